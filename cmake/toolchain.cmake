@@ -1,0 +1,28 @@
+# What every source file is compiled with, and the faster tools where they are installed.
+
+# Results next to a truncation depend on each operation being rounded by itself.
+add_compile_options(-ffp-contract=off -Wall -Wextra -Wno-missing-field-initializers)
+add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,GNU>:-fpch-preprocess>)
+if(PIXOLAN_WARNINGS_AS_ERRORS)
+  add_compile_options(-Werror)
+endif()
+
+if(PIXOLAN_SANITIZE)
+  add_compile_options(-fsanitize=${PIXOLAN_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
+  add_link_options(-fsanitize=${PIXOLAN_SANITIZE})
+endif()
+
+# Checkouts that lie side by side share one compiler cache.
+find_program(CCACHE ccache)
+if(CCACHE)
+  cmake_path(GET CMAKE_SOURCE_DIR PARENT_PATH checkouts)
+  set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${checkouts} CCACHE_NOHASHDIR=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+  set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
+endif()
+
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
