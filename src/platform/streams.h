@@ -1,0 +1,139 @@
+// Byte streams with 64-bit positions: files, memory, and whatever else derives from TStream.
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+#include <QByteArray>
+#include <QString>
+
+#include "platform/errors.h"
+
+namespace pixolan {
+
+enum TSeekOrigin : uint8_t { soBeginning, soCurrent, soEnd };
+
+// Two ways to read and write: `Read` and `Write` may do less than asked and say how much; the others raise
+// EStreamError when a byte is missing.
+class TStream {
+public:
+    TStream() = default;
+    TStream(const TStream&) = delete;
+    TStream& operator=(const TStream&) = delete;
+    virtual ~TStream() = default;
+
+    // The bytes that came or went, 0 at the end. Never negative, also when the device fails.
+    virtual int64_t Read(void* buffer, int64_t count) = 0;
+    virtual int64_t Write(const void* buffer, int64_t count) = 0;
+
+    // A position may lie behind the end; the gap is filled with zeros when something is written there.
+    virtual int64_t Position() const = 0;
+    virtual void SetPosition(int64_t position) = 0;
+    virtual int64_t Size() const = 0;
+
+    // Cuts the stream or extends it by zeros. Raises when the stream has a fixed size or the space is
+    // missing.
+    virtual void SetSize(int64_t size);
+
+    // The new position. One before the beginning raises.
+    virtual int64_t Seek(int64_t offset, TSeekOrigin origin);
+
+    void ReadBuffer(void* buffer, int64_t count);
+    void WriteBuffer(const void* buffer, int64_t count);
+
+    // Plain numbers and records as they lie in memory (little-endian): `uint16_t width =
+    // s.ReadValue<uint16_t>();`
+    template <typename T>
+    requires std::is_trivially_copyable_v<T> T ReadValue() {
+        T value;
+        ReadBuffer(&value, sizeof value);
+        return value;
+    }
+    template <typename T>
+    requires(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>) void WriteValue(const T& value) {
+        WriteBuffer(&value, sizeof value);
+    }
+    // False when the stream ends before the value does; then `value` is left alone.
+    template <typename T>
+    requires std::is_trivially_copyable_v<T>
+    [[nodiscard]] bool TryReadValue(T& value) {
+        T read;
+        if (Read(&read, sizeof read) != int64_t(sizeof read))
+            return false;
+        value = read;
+        return true;
+    }
+
+    // Up to `count` bytes, fewer at the end. Memory grows with what really comes, so a length claimed by a
+    // file can be asked for as it is.
+    QByteArray ReadBytes(int64_t count);
+    void WriteBytes(const QByteArray& bytes) { WriteBuffer(bytes.constData(), bytes.size()); }
+
+    // Copies exactly `count` bytes from the source's position on (0 copies nothing).
+    void CopyFrom(TStream& source, int64_t count);
+    // Copies the whole source from its beginning; the result is its size.
+    int64_t CopyFrom(TStream& source);
+};
+
+// Owns its bytes, which a QByteArray holds: they go in and out without being copied.
+class TMemoryStream : public TStream {
+public:
+    TMemoryStream() = default;
+    explicit TMemoryStream(const QByteArray& bytes) : fBytes(bytes) {}
+
+    int64_t Read(void* buffer, int64_t count) override;
+    int64_t Write(const void* buffer, int64_t count) override;
+    int64_t Position() const override { return fPosition; }
+    void SetPosition(int64_t position) override;
+    int64_t Size() const override { return fBytes.size(); }
+    // Raises std::bad_alloc for more memory than the machine has available.
+    void SetSize(int64_t size) override;
+
+    const QByteArray& Bytes() const { return fBytes; }
+    // Valid until the next call that changes the stream.
+    uint8_t* Memory() { return reinterpret_cast<uint8_t*>(fBytes.data()); }
+    const uint8_t* Memory() const { return reinterpret_cast<const uint8_t*>(fBytes.constData()); }
+    void Clear();
+
+private:
+    void Resize(int64_t size);
+
+    QByteArray fBytes;
+    int64_t fPosition = 0;
+};
+
+enum TFileMode : uint8_t {
+    fmOpenRead,
+    fmOpenReadWrite,
+    fmCreate,    // empties a file that exists: see files.h for the way that keeps it until the new one is
+                 // complete
+    fmCreateNew, // refuses a name that exists, also a dangling link; only the owner can read the file
+};
+
+// A regular file, unbuffered. The constructor raises EFileError; folders, pipes and terminals are refused.
+class TFileStream : public TStream {
+public:
+    TFileStream(const QString& fileName, TFileMode mode);
+    ~TFileStream() override;
+
+    int64_t Read(void* buffer, int64_t count) override;
+    int64_t Write(const void* buffer, int64_t count) override;
+    int64_t Position() const override { return fPosition; }
+    void SetPosition(int64_t position) override;
+    int64_t Size() const override;
+    // Reserves the space on the disk, so that later writes find it.
+    void SetSize(int64_t size) override;
+
+    // Returns when the bytes have reached the disk. Raises when they can't.
+    void Sync();
+
+    const QString& FileName() const { return fFileName; }
+    int Handle() const { return fHandle; }
+
+private:
+    QString fFileName;
+    int fHandle = -1;
+    int64_t fPosition = 0;
+};
+
+}
