@@ -1,0 +1,46 @@
+// The library's exception and the fixed texts of its standard errors.
+#pragma once
+
+#include <exception>
+
+#include <QByteArray>
+#include <QString>
+
+namespace pixolan {
+
+// Every error that the library raises itself. The text is English and meant for logs and developers as well
+// as for users; it never goes through the word table.
+class EPXException : public std::exception {
+public:
+    explicit EPXException(const QString& message) : fMessage(message), fUtf8(message.toUtf8()) {}
+
+    const QString& Message() const { return fMessage; }
+    const char* what() const noexcept override { return fUtf8.constData(); }
+
+private:
+    QString fMessage;
+    QByteArray fUtf8;
+};
+
+// Kinds for FormatPXError.
+enum TPXErrorKind : int {
+    pxerRead = 0,
+    pxerWrite = 1,
+    pxerInvalidSource = 2,
+    pxerInvalidDestination = 3,
+    pxerIndexOutOfBounds = 4, // code: the index
+    pxerBitmapUnavailable = 5,
+    pxerImageLayersOnly = 6,
+    pxerStreamCorrupt = 7,
+    pxerGraphicsObject = 8,  // code: 21001 graphics, 21002 pen, 21003 to 21005 brushes
+    pxerRepositionTable = 9, // code: the table
+    pxerUnsupportedPixelFormat = 10,
+    pxerUnexpected = 11, // code: five digits, one for each place that raises it
+    pxerVectUnavailable = 12
+};
+
+// The text of a standard error, to be raised as an EPXException. Kinds that print no code ignore it; a kind
+// without a text of its own reads as pxerUnexpected.
+QString FormatPXError(int kind, int code = 999);
+
+}
