@@ -1,0 +1,94 @@
+// What the IO component asks and tells the view that it is attached to. The viewer control implements it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include <QString>
+
+#include "foundation/tasks.h"
+#include "platform/colors.h"
+#include "platform/messages.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+class TStream;
+
+// The kinds of notification of an IO operation.
+enum TPXIOWorkType : uint8_t {
+    pxftBeforeLoad,
+    pxftAfterLoad,
+    pxftBeforeSave,
+    pxftAfterSave,
+    pxftBeforeAcquire,
+    pxftAfterAcquire,
+    pxftBeforeOther,
+    pxftAfterOther,
+    pxftAborted,
+};
+
+enum TPXIOSeekDestination : uint8_t { pxioSeekFirst, pxioSeekPrior, pxioSeekNext, pxioSeekLast };
+
+// What worker threads post to the view's number. Each stands for the call named beside it.
+inline constexpr uint32_t PXM_IO_UPDATE = 8024;   // UpdateAfterIO, ImageChange
+inline constexpr uint32_t PXM_IO_NOTIFY = 8026;   // DoIONotify(TPXIOWorkType(WParam))
+inline constexpr uint32_t PXM_IO_PROGRESS = 8046; // OnProgress with the percentage in WParam
+inline constexpr uint32_t PXM_IO_FINISHED = 8047; // OnFinishWork
+
+// The document that a view shows in place of its bitmap.
+class TPXAttachedPdfViewer {
+public:
+    virtual ~TPXAttachedPdfViewer() = default;
+
+    virtual bool NeedSync() = 0;
+    virtual void SyncToBitmap() = 0;
+    virtual void LoadFromStream(TStream& stream, const QString& password) = 0;
+    virtual void SaveToStream(TStream& stream) = 0;
+    virtual int PageCount() = 0;
+    virtual void SetPageIndex(int index) = 0;
+    virtual bool Print(const QString& taskName) = 0;
+};
+
+// All methods are called on the GUI thread, except `MessageNumber`, `GetPXBitmap` and those marked so.
+class TPXAttachedView {
+public:
+    virtual ~TPXAttachedView() = default;
+
+    // Where posted messages go; 0 while the view has no parent: then nothing is posted or notified.
+    virtual TControlNumber MessageNumber() = 0;
+
+    // The bitmap of the current layer; nullptr when it has none.
+    virtual TPXBitmap* GetPXBitmap() = 0;
+    // Called after each change of that bitmap, and with `destroying` before the view goes. The result ends
+    // the subscription.
+    virtual void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) = 0;
+    virtual void UnsubscribeBitmapChange(void* subscription) = 0;
+
+    // Whether files are loaded on a worker thread, and waiting for those that are on their way.
+    virtual bool AsyncLoading() = 0;
+    virtual void WaitForImageReady() = 0;
+
+    // Also called on worker threads, which then only read.
+    virtual int LayersCount() = 0;
+    virtual int LayersCurrent() = 0;
+    virtual void SetLayersCurrent(int index) = 0;
+    virtual void MoveCurrentLayer(int x, int y) = 0;
+
+    virtual void DoIONotify(TPXIOWorkType workType) = 0;
+    virtual void SetProgressTask(TPXTask task) = 0;
+    // `Update` with the reason pxurIO.
+    virtual void UpdateAfterIO() = 0;
+    virtual void ImageChange() = 0;
+    virtual void SetModified(bool modified) = 0;
+    // May change the index that a seek goes to.
+    virtual void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) = 0;
+
+    virtual TColor Background() = 0;
+    virtual void SetBackground(TColor color) = 0;
+
+    // nullptr unless the view shows a document now.
+    virtual TPXAttachedPdfViewer* AttachedPdfViewer() = 0;
+};
+
+}

@@ -1,0 +1,518 @@
+// The component through which a program loads, saves, captures, acquires and prints single pictures.
+//
+//   attaching a bitmap or a view            attachment.cpp
+//   notifications, progress, refreshing     notifications.cpp
+//   working on another thread               async_queue.cpp
+//   loading whatever it is                  load_dispatch.cpp
+//   saving by type or extension             save_dispatch.cpp
+//   a picture as text                       text_forms.cpp
+//   steps through a file                    seek.cpp, gif_composition.cpp
+//   loading and saving by format            codec_frame.cpp, codec_formats.cpp
+//   inserting and replacing pages           page_editing.cpp
+//   metafiles                               metafile_import.cpp
+//   raw pixels and camera RAW               raw_formats.cpp
+//   parameters without the picture          params_reading.cpp
+//   writing metadata into a file            metadata_injection.cpp
+//   screen capture                          screen_capture.cpp
+//   layers file, SVG, PSD with layers       viewer/io_layer_formats.cpp
+//   PDF                                     pdf/io_pdf.cpp
+//   PostScript and archives                 postscript_pages.cpp, archives.cpp
+//   videos                                  acquisition/io_video.cpp
+//   scanners and cameras                    acquisition/io_acquire.cpp
+//   printing                                printing.cpp
+//   dialogs                                 dialogs/io_dialogs.cpp
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include <QString>
+
+#include "foundation/pxxDefs.h"
+#include "io/attachedview.h"
+#include "io/iotypes.h"
+#include "io/printingtypes.h"
+#include "platform/geometry.h"
+#include "platform/graphics.h"
+
+namespace pixolan {
+
+class TBitmap;
+class TCanvas;
+class TIOParams;
+class TIOPrintPreviewParams;
+class TMetafile;
+class TPrinter;
+class TPXAcquireParams;
+class TPXBitmap;
+class TPXDcimAcquire;
+class TPXDirectShow;
+class TPXIOQueue;
+class TPXMediaFoundationSourceReader;
+class TPXMetafile;
+class TPXTwainParams;
+class TPXWia;
+class TStream;
+enum TPXAcquireApi : uint8_t;
+enum TPXDitherMethod : uint8_t;
+struct TGIFComposition;
+struct TPXAcquireSource;
+struct TPXCodecFormat;
+
+// Works on one bitmap: its own, or that of the view or the bitmap attached to it.
+//
+// Every operation ends with `Aborting` telling whether it failed. Methods that answer a Boolean answer the
+// opposite of it. Errors of readers and writers arrive there too; wrong use, such as saving without a bitmap,
+// raises EPXException, and a file that can't be opened raises EFileError.
+//
+// With `AsyncMode` and an attached view or bitmap, the methods that load, save, capture and acquire only put
+// the work in line and return at once: with True, or -1 where they answer a count. One thread of the
+// component does it in order. Streams handed over must live until then.
+class TPixolanIO {
+public:
+    TPixolanIO();
+    // Attached to the bitmap, which stays the caller's.
+    explicit TPixolanIO(TPXBitmap& bitmap);
+    explicit TPixolanIO(TBitmap& bitmap);
+    // Waits for the work in line.
+    virtual ~TPixolanIO();
+    TPixolanIO(const TPixolanIO&) = delete;
+    TPixolanIO& operator=(const TPixolanIO&) = delete;
+
+    // Attaching a bitmap or a view. At most one is attached; nullptr ends it.
+
+    // The component works on the view's current bitmap and follows its changes. Without a view it gets an
+    // empty bitmap of its own. Raises when the view has no bitmap.
+    TPXAttachedView* AttachedPixolan() const { return fPixolanView; }
+    void SetAttachedPixolan(TPXAttachedView* view);
+    // nullptr while a view is attached leaves the view, but no longer follows its bitmap.
+    TPXBitmap* AttachedPXBitmap() const { return fPXBitmap; }
+    void SetAttachedPXBitmap(TPXBitmap* bitmap);
+    TBitmap* AttachedBitmap() const { return fBitmap; }
+    void SetAttachedBitmap(TBitmap* bitmap);
+
+    // The bitmap that is worked on, borrowed. Setting it leaves attachments as they are.
+    TPXBitmap* PXBitmap() const { return fPXBitmap; }
+    void SetPXBitmap(TPXBitmap* bitmap);
+    virtual TBitmap* GetBitmap();
+    void SetBitmap(TBitmap* bitmap);
+
+    // The bitmap's own parameters when it has them switched on, else the component's. Readers fill them,
+    // writers obey them.
+    TIOParams& Params() { return GetCurrentParams(); }
+    TIOParams& GetCurrentParams();
+    void AssignParams(TPixolanIO& source);
+    void AssignParams(const TIOParams& source);
+
+    // Settings
+
+    TColor Background();
+    // With a view attached it is changed only when `ChangeBackground` is on.
+    void SetBackground(TColor color);
+    bool ChangeBackground = false;
+    bool NativePixelFormat();
+    void SetNativePixelFormat(bool value);
+    TPXDitherMethod DefaultDitherMethod() const { return fDefaultDitherMethod; }
+    void SetDefaultDitherMethod(TPXDitherMethod method);
+    // Write and expect a header before each JPEG, TIFF and PCX image in a stream, so that several can follow
+    // one another.
+    bool StreamHeaders = false;
+    // Make the pixels square after a load, with or without a filter.
+    bool AutoAdjustDPI = false;
+    bool FilteredAdjustDPI = false;
+    // Read JPEG and PNG through the system's decoders where there are any.
+    bool WicFastLoading = false;
+    TPXGIFFrameCaching GIFFrameCaching = pxfcAuto;
+    bool AsyncMode = false;
+    static QString PixolanVersion();
+
+    // Notifications, progress, refreshing
+
+    bool Aborting() const { return fAborting; }
+    // True stops the operation that is running at its next step.
+    void SetAborting(bool value) { fAborting = value; }
+    TPXTask ProgressTask() const { return fProgressTask; }
+    // With a view attached, both are called on the GUI thread.
+    TPXProgressEvent OnProgress;
+    TNotifyEvent OnFinishWork;
+    // Shows the view or the bitmap's owner that the picture is a new one.
+    void Update();
+    void ClearModified(bool allLayers);
+    // Makes the picture's pixels square by enlarging it.
+    void AdjustDPI();
+
+    virtual void DoStartWork(TPXIOWorkType workType);
+    virtual void DoFinishWork(TPXIOWorkType workType);
+    virtual void DoProgress(void* sender, int percent);
+
+    // Working on another thread
+
+    // Returns when nothing is running or in line. With `abortAll` what runs is stopped at its next step, and
+    // what waits is dropped.
+    void WaitThreads(bool abortAll);
+    // What runs is held at its next progress report, what waits does not begin.
+    void SuspendThreads();
+    void ResumeThreads();
+    // Works that run or wait.
+    int ThreadsCount() const;
+    int AsyncRunning() const { return ThreadsCount(); }
+    bool CalledFromWorkerThread() const;
+
+    // Loading whatever it is. A name may end in "::" and the number of the picture in the file.
+
+    // 0 means that the content decides.
+    virtual bool LoadFromFile(const QString& fileName, TIOFileType fileFormat);
+    // By the extension. With `checkUnknown` the content has the last word: where the extension says nothing,
+    // or the file turns out to be something else.
+    virtual bool LoadFromFile(const QString& fileName, bool checkUnknown);
+    // By the content; the extension decides where that says nothing.
+    virtual bool LoadFromFileAuto(const QString& fileName);
+    virtual bool LoadFromFileFormat(const QString& fileName, TIOFileType fileFormat);
+    virtual bool LoadFromStream(TStream& stream, TIOFileType fileFormat);
+    virtual bool LoadFromStreamFormat(TStream& stream, TIOFileType fileFormat);
+    // Always at once: the memory is the caller's.
+    virtual bool LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format);
+    bool LoadFromURL(const QString& url);
+    // The thumbnail that the desktop keeps of a file.
+    bool LoadThumbnailFromExplorer(const QString& fileName, int desiredWidth, int desiredHeight);
+
+    // Saving by type or extension. An existing file is replaced when the new one is complete, and not before.
+
+    // 0: the extension decides, then the type that was loaded, then JPEG.
+    virtual void SaveToFile(const QString& fileName, TIOFileType imageFormat);
+    virtual void SaveToStream(TStream& stream, TIOFileType fileType);
+
+    // A picture as text
+
+    virtual void SaveToText(const QString& fileName, TIOFileType imageFormat, TPXTextFormat textFormat);
+    virtual void SaveToText(TStream& stream, TIOFileType imageFormat, TPXTextFormat textFormat);
+    // Base64 only, also as a data URI.
+    bool LoadFromText(const QString& fileName, TPXTextFormat textFormat);
+    bool LoadFromText(TStream& stream, TPXTextFormat textFormat);
+
+    // Steps through a file
+
+    // The index of the picture loaded, -1 when that failed. An empty name means the file loaded last.
+    int Seek(TPXIOSeekDestination destination, const QString& fileName = {});
+    int Seek(TPXIOSeekDestination destination, TStream& stream, TIOFileType fileFormat);
+
+    // Loading and saving by format
+
+    bool LoadFromFileBMP(const QString& fileName);
+    bool LoadFromStreamBMP(TStream& stream);
+    void SaveToFileBMP(const QString& fileName);
+    void SaveToStreamBMP(TStream& stream);
+    bool LoadFromFileCUR(const QString& fileName);
+    bool LoadFromStreamCUR(TStream& stream);
+    bool LoadFromFileDCX(const QString& fileName);
+    bool LoadFromStreamDCX(TStream& stream);
+    void SaveToFileDCX(const QString& fileName);
+    void SaveToStreamDCX(TStream& stream);
+    bool LoadFromFileDICOM(const QString& fileName);
+    bool LoadFromStreamDICOM(TStream& stream);
+    void SaveToFileDICOM(const QString& fileName);
+    void SaveToStreamDICOM(TStream& stream);
+    // The number of frames; -1 when it failed.
+    int LoadFromFileGIF(const QString& fileName);
+    int LoadFromStreamGIF(TStream& stream);
+    void SaveToFileGIF(const QString& fileName);
+    void SaveToStreamGIF(TStream& stream);
+    bool LoadFromFileICO(const QString& fileName);
+    bool LoadFromStreamICO(TStream& stream);
+    void SaveToFileICO(const QString& fileName);
+    void SaveToStreamICO(TStream& stream);
+    bool LoadFromFileJ2K(const QString& fileName);
+    bool LoadFromStreamJ2K(TStream& stream);
+    void SaveToFileJ2K(const QString& fileName);
+    void SaveToStreamJ2K(TStream& stream);
+    bool LoadFromFileJP2(const QString& fileName);
+    bool LoadFromStreamJP2(TStream& stream);
+    void SaveToFileJP2(const QString& fileName);
+    void SaveToStreamJP2(TStream& stream);
+    bool LoadFromFileJpeg(const QString& fileName);
+    bool LoadFromStreamJpeg(TStream& stream);
+    void SaveToFileJpeg(const QString& fileName);
+    void SaveToStreamJpeg(TStream& stream);
+    bool LoadFromFilePCX(const QString& fileName);
+    bool LoadFromStreamPCX(TStream& stream);
+    void SaveToFilePCX(const QString& fileName);
+    void SaveToStreamPCX(TStream& stream);
+    bool LoadFromFilePNG(const QString& fileName);
+    bool LoadFromStreamPNG(TStream& stream);
+    void SaveToFilePNG(const QString& fileName);
+    void SaveToStreamPNG(TStream& stream);
+    void SaveToFilePS(const QString& fileName);
+    void SaveToStreamPS(TStream& stream);
+    bool LoadFromFilePXM(const QString& fileName);
+    bool LoadFromStreamPXM(TStream& stream);
+    void SaveToFilePXM(const QString& fileName);
+    void SaveToStreamPXM(TStream& stream);
+    bool LoadFromFileTGA(const QString& fileName);
+    bool LoadFromStreamTGA(TStream& stream);
+    void SaveToFileTGA(const QString& fileName);
+    void SaveToStreamTGA(TStream& stream);
+    // The number of pages; -1 when it failed.
+    int LoadFromFileTIFF(const QString& fileName);
+    int LoadFromStreamTIFF(TStream& stream);
+    void SaveToFileTIFF(const QString& fileName);
+    void SaveToStreamTIFF(TStream& stream);
+    bool LoadFromFileWBMP(const QString& fileName);
+    bool LoadFromStreamWBMP(TStream& stream);
+    void SaveToFileWBMP(const QString& fileName);
+    void SaveToStreamWBMP(TStream& stream);
+    bool LoadFromFileWebP(const QString& fileName);
+    bool LoadFromStreamWebP(TStream& stream);
+    void SaveToFileWebP(const QString& fileName);
+    void SaveToStreamWebP(TStream& stream);
+    void ParamsFromStreamWebP(TStream& stream);
+
+    // The formats of the system's decoders.
+    bool LoadFromFileWIC(const QString& fileName, TIOFileType fileFormat);
+    bool LoadFromStreamWIC(TStream& stream, TIOFileType fileFormat);
+    void SaveToFileWIC(const QString& fileName, TIOFileType fileFormat);
+    void SaveToStreamWIC(TStream& stream, TIOFileType fileFormat);
+    bool LoadFromFileHDP(const QString& fileName);
+    bool LoadFromStreamHDP(TStream& stream);
+    void SaveToFileHDP(const QString& fileName);
+    void SaveToStreamHDP(TStream& stream);
+
+    // Inserting and replacing pages of an existing file. Which one, the parameters say; the answer is the
+    // number of pages afterwards.
+
+    int InsertToFileGIF(const QString& fileName);
+    int ReplaceFileGIF(const QString& fileName);
+    int InsertToFileTIFF(const QString& fileName);
+    int InsertToStreamTIFF(TStream& stream);
+    int ReplaceFileTIFF(const QString& fileName);
+    int ReplaceStreamTIFF(TStream& stream);
+    void InsertToFileDCX(const QString& fileName);
+
+    // Metafiles. Width and height 0 mean the picture's own, a negative one is derived from the other.
+
+    bool ImportMetafile(TMetafile& metafile, int width, int height, bool withAlpha, TColor backgroundFill,
+                        bool maintainAR);
+    bool ImportMetafile(TPXMetafile& metafile, int width, int height, bool withAlpha, TColor backgroundFill,
+                        bool maintainAR);
+    bool ImportMetafile(const QString& fileName, int width, int height, bool withAlpha, TColor backgroundFill,
+                        bool maintainAR);
+    bool ImportMetafile(TStream& stream, int width, int height, bool withAlpha, TColor backgroundFill,
+                        bool maintainAR);
+    bool ImportMetafile(const QString& fileName, int width, int height, bool maintainAR);
+    void MergeMetafile(const QString& fileName, int x, int y, int width, int height);
+
+    // Raw pixels, described by the parameters alone, and camera RAW
+
+    bool LoadFromFileBMPRAW(const QString& fileName);
+    bool LoadFromStreamBMPRAW(TStream& stream);
+    void SaveToFileBMPRAW(const QString& fileName);
+    void SaveToStreamBMPRAW(TStream& stream);
+    bool LoadFromFileRAW(const QString& fileName);
+    bool LoadFromStreamRAW(TStream& stream);
+    bool LoadJpegFromFileCRW(const QString& fileName);
+
+    // Parameters without the picture. The bitmap stays as it is; never put in line.
+
+    virtual bool ParamsFromFile(const QString& fileName, TIOFileType format);
+    virtual bool ParamsFromFile(const QString& fileName, bool useExtension);
+    virtual bool ParamsFromStream(TStream& stream, TIOFileType format);
+    virtual bool ParamsFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format);
+
+    // Writing metadata into a file without touching its pixels. Input and output may be the same file.
+
+    bool InjectJpegIPTC(const QString& inputFileName, const QString& outputFileName);
+    bool InjectJpegIPTC(const QString& fileName);
+    bool InjectJpegIPTC(TStream& input, TStream& output);
+    bool InjectJpegEXIF(const QString& inputFileName, const QString& outputFileName);
+    bool InjectJpegEXIF(const QString& fileName);
+    bool InjectJpegEXIF(TStream& input, TStream& output);
+    bool InjectTIFFEXIF(const QString& fileName, int pageIndex);
+    bool InjectTIFFEXIF(const QString& inputFileName, const QString& outputFileName, int pageIndex);
+    bool InjectTIFFEXIF(TStream& input, TStream& output, int pageIndex);
+    bool InjectDICOMTags(const QString& fileName);
+    bool InjectDICOMTags(const QString& inputFileName, const QString& outputFileName);
+    bool InjectDICOMTags(TStream& input, TStream& output);
+
+    // Screen capture
+
+    // `window` is a window of the display, or the index of a monitor; only the sources that name one look at
+    // it. The picture stays as it is when the capture fails; `CaptureError` then says why.
+    bool CaptureFromScreen(TPXCSSource source, bool withMouseCursor = false, uint32_t window = 0);
+    QString CaptureError() const { return fCaptureError; }
+
+    // Layers file, SVG, PSD with layers
+
+    bool LoadFromFileQZN(const QString& fileName, bool append);
+    bool LoadFromStreamQZN(TStream& stream, bool append);
+    void SaveToFileQZN(const QString& fileName, bool selectedOnly);
+    void SaveToStreamQZN(TStream& stream, bool selectedOnly);
+    bool ImportFromFileSVG(const QString& fileName, int width, int height, bool maintainAR);
+    bool ImportFromStreamSVG(TStream& stream, int width, int height, bool maintainAR);
+    void SaveToFileSVG(const QString& fileName);
+    void SaveToStreamSVG(TStream& stream);
+    bool LoadFromFilePSD(const QString& fileName);
+    bool LoadFromStreamPSD(TStream& stream);
+    void SaveToFilePSD(const QString& fileName);
+    void SaveToStreamPSD(TStream& stream);
+
+    // PDF. Width and height are the wanted size of the page in pixels; -1 or 0 leave it to the engine.
+
+    bool LoadFromFilePDF(const QString& fileName, int width, int height, const QString& password);
+    bool LoadFromStreamPDF(TStream& stream, int width, int height, const QString& password);
+    void SaveToFilePDF(const QString& fileName);
+    void SaveToStreamPDF(TStream& stream);
+    // A document of many pages: create, save each page, close.
+    void CreatePDFFile(const QString& fileName);
+    void SaveToPDF();
+    void ClosePDFFile();
+
+    // PostScript and archives. The member -1 is the one that the parameters name, or all of them.
+
+    void CreatePSFile(const QString& fileName);
+    void SaveToPS();
+    void ClosePSFile();
+    bool LoadFromFileZIP(const QString& fileName, int fileIndex, const QString& password);
+    bool LoadFromStreamZIP(TStream& stream, int fileIndex, const QString& password);
+    bool ExtractFromFileZIP(const QString& fileName, const std::vector<uint32_t>& fileIndexes,
+                            const QString& destFolder, bool useFullPath, const QString& password);
+    bool ExtractFromStreamZIP(TStream& stream, const std::vector<uint32_t>& fileIndexes,
+                              const QString& destFolder, bool useFullPath, const QString& password);
+
+    // Videos: AVI files frame by frame, and single frames of other videos. The answers are numbers of frames.
+
+    int OpenAVIFile(const QString& fileName);
+    bool LoadFromAVI(int frameIndex);
+    bool IsOpenAVI();
+    TPXCreateAVIFileResult CreateAVIFile(const QString& fileName, double framesPerSecond,
+                                         const QByteArray& codec, const QString& wavFileName);
+    void SaveToAVI();
+    void CloseAVIFile();
+    int OpenMediaFile(const QString& fileName);
+    bool LoadFromMediaFile(int frameIndex);
+    bool IsOpenMediaFile();
+    void CloseMediaFile();
+    TPXDirectShow& DShowParams();
+    TPXMediaFoundationSourceReader& MediaFoundationSourceReader();
+    // The view calls it when its number for messages has changed.
+    void UpdateMediaNotifyTarget();
+
+    // Scanners and cameras
+
+    bool Acquire(bool resetParams);
+    bool SelectAcquireSource(TSet<TPXAcquireApi, uint8_t> apis, int deviceGlyphHue);
+    bool SetAcquireSource(TPXAcquireApi api, const QString& location);
+    TPXAcquireSource SelectedAcquireSource();
+    bool TwainAcquireOpen();
+    void TwainAcquireClose();
+    TPXAcquireParams& AcquireParams();
+    TPXTwainParams& TwainParams();
+    TPXDcimAcquire& DCIMParams();
+    TPXWia& WIAParams();
+    TPXAcquireBitmapEvent OnAcquireBitmap;
+    TNotifyEvent OnAcquireClose;
+
+    // Printing. Without a canvas the printer is used.
+
+    void PrintImage(TCanvas* canvas, const TPXPrintLayout& layout, TPXPrintContent content,
+                    const TPXPrintHeading& heading, bool autoOrient);
+    void PrintImagePos(TCanvas* canvas, const TPXPrintRectangle& place, double gammaCorrection,
+                       TPXPrintContent content);
+    void PrintImageEx(TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
+                      const TPXPrintLayout& layout, const TPXPrintHeading& heading, bool printing,
+                      int previewPage, bool autoOrient);
+    void PrintImagePosEx(TPXBitmap& bitmap, TCanvas& canvas, int dpiX, int dpiY,
+                         const TPXPrintRectangle& place, double gammaCorrection, bool maintainAR);
+    void PreviewPrintImage(TBitmap& destination, TSize maximum, TPrinter* printer,
+                           const TPXPrintLayout& layout, TPXPrintContent content,
+                           const TPXPrintHeading& heading, int previewPage);
+    void PreviewPrintImageEx(TPXBitmap& bitmap, TBitmap& destination, TSize maximum, TPrinter* printer,
+                             const TPXPrintLayout& layout, const TPXPrintHeading& heading, int previewPage);
+    TIOPrintPreviewParams& PrintPreviewParams();
+    // One for the whole program; setting it begins the file anew.
+    static QString PrintLogFile();
+    static void SetPrintLogFile(const QString& fileName);
+    TResampleFilter PrintingFilterOnSubsampling = rfFastLinear;
+    bool PrintingMaintainAR = true;
+    bool ResetPrinter = true;
+    TPXPrintPageEvent OnPrintPage;
+
+    // Dialogs
+
+    // True when the user confirmed.
+    bool DoPreviews(TPreviewParams pages);
+    bool DoPrintPreviewDialog(TPXDialogType dialogType, const QString& taskName, bool printAnnotations,
+                              const QString& caption, bool printLayers);
+    // The chosen file, empty when the user cancelled.
+    struct TFileDialogOptions {
+        QString InitialDir;
+        QString InitialFileName;
+        QString Title;
+        QString Filter;          // in place of the one that is built from the formats
+        QString ExtendedFilters; // besides it
+        int FilterIndex = 0;
+        TIOFileType DefaultFileType = 0;
+        TIOFileType LimitToFileType = 0;
+        TPXShowFormats ShowFormats = pxsfImagesAndVideos;
+        bool AlwaysAnimate = false;
+        bool OverwritePrompt = true; // when saving
+    };
+    QString ExecuteOpenDialog(const TFileDialogOptions& options);
+    QString ExecuteSaveDialog(const TFileDialogOptions& options);
+    TIOPreviewsParams PreviewsParams;
+    bool SimplifiedParamsDialogs = true;
+    TFont PreviewFont;
+    bool PreviewFontEnabled = false;
+    TPXDoPreviewsEvent OnDoPreviews;
+    TPXIOPreviewEvent OnIOPreview;
+
+    // For the methods that load and save, and for those of other folders.
+
+    // Raises when there is nothing to load into, or nothing to save.
+    void CheckBitmapAvailable(bool forSave);
+    // False when there is no bitmap, or it can't get one of the allowed pixel formats (none: any will do).
+    bool PrepareBitmap(bool forSave, TPXPixelFormats allowedFormats, bool syncAlpha);
+    // Puts the work in line and answers True when it is not to be done now.
+    bool Queued(std::function<void()> work);
+    // Begins an operation: not aborted, unless everything in line is being aborted.
+    void ClearAborting();
+    TProgressRec ProgressRecord();
+    void SetProgressTask(TPXTask task);
+    void FireAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY, bool& handled);
+
+private:
+    void OwnNewBitmap();
+    void DropBitmap();
+    void WrapBitmap();
+    void StopFollowingView();
+    void ViewBitmapChanged(bool destroying);
+    void NotifyView(TPXIOWorkType workType);
+
+    bool LoadFile(const TPXCodecFormat& format, const QString& fileName);
+    bool LoadStream(const TPXCodecFormat& format, TStream& stream);
+    void SaveFile(const TPXCodecFormat& format, const QString& fileName);
+    void SaveStream(const TPXCodecFormat& format, TStream& stream);
+    int LoadGIFComposed(TStream& stream, const QString& fileName);
+
+    std::unique_ptr<TIOParams> fParams;
+    std::unique_ptr<TPXBitmap> fOwnBitmap; // empty while another bitmap is worked on
+    TPXBitmap* fPXBitmap = nullptr;
+    TBitmap* fBitmap = nullptr;
+    TPXAttachedView* fPixolanView = nullptr;
+    void* fViewSubscription = nullptr;
+    TColor fBackground = clBlack;
+    TPXDitherMethod fDefaultDitherMethod{};
+
+    std::atomic<bool> fAborting = false;
+    std::atomic<TPXTask> fProgressTask = pxtUnknown;
+    std::unique_ptr<TPXIOQueue> fQueue;
+
+    bool fSeeking = false;
+    std::unique_ptr<TGIFComposition> fGIFComposition; // of the frame shown last
+
+    QString fCaptureError;
+};
+
+}
