@@ -1,0 +1,45 @@
+// Cursors by number.
+#pragma once
+
+#include <cstdint>
+
+#include <QCursor>
+
+namespace pixolan {
+
+using TCursor = int16_t;
+
+enum : TCursor {
+    crDefault = 0,
+    crNone = -1,
+    crArrow = -2,
+    crCross = -3,
+    crIBeam = -4,
+    crSizeNESW = -6,
+    crSizeNS = -7,
+    crSizeNWSE = -8,
+    crSizeWE = -9,
+    crUpArrow = -10,
+    crHourGlass = -11,
+    crDrag = -12,
+    crNoDrop = -13,
+    crHSplit = -14,
+    crVSplit = -15,
+    crNo = -18,
+    crAppStart = -19,
+    crHelp = -20,
+    crHandPoint = -21,
+    crSizeAll = -22,
+};
+
+// Gives a number of one's own, above 0, a picture.
+void RegisterCursor(TCursor number, const QCursor& cursor);
+
+// An unknown number gives the arrow.
+QCursor CursorOf(TCursor number);
+
+// Shown over every window of the program in place of the windows' own cursors; crDefault ends it.
+TCursor ScreenCursor();
+void SetScreenCursor(TCursor number);
+
+}
