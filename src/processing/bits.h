@@ -6,10 +6,11 @@
 #include <memory>
 #include <span>
 
+#include "foundation/pxxDefs.h"
+
 namespace pixolan {
 
 class TBitmap;
-struct TRGB;
 
 struct TBitSource {
     std::span<const uint8_t> Bytes;

@@ -1,0 +1,32 @@
+// Cutting pictures, and finding what is worth keeping. All rectangles include their right and bottom.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "foundation/pxxDefs.h"
+#include "platform/geometry.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+
+// Cuts out a rectangle that is turned by `rotation` degrees about its centre, and straightens it.
+void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXAntialiasMode mode);
+
+// Straightens a quadrilateral; the four points become the upper left, upper right, lower right and lower left
+// corner.
+void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners);
+
+// Content against a uniform background, seen from outside or from the middle of the picture outwards.
+// Right and bottom are negative when there is none.
+TRect FindAutoCropBounds(const TPXBitmap& bitmap, TRGB background, int tolerance, double threshold);
+TRect FindInnerCropBounds(const TPXBitmap& bitmap, TRGB background, int tolerance, double threshold);
+
+// Content by the profiles of rows and columns, for scans.
+TRect FindBorderByProfiles(const TPXBitmap& bitmap, double borderRate);
+
+// The columns and rows that hold an alpha above `maxAlpha`; right and bottom are negative when none does.
+TRect GetAlphaBoundingRect(const TPXBitmap& bitmap, int maxAlpha);
+
+}
