@@ -1,0 +1,740 @@
+// Images in memory: the raster interface and TPXBitmap.
+//
+// TPXBitmap by subject, and the file of each:
+//   storage, rows, moving state ... bitmap_storage.cpp      pixels of a TBitmap, canvases ..
+//   bitmap_surface.cpp alpha channel ................. bitmap_alpha.cpp        assigning and copying
+//   .......... bitmap_copy.cpp pixel formats ................. bitmap_convert.cpp      exchange with other
+//   rasters .... bitmap_exchange.cpp single pixels, palette ........ bitmap_pixels.cpp       fills and
+//   gradients ............ bitmap_fill.cpp painting ...................... processing/bitmap_render.cpp, its
+//   rows: bitmap_rows.cpp drawing onto canvases ......... processing/bitmap_canvas.cpp size, crop, rotation,
+//   regions . processing/bitmap_geometry.cpp tone, pixel operations ........ bitmap_tone.cpp         laying
+//   one image over another .. bitmap_merge.cpp tests, digest, raw stream ..... bitmap_services.cpp own
+//   parameters ................ params/bitmap_params.cpp loading and saving ............ io/bitmap_files.cpp
+//   effects chain ................. effects/bitmap_effects.cpp
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include <QByteArray>
+#include <QCryptographicHash>
+#include <QString>
+
+#include "foundation/pxxDefs.h"
+#include "platform/colors.h"
+#include "platform/geometry.h"
+
+class QImage;
+
+namespace pixolan {
+
+class TBitmap;
+class TCanvas;
+class TIOParams;
+class TPixolanIO;
+class TPixolanProc;
+class TPXBitmap;
+class TPXCanvas;
+class TPXDibbitmap;
+class TPXFileBuffer;
+class TPXICC;
+class TPXImageEffectsList;
+class TPXMask;
+class TPXVirtualBitmapProvider;
+class TStream;
+
+enum TPXLocation : uint8_t { pxMemory, pxFile, pxTBitmap };
+// Which row of the image lies first in its storage.
+enum TPXBitmapOrigin : uint8_t { pxboTOPLEFT, pxboBOTTOMLEFT };
+enum TPXAlphaLocation : uint8_t { iaAlphaChannel, iaRGBA };
+enum TPXDitherMethod : uint8_t { pxThreshold, pxOrdered, pxDithering };
+enum TPXMergeMethod : uint8_t { pxmmMax, pxmmMin, pxmmAdd, pxmmSubtract, pxmmReplaceWithSrc };
+enum TPXHAlign : uint8_t { pxhLeft, pxhCenter, pxhRight };
+enum TPXVAlign : uint8_t { pxvTop, pxvCenter, pxvBottom };
+
+// A fill value that fills nothing.
+constexpr double pxNoFill = -1;
+
+int PixelFormatBitCount(TPXPixelFormat format);
+int PixelFormatChannelCount(TPXPixelFormat format);
+// Bytes of a row whose length is a multiple of `bitAlignment` bits.
+int64_t CalcRowLen(int width, int bitCount, int bitAlignment = 32);
+
+// What every raster offers. Row 0 is the top row. Nobody computes addresses across rows.
+class TPXBaseBitmap {
+public:
+    TPXBaseBitmap() = default;
+    virtual ~TPXBaseBitmap() = default;
+    TPXBaseBitmap(const TPXBaseBitmap&) = delete;
+    TPXBaseBitmap& operator=(const TPXBaseBitmap&) = delete;
+
+    virtual uint8_t* GetScanline(int row) = 0;
+    virtual int GetBitCount() const = 0;
+    virtual int GetHeight() const = 0;
+    virtual int GetWidth() const = 0;
+    virtual void SetWidth(int value) = 0;
+    virtual void SetHeight(int value) = 0;
+    virtual TPXPixelFormat GetPixelFormat() const = 0;
+    virtual int64_t GetRowLen() const = 0;
+    virtual TRGB* GetPaletteBuffer() = 0;
+    virtual TRGB GetPalette(int index) const = 0;
+    virtual void SetPalette(int index, TRGB value) = 0;
+    virtual int GetPaletteLen() const = 0;
+    virtual int GetPaletteUsed() const = 0;
+    virtual void SetPaletteUsed(int value) = 0;
+    // False when the storage cannot be had; the raster is then empty.
+    virtual bool Allocate(int width, int height, TPXPixelFormat format, double fillValue = pxNoFill,
+                          int alpha = 255) = 0;
+    virtual void AssignImage(TPXBaseBitmap& source) = 0;
+    virtual void CopyPaletteTo(TPXBaseBitmap& dest) const = 0;
+
+    int Width() const { return GetWidth(); }
+    int Height() const { return GetHeight(); }
+    int BitCount() const { return GetBitCount(); }
+    TPXPixelFormat PixelFormat() const { return GetPixelFormat(); }
+    int64_t RowLen() const { return GetRowLen(); }
+    uint8_t* Scanline(int row) { return GetScanline(row); }
+    const uint8_t* Scanline(int row) const { return const_cast<TPXBaseBitmap*>(this)->GetScanline(row); }
+};
+
+// Writes pixel (x, y) of a computed image, in the image's format, to `pixel`.
+using TPXRenderVirtualPixel = std::function<void(TPXBitmap& sender, int x, int y, void* pixel)>;
+
+// Whoever shows a bitmap and wants to hear of changes (a view).
+class IPXBitmapOwner {
+public:
+    virtual ~IPXBitmapOwner() = default;
+    virtual void BitmapUpdated(TPXUpdateReason reason) = 0;
+    // Images with alpha in the fourth byte stay as they are when they are taken over.
+    virtual bool NativePixelFormat() const = 0;
+};
+
+// How a bitmap is painted onto another. Fields left out paint it as it is, with its alpha.
+struct TPXRenderOptions {
+    bool EnableAlpha = true;      // the source's own alpha takes part
+    bool SolidBackground = false; // left and right of the painted rectangle the target's rows are all alike
+    int Transparency = 255;       // 0 invisible .. 255; caps the alpha of each pixel
+    TResampleFilter Filter = rfNone; // rfNone: nearest pixel
+    TPXRenderOperation RenderOperation = pxlNormal;
+    double Opacity = 1;             // 0..1, multiplies the capped alpha
+    const TRect* UpdRect = nullptr; // only this part of the target is written, right and bottom included
+    // Source column of each target column and source row of each target row, from the target rectangle's left
+    // and top on. Empty: computed from the rectangles. Borrowed.
+    std::span<const int> XLUT;
+    std::span<const int> YLUT;
+};
+
+// One call of a row renderer: target pixel (x, y) of the span X1..X2, Y1..Y2 (all included) comes from source
+// pixel (Columns[x - X1], Rows[y - Y1]).
+struct TPXRenderSpan {
+    TPXBitmap& Dest; // px24RGB
+    int X1, Y1, X2, Y2;
+    const int* Columns;
+    const int* Rows;
+    bool OneToOne; // the columns follow each other without gaps or repetitions
+    bool SolidBackground;
+    TPXRenderOperation RenderOperation;
+    int Transparency;
+    bool UseAlpha;
+    double Opacity;
+};
+
+class TPXBitmap : public TPXBaseBitmap {
+public:
+    // ---- Creation -----------------------------------------------------------------------------------------
+
+    TPXBitmap();
+    TPXBitmap(int width, int height, TPXPixelFormat format, double fillValue = pxNoFill, int alpha = 255);
+    TPXBitmap(int width, int height, TColor fillColor, int alpha = 255); // px24RGB
+    explicit TPXBitmap(const TPXBitmap& image);
+    TPXBitmap(const TPXBitmap& image, const TRect& rect); // right and bottom included
+    explicit TPXBitmap(TBitmap& image);
+    TPXBitmap(TBitmap& image, const TRect& rect); // right and bottom included
+    explicit TPXBitmap(const QString& fileName, TIOParams* params = nullptr);
+    TPXBitmap(const void* buffer, int64_t bufferSize, TIOFileType format);
+    ~TPXBitmap() override;
+
+    // ---- Storage ------------------------------------------------------------------------------------------
+    //
+    // An image of at most MinFileSize bytes lies in memory, a larger one in a temporary file that is mapped:
+    // rows are plain addresses everywhere, and all of them are valid until the storage changes.
+
+    // An unchanged size and format keeps the pixels. Fill clNone: white and fully transparent. An alpha below
+    // 255 creates the alpha channel. False when the storage cannot be had: the bitmap is then 0 x 0.
+    bool Allocate(int width, int height, TPXPixelFormat format, double fillValue = pxNoFill,
+                  int alpha = 255) override;
+    bool Allocate(int width, int height, TColor fillColor, int alpha = 255); // px24RGB
+    void FreeImage(bool freeAlpha = true);
+    void Clear();
+    bool IsEmpty() const;
+
+    int Width() const { return fLocation == pxTBitmap ? GetWidth() : fWidth; }
+    int Height() const { return fLocation == pxTBitmap ? GetHeight() : fHeight; }
+    TPXPixelFormat PixelFormat() const { return fLocation == pxTBitmap ? GetPixelFormat() : fPixelFormat; }
+    int BitCount() const { return fLocation == pxTBitmap ? GetBitCount() : fBitCount; }
+    int64_t RowLen() const { return fLocation == pxTBitmap ? GetRowLen() : fRowLen; }
+    int ChannelCount() const;
+    // A new size keeps the pixels at the top left; new ones are 0. A size that cannot be had raises
+    // std::bad_alloc and leaves the image as it was.
+    void SetWidth(int value) override;
+    void SetHeight(int value) override;
+
+    TPXLocation Location() const { return fLocation; }
+    void SetLocation(TPXLocation value);
+    int64_t MinFileSize() const { return fMinFileSize; }
+    void SetMinFileSize(int64_t value) { fMinFileSize = value; }
+    int BitAlignment() const { return fBitAlignment; }
+    void SetBitAlignment(int value); // bits, a multiple of 8
+    TPXBitmapOrigin Origin() const { return fOrigin; }
+    void SetOrigin(TPXBitmapOrigin value); // the image reads the same afterwards
+    int FragmentsCount() const { return int(fFragments.size()); }
+    // The lowest address of the pixels, null when they lie in fragments.
+    uint8_t* Memory();
+
+    // ---- Rows ---------------------------------------------------------------------------------------------
+
+    uint8_t* Scanline(int row) { return fFirstRow ? fFirstRow + row * fRowStep : GetScanline(row); }
+    const uint8_t* Scanline(int row) const { return const_cast<TPXBitmap*>(this)->Scanline(row); }
+    // Typed rows: `TRGB* pixel = image.Row<TRGB>(y);`
+    template <typename T>
+    T* Row(int row) {
+        return reinterpret_cast<T*>(Scanline(row));
+    }
+    template <typename T>
+    const T* Row(int row) const {
+        return reinterpret_cast<const T*>(Scanline(row));
+    }
+
+    uint8_t* GetScanline(int row) override;
+    // `width` pixels from column `col` on (px1g: the row's start). A computed image makes just these; the
+    // address is then valid until the next call.
+    virtual uint8_t* GetSegment(int row, int col, int width);
+    const uint8_t* GetSegment(int row, int col, int width) const {
+        return const_cast<TPXBitmap*>(this)->GetSegment(row, col, width);
+    }
+
+    // ---- Moving the state ---------------------------------------------------------------------------------
+
+    // Moves the image into `target`, whose own goes; this bitmap is empty afterwards.
+    void SwitchTo(TPXBitmap& target);
+    void Swap(TPXBitmap& target);
+    // A stack of copies: RestoreState brings the last one back.
+    void SaveState();
+    void RestoreState();
+
+    // ---- Foreign pixels and canvases ----------------------------------------------------------------------
+    //
+    // Reading VclBitmap, Canvas or PXCanvas moves the pixels into a TBitmap. Formats that a TBitmap does not
+    // have (16-bit samples, float, CMYK, Lab) become px24RGB, px16g becomes px8g.
+
+    TBitmap& VclBitmap();
+    TCanvas& Canvas();
+    TPXCanvas& PXCanvas();
+    void AdjustCanvasOrientation();
+    // Takes over size and format of a TBitmap that was changed directly.
+    void UpdateFromTBitmap();
+    // The pixels stay the caller's, who keeps them alive.
+    void EncapsulateTBitmap(TBitmap* bitmap, bool freeImage = true);
+    void EncapsulateMemory(void* memory, int width, int height, TPXPixelFormat format, bool freeImage = true,
+                           TPXBitmapOrigin origin = pxboBOTTOMLEFT);
+    void EncapsulateFragmentedMemory(int rowsPerFragment, std::span<uint8_t* const> fragments, int width,
+                                     int height, TPXPixelFormat format, bool freeImage = true,
+                                     TPXBitmapOrigin origin = pxboBOTTOMLEFT);
+    bool EncapsulatedFromTBitmap() const { return fEncapsulatedFromTBitmap; }
+    bool EncapsulatedFromMemory() const { return fEncapsulatedFromMemory; }
+
+    // ---- Alpha channel ------------------------------------------------------------------------------------
+    //
+    // A px8g bitmap of the image's size, 255 opaque. None of these does anything on an alpha channel itself.
+
+    static std::unique_ptr<TPXBitmap> CreateAsAlphaChannel(int width, int height,
+                                                           TPXLocation location = pxMemory);
+    // Creates the channel, fully opaque, when there is none. Null only on an alpha channel.
+    TPXBitmap* AlphaChannel() { return GetAlphaChannel(); }
+    // The channel or null.
+    TPXBitmap* AlphaChannelOpt() { return GetAlphaChannelOpt(); }
+    const TPXBitmap* AlphaChannelOpt() const { return const_cast<TPXBitmap*>(this)->GetAlphaChannelOpt(); }
+    // `validate` removes a channel that is 255 everywhere and then says no.
+    bool HasAlphaChannel(bool validate);
+    bool HasAlphaChannel() const { return AlphaChannelOpt() != nullptr; }
+    void ReplaceAlphaChannel(std::unique_ptr<TPXBitmap> value);
+    std::unique_ptr<TPXBitmap> DetachAlphaChannel(bool createIfNotExists = false);
+    void RemoveAlphaChannel(bool merge = false, TColor backgroundColor = clWhite);
+    void SetTransparentColors(TRGB minColor, TRGB maxColor, int alpha);
+    void SetTransparentColors(TColor minColor, TColor maxColor, int alpha);
+    void SetTransparentColorsAround(TRGB color, int tolerance, int alpha);
+    void SetColorFromAlpha(int minAlpha, int maxAlpha, TRGB color);
+    void SetColorFromAlpha(int minAlpha, int maxAlpha, TColor color);
+    void FeatherAlphaEdges(int featherDepth, bool quick = false);
+    void SyncAlphaChannel(bool antiAlias = true, bool clearHiddenContent = false);
+    bool IsAlpha() const { return fIsAlpha; }
+    void SetIsAlpha(bool value) { fIsAlpha = value; }
+    TPXAlphaLocation AlphaLocation() const {
+        return fPixelFormat == px32RGB ? fAlphaLocation : iaAlphaChannel;
+    }
+    void SetAlphaLocation(TPXAlphaLocation value);
+    // Every sample has its largest value; kept for alpha channels. SyncFull finds it out.
+    bool Full() const { return fFull; }
+    void SetFull(bool value) { fFull = value; }
+    bool SyncFull();
+    // Copies alpha from the fourth bytes into the channel or back.
+    void SynchronizeRGBA(bool rgbaToAlpha, bool updatePixelFormat);
+
+    // ---- Assigning and copying ----------------------------------------------------------------------------
+
+    // Pixels, alpha and rendering settings; `assignParams` also copies the source's own parameters.
+    void Assign(const TPXBitmap& source) { AssignEx(source, true); }
+    void Assign(TBitmap& source) { AssignEx(source); }
+    void Assign(const QImage& source) { AssignEx(source); }
+    void AssignEx(const TPXBitmap& source, bool assignParams = true);
+    void AssignEx(TBitmap& source);
+    void AssignEx(const QImage& source);
+    // Pixels, palette and profile; the alpha channel stays.
+    void AssignImage(TPXBaseBitmap& source) override;
+    void AssignImage(const TPXBitmap& source);
+    void AssignRect(const TPXBitmap& source, const TRect& sourceRect,
+                    bool assignParams = true); // all included
+    void AssignRect(TBitmap& source, const TRect& sourceRect);
+    // Both sizes negative: exactly that size; else fitted into it, never enlarged; 0: the image's own.
+    void AssignTo(TBitmap& dest, int maxWidth = 0, int maxHeight = 0, TResampleFilter filter = rfNone) const;
+    void AssignTo(TPXBitmap& dest, int maxWidth = 0, int maxHeight = 0,
+                  TResampleFilter filter = rfNone) const;
+    void AssignToScaled(TBitmap& dest, double scale, TResampleFilter filter = rfNone) const;
+    void AssignToScaled(TPXBitmap& dest, double scale, TResampleFilter filter = rfNone) const;
+    void CopyFromMemory(const void* buffer, int width, int height, TPXPixelFormat format,
+                        TPXBitmapOrigin origin, int64_t rowLen);
+    void CopyPaletteTo(TPXBaseBitmap& dest) const override;
+
+    // Rectangles are clipped to both images. Differing formats copy nothing, except px1g into px24RGB.
+    void CopyRectTo(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY, int width, int height,
+                    bool copyAlpha = false) const;
+    void CopyToEx(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY, int width, int height,
+                  bool copyAlpha, TPXMergeMethod alphaMerge = pxmmReplaceWithSrc,
+                  bool ellipticalCopy = false) const;
+    // Both px8g. `mergePercent` is a factor: 1.0 takes the source as it is.
+    void MergeRectTo(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY, int width, int height,
+                     TPXMergeMethod method, double mergePercent = 1, bool ellipticalMerge = false) const;
+    void MergeAlphaRectTo(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY, int width, int height,
+                          TPXMergeMethod method, double mergePercent = 1);
+    // Cuts out what the mask selects, in the size of its box. `background` clNone: transparent.
+    void CopyWithMask1(TPXBitmap& dest, TPXMask& sourceMask, std::optional<TColor> background = {}) const;
+    // Puts this image, of the size of the mask's box, into `dest` where the mask selects.
+    void CopyWithMask2(TPXBitmap& dest, TPXMask& destMask) const;
+
+    // ---- Exchange with other rasters ----------------------------------------------------------------------
+
+    void CopyToTBitmap(TBitmap& dest, bool alphaToRGBA = false) const;
+    void CopyFromTBitmap(TBitmap& source, bool syncRGBA = true);
+    void CopyFromTPXMask(TPXMask* source); // null: everything selected
+    void CopyToTPXMask(TPXMask& dest) const;
+    void CopyFromTDibBitmap(TPXDibbitmap* source);
+    void MergeFromTDibBitmap(TPXDibbitmap& source, int x, int y);
+    void CopyToTDibBitmap(TPXDibbitmap& dest, int sourceX, int sourceY, int sourceWidth,
+                          int sourceHeight) const;
+    // A packed DIB: the bitmap header, the colour table, the rows. False for bytes that are none.
+    bool CopyFromDIB(const QByteArray& dib);
+    bool CopyFromDIB(const QByteArray& bitmapInfo, const QByteArray& pixels);
+    QByteArray CreateDIB() const;
+    QByteArray CreateDIB(int x1, int y1, int x2, int y2) const;
+    bool CopyToClipboard(bool includePixolanFormat = true, bool includePNGFormat = true, int dpiX = 0,
+                         int dpiY = 0);
+    bool PasteFromClipboard();
+
+    // ---- Pixel formats ------------------------------------------------------------------------------------
+
+    // Converts the pixels. When the memory is missing it raises std::bad_alloc and the image stays as it was.
+    void SetPixelFormat(TPXPixelFormat value);
+    // This bitmap has the source's size and the wanted format already.
+    void CopyAndConvertFormat(const TPXBitmap& source);
+    // Is the format among the allowed ones? `autoConvert` converts to the nearest that is.
+    bool CheckFormat(TPXPixelFormats allowedFormats, bool autoConvert);
+    TPXDitherMethod DefaultDitherMethod() const { return fDefaultDitherMethod; }
+    void SetDefaultDitherMethod(TPXDitherMethod value) { fDefaultDitherMethod = value; }
+
+    // ---- Single pixels ------------------------------------------------------------------------------------
+    //
+    // Those named after a format neither check the format nor the coordinates.
+
+    TRGB Pixels(int x, int y) const;
+    void SetPixels(int x, int y, TRGB value);
+    uint8_t Alpha(int x, int y);
+    void SetAlpha(int x, int y, uint8_t value);
+
+    bool Pixels_px1g(int x, int y) const { return (Scanline(y)[x >> 3] >> (7 - (x & 7))) & 1; }
+    uint8_t Pixels_px8(int x, int y) const { return *GetSegment(y, x, 1); }
+    uint16_t Pixels_px16g(int x, int y) const { return Pixel<uint16_t>(x, y); }
+    TRGB Pixels_px24RGB(int x, int y) const { return Pixel<TRGB>(x, y); }
+    TRGBA Pixels_px32RGB(int x, int y) const { return Pixel<TRGBA>(x, y); }
+    float Pixels_px32f(int x, int y) const { return Pixel<float>(x, y); }
+    TCMYK Pixels_pxCMYK(int x, int y) const { return Pixel<TCMYK>(x, y); }
+    TCIELab Pixels_pxCIELab(int x, int y) const { return Pixel<TCIELab>(x, y); }
+    TRGB48 Pixels_px48RGB(int x, int y) const { return Pixel<TRGB48>(x, y); }
+    void SetPixels_px1g(int x, int y, bool value);
+    void SetPixels_px8(int x, int y, uint8_t value);
+    void SetPixels_px16g(int x, int y, uint16_t value);
+    void SetPixels_px24RGB(int x, int y, TRGB value);
+    void SetPixels_px32RGB(int x, int y, TRGBA value);
+    void SetPixels_px32f(int x, int y, float value);
+    void SetPixels_pxCMYK(int x, int y, TCMYK value) { Row<TCMYK>(y)[x] = value; }
+    void SetPixels_pxCIELab(int x, int y, TCIELab value) { Row<TCIELab>(y)[x] = value; }
+    void SetPixels_px48RGB(int x, int y, TRGB48 value);
+    TRGB* PPixels_px24RGB(int x, int y) { return Row<TRGB>(y) + x; }
+    TRGBA* PPixels_px32RGB(int x, int y) { return Row<TRGBA>(y) + x; }
+    TRGB48* PPixels_px48RGB(int x, int y) { return Row<TRGB48>(y) + x; }
+
+    // ---- Palette and colour map ---------------------------------------------------------------------------
+
+    TRGB Palette(int index) const { return GetPalette(index); }
+    TRGB* PaletteBuffer() { return GetPaletteBuffer(); }
+    const TRGB* PaletteBuffer() const { return const_cast<TPXBitmap*>(this)->GetPaletteBuffer(); }
+    int PaletteLength() const { return GetPaletteLen(); } // 256 for px8p, else 0
+    // How many entries mean something, and how many colours a conversion to px8p makes.
+    int PaletteUsed() const { return GetPaletteUsed(); }
+    void SetPaletteUsed(int value) override { fPaletteUsed = value; }
+    void SetPalette(int index, TRGB value) override;
+    void SetPaletteEntries(std::span<const TRGB> entries); // from entry 0 on
+    // Every painted pixel is replaced by the entry of its grey value. Empty: none.
+    void AssignColorMap(const TPXArrayOfTRGB& map) { fColorMap = map; }
+    const TPXArrayOfTRGB& ColorMap() const { return fColorMap; }
+
+    // ---- Fills --------------------------------------------------------------------------------------------
+    //
+    // `value` is a TColor for colour formats and the sample itself for grey ones. Rectangles include right
+    // and bottom and are clipped.
+
+    void Fill(double value);
+    void Fill(TRGBA value);
+    void FillRect(int x1, int y1, int x2, int y2, double value);
+    void GradientFill(double startValue, double endValue, TPXGradientDir direction);
+    void GradientFillRect(int x1, int y1, int x2, int y2, double startValue, double endValue,
+                          TPXGradientDir direction);
+    // On the alpha channel. `scaled` multiplies what is there by value / 255.
+    void AlphaFill(uint8_t value, bool scaled = false);
+    void AlphaFill(uint8_t startValue, uint8_t endValue, TPXGradientDir direction);
+    void AlphaFillRect(int x1, int y1, int x2, int y2, uint8_t value, bool scaled = false);
+    void AlphaFillRect(int x1, int y1, int x2, int y2, uint8_t startValue, uint8_t endValue,
+                       TPXGradientDir direction);
+
+    // ---- Painting -----------------------------------------------------------------------------------------
+
+    // Paints `src` of this image stretched onto `dst` of a px24RGB bitmap, clipped to both.
+    void RenderToTPXBitmap(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                           const TPXRenderOptions& options = {}) const;
+    void RenderToTPXBitmapEx(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                             bool enableAlpha, int transparency = 255, TResampleFilter filter = rfNone,
+                             TPXRenderOperation operation = pxlNormal, double opacity = 1) const;
+    void DrawToTPXBitmap(TPXBitmap& dest, int x, int y) const;
+    void DrawToTPXBitmap(TPXBitmap& dest, int x, int y, const TPXRectangle& src) const;
+    void DrawToTPXBitmap(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                         TResampleFilter filter) const;
+    void DrawToTPXBitmap(TPXBitmap& dest, int x, int y, int transparency, TPXRenderOperation operation) const;
+    // Replaces colour and alpha of `dst`.
+    void StretchRectTo(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                       TResampleFilter filter = rfNone, int transparency = 255, double opacity = 1) const;
+
+    void RenderToTBitmap(TBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                         const TPXRenderOptions& options = {}) const; // `dest` is pf24bit
+    void RenderToTBitmapEx(TBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                           int transparency = 255, TResampleFilter filter = rfNone,
+                           TPXRenderOperation operation = pxlNormal, double opacity = 1) const;
+
+    // For printing and canvases without a back buffer: the whole image, `backgroundColor` under transparent
+    // pixels. A gamma of 0 or 1 changes nothing.
+    void RenderToCanvas(TCanvas& dest, int x, int y, int width, int height, TResampleFilter filter = rfNone,
+                        double gamma = 0, TColor backgroundColor = clWhite,
+                        bool maintainAspectRatio = false) const;
+    void RenderToCanvas(TCanvas& dest, const TRect& rect, TResampleFilter filter = rfNone, double gamma = 0,
+                        TColor backgroundColor = clWhite, bool maintainAspectRatio = false) const;
+    void DrawToCanvas(TCanvas& dest, int x, int y) const;
+    void RenderToCanvasWithAlpha(TCanvas& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                                 int transparency = 255, TResampleFilter filter = rfNone,
+                                 TPXRenderOperation operation = pxlNormal, double opacity = 1) const;
+    void DrawToCanvasWithAlpha(TCanvas& dest, int x, int y, int transparency = 255, double opacity = 1) const;
+
+    // Settings that change what is painted, never the pixels.
+    int GetChannelOffset(TPXChannel channel) const { return fChannelOffset[channel]; }
+    void SetChannelOffset(TPXChannel channel, int value);
+    int Contrast() const { return fContrast; } // 0 none, -100..100
+    void SetContrast(int value) { fContrast = value; }
+    // In units of a sample. When they differ, samples up to black become 0, from white on the maximum.
+    double BlackValue() const { return fBlackValue; }
+    void SetBlackValue(double value) { fBlackValue = value; }
+    double WhiteValue() const { return fWhiteValue; }
+    void SetWhiteValue(double value) { fWhiteValue = value; }
+    // Offsets, contrast, window and render operation apply inside it only. Created empty: everywhere.
+    TPXMask& AdjustmentsMask();
+    const TPXMask* AdjustmentsMaskOpt() const { return fAdjustmentsMask.get(); }
+
+    // ---- Tone and pixel operations ------------------------------------------------------------------------
+
+    void AutoCalcBWValues();
+    void StretchValues();
+    void Normalize();
+    void FixContrast();
+    void FixChannelOffset();
+    void Negative();
+    void Negative(TPXChannels channels);
+    void ConvertToGray();
+    // Lays `bitmap` (px24RGB or px32RGB) over this image and merges both alphas. A size of -1 is the bitmap's
+    // own.
+    void MergeWithAlpha(TPXBitmap& bitmap, int dstX, int dstY, int dstWidth = -1, int dstHeight = -1,
+                        int transparency = 255, TResampleFilter filter = rfNone,
+                        TPXRenderOperation operation = pxlNormal, bool resample = true, int srcX = 0,
+                        int srcY = 0, double opacity = 1);
+
+    // ---- Size, crop, rotation -----------------------------------------------------------------------------
+
+    // This bitmap when it has that size and format (pxNull: any), else a copy that this bitmap keeps for the
+    // next call; `recreate` makes it anew.
+    TPXBitmap& GetAtSize(int width, int height, TPXPixelFormat format = pxNull, bool recreate = true,
+                         bool applyFilter = true);
+    const TPXBitmap& GetAtSize(int width, int height, TPXPixelFormat format = pxNull, bool recreate = true,
+                               bool applyFilter = true) const {
+        return const_cast<TPXBitmap*>(this)->GetAtSize(width, height, format, recreate, applyFilter);
+    }
+    // A copy that this bitmap keeps until it is asked with another `id`.
+    TBitmap& GetAsTempBitmap(int id, int maxWidth, int maxHeight, double scale = 1);
+    // The size of the canvas; the content is not scaled.
+    void Resize(int newWidth, int newHeight, double backgroundValue = 0, int fillAlpha = 255,
+                TPXHAlign horizAlign = pxhLeft, TPXVAlign vertAlign = pxvTop);
+    void ResizeBorders(int addLeft, int addTop, int addRight, int addBottom, double backgroundValue = 0,
+                       int fillAlpha = 255);
+    // Right and bottom included; what lies beyond the image gets `fillColor`.
+    void Crop(int x1, int y1, int x2, int y2, TColor fillColor = clNone);
+    void Crop(const TRect& rect, TColor fillColor = clNone);
+    void Crop(const TRect& rect, double rotation, TPXAntialiasMode antialiasMode);
+    void Crop(std::span<const TDPoint> quadrilateral); // four corners, straightened
+    bool CropAlpha(int maxAlpha, TRect* cropRect = nullptr);
+    TRect AutoCrop(int tolerance, TColor background, double cropThreshold);
+    void MoveRegion(int x1, int y1, int x2, int y2, int dstX, int dstY, double backgroundValue,
+                    bool fillSource);
+    void Flip(TFlipDir direction);
+    void Rotate(double angle, TPXAntialiasMode antialiasMode = pxrFast, TColor backgroundColor = clWhite);
+    void RotateEx(double angle, TPXAntialiasMode antialiasMode, TColor backgroundColor,
+                  const TPXProgressEvent& onProgress);
+    // One side -1: by the aspect ratio.
+    void Resample(int newWidth, int newHeight, TResampleFilter filter, bool maintainAspectRatio = false,
+                  bool shrinkOnly = false);
+    void Resample(double scaleBy, TResampleFilter filter);
+    // What is drawn on the region goes back into this bitmap when the region is freed. A region whose bitmap
+    // went first is freed without effect.
+    std::unique_ptr<TPXBitmap> CreateROIBitmap(TRect rect, TPXPixelFormat format = pxNull,
+                                               bool performAlphaCompositing = false);
+    std::unique_ptr<TPXCanvas> CreateROICanvas(const TRect& rect, bool antiAlias = true,
+                                               bool useGDIPlus = true, bool performAlphaCompositing = false);
+    std::unique_ptr<TPXCanvas> CreateROICanvas(bool antiAlias = true, bool useGDIPlus = true,
+                                               bool performAlphaCompositing = false);
+    // Alpha values drawn with the canvas of an alpha channel; -1: off.
+    int CanvasCurrentAlpha() const { return fCanvasCurrentAlpha; }
+    void SetCanvasCurrentAlpha(int value);
+    void FillWithShape(TPXShape shape, int width, int height, TColor borderColor, int borderWidth,
+                       TColor fillColor, bool alphaFill, bool usePreferedAR = true, int margins = 0,
+                       double opacity = 1);
+    int JoinBitmaps(const TPXBitmap* source1, const TPXBitmap* source2, bool joinVertically,
+                    TColor bgColor = clWhite, bool stripOverlap = false, double minEquality = 0.9,
+                    bool exhaustive = false, double coverage = 0.5);
+
+    // ---- Loading and saving -------------------------------------------------------------------------------
+    //
+    // False when it failed; a failed save leaves the old file.
+
+    bool LoadFromFile(const QString& fileName, bool checkUnknown = true);
+    bool LoadFromStream(TStream& stream, TIOFileType format = TIOFileType(-1));
+    bool LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format = TIOFileType(-1));
+    bool Read(const QString& fileName, TIOParams* params = nullptr, bool checkUnknown = true);
+    bool Read(TStream& stream, TIOFileType fileType, TIOParams* params = nullptr);
+    bool Read(const void* buffer, int64_t bufferSize, TIOFileType fileType, TIOParams* params = nullptr);
+    bool SaveToFile(const QString& fileName, TIOFileType format = TIOFileType(-1));
+    bool SaveToStream(TStream& stream, TIOFileType format);
+    bool Write(const QString& fileName, TIOFileType fileType, TIOParams* params = nullptr);
+    bool Write(const QString& fileName, TIOParams* params = nullptr);
+    bool Write(TStream& stream, TIOFileType fileType, TIOParams* params = nullptr);
+    bool LoadFromResource(const QString& resName, TIOFileType format = TIOFileType(-1));
+    // The image as a file in text form: "image/png;base64,...". Setting raises EPXException for unreadable
+    // text.
+    QByteArray AsBase64();
+    void SetAsBase64(const QByteArray& value);
+    const QString& Filename() const { return fFilename; }
+    void SetFilename(const QString& value) { fFilename = value; }
+    TIOFileType FileType() const { return fFileType; }
+    void SetFileType(TIOFileType value) { fFileType = value; }
+    bool WicFastLoading() const { return fWicFastLoading; }
+    void SetWicFastLoading(bool value) { fWicFastLoading = value; }
+
+    // ---- Tests, digest, raw stream ------------------------------------------------------------------------
+
+    bool IsAllBlack() const;
+    bool IsBlank() const; // all pixels are alike
+    bool IsGrayScale(int tolerance = 0) const;
+    bool IsPaletteNull() const;
+    bool IsSize(int width, int height, TPXPixelFormat format = pxNull) const;
+    // Lower-case hexadecimal. Samples > 0 reads just that many bytes.
+    QByteArray GetHash(QCryptographicHash::Algorithm algorithm = QCryptographicHash::Md5, int samples = 0,
+                       bool includeAlpha = false) const;
+    bool Equals(const TPXBitmap& bitmap) const;
+    int64_t CalcRawSize() const;
+    // The image with its rendering settings. The result is the number of bytes written.
+    int64_t SaveRawToStream(TStream& stream) const;
+    QByteArray SaveRawToBuffer() const;
+    // False and an untouched bitmap for bytes that hold no complete image.
+    bool LoadRawFromStream(TStream& stream);
+    bool LoadRawFromBuffer(const QByteArray& buffer);
+
+    // ---- Computed images ----------------------------------------------------------------------------------
+
+    bool IsVirtual() const { return fIsVirtual; }
+    const TPXRenderVirtualPixel& OnRenderVirtualPixel() const { return fOnRenderVirtualPixel; }
+    void SetOnRenderVirtualPixel(TPXRenderVirtualPixel value);
+    TPXVirtualBitmapProvider* VirtualBitmapProvider() const { return fVirtualBitmapProvider.get(); }
+    void SetVirtualBitmapProvider(std::unique_ptr<TPXVirtualBitmapProvider> value);
+
+    // ---- Owner, events, parameters ------------------------------------------------------------------------
+
+    // The bitmap was changed: sets Modified and calls OnChanged.
+    void Changed();
+    bool Modified() const { return fModified; }
+    void SetModified(bool value);
+    // Set with Modified, cleared by the layer that keeps a rendering of this bitmap.
+    bool Modified_UpdateLayer() const { return fModified_UpdateLayer; }
+    void SetModified_UpdateLayer(bool value) { fModified_UpdateLayer = value; }
+    IPXBitmapOwner* Owner() const { return fOwner; }
+    void SetOwner(IPXBitmapOwner* value) { fOwner = value; } // borrowed
+    void UpdateOwner(TPXUpdateReason reason);
+    TPXICC& ColorProfile();
+    TPXICC& RenderColorProfile();
+    // The bitmap's own parameters; Params() creates them.
+    bool ParamsEnabled() const { return fIOParams != nullptr; }
+    void SetParamsEnabled(bool value);
+    TIOParams& Params();
+    TPXImageEffectsList& EffectsChain();
+    bool EffectsChain_Enabled() const;
+    void SetEffectsChain_Enabled(bool value);
+
+    std::function<void(TPXBitmap&)> OnChanged;
+    TPXProgressEvent OnProgress;
+
+protected:
+    int GetBitCount() const override;
+    int GetHeight() const override;
+    int GetWidth() const override;
+    TPXPixelFormat GetPixelFormat() const override;
+    int64_t GetRowLen() const override;
+    TRGB* GetPaletteBuffer() override;
+    TRGB GetPalette(int index) const override;
+    int GetPaletteLen() const override;
+    int GetPaletteUsed() const override { return fPaletteUsed; }
+    virtual TPXBitmap* GetAlphaChannel();
+    virtual TPXBitmap* GetAlphaChannelOpt() { return fAlphaChannel.get(); }
+
+    // Painting writes the span of a px24RGB target from this image's format; the second of each pair mixes
+    // with transparency, opacity and the image's alpha.
+    virtual void RenderRow_px24RGB(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_px24RGB(const TPXRenderSpan& span) const;
+    virtual void RenderRow_px32RGB(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_px32RGB(const TPXRenderSpan& span) const;
+    virtual void RenderRow_px1g(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_px1g(const TPXRenderSpan& span) const;
+    virtual void RenderRow_px8g(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_px8g(const TPXRenderSpan& span) const;
+    virtual void RenderRow_px8p(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_px8p(const TPXRenderSpan& span) const;
+    virtual void RenderRow_px16g(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_px16g(const TPXRenderSpan& span) const;
+    virtual void RenderRow_px32f(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_px32f(const TPXRenderSpan& span) const;
+    virtual void RenderRow_pxCMYK(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_pxCMYK(const TPXRenderSpan& span) const;
+    virtual void RenderRow_pxCIELab(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_pxCIELab(const TPXRenderSpan& span) const;
+    virtual void RenderRow_px48RGB(const TPXRenderSpan& span) const;
+    virtual void RenderRowAlpha_px48RGB(const TPXRenderSpan& span) const;
+    virtual void RenderRowVirtual(const TPXRenderSpan& span) const;
+    virtual void RenderRowVirtualAlpha(const TPXRenderSpan& span) const;
+
+    // A view of another raster: size and format without storage.
+    void SetVirtualSize(int width, int height, TPXPixelFormat format, int bitAlignment);
+
+private:
+    template <typename T>
+    T Pixel(int x, int y) const {
+        return *reinterpret_cast<const T*>(GetSegment(y, x, 1));
+    }
+
+    int fWidth = 0;
+    int fHeight = 0;
+    TPXPixelFormat fPixelFormat = pxNull;
+    int fBitCount = 0;
+    int fChannelCount = 0;
+    int fBitAlignment = 32;
+    int64_t fRowLen = 0;
+
+    // Row 0 and the way to the next one, for storage in one piece; null for fragments and computed images.
+    uint8_t* fFirstRow = nullptr;
+    int64_t fRowStep = 0;
+    uint8_t* fMemory = nullptr;
+    std::unique_ptr<TPXFileBuffer> fMemMap;
+    std::vector<uint8_t*> fFragments;
+    int fRowsPerFragment = 0;
+    std::shared_ptr<TBitmap> fBitmap; // without a deleter while it is the caller's
+    bool fEncapsulatedFromTBitmap = false;
+    bool fEncapsulatedFromMemory = false;
+    bool fFullReallocate = true;
+    TPXLocation fLocation = pxFile;
+    TPXBitmapOrigin fOrigin = pxboBOTTOMLEFT;
+    int64_t fMinFileSize;
+
+    TPXArrayOfTRGB fRGBPalette;
+    int fPaletteUsed = 256;
+    std::unique_ptr<TPXBitmap> fAlphaChannel;
+    TPXAlphaLocation fAlphaLocation = iaAlphaChannel;
+    bool fIsAlpha = false;
+    bool fFull = false;
+    TPXDitherMethod fDefaultDitherMethod = pxThreshold;
+
+    double fBlackValue = 0;
+    double fWhiteValue = 0;
+    std::array<int, 3> fChannelOffset{};
+    bool fEnableChannelOffset = false;
+    int fContrast = 0;
+    TPXArrayOfTRGB fColorMap;
+
+    TPXRenderVirtualPixel fOnRenderVirtualPixel;
+    std::unique_ptr<TPXVirtualBitmapProvider> fVirtualBitmapProvider;
+    std::vector<uint8_t> fVirtualBitmapRowBuffer;
+    bool fIsVirtual = false;
+
+    // Shared pointers where a class is complete only higher up: they remember how to delete it.
+    std::shared_ptr<TPXICC> fColorProfile;
+    std::shared_ptr<TPXICC> fRenderColorProfile;
+    std::shared_ptr<TPXMask> fAdjustmentsMask;
+    std::shared_ptr<TPXCanvas> fPXCanvas;
+    std::shared_ptr<TIOParams> fIOParams;
+    std::shared_ptr<TPixolanIO> fPixolanIO;
+    std::shared_ptr<TPixolanProc> fPixolanProc;
+    std::shared_ptr<TPXImageEffectsList> fEffectsChain;
+
+    std::unique_ptr<TPXBitmap> fTempPXBitmap;
+    std::shared_ptr<TBitmap> fTempBitmap;
+    int fTempBitmapID = 0;
+    std::vector<std::unique_ptr<TPXBitmap>> fSavedBitmaps;
+    int fCanvasCurrentAlpha = -1;
+
+    // A region of interest and the bitmap it goes back to.
+    struct TROILink;
+    std::shared_ptr<TROILink> fROILink;
+
+    QString fFilename;
+    TIOFileType fFileType = TIOFileType(0);
+    bool fWicFastLoading = false;
+    bool fIsResource = false;
+    bool fModified = false;
+    bool fModified_UpdateLayer = false;
+    IPXBitmapOwner* fOwner = nullptr;
+};
+
+}
