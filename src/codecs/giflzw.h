@@ -1,0 +1,20 @@
+// The LZW coding of GIF pixels: one palette index a byte, the rows from top to bottom.
+#pragma once
+
+#include <cstdint>
+
+namespace pixolan {
+
+class TStream;
+
+struct TGifPixels {
+    int Width = 0;
+    int Height = 0;
+    bool Interlaced = false;
+};
+
+// False when the data ends early or is damaged; the pixels decoded until then stand in `pixels`.
+bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels);
+void EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels);
+
+}

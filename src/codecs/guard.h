@@ -1,0 +1,100 @@
+// What stands between the codecs and hostile files. Every number in a file is a claim until it has been
+// compared with what the file really holds.
+//
+// How all codecs are called:
+// - A reader takes the stream at the image's first byte, the bitmap, the parameters and the progress record.
+//   Without a bitmap (nullptr) it only fills the parameters. Where the picture has alpha, it comes back in
+//   `alphaMask`; a caller that passes nullptr there doesn't want it.
+// - A writer takes the stream, the bitmap, the parameters and the progress record.
+// - Failure is the progress record's abort flag. What was decoded until then stays in the bitmap.
+// - Content tests and counters leave the stream's position as it was, and never raise.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include <QByteArray>
+
+#include "foundation/pxxDefs.h"
+#include "platform/streams.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+
+// Raised inside the codecs for data that can't be decoded. `format` is the name that users know ("PNG").
+class EImageDataError : public EPXException {
+public:
+    EImageDataError(const char* format, const QString& reason);
+};
+
+// Runs the body of a codec. An exception ends in the abort flag, and its text in the log; the result is false
+// when the flag is set afterwards.
+bool RunCodec(TProgressRec& progress, const std::function<void()>& body);
+
+// Runs a content test or a counter and puts the stream back where it was. An exception counts as `otherwise`.
+template <typename T, typename F>
+T PeekStream(TStream& stream, T otherwise, F&& body) {
+    int64_t start = stream.Position();
+    T result = otherwise;
+    try {
+        result = body();
+    } catch (const std::exception&) {
+    }
+    stream.SetPosition(start);
+    return result;
+}
+
+// ---- Sizes ----
+
+// Raises EImageDataError when a picture of this size can't be real or can't be held: a side below 1, more
+// than the address space of a bitmap, or far more pixels than `dataBytes` (what the file has for them) could
+// ever describe. The text names the format, what was found, and the limit.
+void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelFormat pixelFormat,
+                    int64_t dataBytes);
+
+// The same check, then the allocation; raises when the memory can't be had. `fillValue` as in
+// TPXBitmap::Allocate.
+void AllocateImage(TPXBitmap& bitmap, const char* format, int64_t width, int64_t height,
+                   TPXPixelFormat pixelFormat, int64_t dataBytes, double fillValue = -1);
+
+// ---- Reading ----
+
+int64_t BytesLeft(TStream& stream);
+
+// Exactly `count` bytes. Raises EImageDataError before any memory is taken when the stream holds fewer.
+QByteArray ReadExactly(TStream& stream, int64_t count, const char* format);
+void ReadExactly(TStream& stream, void* buffer, int64_t count, const char* format);
+
+// ---- Deflate ----
+
+struct TInflated {
+    int64_t Size = 0;      // bytes produced
+    bool Complete = false; // the data ended by itself, within the room given
+};
+
+// Decompresses zlib data into the room given and stops when it is full. Damaged data gives what came before
+// the damage.
+TInflated InflateInto(const void* data, int64_t size, void* output, int64_t outputSize);
+
+// For texts and profiles whose size the file doesn't tell. Empty when the data is damaged or grows above the
+// limit.
+constexpr int64_t MaxInflatedMetadata = 64 << 20;
+QByteArray InflateBounded(const void* data, int64_t size, int64_t limit = MaxInflatedMetadata);
+
+// ---- Nesting ----
+
+// Counts one level of a structure that contains itself (directories, sequences, groups) for as long as it
+// lives. Raises EImageDataError when the file nests deeper than `limit`.
+class TNestingLevel {
+public:
+    TNestingLevel(int& depth, int limit, const char* format);
+    ~TNestingLevel() { --fDepth; }
+    TNestingLevel(const TNestingLevel&) = delete;
+    TNestingLevel& operator=(const TNestingLevel&) = delete;
+
+private:
+    int& fDepth;
+};
+
+}

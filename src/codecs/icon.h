@@ -1,0 +1,44 @@
+// Windows icons and cursors.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include <QString>
+
+#include "platform/geometry.h"
+
+namespace pixolan {
+
+class TIOParams;
+class TPXBitmap;
+class TPXMask;
+class TStream;
+struct TProgressRec;
+
+bool IsICOStream(TStream& stream);
+bool IsCURStream(TStream& stream);
+int GetICOImageCount(TStream& stream);
+int GetCURImageCount(TStream& stream); // -1 when the stream is no cursor
+
+// Read the image that ICO_ImageIndex and CUR_ImageIndex name.
+void IcoReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                   std::unique_ptr<TPXMask>* alphaMask = nullptr);
+void CurReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                   std::unique_ptr<TPXMask>* alphaMask = nullptr);
+
+// The icon that the desktop shows for a file; false when there is none.
+bool LoadShellIconToBitmap(const QString& fileName, TPXBitmap& bitmap);
+
+// Writes the bitmap once for each size, with the colour depth of the same index.
+void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::span<const int> bitCounts,
+                    std::span<const TSize> sizes, TProgressRec& progress);
+
+struct TIconImage {
+    TPXBitmap* Bitmap;
+    TIOParams* Params;
+};
+void IcoWriteMultiStream(TStream& stream, const std::vector<TIconImage>& images, TProgressRec& progress);
+
+}

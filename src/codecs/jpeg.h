@@ -1,0 +1,70 @@
+// JPEG files, and the JPEG data inside TIFF, PSD, DICOM and camera files.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+namespace pixolan {
+
+class TIOParams;
+class TPXBitmap;
+class TPXGenericJPEG;
+class TPXIPTCInfoList;
+class TStream;
+struct TProgressRec;
+struct TRect;
+
+void JpegReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
+void JpegWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+
+// How a part of another format wants its JPEG data decoded.
+struct TJpegReadOptions {
+    TStream* TableStream = nullptr; // abbreviated data with tables only, read first
+    bool KeepDecompressor = false;  // give the decompressor back for the next piece
+    bool NativePixelFormat = false; // grey as px8g and CMYK as pxCMYK, else px24RGB
+    int MaxLines = -1;              // rows to read, negative all
+    bool ReadICC = false;
+    bool FinishCMS = false; // drop the profile's markers after a colour-managed decode
+    bool InvertAdobeCMYK = false;
+    bool ReadMetadata = false;
+    bool RawYCbCr = false; // YCbCr samples as they are
+};
+// `decompressor` empty: one is made. It holds the kept one afterwards.
+void JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                      const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& decompressor);
+
+// The first FF D8 FF at the position or up to 149 bytes behind it, -1 when there is none.
+int64_t FindJpegStart(TStream& stream);
+bool IsJPEGStream(TStream& stream);
+// Bytes up to and including the end marker.
+int64_t GetJpegStreamLength(TStream& stream);
+void ReadJpegICCProfile(TStream& stream, TIOParams& params);
+
+// Frames of medical images; the result is the number of rows that were read.
+int Jpeg8ReadStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, bool nativePixelFormat,
+                    TProgressRec& progress);
+int Jpeg12ReadStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, bool nativePixelFormat,
+                     TProgressRec& progress);
+
+// ---- Changes without decoding ----
+
+enum TJpegTransform : uint8_t {
+    jtNone,
+    jtCrop,
+    jtFlipHorizontal,
+    jtFlipVertical,
+    jtTranspose,
+    jtTransverse,
+    jtRotate90, // clockwise
+    jtRotate180,
+    jtRotate270
+};
+enum TJpegCopyMarkers : uint8_t { jcNone, jcComments, jcAll };
+
+// `cutRect` includes its right column and bottom row, and counts for jtCrop only.
+void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress, TJpegTransform transform,
+                      bool grayScale, TJpegCopyMarkers copyMarkers, const TRect& cutRect, bool updateEXIF);
+bool InjectIPTCIntoJpeg(TStream& input, TStream& output, TPXIPTCInfoList& iptc, TProgressRec& progress);
+bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress);
+
+}

@@ -1,0 +1,24 @@
+// PCX pictures and the DCX files that hold several of them.
+#pragma once
+
+#include <cstdint>
+
+namespace pixolan {
+
+class TIOParams;
+class TPXBitmap;
+class TStream;
+struct TProgressRec;
+
+// `length` is the number of bytes that belong to the picture.
+void PcxReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                   int64_t length);
+void PcxWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+
+bool DcxIsValid(TStream& stream);
+int DcxPageCount(TStream& stream);
+// Page ImageIndex.
+void DcxReadPage(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
+void DcxWritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+
+}

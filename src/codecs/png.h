@@ -1,0 +1,15 @@
+// Portable Network Graphics.
+#pragma once
+
+namespace pixolan {
+
+class TIOParams;
+class TPXBitmap;
+class TStream;
+struct TProgressRec;
+
+bool IsPNGStream(TStream& stream);
+void PngReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
+void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+
+}
