@@ -1,25 +1,13 @@
 // The library's exception and the fixed texts of its standard errors.
 #pragma once
 
-#include <exception>
-
-#include <QByteArray>
-#include <QString>
+#include "platform/errors.h"
 
 namespace pixolan {
 
-// Every error that the library raises itself. The text is English and meant for logs and developers as well
-// as for users; it never goes through the word table.
-class EPXException : public std::exception {
-public:
-    explicit EPXException(const QString& message) : fMessage(message), fUtf8(message.toUtf8()) {}
-
-    const QString& Message() const { return fMessage; }
-    const char* what() const noexcept override { return fUtf8.constData(); }
-
-private:
-    QString fMessage;
-    QByteArray fUtf8;
+// Every error that the library raises itself. The text is English and never goes through the word table.
+class EPXException : public EPlatformError {
+    using EPlatformError::EPlatformError;
 };
 
 // Kinds for FormatPXError.

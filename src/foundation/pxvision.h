@@ -1,0 +1,57 @@
+// The engines that the library reaches as plug-ins: codec library, vision library, language words, PDF,
+// archives and further formats.
+#pragma once
+
+#include <functional>
+
+#include <QString>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+// How a plug-in is loaded and left. The subsystem that talks to an engine registers it at its start.
+struct TPXPlugInLoader {
+    // Loads the engine when that has not happened yet, from `folder` or, when that is empty, from where the
+    // system finds it. True when it can be used. With `raiseError` a missing engine raises EPXException.
+    std::function<bool(const QString& folder, bool raiseError)> Load;
+    std::function<QString()> Version;
+    std::function<void()> Unload;
+};
+void SetPlugInLoader(TPXPlugIn plugIn, TPXPlugInLoader loader);
+const TPXPlugInLoader& PlugInLoader(TPXPlugIn plugIn);
+// Unloads every plug-in. The library's stop calls it.
+void UnloadPlugIns();
+
+// What else an engine choice depends on. The subsystems that know set it at their start.
+struct TPXEngineFacts {
+    bool NativeJPEG = false;
+    bool NativePNG = false;
+    bool NativeJPEG2000 = false;
+    bool NativeWebP = false; // reads only
+    std::function<bool(TIOFileType)> IsFormatRegistered;
+};
+TPXEngineFacts& EngineFacts();
+
+// The codec library for JPEG, PNG, JPEG 2000 and camera RAW is linked with the program, so it is always
+// there.
+bool PXLibAvailable(bool useExeFolder = false, bool raiseError = false);
+
+// The vision library warps, repairs and denoises. It is optional.
+bool PXVisionAvailable(bool useExeFolder = false, bool raiseError = false);
+
+// How the vision library names a pixel format.
+struct TPXVisionType {
+    uint32_t Depth = 0;
+    int Channels = 0;
+
+    friend bool operator==(const TPXVisionType&, const TPXVisionType&) = default;
+};
+TPXVisionType PixelFormatToVisionType(TPXPixelFormat format);
+// pxNull for a combination without a format.
+TPXPixelFormat VisionTypeToPixelFormat(TPXVisionType type);
+
+// Blue in the low byte.
+TRGB PXVisionRGBToTRGB(uint32_t value);
+
+}

@@ -1,0 +1,30 @@
+// The words of the user interface: 951 texts, each looked up by its number in the language of the settings.
+//
+// English is built in. Another language is a plain text file, pxlang.<code>.txt (pxlang.de.txt), of lines
+// `PXMsg_Cancel=Abbrechen` in UTF-8. What it leaves out stays English.
+#pragma once
+
+#include <QString>
+
+#include "foundation/enumerations.h"
+
+namespace pixolan {
+
+// The word in the current language. Callable from any thread.
+QString LookupMsgWord(TMsgLanguageWords word);
+
+// Overrides a word in one language. An empty English text changes nothing; in other languages the word
+// becomes empty.
+void SetCustomizedWord(TMsgLanguage language, TMsgLanguageWords word, const QString& text);
+// The same for text in the language's old code page.
+void SetCustomizedWordA(TMsgLanguage language, TMsgLanguageWords word, const QByteArray& ansiText);
+
+// Loads the word files of a folder, or one word file. `reload` forgets those loaded before.
+void InitLanguagePlugIn(const QString& folderOrFile, bool reload);
+void FreeLanguagePlugIn();
+// False when no word file is found; with `raiseError` that raises EPXException.
+bool LoadLanguagePlugIn(const QString& folder, bool raiseError);
+bool LanguagePlugInAvailable(bool useExeFolder, bool raiseError);
+QString GetLanguagePlugInVersion();
+
+}
