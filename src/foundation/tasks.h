@@ -14,6 +14,8 @@ enum TPXTask : uint8_t {
     pxtAcquisition,
     pxtPrinting,
     pxtOtherIO,
+    pxtResampling,
+    pxtRotating,
 };
 
 }

@@ -1,0 +1,642 @@
+// The component through which every operation on images runs, with its undo and redo.
+//
+// By subject, and the file of each (in this folder where none is named):
+//   what it works on ............... proc_attachment.cpp     begin and end of operations ....
+//   proc_protocol.cpp undo and redo .................. proc_undo.cpp           clipboard
+//   ...................... viewer/proc_clipboard.cpp size ........................... proc_size.cpp rotation,
+//   cropping ............. proc_geometry.cpp perspective, tiles, joins ...... proc_projection.cpp     pixel
+//   formats, black and white . proc_convert.cpp transparency ................... proc_transparency.cpp tone,
+//   levels, histograms ....... proc_tone.cpp white balance, channels ........ proc_channels.cpp       hue and
+//   saturation ............. proc_colors.cpp enhancement .................... proc_enhance.cpp filters,
+//   noise, edges .......... proc_filters.cpp Fourier transform .............. proc_fourier.cpp painting and
+//   text .............. proc_painting.cpp measuring and comparing ........ proc_analysis.cpp       distortion
+//   and other effects ... proc_effects.cpp hidden data, encryption ........ proc_hiddendata.cpp     previews,
+//   transitions .......... effects/proc_previews.cpp
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include <QByteArray>
+#include <QObject>
+#include <QPointer>
+#include <QString>
+#include <QStringList>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxxDefs.h"
+#include "foundation/tasks.h"
+#include "platform/graphics.h"
+#include "processing/bilevel.h"
+#include "processing/colorreduction.h"
+#include "processing/comparison.h"
+#include "processing/localfilters.h"
+#include "processing/operationcodes.h"
+#include "processing/percent.h"
+#include "processing/statistics.h"
+#include "processing/undo.h"
+
+namespace pixolan {
+
+class TImage;
+class TPX3DLutArray;
+class TPXFtImage;
+class TPXImageEffect;
+class TPXProcessedView;
+class TPXTransitionEffects;
+class TPXTransitionParams;
+class TPXView;
+enum TPXTransitionTiming : uint8_t;
+enum TPXTransitionType : uint8_t;
+
+enum TPXCopyPasteType : uint8_t { pxcpAuto, pxcpFullImage, pxcpSelection, pxcpLayer };
+enum TPXDeinterlaceMode : uint8_t { pxdDiscard, pxdIntelliMerge };
+enum TPXEncryptionAlgorithm : uint8_t { pxeaTEA, pxeaTEA2 };
+enum TPXFtImageType : uint8_t { pxitUnknown, pxitRGB, pxitGrayscale };
+
+enum TPRPreviewsParam : uint8_t { prppShowResetButton, prppHardReset };
+using TPRPreviewsParams = TSet<TPRPreviewsParam, uint8_t>;
+
+// Colours: -1 (TColor(-1)) stands for the component's background, clNone for transparency.
+constexpr TColor pxBackgroundColor = TColor(-1);
+
+// Works on one bitmap at a time: that of an attached view's current layer, one that the caller gives, or its
+// own. All methods run on the GUI thread unless the component stands on a bitmap that no view shows. An
+// operation does nothing, and stores no undo entry, when the bitmap's pixel format isn't one of those it
+// takes and can't be converted. Without a bitmap operations raise EPXException. Regions and points are those
+// of the image.
+class TPixolanProc : public QObject {
+public:
+    // With an owner every operation can be undone.
+    explicit TPixolanProc(QObject* owner = nullptr);
+    // On a bitmap of the caller, without undo.
+    explicit TPixolanProc(TPXBitmap& bitmap);
+    explicit TPixolanProc(TBitmap& bitmap);
+    ~TPixolanProc() override;
+
+    // ---- What it works on ---------------------------------------------------------------------------------
+
+    // Setting one of the four drops the others; the attached object stays its owner's. nullptr gives the
+    // component an empty bitmap of its own.
+    TPXView* AttachedPixolan() const;
+    void SetAttachedPixolan(TPXView* view); // defined in the viewer
+    void AttachView(std::unique_ptr<TPXProcessedView> view);
+    TPXBitmap* AttachedPXBitmap() const { return fPXBitmap; }
+    void SetAttachedPXBitmap(TPXBitmap* bitmap);
+    TBitmap* AttachedBitmap() const { return fBitmap; }
+    void SetAttachedBitmap(TBitmap* bitmap);
+    TImage* AttachedTImage() const;
+    void SetAttachedTImage(TImage* image);
+
+    // Tells whoever shows the bitmap that it was changed.
+    void Update();
+
+    TColor Background() const;
+    void SetBackground(TColor color);
+    // The view's selection, or a rectangle that is kept here while there is no view. Without right and
+    // bottom.
+    bool Selected() const;
+    void SetSelected(bool value) { fSelected = value; }
+    TRect SelectedRect();
+    void SetSelectedRect(const TRect& rect) { fSelectedRect = rect; }
+
+    struct TSelection {
+        bool Active = false;
+        TRect Rect; // without right and bottom; the whole image when nothing is selected
+        TPXMask* Mask = nullptr;
+    };
+    virtual TSelection GetReSel();
+    virtual TSelection GetReSel(std::vector<TPoint>& polygon);
+
+    QString PixolanVersion() const;
+
+    // ---- Begin and end of operations ----------------------------------------------------------------------
+
+    // The bitmap to work on: the image itself, or a copy of the selection's box. Going out of scope without
+    // `Commit` drops a copy and ends the task.
+    class TOperation {
+    public:
+        TOperation() = default;
+        TOperation(TOperation&& other) noexcept;
+        TOperation& operator=(TOperation&&) = delete;
+        ~TOperation();
+
+        explicit operator bool() const { return fBitmap != nullptr; }
+        TPXBitmap& Bitmap() const { return *fBitmap; }
+        const TRect& Region() const { return fRegion; } // of Bitmap, without right and bottom
+        TPXMask* Mask() const { return fMask; }
+        bool IsCopy() const { return fCopy != nullptr; }
+
+        // Puts a copy back into the image where the selection is, updates the view and reports the end.
+        void Commit();
+
+    private:
+        friend class TPixolanProc;
+        TPixolanProc* fProc = nullptr;
+        TPXBitmap* fBitmap = nullptr;
+        std::unique_ptr<TPXBitmap> fCopy;
+        TRect fRegion;
+        TPXMask* fMask = nullptr;
+        bool fAnalysis = false;
+    };
+
+    enum class TExtract : uint8_t { WholeImage, SelectionBox };
+
+    // False for a pixel format that is refused. `allowed` empty takes every format.
+    TOperation BeginImageProcessing(TPXPixelFormats allowed, const QString& caption, int operation,
+                                    TExtract extract = TExtract::SelectionBox);
+    // For operations that only read: no undo entry, and Commit only reports the end.
+    TOperation BeginImageAnalysis(TPXPixelFormats allowed);
+
+    // For operations on the whole image: waits for the view, checks the format or converts to one that is
+    // allowed.
+    bool PrepareProcBitmap(TPXPixelFormats allowed, bool checkLayer = true);
+    // Raises EPXException when there is no bitmap.
+    void CheckActiveLayerBitmap();
+    void CheckLegacyBitmap(TPXPixelFormat newFormat);
+    virtual void DoFinishWork();
+    TPXTask ProgressTask() const { return fProgressTask; }
+    void SetProgressTask(TPXTask task);
+    // OnProgress for a worker.
+    TPercentEvent OnPercent();
+
+    bool AutoConvertFormat() const { return fAutoConvertFormat; }
+    void SetAutoConvertFormat(bool value) { fAutoConvertFormat = value; }
+
+    TPXProgressEvent OnProgress;
+    std::function<void(TPixolanProc&)> OnFinishWork;
+    std::function<void(TPixolanProc&, TPXUndoSource)> OnSaveUndo;
+    // Sets the last argument when it has restored the snapshot itself.
+    std::function<void(TPixolanProc&, bool isUndo, TPXUndoEntry& entry, bool& handled)> OnUndoRedo;
+
+    // ---- Undo and redo ------------------------------------------------------------------------------------
+    //
+    // Position 0 is the newest entry; others outside the list do nothing. A snapshot that can't be taken is
+    // left out without a word, and nothing else is lost for it.
+
+    bool AutoUndo() const { return fAutoUndo; }
+    void SetAutoUndo(bool value) { fAutoUndo = value; }
+    int UndoLimit() const { return fUndoLimit; }
+    void SetUndoLimit(int value) { fUndoLimit = value > 0 ? value : 0; } // 0: no undo
+    TPXLocation UndoLocation() const { return fUndoLocation; }
+    void SetUndoLocation(TPXLocation value); // drops the newest entry
+    int MViewIndex() const { return fMViewIndex; }
+    void SetMViewIndex(int value) { fMViewIndex = value; }
+
+    virtual bool CanUndo() const { return UndoCount() > 0; }
+    virtual bool CanRedo() const { return RedoCount() > 0; }
+    virtual int UndoCount() const { return fUndoList.Count(); }
+    virtual int RedoCount() const { return fRedoList.Count(); }
+    virtual QString UndoCaptions(int position) const;
+    void SetUndoCaptions(int position, const QString& caption);
+    virtual QString RedoCaptions(int position) const;
+    virtual TPXUndoInfo GetUndoInfo(int position) const;
+    virtual TPXUndoInfo GetRedoInfo(int position) const;
+
+    // `undoBitmap`: the image before the change, when that isn't the present one.
+    virtual void SaveUndo(const QString& caption, TPXUndoSource source, bool clearRedo = true,
+                          int operation = 0, const TPXBitmap* undoBitmap = nullptr);
+    virtual void SaveUndo(TPXUndoSource source = pxuImage, bool clearRedo = true);
+    void SaveUndoCaptioned(const QString& caption, TPXUndoSource source = pxuImage);
+    virtual void SaveRedo(const QString& caption, TPXUndoSource source);
+    virtual void SaveRedo(TPXUndoSource source = pxuImage);
+    void SaveRedoCaptioned(const QString& caption, TPXUndoSource source = pxuImage);
+
+    // `autoUndoRedo` moves the entries to the other list; else both stay as they are.
+    virtual void Undo(bool autoUndoRedo = true) { UndoAt(0, autoUndoRedo); }
+    virtual void UndoAt(int position, bool autoUndoRedo = true);
+    virtual void Redo(bool autoUndoRedo = true) { RedoAt(0, autoUndoRedo); }
+    virtual void RedoAt(int position, bool autoUndoRedo = true);
+    // Brings a rectangle, right and bottom included, back from the newest image.
+    void UndoRect(int x1, int y1, int x2, int y2);
+
+    virtual void ClearUndo() { ClearUndoAt(0); }
+    void ClearUndoAt(int position);
+    virtual void ClearAllUndo() { fUndoList.ClearAll(); }
+    virtual void ClearRedo() { ClearRedoAt(0); }
+    virtual void ClearRedoAt(int position);
+    virtual void ClearAllRedo() { fRedoList.ClearAll(); }
+    void ClearUndoOfLayer(int layerIndex);
+
+    // ---- Clipboard ----------------------------------------------------------------------------------------
+
+    bool CanCopyToClipboard(TPXCopyPasteType source = pxcpAuto);
+    bool CopyToClipboard(TPXCopyPasteType source = pxcpAuto);
+    bool CanCutToClipboard(TPXCopyPasteType source = pxcpAuto);
+    bool CutToClipboard(TPXCopyPasteType source = pxcpAuto, bool cutAlpha = false, bool deleteOnly = false);
+    bool CanPasteFromClipboard(TPXCopyPasteType target = pxcpAuto, bool includeImagesAsLayers = true);
+    bool PasteFromClipboard(TPXCopyPasteType target = pxcpAuto, bool mergeAlpha = true,
+                            bool maintainAspectRatio = true, bool canStretch = false);
+    bool PointPasteFromClip(int x, int y, bool mergeAlpha = true);
+    bool SelCopyToClip();
+    bool SelCutToClip(bool cutAlpha = false);
+    bool SelPasteFromClip(bool mergeAlpha = true, bool maintainAspectRatio = true, bool canStretch = false);
+    bool SelPasteFromClipStretch(bool mergeAlpha = true) { return SelPasteFromClip(mergeAlpha, false, true); }
+    bool IsClipboardAvailable() { return CanPasteFromClipboard(pxcpAuto, true); }
+    bool DoPasteFromClipboard();
+    int PasteLayersFromClipboard(); // the new current layer, -1 for none
+
+    // ---- Size ---------------------------------------------------------------------------------------------
+
+    // A side of -1 follows from the other one, 0 keeps the present one.
+    void Resample(int newWidth, int newHeight, TResampleFilter filter, bool maintainAspectRatio = false);
+    void Resample(double scaleBy, TResampleFilter filter);
+    void ResampleTo(TPXBitmap& target, int targetWidth, int targetHeight, TResampleFilter filter,
+                    bool maintainAspectRatio = false);
+    // The canvas, without scaling.
+    void ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign, TPXVAlign vertAlign,
+                     int fillAlpha = 255, TColor background = pxBackgroundColor);
+    void ImageResizeBorders(int addLeft, int addTop, int addRight, int addBottom, int fillAlpha = 255,
+                            TColor background = pxBackgroundColor);
+
+    // ---- Rotation and cropping ----------------------------------------------------------------------------
+
+    // Degrees counter-clockwise.
+    void Rotate(double angle, TPXAntialiasMode mode = pxrFast, TColor background = pxBackgroundColor);
+    void RotateAndCrop(double angle, TPXAntialiasMode mode = pxrFast, double rate = -1,
+                       TPXCropAlgorithm algorithm = pxcaSkewedDocument);
+    void Flip(TFlipDir direction);
+
+    // Right and bottom are included here and in the results.
+    void Crop(int x1, int y1, int x2, int y2, TColor fillColor = pxBackgroundColor);
+    void Crop(const TRect& rect, TColor fillColor = pxBackgroundColor);
+    void Crop(const TRect& rect, double rotation, TPXAntialiasMode mode);
+    void Crop(std::span<const TDPoint> quadrilateral); // becomes a rectangle
+    void CropShape(const TRect& rect, TPXShape shape, TColor fillColor = clNone,
+                   bool adjustAspectRatio = true, int angle = 0, int shapeModifier = 0,
+                   bool antiAlias = true);
+    void CropSel(bool transparencyOnly = false, TColor fillColor = pxBackgroundColor);
+    TRect AutoCrop(int tolerance, TRGB background, bool doCrop = true, bool innerCrop = false,
+                   double threshold = 0);
+    TRect AutoCrop(int tolerance, TColor background, bool doCrop = true, bool innerCrop = false,
+                   double threshold = 0);
+    TRect AutoCrop2(double borderRate, bool doCrop = true);
+    TRect CropTransparentBorder();
+
+    // ---- Perspective, tiles, joins ------------------------------------------------------------------------
+
+    // Corners in the order upper left, upper right, lower right, lower left. Both alphas 0 or more: fades
+    // downwards.
+    void PerspectiveDraw(const TPXBitmap& source, const TPXQuadCoords& corners, int alphaMin = -1,
+                         int alphaMax = -1, bool mergeAlpha = true);
+    TPXQuadCoords ProjectDraw(const TPXBitmap& source, TPoint center, TSize size, double depth,
+                              TPoint translation, double rotateX, double rotateY, int alphaMin = -1,
+                              int alphaMax = -1, bool mergeAlpha = true);
+    TPXQuadCoords ProjectDraw(const TPXBitmap& source, TPoint center, double scale, double depth,
+                              TPoint translation, double rotateX, double rotateY, int alphaMin = -1,
+                              int alphaMax = -1, bool mergeAlpha = true);
+    void MakeTile(int columns, int rows);
+    // Returns the overlap in pixels.
+    int JoinBitmaps(const TPXBitmap& source1, const TPXBitmap& source2, bool joinVertically,
+                    TColor background = pxBackgroundColor, bool stripOverlap = false,
+                    double minEquality = 0.9, bool exhaustive = false, double coverage = 0.5);
+
+    // ---- Pixel formats, black and white -------------------------------------------------------------------
+
+    void ConvertTo(int colorCount, TPXDitherMethod method);
+    // False when there is no such conversion. `checkOnly` converts nothing.
+    bool ConvertTo(TPXPixelFormat format, TPXPaletteType palette, TPXDitherType dither,
+                   bool checkOnly = false);
+    bool ConvertTo(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,
+                   bool checkOnly = false);
+    // `palette`, when it isn't empty, receives the colours.
+    void ConvertToPalette(int colorCount, std::span<TRGB> palette, TPXDitherMethod method);
+    void ConvertTo24Bit();
+    // The number of colours found, -1 when the format is refused. Entries behind them become white.
+    int CalcImagePalette(std::span<TRGB> palette);
+    void ConvertToBWOrdered();
+    int ConvertToBWThreshold(int threshold);
+    void ConvertToBW_FloydSteinberg();
+    void ConvertToBWLocalThreshold(int windowSize, TPXThreshMode mode, int offset);
+
+    // ---- Transparency -------------------------------------------------------------------------------------
+
+    void SetTransparentColors(TRGB minColor, TRGB maxColor, int alpha);
+    void SetTransparentColors(TColor minColor, TColor maxColor, int alpha);
+    void SetTransparentColorsAround(TRGB color, int tolerance, int alpha);
+    void RemoveChromaKey(int keyPixelX, int keyPixelY, double tolerance, int saturation, int featherEdges,
+                         int hueReduction, bool removeNoise);
+    void RemoveChromaKey(TRGB keyColor, double tolerance, int saturation, int featherEdges, int hueReduction,
+                         bool removeNoise);
+    TRGB GuessChromaKeyColor();
+    TRGB GuessChromaKeyColor(double& tolerance);
+    void FeatherAlphaEdges(int depth);
+
+    // ---- Tone, levels, histograms -------------------------------------------------------------------------
+
+    void Contrast(double change);
+    void Contrast2(double amount);
+    void Contrast3(int change, int midpoint, bool doRed = true, bool doGreen = true, bool doBlue = true);
+    void AdjustBrightnessContrastSaturation(int brightness, int contrast, int saturation);
+    void IntensityRGBAll(int red, int green, int blue);
+    void Intensity(int lowLimit, int highLimit, int change, bool useAverageRGB, bool doRed = true,
+                   bool doGreen = true, bool doBlue = true);
+    void GammaCorrect(double gamma, TPXChannels channels);
+    void Negative();
+    void Negative(TPXChannels channels);
+    void HistEqualize(TRGB lowThreshold, TRGB highThreshold);
+    void HistAutoEqualize();
+    void AdjustLevels(int shadow, int midTone, int highlight, int outShadow, int outHighlight);
+    void Threshold(TRGB downLimit, TRGB upLimit, TRGB downValue, TRGB upValue);
+    void Threshold(int lowThreshold, int highThreshold, bool red, bool green, bool blue);
+    void Threshold2(int lowThreshold, int highThreshold, bool red, bool green, bool blue);
+    void AdjustLumSatHistogram(double saturation, double luminance);
+
+    // ---- White balance, channels --------------------------------------------------------------------------
+
+    void WhiteBalance_Coef(double red, double green, double blue);
+    void WhiteBalance_GrayWorld();
+    void WhiteBalance_WhiteAt(int whiteX, int whiteY);
+    void WhiteBalance_AutoWhite();
+    void AdjustGainOffset();
+    void AdjustTemperature(int kelvin);
+
+    // Grey px24RGB images of single channels; nullptr when the format is refused.
+    std::unique_ptr<TPXBitmap> GetRGBChannel(TPXChannel channel, double* percentage = nullptr);
+    std::unique_ptr<TPXBitmap> GetRGBChannel(int byteIndex); // 0 blue, 1 green, 2 red
+    void GetRGBChannelAll(TPXBitmap& red, TPXBitmap& green, TPXBitmap& blue);
+    std::unique_ptr<TPXBitmap> GetHSVChannel(int channel);
+    void GetHSVChannelAll(TPXBitmap& hue, TPXBitmap& saturation, TPXBitmap& value);
+    std::unique_ptr<TPXBitmap> GetCMYKChannels(int channel);
+    void GetCMYKChannels(TPXBitmap& cyan, TPXBitmap& magenta, TPXBitmap& yellow, TPXBitmap& black);
+    void SetFromRGBChannels(const TPXBitmap& red, const TPXBitmap& green, const TPXBitmap& blue);
+    void DisposeChannels(const QString& order);
+    void ShiftChannel(int offsetX, int offsetY, TPXChannel channel, int fillValue);
+    void CastColorRange(TRGB beginColor, TRGB endColor, TRGB castColor);
+    void CastColorRange(TColor beginColor, TColor endColor, TColor castColor);
+    void CastColorRange(TRGB oldColor, TRGB newColor, int tolerance);
+    int MatchHSVRange(int hueBegin, int hueEnd, int satBegin, int satEnd, int valBegin, int valEnd,
+                      std::optional<TRGB> matchColor, std::optional<TRGB> nonMatchColor);
+    void MapGrayToColor(std::span<const TRGB> map);
+    void RemoveRedEyes();
+    void ApplyCubeLUT(const TPX3DLutArray& table, bool interpolate = true);
+    void ApplyCubeLUT(const QString& fileName, bool interpolate = true);
+
+    // ---- Hue and saturation -------------------------------------------------------------------------------
+
+    void HSLvar(int hue, int saturation, int lightness);
+    void HSVvar(int hue, int saturation, int value);
+    void AdjustSaturation(int amount);
+    void AdjustTint(int amount);
+    void AdjustTint(int amount, TRGB fixedColorStart, TRGB fixedColorEnd);
+    void AdjustTint(int amount, TPoint fixedColorPosition);
+    void Colorize(int hue, int saturation, double luminosity);
+    void ConvertToSepia(int depth);
+    void ConvertToGray();
+
+    // ---- Enhancement --------------------------------------------------------------------------------------
+
+    void AutoImageEnhance1(int subsampledSize = 60, int slope = 20, int cut = 300, int neighbour = 2);
+    void AutoImageEnhance2(int scaleCount = 3, int scaleCurve = 2, double variance = 1.8, int scaleHigh = 200,
+                           bool luminance = false);
+    void AutoImageEnhance3(double gamma = 0.35, int saturation = 130);
+
+    // ---- Filters, noise, edges ----------------------------------------------------------------------------
+
+    void Convolve(std::span<const double> kernel, int kernelWidth, int kernelHeight, double factor);
+    void ApplyFilter(const TGraphFilter& filter);
+    void ApplyFilterPreset(int preset);
+    void Blur(double radius);
+    void Sharpen(int intensity, int neighbourhood);
+    void UnsharpMask(double radius, double amount, double threshold);
+    void AutoSharp(int intensity, double rate);
+    void MotionBlur(double angle, int radius, int sigma);
+    void RemoveIsolatedPixels(int noiseColor, int pixelsCount, bool checkDiagonals = true);
+    void RemoveNoise(int iterations, bool invertImage);
+    void EdgeDetect_Sobel();
+    void EdgeDetect_ShenCastan(double ratio, double smooth, int windowSize, int thinFactor,
+                               bool doHysteresis);
+    void MedianFilter(int windowX, int windowY, int brightness, int contrast, int multiplier, int threshold,
+                      TPXMedFilType operation);
+    void WallisFilter(int windowWidth, int windowHeight, int mean, int standardDeviation, int innerGain,
+                      int edge, int limit, bool thresholding);
+    void Maximum(int windowSize);
+    void Minimum(int windowSize);
+    void Opening(int windowSize);
+    void Closing(int windowSize);
+    void SymmetricNearestNeighbour(int radius);
+    void Deinterlace(TPXDeinterlaceMode mode);
+
+    // ---- Fourier transform --------------------------------------------------------------------------------
+
+    std::unique_ptr<TPXFtImage> FTCreateImage(TPXFtImageType imageType, int newWidth, int newHeight);
+    void FTConvertFrom(TPXFtImage& transform);
+    void FTDisplayFrom(TPXFtImage& transform);
+    void FTClearZone(int x1, int y1, int x2, int y2, bool grayScale);
+
+    // ---- Painting and text --------------------------------------------------------------------------------
+
+    void Clear();
+    void ClearSel(bool clearAlpha, uint8_t alpha);
+    void Fill(TRGB color, double opacity = 1);
+    void Fill(TColor color, double opacity = 1);
+    void GradientFill(TColor startColor, TColor endColor, TPXGradientDir direction);
+    void GradientFill(TColor startColor, TColor endColor, TPXGDIPlusGradient direction);
+    void AlphaFill(uint8_t value);
+    void AlphaFill(uint8_t startValue, uint8_t endValue, TPXGradientDir direction);
+    void Merge(const TPXBitmap& source, int percentage);
+    void Merge(const TPXBitmap& source, const TPXBitmap& mask);
+    void PaintMark(int frequency, TRGB color);
+    void PaintPenMarker(int x, int y, int width, TColor color, TColor background, int tolerance);
+    void CastColor(int x, int y, TColor newColor, int tolerance, int sampleSize = 1, bool maxFilter = false,
+                   int newAlpha = 255);
+    void CastAlpha(int x, int y, int newAlpha, int tolerance, int sampleSize = 1, bool maxFilter = false,
+                   TColor colorFill = clNone);
+
+    // x and y also take these: the distance from a border is a twentieth of the image.
+    enum TTextPosition : int { NearStart = -901, Centered = -902, NearEnd = -903, AtEnd = -904 };
+    TRect TextOut(int x, int y, const QString& text, const TFont& font, int angle = 0, bool antiAlias = true,
+                  bool autoEnlarge = false, bool measureOnly = false);
+    TRect TextOut(const TRect& rect, const QString& text, const TFont& font, int angle = 0,
+                  bool measureOnly = false);
+
+    struct TTextStyle {
+        TPXAlignment Align = pxjLeft;
+        TPXLayout Layout = pxlTop;
+        int BorderWidth = 0;
+        TColor BorderColor = clBlack;
+        int FillTransparency1 = 255;
+        int FillTransparency2 = 255;
+        TColor FillColor2 = clRed;
+        TPXGDIPlusGradient FillGradient = gpgNone;
+        double VertOffset = 0;
+        bool WordWrap = false;
+        bool AutoShrink = false;
+        bool AntiAlias = true;
+    };
+    struct TTextFrame {
+        TPXShape Shape = pxsRectangle;
+        int Width = 0;
+        TColor BorderColor = clBlack;
+        TColor FillColor = clNone;
+        TColor FillColor2 = clNone;
+        TPXGDIPlusGradient FillGradient = gpgNone;
+        double Margin = 0;
+    };
+    TSize TextOutEx(int x, int y, int width, int height, const QString& text, const TFont& font, int angle,
+                    const TTextStyle& style, const TTextFrame& frame, bool calculateOnly = false);
+
+    // ---- Measuring and comparing --------------------------------------------------------------------------
+
+    TRGB CalcAverageRGB(int sampleCount);
+    double CalcStdDev();
+    TPXHistogram GetHistogram(THistogramKind content); // 256 bins, 360 with hues; empty when refused
+    int CalcImageNumColors();
+    double CalcImageTransparency(uint8_t maxAlpha = 0); // percent
+    TDensityProfiles CalcDensityHistogram();
+
+    struct TDominantColor {
+        TColor Color = clNone;
+        double Percentage = -1; // -1: there is none
+    };
+    TDominantColor GetDominantColor(std::span<const TColor> excludeColors = {});
+    std::vector<TColor> GetDominantColors(int count, double excludeLighterThan, double excludeDarkerThan);
+
+    std::optional<TImageErrors> ComputeImageEquality(const TPXBitmap& second);
+    // 0 to 1, 1 for equal images; -1 when the format is refused.
+    double CompareWith(const TPXBitmap& second, const TCompareOptions& options);
+    double CompareWith(const TRect& rect, const TPXBitmap& second, const TRect& secondRect,
+                       const TCompareOptions& options);
+    double CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mode, bool grayScale);
+
+    double SkewDetection(int resampleWidth = 600, int angleRange = 30, double precision = 0.1,
+                         bool edgeDetect = false);
+    double SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality);
+    int CalcOrientation();
+    // Boxes that include their right and bottom.
+    std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, int minSize);
+    std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, TRGB backgroundBegin,
+                                       TRGB backgroundEnd, int minSize);
+
+    // ---- Distortion and other effects ---------------------------------------------------------------------
+
+    void BumpMapping(int lightX, int lightY, int lampX, int lampY, int percentage, TRGB color);
+    void Lens(int centerX, int centerY, int width, int height, double refraction);
+    void Wave(int amplitude, int waveLength, int phase, bool reflective);
+    void Swirl(double twists);
+    void Swirl(int centerX, int centerY, int radius, double twists);
+    void RadialStretch(double aRed, double bRed, double cRed, double dRed, double aGreen, double bGreen,
+                       double cGreen, double dGreen, double aBlue, double bBlue, double cBlue, double dBlue);
+    void RoundImage(int roundWidth, int roundHeight);
+    void Warp(TPoint origin, TPoint target, int brushSize);
+    void Warp(TPoint origin, int warpX, int warpY, int brushSize);
+    void Reflection(int minAlpha, int maxAlpha, int percentage);
+    void AddSoftShadow(double radius, int offsetX, int offsetY, bool adaptSize = true, TColor color = clBlack,
+                       int intensity = 100, int alphaThreshold = 0);
+    void AddSoftShadow(double radius, int offset, TPXShadowPosition position, bool adaptSize = true,
+                       TColor color = clBlack, int intensity = 100, int alphaThreshold = 0);
+    void AddInnerShadow(double radius, int offsetX, int offsetY, TColor color = clBlack);
+    void PencilSketch(bool grayScale, int levelSteps, int maxTextures, int edgeBlurAmount, double edgeAmount,
+                      double lineThickness, double darkeningFactor, double lineAlpha, double lineDensity,
+                      double lightness, bool antialiasedLines);
+    void Cartoonify(int radius, int removeNoiseSize, int thresholdWindowSize, int thresholdOffset,
+                    int contrastLevel);
+    void Cartoonify(TColor lineColor, bool overlay, int radius, int removeNoiseSize, int thresholdWindowSize,
+                    int thresholdOffset, int contrastLevel);
+    void Pixelize(double amount, bool amountIsPercentage);
+    void Random(double mean, double standardDeviation);
+
+    // ---- Hidden data, encryption --------------------------------------------------------------------------
+
+    int WriteHiddenData(const QByteArray& data);
+    int WriteHiddenText(const QByteArray& text) { return WriteHiddenData(text); }
+    QByteArray ReadHiddenData();
+    QByteArray ReadHiddenText() { return ReadHiddenData(); }
+    int GetHiddenDataSpace();
+    void ClearHiddenText();
+    // A key of 16 bytes, or a pass phrase of any length.
+    void Encrypt(std::span<const uint8_t, 16> key, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
+    void Encrypt(const QByteArray& passphrase, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
+    void Decrypt(std::span<const uint8_t, 16> key, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
+    void Decrypt(const QByteArray& passphrase, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
+
+    // ---- Previews, transitions ----------------------------------------------------------------------------
+
+    // False when the user cancelled. Bounds of -1 are those of the last time.
+    bool DoPreviews(TPreviewEffects effects, bool resizeable = true, int formWidth = -1, int formHeight = -1,
+                    int formLeft = -1, int formTop = -1);
+    bool DoPreviews(TPreviewEffects effects, TPXImageEffect& target); // chooses, and leaves the image alone
+    // Say what was applied; empty for nothing.
+    QString ApplyPreviews(TPXBitmap& target, const TPXImageEffect& effect);
+    QString ApplyPreviews(TPXBitmap& target, const TPXImageEffectsList& effects, int minIndex, int maxIndex);
+    TPRPreviewsParams PreviewsParams() const { return fPreviewsParams; }
+    void SetPreviewsParams(TPRPreviewsParams value) { fPreviewsParams = value; }
+    const TFont& PreviewFont() const { return fPreviewFont; }
+    void SetPreviewFont(const TFont& font) { fPreviewFont = font; }
+    bool PreviewFontEnabled() const { return fPreviewFontEnabled; }
+    void SetPreviewFontEnabled(bool value) { fPreviewFontEnabled = value; }
+    const QString& FiltersInitialDir() const { return fFiltersInitialDir; }
+    void SetFiltersInitialDir(const QString& folder) { fFiltersInitialDir = folder; }
+    TPXImageEffect& IPDialogParams();
+    const QStringList& PreviewsLog() const { return fPreviewsLog; }
+    // Called with the dialog before it is shown.
+    std::function<void(TPixolanProc&, QWidget& form)> OnPreview;
+
+    struct TTransitionImages {
+        TRect StartRect; // all zeros: the whole image
+        TRect EndRect;
+        bool MaintainAspectRatio = true;
+        TSize Size;
+        bool StretchSmall = false;
+        TColor Background = clBlack;
+        TResampleFilter Filter = rfFastLinear;
+    };
+    void PrepareTransitionBitmaps(const TPXBitmap* start, const TPXBitmap* end, TPXTransitionType effect,
+                                  const TTransitionImages& images, const TPXTransitionParams& params);
+    void PrepareTransitionBitmaps(const TPXBitmap* start, const TPXBitmap* end, TPXTransitionType effect,
+                                  const TTransitionImages& images, int smoothing, TPXTransitionTiming timing);
+    // `progress` from 0 to 100.
+    void CreateTransitionBitmap(float progress, TPXBitmap& target);
+    void CreateTransitionBitmap(float progress, TBitmap& target);
+
+private:
+    enum class TUndoDirection : uint8_t { Undo, Redo };
+
+    void OwnEmptyBitmap();
+    void DropAttachments();
+    void WrapAttachedBitmap();
+    void BitmapOfViewChanged(bool destroying);
+    std::unique_ptr<TPXBitmap> CopySelectionBox(const TSelection& selection, bool withAlpha);
+    void PutBack(TPXBitmap& copy, TPXMask& mask);
+
+    std::optional<TPXUndoEntry> TakeSnapshot(const QString& caption, TPXUndoSource source, int operation,
+                                             int layerIndex, const TPXBitmap* bitmap);
+    void Step(TUndoDirection direction, int position, bool moveEntries);
+    void Restore(TPXUndoEntry& entry);
+
+    std::unique_ptr<TPXProcessedView> fView;
+    void* fViewSubscription = nullptr;
+    TPXBitmap* fPXBitmap = nullptr;
+    std::unique_ptr<TPXBitmap> fOwnBitmap;
+    TBitmap* fBitmap = nullptr;
+    QPointer<QObject> fImageControl;
+
+    TColor fBackground = clBlack;
+    bool fSelected = false;
+    TRect fSelectedRect;
+    bool fAutoConvertFormat = true;
+    TPXTask fProgressTask = pxtUnknown;
+
+    bool fAutoUndo = false;
+    int fUndoLimit = 1;
+    TPXLocation fUndoLocation = pxFile;
+    int fMViewIndex = -1;
+    TPXUndoStore fUndoList;
+    TPXUndoStore fRedoList;
+
+    // Their classes live higher up; the pointers know how to delete them.
+    std::shared_ptr<TPXImageEffect> fIPDialogParams;
+    std::shared_ptr<TPXTransitionEffects> fTransition;
+    std::shared_ptr<TPXBitmap> fTransitionFullBitmap;
+    TPRPreviewsParams fPreviewsParams{prppShowResetButton, prppHardReset};
+    TFont fPreviewFont;
+    bool fPreviewFontEnabled = false;
+    QString fFiltersInitialDir;
+    QStringList fPreviewsLog;
+};
+
+}
