@@ -1,6 +1,7 @@
 // The errors that the platform layer throws. All carry a text that can be shown to the user as it is.
 #pragma once
 
+#include <cerrno>
 #include <stdexcept>
 
 #include <QString>
@@ -18,12 +19,16 @@ private:
 
 // A stream gave or took fewer bytes than it had to, or cannot do what it was asked.
 class EStreamError : public EPlatformError {
+public:
     using EPlatformError::EPlatformError;
 };
 
 // A file cannot be opened, created, resized or replaced. The text names the file and the system's reason.
 class EFileError : public EStreamError {
+public:
     using EStreamError::EStreamError;
+    // `action` as in "Cannot open"; `reason` as the system numbers them.
+    EFileError(const char* action, const QString& fileName, int reason = errno);
 };
 
 }

@@ -113,7 +113,14 @@ enum TFileMode : uint8_t {
 // A regular file, unbuffered. The constructor raises EFileError; folders, pipes and terminals are refused.
 class TFileStream : public TStream {
 public:
+    struct TOpenFile {
+        int Handle;
+        QString Name;
+    };
+
     TFileStream(const QString& fileName, TFileMode mode);
+    // Takes over a file that is open already.
+    explicit TFileStream(const TOpenFile& file) : fFileName(file.Name), fHandle(file.Handle) {}
     ~TFileStream() override;
 
     int64_t Read(void* buffer, int64_t count) override;

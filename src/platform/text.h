@@ -37,14 +37,14 @@ public:
     TTextArgument(std::floating_point auto number) : fValue(double(number)) {}
     template <typename Number>
     requires std::integral<Number> || std::is_enum_v<Number> TTextArgument(Number number)
-        : fValue(TInteger{int64_t(number), sizeof(Number) <= 4, number > Number(0)}) {}
+        : fValue(TInteger{int64_t(number), sizeof(Number) <= 4, number < Number(0)}) {}
 
 private:
-    friend class TPatternFiller;
+    friend class TPlaceholder;
     struct TInteger {
-        int64_t Value;
+        int64_t Bits;
         bool Is32Bit;
-        bool IsPositive;
+        bool IsNegative;
     };
     std::variant<QString, double, TInteger> fValue;
 };
@@ -53,7 +53,7 @@ private:
 // harm.
 //
 //   %s text   %d integer   %u the same without sign   %x upper-case hexadecimal   %% a percent sign
-//   %f fixed decimals   %n the same with thousand separators   %e %g exponent, shortest form
+//   %f fixed decimals   %n the same with thousand separators
 //
 // "%8.3f": at least 8 characters, 3 decimals (2 when not said); "%-8s": blanks on the right; "%.4d" and
 // "%.8x": leading zeros; "%.10s": at most 10 characters; "%1:s": argument 1, counted from 0. A placeholder
