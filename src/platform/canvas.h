@@ -1,4 +1,4 @@
-// Plain drawing on whole pixels, without smoothing and without transparency.
+// Plain drawing on whole pixels, without transparency; only text is smoothed.
 #pragma once
 
 #include <functional>
@@ -7,6 +7,7 @@
 #include <vector>
 
 #include <QImage>
+#include <QList>
 #include <QPainter>
 #include <QRegion>
 #include <QTransform>
@@ -35,6 +36,10 @@ public:
 
 // An image over the same memory, which may be painted on while `image` is not.
 QImage LayOver(QImage& image);
+
+// In pen widths, on and off; empty for a solid line.
+QList<qreal> DashPattern(TPenStyle style);
+Qt::BrushStyle BrushPattern(TBrushStyle style);
 
 enum TCopyMode : uint8_t { cmSrcCopy, cmSrcInvert, cmSrcAnd, cmSrcPaint };
 
@@ -75,7 +80,7 @@ public:
     TColor Pixels(int x, int y) const;
     void SetPixels(int x, int y, TColor color);
 
-    // Pictures. Stretching takes the nearest pixel.
+    // Pictures, without their alpha. Stretching takes the nearest pixel.
     void Draw(int x, int y, const TBitmap& bitmap);
     void StretchDraw(const TRect& dest, const TBitmap& bitmap);
     void CopyRect(const TRect& dest, const TCanvas& source, const TRect& sourceRect);

@@ -1,0 +1,35 @@
+// A text broken into lines once, for measuring and drawing alike.
+#pragma once
+
+#include <QFont>
+#include <QPainterPath>
+#include <QPointF>
+#include <QSizeF>
+#include <QString>
+#include <QTextLayout>
+
+class QPainter;
+
+namespace pixolan {
+
+enum TTextAlign : uint8_t { taNear, taCenter, taFar };
+
+class TTextLayout {
+public:
+    // Lines end at line breaks and, with a `width` above 0, where a word would pass it. Without a width,
+    // centred lines lie around the position that they are drawn at and far ones end there.
+    TTextLayout(const QString& text, const QFont& font, double width = 0, TTextAlign align = taNear);
+
+    // The widest line without its trailing blanks, and the height of all lines.
+    QSizeF Size() const { return fSize; }
+    // `position` is the top of the first line.
+    void Draw(QPainter& painter, QPointF position) const;
+    // The outlines of the same glyphs, underlines included.
+    QPainterPath Outline(QPointF position) const;
+
+private:
+    QTextLayout fLayout;
+    QSizeF fSize;
+};
+
+}
