@@ -30,11 +30,12 @@ enum TPXIOWorkType : uint8_t {
 
 enum TPXIOSeekDestination : uint8_t { pxioSeekFirst, pxioSeekPrior, pxioSeekNext, pxioSeekLast };
 
-// What worker threads post to the view's number. Each stands for the call named beside it.
-inline constexpr uint32_t PXM_IO_UPDATE = 8024;   // UpdateAfterIO, ImageChange
-inline constexpr uint32_t PXM_IO_NOTIFY = 8026;   // DoIONotify(TPXIOWorkType(WParam))
-inline constexpr uint32_t PXM_IO_PROGRESS = 8046; // OnProgress with the percentage in WParam
-inline constexpr uint32_t PXM_IO_FINISHED = 8047; // OnFinishWork
+// What worker threads post to the view's number.
+inline constexpr uint32_t PXM_IO_UPDATE = 8024;
+inline constexpr uint32_t PXM_IO_NOTIFY = 8026; // WParam: TPXIOWorkType
+inline constexpr uint32_t PXM_IO_UNMODIFIED = 8028;
+inline constexpr uint32_t PXM_IO_PROGRESS = 8046; // WParam: percent
+inline constexpr uint32_t PXM_IO_FINISHED = 8047;
 
 // The document that a view shows in place of its bitmap.
 class TPXAttachedPdfViewer {
@@ -50,12 +51,13 @@ public:
     virtual bool Print(const QString& taskName) = 0;
 };
 
-// All methods are called on the GUI thread, except `MessageNumber`, `GetPXBitmap` and those marked so.
+// All methods are called on the GUI thread, except those marked so.
 class TPXAttachedView {
 public:
     virtual ~TPXAttachedView() = default;
 
-    // Where posted messages go; 0 while the view has no parent: then nothing is posted or notified.
+    // Where posted messages go; 0 while the view has no parent: then nothing is posted or notified. Also
+    // called on worker threads.
     virtual TControlNumber MessageNumber() = 0;
 
     // The bitmap of the current layer; nullptr when it has none.
@@ -69,14 +71,17 @@ public:
     virtual bool AsyncLoading() = 0;
     virtual void WaitForImageReady() = 0;
 
-    // Also called on worker threads, which then only read.
     virtual int LayersCount() = 0;
     virtual int LayersCurrent() = 0;
     virtual void SetLayersCurrent(int index) = 0;
     virtual void MoveCurrentLayer(int x, int y) = 0;
 
     virtual void DoIONotify(TPXIOWorkType workType) = 0;
+    // Also called on worker threads.
     virtual void SetProgressTask(TPXTask task) = 0;
+    // The view's own OnProgress and OnFinishWork, for work on another thread.
+    virtual void DoIOProgress(int percent) = 0;
+    virtual void DoIOFinished() = 0;
     // `Update` with the reason pxurIO.
     virtual void UpdateAfterIO() = 0;
     virtual void ImageChange() = 0;
@@ -90,5 +95,8 @@ public:
     // nullptr unless the view shows a document now.
     virtual TPXAttachedPdfViewer* AttachedPdfViewer() = 0;
 };
+
+// Does what a posted message stands for. False for messages that are none of these.
+bool HandleIOMessage(TPXAttachedView& view, const TMessage& message);
 
 }
