@@ -4,6 +4,7 @@
 // Offsets count from the header's first byte, which stands at `StreamBase` in the stream.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -54,6 +55,8 @@ enum TTIFFDataType : uint16_t {
     tdIFD8 = 18
 };
 
+int GetTiffDataTypeSize(uint16_t type); // bytes, 0 for an unknown type
+
 struct TTIFFLayout {
     bool LittleEndian = true;
     bool IsBigTIFF = false;
@@ -88,7 +91,7 @@ public:
     uint16_t GetDataType(int index) const { return fEntries[size_t(index)].Type; }
     int64_t GetDataNum(int index) const { return fEntries[size_t(index)].Count; }
     int64_t GetDataLengthInBytes(int index) const;
-    // Where the values begin, counted like all offsets; also for values inside the entry.
+    // Offset of the values, 0 when they stand in the entry itself.
     int64_t GetDataPos(int index) const;
 
     // One value as raw bits, zero-extended. A rational has its numerator in the low half.
@@ -111,8 +114,14 @@ private:
         uint16_t Tag;
         uint16_t Type;
         int64_t Count;
-        int64_t DataPos; // offset of the values, those inside the entry included
+        bool IsInline;
+        int64_t DataPos;               // offset of the values when they aren't inline
+        std::array<uint8_t, 8> Inline; // the values as the file has them
     };
+
+    void LoadEntries(int count);
+    QByteArray ReadValues(const TEntry& entry, int64_t first, int64_t length) const;
+    int64_t DecodeItem(uint16_t type, const char* data) const;
 
     std::vector<TEntry> fEntries;
 };

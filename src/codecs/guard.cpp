@@ -1,0 +1,164 @@
+#include "codecs/guard.h"
+
+#include <algorithm>
+
+#include <QLoggingCategory>
+#include <zlib.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "platform/memory.h"
+#include "platform/text.h"
+
+namespace pixolan {
+
+Q_LOGGING_CATEGORY(CodecLog, "pixolan.codecs")
+
+EImageDataError::EImageDataError(const char* format, const QString& reason)
+    : EPXException(QString::fromLatin1(format) + ": " + reason) {}
+
+bool RunCodec(TProgressRec& progress, const std::function<void()>& body) {
+    QString reason;
+    try {
+        body();
+        return !progress.Aborting || !*progress.Aborting;
+    } catch (const EPlatformError& error) {
+        reason = error.Text();
+    } catch (const std::exception& error) {
+        reason = QString::fromUtf8(error.what());
+    }
+    qCWarning(CodecLog).noquote() << reason;
+    if (progress.Aborting)
+        *progress.Aborting = true;
+    return false;
+}
+
+void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelFormat pixelFormat,
+                    int64_t dataBytes) {
+    constexpr int64_t LongestSide = 10'000'000;
+    if (width < 1 || height < 1 || width > LongestSide || height > LongestSide)
+        throw EImageDataError(format,
+                              FormatTextDot("a picture of %d x %d pixels, where 1 to %d a side are possible",
+                                            width, height, LongestSide));
+
+    // Codings reach some 2,700 bytes of pixels for a byte of data. Pictures of an ordinary size are let pass,
+    // since what is left of a truncated file should still show.
+    constexpr int64_t Ordinary = 256 << 20, MostForAByte = 4096;
+    const int64_t bytes = (width * PixelFormatBitCount(pixelFormat) + 31) / 32 * 4 * height;
+    if (bytes > Ordinary && bytes / MostForAByte > dataBytes)
+        throw EImageDataError(
+            format,
+            FormatTextDot("%d x %d pixels take %d bytes, but the %d bytes of data can't hold more than %d",
+                          width, height, bytes, dataBytes, std::max(dataBytes * MostForAByte, Ordinary)));
+}
+
+void AllocateImage(TPXBitmap& bitmap, const char* format, int64_t width, int64_t height,
+                   TPXPixelFormat pixelFormat, int64_t dataBytes, double fillValue) {
+    CheckImageSize(format, width, height, pixelFormat, dataBytes);
+    if (!bitmap.Allocate(int(width), int(height), pixelFormat, fillValue))
+        throw EImageDataError(format, FormatTextDot("no memory for %d x %d pixels, %d bytes are available",
+                                                    width, height, AvailableMemory()));
+}
+
+int64_t BytesLeft(TStream& stream) {
+    return std::max<int64_t>(stream.Size() - stream.Position(), 0);
+}
+
+static void CheckLeft(TStream& stream, int64_t count, const char* format) {
+    int64_t left = BytesLeft(stream);
+    if (count < 0 || count > left)
+        throw EImageDataError(format,
+                              FormatTextDot("%d bytes are missing, the file has %d left", count, left));
+}
+
+QByteArray ReadExactly(TStream& stream, int64_t count, const char* format) {
+    CheckLeft(stream, count, format);
+    QByteArray bytes = stream.ReadBytes(count);
+    if (bytes.size() != count)
+        throw EImageDataError(format,
+                              FormatTextDot("only %d of %d bytes could be read", bytes.size(), count));
+    return bytes;
+}
+
+void ReadExactly(TStream& stream, void* buffer, int64_t count, const char* format) {
+    if (stream.Read(buffer, count) != count)
+        throw EImageDataError(format, FormatTextDot("the file ends inside a block of %d bytes", count));
+}
+
+namespace {
+
+class TInflater {
+public:
+    TInflater(const void* data, int64_t size)
+        : fInput(static_cast<const Bytef*>(data)), fInputLeft(std::max<int64_t>(size, 0)) {
+        inflateInit(&fState);
+    }
+    ~TInflater() { inflateEnd(&fState); }
+    TInflater(const TInflater&) = delete;
+    TInflater& operator=(const TInflater&) = delete;
+
+    // Fills the output as far as the data reaches.
+    int64_t Read(void* output, int64_t size) {
+        auto* target = static_cast<Bytef*>(output);
+        int64_t done = 0;
+        while (done < size && fResult == Z_OK) {
+            if (fState.avail_in == 0) {
+                fState.next_in = const_cast<Bytef*>(fInput);
+                fState.avail_in = uInt(std::min<int64_t>(fInputLeft, MostAtOnce));
+                fInput += fState.avail_in;
+                fInputLeft -= fState.avail_in;
+            }
+            const uInt room = uInt(std::min<int64_t>(size - done, MostAtOnce));
+            fState.next_out = target + done;
+            fState.avail_out = room;
+            fResult = inflate(&fState, Z_NO_FLUSH);
+            done += room - fState.avail_out;
+        }
+        return done;
+    }
+    // The data may end exactly with the last byte that was asked for, its checksum still unread.
+    bool IsComplete() {
+        char more;
+        return fResult == Z_STREAM_END || (Read(&more, 1) == 0 && fResult == Z_STREAM_END);
+    }
+
+private:
+    static constexpr int64_t MostAtOnce = 1 << 30;
+
+    z_stream fState = {};
+    int fResult = Z_OK;
+    const Bytef* fInput;
+    int64_t fInputLeft;
+};
+
+}
+
+TInflated InflateInto(const void* data, int64_t size, void* output, int64_t outputSize) {
+    TInflater inflater(data, size);
+    TInflated result;
+    result.Size = inflater.Read(output, outputSize);
+    result.Complete = inflater.IsComplete();
+    return result;
+}
+
+QByteArray InflateBounded(const void* data, int64_t size, int64_t limit) {
+    TInflater inflater(data, size);
+    QByteArray output;
+    for (int64_t step = 4096; output.size() < limit; step = output.size()) {
+        const int64_t before = output.size(), wanted = std::min(step, limit - before);
+        output.resize(before + wanted);
+        const int64_t got = inflater.Read(output.data() + before, wanted);
+        if (got < wanted) {
+            output.resize(before + got);
+            break;
+        }
+    }
+    return inflater.IsComplete() ? output : QByteArray();
+}
+
+TNestingLevel::TNestingLevel(int& depth, int limit, const char* format) : fDepth(depth) {
+    if (depth >= limit)
+        throw EImageDataError(format, FormatTextDot("structures nest deeper than %d levels", limit));
+    ++fDepth;
+}
+
+}
