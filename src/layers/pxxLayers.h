@@ -1,0 +1,486 @@
+// Layers: what can be stacked in a view.
+//
+// TPXLayer by subject, and the file of each:
+//   creation, defaults, change notification ... layer.cpp
+//   plain properties, groups, selection ....... layer_properties.cpp
+//   position, size, aspect ratio, rotation .... layer_geometry.cpp
+//   screen and picture coordinates, hits ...... layer_mapping.cpp
+//   copying and exchanging .................... layer_assign.cpp
+//   painting and caches ....................... layer_paint.cpp, layer_caches.cpp
+//   properties by name ........................ layer_vocabulary.cpp
+//   records in streams ........................ layer_record.cpp
+//   features, names, measuring ................ layer_features.cpp
+//   merging ................................... layer_merge.cpp
+//   SVG ....................................... layer_svg.cpp
+// TPXImageLayer:
+//   bitmap and settings ....................... image_layer.cpp
+//   painting .................................. image_layer_paint.cpp
+//   records, SVG, PDF ......................... image_layer_record.cpp, image_layer_output.cpp
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include <QDateTime>
+#include <QString>
+#include <QStringList>
+#include <QUuid>
+
+#include "foundation/pxxDefs.h"
+#include "layers/layerhost.h"
+#include "layers/layertypes.h"
+#include "platform/graphics.h"
+
+namespace pixolan {
+
+class TCanvas;
+class TPXBitmap;
+class TPXCanvasTextStyling;
+class TPXDPointsList;
+class TPXPDFBuilder;
+class TPXSVGTag;
+class TStream;
+
+// Positions and sizes are pixels of the picture, angles degrees counter-clockwise. A layer without an owner
+// works too; what needs the view then does nothing or answers 0.
+//
+// Setters tell the view that it has to be painted again; the layer never paints by itself.
+class TPXLayer {
+public:
+    explicit TPXLayer(TPXLayerHost* owner);
+    virtual ~TPXLayer();
+    TPXLayer(const TPXLayer&) = delete;
+    TPXLayer& operator=(const TPXLayer&) = delete;
+
+    void SetDefaults();
+
+    // ---- What each kind does its own way ------------------------------------------------------------------
+
+    // The layer's picture. Kinds without a bitmap render it: use it before the next layer renders.
+    virtual TPXBitmap* GetBitmap();
+    TPXBitmap* Bitmap() { return GetBitmap(); }
+    // A width or height below 1 means the layer's own. `dest` is made when it is empty.
+    virtual void RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
+                             bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) = 0;
+    virtual QString GetAsSVG() = 0;
+    virtual void SetAsSVG(const QString& element);
+    virtual void LoadFromSVGTag(const TPXSVGTag& tag, double scaleX, double scaleY) = 0;
+    virtual void CopyToBitmap(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool enableAlpha,
+                              bool useDisplayAR) = 0;
+    // Into the view's back buffer. Needs an owner.
+    virtual void PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
+    virtual void LoadFromStream(TStream& stream) = 0;
+    virtual void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat,
+                              int version) = 0;
+    virtual bool AddToPDF(TPXPDFBuilder& dest) = 0;
+    // Brings geometry up to date that was left pending.
+    virtual void Update(bool forceUpdate) = 0;
+
+    // ---- Identity -----------------------------------------------------------------------------------------
+
+    TPXLayerKind Kind() const { return fKind; }
+    TPXLayerHost* Owner() const { return fOwner; }
+    int LayerIndex() const; // -1 without an owner
+    void SetLayerIndex(int index);
+    const QUuid& Guid() const { return fGuid; }
+    void SetGuid(const QUuid& guid);
+    int Tag() const { return fTag; }
+    void SetTag(int tag);
+    const QString& Name() const { return fName; }
+    void SetName(const QString& name);
+    const QString& Hint() const { return fHint; }
+    void SetHint(const QString& hint);
+    const QString& URL() const { return fURL; }
+    void SetURL(const QString& url);
+    bool Modified();
+    void SetModified(bool modified);
+    const QDateTime& ModifiedDate() const { return fModifiedDate; }
+    void SetModifiedDate(const QDateTime& date) { fModifiedDate = date; }
+    // A block of the user's own, owned by the layer.
+    const QByteArray& UserData() const { return fUserData; }
+    void SetUserData(const QByteArray& data);
+
+    // ---- Position, size, rotation -------------------------------------------------------------------------
+
+    // From this value on, PosX and PosY align the layer with layer 0: at its left or top, centred, at its
+    // right or bottom.
+    static constexpr int AlignNear = 0x7FFFFFF4;
+    static constexpr int AlignCentered = 0x7FFFFFF5;
+    static constexpr int AlignFar = 0x7FFFFFF6;
+
+    int PosX() const;
+    int PosY() const;
+    void SetPosX(int x);
+    void SetPosY(int y);
+    virtual double PosXD() const { return fPosX; }
+    virtual double PosYD() const { return fPosY; }
+    void SetPosXD(double x);
+    void SetPosYD(double y);
+    int Width() const; // at least 1
+    int Height() const;
+    void SetWidth(int width) { SetWidthD(width); }
+    void SetHeight(int height) { SetHeightD(height); }
+    virtual double WidthD() const { return fResizedWidth; }
+    virtual double HeightD() const { return fResizedHeight; }
+    void SetWidthD(double width);
+    void SetHeightD(double height);
+    virtual int OriginalWidth() const { return Width(); }
+    virtual int OriginalHeight() const { return Height(); }
+    TRect LayerRect() const; // without right and bottom
+    void SetLayerRect(const TRect& rect);
+    void SetBounds(double posX, double posY, double width, double height);
+    bool IsOriginalSize() const;
+
+    virtual double Rotate() const { return fRotate; }
+    void SetRotate(double degrees);
+    // Fractions of the layer's size.
+    double RotateCenterX() const { return fRotateCenterX; }
+    double RotateCenterY() const { return fRotateCenterY; }
+    void SetRotateCenterX(double x);
+    void SetRotateCenterY(double y);
+    TFlipDir Flip() const { return fFlip; }
+    void SetFlip(TFlipDir flip);
+
+    bool AspectRatioLocked() const { return fAspectRatioLocked; }
+    void SetAspectRatioLocked(bool locked);
+    double OriginalAspectRatio() const { return fOriginalAspectRatio; }
+    void SetOriginalAspectRatio(double ratio) { fOriginalAspectRatio = ratio; }
+    virtual double PreferredAspectRatio() const { return 0; } // 0: none
+    void RestoreAspectRatio(bool preferredOnly);
+
+    // ---- Look ---------------------------------------------------------------------------------------------
+
+    bool Visible() const { return fVisible; }
+    void SetVisible(bool visible);
+    bool VisibleBox() const { return fVisibleBox; }
+    void SetVisibleBox(bool visible);
+    int Transparency() const { return fTransparency; } // 0 invisible, 255 opaque
+    void SetTransparency(int transparency);
+    double Opacity() const { return fOpacity; } // 0 to 1, times the transparency
+    void SetOpacity(double opacity);
+    double CombinedOpacity() const { return fTransparency / 255.0 * fOpacity; }
+    TPXRenderOperation Operation() const { return fOperation; }
+    void SetOperation(TPXRenderOperation operation);
+    int AlphaEdgeFeathering() const { return fAlphaEdgeFeathering; } // pixels
+    void SetAlphaEdgeFeathering(int depth);
+    TColor BorderColor() const { return fBorderColor; }
+    virtual void SetBorderColor(TColor color);
+    int BorderWidth() const { return fBorderWidth; }
+    virtual void SetBorderWidth(int width);
+    int ScaledBorderWidth(double factor) const;
+    TColor FillColor() const { return fFillColor; }
+    virtual void SetFillColor(TColor color);
+    TColor FillColor2() const { return fFillColor2; }
+    void SetFillColor2(TColor color);
+    TPXGDIPlusGradient FillGradient() const { return fFillGradient; }
+    void SetFillGradient(TPXGDIPlusGradient gradient);
+    double FillOpacity() const { return fFillOpacity; }
+    void SetFillOpacity(double opacity);
+    bool AntiAlias() const { return fAntiAlias; }
+    void SetAntiAlias(bool antiAlias) { fAntiAlias = antiAlias; }
+    TPXScaleLocking ScaleLocking() const { return fScaleLocking; }
+    void SetScaleLocking(TPXScaleLocking locking);
+    bool Cropped() const { return fCropped; } // to layer 0
+    void SetCropped(bool cropped);
+    bool DrawOuter() const { return fDrawOuter; } // what lies outside is darkened
+    void SetDrawOuter(bool drawOuter);
+    TPXVSoftShadow SoftShadow;
+    TPXVSoftShadow InnerGlow;
+    // Kinds with text only; null for others.
+    TFont* Font() const { return fFont.get(); }
+    TPXCanvasTextStyling& TextStyling();
+
+    // ---- Selecting, grouping, masks -----------------------------------------------------------------------
+
+    bool Selected() const;
+    void SetSelected(bool selected);
+    // The flag itself, without telling anybody.
+    void StoreSelected(bool selected) { fSelected = selected; }
+    bool Selectable() const { return fSelectable; }
+    void SetSelectable(bool selectable);
+    bool Locked() const { return fLocked; }
+    void SetLocked(bool locked);
+    int GroupIndex() const { return fGroupIndex; } // 0: in no group
+    void SetGroupIndex(int index);
+    // A mask shapes the layer directly below it.
+    bool IsMask() const { return fIsMask; }
+    void SetIsMask(bool isMask);
+    bool MaskInverted() const { return fMaskInverted; }
+    void SetMaskInverted(bool inverted);
+    bool MaskIsTemporary() const { return fMaskIsTemporary; }
+    void SetMaskIsTemporary(bool temporary) { fMaskIsTemporary = temporary; }
+    TPXLayer* GetLayerMask() const;
+    int GetLayerMaskIndex() const; // -1: none
+    // The alpha that the mask gave this layer; the view keeps it here.
+    std::unique_ptr<TPXBitmap>& CachedLayerMask() { return fCachedLayerMask; }
+
+    // ---- On the screen ------------------------------------------------------------------------------------
+
+    TRect ClientAreaBox() { return UpdateClientAreaBox(true); } // without right and bottom
+    void SetClientAreaBox(const TRect& box);
+    // As it was when the layer was painted last, unless it wasn't painted in the usual way or `force` is set.
+    TRect UpdateClientAreaBox(bool force);
+    const TPXDrawingInfo& DrawingInfo() const { return fDrawingInfo; }
+    // Client pixels to pixels of the layer's own bitmap and back.
+    int ConvXScr2Bmp(int x) const;
+    int ConvYScr2Bmp(int y) const;
+    int ConvXBmp2Scr(int x) const;
+    int ConvYBmp2Scr(int y) const;
+    bool PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance);
+    int DrawnPointCount() const;
+    TPoint GetDrawnPoints(int index);
+    int GetBoxMarginX() const { return BoxMargin().Width; }
+    int GetBoxMarginY() const { return BoxMargin().Height; }
+    // A visible, turned image layer, whose corners are known.
+    virtual bool IsRotatedImageLayer() const { return false; }
+    void DrawToCanvas(TCanvas& dest, int width, int height, bool useDisplayAR);
+
+    // ---- Turning with the mouse ---------------------------------------------------------------------------
+
+    void StoreUnrotatedSize();
+    double GetRotationForInteraction(bool alternate) const;
+    void RotateByDelta(bool alternate, double delta);
+
+    // ---- Copying ------------------------------------------------------------------------------------------
+
+    // Also across kinds. Identity, tag, user data and owner stay.
+    void Assign(TPXLayer& source);
+    // Layers of the same kind; raises EPXException for others.
+    void Swap(TPXLayer& other);
+
+    // ---- Features, names, measuring -----------------------------------------------------------------------
+
+    bool SupportsFeature(TPXLayerFeatures feature);
+    void SetTextProperties(TPXTextAdjustment adjust, int value);
+    QString KindStr() const;
+    QString GetDefaultName(bool mergeDescription, bool appendKind);
+    QString GetDescription();
+    TPXRulerMode RulerMode() const { return fRulerMode; }
+    void SetRulerMode(TPXRulerMode mode);
+    bool IsRuler() const { return fRulerMode == pxrmLabel; }
+    void SetIsRuler(bool isRuler);
+    TPXUnits RulerUnits() const { return fRulerUnits; }
+    void SetRulerUnits(TPXUnits units);
+    double RulerValue(TPXRulerAspect aspect);
+    QString FormatRulerValue(double value, bool isArea) const;
+    QString RulerHint();
+    void ConvertToImageLayer(double qualityFactor, bool cropAlpha);
+    void ConvertToPolylineLayer(bool makePolygon);
+
+    // ---- Properties by name: "PXLP_..." -------------------------------------------------------------------
+
+    void GetProperties(QStringList& lines);
+    void SetProperties(const QStringList& lines);
+    // A malformed value leaves the layer as it was.
+    void SetProperties(const QString& name, const QString& value);
+
+    // ---- Merging ------------------------------------------------------------------------------------------
+
+    void MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower, bool lowerIsNotBackground,
+                        TColor backgroundColor, TResampleFilter filter, TPXBitmap& dest);
+
+    // ---- Caches -------------------------------------------------------------------------------------------
+
+    void InvalidateCache();
+    bool ForceLayerCaching() const { return fForceLayerCaching; }
+    void SetForceLayerCaching(bool force) { fForceLayerCaching = force; }
+    bool CanCacheContent(int layerIndex) const;
+    bool CanCacheRendering(int layerIndex) const;
+    bool ContentCacheValid(int layerIndex, int width, int height) const;
+    bool DrawCacheValid(int layerIndex, int width, int height) const;
+    TColor EdgeSmoothingColor() const;
+
+protected:
+    // Ends every change of a stored property. `invalidate`: the rendering is no longer good.
+    void LayerChanged(bool invalidate, bool setModified);
+    virtual void SetKindDefaults() = 0;
+    // Called with the change in whole pixels, when there is one.
+    virtual void Moved(int /*dx*/, int /*dy*/) {}
+    virtual void Resized(int /*dw*/, int /*dh*/) {}
+    virtual void Rotated() {}
+    virtual void AssignKind(TPXLayer& /*source*/) {}
+    virtual void SwapKind(TPXLayer& /*other*/) {}
+    // Around the box, for hits and grips.
+    virtual TSize BoxMargin() const { return {2, 2}; }
+    virtual bool SupportsLayerEdgeSmoothing() const { return true; }
+    virtual TColor KindEdgeSmoothingColor() const { return clNone; }
+    void InitLayerFont(int size);
+    void UpdateOriginalAspectRatio();
+    void DoBeforeDrawLayer(TPXBitmap& dest);
+
+    // Returned and stored: where a rendering of this size goes, and which part of it.
+    TPXDrawingInfo ComputeDrawingInfo(int width, int height);
+    // Applies the effects and paints `source`. A disposable source may be changed by them.
+    struct TCompositing {
+        std::span<const int> XLUT;
+        std::span<const int> YLUT;
+        const TRect* UpdRect = nullptr;
+        TPXDrawingInfo Info;
+        bool EnableAlpha = true;
+        bool SolidBackground = false;
+        TResampleFilter Filter = rfNone;
+        bool FastDrawing = false;
+        bool AllowDrawCache = false;
+    };
+    void CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, bool sourceDisposable,
+                     const TCompositing& how);
+    void RenderGeometryOnly();
+
+    // Points of a layer whose rectangle the caller gives.
+    void ConvertPointBase(double& x, double& y, const TDRect& layer, TPXPointBase from, TPXPointBase to) const;
+    void SnapPointToRotateStep(double& x, double& y, TSize size, const TDPoint& center) const;
+
+    TPXLayerHost* fOwner;
+    TPXLayerKind fKind = pxlkImage;
+    bool fUpdating = false;
+
+    // The layer at its zoomed size, and the same with its effects as it lies on the screen.
+    std::unique_ptr<TPXBitmap> fCachedLayerBitmap;
+    bool fCachedLayerBitmapValid = false;
+    bool fCachedLayerBitmapFastDrawn = false;
+    std::unique_ptr<TPXBitmap> fCachedDrawBitmap;
+    bool fCachedDrawBitmapValid = false;
+    int fCachedDrawBitmapZoom = 0;
+    double fCachedDrawBitmapScaling = 1;
+    std::unique_ptr<TPXBitmap> fCachedLayerMask;
+    bool fForceLayerCaching = false;
+
+    bool fIsMask = false;
+    bool fMaskInverted = false;
+    bool fMaskIsTemporary = false;
+    double fRotate = 0;
+    double fRotateCenterX = 0.5;
+    double fRotateCenterY = 0.5;
+    TFlipDir fFlip = fdNone;
+    bool fAntiAlias = true;
+    double fPosX = 0;
+    double fPosY = 0;
+    // 0 for an image layer stands for its bitmap's size.
+    double fResizedWidth = 0;
+    double fResizedHeight = 0;
+    bool fAspectRatioLocked = false;
+    double fOriginalAspectRatio = 0;
+    TSize fUnrotatedSize;
+    TColor fBorderColor = clNone;
+    int fBorderWidth = 1;
+    TColor fFillColor = clNone;
+    TColor fFillColor2 = clNone;
+    TPXGDIPlusGradient fFillGradient = gpgNone;
+    double fFillOpacity = 1;
+    TPXScaleLocking fScaleLocking;
+    int fLayerSize = 0; // bytes of the record read last
+    bool fModified = false;
+    QDateTime fModifiedDate;
+    QString fName;
+    QString fHint;
+    QString fURL;
+    QUuid fGuid;
+    int fTag = 0;
+    QByteArray fUserData;
+    bool fDrawOuter = false;
+    bool fVisible = true;
+    bool fVisibleBox = true;
+    int fTransparency = 255;
+    double fOpacity = 1;
+    int fAlphaEdgeFeathering = 0;
+    bool fCropped = false;
+    bool fLocked = false;
+    bool fSelectable = true;
+    bool fSelected = false;
+    int fGroupIndex = 0;
+    TPXRenderOperation fOperation = pxlNormal;
+    TPXRulerMode fRulerMode = pxrmNone;
+    TPXUnits fRulerUnits = pxuPixels;
+    // Shared pointers: they remember how to delete what is declared further up.
+    std::shared_ptr<TPXDPointsList> fCachedShapePoints;
+    std::shared_ptr<TPXDPointsList> fDrawnPoints; // screen pixels from the box's corner, at zoom 100
+    std::shared_ptr<TPXCanvasTextStyling> fTextStyling;
+    std::unique_ptr<TFont> fFont;
+    TRect fClientAreaBox;
+    TPXDrawingInfo fDrawingInfo;
+
+    friend class TPXImageLayer;
+};
+
+// The bitmap that layers without a bitmap of their own render into. One for all of them.
+void FreeLayerWorkBitmap();
+
+// The scale at which a large rendering is kept: 1, or 1/k with both sides still above `minimum` pixels.
+double ComputeDrawCacheScale(double zoom, double minWidth, double minHeight, double height, double width);
+
+// Shows a bitmap. Layer 0 of a view is always one of these.
+class TPXImageLayer : public TPXLayer {
+public:
+    // An empty bitmap, or one of the template's size and format; no pixels are copied.
+    explicit TPXImageLayer(TPXLayerHost* owner, const TPXBitmap* templateBitmap = nullptr);
+    // Shows this very bitmap.
+    TPXImageLayer(TPXLayerHost* owner, std::unique_ptr<TPXBitmap> bitmap);
+    TPXImageLayer(TPXLayerHost* owner, int width, int height);
+    // Turns any layer into an image layer.
+    TPXImageLayer(TPXLayerHost* owner, TPXLayer& source, double qualityFactor, bool cropAlpha);
+    ~TPXImageLayer() override;
+
+    TPXBitmap* GetBitmap() override { return fBitmap.get(); }
+    void RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
+                     bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) override;
+    QString GetAsSVG() override;
+    void LoadFromSVGTag(const TPXSVGTag& tag, double scaleX, double scaleY) override;
+    void CopyToBitmap(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool enableAlpha,
+                      bool useDisplayAR) override;
+    void PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) override;
+    void LoadFromStream(TStream& stream) override;
+    void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version) override;
+    bool AddToPDF(TPXPDFBuilder& dest) override;
+    void Update(bool forceUpdate) override;
+
+    double WidthD() const override;
+    double HeightD() const override;
+    int OriginalWidth() const override;
+    int OriginalHeight() const override;
+    double PreferredAspectRatio() const override;
+    bool IsRotatedImageLayer() const override;
+
+    // Used where the bitmap is rendered at another size.
+    TResampleFilter ResampleFilter() const { return fResampleFilter; }
+    void SetResampleFilter(TResampleFilter filter);
+    // Painting obeys the layer's filter in place of the view's.
+    bool UseResampleFilter() const { return fUseResampleFilter; }
+    void SetUseResampleFilter(bool use);
+    TPXLayerMagnification Magnify{false, 2, pxmRectangle, pxmCanvas};
+
+    void SetBitmapEx(const TPXBitmap& source); // copies the image
+    void ReplaceBitmap(std::unique_ptr<TPXBitmap> bitmap);
+    void Clear(TColor fillColor, int width, int height);
+    // False when everything is transparent.
+    bool CropAlpha();
+    void RestoreSize();
+    bool ExecuteOpenDialog();
+    // The corners on the screen when a turned layer was painted last.
+    const std::array<TPoint, 4>& RotatedClientAreaPts() const { return fRotatedClientAreaPts; }
+
+protected:
+    void SetKindDefaults() override;
+    void AssignKind(TPXLayer& source) override;
+    void SwapKind(TPXLayer& other) override;
+
+private:
+    struct TWorking;
+    void PaintDirectly(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool fast,
+                       bool allowDrawCache);
+    void PaintTransformed(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool fast,
+                          bool allowDrawCache);
+    void PrepareRotated(TWorking& working, int layerIndex, const TPXLayerPainting& painting);
+    void FillMagnifier(TPXBitmap& dest, TResampleFilter filter);
+    std::unique_ptr<TPXBitmap> ResampledWithBorder(int width, int height, TResampleFilter filter,
+                                                   bool& borderDrawn);
+
+    std::unique_ptr<TPXBitmap> fBitmap;
+    TResampleFilter fResampleFilter = rfFastLinear;
+    bool fUseResampleFilter = false;
+    TColor fApplySmoothing = clNone; // of the alpha edges, when the layer is merged
+    std::array<TPoint, 4> fRotatedClientAreaPts{{{-1, -1}}};
+};
+
+}

@@ -1,0 +1,1067 @@
+// The viewer: shows one picture, or a stack of layers, and lets the user work with it.
+//
+// By subject, and the file of each:
+//   construction, image access, messages ...... pixolanview.cpp
+//   cursors ................................... view_cursors.cpp, cursor_images.cpp
+//   layout and `Update` ....................... view_layout.cpp
+//   zoom, fitting ............................. view_zoom.cpp
+//   scrolling, wheel .......................... view_scroll.cpp
+//   screen and picture coordinates ............ view_mapping.cpp, coordinate_tables.cpp
+//   painting the window ....................... view_paint.cpp, view_grids.cpp
+//   painting the back buffer .................. view_render.cpp, view_backdrop.cpp
+//   mouse ..................................... view_mouse.cpp
+//   what mouse and keys do, keyboard .......... view_interaction.cpp
+//   the stack of layers ....................... view_layers.cpp
+//   inserting, removing, arranging layers ..... view_layers_editing.cpp
+//   finding and selecting layers .............. view_layers_selection.cpp
+//   layer boxes and grips ..................... view_layer_boxes.cpp
+//   layers with the mouse ..................... view_layers_mouse.cpp
+//   layers file ............................... view_layers_file.cpp
+//   merging, converting, creating layers ...... view_layers_merge.cpp, view_layers_create.cpp
+//   text editor ............................... view_text_editor.cpp
+//   selections ................................ view_selection.cpp, view_selection_files.cpp
+//   alpha channel, selected area, grips ....... view_alpha.cpp, grips.cpp
+//   IO and processing ......................... view_components.cpp
+//   transitions, playing, smooth moves ........ view_transitions.cpp, view_smooth.cpp
+//   state, navigator .......................... view_state.cpp, view_navigator.cpp
+//   menus, toolbar, pen, hints, scale ......... view_services.cpp
+#pragma once
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include <QStringList>
+
+#include "bitmap/pxxBitmaps.h"
+#include "io/attachedview.h"
+#include "io/iotypes.h"
+#include "layers/layerhost.h"
+#include "layers/pxxLayers.h"
+#include "platform/timer.h"
+#include "processing/processedview.h"
+#include "viewer/coordinate_tables.h"
+#include "viewer/pxview.h"
+#include "viewer/pxxUserInteractions.h"
+
+namespace pixolan {
+
+class TPixolanIO;
+class TPixolanProc;
+class TPixolanViewHoverToolbar;
+class TPXBrushToolInteraction;
+class TPXButtonInteraction;
+class TPXCanvas;
+class TPXCloneToolInteraction;
+class TPXCropToolInteraction;
+class TPXFillToolInteraction;
+class TPXLayerCreateInteraction;
+class TPXLayerPointsInteraction;
+class TPXMask;
+class TPXPdfViewer;
+class TPXRetouchToolInteraction;
+class TPXRotateToolInteraction;
+class TPXTransformToolInteraction;
+class TPXTransitionEffects;
+class TPXTransitionParams;
+class TPXVectorizedSelection;
+class TPXViewRulerParams;
+class TStream;
+struct TPXPostFramesTarget;
+enum TPXTransitionType : uint8_t;
+enum TPXPanZoomType : uint8_t;
+
+// Coordinates of the mouse, events and selections are client pixels unless a method says otherwise; zooms are
+// percent. Layer 0 is the picture itself. Layer indexes of many methods may also be one of these.
+inline constexpr int pxliSelected = -2; // the selected layers, or the current one
+inline constexpr int pxliAll = -3;
+
+class TPixolanView : public TPXView,
+                     public TPXAttachedView,
+                     public TPXProcessedView,
+                     public TPXLayerHost,
+                     public IPXBitmapOwner {
+public:
+    explicit TPixolanView(QWidget* parent = nullptr);
+    ~TPixolanView() override;
+
+    // ---- Image access -------------------------------------------------------------------------------------
+
+    // The bitmap of the current layer, or of layer 0 when that is no image layer. Waits for pictures that are
+    // being loaded.
+    TPXBitmap* PXBitmap();
+    bool IsPXBitmapValid(bool forceImage = false);
+    // The same as a TBitmap; switches LegacyBitmap on.
+    TBitmap* Bitmap();
+    TBitmap* GetBitmap() override { return Bitmap(); }
+    bool LegacyBitmap() const { return fBitmap != nullptr; }
+    void SetLegacyBitmap(bool legacy);
+    TPXBitmap* GetPXBitmap() override;
+    void SetExternalBitmap(TPXBitmap* bitmap);
+    int PXBitmap_Width();
+    int PXBitmap_Height();
+
+    // Fills the picture with the background colour; `Blank` also makes it 1 x 1.
+    void Clear();
+    void Blank();
+    void ClearAll();
+    bool IsEmpty(bool quickCheck = false);
+    void Assign(TPixolanView& source);
+    void Assign(const TPXBitmap& source);
+    void Assign(TBitmap& source);
+    void Assign(const QImage& source);
+    void MoveContentTo(TPixolanView& destination);
+    bool Modified();
+    void SetModified(bool modified) override;
+    // 0 another picture, 1 and 2 changed pixels, 3 changed layers.
+    void ImageChange(int changeSource) override;
+    void ImageChange() override { ImageChange(0); }
+    std::function<void(TPixolanView&)> OnImageChange;
+    std::function<void(TPixolanView&, int changeSource)> OnImageChangeEx;
+
+    TColor Background() override { return fBackground; }
+    void SetBackground(TColor color) override;
+    // Outside the picture; clNone: as inside.
+    TColor BackgroundOuter() const { return fBackgroundOuter; }
+    void SetBackgroundOuter(TColor color);
+
+    // ---- Cursors ------------------------------------------------------------------------------------------
+
+    static constexpr TCursor DefaultCursor = 1785;
+    TCursor Cursor() const { return fCursor; }
+    void SetCursor(TCursor cursor);
+    bool AutoCursors = true;
+    // Until `RestoreCursor`. `onMouseDown`: on the whole screen.
+    void SetTempCursor(TCursor cursor, bool onMouseDown);
+    void SetTempCursor_Sizing(double gripAngle); // 0 is the top, clockwise
+    void SetTempCursor_Rotation(int x, int y, int centerX, int centerY);
+    void RestoreCursor();
+    bool IsCursorCustom() const;
+    // A shape around the mouse in place of a cursor.
+    TPXCursorShape ZoneCursor() const { return fZoneCursor; }
+    void SetZoneCursor(TPXCursorShape shape);
+    int ZoneCursorSize() const; // width * 10000 + height when they differ
+    void SetZoneCursorSize(int size);
+    void SetZoneCursorBitmap(const TPXBitmap* bitmap);
+    void SetTempZoneCursor(TPXCursorShape shape, int width, int height = 0);
+    std::function<void(TPixolanView&, TCursor& cursor)> OnSetCursor;
+
+    // ---- Layout -------------------------------------------------------------------------------------------
+
+    void Update() override;
+    void UpdateNoPaint();
+    void UnlockUpdateEx(); // without an update
+    virtual void UpdateExtents();
+    bool IsInUpdate() const { return fUpdating; }
+    TPXHAlign ImageHorizAlignment() const { return fImageHorizAlignment; }
+    void SetImageHorizAlignment(TPXHAlign alignment);
+    TPXVAlign ImageVertAlignment() const { return fImageVertAlignment; }
+    void SetImageVertAlignment(TPXVAlign alignment);
+    bool Center() const { return fImageHorizAlignment == pxhCenter && fImageVertAlignment == pxvCenter; }
+    void SetCenter(bool center);
+    TPXDisplayOptions DisplayOptions{pxdoMaintainAROnZoomSelect};
+
+    // The control's client area without margins and rulers.
+    int ViewAreaWidth() const;
+    int ViewAreaHeight() const;
+    TSize ViewClientSize() const;
+    // Where the picture lies in the client area, and how much of it fits.
+    int OffsetX() const override { return fOffX; }
+    int OffsetY() const override { return fOffY; }
+    int ExtentX() const { return fExtX; }
+    int ExtentY() const { return fExtY; }
+    int IdealComponentWidth();
+    int IdealComponentHeight();
+    int IdealImageWidth();
+    int IdealImageHeight();
+
+    // ---- Zoom ---------------------------------------------------------------------------------------------
+
+    double Zoom() const override { return fZoomX; }
+    void SetZoom(double percent) override;
+    double ZoomX() const override { return fZoomX; }
+    void SetZoomX(double percent);
+    double ZoomY() const override { return fZoomY; }
+    void SetZoomY(double percent);
+    // `fitAndFullOnly`: only between the fitting zoom and 100.
+    void ZoomIn(bool fitAndFullOnly = false, int x = -1, int y = -1);
+    void ZoomOut(bool fitAndFullOnly = false, int x = -1, int y = -1);
+    // The point keeps its place, or goes to the centre.
+    void ZoomAt(int x, int y, double zoom, bool center);
+    void ZoomSelection(bool aspectRatio);
+    TResampleFilter ZoomFilter() const { return fZoomFilter; }
+    void SetZoomFilter(TResampleFilter filter);
+    bool DelayZoomFilter = false;
+    int DelayZoomTime = 4; // ticks of 210 ms until a moved picture is drawn with its filter
+
+    void Fit(bool stretchSmall = true, double cropping = 0);
+    void Stretch();
+    void FitToWidth();
+    void FitToHeight();
+    double GetIdealZoom(double cropping = 0);
+    TDPoint GetIdealZoomXY(bool ignoreScrollBars);
+    double GetIdealZoom(bool canStretch, bool canShrink, TPXFitMode fitMode);
+    bool AutoFit() const { return fAutoShrink && fAutoStretch; }
+    void SetAutoFit(bool fit);
+    bool AutoShrink() const { return fAutoShrink; }
+    void SetAutoShrink(bool shrink);
+    bool AutoStretch() const { return fAutoStretch; }
+    void SetAutoStretch(bool stretch);
+    TPXFitMode FitMode() const { return fFitMode; }
+    void SetFitMode(TPXFitMode mode);
+    double FitCropping() const { return fFitCropping; }
+    void SetFitCropping(double cropping);
+
+    // ---- Scrolling ----------------------------------------------------------------------------------------
+
+    // The origin, in pixels of the zoomed picture.
+    int ViewX() const override { return fViewX; }
+    int ViewY() const override { return fViewY; }
+    void SetViewX(int x) override;
+    void SetViewY(int y) override;
+    void SetViewXY(int x, int y);
+    TPoint GetMaxViewXY();
+    TPoint GetMinViewXY(bool allowNegative);
+    bool CanScroll();
+    void CenterImage();
+    TRect VisibleBitmapRect(); // pixels of the picture
+    void SetVisibleBitmapRect(const TRect& rect);
+    bool DoVertScroll(TPXScrollCommand command, int position);
+    bool DoHorizScroll(TPXScrollCommand command, int position);
+    void MouseWheelScroll(int direction, int x, int y) override;
+    double MouseScrollRate = 1;
+
+    // ---- Screen and picture coordinates -------------------------------------------------------------------
+    //
+    // `currentLayer`: pixels of the current layer's own bitmap.
+
+    int XScr2Bmp(int x, bool currentLayer = false) override;
+    int YScr2Bmp(int y, bool currentLayer = false) override;
+    int XBmp2Scr(int x, bool currentLayer = false) override;
+    int YBmp2Scr(int y, bool currentLayer = false) override;
+    TRect RectBmp2Scr(const TRect& rect);
+    TRect RectScr2Bmp(const TRect& rect);
+    // The part Src of the picture fills Dst of the back buffer.
+    TPXDrawingInfo GetRenderRectangles();
+    void UpdateSourceAndTables();
+    TRect GetViewAreaRect() const;
+
+    // ---- Painting -----------------------------------------------------------------------------------------
+
+    TBitmap& BackBuffer();
+    // After the picture was painted into the back buffer, before it reaches the window.
+    std::function<void(TPixolanView&)> OnDrawBackBuffer;
+    // On the window, over the picture.
+    std::function<void(TPixolanView&, TCanvas&, const TRect&)> OnDrawCanvas;
+    std::function<void(TPixolanView&)> OnPaint;
+    std::function<void(TPixolanView&, TCanvas&, const TRect&, bool& handled)> OnDrawBackground;
+    std::function<void(TPixolanView&, TPXBitmap& dest, int layer, const TRect& box)> OnDrawLayer;
+    std::function<void(TPixolanView&, TPXBitmap& rendering, int layer)> OnBeforeDrawLayer;
+
+    void PaintRect(const TRect& rect);
+    // `dest` has the client size. Without `updateRect` all of it is painted.
+    virtual void PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool drawBackground, bool drawGadgets);
+    virtual void AfterLayerPaint(int /*layer*/, TPXBitmap& /*dest*/, const TRect* /*updateRect*/) {}
+    // Sizes of -1 are the control's.
+    void DrawBackgroundToCanvas(TCanvas& canvas, int width = -1, int height = -1);
+    // The shown part of the picture.
+    void DrawTo(TCanvas& canvas);
+    void DrawTo(TPXBitmap& dest);
+    TRect PaintZoneCursor(TCanvas& canvas, TPXCursorShape shape, TPoint center, TSize size, bool crossHair,
+                          TPXBitmap* cursorBitmap);
+
+    TPXGridKind DisplayGridKind() const { return fDisplayGridKind; }
+    void SetDisplayGridKind(TPXGridKind kind);
+    TPXGridKind EffectiveGridKind() const;
+    int DisplayGridLyr() const { return fDisplayGridLyr; } // -1: the current layer
+    void SetDisplayGridLyr(int layer);
+    TPoint HighlightedPixel() const { return fHighlightedPixel; } // (-1, -1): none
+    void SetHighlightedPixel(TPoint pixel);
+    TColor HighlightedPixelColor = clRed;
+    // What of the layers lies outside layer 0.
+    TPXSoftCropMode SoftCrop() const { return fSoftCrop; }
+    void SetSoftCrop(TPXSoftCropMode mode);
+    int SoftCropValue() const { return fSoftCropValue; }
+    void SetSoftCropValue(int value);
+
+    // ---- What the mouse and the keys do -------------------------------------------------------------------
+
+    TPXMouseInteract MouseInteractGeneral() const { return fMouseInteractGeneral; }
+    virtual void SetMouseInteractGeneral(TPXMouseInteract interact);
+    TPXMouseInteractLayers MouseInteractLayers() const { return fMouseInteractLayers; }
+    virtual void SetMouseInteractLayers(TPXMouseInteractLayers interact);
+    void RestorePrevMouseInteract();
+    TPXVKeyInteract KeyInteract() const { return fKeyInteract; }
+    virtual void SetKeyInteract(TPXVKeyInteract interact) { fKeyInteract = interact; }
+    virtual void ShiftMouseCoords(int dx, int dy);
+    TPXShiftLock ShiftKeyLock; // keys that count as held
+    bool EnableShiftKey = true;
+    TPXInteractionState InteractionState() override;
+    bool AutoScrollTowardCursor(int scrollInterval);
+    bool IsPointInsideSelection(int x, int y);
+    void LayersProcessKeyDown(uint16_t& key, TShiftState shift, bool allowDelete, bool allowArrange,
+                              bool allowTextChanges);
+    bool Seek(TPXIOSeekDestination destination, bool navigateLayers);
+    bool CanSeek(TPXIOSeekDestination destination, bool navigateLayers);
+    std::function<void(TPixolanView&, int charCode, TShiftState, bool& handled)> OnSpecialKey;
+    std::function<void(TPixolanView&, uint32_t key, uint32_t keyData, bool keyDown)> OnVirtualKey;
+    std::function<void(TPixolanView&, int x, int y, int layer, const QString& url)> OnClickLink;
+
+    // ---- Tools --------------------------------------------------------------------------------------------
+    //
+    // Each is made when it is first asked for.
+
+    TPXUserInteractionList& InteractionList() { return fInteractionList; }
+    void CancelTools() { fInteractionList.CancelTools(); }
+    bool EnactCurrentTool() { return fInteractionList.EnactCurrentTool(); }
+    TPXCropToolInteraction& CropTool();
+    TPXTransformToolInteraction& TransformTool();
+    TPXBrushToolInteraction& BrushTool();
+    TPXRetouchToolInteraction& RetouchTool();
+    TPXCloneToolInteraction& CloneTool();
+    TPXRotateToolInteraction& RotateTool();
+    TPXFillToolInteraction& FillTool();
+    TPXButtonInteraction& ButtonParams();
+    TPXPdfViewer& PdfViewer();
+    bool IsAnyCursorToolEnabled() const;
+    bool IsPdfViewerEnabled() const;
+    bool BrushShowPropertiesDialog(bool applyAll);
+    // `info` means what the tool says.
+    std::function<void(TPixolanView&, TPXUserInteractionEvent, int info)> OnUserInteraction;
+
+    // ---- The stack of layers ------------------------------------------------------------------------------
+
+    int LayersCount() override { return int(fLayers.size()); }
+    TPXLayer& GetLayer(int index) override;
+    TPXLayer* CurrentLayer();
+    int LayersCurrent() override { return fLayersCurrent; }
+    void SetLayersCurrent(int index) override { SetLayersCurrentEx(index, false, false, true); }
+    bool SetLayersCurrentEx(int index, bool userAction, bool deselectOthers, bool doUpdate);
+    TPXLayer& FirstSelectedLayer();
+    int LayersNameToIndex(const QString& name, bool matchCase);
+    TDRect LayersRectD(bool selectedOnly, bool excludeLayer0);
+    TPXRectangle LayersRect(bool selectedOnly, bool excludeLayer0);
+    int MaxLayerWidth();
+    int MaxLayerHeight();
+    bool IsLayerEditingMode() override;
+    bool LayerEditingMode() const override { return fLayerEditingMode; }
+    void SetLayerEditingMode(bool editing);
+    bool LayersFastDrawingActive();
+    int LayerSnapPos(double position);
+    void LayersCacheReset(int index);
+
+    TPXLayerOptions LayerOptions() const override { return fLayerOptions; }
+    void SetLayerOptions(TPXLayerOptions options);
+    QStringList& LayerDefaults(); // properties of new layers
+    bool LayersCropped() const override { return fLayersCropped; }
+    void SetLayersCropped(bool cropped);
+    bool LayersDrawBox() const { return fLayersDrawBox; }
+    void SetLayersDrawBox(bool draw);
+    int LayersCaching() const override { return fLayersCaching; } // -1: all layers, 0: none
+    void SetLayersCaching(int caching);
+    bool LayersFastOutput() const override { return fLayersFastOutput; }
+    void SetLayersFastOutput(bool fast) { fLayersFastOutput = fast; }
+    int MinBitmapSize() const override { return fMinBitmapSize; }
+    void SetMinBitmapSize(int size) { fMinBitmapSize = size; }
+    int LayersRotateStep() const override { return fLayersRotateStep; } // degrees
+    void SetLayersRotateStep(int step) { fLayersRotateStep = step; }
+    TPXTextRotateMode LayersTextRotateMode() const override { return fLayersTextRotateMode; }
+    void SetLayersTextRotateMode(TPXTextRotateMode mode) { fLayersTextRotateMode = mode; }
+    bool LayersSelectConstrains = true;
+    int LayersSnapDist = 10;
+    TResampleFilter LayersMergeFilter = rfLanczos3;
+    TPXAntialiasMode LayersRotationFilter = pxrFast;
+    bool LayersRotationUseFilterOnPreview = true;
+    TPXLayersResizeAspectRatio LayersResizeAspectRatio = pxarALTKey;
+    TPXLayersFastDrawing LayersFastDrawing = pxfDelayed;
+    TPXAutoClosePolylines LayersAutoClosePolylines = pxcmOnNearFinish;
+    int LayersCurvePoints = 30;
+
+    std::function<void(TPixolanView&, int layer, TPXLayerEvent)> OnLayerNotify;
+    std::function<void(TPixolanView&, int layer, TPXLayerEvent)> OnLayerNotifyEx;
+    std::function<void(TPixolanView&, int layer, TPXLayerKind)> OnNewLayer;
+    std::function<void(TPixolanView&, TPXLayer*)> OnLayerSelectionChange;
+    virtual void DoLayerNotify(int layer, TPXLayerEvent event);
+    virtual void DoNewLayer(int layer, TPXLayerKind kind);
+
+    // Adding, removing, arranging. The answers are indexes.
+    struct TNewLayer {
+        TPXLayerKind Kind = pxlkImage;
+        int PosX = -1; // -1: chosen by the view
+        int PosY = -1;
+        int Width = -1; // below 1: by the bitmap or the kind
+        int Height = -1;
+        TPXBitmap* SrcBitmap = nullptr;
+        bool DoCopyBitmap = true; // else the layer takes the bitmap over
+        bool DoSaveUndo = false;
+        bool AssignDefaults = true;
+        bool SelLayer = true;
+    };
+    int LayersInsertEx(int position, const TNewLayer& layer);
+    int LayersAddEx(const TNewLayer& layer);
+    int LayersInsert(int position, TPXLayerKind kind, int posX = -1, int posY = -1, int width = -1,
+                     int height = -1);
+    int LayersInsert(int position, TPXLayerKind kind, const TRect& rect);
+    int LayersInsert(int position, int width, int height, TPXPixelFormat format, int posX = -1, int posY = -1);
+    int LayersInsert(int position, const QString& fileName, int posX = -1, int posY = -1, int width = -1,
+                     int height = -1);
+    int LayersInsert(int position, TPXBitmap& bitmap, int posX = -1, int posY = -1, int width = -1,
+                     int height = -1, bool doCopy = true);
+    int LayersInsert(int position, TPXLayer& layer, int posX = -1, int posY = -1, int width = -1,
+                     int height = -1);
+    int LayersInsert(int position, TPoint start, TPoint end, TColor lineColor, int lineWidth);
+    int LayersInsert(int position, std::span<const TPoint> points, bool closePolygon, TColor lineColor,
+                     int lineWidth, TColor fillColor);
+    int LayersInsert(int position, TPXShape shape, int posX = -1, int posY = -1, int width = -1,
+                     int height = -1);
+    int LayersInsert(int position, TPXShape shape, const TRect& rect, TColor borderColor, int borderWidth,
+                     TColor fillColor);
+    int LayersInsert(int position, const QString& text, int fontSize, TColor fontColor, const QString& fontName,
+                     TFontStyles fontStyle, int posX = -1, int posY = -1);
+    struct TGradientMask {
+        int StartOpacity = 0;
+        int EndOpacity = 255;
+        TPXGDIPlusGradient Gradient = gpgHorizontal;
+        TPXShape Shape = pxsRectangle;
+        bool Inverted = false;
+    };
+    int LayersInsert(int position, const TGradientMask& mask, int posX = -1, int posY = -1, int width = -1,
+                     int height = -1);
+    // On top; takes what LayersInsert takes after the position.
+    template <typename... Arguments>
+    int LayersAdd(Arguments&&... arguments) {
+        CancelTools();
+        return LayersInsert(LayersCount(), std::forward<Arguments>(arguments)...);
+    }
+    int LayersAdd(const TGradientMask& mask, int posX = -1, int posY = -1, int width = -1, int height = -1);
+    virtual void LayersRemove(int layer, bool swapBackgroundProps = false);
+    void LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify, bool swapBackgroundProps,
+                        bool updateSelection);
+    void LayersClear(bool clearLayer0);
+    // In place of a new index: to the bottom, down, up, to the top.
+    static constexpr int ToBottom = -9, OneDown = -8, OneUp = -7, ToTop = -6;
+    void LayersArrange(int layer, int newIndex, bool swapBackgroundProps) override;
+    void LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool callLayerNotify, bool swapBackgroundProps);
+    void LayersSetProperties(int layer, const QStringList& lines);
+    void LayersSetProperties(int layer, const QString& name, const QString& value);
+    void LayersSetPropertiesEx(int layer, const QStringList& lines, bool saveUndo, const QString& undoText);
+
+    // Selecting and finding
+    void LayersSelectAll(bool includeLocked);
+    void LayersDeselectAll();
+    void LayersSelectRange(const TRect& screenRect);
+    int LayersSelCount(bool countBackgroundLayer);
+    TPXArrayOfInteger LayersSelectedList();
+    void SetLayersSelectedList(const TPXArrayOfInteger& layers);
+    void LayersSelectByGroupIndex(int groupIndex, bool select, bool userAction) override;
+    void LayersSelectMaskOfLayer(int layer, bool select, bool userAction);
+    void LayersGroup(bool selectedOnly);
+    void LayersUngroup(bool selectedOnly);
+    int FindLayer(const QString& propertyName, const QString& value, bool selectLayer);
+    int FindLayerAt(int x, int y, bool selectablesOnly, bool selectTransparent);
+    QString FindLayerHintAt(int x, int y);
+    int FindLayerLinkAt(int x, int y, bool onlyIfClickable);
+    struct TFoundPoint {
+        int Layer = -1;
+        int Point = -1;
+        int PointBeforeLine = -1;
+    };
+    TFoundPoint FindLayerPointAt(int x, int y, int layer, bool checkIntraLines, bool checkInsideLayer);
+
+    // All of them at once
+    void LayersRepositionAll(int moveX, int moveY, bool selectedOnly, bool sizing, bool keepRelativePos);
+    void LayersRotateAll(double degrees, bool selectedOnly, bool fixRotations);
+    void LayersSizeAll(double horizontal, double vertical, bool selectedOnly, bool fixSizes, bool scalePosition);
+    std::function<void(TPixolanView&, int layer, TPXLayerEvent, double& posX, double& posY, double& width,
+                       double& height)>
+        OnLayerMoveSize;
+
+    // Boxes and grips
+    void SetLayersBoxStyle(TPenStyle style, TPenMode mode, int width, TColor color);
+    TPXGripStyle LayersGripStyle() const { return fLayersGripStyle; }
+    void SetLayersGripStyle(const TPXGripStyle& style);
+    std::function<void(TPixolanView&, TCanvas&, int layer)> OnDrawLayerBox;
+    std::function<void(TPixolanView&, TPXBitmap&, int layer, int grip, const TRect&)> OnDrawLayerGrip;
+
+    // Layers file. Version and compression as the layers' records take them.
+    void LayersSaveToStream(TStream& stream, int compressionFormat, bool selectedOnly, bool excludeLayer0,
+                            bool excludeImageLayers, bool saveThumbnail, const TPXProgressEvent& progress,
+                            int version = 13600);
+    bool LayersLoadFromStream(TStream& stream, bool append, const TPXProgressEvent& progress = {});
+    void LayersSaveToFile(const QString& fileName, int compressionFormat = -1);
+    bool LayersLoadFromFile(const QString& fileName, bool append);
+    int LayersImport(const QString& fileName, bool append, int pdfPage = -1);
+    int LayersImport(TStream& stream, TIOFileType format, bool append, int pdfPage = -1);
+
+    // Merging and converting
+    void LayersMerge(int layer1, int layer2, bool removeUpperLayer);
+    void LayersMerge(const TPXArrayOfInteger& layers); // none: all
+    void LayersMergeSelected(bool includeBackground);
+    void LayersMergeTo(int layer1, int layer2, TPXBitmap& destination);
+    void LayersMergeAll(bool alphaCompositing);
+    void LayersDrawTo(TPXBitmap& destination, bool adjustBitmap);
+    bool LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput);
+    bool LayersSaveMergedTo(const QString& fileName, bool fastOutput);
+    bool LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput);
+    struct TLayerConversion {
+        TPXLayerKind DestType = pxlkImage;
+        double QualityFactor = 1;
+        bool CropAlpha = true;
+        bool ConvertImages = false;
+        bool DoSaveUndo = false;
+        bool SmoothEdges = false;
+        bool MakePolygons = false;
+    };
+    void LayersConvertLayersEx(int layer, const TLayerConversion& conversion);
+    void LayersConvertToImageLayers(int layer, double qualityFactor = 1, bool cropAlpha = true,
+                                    bool convertImages = false);
+    void LayersFixSizes(int layer);
+    void LayersFixBorders(int layer);
+    void LayersFixRotations(int layer);
+
+    // Creating from what is there. Index -1: on top; the answer is -1 when nothing was created.
+    int LayersCreateFromSelection(int index = -1);
+    int LayersCreatePolylineFromSelection(int index = -1, bool closePolygon = true);
+    int LayersCreateFromClipboard();
+    int LayersCreateFromFile(const QString& fileName, int index = -1);
+    int LayersCreateFromEdge(int x, int y, int tolerance, bool maxFilter, int index, bool checkAlpha);
+    struct TTextPicture {
+        QString Text;
+        QString FontName;
+        int FontSize = 12;
+        TColor FontColor = clBlack;
+        TFontStyles Style;
+        bool AddShadow = false;
+        int BlurRadius = 0;
+        int ShadowOffset = 0;
+        int Angle = 0;
+        bool AntiAlias = true;
+    };
+    int LayersCreateFromText(const TTextPicture& text);
+    int LayersCreateFromAlpha();
+    void LayersCopyToAlpha(int destLayer);
+    void LayersCropBackground(bool selectedOnly, bool fillAlpha, bool allowReduce, bool allowEnlarge);
+    void LayersAlign(TPXAlignLayers alignment, int layer);
+    bool LayersShowPropertiesDialog(int layer);
+    bool LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, int insertPos = -1);
+
+    // Text in place
+    void LayersActivateTextEditor(int layer);
+    void LayersCancelEditor(bool saveChanges);
+    QWidget* LayersTextEditor();
+    void PositionTextEditor(bool setFont);
+    int TextEditingLayer() const override { return fTextEditingLayer; }
+    std::function<void(TPixolanView&, uint16_t& key, TShiftState)> OnTextEditorKeyDown;
+    std::function<void(TPixolanView&, int layer, QWidget* editor)> OnActivateTextEditor;
+    std::function<void(TPixolanView&, int layer, QWidget* editor)> OnDeactivateTextEditor;
+
+    // ---- Selections ---------------------------------------------------------------------------------------
+
+    bool Selected() override { return fSelected; }
+    TPXMask* SelectionMask() override { return fSelectionMask.get(); }
+    // In pixels of the picture, right and bottom included.
+    int SelX1();
+    int SelY1();
+    int SelX2();
+    int SelY2();
+    // Without right and bottom; the whole picture when nothing is selected.
+    TRect SelectedRect() override;
+    void SetSelectedRect(const TRect& clientRect);
+    TPXSelectionBase SelectionBase = pxsbClientArea;
+    virtual void Select(int x1, int y1, int x2, int y2, TPXSelOp op = pxspReplace);
+    void Select(const TRect& rect, TPXSelOp op = pxspReplace);
+    void SelectEllipse(int centerX, int centerY, int width, int height, TPXSelOp op = pxspReplace);
+    void SelectRoundRect(const TRect& rect, int roundWidth, int roundHeight, TPXSelOp op = pxspReplace);
+    void SelectShape(const TRect& rect, TPXShape shape, int angle, int modifier, TPXSelOp op = pxspReplace);
+    void SelectMagicWand(int x, int y, TPXSelOp op = pxspReplace, bool checkAlpha = false);
+    void SelectColors(TRGB startColor, TRGB endColor, TPXSelOp op = pxspReplace);
+    void SelectColors(TRGB color, TPXSelOp op = pxspReplace);
+    void SelectColorIndex(int colorIndex, TPXSelOp op = pxspReplace);
+    void SelectNonAlpha(TPXSelOp op = pxspReplace);
+    void SelectChromaKey(TPXSelOp op = pxspReplace);
+    void SelectChromaKey(int keyPixelX, int keyPixelY, TPXSelOp op = pxspReplace);
+    void SelectCustom(); // the caller has changed the mask
+    virtual void AddSelPoint(int x, int y);
+    void AddSelCurve(int endX, int endY, double radiusMult, int pointCount);
+    void DelLastSelPoint();
+    void AddSelBreak();
+    virtual void BeginSelect();
+    virtual void EndSelect();
+    void Deselect();
+    void InvertSelection();
+    void MoveSelection(int moveX, int moveY, bool sizing);
+    TPoint GetPolySel(int index);
+    int PolySelCount();
+    std::vector<TPoint> SelectionPolygon() override;
+    TPXGrip GetGripAt(int x, int y);
+    // 0 free, 1 rectangle, 2 ellipse, 3 rounded rectangle, 10 and more a shape.
+    int SelectionType();
+    double CalcSelectionArea(TPXUnits units);
+    double CalcSelectionLen(TPXUnits units);
+    TPoint CalcSelectionCentroid();
+    int SelectionMaskDepth() const { return fSelectionMaskDepth; }
+    void SetSelectionMaskDepth(int depth);
+    int SelectionIntensity() const { return fSelectionIntensity; }
+    void SetSelectionIntensity(int intensity);
+    void MakeSelectionFeather(double radius);
+    void MakeSelectionAntiAliased(TResampleFilter filter);
+    TPXSelectionOptions SelectionOptions() const { return fSelectionOptions; }
+    void SetSelectionOptions(TPXSelectionOptions options);
+    bool VisibleSelection() const { return fVisibleSelection; }
+    void SetVisibleSelection(bool visible);
+    virtual void DrawSelectionGrid(int x1, int y1, int x2, int y2);
+    // -1 free, 0 a fixed size, -2 a smallest size, else width / height.
+    double SelectionLockAspectRatio() const { return fSelectionLockAspectRatio; }
+    void SetSelectionLockAspectRatio(double ratio);
+    int SelectionAbsWidth = 100;
+    int SelectionAbsHeight = 100;
+    int SelectionGridWidth = 1;
+    int SelectionGridHeight = 1;
+    int SelectionRounding = 0;
+    TPXShape SelectionShape = pxsRectangle;
+    TColor SelColor1() const { return fSelColor1; }
+    void SetSelColor1(TColor color);
+    TColor SelColor2() const { return fSelColor2; }
+    void SetSelColor2(TColor color);
+    void SetSelectionMarkOuterStyle(int alpha, TColor color, bool liveUpdate);
+    bool DelayDisplaySelection = true;
+    // Above 0: milliseconds of the outline's timer; below: share of the time in percent.
+    int DelayTimer() const { return fDelayTimer; }
+    void SetDelayTimer(int value);
+    bool MagicWandMaxFilter = false;
+    TPXMagicWandMode MagicWandMode = pxwInclusive;
+    int MagicWandTolerance = 15;
+    int MagicWandSize = 1;
+    TPXChromaKeyOptions ChromaKeyOptions;
+    TPXGripStyle SelectionGripStyle() const { return fGripStyle; }
+    void SetSelectionGripStyle(const TPXGripStyle& style);
+    bool ExtendedGrips = true;
+    std::function<void(TPixolanView&)> OnBeforeSelectionChange;
+    std::function<void(TPixolanView&)> OnSelectionChanging;
+    std::function<void(TPixolanView&)> OnSelectionChange;
+    std::function<void(TPixolanView&)> OnMouseInSel;
+    std::function<void(TPixolanView&, TPXGrip)> OnMouseInResizingGrip;
+    std::function<void(TPixolanView&, int polygon, int point, TCanvas&, int x, int y)> OnDrawPolygon;
+
+    // Saving selections: to a stream or file, and on a stack of the view.
+    void SaveSelectionToStream(TStream& stream);
+    bool LoadSelectionFromStream(TStream& stream, TPXRSOptions options = pxrsNone);
+    bool MergeSelectionFromStream(TStream& stream);
+    void SaveSelectionToFile(const QString& fileName);
+    bool LoadSelectionFromFile(const QString& fileName, TPXRSOptions options = pxrsNone);
+    bool MergeSelectionFromFile(const QString& fileName);
+    void SaveSelection();
+    bool RestoreSelection(bool remove, TPXRSOptions options = pxrsNone);
+    bool DiscardSavedSelection();
+    int SavedSelectionsCount() const;
+
+    // ---- Alpha channel and selected area ------------------------------------------------------------------
+
+    bool EnableAlphaChannel() const override { return fEnableAlphaChannel; }
+    void SetEnableAlphaChannel(bool enable);
+    TPXBitmap* AlphaChannel(); // null while the current layer is no image layer
+    bool HasAlphaChannel(bool validate = false);
+    void RemoveAlphaChannel(bool merge = false);
+    void SetSelectedAreaAlpha(int alpha);
+    void ApplyBitmapToSelection(TPXBitmap& source, bool mergeAlpha, bool maintainAspectRatio, bool canStretch);
+    void CopySelectionToBitmap(TPXBitmap& dest, bool fillBackground = true);
+    void CopySelectionToBitmap(TBitmap& dest, bool fillBackground = true);
+    void CopyToBitmapWithAlpha(TBitmap& dest, int x, int y);
+    void SetSelectedPixelsColor(TRGB color);
+    void SetAlphaRangePixelsColor(int alphaMin, int alphaMax, TRGB color);
+    void CopyFromPolygon(TBitmap& source, std::span<const TPoint> polygon, TPoint position);
+    void CopyToPolygon(TBitmap& dest, std::span<const TPoint> polygon, TPoint position);
+
+    // ---- IO and processing --------------------------------------------------------------------------------
+    //
+    // Both components are made on first use and belong to the view.
+
+    TPixolanIO& IO();
+    TPixolanProc& Proc();
+    // The handlers of the view and of its components.
+    const TPXProgressEvent& OnProgress() const { return fOnProgress; }
+    virtual void SetOnProgress(TPXProgressEvent handler);
+    const TNotifyEvent& OnFinishWork() const { return fOnFinishWork; }
+    virtual void SetOnFinishWork(TNotifyEvent handler);
+    const TPXAcquireBitmapEvent& OnAcquireBitmap() const { return fOnAcquireBitmap; }
+    virtual void SetOnAcquireBitmap(TPXAcquireBitmapEvent handler);
+    void DoIONotify(TPXIOWorkType workType) override;
+    std::function<void(TPixolanView&)> OnBeforeLoadImage;
+    std::function<void(TPixolanView&)> OnImageLoaded;
+    std::function<void(TPixolanIO&, TPXIOWorkType)> OnIONotify;
+    std::function<void(TPixolanView&, TPXIOSeekDestination, const QString& fileName, int& newIndex)> OnImageSeek;
+    // Loading returns at once, and the picture comes when it is ready.
+    bool AsyncLoading() override;
+    void SetAsyncLoading(bool async);
+    void WaitForImageReady() override;
+    TPXTask ProgressTask() const { return fProgressTask; }
+    void SetProgressTask(TPXTask task) override { fProgressTask = task; }
+    // Files dropped on the view: the first one is loaded.
+    bool AllowDrop() const { return fAllowDrop; }
+    void SetAllowDrop(bool allow);
+    std::function<void(TPixolanView&, const QString& fileName, bool& allow)> OnDropFile;
+    // Shows this view's picture in another one, some milliseconds later.
+    void BeginPostFrames(TPixolanView& target, int delay, int interval);
+    void EndPostFrames(TPixolanView& target);
+    std::function<void(TPixolanView&)> OnDShowNewFrame;
+    std::function<void(TPixolanView&)> OnDShowEvent;
+    std::function<void(TPixolanView&, void* source, TPXMediaFountationNotifyType)> OnMediaFoundationNotify;
+
+    // ---- Transitions, playing, smooth moves ---------------------------------------------------------------
+
+    TPXTransitionType TransitionEffect{}; // shown after a load
+    int TransitionDuration = 1000;
+    TPXTransitionParams& TransitionParams();
+    bool TransitionRunning() const;
+    void PrepareTransition();
+    void RunTransition(TPXTransitionType effect, int duration = -1);
+    struct TPanZoom {
+        TPXPanZoomType Effect{};
+        int EffectZoom = 20;
+        TRect StartRect; // both empty: by the effect
+        TRect EndRect;
+        bool MaintainAspectRatio = true;
+        int Smoothing = 100;
+    };
+    void RunTransition(const TPanZoom& panZoom, int duration = -1);
+    void RunTransition(TPXTransitionType effect, const TPanZoom& panZoom, int duration = -1);
+    void AbortTransition();
+    bool Playing() const { return fPlaying; }
+    void SetPlaying(bool playing);
+    bool PlayLoop = true;
+    double PlaySpeed = 1;
+    std::function<void(TPixolanView&, int index, bool& showFrame)> OnPlayFrame;
+    void SetViewXYSmooth(int x, int y);
+    void SetZoomSmooth(double zoom, int x, int y);
+    int SmoothScrollValue = 8;
+    int SmoothZoomValue = 8;
+    std::function<void(TPixolanView&, TPXSmoothTask)> OnFinishSmoothTask;
+
+    // ---- State and navigator ------------------------------------------------------------------------------
+
+    void SaveState(const QString& fileName);
+    void SaveState(TStream& stream);
+    bool LoadState(const QString& fileName);
+    bool LoadState(TStream& stream);
+    void ResetState();
+    // Another view that shows the whole picture, with a frame around what is seen here.
+    void SetNavigator(TPixolanView* navigator, TPXNavigatorOptions options = {});
+    void UpdateNavigator();
+    bool IsNavigator() const { return fIsNavigator; }
+
+    // ---- Menus, toolbar, pen, hints, scale ----------------------------------------------------------------
+
+    TPXViewModes PopupMenus;
+    TPXViewModes AutoToolbars() const { return fAutoToolbars; }
+    void SetAutoToolbars(TPXViewModes modes);
+    void UpdateAutoToolbar();
+    std::function<void(TPixolanView&, TPixolanViewHoverToolbar*, bool hiding)> OnHoverToolbar;
+    TPXVButtons ShowButtons();
+    void SetShowButtons(TPXVButtons buttons);
+    TRulerDirs ShowRulers() const { return fShowRulers; }
+    void SetShowRulers(TRulerDirs rulers);
+    TPXViewRulerParams& RulerParams();
+    struct THintPlace {
+        int X = 0;
+        int Y = 0;
+        QString MinText; // the box is at least as wide as this
+        TPXHAlign Alignment = pxhLeft;
+    };
+    const QString& InteractionHint() const { return fInteractionHint; }
+    void SetInteractionHint(const QString& text, const THintPlace& place);
+    void SetInteractionHintEx(int operation, const QString& text, const THintPlace& place);
+    bool EnableInteractionHints = true;
+    std::function<void(TPixolanView&, int operation, QString& text, int& x, int& y)> OnInteractionHint;
+    std::function<void(TPixolanView&, TPXPointerEventType, TMouseButton, TShiftState, int x, int y, int pressure)>
+        OnPointer;
+    int DpiX();
+    int DpiY();
+    virtual void SetDpiX(int dpi);
+    virtual void SetDpiY(int dpi);
+    void SetDPI(int dpiX, int dpiY);
+    // Factors between the picture's resolution and what is measured.
+    double ScaleX() const { return fScaleX; }
+    double ScaleY() const { return fScaleY; }
+    void SetScaleX(double scale);
+    void SetScaleY(double scale);
+    void SetScale(double pixels, double value, TPXUnits units);
+    void SetScale(double pixelsX, double valueX, double pixelsY, double valueY, TPXUnits units);
+    void ChangeResolution(int newDPI, TResampleFilter filter);
+
+    // ---- For the components, the layers and the tools -----------------------------------------------------
+
+    TControlNumber MessageNumber() override;
+    void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) override;
+    void UnsubscribeBitmapChange(void* subscription) override;
+    void MoveCurrentLayer(int x, int y) override;
+    void UpdateAfterIO() override;
+    void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) override;
+    TPXAttachedPdfViewer* AttachedPdfViewer() override;
+    TPXView* View() override { return this; }
+    void ImageEdited() override;
+    void UndoneOrRedone() override;
+    void LeaveLegacyBitmap() override;
+    bool HasLayers() override { return true; }
+    TPXBitmap* LayerBitmap(int index) override;
+    void BitmapUpdated(TPXUpdateReason reason) override;
+    bool NativePixelFormat() const override;
+    void LayerSelectionChanged(TPXLayer& layer) override;
+    void ReplaceCurrentBitmap(TPXBitmap& oldBitmap, TPXBitmap& newBitmap) override;
+    bool ShowsDocumentWithLayers() override;
+    void LayersWillChange() override { fPendingLayersChange = true; }
+    bool HasBeforeDrawLayer() const override { return bool(OnBeforeDrawLayer); }
+    void DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) override;
+    QString ChooseImageFile() override;
+
+protected:
+    // Sent to the view itself.
+    static constexpr uint32_t MsgUpdate = PXM_IO_UPDATE;
+    static constexpr uint32_t MsgToolbar = 8025;
+
+    void InitializeView() override;
+    void WndProc(const TMessage& message) override;
+    void Paint() override;
+    void Resized() override;
+    void FocusChanged(bool focused) override;
+    void ScrollBarMoved(TScrollBarKind kind, TScrollCode code, int position) override;
+    void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
+    void MouseMove(TShiftState shift, int x, int y) override;
+    void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+    void DblClick(TMouseButton button, TShiftState shift, int x, int y) override;
+    void MouseLeave() override;
+    bool ContextPopup(TPoint mousePos) override;
+    void KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) override;
+    void KeyUp(uint16_t& key, uint32_t keyData, TShiftState shift) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
+    void DoViewChange(int change) override;
+    QStringList DebugLines(bool forOverlay) override;
+
+private:
+    enum class TAxis : uint8_t { Both, X, Y };
+    struct TEdges {
+        int Left, Top, Right, Bottom;
+    };
+    struct TZoneCursor {
+        TPXCursorShape Shape = pxcsDefault;
+        TSize Size{50, 50};
+        std::unique_ptr<TPXBitmap> Bitmap;
+    };
+    class TLayerMask;
+
+    // Layout
+    TEdges CalcEdges(bool noVertSB, bool noHorizSB) const;
+    TEdges IdealZoomEdges(double cropping) const;
+    TRect RulerAreas() const { return {}; }
+    void StoreZoom(TAxis axis, double zoom);
+    void ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, double zoom);
+    void ZoomAtCenter(TAxis axis, double zoom);
+    void ApplyZoomStep(double zoom, int x, int y);
+    void DoZoomIn(double& zoom);
+    void DoZoomOut(double& zoom);
+    void StopSmoothScroll();
+    void Unsettle(bool ignoreLayerCaching = false);
+    void Settle(bool update);
+    void Tick();
+    void ApplyAutoFit();
+    void FollowBitmapSize();
+    void PullBackOrigin();
+    void ArrangeScrollBars();
+    void UpdateLayoutOnce();
+    bool UpdateLayersRect();
+    bool CanUpdate() const;
+
+    // Coordinates
+    void CalcSourceRect();
+
+    // Painting
+    TCanvas& BackBufferCanvas();
+    TPXBackground BackgroundSettings() const;
+    void PaintImage();
+    void PaintOverlays();
+    void PaintGuideLines();
+    void PaintSnapPoints();
+    void CopyToWindow(const TRect& rect);
+    void PaintBackground(TPXBitmap& dest, const TRect* updateRect, bool asImageRect, bool skipCoverTest,
+                         TColor color, bool transparent);
+    bool PictureCovers(const TPXBitmap& dest, bool transparent);
+    void RebuildLiveBackground();
+    bool PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground, bool first);
+    void ApplySoftCrop(TPXBitmap& dest);
+    void PaintPixelGrid(TPXBitmap& dest);
+
+    // Cursors
+    void LoadCursors();
+    void ZoneCursorChanged();
+    void ShowCursor(TCursor cursor);
+
+    // Mouse
+    TPoint ClampToImage(int x, int y) const;
+    void DragScroll(int x, int y);
+    void ClickZoom(TMouseButton button, TShiftState shift, int x, int y);
+    void AddPendingInvalidateRect(const TRect& rect);
+    void FlushPendingInvalidate();
+
+    // Layers
+    void SyncCurrentLayerBitmap();
+    void UseCurrentLayerBitmap();
+    void SwapSelectionBase() { std::swap(SelectionBase, fSavedSelectionBase); }
+
+    // Image
+    std::vector<std::unique_ptr<TPXLayer>> fLayers;
+    int fLayersCurrent = 0;
+    TPXBitmap* fPXBitmap = nullptr; // the current layer's, or layer 0's
+    bool fPXBitmapValid = false;    // the current layer is an image layer
+    TBitmap* fBitmap = nullptr;     // what fPXBitmap keeps its pixels in while LegacyBitmap is on
+    TSize fBitmapSize;              // seen by the last update
+    bool fImageHasContent = false;
+    bool fModified = false;
+    bool fPendingLayersChange = false;
+    TColor fBackgroundOuter = clNone;
+
+    // Layout
+    double fZoomX = 100;
+    double fZoomY = 100;
+    double fZoomD100X = 1; // screen pixels to a pixel of the picture
+    double fZoomD100Y = 1;
+    double f100DZoomX = 1; // and the other way
+    double f100DZoomY = 1;
+    int fViewX = 0;
+    int fViewY = 0;
+    int fZZWW = 0; // size of the zoomed picture
+    int fZZHH = 0;
+    int fExtX = 0;
+    int fExtY = 0;
+    int fOffX = 0;
+    int fOffY = 0;
+    double fRXScroll = 1; // pixels to a step of the scroll bar
+    double fRYScroll = 1;
+    TPXRectangle fLayersRect{0, 0, 1, 1};
+    TPXHAlign fImageHorizAlignment = pxhCenter;
+    TPXVAlign fImageVertAlignment = pxvCenter;
+    bool fAutoShrink = false;
+    bool fAutoStretch = false;
+    bool fTempDisableAutoFit = false;
+    TPXFitMode fFitMode = pxfmBoth;
+    double fFitCropping = 0;
+    TResampleFilter fZoomFilter = rfNone;
+    TResampleFilter fActiveZoomFilter = rfNone; // none while the mouse drags
+    int fViewStable = 0; // ticks until the view counts as settled
+    int fSelStable = 0;
+    bool fUpdating = false;
+    int fUpdateDepth = 0;
+    bool fBlockInvalidate = false;
+    TTimer fSelectionTimer;
+    int fDelayTimer = -20;
+
+    // Coordinates: the part of the picture that is seen, and its size on the screen
+    int fScX = 0;
+    int fScY = 0;
+    int fScW = 0;
+    int fScH = 0;
+    int fRW = 0;
+    int fRH = 0;
+    TCoordinateTable fTableX;
+    TCoordinateTable fTableY;
+
+    // Painting
+    bool fFullUpdateRequest = true;
+    bool fEnableAlphaChannel = true;
+    TPXSoftCropMode fSoftCrop = pxsfNone;
+    int fSoftCropValue = 60;
+    TPXGridKind fDisplayGridKind = pxdgNone;
+    int fDisplayGridLyr = -1;
+    TPoint fHighlightedPixel{-1, -1};
+    std::unique_ptr<TPXBitmap> fLiveBackground;
+    bool fNeedUpdateLiveBackground = true;
+
+    // Cursors
+    TCursor fCursor = DefaultCursor;
+    TCursor fCurrentCursor = DefaultCursor;
+    std::optional<TCursor> fSavedScreenCursor;
+    bool fFirstTimeSetCursor = true;
+    TPXCursorShape fZoneCursor = pxcsDefault;
+    TSize fZoneCursorSize{50, 50};
+    TZoneCursor fCurrZoneCursor;
+    TRect fLastZoneCursorRect;
+
+    // Mouse and keys
+    TPXMouseInteract fMouseInteractGeneral;
+    TPXMouseInteractLayers fMouseInteractLayers;
+    TPXMouseInteract fPrevMsInteractGeneral;
+    TPXMouseInteractLayers fPrevMsInteractLayers;
+    TPXVKeyInteract fKeyInteract{vkiScrollView,   vkiMoveSelection, vkiInteractiveTools,
+                                 vkiLayerEditing, vkiPdfViewer,     vkiMiscellaneous};
+    TPXSelectionBase fSavedSelectionBase = pxsbClientArea;
+    TPoint fMouseDown;
+    TPoint fMDView; // ViewX and ViewY then
+    TPoint fLastMouseMove;
+    TPoint fPred;
+    bool fDoubleClicking = false;
+    TRect fPendingInvalidateRect;
+    TPXUserInteractionList fInteractionList;
+
+    // Layers
+    bool fLayerEditingMode = false;
+    TPXLayerOptions fLayerOptions{loAllowMultiSelect,   loAutoUndoChangesByUser,
+                                  loAutoPromptForImage, loAutoFixBorders,
+                                  loDragSelection,      loSwapBackgroundProps,
+                                  loShowRichTextToolbar, loAllowReturnsInRichText,
+                                  loShowRotationGrip,   loCtrlClickToCopy,
+                                  loEdgeSmoothing,      loScaleMultipleLayersAsGroup};
+    std::unique_ptr<QStringList> fLayerDefaults;
+    bool fLayersCropped = false;
+    bool fLayersDrawBox = false;
+    int fLayersCaching = 0;
+    bool fLayersFastOutput = false;
+    int fMinBitmapSize = 2;
+    int fLayersRotateStep = 45;
+    TPXTextRotateMode fLayersTextRotateMode = pxrmTextOnly;
+    int fUpdate_MaskCache = -1;
+    int fTextEditingLayer = -1;
+    TPXGripStyle fGripStyle;
+    TPXGripStyle fLayersGripStyle;
+    TPen fLayerBoxPen;
+
+    // Selection
+    bool fSelected = false;
+    std::shared_ptr<TPXMask> fSelectionMask;
+    std::shared_ptr<TPXVectorizedSelection> fVectorizedSelection;
+    std::vector<QByteArray> fSavedSelections;
+    int fSelectionMaskDepth = 1;
+    int fSelectionIntensity = 1;
+    TPXSelectionOptions fSelectionOptions{pxsoAnimated,  pxsoSizeable,       pxsoMoveable,
+                                          pxsoCanScroll, pxsoCircleSizeable, pxsoPolygonSizeable};
+    bool fVisibleSelection = true;
+    double fSelectionLockAspectRatio = -1;
+    TColor fSelColor1 = clBlack;
+    TColor fSelColor2 = clWhite;
+    int fMarkOuterAlpha = -1;
+    TColor fMarkOuterColor = clWhite;
+    bool fMarkOuterLive = false;
+
+    // Components, made on first use
+    std::shared_ptr<TPixolanIO> fPixolanIO;
+    std::shared_ptr<TPixolanProc> fPixolanProc;
+    TPXProgressEvent fOnProgress;
+    TNotifyEvent fOnFinishWork;
+    TPXAcquireBitmapEvent fOnAcquireBitmap;
+    TPXTask fProgressTask = pxtUnknown;
+    bool fAsyncLoading = false;
+    bool fAllowDrop = false;
+
+    bool fPlaying = false;
+    bool fIsNavigator = false;
+    TPXViewModes fAutoToolbars;
+    TRulerDirs fShowRulers;
+    QString fInteractionHint;
+    THintPlace fInteractionHintPlace;
+    int fInteractionHintOp = 0;
+    double fScaleX = 1;
+    double fScaleY = 1;
+};
+
+}

@@ -1,0 +1,142 @@
+// The tools that the user works with in a view, and the list through which the view drives them.
+//
+//   tools and list ... user_interaction.cpp
+#pragma once
+
+#include <memory>
+#include <typeinfo>
+#include <vector>
+
+#include "platform/input.h"
+#include "viewer/viewtypes.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+class TPixolanView;
+
+// The view asks every enabled tool about each event, in the order of the list.
+//
+// The "Exclusive" ones answer true when the tool has taken the event: the view's own behaviour and the
+// exclusive handlers of later tools then don't run. Coordinates are client pixels.
+class TPXUserInteraction {
+public:
+    explicit TPXUserInteraction(TPixolanView& parent) : fParent(parent) {}
+    virtual ~TPXUserInteraction() = default;
+    TPXUserInteraction(const TPXUserInteraction&) = delete;
+    TPXUserInteraction& operator=(const TPXUserInteraction&) = delete;
+
+    bool Enabled() const { return fEnabled; }
+    virtual void SetEnabled(bool enabled) { fEnabled = enabled; }
+    // Abandoned when the view changes what the mouse does.
+    bool CancelOnModeChange() const { return fCancelOnModeChange; }
+
+    virtual bool MouseDownExclusive(TMouseButton, TShiftState, int /*x*/, int /*y*/) { return false; }
+    virtual void MouseDown(TMouseButton, TShiftState, int /*x*/, int /*y*/) {}
+    virtual bool MouseMoveExclusive(TShiftState, int /*x*/, int /*y*/, bool /*captured*/) { return false; }
+    virtual void MouseMove(TShiftState, int /*x*/, int /*y*/, bool /*captured*/) {}
+    virtual bool MouseUpExclusive(TMouseButton, TShiftState, int /*x*/, int /*y*/) { return false; }
+    virtual void MouseUp(TMouseButton, TShiftState, int /*x*/, int /*y*/) {}
+    virtual void MouseLeave() {}
+    // Enter enacts and Escape cancels, when the view lets keys do that.
+    virtual void VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled);
+    virtual bool DoubleClickExclusive(int /*x*/, int /*y*/) { return false; }
+    virtual bool PopupMenuExclusive(TPoint /*mousePos*/) { return false; }
+    // Pressure 0 to 1024.
+    virtual void PointerEvent(TPXPointerEventType, TMouseButton, TShiftState, int /*x*/, int /*y*/,
+                              int /*pressure*/) {}
+
+    // Painting, in the order in which it happens.
+    virtual bool NeedBackBufferUpdate() { return false; }
+    virtual void BeforePaintBackBuffer(TPXBitmap& /*backBuffer*/) {}
+    virtual bool PaintBackgroundExclusive(TPXBitmap& /*dest*/) { return false; }
+    virtual bool PaintLayerExclusive(TPXBitmap& /*dest*/, int /*layer*/) { return false; }
+    virtual bool NeedLayerBox(int /*layer*/) { return false; }
+    virtual void PaintBackBuffer(TPXBitmap& /*backBuffer*/) {}
+    virtual bool PaintRectExclusive(const TRect& /*updateRect*/) { return false; }
+    virtual void PaintRect(const TRect& /*updateRect*/) {}
+
+    // Starts anew, unless the tool changed the picture itself.
+    virtual void ImageChanged(int changeSource);
+    virtual bool ImageChangedExclusive(int /*changeSource*/) { return false; }
+    virtual void ImageZoomed(bool /*resetViewY*/) {}
+    virtual void ImageScrolled(bool /*horizontal*/, bool /*forward*/) {}
+    virtual void ControlUpdated() {}
+    virtual void SelectionChanged(bool /*sized*/) {}
+    virtual void ViewChanged(int /*change*/) {}
+    virtual void WaitForImageReady() {}
+
+    // Carries out what the user has prepared; false when there was nothing to do.
+    virtual bool Enact() { return false; }
+    virtual void Cancel() {}
+    virtual void Reset() {}
+
+    void Refresh();
+
+protected:
+    void DoUserInteraction(TPXUserInteractionEvent event, int info);
+    void SetTempCursor(int cursor);
+    void RestoreCursor();
+
+    // Client pixels to pixels of the current layer's own bitmap and back, as it was drawn last.
+    double XScr2LayerBmp(double x) const;
+    double YScr2LayerBmp(double y) const;
+    double XLayerBmp2Scr(double x) const;
+    double YLayerBmp2Scr(double y) const;
+
+    TPixolanView& fParent;
+    bool fEnabled = false;
+    bool fOwnChanges = false; // set while the tool changes the picture
+    bool fCancelOnModeChange = false;
+};
+
+class TPXUserInteractionList {
+public:
+    TPXUserInteraction& Add(std::unique_ptr<TPXUserInteraction> tool);
+    int Count() const { return int(fItems.size()); }
+    TPXUserInteraction& Items(int index) const { return *fItems.at(size_t(index)); }
+    // The first tool of exactly this class.
+    TPXUserInteraction* FindInteraction(const std::type_info& type) const;
+    void CancelTools();
+    // Enacts all enabled tools; true when one of them had something to do.
+    bool EnactCurrentTool();
+
+    bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y);
+    void MouseDown(TMouseButton button, TShiftState shift, int x, int y);
+    bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured);
+    void MouseMove(TShiftState shift, int x, int y, bool captured);
+    bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y);
+    void MouseUp(TMouseButton button, TShiftState shift, int x, int y);
+    void MouseLeave();
+    void VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled);
+    bool DoubleClickExclusive(int x, int y);
+    bool PopupMenuExclusive(TPoint mousePos);
+    void PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift, int x, int y,
+                      int pressure);
+    bool NeedBackBufferUpdate();
+    void BeforePaintBackBuffer(TPXBitmap& backBuffer);
+    bool PaintBackgroundExclusive(TPXBitmap& dest);
+    bool PaintLayerExclusive(TPXBitmap& dest, int layer);
+    bool NeedLayerBox(int layer);
+    void PaintBackBuffer(TPXBitmap& backBuffer);
+    bool PaintRectExclusive(const TRect& updateRect);
+    void PaintRect(const TRect& updateRect);
+    void ImageChanged(int changeSource);
+    bool ImageChangedExclusive(int changeSource);
+    void ImageZoomed(bool resetViewY);
+    void ImageScrolled(bool horizontal, bool forward);
+    void ControlUpdated();
+    void SelectionChanged(bool sized);
+    void ViewChanged(int change);
+    void WaitForImageReady();
+
+private:
+    template <typename Call>
+    void ForEach(Call&& call);
+    template <typename Call>
+    bool Any(Call&& call);
+
+    std::vector<std::unique_ptr<TPXUserInteraction>> fItems;
+};
+
+}
