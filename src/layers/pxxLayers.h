@@ -72,8 +72,7 @@ public:
     // Into the view's back buffer. Needs an owner.
     virtual void PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
     virtual void LoadFromStream(TStream& stream) = 0;
-    virtual void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat,
-                              int version) = 0;
+    virtual void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version) = 0;
     virtual bool AddToPDF(TPXPDFBuilder& dest) = 0;
     // Brings geometry up to date that was left pending.
     virtual void Update(bool forceUpdate) = 0;
@@ -329,7 +328,8 @@ protected:
     void RenderGeometryOnly();
 
     // Points of a layer whose rectangle the caller gives.
-    void ConvertPointBase(double& x, double& y, const TDRect& layer, TPXPointBase from, TPXPointBase to) const;
+    void ConvertPointBase(double& x, double& y, const TDRect& layer, TPXPointBase from,
+                          TPXPointBase to) const;
     void SnapPointToRotateStep(double& x, double& y, TSize size, const TDPoint& center) const;
 
     TPXLayerHost* fOwner;

@@ -29,9 +29,9 @@ struct TPXBackground {
 TColor SecondBackgroundColor(TColor background, TColor color2);
 
 // Fills `area`. `image` is where the picture lies, for the styles that frame it. `bitmap` is the one that
-// `canvas` draws on, null when it draws elsewhere; the styles that work on pixels then draw nothing or a solid
-// colour. A chessboard on a 24-bit bitmap is written straight into it unless `forceCanvas` is set.
-void DrawStyledBackground(TCanvas& canvas, TBitmap* bitmap, const TPXBackground& background, const TRect& area,
-                          const TRect& image, bool forceCanvas);
+// `canvas` draws on, null when it draws elsewhere; the styles that work on pixels then draw nothing or a
+// solid colour. A chessboard on a 24-bit bitmap is written straight into it unless `forceCanvas` is set.
+void DrawStyledBackground(TCanvas& canvas, TBitmap* bitmap, const TPXBackground& background,
+                          const TRect& area, const TRect& image, bool forceCanvas);
 
 }

@@ -7,15 +7,15 @@
 
 namespace pixolan {
 
-// Positions on the zoomed picture ("zoomed") and pixels of the picture ("pixels"), both from 0 on. The renderer
-// reads the same table as the conversions, so that a screen pixel and the picture pixel that it shows always
-// agree.
+// Positions on the zoomed picture ("zoomed") and pixels of the picture ("pixels"), both from 0 on. The
+// renderer reads the same table as the conversions, so that a screen pixel and the picture pixel that it
+// shows always agree.
 //
 // Only the part that is seen is kept, so that memory does not grow with the zoom.
 class TCoordinateTable {
 public:
-    // The picture has `pixels` pixels and is `zoomed` long; `view` is the wanted origin, `rendered` the length
-    // that is shown from there on.
+    // The picture has `pixels` pixels and is `zoomed` long; `view` is the wanted origin, `rendered` the
+    // length that is shown from there on.
     struct TShape {
         double Zoom = 100; // percent
         int Pixels = 0;

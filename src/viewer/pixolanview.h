@@ -70,6 +70,7 @@ class TPXTransitionParams;
 class TPXVectorizedSelection;
 class TPXViewRulerParams;
 class TStream;
+struct TPXBackground;
 struct TPXPostFramesTarget;
 enum TPXTransitionType : uint8_t;
 enum TPXPanZoomType : uint8_t;
@@ -405,7 +406,8 @@ public:
     int LayersInsert(int position, TPXLayerKind kind, int posX = -1, int posY = -1, int width = -1,
                      int height = -1);
     int LayersInsert(int position, TPXLayerKind kind, const TRect& rect);
-    int LayersInsert(int position, int width, int height, TPXPixelFormat format, int posX = -1, int posY = -1);
+    int LayersInsert(int position, int width, int height, TPXPixelFormat format, int posX = -1,
+                     int posY = -1);
     int LayersInsert(int position, const QString& fileName, int posX = -1, int posY = -1, int width = -1,
                      int height = -1);
     int LayersInsert(int position, TPXBitmap& bitmap, int posX = -1, int posY = -1, int width = -1,
@@ -419,8 +421,8 @@ public:
                      int height = -1);
     int LayersInsert(int position, TPXShape shape, const TRect& rect, TColor borderColor, int borderWidth,
                      TColor fillColor);
-    int LayersInsert(int position, const QString& text, int fontSize, TColor fontColor, const QString& fontName,
-                     TFontStyles fontStyle, int posX = -1, int posY = -1);
+    int LayersInsert(int position, const QString& text, int fontSize, TColor fontColor,
+                     const QString& fontName, TFontStyles fontStyle, int posX = -1, int posY = -1);
     struct TGradientMask {
         int StartOpacity = 0;
         int EndOpacity = 255;
@@ -444,7 +446,8 @@ public:
     // In place of a new index: to the bottom, down, up, to the top.
     static constexpr int ToBottom = -9, OneDown = -8, OneUp = -7, ToTop = -6;
     void LayersArrange(int layer, int newIndex, bool swapBackgroundProps) override;
-    void LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool callLayerNotify, bool swapBackgroundProps);
+    void LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool callLayerNotify,
+                         bool swapBackgroundProps);
     void LayersSetProperties(int layer, const QStringList& lines);
     void LayersSetProperties(int layer, const QString& name, const QString& value);
     void LayersSetPropertiesEx(int layer, const QStringList& lines, bool saveUndo, const QString& undoText);
@@ -474,7 +477,8 @@ public:
     // All of them at once
     void LayersRepositionAll(int moveX, int moveY, bool selectedOnly, bool sizing, bool keepRelativePos);
     void LayersRotateAll(double degrees, bool selectedOnly, bool fixRotations);
-    void LayersSizeAll(double horizontal, double vertical, bool selectedOnly, bool fixSizes, bool scalePosition);
+    void LayersSizeAll(double horizontal, double vertical, bool selectedOnly, bool fixSizes,
+                       bool scalePosition);
     std::function<void(TPixolanView&, int layer, TPXLayerEvent, double& posX, double& posY, double& width,
                        double& height)>
         OnLayerMoveSize;
@@ -666,7 +670,8 @@ public:
     bool HasAlphaChannel(bool validate = false);
     void RemoveAlphaChannel(bool merge = false);
     void SetSelectedAreaAlpha(int alpha);
-    void ApplyBitmapToSelection(TPXBitmap& source, bool mergeAlpha, bool maintainAspectRatio, bool canStretch);
+    void ApplyBitmapToSelection(TPXBitmap& source, bool mergeAlpha, bool maintainAspectRatio,
+                                bool canStretch);
     void CopySelectionToBitmap(TPXBitmap& dest, bool fillBackground = true);
     void CopySelectionToBitmap(TBitmap& dest, bool fillBackground = true);
     void CopyToBitmapWithAlpha(TBitmap& dest, int x, int y);
@@ -692,7 +697,8 @@ public:
     std::function<void(TPixolanView&)> OnBeforeLoadImage;
     std::function<void(TPixolanView&)> OnImageLoaded;
     std::function<void(TPixolanIO&, TPXIOWorkType)> OnIONotify;
-    std::function<void(TPixolanView&, TPXIOSeekDestination, const QString& fileName, int& newIndex)> OnImageSeek;
+    std::function<void(TPixolanView&, TPXIOSeekDestination, const QString& fileName, int& newIndex)>
+        OnImageSeek;
     // Loading returns at once, and the picture comes when it is ready.
     bool AsyncLoading() override;
     void SetAsyncLoading(bool async);
@@ -775,7 +781,8 @@ public:
     void SetInteractionHintEx(int operation, const QString& text, const THintPlace& place);
     bool EnableInteractionHints = true;
     std::function<void(TPixolanView&, int operation, QString& text, int& x, int& y)> OnInteractionHint;
-    std::function<void(TPixolanView&, TPXPointerEventType, TMouseButton, TShiftState, int x, int y, int pressure)>
+    std::function<void(TPixolanView&, TPXPointerEventType, TMouseButton, TShiftState, int x, int y,
+                       int pressure)>
         OnPointer;
     int DpiX();
     int DpiY();
@@ -949,7 +956,7 @@ private:
     double fFitCropping = 0;
     TResampleFilter fZoomFilter = rfNone;
     TResampleFilter fActiveZoomFilter = rfNone; // none while the mouse drags
-    int fViewStable = 0; // ticks until the view counts as settled
+    int fViewStable = 0;                        // ticks until the view counts as settled
     int fSelStable = 0;
     bool fUpdating = false;
     int fUpdateDepth = 0;
@@ -1006,12 +1013,10 @@ private:
 
     // Layers
     bool fLayerEditingMode = false;
-    TPXLayerOptions fLayerOptions{loAllowMultiSelect,   loAutoUndoChangesByUser,
-                                  loAutoPromptForImage, loAutoFixBorders,
-                                  loDragSelection,      loSwapBackgroundProps,
-                                  loShowRichTextToolbar, loAllowReturnsInRichText,
-                                  loShowRotationGrip,   loCtrlClickToCopy,
-                                  loEdgeSmoothing,      loScaleMultipleLayersAsGroup};
+    TPXLayerOptions fLayerOptions{
+        loAllowMultiSelect, loAutoUndoChangesByUser, loAutoPromptForImage,  loAutoFixBorders,
+        loDragSelection,    loSwapBackgroundProps,   loShowRichTextToolbar, loAllowReturnsInRichText,
+        loShowRotationGrip, loCtrlClickToCopy,       loEdgeSmoothing,       loScaleMultipleLayersAsGroup};
     std::unique_ptr<QStringList> fLayerDefaults;
     bool fLayersCropped = false;
     bool fLayersDrawBox = false;

@@ -1,0 +1,249 @@
+#include "platform/control.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <thread>
+
+#include <QContextMenuEvent>
+#include <QCoreApplication>
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QScrollBar>
+#include <QWheelEvent>
+
+#include "platform/application.h"
+#include "platform/timer.h"
+
+using namespace pixolan;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+namespace {
+
+// Writes down what reaches it.
+class TRecorder : public TCustomControl {
+public:
+    std::vector<std::string> Log;
+    std::function<void()> OnPaint;
+
+    TRecorder() { resize(200, 100); }
+
+    std::vector<std::string> TakeLog() { return std::exchange(Log, {}); }
+
+protected:
+    void Note(const char* what, std::initializer_list<int> values) {
+        std::string text = what;
+        for (int value : values)
+            text += " " + std::to_string(value);
+        Log.push_back(text);
+    }
+    void WndProc(const TMessage& m) override { Note("message", {int(m.Msg), int(m.WParam), int(m.LParam)}); }
+    void Paint() override {
+        const TRect clip = Canvas().ClipRect();
+        Note("paint", {clip.Left, clip.Top, clip.Right, clip.Bottom});
+        if (OnPaint)
+            OnPaint();
+    }
+    void Resized() override { Note("resized", {ClientWidth(), ClientHeight()}); }
+    void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override {
+        Note(shift.Has(ssDouble) ? "second down" : "down", {button, x, y});
+    }
+    void MouseUp(TMouseButton button, TShiftState, int x, int y) override { Note("up", {button, x, y}); }
+    void DblClick(TMouseButton button, TShiftState, int, int) override { Note("double click", {button}); }
+    bool MouseWheel(TShiftState, int delta, TPoint) override {
+        Note("wheel", {delta});
+        return true;
+    }
+    bool ContextPopup(TPoint p) override {
+        Note("menu", {p.X, p.Y});
+        return true;
+    }
+    void KeyDown(uint16_t& key, uint32_t, TShiftState) override { Note("key down", {key}); }
+    void KeyUp(uint16_t& key, uint32_t, TShiftState) override { Note("key up", {key}); }
+    void ScrollBarMoved(TScrollBarKind kind, TScrollCode code, int position) override {
+        Note("scroll", {kind, code, position});
+    }
+};
+
+void SendMouse(QWidget& widget, QEvent::Type type, Qt::MouseButton button, Qt::MouseButtons held,
+               QPointF at) {
+    QMouseEvent event(type, at, widget.mapToGlobal(at), button, held, Qt::NoModifier);
+    QCoreApplication::sendEvent(&widget, &event);
+}
+
+void SendWheel(QWidget& widget, QPoint angle, Qt::KeyboardModifiers modifiers = Qt::NoModifier) {
+    QWheelEvent event({5, 5}, widget.mapToGlobal(QPointF(5, 5)), {}, angle, Qt::NoButton, modifiers,
+                      Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(&widget, &event);
+}
+
+void RunEvents() {
+    QCoreApplication::sendPostedEvents();
+    QCoreApplication::processEvents();
+}
+
+}
+
+TEST(Messages, ArriveInOrderAfterTheHandlerAndNotAtAllWhenTheControlIsGone) {
+    TRecorder here;
+    auto gone = std::make_unique<TRecorder>();
+    std::thread worker([&, number = here.Number(), lost = gone->Number()] {
+        for (int i = 1; i <= 3; ++i) {
+            PostControlMessage(lost, {8026, i, 0});
+            PostControlMessage(number, {8026, i, i * 10});
+        }
+    });
+    worker.join();
+    EXPECT_THAT(here.Log, IsEmpty());
+    gone.reset();
+    RunEvents();
+    EXPECT_THAT(here.Log, ElementsAre("message 8026 1 10", "message 8026 2 20", "message 8026 3 30"));
+}
+
+TEST(Exceptions, BecomeTextsAndTheProgramGoesOn) {
+    QStringList shown;
+    SetExceptionViewer([&](const QString& text) { shown << text; });
+    TRecorder control;
+    control.OnPaint = [] { throw std::runtime_error("paint fault"); };
+    control.show();
+    RunEvents();
+    TMessageReceiver receiver([](const TMessage&) { throw std::runtime_error("message fault"); });
+    PostControlMessage(receiver.Number(), {});
+    PostControlMessage(receiver.Number(), {});
+    RunEvents();
+    SetExceptionViewer(nullptr);
+    // Two of the same kind before anybody could read the first are shown once.
+    EXPECT_EQ(shown, (QStringList{"paint fault", "message fault"}));
+}
+
+TEST(Control, PaintsOnlyWhatIsInvalidAndKeepsWhatWasDrawnInBetween) {
+    TRecorder control;
+    control.OnPaint = [&] {
+        control.Canvas().Brush().SetColor(clWhite);
+        control.Canvas().FillRect(control.ClientRect());
+    };
+    control.show();
+    RunEvents();
+    control.TakeLog();
+
+    control.Canvas().Brush().SetColor(clRed);
+    control.Canvas().FillRect({10, 10, 60, 60});
+    RunEvents();
+    EXPECT_THAT(control.TakeLog(), IsEmpty()) << "drawing is no reason to paint";
+    EXPECT_EQ(control.grab().toImage().pixelColor(59, 59), QColor(Qt::red));
+
+    control.InvalidateRect({0, 0, 30, 30});
+    control.Repaint();
+    EXPECT_THAT(control.TakeLog(), ElementsAre("paint 0 0 30 30"));
+    const QImage picture = control.grab().toImage();
+    EXPECT_EQ(picture.pixelColor(29, 29), QColor(Qt::white));
+    EXPECT_EQ(picture.pixelColor(30, 30), QColor(Qt::red)) << "painting is clipped to what is invalid";
+}
+
+TEST(Control, ClientSizeFollowsBorderAndBars) {
+    TRecorder control;
+    control.show();
+    RunEvents();
+    control.TakeLog();
+    const int bar = control.ScrollBarSize(sbVertical);
+    control.SetBorder(true);
+    control.ShowScrollBar(sbVertical, true);
+    control.ShowScrollBar(sbHorizontal, true);
+    control.ShowScrollBar(sbHorizontal, true);
+    const auto size = [](int width, int height) {
+        return "resized " + std::to_string(width) + " " + std::to_string(height);
+    };
+    EXPECT_THAT(control.TakeLog(),
+                ElementsAre(size(198, 98), size(198 - bar, 98), size(198 - bar, 98 - bar)));
+    EXPECT_EQ(control.ClientToScreen({0, 0}).X, control.mapToGlobal(QPoint(1, 1)).x());
+}
+
+TEST(Control, OnlyTheControlMovesTheThumb) {
+    TRecorder control;
+    control.show();
+    control.ShowScrollBar(sbVertical, true);
+    control.SetScrollInfo(sbVertical, 65535, 10000, 60000);
+    QScrollBar* bar = nullptr;
+    for (QScrollBar* each : control.findChildren<QScrollBar*>())
+        if (each->orientation() == Qt::Vertical)
+            bar = each;
+    EXPECT_EQ(bar->maximum(), 55536);
+    EXPECT_EQ(bar->value(), 55536);
+    control.SetScrollPos(sbVertical, 500);
+    control.TakeLog();
+
+    bar->triggerAction(QAbstractSlider::SliderPageStepAdd);
+    EXPECT_EQ(bar->value(), 500);
+    bar->setSliderDown(true);
+    bar->setSliderPosition(3000);
+    EXPECT_EQ(bar->sliderPosition(), 3000) << "a thumb under the hand stays there";
+    bar->setSliderDown(false);
+    EXPECT_EQ(bar->value(), 500);
+    EXPECT_THAT(control.TakeLog(),
+                ElementsAre("scroll 1 3 10500", "scroll 1 5 3000", "scroll 1 4 3000", "scroll 1 8 0"));
+}
+
+TEST(Control, MouseEventsComeInTheOrderOfTheLibrary) {
+    TRecorder control;
+    control.SetBorder(true);
+    control.show();
+    RunEvents();
+    control.TakeLog();
+
+    SendMouse(control, QEvent::MouseButtonPress, Qt::RightButton, Qt::RightButton, {11, 21});
+    QContextMenuEvent menu(QContextMenuEvent::Mouse, {11, 21}, control.mapToGlobal(QPoint(11, 21)));
+    QCoreApplication::sendEvent(&control, &menu);
+    SendMouse(control, QEvent::MouseButtonRelease, Qt::RightButton, Qt::NoButton, {11, 21});
+    EXPECT_THAT(control.TakeLog(), ElementsAre("down 1 10 20", "up 1 10 20", "menu 10 20"));
+
+    SendMouse(control, QEvent::MouseButtonPress, Qt::LeftButton, Qt::LeftButton, {11, 21});
+    EXPECT_TRUE(control.MouseCapture());
+    SendMouse(control, QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton, {11, 21});
+    EXPECT_FALSE(control.MouseCapture());
+    SendMouse(control, QEvent::MouseButtonDblClick, Qt::LeftButton, Qt::LeftButton, {11, 21});
+    SendMouse(control, QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton, {11, 21});
+    EXPECT_THAT(control.TakeLog(), ElementsAre("down 0 10 20", "up 0 10 20", "second down 0 10 20",
+                                               "double click 0", "up 0 10 20"));
+}
+
+TEST(Control, WheelComesInNotchesAlsoWithAlt) {
+    TRecorder control;
+    SendWheel(control, {0, 120});
+    SendWheel(control, {-120, 0}, Qt::AltModifier);
+    SendWheel(control, {120, 0});
+    for (int i = 0; i < 5; ++i)
+        SendWheel(control, {0, 50});
+    EXPECT_THAT(control.TakeLog(), ElementsAre("wheel 120", "wheel -120", "wheel 120", "wheel 120"));
+}
+
+TEST(Control, RepeatedKeysComeWithoutReleases) {
+    TRecorder control;
+    const auto send = [&](QEvent::Type type, bool repeat) {
+        QKeyEvent event(type, Qt::Key_Right, Qt::NoModifier, QString(), repeat);
+        QCoreApplication::sendEvent(&control, &event);
+    };
+    send(QEvent::KeyPress, false);
+    send(QEvent::KeyRelease, true);
+    send(QEvent::KeyPress, true);
+    send(QEvent::KeyRelease, false);
+    EXPECT_THAT(control.TakeLog(), ElementsAre("key down 39", "key down 39", "key up 39"));
+}
+
+TEST(Control, SurvivesAHandlerThatDestroysIt) {
+    auto* control = new TCustomControl;
+    control->OnMouseUp = [&](TMouseButton, TShiftState, int, int) { delete control; };
+    control->resize(50, 50);
+    SendMouse(*control, QEvent::MouseButtonPress, Qt::RightButton, Qt::RightButton, {5, 5});
+    QMouseEvent release(QEvent::MouseButtonRelease, {5, 5}, {5, 5}, Qt::RightButton, Qt::NoButton,
+                        Qt::NoModifier);
+    QCoreApplication::sendEvent(control, &release);
+
+    auto timer = std::make_unique<TTimer>();
+    timer->SetInterval(1);
+    timer->OnTimer = [&] { timer.reset(); };
+    timer->SetEnabled(true);
+    while (timer)
+        RunEvents();
+}
