@@ -1,0 +1,100 @@
+// Colour profiles, and the conversion of pixel rows between colour spaces.
+//
+// icc.cpp: profiles. icc_transform.cpp: rows and bitmaps. cmyk.cpp: CMYK colours. color_rows.cpp: the
+// conversion that readers use.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include <QByteArray>
+#include <QString>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+class TIOParams;
+class TPXBaseBitmap;
+class TStream;
+
+// One profile: its bytes, and a transform to another profile while rows are converted.
+class TPXICC {
+public:
+    TPXICC();
+    ~TPXICC();
+    TPXICC(const TPXICC&) = delete;
+    TPXICC& operator=(const TPXICC&) = delete;
+
+    // Loading. What is no profile keeps its bytes, but isn't valid.
+    void Clear();
+    void Assign(const TPXICC& source);
+    void LoadFromBuffer(const QByteArray& bytes);
+    // A standard stream holds the profile alone, up to its end; otherwise a 32-bit length stands before it. A
+    // length that the stream doesn't have raises.
+    void LoadFromStream(TStream& stream, bool standardICC);
+    void SaveToStream(TStream& stream, bool standardICC) const;
+    void LoadFromFile(const QString& fileName);
+    void SaveToFile(const QString& fileName) const;
+    void Assign_sRGBProfile();
+    void Assign_AdobeRGB1998();
+    void Assign_CMYKProfile();
+
+    const QByteArray& Raw() const { return fRaw; }
+    int RawLen() const { return int(fRaw.size()); }
+    bool IsValid() const;
+    const QString& Copyright() const { return fCopyright; }
+    const QString& Description() const { return fDescription; }
+    // Signatures of four characters, such as "RGB " or "CMYK".
+    const QByteArray& InputColorSpace() const { return fInputColorSpace; }
+    const QByteArray& OutputColorSpace() const { return fOutputColorSpace; }
+
+    // Converting from this profile to `destination`. All return false when there is no such transform, and
+    // leave the pixels alone.
+
+    // Whether the profile is one for pixels of this kind.
+    bool CheckTransform(TPXCMSColorSpace inputFormat) const;
+    bool InitTransform(const TPXICC& destination, TPXCMSColorSpace inputFormat,
+                       TPXCMSColorSpace outputFormat);
+    bool IsTransforming() const { return fTransform != nullptr; }
+    // Ends the use of the transform, after which the profile counts as applied to the pixels.
+    void FreeTransform();
+    bool IsApplied() const { return fApplied; }
+    bool Transform(const TPXICC& destination, TPXCMSColorSpace inputFormat, TPXCMSColorSpace outputFormat,
+                   const void* input, void* output, int width);
+    bool Apply(TPXBaseBitmap& source, TPXCMSColorSpace sourceFormat, TPXBaseBitmap& destination,
+               TPXCMSColorSpace destinationFormat, const TPXICC& destinationProfile);
+    bool Apply2(TPXBaseBitmap& bitmap, TPXCMSColorSpace sourceFormat, TPXCMSColorSpace destinationFormat,
+                const TPXICC& destinationProfile);
+    bool ConvertBitmap(TPXBaseBitmap& bitmap, TPXPixelFormat destPixelFormat, const TPXICC& destProfile);
+
+private:
+    struct TTransform;
+
+    void Open();
+
+    QByteArray fRaw;
+    std::shared_ptr<void> fProfile;
+    std::unique_ptr<TTransform> fTransform;
+    bool fApplied = false;
+    QString fCopyright;
+    QString fDescription;
+    QByteArray fInputColorSpace;
+    QByteArray fOutputColorSpace;
+};
+
+// CMYK: through a press profile when the settings want it and one is there, else by simple formulas. Any
+// thread may call these.
+
+TRGB ConvertCMYKToRGB(TCMYK color);
+TCMYK ConvertRGBToCMYK(TRGB color);
+// With weights, each pixel is mixed into the output row; 1 << 18 replaces it.
+void ConvertCMYKRowToRGB(const TCMYK* input, TRGB* output, int count, const int* weights = nullptr);
+void ConvertRGBRowToCMYK(const TRGB* input, TCMYK* output, int count);
+
+// Converts a row as readers and writers need it: by the parameters' profiles when colour management is on,
+// else by the built-in formulas. Pairs that neither knows leave the output alone. `params` may be null.
+void ConvertColorSpaceRow(const void* input, TPXCMSColorSpace inputSpace, void* output,
+                          TPXCMSColorSpace outputSpace, int width, TIOParams* params);
+
+}

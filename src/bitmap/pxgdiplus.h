@@ -1,0 +1,390 @@
+// The library's drawing surface: smooth lines, figures, paths and text over a plain canvas.
+//
+// pen_brush.cpp: TPXPen and TPXBrush. canvas_figures.cpp: lines, rectangles, ellipses, arcs.
+// canvas_paths.cpp: polylines and paths. canvas_text.cpp: text. canvas_images.cpp: pictures.
+// canvas_figures_advanced.cpp: the drawing engine's entry points.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+
+#include <QBrush>
+#include <QPainterPath>
+#include <QPen>
+#include <QTransform>
+
+#include "bitmap/drawingstyles.h"
+#include "foundation/geometry.h"
+#include "platform/bitmap.h"
+#include "platform/canvas.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+class TStream;
+
+enum TPXCanvasSmoothingMode : uint8_t {
+    pxsmInvalid,
+    pxsmDefault,
+    pxsmBestPerformance,
+    pxsmBestRenderingQuality,
+    pxsmNone,
+    pxsmAntialias,
+    pxsmAntialias8x8
+};
+enum TPXCanvasInterpolationMode : uint8_t {
+    pxiiInvalid,
+    pxiiDefault,
+    pxiiLowQuality,
+    pxiiHighQuality,
+    pxiiBilinear,
+    pxiiBicubic,
+    pxiiNearestNeighbor,
+    pxiiHighQualityBilinear,
+    pxiiHighQualityBicubic
+};
+enum TPXTextRenderingHintMode : uint8_t {
+    pxtrTextRenderingHintSystemDefault,
+    pxtrTextRenderingHintSingleBitPerPixelGridFit,
+    pxtrTextRenderingHintSingleBitPerPixel,
+    pxtrTextRenderingHintAntiAliasGridFit,
+    pxtrTextRenderingHintAntiAlias,
+    pxtrTextRenderingHintClearTypeGridFit
+};
+enum TPXCanvasCompositingMode : uint8_t { pxCompositingModeSourceOver, pxCompositingModeSourceCopy };
+enum TPXCanvasCompositingQuality : uint8_t {
+    pxCompositingQualityDefault,
+    pxCompositingQualityHighSpeed,
+    pxCompositingQualityHighQuality,
+    pxCompositingQualityGammaCorrected,
+    pxCompositingQualityAssumeLinear
+};
+enum TPXFillMode : uint8_t { pxfmFillModeAlternate, pxfmFillModeWinding };
+enum TPXCanvasPenLineCap : uint8_t {
+    pxlcFlat,
+    pxlcSquare,
+    pxlcRound,
+    pxlcTriangle,
+    pxlcNoAnchor,
+    pxlcSquareAnchor,
+    pxlcRoundAnchor,
+    pxlcDiamondAnchor,
+    pxlcArrowAnchor,
+    pxlcCustom,
+    pxlcAnchorMask
+};
+
+// The smooth drawing is always there: these stay for callers that count its users.
+inline void LoadGdiPlus() {}
+inline void UnloadGdiPlus(bool /*force*/) {}
+
+TPenStyle GPPenStyleToPenStyle(TPXGPPenStyle style);
+
+struct TPXGradientPoints {
+    QPointF P1;
+    QPointF P2;
+};
+// Where a gradient over `rect` begins and ends.
+TPXGradientPoints CalcGradientPoints(TPXGDIPlusGradient direction, const TRect& rect);
+
+// A pen with transparency, parts of pixels as width, joins and caps. A plain pen behind it follows.
+class TPXPen {
+public:
+    explicit TPXPen(TPen* pen = nullptr); // borrowed
+
+    TColor Color() const { return fColor; }
+    void SetColor(TColor color);
+    int Transparency() const { return fTransparency; } // 0 invisible to 255 opaque
+    void SetTransparency(int transparency) { fTransparency = transparency; }
+    float Width() const { return fWidth; }
+    void SetWidth(float width);
+    TPenStyle Style() const { return fStyle; }
+    void SetStyle(TPenStyle style);
+    TPenMode Mode() const { return fMode; } // of plain drawing only
+    void SetMode(TPenMode mode);
+    TPXCanvasPenLineJoin LineJoin() const { return fLineJoin; }
+    void SetLineJoin(TPXCanvasPenLineJoin join) { fLineJoin = join; }
+    TPXCanvasPenLineCap LineStartCap() const { return fLineStartCap; }
+    void SetLineStartCap(TPXCanvasPenLineCap cap) { fLineStartCap = cap; }
+    TPXCanvasPenLineCap LineEndCap() const { return fLineEndCap; }
+    void SetLineEndCap(TPXCanvasPenLineCap cap) { fLineEndCap = cap; }
+
+    bool IsVisible() const {
+        return fStyle != psClear && fColor != clNone && fTransparency > 0 && fWidth > 0;
+    }
+    QPen ToQPen() const;
+
+private:
+    TPen* fPen;
+    TColor fColor = clWhite;
+    int fTransparency = 255;
+    float fWidth = 1;
+    TPenStyle fStyle = psSolid;
+    TPenMode fMode = pmCopy;
+    TPXCanvasPenLineJoin fLineJoin = pxljMiter;
+    TPXCanvasPenLineCap fLineStartCap = pxlcFlat;
+    TPXCanvasPenLineCap fLineEndCap = pxlcFlat;
+};
+
+// A brush with transparency, a colour behind hatches, and gradients. A plain brush behind it follows.
+class TPXBrush {
+public:
+    explicit TPXBrush(TBrush* brush = nullptr); // borrowed
+
+    TColor Color() const { return fColor; }
+    void SetColor(TColor color); // a clear brush stays clear
+    int Transparency() const { return fTransparency; }
+    void SetTransparency(int transparency) { fTransparency = transparency; }
+    // Between the lines of a hatch, and at the end of a gradient.
+    TColor BackColor() const { return fBackColor; }
+    void SetBackColor(TColor color) { fBackColor = color; }
+    int BackTransparency() const { return fBackTransparency; }
+    void SetBackTransparency(int transparency) { fBackTransparency = transparency; }
+    TBrushStyle Style() const { return fStyle; }
+    void SetStyle(TBrushStyle style);
+    TPXFillMode FillMode() const { return fFillMode; }
+    void SetFillMode(TPXFillMode mode) { fFillMode = mode; }
+    const TBitmap* Bitmap() const { return fBrush ? fBrush->Bitmap() : nullptr; }
+    void SetBitmap(const TBitmap* bitmap);
+
+    // From Color to BackColor over `rect`. gpgNone with an empty rectangle ends the gradient.
+    void SetGradient(TPXGDIPlusGradient direction, const TRect& rect);
+    void SetGradient(TPXGDIPlusGradient direction, int width, int height);
+    bool HasGradient() const { return fHasGradient; }
+    const TPXGradientPoints& GradientPoints() const { return fGradPoints; }
+
+    bool IsVisible() const;
+    QBrush ToQBrush() const;
+    // What lies under a hatch; no brush for the others.
+    QBrush BackQBrush() const;
+
+private:
+    TBrush* fBrush;
+    TColor fColor = clWhite;
+    int fTransparency = 255;
+    TColor fBackColor = clBlack;
+    int fBackTransparency = 0;
+    TBrushStyle fStyle = bsSolid;
+    TPXFillMode fFillMode = pxfmFillModeAlternate;
+    bool fHasGradient = false;
+    TPXGradientPoints fGradPoints;
+};
+
+// A vector picture in the WMF or EMF format. One that can't be read has no size and is none of the kinds.
+class TPXMetafile {
+public:
+    explicit TPXMetafile(const QString& fileName);
+    explicit TPXMetafile(TStream& stream);
+    ~TPXMetafile();
+    TPXMetafile(const TPXMetafile&) = delete;
+    TPXMetafile& operator=(const TPXMetafile&) = delete;
+
+    int Width() const;
+    int Height() const;
+    bool IsWmf() const;
+    bool IsEmf() const;
+    bool IsEmfPlus() const;
+    bool IsEmfPlusDual() const;
+
+private:
+    friend class TPXCanvas;
+    struct TRecords;
+    std::unique_ptr<TRecords> fRecords;
+};
+
+struct TPXKeyPoint {
+    float x = 0;
+    float y = 0;
+    float size = 0;
+};
+
+// Draws smoothly, or through the plain canvas where the caller or the settings want that. Operations that
+// only smooth drawing has raise "Method requires GDI+" on a plain one.
+//
+// FillRect and Rectangle cover one pixel less to the right and below than on a plain canvas: callers add it.
+class TPXCanvas {
+public:
+    // The canvas is borrowed; its clip and transform are put back at the end.
+    explicit TPXCanvas(TCanvas& canvas, bool antiAlias = true, bool useGDIPlus = true);
+    ~TPXCanvas();
+    TPXCanvas(const TPXCanvas&) = delete;
+    TPXCanvas& operator=(const TPXCanvas&) = delete;
+
+    // ---- State --------------------------------------------------------------------------------------------
+
+    TCanvas& GDICanvas() { return fCanvas; }
+    TFont& Font() { return fCanvas.Font(); }
+    TPXPen& Pen() { return fPen; }
+    TPXBrush& Brush() { return fBrush; }
+    bool UseGDIPlus() const { return fUseGDIPlus; }
+    TPXCanvasSmoothingMode SmoothingMode() const { return fSmoothingMode; }
+    void SetSmoothingMode(TPXCanvasSmoothingMode mode) { fSmoothingMode = mode; }
+    TPXCanvasInterpolationMode InterpolationMode() const { return fInterpolationMode; }
+    void SetInterpolationMode(TPXCanvasInterpolationMode mode) { fInterpolationMode = mode; }
+    TPXTextRenderingHintMode TextRendering() const { return fTextRendering; }
+    void SetTextRendering(TPXTextRenderingHintMode hint) { fTextRendering = hint; }
+    void SetCompositingMode(TPXCanvasCompositingMode mode,
+                            TPXCanvasCompositingQuality quality = pxCompositingQualityDefault);
+    TPXCanvasTextStyling& TextStyling() { return fTextStyling; }
+    int FontTransparency() const { return fFontTransparency; } // of text without styling
+    void SetFontTransparency(int transparency) { fFontTransparency = transparency; }
+
+    // The bitmap that the canvas draws on, borrowed; without one the size is -1.
+    TPXBitmap* Owner() const { return fOwner; }
+    void SetOwner(TPXBitmap* owner) { fOwner = owner; }
+    int CanvasWidth() const;
+    int CanvasHeight() const;
+    // What lives as long as the canvas, such as a region of a bitmap that takes back what was drawn on it. It
+    // goes last.
+    void SetROIBitmap(std::shared_ptr<void> bitmap) { fROIBitmap = std::move(bitmap); }
+    // Called when the canvas is about to go.
+    std::function<void()> OnDestroy;
+
+    // ---- Where drawing lands ------------------------------------------------------------------------------
+
+    void SetClipRect(const TRect& rect);
+    void Translate(double dx, double dy);
+    void Rotate(double angle); // clockwise, in degrees, about the origin
+    void MatrixTransform(const TAffineMatrix& matrix);
+    void ResetTransform();
+
+    // ---- Lines --------------------------------------------------------------------------------------------
+
+    TPoint PenPos() const { return fPenPos; }
+    void SetPenPos(TPoint position);
+    void MoveTo(int x, int y) { SetPenPos({x, y}); }
+    void LineTo(int x, int y);
+    void DrawLine(double x1, double y1, double x2, double y2);
+    // The part of a circle that bends the line by `curve` (0: straight), and its bounds.
+    void DrawCurvedLine(double x1, double y1, double x2, double y2, double curve);
+    static void ExtendByCurvedLine(TRect& bounds, double x1, double y1, double x2, double y2, double curve);
+    // A smooth curve through all points.
+    void DrawCurvedLine(std::span<const TPoint> points);
+    // Many lines from (Left, Top) to (Right, Bottom). clNone and a negative width keep the pen's.
+    void DrawLines(std::span<const TRect> lines, TColor lineColor, int lineWidth, TPXGPPenStyle lineStyle);
+
+    // ---- Rectangles and ellipses --------------------------------------------------------------------------
+
+    void FillRect(const TRect& rect);
+    void FillRect(const TRect& rect, TColor color);
+    void Rectangle(const TRect& rect);
+    void Rectangle(int x1, int y1, int x2, int y2) { Rectangle(TRect{x1, y1, x2, y2}); }
+    // Sets pen and brush, which stay so. clNone leaves out the outline or the filling.
+    void RectangleEx(int x1, int y1, int x2, int y2, TColor penColor, int penWidth, int penTransparency,
+                     TColor brushColor, int brushTransparency);
+    void RoundRect(int x1, int y1, int x2, int y2, int cornerWidth, int cornerHeight);
+    void Ellipse(const TDRect& rect);
+    void Ellipse(double x1, double y1, double x2, double y2) { Ellipse(TDRect(x1, y1, x2, y2)); }
+    void GradientFillRect(const TRect& rect, TPXGDIPlusGradient direction);
+    void GradientFillRect(const TRect& rect, TColor fromColor, TColor toColor, TPXGDIPlusGradient direction);
+    // Many at once: TRect includes its right and bottom edge.
+    void DrawRects(std::span<const TRect> rects, TColor lineColor, int lineWidth, bool ellipses,
+                   TBrushStyle brushStyle);
+    void DrawRects(std::span<const TPXRectangle> rects, TColor lineColor, int lineWidth, bool ellipses,
+                   TBrushStyle brushStyle);
+    void DrawRects(std::span<const TPXKeyPoint> points, TColor lineColor, int lineWidth, bool ellipses,
+                   TBrushStyle brushStyle);
+
+    // ---- Arcs and pies ------------------------------------------------------------------------------------
+
+    // Counter-clockwise inside `box` from the ray through `from` to the ray through `to`.
+    void Arc(const TRect& box, TPoint from, TPoint to);
+    void Pie(const TRect& box, TPoint from, TPoint to);
+    // Angles clockwise from the right.
+    void Pie(double x, double y, double width, double height, double startAngle, double sweepAngle);
+    // The arc of a circle of that radius between two points, and its circle's bounds. Nothing when they lie
+    // too far apart or on each other.
+    void Arc(double x1, double y1, double x2, double y2, double radius, bool invert);
+    static void ExtendByArc(TRect& bounds, double x1, double y1, double x2, double y2, double radius,
+                            bool invert);
+
+    // ---- Polygons, shapes and paths -----------------------------------------------------------------------
+
+    void Polyline(std::span<const TPoint> points);
+    void Polygon(std::span<const TPoint> points);
+    // These points may hold markers, which separate sub-paths.
+    void PolylineD(std::span<const TDPoint> points, bool closed);
+    void PolygonD(std::span<const TDPoint> points) { PolylineD(points, true); }
+    // A single sub-path that is smoothed (0 to 100) is fitted into `box` afterwards.
+    void DrawDPointsPolyline(std::span<const TDPoint> points, bool closed, int smoothing, const TRect& box);
+    void DrawShape(const TRect& rect, TPXShape shape);
+    void DrawLinesPath(std::span<const TDPoint> points, bool closePath);
+    void DrawLinesPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
+
+    // ---- Text (a layout rectangle includes its right and bottom edge)
+    // --------------------------------------
+
+    void DrawText(const QString& text, const TRect& boundingRect, TPXAlignment alignment = pxjLeft);
+    void DrawText(const QString& text, const TRect& boundingRect, int angle, TPXAlignment alignment);
+    void DrawText(const QString& text, int x, int y, int angle = 0, TPXAlignment alignment = pxjLeft);
+    void TextOut(int x, int y, const QString& text) { DrawText(text, x, y); }
+    void TextRect(const TRect& rect, int x, int y, const QString& text);
+    TSize MeasureText(const QString& text, int angle = 0);
+    TSize MeasureText(const QString& text, const TRect& boundingRect, int angle);
+    TSize TextExtent(const QString& text);
+    int TextWidth(const QString& text) { return TextExtent(text).Width; }
+    int TextHeight(const QString& text) { return TextExtent(text).Height; }
+    // Always without smoothing
+    TSize GDITextExtent(const QString& text) { return fCanvas.TextExtent(text); }
+    int GDITextWidth(const QString& text) { return fCanvas.TextWidth(text); }
+    int GDITextHeight(const QString& text) { return fCanvas.TextHeight(text); }
+    void GDITextOut(int x, int y, const QString& text) { fCanvas.TextOut(x, y, text); }
+    void GDITextRect(const TRect& rect, int x, int y, const QString& text, bool opaque);
+
+    // ---- Pictures (below 1 x 1 they keep their size). False when there is no picture to draw
+    // ----------------
+
+    bool DrawImage(const QString& fileName, double x, double y, double width, double height);
+    bool DrawImage(TStream& stream, double x, double y, double width, double height);
+    bool DrawImage(const TBitmap& bitmap, double x, double y, double width, double height);
+    void Draw(const TPXMetafile& metafile, double x, double y, double width, double height);
+
+    // ---- Complete figures (see pxxCanvasUtils.h). `calculateOnly` draws nothing
+    // -----------------------------
+
+    // Without a width or height the box grows to the text. The result is the size that was taken.
+    TSize AdvancedDrawText(int x, int y, int width, int height, const QString& text,
+                           const TPXTextStyle& style, const TPXFrameStyle& frame = {}, bool antiAlias = true,
+                           bool calculateOnly = false);
+    TRect AdvancedDrawLine(TPoint from, TPoint to, const TPXLineStyle& line, const TPXLineEnds& ends = {},
+                           double curve = 0, const TPXLabelStyle& label = {}, bool antiAlias = true,
+                           bool calculateOnly = false);
+    TSize AdvancedDrawShape(int x, int y, int width, int height, const TPXFrameStyle& figure,
+                            bool usePreferredAR = true, bool antiAlias = true, bool calculateOnly = false);
+    TRect AdvancedDrawPolyline(std::span<const TPoint> points, const TPXPolylineStyle& style,
+                               bool antiAlias = true, bool calculateOnly = false);
+    // The ends of the arms with the vertex between them.
+    TRect AdvancedDrawAngle(std::span<const TPoint> points, const TPXAngleStyle& style, bool antiAlias = true,
+                            bool calculateOnly = false);
+
+private:
+    void RequireGDIPlus() const;
+    void DrawSmooth(const QRectF& area, const std::function<void(QPainter&)>& draw);
+    void DrawPath(const QPainterPath& path);
+    TSize DrawTextCore(const QString& text, const QRectF& box, TPXAlignment alignment, bool measure);
+    void DrawTextAngled(const QString& text, const QRectF& box, TPXAlignment alignment, int angle,
+                        bool retry);
+
+    std::shared_ptr<void> fROIBitmap;
+    TCanvas& fCanvas;
+    TCanvas::TState fSavedState;
+    QTransform fTransform;
+    std::optional<QRectF> fClip;
+    TPXPen fPen;
+    TPXBrush fBrush;
+    TPXCanvasTextStyling fTextStyling;
+    TPoint fPenPos;
+    TPXBitmap* fOwner = nullptr;
+    bool fUseGDIPlus;
+    TPXCanvasSmoothingMode fSmoothingMode;
+    TPXCanvasInterpolationMode fInterpolationMode = pxiiInvalid;
+    TPXTextRenderingHintMode fTextRendering;
+    TPXCanvasCompositingMode fCompositingMode = pxCompositingModeSourceOver;
+    int fFontTransparency = 255;
+};
+
+// Prepares the fonts before somebody waits for them. Never raises.
+void WarmUpCanvasText(TCanvas& canvas);
+
+}

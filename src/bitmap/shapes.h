@@ -1,0 +1,49 @@
+// The outlines of all shapes, as points, as regions and as proportions.
+//
+// shapes.cpp: turning, fitting and regions. shape_outlines.cpp: the generators. shape_tables.cpp: fixed
+// outlines.
+#pragma once
+
+#include <QRegion>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+class TCanvas;
+
+struct TPXShapeOptions {
+    int Angle = 0;           // degrees
+    bool KeepAspect = false; // when an angle that isn't a quarter turn makes the outline larger
+    int Modifier = 0;        // sweep of an ellipse segment, count of a custom shape
+    double AspectRatio = 1;  // width / height that round parts are drawn for; 1 takes the rectangle's
+};
+
+// The outline in `rect`, whose right and bottom lie outside. It may hold markers. Raises "Unexpected Shape:"
+// for a number that is no shape.
+TPXDPointArray GetShapePoints(TPXShape shape, const TRect& rect, const TPXShapeOptions& options = {});
+// The same in whole pixels; more than 5000 points raise.
+TPXArrayOfTPoint GetShapeIntPoints(TPXShape shape, const TRect& rect, const TPXShapeOptions& options = {});
+
+// False for the shapes whose outline ends somewhere else than it began.
+bool IsShapeClosed(TPXShape shape);
+
+// Width / height that the shape looks best in; 0 for any.
+double GetShapeAspectRatio(TPXShape shape);
+
+enum TPXShapeFit : uint8_t {
+    pxsfNever,
+    pxsfAlways,
+    pxsfPreferred // only shapes with a ratio of their own
+};
+// Makes `rect` the largest rectangle of the shape's proportions in it. False when it stays.
+bool FitRectToShapeAspect(TRect& rect, int angle, TPXShapeFit fit, TPXShape shape);
+
+// The pixels of a shape; overlapping parts all belong to it.
+QRegion CreateShapeRegion(TPXShape shape, const TRect& rect, TPXShapeFit fit = pxsfNever, int angle = 0,
+                          int shapeModifier = 0);
+
+// Blends `color` over the rectangle.
+void AlphaFillRect(TCanvas& canvas, const TRect& rect, TColor color, uint8_t alpha);
+
+}
