@@ -380,7 +380,7 @@ public:
     TPXActionEvent OnToolbarButtonUpdate;
 
     // All instances, in the order in which they were made.
-    static const std::vector<TPXGlobalSettings*>& Instances();
+    static std::vector<TPXGlobalSettings*> Instances();
 
 private:
     struct TValues {
@@ -399,6 +399,8 @@ private:
         std::array<std::atomic<TPXImagingEngine>, 6> Engines{};
         std::array<std::atomic<TPXImagingEngine>, 4> ResolvedEngines{};
         std::atomic<uint8_t> ActivePlugIns = 0;
+        std::atomic<uint8_t> CheckedPlugIns = 0; // tried already
+        QString DLLLoadingLog;
         std::atomic<bool> DLLLoadingLogEnabled = false;
         QString ColorDialogCustomColors;
         TPXMeasureUnits MeasureUnits;
@@ -417,6 +419,10 @@ private:
         void ReadSystemFacts();
     };
 
+    friend void CreateGlobalSettings();
+    friend void FreeGlobalSettings();
+
+    static std::unique_ptr<TValues>& StoredValues();
     static TValues& Values();
     TPXImagingEngine ImagingEngine(int format) const {
         return Values().Engines[format];

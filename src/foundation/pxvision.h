@@ -19,8 +19,16 @@ struct TPXPlugInLoader {
     std::function<void()> Unload;
 };
 void SetPlugInLoader(TPXPlugIn plugIn, TPXPlugInLoader loader);
-const TPXPlugInLoader& PlugInLoader(TPXPlugIn plugIn);
-// Unloads every plug-in. The library's stop calls it.
+
+// Loads a plug-in and notes in the settings whether it is active. Callable from any thread.
+bool LoadPlugIn(TPXPlugIn plugIn, const QString& folder, bool raiseError);
+QString PlugInVersion(TPXPlugIn plugIn);
+
+// The folder for an availability test: that of the program, or empty for where the system looks.
+QString PlugInFolder(bool useExeFolder);
+
+// Called by the library's start and stop.
+void RegisterBuiltinPlugIns();
 void UnloadPlugIns();
 
 // What else an engine choice depends on. The subsystems that know set it at their start.

@@ -25,6 +25,5 @@ void FreeLanguagePlugIn();
 // False when no word file is found; with `raiseError` that raises EPXException.
 bool LoadLanguagePlugIn(const QString& folder, bool raiseError);
 bool LanguagePlugInAvailable(bool useExeFolder, bool raiseError);
-QString GetLanguagePlugInVersion();
 
 }

@@ -1,7 +1,12 @@
-// Every test program runs inside an application object, without a screen unless the caller names a platform.
+// Every test program runs inside an application object, without a screen unless the caller names a platform,
+// and with the library started.
 #include <QApplication>
 
 #include <gtest/gtest.h>
+
+#if PIXOLAN_LEVEL >= 1
+#include "foundation/startup.h"
+#endif
 
 int main(int argc, char** argv) {
     qputenv("LC_ALL", "C.UTF-8");
@@ -9,5 +14,8 @@ int main(int argc, char** argv) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
     testing::InitGoogleTest(&argc, argv);
     QApplication application(argc, argv);
+#if PIXOLAN_LEVEL >= 1
+    pixolan::TPXLibrary library;
+#endif
     return RUN_ALL_TESTS();
 }

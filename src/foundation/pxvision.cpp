@@ -1,0 +1,152 @@
+#include "foundation/pxvision.h"
+
+#include <array>
+#include <mutex>
+
+#include <QCoreApplication>
+
+#include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int cPlugInCount = pxpiWebP + 1;
+constexpr uint32_t cDepth1 = 0xA0000001;
+constexpr uint32_t cDepth8 = 0;
+constexpr uint32_t cDepth16 = 2;
+constexpr uint32_t cDepthFloat = 5;
+
+// Recursive: loading one plug-in may ask for another.
+std::recursive_mutex gPlugInLock;
+
+std::array<TPXPlugInLoader, cPlugInCount>& Loaders() {
+    static std::array<TPXPlugInLoader, cPlugInCount> loaders;
+    return loaders;
+}
+
+QString MissingText(TPXPlugIn plugIn) {
+    static constexpr const char* cNames[cPlugInCount] = {
+        "PXLib", "PXVision", "PXLang", "PDF engine", "ImageMagick", "archive engine", "WebP"};
+    if (plugIn == pxpiPXVision)
+        return QStringLiteral(
+                   "A required library file (pxvision.dll) has not been initialized or is outdated "
+                   "(Version expected: %1)")
+            .arg(TPXVersion().PXLibVersionStr());
+    return QStringLiteral("A required library file (%1) was not found").arg(QLatin1String(cNames[plugIn]));
+}
+
+// The codec library is part of the program: it cannot be missing or outdated.
+bool LoadBuiltinPXLib(const QString&, bool) {
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    if (!settings.ActivePlugIns().Has(pxpiPXLib)) {
+        settings.AppendDLLLoadingLog(QStringLiteral("PXLIB INITIALIZATION..."), true);
+        settings.AppendDLLLoadingLog(QStringLiteral("PXLib Version: ") + TPXVersion().PXLibVersionStr());
+        settings.AppendDLLLoadingLog(QStringLiteral("PXLib Create: ok"));
+    }
+    return true;
+}
+
+void SetActive(TPXPlugIn plugIn, bool active) {
+    TPXGlobalSettings& settings = PXGlobalSettings();
+    const TPXPlugIns one{plugIn};
+    settings.SetActivePlugIns(active ? settings.ActivePlugIns() + one : settings.ActivePlugIns() - one);
+}
+
+}
+
+void SetPlugInLoader(TPXPlugIn plugIn, TPXPlugInLoader loader) {
+    std::lock_guard lock(gPlugInLock);
+    Loaders()[plugIn] = std::move(loader);
+}
+
+bool LoadPlugIn(TPXPlugIn plugIn, const QString& folder, bool raiseError) {
+    std::lock_guard lock(gPlugInLock);
+    const TPXPlugInLoader& loader = Loaders()[plugIn];
+    const bool loaded = loader.Load && loader.Load(folder, raiseError);
+    if (!loaded && raiseError)
+        throw EPXException(MissingText(plugIn));
+    if (loaded)
+        SetActive(plugIn, true);
+    return loaded;
+}
+
+QString PlugInVersion(TPXPlugIn plugIn) {
+    std::lock_guard lock(gPlugInLock);
+    const TPXPlugInLoader& loader = Loaders()[plugIn];
+    return loader.Version ? loader.Version() : QString();
+}
+
+QString PlugInFolder(bool useExeFolder) {
+    return useExeFolder ? QCoreApplication::applicationDirPath() : QString();
+}
+
+void RegisterBuiltinPlugIns() {
+    auto version = [] { return TPXVersion().PXLibVersionStr(); };
+    SetPlugInLoader(pxpiPXLib, {LoadBuiltinPXLib, version, {}});
+    SetPlugInLoader(pxpiLanguages, {LoadLanguagePlugIn, {}, FreeLanguagePlugIn});
+}
+
+void UnloadPlugIns() {
+    std::lock_guard lock(gPlugInLock);
+    for (const TPXPlugIn plugIn :
+         {pxpiPXLib, pxpiPXVision, pxpiImageMagick, pxpiLanguages, pxpiWebP, pxpiSevenZip, pxpiPDFium}) {
+        TPXPlugInLoader& loader = Loaders()[plugIn];
+        if (loader.Unload && PXGlobalSettings().ActivePlugIns().Has(plugIn))
+            loader.Unload();
+        SetActive(plugIn, false);
+        loader = {};
+    }
+    EngineFacts() = {};
+}
+
+TPXEngineFacts& EngineFacts() {
+    static TPXEngineFacts facts;
+    return facts;
+}
+
+bool PXLibAvailable(bool useExeFolder, bool raiseError) {
+    return LoadPlugIn(pxpiPXLib, PlugInFolder(useExeFolder), raiseError);
+}
+
+bool PXVisionAvailable(bool useExeFolder, bool raiseError) {
+    return LoadPlugIn(pxpiPXVision, PlugInFolder(useExeFolder), raiseError);
+}
+
+TPXVisionType PixelFormatToVisionType(TPXPixelFormat format) {
+    switch (format) {
+    case px1g:
+        return {cDepth1, 1};
+    case px8p:
+    case px8g:
+        return {cDepth8, 1};
+    case px16g:
+        return {cDepth16, 1};
+    case px24RGB:
+    case pxCIELab:
+        return {cDepth8, 3};
+    case px32f:
+        return {cDepthFloat, 1};
+    case pxCMYK:
+    case px32RGB:
+        return {cDepth8, 4};
+    case px48RGB:
+        return {cDepth16, 3};
+    default:
+        return {};
+    }
+}
+
+TPXPixelFormat VisionTypeToPixelFormat(TPXVisionType type) {
+    for (const TPXPixelFormat format : {px1g, px8g, px16g, px24RGB, px32f, px32RGB, px48RGB})
+        if (PixelFormatToVisionType(format) == type)
+            return format;
+    return pxNull;
+}
+
+TRGB PXVisionRGBToTRGB(uint32_t value) {
+    return {uint8_t(value), uint8_t(value >> 8), uint8_t(value >> 16)};
+}
+
+}

@@ -1,0 +1,294 @@
+#include "foundation/pxwords.h"
+
+#include <array>
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+
+#include <iconv.h>
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QHash>
+#include <QLocale>
+#include <QStandardPaths>
+
+#include "foundation/pxsettings.h"
+#include "foundation/pxvision.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr const char16_t* cEnglishWords[] = {
+#define PX_WORD(name, text) text,
+#include "foundation/words.inc"
+#undef PX_WORD
+};
+static_assert(std::size(cEnglishWords) == PXMsg_Count);
+
+constexpr const char* cWordNames[] = {
+#define PX_WORD(name, text) #name,
+#include "foundation/words.inc"
+#undef PX_WORD
+};
+
+struct TLanguageInfo {
+    const char* Code; // as in the name of its word file
+    QLocale::Language Locale;
+    const char* CodePage;
+};
+constexpr TLanguageInfo cLanguages[] = {
+    {"", QLocale::AnyLanguage, "CP1252"},       {"en", QLocale::English, "CP1252"},
+    {"it", QLocale::Italian, "CP1252"},         {"de", QLocale::German, "CP1252"},
+    {"es", QLocale::Spanish, "CP1252"},         {"fr", QLocale::French, "CP1252"},
+    {"pt", QLocale::Portuguese, "CP1252"},      {"el", QLocale::Greek, "CP1253"},
+    {"ru", QLocale::Russian, "CP1251"},         {"nl", QLocale::Dutch, "CP1252"},
+    {"sv", QLocale::Swedish, "CP1252"},         {"pl", QLocale::Polish, "CP1250"},
+    {"ja", QLocale::Japanese, "CP932"},         {"cs", QLocale::Czech, "CP1250"},
+    {"fi", QLocale::Finnish, "CP1252"},         {"fa", QLocale::Persian, "CP1256"},
+    {"zh", QLocale::Chinese, "CP936"},          {"zh_TW", QLocale::Chinese, "CP950"},
+    {"da", QLocale::Danish, "CP1252"},          {"tr", QLocale::Turkish, "CP1254"},
+    {"ko", QLocale::Korean, "CP949"},           {"hu", QLocale::Hungarian, "CP1250"},
+    {"ar", QLocale::Arabic, "CP1256"},          {"sr", QLocale::Serbian, "CP1250"},
+    {"nb", QLocale::NorwegianBokmal, "CP1252"}, {"sl", QLocale::Slovenian, "CP1250"},
+    {"user", QLocale::AnyLanguage, "CP1252"},
+};
+static_assert(std::size(cLanguages) == msUser + 1);
+
+using TWords = std::map<TMsgLanguageWords, QString>;
+
+// Words that are looked up on any thread while a file is loaded or a word is changed.
+struct TWordStore {
+    std::shared_mutex Lock;
+    std::map<TMsgLanguage, TWords> FromFiles;
+    std::map<TMsgLanguage, TWords> Customized;
+};
+
+TWordStore& Store() {
+    static TWordStore store;
+    return store;
+}
+
+const QString* FindWord(const std::map<TMsgLanguage, TWords>& words, TMsgLanguage language,
+                        TMsgLanguageWords word) {
+    const auto table = words.find(language);
+    if (table == words.end())
+        return nullptr;
+    const auto found = table->second.find(word);
+    return found == table->second.end() ? nullptr : &found->second;
+}
+
+TWords ReadWordFile(const QString& fileName) {
+    static const QHash<QByteArray, int> numbers = [] {
+        QHash<QByteArray, int> result;
+        for (int i = 0; i < PXMsg_Count; ++i)
+            result.insert(cWordNames[i], i);
+        return result;
+    }();
+    TWords words;
+    QFile file(fileName);
+    if (!file.open(QIODevice::ReadOnly | QIODevice::Text))
+        return words;
+    while (!file.atEnd()) {
+        QByteArray line = file.readLine();
+        if (line.endsWith('\n'))
+            line.chop(1);
+        const qsizetype sign = line.indexOf('=');
+        const int number = sign < 0 ? -1 : numbers.value(line.left(sign).trimmed(), -1);
+        if (number >= 0 && sign + 1 < line.size())
+            words[TMsgLanguageWords(number)] = QString::fromUtf8(line.mid(sign + 1));
+    }
+    return words;
+}
+
+// The language that a word file is for; msSystem for a file of another name.
+TMsgLanguage LanguageOfFile(const QFileInfo& file) {
+    const QStringList parts = file.fileName().split('.');
+    if (parts.size() == 3 && parts[0] == QStringLiteral("pxlang") &&
+        parts[2].compare("txt", Qt::CaseInsensitive) == 0)
+        for (int i = msEnglish; i <= msUser; ++i)
+            if (parts[1] == QLatin1String(cLanguages[i].Code))
+                return TMsgLanguage(i);
+    return msSystem;
+}
+
+QFileInfoList WordFiles(const QString& folderOrFile) {
+    const QFileInfo given(folderOrFile);
+    if (!folderOrFile.isEmpty() && given.isFile())
+        return {given};
+    QStringList folders = QStandardPaths::standardLocations(QStandardPaths::GenericDataLocation);
+    for (QString& folder : folders)
+        folder += QStringLiteral("/pixolan");
+    if (!folderOrFile.isEmpty())
+        folders.prepend(folderOrFile);
+    for (const QString& folder : folders) {
+        const QFileInfoList files = QDir(folder).entryInfoList({QStringLiteral("pxlang.*.txt")}, QDir::Files);
+        if (!files.isEmpty())
+            return files;
+    }
+    return {};
+}
+
+QString DecodeCodePage(const QByteArray& text, const char* codePage) {
+    const iconv_t converter = iconv_open("UTF-8", codePage);
+    if (converter == iconv_t(-1))
+        return QString::fromLatin1(text);
+    QByteArray result(text.size() * 4, '\0');
+    char* input = const_cast<char*>(text.constData());
+    char* output = result.data();
+    size_t inputLeft = size_t(text.size());
+    size_t outputLeft = size_t(result.size());
+    while (inputLeft > 0 && iconv(converter, &input, &inputLeft, &output, &outputLeft) == size_t(-1)) {
+        // A byte that the code page does not have.
+        *output++ = '?';
+        --outputLeft;
+        ++input;
+        --inputLeft;
+    }
+    iconv_close(converter);
+    return QString::fromUtf8(result.left(result.size() - qsizetype(outputLeft)));
+}
+
+bool IsUserEnglish() {
+    const QLocale::Language language = QLocale::system().language();
+    return language == QLocale::English || language == QLocale::C;
+}
+
+}
+
+QString LookupMsgWord(TMsgLanguageWords word) {
+    if (word >= PXMsg_Count)
+        return {};
+    const TMsgLanguage language = PXGlobalSettings().CurrentMsgLanguage();
+    if (language != msEnglish)
+        PXGlobalSettings().PlugInAvailable({pxpiLanguages});
+
+    QString text;
+    {
+        TWordStore& store = Store();
+        std::shared_lock lock(store.Lock);
+        if (const QString* own = FindWord(store.Customized, language, word))
+            text = *own;
+        else if (const QString* translated = FindWord(store.FromFiles, language, word))
+            text = *translated;
+        else if (const QString* english = FindWord(store.Customized, msEnglish, word))
+            text = *english;
+        else
+            text = QString::fromUtf16(cEnglishWords[word]);
+    }
+    for (TPXGlobalSettings* instance : TPXGlobalSettings::Instances())
+        if (instance->OnGetLanguageWord)
+            instance->OnGetLanguageWord(word, text);
+    return text;
+}
+
+void SetCustomizedWord(TMsgLanguage language, TMsgLanguageWords word, const QString& text) {
+    if (word >= PXMsg_Count || (language == msEnglish && text.isEmpty()))
+        return;
+    TWordStore& store = Store();
+    std::unique_lock lock(store.Lock);
+    store.Customized[language][word] = text;
+}
+
+void SetCustomizedWordA(TMsgLanguage language, TMsgLanguageWords word, const QByteArray& ansiText) {
+    SetCustomizedWord(language, word,
+                      DecodeCodePage(ansiText, cLanguages[language <= msUser ? language : 0].CodePage));
+}
+
+void InitLanguagePlugIn(const QString& folderOrFile, bool reload) {
+    if (reload)
+        FreeLanguagePlugIn();
+    TWordStore& store = Store();
+    std::unique_lock lock(store.Lock);
+    if (!store.FromFiles.empty())
+        return;
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    settings.AppendDLLLoadingLog(QStringLiteral("PXLANG INITIALIZATION..."), true);
+    for (const QFileInfo& file : WordFiles(folderOrFile)) {
+        const TMsgLanguage language = LanguageOfFile(file);
+        if (language == msSystem)
+            continue;
+        TWords words = ReadWordFile(file.filePath());
+        settings.AppendDLLLoadingLog(QStringLiteral("%1: %2 words").arg(file.filePath()).arg(words.size()));
+        if (!words.empty())
+            store.FromFiles[language] = std::move(words);
+    }
+}
+
+void FreeLanguagePlugIn() {
+    TWordStore& store = Store();
+    std::unique_lock lock(store.Lock);
+    store.FromFiles.clear();
+}
+
+bool LoadLanguagePlugIn(const QString& folder, bool raiseError) {
+    InitLanguagePlugIn(folder, false);
+    TWordStore& store = Store();
+    std::shared_lock lock(store.Lock);
+    if (store.FromFiles.empty() && raiseError)
+        throw EPXException(QStringLiteral("A library file (%1) required for language support was not found")
+                               .arg(QStringLiteral("pxlang.*.txt")));
+    return !store.FromFiles.empty();
+}
+
+bool LanguagePlugInAvailable(bool useExeFolder, bool raiseError) {
+    return LoadPlugIn(pxpiLanguages, PlugInFolder(useExeFolder), raiseError);
+}
+
+void TPXGlobalSettings::SetMsgLanguage(TMsgLanguage language) {
+    if (language == MsgLanguage())
+        return;
+    if (language != msEnglish && language != msSystem && IsUserEnglish())
+        PlugInAvailable({pxpiLanguages}, true);
+    Values().MsgLanguage = language;
+    UpdateLanguage();
+}
+
+TMsgLanguage TPXGlobalSettings::CurrentMsgLanguage() const {
+    if (MsgLanguage() != msSystem)
+        return MsgLanguage();
+    const QLocale locale = QLocale::system();
+    if (locale.language() == QLocale::Chinese)
+        return locale.script() == QLocale::TraditionalHanScript ? msChineseTraditional : msChinese;
+    if (locale.language() == QLocale::NorwegianNynorsk)
+        return msNorwegian;
+    for (int i = msEnglish; i < msUser; ++i)
+        if (cLanguages[i].Locale == locale.language())
+            return TMsgLanguage(i);
+    return msEnglish;
+}
+
+bool TPXGlobalSettings::MsgLanguage_IsEnglish() const {
+    return MsgLanguage() == msEnglish || (MsgLanguage() == msSystem && IsUserEnglish());
+}
+
+QString TPXGlobalSettings::MsgLanguage_IfEnglish(const QString& english, const QString& other) const {
+    return MsgLanguage_IsEnglish() ? english : other;
+}
+
+TMsgLanguages TPXGlobalSettings::GetLanguages() const {
+    return {msSystem,   msEnglish, msArabic,    msChinese,   msChineseTraditional,
+            msCzech,    msDanish,  msDutch,     msFarsi,     msFinnish,
+            msFrench,   msGerman,  msGreek,     msHungarian, msItalian,
+            msJapanese, msKorean,  msNorwegian, msPolish,    msPortuguese,
+            msRussian,  msSerbian, msSlovenian, msSpanish,   msSwedish,
+            msTurkish};
+}
+
+QString TPXGlobalSettings::GetLanguageWord(TMsgLanguageWords msg) const {
+    return LookupMsgWord(msg);
+}
+
+void TPXGlobalSettings::SetLanguageWord(TMsgLanguage language, TMsgLanguageWords msg,
+                                        const QString& translation) {
+    SetCustomizedWord(language, msg, translation);
+}
+
+void TPXGlobalSettings::SetLanguageWordA(TMsgLanguage language, TMsgLanguageWords msg,
+                                         const QByteArray& translation) {
+    SetCustomizedWordA(language, msg, translation);
+}
+
+}

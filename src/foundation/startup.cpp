@@ -1,0 +1,91 @@
+#include "foundation/startup.h"
+
+#include <algorithm>
+#include <exception>
+#include <mutex>
+#include <vector>
+
+#include "foundation/pxsettings.h"
+#include "foundation/pxvision.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TStartStep {
+    TPXStartPlace Place;
+    void (*Start)();
+    void (*Stop)();
+
+    friend bool operator==(const TStartStep&, const TStartStep&) = default;
+};
+
+std::mutex gLock;
+int gStartCount = 0;
+
+std::vector<TStartStep>& Steps() {
+    static std::vector<TStartStep> steps;
+    return steps;
+}
+
+// Stops the first `count` steps, the last one first. All of them get their turn; the first exception is kept.
+std::exception_ptr StopSteps(size_t count) {
+    std::exception_ptr first;
+    auto guarded = [&first](void (*stop)()) {
+        try {
+            if (stop)
+                stop();
+        } catch (...) {
+            if (!first)
+                first = std::current_exception();
+        }
+    };
+    while (count > 0)
+        guarded(Steps()[--count].Stop);
+    guarded(UnloadPlugIns);
+    guarded(FreeGlobalSettings);
+    return first;
+}
+
+}
+
+void AddStartStep(TPXStartPlace place, void (*start)(), void (*stop)()) {
+    std::lock_guard lock(gLock);
+    const TStartStep step{place, start, stop};
+    auto& steps = Steps();
+    if (std::find(steps.begin(), steps.end(), step) != steps.end())
+        return;
+    const auto behind =
+        std::find_if(steps.begin(), steps.end(), [place](const TStartStep& s) { return s.Place > place; });
+    steps.insert(behind, step);
+}
+
+void LibraryStaticInitialize() {
+    std::lock_guard lock(gLock);
+    if (gStartCount == 0) {
+        size_t started = 0;
+        try {
+            CreateGlobalSettings();
+            RegisterBuiltinPlugIns();
+            for (const TStartStep& step : Steps()) {
+                if (step.Start)
+                    step.Start();
+                ++started;
+            }
+        } catch (...) {
+            StopSteps(started);
+            throw;
+        }
+    }
+    ++gStartCount;
+}
+
+void LibraryStaticFinalize() {
+    std::lock_guard lock(gLock);
+    if (gStartCount == 0 || --gStartCount > 0)
+        return;
+    if (const std::exception_ptr error = StopSteps(Steps().size()))
+        std::rethrow_exception(error);
+}
+
+}

@@ -1,0 +1,112 @@
+#include <thread>
+
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
+#include "foundation/startup.h"
+
+namespace pixolan {
+namespace {
+
+class Words : public testing::Test {
+protected:
+    ~Words() override {
+        LibraryStaticFinalize();
+        LibraryStaticInitialize();
+    }
+    void WriteFile(const QString& name, const QByteArray& text) {
+        QFile file(fFolder.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(text);
+    }
+    QTemporaryDir fFolder;
+    TPXGlobalSettings& fSettings = PXGlobalSettings();
+};
+
+TEST_F(Words, EnglishTextsStandAtTheirNumbers) {
+    const std::pair<int, const char*> cases[] = {
+        {0, "Preview"},
+        {3, "OK"},
+        {5, "Live Preview"},
+        {156, "Page %d of %d"},
+        {302, "\"%s\" is not a valid folder"},
+        {440, "Rotate 180°"},
+        {475, "Display image at full size (100% zoom)"},
+        {624, " Align selected layers to the edge of the left-most layer"},
+        {918, "Specify Password for %s File"},
+        {950, "Effect Origin"},
+    };
+    for (const auto& [number, text] : cases)
+        EXPECT_EQ(LookupMsgWord(TMsgLanguageWords(number)), text) << number;
+}
+
+TEST_F(Words, AWordFileTranslatesWhatItHolds) {
+    WriteFile(QStringLiteral("pxlang.de.txt"),
+              "# German\nPXMsg_Cancel=Abbrechen\r\nPXMsg_Size=Größe = \nPXMsg_OK=\n"
+              "PXMsg_NoSuchWord=x\nnonsense\n");
+    WriteFile(QStringLiteral("pxlang.xx.txt"), "PXMsg_Cancel=x\n");
+    EXPECT_THROW(fSettings.SetMsgLanguage(msGerman), EPXException);
+    EXPECT_EQ(fSettings.RegisterPlugIns(fFolder.path(), {pxpiLanguages}).Has(pxpiLanguages), true);
+    fSettings.SetMsgLanguage(msGerman);
+    EXPECT_EQ(LookupMsgWord(PXMsg_Cancel), "Abbrechen");
+    EXPECT_EQ(LookupMsgWord(PXMsg_Size), "Größe = ");
+    EXPECT_EQ(LookupMsgWord(PXMsg_OK), "OK");
+    EXPECT_EQ(LookupMsgWord(PXMsg_Save), "Save");
+    fSettings.SetMsgLanguage(msEnglish);
+    EXPECT_EQ(LookupMsgWord(PXMsg_Cancel), "Cancel");
+}
+
+TEST_F(Words, CustomisedWordsWinAndTheEventHasTheLastSay) {
+    SetCustomizedWord(msEnglish, PXMsg_Save, QStringLiteral("Keep"));
+    SetCustomizedWord(msEnglish, PXMsg_Save, {});
+    SetCustomizedWordA(msGreek, PXMsg_Save, "\xC1\xC2");
+    EXPECT_EQ(LookupMsgWord(PXMsg_Save), "Keep");
+    TPXGlobalSettings other;
+    other.OnGetLanguageWord = [](TMsgLanguageWords msg, QString& word) {
+        if (msg == PXMsg_Save)
+            word += '!';
+    };
+    EXPECT_EQ(LookupMsgWord(PXMsg_Save), "Keep!");
+    WriteFile(QStringLiteral("pxlang.el.txt"), "PXMsg_Cancel=x\n");
+    fSettings.RegisterPlugIns(fFolder.path(), {pxpiLanguages});
+    fSettings.SetMsgLanguage(msGreek);
+    EXPECT_EQ(LookupMsgWord(PXMsg_Save), "ΑΒ!");
+}
+
+TEST_F(Words, ManyThreadsLookUpWhileOneChanges) {
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 8; ++t)
+        threads.emplace_back([this, t] {
+            for (int i = 0; i < 300; ++i) {
+                if (t == 0)
+                    SetCustomizedWord(msEnglish, PXMsg_Cancel, QStringLiteral("Cancel"));
+                EXPECT_EQ(LookupMsgWord(PXMsg_Cancel), "Cancel");
+                EXPECT_EQ(fSettings.ActiveJPEGEngine(i % 2), pxenDLL);
+                fSettings.AppendDLLLoadingLog(QStringLiteral("x"));
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+}
+
+struct TLabel : QObject, IPXLanguageUpdatable {
+    explicit TLabel(QObject* parent) : QObject(parent) {}
+    void UpdateLanguage() override { ++Updates; }
+    int Updates = 0;
+};
+
+TEST_F(Words, AChangedLanguageReachesWhatLiesDeepInsideWindows) {
+    QWidget window;
+    auto* page = new QWidget(&window);
+    TLabel* label = new TLabel(new QObject(page));
+    fSettings.SetMsgLanguage(msEnglish);
+    fSettings.SetMsgLanguage(msEnglish);
+    EXPECT_EQ(label->Updates, 1);
+}
+
+}
+}
