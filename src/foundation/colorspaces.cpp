@@ -6,6 +6,8 @@
 
 #include <QRandomGenerator>
 
+#include "platform/colornames.h"
+
 namespace pixolan {
 
 namespace {
@@ -42,7 +44,7 @@ std::array<int, 3> HueSector(int sector, int v, int p, int q, int t) {
 }
 
 TRGB ColorToTRGB(TColor color) {
-    uint32_t c = uint32_t(ResolveColor(color));
+    uint32_t c = uint32_t(ColorToRGB(color));
     return CreateTRGB(uint8_t(c), uint8_t(c >> 8), uint8_t(c >> 16));
 }
 
@@ -52,7 +54,7 @@ uint32_t ColorToARGB(TColor color, uint8_t alpha) {
 }
 
 TColor ColorSwapRB(TColor color) {
-    uint32_t c = uint32_t(ResolveColor(color));
+    uint32_t c = uint32_t(ColorToRGB(color));
     return TColor((c & 0xFF00FF00u) | (c & 0xFF) << 16 | (c >> 16 & 0xFF));
 }
 
@@ -240,16 +242,15 @@ TColor HtmlToColor(const QString& text, TColor fallback) {
     if (name.startsWith(u'#') && (name.size() == 7 || name.size() == 4)) {
         QString digits = name.mid(1);
         if (digits.size() == 3)
-            digits = QString{digits[0], digits[0], digits[1], digits[1], digits[2], digits[2]};
+            for (int i : {2, 1, 0})
+                digits.insert(i, digits[i]);
         bool hexadecimal = std::all_of(digits.begin(), digits.end(), [](QChar c) {
             return c.unicode() < 128 && std::isxdigit(c.unicode());
         });
         if (hexadecimal)
             return TRGBToColor(RGBValueToTRGB(digits.toUInt(nullptr, 16)));
     }
-    if (auto color = IdentToColor(QStringLiteral("cl") + name))
-        return *color;
-    return IdentToColor(QStringLiteral("clWeb") + name).value_or(fallback);
+    return ColorByName(name).value_or(fallback);
 }
 
 }
