@@ -14,12 +14,24 @@ namespace {
 
 // The rules for one channel: `s` is that of the upper pixel, `d` that of the lower one.
 
-constexpr int Multiply(int s, int d) { return (s * d) >> 7; }
-constexpr int Screen(int s, int d) { return 255 - (((255 - s) * (255 - d)) >> 7); }
-constexpr int Dodge(int s, int d, int scale) { return s == 255 ? 255 : std::min(255, d * scale / (255 - s)); }
-constexpr int Burn(int s, int d, int scale) { return s == 0 ? 0 : std::max(0, 255 - (255 - d) * scale / s); }
-constexpr int Reflect(int s, int d) { return s == 255 ? 255 : std::min(255, d * d / (255 - s)); }
-constexpr int Freeze(int s, int d) { return s == 0 ? 0 : std::max(0, 255 - (255 - d) * (255 - d) / s); }
+constexpr int Multiply(int s, int d) {
+    return (s * d) >> 7;
+}
+constexpr int Screen(int s, int d) {
+    return 255 - (((255 - s) * (255 - d)) >> 7);
+}
+constexpr int Dodge(int s, int d, int scale) {
+    return s == 255 ? 255 : std::min(255, d * scale / (255 - s));
+}
+constexpr int Burn(int s, int d, int scale) {
+    return s == 0 ? 0 : std::max(0, 255 - (255 - d) * scale / s);
+}
+constexpr int Reflect(int s, int d) {
+    return s == 255 ? 255 : std::min(255, d * d / (255 - s));
+}
+constexpr int Freeze(int s, int d) {
+    return s == 0 ? 0 : std::max(0, 255 - (255 - d) * (255 - d) / s);
+}
 
 constexpr int XFader(int s, int d) {
     int multiplied = (s * d) >> 8;
@@ -33,8 +45,8 @@ int SoftLight(int s, int d) {
         for (int i = 0; i < 256; ++i)
             for (int j = 0; j < 256; ++j) {
                 long double a = i / 255.0L, b = j / 255.0L;
-                long double v = a < 0.5L ? (1 - 2 * a) * b * b + 2 * a * b
-                                         : std::sqrt(b) * (2 * a - 1) + 2 * b * (1 - a);
+                long double v =
+                    a < 0.5L ? (1 - 2 * a) * b * b + 2 * a * b : std::sqrt(b) * (2 * a - 1) + 2 * b * (1 - a);
                 rows[i][j] = uint8_t(255 * v);
             }
         return rows;
@@ -71,7 +83,9 @@ TRGB Dubois(TRGB s, TRGB d) {
 
 }
 
-void BlendPixel(TRGB src, TRGB& dst, TPXRenderOperation op, int row) { BlendRow(&src, &dst, 1, op, row); }
+void BlendPixel(TRGB src, TRGB& dst, TPXRenderOperation op, int row) {
+    BlendRow(&src, &dst, 1, op, row);
+}
 
 void BlendRow(const TRGB* src, TRGB* dst, int count, TPXRenderOperation op, int row) {
     auto pixels = [&](auto rule) {

@@ -7,8 +7,8 @@
 
 namespace pixolan {
 
-// Blends `src` into `dst`. `row` is the row in the destination: the two interlaced stereo operations copy every
-// other one. An unknown operation leaves `dst` as it is.
+// Blends `src` into `dst`. `row` is the row in the destination: the two interlaced stereo operations copy
+// every other one. An unknown operation leaves `dst` as it is.
 void BlendPixel(TRGB src, TRGB& dst, TPXRenderOperation op, int row);
 
 // The same for `count` neighbouring pixels of one row.

@@ -23,7 +23,8 @@ int HueDegrees(int r, int g, int b, int max, int min) {
     return hue < 0 ? hue + 360 : hue;
 }
 
-// Red, green and blue of a hue: `v` is the largest channel, `p` the smallest, `t` the rising and `q` the falling.
+// Red, green and blue of a hue: `v` is the largest channel, `p` the smallest, `t` the rising and `q` the
+// falling.
 std::array<int, 3> HueSector(int sector, int v, int p, int q, int t) {
     switch (sector) {
     case 0:
@@ -58,23 +59,31 @@ TColor ColorSwapRB(TColor color) {
     return TColor((c & 0xFF00FF00u) | (c & 0xFF) << 16 | (c >> 16 & 0xFF));
 }
 
-uint32_t ColorToRGBValue(TColor color) { return ColorToARGB(color, 0); }
+uint32_t ColorToRGBValue(TColor color) {
+    return ColorToARGB(color, 0);
+}
 
 QByteArray TRGBToAnsiText(TRGB color) {
     return QByteArray::number(color.r) + ", " + QByteArray::number(color.g) + ", " +
            QByteArray::number(color.b);
 }
 
-double ByteToUnitFloat(int value) { return std::min(value, 255) / 255.0; }
+double ByteToUnitFloat(int value) {
+    return std::min(value, 255) / 255.0;
+}
 
-int UnitFloatToByte(double value) { return int(std::nearbyint(std::clamp(value * 255, -255.0, 255.0))); }
+int UnitFloatToByte(double value) {
+    return int(std::nearbyint(std::clamp(value * 255, -255.0, 255.0)));
+}
 
 TRGB OffsetTRGB(TRGB color, int delta) {
     delta = ClampInt(delta, -255, 255);
     return CreateTRGB(ClampByte(color.r + delta), ClampByte(color.g + delta), ClampByte(color.b + delta));
 }
 
-TColor AverageColors(TColor a, TColor b) { return TRGBToColor(AverageTRGB(ColorToTRGB(a), ColorToTRGB(b))); }
+TColor AverageColors(TColor a, TColor b) {
+    return TRGBToColor(AverageTRGB(ColorToTRGB(a), ColorToTRGB(b)));
+}
 
 TColor RandomColor(bool light) {
     auto channel = [light] {
@@ -99,7 +108,9 @@ THSL TRGBToHSL(TRGB color) {
     return hsl;
 }
 
-THSL ColorToHSL(TColor color) { return TRGBToHSL(ColorToTRGB(color)); }
+THSL ColorToHSL(TColor color) {
+    return TRGBToHSL(ColorToTRGB(color));
+}
 
 TRGB HSLToTRGB(THSL hsl) {
     auto wrapped = [](double hue) { return hue < 0 ? hue + 1 : hue > 1 ? hue - 1 : hue; };
@@ -121,7 +132,9 @@ TRGB HSLToTRGB(THSL hsl) {
     return CreateTRGB(channel(h + 1.0 / 3), channel(h), channel(h - 1.0 / 3));
 }
 
-TColor HSLToColor(THSL hsl) { return TRGBToColor(HSLToTRGB(hsl)); }
+TColor HSLToColor(THSL hsl) {
+    return TRGBToColor(HSLToTRGB(hsl));
+}
 
 double TRGBLightness(TRGB color) {
     return (std::max({color.r, color.g, color.b}) + std::min({color.r, color.g, color.b})) / 2.0;
@@ -140,8 +153,7 @@ THSV TRGBToHSV(TRGB color) {
 TRGB HSVToTRGB(THSV hsv) {
     int h = hsv.H < 0 ? hsv.H + 360 : hsv.H >= 360 ? hsv.H - 360 : hsv.H;
     int s = ClampInt(hsv.S, 0, 99), v = ClampInt(hsv.V, 0, 99), m = h % 60;
-    auto [r, g, b] =
-        HueSector(h / 60, v, v - s * v / 99, v - s * v * m / 5940, v - s * v * (60 - m) / 5940);
+    auto [r, g, b] = HueSector(h / 60, v, v - s * v / 99, v - s * v * m / 5940, v - s * v * (60 - m) / 5940);
     auto scaled = [](int channel) { return RoundToByte(channel / 99.0 * 255); };
     return CreateTRGB(scaled(r), scaled(g), scaled(b));
 }

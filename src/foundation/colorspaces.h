@@ -22,20 +22,32 @@ constexpr int ClampInt(int value, int min, int max) {
 constexpr double ClampDouble(double value, double min, double max) {
     return min > value ? min : value > max ? max : value;
 }
-constexpr uint8_t ClampByte(int value) { return uint8_t(value < 0 ? 0 : value > 255 ? 255 : value); }
-constexpr uint16_t ClampWord(int value) { return uint16_t(value < 0 ? 0 : value > 65535 ? 65535 : value); }
+constexpr uint8_t ClampByte(int value) {
+    return uint8_t(value < 0 ? 0 : value > 255 ? 255 : value);
+}
+constexpr uint16_t ClampWord(int value) {
+    return uint16_t(value < 0 ? 0 : value > 65535 ? 65535 : value);
+}
 
 // --- Packing and unpacking ---
 
-constexpr TRGB CreateTRGB(uint8_t r, uint8_t g, uint8_t b) { return TRGB{b, g, r}; }
-constexpr TRGB48 CreateTRGB48(uint16_t r, uint16_t g, uint16_t b) { return TRGB48{r, g, b}; }
+constexpr TRGB CreateTRGB(uint8_t r, uint8_t g, uint8_t b) {
+    return TRGB{b, g, r};
+}
+constexpr TRGB48 CreateTRGB48(uint16_t r, uint16_t g, uint16_t b) {
+    return TRGB48{r, g, b};
+}
 constexpr uint32_t MakeARGB(uint8_t r, uint8_t g, uint8_t b, uint8_t a) {
     return uint32_t(a) << 24 | uint32_t(r) << 16 | uint32_t(g) << 8 | b;
 }
-constexpr TColor CreateColorRGB(uint8_t r, uint8_t g, uint8_t b) { return TColor(r | g << 8 | b << 16); }
+constexpr TColor CreateColorRGB(uint8_t r, uint8_t g, uint8_t b) {
+    return TColor(r | g << 8 | b << 16);
+}
 
 TRGB ColorToTRGB(TColor color);
-constexpr TColor TRGBToColor(TRGB c) { return CreateColorRGB(c.r, c.g, c.b); }
+constexpr TColor TRGBToColor(TRGB c) {
+    return CreateColorRGB(c.r, c.g, c.b);
+}
 uint32_t ColorToARGB(TColor color, uint8_t alpha = 255);
 // Red and blue exchanged; the top byte stays.
 TColor ColorSwapRB(TColor color);

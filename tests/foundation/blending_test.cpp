@@ -13,7 +13,9 @@ TRGB Blend(TRGB src, TRGB dst, TPXRenderOperation op, int row = 0) {
     return dst;
 }
 
-TRGB Grey(int level) { return CreateTRGB(uint8_t(level), uint8_t(level), uint8_t(level)); }
+TRGB Grey(int level) {
+    return CreateTRGB(uint8_t(level), uint8_t(level), uint8_t(level));
+}
 
 }
 
@@ -22,14 +24,14 @@ TEST(Blending, EdgesOfTheChannelRules) {
         TPXRenderOperation op;
         int src, dst, result;
     } cases[] = {
-        {pxlAdd, 200, 100, 255},       {pxlSub, 200, 100, 100},         {pxlDiv, 0, 77, 77},
-        {pxlDiv, 255, 255, 1},         {pxlMul, 255, 255, 254},         {pxlScreen, 128, 128, 191},
-        {pxlNegation, 255, 255, 0},    {pxlExclusion, 255, 255, 2},     {pxlOverlay, 255, 127, 253},
-        {pxlHardLight, 127, 255, 253}, {pxlXFader, 255, 255, 254},      {pxlColorEdge, 255, 0, 255},
-        {pxlColorBurn, 0, 255, 0},     {pxlInverseColorBurn, 9, 0, 0},  {pxlReflect, 255, 0, 255},
-        {pxlGlow, 16, 254, 255},       {pxlFreeze, 0, 255, 0},          {pxlSubtractive, 128, 128, 0},
-        {pxlSubtractive, 255, 255, 254}, {pxlInterpolation, 0, 0, 0},   {pxlInterpolation, 255, 255, 255},
-        {pxlStamp, 0, 200, 0},         {pxlStamp, 255, 100, 255},
+        {pxlAdd, 200, 100, 255},         {pxlSub, 200, 100, 100},        {pxlDiv, 0, 77, 77},
+        {pxlDiv, 255, 255, 1},           {pxlMul, 255, 255, 254},        {pxlScreen, 128, 128, 191},
+        {pxlNegation, 255, 255, 0},      {pxlExclusion, 255, 255, 2},    {pxlOverlay, 255, 127, 253},
+        {pxlHardLight, 127, 255, 253},   {pxlXFader, 255, 255, 254},     {pxlColorEdge, 255, 0, 255},
+        {pxlColorBurn, 0, 255, 0},       {pxlInverseColorBurn, 9, 0, 0}, {pxlReflect, 255, 0, 255},
+        {pxlGlow, 16, 254, 255},         {pxlFreeze, 0, 255, 0},         {pxlSubtractive, 128, 128, 0},
+        {pxlSubtractive, 255, 255, 254}, {pxlInterpolation, 0, 0, 0},    {pxlInterpolation, 255, 255, 255},
+        {pxlStamp, 0, 200, 0},           {pxlStamp, 255, 100, 255},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Blend(Grey(c.src), Grey(c.dst), c.op), Grey(c.result))

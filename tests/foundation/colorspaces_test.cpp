@@ -67,10 +67,9 @@ TEST(ColorSpaces, ColourTextIsReadAndWritten) {
     struct {
         const char* text;
         TColor color;
-    } cases[] = {{"#FF0000", clRed},   {"#fff", clWhite},      {"\"none\"", clNone},
-                 {"red", clRed},       {"Transparent", clNone}, {"#GG0000", clLime},
-                 {"nonsense", clLime}, {"", clLime},            {"\"", clLime},
-                 {"#1A3", 0x33AA11}};
+    } cases[] = {{"#FF0000", clRed},      {"#fff", clWhite},   {"\"none\"", clNone}, {"red", clRed},
+                 {"Transparent", clNone}, {"#GG0000", clLime}, {"nonsense", clLime}, {"", clLime},
+                 {"\"", clLime},          {"#1A3", 0x33AA11}};
     for (const auto& c : cases)
         EXPECT_EQ(HtmlToColor(c.text, clLime), c.color) << c.text;
 
