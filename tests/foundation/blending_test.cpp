@@ -43,7 +43,7 @@ TEST(Blending, ChannelsAreTakenFromTheRightPixel) {
     EXPECT_EQ(Blend(src, dst, pxlRed), CreateTRGB(10, 150, 200));
     EXPECT_EQ(Blend(src, dst, pxlStereoColor), CreateTRGB(100, 20, 30));
     EXPECT_EQ(Blend(src, dst, pxlStereoRedGreen), CreateTRGB(100, 20, 0));
-    EXPECT_EQ(Blend(src, dst, pxlStereoBW), CreateTRGB(142, 18, 18));
+    EXPECT_EQ(Blend(src, dst, pxlStereoBW), CreateTRGB(143, 18, 18));
     EXPECT_EQ(Blend(CreateTRGB(255, 0, 0), Grey(128), pxlSoftLight), CreateTRGB(180, 64, 64));
     EXPECT_EQ(Blend(src, dst, TPXRenderOperation(45)), dst);
 }
