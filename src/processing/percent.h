@@ -5,7 +5,7 @@
 
 namespace pixolan {
 
-// Called with 0 to 100 on the thread that called the worker, and only when the number has changed.
+// Called with a percentage on the thread that called the worker, and only when the number has changed.
 // Empty when nobody listens.
 using TPercentEvent = std::function<void(int percent)>;
 
