@@ -30,11 +30,13 @@ enum TPXIOWorkType : uint8_t {
 
 enum TPXIOSeekDestination : uint8_t { pxioSeekFirst, pxioSeekPrior, pxioSeekNext, pxioSeekLast };
 
-// What worker threads post to the view's number.
+// What the component tells the view. Worker threads post it to the view's number.
 inline constexpr uint32_t PXM_IO_UPDATE = 8024;
-inline constexpr uint32_t PXM_IO_NOTIFY = 8026; // WParam: TPXIOWorkType
-inline constexpr uint32_t PXM_IO_UNMODIFIED = 8028;
-inline constexpr uint32_t PXM_IO_PROGRESS = 8046; // WParam: percent
+inline constexpr uint32_t PXM_IO_NOTIFY = 8026;     // WParam: TPXIOWorkType
+inline constexpr uint32_t PXM_IO_UNMODIFIED = 8028; // WParam: also when there are several layers
+inline constexpr uint32_t PXM_IO_BACKGROUND = 8029; // WParam: TColor
+inline constexpr uint32_t PXM_IO_MOVELAYER = 8030;  // WParam, LParam: x, y
+inline constexpr uint32_t PXM_IO_PROGRESS = 8046;   // WParam: percent
 inline constexpr uint32_t PXM_IO_FINISHED = 8047;
 
 // The document that a view shows in place of its bitmap.

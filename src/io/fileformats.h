@@ -17,9 +17,9 @@ class TPXBitmap;
 class TStream;
 
 // All of them work from the stream's position on, and report a failure through the progress record's abort
-// flag. With `paramsOnly` the bitmap stays as it is.
-using TPXReadImageStream = std::function<void(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
-                                              TProgressRec& progress, bool paramsOnly)>;
+// flag. Without a bitmap a reader only fills the parameters.
+using TPXReadImageStream =
+    std::function<void(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress)>;
 using TPXWriteImageStream =
     std::function<void(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress)>;
 // Whether the data is of the format `tryingFormat`.

@@ -1,13 +1,13 @@
 // The component through which a program loads, saves, captures, acquires and prints single pictures.
 //
 //   attaching a bitmap or a view            attachment.cpp
-//   notifications, progress, refreshing     notifications.cpp
-//   working on another thread               async_queue.cpp
+//   notifications, progress, other threads  notifications.cpp, async_queue.cpp
+//   making pixels square                    square_pixels.cpp
 //   loading whatever it is                  load_dispatch.cpp
 //   saving by type or extension             save_dispatch.cpp
 //   a picture as text                       text_forms.cpp
-//   steps through a file                    seek.cpp, gif_composition.cpp
-//   loading and saving by format            codec_frame.cpp, codec_formats.cpp
+//   steps through a file                    seek.cpp, gif_loading.cpp
+//   loading and saving by format            codec_formats.cpp, by the frame of codec_frame.cpp
 //   inserting and replacing pages           page_editing.cpp
 //   metafiles                               metafile_import.cpp
 //   raw pixels and camera RAW               raw_formats.cpp
@@ -36,6 +36,7 @@
 #include "io/attachedview.h"
 #include "io/iotypes.h"
 #include "io/printingtypes.h"
+#include "params/ioparams.h"
 #include "platform/geometry.h"
 #include "platform/graphics.h"
 
@@ -43,7 +44,6 @@ namespace pixolan {
 
 class TBitmap;
 class TCanvas;
-class TIOParams;
 class TIOPrintPreviewParams;
 class TMetafile;
 class TPrinter;
@@ -61,7 +61,7 @@ enum TPXAcquireApi : uint8_t;
 enum TPXDitherMethod : uint8_t;
 struct TGIFComposition;
 struct TPXAcquireSource;
-struct TPXCodecFormat;
+struct TPXFileFormatInfo;
 
 // Works on one bitmap: its own, or that of the view or the bitmap attached to it.
 //
@@ -72,7 +72,7 @@ struct TPXCodecFormat;
 // With `AsyncMode` and an attached view or bitmap, the methods that load, save, capture and acquire only put
 // the work in line and return at once: with True, or -1 where they answer a count. One thread of the
 // component does it in order. Streams handed over must live until then.
-class TPixolanIO {
+class TPixolanIO : public TIOParamsOwner {
 public:
     TPixolanIO();
     // Attached to the bitmap, which stays the caller's.
@@ -177,6 +177,8 @@ public:
     // Always at once: the memory is the caller's.
     virtual bool LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format);
     bool LoadFromURL(const QString& url);
+    // A resource that is built into the program, such as ":/pictures/logo".
+    bool LoadFromResource(const QString& name, TIOFileType format);
     // The thumbnail that the desktop keeps of a file.
     bool LoadThumbnailFromExplorer(const QString& fileName, int desiredWidth, int desiredHeight);
 
@@ -476,6 +478,9 @@ public:
     bool PrepareBitmap(bool forSave, TPXPixelFormats allowedFormats, bool syncAlpha);
     // Puts the work in line and answers True when it is not to be done now.
     bool Queued(std::function<void()> work);
+    // Calls `body` between the notices of a work, when there is a bitmap to work on. Whatever fails has set
+    // `Aborting` before the last notice.
+    void RunWork(TPXIOWorkType workType, const std::function<void()>& body);
     // Begins an operation: not aborted, unless everything in line is being aborted.
     void ClearAborting();
     TProgressRec ProgressRecord();
@@ -484,17 +489,19 @@ public:
 
 private:
     void OwnNewBitmap();
-    void DropBitmap();
     void WrapBitmap();
     void StopFollowingView();
     void ViewBitmapChanged(bool destroying);
-    void NotifyView(TPXIOWorkType workType);
+    void TellView(uint32_t message, intptr_t wParam = 0, intptr_t lParam = 0);
+    bool WorksForView();
 
-    bool LoadFile(const TPXCodecFormat& format, const QString& fileName);
-    bool LoadStream(const TPXCodecFormat& format, TStream& stream);
-    void SaveFile(const TPXCodecFormat& format, const QString& fileName);
-    void SaveStream(const TPXCodecFormat& format, TStream& stream);
+    TPXBitmap* CurrentBitmap() override { return fPXBitmap; }
+
+    bool LoadsInLine();
+    bool LoadPlugInFormat(const TPXFileFormatInfo& format, TStream& stream, const QString& fileName);
+    void SavePlugInFormat(const TPXFileFormatInfo& format, TStream& stream);
     int LoadGIFComposed(TStream& stream, const QString& fileName);
+    int ComposeGIF(TStream& stream, const QString& fileName, TProgressRec& progress);
 
     std::unique_ptr<TIOParams> fParams;
     std::unique_ptr<TPXBitmap> fOwnBitmap; // empty while another bitmap is worked on
@@ -503,6 +510,7 @@ private:
     TPXAttachedView* fPixolanView = nullptr;
     void* fViewSubscription = nullptr;
     TColor fBackground = clBlack;
+    std::atomic<TColor> fViewBackground = clBlack; // as it was when work was put in line
     TPXDitherMethod fDefaultDitherMethod{};
 
     std::atomic<bool> fAborting = false;

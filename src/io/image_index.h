@@ -1,0 +1,18 @@
+// Names such as "scan.tif::3", which stand for one picture of a file.
+#pragma once
+
+#include <optional>
+
+#include <QString>
+
+namespace pixolan {
+
+struct TIndexedFileName {
+    QString Name;
+    std::optional<int> Index; // none when the name has no such ending
+};
+
+// A file that has the whole text as its name wins. An ending that is no number counts as 0.
+TIndexedFileName SplitFileNameAndIndex(const QString& text);
+
+}

@@ -1,0 +1,241 @@
+// Finds out what a file or stream holds, and hands it to the methods of that type.
+#include <exception>
+
+#include <QFile>
+#include <QUrl>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/filenames.h"
+#include "foundation/progress.h"
+#include "foundation/pxsettings.h"
+#include "foundation/texts.h"
+#include "io/detection.h"
+#include "io/fileformats.h"
+#include "io/format_methods.h"
+#include "io/image_index.h"
+#include "io/pixolanio.h"
+#include "io/temporarily.h"
+#include "platform/download.h"
+#include "platform/streams.h"
+
+namespace pixolan {
+
+// Drawings and documents come in the size that the parameters ask for.
+static TSize WantedSize(const TIOParams& params, bool enabled) {
+    return {enabled && params.LoadToWidth > 0 ? params.LoadToWidth : -1,
+            enabled && params.LoadToHeight > 0 ? params.LoadToHeight : -1};
+}
+
+// A file for a view that loads on another thread takes the place of the one that is on its way.
+bool TPixolanIO::LoadsInLine() {
+    if (CalledFromWorkerThread() || fOwnBitmap)
+        return false;
+    return AsyncMode || (fPixolanView && fPixolanView->AsyncLoading() && fPixolanView->LayersCurrent() == 0);
+}
+
+bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
+    fAborting = true;
+    auto [name, index] = SplitFileNameAndIndex(fileName);
+    if (index)
+        Params().SetImageIndex(*index);
+    if (GetURLProtocol(name) != pxurlNone)
+        return LoadFromURL(name);
+
+    TIOFileType named = GetFileTypeByFileName(name);
+    const TPXFormatMethods* methods = FindFormatMethods(named);
+    if (fPXBitmap && LoadsInLine() && (!methods || methods->AnyThread)) {
+        // As one work, so that a wrong extension is found out there as well.
+        if (!AsyncMode)
+            WaitThreads(true);
+        TTemporarily async(AsyncMode, true);
+        CheckBitmapAvailable(false);
+        Queued([=, this] { LoadFromFile(fileName, checkUnknown); });
+        return named != ioTIFF && named != ioGIF;
+    }
+
+    bool loaded = false;
+    std::exception_ptr error;
+    auto tryToLoad = [&](TIOFileType fileType) {
+        try {
+            loaded = LoadFromFile(name, fileType);
+        } catch (...) {
+            error = std::current_exception();
+        }
+    };
+    if (named != 0)
+        tryToLoad(named);
+    TIOFileType found = 0;
+    if (!loaded && checkUnknown) {
+        found = DetectFileFormat(name, dmContent);
+        if (found != 0 && found != named) {
+            error = nullptr;
+            tryToLoad(found);
+        }
+    }
+    if (error)
+        std::rethrow_exception(error);
+    if (named == 0 && found == 0) {
+        fAborting = true;
+        DoFinishWork(pxftAborted);
+    }
+    return loaded;
+}
+
+bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
+    if (!fPXBitmap)
+        return false;
+    auto fail = [this] {
+        fAborting = true;
+        DoFinishWork(pxftAborted);
+        return false;
+    };
+    auto [name, index] = SplitFileNameAndIndex(fileName);
+    if (index)
+        Params().SetImageIndex(*index);
+    if (name.isEmpty())
+        return fail();
+    if (GetURLProtocol(name) != pxurlNone)
+        return LoadFromURL(name);
+    if (fileFormat == 0)
+        fileFormat = DetectFileFormat(name, dmContent);
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileFormat);
+    if (!format)
+        return fail();
+
+    bool inLine = LoadsInLine();
+    if (inLine && !AsyncMode)
+        WaitThreads(true);
+    TTemporarily async(AsyncMode, inLine);
+    if (fileFormat != ioPXN)
+        CheckBitmapAvailable(false);
+
+    if (format->InternalFormat) {
+        const TPXFormatMethods* methods = FindFormatMethods(fileFormat);
+        if (!methods || !methods->LoadFromFile)
+            return fail();
+        return methods->LoadFromFile(*this, name, WantedSize(Params(), Params().AutoScaleImport));
+    }
+    if (!format->ReadFunction)
+        return fail();
+    if (Queued([=, this] { LoadFromFile(name, fileFormat); }))
+        return false;
+    fAborting = true;
+    TFileStream file(name, fmOpenRead);
+    return LoadPlugInFormat(*format, file, name);
+}
+
+bool TPixolanIO::LoadPlugInFormat(const TPXFileFormatInfo& format, TStream& stream, const QString& fileName) {
+    RunWork(pxftBeforeLoad, [&] {
+        TIOParams& params = Params();
+        params.ResetInfo({});
+        params.Filename = fileName;
+        params.FileType = format.FileType;
+        TProgressRec progress = ProgressRecord();
+        format.ReadFunction(stream, fPXBitmap, params, progress);
+        if (AutoAdjustDPI)
+            AdjustDPI();
+        Update();
+        ClearModified(false);
+    });
+    return !fAborting;
+}
+
+bool TPixolanIO::LoadFromFileAuto(const QString& fileName) {
+    return LoadFromFile(fileName,
+                        DetectFileFormat(SplitFileNameAndIndex(fileName).Name, dmContentThenExtension));
+}
+
+bool TPixolanIO::LoadFromFileFormat(const QString& fileName, TIOFileType fileFormat) {
+    fAborting = true;
+    return fileFormat != 0 && LoadFromFile(fileName, fileFormat);
+}
+
+bool TPixolanIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
+    if (fileFormat == 0)
+        fileFormat = DetectStreamFormat(stream);
+    if (fileFormat != ioPXN)
+        CheckBitmapAvailable(false);
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileFormat);
+    if (!format) {
+        fAborting = true;
+        return false;
+    }
+    if (format->InternalFormat) {
+        const TPXFormatMethods* methods = FindFormatMethods(fileFormat);
+        return methods && methods->LoadFromStream &&
+               methods->LoadFromStream(*this, stream, WantedSize(Params(), true));
+    }
+    if (!format->ReadFunction) {
+        fAborting = true;
+        DoFinishWork(pxftAborted);
+        return false;
+    }
+    if (Queued([=, this, &stream] { LoadFromStream(stream, fileFormat); }))
+        return true;
+    return LoadPlugInFormat(*format, stream, {});
+}
+
+bool TPixolanIO::LoadFromStreamFormat(TStream& stream, TIOFileType fileFormat) {
+    return LoadFromStream(stream, fileFormat);
+}
+
+bool TPixolanIO::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format) {
+    if (!buffer || bufferSize <= 0) {
+        fAborting = true;
+        return false;
+    }
+    TMemoryStream stream(QByteArray::fromRawData(static_cast<const char*>(buffer), bufferSize));
+    TTemporarily async(AsyncMode, false);
+    LoadFromStream(stream, format);
+    return !fAborting;
+}
+
+bool TPixolanIO::LoadFromURL(const QString& url) {
+    TTemporarily async(AsyncMode, LoadsInLine());
+    CheckBitmapAvailable(false);
+    if (Queued([=, this] { LoadFromURL(url); }))
+        return true;
+    ClearAborting();
+    DoStartWork(pxftBeforeLoad);
+    TProgressRec progress = ProgressRecord();
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    TMemoryStream file;
+    std::optional<QString> extension;
+    try {
+        extension = DownloadURL(url, file,
+                                {settings.ProxyAddress(), settings.ProxyUser(), settings.ProxyPassword(),
+                                 [&](int percent) { return NotifyProgress(progress, percent); }});
+    } catch (...) {
+        fAborting = true;
+        DoFinishWork(pxftAborted);
+        throw;
+    }
+    bool loaded = false;
+    if (extension) {
+        file.SetPosition(0);
+        TIOFileType fileType = DetectStreamFormat(file);
+        if (fileType == 0)
+            fileType = GetFileTypeByExtension(*extension);
+        if (fileType == 0)
+            fileType = GetFileTypeByFileName(QUrl(url).path());
+        loaded = LoadFromStream(file, fileType);
+    } else {
+        fAborting = true;
+    }
+    if (fAborting)
+        DoFinishWork(pxftAborted);
+    return loaded;
+}
+
+bool TPixolanIO::LoadFromResource(const QString& name, TIOFileType format) {
+    QFile resource(name);
+    if (!resource.open(QIODevice::ReadOnly)) {
+        fAborting = true;
+        return false;
+    }
+    QByteArray bytes = resource.readAll();
+    TTemporarily isResource(Params().IsResource, true);
+    return LoadFromBuffer(bytes.constData(), bytes.size(), format);
+}
+
+}

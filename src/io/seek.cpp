@@ -1,0 +1,50 @@
+// Steps through the pictures of a file.
+#include <algorithm>
+
+#include "io/pixolanio.h"
+#include "io/temporarily.h"
+
+namespace pixolan {
+
+static int SeekTarget(TPXIOSeekDestination destination, const TIOParams& params) {
+    const int index = params.ImageIndex();
+    const int last = std::max(params.ImageCount() - 1, 0);
+    switch (destination) {
+    case pxioSeekPrior:
+        return std::max(index - 1, 0);
+    case pxioSeekNext:
+        return std::min(index + 1, last);
+    case pxioSeekLast:
+        return last;
+    default:
+        return 0;
+    }
+}
+
+int TPixolanIO::Seek(TPXIOSeekDestination destination, const QString& fileName) {
+    TTemporarily seeking(fSeeking, true);
+    int index = SeekTarget(destination, Params());
+    const QString name = fileName.isEmpty() ? Params().Filename : fileName;
+    if (fPixolanView)
+        fPixolanView->DoImageSeek(destination, name, index);
+    if (fileName.isEmpty()) {
+        if (TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr) {
+            document->SetPageIndex(index);
+            return index;
+        }
+        if (index == Params().ImageIndex())
+            return index;
+    }
+    Params().SetImageIndex(index);
+    return LoadFromFile(name, true) ? index : -1;
+}
+
+int TPixolanIO::Seek(TPXIOSeekDestination destination, TStream& stream, TIOFileType fileFormat) {
+    int index = SeekTarget(destination, Params());
+    if (fPixolanView)
+        fPixolanView->DoImageSeek(destination, {}, index);
+    Params().SetImageIndex(index);
+    return LoadFromStream(stream, fileFormat) ? index : -1;
+}
+
+}
