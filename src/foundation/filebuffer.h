@@ -53,8 +53,8 @@ public:
     void ReAllocateFile(int64_t newSize);
     void DeAllocate();
 
-    // Memory with the bytes of a range, to be closed by UnMap; null when there is no memory for it. Without
-    // pxdRead, and behind the end of the store, it holds zeros or arbitrary bytes of its own.
+    // Memory for a range of the store, to be closed by UnMap; null when there is none. With pxdRead it holds
+    // the bytes of the store and zeros behind its end, without it anything.
     uint8_t* Map(int64_t position, int64_t size, TPXDataAccess access);
     // Nothing for null. Raises EStreamError when the bytes can't be written back; the view is closed all the
     // same.
