@@ -1,0 +1,166 @@
+#include <atomic>
+#include <cstring>
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+
+#include "foundation/errors.h"
+#include "foundation/filebuffer.h"
+#include "foundation/memoryblocks.h"
+#include "foundation/pxsettings.h"
+#include "foundation/threadpool.h"
+#include "platform/memory.h"
+
+namespace pixolan {
+
+TEST(MemoryBlocks, AreAlignedAndWhole) {
+    for (int64_t size : {int64_t(0), int64_t(1), int64_t(5000), int64_t(3) << 20}) {
+        auto* block = AllocMemBlockOf<uint8_t>(size, true);
+        ASSERT_NE(block, nullptr);
+        EXPECT_EQ(uintptr_t(block) % MemBlockAlignment, 0u);
+        for (int64_t i = 0; i < size; i += 997)
+            EXPECT_EQ(block[i], 0);
+        memset(block, 255, size_t(size));
+        FreeMemBlockAndNil(block);
+        EXPECT_EQ(block, nullptr);
+    }
+}
+
+TEST(MemoryBlocks, RefuseWhatCannotBeBacked) {
+    EXPECT_EQ(AllocMemBlock(TotalMemory()), nullptr);
+    EXPECT_EQ(AllocMemBlock(-1), nullptr);
+    EXPECT_EQ(AllocMemBlock(INT64_MAX), nullptr);
+    EXPECT_EQ(AllocMemBlockOf<uint64_t>(INT64_MAX / 4), nullptr);
+}
+
+class TStore : public testing::TestWithParam<bool> {
+protected:
+    void SetUp() override { PXGlobalSettings().SetTempPath(fFolder.path()); }
+    void TearDown() override { PXGlobalSettings().SetTempPath({}); }
+    QStringList Files() const {
+        return QDir(fFolder.path()).entryList(QDir::Files | QDir::Hidden | QDir::System);
+    }
+    void Put(TPXFileBuffer& store, int64_t position, const QByteArray& bytes) {
+        uint8_t* view = store.Map(position, bytes.size(), {pxdWrite});
+        memcpy(view, bytes.constData(), size_t(bytes.size()));
+        store.UnMap(view);
+    }
+    QByteArray Get(TPXFileBuffer& store, int64_t position, int64_t size) {
+        uint8_t* view = store.Map(position, size, {pxdRead});
+        QByteArray bytes(reinterpret_cast<char*>(view), size);
+        store.UnMap(view);
+        return bytes;
+    }
+
+    QTemporaryDir fFolder;
+};
+INSTANTIATE_TEST_SUITE_P(DiskAndMemory, TStore, testing::Bool());
+
+TEST_P(TStore, ViewsAreWrittenBackWhenClosed) {
+    TPXFileBuffer store;
+    ASSERT_TRUE(store.AllocateFile(100, "IMG", GetParam()));
+    EXPECT_EQ(Files(), QStringList());
+    Put(store, 10, "hello");
+    EXPECT_EQ(Get(store, 8, 9), QByteArray("\0\0hello\0\0", 9));
+
+    uint8_t* readOnly = store.Map(10, 5, {pxdRead});
+    readOnly[0] = 'J';
+    store.UnMap(readOnly);
+    EXPECT_EQ(Get(store, 10, 5), "hello");
+
+    // Closed from the last to the first: the view opened first has the last word.
+    store.Map(10, 1, {pxdWrite})[0] = 'B';
+    store.Map(10, 1, {pxdWrite})[0] = 'C';
+    store.UnMapAll();
+    EXPECT_EQ(Get(store, 10, 5), "Bello");
+
+    // Behind the end a view has zeros, never what the heap held before.
+    EXPECT_EQ(Get(store, 98, 2000), QByteArray(2000, '\0'));
+    EXPECT_THROW(store.UnMap(this), EPXException);
+
+    store.ReAllocateFile(12);
+    store.ReAllocateFile(14);
+    TMemoryStream copy;
+    store.CopyTo(copy, 10, -1);
+    EXPECT_EQ(copy.Bytes(), QByteArray("Be\0\0", 4));
+
+    TPXFileBuffer other;
+    ASSERT_TRUE(other.AllocateFile(14, "", !GetParam()));
+    store.CopyTo(other, 10, 1);
+    EXPECT_EQ(Get(other, 9, 3), QByteArray("\0B\0", 3));
+    store.DeAllocate();
+    EXPECT_FALSE(store.IsAllocated());
+}
+
+TEST_P(TStore, MissingSpaceIsReportedAtOnce) {
+    TPXFileBuffer store;
+    ASSERT_TRUE(store.AllocateFile(10, "", GetParam()));
+    EXPECT_FALSE(store.AllocateFile(int64_t(1) << 60, "", GetParam()));
+    EXPECT_FALSE(store.IsAllocated());
+    if (GetParam()) {
+        PXGlobalSettings().SetTempPath(fFolder.filePath("missing"));
+        EXPECT_FALSE(store.AllocateFile(10, "", true));
+    }
+    EXPECT_EQ(Files(), QStringList());
+}
+
+TEST(TemporaryNames, StandInsideTheFolder) {
+    QTemporaryDir folder;
+    QString name = MakeTempFileName({}, folder.path(), {});
+    EXPECT_TRUE(
+        QRegularExpression("^" + folder.path() + "/~pxtemp-[0-9A-F]{8}\\.tmp$").match(name).hasMatch());
+    {
+        TPXTemporaryFileStream kept(name, false);
+        EXPECT_THROW(TPXTemporaryFileStream(name, true), EFileError);
+    }
+    EXPECT_TRUE(QFile::exists(name));
+}
+
+TEST(Threads, BandsCoverAllRowsOnce) {
+    for (int bands : {1, 3, 4, 50}) {
+        std::vector<int> rows(10);
+        std::thread::id firstBand;
+        RunInBandCount(bands, 10, [&](int band, int first, int end) {
+            if (band == 0)
+                firstBand = std::this_thread::get_id();
+            for (int row = first; row < end; ++row)
+                ++rows[size_t(row)];
+        });
+        EXPECT_EQ(rows, std::vector<int>(10, 1));
+        EXPECT_EQ(firstBand, std::this_thread::get_id());
+    }
+    RunInBandCount(4, 0, [](int, int, int) { FAIL(); });
+}
+
+TEST(Threads, TheFirstErrorArrivesAfterAllBandsEnded) {
+    for (int failing : {0, 2}) {
+        std::atomic<int> done = 0;
+        try {
+            RunInBandCount(4, 4, [&](int band, int, int) {
+                if (band == failing || band == 3)
+                    throw band;
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                ++done;
+            });
+            FAIL();
+        } catch (int band) {
+            EXPECT_EQ(band, failing);
+        }
+        EXPECT_EQ(done, 2);
+    }
+}
+
+TEST(Threads, SmallImagesStayOnOne) {
+    int before = PXGlobalSettings().DefaultCoresCount();
+    PXGlobalSettings().SetDefaultCoresCount(6);
+    EXPECT_EQ(GetImageProcThreadCount(255, 256), 1);
+    EXPECT_EQ(GetImageProcThreadCount(256, 256), 4);
+    EXPECT_EQ(GetImageProcThreadCount(65536, 65536), 4);
+    PXGlobalSettings().SetDefaultCoresCount(before);
+}
+
+}
