@@ -24,7 +24,8 @@ struct TSize {
     friend bool operator==(const TSize&, const TSize&) = default;
 };
 
-// `Right` and `Bottom` are stored as they are: whether they belong to the rectangle is said where one is used.
+// `Right` and `Bottom` are stored as they are: whether they belong to the rectangle is said where one is
+// used.
 struct TRect {
     int Left = 0;
     int Top = 0;

@@ -1,0 +1,65 @@
+#include "foundation/blending.h"
+
+#include <gtest/gtest.h>
+
+#include "foundation/colorspaces.h"
+
+using namespace pixolan;
+
+namespace {
+
+TRGB Blend(TRGB src, TRGB dst, TPXRenderOperation op, int row = 0) {
+    BlendPixel(src, dst, op, row);
+    return dst;
+}
+
+TRGB Grey(int level) {
+    return CreateTRGB(uint8_t(level), uint8_t(level), uint8_t(level));
+}
+
+}
+
+TEST(Blending, EdgesOfTheChannelRules) {
+    struct {
+        TPXRenderOperation op;
+        int src, dst, result;
+    } cases[] = {
+        {pxlAdd, 200, 100, 255},         {pxlSub, 200, 100, 100},        {pxlDiv, 0, 77, 77},
+        {pxlDiv, 255, 255, 1},           {pxlMul, 255, 255, 254},        {pxlScreen, 128, 128, 191},
+        {pxlNegation, 255, 255, 0},      {pxlExclusion, 255, 255, 2},    {pxlOverlay, 255, 127, 253},
+        {pxlHardLight, 127, 255, 253},   {pxlXFader, 255, 255, 254},     {pxlColorEdge, 255, 0, 255},
+        {pxlColorBurn, 0, 255, 0},       {pxlInverseColorBurn, 9, 0, 0}, {pxlReflect, 255, 0, 255},
+        {pxlGlow, 16, 254, 255},         {pxlFreeze, 0, 255, 0},         {pxlSubtractive, 128, 128, 0},
+        {pxlSubtractive, 255, 255, 254}, {pxlInterpolation, 0, 0, 0},    {pxlInterpolation, 255, 255, 255},
+        {pxlStamp, 0, 200, 0},           {pxlStamp, 255, 100, 255},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Blend(Grey(c.src), Grey(c.dst), c.op), Grey(c.result))
+            << "operation " << int(c.op) << " of " << c.src << " over " << c.dst;
+}
+
+TEST(Blending, ChannelsAreTakenFromTheRightPixel) {
+    TRGB src = CreateTRGB(10, 20, 30), dst = CreateTRGB(100, 150, 200);
+    EXPECT_EQ(Blend(src, dst, pxlRed), CreateTRGB(10, 150, 200));
+    EXPECT_EQ(Blend(src, dst, pxlStereoColor), CreateTRGB(100, 20, 30));
+    EXPECT_EQ(Blend(src, dst, pxlStereoRedGreen), CreateTRGB(100, 20, 0));
+    EXPECT_EQ(Blend(src, dst, pxlStereoBW), CreateTRGB(143, 18, 18));
+    EXPECT_EQ(Blend(CreateTRGB(255, 0, 0), Grey(128), pxlSoftLight), CreateTRGB(180, 64, 64));
+    EXPECT_EQ(Blend(src, dst, TPXRenderOperation(45)), dst);
+}
+
+TEST(Blending, InterlacedStereoLooksAtTheRow) {
+    TRGB src = Grey(1), dst = Grey(2);
+    EXPECT_EQ(Blend(src, dst, pxlStereoEven, 0), src);
+    EXPECT_EQ(Blend(src, dst, pxlStereoEven, 1), dst);
+    EXPECT_EQ(Blend(src, dst, pxlStereoOdd, 0), dst);
+    EXPECT_EQ(Blend(src, dst, pxlStereoOdd, 1), src);
+}
+
+TEST(Blending, HueAndLightnessComeFromWhereTheNameSays) {
+    TRGB src = CreateTRGB(200, 40, 40), dst = CreateTRGB(40, 80, 160);
+    EXPECT_NEAR(TRGBToHSL(Blend(src, dst, pxlHue)).H, TRGBToHSL(src).H, 0.01);
+    EXPECT_NEAR(TRGBToHSL(Blend(src, dst, pxlLuminosity)).L, TRGBToHSL(src).L, 0.01);
+    EXPECT_NEAR(TRGBToHSL(Blend(src, dst, pxlLuminosity)).H, TRGBToHSL(dst).H, 0.01);
+    EXPECT_NEAR(TRGBToYCbCr(Blend(src, dst, pxlLuminosity2)).Y, TRGBToYCbCr(src).Y, 1);
+}
