@@ -3,6 +3,8 @@
 
 #include <concepts>
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <variant>
 #include <vector>
 
@@ -90,16 +92,16 @@ public:
     void ForEach(Visit visit) const;
 
 private:
-    using TChain = std::vector<TPXDictionaryEntry>;
+    // By chain number, only those that hold something: files can make millions of small dictionaries.
+    using TChains = std::map<int, std::vector<TPXDictionaryEntry>>;
 
-    bool KeysEqual(const QString& a, const QString& b) const;
-    TChain& ChainOf(const QString& key);
+    QString HashedKey(const QString& key) const;
 
-    int fBucketCount;
-    bool fCaseSensitive;
+    std::unique_ptr<TChains> fChains; // null while empty
     TPXStrHashFunction fHashFunction;
+    int fBucketCount;
     int fCount = 0;
-    std::vector<TChain> fChains; // empty until the first insertion
+    bool fCaseSensitive;
 };
 
 // A text, a number, a truth value, a dictionary or a list. Copies are deep.
@@ -140,9 +142,10 @@ struct TPXDictionaryEntry {
 
 template <typename Visit>
 void TPXDictionary::ForEach(Visit visit) const {
-    for (const TChain& chain : fChains)
-        for (const TPXDictionaryEntry& entry : chain)
-            visit(entry.Key, entry.Value);
+    if (fChains)
+        for (const auto& [number, chain] : *fChains)
+            for (const TPXDictionaryEntry& entry : chain)
+                visit(entry.Key, entry.Value);
 }
 
 }

@@ -1,0 +1,44 @@
+// What happens in a folder, as the system reports it.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <thread>
+
+#include <QString>
+
+namespace pixolan {
+
+enum class TFolderEvent { Added, Removed, Modified, RenamedOld, RenamedNew };
+
+struct TFolderEventInfo {
+    TFolderEvent Event = TFolderEvent::Added;
+    QString Name; // relative to the folder
+    bool IsFolder = false;
+    bool IsAttribute = false; // a modification of permissions, owner or dates only
+};
+
+// Watches from its construction to its destruction, on a thread of its own that calls both handlers. Symbolic
+// links inside the folder are not followed.
+class TFolderMonitor {
+public:
+    // Changes were too many to be kept, and some are lost.
+    static constexpr int EventsLost = 1022;
+
+    using TEventHandler = std::function<void(const TFolderEventInfo&)>;
+    // `code` is EventsLost or the system's error number.
+    using TErrorHandler = std::function<void(int code, const QString& text)>;
+
+    // Raises EFileError when the folder can't be watched.
+    TFolderMonitor(const QString& folder, bool subFolders, TEventHandler onEvent, TErrorHandler onError);
+    ~TFolderMonitor();
+    TFolderMonitor(const TFolderMonitor&) = delete;
+    TFolderMonitor& operator=(const TFolderMonitor&) = delete;
+
+private:
+    class TWorker;
+    std::unique_ptr<TWorker> fWorker;
+    std::thread fThread;
+};
+
+}
