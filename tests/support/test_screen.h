@@ -1,0 +1,95 @@
+// A screen of its own for tests that need real windows: Xvfb with a window manager. DISPLAY names it as long
+// as it lives.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include <QElapsedTimer>
+#include <QProcess>
+#include <QString>
+#include <QThread>
+
+#include <xcb/xcb.h>
+
+#include "platform/geometry.h"
+
+class TTestScreen {
+public:
+    TTestScreen(int width, int height) : fOldDisplay(qgetenv("DISPLAY")) {
+        fServer.start("Xvfb",
+                      {"-displayfd", "1", "-screen", "0", QString("%1x%2x24").arg(width).arg(height)});
+        if (!fServer.waitForReadyRead(20000))
+            return;
+        qputenv("DISPLAY", ":" + fServer.readLine().trimmed());
+        fX = xcb_connect(nullptr, nullptr);
+        if (xcb_connection_has_error(fX))
+            return;
+        fScreen = xcb_setup_roots_iterator(xcb_get_setup(fX)).data;
+        fManager.start("openbox", {"--sm-disable"});
+        fReady = WaitFor([this] { return !Property(fScreen->root, "_NET_SUPPORTING_WM_CHECK").empty(); });
+        // It says so before it looks after windows.
+        QThread::msleep(300);
+    }
+    ~TTestScreen() {
+        if (fX)
+            xcb_disconnect(fX);
+        for (QProcess* process : {&fManager, &fServer}) {
+            process->terminate();
+            process->waitForFinished(5000);
+        }
+        qputenv("DISPLAY", fOldDisplay);
+    }
+
+    bool IsReady() const { return fReady; }
+
+    // A window in one colour (0xRRGGBB), with the frame of the window manager, in the foreground.
+    uint32_t ShowWindow(const pixolan::TRect& area, uint32_t color) {
+        const uint32_t window = xcb_generate_id(fX);
+        xcb_create_window(fX, XCB_COPY_FROM_PARENT, window, fScreen->root, int16_t(area.Left),
+                          int16_t(area.Top), uint16_t(area.Width()), uint16_t(area.Height()), 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, fScreen->root_visual, XCB_CW_BACK_PIXEL, &color);
+        // The user's own position is kept by window managers.
+        const uint32_t hints[18] = {1 | 2, uint32_t(area.Left), uint32_t(area.Top)};
+        xcb_change_property(fX, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NORMAL_HINTS,
+                            XCB_ATOM_WM_SIZE_HINTS, 32, 18, hints);
+        xcb_map_window(fX, window);
+        xcb_flush(fX);
+        WaitFor([&] {
+            auto active = Property(fScreen->root, "_NET_ACTIVE_WINDOW");
+            return !active.empty() && active[0] == window;
+        });
+        QThread::msleep(200);
+        return window;
+    }
+
+private:
+    template <typename F>
+    static bool WaitFor(F condition) {
+        QElapsedTimer time;
+        for (time.start(); time.elapsed() < 10000; QThread::msleep(20))
+            if (condition())
+                return true;
+        return false;
+    }
+
+    std::vector<uint32_t> Property(xcb_window_t window, const QByteArray& name) {
+        std::unique_ptr<xcb_intern_atom_reply_t, decltype(&free)> atom(
+            xcb_intern_atom_reply(fX, xcb_intern_atom(fX, false, uint16_t(name.size()), name.constData()),
+                                  nullptr),
+            free);
+        std::unique_ptr<xcb_get_property_reply_t, decltype(&free)> reply(
+            xcb_get_property_reply(fX, xcb_get_property(fX, false, window, atom->atom, 0, 0, 64), nullptr),
+            free);
+        auto* values = static_cast<uint32_t*>(xcb_get_property_value(reply.get()));
+        return {values, values + reply->value_len};
+    }
+
+    QByteArray fOldDisplay;
+    QProcess fServer;
+    QProcess fManager;
+    xcb_connection_t* fX = nullptr;
+    xcb_screen_t* fScreen = nullptr;
+    bool fReady = false;
+};
