@@ -4,6 +4,9 @@
 #include <limits>
 
 #include <QFileInfo>
+#include <QtEndian>
+
+#include "foundation/resources.h"
 
 namespace pixolan {
 
@@ -72,6 +75,21 @@ QDateTime FileTimeToDateTime(uint64_t fileTime) {
 uint64_t DateTimeToFileTimeUTC(const QDateTime& time) {
     int64_t milliseconds = time.isValid() ? time.toMSecsSinceEpoch() + MillisecondsFrom1601To1970 : 0;
     return milliseconds > 0 ? uint64_t(milliseconds) * StepsPerMillisecond : 0;
+}
+
+QString GetFileVersionString(const QString& fileName) {
+    // A length, its kind and the text "VS_VERSION_INFO" stand in front of the numbers.
+    constexpr size_t FixedInfo = 40, FixedInfoSize = 52;
+    constexpr uint32_t Signature = 0xFEEF04BD;
+    TPXResourceExtractor resources(fileName);
+    TPXResourceExtractor::TBuffer version = resources.GetBuffer(pxtrVersion, 0);
+    if (version.size() < FixedInfo + FixedInfoSize ||
+        qFromLittleEndian<uint32_t>(&version[FixedInfo]) != Signature)
+        return {};
+    auto number = [&](size_t offset) {
+        return QString::number(qFromLittleEndian<uint16_t>(&version[FixedInfo + offset]));
+    };
+    return number(10) + '.' + number(8) + '.' + number(14) + '.' + number(12);
 }
 
 QString ExtractFilePath(const QString& fileName) {
