@@ -2,8 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
-#include <vector>
 
 #include "bitmap/pxxBitmaps.h"
 #include "platform/bitmap.h"
@@ -58,9 +56,6 @@ public:
     TPXWorkBitmap() = default;
     // Raises std::bad_alloc, as AllocateBits does.
     TPXWorkBitmap(int width, int height, int bitCount) { AllocateBits(width, height, bitCount); }
-    ~TPXWorkBitmap() { FreeBits(); }
-    TPXWorkBitmap(const TPXWorkBitmap&) = delete;
-    TPXWorkBitmap& operator=(const TPXWorkBitmap&) = delete;
 
     // Unchanged values keep the contents.
     void AllocateBits(int width, int height, int bitCount);
@@ -71,12 +66,9 @@ public:
     int BitCount() const { return fBitCount; }
     int64_t RowLen() const { return fRowLen; }
     // The block of all rows, the last one first; null when there are several.
-    uint8_t* Bits() const { return fBits; }
+    uint8_t* Bits() const { return fStore.FirstRow() ? fStore.Row(fHeight - 1) : nullptr; }
 
-    uint8_t* GetScanline(int row) {
-        return fBits ? fBits + fRowLen * (fHeight - 1 - row)
-                     : fFragments[row / fRowsPerFragment] + fRowLen * (row % fRowsPerFragment);
-    }
+    uint8_t* GetScanline(int row) { return fStore.Row(row); }
     template <typename T>
     T* Row(int row) {
         return reinterpret_cast<T*>(GetScanline(row));
@@ -94,9 +86,7 @@ private:
     int fHeight = 0;
     int fBitCount = 0;
     int64_t fRowLen = 0;
-    uint8_t* fBits = nullptr;
-    int fRowsPerFragment = 0;
-    std::vector<uint8_t*> fFragments;
+    TPixelStore fStore;
 };
 
 }

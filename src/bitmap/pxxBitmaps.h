@@ -14,6 +14,7 @@
 #pragma once
 
 #include <array>
+#include <concepts>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -25,6 +26,7 @@
 #include <QCryptographicHash>
 #include <QString>
 
+#include "bitmap/pixelstore.h"
 #include "foundation/pxxDefs.h"
 #include "platform/colors.h"
 #include "platform/geometry.h"
@@ -41,7 +43,6 @@ class TPixolanProc;
 class TPXBitmap;
 class TPXCanvas;
 class TPXDibbitmap;
-class TPXFileBuffer;
 class TPXICC;
 class TPXImageEffectsList;
 class TPXMask;
@@ -129,28 +130,61 @@ struct TPXRenderOptions {
     std::span<const int> YLUT;
 };
 
-// One call of a row renderer: target pixel (x, y) of the span X1..X2, Y1..Y2 (all included) comes from source
-// pixel (Columns[x - X1], Rows[y - Y1]).
+// One painting: target pixel (x, y) of the span X1..X2, Y1..Y2 (all included) comes from source pixel
+// (Columns[x - X1], Rows[y - Y1]).
 struct TPXRenderSpan {
     TPXBitmap& Dest; // px24RGB
     int X1, Y1, X2, Y2;
     const int* Columns;
     const int* Rows;
-    bool OneToOne; // the columns follow each other without gaps or repetitions
     bool SolidBackground;
     TPXRenderOperation RenderOperation;
     int Transparency;
-    bool UseAlpha;
+    bool UseAlpha; // the source's own alpha takes part
     double Opacity;
 };
 
-class TPXBitmap : public TPXBaseBitmap {
+// What makes up the image itself: SwitchTo and Swap move it as a whole. Shared pointers remember how to
+// delete what is complete only in other headers.
+struct TPXBitmapImage {
+    int fWidth = 0;
+    int fHeight = 0;
+    TPXPixelFormat fPixelFormat = pxNull;
+    int fBitCount = 0; // 0 without pixels
+    int fBitAlignment = 32;
+    int64_t fRowLen = 0;
+    TPixelStore fStore;
+    TPXLocation fLocation = pxFile;
+    TPXBitmapOrigin fOrigin = pxboBOTTOMLEFT;
+    bool fEncapsulatedFromTBitmap = false;
+    bool fEncapsulatedFromMemory = false;
+    std::shared_ptr<TPXCanvas> fPXCanvas;
+
+    TPXArrayOfTRGB fRGBPalette;
+    int fPaletteUsed = 256;
+    std::shared_ptr<TPXICC> fColorProfile;
+    TPXDitherMethod fDefaultDitherMethod = pxThreshold;
+
+    std::unique_ptr<TPXBitmap> fAlphaChannel;
+    TPXAlphaLocation fAlphaLocation = iaAlphaChannel;
+    bool fIsAlpha = false;
+    bool fFull = false;
+
+    TPXRenderVirtualPixel fOnRenderVirtualPixel;
+    std::shared_ptr<TPXVirtualBitmapProvider> fVirtualBitmapProvider;
+    bool fIsVirtual = false;
+};
+
+class TPXBitmap : public TPXBaseBitmap, private TPXBitmapImage {
 public:
     // ---- Creation -----------------------------------------------------------------------------------------
 
     TPXBitmap();
     TPXBitmap(int width, int height, TPXPixelFormat format, double fillValue = pxNoFill, int alpha = 255);
-    TPXBitmap(int width, int height, TColor fillColor, int alpha = 255); // px24RGB
+    // px24RGB. Takes nothing but a TColor: a pixel format would pass for one.
+    template <std::same_as<TColor> Color>
+    TPXBitmap(int width, int height, Color fillColor, int alpha = 255)
+        : TPXBitmap(width, height, px24RGB, fillColor, alpha) {}
     explicit TPXBitmap(const TPXBitmap& image);
     TPXBitmap(const TPXBitmap& image, const TRect& rect); // right and bottom included
     explicit TPXBitmap(TBitmap& image);
@@ -168,7 +202,10 @@ public:
     // 255 creates the alpha channel. False when the storage cannot be had: the bitmap is then 0 x 0.
     bool Allocate(int width, int height, TPXPixelFormat format, double fillValue = pxNoFill,
                   int alpha = 255) override;
-    bool Allocate(int width, int height, TColor fillColor, int alpha = 255); // px24RGB
+    template <std::same_as<TColor> Color>
+    bool Allocate(int width, int height, Color fillColor, int alpha = 255) {
+        return Allocate(width, height, px24RGB, fillColor, alpha);
+    }
     void FreeImage(bool freeAlpha = true);
     void Clear();
     bool IsEmpty() const;
@@ -181,8 +218,9 @@ public:
     int ChannelCount() const;
     // A new size keeps the pixels at the top left; new ones are 0. A size that cannot be had raises
     // std::bad_alloc and leaves the image as it was.
-    void SetWidth(int value) override;
-    void SetHeight(int value) override;
+    void SetWidth(int value) override { SetSize(value, Height()); }
+    void SetHeight(int value) override { SetSize(Width(), value); }
+    void SetSize(int width, int height);
 
     TPXLocation Location() const { return fLocation; }
     void SetLocation(TPXLocation value);
@@ -192,13 +230,15 @@ public:
     void SetBitAlignment(int value); // bits, a multiple of 8
     TPXBitmapOrigin Origin() const { return fOrigin; }
     void SetOrigin(TPXBitmapOrigin value); // the image reads the same afterwards
-    int FragmentsCount() const { return int(fFragments.size()); }
+    int FragmentsCount() const { return fStore.FragmentsCount(); }
     // The lowest address of the pixels, null when they lie in fragments.
     uint8_t* Memory();
 
     // ---- Rows ---------------------------------------------------------------------------------------------
 
-    uint8_t* Scanline(int row) { return fFirstRow ? fFirstRow + row * fRowStep : GetScanline(row); }
+    uint8_t* Scanline(int row) {
+        return fStore.FirstRow() ? fStore.FirstRow() + row * fStore.RowStep() : GetScanline(row);
+    }
     const uint8_t* Scanline(int row) const { return const_cast<TPXBitmap*>(this)->Scanline(row); }
     // Typed rows: `TRGB* pixel = image.Row<TRGB>(y);`
     template <typename T>
@@ -235,7 +275,6 @@ public:
     TBitmap& VclBitmap();
     TCanvas& Canvas();
     TPXCanvas& PXCanvas();
-    void AdjustCanvasOrientation();
     // Takes over size and format of a TBitmap that was changed directly.
     void UpdateFromTBitmap();
     // The pixels stay the caller's, who keeps them alive.
@@ -243,8 +282,7 @@ public:
     void EncapsulateMemory(void* memory, int width, int height, TPXPixelFormat format, bool freeImage = true,
                            TPXBitmapOrigin origin = pxboBOTTOMLEFT);
     void EncapsulateFragmentedMemory(int rowsPerFragment, std::span<uint8_t* const> fragments, int width,
-                                     int height, TPXPixelFormat format, bool freeImage = true,
-                                     TPXBitmapOrigin origin = pxboBOTTOMLEFT);
+                                     int height, TPXPixelFormat format, bool freeImage = true);
     bool EncapsulatedFromTBitmap() const { return fEncapsulatedFromTBitmap; }
     bool EncapsulatedFromMemory() const { return fEncapsulatedFromMemory; }
 
@@ -631,70 +669,42 @@ protected:
     virtual TPXBitmap* GetAlphaChannel();
     virtual TPXBitmap* GetAlphaChannelOpt() { return fAlphaChannel.get(); }
 
-    // Painting writes the span of a px24RGB target from this image's format; the second of each pair mixes
-    // with transparency, opacity and the image's alpha.
-    virtual void RenderRow_px24RGB(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_px24RGB(const TPXRenderSpan& span) const;
-    virtual void RenderRow_px32RGB(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_px32RGB(const TPXRenderSpan& span) const;
-    virtual void RenderRow_px1g(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_px1g(const TPXRenderSpan& span) const;
-    virtual void RenderRow_px8g(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_px8g(const TPXRenderSpan& span) const;
-    virtual void RenderRow_px8p(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_px8p(const TPXRenderSpan& span) const;
-    virtual void RenderRow_px16g(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_px16g(const TPXRenderSpan& span) const;
-    virtual void RenderRow_px32f(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_px32f(const TPXRenderSpan& span) const;
-    virtual void RenderRow_pxCMYK(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_pxCMYK(const TPXRenderSpan& span) const;
-    virtual void RenderRow_pxCIELab(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_pxCIELab(const TPXRenderSpan& span) const;
-    virtual void RenderRow_px48RGB(const TPXRenderSpan& span) const;
-    virtual void RenderRowAlpha_px48RGB(const TPXRenderSpan& span) const;
-    virtual void RenderRowVirtual(const TPXRenderSpan& span) const;
-    virtual void RenderRowVirtualAlpha(const TPXRenderSpan& span) const;
-
-    // A view of another raster: size and format without storage.
-    void SetVirtualSize(int width, int height, TPXPixelFormat format, int bitAlignment);
+    // Size and format without storage; rows come from the overridden methods, the provider or the event.
+    void MakeVirtual(int width, int height, TPXPixelFormat format, int bitAlignment);
 
 private:
+    struct TLayout {
+        int Width, Height, BitAlignment;
+        TPXLocation Location;
+        TPXBitmapOrigin Origin;
+    };
+    TLayout Layout() const { return {fWidth, fHeight, fBitAlignment, fLocation, fOrigin}; }
+    TPXLocation LocationFor(int64_t size) const;
+    bool MakeStore(TPixelStore& store, TLayout& layout, TPXPixelFormat format) const;
+    void MoveRows(TLayout layout);
+    void TakeStore(TPixelStore store, const TLayout& layout, TPXPixelFormat format);
+    void LoadPaletteIntoBitmap();
+    // Takes over rows and palette of a bitmap of the same size, into the surface when there is one.
+    void TakePixels(TPXBitmap& source);
+    bool AllocatePixels(int width, int height, TPXPixelFormat format);
+    void CopyAttributes(const TPXBitmap& source, bool assignParams);
+    void CopyParams(const TPXBitmap& source);
+    // Images that come with alpha in the fourth byte keep it there.
+    bool KeepsNativePixelFormat() const;
+    TSize SizeFor(int maxWidth, int maxHeight) const;
+    // `windowed` grey images are seen through their black and white values.
+    void ConvertRows(const TPXBitmap& source, bool windowed);
+    void ConvertToBilevel(const TPXBitmap& source);
+    void ConvertToPalette(const TPXBitmap& source);
+    void ComposeOnto(TColor backgroundColor);
+    void RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                        const TPXRenderOptions& options) const;
+    void RenderSpan(const TPXRenderSpan& span) const;
+
     template <typename T>
     T Pixel(int x, int y) const {
         return *reinterpret_cast<const T*>(GetSegment(y, x, 1));
     }
-
-    int fWidth = 0;
-    int fHeight = 0;
-    TPXPixelFormat fPixelFormat = pxNull;
-    int fBitCount = 0;
-    int fChannelCount = 0;
-    int fBitAlignment = 32;
-    int64_t fRowLen = 0;
-
-    // Row 0 and the way to the next one, for storage in one piece; null for fragments and computed images.
-    uint8_t* fFirstRow = nullptr;
-    int64_t fRowStep = 0;
-    uint8_t* fMemory = nullptr;
-    std::unique_ptr<TPXFileBuffer> fMemMap;
-    std::vector<uint8_t*> fFragments;
-    int fRowsPerFragment = 0;
-    std::shared_ptr<TBitmap> fBitmap; // without a deleter while it is the caller's
-    bool fEncapsulatedFromTBitmap = false;
-    bool fEncapsulatedFromMemory = false;
-    bool fFullReallocate = true;
-    TPXLocation fLocation = pxFile;
-    TPXBitmapOrigin fOrigin = pxboBOTTOMLEFT;
-    int64_t fMinFileSize;
-
-    TPXArrayOfTRGB fRGBPalette;
-    int fPaletteUsed = 256;
-    std::unique_ptr<TPXBitmap> fAlphaChannel;
-    TPXAlphaLocation fAlphaLocation = iaAlphaChannel;
-    bool fIsAlpha = false;
-    bool fFull = false;
-    TPXDitherMethod fDefaultDitherMethod = pxThreshold;
 
     double fBlackValue = 0;
     double fWhiteValue = 0;
@@ -702,17 +712,11 @@ private:
     bool fEnableChannelOffset = false;
     int fContrast = 0;
     TPXArrayOfTRGB fColorMap;
-
-    TPXRenderVirtualPixel fOnRenderVirtualPixel;
-    std::unique_ptr<TPXVirtualBitmapProvider> fVirtualBitmapProvider;
-    std::vector<uint8_t> fVirtualBitmapRowBuffer;
-    bool fIsVirtual = false;
-
-    // Shared pointers where a class is complete only higher up: they remember how to delete it.
-    std::shared_ptr<TPXICC> fColorProfile;
-    std::shared_ptr<TPXICC> fRenderColorProfile;
     std::shared_ptr<TPXMask> fAdjustmentsMask;
-    std::shared_ptr<TPXCanvas> fPXCanvas;
+
+    int64_t fMinFileSize;
+    std::vector<uint8_t> fVirtualBitmapRowBuffer;
+    std::shared_ptr<TPXICC> fRenderColorProfile;
     std::shared_ptr<TIOParams> fIOParams;
     std::shared_ptr<TPixolanIO> fPixolanIO;
     std::shared_ptr<TPixolanProc> fPixolanProc;
@@ -724,9 +728,10 @@ private:
     std::vector<std::unique_ptr<TPXBitmap>> fSavedBitmaps;
     int fCanvasCurrentAlpha = -1;
 
-    // A region of interest and the bitmap it goes back to.
-    struct TROILink;
-    std::shared_ptr<TROILink> fROILink;
+    // Brings a region of interest back into its bitmap when it is freed.
+    std::function<void(TPXBitmap& region)> fWriteBack;
+    // Made for regions, which learn from it whether this bitmap is still there.
+    std::shared_ptr<TPXBitmap> fSelf;
 
     QString fFilename;
     TIOFileType fFileType = TIOFileType(0);

@@ -24,9 +24,9 @@ public:
     TPXVirtualRotatedBitmap(TPXBitmap& source, double rotation, TColor background);
     TPXVirtualRotatedBitmap(std::unique_ptr<TPXBitmap> source, double rotation, TColor background);
 
+private:
     void RenderVirtualPixel(int x, int y, void* pixel) const;
 
-private:
     std::unique_ptr<TPXBitmap> fOwnedSource;
     TPXBitmap& fSource;
     int fSourceWidth;

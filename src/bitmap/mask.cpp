@@ -1,0 +1,84 @@
+#include "bitmap/mask.h"
+
+#include <algorithm>
+
+namespace pixolan {
+
+void TPXMask::AllocateBits(int width, int height, int bitsPerPixel, int fillValue, bool resetSelRect) {
+    FreeBits();
+    fWidth = std::max(width, 0);
+    fHeight = std::max(height, 0);
+    fBitsPerPixel = bitsPerPixel;
+    fRowLen = CalcRowLen(fWidth, fBitsPerPixel);
+    if (resetSelRect) {
+        SetBox({EmptyStart, EmptyStart, 0, 0});
+        fFull = false;
+    }
+    if (fillValue >= 0)
+        Fill(fillValue);
+}
+
+void TPXMask::FreeBits() {
+    fTmpBmp = {};
+    fTmpBmpWidth = fTmpBmpHeight = 0;
+    fBits = {};
+    fWidth = fHeight = fBitsPerPixel = 0;
+    fRowLen = 0;
+}
+
+uint8_t* TPXMask::Bits() {
+    if (fBits.empty())
+        fBits.resize(size_t(fRowLen * fHeight));
+    return fBits.data();
+}
+
+void TPXMask::SetBox(const TRect& box) {
+    X1 = box.Left;
+    Y1 = box.Top;
+    X2 = box.Right;
+    Y2 = box.Bottom;
+}
+
+void TPXMask::Fill(int alpha) {
+    if (fRowLen > 0 && fHeight > 0)
+        memset(Bits(), uint8_t(alpha), fBits.size());
+    fFull = uint8_t(alpha) == 255;
+}
+
+void TPXMask::Empty() {
+    if (HasBits())
+        Fill(0);
+    SetBox({EmptyStart, EmptyStart, 0, 0});
+}
+
+void TPXMask::GrowBox(int x1, int y1, int x2, int y2) {
+    X1 = std::clamp(std::min(X1, x1), 0, std::max(fWidth - 1, 0));
+    Y1 = std::clamp(std::min(Y1, y1), 0, std::max(fHeight - 1, 0));
+    X2 = std::clamp(std::max(X2, x2), 0, std::max(fWidth - 1, 0));
+    Y2 = std::clamp(std::max(Y2, y2), 0, std::max(fHeight - 1, 0));
+}
+
+void TPXMask::SetPixel(int x, int y, int alpha) {
+    if (x < 0 || y < 0 || x >= fWidth || y >= fHeight)
+        return;
+    if (alpha != 0)
+        GrowBox(x, y, x, y);
+    uint8_t* row = GetScanline(y);
+    if (fBitsPerPixel == 1) {
+        uint8_t bit = uint8_t(0x80 >> (x % 8));
+        row[x / 8] = uint8_t(alpha != 0 ? row[x / 8] | bit : row[x / 8] & ~bit);
+        fFull = fFull && alpha != 0;
+    } else {
+        row[x] = uint8_t(alpha);
+        fFull = fFull && row[x] == 255;
+    }
+}
+
+int TPXMask::GetPixel(int x, int y) const {
+    if (x < 0 || y < 0 || x >= fWidth || y >= fHeight || fBits.empty())
+        return 0;
+    const uint8_t* row = fBits.data() + (fHeight - 1 - y) * fRowLen;
+    return fBitsPerPixel == 1 ? row[x / 8] & (0x80 >> (x % 8)) : row[x];
+}
+
+}

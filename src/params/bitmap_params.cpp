@@ -1,0 +1,28 @@
+// The parameters that a bitmap may have of its own.
+#include "bitmap/pxxBitmaps.h"
+#include "params/ioparams.h"
+
+namespace pixolan {
+
+void TPXBitmap::SetParamsEnabled(bool value) {
+    if (value == ParamsEnabled())
+        return;
+    fIOParams = value ? std::make_shared<TIOParams>(this) : nullptr;
+}
+
+TIOParams& TPXBitmap::Params() {
+    SetParamsEnabled(true);
+    return *fIOParams;
+}
+
+void TPXBitmap::CopyParams(const TPXBitmap& source) {
+    Params().Assign(*source.fIOParams);
+}
+
+bool TPXBitmap::KeepsNativePixelFormat() const {
+    if (fOwner)
+        return fOwner->NativePixelFormat();
+    return fIOParams && fIOParams->NativePixelFormat;
+}
+
+}
