@@ -46,13 +46,13 @@ int ReportProgress(void* transfer, curl_off_t total, curl_off_t received, curl_o
     }
 }
 
-// "image/png; charset=..." gives "png". What a server says never gets further than letters and digits.
+// "image/svg+xml; charset=..." gives "svg". What a server says never gets further than letters and digits.
 QString ExtensionOfReply(CURL* request, const QString& url) {
     const char* contentType = nullptr;
     curl_easy_getinfo(request, CURLINFO_CONTENT_TYPE, &contentType);
-    QString source = contentType
-                         ? QString::fromLatin1(contentType).section('/', 1).section(';', 0, 0).trimmed()
-                         : QUrl(url).path().section('/', -1).section('.', 1).section('.', -1);
+    QString source =
+        contentType ? QString::fromLatin1(contentType).section('/', 1).section(';', 0, 0).section('+', 0, 0)
+                    : QUrl(url).path().section('/', -1).section('.', 1).section('.', -1);
     QString extension;
     for (QChar c : source.toLower())
         if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'))
@@ -75,8 +75,10 @@ std::optional<QString> DownloadURL(const QString& url, TStream& destination,
     const QByteArray address = QUrl(url).toEncoded();
     set(CURLOPT_URL, address.constData());
     set(CURLOPT_PROTOCOLS_STR, "http,https,ftp");
-    set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https,ftp");
+    set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
     set(CURLOPT_FOLLOWLOCATION, 1L);
+    // The text of an error page is no picture.
+    set(CURLOPT_FAILONERROR, 1L);
     set(CURLOPT_MAXREDIRS, 10L);
     set(CURLOPT_CONNECTTIMEOUT, 30L);
     // A server that has gone quiet: less than a byte a second for a minute.
