@@ -250,4 +250,9 @@ private:
     int fSceneType = -1;
 };
 
+// "yyyy:mm:dd hh:mm:ss", the form of all EXIF dates, and days since 1899-12-30. Text that is no date gives 0,
+// and 0 gives no text.
+double ExifStrToDateTime(const QString& text);
+QString DateTimeToExifStr(double value);
+
 }

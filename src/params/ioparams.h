@@ -300,4 +300,7 @@ private:
     std::unique_ptr<TPXICC> fDefaultICCProfile;
 };
 
+// All EXIF, GPS and interoperability fields, with the list of present tags.
+void CopyExifFields(const TIOParams& source, TIOParams& destination, bool withThumbnail);
+
 }

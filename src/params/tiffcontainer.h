@@ -94,6 +94,10 @@ public:
     // Offset of the values, 0 when they stand in the entry itself.
     int64_t GetDataPos(int index) const;
 
+    // All values as the file has them.
+    QByteArray GetRawValues(int index) const {
+        return ReadValues(fEntries[size_t(index)], 0, GetDataLengthInBytes(index));
+    }
     // One value as raw bits, zero-extended. A rational has its numerator in the low half.
     int64_t GetItem(int index, int64_t item) const;
 
