@@ -84,52 +84,40 @@ void ReadExactly(TStream& stream, void* buffer, int64_t count, const char* forma
         throw EImageDataError(format, FormatTextDot("the file ends inside a block of %d bytes", count));
 }
 
-namespace {
+TInflater::TInflater(const void* data, int64_t size)
+    : fState(std::make_unique<z_stream_s>()), fInput(static_cast<const uint8_t*>(data)),
+      fInputLeft(std::max<int64_t>(size, 0)) {
+    fResult = inflateInit(fState.get());
+}
 
-class TInflater {
-public:
-    TInflater(const void* data, int64_t size)
-        : fInput(static_cast<const Bytef*>(data)), fInputLeft(std::max<int64_t>(size, 0)) {
-        inflateInit(&fState);
-    }
-    ~TInflater() { inflateEnd(&fState); }
-    TInflater(const TInflater&) = delete;
-    TInflater& operator=(const TInflater&) = delete;
+TInflater::~TInflater() {
+    inflateEnd(fState.get());
+}
 
-    // Fills the output as far as the data reaches.
-    int64_t Read(void* output, int64_t size) {
-        auto* target = static_cast<Bytef*>(output);
-        int64_t done = 0;
-        while (done < size && fResult == Z_OK) {
-            if (fState.avail_in == 0) {
-                fState.next_in = const_cast<Bytef*>(fInput);
-                fState.avail_in = uInt(std::min<int64_t>(fInputLeft, MostAtOnce));
-                fInput += fState.avail_in;
-                fInputLeft -= fState.avail_in;
-            }
-            const uInt room = uInt(std::min<int64_t>(size - done, MostAtOnce));
-            fState.next_out = target + done;
-            fState.avail_out = room;
-            fResult = inflate(&fState, Z_NO_FLUSH);
-            done += room - fState.avail_out;
+int64_t TInflater::Read(void* output, int64_t size) {
+    constexpr int64_t MostAtOnce = 1 << 30; // zlib counts in 32 bits
+    auto* target = static_cast<uint8_t*>(output);
+    int64_t done = 0;
+    while (done < size && fResult == Z_OK) {
+        if (fState->avail_in == 0) {
+            fState->next_in = const_cast<uint8_t*>(fInput);
+            fState->avail_in = uInt(std::min(fInputLeft, MostAtOnce));
+            fInput += fState->avail_in;
+            fInputLeft -= fState->avail_in;
         }
-        return done;
+        const uInt room = uInt(std::min(size - done, MostAtOnce));
+        fState->next_out = target + done;
+        fState->avail_out = room;
+        fResult = inflate(fState.get(), Z_NO_FLUSH);
+        done += room - fState->avail_out;
     }
+    return done;
+}
+
+bool TInflater::IsComplete() {
     // The data may end exactly with the last byte that was asked for, its checksum still unread.
-    bool IsComplete() {
-        char more;
-        return fResult == Z_STREAM_END || (Read(&more, 1) == 0 && fResult == Z_STREAM_END);
-    }
-
-private:
-    static constexpr int64_t MostAtOnce = 1 << 30;
-
-    z_stream fState = {};
-    int fResult = Z_OK;
-    const Bytef* fInput;
-    int64_t fInputLeft;
-};
-
+    char more;
+    return fResult == Z_STREAM_END || (Read(&more, 1) == 0 && fResult == Z_STREAM_END);
 }
 
 TInflated InflateInto(const void* data, int64_t size, void* output, int64_t outputSize) {

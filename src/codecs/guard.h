@@ -12,11 +12,14 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 
 #include <QByteArray>
 
 #include "foundation/pxxDefs.h"
 #include "platform/streams.h"
+
+struct z_stream_s;
 
 namespace pixolan {
 
@@ -67,6 +70,26 @@ QByteArray ReadExactly(TStream& stream, int64_t count, const char* format);
 void ReadExactly(TStream& stream, void* buffer, int64_t count, const char* format);
 
 // ---- Deflate ----
+
+// zlib data, decompressed as far as the caller wants. The data must outlive it.
+class TInflater {
+public:
+    TInflater(const void* data, int64_t size);
+    ~TInflater();
+    TInflater(const TInflater&) = delete;
+    TInflater& operator=(const TInflater&) = delete;
+
+    // Returns the bytes that came, fewer than asked where the data ends or is damaged.
+    int64_t Read(void* output, int64_t size);
+    // Nothing is left, and nothing was damaged.
+    bool IsComplete();
+
+private:
+    std::unique_ptr<z_stream_s> fState;
+    int fResult = 0;
+    const uint8_t* fInput;
+    int64_t fInputLeft;
+};
 
 struct TInflated {
     int64_t Size = 0;      // bytes produced

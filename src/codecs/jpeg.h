@@ -29,9 +29,10 @@ struct TJpegReadOptions {
     bool ReadMetadata = false;
     bool RawYCbCr = false; // YCbCr samples as they are
 };
-// `decompressor` empty: one is made. It holds the kept one afterwards.
-void JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-                      const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& decompressor);
+// `decompressor` empty: one is made. It holds the kept one afterwards. Returns the number of rows that were
+// read.
+int JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                     const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& decompressor);
 
 // The first FF D8 FF at the position or up to 149 bytes behind it, -1 when there is none.
 int64_t FindJpegStart(TStream& stream);

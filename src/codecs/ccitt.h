@@ -1,0 +1,97 @@
+// The codings of fax machines for bilevel rows, ITU-T T.4 and T.6: modified Huffman, Group 3 and Group 4.
+//
+// ccitt_decode.cpp, ccitt_encode.cpp; the code tables stand in ccitt_tables.h.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+#include <QByteArray>
+
+namespace pixolan {
+
+class TStream;
+
+// ---- Decoding ----
+
+// The data of a strip, most significant bit first, and how far it has been read.
+class TCCITTInput {
+public:
+    TCCITTInput(const uint8_t* data, int64_t size) : fData(data), fSize(size) {}
+
+    bool AtEnd() const { return fBitPos >= fSize * 8; }
+    int64_t BitPos() const { return fBitPos; }
+    uint32_t Peek(int count) const; // up to 25 bits; zeros behind the end
+    void Skip(int count) { fBitPos += count; }
+    void AlignToByte() { fBitPos = (fBitPos + 7) & ~int64_t(7); }
+
+private:
+    const uint8_t* fData;
+    int64_t fSize;
+    int64_t fBitPos = 0;
+};
+
+// A row as the positions at which its colour changes, beginning with white. Each row of two-dimensional
+// coding needs the one above it.
+class TCCITTRow {
+public:
+    explicit TCCITTRow(int width) : fWidth(width) {}
+
+    int Width() const { return fWidth; }
+    void Clear() { fChanges.clear(); }
+    bool IsBlack() const { return fChanges.size() % 2 == 1; } // behind the last change
+    // Runs without pixels count too: there are encoders that write some and refer to them in the next row.
+    void AddChange(int position);
+    // The position of change `index`; the width behind the last one.
+    int Change(int index) const { return index < int(fChanges.size()) ? fChanges[size_t(index)] : fWidth; }
+    // White pixels as set bits.
+    void Paint(uint8_t* bits) const;
+
+private:
+    int fWidth;
+    std::vector<int> fChanges;
+};
+
+// Each reads one row. A row whose data is damaged or missing ends white, or black where a black run was cut
+// off.
+void DecodeCCITTRow1D(TCCITTInput& input, TCCITTRow& row);
+void DecodeCCITTRowMH(TCCITTInput& input, TCCITTRow& row); // ends at a whole byte
+// `above` is the last row, all white before the first. Group 3 tells with each row whether it is coded that
+// way; Group 4 has no end-of-line codes, except for two that end the strip.
+enum TCCITTGroup : uint8_t { cgGroup3, cgGroup4 };
+void DecodeCCITTRow2D(TCCITTInput& input, TCCITTGroup group, const TCCITTRow& above, TCCITTRow& row);
+
+// ---- Encoding ----
+
+// Encodes the rows of one strip. Black pixels are set bits.
+class TCCITTEncoder {
+public:
+    enum TCoding : uint8_t { MH, Group3_1D, Group3_2D, Group4 };
+
+    // `fillOrder` 2 writes the least significant bit first. A write that falls short sets the flag.
+    TCCITTEncoder(TCoding coding, int width, TStream& stream, int fillOrder, std::atomic<bool>& aborting);
+
+    void WriteRow(const uint8_t* bits);
+    void Finish(); // the codes that end the strip, and its last byte
+
+private:
+    void PutBits(uint32_t code, int length);
+    void PutRun(int length, bool black);
+    void PutRow1D(const TCCITTRow& row);
+    void PutRow2D(const TCCITTRow& row);
+    void Flush(bool lastByteToo);
+
+    TCoding fCoding;
+    int fWidth;
+    TStream& fStream;
+    int fFillOrder;
+    std::atomic<bool>& fAborting;
+    TCCITTRow fAbove;
+    bool fIsFirstRow = true;
+    QByteArray fBytes;
+    uint32_t fPending = 0; // bits that don't fill a byte yet
+    int fPendingCount = 0;
+};
+
+}

@@ -1,0 +1,87 @@
+// The LZW coding of TIFF: codes of 9 to 12 bits, the highest bit first, growing one code earlier than in GIF.
+// The PDF writer uses it too.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+#include <QByteArray>
+
+namespace pixolan {
+
+class TStream;
+
+// Hands out the bytes of one strip or tile, as many at a time as the caller wants.
+class TTIFFLZWDecoder {
+public:
+    // The data must outlive the decoder. Strips of old encoders, which put the lowest bit first and grow
+    // their codes late, are recognised by their first code.
+    TTIFFLZWDecoder(const uint8_t* data, int64_t size);
+
+    // Returns the bytes that came, fewer than asked where the data ends or is damaged.
+    int64_t Read(uint8_t* output, int64_t count);
+
+private:
+    static constexpr int TableSize = 4096, Clear = 256, End = 257, FirstFree = 258, NoCode = -1;
+
+    // A string is that of `Prefix` with one more byte.
+    struct TString {
+        uint16_t Prefix;
+        uint16_t Length;
+        uint8_t First;
+        uint8_t Last;
+    };
+
+    int NextCode();
+    void Emit(int code);
+
+    const uint8_t* fData;
+    int64_t fSize;
+    int64_t fBitPos = 0;
+    bool fLowestBitFirst;
+    int fWidth = 9;
+    int fNextFree = FirstFree;
+    int fPrevious = NoCode;
+    bool fEnded = false;
+    std::array<TString, TableSize> fTable;
+
+    // What was decoded and not handed out yet: a string may reach over the end of a row.
+    std::array<uint8_t, 16384> fOutput;
+    int fOutputStart = 0;
+    int fOutputEnd = 0;
+};
+
+// Compresses one strip into a stream. A write that falls short sets the flag.
+class TTIFFLZWEncoder {
+public:
+    TTIFFLZWEncoder(TStream& stream, std::atomic<bool>& aborting);
+
+    void Write(const uint8_t* data, int64_t size);
+    void Finish();
+
+private:
+    static constexpr int Clear = 256, End = 257, FirstFree = 258, LastCode = 4093, HashSize = 16384;
+
+    void PutCode(int code);
+    void Restart();
+    void Flush();
+
+    TStream& fStream;
+    std::atomic<bool>& fAborting;
+    // Open addressing: prefix and byte of a string, and its code. 0 is an empty place.
+    struct TPlace {
+        uint32_t Key;
+        uint16_t Code;
+    };
+    std::unique_ptr<TPlace[]> fPlaces;
+    int fPrefix = -1;
+    int fNextFree = FirstFree;
+    int fWidth = 9;
+    uint32_t fPending = 0;
+    int fPendingCount = 0;
+    QByteArray fBytes;
+};
+
+}
