@@ -135,5 +135,7 @@ TRGB CIELabToTRGB(TCIELab lab);
 QString ColorToHtml(TColor color, bool allowNone);
 // Reads "#RGB", "#RRGGBB", "none", "transparent" and colour names, also between quotation marks.
 TColor HtmlToColor(const QString& text, TColor fallback);
+// Reads a colour name such as "clRed", or the number of a TColor, in hexadecimal behind "$" or "0x".
+TColor StringToColorDef(const QString& text, TColor fallback);
 
 }

@@ -191,6 +191,14 @@ TPXFraction FloatToFraction(double value, double tolerance) {
     return {int32_t(sign * numerator), int32_t(denominator)};
 }
 
+int PixelsToPoints(double pixels) {
+    return RoundCoordinate(pixels * 72 / 96);
+}
+
+int PointsToPixels(int points) {
+    return RoundCoordinate(points * 96.0 / 72);
+}
+
 template <typename T>
 static T Checked(int64_t value, const char* error) {
     if (value < int64_t(std::numeric_limits<T>::min()) || value > int64_t(std::numeric_limits<T>::max()))

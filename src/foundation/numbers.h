@@ -56,6 +56,10 @@ struct TPXFraction {
 // The first fraction of the continued fraction that is nearer than the tolerance.
 TPXFraction FloatToFraction(double value, double tolerance);
 
+// At 96 dots per inch.
+int PixelsToPoints(double pixels);
+int PointsToPixels(int points);
+
 // These raise EPXException, such as "Integer out of range".
 int32_t Int64ToIntChecked(int64_t value);
 uint32_t Int64ToDWordChecked(int64_t value);

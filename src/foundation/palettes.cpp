@@ -2,6 +2,9 @@
 
 #include <cstdlib>
 
+#include "foundation/errors.h"
+#include "platform/bitmap.h"
+
 namespace pixolan {
 
 bool ColorsWithinTolerance(TRGB a, TRGB b, int tolerance) {
@@ -20,6 +23,17 @@ int NearestPaletteIndex(std::span<const TRGB> palette, TRGB color) {
         }
     }
     return nearest;
+}
+
+TPXArrayOfByte BitmapToByteArray(const TBitmap& bitmap) {
+    if (bitmap.PixelFormat() != pf24bit && bitmap.PixelFormat() != pf32bit)
+        throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
+    TPXArrayOfByte bytes;
+    int64_t rowBytes = int64_t(bitmap.Width()) * bitmap.BitCount() / 8;
+    bytes.reserve(size_t(rowBytes * bitmap.Height()));
+    for (int y = 0; y < bitmap.Height(); ++y)
+        bytes.insert(bytes.end(), bitmap.ScanLine(y), bitmap.ScanLine(y) + rowBytes);
+    return bytes;
 }
 
 }

@@ -12,6 +12,7 @@
 #include "foundation/numbers.h"
 #include "foundation/palettes.h"
 #include "foundation/random.h"
+#include "foundation/rectangles.h"
 #include "foundation/resources.h"
 #include "foundation/sorting.h"
 #include "foundation/splitter.h"

@@ -73,6 +73,10 @@ TEST(ColorSpaces, ColourTextIsReadAndWritten) {
     for (const auto& c : cases)
         EXPECT_EQ(HtmlToColor(c.text, clLime), c.color) << c.text;
 
+    EXPECT_EQ(StringToColorDef("clRed", clLime), clRed);
+    EXPECT_EQ(StringToColorDef("$00102030", clLime), 0x102030u);
+    EXPECT_EQ(StringToColorDef("-16777201", clLime), clBtnFace);
+    EXPECT_EQ(StringToColorDef("$", clLime), clLime);
     EXPECT_EQ(ColorToHtml(0x0010FF, false), "#FF1000");
     EXPECT_EQ(ColorToHtml(clBtnFace, false), "#0F0000");
     EXPECT_EQ(ColorToHtml(clNone, true), "none");
