@@ -9,6 +9,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <QDir>
@@ -132,7 +133,10 @@ private:
             at += ssize_t(sizeof(inotify_event) + event->len);
             Handle(*event);
         }
-        fReported.clear();
+        // The events of entries that were found early have all come once none are left.
+        int waiting = 0;
+        if (ioctl(fNotify, FIONREAD, &waiting) == 0 && waiting == 0)
+            fReported.clear();
     }
 
     void Handle(const inotify_event& event) {
