@@ -1,8 +1,8 @@
 // The library's drawing surface: smooth lines, figures, paths and text over a plain canvas.
 //
-// pen_brush.cpp: TPXPen and TPXBrush. canvas_figures.cpp: lines, rectangles, ellipses, arcs.
-// canvas_paths.cpp: polylines and paths. canvas_text.cpp: text. canvas_images.cpp: pictures.
-// canvas_figures_advanced.cpp: the drawing engine's entry points.
+// pen_brush.cpp: TPXPen and TPXBrush. canvas_state.cpp: state and transforms. canvas_figures.cpp: lines,
+// rectangles, ellipses. canvas_arcs.cpp: arcs, pies and curves. canvas_paths.cpp: polylines and paths.
+// canvas_text.cpp: text. canvas_images.cpp: pictures. canvas_engine.cpp: complete figures.
 #pragma once
 
 #include <functional>
@@ -359,18 +359,26 @@ public:
                             bool calculateOnly = false);
 
 private:
+    friend class TSmoothPainting;
+
     void RequireGDIPlus() const;
-    void DrawSmooth(const QRectF& area, const std::function<void(QPainter&)>& draw);
-    void DrawPath(const QPainterPath& path);
-    TSize DrawTextCore(const QString& text, const QRectF& box, TPXAlignment alignment, bool measure);
+    void DrawFigure(const QPainterPath& figure); // filling below, outline above
+    void DrawPath(const QPainterPath& figure);   // the other way round
+    void DrawEllipseArc(const TRect& box, TPoint from, TPoint to, bool isPie);
+    void DrawSpline(std::span<const TDPoint> points);
+    QFont TextFont() const;
+    bool IsTextStyled() const;
+    TSize MeasureTextCore(const QString& text, const QSizeF& box);
+    void DrawTextCore(const QString& text, const QRectF& box, TPXAlignment alignment);
     void DrawTextAngled(const QString& text, const QRectF& box, TPXAlignment alignment, int angle,
                         bool retry);
+    bool DrawQImage(const QImage& image, double x, double y, double width, double height);
 
     std::shared_ptr<void> fROIBitmap;
     TCanvas& fCanvas;
     TCanvas::TState fSavedState;
     QTransform fTransform;
-    std::optional<QRectF> fClip;
+    std::optional<QRegion> fClip;
     TPXPen fPen;
     TPXBrush fBrush;
     TPXCanvasTextStyling fTextStyling;
@@ -383,6 +391,10 @@ private:
     TPXCanvasCompositingMode fCompositingMode = pxCompositingModeSourceOver;
     int fFontTransparency = 255;
 };
+
+// The bounds of a path with all its control points and arcs, in whole pixels; markers don't count. Raises
+// "Invalid Path" for no points.
+TDRect GetFormattedPathBounds(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
 
 // Prepares the fonts before somebody waits for them. Never raises.
 void WarmUpCanvasText(TCanvas& canvas);

@@ -231,38 +231,6 @@ QImage LayOver(QImage& image) {
     return over;
 }
 
-TPainting::TPainting(TCanvas& canvas, const QRect& area)
-    : fSurface(canvas.fSurface), fPainter(canvas.fSurface.KeptPainter()) {
-    if (fPainter) {
-        fPainter->save();
-    } else {
-        fImage = fSurface.Begin();
-        if (fImage.isNull())
-            fImage = QImage(1, 1, QImage::Format_RGB32);
-        fPainter = &fOwnPainter;
-        fOwnPainter.begin(&fImage);
-    }
-    TSize size = fSurface.Size();
-    fChanged = QRect(0, 0, size.Width, size.Height);
-    if (canvas.fState.clip) {
-        fPainter->setClipRegion(*canvas.fState.clip);
-        fChanged &= canvas.fState.clip->boundingRect();
-    }
-    if (!canvas.fState.transform.isIdentity())
-        fPainter->setTransform(canvas.fState.transform, true);
-    if (!area.isNull())
-        fChanged &= canvas.fState.transform.mapRect(area);
-}
-
-TPainting::~TPainting() {
-    if (fPainter != &fOwnPainter) {
-        fPainter->restore();
-        return;
-    }
-    fOwnPainter.end();
-    fSurface.End(fChanged);
-}
-
 TCanvas::TCanvas(TSurface& surface) : fSurface(surface) {}
 
 // Outline and filling of one figure by the pen's mode, which holds for both.

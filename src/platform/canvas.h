@@ -134,8 +134,14 @@ private:
 // live at a time on a surface.
 class TPainting {
 public:
+    // Smooth edges cost 5 to 20 times as much on 24-bit rows as on premultiplied ones: a blended painting is
+    // drawn aside and laid over the surface in the end. It needs an area, and knows no composition modes.
+    enum class TWay : uint8_t { Direct, Blended };
+
     // `area` is what the call may touch, in the canvas's coordinates; null stands for everything.
-    explicit TPainting(TCanvas& canvas, const QRect& area = {});
+    explicit TPainting(TCanvas& canvas, const QRect& area = {}) : TPainting(canvas, canvas.fState, area) {}
+    // With another clip and transform than the canvas's.
+    TPainting(TCanvas& canvas, const TCanvas::TState& state, const QRect& area, TWay way = TWay::Direct);
     ~TPainting();
     TPainting(const TPainting&) = delete;
     TPainting& operator=(const TPainting&) = delete;
@@ -144,9 +150,12 @@ public:
     QPainter& operator*() { return *fPainter; }
 
 private:
+    void LayOverSurface();
+
     TSurface& fSurface;
     QRect fChanged;
     QImage fImage;
+    QImage fAside;
     QPainter fOwnPainter;
     QPainter* fPainter;
 };

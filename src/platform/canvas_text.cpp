@@ -31,7 +31,7 @@ TSize TCanvas::TextExtent(const QString& text) const {
 void TCanvas::TextOut(int x, int y, const QString& text) {
     TTextLayout layout(text, ToQFont(fFont));
     TSize size = Ceiled(layout.Size());
-    TPainting painting(*this, QRect(x, y, size.Width, size.Height).adjusted(-size.Height, 0, size.Height, 0));
+    TPainting painting(*this, layout.Area(QPointF(x, y)).toAlignedRect());
     if (fBrush.Style() == bsSolid && fBrush.Color() != clNone)
         painting->fillRect(x, y, size.Width, size.Height, ToQColor(fBrush.Color()));
     Write(painting, fFont, layout, x, y);

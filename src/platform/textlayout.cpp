@@ -34,7 +34,8 @@ double InkWidth(const QTextLine& line, const QString& text) {
 
 }
 
-TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, TTextAlign align)
+TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, TTextAlign align,
+                         double height)
     : fLayout(WithLineSeparators(text), font) {
     QTextOption option;
     option.setWrapMode(width > 0 ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::ManualWrap);
@@ -45,17 +46,28 @@ TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, T
     double y = 0;
     double widest = 0;
     fLayout.beginLayout();
-    for (QTextLine line = fLayout.createLine(); line.isValid(); line = fLayout.createLine()) {
+    while (height <= 0 || y + metrics.height() <= height) {
+        QTextLine line = fLayout.createLine();
+        if (!line.isValid())
+            break;
         line.setLineWidth(width > 0 ? width : kUnbounded);
         double textWidth = InkWidth(line, fLayout.text());
         double free = width - textWidth;
-        line.setPosition({align == taFar ? free : align == taCenter ? free / 2 : 0, y});
+        line.setPosition({align == TTextAlign::Far ? free : align == TTextAlign::Center ? free / 2 : 0, y});
         widest = std::max(widest, textWidth);
         y += metrics.lineSpacing();
     }
     fLayout.endLayout();
-    if (!text.isEmpty())
+    if (!text.isEmpty() && y > 0)
         fSize = QSizeF(widest, y - metrics.leading());
+}
+
+QRectF TTextLayout::Area(QPointF position) const {
+    QRectF area;
+    for (int i = 0; i < fLayout.lineCount(); ++i)
+        area |= fLayout.lineAt(i).naturalTextRect();
+    double margin = fLayout.lineCount() > 0 ? fLayout.lineAt(0).height() / 2 : 0;
+    return area.translated(position).adjusted(-margin, -margin, margin, margin);
 }
 
 void TTextLayout::Draw(QPainter& painter, QPointF position) const {

@@ -1,0 +1,210 @@
+// Pens, brushes and gradients.
+#include <algorithm>
+#include <cmath>
+
+#include <QLinearGradient>
+
+#include "bitmap/pxgdiplus.h"
+
+namespace pixolan {
+
+namespace {
+
+// In pen widths, on and off. Smooth lines have dashes of their own.
+QList<qreal> SmoothDashes(TPenStyle style) {
+    switch (style) {
+    case psDash:
+        return {5, 5};
+    case psUserStyle:
+        return {10, 5};
+    case psAlternate:
+        return {3, 1};
+    default:
+        return DashPattern(style);
+    }
+}
+
+// Far beyond the thinnest corner of a letter, but a spike ends somewhere.
+constexpr double kMiterLimit = 5;
+constexpr double kClippedMiterLimit = 10;
+
+}
+
+TPenStyle GPPenStyleToPenStyle(TPXGPPenStyle style) {
+    switch (style) {
+    case pxgpDash:
+        return psDash;
+    case pxgpDot:
+        return psDot;
+    case pxgpDashDot:
+        return psDashDot;
+    case pxgpDashDotDot:
+        return psDashDotDot;
+    case pxgpNarrowDash:
+        return psAlternate;
+    case pxgpWideDash:
+        return psUserStyle;
+    case pxgpSolid:
+        break;
+    }
+    return psSolid;
+}
+
+TPXGradientPoints CalcGradientPoints(TPXGDIPlusGradient direction, const TRect& rect) {
+    double left = rect.Left, top = rect.Top, right = rect.Right, bottom = rect.Bottom;
+    double halfWidth = rect.Width() / 2, halfHeight = rect.Height() / 2;
+    double dx = std::nearbyint(rect.Width() * 1.75), dy = std::nearbyint(rect.Height() * 1.75);
+    QPointF corner(left, top);
+    switch (direction) {
+    case gpgNone:
+    case gpgHorizontal:
+        return {corner, {right, top}};
+    case gpgVertical:
+        return {corner, {left, bottom}};
+    case gpgHorzCenter:
+        return {corner, {left + halfWidth, top}};
+    case gpgVertCenter:
+        return {corner, {left, top + halfHeight}};
+    case gpgDiagonal:
+        return {corner, {right, bottom}};
+    case gpgDiagonal2:
+        return {{right, top}, {left, bottom}};
+    case gpgDiagCenter:
+        return {corner, {left + halfWidth, top + halfHeight}};
+    case gpgDiagCenter2:
+        return {{right, top}, {left + halfWidth, top + halfHeight}};
+    case gpgLeft:
+        return {{right - dx, top}, {right, top}};
+    case gpgRight:
+        return {corner, {left + dx, top}};
+    case gpgTop:
+        return {{left, bottom - dy}, {left, bottom}};
+    case gpgBottom:
+        return {corner, {left, top + dy}};
+    case gpgTopLeft:
+        return {{right - dx, bottom - dy}, {right, bottom}};
+    case gpgTopRight:
+        return {{left + dx, bottom - dy}, {left, bottom}};
+    case gpgBottomLeft:
+        return {{right, top}, {right - dx, top + dy}};
+    case gpgBottomRight:
+        return {corner, {left + dx, top + dy}};
+    }
+    return {corner, corner};
+}
+
+TPXPen::TPXPen(TPen* pen) : fPen(pen) {
+    if (!fPen)
+        return;
+    fColor = fPen->Color();
+    fWidth = float(fPen->Width());
+    fStyle = fPen->Style();
+    fMode = fPen->Mode();
+}
+
+void TPXPen::SetColor(TColor color) {
+    fColor = color;
+    if (fPen)
+        fPen->SetColor(color);
+}
+
+void TPXPen::SetWidth(float width) {
+    fWidth = width;
+    if (fPen)
+        fPen->SetWidth(int(width));
+}
+
+void TPXPen::SetStyle(TPenStyle style) {
+    fStyle = style;
+    if (fPen)
+        fPen->SetStyle(style);
+}
+
+void TPXPen::SetMode(TPenMode mode) {
+    fMode = mode;
+    if (fPen)
+        fPen->SetMode(mode);
+}
+
+QPen TPXPen::ToQPen() const {
+    if (!IsVisible())
+        return Qt::NoPen;
+    // A width of exactly 1 would be drawn as a plain line.
+    QPen pen(ToQColor(fColor, fTransparency), fWidth <= 1 ? 1.001 : fWidth);
+    pen.setCapStyle(fLineStartCap == pxlcSquare  ? Qt::SquareCap
+                    : fLineStartCap == pxlcRound ? Qt::RoundCap
+                                                 : Qt::FlatCap);
+    pen.setJoinStyle(fLineJoin == pxljBevel   ? Qt::BevelJoin
+                     : fLineJoin == pxljRound ? Qt::RoundJoin
+                     : fLineJoin == pxljMiter ? Qt::MiterJoin
+                                              : Qt::SvgMiterJoin);
+    pen.setMiterLimit(fLineJoin == pxljMiterClipped ? kClippedMiterLimit : kMiterLimit);
+    QList<qreal> dashes = SmoothDashes(fStyle);
+    if (!dashes.isEmpty())
+        pen.setDashPattern(dashes);
+    return pen;
+}
+
+TPXBrush::TPXBrush(TBrush* brush) : fBrush(brush) {
+    if (!fBrush)
+        return;
+    fColor = fBrush->Color();
+    fStyle = fBrush->Style();
+}
+
+void TPXBrush::SetColor(TColor color) {
+    fColor = color;
+    if (!fBrush)
+        return;
+    fBrush->SetColor(color);
+    fBrush->SetStyle(fStyle);
+}
+
+void TPXBrush::SetStyle(TBrushStyle style) {
+    fStyle = style;
+    if (fBrush)
+        fBrush->SetStyle(style);
+}
+
+void TPXBrush::SetBitmap(const TBitmap* bitmap) {
+    if (fBrush)
+        fBrush->SetBitmap(bitmap);
+}
+
+void TPXBrush::SetGradient(TPXGDIPlusGradient direction, const TRect& rect) {
+    fHasGradient = direction != gpgNone || !rect.IsEmpty();
+    fGradPoints = CalcGradientPoints(direction, rect);
+}
+
+void TPXBrush::SetGradient(TPXGDIPlusGradient direction, int width, int height) {
+    SetGradient(direction, {0, 0, width, height});
+}
+
+bool TPXBrush::IsVisible() const {
+    if (fHasGradient)
+        return true;
+    return fStyle != bsClear &&
+           ((fColor != clNone && fTransparency > 0) || BackQBrush().style() != Qt::NoBrush);
+}
+
+QBrush TPXBrush::ToQBrush() const {
+    QColor color = ToQColor(fColor, fStyle == bsClear ? 0 : fTransparency);
+    if (fHasGradient && fGradPoints.P1 != fGradPoints.P2) {
+        QLinearGradient gradient(fGradPoints.P1, fGradPoints.P2);
+        gradient.setSpread(QGradient::ReflectSpread);
+        gradient.setColorAt(0, color);
+        gradient.setColorAt(1, ToQColor(fBackColor, fBackTransparency));
+        return gradient;
+    }
+    return color.alpha() == 0 ? QBrush(Qt::NoBrush)
+                              : QBrush(color, fHasGradient ? Qt::SolidPattern : BrushPattern(fStyle));
+}
+
+QBrush TPXBrush::BackQBrush() const {
+    bool isHatch = !fHasGradient && fStyle >= bsHorizontal && fStyle <= bsDiagCross;
+    return isHatch && fBackTransparency > 0 && fBackColor != clNone
+               ? QBrush(ToQColor(fBackColor, fBackTransparency))
+               : QBrush(Qt::NoBrush);
+}
+
+}

@@ -1,0 +1,30 @@
+// How far two pictures differ.
+#pragma once
+
+#include <algorithm>
+#include <cstdlib>
+
+#include <QImage>
+
+struct TDifference {
+    double Mean = 255; // of all channels, 0 to 255
+    double Share = 1;  // of pixels with a channel that is off by more than 32
+};
+
+// All off when the sizes differ.
+inline TDifference Difference(const QImage& a, const QImage& b) {
+    if (a.isNull() || a.size() != b.size())
+        return {};
+    double sum = 0;
+    int far = 0;
+    for (int y = 0; y < a.height(); ++y)
+        for (int x = 0; x < a.width(); ++x) {
+            QRgb p = a.pixel(x, y), q = b.pixel(x, y);
+            int red = std::abs(qRed(p) - qRed(q)), green = std::abs(qGreen(p) - qGreen(q)),
+                blue = std::abs(qBlue(p) - qBlue(q));
+            sum += red + green + blue;
+            far += std::max({red, green, blue}) > 32;
+        }
+    double pixels = double(a.width()) * a.height();
+    return {sum / 3 / pixels, far / pixels};
+}
