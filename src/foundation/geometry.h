@@ -117,7 +117,7 @@ bool PointInDPolygon(double x, double y, std::span<const TDPoint> points);
 TPoint PointAtAngle(TPoint origin, double distance, double angle);
 TPoint PointOnEllipse(TPoint center, double radiusX, double radiusY, double angle);
 TDPoint DPointOnEllipse(TDPoint center, double radiusX, double radiusY, double angle);
-// Where the ray from the centre leaves the rectangle.
+// Where the ray from the centre meets the border.
 TPoint RectEdgePointAtAngle(const TRect& rect, double angle);
 // The ends of the line through the centre; (-1, -1) twice for an empty rectangle.
 std::pair<TPoint, TPoint> CalcLineInRect(const TRect& rect, int angle);

@@ -88,6 +88,13 @@ inline int RoundCoordinate(double value) {
     return value < 2147483647.0 ? int(std::nearbyint(value)) : INT32_MAX;
 }
 
+// A coordinate cut toward zero. One that a calculation left a hair short of a whole number counts as that
+// number.
+inline int TruncCoordinate(double value) {
+    constexpr double hair = 1e-9;
+    return RoundCoordinate(std::trunc(value + (value < 0 ? -hair : hair)));
+}
+
 struct TDPoint {
     double X = 0;
     double Y = 0;
