@@ -255,7 +255,7 @@ void TPXDPointsList::LoadFromStream(TStream& stream, int streamVer) {
     if (!stream.TryReadValue(count) || count < 0 ||
         count > (stream.Size() - stream.Position()) / (isOld ? kOldPointSize : kPointSize))
         RaiseCorrupt();
-    TPXDPointArray points(size_t(count), TDPoint());
+    TPXDPointArray points(static_cast<size_t>(count));
     for (TDPoint& p : points) {
         if (isOld) {
             p.X = stream.ReadValue<int32_t>();

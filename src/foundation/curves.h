@@ -18,8 +18,9 @@ struct TArc {
     double SweepAngle = 0; // degrees
 };
 
-// The arc from p1 to p2. `radiusMult` bends it: 1 is a half circle, larger values bulge further, a negative
-// one bulges to the other side. Nothing for 0 and for equal points: that is a straight line.
+// The arc from p1 to p2. `radiusMult` bends it: 1 is a half circle, larger values are flatter and smaller
+// ones fuller; a positive one bulges to the right of the way from p1 to p2, a negative one to the left.
+// Nothing for 0 and for equal points: that is a straight line.
 std::optional<TArc> CalcArcThroughDPoints(TDPoint p1, TDPoint p2, double radiusMult);
 std::optional<TArc> CalcArcThroughPoints(TPoint p1, TPoint p2, double radiusMult);
 

@@ -1,0 +1,135 @@
+#include "bitmap/shapes.h"
+
+#include <cmath>
+
+#include <gtest/gtest.h>
+
+#include "foundation/geometry.h"
+#include "foundation/pxsettings.h"
+
+using namespace pixolan;
+
+namespace {
+
+TDRect BoundsOf(TPXShape shape, const TRect& rect, const TPXShapeOptions& options = {}) {
+    return GetDPointsBounds(GetShapePoints(shape, rect, options));
+}
+
+}
+
+TEST(Shapes, EveryOutlineFillsItsRectangleAtEveryQuality) {
+    int oldQuality = PXGlobalSettings().LayerCurveQuality();
+    for (int quality : {0, 1, 4, 30, 200}) {
+        PXGlobalSettings().SetLayerCurveQuality(quality);
+        for (int shape = pxsEllipse; shape <= pxsPan; ++shape) {
+            if (shape == pxsLightningLeft || shape == pxsLightningRight)
+                continue;
+            for (int angle : {0, 90, 45}) {
+                TDRect bounds = BoundsOf(TPXShape(shape), {10, 20, 111, 71}, {.Angle = angle, .Modifier = 7});
+                EXPECT_NEAR(bounds.Left, 10, 1e-6) << shape << " " << quality << " " << angle;
+                EXPECT_NEAR(bounds.Top, 20, 1e-6) << shape << " " << quality << " " << angle;
+                EXPECT_NEAR(bounds.Right, 110, 1e-6) << shape << " " << quality << " " << angle;
+                EXPECT_NEAR(bounds.Bottom, 70, 1e-6) << shape << " " << quality << " " << angle;
+            }
+        }
+    }
+    PXGlobalSettings().SetLayerCurveQuality(oldQuality);
+    EXPECT_THROW(GetShapePoints(TPXShape(124), {0, 0, 10, 10}), EPXException);
+}
+
+TEST(Shapes, CountsFollowTheStructure) {
+    const struct {
+        TPXShape shape;
+        int modifier;
+        size_t points; // with an arc's point for every 4 degrees
+    } cases[] = {
+        {pxsEllipse, 0, 91},
+        {pxsEllipseSegment, 0, 13},
+        {pxsRoundRect, 0, 93},
+        {pxsCustomStar, 3, 20},
+        {pxsCustomStar, 60, 100},
+        {pxsCustomShape, 5, 5},
+        {pxsHeart, 0, 92},
+        {pxsCloud, 0, 361},
+        {pxsThoughtBubbleLeft, 0, 676},
+        {pxsSpeechBubbleLeftInLong, 0, 96},
+        {pxsCircularFrame, 0, 184},
+        {pxsFemale, 0, 156},
+        {pxsMale, 0, 152},
+        {pxsMusic, 0, 146},
+        {pxsCrown, 0, 496},
+        {pxsTag2Left, 0, 137},
+        {pxsMagnifyingGlass, 0, 186},
+        {pxsPan, 0, 94},
+        {pxsCog, 0, 8 * (5 + 1 + 2)},
+        {pxsSun, 0, 24 * (2 + 1 + 2)},
+        {pxsClover, 0, 1 + 4 * (2 + 45 + 2)},
+        {pxsCustomCog, 7, 8 * (5 + 1 + 2)},
+        {pxsCustomFlower, 40, 1 + 12 * (2 + 45 + 2)},
+        {pxsPower, 0, 14 * 15 + 10},
+        {pxsHandPointLeft, 0, 7 * 22 + 12},
+        {pxsDinosaur, 0, 24 * 15 + 14},
+        {pxsPineTree, 0, 24 * 15 + 3},
+        {pxsPalmTree, 0, 16 * 15 + 2},
+        {pxsBalloon, 0, 8 * 22 + 7},
+        {pxsGladiator, 0, 7 * 22 + 12},
+        {pxsLink, 0, 12 * 7 + 18},
+        {pxsEarth, 0, 3 * 45 + 87},
+    };
+    ASSERT_EQ(PXGlobalSettings().LayerCurveQuality(), 4);
+    for (const auto& c : cases)
+        EXPECT_EQ(GetShapePoints(c.shape, {0, 0, 100, 100}, {.Modifier = c.modifier}).size(), c.points)
+            << c.shape;
+}
+
+TEST(Shapes, DirectionsPointWhereTheirNamesSay) {
+    // The middle of the side that the tip touches.
+    const struct {
+        TPXShape shape;
+        int angle;
+        TDPoint tip;
+    } cases[] = {
+        {pxsArrowUp, 0, {50, 0}},    {pxsArrowRight, 0, {100, 50}}, {pxsArrowDown, 0, {50, 100}},
+        {pxsArrowLeft, 0, {0, 50}},  {pxsArrowUp, 90, {100, 50}},   {pxsArrowRight, 180, {0, 50}},
+        {pxsTag2Left, 0, {0, 50}},   {pxsTag2Up, 0, {50, 0}},       {pxsTag2Right, 0, {100, 50}},
+        {pxsTag2Down, 0, {50, 100}}, {pxsArrowSE, 0, {100, 100}},   {pxsSimpleArrowNE, 0, {100, 0}},
+    };
+    for (const auto& c : cases) {
+        double nearest = 1000;
+        for (TDPoint p : GetShapePoints(c.shape, {0, 0, 101, 101}, {.Angle = c.angle}))
+            nearest = std::min(nearest, DPointDistance(p, c.tip));
+        EXPECT_LT(nearest, 0.1) << c.shape << " " << c.angle;
+    }
+    // A lightning stays square in a wide rectangle.
+    TDRect lightning = BoundsOf(pxsLightningLeft, {0, 0, 200, 100});
+    EXPECT_EQ(lightning.ToRect(), (TRect{50, 0, 149, 99}));
+}
+
+TEST(Shapes, RectanglesTakeTheShapesProportions) {
+    TRect rect{0, 0, 100, 100};
+    EXPECT_FALSE(FitRectToShapeAspect(rect, 0, pxsfPreferred, pxsRectangle));
+    EXPECT_EQ(rect, (TRect{0, 0, 100, 100}));
+    EXPECT_TRUE(FitRectToShapeAspect(rect, 0, pxsfPreferred, pxsCandy));
+    EXPECT_EQ(rect, (TRect{0, 25, 100, 75}));
+    rect = {0, 0, 100, 100};
+    EXPECT_TRUE(FitRectToShapeAspect(rect, 90, pxsfPreferred, pxsCandy));
+    EXPECT_EQ(rect, (TRect{25, 0, 75, 100}));
+}
+
+TEST(Shapes, RegionsCoverWhatTheOutlineHolds) {
+    for (TPXShape shape : {pxsEllipse, pxsRectangle, pxsHeart, pxsArrowLeft, pxsZoomIn}) {
+        TRect box{5, 5, 65, 55};
+        QRegion region = CreateShapeRegion(shape, box);
+        TPXDPointArray outline = GetShapePoints(shape, {5, 5, 66, 56});
+        int differing = 0, inside = 0;
+        for (int y = 0; y < 60; ++y)
+            for (int x = 0; x < 70; ++x) {
+                bool isInside = PointInDPolygon(x + 0.5, y + 0.5, outline);
+                inside += isInside;
+                differing += isInside != region.contains(QPoint(x, y));
+            }
+        // The plus in the lens belongs to the region, though not to the outline's inside.
+        EXPECT_LT(differing, shape == pxsZoomIn ? inside / 2 : inside / 15) << shape;
+        EXPECT_GT(inside, 500) << shape;
+    }
+}
