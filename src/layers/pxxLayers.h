@@ -20,8 +20,7 @@
 
 #include <array>
 #include <memory>
-#include <optional>
-#include <vector>
+#include <span>
 
 #include <QDateTime>
 #include <QString>
@@ -42,6 +41,7 @@ class TPXDPointsList;
 class TPXPDFBuilder;
 class TPXSVGTag;
 class TStream;
+struct TPXRenderOptions;
 
 // Positions and sizes are pixels of the picture, angles degrees counter-clockwise. A layer without an owner
 // works too; what needs the view then does nothing or answers 0.
@@ -303,9 +303,11 @@ protected:
     virtual void SwapKind(TPXLayer& /*other*/) {}
     // Around the box, for hits and grips.
     virtual TSize BoxMargin() const { return {2, 2}; }
-    virtual bool SupportsLayerEdgeSmoothing() const { return true; }
     virtual TColor KindEdgeSmoothingColor() const { return clNone; }
     void InitLayerFont(int size);
+    void MoveTo(double x, double y);
+    void ResizeTo(double width, double height);
+    void FitToAspectRatio(TSize proportions);
     void UpdateOriginalAspectRatio();
     void DoBeforeDrawLayer(TPXBitmap& dest);
 
@@ -325,6 +327,10 @@ protected:
     };
     void CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, bool sourceDisposable,
                      const TCompositing& how);
+    bool PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXBitmap& source, const TCompositing& how);
+    void KeepDrawCache(TPXBitmap& source, TSize size, TResampleFilter filter);
+    TPXRenderOptions RenderOptions(const TCompositing& how) const;
+    bool CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const;
     void RenderGeometryOnly();
 
     // Points of a layer whose rectangle the caller gives.
