@@ -2,49 +2,50 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 namespace pixolan {
 
-// Positions on the zoomed picture ("zoomed") and pixels of the picture ("pixels"), both from 0 on. The
-// renderer reads the same table as the conversions, so that a screen pixel and the picture pixel that it
-// shows always agree.
-//
-// Only the part that is seen is kept, so that memory does not grow with the zoom.
-class TCoordinateTable {
+// A picture's columns or rows, and where they lie on the zoomed picture. "Positions" are pixels of the zoomed
+// picture from its first one on.
+struct TZoomedAxis {
+    double Scale = 1;   // screen pixels to a picture pixel
+    double Inverse = 1; // picture pixels to a screen pixel
+    int Pixels = 0;
+    int Zoomed = 0; // length of the zoomed picture
+
+    // The pixel that is shown at a position; the last one beyond the end.
+    int PixelAt(int64_t position) const;
+    // The first position that shows a pixel.
+    int64_t PositionOf(int64_t pixel) const;
+    // The origin moved back to where its pixel begins. Below 0 it is 0, beyond the picture it stays.
+    int Snap(int view) const;
+};
+
+// The part of an axis that is on the screen. The renderer reads the same table as the conversions, so that a
+// screen pixel and the picture pixel that it shows always agree.
+class TCoordinateWindow {
 public:
-    // The picture has `pixels` pixels and is `zoomed` long; `view` is the wanted origin, `rendered` the
-    // length that is shown from there on.
-    struct TShape {
-        double Zoom = 100; // percent
-        int Pixels = 0;
-        int Zoomed = 0;
-        int Rendered = 0;
-
-        friend bool operator==(const TShape&, const TShape&) = default;
-    };
-
-    void Update(const TShape& shape, int view, int firstPixel);
+    // `rendered` screen pixels from `view` on; `firstPixel` is the picture pixel that counts as the first
+    // one.
+    void Build(const TZoomedAxis& axis, int view, int firstPixel, int rendered);
     void Clear();
 
-    // The first zoomed position of the pixel that is shown at `view`; below 0 it is 0, beyond the picture
-    // `view` itself.
-    int Snap(int view, int zoomedLength) const;
-
-    // The picture pixel of each rendered screen pixel.
+    // The picture pixel of each screen pixel.
     std::span<const int> Pixels() const { return fPixels; }
-    // The pixel at rendered position `d`, or the rendered position of pixel `d` after the first one. False
-    // outside the table.
-    bool PixelAt(int d, int& pixel) const;
-    bool PositionOf(int d, int& position) const;
+    // Both count from the start of the window; empty outside of it.
+    std::optional<int> PixelAt(int64_t screen) const { return At(fPixels, screen); }
+    std::optional<int> PositionOf(int64_t pixel) const { return At(fPositions, pixel); }
 
 private:
-    int PixelOfZoomed(int64_t zoomed) const;
-    int64_t ZoomedOfPixel(int64_t pixel) const;
+    static std::optional<int> At(const std::vector<int>& values, int64_t index) {
+        if (index < 0 || index >= int64_t(values.size()))
+            return std::nullopt;
+        return values[size_t(index)];
+    }
 
-    TShape fShape;
-    bool fValid = false;
     std::vector<int> fPixels;
     std::vector<int> fPositions;
 };

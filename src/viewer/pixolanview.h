@@ -28,6 +28,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -42,7 +43,6 @@
 #include "layers/layerhost.h"
 #include "layers/pxxLayers.h"
 #include "platform/timer.h"
-#include "processing/processedview.h"
 #include "viewer/coordinate_tables.h"
 #include "viewer/pxview.h"
 #include "viewer/pxxUserInteractions.h"
@@ -80,11 +80,7 @@ enum TPXPanZoomType : uint8_t;
 inline constexpr int pxliSelected = -2; // the selected layers, or the current one
 inline constexpr int pxliAll = -3;
 
-class TPixolanView : public TPXView,
-                     public TPXAttachedView,
-                     public TPXProcessedView,
-                     public TPXLayerHost,
-                     public IPXBitmapOwner {
+class TPixolanView : public TPXView, public TPXAttachedView, public TPXLayerHost, public IPXBitmapOwner {
 public:
     explicit TPixolanView(QWidget* parent = nullptr);
     ~TPixolanView() override;
@@ -98,7 +94,7 @@ public:
     // The same as a TBitmap; switches LegacyBitmap on.
     TBitmap* Bitmap();
     TBitmap* GetBitmap() override { return Bitmap(); }
-    bool LegacyBitmap() const { return fBitmap != nullptr; }
+    bool LegacyBitmap() const { return fLegacyBitmap; }
     void SetLegacyBitmap(bool legacy);
     TPXBitmap* GetPXBitmap() override;
     void SetExternalBitmap(TPXBitmap* bitmap);
@@ -564,16 +560,17 @@ public:
 
     // ---- Selections ---------------------------------------------------------------------------------------
 
-    bool Selected() override { return fSelected; }
-    TPXMask* SelectionMask() override { return fSelectionMask.get(); }
+    bool Selected() const { return fSelected; }
+    // Of the picture's size, also while nothing is selected.
+    TPXMask& SelectionMask() { return *fSelectionMask; }
     // In pixels of the picture, right and bottom included.
     int SelX1();
     int SelY1();
     int SelX2();
     int SelY2();
-    // Without right and bottom; the whole picture when nothing is selected.
-    TRect SelectedRect() override;
-    void SetSelectedRect(const TRect& clientRect);
+    // The whole picture when nothing is selected. Set in client pixels.
+    TPXRectangle SelectedRect();
+    void SetSelectedRect(const TPXRectangle& clientRect);
     TPXSelectionBase SelectionBase = pxsbClientArea;
     virtual void Select(int x1, int y1, int x2, int y2, TPXSelOp op = pxspReplace);
     void Select(const TRect& rect, TPXSelOp op = pxspReplace);
@@ -599,7 +596,7 @@ public:
     void MoveSelection(int moveX, int moveY, bool sizing);
     TPoint GetPolySel(int index);
     int PolySelCount();
-    std::vector<TPoint> SelectionPolygon() override;
+    std::vector<TPoint> PolySelPoints();
     TPXGrip GetGripAt(int x, int y);
     // 0 free, 1 rectangle, 2 ellipse, 3 rounded rectangle, 10 and more a shape.
     int SelectionType();
@@ -804,15 +801,11 @@ public:
     void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) override;
     void UnsubscribeBitmapChange(void* subscription) override;
     void MoveCurrentLayer(int x, int y) override;
+    void DoIOProgress(int percent) override;
+    void DoIOFinished() override;
     void UpdateAfterIO() override;
     void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) override;
     TPXAttachedPdfViewer* AttachedPdfViewer() override;
-    TPXView* View() override { return this; }
-    void ImageEdited() override;
-    void UndoneOrRedone() override;
-    void LeaveLegacyBitmap() override;
-    bool HasLayers() override { return true; }
-    TPXBitmap* LayerBitmap(int index) override;
     void BitmapUpdated(TPXUpdateReason reason) override;
     bool NativePixelFormat() const override;
     void LayerSelectionChanged(TPXLayer& layer) override;
@@ -852,13 +845,12 @@ private:
     struct TEdges {
         int Left, Top, Right, Bottom;
     };
+    class TClientPixels;
     struct TZoneCursor {
         TPXCursorShape Shape = pxcsDefault;
         TSize Size{50, 50};
         std::unique_ptr<TPXBitmap> Bitmap;
     };
-    class TLayerMask;
-
     // Layout
     TEdges CalcEdges(bool noVertSB, bool noHorizSB) const;
     TEdges IdealZoomEdges(double cropping) const;
@@ -869,34 +861,46 @@ private:
     void ApplyZoomStep(double zoom, int x, int y);
     void DoZoomIn(double& zoom);
     void DoZoomOut(double& zoom);
-    void StopSmoothScroll();
+    double LargestZoom() const;
+    void MoveOrigin(std::optional<int> x, std::optional<int> y);
     void Unsettle(bool ignoreLayerCaching = false);
-    void Settle(bool update);
+    void Settle();
     void Tick();
+    void UpdateLayers();
     void ApplyAutoFit();
     void FollowBitmapSize();
     void PullBackOrigin();
     void ArrangeScrollBars();
-    void UpdateLayoutOnce();
     bool UpdateLayersRect();
-    bool CanUpdate() const;
+    bool Scroll(bool horizontal, TPXScrollCommand command, int position);
+    void ZoomByWheel(const TPXMouseWheelParams& params, int direction, int x, int y);
+    void ScrollByWheel(const TPXMouseWheelParams& params, int direction, bool vertical);
 
     // Coordinates
-    void CalcSourceRect();
+    struct TSourceSpan {
+        int First = 0;    // picture pixel
+        int Count = 0;    // of picture pixels
+        int Rendered = 0; // screen pixels
+    };
+    TZoomedAxis AxisX() const;
+    TZoomedAxis AxisY() const;
+    static TSourceSpan CalcSourceSpan(const TZoomedAxis& axis, int view, int extent);
 
     // Painting
-    TCanvas& BackBufferCanvas();
     TPXBackground BackgroundSettings() const;
     void PaintImage();
-    void PaintOverlays();
+    static TPen GridPen(int line);
     void PaintGuideLines();
     void PaintSnapPoints();
-    void CopyToWindow(const TRect& rect);
-    void PaintBackground(TPXBitmap& dest, const TRect* updateRect, bool asImageRect, bool skipCoverTest,
-                         TColor color, bool transparent);
+    // The background around the picture and under it, or only under it.
+    void PaintBackground(TPXBitmap& dest, const TRect* updateRect, TColor color,
+                         bool onlyUnderPicture = false);
     bool PictureCovers(const TPXBitmap& dest, bool transparent);
     void RebuildLiveBackground();
-    bool PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground, bool first);
+    bool HasLayerToPaint(int index);
+    TPXLayer* MaskOf(int index, std::unique_ptr<TPXLayer>& temporary);
+    void PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground, bool first);
+    TResampleFilter FilterOf(TPXLayer& layer);
     void ApplySoftCrop(TPXBitmap& dest);
     void PaintPixelGrid(TPXBitmap& dest);
 
@@ -906,14 +910,13 @@ private:
     void ShowCursor(TCursor cursor);
 
     // Mouse
-    TPoint ClampToImage(int x, int y) const;
     void DragScroll(int x, int y);
     void ClickZoom(TMouseButton button, TShiftState shift, int x, int y);
     void AddPendingInvalidateRect(const TRect& rect);
     void FlushPendingInvalidate();
+    void ToolsKey(uint16_t& key, uint32_t keyData, bool keyDown);
 
     // Layers
-    void SyncCurrentLayerBitmap();
     void UseCurrentLayerBitmap();
     void SwapSelectionBase() { std::swap(SelectionBase, fSavedSelectionBase); }
 
@@ -922,7 +925,7 @@ private:
     int fLayersCurrent = 0;
     TPXBitmap* fPXBitmap = nullptr; // the current layer's, or layer 0's
     bool fPXBitmapValid = false;    // the current layer is an image layer
-    TBitmap* fBitmap = nullptr;     // what fPXBitmap keeps its pixels in while LegacyBitmap is on
+    bool fLegacyBitmap = false;     // fPXBitmap keeps its pixels in a TBitmap
     TSize fBitmapSize;              // seen by the last update
     bool fImageHasContent = false;
     bool fModified = false;
@@ -959,8 +962,9 @@ private:
     int fViewStable = 0;                        // ticks until the view counts as settled
     int fSelStable = 0;
     bool fUpdating = false;
-    int fUpdateDepth = 0;
+    bool fUpdatingAgain = false; // because bars came or went
     bool fBlockInvalidate = false;
+    bool fDestroying = false;
     TTimer fSelectionTimer;
     int fDelayTimer = -20;
 
@@ -971,8 +975,8 @@ private:
     int fScH = 0;
     int fRW = 0;
     int fRH = 0;
-    TCoordinateTable fTableX;
-    TCoordinateTable fTableY;
+    TCoordinateWindow fWindowX;
+    TCoordinateWindow fWindowY;
 
     // Painting
     bool fFullUpdateRequest = true;
@@ -1005,7 +1009,6 @@ private:
     TPXSelectionBase fSavedSelectionBase = pxsbClientArea;
     TPoint fMouseDown;
     TPoint fMDView; // ViewX and ViewY then
-    TPoint fLastMouseMove;
     TPoint fPred;
     bool fDoubleClicking = false;
     TRect fPendingInvalidateRect;
@@ -1033,7 +1036,7 @@ private:
 
     // Selection
     bool fSelected = false;
-    std::shared_ptr<TPXMask> fSelectionMask;
+    std::unique_ptr<TPXMask> fSelectionMask;
     std::shared_ptr<TPXVectorizedSelection> fVectorizedSelection;
     std::vector<QByteArray> fSavedSelections;
     int fSelectionMaskDepth = 1;
@@ -1054,7 +1057,8 @@ private:
     TPXProgressEvent fOnProgress;
     TNotifyEvent fOnFinishWork;
     TPXAcquireBitmapEvent fOnAcquireBitmap;
-    TPXTask fProgressTask = pxtUnknown;
+    std::atomic<TPXTask> fProgressTask = pxtUnknown;
+    std::function<void(TPixolanProc&)> ProcFinished() const;
     bool fAsyncLoading = false;
     bool fAllowDrop = false;
 

@@ -130,6 +130,8 @@ public:
 
 protected:
     virtual void InitializeView() = 0;
+    // Descendants call it first when they are destroyed, so that handlers still meet the whole view.
+    void EndBitmapChangeEvents();
     virtual void DoViewChange(int change);
     void DoViewChanging(int change, double& value);
     void DoViewChanging(int change, int& value);

@@ -7,6 +7,7 @@
 #include <typeinfo>
 #include <vector>
 
+#include "platform/cursors.h"
 #include "platform/input.h"
 #include "viewer/viewtypes.h"
 
@@ -75,7 +76,7 @@ public:
 
 protected:
     void DoUserInteraction(TPXUserInteractionEvent event, int info);
-    void SetTempCursor(int cursor);
+    void SetTempCursor(TCursor cursor);
     void RestoreCursor();
 
     // Client pixels to pixels of the current layer's own bitmap and back, as it was drawn last.

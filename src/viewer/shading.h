@@ -1,0 +1,25 @@
+// Shadows, darkened surroundings and hint boxes around a picture.
+#pragma once
+
+#include <QString>
+
+#include "bitmap/pxxBitmaps.h"
+#include "platform/geometry.h"
+
+namespace pixolan {
+
+class TBitmap;
+class TCanvas;
+
+// A soft shadow to the right of and below `image`, written into the pixels of the 24-bit bitmap.
+void DrawCropShadow(TBitmap& bitmap, const TRect& image);
+// A soft shadow on all sides of `image`.
+void DrawSoftShadowAround(TBitmap& bitmap, const TRect& image);
+// Darkens what of `outer` lies outside `inner`; nothing when `inner` is empty.
+void ShadeOutsideRect(TCanvas& canvas, const TRect& outer, const TRect& inner);
+// A box with `text`, at least as wide as `sampleText`, below and right of the point, centred on it or left of
+// it.
+void DrawViewHintBox(TCanvas& canvas, TPoint point, TPXHAlign alignment, const QString& text,
+                     const QString& sampleText);
+
+}

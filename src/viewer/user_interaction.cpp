@@ -1,0 +1,221 @@
+#include "viewer/pixolanview.h"
+#include "viewer/pxxUserInteractions.h"
+
+namespace pixolan {
+
+// Tools
+
+void TPXUserInteraction::VirtualKey(uint32_t key, uint32_t, bool keyDown, bool& handled) {
+    if (!keyDown || !fParent.KeyInteract().Has(vkiInteractiveTools))
+        return;
+    if (key == VK_RETURN) {
+        Enact();
+        handled = true;
+    } else if (key == VK_ESCAPE) {
+        Cancel();
+        handled = true;
+    }
+}
+
+void TPXUserInteraction::ImageChanged(int) {
+    if (!fOwnChanges)
+        Reset();
+}
+
+void TPXUserInteraction::Refresh() {
+    fParent.Invalidate();
+}
+
+void TPXUserInteraction::DoUserInteraction(TPXUserInteractionEvent event, int info) {
+    if (fParent.OnUserInteraction)
+        fParent.OnUserInteraction(fParent, event, info);
+}
+
+void TPXUserInteraction::SetTempCursor(TCursor cursor) {
+    fParent.SetTempCursor(cursor, false);
+}
+
+void TPXUserInteraction::RestoreCursor() {
+    fParent.RestoreCursor();
+}
+
+double TPXUserInteraction::XScr2LayerBmp(double x) const {
+    const TPXLayer& layer = *fParent.CurrentLayer();
+    const TPXDrawingInfo& drawn = layer.DrawingInfo();
+    return layer.OriginalWidth() * ((x - drawn.XDst) / (fParent.ZoomX() / 100) + drawn.XSrc) / layer.Width();
+}
+
+double TPXUserInteraction::YScr2LayerBmp(double y) const {
+    const TPXLayer& layer = *fParent.CurrentLayer();
+    const TPXDrawingInfo& drawn = layer.DrawingInfo();
+    return layer.OriginalHeight() * ((y - drawn.YDst) / (fParent.ZoomY() / 100) + drawn.YSrc) /
+           layer.Height();
+}
+
+double TPXUserInteraction::XLayerBmp2Scr(double x) const {
+    const TPXLayer& layer = *fParent.CurrentLayer();
+    const TPXDrawingInfo& drawn = layer.DrawingInfo();
+    return (layer.Width() * x / layer.OriginalWidth() - drawn.XSrc) * (fParent.ZoomX() / 100) + drawn.XDst;
+}
+
+double TPXUserInteraction::YLayerBmp2Scr(double y) const {
+    const TPXLayer& layer = *fParent.CurrentLayer();
+    const TPXDrawingInfo& drawn = layer.DrawingInfo();
+    return (layer.Height() * y / layer.OriginalHeight() - drawn.YSrc) * (fParent.ZoomY() / 100) + drawn.YDst;
+}
+
+// The list. Tools that are added by a handler hear of the next event.
+
+template <typename Call>
+void TPXUserInteractionList::ForEach(Call&& call) {
+    for (size_t i = 0, count = fItems.size(); i < count; ++i)
+        if (fItems[i]->Enabled())
+            call(*fItems[i]);
+}
+
+template <typename Call>
+bool TPXUserInteractionList::Any(Call&& call) {
+    for (size_t i = 0, count = fItems.size(); i < count; ++i)
+        if (fItems[i]->Enabled() && call(*fItems[i]))
+            return true;
+    return false;
+}
+
+TPXUserInteraction& TPXUserInteractionList::Add(std::unique_ptr<TPXUserInteraction> tool) {
+    return *fItems.emplace_back(std::move(tool));
+}
+
+TPXUserInteraction* TPXUserInteractionList::FindInteraction(const std::type_info& type) const {
+    for (const auto& item : fItems)
+        if (const TPXUserInteraction& tool = *item; typeid(tool) == type)
+            return item.get();
+    return nullptr;
+}
+
+void TPXUserInteractionList::CancelTools() {
+    ForEach([](auto& tool) {
+        if (tool.CancelOnModeChange())
+            tool.Cancel();
+    });
+}
+
+bool TPXUserInteractionList::EnactCurrentTool() {
+    bool enacted = false;
+    ForEach([&](auto& tool) { enacted |= tool.Enact(); });
+    return enacted;
+}
+
+bool TPXUserInteractionList::MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) {
+    return Any([&](auto& tool) { return tool.MouseDownExclusive(button, shift, x, y); });
+}
+
+void TPXUserInteractionList::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+    ForEach([&](auto& tool) { tool.MouseDown(button, shift, x, y); });
+}
+
+bool TPXUserInteractionList::MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) {
+    return Any([&](auto& tool) { return tool.MouseMoveExclusive(shift, x, y, captured); });
+}
+
+void TPXUserInteractionList::MouseMove(TShiftState shift, int x, int y, bool captured) {
+    ForEach([&](auto& tool) { tool.MouseMove(shift, x, y, captured); });
+}
+
+bool TPXUserInteractionList::MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) {
+    return Any([&](auto& tool) { return tool.MouseUpExclusive(button, shift, x, y); });
+}
+
+void TPXUserInteractionList::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
+    ForEach([&](auto& tool) { tool.MouseUp(button, shift, x, y); });
+}
+
+void TPXUserInteractionList::MouseLeave() {
+    ForEach([](auto& tool) { tool.MouseLeave(); });
+}
+
+void TPXUserInteractionList::VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled) {
+    handled = false;
+    Any([&](auto& tool) {
+        tool.VirtualKey(key, keyData, keyDown, handled);
+        return handled;
+    });
+}
+
+bool TPXUserInteractionList::DoubleClickExclusive(int x, int y) {
+    return Any([&](auto& tool) { return tool.DoubleClickExclusive(x, y); });
+}
+
+bool TPXUserInteractionList::PopupMenuExclusive(TPoint mousePos) {
+    return Any([&](auto& tool) { return tool.PopupMenuExclusive(mousePos); });
+}
+
+void TPXUserInteractionList::PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift,
+                                          int x, int y, int pressure) {
+    ForEach([&](auto& tool) { tool.PointerEvent(event, button, shift, x, y, pressure); });
+}
+
+bool TPXUserInteractionList::NeedBackBufferUpdate() {
+    return Any([](auto& tool) { return tool.NeedBackBufferUpdate(); });
+}
+
+void TPXUserInteractionList::BeforePaintBackBuffer(TPXBitmap& backBuffer) {
+    ForEach([&](auto& tool) { tool.BeforePaintBackBuffer(backBuffer); });
+}
+
+bool TPXUserInteractionList::PaintBackgroundExclusive(TPXBitmap& dest) {
+    return Any([&](auto& tool) { return tool.PaintBackgroundExclusive(dest); });
+}
+
+bool TPXUserInteractionList::PaintLayerExclusive(TPXBitmap& dest, int layer) {
+    return Any([&](auto& tool) { return tool.PaintLayerExclusive(dest, layer); });
+}
+
+bool TPXUserInteractionList::NeedLayerBox(int layer) {
+    return Any([&](auto& tool) { return tool.NeedLayerBox(layer); });
+}
+
+void TPXUserInteractionList::PaintBackBuffer(TPXBitmap& backBuffer) {
+    ForEach([&](auto& tool) { tool.PaintBackBuffer(backBuffer); });
+}
+
+bool TPXUserInteractionList::PaintRectExclusive(const TRect& updateRect) {
+    return Any([&](auto& tool) { return tool.PaintRectExclusive(updateRect); });
+}
+
+void TPXUserInteractionList::PaintRect(const TRect& updateRect) {
+    ForEach([&](auto& tool) { tool.PaintRect(updateRect); });
+}
+
+void TPXUserInteractionList::ImageChanged(int changeSource) {
+    ForEach([&](auto& tool) { tool.ImageChanged(changeSource); });
+}
+
+bool TPXUserInteractionList::ImageChangedExclusive(int changeSource) {
+    return Any([&](auto& tool) { return tool.ImageChangedExclusive(changeSource); });
+}
+
+void TPXUserInteractionList::ImageZoomed(bool resetViewY) {
+    ForEach([&](auto& tool) { tool.ImageZoomed(resetViewY); });
+}
+
+void TPXUserInteractionList::ImageScrolled(bool horizontal, bool forward) {
+    ForEach([&](auto& tool) { tool.ImageScrolled(horizontal, forward); });
+}
+
+void TPXUserInteractionList::ControlUpdated() {
+    ForEach([](auto& tool) { tool.ControlUpdated(); });
+}
+
+void TPXUserInteractionList::SelectionChanged(bool sized) {
+    ForEach([&](auto& tool) { tool.SelectionChanged(sized); });
+}
+
+void TPXUserInteractionList::ViewChanged(int change) {
+    ForEach([&](auto& tool) { tool.ViewChanged(change); });
+}
+
+void TPXUserInteractionList::WaitForImageReady() {
+    ForEach([](auto& tool) { tool.WaitForImageReady(); });
+}
+
+}

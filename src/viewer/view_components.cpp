@@ -1,0 +1,174 @@
+// The IO and processing components of the view, and files that are dropped on it.
+#include <QDragEnterEvent>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QUrl>
+
+#include "io/pixolanio.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+TPixolanIO& TPixolanView::IO() {
+    if (!fPixolanIO) {
+        fPixolanIO = std::make_shared<TPixolanIO>();
+        fPixolanIO->SetAttachedPixolan(this);
+        fPixolanIO->OnProgress = fOnProgress;
+        fPixolanIO->OnFinishWork = fOnFinishWork;
+        fPixolanIO->OnAcquireBitmap = fOnAcquireBitmap;
+    }
+    return *fPixolanIO;
+}
+
+TPixolanProc& TPixolanView::Proc() {
+    if (!fPixolanProc) {
+        fPixolanProc = std::make_shared<TPixolanProc>(this);
+        fPixolanProc->SetAttachedPixolan(this);
+        fPixolanProc->OnProgress = fOnProgress;
+        fPixolanProc->OnFinishWork = ProcFinished();
+    }
+    return *fPixolanProc;
+}
+
+void TPixolanView::SetOnProgress(TPXProgressEvent handler) {
+    fOnProgress = std::move(handler);
+    if (fPixolanIO)
+        fPixolanIO->OnProgress = fOnProgress;
+    if (fPixolanProc)
+        fPixolanProc->OnProgress = fOnProgress;
+}
+
+void TPixolanView::SetOnFinishWork(TNotifyEvent handler) {
+    fOnFinishWork = std::move(handler);
+    if (fPixolanIO)
+        fPixolanIO->OnFinishWork = fOnFinishWork;
+    if (fPixolanProc)
+        fPixolanProc->OnFinishWork = ProcFinished();
+}
+
+std::function<void(TPixolanProc&)> TPixolanView::ProcFinished() const {
+    if (!fOnFinishWork)
+        return {};
+    return [handler = fOnFinishWork](TPixolanProc& sender) { handler(&sender); };
+}
+
+void TPixolanView::SetOnAcquireBitmap(TPXAcquireBitmapEvent handler) {
+    fOnAcquireBitmap = std::move(handler);
+    if (fPixolanIO)
+        fPixolanIO->OnAcquireBitmap = fOnAcquireBitmap;
+}
+
+// What the IO component asks and tells
+
+TControlNumber TPixolanView::MessageNumber() {
+    return HandleAllocated() ? Number() : 0;
+}
+
+void* TPixolanView::SubscribeBitmapChange(std::function<void(bool destroying)> handler) {
+    return RegisterBitmapChangeEvent([handler = std::move(handler)](TPXView&, TPXChangeType change) {
+        if (change == pxctDestroying || change == pxctGeneral || change == pxctImageChange)
+            handler(change == pxctDestroying);
+    });
+}
+
+void TPixolanView::UnsubscribeBitmapChange(void* subscription) {
+    RemoveBitmapChangeEvent(subscription);
+}
+
+void TPixolanView::MoveCurrentLayer(int x, int y) {
+    if (TPXLayer* layer = CurrentLayer()) {
+        layer->SetPosX(x);
+        layer->SetPosY(y);
+    }
+}
+
+void TPixolanView::DoIONotify(TPXIOWorkType workType) {
+    if (workType == pxftBeforeLoad && OnBeforeLoadImage)
+        OnBeforeLoadImage(*this);
+    if (workType == pxftAfterLoad && OnImageLoaded)
+        OnImageLoaded(*this);
+    if (OnIONotify && fPixolanIO)
+        OnIONotify(*fPixolanIO, workType);
+}
+
+void TPixolanView::DoIOProgress(int percent) {
+    if (fOnProgress)
+        fOnProgress(this, percent);
+}
+
+void TPixolanView::DoIOFinished() {
+    if (fOnFinishWork)
+        fOnFinishWork(fPixolanIO.get());
+    fProgressTask = pxtUnknown;
+}
+
+void TPixolanView::UpdateAfterIO() {
+    SetUpdateReason(pxurIO);
+    Update();
+}
+
+void TPixolanView::DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) {
+    if (OnImageSeek)
+        OnImageSeek(*this, destination, fileName, newIndex);
+}
+
+TPXAttachedPdfViewer* TPixolanView::AttachedPdfViewer() {
+    return nullptr;
+}
+
+bool TPixolanView::ShowsDocumentWithLayers() {
+    return false;
+}
+
+QString TPixolanView::ChooseImageFile() {
+    return IO().ExecuteOpenDialog({});
+}
+
+// Loading on another thread
+
+bool TPixolanView::AsyncLoading() {
+    return fAsyncLoading && !fLegacyBitmap && fLayers.front()->Kind() == pxlkImage && !fPlaying;
+}
+
+void TPixolanView::SetAsyncLoading(bool async) {
+    if (fAsyncLoading == async)
+        return;
+    WaitForImageReady();
+    fAsyncLoading = async;
+}
+
+void TPixolanView::WaitForImageReady() {
+    if (fPixolanIO && AsyncLoading())
+        fPixolanIO->WaitThreads(false);
+    fInteractionList.WaitForImageReady();
+}
+
+// Dropped files
+
+void TPixolanView::SetAllowDrop(bool allow) {
+    fAllowDrop = allow;
+    setAcceptDrops(allow);
+}
+
+void TPixolanView::dragEnterEvent(QDragEnterEvent* event) {
+    if (event->mimeData()->hasUrls())
+        event->acceptProposedAction();
+}
+
+void TPixolanView::dropEvent(QDropEvent* event) {
+    const QList<QUrl> urls = event->mimeData()->urls();
+    if (urls.isEmpty())
+        return;
+    const QUrl& first = urls.front();
+    const QString fileName = first.isLocalFile() ? first.toLocalFile() : first.toString();
+    bool allow = event->dropAction() != Qt::IgnoreAction;
+    if (OnDropFile)
+        OnDropFile(*this, fileName, allow);
+    if (!allow)
+        return;
+    event->acceptProposedAction();
+    IO().LoadFromFile(fileName, true);
+}
+
+}
