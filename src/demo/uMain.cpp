@@ -1,0 +1,231 @@
+#include "demo/uMain.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QDir>
+#include <QEventLoop>
+#include <QFileInfo>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QStandardPaths>
+#include <QTimer>
+#include <QToolButton>
+
+#include "bitmap/pxxBitmaps.h"
+#include "demo/colorbox.h"
+#include "demo/filedialogfilter.h"
+#include "demo/openpicturedialog.h"
+#include "demo/pathtexts.h"
+#include "io/pixolanio.h"
+#include "params/ioparams.h"
+#include "platform/bitmap.h"
+#include "platform/canvas.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+enum TStatusPanel : size_t { spFolder, spFileName, spRow, spColumn, spAlpha };
+
+constexpr int FolderWidth = 300;
+constexpr int FileNameWidth = 150;
+constexpr int DefaultLineWidth = 3;
+
+}
+
+// Opening
+
+void TForm1::ShowLoadError() {
+    QApplication::beep();
+    QMessageBox::critical(this, QApplication::applicationDisplayName(),
+                          QStringLiteral("The image could not be loaded."));
+}
+
+int TForm1::TextWidth(const QString& text) const {
+    return fontMetrics().horizontalAdvance(text);
+}
+
+void TForm1::ShowFileName(const QString& path) {
+    const QFileInfo info(path);
+    const auto width = [this](const QString& text) { return TextWidth(text); };
+    StatusPanels[spFolder]->setText(ShortenPathToWidth(info.path(), width, FolderWidth));
+    QString name = info.fileName();
+    if (TextWidth(name) > FileNameWidth) {
+        while (!name.isEmpty() && TextWidth(name + QStringLiteral("...")) > FileNameWidth)
+            name.chop(1);
+        name += QStringLiteral("...");
+    }
+    StatusPanels[spFileName]->setText(name);
+}
+
+void TForm1::Open1Click() {
+    TOpenPictureDialog dialog(this);
+    const QStringList filters = OpenPictureFilters();
+    dialog.setNameFilters(filters);
+    dialog.setDefaultSuffix(QStringLiteral("png"));
+    dialog.selectNameFilter(filters[PreselectedFilter]);
+    if (dialog.exec() == QDialog::Accepted && !dialog.selectedFiles().isEmpty())
+        OpenFile(dialog.selectedFiles().front());
+}
+
+bool TForm1::OpenFile(const QString& fileName) {
+    if (!QFileInfo::exists(fileName))
+        return false;
+    const QString extension = QFileInfo(fileName).suffix().toLower();
+    TIOParams& params = PixolanView1->IO().Params();
+    if (extension == QLatin1String("ico")) {
+        params.SetImageIndex(0);
+        params.ICO_Background = {};
+    } else if (extension == QLatin1String("gif")) {
+        params.SetImageIndex(0);
+    } else if (extension == QLatin1String("png")) {
+        params.PNG_Background = {};
+    }
+    PixolanView1->IO().LoadFromFile(fileName, true);
+    PixolanView1->Update();
+    if (PixolanView1->IO().Aborting()) {
+        ShowLoadError();
+        return false;
+    }
+    PixolanView1->SetEnableAlphaChannel(true);
+    PixolanView1->IO().Params().BMP_HandleTransparency = true;
+    ShowFileName(fileName);
+    return true;
+}
+
+void TForm1::Fit1Click() {
+    PixolanView1->SetAutoShrink(Fit1->isChecked());
+    if (Fit1->isChecked()) {
+        PixolanView1->Fit(true, 0);
+    } else {
+        PixolanView1->SetZoom(100);
+        PixolanView1->SetViewX(0);
+        PixolanView1->SetViewY(0);
+    }
+    PixolanView1->Update();
+}
+
+// Capturing
+
+void TForm1::Capture(TPXCSSource source, const QString& fileName) {
+    // Without a window manager a minimised window stays where it is.
+    struct TAway {
+        TForm1& Form;
+        explicit TAway(TForm1& form) : Form(form) {
+            Form.showMinimized();
+            QEventLoop wait;
+            QTimer::singleShot(200, &wait, &QEventLoop::quit);
+            wait.exec();
+            if (!(Form.windowState() & Qt::WindowMinimized))
+                Form.hide();
+            QTimer::singleShot(800, &wait, &QEventLoop::quit);
+            wait.exec();
+        }
+        ~TAway() {
+            Form.showNormal();
+            Form.activateWindow();
+        }
+    };
+    bool captured = false;
+    {
+        const TAway away(*this);
+        captured = PixolanView1->IO().CaptureFromScreen(source);
+        if (captured) {
+            const QString desktop = QStandardPaths::writableLocation(QStandardPaths::DesktopLocation);
+            if (desktop.isEmpty())
+                throw EPXException(QStringLiteral("Could not find Documents folder location."));
+            const QString name = QDir(desktop).filePath(fileName);
+            setWindowTitle(name);
+            ShowFileName(name);
+        }
+        PixolanView1->Update();
+    }
+    if (!captured)
+        ShowLoadError();
+}
+
+// Lines over the picture
+
+void TForm1::SetUpPen(TCanvas& canvas) {
+    TPen& pen = canvas.Pen();
+    pen = {};
+    pen.SetColor(ColorBox1->Selected());
+    if (UseDash1->isChecked()) {
+        pen.SetStyle(psDash);
+        pen.SetWidth(1);
+        EditCrossharWidth1->setText(QStringLiteral("1"));
+    } else {
+        bool isNumber = false;
+        const int width = EditCrossharWidth1->text().toInt(&isNumber);
+        pen.SetWidth(isNumber ? width : DefaultLineWidth);
+    }
+    canvas.Brush().SetStyle(bsClear);
+}
+
+void TForm1::PixolanView1DrawBackBuffer() {
+    TCanvas& canvas = PixolanView1->BackBuffer().Canvas();
+    if (ShowCrosshairs1->isChecked()) {
+        DrawCrosshairs(canvas);
+        return;
+    }
+    SetUpPen(canvas);
+    canvas.MoveTo(fPressed.X, fPressed.Y);
+    canvas.LineTo(fMoved.X, fMoved.Y);
+}
+
+// Through the pixel of the picture that lies under the mouse, from edge to edge of what is shown.
+void TForm1::DrawCrosshairs(TCanvas& canvas) {
+    TPixolanView& view = *PixolanView1;
+    const int column = view.XScr2Bmp(fMoved.X);
+    const int row = view.YScr2Bmp(fMoved.Y);
+    const TPXBitmap& picture = *view.PXBitmap();
+    if (column < 0 || row < 0 || column >= picture.Width() || row >= picture.Height())
+        return;
+    SetUpPen(canvas);
+    const auto middle = [](int first, int next) { return first + std::max(next - first - 1, 0) / 2; };
+    const int x = middle(view.XBmp2Scr(column), view.XBmp2Scr(column + 1));
+    const int y = middle(view.YBmp2Scr(row), view.YBmp2Scr(row + 1));
+    const TPXDrawingInfo shown = view.GetRenderRectangles();
+    canvas.MoveTo(shown.XDst, y);
+    canvas.LineTo(shown.XDst + shown.WidthDst, y);
+    canvas.MoveTo(x, shown.YDst);
+    canvas.LineTo(x, shown.YDst + shown.HeightDst);
+}
+
+void TForm1::PixolanView1MouseDown(TMouseButton button, int x, int y) {
+    if (button == mbLeft)
+        fPressed = fMoved = {x, y};
+}
+
+void TForm1::PixolanView1MouseMove(TShiftState shift, int x, int y) {
+    TPixolanView& view = *PixolanView1;
+    if (shift.Has(ssLeft))
+        fMoved = {x, y};
+    const int column = view.XScr2Bmp(x);
+    const int row = view.YScr2Bmp(y);
+    TPXBitmap& picture = *view.PXBitmap();
+    if (column >= 0 && row >= 0 && column < picture.Width() && row < picture.Height()) {
+        StatusPanels[spRow]->setText(QStringLiteral("Row: ") + IntToStrThousands(row + 1));
+        StatusPanels[spColumn]->setText(QStringLiteral("Column: ") + IntToStrThousands(column + 1));
+        const TRGB color = picture.Pixels(column, row);
+        QPalette palette = ShapeColor1->palette();
+        palette.setColor(QPalette::Window, QColor(color.r, color.g, color.b));
+        ShapeColor1->setPalette(palette);
+        StatusPanels[spAlpha]->setText(QStringLiteral("Alpha: %1").arg(picture.Alpha(column, row)));
+    }
+    if (UseOnMouseMove1->isChecked())
+        view.Update();
+}
+
+void TForm1::PixolanView1MouseUp() {
+    if (!ShowCrosshairs1->isChecked())
+        fPressed = fMoved = {-1, -1};
+    else if (UseOnMouseMove1->isChecked())
+        return;
+    PixolanView1->Update();
+}
+
+}

@@ -1,0 +1,71 @@
+// The program's main window: one picture, and lines drawn over it.
+#pragma once
+
+#include <array>
+
+#include <QMainWindow>
+
+#include "io/iotypes.h"
+#include "platform/geometry.h"
+#include "platform/input.h"
+
+class QCheckBox;
+class QFrame;
+class QLabel;
+class QLineEdit;
+class QPushButton;
+class QToolButton;
+
+namespace pixolan {
+
+class TCanvas;
+class TColorBox;
+class TPixolanView;
+
+class TForm1 : public QMainWindow {
+public:
+    TForm1();
+
+    // Shows the picture; false, with a message, when it could not be loaded.
+    bool OpenFile(const QString& fileName);
+
+    QCheckBox* Fit1;
+    QCheckBox* ShowCrosshairs1;
+    QCheckBox* UseDash1;
+    QCheckBox* UseOnMouseMove1;
+    QLineEdit* EditCrossharWidth1;
+    TColorBox* ColorBox1;
+    QPushButton* Open1;
+    QToolButton* ScreenCapture1;
+    TPixolanView* PixolanView1;
+    QFrame* ShapeColor1;
+    QPushButton* Exit2;
+    // Folder, file name, row, column, alpha, and one that stays empty.
+    std::array<QLabel*, 6> StatusPanels;
+
+private:
+    QWidget* BuildPanel1();
+    QWidget* BuildViewArea();
+    void BuildMenus();
+    void BuildStatusBar();
+
+    void Open1Click();
+    void Fit1Click();
+    void Capture(TPXCSSource source, const QString& fileName);
+    void ShowLoadError();
+    void ShowFileName(const QString& path);
+    int TextWidth(const QString& text) const;
+
+    void PixolanView1DrawBackBuffer();
+    void PixolanView1MouseDown(TMouseButton button, int x, int y);
+    void PixolanView1MouseMove(TShiftState shift, int x, int y);
+    void PixolanView1MouseUp();
+    void SetUpPen(TCanvas& canvas);
+    void DrawCrosshairs(TCanvas& canvas);
+
+    // Client pixels of the view: where the left button went down, and where it was moved to last.
+    TPoint fPressed;
+    TPoint fMoved;
+};
+
+}
