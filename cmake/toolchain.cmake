@@ -12,14 +12,10 @@ if(PIXOLAN_SANITIZE)
   add_link_options(-fsanitize=${PIXOLAN_SANITIZE})
 endif()
 
-# Checkouts that lie side by side share one compiler cache.
 find_program(CCACHE ccache)
 if(CCACHE)
-  cmake_path(GET CMAKE_SOURCE_DIR PARENT_PATH checkouts)
-  set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${checkouts} CCACHE_NOHASHDIR=1
-      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
-  set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
+  set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/cached-compile)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/cached-compile)
 endif()
 
 find_program(MOLD mold)
