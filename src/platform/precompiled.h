@@ -1,5 +1,5 @@
 // Headers that nearly every source file needs, compiled once for all folders. No file relies on it: each
-// includes what it uses.
+// includes what it uses. Loading it costs time too, so what only some files need stays out.
 #pragma once
 
 #include <algorithm>
@@ -19,12 +19,8 @@
 #include <utility>
 #include <vector>
 
-#include <QApplication>
 #include <QByteArray>
 #include <QColor>
-#include <QFont>
 #include <QImage>
-#include <QPainter>
 #include <QString>
 #include <QStringList>
-#include <QWidget>
