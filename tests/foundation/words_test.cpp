@@ -3,6 +3,8 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <QWidget>
+
 #include <gtest/gtest.h>
 
 #include "foundation/pxsettings.h"
