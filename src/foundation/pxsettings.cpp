@@ -67,14 +67,7 @@ std::vector<TPXGlobalSettings*> TPXGlobalSettings::Instances() {
     return InstanceList();
 }
 
-std::unique_ptr<TPXGlobalSettings::TValues>& TPXGlobalSettings::StoredValues() {
-    static std::unique_ptr<TValues> values;
-    return values;
-}
-
-TPXGlobalSettings::TValues& TPXGlobalSettings::Values() {
-    if (TValues* values = StoredValues().get())
-        return *values;
+TPXGlobalSettings::TValues& TPXGlobalSettings::DefaultValues() {
     static TValues defaults;
     return defaults;
 }
@@ -89,14 +82,14 @@ TPXGlobalSettings& PXGlobalSettings() {
 void CreateGlobalSettings() {
     if (gSettings)
         return;
-    TPXGlobalSettings::StoredValues() = std::make_unique<TPXGlobalSettings::TValues>();
-    TPXGlobalSettings::StoredValues()->ReadSystemFacts();
+    TPXGlobalSettings::gValues = new TPXGlobalSettings::TValues;
+    TPXGlobalSettings::gValues->ReadSystemFacts();
     gSettings = new TPXGlobalSettings;
 }
 
 void FreeGlobalSettings() {
     delete std::exchange(gSettings, nullptr);
-    TPXGlobalSettings::StoredValues().reset();
+    delete std::exchange(TPXGlobalSettings::gValues, nullptr);
 }
 
 TPXGlobalSettings::TValues::TValues()

@@ -112,8 +112,6 @@ public:
     // Percent.
     TGrayCoefficients GetColorToGrayCoefficients() const;
     int RGBToGray(TRGB color) const;
-    // The file of the active window's display profile; empty when there is none.
-    QString CurrentMonitorProfile() const;
 
     // The most threads that one operation uses; at least 1.
     int ImageProcMaxThreads() const {
@@ -422,8 +420,11 @@ private:
     friend void CreateGlobalSettings();
     friend void FreeGlobalSettings();
 
-    static std::unique_ptr<TValues>& StoredValues();
-    static TValues& Values();
+    static TValues& Values() {
+        return gValues ? *gValues : DefaultValues();
+    }
+    static TValues& DefaultValues();
+    static inline TValues* gValues = nullptr; // between the library's start and stop
     TPXImagingEngine ImagingEngine(int format) const {
         return Values().Engines[format];
     }
