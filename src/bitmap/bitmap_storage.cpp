@@ -239,8 +239,7 @@ bool TPXBitmap::IsEmpty() const {
 
 // ---- Changing size and place ----
 
-// Pixels beyond the old ones are 0; their neighbours in the same byte of a px1g row too.
-static void CopyPixels(const uint8_t* source, uint8_t* target, int width, int bitCount) {
+void CopyPixels(const uint8_t* source, uint8_t* target, int width, int bitCount) {
     int64_t bits = int64_t(width) * bitCount;
     memcpy(target, source, size_t(bits / 8));
     if (bits % 8)

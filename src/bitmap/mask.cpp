@@ -32,6 +32,61 @@ uint8_t* TPXMask::Bits() {
     return fBits.data();
 }
 
+void TPXMask::Resize(int newWidth, int newHeight) {
+    newWidth = std::max(newWidth, 0);
+    newHeight = std::max(newHeight, 0);
+    if (newWidth == fWidth && newHeight == fHeight)
+        return;
+    std::vector<uint8_t> oldBits = std::move(fBits);
+    int64_t oldRowLen = fRowLen;
+    int oldHeight = fHeight, oldWidth = fWidth;
+    fBits.clear();
+    fWidth = newWidth;
+    fHeight = newHeight;
+    fRowLen = CalcRowLen(fWidth, fBitsPerPixel);
+    fFull = fFull && newWidth <= oldWidth && newHeight <= oldHeight;
+    if (!oldBits.empty())
+        for (int y = 0, rows = std::min(oldHeight, fHeight); y < rows; ++y)
+            CopyPixels(oldBits.data() + (oldHeight - 1 - y) * oldRowLen, GetScanline(y),
+                       std::min(oldWidth, fWidth), fBitsPerPixel);
+    if (!IsEmpty())
+        SetBox({std::min(X1, fWidth - 1), std::min(Y1, fHeight - 1), std::min(X2, fWidth - 1),
+                std::min(Y2, fHeight - 1)});
+}
+
+void TPXMask::Assign(const TPXMask* source) {
+    if (!source || source == this)
+        return;
+    AllocateBits(source->fWidth, source->fHeight, source->fBitsPerPixel);
+    fBits = source->fBits;
+    SetBox(source->Box());
+    fFull = source->fFull;
+}
+
+std::unique_ptr<TPXMask> TPXMask::CreateResampledMask(int newWidth, int newHeight) {
+    auto mask = std::make_unique<TPXMask>();
+    mask->AllocateBits(newWidth, newHeight, fBitsPerPixel);
+    if (newWidth <= 0 || newHeight <= 0 || fWidth == 0 || fHeight == 0)
+        return mask;
+    auto scale = [](int64_t position, int from, int to) { return int(position * to / from); };
+    for (int y = 0; y < newHeight; ++y) {
+        const uint8_t* source = GetScanline(scale(y, newHeight, fHeight));
+        uint8_t* target = mask->GetScanline(y);
+        for (int x = 0; x < newWidth; ++x) {
+            int column = scale(x, newWidth, fWidth);
+            if (fBitsPerPixel == 8)
+                target[x] = source[column];
+            else if (source[column / 8] << (column % 8) & 0x80)
+                target[x / 8] |= uint8_t(0x80 >> (x % 8));
+        }
+    }
+    if (!IsEmpty())
+        mask->SetBox({scale(X1, fWidth, newWidth), scale(Y1, fHeight, newHeight), scale(X2, fWidth, newWidth),
+                      scale(Y2, fHeight, newHeight)});
+    mask->fFull = fFull;
+    return mask;
+}
+
 void TPXMask::SetBox(const TRect& box) {
     X1 = box.Left;
     Y1 = box.Top;

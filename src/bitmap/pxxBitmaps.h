@@ -1,16 +1,25 @@
 // Images in memory: the raster interface and TPXBitmap.
 //
 // TPXBitmap by subject, and the file of each:
-//   storage, rows, moving state ... bitmap_storage.cpp      pixels of a TBitmap, canvases ..
-//   bitmap_surface.cpp alpha channel ................. bitmap_alpha.cpp        assigning and copying
-//   .......... bitmap_copy.cpp pixel formats ................. bitmap_convert.cpp      exchange with other
-//   rasters .... bitmap_exchange.cpp single pixels, palette ........ bitmap_pixels.cpp       fills and
-//   gradients ............ bitmap_fill.cpp painting ...................... processing/bitmap_render.cpp, its
-//   rows: bitmap_rows.cpp drawing onto canvases ......... processing/bitmap_canvas.cpp size, crop, rotation,
-//   regions . processing/bitmap_geometry.cpp tone, pixel operations ........ bitmap_tone.cpp         laying
-//   one image over another .. bitmap_merge.cpp tests, digest, raw stream ..... bitmap_services.cpp own
-//   parameters ................ params/bitmap_params.cpp loading and saving ............ io/bitmap_files.cpp
-//   effects chain ................. effects/bitmap_effects.cpp
+//
+//   storage, rows, moving state       bitmap_storage.cpp
+//   pixels of a TBitmap, canvases     bitmap_surface.cpp
+//   alpha channel                     bitmap_alpha.cpp, processing/bitmap_transparency.cpp
+//   assigning, rectangles             bitmap_copy.cpp, processing/bitmap_rect.cpp
+//   exchange with other rasters       bitmap_exchange.cpp, processing/bitmap_dib.cpp
+//   pixel formats                     bitmap_convert.cpp, processing/bitmap_bilevel.cpp
+//   single pixels, palette            bitmap_pixels.cpp
+//   fills and gradients               bitmap_fill.cpp
+//   painting                          processing/bitmap_render.cpp, row by row: bitmap_rows.cpp
+//   drawing onto canvases             processing/bitmap_canvas.cpp
+//   tone, pixel operations            bitmap_tone.cpp, processing/bitmap_tone.cpp
+//   laying one image over another     processing/bitmap_merge.cpp
+//   copies at other sizes             processing/bitmap_resample.cpp
+//   crop, rotation, regions, shapes   processing/bitmap_geometry.cpp
+//   tests, digest, raw stream         bitmap_services.cpp
+//   own parameters                    params/bitmap_params.cpp
+//   loading and saving                io/bitmap_files.cpp
+//   effects chain                     effects/bitmap_effects.cpp
 #pragma once
 
 #include <array>
@@ -65,6 +74,8 @@ int PixelFormatBitCount(TPXPixelFormat format);
 int PixelFormatChannelCount(TPXPixelFormat format);
 // Bytes of a row whose length is a multiple of `bitAlignment` bits.
 int64_t CalcRowLen(int width, int bitCount, int bitAlignment = 32);
+// The first `width` pixels of a row. The rest of the last byte becomes 0.
+void CopyPixels(const uint8_t* source, uint8_t* target, int width, int bitCount);
 
 // What every raster offers. Row 0 is the top row. Nobody computes addresses across rows.
 class TPXBaseBitmap {
@@ -520,7 +531,7 @@ public:
     void ConvertToGray();
     // Lays `bitmap` (px24RGB or px32RGB) over this image and merges both alphas. A size of -1 is the bitmap's
     // own.
-    void MergeWithAlpha(TPXBitmap& bitmap, int dstX, int dstY, int dstWidth = -1, int dstHeight = -1,
+    void MergeWithAlpha(const TPXBitmap& bitmap, int dstX, int dstY, int dstWidth = -1, int dstHeight = -1,
                         int transparency = 255, TResampleFilter filter = rfNone,
                         TPXRenderOperation operation = pxlNormal, bool resample = true, int srcX = 0,
                         int srcY = 0, double opacity = 1);
@@ -696,6 +707,10 @@ private:
     void ConvertRows(const TPXBitmap& source, bool windowed);
     void ConvertToBilevel(const TPXBitmap& source);
     void ConvertToPalette(const TPXBitmap& source);
+    template <typename Sample, typename Change>
+    void ChangeSamples(int samples, int pixelSize, Change change);
+    template <typename Sample>
+    void FindRange(int samples, double& smallest, double& largest);
     void ComposeOnto(TColor backgroundColor);
     void RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
                         const TPXRenderOptions& options) const;

@@ -147,7 +147,6 @@ void TPXBitmap::RenderToTPXBitmap(TPXBitmap& dest, const TPXRectangle& dst, cons
 // `src` lies inside the image.
 void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
                                const TPXRenderOptions& options) const {
-    auto& source = const_cast<TPXBitmap&>(*this); // read only
     TPXRenderOptions drawing = options;
     drawing.Filter = rfNone;
     drawing.XLUT = drawing.YLUT = {};
@@ -159,7 +158,7 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     TPXBitmap scaled;
     if (isBilevel && dst.width <= src.width && !usesAlpha && !staysBilevel) {
         scaled.Allocate(dst.width, dst.height, px24RGB);
-        Resample1BitToGray24(source, srcBox, scaled);
+        Resample1BitToGray24(*this, srcBox, scaled);
         scaled.RenderToTPXBitmap(dest, dst, {0, 0, dst.width, dst.height}, drawing);
         return;
     }
@@ -169,7 +168,7 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         part = *options.UpdRect;
         part.Offset(-dst.x, -dst.y);
     }
-    TPXVirtualClippedBitmap view(source, srcBox);
+    TPXVirtualClippedBitmap view(const_cast<TPXBitmap&>(*this), srcBox); // read only
     if (isBilevel) {
         TPXBitmap copy(src.width, src.height, px1g);
         CopyRectTo(copy, src.x, src.y, 0, 0, src.width, src.height);
@@ -238,6 +237,43 @@ void TPXBitmap::DrawToTPXBitmap(TPXBitmap& dest, int x, int y, int transparency,
                                 TPXRenderOperation operation) const {
     RenderToTPXBitmap(dest, {x, y, Width(), Height()}, {0, 0, Width(), Height()},
                       {.Transparency = transparency, .RenderOperation = operation});
+}
+
+void TPXBitmap::StretchRectTo(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                              TResampleFilter filter, int transparency, double opacity) const {
+    if (!HasArea(dst) || !HasArea(src))
+        return;
+    if (filter != rfNone && (dst.width != src.width || dst.height != src.height)) {
+        TPXBitmap piece(src.width, src.height, PixelFormat());
+        CopyRectTo(piece, src.x, src.y, 0, 0, src.width, src.height, true);
+        TPXBitmap scaled(dst.width, dst.height, px24RGB);
+        ResampleBitmap(piece, scaled, filter);
+        scaled.StretchRectTo(dest, dst, {0, 0, dst.width, dst.height}, rfNone, transparency, opacity);
+        return;
+    }
+
+    RenderToTPXBitmap(dest, dst, src, {.EnableAlpha = false});
+    TAxis columns = Columns(dst, src), rows = Rows(dst, src);
+    TInterval x = VisiblePart(columns, Width(), dest.Width());
+    TInterval y = VisiblePart(rows, Height(), dest.Height());
+    auto alphaOf = [&](int alpha) {
+        return uint8_t(std::clamp(std::min(transparency, alpha) * opacity, 0.0, 255.0));
+    };
+    const TPXBitmap* channel = AlphaChannelOpt();
+    if (!channel || channel->Full()) {
+        dest.AlphaFillRect(x.First, y.First, x.Last, y.Last, alphaOf(255));
+        return;
+    }
+    channel = &channel->GetAtSize(Width(), Height(), px8g);
+    TPXBitmap& target = *dest.AlphaChannel();
+    for (int row = y.First; row <= y.Last; ++row) {
+        const uint8_t* from = channel->Scanline(rows.SourceOf(row));
+        uint8_t* to = target.Scanline(row);
+        for (int column = x.First; column <= x.Last; ++column)
+            to[column] = alphaOf(from[columns.SourceOf(column)]);
+    }
+    target.SyncFull();
+    dest.Changed();
 }
 
 }

@@ -1,0 +1,18 @@
+#include "bitmap/pxxBitmaps.h"
+#include "processing/transparency.h"
+
+namespace pixolan {
+
+void TPXBitmap::SetTransparentColors(TRGB minColor, TRGB maxColor, int alpha) {
+    if (!fIsAlpha)
+        SetTransparentColorRange(*this, {0, 0, Width(), Height()}, minColor, maxColor, alpha);
+}
+
+void TPXBitmap::FeatherAlphaEdges(int featherDepth, bool quick) {
+    if (fIsAlpha || !HasAlphaChannel())
+        return;
+    FeatherAlphaEdgesRect(*this, {0, 0, Width(), Height()}, featherDepth, !quick);
+    Changed();
+}
+
+}
