@@ -136,4 +136,35 @@ int TPXMask::GetPixel(int x, int y) const {
     return fBitsPerPixel == 1 ? row[x / 8] & (0x80 >> (x % 8)) : row[x];
 }
 
+void TPXMask::SyncRect() {
+    SetBox({EmptyStart, EmptyStart, 0, 0});
+    if (!HasBits())
+        return;
+    for (int y = 0; y < fHeight; ++y) {
+        const uint8_t* row = GetScanline(y);
+        int64_t bytes = (int64_t(fWidth) * fBitsPerPixel + 7) / 8;
+        if (std::all_of(row, row + bytes, [](uint8_t byte) { return byte == 0; }))
+            continue;
+        int first = 0, last = fWidth - 1;
+        while (first < fWidth && GetPixel(first, y) == 0)
+            ++first;
+        while (last > first && GetPixel(last, y) == 0)
+            --last;
+        if (first < fWidth)
+            GrowBox(first, y, last, y);
+    }
+}
+
+bool TPXMask::SyncFull() {
+    fFull = fWidth > 0 && fHeight > 0 && HasBits();
+    int64_t bits = int64_t(fWidth) * fBitsPerPixel;
+    uint8_t lastBits = uint8_t(0xFF00 >> (bits % 8));
+    for (int y = 0; y < fHeight && fFull; ++y) {
+        const uint8_t* row = GetScanline(y);
+        fFull = std::all_of(row, row + bits / 8, [](uint8_t byte) { return byte == 255; }) &&
+                (bits % 8 == 0 || (row[bits / 8] & lastBits) == lastBits);
+    }
+    return fFull;
+}
+
 }

@@ -1,7 +1,7 @@
 // TPXMask: which pixels of an image are selected, and how much.
 //
 //   pixels, box, storage ........ mask.cpp              copying through the mask ... mask_copy.cpp
-//   rectangles, ellipses, polygons, moving, softening ..... mask_draw.cpp
+//   rectangles, ellipses, polygons, softening ..... mask_draw.cpp    moving ... mask_move.cpp
 //   outline and outer area ...... mask_outline.cpp      shapes ..................... mask_shape.cpp
 #pragma once
 
