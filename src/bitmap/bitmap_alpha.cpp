@@ -75,14 +75,6 @@ void TPXBitmap::ComposeOnto(TColor backgroundColor) {
     }
 }
 
-void TPXBitmap::SetTransparentColors(TColor minColor, TColor maxColor, int alpha) {
-    SetTransparentColors(ColorToTRGB(minColor), ColorToTRGB(maxColor), alpha);
-}
-
-void TPXBitmap::SetTransparentColorsAround(TRGB color, int tolerance, int alpha) {
-    SetTransparentColors(OffsetTRGB(color, -tolerance), OffsetTRGB(color, tolerance), alpha);
-}
-
 void TPXBitmap::SetColorFromAlpha(int minAlpha, int maxAlpha, TRGB color) {
     if (PixelFormat() != px24RGB || !fAlphaChannel)
         return;

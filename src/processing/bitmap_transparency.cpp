@@ -1,4 +1,5 @@
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/colorspaces.h"
 #include "processing/transparency.h"
 
 namespace pixolan {
@@ -6,6 +7,14 @@ namespace pixolan {
 void TPXBitmap::SetTransparentColors(TRGB minColor, TRGB maxColor, int alpha) {
     if (!fIsAlpha)
         SetTransparentColorRange(*this, {0, 0, Width(), Height()}, minColor, maxColor, alpha);
+}
+
+void TPXBitmap::SetTransparentColors(TColor minColor, TColor maxColor, int alpha) {
+    SetTransparentColors(ColorToTRGB(minColor), ColorToTRGB(maxColor), alpha);
+}
+
+void TPXBitmap::SetTransparentColorsAround(TRGB color, int tolerance, int alpha) {
+    SetTransparentColors(OffsetTRGB(color, -tolerance), OffsetTRGB(color, tolerance), alpha);
 }
 
 void TPXBitmap::FeatherAlphaEdges(int featherDepth, bool quick) {
