@@ -127,7 +127,8 @@ void TPixolanIO::AssignParams(TPixolanIO& source) {
 }
 
 void TPixolanIO::AssignParams(const TIOParams& source) {
-    Params().Assign(source);
+    if (&source != &Params())
+        Params().Assign(source);
 }
 
 TColor TPixolanIO::Background() {

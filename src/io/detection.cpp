@@ -3,6 +3,7 @@
 
 #include <QByteArray>
 
+#include "codecs/tiff.h"
 #include "foundation/filenames.h"
 #include "foundation/pxsettings.h"
 #include "io/fileformats.h"
@@ -35,6 +36,10 @@ bool IsTIFFBasedRaw(const TSample& data) {
            (data.Byte(6) == 'H' && data.Has(11, "CDR"));
 }
 
+bool IsPlainTIFF(TStream& stream) {
+    return IsTIFFStream(stream) && !IsTIFFCameraRaw(stream);
+}
+
 struct TContentTest {
     TIOFileType FileType;
     bool (*Matches)(const TSample& data);
@@ -59,6 +64,9 @@ const TContentTest ContentTests[] = {
      [](const TSample& data) {
          return data.Size > 12 && data.Has(0, {"TIFF", 5});
      }},
+    {ioHDP, [](const TSample& data) { return IsHDPhotoStream(data.Stream); }},
+    {ioRAW, [](const TSample& data) { return data.IsCameraRaw && IsPlainTIFF(data.Stream); }},
+    {ioTIFF, [](const TSample& data) { return IsPlainTIFF(data.Stream); }},
     {ioAVI, [](const TSample& data) { return data.Has(0, "RIFF") && data.Has(8, "AVI "); }},
     // Before the search for a JPEG, which would find one among the pixels of a bitmap.
     {ioBMP, [](const TSample& data) { return data.Size > 14 && data.Has(0, "BM"); }},

@@ -8,6 +8,7 @@
 #include "foundation/filenames.h"
 #include "foundation/progress.h"
 #include "foundation/pxsettings.h"
+#include "foundation/resources.h"
 #include "foundation/texts.h"
 #include "io/detection.h"
 #include "io/fileformats.h"
@@ -229,13 +230,25 @@ bool TPixolanIO::LoadFromURL(const QString& url) {
 
 bool TPixolanIO::LoadFromResource(const QString& name, TIOFileType format) {
     QFile resource(name);
-    if (!resource.open(QIODevice::ReadOnly)) {
-        fAborting = true;
-        return false;
-    }
-    QByteArray bytes = resource.readAll();
+    const QByteArray bytes = resource.open(QIODevice::ReadOnly) ? resource.readAll() : QByteArray();
     TTemporarily isResource(Params().IsResource, true);
     return LoadFromBuffer(bytes.constData(), bytes.size(), format);
+}
+
+bool TPixolanIO::LoadFromResource(const QString& modulePath, const QString& resourceType,
+                                  const QString& resourceName, TIOFileType format) {
+    TPXResourceExtractor module(modulePath);
+    const auto bytes = module.GetBuffer(resourceType, resourceName);
+    TTemporarily isResource(Params().IsResource, true);
+    return LoadFromBuffer(bytes.data(), int64_t(bytes.size()), format);
+}
+
+bool TPixolanIO::LoadFromResource(const QString& modulePath, TPXResourceType resourceType, int resourceIndex,
+                                  TIOFileType format) {
+    TPXResourceExtractor module(modulePath);
+    const auto bytes = module.GetBuffer(resourceType, resourceIndex);
+    TTemporarily isResource(Params().IsResource, true);
+    return LoadFromBuffer(bytes.data(), int64_t(bytes.size()), format);
 }
 
 }

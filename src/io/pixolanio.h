@@ -59,6 +59,7 @@ class TPXWia;
 class TStream;
 enum TPXAcquireApi : uint8_t;
 enum TPXDitherMethod : uint8_t;
+enum TPXResourceType : uint8_t;
 struct TGIFComposition;
 struct TPXAcquireSource;
 struct TPXFileFormatInfo;
@@ -177,8 +178,13 @@ public:
     // Always at once: the memory is the caller's.
     virtual bool LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format);
     bool LoadFromURL(const QString& url);
-    // A resource that is built into the program, such as ":/pictures/logo".
+    // A resource that is built into this program, such as ":/pictures/logo".
     bool LoadFromResource(const QString& name, TIOFileType format);
+    // A resource of a program or library made for Windows.
+    bool LoadFromResource(const QString& modulePath, const QString& resourceType, const QString& resourceName,
+                          TIOFileType format);
+    bool LoadFromResource(const QString& modulePath, TPXResourceType resourceType, int resourceIndex,
+                          TIOFileType format);
     // The thumbnail that the desktop keeps of a file.
     bool LoadThumbnailFromExplorer(const QString& fileName, int desiredWidth, int desiredHeight);
 

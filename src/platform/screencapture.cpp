@@ -210,6 +210,8 @@ uint32_t TScreenReader::ForegroundWindow() {
     TConnection& c = *fConnection;
     if (auto active = c.Property(c.Screen->root, "_NET_ACTIVE_WINDOW"); !active.empty())
         return active[0];
+    if (!c.Property(c.Screen->root, "_NET_SUPPORTING_WM_CHECK").empty())
+        return 0;
     // Without a window manager: where the keys go.
     auto focus = Own(xcb_get_input_focus_reply(c.X, xcb_get_input_focus(c.X), nullptr));
     if (!focus || focus->focus <= XCB_INPUT_FOCUS_POINTER_ROOT || focus->focus == c.Screen->root)
