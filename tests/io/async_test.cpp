@@ -1,0 +1,172 @@
+// Work on the component's own thread. Run these with the thread sanitizer as well.
+#include <condition_variable>
+#include <mutex>
+
+#include <QCoreApplication>
+#include <QTemporaryDir>
+#include <QThread>
+
+#include <gtest/gtest.h>
+
+#include "fake_view.h"
+#include "io/pixolanio.h"
+#include "support/printing.h"
+#include "tiny_format.h"
+
+using namespace pixolan;
+
+namespace {
+
+// Holds a thread until it is opened.
+class TGate {
+public:
+    void Pass() {
+        std::unique_lock lock(fMutex);
+        ++fArrived;
+        fChanged.notify_all();
+        fChanged.wait(lock, [this] { return fOpen; });
+    }
+    void Open() {
+        std::lock_guard lock(fMutex);
+        fOpen = true;
+        fChanged.notify_all();
+    }
+    void WaitForSomebody() {
+        std::unique_lock lock(fMutex);
+        fChanged.wait(lock, [this] { return fArrived > 0; });
+    }
+
+private:
+    std::mutex fMutex;
+    std::condition_variable fChanged;
+    int fArrived = 0;
+    bool fOpen = false;
+};
+
+class Async : public testing::Test {
+protected:
+    Async() {
+        WriteFile(fRed, TinyFile(3, 20, {0, 0, 255}));
+        WriteFile(fBlue, TinyFile(4, 20, {255, 0, 0}));
+    }
+
+    QTemporaryDir fFolder;
+    const QString fRed = fFolder.filePath("red.tny");
+    const QString fBlue = fFolder.filePath("blue.dat");
+    TTinyFormat fTiny;
+    TFakeView fView;
+};
+
+}
+
+TEST_F(Async, DoesWorkInOrder) {
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    io.AsyncMode = true;
+    TGate gate;
+    fTiny.OnRow = [&](int) { gate.Pass(); };
+    EXPECT_TRUE(io.LoadFromFile(fRed, true));
+    EXPECT_TRUE(io.LoadFromFile(fBlue, true)) << "by its content, which the thread finds out";
+    EXPECT_EQ(io.ThreadsCount(), 2);
+    gate.Open();
+    io.WaitThreads(false);
+    EXPECT_EQ(io.ThreadsCount(), 0);
+    EXPECT_FALSE(io.Aborting());
+    EXPECT_EQ(fView.Bitmap.Width(), 4);
+    EXPECT_EQ(fView.Told, QStringList()) << "only by messages";
+    QCoreApplication::processEvents();
+    const QStringList each = {"work 0", "update", "changed", "unmodified", "work 1"};
+    EXPECT_EQ(fView.Told, each + each);
+}
+
+TEST_F(Async, AbortsWhatRunsAndWhatWaits) {
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    io.AsyncMode = true;
+    std::atomic<int> rows = 0;
+    TGate gate;
+    fTiny.OnRow = [&](int row) {
+        ++rows;
+        if (row == 1)
+            gate.Pass();
+    };
+    io.LoadFromFile(fRed, true);
+    io.LoadFromFile(fRed, true);
+    gate.WaitForSomebody();
+    io.SetAborting(true);
+    gate.Open();
+    io.WaitThreads(true);
+    EXPECT_TRUE(io.Aborting());
+    EXPECT_EQ(io.ThreadsCount(), 0);
+    EXPECT_LT(rows, 25) << "the second one reads on only when it has begun already";
+
+    fTiny.OnRow = nullptr;
+    io.LoadFromFile(fRed, true);
+    io.WaitThreads(false);
+    EXPECT_FALSE(io.Aborting()) << "the next one is a new one";
+}
+
+TEST_F(Async, FinishesBeforeTheComponentGoes) {
+    auto io = std::make_unique<TPixolanIO>();
+    io->SetAttachedPixolan(&fView);
+    io->AsyncMode = true;
+    io->LoadFromFile(fRed, true);
+    io->LoadFromFile(fBlue, true);
+    io.reset();
+    EXPECT_EQ(fView.Bitmap.Width(), 4);
+}
+
+TEST_F(Async, StopsWhenTheViewGoes) {
+    TPixolanIO io;
+    {
+        TFakeView view;
+        io.SetAttachedPixolan(&view);
+        io.AsyncMode = true;
+        for (int i = 0; i < 20; ++i)
+            io.LoadFromFile(fRed, true);
+    }
+    EXPECT_EQ(io.ThreadsCount(), 0);
+    EXPECT_EQ(io.AttachedPixolan(), nullptr);
+    QCoreApplication::processEvents();
+}
+
+TEST_F(Async, LoadsFromMemoryAtOnce) {
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    io.AsyncMode = true;
+    io.LoadFromFile(fRed, true);
+    {
+        QByteArray memory = TinyFile(4, 1, {255, 0, 0});
+        EXPECT_TRUE(io.LoadFromBuffer(memory.constData(), memory.size(), 0));
+        memory.fill('x');
+    }
+    EXPECT_EQ(fView.Bitmap.Width(), 4);
+    EXPECT_TRUE(io.AsyncMode);
+}
+
+TEST_F(Async, CanBeSuspended) {
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    io.AsyncMode = true;
+    std::atomic<int> rows = 0;
+    fTiny.OnRow = [&](int) { ++rows; };
+    io.LoadFromFile(fRed, true);
+    io.SuspendThreads();
+    io.LoadFromFile(fRed, true);
+    const int before = rows;
+    QThread::msleep(50);
+    EXPECT_EQ(rows, before);
+    io.ResumeThreads();
+    io.WaitThreads(false);
+    EXPECT_EQ(rows, 40);
+}
+
+TEST_F(Async, FollowsAViewThatLoadsInTheBackground) {
+    TPixolanIO io;
+    io.SetAttachedPixolan(&fView);
+    fView.LoadsAsync = true;
+    EXPECT_TRUE(io.LoadFromFile(fRed, true));
+    EXPECT_FALSE(io.AsyncMode) << "for this load only";
+    io.WaitThreads(false);
+    EXPECT_EQ(fView.Bitmap.Width(), 3);
+}

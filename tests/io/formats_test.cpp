@@ -1,0 +1,110 @@
+// The registry of formats, the table of extensions, and recognising content.
+#include <gtest/gtest.h>
+
+#include "foundation/pxsettings.h"
+#include "io/detection.h"
+#include "io/fileformats.h"
+#include "io/format_methods.h"
+#include "support/printing.h"
+#include "tiny_format.h"
+
+using namespace pixolan;
+
+namespace {
+
+class Formats : public testing::Test {
+protected:
+    Formats() {
+        // Two that are always there, whatever the library reads by now.
+        RegisterFormatMethods(ioWMF,
+                              {.LoadFromFile = [](TPixolanIO&, const QString&, TSize) { return false; }});
+        RegisterFormatMethods(ioPS, {.SaveToFile = [](TPixolanIO&, const QString&) {}});
+    }
+    ~Formats() override {
+        UnregisterFileFormat(ioWMF);
+        UnregisterFileFormat(ioPS);
+    }
+
+    TTinyFormat fTiny;
+};
+
+}
+
+TEST_F(Formats, AreFoundByExtension) {
+    struct {
+        const char* Extension;
+        TIOFileType FileType;
+    } cases[] = {
+        {".wmf", ioWMF}, {"WmF", ioWMF},  {"eps", ioPS},   {"tny", ioTINY}, {"", 0},
+        {".", 0},        {"mkv", ioMPEG}, {".wmv", ioWMV}, {"avi", 0},      {"txt", 0},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(GetFileTypeByExtension(c.Extension), c.FileType) << c.Extension;
+    EXPECT_EQ(GetFileTypeByFileName("/some.wmf/folder"), 0);
+    EXPECT_TRUE(CanReadFileExtension("a.wmf", false));
+    EXPECT_FALSE(CanReadFileExtension("a.ps", false)) << "can only be written";
+    EXPECT_EQ(GetFileFormatExtension(ioPS, 1), "EPS");
+    EXPECT_EQ(GetFileFormatExtension(ioPS, 2), "");
+    EXPECT_EQ(GetFileFormatInfoByType(ioPS)->SuitableExtension(), "ps");
+
+    // What the system's decoders take goes before everything else.
+    PXGlobalSettings().SetWICFileTypes("*.wmf;*.xyz");
+    EXPECT_EQ(GetFileFormatInfoByExtension("wmf"), nullptr);
+    PXGlobalSettings().SetWICFileTypes("");
+}
+
+TEST_F(Formats, HaveTheirPlaceAmongTheOthers) {
+    RegisterFormatMethods(ioTGA, {.SaveToFile = [](TPixolanIO&, const QString&) {}});
+    std::vector<TIOFileType> types;
+    for (const auto& format : *PXGlobalSettings().FileFormats())
+        types.push_back(format->FileType);
+    auto at = [&](TIOFileType type) { return std::find(types.begin(), types.end(), type); };
+    EXPECT_LT(at(ioWMF), at(ioTGA));
+    EXPECT_LT(at(ioTGA), at(ioPS));
+    EXPECT_LT(at(ioPS), at(ioTINY));
+    UnregisterFileFormat(ioTGA);
+}
+
+TEST_F(Formats, AreSavedByAFixedTable) {
+    struct {
+        const char* Name;
+        unsigned Lookup;
+        TIOFileType FileType;
+    } cases[] = {
+        {"a.JPG", elBuiltin, ioJPEG}, {"a.tar", elBuiltin, ioPlugInArchive},
+        {"a.avi", elBuiltin, 0},      {"a.avi", elWithAVI, ioAVI},
+        {"a.tny", elBuiltin, 0},      {"a.tny", elWithRegistry, ioTINY},
+        {"a.pxn", elBuiltin, ioRAW},  {"a", elWithRegistry, 0},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(GetBuiltinFileTypeByExtension(c.Name, c.Lookup), c.FileType) << c.Name;
+}
+
+TEST_F(Formats, AreRecognisedByContent) {
+    const QByteArray much(600, 'x');
+    struct {
+        const char* What;
+        QByteArray Data;
+        TIOFileType FileType;
+    } cases[] = {
+        {"GIF", "GIF89a" + much, ioGIF},
+        {"GIF without anything behind", "GIF89a", 0},
+        {"stream header", QByteArray("JFIF\0\0\0\0\1\0\0\0x", 13), ioJPEG},
+        {"stream header alone", QByteArray("JFIF\0\0\0\0\1\0\0\0", 12), 0},
+        {"PCX", "\x0A\x05\x01" + much, ioPCX},
+        {"bitmap with a JPEG's first bytes among its pixels", "BM" + much.left(40) + "\xFF\xD8\xFF" + much,
+         ioBMP},
+        {"AVI", "RIFF1234AVI LIST" + much, ioAVI},
+        {"SVG", "<?xml version=\"1.0\"?>\n<svg>", ioSVG},
+        {"SVG too far away", much + "<svg>", 0},
+        {"plug-in", TinyFile(1, 1, {}), ioTINY},
+        {"nothing", "", 0},
+    };
+    for (const auto& c : cases) {
+        // Behind another picture, as in a stream of several.
+        TMemoryStream stream("GIF89a of an earlier picture" + c.Data);
+        stream.SetPosition(28);
+        EXPECT_EQ(DetectStreamFormat(stream), c.FileType) << c.What;
+        EXPECT_EQ(stream.Position(), 28) << c.What;
+    }
+}

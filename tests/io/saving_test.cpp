@@ -1,0 +1,111 @@
+// Saving: the old file stays until the new one is complete.
+#include <csignal>
+
+#include <QDir>
+#include <QTemporaryDir>
+#include <sys/resource.h>
+
+#include <gtest/gtest.h>
+
+#include "io/pixolanio.h"
+#include "support/printing.h"
+#include "tiny_format.h"
+
+using namespace pixolan;
+
+namespace {
+
+class Saving : public testing::Test {
+protected:
+    Saving() { WriteFile(fFile, "the old picture"); }
+
+    QTemporaryDir fFolder;
+    const QString fFile = fFolder.filePath("picture.tny");
+    TTinyFormat fTiny;
+};
+
+// No file of this program may grow beyond the limit while it lives, as on a full disk.
+class TFullDisk {
+public:
+    explicit TFullDisk(rlim_t limit) {
+        std::signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &fOld);
+        rlimit full = fOld;
+        full.rlim_cur = limit;
+        setrlimit(RLIMIT_FSIZE, &full);
+    }
+    ~TFullDisk() { setrlimit(RLIMIT_FSIZE, &fOld); }
+
+private:
+    rlimit fOld;
+};
+
+}
+
+TEST_F(Saving, GoesByExtensionOrType) {
+    TPixolanIO io;
+    EXPECT_THROW(io.SaveToFile(fFile, 0), EPXException) << "there is nothing to save";
+    io.PXBitmap()->Allocate(2, 1, px24RGB, 0x0000FF);
+    io.SaveToFile(fFile, 0);
+    EXPECT_FALSE(io.Aborting());
+    EXPECT_EQ(ReadFile(fFile), TinyFile(2, 1, {0, 0, 255}));
+    EXPECT_EQ(io.Params().Filename, fFile);
+
+    TMemoryStream stream;
+    io.SaveToStream(stream, ioTINY);
+    EXPECT_EQ(stream.Bytes(), TinyFile(2, 1, {0, 0, 255}));
+    io.SaveToStream(stream, 4711);
+    EXPECT_TRUE(io.Aborting());
+}
+
+TEST_F(Saving, LeavesTheOpenPictureAsItIs) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(2, 1, px48RGB, 0x0000FF);
+    io.SaveToFile(fFile, 0);
+    EXPECT_EQ(ReadFile(fFile), TinyFile(2, 1, {0, 0, 255}));
+    EXPECT_EQ(io.PXBitmap()->PixelFormat(), px48RGB);
+}
+
+TEST_F(Saving, KeepsTheOldFileWhenItFails) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(200, 200, px24RGB, 0);
+    fTiny.OnRow = [&](int row) { io.SetAborting(row >= 100); };
+    io.SaveToFile(fFile, 0);
+    EXPECT_TRUE(io.Aborting());
+    EXPECT_TRUE(ReadFile(fFile) == "the old picture");
+
+    fTiny.OnRow = nullptr;
+    {
+        TFullDisk disk(65536);
+        io.SaveToFile(fFile, 0);
+    }
+    EXPECT_TRUE(io.Aborting());
+    EXPECT_TRUE(ReadFile(fFile) == "the old picture");
+    EXPECT_EQ(QDir(fFolder.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"picture.tny"});
+    EXPECT_EQ(io.Params().Filename, "");
+}
+
+TEST_F(Saving, WritesPicturesAsText) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(2, 1, px24RGB, 0xFFFFFF);
+    io.PXBitmap()->SetPixels(0, 0, {0, 0, 0});
+    io.Params().Filename = "/some/where/my.own.tny";
+    auto text = [&](TPXTextFormat format) {
+        TMemoryStream stream;
+        io.SaveToText(stream, ioTINY, format);
+        return stream.Bytes();
+    };
+    EXPECT_EQ(text(pxtfPascal), "const\r\n"
+                                "  my_own.tny_Size = 12;\r\n"
+                                "  my_own.tny : array [0..my_own.tny_Size - 1] of byte = (\r\n"
+                                "    $54,$49,$4E,$59,$02,$01,$00,$00,$00,$FF,$FF,$FF);\r\n");
+    EXPECT_EQ(text(pxtfHex), "\\\\ Size=12\r\n"
+                             "0x54,0x49,0x4E,0x59,0x02,0x01,0x00,0x00,0x00,0xFF,0xFF,0xFF\r\n");
+    EXPECT_EQ(text(pxtfASCIIArt), "W \r\n");
+
+    TMemoryStream address("data:image/tiny;base64," + text(pxtfBase64));
+    TPixolanIO other;
+    EXPECT_TRUE(other.LoadFromText(address, pxtfBase64));
+    EXPECT_EQ(other.PXBitmap()->Pixels(1, 0), (TRGB{255, 255, 255}));
+    EXPECT_THROW(other.LoadFromText(address, pxtfHex), EPXException);
+}
