@@ -1,6 +1,6 @@
 // Colour profiles, and the conversion of pixel rows between colour spaces.
 //
-// icc.cpp: profiles. icc_transform.cpp: rows and bitmaps. cmyk.cpp: CMYK colours. color_rows.cpp: the
+// icc.cpp: profiles. icc_transform.cpp: rows and bitmaps. cmyk.cpp: CMYK colours. params/color_rows.cpp: the
 // conversion that readers use.
 #pragma once
 
@@ -14,6 +14,7 @@
 
 namespace pixolan {
 
+class TColorProfile;
 class TIOParams;
 class TPXBaseBitmap;
 class TStream;
@@ -74,7 +75,7 @@ private:
     void Open();
 
     QByteArray fRaw;
-    std::shared_ptr<void> fProfile;
+    std::shared_ptr<const TColorProfile> fProfile;
     std::unique_ptr<TTransform> fTransform;
     bool fApplied = false;
     QString fCopyright;
