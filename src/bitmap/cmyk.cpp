@@ -35,7 +35,8 @@ const TPress* Press() {
 }
 
 TRGB SimpleRGB(TCMYK color) {
-    return {uint8_t(color.k * color.y / 255), uint8_t(color.k * color.m / 255), uint8_t(color.k * color.c / 255)};
+    return {uint8_t(color.k * color.y / 255), uint8_t(color.k * color.m / 255),
+            uint8_t(color.k * color.c / 255)};
 }
 
 TCMYK SimpleCMYK(TRGB color) {

@@ -1,7 +1,7 @@
 // Colour profiles, and the conversion of pixel rows between colour spaces.
 //
-// icc.cpp: profiles. icc_transform.cpp: rows and bitmaps. cmyk.cpp: CMYK colours. params/color_rows.cpp: the
-// conversion that readers use.
+// icc.cpp: profiles. icc_transform.cpp: rows. icc_bitmap.cpp: bitmaps. cmyk.cpp: CMYK colours.
+// params/color_rows.cpp: the conversion that readers use.
 #pragma once
 
 #include <cstdint>
@@ -76,7 +76,7 @@ private:
 
     QByteArray fRaw;
     std::shared_ptr<const TColorProfile> fProfile;
-    std::unique_ptr<TTransform> fTransform;
+    std::shared_ptr<TTransform> fTransform;
     bool fApplied = false;
     QString fCopyright;
     QString fDescription;

@@ -1,9 +1,7 @@
-// Converting rows and bitmaps from one profile to another.
-#include <optional>
+// Converting rows from one profile to another.
 #include <vector>
 
 #include "bitmap/icc.h"
-#include "bitmap/pxxBitmaps.h"
 #include "platform/colormanagement.h"
 
 namespace pixolan {
@@ -39,25 +37,6 @@ TColorLayout LayoutOf(TPXCMSColorSpace format) {
 bool IsOutput(TPXCMSColorSpace format) {
     return format == pxcmsBGR || format == pxcmsCMYK || format == pxcmsCIELab || format == pxcmsGray8 ||
            format == pxcmsGray16 || format == pxcmsRGB48;
-}
-
-std::optional<TPXCMSColorSpace> FormatOf(TPXPixelFormat format) {
-    switch (format) {
-    case px8g:
-        return pxcmsGray8;
-    case px16g:
-        return pxcmsGray16;
-    case px24RGB:
-        return pxcmsBGR;
-    case pxCMYK:
-        return pxcmsCMYK;
-    case px48RGB:
-        return pxcmsRGB48;
-    case pxCIELab:
-        return pxcmsCIELab;
-    default:
-        return std::nullopt;
-    }
 }
 
 // Our a and b are signed, the transforms' ones count from 128: they differ in their highest bit.
@@ -106,8 +85,8 @@ bool TPXICC::InitTransform(const TPXICC& destination, TPXCMSColorSpace inputForm
     fTransform.reset();
     if (!fProfile || !destination.fProfile || !IsOutput(outputFormat))
         return false;
-    std::shared_ptr<const TColorTransform> colors = CreateColorTransform(
-        *fProfile, LayoutOf(inputFormat), *destination.fProfile, LayoutOf(outputFormat));
+    std::shared_ptr<const TColorTransform> colors =
+        CreateColorTransform(*fProfile, LayoutOf(inputFormat), *destination.fProfile, LayoutOf(outputFormat));
     if (colors)
         fTransform.reset(new TTransform{destination.fRaw, inputFormat, outputFormat, std::move(colors)});
     return fTransform != nullptr;
@@ -134,41 +113,6 @@ bool TPXICC::Transform(const TPXICC& destination, TPXCMSColorSpace inputFormat, 
     if (outputFormat == pxcmsCIELab)
         TurnLabSigns(static_cast<TCIELab*>(output), static_cast<TCIELab*>(output), width);
     return true;
-}
-
-bool TPXICC::Apply(TPXBaseBitmap& source, TPXCMSColorSpace sourceFormat, TPXBaseBitmap& destination,
-                   TPXCMSColorSpace destinationFormat, const TPXICC& destinationProfile) {
-    if (&source != &destination) {
-        destination.SetWidth(source.Width());
-        destination.SetHeight(source.Height());
-    }
-    bool isDone = false;
-    for (int y = 0; y < source.Height(); ++y) {
-        isDone = Transform(destinationProfile, sourceFormat, destinationFormat, source.GetScanline(y),
-                           destination.GetScanline(y), source.Width());
-        if (!isDone)
-            break;
-    }
-    return isDone;
-}
-
-bool TPXICC::Apply2(TPXBaseBitmap& bitmap, TPXCMSColorSpace sourceFormat, TPXCMSColorSpace destinationFormat,
-                    const TPXICC& destinationProfile) {
-    return Apply(bitmap, sourceFormat, bitmap, destinationFormat, destinationProfile);
-}
-
-bool TPXICC::ConvertBitmap(TPXBaseBitmap& bitmap, TPXPixelFormat destPixelFormat, const TPXICC& destProfile) {
-    std::optional<TPXCMSColorSpace> from = FormatOf(bitmap.PixelFormat()), to = FormatOf(destPixelFormat);
-    if (!from || !to)
-        return false;
-    TPXBitmap converted;
-    bool isDone = converted.Allocate(bitmap.Width(), bitmap.Height(), destPixelFormat);
-    for (int y = 0; isDone && y < bitmap.Height(); ++y)
-        isDone = Transform(destProfile, *from, *to, bitmap.GetScanline(y), converted.GetScanline(y), bitmap.Width());
-    if (isDone)
-        bitmap.AssignImage(converted);
-    FreeTransform();
-    return isDone;
 }
 
 }

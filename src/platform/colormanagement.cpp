@@ -93,12 +93,13 @@ QByteArray PressProfile() {
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile& from, TColorLayout fromLayout,
-                                                            const TColorProfile& to, TColorLayout toLayout) {
+std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile& from,
+                                                            TColorLayout fromLayout, const TColorProfile& to,
+                                                            TColorLayout toLayout) {
     // Without the cache of the last colour, threads can share the transform.
-    cmsHTRANSFORM handle = cmsCreateTransform(from.Handle.get(), FormatOf(fromLayout), to.Handle.get(),
-                                              FormatOf(toLayout), INTENT_PERCEPTUAL,
-                                              cmsFLAGS_NOCACHE | cmsFLAGS_HIGHRESPRECALC);
+    cmsHTRANSFORM handle =
+        cmsCreateTransform(from.Handle.get(), FormatOf(fromLayout), to.Handle.get(), FormatOf(toLayout),
+                           INTENT_PERCEPTUAL, cmsFLAGS_NOCACHE | cmsFLAGS_HIGHRESPRECALC);
     return handle ? std::make_shared<TColorTransform>(handle) : nullptr;
 }
 

@@ -35,8 +35,9 @@ enum class TColorLayout : uint8_t {
 };
 
 // For pictures, perceptually. Null when a profile doesn't have pixels of that kind.
-std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile& from, TColorLayout fromLayout,
-                                                            const TColorProfile& to, TColorLayout toLayout);
+std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile& from,
+                                                            TColorLayout fromLayout, const TColorProfile& to,
+                                                            TColorLayout toLayout);
 
 // Any number of threads may use one transform. Input and output may be the same when their pixels are equally
 // large.
