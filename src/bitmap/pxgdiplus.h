@@ -325,7 +325,7 @@ public:
     TSize TextExtent(const QString& text);
     int TextWidth(const QString& text) { return TextExtent(text).Width; }
     int TextHeight(const QString& text) { return TextExtent(text).Height; }
-    // Always without smoothing
+    // Through the plain canvas
     TSize GDITextExtent(const QString& text) { return fCanvas.TextExtent(text); }
     int GDITextWidth(const QString& text) { return fCanvas.TextWidth(text); }
     int GDITextHeight(const QString& text) { return fCanvas.TextHeight(text); }
