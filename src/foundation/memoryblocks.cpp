@@ -20,6 +20,7 @@ void* AllocMemBlock(int64_t size, bool zeroed) {
     void* start = zero ? calloc(size_t(total), 1) : malloc(size_t(total));
     if (!start)
         return nullptr;
+    PreferLargePages(start, total);
     uintptr_t block = (uintptr_t(start) + Overhead) / MemBlockAlignment * MemBlockAlignment;
     reinterpret_cast<void**>(block)[-1] = start;
     return reinterpret_cast<void*>(block);

@@ -6,6 +6,7 @@
 #include <QByteArray>
 #include <QFile>
 #include <QList>
+#include <sys/mman.h>
 
 namespace pixolan {
 
@@ -79,6 +80,14 @@ int64_t AvailableMemory() {
 bool IsMemoryAvailable(int64_t bytes) {
     constexpr int64_t Small = 64 << 20;
     return bytes <= Small || bytes <= AvailableMemory();
+}
+
+void PreferLargePages(void* block, int64_t bytes) {
+    constexpr uintptr_t largePage = 2 << 20;
+    uintptr_t begin = (uintptr_t(block) + largePage - 1) / largePage * largePage;
+    uintptr_t end = (uintptr_t(block) + uintptr_t(bytes)) / largePage * largePage;
+    if (begin < end)
+        madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
 }
 
 }

@@ -14,4 +14,8 @@ int64_t AvailableMemory();
 // when the pages are touched. Small sizes are granted without asking.
 bool IsMemoryAvailable(int64_t bytes);
 
+// For a large block that nobody has touched yet: the system may back it with pages of 2 MiB, which makes the
+// first writing to a photograph several times faster.
+void PreferLargePages(void* block, int64_t bytes);
+
 }
