@@ -180,6 +180,8 @@ bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
 void TPXBitmap::TakePixels(TPXBitmap& source) {
     TPXPixelFormat format = source.fPixelFormat;
     TLayout layout = Layout();
+    layout.Width = source.fWidth;
+    layout.Height = source.fHeight;
     TPixelStore store;
     bool keepsSurface = fLocation == pxTBitmap && SurfaceFormat(format) != pfCustom;
     if (fEncapsulatedFromTBitmap && !keepsSurface)
@@ -187,7 +189,7 @@ void TPXBitmap::TakePixels(TPXBitmap& source) {
     if (keepsSurface) {
         if (!MakeStore(store, layout, format))
             throw std::bad_alloc();
-        for (int y = 0; y < fHeight; ++y)
+        for (int y = 0; y < source.fHeight; ++y)
             memcpy(store.Row(y), source.Scanline(y), size_t(std::min(store.RowStep(), source.fRowLen)));
     } else {
         layout = source.Layout();

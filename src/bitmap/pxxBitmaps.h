@@ -273,6 +273,9 @@ public:
 
     // Moves the image into `target`, whose own goes; this bitmap is empty afterwards.
     void SwitchTo(TPXBitmap& target);
+    // Moves size, format, rows and palette of `source` here, into the surface when there is one. Alpha channel,
+    // profile and settings stay. Nobody is told.
+    void TakePixels(TPXBitmap& source);
     void Swap(TPXBitmap& target);
     // A stack of copies: RestoreState brings the last one back.
     void SaveState();
@@ -695,8 +698,6 @@ private:
     void MoveRows(TLayout layout);
     void TakeStore(TPixelStore store, const TLayout& layout, TPXPixelFormat format);
     void LoadPaletteIntoBitmap();
-    // Takes over rows and palette of a bitmap of the same size, into the surface when there is one.
-    void TakePixels(TPXBitmap& source);
     bool AllocatePixels(int width, int height, TPXPixelFormat format);
     void CopyAttributes(const TPXBitmap& source, bool assignParams);
     void CopyParams(const TPXBitmap& source);
