@@ -3,15 +3,17 @@
 // it before it allocates or reads, and answers 0 or false for a block that it can't take.
 #pragma once
 
-#include <QByteArray>
 #include <cstdint>
 #include <span>
+
+#include <QByteArray>
 
 #include "platform/geometry.h"
 #include "processing/percent.h"
 
 namespace pixolan {
 
+class TPXBaseBitmap;
 class TPXBitmap;
 class TPXDibbitmap;
 

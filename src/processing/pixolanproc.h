@@ -23,7 +23,6 @@
 
 #include <QByteArray>
 #include <QObject>
-#include <QPointer>
 #include <QString>
 #include <QStringList>
 
@@ -80,8 +79,9 @@ public:
 
     // ---- What it works on ---------------------------------------------------------------------------------
 
-    // Setting one of the four drops the others; the attached object stays its owner's. nullptr gives the
-    // component an empty bitmap of its own.
+    // Setting one of the four drops the others; the attached object stays its owner's. nullptr for a view
+    // gives the component an empty bitmap of its own, for the others it does nothing while something else is
+    // attached.
     TPXView* AttachedPixolan() const;
     void SetAttachedPixolan(TPXView* view); // defined in the viewer
     void AttachView(std::unique_ptr<TPXProcessedView> view);
@@ -89,7 +89,7 @@ public:
     void SetAttachedPXBitmap(TPXBitmap* bitmap);
     TBitmap* AttachedBitmap() const { return fBitmap; }
     void SetAttachedBitmap(TBitmap* bitmap);
-    TImage* AttachedTImage() const;
+    TImage* AttachedTImage() const { return fImageControl; }
     void SetAttachedTImage(TImage* image);
 
     // Tells whoever shows the bitmap that it was changed.
@@ -596,24 +596,34 @@ public:
 private:
     enum class TUndoDirection : uint8_t { Undo, Redo };
 
+    bool HasAttachment() const { return fView || fImageControl; }
     void OwnEmptyBitmap();
     void DropAttachments();
-    void WrapAttachedBitmap();
-    void BitmapOfViewChanged(bool destroying);
-    std::unique_ptr<TPXBitmap> CopySelectionBox(const TSelection& selection, bool withAlpha);
-    void PutBack(TPXBitmap& copy, TPXMask& mask);
+    // The bitmap to work on now: the view's current layer may have changed, and a TBitmap its size.
+    TPXBitmap* CurrentBitmap();
+    bool AcceptsFormat(TPXPixelFormats allowed);
+    void StartOperation(TOperation& operation, bool extract, bool withAlpha);
+    void PutBack(TPXBitmap& copy, const TPXMask& mask);
+    void CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha);
+    bool BeginConversion(TMsgLanguageWords caption, int operation);
+    bool BeginConversion(const QString& caption, int operation);
+    void EndConversion();
 
-    std::optional<TPXUndoEntry> TakeSnapshot(const QString& caption, TPXUndoSource source, int operation,
-                                             int layerIndex, const TPXBitmap* bitmap);
+    std::optional<TPXUndoEntry> TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap = nullptr);
+    std::unique_ptr<TPXBitmap> CopyForUndo(const TPXBitmap& bitmap) const;
+    std::unique_ptr<TStream> StreamForUndo(TPXUndoSource source) const;
+    bool Store(TPXUndoStore& store, const TPXUndoInfo& info, const TPXBitmap* bitmap = nullptr);
     void Step(TUndoDirection direction, int position, bool moveEntries);
-    void Restore(TPXUndoEntry& entry);
+    bool Restore(TPXUndoEntry& entry, TUndoDirection direction);
+    TPXBitmap* BitmapOfLayer(int layerIndex);
 
     std::unique_ptr<TPXProcessedView> fView;
+    std::unique_ptr<TPXProcessedView> fLeavingView;
     void* fViewSubscription = nullptr;
     TPXBitmap* fPXBitmap = nullptr;
     std::unique_ptr<TPXBitmap> fOwnBitmap;
     TBitmap* fBitmap = nullptr;
-    QPointer<QObject> fImageControl;
+    TImage* fImageControl = nullptr;
 
     TColor fBackground = clBlack;
     bool fSelected = false;

@@ -42,6 +42,10 @@ public:
     // The bitmap is going to take a pixel format that a TBitmap doesn't have.
     virtual void LeaveLegacyBitmap() {}
 
+    // Turns the page of a document that the view shows in place of its bitmap. False when there is none.
+    virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
+    virtual void Deselect() {}
+
     // The selection: its mask also while nothing is selected, and the points of its outline.
     virtual bool Selected() { return false; }
     virtual TPXMask* SelectionMask() { return nullptr; }

@@ -36,6 +36,10 @@ struct TProjectedCard {
 };
 
 TPXQuadCoords CalcProjectedCorners(const TProjectedCard& card);
+// Draws the source between the corners and, when `alpha` has limits, its mirror image below, which fades
+// within them.
+void DrawProjectedCard(const TPXBitmap& source, TPXBitmap& target, const TPXQuadCoords& corners,
+                       const TDrawnAlpha& alpha);
 // Draws the source on the card and returns its corners.
 TPXQuadCoords ProjectDrawBitmap(const TPXBitmap& source, TPXBitmap& target, const TProjectedCard& card,
                                 const TDrawnAlpha& alpha);

@@ -4,14 +4,13 @@
 #include <vector>
 
 #include "processing/bands.h"
+#include "processing/lanes.h"
 #include "processing/resample_taps.h"
+#include "processing/scratch.h"
 
 namespace pixolan {
 
 namespace {
-
-// Four numbers that are calculated together: the channels of a pixel, or the same pixel of four rows.
-using TLanes [[gnu::vector_size(16)]] = float;
 
 // Added before a quotient is cut, so that a uniform image stays what it is. Sums of 8-bit samples are exact,
 // and their quotients at least 1/400 away from the next whole number; sums of 16-bit ones may be off by a
@@ -83,11 +82,11 @@ struct TNarrowedRows {
     int First = 0; // source row
     int Count = 0;
     int64_t RowSamples = 0;
-    std::vector<T> Samples;
+    TScratch<T> Samples;
 
     TNarrowedRows(int first, int end, int64_t rowSamples)
-        : First(first), Count(end - first), RowSamples(rowSamples), Samples(size_t(Count * rowSamples)) {}
-    T* Row(int sourceRow) { return Samples.data() + (sourceRow - First) * RowSamples; }
+        : First(first), Count(end - first), RowSamples(rowSamples), Samples(Count * rowSamples) {}
+    T* Row(int sourceRow) { return Samples.Data() + (sourceRow - First) * RowSamples; }
 };
 
 template <typename TRows>

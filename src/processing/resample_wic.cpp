@@ -6,12 +6,11 @@
 #include <vector>
 
 #include "processing/bands.h"
+#include "processing/lanes.h"
 
 namespace pixolan {
 
 namespace {
-
-using TLanes [[gnu::vector_size(16)]] = float;
 
 struct TTap {
     int Source;
@@ -71,6 +70,17 @@ TTaps MakeTaps(TResampleFilter filter, int sourceLength, int targetLength, int b
     return taps;
 }
 
+template <typename T, int Channels>
+TLanes LoadPixel(const T* p, bool hasNeighbour) {
+    if constexpr (sizeof(T) == 1 && Channels >= 3)
+        if (Channels == 4 || hasNeighbour)
+            return FourBytes(p);
+    TLanes pixel{};
+    for (int c = 0; c < Channels; ++c)
+        pixel[c] = float(p[c]);
+    return pixel;
+}
+
 template <typename T, int Channels, bool Alpha>
 void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter, const TRect& part,
               const TPercentEvent& onPercent) {
@@ -91,9 +101,7 @@ void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilte
             for (TTap tap : rows[y]) {
                 const T* p = ReadRow<T>(source, tap.Source) + int64_t(first) * Channels;
                 for (int x = 0; x < count; ++x, p += Channels) {
-                    TLanes pixel{};
-                    for (int c = 0; c < Channels; ++c)
-                        pixel[c] = float(p[c]);
+                    TLanes pixel = LoadPixel<T, Channels>(p, x + 1 < count);
                     if constexpr (Alpha)
                         pixel *= TLanes{pixel[3], pixel[3], pixel[3], 1};
                     sums[size_t(x)] += pixel * tap.Weight;

@@ -278,7 +278,9 @@ void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter fil
     if (!resampled.Allocate(newSize.Width, newSize.Height, bitmap.PixelFormat()))
         throw std::bad_alloc();
     ResampleBitmap(bitmap, resampled, filter, onPercent);
-    resampled.SwitchTo(bitmap);
+    if (std::unique_ptr<TPXBitmap> alpha = resampled.DetachAlphaChannel())
+        bitmap.ReplaceAlphaChannel(std::move(alpha));
+    bitmap.TakePixels(resampled);
 }
 
 void AntialiasBySupersampling(TPXBitmap& bitmap, TResampleFilter filter) {

@@ -1,0 +1,41 @@
+// Rows of any pixel format as colours or greys, for operations that only read. Each object serves one thread.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+
+namespace pixolan {
+
+class TColorRows {
+public:
+    explicit TColorRows(const TPXBitmap& bitmap) : fBitmap(bitmap) {}
+
+    // Valid until the next call: the bitmap's own memory for px24RGB, else a buffer.
+    const TRGB* operator[](int row);
+
+private:
+    const TPXBitmap& fBitmap;
+    std::vector<TRGB> fRow;
+};
+
+// 0 to 255, by the settings' weights of the three colours.
+class TGrayRows {
+public:
+    explicit TGrayRows(const TPXBitmap& bitmap);
+
+    const uint8_t* operator[](int row);
+    uint8_t GrayOf(TRGB color) const {
+        int gray = (color.r * fWeights.Red + color.g * fWeights.Green + color.b * fWeights.Blue) / 100;
+        return uint8_t(std::clamp(gray, 0, 255));
+    }
+
+private:
+    const TPXBitmap& fBitmap;
+    std::vector<uint8_t> fRow;
+    TPXGlobalSettings::TGrayCoefficients fWeights;
+};
+
+}

@@ -1,0 +1,138 @@
+// TPixolanProc: fewer colours, black and white.
+
+#include <algorithm>
+
+#include "bitmap/neurquant.h"
+#include "foundation/pxwords.h"
+#include "platform/text.h"
+#include "processing/bilevel.h"
+#include "processing/colorreduction.h"
+#include "processing/pixolanproc.h"
+#include "processing/rowconversion.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int MaxPaletteColors = 1024;
+
+}
+
+// The whole image in px24RGB, after an undo entry; false when the format is refused.
+bool TPixolanProc::BeginConversion(TMsgLanguageWords caption, int operation) {
+    return BeginConversion(LookupMsgWord(caption), operation);
+}
+
+bool TPixolanProc::BeginConversion(const QString& caption, int operation) {
+    CheckActiveLayerBitmap();
+    if (!AcceptsFormat({px24RGB}))
+        return false;
+    if (fAutoUndo)
+        SaveUndo(caption, pxuImage, true, operation);
+    SetProgressTask(pxtProcessing);
+    return PrepareProcBitmap({px24RGB});
+}
+
+void TPixolanProc::EndConversion() {
+    Update();
+    DoFinishWork();
+}
+
+void TPixolanProc::ConvertTo(int colorCount, TPXDitherMethod method) {
+    if (colorCount > MaxPaletteColors ||
+        !BeginConversion(FormatText(LookupMsgWord(PXMsg_ConvertToXColors), colorCount), pxopConvertToColors))
+        return;
+    if (colorCount < 3) {
+        if (method == pxOrdered)
+            DitherToBWOrdered(*fPXBitmap, OnPercent());
+        else
+            ConvertToBilevelThreshold(*fPXBitmap, ThresholdMeanGray, OnPercent());
+    } else if (method == pxDithering && colorCount <= 256) {
+        TPXBitmap dithered;
+        DitherToPalette(*fPXBitmap, dithered, colorCount);
+        if (fPXBitmap->Location() == pxTBitmap)
+            dithered.SetPixelFormat(px24RGB);
+        fPXBitmap->AssignImage(std::as_const(dithered));
+    } else {
+        QuantizeInPlace(*fPXBitmap, colorCount, {}, OnPercent());
+    }
+    EndConversion();
+}
+
+void TPixolanProc::ConvertToPalette(int colorCount, std::span<TRGB> palette, TPXDitherMethod method) {
+    if (colorCount <= 0 || colorCount > MaxPaletteColors ||
+        !BeginConversion(PXMsg_ConvertToPalette, pxopConvertToPalette))
+        return;
+    if (colorCount < 3) {
+        if (method == pxOrdered)
+            DitherToBWOrdered(*fPXBitmap, OnPercent());
+        else
+            ConvertToBilevelThreshold(*fPXBitmap, ThresholdMeanGray, OnPercent());
+        constexpr std::array<TRGB, 2> blackAndWhite{TRGB{0, 0, 0}, TRGB{255, 255, 255}};
+        std::copy_n(blackAndWhite.begin(), std::min<size_t>(2, palette.size()), palette.begin());
+    } else {
+        QuantizeInPlace(*fPXBitmap, colorCount, palette, OnPercent());
+    }
+    EndConversion();
+}
+
+void TPixolanProc::ConvertTo24Bit() {
+    CheckActiveLayerBitmap();
+    if (fPXBitmap->PixelFormat() != px1g)
+        return;
+    if (fAutoUndo)
+        SaveUndo(LookupMsgWord(PXMsg_ConvertTo24bit), pxuImage, true, pxopConvertTo24Bit);
+    SetProgressTask(pxtProcessing);
+    TPXBitmap expanded;
+    Expand1BitTo24(*fPXBitmap, expanded, OnPercent());
+    fPXBitmap->TakePixels(expanded);
+    EndConversion();
+}
+
+int TPixolanProc::CalcImagePalette(std::span<TRGB> palette) {
+    if (!PrepareProcBitmap({px24RGB}))
+        return -1;
+    if (palette.empty() || fPXBitmap->IsEmpty())
+        return 0;
+    TSelection selection = GetReSel();
+    std::unique_ptr<TPXBitmap> part;
+    if (selection.Active) {
+        TRect r = selection.Rect;
+        part = std::make_unique<TPXBitmap>(*fPXBitmap, TRect{r.Left, r.Top, r.Right - 1, r.Bottom - 1});
+    }
+    int found = TPXQuantizer(part ? *part : *fPXBitmap, palette, true).FoundColors();
+    for (size_t i = size_t(std::max(0, found)); i < palette.size(); ++i)
+        palette[i] = {255, 255, 255};
+    return found;
+}
+
+void TPixolanProc::ConvertToBWOrdered() {
+    if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBWOrdered))
+        return;
+    DitherToBWOrdered(*fPXBitmap, OnPercent());
+    EndConversion();
+}
+
+int TPixolanProc::ConvertToBWThreshold(int threshold) {
+    if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBWThreshold))
+        return -1;
+    threshold = ConvertToBilevelThreshold(*fPXBitmap, threshold, OnPercent());
+    EndConversion();
+    return threshold;
+}
+
+void TPixolanProc::ConvertToBW_FloydSteinberg() {
+    if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBW_FloydSteinberg))
+        return;
+    FloydSteinbergTo1Bit(*fPXBitmap, OnPercent());
+    EndConversion();
+}
+
+void TPixolanProc::ConvertToBWLocalThreshold(int windowSize, TPXThreshMode mode, int offset) {
+    if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBWLocalThreshold))
+        return;
+    LocalThresholdTo1Bit(*fPXBitmap, *fPXBitmap, windowSize, mode, offset, OnPercent());
+    EndConversion();
+}
+
+}
