@@ -1,6 +1,7 @@
 #include "platform/control.h"
 
 #include <cmath>
+#include <cstring>
 
 #include <QCursor>
 #include <QPaintEvent>
@@ -10,6 +11,7 @@
 #include <QWheelEvent>
 
 #include "platform/application.h"
+#include "platform/bitmap.h"
 
 namespace pixolan {
 
@@ -42,7 +44,8 @@ public:
     QImage Begin() override { return LayOver(Image()); }
 
     void End(const QRect& changed) override {
-        if (!changed.isEmpty())
+        // What `Paint` draws goes to the screen when it has ended.
+        if (!changed.isEmpty() && !fControl.fPainting)
             fControl.update(fControl.ToWidget(changed));
     }
 
@@ -182,10 +185,10 @@ void TCustomControl::Repaint() {
         repaint();
 }
 
-void TCustomControl::PaintInvalid() {
+QRegion TCustomControl::PaintInvalid() {
     fFront->Image();
     if (fInvalid.isEmpty() || fPainting)
-        return;
+        return {};
     const QRegion invalid = fInvalid & ClientRect().ToQt();
     fInvalid = {};
     fPainting = true;
@@ -197,10 +200,40 @@ void TCustomControl::PaintInvalid() {
     }
     fCanvas->SetClip(std::nullopt);
     fPainting = false;
+    return invalid;
+}
+
+void TCustomControl::CopyFrom(const TBitmap& source, const TRect& rect) {
+    const TRect whole{0, 0, source.Width(), source.Height()};
+    const TRect part = Intersection(Intersection(rect, whole), fCanvas->ClipRect());
+    if (part.IsEmpty())
+        return;
+    if (source.PixelFormat() != pf24bit) {
+        fCanvas->DrawImage(part, source.AsImage(), part);
+        return;
+    }
+    QImage front = fFront->Begin();
+    for (int y = part.Top; y < part.Bottom; ++y) {
+        const uint8_t* from = source.ScanLine(y) + 3 * part.Left;
+        auto* to = reinterpret_cast<uint32_t*>(front.scanLine(y)) + part.Left;
+        // Four bytes at a time: three of this pixel, one of the next.
+        const int last = part.Width() - 1;
+        for (int x = 0; x < last; ++x, from += 3) {
+            uint32_t pixel;
+            std::memcpy(&pixel, from, sizeof pixel);
+            to[x] = pixel | 0xFF000000;
+        }
+        to[last] = 0xFF000000 | uint32_t(from[2]) << 16 | uint32_t(from[1]) << 8 | from[0];
+    }
+    fFront->End(part.ToQt());
 }
 
 void TCustomControl::paintEvent(QPaintEvent* event) {
-    PaintInvalid();
+    QRegion painted;
+    for (const QRect& part : PaintInvalid())
+        painted += ToWidget(part);
+    if (const QRegion rest = painted - event->region(); !rest.isEmpty())
+        update(rest);
 
     QPainter painter(this);
     painter.setClipRegion(event->region());

@@ -23,6 +23,8 @@ class QScrollBar;
 
 namespace pixolan {
 
+class TBitmap;
+
 enum TScrollBarKind : uint8_t { sbHorizontal, sbVertical };
 
 // What the user did with a scroll bar. scTrack comes while the thumb is dragged, scPosition when it is let
@@ -64,6 +66,8 @@ public:
 
     // Drawing
     TCanvas& Canvas();
+    // Puts a part of a bitmap of client size in its place; faster than the canvas.
+    void CopyFrom(const TBitmap& source, const TRect& rect);
     void Invalidate();
     void InvalidateRect(const TRect& rect);
     // Paints what is invalid and brings it to the screen before it returns. Inside `Paint` it waits its turn.
@@ -145,7 +149,7 @@ private:
 
     TPoint ToClient(QPointF widgetPoint) const;
     QRect ToWidget(const QRect& client) const;
-    void PaintInvalid();
+    QRegion PaintInvalid();
     void PlaceScrollBars();
     void ClientSizeChanged();
     void ScrollBarAction(TScrollBarKind kind, int action);

@@ -77,7 +77,7 @@ void TPixolanView::PaintRect(const TRect& rect) {
     }
     fInteractionList.PaintBackBuffer(*fBackBuffer);
     if (!fInteractionList.PaintRectExclusive(rect))
-        Canvas().CopyRect(rect, BackBuffer().Canvas(), rect);
+        CopyFrom(BackBuffer(), rect);
     fInteractionList.PaintRect(rect);
 }
 
