@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bitorder.h"
@@ -25,7 +26,8 @@ private:
     void ReadChunky(const TTIFFBlock& block, const QByteArray& data);
     void ReadPlanes(const TTIFFBlock& block, size_t index);
     void ReadSubsampled(const TTIFFBlock& block, const QByteArray& data);
-    bool FinishRow(bool isComplete);
+    bool FinishRow();
+    void SkipRows(const TTIFFBlock& block, int from);
 
     TTIFFReaderContext& fPage;
     TPXBitmap& fBitmap;
@@ -62,6 +64,13 @@ TBlockReader::TBlockReader(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgres
     const size_t down = size_t((int64_t(page.ImageHeight) + fBlockRows - 1) / fBlockRows);
     fPerPlane = across * down;
     fRowsTotal = int64_t(across) * page.ImageHeight;
+    // Samples beyond the picture's own, and tiles beyond its edges, cost as much as pixels do.
+    const double bytes =
+        double(fPerPlane) * fBlockWidth * fBlockRows * page.SamplesPerPixel * page.BitsPerSample / 8;
+    const double most = std::max(1e9, double(page.MainIFD.Stream->Size()) * 4096);
+    if (bytes > most)
+        throw EImageDataError("TIFF",
+                              FormatTextDot("%.0f bytes of samples, at most %.0f can be real", bytes, most));
     if (fOffsets.empty())
         throw EImageDataError("TIFF", "the page has no pixel data");
     if (page.PlanarConfiguration == 2 && page.Compression == tcJPEG)
@@ -121,9 +130,11 @@ void TBlockReader::ReadBlock(const TTIFFBlock& block, size_t index) {
     }
     const QByteArray data = ReadData(index, fPage.IsTiled() ? fBlockRows : block.Rows);
     if (fPage.Compression == tcJPEG) {
+        if (data.isEmpty())
+            return SkipRows(block, 0);
         ReadTIFFJPEGBlock(fPage, fBitmap, block, data, fProgress);
         for (int row = 0; row < block.Rows; ++row)
-            FinishRow(!data.isEmpty());
+            FinishRow();
     } else if (fIsSubsampled) {
         ReadSubsampled(block, data);
     } else {
@@ -131,10 +142,20 @@ void TBlockReader::ReadBlock(const TTIFFBlock& block, size_t index) {
     }
 }
 
-bool TBlockReader::FinishRow(bool isComplete) {
+bool TBlockReader::FinishRow() {
     fRowsDone++;
-    fRowsMissing += !isComplete;
     return NotifyProgressIfChanged(fProgress, int(fRowsDone * 100 / fRowsTotal), fPercent);
+}
+
+// The data has ended: paper stays white, everything else black.
+void TBlockReader::SkipRows(const TTIFFBlock& block, int from) {
+    const int64_t bits = fBitmap.BitCount(), width = std::min(block.Width, fBitmap.Width() - block.Column);
+    for (int y = from; y < block.Rows; ++y)
+        std::memset(fBitmap.Scanline(block.Row + y) + block.Column * bits / 8, bits == 1 ? 0xFF : 0,
+                    size_t((width * bits + 7) / 8));
+    const int lost = block.Rows - std::max(from - 1, 0); // the row before broke off
+    fRowsDone += lost;
+    fRowsMissing += lost;
 }
 
 void TBlockReader::ReadChunky(const TTIFFBlock& block, const QByteArray& data) {
@@ -143,7 +164,9 @@ void TBlockReader::ReadChunky(const TTIFFBlock& block, const QByteArray& data) {
     for (int y = 0; y < block.Rows; ++y) {
         const bool isComplete = rows.NextRow(row.data());
         fPixels.WriteRow(row.data(), block.Width, block.Column, block.Row + y);
-        if (!FinishRow(isComplete))
+        if (!isComplete)
+            return SkipRows(block, y + 1);
+        if (!FinishRow())
             return;
     }
 }
@@ -170,7 +193,9 @@ void TBlockReader::ReadPlanes(const TTIFFBlock& block, size_t index) {
                 std::copy_n(single.data() + x * bytes, bytes, row.data() + (x * planes + plane) * bytes);
         }
         fPixels.WriteRow(row.data(), block.Width, block.Column, block.Row + y);
-        if (!FinishRow(isComplete))
+        if (!isComplete)
+            return SkipRows(block, y + 1);
+        if (!FinishRow())
             return;
     }
 }
@@ -194,9 +219,11 @@ void TBlockReader::ReadSubsampled(const TTIFFBlock& block, const QByteArray& dat
                     pixel[2] = unit[h * v + 1];
                 }
             fPixels.WriteRow(row.data(), block.Width, block.Column, block.Row + top + y);
-            if (!FinishRow(isComplete))
+            if (!FinishRow())
                 return;
         }
+        if (!isComplete)
+            return SkipRows(block, std::min(top + v, block.Rows));
     }
 }
 

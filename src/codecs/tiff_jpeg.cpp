@@ -29,8 +29,6 @@ static void SwapRedBlue(TPXBitmap& bitmap) {
 
 void ReadTIFFJPEGBlock(TTIFFReaderContext& page, TPXBitmap& bitmap, const TTIFFBlock& block,
                        const QByteArray& data, TProgressRec& progress) {
-    if (data.isEmpty())
-        return;
     const bool hasTables = !page.JPEGTables.isEmpty();
     TMemoryStream input(data), tables(page.JPEGTables);
     TJpegReadOptions options;

@@ -43,8 +43,10 @@ TPXPixelFormat TIFFPixelFormat(const TTIFFReaderContext& page) {
 TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bitmap)
     : fPage(page), fBitmap(bitmap), fAlphaSample(page.AlphaChannel ? page.AlphaSample() : -1) {
     const int colors = page.ColorSamples();
+    const bool isPackedRGB =
+        page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 1 && page.BitsPerSample == 16;
     if (page.PhotometricInterpretation > tpICCLab || page.PhotometricInterpretation == 7 ||
-        page.SamplesPerPixel < colors)
+        (page.SamplesPerPixel < colors && !isPackedRGB))
         throw EImageDataError("TIFF", FormatTextDot("%d samples of photometric interpretation %d",
                                                     page.SamplesPerPixel, page.PhotometricInterpretation));
     // Earlier versions of the library wrote straight colours, told by a single value for all depths.
@@ -187,6 +189,8 @@ void TTIFFPixelWriter::WriteRow(const uint8_t* samples, int width, int column, i
         TakeAlpha(fWords.data(), width, column, row);
         if (fPage.PhotometricInterpretation == tpPalette)
             WriteIndexes(width, target);
+        else if (fPage.SamplesPerPixel < fPage.ColorSamples())
+            WritePackedColors(width, target);
         else if (fPage.ColorSamples() == 1)
             WriteGreyWords(width, target);
         else
@@ -242,6 +246,15 @@ void TTIFFPixelWriter::WriteGreyWords(int width, uint8_t* target) {
         fColors[size_t(x)] =
             uint8_t(std::min((fWords[size_t(x) * size_t(count)] ^ invert) >> fGreyShift, 255));
     Convert(fColors.data(), pxcmsGray8, target, width);
+}
+
+// Five bits a colour in one number.
+void TTIFFPixelWriter::WritePackedColors(int width, uint8_t* target) {
+    for (int x = 0; x < width; ++x) {
+        const int value = fWords[size_t(x)];
+        reinterpret_cast<TRGB*>(target)[x] = {uint8_t((value & 31) * 8), uint8_t((value >> 5 & 31) * 8),
+                                              uint8_t((value >> 10 & 31) * 8)};
+    }
 }
 
 void TTIFFPixelWriter::WriteFloats(int width, uint8_t* target) {

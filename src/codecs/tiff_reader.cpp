@@ -62,12 +62,13 @@ static void PrepareAlpha(TTIFFReaderContext& page, std::unique_ptr<TPXMask>* alp
     if (!alphaMask)
         return;
     if (!*alphaMask) {
-        if (page.AlphaSample() < 0)
+        // The fourth sample of colours may be nothing; then the picture is opaque, but ready for alpha.
+        if (page.AlphaSample() < 0 && !(page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 4))
             return;
         *alphaMask = std::make_unique<TPXMask>();
     }
     (*alphaMask)->AllocateBits(page.ImageWidth, page.ImageHeight, 8, 255);
-    (*alphaMask)->SetFull(false);
+    (*alphaMask)->SetFull(page.AlphaSample() < 0);
     page.AlphaChannel = alphaMask->get();
 }
 
@@ -129,6 +130,8 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         if (!bitmap)
             return;
 
+        CheckImageSize("TIFF", std::max(page.ImageWidth, 1), std::max(page.ImageHeight, 1), px24RGB,
+                       stream.Size());
         PrepareAlpha(page, alphaMask);
         ReadPixels(page, *bitmap, progress, options);
         if (params.TIFF_EnableAdjustOrientation && page.Orientation > 1) {

@@ -68,14 +68,17 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
     page.SamplesPerPixel = std::clamp(ReadInt(ifd, 277, 1), 1, 65535);
     const std::vector<int64_t> bits = ifd.ReadArrayIntegers(258);
     page.BitsPerSampleCount = int(bits.size());
-    const bool differ = std::ranges::any_of(bits, [&](int64_t value) { return value != bits[0]; });
+    // Some writers give more values than there are samples.
+    const size_t used = std::min(bits.size(), size_t(page.SamplesPerPixel));
+    const bool differ =
+        std::any_of(bits.begin(), bits.begin() + used, [&](int64_t value) { return value != bits[0]; });
     page.BitsPerSample = bits.empty() ? 1 : bits[0] < 1 || bits[0] > 64 || differ ? 0 : int(bits[0]);
 
     page.RowsPerStrip = std::min(ReadInt(ifd, 278, page.ImageHeight), page.ImageHeight);
     if (page.RowsPerStrip <= 0)
         page.RowsPerStrip = page.ImageHeight;
     page.SampleFormat = ReadInt(ifd, 339, tsUnsigned);
-    page.PhotometricInterpretation = ReadInt(ifd, 262, tpRGB);
+    page.PhotometricInterpretation = ReadInt(ifd, 262, page.SamplesPerPixel == 1 ? tpBlackIsZero : tpRGB);
     page.PlanarConfiguration = ReadInt(ifd, 284, 1);
     page.Orientation = ReadInt(ifd, 274, 1);
     page.Compression = ReadInt(ifd, 259, tcNone);
@@ -101,8 +104,9 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
     page.JPEGDCTables = ifd.ReadArrayIntegers(520);
     page.JPEGACTables = ifd.ReadArrayIntegers(521);
 
-    // Fax pages without a photometric interpretation.
-    if (page.SamplesPerPixel == 1 && page.BitsPerSample == 1 && page.PhotometricInterpretation == tpRGB)
+    // Bilevel pages that don't say what their bits mean: faxes have black text on white paper.
+    if (page.SamplesPerPixel == 1 && page.BitsPerSample == 1 &&
+        (page.PhotometricInterpretation == tpRGB || !ifd.HasTag(262)))
         page.PhotometricInterpretation = page.Compression <= tcGroup4 ? tpWhiteIsZero : tpBlackIsZero;
     page.ColorMap = ReadColorMap(ifd, page.BitsPerSample);
 }

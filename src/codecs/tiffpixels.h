@@ -30,6 +30,7 @@ private:
     void WriteIndexes(int width, uint8_t* target);
     void WriteGreyBytes(int width, uint8_t* target);
     void WriteGreyWords(int width, uint8_t* target);
+    void WritePackedColors(int width, uint8_t* target);
     void WriteFloats(int width, uint8_t* target);
     void WriteColors(int width, uint8_t* target, bool fromWords);
     void Convert(const void* input, TPXCMSColorSpace space, uint8_t* target, int width);
