@@ -3,6 +3,7 @@
 // ccitt_decode.cpp, ccitt_encode.cpp; the code tables stand in ccitt_tables.h.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <vector>
@@ -42,7 +43,7 @@ public:
     void Clear() { fChanges.clear(); }
     bool IsBlack() const { return fChanges.size() % 2 == 1; } // behind the last change
     // Runs without pixels count too: there are encoders that write some and refer to them in the next row.
-    void AddChange(int position);
+    void AddChange(int position) { fChanges.push_back(std::min(position, fWidth)); }
     // The position of change `index`; the width behind the last one.
     int Change(int index) const { return index < int(fChanges.size()) ? fChanges[size_t(index)] : fWidth; }
     // White pixels as set bits.

@@ -21,10 +21,6 @@ uint32_t TCCITTInput::Peek(int count) const {
     return window << (fBitPos % 8) >> (32 - count);
 }
 
-void TCCITTRow::AddChange(int position) {
-    fChanges.push_back(std::min(position, fWidth));
-}
-
 void TCCITTRow::Paint(uint8_t* bits) const {
     std::memset(bits, 0xFF, size_t(fWidth + 7) / 8);
     for (int i = 0; Change(i) < fWidth; i += 2) {

@@ -54,6 +54,8 @@ TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bi
     fIsPremultiplied = extra >= 0 && extra < int(page.ExtraSamples.size()) &&
                        page.ExtraSamples[size_t(extra)] == teAssociatedAlpha &&
                        page.BitsPerSampleCount >= page.SamplesPerPixel;
+    fIsPlainRGB =
+        page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 3 && page.BitsPerSample == 8;
     // This camera software stores 12 bits.
     fGreyShift = page.Software.startsWith("Look@Molli v1.1") ? 4 : 8;
 }
@@ -172,7 +174,9 @@ void TTIFFPixelWriter::WriteRow(const uint8_t* samples, int width, int column, i
     }
     uint8_t* target = fBitmap.Scanline(row) + int64_t(column) * (fBitmap.BitCount() / 8);
     const int64_t count = int64_t(width) * fPage.SamplesPerPixel;
-    if (fPage.IsFloat()) {
+    if (fIsPlainRGB) {
+        Convert(samples, pxcmsRGB, target, width);
+    } else if (fPage.IsFloat()) {
         ToFloats(samples, count);
         WriteFloats(width, target);
     } else if (fPage.BitsPerSample <= 8) {
@@ -199,12 +203,18 @@ void TTIFFPixelWriter::WriteRow(const uint8_t* samples, int width, int column, i
 }
 
 void TTIFFPixelWriter::WriteBits(const uint8_t* samples, int width, int column, int row) {
+    uint8_t* target = fBitmap.Scanline(row);
+    const uint8_t invert = fPage.PhotometricInterpretation == tpWhiteIsZero ? 0xFF : 0;
     const size_t bytes = size_t(width + 7) / 8;
-    fBytes.assign(samples, samples + bytes);
-    if (fPage.PhotometricInterpretation == tpWhiteIsZero)
-        for (uint8_t& value : fBytes)
-            value = uint8_t(~value);
-    MoveBits({fBytes, 0}, {fBitmap.Scanline(row), column}, width);
+    if (column == 0 && width == fBitmap.Width()) {
+        for (size_t i = 0; i < bytes; ++i)
+            target[i] = samples[i] ^ invert;
+        return;
+    }
+    fBytes.resize(bytes);
+    for (size_t i = 0; i < bytes; ++i)
+        fBytes[i] = samples[i] ^ invert;
+    MoveBits({fBytes, 0}, {target, column}, width);
 }
 
 void TTIFFPixelWriter::WriteIndexes(int width, uint8_t* target) {

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include <QByteArray>
 
@@ -24,18 +25,16 @@ public:
     int64_t Read(uint8_t* output, int64_t count);
 
 private:
-    static constexpr int TableSize = 4096, Clear = 256, End = 257, FirstFree = 258, NoCode = -1;
+    static constexpr int TableSize = 4096, Clear = 256, End = 257, FirstFree = 258;
 
-    // A string is that of `Prefix` with one more byte.
+    // Every string of the table once stood in the output, so that is where it is kept.
     struct TString {
-        uint16_t Prefix;
-        uint16_t Length;
-        uint8_t First;
-        uint8_t Last;
+        uint32_t Position;
+        uint32_t Length;
     };
 
-    int NextCode();
-    void Emit(int code);
+    int CodeAt(int64_t bitPos, int width) const;
+    void DecodeMore();
 
     const uint8_t* fData;
     int64_t fSize;
@@ -43,14 +42,16 @@ private:
     bool fLowestBitFirst;
     int fWidth = 9;
     int fNextFree = FirstFree;
-    int fPrevious = NoCode;
     bool fEnded = false;
+    TString fPrevious = {}; // without length behind a Clear code
     std::array<TString, TableSize> fTable;
 
-    // What was decoded and not handed out yet: a string may reach over the end of a row.
-    std::array<uint8_t, 16384> fOutput;
-    int fOutputStart = 0;
-    int fOutputEnd = 0;
+    // The output since the last Clear code. It can't grow above 8 MB: the table is full then, and what comes
+    // later needs no keeping.
+    std::vector<uint8_t> fOutput;
+    size_t fDelivered = 0;
+    size_t fOutputEnd = 0;
+    size_t fKept = 0; // where the strings of a full table end
 };
 
 // Compresses one strip into a stream. A write that falls short sets the flag.
@@ -65,6 +66,7 @@ private:
     static constexpr int Clear = 256, End = 257, FirstFree = 258, LastCode = 4093, HashSize = 16384;
 
     void PutCode(int code);
+    void PutString(); // the one that was found last
     void Restart();
     void Flush();
 

@@ -39,7 +39,8 @@ private:
     TPXBitmap& fBitmap;
     int fAlphaSample;
     bool fIsPremultiplied;
-    int fGreyShift; // from 16 bits to 8
+    bool fIsPlainRGB; // needs no unpacking
+    int fGreyShift;   // from 16 bits to 8
     std::vector<uint8_t> fBytes;
     std::vector<uint16_t> fWords;
     std::vector<float> fFloats;

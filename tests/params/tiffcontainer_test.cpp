@@ -147,3 +147,51 @@ TEST(TiffContainer, ClaimsOfTheFileAreNotBelieved) {
     EXPECT_EQ(reader.ReadInteger(0x103, 0, 5), 0) << "unknown type";
     EXPECT_TRUE(reader.ReadWideString(0x102).isEmpty());
 }
+
+TEST(TiffContainer, WritesWhatItReads) {
+    TMemoryStream stream;
+    std::atomic<bool> aborting = false;
+    stream.WriteBytes(Hex("4949 2A00 00000000 FF")); // an odd position
+    TPXTIFFIFDWriter writer(aborting);
+    const double rationals[] = {3.5, 0.004};
+    const uint16_t two[] = {1, 2}, three[] = {1, 2, 3};
+    const uint32_t one[] = {70000}, longs[] = {70000, 80000};
+    TMemoryStream block("stream of bytes");
+    writer.WriteStream(stream, 0x10A, tdUndefined, &block);
+    writer.WriteMultiRational(stream, 0x109, rationals);
+    writer.WriteMultiLong(stream, 0x108, longs);
+    writer.WriteMultiLong(stream, 0x107, one);
+    writer.WriteMultiShort(stream, 0x106, three);
+    writer.WriteMultiShort(stream, 0x105, two);
+    writer.WriteWideString(stream, 0x104, "wide");
+    writer.WriteString(stream, 0x103, "five!");
+    writer.WriteString(stream, 0x102, "four");
+    writer.WriteArrayOfByte(stream, 0x101, tdUndefined, "abc");
+    writer.WriteString(stream, 0x100, "");
+    const TPXTIFFIFDWriter::TTagList none;
+    writer.WriteSingleShort(0x99, 7, &none);
+    const uint32_t directory = writer.WriteDirectory(stream);
+    EXPECT_EQ(directory % 2, 0u);
+    EXPECT_FALSE(aborting);
+
+    TPXTIFFIFDReader reader;
+    reader.Stream = &stream;
+    int count = 0;
+    ASSERT_TRUE(reader.ReadIFD(0, directory, count));
+    ASSERT_EQ(reader.NumTags(), 10);
+    for (int i = 0; i < 10; ++i)
+        EXPECT_EQ(reader.GetTagID(i), 0x101 + i) << "entries are sorted";
+    EXPECT_EQ(reader.ReadRawData(0x101), "abc");
+    EXPECT_EQ(reader.ReadString(0x102, true), "four");
+    EXPECT_EQ(reader.GetDataNum(1), 4);
+    EXPECT_EQ(reader.ReadString(0x103, true), "five!");
+    EXPECT_EQ(reader.GetDataNum(2), 6);
+    EXPECT_EQ(reader.ReadWideString(0x104), "wide");
+    EXPECT_EQ(reader.ReadArrayIntegers(0x105), (std::vector<int64_t>{1, 2}));
+    EXPECT_EQ(reader.ReadArrayIntegers(0x106), (std::vector<int64_t>{1, 2, 3}));
+    EXPECT_EQ(reader.ReadArrayIntegers(0x107), (std::vector<int64_t>{70000}));
+    EXPECT_EQ(reader.ReadArrayIntegers(0x108), (std::vector<int64_t>{70000, 80000}));
+    EXPECT_EQ(reader.ReadRational(0x109, 0, 0), 3.5);
+    EXPECT_DOUBLE_EQ(reader.ReadRational(0x109, 1, 0), 0.004);
+    EXPECT_EQ(reader.ReadRawData(0x10A), "stream of bytes");
+}

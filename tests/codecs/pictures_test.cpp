@@ -1,0 +1,156 @@
+// Every picture in tests/data/<format>/ that has a reference beside it must look like it: `name.tif` and
+// `name.tif.png`, or `name.tif.2.png` for page 2 (counted from 0). References are made by other programs.
+// Everything in tests/data/<format>/bad/ must end in an error or a partial picture.
+#include <functional>
+
+#include <QDirIterator>
+#include <QFile>
+#include <QImage>
+#include <QRegularExpression>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/mask.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/tiff.h"
+#include "foundation/progress.h"
+#include "params/ioparams.h"
+#include "platform/streams.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+namespace {
+
+struct TDecoded {
+    TPXBitmap Bitmap;
+    std::unique_ptr<TPXMask> Alpha;
+    std::atomic<bool> Aborting = false;
+};
+
+struct TFormat {
+    const char* Folder;
+    int Tolerance; // levels
+    std::function<void(TStream&, TIOParams&, TProgressRec&, TDecoded&)> Read;
+};
+
+const TFormat Formats[] = {
+    {"tiff", 1,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         int pages = 0;
+         TiffReadStream(stream, &result.Bitmap, params, progress, pages, &result.Alpha);
+     }},
+};
+
+void Read(const TFormat& format, const QString& fileName, int page, TDecoded& result) {
+    TFileStream stream(fileName, fmOpenRead);
+    TIOParams params;
+    params.SetImageIndex(page);
+    TProgressRec progress = InitProgressRecNoEvent(result.Aborting, true);
+    format.Read(stream, params, progress, result);
+    if (!result.Bitmap.IsEmpty() && result.Bitmap.PixelFormat() != px24RGB)
+        result.Bitmap.SetPixelFormat(px24RGB);
+}
+
+int AlphaAt(TDecoded& decoded, int x, int y) {
+    if (decoded.Alpha)
+        return decoded.Alpha->GetPixel(x, y);
+    return decoded.Bitmap.HasAlphaChannel() ? *(decoded.Bitmap.AlphaChannel()->Scanline(y) + x) : 255;
+}
+
+// The largest difference of any visible colour or alpha, and where it is.
+QString Difference(TDecoded& decoded, const QImage& reference, int tolerance) {
+    if (decoded.Bitmap.Width() != reference.width() || decoded.Bitmap.Height() != reference.height())
+        return QString("%1 x %2 pixels").arg(decoded.Bitmap.Width()).arg(decoded.Bitmap.Height());
+    for (int y = 0; y < reference.height(); ++y)
+        for (int x = 0; x < reference.width(); ++x) {
+            const QRgb wanted = reference.pixel(x, y);
+            const TRGB found = decoded.Bitmap.Row<TRGB>(y)[x];
+            const int alpha = AlphaAt(decoded, x, y);
+            const int worst = std::max({std::abs(qRed(wanted) - found.r), std::abs(qGreen(wanted) - found.g),
+                                        std::abs(qBlue(wanted) - found.b)});
+            if (std::abs(qAlpha(wanted) - alpha) > tolerance || (alpha > 0 && worst > tolerance))
+                return QString("(%1, %2) is %3 %4 %5 %6, not %7 %8 %9 %10")
+                    .arg(x)
+                    .arg(y)
+                    .arg(found.r)
+                    .arg(found.g)
+                    .arg(found.b)
+                    .arg(alpha)
+                    .arg(qRed(wanted))
+                    .arg(qGreen(wanted))
+                    .arg(qBlue(wanted))
+                    .arg(qAlpha(wanted));
+        }
+    return {};
+}
+
+}
+
+TEST(Pictures, LookLikeTheirReferences) {
+    const QRegularExpression pageNumber("\\.(\\d+)$");
+    for (const TFormat& format : Formats) {
+        int found = 0;
+        QDirIterator references(TestData(format.Folder), {"*.png"}, QDir::Files);
+        while (references.hasNext()) {
+            const QString reference = references.next();
+            QString fileName = reference.chopped(4);
+            int page = 0;
+            if (auto match = pageNumber.match(fileName); match.hasMatch() && !QFile::exists(fileName)) {
+                page = match.captured(1).toInt();
+                fileName.chop(match.capturedLength());
+            }
+            if (!QFile::exists(fileName))
+                continue; // a picture to read, not a reference
+            found++;
+            TDecoded decoded;
+            Read(format, fileName, page, decoded);
+            EXPECT_FALSE(decoded.Aborting) << qPrintable(reference);
+            EXPECT_EQ(Difference(decoded, QImage(reference), format.Tolerance), "") << qPrintable(reference);
+        }
+        EXPECT_GT(found, 0) << format.Folder;
+    }
+}
+
+TEST(Pictures, SurviveBadFiles) {
+    for (const TFormat& format : Formats) {
+        QDirIterator files(TestData(QString(format.Folder) + "/bad"), QDir::Files);
+        while (files.hasNext()) {
+            const QString fileName = files.next();
+            TDecoded decoded;
+            Read(format, fileName, 0, decoded);
+            EXPECT_TRUE(decoded.Aborting || !decoded.Bitmap.IsEmpty()) << qPrintable(fileName);
+        }
+    }
+}
+
+// Whatever is cut off or damaged, reading ends. (Run this under the address sanitizer.)
+TEST(Pictures, SurviveDamage) {
+    for (const TFormat& format : Formats) {
+        QDirIterator files(TestData(format.Folder), QDir::Files);
+        while (files.hasNext()) {
+            const QString fileName = files.next();
+            if (QFile::exists(fileName.chopped(4)) && fileName.endsWith(".png"))
+                continue;
+            const QByteArray whole = TFileStream(fileName, fmOpenRead).ReadBytes(INT64_MAX);
+            unsigned random = 1;
+            auto next = [&](qsizetype below) {
+                random = random * 1103515245 + 12345;
+                return qsizetype(random >> 8) % std::max<qsizetype>(below, 1);
+            };
+            for (int i = 0; i < 30; ++i) {
+                QByteArray damaged = whole;
+                if (i % 3 == 0)
+                    damaged.truncate(next(damaged.size()));
+                for (int flip = 0; flip < i % 3 * 3 && !damaged.isEmpty(); ++flip)
+                    damaged[next(i % 3 == 1 ? std::min<qsizetype>(damaged.size(), 300) : damaged.size())] =
+                        char(next(256));
+                TMemoryStream stream(damaged);
+                TDecoded decoded;
+                TIOParams params;
+                TProgressRec progress = InitProgressRecNoEvent(decoded.Aborting, true);
+                format.Read(stream, params, progress, decoded);
+            }
+        }
+    }
+}
