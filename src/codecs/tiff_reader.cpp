@@ -38,7 +38,7 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
     if (!layout)
         throw EImageDataError("TIFF", "the header is none");
     ifd.SetLayout(*layout);
-    if (!ifd.ReadIFD(page.Params->TIFF_ImageIndex(), layout->FirstIFD, pageCount))
+    if (!ifd.ReadIFD(page.Params->TIFF_ImageIndex(), layout->FirstIFD, pageCount, page.Params->TIFF_Pages))
         return false;
 
     if (page.Params->TIFF_SubIndex >= 0) {

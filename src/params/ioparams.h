@@ -18,6 +18,7 @@
 
 #include "params/exiffields.h"
 #include "params/formatgroups.h"
+#include "params/tiffcontainer.h"
 
 namespace pixolan {
 
@@ -31,7 +32,6 @@ class TPXIPTCInfoList;
 class TPXMarkerList;
 class TPXPixolanAnnot;
 class TPXTagsHandler;
-class TStream;
 
 // What the parameters ask of the IO component that they belong to.
 class TIOParamsOwner {
@@ -190,6 +190,8 @@ public:
     void OptimizeLoadingParams(int displayWidth, int displayHeight, bool allowThumbnails);
 
     // ---- Single formats ----
+    // Of the file that was read last; neither reset nor stored.
+    TTIFFPageTable TIFF_Pages;
     // Photoshop's layer data, nullptr when there is none.
     TStream* TIFF_PhotoshopImageSourceData() const { return fPhotoshopImageSourceData.get(); }
     void SetTIFF_PhotoshopImageSourceData(std::unique_ptr<TStream> data);

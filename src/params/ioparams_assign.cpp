@@ -145,6 +145,7 @@ void TIOParams::Assign(const TIOParams& source) {
 
     TPlainGroups::Copy(*this, source);
     fTIFFOrientation = source.fTIFFOrientation;
+    TIFF_Pages = source.TIFF_Pages;
     fPhotoshopImageSourceData = CopyOfStream(source.fPhotoshopImageSourceData.get());
     fMarkerList->Assign(*source.fMarkerList);
     fDicomCompression = source.fDicomCompression;

@@ -67,6 +67,13 @@ struct TTIFFLayout {
 // Reads the header at the stream's position, or takes the one that is given. Empty when it isn't one.
 std::optional<TTIFFLayout> ReadTIFFHeader(TStream& stream, const TTIFFHeader* providedHeader = nullptr);
 
+// Where the pages of a file begin. Kept from one page to the next, it spares the walk along the whole chain.
+struct TTIFFPageTable {
+    int64_t StreamSize = 0;
+    int64_t StreamBase = 0;
+    std::vector<int64_t> Offsets;
+};
+
 // One directory and its values, which are read from the stream when they are asked for. Values that lie
 // outside the stream read as absent.
 class TPXTIFFIFDReader {
@@ -82,6 +89,8 @@ public:
     // Follows the chain that begins at `offset`, loads directory number `imageIndex`, and counts them all.
     // False when there is no such directory.
     bool ReadIFD(int imageIndex, int64_t offset, int& imageCount);
+    // The same by the table of an earlier call, as long as that fits the stream; otherwise it is made anew.
+    bool ReadIFD(int imageIndex, int64_t offset, int& imageCount, TTIFFPageTable& pages);
     void Clear() { fEntries.clear(); }
 
     int NumTags() const { return int(fEntries.size()); }
@@ -123,6 +132,8 @@ private:
         std::array<uint8_t, 8> Inline; // the values as the file has them
     };
 
+    int64_t ReadEntryCount(int64_t offset); // and goes to the first entry
+    int64_t ReadLink();                     // -1 when the stream ends before it
     void LoadEntries(int count);
     QByteArray ReadValues(const TEntry& entry, int64_t first, int64_t length) const;
     int64_t DecodeItem(uint16_t type, const char* data) const;

@@ -53,39 +53,58 @@ void TPXTIFFIFDReader::SetLayout(const TTIFFLayout& layout) {
     DataPosSize = layout.DataPosSize;
 }
 
-// Offset of the next directory, -1 when the stream ends before it.
-static int64_t ReadLink(TStream& stream, bool big, bool swap) {
-    int64_t left = stream.Size() - stream.Position();
-    if (left < (big ? 8 : 4))
+int64_t TPXTIFFIFDReader::ReadEntryCount(int64_t offset) {
+    Stream->SetPosition(StreamBase + offset);
+    const int64_t count = IsBigTIFF ? int32_t(StreamReadInt64Swap(*Stream, !LittleEndian))
+                                    : StreamReadWordSwap(*Stream, !LittleEndian);
+    return std::min(count, (Stream->Size() - Stream->Position()) / (IsBigTIFF ? 20 : 12));
+}
+
+int64_t TPXTIFFIFDReader::ReadLink() {
+    if (Stream->Size() - Stream->Position() < (IsBigTIFF ? 8 : 4))
         return -1;
-    return big ? int64_t(StreamReadInt64Swap(stream, swap)) : int64_t(StreamReadDWordSwap(stream, swap));
+    return IsBigTIFF ? int64_t(StreamReadInt64Swap(*Stream, !LittleEndian))
+                     : int64_t(StreamReadDWordSwap(*Stream, !LittleEndian));
 }
 
 bool TPXTIFFIFDReader::ReadIFD(int imageIndex, int64_t offset, int& imageCount) {
+    TTIFFPageTable pages;
+    return ReadIFD(imageIndex, offset, imageCount, pages);
+}
+
+bool TPXTIFFIFDReader::ReadIFD(int imageIndex, int64_t offset, int& imageCount, TTIFFPageTable& pages) {
     Clear();
-    imageCount = 0;
-    const bool swap = !LittleEndian;
     const int entrySize = IsBigTIFF ? 20 : 12;
     const int64_t size = Stream->Size();
-    std::unordered_set<int64_t> visited;
+    auto skipEntries = [&](int64_t count) { Stream->SetPosition(Stream->Position() + count * entrySize); };
 
-    // Each directory is visited once, so a chain that bites its own tail ends.
-    while (offset >= 0 && offset < size - StreamBase && visited.insert(offset).second) {
-        Stream->SetPosition(StreamBase + offset);
-        int64_t count =
-            IsBigTIFF ? int32_t(StreamReadInt64Swap(*Stream, swap)) : StreamReadWordSwap(*Stream, swap);
-        if (count > 0) {
-            int64_t table = Stream->Position();
-            count = std::min(count, (size - table) / entrySize);
-            if (imageCount == imageIndex)
-                LoadEntries(int(count));
-            imageCount++;
-            Stream->SetPosition(table + count * entrySize);
-        }
-        offset = ReadLink(*Stream, IsBigTIFF, swap);
-        if (offset < 8)
-            break;
+    // The table is trusted when the page before still points to the wanted one.
+    const std::vector<int64_t>& known = pages.Offsets;
+    bool isKnown = pages.StreamSize == size && pages.StreamBase == StreamBase && imageIndex >= 0 &&
+                   imageIndex < int(known.size()) && known[0] == offset;
+    if (isKnown && imageIndex > 0) {
+        skipEntries(ReadEntryCount(known[size_t(imageIndex) - 1]));
+        isKnown = ReadLink() == known[size_t(imageIndex)];
     }
+    if (!isKnown) {
+        pages = {size, StreamBase, {}};
+        // Each directory is visited once, so a chain that bites its own tail ends.
+        std::unordered_set<int64_t> visited;
+        while (offset >= 0 && offset < size - StreamBase && visited.insert(offset).second) {
+            const int64_t count = ReadEntryCount(offset);
+            if (count > 0) {
+                pages.Offsets.push_back(offset);
+                skipEntries(count);
+            }
+            offset = ReadLink();
+            if (offset < 8)
+                break;
+        }
+    }
+    imageCount = int(pages.Offsets.size());
+    if (imageIndex < 0 || imageIndex >= imageCount)
+        return false;
+    LoadEntries(int(ReadEntryCount(pages.Offsets[size_t(imageIndex)])));
     return !fEntries.empty();
 }
 
