@@ -42,7 +42,7 @@ void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelF
 
     // Codings reach some 2,700 bytes of pixels for a byte of data. Pictures of an ordinary size are let pass,
     // since what is left of a truncated file should still show.
-    constexpr int64_t Ordinary = 256 << 20, MostForAByte = 4096;
+    constexpr int64_t Ordinary = 64 << 20, MostForAByte = 4096;
     const int64_t bytes = (width * PixelFormatBitCount(pixelFormat) + 31) / 32 * 4 * height;
     if (bytes > Ordinary && bytes / MostForAByte > dataBytes)
         throw EImageDataError(

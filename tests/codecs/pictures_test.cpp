@@ -6,6 +6,7 @@
 #include <QDirIterator>
 #include <QFile>
 #include <QImage>
+#include <QLoggingCategory>
 #include <QRegularExpression>
 
 #include <gtest/gtest.h>
@@ -14,6 +15,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff.h"
 #include "foundation/progress.h"
+#include "foundation/pxsettings.h"
 #include "params/ioparams.h"
 #include "platform/streams.h"
 #include "support/test_data.h"
@@ -41,6 +43,30 @@ const TFormat Formats[] = {
          TiffReadStream(stream, &result.Bitmap, params, progress, pages, &result.Alpha);
      }},
 };
+
+struct TPicture {
+    QString FileName;
+    int Page;
+    QString Reference;
+};
+
+std::vector<TPicture> FindPictures(const TFormat& format) {
+    static const QRegularExpression pageNumber("\\.(\\d+)$");
+    std::vector<TPicture> pictures;
+    QDirIterator references(TestData(format.Folder), {"*.png"}, QDir::Files);
+    while (references.hasNext()) {
+        const QString reference = references.next();
+        QString fileName = reference.chopped(4);
+        int page = 0;
+        if (auto match = pageNumber.match(fileName); match.hasMatch() && !QFile::exists(fileName)) {
+            page = match.captured(1).toInt();
+            fileName.chop(match.capturedLength());
+        }
+        if (QFile::exists(fileName))
+            pictures.push_back({fileName, page, reference});
+    }
+    return pictures;
+}
 
 void Read(const TFormat& format, const QString& fileName, int page, TDecoded& result) {
     TFileStream stream(fileName, fmOpenRead);
@@ -87,32 +113,32 @@ QString Difference(TDecoded& decoded, const QImage& reference, int tolerance) {
 
 }
 
-TEST(Pictures, LookLikeTheirReferences) {
-    const QRegularExpression pageNumber("\\.(\\d+)$");
+class Pictures : public testing::Test {
+protected:
+    void SetUp() override {
+        // The references don't know the profile of a press.
+        PXGlobalSettings().SetUseCMYKProfile(false);
+        QLoggingCategory::setFilterRules("pixolan.codecs=false");
+    }
+    void TearDown() override { QLoggingCategory::setFilterRules({}); }
+};
+
+TEST_F(Pictures, LookLikeTheirReferences) {
     for (const TFormat& format : Formats) {
-        int found = 0;
-        QDirIterator references(TestData(format.Folder), {"*.png"}, QDir::Files);
-        while (references.hasNext()) {
-            const QString reference = references.next();
-            QString fileName = reference.chopped(4);
-            int page = 0;
-            if (auto match = pageNumber.match(fileName); match.hasMatch() && !QFile::exists(fileName)) {
-                page = match.captured(1).toInt();
-                fileName.chop(match.capturedLength());
-            }
-            if (!QFile::exists(fileName))
-                continue; // a picture to read, not a reference
-            found++;
+        const std::vector<TPicture> pictures = FindPictures(format);
+        EXPECT_FALSE(pictures.empty()) << format.Folder;
+        for (const TPicture& picture : pictures) {
             TDecoded decoded;
-            Read(format, fileName, page, decoded);
-            EXPECT_FALSE(decoded.Aborting) << qPrintable(reference);
-            EXPECT_EQ(Difference(decoded, QImage(reference), format.Tolerance), "") << qPrintable(reference);
+            Read(format, picture.FileName, picture.Page, decoded);
+            EXPECT_FALSE(decoded.Aborting) << qPrintable(picture.Reference);
+            const QString difference = Difference(decoded, QImage(picture.Reference), format.Tolerance);
+            EXPECT_TRUE(difference.isEmpty())
+                << qPrintable(picture.Reference) << ": " << qPrintable(difference);
         }
-        EXPECT_GT(found, 0) << format.Folder;
     }
 }
 
-TEST(Pictures, SurviveBadFiles) {
+TEST_F(Pictures, SurviveBadFiles) {
     for (const TFormat& format : Formats) {
         QDirIterator files(TestData(QString(format.Folder) + "/bad"), QDir::Files);
         while (files.hasNext()) {
@@ -125,32 +151,30 @@ TEST(Pictures, SurviveBadFiles) {
 }
 
 // Whatever is cut off or damaged, reading ends. (Run this under the address sanitizer.)
-TEST(Pictures, SurviveDamage) {
-    for (const TFormat& format : Formats) {
-        QDirIterator files(TestData(format.Folder), QDir::Files);
-        while (files.hasNext()) {
-            const QString fileName = files.next();
-            if (QFile::exists(fileName.chopped(4)) && fileName.endsWith(".png"))
-                continue;
-            const QByteArray whole = TFileStream(fileName, fmOpenRead).ReadBytes(INT64_MAX);
-            unsigned random = 1;
-            auto next = [&](qsizetype below) {
-                random = random * 1103515245 + 12345;
-                return qsizetype(random >> 8) % std::max<qsizetype>(below, 1);
-            };
+TEST_F(Pictures, SurviveDamage) {
+    unsigned random = 1;
+    auto next = [&](qsizetype below) {
+        random = random * 1103515245 + 12345;
+        return qsizetype(random >> 8) % std::max<qsizetype>(below, 1);
+    };
+    for (const TFormat& format : Formats)
+        for (const TPicture& picture : FindPictures(format)) {
+            const QByteArray whole = TFileStream(picture.FileName, fmOpenRead).ReadBytes(INT64_MAX);
             for (int i = 0; i < 30; ++i) {
+                // Cut off, damaged in its headers, damaged anywhere.
                 QByteArray damaged = whole;
                 if (i % 3 == 0)
                     damaged.truncate(next(damaged.size()));
-                for (int flip = 0; flip < i % 3 * 3 && !damaged.isEmpty(); ++flip)
-                    damaged[next(i % 3 == 1 ? std::min<qsizetype>(damaged.size(), 300) : damaged.size())] =
-                        char(next(256));
+                const qsizetype range = i % 3 == 1 ? std::min<qsizetype>(whole.size(), 400) : whole.size();
+                for (int flip = 0; i % 3 > 0 && flip < 4; ++flip)
+                    damaged[next(range)] = char(next(256));
                 TMemoryStream stream(damaged);
                 TDecoded decoded;
                 TIOParams params;
+                params.SetImageIndex(picture.Page);
+                params.NativePixelFormat = i % 2;
                 TProgressRec progress = InitProgressRecNoEvent(decoded.Aborting, true);
                 format.Read(stream, params, progress, decoded);
             }
         }
-    }
 }
