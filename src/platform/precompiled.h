@@ -1,5 +1,6 @@
 // Headers that nearly every source file needs, compiled once for all folders. No file relies on it: each
-// includes what it uses. Loading it costs time too, so what only some files need stays out.
+// includes what it uses. Loading it costs time too, so what only some files need stays out. Each change here
+// compiles every file anew.
 #pragma once
 
 #include <algorithm>
