@@ -1,0 +1,14 @@
+#include "foundation/startup.h"
+
+#include "bitmap/icc.h"
+#include "foundation/pxsettings.h"
+
+namespace pixolan {
+
+void AddParamsStartUp() {
+    AddStartStep(
+        TPXStartPlace::Foundation, [] { PXGlobalSettings().SetConvertColorFunction(ConvertColorSpaceRow); },
+        nullptr);
+}
+
+}

@@ -1,0 +1,68 @@
+#include "bitmap/warp.h"
+
+#include <gtest/gtest.h>
+
+using namespace pixolan;
+
+namespace {
+
+// A red square of 5 pixels on white, or its alpha-carrying form.
+void PaintSquare(TPXBitmap& bitmap, TPXPixelFormat format, int left, int top) {
+    ASSERT_TRUE(bitmap.Allocate(100, 80, format, clWhite));
+    for (int y = top; y < top + 5; ++y)
+        for (int x = left; x < left + 5; ++x)
+            std::memset(bitmap.Scanline(y) + x * bitmap.BitCount() / 8, x == left + 2 && y == top + 2 ? 1 : 9,
+                        2);
+}
+
+// The middle of what isn't white, in the image's coordinates.
+TDPoint MiddleOfSquare(TPXWarper& warper) {
+    TPXBitmap& image = warper.WarpedImage();
+    double sumX = 0, sumY = 0, count = 0;
+    for (int y = 0; y < image.Height(); ++y)
+        for (int x = 0; x < image.Width(); ++x)
+            if (image.Scanline(y)[x * image.BitCount() / 8] < 128) {
+                sumX += x;
+                sumY += y;
+                ++count;
+            }
+    return {warper.WarpedImagePosition().X + sumX / count, warper.WarpedImagePosition().Y + sumY / count};
+}
+
+}
+
+TEST(Warp, ThePictureFollowsTheDrag) {
+    for (TPXPixelFormat format : {px24RGB, px32RGB}) {
+        TPXBitmap bitmap;
+        PaintSquare(bitmap, format, 48, 38);
+        TPXWarper warper(bitmap);
+        warper.BeginWarp({50, 40}, {12, 12});
+        EXPECT_EQ(warper.WarpedImagePosition(), (TPoint{26, 16}));
+        warper.UpdateWarp({50, 40});
+        EXPECT_NEAR(MiddleOfSquare(warper).X, 50, 0.01);
+        warper.UpdateWarp({60, 34});
+        TDPoint middle = MiddleOfSquare(warper);
+        EXPECT_GT(middle.X, 54) << int(format);
+        EXPECT_LT(middle.Y, 38) << int(format);
+        warper.EndWarp();
+        EXPECT_NEAR(MiddleOfSquare(warper).X, middle.X, 1.5);
+    }
+}
+
+TEST(Warp, NothingToWarp) {
+    TPXBitmap bitmap;
+    PaintSquare(bitmap, px24RGB, 10, 10);
+    TPXWarper warper(bitmap);
+    warper.UpdateWarp({5, 5});
+    warper.BeginWarp({50, 40}, {0, 0});
+    warper.UpdateWarp({5, 5});
+    warper.BeginWarp({500, 40}, {10, 10});
+    warper.UpdateWarp({5, 5});
+    warper.EndWarp();
+    // Near the corner the area is smaller than the brush asks for, and a mouse outside it is drawn to its
+    // border.
+    warper.BeginWarp({3, 3}, {10, 10});
+    EXPECT_EQ(warper.WarpedImage().Width(), 40);
+    warper.UpdateWarp({-500, 900});
+    warper.EndWarp();
+}
