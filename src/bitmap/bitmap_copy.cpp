@@ -24,9 +24,14 @@ static void CopyProfile(const std::shared_ptr<TPXICC>& source, std::shared_ptr<T
 void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
     if (&source == this || (fLocation == pxTBitmap && source.IsEmpty()))
         return;
-    fBitAlignment = source.fBitAlignment;
-    fOrigin = source.fOrigin;
-    AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
+    // Fresh memory costs several times what the copying does.
+    bool hasRoom = IsSize(source.Width(), source.Height(), source.PixelFormat()) &&
+                   fBitAlignment == source.fBitAlignment && fOrigin == source.fOrigin && !fStore.IsEmpty() && !fIsVirtual;
+    if (!hasRoom) {
+        fBitAlignment = source.fBitAlignment;
+        fOrigin = source.fOrigin;
+        AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
+    }
     CopyRows(source, *this);
     fFull = source.fFull;
     fAlphaLocation = source.AlphaLocation();

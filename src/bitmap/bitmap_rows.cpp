@@ -244,7 +244,7 @@ public:
         for (int alpha = 0; alpha < 256; ++alpha)
             fWeightOfAlpha[alpha] = uint8_t(std::clamp(
                 span.Opacity * std::min(std::clamp(span.Transparency, 0, 255), alpha), 0.0, 255.0));
-        fWeights.assign(size_t(span.X2 - span.X1 + 1) * 3, fWeightOfAlpha[255]);
+        fWeights.assign(size_t(span.X2 - span.X1 + 1) * 3 + 1, fWeightOfAlpha[255]);
         if (span.UseAlpha && image.AlphaLocation() != iaRGBA)
             fAlpha = &image.AlphaChannelOpt()->GetAtSize(image.Width(), image.Height(), px8g);
     }
@@ -270,7 +270,9 @@ public:
 
 private:
     void Set(int i, uint8_t alpha) {
-        fWeights[3 * i] = fWeights[3 * i + 1] = fWeights[3 * i + 2] = fWeightOfAlpha[alpha];
+        // One store in place of three; the fourth byte is overwritten by the next pixel.
+        uint32_t weights = fWeightOfAlpha[alpha] * 0x01010101u;
+        memcpy(&fWeights[size_t(i) * 3], &weights, sizeof weights);
     }
 
     const TPXRenderSpan& fSpan;

@@ -384,6 +384,7 @@ void TPXBitmap::SwitchTo(TPXBitmap& target) {
         return;
     bool targetIsAlpha = target.fIsAlpha;
     target.FreeImage();
+    fPXCanvas.reset(); // it knows its bitmap
     TPXBitmapImage& image = *this;
     TPXBitmapImage rest;
     rest.fLocation = fLocation;
@@ -405,6 +406,8 @@ void TPXBitmap::SwitchTo(TPXBitmap& target) {
 }
 
 void TPXBitmap::Swap(TPXBitmap& target) {
+    fPXCanvas.reset();
+    target.fPXCanvas.reset();
     std::swap(static_cast<TPXBitmapImage&>(*this), static_cast<TPXBitmapImage&>(target));
     std::swap(OnChanged, target.OnChanged);
     std::swap(OnProgress, target.OnProgress);

@@ -1,3 +1,4 @@
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "platform/canvas.h"
 
@@ -36,6 +37,15 @@ TBitmap& TPXBitmap::VclBitmap() {
 
 TCanvas& TPXBitmap::Canvas() {
     return VclBitmap().Canvas();
+}
+
+TPXCanvas& TPXBitmap::PXCanvas() {
+    TCanvas& canvas = Canvas();
+    if (!fPXCanvas) {
+        fPXCanvas = std::make_shared<TPXCanvas>(canvas);
+        fPXCanvas->SetOwner(this);
+    }
+    return *fPXCanvas;
 }
 
 void TPXBitmap::UpdateFromTBitmap() {

@@ -14,7 +14,6 @@
 //   drawing onto canvases             processing/bitmap_canvas.cpp
 //   tone, pixel operations            bitmap_tone.cpp, processing/bitmap_tone.cpp
 //   laying one image over another     processing/bitmap_merge.cpp
-//   copies at other sizes             processing/bitmap_resample.cpp
 //   crop, rotation, regions, shapes   processing/bitmap_geometry.cpp
 //   tests, digest, raw stream         bitmap_services.cpp
 //   own parameters                    params/bitmap_params.cpp

@@ -208,8 +208,11 @@ void TPXBitmap::Resample(int newWidth, int newHeight, TResampleFilter filter, bo
     if (IsEmpty() || (newWidth == Width() && newHeight == Height()) || (newWidth < 0 && newHeight < 0))
         return;
     TSize size = CalcResampleSize({newWidth, newHeight}, {Width(), Height()}, maintainAspectRatio);
-    if (!shrinkOnly || (size.Width < Width() && size.Height < Height()))
+    if (!shrinkOnly || (size.Width < Width() && size.Height < Height())) {
+        std::shared_ptr<TPXICC> profile = fColorProfile; // the colours stay what they were
         ResampleBitmapInPlace(*this, size, filter, PercentFor(this, OnProgress));
+        fColorProfile = profile;
+    }
     Changed();
 }
 
