@@ -1,0 +1,190 @@
+// Painting images into a px24RGB bitmap.
+#include <gtest/gtest.h>
+
+#include "bitmap/mask.h"
+#include "bitmap/pxxBitmaps.h"
+
+namespace pixolan {
+namespace {
+
+constexpr TRGB White{255, 255, 255};
+constexpr TRGB Black{};
+
+TPXBitmap& FillWithCoordinates(TPXBitmap& image) {
+    for (int y = 0; y < image.Height(); ++y)
+        for (int x = 0; x < image.Width(); ++x)
+            image.Row<TRGB>(y)[x] = {uint8_t(x), uint8_t(y), 7};
+    return image;
+}
+
+TRGB Paint(const TPXBitmap& image, TRGB below = White, const TPXRenderOptions& options = {}) {
+    TPXBitmap target(1, 1, px24RGB, below.ToColor());
+    image.RenderToTPXBitmap(target, {0, 0, 1, 1}, {0, 0, 1, 1}, options);
+    return target.Pixels(0, 0);
+}
+
+TEST(Painting, NearestStretchTakesTheRightPixels) {
+    TPXBitmap image(100, 100, px24RGB);
+    FillWithCoordinates(image);
+    struct {
+        TPXRectangle Dst, Src;
+    } cases[] = {
+        {{0, 0, 40, 40}, {0, 0, 40, 40}},       // one to one
+        {{2, 1, 20, 20}, {0, 0, 10, 10}},       // twice the size
+        {{-37, 3, 320, 320}, {5, 6, 10, 10}},   // 3200 %, begins inside a source pixel
+        {{-3, -3, 30, 30}, {0, 0, 90, 90}},     // a third
+        {{10, 10, 50, 50}, {-4, -4, 100, 100}}, // beyond the image
+        {{0, 0, 37, 41}, {11, 3, 83, 71}},
+    };
+    for (const auto& c : cases) {
+        TPXBitmap target(40, 40, px24RGB, clWhite);
+        image.RenderToTPXBitmap(target, c.Dst, c.Src);
+        for (int y = 0; y < 40; ++y)
+            for (int x = 0; x < 40; ++x) {
+                double u = c.Src.x + std::floor((x - c.Dst.x) * double(c.Src.width) / c.Dst.width + 1e-9);
+                double v = c.Src.y + std::floor((y - c.Dst.y) * double(c.Src.height) / c.Dst.height + 1e-9);
+                bool isInside = x >= c.Dst.x && y >= c.Dst.y && x < c.Dst.x + c.Dst.width &&
+                                y < c.Dst.y + c.Dst.height && u >= 0 && v >= 0 && u < 100 && v < 100;
+                TRGB expected = isInside ? TRGB{uint8_t(u), uint8_t(v), 7} : White;
+                ASSERT_EQ(target.Row<TRGB>(y)[x], expected) << x << "," << y << " of " << c.Dst.width;
+            }
+    }
+}
+
+TEST(Painting, WritesTheUpdateRectangleOnly) {
+    TPXBitmap image(100, 100, px24RGB, clRed), target(100, 100, px24RGB, clWhite);
+    TRect update{5, 5, 7, 7};
+    image.RenderToTPXBitmap(target, {0, 0, 100, 100}, {0, 0, 100, 100}, {.UpdRect = &update});
+    int painted = 0;
+    for (int y = 0; y < 100; ++y)
+        for (int x = 0; x < 100; ++x)
+            painted += target.Pixels(x, y) != White;
+    EXPECT_EQ(painted, 9);
+    EXPECT_EQ(target.Pixels(7, 7), (TRGB{0, 0, 255}));
+}
+
+TEST(Painting, EveryFormatShowsItsColour) {
+    TRGB color{40, 90, 200};
+    for (TPXPixelFormat format : {px8p, px24RGB, px48RGB, pxCIELab, px32RGB, pxCMYK}) {
+        TPXBitmap image(1, 1, format);
+        if (format == px8p)
+            image.SetPalette(0, color);
+        else
+            image.SetPixels(0, 0, color);
+        TRGB drawn = Paint(image);
+        int tolerance = format == pxCMYK ? 10 : 2; // a press has fewer colours
+        EXPECT_NEAR(drawn.b, color.b, tolerance) << format;
+        EXPECT_NEAR(drawn.g, color.g, tolerance) << format;
+        EXPECT_NEAR(drawn.r, color.r, tolerance) << format;
+    }
+    for (TPXPixelFormat format : {px1g, px8g, px16g, px32f}) {
+        TPXBitmap image(1, 1, format);
+        EXPECT_EQ(Paint(image), Black) << format;
+        image.SetPixels(0, 0, White);
+        EXPECT_EQ(Paint(image, Black), White) << format;
+    }
+    for (float sample : {1.5f, -0.2f}) {
+        TPXBitmap image(1, 1, px32f, double(sample));
+        EXPECT_EQ(Paint(image, {9, 9, 9}), sample > 1 ? White : Black);
+    }
+}
+
+TEST(Painting, AlphaTransparencyAndOpacityMix) {
+    TPXBitmap image(1, 1, px24RGB, clWhite);
+    struct {
+        int Alpha, Transparency;
+        double Opacity;
+        int Grey;
+    } cases[] = {
+        {255, 255, 1, 255}, {0, 255, 1, 0}, {128, 255, 1, 127}, {200, 100, 1, 99}, {200, 100, 0.5, 49}};
+    for (const auto& c : cases) {
+        image.SetAlpha(0, 0, uint8_t(c.Alpha));
+        image.AlphaChannel()->SyncFull();
+        TPXRenderOptions options{.Transparency = c.Transparency, .Opacity = c.Opacity};
+        EXPECT_EQ(Paint(image, Black, options).g, c.Grey) << c.Alpha;
+        options.EnableAlpha = false;
+        if (c.Transparency == 255) {
+            EXPECT_EQ(Paint(image, Black, options), White);
+        }
+    }
+    TPXBitmap inPixels(1, 1, px32RGB);
+    inPixels.Row<TRGBA>(0)[0] = {255, 255, 255, 128};
+    EXPECT_EQ(Paint(inPixels, Black), White);
+    inPixels.SetAlphaLocation(iaRGBA);
+    EXPECT_NE(Paint(inPixels, Black), Black);
+}
+
+TEST(Painting, AdjustmentsChangeThePictureAndNotThePixels) {
+    TPXBitmap image(3, 1, px8g);
+    for (int x = 0; x < 3; ++x)
+        image.Scanline(0)[x] = uint8_t(100 + 50 * x);
+    image.SetBlackValue(100);
+    image.SetWhiteValue(200);
+    TPXBitmap target(3, 1, px24RGB, clRed);
+    image.DrawToTPXBitmap(target, 0, 0);
+    EXPECT_EQ(target.Pixels(0, 0).g, 0);
+    EXPECT_EQ(target.Pixels(1, 0).g, 128);
+    EXPECT_EQ(target.Pixels(2, 0).g, 255);
+    EXPECT_EQ(image.Pixels_px8(1, 0), 150);
+
+    TPXBitmap color(1, 1, px24RGB, RGB(250, 100, 30));
+    color.SetContrast(-100);
+    EXPECT_EQ(Paint(color), (TRGB{128, 128, 128}));
+    color.SetContrast(0);
+    color.SetChannelOffset(pxcRed, 20);
+    EXPECT_EQ(Paint(color), (TRGB{30, 100, 255}));
+    color.AdjustmentsMask().AllocateBits(1, 1, 8);
+    color.AdjustmentsMask().SetPixel(0, 0, 255);
+    EXPECT_EQ(Paint(color).r, 255);
+    color.AssignColorMap(TPXArrayOfTRGB(16, TRGB{1, 2, 3}));
+    EXPECT_EQ(Paint(color), (TRGB{1, 2, 3}));
+}
+
+// The picture must not tremble: what a filter shows at a place doesn't depend on how much of it is in view.
+TEST(Painting, FilteredPicturesStayInPlaceWhileScrolling) {
+    TPXBitmap image(60, 60, px24RGB);
+    for (int y = 0; y < 60; ++y)
+        for (int x = 0; x < 60; ++x)
+            image.Row<TRGB>(y)[x] = x / 5 % 2 != y / 5 % 2 ? White : Black;
+    for (int zoom : {50, 150, 800}) {
+        int size = 60 * zoom / 100;
+        TPXBitmap whole(size, size, px24RGB, clRed), part(30, 30, px24RGB, clRed);
+        image.RenderToTPXBitmap(whole, {0, 0, size, size}, {0, 0, 60, 60}, {.Filter = rfBilinear});
+        for (int offset = 0; offset < std::min(size - 30, 40) + 1; offset += 3) {
+            image.RenderToTPXBitmap(part, {-offset, -offset, size, size}, {0, 0, 60, 60},
+                                    {.Filter = rfBilinear});
+            int worst = 0;
+            for (int y = 0; y < 30; ++y)
+                for (int x = 0; x < 30; ++x)
+                    worst = std::max(worst,
+                                     std::abs(part.Pixels(x, y).g - whole.Pixels(x + offset, y + offset).g));
+            EXPECT_LE(worst, 2) << zoom << " % at " << offset;
+        }
+    }
+}
+
+TEST(Painting, UsesTheCallersTablesAndSurvivesWrongOnes) {
+    TPXBitmap image(10, 10, px24RGB), target(10, 10, px24RGB, clWhite);
+    FillWithCoordinates(image);
+    std::vector<int> columns{9, 8, 7, 6, 5, 4, -3, 2, 1, 5000}, rows(10, 4);
+    image.RenderToTPXBitmap(target, {0, 0, 10, 10}, {0, 0, 10, 10}, {.XLUT = columns, .YLUT = rows});
+    EXPECT_EQ(target.Pixels(0, 3), (TRGB{9, 4, 7}));
+    EXPECT_EQ(target.Pixels(6, 3), (TRGB{0, 4, 7}));
+    EXPECT_EQ(target.Pixels(9, 3), White);
+}
+
+TEST(Painting, RefusesOtherTargets) {
+    TPXBitmap image(2, 2, px24RGB), target(2, 2, px32RGB);
+    EXPECT_THROW(image.DrawToTPXBitmap(target, 0, 0), EPXException);
+}
+
+TEST(Painting, StretchRectToWritesTheAlphaToo) {
+    TPXBitmap image(4, 4, px24RGB, clRed), target(6, 6, px24RGB, clWhite);
+    image.StretchRectTo(target, {1, 1, 4, 4}, {0, 0, 4, 4}, rfNone, 128, 0.5);
+    EXPECT_EQ(target.Alpha(1, 1), 64);
+    EXPECT_EQ(target.Alpha(0, 0), 255);
+    EXPECT_EQ(target.Pixels(4, 4), (TRGB{0, 0, 255}));
+}
+
+}
+}
