@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "foundation/pxxDefs.h"
 #include "processing/percent.h"
@@ -48,6 +49,15 @@ void QuantizeInPlace(TPXBitmap& bitmap, int colorCount, std::span<TRGB> palette 
 
 // px24RGB to a px8p target of at most 256 colours, by error diffusion.
 void DitherToPalette(const TPXBitmap& source, TPXBitmap& target, int colorCount);
+
+// The colours of a fixed palette; empty for pxptMedianCut, which depends on the image.
+std::vector<TRGB> FixedPalette(TPXPaletteType type);
+
+// Converts to any pixel format but px32f and pxCIELab, for which it answers false. The palette and the way of
+// dithering matter to px8p and px1g. An empty palette is chosen for the image.
+bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelFormat format,
+                        std::span<const TRGB> palette, TPXDitherType dither,
+                        const TPercentEvent& onPercent = {});
 
 struct TBilevelCopy {
     std::unique_ptr<TPXBitmap> Bitmap;

@@ -39,7 +39,9 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
     RotateDPoints(corners, {(double(rect.Left) + rect.Right) / 2, (double(rect.Top) + rect.Bottom) / 2},
                   rotation);
     TDRect bounds = GetDPointsBounds(corners);
-    TRect box{int(bounds.Left), int(bounds.Top), int(bounds.Right), int(bounds.Bottom)};
+    // Two pixels more on every side, so that the corners are blended with what lies around them.
+    TRect box{int(std::floor(bounds.Left)) - 2, int(std::floor(bounds.Top)) - 2,
+              int(std::ceil(bounds.Right)) + 2, int(std::ceil(bounds.Bottom)) + 2};
 
     TPXBitmap cut;
     if (!cut.Allocate(box.Width() + 1, box.Height() + 1, bitmap.PixelFormat(), pxNoFill, 0))

@@ -487,13 +487,10 @@ public:
     TPXHistogram GetHistogram(THistogramKind content); // 256 bins, 360 with hues; empty when refused
     int CalcImageNumColors();
     double CalcImageTransparency(uint8_t maxAlpha = 0); // percent
-    TDensityProfiles CalcDensityHistogram();
+    // The largest sum of rows becomes `rowsMax`, that of columns `columnsMax`.
+    TDensityProfiles CalcDensityHistogram(int rowsMax, int columnsMax);
 
-    struct TDominantColor {
-        TColor Color = clNone;
-        double Percentage = -1; // -1: there is none
-    };
-    TDominantColor GetDominantColor(std::span<const TColor> excludeColors = {});
+    TColorShare GetDominantColor(std::span<const TColor> excludeColors = {});
     std::vector<TColor> GetDominantColors(int count, double excludeLighterThan, double excludeDarkerThan);
 
     std::optional<TImageErrors> ComputeImageEquality(const TPXBitmap& second);
@@ -608,6 +605,8 @@ private:
     bool BeginConversion(TMsgLanguageWords caption, int operation);
     bool BeginConversion(const QString& caption, int operation);
     void EndConversion();
+    bool ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,
+                         bool checkOnly, int operation);
 
     std::optional<TPXUndoEntry> TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap = nullptr);
     std::unique_ptr<TPXBitmap> CopyForUndo(const TPXBitmap& bitmap) const;

@@ -59,6 +59,35 @@ void TPixolanProc::ConvertTo(int colorCount, TPXDitherMethod method) {
     EndConversion();
 }
 
+bool TPixolanProc::ConvertTo(TPXPixelFormat format, TPXPaletteType palette, TPXDitherType dither,
+                             bool checkOnly) {
+    return ConvertToFormat(format, FixedPalette(palette), dither, checkOnly, pxopConvertToPaletteType);
+}
+
+bool TPixolanProc::ConvertTo(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,
+                             bool checkOnly) {
+    return ConvertToFormat(format, palette, dither, checkOnly, pxopConvertToGivenPalette);
+}
+
+bool TPixolanProc::ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,
+                                   bool checkOnly, int operation) {
+    constexpr TPXPixelFormats allowed{px1g, px8p, px8g, px16g, px24RGB, pxCMYK, px48RGB};
+    CheckActiveLayerBitmap();
+    bool possible = AcceptsFormat(allowed) && format != pxNull && format != px32f && format != pxCIELab;
+    if (!possible || checkOnly || fPXBitmap->IsEmpty())
+        return possible;
+    if (fAutoUndo)
+        SaveUndo(LookupMsgWord(PXMsg_ConvertToPalette), pxuImage, true, operation);
+    SetProgressTask(pxtProcessing);
+    PrepareProcBitmap(allowed);
+    TPXBitmap converted;
+    ConvertWithPalette(*fPXBitmap, converted, format, palette, dither, OnPercent());
+    CheckLegacyBitmap(format);
+    CurrentBitmap()->AssignImage(std::as_const(converted));
+    EndConversion();
+    return true;
+}
+
 void TPixolanProc::ConvertToPalette(int colorCount, std::span<TRGB> palette, TPXDitherMethod method) {
     if (colorCount <= 0 || colorCount > MaxPaletteColors ||
         !BeginConversion(PXMsg_ConvertToPalette, pxopConvertToPalette))

@@ -37,8 +37,7 @@ void DrawBitmapPerspective(const TPXBitmap& source, TPXBitmap& target, const TPX
     }
     auto map = TProjectiveMap::ToCorners(std::array<TDPoint, 4>{TDPoint(q.x0, q.y0), TDPoint(q.x1, q.y1),
                                                                 TDPoint(q.x2, q.y2), TDPoint(q.x3, q.y3)});
-    if (!map || q.x0 == q.x1 || q.y0 == q.y2 || alpha.Transparency == 0 || source.IsEmpty() ||
-        target.PixelFormat() != px24RGB)
+    if (!map || alpha.Transparency == 0 || source.IsEmpty() || target.PixelFormat() != px24RGB)
         return;
     TProjectiveMap back = map->Inverse();
     auto [minX, maxX] = std::minmax({q.x0, q.x1, q.x2, q.x3});

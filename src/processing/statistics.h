@@ -4,10 +4,13 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "foundation/pxxDefs.h"
+#include "platform/colors.h"
 #include "platform/geometry.h"
+#include "processing/percent.h"
 
 namespace pixolan {
 
@@ -42,14 +45,31 @@ TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& regi
                                       bool inEllipse = false, const TPXMask* mask = nullptr);
 TRGB EstimateBackgroundColor(const TPXBitmap& bitmap);
 
+// Red, green, blue and grey by value; 360 bins for hues alone, else as many as a sample has values. This mask
+// lies over the bitmap itself.
 TPXHistogram CalcHistogram(const TPXBitmap& bitmap, const TRect& region, THistogramKind content,
                            const TPXMask* mask = nullptr);
 int CountImageColors(const TPXBitmap& bitmap, const TRect& region);
 
-// Dark pixels by row and by column.
+// The sums of the greys of a px24RGB image, or of the white pixels of a px1g one, by row and by column.
 struct TDensityProfiles {
     std::vector<int> Rows;
     std::vector<int> Columns;
 };
+TDensityProfiles CalcDensityProfiles(const TPXBitmap& bitmap, const TRect& region,
+                                     const TPercentEvent& onPercent = {});
+
+struct TColorShare {
+    TColor Color = clNone;
+    double Percentage = -1; // -1: there is no such colour
+};
+struct TColorFilter {
+    double ExcludeLighterThan = -1; // lightness of 0 to 255; -1: none
+    double ExcludeDarkerThan = -1;
+    std::span<const TColor> ExcludeColors;
+};
+// The most frequent colours of a px24RGB or px1g region, at most `count`.
+std::vector<TColorShare> FindDominantColors(const TPXBitmap& bitmap, const TRect& region, int count,
+                                            const TColorFilter& filter = {});
 
 }
