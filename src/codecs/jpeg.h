@@ -27,7 +27,7 @@ struct TJpegReadOptions {
     bool FinishCMS = false; // drop the profile's markers after a colour-managed decode
     bool InvertAdobeCMYK = false;
     bool ReadMetadata = false;
-    bool RawYCbCr = false; // YCbCr samples as they are
+    bool RawYCbCr = false; // the samples are red, green, blue, although the data says YCbCr
 };
 // `decompressor` empty: one is made. It holds the kept one afterwards. Returns the number of rows that were
 // read.

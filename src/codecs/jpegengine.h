@@ -1,5 +1,6 @@
 // The JPEG engine as the reader, the writer and the lossless transforms use it. Its operations follow those
-// of the JPEG library one for one; errors come as EPXJpegException.
+// of the JPEG library one for one; errors come as EPXJpegException. Rows in PXJCS_RGB are blue, green, red,
+// as in bitmaps.
 #pragma once
 
 #include <atomic>

@@ -21,12 +21,6 @@ static TProgressRec SilentProgress(const TProgressRec& progress) {
     return silent;
 }
 
-static void SwapRedBlue(TPXBitmap& bitmap) {
-    for (int y = 0; y < bitmap.Height(); ++y)
-        for (TRGB *pixel = bitmap.Row<TRGB>(y), *end = pixel + bitmap.Width(); pixel != end; ++pixel)
-            std::swap(pixel->r, pixel->b);
-}
-
 void ReadTIFFJPEGBlock(TTIFFReaderContext& page, TPXBitmap& bitmap, const TTIFFBlock& block,
                        const QByteArray& data, TProgressRec& progress) {
     const bool hasTables = !page.JPEGTables.isEmpty();
@@ -49,8 +43,6 @@ void ReadTIFFJPEGBlock(TTIFFReaderContext& page, TPXBitmap& bitmap, const TTIFFB
     JpegReadStreamEx(input, &decoded, blockParams, silent, options, page.JPEGDecompressor);
     if (decoded.IsEmpty())
         throw EImageDataError("TIFF", "the JPEG data of a block can't be decoded");
-    if (options.RawYCbCr && decoded.PixelFormat() == px24RGB)
-        SwapRedBlue(decoded);
     if (decoded.PixelFormat() != bitmap.PixelFormat())
         decoded.SetPixelFormat(bitmap.PixelFormat());
 

@@ -1,0 +1,21 @@
+// The run-length codings of bitmap files. Pixels are palette indexes, one a byte.
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include <QByteArray>
+
+namespace pixolan {
+
+// Receives the rows in the order of the file; the decoder stops when it answers false.
+using TBmpRowSink = std::function<bool(const uint8_t* indexes)>;
+
+// Pixels that the data leaves out have index 0. False when it ends before the last row without saying so.
+bool BmpDecodeRLE8(QByteArrayView data, int width, int height, const TBmpRowSink& row);
+bool BmpDecodeRLE4(QByteArrayView data, int width, int height, const TBmpRowSink& row);
+
+QByteArray BmpEncodeRLE8Row(std::span<const uint8_t> indexes);
+QByteArray BmpEncodeRLE4Row(std::span<const uint8_t> indexes);
+
+}

@@ -1,0 +1,39 @@
+// A bitmap as indexes into a palette, for files that have one.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+class TPXQuantizer;
+
+class TIndexedPicture {
+public:
+    // At most `colors` entries, 2 to 256. Pictures that have no more colours keep them exactly. The bitmap
+    // outlives this object.
+    TIndexedPicture(TPXBitmap& bitmap, int colors);
+    ~TIndexedPicture();
+
+    const std::vector<TRGB>& Palette() const { return fPalette; }
+    // Entry 0 is black, entry 255 white, and so on between them.
+    bool IsGrayScale() const;
+    // An index a pixel.
+    void GetRow(int y, uint8_t* indexes);
+
+private:
+    bool KeepIndexes(int colors);
+    void Quantize(int colors);
+
+    TPXBitmap* fImage;
+    std::unique_ptr<TPXBitmap> fCopy;
+    std::unique_ptr<TPXQuantizer> fQuantizer;
+    std::vector<TRGB> fPalette;
+    std::array<uint8_t, 256> fIndexes = {}; // in the palette, of the image's own
+};
+
+}

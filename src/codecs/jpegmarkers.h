@@ -1,0 +1,36 @@
+// The segments of a JPEG datastream, without its library.
+#pragma once
+
+#include <map>
+
+#include <QByteArray>
+
+namespace pixolan {
+
+enum TJpegMarker : uint8_t {
+    jmEOI = 0xD9,
+    jmSOS = 0xDA,
+    jmAPP0 = 0xE0,
+    jmAPP1 = 0xE1,
+    jmAPP2 = 0xE2,
+    jmAPP13 = 0xED,
+    jmAPP14 = 0xEE,
+    jmCOM = 0xFE
+};
+
+// A colour profile in the APP2 segments of a file, which say themselves in which order they belong.
+class TICCSegments {
+public:
+    // Segments that hold something else are ignored.
+    void Add(const QByteArray& segment);
+    bool IsComplete() const { return fCount > 0 && int(fParts.size()) >= fCount; }
+    QByteArray Profile() const;
+
+    static QList<QByteArray> Split(const QByteArray& profile);
+
+private:
+    std::map<int, QByteArray> fParts;
+    int fCount = 0;
+};
+
+}
