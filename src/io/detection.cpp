@@ -3,6 +3,9 @@
 
 #include <QByteArray>
 
+#include "codecs/icon.h"
+#include "codecs/jpeg.h"
+#include "codecs/png.h"
 #include "codecs/tiff.h"
 #include "foundation/filenames.h"
 #include "foundation/pxsettings.h"
@@ -67,9 +70,13 @@ const TContentTest ContentTests[] = {
     {ioHDP, [](const TSample& data) { return IsHDPhotoStream(data.Stream); }},
     {ioRAW, [](const TSample& data) { return data.IsCameraRaw && IsPlainTIFF(data.Stream); }},
     {ioTIFF, [](const TSample& data) { return IsPlainTIFF(data.Stream); }},
+    {ioPNG, [](const TSample& data) { return data.Size > 8 && IsPNGStream(data.Stream); }},
+    {ioICO, [](const TSample& data) { return IsICOStream(data.Stream); }},
+    {ioCUR, [](const TSample& data) { return IsCURStream(data.Stream); }},
     {ioAVI, [](const TSample& data) { return data.Has(0, "RIFF") && data.Has(8, "AVI "); }},
     // Before the search for a JPEG, which would find one among the pixels of a bitmap.
     {ioBMP, [](const TSample& data) { return data.Size > 14 && data.Has(0, "BM"); }},
+    {ioJPEG, [](const TSample& data) { return !data.IsCameraRaw && FindJpegStart(data.Stream) >= 0; }},
 };
 
 // Asked only when nothing else matched.

@@ -7,9 +7,26 @@
 #include "foundation/progress.h"
 #include "io/gif_composition.h"
 #include "io/pixolanio.h"
+#include "params/bufferedstreams.h"
 #include "platform/streams.h"
 
 namespace pixolan {
+
+int TPixolanIO::LoadFromFileGIF(const QString& fileName) {
+    CheckBitmapAvailable(false);
+    if (Queued([=, this] { LoadFromFileGIF(fileName); }))
+        return -1;
+    fAborting = true;
+    TFileStream file(fileName, fmOpenRead);
+    return LoadGIFComposed(file, fileName);
+}
+
+int TPixolanIO::LoadFromStreamGIF(TStream& stream) {
+    CheckBitmapAvailable(false);
+    if (Queued([=, this, &stream] { LoadFromStreamGIF(stream); }))
+        return -1;
+    return LoadGIFComposed(stream, {});
+}
 
 static void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                          int& frameCount) {
@@ -19,8 +36,9 @@ static void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, 
         bitmap.AlphaChannel()->CopyFromTPXMask(mask.get());
 }
 
-int TPixolanIO::LoadGIFComposed(TStream& stream, const QString& fileName) {
+int TPixolanIO::LoadGIFComposed(TStream& file, const QString& fileName) {
     int frameCount = 0;
+    TPXBufferedReadStream stream(file, 65536, false);
     RunWork(pxftBeforeLoad, [&] {
         TIOParams& params = Params();
         params.ResetInfo({});
@@ -50,7 +68,7 @@ int TPixolanIO::ComposeGIF(TStream& stream, const QString& fileName, TProgressRe
     const int64_t start = stream.Position();
     const int target = params.ImageIndex();
     const bool caching =
-        !fileName.isEmpty() && (GIFFrameCaching == pxfcAlways || (GIFFrameCaching == pxfcAuto && fSeeking));
+        !fileName.isEmpty() && (GIFFrameCaching >= pxfcAlways || (GIFFrameCaching == pxfcAuto && fSeeking));
 
     // The frame shown last is the way to itself and to the next one.
     std::unique_ptr<TGIFComposition> composition = std::move(fGIFComposition);
@@ -68,11 +86,11 @@ int TPixolanIO::ComposeGIF(TStream& stream, const QString& fileName, TProgressRe
         params.SetImageIndex(index);
         TPXBitmap frame;
         ReadGIFFrame(stream, frame, params, frameProgress, frameCount);
-        if (fAborting || frame.IsEmpty()) {
+        if (frame.IsEmpty()) {
             fAborting = true;
             break;
         }
-        if (frameCount == 1) {
+        if (frameCount <= 1) {
             frame.SwitchTo(*fPXBitmap);
             return frameCount;
         }
