@@ -12,13 +12,14 @@
 
 namespace pixolan {
 
-// They lie in the user's cache by size, named by a digest of the file's address, and say which version of the file
-// they show.
+// They lie in the user's cache by size, named by a digest of the file's address, and say which version of the
+// file they show.
 static QImage FindDesktopThumbnail(const QString& fileName, int width, int height) {
     const QFileInfo file(fileName);
     const QByteArray address = QUrl::fromLocalFile(file.absoluteFilePath()).toEncoded();
     const QString name = QCryptographicHash::hash(address, QCryptographicHash::Md5).toHex() + ".png";
-    const QString folder = QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation) + "/thumbnails/";
+    const QString folder =
+        QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation) + "/thumbnails/";
     struct {
         const char* Folder;
         int Side;
@@ -26,7 +27,8 @@ static QImage FindDesktopThumbnail(const QString& fileName, int width, int heigh
     QImage best;
     for (const auto& size : sizes) {
         const QImage thumbnail(folder + size.Folder + name);
-        if (thumbnail.isNull() || thumbnail.text("Thumb::MTime").toLongLong() != file.lastModified().toSecsSinceEpoch())
+        if (thumbnail.isNull() ||
+            thumbnail.text("Thumb::MTime").toLongLong() != file.lastModified().toSecsSinceEpoch())
             continue;
         best = thumbnail;
         if (size.Side >= std::max(width, height))

@@ -1,0 +1,66 @@
+// Animations at each of their frames, as another program shows them.
+#include <QDir>
+#include <QProcess>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "io/pixolanio.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+namespace {
+
+// All frames one below the other: red, green, blue, alpha.
+QByteArray FramesOfReference(const QString& fileName) {
+    QProcess convert;
+    convert.start("convert", {fileName, "-coalesce", "-depth", "8", "rgba:-"});
+    convert.waitForFinished();
+    return convert.readAllStandardOutput();
+}
+
+// Colours that nobody sees don't count.
+int DifferentPixels(TPXBitmap& picture, const char* reference) {
+    int different = 0;
+    const TPXBitmap* alpha = picture.AlphaChannelOpt();
+    for (int y = 0; y < picture.Height(); ++y)
+        for (int x = 0; x < picture.Width(); ++x, reference += 4) {
+            const TRGB pixel = picture.Pixels(x, y);
+            const uint8_t opacity = alpha ? alpha->Pixels_px8(x, y) : 255;
+            const auto* expected = reinterpret_cast<const uint8_t*>(reference);
+            if (opacity != expected[3] || (opacity && pixel != TRGB{expected[2], expected[1], expected[0]}))
+                ++different;
+        }
+    return different;
+}
+
+}
+
+TEST(Animation, LooksAtEachFrameAsElsewhere) {
+    const QDir folder(TestData("animations"));
+    for (const QString& name : folder.entryList({"*.gif"})) {
+        const QString file = folder.filePath(name);
+        const QByteArray reference = FramesOfReference(file);
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(file, true)) << name.toStdString();
+        const int count = io.Params().ImageCount();
+        const int64_t frameSize = int64_t(io.PXBitmap()->Width()) * io.PXBitmap()->Height() * 4;
+        ASSERT_EQ(reference.size(), frameSize * count) << name.toStdString();
+        auto expectFrame = [&](int index) {
+            EXPECT_EQ(DifferentPixels(*io.PXBitmap(), reference.constData() + frameSize * index), 0)
+                << name.toStdString() << " frame " << index;
+        };
+        expectFrame(0);
+        for (int index = 1; index < count; ++index) {
+            ASSERT_EQ(io.Seek(pxioSeekNext), index) << name.toStdString();
+            expectFrame(index);
+        }
+        for (int index = count - 2; index >= 0; --index) {
+            ASSERT_EQ(io.Seek(pxioSeekPrior), index) << name.toStdString();
+            expectFrame(index);
+        }
+        ASSERT_EQ(io.Seek(pxioSeekLast), count - 1);
+        expectFrame(count - 1);
+    }
+}
