@@ -1,0 +1,49 @@
+// TPixolanProc: shadows.
+
+#include <cstdlib>
+
+#include "foundation/colorspaces.h"
+#include "foundation/pxwords.h"
+#include "processing/pixolanproc.h"
+#include "processing/shadows.h"
+
+namespace pixolan {
+
+// Both take the whole image, whatever is selected.
+
+void TPixolanProc::AddSoftShadow(double radius, int offsetX, int offsetY, bool adaptSize, TColor color,
+                                 int intensity, int alphaThreshold) {
+    if (!PrepareProcBitmap({}))
+        return;
+    if (fAutoUndo)
+        SaveUndo(LookupMsgWord(PXMsg_AddSoftShadow), pxuImage, true, pxopAddSoftShadow);
+    SetProgressTask(pxtProcessing);
+    ApplySoftShadow(*fPXBitmap, {offsetX, offsetY, radius, ColorToTRGB(color)},
+                    {intensity, adaptSize, alphaThreshold}, OnPercent());
+    Update();
+    DoFinishWork();
+}
+
+void TPixolanProc::AddSoftShadow(double radius, int offset, TPXShadowPosition position, bool adaptSize,
+                                 TColor color, int intensity, int alphaThreshold) {
+    if (position == pxspInner)
+        return AddInnerShadow(radius, 0, 0, color);
+    const int distance = position == pxspAll ? 0 : std::abs(offset);
+    const bool isLeft = position == pxspTopLeft || position == pxspBottomLeft;
+    const bool isTop = position == pxspTopLeft || position == pxspTopRight;
+    AddSoftShadow(radius, isLeft ? -distance : distance, isTop ? -distance : distance, adaptSize, color,
+                  intensity, alphaThreshold);
+}
+
+void TPixolanProc::AddInnerShadow(double radius, int offsetX, int offsetY, TColor color) {
+    if (!PrepareProcBitmap({}))
+        return;
+    if (fAutoUndo)
+        SaveUndo(LookupMsgWord(PXMsg_AddInnerShadow), pxuImage, true, pxopAddInnerShadow);
+    SetProgressTask(pxtProcessing);
+    ApplyInnerShadow(*fPXBitmap, {offsetX, offsetY, radius, ColorToTRGB(color)}, OnPercent());
+    Update();
+    DoFinishWork();
+}
+
+}
