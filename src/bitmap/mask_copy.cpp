@@ -71,8 +71,10 @@ void CopyBits(const uint8_t* source, int from, uint8_t* target, int to,
 void TPXMask::GetWeights(int y, int x1, int x2, std::vector<uint16_t>& weights) const {
     const uint8_t* row = Row(y);
     weights.clear();
-    for (int x = x1; x <= x2; ++x)
-        weights.push_back(fBitsPerPixel == 8 ? row[x] : row[x / 8] << (x % 8) & 0x80 ? Whole : 0);
+    for (int x = x1; x <= x2; ++x) {
+        bool whole = fBitsPerPixel == 8 ? row[x] == 255 : row[x / 8] << (x % 8) & 0x80;
+        weights.push_back(whole ? Whole : fBitsPerPixel == 8 ? row[x] : 0);
+    }
 }
 
 void TPXMask::CopyBitmap(TBitmap& dest, const TBitmap& source, bool dstOnlyMask, bool srcOnlyMask) const {
