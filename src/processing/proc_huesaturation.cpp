@@ -120,7 +120,7 @@ void TPixolanProc::Colorize(int hue, int saturation, double luminosity) {
     };
     TPXBitmap& bitmap = operation.Bitmap();
     if (bitmap.PixelFormat() == px8p)
-        for (int i = 0; i < bitmap.PaletteLen(); ++i)
+        for (int i = 0; i < bitmap.PaletteLength(); ++i)
             bitmap.SetPalette(i, colorized(bitmap.Palette(i)));
     else
         ChangeColors(bitmap, WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) { c = colorized(c); });

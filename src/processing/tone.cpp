@@ -111,7 +111,7 @@ void InvertBitmapColors(TPXBitmap& bitmap, const TRect& region, TPXChannels chan
     if (channels.IsEmpty())
         channels = all;
     if (bitmap.PixelFormat() == px8p) {
-        for (int i = 0; i < bitmap.PaletteLen(); ++i) {
+        for (int i = 0; i < bitmap.PaletteLength(); ++i) {
             TRGB color = bitmap.Palette(i);
             InvertChannels(color, all);
             bitmap.SetPalette(i, color);

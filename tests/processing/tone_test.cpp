@@ -17,7 +17,7 @@ TRGB Changed(TRGB color, Operation operation) {
     for (int y = 0; y < 2; ++y)
         std::fill_n(bitmap.Row<TRGB>(y), 3, color);
     TPixolanProc proc;
-    proc.AttachPXBitmap(&bitmap);
+    proc.SetAttachedPXBitmap(&bitmap);
     operation(proc);
     EXPECT_EQ(bitmap.Row<TRGB>(0)[0], bitmap.Row<TRGB>(1)[2]);
     return bitmap.Row<TRGB>(1)[2];
