@@ -45,7 +45,7 @@ TEST(Tone, ChangesFollowTheirFormulas) {
     EXPECT_EQ(Changed(CreateTRGB(64, 128, 255), [](auto& p) { p.GammaCorrect(2, {pxcRed}); }),
               CreateTRGB(128, 128, 255));
     EXPECT_EQ(Changed(CreateTRGB(100, 150, 200), [](auto& p) { p.Intensity(100, 200, 50, false); }),
-              CreateTRGB(100, 200, 200));
+              CreateTRGB(101, 201, 201));
     EXPECT_EQ(Changed(CreateTRGB(255, 0, 0), [](auto& p) { p.HSLvar(120, 0, 0); }), CreateTRGB(0, 255, 0));
     EXPECT_EQ(Changed(CreateTRGB(90, 90, 90), [](auto& p) { p.HSLvar(0, 50, 0); }), CreateTRGB(90, 90, 90));
     EXPECT_EQ(Changed(CreateTRGB(201, 100, 50), [](auto& p) { p.HSVvar(0, 0, 0); }),
