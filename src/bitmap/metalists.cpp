@@ -20,11 +20,8 @@ static auto& At(List& list, int index) {
 
 // ---- Markers ----
 
-// The length field of a JPEG marker has 16 bits and counts itself.
-constexpr int LongestPayload = 65533;
-
 static void CheckPayload(const QByteArray& data) {
-    if (data.size() > LongestPayload)
+    if (data.size() > 65533)
         throw EPXException("Marker too long");
 }
 
@@ -111,8 +108,7 @@ bool TPXMarkerList::LoadFromStream(TStream& stream) {
     for (int i = 0; i < count; ++i) {
         uint8_t type;
         int32_t length;
-        if (!stream.TryReadValue(type) || !stream.TryReadValue(length) || length < 0 ||
-            length > LongestPayload)
+        if (!stream.TryReadValue(type) || !stream.TryReadValue(length) || length < 0 || length > 65535)
             return false;
         QByteArray data = stream.ReadBytes(length);
         if (data.size() != length)
@@ -125,12 +121,6 @@ bool TPXMarkerList::LoadFromStream(TStream& stream) {
 
 // ---- IPTC ----
 
-// Dataset 1:90 names the character set of all texts; this is UTF-8's name.
-QByteArray TPXIPTCInfoList::Encode(const QString& text) const {
-    bool isUTF8 = GetItemData(IndexOf(1, 90)) == "\x1B%G";
-    return isUTF8 ? text.toUtf8() : TextToAnsi(text);
-}
-
 int TPXIPTCInfoList::AddBufferItem(int recordNumber, int dataSet, const QByteArray& value) {
     fItems.push_back({recordNumber, dataSet, value});
     fUserChanged = true;
@@ -138,13 +128,13 @@ int TPXIPTCInfoList::AddBufferItem(int recordNumber, int dataSet, const QByteArr
 }
 
 int TPXIPTCInfoList::AddStringItem(int recordNumber, int dataSet, const QString& value) {
-    return AddBufferItem(recordNumber, dataSet, Encode(value));
+    return AddBufferItem(recordNumber, dataSet, TextToAnsi(value));
 }
 
 void TPXIPTCInfoList::InsertStringItem(int index, int recordNumber, int dataSet, const QString& value) {
     if (index != Count())
         At(fItems, index);
-    fItems.insert(fItems.begin() + index, {recordNumber, dataSet, Encode(value)});
+    fItems.insert(fItems.begin() + index, {recordNumber, dataSet, TextToAnsi(value)});
     fUserChanged = true;
 }
 
@@ -153,7 +143,7 @@ QString TPXIPTCInfoList::Strings(int index) const {
 }
 
 void TPXIPTCInfoList::SetStrings(int index, const QString& value) {
-    At(fItems, index).Value = Encode(value);
+    At(fItems, index).Value = TextToAnsi(value);
     fUserChanged = true;
 }
 
@@ -291,7 +281,7 @@ static QByteArray UnwrapResource(const QByteArray& buffer) {
 bool TPXIPTCInfoList::LoadFromStandardBuffer(const QByteArray& buffer) {
     fItems.clear();
     QByteArray data = buffer;
-    if (buffer.startsWith("Photoshop 3.0") || buffer.startsWith("8BIM"))
+    if (buffer.startsWith("Photoshop 3.0"))
         data = UnwrapResource(buffer);
     qsizetype position = std::max<qsizetype>(data.indexOf(TagMarker), 0);
     while (position + 1 < data.size() && data[position] == TagMarker && data[position + 1] == TagMarker)

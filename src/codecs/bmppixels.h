@@ -1,7 +1,7 @@
 // The parts of a Windows or OS/2 bitmap, as files, icons and others hold them.
 #pragma once
 
-#include <array>
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -26,7 +26,12 @@ struct TBmpChannel {
 
     TBmpChannel() = default;
     explicit TBmpChannel(uint32_t mask);
+    // Missing bits are 0: white of 5 bits is 248.
     uint8_t Value(uint32_t pixel) const { return uint8_t((pixel & Mask) >> Shift >> Drop << Grow); }
+    // The largest value becomes 255, as opaque pixels need it.
+    uint8_t ScaledValue(uint32_t pixel) const {
+        return uint8_t(uint64_t((pixel & Mask) >> Shift) * 255 / std::max(Mask >> Shift, 1u));
+    }
 };
 
 struct TBmpHeader {

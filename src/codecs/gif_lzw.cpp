@@ -161,7 +161,7 @@ static void MoveRowsToTheirPlace(const TGifPixels& size, uint8_t* pixels) {
 
 bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels) {
     uint8_t rootBits = 0;
-    if (!stream.TryReadValue(rootBits) || rootBits < 1 || rootBits > 8)
+    if (!stream.TryReadValue(rootBits) || rootBits < 1 || rootBits >= LongestCode)
         return false;
     TCodeReader reader(stream);
     const int64_t count = int64_t(size.Width) * size.Height;

@@ -67,8 +67,8 @@ private:
     TColorTable fGlobalTable;
     TGraphicControl fControl;
     int fFrameCount = 0;
-    bool fIsFound = false;
-    bool fIsComplete = true;
+    bool fIsDone = false;
+    bool fIsDamaged = false;
 };
 
 }
@@ -160,16 +160,15 @@ void TGifReader::ReadFrame() {
     const TColorTable localTable = ReadColorTable(flags);
     const bool isWanted = fFrameCount++ == fParams.GIF_ImageIndex();
     const TColorTable& table = localTable.Bits > 0 ? localTable : fGlobalTable;
-    if (isWanted) {
-        fIsFound = true;
+    if (isWanted)
         DescribeFrame(frame, table);
-    }
     if (isWanted && fBitmap && NotifyProgress(fProgress, 30)) {
         ReadPixels(frame, table);
     } else {
         fStream.ReadValue<uint8_t>(); // size of the first codes
         SkipDataBlocks();
     }
+    fIsDone |= isWanted;
     fControl = {};
 }
 
@@ -197,7 +196,7 @@ void TGifReader::ReadPixels(const TFrame& frame, const TColorTable& table) {
     // What the data leaves out shows nothing, if that is possible.
     const uint8_t missing = fControl.IsTransparent ? fControl.TransparentIndex : 0;
     std::vector<uint8_t> pixels(size_t(frame.Width) * size_t(frame.Height), missing);
-    fIsComplete = DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, pixels.data());
+    fIsDamaged = !DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, pixels.data());
     if (!NotifyProgress(fProgress, 70))
         return;
     StorePixels(pixels.data(), table);
@@ -253,14 +252,14 @@ void TGifReader::Read() {
         ReadBlocks();
     } catch (const EPlatformError&) {
         // Frames behind the wanted one may be damaged.
-        if (!fIsFound)
+        if (!fIsDone)
             throw;
     }
     fParams.SetImageCount(fFrameCount);
-    if (!fIsFound)
+    if (!fIsDone)
         throw EImageDataError("GIF", FormatTextDot("there is no frame %d, the file has %d",
                                                    fParams.GIF_ImageIndex() + 1, fFrameCount));
-    if (!fIsComplete)
+    if (fIsDamaged)
         throw EImageDataError("GIF", "the picture's data is damaged or ends early");
     NotifyProgress(fProgress, 100);
 }

@@ -163,15 +163,15 @@ void TIconReader::ReadPng(TPXBitmap* bitmap) {
         fParams.ICO_Format = pxifPNG;
 }
 
-// The directory and the image's own header often contradict each other. The header wins unless it can't be
-// right; its height counts picture and mask together.
+// The directory and the image's own header often contradict each other: the header is right. Its height
+// counts picture and mask together, but not with every writer.
 TSize TIconReader::ImageSize(const TBmpHeader& header) const {
-    const bool isLarge = header.Width > 255 || header.Height > 255;
-    const bool isPossible = header.Width > 0 && header.Width < 2048 && header.Height < 2048;
-    const bool hasEntry = fEntry.Width != 0 && fEntry.Height != 0;
-    if (!hasEntry || isLarge || (header.Width != fEntry.Width && isPossible))
-        return {int(header.Width), int(header.Height / 2)};
-    return fEntry.Size();
+    if (header.Width <= 0 || header.Height < 2)
+        return fEntry.Size();
+    const int64_t fullSize = 40 + int64_t(header.Palette.size()) * 4 +
+                             BmpRowSize(header.Width, header.BitCount) * header.Height;
+    const bool countsPictureOnly = fEntry.Height == header.Height && fEntry.DataSize >= fullSize;
+    return {int(header.Width), int(countsPictureOnly ? header.Height : header.Height / 2)};
 }
 
 TBmpHeader TIconReader::ReadHeader() {

@@ -37,11 +37,13 @@ private:
 
 }
 
-// The part up to the next zero byte, which goes too.
+// The part up to the next zero byte, which goes too; all that is left when there is none.
 static QByteArray TakeField(QByteArray& data) {
     const qsizetype length = data.indexOf('\0');
+    if (length < 0)
+        return std::exchange(data, {});
     const QByteArray field = data.left(length);
-    data = length < 0 ? QByteArray() : data.mid(length + 1);
+    data.remove(0, length + 1);
     return field;
 }
 

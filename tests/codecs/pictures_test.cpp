@@ -13,6 +13,11 @@
 
 #include "bitmap/mask.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/bmp.h"
+#include "codecs/gif.h"
+#include "codecs/icon.h"
+#include "codecs/jpeg.h"
+#include "codecs/png.h"
 #include "codecs/tiff.h"
 #include "foundation/progress.h"
 #include "foundation/pxsettings.h"
@@ -37,6 +42,31 @@ struct TFormat {
 };
 
 const TFormat Formats[] = {
+    {"bmp", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         BmpReadStream(stream, &result.Bitmap, params, progress, &result.Alpha);
+     }},
+    {"cur", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         CurReadStream(stream, &result.Bitmap, params, progress, &result.Alpha);
+     }},
+    {"gif", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         int frames = 0;
+         GifReadStream(stream, &result.Bitmap, params, progress, frames, &result.Alpha);
+     }},
+    {"ico", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         IcoReadStream(stream, &result.Bitmap, params, progress, &result.Alpha);
+     }},
+    {"jpeg", 2,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         JpegReadStream(stream, &result.Bitmap, params, progress);
+     }},
+    {"png", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         PngReadStream(stream, &result.Bitmap, params, progress);
+     }},
     {"tiff", 1,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          int pages = 0;

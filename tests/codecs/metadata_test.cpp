@@ -1,0 +1,108 @@
+// What files say besides their pixels.
+#include <QtEndian>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/icc.h"
+#include "bitmap/metalists.h"
+#include "codecs/jpeg.h"
+#include "codecs/png.h"
+#include "foundation/progress.h"
+#include "params/ioparams.h"
+#include "platform/streams.h"
+#include "support/printing.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+namespace {
+
+using TReader = void (*)(TStream&, TPXBitmap*, TIOParams&, TProgressRec&);
+
+bool ReadParams(TReader read, TStream& stream, TIOParams& params) {
+    std::atomic<bool> aborting;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    read(stream, nullptr, params, progress);
+    return !aborting;
+}
+
+QByteArray FileBytes(const QString& name) {
+    return TFileStream(TestData(name), fmOpenRead).ReadBytes(INT64_MAX);
+}
+
+QByteArray Chunk(const char* type, const QByteArray& data) {
+    const auto length = qToBigEndian(uint32_t(data.size()));
+    return QByteArray(reinterpret_cast<const char*>(&length), 4) + type + data + "sum?";
+}
+
+}
+
+TEST(Metadata, ComesWithPNG) {
+    // Behind another picture, as in a stream that holds several.
+    TMemoryStream stream("something else" + FileBytes("metadata/texts.png"));
+    stream.SetPosition(14);
+    TIOParams params;
+    ASSERT_TRUE(ReadParams(PngReadStream, stream, params));
+    EXPECT_EQ(params.DpiX(), 300);
+    EXPECT_EQ(params.PNG_TextKeys, QStringList({"Comment", "Title", "Author", "XML:com.adobe.xmp"}));
+    EXPECT_EQ(params.PNG_TextValues.mid(0, 3), QStringList({"hello", "grüße", "Łukasz"}));
+    EXPECT_EQ(params.PNG_Chunks, QStringList({"Comment=hello", "Title=grüße", "Author=Łukasz"}));
+    EXPECT_TRUE(params.XMP_Info().startsWith("<x:xmpmeta"));
+    EXPECT_EQ(params.EXIF_Orientation(), 6);
+}
+
+// Small files can hold texts and profiles of any size.
+TEST(Metadata, HasALimitInPNG) {
+    const QByteArray bomb = qCompress(QByteArray(65 << 20, ' '), 1).mid(4);
+    QByteArray file = FileBytes("metadata/texts.png");
+    constexpr int EndOfHeader = 33;
+    file.insert(EndOfHeader, Chunk("zTXt", QByteArray("Bomb\0\0", 6) + bomb) +
+                                 Chunk("iCCP", QByteArray("Bomb\0\0", 6) + bomb));
+    TMemoryStream stream(file);
+    TIOParams params;
+    EXPECT_TRUE(ReadParams(PngReadStream, stream, params));
+    EXPECT_FALSE(params.InputICCProfile_Assigned());
+    EXPECT_EQ(params.PNG_Chunks.value(0), "Comment=hello");
+}
+
+TEST(Metadata, ComesWithJPEG) {
+    TMemoryStream stream(FileBytes("metadata/exif_per_centimetre.jpg"));
+    TIOParams params;
+    ASSERT_TRUE(ReadParams(JpegReadStream, stream, params));
+    EXPECT_EQ(params.DpiX(), 508);
+    EXPECT_EQ(params.EXIF_Make, "Acme");
+    EXPECT_EQ(params.EXIF_Orientation(), 6);
+}
+
+TEST(Metadata, JoinsTheProfileOfAJPEG) {
+    auto part = [](int number, int count, const QByteArray& data) {
+        const QByteArray segment = QByteArray("ICC_PROFILE\0", 12) + char(number) + char(count) + data;
+        const auto length = qToBigEndian(uint16_t(segment.size() + 2));
+        return "\xFF\xE2" + QByteArray(reinterpret_cast<const char*>(&length), 2) + segment;
+    };
+    QByteArray file = FileBytes("jpeg/gray.jpg");
+    file.insert(2, part(2, 3, "second") + part(0, 3, "no number") + part(1, 3, "first") +
+                       part(3, 3, "third") + part(1, 1, ""));
+    for (TReader read :
+         {JpegReadStream, TReader([](TStream&stream, TPXBitmap*, TIOParams&params, TProgressRec&) {
+              ReadJpegICCProfile(stream, params);
+          })}) {
+        TMemoryStream stream(file);
+        TIOParams params;
+        ReadParams(read, stream, params);
+        EXPECT_EQ(params.InputICCProfile().Raw(), "firstsecondthird");
+    }
+}
+
+TEST(Metadata, TellsWhereAJPEGEnds) {
+    const QByteArray file = FileBytes("jpeg/progressive.jpg");
+    TMemoryStream stream("ab" + file + file);
+    EXPECT_EQ(FindJpegStart(stream), 2);
+    EXPECT_FALSE(IsJPEGStream(stream));
+    stream.SetPosition(2);
+    EXPECT_EQ(GetJpegStreamLength(stream), file.size());
+    EXPECT_EQ(stream.Position(), 2);
+
+    TMemoryStream withoutEnd(file.chopped(2));
+    EXPECT_EQ(GetJpegStreamLength(withoutEnd), file.size() - 2);
+}

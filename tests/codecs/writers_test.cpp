@@ -1,0 +1,185 @@
+// Files that the library writes, as another reader sees them.
+#include <QImage>
+#include <QLoggingCategory>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/bmp.h"
+#include "codecs/gif.h"
+#include "codecs/jpeg.h"
+#include "codecs/png.h"
+#include "foundation/progress.h"
+#include "params/ioparams.h"
+#include "platform/streams.h"
+
+using namespace pixolan;
+
+namespace {
+
+enum TAlpha { Opaque, OnOrOff, Gradual };
+
+struct TCase {
+    const char* Name;
+    void (*Write)(TStream&, TPXBitmap&, TIOParams&, TProgressRec&);
+    TPXPixelFormat PixelFormat;
+    int Bits; // of a sample
+    int Samples = 1;
+    TAlpha Alpha = Opaque;
+    int Tolerance = 0;
+    void (*Choose)(TIOParams&) = [](TIOParams&) {};
+};
+
+void WriteBMP(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    BmpWriteStream(stream, bitmap, params, progress, false);
+}
+
+// An odd width, so that rows end in the middle of a byte.
+constexpr int Width = 37, Height = 23;
+
+std::unique_ptr<TPXBitmap> MakePicture(const TCase& c) {
+    const bool hasPalette = c.PixelFormat == px8p;
+    auto bitmap = std::make_unique<TPXBitmap>(Width, Height, hasPalette ? px8p : px24RGB);
+    const int colors = c.Bits < 8 ? 1 << c.Bits : 200;
+    for (int i = 0; hasPalette && i < 256; ++i)
+        bitmap->SetPalette(i, {uint8_t(i * 37), uint8_t(255 - i), uint8_t(i)});
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x)
+            if (hasPalette)
+                bitmap->SetPixels_px8(x, y, uint8_t((x / 3 + y * y) % colors));
+            else
+                bitmap->SetPixels_px24RGB(x, y, {uint8_t(x * 6), uint8_t(y * 10), uint8_t(200 - x - y)});
+    bitmap->SetPixelFormat(c.PixelFormat);
+    for (int y = 0; c.Alpha != Opaque && y < Height; ++y)
+        for (int x = 0; x < Width; ++x)
+            bitmap->SetAlpha(x, y, uint8_t(c.Alpha == Gradual ? x * 7 : x % 5 < 2 ? 0 : 255));
+    return bitmap;
+}
+
+int WorstDifference(const QImage& found, TPXBitmap& wanted) {
+    int worst = 0;
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x) {
+            const QRgb pixel = found.pixel(x, y);
+            const TRGB color = wanted.Pixels_px24RGB(x, y);
+            const int alpha = wanted.HasAlphaChannel() ? wanted.Alpha(x, y) : 255;
+            worst = std::max(worst, std::abs(qAlpha(pixel) - alpha));
+            if (alpha > 0)
+                worst = std::max({worst, std::abs(qRed(pixel) - color.r), std::abs(qGreen(pixel) - color.g),
+                                  std::abs(qBlue(pixel) - color.b)});
+        }
+    return worst;
+}
+
+}
+
+TEST(Writers, OthersSeeTheSamePicture) {
+    const TCase cases[] = {
+        {"PNG, colours", PngWriteStream, px24RGB, 8, 3},
+        {"PNG, 16 bits a sample", PngWriteStream, px48RGB, 16, 3},
+        {"PNG, inks", PngWriteStream, pxCMYK, 8, 4},
+        {"PNG, alpha", PngWriteStream, px24RGB, 8, 3, Gradual},
+        {"PNG, alpha in the pixels", PngWriteStream, px32RGB, 8, 4, Gradual},
+        {"PNG, interlaced", PngWriteStream, px24RGB, 8, 3, Gradual, 0,
+         [](TIOParams& params) { params.PNG_Interlaced = true; }},
+        {"PNG, grey", PngWriteStream, px8g, 8},
+        {"PNG, palette", PngWriteStream, px8p, 8},
+        {"PNG, transparent palette", PngWriteStream, px8p, 8, 1, OnOrOff},
+        {"PNG, 1 bit", PngWriteStream, px1g, 1},
+        {"PNG, transparent 1 bit", PngWriteStream, px1g, 1, 1, OnOrOff},
+        {"BMP, colours", WriteBMP, px24RGB, 8, 3},
+        {"BMP, grey", WriteBMP, px8g, 8},
+        {"BMP, palette", WriteBMP, px8p, 8},
+        {"BMP, 16 colours", WriteBMP, px8p, 4},
+        {"BMP, 1 bit", WriteBMP, px1g, 1},
+        {"BMP, run lengths", WriteBMP, px8p, 8, 1, Opaque, 0,
+         [](TIOParams& params) { params.BMP_Compression = ioBMP_RLE; }},
+        {"BMP, run lengths of 16 colours", WriteBMP, px8p, 4, 1, Opaque, 0,
+         [](TIOParams& params) { params.BMP_Compression = ioBMP_RLE; }},
+        {"BMP, OS/2", WriteBMP, px8p, 8, 1, Opaque, 0,
+         [](TIOParams& params) { params.BMP_Version = ioBMP_BMOS2V1; }},
+        {"GIF, palette", GifWriteStream, px8p, 8},
+        {"GIF, interlaced, with transparency", GifWriteStream, px8p, 8, 1, OnOrOff, 0,
+         [](TIOParams& params) { params.GIF_Interlaced = true; }},
+        {"GIF, 1 bit", GifWriteStream, px1g, 1},
+        {"GIF, transparent 1 bit", GifWriteStream, px1g, 1, 1, OnOrOff},
+        {"GIF, comments", GifWriteStream, px8g, 8, 1, Opaque, 0,
+         [](TIOParams& params) {
+             params.GIF_Comments = {"", QString(600, QChar(0x416)), "end"};
+         }},
+        {"JPEG", JpegWriteStream, px24RGB, 8, 3, Opaque, 8},
+        {"JPEG, grey", JpegWriteStream, px8g, 8, 1, Opaque, 3,
+         [](TIOParams& params) { params.JPEG_ColorSpace = ioJPEG_GRAYLEV; }},
+        {"JPEG, red, green, blue", JpegWriteStream, px24RGB, 8, 3, Opaque, 3,
+         [](TIOParams& params) { params.JPEG_ColorSpace = ioJPEG_RGB; }},
+        {"JPEG, inks", JpegWriteStream, px24RGB, 8, 3, Opaque, 5,
+         [](TIOParams& params) { params.JPEG_ColorSpace = ioJPEG_CMYK; }},
+    };
+    for (const TCase& c : cases) {
+        std::unique_ptr<TPXBitmap> bitmap = MakePicture(c);
+        TIOParams params;
+        params.BitsPerSample = c.Bits;
+        params.SamplesPerPixel = c.Samples;
+        params.JPEG_Quality = 98;
+        c.Choose(params);
+        TMemoryStream stream;
+        std::atomic<bool> aborting;
+        TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+        c.Write(stream, *bitmap, params, progress);
+        EXPECT_FALSE(aborting) << c.Name;
+
+        const QImage image = QImage::fromData(stream.Bytes());
+        ASSERT_EQ(image.size(), QSize(Width, Height)) << c.Name;
+        EXPECT_EQ(bitmap->PixelFormat(), c.PixelFormat) << c.Name;
+        bitmap->SetPixelFormat(px24RGB);
+        EXPECT_LE(WorstDifference(image, *bitmap), c.Tolerance) << c.Name;
+    }
+}
+
+TEST(Writers, KeepAll16BitsOfGreyPNG) {
+    TPXBitmap bitmap(300, 2, px16g);
+    for (int x = 0; x < 300; ++x)
+        bitmap.SetPixels_px16g(x, 1, uint16_t(x * 217));
+    TIOParams params;
+    params.BitsPerSample = 16;
+    params.SamplesPerPixel = 1;
+    TMemoryStream stream;
+    std::atomic<bool> aborting;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    PngWriteStream(stream, bitmap, params, progress);
+
+    const QImage image = QImage::fromData(stream.Bytes());
+    ASSERT_EQ(image.format(), QImage::Format_Grayscale16);
+    TPXBitmap again;
+    params.NativePixelFormat = true;
+    stream.SetPosition(0);
+    PngReadStream(stream, &again, params, progress);
+    ASSERT_EQ(again.PixelFormat(), px16g);
+    for (int x = 0; x < 300; ++x) {
+        EXPECT_EQ(reinterpret_cast<const uint16_t*>(image.constScanLine(1))[x], x * 217);
+        EXPECT_EQ(again.Pixels_px16g(x, 1), x * 217);
+    }
+}
+
+// A full disk must not pass for a saved picture.
+TEST(Writers, TellWhenTheStreamTakesNoMore) {
+    class TFullStream : public TMemoryStream {
+        int64_t Write(const void* buffer, int64_t count) override {
+            return Size() + count > 500 ? 0 : TMemoryStream::Write(buffer, count);
+        }
+    };
+    QLoggingCategory::setFilterRules("pixolan.codecs=false");
+    for (auto write : {PngWriteStream, WriteBMP, GifWriteStream, JpegWriteStream}) {
+        TPXBitmap bitmap(200, 200, px8g);
+        for (int i = 0; i < 200 * 200; ++i)
+            bitmap.SetPixels_px8(i % 200, i / 200, uint8_t(i * i >> 7));
+        TIOParams params;
+        params.SamplesPerPixel = 1;
+        TFullStream stream;
+        std::atomic<bool> aborting;
+        TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+        write(stream, bitmap, params, progress);
+        EXPECT_TRUE(aborting);
+    }
+    QLoggingCategory::setFilterRules({});
+}
