@@ -22,7 +22,7 @@ static const TCodecFormat BMPFormat = {
             const int64_t start = load.Stream.Position();
             const bool noFileHeader = load.Stream.ReadBytes(4) == QByteArrayView("\x28\0\0\0", 4);
             load.Stream.SetPosition(start);
-            BmpReadStream(load.Stream, &load.Bitmap, load.Params, load.Progress, &load.AlphaMask,
+            BmpReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, &load.AlphaMask,
                           {.Size = load.Length, .NoFileHeader = noFileHeader});
             if (load.AlphaMask)
                 load.Params.BMP_HandleTransparency = true;
@@ -39,13 +39,18 @@ static const TCodecFormat CURFormat = {
     .FileType = ioCUR,
     .Read =
         [](TCodecLoad& load) {
-            CurReadStream(load.Stream, &load.Bitmap, load.Params, load.Progress, &load.AlphaMask);
+            CurReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, &load.AlphaMask);
         },
 };
 
-// Read frame by frame (gif_loading.cpp).
+// Its pictures are read as an animation shows them (gif_loading.cpp).
 static const TCodecFormat GIFFormat = {
     .FileType = ioGIF,
+    .Read =
+        [](TCodecLoad& load) {
+            GifReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, load.PageCount,
+                          &load.AlphaMask);
+        },
     .Write = [](TCodecSave& save) { GifWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress); },
 };
 
@@ -53,7 +58,7 @@ static const TCodecFormat ICOFormat = {
     .FileType = ioICO,
     .Read =
         [](TCodecLoad& load) {
-            IcoReadStream(load.Stream, &load.Bitmap, load.Params, load.Progress, &load.AlphaMask);
+            IcoReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, &load.AlphaMask);
         },
 };
 
@@ -61,7 +66,7 @@ static const TCodecFormat JpegFormat = {
     .FileType = ioJPEG,
     .Read =
         [](TCodecLoad& load) {
-            JpegReadStream(load.Stream, &load.Bitmap, load.Params, load.Progress);
+            JpegReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
             load.Params.UpdateDpi(dpiCheckValidity);
         },
     .Write =
@@ -79,9 +84,10 @@ static const TCodecFormat PNGFormat = {
     .Read =
         [](TCodecLoad& load) {
             load.Params.PNG_Background = ColorToTRGB(load.IO.Background());
-            PngReadStream(load.Stream, &load.Bitmap, load.Params, load.Progress);
+            PngReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
             load.Params.UpdateDpi(dpiCheckValidity);
-            load.IO.SetBackground(load.Params.PNG_Background.ToColor());
+            if (load.Bitmap)
+                load.IO.SetBackground(load.Params.PNG_Background.ToColor());
         },
     .Write = [](TCodecSave& save) { PngWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress); },
     .SyncAlpha = true,
@@ -91,7 +97,7 @@ static const TCodecFormat TIFFFormat = {
     .FileType = ioTIFF,
     .Read =
         [](TCodecLoad& load) {
-            TiffReadStream(load.Stream, &load.Bitmap, load.Params, load.Progress, load.PageCount,
+            TiffReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, load.PageCount,
                            &load.AlphaMask, {.OffsetsFromHere = !load.HasHeader});
             if (load.Params.TIFF_Compression == ioTIFF_UNKNOWN)
                 load.IO.SetAborting(true);
@@ -99,6 +105,14 @@ static const TCodecFormat TIFFFormat = {
     .HeaderUse = shWhenAsked,
     .HeaderTag = "TIFF",
 };
+
+const TCodecFormat* FindCodecFormat(TIOFileType fileType) {
+    for (const TCodecFormat* format :
+         {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat, &TIFFFormat})
+        if (format->FileType == fileType)
+            return format;
+    return nullptr;
+}
 
 // The methods
 

@@ -73,7 +73,7 @@ static int LoadPicture(TPixolanIO& io, const TCodecFormat& format, TStream& stre
         {
             bool relative = format.FileType == ioTIFF && PXGlobalSettings().UseRelativeStreams();
             TPXBufferedReadStream buffered(stream, BufferSize, relative);
-            TCodecLoad load{io, buffered, bitmap, params, progress, place.HasHeader, place.Length};
+            TCodecLoad load{io, buffered, &bitmap, params, progress, place.HasHeader, place.Length};
             format.Read(load);
             pageCount = load.PageCount;
             if (load.AlphaMask && !bitmap.IsEmpty())

@@ -21,7 +21,7 @@ class TStream;
 struct TCodecLoad {
     TPixolanIO& IO;
     TStream& Stream;
-    TPXBitmap& Bitmap;
+    TPXBitmap* Bitmap; // nullptr when only the parameters are wanted
     TIOParams& Params;
     TProgressRec& Progress;
     bool HasHeader; // the picture's length is known, and others may follow it
@@ -56,6 +56,9 @@ struct TCodecFormat {
     // The alpha channel is cleaned up for the file, where the settings want that.
     bool SyncAlpha = false;
 };
+
+// nullptr for a type without a codec.
+const TCodecFormat* FindCodecFormat(TIOFileType fileType);
 
 // The number of pages, -1 when it failed; nothing when it was put in line.
 std::optional<int> LoadCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName);

@@ -505,6 +505,7 @@ private:
 
     bool LoadsInLine();
     bool LoadPlugInFormat(const TPXFileFormatInfo& format, TStream& stream, const QString& fileName);
+    bool ReadParams(TStream& stream, TIOFileType format, const QString& fileName);
     void SavePlugInFormat(const TPXFileFormatInfo& format, TStream& stream);
     int LoadGIFComposed(TStream& stream, const QString& fileName);
     int ComposeGIF(TStream& stream, const QString& fileName, TProgressRec& progress);

@@ -64,3 +64,17 @@ TEST(Animation, LooksAtEachFrameAsElsewhere) {
         expectFrame(count - 1);
     }
 }
+
+TEST(Parameters, AreReadWithoutThePicture) {
+    const QString file = TestData("animations/dispose_prev.gif");
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(3, 3, px24RGB, 0);
+    ASSERT_TRUE(io.ParamsFromFile(file, TIOFileType(0)));
+    EXPECT_EQ(io.Params().FileType, ioGIF);
+    EXPECT_EQ(io.Params().ImageCount(), 5);
+    EXPECT_EQ(io.PXBitmap()->Width(), 3);
+    EXPECT_FALSE(io.ParamsFromFile(file, ioPNG));
+    EXPECT_EQ(io.Params().FileType, 0);
+    EXPECT_FALSE(io.ParamsFromFile("/nowhere.gif", true));
+    EXPECT_TRUE(io.Aborting());
+}

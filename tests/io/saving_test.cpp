@@ -68,21 +68,38 @@ TEST_F(Saving, LeavesTheOpenPictureAsItIs) {
 
 TEST_F(Saving, KeepsTheOldFileWhenItFails) {
     TPixolanIO io;
-    io.PXBitmap()->Allocate(200, 200, px24RGB, 0);
-    fTiny.OnRow = [&](int row) { io.SetAborting(row >= 100); };
-    io.SaveToFile(fFile, 0);
-    EXPECT_TRUE(io.Aborting());
-    EXPECT_TRUE(ReadFile(fFile) == "the old picture");
+    // Noise, which no format makes small.
+    io.PXBitmap()->Allocate(250, 250, px24RGB);
+    uint32_t noise = 1;
+    for (int y = 0; y < 250; ++y)
+        for (int i = 0; i < 750; ++i)
+            io.PXBitmap()->Scanline(y)[i] = uint8_t((noise = noise * 1664525 + 1013904223) >> 24);
 
-    fTiny.OnRow = nullptr;
-    {
-        TFullDisk disk(65536);
-        io.SaveToFile(fFile, 0);
+    for (const char* name : {"a.tny", "a.bmp", "a.gif", "a.jpg", "a.png"}) {
+        const QString file = fFolder.filePath(name);
+        WriteFile(file, "the old picture");
+        auto expectFailure = [&](const char* what) {
+            EXPECT_TRUE(io.Aborting()) << name << ": " << what;
+            EXPECT_TRUE(ReadFile(file) == "the old picture") << name << ": " << what;
+            EXPECT_EQ(io.Params().Filename, "") << name << ": " << what;
+        };
+        io.OnProgress = [&](void*, int percent) {
+            if (percent >= 50 && percent < 100)
+                io.SetAborting(true);
+        };
+        io.SaveToFile(file, 0);
+        expectFailure("cancelled");
+        io.OnProgress = nullptr;
+
+        try {
+            TFullDisk disk(16384);
+            io.SaveToFile(file, 0);
+        } catch (const EFileError&) {
+        }
+        expectFailure("the disk is full");
+        QFile::remove(file);
     }
-    EXPECT_TRUE(io.Aborting());
-    EXPECT_TRUE(ReadFile(fFile) == "the old picture");
     EXPECT_EQ(QDir(fFolder.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"picture.tny"});
-    EXPECT_EQ(io.Params().Filename, "");
 }
 
 TEST_F(Saving, WritesPicturesAsText) {
