@@ -2,12 +2,13 @@
 #pragma once
 
 #include <cstdint>
-#include <list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/filebuffer.h"
 
 namespace pixolan {
 
@@ -26,13 +27,11 @@ public:
 
     // ---- Adding: null when there is no room ----
 
-    THandle AddBlankImage(int width, int height, int bitCount, TPXPixelFormat format, bool hasAlpha,
-                          bool mapNow);
+    THandle AddBlankImage(int width, int height, TPXPixelFormat format, bool hasAlpha); // all zeros
     THandle AddPXBitmap(TPXBaseBitmap& bitmap);
-    // The same without keeping the image at hand.
-    THandle AddPXBitmapNoMap(TPXBaseBitmap& bitmap);
     THandle AddBitmap(TBitmap& bitmap);
-    THandle AddBitmapRect(TBitmap& bitmap, int x, int y, int width, int height);
+    THandle AddBitmapRect(TBitmap& bitmap, int x, int y, int width, int height); // without alpha
+    // Grows the store once for many images.
     void PrepareSpaceFor(int width, int height, int bitCount, int imageCount);
 
     // ---- Reading and changing ----
@@ -40,59 +39,71 @@ public:
     // Lends an image: the bitmap belongs to the list and is given back as often as it was lent. Null when the
     // image cannot be read.
     TPXBitmap* GetBitmap(THandle image);
+    // A changed bitmap is stored, also when it has another size or format now. Raises std::bad_alloc, and the
+    // image stays as it was stored, when there is no room for it.
     void ReleaseBitmap(TPXBitmap* bitmap, bool changed);
     void ReleaseBitmapByImage(THandle image, bool changed);
     void CopyToPXBitmap(THandle image, TPXBitmap& bitmap);
-    void CopyFromPXBitmap(THandle image, TPXBitmap& bitmap);
+    void CopyFromPXBitmap(THandle image, TPXBitmap& bitmap); // raises as ReleaseBitmap does
 
     int GetImageWidth(THandle image);
     int GetImageHeight(THandle image);
     int GetImageBitCount(THandle image);
     TPXPixelFormat GetImagePixelFormat(THandle image);
-    // Addresses inside the store, valid until the next operation on the list; null when they cannot be had.
-    uint8_t* GetImageBits(THandle image, TPXBitmapOrigin& origin);
-    TRGB* GetImagePalette(THandle image);
-    uint8_t* GetAlphaBits(THandle image,
-                          TPXBitmapOrigin& origin); // null also when the alpha is 255 everywhere
+    // For reading, valid until the next operation on the list; null when they cannot be had. Rows are padded
+    // to 32 bits.
+    const uint8_t* GetImageBits(THandle image, TPXBitmapOrigin& origin);
+    const TRGB* GetImagePalette(THandle image); // null also without a palette
+    // Null also when the alpha is 255 everywhere.
+    const uint8_t* GetAlphaBits(THandle image, TPXBitmapOrigin& origin);
     int64_t GetImageFilePos(THandle image) const;
 
     // ---- The list ----
 
     int ImageCount();
-    THandle GetImageFromIndex(int index); // null for -1
+    THandle GetImageFromIndex(int index); // null outside the list
     int FindImageIndex(THandle image);    // -1 when it is not there
+    // Only a hash is kept: another text may find the image too.
     void SetImageIdentifier(THandle image, const QString& value);
     THandle GetImageByIdentifier(const QString& value);
     void Delete(THandle image);
 
+    // How many images GetImageBits and its like keep in memory.
     int MaxImagesInMemory() const { return fMaxImagesInMemory; }
     void SetMaxImagesInMemory(int value) { fMaxImagesInMemory = value; }
 
-    // Not together with other operations.
+    // Not together with other operations. Changes of lent bitmaps are not in it yet.
     void SaveToStream(TStream& stream, const TPXProgressEvent& onProgress = {}, void* sender = nullptr);
-    // False, and an unchanged list, for a stream that holds none.
+    // False, and an unchanged list, for a stream that holds none. Handles of earlier images are invalid
+    // afterwards.
     bool LoadFromStream(TStream& stream, const TPXProgressEvent& onProgress = {}, void* sender = nullptr);
 
 private:
-    struct TFreeBlock {
-        int64_t Position;
-        int64_t Size;
-    };
     struct TLoan;
 
+    bool SetStoreSize(int64_t size);
+    int64_t Reserve(int64_t size); // the position, -1 without room
+    void GiveBack(int64_t position, int64_t size);
+    THandle Add(const TImage& image);
+    void Write(const TImage& image, TPXBaseBitmap& bitmap);
+    void Read(const TImage& image, TPXBitmap& bitmap);
+    const uint8_t* View(TImage& image);
+    void DropView(TImage& image);
+    TLoan* FindLoan(const TImage* image) const;
+    void EndLoan(const TLoan* loan);
+
     std::recursive_mutex fLock;
-    std::unique_ptr<TPXFileBuffer> fMemMap;
     QString fDescriptor;
     bool fUseDisk;
-    int64_t fSize = 0;
-    int64_t fInsPos = 0;
-    int64_t fAllocationBlock = 0x40000;
-    int64_t fLastVImageSize = 0;
+    std::unique_ptr<TPXFileBuffer> fStore;
+    int64_t fAllocationBlock; // the store grows by this
+    int64_t fLastImageSize = 0;
+    int64_t fUsed = 0;                      // the store is free from here on
+    std::map<int64_t, int64_t> fFreeBlocks; // position and size; before `fUsed`, never side by side
     int fMaxImagesInMemory = 10;
-    std::vector<std::unique_ptr<TImage>> fImageInfo;
-    std::list<TImage*> fToDiscardList; // images at hand, least recently used first
-    std::vector<TFreeBlock> fFreeBlocks;
-    std::vector<std::unique_ptr<TLoan>> fBmpToRelease;
+    std::vector<std::unique_ptr<TImage>> fImages;
+    std::vector<TImage*> fViewed; // the last used at the end
+    std::vector<std::unique_ptr<TLoan>> fLoans;
 };
 
 }

@@ -1,6 +1,10 @@
 #include "bitmap/mask.h"
 
 #include <algorithm>
+#include <bit>
+#include <new>
+
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -20,16 +24,36 @@ void TPXMask::AllocateBits(int width, int height, int bitsPerPixel, int fillValu
 
 void TPXMask::FreeBits() {
     fTmpBmp = {};
-    fTmpBmpWidth = fTmpBmpHeight = 0;
     fBits = {};
     fWidth = fHeight = fBitsPerPixel = 0;
     fRowLen = 0;
 }
 
 uint8_t* TPXMask::Bits() {
-    if (fBits.empty())
+    if (fBits.empty()) {
+        if (!IsMemoryAvailable(fRowLen * fHeight))
+            throw std::bad_alloc();
         fBits.resize(size_t(fRowLen * fHeight));
+    }
     return fBits.data();
+}
+
+void TPXMask::SetBitsPerPixel(int value) {
+    if ((value != 1 && value != 8) || value == fBitsPerPixel)
+        return;
+    TPXMask old;
+    old.Assign(this);
+    AllocateBits(old.fWidth, old.fHeight, value, -1, false);
+    for (int y = 0; y < fHeight && old.HasBits(); ++y) {
+        const uint8_t* source = old.GetScanline(y);
+        uint8_t* target = GetScanline(y);
+        for (int x = 0; x < fWidth; ++x)
+            if (value == 8)
+                target[x] = source[x / 8] << (x % 8) & 0x80 ? 255 : 0;
+            else if (source[x] != 0)
+                target[x / 8] |= uint8_t(0x80 >> (x % 8));
+    }
+    fFull = old.fFull;
 }
 
 void TPXMask::Resize(int newWidth, int newHeight) {
@@ -61,6 +85,25 @@ void TPXMask::Assign(const TPXMask* source) {
     fBits = source->fBits;
     SetBox(source->Box());
     fFull = source->fFull;
+}
+
+void TPXMask::Assign(const TPXBitmap* source, bool adaptSource) {
+    if (!source)
+        return;
+    TPXPixelFormat format = fBitsPerPixel == 1 ? px1g : px8g;
+    bool isSuitable = adaptSource ? source->IsSize(fWidth, fHeight, format)
+                                  : source->PixelFormat() == px1g || source->PixelFormat() == px8g ||
+                                        source->PixelFormat() == px24RGB;
+    if (isSuitable) {
+        source->CopyToTPXMask(*this);
+    } else {
+        TPXBitmap copy(*source);
+        if (adaptSource)
+            copy.Resample(fWidth, fHeight, rfNone);
+        copy.SetPixelFormat(adaptSource ? format : px8g);
+        copy.CopyToTPXMask(*this);
+    }
+    SetBox({0, 0, fWidth - 1, fHeight - 1});
 }
 
 std::unique_ptr<TPXMask> TPXMask::CreateResampledMask(int newWidth, int newHeight) {
@@ -95,8 +138,8 @@ void TPXMask::SetBox(const TRect& box) {
 }
 
 void TPXMask::Fill(int alpha) {
-    if (fRowLen > 0 && fHeight > 0)
-        memset(Bits(), uint8_t(alpha), fBits.size());
+    Bits();
+    std::fill(fBits.begin(), fBits.end(), uint8_t(alpha));
     fFull = uint8_t(alpha) == 255;
 }
 
@@ -136,21 +179,33 @@ int TPXMask::GetPixel(int x, int y) const {
     return fBitsPerPixel == 1 ? row[x / 8] & (0x80 >> (x % 8)) : row[x];
 }
 
+// The first and the last selected pixel of a row; the first is `width` when there is none.
+static std::pair<int, int> SelectedColumns(const uint8_t* row, int width, int bitsPerPixel) {
+    auto isSelected = [](uint8_t byte) { return byte != 0; };
+    const uint8_t* end = row + (int64_t(width) * bitsPerPixel + 7) / 8;
+    const uint8_t* first = std::find_if(row, end, isSelected);
+    if (first == end)
+        return {width, -1};
+    const uint8_t* last = end - 1;
+    while (!isSelected(*last))
+        --last;
+    if (bitsPerPixel == 8)
+        return {int(first - row), int(last - row)};
+    // Bits behind the last pixel don't count.
+    auto bitsOf = [&](const uint8_t* byte) {
+        return byte + 1 == end && width % 8 != 0 ? uint8_t(*byte & 0xFF00 >> (width % 8)) : *byte;
+    };
+    if (bitsOf(last) == 0)
+        return SelectedColumns(row, int(last - row) * 8, bitsPerPixel);
+    return {int(first - row) * 8 + std::countl_zero(bitsOf(first)),
+            int(last - row) * 8 + 7 - std::countr_zero(bitsOf(last))};
+}
+
 void TPXMask::SyncRect() {
     SetBox({EmptyStart, EmptyStart, 0, 0});
-    if (!HasBits())
-        return;
-    for (int y = 0; y < fHeight; ++y) {
-        const uint8_t* row = GetScanline(y);
-        int64_t bytes = (int64_t(fWidth) * fBitsPerPixel + 7) / 8;
-        if (std::all_of(row, row + bytes, [](uint8_t byte) { return byte == 0; }))
-            continue;
-        int first = 0, last = fWidth - 1;
-        while (first < fWidth && GetPixel(first, y) == 0)
-            ++first;
-        while (last > first && GetPixel(last, y) == 0)
-            --last;
-        if (first < fWidth)
+    for (int y = 0; y < fHeight && HasBits(); ++y) {
+        auto [first, last] = SelectedColumns(GetScanline(y), fWidth, fBitsPerPixel);
+        if (first <= last)
             GrowBox(first, y, last, y);
     }
 }

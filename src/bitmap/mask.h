@@ -1,8 +1,12 @@
 // TPXMask: which pixels of an image are selected, and how much.
 //
-//   pixels, box, storage ........ mask.cpp              copying through the mask ... mask_copy.cpp
-//   rectangles, ellipses, polygons, softening ..... mask_draw.cpp    moving ... mask_move.cpp
-//   outline and outer area ...... mask_outline.cpp      shapes ..................... mask_shape.cpp
+//   pixels, box, storage .................. mask.cpp
+//   rectangles, ellipses, polygons ........ mask_draw.cpp
+//   shapes ................................ mask_shape.cpp
+//   copying selected pixels ............... mask_copy.cpp
+//   showing the selection ................. mask_outline.cpp
+//   moving ................................ processing/mask_move.cpp
+//   smooth edges .......................... processing/mask_smoothing.cpp
 #pragma once
 
 #include <cstdint>
@@ -105,14 +109,21 @@ public:
     void DrawOutline(TCanvas& dest, const TPXRectangle& destRect, const TPXRectangle& maskRect,
                      int aniCounter, TColor color1, TColor color2, TRect* actualRect = nullptr);
     // Marks what is not selected: -1 by a dot pattern, else by a wash of colour.
-    void DrawOuter(TBitmap& dest, TPXRectangle destRect, TPXRectangle maskRect, int alphaBlend, TColor color);
+    void DrawOuter(TBitmap& dest, const TPXRectangle& destRect, const TPXRectangle& maskRect, int alphaBlend,
+                   TColor color);
+    // 1-bit masks only.
     void InvertCanvas(TCanvas& dest, const TPXRectangle& destRect, const TPXRectangle& maskRect);
 
 private:
+    const uint8_t* Row(int y) const { return fBits.data() + (fHeight - 1 - y) * fRowLen; }
+    // The number of pixels written.
     int FillSpan(int alpha, int xFrom, int y, int xTo);
     void FillPolygon(int alpha, std::span<const TPoint> points);
-    void StretchMaskRect(const TPXRectangle& destRect, const TPXRectangle& maskRect);
     void GrowBox(int x1, int y1, int x2, int y2);
+    // How much of each pixel of a row is selected, in 1/256. 8-bit masks reach 255/256.
+    void GetWeights(int y, int x1, int x2, std::vector<uint16_t>& weights) const;
+    // Fills fTmpBmp. `visible` counts from the left and top of `destRect`; right and bottom are excluded.
+    bool StretchMaskRect(const TPXRectangle& destRect, const TPXRectangle& maskRect, const TRect& visible);
 
     int fWidth = 0;
     int fHeight = 0;
@@ -120,10 +131,9 @@ private:
     int64_t fRowLen = 0;
     std::vector<uint8_t> fBits;
     bool fFull = false;
-    // The mask stretched to the size in which it was last shown, a byte a pixel, rows from the top.
+    // The visible part of the mask as it was last shown: a byte a pixel, 255 where it is selected, rows from
+    // the top. Kept for the next frame.
     std::vector<uint8_t> fTmpBmp;
-    int fTmpBmpWidth = 0;
-    int fTmpBmpHeight = 0;
 };
 
 }

@@ -20,8 +20,11 @@ static auto& At(List& list, int index) {
 
 // ---- Markers ----
 
+// The length field of a JPEG marker has 16 bits and counts itself.
+constexpr int LongestPayload = 65533;
+
 static void CheckPayload(const QByteArray& data) {
-    if (data.size() > 65533)
+    if (data.size() > LongestPayload)
         throw EPXException("Marker too long");
 }
 
@@ -108,7 +111,8 @@ bool TPXMarkerList::LoadFromStream(TStream& stream) {
     for (int i = 0; i < count; ++i) {
         uint8_t type;
         int32_t length;
-        if (!stream.TryReadValue(type) || !stream.TryReadValue(length) || length < 0 || length > 65535)
+        if (!stream.TryReadValue(type) || !stream.TryReadValue(length) || length < 0 ||
+            length > LongestPayload)
             return false;
         QByteArray data = stream.ReadBytes(length);
         if (data.size() != length)
@@ -121,6 +125,12 @@ bool TPXMarkerList::LoadFromStream(TStream& stream) {
 
 // ---- IPTC ----
 
+// Dataset 1:90 names the character set of all texts; this is UTF-8's name.
+QByteArray TPXIPTCInfoList::Encode(const QString& text) const {
+    bool isUTF8 = GetItemData(IndexOf(1, 90)) == "\x1B%G";
+    return isUTF8 ? text.toUtf8() : TextToAnsi(text);
+}
+
 int TPXIPTCInfoList::AddBufferItem(int recordNumber, int dataSet, const QByteArray& value) {
     fItems.push_back({recordNumber, dataSet, value});
     fUserChanged = true;
@@ -128,13 +138,13 @@ int TPXIPTCInfoList::AddBufferItem(int recordNumber, int dataSet, const QByteArr
 }
 
 int TPXIPTCInfoList::AddStringItem(int recordNumber, int dataSet, const QString& value) {
-    return AddBufferItem(recordNumber, dataSet, TextToAnsi(value));
+    return AddBufferItem(recordNumber, dataSet, Encode(value));
 }
 
 void TPXIPTCInfoList::InsertStringItem(int index, int recordNumber, int dataSet, const QString& value) {
     if (index != Count())
         At(fItems, index);
-    fItems.insert(fItems.begin() + index, {recordNumber, dataSet, TextToAnsi(value)});
+    fItems.insert(fItems.begin() + index, {recordNumber, dataSet, Encode(value)});
     fUserChanged = true;
 }
 
@@ -143,7 +153,7 @@ QString TPXIPTCInfoList::Strings(int index) const {
 }
 
 void TPXIPTCInfoList::SetStrings(int index, const QString& value) {
-    At(fItems, index).Value = TextToAnsi(value);
+    At(fItems, index).Value = Encode(value);
     fUserChanged = true;
 }
 
@@ -281,7 +291,7 @@ static QByteArray UnwrapResource(const QByteArray& buffer) {
 bool TPXIPTCInfoList::LoadFromStandardBuffer(const QByteArray& buffer) {
     fItems.clear();
     QByteArray data = buffer;
-    if (buffer.startsWith("Photoshop 3.0"))
+    if (buffer.startsWith("Photoshop 3.0") || buffer.startsWith("8BIM"))
         data = UnwrapResource(buffer);
     qsizetype position = std::max<qsizetype>(data.indexOf(TagMarker), 0);
     while (position + 1 < data.size() && data[position] == TagMarker && data[position + 1] == TagMarker)

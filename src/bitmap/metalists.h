@@ -85,6 +85,8 @@ private:
         int DataSet;
         QByteArray Value;
     };
+    QByteArray Encode(const QString& text) const;
+
     std::vector<TItem> fItems;
     bool fUserChanged = false;
 };

@@ -1,21 +1,77 @@
 #include "bitmap/neurquant.h"
 
-#include "platform/not_built.h"
+#include <algorithm>
+
+#include "bitmap/colornumbers.h"
+#include "bitmap/mediancut.h"
+#include "bitmap/neuralpalette.h"
+#include "foundation/pxsettings.h"
 
 namespace pixolan {
 
-class TPXQuantizer::TExactTable {};
-class TPXQuantizer::TNeuralNetwork {};
-class TPXQuantizer::TMedianCut {};
+static constexpr size_t MaxColors = 1024;
 
-TPXQuantizer::TPXQuantizer(const TPXBitmap& image, std::span<TRGB>, bool) : fImage(image) {
-    NotBuilt("TPXQuantizer::TPXQuantizer");
+// Null when the image has more colours than that.
+static std::unique_ptr<TColorNumbers> CollectColors(const TPXBitmap& image, int maxColors) {
+    auto colors = std::make_unique<TColorNumbers>(maxColors);
+    for (int y = 0; y < image.Height(); ++y) {
+        const TRGB* row = image.Row<TRGB>(y);
+        for (int x = 0; x < image.Width(); ++x)
+            if ((x == 0 || row[x] != row[x - 1]) && !colors->Add(row[x]))
+                return nullptr;
+    }
+    return colors;
+}
+
+TPXQuantizer::TPXQuantizer(const TPXBitmap& image, std::span<TRGB> colorMap, bool alwaysSubSample)
+    : fImage(image), fColors(int(std::min(colorMap.size(), MaxColors))), fFoundColors(fColors) {
+    if (fColors == 0)
+        return;
+    colorMap = colorMap.first(size_t(fColors));
+    // A ramp needs two ends.
+    fGrayScale = !alwaysSubSample && fColors > 1 && image.IsGrayScale(0);
+    if (image.PixelFormat() == px24RGB && !fGrayScale) {
+        ReduceColors(colorMap);
+    } else if (image.PixelFormat() == px8p) {
+        std::copy_n(image.PaletteBuffer(), std::min(fColors, image.PaletteLength()), colorMap.begin());
+    } else if (fGrayScale) {
+        for (int i = 0; i < fColors; ++i) {
+            auto grey = uint8_t(i * (255.0 / (fColors - 1)) + 0.5);
+            colorMap[size_t(i)] = {grey, grey, grey};
+        }
+    }
 }
 
 TPXQuantizer::~TPXQuantizer() = default;
 
-int TPXQuantizer::GetRGBIndex(TRGB) const {
-    NotBuilt("TPXQuantizer::GetRGBIndex");
+void TPXQuantizer::ReduceColors(std::span<TRGB> colorMap) {
+    fExact = CollectColors(fImage, fColors);
+    if (fExact) {
+        fFoundColors = int(fExact->Colors().size());
+        std::copy(fExact->Colors().begin(), fExact->Colors().end(), colorMap.begin());
+        return;
+    }
+    enum { Automatic = -1, MedianCut = 1 };
+    int algorithm = PXGlobalSettings().ColorReductionAlgorithm();
+    if (algorithm == MedianCut || (algorithm == Automatic && fColors < 128))
+        fMedianCut = std::make_unique<TMedianCut>(fImage, colorMap);
+    else
+        fNetwork =
+            std::make_unique<TNeuralPalette>(fImage, colorMap, PXGlobalSettings().ColorReductionQuality());
+}
+
+int TPXQuantizer::GetRGBIndex(TRGB color) const {
+    if (fExact)
+        return fExact->IndexOf(color);
+    if (fNetwork)
+        return fNetwork->IndexOf(color);
+    if (fMedianCut)
+        return fMedianCut->IndexOf(color);
+    if (fImage.PixelFormat() == px8p) {
+        const TRGB* palette = fImage.PaletteBuffer();
+        return int(std::find(palette, palette + fImage.PaletteLength(), color) - palette);
+    }
+    return fGrayScale ? color.r * fColors / 256 : 0;
 }
 
 }

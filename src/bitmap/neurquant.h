@@ -8,9 +8,14 @@
 
 namespace pixolan {
 
-// Fills a palette of 2 to 1024 colours for an image and then finds the entry of any of its colours. Images
+class TColorNumbers;
+class TMedianCut;
+class TNeuralPalette;
+
+// Fills a palette of up to 1024 colours for an image and then finds the entry of any of its colours. Images
 // with no more colours than that keep them exactly; grey ones get a ramp; the others go through a neural
-// network or a median cut, as the settings say.
+// network or a median cut, as the settings say. px24RGB; of px8p images the palette is taken over, and other
+// formats count as grey or are left alone.
 class TPXQuantizer {
 public:
     // As many colours as `colorMap` has room for. The image outlives the quantizer and stays as it is.
@@ -20,23 +25,22 @@ public:
     TPXQuantizer(const TPXQuantizer&) = delete;
     TPXQuantizer& operator=(const TPXQuantizer&) = delete;
 
-    // -1 for a colour that an exact palette does not hold.
+    // -1 for a colour that an exact palette does not hold, the palette's length for one that is not in a px8p
+    // image's. Callable from several threads at once.
     int GetRGBIndex(TRGB color) const;
 
     int FoundColors() const { return fFoundColors; }
     bool IsGrayScale() const { return fGrayScale; }
 
 private:
-    class TExactTable;
-    class TNeuralNetwork;
-    class TMedianCut;
+    void ReduceColors(std::span<TRGB> colorMap);
 
     const TPXBitmap& fImage;
     int fColors;
     int fFoundColors;
-    bool fGrayScale;
-    std::unique_ptr<TExactTable> fExact;
-    std::unique_ptr<TNeuralNetwork> fNetwork;
+    bool fGrayScale = false;
+    std::unique_ptr<TColorNumbers> fExact;
+    std::unique_ptr<TNeuralPalette> fNetwork;
     std::unique_ptr<TMedianCut> fMedianCut;
 };
 

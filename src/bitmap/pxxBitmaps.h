@@ -15,7 +15,8 @@
 //   tone, pixel operations            bitmap_tone.cpp, processing/bitmap_tone.cpp
 //   laying one image over another     processing/bitmap_merge.cpp
 //   crop, rotation, regions, shapes   processing/bitmap_geometry.cpp
-//   tests, digest, raw stream         bitmap_services.cpp
+//   tests, digest                     bitmap_services.cpp
+//   raw stream                        bitmap_rawstream.cpp
 //   own parameters                    params/bitmap_params.cpp
 //   loading and saving                io/bitmap_files.cpp
 //   effects chain                     effects/bitmap_effects.cpp
@@ -700,6 +701,9 @@ private:
     bool AllocatePixels(int width, int height, TPXPixelFormat format);
     void CopyAttributes(const TPXBitmap& source, bool assignParams);
     void CopyParams(const TPXBitmap& source);
+    bool LoadRaw(TStream& stream, int64_t largestSize);
+    // Into a new bitmap. Raises EStreamError when the stream ends early.
+    bool ReadRaw(TStream& stream, int64_t largestSize);
     // Images that come with alpha in the fourth byte keep it there.
     bool KeepsNativePixelFormat() const;
     TSize SizeFor(int maxWidth, int maxHeight) const;

@@ -58,7 +58,7 @@ void ReadTIFFJPEGBlock(TTIFFReaderContext& page, TPXBitmap& bitmap, const TTIFFB
 
 namespace {
 
-constexpr uint8_t SOI = 0xD8, EOI = 0xD9, SOF0 = 0xC0, DHT = 0xC4, SOS = 0xDA, DQT = 0xDB;
+constexpr uint8_t SOI = 0xD8, EOI = 0xD9, SOF0 = 0xC0, DHT = 0xC4, SOS = 0xDA, DQT = 0xDB, DRI = 0xDD;
 
 void AppendSegment(QByteArray& jpeg, uint8_t marker, const QByteArray& data) {
     const uint16_t length = qToBigEndian(uint16_t(data.size() + 2));
@@ -77,12 +77,29 @@ QByteArray ReadAt(const TTIFFReaderContext& page, int64_t offset, int64_t count)
     return stream.ReadBytes(std::min(count, left));
 }
 
-// Puts a datastream together from the tables that the tags point to.
-QByteArray BuildTIFFJPEGStream(const TTIFFReaderContext& page) {
-    const size_t components = std::min<size_t>({size_t(page.SamplesPerPixel), page.JPEGQTables.size(),
-                                                page.JPEGDCTables.size(), page.JPEGACTables.size(), 4});
-    if (components == 0)
-        return {};
+// The offset of the first segment of a kind, -1 when the headers have none. Scan data follows the last
+// header.
+qsizetype FindSegment(const QByteArray& jpeg, uint8_t marker) {
+    qsizetype at = 2;
+    while (at + 4 <= jpeg.size() && uint8_t(jpeg[at]) == 0xFF) {
+        const uint8_t found = uint8_t(jpeg[at + 1]);
+        if (found == marker)
+            return at;
+        if (found == SOS || found == EOI)
+            break;
+        at += 2 + qFromBigEndian<uint16_t>(jpeg.constData() + at + 2);
+    }
+    return -1;
+}
+
+size_t ComponentCount(const TTIFFReaderContext& page) {
+    return std::min<size_t>({size_t(page.SamplesPerPixel), page.JPEGQTables.size(), page.JPEGDCTables.size(),
+                             page.JPEGACTables.size(), 4});
+}
+
+// The headers, put together from the tables that the tags point to.
+QByteArray HeadersFromTags(const TTIFFReaderContext& page) {
+    const size_t components = ComponentCount(page);
     QByteArray jpeg;
     jpeg += char(0xFF);
     jpeg += char(SOI);
@@ -113,6 +130,10 @@ QByteArray BuildTIFFJPEGStream(const TTIFFReaderContext& page) {
             AppendSegment(jpeg, DHT, char(isAC << 4 | int(i)) + counts + ReadAt(page, offset + 16, symbols));
         }
 
+    return jpeg;
+}
+
+void AppendScanHeader(QByteArray& jpeg, size_t components) {
     QByteArray scan(1, char(components));
     for (size_t i = 0; i < components; ++i) {
         scan += char(i + 1);
@@ -120,14 +141,25 @@ QByteArray BuildTIFFJPEGStream(const TTIFFReaderContext& page) {
     }
     scan += QByteArray("\0\x3F\0", 3);
     AppendSegment(jpeg, SOS, scan);
-    return jpeg;
 }
 
-bool StartsDatastream(const QByteArray& data) {
-    return data.size() > 2 && uint8_t(data[0]) == 0xFF && uint8_t(data[1]) == SOI;
+// Strips are coded independently, which in one datastream is what restart markers stand for: this is the
+// number of blocks between them.
+int BlocksOfStrip(const TTIFFReaderContext& page, const QByteArray& headers) {
+    const qsizetype frame = FindSegment(headers, SOF0);
+    if (frame < 0 || frame + 12 > headers.size())
+        return 0;
+    // The first component has the most samples.
+    const int sampling = uint8_t(headers[frame + 11]);
+    const int width = 8 * std::max(sampling >> 4, 1), height = 8 * std::max(sampling & 15, 1);
+    return (page.ImageWidth + width - 1) / width * ((page.RowsPerStrip + height - 1) / height);
 }
 
-// All strips as one datastream. They follow each other with restart markers between them.
+bool StartsWithMarker(const QByteArray& data, uint8_t marker) {
+    return data.size() > 2 && uint8_t(data[0]) == 0xFF && uint8_t(data[1]) == marker;
+}
+
+// The data of all strips, with restart markers between them.
 QByteArray JoinedStrips(const TTIFFReaderContext& page) {
     const std::vector<int64_t>& offsets = page.StripOffsets.empty() ? page.TileOffsets : page.StripOffsets;
     const std::vector<int64_t>& counts =
@@ -135,35 +167,45 @@ QByteArray JoinedStrips(const TTIFFReaderContext& page) {
     const int64_t most = page.MainIFD.Stream->Size();
     QByteArray joined;
     for (size_t i = 0; i < offsets.size() && joined.size() < most; ++i) {
-        QByteArray strip = ReadAt(page, offsets[i], i < counts.size() ? counts[i] : most);
-        if (i > 0 && i < 1 + offsets.size() && joined.size() >= 2) {
+        if (i > 0) {
             joined += char(0xFF);
             joined += char(0xD0 + (i - 1) % 8);
         }
-        joined += strip;
+        joined += ReadAt(page, offsets[i], i < counts.size() ? counts[i] : most);
     }
     return joined;
+}
+
+// The pieces of the file as one datastream.
+QByteArray JoinedDatastream(const TTIFFReaderContext& page) {
+    const QByteArray strips = JoinedStrips(page);
+    if (StartsWithMarker(strips, SOI))
+        return strips;
+    const int64_t length = page.JPEGInterchangeFormatLength;
+    QByteArray jpeg =
+        page.JPEGInterchangeFormat <= 0
+            ? QByteArray()
+            : ReadAt(page, page.JPEGInterchangeFormat, length > 0 ? length : page.MainIFD.Stream->Size());
+    if (!StartsWithMarker(jpeg, SOI))
+        jpeg = HeadersFromTags(page);
+    if (FindSegment(jpeg, SOS) >= 0)
+        return jpeg;
+
+    if (jpeg.endsWith("\xFF\xD9"))
+        jpeg.chop(2);
+    if (const int blocks = BlocksOfStrip(page, jpeg); page.StripOffsets.size() > 1 && blocks > 0) {
+        const uint16_t interval = qToBigEndian(uint16_t(blocks));
+        AppendSegment(jpeg, DRI, QByteArray(reinterpret_cast<const char*>(&interval), 2));
+    }
+    if (!StartsWithMarker(strips, SOS))
+        AppendScanHeader(jpeg, ComponentCount(page));
+    return jpeg + strips;
 }
 
 }
 
 void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress) {
-    QByteArray strips = JoinedStrips(page), jpeg;
-    const QByteArray interchange =
-        page.JPEGInterchangeFormat > 0
-            ? ReadAt(page, page.JPEGInterchangeFormat,
-                     page.JPEGInterchangeFormatLength > 0 ? page.JPEGInterchangeFormatLength
-                                                          : page.MainIFD.Stream->Size())
-            : QByteArray();
-    if (StartsDatastream(strips))
-        jpeg = strips;
-    else if (StartsDatastream(interchange))
-        jpeg = interchange;
-    else
-        jpeg = BuildTIFFJPEGStream(page) + strips;
-    jpeg += char(0xFF);
-    jpeg += char(EOI);
-
+    const QByteArray jpeg = JoinedDatastream(page) + "\xFF\xD9";
     TMemoryStream input(jpeg);
     TIOParams jpegParams;
     jpegParams.GetMetaData = false;

@@ -165,6 +165,23 @@ static void ReadRationals(const TPXTIFFIFDReader& directory, uint16_t tag, TArra
         values[i] = directory.ReadRational(tag, int64_t(i), -1);
 }
 
+// In the byte order of the file, except for writers that always use their own: then most letters are Chinese.
+static QString Utf16Text(const QByteArray& bytes, bool littleEndian) {
+    QString text;
+    int swapped = 0;
+    for (int i = 0; i + 1 < bytes.size(); i += 2) {
+        const uint8_t low = uint8_t(bytes[i + !littleEndian]), high = uint8_t(bytes[i + littleEndian]);
+        text += QChar(low, high);
+        swapped += low == 0 && high != 0;
+    }
+    if (swapped * 2 > text.size())
+        for (QChar& letter : text)
+            letter = QChar(letter.row(), letter.cell());
+    while (text.endsWith(QChar(0)))
+        text.chop(1);
+    return text;
+}
+
 // Eight bytes tell the character code of the text that follows.
 static void ReadUserComment(const TPXTIFFIFDReader& exif, TIOParams& params) {
     const QByteArray comment = exif.ReadString(37510, false);
@@ -179,10 +196,7 @@ static void ReadUserComment(const TPXTIFFIFDReader& exif, TIOParams& params) {
     QByteArray text = comment.mid(8);
     params.EXIF_UserCommentCode = code;
     if (code == padded("UNICODE")) {
-        if (text.size() % 2)
-            text += '\0';
-        for (int i = 0; i < text.size(); i += 2)
-            params.EXIF_UserComment += QChar(uint8_t(text[i]), uint8_t(text[i + 1]));
+        params.EXIF_UserComment = Utf16Text(text, exif.LittleEndian);
         return;
     }
     if (code != padded("ASCII") && code != padded("JIS") && code != noCode) {

@@ -7,6 +7,7 @@
 //   values of single formats                       formatgroups.h, formatgroups.cpp
 //   EXIF and GPS fields and their texts            exiffields.h, exiffields.cpp, exiftexts.cpp
 //   IPTC, XMP, dictionary, colour profiles         ioparams_metadata.cpp
+//   the EXIF thumbnail                             ioparams_thumbnail.cpp
 //   resets and tests of metadata by kind           ioparams_info.cpp
 //   the stream form                                ioparams_stream.cpp
 //   texts of the format, reading from files        io/ioparams_formats.cpp

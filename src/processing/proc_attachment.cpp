@@ -143,7 +143,7 @@ TRect TPixolanProc::SelectedRect() {
     CheckActiveLayerBitmap();
     TRect whole{0, 0, fPXBitmap->Width(), fPXBitmap->Height()};
     if (fView && fView->HasLayers())
-        return fView->Selected() ? fView->SelectedRect() : whole;
+        return GetReSel().Rect;
     if (!fSelected)
         return whole;
     return {std::clamp(fSelectedRect.Left, 0, whole.Right), std::clamp(fSelectedRect.Top, 0, whole.Bottom),

@@ -49,7 +49,6 @@ public:
     // The selection: its mask also while nothing is selected, and the points of its outline.
     virtual bool Selected() { return false; }
     virtual TPXMask* SelectionMask() { return nullptr; }
-    virtual TRect SelectedRect() { return {}; } // without right and bottom
     virtual std::vector<TPoint> SelectionPolygon() { return {}; }
 
     // Snapshots for undo. `HasLayers` says whether the view has what the others need.

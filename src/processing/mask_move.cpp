@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "bitmap/mask.h"
+#include "processing/bits.h"
 
 namespace pixolan {
 
@@ -33,21 +34,15 @@ TPoint TPXMask::TranslateBitmap(int dx, int dy, bool cutSel) {
     if (dx == 0 && dy == 0)
         return {dx, dy};
 
+    Bits();
     TPXMask before;
     before.Assign(this);
     TRect box = Box();
     Fill(0);
-    for (int y = box.Top; y <= box.Bottom; ++y) {
-        const uint8_t* source = before.GetScanline(y);
-        uint8_t* target = GetScanline(y + dy);
-        if (fBitsPerPixel == 8) {
-            memcpy(target + box.Left + dx, source + box.Left, size_t(box.Right - box.Left + 1));
-            continue;
-        }
-        for (int x = box.Left; x <= box.Right; ++x)
-            if (source[x / 8] << (x % 8) & 0x80)
-                target[(x + dx) / 8] |= uint8_t(0x80 >> ((x + dx) % 8));
-    }
+    int64_t bits = int64_t(box.Right - box.Left + 1) * fBitsPerPixel;
+    for (int y = box.Top; y <= box.Bottom; ++y)
+        MoveBits({{before.Row(y), size_t(fRowLen)}, int64_t(box.Left) * fBitsPerPixel},
+                 {GetScanline(y + dy), int64_t(box.Left + dx) * fBitsPerPixel}, bits);
     box.Offset(dx, dy);
     SetBox(box);
     return {dx, dy};

@@ -1,0 +1,147 @@
+#include "processing/resampling.h"
+
+#include "foundation/pxsettings.h"
+#include "pictures.h"
+
+namespace pixolan {
+
+// The references were made by other programs from the same photo, with the first and the last pixels upon
+// each other.
+TEST(Resampling, FiltersAgreeWithOtherPrograms) {
+    struct TCase {
+        const char* Reference;
+        TResampleFilter Filter;
+        int Tolerance, Border;
+    };
+    TPXBitmap photo;
+    LoadPicture("photo.png", photo);
+    for (TCase c :
+         {TCase{"lanczos3_35x23.png", rfLanczos3, 4, 3}, TCase{"lanczos3_131x90.png", rfLanczos3, 4, 3},
+          TCase{"triangle_40x27.png", rfTriangle, 3, 3}, TCase{"area_24x16.png", rfFastLinear, 2, 1},
+          TCase{"area_24x16.png", rfWICFant, 1, 0}, TCase{"area_24x16.png", rfBilinear, 1, 0}}) {
+        TPXBitmap reference;
+        LoadPicture(c.Reference, reference);
+        TPXBitmap resampled(reference.Width(), reference.Height(), px24RGB);
+        ResampleBitmap(photo, resampled, c.Filter);
+        EXPECT_LE(LargestDifference(resampled, reference, c.Border), c.Tolerance)
+            << c.Reference << ' ' << int(c.Filter);
+    }
+}
+
+// A view repaints parts of a zoomed image; no seam may show.
+TEST(Resampling, PartsAreEqualToTheWhole) {
+    TPXBitmap photo;
+    LoadPicture("photo.png", photo);
+    std::mt19937 random(7);
+    for (TPXPixelFormat format : {px24RGB, px8g}) {
+        TPXBitmap source(photo);
+        source.SetPixelFormat(format);
+        for (TSize size : {TSize{250, 333}, TSize{41, 30}, TSize{200, 20}})
+            for (TResampleFilter filter :
+                 {rfTriangle, rfLanczos3, rfFastLinear, rfBilinear, rfBicubic, rfWICFant}) {
+                TPXBitmap whole(size.Width, size.Height, format), part(size.Width, size.Height, format);
+                ResampleFiltered(source, whole, filter);
+                for (int round = 0; round < 6; ++round) {
+                    int x1 = int(random() % size.Width), x2 = int(random() % size.Width);
+                    int y1 = int(random() % size.Height), y2 = int(random() % size.Height);
+                    TRect rect{std::min(x1, x2), std::min(y1, y2), std::max(x1, x2), std::max(y1, y2)};
+                    ResampleFiltered(source, part, filter, nullptr, &rect);
+                    for (int y = rect.Top; y <= rect.Bottom; ++y)
+                        for (int x = rect.Left; x <= rect.Right; ++x)
+                            ASSERT_EQ(part.Pixels(x, y), whole.Pixels(x, y))
+                                << x << ',' << y << " filter " << filter;
+                }
+            }
+    }
+}
+
+TEST(Resampling, UniformImagesStayUniform) {
+    for (TPXPixelFormat format : {px24RGB, px8g, px16g, px32RGB, px48RGB})
+        for (TSize size : {TSize{1, 1}, TSize{1500, 2}})
+            for (int filter = rfNone; filter <= rfWICCubicHQ; ++filter) {
+                if (filter == rfProjectBW || filter == rfProjectWB)
+                    continue;
+                TPXBitmap source(size.Width, size.Height, format, 0xC8C8C8C8), target(2, 3, format);
+                ResampleBitmap(source, target, TResampleFilter(filter));
+                for (int y = 0; y < 3; ++y)
+                    for (int x = 0; x < 2; ++x)
+                        ASSERT_EQ(target.Pixels(x, y), source.Pixels(0, 0))
+                            << "format " << format << " filter " << filter;
+            }
+}
+
+// With weights in 1/256 all of them round to 0 there.
+TEST(Resampling, StrongReductionIsNotBlack) {
+    TPXBitmap source(3000, 4, px24RGB, 0x808080), target(3, 4, px24RGB);
+    for (TResampleFilter filter : {rfTriangle, rfBSpline, rfLanczos3}) {
+        ResampleBitmap(source, target, filter);
+        EXPECT_EQ(target.Pixels(1, 1).g, 128);
+    }
+}
+
+TEST(Resampling, FormatsOfTheResult) {
+    struct TCase {
+        TPXPixelFormat Source;
+        TResampleFilter Filter;
+        TPXPixelFormat Result;
+    };
+    for (TCase c : {TCase{px8p, rfNone, px8p}, TCase{px8p, rfLanczos3, px24RGB},
+                    TCase{px1g, rfProjectWB, px1g}, TCase{px1g, rfBilinear, px24RGB},
+                    TCase{px1g, rfMitchell, px24RGB}, TCase{px48RGB, rfBicubic, px48RGB},
+                    TCase{px32RGB, rfWICFant, px32RGB}, TCase{px16g, rfHermite, px16g}}) {
+        TPXBitmap bitmap(40, 30, c.Source, 0);
+        ResampleBitmapInPlace(bitmap, {23, 50}, c.Filter);
+        EXPECT_TRUE(bitmap.IsSize(23, 50, c.Result)) << "format " << c.Source << " filter " << c.Filter;
+    }
+}
+
+TEST(Resampling, ProjectionKeepsThinLines) {
+    TPXBitmap page(200, 200, px1g, 1);
+    page.FillRect(77, 0, 77, 199, 0);
+    ResampleBitmapInPlace(page, {20, 20}, rfProjectBW);
+    int black = 0;
+    for (int x = 0; x < 20; ++x)
+        black += !page.Pixels_px1g(x, 10);
+    EXPECT_EQ(black, 1);
+}
+
+TEST(Resampling, AlphaChannelGoesAlong) {
+    TPXBitmap bitmap(64, 64, px24RGB, 0xFFFFFF);
+    bitmap.AlphaFillRect(0, 0, 31, 63, 0);
+    ResampleBitmapInPlace(bitmap, {32, 16}, rfTriangle);
+    ASSERT_TRUE(bitmap.HasAlphaChannel());
+    EXPECT_EQ(bitmap.Alpha(4, 8), 0);
+    EXPECT_EQ(bitmap.Alpha(28, 8), 255);
+}
+
+TEST(Resampling, ThreadsChangeNothing) {
+    TPXBitmap source(600, 500, px24RGB);
+    FillRandomly(source, 3);
+    int threads = PXGlobalSettings().ImageProcMaxThreads();
+    for (TResampleFilter filter : {rfNone, rfLanczos3, rfFastLinear, rfBicubic, rfWICCubicHQ}) {
+        TPXBitmap one(301, 203, px24RGB), four(301, 203, px24RGB);
+        PXGlobalSettings().SetImageProcMaxThreads(1);
+        ResampleBitmap(source, one, filter);
+        PXGlobalSettings().SetImageProcMaxThreads(4);
+        ResampleBitmap(source, four, filter);
+        EXPECT_EQ(LargestDifference(one, four), 0) << "filter " << filter;
+    }
+    PXGlobalSettings().SetImageProcMaxThreads(threads);
+}
+
+TEST(Resampling, SizesThatARequestStandsFor) {
+    struct TCase {
+        TSize Requested, Original;
+        bool Fit;
+        TSize Result;
+    };
+    for (TCase c :
+         {TCase{{-1, 300}, {1000, 500}, false, {600, 300}}, TCase{{0, 300}, {1000, 500}, false, {1000, 300}},
+          TCase{{-400, -1}, {1000, 500}, false, {-400, -1}}, TCase{{800, 800}, {1000, 500}, true, {800, 400}},
+          TCase{{800, 800}, {100, 50}, true, {800, 400}}, TCase{{-1, 1}, {1, 500}, false, {1, 1}},
+          TCase{{-1, 10}, {0, 0}, false, {1, 10}}})
+        EXPECT_EQ(CalcResampleSize(c.Requested, c.Original, c.Fit), c.Result)
+            << c.Requested.Width << " x " << c.Requested.Height;
+}
+
+}
