@@ -35,13 +35,13 @@ int TZoomedAxis::Snap(int view) const {
     return view < Zoomed && Pixels > 0 ? int(PositionOf(PixelAt(view))) : view;
 }
 
-void TCoordinateWindow::Build(const TZoomedAxis& axis, int view, int firstPixel, int rendered) {
+void TCoordinateWindow::Build(const TZoomedAxis& axis, int view, int firstPixel, int rendered, int visible) {
     const int start = axis.Snap(view);
-    fPixels.resize(size_t(std::max(rendered, 0)));
+    fPixels.resize(size_t(std::max(std::min(rendered, visible), 0)));
     for (size_t i = 0; i < fPixels.size(); ++i)
         fPixels[i] = axis.PixelAt(int64_t(start) + int64_t(i));
     const int64_t offset = std::max(axis.PixelAt(start) - firstPixel, 0);
-    fPositions.resize(size_t(double(fPixels.size()) * axis.Inverse));
+    fPositions.resize(size_t(std::max(rendered, 0) * axis.Inverse));
     for (size_t i = 0; i < fPositions.size(); ++i)
         fPositions[i] = int(axis.PositionOf(offset + int64_t(i)));
 }

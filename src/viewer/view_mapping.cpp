@@ -101,8 +101,8 @@ void TPixolanView::UpdateSourceAndTables() {
         fWindowY.Clear();
         return;
     }
-    fWindowX.Build(AxisX(), fViewX, fScX, fRW);
-    fWindowY.Build(AxisY(), fViewY, fScY, fRH);
+    fWindowX.Build(AxisX(), fViewX, fScX, fRW, fExtX + 1);
+    fWindowY.Build(AxisY(), fViewY, fScY, fRH, fExtY + 1);
 }
 
 }

@@ -1,0 +1,12 @@
+#include "demo/uMain.h"
+#include "foundation/startup.h"
+#include "platform/application.h"
+
+int main(int argc, char** argv) {
+    pixolan::TApplication application(argc, argv);
+    application.setApplicationName(QStringLiteral("Pixolan"));
+    const pixolan::TPXLibrary library;
+    pixolan::TForm1 Form1;
+    Form1.show();
+    return application.exec();
+}

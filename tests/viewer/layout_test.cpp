@@ -1,0 +1,168 @@
+// Where the picture lies in the window and how it moves there.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QMouseEvent>
+
+#include "platform/bitmap.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+using ::testing::ElementsAre;
+
+namespace {
+
+class Layout : public ::testing::Test {
+protected:
+    TPixolanView view;
+
+    void Show(TSize picture, TSize client) {
+        view.SetBorder(false);
+        view.resize(client.Width, client.Height);
+        view.show();
+        QCoreApplication::processEvents();
+        view.Assign(TPXBitmap(picture.Width, picture.Height, clBlue));
+    }
+
+    void Mouse(QEvent::Type type, Qt::MouseButton button, int x, int y) {
+        const Qt::MouseButtons held = type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton;
+        QMouseEvent event(type, QPointF(x, y), view.mapToGlobal(QPointF(x, y)), button, held, Qt::NoModifier);
+        QCoreApplication::sendEvent(&view, &event);
+    }
+};
+
+}
+
+TEST_F(Layout, SmallPicturesAreCentredAndLargeOnesScroll) {
+    Show({100, 60}, {500, 400});
+    EXPECT_EQ((TPoint{view.OffsetX(), view.OffsetY()}), (TPoint{200, 170}));
+    EXPECT_EQ(view.CurrentScrollBars(), ssNone);
+    EXPECT_EQ(view.XScr2Bmp(200), 0);
+    EXPECT_EQ(view.XScr2Bmp(199), -1);
+
+    view.Assign(TPXBitmap(1000, 800, clBlue));
+    EXPECT_EQ(view.CurrentScrollBars(), ssBoth);
+    const TSize area{view.ViewAreaWidth(), view.ViewAreaHeight()};
+    EXPECT_EQ(view.GetMaxViewXY(), (TPoint{1001 - area.Width, 801 - area.Height}));
+    view.SetViewXY(-5, 10000);
+    EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{0, 801 - area.Height}));
+}
+
+TEST_F(Layout, PictureTheSizeOfTheWindowNeedsNoBars) {
+    Show({1000, 800}, {1005, 805});
+    EXPECT_EQ(view.GetMaxViewXY(), (TPoint{0, 0}));
+    EXPECT_EQ(view.CurrentScrollBars(), ssNone);
+}
+
+TEST_F(Layout, FitShowsTheWholePicture) {
+    Show({1000, 400}, {500, 500});
+    view.Fit();
+    EXPECT_DOUBLE_EQ(view.Zoom(), 50);
+    EXPECT_EQ(view.CurrentScrollBars(), ssNone);
+    EXPECT_EQ(view.OffsetY(), 150);
+    view.SetAutoShrink(true);
+    view.resize(250, 500);
+    EXPECT_DOUBLE_EQ(view.Zoom(), 25) << "a picture that is fitted stays so";
+    view.Assign(TPXBitmap(100, 40, clBlue));
+    EXPECT_DOUBLE_EQ(view.Zoom(), 100) << "shrinking never enlarges";
+}
+
+TEST_F(Layout, ZoomStepsStopAtTheFittingZoom) {
+    Show({1000, 800}, {500, 400});
+    view.SetZoom(30);
+    view.ZoomIn(true);
+    EXPECT_DOUBLE_EQ(view.Zoom(), 50);
+    view.ZoomIn(true);
+    EXPECT_DOUBLE_EQ(view.Zoom(), 100);
+    view.ZoomIn(true);
+    EXPECT_DOUBLE_EQ(view.Zoom(), 100);
+    view.ZoomOut(true);
+    EXPECT_DOUBLE_EQ(view.Zoom(), 50);
+}
+
+TEST_F(Layout, WheelForwardZoomsOutAroundTheCentre) {
+    Show({1000, 800}, {500, 400});
+    view.SetViewXY(200, 200);
+    view.Repaint();
+    const int middle = view.XScr2Bmp(240);
+    view.MouseWheelScroll(-1, 0, 0);
+    EXPECT_DOUBLE_EQ(view.Zoom(), 92);
+    view.MouseWheelScroll(1, 0, 0);
+    EXPECT_DOUBLE_EQ(view.Zoom(), 99);
+    EXPECT_NEAR(view.XScr2Bmp(240), middle, 2);
+    view.MaxZoom = 100;
+    view.MouseWheelScroll(1, 0, 0);
+    EXPECT_DOUBLE_EQ(view.Zoom(), 100);
+}
+
+TEST_F(Layout, DraggingMovesThePictureWithTheMouse) {
+    Show({1000, 800}, {500, 400});
+    view.SetMouseInteractGeneral({miScroll});
+    view.SetViewXY(100, 100);
+    Mouse(QEvent::MouseButtonPress, Qt::LeftButton, 200, 200);
+    Mouse(QEvent::MouseMove, Qt::NoButton, 170, 250);
+    EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{130, 50}));
+    Mouse(QEvent::MouseMove, Qt::NoButton, 1000, 150);
+    EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{0, 150}));
+    Mouse(QEvent::MouseButtonRelease, Qt::LeftButton, 190, 190);
+    EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{110, 110}));
+    Mouse(QEvent::MouseButtonRelease, Qt::RightButton, 0, 0);
+    EXPECT_EQ(view.ViewX(), 110);
+}
+
+TEST_F(Layout, ScrollBarsAndTheirStepsMoveThePicture) {
+    Show({1000, 800}, {500, 400});
+    view.SetZoom(300);
+    view.SetViewXY(0, 0);
+    EXPECT_TRUE(view.DoVertScroll(pxscLineDown, 0));
+    EXPECT_EQ(view.ViewY(), 3) << "a line is a pixel of the picture";
+    view.DoVertScroll(pxscPageDown, 0);
+    EXPECT_EQ(view.ViewY(), 3 + view.ViewAreaHeight());
+    view.DoVertScroll(pxscBottom, 0);
+    EXPECT_EQ(view.ViewY(), view.GetMaxViewXY().Y);
+    EXPECT_FALSE(view.DoVertScroll(pxscLineDown, 0));
+    EXPECT_EQ(view.ViewX(), 0);
+}
+
+TEST_F(Layout, LocksHoldUpdatesBack) {
+    Show({100, 100}, {300, 300});
+    view.Repaint();
+    int painted = 0;
+    view.OnDrawBackBuffer = [&](TPixolanView&) { ++painted; };
+    view.LockUpdate();
+    view.SetBackground(clRed);
+    view.SetBackgroundStyle(pxbsChessboard);
+    view.Repaint();
+    EXPECT_EQ(painted, 0);
+    view.UnlockUpdate();
+    view.Repaint();
+    EXPECT_EQ(painted, 1);
+    view.Repaint();
+    EXPECT_EQ(painted, 1) << "nothing has changed";
+}
+
+TEST(View, TellsThoseWhoFollowItThatItGoes) {
+    std::vector<std::string> heard;
+    auto view = std::make_unique<TPixolanView>();
+    void* first = nullptr;
+    void* second = nullptr;
+    first = view->RegisterBitmapChangeEvent([&](TPXView& sender, TPXChangeType change) {
+        if (change != pxctDestroying)
+            return;
+        heard.push_back("first");
+        // Each may also end the registrations of others.
+        sender.RemoveBitmapChangeEvent(first);
+        sender.RemoveBitmapChangeEvent(second);
+    });
+    second = view->RegisterBitmapChangeEvent([&](TPXView&, TPXChangeType change) {
+        if (change == pxctDestroying)
+            heard.push_back("second");
+    });
+    view->RegisterBitmapChangeEvent([&](TPXView&, TPXChangeType change) {
+        if (change == pxctDestroying)
+            heard.push_back("third");
+    });
+    view.reset();
+    EXPECT_THAT(heard, ElementsAre("first", "third"));
+}

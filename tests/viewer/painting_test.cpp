@@ -1,0 +1,164 @@
+// What the view draws: background, layers and what the owner adds.
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+#include <QCoreApplication>
+#include <QEventLoop>
+#include <QTimer>
+
+#include "platform/bitmap.h"
+#include "platform/canvas.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+class Painting : public ::testing::Test {
+protected:
+    TPixolanView view;
+
+    void SetUp() override {
+        view.SetBorder(false);
+        view.resize(100, 80);
+        view.show();
+        QCoreApplication::processEvents();
+    }
+
+    TColor At(int x, int y) {
+        view.Repaint();
+        return view.BackBuffer().Canvas().Pixels(x, y);
+    }
+
+    // Blending may lose a step of each channel.
+    bool Shows(TColor color, int x, int y) {
+        const TColor shown = At(x, y);
+        for (int shift : {0, 8, 16})
+            if (std::abs(int(shown >> shift & 255) - int(color >> shift & 255)) > 1)
+                return false;
+        return true;
+    }
+};
+
+// Half of it transparent: left alpha 0, right alpha 64.
+std::unique_ptr<TPXBitmap> Glass(int width, int height, TColor color) {
+    auto result = std::make_unique<TPXBitmap>(width, height, color);
+    TPXBitmap& bitmap = *result;
+    bitmap.AlphaFillRect(0, 0, width / 2 - 1, height - 1, 0);
+    bitmap.AlphaFillRect(width / 2, 0, width - 1, height - 1, 64);
+    return result;
+}
+
+}
+
+TEST_F(Painting, ChessboardShowsAroundAndThroughThePicture) {
+    view.SetBackgroundStyle(pxbsChessboard);
+    view.SetChessboardStyle(10, bsSolid, clWhite, clBlack);
+    view.Update();
+    EXPECT_EQ(At(5, 5), clBlack);
+    EXPECT_EQ(At(15, 5), clWhite);
+    EXPECT_EQ(At(15, 15), clBlack);
+
+    view.Assign(*Glass(40, 40, RGB(200, 100, 0))); // at (30, 20)
+    EXPECT_EQ(At(35, 25), clWhite) << "transparent pixels show the board";
+    EXPECT_TRUE(Shows(RGB(241, 216, 191), 55, 25)) << "64 / 255 of the picture over white";
+    view.SetEnableAlphaChannel(false);
+    EXPECT_EQ(At(35, 25), RGB(200, 100, 0));
+
+    view.SetEnableAlphaChannel(true);
+    view.SetBackgroundOuter(clLime);
+    EXPECT_EQ(At(5, 5), clLime);
+    EXPECT_EQ(At(35, 25), clBlack) << "the board begins at the picture's corner";
+    EXPECT_EQ(At(45, 25), clWhite);
+}
+
+TEST_F(Painting, SecondColourSuitsTheFirst) {
+    view.SetBackgroundStyle(pxbsChessboard);
+    view.SetChessboardStyle(8);
+    view.Update();
+    EXPECT_EQ(At(2, 2), clWhite);
+    EXPECT_EQ(At(10, 2), ColorToRGB(clBtnFace));
+    view.SetBackground(RGB(32, 32, 32));
+    EXPECT_EQ(At(2, 2), RGB(223, 223, 223));
+    view.SetChessboardStyle(0);
+    view.Update();
+    EXPECT_EQ(At(3, 0), RGB(32, 32, 32)) << "squares are never smaller than a pixel";
+}
+
+TEST_F(Painting, OwnerDrawsOnTheBackBufferWheneverItIsPainted) {
+    view.Assign(TPXBitmap(40, 40, clBlue));
+    view.OnDrawBackBuffer = [](TPixolanView& sender) {
+        sender.BackBuffer().Canvas().Brush().SetColor(clRed);
+        sender.BackBuffer().Canvas().FillRect({40, 30, 50, 40});
+    };
+    view.Update();
+    EXPECT_EQ(At(45, 35), clRed);
+    EXPECT_EQ(view.grab().toImage().pixelColor(45, 35), QColor(Qt::red));
+
+    int calls = 0;
+    view.OnDrawBackBuffer = [&](TPixolanView&) {
+        if (++calls == 1)
+            throw std::runtime_error("owner's fault");
+    };
+    view.Update();
+    view.Repaint();
+    view.Invalidate();
+    view.Repaint();
+    EXPECT_EQ(calls, 2) << "what failed is done again at the next painting";
+    EXPECT_EQ(At(45, 35), clBlue);
+}
+
+TEST_F(Painting, MaskShapesTheLayerBelowIt) {
+    view.Assign(TPXBitmap(100, 80, clBlue));
+    TPXBitmap red(60, 40, clRed);
+    view.LayersInsert(1, red, 10, 10);
+    EXPECT_EQ(At(15, 15), clRed);
+    EXPECT_EQ(At(5, 5), clBlue);
+
+    TPXBitmap left(30, 20, clBlack);
+    left.FillRect(0, 0, 14, 19, double(clWhite));
+    view.LayersInsert(2, left, 10, 10, 60, 40);
+    view.GetLayer(2).SetVisible(false);
+    view.GetLayer(2).SetIsMask(true);
+    view.Update();
+    EXPECT_TRUE(Shows(clRed, 20, 20));
+    EXPECT_TRUE(Shows(clBlue, 60, 20)) << "black in the mask hides the layer";
+    EXPECT_FALSE(view.GetLayer(1).Bitmap()->HasAlphaChannel()) << "the layer keeps its own alpha";
+}
+
+TEST_F(Painting, LayersMoveTurnAndFade) {
+    view.Assign(TPXBitmap(100, 80, clBlack));
+    TPXBitmap bar(40, 10, clWhite);
+    view.LayersInsert(1, bar, 30, 35);
+    TPXLayer& layer = view.GetLayer(1);
+    EXPECT_EQ(At(35, 40), clWhite);
+    layer.SetRotate(90);
+    view.Update();
+    EXPECT_EQ(At(35, 40), clBlack);
+    EXPECT_TRUE(Shows(clWhite, 50, 25));
+    layer.SetRotate(0);
+    layer.SetTransparency(128);
+    view.Update();
+    EXPECT_NEAR(int(At(35, 40) & 255), 128, 1);
+    layer.SetPosX(TPXLayer::AlignFar);
+    view.Update();
+    EXPECT_EQ(At(59, 40), clBlack);
+    EXPECT_NE(At(60, 40), clBlack);
+}
+
+TEST_F(Painting, NothingIsPaintedWhileNothingHappens) {
+    view.Assign(TPXBitmap(200, 200, clBlue));
+    view.SetViewXY(10, 10);
+    int paintings = 0;
+    view.OnPaint = [&](TPixolanView&) { ++paintings; };
+    const auto wait = [](int milliseconds) {
+        QEventLoop loop;
+        QTimer::singleShot(milliseconds, &loop, &QEventLoop::quit);
+        loop.exec();
+    };
+    wait(1100); // until the view has settled
+    paintings = 0;
+    wait(500);
+    EXPECT_EQ(paintings, 0);
+}
