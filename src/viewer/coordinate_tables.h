@@ -28,9 +28,9 @@ struct TZoomedAxis {
 // screen pixel and the picture pixel that it shows always agree.
 class TCoordinateWindow {
 public:
-    // `rendered` screen pixels from `view` on; `firstPixel` is the picture pixel that counts as the first
-    // one.
-    void Build(const TZoomedAxis& axis, int view, int firstPixel, int rendered);
+    // `rendered` screen pixels from `view` on, of which `visible` can be seen; `firstPixel` is the picture
+    // pixel that counts as the first one.
+    void Build(const TZoomedAxis& axis, int view, int firstPixel, int rendered, int visible);
     void Clear();
 
     // The picture pixel of each screen pixel.

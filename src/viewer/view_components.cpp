@@ -5,6 +5,7 @@
 #include <QUrl>
 
 #include "io/pixolanio.h"
+#include "platform/not_built.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
@@ -122,7 +123,7 @@ bool TPixolanView::ShowsDocumentWithLayers() {
 }
 
 QString TPixolanView::ChooseImageFile() {
-    return IO().ExecuteOpenDialog({});
+    NotBuilt("TPixolanView::ChooseImageFile");
 }
 
 // Loading on another thread
