@@ -1,0 +1,82 @@
+// Pictures that come into the view from files.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QTemporaryFile>
+
+#include "io/pixolanio.h"
+#include "platform/bitmap.h"
+#include "support/test_data.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+using ::testing::ElementsAre;
+
+namespace {
+
+template <typename Condition>
+bool WaitFor(Condition condition) {
+    QElapsedTimer time;
+    for (time.start(); time.elapsed() < 20000; QCoreApplication::processEvents())
+        if (condition())
+            return true;
+    return false;
+}
+
+}
+
+TEST(Loading, PictureReplacesTheOneBefore) {
+    TPixolanView view;
+    view.resize(300, 200);
+    view.show();
+    std::vector<std::string> heard;
+    view.OnBeforeLoadImage = [&](TPixolanView&) { heard.push_back("before"); };
+    view.OnImageLoaded = [&](TPixolanView& sender) {
+        heard.push_back("loaded " + std::to_string(sender.PXBitmap()->Width()));
+    };
+    view.SetOnFinishWork([&](void*) { heard.push_back("finished"); });
+    EXPECT_TRUE(view.IO().LoadFromFile(TestData("viewer/pixels_300.png"), true));
+    EXPECT_THAT(heard, ElementsAre("before", "loaded 36", "finished"));
+    EXPECT_FALSE(view.IsEmpty());
+
+    QTemporaryFile noPicture(QDir::tempPath() + "/XXXXXX.png");
+    ASSERT_TRUE(noPicture.open());
+    noPicture.write("no picture");
+    noPicture.close();
+    EXPECT_FALSE(view.IO().LoadFromFile(noPicture.fileName(), true));
+    EXPECT_TRUE(view.IO().Aborting());
+}
+
+TEST(Loading, PictureComesLaterWhenTheViewLoadsOnTheSide) {
+    TPixolanView view;
+    view.resize(300, 200);
+    view.show();
+    view.SetAsyncLoading(true);
+    int loaded = 0;
+    view.OnImageLoaded = [&](TPixolanView&) { ++loaded; };
+    view.IO().LoadFromFile(TestData("viewer/pixels_300.png"), true);
+    EXPECT_EQ(loaded, 0);
+    EXPECT_EQ(view.PXBitmap()->Width(), 36) << "asking for the picture waits for it";
+    EXPECT_TRUE(WaitFor([&] { return loaded == 1; }));
+    view.Repaint();
+    EXPECT_EQ(view.OffsetX(), (view.ClientWidth() - 36) / 2) << "the view has followed";
+}
+
+TEST(Loading, ViewMayGoWhileItsPictureIsComing) {
+    for (int i = 0; i < 30; ++i) {
+        auto view = std::make_unique<TPixolanView>();
+        view->resize(300, 200);
+        view->show();
+        view->SetAsyncLoading(true);
+        view->IO().LoadFromFile(TestData("viewer/pixels_750.png"), true);
+        if (i % 3 == 0)
+            QCoreApplication::processEvents();
+        view.reset();
+        if (i % 2 == 0)
+            QCoreApplication::processEvents();
+    }
+    QCoreApplication::processEvents();
+}
