@@ -27,32 +27,38 @@ static TSize WantedSize(const TIOParams& params, bool enabled) {
             enabled && params.LoadToHeight > 0 ? params.LoadToHeight : -1};
 }
 
-// A file for a view that loads on another thread takes the place of the one that is on its way.
-bool TPixolanIO::LoadsInLine() {
-    if (CalledFromWorkerThread() || fOwnBitmap)
+static bool IsForAnyThread(TIOFileType fileType) {
+    const TPXFormatMethods* methods = FindFormatMethods(fileType);
+    return !methods || methods->AnyThread;
+}
+
+// Puts the load of a file in line as a whole, since only there the parameters are free. False when it is to
+// be done now. For a view that loads in the background it takes the place of the one that is on its way.
+bool TPixolanIO::LoadLater(std::function<void()> load) {
+    if (CalledFromWorkerThread() || fOwnBitmap || !fPXBitmap)
         return false;
-    return AsyncMode || (fPixolanView && fPixolanView->AsyncLoading() && fPixolanView->LayersCurrent() == 0);
+    const bool inBackground =
+        fPixolanView && fPixolanView->AsyncLoading() && fPixolanView->LayersCurrent() == 0;
+    if (!AsyncMode && !inBackground)
+        return false;
+    if (!AsyncMode)
+        WaitThreads(true);
+    TTemporarily async(AsyncMode, true);
+    CheckBitmapAvailable(false);
+    return Queued(std::move(load));
 }
 
 bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
-    fAborting = true;
     auto [name, index] = SplitFileNameAndIndex(fileName);
-    if (index)
-        Params().SetImageIndex(*index);
     if (GetURLProtocol(name) != pxurlNone)
         return LoadFromURL(name);
-
-    TIOFileType named = GetFileTypeByFileName(name);
-    const TPXFormatMethods* methods = FindFormatMethods(named);
-    if (fPXBitmap && LoadsInLine() && (!methods || methods->AnyThread)) {
-        // As one work, so that a wrong extension is found out there as well.
-        if (!AsyncMode)
-            WaitThreads(true);
-        TTemporarily async(AsyncMode, true);
-        CheckBitmapAvailable(false);
-        Queued([=, this] { LoadFromFile(fileName, checkUnknown); });
+    const TIOFileType named = GetFileTypeByFileName(name);
+    if (IsForAnyThread(named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
         return named != ioTIFF && named != ioGIF;
-    }
+    WaitThreads(false);
+    fAborting = true;
+    if (index)
+        Params().SetImageIndex(*index);
 
     bool loaded = false;
     std::exception_ptr error;
@@ -85,41 +91,32 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
 bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
     if (!fPXBitmap)
         return false;
-    auto fail = [this] {
+    auto [name, index] = SplitFileNameAndIndex(fileName);
+    if (GetURLProtocol(name) != pxurlNone)
+        return LoadFromURL(name);
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileFormat);
+    if (IsForAnyThread(fileFormat) && LoadLater([=, this] { LoadFromFile(fileName, fileFormat); }))
+        return fileFormat != ioTIFF && fileFormat != ioGIF && (!format || format->InternalFormat);
+
+    WaitThreads(false);
+    if (index)
+        Params().SetImageIndex(*index);
+    if (fileFormat == 0)
+        format = GetFileFormatInfoByType(DetectFileFormat(name, dmContent));
+    const TPXFormatMethods* methods =
+        format && format->InternalFormat ? FindFormatMethods(format->FileType) : nullptr;
+    const bool canRead =
+        format && (format->InternalFormat ? methods && methods->LoadFromFile : bool(format->ReadFunction));
+    if (name.isEmpty() || !canRead || (CalledFromWorkerThread() && methods && !methods->AnyThread)) {
         fAborting = true;
         DoFinishWork(pxftAborted);
         return false;
-    };
-    auto [name, index] = SplitFileNameAndIndex(fileName);
-    if (index)
-        Params().SetImageIndex(*index);
-    if (name.isEmpty())
-        return fail();
-    if (GetURLProtocol(name) != pxurlNone)
-        return LoadFromURL(name);
-    if (fileFormat == 0)
-        fileFormat = DetectFileFormat(name, dmContent);
-    const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileFormat);
-    if (!format)
-        return fail();
-
-    bool inLine = LoadsInLine();
-    if (inLine && !AsyncMode)
-        WaitThreads(true);
-    TTemporarily async(AsyncMode, inLine);
-    if (fileFormat != ioPXN)
-        CheckBitmapAvailable(false);
-
-    if (format->InternalFormat) {
-        const TPXFormatMethods* methods = FindFormatMethods(fileFormat);
-        if (!methods || !methods->LoadFromFile)
-            return fail();
-        return methods->LoadFromFile(*this, name, WantedSize(Params(), Params().AutoScaleImport));
     }
-    if (!format->ReadFunction)
-        return fail();
-    if (Queued([=, this] { LoadFromFile(name, fileFormat); }))
-        return false;
+    if (format->FileType != ioPXN)
+        CheckBitmapAvailable(false);
+    TTemporarily async(AsyncMode, false, !CalledFromWorkerThread());
+    if (methods)
+        return methods->LoadFromFile(*this, name, WantedSize(Params(), Params().AutoScaleImport));
     fAborting = true;
     TFileStream file(name, fmOpenRead);
     return LoadPlugInFormat(*format, file, name);
@@ -152,18 +149,19 @@ bool TPixolanIO::LoadFromFileFormat(const QString& fileName, TIOFileType fileFor
 }
 
 bool TPixolanIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
-    if (fileFormat == 0)
-        fileFormat = DetectStreamFormat(stream);
     if (fileFormat != ioPXN)
         CheckBitmapAvailable(false);
-    const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileFormat);
+    if (IsForAnyThread(fileFormat) && Queued([=, this, &stream] { LoadFromStream(stream, fileFormat); }))
+        return true;
+    const TPXFileFormatInfo* format =
+        GetFileFormatInfoByType(fileFormat ? fileFormat : DetectStreamFormat(stream));
     if (!format) {
         fAborting = true;
         return false;
     }
     if (format->InternalFormat) {
-        const TPXFormatMethods* methods = FindFormatMethods(fileFormat);
-        return methods && methods->LoadFromStream &&
+        const TPXFormatMethods* methods = FindFormatMethods(format->FileType);
+        return methods && methods->LoadFromStream && (methods->AnyThread || !CalledFromWorkerThread()) &&
                methods->LoadFromStream(*this, stream, WantedSize(Params(), true));
     }
     if (!format->ReadFunction) {
@@ -171,8 +169,6 @@ bool TPixolanIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
         DoFinishWork(pxftAborted);
         return false;
     }
-    if (Queued([=, this, &stream] { LoadFromStream(stream, fileFormat); }))
-        return true;
     return LoadPlugInFormat(*format, stream, {});
 }
 
@@ -186,16 +182,16 @@ bool TPixolanIO::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileT
         return false;
     }
     TMemoryStream stream(QByteArray::fromRawData(static_cast<const char*>(buffer), bufferSize));
-    TTemporarily async(AsyncMode, false);
+    TTemporarily async(AsyncMode, false, !CalledFromWorkerThread());
     LoadFromStream(stream, format);
     return !fAborting;
 }
 
 bool TPixolanIO::LoadFromURL(const QString& url) {
-    TTemporarily async(AsyncMode, LoadsInLine());
-    CheckBitmapAvailable(false);
-    if (Queued([=, this] { LoadFromURL(url); }))
+    if (LoadLater([=, this] { LoadFromURL(url); }))
         return true;
+    CheckBitmapAvailable(false);
+    WaitThreads(false);
     ClearAborting();
     DoStartWork(pxftBeforeLoad);
     TProgressRec progress = ProgressRecord();

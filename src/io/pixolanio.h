@@ -503,7 +503,7 @@ private:
 
     TPXBitmap* CurrentBitmap() override { return fPXBitmap; }
 
-    bool LoadsInLine();
+    bool LoadLater(std::function<void()> load);
     bool LoadPlugInFormat(const TPXFileFormatInfo& format, TStream& stream, const QString& fileName);
     bool ReadParams(TStream& stream, TIOFileType format, const QString& fileName);
     void SavePlugInFormat(const TPXFileFormatInfo& format, TStream& stream);

@@ -14,10 +14,12 @@ static bool NeedsBitmap(TIOFileType fileType) {
     return fileType != ioPDF && fileType != ioPXN && fileType != ioSVG;
 }
 
-static TIOFileType TypeOrDefault(TIOFileType fileType, const TIOParams& params) {
+static TIOFileType TypeOrDefault(TIOFileType fileType, TPixolanIO& io) {
     if (fileType != 0)
         return fileType;
-    return params.FileType != 0 ? params.FileType : ioJPEG;
+    // What is in line may be about to change it.
+    io.WaitThreads(false);
+    return io.Params().FileType != 0 ? io.Params().FileType : ioJPEG;
 }
 
 void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
@@ -27,7 +29,7 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         imageFormat = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     if (imageFormat == ioWEBP && PXGlobalSettings().PlugInAvailable({pxpiImageMagick}))
         imageFormat = ioPlugInWebP;
-    imageFormat = TypeOrDefault(imageFormat, Params());
+    imageFormat = TypeOrDefault(imageFormat, *this);
     if (NeedsBitmap(imageFormat))
         CheckBitmapAvailable(true);
 
@@ -70,7 +72,7 @@ void TPixolanIO::SavePlugInFormat(const TPXFileFormatInfo& format, TStream& stre
 }
 
 void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {
-    fileType = TypeOrDefault(fileType, Params());
+    fileType = TypeOrDefault(fileType, *this);
     if (NeedsBitmap(fileType))
         CheckBitmapAvailable(true);
     const TPXFormatMethods* methods = FindFormatMethods(fileType);

@@ -22,7 +22,7 @@ static int SeekTarget(TPXIOSeekDestination destination, const TIOParams& params)
 }
 
 int TPixolanIO::Seek(TPXIOSeekDestination destination, const QString& fileName) {
-    TTemporarily seeking(fSeeking, true);
+    WaitThreads(false);
     int index = SeekTarget(destination, Params());
     const QString name = fileName.isEmpty() ? Params().Filename : fileName;
     if (fPixolanView)
@@ -36,10 +36,15 @@ int TPixolanIO::Seek(TPXIOSeekDestination destination, const QString& fileName) 
             return index;
     }
     Params().SetImageIndex(index);
-    return LoadFromFile(name, true) ? index : -1;
+    auto load = [=, this] {
+        TTemporarily seeking(fSeeking, true);
+        return LoadFromFile(name, true);
+    };
+    return LoadLater(load) || load() ? index : -1;
 }
 
 int TPixolanIO::Seek(TPXIOSeekDestination destination, TStream& stream, TIOFileType fileFormat) {
+    WaitThreads(false);
     int index = SeekTarget(destination, Params());
     if (fPixolanView)
         fPixolanView->DoImageSeek(destination, {}, index);

@@ -64,7 +64,11 @@ TEST_F(Async, DoesWorkInOrder) {
     io.SetAttachedPixolan(&fView);
     io.AsyncMode = true;
     TGate gate;
-    fTiny.OnRow = [&](int) { gate.Pass(); };
+    std::atomic<int> rows = 0;
+    fTiny.OnRow = [&](int) {
+        ++rows;
+        gate.Pass();
+    };
     EXPECT_TRUE(io.LoadFromFile(fRed, true));
     EXPECT_TRUE(io.LoadFromFile(fBlue, true)) << "by its content, which the thread finds out";
     EXPECT_EQ(io.ThreadsCount(), 2);
@@ -72,6 +76,7 @@ TEST_F(Async, DoesWorkInOrder) {
     io.WaitThreads(false);
     EXPECT_EQ(io.ThreadsCount(), 0);
     EXPECT_FALSE(io.Aborting());
+    EXPECT_EQ(rows, 40) << "the second must not stop the first";
     EXPECT_EQ(fView.Bitmap.Width(), 4);
     EXPECT_EQ(fView.Told, QStringList()) << "only by messages";
     QCoreApplication::processEvents();
