@@ -32,7 +32,11 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
         fOrigin = source.fOrigin;
         AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
     }
-    CopyRows(source, *this);
+    if (fStore.IsEmpty())
+        CopyRows(source, *this);
+    else
+        for (int y = 0; y < fHeight; ++y)
+            fStore.WriteRow(y, source.Scanline(y), std::min(fRowLen, source.RowLen()));
     fFull = source.fFull;
     fAlphaLocation = source.AlphaLocation();
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include "foundation/filebuffer.h"
 #include "foundation/memoryblocks.h"
@@ -114,6 +115,15 @@ bool TPixelStore::AllocateFile(int64_t rowLen, int height, TRowOrder order) {
     fMappedSize = size;
     LayRows(static_cast<uint8_t*>(mapped), rowLen, height, order);
     return true;
+}
+
+void TPixelStore::WriteRow(int row, const uint8_t* data, int64_t length) {
+    uint8_t* target = Row(row);
+    // A mapped page that was never written to costs a fault, which takes longer than the whole copying.
+    bool isWritten = fFile && pwrite(fFile->Handle(), data, size_t(length),
+                                     target - static_cast<uint8_t*>(fMapped)) == length;
+    if (!isWritten)
+        memcpy(target, data, size_t(length));
 }
 
 void TPixelStore::UseBitmap(std::shared_ptr<TBitmap> bitmap) {

@@ -39,6 +39,7 @@ public:
         return fFirstRow ? fFirstRow + row * fRowStep
                          : fFragments[row / fRowsPerFragment] + row % fRowsPerFragment * fRowStep;
     }
+    void WriteRow(int row, const uint8_t* data, int64_t length);
     const std::shared_ptr<TBitmap>& Bitmap() const { return fBitmap; }
     // After the bitmap was changed from outside.
     void FollowBitmap() { UseBitmap(fBitmap); }
