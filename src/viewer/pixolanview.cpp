@@ -5,6 +5,7 @@
 #include "bitmap/mask.h"
 #include "io/pixolanio.h"
 #include "platform/bitmap.h"
+#include "platform/not_built.h"
 #include "processing/pixolanproc.h"
 #include "viewer/restored.h"
 
@@ -142,6 +143,31 @@ bool TPixolanView::IsEmpty(bool quickCheck) {
     if (fPXBitmap->Width() > 1 && fPXBitmap->Height() > 1 && fPXBitmap->Modified())
         return false;
     return fPXBitmap->IsBlank();
+}
+
+void TPixolanView::Assign(TPixolanView& source) {
+    if (&source == this)
+        return;
+    WaitForImageReady();
+    source.WaitForImageReady();
+    {
+        const TRestored lock(fLockUpdate, fLockUpdate + 1);
+        fScaleX = source.fScaleX;
+        fScaleY = source.fScaleY;
+        SetBackground(source.Background());
+        IO().AssignParams(source.IO());
+        LayersClear(false);
+        fLayers.front()->Assign(*source.fLayers.front());
+        for (size_t i = 1; i < source.fLayers.size(); ++i) {
+            TPXLayer& layer = *source.fLayers[i];
+            if (layer.Kind() != pxlkImage)
+                NotBuilt("TPixolanView::Assign");
+            fLayers.push_back(std::make_unique<TPXImageLayer>(this));
+            fLayers.back()->Assign(layer);
+        }
+    }
+    Update();
+    ImageChange(2);
 }
 
 void TPixolanView::Assign(const TPXBitmap& source) {

@@ -147,6 +147,20 @@ TEST_F(Painting, LayersMoveTurnAndFade) {
     EXPECT_NE(At(60, 40), clBlack);
 }
 
+TEST_F(Painting, AnotherViewTakesEverythingOver) {
+    TPixolanView source;
+    source.Assign(TPXBitmap(100, 80, clBlue));
+    TPXBitmap red(30, 30, clRed);
+    source.LayersInsert(1, red, 40, 40);
+    view.Assign(TPXBitmap(10, 10, clLime));
+    view.Assign(source);
+    EXPECT_EQ(view.LayersCount(), 2);
+    EXPECT_TRUE(Shows(clRed, 45, 45));
+    EXPECT_TRUE(Shows(clBlue, 35, 35));
+    source.GetLayer(0).Bitmap()->Fill(0.0);
+    EXPECT_TRUE(Shows(clBlue, 35, 35)) << "the picture is a copy";
+}
+
 TEST_F(Painting, NothingIsPaintedWhileNothingHappens) {
     view.Assign(TPXBitmap(200, 200, clBlue));
     view.SetViewXY(10, 10);
