@@ -72,13 +72,23 @@ void TGaussian::Blur(const float* samples, int64_t step, int count, uint8_t* out
     }
 }
 
+void CopyToFloats(const uint8_t* bytes, int count, float* out) {
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        const TLanes four = FourBytes(bytes + i);
+        std::memcpy(out + i, &four, sizeof(four));
+    }
+    for (; i < count; ++i)
+        out[i] = bytes[i];
+}
+
 // `count` samples of one row, of which every `channels`-th belongs to the same channel. Beyond the ends the
 // first and the last pixel go on.
 void BlurRow(const TGaussian& gaussian, uint8_t* row, int count, int channels, std::vector<float>& line) {
     const int border = gaussian.Radius() * channels;
     line.resize(size_t(count) + 2 * border + 16);
     float* samples = line.data() + border;
-    std::copy_n(row, count, samples);
+    CopyToFloats(row, count, samples);
     for (int i = 1; i <= border; ++i)
         samples[-i] = samples[channels - i];
     for (int i = count; i < count + border; ++i)
@@ -103,8 +113,8 @@ void BlurStrip(const TGaussian& gaussian, TPXBaseBitmap& bitmap, const TRect& ar
         const int end = std::min(top + rowsAtOnce, area.Bottom);
         for (; loaded < end + radius; ++loaded) {
             const int row = std::clamp(loaded, area.Top, area.Bottom - 1);
-            std::copy_n(bitmap.GetScanline(row) + first, count,
-                        &window[size_t(loaded - top + radius) * StripWidth]);
+            CopyToFloats(bitmap.GetScanline(row) + first, count,
+                         &window[size_t(loaded - top + radius) * StripWidth]);
         }
         for (int y = top; y < end; ++y)
             gaussian.Blur(&window[size_t(y - top + radius) * StripWidth], StripWidth, count,

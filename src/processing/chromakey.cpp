@@ -24,7 +24,7 @@ namespace {
 
 constexpr double DistancesPerTolerance = 3;
 
-double Distance(TChroma a, TChroma b) {
+inline double Distance(TChroma a, TChroma b) {
     const double cb = a.Cb - b.Cb, cr = a.Cr - b.Cr;
     return std::sqrt((cb * cb + cr * cr) / 2);
 }

@@ -41,6 +41,7 @@ public:
     }
 
     void Smooth();
+    void FindSigns();
     void FindGradients();
     void FindThresholds();
     // 0 in the map: no edge.
@@ -48,11 +49,6 @@ public:
 
 private:
     void Embed(const TPXBitmap& source);
-    bool IsBrightened(int x, int y) const {
-        // Rounding alone must not look like an edge in an even area.
-        constexpr float hair = 1e-3f;
-        return fSmooth[y][x] - float(fGray[y][x]) > hair;
-    }
     bool IsCandidate(int x, int y) const;
     float AdaptiveGradient(int x, int y) const;
     template <typename Work>
@@ -67,7 +63,7 @@ private:
     int fWidth;
     int fHeight;
     int fBands;
-    TMap<uint8_t> fGray;
+    TMap<uint8_t> fGray; // then 1 where smoothing has brightened the picture, else 0
     TMap<float> fSmooth;
     TMap<float> fGradient;
     double fHigh = 0;
@@ -94,20 +90,27 @@ void TDetector::Smooth() {
     const double keep = std::clamp(fOptions.Smooth, 0.0, 0.999);
     const double forth = (1 - keep) / (1 + keep), back = keep * forth;
     RunInBandCount(fBands, fWidth, [&](int, int left, int right) {
-        std::vector<double> passing(static_cast<size_t>(right - left));
-        for (int y = 0; y < fHeight; ++y)
-            for (int x = left; x < right; ++x) {
-                double& value = passing[size_t(x - left)];
-                value = forth * fGray[y][x] + keep * value;
-                fSmooth[y][x] = float(value);
+        const int count = right - left;
+        std::vector<double> passing(static_cast<size_t>(count));
+        for (int y = 0; y < fHeight; ++y) {
+            const uint8_t* gray = fGray[y] + left;
+            float* smooth = fSmooth[y] + left;
+            for (int x = 0; x < count; ++x) {
+                const double value = forth * gray[x] + keep * passing[size_t(x)];
+                passing[size_t(x)] = value;
+                smooth[x] = float(value);
             }
+        }
         std::fill(passing.begin(), passing.end(), 0);
-        for (int y = fHeight - 1; y >= 0; --y)
-            for (int x = left; x < right; ++x) {
-                double& value = passing[size_t(x - left)];
-                fSmooth[y][x] += float(value);
-                value = back * fGray[y][x] + keep * value;
+        for (int y = fHeight - 1; y >= 0; --y) {
+            const uint8_t* gray = fGray[y] + left;
+            float* smooth = fSmooth[y] + left;
+            for (int x = 0; x < count; ++x) {
+                const double value = passing[size_t(x)];
+                smooth[x] += float(value);
+                passing[size_t(x)] = back * gray[x] + keep * value;
             }
+        }
     });
     RunInBandCount(fBands, fHeight, [&](int, int first, int end) {
         std::vector<double> line(static_cast<size_t>(fWidth));
@@ -126,37 +129,49 @@ void TDetector::Smooth() {
     });
 }
 
+void TDetector::FindSigns() {
+    // Rounding alone must not look like an edge in an even area.
+    constexpr float hair = 1e-3f;
+    RunInBandCount(fBands, fHeight, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            uint8_t* signs = fGray[y];
+            const float* smooth = fSmooth[y];
+            const bool isInner = y >= Outline && y < fHeight - Outline;
+            for (int x = 0; x < fWidth; ++x)
+                signs[x] = isInner && x >= Outline && x < fWidth - Outline && smooth[x] - signs[x] > hair;
+        }
+    });
+}
+
 bool TDetector::IsCandidate(int x, int y) const {
-    if (!IsBrightened(x, y))
+    const uint8_t *signs = fGray[y] + x, *above = fGray[y - 1] + x, *below = fGray[y + 1] + x;
+    if (!signs[0])
         return false;
-    // Outside the outline nothing counts as brightened.
     const float down = fSmooth[y + 1][x] - fSmooth[y - 1][x], across = fSmooth[y][x + 1] - fSmooth[y][x - 1];
-    if (y + 1 == fHeight - Outline || !IsBrightened(x, y + 1))
-        return down > 0;
-    if (x + 1 == fWidth - Outline || !IsBrightened(x + 1, y))
-        return across > 0;
-    if (y == Outline || !IsBrightened(x, y - 1))
-        return down < 0;
-    if (x == Outline || !IsBrightened(x - 1, y))
-        return across < 0;
-    return false;
+    return !below[0]    ? down > 0
+           : !signs[1]  ? across > 0
+           : !above[0]  ? down < 0
+           : !signs[-1] ? across < 0
+                        : false;
 }
 
 // How much the two sides of a change of sign differ within the window.
 float TDetector::AdaptiveGradient(int x, int y) const {
-    const int half = std::clamp(fOptions.WindowSize, 0, MaxWindow) / 2;
-    std::array<double, 2> sum{};
-    std::array<int, 2> count{};
-    for (int row = y - half; row <= y + half; ++row)
-        for (int column = x - half; column <= x + half; ++column) {
-            const bool inside =
-                row >= Outline && row < fHeight - Outline && column >= Outline && column < fWidth - Outline;
-            const size_t side = inside && IsBrightened(column, row);
-            sum[side] += fSmooth[row][column];
-            ++count[side];
+    const int half = std::clamp(fOptions.WindowSize, 0, MaxWindow) / 2, size = 2 * half + 1;
+    double sum = 0, brightened = 0;
+    int count = 0;
+    for (int row = y - half; row <= y + half; ++row) {
+        const uint8_t* signs = fGray[row] + x - half;
+        const float* smooth = fSmooth[row] + x - half;
+        for (int i = 0; i < size; ++i) {
+            sum += smooth[i];
+            brightened += float(signs[i]) * smooth[i];
+            count += signs[i];
         }
-    auto mean = [&](size_t side) { return sum[side] == 0 ? 0 : sum[side] / count[side]; };
-    return float(mean(0) - mean(1));
+    }
+    const double others = sum - brightened;
+    const int otherCount = size * size - count;
+    return float((otherCount ? others / otherCount : 0) - (count ? brightened / count : 0));
 }
 
 void TDetector::FindGradients() {
@@ -235,6 +250,8 @@ void ShenCastanEdges(const TPXBitmap& source, TPXBitmap& target, const TShenCast
     report(16);
     detector.Smooth();
     report(33);
+    detector.FindSigns();
+    report(50);
     detector.FindGradients();
     report(66);
     detector.FindThresholds();
