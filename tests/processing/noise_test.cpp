@@ -2,6 +2,7 @@
 
 #include "pictures.h"
 #include "processing/bands.h"
+#include "processing/pixolanproc.h"
 
 namespace pixolan {
 
@@ -97,6 +98,15 @@ TEST(KFill, EndsWithBlackAndWhiteHoweverLongItRuns) {
             for (int x = 1; x < 89; ++x)
                 ASSERT_TRUE(alpha.Pixels_px8(x, y) == 0 || alpha.Pixels_px8(x, y) == 255) << x << ", " << y;
     }
+}
+
+TEST(RemoveNoise, WorksThroughTheComponent) {
+    TPXBitmap picture;
+    Draw(picture, {".....", ".....", "..#..", ".....", "....#"});
+    TPixolanProc proc(picture);
+    proc.RemoveNoise(1, false);
+    EXPECT_FALSE(picture.Pixels_px1g(2, 2));
+    EXPECT_TRUE(picture.Pixels_px1g(4, 4));
 }
 
 }

@@ -1,6 +1,7 @@
 #include "processing/shadows.h"
 
 #include "pictures.h"
+#include "processing/pixolanproc.h"
 
 namespace pixolan {
 
@@ -81,6 +82,24 @@ TEST(InnerShadow, DarkensTheSideThatTheLightComesFrom) {
         EXPECT_EQ(picture.Pixels(12, 12), Red);
         EXPECT_EQ(picture.Pixels(19, 19), Red);
         EXPECT_EQ(picture.Alpha(11, 15), 255);
+    }
+}
+
+TEST(Shadows, OfTheComponentKnowTheirCorners) {
+    struct {
+        TPXShadowPosition Position;
+        TPoint Dark, Clear;
+    } cases[] = {{pxspTopLeft, {8, 8}, {21, 21}},
+                 {pxspTopRight, {21, 8}, {8, 21}},
+                 {pxspBottomLeft, {8, 21}, {21, 8}},
+                 {pxspBottomRight, {21, 21}, {8, 8}}};
+    for (const auto& c : cases) {
+        TPXBitmap picture;
+        DrawSquare(picture, px24RGB);
+        TPixolanProc proc(picture);
+        proc.AddSoftShadow(0, -2, c.Position, false);
+        EXPECT_EQ(picture.Alpha(c.Dark.X, c.Dark.Y), 255) << c.Position;
+        EXPECT_EQ(picture.Alpha(c.Clear.X, c.Clear.Y), 0) << c.Position;
     }
 }
 

@@ -4,6 +4,7 @@
 #include "foundation/colorspaces.h"
 #include "pictures.h"
 #include "processing/bands.h"
+#include "processing/pixolanproc.h"
 
 namespace pixolan {
 
@@ -129,6 +130,31 @@ TEST(ChromaKey, ErasesUnderARoundBrush) {
     EXPECT_EQ(picture.Alpha(16, 10), 255);
     RemoveChromaKeyInRect(picture, {0, 0, 1, 1}, true, {CreateTRGB(0, 255, 0), 0.1}, 40);
     EXPECT_EQ(picture.Alpha(0, 0), 40);
+}
+
+TEST(ChromaKey, APointOutsideTheImageKeysNothing) {
+    TPXBitmap picture;
+    DrawScene(picture);
+    TPixolanProc proc(picture);
+    proc.SetAutoUndo(true);
+    proc.RemoveChromaKey(60, 0, 1, 0, 0, 0, false);
+    proc.RemoveChromaKey(-1, 3, 1, 0, 0, 0, false);
+    EXPECT_FALSE(picture.HasAlphaChannel());
+    EXPECT_FALSE(proc.CanUndo());
+}
+
+TEST(ChromaKey, ThroughTheComponentTakesTheGuessedOrTheGivenKey) {
+    for (int corner : {-1, 2}) {
+        TPXBitmap picture;
+        DrawScene(picture);
+        TPixolanProc proc(picture);
+        double tolerance = 0;
+        const TRGB key = proc.GuessChromaKeyColor(tolerance);
+        EXPECT_NEAR(key.g, 0xC2, 2);
+        proc.RemoveChromaKey(corner, corner, 2 * tolerance, 0, 0, 0, false);
+        EXPECT_EQ(picture.Alpha(0, 0), 0);
+        EXPECT_EQ(picture.Alpha(30, 20), 255);
+    }
 }
 
 }
