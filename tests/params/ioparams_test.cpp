@@ -121,6 +121,16 @@ TEST(IOParams, MetadataGoByKind) {
     EXPECT_TRUE(params.ContainsInfo().IsEmpty());
 }
 
+TEST(IOParams, ThumbnailOfTheOwnersPicture) {
+    TPXBitmap picture(40, 20, px24RGB, 0x80);
+    TIOParams params(&picture);
+    EXPECT_EQ(params.Width, 40);
+    params.UpdateEXIFThumbnail(10, 10, rfNone, true);
+    ASSERT_NE(params.EXIF_Bitmap(), nullptr);
+    EXPECT_EQ(params.EXIF_Bitmap()->Width(), 10);
+    EXPECT_EQ(params.EXIF_Bitmap()->Height(), 5);
+}
+
 TEST(IOParams, IptcFields) {
     TIOParams params;
     params.WriteIPTCField(2, 25, "red, green ,blue,");
