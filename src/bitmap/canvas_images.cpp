@@ -3,7 +3,6 @@
 #include <QImageReader>
 
 #include "bitmap/smoothpainting.h"
-#include "platform/not_built.h"
 #include "platform/streams.h"
 
 namespace pixolan {
@@ -63,10 +62,6 @@ bool TPXCanvas::DrawImage(const TBitmap& bitmap, double x, double y, double widt
         image = QImage(image.constBits(), image.width(), image.height(), image.bytesPerLine(),
                        QImage::Format_RGB32);
     return DrawQImage(image, x, y, width, height);
-}
-
-void TPXCanvas::Draw(const TPXMetafile&, double, double, double, double) {
-    NotBuilt("TPXCanvas::Draw");
 }
 
 }
