@@ -9,6 +9,7 @@
 #include "foundation/blending.h"
 #include "foundation/colorspaces.h"
 #include "foundation/pxsettings.h"
+#include "foundation/threadpool.h"
 
 namespace pixolan {
 
@@ -36,7 +37,8 @@ class TRowReader {
 public:
     TRowReader(const TPXBitmap& image, const int* columns, int count);
 
-    bool IsAdjusting() const { return !fTones.empty() || fHasFloatWindow; }
+    bool IsCopying() const { return fFormat == px24RGB && fIsOneToOne && fTones.empty(); }
+    bool HasProfile() const { return fProfile != nullptr; }
     // Only inside the mask; null without one.
     const TPXMask* Mask() const { return fMask; }
 
@@ -67,6 +69,9 @@ private:
     const TPXMask* fMask = nullptr;
     std::vector<TToneTable> fTones;
     bool fHasFloatWindow = false;
+    // For CMYK images that are shown through their own profile; else null.
+    TPXICC* fProfile = nullptr;
+    const TPXICC* fScreen = nullptr;
 };
 
 TRowReader::TRowReader(const TPXBitmap& image, const int* columns, int count)
@@ -87,6 +92,13 @@ TRowReader::TRowReader(const TPXBitmap& image, const int* columns, int count)
     else if (fFormat == px16g && HasWindow())
         MakeGreyTones(65536);
     fHasFloatWindow = fFormat == px32f && HasWindow();
+
+    TPXICC* profile = image.ColorProfileOpt();
+    if (fFormat == pxCMYK && PXGlobalSettings().ApplyColorProfileOnRendering() && profile &&
+        profile->IsValid()) {
+        fProfile = profile;
+        fScreen = &const_cast<TPXBitmap&>(image).RenderColorProfile(); // made on first use
+    }
 }
 
 void TRowReader::MakeColorTones8(bool withWindow) {
@@ -170,7 +182,8 @@ void TRowReader::ReadCMYK(int row, TRGB* out) const {
     std::vector<TCMYK> pixels(fCount);
     for (int i = 0; i < fCount; ++i)
         pixels[i] = source[fColumns[i]];
-    ConvertCMYKRowToRGB(pixels.data(), out, fCount);
+    if (!fProfile || !fProfile->Transform(*fScreen, pxcmsCMYK, pxcmsBGR, pixels.data(), out, fCount))
+        ConvertCMYKRowToRGB(pixels.data(), out, fCount);
 }
 
 void TRowReader::Read(int row, TRGB* out) const {
@@ -181,7 +194,7 @@ void TRowReader::Read(int row, TRGB* out) const {
     }
     switch (fFormat) {
     case px24RGB:
-        if (fTones.empty() && fIsOneToOne)
+        if (IsCopying())
             memcpy(out, fImage.Row<TRGB>(row) + fColumns[0], size_t(fCount) * sizeof(TRGB));
         else
             ReadColors<TRGB>(row, out);
@@ -232,21 +245,40 @@ void TRowReader::Read(int row, TRGB* out) const {
     }
 }
 
+uint8_t MixByte(uint8_t source, uint8_t weight, uint8_t target) {
+    return uint8_t((source * weight + target * (256 - weight)) >> 8);
+}
+
 // `weights` holds one for each byte. Opaque is 255 of 256: what is drawn does not quite reach the source.
 void MixBytes(const uint8_t* source, const uint8_t* weights, uint8_t* target, int count) {
-    for (int i = 0; i < count; ++i)
-        target[i] = uint8_t((source[i] * weights[i] + target[i] * (256 - weights[i])) >> 8);
+    // Eight at a time. The sums fit 16 bits.
+    using TBytes [[gnu::vector_size(8)]] = uint8_t;
+    using TWords [[gnu::vector_size(16)]] = uint16_t;
+    auto load = [](const uint8_t* bytes) {
+        TBytes block;
+        memcpy(&block, bytes, sizeof block);
+        return __builtin_convertvector(block, TWords);
+    };
+    int i = 0;
+    for (; i + 8 <= count; i += 8) {
+        TWords weight = load(weights + i);
+        TWords mixed = (load(source + i) * weight + load(target + i) * (256 - weight)) >> 8;
+        TBytes block = __builtin_convertvector(mixed, TBytes);
+        memcpy(target + i, &block, sizeof block);
+    }
+    for (; i < count; ++i)
+        target[i] = MixByte(source[i], weights[i], target[i]);
 }
 
 class TRowWeights {
 public:
-    TRowWeights(const TPXRenderSpan& span, const TPXBitmap& image) : fSpan(span), fImage(image) {
+    // `alpha`: the image's channel in its size, null for alpha in the pixels.
+    TRowWeights(const TPXRenderSpan& span, const TPXBitmap& image, const TPXBitmap* alpha)
+        : fSpan(span), fImage(image), fAlpha(alpha) {
         for (int alpha = 0; alpha < 256; ++alpha)
             fWeightOfAlpha[alpha] = uint8_t(std::clamp(
                 span.Opacity * std::min(std::clamp(span.Transparency, 0, 255), alpha), 0.0, 255.0));
         fWeights.assign(size_t(span.X2 - span.X1 + 1) * 3 + 1, fWeightOfAlpha[255]);
-        if (span.UseAlpha && image.AlphaLocation() != iaRGBA)
-            fAlpha = &image.AlphaChannelOpt()->GetAtSize(image.Width(), image.Height(), px8g);
     }
 
     const uint8_t* ForRow(int row) {
@@ -277,7 +309,7 @@ private:
 
     const TPXRenderSpan& fSpan;
     const TPXBitmap& fImage;
-    const TPXBitmap* fAlpha = nullptr;
+    const TPXBitmap* fAlpha;
     std::array<uint8_t, 256> fWeightOfAlpha;
     std::vector<uint8_t> fWeights;
 };
@@ -315,7 +347,6 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span) const {
 
     int count = span.X2 - span.X1 + 1;
     TRowReader reader(*this, span.Columns, count);
-    TRowWeights weights(span, *this);
     bool isMixing = span.UseAlpha || span.Transparency < 255 || span.Opacity < 1;
     bool isBlending = span.RenderOperation != pxlNormal && HonoursOperation(PixelFormat());
     std::vector<TRGB> colorsOfGreys;
@@ -324,31 +355,48 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span) const {
     // A row that repeats the one above, as most do in an enlargement, is copied from there.
     bool canRepeat = !isBlending && (!isMixing || span.SolidBackground);
 
-    std::vector<TRGB> pixels(count), blended(isBlending ? count : 0);
-    for (int y = span.Y1; y <= span.Y2; ++y) {
-        int row = span.Rows[y - span.Y1];
-        TRGB* target = span.Dest.Row<TRGB>(y) + span.X1;
-        if (canRepeat && y > span.Y1 && row == span.Rows[y - span.Y1 - 1]) {
-            memcpy(target, span.Dest.Row<TRGB>(y - 1) + span.X1, size_t(count) * sizeof(TRGB));
-            continue;
-        }
+    const TPXBitmap* alpha = nullptr;
+    if (span.UseAlpha && AlphaLocation() != iaRGBA)
+        alpha = &AlphaChannelOpt()->GetAtSize(Width(), Height(), px8g);
 
-        TRGB* drawn = isMixing || isBlending ? pixels.data() : target;
-        reader.Read(row, drawn);
-        if (isBlending) {
-            std::copy_n(target, count, blended.data());
-            BlendRow(drawn, blended.data(), count, span.RenderOperation, y);
-            for (int i = 0; i < count; ++i)
-                if (!reader.Mask() || reader.Mask()->IsPointInside(span.Columns[i], row))
-                    drawn[i] = blended[i];
+    auto paint = [&](int, int firstRow, int endRow) {
+        TRowWeights weights(span, *this, alpha);
+        std::vector<TRGB> pixels(count), blended(isBlending ? count : 0);
+        for (int i = firstRow; i < endRow; ++i) {
+            int row = span.Rows[i], y = span.Y1 + i;
+            TRGB* target = span.Dest.Row<TRGB>(y) + span.X1;
+            if (canRepeat && i > firstRow && row == span.Rows[i - 1]) {
+                memcpy(target, span.Dest.Row<TRGB>(y - 1) + span.X1, size_t(count) * sizeof(TRGB));
+                continue;
+            }
+
+            TRGB* drawn = isMixing || isBlending ? pixels.data() : target;
+            reader.Read(row, drawn);
+            if (isBlending) {
+                std::copy_n(target, count, blended.data());
+                BlendRow(drawn, blended.data(), count, span.RenderOperation, y);
+                for (int x = 0; x < count; ++x)
+                    if (!reader.Mask() || reader.Mask()->IsPointInside(span.Columns[x], row))
+                        drawn[x] = blended[x];
+            }
+            if (isMixing)
+                MixBytes(&drawn->b, weights.ForRow(row), &target->b, count * 3);
+            else if (isBlending)
+                std::copy_n(drawn, count, target);
+            if (!colorsOfGreys.empty())
+                ApplyColorMap(colorsOfGreys, target, count);
         }
-        if (isMixing)
-            MixBytes(&drawn->b, weights.ForRow(row), &target->b, count * 3);
-        else if (isBlending)
-            std::copy_n(drawn, count, target);
-        if (!colorsOfGreys.empty())
-            ApplyColorMap(colorsOfGreys, target, count);
-    }
+    };
+
+    // Threads cost more than they bring for small parts and where rows are only copied. Computed images know
+    // but one.
+    constexpr int64_t WorthThreads = 2 << 20;
+    int rows = span.Y2 - span.Y1 + 1;
+    int madeRows = canRepeat ? std::min(rows, span.Rows[rows - 1] - span.Rows[0] + 1) : rows;
+    bool isCopying = reader.IsCopying() && !isMixing && !isBlending;
+    bool isComputed = fIsVirtual || (alpha && alpha->IsVirtual());
+    bool isAlone = isCopying || isComputed || reader.HasProfile() || int64_t(count) * madeRows < WorthThreads;
+    RunInBandCount(isAlone ? 1 : GetImageProcThreadCount(count, rows), rows, paint);
 }
 
 }

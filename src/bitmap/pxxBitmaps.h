@@ -273,8 +273,8 @@ public:
 
     // Moves the image into `target`, whose own goes; this bitmap is empty afterwards.
     void SwitchTo(TPXBitmap& target);
-    // Moves size, format, rows and palette of `source` here, into the surface when there is one. Alpha channel,
-    // profile and settings stay. Nobody is told.
+    // Moves size, format, rows and palette of `source` here, into the surface when there is one. Alpha
+    // channel, profile and settings stay. Nobody is told.
     void TakePixels(TPXBitmap& source);
     void Swap(TPXBitmap& target);
     // A stack of copies: RestoreState brings the last one back.
@@ -657,7 +657,8 @@ public:
     IPXBitmapOwner* Owner() const { return fOwner; }
     void SetOwner(IPXBitmapOwner* value) { fOwner = value; } // borrowed
     void UpdateOwner(TPXUpdateReason reason);
-    TPXICC& ColorProfile();
+    TPXICC& ColorProfile(); // of the pixels; created empty
+    TPXICC* ColorProfileOpt() const { return fColorProfile.get(); }
     TPXICC& RenderColorProfile();
     // The bitmap's own parameters; Params() creates them.
     bool ParamsEnabled() const { return fIOParams != nullptr; }

@@ -1,8 +1,10 @@
 // Painting images into a px24RGB bitmap.
 #include <gtest/gtest.h>
 
+#include "bitmap/icc.h"
 #include "bitmap/mask.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
 
 namespace pixolan {
 namespace {
@@ -87,6 +89,21 @@ TEST(Painting, EveryFormatShowsItsColour) {
         TPXBitmap image(1, 1, px32f, double(sample));
         EXPECT_EQ(Paint(image, {9, 9, 9}), sample > 1 ? White : Black);
     }
+}
+
+TEST(Painting, InksAreShownThroughTheImagesOwnProfile) {
+    TPXBitmap image(1, 1, pxCMYK);
+    image.SetPixels_pxCMYK(0, 0, {200, 150, 100, 220});
+    TRGB plain = Paint(image);
+    image.ColorProfile().Assign_CMYKProfile();
+    if (!image.ColorProfile().IsValid())
+        GTEST_SKIP() << "no press profile is installed";
+    bool before = PXGlobalSettings().UseCMYKProfile();
+    PXGlobalSettings().SetUseCMYKProfile(false);
+    TRGB shown = Paint(image), formula = ConvertCMYKToRGB({200, 150, 100, 220});
+    PXGlobalSettings().SetUseCMYKProfile(before);
+    EXPECT_EQ(shown, plain);
+    EXPECT_NE(shown, formula);
 }
 
 TEST(Painting, AlphaTransparencyAndOpacityMix) {
