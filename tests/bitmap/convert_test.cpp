@@ -7,7 +7,8 @@
 namespace pixolan {
 namespace {
 
-constexpr TPXPixelFormat Formats[] = {px1g, px8g, px16g, px24RGB, px32f, pxCMYK, px48RGB, pxCIELab, px32RGB};
+constexpr TPXPixelFormat Formats[] = {px1g,  px8p,   px8g,    px16g,    px24RGB,
+                                      px32f, pxCMYK, px48RGB, pxCIELab, px32RGB};
 
 // By a press profile, ink has no pure black.
 struct TPlainInks {
