@@ -9,6 +9,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colorspaces.h"
 #include "foundation/pxsettings.h"
+#include "foundation/threadpool.h"
 
 namespace pixolan {
 
@@ -218,13 +219,12 @@ static const TRGB* RowAsColors(const TPXBitmap& source, int y, std::vector<TRGB>
 void TPXBitmap::ConvertRows(const TPXBitmap& source, bool windowed) {
     TPXPixelFormat from = source.PixelFormat(), to = PixelFormat();
     TGreyFormula grey;
-    std::vector<TRGB> colors(source.Width());
     std::vector<uint8_t> window;
     if (windowed && (from == px8g || from == px16g) && to == px24RGB &&
         source.BlackValue() != source.WhiteValue())
         window = WindowTable(source);
 
-    for (int y = 0; y < Height(); ++y) {
+    auto convertRow = [&](int y, std::vector<TRGB>& colors) {
         uint8_t* target = Scanline(y);
         if (!window.empty()) {
             for (int x = 0; x < fWidth; ++x) {
@@ -251,7 +251,14 @@ void TPXBitmap::ConvertRows(const TPXBitmap& source, bool windowed) {
         } else {
             ConvertRow(TColors24{RowAsColors(source, y, colors), grey}, to, target, fWidth);
         }
-    }
+    };
+    auto convertBand = [&](int, int firstRow, int endRow) {
+        std::vector<TRGB> colors(fWidth);
+        for (int y = firstRow; y < endRow; ++y)
+            convertRow(y, colors);
+    };
+    // Computed images know but one thread.
+    RunInBandCount(source.IsVirtual() ? 1 : GetImageProcThreadCount(fWidth, fHeight), fHeight, convertBand);
 }
 
 void TPXBitmap::ConvertToPalette(const TPXBitmap& source) {

@@ -76,10 +76,13 @@ void TPXBitmap::UpdateFromTBitmap() {
             fRGBPalette.clear();
     }
     if (format == px8p) {
-        fRGBPalette.assign(256, TRGB{});
+        TPXArrayOfTRGB palette(256);
         const std::vector<TColor>& colors = bitmap->Palette();
         for (size_t i = 0; i < colors.size() && i < 256; ++i)
-            fRGBPalette[i] = {uint8_t(colors[i] >> 16), uint8_t(colors[i] >> 8), uint8_t(colors[i])};
+            palette[i] = {uint8_t(colors[i] >> 16), uint8_t(colors[i] >> 8), uint8_t(colors[i])};
+        // Left alone when it is the same: threads may be reading it.
+        if (palette != fRGBPalette)
+            fRGBPalette = std::move(palette);
     }
 }
 
