@@ -134,9 +134,16 @@ void TScreenReader::TConnection::CopyPixels(xcb_drawable_t source, TPoint from, 
 
         const int rowLength =
             (part.Width() * bitsPerPixel + rowAlignment - 1) / rowAlignment * rowAlignment / 8;
+        const bool isUsual =
+            bitsPerPixel == 32 && red.Mask == 0xFF0000 && green.Mask == 0xFF00 && blue.Mask == 0xFF;
         const uint8_t* row = xcb_get_image_data(image.get());
         for (int y = 0; y < height; ++y, row += rowLength) {
             uint8_t* pixel = target.ScanLine(top + y - to.Y) + (part.Left - to.X) * 3;
+            if (isUsual) {
+                for (int x = 0; x < part.Width(); ++x, pixel += 3)
+                    std::memcpy(pixel, row + x * 4, 3);
+                continue;
+            }
             for (int x = 0; x < part.Width(); ++x, pixel += 3) {
                 uint32_t value = 0;
                 std::memcpy(&value, row + x * bitsPerPixel / 8, size_t(bitsPerPixel) / 8);
@@ -276,7 +283,8 @@ TBitmap TScreenReader::CopyWindow(uint32_t window, const TRect& area) {
         for (int y = 0; y < bitmap.Height(); ++y)
             std::memset(bitmap.ScanLine(y), 0, size_t(bitmap.Width()) * 3);
         if (!part.IsEmpty())
-            c.CopyPixels(pixmap, {whole.Left - border, whole.Top - border}, part, bitmap, {area.Left, area.Top});
+            c.CopyPixels(pixmap, {whole.Left - border, whole.Top - border}, part, bitmap,
+                         {area.Left, area.Top});
         return bitmap;
     };
     TBitmap bitmap = copy();
