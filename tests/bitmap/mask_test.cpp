@@ -423,3 +423,36 @@ TEST(MaskShowing, InvertsTheSelection) {
     EXPECT_EQ(Colors(screen), "wwwwwwww\nwwwwwwww\nwwwwwwww\nwwwwwwww\n");
     mask->InvertCanvas(screen.Canvas(), {0, 0, 8, 4}, {0, 0, 0, 4}); // a selection without a width
 }
+
+// ---- Soft edges ----
+
+TEST(MaskDrawing, SoftensItsEdge) {
+    auto mask = NewMask(60, 40, 8);
+    mask->SetRectangle(20, 10, 39, 29, 255);
+    mask->ApplyFeathering(3);
+    EXPECT_NEAR(mask->GetPixel(20, 20) + mask->GetPixel(19, 20), 255, 3) << "half inside, half outside";
+    EXPECT_GT(mask->GetPixel(22, 20), mask->GetPixel(18, 20));
+    EXPECT_EQ(mask->GetPixel(30, 20), 255);
+    EXPECT_EQ(mask->Box(), BoxOfPixels(*mask));
+    EXPECT_LT(mask->X1, 18);
+
+    // A mask without levels has no soft edge.
+    auto hard = NewMask(60, 40, 1);
+    hard->SetRectangle(20, 10, 39, 29, 1);
+    hard->ApplyFeathering(3);
+    EXPECT_EQ(CountSelected(*hard), 400);
+    hard->ApplyAntiAliasing(rfNone);
+    EXPECT_EQ(CountSelected(*hard), 400);
+}
+
+TEST(MaskDrawing, RoundsItsSteps) {
+    for (int bits : {1, 8}) {
+        auto mask = NewMask(60, 40, bits);
+        mask->DrawPolygon(Selected(bits), std::vector<TPoint>{{5, 5}, {55, 20}, {5, 35}});
+        int selected = CountSelected(*mask);
+        mask->ApplyAntiAliasing(rfLanczos3);
+        EXPECT_NEAR(CountSelected(*mask), selected, 130) << bits;
+        EXPECT_TRUE(mask->IsPointInside(20, 20));
+        EXPECT_FALSE(mask->IsPointInside(50, 5));
+    }
+}
