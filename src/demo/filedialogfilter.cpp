@@ -1,5 +1,7 @@
 #include "demo/filedialogfilter.h"
 
+#include "platform/dialogfilter.h"
+
 namespace pixolan {
 
 namespace {
@@ -34,17 +36,7 @@ const char Filters[] =
 }
 
 QStringList OpenPictureFilters() {
-    const QStringList fields = QString::fromLatin1(Filters).split(QLatin1Char('|'), Qt::SkipEmptyParts);
-    QStringList filters;
-    for (qsizetype i = 0; i + 1 < fields.size(); i += 2) {
-        const QString description = fields[i].left(fields[i].indexOf(QLatin1Char('('))).trimmed();
-        QStringList patterns = fields[i + 1].split(QLatin1Char(';'));
-        patterns.removeDuplicates();
-        // Here "*.*" would ask for a dot in the name.
-        patterns.replaceInStrings(QStringLiteral("*.*"), QStringLiteral("*"));
-        filters << QStringLiteral("%1 (%2)").arg(description, patterns.join(QLatin1Char(' ')));
-    }
-    return filters;
+    return ToNameFilters(QString::fromLatin1(Filters));
 }
 
 }

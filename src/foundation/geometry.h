@@ -111,6 +111,28 @@ TDPoint GetDPolygonCentroid(std::span<const TDPoint> points);
 // What lies inside. Markers separate sub-paths; a point is inside when it is inside an odd number of them.
 bool PointInPolygon(int x, int y, std::span<const TPoint> points);
 bool PointInDPolygon(double x, double y, std::span<const TDPoint> points);
+// Right and bottom belong to the rectangle in these.
+bool PointInRectIncl(int x, int y, const TRect& rect);
+bool PointInDRect(int x, int y, const TDRect& rect);
+// The corners may come in any order.
+bool PointInRectCoords(int x, int y, int x1, int y1, int x2, int y2);
+bool PointInEllipse(int x, int y, const TRect& rect);
+
+// What meets a rectangle
+
+// Touching edges don't count.
+bool RectIntersectsRect(const TRect& a, const TRect& b);
+bool PolygonIntersectsRect(const TRect& rect, std::span<const TPoint> points);
+// Each edge of `rect`, moved by `factor` of its size, reaches the range of `outer`.
+bool RectWithinRectTolerance(const TRect& rect, const TRect& outer, double factor);
+// The box around the line from p1 to p2, borders included.
+bool BoundsOverlapRect(TPoint p1, TPoint p2, const TRect& rect);
+// Judged by the coordinates of the ends, borders included.
+enum TSegmentPlace : uint8_t { pxsgOutside, pxsgCrossing, pxsgInside };
+TSegmentPlace ClassifySegmentInRect(const TRect& rect, TPoint p1, TPoint p2);
+
+// `end` moved so that the line from `start` is horizontal, vertical or exactly diagonal, whichever is near.
+TPoint ConstrainLineAngle(TPoint start, TPoint end);
 
 // Points on ellipses and rectangles
 

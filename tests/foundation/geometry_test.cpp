@@ -107,3 +107,34 @@ TEST(Geometry, RaysMeetTheBorder) {
     EXPECT_EQ(CalcLineInRect({0, 0, 100, 50}, 90), (TLine{{50, 50}, {50, 0}}));
     EXPECT_EQ(CalcLineInRect({0, 0, -1, 50}, 0), (TLine{{-1, -1}, {-1, -1}}));
 }
+
+TEST(Geometry, LinesSnapToHorizontalVerticalAndDiagonal) {
+    struct {
+        TPoint end, snapped;
+    } cases[] = {{{100, 40}, {100, 0}},     {{40, -100}, {0, -100}},   {{100, 90}, {100, 100}},
+                 {{90, 100}, {100, 100}},   {{-100, 90}, {-100, 100}}, {{90, -100}, {100, -100}},
+                 {{-100, -90}, {-90, -90}}, {{-90, -100}, {-90, -90}}, {{20, 0}, {20, 0}}};
+    for (const auto& c : cases)
+        EXPECT_EQ(ConstrainLineAngle({7, 7}, {c.end.X + 7, c.end.Y + 7}),
+                  (TPoint{c.snapped.X + 7, c.snapped.Y + 7}))
+            << c.end.X << ", " << c.end.Y;
+}
+
+TEST(Geometry, WhatMeetsARectangle) {
+    const TRect rect{10, 10, 30, 20};
+    EXPECT_TRUE(PointInEllipse(20, 10, rect));
+    EXPECT_FALSE(PointInEllipse(11, 11, rect));
+    EXPECT_FALSE(PointInEllipse(10, 10, {10, 10, 10, 20}));
+    EXPECT_FALSE(RectIntersectsRect(rect, {30, 10, 40, 20})) << "touching";
+
+    const TPoint around[] = {{0, 0}, {50, 0}, {50, 50}, {0, 50}};
+    const TPoint across[] = {{20, 0}, {22, 0}, {21, 50}};
+    const TPoint beside[] = {{31, 0}, {50, 0}, {50, 50}};
+    EXPECT_TRUE(PolygonIntersectsRect(rect, around));
+    EXPECT_TRUE(PolygonIntersectsRect(rect, across));
+    EXPECT_FALSE(PolygonIntersectsRect(rect, beside));
+
+    EXPECT_EQ(ClassifySegmentInRect(rect, {10, 10}, {30, 20}), pxsgInside);
+    EXPECT_EQ(ClassifySegmentInRect(rect, {15, 15}, {50, 15}), pxsgCrossing);
+    EXPECT_EQ(ClassifySegmentInRect(rect, {0, 0}, {50, 5}), pxsgOutside);
+}

@@ -1,0 +1,24 @@
+// Pictures that the desktop keeps or shows for a file: thumbnails and icons.
+#pragma once
+
+#include <QImage>
+#include <QString>
+
+namespace pixolan {
+
+class TPXBitmap;
+
+// Whether the file is of a type that is shown by the desktop's thumbnail, judged by its extension.
+bool IsExplorerThumbnailFile(const QString& fileName);
+
+// The file's thumbnail, no larger than the box and with the file's proportions. Null when the desktop has
+// none of this version of the file.
+QImage GetExplorerThumbnail(const QString& fileName, int width, int height);
+
+// These clear the bitmap and return false when there is no picture wider than 10 pixels.
+bool GetShellThumbnail(const QString& fileName, TPXBitmap& bitmap, int width, int height);
+// The icon of the file's type in the desktop's theme.
+bool LoadShellFileIcon(const QString& fileName, TPXBitmap& bitmap, int side);
+bool LoadComputerIcon(TPXBitmap& bitmap, int side);
+
+}

@@ -1,0 +1,28 @@
+// Lists of files on the clipboard, as file managers exchange them.
+#pragma once
+
+#include <optional>
+
+#include <QStringList>
+
+namespace pixolan {
+
+// False for an empty list.
+bool CopyFilesToClipboard(const QStringList& files);
+// Whoever pastes the files moves them.
+bool CutFilesToClipboard(const QStringList& files);
+
+struct TPXPastedFiles {
+    QStringList Files;
+    bool IsCut = false;
+};
+// Nothing when the clipboard holds no files.
+std::optional<TPXPastedFiles> PasteFilesFromClipboard();
+bool ClipboardHasFiles();
+
+// The names of all forms in which the clipboard offers its content.
+QStringList GetClipboardFormatList();
+// Without regard to case.
+bool HasClipboardFormat(const QString& name);
+
+}

@@ -1,0 +1,29 @@
+// Where windows stand on the screen.
+#pragma once
+
+#include "platform/geometry.h"
+
+class QWidget;
+
+namespace pixolan {
+
+// The part of the monitor that panels leave free: that of the window, or of the active one.
+TRect GetMonitorArea(const QWidget* window = nullptr);
+
+void CenterWindowInRect(QWidget& window, const TRect& area);
+// A window that is larger than its monitor gets the monitor's size.
+void CenterFormOnMonitor(QWidget& window);
+// Moves the window's upper left corner to the point, or as near as keeps the window's right and bottom on the
+// active monitor.
+void MoveWindowWithinMonitor(QWidget& window, TPoint point);
+
+// On the screen, below the control's left edge.
+TPoint GetPointBelowControl(const QWidget& control);
+
+// Degrees by which the primary monitor's picture is turned: 0, 90, 180 or 270.
+int GetDisplayRotation();
+
+// Pixels of the control for each pixel of a screen with 96 dots per inch.
+double GetControlScale(const QWidget& control);
+
+}

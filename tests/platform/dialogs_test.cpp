@@ -1,0 +1,77 @@
+#include "platform/dialogs.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QFile>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QTimer>
+
+#include "platform/dialogfilter.h"
+#include "platform/windows.h"
+#include "support/printing.h"
+
+namespace pixolan {
+
+const QString Filter = "All (*.jpg;*.psd;*.ps;*.png)|*.jpg;*.psd;*.ps;*.png|JPEG (*.jpg)|*.jpg;*.jpeg|"
+                       "Photo (*.psd)|*.psd|Script (*.ps)|*.ps|PNG (*.png)|*.PNG|Any|*.*";
+
+TEST(DialogFilter, FindsWholeExtensions) {
+    struct {
+        const char* Extension;
+        int First, Own;
+    } cases[] = {{".jpg", 1, 2}, {".jpeg", 2, 2}, {".psd", 1, 3},
+                 {".ps", 1, 4},  {".PNG", 1, 5},  {".p", 1, 1}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(FindFilterIndexOfExt(Filter, c.Extension, false), c.First) << c.Extension;
+        EXPECT_EQ(FindFilterIndexOfExt(Filter, c.Extension, true), c.Own) << c.Extension;
+    }
+    const char* const extensions[] = {"", ".jpg", ".jpg", ".psd", ".ps", ".png", "", ""};
+    for (int i = 0; i < 8; ++i)
+        EXPECT_EQ(GetFilterExtension(Filter, i), extensions[i]) << i;
+    EXPECT_EQ(ToNameFilters(Filter).mid(4), QStringList({"PNG (*.PNG)", "Any (*)"}));
+}
+
+TEST(SaveDialog, AsksAboutTheNameWithItsExtension) {
+    QTemporaryDir folder;
+    QFile existing(folder.filePath("a.png"));
+    ASSERT_TRUE(existing.open(QIODevice::WriteOnly));
+    int questions = 0;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, &user, [&] {
+        QWidget* window = QApplication::activeModalWidget();
+        if (auto* box = qobject_cast<QMessageBox*>(window)) {
+            ++questions;
+            EXPECT_TRUE(box->text().contains("a.png"));
+            return box->button(QMessageBox::No)->click();
+        }
+        if (auto* dialog = qobject_cast<QFileDialog*>(window)) {
+            dialog->findChild<QLineEdit*>()->setText(questions == 0 ? "a" : "b");
+            dialog->findChild<QPushButton*>()->click();
+        }
+    });
+    user.start(50);
+    EXPECT_EQ(ExecuteSaveDialog({.Filter = Filter, .FilterIndex = 5, .Folder = folder.path()}),
+              folder.filePath("b.png"));
+    EXPECT_EQ(questions, 1);
+}
+
+TEST(Windows, StayOnTheMonitor) {
+    QWidget window;
+    window.resize(100, 50);
+    const TRect area = GetMonitorArea();
+    CenterWindowInRect(window, {50, 0, 351, 50});
+    EXPECT_EQ(window.pos(), QPoint(151, 0));
+    MoveWindowWithinMonitor(window, {area.Right - 10, 20});
+    EXPECT_EQ(window.pos(), QPoint(area.Right - 100, 20));
+    window.resize(100000, 50);
+    CenterFormOnMonitor(window);
+    EXPECT_EQ(window.width(), area.Width());
+    EXPECT_EQ(window.x(), area.Left);
+}
+
+}
