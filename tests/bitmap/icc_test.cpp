@@ -99,7 +99,7 @@ TEST(ColorProfile, DamagedProfilesSayLessButHarmNobody) {
     const QByteArray bytes = profile.Raw();
     for (int length = 0; length < bytes.size(); length += 7)
         profile.LoadFromBuffer(bytes.left(length));
-    for (int at = 0; at < 600; ++at) {
+    for (int at = 0; at < bytes.size() && at < 600; ++at) {
         QByteArray damaged = bytes;
         damaged[at] = char(0xFF);
         profile.LoadFromBuffer(damaged);

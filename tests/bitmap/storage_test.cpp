@@ -100,6 +100,18 @@ TEST(Storage, OriginTurnsTheStorageAndNotTheImage) {
     EXPECT_EQ(pixels[2][1], 0);
 }
 
+TEST(Storage, FragmentsReadAsOneImage) {
+    uint8_t upper[2][4] = {{1}, {2}}, lower[2][4] = {{3}, {4}};
+    uint8_t* fragments[] = {upper[0], lower[0]};
+    TPXBitmap image;
+    image.EncapsulateFragmentedMemory(2, fragments, 1, 3, px8g);
+    for (int y = 0; y < 3; ++y)
+        EXPECT_EQ(image.Pixels_px8(0, y), y + 1);
+    TPXBitmap copy(image);
+    EXPECT_TRUE(copy.Equals(image));
+    EXPECT_EQ(copy.FragmentsCount(), 0);
+}
+
 TEST(Storage, MovingTheStateKeepsListenersAndLeavesNothingBehind) {
     int changes = 0;
     TPXBitmap image(4, 4, px24RGB, clRed), target(2, 2, px8g, 5);
