@@ -2,9 +2,11 @@
 #pragma once
 
 #include "foundation/bits.h"
+#include "foundation/clipboardfiles.h"
 #include "foundation/encoders.h"
 #include "foundation/filebuffer.h"
 #include "foundation/filenames.h"
+#include "foundation/folders.h"
 #include "foundation/folderwalk.h"
 #include "foundation/hashstream.h"
 #include "foundation/lists.h"

@@ -80,6 +80,8 @@ QString BuildFileDialogFilter(bool forSave, TPXShowFormats showFormats, TIOFileT
 // Lists of wildcard masks in lower case, separated by semicolons.
 QString GetFileFormatMasks(bool forRead, bool forWrite, bool includeVideo);
 QString GetFileFormatExtensionMasks(TIOFileType fileType);
+// The entry of a dialog's filter for a type (see platform/dialogfilter.h); 0 when the type has no extension.
+int FindFilterIndexOfFileType(const QString& filter, TIOFileType fileType, bool ownEntry);
 
 // Pages, frames or members of a file of any format; 0 when it is none.
 int GetFileImageCount(const QString& fileName);

@@ -7,6 +7,7 @@
 #include "platform/bitmap.h"
 #include "platform/not_built.h"
 #include "processing/pixolanproc.h"
+#include "viewer/filedragdrop.h"
 #include "viewer/restored.h"
 
 namespace pixolan {

@@ -57,6 +57,7 @@ class TPXButtonInteraction;
 class TPXCanvas;
 class TPXCloneToolInteraction;
 class TPXCropToolInteraction;
+class TPXFileDragDrop;
 class TPXFillToolInteraction;
 class TPXLayerCreateInteraction;
 class TPXLayerPointsInteraction;
@@ -835,8 +836,6 @@ protected:
     bool ContextPopup(TPoint mousePos) override;
     void KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) override;
     void KeyUp(uint16_t& key, uint32_t keyData, TShiftState shift) override;
-    void dragEnterEvent(QDragEnterEvent* event) override;
-    void dropEvent(QDropEvent* event) override;
     void DoViewChange(int change) override;
     QStringList DebugLines(bool forOverlay) override;
 
@@ -1061,6 +1060,7 @@ private:
     std::function<void(TPixolanProc&)> ProcFinished() const;
     bool fAsyncLoading = false;
     bool fAllowDrop = false;
+    std::unique_ptr<TPXFileDragDrop> fDragDrop; // made when dropping is first allowed
 
     bool fPlaying = false;
     bool fIsNavigator = false;

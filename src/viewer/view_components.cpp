@@ -1,12 +1,10 @@
 // The IO and processing components of the view, and files that are dropped on it.
-#include <QDragEnterEvent>
-#include <QDropEvent>
-#include <QMimeData>
-#include <QUrl>
-
+#include "foundation/pxwords.h"
+#include "io/fileformats.h"
 #include "io/pixolanio.h"
-#include "platform/not_built.h"
+#include "platform/dialogs.h"
 #include "processing/pixolanproc.h"
+#include "viewer/filedragdrop.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -123,7 +121,10 @@ bool TPixolanView::ShowsDocumentWithLayers() {
 }
 
 QString TPixolanView::ChooseImageFile() {
-    NotBuilt("TPixolanView::ChooseImageFile");
+    const QString filter = QStringLiteral("%1|%2|%3|*.*")
+                               .arg(LookupMsgWord(PXMsg_AllImageFiles),
+                                    GetFileFormatMasks(true, false, false), LookupMsgWord(PXMsg_AllFiles));
+    return ExecuteOpenDialog({.Title = LookupMsgWord(PXMsg_OpenFile), .Filter = filter});
 }
 
 // Loading on another thread
@@ -149,27 +150,22 @@ void TPixolanView::WaitForImageReady() {
 
 void TPixolanView::SetAllowDrop(bool allow) {
     fAllowDrop = allow;
-    setAcceptDrops(allow);
-}
-
-void TPixolanView::dragEnterEvent(QDragEnterEvent* event) {
-    if (event->mimeData()->hasUrls())
-        event->acceptProposedAction();
-}
-
-void TPixolanView::dropEvent(QDropEvent* event) {
-    const QList<QUrl> urls = event->mimeData()->urls();
-    if (urls.isEmpty())
-        return;
-    const QUrl& first = urls.front();
-    const QString fileName = first.isLocalFile() ? first.toLocalFile() : first.toString();
-    bool allow = event->dropAction() != Qt::IgnoreAction;
-    if (OnDropFile)
-        OnDropFile(*this, fileName, allow);
-    if (!allow)
-        return;
-    event->acceptProposedAction();
-    IO().LoadFromFile(fileName, true);
+    if (!fDragDrop) {
+        fDragDrop = std::make_unique<TPXFileDragDrop>();
+        fDragDrop->DropActions = {pxdaCopy};
+        fDragDrop->AllowURLs = true;
+        fDragDrop->SetDropControl(this);
+        fDragDrop->OnFileDrop = [this](int, int, const QStringList& files, TPXDropEffect& effect) {
+            bool load = effect != pxdeNone;
+            if (OnDropFile)
+                OnDropFile(*this, files.front(), load);
+            if (load)
+                IO().LoadFromFile(files.front(), true);
+            else
+                effect = pxdeNone;
+        };
+    }
+    fDragDrop->SetEnableDropping(allow);
 }
 
 }

@@ -65,6 +65,15 @@ TEST_F(Formats, HaveTheirPlaceAmongTheOthers) {
     UnregisterFileFormat(ioTGA);
 }
 
+TEST_F(Formats, AreOfferedByFileDialogs) {
+    const QString masks = GetFileFormatMasks(true, false, true);
+    EXPECT_TRUE(masks.contains("*.jpeg;") && masks.endsWith("*.WMV"));
+    EXPECT_EQ(GetFileFormatExtensionMasks(ioBMP).section(';', 0, 0), "*.bmp");
+    const QString filter = "All (*.png;*.bmp)|*.png;*.bmp|PNG (*.png)|*.png|BMP (*.bmp)|*.bmp";
+    EXPECT_EQ(FindFilterIndexOfFileType(filter, ioBMP, true), 3);
+    EXPECT_EQ(FindFilterIndexOfFileType(filter, 0, true), 0);
+}
+
 TEST_F(Formats, AreSavedByAFixedTable) {
     struct {
         const char* Name;

@@ -1,0 +1,27 @@
+// The user's folders, and files as the desktop knows them.
+#pragma once
+
+#include <QString>
+
+namespace pixolan {
+
+// The folder of a token such as "PXF_MYPICTURES_FOLDER", in any case; any other text comes back as it is.
+QString ResolveFolderToken(const QString& folder);
+// With a delimiter at the end; empty when the system has none.
+QString GetMyDocumentsFolderPath();
+QString GetMyPicturesFolderPath();
+QString GetDesktopFolderPath();
+
+// "PNG image". Files of an unknown type are named by their extension with `useDefault`, as in "XYZ File".
+QString GetShellFileTypeName(const QString& fileName, bool useDefault);
+
+enum TShellExecuteVerb : uint8_t { sevDefault, sevEdit, sevExplore, sevOpen, sevPrint, sevProperties };
+// Opens the file in the program that the desktop has for it; `sevExplore` shows its folder. Raises
+// EPXException when that fails, and for printing and properties, which desktops have no common way to ask
+// for.
+void ShellExecuteFile(const QString& fileName, TShellExecuteVerb verb);
+
+// Marks the file as read now; it doesn't matter when that fails.
+void TouchFileAccessTime(const QString& fileName);
+
+}
