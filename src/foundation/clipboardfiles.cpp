@@ -37,8 +37,9 @@ bool PutFiles(const QStringList& files, bool cut) {
 QStringList LocalFiles(const QList<QUrl>& urls) {
     QStringList files;
     for (const QUrl& url : urls)
+        // Some file managers end the last address with a zero byte.
         if (url.isLocalFile())
-            files << url.toLocalFile();
+            files << url.toLocalFile().remove(QChar(0));
     return files;
 }
 
@@ -57,7 +58,7 @@ std::optional<TPXPastedFiles> PasteFilesFromClipboard() {
     if (!data)
         return std::nullopt;
     const QList<QByteArray> lines = data->data(GnomeFiles).split('\n');
-    TPXPastedFiles pasted{LocalFiles(data->urls()), lines.front() == "cut" || data->data(KdeIsCut) == "1"};
+    TPXPastedFiles pasted{LocalFilesOf(*data), lines.front() == "cut" || data->data(KdeIsCut) == "1"};
     if (pasted.Files.isEmpty()) {
         QList<QUrl> urls;
         for (const QByteArray& line : lines.mid(1))
@@ -67,6 +68,10 @@ std::optional<TPXPastedFiles> PasteFilesFromClipboard() {
     if (pasted.Files.isEmpty())
         return std::nullopt;
     return pasted;
+}
+
+QStringList LocalFilesOf(const QMimeData& data) {
+    return LocalFiles(data.urls());
 }
 
 bool ClipboardHasFiles() {

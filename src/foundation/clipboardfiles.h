@@ -5,6 +5,8 @@
 
 #include <QStringList>
 
+class QMimeData;
+
 namespace pixolan {
 
 // False for an empty list.
@@ -19,6 +21,8 @@ struct TPXPastedFiles {
 // Nothing when the clipboard holds no files.
 std::optional<TPXPastedFiles> PasteFilesFromClipboard();
 bool ClipboardHasFiles();
+// The files on this machine that the data names, as pasted or dropped.
+QStringList LocalFilesOf(const QMimeData& data);
 
 // The names of all forms in which the clipboard offers its content.
 QStringList GetClipboardFormatList();

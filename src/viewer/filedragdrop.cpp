@@ -7,6 +7,7 @@
 #include <QUrl>
 
 #include "bitmap/shellthumbnails.h"
+#include "foundation/clipboardfiles.h"
 
 namespace pixolan {
 
@@ -68,10 +69,7 @@ bool TPXFileDragDrop::Accept(QDropEvent& event, TPXDropEffect effect) const {
 
 QStringList TPXFileDragDrop::DroppedFiles(const QDropEvent& event) const {
     const QMimeData& data = *event.mimeData();
-    QStringList files;
-    for (const QUrl& url : data.urls())
-        if (url.isLocalFile())
-            files << url.toLocalFile();
+    const QStringList files = LocalFilesOf(data);
     if (!files.isEmpty() || !AllowURLs)
         return files;
     const QString text = data.hasUrls() ? data.urls().front().toString(QUrl::FullyEncoded) : data.text();

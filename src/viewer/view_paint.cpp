@@ -1,6 +1,7 @@
 // From the back buffer to the window, and what is drawn over it.
 #include <algorithm>
 
+#include "foundation/dialogs.h"
 #include "foundation/pxsettings.h"
 #include "platform/bitmap.h"
 #include "viewer/background.h"
@@ -28,9 +29,11 @@ void TPixolanView::Paint() {
     }
     PaintDebugInfo(fOuterMargin);
     PaintVersionText(fOuterMargin);
-    if (!fInteractionHint.isEmpty() && EnableInteractionHints)
+    if (!fInteractionHint.isEmpty() && EnableInteractionHints) {
+        Canvas().Font() = GetScaledDialogFont(this);
         DrawViewHintBox(Canvas(), {fInteractionHintPlace.X, fInteractionHintPlace.Y},
                         fInteractionHintPlace.Alignment, fInteractionHint, fInteractionHintPlace.MinText);
+    }
     if (AutoCursors && std::exchange(fFirstTimeSetCursor, false))
         SetCursor(fCursor);
 }

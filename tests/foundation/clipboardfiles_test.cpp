@@ -34,6 +34,12 @@ TEST(ClipboardFiles, ComeFromFileManagersThatOnlyUseTheirOwnForm) {
     ASSERT_TRUE(pasted);
     EXPECT_EQ(pasted->Files, QStringList("/a b/100%.png"));
     EXPECT_TRUE(pasted->IsCut);
+
+    data = new QMimeData;
+    data->setData("text/uri-list", QByteArray("file:///a.png\r\nfile:///b.png\0", 29));
+    QGuiApplication::clipboard()->setMimeData(data);
+    EXPECT_EQ(PasteFilesFromClipboard()->Files, QStringList({"/a.png", "/b.png"}));
+    EXPECT_FALSE(PasteFilesFromClipboard()->IsCut);
 }
 
 }
