@@ -54,6 +54,7 @@ class TPXCanvas;
 class TPXDibbitmap;
 class TPXICC;
 class TPXImageEffectsList;
+class TPXVisionImage;
 class TPXMask;
 class TPXVirtualBitmapProvider;
 class TStream;
@@ -664,6 +665,10 @@ public:
     bool ParamsEnabled() const { return fIOParams != nullptr; }
     void SetParamsEnabled(bool value);
     TIOParams& Params();
+    // The pixels as an image of the vision library, and back. Raise while that library isn't there.
+    std::shared_ptr<TPXVisionImage> GetPXVisionImage(bool clone);
+    void AssignPXVisionImage(const TPXVisionImage& source);
+
     TPXImageEffectsList& EffectsChain();
     bool EffectsChain_Enabled() const;
     void SetEffectsChain_Enabled(bool value);

@@ -138,3 +138,13 @@ TEST(RawImage, RefusesDamage) {
     EXPECT_TRUE(image.IsSize(2, 2, px24RGB));
     EXPECT_EQ(image.Pixels(1, 1), (TRGB{0x11, 0x22, 0x33}));
 }
+
+TEST(BitmapServices, WithoutTheVisionLibraryItsImagesAreRefused) {
+    TPXBitmap bitmap(4, 4, clRed);
+    try {
+        bitmap.GetPXVisionImage(true);
+        FAIL();
+    } catch (const EPXException& error) {
+        EXPECT_TRUE(error.Text().contains("8.1.6.0"));
+    }
+}
