@@ -1,6 +1,7 @@
 // Work on the component's own thread. Run these with the thread sanitizer as well.
 #include <condition_variable>
 #include <mutex>
+#include <thread>
 
 #include <QCoreApplication>
 #include <QTemporaryDir>
@@ -98,12 +99,17 @@ TEST_F(Async, AbortsWhatRunsAndWhatWaits) {
     io.LoadFromFile(fRed, true);
     io.LoadFromFile(fRed, true);
     gate.WaitForSomebody();
-    io.SetAborting(true);
-    gate.Open();
+    // The first load goes on when the abort has reached it.
+    std::thread opener([&] {
+        while (!io.Aborting())
+            QThread::msleep(1);
+        gate.Open();
+    });
     io.WaitThreads(true);
+    opener.join();
     EXPECT_TRUE(io.Aborting());
     EXPECT_EQ(io.ThreadsCount(), 0);
-    EXPECT_LT(rows, 25) << "the second one reads on only when it has begun already";
+    EXPECT_LE(rows, 20) << "the second one never begins";
 
     fTiny.OnRow = nullptr;
     io.LoadFromFile(fRed, true);
