@@ -1,10 +1,12 @@
 // What files say besides their pixels.
+#include <QImageReader>
 #include <QtEndian>
 
 #include <gtest/gtest.h>
 
 #include "bitmap/icc.h"
 #include "bitmap/metalists.h"
+#include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg.h"
 #include "codecs/png.h"
 #include "foundation/progress.h"
@@ -24,6 +26,13 @@ bool ReadParams(TReader read, TStream& stream, TIOParams& params) {
     TProgressRec progress = InitProgressRecNoEvent(aborting, true);
     read(stream, nullptr, params, progress);
     return !aborting;
+}
+
+void ReadPicture(TStream& stream, TPXBitmap& bitmap, TIOParams& params) {
+    std::atomic<bool> aborting;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    JpegReadStream(stream, &bitmap, params, progress);
+    EXPECT_FALSE(aborting);
 }
 
 QByteArray FileBytes(const QString& name) {
@@ -72,6 +81,45 @@ TEST(Metadata, ComesWithJPEG) {
     EXPECT_EQ(params.DpiX(), 508);
     EXPECT_EQ(params.EXIF_Make, "Acme");
     EXPECT_EQ(params.EXIF_Orientation(), 6);
+}
+
+TEST(Metadata, TurnsAJPEGUpright) {
+    QImageReader reader(TestData("metadata/thumbnail.jpg"));
+    reader.setAutoTransform(true);
+    const QImage expected = reader.read();
+    TFileStream stream(reader.fileName(), fmOpenRead);
+    TIOParams params;
+    params.JPEG_EnableAdjustOrientation = true;
+    TPXBitmap bitmap;
+    ReadPicture(stream, bitmap, params);
+    ASSERT_EQ(QSize(bitmap.Width(), bitmap.Height()), expected.size());
+    EXPECT_EQ(params.EXIF_Orientation(), 1);
+    for (TPoint corner : {TPoint{0, 0}, TPoint{29, 0}, TPoint{0, 39}, TPoint{29, 39}})
+        EXPECT_NEAR(bitmap.Pixels(corner.X, corner.Y).g, qGreen(expected.pixel(corner.X, corner.Y)), 2);
+}
+
+TEST(Metadata, ShowsAJPEGQuickly) {
+    struct {
+        const char* File;
+        bool WantsThumbnail;
+        TIOJPEGScale Scale;
+        TSize Size;
+    } cases[] = {
+        {"metadata/thumbnail.jpg", true, ioJPEG_FULLSIZE, {6, 8}}, // upright
+        {"jpeg/ycc420.jpg", true, ioJPEG_FULLSIZE, {53, 41}},      // has none
+        {"jpeg/ycc420.jpg", false, ioJPEG_EIGHTH, {7, 6}},
+    };
+    for (const auto& c : cases) {
+        TFileStream stream(TestData(c.File), fmOpenRead);
+        TIOParams params;
+        params.SetJPEG_GetExifThumbnail(c.WantsThumbnail);
+        params.JPEG_Scale = c.Scale;
+        TPXBitmap bitmap;
+        ReadPicture(stream, bitmap, params);
+        EXPECT_EQ(TSize(bitmap.Width(), bitmap.Height()), c.Size) << c.File;
+        EXPECT_EQ(params.JPEG_Scale, c.Scale) << c.File;
+        EXPECT_GE(params.OriginalWidth, 40) << c.File;
+    }
 }
 
 TEST(Metadata, JoinsTheProfileOfAJPEG) {

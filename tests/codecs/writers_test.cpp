@@ -10,6 +10,7 @@
 #include "codecs/jpeg.h"
 #include "codecs/png.h"
 #include "foundation/progress.h"
+#include "foundation/pxsettings.h"
 #include "params/ioparams.h"
 #include "platform/streams.h"
 
@@ -74,6 +75,8 @@ int WorstDifference(const QImage& found, TPXBitmap& wanted) {
 }
 
 TEST(Writers, OthersSeeTheSamePicture) {
+    // Others don't know the profile of a press.
+    PXGlobalSettings().SetUseCMYKProfile(false);
     const TCase cases[] = {
         {"PNG, colours", PngWriteStream, px24RGB, 8, 3},
         {"PNG, 16 bits a sample", PngWriteStream, px48RGB, 16, 3},
