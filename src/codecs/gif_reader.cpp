@@ -191,6 +191,8 @@ static TPXPixelFormat BitmapFormat(const TColorTable& table, bool isNative) {
 }
 
 void TGifReader::ReadPixels(const TFrame& frame, const TColorTable& table) {
+    // The indexes take a byte each, whatever the bitmap does.
+    CheckImageSize("GIF", frame.Width, frame.Height, px8g, BytesLeft(fStream));
     AllocateImage(*fBitmap, "GIF", frame.Width, frame.Height, BitmapFormat(table, fParams.NativePixelFormat),
                   BytesLeft(fStream));
     // What the data leaves out shows nothing, if that is possible.

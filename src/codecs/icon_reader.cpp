@@ -168,8 +168,8 @@ void TIconReader::ReadPng(TPXBitmap* bitmap) {
 TSize TIconReader::ImageSize(const TBmpHeader& header) const {
     if (header.Width <= 0 || header.Height < 2)
         return fEntry.Size();
-    const int64_t fullSize = 40 + int64_t(header.Palette.size()) * 4 +
-                             BmpRowSize(header.Width, header.BitCount) * header.Height;
+    const int64_t fullSize =
+        40 + int64_t(header.Palette.size()) * 4 + BmpRowSize(header.Width, header.BitCount) * header.Height;
     const bool countsPictureOnly = fEntry.Height == header.Height && fEntry.DataSize >= fullSize;
     return {int(header.Width), int(countsPictureOnly ? header.Height : header.Height / 2)};
 }
@@ -235,6 +235,8 @@ void TIconReader::ReadImage(TPXBitmap* bitmap, std::unique_ptr<TPXMask>* alphaMa
     const TBmpHeader header = ReadHeader();
     if (!bitmap)
         return;
+    // The alpha takes a byte a pixel, whatever the bitmap does.
+    CheckImageSize("ICO", header.Width, header.Height, px8g, BytesLeft(fStream));
     const bool isNative = fType == itIcon && fParams.NativePixelFormat;
     const TPXPixelFormat format = header.BitCount == 32 ? px24RGB : BmpPixelFormat(header, isNative);
     auto alpha = std::make_unique<TPXMask>();

@@ -39,7 +39,8 @@ void WriteBMP(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRe
 constexpr int Width = 37, Height = 23;
 
 std::unique_ptr<TPXBitmap> MakePicture(const TCase& c) {
-    const bool hasPalette = c.PixelFormat == px8p;
+    // Colour pictures for files with a palette have few enough colours to keep them all.
+    const bool hasPalette = c.PixelFormat == px8p || (c.PixelFormat == px24RGB && c.Samples == 1);
     auto bitmap = std::make_unique<TPXBitmap>(Width, Height, hasPalette ? px8p : px24RGB);
     const int colors = c.Bits < 8 ? 1 << c.Bits : 200;
     for (int i = 0; hasPalette && i < 256; ++i)
@@ -88,12 +89,15 @@ TEST(Writers, OthersSeeTheSamePicture) {
         {"PNG, grey", PngWriteStream, px8g, 8},
         {"PNG, palette", PngWriteStream, px8p, 8},
         {"PNG, transparent palette", PngWriteStream, px8p, 8, 1, OnOrOff},
+        {"PNG, colours to a palette", PngWriteStream, px24RGB, 8},
+        {"PNG, colours to a transparent palette", PngWriteStream, px24RGB, 8, 1, OnOrOff},
         {"PNG, 1 bit", PngWriteStream, px1g, 1},
         {"PNG, transparent 1 bit", PngWriteStream, px1g, 1, 1, OnOrOff},
         {"BMP, colours", WriteBMP, px24RGB, 8, 3},
         {"BMP, grey", WriteBMP, px8g, 8},
         {"BMP, palette", WriteBMP, px8p, 8},
         {"BMP, 16 colours", WriteBMP, px8p, 4},
+        {"BMP, colours to 16", WriteBMP, px24RGB, 4},
         {"BMP, 1 bit", WriteBMP, px1g, 1},
         {"BMP, run lengths", WriteBMP, px8p, 8, 1, Opaque, 0,
          [](TIOParams& params) { params.BMP_Compression = ioBMP_RLE; }},
@@ -102,6 +106,8 @@ TEST(Writers, OthersSeeTheSamePicture) {
         {"BMP, OS/2", WriteBMP, px8p, 8, 1, Opaque, 0,
          [](TIOParams& params) { params.BMP_Version = ioBMP_BMOS2V1; }},
         {"GIF, palette", GifWriteStream, px8p, 8},
+        {"GIF, colours", GifWriteStream, px24RGB, 8},
+        {"GIF, colours with transparency", GifWriteStream, px24RGB, 8, 1, OnOrOff},
         {"GIF, interlaced, with transparency", GifWriteStream, px8p, 8, 1, OnOrOff, 0,
          [](TIOParams& params) { params.GIF_Interlaced = true; }},
         {"GIF, 1 bit", GifWriteStream, px1g, 1},
