@@ -1,0 +1,44 @@
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+
+#include "bitmap/pxxBitmaps.h"
+#include "support/printing.h"
+
+using namespace pixolan;
+
+TEST(Clipboard, OtherProgramsSeeTheSamePicture) {
+    TPXBitmap picture(7, 5, clRed);
+    picture.Row<TRGB>(1)[2] = {10, 20, 30};
+    picture.SetAlpha(3, 4, 77);
+    const QByteArray before = picture.GetHash();
+    ASSERT_TRUE(picture.CopyToClipboard());
+    EXPECT_EQ(picture.GetHash(), before);
+
+    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    for (const char* format : {"image/bmp", "image/png"}) {
+        const QImage seen = QImage::fromData(data->data(format));
+        ASSERT_EQ(seen.size(), QSize(7, 5)) << format;
+        EXPECT_EQ(seen.pixelColor(2, 1).name(), "#1e140a") << format;
+        EXPECT_EQ(seen.pixelColor(6, 0).name(), "#ff0000") << format;
+    }
+
+    TPXBitmap pasted;
+    ASSERT_TRUE(pasted.PasteFromClipboard());
+    EXPECT_EQ(pasted.GetHash(), before);
+    EXPECT_EQ(pasted.Alpha(3, 4), 77);
+}
+
+TEST(Clipboard, PastesWhatOthersOfferAndNothingElse) {
+    QImage picture(6, 4, QImage::Format_RGB32);
+    picture.fill(Qt::blue);
+    QGuiApplication::clipboard()->setImage(picture);
+    TPXBitmap pasted;
+    EXPECT_TRUE(pasted.PasteFromClipboard());
+    EXPECT_TRUE(pasted.IsSize(6, 4));
+    EXPECT_EQ(pasted.Pixels(5, 3), (TRGB{255, 0, 0}));
+
+    QGuiApplication::clipboard()->setText(QStringLiteral("no picture"));
+    EXPECT_FALSE(pasted.PasteFromClipboard());
+    EXPECT_TRUE(pasted.IsSize(6, 4));
+}
