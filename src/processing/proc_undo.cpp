@@ -67,6 +67,9 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
         } catch (const std::exception&) {
             return {};
         }
+        // A view that can't save this kind has nothing to bring back later.
+        if (entry.Stream->Size() == 0)
+            return {};
     }
     entry.Info = std::move(info);
     return entry;
