@@ -1,8 +1,8 @@
 // Steps through the pictures of a file.
 #include <algorithm>
 
+#include "foundation/temporarily.h"
 #include "io/pixolanio.h"
-#include "io/temporarily.h"
 
 namespace pixolan {
 

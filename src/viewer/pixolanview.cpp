@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "bitmap/mask.h"
+#include "foundation/temporarily.h"
 #include "io/pixolanio.h"
 #include "platform/bitmap.h"
 #include "platform/not_built.h"
 #include "processing/pixolanproc.h"
 #include "viewer/filedragdrop.h"
-#include "viewer/restored.h"
 
 namespace pixolan {
 
@@ -152,7 +152,7 @@ void TPixolanView::Assign(TPixolanView& source) {
     WaitForImageReady();
     source.WaitForImageReady();
     {
-        const TRestored lock(fLockUpdate, fLockUpdate + 1);
+        const TTemporarily lock(fLockUpdate, fLockUpdate + 1);
         fScaleX = source.fScaleX;
         fScaleY = source.fScaleY;
         SetBackground(source.Background());

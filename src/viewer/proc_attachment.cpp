@@ -1,6 +1,5 @@
 // The view as the processing component sees it.
 #include "bitmap/mask.h"
-#include "platform/not_built.h"
 #include "processing/pixolanproc.h"
 #include "processing/processedview.h"
 #include "viewer/pixolanview.h"

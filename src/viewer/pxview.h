@@ -139,7 +139,8 @@ protected:
     void CreateWnd() override;
     bool MouseWheel(TShiftState shift, int delta, TPoint mousePos) override;
 
-    // Scroll bars with a range of 0 to 65535.
+    // All scroll bars go from 0 to this.
+    static constexpr int ScrollRange = 65535;
     void ConfigureScrollBars(TScrollStyle bars, bool enabled, double position, double page);
     void SetScrollBarsVisible(TScrollStyle bars, bool visible);
     static TPXScrollCommand GetScrollCommand(TScrollCode code);

@@ -3,14 +3,12 @@
 #include <cmath>
 
 #include "bitmap/mask.h"
+#include "foundation/temporarily.h"
 #include "viewer/pixolanview.h"
-#include "viewer/restored.h"
 
 namespace pixolan {
 
 namespace {
-
-constexpr int ScrollRange = 65535;
 
 int TruncTimes(int pixels, double factor) {
     return TruncCoordinate(pixels * factor);
@@ -198,7 +196,7 @@ void TPixolanView::Update() {
         PullBackOrigin();
         ArrangeScrollBars();
         if (before != ClientSize() && !fUpdatingAgain) {
-            TRestored again(fUpdatingAgain, true);
+            TTemporarily again(fUpdatingAgain, true);
             Update();
             fUpdating = true;
         }
@@ -214,7 +212,7 @@ void TPixolanView::Update() {
 }
 
 void TPixolanView::UpdateNoPaint() {
-    TRestored block(fBlockInvalidate, true);
+    TTemporarily block(fBlockInvalidate, true);
     Update();
 }
 

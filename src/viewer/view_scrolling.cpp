@@ -5,8 +5,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr int ScrollRange = 65535;
-
 bool Includes(TScrollStyle bars, TScrollBarKind kind) {
     return bars == ssBoth || bars == (kind == sbHorizontal ? ssHorizontal : ssVertical);
 }
