@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/colorspaces.h"
 #include "foundation/pxsettings.h"
 #include "layers/layer_work.h"
 #include "layers/pxxLayers.h"
@@ -208,9 +209,7 @@ void TPXLayer::CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, b
         info.WidthSrc += grown.Width;
         info.HeightSrc += grown.Height;
     } else if (smooth) {
-        const TColor rgb = ColorToRGB(smoothing);
-        ApplyInnerShadow(source,
-                         {0, 0, std::trunc(scale), {uint8_t(rgb >> 16), uint8_t(rgb >> 8), uint8_t(rgb)}});
+        ApplyInnerShadow(source, {0, 0, std::trunc(scale), ColorToTRGB(smoothing)});
     }
 
     // Tiny layers keep their pixels.

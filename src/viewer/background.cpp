@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/colorspaces.h"
 #include "foundation/fitting.h"
 #include "platform/bitmap.h"
 #include "platform/canvas.h"
@@ -41,11 +42,7 @@ void ChessboardOnCanvas(TCanvas& canvas, const TRect& area, int size, TBrushStyl
 
 void ChessboardInPixels(TBitmap& bitmap, const TRect& area, const TRect& clip, int size, TColor first,
                         TColor second) {
-    const auto bytes = [](TColor color) {
-        const TColor rgb = ColorToRGB(color);
-        return TRGB{uint8_t(rgb >> 16), uint8_t(rgb >> 8), uint8_t(rgb)};
-    };
-    const TRGB colors[2] = {bytes(first), bytes(second)};
+    const TRGB colors[2] = {ColorToTRGB(first), ColorToTRGB(second)};
     const TRect seen = Intersection(Intersection(area, clip), {0, 0, bitmap.Width(), bitmap.Height()});
     for (int y = seen.Top; y < seen.Bottom; ++y) {
         auto* pixel = reinterpret_cast<TRGB*>(bitmap.ScanLine(y));

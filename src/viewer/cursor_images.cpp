@@ -6,8 +6,6 @@
 #include <QPainterPath>
 #include <QPixmap>
 
-#include "platform/cursors.h"
-
 namespace pixolan {
 
 namespace {
@@ -122,18 +120,18 @@ void RegisterViewerCursors() {
     // Numbers that no picture of their own stands behind yet look like the view's own cursor.
     for (TCursor number = 1778; number <= 1817; ++number)
         RegisterCursor(number, QCursor(Drawn(Crosshair(' '), false), 16, 16));
-    RegisterCursor(1782, QCursor(Drawn(OpenHand(), true), 15, 15));
-    RegisterCursor(1786, QCursor(Drawn(TwoHeadedArrow(45), false), 16, 16));
-    RegisterCursor(1787, QCursor(Drawn(TwoHeadedArrow(90), false), 16, 16));
-    RegisterCursor(1788, QCursor(Drawn(TwoHeadedArrow(-45), false), 16, 16));
-    RegisterCursor(1789, QCursor(Drawn(TwoHeadedArrow(0), false), 16, 16));
-    RegisterCursor(1790, QCursor(Drawn(FourHeadedArrow(), false), 16, 16));
-    RegisterCursor(1791, QCursor(Drawn(Crosshair('+'), false), 16, 16));
-    RegisterCursor(1792, QCursor(Drawn(Crosshair('-'), false), 16, 16));
-    RegisterCursor(1811, QCursor(Drawn(TurningArrow(180), false), 16, 16));
-    RegisterCursor(1812, QCursor(Drawn(TurningArrow(0), false), 16, 16));
-    RegisterCursor(1813, QCursor(Drawn(TurningArrow(270), false), 16, 16));
-    RegisterCursor(1814, QCursor(Drawn(TurningArrow(90), false), 16, 16));
+    RegisterCursor(crScrollHand, QCursor(Drawn(OpenHand(), true), 15, 15));
+    RegisterCursor(crSize135, QCursor(Drawn(TwoHeadedArrow(45), false), 16, 16));
+    RegisterCursor(crSize0, QCursor(Drawn(TwoHeadedArrow(90), false), 16, 16));
+    RegisterCursor(crSize45, QCursor(Drawn(TwoHeadedArrow(-45), false), 16, 16));
+    RegisterCursor(crSize90, QCursor(Drawn(TwoHeadedArrow(0), false), 16, 16));
+    RegisterCursor(crMove, QCursor(Drawn(FourHeadedArrow(), false), 16, 16));
+    RegisterCursor(crAddToSelection, QCursor(Drawn(Crosshair('+'), false), 16, 16));
+    RegisterCursor(crSubtractFromSelection, QCursor(Drawn(Crosshair('-'), false), 16, 16));
+    RegisterCursor(crTurnBottomLeft, QCursor(Drawn(TurningArrow(180), false), 16, 16));
+    RegisterCursor(crTurnTopRight, QCursor(Drawn(TurningArrow(0), false), 16, 16));
+    RegisterCursor(crTurnBottomRight, QCursor(Drawn(TurningArrow(270), false), 16, 16));
+    RegisterCursor(crTurnTopLeft, QCursor(Drawn(TurningArrow(90), false), 16, 16));
     RegisterCursor(1817, QCursor(Drawn(BlackAndWhite(), true), 16, 16));
 }
 

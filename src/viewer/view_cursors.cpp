@@ -7,24 +7,6 @@
 
 namespace pixolan {
 
-namespace {
-
-enum : TCursor {
-    crSize135 = 1786,
-    crSize0 = 1787,
-    crSize45 = 1788,
-    crSize90 = 1789,
-    crMove = 1790,
-    crAddToSelection = 1791,
-    crSubtractFromSelection = 1792,
-    crTurnBottomLeft = 1811,
-    crTurnTopRight = 1812,
-    crTurnBottomRight = 1813,
-    crTurnTopLeft = 1814,
-};
-
-}
-
 void TPixolanView::LoadCursors() {
     RegisterViewerCursors();
 }

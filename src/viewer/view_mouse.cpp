@@ -5,15 +5,10 @@
 
 #include <QPointer>
 
+#include "viewer/cursor_images.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
-
-namespace {
-
-constexpr TCursor crScrollHand = 1782;
-
-}
 
 // Handlers of the owner see the selection base that they chose, everything below works in client pixels.
 class TPixolanView::TClientPixels {
