@@ -16,6 +16,13 @@ namespace {
 
 constexpr int MaxPaletteColors = 1024;
 
+void ConvertToBlackAndWhite(TPXBitmap& bitmap, TPXDitherMethod method, const TPercentEvent& onPercent) {
+    if (method == pxOrdered)
+        DitherToBWOrdered(bitmap, onPercent);
+    else
+        ConvertToBilevelThreshold(bitmap, ThresholdMeanGray, onPercent);
+}
+
 }
 
 // The whole image in px24RGB, after an undo entry; false when the format is refused.
@@ -43,10 +50,7 @@ void TPixolanProc::ConvertTo(int colorCount, TPXDitherMethod method) {
         !BeginConversion(FormatText(LookupMsgWord(PXMsg_ConvertToXColors), colorCount), pxopConvertToColors))
         return;
     if (colorCount < 3) {
-        if (method == pxOrdered)
-            DitherToBWOrdered(*fPXBitmap, OnPercent());
-        else
-            ConvertToBilevelThreshold(*fPXBitmap, ThresholdMeanGray, OnPercent());
+        ConvertToBlackAndWhite(*fPXBitmap, method, OnPercent());
     } else if (method == pxDithering && colorCount <= 256) {
         TPXBitmap dithered;
         DitherToPalette(*fPXBitmap, dithered, colorCount);
@@ -93,10 +97,7 @@ void TPixolanProc::ConvertToPalette(int colorCount, std::span<TRGB> palette, TPX
         !BeginConversion(PXMsg_ConvertToPalette, pxopConvertToPalette))
         return;
     if (colorCount < 3) {
-        if (method == pxOrdered)
-            DitherToBWOrdered(*fPXBitmap, OnPercent());
-        else
-            ConvertToBilevelThreshold(*fPXBitmap, ThresholdMeanGray, OnPercent());
+        ConvertToBlackAndWhite(*fPXBitmap, method, OnPercent());
         constexpr std::array<TRGB, 2> blackAndWhite{TRGB{0, 0, 0}, TRGB{255, 255, 255}};
         std::copy_n(blackAndWhite.begin(), std::min<size_t>(2, palette.size()), palette.begin());
     } else {
