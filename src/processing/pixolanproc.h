@@ -600,11 +600,13 @@ private:
     TPXBitmap* CurrentBitmap();
     bool AcceptsFormat(TPXPixelFormats allowed);
     void StartOperation(TOperation& operation, bool extract, bool withAlpha);
+    // Before and after work on the whole image, whatever is selected.
+    void SaveImageUndo(const QString& caption, int operation); // only with automatic undo
+    void FinishImage();
     void PutBack(TPXBitmap& copy, const TPXMask& mask);
     void CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha);
     bool BeginConversion(TMsgLanguageWords caption, int operation);
     bool BeginConversion(const QString& caption, int operation);
-    void EndConversion();
     bool ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,
                          bool checkOnly, int operation);
 

@@ -34,15 +34,9 @@ bool TPixolanProc::BeginConversion(const QString& caption, int operation) {
     CheckActiveLayerBitmap();
     if (!AcceptsFormat({px24RGB}))
         return false;
-    if (fAutoUndo)
-        SaveUndo(caption, pxuImage, true, operation);
+    SaveImageUndo(caption, operation);
     SetProgressTask(pxtProcessing);
     return PrepareProcBitmap({px24RGB});
-}
-
-void TPixolanProc::EndConversion() {
-    Update();
-    DoFinishWork();
 }
 
 void TPixolanProc::ConvertTo(int colorCount, TPXDitherMethod method) {
@@ -60,7 +54,7 @@ void TPixolanProc::ConvertTo(int colorCount, TPXDitherMethod method) {
     } else {
         QuantizeInPlace(*fPXBitmap, colorCount, {}, OnPercent());
     }
-    EndConversion();
+    FinishImage();
 }
 
 bool TPixolanProc::ConvertTo(TPXPixelFormat format, TPXPaletteType palette, TPXDitherType dither,
@@ -80,15 +74,14 @@ bool TPixolanProc::ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> 
     bool possible = AcceptsFormat(allowed) && format != pxNull && format != px32f && format != pxCIELab;
     if (!possible || checkOnly || fPXBitmap->IsEmpty())
         return possible;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_ConvertToPalette), pxuImage, true, operation);
+    SaveImageUndo(LookupMsgWord(PXMsg_ConvertToPalette), operation);
     SetProgressTask(pxtProcessing);
     PrepareProcBitmap(allowed);
     TPXBitmap converted;
     ConvertWithPalette(*fPXBitmap, converted, format, palette, dither, OnPercent());
     CheckLegacyBitmap(format);
     CurrentBitmap()->AssignImage(std::as_const(converted));
-    EndConversion();
+    FinishImage();
     return true;
 }
 
@@ -103,20 +96,19 @@ void TPixolanProc::ConvertToPalette(int colorCount, std::span<TRGB> palette, TPX
     } else {
         QuantizeInPlace(*fPXBitmap, colorCount, palette, OnPercent());
     }
-    EndConversion();
+    FinishImage();
 }
 
 void TPixolanProc::ConvertTo24Bit() {
     CheckActiveLayerBitmap();
     if (fPXBitmap->PixelFormat() != px1g)
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_ConvertTo24bit), pxuImage, true, pxopConvertTo24Bit);
+    SaveImageUndo(LookupMsgWord(PXMsg_ConvertTo24bit), pxopConvertTo24Bit);
     SetProgressTask(pxtProcessing);
     TPXBitmap expanded;
     Expand1BitTo24(*fPXBitmap, expanded, OnPercent());
     fPXBitmap->TakePixels(expanded);
-    EndConversion();
+    FinishImage();
 }
 
 int TPixolanProc::CalcImagePalette(std::span<TRGB> palette) {
@@ -140,14 +132,14 @@ void TPixolanProc::ConvertToBWOrdered() {
     if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBWOrdered))
         return;
     DitherToBWOrdered(*fPXBitmap, OnPercent());
-    EndConversion();
+    FinishImage();
 }
 
 int TPixolanProc::ConvertToBWThreshold(int threshold) {
     if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBWThreshold))
         return -1;
     threshold = ConvertToBilevelThreshold(*fPXBitmap, threshold, OnPercent());
-    EndConversion();
+    FinishImage();
     return threshold;
 }
 
@@ -155,14 +147,14 @@ void TPixolanProc::ConvertToBW_FloydSteinberg() {
     if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBW_FloydSteinberg))
         return;
     FloydSteinbergTo1Bit(*fPXBitmap, OnPercent());
-    EndConversion();
+    FinishImage();
 }
 
 void TPixolanProc::ConvertToBWLocalThreshold(int windowSize, TPXThreshMode mode, int offset) {
     if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBWLocalThreshold))
         return;
     LocalThresholdTo1Bit(*fPXBitmap, *fPXBitmap, windowSize, mode, offset, OnPercent());
-    EndConversion();
+    FinishImage();
 }
 
 }

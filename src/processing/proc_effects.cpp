@@ -15,13 +15,11 @@ void TPixolanProc::AddSoftShadow(double radius, int offsetX, int offsetY, bool a
                                  int intensity, int alphaThreshold) {
     if (!PrepareProcBitmap({}))
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_AddSoftShadow), pxuImage, true, pxopAddSoftShadow);
+    SaveImageUndo(LookupMsgWord(PXMsg_AddSoftShadow), pxopAddSoftShadow);
     SetProgressTask(pxtProcessing);
     ApplySoftShadow(*fPXBitmap, {offsetX, offsetY, radius, ColorToTRGB(color)},
                     {intensity, adaptSize, alphaThreshold}, OnPercent());
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 void TPixolanProc::AddSoftShadow(double radius, int offset, TPXShadowPosition position, bool adaptSize,
@@ -38,12 +36,10 @@ void TPixolanProc::AddSoftShadow(double radius, int offset, TPXShadowPosition po
 void TPixolanProc::AddInnerShadow(double radius, int offsetX, int offsetY, TColor color) {
     if (!PrepareProcBitmap({}))
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_AddInnerShadow), pxuImage, true, pxopAddInnerShadow);
+    SaveImageUndo(LookupMsgWord(PXMsg_AddInnerShadow), pxopAddInnerShadow);
     SetProgressTask(pxtProcessing);
     ApplyInnerShadow(*fPXBitmap, {offsetX, offsetY, radius, ColorToTRGB(color)}, OnPercent());
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 }

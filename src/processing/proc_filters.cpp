@@ -90,25 +90,21 @@ void TPixolanProc::RemoveNoise(int iterations, bool invertImage) {
 void TPixolanProc::EdgeDetect_Sobel() {
     if (!PrepareProcBitmap({}))
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_EdgeDetect), pxuImage, true, pxopEdgeDetect_Sobel);
+    SaveImageUndo(LookupMsgWord(PXMsg_EdgeDetect), pxopEdgeDetect_Sobel);
     SetProgressTask(pxtProcessing);
     SobelBitmap(*fPXBitmap, OnPercent());
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 void TPixolanProc::EdgeDetect_ShenCastan(double ratio, double smooth, int windowSize, int thinFactor,
                                          bool doHysteresis) {
     if (!PrepareProcBitmap({px24RGB}))
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_EdgeDetect), pxuImage, true, pxopEdgeDetect_ShenCastan);
+    SaveImageUndo(LookupMsgWord(PXMsg_EdgeDetect), pxopEdgeDetect_ShenCastan);
     SetProgressTask(pxtProcessing);
     ShenCastanEdges(*fPXBitmap, *fPXBitmap, {ratio, smooth, windowSize, thinFactor, doHysteresis},
                     OnPercent());
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 }

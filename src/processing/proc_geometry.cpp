@@ -33,20 +33,17 @@ void TPixolanProc::Rotate(double angle, TPXAntialiasMode mode, TColor background
         return;
     if (!PrepareProcBitmap({}))
         return;
-    if (fAutoUndo)
-        SaveUndo(TurnCaption(PXMsg_Rotate, angle), pxuImage, true, pxopRotate);
+    SaveImageUndo(TurnCaption(PXMsg_Rotate, angle), pxopRotate);
     SetProgressTask(pxtRotating);
     fPXBitmap->RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background, OnProgress);
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rate,
                                  TPXCropAlgorithm algorithm) {
     if (!PrepareProcBitmap({}) || !std::isfinite(angle))
         return;
-    if (fAutoUndo)
-        SaveUndo(TurnCaption(PXMsg_RotateAndCrop, angle), pxuImage, true, pxopRotateAndCrop);
+    SaveImageUndo(TurnCaption(PXMsg_RotateAndCrop, angle), pxopRotateAndCrop);
     TSize old{fPXBitmap->Width(), fPXBitmap->Height()};
     SetProgressTask(pxtRotating);
     fPXBitmap->RotateEx(angle, mode, Background(), OnProgress);
@@ -54,8 +51,7 @@ void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rat
                                               : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
     if (size.Width > 0 && size.Height > 0)
         fPXBitmap->Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 void TPixolanProc::Flip(TFlipDir direction) {
@@ -67,8 +63,7 @@ void TPixolanProc::Flip(TFlipDir direction) {
                  horizontal ? pxopFlipHorizontal : pxopFlipVertical);
     }
     FlipBitmap(*fPXBitmap, direction);
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 // ---- Cropping ----
@@ -77,11 +72,9 @@ void TPixolanProc::Crop(int x1, int y1, int x2, int y2, TColor fillColor) {
     if (!PrepareProcBitmap({}) || x2 < x1 || y2 < y1 ||
         (x1 == 0 && y1 == 0 && x2 + 1 == fPXBitmap->Width() && y2 + 1 == fPXBitmap->Height()))
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_CropImage), pxuImage, true, pxopCrop);
+    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
     fPXBitmap->Crop(x1, y1, x2, y2, fillColor == pxBackgroundColor ? Background() : fillColor);
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 void TPixolanProc::Crop(const TRect& rect, TColor fillColor) {
@@ -91,11 +84,9 @@ void TPixolanProc::Crop(const TRect& rect, TColor fillColor) {
 void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mode) {
     if (!PrepareProcBitmap({}) || rect.Right < rect.Left || rect.Bottom < rect.Top)
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_CropImage), pxuImage, true, pxopCrop);
+    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
     CropRotatedRect(*fPXBitmap, rect, rotation, mode);
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
@@ -103,12 +94,10 @@ void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
     CheckActiveLayerBitmap();
     if (quadrilateral.size() < 4 || !AcceptsFormat(byteFormats))
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_CropImage), pxuImage, true, pxopCrop);
+    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
     PrepareProcBitmap(byteFormats);
     CropQuadrilateral(*fPXBitmap, quadrilateral.first<4>());
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 // The image becomes the mask's box, transparent where the mask is, or merged over the fill colour.
@@ -139,14 +128,12 @@ void TPixolanProc::CropShape(const TRect& rect, TPXShape shape, TColor fillColor
                   shapeModifier, antiAlias);
     if (mask.IsEmpty())
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_CropImage), pxuImage, true, pxopCrop);
+    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
     fPXBitmap->AlphaChannel();
     CropToMask(mask, fillColor, true);
     if (fView)
         fView->Deselect();
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
@@ -154,8 +141,7 @@ void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
         return;
     TSelection selection = GetReSel();
     if (selection.Active && selection.Mask && !selection.Mask->IsEmpty()) {
-        if (fAutoUndo)
-            SaveUndo(LookupMsgWord(PXMsg_CropToSelection), pxuImage, true, pxopCropSel);
+        SaveImageUndo(LookupMsgWord(PXMsg_CropToSelection), pxopCropSel);
         if (transparencyOnly) {
             fPXBitmap->AlphaChannel()->CopyFromTPXMask(selection.Mask);
             fPXBitmap->AlphaChannel()->SyncFull();
@@ -166,8 +152,7 @@ void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
         }
         fView->Deselect();
     }
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 TRect TPixolanProc::AutoCrop(int tolerance, TRGB background, bool doCrop, bool innerCrop, double threshold) {

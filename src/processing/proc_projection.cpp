@@ -46,8 +46,7 @@ TPXQuadCoords TPixolanProc::ProjectDraw(const TPXBitmap& source, TPoint center, 
 void TPixolanProc::MakeTile(int columns, int rows) {
     if (columns < 1 || rows < 1 || !PrepareProcBitmap({}) || fPXBitmap->IsEmpty())
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_TileImage), pxuImage, true, pxopMakeTile);
+    SaveImageUndo(LookupMsgWord(PXMsg_TileImage), pxopMakeTile);
     TPXBitmap tile;
     tile.AssignEx(*fPXBitmap, false);
     int width = tile.Width(), height = tile.Height();
@@ -59,8 +58,7 @@ void TPixolanProc::MakeTile(int columns, int rows) {
         for (int column = 0; column < columns; ++column)
             tile.CopyRectTo(*fPXBitmap, 0, 0, column * width, row * height, width, height,
                             tile.HasAlphaChannel());
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 int TPixolanProc::JoinBitmaps(const TPXBitmap& source1, const TPXBitmap& source2, bool joinVertically,
@@ -77,8 +75,7 @@ int TPixolanProc::JoinBitmaps(const TPXBitmap& source1, const TPXBitmap& source2
     options.MaxOverlap = 0.5;
     options.Coverage = coverage;
     int overlap = JoinTwoBitmaps(*fPXBitmap, source1, source2, options, OnPercent());
-    Update();
-    DoFinishWork();
+    FinishImage();
     return overlap;
 }
 

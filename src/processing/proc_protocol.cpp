@@ -116,6 +116,11 @@ void TPixolanProc::DoFinishWork() {
     SetProgressTask(pxtUnknown);
 }
 
+void TPixolanProc::FinishImage() {
+    Update();
+    DoFinishWork();
+}
+
 void TPixolanProc::SetProgressTask(TPXTask task) {
     fProgressTask = task;
     if (fView)

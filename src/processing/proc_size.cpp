@@ -14,12 +14,10 @@ void TPixolanProc::Resample(int newWidth, int newHeight, TResampleFilter filter,
     TSize size = CalcResampleSize({newWidth, newHeight}, old, maintainAspectRatio);
     if (size == old)
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_ResizeImage), pxuImage, true, pxopResample);
+    SaveImageUndo(LookupMsgWord(PXMsg_ResizeImage), pxopResample);
     SetProgressTask(pxtResampling);
     ResampleBitmapInPlace(*fPXBitmap, size, filter, OnPercent());
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 void TPixolanProc::Resample(double scaleBy, TResampleFilter filter) {
@@ -47,9 +45,7 @@ void TPixolanProc::ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign
     if (newWidth <= 0 || newHeight <= 0 || !PrepareProcBitmap({}) ||
         (newWidth == fPXBitmap->Width() && newHeight == fPXBitmap->Height()))
         return;
-    if (fAutoUndo)
-        SaveUndo(FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), newWidth, newHeight), pxuImage, true,
-                 pxopImageResize);
+    SaveImageUndo(FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), newWidth, newHeight), pxopImageResize);
     if (background == pxBackgroundColor)
         background = Background();
     if (fPXBitmap->Width() < 2 && fPXBitmap->Height() < 2) {
@@ -60,8 +56,7 @@ void TPixolanProc::ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign
     } else {
         fPXBitmap->Resize(newWidth, newHeight, background, fillAlpha, horizAlign, vertAlign);
     }
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 void TPixolanProc::ImageResizeBorders(int addLeft, int addTop, int addRight, int addBottom, int fillAlpha,
@@ -73,13 +68,10 @@ void TPixolanProc::ImageResizeBorders(int addLeft, int addTop, int addRight, int
         ImageResize(width, height, pxhLeft, pxvTop, fillAlpha, background);
         return;
     }
-    if (fAutoUndo)
-        SaveUndo(FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), width, height), pxuImage, true,
-                 pxopImageResize);
+    SaveImageUndo(FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), width, height), pxopImageResize);
     fPXBitmap->ResizeBorders(addLeft, addTop, addRight, addBottom,
                              background == pxBackgroundColor ? Background() : background, fillAlpha);
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 }

@@ -90,11 +90,9 @@ TRGB TPixolanProc::GuessChromaKeyColor(double& tolerance) {
 void TPixolanProc::FeatherAlphaEdges(int depth) {
     if (!PrepareProcBitmap({}))
         return;
-    if (fAutoUndo)
-        SaveUndo(LookupMsgWord(PXMsg_FeatherEdges), pxuImage, true, pxopFeatherAlphaEdges);
+    SaveImageUndo(LookupMsgWord(PXMsg_FeatherEdges), pxopFeatherAlphaEdges);
     fPXBitmap->FeatherAlphaEdges(depth, false);
-    Update();
-    DoFinishWork();
+    FinishImage();
 }
 
 }

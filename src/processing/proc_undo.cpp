@@ -101,6 +101,11 @@ void TPixolanProc::SaveUndo(TPXUndoSource source, bool clearRedo) {
     SaveUndo(QString(), source, clearRedo);
 }
 
+void TPixolanProc::SaveImageUndo(const QString& caption, int operation) {
+    if (fAutoUndo)
+        SaveUndo(caption, pxuImage, true, operation);
+}
+
 void TPixolanProc::SaveUndoCaptioned(const QString& caption, TPXUndoSource source) {
     SaveUndo(caption, source, false);
 }
