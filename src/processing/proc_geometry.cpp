@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include <QScopedValueRollback>
+
 #include "bitmap/mask.h"
 #include "foundation/colorspaces.h"
 #include "foundation/fitting.h"
@@ -189,9 +191,8 @@ TRect TPixolanProc::CropTransparentBorder() {
     TRect content = GetAlphaBoundingRect(*fPXBitmap, 0);
     if (content.Right < 0 || content.Bottom < 0)
         return {0, 0, fPXBitmap->Width(), fPXBitmap->Height()};
-    bool autoUndo = std::exchange(fAutoUndo, false);
+    const QScopedValueRollback<bool> withoutUndo(fAutoUndo, false);
     Crop(content);
-    fAutoUndo = autoUndo;
     return content;
 }
 
