@@ -92,7 +92,6 @@ void TIOParams::SetDefaultParams() {
 static std::unique_ptr<TStream> CopyOfStream(TStream* source) {
     if (!source)
         return nullptr;
-    std::unique_ptr<TStream> copy;
     if (auto* memory = dynamic_cast<TMemoryStream*>(source))
         return std::make_unique<TMemoryStream>(memory->Bytes());
     auto file = std::make_unique<TTemporaryFile>(QString(), "TREA");
