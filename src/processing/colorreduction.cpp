@@ -11,6 +11,7 @@
 #include "processing/nearestcolors.h"
 #include "processing/pixelrows.h"
 #include "processing/rowconversion.h"
+#include "processing/tone.h"
 
 namespace pixolan {
 
@@ -111,9 +112,7 @@ TBilevelCopy ConvertTwoColorTo1Bit(const TPXBitmap& bitmap) {
         return {};
     const TPXGlobalSettings& settings = PXGlobalSettings();
     if (settings.RGBToGray(copy.Colors[1]) < settings.RGBToGray(copy.Colors[0])) {
-        for (int y = 0; y < bitmap.Height(); ++y)
-            for (int i = 0; i < (bitmap.Width() + 7) / 8; ++i)
-                copy.Bitmap->Scanline(y)[i] ^= 0xFF;
+        InvertBitmapBits(*copy.Bitmap);
         std::swap(copy.Colors[0], copy.Colors[1]);
     }
     return copy;
