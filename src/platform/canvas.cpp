@@ -104,9 +104,22 @@ double EllipseAngle(const QRectF& box, TPoint p) {
     return angle < 0 ? angle + kFullTurn : angle;
 }
 
-double Sweep(double from, double to) {
-    return to > from ? to - from : to - from + kFullTurn;
+// What painters outline reaches one pixel further than its size.
+QRect OutlineOf(const TRect& rect) {
+    return QRect(rect.Left, rect.Top, rect.Width() - 1, rect.Height() - 1);
 }
+
+// Angles as painters take them, in sixteenths of a degree.
+struct TSweep {
+    TSweep(const QRect& outline, TPoint from, TPoint to) {
+        double start = EllipseAngle(outline, from);
+        double end = EllipseAngle(outline, to);
+        Start = int(std::lround(start * 16));
+        Length = int(std::lround((end > start ? end - start : end - start + kFullTurn) * 16));
+    }
+    int Start;
+    int Length;
+};
 
 QRect Outer(const QRect& figure, int penWidth) {
     int margin = penWidth + 2;
@@ -283,7 +296,7 @@ void TCanvas::FillRect(const TRect& rect) {
 void TCanvas::Rectangle(const TRect& rect) {
     if (rect.IsEmpty())
         return;
-    QRect outline(rect.Left, rect.Top, rect.Width() - 1, rect.Height() - 1);
+    QRect outline = OutlineOf(rect);
     DrawFigure(outline, [&](QPainter& painter) {
         if (fPen.Mode() != pmCopy && painter.pen().style() != Qt::NoPen) {
             // What lies under the outline would be combined twice.
@@ -301,7 +314,7 @@ void TCanvas::Rectangle(const TRect& rect) {
 void TCanvas::RoundRect(const TRect& rect, int cornerWidth, int cornerHeight) {
     if (rect.IsEmpty())
         return;
-    QRect outline(rect.Left, rect.Top, rect.Width() - 1, rect.Height() - 1);
+    QRect outline = OutlineOf(rect);
     DrawFigure(outline, [&](QPainter& painter) {
         painter.drawRoundedRect(outline, cornerWidth / 2.0, cornerHeight / 2.0);
     });
@@ -310,7 +323,7 @@ void TCanvas::RoundRect(const TRect& rect, int cornerWidth, int cornerHeight) {
 void TCanvas::Ellipse(const TRect& rect) {
     if (rect.IsEmpty())
         return;
-    QRect outline(rect.Left, rect.Top, rect.Width() - 1, rect.Height() - 1);
+    QRect outline = OutlineOf(rect);
     DrawFigure(outline, [&](QPainter& painter) { painter.drawEllipse(outline); });
 }
 
@@ -325,23 +338,17 @@ void TCanvas::Polygon(std::span<const TPoint> points) {
 void TCanvas::Arc(const TRect& box, TPoint from, TPoint to) {
     if (box.IsEmpty())
         return;
-    QRect outline(box.Left, box.Top, box.Width() - 1, box.Height() - 1);
-    double start = EllipseAngle(outline, from);
-    double sweep = Sweep(start, EllipseAngle(outline, to));
-    DrawFigure(outline, [&](QPainter& painter) {
-        painter.drawArc(outline, int(std::lround(start * 16)), int(std::lround(sweep * 16)));
-    });
+    QRect outline = OutlineOf(box);
+    TSweep sweep(outline, from, to);
+    DrawFigure(outline, [&](QPainter& painter) { painter.drawArc(outline, sweep.Start, sweep.Length); });
 }
 
 void TCanvas::Pie(const TRect& box, TPoint from, TPoint to) {
     if (box.IsEmpty())
         return;
-    QRect outline(box.Left, box.Top, box.Width() - 1, box.Height() - 1);
-    double start = EllipseAngle(outline, from);
-    double sweep = Sweep(start, EllipseAngle(outline, to));
-    DrawFigure(outline, [&](QPainter& painter) {
-        painter.drawPie(outline, int(std::lround(start * 16)), int(std::lround(sweep * 16)));
-    });
+    QRect outline = OutlineOf(box);
+    TSweep sweep(outline, from, to);
+    DrawFigure(outline, [&](QPainter& painter) { painter.drawPie(outline, sweep.Start, sweep.Length); });
 }
 
 TColor TCanvas::Pixels(int x, int y) const {
