@@ -26,7 +26,8 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
         return;
     // Fresh memory costs several times what the copying does.
     bool hasRoom = IsSize(source.Width(), source.Height(), source.PixelFormat()) &&
-                   fBitAlignment == source.fBitAlignment && fOrigin == source.fOrigin && !fStore.IsEmpty() && !fIsVirtual;
+                   fBitAlignment == source.fBitAlignment && fOrigin == source.fOrigin && !fStore.IsEmpty() &&
+                   !fIsVirtual;
     if (!hasRoom) {
         fBitAlignment = source.fBitAlignment;
         fOrigin = source.fOrigin;

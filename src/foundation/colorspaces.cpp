@@ -269,7 +269,8 @@ TColor StringToColorDef(const QString& text, TColor fallback) {
     if (text.startsWith(u"cl", Qt::CaseInsensitive))
         return ColorByName(text.mid(2)).value_or(fallback);
     bool isNumber;
-    int64_t value = text.startsWith(u'$') ? text.mid(1).toLongLong(&isNumber, 16) : text.toLongLong(&isNumber, 0);
+    int64_t value =
+        text.startsWith(u'$') ? text.mid(1).toLongLong(&isNumber, 16) : text.toLongLong(&isNumber, 0);
     return isNumber && value >= INT32_MIN && value <= UINT32_MAX ? TColor(value) : fallback;
 }
 

@@ -7,7 +7,8 @@
 
 namespace pixolan {
 
-TPXHashStream::TPXHashStream(TPXHashAlgorithm algorithm, bool buffered) : fAlgorithm(algorithm), fHash(algorithm) {
+TPXHashStream::TPXHashStream(TPXHashAlgorithm algorithm, bool buffered)
+    : fAlgorithm(algorithm), fHash(algorithm) {
     if (buffered)
         fBuffer.emplace();
 }
