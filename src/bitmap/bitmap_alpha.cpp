@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/bits.h"
 #include "foundation/colorspaces.h"
 
 namespace pixolan {
@@ -159,7 +160,7 @@ void TPXBitmap::SynchronizeRGBA(bool rgbaToAlpha, bool updatePixelFormat) {
 }
 
 bool TPXBitmap::SyncFull() {
-    int64_t bytes = (int64_t(Width()) * BitCount() + 7) / 8;
+    int64_t bytes = CalcRowLength(Width(), BitCount(), 8);
     fFull = !IsEmpty();
     for (int y = 0; y < fHeight && fFull; ++y) {
         const uint8_t* row = Scanline(y);

@@ -8,6 +8,7 @@
 #include <new>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/bits.h"
 #include "platform/streams.h"
 
 namespace pixolan {
@@ -25,12 +26,12 @@ static bool HasAlpha(const TPXBitmap& image) {
 int64_t TPXBitmap::CalcRawSize() const {
     int64_t height = Height(), width = Width();
     int64_t size = 72 + PaletteLength() * int64_t(sizeof(TRGB)) +
-                   CalcRowLen(int(width), BitCount(), fBitAlignment) * height;
-    return HasAlpha(*this) ? size + CalcRowLen(int(width), 8, AlphaAlignment) * height + 1 : size;
+                   CalcRowLength(width, BitCount(), fBitAlignment) * height;
+    return HasAlpha(*this) ? size + CalcRowLength(width, 8, AlphaAlignment) * height + 1 : size;
 }
 
 static void WriteRows(TStream& stream, const TPXBitmap& image, int bitAlignment) {
-    std::vector<uint8_t> row(size_t(CalcRowLen(image.Width(), image.BitCount(), bitAlignment)));
+    std::vector<uint8_t> row(size_t(CalcRowLength(image.Width(), image.BitCount(), bitAlignment)));
     for (int y = 0; y < image.Height(); ++y) {
         CopyPixels(image.Scanline(y), row.data(), image.Width(), image.BitCount());
         stream.WriteBuffer(row.data(), int64_t(row.size()));
@@ -112,8 +113,9 @@ bool TPXBitmap::ReadRaw(TStream& stream, int64_t largestSize) {
 
     fBitAlignment = bitAlignment;
     int64_t size;
-    if (__builtin_mul_overflow(CalcRowLen(width, PixelFormatBitCount(TPXPixelFormat(format)), bitAlignment),
-                               int64_t(height), &size) ||
+    if (__builtin_mul_overflow(
+            CalcRowLength(width, PixelFormatBitCount(TPXPixelFormat(format)), bitAlignment), int64_t(height),
+            &size) ||
         size > largestSize || (size > 0 && !AllocatePixels(width, height, TPXPixelFormat(format))))
         return false;
     std::copy_n(palette.begin(), std::min(palette.size(), fRGBPalette.size()), fRGBPalette.begin());

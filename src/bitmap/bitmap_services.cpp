@@ -3,12 +3,13 @@
 #include <cstdlib>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/bits.h"
 
 namespace pixolan {
 
 // The bytes of a row that hold pixels.
 static int64_t PixelBytes(const TPXBitmap& image) {
-    return (int64_t(image.Width()) * image.BitCount() + 7) / 8;
+    return CalcRowLength(image.Width(), image.BitCount(), 8);
 }
 
 bool TPXBitmap::IsSize(int width, int height, TPXPixelFormat format) const {

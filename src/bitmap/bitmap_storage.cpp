@@ -3,6 +3,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
+#include "foundation/bits.h"
 #include "foundation/pxsettings.h"
 #include "platform/memory.h"
 
@@ -16,10 +17,6 @@ int PixelFormatBitCount(TPXPixelFormat format) {
 int PixelFormatChannelCount(TPXPixelFormat format) {
     static constexpr uint8_t Channels[] = {0, 1, 1, 1, 1, 3, 1, 4, 3, 3, 4};
     return format < std::size(Channels) ? Channels[format] : 0;
-}
-
-int64_t CalcRowLen(int width, int bitCount, int bitAlignment) {
-    return (int64_t(width) * bitCount + bitAlignment - 1) / bitAlignment * (bitAlignment / 8);
 }
 
 static int64_t DefaultMinFileSize() {
@@ -109,7 +106,7 @@ bool TPXBitmap::MakeStore(TPixelStore& store, TLayout& layout, TPXPixelFormat fo
         }
     }
 
-    int64_t rowLen = CalcRowLen(layout.Width, PixelFormatBitCount(format), layout.BitAlignment);
+    int64_t rowLen = CalcRowLength(layout.Width, PixelFormatBitCount(format), layout.BitAlignment);
     int64_t size;
     if (__builtin_mul_overflow(rowLen, int64_t(layout.Height), &size))
         return false;
@@ -136,7 +133,7 @@ void TPXBitmap::TakeStore(TPixelStore store, const TLayout& layout, TPXPixelForm
     fOrigin = layout.Origin;
     fPixelFormat = format;
     fBitCount = PixelFormatBitCount(format);
-    fRowLen = fLocation == pxTBitmap ? fStore.RowStep() : CalcRowLen(fWidth, fBitCount, fBitAlignment);
+    fRowLen = fLocation == pxTBitmap ? fStore.RowStep() : CalcRowLength(fWidth, fBitCount, fBitAlignment);
     fFull = false;
     if (format != px32RGB)
         fAlphaLocation = iaAlphaChannel;
@@ -297,7 +294,7 @@ void TPXBitmap::MakeVirtual(int width, int height, TPXPixelFormat format, int bi
     fPixelFormat = format;
     fBitAlignment = bitAlignment;
     fBitCount = PixelFormatBitCount(format);
-    fRowLen = CalcRowLen(width, fBitCount, bitAlignment);
+    fRowLen = CalcRowLength(width, fBitCount, bitAlignment);
 }
 
 void TPXBitmap::SetBitAlignment(int value) {

@@ -1,5 +1,6 @@
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/bits.h"
 #include "platform/canvas.h"
 
 namespace pixolan {
@@ -107,7 +108,7 @@ void TPXBitmap::EncapsulateMemory(void* memory, int width, int height, TPXPixelF
         return;
     TPixelStore store;
     store.UseMemory(static_cast<uint8_t*>(memory),
-                    CalcRowLen(width, PixelFormatBitCount(format), fBitAlignment), height,
+                    CalcRowLength(width, PixelFormatBitCount(format), fBitAlignment), height,
                     origin == pxboTOPLEFT ? TRowOrder::TopDown : TRowOrder::BottomUp);
     fRGBPalette.assign(format == px8p ? 256 : 0, TRGB{});
     TakeStore(std::move(store), {width, height, fBitAlignment, pxMemory, origin}, format);
@@ -122,7 +123,7 @@ void TPXBitmap::EncapsulateFragmentedMemory(int rowsPerFragment, std::span<uint8
         return;
     TPixelStore store;
     store.UseFragments(fragments, rowsPerFragment,
-                       CalcRowLen(width, PixelFormatBitCount(format), fBitAlignment));
+                       CalcRowLength(width, PixelFormatBitCount(format), fBitAlignment));
     fRGBPalette.assign(format == px8p ? 256 : 0, TRGB{});
     TakeStore(std::move(store), {width, height, fBitAlignment, pxMemory, pxboBOTTOMLEFT}, format);
     fEncapsulatedFromMemory = true;

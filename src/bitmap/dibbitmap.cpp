@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "foundation/bits.h"
+
 namespace pixolan {
 
 bool TPXDibbitmap::AllocateBits(int width, int height, int bitCount) {
@@ -69,7 +71,7 @@ void TPXWorkBitmap::AllocateBits(int width, int height, int bitCount) {
     FreeBits();
     if (width <= 0 || height <= 0)
         return;
-    int64_t rowLen = CalcRowLen(width, bitCount);
+    int64_t rowLen = CalcRowLength(width, bitCount);
     if (!fStore.AllocateMemory(rowLen, height, TRowOrder::BottomUp))
         throw std::bad_alloc();
     fWidth = width;

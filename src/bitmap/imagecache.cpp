@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "foundation/bits.h"
 #include "foundation/dictionary.h"
 #include "foundation/progress.h"
 #include "platform/streams.h"
@@ -50,8 +51,8 @@ struct TPXVirtualImageList::TImage {
     int64_t Position = -1;
     const uint8_t* View = nullptr;
 
-    int64_t RowLen() const { return CalcRowLen(Width, PixelFormatBitCount(Format)); }
-    int64_t AlphaRowLen() const { return CalcRowLen(Width, 8); }
+    int64_t RowLen() const { return CalcRowLength(Width, PixelFormatBitCount(Format)); }
+    int64_t AlphaRowLen() const { return CalcRowLength(Width, 8); }
     int64_t PaletteOffset() const { return RowLen() * Height; }
     int64_t AlphaOffset() const { return PaletteOffset() + (Format == px8p ? PaletteSize : 0); }
     int64_t Size() const { return AlphaOffset() + (HasAlpha ? AlphaRowLen() * Height + 1 : 0); }
@@ -137,7 +138,7 @@ void TPXVirtualImageList::PrepareSpaceFor(int width, int height, int bitCount, i
     std::lock_guard lock(fLock);
     int64_t size;
     if (width > 0 && height > 0 && imageCount > 0 &&
-        !__builtin_mul_overflow(CalcRowLen(width, bitCount) * height, int64_t(imageCount), &size))
+        !__builtin_mul_overflow(CalcRowLength(width, bitCount) * height, int64_t(imageCount), &size))
         SetStoreSize(fStore->Size() + size); // without room the images are added as far as they fit
 }
 

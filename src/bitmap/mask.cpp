@@ -4,6 +4,7 @@
 #include <bit>
 #include <new>
 
+#include "foundation/bits.h"
 #include "platform/memory.h"
 
 namespace pixolan {
@@ -13,7 +14,7 @@ void TPXMask::AllocateBits(int width, int height, int bitsPerPixel, int fillValu
     fWidth = std::max(width, 0);
     fHeight = std::max(height, 0);
     fBitsPerPixel = bitsPerPixel;
-    fRowLen = CalcRowLen(fWidth, fBitsPerPixel);
+    fRowLen = CalcRowLength(fWidth, fBitsPerPixel);
     if (resetSelRect) {
         SetBox({EmptyStart, EmptyStart, 0, 0});
         fFull = false;
@@ -67,7 +68,7 @@ void TPXMask::Resize(int newWidth, int newHeight) {
     fBits.clear();
     fWidth = newWidth;
     fHeight = newHeight;
-    fRowLen = CalcRowLen(fWidth, fBitsPerPixel);
+    fRowLen = CalcRowLength(fWidth, fBitsPerPixel);
     fFull = fFull && newWidth <= oldWidth && newHeight <= oldHeight;
     if (!oldBits.empty())
         for (int y = 0, rows = std::min(oldHeight, fHeight); y < rows; ++y)
@@ -182,7 +183,7 @@ int TPXMask::GetPixel(int x, int y) const {
 // The first and the last selected pixel of a row; the first is `width` when there is none.
 static std::pair<int, int> SelectedColumns(const uint8_t* row, int width, int bitsPerPixel) {
     auto isSelected = [](uint8_t byte) { return byte != 0; };
-    const uint8_t* end = row + (int64_t(width) * bitsPerPixel + 7) / 8;
+    const uint8_t* end = row + CalcRowLength(width, bitsPerPixel, 8);
     const uint8_t* first = std::find_if(row, end, isSelected);
     if (first == end)
         return {width, -1};

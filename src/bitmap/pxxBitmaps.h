@@ -73,8 +73,6 @@ constexpr double pxNoFill = -1;
 
 int PixelFormatBitCount(TPXPixelFormat format);
 int PixelFormatChannelCount(TPXPixelFormat format);
-// Bytes of a row whose length is a multiple of `bitAlignment` bits.
-int64_t CalcRowLen(int width, int bitCount, int bitAlignment = 32);
 // The first `width` pixels of a row. The rest of the last byte becomes 0.
 void CopyPixels(const uint8_t* source, uint8_t* target, int width, int bitCount);
 

@@ -9,7 +9,7 @@ namespace pixolan {
 // Rows and colours
 
 // Bytes of a row that is padded to `alignBits` bits.
-constexpr int64_t CalcRowLength(int64_t width, int bitCount, int alignBits) {
+constexpr int64_t CalcRowLength(int64_t width, int bitCount, int alignBits = 32) {
     return (width * bitCount + alignBits - 1) / alignBits * (alignBits / 8);
 }
 // How many colours a pixel can have; the largest int when there are more.

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "foundation/bits.h"
 #include "foundation/progress.h"
 #include "platform/memory.h"
 #include "processing/bands.h"
@@ -59,7 +60,7 @@ QByteArray CopyBitmapToDIB(const TPXBitmap& bitmap, const TRect& region, TDpi dp
         return CopyBitmapToDIB(copy, part, dpi);
     }
     int bits = bitmap.BitCount();
-    int64_t rowLength = CalcRowLen(part.Width(), bits);
+    int64_t rowLength = CalcRowLength(part.Width(), bits);
     int64_t size = 40 + 1024 + rowLength * part.Height();
     if (size > INT32_MAX || !IsMemoryAvailable(size))
         return {};

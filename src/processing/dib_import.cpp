@@ -63,7 +63,7 @@ struct TDib {
     std::span<const uint8_t> Pixels;
     TDpi PixelsPerMetre;
 
-    int64_t RowLength() const { return CalcRowLen(Width, BitCount); }
+    int64_t RowLength() const { return CalcRowLength(Width, BitCount); }
     const TFrameFormat* FrameFormat() const {
         for (const TFrameFormat& format : FrameFormats)
             if (format.Code == Compression)
