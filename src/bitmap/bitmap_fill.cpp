@@ -4,6 +4,7 @@
 
 #include "bitmap/icc.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/bits.h"
 #include "foundation/colorspaces.h"
 
 namespace pixolan {
@@ -66,26 +67,16 @@ int64_t MulDiv(int64_t value, int64_t factor, int64_t divisor) {
     return (product + (product < 0 ? -divisor : divisor) / 2) / divisor;
 }
 
-// Writes columns x1 to x2 of a row. `step` is the distance of two pixels in bytes.
-void FillRun(uint8_t* row, int x1, int x2, const TPixelBytes& pixel, int step) {
-    if (step == 1) {
+// Writes columns x1 to x2 of a row.
+void FillRun(uint8_t* row, int x1, int x2, const TPixelBytes& pixel, int bitCount) {
+    if (bitCount == 1) {
+        FillBits(row, x1, x2, pixel.Bytes[0] != 0);
+    } else if (bitCount == 8) {
         memset(row + x1, pixel.Bytes[0], size_t(x2 - x1 + 1));
-        return;
-    }
-    for (int64_t x = x1; x <= x2; ++x)
-        memcpy(row + x * step, pixel.Bytes, size_t(pixel.Size));
-}
-
-void FillBits(uint8_t* row, int x1, int x2, bool value) {
-    for (int x = x1; x <= x2;) {
-        if (x % 8 == 0 && x + 7 <= x2) {
-            row[x / 8] = value ? 255 : 0;
-            x += 8;
-        } else {
-            uint8_t bit = uint8_t(0x80 >> (x % 8));
-            row[x / 8] = uint8_t(value ? row[x / 8] | bit : row[x / 8] & ~bit);
-            ++x;
-        }
+    } else {
+        const int pixelStep = bitCount / 8;
+        for (int64_t x = x1; x <= x2; ++x)
+            memcpy(row + x * pixelStep, pixel.Bytes, size_t(pixel.Size));
     }
 }
 
@@ -106,7 +97,7 @@ void TPXBitmap::Fill(double value) {
         if (format == px1g)
             memset(first, pixel.Bytes[0], size_t(fRowLen));
         else
-            FillRun(first, 0, fWidth - 1, pixel, fBitCount / 8);
+            FillRun(first, 0, fWidth - 1, pixel, fBitCount);
         for (int y = 1; y < fHeight; ++y)
             memcpy(Scanline(y), first, size_t(fRowLen));
     }
@@ -144,12 +135,8 @@ void TPXBitmap::FillRect(int x1, int y1, int x2, int y2, double value) {
     if (!ClipToImage(*this, x1, y1, x2, y2))
         return;
     TPixelBytes pixel = MakePixel(fPixelFormat, value);
-    for (int y = y1; y <= y2; ++y) {
-        if (fPixelFormat == px1g)
-            FillBits(Scanline(y), x1, x2, pixel.Bytes[0] != 0);
-        else
-            FillRun(Scanline(y), x1, x2, pixel, fBitCount / 8);
-    }
+    for (int y = y1; y <= y2; ++y)
+        FillRun(Scanline(y), x1, x2, pixel, fBitCount);
     if (fIsAlpha)
         SyncFull();
     else
@@ -180,20 +167,14 @@ void TPXBitmap::GradientFillRect(int x1, int y1, int x2, int y2, double startVal
                                          uint8_t(between(start.g, end.g - start.g, at)),
                                          uint8_t(between(start.r, end.r - start.r, at))});
     };
-    auto fill = [&](int xFrom, int xTo, int y, const TPixelBytes& pixel) {
-        if (fPixelFormat == px1g)
-            FillBits(Scanline(y), xFrom, xTo, pixel.Bytes[0] != 0);
-        else
-            FillRun(Scanline(y), xFrom, xTo, pixel, fBitCount / 8);
-    };
     if (direction == gdVertical) {
         for (int y = y1; y <= y2; ++y)
-            fill(x1, x2, y, pixelAt(y - y1));
+            FillRun(Scanline(y), x1, x2, pixelAt(y - y1), fBitCount);
     } else {
         for (int x = x1; x <= x2; ++x) {
             TPixelBytes pixel = pixelAt(x - x1);
             for (int y = y1; y <= y2; ++y)
-                fill(x, x, y, pixel);
+                FillRun(Scanline(y), x, x, pixel, fBitCount);
         }
     }
     if (fIsAlpha)

@@ -2,23 +2,12 @@
 #include <cstdlib>
 
 #include "bitmap/mask.h"
+#include "foundation/bits.h"
 #include "foundation/geometry.h"
 
 namespace pixolan {
 
 namespace {
-
-void FillBits(uint8_t* row, int first, int last, bool value) {
-    auto fill = [value](uint8_t& byte, int mask) { byte = uint8_t(value ? byte | mask : byte & ~mask); };
-    int firstMask = 0xFF >> (first % 8), lastMask = 0xFF00 >> (last % 8 + 1);
-    if (first / 8 == last / 8) {
-        fill(row[first / 8], firstMask & lastMask);
-        return;
-    }
-    fill(row[first / 8], firstMask);
-    std::fill(row + first / 8 + 1, row + last / 8, uint8_t(value ? 0xFF : 0));
-    fill(row[last / 8], lastMask);
-}
 
 // Half the width of each row of an ellipse, from its middle to its tip. Follows the outline from the side up
 // to where it is as steep as flat, then from the tip down to there.

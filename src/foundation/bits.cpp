@@ -13,6 +13,18 @@ int CalcColorCount(int bitsPerSample, int samplesPerPixel) {
     return bits < 31 ? 1 << std::max<int64_t>(bits, 0) : std::numeric_limits<int>::max();
 }
 
+void FillBits(uint8_t* row, int first, int last, bool value) {
+    auto fill = [value](uint8_t& byte, int mask) { byte = uint8_t(value ? byte | mask : byte & ~mask); };
+    int firstMask = 0xFF >> (first % 8), lastMask = 0xFF00 >> (last % 8 + 1);
+    if (first / 8 == last / 8) {
+        fill(row[first / 8], firstMask & lastMask);
+        return;
+    }
+    fill(row[first / 8], firstMask);
+    std::fill(row + first / 8 + 1, row + last / 8, uint8_t(value ? 0xFF : 0));
+    fill(row[last / 8], lastMask);
+}
+
 uint32_t ReverseDWordBits(uint32_t value) {
     uint32_t swapped = SwapDWord(value), reversed = 0;
     for (int shift = 0; shift < 32; shift += 8)

@@ -12,6 +12,8 @@ namespace pixolan {
 constexpr int64_t CalcRowLength(int64_t width, int bitCount, int alignBits = 32) {
     return (width * bitCount + alignBits - 1) / alignBits * (alignBits / 8);
 }
+// Sets or clears the pixels `first` to `last` of a 1-bit row, both included and in this order.
+void FillBits(uint8_t* row, int first, int last, bool value);
 // How many colours a pixel can have; the largest int when there are more.
 int CalcColorCount(int bitsPerSample, int samplesPerPixel);
 // The bits that number `count` colours: 8 for 256, 3 for 5; -1 for 0.

@@ -1,5 +1,7 @@
 #include "foundation/numbers.h"
 
+#include <cstring>
+
 #include <gmock/gmock.h>
 
 #include <QLocale>
@@ -105,6 +107,19 @@ TEST(Numbers, OutOfRangeIsAnError) {
     EXPECT_THROW(Int64ToDWordChecked(-1), EPXException);
     EXPECT_EQ(Int64ToWordChecked(65535), 65535);
     EXPECT_THROW(Int64ToWordChecked(65536), EPXException);
+}
+
+TEST(Bits, FillTouchesNothingElse) {
+    auto filled = [](int first, int last, bool value) {
+        uint8_t row[4];
+        memset(row, value ? 0 : 0xFF, sizeof row);
+        FillBits(row, first, last, value);
+        return uint32_t(row[0]) << 24 | uint32_t(row[1]) << 16 | uint32_t(row[2]) << 8 | row[3];
+    };
+    EXPECT_EQ(filled(10, 12, true), 0x00380000u);
+    EXPECT_EQ(filled(3, 25, true), 0x1FFFFFC0u);
+    EXPECT_EQ(filled(8, 15, true), 0x00FF0000u);
+    EXPECT_EQ(filled(7, 16, false), 0xFE007FFFu);
 }
 
 TEST(Bits, CountMaskAndTurn) {
