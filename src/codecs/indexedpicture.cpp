@@ -4,6 +4,7 @@
 
 #include "bitmap/neurquant.h"
 #include "bitmap/pxxBitmaps.h"
+#include "processing/rowconversion.h"
 
 namespace pixolan {
 
@@ -59,10 +60,7 @@ bool TIndexedPicture::KeepIndexes(int colors) {
 
 void TIndexedPicture::Quantize(int colors) {
     if (fImage->PixelFormat() != px24RGB) {
-        fCopy = std::make_unique<TPXBitmap>();
-        if (!fCopy->Allocate(fImage->Width(), fImage->Height(), px24RGB))
-            throw std::bad_alloc();
-        fCopy->CopyAndConvertFormat(*fImage);
+        fCopy = CopyTo24Bit(*fImage);
         fImage = fCopy.get();
     }
     fPalette.resize(size_t(colors));

@@ -11,6 +11,7 @@
 #include "foundation/pxsettings.h"
 #include "params/ioparams.h"
 #include "processing/colorreduction.h"
+#include "processing/rowconversion.h"
 
 namespace pixolan {
 
@@ -81,11 +82,7 @@ void TPngPicture::UseSamples(TPXPixelFormat format) {
 
 void TPngPicture::UseColors() {
     if (fImage->PixelFormat() != px24RGB) {
-        auto copy = std::make_unique<TPXBitmap>();
-        if (!copy->Allocate(fImage->Width(), fImage->Height(), px24RGB))
-            throw std::bad_alloc();
-        copy->CopyAndConvertFormat(*fImage);
-        fCopy = std::move(copy);
+        fCopy = CopyTo24Bit(*fImage);
         fImage = fCopy.get();
     }
     fHeader.ColorType = fAlpha ? pngRGBA : pngRGB;

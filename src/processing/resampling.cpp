@@ -12,6 +12,7 @@
 #include "processing/resample_footprint.h"
 #include "processing/resample_kernels.h"
 #include "processing/resample_wic.h"
+#include "processing/rowconversion.h"
 
 namespace pixolan {
 
@@ -75,9 +76,7 @@ std::unique_ptr<TPXBitmap> ConvertFor24Bit(const TPXBaseBitmap& source, TPXBaseB
     auto* to = dynamic_cast<TPXBitmap*>(&target);
     if (!from || !to)
         return nullptr;
-    auto copy = std::make_unique<TPXBitmap>(from->Width(), from->Height(), px24RGB);
-    copy->CopyAndConvertFormat(*from);
-    return copy;
+    return CopyTo24Bit(*from);
 }
 
 bool Take24Bit(TPXBaseBitmap& target) {

@@ -12,6 +12,7 @@
 #include "processing/bands.h"
 #include "processing/lanes.h"
 #include "processing/rotation.h"
+#include "processing/rowconversion.h"
 #include "processing/turning.h"
 
 namespace pixolan {
@@ -195,9 +196,7 @@ void DrawRotatedBitmap(const TPXBitmap& source, TPXBitmap& target, double angle,
         return DrawRotatedBitmap8(source, target, angle, mode, color.r);
     if (source.PixelFormat() == px24RGB)
         return Draw<3>(source, target, angle, mode, {color.b, color.g, color.r}, onPercent);
-    TPXBitmap copy(source.Width(), source.Height(), px24RGB);
-    copy.CopyAndConvertFormat(source);
-    Draw<3>(copy, target, angle, mode, {color.b, color.g, color.r}, onPercent);
+    Draw<3>(*CopyTo24Bit(source), target, angle, mode, {color.b, color.g, color.r}, onPercent);
 }
 
 void DrawRotatedBitmap8(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialiasMode mode,

@@ -77,6 +77,14 @@ const uint8_t* ConvertScanlineTo24Bit(const TPXBitmap& bitmap, int row, uint8_t*
     }
 }
 
+std::unique_ptr<TPXBitmap> CopyTo24Bit(const TPXBitmap& bitmap) {
+    auto copy = std::make_unique<TPXBitmap>();
+    if (!copy->Allocate(bitmap.Width(), bitmap.Height(), px24RGB))
+        throw std::bad_alloc();
+    copy->CopyAndConvertFormat(bitmap);
+    return copy;
+}
+
 void Expand1BitRowTo24(const uint8_t* source, uint8_t* target, int width) {
     for (; width >= 8; width -= 8, target += 24)
         std::memcpy(target, Bit1To24Table[*source++].data(), 24);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 
 #include "foundation/pxxDefs.h"
@@ -19,6 +20,9 @@ class TPXQuantizer;
 // case.
 const uint8_t* ConvertScanlineTo24Bit(const TPXBitmap& bitmap, int row, uint8_t* buffer,
                                       bool copyRow = false);
+
+// The picture in px24RGB, without its alpha channel. Throws when there is no memory for it.
+std::unique_ptr<TPXBitmap> CopyTo24Bit(const TPXBitmap& bitmap);
 
 // Black for a clear bit, white for a set one.
 void Expand1BitRowTo24(const uint8_t* source, uint8_t* target, int width);
