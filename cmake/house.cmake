@@ -1,10 +1,10 @@
-# The folders of src/ by level. A folder includes headers of its own level and of lower ones only;
-# scripts/check-levels reads this list too.
+# The folders of src/ by level. A folder includes its own headers and those of the folders before it in this
+# list, which scripts/check-levels reads too.
 set(PIXOLAN_LEVELS
   0:platform
   1:foundation
   2:bitmap
-  3:processing 3:params
+  3:params 3:processing
   4:layers
   5:codecs
   6:io

@@ -2,6 +2,8 @@
 
 # Results next to a truncation depend on each operation being rounded by itself.
 add_compile_options(-ffp-contract=off -Wall -Wextra -Wno-missing-field-initializers)
+# Qt wants position-independent code, which by itself would keep every public function from being inlined.
+add_compile_options(-fno-semantic-interposition)
 add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,GNU>:-fpch-preprocess>)
 if(PIXOLAN_WARNINGS_AS_ERRORS)
   add_compile_options(-Werror)

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "bitmap/colornumbers.h"
-#include "bitmap/mediancut.h"
-#include "bitmap/neuralpalette.h"
+#include "bitmap/palette/color_numbers.h"
+#include "bitmap/palette/median_cut.h"
+#include "bitmap/palette/neural_palette.h"
 #include "foundation/pxsettings.h"
 
 namespace pixolan {

@@ -14,10 +14,10 @@
 #include <QPen>
 #include <QTransform>
 
-#include "bitmap/drawingstyles.h"
-#include "foundation/geometry.h"
-#include "platform/bitmap.h"
-#include "platform/canvas.h"
+#include "bitmap/canvas/drawing_styles.h"
+#include "foundation/geometry/geometry.h"
+#include "platform/graphics/bitmap.h"
+#include "platform/graphics/canvas.h"
 
 namespace pixolan {
 

@@ -1,25 +1,24 @@
 // Images in memory: the raster interface and TPXBitmap.
 //
-// TPXBitmap by subject, and the file of each:
-//
+// TPXBitmap by subject, and the file of each in pixels/; those with a star stand in processing/bitmap_methods/:
 //   storage, rows, moving state       bitmap_storage.cpp
 //   pixels of a TBitmap, canvases     bitmap_surface.cpp
-//   alpha channel                     bitmap_alpha.cpp, processing/bitmap_transparency.cpp
-//   assigning, rectangles             bitmap_copy.cpp, processing/bitmap_rect.cpp
-//   exchange with other rasters       bitmap_exchange.cpp, processing/bitmap_dib.cpp
-//   pixel formats                     bitmap_convert.cpp, processing/bitmap_bilevel.cpp
+//   alpha channel                     bitmap_alpha.cpp, *bitmap_transparency.cpp
+//   assigning, rectangles             bitmap_copy.cpp, *bitmap_rect.cpp
+//   exchange with other rasters       bitmap_exchange.cpp, bitmap_vision.cpp, *bitmap_dib.cpp
+//   pixel formats                     bitmap_convert.cpp, *bitmap_bilevel.cpp
 //   single pixels, palette            bitmap_pixels.cpp
 //   fills and gradients               bitmap_fill.cpp
-//   painting                          processing/bitmap_render.cpp, row by row: bitmap_rows.cpp
-//   drawing onto canvases             processing/bitmap_canvas.cpp
-//   tone, pixel operations            bitmap_tone.cpp, processing/bitmap_tone.cpp
-//   laying one image over another     processing/bitmap_merge.cpp
-//   crop, rotation, regions, shapes   processing/bitmap_geometry.cpp
+//   painting                          *bitmap_render.cpp, row by row: bitmap_rows.cpp
+//   drawing onto canvases             *bitmap_canvas.cpp
+//   tone, pixel operations            bitmap_tone.cpp, *bitmap_tone.cpp
+//   laying one image over another     *bitmap_merge.cpp
+//   crop, rotation, size              *bitmap_geometry.cpp
+//   regions, shapes                   *bitmap_regions.cpp
 //   tests, digest                     bitmap_services.cpp
-//   raw stream                        bitmap_rawstream.cpp
+//   raw stream                        bitmap_raw_stream.cpp
 //   own parameters                    params/bitmap_params.cpp
-//   loading and saving                io/bitmap_files.cpp
-//   effects chain                     effects/bitmap_effects.cpp
+//   loading, saving, clipboard        io/component/bitmap_files.cpp, io/component/bitmap_clipboard.cpp
 #pragma once
 
 #include <array>
@@ -35,10 +34,10 @@
 #include <QCryptographicHash>
 #include <QString>
 
-#include "bitmap/pixelstore.h"
+#include "bitmap/pixels/pixel_store.h"
 #include "foundation/pxxDefs.h"
-#include "platform/colors.h"
 #include "platform/geometry.h"
+#include "platform/graphics/colors.h"
 
 class QImage;
 

@@ -11,8 +11,8 @@
 #include <optional>
 #include <span>
 
-#include "bitmap/drawingstyles.h"
-#include "bitmap/pointslist.h"
+#include "bitmap/canvas/drawing_styles.h"
+#include "bitmap/canvas/points_list.h"
 
 namespace pixolan {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "foundation/colorspaces.h"
+#include "foundation/colors/color_spaces.h"
 
 namespace pixolan {
 

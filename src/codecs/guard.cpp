@@ -7,7 +7,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "platform/memory.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 

@@ -17,7 +17,7 @@
 #include <QByteArray>
 
 #include "foundation/pxxDefs.h"
-#include "platform/streams.h"
+#include "platform/files/streams.h"
 
 struct z_stream_s;
 

@@ -1,6 +1,6 @@
 #include "demo/uMain.h"
 #include "foundation/startup.h"
-#include "platform/application.h"
+#include "platform/controls/application.h"
 
 int main(int argc, char** argv) {
     pixolan::TApplication application(argc, argv);

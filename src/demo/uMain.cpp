@@ -14,14 +14,14 @@
 #include <QToolButton>
 
 #include "bitmap/pxxBitmaps.h"
-#include "demo/colorbox.h"
-#include "demo/filedialogfilter.h"
-#include "demo/openpicturedialog.h"
-#include "demo/pathtexts.h"
+#include "demo/color_box.h"
+#include "demo/file_dialog_filter.h"
+#include "demo/open_picture_dialog.h"
+#include "demo/path_texts.h"
 #include "io/pixolanio.h"
-#include "params/ioparams.h"
-#include "platform/bitmap.h"
-#include "platform/canvas.h"
+#include "params/io_params.h"
+#include "platform/graphics/bitmap.h"
+#include "platform/graphics/canvas.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {

@@ -5,9 +5,9 @@
 
 #include <QMainWindow>
 
-#include "io/iotypes.h"
+#include "io/component/io_types.h"
+#include "platform/controls/input.h"
 #include "platform/geometry.h"
-#include "platform/input.h"
 
 class QCheckBox;
 class QFrame;

@@ -12,7 +12,7 @@
 #include <QThread>
 
 #include "foundation/pxwords.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 

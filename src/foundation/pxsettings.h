@@ -1,9 +1,9 @@
 // The process-wide settings.
 //
 //   settings.inc       the settings that only store a value, with their defaults
-//   settingsgroups.h   groups of settings that are handed around as one
+//   settings_groups.h   groups of settings that are handed around as one
 //   pxsettings.cpp     instances, accessors that do more, toolbars, passwords, status text
-//   systemfacts.cpp    what is read from the screen and the machine
+//   system_facts.cpp    what is read from the screen and the machine
 //   engines.cpp        who decodes and encodes a format; plug-ins and their log
 //   pxwords.cpp        the language and its words
 #pragma once
@@ -18,8 +18,8 @@
 #include <QString>
 
 #include "foundation/pxxDefs.h"
-#include "foundation/settingsgroups.h"
-#include "platform/graphics.h"
+#include "foundation/settings/settings_groups.h"
+#include "platform/graphics/graphics.h"
 
 class QWidget;
 
@@ -99,7 +99,7 @@ public:
     void Set##Name(Type value) {                                                                             \
         Values().Name = std::move(value);                                                                    \
     }
-#include "foundation/settings.inc"
+#include "foundation/settings/settings.inc"
 #undef PX_SETTING
 
     // Images, colour, threads
@@ -383,7 +383,7 @@ public:
 private:
     struct TValues {
 #define PX_SETTING(Type, Name, Default) Type Name = Default;
-#include "foundation/settings.inc"
+#include "foundation/settings/settings.inc"
 #undef PX_SETTING
         TMsgLanguage MsgLanguage = msSystem;
         QString AttributionStr;

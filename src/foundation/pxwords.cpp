@@ -23,14 +23,14 @@ namespace {
 
 constexpr const char16_t* cEnglishWords[] = {
 #define PX_WORD(name, text) text,
-#include "foundation/words.inc"
+#include "foundation/text/words.inc"
 #undef PX_WORD
 };
 static_assert(std::size(cEnglishWords) == PXMsg_Count);
 
 constexpr const char* cWordNames[] = {
 #define PX_WORD(name, text) #name,
-#include "foundation/words.inc"
+#include "foundation/text/words.inc"
 #undef PX_WORD
 };
 

@@ -6,9 +6,17 @@
 
 #include <QString>
 
-#include "foundation/enumerations.h"
+#include "foundation/definitions/enumerations.h"
 
 namespace pixolan {
+
+enum TMsgLanguageWords : uint16_t {
+#define PX_WORD(name, text) name,
+#include "foundation/text/words.inc"
+#undef PX_WORD
+    PXMsg_Count
+};
+static_assert(PXMsg_Count == 951);
 
 // The word in the current language. Callable from any thread.
 QString LookupMsgWord(TMsgLanguageWords word);

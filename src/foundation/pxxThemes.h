@@ -3,7 +3,7 @@
 
 #include <QPalette>
 
-#include "platform/colors.h"
+#include "platform/graphics/colors.h"
 
 namespace pixolan {
 

@@ -1,26 +1,16 @@
 // The component through which a program loads, saves, captures, acquires and prints single pictures.
 //
+// By subject, and the file of each in component/ where no other folder is named:
 //   attaching a bitmap or a view            attachment.cpp
 //   notifications, progress, other threads  notifications.cpp, async_queue.cpp
 //   making pixels square                    square_pixels.cpp
 //   loading whatever it is                  load_dispatch.cpp
 //   saving by type or extension             save_dispatch.cpp
 //   a picture as text                       text_forms.cpp
-//   steps through a file                    seek.cpp, gif_loading.cpp
-//   loading and saving by format            codec_formats.cpp, by the frame of codec_frame.cpp
-//   inserting and replacing pages           page_editing.cpp
-//   metafiles                               metafile_import.cpp
-//   raw pixels and camera RAW               raw_formats.cpp
+//   steps through a file                    seek.cpp, doors/gif_loading.cpp
+//   loading and saving by format            doors/codec_formats.cpp, by the frame of codec_frame.cpp
 //   parameters without the picture          params_reading.cpp
-//   writing metadata into a file            metadata_injection.cpp
 //   screen capture                          screen_capture.cpp
-//   layers file, SVG, PSD with layers       viewer/io_layer_formats.cpp
-//   PDF                                     pdf/io_pdf.cpp
-//   PostScript and archives                 postscript_pages.cpp, archives.cpp
-//   videos                                  acquisition/io_video.cpp
-//   scanners and cameras                    acquisition/io_acquire.cpp
-//   printing                                printing.cpp
-//   dialogs                                 dialogs/io_dialogs.cpp
 #pragma once
 
 #include <atomic>
@@ -33,12 +23,12 @@
 #include <QString>
 
 #include "foundation/pxxDefs.h"
-#include "io/attachedview.h"
-#include "io/iotypes.h"
-#include "io/printingtypes.h"
-#include "params/ioparams.h"
+#include "io/component/attached_view.h"
+#include "io/component/io_types.h"
+#include "io/printing/printing_types.h"
+#include "params/io_params.h"
 #include "platform/geometry.h"
-#include "platform/graphics.h"
+#include "platform/graphics/graphics.h"
 
 namespace pixolan {
 

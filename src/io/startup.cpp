@@ -1,6 +1,6 @@
 #include "foundation/startup.h"
 
-#include "io/fileformats.h"
+#include "io/formats/file_formats.h"
 
 namespace pixolan {
 

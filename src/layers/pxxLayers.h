@@ -28,9 +28,9 @@
 #include <QUuid>
 
 #include "foundation/pxxDefs.h"
-#include "layers/layerhost.h"
-#include "layers/layertypes.h"
-#include "platform/graphics.h"
+#include "layers/model/layer_host.h"
+#include "layers/model/layer_types.h"
+#include "platform/graphics/graphics.h"
 
 namespace pixolan {
 

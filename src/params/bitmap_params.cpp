@@ -1,6 +1,6 @@
 // The parameters that a bitmap may have of its own.
 #include "bitmap/pxxBitmaps.h"
-#include "params/ioparams.h"
+#include "params/io_params.h"
 
 namespace pixolan {
 

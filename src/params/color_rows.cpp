@@ -2,10 +2,10 @@
 #include <array>
 #include <cstring>
 
-#include "bitmap/icc.h"
-#include "foundation/colorspaces.h"
+#include "bitmap/color_profile/icc.h"
+#include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
-#include "params/ioparams.h"
+#include "params/io_params.h"
 
 namespace pixolan {
 

@@ -1,6 +1,6 @@
 #include "foundation/startup.h"
 
-#include "bitmap/icc.h"
+#include "bitmap/color_profile/icc.h"
 #include "foundation/pxsettings.h"
 
 namespace pixolan {

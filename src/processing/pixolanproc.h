@@ -1,17 +1,19 @@
 // The component through which every operation on images runs, with its undo and redo.
 //
-// By subject, and the file of each (in this folder where none is named):
-//   what it works on ............... proc_attachment.cpp     begin and end of operations ....
-//   proc_protocol.cpp undo and redo .................. proc_undo.cpp           clipboard
-//   ...................... viewer/proc_clipboard.cpp size ........................... proc_size.cpp rotation,
-//   cropping ............. proc_geometry.cpp perspective, tiles, joins ...... proc_projection.cpp     pixel
-//   formats, black and white . proc_convert.cpp transparency ................... proc_transparency.cpp tone,
-//   levels, histograms ....... proc_tone.cpp white balance, channels ........ proc_channels.cpp       hue and
-//   saturation ............. proc_colors.cpp enhancement .................... proc_enhance.cpp filters,
-//   noise, edges .......... proc_filters.cpp Fourier transform .............. proc_fourier.cpp painting and
-//   text .............. proc_painting.cpp measuring and comparing ........ proc_analysis.cpp       distortion
-//   and other effects ... proc_effects.cpp hidden data, encryption ........ proc_hiddendata.cpp     previews,
-//   transitions .......... effects/proc_previews.cpp
+// By subject, and the file of each in component/:
+//   what it works on                 proc_attachment.cpp
+//   begin and end of operations      proc_protocol.cpp
+//   undo and redo                    proc_undo.cpp
+//   size                             proc_size.cpp
+//   rotation, cropping               proc_geometry.cpp
+//   perspective, tiles, joins        proc_projection.cpp
+//   pixel formats, black and white   proc_convert.cpp
+//   transparency                     proc_transparency.cpp
+//   tone                             proc_tone.cpp
+//   hue and saturation               proc_hue_saturation.cpp
+//   filters, noise, edges            proc_filters.cpp
+//   measuring and comparing          proc_analysis.cpp
+//   shadows and other effects        proc_effects.cpp
 #pragma once
 
 #include <cstdint>
@@ -27,17 +29,17 @@
 #include <QStringList>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/tasks.h"
 #include "foundation/pxxDefs.h"
-#include "foundation/tasks.h"
-#include "platform/graphics.h"
-#include "processing/bilevel.h"
-#include "processing/colorreduction.h"
-#include "processing/comparison.h"
-#include "processing/localfilters.h"
-#include "processing/operationcodes.h"
-#include "processing/percent.h"
-#include "processing/statistics.h"
-#include "processing/undo.h"
+#include "platform/graphics/graphics.h"
+#include "processing/analysis/comparison.h"
+#include "processing/analysis/statistics.h"
+#include "processing/component/operation_codes.h"
+#include "processing/component/undo.h"
+#include "processing/convert/bilevel.h"
+#include "processing/convert/color_reduction.h"
+#include "processing/filters/local_filters.h"
+#include "processing/rows/percent.h"
 
 namespace pixolan {
 

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "bitmap/mask.h"
-#include "foundation/temporarily.h"
+#include "bitmap/mask/mask.h"
+#include "foundation/definitions/temporarily.h"
 #include "io/pixolanio.h"
-#include "platform/bitmap.h"
+#include "platform/graphics/bitmap.h"
 #include "platform/not_built.h"
 #include "processing/pixolanproc.h"
-#include "viewer/filedragdrop.h"
+#include "viewer/input/file_drag_drop.h"
 
 namespace pixolan {
 

@@ -1,30 +1,22 @@
 // The viewer: shows one picture, or a stack of layers, and lets the user work with it.
 //
 // By subject, and the file of each:
-//   construction, image access, messages ...... pixolanview.cpp
-//   cursors ................................... view_cursors.cpp, cursor_images.cpp
-//   layout and `Update` ....................... view_layout.cpp
-//   zoom, fitting ............................. view_zoom.cpp
-//   scrolling, wheel .......................... view_scroll.cpp
-//   screen and picture coordinates ............ view_mapping.cpp, coordinate_tables.cpp
-//   painting the window ....................... view_paint.cpp, view_grids.cpp
-//   painting the back buffer .................. view_render.cpp, view_backdrop.cpp
-//   mouse ..................................... view_mouse.cpp
-//   what mouse and keys do, keyboard .......... view_interaction.cpp
-//   the stack of layers ....................... view_layers.cpp
-//   inserting, removing, arranging layers ..... view_layers_editing.cpp
-//   finding and selecting layers .............. view_layers_selection.cpp
-//   layer boxes and grips ..................... view_layer_boxes.cpp
-//   layers with the mouse ..................... view_layers_mouse.cpp
-//   layers file ............................... view_layers_file.cpp
-//   merging, converting, creating layers ...... view_layers_merge.cpp, view_layers_create.cpp
-//   text editor ............................... view_text_editor.cpp
-//   selections ................................ view_selection.cpp, view_selection_files.cpp
-//   alpha channel, selected area, grips ....... view_alpha.cpp, grips.cpp
-//   IO and processing ......................... view_components.cpp
-//   transitions, playing, smooth moves ........ view_transitions.cpp, view_smooth.cpp
-//   state, navigator .......................... view_state.cpp, view_navigator.cpp
-//   menus, toolbar, pen, hints, scale ......... view_services.cpp
+//   construction, image access, messages   pixolanview.cpp
+//   layout and `Update`                    layout/view_layout.cpp
+//   zoom, fitting                          layout/view_zoom.cpp
+//   scrolling, wheel                       layout/view_scroll.cpp
+//   screen and picture coordinates         layout/view_mapping.cpp
+//   painting the window                    painting/view_paint.cpp, painting/view_overlays.cpp
+//   painting the back buffer               painting/view_render.cpp, painting/view_backdrop.cpp
+//   cursors                                input/view_cursors.cpp
+//   mouse                                  input/view_mouse.cpp
+//   what mouse and keys do                 input/view_interaction.cpp
+//   the stack of layers                    layers/view_layers.cpp
+//   inserting, removing, arranging layers  layers/view_layers_editing.cpp
+//   selections                             selection/view_selection.cpp
+//   alpha channel                          selection/view_alpha.cpp
+//   IO and processing                      services/view_components.cpp
+//   pen, hints, scale                      services/view_services.cpp
 #pragma once
 
 #include <array>
@@ -38,12 +30,12 @@
 #include <QStringList>
 
 #include "bitmap/pxxBitmaps.h"
-#include "io/attachedview.h"
-#include "io/iotypes.h"
-#include "layers/layerhost.h"
+#include "io/component/attached_view.h"
+#include "io/component/io_types.h"
+#include "layers/model/layer_host.h"
 #include "layers/pxxLayers.h"
-#include "platform/timer.h"
-#include "viewer/coordinate_tables.h"
+#include "platform/controls/timer.h"
+#include "viewer/layout/coordinate_tables.h"
 #include "viewer/pxview.h"
 #include "viewer/pxxUserInteractions.h"
 

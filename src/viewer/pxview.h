@@ -1,6 +1,6 @@
 // The base of the single-picture viewer and of the multi-picture view: background, scroll bars, wheel, locks.
 //
-//   construction, locks, handlers, setters ... view.cpp
+//   construction, locks, handlers, setters ... pxview.cpp
 //   scroll bars and wheel .................... view_scrolling.cpp
 //   background styles ........................ background.cpp
 //   debug and version texts .................. view_overlays.cpp
@@ -12,8 +12,8 @@
 
 #include <QImage>
 
-#include "platform/control.h"
-#include "viewer/viewtypes.h"
+#include "platform/controls/control.h"
+#include "viewer/view_types.h"
 
 namespace pixolan {
 

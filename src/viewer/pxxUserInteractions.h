@@ -1,15 +1,15 @@
 // The tools that the user works with in a view, and the list through which the view drives them.
 //
-//   tools and list ... user_interaction.cpp
+//   tools and list ... pxxUserInteractions.cpp
 #pragma once
 
 #include <memory>
 #include <typeinfo>
 #include <vector>
 
-#include "platform/cursors.h"
-#include "platform/input.h"
-#include "viewer/viewtypes.h"
+#include "platform/controls/cursors.h"
+#include "platform/controls/input.h"
+#include "viewer/view_types.h"
 
 namespace pixolan {
 

@@ -1,11 +1,11 @@
 // Whole images and rectangles from one bitmap to another.
 #include <gtest/gtest.h>
 
-#include "bitmap/dibbitmap.h"
-#include "bitmap/mask.h"
+#include "bitmap/mask/mask.h"
+#include "bitmap/pixels/dib_bitmap.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
-#include "platform/bitmap.h"
+#include "platform/graphics/bitmap.h"
 
 namespace pixolan {
 namespace {

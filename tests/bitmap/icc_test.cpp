@@ -1,4 +1,4 @@
-#include "bitmap/icc.h"
+#include "bitmap/color_profile/icc.h"
 
 #include <thread>
 
@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/pxsettings.h"
-#include "platform/streams.h"
+#include "platform/files/streams.h"
 
 using namespace pixolan;
 

@@ -1,4 +1,4 @@
-#include "bitmap/mask.h"
+#include "bitmap/mask/mask.h"
 
 #include <cmath>
 
@@ -7,9 +7,9 @@
 
 #include <gtest/gtest.h>
 
-#include "foundation/geometry.h"
-#include "platform/bitmap.h"
-#include "platform/canvas.h"
+#include "foundation/geometry/geometry.h"
+#include "platform/graphics/bitmap.h"
+#include "platform/graphics/canvas.h"
 
 using namespace pixolan;
 

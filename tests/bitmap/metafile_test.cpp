@@ -4,7 +4,7 @@
 #include <QFile>
 
 #include "bitmap/pxgdiplus.h"
-#include "platform/streams.h"
+#include "platform/files/streams.h"
 #include "support/printing.h"
 #include "support/test_data.h"
 

@@ -1,8 +1,8 @@
 // Painting images into a px24RGB bitmap.
 #include <gtest/gtest.h>
 
-#include "bitmap/icc.h"
-#include "bitmap/mask.h"
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
-#include "platform/bitmap.h"
-#include "platform/streams.h"
+#include "platform/files/streams.h"
+#include "platform/graphics/bitmap.h"
 
 using namespace pixolan;
 

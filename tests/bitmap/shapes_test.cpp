@@ -1,10 +1,10 @@
-#include "bitmap/shapes.h"
+#include "bitmap/shapes/shapes.h"
 
 #include <cmath>
 
 #include <gtest/gtest.h>
 
-#include "foundation/geometry.h"
+#include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 
 using namespace pixolan;

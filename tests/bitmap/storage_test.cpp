@@ -4,8 +4,8 @@
 #include <new>
 
 #include "bitmap/pxxBitmaps.h"
-#include "platform/bitmap.h"
-#include "platform/canvas.h"
+#include "platform/graphics/bitmap.h"
+#include "platform/graphics/canvas.h"
 
 namespace pixolan {
 namespace {

@@ -1,4 +1,4 @@
-#include "bitmap/warp.h"
+#include "bitmap/pixels/warp.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
-#include "codecs/ccitt.h"
+#include "codecs/tiff/ccitt.h"
 
 #include <numeric>
 
 #include <gtest/gtest.h>
 
-#include "codecs/bitorder.h"
-#include "params/tiffcontainer.h"
+#include "codecs/bit_order.h"
+#include "params/tiff/tiff_container.h"
 #include "support/test_data.h"
 
 using namespace pixolan;

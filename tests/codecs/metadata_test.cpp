@@ -4,14 +4,14 @@
 
 #include <gtest/gtest.h>
 
-#include "bitmap/icc.h"
-#include "bitmap/metalists.h"
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/jpeg.h"
-#include "codecs/png.h"
-#include "foundation/progress.h"
-#include "params/ioparams.h"
-#include "platform/streams.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/png/png.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
 #include "support/printing.h"
 #include "support/test_data.h"
 

@@ -1,13 +1,13 @@
 // Files whose tags another program wrote.
 #include <gtest/gtest.h>
 
-#include "bitmap/metalists.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/metadatablocks.h"
-#include "codecs/tiff.h"
-#include "foundation/progress.h"
-#include "params/ioparams.h"
-#include "platform/streams.h"
+#include "codecs/metadata_blocks.h"
+#include "codecs/tiff/tiff.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
 #include "support/test_data.h"
 
 using namespace pixolan;

@@ -5,14 +5,14 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/bmp.h"
-#include "codecs/gif.h"
-#include "codecs/jpeg.h"
-#include "codecs/png.h"
-#include "foundation/progress.h"
+#include "codecs/bmp/bmp.h"
+#include "codecs/gif/gif.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/png/png.h"
 #include "foundation/pxsettings.h"
-#include "params/ioparams.h"
-#include "platform/streams.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
 
 using namespace pixolan;
 

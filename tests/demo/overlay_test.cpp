@@ -7,8 +7,8 @@
 #include <QMouseEvent>
 
 #include "demo/uMain.h"
-#include "platform/bitmap.h"
-#include "platform/canvas.h"
+#include "platform/graphics/bitmap.h"
+#include "platform/graphics/canvas.h"
 #include "support/printing.h"
 #include "viewer/pixolanview.h"
 

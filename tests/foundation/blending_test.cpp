@@ -1,8 +1,8 @@
-#include "foundation/blending.h"
+#include "foundation/colors/blending.h"
 
 #include <gtest/gtest.h>
 
-#include "foundation/colorspaces.h"
+#include "foundation/colors/color_spaces.h"
 
 using namespace pixolan;
 

@@ -1,10 +1,10 @@
-#include "foundation/curves.h"
+#include "foundation/geometry/curves.h"
 
 #include <cmath>
 
 #include <gtest/gtest.h>
 
-#include "foundation/geometry.h"
+#include "foundation/geometry/geometry.h"
 
 using namespace pixolan;
 

@@ -1,4 +1,4 @@
-#include "foundation/dialogs.h"
+#include "foundation/desktop/dialogs.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 #include <QTemporaryDir>
 #include <QTimer>
 
-#include "foundation/errors.h"
-#include "foundation/folders.h"
+#include "foundation/definitions/errors.h"
+#include "foundation/desktop/folders.h"
 #include "foundation/pxsettings.h"
 #include "support/printing.h"
 

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "foundation/dictionary.h"
-#include "foundation/errors.h"
+#include "foundation/containers/dictionary.h"
+#include "foundation/definitions/errors.h"
 
 namespace pixolan {
 namespace {

@@ -3,9 +3,9 @@
 #include <QTemporaryDir>
 #include <QTimeZone>
 
-#include "foundation/errors.h"
-#include "foundation/filenames.h"
-#include "foundation/storedtext.h"
+#include "foundation/definitions/errors.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/storage/stored_text.h"
 #include "support/printing.h"
 
 namespace pixolan {

@@ -1,4 +1,4 @@
-#include "foundation/geometry.h"
+#include "foundation/geometry/geometry.h"
 
 #include <array>
 #include <cmath>

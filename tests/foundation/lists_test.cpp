@@ -1,4 +1,4 @@
-#include "foundation/lists.h"
+#include "foundation/containers/lists.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
-#include "foundation/measuring.h"
+#include "foundation/geometry/measuring.h"
 
 #include <numbers>
 
 #include <gtest/gtest.h>
 
-#include "foundation/fitting.h"
-#include "platform/bitmap.h"
+#include "foundation/geometry/fitting.h"
+#include "platform/graphics/bitmap.h"
 
 using namespace pixolan;
 

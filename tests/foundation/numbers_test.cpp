@@ -1,4 +1,4 @@
-#include "foundation/numbers.h"
+#include "foundation/text/numbers.h"
 
 #include <cstring>
 
@@ -6,8 +6,8 @@
 
 #include <QLocale>
 
-#include "foundation/bits.h"
-#include "foundation/errors.h"
+#include "foundation/definitions/errors.h"
+#include "foundation/storage/bits.h"
 #include "support/printing.h"
 
 namespace pixolan {

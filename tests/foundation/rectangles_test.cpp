@@ -1,10 +1,10 @@
-#include "foundation/rectangles.h"
+#include "foundation/geometry/rectangles.h"
 
 #include <gtest/gtest.h>
 
-#include "foundation/errors.h"
-#include "foundation/palettes.h"
-#include "platform/bitmap.h"
+#include "foundation/colors/palettes.h"
+#include "foundation/definitions/errors.h"
+#include "platform/graphics/bitmap.h"
 
 namespace pixolan {
 

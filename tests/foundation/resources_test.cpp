@@ -1,13 +1,13 @@
-#include "foundation/resources.h"
+#include "foundation/storage/resources.h"
 
 #include <gtest/gtest.h>
 
 #include <QRandomGenerator>
 #include <QTemporaryDir>
 
-#include "foundation/errors.h"
-#include "foundation/filenames.h"
-#include "platform/streams.h"
+#include "foundation/definitions/errors.h"
+#include "foundation/desktop/file_names.h"
+#include "platform/files/streams.h"
 #include "support/printing.h"
 #include "support/test_data.h"
 

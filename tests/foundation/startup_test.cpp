@@ -7,11 +7,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "foundation/progress.h"
+#include "foundation/definitions/soft_shadow.h"
 #include "foundation/pxsettings.h"
-#include "foundation/softshadow.h"
 #include "foundation/startup.h"
-#include "platform/streams.h"
+#include "foundation/work/progress.h"
+#include "platform/files/streams.h"
 
 namespace pixolan {
 namespace {

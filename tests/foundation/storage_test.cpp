@@ -8,11 +8,11 @@
 #include <QRegularExpression>
 #include <QTemporaryDir>
 
-#include "foundation/errors.h"
-#include "foundation/filebuffer.h"
-#include "foundation/memoryblocks.h"
+#include "foundation/definitions/errors.h"
 #include "foundation/pxsettings.h"
-#include "foundation/threadpool.h"
+#include "foundation/storage/file_buffer.h"
+#include "foundation/storage/memory_blocks.h"
+#include "foundation/work/thread_pool.h"
 #include "platform/memory.h"
 
 namespace pixolan {

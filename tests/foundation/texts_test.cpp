@@ -1,16 +1,16 @@
-#include "foundation/texts.h"
+#include "foundation/text/texts.h"
 
 #include <gtest/gtest.h>
 
 #include <QProcess>
 #include <QTemporaryDir>
 
-#include "foundation/encoders.h"
-#include "foundation/sorting.h"
-#include "foundation/system.h"
-#include "platform/bitmap.h"
-#include "platform/canvas.h"
-#include "platform/files.h"
+#include "foundation/containers/sorting.h"
+#include "foundation/desktop/system.h"
+#include "foundation/text/encoders.h"
+#include "platform/files/files.h"
+#include "platform/graphics/bitmap.h"
+#include "platform/graphics/canvas.h"
 #include "support/printing.h"
 
 namespace pixolan {

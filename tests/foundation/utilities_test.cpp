@@ -4,13 +4,13 @@
 #include <QFile>
 #include <QTemporaryDir>
 
-#include "foundation/errors.h"
-#include "foundation/folderwalk.h"
-#include "foundation/hashstream.h"
-#include "foundation/random.h"
-#include "foundation/scrambling.h"
-#include "foundation/splitter.h"
-#include "platform/streams.h"
+#include "foundation/definitions/errors.h"
+#include "foundation/desktop/folder_walk.h"
+#include "foundation/storage/hash_stream.h"
+#include "foundation/storage/scrambling.h"
+#include "foundation/text/splitter.h"
+#include "foundation/work/random.h"
+#include "platform/files/streams.h"
 #include "support/printing.h"
 
 namespace pixolan {

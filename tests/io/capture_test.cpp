@@ -3,9 +3,9 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
-#include "io/capture_area.h"
+#include "io/component/capture_area.h"
 #include "io/pixolanio.h"
-#include "platform/screencapture.h"
+#include "platform/desktop/screen_capture.h"
 #include "support/test_screen.h"
 
 using namespace pixolan;

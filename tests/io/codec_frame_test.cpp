@@ -1,10 +1,10 @@
 // What all formats have in common: several pictures in one stream, the open picture left as it is, metadata.
 #include <gtest/gtest.h>
 
-#include "bitmap/metalists.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
-#include "platform/streams.h"
+#include "platform/files/streams.h"
 
 using namespace pixolan;
 

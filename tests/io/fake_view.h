@@ -6,7 +6,7 @@
 #include <QStringList>
 
 #include "bitmap/pxxBitmaps.h"
-#include "io/attachedview.h"
+#include "io/component/attached_view.h"
 
 namespace pixolan {
 

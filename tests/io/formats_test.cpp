@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "foundation/pxsettings.h"
-#include "io/detection.h"
-#include "io/fileformats.h"
-#include "io/format_methods.h"
+#include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
+#include "io/formats/format_methods.h"
 #include "support/printing.h"
 #include "tiny_format.h"
 

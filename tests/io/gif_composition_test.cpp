@@ -1,4 +1,4 @@
-#include "io/gif_composition.h"
+#include "io/doors/gif_composition.h"
 
 #include <gtest/gtest.h>
 

@@ -10,9 +10,9 @@
 #include <QString>
 
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/progress.h"
-#include "io/fileformats.h"
-#include "platform/streams.h"
+#include "foundation/work/progress.h"
+#include "io/formats/file_formats.h"
+#include "platform/files/streams.h"
 
 namespace pixolan {
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "bitmap/icc.h"
+#include "bitmap/color_profile/icc.h"
 #include "foundation/pxsettings.h"
-#include "params/ioparams.h"
+#include "params/io_params.h"
 
 using namespace pixolan;
 

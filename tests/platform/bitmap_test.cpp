@@ -1,9 +1,9 @@
-#include "platform/bitmap.h"
+#include "platform/graphics/bitmap.h"
 
 #include <gtest/gtest.h>
 
-#include "platform/canvas.h"
-#include "platform/graphics.h"
+#include "platform/graphics/canvas.h"
+#include "platform/graphics/graphics.h"
 
 using namespace pixolan;
 

@@ -1,10 +1,10 @@
-#include "platform/canvas.h"
+#include "platform/graphics/canvas.h"
 
 #include <fstream>
 
 #include <gtest/gtest.h>
 
-#include "platform/bitmap.h"
+#include "platform/graphics/bitmap.h"
 
 using namespace pixolan;
 

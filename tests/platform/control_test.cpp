@@ -1,4 +1,4 @@
-#include "platform/control.h"
+#include "platform/controls/control.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -13,8 +13,8 @@
 #include <QScrollBar>
 #include <QWheelEvent>
 
-#include "platform/application.h"
-#include "platform/timer.h"
+#include "platform/controls/application.h"
+#include "platform/controls/timer.h"
 
 using namespace pixolan;
 using ::testing::ElementsAre;

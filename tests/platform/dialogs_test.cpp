@@ -1,4 +1,4 @@
-#include "platform/dialogs.h"
+#include "platform/desktop/dialogs.h"
 
 #include <gtest/gtest.h>
 
@@ -11,8 +11,8 @@
 #include <QTemporaryDir>
 #include <QTimer>
 
-#include "platform/dialogfilter.h"
-#include "platform/windows.h"
+#include "platform/desktop/dialog_filter.h"
+#include "platform/desktop/windows.h"
 #include "support/printing.h"
 
 namespace pixolan {

@@ -1,4 +1,4 @@
-#include "platform/download.h"
+#include "platform/engines/download.h"
 
 #include <map>
 #include <thread>
@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/streams.h"
+#include "platform/files/streams.h"
 
 namespace pixolan {
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/streams.h"
+#include "platform/files/streams.h"
 
 #include <new>
 

@@ -1,8 +1,8 @@
-#include "processing/bilevel.h"
+#include "processing/convert/bilevel.h"
 
 #include "pictures.h"
-#include "processing/colorreduction.h"
-#include "processing/nearestcolors.h"
+#include "processing/convert/color_reduction.h"
+#include "processing/convert/nearest_colors.h"
 
 namespace pixolan {
 

@@ -1,12 +1,12 @@
-#include "processing/bits.h"
+#include "processing/rows/bits.h"
 
 #include <random>
 
 #include <gtest/gtest.h>
 
 #include "foundation/pxxDefs.h"
-#include "platform/bitmap.h"
-#include "processing/rowconversion.h"
+#include "platform/graphics/bitmap.h"
+#include "processing/rows/row_conversion.h"
 
 using namespace pixolan;
 

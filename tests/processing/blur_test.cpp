@@ -1,9 +1,9 @@
-#include "processing/blur.h"
+#include "processing/filters/blur.h"
 
 #include <cmath>
 
 #include "pictures.h"
-#include "processing/bands.h"
+#include "processing/rows/bands.h"
 
 namespace pixolan {
 

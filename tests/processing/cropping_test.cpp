@@ -1,4 +1,4 @@
-#include "processing/cropping.h"
+#include "processing/geometry/cropping.h"
 
 #include "pictures.h"
 

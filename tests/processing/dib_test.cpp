@@ -1,4 +1,4 @@
-#include "processing/dib.h"
+#include "processing/convert/dib.h"
 
 #include <cstring>
 

@@ -1,4 +1,4 @@
-#include "processing/edges.h"
+#include "processing/filters/edges.h"
 
 #include "pictures.h"
 

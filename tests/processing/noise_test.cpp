@@ -1,8 +1,8 @@
-#include "processing/noise.h"
+#include "processing/filters/noise.h"
 
 #include "pictures.h"
-#include "processing/bands.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/bands.h"
 
 namespace pixolan {
 

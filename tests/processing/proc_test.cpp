@@ -1,10 +1,10 @@
 #include "processing/pixolanproc.h"
 
-#include "bitmap/mask.h"
+#include "bitmap/mask/mask.h"
 #include "pictures.h"
-#include "platform/image_control.h"
-#include "platform/streams.h"
-#include "processing/processedview.h"
+#include "platform/controls/image_control.h"
+#include "platform/files/streams.h"
+#include "processing/component/processed_view.h"
 
 namespace pixolan {
 

@@ -1,7 +1,7 @@
-#include "processing/projection.h"
+#include "processing/geometry/projection.h"
 
 #include "pictures.h"
-#include "platform/bitmap.h"
+#include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
 
 namespace pixolan {

@@ -1,4 +1,4 @@
-#include "processing/resampling.h"
+#include "processing/resample/resampling.h"
 
 #include "foundation/pxsettings.h"
 #include "pictures.h"

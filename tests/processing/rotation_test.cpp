@@ -1,4 +1,4 @@
-#include "processing/rotation.h"
+#include "processing/geometry/rotation.h"
 
 #include "pictures.h"
 

@@ -1,4 +1,4 @@
-#include "processing/shadows.h"
+#include "processing/transparency/shadows.h"
 
 #include "pictures.h"
 #include "processing/pixolanproc.h"

@@ -1,7 +1,7 @@
-#include "processing/statistics.h"
+#include "processing/analysis/statistics.h"
 
 #include "pictures.h"
-#include "processing/comparison.h"
+#include "processing/analysis/comparison.h"
 #include "processing/pixolanproc.h"
 
 namespace pixolan {

@@ -1,9 +1,9 @@
-#include "processing/tone.h"
+#include "processing/tone/tone.h"
 
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/colorspaces.h"
-#include "processing/huesaturation.h"
+#include "foundation/colors/color_spaces.h"
 #include "processing/pixolanproc.h"
+#include "processing/tone/hue_saturation.h"
 
 using namespace pixolan;
 

@@ -1,10 +1,10 @@
-#include "processing/transparency.h"
+#include "processing/transparency/transparency.h"
 
-#include "bitmap/mask.h"
-#include "foundation/colorspaces.h"
+#include "bitmap/mask/mask.h"
+#include "foundation/colors/color_spaces.h"
 #include "pictures.h"
-#include "processing/bands.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/bands.h"
 
 namespace pixolan {
 

@@ -7,7 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/startup.h"
 #include "io/pixolanio.h"
-#include "platform/streams.h"
+#include "platform/files/streams.h"
 
 using namespace pixolan;
 

@@ -5,7 +5,7 @@
 #include <QCoreApplication>
 #include <QMouseEvent>
 
-#include "platform/bitmap.h"
+#include "platform/graphics/bitmap.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;

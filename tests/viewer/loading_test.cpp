@@ -8,7 +8,7 @@
 #include <QTemporaryFile>
 
 #include "io/pixolanio.h"
-#include "platform/bitmap.h"
+#include "platform/graphics/bitmap.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 

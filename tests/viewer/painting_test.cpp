@@ -7,8 +7,8 @@
 #include <QEventLoop>
 #include <QTimer>
 
-#include "platform/bitmap.h"
-#include "platform/canvas.h"
+#include "platform/graphics/bitmap.h"
+#include "platform/graphics/canvas.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;

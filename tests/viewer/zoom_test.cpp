@@ -7,7 +7,7 @@
 #include <QCoreApplication>
 #include <QImage>
 
-#include "platform/bitmap.h"
+#include "platform/graphics/bitmap.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 

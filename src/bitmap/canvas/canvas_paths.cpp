@@ -1,0 +1,270 @@
+// Polylines, polygons and paths.
+#include <cmath>
+
+#include "bitmap/canvas/ellipse_arc.h"
+#include "bitmap/canvas/smooth_painting.h"
+#include "bitmap/shapes/shapes.h"
+#include "foundation/geometry/curves.h"
+#include "foundation/geometry/measuring.h"
+
+namespace pixolan {
+
+namespace {
+
+QPointF ToQt(TDPoint p) {
+    return {p.X, p.Y};
+}
+
+QPainterPath PathThrough(std::span<const TDPoint> points, bool closed) {
+    QPainterPath path;
+    if (points.empty())
+        return path;
+    path.moveTo(ToQt(points[0]));
+    for (TDPoint p : points.subspan(1))
+        path.lineTo(ToQt(p));
+    if (closed)
+        path.closeSubpath();
+    return path;
+}
+
+struct TCubicControls {
+    TDPoint C1;
+    TDPoint C2;
+};
+
+// The same curve with two control points in place of one.
+TCubicControls CubicOfQuadratic(TDPoint from, TDPoint control, TDPoint to) {
+    return {DAdd(from, DScale(DSub(control, from), 2.0 / 3)), DAdd(to, DScale(DSub(control, to), 2.0 / 3))};
+}
+
+// An elliptical arc between two points, as SVG defines it.
+struct TSvgArc {
+    TDPoint Center;
+    double RadiusX;
+    double RadiusY;
+    double StartAngle; // the ellipse's parameter in degrees, clockwise
+    double SweepAngle;
+};
+
+std::optional<TSvgArc> ArcBetween(TDPoint from, TDPoint to, const TPXPointFormat& format) {
+    double rx = std::abs(format.CurveX1), ry = std::abs(format.CurveY1);
+    if (from == to || !(rx > 0) || !(ry > 0))
+        return std::nullopt;
+    double cosine = std::cos(DegreesToRadians(format.CurveX2)),
+           sine = std::sin(DegreesToRadians(format.CurveX2));
+    double halfX = (from.X - to.X) / 2, halfY = (from.Y - to.Y) / 2;
+    double x = cosine * halfX + sine * halfY, y = cosine * halfY - sine * halfX;
+    double excess = x * x / (rx * rx) + y * y / (ry * ry);
+    if (excess > 1) {
+        rx *= std::sqrt(excess);
+        ry *= std::sqrt(excess);
+    }
+    double divisor = rx * rx * y * y + ry * ry * x * x;
+    double factor = std::sqrt(std::max(0.0, (rx * rx * ry * ry - divisor) / divisor));
+    if (format.ArcLarge == format.ArcSweepCW)
+        factor = -factor;
+    double centerX = factor * rx * y / ry, centerY = -factor * ry * x / rx;
+    double start = std::atan2((y - centerY) / ry, (x - centerX) / rx);
+    double end = std::atan2((-y - centerY) / ry, (-x - centerX) / rx);
+    double sweep = RadiansToDegrees(end - start);
+    if (format.ArcSweepCW && sweep < 0)
+        sweep += 360;
+    if (!format.ArcSweepCW && sweep > 0)
+        sweep -= 360;
+    return TSvgArc{{cosine * centerX - sine * centerY + (from.X + to.X) / 2,
+                    sine * centerX + cosine * centerY + (from.Y + to.Y) / 2},
+                   rx,
+                   ry,
+                   RadiansToDegrees(start),
+                   sweep};
+}
+
+void AddArc(QPainterPath& path, TDPoint from, TDPoint to, const TPXPointFormat& format) {
+    std::optional<TSvgArc> arc = ArcBetween(from, to, format);
+    if (!arc) {
+        if (from != to)
+            path.lineTo(ToQt(to));
+        return;
+    }
+    QRectF ellipse(-arc->RadiusX, -arc->RadiusY, 2 * arc->RadiusX, 2 * arc->RadiusY);
+    QPainterPath turned;
+    turned.arcMoveTo(ellipse, -arc->StartAngle);
+    turned.arcTo(ellipse, -arc->StartAngle, -arc->SweepAngle);
+    QTransform place = QTransform::fromTranslate(arc->Center.X, arc->Center.Y);
+    place.rotate(format.CurveX2);
+    path.connectPath(place.map(turned));
+}
+
+QPainterPath FormattedPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats) {
+    QPainterPath path;
+    TDPoint previous;
+    bool isFirst = true, startsFigure = true, afterMarker = false;
+    for (size_t i = 0; i < points.size(); ++i) {
+        TDPoint p = points[i];
+        if (IsDPointPathMarker(p)) {
+            if (p.X == kPathClose && !path.isEmpty()) {
+                path.closeSubpath();
+                startsFigure = true;
+            }
+            afterMarker = true;
+            continue;
+        }
+        const TPXPointFormat& format = formats[i];
+        TPXPathAction action = isFirst || afterMarker ? pxpaMoveTo : format.Action;
+        isFirst = afterMarker = false;
+        if (action == pxpaMoveTo) {
+            startsFigure = true;
+        } else {
+            if (startsFigure)
+                path.moveTo(ToQt(previous));
+            startsFigure = false;
+            if (action == pxpaLineTo) {
+                path.lineTo(ToQt(p));
+            } else if (action == pxpaBezierCurveTo) {
+                path.cubicTo({format.CurveX1, format.CurveY1}, {format.CurveX2, format.CurveY2}, ToQt(p));
+            } else if (action == pxpaQuadraticCurveTo) {
+                path.quadTo({format.CurveX1, format.CurveY1}, ToQt(p));
+            } else {
+                AddArc(path, previous, p, format);
+            }
+            if (format.ClosePath) {
+                path.closeSubpath();
+                startsFigure = true;
+            }
+        }
+        previous = p;
+    }
+    return path;
+}
+
+}
+
+void TPXCanvas::DrawFigure(const QPainterPath& figure) {
+    if (figure.isEmpty())
+        return;
+    QPainterPath path = figure;
+    path.setFillRule(fBrush.FillMode() == pxfmFillModeWinding ? Qt::WindingFill : Qt::OddEvenFill);
+    TSmoothPainting painting(*this, path.boundingRect());
+    if (fBrush.IsVisible()) {
+        if (fBrush.BackQBrush().style() != Qt::NoBrush)
+            painting->fillPath(path, fBrush.BackQBrush());
+        painting->fillPath(path, fBrush.ToQBrush());
+    }
+    if (fPen.Width() > 0 && fPen.IsVisible())
+        painting->strokePath(path, fPen.ToQPen());
+}
+
+void TPXCanvas::Polyline(std::span<const TPoint> points) {
+    if (!fUseGDIPlus) {
+        fCanvas.Polyline(points);
+        return;
+    }
+    if (points.size() < 2 || !fPen.IsVisible())
+        return;
+    QPainterPath path = PathThrough(TPXDPointArray(points.begin(), points.end()), false);
+    TSmoothPainting painting(*this, path.boundingRect());
+    painting->strokePath(path, fPen.ToQPen());
+}
+
+void TPXCanvas::Polygon(std::span<const TPoint> points) {
+    if (fUseGDIPlus)
+        DrawFigure(PathThrough(TPXDPointArray(points.begin(), points.end()), true));
+    else
+        fCanvas.Polygon(points);
+}
+
+void TPXCanvas::PolylineD(std::span<const TDPoint> points, bool closed) {
+    DrawDPointsPolyline(points, closed, 0, {});
+}
+
+void TPXCanvas::DrawDPointsPolyline(std::span<const TDPoint> points, bool closed, int smoothing,
+                                    const TRect& box) {
+    auto flush = [&](size_t from, size_t to, bool close) {
+        TPXDPointArray part(points.begin() + from, points.begin() + to);
+        TPXDPointArray smooth;
+        if (smoothing > 0)
+            smooth = FlattenBezierPath(SmoothPolylineToBezier(part, close, 0, smoothing));
+        if (!smooth.empty()) { // two points have no curve between them
+            part = std::move(smooth);
+            if (to - from == points.size())
+                FitDPointsToRect(part, box, true);
+        }
+        if (!fUseGDIPlus) {
+            TPXArrayOfTPoint rounded = DPointsToPoints(part);
+            close ? fCanvas.Polygon(rounded) : fCanvas.Polyline(rounded);
+        } else if (close) {
+            DrawFigure(PathThrough(part, true));
+        } else if (part.size() > 1 && fPen.IsVisible()) {
+            QPainterPath path = PathThrough(part, false);
+            TSmoothPainting painting(*this, path.boundingRect());
+            painting->strokePath(path, fPen.ToQPen());
+        }
+    };
+    size_t start = 0;
+    for (size_t i = 0; i < points.size(); ++i) {
+        if (!IsDPointPathMarker(points[i]))
+            continue;
+        flush(start, i, closed || points[i].X == kPathClose);
+        start = i + 1;
+    }
+    flush(start, points.size(), closed);
+}
+
+void TPXCanvas::DrawShape(const TRect& rect, TPXShape shape) {
+    PolygonD(GetShapePoints(shape, rect));
+}
+
+// The filling lies over the inner half of the outline.
+void TPXCanvas::DrawPath(const QPainterPath& figure) {
+    QPainterPath path = figure;
+    path.setFillRule(fBrush.FillMode() == pxfmFillModeWinding ? Qt::WindingFill : Qt::OddEvenFill);
+    TSmoothPainting painting(*this, path.boundingRect());
+    if (fPen.IsVisible())
+        painting->strokePath(path, fPen.ToQPen());
+    if (fBrush.Style() != bsClear && fBrush.Transparency() > 0) {
+        if (fBrush.BackQBrush().style() != Qt::NoBrush)
+            painting->fillPath(path, fBrush.BackQBrush());
+        painting->fillPath(path, fBrush.ToQBrush());
+    }
+}
+
+void TPXCanvas::DrawLinesPath(std::span<const TDPoint> points, bool closePath) {
+    DrawPath(PathThrough(points, closePath));
+}
+
+void TPXCanvas::DrawLinesPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats) {
+    DrawPath(FormattedPath(points, formats));
+}
+
+TDRect GetFormattedPathBounds(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats) {
+    if (points.empty())
+        throw EPXException("Invalid Path");
+    TRect bounds = InitBoundsRect();
+    TDPoint previous;
+    bool isFirst = true;
+    for (size_t i = 0; i < points.size(); ++i) {
+        TDPoint p = points[i];
+        if (IsDPointPathMarker(p))
+            continue;
+        const TPXPointFormat& format = formats[i];
+        ExtendBoundsRectDPt(bounds, p);
+        if (format.Action == pxpaBezierCurveTo) {
+            ExtendBoundsRectDPt(bounds, {format.CurveX1, format.CurveY1});
+            ExtendBoundsRectDPt(bounds, {format.CurveX2, format.CurveY2});
+        } else if (format.Action == pxpaQuadraticCurveTo && !isFirst) {
+            TCubicControls controls = CubicOfQuadratic(previous, {format.CurveX1, format.CurveY1}, p);
+            ExtendBoundsRectDPt(bounds, controls.C1);
+            ExtendBoundsRectDPt(bounds, controls.C2);
+        } else if (format.Action == pxpaArcTo && !isFirst) {
+            if (std::optional<TSvgArc> arc = ArcBetween(previous, p, format)) {
+                ExtendBoundsRectDPt(bounds, {arc->Center.X - arc->RadiusX, arc->Center.Y - arc->RadiusY});
+                ExtendBoundsRectDPt(bounds, {arc->Center.X + arc->RadiusX, arc->Center.Y + arc->RadiusY});
+            }
+        }
+        previous = p;
+        isFirst = false;
+    }
+    return isFirst ? TDRect() : TDRect(bounds);
+}
+
+}

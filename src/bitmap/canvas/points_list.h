@@ -1,0 +1,73 @@
+// A growing list of points, each with its drawing instruction when the list forms a path.
+#pragma once
+
+#include <span>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+class TStream;
+
+// Points may be markers (foundation/geometry/geometry.h), which are never moved. Everything that goes wrong raises
+// EPXException and leaves the list as it was.
+class TPXDPointsList {
+public:
+    // Without `allowPointFormatting` the list can't take formats, neither here nor in its stream form.
+    explicit TPXDPointsList(bool allowPointFormatting = false) : fAllowPtFormatting(allowPointFormatting) {}
+
+    // Count and content
+    int PointCount() const { return int(fPoints.size()); }
+    // Keeps the points; can't grow beyond what Allocate made room for.
+    void SetPointCount(int count);
+    // Sets the count. Another count turns formatting off, and a larger one forgets the points.
+    void Allocate(int newCount);
+    void Clear();
+    void Assign(const TPXDPointsList& source);
+
+    // Formats: one for each point while active
+    bool PointFormattingActive() const { return fPtFormattingActive; }
+    void SetPointFormattingActive(bool active);
+
+    // Single points; the index must be valid. Formats turn formatting on.
+    TDPoint GetPoint(int index) const { return fPoints[size_t(index)]; }
+    void SetPoint(int index, TDPoint value) { fPoints[size_t(index)] = value; }
+    TPXPointFormat GetFormat(int index);
+    void SetFormat(int index, const TPXPointFormat& format);
+    std::span<const TDPoint> Points() const { return fPoints; }
+    std::span<const TPXPointFormat> Formats() const { return fPtFormats; } // empty while not active
+
+    // Adding and removing. Positions outside the list are ignored.
+    void AddPoint(double x, double y);
+    void AddPoint(double x, double y, const TPXPointFormat& format);
+    void AddPoints(std::span<const TDPoint> points);
+    void InsertPoint(int index, TDPoint point);
+    void InsertPoint(int index, TDPoint point, const TPXPointFormat& format);
+    void InsertPoints(int index, std::span<const TDPoint> points);
+    void RemovePoint(int index);
+    void RemovePoints(int fromIndex, int toIndex);
+
+    // Replacing all. Formats that only say "line to" leave formatting off.
+    void SetPoints(std::span<const TPoint> points);
+    void SetPoints(std::span<const TDPoint> points);
+    void SetPoints(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
+
+    // Geometry. The range of a path includes its control points and arcs; an empty path raises.
+    TDRect GetPointsRange() const;
+    void ScalePoints(const TDRect& range, bool maintainAR);
+    void ShiftPoints(int adjustX, int adjustY);
+    bool PointInPolygon(int x, int y) const;
+
+    // The stream form. A damaged one raises "File stream is corrupt" and leaves the list empty.
+    void SaveToStream(TStream& stream) const;
+    void LoadFromStream(TStream& stream, int streamVer);
+
+private:
+    int fAllocPtCount = 0;
+    TPXDPointArray fPoints;
+    TPXPointFormatArray fPtFormats;
+    bool fAllowPtFormatting;
+    bool fPtFormattingActive = false;
+};
+
+}

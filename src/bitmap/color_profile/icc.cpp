@@ -1,0 +1,133 @@
+// Colour profiles: their bytes and what they say about themselves.
+#include "bitmap/color_profile/icc.h"
+
+#include <QStringDecoder>
+#include <QtEndian>
+
+#include "platform/engines/color_management.h"
+#include "platform/files/files.h"
+#include "platform/files/streams.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr qsizetype kHeaderSize = 128;
+constexpr qsizetype kTagSize = 12;
+constexpr uint32_t kMostTags = 1000;
+constexpr uint32_t kLongestText = 1000;
+
+uint32_t Number(const QByteArray& bytes, qsizetype at) {
+    return at >= 0 && at + 4 <= bytes.size() ? qFromBigEndian<uint32_t>(bytes.constData() + at) : 0;
+}
+
+// A text of one of the two kinds that profiles have; `plainOffset` is where a plain one begins.
+QString TagText(const QByteArray& tag, qsizetype plainOffset) {
+    if (!tag.startsWith("mluc")) {
+        QByteArray text = tag.mid(plainOffset);
+        qsizetype end = text.indexOf('\0');
+        return AnsiToText(end < 0 ? text : text.left(end));
+    }
+    uint32_t length = Number(tag, 20), offset = Number(tag, 24);
+    if (length % 2 != 0 || uint64_t(offset) + length > uint64_t(tag.size()))
+        return {};
+    return QStringDecoder(QStringDecoder::Utf16BE)(tag.mid(offset, length));
+}
+
+}
+
+TPXICC::TPXICC() = default;
+TPXICC::~TPXICC() = default;
+
+void TPXICC::Clear() {
+    fRaw.clear();
+    fApplied = false;
+    Open();
+}
+
+void TPXICC::Assign(const TPXICC& source) {
+    LoadFromBuffer(source.fRaw);
+}
+
+void TPXICC::LoadFromBuffer(const QByteArray& bytes) {
+    fRaw = bytes;
+    fApplied = false;
+    Open();
+}
+
+void TPXICC::LoadFromStream(TStream& stream, bool standardICC) {
+    Clear();
+    int64_t left = stream.Size() - stream.Position();
+    int64_t length = left;
+    if (!standardICC) {
+        length = stream.ReadValue<int32_t>();
+        if (length < 0 || length > left - 4)
+            throw EPXException(FormatPXError(pxerStreamCorrupt));
+    }
+    LoadFromBuffer(stream.ReadBytes(length));
+}
+
+void TPXICC::SaveToStream(TStream& stream, bool standardICC) const {
+    if (!standardICC)
+        stream.WriteValue(int32_t(fRaw.size()));
+    stream.WriteBytes(fRaw);
+}
+
+void TPXICC::LoadFromFile(const QString& fileName) {
+    TFileStream stream(fileName, fmOpenRead);
+    LoadFromStream(stream, true);
+}
+
+void TPXICC::SaveToFile(const QString& fileName) const {
+    TFileReplacement file(fileName);
+    SaveToStream(file.Stream(), true);
+    file.Commit();
+}
+
+void TPXICC::Assign_sRGBProfile() {
+    LoadFromBuffer(SRGBProfile());
+}
+
+void TPXICC::Assign_AdobeRGB1998() {
+    LoadFromBuffer(AdobeRGBProfile());
+}
+
+void TPXICC::Assign_CMYKProfile() {
+    LoadFromBuffer(PressProfile());
+}
+
+bool TPXICC::IsValid() const {
+    return fProfile != nullptr;
+}
+
+void TPXICC::Open() {
+    fTransform.reset();
+    fProfile = OpenColorProfile(fRaw);
+    fCopyright.clear();
+    fDescription.clear();
+    fInputColorSpace.clear();
+    fOutputColorSpace.clear();
+    if (fRaw.size() <= kHeaderSize)
+        return;
+    fInputColorSpace = fRaw.mid(16, 4);
+    fOutputColorSpace = fRaw.mid(20, 4);
+    uint32_t count = Number(fRaw, kHeaderSize);
+    if (count > kMostTags)
+        return;
+    for (uint32_t i = 0; i < count; ++i) {
+        qsizetype entry = kHeaderSize + 4 + i * kTagSize;
+        uint32_t offset = Number(fRaw, entry + 4), size = Number(fRaw, entry + 8);
+        if (entry + kTagSize > fRaw.size() || uint64_t(offset) + size > uint64_t(fRaw.size()))
+            return;
+        if (size >= kLongestText)
+            continue;
+        QByteArray signature = fRaw.mid(entry, 4);
+        if (signature == "cprt")
+            fCopyright = TagText(fRaw.mid(offset, size), 8);
+        else if (signature == "desc")
+            fDescription = TagText(fRaw.mid(offset, size), 12);
+    }
+}
+
+}

@@ -1,0 +1,68 @@
+// Whole bitmaps in another profile.
+#include <optional>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/pxxBitmaps.h"
+
+namespace pixolan {
+
+namespace {
+
+std::optional<TPXCMSColorSpace> FormatOf(TPXPixelFormat format) {
+    switch (format) {
+    case px8g:
+        return pxcmsGray8;
+    case px16g:
+        return pxcmsGray16;
+    case px24RGB:
+        return pxcmsBGR;
+    case pxCMYK:
+        return pxcmsCMYK;
+    case px48RGB:
+        return pxcmsRGB48;
+    case pxCIELab:
+        return pxcmsCIELab;
+    default:
+        return std::nullopt;
+    }
+}
+
+}
+
+bool TPXICC::Apply(TPXBaseBitmap& source, TPXCMSColorSpace sourceFormat, TPXBaseBitmap& destination,
+                   TPXCMSColorSpace destinationFormat, const TPXICC& destinationProfile) {
+    if (&source != &destination) {
+        destination.SetWidth(source.Width());
+        destination.SetHeight(source.Height());
+    }
+    bool isDone = false;
+    for (int y = 0; y < source.Height(); ++y) {
+        isDone = Transform(destinationProfile, sourceFormat, destinationFormat, source.GetScanline(y),
+                           destination.GetScanline(y), source.Width());
+        if (!isDone)
+            break;
+    }
+    return isDone;
+}
+
+bool TPXICC::Apply2(TPXBaseBitmap& bitmap, TPXCMSColorSpace sourceFormat, TPXCMSColorSpace destinationFormat,
+                    const TPXICC& destinationProfile) {
+    return Apply(bitmap, sourceFormat, bitmap, destinationFormat, destinationProfile);
+}
+
+bool TPXICC::ConvertBitmap(TPXBaseBitmap& bitmap, TPXPixelFormat destPixelFormat, const TPXICC& destProfile) {
+    std::optional<TPXCMSColorSpace> from = FormatOf(bitmap.PixelFormat()), to = FormatOf(destPixelFormat);
+    if (!from || !to)
+        return false;
+    TPXBitmap converted;
+    bool isDone = converted.Allocate(bitmap.Width(), bitmap.Height(), destPixelFormat);
+    for (int y = 0; isDone && y < bitmap.Height(); ++y)
+        isDone = Transform(destProfile, *from, *to, bitmap.GetScanline(y), converted.GetScanline(y),
+                           bitmap.Width());
+    if (isDone)
+        bitmap.AssignImage(converted);
+    FreeTransform();
+    return isDone;
+}
+
+}

@@ -1,0 +1,318 @@
+#include "bitmap/metadata/meta_lists.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include <QtEndian>
+
+#include "foundation/definitions/errors.h"
+#include "platform/files/streams.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+template <typename List>
+static auto& At(List& list, int index) {
+    if (index < 0 || size_t(index) >= list.size())
+        throw EPXException(FormatPXError(pxerIndexOutOfBounds, index));
+    return list[size_t(index)];
+}
+
+// ---- Markers ----
+
+// The length field of a JPEG marker has 16 bits and counts itself.
+constexpr int LongestPayload = 65533;
+
+static void CheckPayload(const QByteArray& data) {
+    if (data.size() > LongestPayload)
+        throw EPXException("Marker too long");
+}
+
+int TPXMarkerList::AddMarker(uint8_t marker, const QByteArray& data) {
+    InsertMarker(Count(), marker, data);
+    return Count() - 1;
+}
+
+void TPXMarkerList::InsertMarker(int index, uint8_t marker, const QByteArray& data) {
+    CheckPayload(data);
+    if (index != Count())
+        At(fMarkers, index);
+    fMarkers.insert(fMarkers.begin() + index, {marker, data});
+}
+
+void TPXMarkerList::SetMarker(int index, uint8_t marker, const QByteArray& data) {
+    CheckPayload(data);
+    At(fMarkers, index) = {marker, data};
+}
+
+uint8_t TPXMarkerList::GetMarkerType(int index) const {
+    return At(fMarkers, index).Type;
+}
+
+int TPXMarkerList::GetMarkerLength(int index) const {
+    return int(At(fMarkers, index).Data.size());
+}
+
+const QByteArray& TPXMarkerList::GetMarkerData(int index) const {
+    return At(fMarkers, index).Data;
+}
+
+int TPXMarkerList::IndexOf(uint8_t marker) const {
+    auto found =
+        std::find_if(fMarkers.begin(), fMarkers.end(), [=](const TMarker& m) { return m.Type == marker; });
+    return found == fMarkers.end() ? -1 : int(found - fMarkers.begin());
+}
+
+void TPXMarkerList::DeleteMarker(int index) {
+    At(fMarkers, index);
+    fMarkers.erase(fMarkers.begin() + index);
+}
+
+void TPXMarkerList::DeleteMarkerInstances(uint8_t marker) {
+    std::erase_if(fMarkers, [=](const TMarker& m) { return m.Type == marker; });
+}
+
+void TPXMarkerList::ClearExcept(std::span<const uint8_t> types) {
+    std::erase_if(fMarkers, [=](const TMarker& m) {
+        return std::find(types.begin(), types.end(), m.Type) == types.end();
+    });
+}
+
+void TPXMarkerList::Sort() {
+    constexpr uint8_t App1 = 0xE1, App2 = 0xE2;
+    auto key = [](const TMarker& marker) {
+        bool isExif = marker.Type == App1 && marker.Data.startsWith(QByteArray("Exif\0", 5));
+        bool isProfile = marker.Type == App2 && marker.Data.size() > 13 &&
+                         marker.Data.startsWith(QByteArray("ICC_PROFILE\0", 12));
+        int chunk = isProfile ? uint8_t(marker.Data[12]) : 0;
+        return std::tuple(marker.Type, !isExif, isProfile, chunk);
+    };
+    // Stable: the parts of a long XMP packet count on their order.
+    std::stable_sort(fMarkers.begin(), fMarkers.end(),
+                     [&](const TMarker& a, const TMarker& b) { return key(a) < key(b); });
+}
+
+void TPXMarkerList::SaveToStream(TStream& stream) const {
+    stream.WriteValue(uint8_t(0)); // version
+    stream.WriteValue(int32_t(Count()));
+    for (const TMarker& marker : fMarkers) {
+        stream.WriteValue(marker.Type);
+        stream.WriteValue(int32_t(marker.Data.size()));
+        stream.WriteBytes(marker.Data);
+    }
+}
+
+bool TPXMarkerList::LoadFromStream(TStream& stream) {
+    uint8_t version;
+    int32_t count;
+    if (!stream.TryReadValue(version) || !stream.TryReadValue(count) || count < 0)
+        return false;
+    std::vector<TMarker> markers;
+    for (int i = 0; i < count; ++i) {
+        uint8_t type;
+        int32_t length;
+        if (!stream.TryReadValue(type) || !stream.TryReadValue(length) || length < 0 ||
+            length > LongestPayload)
+            return false;
+        QByteArray data = stream.ReadBytes(length);
+        if (data.size() != length)
+            return false;
+        markers.push_back({type, data});
+    }
+    fMarkers = std::move(markers);
+    return true;
+}
+
+// ---- IPTC ----
+
+// Dataset 1:90 names the character set of all texts; this is UTF-8's name.
+QByteArray TPXIPTCInfoList::Encode(const QString& text) const {
+    bool isUTF8 = GetItemData(IndexOf(1, 90)) == "\x1B%G";
+    return isUTF8 ? text.toUtf8() : TextToAnsi(text);
+}
+
+int TPXIPTCInfoList::AddBufferItem(int recordNumber, int dataSet, const QByteArray& value) {
+    fItems.push_back({recordNumber, dataSet, value});
+    fUserChanged = true;
+    return Count() - 1;
+}
+
+int TPXIPTCInfoList::AddStringItem(int recordNumber, int dataSet, const QString& value) {
+    return AddBufferItem(recordNumber, dataSet, Encode(value));
+}
+
+void TPXIPTCInfoList::InsertStringItem(int index, int recordNumber, int dataSet, const QString& value) {
+    if (index != Count())
+        At(fItems, index);
+    fItems.insert(fItems.begin() + index, {recordNumber, dataSet, Encode(value)});
+    fUserChanged = true;
+}
+
+QString TPXIPTCInfoList::Strings(int index) const {
+    return AnsiToText(GetItemData(index));
+}
+
+void TPXIPTCInfoList::SetStrings(int index, const QString& value) {
+    At(fItems, index).Value = Encode(value);
+    fUserChanged = true;
+}
+
+int TPXIPTCInfoList::RecordNumber(int index) const {
+    return At(fItems, index).RecordNumber;
+}
+
+void TPXIPTCInfoList::SetRecordNumber(int index, int value) {
+    At(fItems, index).RecordNumber = value;
+    fUserChanged = true;
+}
+
+int TPXIPTCInfoList::DataSet(int index) const {
+    return At(fItems, index).DataSet;
+}
+
+void TPXIPTCInfoList::SetDataSet(int index, int value) {
+    At(fItems, index).DataSet = value;
+    fUserChanged = true;
+}
+
+QByteArray TPXIPTCInfoList::GetItemData(int index) const {
+    return index >= 0 && index < Count() ? fItems[size_t(index)].Value : QByteArray();
+}
+
+int TPXIPTCInfoList::IndexOf(int recordNumber, int dataSet) const {
+    auto found = std::find_if(fItems.begin(), fItems.end(), [=](const TItem& item) {
+        return item.RecordNumber == recordNumber && item.DataSet == dataSet;
+    });
+    return found == fItems.end() ? -1 : int(found - fItems.begin());
+}
+
+void TPXIPTCInfoList::DeleteItem(int index) {
+    At(fItems, index);
+    fItems.erase(fItems.begin() + index);
+    fUserChanged = true;
+}
+
+void TPXIPTCInfoList::Clear() {
+    fItems.clear();
+    fUserChanged = true;
+}
+
+void TPXIPTCInfoList::Assign(const TPXIPTCInfoList& source) {
+    fItems = source.fItems;
+    fUserChanged = true;
+}
+
+void TPXIPTCInfoList::SaveToStream(TStream& stream) const {
+    stream.WriteValue(int32_t(0)); // version
+    stream.WriteValue(int32_t(Count()));
+    for (const TItem& item : fItems) {
+        stream.WriteValue(int32_t(item.RecordNumber));
+        stream.WriteValue(int32_t(item.DataSet));
+        stream.WriteValue(int32_t(item.Value.size()));
+        stream.WriteBytes(item.Value);
+    }
+}
+
+bool TPXIPTCInfoList::LoadFromStream(TStream& stream) {
+    int32_t version, count;
+    if (!stream.TryReadValue(version) || !stream.TryReadValue(count) || count < 0)
+        return false;
+    std::vector<TItem> items;
+    for (int i = 0; i < count; ++i) {
+        int32_t recordNumber, dataSet, length;
+        if (!stream.TryReadValue(recordNumber) || !stream.TryReadValue(dataSet) ||
+            !stream.TryReadValue(length) || length < 0)
+            return false;
+        QByteArray value = stream.ReadBytes(length);
+        if (value.size() != length)
+            return false;
+        items.push_back({recordNumber, dataSet, value});
+    }
+    fItems = std::move(items);
+    fUserChanged = true;
+    return true;
+}
+
+// A dataset is 0x1C, its record and number, the length in two bytes, the value. Lengths from 32768 on: 0x8004
+// and four bytes. Record 2, dataset 0 holds the version of the record.
+constexpr char TagMarker = 0x1C;
+
+template <typename T>
+static void AppendBigEndian(QByteArray& bytes, T value) {
+    value = qToBigEndian(value);
+    bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+QByteArray TPXIPTCInfoList::SaveToStandardBuffer(bool writeHeader) const {
+    if (fItems.empty())
+        return {};
+    QByteArray datasets;
+    for (const TItem& item : fItems) {
+        if (item.Value.isEmpty() || (item.RecordNumber == 2 && item.DataSet == 0))
+            continue;
+        datasets.append(TagMarker);
+        datasets.append(char(item.RecordNumber));
+        datasets.append(char(item.DataSet));
+        if (item.Value.size() < 32768) {
+            AppendBigEndian(datasets, uint16_t(item.Value.size()));
+        } else {
+            AppendBigEndian(datasets, uint16_t(0x8004));
+            AppendBigEndian(datasets, uint32_t(item.Value.size()));
+        }
+        datasets.append(item.Value);
+    }
+    QByteArray buffer;
+    if (writeHeader) {
+        buffer = QByteArray("Photoshop 3.0\0"
+                            "8BIM\x04\x04\0\0",
+                            22);
+        AppendBigEndian(buffer, uint32_t(datasets.size()));
+    } else {
+        buffer = QByteArray("\x1C\x02\0\0\x02\0\x02", 7);
+    }
+    buffer.append(datasets);
+    if (buffer.size() % 2 != 0)
+        buffer.append('\0');
+    return buffer;
+}
+
+// The datasets inside the resource block that image files wrap them in.
+static QByteArray UnwrapResource(const QByteArray& buffer) {
+    qsizetype start = buffer.indexOf(QByteArray("8BIM\x04\x04", 6));
+    if (start < 0 || start + 7 > buffer.size())
+        return {};
+    qsizetype nameLength = uint8_t(buffer[start + 6]);
+    qsizetype size = start + 6 + (1 + nameLength + 1) / 2 * 2;
+    if (size + 4 > buffer.size())
+        return {};
+    return buffer.mid(size + 4, qFromBigEndian<uint32_t>(buffer.constData() + size));
+}
+
+bool TPXIPTCInfoList::LoadFromStandardBuffer(const QByteArray& buffer) {
+    fItems.clear();
+    QByteArray data = buffer;
+    if (buffer.startsWith("Photoshop 3.0") || buffer.startsWith("8BIM"))
+        data = UnwrapResource(buffer);
+    qsizetype position = std::max<qsizetype>(data.indexOf(TagMarker), 0);
+    while (position + 1 < data.size() && data[position] == TagMarker && data[position + 1] == TagMarker)
+        ++position;
+    while (position + 5 <= data.size() && data[position] == TagMarker) {
+        const char* header = data.constData() + position;
+        int64_t length = qFromBigEndian<uint16_t>(header + 3);
+        int headerSize = 5;
+        if (length & 0x8000) {
+            headerSize = 9;
+            if (position + headerSize > data.size())
+                break;
+            length = qFromBigEndian<uint32_t>(header + 5);
+        }
+        if (length > data.size() - position - headerSize)
+            break;
+        fItems.push_back({uint8_t(header[1]), uint8_t(header[2]), data.mid(position + headerSize, length)});
+        position += headerSize + length;
+    }
+    fUserChanged = false;
+    return !fItems.empty();
+}
+
+}

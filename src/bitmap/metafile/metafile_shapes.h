@@ -1,0 +1,77 @@
+// Outlines of the figures that records describe, in logical coordinates.
+#pragma once
+
+#include <cmath>
+
+#include <QPainterPath>
+
+#include "bitmap/metafile/metafile_record.h"
+
+namespace pixolan {
+
+template <typename T>
+QPainterPath PathThroughPoints(const TMetafileRecord& record, int64_t offset, int64_t count, bool closed) {
+    constexpr int64_t pointSize = 2 * sizeof(T);
+    record.Part(offset, count * pointSize);
+    QPainterPath path;
+    for (int64_t i = 0; i < count; ++i) {
+        const QPointF p = record.Point<T>(offset + i * pointSize);
+        if (i == 0)
+            path.moveTo(p);
+        else
+            path.lineTo(p);
+    }
+    if (closed && count > 1)
+        path.closeSubpath();
+    return path;
+}
+
+inline QPainterPath RectanglePath(const QRectF& rect) {
+    QPainterPath path;
+    path.addRect(rect.normalized());
+    return path;
+}
+
+inline QPainterPath EllipsePath(const QRectF& rect) {
+    QPainterPath path;
+    path.addEllipse(rect.normalized());
+    return path;
+}
+
+inline QPainterPath RoundRectPath(const QRectF& rect, const QPointF& corner) {
+    QPainterPath path;
+    path.addRoundedRect(rect.normalized(), std::abs(corner.x()) / 2, std::abs(corner.y()) / 2);
+    return path;
+}
+
+enum class TArcKind : uint8_t { Open, Pie, Chord };
+
+// The part of the ellipse in `rect` between the rays through `start` and `end`.
+inline QPainterPath ArcPath(QRectF rect, QPointF start, QPointF end, bool counterClockwise, TArcKind kind) {
+    rect = rect.normalized();
+    QPainterPath path;
+    if (rect.isEmpty())
+        return path;
+    // Of a circle with the same proportions of the rays: that is how the painter counts them.
+    const auto angle = [&](QPointF p) {
+        return std::atan2((rect.center().y() - p.y()) / rect.height(),
+                          (p.x() - rect.center().x()) / rect.width()) *
+               180 / M_PI;
+    };
+    const double from = angle(start);
+    double sweep = angle(end) - from;
+    if (counterClockwise && sweep <= 0)
+        sweep += 360;
+    if (!counterClockwise && sweep >= 0)
+        sweep -= 360;
+    if (kind == TArcKind::Pie)
+        path.moveTo(rect.center());
+    else
+        path.arcMoveTo(rect, from);
+    path.arcTo(rect, from, sweep);
+    if (kind != TArcKind::Open)
+        path.closeSubpath();
+    return path;
+}
+
+}

@@ -1,0 +1,49 @@
+// Colours numbered in the order in which they come.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <vector>
+
+#include "foundation/definitions/records.h"
+
+namespace pixolan {
+
+class TColorNumbers {
+public:
+    explicit TColorNumbers(int capacity)
+        : fCapacity(size_t(capacity)), fSlots(std::bit_ceil(size_t(capacity) * 4 + 1)) {}
+
+    // -1 for a colour that is not there.
+    int IndexOf(TRGB color) const { return fSlots[Find(color)] - 1; }
+
+    // False for a new colour when there is no room left.
+    bool Add(TRGB color) {
+        int& slot = fSlots[Find(color)];
+        if (slot != 0)
+            return true;
+        if (fColors.size() == fCapacity)
+            return false;
+        fColors.push_back(color);
+        slot = int(fColors.size());
+        return true;
+    }
+
+    const std::vector<TRGB>& Colors() const { return fColors; }
+
+private:
+    // Where the colour is or would be. Three slots of four are empty.
+    size_t Find(TRGB color) const {
+        uint32_t key = uint32_t(color.r) << 16 | uint32_t(color.g) << 8 | color.b;
+        size_t i = (key * 2654435761u >> 8) & (fSlots.size() - 1);
+        while (fSlots[i] != 0 && fColors[size_t(fSlots[i] - 1)] != color)
+            i = (i + 1) & (fSlots.size() - 1);
+        return i;
+    }
+
+    size_t fCapacity;
+    std::vector<int> fSlots; // numbers from 1 on, 0 for none
+    std::vector<TRGB> fColors;
+};
+
+}

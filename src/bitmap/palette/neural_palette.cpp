@@ -1,0 +1,203 @@
+#include "bitmap/palette/neural_palette.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "bitmap/pxxBitmaps.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int ColorShift = 4;
+constexpr int InitialAlpha = 1 << 10; // of moving the winner; units of 1/1024
+constexpr int RadiusShift = 6;
+constexpr int RadiusUnit = 1 << 8;
+constexpr int NeighbourUnit = InitialAlpha * RadiusUnit;
+constexpr int FrequencyShift = 10;
+constexpr int FrequencyGain = 64;
+constexpr int BiasLoss = 65536;
+constexpr int BiasShift = 12;
+
+// Every how many pixels one is looked at.
+int SampleFactor(int64_t pixels, int quality) {
+    if (quality >= 0)
+        return (100 - std::min(quality, 100)) * 29 / 100 + 1;
+    if (pixels < 2000)
+        return 1;
+    return int(std::clamp(std::nearbyint((double(pixels) * 13 - 26000) / 148000 + 2), 1.0, 30.0));
+}
+
+// In pixels, and without a common divisor with the image's size, so that samples come from everywhere.
+int SampleStep(int64_t pixels) {
+    for (int prime : {499, 491, 487})
+        if (pixels * 3 % prime != 0)
+            return prime;
+    return 503;
+}
+
+}
+
+TNeuralPalette::TNeuralPalette(const TPXBitmap& image, std::span<TRGB> colorMap, int quality)
+    : fKnown(1 << 16) {
+    int count = int(colorMap.size());
+    for (int i = 0; i < count; ++i)
+        fBlue.push_back((i << (8 + ColorShift)) / count);
+    fGreen = fRed = fBlue;
+    fFrequency.assign(size_t(count), 65536 / count);
+    fBias.assign(size_t(count), 0);
+    fDistance.resize(size_t(count));
+    fBiasedDistance.resize(size_t(count));
+    Learn(image, SampleFactor(int64_t(image.Width()) * image.Height(), quality));
+
+    auto unbias = [](int value) {
+        return std::clamp((value + (1 << (ColorShift - 1))) >> ColorShift, 0, 255);
+    };
+    for (int i = 0; i < count; ++i) {
+        auto n = size_t(i);
+        fNeurons.push_back({unbias(fBlue[n]), unbias(fGreen[n]), unbias(fRed[n]), i});
+        colorMap[n] = {uint8_t(fNeurons[n].Blue), uint8_t(fNeurons[n].Green), uint8_t(fNeurons[n].Red)};
+    }
+    BuildGreenIndex();
+}
+
+void TNeuralPalette::Learn(const TPXBitmap& image, int sampleFactor) {
+    const int64_t pixels = int64_t(image.Width()) * image.Height();
+    const int64_t samples = pixels / sampleFactor;
+    const int64_t cycle = std::max<int64_t>(samples / 100, 1);
+    const int step = SampleStep(pixels);
+    const int alphaDecrease = 30 + (sampleFactor - 1) / 3;
+    const int count = int(fBlue.size());
+
+    int alpha = InitialAlpha;
+    int radius = count / 8 << RadiusShift;
+    std::vector<int> neighbours; // how strongly those at each distance move
+    auto spread = [&] {
+        int reach = radius >> RadiusShift;
+        neighbours.assign(size_t(reach > 1 ? reach : 0), 0);
+        for (int i = 0; i < int(neighbours.size()); ++i)
+            neighbours[size_t(i)] = alpha * ((reach * reach - i * i) * RadiusUnit / (reach * reach));
+    };
+    spread();
+
+    int64_t position = 0;
+    for (int64_t i = 1; i <= samples; ++i) {
+        TRGB pixel = image.Row<TRGB>(int(position / image.Width()))[position % image.Width()];
+        int blue = pixel.b << ColorShift, green = pixel.g << ColorShift, red = pixel.r << ColorShift;
+        int winner = Contest(blue, green, red);
+        Move(size_t(winner), blue, green, red, alpha, InitialAlpha);
+        for (int distance = 1; distance < int(neighbours.size()); ++distance) {
+            int weight = neighbours[size_t(distance)];
+            if (winner + distance < count)
+                Move(size_t(winner + distance), blue, green, red, weight, NeighbourUnit);
+            if (winner >= distance)
+                Move(size_t(winner - distance), blue, green, red, weight, NeighbourUnit);
+        }
+        position = (position + step) % pixels;
+        if (i % cycle == 0) {
+            alpha -= alpha / alphaDecrease;
+            radius -= radius / 30;
+            spread();
+        }
+    }
+}
+
+// The neuron nearest to a colour, where those that win often are at a disadvantage.
+int TNeuralPalette::Contest(int blue, int green, int red) {
+    const size_t count = fBlue.size();
+    for (size_t i = 0; i < count; ++i) {
+        fDistance[i] = std::abs(fBlue[i] - blue) + std::abs(fGreen[i] - green) + std::abs(fRed[i] - red);
+        fBiasedDistance[i] = fDistance[i] - (fBias[i] >> BiasShift);
+    }
+    for (size_t i = 0; i < count; ++i) {
+        int loss = fFrequency[i] >> FrequencyShift;
+        fFrequency[i] -= loss;
+        fBias[i] += loss << FrequencyShift;
+    }
+    auto first = [](const std::vector<int>& values) {
+        int smallest = values[0];
+        for (int value : values)
+            smallest = std::min(smallest, value);
+        return std::find(values.begin(), values.end(), smallest) - values.begin();
+    };
+    auto nearest = size_t(first(fDistance));
+    fFrequency[nearest] += FrequencyGain;
+    fBias[nearest] -= BiasLoss;
+    return int(first(fBiasedDistance));
+}
+
+void TNeuralPalette::Move(size_t neuron, int blue, int green, int red, int weight, int unit) {
+    fBlue[neuron] -= (fBlue[neuron] - blue) * weight / unit;
+    fGreen[neuron] -= (fGreen[neuron] - green) * weight / unit;
+    fRed[neuron] -= (fRed[neuron] - red) * weight / unit;
+}
+
+// Sorts the neurons and notes for each green value where to begin a search: in the middle of its neurons.
+void TNeuralPalette::BuildGreenIndex() {
+    int count = int(fNeurons.size()), last = count - 1;
+    int previous = 0, start = 0;
+    for (int i = 0; i < count; ++i) {
+        auto from = fNeurons.begin() + i;
+        std::iter_swap(from, std::min_element(from, fNeurons.end(), [](const TNeuron& a, const TNeuron& b) {
+                           return a.Green < b.Green;
+                       }));
+        int green = from->Green;
+        if (green != previous) {
+            fGreenIndex[size_t(previous)] = (start + i) / 2;
+            std::fill(fGreenIndex.begin() + previous + 1, fGreenIndex.begin() + green, i);
+            previous = green;
+            start = i;
+        }
+    }
+    fGreenIndex[size_t(previous)] = (start + last) / 2;
+    std::fill(fGreenIndex.begin() + previous + 1, fGreenIndex.end(), last);
+}
+
+int TNeuralPalette::IndexOf(TRGB color) const {
+    // An odd factor sends 24 bits to 24 bits one to one.
+    uint32_t key = (uint32_t(color.r) << 16 | uint32_t(color.g) << 8 | color.b) * 0x9E3779B1u & 0xFFFFFF;
+    std::atomic<uint32_t>& known = fKnown[key >> 8];
+    uint32_t answer = known.load(std::memory_order_relaxed), rest = key & 0xFF;
+    if (answer != 0 && answer >> 24 == rest)
+        return int(answer & 0xFFFFFF) - 1;
+    int index = Search(color);
+    known.store(rest << 24 | uint32_t(index + 1), std::memory_order_relaxed);
+    return index;
+}
+
+// From the colour's green outwards, up and down in turn, until green alone is farther than the best.
+int TNeuralPalette::Search(TRGB color) const {
+    const int count = int(fNeurons.size());
+    int best = -1, smallest = 1000;
+    auto compare = [&](const TNeuron& neuron, int greenDistance) {
+        int distance = std::abs(greenDistance) + std::abs(neuron.Blue - color.b);
+        if (distance >= smallest)
+            return;
+        distance += std::abs(neuron.Red - color.r);
+        if (distance < smallest) {
+            smallest = distance;
+            best = neuron.Index;
+        }
+    };
+    int up = fGreenIndex[color.g], down = up - 1;
+    while (up < count || down >= 0) {
+        if (up < count) {
+            const TNeuron& neuron = fNeurons[size_t(up)];
+            int distance = neuron.Green - color.g;
+            up = distance >= smallest ? count : up + 1;
+            if (distance < smallest)
+                compare(neuron, distance);
+        }
+        if (down >= 0) {
+            const TNeuron& neuron = fNeurons[size_t(down)];
+            int distance = color.g - neuron.Green;
+            down = distance >= smallest ? -1 : down - 1;
+            if (distance < smallest)
+                compare(neuron, distance);
+        }
+    }
+    return best;
+}
+
+}

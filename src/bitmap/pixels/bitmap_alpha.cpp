@@ -1,0 +1,172 @@
+#include <algorithm>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/colors/color_spaces.h"
+#include "foundation/storage/bits.h"
+
+namespace pixolan {
+
+std::unique_ptr<TPXBitmap> TPXBitmap::CreateAsAlphaChannel(int width, int height, TPXLocation location) {
+    auto channel = std::make_unique<TPXBitmap>();
+    channel->fIsAlpha = true;
+    channel->fLocation = location == pxTBitmap ? pxMemory : location;
+    if (width > 0 && height > 0 && !channel->Allocate(width, height, px8g, 255))
+        throw std::bad_alloc();
+    channel->fModified = false;
+    return channel;
+}
+
+TPXBitmap* TPXBitmap::GetAlphaChannel() {
+    SetAlphaLocation(iaAlphaChannel);
+    if (!fAlphaChannel && !fIsAlpha) {
+        fAlphaChannel = CreateAsAlphaChannel(Width(), Height(), fLocation);
+        fAlphaChannel->SetOrigin(fOrigin);
+    }
+    return fAlphaChannel.get();
+}
+
+bool TPXBitmap::HasAlphaChannel(bool validate) {
+    if (validate && fAlphaChannel && fAlphaChannel->SyncFull())
+        fAlphaChannel.reset();
+    return HasAlphaChannel();
+}
+
+void TPXBitmap::ReplaceAlphaChannel(std::unique_ptr<TPXBitmap> value) {
+    if (fIsAlpha)
+        return;
+    fAlphaChannel = std::move(value);
+    if (fAlphaChannel)
+        fAlphaChannel->fIsAlpha = true;
+    Changed();
+}
+
+std::unique_ptr<TPXBitmap> TPXBitmap::DetachAlphaChannel(bool createIfNotExists) {
+    if (createIfNotExists)
+        AlphaChannel();
+    std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
+    if (channel)
+        Changed();
+    return channel;
+}
+
+void TPXBitmap::RemoveAlphaChannel(bool merge, TColor backgroundColor) {
+    if (fIsAlpha || !fAlphaChannel)
+        return;
+    if (merge)
+        ComposeOnto(backgroundColor);
+    fAlphaChannel.reset();
+    Changed();
+}
+
+// Only px24RGB. The divisor is 256: an opaque pixel brighter than the background comes out one step darker.
+void TPXBitmap::ComposeOnto(TColor backgroundColor) {
+    if (PixelFormat() != px24RGB || !fAlphaChannel)
+        return;
+    TRGB background = ColorToTRGB(backgroundColor);
+    const TPXBitmap& channel = fAlphaChannel->GetAtSize(fWidth, fHeight, px8g);
+    for (int y = 0; y < fHeight; ++y) {
+        TRGB* pixel = Row<TRGB>(y);
+        const uint8_t* alpha = channel.Scanline(y);
+        for (int x = 0; x < fWidth; ++x, ++pixel) {
+            int a = alpha[x];
+            pixel->b = uint8_t((pixel->b * a + background.b * (256 - a)) >> 8);
+            pixel->g = uint8_t((pixel->g * a + background.g * (256 - a)) >> 8);
+            pixel->r = uint8_t((pixel->r * a + background.r * (256 - a)) >> 8);
+        }
+    }
+}
+
+void TPXBitmap::SetColorFromAlpha(int minAlpha, int maxAlpha, TRGB color) {
+    if (PixelFormat() != px24RGB || !fAlphaChannel)
+        return;
+    const TPXBitmap& channel = fAlphaChannel->GetAtSize(fWidth, fHeight, px8g);
+    for (int y = 0; y < fHeight; ++y) {
+        TRGB* pixels = Row<TRGB>(y);
+        const uint8_t* alpha = channel.Scanline(y);
+        for (int x = 0; x < fWidth; ++x)
+            if (alpha[x] >= minAlpha && alpha[x] <= maxAlpha)
+                pixels[x] = color;
+    }
+}
+
+void TPXBitmap::SetColorFromAlpha(int minAlpha, int maxAlpha, TColor color) {
+    SetColorFromAlpha(minAlpha, maxAlpha, ColorToTRGB(color));
+}
+
+void TPXBitmap::SyncAlphaChannel(bool antiAlias, bool clearHiddenContent) {
+    if (fIsAlpha)
+        return;
+    if (fAlphaChannel || AlphaLocation() == iaRGBA) {
+        TPXBitmap& channel = *AlphaChannel();
+        channel.SetPixelFormat(px8g);
+        if (!channel.IsSize(Width(), Height()))
+            channel.Resample(Width(), Height(), antiAlias ? rfBicubic : rfNone);
+        channel.SyncFull();
+        if (clearHiddenContent)
+            SetColorFromAlpha(0, 0, TRGB{});
+    } else if (!clearHiddenContent) {
+        AlphaChannel();
+    }
+}
+
+void TPXBitmap::SetAlphaLocation(TPXAlphaLocation value) {
+    if (fIsAlpha || value == AlphaLocation())
+        return;
+    if (value == iaAlphaChannel) {
+        SynchronizeRGBA(true, false);
+    } else {
+        SetPixelFormat(px32RGB);
+        if (fAlphaChannel && !fAlphaChannel->SyncFull())
+            SynchronizeRGBA(false, false);
+    }
+    fAlphaLocation = value;
+}
+
+void TPXBitmap::SynchronizeRGBA(bool rgbaToAlpha, bool updatePixelFormat) {
+    if (fIsAlpha)
+        return;
+    if (rgbaToAlpha && PixelFormat() == px32RGB) {
+        fAlphaLocation = iaAlphaChannel;
+        if (!fAlphaChannel || !fAlphaChannel->IsSize(Width(), Height(), px8g))
+            fAlphaChannel = CreateAsAlphaChannel(Width(), Height(), fLocation);
+        bool isOpaque = true;
+        for (int y = 0; y < fHeight; ++y) {
+            const TRGBA* pixels = Row<TRGBA>(y);
+            uint8_t* alpha = fAlphaChannel->Scanline(y);
+            for (int x = 0; x < fWidth; ++x) {
+                alpha[x] = pixels[x].a;
+                isOpaque &= alpha[x] == 255;
+            }
+        }
+        fAlphaChannel->fFull = isOpaque;
+        if (updatePixelFormat)
+            SetPixelFormat(px24RGB);
+    } else if (!rgbaToAlpha) {
+        if (updatePixelFormat)
+            SetPixelFormat(px32RGB);
+        if (PixelFormat() == px32RGB) {
+            if (!fAlphaChannel)
+                fAlphaChannel = CreateAsAlphaChannel(Width(), Height(), fLocation);
+            const TPXBitmap& channel = fAlphaChannel->GetAtSize(fWidth, fHeight, px8g);
+            for (int y = 0; y < fHeight; ++y) {
+                TRGBA* pixels = Row<TRGBA>(y);
+                const uint8_t* alpha = channel.Scanline(y);
+                for (int x = 0; x < fWidth; ++x)
+                    pixels[x].a = alpha[x];
+            }
+        }
+    }
+    Changed();
+}
+
+bool TPXBitmap::SyncFull() {
+    int64_t bytes = CalcRowLength(Width(), BitCount(), 8);
+    fFull = !IsEmpty();
+    for (int y = 0; y < fHeight && fFull; ++y) {
+        const uint8_t* row = Scanline(y);
+        fFull = std::all_of(row, row + bytes, [](uint8_t byte) { return byte == 255; });
+    }
+    return fFull;
+}
+
+}

@@ -1,0 +1,185 @@
+// Whole images from one bitmap to another.
+#include <algorithm>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/fitting.h"
+
+namespace pixolan {
+
+static void CopyRows(const TPXBaseBitmap& source, TPXBaseBitmap& target) {
+    size_t length = size_t(std::min(source.RowLen(), target.RowLen()));
+    for (int y = 0, rows = std::min(source.Height(), target.Height()); y < rows; ++y)
+        memcpy(target.Scanline(y), source.Scanline(y), length);
+}
+
+static void CopyProfile(const std::shared_ptr<TPXICC>& source, std::shared_ptr<TPXICC>& target) {
+    target.reset();
+    if (source && source->RawLen() > 0) {
+        target = std::make_shared<TPXICC>();
+        target->Assign(*source);
+    }
+}
+
+void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
+    if (&source == this || (fLocation == pxTBitmap && source.IsEmpty()))
+        return;
+    // Fresh memory costs several times what the copying does.
+    bool hasRoom = IsSize(source.Width(), source.Height(), source.PixelFormat()) &&
+                   fBitAlignment == source.fBitAlignment && fOrigin == source.fOrigin && !fStore.IsEmpty() &&
+                   !fIsVirtual;
+    if (!hasRoom) {
+        fBitAlignment = source.fBitAlignment;
+        fOrigin = source.fOrigin;
+        AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
+    }
+    if (fStore.IsEmpty())
+        CopyRows(source, *this);
+    else
+        for (int y = 0; y < fHeight; ++y)
+            fStore.WriteRow(y, source.Scanline(y), std::min(fRowLen, source.RowLen()));
+    fFull = source.fFull;
+    fAlphaLocation = source.AlphaLocation();
+
+    if (!fIsAlpha) {
+        if (const TPXBitmap* channel = source.AlphaChannelOpt()) {
+            fAlphaChannel = std::make_unique<TPXBitmap>();
+            fAlphaChannel->fIsAlpha = true;
+            fAlphaChannel->AssignEx(*channel, false);
+        } else {
+            fAlphaChannel.reset();
+        }
+    }
+    CopyAttributes(source, assignParams);
+    Changed();
+}
+
+void TPXBitmap::CopyAttributes(const TPXBitmap& source, bool assignParams) {
+    source.CopyPaletteTo(*this);
+    CopyProfile(source.fColorProfile, fColorProfile);
+    fDefaultDitherMethod = source.fDefaultDitherMethod;
+    fBlackValue = source.fBlackValue;
+    fWhiteValue = source.fWhiteValue;
+    fChannelOffset = source.fChannelOffset;
+    fEnableChannelOffset = source.fEnableChannelOffset;
+    fContrast = source.fContrast;
+    fColorMap = source.fColorMap;
+    if (assignParams && source.fIOParams)
+        CopyParams(source);
+}
+
+void TPXBitmap::AssignImage(TPXBaseBitmap& source) {
+    if (auto* bitmap = dynamic_cast<TPXBitmap*>(&source)) {
+        AssignImage(std::as_const(*bitmap));
+    } else if (source.Width() > 0 && source.Height() > 0) {
+        std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
+        AllocatePixels(source.Width(), source.Height(), source.PixelFormat());
+        fAlphaChannel = std::move(channel);
+        CopyRows(source, *this);
+        source.CopyPaletteTo(*this);
+        Changed();
+    }
+}
+
+void TPXBitmap::AssignImage(const TPXBitmap& source) {
+    if (&source == this || source.IsEmpty())
+        return;
+    std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
+    AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
+    fAlphaChannel = std::move(channel);
+    CopyRows(source, *this);
+    source.CopyPaletteTo(*this);
+    CopyProfile(source.fColorProfile, fColorProfile);
+    Changed();
+}
+
+void TPXBitmap::AssignRect(const TPXBitmap& source, const TRect& rect, bool assignParams) {
+    int64_t width = int64_t(rect.Right) - rect.Left + 1, height = int64_t(rect.Bottom) - rect.Top + 1;
+    if (width < 1 || height < 1 || width > INT32_MAX || height > INT32_MAX)
+        return;
+    if (&source == this) {
+        TPXBitmap copy(source);
+        AssignRect(copy, rect, assignParams);
+        return;
+    }
+    AllocatePixels(int(width), int(height), source.PixelFormat());
+    source.CopyRectTo(*this, rect.Left, rect.Top, 0, 0, int(width), int(height));
+    if (!fIsAlpha) {
+        fAlphaChannel.reset();
+        if (const TPXBitmap* channel = source.AlphaChannelOpt()) {
+            fAlphaChannel = std::make_unique<TPXBitmap>();
+            fAlphaChannel->fIsAlpha = true;
+            fAlphaChannel->AssignRect(*channel, rect, false);
+            fAlphaChannel->SyncFull();
+        }
+        fAlphaLocation = source.AlphaLocation();
+    }
+    CopyAttributes(source, assignParams);
+    Changed();
+}
+
+void TPXBitmap::AssignRect(TBitmap& source, const TRect& rect) {
+    TPXBitmap wrapper;
+    wrapper.EncapsulateTBitmap(&source);
+    AssignRect(wrapper, rect, false);
+}
+
+void TPXBitmap::CopyFromMemory(const void* buffer, int width, int height, TPXPixelFormat format,
+                               TPXBitmapOrigin origin, int64_t rowLen) {
+    if (!Allocate(width, height, format))
+        return;
+    size_t length = size_t(std::min(rowLen, RowLen()));
+    for (int y = 0; y < height; ++y) {
+        int64_t row = origin == pxboTOPLEFT ? y : height - 1 - y;
+        memcpy(Scanline(y), static_cast<const uint8_t*>(buffer) + row * rowLen, length);
+    }
+    fFull = false;
+}
+
+// ---- Into others, at another size ----
+
+TSize TPXBitmap::SizeFor(int maxWidth, int maxHeight) const {
+    if (maxWidth < 0 && maxHeight < 0)
+        return {-maxWidth, -maxHeight};
+    if (maxWidth < 1 || maxHeight < 1)
+        return {Width(), Height()};
+    return CalcFitSize({Width(), Height()}, {maxWidth, maxHeight}, false, false);
+}
+
+void TPXBitmap::AssignTo(TBitmap& dest, int maxWidth, int maxHeight, TResampleFilter filter) const {
+    TSize size = SizeFor(maxWidth, maxHeight);
+    if (size == TSize{Width(), Height()}) {
+        CopyToTBitmap(dest);
+        dest.SetPixelFormat(pf24bit);
+        return;
+    }
+    dest.SetPixelFormat(pf24bit);
+    dest.SetSize(size.Width, size.Height);
+    RenderToTBitmap(dest, {0, 0, size.Width, size.Height}, {0, 0, Width(), Height()},
+                    {.EnableAlpha = false, .Filter = filter});
+}
+
+void TPXBitmap::AssignTo(TPXBitmap& dest, int maxWidth, int maxHeight, TResampleFilter filter) const {
+    TSize size = SizeFor(maxWidth, maxHeight);
+    if (size == TSize{Width(), Height()}) {
+        dest.AssignEx(*this);
+        return;
+    }
+    // Colour and alpha each for itself: the picture isn't mixed with what was there.
+    dest.Allocate(size.Width, size.Height, px24RGB, 0);
+    TPXRectangle whole{0, 0, size.Width, size.Height};
+    if (HasAlphaChannel() || AlphaLocation() == iaRGBA)
+        StretchRectTo(dest, whole, {0, 0, Width(), Height()}, filter);
+    else
+        RenderToTPXBitmap(dest, whole, {0, 0, Width(), Height()}, {.Filter = filter});
+}
+
+void TPXBitmap::AssignToScaled(TBitmap& dest, double scale, TResampleFilter filter) const {
+    AssignTo(dest, -RoundCoordinate(Width() * scale), -RoundCoordinate(Height() * scale), filter);
+}
+
+void TPXBitmap::AssignToScaled(TPXBitmap& dest, double scale, TResampleFilter filter) const {
+    AssignTo(dest, -RoundCoordinate(Width() * scale), -RoundCoordinate(Height() * scale), filter);
+}
+
+}

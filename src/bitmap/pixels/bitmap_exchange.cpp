@@ -1,0 +1,167 @@
+// Images to and from the platform's bitmaps, masks and dib bitmaps.
+#include <algorithm>
+
+#include "bitmap/mask/mask.h"
+#include "bitmap/pixels/dib_bitmap.h"
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+
+namespace pixolan {
+
+static std::vector<TColor> GreyRamp() {
+    std::vector<TColor> colors;
+    for (int i = 0; i < 256; ++i)
+        colors.push_back(RGB(i, i, i));
+    return colors;
+}
+
+void TPXBitmap::CopyToTBitmap(TBitmap& dest, bool alphaToRGBA) const {
+    if (alphaToRGBA && PixelFormat() == px24RGB && HasAlphaChannel()) {
+        TPXBitmap withAlpha(*this);
+        withAlpha.SynchronizeRGBA(false, true);
+        withAlpha.CopyToTBitmap(dest);
+        return;
+    }
+    static constexpr struct {
+        TPXPixelFormat Format;
+        const char* Message;
+    } Refused[] = {{pxCMYK, "CMYK to TBitmap not supported"},
+                   {px48RGB, "RGB48 to TBitmap not supported"},
+                   {pxCIELab, "CIELab to TBitmap not supported"}};
+    for (const auto& refused : Refused)
+        if (PixelFormat() == refused.Format)
+            throw EPXException(refused.Message);
+
+    dest.SetSize(1, 1);
+    dest.SetPixelFormat(fPixelFormat == px1g                                ? pf1bit
+                        : fPixelFormat == px24RGB || fPixelFormat == pxNull ? pf24bit
+                        : fPixelFormat == px32RGB                           ? pf32bit
+                                                                            : pf8bit);
+    if (fPixelFormat == px8p) {
+        std::vector<TColor> colors;
+        for (TRGB color : fRGBPalette)
+            colors.push_back(color.ToColor());
+        dest.SetPalette(colors);
+    } else if (dest.PixelFormat() == pf8bit) {
+        dest.SetPalette(GreyRamp());
+    }
+    dest.SetSize(Width(), Height());
+    for (int y = 0; y < fHeight; ++y) {
+        uint8_t* target = dest.ScanLine(y);
+        if (fPixelFormat == px16g)
+            for (int x = 0; x < fWidth; ++x)
+                target[x] = uint8_t(Row<uint16_t>(y)[x] >> 8);
+        else if (fPixelFormat == px32f)
+            for (int x = 0; x < fWidth; ++x)
+                target[x] = uint8_t(std::clamp(Row<float>(y)[x], 0.0f, 1.0f) * 255);
+        else
+            memcpy(target, Scanline(y), size_t(std::min(fRowLen, dest.RowLen())));
+    }
+}
+
+void TPXBitmap::CopyFromTBitmap(TBitmap& source, bool syncRGBA) {
+    TPXPixelFormat format = source.PixelFormat() == pf1bit    ? px1g
+                            : source.PixelFormat() == pf8bit  ? px8p
+                            : source.PixelFormat() == pf32bit ? px32RGB
+                                                              : px24RGB;
+    if (!AllocatePixels(source.Width(), source.Height(), format)) {
+        Changed();
+        return;
+    }
+    if (format == px8p) {
+        const std::vector<TColor>& colors = source.Palette();
+        for (size_t i = 0; i < colors.size() && i < 256; ++i)
+            fRGBPalette[i] = {uint8_t(colors[i] >> 16), uint8_t(colors[i] >> 8), uint8_t(colors[i])};
+        LoadPaletteIntoBitmap();
+    }
+    for (int y = 0; y < fHeight; ++y)
+        memcpy(Scanline(y), source.ScanLine(y), size_t(std::min(fRowLen, source.RowLen())));
+    if (format == px32RGB)
+        fAlphaLocation = iaRGBA;
+    if (format == px32RGB && syncRGBA)
+        SynchronizeRGBA(true, true);
+    else
+        Changed();
+}
+
+void TPXBitmap::AssignEx(TBitmap& source) {
+    CopyFromTBitmap(source, !KeepsNativePixelFormat());
+}
+
+// An alpha that is the same everywhere is none.
+void TPXBitmap::AssignEx(const QImage& source) {
+    TBitmap bitmap;
+    bitmap.AssignImage(source);
+    bool isNative = KeepsNativePixelFormat();
+    CopyFromTBitmap(bitmap, !isNative);
+    if (!isNative && fAlphaChannel && fAlphaChannel->IsBlank())
+        RemoveAlphaChannel();
+}
+
+// ---- Masks ----
+
+void TPXBitmap::CopyFromTPXMask(TPXMask* source) {
+    if (source) {
+        AllocatePixels(source->Width(), source->Height(), source->BitsPerPixel() == 1 ? px1g : px8g);
+        for (int y = 0; y < fHeight; ++y)
+            memcpy(Scanline(y), source->GetScanline(y), size_t(std::min(fRowLen, source->RowLen())));
+        fFull = source->Full();
+    } else {
+        Fill(255);
+    }
+    if (fIsAlpha)
+        SetPixelFormat(px8g);
+    Changed();
+}
+
+void TPXBitmap::CopyToTPXMask(TPXMask& dest) const {
+    TPXPixelFormat format = PixelFormat();
+    if (format != px1g && format != px8g && format != px24RGB)
+        return;
+    dest.AllocateBits(fWidth, fHeight, format == px1g ? 1 : 8);
+    for (int y = 0; y < fHeight; ++y) {
+        uint8_t* target = dest.GetScanline(y);
+        if (format == px24RGB)
+            for (int x = 0; x < fWidth; ++x)
+                target[x] = uint8_t(PXGlobalSettings().RGBToGray(Row<TRGB>(y)[x]));
+        else
+            memcpy(target, Scanline(y), size_t(std::min(fRowLen, dest.RowLen())));
+    }
+    if (format != px24RGB)
+        dest.SetFull(fFull);
+}
+
+// ---- Dib bitmaps ----
+
+void TPXBitmap::CopyFromTDibBitmap(TPXDibbitmap* source) {
+    if (source) {
+        static constexpr TPXPixelFormat Formats[] = {px1g, px8g, px24RGB, px32RGB};
+        auto format = std::find_if(std::begin(Formats), std::end(Formats), [&](TPXPixelFormat candidate) {
+            return PixelFormatBitCount(candidate) == source->BitCount();
+        });
+        if (format == std::end(Formats))
+            throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
+        AllocatePixels(source->Width(), source->Height(), *format);
+        for (int y = 0; y < fHeight; ++y)
+            memcpy(Scanline(y), source->Scanline(y), size_t(std::min(fRowLen, source->RowLen())));
+    }
+    Changed();
+}
+
+// A view of the same pixels, for the copying of rectangles.
+static std::unique_ptr<TPXBitmap> WrapDibBitmap(TPXDibbitmap& bitmap) {
+    auto view = std::make_unique<TPXBitmap>();
+    view->EncapsulateTBitmap(&bitmap.Bitmap());
+    return view;
+}
+
+void TPXBitmap::MergeFromTDibBitmap(TPXDibbitmap& source, int x, int y) {
+    WrapDibBitmap(source)->CopyRectTo(*this, 0, 0, x, y, source.Width(), source.Height());
+}
+
+void TPXBitmap::CopyToTDibBitmap(TPXDibbitmap& dest, int sourceX, int sourceY, int sourceWidth,
+                                 int sourceHeight) const {
+    CopyRectTo(*WrapDibBitmap(dest), sourceX, sourceY, 0, 0, sourceWidth, sourceHeight);
+}
+
+}

@@ -1,0 +1,489 @@
+#include <algorithm>
+#include <new>
+
+#include "bitmap/pxxBitmaps.h"
+#include "bitmap/pxxVirtualBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "foundation/storage/bits.h"
+#include "platform/memory.h"
+
+namespace pixolan {
+
+int PixelFormatBitCount(TPXPixelFormat format) {
+    static constexpr uint8_t Bits[] = {0, 1, 8, 8, 16, 24, 32, 32, 48, 24, 32};
+    return format < std::size(Bits) ? Bits[format] : 0;
+}
+
+int PixelFormatChannelCount(TPXPixelFormat format) {
+    static constexpr uint8_t Channels[] = {0, 1, 1, 1, 1, 3, 1, 4, 3, 3, 4};
+    return format < std::size(Channels) ? Channels[format] : 0;
+}
+
+static int64_t DefaultMinFileSize() {
+    int64_t size = PXGlobalSettings().DefMinFileSize();
+    if (size >= 0)
+        return size;
+    static const int64_t MostOfTheMemory = int64_t(double(TotalMemory()) / 1.1);
+    return MostOfTheMemory > 0 ? MostOfTheMemory : 32 << 20;
+}
+
+TPXBitmap::TPXBitmap() : fMinFileSize(DefaultMinFileSize()) {}
+
+TPXBitmap::TPXBitmap(int width, int height, TPXPixelFormat format, double fillValue, int alpha)
+    : TPXBitmap() {
+    Allocate(width, height, format, fillValue, alpha);
+    fModified = false;
+}
+
+TPXBitmap::TPXBitmap(const TPXBitmap& image) : TPXBitmap() {
+    Assign(image);
+    fModified = false;
+}
+
+TPXBitmap::TPXBitmap(const TPXBitmap& image, const TRect& rect) : TPXBitmap() {
+    AssignRect(image, rect, false);
+    fModified = false;
+}
+
+TPXBitmap::TPXBitmap(TBitmap& image) : TPXBitmap() {
+    Assign(image);
+    fModified = false;
+}
+
+TPXBitmap::TPXBitmap(TBitmap& image, const TRect& rect) : TPXBitmap() {
+    AssignRect(image, rect);
+    fModified = false;
+}
+
+TPXBitmap::~TPXBitmap() {
+    if (!fWriteBack)
+        return;
+    try {
+        fWriteBack(*this);
+    } catch (const std::exception&) {
+        // A destructor has nobody to tell; the bitmap keeps what it showed before.
+    }
+}
+
+// ---- Allocating ----
+
+// Foreign and canvas pixels stay where they are; the size decides between memory and file.
+TPXLocation TPXBitmap::LocationFor(int64_t size) const {
+    return size <= fMinFileSize ? pxMemory : pxFile;
+}
+
+static TPixelFormat SurfaceFormat(TPXPixelFormat format) {
+    switch (format) {
+    case px1g:
+        return pf1bit;
+    case px8p:
+    case px8g:
+        return pf8bit;
+    case px24RGB:
+        return pf24bit;
+    case px32RGB:
+        return pf32bit;
+    default:
+        return pfCustom;
+    }
+}
+
+// `layout.Location` comes back as the place that was found.
+bool TPXBitmap::MakeStore(TPixelStore& store, TLayout& layout, TPXPixelFormat format) const {
+    if (layout.Width <= 0 || layout.Height <= 0 || format == pxNull)
+        return false;
+    if (layout.Location == pxTBitmap) {
+        try {
+            std::shared_ptr<TBitmap> bitmap = fStore.Bitmap() ? fStore.Bitmap() : std::make_shared<TBitmap>();
+            if (bitmap->PixelFormat() != SurfaceFormat(format))
+                bitmap->SetSize(1, 1);
+            bitmap->SetPixelFormat(SurfaceFormat(format));
+            bitmap->SetSize(layout.Width, layout.Height);
+            store.UseBitmap(std::move(bitmap));
+            return true;
+        } catch (const std::bad_alloc&) {
+            return false;
+        }
+    }
+
+    int64_t rowLen = CalcRowLength(layout.Width, PixelFormatBitCount(format), layout.BitAlignment);
+    int64_t size;
+    if (__builtin_mul_overflow(rowLen, int64_t(layout.Height), &size))
+        return false;
+    TRowOrder order = layout.Origin == pxboTOPLEFT ? TRowOrder::TopDown : TRowOrder::BottomUp;
+    if (LocationFor(size) == pxFile && store.AllocateFile(rowLen, layout.Height, order)) {
+        layout.Location = pxFile;
+        return true;
+    }
+    if (store.AllocateMemory(rowLen, layout.Height, order)) {
+        layout.Location = pxMemory;
+        return true;
+    }
+    layout.Location = pxFile;
+    return PXGlobalSettings().AutoLocateOnDisk() && store.AllocateFile(rowLen, layout.Height, order);
+}
+
+void TPXBitmap::TakeStore(TPixelStore store, const TLayout& layout, TPXPixelFormat format) {
+    fPXCanvas.reset();
+    fStore = std::move(store);
+    fWidth = layout.Width;
+    fHeight = layout.Height;
+    fBitAlignment = layout.BitAlignment;
+    fLocation = layout.Location;
+    fOrigin = layout.Origin;
+    fPixelFormat = format;
+    fBitCount = PixelFormatBitCount(format);
+    fRowLen = fLocation == pxTBitmap ? fStore.RowStep() : CalcRowLength(fWidth, fBitCount, fBitAlignment);
+    fFull = false;
+    if (format != px32RGB)
+        fAlphaLocation = iaAlphaChannel;
+    fEncapsulatedFromMemory = false;
+    if (fLocation != pxTBitmap)
+        fEncapsulatedFromTBitmap = false;
+    LoadPaletteIntoBitmap();
+}
+
+// Frees the image, alpha included, and makes room for another one. A surface that somebody draws on stays
+// where the new format can live in its bitmap; in a caller's bitmap nothing else is possible.
+bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
+    bool keepsSurface = fLocation == pxTBitmap && SurfaceFormat(format) != pfCustom;
+    bool isEncapsulated = fEncapsulatedFromTBitmap;
+    TPixelStore surface;
+    if (keepsSurface)
+        surface = std::move(fStore);
+    FreeImage();
+    fPixelFormat = format;
+    fRGBPalette.assign(format == px8p ? 256 : 0, TRGB{});
+    if (fIsVirtual) {
+        MakeVirtual(width, height, format, fBitAlignment);
+        return true;
+    }
+
+    TLayout layout = Layout();
+    layout.Width = width;
+    layout.Height = height;
+    layout.Location = keepsSurface ? pxTBitmap : pxMemory;
+    fStore = std::move(surface);
+    TPixelStore store;
+    if ((isEncapsulated && !keepsSurface) || !MakeStore(store, layout, format)) {
+        fStore.Free();
+        return false;
+    }
+    fEncapsulatedFromTBitmap = isEncapsulated;
+    TakeStore(std::move(store), layout, format);
+    return true;
+}
+
+void TPXBitmap::TakePixels(TPXBitmap& source) {
+    TPXPixelFormat format = source.fPixelFormat;
+    TLayout layout = Layout();
+    layout.Width = source.fWidth;
+    layout.Height = source.fHeight;
+    TPixelStore store;
+    bool keepsSurface = fLocation == pxTBitmap && SurfaceFormat(format) != pfCustom;
+    if (fEncapsulatedFromTBitmap && !keepsSurface)
+        throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
+    if (keepsSurface) {
+        if (!MakeStore(store, layout, format))
+            throw std::bad_alloc();
+        for (int y = 0; y < source.fHeight; ++y)
+            memcpy(store.Row(y), source.Scanline(y), size_t(std::min(store.RowStep(), source.fRowLen)));
+    } else {
+        layout = source.Layout();
+        store = std::move(source.fStore);
+    }
+    fRGBPalette = std::move(source.fRGBPalette);
+    TakeStore(std::move(store), layout, format);
+}
+
+bool TPXBitmap::Allocate(int width, int height, TPXPixelFormat format, double fillValue, int alpha) {
+    bool isUnchanged = width == Width() && height == Height() && format == fPixelFormat &&
+                       !fStore.IsEmpty() && fillValue == pxNoFill && alpha == 255;
+    bool isAllocated = isUnchanged || AllocatePixels(width, height, format);
+    if (isAllocated && !isUnchanged) {
+        if (fillValue == clNone) {
+            Fill(clWhite);
+            alpha = 0;
+        } else if (fillValue != pxNoFill) {
+            Fill(fillValue);
+        }
+        if (alpha < 255 && !fIsAlpha)
+            AlphaChannel()->Fill(alpha);
+    }
+    Changed();
+    return isAllocated;
+}
+
+void TPXBitmap::FreeImage(bool freeAlpha) {
+    if (freeAlpha)
+        fAlphaChannel.reset();
+    fRGBPalette.clear();
+    fPXCanvas.reset();
+    fStore.Free();
+    fWidth = fHeight = fBitCount = 0;
+    fRowLen = 0;
+    fFull = false;
+    fEncapsulatedFromTBitmap = fEncapsulatedFromMemory = false;
+    fVirtualBitmapRowBuffer = {};
+    fColorProfile.reset();
+}
+
+void TPXBitmap::Clear() {
+    SetSize(0, 0);
+}
+
+bool TPXBitmap::IsEmpty() const {
+    return Width() == 0 || Height() == 0 || RowLen() == 0 || BitCount() == 0;
+}
+
+// ---- Changing size and place ----
+
+void CopyPixels(const uint8_t* source, uint8_t* target, int width, int bitCount) {
+    int64_t bits = int64_t(width) * bitCount;
+    memcpy(target, source, size_t(bits / 8));
+    if (bits % 8)
+        target[bits / 8] = uint8_t(source[bits / 8] & (0xFF00 >> (bits % 8)));
+}
+
+// New storage for the same image. Raises std::bad_alloc with the image as it was.
+void TPXBitmap::MoveRows(TLayout layout) {
+    TPixelStore store;
+    if (!MakeStore(store, layout, fPixelFormat))
+        throw std::bad_alloc();
+    if (fAlphaChannel && !fIsAlpha)
+        fAlphaChannel->SetSize(layout.Width, layout.Height);
+    // A bitmap with a canvas has kept its pixels by itself.
+    if (store.Bitmap() != fStore.Bitmap() || !store.Bitmap())
+        for (int y = 0, rows = std::min(fHeight, layout.Height); y < rows; ++y)
+            CopyPixels(fStore.Row(y), store.Row(y), std::min(fWidth, layout.Width), fBitCount);
+    TakeStore(std::move(store), layout, fPixelFormat);
+}
+
+void TPXBitmap::SetSize(int width, int height) {
+    width = std::max(width, 0);
+    height = std::max(height, 0);
+    if (width == Width() && height == Height())
+        return;
+    if (!fIsVirtual && width > 0 && height > 0 && fPixelFormat != pxNull) {
+        TLayout layout = Layout();
+        layout.Width = width;
+        layout.Height = height;
+        MoveRows(layout);
+    } else {
+        if (fAlphaChannel)
+            fAlphaChannel->SetSize(width, height);
+        if (fIsVirtual) {
+            MakeVirtual(width, height, fPixelFormat, fBitAlignment);
+        } else {
+            fStore.Free();
+            fPXCanvas.reset();
+            fWidth = width;
+            fHeight = height;
+            fBitCount = 0;
+            fRowLen = 0;
+            fEncapsulatedFromTBitmap = fEncapsulatedFromMemory = false;
+        }
+    }
+    Changed();
+}
+
+void TPXBitmap::MakeVirtual(int width, int height, TPXPixelFormat format, int bitAlignment) {
+    fIsVirtual = true;
+    fWidth = width;
+    fHeight = height;
+    fPixelFormat = format;
+    fBitAlignment = bitAlignment;
+    fBitCount = PixelFormatBitCount(format);
+    fRowLen = CalcRowLength(width, fBitCount, bitAlignment);
+}
+
+void TPXBitmap::SetBitAlignment(int value) {
+    if (value < 8 || value % 8 != 0)
+        throw EPXException("Invalid bit alignment");
+    if (value == fBitAlignment)
+        return;
+    if (fStore.IsEmpty() || fLocation == pxTBitmap) {
+        fBitAlignment = value;
+    } else {
+        TLayout layout = Layout();
+        layout.BitAlignment = value;
+        MoveRows(layout);
+    }
+    Changed();
+}
+
+void TPXBitmap::SetLocation(TPXLocation value) {
+    if (value == fLocation || fIsVirtual)
+        return;
+    if (fStore.IsEmpty()) {
+        fLocation = value;
+        return;
+    }
+    if (value != pxTBitmap && fLocation != pxTBitmap)
+        return; // the size has decided between memory and file
+    if (value == pxTBitmap && SurfaceFormat(fPixelFormat) == pfCustom)
+        SetPixelFormat(fPixelFormat == px16g ? px8g : px24RGB);
+    TLayout layout = Layout();
+    layout.Location = value;
+    bool wasFull = fFull;
+    MoveRows(layout);
+    fFull = wasFull;
+}
+
+void TPXBitmap::SetOrigin(TPXBitmapOrigin value) {
+    if (value == fOrigin)
+        return;
+    if (fStore.IsEmpty() || fLocation == pxTBitmap) {
+        fOrigin = value;
+    } else {
+        TLayout layout = Layout();
+        layout.Origin = value;
+        bool wasFull = fFull;
+        MoveRows(layout);
+        fFull = wasFull;
+    }
+    if (fAlphaChannel)
+        fAlphaChannel->SetOrigin(value);
+    Changed();
+}
+
+// ---- Rows ----
+
+uint8_t* TPXBitmap::GetScanline(int row) {
+    if (fIsVirtual)
+        return GetSegment(row, 0, fWidth);
+    return fStore.IsEmpty() ? nullptr : fStore.Row(row);
+}
+
+uint8_t* TPXBitmap::GetSegment(int row, int col, int width) {
+    if (!fIsVirtual)
+        return Scanline(row) + int64_t(fBitCount / 8) * col;
+    if (fVirtualBitmapProvider)
+        return fVirtualBitmapProvider->GetSegment(*this, row, col, width);
+    int pixelSize = fBitCount / 8;
+    fVirtualBitmapRowBuffer.resize(std::max(fVirtualBitmapRowBuffer.size(), size_t(width) * pixelSize + 8));
+    uint8_t* pixel = fVirtualBitmapRowBuffer.data();
+    for (int x = col; x < col + width; ++x, pixel += pixelSize)
+        fOnRenderVirtualPixel(*this, x, row, pixel);
+    return fVirtualBitmapRowBuffer.data();
+}
+
+uint8_t* TPXBitmap::Memory() {
+    if (fStore.IsEmpty() || fStore.FragmentsCount() > 0)
+        return nullptr;
+    return std::min(fStore.Row(0), fStore.Row(fHeight - 1));
+}
+
+// ---- Moving the state ----
+
+void TPXBitmap::SwitchTo(TPXBitmap& target) {
+    if (&target == this)
+        return;
+    bool targetIsAlpha = target.fIsAlpha;
+    target.FreeImage();
+    fPXCanvas.reset(); // it knows its bitmap
+    TPXBitmapImage& image = *this;
+    TPXBitmapImage rest;
+    rest.fLocation = fLocation;
+    rest.fIsAlpha = fIsAlpha;
+    rest.fBitAlignment = fBitAlignment;
+    rest.fDefaultDitherMethod = fDefaultDitherMethod;
+    rest.fOnRenderVirtualPixel = fOnRenderVirtualPixel;
+    rest.fIsVirtual = bool(fOnRenderVirtualPixel);
+    static_cast<TPXBitmapImage&>(target) = std::move(image);
+    image = std::move(rest);
+
+    // Who belongs to whom, and who listens, is no matter of the image.
+    target.fIsAlpha = target.fIsAlpha || targetIsAlpha;
+    if (OnChanged)
+        target.OnChanged = OnChanged;
+    if (OnProgress)
+        target.OnProgress = OnProgress;
+    target.fModified = fModified;
+}
+
+void TPXBitmap::Swap(TPXBitmap& target) {
+    fPXCanvas.reset();
+    target.fPXCanvas.reset();
+    std::swap(static_cast<TPXBitmapImage&>(*this), static_cast<TPXBitmapImage&>(target));
+    std::swap(OnChanged, target.OnChanged);
+    std::swap(OnProgress, target.OnProgress);
+    std::swap(fModified, target.fModified);
+}
+
+void TPXBitmap::SaveState() {
+    auto saved = std::make_unique<TPXBitmap>(*this);
+    saved->fModified = fModified;
+    fSavedBitmaps.push_back(std::move(saved));
+}
+
+void TPXBitmap::RestoreState() {
+    if (fSavedBitmaps.empty())
+        return;
+    fSavedBitmaps.back()->SwitchTo(*this);
+    fSavedBitmaps.pop_back();
+}
+
+// ---- Notification ----
+
+void TPXBitmap::Changed() {
+    fModified = true;
+    fModified_UpdateLayer = true;
+    if (OnChanged)
+        OnChanged(*this);
+}
+
+void TPXBitmap::SetModified(bool value) {
+    if (value)
+        Changed();
+    else
+        fModified = false;
+}
+
+void TPXBitmap::UpdateOwner(TPXUpdateReason reason) {
+    if (!fOwner)
+        return;
+    try {
+        fOwner->BitmapUpdated(reason);
+    } catch (const std::exception&) {
+        // The image is done; a view that cannot show it now paints it later.
+    }
+}
+
+// ---- Properties of the image ----
+
+int TPXBitmap::GetWidth() const {
+    if (fLocation == pxTBitmap)
+        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    return fWidth;
+}
+
+int TPXBitmap::GetHeight() const {
+    if (fLocation == pxTBitmap)
+        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    return fHeight;
+}
+
+TPXPixelFormat TPXBitmap::GetPixelFormat() const {
+    if (fLocation == pxTBitmap)
+        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    return fPixelFormat;
+}
+
+int TPXBitmap::GetBitCount() const {
+    if (fLocation == pxTBitmap)
+        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    return fBitCount;
+}
+
+int64_t TPXBitmap::GetRowLen() const {
+    if (fLocation == pxTBitmap)
+        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    return fRowLen;
+}
+
+int TPXBitmap::ChannelCount() const {
+    return BitCount() == 0 ? 0 : PixelFormatChannelCount(fPixelFormat);
+}
+
+}

@@ -1,0 +1,144 @@
+#include "bitmap/pixels/warp.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int kGridStep = 10;
+
+// Two neighbours along one axis, and the weight of the second.
+struct TNeighbours {
+    int First;
+    int Second;
+    float Weight;
+};
+
+TNeighbours NeighboursOf(double offset, int size) {
+    int whole = int(std::floor(offset));
+    int first = std::clamp(whole, 0, size - 1), second = std::clamp(whole + 1, 0, size - 1);
+    // Outside the image both are its edge.
+    return {first, second, first == second ? 0.5f : float(offset - whole)};
+}
+
+}
+
+TPXWarper::TPXWarper(const TPXBitmap& image) {
+    if (image.PixelFormat() != px24RGB && image.PixelFormat() != px32RGB)
+        throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
+    fOriginal.Assign(image);
+}
+
+void TPXWarper::BeginWarp(TPoint centerPos, TPoint brushSize) {
+    fCenter = centerPos;
+    fArea.x = std::max(0, centerPos.X - 2 * brushSize.X);
+    fArea.y = std::max(0, centerPos.Y - 2 * brushSize.Y);
+    fArea.width = std::max(0, std::min(fOriginal.Width() - fArea.x, 4 * brushSize.X));
+    fArea.height = std::max(0, std::min(fOriginal.Height() - fArea.y, 4 * brushSize.Y));
+    fGrid.clear();
+    fOffsets.clear();
+    if (fArea.width == 0 || fArea.height == 0)
+        return;
+    fColumns = (fArea.width + kGridStep - 1) / kGridStep + 1;
+    fRows = (fArea.height + kGridStep - 1) / kGridStep + 1;
+    fGrid.resize(size_t(fColumns) * fRows);
+    fOffsets.resize(size_t(fArea.width) * fArea.height);
+    fWarpedImage.Allocate(fArea.width, fArea.height, fOriginal.PixelFormat());
+    MoveGrid(fCenter);
+}
+
+void TPXWarper::MoveGrid(TPoint to) {
+    double right = fArea.x + fArea.width, bottom = fArea.y + fArea.height;
+    float radius = float(std::min(std::max(right - fCenter.X, double(fCenter.X - fArea.x)),
+                                  std::max(bottom - fCenter.Y, double(fCenter.Y - fArea.y))));
+    for (int row = 0; row < fRows; ++row)
+        for (int column = 0; column < fColumns; ++column) {
+            TPoint& p = fGrid[size_t(row) * fColumns + column];
+            p = {fArea.x + std::min(column * kGridStep, fArea.width),
+                 fArea.y + std::min(row * kGridStep, fArea.height)};
+            if (row == 0 || column == 0 || radius <= 0)
+                continue;
+            // Colours come from the other side, so that the picture follows the drag.
+            float pull = float(PointDistance(p, fCenter) / radius) - 1;
+            if (pull < 0) {
+                p.X += int((to.X - fCenter.X) * pull);
+                p.Y += int((to.Y - fCenter.Y) * pull);
+            }
+        }
+    CalcOffsets();
+}
+
+void TPXWarper::CalcOffsets() {
+    auto mix = [](TDPoint a, TDPoint b, double t) {
+        return TDPoint(a.X + t * (b.X - a.X), a.Y + t * (b.Y - a.Y));
+    };
+    for (int row = 0; row + 1 < fRows; ++row)
+        for (int column = 0; column + 1 < fColumns; ++column) {
+            const TPoint* above = &fGrid[size_t(row) * fColumns + column];
+            const TPoint* below = above + fColumns;
+            int x = column * kGridStep, y = row * kGridStep;
+            int width = std::min(kGridStep, fArea.width - x), height = std::min(kGridStep, fArea.height - y);
+            for (int k = 0; k < width; ++k) {
+                TDPoint top = mix(above[0], above[1], double(k) / width);
+                TDPoint bottom = mix(below[0], below[1], double(k) / width);
+                for (int l = 0; l < height; ++l)
+                    fOffsets[size_t(y + l) * fArea.width + x + k] = mix(top, bottom, double(l) / height);
+            }
+        }
+}
+
+void TPXWarper::UpdateWarp(TPoint mouse) {
+    if (fGrid.empty())
+        return;
+    MoveGrid(PointInRectangle(fArea, mouse) ? mouse : RectBorderPointTowards(fArea, mouse));
+    size_t pixelSize = size_t(fOriginal.BitCount()) / 8;
+    const TPXBitmap* alphaFrom = fOriginal.AlphaChannelOpt();
+    TPXBitmap* alphaTo = alphaFrom ? fWarpedImage.AlphaChannel() : nullptr;
+    const TDPoint* offset = fOffsets.data();
+    for (int y = 0; y < fArea.height; ++y) {
+        uint8_t* to = fWarpedImage.Scanline(y);
+        uint8_t* alpha = alphaTo ? alphaTo->Scanline(y) : nullptr;
+        for (int x = 0; x < fArea.width; ++x, ++offset) {
+            int fromX = std::clamp(int(offset->X), 0, fOriginal.Width() - 1);
+            int fromY = std::clamp(int(offset->Y), 0, fOriginal.Height() - 1);
+            std::memcpy(to + x * pixelSize, fOriginal.Scanline(fromY) + fromX * pixelSize, pixelSize);
+            if (alpha)
+                alpha[x] = alphaFrom->Scanline(fromY)[fromX];
+        }
+    }
+}
+
+void TPXWarper::EndWarp() {
+    if (fGrid.empty())
+        return;
+    size_t pixelSize = size_t(fOriginal.BitCount()) / 8;
+    const TDPoint* offset = fOffsets.data();
+    for (int y = 0; y < fArea.height; ++y) {
+        uint8_t* to = fWarpedImage.Scanline(y);
+        for (int x = 0; x < fArea.width; ++x, ++offset) {
+            TNeighbours across = NeighboursOf(offset->X, fOriginal.Width());
+            TNeighbours down = NeighboursOf(offset->Y, fOriginal.Height());
+            const uint8_t* upper = fOriginal.Scanline(down.First);
+            const uint8_t* lower = fOriginal.Scanline(down.Second);
+            for (size_t i = 0; i < pixelSize; ++i) {
+                auto mixed = [&](const uint8_t* row) {
+                    return row[across.First * pixelSize + i] * (1 - across.Weight) +
+                           row[across.Second * pixelSize + i] * across.Weight;
+                };
+                to[x * pixelSize + i] =
+                    uint8_t(mixed(upper) * (1 - down.Weight) + mixed(lower) * down.Weight);
+            }
+        }
+    }
+    for (int y = 0; y < fArea.height; ++y)
+        std::memcpy(fOriginal.Scanline(fArea.y + y) + fArea.x * pixelSize, fWarpedImage.Scanline(y),
+                    fArea.width * pixelSize);
+}
+
+}

@@ -1,0 +1,330 @@
+// Styled text boxes of the drawing engine.
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/canvas/canvas_quality.h"
+#include "bitmap/pxxCanvasUtils.h"
+#include "foundation/geometry/fitting.h"
+#include "foundation/geometry/measuring.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int kSmallestFont = 7;
+constexpr int kUnboundedHeight = 1000000;
+const QLatin1String kEllipsis("...");
+
+int Rounded(double value) {
+    return int(std::nearbyint(value));
+}
+
+bool IsBlank(QChar c) {
+    return c <= QLatin1Char(' ');
+}
+
+// The last position up to `end` that doesn't split a character, without trailing blanks.
+qsizetype TrimmedEnd(const QString& text, qsizetype end) {
+    if (end > 0 && text.at(end - 1).isHighSurrogate())
+        --end;
+    while (end > 0 && IsBlank(text.at(end - 1)))
+        --end;
+    return end;
+}
+
+// The proportions that a frame of `ratio`, turned by `angle`, leaves for the text in its box.
+TRect FrameBox(const TRect& box, double ratio, int angle) {
+    TRect frame = CalcFitRectInBox({Rounded(ratio * 1000), 1000}, box, {.CenterH = true, .CenterV = true});
+    if (angle == 0)
+        return frame;
+    std::array<TPoint, 4> corners{TPoint{frame.Left, frame.Top}, TPoint{frame.Right, frame.Top},
+                                  TPoint{frame.Right, frame.Bottom}, TPoint{frame.Left, frame.Bottom}};
+    RotateIntPoints(corners, {frame.Left + frame.Width() / 2, frame.Top + frame.Height() / 2}, angle);
+    FitPointsToRect(corners, box, true);
+    RotateIntPoints(corners, {box.Left + box.Width() / 2, box.Top + box.Height() / 2}, -angle);
+    return {corners[0].X, corners[1].Y, corners[1].X, corners[3].Y};
+}
+
+// One text box on its way through measuring, fitting and placing.
+class TTextBox {
+public:
+    TTextBox(TPXCanvas& canvas, const TRect& box, const QString& text, const TPXTextStyle& style,
+             const TPXFrameStyle& frame, const TPXDrawing& drawing)
+        : fCanvas(canvas), fText(text), fStyle(style), fFrame(frame), fDrawing(drawing), fBox(box),
+          fIsLabel(drawing.Mode == pxdmMeasureLabel), fAlign(style.Align), fLayout(style.Layout),
+          fAngle(NormalizeAngleInt(style.Angle)) {
+        double zoom = std::min(drawing.ZoomX, drawing.ZoomY);
+        fFontScale = style.ScaleFont ? zoom : 1;
+        double frameScale = frame.Border.ScaleWidth ? zoom : 1;
+        fInset = frame.HasBorder() ? Rounded((frame.Border.Width + 3) * frameScale) : 0;
+        fPad = drawing.Draws() && fAlign == pxjCenter ? 0
+               : fIsLabel                             ? Rounded(2 * fFontScale)
+                                                      : Rounded(2 - style.Styling.BorderWidth() * fFontScale);
+    }
+
+    TPXTextResult Run() {
+        SetFont();
+        SetBox();
+        Measure();
+        if (fStyle.AutoSize)
+            GrowToText();
+        if (!fIsLabel && !fStyle.WordWrap)
+            Fit();
+        TPXTextResult result = Place();
+        if (fDrawing.Draws())
+            Draw();
+        return result;
+    }
+
+private:
+    void SetFont() {
+        if (!fStyle.Font)
+            return;
+        TFont& font = fCanvas.Font();
+        font = *fStyle.Font;
+        double height = fStyle.Font->Height() * fFontScale;
+        font.SetHeight(fDrawing.Draws() ? int(height) : Rounded(height));
+    }
+
+    void SetBox() {
+        fWidth = std::max(0, fBox.Width());
+        fHeight = std::max(0, fBox.Height());
+        if (fFrame.AspectRatio != 0 && fAlign == pxjCenter && fLayout == pxlCenter) {
+            TRect inner =
+                FrameBox(Bounds(fBox.Left, fBox.Top, fWidth, fHeight), fFrame.AspectRatio, fFrame.Angle);
+            fFrameBox = fBox;
+            fBox = inner;
+            fWidth = inner.Width();
+            fHeight = inner.Height();
+        }
+        if (!fIsLabel && fFrame.IsVisible()) {
+            fMarginX = Rounded(fWidth * fStyle.HorzMargin);
+            fMarginY = Rounded(fHeight * fStyle.VertMargin);
+        }
+    }
+
+    void SetTextSize(TSize size) {
+        fTextWidth = size.Width + 2 * fPad;
+        fTextHeight = size.Height;
+    }
+
+    void Measure() {
+        auto wrapped = [&](int width, int height) {
+            return fCanvas.MeasureText(fText, Bounds(fBox.Left, fBox.Top, width, height), -fAngle);
+        };
+        TSize size;
+        if (fStyle.WordWrap && !fIsLabel) {
+            size = wrapped(fWidth, fHeight);
+            if (size == TSize{}) {
+                size = wrapped(fWidth, kUnboundedHeight);
+                fBox.Bottom = fBox.Top + size.Height;
+            }
+        } else if (fStyle.WordWrap && fStyle.WrapWidth > 0) {
+            size = wrapped(fStyle.WrapWidth, kUnboundedHeight);
+        } else {
+            size = fCanvas.MeasureText(fText);
+        }
+        SetTextSize(size);
+    }
+
+    void GrowToText() {
+        int side = std::min(fTextWidth - 2 * fPad, fTextHeight);
+        fMarginX = Rounded(side * fStyle.HorzMargin);
+        fMarginY = Rounded(side * fStyle.VertMargin);
+        fWidth = std::max(fWidth, fTextWidth) + 2 * fMarginX;
+        fHeight = std::max(fHeight, fTextHeight) + 2 * fMarginY;
+        fBox.Right = fBox.Left + fWidth;
+        fBox.Bottom = fBox.Top + fHeight;
+        fAlign = pxjCenter;
+        fLayout = pxlCenter;
+    }
+
+    int AvailableWidth() const {
+        int width = fWidth;
+        if (fStyle.MaxLineWidth >= 1) {
+            width = fStyle.MaxLineWidth;
+        } else if (fAngle % 180 != 0) {
+            auto [from, to] =
+                CalcLineInRect(Bounds(fBox.Left, fBox.Top, fWidth, fHeight), fAngle - fFrame.Angle);
+            width = int(PointDistance(from, to));
+        }
+        return width - 2 * fInset - fMarginX;
+    }
+
+    void Fit() {
+        int width = AvailableWidth();
+        bool isTooLarge = width < fTextWidth || fTextHeight > fHeight;
+        if (fStyle.Overflow == pxoTruncate && width < fTextWidth)
+            Truncate(width);
+        else if (fStyle.Overflow == pxoShrink && isTooLarge)
+            Shrink(width);
+        else if (fStyle.Overflow == pxoHide && isTooLarge && !fStyle.AutoSize)
+            fText.clear();
+    }
+
+    // The longest beginning that fits together with its ellipsis, found by halving.
+    void Truncate(int width) {
+        qsizetype fits = 0, tooLong = fText.size();
+        TSize size;
+        while (fits + 1 < tooLong) {
+            qsizetype middle = (fits + tooLong) / 2;
+            TSize measured = fCanvas.MeasureText(fText.left(TrimmedEnd(fText, middle)) + kEllipsis);
+            if (measured.Width + 2 * fPad <= width) {
+                fits = middle;
+                size = measured;
+            } else {
+                tooLong = middle;
+            }
+        }
+        fText.truncate(TrimmedEnd(fText, fits));
+        if (fText.isEmpty())
+            return;
+        fText += kEllipsis;
+        SetTextSize(size);
+    }
+
+    void Shrink(int width) {
+        TFont& font = fCanvas.Font();
+        int sign = font.Height() < 0 ? -1 : 1, oldTextHeight = fTextHeight;
+        int fits = 0, tooLarge = std::abs(font.Height());
+        auto measure = [&](int height) {
+            font.SetHeight(sign * height);
+            SetTextSize(fCanvas.MeasureText(fText));
+        };
+        for (int smallest = kSmallestFont; smallest < tooLarge;) {
+            int middle = (smallest + tooLarge) / 2;
+            measure(middle);
+            if (width < fTextWidth || fTextHeight > fHeight) {
+                tooLarge = middle;
+            } else {
+                fits = middle;
+                smallest = middle + 1;
+            }
+        }
+        if (fits == 0) {
+            fText.clear();
+            return;
+        }
+        measure(fits);
+        if (!fDrawing.Draws() || fStyle.ShrinkShift == 0)
+            return;
+        double angle = DegreesToRadians(fAngle);
+        int direction = fStyle.ShrinkShift == 1 ? 1 : -1;
+        fBox.Left += direction * int(std::sin(angle) * (oldTextHeight - fTextHeight));
+        fBox.Top += direction * int(std::cos(angle) * (oldTextHeight - fTextHeight));
+    }
+
+    TPXTextResult Place() {
+        double angle = DegreesToRadians(-fAngle);
+        double turnedWidth = std::abs(std::cos(angle) * fTextWidth) + std::abs(std::sin(angle) * fTextHeight);
+        double turnedHeight =
+            std::abs(std::sin(angle) * fTextWidth) + std::abs(std::cos(angle) * fTextHeight);
+        int x = fBox.Left, y = fBox.Top, right = fBox.Right, bottom = fBox.Bottom;
+        if (fIsLabel) {
+            fMarginX = Rounded(fTextWidth * fStyle.HorzMargin);
+            fMarginY = Rounded(fTextHeight * fStyle.VertMargin);
+            right = int(x + turnedWidth) + 3 * fInset + 2 * fMarginX;
+            bottom = int(y + turnedHeight) + 2 * fInset + 2 * fMarginY;
+        }
+
+        int left = x + int(right - x - turnedWidth) / 2, top = y + int(bottom - y - turnedHeight) / 2;
+        if (fAlign == pxjLeft) {
+            left = x + fInset + fMarginX;
+        } else if (fAlign == pxjRight) {
+            left = x;
+            if (!fIsLabel)
+                right = fBox.Right - fInset - fMarginX;
+        }
+        if (fLayout == pxlTop)
+            top = y + fInset + fMarginY;
+        else if (fLayout == pxlBottom)
+            top = int(bottom - turnedHeight) - fInset - fMarginY;
+
+        TSize extra;
+        if (fIsLabel && fFrame.Shape != pxsRectangle && fFrame.Shape != pxsRoundRect) {
+            extra = fCanvas.MeasureText(QStringLiteral("W"));
+            if (fFrame.IsVisible()) {
+                extra.Width += Rounded(2 * fStyle.HorzMargin * (right + 1 + extra.Width) * fFontScale);
+                extra.Height += Rounded(2 * fStyle.VertMargin * (bottom + 1 + extra.Height) * fFontScale);
+            }
+        }
+        // Right-aligned text keeps twice the distance from its edge.
+        if (!fIsLabel && fAlign == pxjRight)
+            right -= fInset + fMarginX;
+
+        fTextRect = {left, top, right, bottom};
+        if (fAlign == pxjCenter || fAlign == pxjJustify)
+            fTextRect.Right = right - left + x;
+        if (fLayout == pxlCenter)
+            fTextRect.Bottom = bottom - top + y;
+        if (fAngle == 0)
+            fTextRect.Bottom += fTextHeight;
+
+        TPXTextResult result;
+        result.Size = {right + 1 + extra.Width, bottom + 1 + extra.Height};
+        result.TextRectUnzoomed = {
+            Rounded(fTextRect.Left / fDrawing.ZoomX), Rounded(fTextRect.Top / fDrawing.ZoomY),
+            Rounded(fTextRect.Right / fDrawing.ZoomX), Rounded(fTextRect.Bottom / fDrawing.ZoomY)};
+        TRect outer = fFrameBox.value_or(fBox);
+        result.OuterRect = fFrame.IsVisible()
+                               ? TRect{outer.Left, outer.Top, outer.Right + 1, outer.Bottom + 1}
+                           : fText.isEmpty() ? kNoTextRect
+                                             : fTextRect;
+        return result;
+    }
+
+    void Draw() {
+        TPXFrameStyle frame = fFrame;
+        frame.Curving = 0;
+        DrawShapeOnCanvas(fCanvas, fFrameBox.value_or(fBox), frame, fDrawing);
+        if (fText.isEmpty())
+            return;
+        fCanvas.Brush().SetStyle(bsSolid);
+        fCanvas.Brush().SetColor(fCanvas.Font().Color());
+        TRect rect = fTextRect;
+        rect.Offset(Rounded(fBox.Width() * fStyle.OffsetX), Rounded(fBox.Height() * fStyle.OffsetY));
+        fCanvas.DrawText(fText, rect, -fAngle, fAlign);
+    }
+
+    TPXCanvas& fCanvas;
+    QString fText;
+    const TPXTextStyle& fStyle;
+    const TPXFrameStyle& fFrame;
+    const TPXDrawing& fDrawing;
+    TRect fBox;
+    std::optional<TRect>
+        fFrameBox; // where a frame that keeps its proportions leaves room around the text's box
+    bool fIsLabel;
+    TPXAlignment fAlign;
+    TPXLayout fLayout;
+    int fAngle;
+    double fFontScale = 1;
+    int fInset = 0;
+    int fPad = 0;
+    int fWidth = 0;
+    int fHeight = 0;
+    int fMarginX = 0;
+    int fMarginY = 0;
+    int fTextWidth = 0;
+    int fTextHeight = 0;
+    TRect fTextRect;
+};
+
+}
+
+TPXTextResult DrawTextOnCanvas(TPXCanvas& canvas, const TRect& box, const QString& text,
+                               const TPXTextStyle& style, const TPXFrameStyle& frame,
+                               const TPXDrawing& drawing) {
+    TKeepQuality keep(canvas);
+    SetTextSmoothing(canvas, drawing.AntiAliasText);
+    struct TNoOutline {
+        TPXCanvasTextStyling& Styling;
+        ~TNoOutline() { Styling.SetBorderWidth(0); }
+    } noOutline{canvas.TextStyling()};
+    double fontScale = style.ScaleFont ? std::min(drawing.ZoomX, drawing.ZoomY) : 1;
+    canvas.TextStyling() = style.Styling;
+    canvas.TextStyling().SetBorderWidth(Rounded(style.Styling.BorderWidth() * fontScale));
+    return TTextBox(canvas, box, text, style, frame, drawing).Run();
+}
+
+}

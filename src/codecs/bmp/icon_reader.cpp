@@ -1,0 +1,292 @@
+#include <bit>
+
+#include <QIcon>
+#include <QImage>
+#include <QMimeDatabase>
+
+#include "bitmap/mask/mask.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/bmp/bmp.h"
+#include "codecs/bmp/bmp_pixels.h"
+#include "codecs/bmp/icon.h"
+#include "codecs/guard.h"
+#include "codecs/png/png.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+enum TIconType : uint16_t { itIcon = 1, itCursor = 2 };
+
+struct TDirectoryHeader {
+    uint16_t Reserved;
+    uint16_t Type;
+    uint16_t Count;
+};
+static_assert(sizeof(TDirectoryHeader) == 6);
+
+struct TDirectoryEntry {
+    uint8_t Width; // 0 is 256
+    uint8_t Height;
+    uint8_t ColorCount;
+    uint8_t Reserved;
+    uint16_t Planes; // of cursors: the hot spot
+    uint16_t BitCount;
+    uint32_t DataSize;
+    uint32_t DataOffset;
+
+    TSize Size() const { return {Width ? Width : 256, Height ? Height : 256}; }
+};
+static_assert(sizeof(TDirectoryEntry) == 16);
+
+}
+
+// ---- Recognising ----
+
+// The number of images, -1 when the stream has no such directory.
+static int CountImages(TStream& stream, TIconType type) {
+    return PeekStream(stream, -1, [&] {
+        const int64_t start = stream.Position();
+        const auto header = stream.ReadValue<TDirectoryHeader>();
+        if (header.Reserved != 0 || header.Type != type || header.Count == 0)
+            return -1;
+        for (int i = 0; i < header.Count; ++i) {
+            const auto entry = stream.ReadValue<TDirectoryEntry>();
+            if (entry.Reserved != 0 || entry.DataSize == 0 || entry.DataOffset < stream.Position() - start)
+                return -1;
+        }
+        return BytesLeft(stream) > 0 ? int(header.Count) : -1;
+    });
+}
+
+bool IsICOStream(TStream& stream) {
+    return CountImages(stream, itIcon) >= 0;
+}
+
+bool IsCURStream(TStream& stream) {
+    return CountImages(stream, itCursor) >= 0;
+}
+
+int GetICOImageCount(TStream& stream) {
+    return PeekStream(stream, 0, [&] { return int(stream.ReadValue<TDirectoryHeader>().Count); });
+}
+
+int GetCURImageCount(TStream& stream) {
+    return CountImages(stream, itCursor);
+}
+
+// ---- Reading ----
+
+namespace {
+
+class TIconReader {
+public:
+    TIconReader(TStream& stream, TIOParams& params, TProgressRec& progress, TIconType type)
+        : fStream(stream), fParams(params), fProgress(progress), fType(type) {}
+
+    // Leaves the stream at the image.
+    void FindImage();
+    void ReadImage(TPXBitmap* bitmap, std::unique_ptr<TPXMask>* alphaMask);
+
+private:
+    void DescribeImages(const std::vector<TDirectoryEntry>& entries);
+    void ReadPng(TPXBitmap* bitmap);
+    TBmpHeader ReadHeader();
+    TSize ImageSize(const TBmpHeader& header) const;
+    std::vector<uint8_t> ReadTransparentBits(TSize size, int bitCount);
+    void ApplyTransparentBits(const std::vector<uint8_t>& bits, int bitCount, TPXBitmap& bitmap,
+                              TPXMask& alpha);
+
+    TStream& fStream;
+    TIOParams& fParams;
+    TProgressRec& fProgress;
+    TIconType fType;
+    TDirectoryEntry fEntry = {};
+    int fCount = 1;
+};
+
+}
+
+static int BitCountFor(const TDirectoryEntry& entry, TIconType type) {
+    if (type == itIcon && entry.BitCount != 0)
+        return entry.BitCount;
+    return entry.ColorCount != 0 ? std::bit_width(unsigned(entry.ColorCount) - 1) : 24;
+}
+
+void TIconReader::DescribeImages(const std::vector<TDirectoryEntry>& entries) {
+    fParams.SetImageCount(fCount);
+    if (fType == itCursor)
+        return;
+    fParams.ICO_Sizes = {};
+    for (size_t i = 0; i < std::min<size_t>(entries.size(), TIOIconGroup::MaxImages); ++i) {
+        if (entries[i].Reserved != 0 && entries[i].Width != entries[i].Height)
+            throw EImageDataError("ICO", "the directory holds something else");
+        fParams.ICO_Sizes[i] = entries[i].Size();
+        fParams.ICO_BitCount[i] = BitCountFor(entries[i], fType);
+    }
+}
+
+void TIconReader::FindImage() {
+    if (fParams.IsResource) {
+        fParams.SetImageIndex(0);
+        if (fType == itCursor) {
+            fParams.CUR_XHotSpot = fStream.ReadValue<uint16_t>();
+            fParams.CUR_YHotSpot = fStream.ReadValue<uint16_t>();
+        }
+        return;
+    }
+    const int64_t start = fStream.Position();
+    fCount = fStream.ReadValue<TDirectoryHeader>().Count;
+    std::vector<TDirectoryEntry> entries;
+    for (int i = 0; i < fCount; ++i)
+        entries.push_back(fStream.ReadValue<TDirectoryEntry>());
+    DescribeImages(entries);
+
+    const int index = fType == itIcon ? fParams.ICO_ImageIndex() : fParams.CUR_ImageIndex();
+    if (index < 0 || index >= fCount)
+        throw EImageDataError("ICO",
+                              FormatTextDot("there is no image %d, the file has %d", index + 1, fCount));
+    fEntry = entries[size_t(index)];
+    if (fType == itCursor) {
+        fParams.CUR_XHotSpot = fEntry.Planes;
+        fParams.CUR_YHotSpot = fEntry.BitCount;
+    }
+    fStream.SetPosition(start + fEntry.DataOffset);
+}
+
+void TIconReader::ReadPng(TPXBitmap* bitmap) {
+    PngReadStream(fStream, bitmap, fParams, fProgress);
+    fParams.SetImageCount(fCount);
+    if (fType == itIcon)
+        fParams.ICO_Format = pxifPNG;
+}
+
+// The directory and the image's own header often contradict each other: the header is right. Its height
+// counts picture and mask together, but not with every writer.
+TSize TIconReader::ImageSize(const TBmpHeader& header) const {
+    if (header.Width <= 0 || header.Height < 2)
+        return fEntry.Size();
+    const int64_t fullSize =
+        40 + int64_t(header.Palette.size()) * 4 + BmpRowSize(header.Width, header.BitCount) * header.Height;
+    const bool countsPictureOnly = fEntry.Height == header.Height && fEntry.DataSize >= fullSize;
+    return {int(header.Width), int(countsPictureOnly ? header.Height : header.Height / 2)};
+}
+
+TBmpHeader TIconReader::ReadHeader() {
+    TBmpHeader header = ReadBmpHeader(fStream, BitCountFor(fEntry, fType));
+    const TSize size = ImageSize(header);
+    header.Width = size.Width;
+    header.Height = size.Height;
+    if (fType == itIcon)
+        fParams.ICO_Format = pxifICO;
+    if (fParams.IsResource && fType == itIcon)
+        fParams.ICO_Sizes[0] = size;
+
+    fParams.UpdateDpi(std::max(header.DpiX, 0.0), std::max(header.DpiY, 0.0));
+    fParams.Width = fParams.OriginalWidth = size.Width;
+    fParams.Height = fParams.OriginalHeight = size.Height;
+    const bool isIndexed = header.BitCount <= 8 || fType == itCursor;
+    fParams.BitsPerSample = isIndexed ? header.BitCount : 8;
+    fParams.SamplesPerPixel = isIndexed ? 1 : header.BitCount == 32 ? 4 : 3;
+    fParams.FreeColorMap();
+    if (!header.Palette.empty())
+        fParams.InitColorMap(int(header.Palette.size()), header.Palette.data());
+    return header;
+}
+
+// One bit a pixel, set where the picture is transparent; the bottom row first. Empty when the file has none.
+std::vector<uint8_t> TIconReader::ReadTransparentBits(TSize size, int bitCount) {
+    const int64_t count = BmpRowSize(size.Width, 1) * size.Height;
+    const QByteArray bytes = fStream.ReadBytes(count);
+    if (bytes.isEmpty() || (bytes.size() < count && bitCount > 8))
+        return {};
+    std::vector<uint8_t> bits(bytes.begin(), bytes.end());
+    bits.resize(size_t(count));
+    return bits;
+}
+
+void TIconReader::ApplyTransparentBits(const std::vector<uint8_t>& bits, int bitCount, TPXBitmap& bitmap,
+                                       TPXMask& alpha) {
+    const TRGB background = fType == itIcon ? fParams.ICO_Background : fParams.CUR_Background;
+    const bool isWhite = background == TRGB{255, 255, 255};
+    const int64_t rowSize = BmpRowSize(bitmap.Width(), 1);
+    for (int y = 0; y < bitmap.Height(); ++y) {
+        const uint8_t* row = bits.data() + (bitmap.Height() - 1 - y) * rowSize;
+        for (int x = 0; x < bitmap.Width(); ++x) {
+            if (!(row[x / 8] >> (7 - x % 8) & 1))
+                continue;
+            alpha.GetScanline(y)[x] = 0;
+            // Set bits of transparent pixels invert what is behind them.
+            if (bitmap.PixelFormat() == px1g)
+                bitmap.SetPixels_px1g(x, y, bitmap.Pixels_px1g(x, y) != isWhite);
+            else if (bitmap.PixelFormat() == px24RGB && bitCount <= 8)
+                bitmap.Row<TRGB>(y)[x] = background;
+        }
+    }
+}
+
+void TIconReader::ReadImage(TPXBitmap* bitmap, std::unique_ptr<TPXMask>* alphaMask) {
+    if (IsPNGStream(fStream)) {
+        ReadPng(bitmap);
+        return;
+    }
+    const TBmpHeader header = ReadHeader();
+    if (!bitmap)
+        return;
+    // The alpha takes a byte a pixel, whatever the bitmap does.
+    CheckImageSize("ICO", header.Width, header.Height, px8g, BytesLeft(fStream));
+    const bool isNative = fType == itIcon && fParams.NativePixelFormat;
+    const TPXPixelFormat format = header.BitCount == 32 ? px24RGB : BmpPixelFormat(header, isNative);
+    auto alpha = std::make_unique<TPXMask>();
+    ReadBmpPixels({fStream, header, format, 0, alpha.get()}, *bitmap, fProgress);
+
+    alpha->SyncRect();
+    if (header.BitCount != 32 || alpha->IsEmpty()) {
+        alpha->Fill(255);
+        const std::vector<uint8_t> bits =
+            ReadTransparentBits({bitmap->Width(), bitmap->Height()}, header.BitCount);
+        if (!bits.empty())
+            ApplyTransparentBits(bits, header.BitCount, *bitmap, *alpha);
+    }
+    if (alphaMask && !alpha->SyncFull())
+        *alphaMask = std::move(alpha);
+}
+
+void IcoReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                   std::unique_ptr<TPXMask>* alphaMask) {
+    const bool isBitmapFile =
+        !params.IsResource && PeekStream(stream, false, [&] { return stream.ReadBytes(2) == "BM"; });
+    if (isBitmapFile) {
+        BmpReadStream(stream, bitmap, params, progress, alphaMask);
+        return;
+    }
+    RunCodec(progress, [&] {
+        TIconReader reader(stream, params, progress, itIcon);
+        reader.FindImage();
+        reader.ReadImage(bitmap, alphaMask);
+    });
+}
+
+void CurReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                   std::unique_ptr<TPXMask>* alphaMask) {
+    RunCodec(progress, [&] {
+        TIconReader reader(stream, params, progress, itCursor);
+        reader.FindImage();
+        reader.ReadImage(bitmap, alphaMask);
+    });
+}
+
+bool LoadShellIconToBitmap(const QString& fileName, TPXBitmap& bitmap) {
+    constexpr int Size = 32;
+    const QMimeType type = QMimeDatabase().mimeTypeForFile(fileName);
+    const QIcon icon = QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName()));
+    const QImage image = icon.pixmap(Size).toImage();
+    if (image.isNull())
+        return false;
+    bitmap.AssignEx(image);
+    return true;
+}
+
+}

@@ -1,0 +1,48 @@
+#include "codecs/bridges/pdf_page_count.h"
+
+#include "platform/engines/pdf_engine.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+// What a document says of itself that the engine refuses: the count in the root of its page tree, which no
+// password hides.
+int ScanForPageCount(const QByteArray& document) {
+    qsizetype start = 0;
+    while ((start = document.indexOf("<<", start)) >= 0) {
+        const qsizetype end = document.indexOf(">>", start);
+        if (end < 0)
+            return 0;
+        const QByteArrayView dictionary = QByteArrayView(document).sliced(start, end - start);
+        const qsizetype count = dictionary.indexOf("/Count ");
+        if (count >= 0 && dictionary.contains("/Type /Pages") && !dictionary.contains("/Parent")) {
+            const QByteArrayView digits = dictionary.sliced(count + 7);
+            qsizetype length = 0;
+            while (length < digits.size() && digits[length] >= '0' && digits[length] <= '9')
+                ++length;
+            return digits.first(length).toInt();
+        }
+        start = end;
+    }
+    return 0;
+}
+
+}
+
+int GetPdfStreamPageCount(TStream& stream, const QString& password) {
+    const int64_t position = stream.Position();
+    stream.SetPosition(0);
+    const QByteArray document = stream.ReadBytes(stream.Size());
+    stream.SetPosition(position);
+    const auto pages = CountPdfPages(document, password.toUtf8());
+    return pages ? *pages : ScanForPageCount(document);
+}
+
+int GetPdfFilePageCount(const QString& fileName, const QString& password) {
+    TFileStream stream(fileName, fmOpenRead);
+    return GetPdfStreamPageCount(stream, password);
+}
+
+}

@@ -1,0 +1,306 @@
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "codecs/gif/gif_lzw.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+static constexpr int LongestCode = 12;
+static constexpr int MostCodes = 1 << LongestCode;
+
+// The rows in the order of the file. Interlaced pictures begin with every eighth row and then fill the gaps.
+static std::vector<int> RowOrder(const TGifPixels& size) {
+    struct TPass {
+        int First;
+        int Step;
+    };
+    static constexpr TPass interlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
+    std::vector<int> rows;
+    if (size.Interlaced)
+        for (const TPass& pass : interlaced)
+            for (int row = pass.First; row < size.Height; row += pass.Step)
+                rows.push_back(row);
+    else
+        for (int row = 0; row < size.Height; ++row)
+            rows.push_back(row);
+    return rows;
+}
+
+// ---- Decoding ----
+
+namespace {
+
+// Takes codes out of the data blocks, the lowest bit first.
+class TCodeReader {
+public:
+    explicit TCodeReader(TStream& stream) : fStream(stream) {}
+
+    // -1 at the end of the data.
+    int Read(int width) {
+        while (fBitCount < width) {
+            if (fAt == fSize && !NextBlock())
+                return -1;
+            fBits |= uint32_t(fBlock[fAt++]) << fBitCount;
+            fBitCount += 8;
+        }
+        const int code = int(fBits & ((1u << width) - 1));
+        fBits >>= width;
+        fBitCount -= width;
+        return code;
+    }
+
+    void SkipRest() {
+        while (NextBlock()) {
+        }
+    }
+
+    // The file ended before the data did.
+    bool IsCutOff() const { return fIsCutOff; }
+
+private:
+    bool NextBlock() {
+        if (fHasEnded)
+            return false;
+        uint8_t size = 0;
+        const bool hasSize = fStream.TryReadValue(size);
+        fAt = 0;
+        fSize = size_t(fStream.Read(fBlock.data(), size));
+        fIsCutOff = !hasSize || fSize < size;
+        fHasEnded = fSize == 0;
+        return !fHasEnded;
+    }
+
+    TStream& fStream;
+    std::array<uint8_t, 255> fBlock = {};
+    size_t fAt = 0;
+    size_t fSize = 0;
+    uint32_t fBits = 0;
+    int fBitCount = 0;
+    bool fHasEnded = false;
+    bool fIsCutOff = false;
+};
+
+// What the codes stand for: the pixels of an earlier code and one more.
+class TStrings {
+public:
+    explicit TStrings(int roots) {
+        for (int i = 0; i < roots; ++i)
+            fEntries[size_t(i)] = {0, 1, uint8_t(i), uint8_t(i)};
+    }
+
+    uint8_t First(int code) const { return fEntries[size_t(code)].First; }
+
+    void Add(int code, int prefix, uint8_t last) {
+        const TEntry& start = fEntries[size_t(prefix)];
+        fEntries[size_t(code)] = {uint16_t(prefix), uint16_t(start.Length + 1), start.First, last};
+    }
+
+    // Writes as much as there is room for and returns how much that was.
+    int64_t Write(int code, uint8_t* pixels, int64_t room) const {
+        const int64_t length = fEntries[size_t(code)].Length;
+        for (int64_t i = length - 1; i >= 0; --i) {
+            if (i < room)
+                pixels[i] = fEntries[size_t(code)].Last;
+            code = fEntries[size_t(code)].Prefix;
+        }
+        return std::min(length, room);
+    }
+
+private:
+    struct TEntry {
+        uint16_t Prefix;
+        uint16_t Length;
+        uint8_t First;
+        uint8_t Last;
+    };
+    std::array<TEntry, MostCodes> fEntries = {};
+};
+
+}
+
+// The number of pixels; fewer than there is room for when a code is impossible or the data ends.
+static int64_t DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int64_t count) {
+    const int clear = 1 << rootBits, end = clear + 1;
+    TStrings strings(clear);
+    int width = rootBits + 1, next = end + 1, previous = -1;
+    int64_t done = 0;
+    while (done < count) {
+        const int code = reader.Read(width);
+        if (code < 0 || code == end)
+            break;
+        if (code == clear) {
+            width = rootBits + 1;
+            next = end + 1;
+            previous = -1;
+            continue;
+        }
+        if (previous < 0 ? code >= clear : code > next || code >= MostCodes)
+            break;
+        if (previous >= 0 && next < MostCodes) {
+            strings.Add(next, previous, strings.First(code == next ? previous : code));
+            next++;
+            if (next == 1 << width && width < LongestCode)
+                width++;
+        }
+        done += strings.Write(code, pixels + done, count - done);
+        previous = code;
+    }
+    return done;
+}
+
+static void MoveRowsToTheirPlace(const TGifPixels& size, uint8_t* pixels) {
+    const std::vector<uint8_t> stored(pixels, pixels + int64_t(size.Width) * size.Height);
+    const uint8_t* source = stored.data();
+    for (int row : RowOrder(size)) {
+        std::copy_n(source, size.Width, pixels + int64_t(row) * size.Width);
+        source += size.Width;
+    }
+}
+
+bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels) {
+    uint8_t rootBits = 0;
+    if (!stream.TryReadValue(rootBits) || rootBits < 1 || rootBits >= LongestCode)
+        return false;
+    TCodeReader reader(stream);
+    const int64_t count = int64_t(size.Width) * size.Height;
+    const int64_t done = DecodePixels(reader, rootBits, pixels, count);
+    reader.SkipRest();
+    if (size.Interlaced)
+        MoveRowsToTheirPlace(size, pixels);
+    return done == count;
+}
+
+// ---- Encoding ----
+
+namespace {
+
+class TCodeWriter {
+public:
+    explicit TCodeWriter(TStream& stream) : fStream(stream) {}
+
+    void Write(int code, int width) {
+        fBits |= uint32_t(code) << fBitCount;
+        for (fBitCount += width; fBitCount >= 8; fBitCount -= 8)
+            WriteByte();
+    }
+
+    void Finish() {
+        if (fBitCount > 0)
+            WriteByte();
+        if (fSize > 0)
+            WriteBlock();
+        fStream.WriteValue(uint8_t(0));
+    }
+
+private:
+    void WriteByte() {
+        fBlock[fSize++] = uint8_t(fBits);
+        fBits >>= 8;
+        if (fSize == fBlock.size())
+            WriteBlock();
+    }
+
+    void WriteBlock() {
+        fStream.WriteValue(uint8_t(fSize));
+        fStream.WriteBuffer(fBlock.data(), int64_t(fSize));
+        fSize = 0;
+    }
+
+    TStream& fStream;
+    std::array<uint8_t, 255> fBlock = {};
+    size_t fSize = 0;
+    uint32_t fBits = 0;
+    int fBitCount = 0;
+};
+
+// Finds the code of a known string that is longer by a pixel.
+class TCodeTable {
+public:
+    TCodeTable() { Clear(); }
+    void Clear() { fKeys.fill(Free); }
+
+    // The code; without one, the string gets `newCode` and the result is -1.
+    int FindOrAdd(int prefix, uint8_t pixel, int newCode) {
+        const uint32_t key = uint32_t(prefix) << 8 | pixel;
+        size_t slot = (key * 2654435761u) >> (32 - SlotBits);
+        for (; fKeys[slot] != Free; slot = (slot + 1) % fKeys.size())
+            if (fKeys[slot] == key)
+                return fCodes[slot];
+        fKeys[slot] = key;
+        fCodes[slot] = uint16_t(newCode);
+        return -1;
+    }
+
+private:
+    static constexpr int SlotBits = 14;
+    static constexpr uint32_t Free = UINT32_MAX;
+    std::array<uint32_t, 1 << SlotBits> fKeys;
+    std::array<uint16_t, 1 << SlotBits> fCodes;
+};
+
+class TEncoder {
+public:
+    TEncoder(TStream& stream, int rootBits) : fOutput(stream), fRootBits(rootBits) { Clear(); }
+
+    void Put(uint8_t pixel) {
+        if (fPrefix < 0) {
+            fPrefix = pixel;
+            return;
+        }
+        const int code = fTable.FindOrAdd(fPrefix, pixel, fNext);
+        if (code >= 0) {
+            fPrefix = code;
+            return;
+        }
+        WritePrefix();
+        if (++fNext >= MostCodes)
+            Clear();
+        fPrefix = pixel;
+    }
+
+    void Finish() {
+        if (fPrefix >= 0)
+            WritePrefix();
+        fOutput.Write((1 << fRootBits) + 1, fWidth);
+        fOutput.Finish();
+    }
+
+private:
+    void WritePrefix() {
+        fOutput.Write(fPrefix, fWidth);
+        if (fNext == 1 << fWidth && fWidth < LongestCode)
+            fWidth++;
+    }
+
+    void Clear() {
+        fOutput.Write(1 << fRootBits, fWidth);
+        fTable.Clear();
+        fWidth = fRootBits + 1;
+        fNext = (1 << fRootBits) + 2;
+    }
+
+    TCodeWriter fOutput;
+    TCodeTable fTable;
+    int fRootBits;
+    int fWidth = fRootBits + 1;
+    int fNext = 0;
+    int fPrefix = -1;
+};
+
+}
+
+void EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels) {
+    const int rootBits = std::max(bits, 2);
+    stream.WriteValue(uint8_t(rootBits));
+    TEncoder encoder(stream, rootBits);
+    for (int row : RowOrder(size)) {
+        const uint8_t* pixel = pixels + int64_t(row) * size.Width;
+        for (int x = 0; x < size.Width; ++x)
+            encoder.Put(pixel[x]);
+    }
+    encoder.Finish();
+}
+
+}

@@ -1,0 +1,155 @@
+#include <algorithm>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/gif/gif.h"
+#include "codecs/gif/gif_lzw.h"
+#include "codecs/guard.h"
+#include "codecs/indexed_picture.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+#include "processing/convert/color_reduction.h"
+#include "processing/rows/bits.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TIndexes {
+    int Bits = 8;
+    std::vector<TRGB> Palette; // 2 to the power of Bits entries
+    std::vector<uint8_t> Pixels;
+    int TransparentIndex = -1;
+};
+
+}
+
+static void StorePixels(TPXBitmap& bitmap, int colors, TIndexes& result) {
+    TIndexedPicture picture(bitmap, colors);
+    result.Palette = picture.Palette();
+    const int width = bitmap.Width();
+    result.Pixels.resize(size_t(width) * size_t(bitmap.Height()));
+    for (int y = 0; y < bitmap.Height(); ++y)
+        picture.GetRow(y, result.Pixels.data() + int64_t(y) * width);
+}
+
+static TIndexes ToIndexes(TPXBitmap& bitmap, const TIOParams& params) {
+    TIndexes result;
+    result.Bits = std::clamp(params.BitsPerSample, 1, 8);
+    // The alpha of such pictures lies in the pixels.
+    std::unique_ptr<TPXBitmap> copy;
+    if (bitmap.PixelFormat() == px32RGB) {
+        copy = std::make_unique<TPXBitmap>(bitmap);
+        copy->SetPixelFormat(px24RGB);
+    }
+    TPXBitmap& source = copy ? *copy : bitmap;
+    TPXBitmap* alpha = source.AlphaChannelOpt();
+    if (!alpha || alpha->SyncFull()) {
+        if (result.Bits == 1 && source.PixelFormat() != px1g) {
+            TBilevelCopy bilevel = CreateBilevelCopy(source, TBilevelFallback::BitmapDitherMethod);
+            StorePixels(*bilevel.Bitmap, 2, result);
+            result.Palette.assign(bilevel.Colors.begin(), bilevel.Colors.end());
+        } else {
+            StorePixels(source, 1 << result.Bits, result);
+        }
+        return result;
+    }
+
+    // Transparent pixels take the last entry. Two colours and transparency need 2 bits.
+    result.Bits = std::max(result.Bits, 2);
+    result.TransparentIndex = (1 << result.Bits) - 1;
+    StorePixels(source, result.TransparentIndex, result);
+    const TPXBitmap& opacity = alpha->GetAtSize(source.Width(), source.Height(), px8g);
+    uint8_t* pixel = result.Pixels.data();
+    for (int y = 0; y < source.Height(); ++y)
+        for (int x = 0; x < source.Width(); ++x, ++pixel)
+            if (opacity.Scanline(y)[x] != 255)
+                *pixel = uint8_t(result.TransparentIndex);
+    return result;
+}
+
+// The entry of a colour that the parameters declare transparent. Only the colour itself will do: another one
+// would make holes in the picture.
+static int TransparentIndex(const std::vector<TRGB>& palette, const TIOParams& params) {
+    const auto entry = std::find(palette.begin(), palette.end(), params.GIF_TranspColor);
+    return params.GIF_FlagTranspColor && entry != palette.end() ? int(entry - palette.begin()) : -1;
+}
+
+static void WriteScreen(TStream& stream, const TPXBitmap& bitmap, const TIndexes& picture, TRGB background) {
+    stream.WriteBytes("GIF89a");
+    stream.WriteValue(uint16_t(bitmap.Width()));
+    stream.WriteValue(uint16_t(bitmap.Height()));
+    stream.WriteValue(uint8_t(0x80 | (picture.Bits - 1) << 4 | (picture.Bits - 1)));
+    stream.WriteValue(uint8_t(FindNearestPaletteColor(picture.Palette, background)));
+    stream.WriteValue(uint8_t(0)); // square pixels
+    for (const TRGB& color : picture.Palette)
+        for (uint8_t value : {color.r, color.g, color.b})
+            stream.WriteValue(value);
+}
+
+static void WriteGraphicControl(TStream& stream, const TIOParams& params, int transparentIndex) {
+    stream.WriteBuffer("\x21\xF9\x04", 3);
+    stream.WriteValue(uint8_t(params.GIF_Action << 2 | (transparentIndex >= 0)));
+    stream.WriteValue(uint16_t(params.GIF_DelayTime));
+    stream.WriteValue(uint8_t(std::max(transparentIndex, 0)));
+    stream.WriteValue(uint8_t(0));
+}
+
+static void WriteImage(TStream& stream, const TPXBitmap& bitmap, const TIndexes& picture,
+                       const TIOParams& params) {
+    stream.WriteValue(uint8_t(0x2C));
+    for (int value : {params.GIF_XPos, params.GIF_YPos, bitmap.Width(), bitmap.Height()})
+        stream.WriteValue(uint16_t(value));
+    stream.WriteValue(uint8_t(params.GIF_Interlaced ? 0x40 : 0));
+    EncodeGIFLZW(stream, {bitmap.Width(), bitmap.Height(), params.GIF_Interlaced}, picture.Bits,
+                 picture.Pixels.data());
+}
+
+// A block holds at most 255 bytes, and an empty one ends the comment.
+static void WriteComments(TStream& stream, const QStringList& comments) {
+    constexpr int MostBytes = 255;
+    stream.WriteBuffer("\x21\xFE", 2);
+    for (QString line : comments)
+        while (!line.isEmpty()) {
+            qsizetype length = std::min<qsizetype>(line.size(), MostBytes);
+            while (length > 1 && (TextToAnsi(line.left(length)).size() > MostBytes ||
+                                  line.at(length - 1).isHighSurrogate()))
+                length--;
+            const QByteArray text = TextToAnsi(line.left(length));
+            stream.WriteValue(uint8_t(text.size()));
+            stream.WriteBytes(text);
+            line.remove(0, length);
+        }
+    stream.WriteValue(uint8_t(0));
+}
+
+void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    RunCodec(progress, [&] {
+        if (bitmap.IsEmpty() || bitmap.Width() > 0xFFFF || bitmap.Height() > 0xFFFF)
+            throw EImageDataError("GIF",
+                                  FormatTextDot("%d x %d pixels, where 1 to 65,535 a side are possible",
+                                                bitmap.Width(), bitmap.Height()));
+        if (!NotifyProgress(progress, 0))
+            return;
+        params.BitsPerSample = std::min(params.BitsPerSample, 8);
+        TIndexes picture = ToIndexes(bitmap, params);
+        if (!NotifyProgress(progress, 30))
+            return;
+        if (bitmap.HasAlphaChannel() || picture.TransparentIndex >= 0)
+            params.GIF_FlagTranspColor = picture.TransparentIndex >= 0;
+        else
+            picture.TransparentIndex = TransparentIndex(picture.Palette, params);
+        picture.Palette.resize(size_t(1) << picture.Bits);
+
+        WriteScreen(stream, bitmap, picture, params.GIF_Background);
+        WriteGraphicControl(stream, params, picture.TransparentIndex);
+        if (!NotifyProgress(progress, 70))
+            return;
+        WriteImage(stream, bitmap, picture, params);
+        WriteComments(stream, params.GIF_Comments);
+        stream.WriteValue(uint8_t(0x3B));
+        NotifyProgress(progress, 100);
+    });
+}
+
+}

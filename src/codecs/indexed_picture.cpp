@@ -1,0 +1,93 @@
+#include "codecs/indexed_picture.h"
+
+#include <algorithm>
+
+#include "bitmap/neurquant.h"
+#include "bitmap/pxxBitmaps.h"
+#include "processing/rows/row_conversion.h"
+
+namespace pixolan {
+
+TIndexedPicture::TIndexedPicture(TPXBitmap& bitmap, int colors) : fImage(&bitmap) {
+    if (!KeepIndexes(colors))
+        Quantize(colors);
+}
+
+TIndexedPicture::~TIndexedPicture() = default;
+
+// The entries that the image's samples stand for.
+static std::vector<TRGB> OwnPalette(TPXBitmap& image) {
+    if (image.PixelFormat() == px8p)
+        return {image.PaletteBuffer(), image.PaletteBuffer() + image.PaletteLength()};
+    std::vector<TRGB> grays(256);
+    for (size_t i = 0; i < grays.size(); ++i)
+        grays[i] = {uint8_t(i), uint8_t(i), uint8_t(i)};
+    return grays;
+}
+
+// Samples of 8 bits need no search for colours. False when the image uses too many of them.
+bool TIndexedPicture::KeepIndexes(int colors) {
+    if (fImage->PixelFormat() == px1g) {
+        fPalette = {{0, 0, 0}, {255, 255, 255}};
+        return true;
+    }
+    if (fImage->PixelFormat() != px8p && fImage->PixelFormat() != px8g)
+        return false;
+    std::array<bool, 256> isUsed = {};
+    for (int y = 0; y < fImage->Height(); ++y)
+        for (const uint8_t *index = fImage->Scanline(y), *end = index + fImage->Width(); index != end;
+             ++index)
+            isUsed[*index] = true;
+
+    const std::vector<TRGB> own = OwnPalette(*fImage);
+    const auto lastUsed = std::find(isUsed.rbegin(), isUsed.rend(), true).base() - isUsed.begin();
+    if (lastUsed <= colors) {
+        fPalette.assign(own.begin(), own.begin() + colors);
+        for (size_t i = 0; i < own.size(); ++i)
+            fIndexes[i] = uint8_t(i);
+        return true;
+    }
+    if (std::count(isUsed.begin(), isUsed.end(), true) > colors)
+        return false;
+    for (size_t i = 0; i < own.size(); ++i)
+        if (isUsed[i]) {
+            fIndexes[i] = uint8_t(fPalette.size());
+            fPalette.push_back(own[i]);
+        }
+    fPalette.resize(size_t(colors));
+    return true;
+}
+
+void TIndexedPicture::Quantize(int colors) {
+    if (fImage->PixelFormat() != px24RGB) {
+        fCopy = CopyTo24Bit(*fImage);
+        fImage = fCopy.get();
+    }
+    fPalette.resize(size_t(colors));
+    fQuantizer = std::make_unique<TPXQuantizer>(*fImage, fPalette);
+}
+
+bool TIndexedPicture::IsGrayScale() const {
+    return fPalette.size() == 256 && std::all_of(fPalette.begin(), fPalette.end(), [this](const TRGB& color) {
+               const auto index = uint8_t(&color - fPalette.data());
+               return color == TRGB{index, index, index};
+           });
+}
+
+void TIndexedPicture::GetRow(int y, uint8_t* indexes) {
+    const int width = fImage->Width();
+    const uint8_t* samples = fImage->Scanline(y);
+    if (fQuantizer) {
+        const TRGB* colors = fImage->Row<TRGB>(y);
+        std::transform(colors, colors + width, indexes, [this](const TRGB& color) {
+            return uint8_t(std::max(fQuantizer->GetRGBIndex(color), 0));
+        });
+    } else if (fImage->PixelFormat() == px1g) {
+        for (int x = 0; x < width; ++x)
+            indexes[x] = samples[x / 8] >> (7 - x % 8) & 1;
+    } else {
+        std::transform(samples, samples + width, indexes, [this](uint8_t index) { return fIndexes[index]; });
+    }
+}
+
+}

@@ -1,0 +1,421 @@
+#include <algorithm>
+#include <csetjmp>
+#include <cstdio>
+#include <cstring>
+
+#include <jpeglib.h>
+
+#include <jerror.h>
+
+#include "codecs/jpeg/jpeg_engine.h"
+#include "platform/files/streams.h"
+#include "platform/memory.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int BufferSize = 65536;
+// More scans than any encoder writes; each costs the time of a whole picture.
+constexpr int MostScans = 500;
+
+// What the library's routines get back as the first member of these records.
+
+struct TErrors {
+    jpeg_error_mgr Base;
+    std::atomic<bool>* Aborting;
+    jmp_buf Jump;
+};
+
+struct TSource {
+    jpeg_source_mgr Base;
+    TStream* Stream;
+    std::atomic<bool>* Aborting;
+    bool AtStart;
+    bool HasEnded; // only end markers come from now on
+    JOCTET Buffer[BufferSize];
+};
+
+struct TDestination {
+    jpeg_destination_mgr Base;
+    TStream* Stream;
+    std::atomic<bool>* Aborting;
+    JOCTET Buffer[BufferSize];
+};
+
+void SetFlag(std::atomic<bool>* flag) {
+    if (flag)
+        *flag = true;
+}
+
+// ---- Errors ----
+
+void JpegErrorExit(j_common_ptr info) {
+    auto* errors = reinterpret_cast<TErrors*>(info->err);
+    SetFlag(errors->Aborting);
+    longjmp(errors->Jump, 1);
+}
+
+void JpegEmitMessage(j_common_ptr info, int level) {
+    if (level < 0)
+        info->err->num_warnings++;
+}
+
+void JpegDropMessage(j_common_ptr) {}
+
+void JpegResetErrors(j_common_ptr info) {
+    info->err->num_warnings = 0;
+    info->err->msg_code = 0;
+}
+
+QString ErrorText(int code) {
+    if (code == JERR_SOF_UNSUPPORTED)
+        return FormatTextDot("Unsupported JPEG process (#%d)", code + 1);
+    return FormatTextDot("JPEG Corrupted (#%d)", code + 1);
+}
+
+// ---- Input ----
+
+int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count) noexcept {
+    try {
+        return stream.Read(bytes, count);
+    } catch (...) {
+        return 0;
+    }
+}
+
+void JpegInitSource(j_decompress_ptr info) {
+    reinterpret_cast<TSource*>(info->src)->AtStart = true;
+}
+
+// A stream that ends early ends the picture there, as if its end marker had come.
+boolean JpegFillInput(j_decompress_ptr info) {
+    auto* source = reinterpret_cast<TSource*>(info->src);
+    int64_t count = source->HasEnded ? 0 : ReadOrNothing(*source->Stream, source->Buffer, BufferSize);
+    if (count <= 0) {
+        if (source->AtStart)
+            SetFlag(source->Aborting);
+        source->Buffer[0] = 0xFF;
+        source->Buffer[1] = JPEG_EOI;
+        count = 2;
+        source->HasEnded = true;
+    }
+    source->Base.next_input_byte = source->Buffer;
+    source->Base.bytes_in_buffer = size_t(count);
+    source->AtStart = false;
+    return TRUE;
+}
+
+void JpegSkipInput(j_decompress_ptr info, long count) {
+    auto* source = reinterpret_cast<TSource*>(info->src);
+    while (count > long(source->Base.bytes_in_buffer) && !source->HasEnded) {
+        count -= long(source->Base.bytes_in_buffer);
+        JpegFillInput(info);
+    }
+    const size_t skipped = std::min(size_t(std::max(count, 0L)), source->Base.bytes_in_buffer);
+    source->Base.next_input_byte += skipped;
+    source->Base.bytes_in_buffer -= skipped;
+}
+
+void JpegEndSource(j_decompress_ptr) {}
+
+// Called again and again while the scans are read.
+void JpegWatchScans(j_common_ptr info) {
+    if (!info->is_decompressor)
+        return;
+    auto* decompressor = reinterpret_cast<j_decompress_ptr>(info);
+    auto* source = reinterpret_cast<TSource*>(decompressor->src);
+    const bool isStopped = source->Aborting && *source->Aborting;
+    if (!source->HasEnded && (decompressor->input_scan_number > MostScans || isStopped)) {
+        source->HasEnded = true;
+        source->Base.bytes_in_buffer = 0;
+    }
+}
+
+// ---- Output ----
+
+void WriteBuffer(TDestination& destination, int64_t count) noexcept {
+    int64_t written = 0;
+    try {
+        written = destination.Stream->Write(destination.Buffer, count);
+    } catch (...) {
+    }
+    if (written != count)
+        SetFlag(destination.Aborting);
+}
+
+void JpegInitDestination(j_compress_ptr info) {
+    auto* destination = reinterpret_cast<TDestination*>(info->dest);
+    destination->Base.next_output_byte = destination->Buffer;
+    destination->Base.free_in_buffer = BufferSize;
+}
+
+boolean JpegEmptyOutput(j_compress_ptr info) {
+    WriteBuffer(*reinterpret_cast<TDestination*>(info->dest), BufferSize);
+    JpegInitDestination(info);
+    return TRUE;
+}
+
+void JpegEndDestination(j_compress_ptr info) {
+    auto* destination = reinterpret_cast<TDestination*>(info->dest);
+    const int64_t rest = BufferSize - int64_t(destination->Base.free_in_buffer);
+    if (rest > 0)
+        WriteBuffer(*destination, rest);
+}
+
+// ---- The engine ----
+
+class TPXNativeJPEG final : public TPXGenericJPEG {
+public:
+    TPXNativeJPEG();
+    ~TPXNativeJPEG() override;
+
+    void CreateErrorManager(std::atomic<bool>* aborting) override { fErrors.Aborting = aborting; }
+    void DisableAbortings() override { fErrors.Aborting = nullptr; }
+    int GetNumWarnings() override { return int(fErrors.Base.num_warnings); }
+    int GetErrMsgCode() override { return fErrors.Base.msg_code; }
+
+    void Decomp_CreateDecompress() override;
+    void Decomp_DestroyDecompress() override { jpeg_destroy_decompress(&fInput); }
+    void Decomp_SetupReadStream(TStream& stream, std::atomic<bool>* aborting) override;
+    void Decomp_CleanupReadStream() override;
+    void Decomp_SaveMarkers(int markerCode, uint32_t lengthLimit) override;
+    void Decomp_ReadHeader(bool requireImage) override;
+    void Decomp_StartDecompress() override;
+    uint32_t Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) override;
+    void Decomp_FinishDecompress() override;
+    int Decomp_GetOutputWidth() override { return int(fInput.output_width); }
+    int Decomp_GetOutputHeight() override { return int(fInput.output_height); }
+    int Decomp_GetOutputComponents() override { return fInput.output_components; }
+    int Decomp_GetOutputScanline() override { return int(fInput.output_scanline); }
+    uint32_t Decomp_GetImageWidth() override { return fInput.image_width; }
+    uint32_t Decomp_GetImageHeight() override { return fInput.image_height; }
+    PXJ_COLOR_SPACE Decomp_GetJpegColorSpace() override { return PXJ_COLOR_SPACE(fInput.jpeg_color_space); }
+    PXJ_COLOR_SPACE Decomp_GetOutColorSpace() override;
+    void Decomp_SetOutColorSpace(PXJ_COLOR_SPACE colorSpace) override;
+    void Decomp_SetDCTMethod(PXJ_DCT_METHOD method) override { fInput.dct_method = J_DCT_METHOD(method); }
+    void Decomp_SetScale(uint32_t numerator, uint32_t denominator) override;
+    uint8_t Decomp_GetDensityUnit() override { return fInput.density_unit; }
+    uint16_t Decomp_GetXDensity() override { return fInput.X_density; }
+    uint16_t Decomp_GetYDensity() override { return fInput.Y_density; }
+    bool Decomp_GetProgressiveMode() override { return fInput.progressive_mode; }
+
+    void Decomp_GetMarkerList() override { fMarker = fInput.marker_list; }
+    bool HasMarkers() override { return fMarker != nullptr; }
+    void GetMarkerNext() override { fMarker = fMarker->next; }
+    uint8_t GetMarkerID() override { return fMarker->marker; }
+    const uint8_t* GetMarkerData() override { return fMarker->data; }
+    uint32_t GetMarkerLength() override { return fMarker->data_length; }
+
+    void Comp_CreateCompress() override;
+    void Comp_DestroyCompress() override { jpeg_destroy_compress(&fOutput); }
+    void Comp_SetupWriteStream(TStream& stream, std::atomic<bool>* aborting) override;
+    void Comp_CleanupWriteStream() override;
+    void Comp_SetImageWidth(int width) override { fOutput.image_width = JDIMENSION(width); }
+    void Comp_SetImageHeight(int height) override { fOutput.image_height = JDIMENSION(height); }
+    void Comp_SetInputComponents(int components) override { fOutput.input_components = components; }
+    void Comp_SetInColorSpace(PXJ_COLOR_SPACE colorSpace) override;
+    void Comp_SetDefaults() override;
+    void Comp_SetColorSpace(PXJ_COLOR_SPACE colorSpace) override;
+    void Comp_SetDensityUnit(uint8_t unit) override { fOutput.density_unit = unit; }
+    void Comp_SetXDensity(uint16_t density) override { fOutput.X_density = density; }
+    void Comp_SetYDensity(uint16_t density) override { fOutput.Y_density = density; }
+    void Comp_SetDCTMethod(PXJ_DCT_METHOD method) override { fOutput.dct_method = J_DCT_METHOD(method); }
+    void Comp_SetOptimizeCoding(bool optimize) override { fOutput.optimize_coding = optimize; }
+    void Comp_SetSmoothingFactor(int factor) override { fOutput.smoothing_factor = factor; }
+    void Comp_SetQuality(int quality, bool baseline) override;
+    void Comp_SetSampleFactor(int component, int horizontal, int vertical) override;
+    void Comp_SetWriteJFIFHeader(bool write) override { fOutput.write_JFIF_header = write; }
+    void Comp_SimpleProgression() override;
+    void Comp_StartCompress(bool writeAllTables) override;
+    void Comp_WriteMarker(int marker, const uint8_t* data, uint32_t length) override;
+    uint32_t Comp_GetNextScanlineIndex() override { return fOutput.next_scanline; }
+    uint32_t Comp_WriteScanlines(uint8_t** scanlines, uint32_t maxLines) override;
+    void Comp_FinishCompress() override;
+
+private:
+    // The library leaves its functions by a jump when something is wrong. Nothing that stands between a call
+    // and the jump may have a destructor: `calls` works on plain values.
+    template <typename F>
+    void Guarded(F&& calls) {
+        if (setjmp(fErrors.Jump))
+            throw EPXJpegException(ErrorText(fErrors.Base.msg_code));
+        calls();
+    }
+
+    TErrors fErrors = {};
+    jpeg_decompress_struct fInput = {};
+    jpeg_compress_struct fOutput = {};
+    jpeg_progress_mgr fWatch = {};
+    uint32_t fRowsDone = 0;
+    jpeg_saved_marker_ptr fMarker = nullptr;
+    std::unique_ptr<TSource> fSource;
+    std::unique_ptr<TDestination> fDestination;
+};
+
+}
+
+TPXNativeJPEG::TPXNativeJPEG() {
+    jpeg_std_error(&fErrors.Base);
+    fErrors.Base.error_exit = JpegErrorExit;
+    fErrors.Base.emit_message = JpegEmitMessage;
+    fErrors.Base.output_message = JpegDropMessage;
+    fErrors.Base.reset_error_mgr = JpegResetErrors;
+    fWatch.progress_monitor = JpegWatchScans;
+}
+
+// Destroying what was never created, or is destroyed already, does nothing.
+TPXNativeJPEG::~TPXNativeJPEG() {
+    jpeg_destroy_decompress(&fInput);
+    jpeg_destroy_compress(&fOutput);
+}
+
+// Rows of bitmaps are blue, green, red.
+static J_COLOR_SPACE RowColorSpace(PXJ_COLOR_SPACE colorSpace) {
+    return colorSpace == PXJCS_RGB ? JCS_EXT_BGR : J_COLOR_SPACE(colorSpace);
+}
+
+// ---- Decompressor ----
+
+void TPXNativeJPEG::Decomp_CreateDecompress() {
+    fInput.err = &fErrors.Base;
+    Guarded([this] { jpeg_create_decompress(&fInput); });
+    fInput.progress = &fWatch;
+}
+
+void TPXNativeJPEG::Decomp_SetupReadStream(TStream& stream, std::atomic<bool>* aborting) {
+    if (!fSource)
+        fSource = std::make_unique<TSource>();
+    fSource->Base.init_source = JpegInitSource;
+    fSource->Base.fill_input_buffer = JpegFillInput;
+    fSource->Base.skip_input_data = JpegSkipInput;
+    fSource->Base.resync_to_restart = jpeg_resync_to_restart;
+    fSource->Base.term_source = JpegEndSource;
+    fSource->Base.next_input_byte = nullptr;
+    fSource->Base.bytes_in_buffer = 0;
+    fSource->Stream = &stream;
+    fSource->Aborting = aborting;
+    fSource->HasEnded = false;
+    fInput.src = &fSource->Base;
+}
+
+void TPXNativeJPEG::Decomp_CleanupReadStream() {
+    fInput.src = nullptr;
+    fSource.reset();
+}
+
+void TPXNativeJPEG::Decomp_SaveMarkers(int markerCode, uint32_t lengthLimit) {
+    Guarded([=, this] { jpeg_save_markers(&fInput, markerCode, lengthLimit); });
+}
+
+void TPXNativeJPEG::Decomp_ReadHeader(bool requireImage) {
+    Guarded([=, this] { jpeg_read_header(&fInput, requireImage); });
+}
+
+void TPXNativeJPEG::Decomp_StartDecompress() {
+    Guarded([this] {
+        // Pictures in several scans are kept as coefficients until the last one.
+        if (jpeg_has_multiple_scans(&fInput))
+            fInput.mem->max_memory_to_use = long(AvailableMemory() / 4 * 3);
+        jpeg_start_decompress(&fInput);
+    });
+}
+
+uint32_t TPXNativeJPEG::Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) {
+    Guarded([=, this] { fRowsDone = jpeg_read_scanlines(&fInput, scanlines, maxLines); });
+    return fRowsDone;
+}
+
+// Rows that nobody wants aren't decoded.
+void TPXNativeJPEG::Decomp_FinishDecompress() {
+    Guarded([this] {
+        if (fInput.output_scanline < fInput.output_height)
+            jpeg_abort_decompress(&fInput);
+        else
+            jpeg_finish_decompress(&fInput);
+    });
+}
+
+PXJ_COLOR_SPACE TPXNativeJPEG::Decomp_GetOutColorSpace() {
+    return fInput.out_color_space == JCS_EXT_BGR ? PXJCS_RGB : PXJ_COLOR_SPACE(fInput.out_color_space);
+}
+
+void TPXNativeJPEG::Decomp_SetOutColorSpace(PXJ_COLOR_SPACE colorSpace) {
+    fInput.out_color_space = RowColorSpace(colorSpace);
+}
+
+void TPXNativeJPEG::Decomp_SetScale(uint32_t numerator, uint32_t denominator) {
+    fInput.scale_num = numerator;
+    fInput.scale_denom = denominator;
+}
+
+// ---- Compressor ----
+
+void TPXNativeJPEG::Comp_CreateCompress() {
+    fOutput.err = &fErrors.Base;
+    Guarded([this] { jpeg_create_compress(&fOutput); });
+}
+
+void TPXNativeJPEG::Comp_SetupWriteStream(TStream& stream, std::atomic<bool>* aborting) {
+    fDestination = std::make_unique<TDestination>();
+    fDestination->Base.init_destination = JpegInitDestination;
+    fDestination->Base.empty_output_buffer = JpegEmptyOutput;
+    fDestination->Base.term_destination = JpegEndDestination;
+    fDestination->Stream = &stream;
+    fDestination->Aborting = aborting;
+    fOutput.dest = &fDestination->Base;
+}
+
+void TPXNativeJPEG::Comp_CleanupWriteStream() {
+    fOutput.dest = nullptr;
+    fDestination.reset();
+}
+
+void TPXNativeJPEG::Comp_SetInColorSpace(PXJ_COLOR_SPACE colorSpace) {
+    fOutput.in_color_space = RowColorSpace(colorSpace);
+}
+
+void TPXNativeJPEG::Comp_SetDefaults() {
+    Guarded([this] { jpeg_set_defaults(&fOutput); });
+}
+
+void TPXNativeJPEG::Comp_SetColorSpace(PXJ_COLOR_SPACE colorSpace) {
+    Guarded([=, this] { jpeg_set_colorspace(&fOutput, J_COLOR_SPACE(colorSpace)); });
+}
+
+void TPXNativeJPEG::Comp_SetQuality(int quality, bool baseline) {
+    Guarded([=, this] { jpeg_set_quality(&fOutput, quality, baseline); });
+}
+
+void TPXNativeJPEG::Comp_SetSampleFactor(int component, int horizontal, int vertical) {
+    fOutput.comp_info[component].h_samp_factor = horizontal;
+    fOutput.comp_info[component].v_samp_factor = vertical;
+}
+
+void TPXNativeJPEG::Comp_SimpleProgression() {
+    Guarded([this] { jpeg_simple_progression(&fOutput); });
+}
+
+void TPXNativeJPEG::Comp_StartCompress(bool writeAllTables) {
+    Guarded([=, this] { jpeg_start_compress(&fOutput, writeAllTables); });
+}
+
+void TPXNativeJPEG::Comp_WriteMarker(int marker, const uint8_t* data, uint32_t length) {
+    Guarded([=, this] { jpeg_write_marker(&fOutput, marker, data, length); });
+}
+
+uint32_t TPXNativeJPEG::Comp_WriteScanlines(uint8_t** scanlines, uint32_t maxLines) {
+    Guarded([=, this] { fRowsDone = jpeg_write_scanlines(&fOutput, scanlines, maxLines); });
+    return fRowsDone;
+}
+
+void TPXNativeJPEG::Comp_FinishCompress() {
+    Guarded([this] { jpeg_finish_compress(&fOutput); });
+}
+
+std::unique_ptr<TPXGenericJPEG> CreateNativeJPEG() {
+    return std::make_unique<TPXNativeJPEG>();
+}
+
+}

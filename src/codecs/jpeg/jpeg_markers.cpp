@@ -1,0 +1,141 @@
+#include <algorithm>
+
+#include <QtEndian>
+
+#include "bitmap/color_profile/icc.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg/jpeg_markers.h"
+#include "params/buffered_streams.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+static constexpr QByteArrayView StartOfFile("\xFF\xD8\xFF", 3);
+
+int64_t FindJpegStart(TStream& stream) {
+    constexpr int64_t FarthestStart = 149;
+    return PeekStream<int64_t>(stream, -1, [&] {
+        const int64_t position = stream.Position();
+        const qsizetype found = stream.ReadBytes(FarthestStart + StartOfFile.size()).indexOf(StartOfFile);
+        return found < 0 ? -1 : position + found;
+    });
+}
+
+bool IsJPEGStream(TStream& stream) {
+    return PeekStream(stream, false, [&] { return stream.ReadBytes(StartOfFile.size()) == StartOfFile; });
+}
+
+namespace {
+
+class TSegmentReader {
+public:
+    explicit TSegmentReader(TStream& stream) : fStream(stream, 65536, false) {}
+
+    // The next marker's code, 0 at the end of the stream.
+    uint8_t NextMarker();
+    QByteArray ReadSegment();
+    void SkipSegment();
+    int64_t Position() const { return fStream.Position(); }
+
+private:
+    int64_t ReadLength();
+
+    TPXBufferedReadStream fStream;
+};
+
+}
+
+uint8_t TSegmentReader::NextMarker() {
+    uint8_t byte = 0;
+    do {
+        do {
+            if (!fStream.TryReadValue(byte))
+                return 0;
+        } while (byte != 0xFF);
+        while (byte == 0xFF)
+            if (!fStream.TryReadValue(byte))
+                return 0;
+    } while (byte == 0); // an ordinary byte of 0xFF in the picture's data
+    return byte;
+}
+
+// What follows the two bytes that it stands in.
+int64_t TSegmentReader::ReadLength() {
+    return std::max<int64_t>(StreamReadWordSwap(fStream, true) - 2, 0);
+}
+
+QByteArray TSegmentReader::ReadSegment() {
+    return fStream.ReadBytes(ReadLength());
+}
+
+void TSegmentReader::SkipSegment() {
+    const int64_t length = ReadLength();
+    fStream.SetPosition(fStream.Position() + length);
+}
+
+int64_t GetJpegStreamLength(TStream& stream) {
+    const int64_t start = stream.Position();
+    return PeekStream(stream, BytesLeft(stream), [&] {
+        TSegmentReader reader(stream);
+        while (uint8_t marker = reader.NextMarker()) {
+            if (marker == jmEOI)
+                return reader.Position() - start;
+            if ((marker >= 0xC0 && marker <= 0xCF) || marker >= jmSOS)
+                reader.SkipSegment();
+        }
+        return stream.Size() - start;
+    });
+}
+
+// ---- Colour profiles ----
+
+static constexpr QByteArrayView ICCIdentifier("ICC_PROFILE\0", 12);
+static constexpr qsizetype ICCHeaderSize = 14; // then the part's number, from 1 on, and how many there are
+
+void TICCSegments::Add(const QByteArray& segment) {
+    if (segment.size() <= ICCHeaderSize || !segment.startsWith(ICCIdentifier) || segment[12] == 0)
+        return;
+    fParts[uint8_t(segment[12])] = segment.mid(ICCHeaderSize);
+    fCount = uint8_t(segment[13]);
+}
+
+QByteArray TICCSegments::Profile() const {
+    QByteArray profile;
+    for (const auto& [number, part] : fParts)
+        profile += part;
+    return profile;
+}
+
+QList<QByteArray> TICCSegments::Split(const QByteArray& profile) {
+    constexpr qsizetype PartSize = 32000;
+    const qsizetype count = (profile.size() + PartSize - 1) / PartSize;
+    QList<QByteArray> segments;
+    if (count <= 255)
+        for (qsizetype i = 0; i < count; ++i)
+            segments +=
+                ICCIdentifier.toByteArray() + char(i + 1) + char(count) + profile.mid(i * PartSize, PartSize);
+    return segments;
+}
+
+void ReadJpegICCProfile(TStream& stream, TIOParams& params) {
+    TICCSegments segments;
+    PeekStream(stream, false, [&] {
+        TSegmentReader reader(stream);
+        while (uint8_t marker = reader.NextMarker()) {
+            const bool isFrame =
+                marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
+            if (isFrame || marker == jmEOI || segments.IsComplete())
+                break;
+            if (marker == jmAPP2)
+                segments.Add(reader.ReadSegment());
+            else if (marker >= 0xC0 && (marker < 0xD0 || marker > 0xD8))
+                reader.SkipSegment();
+        }
+        return true;
+    });
+    if (const QByteArray profile = segments.Profile(); !profile.isEmpty())
+        params.InputICCProfile().LoadFromBuffer(profile);
+}
+
+}

@@ -1,0 +1,373 @@
+#include <array>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg/jpeg_engine.h"
+#include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/metadata_blocks.h"
+#include "codecs/row_progress.h"
+#include "foundation/geometry/measuring.h"
+#include "foundation/pxsettings.h"
+#include "params/io_params.h"
+#include "processing/rows/row_conversion.h"
+
+namespace pixolan {
+
+namespace {
+
+class TJpegReader {
+public:
+    TJpegReader(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& engine)
+        : fStream(stream), fBitmap(bitmap), fParams(params), fProgress(progress), fOptions(options),
+          fEngine(engine) {}
+
+    void Read();
+    // After a failure too.
+    void Finish(bool isComplete);
+    int RowsDone() const { return fRowsDone; }
+    bool TurnsUpright() const { return fTurnsUpright; }
+
+private:
+    void OpenEngine();
+    void ReadMarkers();
+    void ReadResolution();
+    void ReadMetadata();
+    void ReadExif();
+    void AssumeColorProfile();
+    void ChooseColors();
+    void ChooseScale();
+    TPXPixelFormat BitmapFormat() const;
+    void ReadRows();
+    void ReadRow(uint8_t* target, int width);
+    void Convert(TPXCMSColorSpace space, uint8_t* target, int width);
+    void FinishColorManagement();
+
+    TStream& fStream;
+    TPXBitmap* fBitmap;
+    TIOParams& fParams;
+    TProgressRec& fProgress;
+    const TJpegReadOptions& fOptions;
+    std::unique_ptr<TPXGenericJPEG>& fEngine;
+    PXJ_COLOR_SPACE fFileColors = PXJCS_UNKNOWN;
+    PXJ_COLOR_SPACE fRowColors = PXJCS_UNKNOWN;
+    bool fConvertsColors = false; // by the file's profile
+    bool fTurnsUpright = false;
+    std::vector<uint8_t> fRow;
+    int fRowsDone = 0;
+};
+
+}
+
+void TJpegReader::Read() {
+    if (PXGlobalSettings().ActiveJPEGEngine() == pxenNone)
+        throw EImageDataError("JPEG", "the settings name no engine");
+    fParams.JPEG_WarningTot = fParams.JPEG_WarningCode = 0;
+    const int64_t start = FindJpegStart(fStream);
+    if (start < 0)
+        throw EImageDataError("JPEG", "there is no start marker");
+    fStream.SetPosition(start);
+    const int64_t dataBytes = BytesLeft(fStream);
+
+    OpenEngine();
+    ReadResolution();
+    ReadMarkers();
+    if (fOptions.ReadMetadata && fParams.GetMetaData)
+        ReadMetadata();
+    AssumeColorProfile();
+    fConvertsColors = fParams.InputICCProfile_Assigned() && PXGlobalSettings().EnableCMS();
+
+    fParams.SetImageCount(1);
+    fParams.BitsPerSample = 8;
+    ChooseColors();
+    fParams.FreeColorMap();
+    fParams.JPEG_Progressive = fEngine->Decomp_GetProgressiveMode();
+    fParams.Width = fParams.OriginalWidth = int(fEngine->Decomp_GetImageWidth());
+    fParams.Height = fParams.OriginalHeight = int(fEngine->Decomp_GetImageHeight());
+    ChooseScale();
+    if (!fBitmap)
+        return;
+
+    if (fFileColors == PXJCS_UNKNOWN)
+        throw EImageDataError("JPEG", "the colours are of no known kind");
+    fEngine->Decomp_StartDecompress();
+    fParams.Width = fEngine->Decomp_GetOutputWidth();
+    fParams.Height = fEngine->Decomp_GetOutputHeight();
+    AllocateImage(*fBitmap, "JPEG", fParams.Width, fParams.Height, BitmapFormat(), dataBytes);
+    ReadRows();
+}
+
+void TJpegReader::OpenEngine() {
+    const bool isNew = !fEngine;
+    if (isNew)
+        fEngine = CreateNativeJPEG();
+    fEngine->CreateErrorManager(fProgress.Aborting);
+    if (isNew) {
+        fEngine->Decomp_CreateDecompress();
+        if (fOptions.TableStream && fBitmap) {
+            fEngine->Decomp_SetupReadStream(*fOptions.TableStream, fProgress.Aborting);
+            fEngine->Decomp_ReadHeader(false);
+        }
+    }
+    fEngine->Decomp_SetupReadStream(fStream, fProgress.Aborting);
+    constexpr uint32_t Whole = 0xFFFF;
+    fEngine->Decomp_SaveMarkers(jmCOM, Whole);
+    for (int marker = jmAPP0; marker <= jmAPP0 + 15; ++marker)
+        fEngine->Decomp_SaveMarkers(marker, Whole);
+    fEngine->Decomp_ReadHeader(true);
+}
+
+void TJpegReader::ReadResolution() {
+    constexpr int PerCentimetre = 2;
+    const double unit = fEngine->Decomp_GetDensityUnit() == PerCentimetre ? 2.54 : 1;
+    fParams.UpdateDpi(std::trunc(fEngine->Decomp_GetXDensity() * unit),
+                      std::trunc(fEngine->Decomp_GetYDensity() * unit));
+}
+
+void TJpegReader::ReadMarkers() {
+    TPXMarkerList& markers = fParams.JPEG_MarkerList();
+    markers.Clear();
+    TICCSegments profile;
+    bool isFirstAPP0 = true; // the file's own header, which every writer makes anew
+    for (fEngine->Decomp_GetMarkerList(); fEngine->HasMarkers(); fEngine->GetMarkerNext()) {
+        const uint8_t marker = fEngine->GetMarkerID();
+        const QByteArray data(reinterpret_cast<const char*>(fEngine->GetMarkerData()),
+                              fEngine->GetMarkerLength());
+        if (marker == jmAPP2)
+            profile.Add(data);
+        if (marker != jmAPP0 || !std::exchange(isFirstAPP0, false))
+            markers.AddMarker(marker, data);
+    }
+    if (fOptions.ReadICC && !profile.Profile().isEmpty())
+        fParams.InputICCProfile().LoadFromBuffer(profile.Profile());
+}
+
+// The first marker of the type that `read` accepts.
+template <typename F>
+static bool ReadFirst(const TPXMarkerList& markers, uint8_t type, F&& read) {
+    for (int i = 0; i < markers.Count(); ++i)
+        if (markers.GetMarkerType(i) == type && read(markers.GetMarkerData(i)))
+            return true;
+    return false;
+}
+
+void TJpegReader::ReadMetadata() {
+    const TPXMarkerList& markers = fParams.JPEG_MarkerList();
+    ReadFirst(markers, jmAPP13,
+              [&](const QByteArray& data) { return fParams.IPTC_Info().LoadFromStandardBuffer(data); });
+    if (ReadFirst(markers, jmAPP1,
+                  [&](const QByteArray& data) { return ParseExifBlock(data, fParams, true); }))
+        ReadExif();
+    ReadFirst(markers, jmAPP1, [&](const QByteArray& data) { return ReadXmpMarker(data, fParams); });
+}
+
+void TJpegReader::ReadExif() {
+    // A density of 1 x 1 only says that pixels are square.
+    if (fEngine->Decomp_GetXDensity() == 1 && fEngine->Decomp_GetYDensity() == 1) {
+        const double unit = fParams.EXIF_ResolutionUnit == 3 ? 2.54 : 1;
+        const double x = fParams.EXIF_XResolution(), y = fParams.EXIF_YResolution();
+        fParams.UpdateDpi(std::trunc(x * unit), std::trunc(y * unit));
+    } else {
+        ReadResolution();
+    }
+    fTurnsUpright = fParams.JPEG_EnableAdjustOrientation;
+}
+
+// Cameras say so instead of storing the profile.
+void TJpegReader::AssumeColorProfile() {
+    const auto usage = PXGlobalSettings().EXIFInteroperabilityIndexUsage();
+    if (fParams.EXIF_InteropIndex == "R03" && usage != pxiiNone && !fParams.InputICCProfile_Assigned())
+        fParams.InputICCProfile().Assign_AdobeRGB1998();
+}
+
+void TJpegReader::ChooseColors() {
+    struct TColors {
+        TIOJPEGColorspace Name;
+        int Samples;
+        PXJ_COLOR_SPACE Rows;
+    };
+    const PXJ_COLOR_SPACE gray = fOptions.NativePixelFormat ? PXJCS_GRAYSCALE : PXJCS_RGB;
+    const PXJ_COLOR_SPACE ycc = fOptions.RawYCbCr ? PXJCS_YCbCr : PXJCS_RGB;
+    const std::array<TColors, 6> colors = {{{ioJPEG_RGB, 3, PXJCS_UNKNOWN},
+                                            {ioJPEG_GRAYLEV, 1, gray},
+                                            {ioJPEG_RGB, 3, PXJCS_RGB},
+                                            {ioJPEG_YCbCr, 3, ycc},
+                                            {ioJPEG_CMYK, 4, PXJCS_CMYK},
+                                            {ioJPEG_YCbCrK, 4, PXJCS_CMYK}}};
+    fFileColors = fEngine->Decomp_GetJpegColorSpace();
+    if (fFileColors >= colors.size())
+        fFileColors = PXJCS_UNKNOWN;
+    if (fFileColors == PXJCS_UNKNOWN)
+        return;
+    const TColors& found = colors[fFileColors];
+    fParams.JPEG_ColorSpace = found.Name;
+    fParams.SamplesPerPixel = found.Samples;
+    fRowColors = found.Rows;
+    fEngine->Decomp_SetOutColorSpace(fRowColors);
+    fEngine->Decomp_SetDCTMethod(PXJ_DCT_METHOD(fParams.JPEG_DCTMethod));
+}
+
+void TJpegReader::ChooseScale() {
+    int divisor = 1;
+    switch (fParams.JPEG_Scale) {
+    case ioJPEG_AUTOCALC:
+        divisor = CalcScaleDownFactor({fParams.OriginalWidth, fParams.OriginalHeight},
+                                      {fParams.LoadToWidth, fParams.LoadToHeight});
+        break;
+    case ioJPEG_HALF:
+        divisor = 2;
+        break;
+    case ioJPEG_QUARTER:
+        divisor = 4;
+        break;
+    case ioJPEG_EIGHTH:
+        divisor = 8;
+        break;
+    default:
+        break;
+    }
+    fEngine->Decomp_SetScale(1, uint32_t(divisor));
+    fParams.JPEG_Scale_Used = divisor;
+}
+
+TPXPixelFormat TJpegReader::BitmapFormat() const {
+    if (!fOptions.NativePixelFormat)
+        return px24RGB;
+    return fRowColors == PXJCS_GRAYSCALE ? px8g : fRowColors == PXJCS_CMYK ? pxCMYK : px24RGB;
+}
+
+void TJpegReader::ReadRows() {
+    const int width = fBitmap->Width(), height = fBitmap->Height();
+    const int rows = fOptions.MaxLines < 0 ? height : std::min(fOptions.MaxLines, height);
+    fRow.resize(size_t(width) * 4);
+    TRowProgress done(fProgress, height);
+    for (; fRowsDone < rows; ++fRowsDone) {
+        ReadRow(fBitmap->Scanline(fRowsDone), width);
+        if (!done.Advance())
+            return;
+    }
+}
+
+void TJpegReader::ReadRow(uint8_t* target, int width) {
+    const bool isInk = fRowColors == PXJCS_CMYK && fBitmap->PixelFormat() == px24RGB;
+    const bool isManaged = fConvertsColors && fRowColors == PXJCS_RGB && fFileColors != PXJCS_GRAYSCALE;
+    uint8_t* row = isInk || isManaged ? fRow.data() : target;
+    fEngine->Decomp_ReadScanlines(&row, 1);
+    if (isInk) {
+        if (fOptions.InvertAdobeCMYK)
+            std::transform(fRow.begin(), fRow.end(), fRow.begin(),
+                           [](uint8_t value) { return uint8_t(~value); });
+        Convert(pxcmsCMYK, target, width);
+    } else if (isManaged) {
+        Convert(pxcmsBGR, target, width);
+    } else if (fRowColors == PXJCS_YCbCr) {
+        SwapRedBlue24(target, width);
+    }
+}
+
+void TJpegReader::Convert(TPXCMSColorSpace space, uint8_t* target, int width) {
+    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
+    (convert ? convert : ConvertColorSpaceRow)(fRow.data(), space, target, pxcmsBGR, width, &fParams);
+}
+
+void TJpegReader::Finish(bool isComplete) {
+    FinishColorManagement();
+    if (!fEngine)
+        return;
+    if (isComplete && fBitmap) {
+        // The picture is complete, whatever follows it.
+        fEngine->DisableAbortings();
+        try {
+            fEngine->Decomp_FinishDecompress();
+        } catch (const EPXJpegException&) {
+            isComplete = false;
+        }
+    }
+    if (fEngine->GetNumWarnings() != 0) {
+        fParams.JPEG_WarningTot = fEngine->GetNumWarnings();
+        fParams.JPEG_WarningCode = fEngine->GetErrMsgCode();
+    }
+    if (!fOptions.KeepDecompressor || !isComplete)
+        fEngine.reset();
+}
+
+void TJpegReader::FinishColorManagement() {
+    if (!fBitmap || !fParams.InputICCProfile_Assigned())
+        return;
+    TPXICC& profile = fParams.InputICCProfile();
+    if (fOptions.FinishCMS && profile.IsTransforming()) {
+        profile.FreeTransform();
+        fParams.JPEG_MarkerList().DeleteMarkerInstances(jmAPP2);
+        if (PXGlobalSettings().EXIFInteroperabilityIndexUsage() == pxiiApplyAndReset) {
+            fParams.EXIF_InteropIndex.clear();
+            fParams.EXIF_InteropVersion.clear();
+        }
+    } else {
+        fBitmap->ColorProfile().Assign(profile);
+    }
+}
+
+static int ReadPicture(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                       const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& engine) {
+    TJpegReader reader(stream, bitmap, params, progress, options, engine);
+    bool isComplete = RunCodec(progress, [&] { reader.Read(); });
+    RunCodec(progress, [&] {
+        reader.Finish(isComplete);
+        if (bitmap && isComplete && reader.TurnsUpright()) {
+            ApplyExifOrientation(*bitmap, params.EXIF_Orientation());
+            params.SetEXIF_Orientation(1);
+            params.Width = bitmap->Width();
+            params.Height = bitmap->Height();
+        }
+    });
+    return reader.RowsDone();
+}
+
+// The thumbnail that the file carries, or a small picture that is quickly decoded. False when there is none
+// and the parameters ask for a scale of their own.
+static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
+                          TJpegReadOptions options) {
+    const int64_t start = stream.Position();
+    std::unique_ptr<TPXGenericJPEG> engine;
+    options.KeepDecompressor = options.ReadICC = false;
+    options.ReadMetadata = true;
+    params.SetEXIF_Bitmap(nullptr);
+    params.SetJPEG_GetExifThumbnail(false);
+    ReadPicture(stream, nullptr, params, progress, options, engine);
+    stream.SetPosition(start);
+
+    const bool hasThumbnail = params.EXIF_Bitmap() && !params.EXIF_Bitmap()->IsEmpty();
+    const bool decodesSmall = !hasThumbnail && params.JPEG_Scale == ioJPEG_FULLSIZE;
+    if (hasThumbnail) {
+        bitmap.AssignEx(*params.EXIF_Bitmap());
+    } else if (decodesSmall) {
+        params.LoadToWidth = params.LoadToHeight = 300;
+        params.JPEG_Scale = ioJPEG_AUTOCALC;
+        ReadPicture(stream, &bitmap, params, progress, options, engine);
+        params.JPEG_Scale = ioJPEG_FULLSIZE;
+        params.Width = params.OriginalWidth;
+        params.Height = params.OriginalHeight;
+    }
+    params.SetJPEG_GetExifThumbnail(true);
+    return hasThumbnail || decodesSmall;
+}
+
+int JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                     const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& decompressor) {
+    if (bitmap && params.JPEG_GetExifThumbnail() && ReadThumbnail(stream, *bitmap, params, progress, options))
+        return 0;
+    return ReadPicture(stream, bitmap, params, progress, options, decompressor);
+}
+
+void JpegReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
+    TJpegReadOptions options;
+    options.NativePixelFormat = params.NativePixelFormat;
+    options.ReadICC = options.FinishCMS = options.ReadMetadata = true;
+    std::unique_ptr<TPXGenericJPEG> decompressor;
+    JpegReadStreamEx(stream, bitmap, params, progress, options, decompressor);
+}
+
+}

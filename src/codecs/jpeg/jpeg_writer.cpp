@@ -1,0 +1,127 @@
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg/jpeg_engine.h"
+#include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/row_progress.h"
+#include "foundation/pxsettings.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+static void ChooseColors(TPXGenericJPEG& engine, TIOJPEGColorspace colorSpace) {
+    struct TColors {
+        PXJ_COLOR_SPACE Rows;
+        int Components;
+        PXJ_COLOR_SPACE File;
+    };
+    static constexpr TColors colors[] = {{PXJCS_RGB, 3, PXJCS_RGB},
+                                         {PXJCS_RGB, 3, PXJCS_GRAYSCALE},
+                                         {PXJCS_RGB, 3, PXJCS_YCbCr},
+                                         {PXJCS_CMYK, 4, PXJCS_CMYK},
+                                         {PXJCS_CMYK, 4, PXJCS_YCCK}};
+    const TColors& chosen = colors[colorSpace <= ioJPEG_YCbCrK ? colorSpace : ioJPEG_YCbCr];
+    engine.Comp_SetInColorSpace(chosen.Rows);
+    engine.Comp_SetInputComponents(chosen.Components);
+    engine.Comp_SetDefaults();
+    engine.Comp_SetColorSpace(chosen.File);
+}
+
+static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    constexpr uint8_t DotsPerInch = 1;
+    engine.Comp_SetDensityUnit(DotsPerInch);
+    engine.Comp_SetXDensity(uint16_t(params.DpiX() ? params.DpiX() : settings.DefaultDpiX()));
+    engine.Comp_SetYDensity(uint16_t(params.DpiY() ? params.DpiY() : settings.DefaultDpiY()));
+    engine.Comp_SetDCTMethod(PXJ_DCT_METHOD(params.JPEG_DCTMethod));
+    engine.Comp_SetOptimizeCoding(params.JPEG_OptimalHuffman);
+    engine.Comp_SetSmoothingFactor(params.JPEG_Smooth);
+    engine.Comp_SetQuality(params.JPEG_Quality, true);
+    if (params.JPEG_ColorSpace == ioJPEG_YCbCr) {
+        // How many brightness samples share a colour sample.
+        engine.Comp_SetSampleFactor(0, params.JPEG_CromaSubsampling == ioJPEG_NONE ? 1 : 2,
+                                    params.JPEG_CromaSubsampling == ioJPEG_HIGH ? 2 : 1);
+        engine.Comp_SetSampleFactor(1, 1, 1);
+        engine.Comp_SetSampleFactor(2, 1, 1);
+    }
+    if (params.JPEG_ColorSpace == ioJPEG_CMYK)
+        engine.Comp_SetWriteJFIFHeader(true);
+    if (params.JPEG_Progressive)
+        engine.Comp_SimpleProgression();
+}
+
+static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
+    TPXMarkerList& markers = params.JPEG_MarkerList();
+    if (params.InputICCProfile_Assigned()) {
+        const TPXICC& profile = params.InputICCProfile();
+        if (profile.IsValid() && !profile.IsApplied()) {
+            markers.DeleteMarkerInstances(jmAPP2);
+            for (const QByteArray& segment : TICCSegments::Split(profile.Raw()))
+                markers.AddMarker(jmAPP2, segment);
+        }
+    }
+    markers.Sort();
+    // The engine writes APP14, which tells the colour space, itself.
+    for (int i = 0; i < markers.Count(); ++i)
+        if (const QByteArray& data = markers.GetMarkerData(i); markers.GetMarkerType(i) != jmAPP14)
+            engine.Comp_WriteMarker(markers.GetMarkerType(i),
+                                    reinterpret_cast<const uint8_t*>(data.constData()),
+                                    uint32_t(data.size()));
+}
+
+static void WriteRows(TPXGenericJPEG& engine, TPXBitmap& bitmap, TIOJPEGColorspace colorSpace,
+                      TProgressRec& progress) {
+    const bool isInk = colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
+    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
+    std::vector<uint8_t> ink(isInk ? size_t(bitmap.Width()) * 4 : 0);
+    TRowProgress done(progress, bitmap.Height());
+    for (int y = 0; y < bitmap.Height(); ++y) {
+        uint8_t* row = bitmap.Scanline(y);
+        if (isInk) {
+            (convert ? convert : ConvertColorSpaceRow)(row, pxcmsBGR, ink.data(), pxcmsCMYK, bitmap.Width(),
+                                                       nullptr);
+            row = ink.data();
+        }
+        engine.Comp_WriteScanlines(&row, 1);
+        if (!done.Advance())
+            return;
+    }
+    engine.Comp_FinishCompress();
+}
+
+// JPEG has no transparency: the picture is laid over white.
+static TPXBitmap& FlattenedPicture(TPXBitmap& bitmap, std::unique_ptr<TPXBitmap>& copy) {
+    if (bitmap.PixelFormat() == px24RGB && !bitmap.HasAlphaChannel())
+        return bitmap;
+    copy = std::make_unique<TPXBitmap>(bitmap);
+    copy->SetPixelFormat(px24RGB);
+    copy->RemoveAlphaChannel(true, clWhite);
+    return *copy;
+}
+
+void JpegWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    RunCodec(progress, [&] {
+        if (bitmap.IsEmpty())
+            throw EImageDataError("JPEG", "there is no picture to write");
+        if (PXGlobalSettings().ActiveJPEGEngine() == pxenNone)
+            throw EImageDataError("JPEG", "the settings name no engine");
+        std::unique_ptr<TPXBitmap> copy;
+        TPXBitmap& picture = FlattenedPicture(bitmap, copy);
+
+        std::unique_ptr<TPXGenericJPEG> engine = CreateNativeJPEG();
+        engine->CreateErrorManager(progress.Aborting);
+        engine->Comp_CreateCompress();
+        engine->Comp_SetupWriteStream(stream, progress.Aborting);
+        engine->Comp_SetImageWidth(picture.Width());
+        engine->Comp_SetImageHeight(picture.Height());
+        ChooseColors(*engine, params.JPEG_ColorSpace);
+        ChooseEncoding(*engine, params);
+        engine->Comp_StartCompress(true);
+        WriteMarkers(*engine, params);
+        WriteRows(*engine, picture, params.JPEG_ColorSpace, progress);
+    });
+}
+
+}

@@ -1,0 +1,325 @@
+#include "codecs/png/png_engine.h"
+
+#include <algorithm>
+#include <csetjmp>
+#include <cstring>
+
+#include <png.h>
+
+#include "codecs/guard.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+// The library leaves its functions by a jump when something is wrong. Nothing that stands between a call and
+// the jump may have a destructor: all calls run inside `Guarded`, on plain values.
+struct TPngState {
+    enum TDirection : bool { Reading, Writing };
+
+    TPngState(TStream& stream, TDirection direction);
+    ~TPngState() { Destroy(); }
+    TPngState(const TPngState&) = delete;
+    TPngState& operator=(const TPngState&) = delete;
+
+    template <typename F>
+    void Guarded(F&& calls) {
+        if (setjmp(png_jmpbuf(Png)))
+            throw EImageDataError("PNG", QString::fromLatin1(Message));
+        calls();
+    }
+
+    void Destroy();
+
+    TStream& Stream;
+    TDirection Direction;
+    std::atomic<bool>* Aborting = nullptr;
+    png_structp Png = nullptr;
+    png_infop Info = nullptr;
+    char Message[100] = "";
+};
+
+namespace {
+
+constexpr png_uint_32 LongestSide = 10'000'000;
+
+// Metadata is read separately, with limits of our own.
+constexpr png_byte SkippedChunks[] = "tEXt\0zTXt\0iTXt\0iCCP\0eXIf\0sPLT";
+
+void KeepMessage(png_structp png, png_const_charp message) {
+    auto* state = static_cast<TPngState*>(png_get_error_ptr(png));
+    std::strncpy(state->Message, message, sizeof state->Message - 1);
+    png_longjmp(png, 1);
+}
+
+void DropWarning(png_structp, png_const_charp) {}
+
+int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count) noexcept {
+    try {
+        return stream.Read(bytes, count);
+    } catch (...) {
+        return 0;
+    }
+}
+
+int64_t WriteOrNothing(TStream& stream, const void* bytes, int64_t count) noexcept {
+    try {
+        return stream.Write(bytes, count);
+    } catch (...) {
+        return 0;
+    }
+}
+
+void ReadBytes(png_structp png, png_bytep bytes, size_t count) {
+    auto* state = static_cast<TPngState*>(png_get_io_ptr(png));
+    if (ReadOrNothing(state->Stream, bytes, int64_t(count)) != int64_t(count))
+        png_error(png, "the file ends too early");
+}
+
+void WriteBytes(png_structp png, png_bytep bytes, size_t count) {
+    auto* state = static_cast<TPngState*>(png_get_io_ptr(png));
+    if (WriteOrNothing(state->Stream, bytes, int64_t(count)) != int64_t(count) && state->Aborting)
+        *state->Aborting = true;
+}
+
+void Flush(png_structp) {}
+
+}
+
+TPngState::TPngState(TStream& stream, TDirection direction) : Stream(stream), Direction(direction) {
+    Png = direction == Reading
+              ? png_create_read_struct(PNG_LIBPNG_VER_STRING, this, KeepMessage, DropWarning)
+              : png_create_write_struct(PNG_LIBPNG_VER_STRING, this, KeepMessage, DropWarning);
+    Info = Png ? png_create_info_struct(Png) : nullptr;
+    if (!Info) {
+        Destroy();
+        throw EImageDataError("PNG", "the PNG library can't be used");
+    }
+    if (direction == Reading)
+        png_set_read_fn(Png, this, ReadBytes);
+    else
+        png_set_write_fn(Png, this, WriteBytes, Flush);
+    png_set_user_limits(Png, LongestSide, LongestSide);
+}
+
+void TPngState::Destroy() {
+    if (Direction == Reading)
+        png_destroy_read_struct(&Png, &Info, nullptr);
+    else
+        png_destroy_write_struct(&Png, &Info);
+}
+
+// ---- Reading ----
+
+static TRGB ToTRGB(const png_color& color) {
+    return {color.blue, color.green, color.red};
+}
+
+static uint8_t ToByte(int sample, int bitDepth) {
+    return uint8_t(bitDepth > 8 ? sample >> (bitDepth - 8) : sample * 255 / ((1 << bitDepth) - 1));
+}
+
+static void ReadPalette(const TPngState& state, TPngHeader& header) {
+    png_colorp colors = nullptr;
+    int count = 0;
+    if (png_get_PLTE(state.Png, state.Info, &colors, &count))
+        std::transform(colors, colors + count, std::back_inserter(header.Palette), ToTRGB);
+}
+
+static void ReadTransparency(const TPngState& state, TPngHeader& header) {
+    png_bytep alpha = nullptr;
+    int count = 0;
+    png_color_16p color = nullptr;
+    const bool hasChunk = png_get_tRNS(state.Png, state.Info, &alpha, &count, &color);
+    header.HasAlpha = hasChunk || header.ColorType == pngGrayAlpha || header.ColorType == pngRGBA;
+    if (hasChunk && header.ColorType == pngPalette && alpha)
+        header.PaletteAlpha = QByteArray(reinterpret_cast<const char*>(alpha), count);
+    if (hasChunk && header.ColorType == pngGray && color)
+        header.TransparentGray = color->gray;
+}
+
+static void ReadBackground(const TPngState& state, TPngHeader& header) {
+    png_color_16p color = nullptr;
+    if (!png_get_bKGD(state.Png, state.Info, &color))
+        return;
+    const int depth = header.BitDepth;
+    if (header.ColorType == pngPalette) {
+        if (color->index < header.Palette.size())
+            header.Background = header.Palette[color->index];
+    } else if (header.ColorType == pngGray || header.ColorType == pngGrayAlpha) {
+        const uint8_t gray = ToByte(color->gray, depth);
+        header.Background = TRGB{gray, gray, gray};
+    } else {
+        header.Background =
+            TRGB{ToByte(color->blue, depth), ToByte(color->green, depth), ToByte(color->red, depth)};
+    }
+}
+
+TPngDecoder::TPngDecoder(TStream& stream) : fState(std::make_unique<TPngState>(stream, TPngState::Reading)) {
+    png_structp png = fState->Png;
+    png_infop info = fState->Info;
+    fState->Guarded([=] {
+        png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, SkippedChunks, sizeof SkippedChunks / 5);
+        png_read_info(png, info);
+    });
+    fHeader.Width = png_get_image_width(png, info);
+    fHeader.Height = png_get_image_height(png, info);
+    fHeader.BitDepth = png_get_bit_depth(png, info);
+    fHeader.ColorType = TPngColorType(png_get_color_type(png, info));
+    fHeader.Interlaced = png_get_interlace_type(png, info) != PNG_INTERLACE_NONE;
+    fHeader.PixelsPerMetreX = png_get_x_pixels_per_meter(png, info);
+    fHeader.PixelsPerMetreY = png_get_y_pixels_per_meter(png, info);
+    ReadPalette(*fState, fHeader);
+    ReadTransparency(*fState, fHeader);
+    ReadBackground(*fState, fHeader);
+}
+
+TPngDecoder::~TPngDecoder() = default;
+
+int TPngDecoder::Start(TPngRows rows) {
+    png_structp png = fState->Png;
+    png_infop info = fState->Info;
+    fState->Guarded([=] {
+        if (rows == TPngRows::Stored) {
+            png_set_swap(png);
+        } else {
+            png_set_expand(png);
+            png_set_strip_16(png);
+            png_set_gray_to_rgb(png);
+            png_set_bgr(png);
+        }
+        png_set_interlace_handling(png);
+        png_read_update_info(png, info);
+    });
+    return fHeader.Interlaced ? PNG_INTERLACE_ADAM7_PASSES : 1;
+}
+
+void TPngDecoder::ReadRow(uint8_t* row) {
+    fState->Guarded([=, png = fState->Png] { png_read_row(png, row, nullptr); });
+}
+
+void TPngDecoder::Finish() {
+    fState->Guarded([png = fState->Png] { png_read_end(png, nullptr); });
+}
+
+// ---- Writing ----
+
+// A keyword as the format allows it: 1 to 79 printable Latin-1 characters, single blanks between them.
+static QByteArray Keyword(const QString& text) {
+    QByteArray keyword = text.toLatin1();
+    for (char& character : keyword)
+        if (uint8_t(character) < 33 || (uint8_t(character) > 126 && uint8_t(character) < 161))
+            character = ' ';
+    return keyword.simplified().left(79).trimmed();
+}
+
+namespace {
+
+struct TEncodedText {
+    QByteArray Key;
+    QByteArray Value;
+    bool IsUnicode;
+};
+
+}
+
+static std::vector<TEncodedText> EncodeTexts(const std::vector<TPngText>& texts) {
+    std::vector<TEncodedText> encoded;
+    for (const TPngText& text : texts) {
+        const QByteArray key = Keyword(text.Key), latin = text.Value.toLatin1();
+        // Readers look for this one among the Unicode texts only.
+        const bool isUnicode = key == "XML:com.adobe.xmp" || QString::fromLatin1(latin) != text.Value;
+        if (!key.isEmpty())
+            encoded.push_back({key, isUnicode ? text.Value.toUtf8() : latin, isUnicode});
+    }
+    return encoded;
+}
+
+static png_color ToPngColor(const TRGB& color) {
+    return {color.r, color.g, color.b};
+}
+
+static png_color_16 ToPngBackground(const TPngHeader& header) {
+    const TRGB color = *header.Background;
+    png_color_16 background = {};
+    if (header.ColorType == pngPalette) {
+        const auto entry = std::find(header.Palette.begin(), header.Palette.end(), color);
+        background.index = png_byte(entry == header.Palette.end() ? 0 : entry - header.Palette.begin());
+    } else if (header.ColorType == pngGray) {
+        const int gray = (color.r * 299 + color.g * 587 + color.b * 114 + 500) / 1000;
+        background.gray = png_uint_16(gray * ((1 << header.BitDepth) - 1) / 255);
+    } else {
+        background.red = color.r;
+        background.green = color.g;
+        background.blue = color.b;
+    }
+    return background;
+}
+
+TPngEncoder::TPngEncoder(TStream& stream, std::atomic<bool>* aborting, const TPngHeader& header,
+                         const TPngEncoding& encoding)
+    : fState(std::make_unique<TPngState>(stream, TPngState::Writing)) {
+    fState->Aborting = aborting;
+    png_structp png = fState->Png;
+    png_infop info = fState->Info;
+
+    std::vector<png_color> palette;
+    std::transform(header.Palette.begin(), header.Palette.end(), std::back_inserter(palette), ToPngColor);
+    const std::vector<TEncodedText> encodedTexts = EncodeTexts(encoding.Texts);
+    std::vector<png_text> texts;
+    for (const TEncodedText& text : encodedTexts) {
+        png_text& item = texts.emplace_back(png_text{});
+        item.compression = text.IsUnicode ? PNG_ITXT_COMPRESSION_NONE : PNG_TEXT_COMPRESSION_NONE;
+        item.key = const_cast<char*>(text.Key.constData());
+        item.text = const_cast<char*>(text.Value.constData());
+        item.text_length = size_t(text.IsUnicode ? 0 : text.Value.size());
+        item.itxt_length = size_t(text.IsUnicode ? text.Value.size() : 0);
+    }
+
+    // Plain values only from here on.
+    const TPngHeader* head = &header;
+    const TPngEncoding* how = &encoding;
+    const png_color* colors = palette.data();
+    const int colorCount = int(palette.size());
+    const png_text* items = texts.data();
+    const int itemCount = int(texts.size());
+    const auto* alpha = reinterpret_cast<png_const_bytep>(header.PaletteAlpha.constData());
+    const auto* profile = reinterpret_cast<png_const_bytep>(encoding.ColorProfile.constData());
+    const png_color_16 background = header.Background ? ToPngBackground(header) : png_color_16{};
+    fState->Guarded([=] {
+        png_set_benign_errors(png, 1);
+        png_set_IHDR(png, info, png_uint_32(head->Width), png_uint_32(head->Height), head->BitDepth,
+                     head->ColorType, head->Interlaced ? PNG_INTERLACE_ADAM7 : PNG_INTERLACE_NONE,
+                     PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+        if (colorCount > 0)
+            png_set_PLTE(png, info, colors, colorCount);
+        if (!head->PaletteAlpha.isEmpty())
+            png_set_tRNS(png, info, alpha, int(head->PaletteAlpha.size()), nullptr);
+        if (head->Background)
+            png_set_bKGD(png, info, &background);
+        png_set_pHYs(png, info, head->PixelsPerMetreX, head->PixelsPerMetreY, PNG_RESOLUTION_METER);
+        if (!how->ColorProfile.isEmpty())
+            png_set_iCCP(png, info, "ICC profile", PNG_COMPRESSION_TYPE_BASE, profile,
+                         png_uint_32(how->ColorProfile.size()));
+        if (itemCount > 0)
+            png_set_text(png, info, items, itemCount);
+        png_set_filter(png, PNG_FILTER_TYPE_DEFAULT, how->Filters);
+        png_set_compression_level(png, how->CompressionLevel);
+        png_write_info(png, info);
+        png_set_bgr(png);
+        png_set_swap(png);
+        png_set_interlace_handling(png);
+    });
+    fPasses = header.Interlaced ? PNG_INTERLACE_ADAM7_PASSES : 1;
+}
+
+TPngEncoder::~TPngEncoder() = default;
+
+void TPngEncoder::WriteRow(const uint8_t* row) {
+    fState->Guarded([=, png = fState->Png] { png_write_row(png, row); });
+}
+
+void TPngEncoder::Finish() {
+    fState->Guarded([png = fState->Png, info = fState->Info] { png_write_end(png, info); });
+}
+
+}

@@ -1,0 +1,191 @@
+#include <array>
+#include <cmath>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/indexed_picture.h"
+#include "codecs/png/png.h"
+#include "codecs/png/png_engine.h"
+#include "codecs/row_progress.h"
+#include "foundation/pxsettings.h"
+#include "params/io_params.h"
+#include "processing/convert/color_reduction.h"
+#include "processing/rows/row_conversion.h"
+
+namespace pixolan {
+
+namespace {
+
+// The picture in the form in which the file will have it.
+class TPngPicture {
+public:
+    TPngPicture(TPXBitmap& bitmap, const TIOParams& params);
+
+    const TPngHeader& Header() const { return fHeader; }
+    const uint8_t* Row(int y); // valid until the next call
+
+private:
+    void ChooseForm(const TIOParams& params);
+    void UseSamples(TPXPixelFormat format);
+    void UseColors();
+    void UsePalette();
+    void FillColorRow(int y);
+    void FillPaletteRow(int y);
+
+    TPngHeader fHeader;
+    TPXBitmap* fImage;
+    std::unique_ptr<TPXBitmap> fCopy;
+    TPXBitmap* fAlpha = nullptr; // nothing when the picture is opaque
+    std::unique_ptr<TIndexedPicture> fIndexed;
+    std::vector<uint8_t> fRow; // empty where the image's rows are written as they stand
+};
+
+}
+
+TPngPicture::TPngPicture(TPXBitmap& bitmap, const TIOParams& params) : fImage(&bitmap) {
+    if (bitmap.PixelFormat() == px32RGB) {
+        // Brings the alpha of the fourth bytes into a channel.
+        fCopy = std::make_unique<TPXBitmap>(bitmap);
+        fCopy->SetPixelFormat(px24RGB);
+        fImage = fCopy.get();
+    }
+    if (TPXBitmap* alpha = fImage->AlphaChannelOpt(); alpha && !alpha->SyncFull())
+        fAlpha = &alpha->GetAtSize(fImage->Width(), fImage->Height(), px8g);
+    fHeader.Width = fImage->Width();
+    fHeader.Height = fImage->Height();
+    fHeader.Interlaced = params.PNG_Interlaced;
+    fHeader.Background = params.PNG_Background;
+    ChooseForm(params);
+}
+
+void TPngPicture::ChooseForm(const TIOParams& params) {
+    const TPXPixelFormat format = fImage->PixelFormat();
+    if (params.BitsPerSample == 1 && !fAlpha)
+        UseSamples(px1g);
+    else if (params.SamplesPerPixel > 1)
+        UseColors();
+    else if (format == px16g && params.BitsPerSample == 16 && !fAlpha)
+        UseSamples(px16g);
+    else
+        UsePalette();
+}
+
+void TPngPicture::UseSamples(TPXPixelFormat format) {
+    if (format == px1g && fImage->PixelFormat() != px1g) {
+        fCopy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod).Bitmap;
+        fImage = fCopy.get();
+    }
+    fHeader.ColorType = pngGray;
+    fHeader.BitDepth = fImage->BitCount();
+}
+
+void TPngPicture::UseColors() {
+    if (fImage->PixelFormat() != px24RGB) {
+        fCopy = CopyTo24Bit(*fImage);
+        fImage = fCopy.get();
+    }
+    fHeader.ColorType = fAlpha ? pngRGBA : pngRGB;
+    if (fAlpha)
+        fRow.resize(size_t(fImage->Width()) * 4);
+}
+
+void TPngPicture::UsePalette() {
+    // With transparency, entry 0 marks the transparent pixels.
+    fIndexed = std::make_unique<TIndexedPicture>(*fImage, fAlpha ? 255 : 256);
+    fRow.resize(size_t(fImage->Width()));
+    if (!fAlpha && fIndexed->IsGrayScale()) {
+        fHeader.ColorType = pngGray;
+        return;
+    }
+    fHeader.ColorType = pngPalette;
+    fHeader.Palette = fIndexed->Palette();
+    if (fAlpha) {
+        fHeader.Palette.insert(fHeader.Palette.begin(), *fHeader.Background);
+        fHeader.PaletteAlpha = QByteArray(1, '\0');
+    }
+}
+
+const uint8_t* TPngPicture::Row(int y) {
+    if (fRow.empty())
+        return fImage->Scanline(y);
+    if (fIndexed)
+        FillPaletteRow(y);
+    else
+        FillColorRow(y);
+    return fRow.data();
+}
+
+void TPngPicture::FillColorRow(int y) {
+    const TRGB* colors = fImage->Row<TRGB>(y);
+    const uint8_t* alpha = fAlpha->Scanline(y);
+    uint8_t* target = fRow.data();
+    for (int x = 0; x < fImage->Width(); ++x, target += 4) {
+        target[0] = colors[x].b;
+        target[1] = colors[x].g;
+        target[2] = colors[x].r;
+        target[3] = alpha[x];
+    }
+}
+
+void TPngPicture::FillPaletteRow(int y) {
+    fIndexed->GetRow(y, fRow.data());
+    if (!fAlpha)
+        return;
+    const int threshold = PXGlobalSettings().DefaultAlphaThreshold();
+    const uint8_t* alpha = fAlpha->Scanline(y);
+    for (uint8_t& index : fRow)
+        index = *alpha++ < threshold ? 0 : uint8_t(index + 1);
+}
+
+static void NormalizeSamples(TIOParams& params) {
+    if (params.BitsPerSample > 8)
+        params.BitsPerSample = 16;
+    else if (params.SamplesPerPixel == 1 && params.BitsPerSample != 1)
+        params.BitsPerSample = 8;
+}
+
+static TPngEncoding EncodingFor(TPngColorType colorType, TIOParams& params) {
+    static constexpr std::array<int, 6> filters = {0x08, 0x10, 0x80, 0x20, 0x40, 0xF8}; // by TIOPNGFilter
+    TPngEncoding encoding;
+    encoding.Filters = filters[std::min<size_t>(params.PNG_Filter, filters.size() - 1)];
+    encoding.CompressionLevel = std::clamp(params.PNG_Compression, 0, 9);
+    const qsizetype texts = std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size());
+    for (qsizetype i = 0; i < texts; ++i)
+        encoding.Texts.push_back({params.PNG_TextKeys[i], params.PNG_TextValues[i]});
+
+    // Without their profile, colours that aren't sRGB would look wrong.
+    if (params.InputICCProfile_Assigned() && colorType != pngGray) {
+        const TPXICC& profile = params.InputICCProfile();
+        if (profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == "RGB ")
+            encoding.ColorProfile = profile.Raw();
+    }
+    return encoding;
+}
+
+void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    if (bitmap.Width() < 1 || bitmap.Height() < 1)
+        throw EPXException("Invalid bitmap");
+    RunCodec(progress, [&] {
+        if (PXGlobalSettings().ActivePNGEngine() == pxenNone)
+            throw EImageDataError("PNG", "the settings name no engine");
+        NormalizeSamples(params);
+        TPngPicture picture(bitmap, params);
+        TPngHeader header = picture.Header();
+        constexpr double InchesPerMetre = 100 / 2.54;
+        header.PixelsPerMetreX = uint32_t(std::nearbyint(std::max(params.DpiX(), 0) * InchesPerMetre));
+        header.PixelsPerMetreY = uint32_t(std::nearbyint(std::max(params.DpiY(), 0) * InchesPerMetre));
+
+        TPngEncoder png(stream, progress.Aborting, header, EncodingFor(header.ColorType, params));
+        TRowProgress done(progress, int64_t(png.Passes()) * header.Height);
+        for (int pass = 0; pass < png.Passes(); ++pass)
+            for (int y = 0; y < header.Height; ++y) {
+                png.WriteRow(picture.Row(y));
+                if (!done.Advance())
+                    return;
+            }
+        png.Finish();
+    });
+}
+
+}

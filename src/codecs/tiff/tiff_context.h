@@ -1,0 +1,126 @@
+// What the parts of the TIFF reader share while one page is read.
+//
+//   tiff_reader.cpp   finds the page, allocates the bitmap
+//   tiff_tags.cpp     tags to context and parameters
+//   tiff_blocks.cpp   strips and tiles
+//   tiff_rows.cpp     one decompressed row after the other
+//   tiff_pixels.cpp   rows to pixels
+//   tiff_jpeg.cpp     JPEG data in strips, tiles and old files
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "codecs/jpeg/jpeg_engine.h"
+#include "foundation/pxxDefs.h"
+#include "params/tiff/tiff_container.h"
+
+namespace pixolan {
+
+class TIOParams;
+class TPXBitmap;
+class TPXMask;
+struct TTiffReadOptions;
+
+// Values of the tags themselves.
+enum TTIFFCompressionTag : int {
+    tcNone = 1,
+    tcHuffman = 2,
+    tcGroup3 = 3,
+    tcGroup4 = 4,
+    tcLZW = 5,
+    tcOldJPEG = 6,
+    tcJPEG = 7,
+    tcAdobeDeflate = 8,
+    tcPackBits = 32773,
+    tcDeflate = 32946
+};
+enum TTIFFPhotometricTag : int {
+    tpWhiteIsZero = 0,
+    tpBlackIsZero = 1,
+    tpRGB = 2,
+    tpPalette = 3,
+    tpMask = 4,
+    tpCMYK = 5,
+    tpYCbCr = 6,
+    tpCIELab = 8,
+    tpICCLab = 9
+};
+enum TTIFFSampleFormat : int { tsUnsigned = 1, tsSigned = 2, tsFloat = 3 };
+enum TTIFFExtraSample : int { teUnspecified = 0, teAssociatedAlpha = 1, teUnassociatedAlpha = 2 };
+
+struct TTIFFReaderContext {
+    int ImageWidth = 0; // of the page, or of the one tile that is wanted
+    int ImageHeight = 0;
+    int SamplesPerPixel = 1;
+    int BitsPerSample = 1;      // 0 when they differ or can't be
+    int BitsPerSampleCount = 0; // values in the tag: old files of the library have one for many samples
+    int SampleFormat = tsUnsigned;
+    int RowsPerStrip = 0;
+    int TileWidth = -1; // -1 in strips
+    int TileLength = -1;
+    int PhotometricInterpretation = tpRGB;
+    int PlanarConfiguration = 1;
+    int Orientation = 1;
+    int Compression = tcNone;
+    int Predictor = 1;
+    int T4Options = 0;
+    int FillOrder = 1;
+    QByteArray Software;
+    std::vector<int64_t> ExtraSamples;
+    std::array<int, 2> YCbCrSubSampling = {2, 2};
+    std::vector<int64_t> StripOffsets;
+    std::vector<int64_t> StripByteCounts;
+    std::vector<int64_t> TileOffsets;
+    std::vector<int64_t> TileByteCounts;
+    std::vector<TRGB> ColorMap;
+    QByteArray JPEGTables;
+
+    // Old-style JPEG
+    int JPEGProc = 0;
+    int64_t JPEGInterchangeFormat = 0;
+    int64_t JPEGInterchangeFormatLength = 0;
+    std::vector<int64_t> JPEGQTables;
+    std::vector<int64_t> JPEGDCTables;
+    std::vector<int64_t> JPEGACTables;
+
+    TPXTIFFIFDReader MainIFD;
+    TPXTIFFIFDReader ExifIFD;
+    TPXTIFFIFDReader GpsIFD;
+    TPXTIFFIFDReader InteropIFD;
+
+    TIOParams* Params = nullptr;
+    TPXMask* AlphaChannel = nullptr;                  // nullptr: alpha isn't wanted, or there is none
+    std::unique_ptr<TPXGenericJPEG> JPEGDecompressor; // kept between the blocks of the page
+
+    bool IsTiled() const { return TileWidth > 0 && TileLength > 0; }
+    bool IsBilevel() const {
+        return SamplesPerPixel == 1 && BitsPerSample == 1 && PhotometricInterpretation != tpPalette;
+    }
+    bool IsFloat() const { return SampleFormat == tsFloat; }
+    bool IsGrey() const { return PhotometricInterpretation <= tpBlackIsZero; }
+    int ColorSamples() const; // samples that make the colour; the rest is extra
+    // The sample that holds the alpha, -1 when none does.
+    int AlphaSample() const;
+};
+
+// tiff_tags.cpp
+void ReadTIFFTags(TTIFFReaderContext& page);
+void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount);
+
+// tiff_blocks.cpp: fill the allocated bitmap, raise EImageDataError.
+void ReadTIFFBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress);
+
+// tiff_jpeg.cpp
+struct TTIFFBlock {
+    int Column;
+    int Row;
+    int Width;
+    int Rows; // those inside the image
+};
+void ReadTIFFJPEGBlock(TTIFFReaderContext& page, TPXBitmap& bitmap, const TTIFFBlock& block,
+                       const QByteArray& data, TProgressRec& progress);
+void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress);
+
+}

@@ -1,0 +1,72 @@
+// Telling TIFF files from the others that have their structure.
+#include <algorithm>
+
+#include "codecs/guard.h"
+#include "codecs/tiff/tiff.h"
+#include "params/buffered_streams.h"
+#include "params/tiff/tiff_container.h"
+
+namespace pixolan {
+
+static constexpr int BufferSize = 1024;
+
+// Loads the first directory of what begins at the stream's position.
+static bool ReadFirstIFD(TStream& stream, const TTIFFLayout& layout, int64_t start,
+                         TPXTIFFIFDReader& reader) {
+    reader.SetLayout(layout);
+    reader.Stream = &stream;
+    reader.StreamBase = start;
+    int imageCount = 0;
+    return reader.ReadIFD(0, layout.FirstIFD, imageCount);
+}
+
+bool IsTIFFStream(TStream& stream) {
+    return PeekStream(stream, false, [&] {
+        TPXBufferedReadStream buffered(stream, BufferSize, false);
+        if (BytesLeft(buffered) <= 20)
+            return false;
+        const int64_t start = buffered.Position();
+        const auto layout = ReadTIFFHeader(buffered);
+        TPXTIFFIFDReader reader;
+        return layout && ReadFirstIFD(buffered, *layout, start, reader) && reader.HasTag(256) &&
+               reader.HasTag(257);
+    });
+}
+
+bool IsHDPhotoStream(TStream& stream) {
+    return PeekStream(stream, false, [&] {
+        TPXBufferedReadStream buffered(stream, BufferSize, false);
+        const int64_t start = buffered.Position();
+        TTIFFLayout layout;
+        if (BytesLeft(buffered) <= 8 || buffered.ReadBytes(2) != "II")
+            return false;
+        buffered.Seek(2, soCurrent);
+        layout.FirstIFD = buffered.ReadValue<uint32_t>();
+        TPXTIFFIFDReader reader;
+        constexpr uint16_t Tags[] = {48256, 48257, 48129, 48320, 48321};
+        return ReadFirstIFD(buffered, layout, start, reader) &&
+               std::all_of(std::begin(Tags), std::end(Tags),
+                           [&](uint16_t tag) { return reader.HasTag(tag); });
+    });
+}
+
+// Cameras mark their files, or put a small preview where other programs look for the picture.
+bool IsTIFFCameraRaw(TStream& stream) {
+    return PeekStream(stream, false, [&] {
+        const int64_t start = stream.Position();
+        const auto layout = ReadTIFFHeader(stream);
+        TPXTIFFIFDReader reader;
+        if (!layout || layout->IsBigTIFF || !ReadFirstIFD(stream, *layout, start, reader))
+            return false;
+        if (int version = reader.FindTAG(50706); version >= 0)
+            if (reader.GetDataType(version) == tdByte && reader.GetDataNum(version) == 4)
+                return true;
+        const int64_t photometric = reader.ReadInteger(262, 0, 0);
+        if (photometric == 32803 || photometric == 34892)
+            return true;
+        return reader.HasTag(330) && reader.HasTag(37398) && reader.ReadInteger(256, 0, 0) < 200 &&
+               reader.ReadInteger(257, 0, 0) < 200;
+    });
+}
+
+}

@@ -1,0 +1,215 @@
+// JPEG data inside TIFF files: one datastream for each strip or tile, and the older way, in which the file
+// only points to the pieces of one.
+#include <algorithm>
+
+#include <QtEndian>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/tiff/tiff_context.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+// A block's own progress is no progress of the page.
+static TProgressRec SilentProgress(const TProgressRec& progress) {
+    TProgressRec silent;
+    silent.Aborting = progress.Aborting;
+    return silent;
+}
+
+void ReadTIFFJPEGBlock(TTIFFReaderContext& page, TPXBitmap& bitmap, const TTIFFBlock& block,
+                       const QByteArray& data, TProgressRec& progress) {
+    const bool hasTables = !page.JPEGTables.isEmpty();
+    TMemoryStream input(data), tables(page.JPEGTables);
+    TJpegReadOptions options;
+    options.TableStream = hasTables ? &tables : nullptr;
+    options.KeepDecompressor = block.Row + block.Rows < bitmap.Height();
+    options.NativePixelFormat = page.Params->NativePixelFormat;
+    options.InvertAdobeCMYK = !hasTables || page.PhotometricInterpretation == tpCMYK;
+    options.RawYCbCr = hasTables && page.PhotometricInterpretation == tpRGB;
+
+    // What the reader finds in a block doesn't describe the page.
+    TIOParams blockParams;
+    blockParams.GetMetaData = false;
+    blockParams.NativePixelFormat = page.Params->NativePixelFormat;
+    if (page.Params->InputICCProfile_Assigned())
+        blockParams.InputICCProfile().Assign(page.Params->InputICCProfile());
+    TPXBitmap decoded;
+    TProgressRec silent = SilentProgress(progress);
+    JpegReadStreamEx(input, &decoded, blockParams, silent, options, page.JPEGDecompressor);
+    if (decoded.IsEmpty())
+        throw EImageDataError("TIFF", "the JPEG data of a block can't be decoded");
+    if (decoded.PixelFormat() != bitmap.PixelFormat())
+        decoded.SetPixelFormat(bitmap.PixelFormat());
+
+    const int width = std::min({decoded.Width(), block.Width, bitmap.Width() - block.Column});
+    const int rows = std::min(decoded.Height(), block.Rows);
+    const int pixelBytes = bitmap.BitCount() / 8;
+    for (int y = 0; y < rows; ++y)
+        std::copy_n(decoded.Scanline(y), int64_t(width) * pixelBytes,
+                    bitmap.Scanline(block.Row + y) + int64_t(block.Column) * pixelBytes);
+}
+
+// ---- Old style ----
+
+namespace {
+
+constexpr uint8_t SOI = 0xD8, EOI = 0xD9, SOF0 = 0xC0, DHT = 0xC4, SOS = 0xDA, DQT = 0xDB, DRI = 0xDD;
+
+void AppendSegment(QByteArray& jpeg, uint8_t marker, const QByteArray& data) {
+    const uint16_t length = qToBigEndian(uint16_t(data.size() + 2));
+    jpeg += char(0xFF);
+    jpeg += char(marker);
+    jpeg.append(reinterpret_cast<const char*>(&length), 2);
+    jpeg += data;
+}
+
+QByteArray ReadAt(const TTIFFReaderContext& page, int64_t offset, int64_t count) {
+    TStream& stream = *page.MainIFD.Stream;
+    const int64_t left = stream.Size() - page.MainIFD.StreamBase - offset;
+    if (offset < 0 || left <= 0 || count <= 0)
+        return {};
+    stream.SetPosition(page.MainIFD.StreamBase + offset);
+    return stream.ReadBytes(std::min(count, left));
+}
+
+// The offset of the first segment of a kind, -1 when the headers have none. Scan data follows the last
+// header.
+qsizetype FindSegment(const QByteArray& jpeg, uint8_t marker) {
+    qsizetype at = 2;
+    while (at + 4 <= jpeg.size() && uint8_t(jpeg[at]) == 0xFF) {
+        const uint8_t found = uint8_t(jpeg[at + 1]);
+        if (found == marker)
+            return at;
+        if (found == SOS || found == EOI)
+            break;
+        at += 2 + qFromBigEndian<uint16_t>(jpeg.constData() + at + 2);
+    }
+    return -1;
+}
+
+size_t ComponentCount(const TTIFFReaderContext& page) {
+    return std::min<size_t>({size_t(page.SamplesPerPixel), page.JPEGQTables.size(), page.JPEGDCTables.size(),
+                             page.JPEGACTables.size(), 4});
+}
+
+// The headers, put together from the tables that the tags point to.
+QByteArray HeadersFromTags(const TTIFFReaderContext& page) {
+    const size_t components = ComponentCount(page);
+    QByteArray jpeg;
+    jpeg += char(0xFF);
+    jpeg += char(SOI);
+    for (size_t i = 0; i < components; ++i)
+        AppendSegment(jpeg, DQT, char(i) + ReadAt(page, page.JPEGQTables[i], 64));
+
+    const bool isSubsampled = page.PhotometricInterpretation == tpYCbCr && components == 3;
+    QByteArray frame;
+    for (int value :
+         {8, page.ImageHeight >> 8, page.ImageHeight, page.ImageWidth >> 8, page.ImageWidth, int(components)})
+        frame += char(value);
+    for (size_t i = 0; i < components; ++i) {
+        const int sampling =
+            isSubsampled && i == 0 ? page.YCbCrSubSampling[0] << 4 | page.YCbCrSubSampling[1] : 0x11;
+        frame += char(i + 1);
+        frame += char(sampling);
+        frame += char(i);
+    }
+    AppendSegment(jpeg, SOF0, frame);
+
+    for (bool isAC : {false, true})
+        for (size_t i = 0; i < components; ++i) {
+            const int64_t offset = isAC ? page.JPEGACTables[i] : page.JPEGDCTables[i];
+            const QByteArray counts = ReadAt(page, offset, 16);
+            int symbols = 0;
+            for (char count : counts)
+                symbols += uint8_t(count);
+            AppendSegment(jpeg, DHT, char(isAC << 4 | int(i)) + counts + ReadAt(page, offset + 16, symbols));
+        }
+
+    return jpeg;
+}
+
+void AppendScanHeader(QByteArray& jpeg, size_t components) {
+    QByteArray scan(1, char(components));
+    for (size_t i = 0; i < components; ++i) {
+        scan += char(i + 1);
+        scan += char(i << 4 | i);
+    }
+    scan += QByteArray("\0\x3F\0", 3);
+    AppendSegment(jpeg, SOS, scan);
+}
+
+// Strips are coded independently, which in one datastream is what restart markers stand for: this is the
+// number of blocks between them.
+int BlocksOfStrip(const TTIFFReaderContext& page, const QByteArray& headers) {
+    const qsizetype frame = FindSegment(headers, SOF0);
+    if (frame < 0 || frame + 12 > headers.size())
+        return 0;
+    // The first component has the most samples.
+    const int sampling = uint8_t(headers[frame + 11]);
+    const int width = 8 * std::max(sampling >> 4, 1), height = 8 * std::max(sampling & 15, 1);
+    return (page.ImageWidth + width - 1) / width * ((page.RowsPerStrip + height - 1) / height);
+}
+
+bool StartsWithMarker(const QByteArray& data, uint8_t marker) {
+    return data.size() > 2 && uint8_t(data[0]) == 0xFF && uint8_t(data[1]) == marker;
+}
+
+// The data of all strips, with restart markers between them.
+QByteArray JoinedStrips(const TTIFFReaderContext& page) {
+    const std::vector<int64_t>& offsets = page.StripOffsets.empty() ? page.TileOffsets : page.StripOffsets;
+    const std::vector<int64_t>& counts =
+        page.StripOffsets.empty() ? page.TileByteCounts : page.StripByteCounts;
+    const int64_t most = page.MainIFD.Stream->Size();
+    QByteArray joined;
+    for (size_t i = 0; i < offsets.size() && joined.size() < most; ++i) {
+        if (i > 0) {
+            joined += char(0xFF);
+            joined += char(0xD0 + (i - 1) % 8);
+        }
+        joined += ReadAt(page, offsets[i], i < counts.size() ? counts[i] : most);
+    }
+    return joined;
+}
+
+// The pieces of the file as one datastream.
+QByteArray JoinedDatastream(const TTIFFReaderContext& page) {
+    const QByteArray strips = JoinedStrips(page);
+    if (StartsWithMarker(strips, SOI))
+        return strips;
+    const int64_t length = page.JPEGInterchangeFormatLength;
+    QByteArray jpeg =
+        page.JPEGInterchangeFormat <= 0
+            ? QByteArray()
+            : ReadAt(page, page.JPEGInterchangeFormat, length > 0 ? length : page.MainIFD.Stream->Size());
+    if (!StartsWithMarker(jpeg, SOI))
+        jpeg = HeadersFromTags(page);
+    if (FindSegment(jpeg, SOS) >= 0)
+        return jpeg;
+
+    if (jpeg.endsWith("\xFF\xD9"))
+        jpeg.chop(2);
+    if (const int blocks = BlocksOfStrip(page, jpeg); page.StripOffsets.size() > 1 && blocks > 0) {
+        const uint16_t interval = qToBigEndian(uint16_t(blocks));
+        AppendSegment(jpeg, DRI, QByteArray(reinterpret_cast<const char*>(&interval), 2));
+    }
+    if (!StartsWithMarker(strips, SOS))
+        AppendScanHeader(jpeg, ComponentCount(page));
+    return jpeg + strips;
+}
+
+}
+
+void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress) {
+    const QByteArray jpeg = JoinedDatastream(page) + "\xFF\xD9";
+    TMemoryStream input(jpeg);
+    TIOParams jpegParams;
+    jpegParams.GetMetaData = false;
+    JpegReadStream(input, &bitmap, jpegParams, progress);
+}
+
+}

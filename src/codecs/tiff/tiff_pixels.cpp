@@ -1,0 +1,345 @@
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include <qfloat16.h>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/mask/mask.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/tiff/tiff_pixels.h"
+#include "foundation/pxsettings.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+#include "processing/rows/bits.h"
+
+namespace pixolan {
+
+TPXPixelFormat TIFFPixelFormat(const TTIFFReaderContext& page) {
+    const int bits = page.BitsPerSample;
+    const bool single = page.SamplesPerPixel == 1;
+    if (page.IsBilevel())
+        return px1g;
+    if (page.IsGrey() && page.IsFloat() && single)
+        return px32f;
+    if (!page.Params->NativePixelFormat)
+        return px24RGB;
+    switch (page.PhotometricInterpretation) {
+    case tpWhiteIsZero:
+    case tpBlackIsZero:
+        return !single ? px24RGB : bits <= 8 ? px8g : px16g;
+    case tpPalette:
+        return single && bits <= 8 ? px8p : px24RGB;
+    case tpRGB:
+        return page.SamplesPerPixel == 3 && bits >= 16 ? px48RGB : px24RGB;
+    case tpCMYK:
+        return page.SamplesPerPixel >= 4 ? pxCMYK : px24RGB;
+    default:
+        return px24RGB;
+    }
+}
+
+TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bitmap)
+    : fPage(page), fBitmap(bitmap), fAlphaSample(page.AlphaChannel ? page.AlphaSample() : -1) {
+    const int colors = page.ColorSamples();
+    const bool isPackedRGB =
+        page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 1 && page.BitsPerSample == 16;
+    if (page.PhotometricInterpretation > tpICCLab || page.PhotometricInterpretation == 7 ||
+        (page.SamplesPerPixel < colors && !isPackedRGB))
+        throw EImageDataError("TIFF", FormatTextDot("%d samples of photometric interpretation %d",
+                                                    page.SamplesPerPixel, page.PhotometricInterpretation));
+    // Earlier versions of the library wrote straight colours, told by a single value for all depths.
+    const int extra = fAlphaSample - colors;
+    fIsPremultiplied = extra >= 0 && extra < int(page.ExtraSamples.size()) &&
+                       page.ExtraSamples[size_t(extra)] == teAssociatedAlpha &&
+                       page.BitsPerSampleCount >= page.SamplesPerPixel;
+    fIsPlainRGB =
+        page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 3 && page.BitsPerSample == 8;
+    // This camera software stores 12 bits.
+    fGreyShift = page.Software.startsWith("Look@Molli v1.1") ? 4 : 8;
+}
+
+// One sample after the other out of a row of tightly packed ones.
+template <typename F>
+static void ForEachPacked(const uint8_t* samples, int64_t count, int bits, F&& take) {
+    uint64_t window = 0;
+    int available = 0;
+    for (int64_t i = 0; i < count; ++i) {
+        uint64_t value = 0;
+        for (int missing = bits; missing > 0;) {
+            if (available == 0) {
+                window = *samples++;
+                available = 8;
+            }
+            const int piece = std::min(missing, available);
+            value = value << piece | (window >> (available - piece) & ((1u << piece) - 1));
+            available -= piece;
+            missing -= piece;
+        }
+        take(i, value);
+    }
+}
+
+void TTIFFPixelWriter::ToBytes(const uint8_t* samples, int64_t count) {
+    const int bits = fPage.BitsPerSample;
+    fBytes.resize(size_t(count));
+    if (bits == 8) {
+        std::memcpy(fBytes.data(), samples, size_t(count));
+    } else {
+        const uint64_t scale = fPage.PhotometricInterpretation == tpPalette ? 0 : (1u << bits) - 1;
+        ForEachPacked(samples, count, bits, [&](int64_t i, uint64_t value) {
+            fBytes[size_t(i)] = uint8_t(scale ? (value * 255 + scale / 2) / scale : value);
+        });
+    }
+    if (fPage.SampleFormat == tsSigned && fPage.IsGrey())
+        for (uint8_t& value : fBytes)
+            value ^= 0x80;
+}
+
+void TTIFFPixelWriter::ToWords(const uint8_t* samples, int64_t count) {
+    const int bits = fPage.BitsPerSample;
+    fWords.resize(size_t(count));
+    auto fromWhole = [&](auto type) {
+        using T = decltype(type);
+        for (int64_t i = 0; i < count; ++i) {
+            T value;
+            std::memcpy(&value, samples + i * int64_t(sizeof(T)), sizeof(T));
+            fWords[size_t(i)] = uint16_t(value >> (sizeof(T) * 8 - 16));
+        }
+    };
+    if (bits == 16)
+        std::memcpy(fWords.data(), samples, size_t(count) * 2);
+    else if (bits == 32)
+        fromWhole(uint32_t());
+    else if (bits == 64)
+        fromWhole(uint64_t());
+    else
+        ForEachPacked(samples, count, bits, [&](int64_t i, uint64_t value) {
+            fWords[size_t(i)] = uint16_t(bits < 16 ? value << (16 - bits) : value >> (bits - 16));
+        });
+    if (fPage.SampleFormat == tsSigned && fPage.IsGrey())
+        for (uint16_t& value : fWords)
+            value ^= 0x8000;
+}
+
+void TTIFFPixelWriter::ToFloats(const uint8_t* samples, int64_t count) {
+    fFloats.resize(size_t(count));
+    auto from = [&](auto type) {
+        using T = decltype(type);
+        for (int64_t i = 0; i < count; ++i) {
+            T value;
+            std::memcpy(&value, samples + i * int64_t(sizeof(T)), sizeof(T));
+            const float number = float(value);
+            fFloats[size_t(i)] = std::isfinite(number) ? number : 1.0f;
+        }
+    };
+    switch (fPage.BitsPerSample) {
+    case 16:
+        return from(qfloat16());
+    case 32:
+        return from(float());
+    case 64:
+        return from(double());
+    default:
+        throw EImageDataError("TIFF", FormatTextDot("%d-bit numbers with a fraction", fPage.BitsPerSample));
+    }
+}
+
+// Puts the alpha into the mask, and makes the colours straight where they were multiplied by it.
+template <typename T>
+void TTIFFPixelWriter::TakeAlpha(T* samples, int width, int column, int row) {
+    if (fAlphaSample < 0)
+        return;
+    constexpr uint32_t Full = T(~T(0));
+    const int count = fPage.SamplesPerPixel, colors = fPage.ColorSamples();
+    uint8_t* mask = fPage.AlphaChannel->GetScanline(row) + column;
+    for (int x = 0; x < width; ++x, samples += count) {
+        const uint32_t alpha = samples[fAlphaSample];
+        const uint8_t byte = uint8_t(alpha >> (sizeof(T) * 8 - 8));
+        mask[x] = fPage.PhotometricInterpretation == tpPalette ? uint8_t(255 - byte) : byte;
+        if (fIsPremultiplied && alpha > 0 && alpha < Full)
+            for (int c = 0; c < colors; ++c)
+                samples[c] = T(std::min((samples[c] * uint64_t(Full) + alpha / 2) / alpha, uint64_t(Full)));
+    }
+}
+
+void TTIFFPixelWriter::WriteRow(const uint8_t* samples, int width, int column, int row) {
+    width = std::min(width, fBitmap.Width() - column);
+    if (width <= 0 || row >= fBitmap.Height())
+        return;
+    if (fBitmap.PixelFormat() == px1g) {
+        WriteBits(samples, width, column, row);
+        return;
+    }
+    uint8_t* target = fBitmap.Scanline(row) + int64_t(column) * (fBitmap.BitCount() / 8);
+    const int64_t count = int64_t(width) * fPage.SamplesPerPixel;
+    if (fIsPlainRGB) {
+        Convert(samples, pxcmsRGB, target, width);
+    } else if (fPage.IsFloat()) {
+        ToFloats(samples, count);
+        WriteFloats(width, target);
+    } else if (fPage.BitsPerSample <= 8) {
+        ToBytes(samples, count);
+        TakeAlpha(fBytes.data(), width, column, row);
+        if (fPage.PhotometricInterpretation == tpPalette)
+            WriteIndexes(width, target);
+        else if (fPage.ColorSamples() == 1)
+            WriteGreyBytes(width, target);
+        else
+            WriteColors(width, target, false);
+    } else {
+        ToWords(samples, count);
+        TakeAlpha(fWords.data(), width, column, row);
+        if (fPage.PhotometricInterpretation == tpPalette)
+            WriteIndexes(width, target);
+        else if (fPage.SamplesPerPixel < fPage.ColorSamples())
+            WritePackedColors(width, target);
+        else if (fPage.ColorSamples() == 1)
+            WriteGreyWords(width, target);
+        else
+            WriteColors(width, target, true);
+    }
+}
+
+void TTIFFPixelWriter::WriteBits(const uint8_t* samples, int width, int column, int row) {
+    uint8_t* target = fBitmap.Scanline(row);
+    const uint8_t invert = fPage.PhotometricInterpretation == tpWhiteIsZero ? 0xFF : 0;
+    const size_t bytes = size_t(width + 7) / 8;
+    if (column == 0 && width == fBitmap.Width()) {
+        for (size_t i = 0; i < bytes; ++i)
+            target[i] = samples[i] ^ invert;
+        return;
+    }
+    fBytes.resize(bytes);
+    for (size_t i = 0; i < bytes; ++i)
+        fBytes[i] = samples[i] ^ invert;
+    MoveBits({fBytes, 0}, {target, column}, width);
+}
+
+void TTIFFPixelWriter::WriteIndexes(int width, uint8_t* target) {
+    const int count = fPage.SamplesPerPixel;
+    const bool words = fPage.BitsPerSample > 8;
+    for (int x = 0; x < width; ++x) {
+        const size_t at = size_t(x) * size_t(count);
+        const size_t index = words ? fWords[at] >> (16 - std::min(fPage.BitsPerSample, 16)) : fBytes[at];
+        if (fBitmap.PixelFormat() == px8p)
+            target[x] = uint8_t(index);
+        else
+            reinterpret_cast<TRGB*>(target)[x] =
+                index < fPage.ColorMap.size() ? fPage.ColorMap[index] : TRGB{};
+    }
+}
+
+void TTIFFPixelWriter::WriteGreyBytes(int width, uint8_t* target) {
+    const uint8_t invert = fPage.PhotometricInterpretation == tpWhiteIsZero ? 0xFF : 0;
+    const int count = fPage.SamplesPerPixel;
+    const bool isGrey = fBitmap.PixelFormat() == px8g;
+    fColors.resize(size_t(width));
+    uint8_t* grey = isGrey ? target : fColors.data();
+    for (int x = 0; x < width; ++x)
+        grey[x] = fBytes[size_t(x) * size_t(count)] ^ invert;
+    if (!isGrey)
+        Convert(grey, pxcmsGray8, target, width);
+}
+
+void TTIFFPixelWriter::WriteGreyWords(int width, uint8_t* target) {
+    const uint16_t invert = fPage.PhotometricInterpretation == tpWhiteIsZero ? 0xFFFF : 0;
+    const int count = fPage.SamplesPerPixel;
+    if (fBitmap.PixelFormat() == px16g) {
+        for (int x = 0; x < width; ++x)
+            reinterpret_cast<uint16_t*>(target)[x] = fWords[size_t(x) * size_t(count)] ^ invert;
+        return;
+    }
+    fColors.resize(size_t(width));
+    for (int x = 0; x < width; ++x)
+        fColors[size_t(x)] =
+            uint8_t(std::min((fWords[size_t(x) * size_t(count)] ^ invert) >> fGreyShift, 255));
+    Convert(fColors.data(), pxcmsGray8, target, width);
+}
+
+// Five bits a colour in one number.
+void TTIFFPixelWriter::WritePackedColors(int width, uint8_t* target) {
+    for (int x = 0; x < width; ++x) {
+        const int value = fWords[size_t(x)];
+        reinterpret_cast<TRGB*>(target)[x] = {uint8_t((value & 31) * 8), uint8_t((value >> 5 & 31) * 8),
+                                              uint8_t((value >> 10 & 31) * 8)};
+    }
+}
+
+void TTIFFPixelWriter::WriteFloats(int width, uint8_t* target) {
+    const size_t count = size_t(fPage.SamplesPerPixel);
+    if (fBitmap.PixelFormat() == px32f) {
+        const bool isNegative = fPage.PhotometricInterpretation == tpWhiteIsZero;
+        auto* numbers = reinterpret_cast<float*>(target);
+        for (int x = 0; x < width; ++x)
+            numbers[x] = isNegative ? 1 - fFloats[size_t(x) * count] : fFloats[size_t(x) * count];
+        return;
+    }
+    // Linear light to the gamma of screens.
+    const size_t green = fPage.ColorSamples() == 3 ? 1 : 0, blue = 2 * green;
+    auto level = [](float value, int most) {
+        return std::min(std::pow(std::max(value, 0.0f), 0.45470692717584f) * float(most), float(most));
+    };
+    for (int x = 0; x < width; ++x) {
+        const float* pixel = fFloats.data() + size_t(x) * count;
+        if (fBitmap.PixelFormat() == px48RGB)
+            reinterpret_cast<TRGB48*>(target)[x] = {uint16_t(level(pixel[0], 65535)),
+                                                    uint16_t(level(pixel[green], 65535)),
+                                                    uint16_t(level(pixel[blue], 65535))};
+        else
+            reinterpret_cast<TRGB*>(target)[x] = {uint8_t(std::nearbyint(level(pixel[blue], 255))),
+                                                  uint8_t(std::nearbyint(level(pixel[green], 255))),
+                                                  uint8_t(std::nearbyint(level(pixel[0], 255)))};
+    }
+}
+
+void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
+    const size_t samples = size_t(fPage.SamplesPerPixel), colors = size_t(fPage.ColorSamples());
+    if (fromWords && fPage.PhotometricInterpretation == tpRGB) {
+        // 16 bits stay 16 bits up to the conversion.
+        if (samples > colors)
+            for (size_t x = 1; x < size_t(width); ++x)
+                std::copy_n(fWords.data() + x * samples, colors, fWords.data() + x * colors);
+        if (fBitmap.PixelFormat() == px48RGB)
+            std::memcpy(target, fWords.data(), size_t(width) * sizeof(TRGB48));
+        else
+            Convert(fWords.data(), pxcmsRGB48, target, width);
+        return;
+    }
+
+    // CMYK is held inverted in memory; colour differences of ICC Lab have their zero in the middle.
+    const uint8_t invert = fPage.PhotometricInterpretation == tpCMYK ? 0xFF : 0;
+    const uint8_t center = fPage.PhotometricInterpretation == tpICCLab ? 0x80 : 0;
+    fColors.resize(size_t(width) * colors);
+    for (size_t x = 0; x < size_t(width); ++x)
+        for (size_t c = 0; c < colors; ++c) {
+            const size_t at = x * samples + c;
+            const uint8_t value = fromWords ? uint8_t(fWords[at] >> 8) : fBytes[at];
+            fColors[x * colors + c] = uint8_t(value ^ invert ^ (c > 0 ? center : 0));
+        }
+
+    switch (fPage.PhotometricInterpretation) {
+    case tpCMYK:
+        if (fBitmap.PixelFormat() == pxCMYK)
+            std::memcpy(target, fColors.data(), fColors.size());
+        else
+            Convert(fColors.data(), pxcmsCMYK, target, width);
+        break;
+    case tpYCbCr:
+        Convert(fColors.data(), pxcmsYCBCR, target, width);
+        break;
+    case tpRGB:
+        Convert(fColors.data(), pxcmsRGB, target, width);
+        break;
+    default:
+        Convert(fColors.data(), pxcmsCIELab, target, width);
+    }
+}
+
+void TTIFFPixelWriter::Convert(const void* input, TPXCMSColorSpace space, uint8_t* target, int width) {
+    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
+    (convert ? convert : ConvertColorSpaceRow)(input, space, target, pxcmsBGR, width, fPage.Params);
+}
+
+}

@@ -1,0 +1,177 @@
+#include <algorithm>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/mask/mask.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/metadata_blocks.h"
+#include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_context.h"
+#include "codecs/tiff/tiff_pixels.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+// Follows the tag of a page that points to another directory.
+static void ReadSubdirectory(const TPXTIFFIFDReader& parent, uint16_t tag, int64_t base,
+                             TPXTIFFIFDReader& child) {
+    const int64_t offset = parent.ReadInteger(tag, 0, 0);
+    if (offset <= 0)
+        return;
+    child.Stream = parent.Stream;
+    child.StreamBase = base;
+    child.LittleEndian = parent.LittleEndian;
+    child.IsBigTIFF = parent.IsBigTIFF;
+    child.DataPosSize = parent.DataPosSize;
+    int count = 0;
+    child.ReadIFD(0, offset, count);
+}
+
+// False when the page doesn't exist.
+static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadOptions& options,
+                     int& pageCount) {
+    TPXTIFFIFDReader& ifd = page.MainIFD;
+    ifd.Stream = &stream;
+    ifd.StreamBase = options.OffsetsFromHere ? stream.Position() : 0;
+    const std::optional<TTIFFLayout> layout = ReadTIFFHeader(stream, options.ProvidedHeader);
+    if (!layout)
+        throw EImageDataError("TIFF", "there is no header");
+    ifd.SetLayout(*layout);
+    if (!ifd.ReadIFD(page.Params->TIFF_ImageIndex(), layout->FirstIFD, pageCount, page.Params->TIFF_Pages))
+        return false;
+
+    if (page.Params->TIFF_SubIndex >= 0) {
+        const int64_t offset = ifd.ReadInteger(330, page.Params->TIFF_SubIndex, 0);
+        int count = 0;
+        if (offset > 0 && !ifd.ReadIFD(0, offset, count))
+            return false;
+    }
+
+    ReadSubdirectory(ifd, 34665, ifd.StreamBase, page.ExifIFD);
+    if (page.ExifIFD.NumTags() > 0)
+        page.Params->EXIF_HasEXIFData = true;
+    else if (options.IsEXIFData)
+        page.ExifIFD = ifd;
+    ReadSubdirectory(ifd, 34853, ifd.StreamBase, page.GpsIFD);
+    ReadSubdirectory(page.ExifIFD, 40965, ifd.StreamBase, page.InteropIFD);
+    return true;
+}
+
+static void PrepareAlpha(TTIFFReaderContext& page, std::unique_ptr<TPXMask>* alphaMask) {
+    if (!alphaMask)
+        return;
+    if (!*alphaMask) {
+        // The fourth sample of colours may be nothing; then the picture is opaque, but ready for alpha.
+        if (page.AlphaSample() < 0 && !(page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 4))
+            return;
+        *alphaMask = std::make_unique<TPXMask>();
+    }
+    (*alphaMask)->AllocateBits(page.ImageWidth, page.ImageHeight, 8, 255);
+    (*alphaMask)->SetFull(page.AlphaSample() < 0);
+    page.AlphaChannel = alphaMask->get();
+}
+
+static bool IsOldJPEG(const TTIFFReaderContext& page) {
+    const bool hasPointer =
+        page.JPEGInterchangeFormat != 0 && page.Compression != tcLZW && page.Compression != tcJPEG;
+    return (page.Compression == tcOldJPEG || hasPointer) && page.JPEGProc < 2;
+}
+
+static void ReadPixels(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress,
+                       const TTiffReadOptions& options) {
+    constexpr int LargestThumbnail = 1024;
+    if (options.IsExifThumb && std::max(page.ImageWidth, page.ImageHeight) > LargestThumbnail)
+        throw EImageDataError("TIFF", FormatTextDot("a thumbnail of %d x %d pixels, at most %d are possible",
+                                                    page.ImageWidth, page.ImageHeight, LargestThumbnail));
+    if (IsOldJPEG(page)) {
+        ReadTIFFOldJPEG(page, bitmap, progress);
+    } else {
+        TIOParams& params = *page.Params;
+        const TPXPixelFormat format = TIFFPixelFormat(page);
+        const bool isFloatToColor = format == px32f && !params.NativePixelFormat;
+        TPXBitmap numbers;
+        TPXBitmap& target = isFloatToColor ? numbers : bitmap;
+        AllocateImage(target, "TIFF", page.ImageWidth, page.ImageHeight, format, page.MainIFD.Stream->Size(),
+                      options.IsExifThumb ? 0 : pxNoFill);
+        if (format == px8p) {
+            for (int i = 0; i < std::min(params.ColorMapCount(), 256); ++i)
+                target.SetPalette(i, params.ColorMap()[i]);
+            target.SetPaletteUsed(1 << page.BitsPerSample);
+        }
+        ReadTIFFBlocks(page, target, progress);
+        if (format == px32f && params.TIFF_Normalize32fImages)
+            target.Normalize();
+        if (isFloatToColor) {
+            AllocateImage(bitmap, "TIFF", page.ImageWidth, page.ImageHeight, px24RGB,
+                          page.MainIFD.Stream->Size());
+            bitmap.CopyAndConvertFormat(numbers);
+        }
+    }
+}
+
+void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                    int& pageCount, std::unique_ptr<TPXMask>* alphaMask, const TTiffReadOptions& options) {
+    pageCount = 0;
+    RunCodec(progress, [&] {
+        TTIFFReaderContext page;
+        page.Params = &params;
+        if (!OpenPage(page, stream, options, pageCount))
+            throw EImageDataError("TIFF", FormatTextDot("there is no page %d, the file has %d",
+                                                        params.TIFF_ImageIndex() + 1, pageCount));
+        ReadTIFFTags(page);
+        TIFFTagsToParams(page, pageCount);
+        if (options.IsEXIFData && !bitmap)
+            return;
+        if ((page.ImageWidth < 1 || page.ImageHeight < 1) && !options.IsExifThumb)
+            throw EImageDataError("TIFF", "the page has no size");
+        if (page.BitsPerSample == 0)
+            throw EImageDataError("TIFF", "samples of different or impossible sizes");
+        if (!bitmap)
+            return;
+
+        CheckImageSize("TIFF", std::max(page.ImageWidth, 1), std::max(page.ImageHeight, 1), px24RGB,
+                       stream.Size());
+        PrepareAlpha(page, alphaMask);
+        ReadPixels(page, *bitmap, progress, options);
+        if (params.TIFF_EnableAdjustOrientation && page.Orientation > 1) {
+            // The alpha has to turn with the picture.
+            if (page.AlphaChannel) {
+                bitmap->AlphaChannel()->CopyFromTPXMask(page.AlphaChannel);
+                alphaMask->reset();
+            }
+            ApplyExifOrientation(*bitmap, page.Orientation);
+            params.SetTIFF_Orientation(1);
+            params.Width = bitmap->Width();
+            params.Height = bitmap->Height();
+        }
+        if (params.InputICCProfile_Assigned()) {
+            TPXICC& profile = params.InputICCProfile();
+            if (profile.IsTransforming())
+                profile.FreeTransform();
+            else
+                bitmap->ColorProfile().Assign(profile);
+        }
+    });
+}
+
+int TiffPageCount(TStream& stream) {
+    return PeekStream(stream, 0, [&] {
+        int count = 0;
+        TPXTIFFIFDReader reader;
+        OpenTIFFPageIFD(stream, count, 0, reader);
+        return count;
+    });
+}
+
+bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIFDReader& reader) {
+    reader.Stream = &stream;
+    reader.StreamBase = stream.Position();
+    const std::optional<TTIFFLayout> layout = ReadTIFFHeader(stream);
+    if (!layout)
+        return false;
+    reader.SetLayout(*layout);
+    return reader.ReadIFD(imageIndex, layout->FirstIFD, imageCount);
+}
+
+}

@@ -1,0 +1,418 @@
+// Tags of a page, and of the EXIF, GPS and interoperability directories that hang on it.
+#include <algorithm>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
+#include "codecs/guard.h"
+#include "codecs/tiff/tiff_context.h"
+#include "foundation/pxsettings.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+int TTIFFReaderContext::ColorSamples() const {
+    switch (PhotometricInterpretation) {
+    case tpRGB:
+    case tpYCbCr:
+    case tpCIELab:
+    case tpICCLab:
+        return 3;
+    case tpCMYK:
+        return 4;
+    default:
+        return 1;
+    }
+}
+
+int TTIFFReaderContext::AlphaSample() const {
+    const int colors = ColorSamples();
+    for (size_t i = 0; i < ExtraSamples.size() && colors + int(i) < SamplesPerPixel; ++i)
+        if (ExtraSamples[i] == teAssociatedAlpha || ExtraSamples[i] == teUnassociatedAlpha)
+            return colors + int(i);
+    // Grey and palette pictures of two samples have alpha, whether they say so or not.
+    return colors == 1 && SamplesPerPixel == 2 && BitsPerSample == 8 ? 1 : -1;
+}
+
+static int ClampedInt(int64_t value) {
+    return int(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX));
+}
+
+static int ReadInt(const TPXTIFFIFDReader& directory, uint16_t tag, int otherwise, int64_t item = 0) {
+    return ClampedInt(directory.ReadInteger(tag, item, otherwise));
+}
+
+static std::vector<TRGB> ReadColorMap(const TPXTIFFIFDReader& directory, int bitsPerSample) {
+    const std::vector<int64_t> values = directory.ReadArrayIntegers(320);
+    // All reds, then all greens, then all blues, of 16 bits each. Some writers use 8 bits.
+    const size_t count = bitsPerSample >= 1 && bitsPerSample <= 16
+                             ? std::min(size_t(1) << bitsPerSample, values.size() / 3)
+                             : 0;
+    const bool is8Bit = std::ranges::all_of(values, [](int64_t value) { return value <= 255; });
+    auto byte = [&](size_t i) { return uint8_t(is8Bit ? values[i] : values[i] >> 8); };
+    std::vector<TRGB> map(count);
+    for (size_t i = 0; i < count; ++i)
+        map[i] = {byte(2 * count + i), byte(count + i), byte(i)};
+    return map;
+}
+
+void ReadTIFFTags(TTIFFReaderContext& page) {
+    const TPXTIFFIFDReader& ifd = page.MainIFD;
+
+    page.TileWidth = ReadInt(ifd, 322, -1);
+    page.TileLength = ReadInt(ifd, 323, -1);
+    const bool oneTile = page.IsTiled() && page.Params->TIFF_GetTile >= 0;
+    page.ImageWidth = oneTile ? page.TileWidth : ReadInt(ifd, 256, 0);
+    page.ImageHeight = oneTile ? page.TileLength : ReadInt(ifd, 257, 0);
+
+    page.SamplesPerPixel = std::clamp(ReadInt(ifd, 277, 1), 1, 65535);
+    const std::vector<int64_t> bits = ifd.ReadArrayIntegers(258);
+    page.BitsPerSampleCount = int(bits.size());
+    // Some writers give more values than there are samples.
+    const size_t used = std::min(bits.size(), size_t(page.SamplesPerPixel));
+    const bool differ =
+        std::any_of(bits.begin(), bits.begin() + used, [&](int64_t value) { return value != bits[0]; });
+    page.BitsPerSample = bits.empty() ? 1 : bits[0] < 1 || bits[0] > 64 || differ ? 0 : int(bits[0]);
+
+    page.RowsPerStrip = std::min(ReadInt(ifd, 278, page.ImageHeight), page.ImageHeight);
+    if (page.RowsPerStrip <= 0)
+        page.RowsPerStrip = page.ImageHeight;
+    page.SampleFormat = ReadInt(ifd, 339, tsUnsigned);
+    page.PhotometricInterpretation = ReadInt(ifd, 262, page.SamplesPerPixel == 1 ? tpBlackIsZero : tpRGB);
+    page.PlanarConfiguration = ReadInt(ifd, 284, 1);
+    page.Orientation = ReadInt(ifd, 274, 1);
+    page.Compression = ReadInt(ifd, 259, tcNone);
+    page.Predictor = ReadInt(ifd, 317, 1);
+    page.T4Options = ReadInt(ifd, 292, 0);
+    page.FillOrder = ReadInt(ifd, 266, 1) == 2 ? 2 : 1;
+    page.Software = ifd.ReadString(305, true);
+    page.ExtraSamples = ifd.ReadArrayIntegers(338);
+    for (int i : {0, 1}) {
+        const int value = ReadInt(ifd, 530, 2, i);
+        page.YCbCrSubSampling[size_t(i)] = value == 0 ? 2 : value;
+    }
+    page.StripOffsets = ifd.ReadArrayIntegers(273);
+    page.StripByteCounts = ifd.ReadArrayIntegers(279);
+    page.TileOffsets = ifd.ReadArrayIntegers(324);
+    page.TileByteCounts = ifd.ReadArrayIntegers(325);
+
+    page.JPEGTables = ifd.ReadRawData(347);
+    page.JPEGProc = ReadInt(ifd, 512, 0);
+    page.JPEGInterchangeFormat = ifd.ReadInteger(513, 0, 0);
+    page.JPEGInterchangeFormatLength = ifd.ReadInteger(514, 0, 0);
+    page.JPEGQTables = ifd.ReadArrayIntegers(519);
+    page.JPEGDCTables = ifd.ReadArrayIntegers(520);
+    page.JPEGACTables = ifd.ReadArrayIntegers(521);
+
+    // Bilevel pages that don't say what their bits mean: faxes have black text on white paper.
+    if (page.SamplesPerPixel == 1 && page.BitsPerSample == 1 &&
+        (page.PhotometricInterpretation == tpRGB || !ifd.HasTag(262)))
+        page.PhotometricInterpretation = page.Compression <= tcGroup4 ? tpWhiteIsZero : tpBlackIsZero;
+    page.ColorMap = ReadColorMap(ifd, page.BitsPerSample);
+}
+
+static TIOTIFFCompression CompressionParam(const TTIFFReaderContext& page) {
+    switch (page.Compression) {
+    case tcNone:
+        return ioTIFF_UNCOMPRESSED;
+    case tcHuffman:
+        return ioTIFF_CCITT1D;
+    case tcGroup3:
+        return page.T4Options & 1 ? ioTIFF_G3FAX2D : ioTIFF_G3FAX1D;
+    case tcGroup4:
+        return ioTIFF_G4FAX;
+    case tcLZW:
+        return ioTIFF_LZW;
+    case tcOldJPEG:
+        return ioTIFF_OLDJPEG;
+    case tcJPEG:
+        return ioTIFF_JPEG;
+    case tcAdobeDeflate:
+        return ioTIFF_DEFLATE;
+    case tcPackBits:
+        return ioTIFF_PACKBITS;
+    case tcDeflate:
+        return ioTIFF_ZIP;
+    default:
+        return ioTIFF_UNKNOWN;
+    }
+}
+
+static TIOTIFFPhotometInterpret PhotometricParam(int tag) {
+    switch (tag) {
+    case tpBlackIsZero:
+        return ioTIFF_BLACKISZERO;
+    case tpRGB:
+        return ioTIFF_RGB;
+    case tpPalette:
+        return ioTIFF_RGBPALETTE;
+    case tpMask:
+        return ioTIFF_TRANSPMASK;
+    case tpCMYK:
+        return ioTIFF_CMYK;
+    case tpYCbCr:
+        return ioTIFF_YCBCR;
+    case tpCIELab:
+        return ioTIFF_CIELAB;
+    default:
+        return ioTIFF_WHITEISZERO;
+    }
+}
+
+template <typename TArray>
+static void ReadRationals(const TPXTIFFIFDReader& directory, uint16_t tag, TArray& values) {
+    for (size_t i = 0; i < values.size(); ++i)
+        values[i] = directory.ReadRational(tag, int64_t(i), -1);
+}
+
+// In the byte order of the file, except for writers that always use their own: then most letters are Chinese.
+static QString Utf16Text(const QByteArray& bytes, bool littleEndian) {
+    QString text;
+    int swapped = 0;
+    for (int i = 0; i + 1 < bytes.size(); i += 2) {
+        const uint8_t low = uint8_t(bytes[i + !littleEndian]), high = uint8_t(bytes[i + littleEndian]);
+        text += QChar(low, high);
+        swapped += low == 0 && high != 0;
+    }
+    if (swapped * 2 > text.size())
+        for (QChar& letter : text)
+            letter = QChar(letter.row(), letter.cell());
+    while (text.endsWith(QChar(0)))
+        text.chop(1);
+    return text;
+}
+
+// Eight bytes tell the character code of the text that follows.
+static void ReadUserComment(const TPXTIFFIFDReader& exif, TIOParams& params) {
+    const QByteArray comment = exif.ReadString(37510, false);
+    const QByteArray noCode(8, 0);
+    auto padded = [](const char* code) { return QByteArray(code).leftJustified(8, '\0'); };
+    params.EXIF_UserComment.clear();
+    params.EXIF_UserCommentCode = padded("UNICODE");
+    if (comment.size() < 9)
+        return;
+
+    const QByteArray code = comment.left(8);
+    QByteArray text = comment.mid(8);
+    params.EXIF_UserCommentCode = code;
+    if (code == padded("UNICODE")) {
+        params.EXIF_UserComment = Utf16Text(text, exif.LittleEndian);
+        return;
+    }
+    if (code != padded("ASCII") && code != padded("JIS") && code != noCode) {
+        params.EXIF_UserCommentCode = noCode;
+        text = comment;
+    }
+    while (text.endsWith('\0'))
+        text.chop(1);
+    params.EXIF_UserComment = AnsiToText(text);
+}
+
+static void ExifTagsToParams(const TPXTIFFIFDReader& exif, TIOParams& params) {
+    auto text = [&](uint16_t tag) { return exif.ReadString(tag, true); };
+    auto integer = [&](uint16_t tag, int otherwise) { return ReadInt(exif, tag, otherwise); };
+    auto real = [&](uint16_t tag, double otherwise) { return exif.ReadRational(tag, 0, otherwise); };
+
+    params.SetEXIF_ExposureTime(real(33434, -1));
+    params.SetEXIF_FNumber(real(33437, -1));
+    params.SetEXIF_ExposureProgram(integer(34850, -1));
+    params.SetEXIF_CompressedBitsPerPixel(real(37122, 0));
+    params.SetEXIF_ShutterSpeedValue(real(37377, -1));
+    params.SetEXIF_ApertureValue(real(37378, -1));
+    params.SetEXIF_BrightnessValue(real(37379, -1000));
+    params.SetEXIF_ExposureBiasValue(real(37380, -1000));
+    params.SetEXIF_MaxApertureValue(real(37381, -1000));
+    params.SetEXIF_SubjectDistance(real(37382, -1));
+    params.SetEXIF_MeteringMode(integer(37383, -1));
+    params.SetEXIF_LightSource(integer(37384, -1));
+    params.SetEXIF_Flash(integer(37385, -1));
+    params.SetEXIF_FocalLength(real(37386, -1));
+    params.SetEXIF_ColorSpace(integer(40961, -1));
+    params.SetEXIF_ExifImageWidth(integer(40962, 0));
+    params.SetEXIF_ExifImageHeight(integer(40963, 0));
+    params.SetEXIF_FocalPlaneXResolution(real(41486, -1));
+    params.SetEXIF_FocalPlaneYResolution(real(41487, -1));
+    params.SetEXIF_FocalPlaneResolutionUnit(integer(41488, -1));
+    params.SetEXIF_ExposureIndex(real(41493, -1));
+    params.SetEXIF_SensingMethod(integer(41495, -1));
+    params.SetEXIF_FileSource(integer(41728, -1));
+    params.SetEXIF_SceneType(integer(41729, -1));
+
+    params.EXIF_ExposureMode = integer(41986, -1);
+    params.EXIF_WhiteBalance = integer(41987, -1);
+    params.EXIF_FocalLengthIn35mmFilm = integer(41989, -1);
+    params.EXIF_SceneCaptureType = integer(41990, -1);
+    params.EXIF_GainControl = integer(41991, -1);
+    params.EXIF_Contrast = integer(41992, -1);
+    params.EXIF_Saturation = integer(41993, -1);
+    params.EXIF_Sharpness = integer(41994, -1);
+    params.EXIF_SubjectDistanceRange = integer(41996, -1);
+    params.EXIF_DigitalZoomRatio = real(41988, -1);
+    params.EXIF_Gamma = real(42240, -1);
+
+    params.EXIF_ExifVersion = text(36864);
+    params.EXIF_DateTimeOriginal = text(36867);
+    params.EXIF_DateTimeDigitized = text(36868);
+    params.EXIF_SubsecTime = text(37520);
+    params.EXIF_SubsecTimeOriginal = text(37521);
+    params.EXIF_SubsecTimeDigitized = text(37522);
+    params.EXIF_FlashPixVersion = text(40960);
+    params.EXIF_RelatedSoundFile = text(40964);
+    params.EXIF_ImageUniqueID = text(42016);
+    params.EXIF_CameraOwnerName = text(42032);
+    params.EXIF_BodySerialNumber = text(42033);
+    params.EXIF_LensMake = text(42035);
+    params.EXIF_LensModel = text(42036);
+    params.EXIF_LensSerialNumber = text(42037);
+
+    for (int i : {0, 1})
+        params.EXIF_ISOSpeedRatings[size_t(i)] = ReadInt(exif, 34855, 0, i);
+    for (int i : {0, 1, 2, 3})
+        params.EXIF_SubjectArea[size_t(i)] = exif.HasTag(37396) ? ReadInt(exif, 37396, -1, i) : -1;
+    params.EXIF_SubjectLocationX = ReadInt(exif, 41492, -1, 0);
+    params.EXIF_SubjectLocationY = ReadInt(exif, 41492, -1, 1);
+    ReadUserComment(exif, params);
+}
+
+// Each byte as a number, "2.3".
+static QByteArray GPSVersionToString(const QByteArray& version) {
+    if (version.isEmpty())
+        return "2.2.0.0";
+    QByteArrayList parts;
+    for (char part : version)
+        parts += QByteArray::number(uint8_t(part));
+    return parts.join('.');
+}
+
+static void GPSTagsToParams(const TPXTIFFIFDReader& gps, TIOParams& params) {
+    if (gps.NumTags() == 0)
+        return;
+    auto text = [&](uint16_t tag) { return gps.ReadString(tag, true); };
+    auto real = [&](uint16_t tag) { return gps.ReadURational(tag, 0, 0); };
+    auto triple = [&](uint16_t tag, double& first, double& second, double& third) {
+        first = gps.ReadRational(tag, 0, 0);
+        second = gps.ReadURational(tag, 1, 0);
+        third = gps.ReadURational(tag, 2, 0);
+    };
+
+    params.EXIF_GPSVersionID = GPSVersionToString(gps.ReadString(0, true));
+    params.EXIF_GPSLatitudeRef = text(1);
+    triple(2, params.EXIF_GPSLatitudeDegrees, params.EXIF_GPSLatitudeMinutes, params.EXIF_GPSLatitudeSeconds);
+    params.EXIF_GPSLongitudeRef = text(3);
+    triple(4, params.EXIF_GPSLongitudeDegrees, params.EXIF_GPSLongitudeMinutes,
+           params.EXIF_GPSLongitudeSeconds);
+    params.EXIF_GPSAltitudeRef = QByteArray::number(ReadInt(gps, 5, 0));
+    params.EXIF_GPSAltitude = real(6);
+    triple(7, params.EXIF_GPSTimeStampHour, params.EXIF_GPSTimeStampMinute, params.EXIF_GPSTimeStampSecond);
+    params.EXIF_GPSSatellites = text(8);
+    params.EXIF_GPSStatus = text(9);
+    params.EXIF_GPSMeasureMode = text(10);
+    params.EXIF_GPSDOP = real(11);
+    params.EXIF_GPSSpeedRef = text(12);
+    params.EXIF_GPSSpeed = real(13);
+    params.EXIF_GPSTrackRef = text(14);
+    params.EXIF_GPSTrack = real(15);
+    params.EXIF_GPSImgDirectionRef = text(16);
+    params.EXIF_GPSImgDirection = real(17);
+    params.EXIF_GPSMapDatum = text(18);
+    params.EXIF_GPSDestLatitudeRef = text(19);
+    triple(20, params.EXIF_GPSDestLatitudeDegrees, params.EXIF_GPSDestLatitudeMinutes,
+           params.EXIF_GPSDestLatitudeSeconds);
+    params.EXIF_GPSDestLongitudeRef = text(21);
+    triple(22, params.EXIF_GPSDestLongitudeDegrees, params.EXIF_GPSDestLongitudeMinutes,
+           params.EXIF_GPSDestLongitudeSeconds);
+    params.EXIF_GPSDestBearingRef = text(23);
+    params.EXIF_GPSDestBearing = real(24);
+    params.EXIF_GPSDestDistanceRef = text(25);
+    params.EXIF_GPSDestDistance = real(26);
+    params.EXIF_GPSDateStamp = text(29);
+    params.AdjustGPSCoordinates();
+}
+
+static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
+    constexpr int Inch = 2, Centimetre = 3;
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    const int unit = ReadInt(ifd, 296, Inch);
+    const double perInch = unit == Centimetre ? 2.54 : 1;
+    params.SetEXIF_XResolution(ifd.ReadRational(282, 0, settings.DefaultDpiX()) * perInch);
+    params.SetEXIF_YResolution(ifd.ReadRational(283, 0, settings.DefaultDpiY()) * perInch);
+    // The values are in inches now; whoever reads the parameters must not convert them again.
+    params.EXIF_ResolutionUnit = unit == Centimetre ? Inch : unit;
+    params.UpdateDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
+    params.TIFF_XPos = int(std::clamp(ifd.ReadRational(286, 0, 0) * perInch, -1e9, 1e9));
+    params.TIFF_YPos = int(std::clamp(ifd.ReadRational(287, 0, 0) * perInch, -1e9, 1e9));
+}
+
+static void ContainersToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
+    if (params.GetMetaData) {
+        params.IPTC_Info().Clear();
+        if (int index = ifd.FindTAG(33723); index >= 0)
+            params.IPTC_Info().LoadFromStandardBuffer(ifd.GetRawValues(index));
+        const int xmp = ifd.FindTAG(700);
+        const bool isBytes =
+            xmp >= 0 && (ifd.GetDataType(xmp) == tdByte || ifd.GetDataType(xmp) == tdUndefined);
+        params.SetXMP_Info(isBytes ? ifd.ReadRawData(700) : QByteArray());
+    }
+    params.TIFF_PhotoshopImageResources = ifd.ReadRawData(34377);
+    params.SetTIFF_PhotoshopImageSourceData(ifd.ReadRawDataAsStream(37724));
+    const QByteArray profile = ifd.ReadRawData(34675);
+    if (!profile.isEmpty())
+        params.InputICCProfile().LoadFromBuffer(profile);
+}
+
+void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount) {
+    const TPXTIFFIFDReader& ifd = page.MainIFD;
+    TIOParams& params = *page.Params;
+    auto text = [&](uint16_t tag) { return ifd.ReadString(tag, true); };
+
+    ContainersToParams(ifd, params);
+
+    params.BitsPerSample = page.BitsPerSample;
+    params.SamplesPerPixel = page.SamplesPerPixel;
+    params.Width = params.OriginalWidth = page.ImageWidth;
+    params.Height = params.OriginalHeight = page.ImageHeight;
+    params.SetImageCount(pageCount);
+    params.FreeColorMap();
+    if (!page.ColorMap.empty())
+        params.InitColorMap(int(page.ColorMap.size()), page.ColorMap.data());
+
+    params.TIFF_Compression = CompressionParam(page);
+    params.TIFF_PhotometInterpret = PhotometricParam(page.PhotometricInterpretation);
+    params.TIFF_BigTIFF = ifd.IsBigTIFF;
+    params.TIFF_ByteOrder = ifd.LittleEndian ? ioLittleEndian : ioBigEndian;
+    params.SetTIFF_Orientation(page.Orientation);
+    params.TIFF_PlanarConf = page.PlanarConfiguration;
+    params.TIFF_FillOrder = page.FillOrder;
+    params.TIFF_DocumentName = text(269);
+    params.TIFF_ImageDescription = params.EXIF_ImageDescription = text(270);
+    params.TIFF_PageName = text(285);
+    params.TIFF_PageNumber = ReadInt(ifd, 297, 0, 0);
+    params.TIFF_PageCount = ReadInt(ifd, 297, 0, 1);
+    params.TIFF_NewSubfileType = ReadInt(ifd, 254, 0);
+
+    params.EXIF_Make = text(271);
+    params.EXIF_Model = text(272);
+    params.EXIF_Software = page.Software;
+    params.EXIF_DateTime = text(306);
+    params.EXIF_Artist = text(315);
+    params.EXIF_Copyright = text(33432);
+    params.EXIF_XPRating = ReadInt(ifd, 18246, -1);
+    params.EXIF_XPTitle = ifd.ReadWideString(40091);
+    params.EXIF_XPComment = ifd.ReadWideString(40092);
+    params.EXIF_XPAuthor = ifd.ReadWideString(40093);
+    params.EXIF_XPKeywords = ifd.ReadWideString(40094);
+    params.EXIF_XPSubject = ifd.ReadWideString(40095);
+    ReadRationals(ifd, 318, params.EXIF_WhitePoint);
+    ReadRationals(ifd, 319, params.EXIF_PrimaryChromaticities);
+    ReadRationals(ifd, 529, params.EXIF_YCbCrCoefficients);
+    ReadRationals(ifd, 532, params.EXIF_ReferenceBlackWhite);
+    params.EXIF_YCbCrPositioning = ReadInt(ifd, 531, -1);
+    ResolutionToParams(ifd, params);
+
+    ExifTagsToParams(page.ExifIFD, params);
+    GPSTagsToParams(page.GpsIFD, params);
+    params.EXIF_InteropIndex = page.InteropIFD.ReadString(1, true);
+    params.EXIF_InteropVersion = page.InteropIFD.ReadString(2, true);
+}
+
+}

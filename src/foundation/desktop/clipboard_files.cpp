@@ -1,0 +1,90 @@
+#include "foundation/desktop/clipboard_files.h"
+
+#include <QClipboard>
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QUrl>
+
+namespace pixolan {
+
+namespace {
+
+// The list of addresses says nothing of copying or moving; each family of desktops has its own way to add it.
+const QString GnomeFiles =
+    QStringLiteral("x-special/gnome-copied-files"); // "cut" or "copy", then the addresses
+const QString KdeIsCut = QStringLiteral("application/x-kde-cutselection"); // "1" or "0"
+
+bool PutFiles(const QStringList& files, bool cut) {
+    if (files.isEmpty())
+        return false;
+    QList<QUrl> urls;
+    QByteArray gnome = cut ? "cut" : "copy";
+    for (QString name : files) {
+        while (name.size() > 1 && name.endsWith(QLatin1Char('/')))
+            name.chop(1);
+        urls << QUrl::fromLocalFile(QFileInfo(name).absoluteFilePath());
+        gnome += '\n' + urls.back().toEncoded();
+    }
+    auto data = std::make_unique<QMimeData>();
+    data->setUrls(urls);
+    data->setData(GnomeFiles, gnome);
+    data->setData(KdeIsCut, cut ? "1" : "0");
+    QGuiApplication::clipboard()->setMimeData(data.release());
+    return true;
+}
+
+QStringList LocalFiles(const QList<QUrl>& urls) {
+    QStringList files;
+    for (const QUrl& url : urls)
+        // Some file managers end the last address with a zero byte.
+        if (url.isLocalFile())
+            files << url.toLocalFile().remove(QChar(0));
+    return files;
+}
+
+}
+
+bool CopyFilesToClipboard(const QStringList& files) {
+    return PutFiles(files, false);
+}
+
+bool CutFilesToClipboard(const QStringList& files) {
+    return PutFiles(files, true);
+}
+
+std::optional<TPXPastedFiles> PasteFilesFromClipboard() {
+    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    if (!data)
+        return std::nullopt;
+    const QList<QByteArray> lines = data->data(GnomeFiles).split('\n');
+    TPXPastedFiles pasted{LocalFilesOf(*data), lines.front() == "cut" || data->data(KdeIsCut) == "1"};
+    if (pasted.Files.isEmpty()) {
+        QList<QUrl> urls;
+        for (const QByteArray& line : lines.mid(1))
+            urls << QUrl::fromEncoded(line.trimmed());
+        pasted.Files = LocalFiles(urls);
+    }
+    if (pasted.Files.isEmpty())
+        return std::nullopt;
+    return pasted;
+}
+
+QStringList LocalFilesOf(const QMimeData& data) {
+    return LocalFiles(data.urls());
+}
+
+bool ClipboardHasFiles() {
+    return PasteFilesFromClipboard().has_value();
+}
+
+QStringList GetClipboardFormatList() {
+    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    return data ? data->formats() : QStringList();
+}
+
+bool HasClipboardFormat(const QString& name) {
+    return GetClipboardFormatList().contains(name, Qt::CaseInsensitive);
+}
+
+}

@@ -1,0 +1,151 @@
+#include "foundation/desktop/file_names.h"
+
+#include <cmath>
+#include <limits>
+
+#include <QFileInfo>
+#include <QtEndian>
+
+#include "foundation/storage/resources.h"
+
+namespace pixolan {
+
+bool CheckFileExists(const QString& fileName) {
+    QFileInfo file(fileName);
+    return file.exists() && !file.isDir();
+}
+
+bool IsDirectoryPath(const QString& path) {
+    return QFileInfo(path).isDir();
+}
+
+bool IsFileReadOnly(const QString& fileName) {
+    QFileInfo file(fileName);
+    return file.exists() && !file.isWritable();
+}
+
+int64_t GetFileSizeByName(const QString& fileName) {
+    return QFileInfo(fileName).size();
+}
+
+std::optional<TPXFileFacts> GetFileSizeAndDates(const QString& fileName) {
+    QFileInfo file(fileName);
+    if (!file.exists())
+        return std::nullopt;
+    QDateTime created = file.birthTime();
+    return TPXFileFacts{file.size(), created.isValid() ? created : file.lastModified(), file.lastModified()};
+}
+
+static const QDate FirstDay(1899, 12, 30);
+static constexpr double MillisecondsPerDay = 24.0 * 60 * 60 * 1000;
+
+double DateTimeToDays(const QDateTime& time) {
+    if (!time.isValid())
+        return 0;
+    QDateTime local = time.toLocalTime();
+    double days = double(FirstDay.daysTo(local.date()));
+    double fraction = local.time().msecsSinceStartOfDay() / MillisecondsPerDay;
+    // The fraction counts forward also before the first day: -1.25 is six in the morning.
+    return days < 0 ? days - fraction : days + fraction;
+}
+
+QDateTime DaysToDateTime(double days) {
+    constexpr double Year9999 = 2958465;
+    if (days == 0 || !(std::abs(days) <= Year9999))
+        return {};
+    double fraction = std::abs(days - std::trunc(days));
+    QDateTime start(FirstDay.addDays(int64_t(days)), QTime(0, 0));
+    int milliseconds = int(std::nearbyint(fraction * MillisecondsPerDay));
+    // The clock's time, not the time since midnight: they differ on two days of the year.
+    return milliseconds < int(MillisecondsPerDay)
+               ? QDateTime(start.date(), QTime::fromMSecsSinceStartOfDay(milliseconds))
+               : QDateTime(start.date().addDays(1), QTime(0, 0));
+}
+
+static constexpr int64_t StepsPerMillisecond = 10000;
+static constexpr int64_t MillisecondsFrom1601To1970 = 11644473600000;
+
+QDateTime FileTimeToDateTime(uint64_t fileTime) {
+    if (fileTime == 0 || fileTime > uint64_t(std::numeric_limits<int64_t>::max()))
+        return {};
+    return QDateTime::fromMSecsSinceEpoch(int64_t(fileTime) / StepsPerMillisecond -
+                                          MillisecondsFrom1601To1970);
+}
+
+uint64_t DateTimeToFileTimeUTC(const QDateTime& time) {
+    int64_t milliseconds = time.isValid() ? time.toMSecsSinceEpoch() + MillisecondsFrom1601To1970 : 0;
+    return milliseconds > 0 ? uint64_t(milliseconds) * StepsPerMillisecond : 0;
+}
+
+QString GetFileVersionString(const QString& fileName) {
+    // A length, its kind and the text "VS_VERSION_INFO" stand in front of the numbers.
+    constexpr size_t FixedInfo = 40, FixedInfoSize = 52;
+    constexpr uint32_t Signature = 0xFEEF04BD;
+    TPXResourceExtractor resources(fileName);
+    TPXResourceExtractor::TBuffer version = resources.GetBuffer(pxtrVersion, 0);
+    if (version.size() < FixedInfo + FixedInfoSize ||
+        qFromLittleEndian<uint32_t>(&version[FixedInfo]) != Signature)
+        return {};
+    auto number = [&](size_t offset) {
+        return QString::number(qFromLittleEndian<uint16_t>(&version[FixedInfo + offset]));
+    };
+    return number(10) + '.' + number(8) + '.' + number(14) + '.' + number(12);
+}
+
+QString ExtractFilePath(const QString& fileName) {
+    return fileName.left(fileName.lastIndexOf('/') + 1);
+}
+
+QString ExtractFileName(const QString& fileName) {
+    return fileName.mid(fileName.lastIndexOf('/') + 1);
+}
+
+QString GetFileExtLower(const QString& fileName, bool includeDot) {
+    QString name = ExtractFileName(fileName);
+    qsizetype dot = name.lastIndexOf('.');
+    return dot < 0 ? QString() : name.mid(includeDot ? dot : dot + 1).toLower();
+}
+
+bool FileHasExt(const QString& fileName, const QString& extension) {
+    return GetFileExtLower(fileName, true) == extension.toLower();
+}
+
+QString ExtractFileNameNoExt(const QString& fileName) {
+    QString name = ExtractFileName(fileName);
+    qsizetype dot = name.lastIndexOf('.');
+    return dot > 0 ? name.left(dot) : name;
+}
+
+QString AddTrailingPathDelimiter(const QString& folder) {
+    return folder.isEmpty() || folder.endsWith('/') ? folder : folder + '/';
+}
+
+QString FirstMaskExtension(const QString& mask) {
+    qsizetype dot = mask.indexOf('.');
+    return dot < 0 ? QString() : mask.mid(dot).section(';', 0, 0);
+}
+
+bool ExtMatchesMask(const QString& extension, const QString& mask) {
+    if (mask == "*.*" || mask == "*.*;")
+        return true;
+    QString wanted = extension.startsWith('.') ? extension : '.' + extension;
+    return wanted.size() > 1 && (mask + ';').contains(wanted + ';', Qt::CaseInsensitive);
+}
+
+bool FileNameMatchesExtMask(const QString& fileName, const QString& mask) {
+    return ExtMatchesMask(GetFileExtLower(fileName, true), mask);
+}
+
+TPXFolderFilter DecodeFolderFileTypes(TPXFolderFileTypes fileTypes, const QString& mask) {
+    TPXFolderFilter filter;
+    filter.AllowUnknown = fileTypes == pxfAllFiles || fileTypes == pxfCustom;
+    filter.IncludeVideos = fileTypes != pxfAllImages;
+    if (fileTypes == pxfCustom) {
+        filter.Extensions = QString(mask).replace(';', ',').remove("*.");
+        if (filter.Extensions == "*")
+            filter.Extensions.clear();
+    }
+    return filter;
+}
+
+}

@@ -1,0 +1,136 @@
+#include "foundation/desktop/folder_watch.h"
+
+#include <mutex>
+#include <variant>
+#include <vector>
+
+#include <QFileInfo>
+
+#include "foundation/definitions/errors.h"
+
+namespace pixolan {
+
+// What the monitor's thread has seen and the GUI thread has not.
+struct TPXFolderWatch::TQueue {
+    struct TError {
+        int Code;
+        QString Text;
+    };
+    using TItem = std::variant<TFolderEventInfo, TError>;
+
+    void Add(TItem item, TControlNumber receiver) {
+        std::lock_guard lock(Lock);
+        Items.push_back(std::move(item));
+        if (Items.size() == 1)
+            PostControlMessage(receiver, {});
+    }
+    std::vector<TItem> Take() {
+        std::lock_guard lock(Lock);
+        return std::exchange(Items, {});
+    }
+
+    std::mutex Lock;
+    std::vector<TItem> Items;
+};
+
+TPXFolderWatch::TPXFolderWatch() : fReceiver([this](const TMessage&) { Deliver(); }) {}
+
+TPXFolderWatch::~TPXFolderWatch() {
+    OnChange = nullptr;
+    Stop();
+}
+
+void TPXFolderWatch::Start(const QString& path) {
+    if (!path.isEmpty())
+        fPath = path;
+    if (fPath.isEmpty())
+        throw EPXException(QStringLiteral("No Path!"));
+    if (Running() || !QFileInfo(fPath).isDir())
+        return;
+    try {
+        auto queue = std::make_shared<TQueue>();
+        const TControlNumber receiver = fReceiver.Number();
+        fMonitor = std::make_unique<TFolderMonitor>(
+            fPath, fWatchSubTree, [=](const TFolderEventInfo& event) { queue->Add(event, receiver); },
+            [=](int code, const QString& text) {
+                queue->Add(TQueue::TError{code, text}, receiver);
+            });
+        fQueue = std::move(queue);
+    } catch (const std::exception& e) {
+        if (OnError)
+            OnError(this, 0, QString::fromUtf8(e.what()));
+    }
+    Changed();
+}
+
+void TPXFolderWatch::Stop() {
+    if (!Running())
+        return;
+    fMonitor.reset();
+    fQueue.reset();
+    Changed();
+}
+
+void TPXFolderWatch::Restart() {
+    if (Running()) {
+        Stop();
+        Start();
+    } else {
+        Changed();
+    }
+}
+
+void TPXFolderWatch::Changed() {
+    if (OnChange)
+        OnChange(this);
+}
+
+void TPXFolderWatch::SetPath(const QString& path) {
+    if (path == fPath)
+        return;
+    const bool start = Running() || fAutoStart;
+    Stop();
+    fPath = path;
+    if (start && !fPath.isEmpty())
+        Start();
+    else
+        Changed();
+}
+
+void TPXFolderWatch::SetAutoStart(bool autoStart) {
+    const bool start = autoStart && !fAutoStart && !fPath.isEmpty();
+    fAutoStart = autoStart;
+    if (start)
+        Start();
+}
+
+bool TPXFolderWatch::IsWanted(const TFolderEventInfo& event) const {
+    if (event.Name.endsWith(QStringLiteral(".tmp"), Qt::CaseInsensitive) && event.Name.contains('~'))
+        return false;
+    if (!fWatchActions.Has(TWatchAction(event.Event)))
+        return false;
+    const TWatchOptions causes = event.Event != TFolderEvent::Modified
+                                     ? TWatchOptions{event.IsFolder ? woFolderName : woFileName}
+                                 : event.IsAttribute ? TWatchOptions{woAttributes, woSecurity}
+                                                     : TWatchOptions{woSize, woLastWrite};
+    return !(fWatchOptions * causes).IsEmpty();
+}
+
+void TPXFolderWatch::Deliver() {
+    // A handler may stop the watch, which drops the rest, or destroy it.
+    const std::weak_ptr<TQueue> queue = fQueue;
+    if (!fQueue)
+        return;
+    for (const TQueue::TItem& item : fQueue->Take()) {
+        if (const auto* error = std::get_if<TQueue::TError>(&item)) {
+            if (OnError)
+                OnError(this, error->Code, error->Text);
+        } else if (const auto& event = std::get<TFolderEventInfo>(item); OnNotify && IsWanted(event)) {
+            OnNotify(this, TWatchAction(event.Event), fPath + '/' + event.Name);
+        }
+        if (queue.expired())
+            return;
+    }
+}
+
+}

@@ -1,0 +1,47 @@
+#include "foundation/desktop/system.h"
+
+#include <chrono>
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QProcess>
+
+namespace pixolan {
+
+void CopyTextToClipboard(const QString& text) {
+    QGuiApplication::clipboard()->setText(text);
+}
+
+bool IsTextOnClipboard() {
+    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    return data && data->hasText();
+}
+
+std::optional<QString> PasteTextFromClipboard() {
+    if (!IsTextOnClipboard())
+        return std::nullopt;
+    return QGuiApplication::clipboard()->text().section(QChar(0), 0, 0).remove('\r');
+}
+
+QByteArray ExecuteCommandCaptureOutput(const QString& program, const QStringList& arguments,
+                                       const QString& folder) {
+    QProcess process;
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.setStandardInputFile(QProcess::nullDevice());
+    process.setWorkingDirectory(folder);
+    process.start(program, arguments, QIODevice::ReadOnly);
+    process.waitForFinished(-1);
+    return process.readAll();
+}
+
+uint32_t TickCount() {
+    auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
+    return uint32_t(std::chrono::duration_cast<std::chrono::milliseconds>(sinceStart).count());
+}
+
+bool TickIntervalElapsed(uint32_t startTick, uint32_t interval) {
+    return TickCount() - startTick >= interval;
+}
+
+}

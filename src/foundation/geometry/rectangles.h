@@ -1,0 +1,34 @@
+// Rectangles: corners in order, conversions between the kinds, and where a line leaves one.
+#pragma once
+
+#include <algorithm>
+
+#include "foundation/definitions/records.h"
+
+namespace pixolan {
+
+// Left not behind right, top not below bottom.
+constexpr TRect OrderRect(const TRect& r) {
+    return {std::min(r.Left, r.Right), std::min(r.Top, r.Bottom), std::max(r.Left, r.Right),
+            std::max(r.Top, r.Bottom)};
+}
+constexpr TDRect OrderDRect(const TDRect& r) {
+    return {std::min(r.Left, r.Right), std::min(r.Top, r.Bottom), std::max(r.Left, r.Right),
+            std::max(r.Top, r.Bottom)};
+}
+
+constexpr TPXRectangle RectToRectangle(const TRect& r) {
+    return {r.Left, r.Top, r.Right - r.Left, r.Bottom - r.Top};
+}
+// The corner is cut to whole numbers, the size rounded.
+TPXRectangle DRectToRectangle(const TDRect& r);
+constexpr TRect RectangleToRect(const TPXRectangle& q) {
+    return {q.x, q.y, q.x + q.width, q.y + q.height};
+}
+constexpr bool PointInRectangle(const TPXRectangle& q, TPoint p) {
+    return p.X >= q.x && p.X < int64_t(q.x) + q.width && p.Y >= q.y && p.Y < int64_t(q.y) + q.height;
+}
+// Where the line from the centre towards `p` meets the border; the centre itself when `p` lies there.
+TPoint RectBorderPointTowards(const TPXRectangle& q, TPoint p);
+
+}

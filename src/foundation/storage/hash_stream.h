@@ -1,0 +1,48 @@
+// Digests of everything that is written to a stream.
+#pragma once
+
+#include <optional>
+
+#include <QCryptographicHash>
+#include <QString>
+
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+using TPXHashAlgorithm = QCryptographicHash::Algorithm;
+
+// Takes bytes and gives their digest. A buffered one keeps the bytes too, so that they can be read, sought,
+// changed and saved before the digest is taken; the others raise EPXException at such calls.
+class TPXHashStream : public TStream {
+public:
+    explicit TPXHashStream(TPXHashAlgorithm algorithm, bool buffered = false);
+
+    int64_t Read(void* buffer, int64_t count) override;
+    int64_t Write(const void* buffer, int64_t count) override;
+    int64_t Position() const override;
+    void SetPosition(int64_t position) override;
+    int64_t Size() const override;
+
+    // Lower-case hexadecimal digits. May be asked for at any time.
+    QByteArray GetHash() const;
+
+    void SaveToFile(const QString& fileName);
+    void SaveToStream(TStream& stream);
+    // Takes the whole content in place of what was written before.
+    void LoadFromFile(const QString& fileName);
+    void LoadFromStream(TStream& stream);
+
+private:
+    TMemoryStream& Buffer(const char* action);
+
+    TPXHashAlgorithm fAlgorithm;
+    QCryptographicHash fHash;
+    int64_t fHashedSize = 0;
+    std::optional<TMemoryStream> fBuffer;
+};
+
+// The digest of the text's UTF-16 units, low byte first.
+QString HashString(const QString& text, TPXHashAlgorithm algorithm);
+
+}

@@ -1,0 +1,104 @@
+// What the IO component asks and tells the view that it is attached to. The viewer control implements it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include <QString>
+
+#include "foundation/definitions/tasks.h"
+#include "platform/controls/messages.h"
+#include "platform/graphics/colors.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+class TStream;
+
+// The kinds of notification of an IO operation.
+enum TPXIOWorkType : uint8_t {
+    pxftBeforeLoad,
+    pxftAfterLoad,
+    pxftBeforeSave,
+    pxftAfterSave,
+    pxftBeforeAcquire,
+    pxftAfterAcquire,
+    pxftBeforeOther,
+    pxftAfterOther,
+    pxftAborted,
+};
+
+enum TPXIOSeekDestination : uint8_t { pxioSeekFirst, pxioSeekPrior, pxioSeekNext, pxioSeekLast };
+
+// What the component tells the view. Worker threads post it to the view's number.
+inline constexpr uint32_t PXM_IO_UPDATE = 8024;
+inline constexpr uint32_t PXM_IO_NOTIFY = 8026;     // WParam: TPXIOWorkType
+inline constexpr uint32_t PXM_IO_UNMODIFIED = 8028; // WParam: also when there are several layers
+inline constexpr uint32_t PXM_IO_BACKGROUND = 8029; // WParam: TColor
+inline constexpr uint32_t PXM_IO_MOVELAYER = 8030;  // WParam, LParam: x, y
+inline constexpr uint32_t PXM_IO_PROGRESS = 8046;   // WParam: percent
+inline constexpr uint32_t PXM_IO_FINISHED = 8047;
+
+// The document that a view shows in place of its bitmap.
+class TPXAttachedPdfViewer {
+public:
+    virtual ~TPXAttachedPdfViewer() = default;
+
+    virtual bool NeedSync() = 0;
+    virtual void SyncToBitmap() = 0;
+    virtual void LoadFromStream(TStream& stream, const QString& password) = 0;
+    virtual void SaveToStream(TStream& stream) = 0;
+    virtual int PageCount() = 0;
+    virtual void SetPageIndex(int index) = 0;
+    virtual bool Print(const QString& taskName) = 0;
+};
+
+// All methods are called on the GUI thread, except those marked so.
+class TPXAttachedView {
+public:
+    virtual ~TPXAttachedView() = default;
+
+    // Where posted messages go; 0 while the view has no parent: then nothing is posted or notified. Also
+    // called on worker threads.
+    virtual TControlNumber MessageNumber() = 0;
+
+    // The bitmap of the current layer; nullptr when it has none.
+    virtual TPXBitmap* GetPXBitmap() = 0;
+    // Called after each change of that bitmap, and with `destroying` before the view goes. The result ends
+    // the subscription.
+    virtual void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) = 0;
+    virtual void UnsubscribeBitmapChange(void* subscription) = 0;
+
+    // Whether files are loaded on a worker thread, and waiting for those that are on their way.
+    virtual bool AsyncLoading() = 0;
+    virtual void WaitForImageReady() = 0;
+
+    virtual int LayersCount() = 0;
+    virtual int LayersCurrent() = 0;
+    virtual void SetLayersCurrent(int index) = 0;
+    virtual void MoveCurrentLayer(int x, int y) = 0;
+
+    virtual void DoIONotify(TPXIOWorkType workType) = 0;
+    // Also called on worker threads.
+    virtual void SetProgressTask(TPXTask task) = 0;
+    // The view's own OnProgress and OnFinishWork, for work on another thread.
+    virtual void DoIOProgress(int percent) = 0;
+    virtual void DoIOFinished() = 0;
+    // `Update` with the reason pxurIO.
+    virtual void UpdateAfterIO() = 0;
+    virtual void ImageChange() = 0;
+    virtual void SetModified(bool modified) = 0;
+    // May change the index that a seek goes to.
+    virtual void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) = 0;
+
+    virtual TColor Background() = 0;
+    virtual void SetBackground(TColor color) = 0;
+
+    // nullptr unless the view shows a document now.
+    virtual TPXAttachedPdfViewer* AttachedPdfViewer() = 0;
+};
+
+// Does what a posted message stands for. False for messages that are none of these.
+bool HandleIOMessage(TPXAttachedView& view, const TMessage& message);
+
+}

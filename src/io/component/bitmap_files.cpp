@@ -1,0 +1,157 @@
+// How a bitmap loads and saves itself.
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "io/formats/file_formats.h"
+#include "io/pixolanio.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+// A component for one load or save of a bitmap.
+class TBitmapIO {
+public:
+    TBitmapIO(TPXBitmap& bitmap, TIOParams* params) : fBitmap(bitmap), fParams(params) {
+        IO.SetAttachedPXBitmap(&bitmap);
+        IO.OnProgress = bitmap.OnProgress;
+        if (params)
+            IO.AssignParams(*params);
+    }
+
+    bool Load(const std::function<void()>& load) {
+        IO.AutoAdjustDPI = PXGlobalSettings().AutoAdjustDPI();
+        IO.WicFastLoading = fBitmap.WicFastLoading();
+        load();
+        if (fParams)
+            fParams->Assign(IO.Params());
+        fBitmap.UpdateOwner(pxurIO);
+        if (fBitmap.OnChanged)
+            fBitmap.OnChanged(fBitmap);
+        return !IO.Aborting();
+    }
+
+    bool Save(const std::function<void()>& save) {
+        if (!fParams)
+            IO.Params().SetBitDepthFromPixelFormat(fBitmap.PixelFormat());
+        save();
+        return !IO.Aborting();
+    }
+
+    void KeepName(const QString& fileName) {
+        fBitmap.SetFilename(fileName);
+        fBitmap.SetFileType(IO.Params().FileType);
+    }
+
+    TPixolanIO IO;
+
+private:
+    TPXBitmap& fBitmap;
+    TIOParams* fParams;
+};
+
+// -1 stands for the type that the content or the name has.
+TIOFileType KnownType(TIOFileType fileType) {
+    return std::max(fileType, 0);
+}
+
+}
+
+TPXBitmap::TPXBitmap(const QString& fileName, TIOParams* params) : TPXBitmap() {
+    Read(fileName, params);
+}
+
+TPXBitmap::TPXBitmap(const void* buffer, int64_t bufferSize, TIOFileType format) : TPXBitmap() {
+    Read(buffer, bufferSize, format);
+}
+
+bool TPXBitmap::LoadFromFile(const QString& fileName, bool checkUnknown) {
+    return Read(fileName, nullptr, checkUnknown);
+}
+
+bool TPXBitmap::LoadFromStream(TStream& stream, TIOFileType format) {
+    return Read(stream, format);
+}
+
+bool TPXBitmap::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format) {
+    return Read(buffer, bufferSize, format);
+}
+
+bool TPXBitmap::Read(const QString& fileName, TIOParams* params, bool checkUnknown) {
+    TBitmapIO file(*this, params);
+    return file.Load([&] {
+        file.IO.LoadFromFile(fileName, checkUnknown);
+        file.KeepName(fileName);
+    });
+}
+
+bool TPXBitmap::Read(TStream& stream, TIOFileType fileType, TIOParams* params) {
+    TBitmapIO file(*this, params);
+    return file.Load([&] { file.IO.LoadFromStream(stream, KnownType(fileType)); });
+}
+
+bool TPXBitmap::Read(const void* buffer, int64_t bufferSize, TIOFileType fileType, TIOParams* params) {
+    TBitmapIO file(*this, params);
+    return file.Load([&] { file.IO.LoadFromBuffer(buffer, bufferSize, KnownType(fileType)); });
+}
+
+bool TPXBitmap::LoadFromResource(const QString& resName, TIOFileType format) {
+    TBitmapIO file(*this, nullptr);
+    return file.Load([&] { file.IO.LoadFromResource(resName, KnownType(format)); });
+}
+
+bool TPXBitmap::SaveToFile(const QString& fileName, TIOFileType format) {
+    return Write(fileName, format);
+}
+
+bool TPXBitmap::SaveToStream(TStream& stream, TIOFileType format) {
+    return Write(stream, format);
+}
+
+bool TPXBitmap::Write(const QString& fileName, TIOFileType fileType, TIOParams* params) {
+    TBitmapIO file(*this, params);
+    return file.Save([&] {
+        file.IO.SaveToFile(fileName, KnownType(fileType));
+        if (!file.IO.Aborting())
+            file.KeepName(fileName);
+    });
+}
+
+bool TPXBitmap::Write(const QString& fileName, TIOParams* params) {
+    return Write(fileName, 0, params);
+}
+
+bool TPXBitmap::Write(TStream& stream, TIOFileType fileType, TIOParams* params) {
+    TBitmapIO file(*this, params);
+    return file.Save([&] { file.IO.SaveToStream(stream, KnownType(fileType)); });
+}
+
+QByteArray TPXBitmap::AsBase64() {
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(fFileType);
+    if (!format) {
+        fFileType = ioJPEG;
+        format = GetFileFormatInfoByType(fFileType);
+    }
+    TMemoryStream text;
+    TPixolanIO io(*this);
+    io.SaveToText(text, fFileType, pxtfBase64);
+    if (!format || io.Aborting() || text.Size() == 0)
+        return {};
+    QByteArray encoded = text.Bytes();
+    if (encoded.endsWith("\r\n"))
+        encoded.chop(2);
+    return "image/" + format->SuitableExtension().toLatin1() + ";base64," + encoded;
+}
+
+void TPXBitmap::SetAsBase64(const QByteArray& value) {
+    if (!value.isEmpty()) {
+        TMemoryStream text(value);
+        TPixolanIO io(*this);
+        if (!io.LoadFromText(text, pxtfBase64))
+            throw EPXException(FormatPXError(pxerRead));
+        fFileType = io.Params().FileType;
+    }
+    UpdateOwner(pxurIO);
+}
+
+}

@@ -1,0 +1,187 @@
+#include "io/component/codec_frame.h"
+
+#include <cstring>
+
+#include "bitmap/mask/mask.h"
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "io/formats/detection.h"
+#include "io/pixolanio.h"
+#include "params/buffered_streams.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+static constexpr int BufferSize = 65536;
+
+// Loading
+
+namespace {
+
+struct TPicturePlace {
+    bool HasHeader = false;
+    int64_t Length = 0;
+};
+
+}
+
+// Leaves the stream at the picture's first byte. False when a header should be there and is not.
+static bool FindPicture(TPixolanIO& io, const TCodecFormat& format, TStream& stream, TPicturePlace& place) {
+    int64_t start = stream.Position();
+    place.Length = stream.Size() - start;
+    if (format.HeaderUse == shNone || (format.HeaderUse == shWhenAsked && !io.StreamHeaders))
+        return true;
+
+    TStreamHeader header{};
+    bool complete = stream.TryReadValue(header);
+    if (complete && std::memcmp(header.Tag.data(), format.HeaderTag, header.Tag.size()) == 0 &&
+        header.Zero == 0 && header.Length >= 0) {
+        place.HasHeader = true;
+        place.Length = std::min<int64_t>(header.Length, stream.Size() - stream.Position());
+        return true;
+    }
+    if (format.HeaderUse == shReadAlways) {
+        stream.SetPosition(start);
+        return true;
+    }
+    // An older form: the tag's first three letters and one more byte.
+    if (format.FileType == ioPCX && complete && std::memcmp(header.Tag.data(), "PCX", 3) == 0) {
+        stream.SetPosition(start + 4);
+        place.Length -= 4;
+        return true;
+    }
+    return false;
+}
+
+static int LoadPicture(TPixolanIO& io, const TCodecFormat& format, TStream& stream, const QString& fileName) {
+    int pageCount = 0;
+    io.RunWork(pxftBeforeLoad, [&] {
+        TIOParams& params = io.Params();
+        params.ResetInfo({});
+        TPicturePlace place;
+        if (fileName.isEmpty() && !FindPicture(io, format, stream, place)) {
+            io.SetAborting(true);
+            return;
+        }
+        if (!fileName.isEmpty())
+            place.Length = stream.Size();
+        int64_t end = stream.Position() + place.Length;
+
+        TPXBitmap& bitmap = *io.PXBitmap();
+        bitmap.RemoveAlphaChannel();
+        TProgressRec progress = io.ProgressRecord();
+        {
+            bool relative = format.FileType == ioTIFF && PXGlobalSettings().UseRelativeStreams();
+            TPXBufferedReadStream buffered(stream, BufferSize, relative);
+            TCodecLoad load{io, buffered, &bitmap, params, progress, place.HasHeader, place.Length};
+            format.Read(load);
+            pageCount = load.PageCount;
+            if (load.AlphaMask && !bitmap.IsEmpty())
+                bitmap.AlphaChannel()->CopyFromTPXMask(load.AlphaMask.get());
+        }
+        if (format.HasResolution && io.AutoAdjustDPI)
+            io.AdjustDPI();
+        params.Filename = fileName;
+        params.FileType = format.FileType;
+        io.Update();
+        io.ClearModified(false);
+        if (place.HasHeader)
+            stream.SetPosition(end);
+    });
+    return io.Aborting() ? -1 : pageCount;
+}
+
+std::optional<int> LoadCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName) {
+    io.CheckBitmapAvailable(false);
+    if (io.Queued([&io, &format, fileName] { LoadCodecFile(io, format, fileName); }))
+        return std::nullopt;
+    io.SetAborting(true);
+    TFileStream file(fileName, fmOpenRead);
+    return LoadPicture(io, format, file, fileName);
+}
+
+std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream) {
+    io.CheckBitmapAvailable(false);
+    if (io.Queued([&io, &format, &stream] { LoadCodecStream(io, format, stream); }))
+        return std::nullopt;
+    return LoadPicture(io, format, stream, {});
+}
+
+// Saving
+
+// The open picture, or a copy of it where the file needs something else.
+static TPXBitmap& PictureForFile(TPXBitmap& bitmap, const TCodecFormat& format,
+                                 std::unique_ptr<TPXBitmap>& copy) {
+    bool convert = !format.WrittenFormats.IsEmpty() && !format.WrittenFormats.Has(bitmap.PixelFormat());
+    bool syncAlpha = format.SyncAlpha && PXGlobalSettings().AutoOptimizeOnSave() && bitmap.HasAlphaChannel();
+    if (!convert && !syncAlpha)
+        return bitmap;
+    copy = std::make_unique<TPXBitmap>(bitmap);
+    if (convert)
+        copy->SetPixelFormat(px24RGB);
+    if (syncAlpha)
+        copy->SyncAlphaChannel();
+    return *copy;
+}
+
+// `write` gets the stream ready and calls the writer that it is given.
+static void SavePicture(TPixolanIO& io, const TCodecFormat& format,
+                        const std::function<void(const std::function<void(TStream&)>& writer)>& write) {
+    io.RunWork(pxftBeforeSave, [&] {
+        std::unique_ptr<TPXBitmap> copy;
+        TPXBitmap& bitmap = PictureForFile(*io.PXBitmap(), format, copy);
+        TIOParams& params = io.Params();
+        if (PXGlobalSettings().AutoSetBitDepth())
+            params.UpdateBitDepth(bitmap.PixelFormat(), format.FileType);
+        TProgressRec progress = io.ProgressRecord();
+        write([&](TStream& stream) {
+            TPXBufferedWriteStream buffered(stream, BufferSize);
+            TCodecSave save{io, buffered, bitmap, params, progress};
+            format.Write(save);
+            if (!buffered.Flush())
+                io.SetAborting(true);
+        });
+    });
+}
+
+void SaveCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName) {
+    io.CheckBitmapAvailable(true);
+    if (io.Queued([&io, &format, fileName] { SaveCodecFile(io, format, fileName); }))
+        return;
+    SavePicture(io, format, [&](const auto& writer) {
+        TFileReplacement file(fileName);
+        writer(file.Stream());
+        if (io.Aborting())
+            return;
+        file.Commit();
+        io.Params().Filename = fileName;
+        io.Params().FileType = format.FileType;
+    });
+}
+
+static void WriteWithHeader(TStream& stream, const char* tag, const std::function<void(TStream&)>& writer) {
+    int64_t start = stream.Position();
+    stream.WriteValue(TStreamHeader{});
+    writer(stream);
+    int64_t end = stream.Position();
+    TStreamHeader header{};
+    std::memcpy(header.Tag.data(), tag, header.Tag.size());
+    header.Length = int32_t(end - start - int64_t(sizeof header));
+    stream.SetPosition(start);
+    stream.WriteValue(header);
+    stream.SetPosition(end);
+}
+
+void SaveCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream) {
+    io.CheckBitmapAvailable(true);
+    if (io.Queued([&io, &format, &stream] { SaveCodecStream(io, format, stream); }))
+        return;
+    SavePicture(io, format, [&](const auto& writer) {
+        if (format.HeaderUse != shNone && io.StreamHeaders)
+            WriteWithHeader(stream, format.HeaderTag, writer);
+        else
+            writer(stream);
+    });
+}
+
+}

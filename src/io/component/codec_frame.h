@@ -1,0 +1,69 @@
+// What all formats with a codec of their own have in common when they are loaded and saved, and a record of
+// where each differs.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include <QString>
+
+#include "bitmap/mask/mask.h"
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+class TIOParams;
+class TPixolanIO;
+class TPXBitmap;
+class TStream;
+
+struct TCodecLoad {
+    TPixolanIO& IO;
+    TStream& Stream;
+    TPXBitmap* Bitmap; // nullptr when only the parameters are wanted
+    TIOParams& Params;
+    TProgressRec& Progress;
+    bool HasHeader; // the picture's length is known, and others may follow it
+    int64_t Length; // bytes from the stream's position on that belong to the picture
+    int PageCount = 1;
+    std::unique_ptr<TPXMask> AlphaMask = {}; // becomes the bitmap's alpha channel
+};
+
+struct TCodecSave {
+    TPixolanIO& IO;
+    TStream& Stream;
+    TPXBitmap& Bitmap; // in one of the pixel formats that the writer takes
+    TIOParams& Params;
+    TProgressRec& Progress;
+};
+
+enum TStreamHeaderUse : uint8_t {
+    shNone,
+    shWhenAsked,  // written and expected with `StreamHeaders`
+    shReadAlways, // written with `StreamHeaders`, and expected never: a picture without one is read as well
+};
+
+struct TCodecFormat {
+    TIOFileType FileType;
+    void (*Read)(TCodecLoad&) = nullptr;
+    void (*Write)(TCodecSave&) = nullptr;
+    // Any other becomes px24RGB in the file. Empty: the writer takes them all.
+    TPXPixelFormats WrittenFormats = {};
+    TStreamHeaderUse HeaderUse = shNone;
+    const char* HeaderTag = "";
+    bool HasResolution = true; // the pixels may be made square after a load
+    // The alpha channel is cleaned up for the file, where the settings want that.
+    bool SyncAlpha = false;
+};
+
+// nullptr for a type without a codec.
+const TCodecFormat* FindCodecFormat(TIOFileType fileType);
+
+// The number of pages, -1 when it failed; nothing when it was put in line.
+std::optional<int> LoadCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName);
+std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream);
+void SaveCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName);
+void SaveCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream);
+
+}

@@ -1,0 +1,55 @@
+// Steps through the pictures of a file.
+#include <algorithm>
+
+#include "foundation/definitions/temporarily.h"
+#include "io/pixolanio.h"
+
+namespace pixolan {
+
+static int SeekTarget(TPXIOSeekDestination destination, const TIOParams& params) {
+    const int index = params.ImageIndex();
+    const int last = std::max(params.ImageCount() - 1, 0);
+    switch (destination) {
+    case pxioSeekPrior:
+        return std::max(index - 1, 0);
+    case pxioSeekNext:
+        return std::min(index + 1, last);
+    case pxioSeekLast:
+        return last;
+    default:
+        return 0;
+    }
+}
+
+int TPixolanIO::Seek(TPXIOSeekDestination destination, const QString& fileName) {
+    WaitThreads(false);
+    int index = SeekTarget(destination, Params());
+    const QString name = fileName.isEmpty() ? Params().Filename : fileName;
+    if (fPixolanView)
+        fPixolanView->DoImageSeek(destination, name, index);
+    if (fileName.isEmpty()) {
+        if (TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr) {
+            document->SetPageIndex(index);
+            return index;
+        }
+        if (index == Params().ImageIndex())
+            return index;
+    }
+    Params().SetImageIndex(index);
+    auto load = [=, this] {
+        TTemporarily seeking(fSeeking, true);
+        return LoadFromFile(name, true);
+    };
+    return LoadLater(load) || load() ? index : -1;
+}
+
+int TPixolanIO::Seek(TPXIOSeekDestination destination, TStream& stream, TIOFileType fileFormat) {
+    WaitThreads(false);
+    int index = SeekTarget(destination, Params());
+    if (fPixolanView)
+        fPixolanView->DoImageSeek(destination, {}, index);
+    Params().SetImageIndex(index);
+    return LoadFromStream(stream, fileFormat) ? index : -1;
+}
+
+}

@@ -1,0 +1,64 @@
+#include "io/doors/gif_composition.h"
+
+#include <algorithm>
+
+#include "codecs/guard.h"
+
+namespace pixolan {
+
+static void FillTransparent(TPXBitmap& picture, const TRect& rect, TRGB color) {
+    for (int y = rect.Top; y < rect.Bottom; ++y) {
+        std::fill_n(picture.Row<TRGB>(y) + rect.Left, rect.Width(), color);
+        std::fill_n(picture.AlphaChannel()->Scanline(y) + rect.Left, rect.Width(), uint8_t(0));
+    }
+}
+
+void TGIFComposer::DisposeOfLast() {
+    if (fLast.Action == ioGIF_RestorePrev)
+        fRestore.SwitchTo(fPicture);
+    else if (fLast.Action == ioGIF_DrawBackground)
+        FillTransparent(fPicture, fLastRect, fLast.Background);
+}
+
+void TGIFComposer::Enlarge(int width, int height, TRGB background, int64_t dataBytes) {
+    if (width <= fPicture.Width() && height <= fPicture.Height())
+        return;
+    TPXBitmap larger;
+    AllocateImage(larger, "GIF", std::max(width, fPicture.Width()), std::max(height, fPicture.Height()),
+                  px24RGB, dataBytes);
+    FillTransparent(larger, {0, 0, larger.Width(), larger.Height()}, background);
+    larger.AlphaChannel()->SetFull(false);
+    if (!fPicture.IsEmpty())
+        fPicture.CopyRectTo(larger, 0, 0, 0, 0, fPicture.Width(), fPicture.Height(), true);
+    larger.SwitchTo(fPicture);
+}
+
+void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataBytes) {
+    if (!fPicture.IsEmpty())
+        DisposeOfLast();
+    Enlarge(std::max(place.ScreenWidth, frame.Width()), std::max(place.ScreenHeight, frame.Height()),
+            place.Background, dataBytes);
+    // Kept behind the disposal of the frame before: a row of vanishing frames must not pile up.
+    if (place.Action == ioGIF_RestorePrev)
+        fRestore.AssignEx(fPicture, false);
+
+    frame.SetPixelFormat(px24RGB);
+    const TPXBitmap* frameAlpha = frame.AlphaChannelOpt();
+    TPXBitmap& alpha = *fPicture.AlphaChannel();
+    fLast = place;
+    fLastRect = Intersection(Bounds(place.X, place.Y, frame.Width(), frame.Height()),
+                             {0, 0, fPicture.Width(), fPicture.Height()});
+    for (int y = fLastRect.Top; y < fLastRect.Bottom; ++y) {
+        const TRGB* source = frame.Row<TRGB>(y - place.Y) - place.X;
+        const uint8_t* sourceAlpha = frameAlpha ? frameAlpha->Scanline(y - place.Y) - place.X : nullptr;
+        TRGB* target = fPicture.Row<TRGB>(y);
+        uint8_t* targetAlpha = alpha.Scanline(y);
+        for (int x = fLastRect.Left; x < fLastRect.Right; ++x)
+            if (!sourceAlpha || sourceAlpha[x] != 0) {
+                target[x] = source[x];
+                targetAlpha[x] = 255;
+            }
+    }
+}
+
+}

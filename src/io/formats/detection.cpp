@@ -1,0 +1,164 @@
+// The content tests, in an order in which the sure and cheap ones come first.
+#include "io/formats/detection.h"
+
+#include <QByteArray>
+
+#include "codecs/bmp/icon.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/png/png.h"
+#include "codecs/tiff/tiff.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
+#include "io/formats/file_formats.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TSample {
+    TStream& Stream;  // stands at the beginning of the data
+    int64_t Size;     // of the data
+    QByteArray Head;  // its first bytes, as many as there are
+    bool IsCameraRaw; // a camera's file, which may look like a TIFF or hold a JPEG
+
+    bool Has(int offset, QByteArrayView bytes) const { return Head.mid(offset, bytes.size()) == bytes; }
+    uint8_t Byte(int offset) const { return offset < Head.size() ? uint8_t(Head[offset]) : 0; }
+};
+
+constexpr int HeadSize = 500;
+
+bool IsTIFFBasedRaw(const TSample& data) {
+    if (data.Size <= 16)
+        return false;
+    if (data.Has(0, "FUJIFILM"))
+        return true;
+    if (!data.Has(0, "II") && !data.Has(0, "MM"))
+        return false;
+    return data.Has(2, "RO") || data.Has(2, "OR") || data.Has(2, "RS") || data.Has(8, "CR") ||
+           (data.Byte(6) == 'H' && data.Has(11, "CDR"));
+}
+
+bool IsPlainTIFF(TStream& stream) {
+    return IsTIFFStream(stream) && !IsTIFFCameraRaw(stream);
+}
+
+struct TContentTest {
+    TIOFileType FileType;
+    bool (*Matches)(const TSample& data);
+};
+
+const TContentTest ContentTests[] = {
+    {ioJPEG,
+     [](const TSample& data) {
+         return data.Size > 12 && data.Has(0, {"JFIF", 5});
+     }},
+    {ioGIF, [](const TSample& data) { return data.Size > 13 && data.Has(0, "GIF"); }},
+    {ioPCX,
+     [](const TSample& data) {
+         return data.Size > 12 && data.Has(0, {"PCX2", 5});
+     }},
+    {ioPCX,
+     [](const TSample& data) {
+         return data.Size > 4 && data.Has(0, {"PCX", 4});
+     }},
+    {ioPCX, [](const TSample& data) { return data.Size > 128 && data.Byte(0) == 10 && data.Byte(1) <= 5; }},
+    {ioTIFF,
+     [](const TSample& data) {
+         return data.Size > 12 && data.Has(0, {"TIFF", 5});
+     }},
+    {ioHDP, [](const TSample& data) { return IsHDPhotoStream(data.Stream); }},
+    {ioRAW, [](const TSample& data) { return data.IsCameraRaw && IsPlainTIFF(data.Stream); }},
+    {ioTIFF, [](const TSample& data) { return IsPlainTIFF(data.Stream); }},
+    {ioPNG, [](const TSample& data) { return data.Size > 8 && IsPNGStream(data.Stream); }},
+    {ioICO, [](const TSample& data) { return IsICOStream(data.Stream); }},
+    {ioCUR, [](const TSample& data) { return IsCURStream(data.Stream); }},
+    {ioAVI, [](const TSample& data) { return data.Has(0, "RIFF") && data.Has(8, "AVI "); }},
+    // Before the search for a JPEG, which would find one among the pixels of a bitmap.
+    {ioBMP, [](const TSample& data) { return data.Size > 14 && data.Has(0, "BM"); }},
+    {ioJPEG, [](const TSample& data) { return !data.IsCameraRaw && FindJpegStart(data.Stream) >= 0; }},
+};
+
+// Asked only when nothing else matched.
+const TContentTest LastTests[] = {
+    {ioSVG, [](const TSample& data) { return data.Head.contains("<svg"); }},
+    {ioWEBP,
+     [](const TSample& data) {
+         return data.Has(0, "RIFF") && data.Has(8, "WEBP") &&
+                PXGlobalSettings().ActiveWebPEngine(true) != pxenNone;
+     }},
+};
+
+TIOFileType DetectContent(TStream& stream, int64_t start) {
+    TSample data{stream, stream.Size() - start, stream.ReadBytes(HeadSize), false};
+    data.IsCameraRaw = IsTIFFBasedRaw(data);
+
+    auto matches = [&](const TContentTest& test) {
+        stream.SetPosition(start);
+        return test.Matches(data);
+    };
+    for (const TContentTest& test : ContentTests)
+        if (matches(test))
+            return test.FileType;
+    if (const TPXFileFormatList* formats = PXGlobalSettings().FileFormats())
+        for (const auto& format : *formats) {
+            stream.SetPosition(start);
+            if (format->TryFunction && format->TryFunction(stream, format->FileType))
+                return format->FileType;
+        }
+    for (const TContentTest& test : LastTests)
+        if (matches(test))
+            return test.FileType;
+    return 0;
+}
+
+}
+
+TIOFileType DetectStreamFormat(TStream& stream) {
+    int64_t start = stream.Position();
+    TIOFileType fileType = 0;
+    try {
+        fileType = DetectContent(stream, start);
+    } catch (const std::exception&) {
+        // What can't even be looked at is of no known type.
+    }
+    stream.SetPosition(start);
+    return fileType;
+}
+
+static bool IsIconOrCursor(TIOFileType fileType) {
+    return fileType == ioICO || fileType == ioCUR;
+}
+
+TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode) {
+    if (!CheckFileExists(fileName))
+        return 0;
+    TIOFileType content = 0;
+    try {
+        TFileStream file(fileName, fmOpenRead);
+        content = DetectStreamFormat(file);
+    } catch (const EFileError&) {
+    }
+
+    const QString extension = GetFileExtLower(fileName, true);
+    const TPXFileFormatInfo* named = GetFileFormatInfoByExtension(extension);
+    if (named && named->FileType == ioRAW) {
+        // Many cameras write a TIFF that only the name tells from an ordinary one.
+        if (content == ioTIFF || (content == ioOtherWIC && mode != dmContent))
+            return ioRAW;
+    }
+    if (named && !named->InternalFormat)
+        return named->FileType;
+    if (mode == dmContentLikeExtension && content != 0) {
+        if (!named)
+            return content == ioAVI && extension == ".avi" ? content : 0;
+        if (IsIconOrCursor(content) && IsIconOrCursor(named->FileType))
+            return named->FileType;
+        return content == named->FileType ? content : 0;
+    }
+    if (mode == dmContentThenExtension && content == 0 && named)
+        return named->FileType;
+    return content;
+}
+
+}

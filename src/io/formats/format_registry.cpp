@@ -1,0 +1,117 @@
+// The list of formats and its lookups.
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
+#include "io/formats/file_formats.h"
+
+namespace pixolan {
+
+static const char VideoMasks[] = "*.AVI;*.MPEG;*.MPG;*.MP4;*.MKV;*.WMV";
+static const char MPEGMasks[] = "*.MPEG;*.MPG;*.MP4;*.MKV";
+
+static TPXFileFormatList& Formats() {
+    static TPXFileFormatList none;
+    TPXFileFormatList* formats = PXGlobalSettings().FileFormats();
+    return formats ? *formats : none;
+}
+
+// The extensions of the system's decoders are a setting, which may change at any time.
+static TPXFileFormatInfo* WithCurrentExtensions(TPXFileFormatInfo* info) {
+    if (info && info->FileType == ioOtherWIC)
+        info->Extensions = PXGlobalSettings().WICFileTypes().toUpper().remove('*').remove('.');
+    return info;
+}
+
+QString TPXFileFormatInfo::SuitableExtension() const {
+    return Extensions.section(';', 0, 0).toLower();
+}
+
+void RegisterFileFormat(std::unique_ptr<TPXFileFormatInfo> info) {
+    Formats().push_back(std::move(info));
+}
+
+void UnregisterFileFormat(TIOFileType fileType) {
+    auto& formats = Formats();
+    auto found = std::find_if(formats.begin(), formats.end(),
+                              [=](const auto& info) { return info->FileType == fileType; });
+    if (found != formats.end())
+        formats.erase(found);
+}
+
+TPXFileFormatInfo* GetFileFormatInfoByType(TIOFileType fileType) {
+    for (const auto& info : Formats())
+        if (info->FileType == fileType)
+            return WithCurrentExtensions(info.get());
+    return nullptr;
+}
+
+TPXFileFormatInfo* GetFileFormatInfoByExtension(const QString& extension) {
+    const QString name = extension.startsWith('.') ? extension.mid(1) : extension;
+    if (name.isEmpty())
+        return nullptr;
+    if (ExtMatchesMask(name, PXGlobalSettings().WICFileTypes()))
+        return GetFileFormatInfoByType(ioOtherWIC);
+    for (const auto& info : Formats())
+        if (info->Extensions.split(';').contains(name, Qt::CaseInsensitive))
+            return info.get();
+    return nullptr;
+}
+
+int GetFileFormatExtensionCount(TIOFileType fileType) {
+    const TPXFileFormatInfo* info = GetFileFormatInfoByType(fileType);
+    return info ? int(info->Extensions.split(';', Qt::SkipEmptyParts).size()) : 0;
+}
+
+QString GetFileFormatExtension(TIOFileType fileType, int index) {
+    const TPXFileFormatInfo* info = GetFileFormatInfoByType(fileType);
+    return info && index >= 0 ? info->Extensions.section(';', index, index) : QString();
+}
+
+TIOFileType GetFileTypeByExtension(const QString& extension) {
+    if (const TPXFileFormatInfo* info = GetFileFormatInfoByExtension(extension))
+        return info->FileType;
+    if (ExtMatchesMask(extension, MPEGMasks))
+        return ioMPEG;
+    return ExtMatchesMask(extension, "*.WMV") ? ioWMV : 0;
+}
+
+TIOFileType GetFileTypeByFileName(const QString& fileName) {
+    return GetFileTypeByExtension(GetFileExtLower(fileName, true));
+}
+
+bool CanReadFileExtension(const QString& fileName, bool videoResult) {
+    QString extension = GetFileExtLower(fileName, true);
+    if (ExtMatchesMask(extension, VideoMasks))
+        return videoResult;
+    const TPXFileFormatInfo* info = GetFileFormatInfoByExtension(extension);
+    if (info && info->FileType == ioPDF)
+        return PXGlobalSettings().ActivePDFEngine(true) != pxenNone;
+    return info && info->ReadFunction;
+}
+
+TPXMetaInfoItems GetFileMetaInfoSupport(TIOFileType fileType) {
+    switch (fileType) {
+    case ioTIFF:
+        return {pxrAnnotations, pxrEXIF, pxrICC, pxrIPTC, pxrXMP, pxrOtherTextMeta, pxrOtherResources};
+    case ioJPEG:
+        return {pxrAnnotations, pxrEXIF, pxrICC, pxrIPTC, pxrJPEGMarkers, pxrXMP};
+    case ioPNG:
+        return {pxrEXIF, pxrICC, pxrXMP, pxrOtherTextMeta};
+    case ioPSD:
+        return {pxrEXIF, pxrICC, pxrXMP};
+    case ioRAW:
+    case ioHDP:
+        return {pxrEXIF};
+    case ioDICOM:
+        return {pxrDicomTags};
+    case ioGIF:
+    case ioTGA:
+    case ioPXM:
+    case ioPDF:
+    case ioPXN:
+        return {pxrOtherTextMeta};
+    default:
+        return {};
+    }
+}
+
+}

@@ -1,0 +1,82 @@
+// How a picture is laid out on paper. Lengths are inches.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include <QString>
+
+#include "platform/graphics/colors.h"
+
+namespace pixolan {
+
+class TFont;
+
+enum TPXVerticalPos : uint8_t { pxvpTop, pxvpCenter, pxvpBottom };
+enum TPXHorizontalPos : uint8_t { pxhpLeft, pxhpCenter, pxhpRight };
+enum TPXSize : uint8_t {
+    pxsNormal, // by the picture's own resolution
+    pxsFitToPage,
+    pxsFitToPageStretch,
+    pxsFillPage,
+    pxsSpecifiedSize,
+    pxsMultiplePages, // SpecWidth pages across, SpecHeight down
+};
+
+struct TPXPrintMargins {
+    double Left = 1;
+    double Top = 1;
+    double Right = 1;
+    double Bottom = 1;
+};
+
+struct TPXPrintLayout {
+    TPXPrintMargins Margins;
+    TPXVerticalPos VerticalPos = pxvpCenter;
+    TPXHorizontalPos HorizontalPos = pxhpCenter;
+    TPXSize Size = pxsFitToPage;
+    double SpecWidth = 0;
+    double SpecHeight = 0;
+    double GammaCorrection = 1;
+};
+
+struct TPXPrintRectangle {
+    double X = 0;
+    double Y = 0;
+    double Width = 0;
+    double Height = 0;
+};
+
+// What is printed besides the bitmap's own pixels.
+struct TPXPrintContent {
+    bool Annotations = false;
+    bool Layers = false;
+};
+
+struct TPXPrintHeading {
+    QString Text;
+    int Height = 5; // percent of the page's height
+    TColor Color = clBlack;
+};
+
+// -1 stands for the value of the device.
+struct TPXPrintPage {
+    int DpiX = -1;
+    int DpiY = -1;
+    double Width = -1;
+    double Height = -1;
+};
+
+// What `OnPrintPage` learns about the page that is about to be drawn. It may change the heading and its font.
+struct TPXPrintPageInfo {
+    int Index = 0;
+    bool ThumbnailPrinting = false;
+    int DpiX = 0;
+    int DpiY = 0;
+    double PrintWidth = 0;
+    double PrintHeight = 0;
+};
+using TPXPrintPageEvent =
+    std::function<void(void* Sender, const TPXPrintPageInfo& page, QString& heading, TFont& headingFont)>;
+
+}

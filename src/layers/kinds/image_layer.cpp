@@ -1,0 +1,242 @@
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/fitting.h"
+#include "foundation/geometry/geometry.h"
+#include "layers/model/layer_border.h"
+#include "layers/pxxLayers.h"
+#include "platform/graphics/bitmap.h"
+#include "processing/geometry/cropping.h"
+
+namespace pixolan {
+
+namespace {
+
+// Below this size a better quality is not worth its memory.
+constexpr int64_t LeastPixelsForQuality = 1'000'000;
+
+}
+
+// Creation
+
+TPXImageLayer::TPXImageLayer(TPXLayerHost* owner, std::unique_ptr<TPXBitmap> bitmap)
+    : TPXLayer(owner), fBitmap(std::move(bitmap)) {
+    fKind = pxlkImage;
+    fUpdating = true;
+    SetDefaults();
+    fUpdating = false;
+}
+
+TPXImageLayer::TPXImageLayer(TPXLayerHost* owner, const TPXBitmap* templateBitmap)
+    : TPXImageLayer(owner, std::make_unique<TPXBitmap>()) {
+    if (!templateBitmap)
+        return;
+    fBitmap->SetLocation(templateBitmap->Location());
+    fBitmap->Allocate(templateBitmap->Width(), templateBitmap->Height(), templateBitmap->PixelFormat());
+}
+
+TPXImageLayer::TPXImageLayer(TPXLayerHost* owner, int width, int height)
+    : TPXImageLayer(owner, std::make_unique<TPXBitmap>(width, height, px24RGB)) {}
+
+TPXImageLayer::TPXImageLayer(TPXLayerHost* owner, TPXLayer& source, double qualityFactor, bool cropAlpha)
+    : TPXImageLayer(owner, std::make_unique<TPXBitmap>()) {
+    if (qualityFactor > 1 && int64_t(source.Width()) * source.Height() < LeastPixelsForQuality)
+        qualityFactor = 1;
+    source.CopyToBitmap(fBitmap, TruncCoordinate(source.Width() * qualityFactor),
+                        TruncCoordinate(source.Height() * qualityFactor), true, false);
+    std::unique_ptr<TPXBitmap> rendering = std::move(fBitmap);
+    fBitmap = std::make_unique<TPXBitmap>();
+    Assign(source);
+    fBitmap = std::move(rendering);
+    fUpdating = true;
+    fRotate = 0;
+    fApplySmoothing = source.EdgeSmoothingColor();
+    fMaskInverted = false;
+    SetMaskInverted(source.MaskInverted());
+    fBorderColor = clNone;
+    if (qualityFactor == 1)
+        RestoreSize();
+    if (cropAlpha)
+        CropAlpha();
+    fUpdating = false;
+}
+
+TPXImageLayer::~TPXImageLayer() = default;
+
+void TPXImageLayer::SetKindDefaults() {
+    fBorderColor = clNone;
+    fBorderWidth = 1;
+    fResampleFilter = rfFastLinear;
+    fUseResampleFilter = false;
+    fRotatedClientAreaPts[0] = {-1, -1};
+    Magnify = {false, 2, pxmRectangle, pxmCanvas};
+}
+
+void TPXImageLayer::AssignKind(TPXLayer& source) {
+    if (source.Kind() != pxlkImage)
+        return;
+    auto& image = static_cast<TPXImageLayer&>(source);
+    if (source.Owner())
+        source.Owner()->WaitForImageReady();
+    fBitmap->Assign(*image.fBitmap);
+    Magnify = image.Magnify;
+    fResampleFilter = image.fResampleFilter;
+    fUseResampleFilter = image.fUseResampleFilter;
+}
+
+void TPXImageLayer::SwapKind(TPXLayer& other) {
+    auto& image = static_cast<TPXImageLayer&>(other);
+    fBitmap->Swap(*image.fBitmap);
+    std::swap(Magnify, image.Magnify);
+    std::swap(fResampleFilter, image.fResampleFilter);
+    std::swap(fUseResampleFilter, image.fUseResampleFilter);
+}
+
+// Size
+
+double TPXImageLayer::WidthD() const {
+    return fResizedWidth == 0 ? fBitmap->Width() : fResizedWidth;
+}
+
+double TPXImageLayer::HeightD() const {
+    return fResizedHeight == 0 ? fBitmap->Height() : fResizedHeight;
+}
+
+int TPXImageLayer::OriginalWidth() const {
+    return fBitmap->Width();
+}
+
+int TPXImageLayer::OriginalHeight() const {
+    return fBitmap->Height();
+}
+
+double TPXImageLayer::PreferredAspectRatio() const {
+    return OriginalHeight() > 0 && !Magnify.Enabled ? double(OriginalWidth()) / OriginalHeight() : 0;
+}
+
+void TPXImageLayer::RestoreSize() {
+    fResizedWidth = fResizedHeight = 0;
+}
+
+bool TPXImageLayer::IsRotatedImageLayer() const {
+    return Visible() && fRotate != 0 && !fBitmap->IsEmpty() && fRotatedClientAreaPts[0] != TPoint{-1, -1};
+}
+
+// The bitmap
+
+void TPXImageLayer::SetResampleFilter(TResampleFilter filter) {
+    fResampleFilter = filter;
+    LayerChanged(true, true);
+}
+
+void TPXImageLayer::SetUseResampleFilter(bool use) {
+    fUseResampleFilter = use;
+    LayerChanged(true, true);
+}
+
+void TPXImageLayer::SetBitmapEx(const TPXBitmap& source) {
+    fBitmap->AssignEx(source, false);
+}
+
+void TPXImageLayer::ReplaceBitmap(std::unique_ptr<TPXBitmap> bitmap) {
+    const std::unique_ptr<TPXBitmap> old = std::exchange(fBitmap, std::move(bitmap));
+    if (fOwner)
+        fOwner->ReplaceCurrentBitmap(*old, *fBitmap);
+    LayerChanged(true, true);
+}
+
+void TPXImageLayer::Clear(TColor fillColor, int width, int height) {
+    if (fOwner)
+        fOwner->WaitForImageReady();
+    fBitmap->Allocate(std::max(width, 1), std::max(height, 1), fillColor);
+    RestoreSize();
+    if (width <= 1)
+        fPosX = 1;
+    if (height <= 1)
+        fPosY = 1;
+    LayerChanged(true, true);
+}
+
+bool TPXImageLayer::CropAlpha() {
+    if (fOwner)
+        fOwner->WaitForImageReady();
+    const TRect opaque = GetAlphaBoundingRect(*fBitmap, 0);
+    if (opaque.Right < 0 || opaque.Bottom < 0)
+        return false;
+    const TSize before{fBitmap->Width(), fBitmap->Height()};
+    fBitmap->Crop(opaque, clWhite);
+    const double scaleX = fResizedWidth > 0 ? fResizedWidth / before.Width : 1;
+    const double scaleY = fResizedHeight > 0 ? fResizedHeight / before.Height : 1;
+    fPosX += opaque.Left * scaleX;
+    fPosY += opaque.Top * scaleY;
+    if (fResizedWidth > 0)
+        fResizedWidth = fBitmap->Width() * scaleX;
+    if (fResizedHeight > 0)
+        fResizedHeight = fBitmap->Height() * scaleY;
+    LayerChanged(true, true);
+    return true;
+}
+
+bool TPXImageLayer::ExecuteOpenDialog() {
+    if (!fOwner)
+        return false;
+    fOwner->WaitForImageReady();
+    const QString fileName = fOwner->ChooseImageFile();
+    if (fileName.isEmpty())
+        return false;
+    LayerChanged(true, true);
+    const bool read = fBitmap->Read(fileName);
+    RestoreAspectRatio(true);
+    fOwner->Update();
+    return read;
+}
+
+void TPXImageLayer::Update(bool forceUpdate) {
+    if (forceUpdate || (fBitmap->Modified_UpdateLayer() && fOwner && fOwner->IsLayerEditingMode()))
+        LayerChanged(true, true);
+}
+
+// Rendering
+
+void TPXImageLayer::CopyToBitmap(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool enableAlpha,
+                                 bool useDisplayAR) {
+    RenderLayer(dest, width, height, fOwner && fOwner->LayersFastOutput(), enableAlpha, useDisplayAR,
+                pxlrCopy);
+}
+
+void TPXImageLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool,
+                                bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) {
+    if (mode == pxlrMeasureText || mode == pxlrGeometryOnly)
+        return;
+    if (fOwner)
+        fOwner->WaitForImageReady();
+    if (width < 1)
+        width = fBitmap->Width();
+    if (height < 1)
+        height = fBitmap->Height();
+    if (!dest)
+        dest = std::make_unique<TPXBitmap>(1, 1, clWhite);
+    if (fBitmap->IsEmpty()) {
+        dest->Allocate(0, 0, px24RGB);
+        return;
+    }
+    dest->Assign(*fBitmap);
+    const double scale =
+        std::min(double(dest->Width()) / OriginalWidth(), double(dest->Height()) / OriginalHeight());
+    DrawLayerBorder(*dest, {0, 0, dest->Width(), dest->Height()}, fBorderColor, ScaledBorderWidth(scale));
+    if (useDisplayAR) {
+        const TSize fitted = CalcFitSize({Width(), Height()}, {width, height}, false, true);
+        dest->Resample(fitted.Width, fitted.Height, fResampleFilter);
+        if (enableAlpha)
+            dest->AlphaChannel();
+        dest->Resize(width, height, double(clWhite), 0, pxhCenter, pxvCenter);
+    } else if (width != dest->Width() || height != dest->Height()) {
+        dest->Resample(width, height, fResampleFilter);
+    }
+    if (!enableAlpha)
+        dest->RemoveAlphaChannel(false, clWhite);
+    DoBeforeDrawLayer(*dest);
+}
+
+}

@@ -1,0 +1,110 @@
+// What a layer may keep of its last painting, so that the others need no drawing while one is moved.
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "layers/model/layer_work.h"
+#include "layers/pxxLayers.h"
+
+namespace pixolan {
+
+std::unique_ptr<TPXBitmap>& LayerWorkBitmap() {
+    static std::unique_ptr<TPXBitmap> bitmap;
+    return bitmap;
+}
+
+void FreeLayerWorkBitmap() {
+    LayerWorkBitmap().reset();
+}
+
+bool TPXLayer::CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const {
+    const TPXLayerCacheMethod method = fKind == pxlkImage ? forImages : forOthers;
+    if (!fForceLayerCaching && !PXGlobalSettings().LayerCacheMethods().Has(method))
+        return false;
+    if (!fOwner || fForceLayerCaching)
+        return true;
+    const int limit = fOwner->LayersCaching();
+    if (!fOwner->IsLayerEditingMode() || (limit != -1 && layerIndex >= limit))
+        return false;
+    if (layerIndex != fOwner->LayersCurrent())
+        return true;
+    switch (fOwner->InteractionState()) {
+    case pxisMeasuring:
+    case pxisCreatingLayer:
+    case pxisCreatingLineLayer:
+    case pxisEditingLineLayer:
+    case pxisResizingLayer:
+        return false;
+    default:
+        return true;
+    }
+}
+
+bool TPXLayer::CanCacheContent(int layerIndex) const {
+    return CanCache(layerIndex, pxcmImageLayerContent, pxcmOtherLayerContent);
+}
+
+bool TPXLayer::CanCacheRendering(int layerIndex) const {
+    return CanCache(layerIndex, pxcmImageLayerRendering, pxcmOtherLayerRendering);
+}
+
+bool TPXLayer::ContentCacheValid(int layerIndex, int width, int height) const {
+    return fCachedLayerBitmap && fCachedLayerBitmapValid && fCachedLayerBitmap->Width() == width &&
+           fCachedLayerBitmap->Height() == height && CanCacheContent(layerIndex);
+}
+
+bool TPXLayer::DrawCacheValid(int layerIndex, int width, int height) const {
+    if (!fCachedDrawBitmap || !fCachedDrawBitmapValid || std::abs(fCachedDrawBitmap->Width() - width) > 1 ||
+        std::abs(fCachedDrawBitmap->Height() - height) > 1 || !CanCacheRendering(layerIndex))
+        return false;
+    return fKind != pxlkText || (fOwner && fCachedDrawBitmapZoom == RoundCoordinate(fOwner->ZoomX()));
+}
+
+double ComputeDrawCacheScale(double zoom, double minWidth, double minHeight, double height, double width) {
+    const double smallest = std::max(minHeight / height, minWidth / width);
+    for (; zoom >= 200; zoom -= 100) {
+        const double scale = 1 / std::trunc(zoom / 100);
+        if (scale > smallest)
+            return scale;
+    }
+    return 1;
+}
+
+TPXBitmap* TPXLayer::GetBitmap() {
+    const int index = LayerIndex();
+    const bool fast = fOwner && fOwner->LayersFastOutput();
+    const bool alpha = !fOwner || fOwner->EnableAlphaChannel();
+    std::unique_ptr<TPXBitmap>* result = &LayerWorkBitmap();
+    if (CanCacheContent(index)) {
+        if (fCachedLayerBitmapFastDrawn && !fast && !fForceLayerCaching)
+            fCachedLayerBitmapValid = false;
+        result = &fCachedLayerBitmap;
+        if (!ContentCacheValid(index, Width(), Height())) {
+            RenderLayer(fCachedLayerBitmap, Width(), Height(), fast, alpha, false, pxlrPaint);
+            fCachedLayerBitmapFastDrawn = fast;
+            fCachedLayerBitmapValid = true;
+        }
+    } else {
+        CopyToBitmap(LayerWorkBitmap(), Width(), Height(), alpha, false);
+    }
+    if (!fIsMask)
+        return result->get();
+    // The cache keeps the layer as it was rendered.
+    if (result != &LayerWorkBitmap())
+        LayerWorkBitmap() = std::make_unique<TPXBitmap>(**result);
+    TPXBitmap& mask = *LayerWorkBitmap();
+    if (fMaskInverted)
+        mask.Negative();
+    mask.SetPixelFormat(px8g);
+    return &mask;
+}
+
+TColor TPXLayer::EdgeSmoothingColor() const {
+    const bool possible = fOwner && fOwner->LayerOptions().Has(loEdgeSmoothing) &&
+                          fAlphaEdgeFeathering == 0 && !InnerGlow.Enabled && !SoftShadow.Enabled &&
+                          !fIsMask && fAntiAlias && fKind != pxlkImage;
+    return possible ? KindEdgeSmoothingColor() : clNone;
+}
+
+}

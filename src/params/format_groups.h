@@ -1,0 +1,252 @@
+// The parameters that belong to one file format, as plain values with their defaults. TIOParams is made of
+// them; values that pull others along are accessors of TIOParams itself.
+#pragma once
+
+#include <array>
+
+#include <QByteArray>
+#include <QString>
+#include <QStringList>
+
+#include "params/io_enums.h"
+
+namespace pixolan {
+
+struct TIOTIFFGroup {
+    TIOTIFFCompression TIFF_Compression = ioTIFF_UNCOMPRESSED;
+    int TIFF_SubIndex = -1; // sub-image of the page to read, -1 the page itself
+    TIOTIFFPhotometInterpret TIFF_PhotometInterpret = ioTIFF_RGB;
+    int TIFF_PlanarConf = 1;
+    int TIFF_NewSubfileType = 0;
+    int TIFF_XPos = 0;
+    int TIFF_YPos = 0;
+    int TIFF_GetTile = -1; // tile to read alone, -1 the whole image
+    QByteArray TIFF_DocumentName;
+    QByteArray TIFF_ImageDescription;
+    QByteArray TIFF_PageName;
+    int TIFF_PageNumber = -1;
+    int TIFF_PageCount = -1;
+    bool TIFF_EnableAdjustOrientation = false;
+    int TIFF_JPEGQuality = 80;
+    TIOJPEGColorspace TIFF_JPEGColorSpace = ioJPEG_YCbCr;
+    int TIFF_FillOrder = 1;
+    int TIFF_ZIPCompression = 1; // 0 fastest, 1 default, 2 smallest
+    int TIFF_StripCount = 0;     // 0 lets the writer choose
+    TIOByteOrder TIFF_ByteOrder = ioLittleEndian;
+    QByteArray TIFF_PhotoshopImageResources;
+    bool TIFF_BigTIFF = false;
+    bool TIFF_Normalize32fImages = true;
+};
+
+struct TIOGIFGroup {
+    QByteArray GIF_Version = "GIF89a";
+    int GIF_XPos = 0; // place of the frame on the logical screen
+    int GIF_YPos = 0;
+    int GIF_DelayTime = 0; // hundredths of a second
+    bool GIF_FlagTranspColor = false;
+    TRGB GIF_TranspColor = {};
+    bool GIF_Interlaced = false;
+    int GIF_WinWidth = 0; // the logical screen
+    int GIF_WinHeight = 0;
+    TRGB GIF_Background = {};
+    int GIF_Ratio = 0;
+    QStringList GIF_Comments;
+    TPXGIFAction GIF_Action = ioGIF_DrawBackground;
+    bool GIF_RAWLoad = false;
+};
+
+struct TIOJPEGGroup {
+    TIOJPEGColorspace JPEG_ColorSpace = ioJPEG_YCbCr;
+    int JPEG_Quality = 80; // 1 to 100
+    TIOJPEGDctMethod JPEG_DCTMethod = ioJPEG_ISLOW;
+    TIOJPEGCromaSubsampling JPEG_CromaSubsampling = ioJPEG_HIGH;
+    bool JPEG_OptimalHuffman = false;
+    int JPEG_Smooth = 0;
+    bool JPEG_Progressive = false;
+    TIOJPEGScale JPEG_Scale = ioJPEG_FULLSIZE;
+    int JPEG_Scale_Used = 1; // the divisor that the reader applied
+    bool JPEG_EnableAdjustOrientation = false;
+};
+
+struct TIOJ2000Group {
+    TIOJ2000ColorSpace J2000_ColorSpace = ioJ2000_RGB;
+    double J2000_Rate = 0.95;
+    TIOJ2000ScalableBy J2000_ScalableBy = ioJ2000_Rate;
+    int J2000_SubSamplingH = 1;
+    int J2000_SubSamplingV = 1;
+    int J2000_Reduce = 0; // halvings while reading, -1 automatic
+    double J2000_Quality = 100.0;
+};
+
+struct TIOPCXGroup {
+    int PCX_Version = 5;
+    TIOPCXCompression PCX_Compression = ioPCX_RLE;
+};
+
+struct TIOBMPGroup {
+    TIOBMPVersion BMP_Version = ioBMP_BM3;
+    TIOBMPCompression BMP_Compression = ioBMP_UNCOMPRESSED;
+    bool BMP_HandleTransparency = false;
+};
+
+struct TIOIconGroup {
+    static constexpr int MaxImages = 32;
+
+    TRGB ICO_Background = {255, 255, 255};
+    TIOICOFormat ICO_Format = pxifICO;
+    std::array<TSize, MaxImages> ICO_Sizes = {}; // of the images in the icon; unused ones are 0 x 0
+    std::array<int, MaxImages> ICO_BitCount = {8};
+    int CUR_XHotSpot = 0;
+    int CUR_YHotSpot = 0;
+    TRGB CUR_Background = {255, 255, 255};
+};
+
+struct TIOPNGGroup {
+    bool PNG_Interlaced = false;
+    TRGB PNG_Background = {};
+    TIOPNGFilter PNG_Filter = ioPNG_FILTER_NONE;
+    int PNG_Compression = 5;  // 0 to 9
+    QStringList PNG_TextKeys; // the texts: key and value have the same index
+    QStringList PNG_TextValues;
+    QStringList PNG_Chunks;
+};
+
+struct TIODICOMGroup {
+    double DICOM_WindowCenterOffset = 0;
+    TPXDicomRange DICOM_Range = pxdrAdjust;
+    double DICOM_RescaleIntercept = 0;
+    double DICOM_RescaleSlope = 1.0;
+    double DICOM_WindowCenter = 0;
+    double DICOM_WindowWidth = 0;
+    bool DICOM_RangeAdjusted = false;
+    bool DICOM_ContainsImage = true;
+    int DICOM_JPEGQuality = 80;
+    double DICOM_J2000Rate = 0.07;
+};
+
+struct TIOPSDGroup {
+    bool PSD_LoadLayers = false;
+    bool PSD_ReplaceLayers = true;
+    bool PSD_HasPremultipliedAlpha = false;
+    bool PSD_HasMergedImage = true;
+    bool PSD_LargeDocumentFormat = false;
+    QByteArray PSD_SelectLayer;
+};
+
+struct TIOTGAGroup {
+    int TGA_XPos = 0;
+    int TGA_YPos = 0;
+    bool TGA_Compressed = true;
+    QByteArray TGA_Descriptor;
+    QByteArray TGA_Author;
+    QByteArray TGA_ImageName;
+    double TGA_Date = 0; // days since 1899-12-30; a reset takes the present time
+    TRGB TGA_Background = {};
+    double TGA_AspectRatio = 1.0;
+    double TGA_Gamma = 2.2;
+    bool TGA_GrayLevel = false;
+};
+
+struct TIOPXMGroup {
+    QStringList PXM_Comments;
+};
+
+struct TIOPSGroup {
+    int PS_PaperWidth = 595; // points
+    int PS_PaperHeight = 842;
+    TIOPSCompression PS_Compression = ioPS_G4FAX;
+    QByteArray PS_Title = "No Title";
+
+    // The size whose dimensions the paper has exactly, else pxpUnknown. Setting pxpAuto or pxpUnknown does
+    // nothing.
+    TIOPDFPaperSize PS_PaperSize() const;
+    void SetPS_PaperSize(TIOPDFPaperSize size);
+};
+
+struct TIOPDFGroup {
+    int PDF_PaperWidth = 595; // points
+    int PDF_PaperHeight = 842;
+    int PDF_PageMargin = 0;
+    TIOPDFImageOptions PDF_ImageOptions;
+    TIOPDFCompression PDF_Compression = ioPDF_G4FAX;
+    QString PDF_Title;
+    QString PDF_Author;
+    QString PDF_Subject;
+    QString PDF_Keywords;
+    QString PDF_Creator;
+    QString PDF_Producer;
+    QString PDF_CreateDate;
+    QString PDF_ModifyDate;
+    QString PDF_FileVersion;
+
+    // Ledger and Tabloid are one sheet in two orientations; both count as portrait and are never turned.
+    TPXPageLayout PDF_PaperLayout() const;
+    void SetPDF_PaperLayout(TPXPageLayout layout);
+    TIOPDFPaperSize PDF_PaperSize() const;
+    void SetPDF_PaperSize(TIOPDFPaperSize size);
+
+    // Days since 1899-12-30, 0 when the text is empty or no PDF date.
+    double PDF_CreateDate2() const;
+    double PDF_ModifyDate2() const;
+};
+
+struct TIORAWGroup {
+    bool RAW_HalfSize = false;
+    double RAW_Gamma = 2.222;
+    double RAW_GammaToeSlope = 4.5;
+    double RAW_Bright = 1.0;
+    bool RAW_AutoBright = true;
+    TPXRAWHighlight RAW_Highlight = pxRAWHighlightClip;
+    double RAW_RedScale = 1.0;
+    double RAW_BlueScale = 1.0;
+    bool RAW_QuickInterpolate = true;
+    TPXRAWInterpolation RAW_Interpolation = pxRAWInterpolationLinear;
+    bool RAW_UseAutoWB = false;
+    bool RAW_UseCameraWB = false;
+    bool RAW_FourColorRGB = false;
+    TPXRAWOutputColorSpace RAW_OutputColorSpace = pxrcsSRGB;
+    bool RAW_GetEmbeddedJpeg = false;
+    TPXRAWEmbeddedJpegLoading RAW_EmbeddedJpegLoading = pxrlDefault;
+    int RAW_EmbeddedJpegMinWidth = 800;
+    int RAW_EmbeddedJpegMinHeight = 800;
+    QByteArray RAW_Camera;
+    bool RAW_GetExifThumbnail = false;
+    bool RAW_AutoAdjustColors = false;
+    QByteArray RAW_ExtraParams;
+    bool RAW_FallbackToEmbeddedJpeg = true;
+
+    // The four multipliers; another index reads 0 and is ignored when written.
+    double RAW_UserWhiteBalance(int index) const;
+    void SetRAW_UserWhiteBalance(int index, double value);
+
+private:
+    std::array<double, 4> fUserWhiteBalance = {};
+};
+
+struct TIOBMPRAWGroup {
+    TIOBMPRAWChannelOrder BMPRAW_ChannelOrder = coRGB;
+    TIOBMPRAWPlanes BMPRAW_Planes = plInterleaved;
+    int BMPRAW_RowAlign = 8; // bits
+    int BMPRAW_HeaderSize = 0;
+    TIOBMPRAWDataFormat BMPRAW_DataFormat = dfBinary;
+};
+
+struct TIOQZNGroup {
+    int QZN_Compression = -1;
+    QString QZN_Description;
+    int QZN_SaveAsVersion = -1;
+    bool QZN_GetThumbnail = false;
+    bool QZN_StoreBackground = true;
+};
+
+struct TIOSVGGroup {
+    TIOFileType SVG_ImageCompression = ioPNG;
+    QString SVG_Title;
+    int SVG_TagCount = 0;
+};
+
+struct TIOWICGroup {
+    TPXWicCodecInfo WIC_CodecInfo;
+};
+
+}

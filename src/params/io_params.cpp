@@ -1,0 +1,284 @@
+#include "params/io_params.h"
+
+#include <cmath>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/containers/dictionary.h"
+#include "foundation/definitions/pixel_formats.h"
+#include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
+#include "foundation/text/numbers.h"
+#include "foundation/text/texts.h"
+#include "platform/files/streams.h"
+#include "platform/not_built.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+TIOParams::TIOParams()
+    : fMarkerList(std::make_unique<TPXMarkerList>()), fIPTCInfo(std::make_unique<TPXIPTCInfoList>()),
+      fDict(std::make_unique<TPXDictionary>()) {
+    SetDefaultParams();
+}
+
+TIOParams::TIOParams(TIOParamsOwner* owner) : TIOParams() {
+    fOwner = owner;
+    SetDefaultParams();
+}
+
+TIOParams::TIOParams(TPXBitmap* owner) : TIOParams() {
+    fOwnerBitmap = owner;
+    SetDefaultParams();
+}
+
+TIOParams::~TIOParams() = default;
+
+TPXBitmap* TIOParams::PXBitmap() const {
+    return fOwner ? fOwner->CurrentBitmap() : fOwnerBitmap;
+}
+
+// ---- Resolution ----
+
+// What a resolution from a file or a user becomes; nonsense becomes 0, and then the default.
+static int RoundDpi(double value) {
+    return value < 1e9 ? int(std::nearbyint(value)) : 0;
+}
+
+void TIOParams::UpdateDpi(double xRes, double yRes) {
+    if (xRes > -1)
+        fDpiX = RoundDpi(xRes);
+    if (yRes > -1)
+        fDpiY = RoundDpi(yRes);
+    if (fDpiX < 2)
+        fDpiX = PXGlobalSettings().DefaultDpiX();
+    if (fDpiY < 2)
+        fDpiY = PXGlobalSettings().DefaultDpiY();
+    if (xRes > -1 || fXResolution <= 0)
+        fXResolution = fDpiX;
+    if (yRes > -1 || fYResolution <= 0)
+        fYResolution = fDpiY;
+}
+
+void TIOParams::UpdateDpi(TPXDpiAction action) {
+    double value = action == dpiResetToDefault ? 0 : -1;
+    UpdateDpi(value, value);
+}
+
+void TIOParams::SetEXIF_XResolution(double value) {
+    UpdateDpi(std::trunc(value), -1);
+    fXResolution = value;
+}
+
+void TIOParams::SetEXIF_YResolution(double value) {
+    UpdateDpi(-1, std::trunc(value));
+    fYResolution = value;
+}
+
+// ---- Page or frame ----
+
+int TIOParams::ImageIndex() const {
+    auto page = fOwner ? fOwner->PdfPage() : std::nullopt;
+    return page ? page->Index : fIndexes.Image;
+}
+
+void TIOParams::SetImageIndex(int value) {
+    fIndexes = {value, value, value, value, value};
+    if (fOwner)
+        fOwner->SetPdfPageIndex(value);
+}
+
+int TIOParams::ImageCount() const {
+    auto page = fOwner ? fOwner->PdfPage() : std::nullopt;
+    return page ? page->Count : fCounts.Image;
+}
+
+void TIOParams::SetImageCount(int value) {
+    fCounts = {value, value, value, value, value};
+}
+
+int TIOParams::ImageDelayTime() {
+    switch (FileType) {
+    case ioGIF:
+        return GIF_DelayTime * 10;
+    case ioAVI:
+        return RoundCoordinate(AVI_FrameDelayTime);
+    case ioWMV:
+    case ioMPEG:
+        return RoundCoordinate(MEDIAFILE_FrameDelayTime);
+    case ioDICOM:
+        return RoundCoordinate(DICOM_FrameTime());
+    default:
+        return 0;
+    }
+}
+
+void TIOParams::SetImageDelayTime(int value) {
+    switch (FileType) {
+    case ioGIF:
+        GIF_DelayTime = value / 10;
+        break;
+    case ioAVI:
+        AVI_FrameDelayTime = value;
+        break;
+    case ioWMV:
+    case ioMPEG:
+        MEDIAFILE_FrameDelayTime = value;
+        break;
+    case ioDICOM:
+        SetDICOM_FrameTime(value);
+        break;
+    }
+}
+
+// ---- Values that set others along ----
+
+void TIOParams::SetGetThumbnail(bool value) {
+    fGetThumbnail = fJPEGGetExifThumbnail = RAW_GetExifThumbnail = QZN_GetThumbnail = value;
+}
+
+void TIOParams::SetJPEG_GetExifThumbnail(bool value) {
+    fJPEGGetExifThumbnail = fGetThumbnail = value;
+}
+
+void TIOParams::SetEnableAdjustOrientation(bool value) {
+    fEnableAdjustOrientation = TIFF_EnableAdjustOrientation = JPEG_EnableAdjustOrientation = value;
+}
+
+void TIOParams::SetTIFF_Orientation(int value) {
+    fTIFFOrientation = fOrientation = value;
+}
+
+void TIOParams::SetImageQuality(double value) {
+    fImageQuality = value;
+    JPEG_Quality = DICOM_JPEGQuality = TIFF_JPEGQuality = RoundCoordinate(value * 100);
+}
+
+void TIOParams::SetLayersFileInfo(int version, int layerCount) {
+    fLayersVersion = version;
+    fLayerCount = layerCount;
+}
+
+void TIOParams::SetTIFF_PhotoshopImageSourceData(std::unique_ptr<TStream> data) {
+    fPhotoshopImageSourceData = std::move(data);
+}
+
+TPXDicomCompression TIOParams::DICOM_Compression() const {
+    return fDicomCompression;
+}
+
+void TIOParams::SetDICOM_Compression(TPXDicomCompression value) {
+    fDicomCompression = value;
+}
+
+// ---- Pixel format ----
+
+void TIOParams::UpdateBitDepth(TPXPixelFormat pixelFormat, TIOFileType outputFileType) {
+    struct TRow {
+        TPXPixelFormat Format;
+        int BitsPerSample;
+        int SamplesPerPixel;
+        TIOJPEGColorspace JPEG;
+        TIOJ2000ColorSpace J2000;
+        TIOTIFFPhotometInterpret TIFF;
+    };
+    static constexpr TRow rows[] = {
+        {px1g, 1, 1, ioJPEG_GRAYLEV, ioJ2000_GRAYLEV, ioTIFF_BLACKISZERO},
+        {px8p, 8, 1, ioJPEG_YCbCr, ioJ2000_RGB, ioTIFF_RGBPALETTE},
+        {px8g, 8, 1, ioJPEG_GRAYLEV, ioJ2000_GRAYLEV, ioTIFF_BLACKISZERO},
+        {px16g, 16, 1, ioJPEG_GRAYLEV, ioJ2000_GRAYLEV, ioTIFF_BLACKISZERO},
+        {px24RGB, 8, 3, ioJPEG_YCbCr, ioJ2000_RGB, ioTIFF_RGB},
+        {px32f, 32, 1, ioJPEG_GRAYLEV, ioJ2000_GRAYLEV, ioTIFF_BLACKISZERO},
+        {pxCMYK, 8, 4, ioJPEG_CMYK, ioJ2000_RGB, ioTIFF_CMYK},
+        {px48RGB, 16, 3, ioJPEG_YCbCr, ioJ2000_RGB, ioTIFF_RGB},
+        {pxCIELab, 8, 3, ioJPEG_YCbCr, ioJ2000_RGB, ioTIFF_CIELAB},
+        {px32RGB, 8, 4, ioJPEG_YCbCr, ioJ2000_RGB, ioTIFF_RGB},
+    };
+    for (const TRow& row : rows)
+        if (row.Format == pixelFormat) {
+            BitsPerSample = row.BitsPerSample;
+            SamplesPerPixel = row.SamplesPerPixel;
+            JPEG_ColorSpace = row.JPEG;
+            J2000_ColorSpace = row.J2000;
+            TIFF_PhotometInterpret = row.TIFF;
+        }
+    if (pixelFormat == px32RGB)
+        BMP_HandleTransparency = true;
+    TIFF_JPEGColorSpace = JPEG_ColorSpace;
+    if (outputFileType == ioGIF || outputFileType == ioPCX) {
+        BitsPerSample = std::min(BitsPerSample, 8);
+        SamplesPerPixel = std::min(SamplesPerPixel, 3);
+    }
+}
+
+void TIOParams::SetBitDepthFromPixelFormat(TPXPixelFormat pixelFormat) {
+    TPXSampleLayout layout = PixelFormatSamples(pixelFormat);
+    BitsPerSample = layout.BitsPerSample;
+    SamplesPerPixel = layout.SamplesPerPixel;
+    if (pixelFormat == px8g)
+        JPEG_ColorSpace = ioJPEG_GRAYLEV;
+}
+
+void TIOParams::InitColorMap(int count, const TRGB* source) {
+    fColorMap.assign(size_t(std::max(count, 0)), TRGB{});
+    if (source)
+        std::copy_n(source, fColorMap.size(), fColorMap.begin());
+}
+
+void TIOParams::OptimizeLoadingParams(int width, int height, bool allowThumbnails) {
+    const TIOParamDefaults& defaults = PXGlobalSettings().IOParamDefaults();
+    const bool noSize = width < 1 || height < 1, useThumb = !noSize && allowThumbnails;
+    auto fits = [&](int w, int h) { return width <= w && height <= h; };
+
+    fGetThumbnail = useThumb && fits(120, 100);
+    AutoScaleImport = !noSize;
+    LoadToWidth = width;
+    LoadToHeight = height;
+
+    JPEG_Scale = noSize ? defaults.JPEG_Scale : ioJPEG_AUTOCALC;
+    SetJPEG_GetExifThumbnail(useThumb && fits(120, 120));
+    JPEG_DCTMethod = defaults.JPEG_DCTMethod;
+    J2000_Reduce = noSize ? 0 : -1;
+
+    RAW_HalfSize = noSize ? defaults.RAW_HalfSize : fits(1400, 1400);
+    RAW_GetEmbeddedJpeg = noSize ? defaults.RAW_GetEmbeddedJpeg : true;
+    RAW_EmbeddedJpegMinWidth = noSize ? defaults.RAW_EmbeddedJpegMinWidth : width;
+    RAW_EmbeddedJpegMinHeight = noSize ? defaults.RAW_EmbeddedJpegMinHeight : height;
+    RAW_EmbeddedJpegLoading = noSize ? defaults.RAW_EmbeddedJpegLoading : pxrlScaled;
+    RAW_GetExifThumbnail = useThumb && fits(150, 100);
+
+    const int thumbnailSize = PXGlobalSettings().ThumbnailSize();
+    QZN_GetThumbnail = !noSize && fits(thumbnailSize, thumbnailSize);
+}
+
+QString TIOParams::ImageInfoStr() const {
+    constexpr int TrueColor = 1 << 24;
+    const QString colors = LookupMsgWord(PXMsg_Colors);
+    QString size, depth;
+    if (OriginalWidth > 0 && OriginalHeight > 0)
+        size = FormatText("%d x %d ", OriginalWidth, OriginalHeight) + LookupMsgWord(PXMsg_Pixels);
+
+    const int bits = BitsPerSample * SamplesPerPixel;
+    if (SamplesPerPixel == 3 && BitsPerSample == 16)
+        depth = "48 bit " + colors;
+    else if (SamplesPerPixel == 3 && BitsPerSample == 32)
+        depth = "RGB HDR";
+    else if (bits > 0 && bits < 32 && bits != 24)
+        depth = FormatIntRounded(1 << bits, 0) + ' ' + colors;
+    else if (bits == 24 || (SamplesPerPixel == 4 && BitsPerSample == 8))
+        depth = PXGlobalSettings().MsgLanguage_IfEnglish(LookupMsgWord(PXMsg_16M),
+                                                         FormatIntRounded(TrueColor, 0)) +
+                ' ' + colors;
+    return JoinWithSeparator(size, depth, ", ");
+}
+
+double TIOParams::DICOM_FrameTime() {
+    NotBuilt("TIOParams::DICOM_FrameTime");
+}
+
+void TIOParams::SetDICOM_FrameTime(double) {
+    NotBuilt("TIOParams::SetDICOM_FrameTime");
+}
+
+}

@@ -1,0 +1,309 @@
+// What travels with an image between files, codecs and components: a reader fills it with what it found in
+// the file, a writer takes from it what to write. Each IO component, each image of a list and each bitmap
+// with parameters has its own.
+//
+//   general values, size, resolution, aliases      io_params.cpp
+//   defaults and copies                            io_params_assign.cpp
+//   values of single formats                       format_groups.h, format_groups.cpp
+//   EXIF and GPS fields and their texts            exif_fields.h, exif_fields.cpp, exif_texts.cpp
+//   IPTC, XMP, dictionary, colour profiles         io_params_metadata.cpp
+//   the EXIF thumbnail                             processing/resample/exif_thumbnail.cpp
+//   resets and tests of metadata by kind           io_params_info.cpp
+//   the stream form                                ioparams_stream.cpp
+//   texts of the format, reading from files        io/formats/io_params_formats.cpp
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "params/exif/exif_fields.h"
+#include "params/format_groups.h"
+#include "params/tiff/tiff_container.h"
+
+namespace pixolan {
+
+class TPixolanIO;
+class TPXBitmap;
+class TPXDicomTags;
+class TPXDictionary;
+class TPXICC;
+class TPXImagingAnnot;
+class TPXIPTCInfoList;
+class TPXMarkerList;
+class TPXPixolanAnnot;
+class TPXTagsHandler;
+
+// What the parameters ask of the IO component that they belong to.
+class TIOParamsOwner {
+public:
+    struct TPdfPage {
+        int Index;
+        int Count;
+    };
+
+    virtual TPXBitmap* CurrentBitmap() = 0; // nullptr when there is none
+    // The page that an open PDF viewer shows; empty without a viewer.
+    virtual std::optional<TPdfPage> PdfPage() const { return std::nullopt; }
+    virtual void SetPdfPageIndex(int) {}
+
+protected:
+    ~TIOParamsOwner() = default;
+};
+
+class TIOParams : public TIOExifFields,
+                  public TIOTIFFGroup,
+                  public TIOGIFGroup,
+                  public TIOJPEGGroup,
+                  public TIOJ2000Group,
+                  public TIOPCXGroup,
+                  public TIOBMPGroup,
+                  public TIOIconGroup,
+                  public TIOPNGGroup,
+                  public TIODICOMGroup,
+                  public TIOPSDGroup,
+                  public TIOTGAGroup,
+                  public TIOPXMGroup,
+                  public TIOPSGroup,
+                  public TIOPDFGroup,
+                  public TIORAWGroup,
+                  public TIOBMPRAWGroup,
+                  public TIOQZNGroup,
+                  public TIOSVGGroup,
+                  public TIOWICGroup {
+public:
+    // The owner isn't taken over and must outlive the parameters.
+    TIOParams();
+    explicit TIOParams(TIOParamsOwner* owner);
+    explicit TIOParams(TPXBitmap* owner);
+    ~TIOParams();
+    TIOParams(const TIOParams&) = delete;
+    TIOParams& operator=(const TIOParams&) = delete;
+
+    // Everything back to its default; the size is taken from the owner's image.
+    void SetDefaultParams();
+    // Copies all values and metadata, the owner excepted.
+    void Assign(const TIOParams& source);
+    // Copies only what governs how a page is encoded.
+    void AssignCompressionInfo(const TIOParams& source, bool includePDFInfo);
+
+    // ---- General ----
+    QString Filename;
+    TIOFileType FileType = {}; // of the last read or write, 0 none
+    int BitsPerSample = 8;
+    int SamplesPerPixel = 3;
+    int Width = 0;
+    int Height = 0;
+    int OriginalWidth = 0; // in the file, before any scaling while loading
+    int OriginalHeight = 0;
+    bool AutoScaleImport = false; // readers scale towards LoadToWidth x LoadToHeight
+    int LoadToWidth = 0;
+    int LoadToHeight = 0;
+    bool NativePixelFormat = false; // readers keep the file's pixel format instead of giving 24 bits
+    bool GetMetaData = true;
+    bool IsResource = false; // no file header
+    bool Lossless = false;
+
+    QString FileTypeStr() const;
+    QString ImageInfoStr() const;
+    // The component or bitmap that these parameters belong to, nullptr otherwise.
+    TPixolanIO* PixolanIO() const;
+    TPXBitmap* PXBitmap() const;
+
+    // ---- Resolution in dots per inch; setting it keeps the EXIF resolution in step ----
+    int DpiX() const { return fDpiX; }
+    int DpiY() const { return fDpiY; }
+    int Dpi() const { return fDpiX; }
+    void SetDpiX(int value) { UpdateDpi(value, -1); }
+    void SetDpiY(int value) { UpdateDpi(-1, value); }
+    void SetDpi(int value) { UpdateDpi(value, value); }
+    // -1 leaves an axis as it is; results below 2 become the default resolution.
+    void UpdateDpi(double xRes, double yRes);
+    void UpdateDpi(TPXDpiAction action);
+    double EXIF_XResolution() const { return fXResolution; }
+    void SetEXIF_XResolution(double value);
+    double EXIF_YResolution() const { return fYResolution; }
+    void SetEXIF_YResolution(double value);
+    QString EXIF_XResolution2() const;
+    void SetEXIF_XResolution2(const QString& text);
+    QString EXIF_YResolution2() const;
+    void SetEXIF_YResolution2(const QString& text);
+
+    // ---- Page or frame: one number under the name of each format; a setter sets all ----
+    int ImageIndex() const;
+    void SetImageIndex(int value);
+    int TIFF_ImageIndex() const { return fIndexes.TIFF; }
+    void SetTIFF_ImageIndex(int value) { SetImageIndex(value); }
+    int GIF_ImageIndex() const { return fIndexes.GIF; }
+    void SetGIF_ImageIndex(int value) { SetImageIndex(value); }
+    int ICO_ImageIndex() const { return fIndexes.ICO; }
+    void SetICO_ImageIndex(int value) { SetImageIndex(value); }
+    int CUR_ImageIndex() const { return fIndexes.CUR; }
+    void SetCUR_ImageIndex(int value) { SetImageIndex(value); }
+
+    int ImageCount() const;
+    void SetImageCount(int value);
+    int TIFF_ImageCount() const { return fCounts.TIFF; }
+    void SetTIFF_ImageCount(int value) { SetImageCount(value); }
+    int GIF_ImageCount() const { return fCounts.GIF; }
+    void SetGIF_ImageCount(int value) { SetImageCount(value); }
+    int AVI_FrameCount() const { return fCounts.AVI; }
+    void SetAVI_FrameCount(int value) { SetImageCount(value); }
+    int MEDIAFILE_FrameCount() const { return fCounts.MediaFile; }
+    void SetMEDIAFILE_FrameCount(int value) { SetImageCount(value); }
+
+    // Milliseconds that the frame is shown, kept in the unit of the current file type; 0 for still pictures.
+    int ImageDelayTime();
+    void SetImageDelayTime(int value);
+    double AVI_FrameDelayTime = 0;       // milliseconds
+    double MEDIAFILE_FrameDelayTime = 0; // milliseconds
+
+    // ---- Values that set others along ----
+    bool GetThumbnail() const { return fGetThumbnail; }
+    void SetGetThumbnail(bool value);
+    bool JPEG_GetExifThumbnail() const { return fJPEGGetExifThumbnail; }
+    void SetJPEG_GetExifThumbnail(bool value);
+    bool EnableAdjustOrientation() const { return fEnableAdjustOrientation; }
+    void SetEnableAdjustOrientation(bool value);
+    int TIFF_Orientation() const { return fTIFFOrientation; }
+    void SetTIFF_Orientation(int value);
+    int EXIF_Orientation() const { return fOrientation; }
+    void SetEXIF_Orientation(int value) { SetTIFF_Orientation(value); }
+    double ImageQuality() const { return fImageQuality; } // 0 to 1
+    void SetImageQuality(double value);
+
+    // ---- Second names of one value ----
+    int& JPEG_OriginalWidth() { return OriginalWidth; }
+    int& JPEG_OriginalHeight() { return OriginalHeight; }
+    double& HDP_ImageQuality() { return fImageQuality; }
+    bool& HDP_Lossless() { return Lossless; }
+
+    // ---- Pixel format ----
+    void UpdateBitDepth(TPXPixelFormat pixelFormat, TIOFileType outputFileType);
+    void SetBitDepthFromPixelFormat(TPXPixelFormat pixelFormat);
+    // The palette of the last indexed image that was read.
+    const TRGB* ColorMap() const { return fColorMap.empty() ? nullptr : fColorMap.data(); }
+    int ColorMapCount() const { return int(fColorMap.size()); }
+    void InitColorMap(int count, const TRGB* source); // black without a source
+    void FreeColorMap() { fColorMap.clear(); }
+
+    // Prepares a load for a display of this size; 0 x 0 asks for the whole picture.
+    void OptimizeLoadingParams(int displayWidth, int displayHeight, bool allowThumbnails);
+
+    // ---- Single formats ----
+    // Of the file that was read last; neither reset nor stored.
+    TTIFFPageTable TIFF_Pages;
+    // Photoshop's layer data, nullptr when there is none.
+    TStream* TIFF_PhotoshopImageSourceData() const { return fPhotoshopImageSourceData.get(); }
+    void SetTIFF_PhotoshopImageSourceData(std::unique_ptr<TStream> data);
+    // Warnings of the last decode; neither reset nor copied.
+    int JPEG_WarningTot = 0;
+    int JPEG_WarningCode = 0;
+    TPXMarkerList& JPEG_MarkerList() const { return *fMarkerList; }
+    int QZN_LayerCount() const { return fLayerCount; }
+    int QZN_Version() const { return fLayersVersion; }
+    void SetLayersFileInfo(int version, int layerCount);
+    TPXDicomCompression DICOM_Compression() const;
+    void SetDICOM_Compression(TPXDicomCompression value);
+    double DICOM_FrameTime(); // milliseconds
+    void SetDICOM_FrameTime(double value);
+
+    // ---- Metadata ----
+    TPXMetaInfoItems ContainsInfo() const;
+    TPXMetaInfoItems SupportsInfo() const;  // what the current file type can carry
+    void ResetInfo(TPXMetaInfoItems items); // an empty set resets all kinds
+
+    void ResetEXIF();
+    TPXBitmap* EXIF_Bitmap() const { return fExifBitmap.get(); } // the thumbnail, nullptr when there is none
+    void SetEXIF_Bitmap(std::unique_ptr<TPXBitmap> thumbnail);
+    void UpdateEXIFThumbnail(int width, int height, TResampleFilter filter, bool maintainAspectRatio);
+    TPXTagsHandler& EXIF_MakerNote();
+
+    TPXIPTCInfoList& IPTC_Info() const { return *fIPTCInfo; }
+    // Texts of one dataset. Keywords (2, 25) are one text with commas.
+    QString ReadIPTCField(int record, int dataset) const;
+    QStringList ReadIPTCFieldList(int record, int dataset) const;
+    void WriteIPTCField(int record, int dataset, const QString& value);
+    void WriteIPTCField(int record, int dataset, const QStringList& values);
+    void ClearIPTCField(int record, int dataset);
+    QString IPTC_Photoshop(int dataset) const { return ReadIPTCField(2, dataset); }
+    void SetIPTC_Photoshop(int dataset, const QString& value) { WriteIPTCField(2, dataset, value); }
+
+    const QByteArray& XMP_Info() const { return fXMPInfo; }
+    void SetXMP_Info(const QByteArray& packet);
+    // Free-form metadata; the XMP packet stands parsed under "XMP".
+    TPXDictionary& Dict();
+
+    // Created on first use, the output profile as sRGB.
+    TPXICC& InputICCProfile();
+    TPXICC& OutputICCProfile();
+    TPXICC& DefaultICCProfile();
+    bool InputICCProfile_Assigned() const { return fInputICCProfile != nullptr; }
+    bool OutputICCProfile_Assigned() const { return fOutputICCProfile != nullptr; }
+    bool DefaultICCProfile_Assigned() const { return fDefaultICCProfile != nullptr; }
+    void FreeInputICCProfile();
+
+    TPXImagingAnnot& ImagingAnnot();
+    TPXPixolanAnnot& PixolanAnnot();
+    TPXDicomTags& DICOM_Tags();
+
+    // ---- Files ----
+    // Parameters alone, no pixels. The present options (ImageIndex, GetMetaData ...) steer the read.
+    bool Read(const QString& fileName, TIOFileType format);
+    bool Read(const QString& fileName, bool useExtension);
+    bool Read(TStream& stream, TIOFileType format);
+    bool Read(const void* buffer, int64_t size, TIOFileType format);
+    void SaveToFile(const QString& fileName);
+    void LoadFromFile(const QString& fileName, bool checkMagicString);
+    void SaveToStream(TStream& stream);
+    void LoadFromStream(TStream& stream, bool checkMagicString);
+
+private:
+    struct TIndexes {
+        int Image = 0;
+        int TIFF = 0;
+        int GIF = 0;
+        int ICO = 0;
+        int CUR = 0;
+    };
+    struct TCounts {
+        int Image = 0;
+        int TIFF = 0;
+        int GIF = 0;
+        int AVI = 0;
+        int MediaFile = 0;
+    };
+
+    TIOParamsOwner* fOwner = nullptr;
+    TPXBitmap* fOwnerBitmap = nullptr;
+
+    int fDpiX = 0;
+    int fDpiY = 0;
+    TIndexes fIndexes;
+    TCounts fCounts;
+    bool fGetThumbnail = false;
+    bool fJPEGGetExifThumbnail = false;
+    bool fEnableAdjustOrientation = false;
+    int fTIFFOrientation = 1;
+    double fImageQuality = 0.8;
+    std::vector<TRGB> fColorMap;
+    std::unique_ptr<TStream> fPhotoshopImageSourceData;
+    TPXDicomCompression fDicomCompression = pxdcUncompressed;
+    int fLayerCount = 0;
+    int fLayersVersion = 0;
+
+    std::unique_ptr<TPXMarkerList> fMarkerList;
+    std::unique_ptr<TPXBitmap> fExifBitmap;
+    std::unique_ptr<TPXIPTCInfoList> fIPTCInfo;
+    QByteArray fXMPInfo;
+    bool fXMPWaits = false; // not merged into the dictionary yet
+    std::unique_ptr<TPXDictionary> fDict;
+    std::unique_ptr<TPXICC> fInputICCProfile;
+    std::unique_ptr<TPXICC> fOutputICCProfile;
+    std::unique_ptr<TPXICC> fDefaultICCProfile;
+};
+
+// All EXIF, GPS and interoperability fields, with the list of present tags.
+void CopyExifFields(const TIOParams& source, TIOParams& destination, bool withThumbnail);
+
+}

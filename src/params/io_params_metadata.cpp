@@ -1,0 +1,117 @@
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/containers/dictionary.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+static constexpr int ApplicationRecord = 2, Keywords = 25;
+
+// ---- IPTC ----
+
+QStringList TIOParams::ReadIPTCFieldList(int record, int dataset) const {
+    QStringList texts;
+    for (int i = 0; i < fIPTCInfo->Count(); ++i)
+        if (fIPTCInfo->RecordNumber(i) == record && fIPTCInfo->DataSet(i) == dataset) {
+            QString text = fIPTCInfo->Strings(i);
+            while (text.endsWith(QChar(0)))
+                text.chop(1);
+            texts += text.replace('\r', ' ');
+        }
+    return texts;
+}
+
+QString TIOParams::ReadIPTCField(int record, int dataset) const {
+    QStringList texts = ReadIPTCFieldList(record, dataset);
+    if (record == ApplicationRecord && dataset == Keywords)
+        return texts.join(", ");
+    return texts.value(0);
+}
+
+void TIOParams::WriteIPTCField(int record, int dataset, const QString& value) {
+    if (record == ApplicationRecord && dataset == Keywords) {
+        QStringList keywords = value.split(',');
+        for (QString& keyword : keywords)
+            keyword = keyword.trimmed();
+        WriteIPTCField(record, dataset, keywords);
+        return;
+    }
+    int index = fIPTCInfo->IndexOf(record, dataset);
+    if (index < 0) {
+        if (!value.isEmpty())
+            fIPTCInfo->AddStringItem(record, dataset, value);
+    } else if (value.isEmpty()) {
+        fIPTCInfo->DeleteItem(index);
+    } else if (fIPTCInfo->Strings(index) != value) {
+        fIPTCInfo->SetStrings(index, value);
+    }
+}
+
+void TIOParams::WriteIPTCField(int record, int dataset, const QStringList& values) {
+    ClearIPTCField(record, dataset);
+    for (const QString& value : values)
+        if (!value.isEmpty())
+            fIPTCInfo->AddStringItem(record, dataset, value);
+}
+
+void TIOParams::ClearIPTCField(int record, int dataset) {
+    for (int index; (index = fIPTCInfo->IndexOf(record, dataset)) >= 0;)
+        fIPTCInfo->DeleteItem(index);
+}
+
+// ---- XMP ----
+
+void TIOParams::SetXMP_Info(const QByteArray& packet) {
+    if (packet == fXMPInfo)
+        return;
+    fXMPInfo = packet;
+    fXMPWaits = !packet.isEmpty();
+    if (packet.isEmpty() && fDict->HasKey("XMP"))
+        fDict->Insert("XMP", TPXDictionary());
+}
+
+TPXDictionary& TIOParams::Dict() {
+    if (fXMPWaits) {
+        fXMPWaits = false;
+        TPXDictionary packet;
+        packet.Parse(AnsiToText(fXMPInfo));
+        if (!packet.IsEmpty())
+            fDict->Insert("XMP", std::move(packet));
+    }
+    return *fDict;
+}
+
+// ---- Profiles and thumbnail ----
+
+static TPXICC& CreatedOnUse(std::unique_ptr<TPXICC>& profile) {
+    if (!profile)
+        profile = std::make_unique<TPXICC>();
+    return *profile;
+}
+
+TPXICC& TIOParams::InputICCProfile() {
+    return CreatedOnUse(fInputICCProfile);
+}
+
+TPXICC& TIOParams::OutputICCProfile() {
+    if (!fOutputICCProfile)
+        CreatedOnUse(fOutputICCProfile).Assign_sRGBProfile();
+    return *fOutputICCProfile;
+}
+
+TPXICC& TIOParams::DefaultICCProfile() {
+    return CreatedOnUse(fDefaultICCProfile);
+}
+
+void TIOParams::FreeInputICCProfile() {
+    fInputICCProfile.reset();
+}
+
+void TIOParams::SetEXIF_Bitmap(std::unique_ptr<TPXBitmap> thumbnail) {
+    fExifBitmap = std::move(thumbnail);
+}
+
+}

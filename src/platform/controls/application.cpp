@@ -1,0 +1,67 @@
+#include "platform/controls/application.h"
+
+#include <exception>
+#include <new>
+
+#include <QMessageBox>
+#include <QStringList>
+
+namespace pixolan {
+
+namespace {
+
+struct TExceptionDisplay {
+    std::function<void(const QString&)> Viewer;
+    QStringList Waiting;
+};
+
+TExceptionDisplay& Display() {
+    static TExceptionDisplay display;
+    return display;
+}
+
+QString CaughtText() {
+    try {
+        throw;
+    } catch (const std::bad_alloc&) {
+        return QStringLiteral("Out of memory");
+    } catch (const std::exception& e) {
+        return QString::fromUtf8(e.what());
+    } catch (...) {
+        return QStringLiteral("Unknown error");
+    }
+}
+
+void ShowText(const QString& text) {
+    if (Display().Viewer)
+        Display().Viewer(text);
+    else
+        QMessageBox::critical(QApplication::activeWindow(), QApplication::applicationDisplayName(), text);
+    Display().Waiting.removeOne(text);
+}
+
+}
+
+bool TApplication::notify(QObject* receiver, QEvent* event) {
+    try {
+        return QApplication::notify(receiver, event);
+    } catch (...) {
+        ReportCaughtException();
+        return true;
+    }
+}
+
+void ReportCaughtException() {
+    const QString text = CaughtText();
+    if (!qApp || Display().Waiting.contains(text))
+        return;
+    Display().Waiting.append(text);
+    QMetaObject::invokeMethod(
+        qApp, [text] { ShowText(text); }, Qt::QueuedConnection);
+}
+
+void SetExceptionViewer(std::function<void(const QString&)> viewer) {
+    Display().Viewer = std::move(viewer);
+}
+
+}

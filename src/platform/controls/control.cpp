@@ -1,0 +1,374 @@
+#include "platform/controls/control.h"
+
+#include <cmath>
+#include <cstring>
+
+#include <QCursor>
+#include <QPaintEvent>
+#include <QPainter>
+#include <QPointer>
+#include <QScrollBar>
+#include <QWheelEvent>
+
+#include "platform/controls/application.h"
+#include "platform/graphics/bitmap.h"
+
+namespace pixolan {
+
+namespace {
+
+// Turns of the wheel over a bar belong to the control.
+class TBar : public QScrollBar {
+public:
+    TBar(Qt::Orientation orientation, QWidget* parent) : QScrollBar(orientation, parent) {
+        setCursor(Qt::ArrowCursor);
+        setFocusPolicy(Qt::NoFocus);
+        // Qt's own menu moves the thumb without asking.
+        setContextMenuPolicy(Qt::PreventContextMenu);
+        hide();
+    }
+
+protected:
+    void wheelEvent(QWheelEvent* event) override { event->ignore(); }
+};
+
+}
+
+// The picture of the client area that the screen gets.
+class TCustomControl::TFrontImage : public TSurface {
+public:
+    explicit TFrontImage(TCustomControl& control) : fControl(control) {}
+
+    TSize Size() const override { return fControl.ClientSize(); }
+
+    QImage Begin() override { return LayOver(Image()); }
+
+    void End(const QRect& changed) override {
+        // What `Paint` draws goes to the screen when it has ended.
+        if (!changed.isEmpty() && !fControl.fPainting)
+            fControl.update(fControl.ToWidget(changed));
+    }
+
+    // Of client size. New parts are invalid.
+    QImage& Image() {
+        const TSize size = fControl.ClientSize();
+        if (fImage.width() != size.Width || fImage.height() != size.Height) {
+            QImage image(std::max(size.Width, 1), std::max(size.Height, 1), QImage::Format_RGB32);
+            image.fill(Qt::white);
+            if (!fImage.isNull()) {
+                QPainter painter(&image);
+                painter.setCompositionMode(QPainter::CompositionMode_Source);
+                painter.drawImage(0, 0, fImage);
+            }
+            const QRegion fresh = QRegion(image.rect()) - QRegion(fImage.rect());
+            fControl.fInvalid += fresh;
+            fImage = image;
+        }
+        return fImage;
+    }
+
+private:
+    TCustomControl& fControl;
+    QImage fImage;
+};
+
+TCustomControl::TCustomControl(QWidget* parent)
+    : QWidget(parent), fReceiver([this](const TMessage& message) { WndProc(message); }),
+      fFront(std::make_unique<TFrontImage>(*this)), fCanvas(std::make_unique<TCanvas>(*fFront)) {
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setMouseTracking(true);
+    for (TScrollBarKind kind : {sbHorizontal, sbVertical}) {
+        auto* bar = new TBar(kind == sbHorizontal ? Qt::Horizontal : Qt::Vertical, this);
+        connect(bar, &QScrollBar::actionTriggered, this,
+                [this, kind](int action) { ScrollBarAction(kind, action); });
+        connect(bar, &QScrollBar::sliderReleased, this, [this, kind] {
+            const int position = fBars[kind]->sliderPosition();
+            QPointer<TCustomControl> alive(this);
+            ScrollBarMoved(kind, scPosition, position);
+            if (alive)
+                ScrollBarMoved(kind, scEndScroll, 0);
+            if (alive)
+                fBars[kind]->setValue(fScrollPos[kind]);
+        });
+        fBars[kind] = bar;
+    }
+}
+
+TCustomControl::~TCustomControl() = default;
+
+// Size
+
+int TCustomControl::Width() const {
+    return int(std::lround(width() * devicePixelRatioF()));
+}
+
+int TCustomControl::Height() const {
+    return int(std::lround(height() * devicePixelRatioF()));
+}
+
+int TCustomControl::BorderWidth() const {
+    return fBorder ? int(std::lround(devicePixelRatioF())) : 0;
+}
+
+TSize TCustomControl::ClientSize() const {
+    TSize size{Width() - 2 * BorderWidth(), Height() - 2 * BorderWidth()};
+    if (fShown[sbVertical])
+        size.Width -= ScrollBarSize(sbVertical);
+    if (fShown[sbHorizontal])
+        size.Height -= ScrollBarSize(sbHorizontal);
+    return {std::max(size.Width, 0), std::max(size.Height, 0)};
+}
+
+void TCustomControl::SetBorder(bool border) {
+    if (fBorder == border)
+        return;
+    fBorder = border;
+    update();
+    ClientSizeChanged();
+}
+
+TPoint TCustomControl::ToClient(QPointF widgetPoint) const {
+    const double ratio = devicePixelRatioF();
+    return {int(std::floor(widgetPoint.x() * ratio)) - BorderWidth(),
+            int(std::floor(widgetPoint.y() * ratio)) - BorderWidth()};
+}
+
+QRect TCustomControl::ToWidget(const QRect& client) const {
+    const double ratio = devicePixelRatioF();
+    const QRectF device = QRectF(client).translated(BorderWidth(), BorderWidth());
+    return QRectF(device.topLeft() / ratio, device.size() / ratio).toAlignedRect();
+}
+
+TPoint TCustomControl::ClientToScreen(TPoint point) const {
+    const double ratio = devicePixelRatioF();
+    const QPointF widget((point.X + BorderWidth()) / ratio, (point.Y + BorderWidth()) / ratio);
+    const QPointF screen = mapToGlobal(widget) * ratio;
+    return {int(std::lround(screen.x())), int(std::lround(screen.y()))};
+}
+
+TPoint TCustomControl::ScreenToClient(TPoint point) const {
+    return ToClient(mapFromGlobal(QPointF(point.X, point.Y) / devicePixelRatioF()));
+}
+
+TPoint TCustomControl::MousePos() const {
+    return ToClient(mapFromGlobal(QPointF(QCursor::pos())));
+}
+
+void TCustomControl::ClientSizeChanged() {
+    PlaceScrollBars();
+    if (fLastClientSize == ClientSize())
+        return;
+    fLastClientSize = ClientSize();
+    Resized();
+}
+
+// Drawing
+
+TCanvas& TCustomControl::Canvas() {
+    return *fCanvas;
+}
+
+void TCustomControl::Invalidate() {
+    InvalidateRect(ClientRect());
+}
+
+void TCustomControl::InvalidateRect(const TRect& rect) {
+    const TRect inside = Intersection(rect, ClientRect());
+    if (inside.IsEmpty())
+        return;
+    fInvalid += inside.ToQt();
+    update(ToWidget(inside.ToQt()));
+}
+
+void TCustomControl::Repaint() {
+    if (!fPainting && isVisible())
+        repaint();
+}
+
+QRegion TCustomControl::PaintInvalid() {
+    fFront->Image();
+    if (fInvalid.isEmpty() || fPainting)
+        return {};
+    const QRegion invalid = fInvalid & ClientRect().ToQt();
+    fInvalid = {};
+    fPainting = true;
+    fCanvas->SetClip(invalid);
+    try {
+        Paint();
+    } catch (...) {
+        ReportCaughtException();
+    }
+    fCanvas->SetClip(std::nullopt);
+    fPainting = false;
+    return invalid;
+}
+
+void TCustomControl::CopyFrom(const TBitmap& source, const TRect& rect) {
+    const TRect whole{0, 0, source.Width(), source.Height()};
+    const TRect part = Intersection(Intersection(rect, whole), fCanvas->ClipRect());
+    if (part.IsEmpty())
+        return;
+    if (source.PixelFormat() != pf24bit) {
+        fCanvas->DrawImage(part, source.AsImage(), part);
+        return;
+    }
+    QImage front = fFront->Begin();
+    for (int y = part.Top; y < part.Bottom; ++y) {
+        const uint8_t* from = source.ScanLine(y) + 3 * part.Left;
+        auto* to = reinterpret_cast<uint32_t*>(front.scanLine(y)) + part.Left;
+        // Four bytes at a time: three of this pixel, one of the next.
+        const int last = part.Width() - 1;
+        for (int x = 0; x < last; ++x, from += 3) {
+            uint32_t pixel;
+            std::memcpy(&pixel, from, sizeof pixel);
+            to[x] = pixel | 0xFF000000;
+        }
+        to[last] = 0xFF000000 | uint32_t(from[2]) << 16 | uint32_t(from[1]) << 8 | from[0];
+    }
+    fFront->End(part.ToQt());
+}
+
+void TCustomControl::paintEvent(QPaintEvent* event) {
+    QRegion painted;
+    for (const QRect& part : PaintInvalid())
+        painted += ToWidget(part);
+    if (const QRegion rest = painted - event->region(); !rest.isEmpty())
+        update(rest);
+
+    QPainter painter(this);
+    painter.setClipRegion(event->region());
+    painter.setCompositionMode(QPainter::CompositionMode_Source);
+    const double ratio = devicePixelRatioF();
+    painter.scale(1 / ratio, 1 / ratio);
+    const int border = BorderWidth();
+    const TSize client = ClientSize();
+    if (border > 0) {
+        const QRect outer(0, 0, Width(), Height());
+        const QRegion frame = QRegion(outer) - QRegion(outer.adjusted(border, border, -border, -border));
+        for (const QRect& side : frame)
+            painter.fillRect(side, QColor(0x64, 0x64, 0x64));
+    }
+    if (fShown[sbHorizontal] && fShown[sbVertical])
+        painter.fillRect(border + client.Width, border + client.Height, ScrollBarSize(sbVertical),
+                         ScrollBarSize(sbHorizontal), palette().window());
+    // Only the part that the screen lacks, in whole device pixels.
+    const QRect dirty = event->rect();
+    const QRectF device(dirty.x() * ratio - border, dirty.y() * ratio - border, dirty.width() * ratio,
+                        dirty.height() * ratio);
+    const QRect part = device.toAlignedRect() & ClientRect().ToQt();
+    if (!part.isEmpty())
+        painter.drawImage(part.topLeft() + QPoint(border, border), fFront->Image(), part);
+}
+
+void TCustomControl::resizeEvent(QResizeEvent*) {
+    try {
+        ClientSizeChanged();
+    } catch (...) {
+        ReportCaughtException();
+    }
+}
+
+// Scroll bars
+
+int TCustomControl::ScrollBarSize(TScrollBarKind kind) const {
+    const QSize hint = fBars[kind]->sizeHint();
+    return int(std::lround((kind == sbHorizontal ? hint.height() : hint.width()) * devicePixelRatioF()));
+}
+
+void TCustomControl::PlaceScrollBars() {
+    const double ratio = devicePixelRatioF();
+    const TSize client = ClientSize();
+    const auto place = [&](TScrollBarKind kind, int x, int y, int width, int height) {
+        fBars[kind]->setGeometry(QRectF(x / ratio, y / ratio, width / ratio, height / ratio).toRect());
+        fBars[kind]->setVisible(fShown[kind]);
+    };
+    const int border = BorderWidth();
+    place(sbHorizontal, border, border + client.Height, client.Width, ScrollBarSize(sbHorizontal));
+    place(sbVertical, border + client.Width, border, ScrollBarSize(sbVertical), client.Height);
+}
+
+void TCustomControl::ShowScrollBar(TScrollBarKind kind, bool shown) {
+    if (fShown[kind] == shown)
+        return;
+    fShown[kind] = shown;
+    update();
+    ClientSizeChanged();
+}
+
+void TCustomControl::SetScrollInfo(TScrollBarKind kind, int maximum, int page, int position) {
+    QScrollBar& bar = *fBars[kind];
+    // Qt's maximum is the last position of the thumb, not the end of the range.
+    bar.setRange(0, std::max(maximum - std::max(page, 1) + 1, 0));
+    bar.setPageStep(std::max(page, 1));
+    SetScrollPos(kind, position);
+}
+
+void TCustomControl::SetScrollPos(TScrollBarKind kind, int position) {
+    QScrollBar& bar = *fBars[kind];
+    fScrollPos[kind] = std::clamp(position, bar.minimum(), bar.maximum());
+    // A thumb under the user's hand stays there until it is let go.
+    if (!bar.isSliderDown())
+        bar.setValue(fScrollPos[kind]);
+}
+
+int TCustomControl::ScrollPos(TScrollBarKind kind) const {
+    return fScrollPos[kind];
+}
+
+void TCustomControl::EnableScrollBar(TScrollBarKind kind, bool enabled) {
+    fBars[kind]->setEnabled(enabled);
+}
+
+void TCustomControl::ScrollBarAction(TScrollBarKind kind, int action) {
+    QScrollBar& bar = *fBars[kind];
+    const int wanted = bar.sliderPosition();
+    TScrollCode code = scTrack;
+    switch (action) {
+    case QAbstractSlider::SliderSingleStepAdd:
+        code = scLineDown;
+        break;
+    case QAbstractSlider::SliderSingleStepSub:
+        code = scLineUp;
+        break;
+    case QAbstractSlider::SliderPageStepAdd:
+        code = scPageDown;
+        break;
+    case QAbstractSlider::SliderPageStepSub:
+        code = scPageUp;
+        break;
+    case QAbstractSlider::SliderToMinimum:
+        code = scTop;
+        break;
+    case QAbstractSlider::SliderToMaximum:
+        code = scBottom;
+        break;
+    case QAbstractSlider::SliderMove:
+        code = bar.isSliderDown() ? scTrack : scPosition;
+        break;
+    default:
+        return;
+    }
+    QPointer<TCustomControl> alive(this);
+    try {
+        ScrollBarMoved(kind, code, wanted);
+    } catch (...) {
+        ReportCaughtException();
+    }
+    // What Qt would move on its own account goes back to where the control put it.
+    if (alive && !bar.isSliderDown())
+        bar.setSliderPosition(fScrollPos[kind]);
+}
+
+void TCustomControl::ScrollBarMoved(TScrollBarKind, TScrollCode, int) {}
+
+// Messages and window
+
+void TCustomControl::WndProc(const TMessage&) {}
+
+void TCustomControl::FocusChanged(bool) {}
+
+QSize TCustomControl::sizeHint() const {
+    return {105, 105};
+}
+
+}

@@ -1,0 +1,44 @@
+#include "platform/desktop/dialog_filter.h"
+
+#include <QRegularExpression>
+
+namespace pixolan {
+
+QStringList ToNameFilters(const QString& filter) {
+    const QStringList fields = filter.split(QLatin1Char('|'));
+    QStringList filters;
+    for (qsizetype i = 0; i + 1 < fields.size(); i += 2) {
+        const QString description = fields[i].left(fields[i].indexOf(QLatin1String("(*"))).trimmed();
+        QStringList masks = fields[i + 1].split(QLatin1Char(';'), Qt::SkipEmptyParts);
+        masks.removeDuplicates();
+        // Here "*.*" would ask for a dot in the name.
+        masks.replaceInStrings(QStringLiteral("*.*"), QStringLiteral("*"));
+        filters << QStringLiteral("%1 (%2)").arg(description, masks.join(QLatin1Char(' ')));
+    }
+    return filters;
+}
+
+int FindFilterIndexOfExt(const QString& filter, const QString& extension, bool ownEntry) {
+    // ".ps" is not a part of ".psd".
+    const QRegularExpression whole(QRegularExpression::escape(extension) + QStringLiteral("(?![\\w-])"),
+                                   QRegularExpression::CaseInsensitiveOption);
+    std::vector<qsizetype> places;
+    for (auto found = whole.globalMatch(filter); found.hasNext() && places.size() < 3;)
+        places.push_back(found.next().capturedStart());
+    if (extension.isEmpty() || places.empty())
+        return 1;
+    const qsizetype place = ownEntry && places.size() == 3 ? places.back() : places.front();
+    return int(filter.left(place).count(QLatin1Char('|')) / 2 + 1);
+}
+
+QString GetFilterExtension(const QString& filter, int index) {
+    if (index <= 0)
+        return {};
+    QString mask =
+        filter.section(QLatin1Char('|'), 2 * index - 1, 2 * index - 1).section(QLatin1Char(';'), 0, 0);
+    if (mask.startsWith(QLatin1Char('*')))
+        mask.remove(0, 1);
+    return mask.contains(QLatin1Char('*')) ? QString() : mask.toLower();
+}
+
+}

@@ -1,0 +1,119 @@
+#include "platform/desktop/dialogs.h"
+
+#include <QApplication>
+#include <QColorDialog>
+#include <QFileDialog>
+#include <QFontDialog>
+#include <QMessageBox>
+
+#include "platform/desktop/dialog_filter.h"
+#include "platform/desktop/windows.h"
+
+namespace pixolan {
+
+namespace {
+
+class TFileDialog : public QFileDialog {
+public:
+    TFileDialog(const TFileDialogOptions& options, FileMode mode, AcceptMode acceptMode)
+        : QFileDialog(QApplication::activeWindow(), options.Title), fFilters(ToNameFilters(options.Filter)) {
+        setAcceptMode(acceptMode);
+        setFileMode(mode);
+        if (!fFilters.isEmpty()) {
+            setNameFilters(fFilters);
+            selectNameFilter(fFilters.value(options.FilterIndex - 1, fFilters.front()));
+        }
+        const QFileInfo file(options.FileName);
+        if (!options.FileName.isEmpty()) {
+            setDirectory(file.path());
+            selectFile(file.fileName());
+        } else if (!options.Folder.isEmpty())
+            setDirectory(options.Folder);
+    }
+
+    int FilterIndex() const { return int(fFilters.indexOf(selectedNameFilter())) + 1; }
+
+private:
+    QStringList fFilters;
+};
+
+void Place(QDialog& dialog, const TDialogPlace& place) {
+    if (!place)
+        return;
+    dialog.adjustSize();
+    MoveWindowWithinMonitor(dialog, *place);
+}
+
+}
+
+QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options) {
+    TFileDialog dialog(options, QFileDialog::ExistingFiles, QFileDialog::AcceptOpen);
+    return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles() : QStringList();
+}
+
+QString ExecuteOpenDialog(const TFileDialogOptions& options) {
+    TFileDialog dialog(options, QFileDialog::ExistingFile, QFileDialog::AcceptOpen);
+    return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
+}
+
+QString ExecuteSaveDialog(const TFileDialogOptions& options) {
+    TFileDialog dialog(options, QFileDialog::AnyFile, QFileDialog::AcceptSave);
+    // Its own question would be about the name without the extension.
+    dialog.setOption(QFileDialog::DontConfirmOverwrite);
+    while (dialog.exec() == QDialog::Accepted) {
+        QString name = dialog.selectedFiles().value(0);
+        if (QFileInfo(name).suffix().isEmpty())
+            name += GetFilterExtension(options.Filter, dialog.FilterIndex());
+        if (!QFileInfo::exists(name) ||
+            QMessageBox::question(&dialog, options.Title,
+                                  QStringLiteral("\"%1\" exists already. Replace it?").arg(name)) ==
+                QMessageBox::Yes)
+            return name;
+    }
+    return {};
+}
+
+QString ExecuteFolderDialog(const QString& title, const QString& folder, bool allowNewFolder) {
+    QFileDialog::Options options = QFileDialog::ShowDirsOnly;
+    options.setFlag(QFileDialog::ReadOnly, !allowNewFolder);
+    return QFileDialog::getExistingDirectory(QApplication::activeWindow(), title, folder, options);
+}
+
+bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
+    QFont initial(font.Name(), std::max(font.Size(), 1));
+    initial.setBold(font.Style().Has(fsBold));
+    initial.setItalic(font.Style().Has(fsItalic));
+    initial.setUnderline(font.Style().Has(fsUnderline));
+    initial.setStrikeOut(font.Style().Has(fsStrikeOut));
+    QFontDialog dialog(initial, QApplication::activeWindow());
+    Place(dialog, place);
+    if (dialog.exec() != QDialog::Accepted)
+        return false;
+    const QFont chosen = dialog.selectedFont();
+    TFontStyles styles;
+    for (auto [has, style] :
+         {std::pair(chosen.bold(), fsBold), std::pair(chosen.italic(), fsItalic),
+          std::pair(chosen.underline(), fsUnderline), std::pair(chosen.strikeOut(), fsStrikeOut)})
+        if (has)
+            styles.Include(style);
+    font.SetName(chosen.family());
+    font.SetSize(chosen.pointSize());
+    font.SetStyle(styles);
+    return true;
+}
+
+bool ExecuteColorDialog(TColor& color, std::vector<TColor>& customColors, const TDialogPlace& place) {
+    const int count = std::min(QColorDialog::customCount(), int(customColors.size()));
+    for (int i = 0; i < count; ++i)
+        QColorDialog::setCustomColor(i, ToQColor(customColors[i]));
+    QColorDialog dialog(ToQColor(color), QApplication::activeWindow());
+    Place(dialog, place);
+    const bool accepted = dialog.exec() == QDialog::Accepted;
+    for (int i = 0; i < count; ++i)
+        customColors[i] = FromQRgb(QColorDialog::customColor(i).rgb());
+    if (accepted)
+        color = FromQRgb(dialog.selectedColor().rgb());
+    return accepted;
+}
+
+}

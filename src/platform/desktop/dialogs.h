@@ -1,0 +1,38 @@
+// The system's dialogs for files, folders, colours and fonts. They return when the user has decided.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include <QStringList>
+
+#include "platform/geometry.h"
+#include "platform/graphics/graphics.h"
+
+namespace pixolan {
+
+struct TFileDialogOptions {
+    QString Title;
+    QString Filter;      // see dialog_filter.h
+    int FilterIndex = 1; // the entry that is selected at first
+    QString Folder;
+    QString FileName; // with its folder, which goes before `Folder`
+};
+
+// Empty when the user cancels.
+QString ExecuteOpenDialog(const TFileDialogOptions& options);
+QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options);
+// A name without extension gets that of the selected entry. The user has agreed to replace a file that
+// exists.
+QString ExecuteSaveDialog(const TFileDialogOptions& options);
+QString ExecuteFolderDialog(const QString& title, const QString& folder, bool allowNewFolder);
+
+// Where a dialog opens, on the screen; nothing: where the system puts it.
+using TDialogPlace = std::optional<TPoint>;
+
+// False when the user cancels; the font is then left alone.
+bool ExecuteFontDialog(TFont& font, const TDialogPlace& place = {});
+// `customColors` are those that the user keeps at hand, also changed when he cancels.
+bool ExecuteColorDialog(TColor& color, std::vector<TColor>& customColors, const TDialogPlace& place);
+
+}

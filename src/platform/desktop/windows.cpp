@@ -1,0 +1,52 @@
+#include "platform/desktop/windows.h"
+
+#include <algorithm>
+
+#include <QApplication>
+#include <QScreen>
+#include <QWidget>
+
+namespace pixolan {
+
+TRect GetMonitorArea(const QWidget* window) {
+    if (!window)
+        window = QApplication::activeWindow();
+    const QScreen* screen = window ? window->screen() : QGuiApplication::primaryScreen();
+    const QRect area = screen ? screen->availableGeometry() : QRect();
+    return Bounds(area.x(), area.y(), area.width(), area.height());
+}
+
+void CenterWindowInRect(QWidget& window, const TRect& area) {
+    const QSize size = window.frameSize();
+    window.move(area.Left + (area.Width() - size.width() + 1) / 2,
+                area.Top + (area.Height() - size.height() + 1) / 2);
+}
+
+void CenterFormOnMonitor(QWidget& window) {
+    const TRect area = GetMonitorArea(&window);
+    const QSize frame = window.frameSize() - window.size();
+    window.resize(window.size().boundedTo(QSize(area.Width(), area.Height()) - frame));
+    CenterWindowInRect(window, area);
+}
+
+void MoveWindowWithinMonitor(QWidget& window, TPoint point) {
+    const TRect area = GetMonitorArea();
+    const QSize size = window.frameSize();
+    window.move(std::min(point.X, area.Right - size.width()), std::min(point.Y, area.Bottom - size.height()));
+}
+
+TPoint GetPointBelowControl(const QWidget& control) {
+    const QPoint point = control.mapToGlobal(QPoint(0, control.height()));
+    return {point.x(), point.y()};
+}
+
+int GetDisplayRotation() {
+    const QScreen* screen = QGuiApplication::primaryScreen();
+    return screen ? screen->angleBetween(screen->nativeOrientation(), screen->orientation()) : 0;
+}
+
+double GetControlScale(const QWidget& control) {
+    return control.devicePixelRatioF() * control.logicalDpiX() / 96;
+}
+
+}

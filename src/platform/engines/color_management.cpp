@@ -1,0 +1,110 @@
+#include "platform/engines/color_management.h"
+
+#include <QFile>
+#include <QStandardPaths>
+
+#include <lcms2.h>
+
+namespace pixolan {
+
+namespace {
+
+using TProfileHandle = std::unique_ptr<void, decltype(&cmsCloseProfile)>;
+
+cmsUInt32Number FormatOf(TColorLayout layout) {
+    switch (layout) {
+    case TColorLayout::RGB:
+        return TYPE_RGB_8;
+    case TColorLayout::BGR:
+        return TYPE_BGR_8;
+    case TColorLayout::InvertedCMYK:
+        return TYPE_CMYK_8_REV;
+    case TColorLayout::CMYK6:
+        return COLORSPACE_SH(PT_CMYK) | EXTRA_SH(2) | CHANNELS_SH(4) | BYTES_SH(1);
+    case TColorLayout::Lab:
+        return TYPE_Lab_8;
+    case TColorLayout::Gray8:
+        return TYPE_GRAY_8;
+    case TColorLayout::Gray16:
+        return TYPE_GRAY_16;
+    case TColorLayout::RGB48:
+        return TYPE_RGB_16;
+    case TColorLayout::BigEndianRGB48:
+        return TYPE_RGB_16_SE;
+    case TColorLayout::YCbCr:
+        return TYPE_YCbCr_8;
+    }
+    return 0;
+}
+
+QByteArray BytesOf(cmsHPROFILE profile) {
+    cmsUInt32Number size = 0;
+    if (!profile || !cmsSaveProfileToMem(profile, nullptr, &size))
+        return {};
+    QByteArray bytes(int(size), '\0');
+    return cmsSaveProfileToMem(profile, bytes.data(), &size) ? bytes : QByteArray();
+}
+
+void SetDescription(cmsHPROFILE profile, const char* text) {
+    cmsMLU* description = cmsMLUalloc(nullptr, 1);
+    cmsMLUsetASCII(description, "en", "US", text);
+    cmsWriteTag(profile, cmsSigProfileDescriptionTag, description);
+    cmsMLUfree(description);
+}
+
+}
+
+class TColorProfile {
+public:
+    explicit TColorProfile(cmsHPROFILE handle) : Handle(handle, cmsCloseProfile) {}
+    TProfileHandle Handle;
+};
+
+class TColorTransform {
+public:
+    explicit TColorTransform(cmsHTRANSFORM handle) : Handle(handle, cmsDeleteTransform) {}
+    std::unique_ptr<void, decltype(&cmsDeleteTransform)> Handle;
+};
+
+std::shared_ptr<const TColorProfile> OpenColorProfile(const QByteArray& bytes) {
+    cmsHPROFILE handle = bytes.isEmpty() ? nullptr : cmsOpenProfileFromMem(bytes.constData(), bytes.size());
+    return handle ? std::make_shared<TColorProfile>(handle) : nullptr;
+}
+
+QByteArray SRGBProfile() {
+    TProfileHandle profile(cmsCreate_sRGBProfile(), cmsCloseProfile);
+    return BytesOf(profile.get());
+}
+
+QByteArray AdobeRGBProfile() {
+    const cmsCIExyY white{0.3127, 0.3290, 1};
+    const cmsCIExyYTRIPLE primaries{{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}};
+    cmsToneCurve* gamma = cmsBuildGamma(nullptr, 563 / 256.0);
+    cmsToneCurve* curves[] = {gamma, gamma, gamma};
+    TProfileHandle profile(cmsCreateRGBProfile(&white, &primaries, curves), cmsCloseProfile);
+    cmsFreeToneCurve(gamma);
+    SetDescription(profile.get(), "Adobe RGB (1998)");
+    return BytesOf(profile.get());
+}
+
+QByteArray PressProfile() {
+    QFile file(QStandardPaths::locate(QStandardPaths::GenericDataLocation,
+                                      QStringLiteral("color/icc/ghostscript/default_cmyk.icc")));
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile& from,
+                                                            TColorLayout fromLayout, const TColorProfile& to,
+                                                            TColorLayout toLayout) {
+    // Without the cache of the last colour, threads can share the transform.
+    cmsHTRANSFORM handle =
+        cmsCreateTransform(from.Handle.get(), FormatOf(fromLayout), to.Handle.get(), FormatOf(toLayout),
+                           INTENT_PERCEPTUAL, cmsFLAGS_NOCACHE | cmsFLAGS_HIGHRESPRECALC);
+    return handle ? std::make_shared<TColorTransform>(handle) : nullptr;
+}
+
+void TransformColors(const TColorTransform& transform, const void* input, void* output, int count) {
+    cmsDoTransform(transform.Handle.get(), input, output, cmsUInt32Number(count));
+}
+
+}

@@ -1,0 +1,330 @@
+#include "platform/files/file_operations.h"
+
+#include <cstdio>
+#include <filesystem>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QMessageBox>
+#include <QProgressDialog>
+#include <QStandardPaths>
+
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct TStopped {};
+
+QString NameOf(const fs::path& path) {
+    return QFile::decodeName(path.c_str());
+}
+
+void Check(const std::error_code& error, const char* action, const fs::path& path) {
+    if (error)
+        throw EFileError(action, NameOf(path), error.value());
+}
+
+// Absolute, without a delimiter at its end, which would mean the target of a link in place of the link.
+fs::path ToPath(const QString& name) {
+    std::string text = QFile::encodeName(name).toStdString();
+    while (text.size() > 1 && text.back() == '/')
+        text.pop_back();
+    const fs::path path = text.empty() ? fs::path() : fs::absolute(text);
+    if (!path.has_filename() || path.filename() == "." || path.filename() == "..")
+        throw EFileError("Cannot use", name, EINVAL);
+    return path;
+}
+
+// Also true for a dangling link.
+bool Exists(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(fs::symlink_status(path, error));
+}
+
+bool IsFolder(const fs::path& path) {
+    std::error_code error;
+    return fs::is_directory(fs::symlink_status(path, error));
+}
+
+bool IsSame(const fs::path& a, const fs::path& b) {
+    std::error_code error;
+    return fs::equivalent(a, b, error);
+}
+
+fs::path FreeName(const fs::path& path) {
+    const std::string stem = path.stem(), extension = path.extension();
+    for (int number = 2;; ++number) {
+        fs::path free = path.parent_path() / (stem + " (" + std::to_string(number) + ")" + extension);
+        if (!Exists(free))
+            return free;
+    }
+}
+
+std::error_code Rename(const fs::path& from, const fs::path& to, bool replace) {
+    std::error_code error;
+    if (!replace) {
+        if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+            return {};
+        // Some file systems can't look and rename in one step.
+        if (errno != EINVAL)
+            return {errno, std::generic_category()};
+        if (Exists(to))
+            return {EEXIST, std::generic_category()};
+    }
+    fs::rename(from, to, error);
+    return error;
+}
+
+// Two names of one directory entry, as file systems have them that take "A" and "a" for the same.
+bool IsSameEntry(const fs::path& a, const fs::path& b) {
+    struct stat first, second;
+    return lstat(a.c_str(), &first) == 0 && lstat(b.c_str(), &second) == 0 && first.st_dev == second.st_dev &&
+           first.st_ino == second.st_ino && (S_ISDIR(first.st_mode) || first.st_nlink == 1);
+}
+
+// Makes the user's wastebasket where there is none yet. Without one, Qt would move the files to the current
+// folder and call that a success.
+bool HasWastebasket() {
+    const fs::path basket =
+        QFile::encodeName(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation))
+            .toStdString() +
+        "/Trash";
+    std::error_code error;
+    fs::create_directories(basket.parent_path(), error);
+    if (fs::create_directory(basket, error))
+        fs::permissions(basket, fs::perms::owner_all, error);
+    fs::create_directory(basket / "files", error);
+    fs::create_directory(basket / "info", error);
+    return fs::is_directory(basket / "files", error) && fs::is_directory(basket / "info", error);
+}
+
+class TFileWork {
+public:
+    TFileWork(QWidget* parent, TFileOperationOptions options) : fParent(parent), fOptions(options) {
+        if (!options.Has(pxfoShowProgress))
+            return;
+        fProgress = std::make_unique<QProgressDialog>(parent);
+        fProgress->setWindowModality(Qt::WindowModal);
+        fProgress->setRange(0, 0);
+    }
+
+    template <typename F>
+    bool ForEach(const QStringList& names, F work) {
+        QStringList errors;
+        try {
+            for (const QString& name : names)
+                try {
+                    const fs::path path = ToPath(name);
+                    ShowProgress(path);
+                    work(path);
+                } catch (const EPlatformError& error) {
+                    errors << error.Text();
+                } catch (const fs::filesystem_error& error) {
+                    errors << QString::fromLocal8Bit(error.what());
+                }
+        } catch (const TStopped&) {
+            fComplete = false;
+        }
+        fProgress.reset();
+        if (!errors.isEmpty() && fOptions.Has(pxfoShowErrors))
+            QMessageBox::warning(fParent, {}, errors.mid(0, 10).join(QLatin1Char('\n')));
+        return fComplete && errors.isEmpty() && !names.isEmpty();
+    }
+
+    void TransferInto(const fs::path& folder, const fs::path& from, bool move) {
+        if (!fs::is_directory(folder))
+            throw EFileError("Cannot write to", NameOf(folder), ENOTDIR);
+        if (IsFolder(from))
+            for (fs::path parent = fs::canonical(folder); parent.has_relative_path();
+                 parent = parent.parent_path())
+                if (IsSame(parent, from))
+                    throw EFileError("Cannot put into itself", NameOf(from), EINVAL);
+        Transfer(from, folder / from.filename(), move);
+    }
+
+private:
+    void ShowProgress(const fs::path& path) {
+        if (!fProgress)
+            return;
+        fProgress->setLabelText(NameOf(path.filename()));
+        KeepAlive();
+    }
+
+    // Until the dialog stands in front of it, the rest of the program must not get keys and clicks.
+    void KeepAlive() {
+        if (!fProgress)
+            return;
+        QCoreApplication::processEvents(fProgress->isVisible() ? QEventLoop::AllEvents
+                                                               : QEventLoop::ExcludeUserInputEvents);
+        if (fProgress->wasCanceled())
+            throw TStopped();
+    }
+
+    bool MayReplace(const fs::path& path) {
+        if (!fOptions.Has(pxfoConfirm))
+            return true;
+        const auto answer = QMessageBox::question(
+            fParent, {}, QStringLiteral("\"%1\" exists already. Replace it?").arg(NameOf(path)),
+            QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
+        if (answer == QMessageBox::Cancel)
+            throw TStopped();
+        return answer == QMessageBox::Yes;
+    }
+
+    void Transfer(const fs::path& from, fs::path to, bool move) {
+        const fs::file_status source = fs::symlink_status(from);
+        const bool isFolder = fs::is_directory(source);
+        bool join = false, replace = false;
+        if (Exists(to)) {
+            const bool same = IsSame(from, to);
+            if (fOptions.Has(pxfoRenameOnCollision) && !(same && move))
+                to = FreeName(to);
+            else if (same)
+                throw EFileError("Cannot replace by itself", NameOf(from), EEXIST);
+            else if (isFolder && IsFolder(to))
+                join = true;
+            else if (isFolder || IsFolder(to))
+                throw EFileError("Cannot replace", NameOf(to), EEXIST);
+            else if (MayReplace(to))
+                replace = true;
+            else {
+                fComplete = false;
+                return;
+            }
+        }
+        if (move && !join) {
+            const std::error_code error = Rename(from, to, replace);
+            if (error != std::errc::cross_device_link)
+                return Check(error, "Cannot move", from);
+        }
+        if (isFolder) {
+            TransferContent(from, to, join, move);
+            // A folder that kept something stays.
+            if (move && fs::is_empty(from))
+                fs::remove(from);
+            return;
+        }
+        CopyItem(from, source, to, replace);
+        if (move)
+            fs::remove(from);
+    }
+
+    void TransferContent(const fs::path& from, const fs::path& to, bool join, bool move) {
+        if (!join)
+            fs::create_directory(to);
+        const std::vector<fs::path> content(fs::directory_iterator(from), fs::directory_iterator{});
+        for (const fs::path& path : content) {
+            ShowProgress(path);
+            Transfer(path, to / path.filename(), move);
+        }
+        if (!join)
+            CopyPermissions(fs::status(from), to);
+    }
+
+    static void CopyPermissions(const fs::file_status& from, const fs::path& to) {
+        // Not every file system has them.
+        std::error_code ignored;
+        fs::permissions(to, from.permissions() & fs::perms::all, ignored);
+    }
+
+    // The copy gets its name when it is complete.
+    void CopyItem(const fs::path& from, const fs::file_status& status, const fs::path& to, bool replace) {
+        const QString folder = NameOf(to.parent_path());
+        if (fs::is_symlink(status)) {
+            const fs::path link =
+                to.parent_path() / QFile::encodeName(RandomFileName(".pixolan", ".tmp")).toStdString();
+            fs::copy_symlink(from, link);
+            if (const std::error_code error = Rename(link, to, replace)) {
+                fs::remove(link);
+                Check(error, "Cannot write", to);
+            }
+            return;
+        }
+        TFileStream source(NameOf(from), fmOpenRead);
+        TTemporaryFile copy(folder, ".pixolan");
+        for (QByteArray block; !(block = source.ReadBytes(4 << 20)).isEmpty(); KeepAlive())
+            copy.WriteBytes(block);
+        if (copy.Size() != source.Size())
+            throw EFileError("Cannot read all of", NameOf(from), EIO);
+        copy.Sync();
+        const fs::path written = QFile::encodeName(copy.FileName()).toStdString();
+        fs::last_write_time(written, fs::last_write_time(from));
+        CopyPermissions(status, written);
+        Check(Rename(written, to, replace), "Cannot write", to);
+    }
+
+    QWidget* fParent;
+    TFileOperationOptions fOptions;
+    std::unique_ptr<QProgressDialog> fProgress;
+    bool fComplete = true;
+};
+
+bool TransferFiles(QWidget* parent, const QStringList& files, const QString& folder,
+                   TFileOperationOptions options, bool move) {
+    TFileWork work(parent, options);
+    return work.ForEach(files, [&](const fs::path& path) {
+        work.TransferInto(QFile::encodeName(folder).toStdString(), path, move);
+    });
+}
+
+}
+
+bool ShellCopyFiles(QWidget* parent, const QStringList& files, const QString& folder,
+                    TFileOperationOptions options) {
+    return TransferFiles(parent, files, folder, options, false);
+}
+
+bool ShellMoveFiles(QWidget* parent, const QStringList& files, const QString& folder,
+                    TFileOperationOptions options) {
+    return TransferFiles(parent, files, folder, options, true);
+}
+
+bool ShellDeleteFiles(QWidget* parent, const QStringList& files, bool allowUndo,
+                      TFileOperationOptions options) {
+    if (files.isEmpty())
+        return false;
+    if (options.Has(pxfoConfirm)) {
+        const QString what = files.size() == 1 ? QStringLiteral("\"%1\"").arg(files.front())
+                                               : QStringLiteral("%1 files").arg(files.size());
+        const QString question = allowUndo ? QStringLiteral("Move %1 to the wastebasket?")
+                                           : QStringLiteral("Delete %1? This can't be undone.");
+        if (QMessageBox::question(parent, {}, question.arg(what)) != QMessageBox::Yes)
+            return false;
+    }
+    return TFileWork(parent, options).ForEach(files, [allowUndo](const fs::path& path) {
+        if (!Exists(path))
+            throw EFileError("Cannot delete", NameOf(path), ENOENT);
+        if (!allowUndo)
+            fs::remove_all(path);
+        else if (QFile file(NameOf(path)); !HasWastebasket() || !file.moveToTrash())
+            throw EFileError("Cannot move to the wastebasket", NameOf(path), EPERM);
+    });
+}
+
+bool ShellRenameFile(QWidget* parent, const QString& oldName, const QString& newName,
+                     TFileOperationOptions options) {
+    if (oldName.isEmpty() || newName.isEmpty())
+        return false;
+    return TFileWork(parent, options).ForEach({oldName}, [&](const fs::path& from) {
+        if (newName.contains(QLatin1Char('/')))
+            throw EFileError("Cannot use as a name", newName, EINVAL);
+        fs::path to = ToPath(NameOf(from.parent_path() / "") + newName);
+        const bool isSameEntry = IsSameEntry(from, to);
+        if (Exists(to) && !isSameEntry) {
+            if (!options.Has(pxfoRenameOnCollision))
+                throw EPlatformError(
+                    QStringLiteral("A file already exists of the name, \"%1\"").arg(newName));
+            to = FreeName(to);
+        }
+        Check(Rename(from, to, isSameEntry), "Cannot rename", from);
+    });
+}
+
+}

@@ -1,0 +1,59 @@
+// Files that replace others safely, and temporary files.
+#pragma once
+
+#include <memory>
+
+#include <QString>
+
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+// The new version of a file, written beside the old one. Whoever writes a file for the user does it so:
+//
+//   TFileReplacement file(fileName);
+//   if (WritePicture(file.Stream()))
+//       file.Commit();
+//
+// Until `Commit` the old file stays as it was and can be read; without `Commit` (an exception, a cancel) it
+// stays for good. Permissions and owner are kept, and a symbolic link goes on pointing to the file that it
+// names.
+class TFileReplacement {
+public:
+    // Raises EFileError when the folder or the existing file can't be written.
+    explicit TFileReplacement(const QString& fileName);
+    ~TFileReplacement();
+    TFileReplacement(const TFileReplacement&) = delete;
+    TFileReplacement& operator=(const TFileReplacement&) = delete;
+
+    TFileStream& Stream() { return *fStream; }
+    // Puts the new file in the old one's place, once. Raises EFileError when that fails; the old file is then
+    // whole.
+    void Commit();
+
+private:
+    QString fTarget;
+    std::unique_ptr<TFileStream> fStream;
+};
+
+// A new file that only its owner can read, under a name that nobody can guess. It is deleted when the object
+// goes.
+class TTemporaryFile : public TFileStream {
+public:
+    // `folder` empty: the system's folder for temporary files.
+    explicit TTemporaryFile(const QString& folder = {}, const QString& prefix = "pixolan",
+                            const QString& extension = ".tmp");
+    ~TTemporaryFile() override;
+
+    // Removes the name at once. The bytes live until the object goes, and vanish also when the program is
+    // killed.
+    void Unlink();
+
+private:
+    bool fHasName = true;
+};
+
+// `prefix`, a hyphen, eight random upper-case hexadecimal digits and `extension`.
+QString RandomFileName(const QString& prefix, const QString& extension);
+
+}

@@ -1,0 +1,232 @@
+#include "platform/files/folder_monitor.h"
+
+#include <cerrno>
+#include <cstring>
+#include <map>
+#include <optional>
+#include <set>
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/inotify.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QFile>
+
+#include "platform/errors.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr uint32_t cEvents = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_MODIFY |
+                             IN_CLOSE_WRITE | IN_ATTRIB | IN_DELETE_SELF | IN_MOVE_SELF | IN_ONLYDIR;
+
+// The second half of a rename follows the first at once; without it the file has left the folder.
+constexpr int cRenameWait = 20; // ms
+
+QString SystemText(int code) {
+    return QString::fromLocal8Bit(std::strerror(code));
+}
+
+}
+
+class TFolderMonitor::TWorker {
+public:
+    TWorker(const QString& folder, bool subFolders, TEventHandler onEvent, TErrorHandler onError)
+        : fFolder(folder), fSubFolders(subFolders), fOnEvent(std::move(onEvent)),
+          fOnError(std::move(onError)), fNotify(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)),
+          fStop(eventfd(0, EFD_CLOEXEC)) {
+        fRoot =
+            fNotify < 0 || fStop < 0 ? -1 : inotify_add_watch(fNotify, QFile::encodeName(folder), cEvents);
+        if (fRoot < 0) {
+            const int error = errno;
+            Close();
+            throw EFileError(QStringLiteral("%1: %2").arg(folder, SystemText(error)));
+        }
+        fNames[fRoot] = QString();
+    }
+    ~TWorker() { Close(); }
+
+    void Stop() {
+        const uint64_t one = 1;
+        [[maybe_unused]] const ssize_t written = write(fStop, &one, sizeof one);
+    }
+
+    void Run() {
+        if (fSubFolders)
+            WatchInside(QString(), false);
+        while (!fEnded) {
+            pollfd files[] = {{fStop, POLLIN, 0}, {fNotify, POLLIN, 0}};
+            const int ready = poll(files, 2, fMovedAway ? cRenameWait : -1);
+            if (files[0].revents || (ready < 0 && errno != EINTR))
+                return;
+            if (ready == 0)
+                MovedOut();
+            else if (ready > 0)
+                ReadEvents();
+        }
+    }
+
+private:
+    void Close() {
+        if (fNotify >= 0)
+            close(fNotify);
+        if (fStop >= 0)
+            close(fStop);
+    }
+
+    void Report(TFolderEvent event, const QString& name, bool isFolder, bool isAttribute = false) {
+        fOnEvent({event, name, isFolder, isAttribute});
+    }
+
+    // Watches the folders inside `name`. What was made before the watch stood never causes an event of its
+    // own, so a new folder's content is reported here.
+    void WatchInside(const QString& name, bool isNew) {
+        const QDir folder(name.isEmpty() ? fFolder : fFolder + '/' + name);
+        const auto filter = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
+        for (const QFileInfo& entry : folder.entryInfoList(filter)) {
+            const QString inner = name.isEmpty() ? entry.fileName() : name + '/' + entry.fileName();
+            const bool isFolder = entry.isDir() && !entry.isSymLink();
+            if (isNew && fReported.insert(inner).second)
+                Report(TFolderEvent::Added, inner, isFolder);
+            if (isFolder)
+                WatchFolder(inner, isNew);
+        }
+    }
+
+    void WatchFolder(const QString& name, bool isNew) {
+        const QByteArray path = QFile::encodeName(fFolder + '/' + name);
+        const int watch = inotify_add_watch(fNotify, path, cEvents | IN_DONT_FOLLOW);
+        if (watch >= 0) {
+            fNames[watch] = name;
+            WatchInside(name, isNew);
+        } else if (errno == ENOSPC && !fLimitReported) {
+            fLimitReported = true;
+            fOnError(ENOSPC, QStringLiteral("Too many folders to watch"));
+        }
+    }
+
+    void RenameFolder(const QString& from, const QString& to) {
+        for (auto& [watch, name] : fNames)
+            if (name == from || name.startsWith(from + '/'))
+                name = to + name.mid(from.size());
+    }
+
+    // The rename that began has no second half here.
+    void MovedOut() {
+        const TMove move = *std::exchange(fMovedAway, std::nullopt);
+        if (move.IsFolder)
+            for (const auto& [watch, name] : fNames)
+                if (name == move.Name || name.startsWith(move.Name + '/'))
+                    inotify_rm_watch(fNotify, watch);
+        Report(TFolderEvent::Removed, move.Name, move.IsFolder);
+    }
+
+    void ReadEvents() {
+        alignas(inotify_event) char buffer[64 * 1024];
+        const ssize_t length = read(fNotify, buffer, sizeof buffer);
+        for (ssize_t at = 0; at < length && !fEnded;) {
+            const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);
+            at += ssize_t(sizeof(inotify_event) + event->len);
+            Handle(*event);
+        }
+        // The events of entries that were found early have all come once none are left.
+        int waiting = 0;
+        if (ioctl(fNotify, FIONREAD, &waiting) == 0 && waiting == 0)
+            fReported.clear();
+    }
+
+    void Handle(const inotify_event& event) {
+        if (event.mask & IN_Q_OVERFLOW) {
+            fOnError(EventsLost, QStringLiteral("Too many changes at once: some are lost"));
+            if (fSubFolders)
+                WatchInside(QString(), false);
+            return;
+        }
+        if (event.mask & IN_IGNORED) {
+            fNames.erase(event.wd);
+            return;
+        }
+        if (event.wd == fRoot && (event.mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT))) {
+            fEnded = true;
+            fOnError(ENOENT, QStringLiteral("%1: %2").arg(fFolder, SystemText(ENOENT)));
+            return;
+        }
+        const auto watch = fNames.find(event.wd);
+        if (event.len == 0 || watch == fNames.end())
+            return;
+        const QString leaf = QFile::decodeName(event.name);
+        const QString name = watch->second.isEmpty() ? leaf : watch->second + '/' + leaf;
+        const bool isFolder = event.mask & IN_ISDIR;
+
+        if (event.mask & IN_MOVED_TO) {
+            MovedIn(event.cookie, name, isFolder);
+            return;
+        }
+        if (fMovedAway)
+            MovedOut();
+        if (event.mask & IN_MOVED_FROM) {
+            fMovedAway = TMove{event.cookie, name, isFolder};
+        } else if (event.mask & IN_CREATE) {
+            if (fReported.insert(name).second)
+                Report(TFolderEvent::Added, name, isFolder);
+            if (isFolder && fSubFolders)
+                WatchFolder(name, true);
+        } else if (event.mask & IN_DELETE) {
+            fReported.erase(name);
+            Report(TFolderEvent::Removed, name, isFolder);
+        } else if (event.mask & (IN_MODIFY | IN_CLOSE_WRITE | IN_ATTRIB)) {
+            Report(TFolderEvent::Modified, name, isFolder, event.mask & IN_ATTRIB);
+        }
+    }
+
+    void MovedIn(uint32_t cookie, const QString& name, bool isFolder) {
+        if (fMovedAway && fMovedAway->Cookie == cookie) {
+            const TMove move = *std::exchange(fMovedAway, std::nullopt);
+            if (isFolder)
+                RenameFolder(move.Name, name);
+            Report(TFolderEvent::RenamedOld, move.Name, isFolder);
+            Report(TFolderEvent::RenamedNew, name, isFolder);
+            return;
+        }
+        if (fMovedAway)
+            MovedOut();
+        Report(TFolderEvent::Added, name, isFolder);
+        if (isFolder && fSubFolders)
+            WatchFolder(name, false);
+    }
+
+    struct TMove {
+        uint32_t Cookie;
+        QString Name;
+        bool IsFolder;
+    };
+
+    const QString fFolder;
+    const bool fSubFolders;
+    const TEventHandler fOnEvent;
+    const TErrorHandler fOnError;
+    const int fNotify;
+    const int fStop;
+    int fRoot = -1;
+    std::map<int, QString> fNames;   // watched folders
+    std::set<QString> fReported;     // new entries that were found before their event came
+    std::optional<TMove> fMovedAway; // the first half of a rename
+    bool fLimitReported = false;
+    bool fEnded = false;
+};
+
+TFolderMonitor::TFolderMonitor(const QString& folder, bool subFolders, TEventHandler onEvent,
+                               TErrorHandler onError)
+    : fWorker(std::make_unique<TWorker>(folder, subFolders, std::move(onEvent), std::move(onError))),
+      fThread([worker = fWorker.get()] { worker->Run(); }) {}
+
+TFolderMonitor::~TFolderMonitor() {
+    fWorker->Stop();
+    fThread.join();
+}
+
+}

@@ -1,0 +1,88 @@
+// One drawing call on a surface.
+#include "platform/graphics/canvas.h"
+
+namespace pixolan {
+
+namespace {
+
+uint8_t Over(uint8_t above, uint8_t below, uint32_t alpha) {
+    uint32_t shown = below * (255 - alpha) + 128;
+    return uint8_t(above + ((shown + (shown >> 8)) >> 8));
+}
+
+// Premultiplied pixels over blue, green and red bytes. Most of the former are empty.
+void BlendRow(const uint32_t* above, uint8_t* below, int count) {
+    for (int x = 0; x < count; ++x, below += 3) {
+        uint32_t pixel = above[x];
+        if (pixel == 0)
+            continue;
+        uint32_t alpha = pixel >> 24;
+        below[0] = Over(uint8_t(pixel), below[0], alpha);
+        below[1] = Over(uint8_t(pixel >> 8), below[1], alpha);
+        below[2] = Over(uint8_t(pixel >> 16), below[2], alpha);
+    }
+}
+
+bool IsSlowWhenSmooth(QImage::Format format) {
+    return format == QImage::Format_BGR888 || format == QImage::Format_ARGB32 ||
+           format == QImage::Format_Grayscale8;
+}
+
+}
+
+TPainting::TPainting(TCanvas& canvas, const TCanvas::TState& state, const QRect& area, TWay way)
+    : fSurface(canvas.fSurface), fPainter(canvas.fSurface.KeptPainter()) {
+    TSize size = fSurface.Size();
+    fChanged = QRect(0, 0, size.Width, size.Height);
+    if (state.clip)
+        fChanged &= state.clip->boundingRect();
+    if (!area.isNull())
+        fChanged &= state.transform.mapRect(area);
+
+    QPoint origin;
+    if (fPainter) {
+        fPainter->save();
+    } else {
+        fPainter = &fOwnPainter;
+        fImage = fSurface.Begin();
+        if (fImage.isNull() || fChanged.isEmpty()) {
+            fChanged = QRect();
+            fAside = QImage(1, 1, QImage::Format_ARGB32_Premultiplied);
+        } else if (way == TWay::Blended && !area.isNull() && IsSlowWhenSmooth(fImage.format())) {
+            fAside = QImage(fChanged.size(), QImage::Format_ARGB32_Premultiplied);
+            origin = fChanged.topLeft();
+        }
+        if (!fAside.isNull())
+            fAside.fill(Qt::transparent);
+        fOwnPainter.begin(fAside.isNull() ? &fImage : &fAside);
+    }
+    if (state.clip)
+        fPainter->setClipRegion(state.clip->translated(-origin));
+    QTransform transform = state.transform * QTransform::fromTranslate(-origin.x(), -origin.y());
+    if (!transform.isIdentity())
+        fPainter->setTransform(transform, true);
+}
+
+TPainting::~TPainting() {
+    if (fPainter != &fOwnPainter) {
+        fPainter->restore();
+        return;
+    }
+    fOwnPainter.end();
+    if (!fAside.isNull() && !fChanged.isEmpty())
+        LayOverSurface();
+    fImage = QImage();
+    fSurface.End(fChanged);
+}
+
+void TPainting::LayOverSurface() {
+    if (fImage.format() != QImage::Format_BGR888) {
+        QPainter(&fImage).drawImage(fChanged.topLeft(), fAside);
+        return;
+    }
+    for (int y = 0; y < fChanged.height(); ++y)
+        BlendRow(reinterpret_cast<const uint32_t*>(fAside.constScanLine(y)),
+                 fImage.scanLine(fChanged.top() + y) + 3 * fChanged.left(), fChanged.width());
+}
+
+}

@@ -1,0 +1,27 @@
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/colors/color_spaces.h"
+#include "processing/transparency/transparency.h"
+
+namespace pixolan {
+
+void TPXBitmap::SetTransparentColors(TRGB minColor, TRGB maxColor, int alpha) {
+    if (!fIsAlpha)
+        SetTransparentColorRange(*this, {0, 0, Width(), Height()}, minColor, maxColor, alpha);
+}
+
+void TPXBitmap::SetTransparentColors(TColor minColor, TColor maxColor, int alpha) {
+    SetTransparentColors(ColorToTRGB(minColor), ColorToTRGB(maxColor), alpha);
+}
+
+void TPXBitmap::SetTransparentColorsAround(TRGB color, int tolerance, int alpha) {
+    SetTransparentColors(OffsetTRGB(color, -tolerance), OffsetTRGB(color, tolerance), alpha);
+}
+
+void TPXBitmap::FeatherAlphaEdges(int featherDepth, bool quick) {
+    if (fIsAlpha || !HasAlphaChannel())
+        return;
+    FeatherAlphaEdgesRect(*this, {0, 0, Width(), Height()}, featherDepth, !quick);
+    Changed();
+}
+
+}

@@ -1,0 +1,179 @@
+// TPixolanProc: what it works on.
+
+#include <algorithm>
+
+#include "bitmap/mask/mask.h"
+#include "foundation/pxsettings.h"
+#include "platform/controls/image_control.h"
+#include "processing/component/processed_view.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+TPixolanProc::TPixolanProc(QObject* owner) : QObject(owner), fAutoUndo(owner != nullptr) {
+    OwnEmptyBitmap();
+}
+
+TPixolanProc::TPixolanProc(TPXBitmap& bitmap) : fPXBitmap(&bitmap) {}
+
+TPixolanProc::TPixolanProc(TBitmap& bitmap) : TPixolanProc(nullptr) {
+    SetAttachedBitmap(&bitmap);
+}
+
+TPixolanProc::~TPixolanProc() {
+    DropAttachments();
+}
+
+void TPixolanProc::OwnEmptyBitmap() {
+    fOwnBitmap = std::make_unique<TPXBitmap>();
+    fPXBitmap = fOwnBitmap.get();
+}
+
+void TPixolanProc::DropAttachments() {
+    if (fView && fViewSubscription)
+        fView->UnsubscribeBitmapChange(fViewSubscription);
+    fViewSubscription = nullptr;
+    fView.reset();
+    if (fImageControl)
+        disconnect(fImageControl, nullptr, this, nullptr);
+    fImageControl = nullptr;
+    fBitmap = nullptr;
+}
+
+TPXView* TPixolanProc::AttachedPixolan() const {
+    return fView ? fView->View() : nullptr;
+}
+
+void TPixolanProc::AttachView(std::unique_ptr<TPXProcessedView> view) {
+    DropAttachments();
+    if (!view) {
+        OwnEmptyBitmap();
+        return;
+    }
+    fOwnBitmap.reset();
+    fLeavingView.reset();
+    fView = std::move(view);
+    fPXBitmap = fView->GetPXBitmap();
+    fViewSubscription = fView->SubscribeBitmapChange([this](bool destroying) {
+        if (!destroying) {
+            fPXBitmap = fView->GetPXBitmap();
+            return;
+        }
+        fViewSubscription = nullptr;     // ends with the view
+        fLeavingView = std::move(fView); // which is still calling
+        OwnEmptyBitmap();
+    });
+}
+
+void TPixolanProc::SetAttachedPXBitmap(TPXBitmap* bitmap) {
+    if (!bitmap && HasAttachment())
+        return;
+    DropAttachments();
+    fPXBitmap = bitmap;
+    fOwnBitmap.reset();
+}
+
+void TPixolanProc::SetAttachedBitmap(TBitmap* bitmap) {
+    if (!bitmap && HasAttachment())
+        return;
+    DropAttachments();
+    OwnEmptyBitmap();
+    fBitmap = bitmap;
+    CurrentBitmap();
+}
+
+void TPixolanProc::SetAttachedTImage(TImage* image) {
+    if (!image) {
+        if (fImageControl) {
+            DropAttachments();
+            OwnEmptyBitmap();
+        }
+        return;
+    }
+    SetAttachedBitmap(&image->Bitmap());
+    fImageControl = image;
+    connect(image, &QObject::destroyed, this, [this] {
+        fImageControl = nullptr;
+        fBitmap = nullptr;
+        OwnEmptyBitmap();
+    });
+}
+
+TPXBitmap* TPixolanProc::CurrentBitmap() {
+    if (fView) {
+        fView->WaitForImageReady();
+        if (fView) // it may have gone while it loaded
+            fPXBitmap = fView->GetPXBitmap();
+    } else if (fBitmap) {
+        fPXBitmap->EncapsulateTBitmap(fBitmap, false);
+    }
+    return fPXBitmap;
+}
+
+void TPixolanProc::Update() {
+    if (!fPXBitmap)
+        return;
+    if (fBitmap)
+        fPXBitmap->RemoveAlphaChannel();
+    fPXBitmap->Changed();
+    if (fView)
+        fView->ImageEdited();
+    if (fImageControl)
+        fImageControl->update();
+}
+
+TColor TPixolanProc::Background() const {
+    return fView ? fView->Background() : fBackground;
+}
+
+void TPixolanProc::SetBackground(TColor color) {
+    if (fView)
+        fView->SetBackground(color);
+    else
+        fBackground = color;
+}
+
+bool TPixolanProc::Selected() const {
+    if (fView && fView->HasLayers())
+        return fView->Selected();
+    return fSelected && fSelectedRect.Right > 0 && fSelectedRect.Bottom > 0;
+}
+
+TRect TPixolanProc::SelectedRect() {
+    CheckActiveLayerBitmap();
+    TRect whole{0, 0, fPXBitmap->Width(), fPXBitmap->Height()};
+    if (fView && fView->HasLayers())
+        return GetReSel().Rect;
+    if (!fSelected)
+        return whole;
+    return {std::clamp(fSelectedRect.Left, 0, whole.Right), std::clamp(fSelectedRect.Top, 0, whole.Bottom),
+            std::clamp(fSelectedRect.Right, 0, whole.Right),
+            std::clamp(fSelectedRect.Bottom, 0, whole.Bottom)};
+}
+
+TPixolanProc::TSelection TPixolanProc::GetReSel() {
+    TPXBitmap* bitmap = CurrentBitmap();
+    TRect whole = bitmap ? TRect{0, 0, bitmap->Width(), bitmap->Height()} : TRect{};
+    if (!fView || !fView->HasLayers())
+        return Selected() ? TSelection{true, SelectedRect(), nullptr} : TSelection{false, whole, nullptr};
+    TPXMask* mask = fView->SelectionMask();
+    if (!fView->Selected())
+        return {false, whole, mask};
+    if (!mask || mask->IsEmpty())
+        return {true, whole, mask};
+    return {true, {mask->X1, mask->Y1, mask->X2 + 1, mask->Y2 + 1}, mask};
+}
+
+TPixolanProc::TSelection TPixolanProc::GetReSel(std::vector<TPoint>& polygon) {
+    TSelection selection = GetReSel();
+    polygon.clear();
+    if (selection.Active && fView && fView->HasLayers())
+        polygon = fView->SelectionPolygon();
+    return selection;
+}
+
+QString TPixolanProc::PixolanVersion() const {
+    return TPXVersion().VersionStr();
+}
+
+}

@@ -1,0 +1,199 @@
+// TPixolanProc: rotation and cropping.
+
+#include <cmath>
+
+#include <QScopedValueRollback>
+
+#include "bitmap/mask/mask.h"
+#include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/fitting.h"
+#include "foundation/pxwords.h"
+#include "platform/text/text.h"
+#include "processing/analysis/statistics.h"
+#include "processing/component/processed_view.h"
+#include "processing/geometry/cropping.h"
+#include "processing/geometry/rotation.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+namespace {
+
+// "Rotate -90°" for a turn to the left: people count clockwise.
+QString TurnCaption(TMsgLanguageWords word, double angle) {
+    return LookupMsgWord(word) + FormatText(QStringLiteral(" %d%s"), int(NegateAngleDeg(angle)), QChar(176));
+}
+
+}
+
+// ---- Rotation ----
+
+void TPixolanProc::Rotate(double angle, TPXAntialiasMode mode, TColor background) {
+    if (angle == 0 || !std::isfinite(angle))
+        return;
+    if (fView && fView->RotatePage(-RoundCoordinate(angle / 90)))
+        return;
+    if (!PrepareProcBitmap({}))
+        return;
+    SaveImageUndo(TurnCaption(PXMsg_Rotate, angle), pxopRotate);
+    SetProgressTask(pxtRotating);
+    fPXBitmap->RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background, OnProgress);
+    FinishImage();
+}
+
+void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rate,
+                                 TPXCropAlgorithm algorithm) {
+    if (!PrepareProcBitmap({}) || !std::isfinite(angle))
+        return;
+    SaveImageUndo(TurnCaption(PXMsg_RotateAndCrop, angle), pxopRotateAndCrop);
+    TSize old{fPXBitmap->Width(), fPXBitmap->Height()};
+    SetProgressTask(pxtRotating);
+    fPXBitmap->RotateEx(angle, mode, Background(), OnProgress);
+    TSize size = algorithm == pxcaAngledPhoto ? CalcAngledPhotoSize(old, angle)
+                                              : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
+    if (size.Width > 0 && size.Height > 0)
+        fPXBitmap->Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
+    FinishImage();
+}
+
+void TPixolanProc::Flip(TFlipDir direction) {
+    if (!PrepareProcBitmap({}))
+        return;
+    if (fAutoUndo && direction != fdNone) {
+        bool horizontal = direction == fdHorizontal;
+        SaveUndo(LookupMsgWord(horizontal ? PXMsg_FlipHorizontal : PXMsg_FlipVertical), pxuImage, true,
+                 horizontal ? pxopFlipHorizontal : pxopFlipVertical);
+    }
+    FlipBitmap(*fPXBitmap, direction);
+    FinishImage();
+}
+
+// ---- Cropping ----
+
+void TPixolanProc::Crop(int x1, int y1, int x2, int y2, TColor fillColor) {
+    if (!PrepareProcBitmap({}) || x2 < x1 || y2 < y1 ||
+        (x1 == 0 && y1 == 0 && x2 + 1 == fPXBitmap->Width() && y2 + 1 == fPXBitmap->Height()))
+        return;
+    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    fPXBitmap->Crop(x1, y1, x2, y2, fillColor == pxBackgroundColor ? Background() : fillColor);
+    FinishImage();
+}
+
+void TPixolanProc::Crop(const TRect& rect, TColor fillColor) {
+    Crop(rect.Left, rect.Top, rect.Right, rect.Bottom, fillColor);
+}
+
+void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mode) {
+    if (!PrepareProcBitmap({}) || rect.Right < rect.Left || rect.Bottom < rect.Top)
+        return;
+    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    CropRotatedRect(*fPXBitmap, rect, rotation, mode);
+    FinishImage();
+}
+
+void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
+    constexpr TPXPixelFormats byteFormats{px8g, px24RGB, pxCMYK, pxCIELab, px32RGB};
+    CheckActiveLayerBitmap();
+    if (quadrilateral.size() < 4 || !AcceptsFormat(byteFormats))
+        return;
+    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    PrepareProcBitmap(byteFormats);
+    CropQuadrilateral(*fPXBitmap, quadrilateral.first<4>());
+    FinishImage();
+}
+
+// The image becomes the mask's box, transparent where the mask is, or merged over the fill colour.
+void TPixolanProc::CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha) {
+    TPXBitmap cut;
+    if (!cut.Allocate(mask.X2 - mask.X1 + 1, mask.Y2 - mask.Y1 + 1, fPXBitmap->PixelFormat(), Background()))
+        throw std::bad_alloc();
+    fPXBitmap->CopyPaletteTo(cut);
+    mask.CopyPXBitmap(cut, *fPXBitmap, true, false, withAlpha);
+    std::unique_ptr<TPXBitmap> alpha = cut.DetachAlphaChannel();
+    fPXBitmap->RemoveAlphaChannel();
+    fPXBitmap->TakePixels(cut);
+    if (alpha)
+        fPXBitmap->ReplaceAlphaChannel(std::move(alpha));
+    if (fillColor == clNone)
+        fPXBitmap->HasAlphaChannel(true);
+    else
+        fPXBitmap->RemoveAlphaChannel(true, fillColor == pxBackgroundColor ? Background() : fillColor);
+}
+
+void TPixolanProc::CropShape(const TRect& rect, TPXShape shape, TColor fillColor, bool adjustAspectRatio,
+                             int angle, int shapeModifier, bool antiAlias) {
+    if (!PrepareProcBitmap({}) || rect.Left > rect.Right || rect.Top > rect.Bottom)
+        return;
+    TPXMask mask;
+    mask.AllocateBits(fPXBitmap->Width(), fPXBitmap->Height(), 8);
+    mask.SetShape(rect.Left, rect.Top, rect.Right, rect.Bottom, shape, adjustAspectRatio, angle,
+                  shapeModifier, antiAlias);
+    if (mask.IsEmpty())
+        return;
+    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    fPXBitmap->AlphaChannel();
+    CropToMask(mask, fillColor, true);
+    if (fView)
+        fView->Deselect();
+    FinishImage();
+}
+
+void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
+    if (!PrepareProcBitmap({}))
+        return;
+    TSelection selection = GetReSel();
+    if (selection.Active && selection.Mask && !selection.Mask->IsEmpty()) {
+        SaveImageUndo(LookupMsgWord(PXMsg_CropToSelection), pxopCropSel);
+        if (transparencyOnly) {
+            fPXBitmap->AlphaChannel()->CopyFromTPXMask(selection.Mask);
+            fPXBitmap->AlphaChannel()->SyncFull();
+        } else {
+            if (fillColor != clNone)
+                fPXBitmap->AlphaChannel();
+            CropToMask(*selection.Mask, fillColor, fPXBitmap->HasAlphaChannel());
+        }
+        fView->Deselect();
+    }
+    FinishImage();
+}
+
+TRect TPixolanProc::AutoCrop(int tolerance, TRGB background, bool doCrop, bool innerCrop, double threshold) {
+    if (!PrepareProcBitmap({}))
+        return {};
+    auto find = innerCrop ? FindInnerCropBounds : FindAutoCropBounds;
+    TRect content = find(*fPXBitmap, background, tolerance, threshold);
+    if (doCrop)
+        Crop(content);
+    return content;
+}
+
+TRect TPixolanProc::AutoCrop(int tolerance, TColor background, bool doCrop, bool innerCrop,
+                             double threshold) {
+    if (!PrepareProcBitmap({}))
+        return {};
+    return AutoCrop(tolerance,
+                    background == clNone ? EstimateBackgroundColor(*fPXBitmap) : ColorToTRGB(background),
+                    doCrop, innerCrop, threshold);
+}
+
+TRect TPixolanProc::AutoCrop2(double borderRate, bool doCrop) {
+    if (!PrepareProcBitmap({}) || borderRate <= 0)
+        return {};
+    TRect content = FindBorderByProfiles(*fPXBitmap, borderRate);
+    if (doCrop)
+        Crop(content);
+    return content;
+}
+
+TRect TPixolanProc::CropTransparentBorder() {
+    if (!PrepareProcBitmap({}))
+        return {};
+    TRect content = GetAlphaBoundingRect(*fPXBitmap, 0);
+    if (content.Right < 0 || content.Bottom < 0)
+        return {0, 0, fPXBitmap->Width(), fPXBitmap->Height()};
+    const QScopedValueRollback<bool> withoutUndo(fAutoUndo, false);
+    Crop(content);
+    return content;
+}
+
+}

@@ -1,0 +1,82 @@
+// TPixolanProc: drawing in perspective, tiles, joined pictures.
+
+#include "foundation/pxwords.h"
+#include "processing/geometry/projection.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+void TPixolanProc::PerspectiveDraw(const TPXBitmap& source, const TPXQuadCoords& corners, int alphaMin,
+                                   int alphaMax, bool mergeAlpha) {
+    TOperation operation =
+        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_PerspectiveDraw), pxopPerspectiveDraw);
+    if (!operation)
+        return;
+    DrawBitmapPerspective(source, operation.Bitmap(), corners, {alphaMin, alphaMax, mergeAlpha});
+    operation.Commit();
+}
+
+TPXQuadCoords TPixolanProc::ProjectDraw(const TPXBitmap& source, TPoint center, TSize size, double depth,
+                                        TPoint translation, double rotateX, double rotateY, int alphaMin,
+                                        int alphaMax, bool mergeAlpha) {
+    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_ProjectDraw), pxopProjectDraw);
+    if (!operation)
+        return {};
+    TPXQuadCoords corners =
+        ProjectDrawFit(source, operation.Bitmap(), {center, size, translation, depth, rotateX, rotateY},
+                       {alphaMin, alphaMax, mergeAlpha});
+    operation.Commit();
+    return corners;
+}
+
+TPXQuadCoords TPixolanProc::ProjectDraw(const TPXBitmap& source, TPoint center, double scale, double depth,
+                                        TPoint translation, double rotateX, double rotateY, int alphaMin,
+                                        int alphaMax, bool mergeAlpha) {
+    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_ProjectDraw), pxopProjectDraw);
+    if (!operation)
+        return {};
+    TSize size{int(source.Width() * scale), int(source.Height() * scale)};
+    TPXQuadCoords corners =
+        ProjectDrawBitmap(source, operation.Bitmap(), {center, size, translation, depth, rotateX, rotateY},
+                          {alphaMin, alphaMax, mergeAlpha});
+    operation.Commit();
+    return corners;
+}
+
+void TPixolanProc::MakeTile(int columns, int rows) {
+    if (columns < 1 || rows < 1 || !PrepareProcBitmap({}) || fPXBitmap->IsEmpty())
+        return;
+    SaveImageUndo(LookupMsgWord(PXMsg_TileImage), pxopMakeTile);
+    TPXBitmap tile;
+    tile.AssignEx(*fPXBitmap, false);
+    int width = tile.Width(), height = tile.Height();
+    int64_t newWidth = int64_t(columns) * width, newHeight = int64_t(rows) * height;
+    if (newWidth > INT32_MAX || newHeight > INT32_MAX)
+        throw std::bad_alloc();
+    fPXBitmap->Resize(int(newWidth), int(newHeight));
+    for (int row = 0; row < rows; ++row)
+        for (int column = 0; column < columns; ++column)
+            tile.CopyRectTo(*fPXBitmap, 0, 0, column * width, row * height, width, height,
+                            tile.HasAlphaChannel());
+    FinishImage();
+}
+
+int TPixolanProc::JoinBitmaps(const TPXBitmap& source1, const TPXBitmap& source2, bool joinVertically,
+                              TColor background, bool stripOverlap, double minEquality, bool exhaustive,
+                              double coverage) {
+    if (!PrepareProcBitmap({px24RGB}))
+        return 0;
+    TJoinOptions options;
+    options.Vertically = joinVertically;
+    options.Background = background == pxBackgroundColor ? Background() : background;
+    options.StripOverlap = stripOverlap;
+    options.MinEquality = minEquality;
+    options.Exhaustive = exhaustive;
+    options.MaxOverlap = 0.5;
+    options.Coverage = coverage;
+    int overlap = JoinTwoBitmaps(*fPXBitmap, source1, source2, options, OnPercent());
+    FinishImage();
+    return overlap;
+}
+
+}

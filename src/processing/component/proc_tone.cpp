@@ -1,0 +1,202 @@
+// TPixolanProc: brightness, contrast, gamma and negatives.
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/colors/color_spaces.h"
+#include "foundation/pxwords.h"
+#include "processing/analysis/statistics.h"
+#include "processing/component/operation_codes.h"
+#include "processing/pixolanproc.h"
+#include "processing/rows/color_passes.h"
+#include "processing/tone/tone.h"
+
+namespace pixolan {
+
+namespace {
+
+void MapChannels(TPXBitmap& bitmap, const TByteTable& table, TPXChannels channels,
+                 const TPercentEvent& onPercent) {
+    const TByteTable same = MakeByteTable([](int i) { return uint8_t(i); });
+    const TByteTable& red = channels.Has(pxcRed) ? table : same;
+    const TByteTable& green = channels.Has(pxcGreen) ? table : same;
+    const TByteTable& blue = channels.Has(pxcBlue) ? table : same;
+    ChangeColors(bitmap, WholeBitmap(bitmap), onPercent, [&](TRGB& c) {
+        c = {blue[c.b], green[c.g], red[c.r]};
+    });
+}
+
+TPXChannels ChannelSet(bool red, bool green, bool blue) {
+    TPXChannels channels;
+    if (red)
+        channels.Include(pxcRed);
+    if (green)
+        channels.Include(pxcGreen);
+    if (blue)
+        channels.Include(pxcBlue);
+    return channels;
+}
+
+void GammaCorrect48(TPXBitmap& bitmap, double exponent, TPXChannels channels,
+                    const TPercentEvent& onPercent) {
+    std::vector<uint16_t> table(65536);
+    for (int i = 0; i < 65536; ++i)
+        table[i] = ClampWord(RoundCoordinate(std::pow(i / 65535.0, exponent) * 65535));
+    TPercentReporter report(onPercent);
+    for (int y = 0; y < bitmap.Height(); ++y) {
+        for (TRGB48& pixel : std::span(bitmap.Row<TRGB48>(y), size_t(bitmap.Width()))) {
+            if (channels.Has(pxcRed))
+                pixel.r = table[pixel.r];
+            if (channels.Has(pxcGreen))
+                pixel.g = table[pixel.g];
+            if (channels.Has(pxcBlue))
+                pixel.b = table[pixel.b];
+        }
+        report.BitmapRow(y, bitmap.Height());
+    }
+}
+
+// What is added to each level: nothing outside the limits, the whole change in their middle.
+std::array<int, 256> TriangleOffsets(int lowLimit, int highLimit, int change, std::array<int, 256>& levels) {
+    std::array<int, 256> offsets{};
+    const int middle = (highLimit - lowLimit) / 2 + lowLimit;
+    const double step = double(change) / (middle - lowLimit);
+    double sum = 0;
+    for (int i = lowLimit; i <= highLimit; ++i) {
+        sum += i <= middle ? step : -step;
+        levels[i] = TruncCoordinate(i + sum);
+        offsets[i] = TruncCoordinate(sum);
+    }
+    return offsets;
+}
+
+}
+
+void TPixolanProc::Contrast(double change) {
+    TOperation operation =
+        BeginImageProcessing({px24RGB, px32RGB}, LookupMsgWord(PXMsg_Contrast), pxopContrast);
+    if (!operation)
+        return;
+    // The means of the whole image, so that a selection fits into what surrounds it.
+    const TChannelAverages averages = CalcAverageRGBAll(*fPXBitmap);
+    AdjustContrastBitmap(operation.Bitmap(), operation.Region(),
+                         {averages.Red, averages.Green, averages.Blue}, change, OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::Contrast3(int change, int midpoint, bool doRed, bool doGreen, bool doBlue) {
+    if (change == 0)
+        return;
+    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Contrast), pxopContrast3);
+    if (!operation)
+        return;
+    change = ClampInt(change, -255, 255);
+    const int pivot = ClampInt(midpoint, -100, 100) + 100;
+    const double factor = change > 0 ? 1 + change / 50.0 : 1 / (5 - (change + 100) / 25.0);
+    MapChannels(operation.Bitmap(), MakeByteTable([=](int i) {
+                    return ClampByte(TruncCoordinate((i - pivot) * factor + pivot));
+                }),
+                ChannelSet(doRed, doGreen, doBlue), OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::AdjustBrightnessContrastSaturation(int brightness, int contrast, int saturation) {
+    TOperation operation =
+        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_AdjustBrightnessContrastSaturation),
+                             pxopAdjustBrightnessContrastSaturation);
+    if (!operation)
+        return;
+    auto factor256 = [](int percent) {
+        return TruncCoordinate((ClampInt(percent, -1000, 1000) / 100.0 + 1) * 256);
+    };
+    const int brightnessFactor = factor256(brightness), saturationFactor = factor256(saturation);
+    contrast = ClampInt(contrast, -100, 99);
+    const double contrastFactor =
+        contrast > 0 ? 1 / std::cos(contrast * M_PI / 200) : std::cos(contrast * 0.015708);
+    constexpr int pivot = 170;
+    const TByteTable contrasts = MakeByteTable(
+        [=](int i) { return ClampByte(RoundCoordinate((i - pivot) * contrastFactor + pivot)); });
+    const TByteTable levels =
+        MakeByteTable([&](int i) { return contrasts[ClampByte(((i - 1) * brightnessFactor + 256) / 256)]; });
+
+    std::array<int, 256> saturated;
+    for (int i = 0; i < 256; ++i)
+        saturated[i] = (saturationFactor * (i + 1)) >> 8;
+    ChangeColors(operation.Bitmap(), WholeBitmap(operation.Bitmap()), OnPercent(), [&](TRGB& c) {
+        const int mean = (c.r + c.g + c.b) / 3, gray = mean - saturated[mean];
+        auto channel = [&](uint8_t value) { return levels[ClampByte(gray + saturated[value])]; };
+        c = {channel(c.b), channel(c.g), channel(c.r)};
+    });
+    operation.Commit();
+}
+
+void TPixolanProc::IntensityRGBAll(int red, int green, int blue) {
+    TOperation operation =
+        BeginImageProcessing({px24RGB, px32RGB}, LookupMsgWord(PXMsg_AdjustRgb), pxopIntensityRGBAll);
+    if (!operation)
+        return;
+    AdjustIntensityRGB(operation.Bitmap(), operation.Region(), {red, green, blue}, OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::Intensity(int lowLimit, int highLimit, int change, bool useAverageRGB, bool doRed,
+                             bool doGreen, bool doBlue) {
+    lowLimit = ClampInt(lowLimit, 0, 255);
+    highLimit = ClampInt(highLimit, 0, 255);
+    if (change == 0 || highLimit - lowLimit < 2)
+        return;
+    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Intensity), pxopIntensity);
+    if (!operation)
+        return;
+    std::array<int, 256> levels;
+    for (int i = 0; i < 256; ++i)
+        levels[i] = i;
+    const auto offsets = TriangleOffsets(lowLimit, highLimit, ClampInt(change, -65536, 65536), levels);
+    const TPXChannels channels = ChannelSet(doRed, doGreen, doBlue);
+    if (useAverageRGB) {
+        ChangeColors(operation.Bitmap(), WholeBitmap(operation.Bitmap()), OnPercent(), [&](TRGB& c) {
+            const int offset = offsets[(c.r + c.g + c.b) / 3];
+            if (doRed)
+                c.r = ClampByte(c.r + offset);
+            if (doGreen)
+                c.g = ClampByte(c.g + offset);
+            if (doBlue)
+                c.b = ClampByte(c.b + offset);
+        });
+    } else {
+        MapChannels(operation.Bitmap(), MakeByteTable([&](int i) { return ClampByte(levels[i]); }), channels,
+                    OnPercent());
+    }
+    operation.Commit();
+}
+
+void TPixolanProc::GammaCorrect(double gamma, TPXChannels channels) {
+    if (!(gamma > 0))
+        return;
+    TOperation operation = BeginImageProcessing({px24RGB, px48RGB, px32RGB},
+                                                LookupMsgWord(PXMsg_GammaCorrection), pxopGammaCorrect);
+    if (!operation)
+        return;
+    if (operation.Bitmap().PixelFormat() == px48RGB)
+        GammaCorrect48(operation.Bitmap(), 1 / gamma, channels, OnPercent());
+    else
+        MapChannels(operation.Bitmap(), MakeByteTable([=](int i) {
+                        return ClampByte(RoundCoordinate(std::pow(i / 255.0, 1 / gamma) * 255));
+                    }),
+                    channels, OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::Negative() {
+    Negative({pxcRed, pxcGreen, pxcBlue});
+}
+
+void TPixolanProc::Negative(TPXChannels channels) {
+    TOperation operation = BeginImageProcessing({}, LookupMsgWord(PXMsg_Negative), pxopNegative);
+    if (!operation)
+        return;
+    InvertBitmapColors(operation.Bitmap(), operation.Region(), channels, OnPercent());
+    operation.Commit();
+}
+
+}

@@ -1,0 +1,69 @@
+// What the processing component asks and tells the view that it is attached to. The viewer implements it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "platform/geometry.h"
+#include "platform/graphics/colors.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+class TPXMask;
+class TPXView;
+class TStream;
+enum TPXTask : uint8_t;
+
+// All methods are called on the GUI thread. Those with a body are for views without layers and selections.
+class TPXProcessedView {
+public:
+    virtual ~TPXProcessedView() = default;
+
+    virtual TPXView* View() = 0;
+    // The bitmap of the current layer; nullptr when it has none.
+    virtual TPXBitmap* GetPXBitmap() = 0;
+    // Called after that bitmap was replaced, and with `destroying` before the view goes. The result ends the
+    // subscription.
+    virtual void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) = 0;
+    virtual void UnsubscribeBitmapChange(void* subscription) = 0;
+    // Returns when files that are on their way have arrived and no tool is busy.
+    virtual void WaitForImageReady() {}
+
+    // The image was edited: the view resets the effects chain of its bitmap and paints anew.
+    virtual void ImageEdited() = 0;
+    // An undo or redo has ended.
+    virtual void UndoneOrRedone() = 0;
+    virtual void SetProgressTask(TPXTask) {}
+
+    virtual TColor Background() = 0;
+    virtual void SetBackground(TColor color) = 0;
+    // The bitmap is going to take a pixel format that a TBitmap doesn't have.
+    virtual void LeaveLegacyBitmap() {}
+
+    // Turns the page of a document that the view shows in place of its bitmap. False when there is none.
+    virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
+    virtual void Deselect() {}
+
+    // The selection: its mask also while nothing is selected, and the points of its outline.
+    virtual bool Selected() { return false; }
+    virtual TPXMask* SelectionMask() { return nullptr; }
+    virtual std::vector<TPoint> SelectionPolygon() { return {}; }
+
+    // Snapshots for undo. `HasLayers` says whether the view has what the others need.
+    virtual bool HasLayers() { return false; }
+    virtual int LayersCount() { return 0; }
+    virtual int LayersCurrent() { return -1; }
+    virtual TPXBitmap* LayerBitmap(int /*index*/) { return nullptr; }
+    virtual void SaveSelection(TStream&) {}
+    virtual void LoadSelection(TStream&) {}
+    // The properties of every layer, with the image of the current one if wanted. Loading finds the layers by
+    // their identity and leaves out those that are gone.
+    virtual void SaveLayerRecords(TStream&, bool /*withCurrentImage*/) {}
+    virtual void LoadLayerRecords(TStream&) {}
+    virtual void SaveLayers(TStream&) {}
+    virtual void LoadLayers(TStream&) {}
+};
+
+}

@@ -1,0 +1,167 @@
+// The Gaussian blur.
+#include "processing/filters/blur.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "processing/rows/bands.h"
+#include "processing/rows/lanes.h"
+
+namespace pixolan {
+
+namespace {
+
+// Whole weights of 1/65536. All sums of weighted bytes stay below 2^24, where floats hold every whole number:
+// they are exact in any order.
+class TGaussian {
+public:
+    explicit TGaussian(double sigma);
+
+    int Radius() const { return int(fWeights.size()) - 1; }
+    bool ChangesNothing() const { return fChangesNothing; }
+
+    // `count` samples that follow each other. Their neighbours lie `step` samples apart, Radius of them
+    // before and behind. Reads up to 15 samples more than it blurs.
+    void Blur(const float* samples, int64_t step, int count, uint8_t* out) const;
+
+private:
+    std::vector<float> fWeights; // the centre first, then one side
+    bool fChangesNothing = false;
+};
+
+TGaussian::TGaussian(double sigma) {
+    constexpr int maxRadius = 100;
+    std::vector<double> profile;
+    double sum = 0;
+    for (int i = 0; i <= maxRadius; ++i) {
+        profile.push_back(std::exp(-(i / sigma) * (i / sigma) / 2));
+        sum += i == 0 ? profile[0] : 2 * profile.back();
+    }
+    for (double value : profile)
+        fWeights.push_back(float(std::nearbyint(value * 65536 / sum)));
+    while (fWeights.size() > 2 && fWeights.back() == 0)
+        fWeights.pop_back();
+    // The neighbours together can't reach half a level.
+    fChangesNothing = fWeights[0] > 65536 - 64;
+}
+
+void TGaussian::Blur(const float* samples, int64_t step, int count, uint8_t* out) const {
+    using TLoose [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
+    auto load = [](const float* p) { return TLanes(*reinterpret_cast<const TLoose*>(p)); };
+    for (int i = 0; i < count; i += 16) {
+        const float* p = samples + i;
+        const float centre = fWeights[0], half = 32768;
+        TLanes a = load(p) * centre + half, b = load(p + 4) * centre + half;
+        TLanes c = load(p + 8) * centre + half, d = load(p + 12) * centre + half;
+        const float *before = p, *behind = p;
+        for (size_t t = 1; t < fWeights.size(); ++t) {
+            before -= step;
+            behind += step;
+            const float weight = fWeights[t];
+            a += (load(before) + load(behind)) * weight;
+            b += (load(before + 4) + load(behind + 4)) * weight;
+            c += (load(before + 8) + load(behind + 8)) * weight;
+            d += (load(before + 12) + load(behind + 12)) * weight;
+        }
+        constexpr float unit = 1 / 65536.0f;
+        const uint32_t blurred[4] = {CutToBytes(a * unit), CutToBytes(b * unit), CutToBytes(c * unit),
+                                     CutToBytes(d * unit)};
+        std::memcpy(out + i, blurred, size_t(std::min(16, count - i)));
+    }
+}
+
+void CopyToFloats(const uint8_t* bytes, int count, float* out) {
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        const TLanes four = FourBytes(bytes + i);
+        std::memcpy(out + i, &four, sizeof(four));
+    }
+    for (; i < count; ++i)
+        out[i] = bytes[i];
+}
+
+// `count` samples of one row, of which every `channels`-th belongs to the same channel. Beyond the ends the
+// first and the last pixel go on.
+void BlurRow(const TGaussian& gaussian, uint8_t* row, int count, int channels, std::vector<float>& line) {
+    const int border = gaussian.Radius() * channels;
+    line.resize(size_t(count) + 2 * border + 16);
+    float* samples = line.data() + border;
+    CopyToFloats(row, count, samples);
+    for (int i = 1; i <= border; ++i)
+        samples[-i] = samples[channels - i];
+    for (int i = count; i < count + border; ++i)
+        samples[i] = samples[i - channels];
+    gaussian.Blur(samples, channels, count, row);
+}
+
+// At most so many samples side by side are blurred downwards at once.
+constexpr int StripWidth = 64;
+
+void BlurStrip(const TGaussian& gaussian, TPXBaseBitmap& bitmap, const TRect& area, int first, int count,
+               std::vector<float>& window) {
+    constexpr int rowsAtOnce = 128;
+    const int radius = gaussian.Radius();
+    window.resize(size_t(rowsAtOnce + 2 * radius) * StripWidth);
+    int loaded = area.Top - radius;
+    for (int top = area.Top; top < area.Bottom; top += rowsAtOnce) {
+        // The window begins `radius` rows above `top`. Rows that are blurred already stay there as they were.
+        if (top > area.Top)
+            std::memmove(window.data(), &window[size_t(rowsAtOnce) * StripWidth],
+                         size_t(2 * radius) * StripWidth * sizeof(float));
+        const int end = std::min(top + rowsAtOnce, area.Bottom);
+        for (; loaded < end + radius; ++loaded) {
+            const int row = std::clamp(loaded, area.Top, area.Bottom - 1);
+            CopyToFloats(bitmap.GetScanline(row) + first, count,
+                         &window[size_t(loaded - top + radius) * StripWidth]);
+        }
+        for (int y = top; y < end; ++y)
+            gaussian.Blur(&window[size_t(y - top + radius) * StripWidth], StripWidth, count,
+                          bitmap.GetScanline(y) + first);
+    }
+}
+
+void BlurRegion(TPXBaseBitmap& bitmap, const TRect& area, double sigma, const TPercentEvent& onPercent) {
+    const TGaussian gaussian(sigma);
+    if (area.IsEmpty() || gaussian.ChangesNothing())
+        return;
+    const int channels = bitmap.GetPixelFormat() == px24RGB ? 3 : 1;
+    const int first = area.Left * channels, count = area.Width() * channels;
+    const int bands = GetImageProcThreadCount(area.Width(), area.Height());
+    TPercentReporter report(onPercent);
+    const double lines = double(area.Width()) + area.Height();
+
+    RunRowsInBands(area.Top, area.Bottom, bands, [&](int band, int top, int end) {
+        std::vector<float> line;
+        for (int y = top; y < end; ++y) {
+            BlurRow(gaussian, bitmap.GetScanline(y) + first, count, channels, line);
+            if (band == 0)
+                report(double(y - top) / (end - top) * area.Height() * 100 / lines);
+        }
+    });
+    const int strips = (count + StripWidth - 1) / StripWidth;
+    RunInBandCount(bands, strips, [&](int band, int begin, int end) {
+        std::vector<float> window;
+        for (int strip = begin; strip < end; ++strip) {
+            const int left = strip * StripWidth;
+            BlurStrip(gaussian, bitmap, area, first + left, std::min(StripWidth, count - left), window);
+            if (band == 0)
+                report((double(strip - begin) / (end - begin) * area.Width() + area.Height()) * 100 / lines);
+        }
+    });
+}
+
+}
+
+void GaussianBlurBitmap(TPXBaseBitmap& bitmap, double radius, const TPercentEvent& onPercent) {
+    if (radius > 0 && (bitmap.GetPixelFormat() == px8g || bitmap.GetPixelFormat() == px24RGB))
+        BlurRegion(bitmap, WholeBitmap(bitmap), radius, onPercent);
+}
+
+void GaussianBlurGray8Rect(TPXBaseBitmap& bitmap, const TRect& region, double radius) {
+    if (radius >= 1 && bitmap.GetPixelFormat() == px8g)
+        BlurRegion(bitmap, ClipToBitmap(region, bitmap), radius, {});
+}
+
+}

@@ -1,0 +1,32 @@
+// Blurring and sharpening. Regions leave out their right and bottom and are clipped to the bitmap.
+#pragma once
+
+#include "platform/geometry.h"
+#include "processing/rows/percent.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+class TPXBaseBitmap;
+
+// px8g and px24RGB, the whole bitmap; `radius` is the standard deviation in pixels.
+void GaussianBlurBitmap(TPXBaseBitmap& bitmap, double radius, const TPercentEvent& onPercent = {});
+void GaussianBlurGray8Rect(TPXBaseBitmap& bitmap, const TRect& region, double radius);
+
+void SharpenBitmap(TPXBitmap& bitmap, const TRect& region, int intensity, int neighbourhood,
+                   const TPercentEvent& onPercent = {});
+
+struct TUnsharpMask {
+    double Radius = 1;
+    double Amount = 1;
+    double Threshold = 0;
+};
+void UnsharpMaskBitmap(TPXBitmap& bitmap, const TRect& region, const TUnsharpMask& mask,
+                       const TPercentEvent& onPercent = {});
+
+// Whole bitmaps.
+void AutoSharpBitmap(TPXBitmap& bitmap, int intensity, double rate, const TPercentEvent& onPercent = {});
+void MotionBlurBitmap(TPXBitmap& bitmap, double angle, int radius, int sigma,
+                      const TPercentEvent& onPercent = {});
+
+}

@@ -1,0 +1,19 @@
+// Growing and shrinking shapes. Regions leave out their right and bottom and are clipped to the bitmap.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/geometry.h"
+#include "processing/rows/percent.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+
+enum class TMorphology : uint8_t { Maximum, Minimum, Opening, Closing };
+
+// px1g and px24RGB.
+void ApplyMinMaxFilter(TPXBitmap& bitmap, const TRect& region, int windowSize, TMorphology kind,
+                       const TPercentEvent& onPercent = {});
+
+}

@@ -1,0 +1,71 @@
+#include "processing/geometry/rotation.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "foundation/geometry/fitting.h"
+#include "foundation/geometry/geometry.h"
+#include "processing/geometry/turning.h"
+
+namespace pixolan {
+
+void FlipBitmap(TPXBitmap& bitmap, TFlipDir direction) {
+    if (direction == fdNone || bitmap.IsEmpty())
+        return;
+    auto mirror = direction == fdHorizontal ? MirrorColumns : MirrorRows;
+    mirror(bitmap);
+    if (TPXBitmap* alpha = bitmap.AlphaChannelOpt())
+        mirror(*alpha);
+}
+
+// The page of an unknown size w x h whose turned picture is W x H: W = w |cos| + h |sin|, H = w |sin| + h
+// |cos|.
+TSize CalcSkewedDocumentSize(TSize size, double angle, double rate) {
+    angle = NormalizeAngleDegSigned(angle);
+    double w = size.Width, h = size.Height;
+    double a = std::fabs(angle);
+    if (a == 0 || a == 180)
+        return size;
+    double width, height;
+    if (a == 45 || a == 135) {
+        // Both equations say the same there; the proportions of the page decide.
+        width = std::numbers::sqrt2 * rate * w / (1 + rate);
+        height = std::numbers::sqrt2 * w / (1 + rate);
+    } else {
+        double t = std::tan(angle * std::numbers::pi / 360);
+        double t2 = t * t;
+        double divisor = t2 * t2 - 6 * t2 + 1;
+        double sign = angle > 0 ? 1 : -1;
+        double side = a <= 90 ? -1 : 1;
+        double cross = 2 * sign * t * (t2 + 1);
+        width = (side * (t2 * t2 - 1) * w - cross * h) / divisor;
+        height = (side * (t2 * t2 - 1) * h - cross * w) / divisor;
+    }
+    // Close to 45 degrees the solution runs away.
+    TSize turned = CalcRotatedExtent(size.Width, size.Height, angle);
+    auto limited = [](double value, int limit) {
+        return std::isfinite(value) ? int(std::clamp(value + 1e-9, -1.0, double(limit))) : limit;
+    };
+    return {limited(width, turned.Width), limited(height, turned.Height)};
+}
+
+TSize CalcAngledPhotoSize(TSize size, double angle) {
+    constexpr double pi = std::numbers::pi;
+    double w = size.Width, h = size.Height;
+    double turn = NormalizeAngleDegSigned(angle) * pi / 180;
+    if (turn > pi / 2)
+        turn -= pi;
+    else if (turn < -pi / 2)
+        turn += pi;
+    double shrink = 1;
+    for (double sign : {1.0, -1.0}) {
+        double diagonal = std::atan2(sign * h, w);
+        double length = sign * h / std::sin(diagonal);
+        double turned = diagonal + turn;
+        shrink = std::max({shrink, length / (sign * h / std::sin(turned)), length / (w / std::cos(turned))});
+    }
+    return {int(w / shrink + 1e-9), int(h / shrink + 1e-9)};
+}
+
+}

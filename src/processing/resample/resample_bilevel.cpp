@@ -1,0 +1,170 @@
+#include "processing/resample/resample_bilevel.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <vector>
+
+#include "processing/resample/resampling.h"
+#include "processing/rows/bands.h"
+#include "processing/rows/row_conversion.h"
+
+namespace pixolan {
+
+namespace {
+
+// The set bits from `first` to `last`, both included.
+int CountBits(const uint8_t* row, int first, int last) {
+    int count = 0;
+    while (first <= last) {
+        int shift = first & 7;
+        int taken = std::min(8 - shift, last - first + 1);
+        if (shift == 0 && last - first >= 63) {
+            uint64_t bits;
+            std::memcpy(&bits, row + (first >> 3), 8);
+            count += std::popcount(bits);
+            first += 64;
+            continue;
+        }
+        unsigned mask = (0xFFu >> shift) & (0xFFu << (8 - shift - taken));
+        count += std::popcount(row[first >> 3] & mask);
+        first += taken;
+    }
+    return count;
+}
+
+struct TRange {
+    int First;
+    int Last;
+};
+
+}
+
+void Resample1BitToGray24(const TPXBaseBitmap& source, const TRect& sourcePart, TPXBaseBitmap& target) {
+    int width = target.GetWidth();
+    int height = target.GetHeight();
+    if (width < 1 || height < 1 || source.GetWidth() < 1 || source.GetHeight() < 1)
+        return;
+    double blockWidth = (sourcePart.Right - sourcePart.Left + 1.0) / width;
+    double blockHeight = (sourcePart.Bottom - sourcePart.Top + 1.0) / height;
+    std::vector<TRange> columns;
+    for (int x = 0; x < width; ++x) {
+        double center = blockWidth * x;
+        int first = std::clamp(sourcePart.Left + int(center - blockWidth / 2), 0, source.GetWidth() - 1);
+        int last = sourcePart.Left + int(blockWidth / 2 + center);
+        columns.push_back({first, std::clamp(last, first, source.GetWidth() - 1)});
+    }
+    std::vector<int> white(static_cast<size_t>(width));
+    for (int y = 0; y < height; ++y) {
+        double center = blockHeight * y;
+        int first = int(center - blockHeight / 2);
+        int last = std::max(first, int(int(blockHeight) / 2.0 + center));
+        std::fill(white.begin(), white.end(), 0);
+        for (int r = first; r <= last; ++r) {
+            const uint8_t* row = ReadRow(source, std::clamp(sourcePart.Top + r, 0, source.GetHeight() - 1));
+            for (size_t x = 0; x < columns.size(); ++x)
+                white[x] += CountBits(row, columns[x].First, columns[x].Last);
+        }
+        uint8_t* out = target.GetScanline(y);
+        for (size_t x = 0; x < columns.size(); ++x, out += 3) {
+            int64_t pixels = int64_t(last - first + 1) * (columns[x].Last - columns[x].First + 1);
+            std::memset(out, int(255 * int64_t(white[x]) / pixels), 3);
+        }
+    }
+}
+
+void ResampleLinear1BitToGray24(const TPXBaseBitmap& source, TPXBaseBitmap& target,
+                                const TPercentEvent& onPercent) {
+    constexpr int bits = 17;
+    int sourceWidth = source.GetWidth(), sourceHeight = source.GetHeight();
+    int width = target.GetWidth(), height = target.GetHeight();
+    if (sourceWidth < 1 || sourceHeight < 1 || width < 1 || height < 1)
+        return;
+    if (sourceWidth == width && sourceHeight == height) {
+        for (int y = 0; y < height; ++y)
+            Expand1BitRowTo24(ReadRow(source, y), target.GetScanline(y), width);
+        return;
+    }
+    if (width < sourceWidth && height < sourceHeight)
+        return Resample1BitToGray24(source, {0, 0, sourceWidth - 1, sourceHeight - 1}, target);
+
+    struct TPlace {
+        int First, Next, Weight;
+    };
+    auto place = [](int index, int sourceLength, int targetLength) {
+        double at = index / (double(targetLength) / sourceLength);
+        int first = std::min(int(at), sourceLength - 1);
+        return TPlace{first, std::min(first + 1, sourceLength - 1), int((at - first) * (1 << bits))};
+    };
+    auto mix = [](int a, int b, int weight) { return a + int(int64_t(b - a) * weight >> bits); };
+
+    std::vector<TPlace> columns;
+    for (int x = 0; x < width; ++x)
+        columns.push_back(place(x, sourceWidth, width));
+    std::array<std::vector<int>, 2> lines{std::vector<int>(size_t(width)), std::vector<int>(size_t(width))};
+    std::array<int, 2> lineRow{-1, -1};
+    auto line = [&](int row) -> const std::vector<int>& {
+        size_t slot = size_t(row & 1);
+        if (lineRow[slot] != row) {
+            lineRow[slot] = row;
+            const uint8_t* p = ReadRow(source, row);
+            for (size_t x = 0; x < columns.size(); ++x)
+                lines[slot][x] = mix(GetBufferBit(p, columns[x].First) * 255,
+                                     GetBufferBit(p, columns[x].Next) * 255, columns[x].Weight);
+        }
+        return lines[slot];
+    };
+    TPercentReporter report(onPercent);
+    for (int y = 0; y < height; ++y) {
+        TPlace rows = place(y, sourceHeight, height);
+        const std::vector<int>& upper = line(rows.First);
+        const std::vector<int>& lower = line(rows.Next);
+        uint8_t* out = target.GetScanline(y);
+        for (size_t x = 0; x < upper.size(); ++x, out += 3)
+            std::memset(out, mix(upper[x], lower[x], rows.Weight), 3);
+        report((y + 1) * 100 / (height + 0.5));
+    }
+}
+
+void ProjectResample(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool keepWhite,
+                     const TPercentEvent& onPercent) {
+    int width = target.GetWidth(), height = target.GetHeight();
+    if (target.GetPixelFormat() != px1g && !target.Allocate(width, height, px1g))
+        return;
+    if (source.GetWidth() < 1 || source.GetHeight() < 1)
+        return;
+    auto block = [](int index, int sourceLength, int targetLength) {
+        double size = double(sourceLength) / targetLength;
+        int last = std::min(int(size * index), sourceLength - 1);
+        return TRange{index == 0 ? last : int(size * (index - 1)), last};
+    };
+    bool bilevel = source.GetPixelFormat() == px1g;
+    auto found = [&](const uint8_t* row, TRange columns) {
+        if (bilevel) {
+            int set = CountBits(row, columns.First, columns.Last);
+            return keepWhite ? set > 0 : set <= columns.Last - columns.First;
+        }
+        for (const uint8_t *p = row + columns.First * 3, *end = row + columns.Last * 3; p <= end; p += 3)
+            if (keepWhite ? p[0] > 128 && p[1] > 128 && p[2] > 128 : p[0] < 128 && p[1] < 128 && p[2] < 128)
+                return true;
+        return false;
+    };
+    std::vector<TRange> columns;
+    for (int x = 0; x < width; ++x)
+        columns.push_back(block(x, source.GetWidth(), width));
+    TPercentReporter report(onPercent);
+    for (int y = 0; y < height; ++y) {
+        uint8_t* out = target.GetScanline(y);
+        std::memset(out, keepWhite ? 0 : 0xFF, size_t(target.GetRowLen()));
+        TRange rows = block(y, source.GetHeight(), height);
+        for (int r = rows.First; r <= rows.Last; ++r) {
+            const uint8_t* row = ReadRow(source, r);
+            for (int x = 0; x < width; ++x)
+                if (GetBufferBit(out, x) != keepWhite && found(row, columns[size_t(x)]))
+                    SetBufferBit(out, x, keepWhite);
+        }
+        report(100 / (height + 0.5) * y);
+    }
+}
+
+}

@@ -1,0 +1,270 @@
+#include "processing/resample/resample_fast_linear.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <type_traits>
+#include <vector>
+
+#include "processing/rows/bands.h"
+#include "processing/rows/lanes.h"
+
+namespace pixolan {
+
+namespace {
+
+// Where a target column or row comes from: a place between two source pixels, or the mean of several.
+struct TStep {
+    int First;
+    int Last;
+    double Fraction; // of the way from First to Last
+};
+
+struct TSteps {
+    bool Enlarged = false;
+    int Begin = 0; // target index of Steps[0]
+    std::vector<TStep> Steps;
+
+    const TStep& operator[](int index) const { return Steps[size_t(index - Begin)]; }
+};
+
+enum class TAxis { Columns, Rows };
+
+// Colour images. Enlarged ones are centred: their first columns repeat source column 0, their first rows
+// continue what source rows 0 and 1 begin.
+TSteps ColorSteps(TAxis axis, int source, int target, int begin, int end) {
+    double scale = double(target) / source;
+    TSteps steps{scale > 1, begin, {}};
+    int offset = steps.Enlarged ? RoundToEven(scale * 0.5 - 0.5) : 0;
+    for (int i = begin; i < end; ++i) {
+        if (steps.Enlarged) {
+            double place = (axis == TAxis::Columns ? std::max(0, i - offset) : i - offset) / scale;
+            int first = std::clamp(int(place), 0, source - 1);
+            steps.Steps.push_back({first, std::min(first + 1, source - 1), place - first});
+        } else {
+            double nudge = axis == TAxis::Columns ? 0.0000000001 : 0;
+            int first = std::min(int(i / scale), source - 1);
+            int last = int(std::min(i + 1, target - 1) / scale + nudge) - 1;
+            steps.Steps.push_back({first, std::max(first, last), 0});
+        }
+    }
+    return steps;
+}
+
+// Grey images and alpha channels, whose columns begin at the nearest source pixel.
+TSteps GraySteps(TAxis axis, int source, int target, int begin, int end) {
+    double scale = double(target) / source;
+    TSteps steps{scale > 1, begin, {}};
+    for (int i = begin; i < end; ++i) {
+        double place = i / scale;
+        if (steps.Enlarged) {
+            int first = std::min(axis == TAxis::Columns ? RoundToEven(place) : int(place), source - 1);
+            steps.Steps.push_back({first, std::min(first + 1, source - 1), place - first});
+        } else {
+            double nudge = axis == TAxis::Columns ? 0.0000000001 : 0;
+            int first = std::min(RoundToEven(place), source - 1);
+            int last = RoundToEven(std::min(i + 1, target - 1) / scale + nudge);
+            steps.Steps.push_back({first, std::clamp(last, first, source - 1), 0});
+        }
+    }
+    return steps;
+}
+
+// Divides by a number that is the same for many sums.
+class TMean {
+public:
+    explicit TMean(int count = 1) : fCount(count), fInverse((uint64_t(1) << 40) / uint64_t(count) + 1) {}
+    uint32_t operator()(uint64_t sum) const {
+        // The inverse is exact enough for 16-bit samples and less than 4096 of them.
+        return uint32_t(fCount < 4096 ? sum * fInverse >> 40 : sum / uint64_t(fCount));
+    }
+
+private:
+    int fCount;
+    uint64_t fInverse;
+};
+
+template <typename T, int Channels>
+class TFastLinear {
+    using TSum = std::conditional_t<sizeof(T) == 1, int32_t, int64_t>;
+    static constexpr int Max = sizeof(T) == 1 ? 255 : 65535;
+
+public:
+    TFastLinear(const TPXBaseBitmap& source, const TSteps& columns) : fSource(source), fColumns(columns) {
+        if (!columns.Enlarged)
+            for (const TStep& step : columns.Steps)
+                fMeans.emplace_back(step.Last - step.First + 1);
+        fSamples = columns.Steps.size() * Channels;
+        for (TKept& kept : fKept)
+            kept.Samples.resize(fSamples);
+        fSums.resize(fSamples);
+    }
+
+    void MakeRow(const TStep& rows, bool enlarged, T* target) {
+        if (enlarged) {
+            const int32_t* first = Row(rows.First);
+            const int32_t* last = Row(rows.Last);
+            for (size_t i = 0; i < fSamples; ++i)
+                target[i] = Cut(RoundToEven(first[i] + (last[i] - first[i]) * rows.Fraction));
+            return;
+        }
+        std::fill(fSums.begin(), fSums.end(), 0);
+        for (int y = rows.First; y <= rows.Last; ++y) {
+            const int32_t* row = Row(y);
+            for (size_t i = 0; i < fSamples; ++i)
+                fSums[i] += row[i];
+        }
+        TMean mean(rows.Last - rows.First + 1);
+        for (size_t i = 0; i < fSamples; ++i)
+            target[i] = T(std::min<uint32_t>(mean(uint64_t(std::max<TSum>(0, fSums[i]))), Max));
+    }
+
+private:
+    struct TKept {
+        int Row = -1;
+        std::vector<int32_t> Samples;
+    };
+
+    static T Cut(int value) { return T(value < 0 ? 0 : value > Max ? Max : value); }
+
+    // A source row in the target's width. The last two stay, for the next target row begins where this one
+    // ended.
+    const int32_t* Row(int y) {
+        if (fKept[0].Row != y) {
+            std::swap(fKept[0], fKept[1]);
+            if (fKept[0].Row != y) {
+                fKept[0].Row = y;
+                FillRow(ReadRow<T>(fSource, y), fKept[0].Samples.data());
+            }
+        }
+        return fKept[0].Samples.data();
+    }
+
+    void FillRow(const T* source, int32_t* out) const {
+        if (fColumns.Enlarged) {
+            for (const TStep& step : fColumns.Steps) {
+                const T* first = source + int64_t(step.First) * Channels;
+                const T* last = source + int64_t(step.Last) * Channels;
+                for (int c = 0; c < Channels; ++c)
+                    *out++ = RoundToEven(first[c] + (last[c] - first[c]) * step.Fraction);
+            }
+            return;
+        }
+        for (size_t i = 0; i < fColumns.Steps.size(); ++i) {
+            const TStep& step = fColumns.Steps[i];
+            const T* pixel = source + int64_t(step.First) * Channels;
+            uint64_t sum[Channels] = {};
+            for (int n = step.First; n <= step.Last; ++n, pixel += Channels)
+                for (int c = 0; c < Channels; ++c)
+                    sum[c] += pixel[c];
+            for (int c = 0; c < Channels; ++c)
+                *out++ = int32_t(fMeans[i](sum[c]));
+        }
+    }
+
+    const TPXBaseBitmap& fSource;
+    const TSteps& fColumns;
+    std::vector<TMean> fMeans;
+    size_t fSamples = 0;
+    std::array<TKept, 2> fKept;
+    std::vector<TSum> fSums;
+};
+
+// Colour images that get smaller on both sides, as the viewer shows photographs: the same means as above,
+// with the three channels side by side. They are exact in a float for blocks of less than 8192 pixels a side.
+class TColorReducer {
+public:
+    static constexpr int LargestBlock = 8192;
+
+    TColorReducer(const TPXBaseBitmap& source, const TSteps& columns)
+        : fSource(source), fColumns(columns), fSums(columns.Steps.size()) {}
+
+    void MakeRow(const TStep& rows, uint8_t* target) {
+        std::fill(fSums.begin(), fSums.end(), TLanes{});
+        for (int y = rows.First; y <= rows.Last; ++y)
+            AddRow(ReadRow(fSource, y));
+        float share = 1.0f / float(rows.Last - rows.First + 1);
+        for (TLanes sum : fSums) {
+            uint32_t bytes = CutToBytes((sum + 0.5f) * share);
+            std::memcpy(target, &bytes, 3);
+            target += 3;
+        }
+    }
+
+private:
+    void AddRow(const uint8_t* row) {
+        using TIntegers [[gnu::vector_size(16)]] = int32_t;
+        int lastColumn = fSource.GetWidth() - 1;
+        for (size_t i = 0; i < fSums.size(); ++i) {
+            const TStep& step = fColumns.Steps[i];
+            const uint8_t* pixel = row + int64_t(step.First) * 3;
+            bool reachesEdge = step.Last == lastColumn;
+            int end = reachesEdge ? lastColumn : step.Last + 1;
+            TLanes sum{};
+            for (int x = step.First; x < end; ++x, pixel += 3)
+                sum += FourBytes(pixel);
+            if (reachesEdge)
+                sum += TLanes{float(pixel[0]), float(pixel[1]), float(pixel[2]), 0};
+            TLanes mean = (sum + 0.5f) * (1.0f / float(step.Last - step.First + 1));
+            fSums[i] += __builtin_convertvector(__builtin_convertvector(mean, TIntegers), TLanes);
+        }
+    }
+
+    const TPXBaseBitmap& fSource;
+    const TSteps& fColumns;
+    std::vector<TLanes> fSums;
+};
+
+template <typename T, int Channels>
+void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
+              const TPercentEvent& onPercent) {
+    auto makeSteps = Channels == 3 ? ColorSteps : GraySteps;
+    TSteps columns = makeSteps(TAxis::Columns, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
+    TSteps rows = makeSteps(TAxis::Rows, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
+
+    TPercentReporter report(onPercent);
+    int sourceRows = rows.Steps.back().Last - rows.Steps[0].First + 1;
+    int sourceColumns = columns.Steps.back().Last - columns.Steps[0].First + 1;
+    int bands =
+        GetImageProcThreadCount(std::max(part.Width(), sourceColumns), std::max(part.Height(), sourceRows));
+    RunRowsInBands(part.Top, part.Bottom, bands, [&](int band, int first, int end) {
+        std::optional<TColorReducer> reducer;
+        if (Channels == 3 && !columns.Enlarged && !rows.Enlarged &&
+            std::max(source.GetWidth(), source.GetHeight()) < TColorReducer::LargestBlock)
+            reducer.emplace(source, columns);
+        TFastLinear<T, Channels> engine(source, columns);
+        for (int y = first; y < end; ++y) {
+            if (reducer)
+                reducer->MakeRow(rows[y], target.GetScanline(y) + int64_t(part.Left) * 3);
+            else
+                engine.MakeRow(rows[y], rows.Enlarged,
+                               WriteRow<T>(target, y) + int64_t(part.Left) * Channels);
+            if (band == 0)
+                report((y - first + 1) * 100.0 / (end - first + 0.5));
+        }
+    });
+}
+
+}
+
+void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
+                        const TPercentEvent& onPercent) {
+    if (part.IsEmpty() || source.GetWidth() < 1 || source.GetHeight() < 1)
+        return;
+    switch (source.GetPixelFormat()) {
+    case px24RGB:
+        Resample<uint8_t, 3>(source, target, part, onPercent);
+        break;
+    case px8g:
+    case px8p:
+        Resample<uint8_t, 1>(source, target, part, onPercent);
+        break;
+    case px16g:
+        Resample<uint16_t, 1>(source, target, part, onPercent);
+        break;
+    default:
+        break;
+    }
+}
+
+}

@@ -1,0 +1,14 @@
+// rfFastLinear: linear interpolation where an image is enlarged, the mean of blocks where it is reduced.
+#pragma once
+
+#include "bitmap/pxxBitmaps.h"
+#include "processing/rows/percent.h"
+
+namespace pixolan {
+
+// px24RGB, px8g and px16g to themselves. `part` names the pixels of the target that are needed, without right
+// and bottom.
+void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
+                        const TPercentEvent& onPercent = {});
+
+}

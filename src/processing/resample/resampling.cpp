@@ -1,0 +1,313 @@
+#include "processing/resample/resampling.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "foundation/geometry/fitting.h"
+#include "foundation/pxsettings.h"
+#include "processing/resample/resample_bilevel.h"
+#include "processing/resample/resample_fast_linear.h"
+#include "processing/resample/resample_footprint.h"
+#include "processing/resample/resample_kernels.h"
+#include "processing/resample/resample_wic.h"
+#include "processing/rows/bands.h"
+#include "processing/rows/row_conversion.h"
+
+namespace pixolan {
+
+namespace {
+
+bool IsEmpty(const TPXBaseBitmap& bitmap) {
+    return bitmap.GetWidth() < 1 || bitmap.GetHeight() < 1;
+}
+
+bool IsKernel(TResampleFilter filter) {
+    return filter >= rfTriangle && filter <= rfLinear;
+}
+
+bool IsWIC(TResampleFilter filter) {
+    return filter >= rfWICNearestNeighbor;
+}
+
+// For images that rfBilinear and rfBicubic don't take.
+TResampleFilter DefaultFilter() {
+    TResampleFilter filter = PXGlobalSettings().DefaultResampleFilter();
+    return IsKernel(filter) || filter == rfProjectBW || filter == rfProjectWB ? filter : rfFastLinear;
+}
+
+// The needed pixels without right and bottom.
+TRect NeededPart(const TPXBaseBitmap& target, const TRect* part) {
+    if (!part || *part == TRect{0, 0, -1, -1})
+        return WholeBitmap(target);
+    int maxX = target.GetWidth() - 1, maxY = target.GetHeight() - 1;
+    return {std::clamp(part->Left, 0, maxX), std::clamp(part->Top, 0, maxY),
+            std::clamp(part->Right, 0, maxX) + 1, std::clamp(part->Bottom, 0, maxY) + 1};
+}
+
+void CopyPart(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part) {
+    int bytes = source.GetBitCount() / 8;
+    for (int y = part.Top; y < part.Bottom; ++y)
+        std::memcpy(target.GetScanline(y) + int64_t(part.Left) * bytes,
+                    ReadRow(source, y) + int64_t(part.Left) * bytes, size_t(part.Width()) * size_t(bytes));
+}
+
+void FastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
+                const TPercentEvent& onPercent = {}) {
+    if (source.GetWidth() == target.GetWidth() && source.GetHeight() == target.GetHeight())
+        CopyPart(source, target, part);
+    else
+        ResampleFastLinear(source, target, part, onPercent);
+}
+
+void FillFromSinglePixel(const TPXBaseBitmap& source, TPXBaseBitmap& target) {
+    if (source.GetPixelFormat() == target.GetPixelFormat())
+        return ResampleNearest(source, target);
+    auto* from = dynamic_cast<const TPXBitmap*>(&source);
+    auto* to = dynamic_cast<TPXBitmap*>(&target);
+    if (from && to)
+        to->Fill(from->Pixels(0, 0).ToColor());
+}
+
+// A px24RGB copy, as the filters need it; the target takes the same format. Only a TPXBitmap can convert
+// itself.
+std::unique_ptr<TPXBitmap> ConvertFor24Bit(const TPXBaseBitmap& source, TPXBaseBitmap& target) {
+    auto* from = dynamic_cast<const TPXBitmap*>(&source);
+    auto* to = dynamic_cast<TPXBitmap*>(&target);
+    if (!from || !to)
+        return nullptr;
+    return CopyTo24Bit(*from);
+}
+
+bool Take24Bit(TPXBaseBitmap& target) {
+    return target.GetPixelFormat() == px24RGB ||
+           target.Allocate(target.GetWidth(), target.GetHeight(), px24RGB);
+}
+
+bool AlphaInPixels(const TPXBaseBitmap& bitmap) {
+    auto* image = dynamic_cast<const TPXBitmap*>(&bitmap);
+    return image && image->AlphaLocation() == iaRGBA;
+}
+
+void ResampleSingleChannel(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
+                           const TRect& part) {
+    if (filter == rfBilinear || filter == rfBicubic)
+        ResampleFootprint(source, target, filter == rfBicubic, nullptr, part);
+    else if (IsWIC(filter))
+        ResampleWithWIC(source, target, filter, false, part);
+    else if (IsKernel(filter))
+        ResampleWithKernel(source, target, filter, part);
+    else
+        FastLinear(source, target, part);
+}
+
+}
+
+void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
+                      const TPXBaseBitmap* sourceAlpha, const TRect* partOfTarget,
+                      const TPercentEvent& onPercent) {
+    if (IsEmpty(source) || IsEmpty(target))
+        return;
+    if (source.GetWidth() == 1 && source.GetHeight() == 1)
+        return FillFromSinglePixel(source, target);
+    TRect part = NeededPart(target, partOfTarget);
+    TPXPixelFormat format = source.GetPixelFormat();
+    if (filter == rfBilinear || filter == rfBicubic) {
+        if (ResampleFootprint(source, target, filter == rfBicubic, sourceAlpha, part, onPercent))
+            return;
+        filter = DefaultFilter();
+    }
+    if (filter == rfNone)
+        filter = rfFastLinear;
+    bool indexed = format == px1g || format == px8p || format == pxCIELab;
+    if (filter == rfWICNearestNeighbor && format == target.GetPixelFormat())
+        return ResampleNearest(source, target, onPercent);
+    if (IsWIC(filter) && !indexed) {
+        if (target.GetPixelFormat() == format ||
+            target.Allocate(target.GetWidth(), target.GetHeight(), format))
+            ResampleWithWIC(source, target, filter, AlphaInPixels(source), part, onPercent);
+        return;
+    }
+    if (format == target.GetPixelFormat() && (format == px8g || format == px16g))
+        return ResampleSingleChannel(source, target, filter, part);
+
+    std::unique_ptr<TPXBitmap> copy;
+    if (format != px24RGB) {
+        copy = ConvertFor24Bit(source, target);
+        if (!copy)
+            return;
+    }
+    const TPXBaseBitmap& colors = copy ? *copy : source;
+    if (filter == rfProjectBW || filter == rfProjectWB)
+        return ProjectResample(colors, target, filter == rfProjectWB, onPercent);
+    if (!Take24Bit(target))
+        return;
+    if (IsWIC(filter))
+        ResampleWithWIC(colors, target, filter, false, part, onPercent);
+    else if (filter == rfFastLinear)
+        FastLinear(colors, target, part, onPercent);
+    else
+        ResampleWithKernel(colors, target, filter, part, onPercent);
+}
+
+void ResampleGray8(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
+                   const TRect* part) {
+    if (!IsEmpty(source) && !IsEmpty(target))
+        ResampleSingleChannel(source, target, filter, NeededPart(target, part));
+}
+
+void ResampleGray16(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter) {
+    if (!IsEmpty(source) && !IsEmpty(target))
+        ResampleSingleChannel(source, target, filter, WholeBitmap(target));
+}
+
+void Resample1BitBitmap(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter) {
+    if (IsEmpty(source) || IsEmpty(target))
+        return;
+    if (filter == rfProjectBW || filter == rfProjectWB)
+        ProjectResample(source, target, filter == rfProjectWB);
+    else if (IsKernel(filter))
+        ResampleWithKernel(source, target, filter, WholeBitmap(target));
+    else
+        ResampleLinear1BitToGray24(source, target);
+}
+
+void ResampleNearest(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TPercentEvent& onPercent) {
+    if (IsEmpty(source) || IsEmpty(target) || source.GetPixelFormat() != target.GetPixelFormat())
+        return;
+    int width = target.GetWidth(), height = target.GetHeight();
+    auto sourceIndex = [](int index, int sourceLength, int targetLength) {
+        return std::min(sourceLength - 1, int(double(sourceLength) / targetLength * index));
+    };
+    std::vector<int> columns;
+    for (int x = 0; x < width; ++x)
+        columns.push_back(sourceIndex(x, source.GetWidth(), width));
+    if (source.GetPixelFormat() == px8p)
+        source.CopyPaletteTo(target);
+
+    int bits = source.GetBitCount();
+    auto copyRow = [&](const uint8_t* from, uint8_t* to) {
+        auto copyPixels = [&]<int Bytes>() {
+            for (int x : columns) {
+                std::memcpy(to, from + int64_t(x) * Bytes, Bytes);
+                to += Bytes;
+            }
+        };
+        switch (bits) {
+        case 1:
+            for (int x = 0; x < width; x += 8) {
+                int byte = 0;
+                for (int i = 0; i < 8; ++i) {
+                    int column = columns[size_t(std::min(x + i, width - 1))];
+                    byte = byte << 1 | (from[column >> 3] >> (7 - (column & 7)) & 1);
+                }
+                *to++ = uint8_t(byte);
+            }
+            break;
+        case 8:
+            copyPixels.template operator()<1>();
+            break;
+        case 16:
+            copyPixels.template operator()<2>();
+            break;
+        case 24:
+            copyPixels.template operator()<3>();
+            break;
+        case 32:
+            copyPixels.template operator()<4>();
+            break;
+        case 48:
+            copyPixels.template operator()<6>();
+            break;
+        }
+    };
+    int64_t rowBytes = (int64_t(width) * bits + 7) / 8;
+    TPercentReporter report(onPercent);
+    RunRowsInBands(0, height, GetImageProcThreadCount(width, height), [&](int band, int first, int end) {
+        int copied = -1;
+        for (int y = first; y < end; ++y) {
+            int row = sourceIndex(y, source.GetHeight(), height);
+            if (row == copied)
+                std::memcpy(target.GetScanline(y), target.GetScanline(y - 1), size_t(rowBytes));
+            else
+                copyRow(ReadRow(source, row), target.GetScanline(y));
+            copied = row;
+            if (band == 0)
+                report(100 / (end - first + 0.5) * (y - first));
+        }
+    });
+}
+
+void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter filter,
+                    const TPercentEvent& onPercent) {
+    if (source.Width() == target.Width() && source.Height() == target.Height()) {
+        target.AssignEx(source);
+        return;
+    }
+    bool hasAlpha = source.HasAlphaChannel();
+    // Filters for three channels would drop what the fourth byte holds.
+    if (source.AlphaLocation() == iaRGBA && filter != rfNone && filter != rfBilinear && filter != rfBicubic)
+        filter = IsWIC(filter) ? filter : rfWICFant;
+    if (filter == rfNone) {
+        ResampleNearest(source, target, onPercent);
+    } else if (source.PixelFormat() == px1g) {
+        bool projected = filter == rfProjectBW || filter == rfProjectWB;
+        if (!projected && !Take24Bit(target))
+            return;
+        Resample1BitBitmap(source, target, filter);
+    } else {
+        ResampleFiltered(source, target, filter, source.AlphaChannelOpt(), nullptr, onPercent);
+    }
+    if (!hasAlpha)
+        return;
+    const TPXBitmap& alpha = *source.AlphaChannelOpt();
+    TPXBitmap& targetAlpha = *target.AlphaChannel();
+    if (filter == rfNone)
+        ResampleNearest(alpha, targetAlpha);
+    else
+        ResampleGray8(alpha, targetAlpha, filter);
+    targetAlpha.SetFull(alpha.Full());
+}
+
+void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter filter,
+                           const TPercentEvent& onPercent) {
+    if (newSize.Width == bitmap.Width() && newSize.Height == bitmap.Height())
+        return;
+    TPXBitmap resampled;
+    if (!resampled.Allocate(newSize.Width, newSize.Height, bitmap.PixelFormat()))
+        throw std::bad_alloc();
+    ResampleBitmap(bitmap, resampled, filter, onPercent);
+    if (std::unique_ptr<TPXBitmap> alpha = resampled.DetachAlphaChannel())
+        bitmap.ReplaceAlphaChannel(std::move(alpha));
+    bitmap.TakePixels(resampled);
+}
+
+void AntialiasBySupersampling(TPXBitmap& bitmap, TResampleFilter filter) {
+    TPXBitmap twice;
+    if (!twice.Allocate(bitmap.Width() * 2, bitmap.Height() * 2, bitmap.PixelFormat()))
+        return;
+    ResampleBitmap(bitmap, twice, rfNone);
+    ResampleBitmap(twice, bitmap, filter);
+}
+
+TSize CalcResampleSize(TSize requested, TSize original, bool maintainAspectRatio) {
+    auto [width, height] = requested;
+    if (width < 0 && height < 0)
+        return requested;
+    bool fit = maintainAspectRatio && width >= 1 && height >= 1;
+    auto side = [](int asked, int originalSide, int64_t other, int originalOther) -> int {
+        int64_t opposite = other == 0 ? originalOther : other;
+        int64_t result = asked == -1  ? originalOther == 0 ? 0 : opposite * originalSide / originalOther
+                         : asked == 0 ? originalSide
+                                      : std::abs(int64_t(asked));
+        return int(std::clamp<int64_t>(result, 1, INT32_MAX));
+    };
+    width = side(width, original.Width, height, original.Height);
+    height = side(height, original.Height, width, original.Width);
+    if (!fit || original.Width < 1 || original.Height < 1)
+        return {width, height};
+    TSize fitted = CalcFitSize(original, {width, height}, false, true);
+    return {std::max(1, fitted.Width), std::max(1, fitted.Height)};
+}
+
+}

@@ -1,0 +1,73 @@
+// What every operation on pixels repeats: regions inside the bitmap, progress by rows, and rows spread over
+// threads.
+#pragma once
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/work/thread_pool.h"
+#include "platform/geometry.h"
+#include "processing/rows/percent.h"
+
+namespace pixolan {
+
+// Spreads the rows `first` to `end` - 1 over threads; otherwise like RunInBandCount.
+inline void RunRowsInBands(int first, int end, int bandCount, const TPXBandWork& work) {
+    if (end > first)
+        RunInBandCount(bandCount, end - first, [&](int band, int bandFirst, int bandEnd) {
+            work(band, first + bandFirst, first + bandEnd);
+        });
+}
+
+// The part of a region (without right and bottom) that lies inside the bitmap.
+inline TRect ClipToBitmap(const TRect& region, const TPXBaseBitmap& bitmap) {
+    return Intersection(region, {0, 0, bitmap.GetWidth(), bitmap.GetHeight()});
+}
+
+inline TRect WholeBitmap(const TPXBaseBitmap& bitmap) {
+    return {0, 0, bitmap.GetWidth(), bitmap.GetHeight()};
+}
+
+// Reports each percentage once.
+class TPercentReporter {
+public:
+    explicit TPercentReporter(const TPercentEvent& onPercent) : fOnPercent(onPercent) {}
+
+    void operator()(int percent) {
+        if (fOnPercent && percent != fLast) {
+            fLast = percent;
+            fOnPercent(percent);
+        }
+    }
+    void operator()(double percent) { operator()(int(percent)); }
+
+    // After a row of a region; the last rows of a low region report more than 100.
+    void RegionRow(int row, const TRect& region) {
+        operator()((row - region.Top + 1) * (100 / (region.Height() - 0.5)));
+    }
+    // After a row of a whole bitmap.
+    void BitmapRow(int row, int height) { operator()(int(int64_t(row) * 100 / height)); }
+
+private:
+    const TPercentEvent& fOnPercent;
+    int fLast = -1;
+};
+
+// Rows of any raster for reading.
+inline const uint8_t* ReadRow(const TPXBaseBitmap& bitmap, int row) {
+    return const_cast<TPXBaseBitmap&>(bitmap).GetScanline(row);
+}
+template <typename T>
+const T* ReadRow(const TPXBaseBitmap& bitmap, int row) {
+    return reinterpret_cast<const T*>(ReadRow(bitmap, row));
+}
+template <typename T>
+T* WriteRow(TPXBaseBitmap& bitmap, int row) {
+    return reinterpret_cast<T*>(bitmap.GetScanline(row));
+}
+
+// To the nearest whole number, halves to the even one, for values below 2^31.
+inline int RoundToEven(double value) {
+    constexpr double shift = 6755399441055744.0; // 1.5 * 2^52: the sum has no room for a fraction
+    return int((value + shift) - shift);
+}
+
+}

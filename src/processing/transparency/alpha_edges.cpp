@@ -1,0 +1,126 @@
+// Transparency by colour, and soft edges between transparent and opaque parts.
+#include <algorithm>
+#include <vector>
+
+#include "foundation/colors/color_spaces.h"
+#include "processing/rows/bands.h"
+#include "processing/rows/row_conversion.h"
+#include "processing/transparency/transparency.h"
+
+namespace pixolan {
+
+void SetTransparentColorRange(TPXBitmap& bitmap, const TRect& region, TRGB minColor, TRGB maxColor, int alpha,
+                              const TPercentEvent& onPercent) {
+    if (bitmap.IsEmpty() || bitmap.IsAlpha())
+        return;
+    const TRect area = ClipToBitmap(region, bitmap);
+    const uint8_t newAlpha = ClampByte(alpha);
+    TPXBitmap& channel = *bitmap.AlphaChannel();
+    const int step = bitmap.BitCount() / 8;
+    auto isInRange = [&](const uint8_t* pixel) {
+        return minColor.b <= pixel[0] && pixel[0] <= maxColor.b && minColor.g <= pixel[1] &&
+               pixel[1] <= maxColor.g && minColor.r <= pixel[2] && pixel[2] <= maxColor.r;
+    };
+    TPercentReporter report(onPercent);
+    for (int y = area.Top; y < area.Bottom; ++y) {
+        const uint8_t* row = bitmap.Scanline(y);
+        uint8_t* out = channel.Scanline(y);
+        if (bitmap.PixelFormat() == px1g) {
+            for (int x = area.Left; x < area.Right; ++x)
+                if (GetBufferBit(row, x) == (minColor.r != 0))
+                    out[x] = newAlpha;
+        } else if (bitmap.PixelFormat() == px24RGB || bitmap.PixelFormat() == px32RGB) {
+            for (int x = area.Left; x < area.Right; ++x)
+                if (isInRange(row + int64_t(x) * step))
+                    out[x] = newAlpha;
+        }
+        report.RegionRow(y, area);
+    }
+    if (bitmap.PixelFormat() == px32RGB)
+        bitmap.SynchronizeRGBA(false, false);
+    channel.SyncFull();
+}
+
+// ---- Feathering ----
+
+namespace {
+
+// The highest alpha that a pixel may have so near to a transparent one. It rises by `step` from pixel to
+// pixel.
+class TRamp {
+public:
+    void Pass(uint8_t& alpha, int step) {
+        if (fLevel < alpha) {
+            fLevel = std::min(fLevel + step, 255);
+            alpha = uint8_t(std::min<int>(alpha, fLevel));
+        } else {
+            fLevel = alpha;
+        }
+    }
+
+private:
+    int fLevel = 255;
+};
+
+void LimitRises(TPXBitmap& alpha, const TRect& area, int step) {
+    const int bands = GetImageProcThreadCount(area.Width(), area.Height());
+    RunRowsInBands(area.Top, area.Bottom, bands, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            uint8_t* row = alpha.Scanline(y);
+            TRamp toTheRight, toTheLeft;
+            for (int x = area.Left; x < area.Right; ++x)
+                toTheRight.Pass(row[x], step);
+            for (int x = area.Right - 1; x >= area.Left; --x)
+                toTheLeft.Pass(row[x], step);
+        }
+    });
+    RunRowsInBands(area.Left, area.Right, bands, [&](int, int left, int right) {
+        std::vector<TRamp> down(static_cast<size_t>(right - left)), up = down;
+        auto pass = [&](std::vector<TRamp>& ramps, uint8_t* pixel) {
+            for (TRamp& ramp : ramps)
+                ramp.Pass(*pixel++, step);
+        };
+        for (int y = area.Top; y < area.Bottom; ++y)
+            pass(down, alpha.Scanline(y) + left);
+        for (int y = area.Bottom - 1; y >= area.Top; --y)
+            pass(up, alpha.Scanline(y) + left);
+    });
+}
+
+// Every pixel that isn't transparent becomes the mean of its four neighbours. Above and below the area, and
+// beside the image, its own value stands for a missing one.
+void Soften(TPXBitmap& alpha, const TRect& area) {
+    const int width = alpha.Width();
+    std::vector<uint8_t> above, row(alpha.Scanline(area.Top), alpha.Scanline(area.Top) + width);
+    above = row;
+    for (int y = area.Top; y < area.Bottom; ++y) {
+        uint8_t* out = alpha.Scanline(y);
+        const uint8_t* below = alpha.Scanline(std::min(y + 1, area.Bottom - 1));
+        std::vector<uint8_t> next(below, below + width);
+        for (int x = area.Left; x < area.Right; ++x)
+            if (row[size_t(x)] != 0)
+                out[x] = uint8_t((row[size_t(std::max(x - 1, 0))] + row[size_t(std::min(x + 1, width - 1))] +
+                                  above[size_t(x)] + next[size_t(x)]) /
+                                 4);
+        above = std::move(row);
+        row = std::move(next);
+    }
+}
+
+}
+
+void FeatherAlphaEdgesRect(TPXBitmap& bitmap, const TRect& region, int depth, bool smooth) {
+    if (bitmap.IsEmpty() || (!bitmap.HasAlphaChannel() && bitmap.AlphaLocation() != iaRGBA))
+        return;
+    TPXBitmap& alpha = *bitmap.AlphaChannel();
+    const TRect area = ClipToBitmap(region, alpha);
+    if (!area.IsEmpty()) {
+        if (depth > 0)
+            LimitRises(alpha, area, 256 / depth);
+        if (smooth || depth == 0)
+            Soften(alpha, area);
+    }
+    alpha.SetFull(false);
+}
+
+}

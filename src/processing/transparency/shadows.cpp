@@ -1,0 +1,115 @@
+#include "processing/transparency/shadows.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "processing/filters/blur.h"
+#include "processing/rows/bands.h"
+
+namespace pixolan {
+
+namespace {
+
+// Both have their colours in the first three bytes of a pixel.
+bool IsTrueColor(const TPXBitmap& bitmap) {
+    return bitmap.PixelFormat() == px24RGB || bitmap.PixelFormat() == px32RGB;
+}
+
+// `share` of 255 of the second colour.
+uint8_t Mix(int color, int other, int share) {
+    return uint8_t(((255 - share) * color + share * other) / 255);
+}
+
+void Move(TPXBitmap& channel, const TShadow& shadow) {
+    if (shadow.OffsetX != 0 || shadow.OffsetY != 0)
+        channel.MoveRegion(0, 0, channel.Width() - 1, channel.Height() - 1, shadow.OffsetX, shadow.OffsetY, 0,
+                           true);
+}
+
+}
+
+int CalcShadowExtent(int offsetX, int offsetY, double radius) {
+    const double offset = std::max(std::abs(double(offsetX)), std::abs(double(offsetY)));
+    return std::max(RoundCoordinate(2 * offset + TruncCoordinate(5 * radius)), 1);
+}
+
+void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadowOptions& options,
+                     const TPercentEvent& onPercent) {
+    if (bitmap.IsEmpty())
+        return;
+    if (!IsTrueColor(bitmap) && bitmap.PixelFormat() != px1g)
+        bitmap.SetPixelFormat(px24RGB);
+    if (options.AdaptSize) {
+        const int extent = CalcShadowExtent(shadow.OffsetX, shadow.OffsetY, shadow.Radius);
+        bitmap.Resize(bitmap.Width() + extent, bitmap.Height() + extent, 0, 0, pxhCenter, pxvCenter);
+    }
+    TPXBitmap& alpha = *bitmap.AlphaChannel();
+    alpha.SetFull(false);
+    TPXBitmap shape;
+    shape.AssignImage(alpha);
+    GaussianBlurBitmap(alpha, shadow.Radius, onPercent);
+    Move(alpha, shadow);
+
+    // Intensity weakens the shadow on the background only.
+    const int divisor = 300 - 2 * std::clamp(options.Intensity, 0, 100);
+    const int width = bitmap.Width(), step = bitmap.BitCount() / 8;
+    RunInBands(width, bitmap.Height(), [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            const uint8_t* shapeRow = shape.Scanline(y);
+            uint8_t* alphaRow = alpha.Scanline(y);
+            uint8_t* row = bitmap.Scanline(y);
+            for (int x = 0; x < width; ++x) {
+                const int own = shapeRow[x] < options.AlphaThreshold ? 0 : shapeRow[x], dark = alphaRow[x];
+                if (own == 0 && dark != 0) {
+                    alphaRow[x] = uint8_t(dark * 100 / divisor);
+                    if (step == 0)
+                        row[x >> 3] &= uint8_t(~(0x80 >> (x & 7)));
+                    else
+                        reinterpret_cast<TRGB&>(row[int64_t(x) * step]) = shadow.Color;
+                } else if (own == 0 || own == 255 || step == 0) {
+                    alphaRow[x] = uint8_t(own);
+                } else {
+                    auto& color = reinterpret_cast<TRGB&>(row[int64_t(x) * step]);
+                    color = {Mix(Mix(color.b, shadow.Color.b, dark), color.b, own),
+                             Mix(Mix(color.g, shadow.Color.g, dark), color.g, own),
+                             Mix(Mix(color.r, shadow.Color.r, dark), color.r, own)};
+                    alphaRow[x] = Mix(dark, 255, own);
+                }
+            }
+        }
+    });
+}
+
+void ApplyInnerShadow(TPXBitmap& bitmap, const TShadow& shadow, const TPercentEvent& onPercent) {
+    if (bitmap.IsEmpty())
+        return;
+    if (!IsTrueColor(bitmap))
+        bitmap.SetPixelFormat(px24RGB);
+    TPXBitmap& alpha = *bitmap.AlphaChannel();
+    alpha.SetFull(false);
+    const int extent = CalcShadowExtent(shadow.OffsetX, shadow.OffsetY, shadow.Radius);
+    TPXBitmap light; // what falls through the shape's outline
+    light.AssignImage(alpha);
+    light.Resize(light.Width() + extent, light.Height() + extent, 0, 255, pxhCenter, pxvCenter);
+    GaussianBlurBitmap(light, shadow.Radius, onPercent);
+    Move(light, shadow);
+
+    const int width = bitmap.Width(), step = bitmap.BitCount() / 8;
+    RunInBands(width, bitmap.Height(), [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            const uint8_t* lightRow = light.Scanline(y + extent / 2) + extent / 2;
+            uint8_t* pixel = bitmap.Scanline(y);
+            for (int x = 0; x < width; ++x, pixel += step) {
+                const int dark = 255 - lightRow[x];
+                auto darkened = [&](int value, int shade) {
+                    return uint8_t(value + (((shade - value) * dark) >> 8));
+                };
+                pixel[0] = darkened(pixel[0], shadow.Color.b);
+                pixel[1] = darkened(pixel[1], shadow.Color.g);
+                pixel[2] = darkened(pixel[2], shadow.Color.r);
+            }
+        }
+    });
+}
+
+}

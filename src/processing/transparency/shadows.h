@@ -1,0 +1,30 @@
+// Shadows and glows. The shape is the alpha channel; a bitmap without one gets an opaque one.
+#pragma once
+
+#include "foundation/pxxDefs.h"
+#include "processing/rows/percent.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+
+struct TShadow {
+    int OffsetX = 0;
+    int OffsetY = 0;
+    double Radius = 0;
+    TRGB Color{};
+};
+
+// The border in pixels that a soft shadow needs on every side.
+int CalcShadowExtent(int offsetX, int offsetY, double radius);
+
+struct TSoftShadowOptions {
+    int Intensity = 100;    // percent
+    bool AdaptSize = true;  // enlarge the bitmap by the extent of the shadow
+    int AlphaThreshold = 0; // pixels of the shape with less alpha cast no shadow
+};
+void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadowOptions& options,
+                     const TPercentEvent& onPercent = {});
+void ApplyInnerShadow(TPXBitmap& bitmap, const TShadow& shadow, const TPercentEvent& onPercent = {});
+
+}

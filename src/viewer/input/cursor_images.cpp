@@ -1,0 +1,138 @@
+#include "viewer/input/cursor_images.h"
+
+#include <cmath>
+
+#include <QPainter>
+#include <QPainterPath>
+#include <QPixmap>
+
+namespace pixolan {
+
+namespace {
+
+constexpr int Side = 32;
+constexpr QPointF Middle(16, 16);
+
+// Black strokes with a white rim, so that they show on every picture.
+QPixmap Drawn(const QPainterPath& path, bool filled) {
+    QPixmap pixmap(Side, Side);
+    pixmap.fill(Qt::transparent);
+    QPainter painter(&pixmap);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(Qt::white, 3.6, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    painter.drawPath(path);
+    painter.setPen(QPen(Qt::black, 1.6, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    painter.setBrush(filled ? QBrush(Qt::white) : QBrush(Qt::NoBrush));
+    painter.drawPath(path);
+    return pixmap;
+}
+
+void Head(QPainterPath& path, QPointF tip, double degrees) {
+    const double angle = degrees * M_PI / 180;
+    for (double side : {-0.6, 0.6}) {
+        path.moveTo(tip);
+        path.lineTo(tip - QPointF(std::cos(angle + side), std::sin(angle + side)) * 5);
+    }
+}
+
+QPainterPath TwoHeadedArrow(double degrees) {
+    const double angle = degrees * M_PI / 180;
+    const QPointF half = QPointF(std::cos(angle), std::sin(angle)) * 10;
+    QPainterPath path(Middle - half);
+    path.lineTo(Middle + half);
+    Head(path, Middle + half, degrees);
+    Head(path, Middle - half, degrees + 180);
+    return path;
+}
+
+QPainterPath FourHeadedArrow() {
+    QPainterPath path = TwoHeadedArrow(0);
+    path.addPath(TwoHeadedArrow(90));
+    return path;
+}
+
+QPainterPath Crosshair(char sign) {
+    QPainterPath path;
+    path.moveTo(1, 16);
+    path.lineTo(31, 16);
+    path.moveTo(16, 1);
+    path.lineTo(16, 31);
+    if (sign != ' ') {
+        path.moveTo(21, 25);
+        path.lineTo(27, 25);
+    }
+    if (sign == '+') {
+        path.moveTo(24, 22);
+        path.lineTo(24, 28);
+    }
+    return path;
+}
+
+// A quarter turn around a centre that lies towards the picture, with a head at each end.
+QPainterPath TurningArrow(double startDegrees) {
+    const QRectF circle(6, 6, 20, 20);
+    QPainterPath path;
+    path.arcMoveTo(circle, startDegrees);
+    const QPointF first = path.currentPosition();
+    path.arcTo(circle, startDegrees, 90);
+    const QPointF last = path.currentPosition();
+    Head(path, last, -(startDegrees + 180));
+    Head(path, first, 90 - startDegrees);
+    return path;
+}
+
+QPainterPath OpenHand() {
+    QPainterPath path(QPointF(9, 18));
+    path.lineTo(6, 15);
+    path.quadTo(6, 12, 9, 13);
+    path.lineTo(11, 15);
+    path.lineTo(11, 7);
+    path.quadTo(12.5, 5, 14, 7);
+    path.lineTo(14, 13);
+    path.lineTo(14, 5);
+    path.quadTo(15.5, 3, 17, 5);
+    path.lineTo(17, 13);
+    path.lineTo(17, 6);
+    path.quadTo(18.5, 4, 20, 6);
+    path.lineTo(20, 14);
+    path.lineTo(20, 9);
+    path.quadTo(21.5, 7, 23, 9);
+    path.lineTo(23, 19);
+    path.quadTo(22, 27, 15, 27);
+    path.quadTo(12, 26, 9, 18);
+    return path;
+}
+
+QPainterPath BlackAndWhite() {
+    QPainterPath path;
+    path.addEllipse(Middle, 9, 9);
+    path.moveTo(16, 7);
+    path.lineTo(16, 25);
+    return path;
+}
+
+}
+
+void RegisterViewerCursors() {
+    static bool registered = false;
+    if (std::exchange(registered, true))
+        return;
+    // Numbers that no picture of their own stands behind yet look like the view's own cursor.
+    for (TCursor number = 1778; number <= 1817; ++number)
+        RegisterCursor(number, QCursor(Drawn(Crosshair(' '), false), 16, 16));
+    RegisterCursor(crScrollHand, QCursor(Drawn(OpenHand(), true), 15, 15));
+    RegisterCursor(crSize135, QCursor(Drawn(TwoHeadedArrow(45), false), 16, 16));
+    RegisterCursor(crSize0, QCursor(Drawn(TwoHeadedArrow(90), false), 16, 16));
+    RegisterCursor(crSize45, QCursor(Drawn(TwoHeadedArrow(-45), false), 16, 16));
+    RegisterCursor(crSize90, QCursor(Drawn(TwoHeadedArrow(0), false), 16, 16));
+    RegisterCursor(crMove, QCursor(Drawn(FourHeadedArrow(), false), 16, 16));
+    RegisterCursor(crAddToSelection, QCursor(Drawn(Crosshair('+'), false), 16, 16));
+    RegisterCursor(crSubtractFromSelection, QCursor(Drawn(Crosshair('-'), false), 16, 16));
+    RegisterCursor(crTurnBottomLeft, QCursor(Drawn(TurningArrow(180), false), 16, 16));
+    RegisterCursor(crTurnTopRight, QCursor(Drawn(TurningArrow(0), false), 16, 16));
+    RegisterCursor(crTurnBottomRight, QCursor(Drawn(TurningArrow(270), false), 16, 16));
+    RegisterCursor(crTurnTopLeft, QCursor(Drawn(TurningArrow(90), false), 16, 16));
+    RegisterCursor(1817, QCursor(Drawn(BlackAndWhite(), true), 16, 16));
+}
+
+}

@@ -1,0 +1,26 @@
+// The viewer's own cursors, numbers 1778 to 1817.
+#pragma once
+
+#include "platform/controls/cursors.h"
+
+namespace pixolan {
+
+enum : TCursor {
+    crScrollHand = 1782,
+    crSize135 = 1786,
+    crSize0 = 1787,
+    crSize45 = 1788,
+    crSize90 = 1789,
+    crMove = 1790,
+    crAddToSelection = 1791,
+    crSubtractFromSelection = 1792,
+    crTurnBottomLeft = 1811,
+    crTurnTopRight = 1812,
+    crTurnBottomRight = 1813,
+    crTurnTopLeft = 1814,
+};
+
+// Draws them and gives them their numbers; only the first call does anything.
+void RegisterViewerCursors();
+
+}

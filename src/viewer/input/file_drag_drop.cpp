@@ -1,0 +1,141 @@
+#include "viewer/input/file_drag_drop.h"
+
+#include <QDrag>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QPixmap>
+#include <QUrl>
+
+#include "bitmap/pxxShellThumbnails.h"
+#include "foundation/desktop/clipboard_files.h"
+
+namespace pixolan {
+
+namespace {
+
+Qt::DropAction ToDropAction(TPXDropEffect effect) {
+    constexpr Qt::DropAction actions[] = {Qt::IgnoreAction, Qt::CopyAction, Qt::MoveAction, Qt::LinkAction};
+    return actions[effect];
+}
+
+}
+
+void TPXFileDragDrop::SetDropControl(QWidget* control) {
+    if (control == fDropControl)
+        return;
+    const bool enable = fEnableDropping && control;
+    SetEnableDropping(false);
+    fDropControl = control;
+    SetEnableDropping(enable);
+}
+
+void TPXFileDragDrop::SetEnableDropping(bool enable) {
+    if (enable == fEnableDropping || (enable && !fDropControl))
+        return;
+    fEnableDropping = enable;
+    if (!fDropControl)
+        return;
+    fDropControl->setAcceptDrops(enable);
+    if (enable)
+        fDropControl->installEventFilter(this);
+    else
+        fDropControl->removeEventFilter(this);
+}
+
+TPoint TPXFileDragDrop::Position(const QDropEvent& event) const {
+    const QPoint point = (event.position() * fDropControl->devicePixelRatioF()).toPoint();
+    return {point.x(), point.y()};
+}
+
+TPXDropEffect TPXFileDragDrop::EffectAt(const QDropEvent& event) const {
+    const bool copies = DropActions.Has(pxdaCopy), moves = DropActions.Has(pxdaMove);
+    const bool shift = event.modifiers() & Qt::ShiftModifier;
+    TPXDropEffect effect = moves && (shift || !copies) ? pxdeMove : copies ? pxdeCopy : pxdeNone;
+    if (OnGetDragDropEffect) {
+        const TPoint at = Position(event);
+        OnGetDragDropEffect(at.X, at.Y, ShiftStateOf(event.modifiers(), event.buttons()), effect);
+    }
+    return effect;
+}
+
+// False when the source doesn't offer the effect.
+bool TPXFileDragDrop::Accept(QDropEvent& event, TPXDropEffect effect) const {
+    const Qt::DropAction action = ToDropAction(effect);
+    const bool accepted = action != Qt::IgnoreAction && event.possibleActions().testFlag(action);
+    event.setDropAction(accepted ? action : Qt::IgnoreAction);
+    event.setAccepted(accepted);
+    return accepted;
+}
+
+QStringList TPXFileDragDrop::DroppedFiles(const QDropEvent& event) const {
+    const QMimeData& data = *event.mimeData();
+    const QStringList files = LocalFilesOf(data);
+    if (!files.isEmpty() || !AllowURLs)
+        return files;
+    const QString text = data.hasUrls() ? data.urls().front().toString(QUrl::FullyEncoded) : data.text();
+    return text.isEmpty() ? QStringList() : QStringList(text);
+}
+
+bool TPXFileDragDrop::eventFilter(QObject* object, QEvent* event) {
+    const QEvent::Type type = event->type();
+    if (object != fDropControl ||
+        (type != QEvent::DragEnter && type != QEvent::DragMove && type != QEvent::Drop))
+        return false;
+    auto& drop = static_cast<QDropEvent&>(*event);
+    if (type == QEvent::DragEnter && OnBeginFileDrop)
+        OnBeginFileDrop();
+    const QStringList files = DroppedFiles(drop);
+    TPXDropEffect effect = EffectAt(drop);
+    if (files.isEmpty() || !OnFileDrop)
+        effect = pxdeNone;
+    if (!Accept(drop, effect)) {
+        // A control that never agreed to the drag would not be asked again at another place.
+        if (type == QEvent::DragEnter && !files.isEmpty())
+            drop.accept();
+        return true;
+    }
+    if (type == QEvent::Drop) {
+        const TPoint at = Position(drop);
+        OnFileDrop(at.X, at.Y, files, effect);
+        Accept(drop, effect);
+    }
+    return true;
+}
+
+TPXDragResult TPXFileDragDrop::InitiateDragging(const QStringList& files, TPXFileDragDropActions actions,
+                                                int previewSide) {
+    if (files.isEmpty() || !fDropControl)
+        return pxdUnknown;
+    QList<QUrl> urls;
+    for (const QString& file : files)
+        urls << QUrl::fromLocalFile(file);
+    auto* data = new QMimeData;
+    data->setUrls(urls);
+    // Deletes itself after the drop.
+    auto* drag = new QDrag(fDropControl);
+    drag->setMimeData(data);
+    if (const QImage preview =
+            previewSide > 0 ? GetExplorerThumbnail(files.front(), previewSide, previewSide) : QImage();
+        !preview.isNull()) {
+        drag->setPixmap(QPixmap::fromImage(preview));
+        drag->setHotSpot({preview.width() / 2, preview.height() * 3 / 4});
+    }
+    Qt::DropActions allowed;
+    allowed.setFlag(Qt::CopyAction, actions.Has(pxdaCopy) || actions.IsEmpty());
+    allowed.setFlag(Qt::MoveAction, actions.Has(pxdaMove) || actions.IsEmpty());
+    switch (drag->exec(allowed)) {
+    case Qt::CopyAction:
+        return pxdDropCopy;
+    case Qt::MoveAction:
+    case Qt::TargetMoveAction:
+        return pxdDropMove;
+    case Qt::LinkAction:
+        return pxdDropLink;
+    case Qt::IgnoreAction:
+        return pxdCanceled;
+    default:
+        return pxdUnknown;
+    }
+}
+
+}

@@ -1,0 +1,66 @@
+// Files that are dragged between a control and other programs.
+#pragma once
+
+#include <functional>
+
+#include <QObject>
+#include <QPointer>
+#include <QStringList>
+#include <QWidget>
+
+#include "foundation/definitions/enumerations.h"
+#include "platform/controls/input.h"
+#include "platform/geometry.h"
+
+class QDropEvent;
+
+namespace pixolan {
+
+enum TPXDropEffect : uint8_t { pxdeNone, pxdeCopy, pxdeMove, pxdeLink };
+enum TPXDragResult : uint8_t {
+    pxdUnknown,
+    pxdDropCopy,
+    pxdDropMove,
+    pxdDropLink,
+    pxdCanceled,
+    pxdMemoryError
+};
+
+// Takes the files that are dropped on a control, and starts drags of its own. Positions are in the control's
+// pixels.
+class TPXFileDragDrop : private QObject {
+public:
+    QWidget* DropControl() const { return fDropControl; }
+    // Borrowed. Null also switches dropping off.
+    void SetDropControl(QWidget* control);
+    bool EnableDropping() const { return fEnableDropping; }
+    // Has no effect without a control.
+    void SetEnableDropping(bool enable);
+
+    // What the control does with the files. With both, the Shift key moves them.
+    TPXFileDragDropActions DropActions{pxdaCopy, pxdaMove};
+    // Takes addresses of the network and plain text too, as a list of one entry.
+    bool AllowURLs = false;
+
+    std::function<void()> OnBeginFileDrop; // something came over the control
+    std::function<void(int x, int y, TShiftState shift, TPXDropEffect& effect)> OnGetDragDropEffect;
+    // The source learns the effect as the handler leaves it: after pxdeMove it may delete the files.
+    std::function<void(int x, int y, const QStringList& files, TPXDropEffect& effect)> OnFileDrop;
+
+    // Returns when the files have been dropped somewhere. The first one's thumbnail goes with the mouse when
+    // `previewSide` isn't 0.
+    TPXDragResult InitiateDragging(const QStringList& files, TPXFileDragDropActions actions,
+                                   int previewSide = 0);
+
+private:
+    bool eventFilter(QObject* object, QEvent* event) override;
+    bool Accept(QDropEvent& event, TPXDropEffect effect) const;
+    TPXDropEffect EffectAt(const QDropEvent& event) const;
+    TPoint Position(const QDropEvent& event) const;
+    QStringList DroppedFiles(const QDropEvent& event) const;
+
+    QPointer<QWidget> fDropControl;
+    bool fEnableDropping = false;
+};
+
+}

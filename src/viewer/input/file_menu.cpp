@@ -1,0 +1,62 @@
+#include "viewer/input/file_menu.h"
+
+#include <QFileInfo>
+#include <QInputDialog>
+#include <QMenu>
+
+#include "foundation/desktop/clipboard_files.h"
+#include "foundation/desktop/folders.h"
+#include "foundation/pxwords.h"
+#include "platform/files/file_operations.h"
+
+namespace pixolan {
+
+namespace {
+
+void Run(QWidget& control, const QStringList& files, const QString& verb) {
+    if (verb == QLatin1String("open")) {
+        for (const QString& file : files)
+            ShellExecuteFile(file, sevOpen);
+    } else if (verb == QLatin1String("cut")) {
+        CutFilesToClipboard(files);
+    } else if (verb == QLatin1String("copy")) {
+        CopyFilesToClipboard(files);
+    } else if (verb == QLatin1String("delete")) {
+        ShellDeleteFiles(&control, files, true, {pxfoConfirm, pxfoShowProgress, pxfoShowErrors});
+    } else if (verb == QLatin1String("rename")) {
+        const QString oldName = QFileInfo(files.front()).fileName();
+        bool ok = false;
+        const QString newName = QInputDialog::getText(&control, LookupMsgWord(PXMsg_RenameFile), {},
+                                                      QLineEdit::Normal, oldName, &ok);
+        if (ok && newName != oldName)
+            ShellRenameFile(&control, files.front(), newName, {pxfoShowErrors});
+    }
+}
+
+}
+
+bool ShowShellContextMenu(QWidget& control, const QStringList& files, QPoint at,
+                          const TPXFileMenuEvent& onCommand) {
+    if (files.isEmpty())
+        return false;
+    QMenu menu(&control);
+    auto add = [&menu](TMsgLanguageWords word, const char* verb) {
+        menu.addAction(LookupMsgWord(word))->setData(QString::fromLatin1(verb));
+    };
+    add(PXMsg_OpenFile, "open");
+    menu.addSeparator();
+    add(PXMsg_Cut, "cut");
+    add(PXMsg_Copy, "copy");
+    menu.addSeparator();
+    add(PXMsg_Delete, "delete");
+    if (files.size() == 1)
+        add(PXMsg_RenameFile, "rename");
+    if (const QAction* chosen = menu.exec(control.mapToGlobal(at))) {
+        const QString verb = chosen->data().toString();
+        if (!onCommand || !onCommand(files, verb))
+            Run(control, files, verb);
+    }
+    return true;
+}
+
+}

@@ -1,0 +1,325 @@
+// Where the picture lies in the window, and `Update`, which finds it out after any change.
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/mask/mask.h"
+#include "foundation/definitions/temporarily.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+int TruncTimes(int pixels, double factor) {
+    return TruncCoordinate(pixels * factor);
+}
+
+}
+
+// Sizes
+
+TSize TPixolanView::ViewClientSize() const {
+    if (HasParentWindow())
+        return ClientSize();
+    if (DisplayOptions.Has(pxdoPaintWhenOffScreen))
+        return {Width(), Height()};
+    return {50, 50};
+}
+
+int TPixolanView::ViewAreaWidth() const {
+    return std::max(ViewClientSize().Width - 2 * fOuterMargin, 0);
+}
+
+int TPixolanView::ViewAreaHeight() const {
+    return std::max(ViewClientSize().Height - 2 * fOuterMargin, 0);
+}
+
+TPixolanView::TEdges TPixolanView::CalcEdges(bool noVertSB, bool noHorizSB) const {
+    int horizontal = BorderWidth();
+    int vertical = BorderWidth();
+    switch (fBackgroundStyle) {
+    case pxbsCropped:
+        horizontal = vertical = 2;
+        break;
+    case pxbsCropShadow:
+        horizontal = vertical = 5;
+        break;
+    case pxbsSoftShadow:
+        horizontal = vertical = 9;
+        break;
+    default:
+        if (!noVertSB)
+            horizontal = (Width() - ViewClientSize().Width) / 2;
+        if (!noHorizSB)
+            vertical = (Height() - ViewClientSize().Height) / 2;
+    }
+    return {horizontal + fOuterMargin, vertical + fOuterMargin, horizontal + fOuterMargin,
+            vertical + fOuterMargin};
+}
+
+int TPixolanView::IdealComponentWidth() {
+    const int width = TruncCoordinate(MaxLayerWidth() * fZoomX / 100);
+    if (fScrollBars != ssHorizontal && fScrollBars != ssBoth)
+        return width + 1;
+    return Width() + width + 1 - ViewAreaWidth() + 1;
+}
+
+int TPixolanView::IdealComponentHeight() {
+    const int height = TruncCoordinate(MaxLayerHeight() * fZoomY / 100);
+    if (fScrollBars != ssHorizontal && fScrollBars != ssBoth)
+        return height + 1;
+    return Height() + height + 1 - ViewAreaHeight() + 1;
+}
+
+int TPixolanView::IdealImageWidth() {
+    const TEdges edges = CalcEdges(true, true);
+    return Width() - edges.Left - edges.Right;
+}
+
+int TPixolanView::IdealImageHeight() {
+    const TEdges edges = CalcEdges(true, true);
+    return Height() - edges.Top - edges.Bottom;
+}
+
+// Extents
+
+void TPixolanView::UpdateExtents() {
+    fZZWW = RoundCoordinate(fLayersRect.width * fZoomD100X);
+    fZZHH = RoundCoordinate(fLayersRect.height * fZoomD100Y);
+    const int width = ViewAreaWidth();
+    const int height = ViewAreaHeight();
+    fExtX = std::min(fZZWW, width);
+    fExtY = std::min(fZZHH, height);
+    fOffX = 0;
+    if (fImageHorizAlignment == pxhCenter)
+        fOffX = (fExtX < width ? (width - fExtX) / 2 : 0) - fLayersRect.x;
+    else if (fImageHorizAlignment == pxhRight && fExtX < width)
+        fOffX = std::min(width - fZZWW, width - fOuterMargin);
+    fOffY = 0;
+    if (fImageVertAlignment == pxvCenter)
+        fOffY = (fExtY < height ? (height - fExtY) / 2 : 0) - fLayersRect.y;
+    else if (fImageVertAlignment == pxvBottom && fExtY < height)
+        fOffY = std::min(height - fZZHH, height - fOuterMargin);
+    fOffX += fOuterMargin;
+    fOffY += fOuterMargin;
+}
+
+TPoint TPixolanView::GetMaxViewXY() {
+    const int viewWidth = ViewAreaWidth();
+    const int viewHeight = ViewAreaHeight();
+    const int layersWidth = fLayersRect.width;
+    const int layersHeight = fLayersRect.height;
+    int width = TruncTimes(layersWidth, fZoomD100X);
+    int height = TruncTimes(layersHeight, fZoomD100Y);
+    const bool sameZoom = fZoomX == fZoomY;
+    bool widerThanView = width > viewWidth + 10;
+    bool higherThanView = height > viewHeight + 10;
+    if (sameZoom)
+        widerThanView = higherThanView = widerThanView && higherThanView && fScrollBars != ssNone;
+    // One more pixel of the picture, so that its last one is never cut.
+    if (widerThanView)
+        width = TruncTimes(layersWidth + 1, fZoomD100X);
+    if (higherThanView)
+        height = TruncTimes(layersHeight + 1, fZoomD100Y);
+    if (width <= 0 || height <= 0)
+        return {};
+
+    TPoint result{std::max(width - viewWidth, 0), std::max(height - viewHeight, 0)};
+    if (XScr2Bmp(result.X) == 0)
+        result.X = 0;
+    if (YScr2Bmp(result.Y) == 0)
+        result.Y = 0;
+    const bool fitsX = Width() - 2 * fOuterMargin >= width;
+    const bool fitsY = Height() - 2 * fOuterMargin >= height;
+    if (sameZoom ? fitsX && fitsY : fitsX)
+        result.X = 0;
+    if (sameZoom ? fitsX && fitsY : fitsY)
+        result.Y = 0;
+    return result;
+}
+
+TPoint TPixolanView::GetMinViewXY(bool allowNegative) {
+    if (!allowNegative || LayersCount() < 2)
+        return {};
+    return {std::min(fLayersRect.x, 0), std::min(fLayersRect.y, 0)};
+}
+
+bool TPixolanView::CanScroll() {
+    const TPoint max = GetMaxViewXY();
+    return max.X > 0 || max.Y > 0;
+}
+
+void TPixolanView::SetImageHorizAlignment(TPXHAlign alignment) {
+    if (std::exchange(fImageHorizAlignment, alignment) == alignment)
+        return;
+    SetUpdateReason(pxurScrolled);
+    Update();
+}
+
+void TPixolanView::SetImageVertAlignment(TPXVAlign alignment) {
+    if (std::exchange(fImageVertAlignment, alignment) == alignment)
+        return;
+    SetUpdateReason(pxurScrolled);
+    Update();
+}
+
+void TPixolanView::SetCenter(bool center) {
+    SetImageHorizAlignment(center ? pxhCenter : pxhLeft);
+    SetImageVertAlignment(center ? pxvCenter : pxvTop);
+}
+
+// Update
+
+void TPixolanView::Update() {
+    if (fLockUpdate > 0 || fDestroying)
+        return;
+    struct TEnd {
+        TPixolanView& View;
+        ~TEnd() {
+            if (View.HandleAllocated())
+                PostControlMessage(View.Number(), {MsgToolbar});
+            View.SetUpdateReason(pxurDefault);
+            View.fUpdating = false;
+        }
+    } end{*this};
+    WaitForImageReady();
+    fUpdating = true;
+
+    if (fNeedUpdateLiveBackground && fBackgroundStyle == pxbsBlurredImage)
+        RebuildLiveBackground();
+    UpdateLayers();
+    UpdateLayersRect();
+    ApplyAutoFit();
+    FollowBitmapSize();
+    if (HasParentWindow()) {
+        const TSize before = ClientSize();
+        PullBackOrigin();
+        ArrangeScrollBars();
+        if (before != ClientSize() && !fUpdatingAgain) {
+            TTemporarily again(fUpdatingAgain, true);
+            Update();
+            fUpdating = true;
+        }
+    } else if (!DisplayOptions.Has(pxdoPaintWhenOffScreen)) {
+        return;
+    }
+    UpdateExtents();
+    fInteractionList.ControlUpdated();
+    fUpdateBackBuffer = true;
+    fFullUpdateRequest = true;
+    if (!fBlockInvalidate)
+        Invalidate();
+}
+
+void TPixolanView::UpdateNoPaint() {
+    TTemporarily block(fBlockInvalidate, true);
+    Update();
+}
+
+void TPixolanView::UnlockUpdateEx() {
+    if (fLockUpdate > 0)
+        --fLockUpdate;
+}
+
+void TPixolanView::UpdateLayers() {
+    for (int i = 0; i < LayersCount(); ++i) {
+        if (fUpdate_MaskCache == -1 || fUpdate_MaskCache == i)
+            fLayers[size_t(i)]->CachedLayerMask().reset();
+        fLayers[size_t(i)]->Update(false);
+    }
+    fUpdate_MaskCache = -1;
+    if (std::exchange(fPendingLayersChange, false))
+        ImageChange(3);
+}
+
+void TPixolanView::ApplyAutoFit() {
+    if (!(fAutoShrink || fAutoStretch) || fTempDisableAutoFit || fLayersRect.width <= 0 ||
+        fLayersRect.height <= 0 || fTextEditingLayer > 0)
+        return;
+    double zoom = fZoomX;
+    DoViewChanging(2, zoom);
+    ZoomAtCenter(TAxis::Both, std::max(GetIdealZoom(fAutoStretch, fAutoShrink, fFitMode), 0.01));
+    UpdateExtents();
+    UpdateSourceAndTables();
+    DoViewChange(0);
+    if (fUpdateReason == pxurIO && fFitCropping != 0 && Center())
+        CenterImage();
+    fViewStable = 0;
+    fSelStable = 0;
+}
+
+void TPixolanView::FollowBitmapSize() {
+    const TSize size{fPXBitmap->Width(), fPXBitmap->Height()};
+    if (size == fBitmapSize)
+        return;
+    fBitmapSize = size;
+    fSelectionMask->AllocateBits(size.Width, size.Height, fSelectionMaskDepth);
+    TPXBitmap* alpha = fPXBitmap->AlphaChannelOpt();
+    if (alpha && fPXBitmap->AlphaLocation() == iaAlphaChannel &&
+        (alpha->Width() != size.Width || alpha->Height() != size.Height))
+        alpha->Allocate(size.Width, size.Height, px8g, 255.0);
+}
+
+void TPixolanView::PullBackOrigin() {
+    const TPoint max = GetMaxViewXY();
+    const auto pull = [&](int& view, int limit, int change) {
+        if (view <= limit)
+            return false;
+        int wanted = limit;
+        DoViewChanging(change, wanted);
+        view = limit;
+        return true;
+    };
+    const bool pulledX = pull(fViewX, max.X, 0);
+    const bool pulledY = pull(fViewY, max.Y, 1);
+    if (pulledX || pulledY)
+        DoViewChange(0);
+}
+
+void TPixolanView::ArrangeScrollBars() {
+    const TPoint max = GetMaxViewXY();
+    const auto arrange = [&](TScrollStyle bar, int limit, int view, int visible, double& ratio) {
+        if (fScrollBars != bar && fScrollBars != ssBoth)
+            return;
+        if (limit < 1) {
+            if (fScrollBarsAlwaysVisible)
+                ConfigureScrollBars(bar, false, 0, 0);
+            else
+                SetScrollBarsVisible(bar, false);
+            return;
+        }
+        ratio = (double(visible) + limit) / ScrollRange;
+        ConfigureScrollBars(bar, true, view / ratio, visible / ratio);
+    };
+    arrange(ssHorizontal, max.X, fViewX, ViewAreaWidth(), fRXScroll);
+    arrange(ssVertical, max.Y, fViewY, ViewAreaHeight(), fRYScroll);
+}
+
+// Settling: while the user scrolls or zooms, pictures are drawn fast; they get their filters when the view
+// has been left alone for some ticks.
+
+void TPixolanView::Unsettle(bool ignoreLayerCaching) {
+    const bool filterWaits = DelayZoomFilter && fZoomFilter != rfNone && !(fZoomX == 100 && fZoomY == 100);
+    const bool layersWait = (ignoreLayerCaching || fLayersCaching == 0) && LayersFastDrawing == pxfDelayed;
+    if (filterWaits || layersWait)
+        fViewStable = DelayZoomTime;
+    fSelStable = 2;
+    fSelectionTimer.SetEnabled(true);
+}
+
+void TPixolanView::Settle() {
+    fSelStable = 0;
+    if (std::exchange(fViewStable, 0) > 0)
+        Update();
+}
+
+void TPixolanView::Tick() {
+    if (fSelStable > 0)
+        --fSelStable;
+    if (fViewStable > 0 && --fViewStable == 0)
+        Update();
+    if (fSelStable == 0 && fViewStable == 0)
+        fSelectionTimer.SetEnabled(false);
+}
+
+}

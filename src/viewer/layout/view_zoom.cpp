@@ -1,0 +1,319 @@
+// Zooming and fitting.
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/geometry/fitting.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// The longest side of a zoomed picture, in screen pixels. Coordinates beyond it would leave the integers.
+constexpr double LongestZoomedSide = 1 << 24;
+
+}
+
+// Setting the zoom
+
+void TPixolanView::SetZoom(double percent) {
+    ChangeZoom(TAxis::Both, false, true, percent);
+}
+
+void TPixolanView::SetZoomX(double percent) {
+    ChangeZoom(TAxis::X, false, true, percent);
+}
+
+void TPixolanView::SetZoomY(double percent) {
+    ChangeZoom(TAxis::Y, false, true, percent);
+}
+
+double TPixolanView::LargestZoom() const {
+    return LongestZoomedSide * 100 / std::max({fLayersRect.width, fLayersRect.height, 1});
+}
+
+void TPixolanView::StoreZoom(TAxis axis, double zoom) {
+    if (axis != TAxis::Y) {
+        fZoomX = zoom;
+        fZoomD100X = zoom / 100;
+        f100DZoomX = 100 / zoom;
+    }
+    if (axis != TAxis::X) {
+        fZoomY = zoom;
+        fZoomD100Y = zoom / 100;
+        f100DZoomY = 100 / zoom;
+    }
+}
+
+void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, double zoom) {
+    if (!withEvents) {
+        ZoomAtCenter(axis, zoom);
+        return;
+    }
+    DoViewChanging(2, zoom);
+    zoom = std::min(zoom, LargestZoom());
+    const bool differs = (axis != TAxis::Y && zoom != fZoomX) || (axis != TAxis::X && zoom != fZoomY);
+    if (!(zoom > 0) || !differs)
+        return;
+    if (DisplayOptions.Has(pxdoDisableAutoFitWhenZoom))
+        fAutoShrink = fAutoStretch = false;
+    else
+        fTempDisableAutoFit = true;
+    Unsettle(true);
+    LockPaint();
+    ZoomAtCenter(axis, zoom);
+    // Bars that come or go change the room that the second one finds.
+    for (int i = 0; i < 2; ++i) {
+        SetUpdateReason(pxurZoomed);
+        Update();
+    }
+    UpdateSourceAndTables();
+    fInteractionList.ImageZoomed(resetViewY);
+    NPUnlockPaint();
+    Invalidate();
+    DoViewChange(1);
+}
+
+void TPixolanView::ZoomAtCenter(TAxis axis, double zoom) {
+    zoom = std::min(zoom, LargestZoom());
+    const double factor = zoom / 100;
+    const int halfWidth = ViewAreaWidth() / 2;
+    const int halfHeight = ViewAreaHeight() / 2;
+    const double centerX = std::nearbyint((halfWidth + double(fViewX) + fOuterMargin - fOffX) * f100DZoomX);
+    const double centerY = std::nearbyint((halfHeight + double(fViewY) + fOuterMargin - fOffY) * f100DZoomY);
+    const int x = TruncCoordinate(centerX * factor - halfWidth);
+    const int y = TruncCoordinate(centerY * factor - halfHeight);
+    if (axis == TAxis::Both)
+        StoreZoom(axis, zoom);
+    const TPoint min = GetMinViewXY(true);
+    const TPoint max = GetMaxViewXY();
+    if (axis != TAxis::Y)
+        fViewX = std::max(std::min(x, max.X), min.X);
+    if (axis != TAxis::X)
+        fViewY = std::max(std::min(y, max.Y), min.Y);
+    StoreZoom(axis, zoom);
+}
+
+void TPixolanView::SetZoomFilter(TResampleFilter filter) {
+    fZoomFilter = filter;
+    fActiveZoomFilter = filter;
+    Update();
+}
+
+// Zooming at a point and in steps
+
+void TPixolanView::ZoomAt(int x, int y, double zoom, bool center) {
+    DoViewChanging(0, x);
+    DoViewChanging(1, y);
+    LockPaint();
+    const double pictureX = XScr2Bmp(x);
+    const double pictureY = YScr2Bmp(y);
+    SetZoom(zoom);
+    const double factor = fZoomX / 100;
+    if (center)
+        SetViewXY(TruncCoordinate(pictureX * factor - ViewAreaWidth() / 2),
+                  TruncCoordinate(pictureY * factor - ViewAreaHeight() / 2));
+    else
+        SetViewXY(TruncCoordinate(pictureX * factor - x + fOuterMargin + factor),
+                  TruncCoordinate(pictureY * factor - y + fOuterMargin + factor));
+    UnlockPaint();
+    UpdateSourceAndTables();
+}
+
+void TPixolanView::DoZoomIn(double& zoom) {
+    SwapSelectionBase();
+    if (OnZoomIn)
+        OnZoomIn(*this, zoom);
+    SwapSelectionBase();
+}
+
+void TPixolanView::DoZoomOut(double& zoom) {
+    SwapSelectionBase();
+    if (OnZoomOut)
+        OnZoomOut(*this, zoom);
+    SwapSelectionBase();
+}
+
+void TPixolanView::ZoomIn(bool fitAndFullOnly, int x, int y) {
+    const double ideal = GetIdealZoom();
+    double zoom = 0;
+    if (!fitAndFullOnly)
+        zoom = GetNextZoomStep(fZoomX, true, ideal);
+    else if (fZoomX < ideal)
+        zoom = ideal;
+    else if (fZoomX < 100)
+        zoom = 100;
+    else
+        return;
+    if (MaxZoom > 0)
+        zoom = std::min(zoom, double(MaxZoom));
+    DoZoomIn(zoom);
+    if (x == -1 && y == -1)
+        SetZoom(zoom);
+    else if (zoom != fZoomX || zoom != fZoomY)
+        ZoomAt(x, y, zoom, false);
+}
+
+void TPixolanView::ZoomOut(bool fitAndFullOnly, int x, int y) {
+    const double ideal = GetIdealZoom();
+    double zoom = 0;
+    if (!fitAndFullOnly)
+        zoom = GetNextZoomStep(fZoomX, false, ideal);
+    else if (fZoomX > ideal)
+        zoom = ideal;
+    else if (fZoomX > 100)
+        zoom = 100;
+    else
+        return;
+    DoZoomOut(zoom);
+    if (x == -1 || y == -1)
+        SetZoom(zoom);
+    else if (zoom != fZoomX && zoom != fZoomY)
+        ZoomAt(x, y, zoom, false);
+}
+
+// The zoom that fits
+
+double TPixolanView::GetIdealZoom(double cropping) {
+    if (fLayersRect.width <= 0 || fLayersRect.height <= 0)
+        return 0;
+    const bool horizontalBar = fScrollBars == ssHorizontal || fScrollBars == ssBoth;
+    const bool verticalBar = fScrollBars == ssVertical || fScrollBars == ssBoth;
+    TEdges edges =
+        CalcEdges(!(fScrollBarsAlwaysVisible && horizontalBar), !(fScrollBarsAlwaysVisible && verticalBar));
+    if (cropping != 0 && !fScrollBarsAlwaysVisible) {
+        if (horizontalBar)
+            edges.Left += ScrollBarSize(sbVertical);
+        if (verticalBar)
+            edges.Bottom += ScrollBarSize(sbHorizontal);
+    }
+    const double x = (Width() - edges.Left - edges.Right) / (fLayersRect.width / 100.0);
+    const double y = (Height() - edges.Top - edges.Bottom) / (fLayersRect.height / 100.0);
+    const double fitting = std::min(x, y);
+    if (cropping <= 0)
+        return fitting;
+    return std::max(GetIdealZoom(0), fitting + (std::max(x, y) - fitting) * cropping);
+}
+
+TDPoint TPixolanView::GetIdealZoomXY(bool ignoreScrollBars) {
+    if (fLayersRect.width <= 0 || fLayersRect.height <= 0)
+        return {};
+    const TEdges edges = CalcEdges(true, true);
+    const int width = ignoreScrollBars ? ViewAreaWidth() : Width();
+    const int height = ignoreScrollBars ? ViewAreaHeight() : Height();
+    return {(width - edges.Left - edges.Right) / (fLayersRect.width / 100.0),
+            (height - edges.Top - edges.Bottom) / (fLayersRect.height / 100.0)};
+}
+
+double TPixolanView::GetIdealZoom(bool canStretch, bool canShrink, TPXFitMode fitMode) {
+    const TEdges edges = CalcEdges(false, false);
+    const int width = ViewClientSize().Width - edges.Left - edges.Right;
+    const int height = ViewClientSize().Height - edges.Top - edges.Bottom;
+    const int layersWidth = fLayersRect.width;
+    const int layersHeight = fLayersRect.height;
+    if (width <= 0 || height <= 0 || layersWidth <= 1 || layersHeight <= 1)
+        return 100;
+    const auto choose = [&](int available, int needed, double fitting) {
+        const bool changes = available < needed ? canShrink : canStretch;
+        return changes ? fitting : 100.0;
+    };
+    const bool widthDecides =
+        fitMode == pxfmWidth ||
+        (fitMode == pxfmBoth && layersWidth / double(width) > layersHeight / double(height));
+    if (widthDecides)
+        return choose(width, layersWidth,
+                      fitMode == pxfmWidth ? GetIdealZoomXY(true).X : GetIdealZoom(fFitCropping));
+    return choose(height, layersHeight,
+                  fitMode == pxfmHeight ? GetIdealZoomXY(true).Y : GetIdealZoom(fFitCropping));
+}
+
+// Fitting
+
+void TPixolanView::Fit(bool stretchSmall, double cropping) {
+    if (fLayersRect.width < 2 || fLayersRect.height < 2)
+        return;
+    SetScrollBarsVisible(ssBoth, false);
+    const double zoom = GetIdealZoom(cropping);
+    ChangeZoom(TAxis::Both, true, true, stretchSmall ? zoom : std::min(zoom, 100.0));
+    fTempDisableAutoFit = false;
+}
+
+void TPixolanView::Stretch() {
+    if (fLayersRect.width < 2 || fLayersRect.height < 2)
+        return;
+    SetScrollBarsVisible(ssBoth, false);
+    const TDPoint zoom = GetIdealZoomXY(false);
+    LockPaint();
+    SetZoomX(zoom.X);
+    SetZoomY(zoom.Y);
+    UnlockPaint();
+    SetScrollBarsVisible(ssBoth, false);
+}
+
+void TPixolanView::FitToWidth() {
+    const TEdges edges = CalcEdges(false, true);
+    if (fLayersRect.width < 2 || fLayersRect.height < 2)
+        return;
+    LockPaint();
+    ChangeZoom(TAxis::Both, false, true, (Width() - edges.Left - edges.Right) / (fLayersRect.width / 100.0));
+    ChangeZoom(TAxis::Both, true, true, ViewAreaWidth() / (fLayersRect.width / 100.0));
+    UnlockPaint();
+}
+
+void TPixolanView::FitToHeight() {
+    const TEdges edges = CalcEdges(true, false);
+    if (fLayersRect.width < 2 || fLayersRect.height < 2)
+        return;
+    LockPaint();
+    ChangeZoom(TAxis::Both, false, true,
+               (Height() - edges.Top - edges.Bottom) / (fLayersRect.height / 100.0));
+    ChangeZoom(TAxis::Both, true, true, ViewAreaHeight() / (fLayersRect.height / 100.0));
+    UnlockPaint();
+}
+
+void TPixolanView::SetAutoFit(bool fit) {
+    if (fit != AutoFit())
+        fAutoShrink = fAutoStretch = fit;
+    fTempDisableAutoFit = false;
+}
+
+void TPixolanView::SetAutoShrink(bool shrink) {
+    if (fAutoShrink == shrink && !fTempDisableAutoFit)
+        return;
+    fAutoShrink = shrink;
+    fTempDisableAutoFit = false;
+    if (!DisplayOptions.Has(pxdoDisableAutoFitWhenZoom))
+        return;
+    if (shrink)
+        Update();
+    else if (fZoomX < 100)
+        ChangeZoom(TAxis::Both, true, true, 100);
+}
+
+void TPixolanView::SetAutoStretch(bool stretch) {
+    if (fAutoStretch == stretch && !fTempDisableAutoFit)
+        return;
+    fAutoStretch = stretch;
+    fTempDisableAutoFit = false;
+    if (!DisplayOptions.Has(pxdoDisableAutoFitWhenZoom))
+        return;
+    if (stretch)
+        Update();
+    else if (fZoomX > 100)
+        ChangeZoom(TAxis::Both, true, true, 100);
+}
+
+void TPixolanView::SetFitMode(TPXFitMode mode) {
+    if (std::exchange(fFitMode, mode) != mode && DisplayOptions.Has(pxdoDisableAutoFitWhenZoom))
+        Update();
+}
+
+void TPixolanView::SetFitCropping(double cropping) {
+    if (std::exchange(fFitCropping, cropping) == cropping || !DisplayOptions.Has(pxdoDisableAutoFitWhenZoom))
+        return;
+    Update();
+    if (cropping != 0 && Center())
+        CenterImage();
+}
+
+}

@@ -1,0 +1,95 @@
+// What lies behind the layers.
+#include <algorithm>
+
+#include "foundation/geometry/fitting.h"
+#include "platform/graphics/bitmap.h"
+#include "platform/graphics/canvas.h"
+#include "processing/filters/blur.h"
+#include "viewer/painting/background.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+TPXBackground TPixolanView::BackgroundSettings() const {
+    TPXBackground background;
+    background.Style = fBackgroundStyle;
+    background.Color = fBackground;
+    background.Color2 = fBackgroundColor2;
+    background.GradientDir = fGradientDir;
+    background.GradientEndColor = fGradientEndColor;
+    background.ChessboardSize = fChessboardSize;
+    background.ChessboardBrushStyle = fChessboardBrushStyle;
+    background.Wallpaper = fWallpaper;
+    background.WallpaperStyle = fWallpaperStyle;
+    background.LiveBackground = fLiveBackground.get();
+    return background;
+}
+
+void TPixolanView::DrawBackgroundToCanvas(TCanvas& canvas, int width, int height) {
+    const TRect area{0, 0, width == -1 ? Width() : width, height == -1 ? Height() : height};
+    DrawStyledBackground(canvas, nullptr, BackgroundSettings(), area, {}, false);
+}
+
+bool TPixolanView::PictureCovers(const TPXBitmap& dest, bool transparent) {
+    TPXLayer& picture = *fLayers.front();
+    return picture.Visible() && picture.PosX() == 0 && picture.PosY() == 0 && picture.Rotate() == 0 &&
+           fOffX <= 0 && fOffY <= 0 && fRW >= dest.Width() && fRH >= dest.Height() &&
+           !(transparent && fEnableAlphaChannel) && picture.Operation() == pxlNormal &&
+           picture.Transparency() == 255 && picture.Opacity() >= 1 &&
+           picture.OriginalWidth() == fLayersRect.width && picture.OriginalHeight() == fLayersRect.height;
+}
+
+void TPixolanView::PaintBackground(TPXBitmap& dest, const TRect* updateRect, TColor color,
+                                   bool onlyUnderPicture) {
+    TBitmap& bitmap = dest.VclBitmap();
+    TCanvas& canvas = bitmap.Canvas();
+    const TCanvas::TState state = canvas.SaveState();
+    if (updateRect)
+        canvas.IntersectClip(
+            {updateRect->Left, updateRect->Top, updateRect->Right + 1, updateRect->Bottom + 1});
+    const TRect whole{0, 0, dest.Width(), dest.Height()};
+    bool handled = false;
+    if (OnDrawBackground)
+        OnDrawBackground(*this, canvas, whole, handled);
+    if (!handled) {
+        if (fNeedUpdateLiveBackground && fBackgroundStyle == pxbsBlurredImage)
+            RebuildLiveBackground();
+        TPXBackground background = BackgroundSettings();
+        if (color != clNone) {
+            background.Style = pxbsSolid;
+            background.Color = color;
+        }
+        const TRect picture = Bounds(fOffX, fOffY, fRW, fRH);
+        DrawStyledBackground(canvas, &bitmap, background, onlyUnderPicture ? picture : whole, picture, true);
+    }
+    canvas.RestoreState(state);
+}
+
+// The picture itself, blurred and large enough to fill the view.
+void TPixolanView::RebuildLiveBackground() {
+    fNeedUpdateLiveBackground = false;
+    if (!fLiveBackground)
+        fLiveBackground = std::make_unique<TPXBitmap>();
+    fLiveBackground->Clear();
+    const TPXBitmap* picture = fLayers.front()->Bitmap();
+    if (!picture || picture->IsEmpty())
+        return;
+    try {
+        fLiveBackground->Allocate(Width(), Height(), px24RGB, double(ColorToRGB(fBackground)));
+        TFitOptions cover;
+        cover.Fill = true;
+        cover.CenterH = cover.CenterV = true;
+        const TRect place =
+            CalcFitRect({picture->Width(), picture->Height()}, {Width(), Height()}, {}, cover);
+        TPXRenderOptions faded;
+        faded.Opacity = 0.75;
+        picture->RenderToTPXBitmap(*fLiveBackground, {place.Left, place.Top, place.Width(), place.Height()},
+                                   {0, 0, picture->Width(), picture->Height()}, faded);
+        GaussianBlurBitmap(*fLiveBackground, 8);
+    } catch (...) {
+        // Without it the background is a plain colour.
+        fLiveBackground->Clear();
+    }
+}
+
+}

@@ -1,0 +1,213 @@
+// From the back buffer to the window, and what is drawn over it.
+#include <algorithm>
+
+#include "foundation/desktop/dialogs.h"
+#include "foundation/pxsettings.h"
+#include "platform/graphics/bitmap.h"
+#include "viewer/painting/background.h"
+#include "viewer/painting/shading.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+TBitmap& TPixolanView::BackBuffer() {
+    return fBackBuffer->VclBitmap();
+}
+
+void TPixolanView::Paint() {
+    const TSize client = ClientSize();
+    if (client.Width <= 0 || client.Height <= 0)
+        return;
+    // A handler that fails costs its part of the picture, never the texts below.
+    try {
+        if (fLockPaint == 0)
+            PaintImage();
+        fFullUpdateRequest = false;
+        if (OnPaint)
+            OnPaint(*this);
+    } catch (...) {
+    }
+    PaintDebugInfo(fOuterMargin);
+    PaintVersionText(fOuterMargin);
+    if (!fInteractionHint.isEmpty() && EnableInteractionHints) {
+        Canvas().Font() = GetScaledDialogFont(this);
+        DrawViewHintBox(Canvas(), {fInteractionHintPlace.X, fInteractionHintPlace.Y},
+                        fInteractionHintPlace.Alignment, fInteractionHint, fInteractionHintPlace.MinText);
+    }
+    if (AutoCursors && std::exchange(fFirstTimeSetCursor, false))
+        SetCursor(fCursor);
+}
+
+void TPixolanView::PaintImage() {
+    const TRect client = ClientRect();
+    PaintRect(fFullUpdateRequest ? client : Intersection(Canvas().ClipRect(), client));
+    switch (EffectiveGridKind()) {
+    case pxdgGuideLines:
+        PaintGuideLines();
+        break;
+    case pxdgSnapPoints:
+        PaintSnapPoints();
+        break;
+    default:
+        break;
+    }
+    if (fCurrZoneCursor.Shape != pxcsDefault) {
+        const bool custom = fCurrZoneCursor.Shape == pxcsCustom;
+        TSize size = fCurrZoneCursor.Size;
+        if (!custom)
+            size = {int(size.Width * fZoomD100X), int(size.Height * fZoomD100Y)};
+        fLastZoneCursorRect = PaintZoneCursor(Canvas(), custom ? pxcsCircle : fCurrZoneCursor.Shape,
+                                              MousePos(), size, !custom, fCurrZoneCursor.Bitmap.get());
+    }
+    if (OnDrawCanvas)
+        OnDrawCanvas(*this, Canvas(), client);
+}
+
+void TPixolanView::PaintRect(const TRect& rect) {
+    if (fInteractionList.NeedBackBufferUpdate())
+        fUpdateBackBuffer = true;
+    const TSize client = ClientSize();
+    if (fBackBuffer->Width() != client.Width || fBackBuffer->Height() != client.Height) {
+        fBackBuffer->Allocate(client.Width, client.Height, px24RGB);
+        fUpdateBackBuffer = true;
+    }
+    fInteractionList.BeforePaintBackBuffer(*fBackBuffer);
+    if (fUpdateBackBuffer) {
+        PaintToEx(*fBackBuffer, &rect, true, true);
+        if (OnDrawBackBuffer)
+            OnDrawBackBuffer(*this);
+        fUpdateBackBuffer = false;
+    }
+    fInteractionList.PaintBackBuffer(*fBackBuffer);
+    if (!fInteractionList.PaintRectExclusive(rect))
+        CopyFrom(BackBuffer(), rect);
+    fInteractionList.PaintRect(rect);
+}
+
+void TPixolanView::DrawTo(TCanvas& canvas) {
+    canvas.CopyRect({0, 0, fRW, fRH}, BackBuffer().Canvas(), Bounds(fOffX, fOffY, fRW, fRH));
+}
+
+void TPixolanView::DrawTo(TPXBitmap& dest) {
+    dest.Allocate(fRW, fRH, px24RGB);
+    fBackBuffer->CopyRectTo(dest, fOffX, fOffY, 0, 0, fRW, fRH);
+}
+
+// Grids
+
+TPXGridKind TPixolanView::EffectiveGridKind() const {
+    if (fDisplayGridKind != pxdgAuto)
+        return fDisplayGridKind;
+    const int least = PXGlobalSettings().MinZoomDisplayGrid();
+    if (fZoomX >= least || fZoomY >= least)
+        return pxdgPixelGrid;
+    return fShowRulers.IsEmpty() ? pxdgGuideLines : pxdgRulerGuides;
+}
+
+void TPixolanView::SetDisplayGridKind(TPXGridKind kind) {
+    fDisplayGridKind = kind;
+    ComponentStuffChanged();
+}
+
+void TPixolanView::SetDisplayGridLyr(int layer) {
+    fDisplayGridLyr = layer;
+    ComponentStuffChanged();
+}
+
+TPen TPixolanView::GridPen(int line) {
+    TPXGlobalSettings& settings = PXGlobalSettings();
+    TPen pen = settings.GridPen();
+    if (settings.GridMajorStep() > 1 && line % settings.GridMajorStep() == 0)
+        pen.SetMode(pen.Mode() == pmCopy ? pmNotCopy : pmCopy);
+    return pen;
+}
+
+void TPixolanView::PaintGuideLines() {
+    if (fExtX <= 0 || fExtY <= 0)
+        return;
+    const TSize client = ClientSize();
+    const int wanted = PXGlobalSettings().GuidelineCount();
+    const int across = RoundCoordinate(double(wanted) * fExtX / client.Width);
+    const int down = RoundCoordinate(double(wanted) * fExtY / client.Height);
+    int vertical = std::max({across, down, 1});
+    if (client.Width >= client.Height)
+        vertical = RoundCoordinate(double(vertical) * fExtX / fExtY);
+    const int horizontal = std::max(down, 1);
+    TCanvas& canvas = Canvas();
+    for (int i = 1; i <= vertical; ++i) {
+        canvas.Pen() = GridPen(i);
+        const int x = fOffX + RoundCoordinate(double(fExtX) / (vertical + 1) * i);
+        canvas.MoveTo(x, fOffY);
+        canvas.LineTo(x, fOffY + fExtY);
+    }
+    for (int i = 1; i <= horizontal; ++i) {
+        canvas.Pen() = GridPen(i);
+        const int y = fOffY + RoundCoordinate(double(fExtY) / (horizontal + 1) * i);
+        canvas.MoveTo(fOffX, y);
+        canvas.LineTo(fOffX + fExtX, y);
+    }
+}
+
+void TPixolanView::PaintSnapPoints() {
+    const int step = LayersSnapDist;
+    if (step < 5)
+        return;
+    const TPXLayer& background = *fLayers.front();
+    const int border = background.BorderColor() == clNone ? 0 : background.BorderWidth();
+    TCanvas& canvas = Canvas();
+    canvas.Pen() = PXGlobalSettings().GridPen();
+    for (int column = (border + fOffX) / step + 1; column <= (fOffX + fExtX) / step; ++column)
+        for (int row = (border + fOffY) / step + 1; row <= (fOffY + fExtY) / step; ++row) {
+            canvas.MoveTo(column * step, row * step);
+            canvas.LineTo(column * step + 1, row * step + 1);
+        }
+}
+
+// Zone cursor
+
+TRect TPixolanView::PaintZoneCursor(TCanvas& canvas, TPXCursorShape shape, TPoint center, TSize size,
+                                    bool crossHair, TPXBitmap* cursorBitmap) {
+    if (shape == pxcsDefault || !ClientRect().Contains(center))
+        return {};
+    const int halfWidth = size.Width / 2;
+    const int halfHeight = size.Height / 2;
+    TRect box{center.X - halfWidth + 1, center.Y - halfHeight + 1, center.X + halfWidth,
+              center.Y + halfHeight};
+    const TPen pen = canvas.Pen();
+    const TBrush brush = canvas.Brush();
+    const TCanvas::TState state = canvas.SaveState();
+    canvas.IntersectClip(ClientRect());
+    canvas.Pen() = {};
+    canvas.Pen().SetMode(pmMergePenNot);
+    canvas.Brush().SetStyle(bsClear);
+    if (cursorBitmap) {
+        cursorBitmap->RenderToCanvasWithAlpha(canvas, {box.Left, box.Top, box.Width(), box.Height()},
+                                              {0, 0, cursorBitmap->Width(), cursorBitmap->Height()});
+    } else if (size.Width > 5 && size.Height > 5) {
+        const int corner = std::min(box.Width(), box.Height()) / 3;
+        if (shape == pxcsCircle)
+            canvas.Ellipse(box);
+        else if (shape == pxcsRoundRect)
+            canvas.RoundRect(box, corner, corner);
+        else
+            canvas.Rectangle(box);
+    }
+    if (crossHair) {
+        const int smallest = std::min(size.Width, size.Height);
+        const int arm = smallest >= 24 ? std::min(std::min(halfWidth, halfHeight) - 4, 13) : 13;
+        const auto [x, y] = center;
+        canvas.MoveTo(x - arm, y);
+        canvas.LineTo(x + arm, y);
+        canvas.MoveTo(x, y - arm);
+        canvas.LineTo(x, y + arm);
+        box = {std::min(box.Left, x - arm), std::min(box.Top, y - arm), std::max(box.Right, x + arm),
+               std::max(box.Bottom, y + arm)};
+    }
+    canvas.RestoreState(state);
+    canvas.Pen() = pen;
+    canvas.Brush() = brush;
+    const int grow = fMouseInteractGeneral.Has(miCloneTool) ? 12 : cursorBitmap ? 5 : 0;
+    return {box.Left - grow, box.Top - grow, box.Right + grow, box.Bottom + grow};
+}
+
+}

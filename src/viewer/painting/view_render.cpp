@@ -1,0 +1,187 @@
+// The back buffer: background, layers from the bottom up, and marks.
+#include <algorithm>
+
+#include "foundation/pxsettings.h"
+#include "platform/graphics/bitmap.h"
+#include "platform/graphics/canvas.h"
+#include "viewer/painting/layer_mask.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool drawBackground,
+                             bool drawGadgets) {
+    UpdateLayersRect();
+    UpdateSourceAndTables();
+    const TPXBitmap* alpha =
+        fPXBitmap->AlphaLocation() == iaAlphaChannel ? fPXBitmap->AlphaChannelOpt() : nullptr;
+    if (alpha && (alpha->Width() != fPXBitmap->Width() || alpha->Height() != fPXBitmap->Height()))
+        return;
+    bool first = true;
+    for (int i = 0; i < LayersCount(); ++i) {
+        if (!HasLayerToPaint(i))
+            continue;
+        PaintLayer(i, dest, updateRect, drawBackground, first);
+        first = false;
+    }
+    ApplySoftCrop(dest);
+    if (drawBackground && first && !fInteractionList.PaintBackgroundExclusive(dest))
+        PaintBackground(dest, updateRect, fBackgroundOuter);
+    if (drawGadgets)
+        PaintPixelGrid(dest);
+}
+
+bool TPixolanView::HasLayerToPaint(int index) {
+    TPXLayer& layer = *fLayers[size_t(index)];
+    if (!layer.Visible() || index == fTextEditingLayer)
+        return false;
+    const TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
+    return !bitmap || bitmap->Width() >= fMinBitmapSize || bitmap->Height() >= fMinBitmapSize;
+}
+
+TPXLayer* TPixolanView::MaskOf(int index, std::unique_ptr<TPXLayer>& temporary) {
+    TPXLayer& layer = *fLayers[size_t(index)];
+    const bool noMasks =
+        LayersFastDrawingActive() && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleNoMasks);
+    if (index + 1 < LayersCount() && fLayers[size_t(index) + 1]->IsMask() && !layer.IsMask() &&
+        layer.Rotate() == 0 && !noMasks)
+        return fLayers[size_t(index) + 1].get();
+    if (index == 0 || fSoftCrop != pxsfAlphaBlend || !layer.Bitmap())
+        return nullptr;
+    // All of the layer, so that only what lies outside the picture gets another alpha.
+    auto bitmap = std::make_unique<TPXBitmap>(layer.Bitmap()->Width(), layer.Bitmap()->Height(), px8g, 255.0);
+    temporary = std::make_unique<TPXImageLayer>(nullptr, std::move(bitmap));
+    temporary->SetBounds(layer.PosXD(), layer.PosYD(), layer.Width(), layer.Height());
+    return temporary.get();
+}
+
+TResampleFilter TPixolanView::FilterOf(TPXLayer& layer) {
+    if (!IsLayerEditingMode() && fViewStable != 0)
+        return rfNone;
+    if (layer.IsOriginalSize() && fZoomX == 100 && fZoomY == 100)
+        return rfNone;
+    if (layer.Kind() == pxlkImage) {
+        const auto& image = static_cast<TPXImageLayer&>(layer);
+        if (image.UseResampleFilter())
+            return image.ResampleFilter();
+    }
+    return fActiveZoomFilter;
+}
+
+void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground,
+                              bool first) {
+    TPXLayer& layer = *fLayers[size_t(index)];
+    std::unique_ptr<TPXLayer> temporaryMask;
+    std::optional<TAppliedMask> applied;
+    if (TPXLayer* mask = MaskOf(index, temporaryMask)) {
+        const TPXBitmap& background = *fLayers.front()->Bitmap();
+        const TOutsideAlpha outside{{background.Width(), background.Height()}, fSoftCropValue};
+        applied.emplace(layer, *mask, fSoftCrop == pxsfAlphaBlend ? &outside : nullptr);
+    }
+
+    bool transparent = true;
+    if (layer.Kind() == pxlkImage) {
+        TPXBitmap& bitmap = *layer.Bitmap();
+        const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
+        transparent = bitmap.AlphaLocation() == iaRGBA || (alpha && !alpha->Full());
+    }
+    if (drawBackground && first && !fInteractionList.PaintBackgroundExclusive(dest)) {
+        if (!PictureCovers(dest, transparent))
+            PaintBackground(dest, updateRect, fBackgroundOuter);
+        if (index == 0 && fBackgroundOuter != clNone && transparent)
+            PaintBackground(dest, updateRect, clNone, true);
+    }
+
+    if (!fInteractionList.PaintLayerExclusive(dest, index)) {
+        TPXLayerPainting painting;
+        painting.XLUT = fWindowX.Pixels();
+        painting.YLUT = fWindowY.Pixels();
+        painting.UpdRect = updateRect;
+        painting.Picture = {fOffX, fOffY, fRW, fRH, fScX, fScY, fScW, fScH};
+        painting.FastDrawing = LayersFastDrawingActive();
+        painting.EnableAlpha = fEnableAlphaChannel;
+        painting.SolidBackground = fBackgroundStyle == pxbsSolid && first;
+        painting.Filter = FilterOf(layer);
+        painting.RotationFilter = LayersRotationUseFilterOnPreview ? LayersRotationFilter : pxrNone;
+        layer.PaintTo(dest, index, painting);
+    }
+    AfterLayerPaint(index, dest, updateRect);
+    if (OnDrawLayer)
+        OnDrawLayer(*this, dest, index, layer.UpdateClientAreaBox(false));
+}
+
+void TPixolanView::SetSoftCrop(TPXSoftCropMode mode) {
+    fSoftCrop = mode;
+    ComponentStuffChanged();
+}
+
+void TPixolanView::SetSoftCropValue(int value) {
+    fSoftCropValue = std::clamp(value, 0, 255);
+    ComponentStuffChanged();
+}
+
+void TPixolanView::ApplySoftCrop(TPXBitmap& dest) {
+    if (fSoftCrop != pxsfGrid && fSoftCrop != pxsfAdd)
+        return;
+    const TPXRectangle inside = fLayers.front()->DrawingInfo().Dst();
+    const TRect picture = Bounds(inside.x, inside.y, inside.width, inside.height);
+    for (int y = 0; y < dest.Height(); ++y) {
+        TRGB* pixel = dest.Row<TRGB>(y);
+        for (int x = 0; x < dest.Width(); ++x) {
+            if (picture.Contains({x, y}))
+                continue;
+            if (fSoftCrop == pxsfAdd)
+                for (uint8_t* channel : {&pixel[x].b, &pixel[x].g, &pixel[x].r})
+                    *channel = uint8_t(std::min(*channel + fSoftCropValue, 255));
+            else if ((x + y) % 2 == 0)
+                pixel[x] = {128, 128, 128};
+        }
+    }
+}
+
+// The lines between the pixels of a picture that is shown very large
+
+void TPixolanView::PaintPixelGrid(TPXBitmap& dest) {
+    const int index = fDisplayGridLyr >= 0 ? std::min(fDisplayGridLyr, LayersCount() - 1) : fLayersCurrent;
+    const int least = PXGlobalSettings().MinZoomDisplayGrid();
+    if (EffectiveGridKind() != pxdgPixelGrid || index < 0 || (fZoomX < least && fZoomY < least) ||
+        (fLayersRect.width <= 1 && fLayersRect.height <= 1))
+        return;
+    TPXLayer& layer = GetLayer(index);
+    const TPXDrawingInfo& info = layer.DrawingInfo();
+    if (!layer.Visible() || info.WidthSrc <= 0 || info.HeightSrc <= 0)
+        return;
+    TCanvas& canvas = dest.Canvas();
+    for (int i = 0; i <= info.WidthSrc; ++i) {
+        canvas.Pen() = GridPen(i);
+        const int x = RoundCoordinate(info.XDst + double(i) * info.WidthDst / info.WidthSrc);
+        canvas.MoveTo(x, info.YDst);
+        canvas.LineTo(x, info.YDst + info.HeightDst);
+    }
+    for (int i = 0; i <= info.HeightSrc; ++i) {
+        canvas.Pen() = GridPen(i);
+        const int y = RoundCoordinate(info.YDst + double(i) * info.HeightDst / info.HeightSrc);
+        canvas.MoveTo(info.XDst, y);
+        canvas.LineTo(info.XDst + info.WidthDst, y);
+    }
+    const auto [x, y] = fHighlightedPixel;
+    if (x < 0 || y < 0)
+        return;
+    canvas.Pen() = {};
+    canvas.Pen().SetColor(HighlightedPixelColor);
+    canvas.Pen().SetWidth(2);
+    canvas.Brush().SetStyle(bsClear);
+    canvas.RoundRect(
+        {layer.ConvXBmp2Scr(x), layer.ConvYBmp2Scr(y), layer.ConvXBmp2Scr(x + 1), layer.ConvYBmp2Scr(y + 1)},
+        5, 5);
+    canvas.Brush().SetStyle(bsSolid);
+}
+
+void TPixolanView::SetHighlightedPixel(TPoint pixel) {
+    if (fHighlightedPixel == pixel)
+        return;
+    fHighlightedPixel = pixel;
+    UpdateRect(ClientRect(), false);
+}
+
+}

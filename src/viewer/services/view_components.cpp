@@ -1,0 +1,171 @@
+// The IO and processing components of the view, and files that are dropped on it.
+#include "foundation/pxwords.h"
+#include "io/formats/file_formats.h"
+#include "io/pixolanio.h"
+#include "platform/desktop/dialogs.h"
+#include "processing/pixolanproc.h"
+#include "viewer/input/file_drag_drop.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+TPixolanIO& TPixolanView::IO() {
+    if (!fPixolanIO) {
+        fPixolanIO = std::make_shared<TPixolanIO>();
+        fPixolanIO->SetAttachedPixolan(this);
+        fPixolanIO->OnProgress = fOnProgress;
+        fPixolanIO->OnFinishWork = fOnFinishWork;
+        fPixolanIO->OnAcquireBitmap = fOnAcquireBitmap;
+    }
+    return *fPixolanIO;
+}
+
+TPixolanProc& TPixolanView::Proc() {
+    if (!fPixolanProc) {
+        fPixolanProc = std::make_shared<TPixolanProc>(this);
+        fPixolanProc->SetAttachedPixolan(this);
+        fPixolanProc->OnProgress = fOnProgress;
+        fPixolanProc->OnFinishWork = ProcFinished();
+    }
+    return *fPixolanProc;
+}
+
+void TPixolanView::SetOnProgress(TPXProgressEvent handler) {
+    fOnProgress = std::move(handler);
+    if (fPixolanIO)
+        fPixolanIO->OnProgress = fOnProgress;
+    if (fPixolanProc)
+        fPixolanProc->OnProgress = fOnProgress;
+}
+
+void TPixolanView::SetOnFinishWork(TNotifyEvent handler) {
+    fOnFinishWork = std::move(handler);
+    if (fPixolanIO)
+        fPixolanIO->OnFinishWork = fOnFinishWork;
+    if (fPixolanProc)
+        fPixolanProc->OnFinishWork = ProcFinished();
+}
+
+std::function<void(TPixolanProc&)> TPixolanView::ProcFinished() const {
+    if (!fOnFinishWork)
+        return {};
+    return [handler = fOnFinishWork](TPixolanProc& sender) { handler(&sender); };
+}
+
+void TPixolanView::SetOnAcquireBitmap(TPXAcquireBitmapEvent handler) {
+    fOnAcquireBitmap = std::move(handler);
+    if (fPixolanIO)
+        fPixolanIO->OnAcquireBitmap = fOnAcquireBitmap;
+}
+
+// What the IO component asks and tells
+
+TControlNumber TPixolanView::MessageNumber() {
+    return HandleAllocated() ? Number() : 0;
+}
+
+void* TPixolanView::SubscribeBitmapChange(std::function<void(bool destroying)> handler) {
+    return RegisterBitmapChangeEvent([handler = std::move(handler)](TPXView&, TPXChangeType change) {
+        if (change == pxctDestroying || change == pxctGeneral || change == pxctImageChange)
+            handler(change == pxctDestroying);
+    });
+}
+
+void TPixolanView::UnsubscribeBitmapChange(void* subscription) {
+    RemoveBitmapChangeEvent(subscription);
+}
+
+void TPixolanView::MoveCurrentLayer(int x, int y) {
+    if (TPXLayer* layer = CurrentLayer()) {
+        layer->SetPosX(x);
+        layer->SetPosY(y);
+    }
+}
+
+void TPixolanView::DoIONotify(TPXIOWorkType workType) {
+    if (workType == pxftBeforeLoad && OnBeforeLoadImage)
+        OnBeforeLoadImage(*this);
+    if (workType == pxftAfterLoad && OnImageLoaded)
+        OnImageLoaded(*this);
+    if (OnIONotify && fPixolanIO)
+        OnIONotify(*fPixolanIO, workType);
+}
+
+void TPixolanView::DoIOProgress(int percent) {
+    if (fOnProgress)
+        fOnProgress(this, percent);
+}
+
+void TPixolanView::DoIOFinished() {
+    if (fOnFinishWork)
+        fOnFinishWork(fPixolanIO.get());
+    fProgressTask = pxtUnknown;
+}
+
+void TPixolanView::UpdateAfterIO() {
+    SetUpdateReason(pxurIO);
+    Update();
+}
+
+void TPixolanView::DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) {
+    if (OnImageSeek)
+        OnImageSeek(*this, destination, fileName, newIndex);
+}
+
+TPXAttachedPdfViewer* TPixolanView::AttachedPdfViewer() {
+    return nullptr;
+}
+
+bool TPixolanView::ShowsDocumentWithLayers() {
+    return false;
+}
+
+QString TPixolanView::ChooseImageFile() {
+    const QString filter = QStringLiteral("%1|%2|%3|*.*")
+                               .arg(LookupMsgWord(PXMsg_AllImageFiles),
+                                    GetFileFormatMasks(true, false, false), LookupMsgWord(PXMsg_AllFiles));
+    return ExecuteOpenDialog({.Title = LookupMsgWord(PXMsg_OpenFile), .Filter = filter});
+}
+
+// Loading on another thread
+
+bool TPixolanView::AsyncLoading() {
+    return fAsyncLoading && !fLegacyBitmap && fLayers.front()->Kind() == pxlkImage && !fPlaying;
+}
+
+void TPixolanView::SetAsyncLoading(bool async) {
+    if (fAsyncLoading == async)
+        return;
+    WaitForImageReady();
+    fAsyncLoading = async;
+}
+
+void TPixolanView::WaitForImageReady() {
+    if (fPixolanIO && AsyncLoading())
+        fPixolanIO->WaitThreads(false);
+    fInteractionList.WaitForImageReady();
+}
+
+// Dropped files
+
+void TPixolanView::SetAllowDrop(bool allow) {
+    fAllowDrop = allow;
+    if (!fDragDrop) {
+        fDragDrop = std::make_unique<TPXFileDragDrop>();
+        fDragDrop->DropActions = {pxdaCopy};
+        fDragDrop->AllowURLs = true;
+        fDragDrop->SetDropControl(this);
+        fDragDrop->OnFileDrop = [this](int, int, const QStringList& files, TPXDropEffect& effect) {
+            bool load = effect != pxdeNone;
+            if (OnDropFile)
+                OnDropFile(*this, files.front(), load);
+            if (load)
+                IO().LoadFromFile(files.front(), true);
+            else
+                effect = pxdeNone;
+        };
+    }
+    fDragDrop->SetEnableDropping(allow);
+}
+
+}

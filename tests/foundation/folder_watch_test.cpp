@@ -1,0 +1,133 @@
+#include <sys/stat.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFile>
+#include <QTemporaryDir>
+#include <QThread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "foundation/definitions/errors.h"
+#include "foundation/desktop/folder_watch.h"
+
+namespace pixolan {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Handles events until `done`, for 5 seconds at most.
+template <typename Condition>
+bool WaitUntil(Condition done) {
+    QElapsedTimer timer;
+    timer.start();
+    while (!done() && timer.elapsed() < 5000) {
+        QCoreApplication::processEvents();
+        QThread::msleep(1);
+    }
+    return done();
+}
+
+class FolderWatch : public testing::Test {
+protected:
+    FolderWatch() {
+        fWatch.OnNotify = [this](void*, TWatchAction action, const QString& fileName) {
+            const std::string event = "+-*<>"[action] + fileName.mid(fFolder.path().size() + 1).toStdString();
+            if (fEvents.empty() || fEvents.back() != event)
+                fEvents.push_back(event);
+        };
+        fWatch.OnError = [this](void*, int code, const QString&) { fErrors.push_back(code); };
+    }
+    QString Path(const char* name) { return fFolder.filePath(name); }
+    void Write(const char* name) {
+        QFile file(Path(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write("x");
+    }
+    // The events so far. The last change is recognised by a file made after it.
+    std::vector<std::string> Events() {
+        const std::string end = "+end" + std::to_string(++fRounds);
+        QDir().mkdir(Path(end.c_str() + 1));
+        EXPECT_TRUE(WaitUntil([&] { return !fEvents.empty() && fEvents.back() == end; }));
+        std::vector<std::string> events = std::exchange(fEvents, {});
+        events.pop_back();
+        return events;
+    }
+
+    QTemporaryDir fFolder;
+    TPXFolderWatch fWatch;
+    std::vector<std::string> fEvents;
+    std::vector<int> fErrors;
+    int fRounds = 0;
+};
+
+TEST_F(FolderWatch, ReportsWhatHappensToFiles) {
+    QDir().mkdir(Path("sub"));
+    fWatch.Start(fFolder.path());
+    ASSERT_TRUE(fWatch.Running());
+    Write("a");
+    EXPECT_THAT(Events(), ElementsAre("+a", "*a"));
+    QFile::rename(Path("a"), Path("b"));
+    EXPECT_THAT(Events(), ElementsAre("<a", ">b"));
+    QFile::rename(Path("b"), Path("sub/b"));
+    EXPECT_THAT(Events(), ElementsAre("-b")) << "left the folder";
+    QFile::rename(Path("sub/b"), Path("c"));
+    QFile::remove(Path("c"));
+    EXPECT_THAT(Events(), ElementsAre("+c", "-c"));
+    Write("sub/unseen");
+    Write("~x.TMP");
+    EXPECT_THAT(Events(), IsEmpty());
+}
+
+TEST_F(FolderWatch, FollowsSubfoldersThroughRenames) {
+    fWatch.SetWatchSubTree(true);
+    fWatch.SetWatchActions({waAdded, waRemoved});
+    fWatch.Start(fFolder.path());
+    QDir().mkpath(Path("one/two"));
+    Write("one/two/a");
+    EXPECT_THAT(Events(), ElementsAre("+one", "+one/two", "+one/two/a"));
+    QDir().rename(Path("one"), Path("other"));
+    Write("other/two/b");
+    EXPECT_THAT(Events(), ElementsAre("+other/two/b"));
+    QDir(Path("other")).removeRecursively();
+    EXPECT_THAT(Events(),
+                testing::UnorderedElementsAre("-other/two/a", "-other/two/b", "-other/two", "-other"));
+}
+
+TEST_F(FolderWatch, OptionsChooseTheKindOfChange) {
+    Write("a");
+    fWatch.SetWatchOptions({woFolderName, woAttributes});
+    fWatch.Start(fFolder.path());
+    Write("a");
+    Write("b");
+    ::chmod(QFile::encodeName(Path("a")), 0600);
+    EXPECT_THAT(Events(), ElementsAre("*a"));
+}
+
+TEST_F(FolderWatch, AFolderThatGoesCausesOneError) {
+    fWatch.Start(fFolder.path());
+    fFolder.remove();
+    EXPECT_TRUE(WaitUntil([&] { return !fErrors.empty(); }));
+    QThread::msleep(20);
+    QCoreApplication::processEvents();
+    EXPECT_THAT(fErrors, ElementsAre(ENOENT));
+    fWatch.Stop();
+    fWatch.Start();
+    EXPECT_FALSE(fWatch.Running());
+    EXPECT_THROW(TPXFolderWatch().Start(), EPXException);
+}
+
+TEST_F(FolderWatch, AHandlerMayDestroyTheWatch) {
+    auto watch = std::make_unique<TPXFolderWatch>();
+    watch->OnNotify = [&](void*, TWatchAction, const QString&) { watch.reset(); };
+    watch->Start(fFolder.path());
+    Write("a");
+    Write("b");
+    EXPECT_TRUE(WaitUntil([&] { return !watch; }));
+}
+
+}
+}

@@ -1,0 +1,152 @@
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDir>
+#include <QFile>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QTimer>
+
+#include "platform/files/file_operations.h"
+#include "support/printing.h"
+
+namespace pixolan {
+
+class FileOperations : public testing::Test {
+protected:
+    QString Put(const QString& name, const QByteArray& content) {
+        const QString path = fFolder.filePath(name);
+        QDir().mkpath(QFileInfo(path).path());
+        QFile file(path);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+        return path;
+    }
+    QByteArray Get(const QString& name) {
+        QFile file(fFolder.filePath(name));
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : "(missing)";
+    }
+    // Everything below the folder, with a delimiter behind each.
+    QString List(const QString& folder = {}) {
+        QString list;
+        const QDir::Filters all = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
+        for (const QString& name : QDir(fFolder.filePath(folder)).entryList(all, QDir::Name))
+            list += name + "|";
+        return list;
+    }
+    // Presses the button of the next message box.
+    static void Answer(QMessageBox::StandardButton button) {
+        QTimer::singleShot(0, qApp, [button] {
+            auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(box);
+            box->button(button)->click();
+        });
+    }
+
+    QTemporaryDir fFolder;
+    const QString fTarget = (QDir().mkpath(fFolder.filePath("target")), fFolder.filePath("target"));
+};
+
+TEST_F(FileOperations, NamesAreTakenExactly) {
+    const QString odd = Put("a*?.txt", "odd");
+    Put("abc.txt", "other");
+    const QString foreign = Put(QString::fromUtf8("\xe5\x86\x99\xe7\x9c\x9f%20\n.txt"), "photo");
+    EXPECT_TRUE(ShellCopyFiles(nullptr, {odd, foreign}, fTarget, {}));
+    EXPECT_EQ(List("target"), QString::fromUtf8("a*?.txt|\xe5\x86\x99\xe7\x9c\x9f%20\n.txt|"));
+    EXPECT_TRUE(ShellDeleteFiles(nullptr, {odd}, false, {}));
+    EXPECT_EQ(Get("abc.txt"), "other");
+    for (const char* name : {"", "/", ".", "..", "missing"})
+        EXPECT_FALSE(ShellDeleteFiles(nullptr, {name}, false, {})) << name;
+}
+
+TEST_F(FileOperations, NothingReplacesItself) {
+    const QString file = Put("a.txt", "text"), folder = fFolder.path();
+    std::filesystem::create_symlink("../a.txt", fTarget.toStdString() + "/a.txt");
+    for (auto* transfer : {ShellCopyFiles, ShellMoveFiles}) {
+        EXPECT_FALSE(transfer(nullptr, {file}, folder, {}));
+        EXPECT_FALSE(transfer(nullptr, {fTarget + "/a.txt"}, folder, {})) << "a link onto its own target";
+        EXPECT_FALSE(transfer(nullptr, {fTarget}, fTarget, {})) << "a folder into itself";
+        EXPECT_EQ(Get("a.txt"), "text");
+    }
+    EXPECT_TRUE(ShellCopyFiles(nullptr, {file}, folder, {pxfoRenameOnCollision}));
+    EXPECT_EQ(Get("a (2).txt"), "text");
+    EXPECT_EQ(List(), "a (2).txt|a.txt|target|");
+}
+
+TEST_F(FileOperations, FoldersAreJoinedAndFilesReplacedAfterAQuestion) {
+    Put("album/one.txt", "new one");
+    Put("album/inner/two.txt", "new two");
+    std::filesystem::create_symlink("nowhere", fFolder.filePath("album/link").toStdString());
+    Put("target/album/one.txt", "old one");
+    Put("target/album/three.txt", "old three");
+    const QString album = fFolder.filePath("album") + "/";
+
+    Answer(QMessageBox::No);
+    EXPECT_FALSE(ShellMoveFiles(nullptr, {album}, fTarget, {pxfoConfirm}));
+    EXPECT_EQ(Get("target/album/one.txt"), "old one");
+    EXPECT_EQ(Get("target/album/inner/two.txt"), "new two");
+    EXPECT_EQ(List("album"), "one.txt|") << "what was kept stays where it was";
+
+    Answer(QMessageBox::Yes);
+    EXPECT_TRUE(ShellMoveFiles(nullptr, {album}, fTarget, {pxfoConfirm}));
+    EXPECT_EQ(Get("target/album/one.txt"), "new one");
+    EXPECT_EQ(List(), "target|");
+    EXPECT_EQ(List("target/album"), "inner|link|one.txt|three.txt|");
+}
+
+TEST_F(FileOperations, ACopyKeepsDateAndPermissions) {
+    const QString file = Put("a.txt", "text");
+    ASSERT_TRUE(QFile::setPermissions(file, QFile::ReadOwner | QFile::ExeOwner));
+    std::filesystem::last_write_time(file.toStdString(),
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(99));
+    ASSERT_TRUE(ShellCopyFiles(nullptr, {file}, fTarget, {pxfoShowProgress}));
+    const QFileInfo from(file), to(fTarget + "/a.txt");
+    EXPECT_EQ(to.lastModified(), from.lastModified());
+    EXPECT_EQ(to.permissions(), from.permissions());
+    EXPECT_EQ(List("target"), "a.txt|");
+}
+
+TEST_F(FileOperations, MovesToAnotherFileSystem) {
+    QTemporaryDir other("/dev/shm/pixolanXXXXXX");
+    if (!other.isValid())
+        GTEST_SKIP() << "no second file system";
+    Put("album/inner/two.txt", QByteArray(9 << 20, 'x'));
+    ASSERT_TRUE(ShellMoveFiles(nullptr, {fFolder.filePath("album")}, other.path(), {}));
+    EXPECT_EQ(QFileInfo(other.filePath("album/inner/two.txt")).size(), 9 << 20);
+    EXPECT_EQ(List(), "target|");
+}
+
+TEST_F(FileOperations, WhatCannotGoToTheWastebasketStays) {
+    const QByteArray home = qgetenv("HOME"), data = qgetenv("XDG_DATA_HOME");
+    qputenv("HOME", fFolder.path().toUtf8());
+    qputenv("XDG_DATA_HOME", fFolder.filePath("data").toUtf8());
+    const QString file = Put("a.txt", "text"), link = fFolder.filePath("link");
+    EXPECT_TRUE(ShellDeleteFiles(nullptr, {file}, true, {}));
+    EXPECT_EQ(Get("data/Trash/files/a.txt"), QByteArray("text"));
+    // The wastebasket refuses dangling links.
+    std::filesystem::create_symlink("nowhere", link.toStdString());
+    EXPECT_FALSE(ShellDeleteFiles(nullptr, {link}, true, {}));
+    EXPECT_TRUE(QFileInfo(link).isSymLink());
+    ASSERT_TRUE(QDir(fFolder.filePath("data")).removeRecursively());
+    const QString second = Put("b.txt", "text");
+    Put("data", "a file in the wastebasket's place");
+    EXPECT_FALSE(ShellDeleteFiles(nullptr, {second}, true, {}));
+    EXPECT_EQ(Get("b.txt"), QByteArray("text"));
+    qputenv("HOME", home);
+    data.isEmpty() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", data);
+}
+
+TEST_F(FileOperations, RenamingNeverReplaces) {
+    const QString file = Put("a.txt", "a");
+    Put("b.txt", "b");
+    for (const char* name : {"b.txt", "target/c.txt", "../c.txt", "..", ""})
+        EXPECT_FALSE(ShellRenameFile(nullptr, file, name, {})) << name;
+    EXPECT_EQ(Get("a.txt") + Get("b.txt"), "ab");
+    EXPECT_TRUE(ShellRenameFile(nullptr, file, "c.txt", {}));
+    EXPECT_EQ(List(), "b.txt|c.txt|target|");
+}
+
+}

@@ -1,0 +1,81 @@
+#include "viewer/input/file_drag_drop.h"
+
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QUrl>
+
+#include "support/printing.h"
+#include "support/test_data.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// What the source learns; Qt::IgnoreAction when the control refuses.
+Qt::DropAction Drop(QWidget& control, const QMimeData& data, Qt::KeyboardModifiers keys = {},
+                    Qt::DropActions offered = Qt::CopyAction | Qt::MoveAction) {
+    if (!control.acceptDrops())
+        return Qt::IgnoreAction;
+    QDragEnterEvent enter({5, 7}, offered, &data, Qt::LeftButton, keys);
+    QCoreApplication::sendEvent(&control, &enter);
+    if (!enter.isAccepted())
+        return Qt::IgnoreAction;
+    QDropEvent drop({5, 7}, offered, &data, Qt::LeftButton, keys);
+    QCoreApplication::sendEvent(&control, &drop);
+    return drop.isAccepted() ? drop.dropAction() : Qt::IgnoreAction;
+}
+
+}
+
+TEST(FileDragDrop, KeysAndHandlersChooseTheEffect) {
+    QWidget control;
+    TPXFileDragDrop dragDrop;
+    QStringList dropped;
+    dragDrop.OnFileDrop = [&](int x, int y, const QStringList& files, TPXDropEffect&) {
+        EXPECT_EQ(QPoint(x, y), QPoint(5, 7));
+        dropped = files;
+    };
+    dragDrop.SetEnableDropping(true);
+    EXPECT_FALSE(dragDrop.EnableDropping()) << "no control yet";
+    dragDrop.SetDropControl(&control);
+    dragDrop.SetEnableDropping(true);
+
+    QMimeData files, text;
+    files.setUrls({QUrl("file:///a%20b/100%25.png"), QUrl("file:///c.png")});
+    text.setText("http://host/picture.png");
+    EXPECT_EQ(Drop(control, files), Qt::CopyAction);
+    EXPECT_EQ(dropped, QStringList({"/a b/100%.png", "/c.png"}));
+    EXPECT_EQ(Drop(control, files, Qt::ShiftModifier), Qt::MoveAction);
+    EXPECT_EQ(Drop(control, files, Qt::ShiftModifier, Qt::CopyAction), Qt::IgnoreAction);
+    EXPECT_EQ(Drop(control, text), Qt::IgnoreAction);
+    dragDrop.AllowURLs = true;
+    EXPECT_EQ(Drop(control, text), Qt::CopyAction);
+    EXPECT_EQ(dropped, QStringList("http://host/picture.png"));
+    dragDrop.OnGetDragDropEffect = [](int, int, TShiftState, TPXDropEffect& effect) { effect = pxdeLink; };
+    EXPECT_EQ(Drop(control, files, {}, Qt::LinkAction | Qt::CopyAction), Qt::LinkAction);
+    dragDrop.SetEnableDropping(false);
+    EXPECT_EQ(Drop(control, files), Qt::IgnoreAction);
+}
+
+TEST(FileDragDrop, ViewShowsTheFirstFileAndNeverMovesIt) {
+    TPixolanView view;
+    view.resize(300, 200);
+    view.show();
+    view.SetAllowDrop(true);
+    QMimeData files;
+    files.setUrls({QUrl::fromLocalFile(TestData("viewer/pixels_300.png"))});
+    view.OnDropFile = [](TPixolanView&, const QString&, bool& allow) { allow = false; };
+    EXPECT_EQ(Drop(view, files), Qt::IgnoreAction);
+    EXPECT_TRUE(view.IsEmpty());
+    view.OnDropFile = {};
+    EXPECT_EQ(Drop(view, files, Qt::ShiftModifier), Qt::CopyAction);
+    EXPECT_EQ(view.PXBitmap()->Width(), 36);
+    view.SetAllowDrop(false);
+    EXPECT_EQ(Drop(view, files), Qt::IgnoreAction);
+}
+
+}

@@ -1,0 +1,48 @@
+#include "viewer/layers/plain_text_editor.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+
+#include <gtest/gtest.h>
+
+namespace pixolan {
+namespace {
+
+void Press(QWidget& widget, int key, const QString& text) {
+    QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier, text);
+    QApplication::sendEvent(&widget, &press);
+    QKeyEvent release(QEvent::KeyRelease, key, Qt::NoModifier, text);
+    QApplication::sendEvent(&widget, &release);
+}
+
+TEST(PlainTextEditor, TabIsHeardButNeverTyped) {
+    TPXEdit edit;
+    std::vector<int> heard;
+    edit.OnKeyUp = [&](uint16_t& key, TShiftState) { heard.push_back(key); };
+    edit.OnKeyDown = [](uint16_t& key, TShiftState) {
+        if (key == 'X')
+            key = 0;
+    };
+    Press(edit, Qt::Key_A, "a");
+    Press(edit, Qt::Key_Tab, "\t");
+    Press(edit, Qt::Key_X, "x");
+    Press(edit, Qt::Key_Home, {});
+    Press(edit, Qt::Key_B, "b");
+    EXPECT_EQ(edit.toPlainText(), "ba");
+    EXPECT_EQ(heard, (std::vector<int>{'A', VK_TAB, 'X', VK_HOME, 'B'}));
+}
+
+TEST(PlainTextEditor, GrowsWithItsTextAndNeverShrinks) {
+    TPXEdit edit;
+    edit.resize(200, 30);
+    edit.setPlainText("1\n2\n3\n4\n5\n6");
+    edit.EnlargeToFitText();
+    EXPECT_EQ(edit.height(), 6 * QFontMetrics(edit.font()).height() + 8);
+    const int height = edit.height();
+    edit.setPlainText("1");
+    edit.EnlargeToFitText();
+    EXPECT_EQ(edit.height(), height);
+}
+
+}
+}
