@@ -1,13 +1,36 @@
-# The outside libraries, each named beside the folder whose adapter calls it.
+# The outside libraries.
+find_package(PkgConfig REQUIRED)
+
+# What the road from an everyday file to the window needs is linked directly.
 find_package(JPEG REQUIRED)
 find_package(PNG REQUIRED)
 find_package(ZLIB REQUIRED)
-find_package(CURL REQUIRED)
 find_package(Threads REQUIRED)
-find_package(PkgConfig REQUIRED)
 pkg_check_modules(LCMS2 REQUIRED IMPORTED_TARGET lcms2)
-pkg_check_modules(QPDF REQUIRED IMPORTED_TARGET libqpdf)
 pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-composite xcb-randr xcb-xfixes)
+target_link_libraries(pixolan_platform PUBLIC
+  JPEG::JPEG PNG::PNG ZLIB::ZLIB PkgConfig::LCMS2 PkgConfig::XCB Threads::Threads ${CMAKE_DL_LIBS})
 
-set(PIXOLAN_ENGINES_platform
-  JPEG::JPEG PNG::PNG ZLIB::ZLIB CURL::libcurl PkgConfig::LCMS2 PkgConfig::QPDF PkgConfig::XCB Threads::Threads)
+# Everything else is loaded on first use (platform/engines/engine.h): platform/adapters/<name>.cpp becomes
+# pixolan-engines/pixolan-<name>.so. PACKAGES are names of pkg-config; LIBRARIES and INCLUDES serve a library
+# that it doesn't know.
+add_custom_target(engines)
+function(pixolan_engine name)
+  cmake_parse_arguments(PARSE_ARGV 1 engine "" "" "PACKAGES;LIBRARIES;INCLUDES")
+  set(target engine_${name})
+  add_library(${target} MODULE ${PROJECT_SOURCE_DIR}/src/platform/adapters/${name}.cpp)
+  if(engine_PACKAGES)
+    pkg_check_modules(${target} REQUIRED IMPORTED_TARGET ${engine_PACKAGES})
+    target_link_libraries(${target} PRIVATE PkgConfig::${target})
+  endif()
+  target_link_libraries(${target} PRIVATE pixolan_platform ${engine_LIBRARIES})
+  target_include_directories(${target} SYSTEM PRIVATE ${engine_INCLUDES})
+  target_link_options(${target} PRIVATE LINKER:--exclude-libs,ALL LINKER:--no-undefined)
+  set_target_properties(${target} PROPERTIES
+    PREFIX "" OUTPUT_NAME pixolan-${name} LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/pixolan-engines)
+  add_dependencies(engines ${target})
+  install(TARGETS ${target} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}/pixolan-engines)
+endfunction()
+
+pixolan_engine(download PACKAGES libcurl)
+pixolan_engine(pdf_structure PACKAGES libqpdf)

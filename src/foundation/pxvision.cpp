@@ -7,6 +7,7 @@
 
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
+#include "platform/engines/engine.h"
 
 namespace pixolan {
 
@@ -59,6 +60,21 @@ void SetActive(TPXPlugIn plugIn, bool active) {
 void SetPlugInLoader(TPXPlugIn plugIn, TPXPlugInLoader loader) {
     std::lock_guard lock(gPlugInLock);
     Loaders()[plugIn] = std::move(loader);
+}
+
+void SetPlugInEngine(TPXPlugIn plugIn, TEngineLoader& engine) {
+    auto load = [plugIn, &engine](const QString& folder, bool raiseError) {
+        try {
+            engine.Load(folder);
+            return true;
+        } catch (const EEngineMissing& error) {
+            PXGlobalSettings().AppendDLLLoadingLog(error.Text(), true);
+            if (raiseError)
+                throw EPXException(MissingText(plugIn) + QStringLiteral(". ") + error.Text());
+            return false;
+        }
+    };
+    SetPlugInLoader(plugIn, {load, [&engine] { return engine.Load().Version(); }, {}});
 }
 
 bool LoadPlugIn(TPXPlugIn plugIn, const QString& folder, bool raiseError) {

@@ -10,6 +10,8 @@
 
 namespace pixolan {
 
+class TEngineLoader;
+
 // How a plug-in is loaded and left. The subsystem that talks to an engine registers it at its start.
 struct TPXPlugInLoader {
     // Loads the engine when that has not happened yet, from `folder` or, when that is empty, from where the
@@ -19,6 +21,8 @@ struct TPXPlugInLoader {
     std::function<void()> Unload;
 };
 void SetPlugInLoader(TPXPlugIn plugIn, TPXPlugInLoader loader);
+// The same for a plug-in that is just an engine of the platform.
+void SetPlugInEngine(TPXPlugIn plugIn, TEngineLoader& engine);
 
 // Loads a plug-in and notes in the settings whether it is active. Callable from any thread.
 bool LoadPlugIn(TPXPlugIn plugIn, const QString& folder, bool raiseError);
@@ -41,8 +45,8 @@ struct TPXEngineFacts {
 };
 TPXEngineFacts& EngineFacts();
 
-// The codec library for JPEG, PNG, JPEG 2000 and camera RAW is linked with the program, so it is always
-// there.
+// The codec library is a part of this one, so it is always there. Its engines for JPEG 2000 and camera RAW
+// are loaded when a file needs them.
 bool PXLibAvailable(bool useExeFolder = false, bool raiseError = false);
 
 // The vision library warps, repairs and denoises. It is optional.

@@ -36,7 +36,7 @@ int GetPdfStreamPageCount(TStream& stream, const QString& password) {
     stream.SetPosition(0);
     const QByteArray document = stream.ReadBytes(stream.Size());
     stream.SetPosition(position);
-    const auto pages = CountPdfPages(document, password.toUtf8());
+    const auto pages = Engine<IPdfStructureEngine>().CountPages(document, password.toUtf8());
     return pages ? *pages : ScanForPageCount(document);
 }
 

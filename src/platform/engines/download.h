@@ -6,6 +6,8 @@
 
 #include <QString>
 
+#include "platform/engines/engine.h"
+
 namespace pixolan {
 
 class TStream;
@@ -18,10 +20,21 @@ struct TDownloadOptions {
     std::function<bool(int percent)> OnProgress;
 };
 
+class IDownloadEngine : public IEngine {
+public:
+    static constexpr TEngineName cName{"download", "libcurl4"};
+
+    virtual std::optional<QString> Download(const QString& url, TStream& destination,
+                                            const TDownloadOptions& options) = 0;
+};
+
 // Writes what an http, https or ftp address has to give to `destination`. Certificates are verified, and a
 // redirection leads to no other kind of address. The result is the file extension that belongs to it, letters
 // and digits without a dot, empty when the server doesn't say; nothing when the download failed or was
-// stopped.
-std::optional<QString> DownloadURL(const QString& url, TStream& destination, const TDownloadOptions& options);
+// stopped. Raises EEngineMissing.
+inline std::optional<QString> DownloadURL(const QString& url, TStream& destination,
+                                          const TDownloadOptions& options) {
+    return Engine<IDownloadEngine>().Download(url, destination, options);
+}
 
 }

@@ -5,9 +5,16 @@
 
 #include <QByteArray>
 
+#include "platform/engines/engine.h"
+
 namespace pixolan {
 
-// Nothing when the document is no PDF, is damaged beyond repair or wants another password.
-std::optional<int> CountPdfPages(const QByteArray& document, const QByteArray& password);
+class IPdfStructureEngine : public IEngine {
+public:
+    static constexpr TEngineName cName{"pdf_structure", "libqpdf29"};
+
+    // Nothing when the document is no PDF, is damaged beyond repair or wants another password.
+    virtual std::optional<int> CountPages(const QByteArray& document, const QByteArray& password) = 0;
+};
 
 }

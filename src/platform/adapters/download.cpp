@@ -60,12 +60,21 @@ QString ExtensionOfReply(CURL* request, const QString& url) {
     return extension.left(MaxExtensionLength);
 }
 
-}
+class TCurlEngine final : public IDownloadEngine {
+public:
+    QString Version() const override {
+        return QString::fromLatin1(curl_version_info(CURLVERSION_NOW)->version);
+    }
+    std::optional<QString> Download(const QString& url, TStream& destination,
+                                    const TDownloadOptions& options) override;
 
-std::optional<QString> DownloadURL(const QString& url, TStream& destination,
-                                   const TDownloadOptions& options) {
-    static const bool ready = curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
-    std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(ready ? curl_easy_init() : nullptr,
+private:
+    const bool fReady = curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
+};
+
+std::optional<QString> TCurlEngine::Download(const QString& url, TStream& destination,
+                                             const TDownloadOptions& options) {
+    std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(fReady ? curl_easy_init() : nullptr,
                                                                 curl_easy_cleanup);
     if (!request)
         return std::nullopt;
@@ -109,3 +118,7 @@ std::optional<QString> DownloadURL(const QString& url, TStream& destination,
 }
 
 }
+
+}
+
+PIXOLAN_ENGINE(pixolan::TCurlEngine)

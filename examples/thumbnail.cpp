@@ -1,0 +1,20 @@
+// thumbnail FILE SMALL: opens a file or an address, saves a small copy and shows it.
+#include <QApplication>
+
+#include "foundation/startup.h"
+#include "io/pixolanio.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+int main(int argc, char** argv) {
+    QApplication application(argc, argv);
+    const pixolan::TPXLibrary library;
+    pixolan::TPixolanView view;
+    if (argc != 3 || !view.IO().LoadFromFile(argv[1], true))
+        return 1;
+    view.Proc().Resample(320, 320, pixolan::rfLanczos3, /*maintainAspectRatio=*/true);
+    view.IO().SaveToFile(argv[2], 0); // 0: the extension names the format
+    view.resize(400, 400);
+    view.show();
+    return application.exec();
+}

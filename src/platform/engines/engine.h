@@ -1,0 +1,84 @@
+// Outside libraries that are loaded when they are first needed, so that the program starts as fast with
+// thirty of them as with none, and starts at all when one is not installed.
+//
+// An engine has three pieces:
+//   its interface, in platform/engines/, derived from IEngine, with a constant `cName`
+//   its adapter, platform/adapters/<name>.cpp, the only file that sees the library; it ends in PIXOLAN_ENGINE
+//   a line in cmake/engines.cmake, which makes a shared object of the adapter and its library
+//
+// An adapter may use Qt, and of this library what platform/ has that keeps no state: it gets a copy of its
+// own.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include <QString>
+
+#include "platform/errors.h"
+
+namespace pixolan {
+
+struct TEngineName {
+    const char* File;    // the adapter's stem
+    const char* Package; // what a user must install to have its library
+};
+
+// One object serves all threads and lives until the program ends. Not for deleting.
+class IEngine {
+public:
+    // Of the outside library.
+    virtual QString Version() const = 0;
+
+protected:
+    ~IEngine() = default;
+};
+
+// The text names the shared object, the package and the system's reason.
+class EEngineMissing : public EPlatformError {
+public:
+    using EPlatformError::EPlatformError;
+};
+
+// Finds and loads one engine. Callable from any thread.
+class TEngineLoader {
+public:
+    explicit TEngineLoader(TEngineName name) : fName(name) {}
+
+    // Looks in `folder` if that is an absolute path, then in pixolan-engines/ beside the program and beside
+    // the library; never in the current folder. Raises EEngineMissing, and tries anew at the next call.
+    IEngine& Load(const QString& folder = {});
+    // Null where Load raises.
+    IEngine* TryLoad(const QString& folder = {});
+
+private:
+    TEngineName fName;
+    std::mutex fLock;
+    std::atomic<IEngine*> fEngine = nullptr;
+};
+
+template <typename TInterface>
+TEngineLoader& EngineLoader() {
+    static TEngineLoader loader(TInterface::cName);
+    return loader;
+}
+
+// Raises EEngineMissing.
+template <typename TInterface>
+TInterface& Engine() {
+    return static_cast<TInterface&>(EngineLoader<TInterface>().Load());
+}
+
+template <typename TInterface>
+bool IsEngineAvailable() {
+    return EngineLoader<TInterface>().TryLoad() != nullptr;
+}
+
+}
+
+// Names the class that an adapter's shared object stands for. Outside all namespaces.
+#define PIXOLAN_ENGINE(TAdapter)                                                                             \
+    extern "C" [[gnu::visibility("default")]] pixolan::IEngine* PixolanEngine() {                            \
+        static auto* const engine = new TAdapter;                                                            \
+        return engine;                                                                                       \
+    }
