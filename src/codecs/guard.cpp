@@ -32,28 +32,38 @@ bool RunCodec(TProgressRec& progress, const std::function<void()>& body) {
     return false;
 }
 
+double TImageData::MostSampleBytes() const {
+    // A large file may be cut off after its first rows.
+    constexpr int64_t CutOff = 256;
+    return double(Bytes) *
+           double(std::max(Expansion == ExpansionUnlimited ? ExpansionLZW : Expansion, CutOff));
+}
+
 void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelFormat pixelFormat,
-                    int64_t dataBytes) {
+                    const TImageData& data) {
     constexpr int64_t LongestSide = 10'000'000;
     if (width < 1 || height < 1 || width > LongestSide || height > LongestSide)
         throw EImageDataError(format,
                               FormatTextDot("a picture of %d x %d pixels, where 1 to %d a side are possible",
                                             width, height, LongestSide));
 
-    // Codings reach some 2,700 bytes of pixels for a byte of data. Pictures of an ordinary size are let pass,
-    // since what is left of a truncated file should still show.
-    constexpr int64_t Ordinary = 64 << 20, MostForAByte = 4096;
-    const int64_t bytes = (width * PixelFormatBitCount(pixelFormat) + 31) / 32 * 4 * height;
-    if (bytes > Ordinary && bytes / MostForAByte > dataBytes)
+    constexpr int64_t Ordinary = 64 << 20, LargestBlank = 1 << 30;
+    const int bitmapBits = PixelFormatBitCount(pixelFormat);
+    if ((width * bitmapBits + 7) / 8 * height <=
+        (data.Expansion == ExpansionUnlimited ? LargestBlank : Ordinary))
+        return;
+    const double samples =
+        double(width * height) * double(data.BitsPerPixel ? data.BitsPerPixel : bitmapBits) / 8;
+    if (samples > data.MostSampleBytes())
         throw EImageDataError(
-            format,
-            FormatTextDot("%d x %d pixels take %d bytes, but the %d bytes of data can't hold more than %d",
-                          width, height, bytes, dataBytes, std::max(dataBytes * MostForAByte, Ordinary)));
+            format, FormatTextDot(
+                        "%d x %d pixels take %.0f bytes, but the %d bytes of data can't hold more than %.0f",
+                        width, height, samples, data.Bytes, data.MostSampleBytes()));
 }
 
 void AllocateImage(TPXBitmap& bitmap, const char* format, int64_t width, int64_t height,
-                   TPXPixelFormat pixelFormat, int64_t dataBytes, double fillValue) {
-    CheckImageSize(format, width, height, pixelFormat, dataBytes);
+                   TPXPixelFormat pixelFormat, const TImageData& data, double fillValue) {
+    CheckImageSize(format, width, height, pixelFormat, data);
     if (!bitmap.Allocate(int(width), int(height), pixelFormat, fillValue))
         throw EImageDataError(format, FormatTextDot("no memory for %d x %d pixels, %d bytes are available",
                                                     width, height, AvailableMemory()));
@@ -82,6 +92,22 @@ QByteArray ReadExactly(TStream& stream, int64_t count, const char* format) {
 void ReadExactly(TStream& stream, void* buffer, int64_t count, const char* format) {
     if (stream.Read(buffer, count) != count)
         throw EImageDataError(format, FormatTextDot("the file ends inside a block of %d bytes", count));
+}
+
+int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count) noexcept {
+    try {
+        return stream.Read(bytes, count);
+    } catch (...) {
+        return 0;
+    }
+}
+
+int64_t WriteOrNothing(TStream& stream, const void* bytes, int64_t count) noexcept {
+    try {
+        return stream.Write(bytes, count);
+    } catch (...) {
+        return 0;
+    }
 }
 
 TInflater::TInflater(const void* data, int64_t size)
@@ -118,14 +144,6 @@ bool TInflater::IsComplete() {
     // The data may end exactly with the last byte that was asked for, its checksum still unread.
     char more;
     return fResult == Z_STREAM_END || (Read(&more, 1) == 0 && fResult == Z_STREAM_END);
-}
-
-TInflated InflateInto(const void* data, int64_t size, void* output, int64_t outputSize) {
-    TInflater inflater(data, size);
-    TInflated result;
-    result.Size = inflater.Read(output, outputSize);
-    result.Complete = inflater.IsComplete();
-    return result;
 }
 
 QByteArray InflateBounded(const void* data, int64_t size, int64_t limit) {

@@ -50,16 +50,39 @@ T PeekStream(TStream& stream, T otherwise, F&& body) {
 
 // ---- Sizes ----
 
+// The most bytes of samples that one byte of a coding can stand for, by the coding's own rules.
+constexpr int64_t ExpansionNone = 1;
+constexpr int64_t ExpansionRunLength = 128; // runs of up to 256 in two bytes
+constexpr int64_t ExpansionJPEG = 512;      // Huffman codes: a bit for 8 x 8 samples of the largest component
+constexpr int64_t ExpansionDeflate = 1032;  // 258 bytes in two bits
+constexpr int64_t ExpansionLZW = 2731;      // a string as long as the table in twelve bits
+// Codings that can say "nothing more here" in a few bytes: wavelets, arithmetic codes, runs with an end mark.
+constexpr int64_t ExpansionUnlimited = 0;
+
+// What a file has for its pixels.
+struct TImageData {
+    TImageData(int64_t bytes, int64_t bitsPerPixel = 0, int64_t expansion = ExpansionLZW)
+        : Bytes(bytes), BitsPerPixel(bitsPerPixel), Expansion(expansion) {}
+
+    int64_t Bytes;
+    int64_t BitsPerPixel; // of the file's own samples, whatever the bitmap takes; 0: as in the bitmap
+    int64_t Expansion;
+
+    // The most bytes of samples that a header may promise with this data.
+    double MostSampleBytes() const;
+};
+
 // Raises EImageDataError when a picture of this size can't be real or can't be held: a side below 1, more
-// than the address space of a bitmap, or far more pixels than `dataBytes` (what the file has for them) could
-// ever describe. The text names the format, what was found, and the limit.
+// than the address space of a bitmap, or more samples than the data could ever describe. The text names the
+// format, what was found, and the limit. Pictures of an ordinary size always pass, since what is left of a
+// truncated file should still show.
 void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelFormat pixelFormat,
-                    int64_t dataBytes);
+                    const TImageData& data);
 
 // The same check, then the allocation; raises when the memory can't be had. `fillValue` as in
 // TPXBitmap::Allocate.
 void AllocateImage(TPXBitmap& bitmap, const char* format, int64_t width, int64_t height,
-                   TPXPixelFormat pixelFormat, int64_t dataBytes, double fillValue = -1);
+                   TPXPixelFormat pixelFormat, const TImageData& data, double fillValue = -1);
 
 // ---- Reading ----
 
@@ -68,6 +91,10 @@ int64_t BytesLeft(TStream& stream);
 // Exactly `count` bytes. Raises EImageDataError before any memory is taken when the stream holds fewer.
 QByteArray ReadExactly(TStream& stream, int64_t count, const char* format);
 void ReadExactly(TStream& stream, void* buffer, int64_t count, const char* format);
+
+// For routines that a library calls back, which no exception may leave: 0 stands for one.
+int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count) noexcept;
+int64_t WriteOrNothing(TStream& stream, const void* bytes, int64_t count) noexcept;
 
 // ---- Deflate ----
 
@@ -90,15 +117,6 @@ private:
     const uint8_t* fInput;
     int64_t fInputLeft;
 };
-
-struct TInflated {
-    int64_t Size = 0;      // bytes produced
-    bool Complete = false; // the data ended by itself, within the room given
-};
-
-// Decompresses zlib data into the room given and stops when it is full. Damaged data gives what came before
-// the damage.
-TInflated InflateInto(const void* data, int64_t size, void* output, int64_t outputSize);
 
 // For texts and profiles whose size the file doesn't tell. Empty when the data is damaged or grows above the
 // limit.

@@ -131,15 +131,10 @@ TEST(Metadata, JoinsTheProfileOfAJPEG) {
     QByteArray file = FileBytes("jpeg/gray.jpg");
     file.insert(2, part(2, 3, "second") + part(0, 3, "no number") + part(1, 3, "first") +
                        part(3, 3, "third") + part(1, 1, ""));
-    for (TReader read :
-         {JpegReadStream, TReader([](TStream&stream, TPXBitmap*, TIOParams&params, TProgressRec&) {
-              ReadJpegICCProfile(stream, params);
-          })}) {
-        TMemoryStream stream(file);
-        TIOParams params;
-        ReadParams(read, stream, params);
-        EXPECT_EQ(params.InputICCProfile().Raw(), "firstsecondthird");
-    }
+    TMemoryStream stream(file);
+    TIOParams params;
+    ReadParams(JpegReadStream, stream, params);
+    EXPECT_EQ(params.InputICCProfile().Raw(), "firstsecondthird");
 }
 
 TEST(Metadata, TellsWhereAJPEGEnds) {

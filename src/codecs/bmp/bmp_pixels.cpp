@@ -1,6 +1,6 @@
+#include "codecs/bmp/bmp_pixels.h"
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/bmp/bmp_pixels.h"
 #include "codecs/bmp/bmp_rle.h"
 #include "codecs/guard.h"
 #include "codecs/row_progress.h"
@@ -183,7 +183,9 @@ void ReadBmpPixels(const TBmpPixels& pixels, TPXBitmap& bitmap, TProgressRec& pr
                                                    header.BitCount, header.Coding));
     const int64_t left = BytesLeft(pixels.Stream);
     const int64_t dataBytes = pixels.Size > 0 ? std::min(pixels.Size, left) : left;
-    AllocateImage(bitmap, "BMP", header.Width, header.Height, pixels.Format, dataBytes);
+    const bool hasRuns = header.Coding == bcRLE4 || header.Coding == bcRLE8;
+    AllocateImage(bitmap, "BMP", header.Width, header.Height, pixels.Format,
+                  {dataBytes, header.BitCount, hasRuns ? ExpansionUnlimited : ExpansionNone});
     TBmpReader(pixels, bitmap, progress).Read(dataBytes);
 }
 

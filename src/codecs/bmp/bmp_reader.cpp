@@ -46,6 +46,21 @@ static bool IsMeaningless(TPXMask& alpha) {
     return alpha.IsEmpty() || alpha.SyncFull();
 }
 
+// The same for pixels that have kept their fourth byte. True when it is their alpha.
+static bool SettleFourthByte(TPXBitmap& bitmap) {
+    bool isAnyVisible = false, isAllOpaque = true;
+    for (int y = 0; y < bitmap.Height(); ++y)
+        for (const TRGBA& pixel : std::span(bitmap.Row<TRGBA>(y), size_t(bitmap.Width()))) {
+            isAnyVisible |= pixel.a != 0;
+            isAllOpaque &= pixel.a == 255;
+        }
+    bitmap.SetAlphaLocation(iaAlphaChannel);
+    bitmap.RemoveAlphaChannel();
+    if (isAnyVisible && !isAllOpaque)
+        bitmap.SetAlphaLocation(iaRGBA);
+    return bitmap.AlphaLocation() == iaRGBA;
+}
+
 void BmpReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
                    std::unique_ptr<TPXMask>* alphaMask, const TBmpSource& source) {
     RunCodec(progress, [&] {
@@ -74,6 +89,8 @@ void BmpReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
                       progress);
         if (hasAlpha && IsMeaningless(**alphaMask))
             alphaMask->reset();
+        if (format == px32RGB && SettleFourthByte(*bitmap))
+            params.BMP_HandleTransparency = true;
     });
 }
 

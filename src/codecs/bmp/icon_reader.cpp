@@ -236,7 +236,8 @@ void TIconReader::ReadImage(TPXBitmap* bitmap, std::unique_ptr<TPXMask>* alphaMa
     if (!bitmap)
         return;
     // The alpha takes a byte a pixel, whatever the bitmap does.
-    CheckImageSize("ICO", header.Width, header.Height, px8g, BytesLeft(fStream));
+    CheckImageSize("ICO", header.Width, header.Height, px8g,
+                   {BytesLeft(fStream), header.BitCount, ExpansionRunLength});
     const bool isNative = fType == itIcon && fParams.NativePixelFormat;
     const TPXPixelFormat format = header.BitCount == 32 ? px24RGB : BmpPixelFormat(header, isNative);
     auto alpha = std::make_unique<TPXMask>();

@@ -56,18 +56,13 @@ public:
         }
     }
 
-    // The file ended before the data did.
-    bool IsCutOff() const { return fIsCutOff; }
-
 private:
     bool NextBlock() {
         if (fHasEnded)
             return false;
         uint8_t size = 0;
-        const bool hasSize = fStream.TryReadValue(size);
         fAt = 0;
-        fSize = size_t(fStream.Read(fBlock.data(), size));
-        fIsCutOff = !hasSize || fSize < size;
+        fSize = fStream.TryReadValue(size) ? size_t(fStream.Read(fBlock.data(), size)) : 0;
         fHasEnded = fSize == 0;
         return !fHasEnded;
     }
@@ -79,7 +74,6 @@ private:
     uint32_t fBits = 0;
     int fBitCount = 0;
     bool fHasEnded = false;
-    bool fIsCutOff = false;
 };
 
 // What the codes stand for: the pixels of an earlier code and one more.
@@ -120,8 +114,8 @@ private:
 
 }
 
-// The number of pixels; fewer than there is room for when a code is impossible or the data ends.
-static int64_t DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int64_t count) {
+// False when a code is impossible, or the data ends before the pixels or the end code do.
+static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int64_t count) {
     const int clear = 1 << rootBits, end = clear + 1;
     TStrings strings(clear);
     int width = rootBits + 1, next = end + 1, previous = -1;
@@ -129,7 +123,7 @@ static int64_t DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, 
     while (done < count) {
         const int code = reader.Read(width);
         if (code < 0 || code == end)
-            break;
+            return code == end;
         if (code == clear) {
             width = rootBits + 1;
             next = end + 1;
@@ -137,7 +131,7 @@ static int64_t DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, 
             continue;
         }
         if (previous < 0 ? code >= clear : code > next || code >= MostCodes)
-            break;
+            return false;
         if (previous >= 0 && next < MostCodes) {
             strings.Add(next, previous, strings.First(code == next ? previous : code));
             next++;
@@ -147,7 +141,7 @@ static int64_t DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, 
         done += strings.Write(code, pixels + done, count - done);
         previous = code;
     }
-    return done;
+    return true;
 }
 
 static void MoveRowsToTheirPlace(const TGifPixels& size, uint8_t* pixels) {
@@ -165,11 +159,11 @@ bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels) {
         return false;
     TCodeReader reader(stream);
     const int64_t count = int64_t(size.Width) * size.Height;
-    const int64_t done = DecodePixels(reader, rootBits, pixels, count);
+    const bool isWhole = DecodePixels(reader, rootBits, pixels, count);
     reader.SkipRest();
     if (size.Interlaced)
         MoveRowsToTheirPlace(size, pixels);
-    return done == count;
+    return isWhole;
 }
 
 // ---- Encoding ----

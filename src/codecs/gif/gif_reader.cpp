@@ -192,9 +192,10 @@ static TPXPixelFormat BitmapFormat(const TColorTable& table, bool isNative) {
 
 void TGifReader::ReadPixels(const TFrame& frame, const TColorTable& table) {
     // The indexes take a byte each, whatever the bitmap does.
-    CheckImageSize("GIF", frame.Width, frame.Height, px8g, BytesLeft(fStream));
+    const TImageData data(BytesLeft(fStream), 8, ExpansionLZW);
+    CheckImageSize("GIF", frame.Width, frame.Height, px8g, data);
     AllocateImage(*fBitmap, "GIF", frame.Width, frame.Height, BitmapFormat(table, fParams.NativePixelFormat),
-                  BytesLeft(fStream));
+                  data);
     // What the data leaves out shows nothing, if that is possible.
     const uint8_t missing = fControl.IsTransparent ? fControl.TransparentIndex : 0;
     std::vector<uint8_t> pixels(size_t(frame.Width) * size_t(frame.Height), missing);

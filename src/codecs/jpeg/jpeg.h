@@ -22,7 +22,7 @@ struct TJpegReadOptions {
     TStream* TableStream = nullptr; // abbreviated data with tables only, read first
     bool KeepDecompressor = false;  // give the decompressor back for the next piece
     bool NativePixelFormat = false; // grey as px8g and CMYK as pxCMYK, else px24RGB
-    int MaxLines = -1;              // rows to read, negative all
+    int LongestSide = 0;            // a larger picture is refused; 0: any size
     bool ReadICC = false;
     bool FinishCMS = false; // drop the profile's markers after a colour-managed decode
     bool InvertAdobeCMYK = false;
@@ -39,7 +39,6 @@ int64_t FindJpegStart(TStream& stream);
 bool IsJPEGStream(TStream& stream);
 // Bytes up to and including the end marker.
 int64_t GetJpegStreamLength(TStream& stream);
-void ReadJpegICCProfile(TStream& stream, TIOParams& params);
 
 // Frames of medical images; the result is the number of rows that were read.
 int Jpeg8ReadStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, bool nativePixelFormat,

@@ -7,6 +7,7 @@
 
 #include <jerror.h>
 
+#include "codecs/guard.h"
 #include "codecs/jpeg/jpeg_engine.h"
 #include "platform/files/streams.h"
 #include "platform/memory.h"
@@ -77,14 +78,6 @@ QString ErrorText(int code) {
 
 // ---- Input ----
 
-int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count) noexcept {
-    try {
-        return stream.Read(bytes, count);
-    } catch (...) {
-        return 0;
-    }
-}
-
 void JpegInitSource(j_decompress_ptr info) {
     reinterpret_cast<TSource*>(info->src)->AtStart = true;
 }
@@ -136,12 +129,7 @@ void JpegWatchScans(j_common_ptr info) {
 // ---- Output ----
 
 void WriteBuffer(TDestination& destination, int64_t count) noexcept {
-    int64_t written = 0;
-    try {
-        written = destination.Stream->Write(destination.Buffer, count);
-    } catch (...) {
-    }
-    if (written != count)
+    if (WriteOrNothing(*destination.Stream, destination.Buffer, count) != count)
         SetFlag(destination.Aborting);
 }
 
@@ -200,6 +188,8 @@ public:
     uint16_t Decomp_GetXDensity() override { return fInput.X_density; }
     uint16_t Decomp_GetYDensity() override { return fInput.Y_density; }
     bool Decomp_GetProgressiveMode() override { return fInput.progressive_mode; }
+    bool Decomp_GetArithmeticCode() override { return fInput.arith_code; }
+    int Decomp_GetNumComponents() override { return fInput.num_components; }
 
     void Decomp_GetMarkerList() override { fMarker = fInput.marker_list; }
     bool HasMarkers() override { return fMarker != nullptr; }

@@ -62,6 +62,8 @@ public:
     virtual uint16_t Decomp_GetXDensity() = 0;
     virtual uint16_t Decomp_GetYDensity() = 0;
     virtual bool Decomp_GetProgressiveMode() = 0;
+    virtual bool Decomp_GetArithmeticCode() = 0;
+    virtual int Decomp_GetNumComponents() = 0;
 
     // ---- Saved markers, one after the other ----
     virtual void Decomp_GetMarkerList() = 0; // goes to the first

@@ -2,12 +2,10 @@
 
 #include <QtEndian>
 
-#include "bitmap/color_profile/icc.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "params/buffered_streams.h"
-#include "params/io_params.h"
 
 namespace pixolan {
 
@@ -34,7 +32,6 @@ public:
 
     // The next marker's code, 0 at the end of the stream.
     uint8_t NextMarker();
-    QByteArray ReadSegment();
     void SkipSegment();
     int64_t Position() const { return fStream.Position(); }
 
@@ -63,10 +60,6 @@ uint8_t TSegmentReader::NextMarker() {
 // What follows the two bytes that it stands in.
 int64_t TSegmentReader::ReadLength() {
     return std::max<int64_t>(StreamReadWordSwap(fStream, true) - 2, 0);
-}
-
-QByteArray TSegmentReader::ReadSegment() {
-    return fStream.ReadBytes(ReadLength());
 }
 
 void TSegmentReader::SkipSegment() {
@@ -116,26 +109,6 @@ QList<QByteArray> TICCSegments::Split(const QByteArray& profile) {
             segments +=
                 ICCIdentifier.toByteArray() + char(i + 1) + char(count) + profile.mid(i * PartSize, PartSize);
     return segments;
-}
-
-void ReadJpegICCProfile(TStream& stream, TIOParams& params) {
-    TICCSegments segments;
-    PeekStream(stream, false, [&] {
-        TSegmentReader reader(stream);
-        while (uint8_t marker = reader.NextMarker()) {
-            const bool isFrame =
-                marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
-            if (isFrame || marker == jmEOI || segments.IsComplete())
-                break;
-            if (marker == jmAPP2)
-                segments.Add(reader.ReadSegment());
-            else if (marker >= 0xC0 && (marker < 0xD0 || marker > 0xD8))
-                reader.SkipSegment();
-        }
-        return true;
-    });
-    if (const QByteArray profile = segments.Profile(); !profile.isEmpty())
-        params.InputICCProfile().LoadFromBuffer(profile);
 }
 
 }

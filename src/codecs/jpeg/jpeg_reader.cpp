@@ -3,6 +3,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_engine.h"
@@ -12,6 +13,7 @@
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "params/io_params.h"
+#include "platform/text/text.h"
 #include "processing/rows/row_conversion.h"
 
 namespace pixolan {
@@ -33,6 +35,7 @@ public:
 
 private:
     void OpenEngine();
+    void CheckSize(const TImageData& data) const;
     void ReadMarkers();
     void ReadResolution();
     void ReadMetadata();
@@ -93,11 +96,23 @@ void TJpegReader::Read() {
 
     if (fFileColors == PXJCS_UNKNOWN)
         throw EImageDataError("JPEG", "the colours are of no known kind");
+    const TImageData data(dataBytes, 8,
+                          fEngine->Decomp_GetArithmeticCode() ? ExpansionUnlimited : ExpansionJPEG);
+    CheckSize(data);
     fEngine->Decomp_StartDecompress();
     fParams.Width = fEngine->Decomp_GetOutputWidth();
     fParams.Height = fEngine->Decomp_GetOutputHeight();
-    AllocateImage(*fBitmap, "JPEG", fParams.Width, fParams.Height, BitmapFormat(), dataBytes);
+    AllocateImage(*fBitmap, "JPEG", fParams.Width, fParams.Height, BitmapFormat(), data);
     ReadRows();
+}
+
+// Pictures in several scans take the memory of their whole size as soon as decoding starts, at any scale.
+void TJpegReader::CheckSize(const TImageData& data) const {
+    const int width = fParams.OriginalWidth, height = fParams.OriginalHeight;
+    if (fOptions.LongestSide > 0 && std::max(width, height) > fOptions.LongestSide)
+        throw EImageDataError("JPEG", FormatTextDot("%d x %d pixels, where %d a side are possible", width,
+                                                    height, fOptions.LongestSide));
+    CheckImageSize("JPEG", width, height, px24RGB, data);
 }
 
 void TJpegReader::OpenEngine() {
@@ -241,10 +256,9 @@ TPXPixelFormat TJpegReader::BitmapFormat() const {
 
 void TJpegReader::ReadRows() {
     const int width = fBitmap->Width(), height = fBitmap->Height();
-    const int rows = fOptions.MaxLines < 0 ? height : std::min(fOptions.MaxLines, height);
     fRow.resize(size_t(width) * 4);
     TRowProgress done(fProgress, height);
-    for (; fRowsDone < rows; ++fRowsDone) {
+    for (; fRowsDone < height; ++fRowsDone) {
         ReadRow(fBitmap->Scanline(fRowsDone), width);
         if (!done.Advance())
             return;
@@ -269,8 +283,7 @@ void TJpegReader::ReadRow(uint8_t* target, int width) {
 }
 
 void TJpegReader::Convert(TPXCMSColorSpace space, uint8_t* target, int width) {
-    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
-    (convert ? convert : ConvertColorSpaceRow)(fRow.data(), space, target, pxcmsBGR, width, &fParams);
+    ConvertColorRow(fRow.data(), space, target, pxcmsBGR, width, &fParams);
 }
 
 void TJpegReader::Finish(bool isComplete) {

@@ -1,6 +1,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_engine.h"
@@ -74,14 +75,12 @@ static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
 static void WriteRows(TPXGenericJPEG& engine, TPXBitmap& bitmap, TIOJPEGColorspace colorSpace,
                       TProgressRec& progress) {
     const bool isInk = colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
-    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
     std::vector<uint8_t> ink(isInk ? size_t(bitmap.Width()) * 4 : 0);
     TRowProgress done(progress, bitmap.Height());
     for (int y = 0; y < bitmap.Height(); ++y) {
         uint8_t* row = bitmap.Scanline(y);
         if (isInk) {
-            (convert ? convert : ConvertColorSpaceRow)(row, pxcmsBGR, ink.data(), pxcmsCMYK, bitmap.Width(),
-                                                       nullptr);
+            ConvertColorRow(row, pxcmsBGR, ink.data(), pxcmsCMYK, bitmap.Width(), nullptr);
             row = ink.data();
         }
         engine.Comp_WriteScanlines(&row, 1);

@@ -53,22 +53,6 @@ void KeepMessage(png_structp png, png_const_charp message) {
 
 void DropWarning(png_structp, png_const_charp) {}
 
-int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count) noexcept {
-    try {
-        return stream.Read(bytes, count);
-    } catch (...) {
-        return 0;
-    }
-}
-
-int64_t WriteOrNothing(TStream& stream, const void* bytes, int64_t count) noexcept {
-    try {
-        return stream.Write(bytes, count);
-    } catch (...) {
-        return 0;
-    }
-}
-
 void ReadBytes(png_structp png, png_bytep bytes, size_t count) {
     auto* state = static_cast<TPngState*>(png_get_io_ptr(png));
     if (ReadOrNothing(state->Stream, bytes, int64_t(count)) != int64_t(count))

@@ -33,6 +33,10 @@ struct TPngHeader {
     std::optional<TRGB> Background;
     uint32_t PixelsPerMetreX = 0; // 0 unknown
     uint32_t PixelsPerMetreY = 0;
+
+    int Samples() const {
+        return ColorType == pngRGBA ? 4 : ColorType == pngRGB ? 3 : ColorType == pngGrayAlpha ? 2 : 1;
+    }
 };
 
 enum class TPngRows : uint8_t {

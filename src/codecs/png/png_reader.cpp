@@ -28,10 +28,7 @@ static void HeaderToParams(const TPngHeader& header, TIOParams& params) {
     params.Width = params.OriginalWidth = int(header.Width);
     params.Height = params.OriginalHeight = int(header.Height);
     params.BitsPerSample = header.ColorType == pngPalette ? 8 : header.BitDepth;
-    params.SamplesPerPixel = header.ColorType == pngRGBA        ? 4
-                             : header.ColorType == pngRGB       ? 3
-                             : header.ColorType == pngGrayAlpha ? 2
-                                                                : 1;
+    params.SamplesPerPixel = header.Samples();
     constexpr double MetresPerInch = 0.0254;
     params.UpdateDpi(header.PixelsPerMetreX * MetresPerInch, header.PixelsPerMetreY * MetresPerInch);
     params.FreeColorMap();
@@ -121,7 +118,8 @@ static void ReadTransparency(const TPngHeader& header, TPXBitmap& bitmap) {
 static void ReadPixels(TPngDecoder& png, TPXBitmap& bitmap, const TIOParams& params, int64_t dataBytes,
                        TProgressRec& progress) {
     const TPngHeader& header = png.Header();
-    AllocateImage(bitmap, "PNG", header.Width, header.Height, BitmapFormat(header, params), dataBytes);
+    AllocateImage(bitmap, "PNG", header.Width, header.Height, BitmapFormat(header, params),
+                  {dataBytes, header.Samples() * header.BitDepth, ExpansionDeflate});
     const bool keepsSamples = KeepsSamples(header, params);
     if (bitmap.PixelFormat() == px8p)
         bitmap.SetPaletteEntries(header.Palette);

@@ -7,6 +7,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/tiff/tiff_pixels.h"
 #include "foundation/pxsettings.h"
@@ -338,8 +339,7 @@ void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
 }
 
 void TTIFFPixelWriter::Convert(const void* input, TPXCMSColorSpace space, uint8_t* target, int width) {
-    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
-    (convert ? convert : ConvertColorSpaceRow)(input, space, target, pxcmsBGR, width, fPage.Params);
+    ConvertColorRow(input, space, target, pxcmsBGR, width, fPage.Params);
 }
 
 }

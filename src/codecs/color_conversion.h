@@ -1,0 +1,16 @@
+// Rows from one kind of colours to another, as the settings want it done.
+#pragma once
+
+#include "bitmap/color_profile/icc.h"
+#include "foundation/pxsettings.h"
+
+namespace pixolan {
+
+// With `params`, their colour profiles apply where colour management is on.
+inline void ConvertColorRow(const void* input, TPXCMSColorSpace inputSpace, void* output,
+                            TPXCMSColorSpace outputSpace, int width, TIOParams* params) {
+    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
+    (convert ? convert : ConvertColorSpaceRow)(input, inputSpace, output, outputSpace, width, params);
+}
+
+}
