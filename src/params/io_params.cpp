@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/containers/dictionary.h"
@@ -12,7 +13,6 @@
 #include "foundation/text/numbers.h"
 #include "foundation/text/texts.h"
 #include "platform/files/streams.h"
-#include "platform/not_built.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -164,14 +164,6 @@ void TIOParams::SetTIFF_PhotoshopImageSourceData(std::unique_ptr<TStream> data) 
     fPhotoshopImageSourceData = std::move(data);
 }
 
-TPXDicomCompression TIOParams::DICOM_Compression() const {
-    return fDicomCompression;
-}
-
-void TIOParams::SetDICOM_Compression(TPXDicomCompression value) {
-    fDicomCompression = value;
-}
-
 // ---- Pixel format ----
 
 void TIOParams::UpdateBitDepth(TPXPixelFormat pixelFormat, TIOFileType outputFileType) {
@@ -271,14 +263,6 @@ QString TIOParams::ImageInfoStr() const {
                                                          FormatIntRounded(TrueColor, 0)) +
                 ' ' + colors;
     return JoinWithSeparator(size, depth, ", ");
-}
-
-double TIOParams::DICOM_FrameTime() {
-    NotBuilt("TIOParams::DICOM_FrameTime");
-}
-
-void TIOParams::SetDICOM_FrameTime(double) {
-    NotBuilt("TIOParams::SetDICOM_FrameTime");
 }
 
 }

@@ -7,6 +7,7 @@
 //   values of single formats                       format_groups.h, format_groups.cpp
 //   EXIF and GPS fields and their texts            exif_fields.h, exif_fields.cpp, exif_texts.cpp
 //   IPTC, XMP, dictionary, colour profiles         io_params_metadata.cpp
+//   DICOM tags, compression and frame time         io_params_dicom.cpp
 //   the EXIF thumbnail                             processing/resample/exif_thumbnail.cpp
 //   resets and tests of metadata by kind           io_params_info.cpp
 //   the stream form                                ioparams_stream.cpp
@@ -245,7 +246,9 @@ public:
 
     TPXImagingAnnot& ImagingAnnot();
     TPXPixolanAnnot& PixolanAnnot();
+    // Created on first use, with the transfer syntax of DICOM_Compression in it.
     TPXDicomTags& DICOM_Tags();
+    bool DICOM_Tags_Assigned() const { return fDicomTags != nullptr; }
 
     // ---- Files ----
     // Parameters alone, no pixels. The present options (ImageIndex, GetMetaData ...) steer the read.
@@ -292,6 +295,7 @@ private:
     int fLayerCount = 0;
     int fLayersVersion = 0;
 
+    std::unique_ptr<TPXDicomTags> fDicomTags;
     std::unique_ptr<TPXMarkerList> fMarkerList;
     std::unique_ptr<TPXBitmap> fExifBitmap;
     std::unique_ptr<TPXIPTCInfoList> fIPTCInfo;
@@ -302,6 +306,10 @@ private:
     std::unique_ptr<TPXICC> fOutputICCProfile;
     std::unique_ptr<TPXICC> fDefaultICCProfile;
 };
+
+// The UID under which DICOM files name a compression, and back.
+const char* DicomTransferSyntax(TPXDicomCompression compression);
+std::optional<TPXDicomCompression> FindDicomCompression(const QString& transferSyntax);
 
 // All EXIF, GPS and interoperability fields, with the list of present tags.
 void CopyExifFields(const TIOParams& source, TIOParams& destination, bool withThumbnail);

@@ -1,6 +1,7 @@
 #include <QDateTime>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/containers/dictionary.h"
@@ -66,6 +67,7 @@ void TIOParams::SetDefaultParams() {
     fMarkerList->Clear();
     DICOM_Range = defaults.DICOM_Range;
     fDicomCompression = pxdcUncompressed;
+    fDicomTags.reset();
     PSD_LoadLayers = defaults.PSD_LoadLayers;
     TGA_Date = DateTimeToDays(QDateTime::currentDateTime());
     AVI_FrameDelayTime = 0;
@@ -148,6 +150,7 @@ void TIOParams::Assign(const TIOParams& source) {
     fPhotoshopImageSourceData = CopyOfStream(source.fPhotoshopImageSourceData.get());
     fMarkerList->Assign(*source.fMarkerList);
     fDicomCompression = source.fDicomCompression;
+    fDicomTags = source.fDicomTags ? std::make_unique<TPXDicomTags>(*source.fDicomTags) : nullptr;
     AVI_FrameDelayTime = source.AVI_FrameDelayTime;
     fLayerCount = source.fLayerCount;
     fLayersVersion = source.fLayersVersion;

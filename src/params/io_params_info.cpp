@@ -1,6 +1,7 @@
 #include <array>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "params/io_params.h"
@@ -25,6 +26,7 @@ void TIOParams::ResetInfo(TPXMetaInfoItems items) {
     if (items.Has(pxrEXIF))
         ResetEXIF();
     if (items.Has(pxrDicomTags)) {
+        fDicomTags.reset();
         DICOM_RescaleIntercept = 0;
         DICOM_RescaleSlope = 1.0;
         DICOM_WindowCenter = DICOM_WindowWidth = 0;
@@ -53,6 +55,8 @@ void TIOParams::ResetInfo(TPXMetaInfoItems items) {
 
 TPXMetaInfoItems TIOParams::ContainsInfo() const {
     TPXMetaInfoItems items;
+    if (fDicomTags && fDicomTags->Count() >= 2) // the transfer syntax is always there
+        items.Include(pxrDicomTags);
     if (EXIF_HasEXIFData)
         items.Include(pxrEXIF);
     if (fInputICCProfile)

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/containers/dictionary.h"
@@ -220,4 +221,24 @@ TEST(IOParams, PaperSizes) {
     EXPECT_EQ(params.PDF_PaperSize(), pxpAuto);
     params.PS_PaperWidth = params.PS_PaperHeight = 0;
     EXPECT_EQ(params.PS_PaperSize(), pxpUnknown);
+}
+
+TEST(IOParams, DicomValuesLiveInTheTags) {
+    TIOParams params;
+    params.SetDICOM_Compression(pxdcRLE);
+    EXPECT_EQ(params.DICOM_Tags().GetTagString(0x0002, 0x0010), "1.2.840.10008.1.2.5");
+    EXPECT_FALSE(params.ContainsInfo().Has(pxrDicomTags));
+    params.DICOM_Tags().SetTagString(0x0002, 0x0010, "1.2.840.10008.1.2.4.50");
+    params.DICOM_Tags().SetTagString(0x0018, 0x0040, "25");
+
+    TIOParams copy;
+    copy.Assign(params);
+    params.ResetInfo({pxrDicomTags});
+    EXPECT_EQ(params.DICOM_FrameTime(), 0);
+    EXPECT_EQ(copy.DICOM_Compression(), pxdcJPEG);
+    EXPECT_EQ(copy.DICOM_FrameTime(), 40);
+    for (double time : {200.0, 0.0, 12.5}) {
+        copy.SetDICOM_FrameTime(time);
+        EXPECT_EQ(copy.DICOM_FrameTime(), time);
+    }
 }

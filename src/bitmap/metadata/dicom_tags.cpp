@@ -1,0 +1,291 @@
+#include "bitmap/metadata/dicom_tags.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <optional>
+
+#include "foundation/definitions/errors.h"
+#include "platform/files/streams.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+// ---- Reading ----
+
+int TPXDicomTags::IndexOf(uint16_t group, uint16_t element) const {
+    for (int i = 0; i < Count(); ++i)
+        if (fTags[i].Group == group && fTags[i].Element == element)
+            return i;
+    return -1;
+}
+
+const TPXDicomTag* TPXDicomTags::GetTag(int index) const {
+    return index >= 0 && index < Count() ? &fTags[index] : nullptr;
+}
+
+const TPXDicomTag* TPXDicomTags::GetTag(uint16_t group, uint16_t element) const {
+    return GetTag(IndexOf(group, element));
+}
+
+TPXDicomItems* TPXDicomTags::GetTagChildren(int index) {
+    return GetTag(index) && !fTags[index].Children.empty() ? &fTags[index].Children : nullptr;
+}
+
+TPXDicomItems* TPXDicomTags::GetTagChildren(uint16_t group, uint16_t element) {
+    return GetTagChildren(IndexOf(group, element));
+}
+
+template <typename T>
+static std::optional<double> FirstAs(const QByteArray& data) {
+    T value;
+    if (size_t(data.size()) < sizeof value)
+        return std::nullopt;
+    std::memcpy(&value, data.constData(), sizeof value);
+    return value;
+}
+
+static std::optional<double> FirstNumber(const QByteArray& data, TPXDicomTagType type) {
+    switch (type) {
+    case dvFD:
+        return FirstAs<double>(data);
+    case dvFL:
+        return FirstAs<float>(data);
+    case dvSL:
+        return FirstAs<int32_t>(data);
+    case dvUL:
+        return FirstAs<uint32_t>(data);
+    case dvSS:
+        return FirstAs<int16_t>(data);
+    case dvUS:
+        return FirstAs<uint16_t>(data);
+    default:
+        return std::nullopt;
+    }
+}
+
+bool TPXDicomTags::HasUtf8Text(uint16_t group, uint16_t element) const {
+    return (group != 0x0008 || element != 0x0005) && CharacterSet() == "ISO_IR 192";
+}
+
+QString TPXDicomTags::GetTagString(int index) const {
+    const TPXDicomTag* tag = GetTag(index);
+    if (!tag)
+        return {};
+    const TPXDicomTagType type = tag->DataType == dvAT       ? dvSL
+                                 : tag->DataType == dvUSorSS ? dvSS
+                                                             : tag->DataType;
+    if (!IsDicomNumberType(type))
+        return HasUtf8Text(tag->Group, tag->Element) ? QString::fromUtf8(tag->Data.constData())
+                                                     : AnsiFieldToText(tag->Data);
+    const std::optional<double> number = FirstNumber(tag->Data, type);
+    if (!number)
+        return {};
+    return type == dvFD || type == dvFL ? FormatText("%.6f", *number) : QString::number(int64_t(*number));
+}
+
+QString TPXDicomTags::GetTagString(uint16_t group, uint16_t element) const {
+    return GetTagString(IndexOf(group, element));
+}
+
+double TPXDicomTags::GetTagNumeric(int index, double byDefault) const {
+    const TPXDicomTag* tag = GetTag(index);
+    return tag ? FirstNumber(tag->Data, tag->DataType).value_or(byDefault) : byDefault;
+}
+
+double TPXDicomTags::GetTagNumeric(uint16_t group, uint16_t element, double byDefault) const {
+    return GetTagNumeric(IndexOf(group, element), byDefault);
+}
+
+TPXDicomTags::TFound TPXDicomTags::FindNestedTag(uint16_t group, uint16_t element) {
+    for (int i = 0; i < Count(); ++i) {
+        if (fTags[i].Group == group && fTags[i].Element == element)
+            return {this, i};
+        if (const TFound found = FindNestedTag(group, element, fTags[i].Children); found.Tags)
+            return found;
+    }
+    return {};
+}
+
+TPXDicomTags::TFound TPXDicomTags::FindNestedTag(uint16_t group, uint16_t element, TPXDicomItems& startFrom) {
+    for (TPXDicomTags& item : startFrom)
+        if (const TFound found = item.FindNestedTag(group, element); found.Tags)
+            return found;
+    return {};
+}
+
+QString TPXDicomTags::CharacterSet() const {
+    return GetTagString(0x0008, 0x0005).trimmed();
+}
+
+// ---- Changing ----
+
+void TPXDicomTags::Sort() {
+    const auto before = [](const TPXDicomTag& a, const TPXDicomTag& b) { return a.Number() < b.Number(); };
+    if (!std::is_sorted(fTags.begin(), fTags.end(), before))
+        std::stable_sort(fTags.begin(), fTags.end(), before);
+}
+
+int TPXDicomTags::Insert(TPXDicomTag tag, bool replaceIfExist) {
+    const uint32_t number = tag.Number();
+    if (replaceIfExist)
+        DeleteTag(tag.Group, tag.Element, true);
+    auto place = fTags.end();
+    if (fSorted) {
+        place = std::find_if(fTags.begin(), fTags.end(),
+                             [=](const TPXDicomTag& other) { return other.Number() >= number; });
+        if (place != fTags.end() && place->Number() == number)
+            ++place;
+    }
+    const int index = int(place - fTags.begin());
+    fTags.insert(place, std::move(tag));
+    return index;
+}
+
+int TPXDicomTags::AddTag(uint16_t group, uint16_t element, TPXDicomTagType dataType, const QByteArray& data,
+                         TPXDicomItems children) {
+    return Insert({group, element, dataType, data, std::move(children)}, false);
+}
+
+static EPXException CannotBe(uint16_t group, uint16_t element, const char* what) {
+    return EPXException(FormatTextDot("Tag %.4x,%.4x cannot be %s", group, element, what));
+}
+
+template <typename T>
+static QByteArray BytesOf(T value) {
+    return QByteArray(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+void TPXDicomTags::SetTagNumeric(uint16_t group, uint16_t element, double value, bool replaceIfExist) {
+    TPXDicomTagType type = GetDicomDictType(group, element, dvFD);
+    if (type == dvUSorSS)
+        type = value < 0 ? dvSS : dvUS;
+    if (!IsDicomNumberType(type))
+        throw CannotBe(group, element, "a number");
+    const int64_t whole = std::isnan(value) ? 0 : int64_t(std::clamp(value, -9e18, 9e18));
+    const QByteArray data = type == dvFD   ? BytesOf(value)
+                            : type == dvFL ? BytesOf(float(value))
+                                           : BytesOf(whole).left(DicomUnitSize(type));
+    Insert({group, element, type, data, {}}, replaceIfExist);
+}
+
+void TPXDicomTags::SetTagString(uint16_t group, uint16_t element, const QString& value, bool replaceIfExist) {
+    const TPXDicomTagType type = GetDicomDictType(group, element, dvCS);
+    if (!IsDicomTextType(type))
+        throw CannotBe(group, element, "a string");
+    QByteArray data = HasUtf8Text(group, element) ? value.toUtf8() : TextToAnsi(value);
+    while (data.isEmpty() || data.size() % 2)
+        data += type == dvUI ? '\0' : ' ';
+    Insert({group, element, type, data, {}}, replaceIfExist);
+}
+
+void TPXDicomTags::SetTagByteBuffer(uint16_t group, uint16_t element, const QByteArray& bytes,
+                                    bool replaceIfExist) {
+    if (GetDicomDictType(group, element, dvOB) != dvOB)
+        throw CannotBe(group, element, "a byte string");
+    Insert({group, element, dvOB, bytes + QByteArray(bytes.size() % 2, '\0'), {}}, replaceIfExist);
+}
+
+void TPXDicomTags::SetCharacterSet(const QString& value) {
+    SetTagString(0x0008, 0x0005, value);
+}
+
+void TPXDicomTags::CopyTag(const TPXDicomTags& sourceTags, int index) {
+    const TPXDicomTag* tag = sourceTags.GetTag(index);
+    if (tag && tag->Data.isEmpty() && tag->Children.empty())
+        DeleteTag(tag->Group, tag->Element);
+    else if (tag)
+        Insert(*tag, true);
+}
+
+void TPXDicomTags::CopyTag(const TPXDicomTags& sourceTags, uint16_t group, uint16_t element) {
+    CopyTag(sourceTags, sourceTags.IndexOf(group, element));
+}
+
+void TPXDicomTags::AnonymizeTag(uint16_t group, uint16_t element, const QString& anonymizeStr) {
+    const TDicomDictEntry* entry = GetDicomDictEntry(group, element);
+    if (!entry)
+        return;
+    if (IsDicomNumberType(entry->DataType))
+        SetTagNumeric(group, element, 0);
+    else if (IsDicomTextType(entry->DataType))
+        SetTagString(group, element, anonymizeStr);
+    else
+        DeleteTag(group, element);
+}
+
+void TPXDicomTags::DeleteTag(int index) {
+    if (GetTag(index))
+        fTags.erase(fTags.begin() + index);
+}
+
+void TPXDicomTags::DeleteTag(uint16_t group, uint16_t element, bool deleteAllInstances) {
+    if (deleteAllInstances)
+        std::erase_if(fTags,
+                      [=](const TPXDicomTag& tag) { return tag.Group == group && tag.Element == element; });
+    else
+        DeleteTag(IndexOf(group, element));
+}
+
+void TPXDicomTags::DeleteGroup(uint16_t group) {
+    std::erase_if(fTags, [=](const TPXDicomTag& tag) { return tag.Group == group; });
+}
+
+// ---- The stored form: a version, a count, and for each tag a record, its value and its items ----
+
+namespace {
+
+struct TStoredTag {
+    uint16_t Group;
+    uint16_t Element;
+    uint8_t DataType;
+    uint8_t Unused[7];
+    int32_t DataLen;
+    uint8_t UnusedToo[4];
+};
+static_assert(sizeof(TStoredTag) == 20);
+
+}
+
+void TPXDicomTags::SaveToStream(TStream& stream) const {
+    stream.WriteValue(uint8_t(3));
+    stream.WriteValue(int32_t(Count()));
+    for (const TPXDicomTag& tag : fTags) {
+        stream.WriteValue(TStoredTag{tag.Group, tag.Element, tag.DataType, {}, tag.DataLen(), {}});
+        stream.WriteBytes(tag.Data);
+        stream.WriteValue(int32_t(tag.Children.size()));
+        for (const TPXDicomTags& item : tag.Children)
+            item.SaveToStream(stream);
+    }
+}
+
+void TPXDicomTags::LoadFromStream(TStream& stream) {
+    TPXDicomTags loaded;
+    loaded.Load(stream, 0);
+    std::move(loaded.fTags.begin(), loaded.fTags.end(), std::back_inserter(fTags));
+}
+
+// Lists grow with what really comes, so a count that lies ends at the end of the stream.
+void TPXDicomTags::Load(TStream& stream, int depth) {
+    if (depth > MaxDicomNesting)
+        throw EPXException(FormatPXError(pxerStreamCorrupt));
+    const auto version = stream.ReadValue<uint8_t>();
+    if (version == 0)
+        return;
+    for (auto count = stream.ReadValue<int32_t>(); count > 0; --count) {
+        const auto stored = stream.ReadValue<TStoredTag>();
+        const auto type = TPXDicomTagType(std::min<uint8_t>(stored.DataType, dvUnknown));
+        TPXDicomTag tag{
+            stored.Group, stored.Element, type, stream.ReadBytes(std::max(stored.DataLen, 0)), {}};
+        if (tag.DataLen() < stored.DataLen)
+            throw EPXException(FormatPXError(pxerRead));
+        int items = version == 1   ? 0
+                    : version == 2 ? stream.ReadValue<uint8_t>()
+                                   : stream.ReadValue<int32_t>();
+        for (; items > 0; --items)
+            tag.Children.emplace_back().Load(stream, depth + 1);
+        fTags.push_back(std::move(tag));
+    }
+}
+
+}

@@ -1,0 +1,90 @@
+#include "bitmap/metadata/dicom_tags.h"
+
+#include <gtest/gtest.h>
+
+#include "foundation/definitions/errors.h"
+#include "platform/files/streams.h"
+#include "support/printing.h"
+
+using namespace pixolan;
+
+static QString Outline(const TPXDicomTags& tags) {
+    QString text;
+    for (const TPXDicomTag& tag : tags) {
+        text += QString::number(tag.Number(), 16) + GetDicomVRCode(tag.DataType) + '=' + tag.Data.toHex();
+        for (const TPXDicomTags& item : tag.Children)
+            text += '[' + Outline(item) + ']';
+        text += ' ';
+    }
+    return text;
+}
+
+static TPXDicomTags WithSequence() {
+    TPXDicomItems items(2);
+    items[0].SetTagString(0x0008, 0x0060, "CT");
+    items[1].SetTagString(0x0028, 0x1050, "40");
+    TPXDicomTags tags;
+    tags.AddTag(0x0028, 0x3110, dvSQ, {}, items);
+    tags.SetTagString(0x0010, 0x0010, "Doe");
+    return tags;
+}
+
+TEST(DicomTags, StoreValuesInOrderAndInTheDictionarysType) {
+    TPXDicomTags tags;
+    tags.SetTagString(0x0020, 0x000D, "1.2");
+    tags.SetTagNumeric(0x0028, 0x0106, -5);
+    tags.SetTagString(0x0008, 0x0060, "old");
+    tags.SetTagString(0x0008, 0x0060, "again", false);
+    tags.SetTagString(0x0008, 0x0060, "ABC");
+    tags.SetTagNumeric(0x6002, 0x0010, 258.9);
+    tags.SetTagByteBuffer(0x0009, 0x1001, "x");
+    EXPECT_THROW(tags.SetTagNumeric(0x0008, 0x0060, 1), EPXException);
+    EXPECT_THROW(tags.SetTagString(0x0028, 0x0106, "1"), EPXException);
+    EXPECT_EQ(Outline(tags),
+              "80060CS=41424320 91001OB=7800 20000dUI=312e3200 280106SS=fbff 60020010US=0201 ");
+}
+
+TEST(DicomTags, NumbersAreReadWithinTheirValue) {
+    TPXDicomTags tags;
+    EXPECT_EQ(tags.GetTagString(tags.AddTag(1, 1, dvUSorSS, "\xFB\xFF")), "-5");
+    EXPECT_EQ(tags.GetTagString(tags.AddTag(1, 2, dvUL, "\xFF\xFF\xFF\xFF")), "4294967295");
+    const int tooShort = tags.AddTag(1, 3, dvFD, "abcd");
+    EXPECT_EQ(tags.GetTagString(tooShort), "");
+    EXPECT_EQ(tags.GetTagNumeric(tooShort, 7), 7);
+}
+
+TEST(DicomTags, TextIsWrittenInTheCharacterSet) {
+    for (const auto& [characterSet, bytes] :
+         {std::pair("ISO_IR 100", "M\xFCller"), {"ISO_IR 192", "Müller "}}) {
+        TPXDicomTags tags;
+        tags.SetCharacterSet(characterSet);
+        tags.SetTagString(0x0010, 0x0010, "Müller");
+        EXPECT_EQ(tags.GetTag(0x0010, 0x0010)->Data, bytes);
+        EXPECT_EQ(tags.GetTagString(0x0010, 0x0010).trimmed(), "Müller");
+    }
+}
+
+TEST(DicomTags, SequencesAreSearchedAndAnonymized) {
+    TPXDicomTags tags = WithSequence();
+    EXPECT_EQ(tags.FindNestedTag(0x0028, 0x1050).Tags, &tags.GetTagChildren(0x0028, 0x3110)->back());
+    tags.AnonymizeTag(0x0028, 0x3110, "X");
+    tags.AnonymizeTag(0x0010, 0x0010, "X");
+    EXPECT_EQ(Outline(tags), "100010PN=5820 ");
+}
+
+TEST(DicomTags, ComeBackFromAStreamThatIsWhole) {
+    TMemoryStream stream;
+    WithSequence().SaveToStream(stream);
+    TPXDicomTags loaded;
+    for (int size = 0; size < stream.Size(); ++size) {
+        TMemoryStream cut(stream.Bytes().left(size));
+        EXPECT_ANY_THROW(loaded.LoadFromStream(cut));
+    }
+    stream.SetPosition(0);
+    loaded.LoadFromStream(stream);
+    EXPECT_EQ(Outline(loaded), Outline(WithSequence()));
+
+    const QByteArray oneTagWithOneItem = QByteArray::fromHex("0301000000" + QByteArray(40, '0') + "01000000");
+    TMemoryStream endless(oneTagWithOneItem.repeated(100000));
+    EXPECT_THROW(loaded.LoadFromStream(endless), EPXException);
+}
