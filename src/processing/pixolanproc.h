@@ -12,6 +12,10 @@
 //   tone                             proc_tone.cpp
 //   hue and saturation               proc_hue_saturation.cpp
 //   filters, noise, edges            proc_filters.cpp
+//   Fourier transform                proc_fourier.cpp
+//   painting                         proc_painting.cpp
+//   text                             proc_text.cpp
+//   clipboard                        viewer/services/proc_clipboard.cpp
 //   measuring and comparing          proc_analysis.cpp
 //   shadows and other effects        proc_effects.cpp
 #pragma once
@@ -81,9 +85,9 @@ public:
 
     // ---- What it works on ---------------------------------------------------------------------------------
 
-    // Setting one of the four drops the others; the attached object stays its owner's. nullptr for a view
-    // gives the component an empty bitmap of its own, for the others it does nothing while something else is
-    // attached.
+    // Setting one of the four drops the others; the attached object stays its owner's. Only a TBitmap stays
+    // when a view is attached, and receives the view's picture. nullptr for a view gives the component an
+    // empty bitmap of its own, for the others it does nothing while something else is attached.
     TPXView* AttachedPixolan() const;
     void SetAttachedPixolan(TPXView* view); // defined in the viewer
     void AttachView(std::unique_ptr<TPXProcessedView> view);
@@ -153,9 +157,15 @@ public:
                                     TExtract extract = TExtract::SelectionBox);
     // For operations that only read: no undo entry, and Commit only reports the end.
     TOperation BeginImageAnalysis(TPXPixelFormats allowed);
+    // The same two for operations that take the whole image, whatever is selected.
+    TOperation BeginWholeImageProcessing(TPXPixelFormats allowed, const QString& caption, int operation,
+                                         TPXTask task = pxtProcessing);
+    TOperation BeginWholeImageAnalysis(TPXPixelFormats allowed, TPXTask task = pxtAnalysis);
+    // The size of the bitmap that an operation on the selection's box would get, for refusing arguments
+    // before an undo entry is stored. Raises EPXException when there is no bitmap.
+    TSize WorkingSize();
 
-    // For operations on the whole image: waits for the view, checks the format or converts to one that is
-    // allowed.
+    // Waits for the view, checks the format or converts to one that is allowed.
     bool PrepareProcBitmap(TPXPixelFormats allowed, bool checkLayer = true);
     // Raises EPXException when there is no bitmap.
     void CheckActiveLayerBitmap();
@@ -241,6 +251,9 @@ public:
     bool IsClipboardAvailable() { return CanPasteFromClipboard(pxcpAuto, true); }
     bool DoPasteFromClipboard();
     int PasteLayersFromClipboard(); // the new current layer, -1 for none
+    // The resolution that copies carry: that of the view's picture, else the default one.
+    int GetClipboardDpiX();
+    int GetClipboardDpiY();
 
     // ---- Size ---------------------------------------------------------------------------------------------
 
@@ -399,6 +412,7 @@ public:
 
     // ---- Filters, noise, edges ----------------------------------------------------------------------------
 
+    // Both sides are odd, and the kernel holds their product of weights, row by row.
     void Convolve(std::span<const double> kernel, int kernelWidth, int kernelHeight, double factor);
     void ApplyFilter(const TGraphFilter& filter);
     void ApplyFilterPreset(int preset);
@@ -416,6 +430,7 @@ public:
                       TPXMedFilType operation);
     void WallisFilter(int windowWidth, int windowHeight, int mean, int standardDeviation, int innerGain,
                       int edge, int limit, bool thresholding);
+    // The window reaches `windowSize` pixels to every side.
     void Maximum(int windowSize);
     void Minimum(int windowSize);
     void Opening(int windowSize);
@@ -425,9 +440,11 @@ public:
 
     // ---- Fourier transform --------------------------------------------------------------------------------
 
+    // A negative side follows from the other one; two keep the size.
     std::unique_ptr<TPXFtImage> FTCreateImage(TPXFtImageType imageType, int newWidth, int newHeight);
     void FTConvertFrom(TPXFtImage& transform);
     void FTDisplayFrom(TPXFtImage& transform);
+    // The zone is one of the spectrum of a copy in the size that TPXFtImage::CalcSuitableSourceSize gives.
     void FTClearZone(int x1, int y1, int x2, int y2, bool grayScale);
 
     // ---- Painting and text --------------------------------------------------------------------------------
@@ -440,10 +457,18 @@ public:
     void GradientFill(TColor startColor, TColor endColor, TPXGDIPlusGradient direction);
     void AlphaFill(uint8_t value);
     void AlphaFill(uint8_t startValue, uint8_t endValue, TPXGradientDir direction);
+    // The source is stretched over the selection. `percentage` is what stays of the image.
     void Merge(const TPXBitmap& source, int percentage);
+    void Merge(TBitmap& source, int percentage);
+    // px24RGB and px8g, both of the size of the selection's box; 255 in the mask takes the source.
     void Merge(const TPXBitmap& source, const TPXBitmap& mask);
     void PaintMark(int frequency, TRGB color);
+    // A dot that covers only what is near the background colour. Without undo, selection and finish event.
     void PaintPenMarker(int x, int y, int width, TColor color, TColor background, int tolerance);
+    // Flood fills. With a selection the point counts from the corner of its box. clNone keeps the colours, a
+    // negative alpha the transparency.
+    void CastColor(int x, int y, TRGB newColor, int tolerance, int sampleSize = 1, bool maxFilter = false,
+                   int newAlpha = 255);
     void CastColor(int x, int y, TColor newColor, int tolerance, int sampleSize = 1, bool maxFilter = false,
                    int newAlpha = 255);
     void CastAlpha(int x, int y, int newAlpha, int tolerance, int sampleSize = 1, bool maxFilter = false,
@@ -455,6 +480,12 @@ public:
                   bool autoEnlarge = false, bool measureOnly = false);
     TRect TextOut(const TRect& rect, const QString& text, const TFont& font, int angle = 0,
                   bool measureOnly = false);
+    // An empty name and a size below 1 keep those of the image's canvas.
+    TRect TextOut(int x, int y, const QString& text, const QString& fontName, int fontSize, TColor fontColor,
+                  TFontStyles style, int angle = 0, bool antiAlias = true, bool autoEnlarge = false,
+                  bool measureOnly = false);
+    TRect TextOut(const TRect& rect, const QString& text, const QString& fontName, int fontSize,
+                  TColor fontColor, TFontStyles style, int angle = 0, bool measureOnly = false);
 
     struct TTextStyle {
         TPXAlignment Align = pxjLeft;
@@ -481,6 +512,8 @@ public:
     };
     TSize TextOutEx(int x, int y, int width, int height, const QString& text, const TFont& font, int angle,
                     const TTextStyle& style, const TTextFrame& frame, bool calculateOnly = false);
+    TSize TextOutEx(int x, int y, int width, int height, const QString& text, const TFont& font, int angle,
+                    const TTextStyle& style, bool calculateOnly = false);
 
     // ---- Measuring and comparing --------------------------------------------------------------------------
 
@@ -502,10 +535,11 @@ public:
                        const TCompareOptions& options);
     double CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mode, bool grayScale);
 
+    // The angle that `Rotate` straightens the page with.
     double SkewDetection(int resampleWidth = 600, int angleRange = 30, double precision = 0.1,
                          bool edgeDetect = false);
     double SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality);
-    int CalcOrientation();
+    int CalcOrientation(); // 0 for lines that run across, else 90
     // Boxes that include their right and bottom.
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, int minSize);
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, TRGB backgroundBegin,
@@ -598,19 +632,29 @@ private:
     bool HasAttachment() const { return fView || fImageControl; }
     void OwnEmptyBitmap();
     void DropAttachments();
+    void CopyViewToBitmap();
     // The bitmap to work on now: the view's current layer may have changed, and a TBitmap its size.
     TPXBitmap* CurrentBitmap();
     bool AcceptsFormat(TPXPixelFormats allowed);
-    void StartOperation(TOperation& operation, bool extract, bool withAlpha);
-    // Before and after work on the whole image, whatever is selected.
+    TOperation BeginOperation(TPXPixelFormats allowed, const QString& caption, int operation, TPXTask task);
+    void NarrowToSelection(TOperation& operation, TExtract extract);
     void SaveImageUndo(const QString& caption, int operation); // only with automatic undo
-    void FinishImage();
     void PutBack(TPXBitmap& copy, const TPXMask& mask);
     void CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha);
-    bool BeginConversion(TMsgLanguageWords caption, int operation);
-    bool BeginConversion(const QString& caption, int operation);
     bool ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,
-                         bool checkOnly, int operation);
+                         bool checkOnly, int code);
+
+    TPXProgressEvent OwnProgress(); // OnProgress with this as the sender, whoever calls it
+
+    TRect PaintText(TPoint position, TSize box, const QString& text, const TFont& font, int angle,
+                    bool antiAlias, bool autoEnlarge, bool measureOnly);
+    TFont CanvasFontWith(const QString& name, int size, TColor color, TFontStyles style);
+
+    enum class TClipboardAction : uint8_t { Copy, Cut, Delete };
+    bool CopyOrCutImage(TClipboardAction action);
+    bool CopyOrCutSelection(TClipboardAction action, bool cutAlpha);
+    bool CopyOrCutLayers(TClipboardAction action);
+    bool PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio, bool canStretch);
 
     std::optional<TPXUndoEntry> TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap = nullptr);
     std::unique_ptr<TPXBitmap> CopyForUndo(const TPXBitmap& bitmap) const;

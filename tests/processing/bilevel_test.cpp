@@ -32,6 +32,13 @@ TEST(Bilevel, AutomaticThresholdsKeepWhatIsThere) {
         }
 }
 
+// Equally frequent levels have the most entropy when both sides get as many of them, wherever they lie.
+TEST(Bilevel, MaximumEntropyHalvesEquallyFrequentLevels) {
+    TPXBitmap grays(8, 1, px8g);
+    std::memcpy(grays.Scanline(0), std::array<uint8_t, 8>{10, 20, 30, 40, 50, 60, 250, 251}.data(), 8);
+    EXPECT_EQ(ConvertToBilevelThreshold(grays, ThresholdMaximumEntropy), 41); // the mean is 88
+}
+
 TEST(Bilevel, ThresholdSeparatesBelowFromTheRest) {
     TPXBitmap grays(256, 1, px24RGB);
     for (int x = 0; x < 256; ++x)
@@ -121,6 +128,8 @@ TEST(ColorReduction, PalettesAndPatternsKeepTheTone) {
                 sum += bitmap.Pixels(x, y).g;
         return sum / bitmap.Width() / bitmap.Height();
     };
+    TPXBitmap grayPhoto(photo);
+    grayPhoto.SetPixelFormat(px8g);
     for (int palette = pxptFixedBW; palette <= pxptFixedGray256; ++palette)
         for (int dither = pxdtOrdered4x4; dither <= pxdtErrorDiffusion; ++dither) {
             TPXBitmap converted;
@@ -128,10 +137,30 @@ TEST(ColorReduction, PalettesAndPatternsKeepTheTone) {
             ASSERT_LE(colors.size(), 256u);
             ASSERT_TRUE(ConvertWithPalette(photo, converted, px8p, colors, TPXDitherType(dither)));
             bool gray = palette == pxptFixedBW || palette >= pxptFixedGray4;
-            EXPECT_NEAR(mean(converted), mean(photo), gray ? 45 : 12) << palette << ' ' << dither;
+            EXPECT_NEAR(mean(converted), mean(gray ? grayPhoto : photo), 4) << palette << ' ' << dither;
         }
     TPXBitmap refused;
     EXPECT_FALSE(ConvertWithPalette(photo, refused, pxCIELab, {}, pxdtSolid));
+}
+
+TEST(ColorReduction, PatternsLeaveThePalettesOwnColoursAlone) {
+    const std::vector<TRGB> scattered{{0, 0, 0}, {10, 200, 30}, {14, 204, 34}, {250, 3, 90}, {255, 255, 255}};
+    for (const std::vector<TRGB>& palette : {FixedPalette(pxptFixedGray16), FixedPalette(pxptFixedGray256),
+                                             FixedPalette(pxptFixedHalftone256), scattered})
+        for (TRGB entry : {palette.front(), palette[palette.size() / 2], palette.back()}) {
+            TPXBitmap flat(16, 16, entry.ToColor()), converted;
+            ConvertWithPalette(flat, converted, px8p, palette, pxdtOrdered8x8);
+            EXPECT_EQ(LargestDifference(flat, converted), 0) << palette.size();
+        }
+}
+
+TEST(ColorReduction, BlackAndWhiteFollowsBrightness) {
+    for (TPXDitherType dither : {pxdtErrorDiffusion, pxdtOrdered16x16})
+        for (auto [color, percent] : {std::pair(clLime, 71), std::pair(clFuchsia, 29)}) {
+            TPXBitmap converted;
+            ConvertWithPalette(TPXBitmap(100, 100, color), converted, px1g, {}, dither);
+            EXPECT_NEAR(CountWhite(converted) / 100.0, percent, 1.5);
+        }
 }
 
 }

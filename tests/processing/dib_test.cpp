@@ -104,4 +104,24 @@ TEST(DIB, LastColumnsOfOddWidthsAreDecoded) {
     EXPECT_EQ(frame.Pixels(4, 1), (TRGB{255, 255, 255}));
 }
 
+TEST(DIB, ClaimsBeyondTheBlockLeaveTheImageAlone) {
+    struct TClaim {
+        int32_t Width, Height;
+        uint16_t Bits;
+        const char* Compression;
+    };
+    for (TClaim claim :
+         {TClaim{8, 8, 16, "YUY2"}, TClaim{8, 8, 12, "I420"}, TClaim{INT32_MAX, INT32_MAX, 32, "\0\0\0"}}) {
+        std::vector<uint8_t> block(40 + 64);
+        block[0] = 40;
+        std::memcpy(&block[4], &claim.Width, 4);
+        std::memcpy(&block[8], &claim.Height, 4);
+        std::memcpy(&block[14], &claim.Bits, 2);
+        std::memcpy(&block[16], claim.Compression, 4);
+        TPXBitmap bitmap(3, 3, px24RGB);
+        EXPECT_EQ(CopyDIBToBitmap(block, bitmap), 0) << claim.Bits;
+        EXPECT_TRUE(bitmap.IsSize(3, 3)) << claim.Bits;
+    }
+}
+
 }

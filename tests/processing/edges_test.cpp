@@ -63,4 +63,12 @@ TEST(ShenCastan, TakesPicturesOfAnySize) {
     EXPECT_TRUE(even.IsBlank());
 }
 
+TEST(Sobel, KeepsTransparencyFromTheFourthByte) {
+    TPXBitmap image(6, 6, clRed, 40);
+    image.SetAlphaLocation(iaRGBA);
+    std::fill_n(image.Row<TRGBA>(3), 6, TRGBA{0, 0, 255, 90});
+    SobelBitmap(image);
+    EXPECT_EQ(image.Alpha(2, 3), 90);
+}
+
 }

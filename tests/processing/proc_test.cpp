@@ -1,78 +1,10 @@
 #include "processing/pixolanproc.h"
 
-#include "bitmap/mask/mask.h"
 #include "pictures.h"
 #include "platform/controls/image_control.h"
-#include "platform/files/streams.h"
-#include "processing/component/processed_view.h"
+#include "support/fake_view.h"
 
 namespace pixolan {
-
-// What a view with three image layers and a selection would answer.
-struct TFakeDocument {
-    std::array<TPXBitmap, 3> Layers;
-    std::array<int, 3> Places{}; // stands for the properties of the layers
-    int Current = 0;
-    bool IsSelected = false;
-    TPXMask Mask;
-    std::function<void(bool)> OnBitmapChange;
-
-    TFakeDocument() {
-        for (TPXBitmap& layer : Layers)
-            layer.Allocate(16, 12, px24RGB, clWhite);
-    }
-    QByteArray Hash() {
-        QByteArray hash;
-        for (TPXBitmap& layer : Layers)
-            hash += layer.GetHash(QCryptographicHash::Md5, 0, true);
-        for (int place : Places)
-            hash += QByteArray::number(place) + ',';
-        return hash;
-    }
-    void Select(const TRect& rect) {
-        Mask.AllocateBits(16, 12, 8);
-        Mask.SetRectangle(rect, 255);
-        IsSelected = true;
-    }
-};
-
-class TFakeView : public TPXProcessedView {
-public:
-    explicit TFakeView(TFakeDocument& document) : fDocument(document) {}
-
-    TPXView* View() override { return nullptr; }
-    TPXBitmap* GetPXBitmap() override { return &fDocument.Layers[size_t(fDocument.Current)]; }
-    void* SubscribeBitmapChange(std::function<void(bool)> handler) override {
-        fDocument.OnBitmapChange = std::move(handler);
-        return this;
-    }
-    void UnsubscribeBitmapChange(void*) override { fDocument.OnBitmapChange = {}; }
-    void ImageEdited() override {}
-    void UndoneOrRedone() override {}
-    TColor Background() override { return clBlue; }
-    void SetBackground(TColor) override {}
-    bool Selected() override { return fDocument.IsSelected; }
-    TPXMask* SelectionMask() override { return &fDocument.Mask; }
-    bool HasLayers() override { return true; }
-    int LayersCount() override { return 3; }
-    int LayersCurrent() override { return fDocument.Current; }
-    TPXBitmap* LayerBitmap(int index) override { return &fDocument.Layers[size_t(index)]; }
-    void SaveLayerRecords(TStream& stream, bool) override { stream.WriteValue(fDocument.Places); }
-    void LoadLayerRecords(TStream& stream) override {
-        fDocument.Places = stream.ReadValue<std::array<int, 3>>();
-    }
-
-private:
-    TFakeDocument& fDocument;
-};
-
-static std::unique_ptr<TPixolanProc> NewProc(TFakeDocument& document, int undoLimit) {
-    auto proc = std::make_unique<TPixolanProc>();
-    proc->AttachView(std::make_unique<TFakeView>(document));
-    proc->SetAutoUndo(true);
-    proc->SetUndoLimit(undoLimit);
-    return proc;
-}
 
 TEST(Undo, EditsOfSeveralLayersAndKindsComeBackOneByOneAndTogether) {
     std::mt19937 random(4);
@@ -140,6 +72,9 @@ TEST(Undo, LimitAndRefusedOperations) {
     EXPECT_EQ(proc.ConvertToBWThreshold(100), -1);
     proc.ConvertTo(2000, pxThreshold);
     proc.Crop(0, 0, 19, 9);
+    proc.SetAutoConvertFormat(true);
+    proc.Crop(std::array<TDPoint, 4>{TDPoint(1, 1), TDPoint(3, 3), TDPoint(5, 5), TDPoint(8, 8)});
+    proc.PerspectiveDraw(TPXBitmap(4, 4, clBlue), {1, 1, 3, 3, 5, 5, 8, 8});
     EXPECT_EQ(proc.UndoCount(), 0);
     EXPECT_EQ(proc.RedoCount(), 1) << "what does nothing leaves the history alone";
 
@@ -221,6 +156,38 @@ TEST(Attachment, SurvivesWhatItWasAttachedTo) {
     control.reset();
     proc.ImageResize(7, 7, pxhLeft, pxvTop);
     EXPECT_TRUE(proc.AttachedPXBitmap()->IsSize(7, 7));
+}
+
+TEST(Undo, AHandlerMayRestoreInItsPlace) {
+    TPXBitmap image(4, 4, clWhite);
+    TPixolanProc proc(image);
+    proc.SetAutoUndo(true);
+    proc.Negative();
+    proc.OnUndoRedo = [](TPixolanProc&, bool isUndo, TPXUndoEntry& entry, bool& handled) {
+        handled = isUndo && entry.Info.Operation == pxopNegative;
+    };
+    proc.Undo();
+    EXPECT_EQ(image.Pixels(0, 0).ToColor(), clBlack);
+    EXPECT_EQ(proc.RedoCount(), 1);
+}
+
+TEST(Attachment, ATBitmapRefusesFormatsItLacksAndFollowsAView) {
+    TBitmap bitmap(8, 6, pf24bit);
+    TPixolanProc proc(bitmap);
+    for (TPXPixelFormat format : {px16g, pxCMYK, px48RGB})
+        EXPECT_FALSE(proc.ConvertTo(format, pxptFixedBW, pxdtSolid)) << format;
+    EXPECT_TRUE(proc.ConvertTo(px8g, pxptFixedBW, pxdtSolid));
+
+    TFakeDocument document;
+    document.Layers[0].SetAlpha(0, 0, 7);
+    proc.AttachView(std::make_unique<TFakeView>(document));
+    document.OnBitmapChange(false);
+    EXPECT_EQ(bitmap.Width(), 16);
+    proc.OnProgress = [&](void* sender, int) { EXPECT_EQ(sender, &proc); };
+    proc.Rotate(33);
+    EXPECT_EQ(bitmap.Width(), document.Layers[0].Width());
+    EXPECT_TRUE(document.Layers[0].HasAlphaChannel());
+    proc.AttachView(nullptr);
 }
 
 }

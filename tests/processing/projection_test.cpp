@@ -39,6 +39,11 @@ TEST(Projection, MirrorImageFadesWithinItsLimits) {
     EXPECT_EQ(target.Alpha(20, 20), 255);
     EXPECT_EQ(target.Alpha(20, 42), 128);
     EXPECT_LT(target.Alpha(20, 66), 60);
+
+    TPXBitmap veil(10, 10, clRed, 128);
+    DrawBitmapPerspective(veil, target, {0, 0, 10, 0, 10, 10, 0, 10}, {0, 255, false, 255});
+    EXPECT_EQ(target.Alpha(3, 1), 115) << "a copy's own alpha is scaled";
+    EXPECT_EQ(target.Alpha(3, 2), 102);
 }
 
 TEST(Projection, TilesAndJoins) {

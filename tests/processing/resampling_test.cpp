@@ -2,6 +2,7 @@
 
 #include "foundation/pxsettings.h"
 #include "pictures.h"
+#include "processing/analysis/statistics.h"
 
 namespace pixolan {
 
@@ -142,6 +143,17 @@ TEST(Resampling, SizesThatARequestStandsFor) {
           TCase{{-1, 10}, {0, 0}, false, {1, 10}}})
         EXPECT_EQ(CalcResampleSize(c.Requested, c.Original, c.Fit), c.Result)
             << c.Requested.Width << " x " << c.Requested.Height;
+}
+
+TEST(Resampling, NearestNeighbourMakesNoNewGreys) {
+    for (TPXPixelFormat format : {px1g, px8p}) {
+        TPXBitmap dots(8, 8, clWhite);
+        dots.FillRect(2, 2, 4, 4, clBlack);
+        dots.SetPixelFormat(format);
+        ResampleBitmapInPlace(dots, {50, 50}, rfWICNearestNeighbor);
+        dots.SetPixelFormat(px24RGB);
+        EXPECT_EQ(CountImageColors(dots, {0, 0, 50, 50}), 2) << format;
+    }
 }
 
 }

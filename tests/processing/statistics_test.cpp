@@ -91,4 +91,17 @@ TEST(Comparison, JoinFindsTheOverlap) {
         }
 }
 
+TEST(Statistics, MeasuresOfTheComponent) {
+    TPXBitmap image(4, 2, clBlack);
+    image.FillRect(0, 0, 1, 1, RGB(200, 200, 200));
+    TPixolanProc proc(image);
+    EXPECT_NEAR(proc.CalcStdDev(), 100, 1e-6);
+    const TDensityProfiles density = proc.CalcDensityHistogram(10, 50);
+    EXPECT_EQ(density.Rows, (std::vector{10, 10}));
+    EXPECT_EQ(density.Columns, (std::vector{50, 50, 0, 0}));
+    std::array<TRGB, 4> palette;
+    EXPECT_EQ(proc.CalcImagePalette(palette), 2);
+    EXPECT_EQ(palette[3], (TRGB{255, 255, 255}));
+}
+
 }

@@ -81,3 +81,9 @@ TEST(Tone, ANegativeChangesItsRegionOnlyAndTwiceGivesTheImageBack) {
         EXPECT_EQ(bitmap.GetHash(QCryptographicHash::Md5), before.GetHash(QCryptographicHash::Md5));
     }
 }
+
+TEST(Tone, GammaWithoutChannelsTakesAllThree) {
+    TPXBitmap image(2, 2, RGB(64, 64, 64));
+    TPixolanProc(image).GammaCorrect(2, {});
+    EXPECT_EQ(image.Pixels(0, 0), (TRGB{128, 128, 128}));
+}

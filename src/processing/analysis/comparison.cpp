@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "processing/analysis/statistics.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 
@@ -81,8 +82,7 @@ double CompareBitmapRects(const TPXBitmap& first, const TRect& firstRect, const 
         return firstRect.Width() == secondRect.Width() && firstRect.Height() == secondRect.Height() ? 1 : 0;
     if (TPXBitmap* map = options.Differences) {
         TPXPixelFormat format = map->PixelFormat() == px8p ? px8p : px8g;
-        if (!map->Allocate(width, height, format, 255))
-            throw std::bad_alloc();
+        AllocateBitmap(*map, width, height, format, 255);
     }
     double coverage = std::clamp(options.Coverage, 1e-6, 1.0);
     int step = int(std::ceil(1 / coverage));

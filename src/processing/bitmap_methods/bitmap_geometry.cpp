@@ -10,6 +10,7 @@
 #include "processing/geometry/rotation.h"
 #include "processing/geometry/turning.h"
 #include "processing/resample/resampling.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -32,8 +33,7 @@ void ChangeCanvas(TPXBitmap& image, TSize size, TPoint place, double background)
     TPXBitmap canvas;
     canvas.SetBitAlignment(image.BitAlignment());
     canvas.SetPaletteUsed(image.PaletteUsed());
-    if (!canvas.Allocate(size.Width, size.Height, image.PixelFormat()))
-        throw std::bad_alloc();
+    AllocateBitmap(canvas, size.Width, size.Height, image.PixelFormat());
     image.CopyPaletteTo(canvas);
     bool covered = place.X <= 0 && place.Y <= 0 && place.X + image.Width() >= size.Width &&
                    place.Y + image.Height() >= size.Height;

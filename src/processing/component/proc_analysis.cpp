@@ -68,7 +68,8 @@ int TPixolanProc::CalcImageNumColors() {
 }
 
 double TPixolanProc::CalcImageTransparency(uint8_t maxAlpha) {
-    if (!PrepareProcBitmap({px1g, px24RGB}))
+    TOperation operation = BeginWholeImageAnalysis({px1g, px24RGB});
+    if (!operation)
         return 0;
     int64_t count = 0;
     if (const TPXBitmap* alpha = fPXBitmap->AlphaChannelOpt())
@@ -76,7 +77,7 @@ double TPixolanProc::CalcImageTransparency(uint8_t maxAlpha) {
             for (int x = 0; x < alpha->Width(); ++x)
                 count += alpha->Scanline(y)[x] <= maxAlpha;
     double pixels = double(fPXBitmap->Width()) * fPXBitmap->Height();
-    DoFinishWork();
+    operation.Commit();
     return count == 0 ? 0 : double(count) / pixels * 100;
 }
 
@@ -97,59 +98,65 @@ TDensityProfiles TPixolanProc::CalcDensityHistogram(int rowsMax, int columnsMax)
 }
 
 TColorShare TPixolanProc::GetDominantColor(std::span<const TColor> excludeColors) {
-    if (!PrepareProcBitmap({px1g, px24RGB}))
+    TOperation operation = BeginWholeImageAnalysis({px1g, px24RGB});
+    if (!operation)
         return {};
     TColorFilter filter;
     filter.ExcludeColors = excludeColors;
     std::vector<TColorShare> found = FindDominantColors(*fPXBitmap, GetReSel().Rect, 1, filter);
-    DoFinishWork();
+    operation.Commit();
     return found.empty() ? TColorShare() : found[0];
 }
 
 std::vector<TColor> TPixolanProc::GetDominantColors(int count, double excludeLighterThan,
                                                     double excludeDarkerThan) {
-    if (!PrepareProcBitmap({px24RGB}))
+    TOperation operation = BeginWholeImageAnalysis({px24RGB});
+    if (!operation)
         return {};
     std::vector<TColor> colors;
     for (const TColorShare& share :
          FindDominantColors(*fPXBitmap, GetReSel().Rect, count, {excludeLighterThan, excludeDarkerThan, {}}))
         colors.push_back(share.Color);
-    DoFinishWork();
+    operation.Commit();
     return colors;
 }
 
 std::optional<TImageErrors> TPixolanProc::ComputeImageEquality(const TPXBitmap& second) {
-    if (!PrepareProcBitmap({}))
+    TOperation operation = BeginWholeImageAnalysis({});
+    if (!operation)
         return {};
     std::optional<TImageErrors> errors = CalcImageErrorStats(*fPXBitmap, second);
-    DoFinishWork();
+    operation.Commit();
     return errors;
 }
 
 double TPixolanProc::CompareWith(const TPXBitmap& second, const TCompareOptions& options) {
-    if (!PrepareProcBitmap({}))
+    TOperation operation = BeginWholeImageAnalysis({});
+    if (!operation)
         return -1;
     double likeness = CompareBitmaps(*fPXBitmap, second, options);
-    DoFinishWork();
+    operation.Commit();
     return likeness;
 }
 
 double TPixolanProc::CompareWith(const TRect& rect, const TPXBitmap& second, const TRect& secondRect,
                                  const TCompareOptions& options) {
-    if (!PrepareProcBitmap({}))
+    TOperation operation = BeginWholeImageAnalysis({});
+    if (!operation)
         return -1;
     TCompareOptions withoutAlpha = options;
     withoutAlpha.CheckAlpha = false;
     double likeness = CompareBitmapRects(*fPXBitmap, rect, second, secondRect, withoutAlpha);
-    DoFinishWork();
+    operation.Commit();
     return likeness;
 }
 
 double TPixolanProc::CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mode, bool grayScale) {
-    if (!PrepareProcBitmap({px24RGB}))
+    TOperation operation = BeginWholeImageAnalysis({px24RGB});
+    if (!operation)
         return 0;
     double likeness = 1 - CompareBitmapHistograms(*fPXBitmap, second, mode, grayScale);
-    DoFinishWork();
+    operation.Commit();
     return likeness;
 }
 

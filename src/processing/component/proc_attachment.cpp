@@ -45,7 +45,9 @@ TPXView* TPixolanProc::AttachedPixolan() const {
 }
 
 void TPixolanProc::AttachView(std::unique_ptr<TPXProcessedView> view) {
+    TBitmap* linked = fImageControl ? nullptr : fBitmap;
     DropAttachments();
+    fBitmap = linked;
     if (!view) {
         OwnEmptyBitmap();
         return;
@@ -57,12 +59,18 @@ void TPixolanProc::AttachView(std::unique_ptr<TPXProcessedView> view) {
     fViewSubscription = fView->SubscribeBitmapChange([this](bool destroying) {
         if (!destroying) {
             fPXBitmap = fView->GetPXBitmap();
+            CopyViewToBitmap();
             return;
         }
         fViewSubscription = nullptr;     // ends with the view
         fLeavingView = std::move(fView); // which is still calling
         OwnEmptyBitmap();
     });
+}
+
+void TPixolanProc::CopyViewToBitmap() {
+    if (fView && fBitmap && fPXBitmap)
+        fPXBitmap->CopyToTBitmap(*fBitmap);
 }
 
 void TPixolanProc::SetAttachedPXBitmap(TPXBitmap* bitmap) {
@@ -113,9 +121,10 @@ TPXBitmap* TPixolanProc::CurrentBitmap() {
 void TPixolanProc::Update() {
     if (!fPXBitmap)
         return;
-    if (fBitmap)
+    if (fBitmap && !fView)
         fPXBitmap->RemoveAlphaChannel();
     fPXBitmap->Changed();
+    CopyViewToBitmap();
     if (fView)
         fView->ImageEdited();
     if (fImageControl)

@@ -25,23 +25,12 @@ void ConvertToBlackAndWhite(TPXBitmap& bitmap, TPXDitherMethod method, const TPe
 
 }
 
-// The whole image in px24RGB, after an undo entry; false when the format is refused.
-bool TPixolanProc::BeginConversion(TMsgLanguageWords caption, int operation) {
-    return BeginConversion(LookupMsgWord(caption), operation);
-}
-
-bool TPixolanProc::BeginConversion(const QString& caption, int operation) {
-    CheckActiveLayerBitmap();
-    if (!AcceptsFormat({px24RGB}))
-        return false;
-    SaveImageUndo(caption, operation);
-    SetProgressTask(pxtProcessing);
-    return PrepareProcBitmap({px24RGB});
-}
-
 void TPixolanProc::ConvertTo(int colorCount, TPXDitherMethod method) {
-    if (colorCount > MaxPaletteColors ||
-        !BeginConversion(FormatText(LookupMsgWord(PXMsg_ConvertToXColors), colorCount), pxopConvertToColors))
+    if (colorCount > MaxPaletteColors)
+        return;
+    TOperation operation = BeginWholeImageProcessing(
+        {px24RGB}, FormatText(LookupMsgWord(PXMsg_ConvertToXColors), colorCount), pxopConvertToColors);
+    if (!operation)
         return;
     if (colorCount < 3) {
         ConvertToBlackAndWhite(*fPXBitmap, method, OnPercent());
@@ -54,7 +43,7 @@ void TPixolanProc::ConvertTo(int colorCount, TPXDitherMethod method) {
     } else {
         QuantizeInPlace(*fPXBitmap, colorCount, {}, OnPercent());
     }
-    FinishImage();
+    operation.Commit();
 }
 
 bool TPixolanProc::ConvertTo(TPXPixelFormat format, TPXPaletteType palette, TPXDitherType dither,
@@ -68,26 +57,33 @@ bool TPixolanProc::ConvertTo(TPXPixelFormat format, std::span<const TRGB> palett
 }
 
 bool TPixolanProc::ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,
-                                   bool checkOnly, int operation) {
+                                   bool checkOnly, int code) {
     constexpr TPXPixelFormats allowed{px1g, px8p, px8g, px16g, px24RGB, pxCMYK, px48RGB};
     CheckActiveLayerBitmap();
-    bool possible = AcceptsFormat(allowed) && format != pxNull && format != px32f && format != pxCIELab;
+    // A view lets go of its TBitmap; a caller's own stays, and has no room for these.
+    const bool outgrowsBitmap = !fView && fPXBitmap->EncapsulatedFromTBitmap() &&
+                                (format == px16g || format == pxCMYK || format == px48RGB);
+    const bool possible = AcceptsFormat(allowed) && format != pxNull && format != px32f &&
+                          format != pxCIELab && !outgrowsBitmap;
     if (!possible || checkOnly || fPXBitmap->IsEmpty())
         return possible;
-    SaveImageUndo(LookupMsgWord(PXMsg_ConvertToPalette), operation);
-    SetProgressTask(pxtProcessing);
-    PrepareProcBitmap(allowed);
+    TOperation operation = BeginWholeImageProcessing(allowed, LookupMsgWord(PXMsg_ConvertToPalette), code);
+    if (!operation)
+        return false;
     TPXBitmap converted;
     ConvertWithPalette(*fPXBitmap, converted, format, palette, dither, OnPercent());
     CheckLegacyBitmap(format);
     CurrentBitmap()->AssignImage(std::as_const(converted));
-    FinishImage();
+    operation.Commit();
     return true;
 }
 
 void TPixolanProc::ConvertToPalette(int colorCount, std::span<TRGB> palette, TPXDitherMethod method) {
-    if (colorCount <= 0 || colorCount > MaxPaletteColors ||
-        !BeginConversion(PXMsg_ConvertToPalette, pxopConvertToPalette))
+    if (colorCount <= 0 || colorCount > MaxPaletteColors)
+        return;
+    TOperation operation =
+        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_ConvertToPalette), pxopConvertToPalette);
+    if (!operation)
         return;
     if (colorCount < 3) {
         ConvertToBlackAndWhite(*fPXBitmap, method, OnPercent());
@@ -96,19 +92,21 @@ void TPixolanProc::ConvertToPalette(int colorCount, std::span<TRGB> palette, TPX
     } else {
         QuantizeInPlace(*fPXBitmap, colorCount, palette, OnPercent());
     }
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::ConvertTo24Bit() {
     CheckActiveLayerBitmap();
     if (fPXBitmap->PixelFormat() != px1g)
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_ConvertTo24bit), pxopConvertTo24Bit);
-    SetProgressTask(pxtProcessing);
+    TOperation operation =
+        BeginWholeImageProcessing({px1g}, LookupMsgWord(PXMsg_ConvertTo24bit), pxopConvertTo24Bit);
+    if (!operation)
+        return;
     TPXBitmap expanded;
     Expand1BitTo24(*fPXBitmap, expanded, OnPercent());
     fPXBitmap->TakePixels(expanded);
-    FinishImage();
+    operation.Commit();
 }
 
 int TPixolanProc::CalcImagePalette(std::span<TRGB> palette) {
@@ -129,32 +127,40 @@ int TPixolanProc::CalcImagePalette(std::span<TRGB> palette) {
 }
 
 void TPixolanProc::ConvertToBWOrdered() {
-    if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBWOrdered))
+    TOperation operation =
+        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Monochrome), pxopConvertToBWOrdered);
+    if (!operation)
         return;
     DitherToBWOrdered(*fPXBitmap, OnPercent());
-    FinishImage();
+    operation.Commit();
 }
 
 int TPixolanProc::ConvertToBWThreshold(int threshold) {
-    if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBWThreshold))
+    TOperation operation =
+        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Monochrome), pxopConvertToBWThreshold);
+    if (!operation)
         return -1;
     threshold = ConvertToBilevelThreshold(*fPXBitmap, threshold, OnPercent());
-    FinishImage();
+    operation.Commit();
     return threshold;
 }
 
 void TPixolanProc::ConvertToBW_FloydSteinberg() {
-    if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBW_FloydSteinberg))
+    TOperation operation =
+        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Monochrome), pxopConvertToBW_FloydSteinberg);
+    if (!operation)
         return;
     FloydSteinbergTo1Bit(*fPXBitmap, OnPercent());
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::ConvertToBWLocalThreshold(int windowSize, TPXThreshMode mode, int offset) {
-    if (!BeginConversion(PXMsg_Monochrome, pxopConvertToBWLocalThreshold))
+    TOperation operation =
+        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Monochrome), pxopConvertToBWLocalThreshold);
+    if (!operation)
         return;
     LocalThresholdTo1Bit(*fPXBitmap, *fPXBitmap, windowSize, mode, offset, OnPercent());
-    FinishImage();
+    operation.Commit();
 }
 
 }

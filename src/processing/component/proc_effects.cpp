@@ -13,13 +13,13 @@ namespace pixolan {
 
 void TPixolanProc::AddSoftShadow(double radius, int offsetX, int offsetY, bool adaptSize, TColor color,
                                  int intensity, int alphaThreshold) {
-    if (!PrepareProcBitmap({}))
+    TOperation operation =
+        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_AddSoftShadow), pxopAddSoftShadow);
+    if (!operation)
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_AddSoftShadow), pxopAddSoftShadow);
-    SetProgressTask(pxtProcessing);
     ApplySoftShadow(*fPXBitmap, {offsetX, offsetY, radius, ColorToTRGB(color)},
                     {intensity, adaptSize, alphaThreshold}, OnPercent());
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::AddSoftShadow(double radius, int offset, TPXShadowPosition position, bool adaptSize,
@@ -34,12 +34,12 @@ void TPixolanProc::AddSoftShadow(double radius, int offset, TPXShadowPosition po
 }
 
 void TPixolanProc::AddInnerShadow(double radius, int offsetX, int offsetY, TColor color) {
-    if (!PrepareProcBitmap({}))
+    TOperation operation =
+        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_AddInnerShadow), pxopAddInnerShadow);
+    if (!operation)
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_AddInnerShadow), pxopAddInnerShadow);
-    SetProgressTask(pxtProcessing);
     ApplyInnerShadow(*fPXBitmap, {offsetX, offsetY, radius, ColorToTRGB(color)}, OnPercent());
-    FinishImage();
+    operation.Commit();
 }
 
 }

@@ -88,23 +88,23 @@ void TPixolanProc::RemoveNoise(int iterations, bool invertImage) {
 // ---- Edges: the whole image, whatever is selected ----
 
 void TPixolanProc::EdgeDetect_Sobel() {
-    if (!PrepareProcBitmap({}))
+    TOperation operation =
+        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_EdgeDetect), pxopEdgeDetect_Sobel);
+    if (!operation)
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_EdgeDetect), pxopEdgeDetect_Sobel);
-    SetProgressTask(pxtProcessing);
     SobelBitmap(*fPXBitmap, OnPercent());
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::EdgeDetect_ShenCastan(double ratio, double smooth, int windowSize, int thinFactor,
                                          bool doHysteresis) {
-    if (!PrepareProcBitmap({px24RGB}))
+    TOperation operation =
+        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_EdgeDetect), pxopEdgeDetect_ShenCastan);
+    if (!operation)
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_EdgeDetect), pxopEdgeDetect_ShenCastan);
-    SetProgressTask(pxtProcessing);
     ShenCastanEdges(*fPXBitmap, *fPXBitmap, {ratio, smooth, windowSize, thinFactor, doHysteresis},
                     OnPercent());
-    FinishImage();
+    operation.Commit();
 }
 
 }

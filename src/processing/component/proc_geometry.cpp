@@ -14,6 +14,7 @@
 #include "processing/geometry/cropping.h"
 #include "processing/geometry/rotation.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/allocation.h"
 
 namespace pixolan {
 
@@ -33,39 +34,41 @@ void TPixolanProc::Rotate(double angle, TPXAntialiasMode mode, TColor background
         return;
     if (fView && fView->RotatePage(-RoundCoordinate(angle / 90)))
         return;
-    if (!PrepareProcBitmap({}))
+    TOperation operation =
+        BeginWholeImageProcessing({}, TurnCaption(PXMsg_Rotate, angle), pxopRotate, pxtRotating);
+    if (!operation)
         return;
-    SaveImageUndo(TurnCaption(PXMsg_Rotate, angle), pxopRotate);
-    SetProgressTask(pxtRotating);
-    fPXBitmap->RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background, OnProgress);
-    FinishImage();
+    fPXBitmap->RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background,
+                        OwnProgress());
+    operation.Commit();
 }
 
 void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rate,
                                  TPXCropAlgorithm algorithm) {
-    if (!PrepareProcBitmap({}) || !std::isfinite(angle))
+    if (!std::isfinite(angle))
         return;
-    SaveImageUndo(TurnCaption(PXMsg_RotateAndCrop, angle), pxopRotateAndCrop);
+    TOperation operation = BeginWholeImageProcessing({}, TurnCaption(PXMsg_RotateAndCrop, angle),
+                                                     pxopRotateAndCrop, pxtRotating);
+    if (!operation)
+        return;
     TSize old{fPXBitmap->Width(), fPXBitmap->Height()};
-    SetProgressTask(pxtRotating);
-    fPXBitmap->RotateEx(angle, mode, Background(), OnProgress);
+    fPXBitmap->RotateEx(angle, mode, Background(), OwnProgress());
     TSize size = algorithm == pxcaAngledPhoto ? CalcAngledPhotoSize(old, angle)
                                               : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
     if (size.Width > 0 && size.Height > 0)
         fPXBitmap->Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::Flip(TFlipDir direction) {
-    if (!PrepareProcBitmap({}))
+    const bool horizontal = direction == fdHorizontal;
+    const int code = direction == fdNone ? pxopNoUndo : horizontal ? pxopFlipHorizontal : pxopFlipVertical;
+    TOperation operation = BeginWholeImageProcessing(
+        {}, LookupMsgWord(horizontal ? PXMsg_FlipHorizontal : PXMsg_FlipVertical), code);
+    if (!operation)
         return;
-    if (fAutoUndo && direction != fdNone) {
-        bool horizontal = direction == fdHorizontal;
-        SaveUndo(LookupMsgWord(horizontal ? PXMsg_FlipHorizontal : PXMsg_FlipVertical), pxuImage, true,
-                 horizontal ? pxopFlipHorizontal : pxopFlipVertical);
-    }
     FlipBitmap(*fPXBitmap, direction);
-    FinishImage();
+    operation.Commit();
 }
 
 // ---- Cropping ----
@@ -74,9 +77,11 @@ void TPixolanProc::Crop(int x1, int y1, int x2, int y2, TColor fillColor) {
     if (!PrepareProcBitmap({}) || x2 < x1 || y2 < y1 ||
         (x1 == 0 && y1 == 0 && x2 + 1 == fPXBitmap->Width() && y2 + 1 == fPXBitmap->Height()))
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    if (!operation)
+        return;
     fPXBitmap->Crop(x1, y1, x2, y2, fillColor == pxBackgroundColor ? Background() : fillColor);
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::Crop(const TRect& rect, TColor fillColor) {
@@ -84,29 +89,31 @@ void TPixolanProc::Crop(const TRect& rect, TColor fillColor) {
 }
 
 void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mode) {
-    if (!PrepareProcBitmap({}) || rect.Right < rect.Left || rect.Bottom < rect.Top)
+    if (rect.Right < rect.Left || rect.Bottom < rect.Top)
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    if (!operation)
+        return;
     CropRotatedRect(*fPXBitmap, rect, rotation, mode);
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
     constexpr TPXPixelFormats byteFormats{px8g, px24RGB, pxCMYK, pxCIELab, px32RGB};
     CheckActiveLayerBitmap();
-    if (quadrilateral.size() < 4 || !AcceptsFormat(byteFormats))
+    if (quadrilateral.size() < 4 || !CalcStraightenedSize(*fPXBitmap, quadrilateral.first<4>()))
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
-    PrepareProcBitmap(byteFormats);
+    TOperation operation = BeginWholeImageProcessing(byteFormats, LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    if (!operation)
+        return;
     CropQuadrilateral(*fPXBitmap, quadrilateral.first<4>());
-    FinishImage();
+    operation.Commit();
 }
 
 // The image becomes the mask's box, transparent where the mask is, or merged over the fill colour.
 void TPixolanProc::CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha) {
     TPXBitmap cut;
-    if (!cut.Allocate(mask.X2 - mask.X1 + 1, mask.Y2 - mask.Y1 + 1, fPXBitmap->PixelFormat(), Background()))
-        throw std::bad_alloc();
+    AllocateBitmap(cut, mask.X2 - mask.X1 + 1, mask.Y2 - mask.Y1 + 1, fPXBitmap->PixelFormat(), Background());
     fPXBitmap->CopyPaletteTo(cut);
     mask.CopyPXBitmap(cut, *fPXBitmap, true, false, withAlpha);
     std::unique_ptr<TPXBitmap> alpha = cut.DetachAlphaChannel();
@@ -130,31 +137,34 @@ void TPixolanProc::CropShape(const TRect& rect, TPXShape shape, TColor fillColor
                   shapeModifier, antiAlias);
     if (mask.IsEmpty())
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    if (!operation)
+        return;
     fPXBitmap->AlphaChannel();
     CropToMask(mask, fillColor, true);
     if (fView)
         fView->Deselect();
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
-    if (!PrepareProcBitmap({}))
+    CheckActiveLayerBitmap();
+    const TSelection selection = GetReSel();
+    if (!selection.Active || !selection.Mask || selection.Mask->IsEmpty())
+        return DoFinishWork();
+    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropToSelection), pxopCropSel);
+    if (!operation)
         return;
-    TSelection selection = GetReSel();
-    if (selection.Active && selection.Mask && !selection.Mask->IsEmpty()) {
-        SaveImageUndo(LookupMsgWord(PXMsg_CropToSelection), pxopCropSel);
-        if (transparencyOnly) {
-            fPXBitmap->AlphaChannel()->CopyFromTPXMask(selection.Mask);
-            fPXBitmap->AlphaChannel()->SyncFull();
-        } else {
-            if (fillColor != clNone)
-                fPXBitmap->AlphaChannel();
-            CropToMask(*selection.Mask, fillColor, fPXBitmap->HasAlphaChannel());
-        }
-        fView->Deselect();
+    if (transparencyOnly) {
+        fPXBitmap->AlphaChannel()->CopyFromTPXMask(selection.Mask);
+        fPXBitmap->AlphaChannel()->SyncFull();
+    } else {
+        if (fillColor != clNone)
+            fPXBitmap->AlphaChannel();
+        CropToMask(*selection.Mask, fillColor, fPXBitmap->HasAlphaChannel());
     }
-    FinishImage();
+    fView->Deselect();
+    operation.Commit();
 }
 
 TRect TPixolanProc::AutoCrop(int tolerance, TRGB background, bool doCrop, bool innerCrop, double threshold) {

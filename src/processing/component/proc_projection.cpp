@@ -6,8 +6,23 @@
 
 namespace pixolan {
 
+static TPXQuadCoords DrawCard(TPixolanProc& proc, const TPXBitmap& source, const TProjectedCard& card,
+                              const TDrawnAlpha& alpha) {
+    const TPXQuadCoords corners = CalcProjectedCorners(card);
+    if (!EnclosesArea(corners)) // seen from its edge
+        return corners;
+    auto operation = proc.BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_ProjectDraw), pxopProjectDraw);
+    if (!operation)
+        return {};
+    DrawProjectedCard(source, operation.Bitmap(), corners, alpha);
+    operation.Commit();
+    return corners;
+}
+
 void TPixolanProc::PerspectiveDraw(const TPXBitmap& source, const TPXQuadCoords& corners, int alphaMin,
                                    int alphaMax, bool mergeAlpha) {
+    if (!EnclosesArea(corners))
+        return;
     TOperation operation =
         BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_PerspectiveDraw), pxopPerspectiveDraw);
     if (!operation)
@@ -19,34 +34,25 @@ void TPixolanProc::PerspectiveDraw(const TPXBitmap& source, const TPXQuadCoords&
 TPXQuadCoords TPixolanProc::ProjectDraw(const TPXBitmap& source, TPoint center, TSize size, double depth,
                                         TPoint translation, double rotateX, double rotateY, int alphaMin,
                                         int alphaMax, bool mergeAlpha) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_ProjectDraw), pxopProjectDraw);
-    if (!operation)
-        return {};
-    TPXQuadCoords corners =
-        ProjectDrawFit(source, operation.Bitmap(), {center, size, translation, depth, rotateX, rotateY},
-                       {alphaMin, alphaMax, mergeAlpha});
-    operation.Commit();
-    return corners;
+    return DrawCard(*this, source,
+                    FitCardToSource(source, {center, size, translation, depth, rotateX, rotateY}),
+                    {alphaMin, alphaMax, mergeAlpha});
 }
 
 TPXQuadCoords TPixolanProc::ProjectDraw(const TPXBitmap& source, TPoint center, double scale, double depth,
                                         TPoint translation, double rotateX, double rotateY, int alphaMin,
                                         int alphaMax, bool mergeAlpha) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_ProjectDraw), pxopProjectDraw);
-    if (!operation)
-        return {};
-    TSize size{int(source.Width() * scale), int(source.Height() * scale)};
-    TPXQuadCoords corners =
-        ProjectDrawBitmap(source, operation.Bitmap(), {center, size, translation, depth, rotateX, rotateY},
-                          {alphaMin, alphaMax, mergeAlpha});
-    operation.Commit();
-    return corners;
+    const TSize size{TruncCoordinate(source.Width() * scale), TruncCoordinate(source.Height() * scale)};
+    return DrawCard(*this, source, {center, size, translation, depth, rotateX, rotateY},
+                    {alphaMin, alphaMax, mergeAlpha});
 }
 
 void TPixolanProc::MakeTile(int columns, int rows) {
     if (columns < 1 || rows < 1 || !PrepareProcBitmap({}) || fPXBitmap->IsEmpty())
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_TileImage), pxopMakeTile);
+    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_TileImage), pxopMakeTile);
+    if (!operation)
+        return;
     TPXBitmap tile;
     tile.AssignEx(*fPXBitmap, false);
     int width = tile.Width(), height = tile.Height();
@@ -58,13 +64,14 @@ void TPixolanProc::MakeTile(int columns, int rows) {
         for (int column = 0; column < columns; ++column)
             tile.CopyRectTo(*fPXBitmap, 0, 0, column * width, row * height, width, height,
                             tile.HasAlphaChannel());
-    FinishImage();
+    operation.Commit();
 }
 
 int TPixolanProc::JoinBitmaps(const TPXBitmap& source1, const TPXBitmap& source2, bool joinVertically,
                               TColor background, bool stripOverlap, double minEquality, bool exhaustive,
                               double coverage) {
-    if (!PrepareProcBitmap({px24RGB}))
+    TOperation operation = BeginWholeImageProcessing({px24RGB}, {}, pxopNoUndo);
+    if (!operation)
         return 0;
     TJoinOptions options;
     options.Vertically = joinVertically;
@@ -75,7 +82,7 @@ int TPixolanProc::JoinBitmaps(const TPXBitmap& source1, const TPXBitmap& source2
     options.MaxOverlap = 0.5;
     options.Coverage = coverage;
     int overlap = JoinTwoBitmaps(*fPXBitmap, source1, source2, options, OnPercent());
-    FinishImage();
+    operation.Commit();
     return overlap;
 }
 

@@ -3,6 +3,8 @@
 #include "bitmap/mask/mask.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/allocation.h"
+#include "processing/rows/bands.h"
 
 namespace pixolan {
 
@@ -29,54 +31,79 @@ void TPixolanProc::TOperation::Commit() {
     proc->DoFinishWork();
 }
 
-TPixolanProc::TOperation TPixolanProc::BeginImageProcessing(TPXPixelFormats allowed, const QString& caption,
-                                                            int operation, TExtract extract) {
+// The one opening of all operations. The snapshot is taken when the format is known to be accepted, and
+// before the image is converted to it.
+TPixolanProc::TOperation TPixolanProc::BeginOperation(TPXPixelFormats allowed, const QString& caption,
+                                                      int operation, TPXTask task) {
     CheckActiveLayerBitmap();
     TOperation begun;
     if (!AcceptsFormat(allowed))
         return begun;
-    // Before the image is converted.
-    if (fAutoUndo && operation != pxopNoUndo)
-        SaveUndo(caption, pxuImage, true, operation);
-    if (PrepareProcBitmap(allowed)) {
-        StartOperation(begun, extract == TExtract::SelectionBox, true);
-        SetProgressTask(pxtProcessing);
-    }
+    if (operation != pxopNoUndo)
+        SaveImageUndo(caption, operation);
+    if (!PrepareProcBitmap(allowed))
+        return begun;
+    begun.fProc = this;
+    begun.fBitmap = fPXBitmap;
+    begun.fRegion = WholeBitmap(*fPXBitmap);
+    SetProgressTask(task);
+    return begun;
+}
+
+TPixolanProc::TOperation TPixolanProc::BeginWholeImageProcessing(TPXPixelFormats allowed,
+                                                                 const QString& caption, int operation,
+                                                                 TPXTask task) {
+    return BeginOperation(allowed, caption, operation, task);
+}
+
+TPixolanProc::TOperation TPixolanProc::BeginWholeImageAnalysis(TPXPixelFormats allowed, TPXTask task) {
+    TOperation begun = BeginOperation(allowed, {}, pxopNoUndo, task);
+    begun.fAnalysis = true;
+    return begun;
+}
+
+TPixolanProc::TOperation TPixolanProc::BeginImageProcessing(TPXPixelFormats allowed, const QString& caption,
+                                                            int operation, TExtract extract) {
+    TOperation begun = BeginWholeImageProcessing(allowed, caption, operation);
+    if (begun)
+        NarrowToSelection(begun, extract);
     return begun;
 }
 
 TPixolanProc::TOperation TPixolanProc::BeginImageAnalysis(TPXPixelFormats allowed) {
-    TOperation begun;
-    begun.fAnalysis = true;
-    if (PrepareProcBitmap(allowed)) {
-        StartOperation(begun, true, false);
-        SetProgressTask(pxtAnalysis);
-    }
+    TOperation begun = BeginWholeImageAnalysis(allowed);
+    if (begun)
+        NarrowToSelection(begun, TExtract::SelectionBox);
     return begun;
 }
 
-void TPixolanProc::StartOperation(TOperation& operation, bool extract, bool withAlpha) {
-    TSelection selection = GetReSel();
-    operation.fProc = this;
-    operation.fBitmap = fPXBitmap;
+void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {
+    const TSelection selection = GetReSel();
     operation.fRegion = selection.Rect;
     operation.fMask = selection.Mask;
-    if (!extract || !selection.Mask || selection.Mask->IsEmpty())
+    if (extract != TExtract::SelectionBox || !selection.Mask || selection.Mask->IsEmpty())
         return;
     const TPXMask& mask = *selection.Mask;
-    int width = mask.X2 - mask.X1 + 1, height = mask.Y2 - mask.Y1 + 1;
-    operation.fCopy = std::make_unique<TPXBitmap>();
-    if (!operation.fCopy->Allocate(width, height, fPXBitmap->PixelFormat()))
-        throw std::bad_alloc();
+    const auto [width, height] = WorkingSize();
+    // A mask carries the fourth byte over only where it has one bit a pixel.
+    if (!operation.fAnalysis)
+        fPXBitmap->SetAlphaLocation(iaAlphaChannel);
+    operation.fCopy = NewBitmap(width, height, fPXBitmap->PixelFormat());
     fPXBitmap->CopyPaletteTo(*operation.fCopy);
-    fPXBitmap->CopyRectTo(*operation.fCopy, mask.X1, mask.Y1, 0, 0, width, height,
-                          withAlpha && fPXBitmap->HasAlphaChannel());
+    fPXBitmap->CopyRectTo(*operation.fCopy, mask.X1, mask.Y1, 0, 0, width, height, !operation.fAnalysis);
     operation.fBitmap = operation.fCopy.get();
     operation.fRegion = {0, 0, width, height};
 }
 
+TSize TPixolanProc::WorkingSize() {
+    CheckActiveLayerBitmap();
+    if (const TPXMask* mask = GetReSel().Mask; mask && !mask->IsEmpty())
+        return {mask->X2 - mask->X1 + 1, mask->Y2 - mask->Y1 + 1};
+    return {fPXBitmap->Width(), fPXBitmap->Height()};
+}
+
 void TPixolanProc::PutBack(TPXBitmap& copy, const TPXMask& mask) {
-    copy.SetPixelFormat(fPXBitmap->PixelFormat());
+    MatchPixelFormat(copy, *fPXBitmap, fAutoConvertFormat);
     mask.CopyPXBitmap(*fPXBitmap, copy, false, true, false);
     const TPXBitmap* oldAlpha = fPXBitmap->AlphaChannelOpt();
     TPXBitmap* newAlpha = copy.AlphaChannelOpt();
@@ -116,15 +143,16 @@ void TPixolanProc::DoFinishWork() {
     SetProgressTask(pxtUnknown);
 }
 
-void TPixolanProc::FinishImage() {
-    Update();
-    DoFinishWork();
-}
-
 void TPixolanProc::SetProgressTask(TPXTask task) {
     fProgressTask = task;
     if (fView)
         fView->SetProgressTask(task);
+}
+
+TPXProgressEvent TPixolanProc::OwnProgress() {
+    if (!OnProgress)
+        return {};
+    return [this](void*, int percent) { OnProgress(this, percent); };
 }
 
 TPercentEvent TPixolanProc::OnPercent() {

@@ -4,6 +4,7 @@
 #include "platform/text/text.h"
 #include "processing/pixolanproc.h"
 #include "processing/resample/resampling.h"
+#include "processing/rows/allocation.h"
 
 namespace pixolan {
 
@@ -14,10 +15,12 @@ void TPixolanProc::Resample(int newWidth, int newHeight, TResampleFilter filter,
     TSize size = CalcResampleSize({newWidth, newHeight}, old, maintainAspectRatio);
     if (size == old)
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_ResizeImage), pxopResample);
-    SetProgressTask(pxtResampling);
+    TOperation operation =
+        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_ResizeImage), pxopResample, pxtResampling);
+    if (!operation)
+        return;
     ResampleBitmapInPlace(*fPXBitmap, size, filter, OnPercent());
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::Resample(double scaleBy, TResampleFilter filter) {
@@ -31,13 +34,12 @@ void TPixolanProc::ResampleTo(TPXBitmap& target, int targetWidth, int targetHeig
                               bool maintainAspectRatio) {
     if (!PrepareProcBitmap({}) || fPXBitmap->IsEmpty() || (targetWidth < 0 && targetHeight < 0))
         return;
-    SetProgressTask(pxtResampling);
+    TOperation operation = BeginWholeImageAnalysis({}, pxtResampling);
     TSize size = CalcResampleSize({targetWidth, targetHeight}, {fPXBitmap->Width(), fPXBitmap->Height()},
                                   maintainAspectRatio);
-    if (!target.Allocate(size.Width, size.Height, fPXBitmap->PixelFormat()))
-        throw std::bad_alloc();
+    AllocateBitmap(target, size.Width, size.Height, fPXBitmap->PixelFormat());
     ResampleBitmap(*fPXBitmap, target, filter, OnPercent());
-    DoFinishWork();
+    operation.Commit();
 }
 
 void TPixolanProc::ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign, TPXVAlign vertAlign,
@@ -45,18 +47,20 @@ void TPixolanProc::ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign
     if (newWidth <= 0 || newHeight <= 0 || !PrepareProcBitmap({}) ||
         (newWidth == fPXBitmap->Width() && newHeight == fPXBitmap->Height()))
         return;
-    SaveImageUndo(FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), newWidth, newHeight), pxopImageResize);
+    TOperation operation = BeginWholeImageProcessing(
+        {}, FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), newWidth, newHeight), pxopImageResize);
+    if (!operation)
+        return;
     if (background == pxBackgroundColor)
         background = Background();
     if (fPXBitmap->Width() < 2 && fPXBitmap->Height() < 2) {
         // A new canvas: what the empty image held doesn't show on it.
         TPXPixelFormat format = fPXBitmap->PixelFormat() == pxNull ? px24RGB : fPXBitmap->PixelFormat();
-        if (!fPXBitmap->Allocate(newWidth, newHeight, format, background, fillAlpha))
-            throw std::bad_alloc();
+        AllocateBitmap(*fPXBitmap, newWidth, newHeight, format, background, fillAlpha);
     } else {
         fPXBitmap->Resize(newWidth, newHeight, background, fillAlpha, horizAlign, vertAlign);
     }
-    FinishImage();
+    operation.Commit();
 }
 
 void TPixolanProc::ImageResizeBorders(int addLeft, int addTop, int addRight, int addBottom, int fillAlpha,
@@ -68,10 +72,13 @@ void TPixolanProc::ImageResizeBorders(int addLeft, int addTop, int addRight, int
         ImageResize(width, height, pxhLeft, pxvTop, fillAlpha, background);
         return;
     }
-    SaveImageUndo(FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), width, height), pxopImageResize);
+    TOperation operation = BeginWholeImageProcessing(
+        {}, FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), width, height), pxopImageResize);
+    if (!operation)
+        return;
     fPXBitmap->ResizeBorders(addLeft, addTop, addRight, addBottom,
                              background == pxBackgroundColor ? Background() : background, fillAlpha);
-    FinishImage();
+    operation.Commit();
 }
 
 }

@@ -173,6 +173,8 @@ void TPixolanProc::Intensity(int lowLimit, int highLimit, int change, bool useAv
 void TPixolanProc::GammaCorrect(double gamma, TPXChannels channels) {
     if (!(gamma > 0))
         return;
+    if (channels.IsEmpty())
+        channels = {pxcRed, pxcGreen, pxcBlue};
     TOperation operation = BeginImageProcessing({px24RGB, px48RGB, px32RGB},
                                                 LookupMsgWord(PXMsg_GammaCorrection), pxopGammaCorrect);
     if (!operation)

@@ -6,7 +6,6 @@
 #include "processing/analysis/statistics.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
-#include "processing/rows/bands.h"
 #include "processing/transparency/transparency.h"
 
 namespace pixolan {
@@ -31,12 +30,9 @@ void TPixolanProc::SetTransparentColorsAround(TRGB color, int tolerance, int alp
 // The pixel is counted from the corner of the selection; -1 for both looks for the backdrop.
 void TPixolanProc::RemoveChromaKey(int keyPixelX, int keyPixelY, double tolerance, int saturation,
                                    int featherEdges, int hueReduction, bool removeNoise) {
-    CheckActiveLayerBitmap();
-    const TPXMask* mask = GetReSel().Mask;
-    const TRect box = mask && !mask->IsEmpty() ? TRect{mask->X1, mask->Y1, mask->X2 + 1, mask->Y2 + 1}
-                                               : WholeBitmap(*fPXBitmap);
+    const TSize box = WorkingSize();
     const bool guess = keyPixelX == -1 && keyPixelY == -1;
-    if (!guess && !TRect{0, 0, box.Width(), box.Height()}.Contains({keyPixelX, keyPixelY}))
+    if (!guess && !TRect{0, 0, box.Width, box.Height}.Contains({keyPixelX, keyPixelY}))
         return;
     TOperation operation =
         BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_RemoveChromaKey), pxopRemoveChromaKey);
@@ -88,11 +84,12 @@ TRGB TPixolanProc::GuessChromaKeyColor(double& tolerance) {
 }
 
 void TPixolanProc::FeatherAlphaEdges(int depth) {
-    if (!PrepareProcBitmap({}))
+    TOperation operation =
+        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_FeatherEdges), pxopFeatherAlphaEdges);
+    if (!operation)
         return;
-    SaveImageUndo(LookupMsgWord(PXMsg_FeatherEdges), pxopFeatherAlphaEdges);
     fPXBitmap->FeatherAlphaEdges(depth, false);
-    FinishImage();
+    operation.Commit();
 }
 
 }

@@ -45,6 +45,8 @@ public:
     // Turns the page of a document that the view shows in place of its bitmap. False when there is none.
     virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
     virtual void Deselect() {}
+    // Paints the pixels within `radius` of a point of the image anew.
+    virtual void RepaintAround(TPoint /*center*/, int /*radius*/) {}
 
     // The selection: its mask also while nothing is selected, and the points of its outline.
     virtual bool Selected() { return false; }

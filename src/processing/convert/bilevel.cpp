@@ -3,11 +3,11 @@
 
 #include <cmath>
 #include <cstring>
-#include <new>
 #include <vector>
 
 #include "processing/analysis/statistics.h"
 #include "processing/geometry/turning.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
@@ -23,10 +23,7 @@ constexpr uint8_t OrderedMatrix[8][8] = {{0, 32, 8, 40, 2, 34, 10, 42},  {48, 16
                                          {15, 47, 7, 39, 13, 45, 5, 37}, {63, 31, 55, 23, 61, 29, 53, 21}};
 
 std::unique_ptr<TPXBitmap> NewBilevel(const TPXBitmap& source) {
-    auto target = std::make_unique<TPXBitmap>();
-    if (!target->Allocate(source.Width(), source.Height(), px1g))
-        throw std::bad_alloc();
-    return target;
+    return NewBitmap(source.Width(), source.Height(), px1g);
 }
 
 // At least 1: black is what lies below, and an all-black image stays black.
@@ -41,15 +38,19 @@ int MeanThreshold(const TPXBitmap& bitmap) {
 int EntropyThreshold(const TPXBitmap& bitmap) {
     std::array<uint32_t, 256> histogram = CalcLuminanceHistogram(bitmap);
     double pixels = double(bitmap.Width()) * bitmap.Height();
-    auto information = [&](uint32_t count) { return count ? -count / pixels * std::log(count / pixels) : 0; };
+    auto information = [&](double count) {
+        return count > 0 ? -count / pixels * std::log(count / pixels) : 0;
+    };
     double total = 0;
     for (uint32_t count : histogram)
         total += information(count);
-    double below = 0, share = 0, best = 0;
+    // Two levels score 0, but for what rounding leaves.
+    double below = 0, counted = 0, best = 1e-9;
     int threshold = ThresholdMeanGray;
     for (int level = 1; level < 256; ++level) {
         below += information(histogram[size_t(level - 1)]);
-        share += histogram[size_t(level - 1)] / pixels;
+        counted += histogram[size_t(level - 1)];
+        const double share = counted / pixels;
         if (share <= 0 || share >= 1)
             continue;
         double score = std::log(share - share * share) + below / share + (total - below) / (1 - share);

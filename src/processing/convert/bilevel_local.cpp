@@ -1,11 +1,11 @@
 // Black and white by a threshold of its own for every pixel.
 
 #include <cstring>
-#include <new>
 #include <vector>
 
 #include "processing/convert/bilevel.h"
 #include "processing/geometry/turning.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
@@ -88,8 +88,7 @@ void LocalThresholdTo1Bit(const TPXBitmap& source, TPXBitmap& target, int window
     for (int y = 0; y < height; ++y)
         std::memcpy(grays.Data() + int64_t(y) * width, grayRows[y], size_t(width));
     TPXBitmap result;
-    if (!result.Allocate(width, height, px1g))
-        throw std::bad_alloc();
+    AllocateBitmap(result, width, height, px1g);
 
     // The window of a pixel reaches one row and one column further down and right than up and left.
     int half = std::clamp(windowSize / 2, 1, std::max(width, height));

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <vector>
 
 #include "bitmap/neurquant.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/convert/nearest_colors.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
@@ -46,8 +46,7 @@ void DitherToPalette(const TPXBitmap& source, TPXBitmap& target, int colorCount)
         return;
     std::vector<TRGB> palette(size_t(std::clamp(colorCount, 1, 256)));
     TPXQuantizer quantizer(source, palette);
-    if (!target.Allocate(width, height, px8p))
-        throw std::bad_alloc();
+    AllocateBitmap(target, width, height, px8p);
     target.SetPaletteUsed(int(palette.size()));
     target.SetPaletteEntries(palette);
     TNearestColors nearest(palette);
@@ -88,8 +87,7 @@ TBilevelCopy ConvertTwoColorTo1Bit(const TPXBitmap& bitmap) {
     if (bitmap.IsEmpty())
         return {};
     TBilevelCopy copy{std::make_unique<TPXBitmap>(), {}};
-    if (!copy.Bitmap->Allocate(bitmap.Width(), bitmap.Height(), px1g))
-        throw std::bad_alloc();
+    AllocateBitmap(*copy.Bitmap, bitmap.Width(), bitmap.Height(), px1g);
     TColorRows rows(bitmap);
     size_t found = 0;
     for (int y = 0; y < bitmap.Height(); ++y) {
@@ -127,8 +125,7 @@ TBilevelCopy CreateBilevelCopy(const TPXBitmap& bitmap, TBilevelFallback fallbac
         copy.Bitmap->AssignEx(bitmap, false);
         copy.Bitmap->SetPixelFormat(px1g);
     } else {
-        if (!copy.Bitmap->Allocate(bitmap.Width(), bitmap.Height(), px1g))
-            throw std::bad_alloc();
+        AllocateBitmap(*copy.Bitmap, bitmap.Width(), bitmap.Height(), px1g);
         copy.Bitmap->CopyAndConvertFormat(bitmap);
     }
     return copy;

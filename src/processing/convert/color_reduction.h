@@ -82,4 +82,9 @@ bool HasPartialAlpha(const TPXBitmap& bitmap);
 void SetTBitmapGrayPalette(TBitmap& bitmap);
 bool IsGrayPaletteTBitmap(const TBitmap& bitmap);
 
+// Brings a piece that is going to be copied into an image to that image's pixel format, so that the rest of
+// the image keeps its colours. A piece with colours that the image's palette lacks takes the nearest entries,
+// or, with `mayWidenImage`, both become px24RGB.
+void MatchPixelFormat(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage);
+
 }

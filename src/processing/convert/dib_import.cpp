@@ -29,21 +29,43 @@ constexpr uint32_t FourCC(const char (&code)[5]) {
 
 using TFrameDecoder = bool (*)(TFrameData, TPXBaseBitmap&, TFrameRows);
 
+// Rows of groups of `Pixels` pixels in `Bytes` bytes each.
+template <int Pixels, int Bytes>
+bool HoldsGroups(int64_t length, int64_t width, int64_t height) {
+    return (width + Pixels - 1) / Pixels * Bytes <= length / height;
+}
+
+// A plane of lightness and two of colour, `Shrink` times smaller on both sides.
+template <int Shrink>
+bool HoldsPlanes(int64_t length, int64_t width, int64_t height) {
+    const int64_t chromaSize = (width / Shrink) * (height / Shrink);
+    return chromaSize > 0 && width * height + 2 * chromaSize <= length;
+}
+
 struct TFrameFormat {
     uint32_t Code;
     TFrameDecoder Decode;
+    bool (*HoldsFrame)(int64_t length, int64_t width, int64_t height);
     bool TopDownWhenNegative = false;
 };
 
 constexpr TFrameFormat FrameFormats[] = {
-    {FourCC("I420"), DecodeI420ToBitmap},      {FourCC("IYUV"), DecodeI420ToBitmap},
-    {FourCC("YV12"), DecodeYV12ToBitmap},      {FourCC("YVU9"), DecodeYVU9ToBitmap},
-    {FourCC("IYU1"), DecodeIYU1ToBitmap},      {FourCC("IYU2"), DecodeIYU2ToBitmap},
-    {FourCC("Y211"), DecodeY211ToBitmap},      {FourCC("Y41P"), DecodeY41PToBitmap, true},
-    {FourCC("CLJR"), DecodeCLJRToBitmap},      {FourCC("YUY2"), DecodeYUY2ToBitmap},
-    {FourCC("YUNV"), DecodeYUY2ToBitmap},      {FourCC("UYVY"), DecodeUYVYToBitmap},
-    {FourCC("UYNV"), DecodeUYVYToBitmap},      {FourCC("YVYU"), DecodeYVYUToBitmap},
-    {FourCC("cyuv"), DecodeUYVYToBitmap, true}};
+    {FourCC("I420"), DecodeI420ToBitmap, HoldsPlanes<2>},
+    {FourCC("IYUV"), DecodeI420ToBitmap, HoldsPlanes<2>},
+    {FourCC("YV12"), DecodeYV12ToBitmap, HoldsPlanes<2>},
+    {FourCC("YVU9"), DecodeYVU9ToBitmap, HoldsPlanes<4>},
+    {FourCC("IYU1"), DecodeIYU1ToBitmap, HoldsGroups<4, 6>},
+    {FourCC("IYU2"), DecodeIYU2ToBitmap, HoldsGroups<1, 3>},
+    {FourCC("Y211"), DecodeY211ToBitmap, HoldsGroups<4, 4>},
+    {FourCC("Y41P"), DecodeY41PToBitmap, HoldsGroups<8, 12>, true},
+    {FourCC("CLJR"), DecodeCLJRToBitmap, HoldsGroups<4, 4>},
+    {FourCC("YUY2"), DecodeYUY2ToBitmap, HoldsGroups<2, 4>},
+    {FourCC("YUNV"), DecodeYUY2ToBitmap, HoldsGroups<2, 4>},
+    {FourCC("UYVY"), DecodeUYVYToBitmap, HoldsGroups<2, 4>},
+    {FourCC("UYNV"), DecodeUYVYToBitmap, HoldsGroups<2, 4>},
+    {FourCC("YVYU"), DecodeYVYUToBitmap, HoldsGroups<2, 4>},
+    {FourCC("cyuv"), DecodeUYVYToBitmap, HoldsGroups<2, 4>, true},
+};
 
 uint32_t Value32(std::span<const uint8_t> bytes, size_t offset) {
     uint32_t value;
@@ -64,6 +86,8 @@ struct TDib {
     TDpi PixelsPerMetre;
 
     int64_t RowLength() const { return CalcRowLength(Width, BitCount); }
+    // By division: the product of a claimed row length and height may overflow.
+    bool RowsFitInto(size_t length) const { return RowLength() <= int64_t(length) / Height; }
     const TFrameFormat* FrameFormat() const {
         for (const TFrameFormat& format : FrameFormats)
             if (format.Code == Compression)
@@ -122,7 +146,7 @@ std::optional<TDib> ParseDIB(std::span<const uint8_t> block, std::span<const uin
     } else if (!dib.FrameFormat() && usedColors > 0 && usedColors <= (block.size() - position) / 4) {
         // A table that only recommends colours. Some programs write the number without a table.
         size_t behind = position + usedColors * size_t(4);
-        if (pixels.empty() && int64_t(block.size() - behind) >= dib.RowLength() * dib.Height)
+        if (pixels.empty() && dib.RowsFitInto(block.size() - behind))
             position = behind;
     }
     dib.Pixels = pixels.empty() ? block.subspan(position) : pixels;
@@ -130,8 +154,8 @@ std::optional<TDib> ParseDIB(std::span<const uint8_t> block, std::span<const uin
 }
 
 bool IsReadable(const TDib& dib) {
-    if (dib.FrameFormat())
-        return true;
+    if (const TFrameFormat* frame = dib.FrameFormat())
+        return frame->HoldsFrame(int64_t(dib.Pixels.size()), dib.Width, dib.Height);
     bool plain = dib.Compression == Uncompressed;
     bool masks = dib.Compression == BitFields || dib.Compression == AlphaBitFields;
     switch (dib.BitCount) {
@@ -156,7 +180,7 @@ bool IsReadable(const TDib& dib) {
     default:
         return false;
     }
-    return int64_t(dib.Pixels.size()) >= dib.RowLength() * dib.Height;
+    return dib.RowsFitInto(dib.Pixels.size());
 }
 
 uint8_t MaskedByte(uint32_t pixel, uint32_t mask) {
@@ -245,9 +269,6 @@ int CopyDIBToBitmap(std::span<const uint8_t> block, TPXBaseBitmap& bitmap, std::
     if (!dib || !IsReadable(*dib))
         return 0;
     const TFrameFormat* frame = dib->FrameFormat();
-    // No frame has less than a bit for each pixel.
-    if (frame && int64_t(dib->Pixels.size()) * 8 < int64_t(dib->Width) * dib->Height)
-        return 0;
     if (!bitmap.Allocate(dib->Width, dib->Height, dib->BitCount == 1 && !frame ? px1g : px24RGB))
         return 0;
     if (auto* image = dynamic_cast<TPXBitmap*>(&bitmap); image && image->ParamsEnabled()) {

@@ -3,14 +3,15 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <new>
 #include <numeric>
+#include <set>
 #include <vector>
 
 #include "bitmap/neurquant.h"
 #include "foundation/colors/color_spaces.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/convert/nearest_colors.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
@@ -115,20 +116,93 @@ void StoreIndex(uint8_t* row, int x, int index, bool bits) {
         row[x] = uint8_t(index);
 }
 
+bool IsGrayPalette(std::span<const TRGB> palette) {
+    return std::all_of(palette.begin(), palette.end(), [](TRGB c) { return c.r == c.g && c.g == c.b; });
+}
+
+// The rows as a palette can show them: one of greys is matched by brightness.
+class TRowsForPalette {
+public:
+    TRowsForPalette(const TPXBitmap& source, std::span<const TRGB> palette)
+        : fColors(source), fGrays(source), fRow(IsGrayPalette(palette) ? size_t(source.Width()) : 0) {}
+
+    const TRGB* operator[](int y) {
+        if (fRow.empty())
+            return fColors[y];
+        const uint8_t* gray = fGrays[y];
+        std::transform(gray, gray + fRow.size(), fRow.begin(), [](uint8_t g) { return TRGB{g, g, g}; });
+        return fRow.data();
+    }
+
+private:
+    TColorRows fColors;
+    TGrayRows fGrays;
+    std::vector<TRGB> fRow;
+};
+
+// The values that one channel has in a palette.
+class TChannelLevels {
+public:
+    TChannelLevels(std::span<const TRGB> palette, uint8_t TRGB::*channel) {
+        std::set<uint8_t> levels;
+        for (TRGB entry : palette)
+            levels.insert(entry.*channel);
+        fCount = levels.size();
+        for (size_t value = 0; value < 256; ++value) {
+            const auto above = levels.upper_bound(uint8_t(value));
+            fAbove[value] = above == levels.end() ? *levels.rbegin() : *above;
+            fBelow[value] = above == levels.begin() ? *above : *std::prev(above);
+        }
+    }
+
+    size_t Count() const { return fCount; }
+    // One of the two levels around the value; `dot` lies within -0.5 to 0.5.
+    uint8_t Choose(uint8_t value, double dot) const {
+        const int below = fBelow[value], above = fAbove[value];
+        return uint8_t(value - below > (0.5 - dot) * (above - below) ? above : below);
+    }
+
+private:
+    size_t fCount;
+    std::array<uint8_t, 256> fBelow, fAbove;
+};
+
+// For each entry, how far all channels can move together before its closest neighbour is reached.
+std::vector<double> NeighbourDistances(std::span<const TRGB> palette) {
+    std::vector<double> distances;
+    for (TRGB a : palette) {
+        int closest = 3 * 255 * 255;
+        for (TRGB b : palette)
+            if (a != b)
+                closest = std::min(closest, (a.r - b.r) * (a.r - b.r) + (a.g - b.g) * (a.g - b.g) +
+                                                (a.b - b.b) * (a.b - b.b));
+        distances.push_back(std::sqrt(closest / 3.0));
+    }
+    return distances;
+}
+
+// A pattern mixes neighbouring entries only, and a colour that the palette has stays as it is.
 void ConvertByPattern(const TPXBitmap& source, TPXBitmap& target, std::span<const TRGB> palette,
                       TPXDitherType dither, const TPercentEvent& onPercent) {
-    TDotPattern pattern(dither);
-    // The distance of neighbouring levels in a palette that is spread evenly.
-    double step = dither == pxdtSolid ? 0 : 255 / std::max(1.0, std::cbrt(double(palette.size())) - 1);
-    bool bits = target.PixelFormat() == px1g;
+    const TDotPattern pattern(dither);
+    const TChannelLevels reds(palette, &TRGB::r), greens(palette, &TRGB::g), blues(palette, &TRGB::b);
+    const bool hasLevels =
+        IsGrayPalette(palette) || reds.Count() * greens.Count() * blues.Count() == palette.size();
+    const std::vector<double> distances = NeighbourDistances(palette);
     TNearestColors nearest(palette);
-    TColorRows rows(source);
+    auto entryFor = [&](TRGB c, double dot) {
+        if (hasLevels)
+            return nearest({blues.Choose(c.b, dot), greens.Choose(c.g, dot), reds.Choose(c.r, dot)});
+        return nearest(OffsetTRGB(c, int(dot * distances[size_t(nearest(c))])));
+    };
+    const bool bits = target.PixelFormat() == px1g;
+    TRowsForPalette rows(source, palette);
     TPercentReporter report(onPercent);
     for (int y = 0; y < source.Height(); ++y) {
         const TRGB* row = rows[y];
         uint8_t* out = target.Scanline(y);
         for (int x = 0; x < source.Width(); ++x)
-            StoreIndex(out, x, nearest(OffsetTRGB(row[x], RoundToEven(pattern.At(x, y) * step))), bits);
+            StoreIndex(out, x, entryFor(row[x], pattern.At(x, y)), bits);
         report.BitmapRow(y, source.Height());
     }
 }
@@ -139,7 +213,7 @@ void ConvertByDiffusion(const TPXBitmap& source, TPXBitmap& target, std::span<co
     int width = source.Width();
     bool bits = target.PixelFormat() == px1g;
     TNearestColors nearest(palette);
-    TColorRows rows(source);
+    TRowsForPalette rows(source, palette);
     TPercentReporter report(onPercent);
     std::vector<TErrors> current(size_t(width) + 2), next(size_t(width) + 2); // in sixteenths
     for (int y = 0; y < source.Height(); ++y) {
@@ -204,8 +278,7 @@ bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelForm
         return false;
     if (source.IsEmpty())
         return true;
-    if (!target.Allocate(source.Width(), source.Height(), format))
-        throw std::bad_alloc();
+    AllocateBitmap(target, source.Width(), source.Height(), format);
     if (format != px8p && format != px1g) {
         target.CopyAndConvertFormat(source);
         return true;
@@ -227,6 +300,35 @@ bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelForm
     else
         ConvertByPattern(source, target, colors, dither, onPercent);
     return true;
+}
+
+void MatchPixelFormat(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage) {
+    if (image.PixelFormat() != px8p) {
+        piece.SetPixelFormat(image.PixelFormat());
+        return;
+    }
+    const std::span<const TRGB> entries(image.PaletteBuffer(), 256);
+    if (piece.PixelFormat() == px8p && std::equal(entries.begin(), entries.end(), piece.PaletteBuffer()))
+        return;
+    const std::span<const TRGB> palette = entries.first(size_t(std::clamp(image.PaletteUsed(), 1, 256)));
+    auto indexes = NewBitmap(piece.Width(), piece.Height(), px8p);
+    image.CopyPaletteTo(*indexes);
+    TNearestColors nearest(palette);
+    TColorRows rows(piece);
+    for (int y = 0; y < piece.Height(); ++y) {
+        const TRGB* row = rows[y];
+        uint8_t* out = indexes->Scanline(y);
+        for (int x = 0; x < piece.Width(); ++x) {
+            out[x] = uint8_t(nearest(row[x]));
+            if (mayWidenImage && palette[out[x]] != row[x]) {
+                image.SetPixelFormat(px24RGB);
+                piece.SetPixelFormat(px24RGB);
+                return;
+            }
+        }
+    }
+    piece.SetAlphaLocation(iaAlphaChannel);
+    piece.TakePixels(*indexes);
 }
 
 }

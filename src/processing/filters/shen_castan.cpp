@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "processing/filters/edges.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
@@ -259,8 +260,7 @@ void ShenCastanEdges(const TPXBitmap& source, TPXBitmap& target, const TShenCast
     report(83);
 
     TPXBitmap edges;
-    if (!edges.Allocate(width, height, px1g, 255))
-        throw std::bad_alloc();
+    AllocateBitmap(edges, width, height, px1g, 255);
     // The first column and the last row never show edges.
     for (int y = 0; y < height - 1; ++y)
         for (int x = 1; x < width; ++x)

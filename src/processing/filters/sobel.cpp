@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "processing/filters/edges.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -14,8 +15,9 @@ void SobelBitmap(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
     TPXBitmap gray, edges;
     // A surface that is painted on takes no greys.
     const TPXPixelFormat format = bitmap.Location() == pxTBitmap ? px24RGB : px8g;
-    if (!gray.Allocate(width, height, px8g) || !edges.Allocate(width, height, format, 0))
-        throw std::bad_alloc();
+    AllocateBitmap(gray, width, height, px8g);
+    AllocateBitmap(edges, width, height, format, 0);
+    bitmap.SetAlphaLocation(iaAlphaChannel); // the edges have no fourth byte
     gray.CopyAndConvertFormat(bitmap);
 
     const int channels = edges.BitCount() / 8;

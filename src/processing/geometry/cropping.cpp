@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <new>
 
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "processing/geometry/projective_map.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -44,8 +44,7 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
               int(std::ceil(bounds.Right)) + 2, int(std::ceil(bounds.Bottom)) + 2};
 
     TPXBitmap cut;
-    if (!cut.Allocate(box.Width() + 1, box.Height() + 1, bitmap.PixelFormat(), pxNoFill, 0))
-        throw std::bad_alloc();
+    AllocateBitmap(cut, box.Width() + 1, box.Height() + 1, bitmap.PixelFormat(), pxNoFill, 0);
     bitmap.CopyPaletteTo(cut);
     bitmap.AlphaChannel();
     bitmap.CopyRectTo(cut, std::max(0, box.Left), std::max(0, box.Top), -std::min(0, box.Left),
@@ -56,8 +55,7 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
     TRect part = CenterRectCoordsInBox(rect, {0, 0, cut.Width() - 1, cut.Height() - 1});
     TPXBitmap straight;
     int width = rect.Right - rect.Left + 1, height = rect.Bottom - rect.Top + 1;
-    if (!straight.Allocate(width, height, cut.PixelFormat(), pxNoFill, 0))
-        throw std::bad_alloc();
+    AllocateBitmap(straight, width, height, cut.PixelFormat(), pxNoFill, 0);
     cut.CopyPaletteTo(straight);
     cut.CopyRectTo(straight, std::max(0, part.Left), std::max(0, part.Top), -std::min(0, part.Left),
                    -std::min(0, part.Top), width, height, true);
@@ -67,28 +65,35 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
     bitmap.HasAlphaChannel(true);
 }
 
-void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
-    int bytes = bitmap.BitCount() / 8;
+std::optional<TSize> CalcStraightenedSize(const TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
     double across = std::max(DPointDistance(corners[0], corners[1]), DPointDistance(corners[2], corners[3]));
     double down = std::max(DPointDistance(corners[1], corners[2]), DPointDistance(corners[3], corners[0]));
-    std::optional<TProjectiveMap> map = TProjectiveMap::ToCorners(corners);
-    if (!map || down == 0 || bytes < 1 || bitmap.IsEmpty())
-        return;
+    if (!TProjectiveMap::ToCorners(corners) || down == 0 || bitmap.IsEmpty())
+        return {};
     double aspect = CalcPerspectiveRectAspect({corners[0], corners[1], corners[2], corners[3]},
                                               {bitmap.Width() / 2.0, bitmap.Height() / 2.0});
     // Corners that no rectangle can be seen as have no proportions of their own.
     if (!std::isfinite(aspect) || aspect < across / down / 20 || aspect > across / down * 20)
         aspect = across / down;
     bool wide = across / down >= aspect;
-    int width = int(wide ? across : aspect * down);
-    int height = int(wide ? across / aspect : down);
+    int width = TruncCoordinate(wide ? across : aspect * down);
+    int height = TruncCoordinate(wide ? across / aspect : down);
     if (width < 1 || height < 1)
+        return {};
+    return TSize{width, height};
+}
+
+void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
+    const int bytes = bitmap.BitCount() / 8;
+    const std::optional<TSize> size = CalcStraightenedSize(bitmap, corners);
+    if (!size || bytes < 1)
         return;
+    const int width = size->Width, height = size->Height;
+    const std::optional<TProjectiveMap> map = TProjectiveMap::ToCorners(corners);
 
     TPXBitmap straight;
     const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
-    if (!straight.Allocate(width, height, bitmap.PixelFormat()))
-        throw std::bad_alloc();
+    AllocateBitmap(straight, width, height, bitmap.PixelFormat());
     TPXBitmap* straightAlpha = alpha ? straight.AlphaChannel() : nullptr;
     RunRowsInBands(0, height, GetImageProcThreadCount(width, height), [&](int, int first, int end) {
         for (int y = first; y < end; ++y) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "foundation/pxxDefs.h"
@@ -17,10 +18,13 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
 // Straightens a quadrilateral; the four points become the upper left, upper right, lower right and lower left
 // corner.
 void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners);
+// The size that it gets. Nothing for corners that enclose no pixel; cropping then leaves the bitmap alone.
+std::optional<TSize> CalcStraightenedSize(const TPXBitmap& bitmap, std::span<const TDPoint, 4> corners);
 
-// Content against a uniform background, seen from outside or from the middle of the picture outwards.
-// Right and bottom are negative when there is none.
+// The box around the content of a uniform background. Right and bottom are negative when there is none.
 TRect FindAutoCropBounds(const TPXBitmap& bitmap, TRGB background, int tolerance, double threshold);
+// Moves the sides of the picture inwards until none runs through background. The whole picture when nothing
+// would be left.
 TRect FindInnerCropBounds(const TPXBitmap& bitmap, TRGB background, int tolerance, double threshold);
 
 // Content by the profiles of rows and columns, for scans.

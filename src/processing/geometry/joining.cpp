@@ -4,6 +4,7 @@
 
 #include "processing/analysis/comparison.h"
 #include "processing/geometry/projection.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -78,9 +79,8 @@ int JoinTwoBitmaps(TPXBitmap& target, const TPXBitmap& first, const TPXBitmap& s
     int length = length1 + axis.Length(second);
     int breadth = std::max(axis.Breadth(first), axis.Breadth(second));
     TPXBitmap joined;
-    if (!joined.Allocate(axis.Vertical ? breadth : length, axis.Vertical ? length : breadth, px24RGB,
-                         options.Background))
-        throw std::bad_alloc();
+    AllocateBitmap(joined, axis.Vertical ? breadth : length, axis.Vertical ? length : breadth, px24RGB,
+                   options.Background);
     auto place = [&](const TPXBitmap& image, int at) {
         int side = (breadth - axis.Breadth(image)) / 2;
         Place(image, joined, axis.Vertical ? side : at, axis.Vertical ? at : side);

@@ -16,12 +16,24 @@ int WholePlace(double value) {
     return std::isfinite(value) ? int(std::clamp(value, -1e6, 1e6)) : 0;
 }
 
-// The alpha of a source row while the picture fades over its height.
-int FadedAlpha(int row, int height, bool towardsBottom) {
-    int passed = int(int64_t(row) * 255 / height);
-    return towardsBottom ? 255 - passed : passed;
+std::optional<TProjectiveMap> MapToCorners(const TPXQuadCoords& q) {
+    return TProjectiveMap::ToCorners(std::array<TDPoint, 4>{TDPoint(q.x0, q.y0), TDPoint(q.x1, q.y1),
+                                                            TDPoint(q.x2, q.y2), TDPoint(q.x3, q.y3)});
 }
 
+// The alpha of a pixel of a source row while the picture fades over its height. Blending caps the source's
+// alpha, copying scales it.
+int FadedAlpha(int sourceAlpha, int row, int height, bool towardsBottom, bool blends) {
+    if (!blends)
+        return int(int64_t(towardsBottom ? height - row : row) * sourceAlpha / height);
+    const int passed = int(int64_t(row) * 255 / height);
+    return std::min(sourceAlpha, towardsBottom ? 255 - passed : passed);
+}
+
+}
+
+bool EnclosesArea(const TPXQuadCoords& corners) {
+    return MapToCorners(corners).has_value();
 }
 
 void DrawBitmapPerspective(const TPXBitmap& source, TPXBitmap& target, const TPXQuadCoords& q,
@@ -35,8 +47,7 @@ void DrawBitmapPerspective(const TPXBitmap& source, TPXBitmap& target, const TPX
             DrawBitmapPerspective(copy, target, q, alpha);
         return;
     }
-    auto map = TProjectiveMap::ToCorners(std::array<TDPoint, 4>{TDPoint(q.x0, q.y0), TDPoint(q.x1, q.y1),
-                                                                TDPoint(q.x2, q.y2), TDPoint(q.x3, q.y3)});
+    auto map = MapToCorners(q);
     if (!map || alpha.Transparency == 0 || source.IsEmpty() || target.PixelFormat() != px24RGB)
         return;
     TProjectiveMap back = map->Inverse();
@@ -58,10 +69,10 @@ void DrawBitmapPerspective(const TPXBitmap& source, TPXBitmap& target, const TPX
                 continue;
             int column = int(sourceX), row = int(sourceY);
             TRGB color = source.Row<TRGB>(row)[column];
-            int opacity =
-                std::min(alpha.Transparency, sourceAlpha ? sourceAlpha->Scanline(row)[column] : 255);
+            const int own = sourceAlpha ? sourceAlpha->Scanline(row)[column] : 255;
+            int opacity = std::min(alpha.Transparency, own);
             if (fades) {
-                opacity = std::min(opacity, FadedAlpha(row, height, towardsBottom));
+                opacity = std::min(opacity, FadedAlpha(own, row, height, towardsBottom, alpha.Merge));
                 opacity = std::max(alpha.Min, std::min(opacity, std::max(alpha.Min, alpha.Max)));
             }
             if (targetAlpha) {
@@ -115,8 +126,7 @@ TPXQuadCoords ProjectDrawBitmap(const TPXBitmap& source, TPXBitmap& target, cons
     return corners;
 }
 
-TPXQuadCoords ProjectDrawFit(const TPXBitmap& source, TPXBitmap& target, const TProjectedCard& card,
-                             const TDrawnAlpha& alpha) {
+TProjectedCard FitCardToSource(const TPXBitmap& source, const TProjectedCard& card) {
     TProjectedCard fitted = card;
     if (!source.IsEmpty()) {
         double scale =
@@ -124,7 +134,12 @@ TPXQuadCoords ProjectDrawFit(const TPXBitmap& source, TPXBitmap& target, const T
         fitted.Size = {std::clamp(RoundToEven(source.Width() * scale), 1, std::max(1, card.Size.Width)),
                        std::clamp(RoundToEven(source.Height() * scale), 1, std::max(1, card.Size.Height))};
     }
-    return ProjectDrawBitmap(source, target, fitted, alpha);
+    return fitted;
+}
+
+TPXQuadCoords ProjectDrawFit(const TPXBitmap& source, TPXBitmap& target, const TProjectedCard& card,
+                             const TDrawnAlpha& alpha) {
+    return ProjectDrawBitmap(source, target, FitCardToSource(source, card), alpha);
 }
 
 }

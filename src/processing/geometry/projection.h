@@ -21,6 +21,9 @@ struct TDrawnAlpha {
     int Transparency = 255; // upper limit
 };
 
+// False for corners on one line, between which nothing can be drawn.
+bool EnclosesArea(const TPXQuadCoords& corners);
+
 // Draws the source between four corners: its upper left, upper right, lower right and lower left.
 void DrawBitmapPerspective(const TPXBitmap& source, TPXBitmap& target, const TPXQuadCoords& corners,
                            const TDrawnAlpha& alpha);
@@ -36,6 +39,8 @@ struct TProjectedCard {
 };
 
 TPXQuadCoords CalcProjectedCorners(const TProjectedCard& card);
+// The largest card inside the given one that has the proportions of the source.
+TProjectedCard FitCardToSource(const TPXBitmap& source, const TProjectedCard& card);
 // Draws the source between the corners and, when `alpha` has limits, its mirror image below, which fades
 // within them.
 void DrawProjectedCard(const TPXBitmap& source, TPXBitmap& target, const TPXQuadCoords& corners,
@@ -50,7 +55,7 @@ TPXQuadCoords ProjectDrawFit(const TPXBitmap& source, TPXBitmap& target, const T
 struct TJoinOptions {
     bool Vertically = false;
     TColor Background = TColor(0);
-    bool StripOverlap = false; // look for the part that both pictures show, and leave it out of the second
+    bool StripOverlap = false; // look for the part that both pictures show, and leave it out of the first
     double MinEquality = 0.9;
     bool Exhaustive = false;
     double MinOverlap = 0; // of the side along which they are joined, 0 to 1

@@ -2,13 +2,13 @@
 
 #include <cmath>
 #include <cstring>
-#include <new>
 #include <numbers>
 #include <vector>
 
 #include "foundation/geometry/geometry.h"
 #include "processing/geometry/rotation.h"
 #include "processing/geometry/turning.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
 
@@ -27,9 +27,7 @@ void TurnQuarters(TPXBitmap& bitmap, int quarters) {
 }
 
 std::unique_ptr<TPXBitmap> NewTarget(const TPXBitmap& source, TSize size) {
-    auto target = std::make_unique<TPXBitmap>();
-    if (!target->Allocate(std::max(1, size.Width), std::max(1, size.Height), source.PixelFormat()))
-        throw std::bad_alloc();
+    auto target = NewBitmap(std::max(1, size.Width), std::max(1, size.Height), source.PixelFormat());
     source.CopyPaletteTo(*target);
     return target;
 }

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <new>
 #include <numbers>
 #include <vector>
 
 #include "foundation/colors/color_spaces.h"
 #include "processing/geometry/rotation.h"
 #include "processing/geometry/turning.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/scratch.h"
 
@@ -120,9 +120,7 @@ std::unique_ptr<TPXBitmap> Sheared(const TPXBitmap& source, double degrees, bool
         }
     });
 
-    auto result = std::make_unique<TPXBitmap>();
-    if (!result->Allocate(width, height, source.PixelFormat()))
-        throw std::bad_alloc();
+    auto result = NewBitmap(width, height, source.PixelFormat());
     RunRowsInBands(0, height, bands, [&](int band, int from, int to) {
         for (int y = from; y < to; ++y) {
             TShift shift((angle > 0 ? y : height - y) * t, antialias);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <new>
 #include <numbers>
 #include <vector>
 
@@ -11,6 +10,7 @@
 #include "foundation/geometry/geometry.h"
 #include "processing/geometry/rotation.h"
 #include "processing/geometry/turning.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/lanes.h"
 #include "processing/rows/row_conversion.h"
@@ -138,8 +138,7 @@ void Draw(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialias
           const std::array<uint8_t, 3>& background, const TPercentEvent& onPercent) {
     int w = source.Width(), h = source.Height();
     TSize size = CalcRotatedSizeInt(w, h, {(w - 1) / 2.0, (h - 1) / 2.0}, angle);
-    if (!target.Allocate(size.Width, size.Height, source.PixelFormat()))
-        throw std::bad_alloc();
+    AllocateBitmap(target, size.Width, size.Height, source.PixelFormat());
     source.CopyPaletteTo(target);
 
     double radians = angle * std::numbers::pi / 180;

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <new>
 
 #include "foundation/storage/bits.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/bits.h"
 
@@ -91,9 +91,7 @@ void MirrorBits(uint8_t* row, int width, std::vector<uint8_t>& scratch) {
 }
 
 std::unique_ptr<TPXBitmap> TurnedQuarter(const TPXBitmap& source, TQuarter direction) {
-    auto target = std::make_unique<TPXBitmap>();
-    if (!target->Allocate(source.Height(), source.Width(), source.PixelFormat()))
-        throw std::bad_alloc();
+    auto target = NewBitmap(source.Height(), source.Width(), source.PixelFormat());
     source.CopyPaletteTo(*target);
     if (source.BitCount() == 1)
         TurnBits(source, *target, direction);

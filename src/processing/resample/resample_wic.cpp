@@ -5,6 +5,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "processing/resample/resampling.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/lanes.h"
 
@@ -138,6 +139,8 @@ void ResampleWithWIC(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResamp
                      bool alphaInPixels, const TRect& part, const TPercentEvent& onPercent) {
     if (part.IsEmpty())
         return;
+    if (filter == rfWICNearestNeighbor)
+        return ResampleNearest(source, target, onPercent);
     switch (source.GetPixelFormat()) {
     case px8g:
         return Resample<uint8_t, 1, false>(source, target, filter, part, onPercent);

@@ -11,6 +11,7 @@
 #include "processing/resample/resample_footprint.h"
 #include "processing/resample/resample_kernels.h"
 #include "processing/resample/resample_wic.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
 
@@ -166,6 +167,8 @@ void Resample1BitBitmap(const TPXBaseBitmap& source, TPXBaseBitmap& target, TRes
         return;
     if (filter == rfProjectBW || filter == rfProjectWB)
         ProjectResample(source, target, filter == rfProjectWB);
+    else if (IsWIC(filter))
+        ResampleFiltered(source, target, filter);
     else if (IsKernel(filter))
         ResampleWithKernel(source, target, filter, WholeBitmap(target));
     else
@@ -274,8 +277,7 @@ void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter fil
     if (newSize.Width == bitmap.Width() && newSize.Height == bitmap.Height())
         return;
     TPXBitmap resampled;
-    if (!resampled.Allocate(newSize.Width, newSize.Height, bitmap.PixelFormat()))
-        throw std::bad_alloc();
+    AllocateBitmap(resampled, newSize.Width, newSize.Height, bitmap.PixelFormat());
     ResampleBitmap(bitmap, resampled, filter, onPercent);
     if (std::unique_ptr<TPXBitmap> alpha = resampled.DetachAlphaChannel())
         bitmap.ReplaceAlphaChannel(std::move(alpha));

@@ -9,6 +9,7 @@
 #include "bitmap/neurquant.h"
 #include "bitmap/pxxBitmaps.h"
 #include "platform/graphics/bitmap.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -78,9 +79,7 @@ const uint8_t* ConvertScanlineTo24Bit(const TPXBitmap& bitmap, int row, uint8_t*
 }
 
 std::unique_ptr<TPXBitmap> CopyTo24Bit(const TPXBitmap& bitmap) {
-    auto copy = std::make_unique<TPXBitmap>();
-    if (!copy->Allocate(bitmap.Width(), bitmap.Height(), px24RGB))
-        throw std::bad_alloc();
+    auto copy = NewBitmap(bitmap.Width(), bitmap.Height(), px24RGB);
     copy->CopyAndConvertFormat(bitmap);
     return copy;
 }
@@ -93,8 +92,7 @@ void Expand1BitRowTo24(const uint8_t* source, uint8_t* target, int width) {
 }
 
 void Expand1BitTo24(const TPXBitmap& source, TPXBitmap& target, const TPercentEvent& onPercent) {
-    if (!target.Allocate(source.Width(), source.Height(), px24RGB))
-        throw std::bad_alloc();
+    AllocateBitmap(target, source.Width(), source.Height(), px24RGB);
     TPercentReporter report(onPercent);
     for (int y = 0; y < source.Height(); ++y) {
         Expand1BitRowTo24(source.Scanline(y), target.Scanline(y), source.Width());

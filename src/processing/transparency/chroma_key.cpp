@@ -8,6 +8,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "processing/analysis/statistics.h"
 #include "processing/filters/noise.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
@@ -175,8 +176,7 @@ void ChromaKeyToMask(const TPXBitmap& bitmap, const TChromaKey& key, TPXMask& ma
     const int width = bitmap.Width(), height = bitmap.Height();
     const TKeyTest isKey(key);
     TPXBitmap kept; // white: not the key
-    if (!kept.Allocate(width, height, px1g, 0))
-        throw std::bad_alloc();
+    AllocateBitmap(kept, width, height, px1g, 0);
     RunInBands(width, height, [&](int band, int first, int end) {
         TPercentReporter report(onPercent);
         for (int y = first; y < end; ++y) {

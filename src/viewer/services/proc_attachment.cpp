@@ -24,7 +24,15 @@ public:
         fView.Update();
         fView.ImageChange(1);
     }
-    void UndoneOrRedone() override { fView.Update(); }
+    void UndoneOrRedone() override {
+        fView.Update();
+        fView.ImageChange(4);
+    }
+    void RepaintAround(TPoint center, int radius) override {
+        const int x = fView.XBmp2Scr(center.X), y = fView.YBmp2Scr(center.Y);
+        const int reach = RoundCoordinate(fView.Zoom() / 100 * (radius + 1.0));
+        fView.UpdateRect({x - reach, y - reach, x + reach + 1, y + reach + 1}, false);
+    }
     void SetProgressTask(TPXTask task) override { fView.SetProgressTask(task); }
     TColor Background() override { return fView.Background(); }
     void SetBackground(TColor color) override { fView.SetBackground(color); }

@@ -1,0 +1,25 @@
+// Bitmaps for work that can't go on without them.
+#pragma once
+
+#include <memory>
+#include <new>
+
+#include "bitmap/pxxBitmaps.h"
+
+namespace pixolan {
+
+// As TPXBitmap::Allocate, but raises std::bad_alloc when the storage cannot be had.
+inline void AllocateBitmap(TPXBaseBitmap& bitmap, int width, int height, TPXPixelFormat format,
+                           double fillValue = pxNoFill, int alpha = 255) {
+    if (!bitmap.Allocate(width, height, format, fillValue, alpha))
+        throw std::bad_alloc();
+}
+
+inline std::unique_ptr<TPXBitmap> NewBitmap(int width, int height, TPXPixelFormat format,
+                                            double fillValue = pxNoFill, int alpha = 255) {
+    auto bitmap = std::make_unique<TPXBitmap>();
+    AllocateBitmap(*bitmap, width, height, format, fillValue, alpha);
+    return bitmap;
+}
+
+}

@@ -1,0 +1,209 @@
+// Every operation of the component against every pixel format, with and without alpha and selection.
+#include "pictures.h"
+#include "support/fake_view.h"
+
+namespace pixolan {
+
+namespace {
+
+enum TReach {
+    Reads,      // changes nothing
+    WholeImage, // whatever is selected
+    Selection,  // keeps to the selection of a view
+    Rectangle,  // and to SelectedRect without one
+};
+
+struct TOperationCase {
+    const char* Name;
+    TReach Reach;
+    void (*Run)(TPixolanProc& p);
+};
+
+const TPXBitmap& Stamp() {
+    static const TPXBitmap stamp(5, 4, clTeal);
+    return stamp;
+}
+
+constexpr TRGB Dark{20, 30, 40}, Light{200, 210, 220};
+const std::array<TDPoint, 4> Skewed{TDPoint(1, 1), TDPoint(10, 2), TDPoint(11, 8), TDPoint(2, 7)};
+
+#define OPERATION(reach, ...)                                                                                \
+    TOperationCase {                                                                                         \
+#__VA_ARGS__, reach, [](TPixolanProc & p) { p.__VA_ARGS__; }                                         \
+    }
+
+const TOperationCase Operations[] = {
+    // Size, rotation, cropping
+    OPERATION(WholeImage, Resample(20, 7, rfLanczos3)),
+    OPERATION(WholeImage, Resample(5, 17, rfWICFant)),
+    OPERATION(WholeImage, ImageResize(20, 7, pxhCenter, pxvBottom, 100)),
+    OPERATION(WholeImage, ImageResizeBorders(1, 2, 3, 4)),
+    OPERATION(WholeImage, Rotate(33)),
+    OPERATION(WholeImage, RotateAndCrop(7, pxrBicubic)),
+    OPERATION(WholeImage, Flip(fdHorizontal)),
+    OPERATION(WholeImage, Crop(2, 1, 20, 5)),
+    OPERATION(WholeImage, Crop({2, 1, 9, 6}, 20, pxrBilinear)),
+    OPERATION(WholeImage, Crop(Skewed)),
+    OPERATION(WholeImage, CropShape({1, 1, 10, 7}, pxsEllipse)),
+    OPERATION(WholeImage, CropSel()),
+    OPERATION(WholeImage, CropSel(true)),
+    OPERATION(WholeImage, AutoCrop(100, clBlack)),
+    OPERATION(WholeImage, AutoCrop2(6)),
+    // Perspective, tiles
+    OPERATION(Selection, PerspectiveDraw(Stamp(), {0, 0, 12, 1, 11, 8, 1, 7}, 0, 200, false)),
+    OPERATION(Selection, ProjectDraw(Stamp(), {4, 3}, 2.0, 100, {}, 10, 20)),
+    OPERATION(WholeImage, MakeTile(2, 3)),
+    // Pixel formats
+    OPERATION(WholeImage, ConvertTo(16, pxDithering)),
+    OPERATION(WholeImage, ConvertTo(px8p, pxptFixedHalftone27, pxdtOrdered4x4)),
+    OPERATION(WholeImage, ConvertToPalette(8, {}, pxThreshold)),
+    OPERATION(WholeImage, ConvertTo24Bit()),
+    OPERATION(WholeImage, ConvertToBWOrdered()),
+    OPERATION(WholeImage, ConvertToBWThreshold(-2)),
+    OPERATION(WholeImage, ConvertToBW_FloydSteinberg()),
+    OPERATION(WholeImage, ConvertToBWLocalThreshold(3, pxtMean, 2)),
+    // Transparency, shadows
+    OPERATION(Rectangle, SetTransparentColors(Dark, Light, 9)),
+    OPERATION(Selection, RemoveChromaKey(Light, 0.3, 30, 2, 0, true)),
+    OPERATION(WholeImage, FeatherAlphaEdges(2)),
+    OPERATION(WholeImage, AddSoftShadow(2, 1, 1)),
+    OPERATION(WholeImage, AddInnerShadow(2, 1, 1)),
+    // Tone
+    OPERATION(Rectangle, Contrast(40)),
+    OPERATION(Selection, Contrast3(40, 0)),
+    OPERATION(Selection, AdjustBrightnessContrastSaturation(20, 20, 20)),
+    OPERATION(Rectangle, IntensityRGBAll(10, -20, 30)),
+    OPERATION(Selection, Intensity(10, 240, 30, true)),
+    OPERATION(Selection, GammaCorrect(2.2, {})),
+    OPERATION(Selection, Negative()),
+    // Hue and saturation
+    OPERATION(Rectangle, HSLvar(30, 10, 10)),
+    OPERATION(Rectangle, HSVvar(30, 10, 10)),
+    OPERATION(Selection, AdjustSaturation(50)),
+    OPERATION(Selection, AdjustTint(60)),
+    OPERATION(Selection, Colorize(100, 60, 1.5)),
+    OPERATION(Rectangle, ConvertToSepia(20)),
+    OPERATION(Rectangle, ConvertToGray()),
+    // Filters
+    OPERATION(Selection, Blur(2)),
+    OPERATION(Rectangle, Sharpen(30, 3)),
+    OPERATION(Rectangle, UnsharpMask(2, 1, 0)),
+    OPERATION(Selection, AutoSharp(60, 0.035)),
+    OPERATION(Selection, MotionBlur(30, 3, 2)),
+    OPERATION(Rectangle, RemoveIsolatedPixels(0, 2)),
+    OPERATION(Rectangle, RemoveIsolatedPixels(2, 2)),
+    OPERATION(Selection, RemoveNoise(2, false)),
+    OPERATION(WholeImage, EdgeDetect_Sobel()),
+    OPERATION(WholeImage, EdgeDetect_ShenCastan(0.99, 0.9, 7, 0, true)),
+    // Measuring
+    OPERATION(Reads, CalcAverageRGB(20)),
+    OPERATION(Reads, CalcStdDev()),
+    OPERATION(Reads, GetHistogram(THistogramKind{})),
+    OPERATION(Reads, CalcImageNumColors()),
+    OPERATION(Reads, CalcImageTransparency()),
+    OPERATION(Reads, CalcDensityHistogram(100, 100)),
+    OPERATION(Reads, GetDominantColor()),
+    OPERATION(Reads, GuessChromaKeyColor()),
+    OPERATION(Reads, CompareWith(Stamp(), {})),
+};
+
+enum TAlpha { Opaque, InChannel, InFourthByte };
+enum TSelected { Nothing, ByMask, ByRectangle };
+
+void MakePicture(TPXBitmap& image, TSize size, TPXPixelFormat format, TAlpha alpha) {
+    TPXBitmap noise(size.Width, size.Height, format == px8p ? px8p : px24RGB);
+    FillRandomly(noise, 5);
+    for (int i = 0; i < noise.PaletteLength(); ++i)
+        noise.SetPalette(i, {uint8_t(i * 7), uint8_t(i), uint8_t(i * 31)});
+    noise.SetPixelFormat(format);
+    if (alpha != Opaque) {
+        FillRandomly(*noise.AlphaChannel(), 6);
+        noise.AlphaChannel()->SyncFull();
+    }
+    if (alpha == InFourthByte)
+        noise.SetAlphaLocation(iaRGBA);
+    noise.SwitchTo(image);
+}
+
+// Format, palette, samples and alpha.
+QByteArray Content(const TPXBitmap& image) {
+    TPXBitmap copy(image);
+    copy.SetFull(false);
+    return copy.SaveRawToBuffer();
+}
+
+// An image that had to be converted for the operation is compared with the original converted likewise.
+bool OutsideIsUnchanged(const TPXBitmap& original, const TPXBitmap& result, const TPXMask& selected) {
+    TPXBitmap before(original), after(result);
+    before.SetAlphaLocation(iaAlphaChannel);
+    after.SetAlphaLocation(iaAlphaChannel);
+    before.SetPixelFormat(after.PixelFormat());
+    if (!after.IsSize(before.Width(), before.Height()))
+        return false;
+    const size_t bytes = after.PixelFormat() == px32RGB ? 3 : size_t(after.BitCount() / 8);
+    for (int y = 0; y < after.Height(); ++y)
+        for (int x = 0; x < after.Width(); ++x)
+            if (!selected.IsPointInside(x, y) &&
+                (before.Pixels(x, y) != after.Pixels(x, y) || before.Alpha(x, y) != after.Alpha(x, y) ||
+                 std::memcmp(before.GetSegment(y, x, 1), after.GetSegment(y, x, 1), bytes) != 0))
+                return false;
+    return true;
+}
+
+void Check(const TOperationCase& operation, TSize size, TPXPixelFormat format, TAlpha alpha,
+           TSelected selected) {
+    TFakeDocument document;
+    TPXBitmap& image = document.Layers[0];
+    MakePicture(image, size, format, alpha);
+    const TPXBitmap original(image);
+    auto proc = NewProc(document, 2);
+    proc->SetUndoLocation(pxMemory);
+    const TRect box = size.Width > 1 ? TRect{3, 2, 10, 6} : TRect{0, 0, 0, 0};
+    if (selected != Nothing)
+        document.Select(box);
+    if (selected == ByMask && size.Width > 1) {
+        document.Mask.SetPixel(3, 2, 0);
+        document.Mask.SetPixel(6, 4, 0);
+        document.Mask.SetPixel(7, 4, 100);
+    } else if (selected == ByRectangle) {
+        proc->SetAttachedPXBitmap(&image);
+        proc->SetSelected(true);
+        proc->SetSelectedRect({box.Left, box.Top, box.Right + 1, box.Bottom + 1});
+    }
+    // Measuring converts the image too, and that is not undone.
+    proc->SetAutoConvertFormat(operation.Reach != Reads);
+
+    operation.Run(*proc);
+
+    ASSERT_EQ(proc->ProgressTask(), pxtUnknown);
+    if (operation.Reach >= Selection && selected != Nothing) {
+        ASSERT_TRUE(OutsideIsUnchanged(original, image, document.Mask));
+    }
+    ASSERT_LE(proc->UndoCount(), operation.Reach == Reads ? 0 : 1);
+    if (size.Width == 1 && operation.Reach != Reads)
+        return; // no snapshot is taken of the single pixel of a blank view
+    proc->Undo();
+    ASSERT_TRUE(Content(image) == Content(original));
+}
+
+}
+
+TEST(Operations, KeepToTheSelectionAndAreUndoneInEveryFormat) {
+    for (const TOperationCase& operation : Operations)
+        [&] {
+            for (int format = px1g; format <= px32RGB; ++format)
+                for (TAlpha alpha : {Opaque, InChannel, InFourthByte})
+                    for (TSelected selected : {Nothing, ByMask, ByRectangle})
+                        for (TSize size : {TSize{13, 9}, TSize{1, 1}}) {
+                            if ((alpha == InFourthByte && format != px32RGB) ||
+                                (selected == ByRectangle && operation.Reach != Rectangle))
+                                continue;
+                            ASSERT_NO_FATAL_FAILURE(
+                                Check(operation, size, TPXPixelFormat(format), alpha, selected))
+                                << operation.Name << ": format " << format << ", alpha " << alpha
+                                << ", selection " << selected << ", width " << size.Width;
+                        }
+        }();
+}
+
+}

@@ -1,0 +1,77 @@
+// A view for the processing component that needs no window.
+#pragma once
+
+#include "bitmap/mask/mask.h"
+#include "platform/files/streams.h"
+#include "processing/component/processed_view.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+// What a view with three image layers and a selection would answer.
+struct TFakeDocument {
+    std::array<TPXBitmap, 3> Layers;
+    std::array<int, 3> Places{}; // stands for the properties of the layers
+    int Current = 0;
+    bool IsSelected = false;
+    TPXMask Mask;
+    std::function<void(bool)> OnBitmapChange;
+
+    TFakeDocument() {
+        for (TPXBitmap& layer : Layers)
+            layer.Allocate(16, 12, px24RGB, clWhite);
+    }
+    QByteArray Hash() {
+        QByteArray hash;
+        for (TPXBitmap& layer : Layers)
+            hash += layer.GetHash(QCryptographicHash::Md5, 0, true);
+        for (int place : Places)
+            hash += QByteArray::number(place) + ',';
+        return hash;
+    }
+    void Select(const TRect& rect) {
+        Mask.AllocateBits(Layers[size_t(Current)].Width(), Layers[size_t(Current)].Height(), 8);
+        Mask.SetRectangle(rect, 255);
+        IsSelected = true;
+    }
+};
+
+class TFakeView : public TPXProcessedView {
+public:
+    explicit TFakeView(TFakeDocument& document) : fDocument(document) {}
+
+    TPXView* View() override { return nullptr; }
+    TPXBitmap* GetPXBitmap() override { return &fDocument.Layers[size_t(fDocument.Current)]; }
+    void* SubscribeBitmapChange(std::function<void(bool)> handler) override {
+        fDocument.OnBitmapChange = std::move(handler);
+        return this;
+    }
+    void UnsubscribeBitmapChange(void*) override { fDocument.OnBitmapChange = {}; }
+    void ImageEdited() override {}
+    void UndoneOrRedone() override {}
+    TColor Background() override { return clBlue; }
+    void SetBackground(TColor) override {}
+    bool Selected() override { return fDocument.IsSelected; }
+    TPXMask* SelectionMask() override { return &fDocument.Mask; }
+    bool HasLayers() override { return true; }
+    int LayersCount() override { return 3; }
+    int LayersCurrent() override { return fDocument.Current; }
+    TPXBitmap* LayerBitmap(int index) override { return &fDocument.Layers[size_t(index)]; }
+    void SaveLayerRecords(TStream& stream, bool) override { stream.WriteValue(fDocument.Places); }
+    void LoadLayerRecords(TStream& stream) override {
+        fDocument.Places = stream.ReadValue<std::array<int, 3>>();
+    }
+
+private:
+    TFakeDocument& fDocument;
+};
+
+inline std::unique_ptr<TPixolanProc> NewProc(TFakeDocument& document, int undoLimit) {
+    auto proc = std::make_unique<TPixolanProc>();
+    proc->AttachView(std::make_unique<TFakeView>(document));
+    proc->SetAutoUndo(true);
+    proc->SetUndoLimit(undoLimit);
+    return proc;
+}
+
+}
