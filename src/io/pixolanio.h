@@ -2,13 +2,15 @@
 //
 // By subject, and the file of each in component/ where no other folder is named:
 //   attaching a bitmap or a view            attachment.cpp
-//   notifications, progress, other threads  notifications.cpp, async_queue.cpp
+//   outcome and frame of an operation       operation.cpp, picture_loading.cpp
+//   notifications, progress                 notifications.cpp
+//   other threads                           background/
 //   making pixels square                    square_pixels.cpp
 //   loading whatever it is                  load_dispatch.cpp
 //   saving by type or extension             save_dispatch.cpp
 //   a picture as text                       text_forms.cpp
 //   steps through a file                    seek.cpp, doors/gif_loading.cpp
-//   loading and saving by format            doors/codec_formats.cpp, by the frame of codec_frame.cpp
+//   loading and saving by format            doors/doors/, by the frame of codec_frame.cpp
 //   parameters without the picture          params_reading.cpp
 //   screen capture                          screen_capture.cpp
 #pragma once
@@ -34,6 +36,7 @@ namespace pixolan {
 
 class TBitmap;
 class TCanvas;
+class TImage;
 class TIOPrintPreviewParams;
 class TMetafile;
 class TPrinter;
@@ -41,18 +44,20 @@ class TPXAcquireParams;
 class TPXBitmap;
 class TPXDcimAcquire;
 class TPXDirectShow;
+class TPXHandOver;
 class TPXIOQueue;
 class TPXMediaFoundationSourceReader;
 class TPXMetafile;
+class TPXOperation;
 class TPXTwainParams;
 class TPXWia;
 class TStream;
 enum TPXAcquireApi : uint8_t;
 enum TPXDitherMethod : uint8_t;
 enum TPXResourceType : uint8_t;
+struct TCodecLoad;
 struct TGIFComposition;
 struct TPXAcquireSource;
-struct TPXFileFormatInfo;
 
 // Works on one bitmap: its own, or that of the view or the bitmap attached to it.
 //
@@ -62,7 +67,10 @@ struct TPXFileFormatInfo;
 //
 // With `AsyncMode` and an attached view or bitmap, the methods that load, save, capture and acquire only put
 // the work in line and return at once: with True, or -1 where they answer a count. One thread of the
-// component does it in order. Streams handed over must live until then.
+// component does it in order, and each work ends with a notice. Streams handed over must live until then.
+// A view goes on showing its old picture until the GUI thread has taken the new one over.
+//
+// A load that brings no pixels changes nothing: picture, parameters and `Modified` stay as they were.
 class TPixolanIO : public TIOParamsOwner {
 public:
     TPixolanIO();
@@ -85,15 +93,19 @@ public:
     void SetAttachedPXBitmap(TPXBitmap* bitmap);
     TBitmap* AttachedBitmap() const { return fBitmap; }
     void SetAttachedBitmap(TBitmap* bitmap);
+    // Works on the control's bitmap, and has it painted after a load.
+    TImage* AttachedTImage() const { return fTImage; }
+    void SetAttachedTImage(TImage* image);
 
     // The bitmap that is worked on, borrowed. Setting it leaves attachments as they are.
-    TPXBitmap* PXBitmap() const { return fPXBitmap; }
+    // Work in line for a view gets a picture of its own here.
+    TPXBitmap* PXBitmap() const;
     void SetPXBitmap(TPXBitmap* bitmap);
     virtual TBitmap* GetBitmap();
     void SetBitmap(TBitmap* bitmap);
 
     // The bitmap's own parameters when it has them switched on, else the component's. Readers fill them,
-    // writers obey them.
+    // writers obey them. Waits for the work in line, which uses them.
     TIOParams& Params() { return GetCurrentParams(); }
     TIOParams& GetCurrentParams();
     void AssignParams(TPixolanIO& source);
@@ -120,12 +132,17 @@ public:
     TPXGIFFrameCaching GIFFrameCaching = pxfcAuto;
     bool AsyncMode = false;
     static QString PixolanVersion();
+    // One for the whole program.
+    static TPXDialogsMeasureUnit DialogsMeasureUnit();
+    static void SetDialogsMeasureUnit(TPXDialogsMeasureUnit unit);
 
     // Notifications, progress, refreshing
 
-    bool Aborting() const { return fAborting; }
+    // Whether the last operation failed; in a finish handler, the one that it is called for. While one runs on
+    // another thread: whether it was asked to stop.
+    bool Aborting() const;
     // True stops the operation that is running at its next step.
-    void SetAborting(bool value) { fAborting = value; }
+    void SetAborting(bool value);
     TPXTask ProgressTask() const { return fProgressTask; }
     // With a view attached, both are called on the GUI thread.
     TPXProgressEvent OnProgress;
@@ -135,6 +152,7 @@ public:
     void ClearModified(bool allLayers);
     // Makes the picture's pixels square by enlarging it.
     void AdjustDPI();
+    void AdjustDPI(TPXBitmap& picture);
 
     virtual void DoStartWork(TPXIOWorkType workType);
     virtual void DoFinishWork(TPXIOWorkType workType);
@@ -149,8 +167,8 @@ public:
     void SuspendThreads();
     void ResumeThreads();
     // Works that run or wait.
-    int ThreadsCount() const;
-    int AsyncRunning() const { return ThreadsCount(); }
+    int ThreadsCount();
+    int AsyncRunning() { return ThreadsCount(); }
     bool CalledFromWorkerThread() const;
 
     // Loading whatever it is. A name may end in "::" and the number of the picture in the file.
@@ -474,11 +492,27 @@ public:
     bool PrepareBitmap(bool forSave, TPXPixelFormats allowedFormats, bool syncAlpha);
     // Puts the work in line and answers True when it is not to be done now.
     bool Queued(std::function<void()> work);
-    // Calls `body` between the notices of a work, when there is a bitmap to work on. Whatever fails has set
-    // `Aborting` before the last notice.
-    void RunWork(TPXIOWorkType workType, const std::function<void()>& body);
-    // Begins an operation: not aborted, unless everything in line is being aborted.
+    // The same for work that reads the picture: at its turn `PXBitmap` is what it is to save.
+    bool QueuedSave(std::function<void()> work);
+    // Runs `body` now, as one operation: what it calls is not put in line, and however many works it runs,
+    // there is one notice of their start and one of their end. False when it ends with `Aborting`.
+    bool RunOperation(const std::function<void()>& body);
+    // An operation between the notices of a work, when there is a bitmap to work on.
+    bool RunWork(TPXIOWorkType workType, const std::function<void()>& body);
+    // A work that loads. `read` fills an empty bitmap and `Params`, whose metadata is reset. When it leaves
+    // pixels there, they become the component's picture; otherwise the load has failed and changed nothing.
+    bool LoadPicture(const QString& fileName, TIOFileType fileType,
+                     const std::function<void(TPXBitmap& picture)>& read);
+    // The same within another kind of work; the parameters are left to `make`. False when no pixels came.
+    bool ReplacePicture(const std::function<void(TPXBitmap& picture)>& make);
+    // The notice with which the running operation will end.
+    void FinishWith(TPXIOWorkType workType);
+    // An operation that can't begin: `Aborting` and the notice pxftAborted. Answers False.
+    bool RefuseWork();
+    // For another try within an operation. A request to stop stays.
     void ClearAborting();
+    // Reads a GIF picture as an animation shows it.
+    void LoadGIFComposed(TCodecLoad& load);
     TProgressRec ProgressRecord();
     void SetProgressTask(TPXTask task);
     void FireAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY, bool& handled);
@@ -488,30 +522,42 @@ private:
     void WrapBitmap();
     void StopFollowingView();
     void ViewBitmapChanged(bool destroying);
+    void ForgetTImage();
     void TellView(uint32_t message, intptr_t wParam = 0, intptr_t lParam = 0);
-    bool WorksForView();
+    void DeliverNotice(const TMessage& notice);
+    void DeliverFinish(TPXIOWorkType workType, bool failed);
 
-    TPXBitmap* CurrentBitmap() override { return fPXBitmap; }
-
+    bool WorksInBackground() const;
+    bool IsInsideWork() const;
+    TPXHandOver& HandOver();
     bool LoadLater(std::function<void()> load);
-    bool LoadPlugInFormat(const TPXFileFormatInfo& format, TStream& stream, const QString& fileName);
+    bool TakeLoadedPicture();
+    void TakeOver(TPXBitmap& picture);
+
+    TPXBitmap* CurrentBitmap() override { return PXBitmap(); }
+
+    bool LoadIndexed(const QString& fileName, std::optional<int> index, const std::function<void()>& load);
+    void LoadAs(const QString& fileName, TIOFileType fileFormat);
+    void Download(const QString& url);
+    bool LoadModuleResource(const void* bytes, int64_t size, TIOFileType format);
     bool ReadParams(TStream& stream, TIOFileType format, const QString& fileName);
-    void SavePlugInFormat(const TPXFileFormatInfo& format, TStream& stream);
-    int LoadGIFComposed(TStream& stream, const QString& fileName);
-    int ComposeGIF(TStream& stream, const QString& fileName, TProgressRec& progress);
+    void ComposeGIF(TCodecLoad& load);
 
     std::unique_ptr<TIOParams> fParams;
     std::unique_ptr<TPXBitmap> fOwnBitmap; // empty while another bitmap is worked on
     TPXBitmap* fPXBitmap = nullptr;
+    TPXBitmap* fWorkerBitmap = nullptr; // what stands for it in work for a view; the worker's alone
     TBitmap* fBitmap = nullptr;
+    TImage* fTImage = nullptr;
     TPXAttachedView* fPixolanView = nullptr;
     void* fViewSubscription = nullptr;
     TColor fBackground = clBlack;
     std::atomic<TColor> fViewBackground = clBlack; // as it was when work was put in line
     TPXDitherMethod fDefaultDitherMethod{};
 
-    std::atomic<bool> fAborting = false;
+    std::shared_ptr<TPXOperation> fOperation;
     std::atomic<TPXTask> fProgressTask = pxtUnknown;
+    std::unique_ptr<TPXHandOver> fHandOver; // made when work for a view is first put in line
     std::unique_ptr<TPXIOQueue> fQueue;
 
     bool fSeeking = false;

@@ -85,6 +85,7 @@ int TIOParams::ImageIndex() const {
 
 void TIOParams::SetImageIndex(int value) {
     fIndexes = {value, value, value, value, value};
+    fIndexedFile.reset();
     if (fOwner)
         fOwner->SetPdfPageIndex(value);
 }

@@ -21,6 +21,8 @@
 #include "params/exif/exif_fields.h"
 #include "params/format_groups.h"
 #include "params/tiff/tiff_container.h"
+#include <functional>
+#include <tuple>
 
 namespace pixolan {
 
@@ -250,6 +252,14 @@ public:
     TPXDicomTags& DICOM_Tags();
     bool DICOM_Tags_Assigned() const { return fDicomTags != nullptr; }
 
+    // ---- From one file to the next (io_params_last_file.cpp) ----
+    // Forgets the metadata, the colour spaces that a reader has set, and an index that was tied to another file.
+    void ForgetLastFile(const QString& nextFileName);
+    // Does that, takes name and type, and runs the reader.
+    void ReadFrom(const QString& fileName, TIOFileType fileType, const std::function<void()>& read);
+    // Until it is set anew, the index holds for this file only; without a name, for no further one.
+    void TieImageIndexTo(const QString& fileName) { fIndexedFile = fileName; }
+
     // ---- Files ----
     // Parameters alone, no pixels. The present options (ImageIndex, GetMetaData ...) steer the read.
     bool Read(const QString& fileName, TIOFileType format);
@@ -276,6 +286,8 @@ private:
         int AVI = 0;
         int MediaFile = 0;
     };
+    using TColorSpaces = std::tuple<TIOJPEGColorspace, TIOJ2000ColorSpace, TIOTIFFPhotometInterpret, TIOJPEGColorspace, bool>;
+    auto ColorSpaces();
 
     TIOParamsOwner* fOwner = nullptr;
     TPXBitmap* fOwnerBitmap = nullptr;
@@ -284,6 +296,9 @@ private:
     int fDpiY = 0;
     TIndexes fIndexes;
     TCounts fCounts;
+    std::optional<QString> fIndexedFile;
+    TColorSpaces fColorSpacesBeforeRead; // the caller's
+    TColorSpaces fColorSpacesAfterRead;
     bool fGetThumbnail = false;
     bool fJPEGGetExifThumbnail = false;
     bool fEnableAdjustOrientation = false;

@@ -55,6 +55,7 @@ void TIOParams::SetDefaultParams() {
     IsResource = false;
 
     TPlainGroups::Reset(*this);
+    fColorSpacesBeforeRead = fColorSpacesAfterRead = {};
     fEnableAdjustOrientation = TIFF_EnableAdjustOrientation = JPEG_EnableAdjustOrientation =
         defaults.EnableAdjustOrientation;
     fTIFFOrientation = 1;
@@ -136,6 +137,9 @@ void TIOParams::Assign(const TIOParams& source) {
     NativePixelFormat = source.NativePixelFormat;
     fIndexes = source.fIndexes;
     fCounts = source.fCounts;
+    fIndexedFile = source.fIndexedFile;
+    fColorSpacesBeforeRead = source.fColorSpacesBeforeRead;
+    fColorSpacesAfterRead = source.fColorSpacesAfterRead;
     fGetThumbnail = source.fGetThumbnail;
     fJPEGGetExifThumbnail = source.fJPEGGetExifThumbnail;
     GetMetaData = source.GetMetaData;

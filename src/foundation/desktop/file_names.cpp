@@ -39,27 +39,34 @@ std::optional<TPXFileFacts> GetFileSizeAndDates(const QString& fileName) {
 static const QDate FirstDay(1899, 12, 30);
 static constexpr double MillisecondsPerDay = 24.0 * 60 * 60 * 1000;
 
-double DateTimeToDays(const QDateTime& time) {
-    if (!time.isValid())
+double ClockTimeToDays(const TClockTime& time) {
+    if (!time.Date.isValid() || !time.Time.isValid())
         return 0;
-    QDateTime local = time.toLocalTime();
-    double days = double(FirstDay.daysTo(local.date()));
-    double fraction = local.time().msecsSinceStartOfDay() / MillisecondsPerDay;
+    double days = double(FirstDay.daysTo(time.Date));
+    double fraction = time.Time.msecsSinceStartOfDay() / MillisecondsPerDay;
     // The fraction counts forward also before the first day: -1.25 is six in the morning.
     return days < 0 ? days - fraction : days + fraction;
 }
 
-QDateTime DaysToDateTime(double days) {
+TClockTime DaysToClockTime(double days) {
     constexpr double Year9999 = 2958465;
     if (days == 0 || !(std::abs(days) <= Year9999))
         return {};
-    double fraction = std::abs(days - std::trunc(days));
-    QDateTime start(FirstDay.addDays(int64_t(days)), QTime(0, 0));
-    int milliseconds = int(std::nearbyint(fraction * MillisecondsPerDay));
-    // The clock's time, not the time since midnight: they differ on two days of the year.
-    return milliseconds < int(MillisecondsPerDay)
-               ? QDateTime(start.date(), QTime::fromMSecsSinceStartOfDay(milliseconds))
-               : QDateTime(start.date().addDays(1), QTime(0, 0));
+    const QDate date = FirstDay.addDays(int64_t(days));
+    const int milliseconds = int(std::nearbyint(std::abs(days - std::trunc(days)) * MillisecondsPerDay));
+    if (milliseconds < int(MillisecondsPerDay))
+        return {date, QTime::fromMSecsSinceStartOfDay(milliseconds)};
+    return {date.addDays(1), QTime(0, 0)};
+}
+
+double DateTimeToDays(const QDateTime& time) {
+    const QDateTime local = time.toLocalTime();
+    return time.isValid() ? ClockTimeToDays({local.date(), local.time()}) : 0;
+}
+
+QDateTime DaysToDateTime(double days) {
+    const TClockTime time = DaysToClockTime(days);
+    return time.Date.isValid() ? QDateTime(time.Date, time.Time) : QDateTime();
 }
 
 static constexpr int64_t StepsPerMillisecond = 10000;

@@ -31,6 +31,13 @@ std::optional<TPXFileFacts> GetFileSizeAndDates(const QString& fileName);
 // Dates as files and streams of the library hold them: days since 1899-12-30, local time. 0 stands for none.
 double DateTimeToDays(const QDateTime& time);
 QDateTime DaysToDateTime(double days);
+// The same for what calendar and clock showed, in whatever time zone.
+struct TClockTime {
+    QDate Date;
+    QTime Time;
+};
+double ClockTimeToDays(const TClockTime& time);
+TClockTime DaysToClockTime(double days);
 // 100-nanosecond steps since 1601, UTC, as several file formats store them. 0 stands for none.
 QDateTime FileTimeToDateTime(uint64_t fileTime);
 uint64_t DateTimeToFileTimeUTC(const QDateTime& time);

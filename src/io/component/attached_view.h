@@ -30,14 +30,14 @@ enum TPXIOWorkType : uint8_t {
 
 enum TPXIOSeekDestination : uint8_t { pxioSeekFirst, pxioSeekPrior, pxioSeekNext, pxioSeekLast };
 
-// What the component tells the view. Worker threads post it to the view's number.
+// What the component tells the view. From its own thread it arrives later, on the GUI thread.
 inline constexpr uint32_t PXM_IO_UPDATE = 8024;
 inline constexpr uint32_t PXM_IO_NOTIFY = 8026;     // WParam: TPXIOWorkType
 inline constexpr uint32_t PXM_IO_UNMODIFIED = 8028; // WParam: also when there are several layers
 inline constexpr uint32_t PXM_IO_BACKGROUND = 8029; // WParam: TColor
 inline constexpr uint32_t PXM_IO_MOVELAYER = 8030;  // WParam, LParam: x, y
 inline constexpr uint32_t PXM_IO_PROGRESS = 8046;   // WParam: percent
-inline constexpr uint32_t PXM_IO_FINISHED = 8047;
+inline constexpr uint32_t PXM_IO_FINISHED = 8047; // WParam: TPXIOWorkType, LParam: the work failed
 
 // The document that a view shows in place of its bitmap.
 class TPXAttachedPdfViewer {
@@ -58,8 +58,7 @@ class TPXAttachedView {
 public:
     virtual ~TPXAttachedView() = default;
 
-    // Where posted messages go; 0 while the view has no parent: then nothing is posted or notified. Also
-    // called on worker threads.
+    // Where posted messages go; 0 while the view has no parent: then it hears of no start and end of work.
     virtual TControlNumber MessageNumber() = 0;
 
     // The bitmap of the current layer; nullptr when it has none.

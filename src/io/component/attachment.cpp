@@ -1,14 +1,17 @@
 // Which bitmap the component works on.
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
-#include "io/component/async_queue.h"
+#include "io/background/async_queue.h"
 #include "io/doors/gif_composition.h"
 #include "io/pixolanio.h"
 #include "platform/graphics/bitmap.h"
+#include "io/background/hand_over.h"
+#include "io/component/operation.h"
+#include "platform/controls/image_control.h"
 
 namespace pixolan {
 
-TPixolanIO::TPixolanIO() : fQueue(std::make_unique<TPXIOQueue>(fAborting)) {
+TPixolanIO::TPixolanIO() : fOperation(std::make_shared<TPXOperation>()), fQueue(std::make_unique<TPXIOQueue>([this] { SetAborting(true); })) {
     OwnNewBitmap();
     fParams = std::make_unique<TIOParams>(this);
 }
@@ -22,8 +25,8 @@ TPixolanIO::TPixolanIO(TBitmap& bitmap) : TPixolanIO() {
 }
 
 TPixolanIO::~TPixolanIO() {
-    WaitThreads(false);
     StopFollowingView();
+    ForgetTImage();
 }
 
 void TPixolanIO::OwnNewBitmap() {
@@ -39,6 +42,10 @@ void TPixolanIO::WrapBitmap() {
 void TPixolanIO::StopFollowingView() {
     // Work in line goes to the bitmap that it was meant for.
     WaitThreads(false);
+    if (fPixolanView && fHandOver)
+        for (const TMessage& notice : fHandOver->TakeNotices())
+            if (notice.Msg != PXM_IO_FINISHED)
+                PostControlMessage(fPixolanView->MessageNumber(), notice);
     if (fPixolanView && fViewSubscription)
         fPixolanView->UnsubscribeBitmapChange(fViewSubscription);
     fViewSubscription = nullptr;
@@ -54,6 +61,7 @@ void TPixolanIO::SetAttachedPixolan(TPXAttachedView* view) {
         OwnNewBitmap();
         return;
     }
+    ForgetTImage();
     fOwnBitmap.reset();
     fPXBitmap = bitmap;
     fViewSubscription =
@@ -62,7 +70,9 @@ void TPixolanIO::SetAttachedPixolan(TPXAttachedView* view) {
 
 void TPixolanIO::ViewBitmapChanged(bool destroying) {
     if (destroying) {
-        WaitThreads(true);
+        // Saves must reach their files; what was loaded has nowhere to go.
+        fQueue->Wait(false);
+        fHandOver.reset();
         fPixolanView = nullptr;
         fViewSubscription = nullptr;
         OwnNewBitmap();
@@ -80,11 +90,15 @@ void TPixolanIO::ViewBitmapChanged(bool destroying) {
 
 void TPixolanIO::SetAttachedPXBitmap(TPXBitmap* bitmap) {
     StopFollowingView();
-    if (!bitmap && fPixolanView)
+    if (!bitmap && (fPixolanView || fTImage))
         return;
     SetPXBitmap(bitmap);
-    if (bitmap)
-        fPixolanView = nullptr;
+    fPixolanView = nullptr;
+    ForgetTImage();
+}
+
+TPXBitmap* TPixolanIO::PXBitmap() const {
+    return CalledFromWorkerThread() && fWorkerBitmap ? fWorkerBitmap : fPXBitmap;
 }
 
 void TPixolanIO::SetPXBitmap(TPXBitmap* bitmap) {
@@ -96,9 +110,10 @@ void TPixolanIO::SetPXBitmap(TPXBitmap* bitmap) {
 
 void TPixolanIO::SetAttachedBitmap(TBitmap* bitmap) {
     StopFollowingView();
-    if (!bitmap && fPixolanView)
+    if (!bitmap && (fPixolanView || fTImage))
         return;
     if (bitmap) {
+        ForgetTImage();
         if (bitmap->PixelFormat() == pfDevice)
             bitmap->SetPixelFormat(pf24bit);
         if (!fOwnBitmap)
@@ -106,6 +121,27 @@ void TPixolanIO::SetAttachedBitmap(TBitmap* bitmap) {
         fPixolanView = nullptr;
     }
     SetBitmap(bitmap);
+}
+
+void TPixolanIO::SetAttachedTImage(TImage* image) {
+    if (image) {
+        SetAttachedBitmap(&image->Bitmap());
+        fTImage = image;
+        image->WhenDestroyed(this, [this] { SetAttachedTImage(nullptr); });
+    } else if (fTImage) {
+        WaitThreads(false);
+        ForgetTImage();
+        OwnNewBitmap();
+    }
+}
+
+void TPixolanIO::ForgetTImage() {
+    if (!fTImage)
+        return;
+    fTImage->WhenDestroyed(this, nullptr);
+    if (fBitmap == &fTImage->Bitmap())
+        fBitmap = nullptr;
+    fTImage = nullptr;
 }
 
 TBitmap* TPixolanIO::GetBitmap() {
@@ -119,6 +155,8 @@ void TPixolanIO::SetBitmap(TBitmap* bitmap) {
 }
 
 TIOParams& TPixolanIO::GetCurrentParams() {
+    if (!CalledFromWorkerThread())
+        fQueue->Wait(false);
     return fPXBitmap && fPXBitmap->ParamsEnabled() ? fPXBitmap->Params() : *fParams;
 }
 
@@ -162,9 +200,21 @@ QString TPixolanIO::PixolanVersion() {
     return PXGlobalSettings().PixolanVersion().VersionStr();
 }
 
+TPXDialogsMeasureUnit TPixolanIO::DialogsMeasureUnit() {
+    return PXGlobalSettings().DialogMeasureUnit();
+}
+
+void TPixolanIO::SetDialogsMeasureUnit(TPXDialogsMeasureUnit unit) {
+    PXGlobalSettings().SetDialogMeasureUnit(unit);
+}
+
 void TPixolanIO::CheckBitmapAvailable(bool forSave) {
     if (!fPixolanView) {
-        if (!fPXBitmap || (forSave && fPXBitmap->IsEmpty()))
+        // With work in line, a save looks at the bitmap when its turn has come.
+        const bool later = !IsInsideWork() && WorksInBackground() && fQueue->Count() > 0;
+        if (forSave && !later)
+            WaitThreads(false);
+        if (!fPXBitmap || (forSave && !later && fPXBitmap->IsEmpty()))
             throw EPXException("Bitmap is not valid");
         return;
     }
@@ -189,10 +239,11 @@ bool TPixolanIO::PrepareBitmap(bool forSave, TPXPixelFormats allowedFormats, boo
     // The program may have changed the bitmap directly.
     if (fBitmap && !fPixolanView)
         WrapBitmap();
-    if (!allowedFormats.IsEmpty() && !fPXBitmap->CheckFormat(allowedFormats, true))
+    TPXBitmap& bitmap = *PXBitmap();
+    if (!allowedFormats.IsEmpty() && !bitmap.CheckFormat(allowedFormats, true))
         return false;
-    if (forSave && syncAlpha && fPXBitmap->HasAlphaChannel() && PXGlobalSettings().AutoOptimizeOnSave())
-        fPXBitmap->SyncAlphaChannel();
+    if (forSave && syncAlpha && bitmap.HasAlphaChannel() && PXGlobalSettings().AutoOptimizeOnSave())
+        bitmap.SyncAlphaChannel();
     return true;
 }
 

@@ -4,6 +4,9 @@
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
+#include <QRegularExpression>
+#include "foundation/text/texts.h"
+#include "io/component/image_index.h"
 
 namespace pixolan {
 
@@ -50,6 +53,13 @@ private:
     TIOParams* fParams;
 };
 
+QString WithoutPassword(const QString& fileName) {
+    if (GetURLProtocol(fileName) == pxurlNone)
+        return fileName;
+    static const QRegularExpression Login("^([^/]*//[^/:]*):[^/]*@");
+    return QString(fileName).replace(Login, "\\1@");
+}
+
 // -1 stands for the type that the content or the name has.
 TIOFileType KnownType(TIOFileType fileType) {
     return std::max(fileType, 0);
@@ -80,8 +90,9 @@ bool TPXBitmap::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileTy
 bool TPXBitmap::Read(const QString& fileName, TIOParams* params, bool checkUnknown) {
     TBitmapIO file(*this, params);
     return file.Load([&] {
-        file.IO.LoadFromFile(fileName, checkUnknown);
-        file.KeepName(fileName);
+        // The parameters have the name of a damaged file when some of its pixels have come.
+        if (file.IO.LoadFromFile(fileName, checkUnknown) || file.IO.Params().Filename == SplitFileNameAndIndex(fileName).Name)
+            file.KeepName(WithoutPassword(fileName));
     });
 }
 

@@ -53,58 +53,50 @@ static bool FindPicture(TPixolanIO& io, const TCodecFormat& format, TStream& str
     return false;
 }
 
-static int LoadPicture(TPixolanIO& io, const TCodecFormat& format, TStream& stream, const QString& fileName) {
-    int pageCount = 0;
-    io.RunWork(pxftBeforeLoad, [&] {
-        TIOParams& params = io.Params();
-        params.ResetInfo({});
-        TPicturePlace place;
-        if (fileName.isEmpty() && !FindPicture(io, format, stream, place)) {
-            io.SetAborting(true);
-            return;
-        }
-        if (!fileName.isEmpty())
-            place.Length = stream.Size();
-        int64_t end = stream.Position() + place.Length;
-
-        TPXBitmap& bitmap = *io.PXBitmap();
-        bitmap.RemoveAlphaChannel();
-        TProgressRec progress = io.ProgressRecord();
-        {
-            bool relative = format.FileType == ioTIFF && PXGlobalSettings().UseRelativeStreams();
-            TPXBufferedReadStream buffered(stream, BufferSize, relative);
-            TCodecLoad load{io, buffered, &bitmap, params, progress, place.HasHeader, place.Length};
-            format.Read(load);
-            pageCount = load.PageCount;
-            if (load.AlphaMask && !bitmap.IsEmpty())
-                bitmap.AlphaChannel()->CopyFromTPXMask(load.AlphaMask.get());
-        }
-        if (format.HasResolution && io.AutoAdjustDPI)
-            io.AdjustDPI();
-        params.Filename = fileName;
-        params.FileType = format.FileType;
-        io.Update();
-        io.ClearModified(false);
-        if (place.HasHeader)
-            stream.SetPosition(end);
-    });
-    return io.Aborting() ? -1 : pageCount;
+// Returns the number of pages.
+static int ReadPicture(TPixolanIO& io, const TCodecFormat& format, TStream& stream, TPicturePlace place,
+                       TPXBitmap& picture) {
+    const int64_t end = stream.Position() + place.Length;
+    TProgressRec progress = io.ProgressRecord();
+    int pageCount;
+    {
+        bool relative = format.FileType == ioTIFF && PXGlobalSettings().UseRelativeStreams();
+        TPXBufferedReadStream buffered(stream, BufferSize, relative);
+        TCodecLoad load{io, buffered, &picture, io.Params(), progress, place.HasHeader, place.Length};
+        format.Read(load);
+        pageCount = load.PageCount;
+        if (load.AlphaMask && !picture.IsEmpty())
+            picture.AlphaChannel()->CopyFromTPXMask(load.AlphaMask.get());
+    }
+    if (format.HasResolution && io.AutoAdjustDPI)
+        io.AdjustDPI(picture);
+    if (place.HasHeader)
+        stream.SetPosition(end);
+    return pageCount;
 }
 
 std::optional<int> LoadCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName) {
     io.CheckBitmapAvailable(false);
-    if (io.Queued([&io, &format, fileName] { LoadCodecFile(io, format, fileName); }))
+    if (io.Queued([&io, format, fileName] { LoadCodecFile(io, format, fileName); }))
         return std::nullopt;
-    io.SetAborting(true);
-    TFileStream file(fileName, fmOpenRead);
-    return LoadPicture(io, format, file, fileName);
+    int pageCount = 0;
+    const bool loaded = io.LoadPicture(fileName, format.FileType, [&](TPXBitmap& picture) {
+        TFileStream file(fileName, fmOpenRead);
+        pageCount = ReadPicture(io, format, file, {.Length = file.Size()}, picture);
+    });
+    return loaded ? pageCount : -1;
 }
 
 std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream) {
     io.CheckBitmapAvailable(false);
-    if (io.Queued([&io, &format, &stream] { LoadCodecStream(io, format, stream); }))
+    if (io.Queued([&io, format, &stream] { LoadCodecStream(io, format, stream); }))
         return std::nullopt;
-    return LoadPicture(io, format, stream, {});
+    int pageCount = 0;
+    const bool loaded = io.LoadPicture({}, format.FileType, [&](TPXBitmap& picture) {
+        if (TPicturePlace place; FindPicture(io, format, stream, place))
+            pageCount = ReadPicture(io, format, stream, place, picture);
+    });
+    return loaded ? pageCount : -1;
 }
 
 // Saving
@@ -146,11 +138,13 @@ static void SavePicture(TPixolanIO& io, const TCodecFormat& format,
 
 void SaveCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName) {
     io.CheckBitmapAvailable(true);
-    if (io.Queued([&io, &format, fileName] { SaveCodecFile(io, format, fileName); }))
+    if (io.QueuedSave([&io, format, fileName] { SaveCodecFile(io, format, fileName); }))
         return;
     SavePicture(io, format, [&](const auto& writer) {
         TFileReplacement file(fileName);
         writer(file.Stream());
+        if (file.Stream().Size() == 0)
+            io.SetAborting(true);
         if (io.Aborting())
             return;
         file.Commit();
@@ -174,7 +168,7 @@ static void WriteWithHeader(TStream& stream, const char* tag, const std::functio
 
 void SaveCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream) {
     io.CheckBitmapAvailable(true);
-    if (io.Queued([&io, &format, &stream] { SaveCodecStream(io, format, stream); }))
+    if (io.QueuedSave([&io, format, &stream] { SaveCodecStream(io, format, stream); }))
         return;
     SavePicture(io, format, [&](const auto& writer) {
         if (format.HeaderUse != shNone && io.StreamHeaders)

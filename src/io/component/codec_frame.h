@@ -10,6 +10,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/pxxDefs.h"
+#include <functional>
 
 namespace pixolan {
 
@@ -21,7 +22,7 @@ class TStream;
 struct TCodecLoad {
     TPixolanIO& IO;
     TStream& Stream;
-    TPXBitmap* Bitmap; // nullptr when only the parameters are wanted
+    TPXBitmap* Bitmap; // a new, empty one; nullptr when only the parameters are wanted
     TIOParams& Params;
     TProgressRec& Progress;
     bool HasHeader; // the picture's length is known, and others may follow it
@@ -46,8 +47,8 @@ enum TStreamHeaderUse : uint8_t {
 
 struct TCodecFormat {
     TIOFileType FileType;
-    void (*Read)(TCodecLoad&) = nullptr;
-    void (*Write)(TCodecSave&) = nullptr;
+    std::function<void(TCodecLoad&)> Read = {};
+    std::function<void(TCodecSave&)> Write = {};
     // Any other becomes px24RGB in the file. Empty: the writer takes them all.
     TPXPixelFormats WrittenFormats = {};
     TStreamHeaderUse HeaderUse = shNone;
@@ -57,10 +58,12 @@ struct TCodecFormat {
     bool SyncAlpha = false;
 };
 
-// nullptr for a type without a codec.
-const TCodecFormat* FindCodecFormat(TIOFileType fileType);
+// Loading, saving and reading parameters by type find the format from now on. The record must stay.
+void RegisterCodecFormat(const TCodecFormat& format);
+// Of a registered codec or of a plug-in; nothing for other types.
+std::optional<TCodecFormat> FindCodecFormat(TIOFileType fileType);
 
-// The number of pages, -1 when it failed; nothing when it was put in line.
+// The number of pages, -1 when it failed; nothing when it was put in line, with a copy of the record.
 std::optional<int> LoadCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName);
 std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream);
 void SaveCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName);

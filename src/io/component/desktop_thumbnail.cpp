@@ -7,28 +7,20 @@
 
 namespace pixolan {
 
+static TIOFileType TypeOfFile(const QString& fileName) {
+    if (const TIOFileType fileType = DetectFileFormat(fileName, dmContent))
+        return fileType;
+    if (FileNameMatchesExtMask(fileName, "*.WMV"))
+        return ioWMV;
+    return FileNameMatchesExtMask(fileName, "*.MPEG;*.MPG;*.MP4;*.MKV") ? ioMPEG : 0;
+}
+
 bool TPixolanIO::LoadThumbnailFromExplorer(const QString& fileName, int desiredWidth, int desiredHeight) {
-    if (!fPXBitmap)
-        return false;
-    RunWork(pxftBeforeLoad, [&] {
+    return fPXBitmap && LoadPicture(fileName, TypeOfFile(fileName), [&](TPXBitmap& picture) {
         const QImage thumbnail = GetExplorerThumbnail(fileName, desiredWidth, desiredHeight);
-        if (fileName.isEmpty() || thumbnail.isNull()) {
-            fAborting = true;
-            return;
-        }
-        fPXBitmap->AssignEx(thumbnail);
-        TIOParams& params = Params();
-        params.ResetInfo({});
-        params.Filename = fileName;
-        params.FileType = DetectFileFormat(fileName, dmContent);
-        if (params.FileType == 0 && FileNameMatchesExtMask(fileName, "*.WMV"))
-            params.FileType = ioWMV;
-        else if (params.FileType == 0 && FileNameMatchesExtMask(fileName, "*.MPEG;*.MPG;*.MP4;*.MKV"))
-            params.FileType = ioMPEG;
-        Update();
-        ClearModified(false);
+        if (!fileName.isEmpty() && !thumbnail.isNull())
+            picture.AssignEx(thumbnail);
     });
-    return !fAborting;
 }
 
 }

@@ -1,6 +1,8 @@
 #include "io/component/image_index.h"
 
 #include <QFileInfo>
+#include <algorithm>
+#include "foundation/text/texts.h"
 
 namespace pixolan {
 
@@ -8,7 +10,12 @@ TIndexedFileName SplitFileNameAndIndex(const QString& text) {
     qsizetype separator = text.lastIndexOf("::");
     if (separator < 0 || QFileInfo::exists(text))
         return {text, {}};
-    return {text.left(separator), text.mid(separator + 2).toInt()};
+    // The colons of an address such as http://[::1]/ are no index.
+    const QString ending = text.mid(separator + 2);
+    const bool isNumber = !ending.isEmpty() && std::ranges::all_of(ending, [](QChar c) { return c.isDigit(); });
+    if (!isNumber && GetURLProtocol(text) != pxurlNone)
+        return {text, {}};
+    return {text.left(separator), ending.toInt()};
 }
 
 }

@@ -18,6 +18,8 @@
 #include "io/pixolanio.h"
 #include "platform/engines/download.h"
 #include "platform/files/streams.h"
+#include <QScopeGuard>
+#include "io/background/async_queue.h"
 
 namespace pixolan {
 
@@ -32,110 +34,67 @@ static bool IsForAnyThread(TIOFileType fileType) {
     return !methods || methods->AnyThread;
 }
 
-// Puts the load of a file in line as a whole, since only there the parameters are free. False when it is to
-// be done now. For a view that loads in the background it takes the place of the one that is on its way.
-bool TPixolanIO::LoadLater(std::function<void()> load) {
-    if (CalledFromWorkerThread() || fOwnBitmap || !fPXBitmap)
-        return false;
-    const bool inBackground =
-        fPixolanView && fPixolanView->AsyncLoading() && fPixolanView->LayersCurrent() == 0;
-    if (!AsyncMode && !inBackground)
-        return false;
-    if (!AsyncMode)
-        WaitThreads(true);
-    TTemporarily async(AsyncMode, true);
-    CheckBitmapAvailable(false);
-    return Queued(std::move(load));
+// The index that comes with a name is for that file alone.
+bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index, const std::function<void()>& load) {
+    return RunOperation([&] {
+        if (!index)
+            return load();
+        Params().SetImageIndex(*index);
+        const QScopeGuard tie([&] { Params().TieImageIndexTo(fileName); });
+        load();
+    });
 }
 
 bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
-    auto [name, index] = SplitFileNameAndIndex(fileName);
-    if (GetURLProtocol(name) != pxurlNone)
-        return LoadFromURL(name);
-    const TIOFileType named = GetFileTypeByFileName(name);
+    const TIndexedFileName file = SplitFileNameAndIndex(fileName);
+    if (GetURLProtocol(file.Name) != pxurlNone)
+        return LoadFromURL(fileName);
+    const TIOFileType named = GetFileTypeByFileName(file.Name);
     if (IsForAnyThread(named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
         return named != ioTIFF && named != ioGIF;
-    WaitThreads(false);
-    fAborting = true;
-    if (index)
-        Params().SetImageIndex(*index);
-
-    bool loaded = false;
-    std::exception_ptr error;
-    auto tryToLoad = [&](TIOFileType fileType) {
+    return LoadIndexed(file.Name, file.Index, [&] {
+        std::exception_ptr error;
         try {
-            loaded = LoadFromFile(name, fileType);
+            if (named != 0 && LoadFromFile(file.Name, named))
+                return;
         } catch (...) {
             error = std::current_exception();
         }
-    };
-    if (named != 0)
-        tryToLoad(named);
-    TIOFileType found = 0;
-    if (!loaded && checkUnknown) {
-        found = DetectFileFormat(name, dmContent);
-        if (found != 0 && found != named) {
-            error = nullptr;
-            tryToLoad(found);
-        }
-    }
-    if (error)
-        std::rethrow_exception(error);
-    if (named == 0 && found == 0) {
-        fAborting = true;
-        DoFinishWork(pxftAborted);
-    }
-    return loaded;
+        const TIOFileType found = checkUnknown ? DetectFileFormat(file.Name, dmContent) : 0;
+        if (found != 0 && found != named)
+            LoadFromFile(file.Name, found);
+        else if (error)
+            std::rethrow_exception(error);
+        else if (named == 0)
+            RefuseWork();
+    });
 }
 
 bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
     if (!fPXBitmap)
         return false;
-    auto [name, index] = SplitFileNameAndIndex(fileName);
-    if (GetURLProtocol(name) != pxurlNone)
-        return LoadFromURL(name);
+    const TIndexedFileName file = SplitFileNameAndIndex(fileName);
+    if (GetURLProtocol(file.Name) != pxurlNone)
+        return LoadFromURL(fileName);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileFormat);
     if (IsForAnyThread(fileFormat) && LoadLater([=, this] { LoadFromFile(fileName, fileFormat); }))
         return fileFormat != ioTIFF && fileFormat != ioGIF && (!format || format->InternalFormat);
-
-    WaitThreads(false);
-    if (index)
-        Params().SetImageIndex(*index);
-    if (fileFormat == 0)
-        format = GetFileFormatInfoByType(DetectFileFormat(name, dmContent));
-    const TPXFormatMethods* methods =
-        format && format->InternalFormat ? FindFormatMethods(format->FileType) : nullptr;
-    const bool canRead =
-        format && (format->InternalFormat ? methods && methods->LoadFromFile : bool(format->ReadFunction));
-    if (name.isEmpty() || !canRead || (CalledFromWorkerThread() && methods && !methods->AnyThread)) {
-        fAborting = true;
-        DoFinishWork(pxftAborted);
-        return false;
-    }
-    if (format->FileType != ioPXN)
-        CheckBitmapAvailable(false);
-    TTemporarily async(AsyncMode, false, !CalledFromWorkerThread());
-    if (methods)
-        return methods->LoadFromFile(*this, name, WantedSize(Params(), Params().AutoScaleImport));
-    fAborting = true;
-    TFileStream file(name, fmOpenRead);
-    return LoadPlugInFormat(*format, file, name);
+    return LoadIndexed(file.Name, file.Index, [&] {
+        LoadAs(file.Name, fileFormat != 0 ? fileFormat : DetectFileFormat(file.Name, dmContent));
+    });
 }
 
-bool TPixolanIO::LoadPlugInFormat(const TPXFileFormatInfo& format, TStream& stream, const QString& fileName) {
-    RunWork(pxftBeforeLoad, [&] {
-        TIOParams& params = Params();
-        params.ResetInfo({});
-        params.Filename = fileName;
-        params.FileType = format.FileType;
-        TProgressRec progress = ProgressRecord();
-        format.ReadFunction(stream, fPXBitmap, params, progress);
-        if (AutoAdjustDPI)
-            AdjustDPI();
-        Update();
-        ClearModified(false);
-    });
-    return !fAborting;
+void TPixolanIO::LoadAs(const QString& fileName, TIOFileType fileFormat) {
+    const TPXFormatMethods methods = MethodsOf(fileFormat);
+    if (fileName.isEmpty() || !methods.LoadFromFile || (CalledFromWorkerThread() && !methods.AnyThread)) {
+        RefuseWork();
+        return;
+    }
+    if (fileFormat != ioPXN)
+        CheckBitmapAvailable(false);
+    ClearAborting();
+    if (!methods.LoadFromFile(*this, fileName, WantedSize(Params(), Params().AutoScaleImport)))
+        SetAborting(true);
 }
 
 bool TPixolanIO::LoadFromFileAuto(const QString& fileName) {
@@ -144,32 +103,30 @@ bool TPixolanIO::LoadFromFileAuto(const QString& fileName) {
 }
 
 bool TPixolanIO::LoadFromFileFormat(const QString& fileName, TIOFileType fileFormat) {
-    fAborting = true;
-    return fileFormat != 0 && LoadFromFile(fileName, fileFormat);
+    return fileFormat != 0 ? LoadFromFile(fileName, fileFormat) : RunOperation([this] { SetAborting(true); });
 }
 
 bool TPixolanIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
     if (fileFormat != ioPXN)
         CheckBitmapAvailable(false);
+    if (fileFormat == 0 && !IsInsideWork() && fQueue->Count() == 0) {
+        // With nothing in line the stream stands at its picture, and the answer need not wait.
+        fileFormat = DetectStreamFormat(stream);
+        if (fileFormat == 0)
+            return RunOperation([this] { SetAborting(true); });
+    }
     if (IsForAnyThread(fileFormat) && Queued([=, this, &stream] { LoadFromStream(stream, fileFormat); }))
         return true;
-    const TPXFileFormatInfo* format =
-        GetFileFormatInfoByType(fileFormat ? fileFormat : DetectStreamFormat(stream));
-    if (!format) {
-        fAborting = true;
-        return false;
-    }
-    if (format->InternalFormat) {
-        const TPXFormatMethods* methods = FindFormatMethods(format->FileType);
-        return methods && methods->LoadFromStream && (methods->AnyThread || !CalledFromWorkerThread()) &&
-               methods->LoadFromStream(*this, stream, WantedSize(Params(), true));
-    }
-    if (!format->ReadFunction) {
-        fAborting = true;
-        DoFinishWork(pxftAborted);
-        return false;
-    }
-    return LoadPlugInFormat(*format, stream, {});
+    return RunOperation([&] {
+        const TIOFileType fileType = fileFormat != 0 ? fileFormat : DetectStreamFormat(stream);
+        const TPXFormatMethods methods = MethodsOf(fileType);
+        if (!GetFileFormatInfoByType(fileType))
+            SetAborting(true);
+        else if (!methods.LoadFromStream || (CalledFromWorkerThread() && !methods.AnyThread))
+            RefuseWork();
+        else if (!methods.LoadFromStream(*this, stream, WantedSize(Params(), true)))
+            SetAborting(true);
+    });
 }
 
 bool TPixolanIO::LoadFromStreamFormat(TStream& stream, TIOFileType fileFormat) {
@@ -177,74 +134,68 @@ bool TPixolanIO::LoadFromStreamFormat(TStream& stream, TIOFileType fileFormat) {
 }
 
 bool TPixolanIO::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format) {
-    if (!buffer || bufferSize <= 0) {
-        fAborting = true;
-        return false;
-    }
-    TMemoryStream stream(QByteArray::fromRawData(static_cast<const char*>(buffer), bufferSize));
-    TTemporarily async(AsyncMode, false, !CalledFromWorkerThread());
-    LoadFromStream(stream, format);
-    return !fAborting;
+    return RunOperation([&] {
+        if (!buffer || bufferSize <= 0)
+            return SetAborting(true);
+        TMemoryStream stream(QByteArray::fromRawData(static_cast<const char*>(buffer), bufferSize));
+        LoadFromStream(stream, format);
+    });
 }
 
 bool TPixolanIO::LoadFromURL(const QString& url) {
     if (LoadLater([=, this] { LoadFromURL(url); }))
         return true;
     CheckBitmapAvailable(false);
-    WaitThreads(false);
-    ClearAborting();
-    DoStartWork(pxftBeforeLoad);
+    const TIndexedFileName file = SplitFileNameAndIndex(url);
+    return LoadIndexed({}, file.Index, [&] {
+        RunWork(pxftBeforeLoad, [&] { Download(file.Name); });
+        if (Aborting())
+            FinishWith(pxftAborted);
+    });
+}
+
+void TPixolanIO::Download(const QString& url) {
     TProgressRec progress = ProgressRecord();
     const TPXGlobalSettings& settings = PXGlobalSettings();
     TMemoryStream file;
-    std::optional<QString> extension;
-    try {
-        extension = DownloadURL(url, file,
+    const std::optional<QString> extension = DownloadURL(url, file,
                                 {settings.ProxyAddress(), settings.ProxyUser(), settings.ProxyPassword(),
                                  [&](int percent) { return NotifyProgress(progress, percent); }});
-    } catch (...) {
-        fAborting = true;
-        DoFinishWork(pxftAborted);
-        throw;
-    }
-    bool loaded = false;
-    if (extension) {
-        file.SetPosition(0);
-        TIOFileType fileType = DetectStreamFormat(file);
-        if (fileType == 0)
-            fileType = GetFileTypeByExtension(*extension);
-        if (fileType == 0)
-            fileType = GetFileTypeByFileName(QUrl(url).path());
-        loaded = LoadFromStream(file, fileType);
-    } else {
-        fAborting = true;
-    }
-    if (fAborting)
-        DoFinishWork(pxftAborted);
-    return loaded;
+    if (!extension)
+        return SetAborting(true);
+    file.SetPosition(0);
+    TIOFileType fileType = DetectStreamFormat(file);
+    if (fileType == 0)
+        fileType = GetFileTypeByExtension(*extension);
+    if (fileType == 0)
+        fileType = GetFileTypeByFileName(QUrl(url).path());
+    LoadFromStream(file, fileType);
 }
 
 bool TPixolanIO::LoadFromResource(const QString& name, TIOFileType format) {
     QFile resource(name);
     const QByteArray bytes = resource.open(QIODevice::ReadOnly) ? resource.readAll() : QByteArray();
-    TTemporarily isResource(Params().IsResource, true);
     return LoadFromBuffer(bytes.constData(), bytes.size(), format);
+}
+
+// Modules keep their bitmaps and icons without the header of a file.
+bool TPixolanIO::LoadModuleResource(const void* bytes, int64_t size, TIOFileType format) {
+    const TTemporarily isResource(Params().IsResource, true);
+    return LoadFromBuffer(bytes, size, format);
 }
 
 bool TPixolanIO::LoadFromResource(const QString& modulePath, const QString& resourceType,
                                   const QString& resourceName, TIOFileType format) {
     TPXResourceExtractor module(modulePath);
     const auto bytes = module.GetBuffer(resourceType, resourceName);
-    TTemporarily isResource(Params().IsResource, true);
-    return LoadFromBuffer(bytes.data(), int64_t(bytes.size()), format);
+    return LoadModuleResource(bytes.data(), int64_t(bytes.size()), format);
 }
 
 bool TPixolanIO::LoadFromResource(const QString& modulePath, TPXResourceType resourceType, int resourceIndex,
                                   TIOFileType format) {
     TPXResourceExtractor module(modulePath);
     const auto bytes = module.GetBuffer(resourceType, resourceIndex);
-    TTemporarily isResource(Params().IsResource, true);
-    return LoadFromBuffer(bytes.data(), int64_t(bytes.size()), format);
+    return LoadModuleResource(bytes.data(), int64_t(bytes.size()), format);
 }
 
 }

@@ -1,8 +1,10 @@
 // What the component tells its view and the program.
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/work/progress.h"
-#include "io/component/async_queue.h"
 #include "io/pixolanio.h"
+#include "io/background/hand_over.h"
+#include "io/component/operation.h"
+#include "foundation/definitions/temporarily.h"
+#include "platform/controls/image_control.h"
 
 namespace pixolan {
 
@@ -38,15 +40,37 @@ bool HandleIOMessage(TPXAttachedView& view, const TMessage& message) {
 }
 
 void TPixolanIO::TellView(uint32_t message, intptr_t wParam, intptr_t lParam) {
-    if (!CalledFromWorkerThread())
+    if (CalledFromWorkerThread())
+        fHandOver->PostNotice({message, wParam, lParam});
+    else if (message != PXM_IO_NOTIFY || fPixolanView->MessageNumber())
         HandleIOMessage(*fPixolanView, {message, wParam, lParam});
-    else if (TControlNumber number = fPixolanView->MessageNumber())
-        PostControlMessage(number, {message, wParam, lParam});
 }
 
-// The view's handlers take the place of the component's own.
-bool TPixolanIO::WorksForView() {
-    return CalledFromWorkerThread() && fPixolanView && fPixolanView->MessageNumber() != 0;
+// The handlers of a view that has a parent take the place of the component's own.
+void TPixolanIO::DeliverNotice(const TMessage& notice) {
+    if (!fPixolanView)
+        return;
+    if (notice.Msg == PXM_IO_UPDATE)
+        TakeLoadedPicture();
+    if (notice.Msg == PXM_IO_FINISHED)
+        DeliverFinish(TPXIOWorkType(notice.WParam), notice.LParam != 0);
+    else if (notice.Msg != PXM_IO_PROGRESS || fPixolanView->MessageNumber())
+        TellView(notice.Msg, notice.WParam, notice.LParam);
+    else if (OnProgress)
+        OnProgress(this, int(notice.WParam));
+}
+
+void TPixolanIO::DeliverFinish(TPXIOWorkType workType, bool failed) {
+    // The last handler may destroy the component.
+    const std::shared_ptr<TPXOperation> operation = fOperation;
+    const TTemporarily outcome(operation->ReportedFailure, std::optional(failed));
+    TellView(PXM_IO_NOTIFY, workType);
+    if (!OnFinishWork)
+        return;
+    if (fPixolanView && fPixolanView->MessageNumber())
+        TellView(PXM_IO_FINISHED);
+    else
+        OnFinishWork(this);
 }
 
 void TPixolanIO::SetProgressTask(TPXTask task) {
@@ -72,18 +96,20 @@ void TPixolanIO::DoStartWork(TPXIOWorkType workType) {
     default:
         throw EPXException(FormatPXError(pxerUnexpected, 11021));
     }
-    if (fPixolanView && fPixolanView->MessageNumber())
+    if (fPixolanView)
         TellView(PXM_IO_NOTIFY, workType);
 }
 
 void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
-    if (fPixolanView && fPixolanView->MessageNumber())
-        TellView(PXM_IO_NOTIFY, workType);
-    DoProgress(this, 100);
-    if (OnFinishWork) {
-        if (WorksForView())
-            TellView(PXM_IO_FINISHED);
-        else
+    fOperation->FinishSent = true;
+    if (fPixolanView && CalledFromWorkerThread()) {
+        DoProgress(this, 100);
+        TellView(PXM_IO_FINISHED, workType, Aborting());
+    } else {
+        if (fPixolanView)
+            TellView(PXM_IO_NOTIFY, workType);
+        DoProgress(this, 100);
+        if (OnFinishWork)
             OnFinishWork(this);
     }
     SetProgressTask(pxtUnknown);
@@ -92,102 +118,26 @@ void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
 void TPixolanIO::DoProgress(void* sender, int percent) {
     if (!OnProgress)
         return;
-    if (WorksForView())
+    if (fPixolanView && CalledFromWorkerThread())
         TellView(PXM_IO_PROGRESS, percent);
     else
         OnProgress(sender, percent);
 }
 
-void TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& body) {
-    const auto finished = TPXIOWorkType(workType + 1);
-    ClearAborting();
-    try {
-        if (!fAborting && PrepareBitmap(workType == pxftBeforeSave, {}, false)) {
-            DoStartWork(workType);
-            body();
-        } else {
-            fAborting = true;
-        }
-    } catch (...) {
-        fAborting = true;
-        DoFinishWork(finished);
-        throw;
-    }
-    DoFinishWork(finished);
-}
-
-TProgressRec TPixolanIO::ProgressRecord() {
-    return InitProgressRec(this, fAborting, [this](void* sender, int percent) {
-        fQueue->Pause();
-        DoProgress(sender, percent);
-    });
-}
-
 void TPixolanIO::Update() {
-    if (fBitmap && fPXBitmap)
+    if (fBitmap && fPXBitmap && !(fPixolanView && CalledFromWorkerThread()))
         fPXBitmap->RemoveAlphaChannel();
+    if (fTImage)
+        QMetaObject::invokeMethod(fTImage, qOverload<>(&QWidget::update));
     if (fPixolanView)
         TellView(PXM_IO_UPDATE);
 }
 
 void TPixolanIO::ClearModified(bool allLayers) {
-    if (fPXBitmap)
+    if (fPXBitmap && !(fPixolanView && CalledFromWorkerThread()))
         fPXBitmap->SetModified(false);
     if (fPixolanView)
         TellView(PXM_IO_UNMODIFIED, allLayers);
-}
-
-// Working on another thread
-
-// Who works on a bitmap of its own has nobody who waits for the screen.
-bool TPixolanIO::Queued(std::function<void()> work) {
-    if (CalledFromWorkerThread())
-        return false;
-    if (!AsyncMode || fOwnBitmap) {
-        // What runs now must not meet what is still in line on the same bitmap.
-        WaitThreads(false);
-        return false;
-    }
-    if (fPixolanView)
-        fViewBackground = fPixolanView->Background();
-    fQueue->Add(
-        [this, work = std::move(work)] {
-            try {
-                work();
-            } catch (const std::exception&) {
-                fAborting = true;
-            }
-        },
-        [this] {
-            fAborting = true;
-            DoFinishWork(pxftAborted);
-        });
-    return true;
-}
-
-void TPixolanIO::ClearAborting() {
-    fQueue->ClearAborting();
-}
-
-void TPixolanIO::WaitThreads(bool abortAll) {
-    if (!CalledFromWorkerThread())
-        fQueue->Wait(abortAll);
-}
-
-void TPixolanIO::SuspendThreads() {
-    fQueue->Suspend();
-}
-
-void TPixolanIO::ResumeThreads() {
-    fQueue->Resume();
-}
-
-int TPixolanIO::ThreadsCount() const {
-    return fQueue->Count();
-}
-
-bool TPixolanIO::CalledFromWorkerThread() const {
-    return fQueue->IsWorker();
 }
 
 }

@@ -6,65 +6,50 @@
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "params/buffered_streams.h"
+#include "codecs/guard.h"
 
 namespace pixolan {
 
 static constexpr int BufferSize = 8192;
 
-// False for a type that nothing reads.
-static bool ReadWithoutPicture(TPixolanIO& io, TStream& stream, TIOFileType fileType,
-                               TProgressRec& progress) {
-    if (const TCodecFormat* codec = FindCodecFormat(fileType)) {
-        TCodecLoad load{io, stream, nullptr, io.Params(), progress, false, stream.Size() - stream.Position()};
-        codec->Read(load);
-        return true;
-    }
-    const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileType);
-    if (!format || format->InternalFormat || !format->ReadFunction)
-        return false;
-    format->ReadFunction(stream, nullptr, io.Params(), progress);
-    return true;
-}
-
 bool TPixolanIO::ReadParams(TStream& stream, TIOFileType format, const QString& fileName) {
-    WaitThreads(false);
-    TIOParams& params = Params();
-    if (format == 0)
-        format = DetectStreamFormat(stream);
-    if (format == 0) {
-        params.FileType = 0;
-        fAborting = true;
-        DoFinishWork(pxftAborted);
-        return false;
-    }
-    params.FileType = format;
-    params.ResetInfo({});
-    TProgressRec progress = InitProgressRecNoEvent(fAborting, true);
-    try {
-        TPXBufferedReadStream buffered(stream, BufferSize, false);
-        if (!ReadWithoutPicture(*this, buffered, format, progress))
-            fAborting = true;
-    } catch (const std::exception&) {
-        fAborting = true;
-    }
-    params.FileType = fAborting ? 0 : format;
-    params.Filename = fileName;
-    params.UpdateDpi(dpiCheckValidity);
-    DoFinishWork(pxftAfterOther);
-    return !fAborting;
+    return RunOperation([&] {
+        TIOParams& params = Params();
+        if (format == 0)
+            format = DetectStreamFormat(stream);
+        if (format == 0) {
+            params.FileType = 0;
+            RefuseWork();
+            return;
+        }
+        FinishWith(pxftAfterOther);
+        TProgressRec progress = InitProgressRecNoEventPtr(ProgressRecord().Aborting, false);
+        params.ReadFrom(fileName, format, [&] {
+            const std::optional<TCodecFormat> codec = FindCodecFormat(format);
+            if (!codec || !codec->Read)
+                return SetAborting(true);
+            RunCodec(progress, [&] {
+                TPXBufferedReadStream buffered(stream, BufferSize, false);
+                TCodecLoad load{*this, buffered, nullptr, params, progress, false, BytesLeft(buffered)};
+                codec->Read(load);
+            });
+        });
+        if (Aborting())
+            params.FileType = 0;
+        params.UpdateDpi(dpiCheckValidity);
+    });
 }
 
 bool TPixolanIO::ParamsFromFile(const QString& fileName, TIOFileType format) {
-    fAborting = true;
-    try {
-        TFileStream file(fileName, fmOpenRead);
-        return ReadParams(file, format ? format : DetectFileFormat(fileName, dmContentThenExtension),
-                          fileName);
-    } catch (const EFileError&) {
-        Params().FileType = 0;
-        DoFinishWork(pxftAborted);
-        return false;
-    }
+    return RunOperation([&] {
+        try {
+            TFileStream file(fileName, fmOpenRead);
+            ReadParams(file, format ? format : DetectFileFormat(fileName, dmContentThenExtension), fileName);
+        } catch (const EFileError&) {
+            Params().FileType = 0;
+            RefuseWork();
+        }
+    });
 }
 
 bool TPixolanIO::ParamsFromFile(const QString& fileName, bool useExtension) {
@@ -76,10 +61,8 @@ bool TPixolanIO::ParamsFromStream(TStream& stream, TIOFileType format) {
 }
 
 bool TPixolanIO::ParamsFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format) {
-    if (!buffer || bufferSize <= 0) {
-        fAborting = true;
-        return false;
-    }
+    if (!buffer || bufferSize <= 0)
+        return RunOperation([this] { SetAborting(true); });
     TMemoryStream stream(QByteArray::fromRawData(static_cast<const char*>(buffer), bufferSize));
     return ParamsFromStream(stream, format);
 }

@@ -51,22 +51,23 @@ static TBitmap Capture(TPXCSSource source, bool withMouseCursor, uint32_t window
 bool TPixolanIO::CaptureFromScreen(TPXCSSource source, bool withMouseCursor, uint32_t window) {
     if (Queued([=, this] { CaptureFromScreen(source, withMouseCursor, window); }))
         return true;
-    fCaptureError.clear();
-    RunWork(pxftBeforeOther, [&] {
-        TBitmap captured;
-        try {
-            captured = Capture(source, withMouseCursor, window);
-        } catch (const EScreenError& error) {
-            fCaptureError = error.Text();
-            fAborting = true;
-            return;
-        }
-        fPXBitmap->AssignEx(captured);
-        fPXBitmap->SetPixelFormat(px24RGB);
-        Params().UpdateDpi(PXGlobalSettings().SystemDpiX(), PXGlobalSettings().SystemDpiY());
-        Update();
+    return RunWork(pxftBeforeOther, [&] {
+        fCaptureError.clear();
+        ReplacePicture([&](TPXBitmap& picture) {
+            try {
+                TBitmap captured = Capture(source, withMouseCursor, window);
+                picture.AssignEx(captured);
+            } catch (const EScreenError& error) {
+                fCaptureError = error.Text();
+                return;
+            }
+            picture.SetPixelFormat(px24RGB);
+            TIOParams& params = Params();
+            params.ForgetLastFile({});
+            params.SetBitDepthFromPixelFormat(px24RGB);
+            params.UpdateDpi(PXGlobalSettings().SystemDpiX(), PXGlobalSettings().SystemDpiY());
+        });
     });
-    return !fAborting;
 }
 
 }

@@ -35,10 +35,9 @@ int TPixolanIO::Seek(TPXIOSeekDestination destination, const QString& fileName) 
         if (index == Params().ImageIndex())
             return index;
     }
-    Params().SetImageIndex(index);
     auto load = [=, this] {
-        TTemporarily seeking(fSeeking, true);
-        return LoadFromFile(name, true);
+        const TTemporarily seeking(fSeeking, true);
+        return LoadIndexed(name, index, [&] { LoadFromFile(name, true); });
     };
     return LoadLater(load) || load() ? index : -1;
 }
@@ -48,8 +47,8 @@ int TPixolanIO::Seek(TPXIOSeekDestination destination, TStream& stream, TIOFileT
     int index = SeekTarget(destination, Params());
     if (fPixolanView)
         fPixolanView->DoImageSeek(destination, {}, index);
-    Params().SetImageIndex(index);
-    return LoadFromStream(stream, fileFormat) ? index : -1;
+    auto load = [=, this, &stream] { return LoadIndexed({}, index, [&] { LoadFromStream(stream, fileFormat); }); };
+    return Queued(load) || load() ? index : -1;
 }
 
 }

@@ -36,7 +36,11 @@ static void MakeSquarePixels(TPXBitmap& bitmap, TIOParams& params, bool filtered
 
 void TPixolanIO::AdjustDPI() {
     if (PrepareBitmap(false, {}, false))
-        MakeSquarePixels(*fPXBitmap, Params(), FilteredAdjustDPI);
+        AdjustDPI(*PXBitmap());
+}
+
+void TPixolanIO::AdjustDPI(TPXBitmap& picture) {
+    MakeSquarePixels(picture, Params(), FilteredAdjustDPI);
 }
 
 }

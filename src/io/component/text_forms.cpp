@@ -1,6 +1,5 @@
 // Pictures as text: source code, hexadecimal lists, Base64 and drawings made of characters.
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/text/encoders.h"
@@ -61,7 +60,7 @@ void TPixolanIO::SaveToText(const QString& fileName, TIOFileType imageFormat, TP
     TFileReplacement file(fileName);
     Params().Filename = fileName;
     SaveToText(file.Stream(), imageFormat, textFormat);
-    if (!fAborting)
+    if (!Aborting())
         file.Commit();
 }
 
@@ -77,12 +76,8 @@ void TPixolanIO::SaveToText(TStream& stream, TIOFileType imageFormat, TPXTextFor
     }
     const QString fileName = Params().Filename;
     TMemoryStream encoded;
-    {
-        TTemporarily async(AsyncMode, false);
-        SaveToStream(encoded, imageFormat);
-    }
-    if (fAborting || encoded.Size() == 0) {
-        fAborting = true;
+    if (!RunOperation([&] { SaveToStream(encoded, imageFormat); }) || encoded.Size() == 0) {
+        SetAborting(true);
         return;
     }
     switch (textFormat) {
@@ -101,9 +96,10 @@ void TPixolanIO::SaveToText(TStream& stream, TIOFileType imageFormat, TPXTextFor
 
 bool TPixolanIO::LoadFromText(const QString& fileName, TPXTextFormat textFormat) {
     CheckBitmapAvailable(false);
-    fAborting = true;
-    TFileStream file(fileName, fmOpenRead);
-    return LoadFromText(file, textFormat);
+    return RunOperation([&] {
+        TFileStream file(fileName, fmOpenRead);
+        LoadFromText(file, textFormat);
+    });
 }
 
 bool TPixolanIO::LoadFromText(TStream& stream, TPXTextFormat textFormat) {

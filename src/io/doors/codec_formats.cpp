@@ -7,10 +7,8 @@
 #include "codecs/png/png.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/colors/color_spaces.h"
-#include "io/component/codec_frame.h"
+#include "io/doors/door.h"
 #include "io/doors/jpeg_metadata.h"
-#include "io/formats/format_methods.h"
-#include "io/pixolanio.h"
 
 namespace pixolan {
 
@@ -48,8 +46,10 @@ static const TCodecFormat GIFFormat = {
     .FileType = ioGIF,
     .Read =
         [](TCodecLoad& load) {
-            GifReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, load.PageCount,
-                          &load.AlphaMask);
+            if (load.Bitmap)
+                load.IO.LoadGIFComposed(load);
+            else
+                GifReadStream(load.Stream, nullptr, load.Params, load.Progress, load.PageCount);
         },
     .Write = [](TCodecSave& save) { GifWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress); },
 };
@@ -106,41 +106,10 @@ static const TCodecFormat TIFFFormat = {
     .HeaderTag = "TIFF",
 };
 
-const TCodecFormat* FindCodecFormat(TIOFileType fileType) {
-    for (const TCodecFormat* format :
-         {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat, &TIFFFormat})
-        if (format->FileType == fileType)
-            return format;
-    return nullptr;
-}
-
-// The methods
-
-#define PX_LOAD_METHODS(Name)                                                                                \
-    bool TPixolanIO::LoadFromFile##Name(const QString& fileName) {                                           \
-        return LoadCodecFile(*this, Name##Format, fileName).value_or(0) >= 0;                                \
-    }                                                                                                        \
-    bool TPixolanIO::LoadFromStream##Name(TStream& stream) {                                                 \
-        return LoadCodecStream(*this, Name##Format, stream).value_or(0) >= 0;                                \
-    }
-#define PX_COUNTING_LOAD_METHODS(Name)                                                                       \
-    int TPixolanIO::LoadFromFile##Name(const QString& fileName) {                                            \
-        return LoadCodecFile(*this, Name##Format, fileName).value_or(-1);                                    \
-    }                                                                                                        \
-    int TPixolanIO::LoadFromStream##Name(TStream& stream) {                                                  \
-        return LoadCodecStream(*this, Name##Format, stream).value_or(-1);                                    \
-    }
-#define PX_SAVE_METHODS(Name)                                                                                \
-    void TPixolanIO::SaveToFile##Name(const QString& fileName) {                                             \
-        SaveCodecFile(*this, Name##Format, fileName);                                                        \
-    }                                                                                                        \
-    void TPixolanIO::SaveToStream##Name(TStream& stream) {                                                   \
-        SaveCodecStream(*this, Name##Format, stream);                                                        \
-    }
-
 PX_LOAD_METHODS(BMP)
 PX_SAVE_METHODS(BMP)
 PX_LOAD_METHODS(CUR)
+PX_COUNTING_LOAD_METHODS(GIF)
 PX_SAVE_METHODS(GIF)
 PX_LOAD_METHODS(ICO)
 PX_LOAD_METHODS(Jpeg)
@@ -149,38 +118,9 @@ PX_LOAD_METHODS(PNG)
 PX_SAVE_METHODS(PNG)
 PX_COUNTING_LOAD_METHODS(TIFF)
 
-#undef PX_LOAD_METHODS
-#undef PX_COUNTING_LOAD_METHODS
-#undef PX_SAVE_METHODS
-
-// How loading and saving by type gets to them
-
-// Methods that count pages answer a negative number for a failure.
-static bool IsSuccess(bool result) {
-    return result;
-}
-static bool IsSuccess(int pageCount) {
-    return pageCount >= 0;
-}
-
-#define PX_LOAD(Name)                                                                                        \
-    .LoadFromFile = [](TPixolanIO& io, const QString& name,                                                  \
-                       TSize) { return IsSuccess(io.LoadFromFile##Name(name)); },                            \
-    .LoadFromStream = [](TPixolanIO& io, TStream& stream, TSize) {                                           \
-        return IsSuccess(io.LoadFromStream##Name(stream));                                                   \
-    }
-#define PX_SAVE(Name)                                                                                        \
-    .SaveToFile = [](TPixolanIO& io, const QString& name) { io.SaveToFile##Name(name); },                    \
-    .SaveToStream = [](TPixolanIO& io, TStream& stream) { io.SaveToStream##Name(stream); }
-
 void RegisterCodecFormats() {
-    RegisterFormatMethods(ioBMP, {PX_LOAD(BMP), PX_SAVE(BMP)});
-    RegisterFormatMethods(ioCUR, {PX_LOAD(CUR)});
-    RegisterFormatMethods(ioGIF, {PX_LOAD(GIF), PX_SAVE(GIF)});
-    RegisterFormatMethods(ioICO, {PX_LOAD(ICO)});
-    RegisterFormatMethods(ioJPEG, {PX_LOAD(Jpeg), PX_SAVE(Jpeg)});
-    RegisterFormatMethods(ioPNG, {PX_LOAD(PNG), PX_SAVE(PNG)});
-    RegisterFormatMethods(ioTIFF, {PX_LOAD(TIFF)});
+    for (const TCodecFormat* format : {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat, &TIFFFormat})
+        RegisterCodecFormat(*format);
 }
 
 }

@@ -5,21 +5,26 @@
 
 #include "foundation/definitions/file_types.h"
 #include "platform/geometry.h"
+#include <functional>
+#include <optional>
 
 namespace pixolan {
 
 class TPixolanIO;
 class TStream;
+struct TCodecFormat;
 
 // What is missing can't be done with the type. `size` is the wanted size of drawings and documents, -1 for a
 // side that they choose themselves.
 struct TPXFormatMethods {
-    bool (*LoadFromFile)(TPixolanIO&, const QString& fileName, TSize size) = nullptr;
-    bool (*LoadFromStream)(TPixolanIO&, TStream&, TSize size) = nullptr;
-    void (*SaveToFile)(TPixolanIO&, const QString& fileName) = nullptr;
-    void (*SaveToStream)(TPixolanIO&, TStream&) = nullptr;
+    std::function<bool(TPixolanIO&, const QString& fileName, TSize size)> LoadFromFile = {};
+    std::function<bool(TPixolanIO&, TStream&, TSize size)> LoadFromStream = {};
+    std::function<void(TPixolanIO&, const QString& fileName)> SaveToFile = {};
+    std::function<void(TPixolanIO&, TStream&)> SaveToStream = {};
     // Loading and saving may run on the component's own thread.
     bool AnyThread = true;
+    // Reads the parameters without the picture.
+    const TCodecFormat* Codec = nullptr;
 };
 
 // Gives a type its methods and lists it among the formats, where it can be found by extension from then on.
@@ -29,5 +34,7 @@ void RegisterFormatMethods(TIOFileType fileType, const TPXFormatMethods& methods
 void RegisterCodecFormats();
 // nullptr for a type without any.
 const TPXFormatMethods* FindFormatMethods(TIOFileType fileType);
+// Those that loading and saving by type use: the above, or a plug-in's. All are missing for an unknown type.
+TPXFormatMethods MethodsOf(TIOFileType fileType);
 
 }

@@ -44,14 +44,18 @@ void TIOExifFields::CheckHasEXIFData() {
 
 double ExifStrToDateTime(const QString& text) {
     // Some cameras write other separators: only the digits count.
-    auto number = [&](int at, int length) { return text.mid(at, length).toInt(); };
-    QDateTime time(QDate(number(0, 4), number(5, 2), number(8, 2)),
-                   QTime(number(11, 2), number(14, 2), number(17, 2)));
-    return time.isValid() ? DateTimeToDays(time) : 0;
+    auto number = [&](int at, int length) {
+        bool isNumber = false;
+        const int value = text.mid(at, length).toInt(&isNumber);
+        return isNumber ? value : -1;
+    };
+    const int year = number(0, 4);
+    return year < 1 ? 0 : ClockTimeToDays({QDate(year, number(5, 2), number(8, 2)), QTime(number(11, 2), number(14, 2), number(17, 2))});
 }
 
 QString DateTimeToExifStr(double value) {
-    return value == 0 ? QString() : DaysToDateTime(value).toString("yyyy:MM:dd HH:mm:ss");
+    const TClockTime time = DaysToClockTime(value);
+    return time.Date.isValid() ? time.Date.toString("yyyy:MM:dd ") + time.Time.toString("HH:mm:ss") : QString();
 }
 
 double TIOExifFields::EXIF_DateTime2() const {

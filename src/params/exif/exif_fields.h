@@ -9,8 +9,23 @@
 
 #include <QByteArray>
 #include <QString>
+#include "foundation/definitions/errors.h"
 
 namespace pixolan {
+
+// A field of several values. An index outside it raises EPXException.
+template <typename T, size_t Count>
+struct TIndexedField : std::array<T, Count> {
+    T& operator[](size_t index) { return this->data()[Checked(index)]; }
+    const T& operator[](size_t index) const { return this->data()[Checked(index)]; }
+
+private:
+    static size_t Checked(size_t index) {
+        if (index >= Count)
+            throw EPXException(FormatPXError(pxerIndexOutOfBounds, int(index)));
+        return index;
+    }
+};
 
 class TIOExifFields {
 public:
@@ -65,13 +80,12 @@ public:
     double EXIF_DigitalZoomRatio = -1;
     double EXIF_Gamma = -1;
 
-    // An index outside the array is the caller's error.
-    std::array<int, 2> EXIF_ISOSpeedRatings = {};
-    std::array<int, 4> EXIF_SubjectArea = {-1, -1, -1, -1};
-    std::array<double, 2> EXIF_WhitePoint = {-1, -1};
-    std::array<double, 6> EXIF_PrimaryChromaticities = {-1, -1, -1, -1, -1, -1};
-    std::array<double, 3> EXIF_YCbCrCoefficients = {-1, -1, -1};
-    std::array<double, 6> EXIF_ReferenceBlackWhite = {-1, -1, -1, -1, -1, -1};
+    TIndexedField<int, 2> EXIF_ISOSpeedRatings = {};
+    TIndexedField<int, 4> EXIF_SubjectArea = {{-1, -1, -1, -1}};
+    TIndexedField<double, 2> EXIF_WhitePoint = {{-1, -1}};
+    TIndexedField<double, 6> EXIF_PrimaryChromaticities = {{-1, -1, -1, -1, -1, -1}};
+    TIndexedField<double, 3> EXIF_YCbCrCoefficients = {{-1, -1, -1}};
+    TIndexedField<double, 6> EXIF_ReferenceBlackWhite = {{-1, -1, -1, -1, -1, -1}};
 
     QByteArray EXIF_GPSVersionID;
     QByteArray EXIF_GPSLatitudeRef;

@@ -72,6 +72,7 @@ public:
     void InvalidateRect(const TRect& rect);
     // Paints what is invalid and brings it to the screen before it returns. Inside `Paint` it waits its turn.
     void Repaint();
+    bool IsPainting() const { return fPainting; }
 
     // Scroll bars. Only `SetScrollInfo` and `SetScrollPos` move the thumb for good.
     bool IsScrollBarShown(TScrollBarKind kind) const { return fShown[kind]; }

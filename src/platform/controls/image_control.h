@@ -4,12 +4,18 @@
 #include <QWidget>
 
 #include "platform/graphics/bitmap.h"
+#include <functional>
+#include <map>
 
 namespace pixolan {
 
 class TImage : public QWidget {
 public:
     explicit TImage(QWidget* parent = nullptr) : QWidget(parent) {}
+    ~TImage() override;
+
+    // For who works on the bitmap: `handler` is called while the bitmap is still there. nullptr ends that.
+    void WhenDestroyed(const void* user, std::function<void()> handler) { fUsers[user] = std::move(handler); }
 
     // Call update() after a change.
     TBitmap& Bitmap() { return fBitmap; }
@@ -20,6 +26,7 @@ protected:
 
 private:
     TBitmap fBitmap;
+    std::map<const void*, std::function<void()>> fUsers;
 };
 
 }

@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 
 #include "platform/controls/application.h"
+#include <QThread>
 
 namespace pixolan {
 
@@ -32,6 +33,11 @@ void Deliver(TControlNumber number, const TMessage& message) {
     }
 }
 
+}
+
+bool IsGuiThread() {
+    const QCoreApplication* application = QCoreApplication::instance();
+    return application && application->thread() == QThread::currentThread();
 }
 
 void PostControlMessage(TControlNumber receiver, TMessage message) {

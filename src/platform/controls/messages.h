@@ -19,6 +19,9 @@ using TControlNumber = uint64_t;
 // receiver that is gone by then is dropped. Never waits, so that a worker can call it at any time.
 void PostControlMessage(TControlNumber receiver, TMessage message);
 
+// The thread on which messages arrive and widgets live.
+bool IsGuiThread();
+
 // Takes the messages that are posted to its number. Made and destroyed on the GUI thread.
 class TMessageReceiver {
 public:

@@ -14,21 +14,21 @@ namespace pixolan {
 // share a bitmap and its parameters.
 class TPXIOQueue {
 public:
-    // `aborting` is the flag that stops the work that is running.
-    explicit TPXIOQueue(std::atomic<bool>& aborting) : fAborting(aborting) {}
+    // `stop` asks the work that is running to stop.
+    explicit TPXIOQueue(std::function<void()> stop) : fStop(std::move(stop)) {}
     // Finishes everything in line.
     ~TPXIOQueue();
 
-    // `work` must not throw. `drop` is called in its place when everything is aborted before its turn.
-    void Add(std::function<void()> work, std::function<void()> drop);
+    // `work` must not throw.
+    void Add(std::function<void()> work);
     // Returns when the line is empty. Must not be called by a work.
     void Wait(bool abortAll);
     // Works that run or wait.
     int Count() const;
     bool IsWorker() const { return std::this_thread::get_id() == fWorker.load(); }
 
-    // Lowers the abort flag, except for a work that is meant by a `Wait` with abortAll.
-    void ClearAborting();
+    // Tells a work that begins whether a `Wait` with abortAll means it. None can come in between.
+    void Begin(const std::function<void(bool stopped)>& begin);
 
     // Returns when nothing moves any more.
     void Suspend();
@@ -37,17 +37,12 @@ public:
     void Pause();
 
 private:
-    struct TWork {
-        std::function<void()> Run;
-        std::function<void()> Drop;
-    };
-
     void Execute();
 
-    std::atomic<bool>& fAborting;
+    std::function<void()> fStop;
     mutable std::mutex fMutex;
     std::condition_variable fChanged;
-    std::deque<TWork> fLine;
+    std::deque<std::function<void()>> fLine;
     bool fRunning = false;
     bool fPaused = false;
     bool fSuspended = false;

@@ -1,4 +1,4 @@
-#include "io/component/async_queue.h"
+#include "io/background/async_queue.h"
 
 namespace pixolan {
 
@@ -13,10 +13,10 @@ TPXIOQueue::~TPXIOQueue() {
         fThread.join();
 }
 
-void TPXIOQueue::Add(std::function<void()> work, std::function<void()> drop) {
+void TPXIOQueue::Add(std::function<void()> work) {
     {
         std::lock_guard lock(fMutex);
-        fLine.push_back({std::move(work), std::move(drop)});
+        fLine.push_back(std::move(work));
         if (!fThread.joinable())
             fThread = std::thread([this] { Execute(); });
     }
@@ -30,12 +30,11 @@ void TPXIOQueue::Execute() {
         fChanged.wait(lock, [this] { return fEnding || (!fLine.empty() && !fSuspended); });
         if (fLine.empty())
             return;
-        TWork work = std::move(fLine.front());
+        std::function<void()> work = std::move(fLine.front());
         fLine.pop_front();
         fRunning = true;
-        const auto& step = fDropAll ? work.Drop : work.Run;
         lock.unlock();
-        step();
+        work();
         // What the work holds goes before it counts as done: the waiting thread may destroy what it refers
         // to.
         work = {};
@@ -55,7 +54,7 @@ void TPXIOQueue::Wait(bool abortAll) {
     fSuspended = false;
     if (abortAll) {
         fDropAll = true;
-        fAborting = true;
+        fStop();
     }
     fChanged.notify_all();
     fChanged.wait(lock, [this] { return !fRunning && fLine.empty(); });
@@ -66,9 +65,9 @@ int TPXIOQueue::Count() const {
     return int(fLine.size()) + (fRunning ? 1 : 0);
 }
 
-void TPXIOQueue::ClearAborting() {
+void TPXIOQueue::Begin(const std::function<void(bool stopped)>& begin) {
     std::lock_guard lock(fMutex);
-    fAborting = fDropAll && IsWorker();
+    begin(fDropAll && IsWorker());
 }
 
 void TPXIOQueue::Suspend() {

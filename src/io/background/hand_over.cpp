@@ -1,0 +1,73 @@
+#include "io/background/hand_over.h"
+
+#include "bitmap/pxxBitmaps.h"
+
+namespace pixolan {
+
+TPXHandOver::TPXHandOver(std::function<void(const TMessage&)> deliver)
+    : fDeliver(std::move(deliver)), fReceiver([this](const TMessage&) { DeliverNext(); }) {}
+
+TPXHandOver::~TPXHandOver() = default;
+
+void TPXHandOver::PostNotice(const TMessage& notice) {
+    std::lock_guard lock(fMutex);
+    fNotices.push_back(notice);
+    PostControlMessage(fReceiver.Number(), {});
+}
+
+void TPXHandOver::DeliverNext() {
+    std::unique_lock lock(fMutex);
+    if (fNotices.empty())
+        return;
+    const TMessage notice = fNotices.front();
+    fNotices.pop_front();
+    lock.unlock();
+    // A handler may destroy the component, and this with it.
+    const auto deliver = fDeliver;
+    deliver(notice);
+}
+
+std::deque<TMessage> TPXHandOver::TakeNotices() {
+    std::lock_guard lock(fMutex);
+    return std::exchange(fNotices, {});
+}
+
+static std::shared_ptr<TPXBitmap> CopyOf(const TPXBitmap& picture) {
+    auto copy = std::make_shared<TPXBitmap>();
+    copy->AssignEx(picture, false);
+    return copy;
+}
+
+void TPXHandOver::PostPicture(std::unique_ptr<TPXBitmap> picture) {
+    std::lock_guard lock(fMutex);
+    std::shared_ptr<TPXBitmap> copy;
+    for (const auto& waiting : fBookings)
+        if (TBooking booking = waiting.lock()) {
+            if (!copy)
+                copy = CopyOf(*picture);
+            *booking = copy;
+        }
+    fPicture = std::move(picture);
+}
+
+std::unique_ptr<TPXBitmap> TPXHandOver::TakePicture() {
+    std::lock_guard lock(fMutex);
+    return std::move(fPicture);
+}
+
+TPXHandOver::TBooking TPXHandOver::Book() {
+    auto booking = std::make_shared<std::shared_ptr<TPXBitmap>>();
+    std::lock_guard lock(fMutex);
+    std::erase_if(fBookings, [](const auto& waiting) { return waiting.expired(); });
+    fBookings.push_back(booking);
+    return booking;
+}
+
+void TPXHandOver::FillIn(const TBooking& booking, const TPXBitmap& current) {
+    std::shared_ptr<TPXBitmap> copy = CopyOf(current);
+    std::lock_guard lock(fMutex);
+    if (!*booking)
+        *booking = std::move(copy);
+}
+
+}

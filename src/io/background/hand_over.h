@@ -1,0 +1,49 @@
+// What passes between the thread of an IO component and the view that it works for. The view paints while the
+// work goes on, so the thread touches neither the view nor its bitmap.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "platform/controls/messages.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+
+// Made and destroyed on the GUI thread.
+class TPXHandOver {
+public:
+    // `deliver` gets each notice on the GUI thread, in order.
+    explicit TPXHandOver(std::function<void(const TMessage&)> deliver);
+    ~TPXHandOver();
+
+    void PostNotice(const TMessage& notice);
+    // Those that have not arrived yet, and now never will.
+    std::deque<TMessage> TakeNotices();
+
+    // A picture that was loaded. It takes the place of one that nobody has fetched yet.
+    void PostPicture(std::unique_ptr<TPXBitmap> picture);
+    std::unique_ptr<TPXBitmap> TakePicture();
+
+    // The picture for a save that waits in line: what the loads before it bring, else the view's own as it
+    // was when the save was asked for. Book first, then fetch what has arrived, then fill in.
+    using TBooking = std::shared_ptr<std::shared_ptr<TPXBitmap>>;
+    TBooking Book();
+    void FillIn(const TBooking& booking, const TPXBitmap& current);
+
+private:
+    void DeliverNext();
+
+    std::function<void(const TMessage&)> fDeliver;
+    TMessageReceiver fReceiver;
+    std::mutex fMutex;
+    std::deque<TMessage> fNotices;
+    std::unique_ptr<TPXBitmap> fPicture;
+    std::vector<TBooking::weak_type> fBookings;
+};
+
+}

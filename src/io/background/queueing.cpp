@@ -1,0 +1,114 @@
+// Which work goes to the component's own thread, and how its results come back.
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/temporarily.h"
+#include "io/background/async_queue.h"
+#include "io/background/hand_over.h"
+#include "io/component/operation.h"
+#include "io/pixolanio.h"
+
+namespace pixolan {
+
+// Who works on a bitmap of its own has nobody who waits for the screen.
+bool TPixolanIO::WorksInBackground() const {
+    return AsyncMode && !fOwnBitmap;
+}
+
+bool TPixolanIO::IsInsideWork() const {
+    return CalledFromWorkerThread() || fOperation->RunsOnThisThread();
+}
+
+TPXHandOver& TPixolanIO::HandOver() {
+    if (!fHandOver)
+        fHandOver = std::make_unique<TPXHandOver>([this](const TMessage& notice) { DeliverNotice(notice); });
+    return *fHandOver;
+}
+
+bool TPixolanIO::Queued(std::function<void()> work) {
+    if (IsInsideWork())
+        return false;
+    if (!WorksInBackground()) {
+        // What runs now must not meet what is still in line on the same bitmap.
+        WaitThreads(false);
+        return false;
+    }
+    if (fPixolanView) {
+        fViewBackground = fPixolanView->Background();
+        HandOver();
+    }
+    fQueue->Add([this, work = std::move(work)] {
+        try {
+            RunOperation([&] {
+                if (!Aborting())
+                    work();
+            });
+        } catch (const std::exception&) {
+            // `Aborting` and the last notice have told it.
+        }
+    });
+    return true;
+}
+
+bool TPixolanIO::QueuedSave(std::function<void()> work) {
+    if (IsInsideWork() || !WorksInBackground() || !fPixolanView || !fPXBitmap)
+        return Queued(std::move(work));
+    const TPXHandOver::TBooking booking = HandOver().Book();
+    TakeLoadedPicture();
+    HandOver().FillIn(booking, *fPXBitmap);
+    return Queued([this, booking, work = std::move(work)] {
+        const std::shared_ptr<TPXBitmap> picture = *booking;
+        const TTemporarily saved(fWorkerBitmap, picture.get());
+        work();
+    });
+}
+
+// For a view that loads in the background, the load takes the place of the one that is on its way.
+bool TPixolanIO::LoadLater(std::function<void()> load) {
+    if (IsInsideWork() || fOwnBitmap || !fPXBitmap)
+        return false;
+    const bool inBackground =
+        fPixolanView && fPixolanView->AsyncLoading() && fPixolanView->LayersCurrent() == 0;
+    if (!AsyncMode && !inBackground)
+        return false;
+    if (!AsyncMode)
+        WaitThreads(true);
+    const TTemporarily async(AsyncMode, true);
+    CheckBitmapAvailable(false);
+    return Queued(std::move(load));
+}
+
+bool TPixolanIO::TakeLoadedPicture() {
+    const std::unique_ptr<TPXBitmap> picture = fHandOver && IsGuiThread() ? fHandOver->TakePicture() : nullptr;
+    if (!picture || !fPXBitmap)
+        return false;
+    TakeOver(*picture);
+    return true;
+}
+
+void TPixolanIO::WaitThreads(bool abortAll) {
+    if (CalledFromWorkerThread())
+        return;
+    fQueue->Wait(abortAll);
+    TakeLoadedPicture();
+}
+
+void TPixolanIO::SuspendThreads() {
+    fQueue->Suspend();
+}
+
+void TPixolanIO::ResumeThreads() {
+    fQueue->Resume();
+}
+
+int TPixolanIO::ThreadsCount() {
+    const int count = fQueue->Count();
+    // Who sees that nothing is left may look at the picture.
+    if (count == 0)
+        TakeLoadedPicture();
+    return count;
+}
+
+bool TPixolanIO::CalledFromWorkerThread() const {
+    return fQueue->IsWorker();
+}
+
+}

@@ -1,0 +1,47 @@
+// The state of the one operation that an IO component is doing, and the outcome of the last.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "io/component/attached_view.h"
+
+namespace pixolan {
+
+// Three things are kept apart: that somebody wants the operation to stop, that it has failed so far, and how
+// it ended. While it runs, other threads see only the first.
+class TPXOperation {
+public:
+    // The calling thread begins one. `stopped`: it is over before its first step.
+    void Begin(bool stopped);
+    // True when it has failed.
+    bool End();
+    bool RunsOnThisThread() const { return fThread == std::this_thread::get_id(); }
+
+    bool Aborting() const;
+    // The operation's own thread says that it has failed; any other asks it to stop.
+    void SetAborting(bool value);
+    // Another try within the operation; a request to stop stays.
+    void ForgetFailure();
+    bool StopRequested() const { return fStopRequested; }
+    // What readers and writers watch and raise.
+    std::atomic<bool>& Flag() { return fFailed; }
+
+    // The notices of the running operation; only its thread looks at them.
+    bool StartSent = false;
+    bool FinishSent = false;
+    std::optional<TPXIOWorkType> Finish;
+
+    // While the GUI thread hears of the end of work that was in line: whether that work failed.
+    std::optional<bool> ReportedFailure;
+
+private:
+    mutable std::mutex fMutex;
+    std::atomic<std::thread::id> fThread;
+    std::atomic<bool> fFailed = false;
+    std::atomic<bool> fStopRequested = false;
+};
+
+}

@@ -1,0 +1,40 @@
+// A format's door into the IO component is one file in this folder. It holds
+//
+//   static const TCodecFormat TGAFormat = {.FileType = ioTGA, .Read = ..., .Write = ...};
+//   PX_LOAD_METHODS(TGA)
+//   PX_SAVE_METHODS(TGA)
+//   void OpenTGADoor() { RegisterCodecFormat(TGAFormat); }
+//
+// and `RegisterCodecFormats` calls the last. Queueing, notices, stream headers, the safe replacement of files
+// and parameters without the picture are the frame's business (codec_frame.h).
+#pragma once
+
+#include "bitmap/pxxBitmaps.h"
+#include "io/component/codec_frame.h"
+#include "io/formats/format_methods.h"
+#include "io/pixolanio.h"
+
+#define PX_LOAD_METHODS(Name) \
+    bool TPixolanIO::LoadFromFile##Name(const QString& fileName) { \
+        return LoadCodecFile(*this, Name##Format, fileName).value_or(0) >= 0; \
+    } \
+    bool TPixolanIO::LoadFromStream##Name(TStream& stream) { \
+        return LoadCodecStream(*this, Name##Format, stream).value_or(0) >= 0; \
+    }
+
+// For methods that answer the number of pages.
+#define PX_COUNTING_LOAD_METHODS(Name) \
+    int TPixolanIO::LoadFromFile##Name(const QString& fileName) { \
+        return LoadCodecFile(*this, Name##Format, fileName).value_or(-1); \
+    } \
+    int TPixolanIO::LoadFromStream##Name(TStream& stream) { \
+        return LoadCodecStream(*this, Name##Format, stream).value_or(-1); \
+    }
+
+#define PX_SAVE_METHODS(Name) \
+    void TPixolanIO::SaveToFile##Name(const QString& fileName) { \
+        SaveCodecFile(*this, Name##Format, fileName); \
+    } \
+    void TPixolanIO::SaveToStream##Name(TStream& stream) { \
+        SaveCodecStream(*this, Name##Format, stream); \
+    }

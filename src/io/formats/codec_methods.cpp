@@ -1,0 +1,63 @@
+// Codecs and plug-ins get their methods from the common frame.
+#include "io/component/codec_frame.h"
+#include "io/formats/file_formats.h"
+#include "io/formats/format_methods.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+static TPXFormatMethods MethodsThroughFrame(const TCodecFormat& format) {
+    TPXFormatMethods methods;
+    if (format.Read) {
+        methods.LoadFromFile = [format](TPixolanIO& io, const QString& fileName, TSize) {
+            return LoadCodecFile(io, format, fileName).value_or(0) >= 0;
+        };
+        methods.LoadFromStream = [format](TPixolanIO& io, TStream& stream, TSize) {
+            return LoadCodecStream(io, format, stream).value_or(0) >= 0;
+        };
+    }
+    if (format.Write) {
+        methods.SaveToFile = [format](TPixolanIO& io, const QString& fileName) { SaveCodecFile(io, format, fileName); };
+        methods.SaveToStream = [format](TPixolanIO& io, TStream& stream) { SaveCodecStream(io, format, stream); };
+    }
+    return methods;
+}
+
+void RegisterCodecFormat(const TCodecFormat& format) {
+    TPXFormatMethods methods = MethodsThroughFrame(format);
+    methods.Codec = &format;
+    RegisterFormatMethods(format.FileType, methods);
+}
+
+static TCodecFormat PlugInCodec(const TPXFileFormatInfo& info) {
+    TCodecFormat format{.FileType = info.FileType, .WrittenFormats = {px1g, px24RGB}};
+    if (info.ReadFunction)
+        format.Read = [read = info.ReadFunction](TCodecLoad& load) {
+            read(load.Stream, load.Bitmap, load.Params, load.Progress);
+        };
+    if (info.WriteFunction)
+        format.Write = [write = info.WriteFunction, type = info.FileType](TCodecSave& save) {
+            // One routine may serve many types.
+            save.Params.FileType = type;
+            write(save.Stream, save.Bitmap, save.Params, save.Progress);
+        };
+    return format;
+}
+
+std::optional<TCodecFormat> FindCodecFormat(TIOFileType fileType) {
+    const TPXFileFormatInfo* info = GetFileFormatInfoByType(fileType);
+    if (info && !info->InternalFormat)
+        return PlugInCodec(*info);
+    const TPXFormatMethods* methods = FindFormatMethods(fileType);
+    return methods && methods->Codec ? std::optional(*methods->Codec) : std::nullopt;
+}
+
+TPXFormatMethods MethodsOf(TIOFileType fileType) {
+    const TPXFileFormatInfo* info = GetFileFormatInfoByType(fileType);
+    if (info && !info->InternalFormat)
+        return MethodsThroughFrame(PlugInCodec(*info));
+    const TPXFormatMethods* methods = FindFormatMethods(fileType);
+    return info && methods ? *methods : TPXFormatMethods();
+}
+
+}
