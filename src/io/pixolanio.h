@@ -48,7 +48,7 @@ class TPXHandOver;
 class TPXIOQueue;
 class TPXMediaFoundationSourceReader;
 class TPXMetafile;
-class TPXOperation;
+class TPXIOOperation;
 class TPXTwainParams;
 class TPXWia;
 class TStream;
@@ -138,8 +138,8 @@ public:
 
     // Notifications, progress, refreshing
 
-    // Whether the last operation failed; in a finish handler, the one that it is called for. While one runs on
-    // another thread: whether it was asked to stop.
+    // Whether the last operation failed; in a finish handler, the one that it is called for. While one runs
+    // on another thread: whether it was asked to stop.
     bool Aborting() const;
     // True stops the operation that is running at its next step.
     void SetAborting(bool value);
@@ -555,7 +555,7 @@ private:
     std::atomic<TColor> fViewBackground = clBlack; // as it was when work was put in line
     TPXDitherMethod fDefaultDitherMethod{};
 
-    std::shared_ptr<TPXOperation> fOperation;
+    std::shared_ptr<TPXIOOperation> fOperation;
     std::atomic<TPXTask> fProgressTask = pxtUnknown;
     std::unique_ptr<TPXHandOver> fHandOver; // made when work for a view is first put in line
     std::unique_ptr<TPXIOQueue> fQueue;

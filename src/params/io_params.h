@@ -253,7 +253,8 @@ public:
     bool DICOM_Tags_Assigned() const { return fDicomTags != nullptr; }
 
     // ---- From one file to the next (io_params_last_file.cpp) ----
-    // Forgets the metadata, the colour spaces that a reader has set, and an index that was tied to another file.
+    // Forgets the metadata, the colour spaces that a reader has set, and an index that was tied to another
+    // file.
     void ForgetLastFile(const QString& nextFileName);
     // Does that, takes name and type, and runs the reader.
     void ReadFrom(const QString& fileName, TIOFileType fileType, const std::function<void()>& read);
@@ -286,7 +287,8 @@ private:
         int AVI = 0;
         int MediaFile = 0;
     };
-    using TColorSpaces = std::tuple<TIOJPEGColorspace, TIOJ2000ColorSpace, TIOTIFFPhotometInterpret, TIOJPEGColorspace, bool>;
+    using TColorSpaces =
+        std::tuple<TIOJPEGColorspace, TIOJ2000ColorSpace, TIOTIFFPhotometInterpret, TIOJPEGColorspace, bool>;
     auto ColorSpaces();
 
     TIOParamsOwner* fOwner = nullptr;

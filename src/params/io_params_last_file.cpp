@@ -5,7 +5,8 @@ namespace pixolan {
 
 // Readers report in them what writers then obey.
 auto TIOParams::ColorSpaces() {
-    return std::tie(JPEG_ColorSpace, J2000_ColorSpace, TIFF_PhotometInterpret, TIFF_JPEGColorSpace, TGA_GrayLevel);
+    return std::tie(JPEG_ColorSpace, J2000_ColorSpace, TIFF_PhotometInterpret, TIFF_JPEGColorSpace,
+                    TGA_GrayLevel);
 }
 
 void TIOParams::ForgetLastFile(const QString& nextFileName) {
@@ -18,8 +19,11 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
             value = before;
     };
     [&]<size_t... I>(std::index_sequence<I...>) {
-        (restore(std::get<I>(ColorSpaces()), std::get<I>(fColorSpacesBeforeRead), std::get<I>(fColorSpacesAfterRead)), ...);
-    }(std::make_index_sequence<std::tuple_size_v<TColorSpaces>>());
+        (restore(std::get<I>(ColorSpaces()), std::get<I>(fColorSpacesBeforeRead),
+                 std::get<I>(fColorSpacesAfterRead)),
+         ...);
+    }
+    (std::make_index_sequence<std::tuple_size_v<TColorSpaces>>());
     fColorSpacesBeforeRead = fColorSpacesAfterRead = ColorSpaces();
 }
 

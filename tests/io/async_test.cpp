@@ -127,7 +127,8 @@ TEST_F(Async, FinishesBeforeTheComponentGoes) {
     EXPECT_EQ(fView.Bitmap.Width(), 4);
 }
 
-TEST_F(Async, StopsWhenTheViewGoes) {
+TEST_F(Async, FinishesItsSavesWhenTheViewGoes) {
+    const QString saved = fFolder.filePath("saved.tny");
     TPixolanIO io;
     {
         TFakeView view;
@@ -135,10 +136,26 @@ TEST_F(Async, StopsWhenTheViewGoes) {
         io.AsyncMode = true;
         for (int i = 0; i < 20; ++i)
             io.LoadFromFile(fRed, true);
+        io.SaveToFile(saved, 0);
     }
+    EXPECT_EQ(ReadFile(saved), ReadFile(fRed));
     EXPECT_EQ(io.ThreadsCount(), 0);
     EXPECT_EQ(io.AttachedPixolan(), nullptr);
     QCoreApplication::processEvents();
+}
+
+TEST_F(Async, SavesWhatTheLoadBeforeBrings) {
+    const QString saved = fFolder.filePath("saved.tny");
+    TPXBitmap empty;
+    TPixolanIO io(empty);
+    io.AsyncMode = true;
+    TGate gate;
+    fTiny.OnRow = [&](int) { gate.Pass(); };
+    io.LoadFromFile(fRed, true);
+    EXPECT_NO_THROW(io.SaveToFile(saved, 0));
+    gate.Open();
+    io.WaitThreads(false);
+    EXPECT_EQ(ReadFile(saved), ReadFile(fRed));
 }
 
 TEST_F(Async, LoadsFromMemoryAtOnce) {

@@ -40,6 +40,12 @@ TEST(Capture, TakesEverySource) {
     EXPECT_NE(io.CaptureError(), "");
     EXPECT_EQ(io.PXBitmap()->Width(), 7) << "the picture stays";
 
+    io.Params().EXIF_Make = "Maker";
+    io.Params().BitsPerSample = 1;
+    ASSERT_TRUE(io.CaptureFromScreen(pxcsScreen));
+    EXPECT_EQ(io.Params().EXIF_Make, "") << "of the picture before";
+    EXPECT_EQ(io.Params().BitsPerSample, 8);
+
     const uint32_t red = screen.ShowWindow({50, 60, 250, 160}, 0xFF0000);
     const uint32_t blue = screen.ShowWindow({150, 100, 400, 300}, 0x0000FF);
     const TWindowPlace front = TScreenReader().PlaceOf(blue);

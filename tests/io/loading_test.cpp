@@ -7,7 +7,10 @@
 
 #include "fake_view.h"
 #include "io/pixolanio.h"
+#include "platform/controls/image_control.h"
 #include "support/printing.h"
+#include "support/test_data.h"
+#include "support/test_server.h"
 #include "tiny_format.h"
 
 using namespace pixolan;
@@ -50,7 +53,7 @@ TEST_F(Loading, FindsOutWhatAFileIs) {
         EXPECT_EQ(io.LoadFromFile(File(c.Name, fRed), c.CheckUnknown), c.Loads) << c.Name;
         EXPECT_EQ(io.Aborting(), !c.Loads) << c.Name;
         EXPECT_EQ(aborted, !c.Loads) << c.Name << ": as the notice says";
-        EXPECT_GE(finished, 1) << c.Name;
+        EXPECT_EQ(finished, 1) << c.Name;
         if (c.Loads) {
             EXPECT_EQ(io.PXBitmap()->Width(), 3) << c.Name;
             EXPECT_EQ(io.PXBitmap()->Pixels(2, 1), Red) << c.Name;
@@ -76,7 +79,83 @@ TEST_F(Loading, TakesTheNumberOfAPictureFromTheName) {
     EXPECT_EQ(io.Params().ImageIndex(), 2);
     // A file of just that name wins.
     EXPECT_TRUE(io.LoadFromFile(File("b.tny::7", fRed), true));
-    EXPECT_EQ(io.Params().ImageIndex(), 2);
+    EXPECT_EQ(io.Params().ImageIndex(), 0);
+}
+
+TEST_F(Loading, AnIndexFromANameOrASeekIsForThatFileAlone) {
+    const QString pages = TestData("tiff/multipage.tif"), single = TestData("tiff/palette.tif");
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(pages + "::2", true));
+    EXPECT_GT(io.LoadFromFileTIFF(single), 0);
+    ASSERT_TRUE(io.LoadFromFile(TestData("gif/two_frames.gif"), true));
+    ASSERT_EQ(io.Seek(pxioSeekLast), 1);
+    EXPECT_TRUE(io.LoadFromFile(single, true));
+
+    io.Params().SetImageIndex(2);
+    ASSERT_TRUE(io.LoadFromFile(pages, true));
+    EXPECT_FALSE(io.LoadFromFile(single, true)) << "the caller's own index stays";
+}
+
+TEST_F(Loading, ALoadWithoutPixelsChangesNothing) {
+    QByteArray hugeScreen = ReadFile(TestData("gif/two_frames.gif"));
+    hugeScreen.replace(6, 4, "\xFF\xFF\xFF\xFF");
+    for (const QString& bad :
+         {File("a.png", "no picture"), File("b.tny", "no picture"), File("c.gif", hugeScreen)}) {
+        TPixolanIO io;
+        const QString good = File("good.tny", fRed);
+        ASSERT_TRUE(io.LoadFromFile(good, true));
+        io.Params().EXIF_Make = "Maker";
+        io.PXBitmap()->AlphaFill(7);
+        io.PXBitmap()->Changed();
+        EXPECT_FALSE(io.LoadFromFile(bad, true)) << qPrintable(bad);
+        EXPECT_EQ(io.PXBitmap()->Alpha(0, 0), 7) << qPrintable(bad);
+        EXPECT_TRUE(io.PXBitmap()->Modified()) << qPrintable(bad);
+        EXPECT_EQ(io.Params().EXIF_Make, "Maker") << qPrintable(bad);
+        EXPECT_EQ(io.Params().Filename, good) << qPrintable(bad);
+    }
+}
+
+TEST_F(Loading, ForgetsTheColourSpaceOfTheFileBefore) {
+    for (TIOJPEGColorspace callers : {ioJPEG_YCbCr, ioJPEG_RGB}) {
+        TPixolanIO io;
+        io.Params().JPEG_ColorSpace = callers;
+        ASSERT_TRUE(io.LoadFromFile(TestData("jpeg/gray.jpg"), true));
+        EXPECT_EQ(io.Params().JPEG_ColorSpace, ioJPEG_GRAYLEV);
+        ASSERT_TRUE(io.LoadFromFile(File("a.tny", fRed), true));
+        EXPECT_EQ(io.Params().JPEG_ColorSpace, callers);
+    }
+}
+
+TEST_F(Loading, FetchesAddressesAndResources) {
+    const QByteArray pages = ReadFile(TestData("tiff/multipage.tif"));
+    const QByteArray reply =
+        "HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(pages.size()) + "\r\n\r\n" + pages;
+    const TServer server({{"/pages.tif", reply}, {"/a::b/pages.tif", reply}});
+    const TPXBitmap third(TestData("tiff/multipage.tif::2")), first(TestData("tiff/multipage.tif"));
+    ASSERT_NE(first.GetHash(), third.GetHash());
+    TPXBitmap bitmap;
+    ASSERT_TRUE(bitmap.LoadFromFile(server.Url("/pages.tif::2").replace("//", "//joe:secret@"), true));
+    EXPECT_EQ(bitmap.GetHash(), third.GetHash());
+    EXPECT_EQ(bitmap.Filename(), server.Url("/pages.tif::2").replace("//", "//joe@"));
+    ASSERT_TRUE(bitmap.LoadFromFile(server.Url("/a::b/pages.tif"), true));
+    EXPECT_EQ(bitmap.GetHash(), first.GetHash());
+
+    // Resources of the program are whole files.
+    EXPECT_TRUE(bitmap.LoadFromResource(TestData("bmp/rle8.bmp"), ioBMP));
+    EXPECT_TRUE(TPixolanIO().LoadFromResource(TestData("ico/bilevel.ico"), ioICO));
+}
+
+TEST_F(Loading, GoesToAnImageControlWhileItLives) {
+    TPixolanIO io;
+    {
+        TImage image;
+        io.SetAttachedTImage(&image);
+        ASSERT_TRUE(io.LoadFromFile(File("a.tny", fRed), true));
+        EXPECT_EQ(image.Bitmap().Width(), 3);
+        EXPECT_EQ(image.Bitmap().ScanLine(1)[2], 255);
+    }
+    EXPECT_EQ(io.AttachedTImage(), nullptr);
+    EXPECT_TRUE(io.LoadFromFile(File("a.tny", fRed), true));
 }
 
 TEST_F(Loading, TriesTheContentAfterAReaderHasRaised) {

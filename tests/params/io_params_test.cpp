@@ -196,9 +196,15 @@ TEST(IOParams, PositionsAndDates) {
     EXPECT_EQ(params.EXIF_DateTime2(), 43890.5);
     params.SetEXIF_DateTimeOriginal2(43890.5);
     EXPECT_EQ(params.EXIF_DateTimeOriginal, "2020:02:29 12:00:00");
-    for (const char* none : {"", "   ", "0000:00:00 00:00:00", "2020:13:01 00:00:00"})
+    for (const char* none : {"", "   ", "0000:00:00 00:00:00", "2020:13:01 00:00:00", "2020:02:29 ab:cd:ef"})
         EXPECT_EQ(ExifStrToDateTime(none), 0) << none;
     EXPECT_EQ(DateTimeToExifStr(0), "");
+    // An hour that the clocks of this zone have skipped.
+    qputenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3");
+    EXPECT_EQ(DateTimeToExifStr(ExifStrToDateTime("2021:03:28 02:30:00")), "2021:03:28 02:30:00");
+    qunsetenv("TZ");
+
+    EXPECT_THROW(params.EXIF_WhitePoint[2], EPXException);
 }
 
 TEST(IOParams, PaperSizes) {

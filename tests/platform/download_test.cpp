@@ -1,59 +1,17 @@
 #include "platform/engines/download.h"
 
-#include <map>
-#include <thread>
-
-#include <arpa/inet.h>
-#include <sys/socket.h>
-#include <unistd.h>
+#include <QProcess>
+#include <QTemporaryDir>
 
 #include <gtest/gtest.h>
 
 #include "platform/files/streams.h"
+#include "support/test_server.h"
 
 namespace pixolan {
 namespace {
 
-// Gives fixed replies to the paths of requests, one connection after the other.
-class TServer {
-public:
-    explicit TServer(std::map<QByteArray, QByteArray> replies) : fReplies(std::move(replies)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t length = sizeof address;
-        EXPECT_EQ(bind(fSocket, reinterpret_cast<sockaddr*>(&address), length), 0);
-        EXPECT_EQ(listen(fSocket, 5), 0);
-        getsockname(fSocket, reinterpret_cast<sockaddr*>(&address), &length);
-        fPort = ntohs(address.sin_port);
-        fThread = std::thread([this] { Serve(); });
-    }
-    ~TServer() {
-        shutdown(fSocket, SHUT_RDWR);
-        fThread.join();
-        close(fSocket);
-    }
-    QString Url(const QString& path) const { return QStringLiteral("http://127.0.0.1:%1").arg(fPort) + path; }
-
-private:
-    void Serve() {
-        for (int client; (client = accept(fSocket, nullptr, nullptr)) >= 0; close(client)) {
-            char request[4096];
-            const ssize_t length = recv(client, request, sizeof request, 0);
-            const QByteArray path = QByteArray(request, qMax<ssize_t>(length, 0)).split(' ').value(1);
-            const QByteArray reply = fReplies[path];
-            send(client, reply.constData(), size_t(reply.size()), MSG_NOSIGNAL);
-        }
-    }
-
-    std::map<QByteArray, QByteArray> fReplies;
-    int fSocket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    int fPort = 0;
-    std::thread fThread;
-};
-
 TEST(Download, OnlyACompleteReplyOfTheFileIsASuccess) {
-    qputenv("no_proxy", "*");
     const TServer server({
         {"/a", "HTTP/1.1 200 OK\r\nContent-Type: image/svg+xml; x=/../y\r\nContent-Length: 4\r\n\r\nsvg!"},
         {"/long", "HTTP/1.1 200 OK\r\nContent-Type: image/../../etc/passwd\r\nContent-Length: 1\r\n\r\nx"},
@@ -90,6 +48,38 @@ TEST(Download, OnlyACompleteReplyOfTheFileIsASuccess) {
     TDownloadOptions options;
     options.OnProgress = [](int) { return false; };
     EXPECT_EQ(DownloadURL(server.Url("/a"), stream, options), std::nullopt) << "stopped";
+}
+
+TEST(Download, ALoginGoesOnlyToTheHostThatItIsFor) {
+    TServer other{{"/a", "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\nx"}};
+    const QByteArray elsewhere = other.Url("/a").replace("127.0.0.1", "localhost").toLatin1();
+    TServer named{
+        {"/moved", "HTTP/1.1 302 Found\r\nLocation: " + elsewhere + "\r\nContent-Length: 0\r\n\r\n"}};
+    TMemoryStream stream;
+    ASSERT_TRUE(DownloadURL(named.Url("/moved").replace("//", "//joe:secret@"), stream, {}));
+    EXPECT_TRUE(named.LastRequest().contains("Authorization"));
+    EXPECT_FALSE(other.LastRequest().contains("Authorization"));
+}
+
+TEST(Download, RefusesACertificateThatNobodyVouchesFor) {
+    const QTemporaryDir folder;
+    const QString key = folder.filePath("key.pem"), certificate = folder.filePath("certificate.pem");
+    QProcess server;
+    server.start("openssl", {"req", "-x509", "-newkey", "ed25519", "-nodes", "-subj", "/CN=127.0.0.1",
+                             "-addext", "subjectAltName=IP:127.0.0.1", "-keyout", key, "-out", certificate});
+    ASSERT_TRUE(server.waitForFinished() && server.exitCode() == 0);
+    server.start("openssl",
+                 {"s_server", "-accept", "127.0.0.1:0", "-www", "-key", key, "-cert", certificate});
+    QByteArray said;
+    while (!said.contains("ACCEPT ") && server.waitForReadyRead())
+        said += server.readAll();
+    ASSERT_TRUE(said.contains("ACCEPT "));
+    const QByteArray address = said.mid(said.indexOf("ACCEPT ") + 7).trimmed();
+    TMemoryStream stream;
+    EXPECT_EQ(DownloadURL("https://" + address + "/", stream, {}), std::nullopt);
+    EXPECT_EQ(stream.Size(), 0);
+    server.kill();
+    server.waitForFinished();
 }
 
 }

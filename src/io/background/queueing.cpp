@@ -77,7 +77,8 @@ bool TPixolanIO::LoadLater(std::function<void()> load) {
 }
 
 bool TPixolanIO::TakeLoadedPicture() {
-    const std::unique_ptr<TPXBitmap> picture = fHandOver && IsGuiThread() ? fHandOver->TakePicture() : nullptr;
+    const std::unique_ptr<TPXBitmap> picture =
+        fHandOver && IsGuiThread() ? fHandOver->TakePicture() : nullptr;
     if (!picture || !fPXBitmap)
         return false;
     TakeOver(*picture);

@@ -2,16 +2,18 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "io/background/async_queue.h"
-#include "io/doors/gif_composition.h"
-#include "io/pixolanio.h"
-#include "platform/graphics/bitmap.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
+#include "io/doors/gif_composition.h"
+#include "io/pixolanio.h"
 #include "platform/controls/image_control.h"
+#include "platform/graphics/bitmap.h"
 
 namespace pixolan {
 
-TPixolanIO::TPixolanIO() : fOperation(std::make_shared<TPXOperation>()), fQueue(std::make_unique<TPXIOQueue>([this] { SetAborting(true); })) {
+TPixolanIO::TPixolanIO()
+    : fOperation(std::make_shared<TPXIOOperation>()),
+      fQueue(std::make_unique<TPXIOQueue>([this] { SetAborting(true); })) {
     OwnNewBitmap();
     fParams = std::make_unique<TIOParams>(this);
 }

@@ -1,12 +1,12 @@
 // How a bitmap loads and saves itself.
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "foundation/text/texts.h"
+#include "io/component/image_index.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include <QRegularExpression>
-#include "foundation/text/texts.h"
-#include "io/component/image_index.h"
 
 namespace pixolan {
 
@@ -91,7 +91,8 @@ bool TPXBitmap::Read(const QString& fileName, TIOParams* params, bool checkUnkno
     TBitmapIO file(*this, params);
     return file.Load([&] {
         // The parameters have the name of a damaged file when some of its pixels have come.
-        if (file.IO.LoadFromFile(fileName, checkUnknown) || file.IO.Params().Filename == SplitFileNameAndIndex(fileName).Name)
+        if (file.IO.LoadFromFile(fileName, checkUnknown) ||
+            file.IO.Params().Filename == SplitFileNameAndIndex(fileName).Name)
             file.KeepName(WithoutPassword(fileName));
     });
 }

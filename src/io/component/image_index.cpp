@@ -1,8 +1,8 @@
 #include "io/component/image_index.h"
 
+#include "foundation/text/texts.h"
 #include <QFileInfo>
 #include <algorithm>
-#include "foundation/text/texts.h"
 
 namespace pixolan {
 
@@ -12,7 +12,8 @@ TIndexedFileName SplitFileNameAndIndex(const QString& text) {
         return {text, {}};
     // The colons of an address such as http://[::1]/ are no index.
     const QString ending = text.mid(separator + 2);
-    const bool isNumber = !ending.isEmpty() && std::ranges::all_of(ending, [](QChar c) { return c.isDigit(); });
+    const bool isNumber =
+        !ending.isEmpty() && std::ranges::all_of(ending, [](QChar c) { return c.isDigit(); });
     if (!isNumber && GetURLProtocol(text) != pxurlNone)
         return {text, {}};
     return {text.left(separator), ending.toInt()};

@@ -12,7 +12,8 @@ struct TIndexedFileName {
     std::optional<int> Index; // none when the name has no such ending
 };
 
-// A file that has the whole text as its name wins. An ending that is no number counts as 0, or as a part of a URL.
+// A file that has the whole text as its name wins. An ending that is no number counts as 0, or as a part of a
+// URL.
 TIndexedFileName SplitFileNameAndIndex(const QString& text);
 
 }

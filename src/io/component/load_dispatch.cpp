@@ -11,6 +11,7 @@
 #include "foundation/storage/resources.h"
 #include "foundation/text/texts.h"
 #include "foundation/work/progress.h"
+#include "io/background/async_queue.h"
 #include "io/component/image_index.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -19,7 +20,6 @@
 #include "platform/engines/download.h"
 #include "platform/files/streams.h"
 #include <QScopeGuard>
-#include "io/background/async_queue.h"
 
 namespace pixolan {
 
@@ -35,7 +35,8 @@ static bool IsForAnyThread(TIOFileType fileType) {
 }
 
 // The index that comes with a name is for that file alone.
-bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index, const std::function<void()>& load) {
+bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
+                             const std::function<void()>& load) {
     return RunOperation([&] {
         if (!index)
             return load();
@@ -158,9 +159,10 @@ void TPixolanIO::Download(const QString& url) {
     TProgressRec progress = ProgressRecord();
     const TPXGlobalSettings& settings = PXGlobalSettings();
     TMemoryStream file;
-    const std::optional<QString> extension = DownloadURL(url, file,
-                                {settings.ProxyAddress(), settings.ProxyUser(), settings.ProxyPassword(),
-                                 [&](int percent) { return NotifyProgress(progress, percent); }});
+    const std::optional<QString> extension =
+        DownloadURL(url, file,
+                    {settings.ProxyAddress(), settings.ProxyUser(), settings.ProxyPassword(),
+                     [&](int percent) { return NotifyProgress(progress, percent); }});
     if (!extension)
         return SetAborting(true);
     file.SetPosition(0);

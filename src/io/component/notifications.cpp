@@ -1,9 +1,9 @@
 // What the component tells its view and the program.
 #include "bitmap/pxxBitmaps.h"
-#include "io/pixolanio.h"
+#include "foundation/definitions/temporarily.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
-#include "foundation/definitions/temporarily.h"
+#include "io/pixolanio.h"
 #include "platform/controls/image_control.h"
 
 namespace pixolan {
@@ -62,7 +62,7 @@ void TPixolanIO::DeliverNotice(const TMessage& notice) {
 
 void TPixolanIO::DeliverFinish(TPXIOWorkType workType, bool failed) {
     // The last handler may destroy the component.
-    const std::shared_ptr<TPXOperation> operation = fOperation;
+    const std::shared_ptr<TPXIOOperation> operation = fOperation;
     const TTemporarily outcome(operation->ReportedFailure, std::optional(failed));
     TellView(PXM_IO_NOTIFY, workType);
     if (!OnFinishWork)

@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-void TPXOperation::Begin(bool stopped) {
+void TPXIOOperation::Begin(bool stopped) {
     std::lock_guard lock(fMutex);
     fThread = std::this_thread::get_id();
     fFailed = fStopRequested = stopped;
@@ -16,14 +16,14 @@ void TPXOperation::Begin(bool stopped) {
     Finish.reset();
 }
 
-bool TPXOperation::End() {
+bool TPXIOOperation::End() {
     std::lock_guard lock(fMutex);
     fThread = std::thread::id();
     fStopRequested = false;
     return fFailed;
 }
 
-bool TPXOperation::Aborting() const {
+bool TPXIOOperation::Aborting() const {
     if (RunsOnThisThread())
         return fFailed;
     if (IsGuiThread() && ReportedFailure)
@@ -32,7 +32,7 @@ bool TPXOperation::Aborting() const {
     return fThread == std::thread::id() ? fFailed : fStopRequested;
 }
 
-void TPXOperation::SetAborting(bool value) {
+void TPXIOOperation::SetAborting(bool value) {
     std::lock_guard lock(fMutex);
     if (fThread == std::thread::id() || RunsOnThisThread())
         fFailed = value;
@@ -40,7 +40,7 @@ void TPXOperation::SetAborting(bool value) {
         fFailed = fStopRequested = true;
 }
 
-void TPXOperation::ForgetFailure() {
+void TPXIOOperation::ForgetFailure() {
     std::lock_guard lock(fMutex);
     fFailed = fStopRequested.load();
 }
@@ -58,7 +58,7 @@ void TPixolanIO::ClearAborting() {
 }
 
 bool TPixolanIO::RunOperation(const std::function<void()>& body) {
-    TPXOperation& operation = *fOperation;
+    TPXIOOperation& operation = *fOperation;
     if (operation.RunsOnThisThread()) {
         body();
         return !Aborting();

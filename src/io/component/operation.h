@@ -12,7 +12,7 @@ namespace pixolan {
 
 // Three things are kept apart: that somebody wants the operation to stop, that it has failed so far, and how
 // it ended. While it runs, other threads see only the first.
-class TPXOperation {
+class TPXIOOperation {
 public:
     // The calling thread begins one. `stopped`: it is over before its first step.
     void Begin(bool stopped);

@@ -1,4 +1,5 @@
 // Parameters without the picture.
+#include "codecs/guard.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/work/progress.h"
 #include "io/component/codec_frame.h"
@@ -6,7 +7,6 @@
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "params/buffered_streams.h"
-#include "codecs/guard.h"
 
 namespace pixolan {
 

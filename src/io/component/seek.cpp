@@ -47,7 +47,9 @@ int TPixolanIO::Seek(TPXIOSeekDestination destination, TStream& stream, TIOFileT
     int index = SeekTarget(destination, Params());
     if (fPixolanView)
         fPixolanView->DoImageSeek(destination, {}, index);
-    auto load = [=, this, &stream] { return LoadIndexed({}, index, [&] { LoadFromStream(stream, fileFormat); }); };
+    auto load = [=, this, &stream] {
+        return LoadIndexed({}, index, [&] { LoadFromStream(stream, fileFormat); });
+    };
     return Queued(load) || load() ? index : -1;
 }
 

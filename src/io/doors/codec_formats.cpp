@@ -119,7 +119,8 @@ PX_SAVE_METHODS(PNG)
 PX_COUNTING_LOAD_METHODS(TIFF)
 
 void RegisterCodecFormats() {
-    for (const TCodecFormat* format : {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat, &TIFFFormat})
+    for (const TCodecFormat* format :
+         {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat, &TIFFFormat})
         RegisterCodecFormat(*format);
 }
 

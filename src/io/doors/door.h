@@ -14,27 +14,27 @@
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 
-#define PX_LOAD_METHODS(Name) \
-    bool TPixolanIO::LoadFromFile##Name(const QString& fileName) { \
-        return LoadCodecFile(*this, Name##Format, fileName).value_or(0) >= 0; \
-    } \
-    bool TPixolanIO::LoadFromStream##Name(TStream& stream) { \
-        return LoadCodecStream(*this, Name##Format, stream).value_or(0) >= 0; \
+#define PX_LOAD_METHODS(Name)                                                                                \
+    bool TPixolanIO::LoadFromFile##Name(const QString& fileName) {                                           \
+        return LoadCodecFile(*this, Name##Format, fileName).value_or(0) >= 0;                                \
+    }                                                                                                        \
+    bool TPixolanIO::LoadFromStream##Name(TStream& stream) {                                                 \
+        return LoadCodecStream(*this, Name##Format, stream).value_or(0) >= 0;                                \
     }
 
 // For methods that answer the number of pages.
-#define PX_COUNTING_LOAD_METHODS(Name) \
-    int TPixolanIO::LoadFromFile##Name(const QString& fileName) { \
-        return LoadCodecFile(*this, Name##Format, fileName).value_or(-1); \
-    } \
-    int TPixolanIO::LoadFromStream##Name(TStream& stream) { \
-        return LoadCodecStream(*this, Name##Format, stream).value_or(-1); \
+#define PX_COUNTING_LOAD_METHODS(Name)                                                                       \
+    int TPixolanIO::LoadFromFile##Name(const QString& fileName) {                                            \
+        return LoadCodecFile(*this, Name##Format, fileName).value_or(-1);                                    \
+    }                                                                                                        \
+    int TPixolanIO::LoadFromStream##Name(TStream& stream) {                                                  \
+        return LoadCodecStream(*this, Name##Format, stream).value_or(-1);                                    \
     }
 
-#define PX_SAVE_METHODS(Name) \
-    void TPixolanIO::SaveToFile##Name(const QString& fileName) { \
-        SaveCodecFile(*this, Name##Format, fileName); \
-    } \
-    void TPixolanIO::SaveToStream##Name(TStream& stream) { \
-        SaveCodecStream(*this, Name##Format, stream); \
+#define PX_SAVE_METHODS(Name)                                                                                \
+    void TPixolanIO::SaveToFile##Name(const QString& fileName) {                                             \
+        SaveCodecFile(*this, Name##Format, fileName);                                                        \
+    }                                                                                                        \
+    void TPixolanIO::SaveToStream##Name(TStream& stream) {                                                   \
+        SaveCodecStream(*this, Name##Format, stream);                                                        \
     }

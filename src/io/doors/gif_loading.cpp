@@ -4,12 +4,12 @@
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
+#include "codecs/guard.h"
 #include "foundation/work/progress.h"
+#include "io/component/codec_frame.h"
 #include "io/doors/gif_composition.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
-#include "codecs/guard.h"
-#include "io/component/codec_frame.h"
 
 namespace pixolan {
 
@@ -70,7 +70,10 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
         }
         composition->PixelFormat = std::max(composition->PixelFormat, frame.PixelFormat());
         RunCodec(progress, [&] {
-            composition->Composer.Add(frame, {params.GIF_XPos, params.GIF_YPos, params.GIF_WinWidth, params.GIF_WinHeight, params.GIF_Action, params.GIF_Background}, load.Length);
+            composition->Composer.Add(frame,
+                                      {params.GIF_XPos, params.GIF_YPos, params.GIF_WinWidth,
+                                       params.GIF_WinHeight, params.GIF_Action, params.GIF_Background},
+                                      load.Length);
             composition->Index = index;
         });
         // Behind the last frame there is nothing more to show.

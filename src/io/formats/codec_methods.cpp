@@ -17,8 +17,12 @@ static TPXFormatMethods MethodsThroughFrame(const TCodecFormat& format) {
         };
     }
     if (format.Write) {
-        methods.SaveToFile = [format](TPixolanIO& io, const QString& fileName) { SaveCodecFile(io, format, fileName); };
-        methods.SaveToStream = [format](TPixolanIO& io, TStream& stream) { SaveCodecStream(io, format, stream); };
+        methods.SaveToFile = [format](TPixolanIO& io, const QString& fileName) {
+            SaveCodecFile(io, format, fileName);
+        };
+        methods.SaveToStream = [format](TPixolanIO& io, TStream& stream) {
+            SaveCodecStream(io, format, stream);
+        };
     }
     return methods;
 }

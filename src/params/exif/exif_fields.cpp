@@ -50,12 +50,15 @@ double ExifStrToDateTime(const QString& text) {
         return isNumber ? value : -1;
     };
     const int year = number(0, 4);
-    return year < 1 ? 0 : ClockTimeToDays({QDate(year, number(5, 2), number(8, 2)), QTime(number(11, 2), number(14, 2), number(17, 2))});
+    return year < 1 ? 0
+                    : ClockTimeToDays({QDate(year, number(5, 2), number(8, 2)),
+                                       QTime(number(11, 2), number(14, 2), number(17, 2))});
 }
 
 QString DateTimeToExifStr(double value) {
     const TClockTime time = DaysToClockTime(value);
-    return time.Date.isValid() ? time.Date.toString("yyyy:MM:dd ") + time.Time.toString("HH:mm:ss") : QString();
+    return time.Date.isValid() ? time.Date.toString("yyyy:MM:dd ") + time.Time.toString("HH:mm:ss")
+                               : QString();
 }
 
 double TIOExifFields::EXIF_DateTime2() const {

@@ -7,9 +7,9 @@
 #include <type_traits>
 #include <vector>
 
+#include "foundation/definitions/errors.h"
 #include <QByteArray>
 #include <QString>
-#include "foundation/definitions/errors.h"
 
 namespace pixolan {
 

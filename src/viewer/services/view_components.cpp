@@ -141,7 +141,8 @@ void TPixolanView::SetAsyncLoading(bool async) {
 }
 
 void TPixolanView::WaitForImageReady() {
-    // A painting shows the picture that is there: the one on its way is read aside, and painted when it has come.
+    // A painting shows the picture that is there: the one on its way is read aside, and painted when it has
+    // come.
     if (fPixolanIO && AsyncLoading() && !IsPainting())
         fPixolanIO->WaitThreads(false);
     fInteractionList.WaitForImageReady();

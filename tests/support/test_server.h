@@ -1,0 +1,65 @@
+// A web server on this machine.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <QString>
+
+#include <gtest/gtest.h>
+
+namespace pixolan {
+
+// Gives fixed replies to the paths of requests, one connection after the other.
+class TServer {
+public:
+    TServer(std::initializer_list<std::pair<const QByteArray, QByteArray>> replies) : fReplies(replies) {
+        qputenv("no_proxy", "*");
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t length = sizeof address;
+        EXPECT_EQ(bind(fSocket, reinterpret_cast<sockaddr*>(&address), length), 0);
+        EXPECT_EQ(listen(fSocket, 5), 0);
+        getsockname(fSocket, reinterpret_cast<sockaddr*>(&address), &length);
+        fPort = ntohs(address.sin_port);
+        fThread = std::thread([this] { Serve(); });
+    }
+    ~TServer() {
+        shutdown(fSocket, SHUT_RDWR);
+        fThread.join();
+        close(fSocket);
+    }
+    QString Url(const QString& path) const { return QStringLiteral("http://127.0.0.1:%1").arg(fPort) + path; }
+    QByteArray LastRequest() {
+        std::lock_guard lock(fMutex);
+        return fLastRequest;
+    }
+
+private:
+    void Serve() {
+        for (int client; (client = accept(fSocket, nullptr, nullptr)) >= 0; close(client)) {
+            char request[4096];
+            const ssize_t length = recv(client, request, sizeof request, 0);
+            const QByteArray path = QByteArray(request, qMax<ssize_t>(length, 0)).split(' ').value(1);
+            std::lock_guard lock(fMutex);
+            fLastRequest = QByteArray(request, qMax<ssize_t>(length, 0));
+            const QByteArray reply = fReplies[path];
+            send(client, reply.constData(), size_t(reply.size()), MSG_NOSIGNAL);
+        }
+    }
+
+    std::map<QByteArray, QByteArray> fReplies;
+    std::mutex fMutex;
+    QByteArray fLastRequest;
+    int fSocket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    int fPort = 0;
+    std::thread fThread;
+};
+
+}

@@ -1,0 +1,96 @@
+// A view that paints while its component works in the background. Run these with the thread sanitizer as
+// well.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QTemporaryDir>
+
+#include "io/pixolanio.h"
+#include "platform/files/streams.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+using ::testing::ElementsAre;
+
+namespace {
+
+class QueuedWork : public testing::Test {
+protected:
+    QueuedWork() {
+        TPXBitmap(1500, 1000, clRed).Write(fLarge, ioJPEG);
+        TPXBitmap(30, 20, clBlue, 128).Write(fSmall, ioPNG);
+        fView.resize(300, 200);
+        fView.show();
+        fView.SetOnFinishWork([this](void*) { fFailed.push_back(fView.IO().Aborting()); });
+    }
+
+    void PaintUntilDone() {
+        for (bool done = false; !done; QCoreApplication::processEvents()) {
+            done = fView.IO().ThreadsCount() == 0;
+            fView.Invalidate();
+            fView.Repaint();
+            if (!fView.AsyncLoading())
+                fView.Update();
+        }
+    }
+
+    QTemporaryDir fFolder;
+    const QString fLarge = fFolder.filePath("large.jpg");
+    const QString fSmall = fFolder.filePath("small.png");
+    TPixolanView fView;
+    std::vector<bool> fFailed;
+};
+
+}
+
+TEST_F(QueuedWork, LoadsAndSavesWhileTheViewPaints) {
+    TPixolanIO& io = fView.IO();
+    io.AsyncMode = true;
+    for (int round = 0; round < 4; ++round) {
+        io.LoadFromFile(fLarge, true);
+        io.SaveToFile(fFolder.filePath("of large.bmp"), 0);
+        io.LoadFromFile(fSmall, true);
+    }
+    PaintUntilDone();
+    EXPECT_EQ(fFailed, std::vector<bool>(12, false));
+    EXPECT_EQ(fView.PXBitmap()->Width(), 30);
+    EXPECT_EQ(fView.PXBitmap()->Alpha(0, 0), 128);
+    EXPECT_FALSE(fView.Modified());
+    EXPECT_EQ(TPXBitmap(fFolder.filePath("of large.bmp")).Width(), 1500);
+
+    // What is saved is the picture as it was asked for.
+    io.SaveToFile(fFolder.filePath("of small.bmp"), 0);
+    fView.PXBitmap()->Allocate(7, 7, px24RGB, 0);
+    PaintUntilDone();
+    EXPECT_EQ(TPXBitmap(fFolder.filePath("of small.bmp")).Width(), 30);
+}
+
+TEST_F(QueuedWork, ALoadInTheBackgroundTakesThePlaceOfTheOneBefore) {
+    fView.SetLegacyBitmap(false);
+    fView.SetAsyncLoading(true);
+    for (const QString& last : {fLarge, fSmall}) {
+        fView.IO().LoadFromFile(fLarge, true);
+        fView.IO().LoadFromFile(last, true);
+        PaintUntilDone();
+        EXPECT_EQ(fView.PXBitmap()->Width(), last == fLarge ? 1500 : 30);
+    }
+}
+
+TEST_F(QueuedWork, EachWorkEndsWithItsOwnOutcome) {
+    TPixolanIO& io = fView.IO();
+    io.AsyncMode = true;
+    TMemoryStream unknown(QByteArray(100, 'x'));
+    EXPECT_FALSE(io.LoadFromStream(unknown, 0)) << "at once, with nothing in line";
+    io.LoadFromFile(fSmall, true);
+    io.SaveToFile(fFolder.filePath("missing/a.png"), 0);
+    io.SaveToFile(fFolder.filePath("a.png"), 0);
+    io.LoadFromFilePNG(fFolder.filePath("missing.png"));
+    io.LoadFromFileGIF(fFolder.filePath("missing.gif"));
+    io.LoadFromStream(unknown, ioJPEG);
+    io.LoadFromFile(fLarge, true);
+    io.WaitThreads(false);
+    QCoreApplication::processEvents();
+    EXPECT_THAT(fFailed, ElementsAre(false, true, false, true, true, true, false));
+    EXPECT_FALSE(io.Aborting());
+}
