@@ -6,10 +6,12 @@ find_package(JPEG REQUIRED)
 find_package(PNG REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(Threads REQUIRED)
+pkg_check_modules(DEFLATE REQUIRED IMPORTED_TARGET libdeflate)
 pkg_check_modules(LCMS2 REQUIRED IMPORTED_TARGET lcms2)
 pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-composite xcb-randr xcb-xfixes)
 target_link_libraries(pixolan_platform PUBLIC
-  JPEG::JPEG PNG::PNG ZLIB::ZLIB PkgConfig::LCMS2 PkgConfig::XCB Threads::Threads ${CMAKE_DL_LIBS})
+  JPEG::JPEG PNG::PNG ZLIB::ZLIB PkgConfig::DEFLATE PkgConfig::LCMS2 PkgConfig::XCB
+  Threads::Threads ${CMAKE_DL_LIBS})
 
 # Everything else is loaded on first use (platform/engines/engine.h): platform/adapters/<name>.cpp becomes
 # pixolan-engines/pixolan-<name>.so. PACKAGES are names of pkg-config; LIBRARIES and INCLUDES serve a library

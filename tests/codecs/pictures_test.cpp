@@ -1,6 +1,8 @@
 // Every picture in tests/data/<format>/ that has a reference beside it must look like it: `name.tif` and
 // `name.tif.png`, or `name.tif.2.png` for page 2 (counted from 0). References are made by other programs.
-// Everything in tests/data/<format>/bad/ must end in an error or a partial picture.
+// Everything in tests/data/<format>/bad/ must end in an error or a partial picture, everything in
+// refused/ in an error, and soon. The files in blank/ are large, valid and nearly without data.
+#include <ctime>
 #include <functional>
 
 #include <QDirIterator>
@@ -98,14 +100,13 @@ std::vector<TPicture> FindPictures(const TFormat& format) {
     return pictures;
 }
 
-void Read(const TFormat& format, const QString& fileName, int page, TDecoded& result) {
+void Read(const TFormat& format, const QString& fileName, int page, TDecoded& result, bool isNative = false) {
     TFileStream stream(fileName, fmOpenRead);
     TIOParams params;
     params.SetImageIndex(page);
+    params.NativePixelFormat = isNative;
     TProgressRec progress = InitProgressRecNoEvent(result.Aborting, true);
     format.Read(stream, params, progress, result);
-    if (!result.Bitmap.IsEmpty() && result.Bitmap.PixelFormat() != px24RGB)
-        result.Bitmap.SetPixelFormat(px24RGB);
 }
 
 int AlphaAt(TDecoded& decoded, int x, int y) {
@@ -116,6 +117,7 @@ int AlphaAt(TDecoded& decoded, int x, int y) {
 
 // The largest difference of any visible colour or alpha, and where it is.
 QString Difference(TDecoded& decoded, const QImage& reference, int tolerance) {
+    decoded.Bitmap.SetPixelFormat(px24RGB);
     if (decoded.Bitmap.Width() != reference.width() || decoded.Bitmap.Height() != reference.height())
         return QString("%1 x %2 pixels").arg(decoded.Bitmap.Width()).arg(decoded.Bitmap.Height());
     for (int y = 0; y < reference.height(); ++y)
@@ -157,14 +159,19 @@ TEST_F(Pictures, LookLikeTheirReferences) {
     for (const TFormat& format : Formats) {
         const std::vector<TPicture> pictures = FindPictures(format);
         EXPECT_FALSE(pictures.empty()) << format.Folder;
-        for (const TPicture& picture : pictures) {
-            TDecoded decoded;
-            Read(format, picture.FileName, picture.Page, decoded);
-            EXPECT_FALSE(decoded.Aborting) << qPrintable(picture.Reference);
-            const QString difference = Difference(decoded, QImage(picture.Reference), format.Tolerance);
-            EXPECT_TRUE(difference.isEmpty())
-                << qPrintable(picture.Reference) << ": " << qPrintable(difference);
-        }
+        for (const TPicture& picture : pictures)
+            for (bool isNative : {false, true}) {
+                SCOPED_TRACE(isNative ? "in its own pixel format" : "in 24 bits");
+                TDecoded decoded;
+                Read(format, picture.FileName, picture.Page, decoded, isNative);
+                EXPECT_FALSE(decoded.Aborting) << qPrintable(picture.Reference);
+                // Kept as bits, the pixels of a BMP are black and white whatever its palette says.
+                if (isNative && decoded.Bitmap.PixelFormat() == px1g && picture.FileName.endsWith(".bmp"))
+                    continue;
+                const QString difference = Difference(decoded, QImage(picture.Reference), format.Tolerance);
+                EXPECT_TRUE(difference.isEmpty())
+                    << qPrintable(picture.Reference) << ": " << qPrintable(difference);
+            }
     }
 }
 
@@ -178,6 +185,22 @@ TEST_F(Pictures, SurviveBadFiles) {
             EXPECT_TRUE(decoded.Aborting || !decoded.Bitmap.IsEmpty()) << qPrintable(fileName);
         }
     }
+}
+
+TEST_F(Pictures, AreJudgedByWhatTheirCodingCanHold) {
+    for (const TFormat& format : Formats)
+        for (bool isValid : {true, false}) {
+            QDirIterator files(TestData(QString(format.Folder) + (isValid ? "/blank" : "/refused")),
+                               QDir::Files);
+            while (files.hasNext()) {
+                const QString fileName = files.next();
+                TDecoded decoded;
+                const std::clock_t start = std::clock();
+                Read(format, fileName, 0, decoded);
+                EXPECT_NE(decoded.Aborting, isValid) << qPrintable(fileName);
+                EXPECT_TRUE(isValid || std::clock() - start < 2 * CLOCKS_PER_SEC) << qPrintable(fileName);
+            }
+        }
 }
 
 // Whatever is cut off or damaged, reading ends. (Run this under the address sanitizer.)

@@ -192,3 +192,19 @@ TEST(Writers, TellWhenTheStreamTakesNoMore) {
     }
     QLoggingCategory::setFilterRules({});
 }
+
+TEST(Writers, KeepTheAlphaOfABmpInItsOwnPixelFormat) {
+    TPXBitmap bitmap(4, 4, clRed, 90);
+    TIOParams params;
+    params.NativePixelFormat = true;
+    std::atomic<bool> aborting = false;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TMemoryStream bmp, png;
+    BmpWriteStream(bmp, bitmap, params, progress, true);
+    bmp.SetPosition(0);
+    TPXBitmap native;
+    BmpReadStream(bmp, &native, params, progress);
+    ASSERT_EQ(native.PixelFormat(), px32RGB);
+    PngWriteStream(png, native, params, progress);
+    EXPECT_EQ(QImage::fromData(png.Bytes()).pixel(1, 1), qRgba(255, 0, 0, 90));
+}

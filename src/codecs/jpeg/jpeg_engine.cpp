@@ -173,6 +173,7 @@ public:
     void Decomp_StartDecompress() override;
     uint32_t Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) override;
     void Decomp_FinishDecompress() override;
+    void Decomp_AbortDecompress() override { jpeg_abort_decompress(&fInput); }
     int Decomp_GetOutputWidth() override { return int(fInput.output_width); }
     int Decomp_GetOutputHeight() override { return int(fInput.output_height); }
     int Decomp_GetOutputComponents() override { return fInput.output_components; }
@@ -189,7 +190,6 @@ public:
     uint16_t Decomp_GetYDensity() override { return fInput.Y_density; }
     bool Decomp_GetProgressiveMode() override { return fInput.progressive_mode; }
     bool Decomp_GetArithmeticCode() override { return fInput.arith_code; }
-    int Decomp_GetNumComponents() override { return fInput.num_components; }
 
     void Decomp_GetMarkerList() override { fMarker = fInput.marker_list; }
     bool HasMarkers() override { return fMarker != nullptr; }

@@ -47,6 +47,7 @@ public:
     virtual void Decomp_StartDecompress() = 0;
     virtual uint32_t Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) = 0;
     virtual void Decomp_FinishDecompress() = 0;
+    virtual void Decomp_AbortDecompress() = 0; // ready for the next picture, with the tables kept
     virtual int Decomp_GetOutputWidth() = 0;
     virtual int Decomp_GetOutputHeight() = 0;
     virtual int Decomp_GetOutputComponents() = 0;
@@ -63,7 +64,6 @@ public:
     virtual uint16_t Decomp_GetYDensity() = 0;
     virtual bool Decomp_GetProgressiveMode() = 0;
     virtual bool Decomp_GetArithmeticCode() = 0;
-    virtual int Decomp_GetNumComponents() = 0;
 
     // ---- Saved markers, one after the other ----
     virtual void Decomp_GetMarkerList() = 0; // goes to the first

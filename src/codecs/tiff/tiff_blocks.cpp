@@ -1,18 +1,42 @@
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bit_order.h"
 #include "codecs/guard.h"
+#include "codecs/jobs.h"
 #include "codecs/tiff/tiff_pixels.h"
 #include "codecs/tiff/tiff_rows.h"
 #include "foundation/work/progress.h"
+#include "foundation/work/thread_pool.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
 
 namespace {
+
+// A strip or tile, or some rows of a strip that isn't compressed.
+struct TBlock {
+    size_t Index; // in the tables, of the first plane
+    int Column;
+    int Row;
+    int Rows;        // those inside the image
+    int SkippedRows; // of the strip, before these
+};
+
+// What each thread has for itself.
+struct TWorkplace {
+    TWorkplace(const TTIFFReaderContext& page, TPXBitmap& bitmap) : Pixels(page, bitmap) {}
+
+    TTIFFPixelWriter Pixels;
+    std::vector<std::unique_ptr<TTIFFRowReader>> Planes;
+    std::vector<QByteArray> Data;
+    std::vector<uint8_t> Stored;
+    std::vector<uint8_t> Samples;
+    bool IsCaller = false;
+};
 
 // Strips and tiles are the same but for their width.
 class TBlockReader {
@@ -21,212 +45,309 @@ public:
     void ReadAll();
 
 private:
-    QByteArray ReadData(size_t index, int rows);
-    void ReadBlock(const TTIFFBlock& block, size_t index);
-    void ReadChunky(const TTIFFBlock& block, const QByteArray& data);
-    void ReadPlanes(const TTIFFBlock& block, size_t index);
-    void ReadSubsampled(const TTIFFBlock& block, const QByteArray& data);
-    bool FinishRow();
-    void SkipRows(const TTIFFBlock& block, int from);
+    void ChooseRowForm();
+    int ThreadCount() const;
+    std::unique_ptr<TWorkplace> NewWorkplace(int thread);
+    TBlock BlockOf(int64_t job) const;
+    void ReadData(size_t index, const TBlock& block, QByteArray& data);
+    void ReadBlock(const TBlock& block, TWorkplace& place);
+    bool JoinPlanes(TWorkplace& place) const;
+    void ReadSubsampled(const TBlock& block, TWorkplace& place);
+    bool FinishRow(const TWorkplace& place);
+    void Clear(int column, int width, int row, int endRow);
+    void LoseRows(const TBlock& block, int from);
 
     TTIFFReaderContext& fPage;
     TPXBitmap& fBitmap;
     TProgressRec& fProgress;
     const std::vector<int64_t>& fOffsets;
     const std::vector<int64_t>& fByteCounts;
-    int fBlockWidth;
-    int fBlockRows;
-    size_t fPerPlane; // blocks that make one plane
-    bool fIsSubsampled;
-    TTIFFPixelWriter fPixels;
+    const int fBlockWidth;
+    const int fBlockRows;
+    const int64_t fAcross; // blocks
+    const int64_t fDown;
+    const int64_t fStreamSize;
+    std::vector<int> fPlanes; // those that are needed; one where a pixel's samples stand side by side
+    size_t fPerPlane;         // blocks
+    TTIFFRowForm fRowForm;
+    int fPieceRows; // of a job
+    int64_t fPiecesPerBlock = 1;
 
-    int64_t fRowsDone = 0;
-    int64_t fRowsMissing = 0;
-    int64_t fRowsTotal;
+    std::mutex fStreamLock;
+    int64_t fSpareBytes; // see ReadData
+    std::atomic<int64_t> fRowsDone = 0;
+    std::atomic<int64_t> fRowsMissing = 0;
     int fPercent = -1;
 };
 
-bool HasTiles(const TTIFFReaderContext& page) {
-    return page.IsTiled() && !page.TileOffsets.empty();
+int64_t DivideUp(int64_t value, int64_t by) {
+    return (value + by - 1) / by;
 }
 
 TBlockReader::TBlockReader(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress)
-    : fPage(page), fBitmap(bitmap), fProgress(progress),
-      // Some tiled files have the tables of strips.
-      fOffsets(HasTiles(page) ? page.TileOffsets : page.StripOffsets),
-      fByteCounts(HasTiles(page) ? page.TileByteCounts : page.StripByteCounts),
-      fBlockWidth(page.IsTiled() ? page.TileWidth : page.ImageWidth),
-      fBlockRows(page.IsTiled() ? page.TileLength : page.RowsPerStrip),
-      fIsSubsampled(page.PhotometricInterpretation == tpYCbCr && page.PlanarConfiguration == 1 &&
-                    page.SamplesPerPixel == 3 && page.BitsPerSample == 8 && page.Compression != tcJPEG),
-      fPixels(page, bitmap) {
-    const size_t across = size_t((int64_t(page.ImageWidth) + fBlockWidth - 1) / fBlockWidth);
-    const size_t down = size_t((int64_t(page.ImageHeight) + fBlockRows - 1) / fBlockRows);
-    fPerPlane = across * down;
-    fRowsTotal = int64_t(across) * page.ImageHeight;
+    : fPage(page), fBitmap(bitmap), fProgress(progress), fOffsets(page.BlockOffsets()),
+      fByteCounts(page.BlockByteCounts()), fBlockWidth(page.BlockWidth()), fBlockRows(page.BlockRows()),
+      fAcross(DivideUp(page.ImageWidth, fBlockWidth)), fDown(DivideUp(page.ImageHeight, fBlockRows)),
+      fStreamSize(page.MainIFD.Stream->Size() - page.MainIFD.StreamBase), fPlanes(page.NeededPlanes()),
+      fPerPlane(page.IsOneTile() ? fOffsets.size() / size_t(page.HasPlanes() ? page.SamplesPerPixel : 1)
+                                 : size_t(fAcross * fDown)),
+      fPieceRows(fBlockRows), fSpareBytes(fStreamSize) {
+    if (fOffsets.empty())
+        throw EImageDataError("TIFF", "the page has no pixel data");
+    if (page.HasPlanes() && page.BitsPerSample % 8 != 0)
+        throw EImageDataError("TIFF", FormatTextDot("separate planes of %d bits", page.BitsPerSample));
+    ChooseRowForm();
+
     // Samples beyond the picture's own, and tiles beyond its edges, cost as much as pixels do.
-    const double bytes =
-        double(fPerPlane) * fBlockWidth * fBlockRows * page.SamplesPerPixel * page.BitsPerSample / 8;
-    const double most = std::max(1e9, double(page.MainIFD.Stream->Size()) * 4096);
+    const double bytes = double(fAcross * fDown) * double(fPlanes.size()) * double(fRowForm.BlockBytes());
+    const double most = std::max(1.1e9, TIFFImageData(page).MostSampleBytes());
     if (bytes > most)
         throw EImageDataError("TIFF",
                               FormatTextDot("%.0f bytes of samples, at most %.0f can be real", bytes, most));
-    if (fOffsets.empty())
-        throw EImageDataError("TIFF", "the page has no pixel data");
-    if (page.PlanarConfiguration == 2 && page.Compression == tcJPEG)
-        throw EImageDataError("TIFF", "JPEG data in separate planes");
+
+    // Rows that aren't compressed can be found without those before them.
+    constexpr int64_t PieceBytes = 256 << 10;
+    if (page.Compression == tcNone && !page.IsSubsampled() && !page.IsTiled()) {
+        fPieceRows = int(std::clamp<int64_t>(PieceBytes / fRowForm.Bytes, 1, fBlockRows));
+        fPiecesPerBlock = DivideUp(fBlockRows, fPieceRows);
+    }
 }
 
-// The bytes of one block. Claims beyond what the rows could ever need are not followed.
-QByteArray TBlockReader::ReadData(size_t index, int rows) {
-    if (index >= fOffsets.size())
-        return {};
-    TStream& stream = *fPage.MainIFD.Stream;
-    const int64_t offset = fOffsets[index];
-    const int64_t left = stream.Size() - fPage.MainIFD.StreamBase - offset;
-    if (offset < 0 || left <= 0)
-        return {};
+void TBlockReader::ChooseRowForm() {
+    const int samples = fPage.HasPlanes() ? 1 : fPage.SamplesPerPixel;
+    fRowForm = {fBlockWidth, samples, (int64_t(fBlockWidth) * samples * fPage.BitsPerSample + 7) / 8,
+                fBlockRows};
+    if (fPage.IsSubsampled()) {
+        const auto [h, v] = fPage.YCbCrSubSampling;
+        if (h < 1 || h > 4 || v < 1 || v > 4)
+            throw EImageDataError("TIFF", FormatTextDot("colours for %d x %d pixels each", h, v));
+        // A predictor takes each row's share of the bytes for pixels of three samples.
+        const int64_t bytes = DivideUp(fBlockWidth, h) * (h * v + 2);
+        const int shares = bytes % v == 0 ? v : 1;
+        fRowForm.Bytes = bytes / shares;
+        fRowForm.Count = DivideUp(fBlockRows, v) * shares;
+    }
+    constexpr int64_t LongestRow = 1 << 28;
+    if (fRowForm.Bytes > LongestRow)
+        throw EImageDataError(
+            "TIFF", FormatTextDot("a row of %d bytes, at most %d are possible", fRowForm.Bytes, LongestRow));
+}
 
-    const int planes = fPage.PlanarConfiguration == 2 ? 1 : fPage.SamplesPerPixel;
-    const int64_t plainSize = (int64_t(fBlockWidth) * planes * fPage.BitsPerSample + 7) / 8 * rows;
-    const int64_t most = std::min(left, 2 * plainSize + (fPage.Compression == tcJPEG ? 1 << 20 : 1024));
-    int64_t size = index < fByteCounts.size() ? fByteCounts[index] : 0;
-    if (size <= 0 || size > most)
-        size = most;
-    if (fPage.Compression == tcNone && !fIsSubsampled)
-        size = std::min(plainSize, left);
+int TBlockReader::ThreadCount() const {
+    const bool tilesShareBytes = fAcross > 1 && int64_t(fBlockWidth) * fBitmap.BitCount() % 8 != 0;
+    return tilesShareBytes || !TTIFFPixelWriter::CanWorkInParallel()
+               ? 1
+               : GetImageProcThreadCount(fPage.ImageWidth, fPage.ImageHeight);
+}
 
-    stream.SetPosition(fPage.MainIFD.StreamBase + offset);
-    QByteArray data = stream.ReadBytes(size);
-    if (fPage.FillOrder == 2 && fPage.Compression != tcJPEG)
-        ReverseBits(data.data(), data.size());
-    return data;
+std::unique_ptr<TWorkplace> TBlockReader::NewWorkplace(int thread) {
+    auto place = std::make_unique<TWorkplace>(fPage, fBitmap);
+    for (size_t i = 0; i < fPlanes.size(); ++i)
+        place->Planes.push_back(std::make_unique<TTIFFRowReader>(fPage, fRowForm));
+    place->Data.resize(fPlanes.size());
+    place->IsCaller = thread == 0;
+    return place;
+}
+
+TBlock TBlockReader::BlockOf(int64_t job) const {
+    const int64_t index = job / fPiecesPerBlock, skipped = job % fPiecesPerBlock * fPieceRows;
+    const int64_t row = index / fAcross * fBlockRows + skipped;
+    const int64_t rows = std::min({int64_t(fPieceRows), fBlockRows - skipped, fPage.ImageHeight - row});
+    return {fPage.IsOneTile() ? size_t(fPage.Params->TIFF_GetTile) : size_t(index),
+            int(index % fAcross * fBlockWidth), int(row), int(rows), int(skipped)};
 }
 
 void TBlockReader::ReadAll() {
-    const int wanted = fPage.IsTiled() ? fPage.Params->TIFF_GetTile : -1;
-    if (wanted >= 0) {
-        ReadBlock({0, 0, fBlockWidth, fBlockRows}, size_t(wanted));
-    } else {
-        size_t index = 0;
-        for (int64_t row = 0; row < fPage.ImageHeight; row += fBlockRows)
-            for (int64_t column = 0; column < fPage.ImageWidth; column += fBlockWidth) {
-                if (fProgress.Aborting && *fProgress.Aborting)
-                    return;
-                ReadBlock({int(column), int(row), fBlockWidth,
-                           int(std::min<int64_t>(fBlockRows, fPage.ImageHeight - row))},
-                          index++);
-            }
+    const int64_t blocks = std::min(fAcross * fDown, int64_t(fOffsets.size()));
+    std::vector<std::unique_ptr<TWorkplace>> places(static_cast<size_t>(ThreadCount()));
+    RunJobs(int(places.size()), blocks * fPiecesPerBlock, [&](int thread, int64_t job) {
+        std::unique_ptr<TWorkplace>& place = places[size_t(thread)];
+        if (!place)
+            place = NewWorkplace(thread);
+        if (const TBlock block = BlockOf(job); block.Rows > 0)
+            ReadBlock(block, *place);
+        return !fProgress.Aborting || !*fProgress.Aborting;
+    });
+    if (fProgress.Aborting && *fProgress.Aborting)
+        return;
+
+    const int64_t total = fAcross * fPage.ImageHeight;
+    if (blocks < fAcross * fDown) {
+        const TBlock first = BlockOf(blocks * fPiecesPerBlock);
+        const int below = int(std::min<int64_t>(int64_t(first.Row) + fBlockRows, fPage.ImageHeight));
+        Clear(first.Column, fPage.ImageWidth, first.Row, below);
+        Clear(0, fPage.ImageWidth, below, fPage.ImageHeight);
+        fRowsMissing += total - fRowsDone;
     }
     // A damaged file shows what it has. It only counts as unreadable when most of the picture is gone.
-    if (fRowsMissing * 2 > fRowsDone)
-        throw EImageDataError("TIFF", FormatTextDot("%d of %d rows are missing", fRowsMissing, fRowsDone));
+    if (fRowsMissing * 2 > total)
+        throw EImageDataError("TIFF", FormatTextDot("%d of %d rows are missing", fRowsMissing.load(), total));
+    NotifyProgressIfChanged(fProgress, 100, fPercent);
 }
 
-void TBlockReader::ReadBlock(const TTIFFBlock& block, size_t index) {
-    if (fPage.PlanarConfiguration == 2 && fPage.SamplesPerPixel > 1) {
-        ReadPlanes(block, index);
+// The bytes of one block, as far as the file has them.
+void TBlockReader::ReadData(size_t index, const TBlock& block, QByteArray& data) {
+    data.resize(0);
+    if (index >= fOffsets.size() || fOffsets[index] < 0 || fOffsets[index] >= fStreamSize)
+        return;
+    const int64_t offset = fOffsets[index] + block.SkippedRows * fRowForm.Bytes, left = fStreamSize - offset;
+    if (left <= 0)
+        return;
+    int64_t size = index < fByteCounts.size() && fByteCounts[index] > 0 ? fByteCounts[index] : left;
+    if (fPage.Compression == tcNone)
+        size = fPage.IsSubsampled() ? fRowForm.BlockBytes() : block.Rows * fRowForm.Bytes;
+    size = std::min(size, left);
+
+    std::unique_lock lock(fStreamLock);
+    // No coding makes a block much longer than this, but fill bytes may. Blocks that don't overlap can't have
+    // more of those than the file has bytes; others would have the whole file read again and again.
+    const int64_t usual = 8 * fRowForm.BlockBytes() + 2048;
+    size = std::min(size, usual + fSpareBytes);
+    fSpareBytes -= std::max<int64_t>(size - usual, 0);
+    data.resize(size);
+    fPage.MainIFD.Stream->SetPosition(fPage.MainIFD.StreamBase + offset);
+    data.resize(fPage.MainIFD.Stream->Read(data.data(), size));
+    lock.unlock();
+    if (fPage.FillOrder == 2 && fPage.Compression != tcJPEG)
+        ReverseBits(data.data(), data.size());
+}
+
+void TBlockReader::ReadBlock(const TBlock& block, TWorkplace& place) {
+    // Writers of maps leave out the blocks in which there is nothing.
+    if (block.Index < std::min(fOffsets.size(), fByteCounts.size()) && fOffsets[block.Index] == 0 &&
+        fByteCounts[block.Index] == 0) {
+        Clear(block.Column, fBlockWidth, block.Row, block.Row + block.Rows);
+        fRowsDone += block.Rows;
         return;
     }
-    const QByteArray data = ReadData(index, fPage.IsTiled() ? fBlockRows : block.Rows);
-    if (fPage.Compression == tcJPEG) {
-        if (data.isEmpty())
-            return SkipRows(block, 0);
-        ReadTIFFJPEGBlock(fPage, fBitmap, block, data, fProgress);
-        for (int row = 0; row < block.Rows; ++row)
-            FinishRow();
-    } else if (fIsSubsampled) {
-        ReadSubsampled(block, data);
-    } else {
-        ReadChunky(block, data);
+    for (size_t i = 0; i < fPlanes.size(); ++i) {
+        ReadData(block.Index + size_t(fPlanes[i]) * fPerPlane, block, place.Data[i]);
+        place.Planes[i]->Start(place.Data[i], std::min(fBlockWidth, fPage.ImageWidth - block.Column));
     }
-}
+    if (fPage.IsSubsampled())
+        return ReadSubsampled(block, place);
 
-bool TBlockReader::FinishRow() {
-    fRowsDone++;
-    return NotifyProgressIfChanged(fProgress, int(fRowsDone * 100 / fRowsTotal), fPercent);
-}
-
-// The data has ended: paper stays white, everything else black.
-void TBlockReader::SkipRows(const TTIFFBlock& block, int from) {
-    const int64_t bits = fBitmap.BitCount(), width = std::min(block.Width, fBitmap.Width() - block.Column);
-    for (int y = from; y < block.Rows; ++y)
-        std::memset(fBitmap.Scanline(block.Row + y) + block.Column * bits / 8, bits == 1 ? 0xFF : 0,
-                    size_t((width * bits + 7) / 8));
-    const int lost = block.Rows - std::max(from - 1, 0); // the row before broke off
-    fRowsDone += lost;
-    fRowsMissing += lost;
-}
-
-void TBlockReader::ReadChunky(const TTIFFBlock& block, const QByteArray& data) {
-    TTIFFRowReader rows(fPage, data, block.Width, fPage.SamplesPerPixel);
-    std::vector<uint8_t> row(size_t(rows.RowBytes()));
+    place.Samples.resize(size_t(fRowForm.Bytes) * fPlanes.size());
     for (int y = 0; y < block.Rows; ++y) {
-        const bool isComplete = rows.NextRow(row.data());
-        fPixels.WriteRow(row.data(), block.Width, block.Column, block.Row + y);
+        const bool isComplete =
+            fPlanes.size() > 1 ? JoinPlanes(place) : place.Planes[0]->NextRow(place.Samples.data());
+        place.Pixels.WriteRow(place.Samples.data(), fBlockWidth, block.Column, block.Row + y);
         if (!isComplete)
-            return SkipRows(block, y + 1);
-        if (!FinishRow())
+            return LoseRows(block, y);
+        if (!FinishRow(place))
             return;
     }
 }
 
-// The samples of a pixel are put side by side.
-void TBlockReader::ReadPlanes(const TTIFFBlock& block, size_t index) {
-    const size_t planes = size_t(fPage.SamplesPerPixel);
-    const size_t bytes = size_t(fPage.BitsPerSample / 8);
-    if (fPage.BitsPerSample % 8 != 0)
-        throw EImageDataError("TIFF", FormatTextDot("separate planes of %d bits", fPage.BitsPerSample));
-
-    std::vector<QByteArray> data(planes);
-    std::vector<std::unique_ptr<TTIFFRowReader>> readers;
+// The next row of each plane, with the samples of a pixel put side by side.
+bool TBlockReader::JoinPlanes(TWorkplace& place) const {
+    const size_t planes = fPlanes.size(), bytes = size_t(fPage.BitsPerSample / 8);
+    place.Stored.resize(size_t(fRowForm.Bytes));
+    bool isComplete = true;
     for (size_t plane = 0; plane < planes; ++plane) {
-        data[plane] = ReadData(index + plane * fPerPlane, fPage.IsTiled() ? fBlockRows : block.Rows);
-        readers.push_back(std::make_unique<TTIFFRowReader>(fPage, data[plane], block.Width, 1));
-    }
-    std::vector<uint8_t> single(size_t(readers[0]->RowBytes())), row(single.size() * planes);
-    for (int y = 0; y < block.Rows; ++y) {
-        bool isComplete = true;
-        for (size_t plane = 0; plane < planes; ++plane) {
-            isComplete &= readers[plane]->NextRow(single.data());
-            for (size_t x = 0; x < size_t(block.Width); ++x)
-                std::copy_n(single.data() + x * bytes, bytes, row.data() + (x * planes + plane) * bytes);
+        isComplete &= place.Planes[plane]->NextRow(place.Stored.data());
+        const uint8_t* from = place.Stored.data();
+        for (size_t byte = 0; byte < bytes; ++byte) {
+            uint8_t* to = place.Samples.data() + plane * bytes + byte;
+            for (size_t at = byte; at < size_t(fRowForm.Bytes); at += bytes, to += planes * bytes)
+                *to = from[at];
         }
-        fPixels.WriteRow(row.data(), block.Width, block.Column, block.Row + y);
-        if (!isComplete)
-            return SkipRows(block, y + 1);
-        if (!FinishRow())
-            return;
     }
+    return isComplete;
 }
 
 // Some pixels of brightness, then the two colour differences that they share.
-void TBlockReader::ReadSubsampled(const TTIFFBlock& block, const QByteArray& data) {
-    const int h = fPage.YCbCrSubSampling[0], v = fPage.YCbCrSubSampling[1];
-    if (h < 1 || h > 4 || v < 1 || v > 4)
-        throw EImageDataError("TIFF", FormatTextDot("colours for %d x %d pixels each", h, v));
-    const int unitBytes = h * v + 2, units = (block.Width + h - 1) / h;
-    TTIFFRowReader rows(fPage, data, units * unitBytes, 1);
-    std::vector<uint8_t> packed(size_t(rows.RowBytes())), row(size_t(units) * size_t(h) * 3);
+void TBlockReader::ReadSubsampled(const TBlock& block, TWorkplace& place) {
+    const auto [h, v] = fPage.YCbCrSubSampling;
+    const size_t unitBytes = size_t(h * v + 2), units = size_t(DivideUp(fBlockWidth, h));
+    place.Stored.resize(units * unitBytes);
+    place.Samples.resize(units * size_t(h) * 3);
     for (int top = 0; top < block.Rows; top += v) {
-        const bool isComplete = rows.NextRow(packed.data());
+        bool isComplete = true;
+        for (size_t at = 0; at < place.Stored.size(); at += size_t(fRowForm.Bytes))
+            isComplete &= place.Planes[0]->NextRow(place.Stored.data() + at);
         for (int y = 0; y < v && top + y < block.Rows; ++y) {
-            uint8_t* pixel = row.data();
-            for (const uint8_t* unit = packed.data(); unit < packed.data() + packed.size(); unit += unitBytes)
+            uint8_t* pixel = place.Samples.data();
+            const uint8_t* unit = place.Stored.data();
+            for (size_t i = 0; i < units; ++i, unit += unitBytes)
                 for (int x = 0; x < h; ++x, pixel += 3) {
                     pixel[0] = unit[y * h + x];
                     pixel[1] = unit[h * v];
                     pixel[2] = unit[h * v + 1];
                 }
-            fPixels.WriteRow(row.data(), block.Width, block.Column, block.Row + top + y);
-            if (!FinishRow())
+            place.Pixels.WriteRow(place.Samples.data(), fBlockWidth, block.Column, block.Row + top + y);
+            if (!isComplete)
+                return LoseRows(block, top);
+            if (!FinishRow(place))
                 return;
         }
-        if (!isComplete)
-            return SkipRows(block, std::min(top + v, block.Rows));
     }
 }
 
+bool TBlockReader::FinishRow(const TWorkplace& place) {
+    const int64_t done = ++fRowsDone;
+    if (!place.IsCaller)
+        return !fProgress.Aborting || !*fProgress.Aborting;
+    return NotifyProgressIfChanged(fProgress, int(done * 100 / (fAcross * fPage.ImageHeight)), fPercent);
+}
+
+// Where there is no data, paper stays white and everything else black.
+void TBlockReader::Clear(int column, int width, int row, int endRow) {
+    const int64_t bits = fBitmap.BitCount(), count = std::min(width, fBitmap.Width() - column);
+    for (int y = row; y < endRow; ++y)
+        std::memset(fBitmap.Scanline(y) + column * bits / 8, bits == 1 ? 0xFF : 0,
+                    size_t((count * bits + 7) / 8));
+}
+
+// The data has ended inside row `from` of the block.
+void TBlockReader::LoseRows(const TBlock& block, int from) {
+    Clear(block.Column, fBlockWidth, block.Row + from + 1, block.Row + block.Rows);
+    fRowsDone += block.Rows - from;
+    fRowsMissing += block.Rows - from;
+}
+
+// Whether blocks are left out, or several are one and the same: that is how large empty areas are stored.
+bool SparesBlocks(const TTIFFReaderContext& page) {
+    std::vector<int64_t> offsets = page.BlockOffsets();
+    if (int64_t(offsets.size()) <
+        DivideUp(page.ImageWidth, page.BlockWidth()) * DivideUp(page.ImageHeight, page.BlockRows()))
+        return false;
+    std::ranges::sort(offsets);
+    return std::ranges::adjacent_find(offsets) != offsets.end();
+}
+
+int64_t ExpansionOf(const TTIFFReaderContext& page) {
+    constexpr int WidestFax = 1 << 18;
+    switch (page.Compression) {
+    case tcNone:
+        return ExpansionNone;
+    case tcHuffman:
+    case tcGroup3:
+    case tcGroup4:
+        return std::min(page.BlockWidth(), WidestFax) + 8; // a bit for a row that is like the one above it
+    case tcOldJPEG:
+    case tcJPEG:
+        return ExpansionJPEG;
+    case tcPackBits:
+        return ExpansionRunLength;
+    case tcAdobeDeflate:
+    case tcDeflate:
+        return ExpansionDeflate;
+    default:
+        return ExpansionLZW;
+    }
+}
+
+}
+
+TImageData TIFFImageData(const TTIFFReaderContext& page) {
+    const bool countsBrightness =
+        page.IsSubsampled() || page.Compression == tcJPEG || page.Compression == tcOldJPEG;
+    const int64_t samples = countsBrightness   ? 1
+                            : page.HasPlanes() ? int64_t(page.NeededPlanes().size())
+                                               : page.SamplesPerPixel;
+    return {page.MainIFD.Stream->Size(), samples * page.BitsPerSample,
+            SparesBlocks(page) ? ExpansionUnlimited : ExpansionOf(page)};
 }
 
 void ReadTIFFBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress) {

@@ -9,10 +9,9 @@
 #pragma once
 
 #include <array>
-#include <memory>
+#include <mutex>
 #include <vector>
 
-#include "codecs/jpeg/jpeg_engine.h"
 #include "foundation/pxxDefs.h"
 #include "params/tiff/tiff_container.h"
 
@@ -21,7 +20,7 @@ namespace pixolan {
 class TIOParams;
 class TPXBitmap;
 class TPXMask;
-struct TTiffReadOptions;
+struct TImageData;
 
 // Values of the tags themselves.
 enum TTIFFCompressionTag : int {
@@ -91,10 +90,26 @@ struct TTIFFReaderContext {
     TPXTIFFIFDReader InteropIFD;
 
     TIOParams* Params = nullptr;
-    TPXMask* AlphaChannel = nullptr;                  // nullptr: alpha isn't wanted, or there is none
-    std::unique_ptr<TPXGenericJPEG> JPEGDecompressor; // kept between the blocks of the page
+    TPXMask* AlphaChannel = nullptr; // nullptr: alpha isn't wanted, or there is none
+    // Held while a row goes through a colour profile, which isn't made for several threads.
+    mutable std::mutex ProfileLock;
 
     bool IsTiled() const { return TileWidth > 0 && TileLength > 0; }
+    bool IsOneTile() const; // one tile alone is wanted
+    // A block is a strip or a tile. Some tiled files have the tables of strips.
+    int BlockWidth() const { return IsTiled() ? TileWidth : ImageWidth; }
+    int BlockRows() const { return IsTiled() ? TileLength : RowsPerStrip; }
+    const std::vector<int64_t>& BlockOffsets() const {
+        return IsTiled() && !TileOffsets.empty() ? TileOffsets : StripOffsets;
+    }
+    const std::vector<int64_t>& BlockByteCounts() const {
+        return IsTiled() && !TileOffsets.empty() ? TileByteCounts : StripByteCounts;
+    }
+    bool HasPlanes() const { return PlanarConfiguration == 2 && SamplesPerPixel > 1; }
+    // Those of the colours, then that of the alpha when it is wanted; plane 0 without separate planes.
+    std::vector<int> NeededPlanes() const;
+    // Several pixels share their colour differences, and no JPEG decoder takes care of it.
+    bool IsSubsampled() const;
     bool IsBilevel() const {
         return SamplesPerPixel == 1 && BitsPerSample == 1 && PhotometricInterpretation != tpPalette;
     }
@@ -109,18 +124,9 @@ struct TTIFFReaderContext {
 void ReadTIFFTags(TTIFFReaderContext& page);
 void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount);
 
-// tiff_blocks.cpp: fill the allocated bitmap, raise EImageDataError.
+// tiff_blocks.cpp
+TImageData TIFFImageData(const TTIFFReaderContext& page);
+// Fills the allocated bitmap; raises EImageDataError.
 void ReadTIFFBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress);
-
-// tiff_jpeg.cpp
-struct TTIFFBlock {
-    int Column;
-    int Row;
-    int Width;
-    int Rows; // those inside the image
-};
-void ReadTIFFJPEGBlock(TTIFFReaderContext& page, TPXBitmap& bitmap, const TTIFFBlock& block,
-                       const QByteArray& data, TProgressRec& progress);
-void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress);
 
 }

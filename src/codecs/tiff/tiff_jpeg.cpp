@@ -1,57 +1,78 @@
-// JPEG data inside TIFF files: one datastream for each strip or tile, and the older way, in which the file
-// only points to the pieces of one.
+#include "codecs/tiff/tiff_jpeg.h"
+
 #include <algorithm>
 
 #include <QtEndian>
 
-#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
-#include "codecs/tiff/tiff_context.h"
+#include "foundation/pxsettings.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
+#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
-// A block's own progress is no progress of the page.
-static TProgressRec SilentProgress(const TProgressRec& progress) {
-    TProgressRec silent;
-    silent.Aborting = progress.Aborting;
-    return silent;
+void TTIFFJPEGDecoder::Start(const QByteArray& data, int samples) {
+    if (PXGlobalSettings().ActiveJPEGEngine() == pxenNone)
+        throw EImageDataError("JPEG", "the settings name no engine");
+    if (fPage.BitsPerSample != 8)
+        throw EImageDataError("TIFF", FormatTextDot("JPEG data of %d bits", fPage.BitsPerSample));
+    if (fEngine) {
+        fEngine->Decomp_AbortDecompress();
+    } else {
+        fEngine = CreateNativeJPEG();
+        fEngine->Decomp_CreateDecompress();
+        if (!fPage.JPEGTables.isEmpty()) {
+            fInput = std::make_unique<TMemoryStream>(fPage.JPEGTables);
+            fEngine->Decomp_SetupReadStream(*fInput, nullptr);
+            fEngine->Decomp_ReadHeader(false);
+        }
+    }
+    fInput = std::make_unique<TMemoryStream>(QByteArray::fromRawData(data.constData(), data.size()));
+    fInput->SetPosition(std::max<int64_t>(FindJpegStart(*fInput), 0));
+    fEngine->Decomp_SetupReadStream(*fInput, nullptr);
+    fEngine->Decomp_ReadHeader(true);
+
+    // Some writers round up to whole units of the coding. A single strip may be higher than the picture.
+    constexpr int64_t LargestUnit = 32;
+    const int64_t width = fEngine->Decomp_GetImageWidth(), height = fEngine->Decomp_GetImageHeight();
+    if (fPage.BlockOffsets().size() > 1 &&
+        (width > fPage.BlockWidth() + LargestUnit || height > fPage.BlockRows() + LargestUnit))
+        throw EImageDataError("TIFF", FormatTextDot("a JPEG of %d x %d pixels in a block of %d x %d", width,
+                                                    height, fPage.BlockWidth(), fPage.BlockRows()));
+    CheckImageSize("TIFF", width, height, px24RGB, {data.size(), 8, ExpansionJPEG});
+    fEngine->Decomp_SetOutColorSpace(RowColors(samples));
+    fEngine->Decomp_StartDecompress();
+    if (fEngine->Decomp_GetOutputComponents() != samples)
+        throw EImageDataError("TIFF", FormatTextDot("a JPEG of %d components for pixels of %d samples",
+                                                    fEngine->Decomp_GetOutputComponents(), samples));
+    fRow.resize(size_t(width) * size_t(samples));
 }
 
-void ReadTIFFJPEGBlock(TTIFFReaderContext& page, TPXBitmap& bitmap, const TTIFFBlock& block,
-                       const QByteArray& data, TProgressRec& progress) {
-    const bool hasTables = !page.JPEGTables.isEmpty();
-    TMemoryStream input(data), tables(page.JPEGTables);
-    TJpegReadOptions options;
-    options.TableStream = hasTables ? &tables : nullptr;
-    options.KeepDecompressor = block.Row + block.Rows < bitmap.Height();
-    options.NativePixelFormat = page.Params->NativePixelFormat;
-    options.InvertAdobeCMYK = !hasTables || page.PhotometricInterpretation == tpCMYK;
-    options.RawYCbCr = hasTables && page.PhotometricInterpretation == tpRGB;
+PXJ_COLOR_SPACE TTIFFJPEGDecoder::RowColors(int samples) const {
+    const PXJ_COLOR_SPACE guessed = fEngine->Decomp_GetJpegColorSpace();
+    if (samples == 1)
+        return PXJCS_GRAYSCALE;
+    if (samples == 4 && fPage.PhotometricInterpretation == tpCMYK)
+        return PXJCS_CMYK;
+    // A datastream with its own tables is a whole JPEG file, and knows its colours best.
+    const bool isPicture = fPage.PhotometricInterpretation == tpRGB && fPage.JPEGTables.isEmpty();
+    return samples == 3 && (isPicture || fPage.PhotometricInterpretation == tpYCbCr) ? PXJCS_RGB : guessed;
+}
 
-    // What the reader finds in a block doesn't describe the page.
-    TIOParams blockParams;
-    blockParams.GetMetaData = false;
-    blockParams.NativePixelFormat = page.Params->NativePixelFormat;
-    if (page.Params->InputICCProfile_Assigned())
-        blockParams.InputICCProfile().Assign(page.Params->InputICCProfile());
-    TPXBitmap decoded;
-    TProgressRec silent = SilentProgress(progress);
-    JpegReadStreamEx(input, &decoded, blockParams, silent, options, page.JPEGDecompressor);
-    if (decoded.IsEmpty())
-        throw EImageDataError("TIFF", "the JPEG data of a block can't be decoded");
-    if (decoded.PixelFormat() != bitmap.PixelFormat())
-        decoded.SetPixelFormat(bitmap.PixelFormat());
-
-    const int width = std::min({decoded.Width(), block.Width, bitmap.Width() - block.Column});
-    const int rows = std::min(decoded.Height(), block.Rows);
-    const int pixelBytes = bitmap.BitCount() / 8;
-    for (int y = 0; y < rows; ++y)
-        std::copy_n(decoded.Scanline(y), int64_t(width) * pixelBytes,
-                    bitmap.Scanline(block.Row + y) + int64_t(block.Column) * pixelBytes);
+int64_t TTIFFJPEGDecoder::ReadRow(uint8_t* row, int64_t count) {
+    uint8_t* decoded = fRow.data();
+    if (fEngine->Decomp_GetOutputScanline() >= fEngine->Decomp_GetOutputHeight() ||
+        fEngine->Decomp_ReadScanlines(&decoded, 1) == 0)
+        return 0;
+    count = std::min(count, int64_t(fRow.size()));
+    if (fEngine->Decomp_GetOutColorSpace() == PXJCS_RGB)
+        CopySwapRedBlue24(decoded, row, int(count / 3));
+    else
+        std::copy_n(decoded, count, row);
+    return count;
 }
 
 // ---- Old style ----
@@ -204,12 +225,16 @@ QByteArray JoinedDatastream(const TTIFFReaderContext& page) {
 
 }
 
-void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress) {
+void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress, int longestSide) {
     const QByteArray jpeg = JoinedDatastream(page) + "\xFF\xD9";
     TMemoryStream input(jpeg);
     TIOParams jpegParams;
     jpegParams.GetMetaData = false;
-    JpegReadStream(input, &bitmap, jpegParams, progress);
+    TJpegReadOptions options;
+    options.ReadICC = options.FinishCMS = true;
+    options.LongestSide = longestSide;
+    std::unique_ptr<TPXGenericJPEG> decompressor;
+    JpegReadStreamEx(input, &bitmap, jpegParams, progress, options, decompressor);
 }
 
 }

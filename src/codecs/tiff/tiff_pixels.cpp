@@ -42,7 +42,9 @@ TPXPixelFormat TIFFPixelFormat(const TTIFFReaderContext& page) {
 }
 
 TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bitmap)
-    : fPage(page), fBitmap(bitmap), fAlphaSample(page.AlphaChannel ? page.AlphaSample() : -1) {
+    : fPage(page), fBitmap(bitmap),
+      fSamples(page.HasPlanes() ? int(page.NeededPlanes().size()) : page.SamplesPerPixel),
+      fAlphaSample(page.AlphaChannel ? page.AlphaSample() : -1) {
     const int colors = page.ColorSamples();
     const bool isPackedRGB =
         page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 1 && page.BitsPerSample == 16;
@@ -55,10 +57,21 @@ TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bi
     fIsPremultiplied = extra >= 0 && extra < int(page.ExtraSamples.size()) &&
                        page.ExtraSamples[size_t(extra)] == teAssociatedAlpha &&
                        page.BitsPerSampleCount >= page.SamplesPerPixel;
-    fIsPlainRGB =
-        page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 3 && page.BitsPerSample == 8;
+    if (page.HasPlanes() && fAlphaSample >= 0)
+        fAlphaSample = fSamples - 1;
+    const bool isDecodedToRGB =
+        page.PhotometricInterpretation == tpYCbCr && page.Compression == tcJPEG && !page.HasPlanes();
+    fIsPlainRGB = (page.PhotometricInterpretation == tpRGB || isDecodedToRGB) && fSamples == 3 &&
+                  page.BitsPerSample == 8;
+    fIsPlainGrey = page.PhotometricInterpretation == tpBlackIsZero && fSamples == 1 &&
+                   page.BitsPerSample == 8 && page.SampleFormat == tsUnsigned;
     // This camera software stores 12 bits.
     fGreyShift = page.Software.startsWith("Look@Molli v1.1") ? 4 : 8;
+}
+
+bool TTIFFPixelWriter::CanWorkInParallel() {
+    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
+    return !convert || convert == ConvertColorSpaceRow;
 }
 
 // One sample after the other out of a row of tightly packed ones.
@@ -153,7 +166,7 @@ void TTIFFPixelWriter::TakeAlpha(T* samples, int width, int column, int row) {
     if (fAlphaSample < 0)
         return;
     constexpr uint32_t Full = T(~T(0));
-    const int count = fPage.SamplesPerPixel, colors = fPage.ColorSamples();
+    const int count = fSamples, colors = fPage.ColorSamples();
     uint8_t* mask = fPage.AlphaChannel->GetScanline(row) + column;
     for (int x = 0; x < width; ++x, samples += count) {
         const uint32_t alpha = samples[fAlphaSample];
@@ -162,6 +175,20 @@ void TTIFFPixelWriter::TakeAlpha(T* samples, int width, int column, int row) {
         if (fIsPremultiplied && alpha > 0 && alpha < Full)
             for (int c = 0; c < colors; ++c)
                 samples[c] = T(std::min((samples[c] * uint64_t(Full) + alpha / 2) / alpha, uint64_t(Full)));
+    }
+}
+
+void TTIFFPixelWriter::TakeFloatAlpha(int width, int column, int row) {
+    if (fAlphaSample < 0)
+        return;
+    uint8_t* mask = fPage.AlphaChannel->GetScanline(row) + column;
+    float* samples = fFloats.data();
+    for (int x = 0; x < width; ++x, samples += fSamples) {
+        const float alpha = std::clamp(samples[fAlphaSample], 0.0f, 1.0f);
+        mask[x] = uint8_t(std::nearbyint(alpha * 255));
+        if (fIsPremultiplied && alpha > 0)
+            for (int c = 0; c < fPage.ColorSamples(); ++c)
+                samples[c] /= alpha;
     }
 }
 
@@ -174,11 +201,16 @@ void TTIFFPixelWriter::WriteRow(const uint8_t* samples, int width, int column, i
         return;
     }
     uint8_t* target = fBitmap.Scanline(row) + int64_t(column) * (fBitmap.BitCount() / 8);
-    const int64_t count = int64_t(width) * fPage.SamplesPerPixel;
+    const int64_t count = int64_t(width) * fSamples;
     if (fIsPlainRGB) {
         Convert(samples, pxcmsRGB, target, width);
+    } else if (fIsPlainGrey && fBitmap.PixelFormat() == px8g) {
+        std::memcpy(target, samples, size_t(width));
+    } else if (fIsPlainGrey) {
+        Convert(samples, pxcmsGray8, target, width);
     } else if (fPage.IsFloat()) {
         ToFloats(samples, count);
+        TakeFloatAlpha(width, column, row);
         WriteFloats(width, target);
     } else if (fPage.BitsPerSample <= 8) {
         ToBytes(samples, count);
@@ -194,7 +226,7 @@ void TTIFFPixelWriter::WriteRow(const uint8_t* samples, int width, int column, i
         TakeAlpha(fWords.data(), width, column, row);
         if (fPage.PhotometricInterpretation == tpPalette)
             WriteIndexes(width, target);
-        else if (fPage.SamplesPerPixel < fPage.ColorSamples())
+        else if (fSamples < fPage.ColorSamples())
             WritePackedColors(width, target);
         else if (fPage.ColorSamples() == 1)
             WriteGreyWords(width, target);
@@ -219,7 +251,7 @@ void TTIFFPixelWriter::WriteBits(const uint8_t* samples, int width, int column, 
 }
 
 void TTIFFPixelWriter::WriteIndexes(int width, uint8_t* target) {
-    const int count = fPage.SamplesPerPixel;
+    const int count = fSamples;
     const bool words = fPage.BitsPerSample > 8;
     for (int x = 0; x < width; ++x) {
         const size_t at = size_t(x) * size_t(count);
@@ -234,7 +266,7 @@ void TTIFFPixelWriter::WriteIndexes(int width, uint8_t* target) {
 
 void TTIFFPixelWriter::WriteGreyBytes(int width, uint8_t* target) {
     const uint8_t invert = fPage.PhotometricInterpretation == tpWhiteIsZero ? 0xFF : 0;
-    const int count = fPage.SamplesPerPixel;
+    const int count = fSamples;
     const bool isGrey = fBitmap.PixelFormat() == px8g;
     fColors.resize(size_t(width));
     uint8_t* grey = isGrey ? target : fColors.data();
@@ -246,7 +278,7 @@ void TTIFFPixelWriter::WriteGreyBytes(int width, uint8_t* target) {
 
 void TTIFFPixelWriter::WriteGreyWords(int width, uint8_t* target) {
     const uint16_t invert = fPage.PhotometricInterpretation == tpWhiteIsZero ? 0xFFFF : 0;
-    const int count = fPage.SamplesPerPixel;
+    const int count = fSamples;
     if (fBitmap.PixelFormat() == px16g) {
         for (int x = 0; x < width; ++x)
             reinterpret_cast<uint16_t*>(target)[x] = fWords[size_t(x) * size_t(count)] ^ invert;
@@ -269,7 +301,7 @@ void TTIFFPixelWriter::WritePackedColors(int width, uint8_t* target) {
 }
 
 void TTIFFPixelWriter::WriteFloats(int width, uint8_t* target) {
-    const size_t count = size_t(fPage.SamplesPerPixel);
+    const size_t count = size_t(fSamples);
     if (fBitmap.PixelFormat() == px32f) {
         const bool isNegative = fPage.PhotometricInterpretation == tpWhiteIsZero;
         auto* numbers = reinterpret_cast<float*>(target);
@@ -296,7 +328,7 @@ void TTIFFPixelWriter::WriteFloats(int width, uint8_t* target) {
 }
 
 void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
-    const size_t samples = size_t(fPage.SamplesPerPixel), colors = size_t(fPage.ColorSamples());
+    const size_t samples = size_t(fSamples), colors = size_t(fPage.ColorSamples());
     if (fromWords && fPage.PhotometricInterpretation == tpRGB) {
         // 16 bits stay 16 bits up to the conversion.
         if (samples > colors)
@@ -339,6 +371,9 @@ void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
 }
 
 void TTIFFPixelWriter::Convert(const void* input, TPXCMSColorSpace space, uint8_t* target, int width) {
+    std::unique_lock lock(fPage.ProfileLock, std::defer_lock);
+    if (PXGlobalSettings().EnableCMS())
+        lock.lock();
     ConvertColorRow(input, space, target, pxcmsBGR, width, fPage.Params);
 }
 

@@ -15,8 +15,12 @@ class TTIFFPixelWriter {
 public:
     TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bitmap);
 
-    // `samples` is a row as TTIFFRowReader gives it, all samples of a pixel side by side. Columns outside the
-    // bitmap are left out.
+    // Writers on several threads may fill different pixels of one bitmap, unless the program has put in a
+    // colour conversion of its own.
+    static bool CanWorkInParallel();
+
+    // `samples` is a row as TTIFFRowReader gives it, all samples of a pixel side by side; of separate planes
+    // only the needed ones. Columns outside the bitmap are left out.
     void WriteRow(const uint8_t* samples, int width, int column, int row);
 
 private:
@@ -25,6 +29,7 @@ private:
     void ToFloats(const uint8_t* samples, int64_t count);
     template <typename T>
     void TakeAlpha(T* samples, int width, int column, int row);
+    void TakeFloatAlpha(int width, int column, int row);
 
     void WriteBits(const uint8_t* samples, int width, int column, int row);
     void WriteIndexes(int width, uint8_t* target);
@@ -37,10 +42,12 @@ private:
 
     const TTIFFReaderContext& fPage;
     TPXBitmap& fBitmap;
+    int fSamples; // of a pixel in the rows
     int fAlphaSample;
     bool fIsPremultiplied;
     bool fIsPlainRGB; // needs no unpacking
-    int fGreyShift;   // from 16 bits to 8
+    bool fIsPlainGrey;
+    int fGreyShift; // from 16 bits to 8
     std::vector<uint8_t> fBytes;
     std::vector<uint16_t> fWords;
     std::vector<float> fFloats;

@@ -7,11 +7,14 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
+#include "codecs/tiff/tiff_jpeg.h"
 #include "codecs/tiff/tiff_pixels.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
+
+static constexpr int LargestThumbnail = 1024;
 
 // Follows the tag of a page that points to another directory.
 static void ReadSubdirectory(const TPXTIFFIFDReader& parent, uint16_t tag, int64_t base,
@@ -78,36 +81,42 @@ static bool IsOldJPEG(const TTIFFReaderContext& page) {
     return (page.Compression == tcOldJPEG || hasPointer) && page.JPEGProc < 2;
 }
 
-static void ReadPixels(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress,
-                       const TTiffReadOptions& options) {
-    constexpr int LargestThumbnail = 1024;
+static void ReadBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_ptr<TPXMask>* alphaMask,
+                       TProgressRec& progress, const TTiffReadOptions& options) {
+    if (page.ImageWidth < 1 || page.ImageHeight < 1)
+        throw EImageDataError("TIFF", "the page has no size");
+    TIOParams& params = *page.Params;
+    const TPXPixelFormat format = TIFFPixelFormat(page);
+    const TImageData data = TIFFImageData(page);
+    const bool isFloatToColor = format == px32f && !params.NativePixelFormat;
+    TPXBitmap numbers;
+    TPXBitmap& target = isFloatToColor ? numbers : bitmap;
+    AllocateImage(target, "TIFF", page.ImageWidth, page.ImageHeight, format, data,
+                  options.IsExifThumb ? 0 : pxNoFill);
+    PrepareAlpha(page, alphaMask);
+    if (format == px8p) {
+        for (int i = 0; i < std::min(params.ColorMapCount(), 256); ++i)
+            target.SetPalette(i, params.ColorMap()[i]);
+        target.SetPaletteUsed(1 << page.BitsPerSample);
+    }
+    ReadTIFFBlocks(page, target, progress);
+    if (format == px32f && params.TIFF_Normalize32fImages)
+        target.Normalize();
+    if (isFloatToColor) {
+        AllocateImage(bitmap, "TIFF", page.ImageWidth, page.ImageHeight, px24RGB, data);
+        bitmap.CopyAndConvertFormat(numbers);
+    }
+}
+
+static void ReadPixels(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_ptr<TPXMask>* alphaMask,
+                       TProgressRec& progress, const TTiffReadOptions& options) {
     if (options.IsExifThumb && std::max(page.ImageWidth, page.ImageHeight) > LargestThumbnail)
         throw EImageDataError("TIFF", FormatTextDot("a thumbnail of %d x %d pixels, at most %d are possible",
                                                     page.ImageWidth, page.ImageHeight, LargestThumbnail));
-    if (IsOldJPEG(page)) {
-        ReadTIFFOldJPEG(page, bitmap, progress);
-    } else {
-        TIOParams& params = *page.Params;
-        const TPXPixelFormat format = TIFFPixelFormat(page);
-        const bool isFloatToColor = format == px32f && !params.NativePixelFormat;
-        TPXBitmap numbers;
-        TPXBitmap& target = isFloatToColor ? numbers : bitmap;
-        AllocateImage(target, "TIFF", page.ImageWidth, page.ImageHeight, format, page.MainIFD.Stream->Size(),
-                      options.IsExifThumb ? 0 : pxNoFill);
-        if (format == px8p) {
-            for (int i = 0; i < std::min(params.ColorMapCount(), 256); ++i)
-                target.SetPalette(i, params.ColorMap()[i]);
-            target.SetPaletteUsed(1 << page.BitsPerSample);
-        }
-        ReadTIFFBlocks(page, target, progress);
-        if (format == px32f && params.TIFF_Normalize32fImages)
-            target.Normalize();
-        if (isFloatToColor) {
-            AllocateImage(bitmap, "TIFF", page.ImageWidth, page.ImageHeight, px24RGB,
-                          page.MainIFD.Stream->Size());
-            bitmap.CopyAndConvertFormat(numbers);
-        }
-    }
+    if (IsOldJPEG(page))
+        ReadTIFFOldJPEG(page, bitmap, progress, options.IsExifThumb ? LargestThumbnail : 0);
+    else
+        ReadBlocks(page, bitmap, alphaMask, progress, options);
 }
 
 void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
@@ -130,10 +139,7 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         if (!bitmap)
             return;
 
-        CheckImageSize("TIFF", std::max(page.ImageWidth, 1), std::max(page.ImageHeight, 1), px24RGB,
-                       stream.Size());
-        PrepareAlpha(page, alphaMask);
-        ReadPixels(page, *bitmap, progress, options);
+        ReadPixels(page, *bitmap, alphaMask, progress, options);
         if (params.TIFF_EnableAdjustOrientation && page.Orientation > 1) {
             // The alpha has to turn with the picture.
             if (page.AlphaChannel) {

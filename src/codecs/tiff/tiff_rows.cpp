@@ -3,50 +3,77 @@
 
 #include <QtEndian>
 
+#include "codecs/deflate.h"
 #include "codecs/tiff/tiff_rows.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
 
-TTIFFRowReader::TTIFFRowReader(const TTIFFReaderContext& page, const QByteArray& data, int width, int samples)
-    : fPage(page), fData(reinterpret_cast<const uint8_t*>(data.constData())), fSize(data.size()),
-      fWidth(width), fSamples(samples), fRowBytes((int64_t(width) * samples * page.BitsPerSample + 7) / 8) {
-    constexpr int64_t LongestRow = 1 << 28;
-    if (fRowBytes > LongestRow)
-        throw EImageDataError(
-            "TIFF", FormatTextDot("a row of %d bytes, at most %d are possible", fRowBytes, LongestRow));
-    switch (page.Compression) {
+TTIFFRowReader::TTIFFRowReader(const TTIFFReaderContext& page, const TTIFFRowForm& form)
+    : fPage(page), fForm(form) {}
+
+void TTIFFRowReader::Start(const QByteArray& data, int visibleWidth) {
+    fData = reinterpret_cast<const uint8_t*>(data.constData());
+    fSize = data.size();
+    fPosition = 0;
+    fNeededBytes = fForm.Bytes;
+    switch (fPage.Compression) {
     case tcLZW:
         fLZW = std::make_unique<TTIFFLZWDecoder>(fData, fSize);
         break;
     case tcAdobeDeflate:
     case tcDeflate:
-        fInflater = std::make_unique<TInflater>(fData, fSize);
+        StartInflating();
         break;
     case tcHuffman:
     case tcGroup3:
     case tcGroup4:
-        if (page.BitsPerSample != 1 || samples != 1)
+        if (fPage.BitsPerSample != 1 || fForm.Samples != 1)
             throw EImageDataError("TIFF", "fax coding of pixels that have more than one bit");
-        fFax = std::make_unique<TFax>(fData, fSize, width);
+        fFax = std::make_unique<TFax>(fData, fSize, fForm.Width);
+        break;
+    case tcJPEG:
+        if (!fJPEG)
+            fJPEG = std::make_unique<TTIFFJPEGDecoder>(fPage);
+        if (fSize > 0)
+            fJPEG->Start(data, fForm.Samples);
+        // Some writers end the tiles at the edge where the picture ends.
+        fNeededBytes = int64_t(visibleWidth) * fForm.Samples;
         break;
     case tcNone:
     case tcPackBits:
         break;
     default:
-        throw EImageDataError("TIFF", FormatTextDot("compression %d is not known", page.Compression));
+        throw EImageDataError("TIFF", FormatTextDot("compression %d is not known", fPage.Compression));
     }
+}
+
+// At once, and the block is then read like one that was never compressed. Row by row where that would take
+// too much memory or meets damage.
+void TTIFFRowReader::StartInflating() {
+    constexpr int64_t MostAtOnce = 128 << 20;
+    fInflater.reset();
+    if (const int64_t room = std::min(fForm.BlockBytes(), fSize * ExpansionDeflate); room <= MostAtOnce) {
+        fInflated.resize(room);
+        auto* output = reinterpret_cast<uint8_t*>(fInflated.data());
+        if (const int64_t size = InflateWhole({fData, size_t(fSize)}, {output, size_t(room)}); size >= 0) {
+            fData = output;
+            fSize = size;
+            return;
+        }
+    }
+    fInflater = std::make_unique<TInflater>(fData, fSize);
 }
 
 bool TTIFFRowReader::NextRow(uint8_t* row) {
     const int64_t got = Decompress(row);
-    if (got < fRowBytes)
-        std::memset(row + got, 0, size_t(fRowBytes - got));
-    const bool predictable = fLZW || fInflater;
+    if (got < fForm.Bytes)
+        std::memset(row + got, 0, size_t(fForm.Bytes - got));
+    const bool predictable = fLZW || fPage.Compression == tcAdobeDeflate || fPage.Compression == tcDeflate;
     if (predictable && fPage.Predictor == 3 && fPage.IsFloat()) {
         UndoFloatPredictor(row);
     } else {
-        const int64_t count = int64_t(fWidth) * fSamples;
+        const int64_t count = fForm.Bytes * 8 / fPage.BitsPerSample;
         if (!fPage.MainIFD.LittleEndian) {
             if (fPage.BitsPerSample == 16)
                 qbswap<2>(row, count, row);
@@ -58,22 +85,24 @@ bool TTIFFRowReader::NextRow(uint8_t* row) {
         if (predictable && fPage.Predictor == 2)
             UndoPredictor(row);
     }
-    return got == fRowBytes;
+    return got >= fNeededBytes;
 }
 
 int64_t TTIFFRowReader::Decompress(uint8_t* row) {
     if (fLZW)
-        return fLZW->Read(row, fRowBytes);
+        return fLZW->Read(row, fForm.Bytes);
     if (fInflater)
-        return fInflater->Read(row, fRowBytes);
+        return fInflater->Read(row, fForm.Bytes);
+    if (fJPEG)
+        return fSize > 0 ? fJPEG->ReadRow(row, fForm.Bytes) : 0;
     if (fFax) {
         const bool hasData = !fFax->Input.AtEnd();
         DecodeFax(row);
-        return hasData ? fRowBytes : 0;
+        return hasData ? fForm.Bytes : 0;
     }
     if (fPage.Compression == tcPackBits)
         return DecodePackBits(row);
-    const int64_t count = std::min(fRowBytes, fSize - fPosition);
+    const int64_t count = std::min(fForm.Bytes, fSize - fPosition);
     std::memcpy(row, fData + fPosition, size_t(count));
     fPosition += count;
     return count;
@@ -82,20 +111,20 @@ int64_t TTIFFRowReader::Decompress(uint8_t* row) {
 // Each row is packed by itself: what a run has left at the end of the row is dropped.
 int64_t TTIFFRowReader::DecodePackBits(uint8_t* row) {
     int64_t done = 0;
-    while (done < fRowBytes && fPosition < fSize) {
+    while (done < fForm.Bytes && fPosition < fSize) {
         const int8_t header = int8_t(fData[fPosition++]);
         if (header >= 0) {
             const int64_t count = std::min<int64_t>(header + 1, fSize - fPosition);
-            std::memcpy(row + done, fData + fPosition, size_t(std::min(count, fRowBytes - done)));
+            std::memcpy(row + done, fData + fPosition, size_t(std::min(count, fForm.Bytes - done)));
             fPosition += count;
             done += count;
         } else if (header != -128 && fPosition < fSize) {
             const int64_t count = 1 - header;
-            std::memset(row + done, fData[fPosition++], size_t(std::min(count, fRowBytes - done)));
+            std::memset(row + done, fData[fPosition++], size_t(std::min(count, fForm.Bytes - done)));
             done += count;
         }
     }
-    return std::min(done, fRowBytes);
+    return std::min(done, fForm.Bytes);
 }
 
 void TTIFFRowReader::DecodeFax(uint8_t* row) {
@@ -108,7 +137,7 @@ void TTIFFRowReader::DecodeFax(uint8_t* row) {
                          fFax->Row);
     // White runs are bits of 0 in the file's own terms.
     fFax->Row.Paint(row);
-    std::transform(row, row + fRowBytes, row, [](uint8_t bits) { return uint8_t(~bits); });
+    std::transform(row, row + fForm.Bytes, row, [](uint8_t bits) { return uint8_t(~bits); });
     std::swap(fFax->Above, fFax->Row);
 }
 
@@ -124,26 +153,42 @@ static void SumUp(uint8_t* row, int64_t count, int samples) {
     }
 }
 
+// The same for bytes, with the sums in registers.
+template <int Samples>
+static void SumUpBytes(uint8_t* row, int64_t count) {
+    uint8_t sums[Samples] = {};
+    for (const uint8_t* last = row + count - Samples; row <= last; row += Samples)
+#pragma GCC unroll 4
+        for (int i = 0; i < Samples; ++i)
+            row[i] = sums[i] += row[i];
+}
+
 void TTIFFRowReader::UndoPredictor(uint8_t* row) {
-    const int64_t count = int64_t(fWidth) * fSamples;
+    const int64_t count = fForm.Bytes * 8 / fPage.BitsPerSample;
     switch (fPage.BitsPerSample) {
     case 8:
-        return SumUp<uint8_t>(row, count, fSamples);
+        if (fForm.Samples == 1)
+            return SumUpBytes<1>(row, count);
+        if (fForm.Samples == 3)
+            return SumUpBytes<3>(row, count);
+        if (fForm.Samples == 4)
+            return SumUpBytes<4>(row, count);
+        return SumUp<uint8_t>(row, count, fForm.Samples);
     case 16:
-        return SumUp<uint16_t>(row, count, fSamples);
+        return SumUp<uint16_t>(row, count, fForm.Samples);
     case 32:
-        return SumUp<uint32_t>(row, count, fSamples);
+        return SumUp<uint32_t>(row, count, fForm.Samples);
     case 64:
-        return SumUp<uint64_t>(row, count, fSamples);
+        return SumUp<uint64_t>(row, count, fForm.Samples);
     }
 }
 
 // The row holds the highest bytes of all samples, then the next ones, and so on, as differences.
 void TTIFFRowReader::UndoFloatPredictor(uint8_t* row) {
     const int bytes = fPage.BitsPerSample / 8;
-    const int64_t count = int64_t(fWidth) * fSamples;
-    SumUp<uint8_t>(row, fRowBytes, fSamples);
-    fScratch.assign(row, row + fRowBytes);
+    const int64_t count = fForm.Bytes * 8 / fPage.BitsPerSample;
+    SumUp<uint8_t>(row, fForm.Bytes, fForm.Samples);
+    fScratch.assign(row, row + fForm.Bytes);
     for (int64_t i = 0; i < count; ++i)
         for (int b = 0; b < bytes; ++b)
             row[i * bytes + b] = fScratch[size_t((bytes - 1 - b) * count + i)];

@@ -2,28 +2,40 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "codecs/guard.h"
 #include "codecs/tiff/ccitt.h"
 #include "codecs/tiff/tiff_context.h"
+#include "codecs/tiff/tiff_jpeg.h"
 #include "codecs/tiff/tiff_lzw.h"
 
 namespace pixolan {
 
+// The rows of a whole strip or tile, or of one of its planes.
+struct TTIFFRowForm {
+    int Width = 0;
+    int Samples = 1; // of a pixel
+    int64_t Bytes = 0;
+    int64_t Count = 0;
+
+    int64_t BlockBytes() const { return Bytes * Count; }
+};
+
 class TTIFFRowReader {
 public:
-    // `samples` is 1 for one of several planes. The data must outlive the reader.
-    TTIFFRowReader(const TTIFFReaderContext& page, const QByteArray& data, int width, int samples);
+    TTIFFRowReader(const TTIFFReaderContext& page, const TTIFFRowForm& form);
 
-    int64_t RowBytes() const { return fRowBytes; }
-    // Writes RowBytes() bytes: samples of 16 and more bits in the order of this machine, the predictor
+    // Goes to the first row of a block, of which `visibleWidth` pixels lie inside the image. The data must
+    // live until its last row is read.
+    void Start(const QByteArray& data, int visibleWidth);
+    // Writes the bytes of a row: samples of 16 and more bits in the order of this machine, the predictor
     // undone, 1-bit rows of fax codings as their photometric interpretation says. False when the data ended
     // before the row did; missing bytes are 0.
     bool NextRow(uint8_t* row);
 
 private:
+    void StartInflating();
     int64_t Decompress(uint8_t* row);
     int64_t DecodePackBits(uint8_t* row);
     void DecodeFax(uint8_t* row);
@@ -31,15 +43,16 @@ private:
     void UndoFloatPredictor(uint8_t* row);
 
     const TTIFFReaderContext& fPage;
-    const uint8_t* fData;
-    int64_t fSize;
+    const TTIFFRowForm fForm;
+    const uint8_t* fData = nullptr;
+    int64_t fSize = 0;
     int64_t fPosition = 0;
-    int fWidth;
-    int fSamples;
-    int64_t fRowBytes;
+    int64_t fNeededBytes = 0; // of a row
 
     std::unique_ptr<TTIFFLZWDecoder> fLZW;
     std::unique_ptr<TInflater> fInflater;
+    QByteArray fInflated; // the whole block, where that works
+    std::unique_ptr<TTIFFJPEGDecoder> fJPEG;
     struct TFax {
         TFax(const uint8_t* data, int64_t size, int width) : Input(data, size), Above(width), Row(width) {}
         TCCITTInput Input;

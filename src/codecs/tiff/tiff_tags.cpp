@@ -1,5 +1,6 @@
 // Tags of a page, and of the EXIF, GPS and interoperability directories that hang on it.
 #include <algorithm>
+#include <numeric>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
@@ -34,6 +35,23 @@ int TTIFFReaderContext::AlphaSample() const {
     return colors == 1 && SamplesPerPixel == 2 && BitsPerSample == 8 ? 1 : -1;
 }
 
+bool TTIFFReaderContext::IsOneTile() const {
+    return IsTiled() && Params->TIFF_GetTile >= 0;
+}
+
+std::vector<int> TTIFFReaderContext::NeededPlanes() const {
+    std::vector<int> planes(size_t(HasPlanes() ? std::min(ColorSamples(), SamplesPerPixel) : 1));
+    std::iota(planes.begin(), planes.end(), 0);
+    if (HasPlanes() && AlphaChannel && AlphaSample() >= 0)
+        planes.push_back(AlphaSample());
+    return planes;
+}
+
+bool TTIFFReaderContext::IsSubsampled() const {
+    return PhotometricInterpretation == tpYCbCr && !HasPlanes() && SamplesPerPixel == 3 &&
+           BitsPerSample == 8 && Compression != tcJPEG && YCbCrSubSampling != std::array{1, 1};
+}
+
 static int ClampedInt(int64_t value) {
     return int(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX));
 }
@@ -61,7 +79,7 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
 
     page.TileWidth = ReadInt(ifd, 322, -1);
     page.TileLength = ReadInt(ifd, 323, -1);
-    const bool oneTile = page.IsTiled() && page.Params->TIFF_GetTile >= 0;
+    const bool oneTile = page.IsOneTile();
     page.ImageWidth = oneTile ? page.TileWidth : ReadInt(ifd, 256, 0);
     page.ImageHeight = oneTile ? page.TileLength : ReadInt(ifd, 257, 0);
 
