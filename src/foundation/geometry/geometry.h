@@ -85,8 +85,8 @@ struct TAffineMatrix {
 TDPoint AffineTransformDPoint(TDPoint p, const TAffineMatrix& matrix);
 
 struct TAffineParts {
-    double TransX = 0, TransY = 0, ScaleX = 1, ScaleY = 1;
-    double Rotation = 0; // 0 to 360
+    double TransX = 0, TransY = 0, ScaleX = 1, ScaleY = 1; // one scale is negative when the matrix mirrors
+    double Rotation = 0;                                   // after scaling, clockwise on the screen, 0 to 360
 };
 TAffineParts DecomposeAffineMatrix(const TAffineMatrix& matrix);
 

@@ -112,12 +112,13 @@ TDPoint AffineTransformDPoint(TDPoint p, const TAffineMatrix& m) {
 }
 
 TAffineParts DecomposeAffineMatrix(const TAffineMatrix& m) {
-    double rotation = RadiansToDegrees(std::atan2(m.M12, m.M11));
-    if (rotation == 0)
-        rotation = RadiansToDegrees(std::atan2(-m.M21, m.M22));
-    if ((m.M11 < 0) != (m.M22 < 0))
-        rotation += 180;
-    return {m.Dx, m.Dy, m.M11, m.M22, NormalizeAngleDeg(rotation)};
+    TAffineParts parts{m.Dx, m.Dy, std::hypot(m.M11, m.M12), std::hypot(m.M21, m.M22)};
+    // Either axis could count as the mirrored one: it is the one that leaves less to turn.
+    if (m.M11 * m.M22 < m.M12 * m.M21)
+        (m.M11 < m.M22 ? parts.ScaleX : parts.ScaleY) *= -1;
+    const double sign = parts.ScaleX < 0 ? -1 : 1;
+    parts.Rotation = NormalizeAngleDeg(RadiansToDegrees(std::atan2(sign * m.M12, sign * m.M11)));
+    return parts;
 }
 
 }
