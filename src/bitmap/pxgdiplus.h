@@ -113,7 +113,9 @@ public:
     bool IsVisible() const {
         return fStyle != psClear && fColor != clNone && fTransparency > 0 && fWidth > 0;
     }
+    // It has one cap for both ends, and only the plain ones. Open paths go through Stroke.
     QPen ToQPen() const;
+    void Stroke(QPainter& painter, const QPainterPath& path) const;
 
 private:
     TPen* fPen;
@@ -172,6 +174,7 @@ private:
 };
 
 // A vector picture in the WMF or EMF format. One that can't be read has no size and is none of the kinds.
+// That goes for a drawing in EMF+ records alone, too: only their copy in the older form is played.
 class TPXMetafile {
 public:
     explicit TPXMetafile(const QString& fileName);
@@ -229,12 +232,17 @@ public:
     TPXCanvasTextStyling& TextStyling() { return fTextStyling; }
     int FontTransparency() const { return fFontTransparency; } // of text without styling
     void SetFontTransparency(int transparency) { fFontTransparency = transparency; }
+    // Off, text keeps a sixth of its size free at both sides.
+    bool TypographicDrawText() const { return fTypographicDrawText; }
+    void SetTypographicDrawText(bool typographic) { fTypographicDrawText = typographic; }
 
     // The bitmap that the canvas draws on, borrowed; without one the size is -1.
     TPXBitmap* Owner() const { return fOwner; }
     void SetOwner(TPXBitmap* owner) { fOwner = owner; }
     int CanvasWidth() const;
     int CanvasHeight() const;
+    // The owner's reduced copy (see TPXBitmap); nullptr without an owner.
+    TBitmap* GetAsTempBitmap(int id, int maxWidth, int maxHeight, double scale = 1);
     // What lives as long as the canvas, such as a region of a bitmap that takes back what was drawn on it. It
     // goes last.
     void SetROIBitmap(std::shared_ptr<void> bitmap) { fROIBitmap = std::move(bitmap); }
@@ -338,7 +346,8 @@ public:
     bool DrawImage(const QString& fileName, double x, double y, double width, double height);
     bool DrawImage(TStream& stream, double x, double y, double width, double height);
     bool DrawImage(const TBitmap& bitmap, double x, double y, double width, double height);
-    void Draw(const TPXMetafile& metafile, double x, double y, double width, double height);
+    // False also when only a part could be drawn: the file is damaged, or has records that are not played.
+    bool Draw(const TPXMetafile& metafile, double x, double y, double width, double height);
 
     // ---- Complete figures (see pxxCanvasUtils.h). `calculateOnly` draws nothing
     // -----------------------------
@@ -368,6 +377,7 @@ private:
     void DrawSpline(std::span<const TDPoint> points);
     QFont TextFont() const;
     bool IsTextStyled() const;
+    double TextPadding() const;
     TSize MeasureTextCore(const QString& text, const QSizeF& box);
     void DrawTextCore(const QString& text, const QRectF& box, TPXAlignment alignment);
     void DrawTextAngled(const QString& text, const QRectF& box, TPXAlignment alignment, int angle,
@@ -390,8 +400,11 @@ private:
     TPXTextRenderingHintMode fTextRendering;
     TPXCanvasCompositingMode fCompositingMode = pxCompositingModeSourceOver;
     int fFontTransparency = 255;
+    bool fTypographicDrawText = true;
 };
 
+// The path that the points and their formats describe.
+QPainterPath FormattedPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
 // The bounds of a path with all its control points and arcs, in whole pixels; markers don't count. Raises
 // "Invalid Path" for no points.
 TDRect GetFormattedPathBounds(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);

@@ -296,3 +296,25 @@ TEST(Canvas, PathBounds) {
               TDRect(0, 5, 50, 90));
     EXPECT_THROW(GetFormattedPathBounds({}, {}), EPXException);
 }
+
+TEST(Canvas, EachEndOfALineHasItsOwnCap) {
+    const struct {
+        TPXCanvasPenLineCap Cap;
+        QPoint Painted, Spared;
+    } cases[] = {{pxlcSquare, {88, 68}, {92, 60}},      {pxlcRound, {85, 66}, {89, 69}},
+                 {pxlcTriangle, {87, 60}, {86, 67}},    {pxlcSquareAnchor, {92, 72}, {96, 60}},
+                 {pxlcRoundAnchor, {92, 72}, {97, 77}}, {pxlcDiamondAnchor, {80, 77}, {92, 72}},
+                 {pxlcArrowAnchor, {65, 76}, {90, 68}}};
+    for (const auto& c : cases) {
+        TSheet sheet;
+        sheet.Canvas.Pen().SetWidth(20);
+        sheet.Canvas.Pen().SetTransparency(128);
+        sheet.Canvas.Pen().SetLineEndCap(c.Cap);
+        sheet.Canvas.DrawLine(30, 60, 80, 60);
+        const TColor line = sheet.At(40, 60);
+        EXPECT_EQ(sheet.At(c.Painted.x(), c.Painted.y()), line) << int(c.Cap);
+        EXPECT_EQ(sheet.At(77, 60), line) << int(c.Cap);
+        EXPECT_EQ(sheet.At(c.Spared.x(), c.Spared.y()), clWhite) << int(c.Cap);
+        EXPECT_EQ(sheet.At(27, 60), clWhite) << int(c.Cap);
+    }
+}

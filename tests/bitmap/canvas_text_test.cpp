@@ -101,3 +101,38 @@ TEST(CanvasImages, DrawsFilesAndSaysWhenItCannot) {
     TPXCanvas plain(bitmap.Canvas(), false, false);
     EXPECT_THROW(plain.DrawImage(red, 0, 0, 0, 0), std::exception);
 }
+
+TEST(CanvasText, WrappedTextKeepsAllItsWordsWhenTurned) {
+    const auto ink = [](int boxSize, int angle) {
+        TBitmap bitmap(300, 300, pf24bit);
+        TPXCanvas canvas(bitmap.Canvas());
+        canvas.Font().SetName("Arial");
+        canvas.Font().SetHeight(-16);
+        canvas.AdvancedDrawText(10, 10, boxSize, boxSize, "The quick brown fox jumps over the lazy dog",
+                                {.Angle = angle, .WordWrap = true});
+        const QImage image = bitmap.AsImage();
+        double sum = 0;
+        for (int y = 0; y < image.height(); ++y)
+            for (int x = 0; x < image.width(); ++x)
+                sum += 255 - qGray(image.pixel(x, y));
+        return sum;
+    };
+    // Turned letters come out a little lighter; the shortest word is 7 % of the ink.
+    for (int angle : {90, 180}) {
+        const double whole = ink(280, angle);
+        for (int size = 100; size < 210; size += 4)
+            EXPECT_NEAR(ink(size, angle) / whole, 1, 0.03) << size << " at " << angle;
+    }
+}
+
+TEST(CanvasText, BoxWithoutHeightGrowsToItsText) {
+    TBitmap bitmap(120, 1200, pf24bit);
+    TPXCanvas canvas(bitmap.Canvas());
+    canvas.Font().SetName("Arial");
+    canvas.Font().SetHeight(-16);
+    const TSize size =
+        canvas.AdvancedDrawText(0, 1032, 100, 0, "jumps over the lazy dog", {.WordWrap = true});
+    EXPECT_NEAR(size.Height, 2 * canvas.TextHeight("X"), 3);
+    EXPECT_TRUE(QRect(0, 1032, size.Width, size.Height).contains(InkOf(bitmap)));
+    EXPECT_GT(InkOf(bitmap).height(), 25);
+}

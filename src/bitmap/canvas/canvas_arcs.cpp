@@ -78,7 +78,7 @@ void TPXCanvas::DrawEllipseArc(const TRect& box, TPoint from, TPoint to, bool is
     MoveToEllipse(path, ellipse, -start);
     AddEllipseArc(path, ellipse, -start, sweep);
     TSmoothPainting painting(*this, path.boundingRect());
-    painting->strokePath(path, fPen.ToQPen());
+    fPen.Stroke(*painting, path);
 }
 
 void TPXCanvas::Arc(const TRect& box, TPoint from, TPoint to) {
@@ -115,7 +115,7 @@ void TPXCanvas::Arc(double x1, double y1, double x2, double y2, double radius, b
     MoveToEllipse(path, circle, arc->StartAngle);
     AddEllipseArc(path, circle, arc->StartAngle, arc->SweepAngle);
     TSmoothPainting painting(*this, path.boundingRect());
-    painting->strokePath(path, fPen.ToQPen());
+    fPen.Stroke(*painting, path);
 }
 
 void TPXCanvas::ExtendByArc(TRect& bounds, double x1, double y1, double x2, double y2, double radius,
@@ -165,7 +165,7 @@ void TPXCanvas::DrawSpline(std::span<const TDPoint> points) {
                      at(i + 1));
     }
     TSmoothPainting painting(*this, path.boundingRect());
-    painting->strokePath(path, fPen.ToQPen());
+    fPen.Stroke(*painting, path);
 }
 
 }

@@ -22,11 +22,12 @@ TSize TPXCanvas::AdvancedDrawText(int x, int y, int width, int height, const QSt
                                   bool calculateOnly) {
     TPXTextStyle style = textStyle;
     style.AutoSize = width < 1;
+    style.AutoHeight = height < 1;
     if (style.AutoSize)
         style.Overflow = pxoHide;
     if (!frame.IsVisible())
         style.HorzMargin = style.VertMargin = 0;
-    TRect box{x, y, width > 0 ? x + width : width, height > 0 ? y + height : height};
+    const TRect box = Bounds(x, y, std::max(width, 0), std::max(height, 0));
     TPXTextResult result =
         DrawTextOnCanvas(*this, box, text, style, frame, AtOwnSize(antiAlias, calculateOnly));
     if (frame.IsVisible())

@@ -88,8 +88,9 @@ void TPXCanvas::DrawLine(double x1, double y1, double x2, double y2) {
     if (!fPen.IsVisible())
         return;
     TSmoothPainting painting(*this, QRectF(QPointF(x1, y1), QPointF(x2, y2)));
-    painting->setPen(fPen.ToQPen());
-    painting->drawLine(QPointF(x1, y1), QPointF(x2, y2));
+    QPainterPath line({x1, y1});
+    line.lineTo(x2, y2);
+    fPen.Stroke(*painting, line);
 }
 
 void TPXCanvas::DrawLines(std::span<const TRect> lines, TColor lineColor, int lineWidth,

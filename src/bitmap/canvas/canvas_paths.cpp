@@ -95,6 +95,8 @@ void AddArc(QPainterPath& path, TDPoint from, TDPoint to, const TPXPointFormat& 
     path.connectPath(place.map(turned));
 }
 
+}
+
 QPainterPath FormattedPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats) {
     QPainterPath path;
     TDPoint previous;
@@ -137,8 +139,6 @@ QPainterPath FormattedPath(std::span<const TDPoint> points, std::span<const TPXP
     return path;
 }
 
-}
-
 void TPXCanvas::DrawFigure(const QPainterPath& figure) {
     if (figure.isEmpty())
         return;
@@ -151,7 +151,7 @@ void TPXCanvas::DrawFigure(const QPainterPath& figure) {
         painting->fillPath(path, fBrush.ToQBrush());
     }
     if (fPen.Width() > 0 && fPen.IsVisible())
-        painting->strokePath(path, fPen.ToQPen());
+        fPen.Stroke(*painting, path);
 }
 
 void TPXCanvas::Polyline(std::span<const TPoint> points) {
@@ -163,7 +163,7 @@ void TPXCanvas::Polyline(std::span<const TPoint> points) {
         return;
     QPainterPath path = PathThrough(TPXDPointArray(points.begin(), points.end()), false);
     TSmoothPainting painting(*this, path.boundingRect());
-    painting->strokePath(path, fPen.ToQPen());
+    fPen.Stroke(*painting, path);
 }
 
 void TPXCanvas::Polygon(std::span<const TPoint> points) {
@@ -197,7 +197,7 @@ void TPXCanvas::DrawDPointsPolyline(std::span<const TDPoint> points, bool closed
         } else if (part.size() > 1 && fPen.IsVisible()) {
             QPainterPath path = PathThrough(part, false);
             TSmoothPainting painting(*this, path.boundingRect());
-            painting->strokePath(path, fPen.ToQPen());
+            fPen.Stroke(*painting, path);
         }
     };
     size_t start = 0;
@@ -220,7 +220,7 @@ void TPXCanvas::DrawPath(const QPainterPath& figure) {
     path.setFillRule(fBrush.FillMode() == pxfmFillModeWinding ? Qt::WindingFill : Qt::OddEvenFill);
     TSmoothPainting painting(*this, path.boundingRect());
     if (fPen.IsVisible())
-        painting->strokePath(path, fPen.ToQPen());
+        fPen.Stroke(*painting, path);
     if (fBrush.Style() != bsClear && fBrush.Transparency() > 0) {
         if (fBrush.BackQBrush().style() != Qt::NoBrush)
             painting->fillPath(path, fBrush.BackQBrush());

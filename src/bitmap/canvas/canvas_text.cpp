@@ -36,6 +36,11 @@ QSizeF Rotated(QSizeF size, int angle) {
                   std::nearbyint(size.width() * sine + size.height() * cosine));
 }
 
+// 0 stays 0: lines of any length.
+double LineWidth(double boxWidth, double padding) {
+    return boxWidth > 0 ? std::max(boxWidth - 2 * padding, 1.0) : 0;
+}
+
 QSizeF ToQt(TSize size) {
     return QSizeF(size.Width, size.Height);
 }
@@ -52,11 +57,19 @@ bool TPXCanvas::IsTextStyled() const {
            fTextStyling.FillTransparency1 < 255;
 }
 
+double TPXCanvas::TextPadding() const {
+    return fTypographicDrawText ? 0 : TextFont().pixelSize() / 6.0;
+}
+
 TSize TPXCanvas::MeasureTextCore(const QString& text, const QSizeF& box) {
     QString measured = text == QLatin1String(" ") && !IsTextStyled() ? QStringLiteral("-") : text;
-    QSizeF size = TTextLayout(measured, TextFont(), box.width(), TTextAlign::Near, box.height()).Size();
+    const double padding = TextPadding();
+    QSizeF size =
+        TTextLayout(measured, TextFont(), LineWidth(box.width(), padding), TTextAlign::Near, box.height())
+            .Size();
     if (size.isEmpty())
         return {};
+    size.rwidth() += 2 * padding;
     int pen = !IsTextStyled()                  ? 0
               : OutlineWidth(fTextStyling) > 0 ? OutlineWidth(fTextStyling)
                                                : kInvisiblePen;
@@ -69,20 +82,26 @@ void TPXCanvas::DrawTextCore(const QString& text, const QRectF& box, TPXAlignmen
     // The first line is drawn in the lowest box, too.
     QFont font = TextFont();
     double height = box.height() <= 0 ? 0 : std::max(box.height(), QFontMetricsF(font).height());
-    TTextLayout layout(text, font, box.width(), ToTextAlign(alignment), height);
+    const double padding = TextPadding();
+    TTextLayout layout(text, font, LineWidth(box.width(), padding), ToTextAlign(alignment), height);
+    // Without a box, centred text lies around its position and right-aligned text ends there.
+    const double indent = box.width() > 0 || ToTextAlign(alignment) == TTextAlign::Near ? padding
+                          : alignment == pxjRight                                       ? -padding
+                                                                                        : 0;
+    const QPointF corner = box.topLeft() + QPointF(indent, 0);
     TColor color = fCanvas.Font().Color();
     if (!IsTextStyled()) {
         if (color == clNone)
             return;
-        TSmoothPainting painting(*this, layout.Area(box.topLeft()));
+        TSmoothPainting painting(*this, layout.Area(corner));
         painting.UsePixelCorners();
         painting->setPen(ToQColor(color, fFontTransparency));
-        layout.Draw(*painting, box.topLeft());
+        layout.Draw(*painting, corner);
         return;
     }
 
     int outline = OutlineWidth(fTextStyling);
-    QPainterPath path = layout.Outline(box.topLeft() + QPointF(outline / 2, outline / 2));
+    QPainterPath path = layout.Outline(corner + QPointF(outline / 2, outline / 2));
     path.setFillRule(Qt::WindingFill);
     double spikes = 5 * outline;
     TSmoothPainting painting(*this, path.boundingRect().adjusted(-spikes, -spikes, spikes, spikes));

@@ -96,7 +96,8 @@ struct TPXTextStyle {
     int MaxLineWidth = 0; // 0: from the box
     int WrapWidth = 0;    // while a label is measured; 0: none
     bool AutoSize = false;
-    double HorzMargin = 0; // fractions of the box
+    bool AutoHeight = false; // the box keeps its width and takes the height of the text
+    double HorzMargin = 0;   // fractions of the box
     double VertMargin = 0;
     double OffsetX = 0;
     double OffsetY = 0;

@@ -28,6 +28,47 @@ QList<qreal> SmoothDashes(TPenStyle style) {
 constexpr double kMiterLimit = 5;
 constexpr double kClippedMiterLimit = 10;
 
+bool IsPlainCap(TPXCanvasPenLineCap cap) {
+    return cap != pxlcTriangle && (cap < pxlcSquareAnchor || cap > pxlcArrowAnchor);
+}
+
+// In pen widths, for a line that comes from the left and ends at the origin. Clockwise, like the outline of
+// the line itself, so that the two add up.
+QPainterPath CapShape(TPXCanvasPenLineCap cap) {
+    QPainterPath shape;
+    switch (cap) {
+    case pxlcSquare:
+        shape.addRect(-0.5, -0.5, 1, 1);
+        break;
+    case pxlcRound:
+        shape.addEllipse(QPointF(), 0.5, 0.5);
+        break;
+    case pxlcTriangle:
+        shape.addPolygon(QList<QPointF>{{0, -0.5}, {0.5, 0}, {0, 0.5}});
+        break;
+    case pxlcSquareAnchor:
+        shape.addRect(-M_SQRT1_2, -M_SQRT1_2, M_SQRT2, M_SQRT2);
+        break;
+    case pxlcRoundAnchor:
+        shape.addEllipse(QPointF(), 1, 1);
+        break;
+    case pxlcDiamondAnchor:
+        shape.addPolygon(QList<QPointF>{{0, -1}, {1, 0}, {0, 1}, {-1, 0}});
+        break;
+    case pxlcArrowAnchor:
+        shape.addPolygon(QList<QPointF>{{-0.866, -1}, {0.866, 0}, {-0.866, 1}});
+        break;
+    default:
+        break;
+    }
+    return shape;
+}
+
+QPainterPath CapAt(TPXCanvasPenLineCap cap, QPointF end, QPointF neighbour, double width) {
+    const QPointF along = (end - neighbour) * width / QLineF(neighbour, end).length();
+    return QTransform(along.x(), along.y(), -along.y(), along.x(), end.x(), end.y()).map(CapShape(cap));
+}
+
 }
 
 TPenStyle GPPenStyleToPenStyle(TPXGPPenStyle style) {
@@ -143,6 +184,25 @@ QPen TPXPen::ToQPen() const {
     if (!dashes.isEmpty())
         pen.setDashPattern(dashes);
     return pen;
+}
+
+void TPXPen::Stroke(QPainter& painter, const QPainterPath& path) const {
+    QPen pen = ToQPen();
+    if (fLineStartCap == fLineEndCap && IsPlainCap(fLineStartCap)) {
+        painter.strokePath(path, pen);
+        return;
+    }
+    // Line and caps are one area: where they overlap, a transparent pen must not count twice.
+    pen.setCapStyle(Qt::FlatCap);
+    QPainterPath area = QPainterPathStroker(pen).createStroke(path);
+    for (QPolygonF line : path.toSubpathPolygons()) {
+        line.erase(std::unique(line.begin(), line.end()), line.end());
+        if (line.size() < 2 || line.isClosed())
+            continue;
+        area.addPath(CapAt(fLineStartCap, line.first(), line[1], pen.widthF()));
+        area.addPath(CapAt(fLineEndCap, line.last(), line[line.size() - 2], pen.widthF()));
+    }
+    painter.fillPath(area, pen.brush());
 }
 
 TPXBrush::TPXBrush(TBrush* brush) : fBrush(brush) {

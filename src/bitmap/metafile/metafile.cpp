@@ -9,9 +9,6 @@ struct TPXMetafile::TRecords {
     explicit TRecords(const QByteArray& file) : File(file), Header(ReadEmfHeader(file)) {
         if (Header.Kind == TMetafileHeader::Unreadable)
             Header = ReadWmfHeader(file);
-        // A drawing that exists in the newest form only would come out empty.
-        if (Header.Kind == TMetafileHeader::EmfPlus)
-            Header = {};
     }
 
     QByteArray File;
@@ -34,11 +31,11 @@ TPXMetafile::TPXMetafile(TStream& stream)
 TPXMetafile::~TPXMetafile() = default;
 
 int TPXMetafile::Width() const {
-    return RoundCoordinate(fRecords->Header.Bounds.width());
+    return RoundCoordinate(fRecords->Header.Size.width());
 }
 
 int TPXMetafile::Height() const {
-    return RoundCoordinate(fRecords->Header.Bounds.height());
+    return RoundCoordinate(fRecords->Header.Size.height());
 }
 
 bool TPXMetafile::IsWmf() const {
@@ -58,16 +55,17 @@ bool TPXMetafile::IsEmfPlusDual() const {
     return fRecords->Header.Kind == TMetafileHeader::EmfPlusDual;
 }
 
-void TPXCanvas::Draw(const TPXMetafile& metafile, double x, double y, double width, double height) {
+bool TPXCanvas::Draw(const TPXMetafile& metafile, double x, double y, double width, double height) {
     const TMetafileHeader& header = metafile.fRecords->Header;
     if (header.Kind == TMetafileHeader::Unreadable)
-        return;
+        return false;
     const QRectF target(x, y, width < 1 || height < 1 ? metafile.Width() : width,
                         width < 1 || height < 1 ? metafile.Height() : height);
-    TSmoothPainting painting(*this, target);
+    // Not drawn aside: raster operations need the pixels below them.
+    TSmoothPainting painting(*this);
     painting.UsePixelCorners();
     const auto play = metafile.IsWmf() ? PlayWmf : PlayEmf;
-    play(metafile.fRecords->File, header, *painting, target);
+    return play(metafile.fRecords->File, header, *painting, target);
 }
 
 }

@@ -1,31 +1,49 @@
 // The drawing surface that the records of a metafile expect: a state with objects, mapping and a path, over a
 // painter.
+//
+// metafile_device.cpp: state, objects and figures. metafile_regions.cpp: clipping and regions.
+// metafile_text.cpp: text. metafile_pictures.cpp: pictures and gradients.
 #pragma once
 
+#include <array>
+#include <optional>
 #include <vector>
 
 #include <QFont>
 #include <QImage>
 #include <QPainter>
 #include <QPainterPath>
+#include <QRegion>
 #include <QTransform>
+
+#include "bitmap/metafile/metafile_fonts.h"
 
 namespace pixolan {
 
-struct TMetafileFont {
-    double Height = -12; // negative: of the em square, positive: of the whole line
-    double Angle = 0;    // degrees, counter-clockwise
-    int Weight = 400;
-    bool Italic = false;
-    bool Underline = false;
-    bool StrikeOut = false;
-    QString Face;
+struct TMetafileText {
+    QPointF Position;
+    QString Text;
+    std::vector<double> Advances = {}; // logical widths of the characters; may be empty
+    bool HasGlyphNumbers = false;      // the text holds the font's own numbers, in the order they are seen
+    std::optional<QRectF> Background = {};
+    std::optional<QRectF> Clip = {};
+};
+
+struct TMetafileVertex {
+    QPointF Position;
+    QColor Color;
 };
 
 class TMetafileDevice {
 public:
-    // `toTarget` maps device units to the painter's coordinates.
-    TMetafileDevice(QPainter& painter, const QTransform& toTarget);
+    // `toTarget` maps device units to the painter's coordinates; nothing is drawn outside `target`. The
+    // painter is left without its transform and with another clip.
+    TMetafileDevice(QPainter& painter, const QTransform& toTarget, const QRectF& target);
+
+    // Something of the picture could not be drawn.
+    bool IsPartial = false;
+    // The file has asked for more work than any real drawing needs.
+    bool IsExhausted() const { return fWorkLeft < 0; }
 
     enum TMapMode : int {
         mmText = 1,
@@ -38,16 +56,19 @@ public:
         mmAnisotropic
     };
     enum TTextAlign : int { taUpdatePosition = 1, taRight = 2, taCenter = 6, taBottom = 8, taBaseline = 24 };
-    enum TRasterOp : uint32_t {
-        ropCopy = 0x00CC0020,
-        ropAnd = 0x008800C6,
-        ropOr = 0x00EE0086,
-        ropXor = 0x00660046,
-        ropNothing = 0x00AA0029,
-        ropBlack = 0x00000042,
-        ropWhite = 0x00FF0062,
-        ropPattern = 0x00F00021
+    // The truth tables of source, pattern and destination.
+    enum TRasterOp : uint8_t {
+        ropBlack = 0x00,
+        ropInvert = 0x55,
+        ropXor = 0x66,
+        ropAnd = 0x88,
+        ropNothing = 0xAA,
+        ropCopy = 0xCC,
+        ropOr = 0xEE,
+        ropPattern = 0xF0,
+        ropWhite = 0xFF
     };
+    static TRasterOp RasterOp(uint32_t stored) { return TRasterOp(stored >> 16 & 255); }
 
     struct TState {
         QPen Pen{Qt::black, 0};
@@ -58,16 +79,21 @@ public:
         bool OpaqueBack = true;
         int TextAlign = 0;
         Qt::FillRule FillRule = Qt::OddEvenFill;
-        bool Draws = true; // off while a raster operation leaves everything as it is
-        QPointF Position;  // logical
+        bool Draws = true;            // off while a raster operation leaves everything as it is
+        bool CounterClockwise = true; // of arcs
+        QPointF Position;             // logical
         QTransform World;
         int MapMode = mmText;
         QPointF WindowOrg, WindowExt{1, 1}, ViewportOrg, ViewportExt{1, 1};
-        QPainterPath Clip; // in the painter's coordinates
-        bool HasClip = false;
+        std::optional<QRegion> Clip; // in pixels
     };
     TState State;
     QPointF UnitsPerMillimeter{4, 4}; // of the device that the file was made for
+
+    // As the records have them.
+    void SetBackMode(uint32_t mode) { State.OpaqueBack = mode == 2; }
+    void SetFillMode(uint32_t mode) { State.FillRule = mode == 2 ? Qt::WindingFill : Qt::OddEvenFill; }
+    void SetMixMode(uint32_t mode) { State.Draws = mode != 11; }
 
     void Save() { fSaved.push_back(State); }
     // Negative: counted from the last one saved.
@@ -75,13 +101,15 @@ public:
 
     // The objects of the file by number.
     struct TObject {
-        enum TKind : uint8_t { Free, Pen, Brush, Font, Other } Kind = Free;
+        enum TKind : uint8_t { Free, Pen, Brush, Font, Region, Other } Kind = Free;
         QPen PenValue;
         QBrush BrushValue;
         TMetafileFont FontValue;
+        QPainterPath RegionValue; // logical
     };
     void SetObject(size_t index, TObject object);
-    void AddObject(TObject object); // takes the lowest free number
+    void AddObject(TObject object);     // takes the lowest free number
+    TObject Object(size_t index) const; // stock objects too; a free one where there is none
     void SelectObject(size_t index);
     void DeleteObject(size_t index);
     static TObject MakePen(uint32_t style, double width, uint32_t color);
@@ -100,34 +128,52 @@ public:
     void EndPath() { fInPath = false; }
     void CloseFigure();
     void DrawPath(bool fill, bool stroke);
-    const QPainterPath& Path() const { return fPath; } // in the painter's coordinates
 
+    // Clipping
     enum TClipMode : int { cmAnd = 1, cmOr, cmXor, cmDiff, cmCopy };
-    void Clip(const QPainterPath& area, int mode); // in the painter's coordinates
-    void ClipRect(const QRectF& rect, int mode);   // logical
+    void ClipArea(const QPainterPath& area, int mode); // logical
+    void ClipDeviceArea(const QPainterPath& area, int mode);
+    void ClipByPath(int mode);
+    void OffsetClip(QPointF offset); // logical
 
-    // `advances`: logical widths of the characters; may be empty.
-    void Text(QPointF position, const QString& text, const std::vector<double>& advances);
-    void Picture(const QImage& image, const QRectF& target, const QRectF& source, uint32_t rasterOp,
+    // Areas, in logical coordinates
+    void FillArea(const QRectF& area, TRasterOp rasterOp);
+    void FillArea(const QPainterPath& area, const QBrush& brush);
+    void InvertArea(const QPainterPath& area);
+    void FrameArea(const QPainterPath& area, const QBrush& brush, QPointF thickness);
+    void FillGradient(const TMetafileVertex& from, const TMetafileVertex& to, Qt::Orientation direction);
+    void FillTriangle(std::array<TMetafileVertex, 3> corners);
+
+    void Text(const TMetafileText& text);
+    void Picture(const QImage& image, const QRectF& target, const QRectF& source, TRasterOp rasterOp,
                  double opacity = 1);
-    void FillArea(const QRectF& area, uint32_t rasterOp);
-    void FillArea(const QRectF& area, const QBrush& brush);
-
-    QTransform ToTarget() const;
-    const QTransform& DeviceToTarget() const { return fToTarget; }
 
 private:
-    QPainterPath Mapped(const QPainterPath& path) const;
+    QTransform ToPixels() const;
+    QPainterPath Mapped(const QPainterPath& path) const { return Mapped(path, ToPixels()); }
+    static QPainterPath Mapped(const QPainterPath& path, const QTransform& transform);
+    static QPointF Nearby(QPointF p);
     QPen ScaledPen() const;
-    void ApplyClip();
     void Draw(const QPainterPath& mapped, bool fill, bool stroke);
+    void Fill(const QPainterPath& mapped, const QBrush& brush);
+    QRegion PixelsOf(const QPainterPath& mapped);
+    void CombineClip(const QRegion& pixels, int mode);
+    // With the clip of this moment. Files change it far more often than they draw.
+    QPainter& Painter();
+    void DrawLetters(const TMetafileText& text);
+
+    // Files may hold any number. Farther out nothing is visible, and dashes would take for ever.
+    static constexpr double kFarthest = 100000;
 
     QPainter& fPainter;
-    QTransform fToTarget;
-    QPainterPath fBounds; // of the picture: nothing is drawn outside
+    QTransform fToPixels; // from device units
+    QRegion fBounds;      // of the picture: nothing is drawn outside
+    std::optional<QRegion> fPainterClip;
+    int64_t fWorkLeft = 100'000'000; // in rectangles of regions
     std::vector<TState> fSaved;
     std::vector<TObject> fObjects;
-    QPainterPath fPath;
+    size_t fFirstFree = 0; // no object below this one is free
+    QPainterPath fPath;    // in pixels
     bool fInPath = false;
     bool fPathOpen = false;
 };

@@ -8,17 +8,19 @@
 namespace pixolan {
 
 struct TMetafileHeader {
-    enum TKind : uint8_t { Unreadable, Wmf, PlaceableWmf, Emf, EmfPlus, EmfPlusDual } Kind = Unreadable;
-    // In units of the file; its size is that of the picture.
-    QRectF Bounds;
+    enum TKind : uint8_t { Unreadable, Wmf, PlaceableWmf, Emf, EmfPlusDual } Kind = Unreadable;
+    QRectF Bounds;     // in units of the file
+    QSizeF Size{0, 0}; // in pixels
     QPointF UnitsPerMillimeter{4, 4};
 };
 
 TMetafileHeader ReadWmfHeader(const QByteArray& file);
+// A file whose drawing lies in EMF+ records alone is unreadable: they are not played.
 TMetafileHeader ReadEmfHeader(const QByteArray& file);
 
-// Draw the picture so that its bounds fill `target`. Records that are damaged or unknown are passed over.
-void PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target);
-void PlayEmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target);
+// Draw the picture so that its bounds fill `target`. Records that are damaged or can't be drawn are passed
+// over, and the result is false then.
+bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target);
+bool PlayEmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target);
 
 }

@@ -1,9 +1,30 @@
 #include "bitmap/metafile/metafile_record.h"
 
+#include <algorithm>
+
 namespace pixolan {
 
-QImage TMetafileRecord::Picture(QByteArrayView header, QByteArrayView pixels) {
-    if (header.size() < 12 || pixels.isEmpty())
+namespace {
+
+struct TCoreHeader {
+    uint32_t Size;
+    uint16_t Width, Height, Planes, BitCount;
+};
+
+struct TInfoHeader {
+    uint32_t Size;
+    int32_t Width, Height; // a negative height: the top row comes first
+    uint16_t Planes, BitCount;
+    uint32_t Compression, ImageSize, PixelsPerMeterX, PixelsPerMeterY, ColorsUsed, ColorsImportant;
+};
+static_assert(sizeof(TCoreHeader) == 12 && sizeof(TInfoHeader) == 40);
+
+constexpr uint32_t kBitFields = 3;
+
+}
+
+QImage ReadDib(QByteArrayView header, QByteArrayView pixels) {
+    if (header.size() < qsizetype(sizeof(TCoreHeader)) || pixels.isEmpty())
         return {};
     // What a bitmap file has in front of the same header.
     constexpr uint32_t fileHeaderSize = 14;
@@ -16,23 +37,40 @@ QImage TMetafileRecord::Picture(QByteArrayView header, QByteArrayView pixels) {
     return QImage::fromData(file, "BMP");
 }
 
-QImage TMetafileRecord::PackedPicture(QByteArrayView dib) {
+QImage ReadPackedDib(QByteArrayView dib) {
     const TMetafileRecord record(dib);
-    const uint32_t headerSize = record.Get<uint32_t>(0);
-    int64_t length = headerSize;
-    if (headerSize == 12) {
-        const int bits = record.Get<uint16_t>(10);
-        length += bits <= 8 ? 3LL << bits : 0;
+    const auto core = record.At<TCoreHeader>(0);
+    int64_t length = core.Size;
+    if (core.Size == sizeof core) {
+        length += core.BitCount <= 8 ? 3LL << core.BitCount : 0;
     } else {
-        const int bits = record.Get<uint16_t>(14);
-        const uint32_t compression = record.Get<uint32_t>(16), colors = record.Get<uint32_t>(32);
-        if (bits <= 8)
-            length += 4 * int64_t(colors ? colors : 1u << bits);
-        else if (compression == 3 && headerSize == 40)
+        const auto info = record.At<TInfoHeader>(0);
+        if (info.BitCount <= 8)
+            length += 4 * int64_t(info.ColorsUsed ? info.ColorsUsed : 1u << info.BitCount);
+        else if (info.Compression == kBitFields && info.Size == sizeof info)
             length += 12;
     }
     const QByteArrayView header = record.Part(0, length);
-    return Picture(header, dib.sliced(length));
+    return ReadDib(header, dib.sliced(length));
+}
+
+QImage ReadDibWithAlpha(QByteArrayView header, QByteArrayView pixels) {
+    const auto info = TMetafileRecord(header).At<TInfoHeader>(0);
+    if (info.BitCount != 32)
+        return ReadDib(header, pixels);
+    const int64_t width = info.Width, height = std::abs(int64_t(info.Height));
+    if (width < 1 || height < 1 || width * height > pixels.size() / 4)
+        return {};
+    QImage image(int(width), int(height), QImage::Format_ARGB32_Premultiplied);
+    for (int y = 0; y < image.height(); ++y) {
+        uint8_t* row = image.scanLine(info.Height < 0 ? y : image.height() - 1 - y);
+        std::memcpy(row, pixels.data() + 4 * width * y, size_t(4 * width));
+        // A colour above its alpha would overflow in the blending.
+        for (uint8_t* pixel = row; pixel < row + 4 * width; pixel += 4)
+            for (int i = 0; i < 3; ++i)
+                pixel[i] = std::min(pixel[i], pixel[3]);
+    }
+    return image;
 }
 
 }

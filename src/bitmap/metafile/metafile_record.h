@@ -1,9 +1,10 @@
-// One record of a metafile, read by offsets. Whatever lies beyond its end raises, which ends that record
-// only.
+// One record of a metafile, read into the structs that describe its fields. Whatever lies beyond its end
+// raises, which ends that record only.
 #pragma once
 
 #include <cstdint>
 #include <cstring>
+#include <vector>
 
 #include <QByteArrayView>
 #include <QImage>
@@ -13,6 +14,22 @@
 #include "foundation/definitions/errors.h"
 
 namespace pixolan {
+
+template <typename T>
+struct TStoredPoint {
+    T X, Y;
+    operator QPointF() const { return {double(X), double(Y)}; }
+};
+
+template <typename T>
+struct TStoredRect {
+    TStoredPoint<T> TopLeft, BottomRight;
+    operator QRectF() const { return {QPointF(TopLeft), QPointF(BottomRight)}; }
+};
+
+inline QRectF BoxAt(QPointF corner, QPointF extent) {
+    return {corner.x(), corner.y(), extent.x(), extent.y()};
+}
 
 class TMetafileRecord {
 public:
@@ -25,28 +42,46 @@ public:
         return fBytes.sliced(offset, size);
     }
     template <typename T>
-    T Get(int64_t offset) const {
+    T At(int64_t offset) const {
         T value;
         std::memcpy(&value, Part(offset, sizeof(T)).data(), sizeof(T));
         return value;
     }
-    // Two numbers of type T; the first is x.
     template <typename T>
-    QPointF Point(int64_t offset) const {
-        return {double(Get<T>(offset)), double(Get<T>(offset + int64_t(sizeof(T))))};
-    }
-    template <typename T>
-    QRectF Rect(int64_t offset) const {
-        return {Point<T>(offset), Point<T>(offset + 2 * int64_t(sizeof(T)))};
+    std::vector<T> ArrayAt(int64_t offset, int64_t count) const {
+        const QByteArrayView bytes = Part(offset, count * int64_t(sizeof(T)));
+        std::vector<T> values(static_cast<size_t>(count));
+        if (count > 0)
+            std::memcpy(values.data(), bytes.data(), size_t(bytes.size()));
+        return values;
     }
 
-    // A picture whose header (with its palette) and pixels lie in two places. Null when it can't be read.
-    static QImage Picture(QByteArrayView header, QByteArrayView pixels);
-    // The same in one piece.
-    static QImage PackedPicture(QByteArrayView dib);
+    // Reading in order: each call goes on where the last one ended.
+    QByteArrayView NextBytes(int64_t size) {
+        const QByteArrayView bytes = Part(fPosition, size);
+        fPosition += size;
+        return bytes;
+    }
+    template <typename T>
+    T Next() {
+        return TMetafileRecord(NextBytes(sizeof(T))).At<T>(0);
+    }
+    template <typename T>
+    std::vector<T> NextArray(int64_t count) {
+        return TMetafileRecord(NextBytes(count * int64_t(sizeof(T)))).ArrayAt<T>(0, count);
+    }
+    QByteArrayView Rest() const { return fBytes.sliced(fPosition); }
 
 private:
     QByteArrayView fBytes;
+    int64_t fPosition = 0;
 };
+
+// A picture whose header (with its palette) and pixels lie in two places. Null when it can't be read.
+QImage ReadDib(QByteArrayView header, QByteArrayView pixels);
+// The same in one piece.
+QImage ReadPackedDib(QByteArrayView dib);
+// Of 32 bits, the fourth byte being premultiplied alpha. Other depths are opaque.
+QImage ReadDibWithAlpha(QByteArrayView header, QByteArrayView pixels);
 
 }

@@ -10,18 +10,14 @@
 namespace pixolan {
 
 template <typename T>
-QPainterPath PathThroughPoints(const TMetafileRecord& record, int64_t offset, int64_t count, bool closed) {
-    constexpr int64_t pointSize = 2 * sizeof(T);
-    record.Part(offset, count * pointSize);
+QPainterPath PathThroughPoints(const std::vector<TStoredPoint<T>>& points, bool closed) {
     QPainterPath path;
-    for (int64_t i = 0; i < count; ++i) {
-        const QPointF p = record.Point<T>(offset + i * pointSize);
-        if (i == 0)
-            path.moveTo(p);
-        else
-            path.lineTo(p);
-    }
-    if (closed && count > 1)
+    if (points.empty())
+        return path;
+    path.moveTo(points[0]);
+    for (size_t i = 1; i < points.size(); ++i)
+        path.lineTo(points[i]);
+    if (closed)
         path.closeSubpath();
     return path;
 }
@@ -41,6 +37,16 @@ inline QPainterPath EllipsePath(const QRectF& rect) {
 inline QPainterPath RoundRectPath(const QRectF& rect, const QPointF& corner) {
     QPainterPath path;
     path.addRoundedRect(rect.normalized(), std::abs(corner.x()) / 2, std::abs(corner.y()) / 2);
+    return path;
+}
+
+// `path` and a line from its end to the beginning of `more`. The painter's own connectPath would drop a path
+// that is a single point so far.
+inline QPainterPath Joined(QPainterPath path, const QPainterPath& more) {
+    if (more.elementCount() > 0) {
+        path.lineTo(more.elementAt(0));
+        path.connectPath(more);
+    }
     return path;
 }
 

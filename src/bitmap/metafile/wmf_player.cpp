@@ -1,274 +1,344 @@
-// The 16-bit kind of metafile. Its records list the parameters of the drawing calls from the last to the
-// first.
+// Plays the 16-bit kind of metafile.
 #include "bitmap/metafile/metafile_device.h"
 #include "bitmap/metafile/metafile_players.h"
-#include "bitmap/metafile/metafile_record.h"
 #include "bitmap/metafile/metafile_shapes.h"
+#include "bitmap/metafile/wmf_records.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
 
 namespace {
 
-constexpr int kPlaceableHeaderSize = 22;
-constexpr int kHeaderSize = 18;
+using TObject = TMetafileDevice::TObject;
+
 constexpr uint32_t kPlaceableKey = 0x9AC6CDD7;
+constexpr double kPixelsPerInch = 96;
 
-enum TWmfRecord : uint16_t {
-    wmfEnd = 0x0000,
-    wmfSaveDC = 0x001E,
-    wmfCreatePalette = 0x00F7,
-    wmfSetBkMode = 0x0102,
-    wmfSetROP2 = 0x0104,
-    wmfSetPolyFillMode = 0x0106,
-    wmfRestoreDC = 0x0127,
-    wmfSelectClipRegion = 0x012C,
-    wmfSelectObject = 0x012D,
-    wmfSetTextAlign = 0x012E,
-    wmfDibCreatePatternBrush = 0x0142,
-    wmfDeleteObject = 0x01F0,
-    wmfCreatePatternBrush = 0x01F9,
-    wmfSetBkColor = 0x0201,
-    wmfSetTextColor = 0x0209,
-    wmfSetWindowOrg = 0x020B,
-    wmfSetWindowExt = 0x020C,
-    wmfOffsetWindowOrg = 0x020F,
-    wmfLineTo = 0x0213,
-    wmfMoveTo = 0x0214,
-    wmfCreatePen = 0x02FA,
-    wmfCreateFont = 0x02FB,
-    wmfCreateBrush = 0x02FC,
-    wmfPolygon = 0x0324,
-    wmfPolyline = 0x0325,
-    wmfScaleWindowExt = 0x0410,
-    wmfExcludeClipRect = 0x0415,
-    wmfIntersectClipRect = 0x0416,
-    wmfEllipse = 0x0418,
-    wmfRectangle = 0x041B,
-    wmfSetPixel = 0x041F,
-    wmfTextOut = 0x0521,
-    wmfPolyPolygon = 0x0538,
-    wmfRoundRect = 0x061C,
-    wmfPatBlt = 0x061D,
-    wmfCreateRegion = 0x06FF,
-    wmfArc = 0x0817,
-    wmfPie = 0x081A,
-    wmfChord = 0x0830,
-    wmfDibBitBlt = 0x0940,
-    wmfExtTextOut = 0x0A32,
-    wmfDibStretchBlt = 0x0B41,
-    wmfSetDibToDevice = 0x0D33,
-    wmfStretchDib = 0x0F43
-};
-
-// The parameters of a record, in 16-bit words.
-class TParameters : public TMetafileRecord {
-public:
-    using TMetafileRecord::TMetafileRecord;
-    int Int(int word) const { return Get<int16_t>(2 * word); }
-    int Count(int word) const { return Get<uint16_t>(2 * word); }
-    uint32_t Long(int word) const { return Get<uint32_t>(2 * word); }
-    // Stored as y, x.
-    QPointF PointYX(int word) const { return {double(Int(word + 1)), double(Int(word))}; }
-    // Stored as bottom, right, top, left.
-    QRectF RectReversed(int word) const { return {PointYX(word + 2), PointYX(word)}; }
-    // Stored as height, width, y, x.
-    QRectF BoxReversed(int word) const { return {PointYX(word + 2), QSizeF(Int(word + 1), Int(word))}; }
-};
-
-TMetafileDevice::TObject ReadFont(const TParameters& p) {
-    TMetafileDevice::TObject object{TMetafileDevice::TObject::Font};
-    TMetafileFont& font = object.FontValue;
-    font.Height = p.Int(0);
-    font.Angle = p.Int(2) / 10.0;
-    font.Weight = p.Int(4) ? p.Int(4) : 400;
-    font.Italic = p.Get<uint8_t>(10);
-    font.Underline = p.Get<uint8_t>(11);
-    font.StrikeOut = p.Get<uint8_t>(12);
-    font.Face = AnsiFieldToText(p.Part(18, std::min<int64_t>(32, p.Size() - 18)));
-    return object;
-}
-
-void DrawExtendedText(const TParameters& p, TMetafileDevice& device) {
-    constexpr int opaque = 2, clipped = 4;
-    const int length = p.Count(2), options = p.Count(3);
-    int word = 4;
-    const bool hasRect = options & (opaque | clipped);
-    if (hasRect) {
-        const QRectF rect(QPointF(p.Int(4), p.Int(5)), QPointF(p.Int(6), p.Int(7)));
-        if (options & opaque)
-            device.FillArea(rect, QBrush(device.State.BackColor));
-        word += 4;
-    }
-    const QByteArrayView text = p.Part(2 * word, length);
-    word += (length + 1) / 2;
-    std::vector<double> advances;
-    if (p.Size() >= 2 * (int64_t(word) + length))
-        for (int i = 0; i < length; ++i)
-            advances.push_back(p.Int(word + i));
-    const QString characters = AnsiToText(text);
-    // The distances are those of bytes.
-    if (characters.size() != length)
-        advances.clear();
-    device.Text(p.PointYX(0), characters, advances);
-}
-
-void DrawPolygons(const TParameters& p, TMetafileDevice& device) {
-    const int count = p.Count(0);
-    QPainterPath path;
-    int64_t offset = 2 + 2 * int64_t(count);
-    for (int i = 0; i < count; ++i) {
-        const int points = p.Count(1 + i);
-        path.addPath(PathThroughPoints<int16_t>(p, offset, points, true));
-        offset += 4 * int64_t(points);
-    }
-    device.Figure(path, true);
-}
-
-void Play(uint16_t function, const TParameters& p, TMetafileDevice& device) {
+bool PlayState(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) {
     TMetafileDevice::TState& state = device.State;
     switch (function) {
     case wmfSaveDC:
-        return device.Save();
+        device.Save();
+        break;
     case wmfRestoreDC:
-        return device.Restore(p.Int(0));
+        device.Restore(r.Next<int16_t>());
+        break;
     case wmfSetBkMode:
-        state.OpaqueBack = p.Count(0) == 2;
-        return;
+        device.SetBackMode(r.Next<uint16_t>());
+        break;
     case wmfSetROP2:
-        state.Draws = p.Count(0) != 11;
-        return;
+        device.SetMixMode(r.Next<uint16_t>());
+        break;
     case wmfSetPolyFillMode:
-        state.FillRule = p.Count(0) == 2 ? Qt::WindingFill : Qt::OddEvenFill;
-        return;
+        device.SetFillMode(r.Next<uint16_t>());
+        break;
     case wmfSetTextAlign:
-        state.TextAlign = p.Count(0);
-        return;
+        state.TextAlign = r.Next<uint16_t>();
+        break;
     case wmfSetBkColor:
-        state.BackColor = ColorFromRef(p.Long(0));
-        return;
+        state.BackColor = ColorFromRef(r.Next<uint32_t>());
+        break;
     case wmfSetTextColor:
-        state.TextColor = ColorFromRef(p.Long(0));
-        return;
+        state.TextColor = ColorFromRef(r.Next<uint32_t>());
+        break;
     case wmfSetWindowOrg:
-        state.WindowOrg = p.PointYX(0);
-        return;
+        state.WindowOrg = r.Next<TWmfPoint>();
+        break;
     case wmfSetWindowExt:
-        state.WindowExt = p.PointYX(0);
-        return;
+        state.WindowExt = r.Next<TWmfPoint>();
+        break;
     case wmfOffsetWindowOrg:
-        state.WindowOrg += p.PointYX(0);
-        return;
+        state.WindowOrg += r.Next<TWmfPoint>();
+        break;
     case wmfScaleWindowExt:
-        if (p.Int(0) && p.Int(2))
-            state.WindowExt = {state.WindowExt.x() * p.Int(3) / p.Int(2),
-                               state.WindowExt.y() * p.Int(1) / p.Int(0)};
-        return;
-
-    case wmfCreatePen:
-        return device.AddObject(TMetafileDevice::MakePen(uint32_t(p.Count(0)), p.Int(1), p.Long(3)));
-    case wmfCreateBrush:
-        return device.AddObject(
-            TMetafileDevice::MakeBrush(uint32_t(p.Count(0)), p.Long(1), uint32_t(p.Count(3))));
-    case wmfCreateFont:
-        return device.AddObject(ReadFont(p));
-    case wmfDibCreatePatternBrush: {
-        TMetafileDevice::TObject object{TMetafileDevice::TObject::Brush};
-        object.BrushValue = QBrush(TMetafileRecord::PackedPicture(p.Part(4, p.Size() - 4)));
-        return device.AddObject(object);
+        if (const auto scale = r.Next<TWmfScale>(); scale.DenominatorX && scale.DenominatorY)
+            state.WindowExt = {state.WindowExt.x() * scale.NumeratorX / scale.DenominatorX,
+                               state.WindowExt.y() * scale.NumeratorY / scale.DenominatorY};
+        break;
+    case wmfSelectObject:
+        device.SelectObject(r.Next<uint16_t>());
+        break;
+    case wmfDeleteObject:
+        device.DeleteObject(r.Next<uint16_t>());
+        break;
+    default:
+        return false;
     }
+    return true;
+}
+
+// ---- Objects and regions ----
+
+QPainterPath ReadRegion(TMetafileRecord& r) {
+    QPainterPath area;
+    area.setFillRule(Qt::WindingFill);
+    const auto region = r.Next<TWmfRegion>();
+    for (int i = 0; i < region.BandCount; ++i) {
+        const auto band = r.Next<TWmfRegionBand>();
+        const auto edges = r.NextArray<int16_t>(band.EdgeCount + 1);
+        for (size_t k = 0; k + 1 < band.EdgeCount; k += 2)
+            area.addRect(QRectF(QPointF(edges[k], band.Top), QPointF(edges[k + 1], band.Bottom)));
+    }
+    return region.BandCount > 0 ? area : RectanglePath(region.Bounds);
+}
+
+// Nothing for a record that makes no object.
+std::optional<TObject> ReadObject(uint16_t function, TMetafileRecord& r) {
+    switch (function) {
+    case wmfCreatePen: {
+        const auto pen = r.Next<TWmfPen>();
+        return TMetafileDevice::MakePen(pen.Style, pen.Width.X, pen.Color);
+    }
+    case wmfCreateBrush: {
+        const auto brush = r.Next<TWmfBrush>();
+        return TMetafileDevice::MakeBrush(brush.Style, brush.Color, brush.Hatch);
+    }
+    case wmfCreateFont: {
+        const auto font = r.Next<TWmfFont>();
+        const QByteArrayView face = r.Rest().first(std::min<qsizetype>(32, r.Rest().size()));
+        return TObject{.Kind = TObject::Font, .FontValue = TMetafileFont::From(font, AnsiFieldToText(face))};
+    }
+    case wmfDibCreatePatternBrush:
+        r.NextBytes(4); // style and usage
+        return TObject{.Kind = TObject::Brush, .BrushValue = ReadPackedDib(r.Rest())};
+    case wmfCreateRegion:
+        return TObject{.Kind = TObject::Region, .RegionValue = ReadRegion(r)};
     case wmfCreatePalette:
     case wmfCreatePatternBrush:
-    case wmfCreateRegion:
-        // They take a number like every other object.
-        return device.AddObject({TMetafileDevice::TObject::Other});
-    case wmfSelectObject:
-        return device.SelectObject(size_t(p.Count(0)));
-    case wmfDeleteObject:
-        return device.DeleteObject(size_t(p.Count(0)));
+        return TObject{TObject::Other};
+    }
+    return std::nullopt;
+}
 
+bool PlayObject(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) {
+    std::optional<TObject> object;
+    try {
+        object = ReadObject(function, r);
+    } catch (const EPXException&) {
+        // It takes its number all the same, or every later one would be wrong.
+        object = TObject{TObject::Other};
+        device.IsPartial = true;
+    }
+    if (object)
+        device.AddObject(*object);
+    return object.has_value();
+}
+
+bool PlayRegion(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) {
+    switch (function) {
     case wmfExcludeClipRect:
-        return device.ClipRect(p.RectReversed(0), TMetafileDevice::cmDiff);
+        device.ClipArea(RectanglePath(r.Next<TWmfRect>()), TMetafileDevice::cmDiff);
+        break;
     case wmfIntersectClipRect:
-        return device.ClipRect(p.RectReversed(0), TMetafileDevice::cmAnd);
+        device.ClipArea(RectanglePath(r.Next<TWmfRect>()), TMetafileDevice::cmAnd);
+        break;
+    case wmfOffsetClip:
+        device.OffsetClip(r.Next<TWmfPoint>());
+        break;
+    case wmfSelectClipRegion:
+        if (const TObject region = device.Object(r.Next<uint16_t>()); region.Kind == TObject::Region)
+            device.ClipArea(region.RegionValue, TMetafileDevice::cmCopy);
+        else
+            device.State.Clip.reset();
+        break;
+    case wmfPaintRegion:
+        device.FillArea(device.Object(r.Next<uint16_t>()).RegionValue, device.State.Brush);
+        break;
+    case wmfInvertRegion:
+        device.InvertArea(device.Object(r.Next<uint16_t>()).RegionValue);
+        break;
+    case wmfFillRegion:
+    case wmfFrameRegion: {
+        const auto filled = r.Next<TWmfFilledRegion>();
+        const QPainterPath area = device.Object(filled.Region).RegionValue;
+        const QBrush brush = device.Object(filled.Brush).BrushValue;
+        if (function == wmfFillRegion)
+            device.FillArea(area, brush);
+        else
+            device.FrameArea(area, brush, r.Next<TWmfPoint>());
+        break;
+    }
+    default:
+        return false;
+    }
+    return true;
+}
 
+// ---- Drawing ----
+
+QPainterPath ReadPoints(TMetafileRecord& r, int count, bool closed) {
+    return PathThroughPoints(r.NextArray<TStoredPoint<int16_t>>(count), closed);
+}
+
+bool PlayFigure(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) {
+    switch (function) {
     case wmfMoveTo:
-        return device.MoveTo(p.PointYX(0));
+        device.MoveTo(r.Next<TWmfPoint>());
+        break;
     case wmfLineTo:
-        return device.LineTo(p.PointYX(0));
+        device.LineTo(r.Next<TWmfPoint>());
+        break;
     case wmfPolyline:
-        return device.Figure(PathThroughPoints<int16_t>(p, 2, p.Count(0), false), false);
     case wmfPolygon:
-        return device.Figure(PathThroughPoints<int16_t>(p, 2, p.Count(0), true), true);
-    case wmfPolyPolygon:
-        return DrawPolygons(p, device);
+        device.Figure(ReadPoints(r, r.Next<uint16_t>(), function == wmfPolygon), function == wmfPolygon);
+        break;
+    case wmfPolyPolygon: {
+        QPainterPath path;
+        for (uint16_t count : r.NextArray<uint16_t>(r.Next<uint16_t>()))
+            path.addPath(ReadPoints(r, count, true));
+        device.Figure(path, true);
+        break;
+    }
     case wmfRectangle:
-        return device.Figure(RectanglePath(p.RectReversed(0)), true);
+        device.Figure(RectanglePath(r.Next<TWmfRect>()), true);
+        break;
     case wmfEllipse:
-        return device.Figure(EllipsePath(p.RectReversed(0)), true);
-    case wmfRoundRect:
-        return device.Figure(RoundRectPath(p.RectReversed(2), {double(p.Int(1)), double(p.Int(0))}), true);
+        device.Figure(EllipsePath(r.Next<TWmfRect>()), true);
+        break;
+    case wmfRoundRect: {
+        const auto rect = r.Next<TWmfRoundRect>();
+        device.Figure(RoundRectPath(rect.Box, rect.Corner), true);
+        break;
+    }
     case wmfArc:
     case wmfPie:
-    case wmfChord:
-        return device.Figure(ArcPath(p.RectReversed(4), p.PointYX(2), p.PointYX(0), true,
-                                     function == wmfArc   ? TArcKind::Open
-                                     : function == wmfPie ? TArcKind::Pie
-                                                          : TArcKind::Chord),
-                             function != wmfArc);
-    case wmfSetPixel:
-        return device.FillArea(QRectF(p.PointYX(2), QSizeF(1, 1)), QBrush(ColorFromRef(p.Long(0))));
+    case wmfChord: {
+        const auto arc = r.Next<TWmfArc>();
+        const TArcKind kind = function == wmfArc   ? TArcKind::Open
+                              : function == wmfPie ? TArcKind::Pie
+                                                   : TArcKind::Chord;
+        device.Figure(ArcPath(arc.Box, arc.Start, arc.End, true, kind), kind != TArcKind::Open);
+        break;
+    }
+    case wmfSetPixel: {
+        const auto pixel = r.Next<TWmfPixel>();
+        device.FillArea(RectanglePath(BoxAt(pixel.Position, {1, 1})), ColorFromRef(pixel.Color));
+        break;
+    }
+    default:
+        return false;
+    }
+    return true;
+}
 
+// Texts are filled up to whole words.
+QString ReadText(TMetafileRecord& r, int length, const TMetafileFont& font) {
+    return font.Decode(r.NextBytes(length + length % 2).first(length));
+}
+
+void PlayExtendedText(TMetafileRecord& r, TMetafileDevice& device) {
+    constexpr int opaque = 2, clipped = 4;
+    const auto stored = r.Next<TWmfText>();
+    TMetafileText text{stored.Position};
+    if (stored.Options & (opaque | clipped)) {
+        const QRectF rect = r.Next<TStoredRect<int16_t>>();
+        if (stored.Options & opaque)
+            text.Background = rect;
+        if (stored.Options & clipped)
+            text.Clip = rect;
+    }
+    text.Text = ReadText(r, stored.Length, device.State.Font);
+    // The distances are those of bytes.
+    if (text.Text.size() == stored.Length && r.Rest().size() >= 2 * stored.Length)
+        for (int16_t advance : r.NextArray<int16_t>(stored.Length))
+            text.Advances.push_back(advance);
+    device.Text(text);
+}
+
+// `source` has no size where the record can't stretch.
+void PlayBlit(TMetafileRecord& r, TMetafileDevice& device, uint32_t operation, QRectF source, bool isDib) {
+    const bool hasPicture = r.Rest().size() > qsizetype(sizeof(uint16_t) + sizeof(TWmfBox));
+    if (!hasPicture)
+        r.Next<uint16_t>();
+    const QRectF target = r.Next<TWmfBox>();
+    if (source.isNull())
+        source.setSize(target.size());
+    if (hasPicture)
+        device.Picture(isDib ? ReadPackedDib(r.Rest()) : QImage(), target, source,
+                       TMetafileDevice::RasterOp(operation));
+    else
+        device.FillArea(target, TMetafileDevice::RasterOp(operation));
+}
+
+void PlayTextOrPicture(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) {
+    switch (function) {
     case wmfTextOut: {
-        const int length = p.Count(0), position = 1 + (length + 1) / 2;
-        return device.Text(p.PointYX(position), AnsiToText(p.Part(2, length)), {});
+        const QString text = ReadText(r, r.Next<uint16_t>(), device.State.Font);
+        return device.Text({r.Next<TWmfPoint>(), text});
     }
     case wmfExtTextOut:
-        return DrawExtendedText(p, device);
-
-    case wmfPatBlt:
-        return device.FillArea(p.BoxReversed(2), p.Long(0));
+        return PlayExtendedText(r, device);
+    case wmfPatBlt: {
+        const auto blit = r.Next<TWmfPatternBlit>();
+        return device.FillArea(blit.Target, TMetafileDevice::RasterOp(blit.Operation));
+    }
+    case wmfBitBlt:
     case wmfDibBitBlt: {
-        constexpr int sizeWithoutPicture = 18;
-        if (p.Size() <= sizeWithoutPicture)
-            return device.FillArea(p.BoxReversed(5), p.Long(0));
-        const QRectF target = p.BoxReversed(4);
-        return device.Picture(TMetafileRecord::PackedPicture(p.Part(16, p.Size() - 16)), target,
-                              QRectF(p.PointYX(2), target.size()), p.Long(0));
+        const auto blit = r.Next<TWmfBlit>();
+        return PlayBlit(r, device, blit.Operation, BoxAt(blit.Source, {}), function == wmfDibBitBlt);
     }
-    case wmfDibStretchBlt:
-        return device.Picture(TMetafileRecord::PackedPicture(p.Part(20, p.Size() - 20)), p.BoxReversed(6),
-                              p.BoxReversed(2), p.Long(0));
-    case wmfStretchDib:
-        return device.Picture(TMetafileRecord::PackedPicture(p.Part(22, p.Size() - 22)), p.BoxReversed(7),
-                              p.BoxReversed(3), p.Long(0));
+    case wmfStretchBlt:
+    case wmfDibStretchBlt: {
+        const auto blit = r.Next<TWmfStretch>();
+        return PlayBlit(r, device, blit.Operation, blit.Source, function == wmfDibStretchBlt);
+    }
+    case wmfStretchDib: {
+        const auto blit = r.Next<TWmfDibStretch>();
+        return device.Picture(ReadPackedDib(r.Rest()), blit.Target, blit.Source,
+                              TMetafileDevice::RasterOp(blit.Operation));
+    }
     case wmfSetDibToDevice: {
-        const QRectF target = p.BoxReversed(5);
-        return device.Picture(TMetafileRecord::PackedPicture(p.Part(18, p.Size() - 18)), target,
-                              QRectF(p.PointYX(3), target.size()), TMetafileDevice::ropCopy);
+        const auto blit = r.Next<TWmfDibBlit>();
+        return device.Picture(ReadPackedDib(r.Rest()), blit.Target, BoxAt(blit.Source, blit.Target.Extent),
+                              TMetafileDevice::ropCopy);
     }
+    case wmfFloodFill:
+    case wmfExtFloodFill:
+        device.IsPartial = true;
     }
 }
+
+// ---- The file ----
 
 bool IsPlaceable(const QByteArray& file) {
-    return file.size() >= kPlaceableHeaderSize + kHeaderSize &&
-           TMetafileRecord(file).Get<uint32_t>(0) == kPlaceableKey;
+    return file.size() >= qsizetype(sizeof(TWmfPlaceableHeader) + sizeof(TWmfHeader)) &&
+           TMetafileRecord(file).At<TWmfPlaceableHeader>(0).Key == kPlaceableKey;
 }
 
-// Calls `play` for each record until it returns false.
+// Calls `play` with the parameters of each record until it returns false. True when the last one was reached.
 template <typename F>
-void ForEachRecord(const QByteArray& file, F play) {
+bool ForEachRecord(const QByteArray& file, F play) {
+    constexpr int64_t frameSize = sizeof(TWmfFrame);
     const TMetafileRecord whole(file);
-    int64_t position = kHeaderSize + (IsPlaceable(file) ? kPlaceableHeaderSize : 0);
-    while (position + 6 <= file.size()) {
-        const int64_t size = 2 * int64_t(whole.Get<uint32_t>(position));
-        const uint16_t function = whole.Get<uint16_t>(position + 4);
-        if (size < 6 || position + size > file.size() || function == wmfEnd)
-            return;
-        if (!play(function, TParameters(whole.Part(position + 6, size - 6))))
-            return;
+    int64_t position = sizeof(TWmfHeader) + (IsPlaceable(file) ? sizeof(TWmfPlaceableHeader) : 0);
+    while (position + frameSize <= file.size()) {
+        const auto frame = whole.At<TWmfFrame>(position);
+        const int64_t size = 2 * int64_t(frame.Words);
+        if (frame.Function == wmfEnd)
+            return true;
+        if (size < frameSize || position + size > file.size() ||
+            !play(frame.Function, TMetafileRecord(whole.Part(position + frameSize, size - frameSize))))
+            return false;
         position += size;
     }
+    return false;
+}
+
+// Without a header of its own, the picture is as large as its first window.
+QRectF FirstWindow(const QByteArray& file) {
+    QRectF window;
+    ForEachRecord(file, [&](uint16_t function, TMetafileRecord r) {
+        if ((function != wmfSetWindowOrg && function != wmfSetWindowExt) ||
+            r.Size() < qsizetype(sizeof(TWmfPoint)))
+            return true;
+        const QPointF point = r.Next<TWmfPoint>();
+        if (function == wmfSetWindowOrg)
+            window.moveTopLeft(point);
+        else
+            window.setSize({std::abs(point.x()), std::abs(point.y())});
+        return function == wmfSetWindowOrg;
+    });
+    return window;
 }
 
 }
@@ -276,43 +346,41 @@ void ForEachRecord(const QByteArray& file, F play) {
 TMetafileHeader ReadWmfHeader(const QByteArray& file) {
     TMetafileHeader header;
     if (IsPlaceable(file)) {
-        const TMetafileRecord record(file);
-        header.Bounds = record.Rect<int16_t>(6).normalized();
-        header.UnitsPerMillimeter *= record.Get<uint16_t>(14) / 25.4 / 4;
+        const auto placeable = TMetafileRecord(file).At<TWmfPlaceableHeader>(0);
+        const double unitsPerInch = placeable.UnitsPerInch ? placeable.UnitsPerInch : kPixelsPerInch;
+        header.Bounds = QRectF(placeable.Bounds).normalized();
+        header.Size = (header.Bounds.size() * kPixelsPerInch / unitsPerInch).expandedTo({1, 1});
         header.Kind = TMetafileHeader::PlaceableWmf;
-    } else if (file.size() > kHeaderSize && TMetafileRecord(file).Get<uint16_t>(2) == kHeaderSize / 2 &&
-               (file.startsWith(QByteArray("\1\0", 2)) || file.startsWith(QByteArray("\2\0", 2)))) {
+    } else if (file.size() > qsizetype(sizeof(TWmfHeader))) {
+        const auto plain = TMetafileRecord(file).At<TWmfHeader>(0);
+        if ((plain.Type != 1 && plain.Type != 2) || 2u * plain.HeaderWords != sizeof plain)
+            return {};
+        header.Bounds = FirstWindow(file);
+        header.Size = header.Bounds.size();
         header.Kind = TMetafileHeader::Wmf;
-        // Without a header of its own, the picture is as large as its first window.
-        ForEachRecord(file, [&](uint16_t function, const TParameters& p) {
-            if (function == wmfSetWindowOrg && p.Size() >= 4)
-                header.Bounds.moveTopLeft(p.PointYX(0));
-            if (function != wmfSetWindowExt || p.Size() < 4)
-                return true;
-            header.Bounds.setSize({std::abs(p.PointYX(0).x()), std::abs(p.PointYX(0).y())});
-            return false;
-        });
     }
-    if (header.Bounds.isEmpty())
-        return {};
-    return header;
+    return header.Bounds.isEmpty() ? TMetafileHeader() : header;
 }
 
-void PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target) {
+bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target) {
     // The window always fills the target: what the file says of the device's viewport was true of another
     // one.
-    TMetafileDevice device(painter, QTransform::fromTranslate(target.x(), target.y()));
+    TMetafileDevice device(painter, QTransform::fromTranslate(target.x(), target.y()), target);
     device.State.MapMode = TMetafileDevice::mmAnisotropic;
     device.State.ViewportExt = {target.width(), target.height()};
     device.State.WindowOrg = header.Bounds.topLeft();
     device.State.WindowExt = {header.Bounds.width(), header.Bounds.height()};
-    ForEachRecord(file, [&](uint16_t function, const TParameters& p) {
+    const bool reachedEnd = ForEachRecord(file, [&](uint16_t function, TMetafileRecord r) {
         try {
-            Play(function, p, device);
+            if (!PlayState(function, r, device) && !PlayObject(function, r, device) &&
+                !PlayRegion(function, r, device) && !PlayFigure(function, r, device))
+                PlayTextOrPicture(function, r, device);
         } catch (const EPXException&) {
+            device.IsPartial = true;
         }
-        return true;
+        return !device.IsExhausted();
     });
+    return reachedEnd && !device.IsPartial;
 }
 
 }

@@ -14,10 +14,6 @@ namespace {
 // Wide enough for every angle that the label may show later.
 constexpr double kWidestAngle = 888.888888;
 
-int Rounded(double value) {
-    return int(std::nearbyint(value));
-}
-
 bool ShowsReflexSide(TPXAngleMode mode, double angle) {
     return mode == pxaInverted || (mode == pxaSmallOnly && angle >= 180) ||
            (mode == pxaLargeOnly && angle < 180);
@@ -36,12 +32,12 @@ void DrawLabel(TPXCanvas& canvas, const TPXAngleStyle& style, const QString& tex
     if (style.Font) {
         font = *style.Font;
         if (style.ScaleFont)
-            font.SetHeight(Rounded(font.Height() * std::min(drawing.ZoomX, drawing.ZoomY)));
+            font.SetHeight(RoundCoordinate(font.Height() * std::min(drawing.ZoomX, drawing.ZoomY)));
     }
     TSize size = canvas.MeasureText(text);
     if (size.Width > std::max(bounds.Width(), radius) && size.Height > std::max(bounds.Height(), radius)) {
         double factor = std::min(double(bounds.Height()) / size.Height, double(bounds.Width()) / size.Width);
-        font.SetHeight(-std::abs(Rounded(factor * font.Height())));
+        font.SetHeight(-std::abs(RoundCoordinate(factor * font.Height())));
         size = canvas.MeasureText(text);
     }
     if (font.Height() == 0)
@@ -70,7 +66,8 @@ TPXAngleResult DrawAngleOnCanvas(TPXCanvas& canvas, std::span<const TPoint> poin
     } noOutline{canvas.TextStyling()};
     double zoom = std::min(drawing.ZoomX, drawing.ZoomY);
     canvas.TextStyling() = style.Styling;
-    canvas.TextStyling().SetBorderWidth(Rounded(style.Styling.BorderWidth() * (style.ScaleFont ? zoom : 1)));
+    canvas.TextStyling().SetBorderWidth(
+        RoundCoordinate(style.Styling.BorderWidth() * (style.ScaleFont ? zoom : 1)));
 
     const TPXLineStyle& line = style.Line;
     double width = line.Width;

@@ -13,10 +13,6 @@ namespace pixolan {
 
 namespace {
 
-int Rounded(double value) {
-    return int(std::nearbyint(value));
-}
-
 bool IsAlongLine(TPXLineLabelPos position) {
     return position != pxlpHide && position != pxlpAtStart && position != pxlpAtEnd;
 }
@@ -83,14 +79,15 @@ public:
 private:
     // So far back along the line and so far to its side.
     TPoint At(double back, double across) const {
-        return {fTip.X + Rounded(back * fBack.X) + Rounded(across * fAcross.X),
-                fTip.Y + Rounded(back * fBack.Y) + Rounded(across * fAcross.Y)};
+        return {fTip.X + RoundCoordinate(back * fBack.X) + RoundCoordinate(across * fAcross.X),
+                fTip.Y + RoundCoordinate(back * fBack.Y) + RoundCoordinate(across * fAcross.Y)};
     }
 
     void Keep(std::initializer_list<TPoint> points) {
         fInfo.PointCount = 0;
         for (TPoint p : points)
-            fInfo.Points[fInfo.PointCount++] = {Rounded(p.X / fDrawing.ZoomX), Rounded(p.Y / fDrawing.ZoomY)};
+            fInfo.Points[fInfo.PointCount++] = {RoundCoordinate(p.X / fDrawing.ZoomX),
+                                                RoundCoordinate(p.Y / fDrawing.ZoomY)};
     }
 
     void DrawPolygon(std::initializer_list<TPoint> points) {
@@ -138,7 +135,7 @@ private:
         }
         fCanvas.Pen().SetWidth(oldWidth);
         TPoint last = At(-0.85 * fSize, 0);
-        int quarter = Rounded(fSize / 4);
+        int quarter = RoundCoordinate(fSize / 4);
         Keep({{last.X - quarter, last.Y - quarter}, {last.X + quarter, last.Y + quarter}});
     }
 
@@ -165,10 +162,10 @@ double TipDirection(TPoint tip, TPoint other, double curve, bool isStart) {
 TPXEndShapeDrawInfo DrawEndShape(TPXCanvas& canvas, TPoint tip, TPoint other, TPXLineEndShape shape, int size,
                                  double curve, bool isStart, const TPXDrawing& drawing) {
     auto zoomed = [&](TPoint p) {
-        return TPoint{Rounded(p.X * drawing.ZoomX), Rounded(p.Y * drawing.ZoomY)};
+        return TPoint{RoundCoordinate(p.X * drawing.ZoomX), RoundCoordinate(p.Y * drawing.ZoomY)};
     };
     tip = zoomed(tip);
-    double length = Rounded(std::min(drawing.ZoomX, drawing.ZoomY) * size);
+    double length = RoundCoordinate(std::min(drawing.ZoomX, drawing.ZoomY) * size);
     return TEndShape(canvas, tip, TipDirection(tip, zoomed(other), curve, isStart), length, drawing)
         .Draw(shape);
 }
@@ -192,7 +189,7 @@ public:
         else if (fPosition == pxlpAutoBelow)
             fPosition = readsAbove ? pxlpBelow : pxlpAbove;
         if (IsAlongLine(fPosition)) {
-            fAngle = Rounded(fLineAngle);
+            fAngle = RoundCoordinate(fLineAngle);
             fLabel.Frame.Border.Width = 0;
             fLabel.Frame.Fill.Color = clNone;
             fLabel.Align = pxjCenter;
@@ -212,7 +209,8 @@ public:
         if (fRuler)
             fText = RulerText(*fRuler, fFrom, fTo);
         TDPoint corner = IsAlongLine(fPosition) ? CornerAlongLine(line.Width) : CornerAtEnd();
-        TDRect place(corner.X, corner.Y, Rounded(corner.X + fSize.X), Rounded(corner.Y + fSize.Y));
+        TDRect place(corner.X, corner.Y, RoundCoordinate(corner.X + fSize.X),
+                     RoundCoordinate(corner.Y + fSize.Y));
 
         TPXTextStyle style = TextStyle(fAngle);
         bool isAutomatic = fLabel.Position == pxlpAutoAbove || fLabel.Position == pxlpAutoBelow;
@@ -270,9 +268,9 @@ private:
     }
 
     TDPoint CornerAlongLine(int lineWidth) const {
-        double left = std::min(fFrom.X, fTo.X) + Rounded((std::abs(fFrom.X - fTo.X) - fSize.X) / 2);
-        double top = std::min(fFrom.Y, fTo.Y) + Rounded((std::abs(fFrom.Y - fTo.Y) - fSize.Y) / 2);
-        int distance = Rounded(lineWidth + fStraightSize.Y / 2);
+        double left = std::min(fFrom.X, fTo.X) + RoundCoordinate((std::abs(fFrom.X - fTo.X) - fSize.X) / 2);
+        double top = std::min(fFrom.Y, fTo.Y) + RoundCoordinate((std::abs(fFrom.Y - fTo.Y) - fSize.Y) / 2);
+        int distance = RoundCoordinate(lineWidth + fStraightSize.Y / 2);
         if (fPosition == pxlpBelow)
             distance = -distance;
         double angle = DegreesToRadians(-fAngle);

@@ -15,10 +15,6 @@ namespace {
 constexpr int kRoundCorner = 20;
 constexpr int kOutlineSize = 1000;
 
-int Rounded(double value) {
-    return int(std::nearbyint(value));
-}
-
 bool IsGradient(const TPXFillStyle& fill) {
     return fill.Gradient != gpgNone && fill.Color2 != fill.Color && fill.Color != clNone &&
            fill.Color2 != clNone;
@@ -42,8 +38,9 @@ void SetBrush(TPXCanvas& canvas, const TPXFillStyle& fill, const TRect& gradient
 
 int ScaledWidth(const TPXLineStyle& line, const TPXDrawing& drawing) {
     int width = line.Color == clNone ? 0 : line.Width;
-    return width > 0 && line.ScaleWidth ? std::max(1, Rounded(std::min(drawing.ZoomX, drawing.ZoomY) * width))
-                                        : width;
+    return width > 0 && line.ScaleWidth
+               ? std::max(1, RoundCoordinate(std::min(drawing.ZoomX, drawing.ZoomY) * width))
+               : width;
 }
 
 // The figure's points without their place: from 0 to 1 in both directions, turned by quarters.
@@ -144,7 +141,7 @@ TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle
         TPXFrameStyle scaled = figure;
         if (figure.HasBorder())
             scaled.Border.Width = ScaledWidth(figure.Border, drawing);
-        DrawBasicShapeOnCanvas(canvas, box, scaled, Rounded(zoom * kRoundCorner), drawing.AntiAlias);
+        DrawBasicShapeOnCanvas(canvas, box, scaled, RoundCoordinate(zoom * kRoundCorner), drawing.AntiAlias);
         return box;
     }
 
@@ -174,12 +171,13 @@ TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPoints
     };
     // What lies within the line's width, for fitting.
     auto fitted = [lineWidth](const TRect& r, TSize size) {
-        return TRect{Rounded(r.Left + lineWidth / 2.0), Rounded(r.Top + lineWidth / 2.0), r.Left + size.Width,
-                     r.Top + size.Height};
+        return TRect{RoundCoordinate(r.Left + lineWidth / 2.0), RoundCoordinate(r.Top + lineWidth / 2.0),
+                     r.Left + size.Width, r.Top + size.Height};
     };
     const TRect wholeBox = fitted(place, inner(place));
     if (ratio != 0)
-        place = CalcFitRectInBox({Rounded(ratio * 1000), 1000}, place, {.CenterH = true, .CenterV = true});
+        place = CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, place,
+                                 {.CenterH = true, .CenterV = true});
     const TSize size = inner(place);
 
     TQuarterTurn turn{false, false, false};
@@ -197,8 +195,8 @@ TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPoints
     ScaleArcs(figure, size.Width / rangeX, size.Height / rangeY);
 
     if (angle % 90 != 0 || ratio != 0) {
-        TDPoint center(Rounded(lineWidth / 2.0 + place.Left + place.Width() / 2.0),
-                       Rounded(lineWidth / 2.0 + place.Top + place.Height() / 2.0));
+        TDPoint center(RoundCoordinate(lineWidth / 2.0 + place.Left + place.Width() / 2.0),
+                       RoundCoordinate(lineWidth / 2.0 + place.Top + place.Height() / 2.0));
         ChangePoints(figure, [&](TDPoint p) { return RotateDPointXY(p, center, -angle); });
         figure.ScalePoints(fitted(place, size), ratio != 0);
         if (ratio != 0 && !figure.PointFormattingActive())

@@ -15,10 +15,6 @@ constexpr int kSmallestFont = 7;
 constexpr int kUnboundedHeight = 1000000;
 const QLatin1String kEllipsis("...");
 
-int Rounded(double value) {
-    return int(std::nearbyint(value));
-}
-
 bool IsBlank(QChar c) {
     return c <= QLatin1Char(' ');
 }
@@ -34,7 +30,8 @@ qsizetype TrimmedEnd(const QString& text, qsizetype end) {
 
 // The proportions that a frame of `ratio`, turned by `angle`, leaves for the text in its box.
 TRect FrameBox(const TRect& box, double ratio, int angle) {
-    TRect frame = CalcFitRectInBox({Rounded(ratio * 1000), 1000}, box, {.CenterH = true, .CenterV = true});
+    TRect frame =
+        CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, box, {.CenterH = true, .CenterV = true});
     if (angle == 0)
         return frame;
     std::array<TPoint, 4> corners{TPoint{frame.Left, frame.Top}, TPoint{frame.Right, frame.Top},
@@ -56,10 +53,10 @@ public:
         double zoom = std::min(drawing.ZoomX, drawing.ZoomY);
         fFontScale = style.ScaleFont ? zoom : 1;
         double frameScale = frame.Border.ScaleWidth ? zoom : 1;
-        fInset = frame.HasBorder() ? Rounded((frame.Border.Width + 3) * frameScale) : 0;
+        fInset = frame.HasBorder() ? RoundCoordinate((frame.Border.Width + 3) * frameScale) : 0;
         fPad = drawing.Draws() && fAlign == pxjCenter ? 0
-               : fIsLabel                             ? Rounded(2 * fFontScale)
-                                                      : Rounded(2 - style.Styling.BorderWidth() * fFontScale);
+               : fIsLabel                             ? RoundCoordinate(2 * fFontScale)
+                          : RoundCoordinate(2 - style.Styling.BorderWidth() * fFontScale);
     }
 
     TPXTextResult Run() {
@@ -68,6 +65,8 @@ public:
         Measure();
         if (fStyle.AutoSize)
             GrowToText();
+        else if (fStyle.AutoHeight)
+            GrowToTextHeight();
         if (!fIsLabel && !fStyle.WordWrap)
             Fit();
         TPXTextResult result = Place();
@@ -83,7 +82,7 @@ private:
         TFont& font = fCanvas.Font();
         font = *fStyle.Font;
         double height = fStyle.Font->Height() * fFontScale;
-        font.SetHeight(fDrawing.Draws() ? int(height) : Rounded(height));
+        font.SetHeight(fDrawing.Draws() ? int(height) : RoundCoordinate(height));
     }
 
     void SetBox() {
@@ -98,8 +97,8 @@ private:
             fHeight = inner.Height();
         }
         if (!fIsLabel && fFrame.IsVisible()) {
-            fMarginX = Rounded(fWidth * fStyle.HorzMargin);
-            fMarginY = Rounded(fHeight * fStyle.VertMargin);
+            fMarginX = RoundCoordinate(fWidth * fStyle.HorzMargin);
+            fMarginY = RoundCoordinate(fHeight * fStyle.VertMargin);
         }
     }
 
@@ -129,14 +128,24 @@ private:
 
     void GrowToText() {
         int side = std::min(fTextWidth - 2 * fPad, fTextHeight);
-        fMarginX = Rounded(side * fStyle.HorzMargin);
-        fMarginY = Rounded(side * fStyle.VertMargin);
+        fMarginX = RoundCoordinate(side * fStyle.HorzMargin);
+        fMarginY = RoundCoordinate(side * fStyle.VertMargin);
         fWidth = std::max(fWidth, fTextWidth) + 2 * fMarginX;
         fHeight = std::max(fHeight, fTextHeight) + 2 * fMarginY;
         fBox.Right = fBox.Left + fWidth;
         fBox.Bottom = fBox.Top + fHeight;
         fAlign = pxjCenter;
         fLayout = pxlCenter;
+    }
+
+    void GrowToTextHeight() {
+        if (fStyle.WordWrap) {
+            const int lineWidth = std::max(1, fWidth - 2 * (fInset + fMarginX));
+            SetTextSize(fCanvas.MeasureText(fText, Bounds(0, 0, lineWidth, kUnboundedHeight), -fAngle));
+        }
+        fMarginY = RoundCoordinate(fTextHeight * fStyle.VertMargin);
+        fHeight = CalcRotatedExtent(fTextWidth, fTextHeight, fAngle).Height + 2 * (fInset + fMarginY);
+        fBox.Bottom = fBox.Top + fHeight;
     }
 
     int AvailableWidth() const {
@@ -221,8 +230,8 @@ private:
             std::abs(std::sin(angle) * fTextWidth) + std::abs(std::cos(angle) * fTextHeight);
         int x = fBox.Left, y = fBox.Top, right = fBox.Right, bottom = fBox.Bottom;
         if (fIsLabel) {
-            fMarginX = Rounded(fTextWidth * fStyle.HorzMargin);
-            fMarginY = Rounded(fTextHeight * fStyle.VertMargin);
+            fMarginX = RoundCoordinate(fTextWidth * fStyle.HorzMargin);
+            fMarginY = RoundCoordinate(fTextHeight * fStyle.VertMargin);
             right = int(x + turnedWidth) + 3 * fInset + 2 * fMarginX;
             bottom = int(y + turnedHeight) + 2 * fInset + 2 * fMarginY;
         }
@@ -244,8 +253,10 @@ private:
         if (fIsLabel && fFrame.Shape != pxsRectangle && fFrame.Shape != pxsRoundRect) {
             extra = fCanvas.MeasureText(QStringLiteral("W"));
             if (fFrame.IsVisible()) {
-                extra.Width += Rounded(2 * fStyle.HorzMargin * (right + 1 + extra.Width) * fFontScale);
-                extra.Height += Rounded(2 * fStyle.VertMargin * (bottom + 1 + extra.Height) * fFontScale);
+                extra.Width +=
+                    RoundCoordinate(2 * fStyle.HorzMargin * (right + 1 + extra.Width) * fFontScale);
+                extra.Height +=
+                    RoundCoordinate(2 * fStyle.VertMargin * (bottom + 1 + extra.Height) * fFontScale);
             }
         }
         // Right-aligned text keeps twice the distance from its edge.
@@ -262,9 +273,10 @@ private:
 
         TPXTextResult result;
         result.Size = {right + 1 + extra.Width, bottom + 1 + extra.Height};
-        result.TextRectUnzoomed = {
-            Rounded(fTextRect.Left / fDrawing.ZoomX), Rounded(fTextRect.Top / fDrawing.ZoomY),
-            Rounded(fTextRect.Right / fDrawing.ZoomX), Rounded(fTextRect.Bottom / fDrawing.ZoomY)};
+        result.TextRectUnzoomed = {RoundCoordinate(fTextRect.Left / fDrawing.ZoomX),
+                                   RoundCoordinate(fTextRect.Top / fDrawing.ZoomY),
+                                   RoundCoordinate(fTextRect.Right / fDrawing.ZoomX),
+                                   RoundCoordinate(fTextRect.Bottom / fDrawing.ZoomY)};
         TRect outer = fFrameBox.value_or(fBox);
         result.OuterRect = fFrame.IsVisible()
                                ? TRect{outer.Left, outer.Top, outer.Right + 1, outer.Bottom + 1}
@@ -282,7 +294,8 @@ private:
         fCanvas.Brush().SetStyle(bsSolid);
         fCanvas.Brush().SetColor(fCanvas.Font().Color());
         TRect rect = fTextRect;
-        rect.Offset(Rounded(fBox.Width() * fStyle.OffsetX), Rounded(fBox.Height() * fStyle.OffsetY));
+        rect.Offset(RoundCoordinate(fBox.Width() * fStyle.OffsetX),
+                    RoundCoordinate(fBox.Height() * fStyle.OffsetY));
         fCanvas.DrawText(fText, rect, -fAngle, fAlign);
     }
 
@@ -323,7 +336,7 @@ TPXTextResult DrawTextOnCanvas(TPXCanvas& canvas, const TRect& box, const QStrin
     } noOutline{canvas.TextStyling()};
     double fontScale = style.ScaleFont ? std::min(drawing.ZoomX, drawing.ZoomY) : 1;
     canvas.TextStyling() = style.Styling;
-    canvas.TextStyling().SetBorderWidth(Rounded(style.Styling.BorderWidth() * fontScale));
+    canvas.TextStyling().SetBorderWidth(RoundCoordinate(style.Styling.BorderWidth() * fontScale));
     return TTextBox(canvas, box, text, style, frame, drawing).Run();
 }
 

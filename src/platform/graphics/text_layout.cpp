@@ -26,6 +26,9 @@ QString WithLineSeparators(QString text) {
 // A line's width up to its last character that isn't blank.
 double InkWidth(const QTextLine& line, const QString& text) {
     int end = line.textStart() + line.textLength();
+    // Where a line was wrapped, its blanks are not counted in the first place.
+    if (end < text.size() && text.at(end - 1) != QChar::LineSeparator)
+        return line.naturalTextWidth();
     int last = end;
     while (last > line.textStart() && text.at(last - 1).isSpace())
         --last;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
 #include "platform/graphics/bitmap.h"
@@ -84,6 +85,10 @@ void TPXBitmap::RenderToCanvasWithAlpha(TCanvas& dest, const TPXRectangle& dst, 
 void TPXBitmap::DrawToCanvasWithAlpha(TCanvas& dest, int x, int y, int transparency, double opacity) const {
     RenderToCanvasWithAlpha(dest, {x, y, Width(), Height()}, {0, 0, Width(), Height()}, transparency, rfNone,
                             pxlNormal, opacity);
+}
+
+TBitmap* TPXCanvas::GetAsTempBitmap(int id, int maxWidth, int maxHeight, double scale) {
+    return fOwner ? &fOwner->GetAsTempBitmap(id, maxWidth, maxHeight, scale) : nullptr;
 }
 
 }

@@ -1,0 +1,16 @@
+// The records of the 32-bit kind of metafile that draw. `r` stands behind the record's frame; the result is
+// false for a record of another subject.
+#pragma once
+
+#include "bitmap/metafile/emf_records.h"
+#include "bitmap/metafile/metafile_device.h"
+
+namespace pixolan {
+
+bool PlayEmfFigure(uint32_t type, TMetafileRecord& r, TMetafileDevice& device);
+bool PlayEmfText(uint32_t type, TMetafileRecord& r, TMetafileDevice& device);
+bool PlayEmfPicture(uint32_t type, TMetafileRecord& r, TMetafileDevice& device);
+
+QImage ReadEmfPicture(const TMetafileRecord& r, const TEmfDibPlace& place);
+
+}

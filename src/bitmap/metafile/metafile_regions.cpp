@@ -1,0 +1,139 @@
+// Clipping and regions. Both are sets of whole pixels: arithmetic on paths takes minutes for a small file.
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/metafile/metafile_device.h"
+#include "bitmap/metafile/metafile_shapes.h"
+
+namespace pixolan {
+
+namespace {
+
+// Looking at so many pixels costs as much as handling one rectangle of a region.
+constexpr int kPixelsPerRectangle = 64;
+
+bool IsUprightRectangle(const QPainterPath& path) {
+    if (path.elementCount() != 5)
+        return false;
+    const QPointF a = path.elementAt(0), b = path.elementAt(1), c = path.elementAt(2), d = path.elementAt(3);
+    return path.elementAt(1).isLineTo() && path.elementAt(2).isLineTo() && path.elementAt(3).isLineTo() &&
+           a.y() == b.y() && b.x() == c.x() && c.y() == d.y() && d.x() == a.x() && a == path.elementAt(4);
+}
+
+QRegion RegionOfMask(const QImage& mask, QPoint origin) {
+    std::vector<QRect> runs;
+    size_t band = 0; // where the runs of the rows above begin
+    for (int y = 0; y < mask.height(); ++y) {
+        const uint8_t *row = mask.constScanLine(y), *end = row + mask.width();
+        if (y > 0 && std::equal(row, end, mask.constScanLine(y - 1))) {
+            for (size_t i = band; i < runs.size(); ++i)
+                runs[i].adjust(0, 0, 0, 1);
+            continue;
+        }
+        band = runs.size();
+        for (const uint8_t* from = std::find(row, end, 255); from != end;) {
+            const uint8_t* to = std::find_if(from, end, [](uint8_t value) { return value != 255; });
+            runs.emplace_back(origin.x() + int(from - row), origin.y() + y, int(to - from), 1);
+            from = std::find(to, end, 255);
+        }
+    }
+    QRegion region;
+    region.setRects(runs.data(), int(runs.size()));
+    return region;
+}
+
+}
+
+QRegion TMetafileDevice::PixelsOf(const QPainterPath& mapped) {
+    const QRectF bounds = mapped.controlPointRect();
+    if (IsUprightRectangle(mapped))
+        return QRect(bounds.topLeft().toPoint(), bounds.bottomRight().toPoint() - QPoint(1, 1));
+    const QRect box = bounds.toAlignedRect() & fBounds.boundingRect();
+    QImage mask(box.size(), QImage::Format_Alpha8);
+    if (mask.isNull())
+        return {};
+    fWorkLeft -= mask.sizeInBytes() / kPixelsPerRectangle;
+    mask.fill(0);
+    QPainter(&mask).fillPath(mapped.translated(-box.topLeft()), Qt::black);
+    return RegionOfMask(mask, box.topLeft());
+}
+
+void TMetafileDevice::CombineClip(const QRegion& pixels, int mode) {
+    const QRegion old = State.Clip.value_or(fBounds.boundingRect());
+    fWorkLeft -= old.rectCount() + pixels.rectCount();
+    State.Clip = mode == cmAnd    ? State.Clip.value_or(pixels) & pixels
+                 : mode == cmOr   ? old | pixels
+                 : mode == cmXor  ? old ^ pixels
+                 : mode == cmDiff ? old - pixels
+                                  : pixels;
+}
+
+void TMetafileDevice::ClipArea(const QPainterPath& area, int mode) {
+    CombineClip(PixelsOf(Mapped(area)), mode);
+}
+
+void TMetafileDevice::ClipDeviceArea(const QPainterPath& area, int mode) {
+    CombineClip(PixelsOf(Mapped(area, fToPixels)), mode);
+}
+
+void TMetafileDevice::ClipByPath(int mode) {
+    QPainterPath area = std::exchange(fPath, {});
+    area.setFillRule(State.FillRule);
+    if (!area.isEmpty())
+        CombineClip(PixelsOf(area), mode);
+}
+
+void TMetafileDevice::OffsetClip(QPointF offset) {
+    if (!State.Clip)
+        return;
+    const QTransform map = ToPixels();
+    const int farthest = int(kFarthest);
+    fWorkLeft -= State.Clip->rectCount();
+    State.Clip = State.Clip->translated(Nearby(map.map(offset) - map.map(QPointF())).toPoint()) &
+                 QRect(-farthest, -farthest, 2 * farthest, 2 * farthest);
+}
+
+QPainter& TMetafileDevice::Painter() {
+    if (State.Clip != fPainterClip) {
+        fPainterClip = State.Clip;
+        fPainter.setClipRegion(State.Clip ? *State.Clip & fBounds : fBounds);
+    }
+    fWorkLeft -= State.Clip ? State.Clip->rectCount() : 0;
+    return fPainter;
+}
+
+void TMetafileDevice::FillArea(const QRectF& area, TRasterOp rasterOp) {
+    if (rasterOp == ropBlack || rasterOp == ropWhite)
+        FillArea(RectanglePath(area), rasterOp == ropBlack ? Qt::black : Qt::white);
+    else if (rasterOp == ropPattern)
+        FillArea(RectanglePath(area), State.Brush);
+    else if (rasterOp == ropInvert)
+        InvertArea(RectanglePath(area));
+}
+
+void TMetafileDevice::FillArea(const QPainterPath& area, const QBrush& brush) {
+    Fill(Mapped(area), brush);
+}
+
+void TMetafileDevice::InvertArea(const QPainterPath& area) {
+    const QPainter::CompositionMode mode = fPainter.compositionMode();
+    fPainter.setCompositionMode(QPainter::CompositionMode_Difference);
+    FillArea(area, Qt::white);
+    fPainter.setCompositionMode(mode);
+}
+
+void TMetafileDevice::FrameArea(const QPainterPath& area, const QBrush& brush, QPointF thickness) {
+    const QRegion pixels = PixelsOf(Mapped(area));
+    const QRectF pen = ToPixels().mapRect(BoxAt({}, thickness));
+    const QPoint width = Nearby({pen.width(), pen.height()}).toPoint();
+    const int dx = std::max(width.x(), 1), dy = std::max(width.y(), 1);
+    QRegion inner = pixels & pixels.translated(dx, 0) & pixels.translated(-dx, 0);
+    inner = inner & inner.translated(0, dy) & inner.translated(0, -dy);
+
+    const std::optional<QRegion> clip = State.Clip;
+    CombineClip(pixels - inner, cmAnd);
+    Fill(RectanglePath(pixels.boundingRect()), brush);
+    State.Clip = clip;
+}
+
+}

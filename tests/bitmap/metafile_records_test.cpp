@@ -1,0 +1,218 @@
+// Single records, in files that are put together here from the numbers that the formats prescribe.
+#include <ctime>
+#include <random>
+
+#include "bitmap/pxgdiplus.h"
+#include "platform/files/streams.h"
+#include "support/pictures.h"
+#include "support/printing.h"
+
+using namespace pixolan;
+
+namespace {
+
+using TNumbers = std::vector<int64_t>;
+using TRecords = std::vector<TNumbers>; // each with its type first
+
+constexpr QRgb kWhite = 0xFFFFFFFF, kBlack = 0xFF000000, kRed = 0xFFFF0000;
+constexpr int64_t kBlackBrush = 0x80000004;
+
+TNumbers operator+(TNumbers a, const TNumbers& b) {
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
+// Of 100 x 100 pixels.
+QByteArray Emf(TRecords records) {
+    records.insert(records.begin(), {1, 0, 0, 99, 99, 0, 0,   2500, 2500, 0x464D4520, 0x10000,
+                                     0, 0, 0, 0,  0,  0, 400, 400,  100,  100});
+    records.push_back({14, 0, 16, 20});
+    TMemoryStream file;
+    for (TNumbers& record : records) {
+        record.insert(record.begin() + 1, 4 * int64_t(record.size() + 1));
+        for (int64_t number : record)
+            file.WriteValue(uint32_t(number));
+    }
+    file.SetPosition(0);
+    return file.ReadBytes(file.Size());
+}
+
+// Of 100 x 100 units.
+QByteArray Wmf(TRecords records, int unitsPerInch = 96) {
+    TNumbers words{0xCDD7, 0x9AC6, 0, 0, 0, 100, 100, unitsPerInch, 0, 0, 0, 1, 9, 0x300, 0, 0, 0, 0, 0, 0};
+    records.push_back({0});
+    for (const TNumbers& record : records)
+        words = words + TNumbers{int64_t(record.size() + 2), 0} + record;
+    QByteArray file;
+    for (int64_t word : words)
+        file.append(char(word)).append(char(word >> 8));
+    return file;
+}
+
+struct TPlayed {
+    QImage Image;
+    bool IsWhole;
+};
+
+TPlayed Play(const QByteArray& file, int size = 100) {
+    TMemoryStream stream(file);
+    TBitmap bitmap(size, size, pf24bit);
+    const bool isWhole = TPXCanvas(bitmap.Canvas()).Draw(TPXMetafile(stream), 0, 0, size, size);
+    return {bitmap.AsImage().convertToFormat(QImage::Format_RGB32), isWhole};
+}
+
+TNumbers DibHeader(int width, int height, int bits) {
+    return {40, width, height, 1 | bits << 16, 0, 0, 0, 0, 0, 0};
+}
+
+// Two pixels side by side, over the whole picture.
+TNumbers Blit(int type, int64_t operation, QRgb left, QRgb right) {
+    return TNumbers{type, 0, 0, 0, 0, 0, 0, 100, 100, operation, 0, 0, 0,
+                    0,    0, 0, 0, 0, 0, 0, 108, 40,  148,       8, 2, 1} +
+           DibHeader(2, 1, 32) + TNumbers{left, right};
+}
+
+TRecords Text(const char* face, std::u16string_view text, int options = 0, int angle = 0) {
+    TNumbers font{82, 1, -20, 0, angle, 0, 400, 0, 0}, letters;
+    const QByteArray name = QByteArray(face).leftJustified(32, 0);
+    for (int i = 0; i < 32; i += 2)
+        font.push_back(name[i] | name[i + 1] << 16);
+    for (size_t i = 0; i < text.size(); i += 2)
+        letters.push_back(text[i] | text[i + 1] << 16);
+    return {font,
+            {37, 1},
+            TNumbers{84, 0, 0, 0, 0, 1, 0, 0, 50, 50, int(text.size()), 76, options, 0, 0, 60, 100, 0} +
+                letters};
+}
+
+QRect InkOf(const QImage& image) {
+    QRect ink;
+    for (int y = 0; y < image.height(); ++y)
+        for (int x = 0; x < image.width(); ++x)
+            if (image.pixel(x, y) != kWhite)
+                ink |= QRect(x, y, 1, 1);
+    return ink;
+}
+
+}
+
+TEST(MetafileRecords, PaintWhereTheyShould) {
+    const TNumbers black{37, kBlackBrush}, everything{43, -5, -5, 105, 105};
+    const TNumbers region{32, 1, 1, 16, 10, 10, 50, 50, 10, 10, 50, 50};
+    const struct {
+        const char* Name;
+        QByteArray File;
+        QPoint Painted, Spared;
+        QRgb Color = kBlack;
+    } cases[] = {
+        {"lines from the current position",
+         Emf({black, {59}, {27, 10, 10}, {6, 0, 0, 0, 0, 3, 90, 10, 90, 90, 10, 90}, {61}, {60}, {62}}),
+         {15, 15},
+         {5, 5}},
+        {"arc from the current position",
+         Emf({black, {59}, {27, 10, 90}, {55, 10, 10, 90, 90, 90, 50, 10, 50}, {61}, {60}, {62}}),
+         {15, 80},
+         {80, 80}},
+        {"points with their own steps",
+         Emf({black, {59}, {56, 0, 0, 0, 0, 3, 10, 10, 90, 10, 90, 90, 0x030206}, {60}, {62}}),
+         {80, 20},
+         {20, 80}},
+        {"filled region", Emf({TNumbers{71, 0, 0, 0, 0, 48, kBlackBrush} + region}), {30, 30}, {60, 60}},
+        {"framed region",
+         Emf({TNumbers{72, 0, 0, 0, 0, 48, kBlackBrush, 4, 4} + region}),
+         {12, 30},
+         {15, 30}},
+        {"painted region", Emf({black, TNumbers{74, 0, 0, 0, 0, 48} + region}), {30, 30}, {60, 60}},
+        {"moved clip", Emf({black, {30, 0, 0, 20, 20}, {26, 40, 40}, everything}), {50, 50}, {10, 10}},
+        {"round clip, less a rectangle",
+         Emf({black, {59}, {42, 0, 0, 100, 100}, {60}, {67, 5}, {29, 0, 40, 50, 60}, everything}),
+         {70, 50},
+         {30, 50}},
+        {"alpha of each pixel", Emf({Blit(114, 0x01FF0000, kRed, 0)}), {10, 50}, {90, 50}, kRed},
+        {"transparent colour", Emf({Blit(116, 0xFF0000, kRed, 0x0000FF)}), {10, 50}, {90, 50}, kRed},
+        {"mask",
+         Emf({TNumbers{78, 0, 0, 0, 0,   7,  7,   2, 1, 0xAACC0020, 0, 0,   0,  0,   0, 0,
+                       0,  0, 0, 0, 128, 40, 168, 8, 0, 0,          0, 176, 48, 224, 4} +
+              DibHeader(2, 1, 32) + TNumbers{kRed, kRed} + DibHeader(2, 1, 1) + TNumbers{0, 0xFFFFFF, 0x80}}),
+         {7, 7},
+         {8, 7},
+         kRed},
+        {"triangle",
+         Emf({{118, 0, 0, 0, 0, 3, 1, 2, 0, 0, 0xFF00, 0, 255, 0, 0, 0, 0, 100, 0xFF00, 0, 0, 1, 2}}),
+         {50, 20},
+         {90, 90},
+         qRgb(205, 0, 0)},
+        {"clip region of the older kind",
+         Wmf({{0x2FC, 0, 0, 0, 0},
+              {0x12D, 0},
+              {0x6FF, 0, 6, 0, 0, 0, 1, 2, 10, 10, 50, 50, 2, 10, 50, 10, 50, 2},
+              {0x12C, 1},
+              {0x41B, 100, 100, 0, 0}}),
+         {30, 30},
+         {60, 60}},
+    };
+    for (const auto& c : cases) {
+        const TPlayed played = Play(c.File);
+        EXPECT_TRUE(played.IsWhole) << c.Name;
+        EXPECT_EQ(played.Image.pixel(c.Painted), c.Color) << c.Name;
+        EXPECT_EQ(played.Image.pixel(c.Spared), kWhite) << c.Name;
+    }
+}
+
+TEST(MetafileRecords, CodesOfMissingFontsBecomeTheirCharacters) {
+    const auto cyrillic = [](int charSet, TNumbers text) {
+        return Wmf({{0x2FB, -20, 0, 0, 0, 400, 0, charSet << 8, 0, 0, 0},
+                    {0x12D, 0},
+                    TNumbers{0x521} + text + TNumbers{50, 50}});
+    };
+    const std::pair<QByteArray, QByteArray> pairs[] = {
+        {Emf(Text("Symbol", u"a\uF070")), Emf(Text("", u"απ"))},
+        {Emf(Text("No Such Font", u"\x2B\x4C", 0x10)), Emf(Text("No Such Font", u"Hi"))},
+        {cyrillic(204, {2, 0xDFC6}), cyrillic(0, {4, 0x96D0, 0xAFD0})}};
+    for (const auto& [coded, plain] : pairs) {
+        EXPECT_FALSE(InkOf(Play(coded).Image).isEmpty());
+        EXPECT_LT(Difference(Play(coded).Image, Play(plain).Image).Share, 0.004);
+    }
+}
+
+TEST(MetafileRecords, TextTurnsWithTheMappingAndKeepsToItsClip) {
+    TRecords turned = Text("Arial", u"MM", 0, 900);
+    EXPECT_LE(InkOf(Play(Emf(turned)).Image).bottom(), 50);
+    turned.insert(turned.begin(), {{17, 8}, {9, 1, -1}, {12, 0, 100}});
+    EXPECT_GE(InkOf(Play(Emf(turned)).Image).top(), 50);
+    EXPECT_EQ(InkOf(Play(Emf(Text("Arial", u"MM", 4))).Image).right(), 59);
+}
+
+TEST(MetafileRecords, WhatCannotBeDrawnIsNoSuccess) {
+    const TNumbers dual{70, 16, 0x2B464D45, 0x14001, 12, 0}, plusEllipse{70, 16, 0x2B464D45, 0x400E, 12, 0};
+    const TNumbers ellipse{42, 0, 0, 50, 50};
+    TMemoryStream plusOnly(Emf({dual, plusEllipse}));
+    EXPECT_EQ(TPXMetafile(plusOnly).Width(), 0);
+    EXPECT_TRUE(Play(Emf({dual, plusEllipse, ellipse})).IsWhole);
+    EXPECT_FALSE(Play(Emf({ellipse}).chopped(24)).IsWhole);
+    EXPECT_FALSE(Play(Emf({ellipse, {3, 0, 0, 0, 0, 1000}})).IsWhole);
+}
+
+TEST(MetafileRecords, PlaceableSizeComesFromItsUnits) {
+    TMemoryStream file(Wmf({}, 480));
+    EXPECT_EQ(TPXMetafile(file).Width(), 20);
+}
+
+TEST(MetafileRecords, IntricateClipsEnd) {
+    std::mt19937 random(1);
+    const auto any = [&] { return int64_t(random() % 100); };
+    TRecords records;
+    for (int i = 0; i < 2500; ++i) {
+        const int64_t x = any(), y = any();
+        records.push_back({29, x, y, x + 1, y + 1});
+    }
+    TNumbers scribble{3, 0, 0, 0, 0, 20000};
+    for (int i = 0; i < 2 * 20000; ++i)
+        scribble.push_back(any());
+    records.insert(
+        records.end(),
+        {{59}, scribble, {60}, {67, 1}, {30, 5, 5, 95, 95}, {37, kBlackBrush}, {43, 0, 0, 100, 100}});
+    const std::clock_t start = std::clock();
+    EXPECT_TRUE(Play(Emf(records), 300).IsWhole);
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+}
