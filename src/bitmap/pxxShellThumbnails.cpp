@@ -1,7 +1,6 @@
 #include "bitmap/pxxShellThumbnails.h"
 
 #include <QCryptographicHash>
-#include <QFileInfo>
 #include <QIcon>
 #include <QMimeDatabase>
 #include <QStandardPaths>
@@ -10,6 +9,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "platform/files/native_names.h"
 
 namespace pixolan {
 
@@ -36,8 +36,10 @@ bool IsExplorerThumbnailFile(const QString& fileName) {
 // They lie in the user's cache by size, named by a digest of the file's address, and say which version of the
 // file they show.
 QImage GetExplorerThumbnail(const QString& fileName, int width, int height) {
-    const QFileInfo file(fileName);
-    const QByteArray address = QUrl::fromLocalFile(file.absoluteFilePath()).toEncoded();
+    const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fileName);
+    if (!file)
+        return {};
+    const QByteArray address = UrlOfFile(fileName).toEncoded();
     const QString name = QCryptographicHash::hash(address, QCryptographicHash::Md5).toHex() + ".png";
     const QString folder =
         QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation) + "/thumbnails/";
@@ -49,7 +51,7 @@ QImage GetExplorerThumbnail(const QString& fileName, int width, int height) {
     for (const auto& size : sizes) {
         const QImage thumbnail(folder + size.Folder + name);
         if (thumbnail.isNull() ||
-            thumbnail.text("Thumb::MTime").toLongLong() != file.lastModified().toSecsSinceEpoch())
+            thumbnail.text("Thumb::MTime").toLongLong() != file->Modified.toSecsSinceEpoch())
             continue;
         best = thumbnail;
         if (size.Side >= std::max(width, height))
@@ -67,6 +69,29 @@ bool GetShellThumbnail(const QString& fileName, TPXBitmap& bitmap, int width, in
 bool LoadShellFileIcon(const QString& fileName, TPXBitmap& bitmap, int side) {
     const QMimeType type = QMimeDatabase().mimeTypeForFile(fileName, QMimeDatabase::MatchExtension);
     return AssignPicture(bitmap, ThemeIcon(type.iconName(), type.genericIconName(), side));
+}
+
+bool LoadStockIcon(TPXStockIcon icon, TPXBitmap& bitmap, int side) {
+    static constexpr const char* Names[] = {"text-x-generic",
+                                            "application-x-executable",
+                                            "folder",
+                                            "folder-open",
+                                            "drive-harddisk",
+                                            "drive-removable-media",
+                                            "drive-optical",
+                                            "network-server",
+                                            "printer",
+                                            "camera-photo",
+                                            "user-trash",
+                                            "user-trash-full",
+                                            "image-x-generic",
+                                            "video-x-generic",
+                                            "package-x-generic",
+                                            "dialog-information",
+                                            "dialog-warning",
+                                            "dialog-error"};
+    static_assert(std::size(Names) == pxsiError + 1);
+    return icon <= pxsiError && AssignPicture(bitmap, ThemeIcon(Names[icon], Names[icon], side));
 }
 
 bool LoadComputerIcon(TPXBitmap& bitmap, int side) {

@@ -20,5 +20,26 @@ bool GetShellThumbnail(const QString& fileName, TPXBitmap& bitmap, int width, in
 // The icon of the file's type in the desktop's theme.
 bool LoadShellFileIcon(const QString& fileName, TPXBitmap& bitmap, int side);
 bool LoadComputerIcon(TPXBitmap& bitmap, int side);
+enum TPXStockIcon : uint8_t {
+    pxsiDocument,
+    pxsiApplication,
+    pxsiFolder,
+    pxsiFolderOpen,
+    pxsiDriveFixed,
+    pxsiDriveRemovable,
+    pxsiDriveOptical,
+    pxsiServer,
+    pxsiPrinter,
+    pxsiCamera,
+    pxsiWastebasket,
+    pxsiWastebasketFull,
+    pxsiImageFile,
+    pxsiVideoFile,
+    pxsiArchive,
+    pxsiInformation,
+    pxsiWarning,
+    pxsiError,
+};
+bool LoadStockIcon(TPXStockIcon icon, TPXBitmap& bitmap, int side);
 
 }

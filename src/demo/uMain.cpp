@@ -18,6 +18,7 @@
 #include "demo/file_dialog_filter.h"
 #include "demo/open_picture_dialog.h"
 #include "demo/path_texts.h"
+#include "foundation/desktop/file_names.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "platform/graphics/bitmap.h"
@@ -72,7 +73,7 @@ void TForm1::Open1Click() {
 }
 
 bool TForm1::OpenFile(const QString& fileName) {
-    if (!QFileInfo::exists(fileName))
+    if (!CheckFileExists(fileName))
         return false;
     const QString extension = QFileInfo(fileName).suffix().toLower();
     TIOParams& params = PixolanView1->IO().Params();

@@ -335,6 +335,8 @@ public:
     int SystemColors() const {
         return Values().SystemColors;
     } // bits per pixel
+    // A file with the colour profile of the monitor that shows the active window; empty when it has none.
+    QString CurrentMonitorProfile() const;
     int SystemDpiX() const {
         return Values().SystemDpiX;
     }

@@ -197,6 +197,12 @@ void SetCustomizedWordA(TMsgLanguage language, TMsgLanguageWords word, const QBy
                       DecodeCodePage(ansiText, cLanguages[language <= msUser ? language : 0].CodePage));
 }
 
+void ClearCustomizedWords() {
+    TWordStore& store = Store();
+    std::unique_lock lock(store.Lock);
+    store.Customized.clear();
+}
+
 void InitLanguagePlugIn(const QString& folderOrFile, bool reload) {
     if (reload)
         FreeLanguagePlugIn();

@@ -26,6 +26,8 @@ QString LookupMsgWord(TMsgLanguageWords word);
 void SetCustomizedWord(TMsgLanguage language, TMsgLanguageWords word, const QString& text);
 // The same for text in the language's old code page.
 void SetCustomizedWordA(TMsgLanguage language, TMsgLanguageWords word, const QByteArray& ansiText);
+// Done when the library shuts down.
+void ClearCustomizedWords();
 
 // Loads the word files of a folder, or one word file. `reload` forgets those loaded before.
 void InitLanguagePlugIn(const QString& folderOrFile, bool reload);

@@ -7,6 +7,7 @@
 
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
+#include "foundation/pxwords.h"
 
 namespace pixolan {
 
@@ -43,6 +44,7 @@ std::exception_ptr StopSteps(size_t count) {
     while (count > 0)
         guarded(Steps()[--count].Stop);
     guarded(UnloadPlugIns);
+    guarded(ClearCustomizedWords);
     guarded(FreeGlobalSettings);
     return first;
 }

@@ -173,6 +173,26 @@ TEST(DictionaryParser, HostileTextsEndSoonAndWithoutHarm) {
     EXPECT_EQ(blanks.GetString("a"), "x");
 }
 
+TEST(Dictionary, ALongChainIsSearchedQuickly) {
+    TPXDictionary dictionary(1);
+    for (int i = 0; i < 100000; ++i)
+        dictionary.Insert(QString("key%1").arg(i), i);
+    EXPECT_TRUE(dictionary.Erase("KEY5"));
+    dictionary.Insert("new", -1);
+    EXPECT_FALSE(dictionary.HasKey("key5"));
+    EXPECT_EQ(dictionary.GetInteger("Key4") + dictionary.GetInteger("Key6") + dictionary.GetInteger("NEW"),
+              9);
+}
+
+TEST(DictionaryJSON, ABackslashAtTheEndIsNotItsCode) {
+    for (const char* text : {"a\\", "a\\u005c", "a\\u005cu005c", "au005c"}) {
+        TPXDictionary written, read;
+        written.Insert("key", text);
+        ASSERT_TRUE(read.Parse(written.Dump(pxplJSON)));
+        EXPECT_EQ(read.GetString("key"), text);
+    }
+}
+
 TEST(Dictionary, StructureListing) {
     TPXDictionary d;
     d.Parse(R"({"a":[1,{"b":"x"}]})");

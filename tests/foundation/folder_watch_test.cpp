@@ -12,6 +12,7 @@
 
 #include "foundation/definitions/errors.h"
 #include "foundation/desktop/folder_watch.h"
+#include "platform/files/files.h"
 
 namespace pixolan {
 namespace {
@@ -63,6 +64,23 @@ protected:
     std::vector<int> fErrors;
     int fRounds = 0;
 };
+
+TEST_F(FolderWatch, MissesNothingAndHidesUnfinishedFiles) {
+    for (int i = 0; i < 300; ++i)
+        QDir().mkdir(Path("sub") + QString::number(i));
+    fWatch.SetWatchSubTree(true);
+    fWatch.Start(fFolder.path() + '/');
+    Write("sub299/first");
+    for (int i = 0; i < 200; ++i) {
+        Write("scan");
+        QFile::rename(Path("scan"), Path("done") + QString::number(i));
+    }
+    TFileReplacement(Path("saved")).Commit();
+    const std::vector<std::string> events = Events();
+    EXPECT_THAT(events, testing::Contains("+sub299/first"));
+    EXPECT_THAT(events, testing::Contains("+scan").Times(200));
+    EXPECT_THAT(events, testing::Each(testing::Not(testing::HasSubstr(".tmp"))));
+}
 
 TEST_F(FolderWatch, ReportsWhatHappensToFiles) {
     QDir().mkdir(Path("sub"));

@@ -33,6 +33,7 @@ TEST(Measuring, SnappingAndAngles) {
 
     EXPECT_EQ(AngleAtVertex(std::array<TPoint, 3>{{{0, 0}, {5, 0}, {10, 0}}}), pi);
     EXPECT_DOUBLE_EQ(AngleAtVertex(std::array<TPoint, 3>{{{0, 0}, {0, 0}, {5, 0}}}), std::acos(0.1));
+    EXPECT_NEAR(AngleAtVertexXY({0, 0}, {1, 5}, {3, 15}), pi, 1e-6);
     EXPECT_THROW(AngleAtVertex({}), EPXException);
     EXPECT_EQ(CounterClockwise({-2000000000, 0}, {2000000000, 1}, {2000000000, 2000000000}), 1);
 }

@@ -62,7 +62,7 @@ TEST(GUID, IsCheckedWhenRead) {
     QString text = "{00020906-0000-0000-c000-000000000046}";
     std::optional<QUuid> guid = TextToGUID(text.toUpper());
     ASSERT_TRUE(guid);
-    EXPECT_EQ(GUIDToText(*guid, "<", "", ">"), "<0002090600000000c000000000000046>");
+    EXPECT_EQ(GUIDToAnsiStr(*guid, "<", "", ">"), "<0002090600000000c000000000000046>");
     for (const char* bad :
          {"", "{", "{00020906-0000-0000-c000-00000000004}", "{0002090g-0000-0000-c000-000000000046}"})
         EXPECT_FALSE(TextToGUID(bad)) << bad;

@@ -119,12 +119,9 @@ TEST(FolderContent, IsFilteredAndInOrder) {
         {"*.*", {pxdiHidden}, {}},
         {"*.gif", {pxdiFiles, pxdiFolders}, {}},
     };
-    for (auto& c : cases) {
-        QStringList names;
-        for (const QFileInfo& entry : GetDirContent(folder.filePath(c.Mask), c.Wanted))
-            names.append(entry.fileName());
-        EXPECT_EQ(names, c.Names) << c.Mask;
-    }
+    for (auto& c : cases)
+        EXPECT_EQ(TPXDirContent::PopulateStrings(folder.filePath(c.Mask), c.Wanted, false), c.Names)
+            << c.Mask;
     EXPECT_EQ(FindFirstMatchingFile(folder.filePath("*.png")), folder.filePath("c.png"));
     EXPECT_EQ(FindFirstMatchingFile(folder.filePath("missing/*")), "");
 }

@@ -40,14 +40,14 @@ TEST(Download, OnlyACompleteReplyOfTheFileIsASuccess) {
     };
     for (const auto& c : cases) {
         TMemoryStream stream;
-        EXPECT_EQ(DownloadURL(c.Url, stream, {}), c.Extension) << c.Url.toStdString();
+        EXPECT_EQ(DownloadURLToStream(c.Url, stream, {}), c.Extension) << c.Url.toStdString();
         EXPECT_EQ(stream.Bytes(), c.Content) << c.Url.toStdString();
     }
 
     TMemoryStream stream;
     TDownloadOptions options;
     options.OnProgress = [](int) { return false; };
-    EXPECT_EQ(DownloadURL(server.Url("/a"), stream, options), std::nullopt) << "stopped";
+    EXPECT_EQ(DownloadURLToStream(server.Url("/a"), stream, options), std::nullopt) << "stopped";
 }
 
 TEST(Download, ALoginGoesOnlyToTheHostThatItIsFor) {
@@ -56,7 +56,7 @@ TEST(Download, ALoginGoesOnlyToTheHostThatItIsFor) {
     TServer named{
         {"/moved", "HTTP/1.1 302 Found\r\nLocation: " + elsewhere + "\r\nContent-Length: 0\r\n\r\n"}};
     TMemoryStream stream;
-    ASSERT_TRUE(DownloadURL(named.Url("/moved").replace("//", "//joe:secret@"), stream, {}));
+    ASSERT_TRUE(DownloadURLToStream(named.Url("/moved").replace("//", "//joe:secret@"), stream, {}));
     EXPECT_TRUE(named.LastRequest().contains("Authorization"));
     EXPECT_FALSE(other.LastRequest().contains("Authorization"));
 }
@@ -76,7 +76,7 @@ TEST(Download, RefusesACertificateThatNobodyVouchesFor) {
     ASSERT_TRUE(said.contains("ACCEPT "));
     const QByteArray address = said.mid(said.indexOf("ACCEPT ") + 7).trimmed();
     TMemoryStream stream;
-    EXPECT_EQ(DownloadURL("https://" + address + "/", stream, {}), std::nullopt);
+    EXPECT_EQ(DownloadURLToStream("https://" + address + "/", stream, {}), std::nullopt);
     EXPECT_EQ(stream.Size(), 0);
     server.kill();
     server.waitForFinished();

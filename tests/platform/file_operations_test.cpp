@@ -1,5 +1,7 @@
 #include <filesystem>
 
+#include <sys/stat.h>
+
 #include <gtest/gtest.h>
 
 #include <QApplication>
@@ -123,13 +125,12 @@ TEST_F(FileOperations, WhatCannotGoToTheWastebasketStays) {
     const QByteArray home = qgetenv("HOME"), data = qgetenv("XDG_DATA_HOME");
     qputenv("HOME", fFolder.path().toUtf8());
     qputenv("XDG_DATA_HOME", fFolder.filePath("data").toUtf8());
-    const QString file = Put("a.txt", "text"), link = fFolder.filePath("link");
+    const QString file = Put("a.txt", "text");
     EXPECT_TRUE(ShellDeleteFiles(nullptr, {file}, true, {}));
     EXPECT_EQ(Get("data/Trash/files/a.txt"), QByteArray("text"));
-    // The wastebasket refuses dangling links.
-    std::filesystem::create_symlink("nowhere", link.toStdString());
-    EXPECT_FALSE(ShellDeleteFiles(nullptr, {link}, true, {}));
-    EXPECT_TRUE(QFileInfo(link).isSymLink());
+    EXPECT_TRUE(ShellDeleteFiles(nullptr, {Put("a.txt", "again"), Put("My%20\nPhoto", "")}, true, {}));
+    EXPECT_EQ(Get("data/Trash/files/a.txt") + Get("data/Trash/files/a.txt.2"), "textagain");
+    EXPECT_TRUE(Get("data/Trash/info/My%20\nPhoto.trashinfo").contains("/My%2520%0APhoto\nDeletionDate="));
     ASSERT_TRUE(QDir(fFolder.filePath("data")).removeRecursively());
     const QString second = Put("b.txt", "text");
     Put("data", "a file in the wastebasket's place");
@@ -137,6 +138,26 @@ TEST_F(FileOperations, WhatCannotGoToTheWastebasketStays) {
     EXPECT_EQ(Get("b.txt"), QByteArray("text"));
     qputenv("HOME", home);
     data.isEmpty() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", data);
+}
+
+TEST_F(FileOperations, GoesOnAfterAnEntryThatFails) {
+    for (const char* name : {"a", "b", "y", "z"})
+        Put(QString("private/") + name, "text");
+    const std::string folder = fFolder.filePath("private").toStdString();
+    for (const char* pipe : {"/c", "/m", "/x"})
+        ASSERT_EQ(mkfifo((folder + pipe).c_str(), 0600), 0);
+    chmod(folder.c_str(), 0700);
+    EXPECT_FALSE(ShellCopyFiles(nullptr, {fFolder.filePath("private")}, fTarget, {}));
+    EXPECT_EQ(List("target/private"), "a|b|y|z|");
+    EXPECT_EQ(std::filesystem::status(fTarget.toStdString() + "/private").permissions(),
+              std::filesystem::perms::owner_all);
+}
+
+TEST_F(FileOperations, NoFolderJoinsOneThatHoldsIt) {
+    Put("n/a/a/file", "outer");
+    Put("n/a/a/a/file", "inner");
+    EXPECT_FALSE(ShellMoveFiles(nullptr, {fFolder.filePath("n/a/a")}, fFolder.filePath("n"), {}));
+    EXPECT_EQ(Get("n/a/a/file") + Get("n/a/a/a/file"), "outerinner");
 }
 
 TEST_F(FileOperations, RenamingNeverReplaces) {

@@ -55,6 +55,9 @@ TEST(FileDragDrop, KeysAndHandlersChooseTheEffect) {
     dragDrop.AllowURLs = true;
     EXPECT_EQ(Drop(control, text), Qt::CopyAction);
     EXPECT_EQ(dropped, QStringList("http://host/picture.png"));
+    dragDrop.DropActions = {};
+    EXPECT_EQ(Drop(control, files), Qt::IgnoreAction);
+    EXPECT_EQ(dropped.size(), 2) << "without actions it still learns of them";
     dragDrop.OnGetDragDropEffect = [](int, int, TShiftState, TPXDropEffect& effect) { effect = pxdeLink; };
     EXPECT_EQ(Drop(control, files, {}, Qt::LinkAction | Qt::CopyAction), Qt::LinkAction);
     dragDrop.SetEnableDropping(false);

@@ -63,6 +63,12 @@ uint32_t ColorToRGBValue(TColor color) {
     return ColorToARGB(color, 0);
 }
 
+TRGB TextToTRGB(const QString& text) {
+    const QStringList pieces = text.split(',');
+    auto sample = [&](int index) { return uint8_t(pieces.value(index).trimmed().toInt()); };
+    return {sample(2), sample(1), sample(0)};
+}
+
 QByteArray TRGBToAnsiText(TRGB color) {
     return QByteArray::number(color.r) + ", " + QByteArray::number(color.g) + ", " +
            QByteArray::number(color.b);

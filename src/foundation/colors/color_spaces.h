@@ -60,6 +60,8 @@ constexpr TRGB48 TRGBToTRGB48(TRGB c) {
 }
 // "255, 0, 0" for red.
 QByteArray TRGBToAnsiText(TRGB color);
+// From "red,green,blue"; what is missing or no number is 0.
+TRGB TextToTRGB(const QString& text);
 
 // A transparency byte as an opacity fraction and back; values above the range count as its end.
 double ByteToUnitFloat(int value);

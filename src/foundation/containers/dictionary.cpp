@@ -11,6 +11,7 @@ namespace pixolan {
 namespace {
 
 const QString cText = QStringLiteral("#text");
+constexpr size_t LongChain = 8;
 
 // The number of chains for a wanted one: odd factors would leave chains unused.
 int ChainCount(int wanted) {
@@ -128,6 +129,23 @@ QString TPXDictionary::HashedKey(const QString& key) const {
     return upper;
 }
 
+size_t TPXDictionary::PlaceIn(const TChain& chain, const QString& hashedKey) const {
+    if (!chain.Places.empty()) {
+        const auto found = chain.Places.find(hashedKey);
+        return found == chain.Places.end() ? chain.Entries.size() : found->second;
+    }
+    const auto found = std::ranges::find_if(chain.Entries, [&](const TPXDictionaryEntry& entry) {
+        return entry.Key.size() == hashedKey.size() && HashedKey(entry.Key) == hashedKey;
+    });
+    return size_t(found - chain.Entries.begin());
+}
+
+void TPXDictionary::IndexNewEntries(TChain& chain) const {
+    if (chain.Entries.size() >= LongChain)
+        for (size_t place = chain.Places.size(); place < chain.Entries.size(); ++place)
+            chain.Places.emplace(HashedKey(chain.Entries[place].Key), place);
+}
+
 void TPXDictionary::Insert(const QString& key, TPXDictionaryValue value) {
     if (TPXDictionaryValue* present = Find(key)) {
         *present = std::move(value);
@@ -135,7 +153,9 @@ void TPXDictionary::Insert(const QString& key, TPXDictionaryValue value) {
     }
     if (!fChains)
         fChains = std::make_unique<TChains>();
-    (*fChains)[fHashFunction(HashedKey(key), fBucketCount)].push_back({key, std::move(value)});
+    TChain& chain = (*fChains)[fHashFunction(HashedKey(key), fBucketCount)];
+    chain.Entries.push_back({key, std::move(value)});
+    IndexNewEntries(chain);
     ++fCount;
 }
 
@@ -157,13 +177,21 @@ bool TPXDictionary::Erase(const QString& key) {
     if (!fChains)
         return false;
     const QString hashed = HashedKey(key);
-    const auto chain = fChains->find(fHashFunction(hashed, fBucketCount));
-    if (chain == fChains->end() || std::erase_if(chain->second, [&](const TPXDictionaryEntry& e) {
-                                       return HashedKey(e.Key) == hashed;
-                                   }) == 0)
+    const auto found = fChains->find(fHashFunction(hashed, fBucketCount));
+    if (found == fChains->end())
         return false;
-    if (chain->second.empty())
-        fChains->erase(chain);
+    TChain& chain = found->second;
+    const size_t place = PlaceIn(chain, hashed);
+    if (place == chain.Entries.size())
+        return false;
+    chain.Entries.erase(chain.Entries.begin() + ptrdiff_t(place));
+    chain.Places.erase(hashed);
+    for (auto& [other, otherPlace] : chain.Places)
+        otherPlace -= otherPlace > place;
+    if (chain.Entries.size() < LongChain)
+        chain.Places.clear();
+    if (chain.Entries.empty())
+        fChains->erase(found);
     --fCount;
     return true;
 }
@@ -173,12 +201,11 @@ const TPXDictionaryValue* TPXDictionary::Find(const QString& key, TPXKeySearch s
         return nullptr;
     const QString hashed = HashedKey(key);
     if (const auto chain = fChains->find(fHashFunction(hashed, fBucketCount)); chain != fChains->end())
-        for (const TPXDictionaryEntry& entry : chain->second)
-            if (entry.Key == key || HashedKey(entry.Key) == hashed)
-                return &entry.Value;
+        if (const size_t place = PlaceIn(chain->second, hashed); place < chain->second.Entries.size())
+            return &chain->second.Entries[place].Value;
     if (search == TPXKeySearch::Recursive)
         for (const auto& [number, chain] : *fChains)
-            for (const TPXDictionaryEntry& entry : chain)
+            for (const TPXDictionaryEntry& entry : chain.Entries)
                 if (const TPXDictionaryValue* found = FindInside(entry.Value, key))
                     return found;
     return nullptr;

@@ -92,9 +92,17 @@ public:
     void ForEach(Visit visit) const;
 
 private:
+    struct TChain {
+        std::vector<TPXDictionaryEntry> Entries;
+        // Of the entries by their hashed keys, once the chain is long: a file can put all its keys in one.
+        std::map<QString, size_t> Places;
+    };
     // By chain number, only those that hold something: files can make millions of small dictionaries.
-    using TChains = std::map<int, std::vector<TPXDictionaryEntry>>;
+    using TChains = std::map<int, TChain>;
 
+    // The number of its entries when the chain doesn't hold the key.
+    size_t PlaceIn(const TChain& chain, const QString& hashedKey) const;
+    void IndexNewEntries(TChain& chain) const;
     QString HashedKey(const QString& key) const;
 
     std::unique_ptr<TChains> fChains; // null while empty
@@ -144,7 +152,7 @@ template <typename Visit>
 void TPXDictionary::ForEach(Visit visit) const {
     if (fChains)
         for (const auto& [number, chain] : *fChains)
-            for (const TPXDictionaryEntry& entry : chain)
+            for (const TPXDictionaryEntry& entry : chain.Entries)
                 visit(entry.Key, entry.Value);
 }
 

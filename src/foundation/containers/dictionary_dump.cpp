@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "foundation/containers/dictionary.h"
+#include "foundation/containers/dictionary_quoting.h"
 #include "foundation/text/numbers.h"
 
 namespace pixolan {
@@ -13,14 +14,8 @@ QString Escaped(const QString& text) {
     return result.replace('"', QStringLiteral("\\\""));
 }
 
-// A final backslash would hide the closing quote from the reader.
 QString JSONText(const QString& text) {
-    QString result = Escaped(text);
-    if (result.endsWith('\\')) {
-        result.chop(1);
-        result += QStringLiteral("\\u005c");
-    }
-    return '"' + result + '"';
+    return '"' + Escaped(text) + (EndsInBackslash(text) ? BackslashCode : QLatin1String()) + '"';
 }
 
 // Only a full stop tells the reader that a number is more than a 32-bit integer.

@@ -1,6 +1,7 @@
 // Fills a dictionary from JSON or XML text. Image files bring such text, so nothing in it is trusted: nesting
 // is limited, and each character is looked at a fixed number of times.
 #include "foundation/containers/dictionary.h"
+#include "foundation/containers/dictionary_quoting.h"
 #include "foundation/text/numbers.h"
 
 namespace pixolan {
@@ -112,8 +113,8 @@ private:
             ++fPosition;
         QString text = fText.mid(start, fPosition - start);
         ++fPosition;
-        if (text.endsWith(QStringLiteral("\\u005c")))
-            text.chop(5);
+        if (text.endsWith(BackslashCode) && EndsInBackslash(text))
+            text.chop(BackslashCode.size());
         return text.replace(QStringLiteral("\\\""), QStringLiteral("\""));
     }
 

@@ -1,10 +1,11 @@
 #include "foundation/desktop/clipboard_files.h"
 
 #include <QClipboard>
-#include <QFileInfo>
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QUrl>
+
+#include "platform/files/native_names.h"
 
 namespace pixolan {
 
@@ -20,10 +21,8 @@ bool PutFiles(const QStringList& files, bool cut) {
         return false;
     QList<QUrl> urls;
     QByteArray gnome = cut ? "cut" : "copy";
-    for (QString name : files) {
-        while (name.size() > 1 && name.endsWith(QLatin1Char('/')))
-            name.chop(1);
-        urls << QUrl::fromLocalFile(QFileInfo(name).absoluteFilePath());
+    for (const QString& name : files) {
+        urls << UrlOfFile(name);
         gnome += '\n' + urls.back().toEncoded();
     }
     auto data = std::make_unique<QMimeData>();
@@ -39,7 +38,7 @@ QStringList LocalFiles(const QList<QUrl>& urls) {
     for (const QUrl& url : urls)
         // Some file managers end the last address with a zero byte.
         if (url.isLocalFile())
-            files << url.toLocalFile().remove(QChar(0));
+            files << FileOfUrl(url).remove(QChar(0));
     return files;
 }
 

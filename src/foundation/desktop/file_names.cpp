@@ -3,37 +3,49 @@
 #include <cmath>
 #include <limits>
 
-#include <QFileInfo>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <QtEndian>
 
 #include "foundation/storage/resources.h"
+#include "platform/files/native_names.h"
 
 namespace pixolan {
 
 bool CheckFileExists(const QString& fileName) {
-    QFileInfo file(fileName);
-    return file.exists() && !file.isDir();
+    const std::optional<TPXFileFacts> facts = GetFileSizeAndDates(fileName);
+    return facts && !facts->IsFolder;
 }
 
 bool IsDirectoryPath(const QString& path) {
-    return QFileInfo(path).isDir();
+    const std::optional<TPXFileFacts> facts = GetFileSizeAndDates(path);
+    return facts && facts->IsFolder;
 }
 
 bool IsFileReadOnly(const QString& fileName) {
-    QFileInfo file(fileName);
-    return file.exists() && !file.isWritable();
+    const QByteArray name = NativeName(fileName);
+    return access(name, F_OK) == 0 && access(name, W_OK) != 0;
 }
 
 int64_t GetFileSizeByName(const QString& fileName) {
-    return QFileInfo(fileName).size();
+    return GetFileSizeAndDates(fileName).value_or(TPXFileFacts()).Size;
 }
 
 std::optional<TPXFileFacts> GetFileSizeAndDates(const QString& fileName) {
-    QFileInfo file(fileName);
-    if (!file.exists())
+    struct statx file;
+    if (statx(AT_FDCWD, NativeName(fileName), 0, STATX_BASIC_STATS | STATX_BTIME, &file) != 0)
         return std::nullopt;
-    QDateTime created = file.birthTime();
-    return TPXFileFacts{file.size(), created.isValid() ? created : file.lastModified(), file.lastModified()};
+    auto time = [](const statx_timestamp& stamp) {
+        return QDateTime::fromMSecsSinceEpoch(stamp.tv_sec * 1000 + stamp.tv_nsec / 1000000);
+    };
+    return TPXFileFacts{.Size = int64_t(file.stx_size),
+                        .Created = time(file.stx_mask & STATX_BTIME ? file.stx_btime : file.stx_mtime),
+                        .Modified = time(file.stx_mtime),
+                        .Accessed = time(file.stx_atime),
+                        .IsFolder = S_ISDIR(file.stx_mode),
+                        .IsOrdinary = S_ISDIR(file.stx_mode) || S_ISREG(file.stx_mode)};
 }
 
 static const QDate FirstDay(1899, 12, 30);

@@ -25,7 +25,11 @@ struct TPXFileFacts {
     int64_t Size = 0;
     QDateTime Created; // local time; the modification time where the file system keeps no other
     QDateTime Modified;
+    QDateTime Accessed;
+    bool IsFolder = false;
+    bool IsOrdinary = false; // no pipe, socket or device
 };
+// Of a link, those of what it points to.
 std::optional<TPXFileFacts> GetFileSizeAndDates(const QString& fileName);
 
 // Dates as files and streams of the library hold them: days since 1899-12-30, local time. 0 stands for none.

@@ -1,46 +1,68 @@
 #include "foundation/desktop/folder_walk.h"
 
-#include <QDir>
-#include <QRegularExpression>
+#include <algorithm>
 
-#include "foundation/desktop/file_names.h"
+#include "platform/files/native_names.h"
 
 namespace pixolan {
 
-static QRegularExpression MaskExpression(const QString& mask) {
-    QString pattern =
-        mask == "*.*" ? ".*" : QRegularExpression::escape(mask).replace("\\*", ".*").replace("\\?", ".");
-    return QRegularExpression(QRegularExpression::anchoredPattern(pattern),
-                              QRegularExpression::CaseInsensitiveOption |
-                                  QRegularExpression::DotMatchesEverythingOption);
-}
-
+// No regular expression: those match no name that holds foreign bytes.
 bool FileNameMatchesMask(const QString& name, const QString& mask) {
-    return MaskExpression(mask).match(name).hasMatch();
+    if (mask == "*.*")
+        return true;
+    qsizetype inName = 0, inMask = 0, afterStar = -1, starEnd = 0;
+    while (inName < name.size()) {
+        const QChar wanted = inMask < mask.size() ? mask[inMask] : QChar();
+        if (wanted == '*') {
+            afterStar = ++inMask;
+            starEnd = inName;
+        } else if (wanted == '?' || wanted.toCaseFolded() == name[inName].toCaseFolded()) {
+            inName += wanted == '?' && name[inName].isHighSurrogate() ? 2 : 1;
+            ++inMask;
+        } else if (afterStar >= 0) {
+            inMask = afterStar;
+            inName = ++starEnd;
+        } else {
+            return false;
+        }
+    }
+    return std::all_of(mask.begin() + inMask, mask.end(), [](QChar c) { return c == '*'; });
 }
 
-static bool IsWanted(const QFileInfo& entry, TPXDirItems wanted) {
-    bool isOrdinary = entry.isDir() || entry.isFile();
-    return wanted.Has(entry.isDir() ? pxdiFolders : pxdiFiles) &&
-           (wanted.Has(pxdiHidden) || (isOrdinary && !entry.isHidden()));
-}
-
-QFileInfoList GetDirContent(const QString& pathMask, TPXDirItems wanted) {
-    QString folder = ExtractFilePath(pathMask);
-    QRegularExpression mask = MaskExpression(ExtractFileName(pathMask));
-    QFileInfoList entries =
-        QDir(folder.isEmpty() ? "." : folder)
-            .entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
-                           QDir::Name | QDir::IgnoreCase);
-    entries.removeIf([&](const QFileInfo& entry) {
-        return !mask.match(entry.fileName()).hasMatch() || !IsWanted(entry, wanted);
+TPXDirContent::TPXDirContent(const QString& pathMask)
+    : fFolder(ExtractFilePath(pathMask)), fNames(ListFolder(fFolder.isEmpty() ? "." : fFolder)) {
+    const QString mask = ExtractFileName(pathMask);
+    fNames.removeIf([&](const QString& name) { return !FileNameMatchesMask(name, mask); });
+    std::ranges::sort(fNames, [](const QString& a, const QString& b) {
+        const int order = a.compare(b, Qt::CaseInsensitive);
+        return order != 0 ? order < 0 : a < b;
     });
-    return entries;
+}
+
+std::optional<QString> TPXDirContent::GetItem(TPXDirItems wanted) {
+    while (!fNames.isEmpty()) {
+        const QString name = fNames.takeFirst();
+        fFacts = GetFileSizeAndDates(fFolder + name).value_or(TPXFileFacts());
+        fIsHidden = name.startsWith('.') || !fFacts.IsOrdinary;
+        if (wanted.Has(IsFolder() ? pxdiFolders : pxdiFiles) && (wanted.Has(pxdiHidden) || !fIsHidden))
+            return name;
+    }
+    fFacts = {};
+    fIsHidden = false;
+    return std::nullopt;
+}
+
+QStringList TPXDirContent::PopulateStrings(const QString& pathMask, TPXDirItems wanted, bool includePath) {
+    TPXDirContent content(pathMask);
+    QStringList names;
+    while (const std::optional<QString> name = content.GetItem(wanted))
+        names << (includePath ? content.fFolder + *name : *name);
+    return names;
 }
 
 QString FindFirstMatchingFile(const QString& pathMask, TPXDirItems wanted) {
-    QFileInfoList found = GetDirContent(pathMask, wanted);
-    return found.isEmpty() ? QString() : ExtractFilePath(pathMask) + found.first().fileName();
+    const std::optional<QString> name = TPXDirContent(pathMask).GetItem(wanted);
+    return name ? ExtractFilePath(pathMask) + *name : QString();
 }
 
 }

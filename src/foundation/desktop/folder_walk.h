@@ -1,8 +1,11 @@
 // What a folder holds.
 #pragma once
 
-#include <QFileInfoList>
+#include <optional>
 
+#include <QStringList>
+
+#include "foundation/desktop/file_names.h"
 #include "platform/set.h"
 
 namespace pixolan {
@@ -17,7 +20,30 @@ using TPXDirItems = TSet<TPXDirItem, uint8_t>;
 
 // The entries of a folder that match a path mask such as "/home/me/*.jpg", sorted by name without regard to
 // case. Links count as what they point to.
-QFileInfoList GetDirContent(const QString& pathMask, TPXDirItems wanted);
+class TPXDirContent {
+public:
+    explicit TPXDirContent(const QString& pathMask);
+
+    // The name of the next entry of the wanted kinds, without the folder; nothing after the last.
+    std::optional<QString> GetItem(TPXDirItems wanted);
+
+    // Of that entry. Dates are days since 1899-12-30.
+    bool IsFolder() const { return fFacts.IsFolder; }
+    bool IsHiddenFile() const { return fIsHidden; }
+    int64_t FileSizeBytes() const { return fFacts.Size; }
+    double CreateDate() const { return DateTimeToDays(fFacts.Created); }
+    double EditDate() const { return DateTimeToDays(fFacts.Modified); }
+    double AccessDate() const { return DateTimeToDays(fFacts.Accessed); }
+
+    // All names at once.
+    static QStringList PopulateStrings(const QString& pathMask, TPXDirItems wanted, bool includePath);
+
+private:
+    QString fFolder;
+    QStringList fNames; // those still to come
+    TPXFileFacts fFacts;
+    bool fIsHidden = false;
+};
 
 // The full name of the first of them; empty when there is none.
 QString FindFirstMatchingFile(const QString& pathMask, TPXDirItems wanted = {pxdiFiles});

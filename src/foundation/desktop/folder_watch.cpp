@@ -4,9 +4,8 @@
 #include <variant>
 #include <vector>
 
-#include <QFileInfo>
-
 #include "foundation/definitions/errors.h"
+#include "foundation/desktop/file_names.h"
 
 namespace pixolan {
 
@@ -45,7 +44,7 @@ void TPXFolderWatch::Start(const QString& path) {
         fPath = path;
     if (fPath.isEmpty())
         throw EPXException(QStringLiteral("No Path!"));
-    if (Running() || !QFileInfo(fPath).isDir())
+    if (Running() || !IsDirectoryPath(fPath))
         return;
     try {
         auto queue = std::make_shared<TQueue>();
@@ -126,7 +125,7 @@ void TPXFolderWatch::Deliver() {
             if (OnError)
                 OnError(this, error->Code, error->Text);
         } else if (const auto& event = std::get<TFolderEventInfo>(item); OnNotify && IsWanted(event)) {
-            OnNotify(this, TWatchAction(event.Event), fPath + '/' + event.Name);
+            OnNotify(this, TWatchAction(event.Event), AddTrailingPathDelimiter(fPath) + event.Name);
         }
         if (queue.expired())
             return;

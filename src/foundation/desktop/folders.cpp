@@ -5,13 +5,14 @@
 
 #include <QCoreApplication>
 #include <QDesktopServices>
-#include <QFileInfo>
 #include <QMimeDatabase>
 #include <QStandardPaths>
 #include <QUrl>
 
 #include "foundation/definitions/errors.h"
 #include "foundation/desktop/file_names.h"
+#include "platform/files/native_names.h"
+#include <QSysInfo>
 
 namespace pixolan {
 
@@ -53,18 +54,28 @@ QString GetShellFileTypeName(const QString& fileName, bool useDefault) {
     return useDefault ? QStringLiteral("%1 File").arg(GetFileExtLower(fileName, false).toUpper()) : QString();
 }
 
+QString GetShellDisplayName(const QString& fileName) {
+    const QString path = AbsoluteName(fileName);
+    return path == "/" ? path : QString::fromUtf8(NativeName(ExtractFileName(path)));
+}
+
+QString GetThisPCDisplayName() {
+    const QString name = QSysInfo::machineHostName();
+    return name.isEmpty() ? QStringLiteral("This PC") : name;
+}
+
 void ShellExecuteFile(const QString& fileName, TShellExecuteVerb verb) {
-    const QFileInfo file(fileName);
-    const QString target =
-        verb == sevExplore && !file.isDir() ? file.absolutePath() : file.absoluteFilePath();
-    if (verb == sevPrint || verb == sevProperties || !file.exists() ||
-        !QDesktopServices::openUrl(QUrl::fromLocalFile(target)))
+    const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fileName);
+    const QString name = AbsoluteName(fileName);
+    if (verb == sevPrint || verb == sevProperties || !file ||
+        !QDesktopServices::openUrl(
+            UrlOfFile(verb == sevExplore && !file->IsFolder ? ExtractFilePath(name) : name)))
         throw EPXException(QStringLiteral("Shell execute error: \"%1\"").arg(fileName));
 }
 
 void TouchFileAccessTime(const QString& fileName) {
     const timespec times[] = {{0, UTIME_NOW}, {0, UTIME_OMIT}};
-    utimensat(AT_FDCWD, QFile::encodeName(fileName).constData(), times, 0);
+    utimensat(AT_FDCWD, NativeName(fileName).constData(), times, 0);
 }
 
 }

@@ -14,6 +14,9 @@ QString GetDesktopFolderPath();
 
 // "PNG image". Files of an unknown type are named by their extension with `useDefault`, as in "XYZ File".
 QString GetShellFileTypeName(const QString& fileName, bool useDefault);
+// The name of a file or folder for people: bytes that are no characters show as U+FFFD.
+QString GetShellDisplayName(const QString& fileName);
+QString GetThisPCDisplayName();
 
 enum TShellExecuteVerb : uint8_t { sevDefault, sevEdit, sevExplore, sevOpen, sevPrint, sevProperties };
 // Opens the file in the program that the desktop has for it; `sevExplore` shows its folder. Raises

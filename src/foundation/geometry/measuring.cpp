@@ -124,7 +124,7 @@ double SafeArcCos(double x) {
 double AngleBetweenVectors(TDPoint p1, TDPoint p2, TDPoint p3) {
     TDPoint a{p1.X - p2.X, p1.Y - p2.Y}, b{p2.X - p3.X, p2.Y - p3.Y};
     double lengths = std::hypot(a.X, a.Y) * std::hypot(b.X, b.Y);
-    return lengths > 0 ? SafeArcCos((a.X * b.X + a.Y * b.Y) / lengths) : 0;
+    return lengths > 0 ? SafeArcCos(std::clamp((a.X * b.X + a.Y * b.Y) / lengths, -1.0, 1.0)) : 0;
 }
 
 double CalcLineAngle(TDPoint from, TDPoint to) {
@@ -162,7 +162,8 @@ double AngleAtVertexXY(TPoint a, TPoint vertex, TPoint b) {
     bool onHorizontal = a.Y == vertex.Y && vertex.Y == b.Y && isBetween(a.X, vertex.X, b.X);
     if (onVertical || onHorizontal)
         return pi;
-    double angle = SafeArcCos((vb * vb + va * va - ab * ab) / (2 * vb * va));
+    // On a straight line the cosine may round to beyond -1.
+    double angle = std::acos(std::clamp((vb * vb + va * va - ab * ab) / (2 * vb * va), -1.0, 1.0));
     return CounterClockwise(a, vertex, b) == -1 ? 2 * pi - angle : angle;
 }
 

@@ -88,9 +88,11 @@ struct TDirectoryEntry {
 static constexpr uint32_t HighBit = 0x80000000; // of a name: it is a text; of a target: it is a directory
 
 // The entries of a directory, as many as lie inside the section.
-static std::vector<TDirectoryEntry> ReadDirectory(QByteArrayView section, uint64_t offset) {
+static std::vector<TDirectoryEntry> ReadDirectory(QByteArrayView section, uint64_t offset,
+                                                  uint64_t most = UINT64_MAX) {
     std::vector<TDirectoryEntry> entries;
     uint64_t count = NumberAt<uint16_t>(section, offset + 12) + NumberAt<uint16_t>(section, offset + 14);
+    count = std::min(count, most);
     for (uint64_t at = offset + 16; count > 0 && at + 8 <= uint64_t(section.size()); --count, at += 8)
         entries.push_back({NumberAt<uint32_t>(section, at), NumberAt<uint32_t>(section, at + 4)});
     return entries;
@@ -111,28 +113,36 @@ void TPXResourceExtractor::ReadTypes() {
     // Damaged directories may lead to each other over and over. A sound one has no more entries than room for
     // them.
     int64_t entriesLeft = fSection.size() / 8;
+    // And all entries may share one long name.
+    int64_t charactersLeft = fSection.size();
+    auto nameOf = [&](const TDirectoryEntry& entry) {
+        const QString text = EntryText(fSection, fRoot, entry.Name);
+        charactersLeft -= entry.Name & HighBit ? text.size() : 0;
+        return text;
+    };
     for (const TDirectoryEntry& typeEntry : ReadDirectory(fSection, fRoot)) {
+        if (charactersLeft < 0)
+            return;
         if (!(typeEntry.Target & HighBit))
             continue;
-        TType type{EntryText(fSection, fRoot, typeEntry.Name), pxtrOther, {}};
+        TType type{nameOf(typeEntry), pxtrOther, {}};
         for (const TStandardType& standard : StandardTypes)
             if (typeEntry.Name == uint32_t(standard.Number))
                 type.Type = standard.Type;
         for (const TDirectoryEntry& nameEntry :
              ReadDirectory(fSection, uint64_t(fRoot) + (typeEntry.Target & ~HighBit))) {
-            if (--entriesLeft < 0)
+            if (--entriesLeft < 0 || charactersLeft < 0)
                 return;
             // Below a name stands one entry for each language; the first one serves.
             uint32_t target = nameEntry.Target;
             if (target & HighBit) {
-                auto languages = ReadDirectory(fSection, uint64_t(fRoot) + (target & ~HighBit));
+                auto languages = ReadDirectory(fSection, uint64_t(fRoot) + (target & ~HighBit), 1);
                 if (languages.empty())
                     continue;
                 target = languages.front().Target;
             }
             uint64_t data = uint64_t(fRoot) + target;
-            type.Names.push_back({EntryText(fSection, fRoot, nameEntry.Name),
-                                  NumberAt<uint32_t>(fSection, data) - fSectionAddress,
+            type.Names.push_back({nameOf(nameEntry), NumberAt<uint32_t>(fSection, data) - fSectionAddress,
                                   NumberAt<uint32_t>(fSection, data + 4)});
         }
         fTypes.push_back(std::move(type));

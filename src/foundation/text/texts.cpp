@@ -117,7 +117,8 @@ TPXGPSCoordinate DecimalDegreesToGPS(double value, const QString& refs) {
     return SplitSeconds(std::abs(value) * 3600, refs.mid(value < 0 ? 0 : 1, 1));
 }
 
-QString GUIDToText(const QUuid& guid, const QString& open, const QString& separator, const QString& close) {
+QString GUIDToAnsiStr(const QUuid& guid, const QString& open, const QString& separator,
+                      const QString& close) {
     return open + guid.toString(QUuid::WithoutBraces).replace("-", separator) + close;
 }
 

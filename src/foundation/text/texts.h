@@ -60,7 +60,7 @@ TPXGPSCoordinate DecimalDegreesToGPS(double value, const QString& refs);
 // Identifiers
 
 // `open`, the groups joined by `separator` in lower case, `close`.
-QString GUIDToText(const QUuid& guid, const QString& open, const QString& separator, const QString& close);
+QString GUIDToAnsiStr(const QUuid& guid, const QString& open, const QString& separator, const QString& close);
 // "{00000000-0000-0000-0000-000000000000}"; nothing for any other text.
 std::optional<QUuid> TextToGUID(const QString& text);
 

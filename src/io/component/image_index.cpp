@@ -1,14 +1,14 @@
 #include "io/component/image_index.h"
 
+#include "foundation/desktop/file_names.h"
 #include "foundation/text/texts.h"
-#include <QFileInfo>
 #include <algorithm>
 
 namespace pixolan {
 
 TIndexedFileName SplitFileNameAndIndex(const QString& text) {
     qsizetype separator = text.lastIndexOf("::");
-    if (separator < 0 || QFileInfo::exists(text))
+    if (separator < 0 || CheckFileExists(text))
         return {text, {}};
     // The colons of an address such as http://[::1]/ are no index.
     const QString ending = text.mid(separator + 2);

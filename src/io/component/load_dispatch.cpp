@@ -160,9 +160,9 @@ void TPixolanIO::Download(const QString& url) {
     const TPXGlobalSettings& settings = PXGlobalSettings();
     TMemoryStream file;
     const std::optional<QString> extension =
-        DownloadURL(url, file,
-                    {settings.ProxyAddress(), settings.ProxyUser(), settings.ProxyPassword(),
-                     [&](int percent) { return NotifyProgress(progress, percent); }});
+        DownloadURLToStream(url, file,
+                            {settings.ProxyAddress(), settings.ProxyUser(), settings.ProxyPassword(),
+                             [&](int percent) { return NotifyProgress(progress, percent); }});
     if (!extension)
         return SetAborting(true);
     file.SetPosition(0);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "platform/errors.h"
 #include <QGuiApplication>
 #include <QKeyEvent>
 
@@ -109,6 +110,12 @@ TShiftState ShiftStateOf(Qt::KeyboardModifiers modifiers, Qt::MouseButtons butto
 
 TShiftState CurrentShiftState() {
     return ShiftStateOf(QGuiApplication::keyboardModifiers(), QGuiApplication::mouseButtons());
+}
+
+bool IsKeyDown(TVirtualKey key) {
+    if (key != VK_SHIFT && key != VK_CONTROL && key != VK_MENU)
+        throw EPlatformError(QStringLiteral("The state of key %1 is not known").arg(int(key)));
+    return CurrentShiftState().Has(key == VK_SHIFT ? ssShift : key == VK_CONTROL ? ssCtrl : ssAlt);
 }
 
 uint16_t VirtualKeyOf(const QKeyEvent& event) {

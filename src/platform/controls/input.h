@@ -65,6 +65,9 @@ enum TVirtualKey : uint16_t {
     VK_OEM_7 = 0xDE,
 };
 
+// At this moment. For VK_SHIFT, VK_CONTROL and VK_MENU; the state of other keys is not kept, and they raise.
+bool IsKeyDown(TVirtualKey key);
+
 // The code of the key on a US keyboard that gives the event's character; 0 when there is none.
 uint16_t VirtualKeyOf(const QKeyEvent& event);
 

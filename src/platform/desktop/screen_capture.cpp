@@ -207,6 +207,21 @@ std::vector<TRect> TScreenReader::Monitors() {
     return monitors;
 }
 
+QByteArray TScreenReader::MonitorProfile(int index) {
+    TConnection& c = *fConnection;
+    const QByteArray name =
+        index == 0 ? QByteArray("_ICC_PROFILE") : "_ICC_PROFILE_" + QByteArray::number(index);
+    constexpr uint32_t MostWords = 4 << 20;
+    const auto reply = Own(xcb_get_property_reply(
+        c.X,
+        xcb_get_property(c.X, false, c.Screen->root, c.Atom(name), XCB_GET_PROPERTY_TYPE_ANY, 0, MostWords),
+        nullptr));
+    if (!reply || reply->format != 8)
+        return {};
+    return {static_cast<const char*>(xcb_get_property_value(reply.get())),
+            xcb_get_property_value_length(reply.get())};
+}
+
 TPoint TScreenReader::MousePosition() {
     TConnection& c = *fConnection;
     auto pointer = Own(xcb_query_pointer_reply(c.X, xcb_query_pointer(c.X, c.Screen->root), nullptr));

@@ -33,6 +33,8 @@ public:
 
     // The primary one first.
     std::vector<TRect> Monitors();
+    // The ICC profile that the desktop has given a monitor; empty when there is none.
+    QByteArray MonitorProfile(int index);
     TPoint MousePosition();
     // The window that the user works with; 0 when there is none.
     uint32_t ForegroundWindow();

@@ -32,8 +32,8 @@ public:
 // redirection leads to no other kind of address. The result is the file extension that belongs to it, letters
 // and digits without a dot, empty when the server doesn't say; nothing when the download failed or was
 // stopped. Raises EEngineMissing.
-inline std::optional<QString> DownloadURL(const QString& url, TStream& destination,
-                                          const TDownloadOptions& options) {
+inline std::optional<QString> DownloadURLToStream(const QString& url, TStream& destination,
+                                                  const TDownloadOptions& options) {
     return Engine<IDownloadEngine>().Download(url, destination, options);
 }
 

@@ -7,12 +7,13 @@
 #include <sys/stat.h>
 
 #include <QCoreApplication>
-#include <QFile>
 #include <QMessageBox>
 #include <QProgressDialog>
-#include <QStandardPaths>
 
 #include "platform/files/files.h"
+#include "platform/files/native_names.h"
+#include "platform/files/wastebasket.h"
+#include <QScopeGuard>
 
 namespace pixolan {
 
@@ -23,7 +24,7 @@ namespace fs = std::filesystem;
 struct TStopped {};
 
 QString NameOf(const fs::path& path) {
-    return QFile::decodeName(path.c_str());
+    return NameFromNative(path.c_str());
 }
 
 void Check(const std::error_code& error, const char* action, const fs::path& path) {
@@ -33,7 +34,7 @@ void Check(const std::error_code& error, const char* action, const fs::path& pat
 
 // Absolute, without a delimiter at its end, which would mean the target of a link in place of the link.
 fs::path ToPath(const QString& name) {
-    std::string text = QFile::encodeName(name).toStdString();
+    std::string text = NativeName(name).toStdString();
     while (text.size() > 1 && text.back() == '/')
         text.pop_back();
     const fs::path path = text.empty() ? fs::path() : fs::absolute(text);
@@ -89,20 +90,12 @@ bool IsSameEntry(const fs::path& a, const fs::path& b) {
            first.st_ino == second.st_ino && (S_ISDIR(first.st_mode) || first.st_nlink == 1);
 }
 
-// Makes the user's wastebasket where there is none yet. Without one, Qt would move the files to the current
-// folder and call that a success.
-bool HasWastebasket() {
-    const fs::path basket =
-        QFile::encodeName(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation))
-            .toStdString() +
-        "/Trash";
-    std::error_code error;
-    fs::create_directories(basket.parent_path(), error);
-    if (fs::create_directory(basket, error))
-        fs::permissions(basket, fs::perms::owner_all, error);
-    fs::create_directory(basket / "files", error);
-    fs::create_directory(basket / "info", error);
-    return fs::is_directory(basket / "files", error) && fs::is_directory(basket / "info", error);
+// Whether `path` is `folder` or lies somewhere in it.
+bool IsInside(const fs::path& path, const fs::path& folder) {
+    for (fs::path parent = fs::canonical(path); parent.has_relative_path(); parent = parent.parent_path())
+        if (IsSame(parent, folder))
+            return true;
+    return false;
 }
 
 class TFileWork {
@@ -117,39 +110,43 @@ public:
 
     template <typename F>
     bool ForEach(const QStringList& names, F work) {
-        QStringList errors;
         try {
             for (const QString& name : names)
-                try {
+                Try([&] {
                     const fs::path path = ToPath(name);
                     ShowProgress(path);
                     work(path);
-                } catch (const EPlatformError& error) {
-                    errors << error.Text();
-                } catch (const fs::filesystem_error& error) {
-                    errors << QString::fromLocal8Bit(error.what());
-                }
+                });
         } catch (const TStopped&) {
             fComplete = false;
         }
         fProgress.reset();
-        if (!errors.isEmpty() && fOptions.Has(pxfoShowErrors))
-            QMessageBox::warning(fParent, {}, errors.mid(0, 10).join(QLatin1Char('\n')));
-        return fComplete && errors.isEmpty() && !names.isEmpty();
+        if (!fErrors.isEmpty() && fOptions.Has(pxfoShowErrors))
+            QMessageBox::warning(fParent, {}, fErrors.mid(0, 10).join(QLatin1Char('\n')));
+        return fComplete && fErrors.isEmpty() && !names.isEmpty();
     }
 
     void TransferInto(const fs::path& folder, const fs::path& from, bool move) {
         if (!fs::is_directory(folder))
             throw EFileError("Cannot write to", NameOf(folder), ENOTDIR);
-        if (IsFolder(from))
-            for (fs::path parent = fs::canonical(folder); parent.has_relative_path();
-                 parent = parent.parent_path())
-                if (IsSame(parent, from))
-                    throw EFileError("Cannot put into itself", NameOf(from), EINVAL);
+        if (IsFolder(from) && IsInside(folder, from))
+            throw EFileError("Cannot put into itself", NameOf(from), EINVAL);
         Transfer(from, folder / from.filename(), move);
     }
 
 private:
+    // What fails is noted, and the work goes on with the next.
+    template <typename F>
+    void Try(F step) {
+        try {
+            step();
+        } catch (const EPlatformError& error) {
+            fErrors << error.Text();
+        } catch (const fs::filesystem_error& error) {
+            fErrors << NameFromNative(error.what());
+        }
+    }
+
     void ShowProgress(const fs::path& path) {
         if (!fProgress)
             return;
@@ -188,6 +185,8 @@ private:
                 to = FreeName(to);
             else if (same)
                 throw EFileError("Cannot replace by itself", NameOf(from), EEXIST);
+            else if (isFolder && IsFolder(to) && IsInside(from, to))
+                throw EFileError("Cannot join with a folder that holds it", NameOf(from), EINVAL);
             else if (isFolder && IsFolder(to))
                 join = true;
             else if (isFolder || IsFolder(to))
@@ -217,15 +216,18 @@ private:
     }
 
     void TransferContent(const fs::path& from, const fs::path& to, bool join, bool move) {
-        if (!join)
-            fs::create_directory(to);
         const std::vector<fs::path> content(fs::directory_iterator(from), fs::directory_iterator{});
+        // The new folder is private until its content is there, and then as open as the old one.
+        if (!join && mkdir(to.c_str(), 0700) != 0)
+            throw EFileError("Cannot create", NameOf(to));
+        const QScopeGuard open([&, status = fs::status(from)] {
+            if (!join)
+                CopyPermissions(status, to);
+        });
         for (const fs::path& path : content) {
             ShowProgress(path);
-            Transfer(path, to / path.filename(), move);
+            Try([&] { Transfer(path, to / path.filename(), move); });
         }
-        if (!join)
-            CopyPermissions(fs::status(from), to);
     }
 
     static void CopyPermissions(const fs::file_status& from, const fs::path& to) {
@@ -239,7 +241,7 @@ private:
         const QString folder = NameOf(to.parent_path());
         if (fs::is_symlink(status)) {
             const fs::path link =
-                to.parent_path() / QFile::encodeName(RandomFileName(".pixolan", ".tmp")).toStdString();
+                to.parent_path() / NativeName(RandomFileName(UnfinishedFilePrefix, ".tmp")).toStdString();
             fs::copy_symlink(from, link);
             if (const std::error_code error = Rename(link, to, replace)) {
                 fs::remove(link);
@@ -248,13 +250,13 @@ private:
             return;
         }
         TFileStream source(NameOf(from), fmOpenRead);
-        TTemporaryFile copy(folder, ".pixolan");
+        TTemporaryFile copy(folder, UnfinishedFilePrefix);
         for (QByteArray block; !(block = source.ReadBytes(4 << 20)).isEmpty(); KeepAlive())
             copy.WriteBytes(block);
         if (copy.Size() != source.Size())
             throw EFileError("Cannot read all of", NameOf(from), EIO);
         copy.Sync();
-        const fs::path written = QFile::encodeName(copy.FileName()).toStdString();
+        const fs::path written = NativeName(copy.FileName()).toStdString();
         fs::last_write_time(written, fs::last_write_time(from));
         CopyPermissions(status, written);
         Check(Rename(written, to, replace), "Cannot write", to);
@@ -263,6 +265,7 @@ private:
     QWidget* fParent;
     TFileOperationOptions fOptions;
     std::unique_ptr<QProgressDialog> fProgress;
+    QStringList fErrors;
     bool fComplete = true;
 };
 
@@ -270,7 +273,7 @@ bool TransferFiles(QWidget* parent, const QStringList& files, const QString& fol
                    TFileOperationOptions options, bool move) {
     TFileWork work(parent, options);
     return work.ForEach(files, [&](const fs::path& path) {
-        work.TransferInto(QFile::encodeName(folder).toStdString(), path, move);
+        work.TransferInto(NativeName(folder).toStdString(), path, move);
     });
 }
 
@@ -301,10 +304,10 @@ bool ShellDeleteFiles(QWidget* parent, const QStringList& files, bool allowUndo,
     return TFileWork(parent, options).ForEach(files, [allowUndo](const fs::path& path) {
         if (!Exists(path))
             throw EFileError("Cannot delete", NameOf(path), ENOENT);
-        if (!allowUndo)
+        if (allowUndo)
+            MoveToWastebasket(path);
+        else
             fs::remove_all(path);
-        else if (QFile file(NameOf(path)); !HasWastebasket() || !file.moveToTrash())
-            throw EFileError("Cannot move to the wastebasket", NameOf(path), EPERM);
     });
 }
 

@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "platform/files/native_names.h"
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include <QFile>
 
 namespace pixolan {
 
@@ -28,8 +27,8 @@ static int OpenFlags(TFileMode mode) {
 TFileStream::TFileStream(const QString& fileName, TFileMode mode) : fFileName(fileName) {
     const char* action = mode >= fmCreate ? "Cannot create" : "Cannot open";
     // Without O_NONBLOCK, opening a pipe waits for its other end for ever.
-    fHandle = open(QFile::encodeName(fileName).constData(),
-                   OpenFlags(mode) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, mode == fmCreateNew ? 0600 : 0666);
+    fHandle = open(NativeName(fileName).constData(), OpenFlags(mode) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK,
+                   mode == fmCreateNew ? 0600 : 0666);
     if (fHandle < 0)
         throw EFileError(action, fileName);
     struct stat status;

@@ -8,8 +8,8 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include "platform/files/native_names.h"
 #include <QDir>
-#include <QFile>
 #include <QRandomGenerator>
 
 namespace pixolan {
@@ -24,8 +24,7 @@ static TFileStream::TOpenFile CreateUnderNewName(const QString& folder, const QS
                                                  const QString& shownName = {}) {
     for (;;) {
         QString name = QDir(folder).filePath(RandomFileName(prefix, extension));
-        int handle =
-            open(QFile::encodeName(name).constData(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, permissions);
+        int handle = open(NativeName(name).constData(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, permissions);
         if (handle >= 0)
             return {handle, name};
         if (errno != EEXIST && errno != EINTR)
@@ -43,7 +42,7 @@ TTemporaryFile::~TTemporaryFile() {
 
 void TTemporaryFile::Unlink() {
     if (fHasName)
-        unlink(QFile::encodeName(FileName()).constData());
+        unlink(NativeName(FileName()).constData());
     fHasName = false;
 }
 
@@ -51,10 +50,10 @@ void TTemporaryFile::Unlink() {
 static QString FollowLinks(QString name) {
     for (int links = 0; links < 40; ++links) {
         char target[4096];
-        ssize_t length = readlink(QFile::encodeName(name).constData(), target, sizeof target);
+        ssize_t length = readlink(NativeName(name).constData(), target, sizeof target);
         if (length < 0)
             return name;
-        QString link = QFile::decodeName(QByteArray(target, length));
+        QString link = NameFromNative(QByteArray(target, length));
         name = link.startsWith('/') ? link : name.left(name.lastIndexOf('/') + 1) + link;
     }
     throw EFileError("Cannot write", name, ELOOP);
@@ -76,7 +75,7 @@ static void CopyAttributes(const QByteArray& from, int to) {
 }
 
 TFileReplacement::TFileReplacement(const QString& fileName) : fTarget(FollowLinks(fileName)) {
-    QByteArray target = QFile::encodeName(fTarget);
+    QByteArray target = NativeName(fTarget);
     struct stat old;
     bool exists = stat(target.constData(), &old) == 0;
     if (exists && !S_ISREG(old.st_mode))
@@ -84,27 +83,30 @@ TFileReplacement::TFileReplacement(const QString& fileName) : fTarget(FollowLink
     if (exists && faccessat(AT_FDCWD, target.constData(), W_OK, AT_EACCESS) != 0)
         throw EFileError("Cannot write", fTarget);
     QString folder = fTarget.left(fTarget.lastIndexOf('/') + 1);
-    fStream = std::make_unique<TFileStream>(CreateUnderNewName(folder.isEmpty() ? "." : folder, ".pixolan",
-                                                               ".tmp", exists ? 0600 : 0666, fTarget));
+    fStream = std::make_unique<TFileStream>(CreateUnderNewName(
+        folder.isEmpty() ? "." : folder, UnfinishedFilePrefix, ".tmp", exists ? 0600 : 0666, fTarget));
 }
 
 TFileReplacement::~TFileReplacement() {
     if (fStream)
-        unlink(QFile::encodeName(fStream->FileName()).constData());
+        unlink(NativeName(fStream->FileName()).constData());
 }
 
 void TFileReplacement::Commit() {
-    QByteArray target = QFile::encodeName(fTarget);
+    QByteArray target = NativeName(fTarget);
     struct stat old;
     if (stat(target.constData(), &old) == 0) {
-        // Who may not give the file to its old owner saves it as his own.
-        bool isSameOwner = fchown(fStream->Handle(), old.st_uid, old.st_gid) == 0;
+        // Who may not give the file to its old owner saves it as his own, in its old group where he is a
+        // member.
+        const bool isSameOwner = fchown(fStream->Handle(), old.st_uid, old.st_gid) == 0;
+        [[maybe_unused]] const bool isSameGroup =
+            isSameOwner || fchown(fStream->Handle(), uid_t(-1), old.st_gid) == 0;
         fchmod(fStream->Handle(), old.st_mode & (isSameOwner ? 07777 : 0777));
         CopyAttributes(target, fStream->Handle());
     }
     // Otherwise a power cut could leave the new name with an empty file.
     fStream->Sync();
-    if (rename(QFile::encodeName(fStream->FileName()).constData(), target.constData()) != 0)
+    if (rename(NativeName(fStream->FileName()).constData(), target.constData()) != 0)
         throw EFileError("Cannot write", fTarget);
     fStream.reset();
 }

@@ -53,6 +53,10 @@ private:
     bool fHasName = true;
 };
 
+// Of files that are still being written beside their target: hidden, and with the tilde that tells watchers
+// of folders to pass them over.
+inline constexpr char UnfinishedFilePrefix[] = ".~pixolan";
+
 // `prefix`, a hyphen, eight random upper-case hexadecimal digits and `extension`.
 QString RandomFileName(const QString& prefix, const QString& extension);
 

@@ -12,10 +12,9 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
-#include <QDir>
-#include <QFile>
-
 #include "platform/errors.h"
+#include "platform/files/native_names.h"
+#include <sys/stat.h>
 
 namespace pixolan {
 
@@ -39,14 +38,15 @@ public:
         : fFolder(folder), fSubFolders(subFolders), fOnEvent(std::move(onEvent)),
           fOnError(std::move(onError)), fNotify(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)),
           fStop(eventfd(0, EFD_CLOEXEC)) {
-        fRoot =
-            fNotify < 0 || fStop < 0 ? -1 : inotify_add_watch(fNotify, QFile::encodeName(folder), cEvents);
+        fRoot = fNotify < 0 || fStop < 0 ? -1 : inotify_add_watch(fNotify, NativeName(folder), cEvents);
         if (fRoot < 0) {
             const int error = errno;
             Close();
             throw EFileError(QStringLiteral("%1: %2").arg(folder, SystemText(error)));
         }
         fNames[fRoot] = QString();
+        if (fSubFolders)
+            WatchInside(QString(), false);
     }
     ~TWorker() { Close(); }
 
@@ -56,8 +56,6 @@ public:
     }
 
     void Run() {
-        if (fSubFolders)
-            WatchInside(QString(), false);
         while (!fEnded) {
             pollfd files[] = {{fStop, POLLIN, 0}, {fNotify, POLLIN, 0}};
             const int ready = poll(files, 2, fMovedAway ? cRenameWait : -1);
@@ -85,11 +83,11 @@ private:
     // Watches the folders inside `name`. What was made before the watch stood never causes an event of its
     // own, so a new folder's content is reported here.
     void WatchInside(const QString& name, bool isNew) {
-        const QDir folder(name.isEmpty() ? fFolder : fFolder + '/' + name);
-        const auto filter = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
-        for (const QFileInfo& entry : folder.entryInfoList(filter)) {
-            const QString inner = name.isEmpty() ? entry.fileName() : name + '/' + entry.fileName();
-            const bool isFolder = entry.isDir() && !entry.isSymLink();
+        for (const QString& entry : ListFolder(fFolder + '/' + name)) {
+            const QString inner = name.isEmpty() ? entry : name + '/' + entry;
+            struct stat status;
+            const bool isFolder =
+                lstat(NativeName(fFolder + '/' + inner), &status) == 0 && S_ISDIR(status.st_mode);
             if (isNew && fReported.insert(inner).second)
                 Report(TFolderEvent::Added, inner, isFolder);
             if (isFolder)
@@ -98,7 +96,7 @@ private:
     }
 
     void WatchFolder(const QString& name, bool isNew) {
-        const QByteArray path = QFile::encodeName(fFolder + '/' + name);
+        const QByteArray path = NativeName(fFolder + '/' + name);
         const int watch = inotify_add_watch(fNotify, path, cEvents | IN_DONT_FOLLOW);
         if (watch >= 0) {
             fNames[watch] = name;
@@ -158,7 +156,7 @@ private:
         const auto watch = fNames.find(event.wd);
         if (event.len == 0 || watch == fNames.end())
             return;
-        const QString leaf = QFile::decodeName(event.name);
+        const QString leaf = NameFromNative(event.name);
         const QString name = watch->second.isEmpty() ? leaf : watch->second + '/' + leaf;
         const bool isFolder = event.mask & IN_ISDIR;
 
@@ -169,10 +167,12 @@ private:
         if (fMovedAway)
             MovedOut();
         if (event.mask & IN_MOVED_FROM) {
+            fReported.erase(name);
             fMovedAway = TMove{event.cookie, name, isFolder};
         } else if (event.mask & IN_CREATE) {
-            if (fReported.insert(name).second)
-                Report(TFolderEvent::Added, name, isFolder);
+            if (fReported.erase(name) > 0)
+                return;
+            Report(TFolderEvent::Added, name, isFolder);
             if (isFolder && fSubFolders)
                 WatchFolder(name, true);
         } else if (event.mask & IN_DELETE) {

@@ -18,8 +18,8 @@ struct TFolderEventInfo {
     bool IsAttribute = false; // a modification of permissions, owner or dates only
 };
 
-// Watches from its construction to its destruction, on a thread of its own that calls both handlers. Symbolic
-// links inside the folder are not followed.
+// Watches from its construction to its destruction, subfolders too. The handlers are called on a thread of
+// its own, that for errors also by the constructor. Symbolic links inside the folder are not followed.
 class TFolderMonitor {
 public:
     // Changes were too many to be kept, and some are lost.

@@ -8,6 +8,7 @@
 
 #include "bitmap/pxxShellThumbnails.h"
 #include "foundation/desktop/clipboard_files.h"
+#include "platform/files/native_names.h"
 
 namespace pixolan {
 
@@ -86,9 +87,12 @@ bool TPXFileDragDrop::eventFilter(QObject* object, QEvent* event) {
         OnBeginFileDrop();
     const QStringList files = DroppedFiles(drop);
     TPXDropEffect effect = EffectAt(drop);
-    if (files.isEmpty() || !OnFileDrop)
+    const bool isWanted = !files.isEmpty() && OnFileDrop;
+    if (!isWanted)
         effect = pxdeNone;
-    if (!Accept(drop, effect)) {
+    // A control without actions still learns of the files, and only what it agrees to is dropped on it.
+    const bool onlyListens = isWanted && effect == pxdeNone && DropActions.IsEmpty();
+    if (!Accept(drop, onlyListens ? pxdeCopy : effect)) {
         // A control that never agreed to the drag would not be asked again at another place.
         if (type == QEvent::DragEnter && !files.isEmpty())
             drop.accept();
@@ -104,15 +108,15 @@ bool TPXFileDragDrop::eventFilter(QObject* object, QEvent* event) {
 
 TPXDragResult TPXFileDragDrop::InitiateDragging(const QStringList& files, TPXFileDragDropActions actions,
                                                 int previewSide) {
-    if (files.isEmpty() || !fDropControl)
+    if (files.isEmpty())
         return pxdUnknown;
     QList<QUrl> urls;
     for (const QString& file : files)
-        urls << QUrl::fromLocalFile(file);
+        urls << UrlOfFile(file);
     auto* data = new QMimeData;
     data->setUrls(urls);
     // Deletes itself after the drop.
-    auto* drag = new QDrag(fDropControl);
+    auto* drag = new QDrag(fDropControl ? static_cast<QObject*>(fDropControl) : this);
     drag->setMimeData(data);
     if (const QImage preview =
             previewSide > 0 ? GetExplorerThumbnail(files.front(), previewSide, previewSide) : QImage();

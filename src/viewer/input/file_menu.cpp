@@ -53,8 +53,12 @@ bool ShowShellContextMenu(QWidget& control, const QStringList& files, QPoint at,
         add(PXMsg_RenameFile, "rename");
     if (const QAction* chosen = menu.exec(control.mapToGlobal(at))) {
         const QString verb = chosen->data().toString();
-        if (!onCommand || !onCommand(files, verb))
-            Run(control, files, verb);
+        try {
+            if (!onCommand || !onCommand(files, verb))
+                Run(control, files, verb);
+        } catch (const std::exception&) {
+            return false;
+        }
     }
     return true;
 }

@@ -1,0 +1,111 @@
+#include "platform/files/wastebasket.h"
+
+#include <optional>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDateTime>
+#include <QStandardPaths>
+
+#include "platform/errors.h"
+#include "platform/files/native_names.h"
+
+namespace pixolan {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct TWastebasket {
+    fs::path Folder;
+    fs::path Base; // what the recorded names are relative to; empty: the root
+};
+
+std::optional<dev_t> DeviceOf(const fs::path& path) {
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 ? std::optional(status.st_dev) : std::nullopt;
+}
+
+bool MakeShelves(const fs::path& basket) {
+    std::error_code error;
+    for (const fs::path& folder : {basket, basket / "files", basket / "info"})
+        if (mkdir(folder.c_str(), 0700) != 0 && !fs::is_directory(folder, error))
+            return false;
+    return true;
+}
+
+// On a shared disk somebody else may have put a link or a folder of his own there.
+bool MakeOwnBasket(const fs::path& basket) {
+    mkdir(basket.c_str(), 0700);
+    struct stat status;
+    return lstat(basket.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == getuid() &&
+           MakeShelves(basket);
+}
+
+std::optional<TWastebasket> FindWastebasket(const fs::path& folder) {
+    const std::optional<dev_t> device = DeviceOf(folder);
+    const fs::path data =
+        NativeName(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation)).constData();
+    std::error_code error;
+    fs::create_directories(data, error);
+    if (!MakeShelves(data / "Trash"))
+        return std::nullopt;
+    if (DeviceOf(data / "Trash") == device)
+        return TWastebasket{data / "Trash", {}};
+
+    fs::path top = folder;
+    while (top.has_relative_path() && DeviceOf(top.parent_path()) == device)
+        top = top.parent_path();
+    const std::string user = std::to_string(getuid());
+    struct stat shared;
+    if (lstat((top / ".Trash").c_str(), &shared) == 0 && S_ISDIR(shared.st_mode) &&
+        (shared.st_mode & S_ISVTX) && MakeOwnBasket(top / ".Trash" / user))
+        return TWastebasket{top / ".Trash" / user, top};
+    if (MakeOwnBasket(top / (".Trash-" + user)))
+        return TWastebasket{top / (".Trash-" + user), top};
+    return std::nullopt;
+}
+
+QByteArray InfoText(const fs::path& recorded) {
+    return "[Trash Info]\nPath=" + QByteArray(recorded.c_str()).toPercentEncoding("/") +
+           "\nDeletionDate=" + QDateTime::currentDateTime().toString("yyyy-MM-ddTHH:mm:ss").toLatin1() + '\n';
+}
+
+}
+
+// Whoever creates the info file has the name.
+void MoveToWastebasket(const fs::path& path) {
+    auto failure = [&](int reason) {
+        return EFileError("Cannot move to the wastebasket", NameFromNative(path.c_str()), reason);
+    };
+    const fs::path original = fs::canonical(path.parent_path()) / path.filename();
+    const std::optional<TWastebasket> basket = FindWastebasket(original.parent_path());
+    if (!basket)
+        throw failure(EPERM);
+    const QByteArray text =
+        InfoText(basket->Base.empty() ? original : original.lexically_relative(basket->Base));
+    // Room must stay for the number and ".trashinfo".
+    const std::string stem = path.filename().string().substr(0, 230);
+    for (int number = 1;; ++number) {
+        const std::string name = number == 1 ? stem : stem + "." + std::to_string(number);
+        const fs::path info = basket->Folder / "info" / (name + ".trashinfo"),
+                       target = basket->Folder / "files" / name;
+        if (std::error_code error; fs::exists(fs::symlink_status(target, error)))
+            continue;
+        const int file = open(info.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        if (file < 0 && errno == EEXIST)
+            continue;
+        if (file < 0)
+            throw failure(errno);
+        const bool written = write(file, text.constData(), size_t(text.size())) == text.size();
+        if (close(file) == 0 && written && rename(original.c_str(), target.c_str()) == 0)
+            return;
+        const int reason = written ? errno : ENOSPC;
+        unlink(info.c_str());
+        throw failure(reason);
+    }
+}
+
+}
