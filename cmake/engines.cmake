@@ -35,4 +35,5 @@ function(pixolan_engine name)
 endfunction()
 
 pixolan_engine(download PACKAGES libcurl)
+pixolan_engine(jpeg2000 PACKAGES libopenjp2)
 pixolan_engine(pdf_structure PACKAGES libqpdf)

@@ -11,6 +11,7 @@ auto TIOParams::ColorSpaces() {
 
 void TIOParams::ForgetLastFile(const QString& nextFileName) {
     ResetInfo({});
+    DICOM_ContainsImage = true;
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);
     // One that differs from what the reader left has been set by the caller since.

@@ -17,8 +17,10 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/bmp.h"
 #include "codecs/bmp/icon.h"
+#include "codecs/dicom/dicom.h"
 #include "codecs/gif/gif.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/png/png.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/pxsettings.h"
@@ -52,6 +54,10 @@ const TFormat Formats[] = {
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          CurReadStream(stream, &result.Bitmap, params, progress, &result.Alpha);
      }},
+    {"dicom", 1,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         DicomReadStream(stream, &result.Bitmap, params, progress);
+     }},
     {"gif", 0,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          int frames = 0;
@@ -64,6 +70,10 @@ const TFormat Formats[] = {
     {"jpeg", 2,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          JpegReadStream(stream, &result.Bitmap, params, progress);
+     }},
+    {"jpeg2000", 1,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         J2kReadStream(stream, &result.Bitmap, params, progress);
      }},
     {"png", 0,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {

@@ -40,11 +40,15 @@ bool IsJPEGStream(TStream& stream);
 // Bytes up to and including the end marker.
 int64_t GetJpegStreamLength(TStream& stream);
 
-// Frames of medical images; the result is the number of rows that were read.
+// What three components are when the datastream doesn't tell: usually YCbCr.
+enum TJpegColors : uint8_t { jcAsUsual, jcRGBUnlessMarked };
+
+// Frames of medical images, which may also be lossless. Samples of more than 8 bits stay unscaled in px16g
+// and px48RGB. The result is the number of rows that were read.
 int Jpeg8ReadStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, bool nativePixelFormat,
-                    TProgressRec& progress);
+                    TProgressRec& progress, TJpegColors colors = jcAsUsual);
 int Jpeg12ReadStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, bool nativePixelFormat,
-                     TProgressRec& progress);
+                     TProgressRec& progress, TJpegColors colors = jcAsUsual);
 
 // ---- Changes without decoding ----
 

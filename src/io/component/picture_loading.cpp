@@ -53,8 +53,10 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         params.Assign(before);
         throw;
     }
+    // A medical report has tags and no pixels.
+    const bool isReport = params.FileType == ioDICOM && !params.DICOM_ContainsImage && !Aborting();
     // Who has called a load off does not want to see its first rows.
-    if (picture->IsEmpty() || (forView && fOperation->StopRequested())) {
+    if ((picture->IsEmpty() && !isReport) || (forView && fOperation->StopRequested())) {
         params.Assign(before);
         SetAborting(true);
         return false;

@@ -122,6 +122,8 @@ void RegisterCodecFormats() {
     for (const TCodecFormat* format :
          {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat, &TIFFFormat})
         RegisterCodecFormat(*format);
+    OpenDICOMDoor();
+    OpenJpeg2000Doors();
 }
 
 }

@@ -14,6 +14,13 @@
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 
+namespace pixolan {
+
+void OpenDICOMDoor();
+void OpenJpeg2000Doors();
+
+}
+
 #define PX_LOAD_METHODS(Name)                                                                                \
     bool TPixolanIO::LoadFromFile##Name(const QString& fileName) {                                           \
         return LoadCodecFile(*this, Name##Format, fileName).value_or(0) >= 0;                                \

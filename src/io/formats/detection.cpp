@@ -4,7 +4,9 @@
 #include <QByteArray>
 
 #include "codecs/bmp/icon.h"
+#include "codecs/dicom/dicom.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/png/png.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
@@ -40,7 +42,7 @@ bool IsTIFFBasedRaw(const TSample& data) {
 }
 
 bool IsPlainTIFF(TStream& stream) {
-    return IsTIFFStream(stream) && !IsTIFFCameraRaw(stream);
+    return IsTIFFStream(stream) && !IsTIFFCameraRaw(stream) && !DicomIsValidStream(stream);
 }
 
 struct TContentTest {
@@ -71,8 +73,11 @@ const TContentTest ContentTests[] = {
     {ioRAW, [](const TSample& data) { return data.IsCameraRaw && IsPlainTIFF(data.Stream); }},
     {ioTIFF, [](const TSample& data) { return IsPlainTIFF(data.Stream); }},
     {ioPNG, [](const TSample& data) { return data.Size > 8 && IsPNGStream(data.Stream); }},
+    {ioDICOM, [](const TSample& data) { return DicomIsValidStream(data.Stream); }},
     {ioICO, [](const TSample& data) { return IsICOStream(data.Stream); }},
     {ioCUR, [](const TSample& data) { return IsCURStream(data.Stream); }},
+    {ioJP2, [](const TSample& data) { return J2kIsJp2Stream(data.Stream); }},
+    {ioJ2K, [](const TSample& data) { return J2kIsCodestream(data.Stream); }},
     {ioAVI, [](const TSample& data) { return data.Has(0, "RIFF") && data.Has(8, "AVI "); }},
     // Before the search for a JPEG, which would find one among the pixels of a bitmap.
     {ioBMP, [](const TSample& data) { return data.Size > 14 && data.Has(0, "BM"); }},

@@ -1,0 +1,264 @@
+#include "codecs/dicom/dicom_reader.h"
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/dicom/dicom.h"
+#include "codecs/dicom/dicom_palette.h"
+#include "codecs/dicom/dicom_samples.h"
+#include "codecs/dicom/dicom_window.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg2000/jpeg2000.h"
+#include "foundation/pxsettings.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+static constexpr int PreambleSize = 128;
+
+bool DicomIsValidStream(TStream& stream) {
+    return PeekStream(stream, false,
+                      [&] { return stream.ReadBytes(PreambleSize + 4).mid(PreambleSize) == "DICM"; });
+}
+
+int DicomImageCount(TStream& stream) {
+    return PeekStream(stream, 0, [&] {
+        std::atomic<bool> aborting;
+        TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+        TIOParams params;
+        DicomReadStream(stream, nullptr, params, progress);
+        return aborting ? 0 : params.ImageCount();
+    });
+}
+
+int DicomImageCountFile(const QString& fileName) {
+    TFileStream file(fileName, fmOpenRead);
+    return DicomImageCount(file);
+}
+
+void DicomReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
+    TDicomReadContext context(stream, progress);
+    context.ReadHeader();
+    context.ReadTags(params);
+    if (!progress.Aborting || !*progress.Aborting)
+        context.GetImage(bitmap, params);
+}
+
+TDicomReadContext::TDicomReadContext(TStream& stream, const TProgressRec& progress)
+    : fStream(stream, 65536, PXGlobalSettings().UseRelativeStreams()), fProgress(progress) {}
+
+void TDicomReadContext::ReadHeader() {
+    fHasPreamble = DicomIsValidStream(fStream);
+    if (fHasPreamble)
+        fStream.SetPosition(fStream.Position() + PreambleSize + 4);
+}
+
+void TDicomReadContext::ReadTags(TIOParams& params) {
+    RunCodec(fProgress, [&] {
+        TPXDicomTags tags;
+        tags.SetSorted(false);
+        TDicomElementReader reader(fStream);
+        fPixels = reader.ReadUpToPixels(tags);
+        fThumbPos = reader.ThumbPos();
+        const QString damage = reader.Damage();
+        if (fPixels) {
+            fImagePos = fStream.Position();
+            if (PXGlobalSettings().DICOMKeepMainImageTag())
+                reader.ReadValue(*fPixels, tags);
+            fStream.SetPosition(fImagePos);
+        }
+        if (params.DICOM_Tags().Sorted())
+            tags.Sort();
+        params.DICOM_Tags().Assign(tags);
+
+        fImage.RescaleIntercept = params.DICOM_RescaleIntercept;
+        fImage.RescaleSlope = params.DICOM_RescaleSlope;
+        fImage.WindowCenter = params.DICOM_WindowCenter;
+        fImage.WindowWidth = params.DICOM_WindowWidth;
+        fImage.TakeFrom(tags);
+
+        if (fImage.TransferSyntax == "1.2.840.10008.1.2.1.99")
+            throw EImageDataError("DICOM", "files that are deflated as a whole are not supported");
+        // The pixels may have been behind the damage. And any bytes at all can be taken for data elements.
+        const bool isDicom =
+            fHasPreamble ||
+            std::any_of(tags.begin(), tags.end(), [](const TPXDicomTag& tag) { return tag.Group == 0x0008; });
+        if (!fPixels && !isDicom)
+            throw EImageDataError("DICOM", "the file has neither a signature nor data elements");
+        if (!damage.isEmpty())
+            throw EPXException(damage);
+    });
+}
+
+void TDicomReadContext::ImageToParams(TIOParams& params) const {
+    params.BitsPerSample = fImage.BitsStored;
+    params.SamplesPerPixel = fImage.SamplesPerPixel;
+    params.Width = params.OriginalWidth = fImage.Width;
+    params.Height = params.OriginalHeight = fImage.Height;
+    params.DICOM_RescaleIntercept = fImage.RescaleIntercept;
+    params.DICOM_RescaleSlope = fImage.RescaleSlope;
+    params.DICOM_WindowCenter = fImage.WindowCenter;
+    params.DICOM_WindowWidth = fImage.WindowWidth;
+    params.DICOM_ContainsImage = fImagePos >= 0 || fThumbPos >= 0;
+    params.DICOM_RangeAdjusted = false;
+    params.SetImageCount(params.DICOM_ContainsImage ? fImage.FrameCount : 0);
+}
+
+void TDicomReadContext::GetImage(TPXBitmap* bitmap, TIOParams& params, TStream* imageStream) {
+    RunCodec(fProgress, [&] {
+        ImageToParams(params);
+        if (!bitmap)
+            return;
+        if (!params.DICOM_ContainsImage) {
+            bitmap->Clear();
+            return;
+        }
+        params.SetImageIndex(std::max(params.ImageIndex(), 0));
+        if (params.ImageIndex() >= fImage.FrameCount)
+            throw EImageDataError("DICOM", FormatTextDot("there is no frame %d among %d", params.ImageIndex(),
+                                                         fImage.FrameCount));
+        params.DICOM_WindowCenterOffset = 0;
+        TakeWindowOfLUTSequence(params);
+        if (bitmap->Location() != pxTBitmap) {
+            ReadFrame(*bitmap, params, imageStream);
+            return;
+        }
+        // A TBitmap has no deep formats.
+        TPXBitmap frame;
+        ReadFrame(frame, params, imageStream);
+        if (frame.PixelFormat() != px1g)
+            frame.SetPixelFormat(px24RGB);
+        bitmap->AssignEx(frame, false);
+    });
+}
+
+void TDicomReadContext::TakeWindowOfLUTSequence(TIOParams& params) {
+    TPXDicomItems* items = params.DICOM_Tags().GetTagChildren(0x0028, 0x3110);
+    if (!items)
+        return;
+    for (const auto& [element, value] :
+         {std::pair(0x1050, &fImage.WindowCenter), {0x1051, &fImage.WindowWidth}})
+        if (const auto found = TPXDicomTags::FindNestedTag(0x0028, element, *items); found.Tags)
+            *value = DicomParseMultiValue(found.Tags->GetTagString(found.Index), DicomWindowNotSet);
+}
+
+// Leaves the stream at the value of the pixel data.
+bool TDicomReadContext::IsInFragments() {
+    fStream.SetPosition(fPixels ? fImagePos : fThumbPos);
+    return PeekStream(fStream, false,
+                      [&] { return fStream.ReadBytes(4) == QByteArrayView("\xFE\xFF\x00\xE0", 4); });
+}
+
+void TDicomReadContext::ReadFrame(TPXBitmap& bitmap, TIOParams& params, TStream* imageStream) {
+    const std::optional<TPXDicomCompression> known = FindDicomCompression(fImage.TransferSyntax);
+    const bool isCompressed = known ? *known > pxdcUncompressed_BE : IsInFragments();
+    const bool hasEndMark = fPixels && fPixels->Length == DicomUndefinedLength && IsInFragments();
+    // Decoders put right what the tags say about their data.
+    TDicomImage image = fImage;
+    bitmap.SetBlackValue(0);
+    bitmap.SetWhiteValue(0);
+    if (fPixels && !isCompressed && !hasEndMark) {
+        if (!ReadNativeFrame(params.ImageIndex(), bitmap, imageStream))
+            return;
+    } else {
+        const QByteArray data = CompressedFrame(params.ImageIndex());
+        if (imageStream)
+            imageStream->WriteBytes(data);
+        if (!DecodeFrame(data, fPixels ? known.value_or(pxdcMPEG) : pxdcJPEG, bitmap, image))
+            return;
+        params.Width = params.OriginalWidth = bitmap.Width();
+        params.Height = params.OriginalHeight = bitmap.Height();
+    }
+
+    const TPXPixelFormat format = bitmap.PixelFormat();
+    if (image.IsYCbCr() && format == px48RGB)
+        throw EImageDataError("DICOM", "YBR colours of more than 8 bits are not supported");
+    if (image.IsYCbCr() && format == px24RGB)
+        ConvertDicomYCbCr(bitmap);
+    if (image.HasPalette() && (format == px8g || format == px16g))
+        ApplyDicomPalette(image, bitmap, format == px16g && !isCompressed ? px48RGB : px24RGB);
+    else if (format == px8g || format == px24RGB)
+        Window8(image, bitmap, params);
+    else if (format == px16g || format == px48RGB)
+        Window16(image, bitmap, params);
+    else if (format == px32f)
+        WindowFloat(image, bitmap, params);
+    else if (format == px1g)
+        InvertMonochrome1(image, bitmap, params);
+    SetWindowCenter(image.WindowCenter);
+    SetWindowWidth(image.WindowWidth);
+}
+
+bool TDicomReadContext::ReadNativeFrame(int index, TPXBitmap& bitmap, TStream* imageStream) {
+    fStream.SetPosition(fImagePos);
+    if (!DicomReadNativeFrame(fStream, *fPixels, fImage, index, bitmap, fProgress))
+        return false;
+    if (imageStream) {
+        const int64_t bits = DicomNativeFrameBits(fImage);
+        fStream.SetPosition(fImagePos + index * bits / 8);
+        imageStream->CopyFrom(fStream, std::min((bits + 7) / 8, BytesLeft(fStream)));
+    }
+    return true;
+}
+
+QByteArray TDicomReadContext::CompressedFrame(int index) {
+    if (IsInFragments()) {
+        if (!fFragments)
+            fFragments.emplace(fStream, fImage.FrameCount);
+        return fFragments->Frame(index);
+    }
+    // Early files have their one datastream directly in the element.
+    if (index > 0)
+        throw EImageDataError("DICOM", FormatTextDot("the data of frame %d is missing", index));
+    return fStream.ReadBytes(BytesLeft(fStream));
+}
+
+// Encoders may code the whole words in which bytes are stored.
+static void KeepLowBytes(TPXBitmap& bitmap) {
+    TPXBitmap bytes;
+    if (!bytes.Allocate(bitmap.Width(), bitmap.Height(), px8g))
+        throw std::bad_alloc();
+    for (int y = 0; y < bitmap.Height(); ++y)
+        std::copy_n(bitmap.Row<uint16_t>(y), bitmap.Width(), bytes.Scanline(y));
+    bitmap.TakePixels(bytes);
+}
+
+bool TDicomReadContext::DecodeFrame(const QByteArray& data, TPXDicomCompression compression,
+                                    TPXBitmap& bitmap, TDicomImage& image) {
+    TMemoryStream stream(data);
+    TIOParams frameParams;
+    switch (compression) {
+    case pxdcRLE:
+        return DicomReadRleFrame(data, image, bitmap, fProgress);
+    case pxdcJPEG2000:
+    case pxdcLosslessJPEG2000:
+        if (!J2kReadSamples(stream, bitmap, frameParams, fProgress))
+            return false;
+        image.BitsStored = frameParams.BitsPerSample;
+        return true;
+    case pxdcJPEG:
+    case pxdcJPEG12Bit:
+    case pxdcLSJPEG1:
+    case pxdcLSJPEG2: {
+        const TJpegColors colors = image.PhotometricInterpretation == "RGB" ? jcRGBUnlessMarked : jcAsUsual;
+        const auto read = image.BitsAllocated > 8 ? Jpeg12ReadStream : Jpeg8ReadStream;
+        if (read(stream, bitmap, frameParams, true, fProgress, colors) < std::max(bitmap.Height(), 1) ||
+            (fProgress.Aborting && *fProgress.Aborting))
+            return false;
+        // The lossless process leaves colours as they are; the others have given red, green and blue.
+        if (frameParams.JPEG_ColorSpace == ioJPEG_YCbCr)
+            image.PhotometricInterpretation = "RGB";
+        image.BitsStored = std::min(image.BitsStored, frameParams.BitsPerSample);
+        if (image.BitsStored <= 8 && bitmap.PixelFormat() == px16g)
+            KeepLowBytes(bitmap);
+        return true;
+    }
+    default:
+        throw EImageDataError("DICOM",
+                              FormatTextDot("compressed pixels of the transfer syntax %s are not supported",
+                                            image.TransferSyntax));
+    }
+}
+
+}

@@ -1,0 +1,231 @@
+#include "codecs/dicom/dicom_window.h"
+
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/dicom/dicom_image.h"
+#include "foundation/pxsettings.h"
+#include "foundation/work/thread_pool.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TRange {
+    double Low = std::numeric_limits<double>::infinity();
+    double High = -std::numeric_limits<double>::infinity();
+
+    void Include(double value) {
+        Low = std::min(Low, value);
+        High = std::max(High, value);
+    }
+};
+
+// A slope of 0 would leave nothing of the picture.
+double SlopeOf(const TDicomImage& image) {
+    return image.RescaleSlope != 0 ? image.RescaleSlope : 1;
+}
+
+TRange Rescaled(const TDicomImage& image, TRange samples) {
+    TRange range;
+    range.Include(samples.Low * SlopeOf(image) + image.RescaleIntercept);
+    range.Include(samples.High * SlopeOf(image) + image.RescaleIntercept);
+    return range;
+}
+
+template <typename TSample, typename TWork>
+void ForEachRow(TPXBitmap& bitmap, const TWork& work) {
+    const size_t samples = size_t(bitmap.Width()) * bitmap.ChannelCount();
+    RunInBands(bitmap.Width(), bitmap.Height(), [&](int, int firstRow, int endRow) {
+        for (int y = firstRow; y < endRow; ++y)
+            work(std::span(bitmap.Row<TSample>(y), samples));
+    });
+}
+
+// Works out what becomes of each possible sample, and then goes over the picture once.
+template <typename TSample>
+class TWindow {
+public:
+    TWindow(TDicomImage& image, TPXBitmap& bitmap, TIOParams& params)
+        : fImage(image), fBitmap(bitmap), fParams(params), fBits(std::clamp(image.BitsStored, 1, SampleBits)),
+          fHalf(1 << (fBits - 1)) {}
+
+    void Apply() {
+        ChooseWindow();
+        if (fParams.DICOM_Range == pxdrAdjust)
+            Adjust();
+        else
+            SetBlackAndWhite();
+    }
+
+private:
+    static constexpr int SampleBits = sizeof(TSample) * 8;
+    static constexpr int Largest = std::numeric_limits<TSample>::max();
+
+    int ValueOf(TSample sample) const {
+        if (!fImage.IsSigned)
+            return sample;
+        return sample & fHalf ? sample | -fHalf : std::make_signed_t<TSample>(sample);
+    }
+
+    static TSample Truncated(double value) {
+        return TSample(value > 0 ? std::min<double>(value + 1e-9, Largest) : 0);
+    }
+
+    TRange MeasureSamples() const {
+        std::vector<uint8_t> occurs(Largest + 1);
+        const size_t samples = size_t(fBitmap.Width()) * fBitmap.ChannelCount();
+        uint8_t* const marks = occurs.data();
+        for (int y = 0; y < fBitmap.Height(); ++y)
+            for (TSample sample : std::span(fBitmap.Row<TSample>(y), samples))
+                marks[sample] = true;
+        TRange range;
+        for (int sample = 0; sample <= Largest; ++sample)
+            if (occurs[sample])
+                range.Include(ValueOf(sample));
+        return range;
+    }
+
+    template <typename TFunction>
+    void Map(const TFunction& newSample) {
+        fParams.DICOM_RangeAdjusted = true;
+        std::vector<TSample> table(Largest + 1);
+        bool changes = false;
+        for (int sample = 0; sample <= Largest; ++sample) {
+            table[sample] = newSample(TSample(sample));
+            changes |= table[sample] != sample;
+        }
+        if (changes)
+            ForEachRow<TSample>(fBitmap, [&](std::span<TSample> row) {
+                const TSample* const entries = table.data();
+                for (TSample& sample : row)
+                    sample = entries[sample];
+            });
+    }
+
+    void ChooseWindow() {
+        const TPXDICOMWindowingStrategy strategy = PXGlobalSettings().DICOMWindowingStrategy();
+        const bool isGiven = fImage.WindowWidth != 0 && fImage.WindowWidth != DicomWindowNotSet &&
+                             fImage.WindowCenter != DicomWindowNotSet;
+        if (isGiven && (SampleBits > 8 || strategy != pxwsCalculateFromActualPixels))
+            return;
+        TRange samples;
+        if (strategy == pxwsUseProvidedPixelRanges && fImage.SmallestImagePixelValue &&
+            fImage.LargestImagePixelValue)
+            samples = {double(*fImage.SmallestImagePixelValue), double(*fImage.LargestImagePixelValue)};
+        else if (strategy == pxwsCalculateFromBitsStored)
+            samples = fImage.IsSigned ? TRange{double(-fHalf), fHalf - 1.0} : TRange{0, 2.0 * fHalf - 1};
+        else
+            samples = MeasureSamples();
+        const TRange values = Rescaled(fImage, samples);
+        fImage.WindowWidth = values.High - values.Low + 1;
+        fImage.WindowCenter = values.Low + fImage.WindowWidth / 2;
+    }
+
+    void Adjust() {
+        const double middle = fImage.WindowCenter - 0.5, reach = std::abs(fImage.WindowWidth - 1) / 2;
+        double black = std::trunc(middle - reach), white = std::trunc(middle + reach);
+        // Values in a large unit (doses, uptakes) may all lie between two whole numbers.
+        if (black == white) {
+            black = middle - reach;
+            white = middle + reach;
+        }
+        const double span = white > black ? white - black : 2, slope = SlopeOf(fImage);
+        const bool invert = fImage.IsWhiteZero();
+        Map([&](TSample sample) {
+            const double value =
+                std::min(std::max(ValueOf(sample) * slope + fImage.RescaleIntercept, black), white);
+            const TSample level = Truncated((value - black) / span * Largest);
+            return TSample(invert ? Largest - level : level);
+        });
+    }
+
+    // Samples become unsigned and take the slope, and the window moves with them.
+    void SetBlackAndWhite() {
+        const int offset = fImage.IsSigned ? fHalf : 0;
+        const double slope = SlopeOf(fImage);
+        // Bytes fill their eight bits. A slope that would push samples out of their range is left out.
+        const double widening = SampleBits == 8 ? 1 << (8 - fBits) : 1;
+        double factor = std::abs(slope) * widening;
+        if (std::abs(slope) > 1 && (MeasureSamples().High + offset) * factor > Largest)
+            factor = widening;
+        const bool invert = fImage.IsWhiteZero() != (slope < 0);
+        const double mirror = SampleBits == 8 ? Largest : std::min<double>((2 * fHalf - 1) * factor, Largest);
+        if (SampleBits == 8 || invert || offset != 0 || slope != 1)
+            Map([&](TSample sample) {
+                const double value = (ValueOf(sample) + offset) * factor;
+                return Truncated(invert ? mirror - value : value);
+            });
+
+        const auto sampleOf = [&](double value) {
+            const double sample = ((value - fImage.RescaleIntercept) / slope + offset) * factor;
+            return invert ? mirror - sample : sample;
+        };
+        TRange window;
+        window.Include(sampleOf(fImage.WindowCenter - fImage.WindowWidth / 2));
+        window.Include(sampleOf(fImage.WindowCenter + fImage.WindowWidth / 2 - 1));
+        fBitmap.SetBlackValue(window.Low);
+        fBitmap.SetWhiteValue(window.High);
+        fParams.DICOM_WindowCenterOffset = offset * factor - fImage.RescaleIntercept;
+        fImage.WindowCenter += fParams.DICOM_WindowCenterOffset;
+    }
+
+    TDicomImage& fImage;
+    TPXBitmap& fBitmap;
+    TIOParams& fParams;
+    int fBits; // that are stored
+    int fHalf; // the sign's bit
+};
+
+}
+
+void Window8(TDicomImage& image, TPXBitmap& bitmap, TIOParams& params) {
+    TWindow<uint8_t>(image, bitmap, params).Apply();
+}
+
+void Window16(TDicomImage& image, TPXBitmap& bitmap, TIOParams& params) {
+    TWindow<uint16_t>(image, bitmap, params).Apply();
+}
+
+void WindowFloat(const TDicomImage& image, TPXBitmap& bitmap, TIOParams& params) {
+    params.DICOM_RangeAdjusted = true;
+    // Our writer stores floats, with this window. The standard has only integers in this element.
+    const bool areFloats = image.WindowCenter == 0.5 && image.WindowWidth == 1;
+    const int unusedBits = 32 - std::clamp(image.BitsStored, 1, 32);
+    const double slope = SlopeOf(image);
+    const auto valueOf = [&](uint32_t bits) {
+        const double sample = areFloats        ? double(std::bit_cast<float>(bits))
+                              : image.IsSigned ? double(int32_t(bits << unusedBits) >> unusedBits)
+                                               : double(bits);
+        return sample * slope + image.RescaleIntercept;
+    };
+
+    TRange range;
+    for (int y = 0; y < bitmap.Height(); ++y)
+        for (uint32_t bits : std::span(bitmap.Row<uint32_t>(y), bitmap.Width()))
+            if (const double value = valueOf(bits); std::isfinite(value))
+                range.Include(value);
+    const double span = range.High > range.Low ? range.High - range.Low : 2;
+    const bool invert = image.IsWhiteZero();
+    ForEachRow<uint32_t>(bitmap, [&](std::span<uint32_t> row) {
+        for (uint32_t& bits : row) {
+            const double share = (valueOf(bits) - range.Low) / span;
+            const float level = share > 0 ? float(std::min(share, 1.0)) : 0;
+            bits = std::bit_cast<uint32_t>(invert ? 1 - level : level);
+        }
+    });
+}
+
+void InvertMonochrome1(const TDicomImage& image, TPXBitmap& bitmap, TIOParams& params) {
+    if (!image.IsWhiteZero())
+        return;
+    params.DICOM_RangeAdjusted = true;
+    for (int y = 0; y < bitmap.Height(); ++y)
+        for (uint8_t& pixels : std::span(bitmap.Scanline(y), (bitmap.Width() + 7) / 8))
+            pixels = ~pixels;
+}
+
+}

@@ -1,0 +1,164 @@
+#include "codecs/jpeg2000/jpeg2000_header.h"
+
+#include <climits>
+#include <optional>
+
+#include <QtEndian>
+
+#include "codecs/guard.h"
+#include "codecs/jpeg2000/jpeg2000.h"
+
+namespace pixolan {
+
+static bool BeginsWith(TStream& stream, QByteArrayView signature) {
+    return PeekStream(stream, false, [&] { return stream.ReadBytes(signature.size()) == signature; });
+}
+
+bool J2kIsJp2Stream(TStream& stream) {
+    return BeginsWith(stream, {"\0\0\0\x0CjP  \r\n\x87\n", 12});
+}
+
+bool J2kIsCodestream(TStream& stream) {
+    return BeginsWith(stream, "\xFF\x4F\xFF\x51");
+}
+
+namespace {
+
+void Require(bool condition, const char* otherwise) {
+    if (!condition)
+        throw EImageDataError("JPEG 2000", otherwise);
+}
+
+template <typename T>
+T Read(TStream& stream) {
+    T value;
+    ReadExactly(stream, &value, sizeof value, "JPEG 2000");
+    return qFromBigEndian(value);
+}
+
+TJ2kSampleFormat ReadDepth(TStream& stream) {
+    const auto depth = Read<uint8_t>(stream);
+    Require((depth & 0x7F) < 31, "samples have more than 31 bits");
+    return {.Precision = (depth & 0x7F) + 1, .IsSigned = depth >= 0x80};
+}
+
+struct TBoxes {
+    std::optional<uint32_t> ColorSpace;
+    std::optional<bool> HasOpacity;
+    std::vector<TJ2kSampleFormat> PaletteColumns;
+};
+
+// A box is its length, its name, and its content. Leaves the stream at the code stream.
+TBoxes ReadBoxes(TStream& stream) {
+    TBoxes boxes;
+    for (;;) {
+        const int64_t start = stream.Position();
+        uint64_t length = Read<uint32_t>(stream);
+        const QByteArray name = stream.ReadBytes(4);
+        if (length == 1)
+            length = Read<quint64>(stream);
+        if (name == "jp2c")
+            return boxes;
+        if (name == "jp2h") // its content is boxes
+            continue;
+        Require(length >= 8 && length <= uint64_t(stream.Size() - start), "a box reaches beyond the file");
+
+        if (name == "colr" && !boxes.ColorSpace && Read<uint8_t>(stream) == 1) {
+            Read<uint16_t>(stream);
+            boxes.ColorSpace = Read<uint32_t>(stream);
+        } else if (name == "pclr") {
+            Read<uint16_t>(stream);
+            boxes.PaletteColumns.resize(Read<uint8_t>(stream));
+            for (TJ2kSampleFormat& column : boxes.PaletteColumns)
+                column = ReadDepth(stream);
+        } else if (name == "cdef") {
+            boxes.HasOpacity = false;
+            for (int left = std::min<int>(Read<uint16_t>(stream), (length - 8) / 6); left > 0; --left) {
+                Read<uint16_t>(stream);
+                const auto meaning = Read<uint16_t>(stream);
+                Read<uint16_t>(stream);
+                *boxes.HasOpacity |= meaning == 1 || meaning == 2;
+            }
+        }
+        stream.SetPosition(start + int64_t(length));
+    }
+}
+
+void ReadSizes(TStream& stream, TJ2kHeader& header) {
+    Read<uint16_t>(stream);
+    std::array<int64_t, 8> numbers;
+    for (int64_t& number : numbers)
+        number = Read<uint32_t>(stream);
+    const auto [right, bottom, left, top, tileWidth, tileHeight, tileLeft, tileTop] = numbers;
+    Require(left < right && top < bottom && right <= INT_MAX && bottom <= INT_MAX && tileWidth > 0 &&
+                tileHeight > 0 && tileLeft <= left && tileTop <= top,
+            "the sizes in the header contradict each other");
+    header.Left = left;
+    header.Top = top;
+    header.Width = right - left;
+    header.Height = bottom - top;
+    header.Components.resize(Read<uint16_t>(stream));
+    for (TJ2kSampleFormat& component : header.Components) {
+        component = ReadDepth(stream);
+        component.StepX = Read<uint8_t>(stream);
+        component.StepY = Read<uint8_t>(stream);
+        Require(component.StepX > 0 && component.StepY > 0, "a component has no samples");
+    }
+    // The engine takes a kilobyte for each of these before it looks at any data. In a file a tile has a
+    // header of 14 bytes and a byte for each component at least.
+    const double tiles =
+        double((right - tileLeft - 1) / tileWidth + 1) * ((bottom - tileTop - 1) / tileHeight + 1);
+    Require(!header.Components.empty() && tiles * (header.Components.size() + 14) <= stream.Size() + 50000,
+            "the header has more tiles and components than the file can hold");
+}
+
+// The segments before the first tile.
+void ReadMainHeader(TStream& stream, TJ2kHeader& header) {
+    constexpr uint16_t SIZ = 0xFF51, COD = 0xFF52, COC = 0xFF53, SOT = 0xFF90;
+    Require(J2kIsCodestream(stream), "the data doesn't begin with its signature");
+    Read<uint16_t>(stream);
+    header.Levels = 30;
+    for (uint16_t marker; (marker = Read<uint16_t>(stream)) != SOT;) {
+        const int64_t start = stream.Position(), length = Read<uint16_t>(stream);
+        Require(marker >= 0xFF00 && length >= 2, "the header is damaged");
+        if (marker == SIZ) {
+            Require(header.Components.empty(), "the header is damaged");
+            ReadSizes(stream, header);
+        } else if (marker == COD || marker == COC) {
+            stream.Seek(marker == COD ? 5 : header.Components.size() < 257 ? 2 : 3, soCurrent);
+            header.Levels = std::min<int>(header.Levels, Read<uint8_t>(stream));
+        }
+        stream.SetPosition(start + length);
+    }
+}
+
+}
+
+TJ2kHeader ReadJ2kHeader(TStream& stream) {
+    TJ2kHeader header;
+    TBoxes boxes;
+    if (J2kIsJp2Stream(stream)) {
+        header.Container = jkFile;
+        boxes = ReadBoxes(stream);
+    }
+    ReadMainHeader(stream, header);
+    if (!boxes.PaletteColumns.empty())
+        header.Components = boxes.PaletteColumns;
+
+    constexpr uint32_t CMYK = 12, sYCC = 18;
+    const std::vector<TJ2kSampleFormat>& components = header.Components;
+    const int count = int(components.size());
+    if (count >= 4 && boxes.ColorSpace == CMYK)
+        header.Colors = TJ2kHeader::CMYK;
+    // Nobody subsamples green and blue.
+    else if (count >= 3 && (boxes.ColorSpace == sYCC || components[1].StepX * components[1].StepY >
+                                                            components[0].StepX * components[0].StepY))
+        header.Colors = TJ2kHeader::YCbCr;
+    else if (count >= 3)
+        header.Colors = TJ2kHeader::RGB;
+    header.HasAlpha =
+        count > header.ColorCount() && boxes.HasOpacity.value_or(count == header.ColorCount() + 1);
+    return header;
+}
+
+}

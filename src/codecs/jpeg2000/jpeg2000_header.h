@@ -1,0 +1,30 @@
+// What a JPEG 2000 file says about its picture. Read here, so that no engine is needed for the parameters,
+// and none gets a header whose claims haven't been checked.
+#pragma once
+
+#include <vector>
+
+#include "platform/engines/jpeg2000_engine.h"
+
+namespace pixolan {
+
+struct TJ2kHeader {
+    enum TColors : uint8_t { Grey, RGB, YCbCr, CMYK };
+
+    TJ2kContainer Container = jkCodestream;
+    int64_t Left = 0; // of the picture on the file's grid
+    int64_t Top = 0;
+    int64_t Width = 0;
+    int64_t Height = 0;
+    std::vector<TJ2kSampleFormat> Components; // after the palette, if there is one
+    TColors Colors = Grey;
+    bool HasAlpha = false; // in the component behind the colours
+    int Levels = 0;        // how often the picture can be halved while it is decoded
+
+    int ColorCount() const { return Colors == Grey ? 1 : Colors == CMYK ? 4 : 3; }
+};
+
+// Raises EImageDataError. The stream stands anywhere afterwards.
+TJ2kHeader ReadJ2kHeader(TStream& stream);
+
+}

@@ -1,0 +1,49 @@
+#include "codecs/dicom/dicom.h"
+#include "foundation/definitions/pixel_formats.h"
+#include "io/doors/door.h"
+
+namespace pixolan {
+
+static void WriteFrame(TCodecSave& save, TPXBitmap& bitmap, TIOParams& params) {
+    const TPXSampleLayout samples = PixelFormatSamples(bitmap.PixelFormat());
+    params.Width = bitmap.Width();
+    params.Height = bitmap.Height();
+    params.BitsPerSample = samples.BitsPerSample;
+    params.SamplesPerPixel = samples.SamplesPerPixel;
+    auto context =
+        BeginDicomWrite(save.Stream, params, params.DICOM_ContainsImage ? 1 : 0, true, save.Progress);
+    AddDicomWriteImage(*context, bitmap);
+    EndDicomWrite(std::move(context));
+}
+
+static void Write(TCodecSave& save) {
+    if (!TPXPixelFormats{px1g, px8g, px16g, px24RGB, px32f}.Has(save.Bitmap.PixelFormat()))
+        throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
+    if (save.Params.DICOM_Range != pxdrSetBlackWhite || !save.Params.DICOM_ContainsImage) {
+        WriteFrame(save, save.Bitmap, save.Params);
+        return;
+    }
+    // The file gets what the window shows.
+    TPXBitmap stretched(save.Bitmap);
+    stretched.StretchValues();
+    TIOParams params;
+    params.Assign(save.Params);
+    params.DICOM_Range = pxdrAdjust;
+    WriteFrame(save, stretched, params);
+}
+
+static const TCodecFormat DICOMFormat = {
+    .FileType = ioDICOM,
+    .Read = [](TCodecLoad& load) { DicomReadStream(load.Stream, load.Bitmap, load.Params, load.Progress); },
+    .Write = Write,
+    .HasResolution = false,
+};
+
+PX_LOAD_METHODS(DICOM)
+PX_SAVE_METHODS(DICOM)
+
+void OpenDICOMDoor() {
+    RegisterCodecFormat(DICOMFormat);
+}
+
+}

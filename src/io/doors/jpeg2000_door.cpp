@@ -1,0 +1,39 @@
+#include "codecs/jpeg2000/jpeg2000.h"
+#include "foundation/pxsettings.h"
+#include "io/doors/door.h"
+
+namespace pixolan {
+
+static void Read(TCodecLoad& load) {
+    J2kReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
+    load.Params.UpdateDpi(dpiCheckValidity);
+}
+
+// The alpha channel is cleaned up for red, green and blue only, so the frame can't do it.
+template <TJ2kContainer Container>
+static void Write(TCodecSave& save) {
+    std::optional<TPXBitmap> cleaned;
+    if (save.Params.J2000_ColorSpace == ioJ2000_RGB && save.Bitmap.HasAlphaChannel() &&
+        PXGlobalSettings().AutoOptimizeOnSave())
+        cleaned.emplace(save.Bitmap).SyncAlphaChannel();
+    J2kWriteStream(save.Stream, cleaned ? *cleaned : save.Bitmap, save.Params, save.Progress, Container);
+}
+
+static constexpr TPXPixelFormats Written = {px1g, px8g, px16g, px24RGB, px48RGB};
+
+static const TCodecFormat JP2Format = {
+    .FileType = ioJP2, .Read = Read, .Write = Write<jkFile>, .WrittenFormats = Written};
+static const TCodecFormat J2KFormat = {
+    .FileType = ioJ2K, .Read = Read, .Write = Write<jkCodestream>, .WrittenFormats = Written};
+
+PX_LOAD_METHODS(JP2)
+PX_SAVE_METHODS(JP2)
+PX_LOAD_METHODS(J2K)
+PX_SAVE_METHODS(J2K)
+
+void OpenJpeg2000Doors() {
+    RegisterCodecFormat(JP2Format);
+    RegisterCodecFormat(J2KFormat);
+}
+
+}

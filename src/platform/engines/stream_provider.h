@@ -1,0 +1,53 @@
+// A stream for the callbacks of outside libraries, which no exception may leave.
+#pragma once
+
+#include <cstdint>
+#include <exception>
+
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+// The stream is borrowed. What raises answers as if nothing had been there.
+class TPXVCLStreamProvider {
+public:
+    explicit TPXVCLStreamProvider(TStream& stream) : fStream(stream) {}
+
+    int64_t size() const noexcept {
+        return Silently<int64_t>(0, [&] { return fStream.Size(); });
+    }
+    int64_t tell() const noexcept {
+        return Silently<int64_t>(0, [&] { return fStream.Position(); });
+    }
+    bool seek(int64_t offset, TSeekOrigin origin) noexcept {
+        return Silently(false, [&] { return fStream.Seek(offset, origin) >= 0; });
+    }
+    bool eof() const noexcept { return tell() >= size(); }
+
+    // The bytes that came or went.
+    int64_t silent_read(void* buffer, int64_t count) noexcept {
+        return Silently<int64_t>(0, [&] { return fStream.Read(buffer, count); });
+    }
+    int64_t silent_write(const void* buffer, int64_t count) noexcept {
+        return Silently<int64_t>(0, [&] { return fStream.Write(buffer, count); });
+    }
+    // -1 at the end.
+    int silent_getc() noexcept {
+        uint8_t byte;
+        return silent_read(&byte, 1) == 1 ? byte : -1;
+    }
+
+private:
+    template <typename T, typename F>
+    static T Silently(T otherwise, const F& operation) noexcept {
+        try {
+            return operation();
+        } catch (const std::exception&) {
+            return otherwise;
+        }
+    }
+
+    TStream& fStream;
+};
+
+}

@@ -1,0 +1,299 @@
+#include "codecs/dicom/dicom.h"
+
+#include <QLoggingCategory>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/dicom/dicom_elements.h"
+#include "codecs/jpeg/jpeg.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+#include "support/printing.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+namespace {
+
+QByteArray FileBytes(const QString& name) {
+    return TFileStream(TestData("dicom/" + name + ".dcm"), fmOpenRead).ReadBytes(INT64_MAX);
+}
+
+// The samples of a bitmap, colours as red, green, blue.
+std::vector<int> SamplesOf(const TPXBitmap& bitmap) {
+    std::vector<int> samples;
+    for (int y = 0; y < bitmap.Height(); ++y)
+        for (int x = 0; x < bitmap.Width(); ++x)
+            if (bitmap.PixelFormat() == px24RGB) {
+                const TRGB pixel = bitmap.Pixels_px24RGB(x, y);
+                samples.insert(samples.end(), {pixel.r, pixel.g, pixel.b});
+            } else {
+                samples.push_back(bitmap.PixelFormat() == px1g    ? bitmap.Pixels_px1g(x, y)
+                                  : bitmap.PixelFormat() == px8g  ? bitmap.Pixels_px8(x, y)
+                                  : bitmap.PixelFormat() == px16g ? bitmap.Pixels_px16g(x, y)
+                                                                  : int(bitmap.Pixels_px32f(x, y) * 100));
+            }
+    return samples;
+}
+
+struct TLoaded {
+    explicit TLoaded(const QByteArray& file, int frame = 0, TPXDicomRange range = pxdrSetBlackWhite) {
+        TMemoryStream stream(file);
+        TProgressRec progress = InitProgressRecNoEvent(Failed, true);
+        Params.SetImageIndex(frame);
+        Params.DICOM_Range = range;
+        DicomReadStream(stream, &Bitmap, Params, progress);
+    }
+
+    TPXBitmap Bitmap;
+    TIOParams Params;
+    std::atomic<bool> Failed;
+};
+
+// One row of grey samples, with more tags on top.
+QByteArray RowFile(int bits, const char* hexSamples, const std::function<void(TPXDicomTags&)>& change) {
+    const QByteArray samples = QByteArray::fromHex(hexSamples);
+    TPXDicomTags tags;
+    tags.SetTagNumeric(0x0028, 0x0010, 1);
+    tags.SetTagNumeric(0x0028, 0x0011, double(samples.size() * 8 / bits));
+    tags.SetTagNumeric(0x0028, 0x0100, bits);
+    tags.AddTag(0x7FE0, 0x0010, dvOW, samples);
+    change(tags);
+    TDicomElementWriter writer(false);
+    writer.AddTags(tags);
+    return writer.Bytes();
+}
+
+QByteArray Written(TIOParams& params, std::initializer_list<TPXBitmap*> frames) {
+    const TPXBitmap& first = **frames.begin();
+    params.Width = first.Width();
+    params.Height = first.Height();
+    params.SamplesPerPixel = first.ChannelCount();
+    params.BitsPerSample = first.BitCount() / first.ChannelCount();
+    TMemoryStream stream;
+    TProgressRec progress;
+    auto context = BeginDicomWrite(stream, params, int(frames.size()), true, progress);
+    for (TPXBitmap* frame : frames)
+        AddDicomWriteImage(*context, *frame);
+    EndDicomWrite(std::move(context));
+    return stream.Bytes();
+}
+
+class Dicom : public testing::Test {
+protected:
+    void SetUp() override { QLoggingCategory::setFilterRules("pixolan.codecs=false"); }
+    void TearDown() override { QLoggingCategory::setFilterRules({}); }
+};
+
+}
+
+TEST_F(Dicom, EveryLosslessCodingGivesTheExactSamples) {
+    struct TCase {
+        const char* File;
+        int Bits;
+        int Colors = 1;
+        int DroppedBits = 0;
+    };
+    for (const TCase& test : std::initializer_list<TCase>{{"grey12", 12},
+                                                          {"grey12_implicit", 12},
+                                                          {"grey12_big_endian", 12},
+                                                          {"grey12_rle", 12},
+                                                          {"grey12_predictor5", 12},
+                                                          {"grey12_point_transform2", 12, 1, 2},
+                                                          {"grey12_jpeg2000", 12},
+                                                          {"signed16", 16},
+                                                          {"signed16_fragments", 16},
+                                                          {"signed16_fragments_table", 16},
+                                                          {"rgb", 8, 3},
+                                                          {"rgb_planes", 8, 3},
+                                                          {"rgb_rle", 8, 3},
+                                                          {"rgb_lossless", 8, 3},
+                                                          {"bits", 1}}) {
+        SCOPED_TRACE(test.File);
+        const QByteArray file = FileBytes(test.File);
+        for (int frame : {0, 1}) {
+            std::vector<int> wanted;
+            for (int y = 0; y < 21; ++y)
+                for (int x = 0; x < 27; ++x)
+                    for (int color = 0; color < test.Colors; ++color) {
+                        const int word =
+                            (x * x * 131 + y * 977 + x * y * 59 + color * 21000 + frame * 5003) % 65536;
+                        wanted.push_back(word >> (16 - test.Bits + test.DroppedBits) << test.DroppedBits);
+                    }
+            const TLoaded loaded(file, frame);
+            EXPECT_FALSE(loaded.Failed);
+            EXPECT_EQ(SamplesOf(loaded.Bitmap), wanted);
+        }
+        EXPECT_TRUE(TLoaded(file, 2).Failed);
+        EXPECT_TRUE(TLoaded(file.chopped(40), 1).Failed);
+    }
+}
+
+TEST_F(Dicom, WhatCannotBeShownFails) {
+    EXPECT_TRUE(TLoaded(FileBytes("signed16_fragments").replace("1.2.4.70", "1.2.4.80")).Failed);
+    EXPECT_TRUE(TLoaded(FileBytes("grey12").left(400)).Failed);
+    EXPECT_TRUE(TLoaded(QByteArray(1000, '\0')).Failed);
+    EXPECT_TRUE(TLoaded(QByteArray::fromHex("08004011 ffffffff feff00e0 ffffffff").repeated(50000)).Failed);
+}
+
+TEST_F(Dicom, ALengthThatSpellsATypeIsStillALength) {
+    const QByteArray file =
+        QByteArray::fromHex(
+            "28001000 02000000 9200  28001100 02000000 9200  28000001 02000000 0800  e07f1000") +
+        QByteArray("DS\0\0", 4) + QByteArray(146 * 146, 'a');
+    TMemoryStream source(file), injected;
+    ASSERT_TRUE(DicomInjectTags(source, nullptr, injected));
+    EXPECT_TRUE(injected.Bytes().endsWith(QByteArray("OW\0\0DS\0\0", 8) + QByteArray(146 * 146, 'a')));
+}
+
+// Two rows between restarts, predicted from above; the differences of a row are 0 and +1, then +1 and 0.
+TEST_F(Dicom, LosslessJpegBeginsAnewAfterARestart) {
+    const QByteArray unusedTable = "ffc40014 00 01000000000000000000000000000000 05";
+    TMemoryStream stream(
+        QByteArray::fromHex("ffd8 ffc3000b 08 0004 0002 01 011100" + unusedTable +
+                            "ffc40015 01 01010000000000000000000000000000 0001  ffdd0004 0004"
+                            "ffda0008 01 0110 02 00 00  5a ffd0 5a ffd9"));
+    TPXBitmap bitmap;
+    TIOParams params;
+    TProgressRec progress;
+    EXPECT_EQ(Jpeg8ReadStream(stream, bitmap, params, true, progress), 4);
+    EXPECT_EQ(SamplesOf(bitmap), (std::vector{128, 129, 129, 129, 128, 129, 129, 129}));
+}
+
+TEST_F(Dicom, SamplesAreBroughtIntoRange) {
+    struct TCase {
+        const char* Name;
+        int Bits;
+        const char* Samples;
+        std::map<uint16_t, const char*> Texts; // of group 0028
+        bool IsSigned;
+        TPXDicomRange Range;
+        std::vector<int> Wanted;
+        std::pair<double, double> BlackAndWhite = {0, 0};
+    };
+    const TCase cases[] = {
+        {"the file's window",
+         16,
+         "5f03 6003 e503 ef04 f004",
+         {{0x1050, "40\\9"}, {0x1051, "400"}, {0x1052, "-1024"}},
+         false,
+         pxdrAdjust,
+         {0, 0, 21845, 65535, 65535}},
+        {"all below zero", 16, "f6ff f7ff f9ff", {}, true, pxdrAdjust, {0, 21845, 65535}},
+        {"a small slope", 16, "0000 0100 0300", {{0x1053, "0.001"}}, false, pxdrAdjust, {0, 21845, 65535}},
+        {"bytes are measured",
+         8,
+         "0a0b0d0d",
+         {{0x1050, "9"}, {0x1051, "2"}, {0x0004, "MONOCHROME1"}},
+         false,
+         pxdrAdjust,
+         {255, 170, 0, 0}},
+        {"packed", 12, "234156", {}, false, pxdrSetBlackWhite, {0x123, 0x564}, {0x123, 0x564}},
+        {"the window is inverted too",
+         16,
+         "0000 6400",
+         {{0x0004, "MONOCHROME1"}},
+         false,
+         pxdrSetBlackWhite,
+         {65535, 65435},
+         {65435, 65535}},
+        {"a slope that would overflow",
+         16,
+         "0000 6400",
+         {{0x1053, "2"}},
+         true,
+         pxdrSetBlackWhite,
+         {32768, 32868},
+         {32768, 32868}},
+        {"integers", 32, "f6ffffff f7ffffff faffffff", {{0x1052, "1000"}}, true, pxdrAdjust, {0, 25, 100}},
+        {"floats",
+         32,
+         "00000000 0000003f 0000803f",
+         {{0x1050, "0.5"}, {0x1051, "1"}},
+         false,
+         pxdrAdjust,
+         {0, 50, 100}},
+    };
+    for (const TCase& test : cases) {
+        const auto describe = [&](TPXDicomTags& tags) {
+            tags.SetTagNumeric(0x0028, 0x0103, test.IsSigned);
+            for (const auto& [element, text] : test.Texts)
+                tags.SetTagString(0x0028, element, text);
+        };
+        const TLoaded loaded(RowFile(test.Bits, test.Samples, describe), 0, test.Range);
+        EXPECT_EQ(SamplesOf(loaded.Bitmap), test.Wanted) << test.Name;
+        EXPECT_EQ(std::pair(loaded.Bitmap.BlackValue(), loaded.Bitmap.WhiteValue()), test.BlackAndWhite)
+            << test.Name;
+    }
+}
+
+TEST_F(Dicom, SegmentsOfAPaletteAreExpanded) {
+    const auto withSegments = [](const char* segments) {
+        return RowFile(8, "00020304", [=](TPXDicomTags& tags) {
+            tags.SetTagString(0x0028, 0x0004, "PALETTE COLOR");
+            for (int color = 1; color <= 3; ++color)
+                tags.AddTag(0x0028, 0x1220 + color, dvOW, QByteArray::fromHex(segments));
+        });
+    };
+    // One entry, a line of three more, and the first segment again.
+    const TLoaded loaded(withSegments("0000 0100 0a0a  0100 0300 2828  0200 0100 00000000"));
+    EXPECT_EQ(SamplesOf(loaded.Bitmap), (std::vector{10, 10, 10, 30, 30, 30, 40, 40, 40, 10, 10, 10}));
+    EXPECT_TRUE(TLoaded(withSegments("0200 0100 00000000")).Failed);
+}
+
+TEST_F(Dicom, FramesAndTagsComeBackAsTheyWereWritten) {
+    for (const char* name : {"bits", "signed16", "rgb"})
+        for (auto compression :
+             {pxdcUncompressed_Implicit, pxdcUncompressed_BE, pxdcRLE, pxdcLosslessJPEG2000}) {
+            SCOPED_TRACE(name + std::to_string(compression));
+            TLoaded first(FileBytes(name), 0), second(FileBytes(name), 1);
+            const bool hasBits = first.Bitmap.PixelFormat() == px1g;
+            if (hasBits && compression == pxdcLosslessJPEG2000)
+                continue;
+            TIOParams params;
+            params.SetDICOM_Compression(compression);
+            TPXDicomItems items(1);
+            items[0].SetTagNumeric(0x0018, 0x9087, 1.5);
+            params.DICOM_Tags().AddTag(0x0018, 0x9117, dvSQ, {}, items);
+            params.DICOM_Tags().AddTag(0x0010, 0x4000, dvLT, QByteArray(70001, 'x'));
+            const QByteArray file = Written(params, {&first.Bitmap, &second.Bitmap});
+            EXPECT_EQ(file.size() % 2, 0);
+
+            TLoaded loaded(file, 1);
+            if (hasBits && compression == pxdcRLE)
+                second.Bitmap.SetPixelFormat(px8g);
+            EXPECT_EQ(SamplesOf(loaded.Bitmap), SamplesOf(second.Bitmap));
+            TPXDicomTags& tags = loaded.Params.DICOM_Tags();
+            EXPECT_EQ(tags.GetTagString(0x0010, 0x4000), QString(70001, 'x') + ' ');
+            ASSERT_TRUE(tags.GetTagChildren(0x0018, 0x9117));
+            EXPECT_EQ(tags.GetTagChildren(0x0018, 0x9117)->front().GetTagNumeric(0), 1.5);
+        }
+}
+
+TEST_F(Dicom, OtherProgramsAreToldTheTruthAboutWrittenPixels) {
+    TLoaded colors(FileBytes("rgb")), grey(FileBytes("grey12"));
+    TIOParams params;
+    EXPECT_TRUE(Written(params, {&grey.Bitmap}).contains(QByteArray("\xE0\x7F\x10\0OW", 6)));
+    params.SetDICOM_Compression(pxdcJPEG);
+    EXPECT_TRUE(Written(params, {&colors.Bitmap}).contains("YBR_FULL_422"));
+
+    QByteArray segment;
+    const QByteArray row = QByteArray(130, 'a') + "bcccc";
+    DicomEncodeRleRow({reinterpret_cast<const uint8_t*>(row.constData()), size_t(row.size())}, segment);
+    EXPECT_EQ(segment.toHex(), "816102616162fd63");
+}
+
+TEST_F(Dicom, InjectionChangesTheTagsAndKeepsThePicture) {
+    for (const char* name :
+         {"grey12_implicit", "grey12_big_endian", "signed16_fragments", "palette", "bits"}) {
+        TPXDicomTags tags;
+        tags.SetTagString(0x0010, 0x0010, "Nobody");
+        tags.SetTagNumeric(0x0028, 0x0010, 999);
+        TMemoryStream source(FileBytes(name)), result;
+        ASSERT_TRUE(DicomInjectTags(source, &tags, result)) << name;
+        TLoaded loaded(result.Bytes(), 1);
+        EXPECT_EQ(loaded.Params.DICOM_Tags().GetTagString(0x0010, 0x0010), "Nobody") << name;
+        EXPECT_EQ(SamplesOf(loaded.Bitmap), SamplesOf(TLoaded(source.Bytes(), 1).Bitmap)) << name;
+    }
+}
