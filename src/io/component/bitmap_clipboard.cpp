@@ -1,25 +1,26 @@
-// How a bitmap travels over the clipboard.
+#include "io/component/bitmap_clipboard.h"
+
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QtEndian>
 
-#include "bitmap/pxxBitmaps.h"
+#include "bitmap/mask/mask.h"
 #include "foundation/definitions/file_types.h"
-#include "foundation/pxsettings.h"
 #include "platform/files/streams.h"
-#include "platform/graphics/bitmap.h"
-#include "processing/convert/dib.h"
+#include "processing/painting/painting.h"
+#include "processing/rows/allocation.h"
+#include "processing/rows/bands.h"
 
 namespace pixolan {
 
 namespace {
 
 // Our own form keeps every pixel format, the alpha channel and the tone settings.
-const QString RawFormat = QStringLiteral("application/x-pixolan-raw");
-const QString PNGFormat = QStringLiteral("image/png");
+constexpr QLatin1String RawFormat("application/x-pixolan-raw");
+constexpr QLatin1String PNGFormat("image/png");
 // A packed DIB with the 14 bytes that a file has in front of it.
-const QString BMPFormat = QStringLiteral("image/bmp");
+constexpr QLatin1String BMPFormat("image/bmp");
 
 constexpr qsizetype FileHeaderSize = 14;
 
@@ -35,51 +36,132 @@ QByteArray AddFileHeader(const QByteArray& dib, int width, int height) {
     return header + dib;
 }
 
+// The selected pixels on the background colour.
+QByteArray CutOutAsDIB(const TPXBitmap& bitmap, const TPXMask& mask, const TClipboardCopy& copy) {
+    auto box = NewBitmap(mask.X2 - mask.X1 + 1, mask.Y2 - mask.Y1 + 1, bitmap.PixelFormat(), 0);
+    bitmap.CopyPaletteTo(*box);
+    FillRegion(*box, WholeBitmap(*box), copy.Background);
+    mask.CopyPXBitmap(*box, bitmap, true, false, false);
+    return CopyBitmapToDIB(*box, {}, copy.Dpi);
 }
 
-bool TPXBitmap::CopyToClipboard(bool includePixolanFormat, bool includePNGFormat, int dpiX, int dpiY) {
-    if (Width() < 2 || Height() < 2)
+bool ReadRaw(const QByteArray& bytes, TPXBitmap& bitmap) {
+    return bitmap.LoadRawFromBuffer(bytes);
+}
+
+bool ReadPNG(const QByteArray& bytes, TPXBitmap& bitmap) {
+    return bitmap.Read(bytes.constData(), bytes.size(), ioPNG);
+}
+
+bool ReadBMP(const QByteArray& bytes, TPXBitmap& bitmap) {
+    if (bytes.size() <= FileHeaderSize)
         return false;
-    const TPXGlobalSettings& settings = PXGlobalSettings();
-    const TDpi dpi{dpiX > 0 ? dpiX : settings.DefaultDpiX(), dpiY > 0 ? dpiY : settings.DefaultDpiY()};
-    const QByteArray dib = CopyBitmapToDIB(*this, {}, dpi);
+    // The file header knows where the pixels begin, where the DIB alone leaves it to a guess.
+    const qsizetype pixelsAt = qFromLittleEndian<uint32_t>(bytes.constData() + 10);
+    const bool isPlausible = pixelsAt >= FileHeaderSize + 40 && pixelsAt < bytes.size();
+    return bitmap.CopyFromDIB(bytes.sliced(FileHeaderSize),
+                              isPlausible ? bytes.sliced(pixelsAt) : QByteArray());
+}
+
+bool ReadEMF(const QByteArray& bytes, TPXBitmap& bitmap) {
+    return bitmap.Read(bytes.constData(), bytes.size(), ioEMF);
+}
+
+struct TReadableFormat {
+    QLatin1String Name;
+    bool (*Read)(const QByteArray& bytes, TPXBitmap& bitmap);
+};
+
+// The richest first.
+constexpr TReadableFormat ReadableFormats[] = {
+    {RawFormat, ReadRaw},
+    {PNGFormat, ReadPNG},
+    {BMPFormat, ReadBMP},
+    {QLatin1String("image/emf"), ReadEMF},
+    {QLatin1String("image/x-emf"), ReadEMF},
+};
+
+}
+
+std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TClipboardCopy& copy) {
+    if (bitmap.Width() < 2 || bitmap.Height() < 2)
+        return nullptr;
+    const bool isMasked = copy.Mask && !copy.Mask->IsEmpty();
+    const TRect region = ClipToBitmap(copy.Region, bitmap);
+    TPXBitmap part;
+    if (isMasked)
+        bitmap.CopyWithMask1(part, *copy.Mask);
+    else if (!region.IsEmpty() && region != WholeBitmap(bitmap))
+        part.AssignRect(bitmap, {region.Left, region.Top, region.Right - 1, region.Bottom - 1}, false);
+    const TPXBitmap& picture = part.IsEmpty() ? bitmap : part;
+
+    const QByteArray dib =
+        isMasked ? CutOutAsDIB(bitmap, *copy.Mask, copy) : CopyBitmapToDIB(picture, {}, copy.Dpi);
     if (dib.isEmpty())
-        return false;
+        return nullptr;
     auto data = std::make_unique<QMimeData>();
-    data->setData(BMPFormat, AddFileHeader(dib, Width(), Height()));
-    if (includePixolanFormat)
-        data->setData(RawFormat, SaveRawToBuffer());
-    if (includePNGFormat) {
-        TMemoryStream png;
-        if (Write(png, ioPNG)) {
-            png.SetPosition(0);
-            data->setData(PNGFormat, png.ReadBytes(png.Size()));
-        }
-    }
+    data->setData(BMPFormat, AddFileHeader(dib, picture.Width(), picture.Height()));
+    if (copy.Formats.Has(pxfPixolan))
+        data->setData(RawFormat, picture.SaveRawToBuffer());
+    // Saving isn't const because it may note the file's name; a stream has none.
+    if (TMemoryStream png; copy.Formats.Has(pxfPNG) && const_cast<TPXBitmap&>(picture).Write(png, ioPNG))
+        data->setData(PNGFormat, png.Bytes());
+    return data;
+}
+
+bool CopyBitmapToClipboard(const TPXBitmap& bitmap, const TClipboardCopy& copy) {
+    std::unique_ptr<QMimeData> data = CreateClipboardData(bitmap, copy);
+    if (!data)
+        return false;
     QGuiApplication::clipboard()->setMimeData(data.release());
     return true;
 }
 
-bool TPXBitmap::PasteFromClipboard() {
+bool ClipboardHasBitmap() {
+    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    auto isOffered = [data](const TReadableFormat& format) { return data->hasFormat(format.Name); };
+    return data && (std::any_of(std::begin(ReadableFormats), std::end(ReadableFormats), isOffered) ||
+                    data->hasImage());
+}
+
+std::unique_ptr<TPXBitmap> PasteBitmapFromClipboard() {
     const QMimeData* data = QGuiApplication::clipboard()->mimeData();
     if (!data)
+        return nullptr;
+    // One form after the other: each has to be fetched from the program that offers it.
+    for (const TReadableFormat& format : ReadableFormats)
+        if (auto bitmap = std::make_unique<TPXBitmap>(); data->hasFormat(format.Name) &&
+                                                         format.Read(data->data(format.Name), *bitmap) &&
+                                                         !bitmap->IsEmpty())
+            return bitmap;
+    const QImage image = data->imageData().value<QImage>();
+    if (image.isNull())
+        return nullptr;
+    auto bitmap = std::make_unique<TPXBitmap>();
+    bitmap->Assign(image);
+    return bitmap;
+}
+
+// ---- The bitmap's own methods ----
+
+bool TPXBitmap::CopyToClipboard(bool includePixolanFormat, bool includePNGFormat, int dpiX, int dpiY) {
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    TClipboardCopy copy;
+    copy.Dpi = {dpiX > 0 ? dpiX : settings.DefaultDpiX(), dpiY > 0 ? dpiY : settings.DefaultDpiY()};
+    if (includePixolanFormat)
+        copy.Formats.Include(pxfPixolan);
+    if (includePNGFormat)
+        copy.Formats.Include(pxfPNG);
+    return CopyBitmapToClipboard(*this, copy);
+}
+
+bool TPXBitmap::PasteFromClipboard() {
+    const std::unique_ptr<TPXBitmap> pasted = PasteBitmapFromClipboard();
+    if (!pasted)
         return false;
-    const QByteArray raw = data->data(RawFormat), png = data->data(PNGFormat), bmp = data->data(BMPFormat);
-    // The richest form that can be read.
-    bool pasted = !raw.isEmpty() && LoadRawFromBuffer(raw);
-    if (!pasted && !png.isEmpty())
-        pasted = Read(png.constData(), png.size(), ioPNG);
-    if (!pasted && bmp.size() > FileHeaderSize)
-        pasted = CopyFromDIB(bmp.sliced(FileHeaderSize));
-    if (const QImage image = pasted ? QImage() : data->imageData().value<QImage>(); !image.isNull()) {
-        TBitmap bitmap;
-        bitmap.AssignImage(image);
-        CopyFromTBitmap(bitmap);
-        pasted = true;
-    }
-    if (pasted)
-        Changed();
-    return pasted;
+    AssignEx(*pasted, false);
+    Changed();
+    return true;
 }
 
 }

@@ -5,6 +5,7 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
 #include "processing/analysis/comparison.h"
+#include "processing/analysis/regions.h"
 #include "processing/analysis/statistics.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/bands.h"
@@ -158,6 +159,26 @@ double TPixolanProc::CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mo
     double likeness = 1 - CompareBitmapHistograms(*fPXBitmap, second, mode, grayScale);
     operation.Commit();
     return likeness;
+}
+
+// ---- Objects ----
+
+static std::vector<TRect> FindObjects(TPixolanProc& proc, const TObjectSearch& search) {
+    auto operation = proc.BeginImageAnalysis({});
+    if (!operation)
+        return {};
+    std::vector<TRect> boxes = FindObjectBoxes(operation.Bitmap(), search);
+    operation.Commit();
+    return boxes;
+}
+
+std::vector<TRect> TPixolanProc::SeparateObjects(int quality, bool mergeCommonAreas, int minSize) {
+    return FindObjects(*this, {quality, mergeCommonAreas, minSize, std::nullopt});
+}
+
+std::vector<TRect> TPixolanProc::SeparateObjects(int quality, bool mergeCommonAreas, TRGB backgroundBegin,
+                                                 TRGB backgroundEnd, int minSize) {
+    return FindObjects(*this, {quality, mergeCommonAreas, minSize, {{backgroundBegin, backgroundEnd}}});
 }
 
 }

@@ -16,6 +16,19 @@ class TPXView;
 class TStream;
 enum TPXTask : uint8_t;
 
+// The clipboard commands of a document that a view shows in place of its bitmap.
+class TPXDocumentClipboard {
+public:
+    virtual ~TPXDocumentClipboard() = default;
+
+    virtual bool CanCopy() = 0;
+    virtual bool Copy() = 0;
+    virtual bool CanCut() = 0;
+    virtual bool Cut(bool deleteOnly) = 0;
+    virtual bool CanPaste() = 0;
+    virtual bool Paste() = 0;
+};
+
 // All methods are called on the GUI thread. Those with a body are for views without layers and selections.
 class TPXProcessedView {
 public:
@@ -44,6 +57,8 @@ public:
 
     // Turns the page of a document that the view shows in place of its bitmap. False when there is none.
     virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
+    // nullptr when there is none.
+    virtual TPXDocumentClipboard* DocumentClipboard() { return nullptr; }
     virtual void Deselect() {}
     // Paints the pixels within `radius` of a point of the image anew.
     virtual void RepaintAround(TPoint /*center*/, int /*radius*/) {}

@@ -51,6 +51,20 @@ private:
     int fLast = -1;
 };
 
+// Calls `work(y)` for the rows of a region, on several threads at once.
+template <typename Work>
+void ForEachRow(const TRect& region, const TPercentEvent& onPercent, Work work) {
+    const int bands = GetImageProcThreadCount(region.Width(), region.Height());
+    RunRowsInBands(region.Top, region.Bottom, bands, [&](int band, int first, int end) {
+        TPercentReporter report(onPercent);
+        for (int y = first; y < end; ++y) {
+            work(y);
+            if (band == 0)
+                report.RegionRow(y, {0, first, 0, end});
+        }
+    });
+}
+
 // Rows of any raster for reading.
 inline const uint8_t* ReadRow(const TPXBaseBitmap& bitmap, int row) {
     return const_cast<TPXBaseBitmap&>(bitmap).GetScanline(row);

@@ -4,6 +4,16 @@
 #include <cstdint>
 #include <cstring>
 
+// In front of a function whose loops gain from wider vectors: it is compiled twice, and the program takes the
+// form that the processor can run. Both give the same numbers. The choice is made before a sanitizer is
+// ready.
+#if defined(__x86_64__) && defined(__GLIBC__) && !defined(__clang__) && !defined(__SANITIZE_THREAD__) &&     \
+    !defined(__SANITIZE_ADDRESS__)
+#define PX_WIDE_VECTORS [[gnu::target_clones("avx2", "default")]]
+#else
+#define PX_WIDE_VECTORS
+#endif
+
 namespace pixolan {
 
 using TLanes [[gnu::vector_size(16)]] = float;

@@ -1,0 +1,99 @@
+// The boxes of dark objects on a light background, such as photos that were scanned together.
+
+#include <algorithm>
+
+#include "bitmap/mask/mask.h"
+#include "processing/analysis/regions.h"
+#include "processing/analysis/statistics.h"
+#include "processing/rows/bands.h"
+#include "processing/rows/pixel_rows.h"
+
+namespace pixolan {
+
+namespace {
+
+bool IsInRange(TRGB c, const TObjectSearch::TRange& range) {
+    return range.Begin.r <= c.r && c.r <= range.End.r && range.Begin.g <= c.g && c.g <= range.End.g &&
+           range.Begin.b <= c.b && c.b <= range.End.b;
+}
+
+// The background is selected, and a frame of one pixel around the image with it: every object is a hole.
+void SelectBackground(const TPXBitmap& bitmap, const TObjectSearch& search, TPXMask& mask) {
+    const int width = bitmap.Width();
+    const bool isColor = bitmap.PixelFormat() == px24RGB;
+    mask.AllocateBits(width + 2, bitmap.Height() + 2, 8, 255);
+    TGrayRows grays(bitmap);
+    const int threshold = isColor ? grays.GrayOf(CalcAverageColor(bitmap, WholeBitmap(bitmap))) : 200;
+    for (int y = 0; y < bitmap.Height(); ++y) {
+        uint8_t* out = mask.GetScanline(y + 1) + 1;
+        if (isColor && search.Background) {
+            const TRGB* row = bitmap.Row<TRGB>(y);
+            std::transform(row, row + width, out,
+                           [&](TRGB c) { return IsInRange(c, *search.Background) ? 255 : 0; });
+        } else {
+            const uint8_t* row = grays[y];
+            std::transform(row, row + width, out, [&](uint8_t gray) { return gray < threshold ? 0 : 255; });
+        }
+    }
+}
+
+// Boxes include their right and bottom.
+TRect Around(const TRect& a, const TRect& b) {
+    return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right),
+            std::max(a.Bottom, b.Bottom)};
+}
+
+bool Absorbs(const TRect& box, const TRect& other, bool whenTouching) {
+    if (!whenTouching)
+        return Around(box, other) == box;
+    return box.Left <= other.Right && other.Left <= box.Right && box.Top <= other.Bottom &&
+           other.Top <= box.Bottom;
+}
+
+void MergeBoxes(std::vector<TRect>& boxes, bool whenTouching) {
+    for (bool merged = true; std::exchange(merged, false);)
+        for (size_t i = 0; i < boxes.size(); ++i)
+            for (size_t j = i + 1; j < boxes.size(); ++j)
+                if (Absorbs(boxes[i], boxes[j], whenTouching)) {
+                    boxes[i] = Around(boxes[i], boxes[j]);
+                    boxes.erase(boxes.begin() + ptrdiff_t(j));
+                    merged = true;
+                    j = i;
+                }
+}
+
+}
+
+std::vector<TRect> FindObjectBoxes(const TPXBitmap& bitmap, const TObjectSearch& search) {
+    if (bitmap.IsEmpty())
+        return {};
+    TPXMask background;
+    SelectBackground(bitmap, search, background);
+    const TRect frame{0, 0, background.Width() - 1, background.Height() - 1};
+
+    // An outline runs through the background pixels next to an object.
+    std::vector<TRect> boxes;
+    for (const std::vector<TPoint>& outline : TraceMaskOutlines(background, frame, search.Quality)) {
+        TRect box{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+        for (TPoint point : outline)
+            box = Around(box, {point.X, point.Y, point.X, point.Y});
+        if (outline.size() <= 3 || box == frame)
+            continue;
+        const auto stored = std::find_if(boxes.begin(), boxes.end(), [&](const TRect& other) {
+            return Absorbs(box, other, search.MergeCommonAreas);
+        });
+        if (stored == boxes.end())
+            boxes.push_back(box);
+        else
+            *stored = Around(*stored, box);
+    }
+    MergeBoxes(boxes, search.MergeCommonAreas);
+
+    std::vector<TRect> objects;
+    for (const TRect& box : boxes)
+        if (box.Width() > 1 && box.Height() > 1 && std::max(box.Width(), box.Height()) >= search.MinSize)
+            objects.push_back({box.Left, box.Top, box.Right - 2, box.Bottom - 2});
+    return objects;
+}
+
+}

@@ -1,0 +1,90 @@
+// Dots, the marker pen and flood fills.
+
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+#include "bitmap/mask/mask.h"
+#include "foundation/colors/color_spaces.h"
+#include "foundation/colors/palettes.h"
+#include "processing/painting/painting.h"
+#include "processing/rows/bands.h"
+#include "processing/rows/row_conversion.h"
+
+namespace pixolan {
+
+void PaintDotGrid(TPXBitmap& bitmap, const TRect& region, int gap, TRGB color,
+                  const TPercentEvent& onPercent) {
+    if (bitmap.PixelFormat() != px24RGB)
+        return;
+    const TRect area = ClipToBitmap(region, bitmap);
+    const int64_t step = std::max(gap, 0) + int64_t(1);
+    ForEachRow(area, onPercent, [&](int y) {
+        if ((y - area.Top) % step == 0)
+            for (int64_t x = area.Left; x < area.Right; x += step)
+                bitmap.Row<TRGB>(y)[x] = color;
+    });
+}
+
+// The disc is made of circles around its centre.
+void PaintMarkerDot(TPXBitmap& bitmap, const TPenMarker& marker) {
+    if (bitmap.PixelFormat() != px24RGB || !WholeBitmap(bitmap).Contains(marker.Center))
+        return;
+    TPXBitmap* alpha = bitmap.AlphaChannelOpt();
+    auto mark = [&](int x, int y) {
+        x = std::clamp(x, 0, bitmap.Width() - 1);
+        y = std::clamp(y, 0, bitmap.Height() - 1);
+        TRGB& pixel = bitmap.Row<TRGB>(y)[x];
+        if (!ColorsWithinTolerance(pixel, marker.Background, marker.Tolerance))
+            return;
+        pixel = marker.Color;
+        if (alpha)
+            alpha->Scanline(y)[x] = 255;
+    };
+    mark(marker.Center.X, marker.Center.Y);
+    constexpr double fullTurn = 2 * std::numbers::pi;
+    const int largest = std::min(marker.Radius, int(std::hypot(bitmap.Width(), bitmap.Height())) + 1);
+    for (int radius = 1; radius <= largest; ++radius) {
+        const int count = 2 * RoundToEven(fullTurn * radius);
+        for (int i = 0; i < count; ++i) {
+            const double angle = i * fullTurn / count;
+            mark(RoundToEven(marker.Center.X + radius * std::cos(angle)),
+                 RoundToEven(marker.Center.Y + radius * std::sin(angle)));
+        }
+    }
+    bitmap.Changed();
+}
+
+void FloodFillBitmap(TPXBitmap& bitmap, const TWandSeed& seed, TColor color, int alpha,
+                     const TPercentEvent& onPercent) {
+    const bool hasFourthByte = bitmap.PixelFormat() == px32RGB;
+    if (bitmap.PixelFormat() != px24RGB && !hasFourthByte)
+        return;
+    TPXMask area;
+    area.AllocateBits(bitmap.Width(), bitmap.Height(), 1);
+    MagicWandFloodMask(bitmap, seed, area, 255);
+    if (area.IsEmpty())
+        return;
+    const TRGB paint = ColorToTRGB(color);
+    const uint8_t opacity = alpha < 0 ? 255 : ClampByte(alpha);
+    TPXBitmap* channel = alpha >= 0 ? bitmap.AlphaChannelOpt() : nullptr;
+    TPercentReporter report(onPercent);
+    for (int y = area.Y1; y <= area.Y2; ++y) {
+        const uint8_t* selected = area.GetScanline(y);
+        for (int x = area.X1; x <= area.X2; ++x) {
+            if (!GetBufferBit(selected, x))
+                continue;
+            if (color != clNone)
+                std::memcpy(bitmap.Scanline(y) + int64_t(x) * (hasFourthByte ? 4 : 3), &paint, sizeof paint);
+            if (hasFourthByte)
+                bitmap.Row<TRGBA>(y)[x].a = opacity;
+            if (channel)
+                channel->Scanline(y)[x] = opacity;
+        }
+        report.BitmapRow(y - area.Y1, area.Y2 - area.Y1 + 1);
+    }
+    if (channel)
+        channel->SyncFull();
+}
+
+}

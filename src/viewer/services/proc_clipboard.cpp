@@ -1,0 +1,263 @@
+// TPixolanProc: copying, cutting and pasting the image or its selection, and the choice between these and
+// layers.
+
+#include "bitmap/mask/mask.h"
+#include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/fitting.h"
+#include "foundation/pxwords.h"
+#include "io/component/bitmap_clipboard.h"
+#include "processing/component/processed_view.h"
+#include "processing/painting/painting.h"
+#include "processing/pixolanproc.h"
+#include "processing/resample/resampling.h"
+#include "processing/rows/allocation.h"
+#include "processing/rows/bands.h"
+#include "viewer/pixolanview.h"
+#include "viewer/services/layer_clipboard.h"
+
+namespace pixolan {
+
+namespace {
+
+TPixolanView* ViewerOf(const TPixolanProc& proc) {
+    return dynamic_cast<TPixolanView*>(proc.AttachedPixolan());
+}
+
+// A document that the view shows takes over the automatic commands.
+TPXDocumentClipboard* DocumentFor(TPXProcessedView* view, TPXCopyPasteType type) {
+    return view && type == pxcpAuto ? view->DocumentClipboard() : nullptr;
+}
+
+TClipboardCopy CopyFor(TPixolanProc& proc) {
+    return {PXGlobalSettings().ClipboardCopyFormats(), {proc.GetClipboardDpiX(), proc.GetClipboardDpiY()}};
+}
+
+// Brings what was pasted to the form in which it can be copied into the image.
+void AdaptToImage(TPXBitmap& pasted, TPXBitmap& image, bool mayConvertImage) {
+    pasted.SetAlphaLocation(iaAlphaChannel);
+    image.SetAlphaLocation(iaAlphaChannel);
+    MatchPixelFormat(pasted, image, mayConvertImage);
+}
+
+}
+
+int TPixolanProc::GetClipboardDpiX() {
+    TPixolanView* viewer = ViewerOf(*this);
+    return viewer ? viewer->DpiX() : PXGlobalSettings().DefaultDpiX();
+}
+
+int TPixolanProc::GetClipboardDpiY() {
+    TPixolanView* viewer = ViewerOf(*this);
+    return viewer ? viewer->DpiY() : PXGlobalSettings().DefaultDpiY();
+}
+
+// ---- Copying and cutting ----
+
+bool TPixolanProc::CanCopyToClipboard(TPXCopyPasteType source) {
+    if (TPXDocumentClipboard* document = DocumentFor(fView.get(), source))
+        return document->CanCopy();
+    switch (source) {
+    case pxcpFullImage:
+        return CurrentBitmap() && fPXBitmap->Width() >= 2 && fPXBitmap->Height() >= 2;
+    case pxcpSelection:
+        return fView && fView->Selected();
+    case pxcpLayer:
+        return HasLayersToCopy(ViewerOf(*this));
+    default:
+        return CanCopyToClipboard(pxcpSelection) || CanCopyToClipboard(pxcpLayer) ||
+               CanCopyToClipboard(pxcpFullImage);
+    }
+}
+
+bool TPixolanProc::CanCutToClipboard(TPXCopyPasteType source) {
+    if (TPXDocumentClipboard* document = DocumentFor(fView.get(), source))
+        return document->CanCut();
+    if (source == pxcpAuto)
+        return CanCopyToClipboard(pxcpSelection) || CanCopyToClipboard(pxcpLayer);
+    return CanCopyToClipboard(source);
+}
+
+bool TPixolanProc::CopyToClipboard(TPXCopyPasteType source) {
+    if (TPXDocumentClipboard* document = DocumentFor(fView.get(), source))
+        return document->Copy();
+    if (source == pxcpSelection || (source == pxcpAuto && CanCopyToClipboard(pxcpSelection)))
+        return CopyOrCutSelection(TClipboardAction::Copy, false);
+    if (source == pxcpLayer || (source == pxcpAuto && CanCopyToClipboard(pxcpLayer)))
+        return CopyOrCutLayers(TClipboardAction::Copy);
+    return CopyOrCutImage(TClipboardAction::Copy);
+}
+
+bool TPixolanProc::CutToClipboard(TPXCopyPasteType source, bool cutAlpha, bool deleteOnly) {
+    if (TPXDocumentClipboard* document = DocumentFor(fView.get(), source))
+        return document->Cut(deleteOnly);
+    const TClipboardAction action = deleteOnly ? TClipboardAction::Delete : TClipboardAction::Cut;
+    if (source == pxcpSelection || (source == pxcpAuto && CanCutToClipboard(pxcpSelection)))
+        return CopyOrCutSelection(action, cutAlpha);
+    return source == pxcpFullImage ? CopyOrCutImage(action) : CopyOrCutLayers(action);
+}
+
+bool TPixolanProc::SelCopyToClip() {
+    return CopyToClipboard(CanCopyToClipboard(pxcpSelection) ? pxcpSelection : pxcpFullImage);
+}
+
+bool TPixolanProc::SelCutToClip(bool cutAlpha) {
+    return CutToClipboard(pxcpSelection, cutAlpha);
+}
+
+// Nothing is erased, and no undo entry stored, before the clipboard has it.
+bool TPixolanProc::CopyOrCutImage(TClipboardAction action) {
+    if (!PrepareProcBitmap({}) ||
+        (action != TClipboardAction::Delete && !CopyBitmapToClipboard(*fPXBitmap, CopyFor(*this))))
+        return false;
+    if (action == TClipboardAction::Copy)
+        return true;
+    const bool isCut = action == TClipboardAction::Cut;
+    SaveImageUndo(LookupMsgWord(isCut ? PXMsg_Cut : PXMsg_Clear), isCut ? pxopCutImage : pxopClear);
+    if (TPixolanView* viewer = ViewerOf(*this)) {
+        viewer->Blank();
+    } else {
+        fPXBitmap->Clear();
+        Update();
+    }
+    return true;
+}
+
+bool TPixolanProc::CopyOrCutSelection(TClipboardAction action, bool cutAlpha) {
+    if (!PrepareProcBitmap({}, false))
+        return false;
+    const TSelection selection = GetReSel();
+    if (!selection.Active || selection.Rect.IsEmpty())
+        return false;
+    TPXBitmap& image = *fPXBitmap;
+    TClipboardCopy copy = CopyFor(*this);
+    copy.Region = selection.Rect;
+    copy.Mask = selection.Mask;
+    copy.Background = ColorToTRGB(Background());
+    if (action != TClipboardAction::Delete && !CopyBitmapToClipboard(image, copy))
+        return false;
+    if (action == TClipboardAction::Copy)
+        return true;
+
+    const bool isCut = action == TClipboardAction::Cut;
+    SaveImageUndo(LookupMsgWord(isCut ? PXMsg_CutSelection : PXMsg_DeleteSelection),
+                  isCut ? pxopCutSelection : pxopDeleteSelection);
+    image.SetAlphaLocation(iaAlphaChannel);
+    if (TPixolanView* viewer = ViewerOf(*this); viewer && viewer->EnableAlphaChannel())
+        image.AlphaChannel();
+    auto erase = [&](TPXBitmap& bitmap, TRGB color) {
+        if (selection.Mask && !selection.Mask->IsEmpty())
+            ClearMasked(bitmap, *selection.Mask, color);
+        else
+            FillRegion(bitmap, selection.Rect, color);
+    };
+    erase(image, copy.Background);
+    if (TPXBitmap* alpha = cutAlpha ? image.AlphaChannelOpt() : nullptr) {
+        erase(*alpha, TRGB{});
+        alpha->SyncFull();
+    }
+    Update();
+    return true;
+}
+
+// ---- Pasting ----
+
+bool TPixolanProc::CanPasteFromClipboard(TPXCopyPasteType target, bool includeImagesAsLayers) {
+    if (TPXDocumentClipboard* document = DocumentFor(fView.get(), target))
+        return document->CanPaste();
+    if (target == pxcpSelection && !CanCopyToClipboard(pxcpSelection))
+        return false;
+    if (target != pxcpLayer)
+        return ClipboardHasBitmap();
+    TPixolanView* viewer = ViewerOf(*this);
+    if (!viewer)
+        return false;
+    return ClipboardHasLayers() ||
+           ((includeImagesAsLayers || viewer->LayersCurrent() > 0) && ClipboardHasBitmap());
+}
+
+bool TPixolanProc::PasteFromClipboard(TPXCopyPasteType target, bool mergeAlpha, bool maintainAspectRatio,
+                                      bool canStretch) {
+    if (TPXDocumentClipboard* document = DocumentFor(fView.get(), target))
+        return document->Paste();
+    if (target == pxcpLayer || (target == pxcpAuto && CanPasteFromClipboard(pxcpLayer, false)))
+        return PasteLayersFromClipboard() >= 0;
+    if (target == pxcpSelection || (target == pxcpAuto && CanCopyToClipboard(pxcpSelection)))
+        return PasteIntoSelection(mergeAlpha, maintainAspectRatio, canStretch);
+    return DoPasteFromClipboard();
+}
+
+bool TPixolanProc::SelPasteFromClip(bool mergeAlpha, bool maintainAspectRatio, bool canStretch) {
+    return PasteFromClipboard(CanCopyToClipboard(pxcpSelection) ? pxcpSelection : pxcpFullImage, mergeAlpha,
+                              maintainAspectRatio, canStretch);
+}
+
+bool TPixolanProc::DoPasteFromClipboard() {
+    const auto pasted = PrepareProcBitmap({}) ? PasteBitmapFromClipboard() : nullptr;
+    if (!pasted)
+        return false;
+    SaveImageUndo(LookupMsgWord(PXMsg_Paste), pxopPasteImage);
+    CheckLegacyBitmap(pasted->PixelFormat());
+    if (CurrentBitmap()->EncapsulatedFromTBitmap())
+        pasted->CheckFormat({px1g, px8p, px8g, px24RGB, px32RGB}, true);
+    fPXBitmap->AssignEx(*pasted, false);
+    Update();
+    return true;
+}
+
+bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio, bool canStretch) {
+    if (!PrepareProcBitmap({}))
+        return false;
+    const TSelection selection = GetReSel();
+    const auto pasted = selection.Active && !selection.Rect.IsEmpty() ? PasteBitmapFromClipboard() : nullptr;
+    if (!pasted)
+        return false;
+    TSize size{selection.Rect.Width(), selection.Rect.Height()};
+    if (maintainAspectRatio)
+        size = CalcFitSize({pasted->Width(), pasted->Height()}, size, false, canStretch);
+    size = {std::max(size.Width, 1), std::max(size.Height, 1)};
+    ResampleBitmapInPlace(*pasted, size, rfNone);
+
+    SaveImageUndo(LookupMsgWord(PXMsg_Paste), canStretch || !maintainAspectRatio
+                                                  ? pxopPasteIntoSelectionStretched
+                                                  : pxopPasteIntoSelectionFitted);
+    AdaptToImage(*pasted, *fPXBitmap, fAutoConvertFormat);
+    if (TPXMask* mask = selection.Mask; mask && !mask->IsEmpty()) {
+        // The view's selection takes the shape of what is pasted.
+        if (mergeAlpha && pasted->HasAlphaChannel())
+            mask->CombineWithAlpha(*pasted->AlphaChannel(), mask->X1, mask->Y1, false);
+        pasted->CopyWithMask2(*fPXBitmap, *mask);
+    } else {
+        pasted->CopyRectTo(*fPXBitmap, 0, 0, selection.Rect.Left, selection.Rect.Top, size.Width, size.Height,
+                           true);
+    }
+    Update();
+    return true;
+}
+
+bool TPixolanProc::PointPasteFromClip(int x, int y, bool mergeAlpha) {
+    const auto pasted = PrepareProcBitmap({}) ? PasteBitmapFromClipboard() : nullptr;
+    if (!pasted)
+        return false;
+    if (TPixolanView* viewer = ViewerOf(*this); viewer && viewer->SelectionBase == pxsbClientArea) {
+        x = viewer->XScr2Bmp(x);
+        y = viewer->YScr2Bmp(y);
+    }
+    TPXBitmap& image = *fPXBitmap;
+    if (x >= image.Width() || y >= image.Height() || x <= -pasted->Width() || y <= -pasted->Height())
+        return false;
+    const TRect area = ClipToBitmap({x, y, x + pasted->Width(), y + pasted->Height()}, image);
+    TPXBitmap piece(*pasted, {area.Left - x, area.Top - y, area.Right - x - 1, area.Bottom - y - 1});
+
+    SaveImageUndo(LookupMsgWord(PXMsg_Paste), pxopPointPaste);
+    AdaptToImage(piece, image, fAutoConvertFormat);
+    TPXMask covered;
+    covered.AllocateBits(image.Width(), image.Height(), 1);
+    covered.SetRectangle(area.Left, area.Top, area.Right - 1, area.Bottom - 1, 1);
+    if (mergeAlpha && piece.HasAlphaChannel())
+        covered.CombineWithAlpha(*piece.AlphaChannel(), area.Left, area.Top, false);
+    piece.CopyWithMask2(image, covered);
+    Update();
+    return true;
+}
+
+}

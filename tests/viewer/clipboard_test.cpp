@@ -1,0 +1,96 @@
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+
+#include "support/fake_view.h"
+#include "support/printing.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+static const char* const RawFormat = "application/x-pixolan-raw";
+
+static QByteArray Offered(const char* format) {
+    return QGuiApplication::clipboard()->mimeData()->data(format);
+}
+
+static void Offer(std::initializer_list<std::pair<const char*, QByteArray>> forms) {
+    auto* data = new QMimeData;
+    for (const auto& [format, bytes] : forms)
+        data->setData(format, bytes);
+    QGuiApplication::clipboard()->setMimeData(data);
+}
+
+TEST(ProcClipboard, ACutSelectionKeepsItsShapeAndLeavesTheBackground) {
+    TFakeDocument document;
+    TPXBitmap& image = document.Layers[0];
+    image.Fill(clRed);
+    image.AlphaChannel();
+    document.Select({2, 3, 6, 5});
+    document.Mask.SetPixel(2, 3, 0);
+    auto proc = NewProc(document, 5);
+    ASSERT_TRUE(proc->CutToClipboard(pxcpAuto, true));
+    EXPECT_EQ(proc->GetUndoInfo(0).Operation, pxopCutSelection);
+    EXPECT_EQ(image.Pixels(6, 5).ToColor(), clBlue);
+    EXPECT_EQ(image.Alpha(6, 5), 0);
+    EXPECT_EQ(image.Pixels(2, 3).ToColor(), clRed);
+
+    const QImage png = QImage::fromData(Offered("image/png")), bmp = QImage::fromData(Offered("image/bmp"));
+    ASSERT_EQ(png.size(), QSize(5, 3));
+    ASSERT_EQ(bmp.size(), QSize(5, 3));
+    EXPECT_EQ(png.pixelColor(0, 0).alpha(), 0);
+    EXPECT_EQ(bmp.pixelColor(0, 0), Qt::blue);
+    EXPECT_EQ(bmp.pixelColor(1, 0), Qt::red);
+
+    // Put down across the upper left corner, and where its own transparent corner shows.
+    document.Current = 1;
+    ASSERT_TRUE(proc->PointPasteFromClip(-3, -1));
+    ASSERT_TRUE(proc->PointPasteFromClip(13, 10));
+    const TPXBitmap& other = document.Layers[1];
+    for (auto [x, y, color] :
+         {std::tuple(1, 1, clRed), {2, 1, clWhite}, {1, 2, clWhite}, {13, 10, clWhite}, {15, 11, clRed}})
+        EXPECT_EQ(other.Pixels(x, y).ToColor(), color) << x << ", " << y;
+    EXPECT_FALSE(proc->PointPasteFromClip(INT32_MIN, 0));
+}
+
+TEST(ProcClipboard, PastingFitsIntoTheSelectionAndSparesAPalette) {
+    TPXBitmap(20, 10, clRed).CopyToClipboard();
+    TFakeDocument document;
+    TPXBitmap& image = document.Layers[0];
+    image.SetPixelFormat(px8p);
+    document.Select({2, 2, 9, 9});
+    auto proc = NewProc(document, 5);
+    ASSERT_TRUE(proc->PasteFromClipboard());
+    EXPECT_EQ(image.Pixels(9, 5).ToColor(), clRed);
+    EXPECT_EQ(image.Pixels(9, 6).ToColor(), clWhite);
+    ASSERT_TRUE(proc->SelPasteFromClipStretch());
+    EXPECT_EQ(image.Pixels(9, 9).ToColor(), clRed);
+    EXPECT_EQ(image.Pixels(10, 9).ToColor(), clWhite);
+}
+
+TEST(ProcClipboard, TheViewsPictureTravelsInItsOwnFormat) {
+    TPixolanView from, to;
+    from.SetLegacyBitmap(false);
+    from.GetPXBitmap()->Allocate(5, 4, px16g, 12345);
+    ASSERT_TRUE(from.Proc().CutToClipboard(pxcpFullImage));
+    EXPECT_TRUE(from.GetPXBitmap()->IsSize(1, 1));
+    EXPECT_FALSE(from.Proc().CopyToClipboard()) << "a blank view leaves the clipboard alone";
+    ASSERT_TRUE(to.Proc().PasteFromClipboard());
+    ASSERT_TRUE(to.GetPXBitmap()->IsSize(5, 4, px16g));
+    EXPECT_EQ(to.GetPXBitmap()->Pixels_px16g(4, 3), 12345);
+}
+
+TEST(ProcClipboard, ADamagedFormGivesWayToTheNextOrToNothing) {
+    TPXBitmap(6, 6, clRed).CopyToClipboard();
+    const QByteArray cut = Offered(RawFormat).chopped(9), png = Offered("image/png");
+    TPXBitmap image(3, 3, clWhite);
+    TPixolanProc proc(image);
+    proc.SetAutoUndo(true);
+    Offer({{RawFormat, cut}});
+    EXPECT_FALSE(proc.PasteFromClipboard());
+    EXPECT_FALSE(proc.PointPasteFromClip(0, 0));
+    EXPECT_TRUE(image.IsSize(3, 3) && !proc.CanUndo());
+    Offer({{RawFormat, cut}, {"image/png", png}});
+    EXPECT_TRUE(proc.PasteFromClipboard());
+    EXPECT_TRUE(image.IsSize(6, 6));
+}
