@@ -1,6 +1,7 @@
 // Images in memory: the raster interface and TPXBitmap.
 //
-// TPXBitmap by subject, and the file of each in pixels/; those with a star stand in processing/bitmap_methods/:
+// TPXBitmap by subject, and the file of each in pixels/; those with a star stand in
+// processing/bitmap_methods/:
 //   storage, rows, moving state       bitmap_storage.cpp
 //   pixels of a TBitmap, canvases     bitmap_surface.cpp
 //   alpha channel                     bitmap_alpha.cpp, *bitmap_transparency.cpp
@@ -17,11 +18,13 @@
 //   regions, shapes                   *bitmap_regions.cpp
 //   tests, digest                     bitmap_services.cpp
 //   raw stream                        bitmap_raw_stream.cpp
+//   a rectangle of a view             viewer/services/bitmap_from_view.cpp
 //   own parameters                    params/bitmap_params.cpp
 //   loading, saving, clipboard        io/component/bitmap_files.cpp, io/component/bitmap_clipboard.cpp
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <concepts>
 #include <cstdint>
 #include <functional>
@@ -46,8 +49,6 @@ namespace pixolan {
 class TBitmap;
 class TCanvas;
 class TIOParams;
-class TPixolanIO;
-class TPixolanProc;
 class TPXBitmap;
 class TPXCanvas;
 class TPXDibbitmap;
@@ -55,6 +56,8 @@ class TPXICC;
 class TPXImageEffectsList;
 class TPXVisionImage;
 class TPXMask;
+class TPXMetafile;
+class TPXView;
 class TPXVirtualBitmapProvider;
 class TStream;
 
@@ -74,6 +77,8 @@ int PixelFormatBitCount(TPXPixelFormat format);
 int PixelFormatChannelCount(TPXPixelFormat format);
 // The first `width` pixels of a row. The rest of the last byte becomes 0.
 void CopyPixels(const uint8_t* source, uint8_t* target, int width, int bitCount);
+// What distances from the middle level are multiplied by: 1 for a contrast of 0, 0 for -100, 11 for 100.
+double ContrastFactor(double contrast);
 
 // What every raster offers. Row 0 is the top row. Nobody computes addresses across rows.
 class TPXBaseBitmap {
@@ -237,7 +242,7 @@ public:
     void SetMinFileSize(int64_t value) { fMinFileSize = value; }
     int BitAlignment() const { return fBitAlignment; }
     void SetBitAlignment(int value); // bits, a multiple of 8
-    TPXBitmapOrigin Origin() const { return fOrigin; }
+    TPXBitmapOrigin Origin() const { return fLocation == pxTBitmap ? pxboTOPLEFT : fOrigin; }
     void SetOrigin(TPXBitmapOrigin value); // the image reads the same afterwards
     int FragmentsCount() const { return fStore.FragmentsCount(); }
     // The lowest address of the pixels, null when they lie in fragments.
@@ -309,6 +314,9 @@ public:
     // The channel or null.
     TPXBitmap* AlphaChannelOpt() { return GetAlphaChannelOpt(); }
     const TPXBitmap* AlphaChannelOpt() const { return const_cast<TPXBitmap*>(this)->GetAlphaChannelOpt(); }
+    // For reading: the channel as px8g in the image's size, which is a copy where it has another. Null
+    // without one.
+    std::shared_ptr<const TPXBitmap> FittedAlphaChannel() const;
     // `validate` removes a channel that is 255 everywhere and then says no.
     bool HasAlphaChannel(bool validate);
     bool HasAlphaChannel() const { return AlphaChannelOpt() != nullptr; }
@@ -350,6 +358,7 @@ public:
     void AssignRect(const TPXBitmap& source, const TRect& sourceRect,
                     bool assignParams = true); // all included
     void AssignRect(TBitmap& source, const TRect& sourceRect);
+    void AssignRect(TPXView& source, const TRect& sourceRect, bool assignParams = true); // its present image
     // Both sizes negative: exactly that size; else fitted into it, never enlarged; 0: the image's own.
     void AssignTo(TBitmap& dest, int maxWidth = 0, int maxHeight = 0, TResampleFilter filter = rfNone) const;
     void AssignTo(TPXBitmap& dest, int maxWidth = 0, int maxHeight = 0,
@@ -380,6 +389,8 @@ public:
 
     void CopyToTBitmap(TBitmap& dest, bool alphaToRGBA = false) const;
     void CopyFromTBitmap(TBitmap& source, bool syncRGBA = true);
+    // Without `alpha32Bit` the alpha channel, which must be there, becomes a mask: all or nothing.
+    void AddToImageList(std::vector<QImage>& dest, bool alpha32Bit = true) const;
     void CopyFromTPXMask(TPXMask* source); // null: everything selected
     void CopyToTPXMask(TPXMask& dest) const;
     void CopyFromTDibBitmap(TPXDibbitmap* source);
@@ -543,10 +554,6 @@ public:
     // next call; `recreate` makes it anew.
     TPXBitmap& GetAtSize(int width, int height, TPXPixelFormat format = pxNull, bool recreate = true,
                          bool applyFilter = true);
-    const TPXBitmap& GetAtSize(int width, int height, TPXPixelFormat format = pxNull, bool recreate = true,
-                               bool applyFilter = true) const {
-        return const_cast<TPXBitmap*>(this)->GetAtSize(width, height, format, recreate, applyFilter);
-    }
     // A copy that this bitmap keeps until it is asked with another `id`.
     TBitmap& GetAsTempBitmap(int id, int maxWidth, int maxHeight, double scale = 1);
     // The size of the canvas; the content is not scaled.
@@ -605,6 +612,9 @@ public:
     bool Write(const QString& fileName, TIOParams* params = nullptr);
     bool Write(TStream& stream, TIOFileType fileType, TIOParams* params = nullptr);
     bool LoadFromResource(const QString& resName, TIOFileType format = TIOFileType(-1));
+    // A numbered resource of a program or library made for Windows.
+    bool LoadFromResource(const QString& modulePath, const QString& resType, int resID,
+                          TIOFileType format = TIOFileType(-1));
     // The image as a file in text form: "image/png;base64,...". Setting raises EPXException for unreadable
     // text.
     QByteArray AsBase64();
@@ -662,7 +672,8 @@ public:
     bool ParamsEnabled() const { return fIOParams != nullptr; }
     void SetParamsEnabled(bool value);
     TIOParams& Params();
-    // The pixels as an image of the vision library, and back. Raise while that library isn't there.
+    // The pixels as an image of the vision library, and back. Both raise EPXException where that library is
+    // missing. Without `clone` the image shares this bitmap's rows, and must go before they do.
     std::shared_ptr<TPXVisionImage> GetPXVisionImage(bool clone);
     void AssignPXVisionImage(const TPXVisionImage& source);
 
@@ -701,6 +712,8 @@ private:
     void MoveRows(TLayout layout);
     void TakeStore(TPixelStore store, const TLayout& layout, TPXPixelFormat format);
     void LoadPaletteIntoBitmap();
+    void FollowTBitmap() const;
+    void SetFormatWithoutPixels(TPXPixelFormat format);
     bool AllocatePixels(int width, int height, TPXPixelFormat format);
     void CopyAttributes(const TPXBitmap& source, bool assignParams);
     void CopyParams(const TPXBitmap& source);
@@ -721,7 +734,9 @@ private:
     void ComposeOnto(TColor backgroundColor);
     void RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
                         const TPXRenderOptions& options) const;
-    void RenderSpan(const TPXRenderSpan& span) const;
+    void CopyAsShown(const TPXRectangle& src, TPXBitmap& colors) const;
+    void CarrySettings(TPXBitmap& scaled, const TPXRectangle& src, bool withTones) const;
+    void RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colorMap) const;
 
     template <typename T>
     T Pixel(int x, int y) const {
@@ -737,11 +752,11 @@ private:
     std::shared_ptr<TPXMask> fAdjustmentsMask;
 
     int64_t fMinFileSize;
+    // The revision of the TBitmap whose size and format were taken over last.
+    mutable std::atomic<uint64_t> fFollowedRevision = 0;
     std::vector<uint8_t> fVirtualBitmapRowBuffer;
     std::shared_ptr<TPXICC> fRenderColorProfile;
     std::shared_ptr<TIOParams> fIOParams;
-    std::shared_ptr<TPixolanIO> fPixolanIO;
-    std::shared_ptr<TPixolanProc> fPixolanProc;
     std::shared_ptr<TPXImageEffectsList> fEffectsChain;
 
     std::unique_ptr<TPXBitmap> fTempPXBitmap;
@@ -758,10 +773,17 @@ private:
     QString fFilename;
     TIOFileType fFileType = TIOFileType(0);
     bool fWicFastLoading = false;
-    bool fIsResource = false;
     bool fModified = false;
     bool fModified_UpdateLayer = false;
     IPXBitmapOwner* fOwner = nullptr;
 };
+
+// Replaces `bitmap` by the graphic at that size; a side of 0 or less is the graphic's own. With
+// `nativeFormat` the alpha stays in the fourth byte; else it is a channel, and none when it is the same
+// everywhere.
+void DrawGraphicToBitmap(const QImage& graphic, TPXBitmap& bitmap, int width = -1, int height = -1,
+                         bool nativeFormat = false);
+void DrawGraphicToBitmap(const TPXMetafile& graphic, TPXBitmap& bitmap, int width = -1, int height = -1,
+                         bool nativeFormat = false);
 
 }

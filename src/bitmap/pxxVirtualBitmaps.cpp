@@ -16,6 +16,22 @@ static void CopyRenderingSettings(const TPXBitmap& source, TPXBitmap& view) {
     view.SetWhiteValue(source.WhiteValue());
 }
 
+// For a px24RGB view: only what the source's format honours, in units of a byte.
+static void ConvertRenderingSettings(const TPXBitmap& source, TPXBitmap& view) {
+    TPXPixelFormat format = source.PixelFormat();
+    double unit = format == px16g || format == px48RGB ? 257 : format == px32f ? 1 / 255.0 : 1;
+    if (TPXPixelFormats{px24RGB, px32RGB, px48RGB}.Has(format)) {
+        view.SetContrast(source.Contrast());
+        for (TPXChannel channel : {pxcRed, pxcGreen, pxcBlue})
+            if (int offset = RoundCoordinate(source.GetChannelOffset(channel) / unit))
+                view.SetChannelOffset(channel, offset);
+    }
+    if (TPXPixelFormats{px8g, px16g, px32f, px24RGB, px48RGB}.Has(format)) {
+        view.SetBlackValue(source.BlackValue() / unit);
+        view.SetWhiteValue(source.WhiteValue() / unit);
+    }
+}
+
 // ---- Turned ----
 
 TPXVirtualRotatedBitmap::TPXVirtualRotatedBitmap(std::unique_ptr<TPXBitmap> source, double rotation,
@@ -36,7 +52,7 @@ TPXVirtualRotatedBitmap::TPXVirtualRotatedBitmap(TPXBitmap& source, double rotat
     MakeVirtual(width, height, source.IsAlpha() ? px8g : px24RGB, 8);
     SetOnRenderVirtualPixel(
         [this](TPXBitmap&, int x, int y, void* pixel) { RenderVirtualPixel(x, y, pixel); });
-    CopyRenderingSettings(source, *this);
+    ConvertRenderingSettings(source, *this);
 
     // The sum of a column's and a row's part is rounded once, when a pixel is taken: parts rounded by
     // themselves would show some rows twice and skip their neighbours.

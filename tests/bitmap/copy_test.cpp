@@ -193,5 +193,23 @@ TEST(DibBitmap, RefusesWhatItCannotHold) {
     EXPECT_EQ(back.Pixels(4, 0), (TRGB{255, 255, 255}));
 }
 
+TEST(Copying, GraphicsAndImageListsKeepTheirTransparency) {
+    QImage graphic(2, 1, QImage::Format_ARGB32);
+    graphic.setPixel(0, 0, qRgba(255, 0, 0, 200));
+    graphic.setPixel(1, 0, qRgba(255, 0, 0, 100));
+    TPXBitmap image;
+    DrawGraphicToBitmap(graphic, image, 20, 3);
+    ASSERT_TRUE(image.IsSize(20, 3, px24RGB));
+
+    std::vector<QImage> list;
+    image.AddToImageList(list, true);
+    image.AddToImageList(list, false);
+    EXPECT_EQ(image.PixelFormat(), px24RGB);
+    EXPECT_EQ(list[0].pixel(0, 1), qRgba(255, 0, 0, 200));
+    EXPECT_EQ(qAlpha(list[1].pixel(0, 1)), 255);
+    EXPECT_EQ(qAlpha(list[1].pixel(19, 1)), 0);
+    EXPECT_THROW(TPXBitmap(2, 2, clRed).AddToImageList(list, false), EPXException);
+}
+
 }
 }

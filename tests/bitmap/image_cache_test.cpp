@@ -206,3 +206,18 @@ TEST_P(ImageCache, ServesSeveralThreads) {
     EXPECT_EQ(wrong, 0);
     EXPECT_EQ(List.ImageCount(), 4 * 66);
 }
+
+TEST(ImageCache, WhatTheTargetWasBeforeDoesNotCount) {
+    TPXVirtualImageList list("test", false);
+    TPXBitmap opaque(4, 4, px32RGB, clRed), target(4, 4, px32RGB); // the fourth bytes are 0 and mean nothing
+    auto image = list.AddPXBitmap(opaque);
+    target.SetAlphaLocation(iaRGBA);
+    list.CopyToPXBitmap(image, target);
+    EXPECT_EQ(target.Alpha(1, 1), 255);
+
+    TPXBitmap* lent = list.GetBitmap(image);
+    lent->Canvas();
+    TPXBitmapOrigin origin;
+    EXPECT_EQ(list.GetImageBits(image, origin), lent->Scanline(0));
+    EXPECT_EQ(origin, pxboTOPLEFT);
+}

@@ -4,6 +4,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
+#include "bitmap/pxxVirtualBitmaps.h"
 #include "foundation/pxsettings.h"
 
 namespace pixolan {
@@ -201,6 +202,116 @@ TEST(Painting, StretchRectToWritesTheAlphaToo) {
     EXPECT_EQ(target.Alpha(1, 1), 64);
     EXPECT_EQ(target.Alpha(0, 0), 255);
     EXPECT_EQ(target.Pixels(4, 4), (TRGB{0, 0, 255}));
+}
+
+constexpr TResampleFilter SmoothFilters[] = {rfTriangle, rfLanczos3, rfFastLinear,
+                                             rfBilinear, rfBicubic,  rfWICFant};
+
+TEST(Painting, FiltersAndTurnedViewsPaintAFlatImageAsItIs) {
+    const struct {
+        TPXPixelFormat Format;
+        double Unit; // of a sample, for a byte's 1
+    } formats[] = {{px8p, 1},   {px8g, 1},      {px16g, 257},  {px24RGB, 1}, {px32f, 1 / 255.0},
+                   {pxCMYK, 1}, {px48RGB, 257}, {pxCIELab, 1}, {px32RGB, 1}};
+    for (auto [format, unit] : formats)
+        for (bool hasWindow : {false, true}) {
+            TPXBitmap image(12, 12, RGB(100, 120, 140));
+            image.SetPixelFormat(format);
+            if (hasWindow) {
+                image.SetBlackValue(60 * unit);
+                image.SetWhiteValue(230 * unit);
+            } else {
+                image.SetChannelOffset(pxcRed, int(20 * unit));
+                image.SetContrast(5);
+            }
+            const TRGB expected = Paint(image);
+            TPXVirtualRotatedBitmap turned(image, 90, clBlack);
+            for (const TPXBitmap* shown : {&image, static_cast<TPXBitmap*>(&turned)})
+                for (TResampleFilter filter : {rfNone, rfFastLinear, rfLanczos3, rfBicubic, rfWICFant}) {
+                    TPXBitmap target(20, 20, px24RGB);
+                    shown->RenderToTPXBitmap(target, {0, 0, 20, 20}, {0, 0, 12, 12}, {.Filter = filter});
+                    const TRGB got = target.Pixels(10, 10);
+                    EXPECT_LE(
+                        std::max({abs(got.r - expected.r), abs(got.g - expected.g), abs(got.b - expected.b)}),
+                        2)
+                        << "format " << int(format) << ", window " << hasWindow << ", filter " << int(filter)
+                        << ", turned " << (shown != &image);
+                }
+        }
+}
+
+TEST(Painting, AComputedImageIsFilteredLikeItsCopy) {
+    TPXBitmap image(300, 300, px24RGB); // enough for threads
+    FillWithCoordinates(image).AlphaFill(0, 255, gdHorizontal);
+    TPXVirtualRotatedBitmap turned(image, 30, clBlue);
+    turned.ReplaceAlphaChannel(std::make_unique<TPXVirtualRotatedBitmap>(*image.AlphaChannel(), 30, 0));
+    const TPXBitmap copy(turned);
+    for (TResampleFilter filter : SmoothFilters) {
+        TPXBitmap got(450, 450, clWhite), expected(450, 450, clWhite);
+        const TPXRectangle whole{0, 0, copy.Width(), copy.Height()};
+        turned.RenderToTPXBitmap(got, {0, 0, 450, 450}, whole, {.Filter = filter});
+        copy.RenderToTPXBitmap(expected, {0, 0, 450, 450}, whole, {.Filter = filter});
+        EXPECT_TRUE(got.Equals(expected)) << int(filter);
+    }
+}
+
+TEST(Painting, AnEmptyUpdateRectangleDrawsNothing) {
+    const TPXBitmap image(10, 10, clRed);
+    const TRect empty{9, 2, 4, 8};
+    for (TResampleFilter filter : SmoothFilters) {
+        TPXBitmap target(20, 20, clBlack);
+        image.RenderToTPXBitmap(target, {0, 0, 20, 20}, {0, 0, 10, 10},
+                                {.Filter = filter, .UpdRect = &empty});
+        EXPECT_TRUE(target.IsAllBlack());
+    }
+}
+
+TEST(Painting, AlphaInTheFourthByteSurvivesScaling) {
+    TPXBitmap image(8, 8, px32RGB);
+    image.Fill(TRGBA{0, 0, 200, 128});
+    image.RemoveAlphaChannel();
+    for (TResampleFilter filter : {rfNone, rfTriangle, rfFastLinear, rfBicubic, rfProjectBW}) {
+        TPXBitmap lower(16, 16, clBlack);
+        lower.MergeWithAlpha(image, 0, 0, 16, 16, 255, filter);
+        EXPECT_EQ(lower.Pixels(8, 8), (TRGB{0, 0, 100})) << int(filter);
+
+        TPXBitmap marked(image), smaller;
+        marked.SetAlphaLocation(iaRGBA);
+        marked.AssignTo(smaller, 4, 4, filter);
+        EXPECT_EQ(smaller.Alpha(2, 2), 128) << int(filter);
+        marked.AssignImage(TPXBitmap(8, 8, clBlue));
+        EXPECT_EQ(marked.Alpha(2, 2), 128);
+    }
+}
+
+TEST(Painting, OntoCanvases) {
+    TPXBitmap image(2, 2, clRed);
+    image.SetAlpha(1, 1, 0);
+    const struct {
+        std::function<void(TCanvas&)> Draw;
+        TPoint Red, Transparent;
+        TColor Behind;
+    } cases[] = {
+        {[&](TCanvas& c) { image.RenderToCanvas(c, 2, 2, 4, 4, rfNone, 0, clLime); }, {3, 3}, {5, 5}, clLime},
+        {[&](TCanvas& c) { image.DrawToCanvas(c, 2, 2); }, {2, 2}, {3, 3}, clNone},
+        {[&](TCanvas& c) {
+             image.RenderToCanvasWithAlpha(c, {2, 2, 4, 4}, {0, 0, 2, 2});
+         },
+         {3, 3},
+         {5, 5},
+         clBlue},
+        {[&](TCanvas& c) { image.DrawToCanvasWithAlpha(c, 2, 2); }, {2, 2}, {3, 3}, clBlue},
+    };
+    for (const auto& c : cases) {
+        TPXBitmap target(8, 8, clBlue);
+        c.Draw(target.Canvas());
+        EXPECT_GE(target.Pixels(c.Red.X, c.Red.Y).r, 254);
+        EXPECT_EQ(target.Pixels(1, 1).ToColor(), clBlue);
+        EXPECT_EQ(target.Pixels(6, 6).ToColor(), clBlue);
+        if (c.Behind != clNone) {
+            EXPECT_EQ(target.Pixels(c.Transparent.X, c.Transparent.Y).ToColor(), c.Behind);
+        }
+    }
 }
 
 }

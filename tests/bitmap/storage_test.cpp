@@ -1,9 +1,12 @@
 // Where pixels live, and what survives when they move.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <new>
+#include <thread>
 
 #include "bitmap/pxxBitmaps.h"
+#include "platform/files/streams.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 
@@ -164,6 +167,113 @@ TEST(Surface, ACallersBitmapIsResizedInPlaceAndSurvives) {
     }
     EXPECT_EQ(bitmap.Width(), 6);
     EXPECT_EQ(bitmap.ScanLine(4)[5 * 3 + 2], 255);
+}
+
+TEST(Storage, EveryWayFromEmptyToASizeBringsPixels) {
+    const std::function<void(TPXBitmap&)> ways[] = {
+        [](TPXBitmap& b) { b.SetPixelFormat(px24RGB), b.SetHeight(7), b.SetWidth(7); },
+        [](TPXBitmap& b) { b.SetWidth(7), b.SetHeight(7), b.SetPixelFormat(px24RGB); },
+        [](TPXBitmap& b) { b.Allocate(3, 3, px24RGB), b.Resize(0, 5), b.Resize(7, 7); },
+        [](TPXBitmap& b) { b.AlphaChannel(), b.SetPixelFormat(px24RGB), b.SetSize(7, 7); },
+        [](TPXBitmap& b) { b.Canvas(), b.SetPixelFormat(px48RGB), b.SetSize(7, 7); },
+    };
+    for (const auto& way : ways) {
+        TPXBitmap image;
+        way(image);
+        ASSERT_TRUE(image.IsSize(7, 7) && image.Scanline(6)) << &way - ways;
+        image.SetPixels(6, 6, {1, 2, 3});
+        EXPECT_EQ(image.Pixels(6, 6), (TRGB{1, 2, 3}));
+        EXPECT_EQ(image.Alpha(6, 6), 255);
+    }
+    TPXBitmap image;
+    image.Resize(4, 4, clRed);
+    EXPECT_EQ(image.Pixels(3, 3).ToColor(), clRed);
+}
+
+TEST(Storage, ANewPictureInASurfaceShowsNothingOfTheOldOne) {
+    for (int side : {6, 9}) {
+        TPXBitmap image(8, 8, clRed);
+        image.Canvas();
+        ASSERT_TRUE(image.Allocate(side, side, px24RGB));
+        EXPECT_TRUE(image.IsAllBlack());
+    }
+}
+
+TEST(Storage, ConversionsInASurface) {
+    TPXBitmap grey(600, 600, px8g, 200); // large enough to go back to the system when it is freed
+    grey.VclBitmap().SetPixelFormat(pf1bit);
+    EXPECT_EQ(grey.PixelFormat(), px1g);
+    EXPECT_TRUE(grey.Pixels_px1g(599, 599));
+
+    TPXBitmap indexed(4, 4, px8p);
+    indexed.Canvas();
+    indexed.CopyAndConvertFormat(TPXBitmap(4, 4, px8g, 90));
+    EXPECT_EQ(indexed.Pixels(1, 1), (TRGB{90, 90, 90}));
+}
+
+TEST(Storage, AlphaDrawnWithACanvasIsPainted) {
+    TPXBitmap image(4, 4, clRed), target(4, 4, clBlue);
+    image.AlphaChannel()->SetCanvasCurrentAlpha(0);
+    image.AlphaChannel()->Canvas().Rectangle({0, 0, 4, 4});
+    image.DrawToTPXBitmap(target, 0, 0);
+    EXPECT_EQ(target.Pixels(1, 1).ToColor(), clBlue);
+}
+
+TEST(Storage, ReadersOnSeveralThreadsSeeAChangedSurfaceAlike) {
+    TBitmap surface(4, 4, pf24bit);
+    TPXBitmap image;
+    image.EncapsulateTBitmap(&surface);
+    image.AlphaChannel();
+    surface.SetSize(40, 30);
+    auto read = [&shared = std::as_const(image)] {
+        EXPECT_TRUE(shared.IsSize(40, 30));
+        EXPECT_TRUE(shared.FittedAlphaChannel()->IsSize(40, 30));
+    };
+    std::jthread first(read), second(read);
+}
+
+TEST(Storage, AnImageInAFileStaysThere) {
+    const std::function<void(TPXBitmap&)> changes[] = {
+        [](TPXBitmap& b) { b.Crop(1, 1, 40, 40); },
+        [](TPXBitmap& b) { b.Resample(60, 60, rfTriangle); },
+        [](TPXBitmap& b) { b.Rotate(30); },
+        [](TPXBitmap& b) { b.SaveState(), b.RestoreState(); },
+    };
+    for (const auto& change : changes) {
+        TPXBitmap image;
+        image.SetMinFileSize(1000);
+        image.Allocate(50, 50, px24RGB);
+        change(image);
+        EXPECT_EQ(image.Location(), pxFile) << &change - changes;
+    }
+}
+
+TEST(Storage, AssigningLetsGoOfWhatIsNotTheBitmapsOwn) {
+    TPXBitmap image(4, 4, clRed, 77);
+    image.Assign(*image.AlphaChannel());
+    EXPECT_TRUE(image.Equals(TPXBitmap(4, 4, px8g, 77)));
+
+    uint8_t memory[16] = {};
+    TPXBitmap wrapper;
+    wrapper.EncapsulateMemory(memory, 4, 4, px8g);
+    wrapper.Assign(image);
+    EXPECT_EQ(wrapper.Pixels_px8(0, 0), 77);
+    EXPECT_THAT(memory, testing::Each(0));
+}
+
+TEST(Storage, ARawStreamIsLoadedOnlyWhenItHoldsItsRows) {
+    TPXBitmap white(10, 3, px1g, 1), loaded; // the unused bits of its rows are set
+    QByteArray raw = white.SaveRawToBuffer();
+    TMemoryStream whole(raw);
+    ASSERT_TRUE(loaded.LoadRawFromStream(whole));
+    EXPECT_TRUE(loaded.Equals(white));
+
+    const int32_t side = 100000;
+    memcpy(raw.data() + 20, &side, 4);
+    memcpy(raw.data() + 24, &side, 4);
+    TMemoryStream claiming(raw);
+    EXPECT_FALSE(loaded.LoadRawFromStream(claiming));
+    EXPECT_EQ(claiming.Position(), 71); // no row was tried
 }
 
 }

@@ -172,10 +172,10 @@ void TPXVirtualImageList::Write(const TImage& image, TPXBaseBitmap& bitmap) {
         copy.Assign(source);
         copy.SetAlphaLocation(iaAlphaChannel);
     }
-    const TPXBitmap& channel = *(copy.HasAlphaChannel() ? copy : source).AlphaChannel();
-    uint8_t isFull = channel.Full();
+    auto channel = (copy.HasAlphaChannel() ? copy : source).FittedAlphaChannel();
+    uint8_t isFull = channel->Full();
     fStore->CopyFrom(position++, &isFull, 1);
-    writeRows(channel.GetAtSize(image.Width, image.Height, px8g), image.AlphaRowLen());
+    writeRows(*channel, image.AlphaRowLen());
 }
 
 void TPXVirtualImageList::Read(const TImage& image, TPXBitmap& bitmap) {
@@ -186,6 +186,7 @@ void TPXVirtualImageList::Read(const TImage& image, TPXBitmap& bitmap) {
         for (int y = target.Height() - 1; y >= 0; --y, rows += rowLen)
             CopyPixels(rows, target.Scanline(y), target.Width(), target.BitCount());
     };
+    bitmap.SetAlphaLocation(iaAlphaChannel);
     bitmap.RemoveAlphaChannel();
     bool isAllocated = bitmap.Allocate(image.Width, image.Height, image.Format);
     if (isAllocated) {

@@ -167,9 +167,7 @@ void TPXMask::CopyPXBitmapAlpha(TPXBitmap& dest, const TPXBitmap& source, bool d
         return;
     TRange columns(X1, X2, fWidth, source.Width(), srcOnlyMask, target->Width(), dstOnlyMask);
     TRange rows(Y1, Y2, fHeight, source.Height(), srcOnlyMask, target->Height(), dstOnlyMask);
-    const TPXBitmap* channel = source.AlphaChannelOpt();
-    if (channel)
-        channel = &channel->GetAtSize(source.Width(), source.Height(), px8g);
+    const auto channel = source.FittedAlphaChannel();
     std::vector<uint16_t> weights;
     for (int i = 0; i < rows.Count() && columns.Count() > 0; ++i) {
         GetWeights(rows.First + i, columns.First, columns.Last, weights);
@@ -204,8 +202,7 @@ void TPXBitmap::CopyWithMask2(TPXBitmap& dest, TPXMask& destMask) const {
     destMask.CopyPXBitmap(dest, *this, false, true, false);
     TPXBitmap* channel = HasAlphaChannel() ? dest.AlphaChannel() : nullptr;
     if (channel) {
-        destMask.CopyPXBitmap(*channel, AlphaChannelOpt()->GetAtSize(Width(), Height(), px8g), false, true,
-                              false);
+        destMask.CopyPXBitmap(*channel, *FittedAlphaChannel(), false, true, false);
         channel->SetFull(false);
     }
 }

@@ -10,6 +10,7 @@ std::unique_ptr<TPXBitmap> TPXBitmap::CreateAsAlphaChannel(int width, int height
     auto channel = std::make_unique<TPXBitmap>();
     channel->fIsAlpha = true;
     channel->fLocation = location == pxTBitmap ? pxMemory : location;
+    channel->fPixelFormat = px8g;
     if (width > 0 && height > 0 && !channel->Allocate(width, height, px8g, 255))
         throw std::bad_alloc();
     channel->fModified = false;
@@ -23,6 +24,16 @@ TPXBitmap* TPXBitmap::GetAlphaChannel() {
         fAlphaChannel->SetOrigin(fOrigin);
     }
     return fAlphaChannel.get();
+}
+
+std::shared_ptr<const TPXBitmap> TPXBitmap::FittedAlphaChannel() const {
+    const TPXBitmap* channel = AlphaChannelOpt();
+    if (!channel || channel->IsSize(Width(), Height(), px8g))
+        return {std::shared_ptr<void>(), channel}; // borrowed
+    auto copy = std::make_shared<TPXBitmap>(*channel);
+    copy->SetPixelFormat(px8g);
+    copy->Resample(Width(), Height(), rfBicubic);
+    return copy;
 }
 
 bool TPXBitmap::HasAlphaChannel(bool validate) {

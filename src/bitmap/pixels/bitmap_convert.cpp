@@ -153,11 +153,6 @@ std::vector<uint8_t> WindowTable(const TPXBitmap& source) {
     return table;
 }
 
-void FillGreyRamp(TRGB* palette) {
-    for (int i = 0; i < 256; ++i)
-        palette[i] = {uint8_t(i), uint8_t(i), uint8_t(i)};
-}
-
 bool IsGrey(TPXPixelFormat format) {
     return format == px1g || format == px8g || format == px16g || format == px32f;
 }
@@ -293,8 +288,9 @@ void TPXBitmap::CopyAndConvertFormat(const TPXBitmap& source) {
     } else if (to == px8p && !IsGrey(from)) {
         ConvertToPalette(source);
     } else {
-        if (to == px8p)
-            FillGreyRamp(fRGBPalette.data());
+        for (size_t i = 0; i < fRGBPalette.size(); ++i)
+            fRGBPalette[i] = {uint8_t(i), uint8_t(i), uint8_t(i)};
+        LoadPaletteIntoBitmap(); // before the next look at a TBitmap brings its old one back
         ConvertRows(source, true);
     }
     fFull = false;
@@ -313,8 +309,7 @@ void TPXBitmap::SetPixelFormat(TPXPixelFormat value) {
     if (IsEmpty() || value == pxNull) {
         if (value == pxNull)
             FreeImage();
-        fPixelFormat = value;
-        fRGBPalette.assign(value == px8p ? 256 : 0, TRGB{});
+        SetFormatWithoutPixels(value);
         return;
     }
     if (value != px32RGB)

@@ -24,10 +24,12 @@ static void CopyProfile(const std::shared_ptr<TPXICC>& source, std::shared_ptr<T
 void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
     if (&source == this || (fLocation == pxTBitmap && source.IsEmpty()))
         return;
+    if (&source == fAlphaChannel.get())
+        return AssignEx(TPXBitmap(source), assignParams);
     // Fresh memory costs several times what the copying does.
     bool hasRoom = IsSize(source.Width(), source.Height(), source.PixelFormat()) &&
                    fBitAlignment == source.fBitAlignment && fOrigin == source.fOrigin && !fStore.IsEmpty() &&
-                   !fIsVirtual;
+                   !fIsVirtual && !fEncapsulatedFromMemory;
     if (!hasRoom) {
         fBitAlignment = source.fBitAlignment;
         fOrigin = source.fOrigin;
@@ -72,6 +74,8 @@ void TPXBitmap::AssignImage(TPXBaseBitmap& source) {
     if (auto* bitmap = dynamic_cast<TPXBitmap*>(&source)) {
         AssignImage(std::as_const(*bitmap));
     } else if (source.Width() > 0 && source.Height() > 0) {
+        if (source.PixelFormat() != px32RGB)
+            SetAlphaLocation(iaAlphaChannel);
         std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
         AllocatePixels(source.Width(), source.Height(), source.PixelFormat());
         fAlphaChannel = std::move(channel);
@@ -84,6 +88,8 @@ void TPXBitmap::AssignImage(TPXBaseBitmap& source) {
 void TPXBitmap::AssignImage(const TPXBitmap& source) {
     if (&source == this || source.IsEmpty())
         return;
+    if (source.PixelFormat() != px32RGB)
+        SetAlphaLocation(iaAlphaChannel); // the fourth bytes go
     std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
     AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
     fAlphaChannel = std::move(channel);
@@ -97,7 +103,7 @@ void TPXBitmap::AssignRect(const TPXBitmap& source, const TRect& rect, bool assi
     int64_t width = int64_t(rect.Right) - rect.Left + 1, height = int64_t(rect.Bottom) - rect.Top + 1;
     if (width < 1 || height < 1 || width > INT32_MAX || height > INT32_MAX)
         return;
-    if (&source == this) {
+    if (&source == this || &source == fAlphaChannel.get()) {
         TPXBitmap copy(source);
         AssignRect(copy, rect, assignParams);
         return;

@@ -3,17 +3,11 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pixels/dib_bitmap.h"
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 
 namespace pixolan {
-
-static std::vector<TColor> GreyRamp() {
-    std::vector<TColor> colors;
-    for (int i = 0; i < 256; ++i)
-        colors.push_back(RGB(i, i, i));
-    return colors;
-}
 
 void TPXBitmap::CopyToTBitmap(TBitmap& dest, bool alphaToRGBA) const {
     if (alphaToRGBA && PixelFormat() == px24RGB && HasAlphaChannel()) {
@@ -60,6 +54,10 @@ void TPXBitmap::CopyToTBitmap(TBitmap& dest, bool alphaToRGBA) const {
 }
 
 void TPXBitmap::CopyFromTBitmap(TBitmap& source, bool syncRGBA) {
+    if (&source == fStore.Bitmap().get()) {
+        TBitmap copy(source);
+        return CopyFromTBitmap(copy, syncRGBA);
+    }
     TPXPixelFormat format = source.PixelFormat() == pf1bit    ? px1g
                             : source.PixelFormat() == pf8bit  ? px8p
                             : source.PixelFormat() == pf32bit ? px32RGB
@@ -88,14 +86,53 @@ void TPXBitmap::AssignEx(TBitmap& source) {
     CopyFromTBitmap(source, !KeepsNativePixelFormat());
 }
 
+// ---- Graphics and image lists ----
+
 // An alpha that is the same everywhere is none.
+static void TakeGraphic(TBitmap& graphic, TPXBitmap& bitmap, bool nativeFormat) {
+    bitmap.CopyFromTBitmap(graphic, !nativeFormat);
+    if (!nativeFormat && bitmap.HasAlphaChannel() && bitmap.AlphaChannel()->IsBlank())
+        bitmap.RemoveAlphaChannel();
+}
+
 void TPXBitmap::AssignEx(const QImage& source) {
-    TBitmap bitmap;
-    bitmap.AssignImage(source);
-    bool isNative = KeepsNativePixelFormat();
-    CopyFromTBitmap(bitmap, !isNative);
-    if (!isNative && fAlphaChannel && fAlphaChannel->IsBlank())
-        RemoveAlphaChannel();
+    TBitmap graphic;
+    graphic.AssignImage(source);
+    TakeGraphic(graphic, *this, KeepsNativePixelFormat());
+}
+
+void DrawGraphicToBitmap(const QImage& graphic, TPXBitmap& bitmap, int width, int height, bool nativeFormat) {
+    QSize size(width > 0 ? width : graphic.width(), height > 0 ? height : graphic.height());
+    TBitmap drawn;
+    drawn.AssignImage(graphic.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+                          .convertToFormat(QImage::Format_ARGB32));
+    TakeGraphic(drawn, bitmap, nativeFormat);
+}
+
+void DrawGraphicToBitmap(const TPXMetafile& graphic, TPXBitmap& bitmap, int width, int height,
+                         bool nativeFormat) {
+    TPXBitmap drawn(width > 0 ? width : graphic.Width(), height > 0 ? height : graphic.Height(), px32RGB,
+                    clWhite); // with alpha 0
+    if (!drawn.IsEmpty())
+        drawn.PXCanvas().Draw(graphic, 0, 0, drawn.Width(), drawn.Height());
+    TakeGraphic(drawn.VclBitmap(), bitmap, nativeFormat);
+}
+
+void TPXBitmap::AddToImageList(std::vector<QImage>& dest, bool alpha32Bit) const {
+    if (!alpha32Bit && !HasAlphaChannel() && AlphaLocation() != iaRGBA)
+        throw EPXException("Invalid Alpha channel");
+    TPXBitmap copy(*this);
+    if (copy.AlphaLocation() != iaRGBA)
+        copy.SynchronizeRGBA(false, true);
+    QImage image(Width(), Height(), QImage::Format_ARGB32);
+    for (int y = 0; y < image.height(); ++y) {
+        std::span pixels(reinterpret_cast<TRGBA*>(image.scanLine(y)), size_t(image.width()));
+        std::copy_n(copy.Row<TRGBA>(y), pixels.size(), pixels.begin());
+        if (!alpha32Bit)
+            for (TRGBA& pixel : pixels)
+                pixel.a = pixel.a < 125 ? 0 : 255;
+    }
+    dest.push_back(std::move(image));
 }
 
 // ---- Masks ----

@@ -63,8 +63,8 @@ int64_t TPXBitmap::SaveRawToStream(TStream& stream) const {
     stream.WriteValue(int32_t(fBitAlignment));
     WriteRows(stream, *this, fBitAlignment);
     stream.WriteValue(uint8_t(HasAlphaChannel()));
-    if (const TPXBitmap* channel = AlphaChannelOpt()) {
-        WriteRows(stream, channel->GetAtSize(Width(), Height(), px8g), AlphaAlignment);
+    if (auto channel = FittedAlphaChannel()) {
+        WriteRows(stream, *channel, AlphaAlignment);
         stream.WriteValue(uint8_t(channel->fFull));
     }
     return stream.Position() - start;
@@ -130,7 +130,7 @@ bool TPXBitmap::ReadRaw(TStream& stream, int64_t largestSize) {
 }
 
 bool TPXBitmap::LoadRawFromStream(TStream& stream) {
-    return LoadRaw(stream, INT64_MAX);
+    return LoadRaw(stream, stream.Size() - stream.Position());
 }
 
 bool TPXBitmap::LoadRawFromBuffer(const QByteArray& buffer) {

@@ -54,6 +54,8 @@ private:
     void MakeColorTones8(bool withWindow);
     void MakeColorTones16();
     void MakeGreyTones(int samples);
+    template <typename Pixel, typename Show>
+    void ReadPixels(int row, TRGB* out, Show show) const;
     template <typename Pixel>
     void ReadColors(int row, TRGB* out) const;
     template <typename Sample>
@@ -102,9 +104,7 @@ TRowReader::TRowReader(const TPXBitmap& image, const int* columns, int count)
 }
 
 void TRowReader::MakeColorTones8(bool withWindow) {
-    int contrast = fImage.Contrast();
-    int factor = contrast >= 0 ? int((contrast / 10.0 + 1) * 65536)
-                               : int((1 - std::sqrt(double(-contrast)) / 10) * 65536);
+    int factor = int(ContrastFactor(fImage.Contrast()) * 65536);
     for (TPXChannel channel : {pxcRed, pxcGreen, pxcBlue}) {
         TToneTable& table = fTones.emplace_back(256);
         int64_t offset = fImage.GetChannelOffset(channel);
@@ -118,8 +118,7 @@ void TRowReader::MakeColorTones8(bool withWindow) {
 }
 
 void TRowReader::MakeColorTones16() {
-    int contrast = fImage.Contrast();
-    double factor = contrast >= 0 ? contrast / 10.0 + 1 : 1 - std::sqrt(double(-contrast)) / 10;
+    double factor = ContrastFactor(fImage.Contrast());
     for (TPXChannel channel : {pxcRed, pxcGreen, pxcBlue}) {
         TToneTable& table = fTones.emplace_back(65536);
         int offset = fImage.GetChannelOffset(channel);
@@ -144,37 +143,44 @@ uint8_t HighByte(uint16_t sample) {
     return uint8_t(sample >> 8);
 }
 
+// `show(pixel, column)` gives its colour. An image with a pixel event computes just the chosen pixels.
+template <typename Pixel, typename Show>
+void TRowReader::ReadPixels(int row, TRGB* out, Show show) const {
+    if (fImage.OnRenderVirtualPixel()) {
+        for (int i = 0; i < fCount; ++i)
+            out[i] =
+                show(*reinterpret_cast<const Pixel*>(fImage.GetSegment(row, fColumns[i], 1)), fColumns[i]);
+        return;
+    }
+    const Pixel* source = fImage.Row<Pixel>(row);
+    for (int i = 0; i < fCount; ++i)
+        out[i] = show(source[fColumns[i]], fColumns[i]);
+}
+
 template <typename Pixel>
 void TRowReader::ReadColors(int row, TRGB* out) const {
-    const Pixel* source = fImage.Row<Pixel>(row);
-    for (int i = 0; i < fCount; ++i) {
-        Pixel pixel = source[fColumns[i]];
-        if (!fTones.empty() && IsInside(fColumns[i], row))
-            out[i] = {fTones[pxcBlue][pixel.b], fTones[pxcGreen][pixel.g], fTones[pxcRed][pixel.r]};
-        else
-            out[i] = {HighByte(pixel.b), HighByte(pixel.g), HighByte(pixel.r)};
-    }
+    ReadPixels<Pixel>(row, out, [&](Pixel pixel, int x) -> TRGB {
+        if (!fTones.empty() && IsInside(x, row))
+            return {fTones[pxcBlue][pixel.b], fTones[pxcGreen][pixel.g], fTones[pxcRed][pixel.r]};
+        return {HighByte(pixel.b), HighByte(pixel.g), HighByte(pixel.r)};
+    });
 }
 
 template <typename Sample>
 void TRowReader::ReadGreys(int row, TRGB* out) const {
-    const Sample* source = fImage.Row<Sample>(row);
-    for (int i = 0; i < fCount; ++i) {
-        Sample sample = source[fColumns[i]];
-        uint8_t grey = !fTones.empty() && IsInside(fColumns[i], row) ? fTones[0][sample] : HighByte(sample);
-        out[i] = {grey, grey, grey};
-    }
+    ReadPixels<Sample>(row, out, [&](Sample sample, int x) {
+        uint8_t grey = !fTones.empty() && IsInside(x, row) ? fTones[0][sample] : HighByte(sample);
+        return TRGB{grey, grey, grey};
+    });
 }
 
 void TRowReader::ReadFloats(int row, TRGB* out) const {
-    const float* source = fImage.Row<float>(row);
-    for (int i = 0; i < fCount; ++i) {
-        float sample = source[fColumns[i]];
-        uint8_t grey = fHasFloatWindow && IsInside(fColumns[i], row)
+    ReadPixels<float>(row, out, [&](float sample, int x) {
+        uint8_t grey = fHasFloatWindow && IsInside(x, row)
                            ? ApplyWindow(sample, fImage.BlackValue(), fImage.WhiteValue())
                            : FloatToByte(sample);
-        out[i] = {grey, grey, grey};
-    }
+        return TRGB{grey, grey, grey};
+    });
 }
 
 void TRowReader::ReadCMYK(int row, TRGB* out) const {
@@ -187,7 +193,7 @@ void TRowReader::ReadCMYK(int row, TRGB* out) const {
 }
 
 void TRowReader::Read(int row, TRGB* out) const {
-    if (fImage.OnRenderVirtualPixel()) {
+    if (fImage.OnRenderVirtualPixel() && fTones.empty() && !fHasFloatWindow) {
         for (int i = 0; i < fCount; ++i)
             out[i] = fImage.Pixels(fColumns[i], row);
         return;
@@ -336,7 +342,7 @@ bool HonoursOperation(TPXPixelFormat format) {
 
 }
 
-void TPXBitmap::RenderSpan(const TPXRenderSpan& span) const {
+void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colorMap) const {
     if (fVirtualBitmapProvider) {
         fVirtualBitmapProvider->Render(*this, span);
         if (!fOnRenderVirtualPixel)
@@ -350,17 +356,17 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span) const {
     bool isMixing = span.UseAlpha || span.Transparency < 255 || span.Opacity < 1;
     bool isBlending = span.RenderOperation != pxlNormal && HonoursOperation(PixelFormat());
     std::vector<TRGB> colorsOfGreys;
-    if (!fColorMap.empty())
-        colorsOfGreys = ColorsOfGreys(fColorMap);
+    if (!colorMap.empty())
+        colorsOfGreys = ColorsOfGreys(colorMap);
     // A row that repeats the one above, as most do in an enlargement, is copied from there.
     bool canRepeat = !isBlending && (!isMixing || span.SolidBackground);
 
-    const TPXBitmap* alpha = nullptr;
+    std::shared_ptr<const TPXBitmap> alpha;
     if (span.UseAlpha && AlphaLocation() != iaRGBA)
-        alpha = &AlphaChannelOpt()->GetAtSize(Width(), Height(), px8g);
+        alpha = FittedAlphaChannel();
 
     auto paint = [&](int, int firstRow, int endRow) {
-        TRowWeights weights(span, *this, alpha);
+        TRowWeights weights(span, *this, alpha.get());
         std::vector<TRGB> pixels(count), blended(isBlending ? count : 0);
         for (int i = firstRow; i < endRow; ++i) {
             int row = span.Rows[i], y = span.Y1 + i;

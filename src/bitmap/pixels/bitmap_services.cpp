@@ -12,14 +12,24 @@ static int64_t PixelBytes(const TPXBitmap& image) {
     return CalcRowLength(image.Width(), image.BitCount(), 8);
 }
 
+// The pixels of a row without the unused bits of its last byte, which may be anything.
+static QByteArrayView CleanRow(const TPXBitmap& image, int y, std::vector<uint8_t>& buffer) {
+    if (image.PixelFormat() != px1g)
+        return {image.Scanline(y), PixelBytes(image)};
+    buffer.resize(size_t(PixelBytes(image)));
+    CopyPixels(image.Scanline(y), buffer.data(), image.Width(), 1);
+    return {buffer.data(), PixelBytes(image)};
+}
+
 bool TPXBitmap::IsSize(int width, int height, TPXPixelFormat format) const {
     return Width() == width && Height() == height && (format == pxNull || PixelFormat() == format);
 }
 
 bool TPXBitmap::IsAllBlack() const {
+    std::vector<uint8_t> buffer;
     for (int y = 0; y < Height(); ++y) {
-        const uint8_t* row = Scanline(y);
-        if (std::any_of(row, row + PixelBytes(*this), [](uint8_t byte) { return byte != 0; }))
+        QByteArrayView row = CleanRow(*this, y, buffer);
+        if (std::any_of(row.begin(), row.end(), [](char byte) { return byte != 0; }))
             return false;
     }
     return true;
@@ -72,13 +82,14 @@ static void AddPixels(const TPXBitmap& image, int samples, QCryptographicHash& h
     if (image.IsEmpty())
         return;
     int width = image.Width(), height = image.Height();
+    std::vector<uint8_t> buffer;
     if (samples <= 0)
         for (int y = height - 1; y >= 0; --y)
-            hash.addData(QByteArrayView(image.Scanline(y), PixelBytes(image)));
+            hash.addData(CleanRow(image, y, buffer));
     for (int64_t i = 0; i < samples; ++i) {
         int64_t x = i * std::max(width / samples, 1) % width, y = i * std::max(height / samples, 1) % height;
         if (x < PixelBytes(image))
-            hash.addData(QByteArrayView(image.Scanline(int(y)) + x, 1));
+            hash.addData(CleanRow(image, int(y), buffer).sliced(x, 1));
     }
 }
 

@@ -92,7 +92,7 @@ static TPixelFormat SurfaceFormat(TPXPixelFormat format) {
 bool TPXBitmap::MakeStore(TPixelStore& store, TLayout& layout, TPXPixelFormat format) const {
     if (layout.Width <= 0 || layout.Height <= 0 || format == pxNull)
         return false;
-    if (layout.Location == pxTBitmap) {
+    if (layout.Location == pxTBitmap && SurfaceFormat(format) != pfCustom) {
         try {
             std::shared_ptr<TBitmap> bitmap = fStore.Bitmap() ? fStore.Bitmap() : std::make_shared<TBitmap>();
             if (bitmap->PixelFormat() != SurfaceFormat(format))
@@ -164,11 +164,17 @@ bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
     layout.Height = height;
     layout.Location = keepsSurface ? pxTBitmap : pxMemory;
     fStore = std::move(surface);
+    // A bitmap that changes its size takes its pixels along.
+    if (TBitmap* old = fStore.Bitmap().get(); old && (old->Width() != width || old->Height() != height))
+        old->SetSize(0, 0);
     TPixelStore store;
     if ((isEncapsulated && !keepsSurface) || !MakeStore(store, layout, format)) {
         fStore.Free();
         return false;
     }
+    if (keepsSurface)
+        for (int y = 0; y < height; ++y)
+            memset(store.Row(y), 0, size_t(CalcRowLength(width, PixelFormatBitCount(format), 8)));
     fEncapsulatedFromTBitmap = isEncapsulated;
     TakeStore(std::move(store), layout, format);
     return true;
@@ -183,11 +189,12 @@ void TPXBitmap::TakePixels(TPXBitmap& source) {
     bool keepsSurface = fLocation == pxTBitmap && SurfaceFormat(format) != pfCustom;
     if (fEncapsulatedFromTBitmap && !keepsSurface)
         throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
-    if (keepsSurface) {
+    bool goesToFile = source.fLocation == pxMemory && LocationFor(source.fRowLen * source.fHeight) == pxFile;
+    if (keepsSurface || goesToFile) {
         if (!MakeStore(store, layout, format))
             throw std::bad_alloc();
         for (int y = 0; y < source.fHeight; ++y)
-            memcpy(store.Row(y), source.Scanline(y), size_t(std::min(store.RowStep(), source.fRowLen)));
+            CopyPixels(source.Scanline(y), store.Row(y), source.fWidth, source.fBitCount);
     } else {
         layout = source.Layout();
         store = std::move(source.fStore);
@@ -250,10 +257,14 @@ void TPXBitmap::MoveRows(TLayout layout) {
     TPixelStore store;
     if (!MakeStore(store, layout, fPixelFormat))
         throw std::bad_alloc();
-    if (fAlphaChannel && !fIsAlpha)
+    if (fAlphaChannel && !fAlphaChannel->IsEmpty())
         fAlphaChannel->SetSize(layout.Width, layout.Height);
+    else if (fAlphaChannel && !fAlphaChannel->Allocate(layout.Width, layout.Height, px8g, 255))
+        throw std::bad_alloc();
+    if (fPixelFormat == px8p)
+        fRGBPalette.resize(256);
     // A bitmap with a canvas has kept its pixels by itself.
-    if (store.Bitmap() != fStore.Bitmap() || !store.Bitmap())
+    if (!fStore.IsEmpty() && (store.Bitmap() != fStore.Bitmap() || !store.Bitmap()))
         for (int y = 0, rows = std::min(fHeight, layout.Height); y < rows; ++y)
             CopyPixels(fStore.Row(y), store.Row(y), std::min(fWidth, layout.Width), fBitCount);
     TakeStore(std::move(store), layout, fPixelFormat);
@@ -285,6 +296,22 @@ void TPXBitmap::SetSize(int width, int height) {
         }
     }
     Changed();
+}
+
+// A bitmap that has been given a size before gets its pixels now.
+void TPXBitmap::SetFormatWithoutPixels(TPXPixelFormat format) {
+    if (fStore.Bitmap() && SurfaceFormat(format) != pfCustom) {
+        fStore.Bitmap()->SetPixelFormat(SurfaceFormat(format));
+    } else if (fStore.Bitmap()) {
+        fPXCanvas.reset();
+        fStore.Free();
+        fEncapsulatedFromTBitmap = false;
+    }
+    fPixelFormat = format;
+    fRGBPalette.assign(format == px8p ? 256 : 0, TRGB{});
+    LoadPaletteIntoBitmap();
+    if (fWidth > 0 && fHeight > 0)
+        MoveRows(Layout());
 }
 
 void TPXBitmap::MakeVirtual(int width, int height, TPXPixelFormat format, int bitAlignment) {
@@ -325,9 +352,9 @@ void TPXBitmap::SetLocation(TPXLocation value) {
         SetPixelFormat(fPixelFormat == px16g ? px8g : px24RGB);
     TLayout layout = Layout();
     layout.Location = value;
-    bool wasFull = fFull;
+    bool staysFull = fFull && value != pxTBitmap; // nobody sees what a canvas draws
     MoveRows(layout);
-    fFull = wasFull;
+    fFull = staysFull;
 }
 
 void TPXBitmap::SetOrigin(TPXBitmapOrigin value) {
@@ -412,7 +439,9 @@ void TPXBitmap::Swap(TPXBitmap& target) {
 }
 
 void TPXBitmap::SaveState() {
-    auto saved = std::make_unique<TPXBitmap>(*this);
+    auto saved = std::make_unique<TPXBitmap>();
+    saved->fMinFileSize = fMinFileSize;
+    saved->Assign(*this);
     saved->fModified = fModified;
     fSavedBitmaps.push_back(std::move(saved));
 }
@@ -453,32 +482,27 @@ void TPXBitmap::UpdateOwner(TPXUpdateReason reason) {
 // ---- Properties of the image ----
 
 int TPXBitmap::GetWidth() const {
-    if (fLocation == pxTBitmap)
-        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    FollowTBitmap();
     return fWidth;
 }
 
 int TPXBitmap::GetHeight() const {
-    if (fLocation == pxTBitmap)
-        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    FollowTBitmap();
     return fHeight;
 }
 
 TPXPixelFormat TPXBitmap::GetPixelFormat() const {
-    if (fLocation == pxTBitmap)
-        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    FollowTBitmap();
     return fPixelFormat;
 }
 
 int TPXBitmap::GetBitCount() const {
-    if (fLocation == pxTBitmap)
-        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    FollowTBitmap();
     return fBitCount;
 }
 
 int64_t TPXBitmap::GetRowLen() const {
-    if (fLocation == pxTBitmap)
-        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+    FollowTBitmap();
     return fRowLen;
 }
 

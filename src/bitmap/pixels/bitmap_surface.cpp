@@ -1,3 +1,5 @@
+#include <mutex>
+
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/storage/bits.h"
@@ -9,13 +11,6 @@ static std::vector<TColor> ToColors(const TPXArrayOfTRGB& palette) {
     std::vector<TColor> colors;
     for (TRGB color : palette)
         colors.push_back(color.ToColor());
-    return colors;
-}
-
-static std::vector<TColor> GreyRamp() {
-    std::vector<TColor> colors;
-    for (int i = 0; i < 256; ++i)
-        colors.push_back(RGB(i, i, i));
     return colors;
 }
 
@@ -33,6 +28,7 @@ TBitmap& TPXBitmap::VclBitmap() {
     SetLocation(pxTBitmap);
     if (!fStore.Bitmap())
         fStore.UseBitmap(std::make_shared<TBitmap>());
+    fFull = false; // whoever asks is about to draw
     return *fStore.Bitmap();
 }
 
@@ -47,6 +43,19 @@ TPXCanvas& TPXBitmap::PXCanvas() {
         fPXCanvas->SetOwner(this);
     }
     return *fPXCanvas;
+}
+
+// Several threads may be reading: the first brings the properties up to date, and the others wait for it.
+void TPXBitmap::FollowTBitmap() const {
+    const TBitmap* bitmap = fLocation == pxTBitmap ? fStore.Bitmap().get() : nullptr;
+    if (!bitmap || bitmap->Revision() == fFollowedRevision)
+        return;
+    static std::recursive_mutex following; // the alpha channel may follow a bitmap too
+    std::lock_guard lock(following);
+    if (bitmap->Revision() != fFollowedRevision) {
+        const_cast<TPXBitmap*>(this)->UpdateFromTBitmap();
+        fFollowedRevision = bitmap->Revision();
+    }
 }
 
 void TPXBitmap::UpdateFromTBitmap() {
@@ -81,7 +90,7 @@ void TPXBitmap::UpdateFromTBitmap() {
         const std::vector<TColor>& colors = bitmap->Palette();
         for (size_t i = 0; i < colors.size() && i < 256; ++i)
             palette[i] = {uint8_t(colors[i] >> 16), uint8_t(colors[i] >> 8), uint8_t(colors[i])};
-        // Left alone when it is the same: threads may be reading it.
+        // Left alone when it is the same: somebody may hold its address.
         if (palette != fRGBPalette)
             fRGBPalette = std::move(palette);
     }

@@ -1,12 +1,17 @@
 // The rendering settings worked out from the pixels, or baked into them.
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 
 namespace pixolan {
+
+double ContrastFactor(double contrast) {
+    return contrast >= 0 ? 1 + contrast / 10 : 1 - std::sqrt(-contrast) / 10;
+}
 
 TPXMask& TPXBitmap::AdjustmentsMask() {
     if (!fAdjustmentsMask)
@@ -21,6 +26,8 @@ TPXICC& TPXBitmap::ColorProfile() {
 }
 
 TPXICC& TPXBitmap::RenderColorProfile() {
+    static std::mutex creating; // painting asks for it, on any thread
+    std::lock_guard lock(creating);
     if (!fRenderColorProfile) {
         fRenderColorProfile = std::make_shared<TPXICC>();
         fRenderColorProfile->Assign_sRGBProfile();
@@ -111,7 +118,7 @@ void TPXBitmap::Normalize() {
 }
 
 void TPXBitmap::FixContrast() {
-    double factor = fContrast >= 0 ? fContrast / 10.0 + 1 : 1 - std::sqrt(double(-fContrast)) / 10;
+    double factor = ContrastFactor(fContrast);
     int fixed = int(factor * 65536);
     auto change = [=](uint8_t& v, int) { v = uint8_t(std::clamp((v - 128) * fixed / 65536 + 128, 0, 255)); };
     if (PixelFormat() == px24RGB || fPixelFormat == px32RGB)

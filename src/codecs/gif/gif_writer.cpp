@@ -59,11 +59,11 @@ static TIndexes ToIndexes(TPXBitmap& bitmap, const TIOParams& params) {
     result.Bits = std::max(result.Bits, 2);
     result.TransparentIndex = (1 << result.Bits) - 1;
     StorePixels(source, result.TransparentIndex, result);
-    const TPXBitmap& opacity = alpha->GetAtSize(source.Width(), source.Height(), px8g);
+    const auto opacity = source.FittedAlphaChannel();
     uint8_t* pixel = result.Pixels.data();
     for (int y = 0; y < source.Height(); ++y)
         for (int x = 0; x < source.Width(); ++x, ++pixel)
-            if (opacity.Scanline(y)[x] != 255)
+            if (opacity->Scanline(y)[x] != 255)
                 *pixel = uint8_t(result.TransparentIndex);
     return result;
 }

@@ -112,6 +112,13 @@ bool TPXBitmap::LoadFromResource(const QString& resName, TIOFileType format) {
     return file.Load([&] { file.IO.LoadFromResource(resName, KnownType(format)); });
 }
 
+bool TPXBitmap::LoadFromResource(const QString& modulePath, const QString& resType, int resID,
+                                 TIOFileType format) {
+    TBitmapIO file(*this, nullptr);
+    const QString name = QStringLiteral("INTRESOURCE:%1").arg(resID);
+    return file.Load([&] { file.IO.LoadFromResource(modulePath, resType, name, KnownType(format)); });
+}
+
 bool TPXBitmap::SaveToFile(const QString& fileName, TIOFileType format) {
     return Write(fileName, format);
 }

@@ -1,6 +1,7 @@
 #include "platform/graphics/bitmap.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -31,13 +32,6 @@ int BitsOf(TPixelFormat format) {
     return format == pf1bit ? 1 : format == pf8bit ? 8 : format == pf32bit ? 32 : 24;
 }
 
-std::vector<TColor> GreyRamp() {
-    std::vector<TColor> ramp(256);
-    for (int i = 0; i < 256; ++i)
-        ramp[i] = RGB(i, i, i);
-    return ramp;
-}
-
 QRgb ToQRgb(TColor color) {
     return ToQColor(color).rgb();
 }
@@ -47,6 +41,21 @@ int ColorDistance(QRgb a, QRgb b) {
     return red * red + green * green + blue * blue;
 }
 
+}
+
+const std::vector<TColor>& GreyRamp() {
+    static const std::vector<TColor> ramp = [] {
+        std::vector<TColor> greys(256);
+        for (int i = 0; i < 256; ++i)
+            greys[i] = RGB(i, i, i);
+        return greys;
+    }();
+    return ramp;
+}
+
+uint64_t TBitmap::NextRevision() {
+    static std::atomic<uint64_t> last;
+    return ++last;
 }
 
 // Colour-mapped pixels can't be painted on: a 24-bit copy takes the drawing and is mapped back.
@@ -155,6 +164,7 @@ void TBitmap::Allocate(int width, int height, TPixelFormat format) {
     fHeight = height;
     fFormat = format;
     fRowLen = rowLen;
+    fRevision = NextRevision();
 }
 
 void TBitmap::SetSize(int width, int height) {
@@ -172,6 +182,7 @@ void TBitmap::SetSize(int width, int height) {
     fWidth = larger.fWidth;
     fHeight = larger.fHeight;
     fRowLen = larger.fRowLen;
+    fRevision = NextRevision();
 }
 
 void TBitmap::SetPixelFormat(TPixelFormat format) {
@@ -185,6 +196,7 @@ void TBitmap::SetPixelFormat(TPixelFormat format) {
     QImage image = AsImage();
     if (format == pf1bit) {
         QImage grey = image.convertToFormat(QImage::Format_Grayscale8);
+        grey.detach(); // a grey bitmap was not converted, and its pixels are about to go
         Allocate(fWidth, fHeight, format);
         for (int y = 0; y < fHeight; ++y) {
             const uint8_t* from = grey.constScanLine(y);
@@ -216,12 +228,14 @@ void TBitmap::Wrap(void* pixels, int width, int height, TPixelFormat format, int
     fHeight = height;
     fFormat = Storable(format);
     fRowLen = rowLen;
+    fRevision = NextRevision();
 }
 
 void TBitmap::SetPalette(std::vector<TColor> palette) {
     palette.resize(256, clBlack);
     fPalette = std::move(palette);
     fGreyPalette = fPalette == GreyRamp();
+    fRevision = NextRevision();
 }
 
 TCanvas& TBitmap::Canvas() {

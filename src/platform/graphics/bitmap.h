@@ -27,6 +27,9 @@ enum TPixelFormat : uint8_t {
     pfCustom
 };
 
+// The palette from black to white.
+const std::vector<TColor>& GreyRamp();
+
 // 1 bit: highest bit left, 1 = white. 8 bits: index into the palette. 24 bits: blue, green, red. 32 bits:
 // blue, green, red, alpha (straight).
 class TBitmap {
@@ -63,6 +66,10 @@ public:
     void SetPalette(std::vector<TColor> palette);
     bool HasGreyPalette() const { return fGreyPalette; }
 
+    // Another number whenever size, format, palette or the address of the pixels changes. No two bitmaps have
+    // the same, and none has 0.
+    uint64_t Revision() const { return fRevision; }
+
     // Made on first use and alive as long as the bitmap.
     TCanvas& Canvas();
 
@@ -78,6 +85,7 @@ private:
     };
 
     void Allocate(int width, int height, TPixelFormat format);
+    static uint64_t NextRevision();
 
     int fWidth = 0;
     int fHeight = 0;
@@ -87,6 +95,7 @@ private:
     std::unique_ptr<uint8_t, TFree> fOwned;
     std::vector<TColor> fPalette;
     bool fGreyPalette = true;
+    uint64_t fRevision = NextRevision();
     std::unique_ptr<TPixelSurface> fSurface;
     std::unique_ptr<TCanvas> fCanvas;
 };

@@ -31,6 +31,7 @@ int AlignedOffset(int oldLength, int newLength, int align) {
 // Puts `image` at a place of a canvas of another size.
 void ChangeCanvas(TPXBitmap& image, TSize size, TPoint place, double background) {
     TPXBitmap canvas;
+    canvas.SetMinFileSize(image.MinFileSize());
     canvas.SetBitAlignment(image.BitAlignment());
     canvas.SetPaletteUsed(image.PaletteUsed());
     AllocateBitmap(canvas, size.Width, size.Height, image.PixelFormat());
@@ -53,13 +54,19 @@ void TPXBitmap::Resize(int newWidth, int newHeight, double backgroundValue, int 
     int width = Width(), height = Height();
     if (newWidth == width && newHeight == height)
         return;
-    if (fIsVirtual || newWidth == 0 || newHeight == 0 || IsEmpty()) {
-        SetWidth(newWidth);
-        SetHeight(newHeight);
-        return;
-    }
+    if (fIsVirtual || newWidth == 0 || newHeight == 0)
+        return SetSize(newWidth, newHeight);
     if (backgroundValue == clNone)
         fillAlpha = 0;
+    if (IsEmpty()) {
+        if (PixelFormat() == pxNull)
+            SetPixelFormat(px24RGB);
+        SetSize(newWidth, newHeight);
+        Fill(backgroundValue);
+        if (!fIsAlpha && (fillAlpha < 255 || fAlphaChannel))
+            AlphaChannel()->Fill(fillAlpha);
+        return;
+    }
     bool showsThrough = fillAlpha < 255 && (newWidth > width || newHeight > height);
     TPXBitmap* alpha = showsThrough ? AlphaChannel() : AlphaChannelOpt();
     bool staysFull = alpha && alpha->Full() && !showsThrough;
@@ -76,11 +83,14 @@ void TPXBitmap::Resize(int newWidth, int newHeight, double backgroundValue, int 
 
 void TPXBitmap::ResizeBorders(int addLeft, int addTop, int addRight, int addBottom, double backgroundValue,
                               int fillAlpha) {
+    int width = Width(), height = Height();
+    int64_t newWidth = int64_t(addLeft) + width + addRight, newHeight = int64_t(addTop) + height + addBottom;
+    if (std::min(newWidth, newHeight) < 0 || std::max(newWidth, newHeight) > INT32_MAX)
+        throw EPXException(QStringLiteral("Invalid size"));
     if (backgroundValue == clNone)
         fillAlpha = 0;
     if (fillAlpha < 255)
         AlphaChannel();
-    int width = Width(), height = Height();
     if (-addLeft < width && -addTop < height) {
         if (addLeft != 0 || addTop != 0)
             Resize(width + addLeft, height + addTop, backgroundValue, fillAlpha, pxhRight, pxvBottom);
@@ -89,10 +99,7 @@ void TPXBitmap::ResizeBorders(int addLeft, int addTop, int addRight, int addBott
         return;
     }
     // Nothing is left of the old content.
-    int newWidth = addLeft + width + addRight, newHeight = addTop + height + addBottom;
-    if (newWidth < 0 || newHeight < 0)
-        throw EPXException(QStringLiteral("Invalid size"));
-    if (!Allocate(newWidth, newHeight, PixelFormat(), backgroundValue, fillAlpha))
+    if (!Allocate(int(newWidth), int(newHeight), PixelFormat(), backgroundValue, fillAlpha))
         Clear();
 }
 

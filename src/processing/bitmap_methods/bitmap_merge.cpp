@@ -46,10 +46,16 @@ void TPXBitmap::MergeWithAlpha(const TPXBitmap& bitmap, int dstX, int dstY, int 
     bool isScaled = resample && !bitmap.IsSize(dstWidth, dstHeight);
     if (isScaled || &bitmap == this) {
         TPXBitmap copy;
-        if (isScaled && copy.Allocate(dstWidth, dstHeight, format))
-            ResampleBitmap(bitmap, copy, filter);
-        else
+        if (!isScaled || !copy.Allocate(dstWidth, dstHeight, format)) {
             copy.Assign(bitmap);
+        } else if (format == px32RGB && bitmap.AlphaLocation() != iaRGBA) {
+            TPXBitmap marked(bitmap); // the fourth byte is alpha here, and the resampler must know it
+            marked.fAlphaLocation = iaRGBA;
+            ResampleBitmap(marked, copy, filter);
+        } else {
+            ResampleBitmap(bitmap, copy, filter);
+        }
+        copy.SetPixelFormat(format);
         MergeWithAlpha(copy, dstX, dstY, dstWidth, dstHeight, transparency, filter, operation, false, srcX,
                        srcY, opacity);
         return;
@@ -58,9 +64,7 @@ void TPXBitmap::MergeWithAlpha(const TPXBitmap& bitmap, int dstX, int dstY, int 
     bool keepsAlphaInPixels = AlphaLocation() == iaRGBA;
     if (!keepsAlphaInPixels && !fIsAlpha)
         SyncAlphaChannel();
-    const TPXBitmap* upperAlpha = nullptr;
-    if (format == px24RGB && bitmap.HasAlphaChannel())
-        upperAlpha = &bitmap.AlphaChannelOpt()->GetAtSize(bitmap.Width(), bitmap.Height(), px8g);
+    const auto upperAlpha = format == px24RGB ? bitmap.FittedAlphaChannel() : nullptr;
     std::array<double, 256> weights;
     for (int alpha = 0; alpha < 256; ++alpha)
         weights[alpha] = std::clamp(std::min(alpha, transparency) / 255.0 * opacity, 0.0, 1.0);

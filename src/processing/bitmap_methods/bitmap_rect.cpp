@@ -71,13 +71,14 @@ void TPXBitmap::CopyToEx(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY
     if (width < 1 || height < 1)
         return;
     if (copyAlpha && HasAlphaChannel() && !dest.IsAlpha()) {
-        const TPXBitmap& source = AlphaChannelOpt()->GetAtSize(Width(), Height(), px8g);
+        const auto source = FittedAlphaChannel();
         TPXBitmap& target = *dest.AlphaChannel();
-        bool isFull = source.Full() && target.Full();
+        bool isFull = source->Full() && target.Full();
         if (alphaMerge == pxmmReplaceWithSrc)
-            source.CopyToEx(target, srcX, srcY, dstX, dstY, width, height, false, alphaMerge, ellipticalCopy);
+            source->CopyToEx(target, srcX, srcY, dstX, dstY, width, height, false, alphaMerge,
+                             ellipticalCopy);
         else
-            source.MergeRectTo(target, srcX, srcY, dstX, dstY, width, height, alphaMerge, 1, ellipticalCopy);
+            source->MergeRectTo(target, srcX, srcY, dstX, dstY, width, height, alphaMerge, 1, ellipticalCopy);
         target.SetFull(isFull);
     }
 

@@ -5,8 +5,92 @@
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
+#include "processing/convert/nearest_colors.h"
 
 namespace pixolan {
+
+namespace {
+
+// `rect`, with its right and bottom, may reach out of the image.
+std::unique_ptr<TPXBitmap> CutOut(const TPXBitmap& image, const TRect& rect, TPXPixelFormat format) {
+    auto part = std::make_unique<TPXBitmap>(image, rect);
+    if (rect.Left < 0 || rect.Top < 0) // that copy began with the image's first column and row
+        image.CopyRectTo(*part, std::max(0, rect.Left), std::max(0, rect.Top), std::max(0, -rect.Left),
+                         std::max(0, -rect.Top), part->Width(), part->Height(), true);
+    if (format != pxNull)
+        part->SetPixelFormat(format);
+    return part;
+}
+
+// Of two bitmaps of one format. `before` null: transparent.
+bool IsDrawnOn(const TPXBitmap& drawn, const TPXBitmap* before, int x, int y) {
+    if (!before)
+        return drawn.Pixels_px32RGB(x, y).a != 0;
+    if (drawn.HasAlphaChannel() && before->HasAlphaChannel() &&
+        drawn.AlphaChannelOpt()->Pixels_px8(x, y) != before->AlphaChannelOpt()->Pixels_px8(x, y))
+        return true;
+    if (drawn.PixelFormat() == px1g || drawn.PixelFormat() == px8p)
+        return drawn.Pixels(x, y) != before->Pixels(x, y);
+    return memcmp(drawn.GetSegment(y, x, 1), before->GetSegment(y, x, 1), size_t(drawn.BitCount() / 8)) != 0;
+}
+
+// What the rectangle of `target` is to become, in its format; px24RGB for a palette image.
+std::unique_ptr<TPXBitmap> ResultOf(const TPXBitmap& drawn, const TPXBitmap& target, const TRect& rect) {
+    std::unique_ptr<TPXBitmap> result;
+    if (drawn.PixelFormat() == px32RGB) {
+        result = CutOut(target, rect, px24RGB);
+        bool hadAlpha = result->HasAlphaChannel();
+        result->MergeWithAlpha(drawn, 0, 0, -1, -1, 255, rfNone, pxlNormal, false);
+        if (!hadAlpha)
+            result->RemoveAlphaChannel();
+    } else {
+        result = std::make_unique<TPXBitmap>(drawn);
+    }
+    result->SetPixelFormat(target.PixelFormat() == px8p ? px24RGB : target.PixelFormat());
+    result->SetAlphaLocation(target.AlphaLocation());
+    return result;
+}
+
+// The way through another pixel format loses something, so only pixels that were drawn on take it. An overlay
+// began transparent, any other region as a copy.
+void WriteBack(const TPXBitmap& drawn, TPXBitmap& target, const TRect& rect, bool isOverlay) {
+    const TPXPixelFormat format = target.PixelFormat();
+    if (drawn.PixelFormat() == format && format != px8p && format != px32RGB)
+        return drawn.CopyRectTo(target, 0, 0, rect.Left, rect.Top, drawn.Width(), drawn.Height(), true);
+
+    const auto before =
+        isOverlay && drawn.PixelFormat() == px32RGB ? nullptr : CutOut(target, rect, drawn.PixelFormat());
+    const auto result = ResultOf(drawn, target, rect);
+    TPXBitmap* alpha =
+        result->HasAlphaChannel() && target.AlphaLocation() != iaRGBA ? target.AlphaChannel() : nullptr;
+    TNearestColors nearest({target.PaletteBuffer(),
+                            size_t(std::min(target.PaletteLength(), std::max(1, target.PaletteUsed())))});
+    const TRect area = Intersection(Intersection({rect.Left, rect.Top, rect.Right + 1, rect.Bottom + 1},
+                                                 Bounds(rect.Left, rect.Top, drawn.Width(), drawn.Height())),
+                                    {0, 0, target.Width(), target.Height()});
+    for (int y = area.Top; y < area.Bottom; ++y)
+        for (int x = area.Left; x < area.Right; ++x) {
+            const int u = x - rect.Left, v = y - rect.Top;
+            if (!IsDrawnOn(drawn, before.get(), u, v))
+                continue;
+            if (format == px1g)
+                target.SetPixels_px1g(x, y, result->Pixels_px1g(u, v));
+            else if (format == px8p)
+                target.SetPixels_px8(x, y, uint8_t(nearest(result->Pixels_px24RGB(u, v))));
+            else
+                memcpy(target.GetSegment(y, x, 1), result->GetSegment(v, u, 1),
+                       size_t(result->BitCount() / 8));
+            target.SetFull(false);
+        }
+    if (alpha) {
+        result->AlphaChannel()->CopyRectTo(*alpha, 0, 0, rect.Left, rect.Top, result->Width(),
+                                           result->Height());
+        alpha->SetFull(alpha->Full() && result->AlphaChannel()->Full());
+    }
+    target.Changed();
+}
+
+}
 
 std::unique_ptr<TPXBitmap> TPXBitmap::CreateROIBitmap(TRect rect, TPXPixelFormat format,
                                                       bool performAlphaCompositing) {
@@ -17,26 +101,14 @@ std::unique_ptr<TPXBitmap> TPXBitmap::CreateROIBitmap(TRect rect, TPXPixelFormat
         region =
             std::make_unique<TPXBitmap>(rect.Right - rect.Left + 1, rect.Bottom - rect.Top + 1, px32RGB, 0);
     } else {
-        region = std::make_unique<TPXBitmap>(*this, rect);
-        if (format != pxNull)
-            region->SetPixelFormat(format);
+        region = CutOut(*this, rect, format);
     }
     if (!fSelf)
         fSelf = std::shared_ptr<TPXBitmap>(this, [](TPXBitmap*) {});
-    region->fWriteBack = [bitmap = std::weak_ptr<TPXBitmap>(fSelf), rect](TPXBitmap& drawn) {
-        std::shared_ptr<TPXBitmap> target = bitmap.lock();
-        if (!target)
-            return;
-        if (drawn.PixelFormat() == px32RGB) {
-            bool hadAlpha = target->HasAlphaChannel();
-            target->MergeWithAlpha(drawn, rect.Left, rect.Top, -1, -1, 255, rfNone, pxlNormal, false);
-            if (!hadAlpha)
-                target->RemoveAlphaChannel();
-        } else {
-            drawn.SetPixelFormat(target->PixelFormat());
-            drawn.CopyRectTo(*target, std::max(0, -rect.Left), std::max(0, -rect.Top), std::max(0, rect.Left),
-                             std::max(0, rect.Top), drawn.Width(), drawn.Height(), true);
-        }
+    region->fWriteBack = [bitmap = std::weak_ptr<TPXBitmap>(fSelf), rect,
+                          performAlphaCompositing](TPXBitmap& drawn) {
+        if (std::shared_ptr<TPXBitmap> target = bitmap.lock())
+            WriteBack(drawn, *target, rect, performAlphaCompositing);
     };
     return region;
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
@@ -92,6 +93,14 @@ void TakePiece(TAxis& axis, TInterval visible, int srcSize) {
     axis = {dstStart, std::max(dstEnd - dstStart, 1), best, src.Last + 1 - best};
 }
 
+// A rectangle for the resamplers, which read several rows at once and on several threads: a view where the
+// rows are stored, a copy where they are computed.
+std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& box) {
+    if (image.IsVirtual())
+        return std::make_unique<TPXBitmap>(image, box);
+    return std::make_unique<TPXVirtualClippedBitmap>(const_cast<TPXBitmap&>(image), box); // read only
+}
+
 }
 
 void TPXBitmap::RenderToTPXBitmap(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
@@ -106,20 +115,21 @@ void TPXBitmap::RenderToTPXBitmap(TPXBitmap& dest, const TPXRectangle& dst, cons
     TAxis columns = Columns(dst, src), rows = Rows(dst, src);
     TInterval x = VisiblePart(columns, Width(), dest.Width());
     TInterval y = VisiblePart(rows, Height(), dest.Height());
+    const TInterval visibleX = x, visibleY = y;
+    if (options.UpdRect) {
+        x.Limit(options.UpdRect->Left, options.UpdRect->Right);
+        y.Limit(options.UpdRect->Top, options.UpdRect->Bottom);
+    }
     if (x.IsEmpty() || y.IsEmpty())
         return;
     if (options.Filter != rfNone && (dst.width != src.width || dst.height != src.height)) {
-        TakePiece(columns, x, Width());
-        TakePiece(rows, y, Height());
+        TakePiece(columns, visibleX, Width());
+        TakePiece(rows, visibleY, Height());
         RenderFiltered(dest, {columns.DstStart, rows.DstStart, columns.DstSize, rows.DstSize},
                        {columns.SrcStart, rows.SrcStart, columns.SrcSize, rows.SrcSize}, options);
         return;
     }
 
-    if (options.UpdRect) {
-        x.Limit(options.UpdRect->Left, options.UpdRect->Right);
-        y.Limit(options.UpdRect->Top, options.UpdRect->Bottom);
-    }
     std::vector<int> columnTable = MakeTable(columns, x, Width(), options.XLUT);
     std::vector<int> rowTable = MakeTable(rows, y, Height(), options.YLUT);
     if (x.IsEmpty() || y.IsEmpty())
@@ -137,71 +147,102 @@ void TPXBitmap::RenderToTPXBitmap(TPXBitmap& dest, const TPXRectangle& dst, cons
                     .RenderOperation = options.RenderOperation,
                     .Transparency = options.Transparency,
                     .UseAlpha = options.EnableAlpha && hasOwnAlpha,
-                    .Opacity = options.Opacity});
+                    .Opacity = options.Opacity},
+                   fColorMap);
     } catch (const std::exception&) {
         // A picture that cannot be drawn must not keep the window from being painted.
     }
     dest.Changed();
 }
 
-// `src` lies inside the image.
-void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
-                               const TPXRenderOptions& options) const {
-    TPXRenderOptions drawing = options;
-    drawing.Filter = rfNone;
-    drawing.XLUT = drawing.YLUT = {};
-    TRect srcBox{src.x, src.y, src.x + src.width - 1, src.y + src.height - 1};
-    bool isBilevel = PixelFormat() == px1g;
-    bool staysBilevel = options.Filter == rfProjectBW || options.Filter == rfProjectWB;
-    bool usesAlpha = options.EnableAlpha && HasAlphaChannel() && AlphaLocation() != iaRGBA;
+// The colours that `src` is painted in, before the colour map, as px24RGB.
+void TPXBitmap::CopyAsShown(const TPXRectangle& src, TPXBitmap& colors) const {
+    if (!colors.Allocate(src.width, src.height, px24RGB))
+        throw std::bad_alloc();
+    std::vector<int> columns(src.width), rows(src.height);
+    std::iota(columns.begin(), columns.end(), src.x);
+    std::iota(rows.begin(), rows.end(), src.y);
+    RenderSpan({.Dest = colors,
+                .X1 = 0,
+                .Y1 = 0,
+                .X2 = src.width - 1,
+                .Y2 = src.height - 1,
+                .Columns = columns.data(),
+                .Rows = rows.data(),
+                .SolidBackground = false,
+                .RenderOperation = pxlNormal,
+                .Transparency = 255,
+                .UseAlpha = false,
+                .Opacity = 1},
+               {});
+}
 
-    TPXBitmap scaled;
-    if (isBilevel && dst.width <= src.width && !usesAlpha && !staysBilevel) {
-        scaled.Allocate(dst.width, dst.height, px24RGB);
-        Resample1BitToGray24(*this, srcBox, scaled);
-        scaled.RenderToTPXBitmap(dest, dst, {0, 0, dst.width, dst.height}, drawing);
-        return;
-    }
-
-    TRect part{0, 0, -1, -1};
-    if (options.UpdRect) {
-        part = *options.UpdRect;
-        part.Offset(-dst.x, -dst.y);
-    }
-    TPXVirtualClippedBitmap view(const_cast<TPXBitmap&>(*this), srcBox); // read only
-    if (isBilevel) {
-        TPXBitmap copy(src.width, src.height, px1g);
-        CopyRectTo(copy, src.x, src.y, 0, 0, src.width, src.height);
-        scaled.Allocate(dst.width, dst.height, staysBilevel ? px1g : px24RGB);
-        Resample1BitBitmap(copy, scaled, options.Filter);
-    } else {
-        scaled.Allocate(dst.width, dst.height, PixelFormat());
-        ResampleFiltered(view, scaled, AlphaLocation() == iaRGBA ? rfWICFant : options.Filter, nullptr,
-                         &part);
-        scaled.SetAlphaLocation(AlphaLocation());
-    }
-    if (usesAlpha) {
-        ResampleGray8(*view.AlphaChannel(), *scaled.AlphaChannel(), options.Filter, &part);
-        scaled.AlphaChannel()->SetFull(AlphaChannelOpt()->Full());
-    }
-
-    bool isAdjusted = true;
+// Makes `scaled`, which shows `src`, paint as this image does. Tones are the offsets, contrast and window.
+void TPXBitmap::CarrySettings(TPXBitmap& scaled, const TPXRectangle& src, bool withTones) const {
     if (fAdjustmentsMask && !fAdjustmentsMask->IsEmpty()) {
         TPXMask mask;
         mask.Assign(fAdjustmentsMask.get());
         mask.TranslateBitmap(-src.x, -src.y, true);
         mask.Resize(src.width, src.height);
-        scaled.fAdjustmentsMask = mask.CreateResampledMask(dst.width, dst.height);
-        isAdjusted = !scaled.fAdjustmentsMask->IsEmpty();
+        scaled.fAdjustmentsMask = mask.CreateResampledMask(scaled.Width(), scaled.Height());
+        if (scaled.fAdjustmentsMask->IsEmpty())
+            return;
     }
-    if (isAdjusted) {
-        scaled.fChannelOffset = fChannelOffset;
-        scaled.fEnableChannelOffset = fEnableChannelOffset;
-        scaled.fContrast = fContrast;
-        scaled.fBlackValue = fBlackValue;
-        scaled.fWhiteValue = fWhiteValue;
-        scaled.fColorMap = fColorMap;
+    scaled.fColorMap = fColorMap;
+    if (!withTones)
+        return;
+    scaled.fChannelOffset = fChannelOffset;
+    scaled.fEnableChannelOffset = fEnableChannelOffset;
+    scaled.fContrast = fContrast;
+    scaled.fBlackValue = fBlackValue;
+    scaled.fWhiteValue = fWhiteValue;
+}
+
+// `src` lies inside the image.
+void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
+                               const TPXRenderOptions& options) const {
+    const TRect srcBox{src.x, src.y, src.x + src.width - 1, src.y + src.height - 1};
+    TRect part{0, 0, -1, -1};
+    if (options.UpdRect) {
+        part = *options.UpdRect;
+        part.Offset(-dst.x, -dst.y);
     }
+    const TPXPixelFormat format = PixelFormat();
+    const bool hasAlphaInPixels = AlphaLocation() == iaRGBA;
+    const bool usesChannel = options.EnableAlpha && HasAlphaChannel() && !hasAlphaInPixels;
+    const bool keepsFormat = format == px24RGB || format == px8g || format == px16g || hasAlphaInPixels;
+    const bool staysBilevel = options.Filter == rfProjectBW || options.Filter == rfProjectWB;
+
+    TPXBitmap scaled(dst.width, dst.height,
+                     keepsFormat                      ? format
+                     : format == px1g && staysBilevel ? px1g
+                                                      : px24RGB);
+    if (keepsFormat) {
+        ResampleFiltered(*PieceOf(*this, srcBox), scaled, hasAlphaInPixels ? rfWICFant : options.Filter,
+                         nullptr, &part);
+        scaled.SetAlphaLocation(AlphaLocation());
+    } else if (format != px1g) {
+        // The filters make px24RGB of these, and their settings mean something else there.
+        TPXBitmap shown;
+        CopyAsShown(src, shown);
+        ResampleFiltered(shown, scaled, options.Filter, nullptr, &part);
+    } else if (dst.width <= src.width && !usesChannel && !staysBilevel) {
+        Resample1BitToGray24(*this, srcBox, scaled);
+    } else {
+        TPXBitmap bits(src.width, src.height, px1g);
+        CopyRectTo(bits, src.x, src.y, 0, 0, src.width, src.height);
+        Resample1BitBitmap(bits, scaled, options.Filter);
+    }
+    if (usesChannel) {
+        const auto channel = FittedAlphaChannel();
+        ResampleGray8(*PieceOf(*channel, srcBox), *scaled.AlphaChannel(), options.Filter, &part);
+        scaled.AlphaChannel()->SetFull(channel->Full());
+    }
+    CarrySettings(scaled, src, keepsFormat);
+
+    TPXRenderOptions drawing = options;
+    drawing.Filter = rfNone;
+    drawing.XLUT = drawing.YLUT = {};
     scaled.RenderToTPXBitmap(dest, dst, {0, 0, dst.width, dst.height}, drawing);
 }
 
@@ -246,6 +287,8 @@ void TPXBitmap::StretchRectTo(TPXBitmap& dest, const TPXRectangle& dst, const TP
     if (filter != rfNone && (dst.width != src.width || dst.height != src.height)) {
         TPXBitmap piece(src.width, src.height, PixelFormat());
         CopyRectTo(piece, src.x, src.y, 0, 0, src.width, src.height, true);
+        piece.fAlphaLocation = AlphaLocation();
+        piece.SetAlphaLocation(iaAlphaChannel);
         TPXBitmap scaled(dst.width, dst.height, px24RGB);
         ResampleBitmap(piece, scaled, filter);
         scaled.StretchRectTo(dest, dst, {0, 0, dst.width, dst.height}, rfNone, transparency, opacity);
@@ -259,18 +302,20 @@ void TPXBitmap::StretchRectTo(TPXBitmap& dest, const TPXRectangle& dst, const TP
     auto alphaOf = [&](int alpha) {
         return uint8_t(std::clamp(std::min(transparency, alpha) * opacity, 0.0, 255.0));
     };
-    const TPXBitmap* channel = AlphaChannelOpt();
-    if (!channel || channel->Full()) {
+    const bool hasAlphaInPixels = AlphaLocation() == iaRGBA;
+    const auto channel = FittedAlphaChannel();
+    if (!hasAlphaInPixels && (!channel || channel->Full())) {
         dest.AlphaFillRect(x.First, y.First, x.Last, y.Last, alphaOf(255));
         return;
     }
-    channel = &channel->GetAtSize(Width(), Height(), px8g);
+    const int64_t step = hasAlphaInPixels ? sizeof(TRGBA) : 1;
     TPXBitmap& target = *dest.AlphaChannel();
     for (int row = y.First; row <= y.Last; ++row) {
-        const uint8_t* from = channel->Scanline(rows.SourceOf(row));
+        const int sourceRow = rows.SourceOf(row);
+        const uint8_t* from = hasAlphaInPixels ? &Row<TRGBA>(sourceRow)->a : channel->Scanline(sourceRow);
         uint8_t* to = target.Scanline(row);
         for (int column = x.First; column <= x.Last; ++column)
-            to[column] = alphaOf(from[columns.SourceOf(column)]);
+            to[column] = alphaOf(from[columns.SourceOf(column) * step]);
     }
     target.SyncFull();
     dest.Changed();

@@ -22,16 +22,6 @@ THSLChange TintChange(int tint) {
     }
 }
 
-QImage ToImage(TPXBitmap& bitmap) {
-    if (bitmap.IsEmpty())
-        return {};
-    bitmap.SetAlphaLocation(iaRGBA);
-    QImage image(bitmap.Width(), bitmap.Height(), QImage::Format_ARGB32);
-    for (int y = 0; y < bitmap.Height(); ++y)
-        memcpy(image.scanLine(y), bitmap.Scanline(y), size_t(image.width()) * 4);
-    return image;
-}
-
 void SetSize(TPXBitmap& bitmap, int size, bool resample) {
     if (bitmap.Width() == size && bitmap.Height() == size)
         return;
@@ -64,7 +54,7 @@ TPXImageList LoadImageListFromResources(int first, int last, const TPXImageListO
         for (TPXGlobalSettings* settings : TPXGlobalSettings::Instances())
             if (settings->OnAddToolbarButtonImage)
                 settings->OnAddToolbarButtonImage(options.Sender, number, bitmap);
-        images.push_back(ToImage(bitmap));
+        bitmap.AddToImageList(images);
     }
     return images;
 }

@@ -17,12 +17,12 @@ namespace {
 
 // Bytes of `source` at a place between four pixels; those beyond the last column or row count as 0.
 void Blend(const TPXBitmap& source, TDPoint place, int bytes, uint8_t* out) {
-    int x = int(place.X), y = int(place.Y);
-    bool inside = place.X > -1 && place.Y > -1 && x < source.Width() && y < source.Height();
+    bool inside = place.X > -1 && place.Y > -1 && place.X < source.Width() && place.Y < source.Height();
     if (!inside) {
         std::memset(out, 0, size_t(bytes));
         return;
     }
+    int x = int(place.X), y = int(place.Y);
     bool right = x + 1 < source.Width(), below = y + 1 < source.Height();
     const uint8_t* upper = source.Scanline(y) + int64_t(x) * bytes;
     const uint8_t* lower = below ? source.Scanline(y + 1) + int64_t(x) * bytes : nullptr;

@@ -248,6 +248,9 @@ void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter 
         return;
     }
     bool hasAlpha = source.HasAlphaChannel();
+    // A computed image has one row at a time, and the filters read several, on several threads.
+    if (source.IsVirtual() || (hasAlpha && source.AlphaChannelOpt()->IsVirtual()))
+        return ResampleBitmap(TPXBitmap(source), target, filter, onPercent);
     // Filters for three channels would drop what the fourth byte holds.
     if (source.AlphaLocation() == iaRGBA && filter != rfNone && filter != rfBilinear && filter != rfBicubic)
         filter = IsWIC(filter) ? filter : rfWICFant;
@@ -277,6 +280,7 @@ void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter fil
     if (newSize.Width == bitmap.Width() && newSize.Height == bitmap.Height())
         return;
     TPXBitmap resampled;
+    resampled.SetMinFileSize(bitmap.MinFileSize());
     AllocateBitmap(resampled, newSize.Width, newSize.Height, bitmap.PixelFormat());
     ResampleBitmap(bitmap, resampled, filter, onPercent);
     if (std::unique_ptr<TPXBitmap> alpha = resampled.DetachAlphaChannel())

@@ -86,7 +86,7 @@ void InvertRow(TPXBitmap& bitmap, int y, int x, int count, TPXChannels channels)
 
 void AdjustContrastBitmap(TPXBitmap& bitmap, const TRect& region, const TChannelValues& averages,
                           double contrast, const TPercentEvent& onPercent) {
-    const double factor = contrast >= 0 ? 1 + contrast / 10 : 1 - std::sqrt(-contrast) / 10;
+    const double factor = ContrastFactor(contrast);
     auto table = [factor](int average) {
         return MakeByteTable(
             [=](int i) { return ClampByte(RoundCoordinate(average + (i - average) * factor)); });
