@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "foundation/desktop/file_names.h"
 #include "platform/geometry.h"
+#include <QRegularExpression>
 
 namespace pixolan {
 
@@ -71,6 +73,24 @@ double TIORAWGroup::RAW_UserWhiteBalance(int index) const {
 void TIORAWGroup::SetRAW_UserWhiteBalance(int index, double value) {
     if (index >= 0 && index < 4)
         fUserWhiteBalance[size_t(index)] = value;
+}
+
+double PDFDateToDateTime(const QString& text) {
+    static const QRegularExpression Form(R"(^(?:D:)?(\d{4})(\d\d)?(\d\d)?(\d\d)?(\d\d)?(\d\d)?(?:$|[Z+-]))");
+    const QRegularExpressionMatch match = Form.match(text.trimmed());
+    auto number = [&](int part, int absent) {
+        return match.hasCaptured(part) ? match.captured(part).toInt() : absent;
+    };
+    return ClockTimeToDays(
+        {QDate(number(1, 0), number(2, 1), number(3, 1)), QTime(number(4, 0), number(5, 0), number(6, 0))});
+}
+
+double TIOPDFGroup::PDF_CreateDate2() const {
+    return PDFDateToDateTime(PDF_CreateDate);
+}
+
+double TIOPDFGroup::PDF_ModifyDate2() const {
+    return PDFDateToDateTime(PDF_ModifyDate);
 }
 
 }

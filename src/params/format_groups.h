@@ -163,6 +163,10 @@ struct TIOPSGroup {
     void SetPS_PaperSize(TIOPDFPaperSize size);
 };
 
+// "D:20200229130509+01'00'", in which all after the year may be missing, as days since 1899-12-30 on the
+// writer's clock. 0 for other text.
+double PDFDateToDateTime(const QString& text);
+
 struct TIOPDFGroup {
     int PDF_PaperWidth = 595; // points
     int PDF_PaperHeight = 842;

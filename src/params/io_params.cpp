@@ -4,7 +4,9 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/dicom_tags.h"
+#include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/containers/dictionary.h"
 #include "foundation/definitions/pixel_formats.h"
@@ -19,7 +21,9 @@ namespace pixolan {
 
 TIOParams::TIOParams()
     : fMarkerList(std::make_unique<TPXMarkerList>()), fIPTCInfo(std::make_unique<TPXIPTCInfoList>()),
-      fDict(std::make_unique<TPXDictionary>()) {
+      fImagingAnnot(std::make_unique<TPXImagingAnnot>()),
+      fPixolanAnnot(std::make_unique<TPXPixolanAnnot>(this)), fDict(std::make_unique<TPXDictionary>()) {
+    fImagingAnnot->Parent = this;
     SetDefaultParams();
 }
 

@@ -10,7 +10,7 @@
 //   DICOM tags, compression and frame time         io_params_dicom.cpp
 //   the EXIF thumbnail                             processing/resample/exif_thumbnail.cpp
 //   resets and tests of metadata by kind           io_params_info.cpp
-//   the stream form                                ioparams_stream.cpp
+//   the stream form                                io/params/params_stream.cpp
 //   texts of the format, reading from files        io/formats/io_params_formats.cpp
 #pragma once
 
@@ -246,8 +246,8 @@ public:
     bool DefaultICCProfile_Assigned() const { return fDefaultICCProfile != nullptr; }
     void FreeInputICCProfile();
 
-    TPXImagingAnnot& ImagingAnnot();
-    TPXPixolanAnnot& PixolanAnnot();
+    TPXImagingAnnot& ImagingAnnot() const { return *fImagingAnnot; }
+    TPXPixolanAnnot& PixolanAnnot() const { return *fPixolanAnnot; }
     // Created on first use, with the transfer syntax of DICOM_Compression in it.
     TPXDicomTags& DICOM_Tags();
     bool DICOM_Tags_Assigned() const { return fDicomTags != nullptr; }
@@ -273,6 +273,8 @@ public:
     void LoadFromStream(TStream& stream, bool checkMagicString);
 
 private:
+    friend class TIOParamsRecord;
+
     struct TIndexes {
         int Image = 0;
         int TIFF = 0;
@@ -316,6 +318,8 @@ private:
     std::unique_ptr<TPXMarkerList> fMarkerList;
     std::unique_ptr<TPXBitmap> fExifBitmap;
     std::unique_ptr<TPXIPTCInfoList> fIPTCInfo;
+    std::unique_ptr<TPXImagingAnnot> fImagingAnnot;
+    std::unique_ptr<TPXPixolanAnnot> fPixolanAnnot;
     QByteArray fXMPInfo;
     bool fXMPWaits = false; // not merged into the dictionary yet
     std::unique_ptr<TPXDictionary> fDict;

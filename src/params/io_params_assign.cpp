@@ -2,7 +2,9 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/dicom_tags.h"
+#include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/containers/dictionary.h"
 #include "foundation/desktop/file_names.h"
@@ -85,6 +87,8 @@ void TIOParams::SetDefaultParams() {
     fLayerCount = fLayersVersion = 0;
 
     fIPTCInfo->Clear();
+    fImagingAnnot->Clear();
+    fPixolanAnnot->Clear();
     ResetEXIF();
     SetXMP_Info({});
     fInputICCProfile.reset();
@@ -160,6 +164,8 @@ void TIOParams::Assign(const TIOParams& source) {
     fLayersVersion = source.fLayersVersion;
 
     fIPTCInfo->Assign(*source.fIPTCInfo);
+    fImagingAnnot->Assign(*source.fImagingAnnot);
+    fPixolanAnnot->Assign(*source.fPixolanAnnot);
     CopyProfile(fInputICCProfile, source.fInputICCProfile);
     CopyProfile(fOutputICCProfile, source.fOutputICCProfile);
     CopyProfile(fDefaultICCProfile, source.fDefaultICCProfile);

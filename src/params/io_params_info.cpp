@@ -2,7 +2,9 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/dicom_tags.h"
+#include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
@@ -17,6 +19,10 @@ void TIOParams::ResetInfo(TPXMetaInfoItems items) {
 
     if (items.Has(pxrIPTC))
         fIPTCInfo->Clear();
+    if (items.Has(pxrAnnotations)) {
+        fImagingAnnot->Clear();
+        fPixolanAnnot->Clear();
+    }
     if (items.Has(pxrJPEGMarkers)) {
         if (items.Has(pxrICC))
             fMarkerList->Clear();
@@ -57,6 +63,8 @@ TPXMetaInfoItems TIOParams::ContainsInfo() const {
     TPXMetaInfoItems items;
     if (fDicomTags && fDicomTags->Count() >= 2) // the transfer syntax is always there
         items.Include(pxrDicomTags);
+    if (fImagingAnnot->ObjectsCount() > 0 || !fPixolanAnnot->IsEmpty())
+        items.Include(pxrAnnotations);
     if (EXIF_HasEXIFData)
         items.Include(pxrEXIF);
     if (fInputICCProfile)

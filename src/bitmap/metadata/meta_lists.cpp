@@ -57,6 +57,14 @@ const QByteArray& TPXMarkerList::GetMarkerData(int index) const {
     return At(fMarkers, index).Data;
 }
 
+QList<QByteArray> TPXMarkerList::DataOfAll(uint8_t marker) const {
+    QList<QByteArray> payloads;
+    for (const TMarker& each : fMarkers)
+        if (each.Type == marker)
+            payloads << each.Data;
+    return payloads;
+}
+
 int TPXMarkerList::IndexOf(uint8_t marker) const {
     auto found =
         std::find_if(fMarkers.begin(), fMarkers.end(), [=](const TMarker& m) { return m.Type == marker; });

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include <QByteArray>
+#include <QList>
 #include <QString>
 
 namespace pixolan {
@@ -24,7 +25,8 @@ public:
     uint8_t GetMarkerType(int index) const;
     int GetMarkerLength(int index) const;
     const QByteArray& GetMarkerData(int index) const;
-    int IndexOf(uint8_t marker) const; // the first of that type, -1 when there is none
+    QList<QByteArray> DataOfAll(uint8_t marker) const; // of that type
+    int IndexOf(uint8_t marker) const;                 // the first of that type, -1 when there is none
     void DeleteMarker(int index);
     void DeleteMarkerInstances(uint8_t marker);
     void Clear() { fMarkers.clear(); }

@@ -11,8 +11,8 @@ class TPXBitmap;
 class TPXGenericJPEG;
 class TPXIPTCInfoList;
 class TStream;
+struct TJpegTransformOptions;
 struct TProgressRec;
-struct TRect;
 
 void JpegReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 void JpegWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
@@ -52,23 +52,12 @@ int Jpeg12ReadStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, bool
 
 // ---- Changes without decoding ----
 
-enum TJpegTransform : uint8_t {
-    jtNone,
-    jtCrop,
-    jtFlipHorizontal,
-    jtFlipVertical,
-    jtTranspose,
-    jtTransverse,
-    jtRotate90, // clockwise
-    jtRotate180,
-    jtRotate270
-};
-enum TJpegCopyMarkers : uint8_t { jcNone, jcComments, jcAll };
-
-// `cutRect` includes its right column and bottom row, and counts for jtCrop only.
-void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress, TJpegTransform transform,
-                      bool grayScale, TJpegCopyMarkers copyMarkers, const TRect& cutRect, bool updateEXIF);
-bool InjectIPTCIntoJpeg(TStream& input, TStream& output, TPXIPTCInfoList& iptc, TProgressRec& progress);
+// The stream gets what there is of the result also when it fails. io/editing/jpeg_transforms.h has more.
+bool TransformJpegCoefficients(TStream& input, TStream& output, const TJpegTransformOptions& options,
+                               TProgressRec& progress);
+// They copy the file with the segment replaced. False, and nothing written, for a file that is damaged or has
+// no place for it, and for data that no segment holds. Input and output may be one stream.
+bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& iptc, TProgressRec& progress);
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress);
 
 }

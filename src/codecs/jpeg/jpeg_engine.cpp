@@ -12,6 +12,8 @@
 #include "platform/files/streams.h"
 #include "platform/memory.h"
 #include "platform/text/text.h"
+#include <optional>
+#include <vector>
 
 namespace pixolan {
 
@@ -26,6 +28,7 @@ constexpr int MostScans = 500;
 struct TErrors {
     jpeg_error_mgr Base;
     std::atomic<bool>* Aborting;
+    bool LostData; // a warning has said that the picture is not as it was written
     jmp_buf Jump;
 };
 
@@ -59,8 +62,13 @@ void JpegErrorExit(j_common_ptr info) {
 }
 
 void JpegEmitMessage(j_common_ptr info, int level) {
-    if (level < 0)
-        info->err->num_warnings++;
+    if (level >= 0)
+        return;
+    info->err->num_warnings++;
+    const int code = info->err->msg_code;
+    if (code != JWRN_EXTRANEOUS_DATA && code != JWRN_JFIF_MAJOR && code != JWRN_ADOBE_XFORM &&
+        code != JWRN_NOT_SEQUENTIAL)
+        reinterpret_cast<TErrors*>(info->err)->LostData = true;
 }
 
 void JpegDropMessage(j_common_ptr) {}
@@ -223,8 +231,20 @@ public:
     uint32_t Comp_GetNextScanlineIndex() override { return fOutput.next_scanline; }
     uint32_t Comp_WriteScanlines(uint8_t** scanlines, uint32_t maxLines) override;
     void Comp_FinishCompress() override;
+    bool Comp_GetWriteJFIFHeader() override { return fOutput.write_JFIF_header; }
+    bool Comp_GetWriteAdobeMarker() override { return fOutput.write_Adobe_marker; }
+
+    void JTransformRequestWorkspace(const TJpegTransformOptions& options) override;
+    bool ReadCoefficients() override;
+    void CopyCritialParameters() override;
+    void JTransformAdjustParameters() override;
+    void WriteCoefficients() override;
+    void JTransformExecuteTransformation() override;
 
 private:
+    TSize TargetSampling(int component) const;
+    std::vector<TJpegBlock*> BlockRows(jvirt_barray_ptr blocks, int rows, bool forWriting);
+
     // The library leaves its functions by a jump when something is wrong. Nothing that stands between a call
     // and the jump may have a destructor: `calls` works on plain values.
     template <typename F>
@@ -242,6 +262,11 @@ private:
     jpeg_saved_marker_ptr fMarker = nullptr;
     std::unique_ptr<TSource> fSource;
     std::unique_ptr<TDestination> fDestination;
+
+    std::optional<TJpegBlockMover> fMover;
+    int fTargetComponents = 0;
+    jvirt_barray_ptr* fSourceBlocks = nullptr;
+    jvirt_barray_ptr fTargetBlocks[MAX_COMPONENTS] = {};
 };
 
 }
@@ -402,6 +427,98 @@ uint32_t TPXNativeJPEG::Comp_WriteScanlines(uint8_t** scanlines, uint32_t maxLin
 
 void TPXNativeJPEG::Comp_FinishCompress() {
     Guarded([this] { jpeg_finish_compress(&fOutput); });
+}
+
+// ---- Coefficients ----
+
+// A component that is alone has one block in a unit, whatever the file says.
+TSize TPXNativeJPEG::TargetSampling(int component) const {
+    const jpeg_component_info& source = fInput.comp_info[component];
+    if (fTargetComponents == 1)
+        return {1, 1};
+    return fMover->Transposes() ? TSize{source.v_samp_factor, source.h_samp_factor}
+                                : TSize{source.h_samp_factor, source.v_samp_factor};
+}
+
+void TPXNativeJPEG::JTransformRequestWorkspace(const TJpegTransformOptions& options) {
+    const bool hasWholeLuminance =
+        (fInput.jpeg_color_space == JCS_YCbCr || fInput.jpeg_color_space == JCS_GRAYSCALE) &&
+        fInput.comp_info[0].h_samp_factor == fInput.max_h_samp_factor &&
+        fInput.comp_info[0].v_samp_factor == fInput.max_v_samp_factor;
+    if (options.GrayScale && !hasWholeLuminance)
+        throw EPXJpegException(ErrorText(JERR_CONVERSION_NOTIMPL));
+    fTargetComponents = options.GrayScale ? 1 : fInput.num_components;
+    const TSize unit = fTargetComponents == 1
+                           ? TSize{DCTSIZE, DCTSIZE}
+                           : TSize{fInput.max_h_samp_factor * DCTSIZE, fInput.max_v_samp_factor * DCTSIZE};
+    fMover.emplace(options, TSize{int(fInput.image_width), int(fInput.image_height)}, unit);
+    fInput.mem->max_memory_to_use = long(AvailableMemory() / 4 * 3);
+    for (int component = 0; component < fTargetComponents && !fMover->WorksInPlace(); ++component) {
+        const TSize units = fMover->Units(), sampling = TargetSampling(component);
+        Guarded([=, this] {
+            fTargetBlocks[component] = fInput.mem->request_virt_barray(
+                j_common_ptr(&fInput), JPOOL_IMAGE, FALSE, JDIMENSION(units.Width * sampling.Width),
+                JDIMENSION(units.Height * sampling.Height), JDIMENSION(sampling.Height));
+        });
+    }
+}
+
+bool TPXNativeJPEG::ReadCoefficients() {
+    Guarded([this] { fSourceBlocks = jpeg_read_coefficients(&fInput); });
+    if (fMover->WorksInPlace())
+        std::copy_n(fSourceBlocks, fTargetComponents, fTargetBlocks);
+    return !fErrors.LostData && !fSource->HasEnded;
+}
+
+void TPXNativeJPEG::CopyCritialParameters() {
+    Guarded([this] { jpeg_copy_critical_parameters(&fInput, &fOutput); });
+}
+
+void TPXNativeJPEG::JTransformAdjustParameters() {
+    if (fTargetComponents < fInput.num_components) {
+        const int table = fOutput.comp_info[0].quant_tbl_no;
+        Comp_SetColorSpace(PXJCS_GRAYSCALE);
+        fOutput.comp_info[0].quant_tbl_no = table;
+    }
+    Comp_SetImageWidth(fMover->Size().Width);
+    Comp_SetImageHeight(fMover->Size().Height);
+    for (int component = 0; component < fTargetComponents; ++component)
+        Comp_SetSampleFactor(component, TargetSampling(component).Width, TargetSampling(component).Height);
+    if (!fMover->Transposes())
+        return;
+    std::swap(fOutput.X_density, fOutput.Y_density);
+    for (JQUANT_TBL* table : fOutput.quant_tbl_ptrs)
+        for (int row = 0; table && row < DCTSIZE; ++row)
+            for (int column = 0; column < row; ++column)
+                std::swap(table->quantval[row * DCTSIZE + column], table->quantval[column * DCTSIZE + row]);
+}
+
+void TPXNativeJPEG::WriteCoefficients() {
+    Guarded([this] { jpeg_write_coefficients(&fOutput, fTargetBlocks); });
+}
+
+// The library keeps all rows in memory, so their addresses hold.
+std::vector<TJpegBlock*> TPXNativeJPEG::BlockRows(jvirt_barray_ptr blocks, int rows, bool forWriting) {
+    static_assert(sizeof(TJpegBlock) == sizeof(JBLOCK));
+    std::vector<TJpegBlock*> addresses(static_cast<size_t>(rows));
+    Guarded([&] {
+        for (JDIMENSION row = 0; row < addresses.size(); ++row)
+            addresses[row] = reinterpret_cast<TJpegBlock*>(
+                *fInput.mem->access_virt_barray(j_common_ptr(&fInput), blocks, row, 1, forWriting));
+    });
+    return addresses;
+}
+
+void TPXNativeJPEG::JTransformExecuteTransformation() {
+    for (int component = 0; component < fTargetComponents; ++component) {
+        const jpeg_component_info& source = fInput.comp_info[component];
+        const int sourceRows = (int(source.height_in_blocks) + source.v_samp_factor - 1) /
+                               source.v_samp_factor * source.v_samp_factor;
+        const TSize sampling = TargetSampling(component);
+        fMover->Move(BlockRows(fSourceBlocks[component], sourceRows, false),
+                     BlockRows(fTargetBlocks[component], fMover->Units().Height * sampling.Height, true),
+                     sampling);
+    }
 }
 
 std::unique_ptr<TPXGenericJPEG> CreateNativeJPEG() {

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "codecs/jpeg/jpeg_transform.h"
 #include "foundation/definitions/errors.h"
 
 namespace pixolan {
@@ -99,6 +100,16 @@ public:
     virtual uint32_t Comp_GetNextScanlineIndex() = 0;
     virtual uint32_t Comp_WriteScanlines(uint8_t** scanlines, uint32_t maxLines) = 0;
     virtual void Comp_FinishCompress() = 0;
+    virtual bool Comp_GetWriteJFIFHeader() = 0;
+    virtual bool Comp_GetWriteAdobeMarker() = 0;
+
+    // ---- From the decompressor's coefficients to the compressor, in this order, after the header ----
+    virtual void JTransformRequestWorkspace(const TJpegTransformOptions& options) = 0;
+    virtual bool ReadCoefficients() = 0; // false when some are missing or damaged
+    virtual void CopyCritialParameters() = 0;
+    virtual void JTransformAdjustParameters() = 0;
+    virtual void WriteCoefficients() = 0; // the header only: markers may follow
+    virtual void JTransformExecuteTransformation() = 0;
 };
 
 std::unique_ptr<TPXGenericJPEG> CreateNativeJPEG();

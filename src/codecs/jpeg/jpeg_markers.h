@@ -10,6 +10,7 @@ namespace pixolan {
 enum TJpegMarker : uint8_t {
     jmEOI = 0xD9,
     jmSOS = 0xDA,
+    jmDQT = 0xDB,
     jmAPP0 = 0xE0,
     jmAPP1 = 0xE1,
     jmAPP2 = 0xE2,
@@ -17,6 +18,9 @@ enum TJpegMarker : uint8_t {
     jmAPP14 = 0xEE,
     jmCOM = 0xFE
 };
+
+// A segment's length has 16 bits and counts itself.
+inline constexpr qsizetype LongestMarkerData = 65533;
 
 // A colour profile in the APP2 segments of a file, which say themselves in which order they belong.
 class TICCSegments {

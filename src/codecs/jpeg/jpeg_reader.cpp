@@ -2,12 +2,14 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_engine.h"
 #include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/row_progress.h"
 #include "foundation/geometry/measuring.h"
@@ -171,12 +173,15 @@ static bool ReadFirst(const TPXMarkerList& markers, uint8_t type, F&& read) {
 
 void TJpegReader::ReadMetadata() {
     const TPXMarkerList& markers = fParams.JPEG_MarkerList();
-    ReadFirst(markers, jmAPP13,
-              [&](const QByteArray& data) { return fParams.IPTC_Info().LoadFromStandardBuffer(data); });
+    ReadIPTCResource(markers.DataOfAll(jmAPP13), fParams.IPTC_Info());
     if (ReadFirst(markers, jmAPP1,
                   [&](const QByteArray& data) { return ParseExifBlock(data, fParams, true); }))
         ReadExif();
     ReadFirst(markers, jmAPP1, [&](const QByteArray& data) { return ReadXmpMarker(data, fParams); });
+    ReadFirst(markers, jmAPP1, [&](const QByteArray& data) {
+        fParams.PixolanAnnot().LoadFromBuffer(data);
+        return !fParams.PixolanAnnot().IsEmpty();
+    });
 }
 
 void TJpegReader::ReadExif() {

@@ -3,7 +3,9 @@
 #include <numeric>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/metadata/pixolan_annot.h"
 #include "codecs/guard.h"
 #include "codecs/tiff/tiff_context.h"
 #include "foundation/pxsettings.h"
@@ -371,6 +373,9 @@ static void ContainersToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
             xmp >= 0 && (ifd.GetDataType(xmp) == tdByte || ifd.GetDataType(xmp) == tdUndefined);
         params.SetXMP_Info(isBytes ? ifd.ReadRawData(700) : QByteArray());
     }
+    params.ImagingAnnot().Clear();
+    params.ImagingAnnot().LoadFromStandardBuffer(ifd.ReadRawData(ImagingAnnotTIFFTag));
+    params.PixolanAnnot().LoadFromBuffer(ifd.ReadRawData(uint16_t(PXGlobalSettings().ObjectsTIFFTag())));
     params.TIFF_PhotoshopImageResources = ifd.ReadRawData(34377);
     params.SetTIFF_PhotoshopImageSourceData(ifd.ReadRawDataAsStream(37724));
     const QByteArray profile = ifd.ReadRawData(34675);

@@ -74,13 +74,15 @@ static void CopyAttributes(const QByteArray& from, int to) {
     }
 }
 
-TFileReplacement::TFileReplacement(const QString& fileName) : fTarget(FollowLinks(fileName)) {
+TFileReplacement::TFileReplacement(const QString& fileName, TWriteProtection protection)
+    : fTarget(FollowLinks(fileName)) {
     QByteArray target = NativeName(fTarget);
     struct stat old;
     bool exists = stat(target.constData(), &old) == 0;
     if (exists && !S_ISREG(old.st_mode))
         throw EFileError("Cannot write", fTarget, S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
-    if (exists && faccessat(AT_FDCWD, target.constData(), W_OK, AT_EACCESS) != 0)
+    if (exists && protection == TWriteProtection::Obey &&
+        faccessat(AT_FDCWD, target.constData(), W_OK, AT_EACCESS) != 0)
         throw EFileError("Cannot write", fTarget);
     QString folder = fTarget.left(fTarget.lastIndexOf('/') + 1);
     fStream = std::make_unique<TFileStream>(CreateUnderNewName(

@@ -9,6 +9,8 @@
 
 namespace pixolan {
 
+enum class TWriteProtection : uint8_t { Obey, Ignore };
+
 // The new version of a file, written beside the old one. Whoever writes a file for the user does it so:
 //
 //   TFileReplacement file(fileName);
@@ -21,7 +23,7 @@ namespace pixolan {
 class TFileReplacement {
 public:
     // Raises EFileError when the folder or the existing file can't be written.
-    explicit TFileReplacement(const QString& fileName);
+    explicit TFileReplacement(const QString& fileName, TWriteProtection protection = TWriteProtection::Obey);
     ~TFileReplacement();
     TFileReplacement(const TFileReplacement&) = delete;
     TFileReplacement& operator=(const TFileReplacement&) = delete;

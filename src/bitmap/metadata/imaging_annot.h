@@ -1,0 +1,108 @@
+// The annotations that document scanning programs keep in TIFF tag 32932: lines, rectangles, notes and
+// pictures over the page.
+//
+// imaging_annot.cpp: the block in the file. viewer/layers/annotation_layers.cpp: marks as layers.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include <QByteArray>
+
+#include "foundation/pxxDefs.h"
+#include "platform/geometry.h"
+
+namespace pixolan {
+
+class TIOParams;
+class TPixolanView;
+class TPXBitmap;
+
+inline constexpr uint16_t ImagingAnnotTIFFTag = 32932;
+
+enum TPXImagingMarkKind : int32_t {
+    pxmkImage = 1,
+    pxmkImageReference = 2,
+    pxmkLine = 3,
+    pxmkFreehandLine = 4,
+    pxmkHollowRectangle = 5,
+    pxmkFilledRectangle = 6,
+    pxmkTypedText = 7,
+    pxmkTextFromFile = 8,
+    pxmkTextStamp = 9,
+    pxmkNote = 10,
+    pxmkForm = 12,
+    pxmkOCRRegion = 13,
+};
+
+struct LOGFONTA {
+    int32_t lfHeight, lfWidth, lfEscapement, lfOrientation, lfWeight;
+    uint8_t lfItalic, lfUnderline, lfStrikeOut, lfCharSet;
+    uint8_t lfOutPrecision, lfClipPrecision, lfQuality, lfPitchAndFamily;
+    std::array<char, 32> lfFaceName;
+};
+
+// As the file has it. Truth values are 0 or anything else; the colours' fourth bytes are unused.
+struct OIAN_MARK_ATTRIBUTES {
+    TPXImagingMarkKind uType;
+    TRect lrBounds;
+    TRGBA rgbColor1;
+    TRGBA rgbColor2; // of a note's text
+    int32_t bHighlighting;
+    int32_t bTransparent;
+    int32_t uLineSize;
+    uint32_t uReserved1, uReserved2;
+    LOGFONTA lfFont; // the height is in pixels times FontScale / 1000, and positive
+    uint32_t bReserved3;
+    int32_t Time;
+    int32_t bVisible;
+    uint32_t dwReserved4; // permissions
+    std::array<int32_t, 10> lReserved;
+};
+static_assert(sizeof(OIAN_MARK_ATTRIBUTES) == 164);
+
+// One mark.
+struct TPXImagingObject {
+    static constexpr int FontScale = 7500;
+
+    OIAN_MARK_ATTRIBUTES attrib{};
+    std::vector<TPoint> points; // of lines, from the top left of the bounds
+    QByteArray text;
+    std::shared_ptr<const TPXBitmap> image;
+
+    bool IsLine() const { return attrib.uType == pxmkLine || attrib.uType == pxmkFreehandLine; }
+    bool IsText() const { return attrib.uType >= pxmkTypedText && attrib.uType <= pxmkNote; }
+};
+
+class TPXImagingAnnot {
+public:
+    // The parameters that own it; borrowed.
+    TIOParams* Parent = nullptr;
+    bool UserChanged = false;
+
+    int ObjectsCount() const { return int(fObjects.size()); }
+    const TPXImagingObject& GetObject(int index) const { return fObjects.at(size_t(index)); }
+    void AddObject(TPXImagingObject mark) { fObjects.push_back(std::move(mark)); }
+    void Clear() { fObjects.clear(); }
+    void Assign(const TPXImagingAnnot& source) { fObjects = source.fObjects; }
+
+    // Appends the marks up to the first entry that doesn't fit into the block.
+    void LoadFromStandardBuffer(const QByteArray& buffer);
+    // Empty without marks.
+    QByteArray SaveToStandardBuffer() const;
+
+    // nullptr stands for the view of the IO component that the parent belongs to; without one, EPXException.
+    void CopyToTPixolanView(TPixolanView* target = nullptr) const;
+    void CopyFromTPixolanView(TPixolanView* target = nullptr);
+    void DrawToBitmap(TPXBitmap& target) const;
+    // The library has no component for vector objects: both raise EPXException.
+    [[noreturn]] void CopyToTPixolanVect() const;
+    [[noreturn]] void CopyFromTPixolanVect();
+
+private:
+    std::vector<TPXImagingObject> fObjects;
+};
+
+}

@@ -1,0 +1,24 @@
+// The resources that image editors keep in the APP13 segments of a JPEG: IPTC, the resolution, clipping paths
+// and many more.
+#pragma once
+
+#include <optional>
+
+#include <QByteArray>
+#include <QList>
+
+namespace pixolan {
+
+class TPXIPTCInfoList;
+
+// All functions take the payloads of a file's APP13 segments, in their order.
+
+// False when there are no datasets.
+bool ReadIPTCResource(const QList<QByteArray>& segments, TPXIPTCInfoList& iptc);
+
+// The payloads with these datasets in the place of the old ones, and all other resources as they were.
+// Nothing when the datasets are more than a segment holds.
+std::optional<QList<QByteArray>> ReplaceIPTCResource(const QList<QByteArray>& segments,
+                                                     const TPXIPTCInfoList& iptc);
+
+}

@@ -1,0 +1,46 @@
+// The parameters of all images of a file.
+#include "io/formats/detection.h"
+#include "io/pixolanio.h"
+#include "params/multi_params.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+// The list grows with the images that are really there, whatever the first says of their number.
+static bool ReadAllImages(TIOMultiParams& list, const std::function<bool(TPixolanIO&)>& readOne) {
+    TPixolanIO io;
+    list.Clear();
+    for (int index = 0, count = 1; index < count; ++index) {
+        io.Params().SetImageIndex(index);
+        if (!readOne(io))
+            return false;
+        if (index == 0)
+            count = io.Params().ImageCount();
+        list.Allocate(index + 1);
+        list.GetParams(index)->Assign(io.Params());
+    }
+    return true;
+}
+
+bool TIOMultiParams::Read(const QString& fileName, TIOFileType format) {
+    return ReadAllImages(*this, [&](TPixolanIO& io) { return io.ParamsFromFile(fileName, format); });
+}
+
+bool TIOMultiParams::Read(const QString& fileName, bool useExtension) {
+    return Read(fileName, useExtension ? GetBuiltinFileTypeByExtension(fileName, elWithRegistry) : 0);
+}
+
+bool TIOMultiParams::Read(TStream& stream, TIOFileType format) {
+    const int64_t start = stream.Position();
+    return ReadAllImages(*this, [&](TPixolanIO& io) {
+        stream.SetPosition(start);
+        return io.ParamsFromStream(stream, format);
+    });
+}
+
+bool TIOMultiParams::Read(const void* buffer, int64_t bufferSize, TIOFileType format) {
+    return ReadAllImages(*this,
+                         [&](TPixolanIO& io) { return io.ParamsFromBuffer(buffer, bufferSize, format); });
+}
+
+}
