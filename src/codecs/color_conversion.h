@@ -13,4 +13,10 @@ inline void ConvertColorRow(const void* input, TPXCMSColorSpace inputSpace, void
     (convert ? convert : ConvertColorSpaceRow)(input, inputSpace, output, outputSpace, width, params);
 }
 
+// A conversion that the program has put in may not be made for several threads.
+inline bool IsColorConversionOurs() {
+    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
+    return !convert || convert == ConvertColorSpaceRow;
+}
+
 }

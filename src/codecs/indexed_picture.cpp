@@ -68,10 +68,10 @@ void TIndexedPicture::Quantize(int colors) {
 }
 
 bool TIndexedPicture::IsGrayScale() const {
-    return fPalette.size() == 256 && std::all_of(fPalette.begin(), fPalette.end(), [this](const TRGB& color) {
-               const auto index = uint8_t(&color - fPalette.data());
-               return color == TRGB{index, index, index};
-           });
+    for (size_t i = 0; i < fPalette.size(); ++i)
+        if (const auto gray = uint8_t(i * 255 / (fPalette.size() - 1)); fPalette[i] != TRGB{gray, gray, gray})
+            return false;
+    return true;
 }
 
 void TIndexedPicture::GetRow(int y, uint8_t* indexes) {

@@ -20,9 +20,9 @@ public:
     ~TIndexedPicture();
 
     const std::vector<TRGB>& Palette() const { return fPalette; }
-    // Entry 0 is black, entry 255 white, and so on between them.
+    // The first entry is black, the last one white, with even steps between them.
     bool IsGrayScale() const;
-    // An index a pixel.
+    // An index a pixel. Several threads may ask at once.
     void GetRow(int y, uint8_t* indexes);
 
 private:

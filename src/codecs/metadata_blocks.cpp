@@ -1,10 +1,13 @@
 #include "codecs/metadata_blocks.h"
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/work/progress.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 
@@ -39,7 +42,7 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
         return true;
     auto thumbnail = std::make_unique<TPXBitmap>();
     TIOParams page;
-    page.GetMetaData = false;
+    page.GetMetaData = page.TIFF_EnableAdjustOrientation = false;
     page.SetImageIndex(1);
     options.IsExifThumb = true;
     stream.SetPosition(0);
@@ -49,6 +52,41 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
         params.SetEXIF_Bitmap(std::move(thumbnail));
     }
     return true;
+}
+
+static QByteArray BuildBlock(TIOParams& params, const TPXBitmap* thumbnail, bool withHeader) {
+    std::atomic<bool> aborting = false;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TMemoryStream stream;
+    TiffWriteStream(stream, false, nullptr, params, progress);
+    if (thumbnail && !thumbnail->IsEmpty()) {
+        TPXBitmap stored(*thumbnail);
+        UndoExifOrientation(stored, params.EXIF_Orientation());
+        TIOParams page;
+        page.SetImageIndex(1);
+        page.TIFF_Compression = ioTIFF_OLDJPEG;
+        page.TIFF_NewSubfileType = 1; // a reduced picture
+        stream.SetPosition(0);
+        stored.SetPixelFormat(px24RGB);
+        TiffWriteStream(stream, true, &stored, page, progress);
+    }
+    if (aborting)
+        throw EImageDataError("EXIF", "the block can't be built");
+    return withHeader ? QByteArray("Exif\0\0", ExifHeaderSize) + stream.Bytes() : stream.Bytes();
+}
+
+QByteArray BuildExifBlock(TIOParams& params, bool withHeader) {
+    return BuildBlock(params, params.EXIF_Bitmap(), withHeader);
+}
+
+QByteArray BuildExifMarker(TIOParams& params) {
+    QByteArray marker = BuildExifBlock(params, true);
+    if (marker.size() > LongestMarkerData)
+        marker = BuildBlock(params, nullptr, true);
+    if (marker.size() > LongestMarkerData)
+        throw EImageDataError("EXIF", FormatTextDot("%d bytes, where a JPEG marker holds %d", marker.size(),
+                                                    LongestMarkerData));
+    return marker;
 }
 
 static constexpr QByteArrayView XmpIdentifier("http://ns.adobe.com/xap/1.0/\0", 29);
@@ -66,98 +104,6 @@ bool ReadXmpMarker(const QByteArray& markerData, TIOParams& params) {
 
 QByteArray BuildXmpMarker(const TIOParams& params) {
     return XmpIdentifier.toByteArray() + params.XMP_Info();
-}
-
-// ---- Orientation ----
-
-namespace {
-
-struct TTurn {
-    bool Transpose; // first, columns become rows
-    bool FlipHorizontal;
-    bool FlipVertical;
-};
-
-template <int Bytes>
-void CopyPixels(TPXBitmap& from, TPXBitmap& to, const TTurn& turn) {
-    // Blocks, so that the columns that are read stay in the cache.
-    constexpr int Block = 64;
-    for (int top = 0; top < to.Height(); top += Block)
-        for (int left = 0; left < to.Width(); left += Block)
-            for (int y = top; y < std::min(top + Block, to.Height()); ++y) {
-                uint8_t* target = to.Scanline(y) + int64_t(left) * Bytes;
-                const int fromY = turn.FlipVertical ? to.Height() - 1 - y : y;
-                for (int x = left; x < std::min(left + Block, to.Width()); ++x, target += Bytes) {
-                    const int fromX = turn.FlipHorizontal ? to.Width() - 1 - x : x;
-                    const uint8_t* source = turn.Transpose ? from.Scanline(fromX) + int64_t(fromY) * Bytes
-                                                           : from.Scanline(fromY) + int64_t(fromX) * Bytes;
-                    std::memcpy(target, source, Bytes);
-                }
-            }
-}
-
-void CopyBits(TPXBitmap& from, TPXBitmap& to, const TTurn& turn) {
-    for (int y = 0; y < to.Height(); ++y) {
-        uint8_t* target = to.Scanline(y);
-        std::memset(target, 0, size_t(to.Width() + 7) / 8);
-        const int fromY = turn.FlipVertical ? to.Height() - 1 - y : y;
-        for (int x = 0; x < to.Width(); ++x) {
-            const int fromX = turn.FlipHorizontal ? to.Width() - 1 - x : x;
-            const int row = turn.Transpose ? fromX : fromY, column = turn.Transpose ? fromY : fromX;
-            target[x / 8] |= uint8_t((from.Scanline(row)[column / 8] >> (7 - column % 8) & 1) << (7 - x % 8));
-        }
-    }
-}
-
-std::unique_ptr<TPXBitmap> Turned(TPXBitmap& source, const TTurn& turn) {
-    auto turned = std::make_unique<TPXBitmap>();
-    const int width = source.Width(), height = source.Height();
-    if (!turned->Allocate(turn.Transpose ? height : width, turn.Transpose ? width : height,
-                          source.PixelFormat()))
-        throw std::bad_alloc();
-    source.CopyPaletteTo(*turned);
-    switch (source.BitCount()) {
-    case 1:
-        CopyBits(source, *turned, turn);
-        break;
-    case 8:
-        CopyPixels<1>(source, *turned, turn);
-        break;
-    case 16:
-        CopyPixels<2>(source, *turned, turn);
-        break;
-    case 24:
-        CopyPixels<3>(source, *turned, turn);
-        break;
-    case 32:
-        CopyPixels<4>(source, *turned, turn);
-        break;
-    case 48:
-        CopyPixels<6>(source, *turned, turn);
-        break;
-    }
-    return turned;
-}
-
-}
-
-void ApplyExifOrientation(TPXBitmap& bitmap, int orientation) {
-    // By orientation: 5 to 8 stand on their side.
-    static constexpr TTurn turns[] = {{false, true, false}, {false, true, true}, {false, false, true},
-                                      {true, false, false}, {true, true, false}, {true, true, true},
-                                      {true, false, true}};
-    if (orientation < 2 || orientation > 8 || bitmap.IsEmpty())
-        return;
-    const TTurn& turn = turns[orientation - 2];
-    std::unique_ptr<TPXBitmap> alpha = bitmap.DetachAlphaChannel();
-    bitmap.AssignImage(*Turned(bitmap, turn));
-    if (alpha) {
-        std::unique_ptr<TPXBitmap> turnedAlpha =
-            TPXBitmap::CreateAsAlphaChannel(turn.Transpose ? alpha->Height() : alpha->Width(),
-                                            turn.Transpose ? alpha->Width() : alpha->Height());
-        turnedAlpha->AssignImage(*Turned(*alpha, turn));
-        bitmap.ReplaceAlphaChannel(std::move(turnedAlpha));
-    }
 }
 
 }

@@ -14,14 +14,15 @@
 #include "foundation/pxwords.h"
 #include "foundation/text/numbers.h"
 #include "foundation/text/texts.h"
+#include "params/exif/maker_note.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
 
 TIOParams::TIOParams()
-    : fMarkerList(std::make_unique<TPXMarkerList>()), fIPTCInfo(std::make_unique<TPXIPTCInfoList>()),
-      fImagingAnnot(std::make_unique<TPXImagingAnnot>()),
+    : fMarkerList(std::make_unique<TPXMarkerList>()), fMakerNote(std::make_unique<TPXTagsHandler>()),
+      fIPTCInfo(std::make_unique<TPXIPTCInfoList>()), fImagingAnnot(std::make_unique<TPXImagingAnnot>()),
       fPixolanAnnot(std::make_unique<TPXPixolanAnnot>(this)), fDict(std::make_unique<TPXDictionary>()) {
     fImagingAnnot->Parent = this;
     SetDefaultParams();

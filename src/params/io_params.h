@@ -217,10 +217,11 @@ public:
     void ResetInfo(TPXMetaInfoItems items); // an empty set resets all kinds
 
     void ResetEXIF();
-    TPXBitmap* EXIF_Bitmap() const { return fExifBitmap.get(); } // the thumbnail, nullptr when there is none
+    // The thumbnail, upright whatever EXIF_Orientation says; nullptr when there is none.
+    TPXBitmap* EXIF_Bitmap() const { return fExifBitmap.get(); }
     void SetEXIF_Bitmap(std::unique_ptr<TPXBitmap> thumbnail);
     void UpdateEXIFThumbnail(int width, int height, TResampleFilter filter, bool maintainAspectRatio);
-    TPXTagsHandler& EXIF_MakerNote();
+    TPXTagsHandler& EXIF_MakerNote() const { return *fMakerNote; }
 
     TPXIPTCInfoList& IPTC_Info() const { return *fIPTCInfo; }
     // Texts of one dataset. Keywords (2, 25) are one text with commas.
@@ -317,6 +318,7 @@ private:
     std::unique_ptr<TPXDicomTags> fDicomTags;
     std::unique_ptr<TPXMarkerList> fMarkerList;
     std::unique_ptr<TPXBitmap> fExifBitmap;
+    std::unique_ptr<TPXTagsHandler> fMakerNote;
     std::unique_ptr<TPXIPTCInfoList> fIPTCInfo;
     std::unique_ptr<TPXImagingAnnot> fImagingAnnot;
     std::unique_ptr<TPXPixolanAnnot> fPixolanAnnot;
@@ -332,7 +334,7 @@ private:
 const char* DicomTransferSyntax(TPXDicomCompression compression);
 std::optional<TPXDicomCompression> FindDicomCompression(const QString& transferSyntax);
 
-// All EXIF, GPS and interoperability fields, with the list of present tags.
+// All EXIF, GPS and interoperability fields, with the list of present tags and the maker note.
 void CopyExifFields(const TIOParams& source, TIOParams& destination, bool withThumbnail);
 
 }

@@ -9,6 +9,7 @@
 #include "foundation/containers/dictionary.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "params/exif/maker_note.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
 
@@ -174,6 +175,7 @@ void TIOParams::Assign(const TIOParams& source) {
 
 void CopyExifFields(const TIOParams& source, TIOParams& destination, bool withThumbnail) {
     static_cast<TIOExifFields&>(destination) = source;
+    destination.EXIF_MakerNote().Assign(source.EXIF_MakerNote());
     if (!withThumbnail)
         return;
     std::unique_ptr<TPXBitmap> thumbnail;

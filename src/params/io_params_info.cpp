@@ -6,6 +6,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
+#include "params/exif/maker_note.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 
@@ -96,6 +97,7 @@ TPXMetaInfoItems TIOParams::ContainsInfo() const {
 void TIOParams::ResetEXIF() {
     static_cast<TIOExifFields&>(*this) = TIOExifFields();
     fExifBitmap.reset();
+    fMakerNote->Clear();
     for (int i = 0; i < fMarkerList->Count(); ++i)
         if (fMarkerList->GetMarkerType(i) == App1 &&
             fMarkerList->GetMarkerData(i).startsWith(QByteArrayView("Exif\0", 5))) {

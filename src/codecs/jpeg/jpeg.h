@@ -17,6 +17,11 @@ struct TProgressRec;
 void JpegReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 void JpegWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
+// How CMYK samples are stored: inverted in JPEG files, as they are inside TIFF files.
+enum TJpegInk : uint8_t { jiInverted, jiPlain };
+void JpegWriteStreamEx(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
+                       TJpegInk inkForm);
+
 // How a part of another format wants its JPEG data decoded.
 struct TJpegReadOptions {
     TStream* TableStream = nullptr; // abbreviated data with tables only, read first

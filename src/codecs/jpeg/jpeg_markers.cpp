@@ -81,6 +81,19 @@ int64_t GetJpegStreamLength(TStream& stream) {
     });
 }
 
+qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker) {
+    qsizetype at = 2;
+    while (at + 4 <= jpeg.size() && uint8_t(jpeg[at]) == 0xFF) {
+        const uint8_t found = uint8_t(jpeg[at + 1]);
+        if (found == marker)
+            return at;
+        if (found == jmSOS || found == jmEOI)
+            break;
+        at += 2 + qFromBigEndian<uint16_t>(jpeg.constData() + at + 2);
+    }
+    return -1;
+}
+
 // ---- Colour profiles ----
 
 static constexpr QByteArrayView ICCIdentifier("ICC_PROFILE\0", 12);

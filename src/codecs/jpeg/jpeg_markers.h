@@ -22,6 +22,10 @@ enum TJpegMarker : uint8_t {
 // A segment's length has 16 bits and counts itself.
 inline constexpr qsizetype LongestMarkerData = 65533;
 
+// The offset of the first segment of a kind, -1 when the headers have none. Scan data follows the last
+// header.
+qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker);
+
 // A colour profile in the APP2 segments of a file, which say themselves in which order they belong.
 class TICCSegments {
 public:

@@ -73,7 +73,7 @@ static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
 }
 
 static void WriteRows(TPXGenericJPEG& engine, TPXBitmap& bitmap, TIOJPEGColorspace colorSpace,
-                      TProgressRec& progress) {
+                      TJpegInk inkForm, TProgressRec& progress) {
     const bool isInk = colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
     std::vector<uint8_t> ink(isInk ? size_t(bitmap.Width()) * 4 : 0);
     TRowProgress done(progress, bitmap.Height());
@@ -81,6 +81,8 @@ static void WriteRows(TPXGenericJPEG& engine, TPXBitmap& bitmap, TIOJPEGColorspa
         uint8_t* row = bitmap.Scanline(y);
         if (isInk) {
             ConvertColorRow(row, pxcmsBGR, ink.data(), pxcmsCMYK, bitmap.Width(), nullptr);
+            if (inkForm == jiPlain)
+                std::ranges::transform(ink, ink.begin(), [](uint8_t value) { return uint8_t(~value); });
             row = ink.data();
         }
         engine.Comp_WriteScanlines(&row, 1);
@@ -101,6 +103,11 @@ static TPXBitmap& FlattenedPicture(TPXBitmap& bitmap, std::unique_ptr<TPXBitmap>
 }
 
 void JpegWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    JpegWriteStreamEx(stream, bitmap, params, progress, jiInverted);
+}
+
+void JpegWriteStreamEx(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
+                       TJpegInk inkForm) {
     RunCodec(progress, [&] {
         if (bitmap.IsEmpty())
             throw EImageDataError("JPEG", "there is no picture to write");
@@ -119,7 +126,7 @@ void JpegWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
         ChooseEncoding(*engine, params);
         engine->Comp_StartCompress(true);
         WriteMarkers(*engine, params);
-        WriteRows(*engine, picture, params.JPEG_ColorSpace, progress);
+        WriteRows(*engine, picture, params.JPEG_ColorSpace, inkForm, progress);
     });
 }
 

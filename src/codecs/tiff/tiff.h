@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 
 namespace pixolan {
@@ -28,18 +29,34 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
                     int& pageCount, std::unique_ptr<TPXMask>* alphaMask = nullptr,
                     const TTiffReadOptions& options = {});
 
-// Writes the bitmap as a new file, or inserts it as page TIFF_ImageIndex. The result is the number of pages
-// afterwards, 0 when the stream to insert into is no little-endian TIFF.
-int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
-                    TProgressRec& progress);
+// What offsets count from: the file's header, or the beginning of the stream, as behind a stream header.
+enum TTiffOffsets : uint8_t { toFromHeader, toFromStream };
+
+// Writes the bitmap as a new file at the stream's position, or inserts it as page TIFF_ImageIndex into the
+// file that begins there. Without a bitmap the new file is an EXIF block. Depth, colours and compression in
+// the parameters become what was possible. The result is the number of pages afterwards, 0 after a failure; a
+// stream to insert into is then as it was. It must be a classic, little-endian file.
+int TiffWriteStream(TStream& stream, bool insert, TPXBitmap* bitmap, TIOParams& params,
+                    TProgressRec& progress, TTiffOffsets offsets = toFromHeader);
 
 bool IsTIFFStream(TStream& stream);
 bool IsTIFFCameraRaw(TStream& stream);
 bool IsHDPhotoStream(TStream& stream);
 int TiffPageCount(TStream& stream);
+// The header stands at the stream's position; offsets count from the stream's beginning.
 bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIFDReader& reader);
-// The number of pages that stay.
+
+// ---- Changes without decoding ----
+//
+// The file begins at the stream's position. They refuse what is no classic TIFF, and a file of which
+// something that is to stay can't be read.
+
+// The number of pages that stay; nothing when the file is refused.
+std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes);
+// The number of pages that stay; 0, and the stream as it was, when the file is refused.
 int DeleteTIFFPages(TStream& stream, std::span<const int> indexes);
+int DeleteTIFFPage(TStream& stream, int index);
+// The two streams may be the same. False, and the destination as it was, after any failure.
 bool InjectEXIFIntoTIFF(TStream& source, TStream& destination, TIOParams& params, int pageIndex);
 
 }

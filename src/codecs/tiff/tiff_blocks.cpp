@@ -4,6 +4,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bit_order.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jobs.h"
 #include "codecs/tiff/tiff_pixels.h"
@@ -135,7 +136,7 @@ void TBlockReader::ChooseRowForm() {
 
 int TBlockReader::ThreadCount() const {
     const bool tilesShareBytes = fAcross > 1 && int64_t(fBlockWidth) * fBitmap.BitCount() % 8 != 0;
-    return tilesShareBytes || !TTIFFPixelWriter::CanWorkInParallel()
+    return tilesShareBytes || !IsColorConversionOurs()
                ? 1
                : GetImageProcThreadCount(fPage.ImageWidth, fPage.ImageHeight);
 }

@@ -1,4 +1,4 @@
-// What the parts of the TIFF reader share while one page is read.
+// The values of TIFF tags, and what the parts of the reader share while one page is read.
 //
 //   tiff_reader.cpp   finds the page, allocates the bitmap
 //   tiff_tags.cpp     tags to context and parameters

@@ -7,6 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg/jpeg_markers.h"
 #include "foundation/pxsettings.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
@@ -98,21 +99,6 @@ QByteArray ReadAt(const TTIFFReaderContext& page, int64_t offset, int64_t count)
     return stream.ReadBytes(std::min(count, left));
 }
 
-// The offset of the first segment of a kind, -1 when the headers have none. Scan data follows the last
-// header.
-qsizetype FindSegment(const QByteArray& jpeg, uint8_t marker) {
-    qsizetype at = 2;
-    while (at + 4 <= jpeg.size() && uint8_t(jpeg[at]) == 0xFF) {
-        const uint8_t found = uint8_t(jpeg[at + 1]);
-        if (found == marker)
-            return at;
-        if (found == SOS || found == EOI)
-            break;
-        at += 2 + qFromBigEndian<uint16_t>(jpeg.constData() + at + 2);
-    }
-    return -1;
-}
-
 size_t ComponentCount(const TTIFFReaderContext& page) {
     return std::min<size_t>({size_t(page.SamplesPerPixel), page.JPEGQTables.size(), page.JPEGDCTables.size(),
                              page.JPEGACTables.size(), 4});
@@ -167,7 +153,7 @@ void AppendScanHeader(QByteArray& jpeg, size_t components) {
 // Strips are coded independently, which in one datastream is what restart markers stand for: this is the
 // number of blocks between them.
 int BlocksOfStrip(const TTIFFReaderContext& page, const QByteArray& headers) {
-    const qsizetype frame = FindSegment(headers, SOF0);
+    const qsizetype frame = FindJpegSegment(headers, SOF0);
     if (frame < 0 || frame + 12 > headers.size())
         return 0;
     // The first component has the most samples.
@@ -209,7 +195,7 @@ QByteArray JoinedDatastream(const TTIFFReaderContext& page) {
             : ReadAt(page, page.JPEGInterchangeFormat, length > 0 ? length : page.MainIFD.Stream->Size());
     if (!StartsWithMarker(jpeg, SOI))
         jpeg = HeadersFromTags(page);
-    if (FindSegment(jpeg, SOS) >= 0)
+    if (FindJpegSegment(jpeg, SOS) >= 0)
         return jpeg;
 
     if (jpeg.endsWith("\xFF\xD9"))

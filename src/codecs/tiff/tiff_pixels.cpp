@@ -69,11 +69,6 @@ TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bi
     fGreyShift = page.Software.startsWith("Look@Molli v1.1") ? 4 : 8;
 }
 
-bool TTIFFPixelWriter::CanWorkInParallel() {
-    const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
-    return !convert || convert == ConvertColorSpaceRow;
-}
-
 // One sample after the other out of a row of tightly packed ones.
 template <typename F>
 static void ForEachPacked(const uint8_t* samples, int64_t count, int bits, F&& take) {

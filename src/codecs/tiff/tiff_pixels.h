@@ -11,13 +11,10 @@ namespace pixolan {
 // The format in which the page is decoded; px32f for grey numbers with a fraction.
 TPXPixelFormat TIFFPixelFormat(const TTIFFReaderContext& page);
 
+// Writers on several threads may fill different pixels of one bitmap.
 class TTIFFPixelWriter {
 public:
     TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bitmap);
-
-    // Writers on several threads may fill different pixels of one bitmap, unless the program has put in a
-    // colour conversion of its own.
-    static bool CanWorkInParallel();
 
     // `samples` is a row as TTIFFRowReader gives it, all samples of a pixel side by side; of separate planes
     // only the needed ones. Columns outside the bitmap are left out.

@@ -10,6 +10,7 @@
 #include "codecs/tiff/tiff_jpeg.h"
 #include "codecs/tiff/tiff_pixels.h"
 #include "params/io_params.h"
+#include "params/shifted_stream.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -27,8 +28,7 @@ static void ReadSubdirectory(const TPXTIFFIFDReader& parent, uint16_t tag, int64
     child.LittleEndian = parent.LittleEndian;
     child.IsBigTIFF = parent.IsBigTIFF;
     child.DataPosSize = parent.DataPosSize;
-    int count = 0;
-    child.ReadIFD(0, offset, count);
+    child.LoadIFD(offset);
 }
 
 // False when the page doesn't exist.
@@ -46,8 +46,7 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
 
     if (page.Params->TIFF_SubIndex >= 0) {
         const int64_t offset = ifd.ReadInteger(330, page.Params->TIFF_SubIndex, 0);
-        int count = 0;
-        if (offset > 0 && !ifd.ReadIFD(0, offset, count))
+        if (offset > 0 && !ifd.LoadIFD(offset))
             return false;
     }
 
@@ -165,14 +164,16 @@ int TiffPageCount(TStream& stream) {
     return PeekStream(stream, 0, [&] {
         int count = 0;
         TPXTIFFIFDReader reader;
-        OpenTIFFPageIFD(stream, count, 0, reader);
+        TShiftedStream file(stream, stream.Position());
+        OpenTIFFPageIFD(file, count, 0, reader);
         return count;
     });
 }
 
 bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIFDReader& reader) {
     reader.Stream = &stream;
-    reader.StreamBase = stream.Position();
+    reader.StreamBase = 0;
+    reader.Clear();
     const std::optional<TTIFFLayout> layout = ReadTIFFHeader(stream);
     if (!layout)
         return false;

@@ -9,7 +9,9 @@
 #include "codecs/guard.h"
 #include "codecs/tiff/tiff_context.h"
 #include "foundation/pxsettings.h"
+#include "params/exif/maker_note.h"
 #include "params/io_params.h"
+#include "params/shifted_stream.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -228,6 +230,28 @@ static void ReadUserComment(const TPXTIFFIFDReader& exif, TIOParams& params) {
     params.EXIF_UserComment = AnsiToText(text);
 }
 
+static void ReadMakerNote(const TPXTIFFIFDReader& exif, TPXTagsHandler& note) {
+    note.Clear();
+    const TPXEXIFMakerNotesHandling handling = PXGlobalSettings().EXIFMakerNotesHandling();
+    const int index = exif.FindTAG(37500);
+    if (handling == pxmhDiscard || index < 0)
+        return;
+    TShiftedStream block(*exif.Stream, exif.StreamBase);
+    const int64_t position = exif.GetDataPos(index), size = exif.GetDataLengthInBytes(index);
+    if (position < 0 || size < 2 || size > block.Size() - position)
+        return;
+    if (position == 0) { // in the entry itself, too short to be a directory
+        if (handling != pxmhDecodeOrDiscardRaw)
+            note.SetUnparsedData(exif.GetRawValues(index));
+        return;
+    }
+    block.SetPosition(position);
+    if (handling == pxmhMaintainRawOnly)
+        note.ReadFromStreamUnparse(block, size);
+    else
+        note.ReadFromStream(block, size, exif.LittleEndian, position, handling == pxmhDecodeOrDiscardRaw);
+}
+
 static void ExifTagsToParams(const TPXTIFFIFDReader& exif, TIOParams& params) {
     auto text = [&](uint16_t tag) { return exif.ReadString(tag, true); };
     auto integer = [&](uint16_t tag, int otherwise) { return ReadInt(exif, tag, otherwise); };
@@ -292,6 +316,7 @@ static void ExifTagsToParams(const TPXTIFFIFDReader& exif, TIOParams& params) {
     params.EXIF_SubjectLocationX = ReadInt(exif, 41492, -1, 0);
     params.EXIF_SubjectLocationY = ReadInt(exif, 41492, -1, 1);
     ReadUserComment(exif, params);
+    ReadMakerNote(exif, params.EXIF_MakerNote());
 }
 
 // Each byte as a number, "2.3".
@@ -321,7 +346,8 @@ static void GPSTagsToParams(const TPXTIFFIFDReader& gps, TIOParams& params) {
     params.EXIF_GPSLongitudeRef = text(3);
     triple(4, params.EXIF_GPSLongitudeDegrees, params.EXIF_GPSLongitudeMinutes,
            params.EXIF_GPSLongitudeSeconds);
-    params.EXIF_GPSAltitudeRef = QByteArray::number(ReadInt(gps, 5, 0));
+    params.EXIF_GPSAltitudeRef =
+        gps.HasTag(5) || gps.HasTag(6) ? QByteArray::number(ReadInt(gps, 5, 0)) : QByteArray();
     params.EXIF_GPSAltitude = real(6);
     triple(7, params.EXIF_GPSTimeStampHour, params.EXIF_GPSTimeStampMinute, params.EXIF_GPSTimeStampSecond);
     params.EXIF_GPSSatellites = text(8);

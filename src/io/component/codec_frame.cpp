@@ -60,7 +60,8 @@ static int ReadPicture(TPixolanIO& io, const TCodecFormat& format, TStream& stre
     TProgressRec progress = io.ProgressRecord();
     int pageCount;
     {
-        bool relative = format.FileType == ioTIFF && PXGlobalSettings().UseRelativeStreams();
+        bool relative =
+            format.FileType == ioTIFF && !place.HasHeader && PXGlobalSettings().UseRelativeStreams();
         TPXBufferedReadStream buffered(stream, BufferSize, relative);
         TCodecLoad load{io, buffered, &picture, io.Params(), progress, place.HasHeader, place.Length};
         format.Read(load);

@@ -5,7 +5,6 @@
 #include "codecs/gif/gif.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/png/png.h"
-#include "codecs/tiff/tiff.h"
 #include "foundation/colors/color_spaces.h"
 #include "io/doors/door.h"
 #include "io/doors/jpeg_metadata.h"
@@ -93,19 +92,6 @@ static const TCodecFormat PNGFormat = {
     .SyncAlpha = true,
 };
 
-static const TCodecFormat TIFFFormat = {
-    .FileType = ioTIFF,
-    .Read =
-        [](TCodecLoad& load) {
-            TiffReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, load.PageCount,
-                           &load.AlphaMask, {.OffsetsFromHere = !load.HasHeader});
-            if (load.Params.TIFF_Compression == ioTIFF_UNKNOWN)
-                load.IO.SetAborting(true);
-        },
-    .HeaderUse = shWhenAsked,
-    .HeaderTag = "TIFF",
-};
-
 PX_LOAD_METHODS(BMP)
 PX_SAVE_METHODS(BMP)
 PX_LOAD_METHODS(CUR)
@@ -116,11 +102,10 @@ PX_LOAD_METHODS(Jpeg)
 PX_SAVE_METHODS(Jpeg)
 PX_LOAD_METHODS(PNG)
 PX_SAVE_METHODS(PNG)
-PX_COUNTING_LOAD_METHODS(TIFF)
 
 void RegisterCodecFormats() {
     for (const TCodecFormat* format :
-         {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat, &TIFFFormat})
+         {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat})
         RegisterCodecFormat(*format);
     OpenDICOMDoor();
     OpenJpeg2000Doors();

@@ -80,14 +80,16 @@ QString BuildFileDialogFilter(bool forSave, TPXShowFormats showFormats, TIOFileT
 // Lists of wildcard masks in lower case, separated by semicolons.
 QString GetFileFormatMasks(bool forRead, bool forWrite, bool includeVideo);
 QString GetFileFormatExtensionMasks(TIOFileType fileType);
-// The entry of a dialog's filter for a type (see platform/desktop/dialog_filter.h); 0 when the type has no extension.
+// The entry of a dialog's filter for a type (see platform/desktop/dialog_filter.h); 0 when the type has no
+// extension.
 int FindFilterIndexOfFileType(const QString& filter, TIOFileType fileType, bool ownEntry);
 
 // Pages, frames or members of a file of any format; 0 when it is none.
 int GetFileImageCount(const QString& fileName);
 
 // Removes one picture from the file itself.
-void DeleteGIFFrameFromFile(const QString& fileName, int index);
-void DeleteTIFFPageFromFile(const QString& fileName, int index);
+// False, and the file as it was, when it is of another format or damaged.
+bool DeleteGIFFrameFromFile(const QString& fileName, int index);
+bool DeleteTIFFPageFromFile(const QString& fileName, int index);
 
 }

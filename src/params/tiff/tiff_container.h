@@ -91,6 +91,8 @@ public:
     bool ReadIFD(int imageIndex, int64_t offset, int& imageCount);
     // The same by the table of an earlier call, as long as that fits the stream; otherwise it is made anew.
     bool ReadIFD(int imageIndex, int64_t offset, int& imageCount, TTIFFPageTable& pages);
+    // Loads the one directory at `offset`, whatever follows it.
+    bool LoadIFD(int64_t offset);
     void Clear() { fEntries.clear(); }
 
     int NumTags() const { return int(fEntries.size()); }

@@ -104,7 +104,13 @@ bool TPXTIFFIFDReader::ReadIFD(int imageIndex, int64_t offset, int& imageCount, 
     imageCount = int(pages.Offsets.size());
     if (imageIndex < 0 || imageIndex >= imageCount)
         return false;
-    LoadEntries(int(ReadEntryCount(pages.Offsets[size_t(imageIndex)])));
+    return LoadIFD(pages.Offsets[size_t(imageIndex)]);
+}
+
+bool TPXTIFFIFDReader::LoadIFD(int64_t offset) {
+    Clear();
+    if (offset >= 0 && offset < Stream->Size() - StreamBase)
+        LoadEntries(int(std::max<int64_t>(ReadEntryCount(offset), 0)));
     return !fEntries.empty();
 }
 

@@ -1,0 +1,52 @@
+#include "codecs/rewriting.h"
+
+#include <memory>
+
+#include "foundation/pxsettings.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+bool RewriteFile(const QString& fileName, const TRewrite& rewrite) {
+    TFileStream source(fileName, fmOpenRead);
+    TFileReplacement target(fileName);
+    if (!rewrite(source, target.Stream()))
+        return false;
+    target.Commit();
+    return true;
+}
+
+static std::unique_ptr<TStream> WorkStream(int64_t size) {
+    constexpr int64_t MostInMemory = 100 << 20;
+    if (size < MostInMemory)
+        return std::make_unique<TMemoryStream>();
+    auto file = std::make_unique<TTemporaryFile>(PXGlobalSettings().TempPath(), "DTIF");
+    file->Unlink();
+    return file;
+}
+
+bool RewriteStream(TStream& stream, const TRewrite& rewrite) {
+    const int64_t start = stream.Position(), oldSize = stream.Size();
+    const std::unique_ptr<TStream> work = WorkStream(oldSize - start);
+    if (!rewrite(stream, *work)) {
+        stream.SetPosition(start);
+        return false;
+    }
+    // The room is taken before the first old byte goes.
+    const int64_t newSize = start + work->Size();
+    try {
+        if (newSize > oldSize)
+            stream.SetSize(newSize);
+    } catch (const std::exception&) {
+        if (stream.Size() != oldSize)
+            stream.SetSize(oldSize);
+        throw;
+    }
+    stream.SetPosition(start);
+    stream.CopyFrom(*work);
+    if (newSize < oldSize)
+        stream.SetSize(newSize);
+    return true;
+}
+
+}

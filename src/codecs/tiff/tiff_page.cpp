@@ -1,0 +1,249 @@
+#include "codecs/tiff/tiff_page.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
+#include "params/io_params.h"
+#include "processing/convert/color_reduction.h"
+#include "processing/rows/row_conversion.h"
+
+namespace pixolan {
+
+TTIFFWriterContext::TTIFFWriterContext(TPXBitmap& bitmap, TIOParams& params) : fImage(&bitmap) {
+    const TPXPixelFormat format = bitmap.PixelFormat();
+    const bool staysLab = params.TIFF_PhotometInterpret == ioTIFF_CIELAB && params.SamplesPerPixel == 3;
+    // A computed image has one row at a time, and several threads want theirs.
+    if (format == px32RGB || (format == pxCIELab && !staysLab))
+        ConvertImage(px24RGB);
+    else if (bitmap.IsVirtual())
+        ConvertImage(format);
+    if (TPXBitmap* alpha = fImage->AlphaChannelOpt(); alpha && !alpha->SyncFull())
+        fAlpha = &alpha->GetAtSize(fImage->Width(), fImage->Height(), px8g);
+
+    Normalize(params);
+    ChooseCompression(params);
+    ChooseSamples(params);
+}
+
+TTIFFWriterContext::~TTIFFWriterContext() = default;
+
+void TTIFFWriterContext::ConvertImage(TPXPixelFormat format) {
+    if (!fCopy) {
+        fCopy = std::make_unique<TPXBitmap>(*fImage);
+        fImage = fCopy.get();
+    }
+    fCopy->SetPixelFormat(format);
+}
+
+// ---- What is possible ----
+
+// The order matters: each rule sees what those before it have left.
+void TTIFFWriterContext::Normalize(TIOParams& params) {
+    int& bits = params.BitsPerSample;
+    int& samples = params.SamplesPerPixel;
+    TIOTIFFPhotometInterpret& colors = params.TIFF_PhotometInterpret;
+    auto become = [&](int newSamples, int newBits, TIOTIFFPhotometInterpret newColors) {
+        samples = newSamples;
+        bits = newBits;
+        colors = newColors;
+    };
+
+    if (params.TIFF_Compression == ioTIFF_JPEG) {
+        bits = 8;
+        samples = samples == 1 ? 1 : 3;
+    }
+    if (fImage->PixelFormat() == px24RGB && samples <= 2 && bits == 8) {
+        if (fAlpha)
+            params.TIFF_Compression = ioTIFF_UNCOMPRESSED;
+        fAlpha ? become(4, 8, ioTIFF_RGB) : become(1, 8, ioTIFF_RGBPALETTE);
+    }
+    ChooseBilevel(params);
+    if (Quantize(params))
+        return;
+
+    // Every other pixel format is written as it is, whatever the parameters were left with.
+    switch (fImage->PixelFormat()) {
+    case px1g:
+        break;
+    case px8g:
+    case px16g:
+    case px32f:
+        return become(1, fImage->BitCount(), ioTIFF_BLACKISZERO);
+    case px48RGB:
+        return become(3, 16, ioTIFF_RGB);
+    case pxCMYK:
+        return become(4, 8, ioTIFF_CMYK);
+    case pxCIELab:
+        return become(3, 8, ioTIFF_CIELAB);
+    default:
+        const bool isConverted =
+            samples == 3 && bits == 8 && (colors == ioTIFF_CMYK || colors == ioTIFF_CIELAB);
+        const bool isDecodedYCbCr = colors == ioTIFF_YCBCR && params.TIFF_Compression == ioTIFF_JPEG;
+        become(3, 8, isConverted || isDecodedYCbCr ? colors : ioTIFF_RGB);
+    }
+}
+
+void TTIFFWriterContext::ChooseBilevel(TIOParams& params) {
+    TIOTIFFPhotometInterpret& colors = params.TIFF_PhotometInterpret;
+    const TPXPixelFormat format = fImage->PixelFormat();
+    const bool hasOneBit = params.SamplesPerPixel == 1 && params.BitsPerSample == 1;
+    const bool keepsColors =
+        colors == ioTIFF_WHITEISZERO || colors == ioTIFF_RGBPALETTE || colors == ioTIFF_TRANSPMASK;
+    if (hasOneBit && (format == px24RGB || !keepsColors))
+        colors = ioTIFF_BLACKISZERO;
+
+    const bool isBilevel = hasOneBit && (colors == ioTIFF_WHITEISZERO || colors == ioTIFF_BLACKISZERO);
+    if (isBilevel && format != px1g) {
+        fAlpha = nullptr;
+        fCopy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod).Bitmap;
+        fImage = fCopy.get();
+    } else if (!isBilevel && format == px1g) {
+        ConvertImage(px24RGB);
+    }
+}
+
+// True when the page gets indexes: into a palette, or into the greys from black to white.
+bool TTIFFWriterContext::Quantize(TIOParams& params) {
+    const TPXPixelFormat format = fImage->PixelFormat();
+    int& bits = params.BitsPerSample;
+    const bool isAsked =
+        params.SamplesPerPixel == 1 && ((bits >= 2 && bits <= 8) || bits == 16 ||
+                                        (bits == 1 && params.TIFF_PhotometInterpret == ioTIFF_RGBPALETTE));
+    if (format == px8p && (!isAsked || bits > 8))
+        bits = 8;
+    else if (!isAsked || !(format == px24RGB || format == px8p || (format == px8g && bits < 8)))
+        return false;
+    if (format == px8g)
+        ConvertImage(px24RGB);
+
+    fIndexed = std::make_unique<TIndexedPicture>(*fImage, 1 << std::min(bits, 8));
+    params.SamplesPerPixel = 1;
+    if (fIndexed->IsGrayScale()) {
+        params.TIFF_PhotometInterpret = ioTIFF_BLACKISZERO;
+        return true;
+    }
+    params.TIFF_PhotometInterpret = ioTIFF_RGBPALETTE;
+    bits = std::min(bits, 8);
+    Palette = fIndexed->Palette();
+    constexpr TIOTIFFCompression keepIndexes[] = {ioTIFF_LZW, ioTIFF_PACKBITS, ioTIFF_ZIP, ioTIFF_DEFLATE};
+    if (std::ranges::count(keepIndexes, params.TIFF_Compression) == 0)
+        params.TIFF_Compression = ioTIFF_UNCOMPRESSED;
+    return true;
+}
+
+void TTIFFWriterContext::ChooseCompression(const TIOParams& params) {
+    // By TIOTIFFCompression.
+    constexpr int codes[] = {tcNone,    tcHuffman, tcGroup3,   tcGroup3,  tcGroup4, tcLZW,
+                             tcOldJPEG, tcJPEG,    tcPackBits, tcDeflate, tcDeflate};
+    Compression = params.TIFF_Compression < std::size(codes) ? codes[params.TIFF_Compression] : tcNone;
+    if (IsFax() && fImage->PixelFormat() != px1g)
+        Compression = tcNone;
+    T4Options = params.TIFF_Compression == ioTIFF_G3FAX2D;
+    FillOrder = IsFax() && params.TIFF_FillOrder == 2 ? 2 : 1;
+    JPEGColorSpace = params.TIFF_JPEGColorSpace < ioJPEG_YCbCrK ? params.TIFF_JPEGColorSpace : ioJPEG_RGB;
+}
+
+void TTIFFWriterContext::ChooseSamples(const TIOParams& params) {
+    // By TIOJPEGColorspace and TIOTIFFPhotometInterpret.
+    constexpr int ofJPEG[] = {tpRGB, tpBlackIsZero, tpYCbCr, tpCMYK};
+    constexpr int ofPixels[] = {tpBlackIsZero, tpBlackIsZero, tpRGB, tpPalette,
+                                tpRGB,         tpCMYK,        tpRGB, tpCIELab};
+    Photometric = IsJPEG()  ? ofJPEG[JPEGColorSpace]
+                  : IsFax() ? tpWhiteIsZero
+                            : ofPixels[params.TIFF_PhotometInterpret];
+    BitsPerSample = IsJPEG() ? 8 : params.BitsPerSample;
+    SamplesPerPixel = Photometric == tpCMYK                                      ? 4
+                      : Photometric <= tpBlackIsZero || Photometric == tpPalette ? 1
+                                                                                 : 3;
+
+    if (SamplesPerPixel < 3 || (Compression != tcNone && Compression != tcLZW && Compression != tcPackBits))
+        fAlpha = nullptr;
+    if (Compression == tcLZW && BitsPerSample == 8 && SamplesPerPixel == 3 && !fAlpha)
+        Predictor = 2;
+    SamplesPerPixel += HasAlpha();
+}
+
+// ---- Rows ----
+
+int64_t TTIFFWriterContext::RowBytes() const {
+    return (int64_t(fImage->Width()) * SamplesPerPixel * BitsPerSample + 7) / 8;
+}
+
+bool TTIFFWriterContext::CanWorkInParallel() const {
+    const bool converts =
+        fImage->PixelFormat() == px24RGB && (Photometric == tpCMYK || Photometric == tpCIELab);
+    return !converts || IsColorConversionOurs();
+}
+
+void TTIFFWriterContext::GetRow(int y, uint8_t* row, std::vector<uint8_t>& scratch) const {
+    const int64_t count = RowBytes();
+    if (Predictor == 2) {
+        scratch.resize(size_t(count));
+        uint8_t* plain = scratch.data();
+        GetColors(y, plain);
+        std::copy_n(plain, 3, row);
+        for (int64_t i = 3; i < count; ++i)
+            row[i] = uint8_t(plain[i] - plain[i - 3]);
+    } else if (fIndexed) {
+        GetIndexes(y, row, scratch);
+    } else {
+        GetColors(y, row);
+        if (fAlpha)
+            AddAlpha(y, row);
+    }
+}
+
+// The samples without alpha.
+void TTIFFWriterContext::GetColors(int y, uint8_t* row) const {
+    const int width = fImage->Width();
+    const uint8_t* pixels = fImage->Scanline(y);
+    if (fImage->PixelFormat() != px24RGB)
+        std::memcpy(row, pixels, size_t((int64_t(width) * fImage->BitCount() + 7) / 8));
+    else if (Photometric == tpRGB)
+        CopySwapRedBlue24(pixels, row, width);
+    else
+        ConvertColorRow(pixels, pxcmsBGR, row, Photometric == tpCMYK ? pxcmsCMYK : pxcmsCIELab, width,
+                        nullptr);
+
+    // In memory, ink is held inverted and set bits are white.
+    const int64_t inverted = Photometric == tpCMYK          ? int64_t(width) * 4
+                             : Photometric == tpWhiteIsZero ? RowBytes()
+                                                            : 0;
+    std::transform(row, row + inverted, row, [](uint8_t value) { return uint8_t(~value); });
+    if (BitsPerSample == 1 && width % 8 != 0)
+        row[width / 8] &= uint8_t(0xFF00 >> width % 8);
+}
+
+void TTIFFWriterContext::GetIndexes(int y, uint8_t* row, std::vector<uint8_t>& scratch) const {
+    if (BitsPerSample == 8)
+        return fIndexed->GetRow(y, row);
+    scratch.resize(size_t(fImage->Width()));
+    fIndexed->GetRow(y, scratch.data());
+    uint32_t pending = 0;
+    int count = 0;
+    for (uint8_t index : scratch) {
+        pending = pending << BitsPerSample | (BitsPerSample == 16 ? index * 257u : index);
+        for (count += BitsPerSample; count >= 8; count -= 8)
+            *row++ = uint8_t(pending >> (count - 8));
+    }
+    if (count > 0)
+        *row = uint8_t(pending << (8 - count));
+}
+
+// Moves the pixels apart, the last one first, and puts the alpha behind each.
+void TTIFFWriterContext::AddAlpha(int y, uint8_t* row) const {
+    const int64_t sampleBytes = BitsPerSample / 8, colorBytes = (SamplesPerPixel - 1) * sampleBytes;
+    const uint8_t* alpha = fAlpha->Scanline(y);
+    uint8_t* to = row + RowBytes();
+    for (int64_t x = fImage->Width() - 1; x >= 0; --x) {
+        *--to = alpha[x];
+        if (sampleBytes == 2)
+            *--to = alpha[x];
+        for (int64_t i = colorBytes - 1; i >= 0; --i)
+            *--to = row[x * colorBytes + i];
+    }
+}
+
+}

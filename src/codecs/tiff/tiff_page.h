@@ -1,0 +1,61 @@
+// A bitmap as the page that the writer makes of it: which samples, which coding, and the rows themselves.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "codecs/indexed_picture.h"
+#include "codecs/tiff/tiff_context.h"
+#include "params/io_enums.h"
+
+namespace pixolan {
+
+class TTIFFWriterContext {
+public:
+    // Changes depth, colours and compression in the parameters to a combination that is possible. The bitmap
+    // outlives the context.
+    TTIFFWriterContext(TPXBitmap& bitmap, TIOParams& params);
+    ~TTIFFWriterContext();
+
+    int Compression = tcNone;
+    int T4Options = 0;
+    int FillOrder = 1;
+    int Predictor = 1;
+    int Photometric = tpRGB;
+    int BitsPerSample = 8;
+    int SamplesPerPixel = 3; // the alpha included
+    TIOJPEGColorspace JPEGColorSpace = ioJPEG_YCbCr;
+    std::vector<TRGB> Palette;
+
+    TPXBitmap& Image() const { return *fImage; }
+    bool HasAlpha() const { return fAlpha != nullptr; }
+    bool IsFax() const { return Compression >= tcHuffman && Compression <= tcGroup4; }
+    bool IsJPEG() const { return Compression == tcOldJPEG || Compression == tcJPEG; }
+    int64_t RowBytes() const;
+
+    // Writes RowBytes() bytes, with the predictor applied. `scratch` belongs to the calling thread.
+    void GetRow(int y, uint8_t* row, std::vector<uint8_t>& scratch) const;
+    bool CanWorkInParallel() const;
+
+private:
+    void Normalize(TIOParams& params);
+    void ChooseBilevel(TIOParams& params);
+    bool Quantize(TIOParams& params);
+    void ChooseCompression(const TIOParams& params);
+    void ChooseSamples(const TIOParams& params);
+    void ConvertImage(TPXPixelFormat format);
+    void GetColors(int y, uint8_t* row) const;
+    void GetIndexes(int y, uint8_t* row, std::vector<uint8_t>& scratch) const;
+    void AddAlpha(int y, uint8_t* row) const;
+
+    TPXBitmap* fImage;
+    std::unique_ptr<TPXBitmap> fCopy;
+    const TPXBitmap* fAlpha = nullptr;
+    std::unique_ptr<TIndexedPicture> fIndexed;
+};
+
+// tiff_strips.cpp: writes the pixels at the stream's position, and adds the tags that say where they are.
+void WriteTIFFPixels(const TTIFFWriterContext& page, const TIOParams& params, TPXTIFFIFDWriter& directory,
+                     TStream& stream, TProgressRec& progress);
+
+}

@@ -1,0 +1,211 @@
+// The pixels of a page that is written.
+#include <algorithm>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/deflate.h"
+#include "codecs/guard.h"
+#include "codecs/jobs.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/tiff/ccitt.h"
+#include "codecs/tiff/tiff_lzw.h"
+#include "codecs/tiff/tiff_page.h"
+#include "foundation/work/progress.h"
+#include "foundation/work/thread_pool.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+namespace {
+
+// Runs of four and more equal bytes are packed, everything else goes in blocks of up to 128.
+void AppendPackBits(QByteArray& packed, const uint8_t* row, int64_t count) {
+    constexpr int64_t Longest = 128, ShortestRun = 4;
+    auto appendPlain = [&](int64_t from, int64_t to) {
+        for (; from < to; from += Longest) {
+            const int64_t length = std::min(to - from, Longest);
+            packed += char(length - 1);
+            packed.append(reinterpret_cast<const char*>(row + from), length);
+        }
+    };
+    int64_t plain = 0;
+    for (int64_t at = 0, length; at < count; at += length) {
+        for (length = 1; length < Longest && at + length < count && row[at + length] == row[at];)
+            ++length;
+        if (length < ShortestRun)
+            continue;
+        appendPlain(plain, at);
+        packed += char(1 - length);
+        packed += char(row[at]);
+        plain = at + length;
+    }
+    appendPlain(plain, count);
+}
+
+// Makes one strip after the other, on one thread.
+class TStripEncoder {
+public:
+    // `rowDone` says whether to go on.
+    TStripEncoder(const TTIFFWriterContext& page, const TIOParams& params, std::function<bool()> rowDone)
+        : fPage(page), fParams(params), fRowDone(std::move(rowDone)), fRow(size_t(page.RowBytes())) {}
+
+    QByteArray Encode(int firstRow, int rows);
+
+private:
+    template <typename F>
+    void ForEachRow(int firstRow, int rows, F&& take) {
+        for (int y = firstRow; y < firstRow + rows && fRowDone(); ++y) {
+            fPage.GetRow(y, fRow.data(), fScratch);
+            take(fRow.data(), int64_t(fRow.size()));
+        }
+    }
+    void AppendPlain(QByteArray& strip, int firstRow, int rows);
+    QByteArray EncodeDeflate(int firstRow, int rows);
+    QByteArray EncodeCodes(int firstRow, int rows);
+
+    const TTIFFWriterContext& fPage;
+    const TIOParams& fParams;
+    std::function<bool()> fRowDone;
+    std::vector<uint8_t> fRow;
+    std::vector<uint8_t> fScratch;
+    QByteArray fPlain;
+    std::unique_ptr<TDeflater> fDeflater;
+};
+
+QByteArray TStripEncoder::Encode(int firstRow, int rows) {
+    QByteArray strip;
+    if (fPage.Compression == tcNone)
+        AppendPlain(strip, firstRow, rows);
+    else if (fPage.Compression == tcPackBits)
+        ForEachRow(firstRow, rows,
+                   [&](const uint8_t* row, int64_t count) { AppendPackBits(strip, row, count); });
+    else
+        strip = fPage.Compression == tcDeflate ? EncodeDeflate(firstRow, rows) : EncodeCodes(firstRow, rows);
+    return strip;
+}
+
+void TStripEncoder::AppendPlain(QByteArray& strip, int firstRow, int rows) {
+    strip.reserve(rows * fPage.RowBytes());
+    ForEachRow(firstRow, rows, [&](const uint8_t* row, int64_t count) {
+        strip.append(reinterpret_cast<const char*>(row), count);
+    });
+}
+
+QByteArray TStripEncoder::EncodeDeflate(int firstRow, int rows) {
+    if (!fDeflater)
+        fDeflater = std::make_unique<TDeflater>(fParams.TIFF_ZIPCompression == 0   ? 1
+                                                : fParams.TIFF_ZIPCompression == 2 ? 9
+                                                                                   : 6);
+    fPlain.resize(0);
+    AppendPlain(fPlain, firstRow, rows);
+    return fDeflater->Compress({reinterpret_cast<const uint8_t*>(fPlain.constData()), size_t(fPlain.size())});
+}
+
+QByteArray TStripEncoder::EncodeCodes(int firstRow, int rows) {
+    TMemoryStream strip;
+    std::atomic<bool> hasFailed = false;
+    if (fPage.Compression == tcLZW) {
+        TTIFFLZWEncoder encoder(strip, hasFailed);
+        ForEachRow(firstRow, rows, [&](const uint8_t* row, int64_t count) { encoder.Write(row, count); });
+        encoder.Finish();
+    } else {
+        const TCCITTEncoder::TCoding coding = fPage.Compression == tcHuffman  ? TCCITTEncoder::MH
+                                              : fPage.Compression == tcGroup4 ? TCCITTEncoder::Group4
+                                              : fPage.T4Options & 1           ? TCCITTEncoder::Group3_2D
+                                                                              : TCCITTEncoder::Group3_1D;
+        TCCITTEncoder encoder(coding, fPage.Image().Width(), strip, fPage.FillOrder, hasFailed);
+        ForEachRow(firstRow, rows, [&](const uint8_t* row, int64_t) { encoder.WriteRow(row); });
+        encoder.Finish();
+    }
+    if (hasFailed)
+        throw std::bad_alloc();
+    return strip.Bytes();
+}
+
+struct TStrips {
+    int Rows = 0; // of each
+    std::vector<uint32_t> Offsets;
+    std::vector<uint32_t> ByteCounts;
+
+    void Write(TStream& stream, const QByteArray& strip) {
+        const int64_t position = stream.Position();
+        if (position + strip.size() > UINT32_MAX)
+            throw EImageDataError("TIFF", "the file would be longer than the 4 GB that its offsets reach");
+        stream.WriteBytes(strip);
+        Offsets.push_back(uint32_t(position));
+        ByteCounts.push_back(uint32_t(strip.size()));
+    }
+};
+
+TStrips WriteStrips(const TTIFFWriterContext& page, const TIOParams& params, TStream& stream,
+                    TProgressRec& progress) {
+    constexpr int64_t StripBytes = 512 << 10;
+    const TPXBitmap& image = page.Image();
+    const int height = image.Height();
+    const int64_t wanted =
+        params.TIFF_StripCount > 0 ? params.TIFF_StripCount : image.RowLen() * height / StripBytes;
+    TStrips strips;
+    strips.Rows = height / int(std::clamp<int64_t>(wanted, 1, height));
+
+    std::atomic<int64_t> rowsDone = 0;
+    int percent = -1;
+    std::vector<TStripEncoder> encoders;
+    const int threads = page.CanWorkInParallel() ? GetImageProcThreadCount(image.Width(), height) : 1;
+    for (int thread = 0; thread < threads; ++thread)
+        encoders.emplace_back(page, params, [&, thread] {
+            const int64_t done = rowsDone++;
+            return thread == 0 ? NotifyProgressIfChanged(progress, int(done * 100 / height), percent)
+                               : !*progress.Aborting;
+        });
+    RunJobsInOrder(
+        threads, (int64_t(height) + strips.Rows - 1) / strips.Rows,
+        [&](int thread, int64_t strip) {
+            const int firstRow = int(strip * strips.Rows);
+            return encoders[size_t(thread)].Encode(firstRow, std::min(strips.Rows, height - firstRow));
+        },
+        [&](int64_t, const QByteArray& strip) {
+            strips.Write(stream, strip);
+            return !*progress.Aborting;
+        });
+    return strips;
+}
+
+// One datastream for the whole page. Readers of the old style are pointed to all of it and to its scan.
+TStrips WriteJPEG(const TTIFFWriterContext& page, const TIOParams& params, TPXTIFFIFDWriter& directory,
+                  TStream& stream, TProgressRec& progress) {
+    TIOParams jpegParams;
+    jpegParams.JPEG_Quality = params.TIFF_JPEGQuality;
+    jpegParams.JPEG_ColorSpace = page.JPEGColorSpace;
+    jpegParams.JPEG_CromaSubsampling = ioJPEG_HIGH;
+    TMemoryStream jpeg;
+    JpegWriteStreamEx(jpeg, page.Image(), jpegParams, progress,
+                      page.Compression == tcJPEG ? jiPlain : jiInverted);
+
+    TStrips strips;
+    strips.Rows = page.Image().Height();
+    strips.Write(stream, jpeg.Bytes());
+    if (page.Photometric == tpYCbCr || page.Compression == tcOldJPEG)
+        directory.WriteMultiShort(stream, 530, std::array<uint16_t, 2>{2, 2});
+    if (page.Compression == tcOldJPEG) {
+        directory.WriteSingleShort(512, 1);
+        directory.WriteSingleLong(513, strips.Offsets[0]);
+        directory.WriteSingleLong(514, strips.ByteCounts[0]);
+        const auto scan = uint32_t(std::max<qsizetype>(FindJpegSegment(jpeg.Bytes(), jmSOS), 0));
+        strips.Offsets[0] += scan;
+        strips.ByteCounts[0] -= scan;
+    }
+    return strips;
+}
+
+}
+
+void WriteTIFFPixels(const TTIFFWriterContext& page, const TIOParams& params, TPXTIFFIFDWriter& directory,
+                     TStream& stream, TProgressRec& progress) {
+    const TStrips strips = page.IsJPEG() ? WriteJPEG(page, params, directory, stream, progress)
+                                         : WriteStrips(page, params, stream, progress);
+    directory.WriteSingleLong(278, uint32_t(strips.Rows));
+    directory.WriteMultiLong(stream, 273, strips.Offsets);
+    directory.WriteMultiLong(stream, 279, strips.ByteCounts);
+}
+
+}

@@ -1,0 +1,74 @@
+// A classic TIFF file taken apart, so that it can be put together at other offsets. No picture is decoded.
+//
+// tiff_tree_reader.cpp, tiff_tree_writer.cpp
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "params/tiff/tiff_bytes.h"
+
+namespace pixolan {
+
+// A strip, a tile or a table, where it lies in the file that it came from.
+struct TTIFFPiece {
+    std::shared_ptr<TStream> Source;
+    int64_t Offset = 0;
+    int64_t Size = 0;
+};
+
+struct TTIFFDirectory;
+using TTIFFChain = std::vector<TTIFFDirectory>;
+
+struct TTIFFEntry {
+    uint16_t Tag = 0;
+    uint16_t Type = 0;
+    QByteArray Values = {};  // in the byte order of the file
+    int64_t OldPosition = 0; // of long values in that file
+    // Where the values are offsets, one of these two has what each of them points to.
+    std::vector<TTIFFPiece> Pieces = {};
+    std::vector<TTIFFChain> Chains = {};
+
+    int64_t Count() const { return Values.size() / std::max(GetTiffDataTypeSize(Type), 1); }
+    bool IsPointer() const { return !Pieces.empty() || !Chains.empty(); }
+    // Of whole-number types; 0 for others and behind the last value.
+    int64_t Integer(int64_t index, bool littleEndian) const;
+};
+
+struct TTIFFDirectory {
+    std::vector<TTIFFEntry> Entries;
+    bool IsDamaged = false; // something of it, or of a directory that hangs on it, couldn't be read
+
+    int IndexOf(uint16_t tag) const; // -1 when there is none
+    const TTIFFEntry* Find(uint16_t tag) const;
+    void Remove(uint16_t tag);
+    // In place of the one with the same tag, at the end.
+    void Put(TTIFFEntry entry);
+};
+
+struct TTIFFTree {
+    bool LittleEndian = true;
+    uint16_t Version = TiffVersion;
+    TTIFFChain Pages;
+    bool IsCutOff = false; // more pages were promised
+
+    bool IsWhole() const;
+};
+
+// Offsets count from the header, which is the first byte of `source`. Pieces are read from there when they
+// are written. Nothing when the byte order mark is missing; no pages when the version is that of BigTIFF.
+// `onPage` learns the offset of each.
+std::optional<TTIFFTree> ReadTIFFTree(const std::shared_ptr<TStream>& source,
+                                      const std::function<void(int64_t offset)>& onPage = {});
+
+// Writes a file with these of the tree's pages at the stream's position, with offsets from there. `onPage`
+// learns the index of each that is done. Raises when the stream fails or 4 GB aren't enough.
+void WriteTIFFTree(TStream& stream, const TTIFFTree& tree, std::span<const TTIFFDirectory> pages,
+                   const std::function<void(int index)>& onPage = {});
+// The same for one directory without a header.
+void WriteBareTIFFDirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian);
+
+}

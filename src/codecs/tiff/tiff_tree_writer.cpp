@@ -1,0 +1,153 @@
+#include <algorithm>
+#include <map>
+
+#include "codecs/guard.h"
+#include "codecs/tiff/tiff_tree.h"
+#include "params/exif/maker_note.h"
+#include "params/shifted_stream.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr uint16_t JPEGStreamTag = 513, MakerNoteTag = 37500;
+
+// Each directory is followed by what it points to.
+class TTreeWriter {
+public:
+    TTreeWriter(TStream& stream, bool littleEndian)
+        : fStream(stream, stream.Position()), fLittleEndian(littleEndian) {}
+
+    void WriteHeader(uint16_t version, bool hasPages) {
+        fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, hasPages ? sizeof(TTIFFHeader) : 0));
+    }
+    // The offset of its first directory, 0 without one.
+    uint32_t WriteChain(std::span<const TTIFFDirectory> chain, const std::function<void(int)>& onPage = {});
+
+private:
+    uint32_t Here(int64_t bytesToCome = 0) const;
+    uint32_t EvenPosition();
+    QByteArray WriteEntries(const TTIFFDirectory& directory);
+    QByteArray WriteTargets(const TTIFFEntry& entry, const TTIFFDirectory& directory);
+    uint32_t WritePiece(const TTIFFPiece& piece);
+    uint32_t WriteValues(const TTIFFEntry& entry, const QByteArray& values);
+
+    TShiftedStream fStream;
+    bool fLittleEndian;
+    // What several entries share is written once.
+    std::map<std::tuple<const TStream*, int64_t, int64_t>, uint32_t> fPieces;
+    std::map<std::pair<const char*, qsizetype>, uint32_t> fValues;
+};
+
+uint32_t TTreeWriter::Here(int64_t bytesToCome) const {
+    const int64_t position = fStream.Position();
+    if (position + bytesToCome > UINT32_MAX)
+        throw EImageDataError("TIFF", "the file would be longer than the 4 GB that its offsets reach");
+    return uint32_t(position);
+}
+
+uint32_t TTreeWriter::EvenPosition() {
+    if (Here() % 2 != 0)
+        fStream.WriteValue(uint8_t(0));
+    return Here();
+}
+
+uint32_t TTreeWriter::WriteChain(std::span<const TTIFFDirectory> chain,
+                                 const std::function<void(int)>& onPage) {
+    const uint32_t first = chain.empty() ? 0 : EvenPosition();
+    for (size_t i = 0; i < chain.size(); ++i) {
+        const size_t count = chain[i].Entries.size();
+        if (count > UINT16_MAX)
+            throw EImageDataError("TIFF", "a directory has too many entries");
+        const uint32_t start = Here();
+        fStream.WriteBytes(QByteArray(qsizetype(2 + count * sizeof(TTIFFTAG) + 4), '\0'));
+        const QByteArray entries = WriteEntries(chain[i]);
+        const uint32_t next = i + 1 < chain.size() ? EvenPosition() : 0, end = Here();
+        fStream.SetPosition(start);
+        fStream.WriteBytes(TiffBytes(uint16_t(count), fLittleEndian) + entries +
+                           TiffBytes(next, fLittleEndian));
+        fStream.SetPosition(end);
+        if (onPage)
+            onPage(int(i));
+    }
+    return first;
+}
+
+// Writes what doesn't fit into the entries, and returns them.
+QByteArray TTreeWriter::WriteEntries(const TTIFFDirectory& directory) {
+    std::vector<const TTIFFEntry*> sorted;
+    for (const TTIFFEntry& entry : directory.Entries)
+        sorted.push_back(&entry);
+    std::ranges::stable_sort(sorted, {}, &TTIFFEntry::Tag);
+    QByteArray table;
+    for (const TTIFFEntry* entry : sorted) {
+        const QByteArray values = entry->IsPointer() ? WriteTargets(*entry, directory) : entry->Values;
+        table += TiffBytes(entry->Tag, fLittleEndian) + TiffBytes(entry->Type, fLittleEndian) +
+                 TiffBytes(uint32_t(entry->Count()), fLittleEndian);
+        table += values.size() <= 4 ? values.leftJustified(4, '\0')
+                                    : TiffBytes(WriteValues(*entry, values), fLittleEndian);
+    }
+    return table;
+}
+
+// Returns their new offsets. Strips and tables of old JPEG pages may lie inside the page's whole datastream.
+QByteArray TTreeWriter::WriteTargets(const TTIFFEntry& entry, const TTIFFDirectory& directory) {
+    const TTIFFEntry* jpeg = entry.Pieces.empty() ? nullptr : directory.Find(JPEGStreamTag);
+    const TTIFFPiece whole = jpeg && !jpeg->Pieces.empty() ? jpeg->Pieces[0] : TTIFFPiece();
+    QByteArray offsets;
+    for (const TTIFFPiece& piece : entry.Pieces) {
+        const int64_t inside = piece.Offset - whole.Offset;
+        const bool isInside = piece.Size > 0 && piece.Source == whole.Source && inside >= 0 &&
+                              inside + piece.Size <= whole.Size;
+        offsets +=
+            TiffBytes(isInside ? uint32_t(WritePiece(whole) + inside) : WritePiece(piece), fLittleEndian);
+    }
+    for (const TTIFFChain& chain : entry.Chains)
+        offsets += TiffBytes(WriteChain(chain), fLittleEndian);
+    return offsets;
+}
+
+uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
+    if (piece.Size == 0)
+        return 0;
+    const auto [known, isNew] = fPieces.try_emplace({piece.Source.get(), piece.Offset, piece.Size});
+    if (isNew) {
+        known->second = Here(piece.Size);
+        piece.Source->SetPosition(piece.Offset);
+        fStream.CopyFrom(*piece.Source, piece.Size);
+    }
+    return known->second;
+}
+
+uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& values) {
+    uint32_t unshared = 0;
+    uint32_t& position = entry.IsPointer() ? unshared : fValues[{values.constData(), values.size()}];
+    if (position != 0)
+        return position;
+    position = EvenPosition();
+    if (entry.Tag == MakerNoteTag && entry.OldPosition != 0) {
+        TMemoryStream note(values);
+        TShiftedStream atOldPosition(note, -entry.OldPosition);
+        TPXTagsHandlerRelocator(atOldPosition, entry.OldPosition, position - entry.OldPosition, fLittleEndian)
+            .Relocate();
+        fStream.WriteBytes(note.Bytes());
+    } else {
+        fStream.WriteBytes(values);
+    }
+    return position;
+}
+
+}
+
+void WriteTIFFTree(TStream& stream, const TTIFFTree& tree, std::span<const TTIFFDirectory> pages,
+                   const std::function<void(int)>& onPage) {
+    TTreeWriter writer(stream, tree.LittleEndian);
+    writer.WriteHeader(tree.Version, !pages.empty());
+    writer.WriteChain(pages, onPage);
+}
+
+void WriteBareTIFFDirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian) {
+    TTreeWriter(stream, littleEndian).WriteChain({&directory, 1});
+}
+
+}

@@ -1,0 +1,211 @@
+// The tags of a page that is written, and its place in the file.
+#include <unordered_set>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/exif/exif_writer.h"
+#include "codecs/guard.h"
+#include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_page.h"
+#include "params/io_params.h"
+#include "params/shifted_stream.h"
+#include "params/tiff/tiff_bytes.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int FirstLink = 4; // in the header
+
+// Resolution and description, with the EXIF data where there is some.
+void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params,
+                      std::atomic<bool>& aborting) {
+    if (params.EXIF_HasEXIFData)
+        return WriteExifFields(directory, stream, params, aborting);
+    constexpr int Inch = 2;
+    WriteText(directory, stream, 270, params.TIFF_ImageDescription);
+    directory.WriteSingleRational(stream, 282, params.DpiX());
+    directory.WriteSingleRational(stream, 283, params.DpiY());
+    directory.WriteSingleShort(296, Inch);
+    if (const uint16_t orientation = OrientationToWrite(params); orientation != 1)
+        directory.WriteSingleShort(274, orientation);
+}
+
+// All reds, then all greens, then all blues.
+std::vector<uint16_t> ColorMapValues(const std::vector<TRGB>& palette) {
+    std::vector<uint16_t> values;
+    for (uint8_t TRGB::*channel : {&TRGB::r, &TRGB::g, &TRGB::b})
+        for (const TRGB& color : palette)
+            values.push_back(uint16_t(color.*channel * 257));
+    return values;
+}
+
+void WriteSampleTags(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWriterContext& page) {
+    directory.WriteSingleLong(256, uint32_t(page.Image().Width()));
+    directory.WriteSingleLong(257, uint32_t(page.Image().Height()));
+    directory.WriteMultiShort(stream, 258,
+                              std::vector(size_t(page.SamplesPerPixel), uint16_t(page.BitsPerSample)));
+    directory.WriteSingleShort(259, uint16_t(page.Compression));
+    directory.WriteSingleShort(262, uint16_t(page.Photometric));
+    directory.WriteSingleShort(277, uint16_t(page.SamplesPerPixel));
+    if (page.HasAlpha())
+        directory.WriteSingleShort(338, teUnassociatedAlpha);
+    if (page.BitsPerSample == 32)
+        directory.WriteSingleShort(339, tsFloat);
+    if (page.Predictor != 1)
+        directory.WriteSingleShort(317, uint16_t(page.Predictor));
+    if (page.Photometric == tpPalette)
+        directory.WriteMultiShort(stream, 320, ColorMapValues(page.Palette));
+    if (page.IsFax()) {
+        directory.WriteSingleShort(266, uint16_t(page.FillOrder));
+        directory.WriteSingleShort(284, 1);
+        directory.WriteSingleShort(327, 0);
+    }
+    if (page.Compression == tcGroup3 || page.Compression == tcGroup4) {
+        directory.WriteSingleLong(292, uint32_t(page.T4Options));
+        directory.WriteSingleLong(293, 0);
+    }
+}
+
+void WriteDocumentTags(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params) {
+    directory.WriteSingleLong(254, uint32_t(params.TIFF_NewSubfileType));
+    WriteText(directory, stream, 269, params.TIFF_DocumentName);
+    WriteText(directory, stream, 285, params.TIFF_PageName);
+    if (params.TIFF_XPos != 0)
+        directory.WriteSingleRational(stream, 286, params.TIFF_XPos);
+    if (params.TIFF_YPos != 0)
+        directory.WriteSingleRational(stream, 287, params.TIFF_YPos);
+    if (params.TIFF_PageNumber >= 0 || params.TIFF_PageCount >= 0)
+        directory.WriteMultiShort(stream, 297,
+                                  std::array{uint16_t(std::max(params.TIFF_PageNumber, 0)),
+                                             uint16_t(std::max(params.TIFF_PageCount, 0))});
+}
+
+// A profile for other colours than the page's would make readers refuse it, or show it wrongly.
+bool FitsPage(const TPXICC& profile, const TTIFFWriterContext& page) {
+    const char* colors = page.Photometric == tpCMYK          ? "CMYK"
+                         : page.Photometric == tpCIELab      ? "Lab "
+                         : page.Photometric <= tpBlackIsZero ? "GRAY"
+                                                             : "RGB ";
+    return profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == colors;
+}
+
+void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWriterContext& page,
+                     TIOParams& params) {
+    if (params.IPTC_Info().Count() > 0) {
+        // By custom it is declared as long numbers.
+        const QByteArray iptc = params.IPTC_Info().SaveToStandardBuffer(false);
+        std::vector<uint32_t> longs(size_t(iptc.size() + 3) / 4);
+        std::ranges::copy(iptc, reinterpret_cast<char*>(longs.data()));
+        directory.WriteMultiLong(stream, 33723, longs);
+    }
+    directory.WriteArrayOfByte(stream, 700, tdByte, params.XMP_Info());
+    if (params.InputICCProfile_Assigned() && FitsPage(params.InputICCProfile(), page))
+        directory.WriteArrayOfByte(stream, 34675, tdUndefined, params.InputICCProfile().Raw());
+    directory.WriteArrayOfByte(stream, 34377, tdByte, params.TIFF_PhotoshopImageResources);
+    directory.WriteStream(stream, 37724, tdUndefined, params.TIFF_PhotoshopImageSourceData());
+}
+
+// Writes a page at the stream's position, and returns the offset of its directory.
+uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
+                   uint32_t nextPage) {
+    if (bitmap.IsEmpty())
+        throw EImageDataError("TIFF", "there is no picture to write");
+    const TTIFFWriterContext page(bitmap, params);
+    TPXTIFFIFDWriter directory(*progress.Aborting);
+    WriteLeadingTags(directory, stream, params, *progress.Aborting);
+    WriteTIFFPixels(page, params, directory, stream, progress);
+    if (*progress.Aborting)
+        return 0;
+    WriteSampleTags(directory, stream, page);
+    WriteDocumentTags(directory, stream, params);
+    WriteContainers(directory, stream, page, params);
+    return directory.WriteDirectory(stream, nextPage);
+}
+
+void WriteLink(TStream& stream, int64_t link, uint32_t directory) {
+    const int64_t end = stream.Position();
+    stream.SetPosition(link);
+    stream.WriteValue(directory);
+    stream.SetPosition(end);
+}
+
+void WriteFile(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
+    const int64_t start = stream.Position();
+    stream.WriteBytes(TiffHeaderBytes(true, TiffVersion, 0));
+    const uint32_t directory =
+        bitmap ? WritePage(stream, *bitmap, params, progress, 0)
+               : WriteDirectoryAndValues(stream, *progress.Aborting,
+                                         [&](TPXTIFFIFDWriter& tags, TStream& values) {
+                                             WriteLeadingTags(tags, values, params, *progress.Aborting);
+                                         });
+    WriteLink(stream, start + FirstLink, directory);
+}
+
+struct TPlace {
+    int64_t Link = 0;  // that is to point to the new page
+    uint32_t Next = 0; // where it points now
+    int Pages = 0;
+};
+
+// Raises for a chain that leaves the file or bites its tail: with a page more it would be read as something
+// else.
+TPlace FindPlace(TStream& stream, int index) {
+    const int64_t start = stream.Position(), size = stream.Size();
+    if (stream.ReadBytes(FirstLink) != TiffHeaderBytes(true, TiffVersion, 0).left(FirstLink))
+        throw EImageDataError("TIFF", "pages can only be put into a classic, little-endian file");
+    TPlace place;
+    std::unordered_set<uint32_t> visited;
+    for (int64_t link = start + FirstLink;; place.Pages++) {
+        stream.SetPosition(link);
+        const auto next = stream.ReadValue<uint32_t>();
+        if (place.Pages <= std::max(index, 0)) {
+            place.Link = link;
+            place.Next = next;
+        }
+        if (next == 0)
+            return place;
+        if (next < sizeof(TTIFFHeader) || next >= size || !visited.insert(next).second)
+            throw EImageDataError("TIFF", "the chain of the pages is damaged");
+        stream.SetPosition(next);
+        link = int64_t(next) + 2 + stream.ReadValue<uint16_t>() * int64_t(sizeof(TTIFFTAG));
+    }
+}
+
+// The page goes behind everything else, and becomes part of the file with the last four bytes that are
+// written.
+int InsertPage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    const TPlace place = FindPlace(stream, params.TIFF_ImageIndex());
+    const int64_t size = stream.Size();
+    stream.SetPosition(size);
+    uint32_t directory = 0;
+    if (RunCodec(progress, [&] { directory = WritePage(stream, bitmap, params, progress, place.Next); }))
+        WriteLink(stream, place.Link, directory);
+    else
+        stream.SetSize(size);
+    return place.Pages + 1;
+}
+
+}
+
+int TiffWriteStream(TStream& stream, bool insert, TPXBitmap* bitmap, TIOParams& params,
+                    TProgressRec& progress, TTiffOffsets offsets) {
+    std::atomic<bool> aborting = false;
+    TProgressRec flagged = progress;
+    if (!flagged.Aborting)
+        flagged.Aborting = &aborting;
+    int pages = 1;
+    const bool isWritten = RunCodec(flagged, [&] {
+        TShiftedStream file(stream, offsets == toFromHeader ? stream.Position() : 0);
+        if (!insert)
+            WriteFile(file, bitmap, params, flagged);
+        else if (bitmap)
+            pages = InsertPage(file, *bitmap, params, flagged);
+        else
+            throw EImageDataError("TIFF", "there is no picture to insert");
+    });
+    return isWritten ? pages : 0;
+}
+
+}

@@ -1,0 +1,107 @@
+// TIFF files: loading, saving, and changing single pages.
+#include "codecs/rewriting.h"
+#include "codecs/tiff/tiff.h"
+#include "foundation/pxsettings.h"
+#include "io/doors/door.h"
+#include "io/formats/file_formats.h"
+
+namespace pixolan {
+
+// Behind a stream header, offsets count from the beginning of the stream.
+static const TCodecFormat TIFFFormat = {
+    .FileType = ioTIFF,
+    .Read =
+        [](TCodecLoad& load) {
+            TiffReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, load.PageCount,
+                           &load.AlphaMask, {.OffsetsFromHere = !load.HasHeader});
+            if (load.Params.TIFF_Compression == ioTIFF_UNKNOWN)
+                load.IO.SetAborting(true);
+        },
+    .Write =
+        [](TCodecSave& save) {
+            TiffWriteStream(save.Stream, false, &save.Bitmap, save.Params, save.Progress,
+                            save.HasHeader ? toFromStream : toFromHeader);
+        },
+    .HeaderUse = shWhenAsked,
+    .HeaderTag = "TIFF",
+};
+
+PX_COUNTING_LOAD_METHODS(TIFF)
+PX_SAVE_METHODS(TIFF)
+
+void OpenTIFFDoor() {
+    RegisterCodecFormat(TIFFFormat);
+}
+
+// The number of pages afterwards, 0 when it failed.
+static int InsertPicture(TPixolanIO& io, TStream& stream) {
+    TPXBitmap& bitmap = *io.PXBitmap();
+    if (PXGlobalSettings().AutoSetBitDepth())
+        io.Params().UpdateBitDepth(bitmap.PixelFormat(), ioTIFF);
+    TProgressRec progress = io.ProgressRecord();
+    stream.SetPosition(0);
+    return TiffWriteStream(stream, true, &bitmap, io.Params(), progress);
+}
+
+int TPixolanIO::InsertToFileTIFF(const QString& fileName) {
+    CheckBitmapAvailable(true);
+    if (QueuedSave([=, this] { InsertToFileTIFF(fileName); }))
+        return -1;
+    int pages = 0;
+    const bool isDone = RunWork(pxftBeforeOther, [&] {
+        RewriteFile(fileName, [&](TStream& source, TStream& target) {
+            target.CopyFrom(source);
+            pages = InsertPicture(*this, target);
+            return pages > 0;
+        });
+    });
+    return isDone ? pages : 0;
+}
+
+int TPixolanIO::InsertToStreamTIFF(TStream& stream) {
+    CheckBitmapAvailable(true);
+    if (QueuedSave([this, &stream] { InsertToStreamTIFF(stream); }))
+        return -1;
+    int pages = 0;
+    return RunWork(pxftBeforeOther, [&] { pages = InsertPicture(*this, stream); }) ? pages : 0;
+}
+
+// `rewrite` opens what is to be changed. The number of pages afterwards, -1 when it failed.
+static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)>& rewrite) {
+    int pages = 0;
+    const bool isDone = io.RunWork(pxftBeforeOther, [&] {
+        const int index = io.Params().TIFF_ImageIndex();
+        if (!rewrite([&](TStream& source, TStream& target) {
+                if (CopyTIFFWithoutPages(source, target, {&index, 1}))
+                    pages = InsertPicture(io, target);
+                return pages > 0;
+            }))
+            io.SetAborting(true);
+    });
+    return isDone ? pages : -1;
+}
+
+int TPixolanIO::ReplaceFileTIFF(const QString& fileName) {
+    CheckBitmapAvailable(true);
+    if (QueuedSave([=, this] { ReplaceFileTIFF(fileName); }))
+        return -1;
+    return ReplacePage(*this, [&](const TRewrite& rewrite) { return RewriteFile(fileName, rewrite); });
+}
+
+int TPixolanIO::ReplaceStreamTIFF(TStream& stream) {
+    CheckBitmapAvailable(true);
+    if (QueuedSave([this, &stream] { ReplaceStreamTIFF(stream); }))
+        return -1;
+    return ReplacePage(*this, [&](const TRewrite& rewrite) {
+        stream.SetPosition(0);
+        return RewriteStream(stream, rewrite);
+    });
+}
+
+bool DeleteTIFFPageFromFile(const QString& fileName, int index) {
+    return RewriteFile(fileName, [&](TStream& source, TStream& target) {
+        return CopyTIFFWithoutPages(source, target, {&index, 1}).has_value();
+    });
+}
+
+}

@@ -1,0 +1,218 @@
+#include "params/exif/maker_note.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "params/tiff/tiff_bytes.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int EntrySize = sizeof(TTIFFTAG), MostEntries = 256, LongestNote = 65000;
+
+constexpr TPXEXIFMakerNoteDeviceInfo Devices[] = {
+    {{"SONY CAM \0\0\0", 12}},
+    {{"SONY DSC \0\0\0", 12}},
+    {{"Nikon\0\x02\x10\0\0", 10}, pxmnTIFFHeader, pxmnTIFF, pxboFromTIFFHeader},
+    {{"QVC\0\0\0", 6}, pxmnAbsolute, pxmnNONE, pxboBigEndian},
+    {{"EPSON\0\x01\0", 8}},
+    {{"Nikon\0\x01\0", 8}},
+    {{"Panasonic\0\0\0", 12}},
+    {{"FUJIFILM", 8}, pxmnTIFFHeader, pxmnIFDOFFSET, pxboLittleEndian},
+    {{"LEICA\0\0\0", 8}, pxmnTIFFHeader},
+    {{"OLYMP\0\x02\0", 8}, pxmnEXIFSegment},
+    {{"Nikon\0\x02\x11\0\0", 10}, pxmnTIFFHeader, pxmnTIFF, pxboFromTIFFHeader},
+    {{"Nikon\0\x02\0\0\0", 10}, pxmnTIFFHeader, pxmnTIFF, pxboFromTIFFHeader},
+};
+
+// Notes without a known signature are taken for a bare directory.
+TPXEXIFMakerNoteDeviceInfo FindDevice(const QByteArray& note) {
+    for (const TPXEXIFMakerNoteDeviceInfo& device : Devices)
+        if (note.startsWith(device.signature.first(std::min(note.size(), device.signature.size()))))
+            return device;
+    return {};
+}
+
+struct TEntry {
+    uint16_t Tag;
+    uint16_t Type;
+    QByteArray Values; // little-endian
+};
+
+// The entries, then `gap` zero bytes, then the values that don't fit into the entries, at multiples of
+// `alignment`. `offset` is that of the first byte.
+QByteArray BuildDirectory(const std::vector<TEntry>& entries, int64_t offset, int gap, int alignment,
+                          bool littleEndian) {
+    QByteArray table = TiffBytes(uint16_t(entries.size()), littleEndian), outside(gap, '\0');
+    offset += table.size() + int64_t(entries.size()) * EntrySize;
+    for (const TEntry& entry : entries) {
+        const QByteArray values = littleEndian ? entry.Values : SwapTiffValues(entry.Type, entry.Values);
+        table +=
+            TiffBytes(entry.Tag, littleEndian) + TiffBytes(entry.Type, littleEndian) +
+            TiffBytes(uint32_t(values.size() / std::max(GetTiffDataTypeSize(entry.Type), 1)), littleEndian);
+        if (values.size() <= 4) {
+            table += values.leftJustified(4, '\0');
+        } else {
+            table += TiffBytes(uint32_t(offset + outside.size()), littleEndian);
+            outside += values + QByteArray(values.size() % alignment, '\0');
+        }
+    }
+    return table + outside;
+}
+
+}
+
+void TPXTagsHandler::Clear() {
+    fUnparsedData.clear();
+    fDataAsRead.clear();
+    fEXIFMakerInfo = {};
+    fData.Clear();
+    fIFD.Clear();
+}
+
+void TPXTagsHandler::Assign(const TPXTagsHandler& source) {
+    if (&source == this)
+        return;
+    Clear();
+    fData.WriteBytes(source.fData.Bytes());
+    Update();
+    fUnparsedData = source.fUnparsedData;
+    fDataAsRead = source.fDataAsRead;
+    fEXIFMakerInfo = source.fEXIFMakerInfo;
+}
+
+void TPXTagsHandler::Update() {
+    fIFD.LoadIFD(0);
+}
+
+void TPXTagsHandler::SetUnparsedData(const QByteArray& bytes) {
+    fUnparsedData = bytes;
+    fDataAsRead.clear();
+}
+
+bool TPXTagsHandler::IsLittleEndian(bool exifIsLittleEndian) const {
+    switch (fEXIFMakerInfo.byteOrder) {
+    case pxboFromEXIF:
+        return exifIsLittleEndian;
+    case pxboFromTIFFHeader:
+        return fEXIFMakerInfo.TIFFHeader.Id == TiffLittleEndianMark;
+    default:
+        return fEXIFMakerInfo.byteOrder == pxboLittleEndian;
+    }
+}
+
+// ---- Reading ----
+
+void TPXTagsHandler::ReadFromStreamUnparse(TStream& stream, int64_t size) {
+    Clear();
+    fUnparsedData = stream.ReadBytes(size);
+}
+
+void TPXTagsHandler::ReadFromStream(TStream& stream, int64_t size, bool littleEndian, int64_t exifSegmentPos,
+                                    bool clearOnFail, const TPXTagsHandlerAddTagFunc& addTagFunc) {
+    Clear();
+    if (size < 2)
+        return;
+    const int64_t position = stream.Position();
+    fUnparsedData = stream.ReadBytes(size);
+    fEXIFMakerInfo = FindDevice(fUnparsedData);
+    if (!Parse(position, littleEndian, exifSegmentPos, addTagFunc) && clearOnFail)
+        Clear();
+}
+
+bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegmentPos,
+                           const TPXTagsHandlerAddTagFunc& addTagFunc) {
+    const QByteArray& note = fUnparsedData;
+    TPXEXIFMakerNoteDeviceInfo& device = fEXIFMakerInfo;
+    int64_t at = device.signature.size();
+    // Where in the note the offset 0 would lie.
+    int64_t origin = device.base == pxmnAbsolute      ? -position
+                     : device.base == pxmnEXIFSegment ? -exifSegmentPos
+                                                      : 0;
+    if (device.headerType == pxmnTIFF && at + 8 <= note.size()) {
+        std::memcpy(&device.TIFFHeader, note.constData() + at, 8);
+        origin = at;
+        at += 8;
+    } else if (device.headerType == pxmnIFDOFFSET && at + 4 <= note.size()) {
+        at = TiffNumber<uint32_t>(note.constData() + at, true);
+    } else if (device.headerType != pxmnNONE) {
+        return false;
+    }
+    if (at + 2 > note.size())
+        return false;
+    littleEndian = IsLittleEndian(littleEndian);
+    const int count = TiffNumber<uint16_t>(note.constData() + at, littleEndian);
+    if (count > MostEntries || count * EntrySize > note.size())
+        return false;
+
+    std::vector<TEntry> entries;
+    int64_t spare = 2 * note.size(); // values may overlap, but not again and again
+    for (at += 2; int(entries.size()) < count && at + EntrySize <= note.size(); at += EntrySize) {
+        if (addTagFunc)
+            addTagFunc(position + at, littleEndian, note.constData() + at);
+        const TTIFFTAG tag = ReadTiffEntry(note.constData() + at, littleEndian);
+        const int64_t size = TiffValueBytes(tag), start = size <= 4 ? at + 8 : origin + tag.DataPos;
+        const bool isInside = start >= 0 && start + size <= note.size() && size <= spare;
+        const QByteArray values = isInside ? note.mid(start, size) : QByteArray();
+        spare -= values.size();
+        entries.push_back(
+            {tag.IdTag, tag.DataType, littleEndian ? values : SwapTiffValues(tag.DataType, values)});
+    }
+    fDataAsRead = BuildDirectory(entries, 0, 0, 1, true);
+    fData.WriteBytes(fDataAsRead);
+    Update();
+    return true;
+}
+
+// ---- Writing ----
+
+QByteArray TPXTagsHandler::Build(int64_t position, int64_t exifSegmentPos, bool littleEndian) const {
+    const TPXEXIFMakerNoteDeviceInfo& device = fEXIFMakerInfo;
+    // A note with a header of its own is right wherever it stands. As it was read, it also has what its
+    // entries only point to: directories inside it, and preview pictures.
+    if (device.headerType != pxmnNONE && fData.Bytes() == fDataAsRead && fUnparsedData.size() <= LongestNote)
+        return fUnparsedData;
+
+    littleEndian = IsLittleEndian(littleEndian);
+    QByteArray head = device.signature.toByteArray();
+    if (device.headerType == pxmnTIFF)
+        head += TiffHeaderBytes(littleEndian, TiffVersion, 8);
+    else if (device.headerType == pxmnIFDOFFSET)
+        head += TiffBytes(uint32_t(head.size() + 4), true);
+    const int64_t offset = device.base == pxmnAbsolute      ? position + head.size()
+                           : device.base == pxmnEXIFSegment ? position + head.size() + exifSegmentPos
+                           : device.headerType == pxmnTIFF  ? 8
+                                                            : head.size();
+    std::vector<TEntry> entries;
+    for (int i = 0; i < fIFD.NumTags(); ++i)
+        entries.push_back({fIFD.GetTagID(i), fIFD.GetDataType(i), fIFD.GetRawValues(i)});
+    constexpr int LinkSize = 4;
+    return head + BuildDirectory(entries, offset, LinkSize, 2, littleEndian);
+}
+
+int TPXTagsHandler::WriteToStream(TStream& stream, int64_t exifSegmentPos, bool littleEndian) const {
+    const QByteArray note =
+        fIFD.NumTags() > 0 ? Build(stream.Position(), exifSegmentPos, littleEndian) : QByteArray();
+    if (note.size() > LongestNote)
+        return 0;
+    stream.WriteBytes(note);
+    return int(note.size());
+}
+
+void TPXTagsHandlerRelocator::Relocate() {
+    const int64_t end = fStream.Size();
+    TPXTagsHandler note;
+    fStream.SetPosition(fPosition);
+    note.ReadFromStream(fStream, end - fPosition, fLittleEndian, 0, true,
+                        [&](int64_t position, bool littleEndian, const char* entry) {
+                            const TTIFFTAG tag = ReadTiffEntry(entry, littleEndian);
+                            if (note.EXIFMakerInfo().base == pxmnTIFFHeader || TiffValueBytes(tag) <= 4 ||
+                                tag.DataPos < fPosition || tag.DataPos >= end)
+                                return;
+                            fStream.SetPosition(position + 8);
+                            fStream.WriteBytes(TiffBytes(uint32_t(tag.DataPos + fOffset), littleEndian));
+                        });
+}
+
+}

@@ -1,0 +1,37 @@
+// The values of one directory by tag, for classes that hand one out.
+#pragma once
+
+#include "params/tiff/tiff_container.h"
+
+namespace pixolan {
+
+// An absent tag reads as 0 or empty, where no default is given.
+class TPXTagGetters {
+public:
+    bool TagExists(uint16_t tag) const { return fIFD.HasTag(tag); }
+    // Bytes.
+    int64_t TagLength(uint16_t tag) const {
+        return TagExists(tag) ? fIFD.GetDataLengthInBytes(fIFD.FindTAG(tag)) : 0;
+    }
+    int GetDataType(uint16_t tag) const { return TagExists(tag) ? fIFD.GetDataType(fIFD.FindTAG(tag)) : 0; }
+
+    int64_t GetInteger(uint16_t tag) const { return fIFD.ReadInteger(tag, 0, 0); }
+    int GetIntegerIndexed(uint16_t tag, int index) const { return int(fIFD.ReadInteger(tag, index, 0)); }
+    std::vector<int64_t> GetIntegerArray(uint16_t tag) const { return fIFD.ReadArrayIntegers(tag); }
+    double GetRational(uint16_t tag, double defaultValue) const {
+        return fIFD.ReadRational(tag, 0, defaultValue);
+    }
+    double GetRationalIndexed(uint16_t tag, int index, double defaultValue) const {
+        return fIFD.ReadRational(tag, index, defaultValue);
+    }
+    QByteArray GetRawData(uint16_t tag) const { return fIFD.ReadRawData(tag); }
+    QByteArray GetString(uint16_t tag) const { return fIFD.ReadString(tag, true); }
+    QByteArray GetMiniString(uint16_t tag) const { return GetString(tag); }
+
+protected:
+    ~TPXTagGetters() = default;
+
+    TPXTIFFIFDReader fIFD;
+};
+
+}

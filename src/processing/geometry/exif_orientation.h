@@ -1,0 +1,14 @@
+// The turns and flips that cameras note down instead of doing them.
+#pragma once
+
+namespace pixolan {
+
+class TPXBitmap;
+
+// Turns the picture and its alpha channel upright for an EXIF orientation of 2 to 8, whatever the pixel
+// format.
+void ApplyExifOrientation(TPXBitmap& bitmap, int orientation);
+// From upright back to how a file of that orientation stores it.
+void UndoExifOrientation(TPXBitmap& bitmap, int orientation);
+
+}
