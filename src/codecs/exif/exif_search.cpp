@@ -30,7 +30,7 @@ static int64_t FindHeaderNear(TStream& stream, int64_t position, int64_t streamS
         const int64_t offset = FirstDirectory(bytes.constData() + at, streamSize);
         if (offset < 0)
             continue;
-        for (int64_t origin : {int64_t(0), position + at}) {
+        for (int64_t origin : {int64_t(0), int64_t(position + at)}) {
             stream.SetPosition(origin + offset);
             const QByteArray count = stream.ReadBytes(2);
             const int entries =
@@ -95,7 +95,8 @@ bool ReadExifTiffBlock(TStream& stream, TIOParams& params, bool readXMP) {
 
     // The thumbnail is the smaller of the first two pages.
     std::unique_ptr<TPXBitmap> pages[2];
-    for (int index = 0; index < std::min(block.ImageCount(), 2); ++index) {
+    const bool beginsWithPicture = block.Width > 0 || block.TIFF_Compression == ioTIFF_OLDJPEG;
+    for (int index = beginsWithPicture ? 0 : 1; index < std::min(block.ImageCount(), 2); ++index) {
         TIOParams page;
         page.GetMetaData = page.TIFF_EnableAdjustOrientation = false;
         pages[index] = std::make_unique<TPXBitmap>();

@@ -62,10 +62,10 @@ void WriteSampleTags(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
         directory.WriteSingleShort(284, 1);
         directory.WriteSingleShort(327, 0);
     }
-    if (page.Compression == tcGroup3 || page.Compression == tcGroup4) {
+    if (page.Compression == tcGroup3)
         directory.WriteSingleLong(292, uint32_t(page.T4Options));
+    if (page.Compression == tcGroup4)
         directory.WriteSingleLong(293, 0);
-    }
 }
 
 void WriteDocumentTags(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params) {

@@ -118,7 +118,7 @@ static TPXBitmap& PictureForFile(TPXBitmap& bitmap, const TCodecFormat& format,
 }
 
 // `write` gets the stream ready and calls the writer that it is given.
-static void SavePicture(TPixolanIO& io, const TCodecFormat& format,
+static void SavePicture(TPixolanIO& io, const TCodecFormat& format, bool hasHeader,
                         const std::function<void(const std::function<void(TStream&)>& writer)>& write) {
     io.RunWork(pxftBeforeSave, [&] {
         std::unique_ptr<TPXBitmap> copy;
@@ -129,7 +129,7 @@ static void SavePicture(TPixolanIO& io, const TCodecFormat& format,
         TProgressRec progress = io.ProgressRecord();
         write([&](TStream& stream) {
             TPXBufferedWriteStream buffered(stream, BufferSize);
-            TCodecSave save{io, buffered, bitmap, params, progress};
+            TCodecSave save{io, buffered, bitmap, params, progress, hasHeader};
             format.Write(save);
             if (!buffered.Flush())
                 io.SetAborting(true);
@@ -141,7 +141,7 @@ void SaveCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fi
     io.CheckBitmapAvailable(true);
     if (io.QueuedSave([&io, format, fileName] { SaveCodecFile(io, format, fileName); }))
         return;
-    SavePicture(io, format, [&](const auto& writer) {
+    SavePicture(io, format, false, [&](const auto& writer) {
         TFileReplacement file(fileName);
         writer(file.Stream());
         if (file.Stream().Size() == 0)
@@ -171,8 +171,9 @@ void SaveCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream
     io.CheckBitmapAvailable(true);
     if (io.QueuedSave([&io, format, &stream] { SaveCodecStream(io, format, stream); }))
         return;
-    SavePicture(io, format, [&](const auto& writer) {
-        if (format.HeaderUse != shNone && io.StreamHeaders)
+    const bool hasHeader = format.HeaderUse != shNone && io.StreamHeaders;
+    SavePicture(io, format, hasHeader, [&](const auto& writer) {
+        if (hasHeader)
             WriteWithHeader(stream, format.HeaderTag, writer);
         else
             writer(stream);

@@ -37,6 +37,7 @@ struct TCodecSave {
     TPXBitmap& Bitmap; // in one of the pixel formats that the writer takes
     TIOParams& Params;
     TProgressRec& Progress;
+    bool HasHeader = false; // a stream header stands before the picture
 };
 
 enum TStreamHeaderUse : uint8_t {

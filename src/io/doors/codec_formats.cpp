@@ -3,6 +3,7 @@
 #include "codecs/bmp/bmp.h"
 #include "codecs/bmp/icon.h"
 #include "codecs/gif/gif.h"
+#include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/png/png.h"
 #include "foundation/colors/color_spaces.h"
@@ -70,8 +71,8 @@ static const TCodecFormat JpegFormat = {
         },
     .Write =
         [](TCodecSave& save) {
-            UpdateJpegMarkers(save.Params);
-            JpegWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress);
+            if (RunCodec(save.Progress, [&] { UpdateJpegMarkers(save.Params); }))
+                JpegWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress);
         },
     .WrittenFormats = {px1g, px24RGB},
     .HeaderUse = shReadAlways,
@@ -109,6 +110,7 @@ void RegisterCodecFormats() {
         RegisterCodecFormat(*format);
     OpenDICOMDoor();
     OpenJpeg2000Doors();
+    OpenTIFFDoor();
 }
 
 }

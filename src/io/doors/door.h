@@ -18,6 +18,7 @@ namespace pixolan {
 
 void OpenDICOMDoor();
 void OpenJpeg2000Doors();
+void OpenTIFFDoor();
 
 }
 

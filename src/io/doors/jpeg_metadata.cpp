@@ -4,6 +4,7 @@
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/metadata_blocks.h"
+#include "foundation/pxsettings.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -60,6 +61,29 @@ static void UpdateIPTC(TIOParams& params) {
         ReplaceMarker(markers, APP13, markers.IndexOf(APP13), info.SaveToStandardBuffer(true));
 }
 
+// Whether the marker says what the parameters say.
+static bool IsUpToDate(const QByteArray& marker, TIOParams& params) {
+    TIOParams stored;
+    if (PXGlobalSettings().EXIFMakerNotesHandling() == pxmhDiscard || !ParseExifBlock(marker, stored, true))
+        return false;
+    return BuildExifBlock(stored, false) == BuildExifBlock(params, false);
+}
+
+// A marker in which nothing was changed stays as it is, with the tags that the parameters don't know.
+static void UpdateEXIF(TIOParams& params) {
+    if (!params.EXIF_HasEXIFData)
+        return;
+    TPXMarkerList& markers = params.JPEG_MarkerList();
+    int index = 0;
+    while (index < markers.Count() &&
+           (markers.GetMarkerType(index) != APP1 || !IsExifMarker(markers.GetMarkerData(index))))
+        ++index;
+    if (index == markers.Count())
+        markers.AddMarker(APP1, BuildExifMarker(params));
+    else if (!IsUpToDate(markers.GetMarkerData(index), params))
+        markers.SetMarker(index, APP1, BuildExifMarker(params));
+}
+
 static void UpdateXMP(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     int index = markers.Count() - 1;
@@ -72,6 +96,7 @@ static void UpdateXMP(TIOParams& params) {
 void UpdateJpegMarkers(TIOParams& params) {
     UpdateJpegResolutionResource(params);
     UpdateIPTC(params);
+    UpdateEXIF(params);
     UpdateXMP(params);
 }
 

@@ -5,7 +5,8 @@ namespace pixolan {
 
 class TIOParams;
 
-// The resolution that image editors keep beside the file's own, the IPTC records and the XMP packet.
+// The resolution that image editors keep beside the file's own, the IPTC records, the EXIF block and the XMP
+// packet. Raises EImageDataError when no marker can hold the EXIF fields.
 void UpdateJpegMarkers(TIOParams& params);
 
 }

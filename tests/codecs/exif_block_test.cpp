@@ -1,0 +1,131 @@
+// EXIF blocks that are built, found and read again, and the maker notes in them.
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/metadata_blocks.h"
+#include "foundation/pxsettings.h"
+#include "params/exif/maker_note.h"
+#include "params/io_params.h"
+#include "params/tiff/tiff_bytes.h"
+
+using namespace pixolan;
+
+namespace {
+
+// A directory with a short number 7 in its entry, and three more behind it at `offset`.
+QByteArray Directory(uint32_t offset, bool little) {
+    auto word = [&](int value) { return TiffBytes(uint16_t(value), little); };
+    auto entry = [&](int tag, uint32_t count) {
+        return word(tag) + word(tdShort) + TiffBytes(count, little);
+    };
+    return word(2) + entry(1, 1) + word(7) + word(0) + entry(2, 3) + TiffBytes(offset, little) +
+           QByteArray(4, 0) + word(300) + word(301) + word(302);
+}
+constexpr int TableSize = 30;
+
+void ReadNote(TPXTagsHandler& note, const QByteArray& bytes, int position, bool little,
+              bool clearOnFail = true) {
+    TMemoryStream stream(QByteArray(position, 0) + bytes);
+    stream.SetPosition(position);
+    note.ReadFromStream(stream, bytes.size(), little, position, clearOnFail);
+}
+
+}
+
+TEST(ExifBlock, CarriesMakerNotesOfEveryKindToAnotherPlace) {
+    constexpr int At = 1000;
+    const struct {
+        QByteArray Note;
+        bool ExifIsLittleEndian;
+    } cases[] = {
+        {Directory(At + TableSize, true), true},
+        {QByteArray("SONY DSC \0\0\0", 12) + Directory(At + 12 + TableSize, false), false},
+        {QByteArray("QVC\0\0\0", 6) + Directory(At + 6 + TableSize, false), true},
+        {QByteArray("OLYMP\0\2\0", 8) + Directory(At + 8 + TableSize, true), true},
+        {QByteArray("LEICA\0\0\0", 8) + Directory(8 + TableSize, true), true},
+        {QByteArray("FUJIFILM\14\0\0\0", 12) + Directory(12 + TableSize, true), false},
+        {QByteArray("Nikon\0\2\x10\0\0MM\0*\0\0\0\10", 18) + Directory(8 + TableSize, false), true},
+    };
+    for (const auto& c : cases)
+        for (bool isEdited : {false, true}) {
+            SCOPED_TRACE(c.Note.left(5).toStdString());
+            TIOParams params, again;
+            params.EXIF_HasEXIFData = true;
+            TPXTagsHandler& note = params.EXIF_MakerNote();
+            ReadNote(note, c.Note, At, c.ExifIsLittleEndian);
+            EXPECT_EQ(note.UnparsedData(), c.Note);
+            if (isEdited) {
+                note.Data().Memory()[2 + 8] = 9;
+                note.Update();
+            }
+            ASSERT_TRUE(ParseExifBlock(BuildExifBlock(params, true), again, true));
+            EXPECT_EQ(again.EXIF_MakerNote().GetInteger(1), isEdited ? 9 : 7);
+            EXPECT_EQ(again.EXIF_MakerNote().GetIntegerArray(2), (std::vector<int64_t>{300, 301, 302}));
+        }
+}
+
+TEST(ExifBlock, KeepsAnUnknownMakerNoteAsTheSettingSays) {
+    const QByteArray unknown = "a note of its own kind";
+    for (TPXEXIFMakerNotesHandling handling : {pxmhDiscard, pxmhDecodeOrMaintainRaw, pxmhDecodeAndSaveRaw,
+                                               pxmhMaintainRawOnly, pxmhDecodeOrDiscardRaw}) {
+        PXGlobalSettings().SetEXIFMakerNotesHandling(handling);
+        TIOParams params, again;
+        params.EXIF_HasEXIFData = true;
+        ReadNote(params.EXIF_MakerNote(), unknown, 0, true, false);
+        ASSERT_TRUE(ParseExifBlock(BuildExifBlock(params, false), again, false));
+        EXPECT_EQ(again.EXIF_MakerNote().UnparsedData(), handling > pxmhDecodeOrDiscardRaw ? unknown : "")
+            << int(handling);
+    }
+}
+
+TEST(ExifBlock, DoesNotTurnTheThumbnailWithEachSave) {
+    for (int orientation = 1; orientation <= 8; ++orientation) {
+        TIOParams params, again;
+        params.EXIF_HasEXIFData = true;
+        params.SetEXIF_Orientation(orientation);
+        params.SetEXIF_Bitmap(std::make_unique<TPXBitmap>(32, 16, clBlack));
+        params.EXIF_Bitmap()->FillRect(0, 0, 7, 7, clWhite);
+        ASSERT_TRUE(ParseExifBlock(BuildExifBlock(params, true), again, true));
+        EXPECT_EQ(again.EXIF_Orientation(), orientation);
+        ASSERT_TRUE(again.EXIF_Bitmap());
+        ASSERT_EQ(again.EXIF_Bitmap()->Width(), 32) << orientation;
+        EXPECT_GT(again.EXIF_Bitmap()->Pixels(3, 3).g, 200) << orientation;
+    }
+}
+
+TEST(ExifBlock, GivesUpTheThumbnailBeforeAMarkerOverflows) {
+    TIOParams params, again;
+    params.EXIF_HasEXIFData = true;
+    params.EXIF_ImageDescription = QByteArray(65000, 'x');
+    params.SetEXIF_Bitmap(std::make_unique<TPXBitmap>(160, 120, clRed));
+    ASSERT_TRUE(ParseExifBlock(BuildExifMarker(params), again, true));
+    EXPECT_EQ(again.EXIF_ImageDescription, params.EXIF_ImageDescription);
+    EXPECT_FALSE(again.EXIF_Bitmap());
+    params.EXIF_Artist = QByteArray(1000, 'x');
+    EXPECT_THROW(BuildExifMarker(params), EImageDataError);
+}
+
+TEST(ExifBlock, IsFoundAndReadInAFileOfUnknownStructure) {
+    TIOParams params;
+    params.EXIF_HasEXIFData = true;
+    params.EXIF_Model = "found";
+    params.SetEXIF_Bitmap(std::make_unique<TPXBitmap>(16, 8, clRed));
+    const QByteArray block = BuildExifBlock(params, false);
+    // The named block wins over a bare one, also across the border of the chunks that are searched.
+    for (int before : {131068, 131071, 131072}) {
+        TMemoryStream stream((QByteArray(200, 1) + block).leftJustified(before, 1) +
+                             QByteArray("Exif\0\0", 6) + block);
+        ASSERT_EQ(FindExifInStream(stream), before + 6);
+        EXPECT_EQ(stream.Position(), 0);
+        stream.SetPosition(before + 6);
+        TIOParams found;
+        ASSERT_TRUE(ReadExifTiffBlock(stream, found, true));
+        EXPECT_EQ(stream.Position(), before + 6);
+        EXPECT_EQ(found.EXIF_Model, "found");
+        EXPECT_TRUE(found.EXIF_Bitmap() && found.EXIF_Bitmap()->Width() == 16);
+    }
+    TMemoryStream bare(QByteArray(200, 1) + block), none(QByteArray(200, 'I'));
+    EXPECT_EQ(FindExifInStream(bare), 200);
+    EXPECT_EQ(FindExifInStream(none), -1);
+}

@@ -1,0 +1,142 @@
+// TIFF files that the library writes, as ImageMagick sees them.
+#include <QLoggingCategory>
+#include <QProcess>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/tiff/tiff.h"
+#include "foundation/pxsettings.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+
+using namespace pixolan;
+
+namespace {
+
+struct TCase {
+    const char* Name;
+    TPXPixelFormat PixelFormat;
+    int Bits;
+    int Samples;
+    TIOTIFFCompression Compression;
+    int WrittenBits; // of a pixel
+    bool HasAlpha = false;
+    int Tolerance = 0;
+    void (*Choose)(TIOParams&) = [](TIOParams&) {};
+};
+
+// Large enough for threads, with rows that end in the middle of a byte.
+constexpr int Width = 301, Height = 230;
+
+TPXBitmap& Paint(TPXBitmap& bitmap, const TCase& c) {
+    const int step = c.Samples == 1 && c.PixelFormat != px8g && c.PixelFormat != px16g ? 85 : 1;
+    bitmap.Allocate(Width, Height, px24RGB);
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x)
+            bitmap.SetPixels_px24RGB(x, y,
+                                     {uint8_t(x * 255 / Width / step * step), uint8_t(y / step * step), 170});
+    bitmap.SetPixelFormat(c.PixelFormat);
+    for (int y = 0; c.HasAlpha && y < Height; ++y)
+        for (int x = 0; x < Width; ++x)
+            bitmap.SetAlpha(x, y, uint8_t(x / 2 + 20));
+    return bitmap;
+}
+
+class TiffWriter : public testing::Test {
+protected:
+    void SetUp() override { PXGlobalSettings().SetUseCMYKProfile(false); }
+
+    int Write(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params) {
+        fAborting = false;
+        return TiffWriteStream(stream, insert, &bitmap, params, fProgress);
+    }
+
+    std::atomic<bool> fAborting = false;
+    TProgressRec fProgress = InitProgressRecNoEvent(fAborting, true);
+};
+
+}
+
+TEST_F(TiffWriter, WritesWhatOthersRead) {
+    const TCase cases[] = {
+        {"Huffman", px1g, 1, 1, ioTIFF_CCITT1D, 1},
+        {"Group 3, lowest bit first", px1g, 1, 1, ioTIFF_G3FAX1D, 1, false, 0,
+         [](TIOParams& p) { p.TIFF_FillOrder = 2; }},
+        {"Group 3 in two dimensions", px1g, 1, 1, ioTIFF_G3FAX2D, 1},
+        {"Group 4, more strips than rows", px1g, 1, 1, ioTIFF_G4FAX, 1, false, 0,
+         [](TIOParams& p) { p.TIFF_StripCount = 1000; }},
+        {"fax coding of colours", px24RGB, 8, 3, ioTIFF_G4FAX, 24},
+        {"bits as PackBits", px1g, 1, 1, ioTIFF_PACKBITS, 1},
+        {"16 colours", px24RGB, 4, 1, ioTIFF_LZW, 4},
+        {"palette", px8p, 8, 1, ioTIFF_ZIP, 8},
+        {"grey, with the parameters of colours", px8g, 8, 3, ioTIFF_LZW, 8},
+        {"deep grey", px16g, 16, 1, ioTIFF_DEFLATE, 16, false, 1},
+        {"predictor", px24RGB, 8, 3, ioTIFF_LZW, 24},
+        {"straight alpha", px24RGB, 8, 3, ioTIFF_LZW, 32, true},
+        {"deep colours with alpha", px48RGB, 16, 3, ioTIFF_PACKBITS, 64, true, 1},
+        {"ink with alpha", pxCMYK, 8, 4, ioTIFF_UNCOMPRESSED, 40, true, 1},
+        {"JPEG", px24RGB, 8, 3, ioTIFF_JPEG, 24, false, 12},
+        {"JPEG of ink", px24RGB, 8, 3, ioTIFF_JPEG, 32, false, 12,
+         [](TIOParams& p) { p.TIFF_JPEGColorSpace = ioJPEG_CMYK; }},
+    };
+    for (const TCase& c : cases) {
+        SCOPED_TRACE(c.Name);
+        TPXBitmap bitmap;
+        TIOParams params;
+        params.BitsPerSample = c.Bits;
+        params.SamplesPerPixel = c.Samples;
+        params.TIFF_Compression = c.Compression;
+        params.TIFF_StripCount = 7;
+        c.Choose(params);
+        TMemoryStream stream;
+        stream.WriteBytes("odd"); // offsets count from the header
+        ASSERT_EQ(Write(stream, false, Paint(bitmap, c), params), 1);
+
+        int pages = 0;
+        TIOParams found;
+        stream.SetPosition(3);
+        TiffReadStream(stream, nullptr, found, fProgress, pages, nullptr, {.OffsetsFromHere = true});
+        EXPECT_EQ(found.BitsPerSample * found.SamplesPerPixel, c.WrittenBits);
+
+        QProcess convert;
+        convert.start("convert", {"tiff:-", "-colorspace", "sRGB", "-depth", "8", "bgra:-"});
+        convert.write(stream.Bytes().mid(3));
+        convert.closeWriteChannel();
+        ASSERT_TRUE(convert.waitForFinished());
+        const QByteArray seen = convert.readAllStandardOutput();
+        ASSERT_EQ(seen.size(), Width * Height * 4) << convert.readAllStandardError().constData();
+        bitmap.SetPixelFormat(px24RGB);
+        int worst = 0;
+        const auto* pixel = reinterpret_cast<const TRGBA*>(seen.constData());
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < Width; ++x, ++pixel) {
+                const TRGB color = bitmap.Pixels_px24RGB(x, y);
+                worst = std::max({worst, std::abs(pixel->r - color.r), std::abs(pixel->g - color.g),
+                                  std::abs(pixel->b - color.b), std::abs(pixel->a - bitmap.Alpha(x, y))});
+            }
+        EXPECT_LE(worst, c.Tolerance);
+    }
+}
+
+TEST_F(TiffWriter, LeavesAStreamAloneThatGetsNoPage) {
+    QLoggingCategory::setFilterRules("pixolan.codecs=false");
+    TPXBitmap bitmap(40, 40, clRed);
+    TIOParams params;
+    TMemoryStream good;
+    ASSERT_EQ(Write(good, false, bitmap, params), 1);
+    const QByteArray file = good.Bytes();
+    const QByteArray looping = file.chopped(4) + file.mid(4, 4);
+    for (const QByteArray& bytes : {"MM" + file.mid(2), "II+" + file.mid(3), file.chopped(20), looping}) {
+        TMemoryStream stream(bytes);
+        EXPECT_EQ(Write(stream, true, bitmap, params), 0);
+        EXPECT_TRUE(fAborting);
+        EXPECT_EQ(stream.Bytes(), bytes);
+    }
+
+    good.SetPosition(0);
+    fProgress.OnProgress = [&](void*, int percent) { fAborting = percent > 50; };
+    EXPECT_EQ(Write(good, true, bitmap, params), 0);
+    EXPECT_EQ(good.Bytes(), file);
+    QLoggingCategory::setFilterRules({});
+}

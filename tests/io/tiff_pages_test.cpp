@@ -1,0 +1,135 @@
+// Pages that are put into TIFF files and taken out, and EXIF data on its way through saves.
+#include <QLoggingCategory>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/tiff/tiff.h"
+#include "io/formats/file_formats.h"
+#include "io/pixolanio.h"
+#include "params/io_params.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+namespace {
+
+QByteArray Content(const QString& fileName) {
+    return TFileStream(fileName, fmOpenRead).ReadBytes(INT64_MAX);
+}
+
+class TiffPages : public testing::Test {
+protected:
+    TiffPages() { QLoggingCategory::setFilterRules("pixolan.codecs=false"); }
+    ~TiffPages() override { QLoggingCategory::setFilterRules({}); }
+
+    // Pages are told apart by their width.
+    TPixolanIO& Page(int width, int index) {
+        fIO.PXBitmap()->Allocate(width, 8, clBlue);
+        fIO.Params().SetImageIndex(index);
+        return fIO;
+    }
+
+    std::vector<int> Widths() {
+        std::vector<int> widths;
+        TPixolanIO io;
+        for (int pages = 1; int(widths.size()) < pages; widths.push_back(io.PXBitmap()->Width())) {
+            io.Params().SetImageIndex(int(widths.size()));
+            pages = io.LoadFromFileTIFF(fFile);
+            EXPECT_GT(pages, 0);
+        }
+        return widths;
+    }
+
+    QTemporaryDir fFolder;
+    const QString fFile = fFolder.filePath("pages.tif");
+    TPixolanIO fIO;
+};
+
+}
+
+TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
+    Page(10, 0).SaveToFileTIFF(fFile);
+    EXPECT_EQ(Page(20, 99).InsertToFileTIFF(fFile), 2);
+    fIO.Params().TIFF_Compression = ioTIFF_OLDJPEG;
+    fIO.Params().EXIF_HasEXIFData = true;
+    fIO.Params().SetEXIF_FNumber(2.8);
+    fIO.Params().SetEXIF_GPSLatitude(-33.5);
+    EXPECT_EQ(Page(30, 1).InsertToFileTIFF(fFile), 3);
+    EXPECT_EQ(Page(40, 0).InsertToFileTIFF(fFile), 4);
+    EXPECT_EQ(Widths(), (std::vector{40, 10, 30, 20}));
+    EXPECT_EQ(Page(50, 1).ReplaceFileTIFF(fFile), 4);
+    EXPECT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
+    EXPECT_EQ(Widths(), (std::vector{50, 30, 20}));
+
+    // What hangs on a page has moved with it.
+    TPixolanIO io;
+    io.Params().SetImageIndex(1);
+    io.LoadFromFileTIFF(fFile);
+    EXPECT_GT(io.PXBitmap()->Pixels(3, 3).b, 240);
+    EXPECT_DOUBLE_EQ(io.Params().EXIF_FNumber(), 2.8);
+    EXPECT_DOUBLE_EQ(io.Params().EXIF_GPSLatitude(), -33.5);
+}
+
+TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
+    const QByteArray pyramid = Content(TestData("tiff/pyramid.tif"));
+    for (const QByteArray& bytes : {Content(TestData("tiff/rgb16_bigendian.tif")),
+                                    Content(TestData("tiff/bigtiff_tiles.tif")), pyramid.chopped(30)}) {
+        TFileStream(fFile, fmCreate).WriteBytes(bytes);
+        TMemoryStream stream(bytes);
+        EXPECT_EQ(Page(10, 1).ReplaceFileTIFF(fFile), -1);
+        EXPECT_TRUE(fIO.Aborting());
+        EXPECT_EQ(Page(10, 1).ReplaceStreamTIFF(stream), -1);
+        EXPECT_EQ(Content(fFile), bytes);
+        EXPECT_EQ(stream.Bytes(), bytes);
+    }
+
+    TMemoryStream stream(pyramid);
+    EXPECT_EQ(Page(10, 0).InsertToStreamTIFF(stream), 2);
+    EXPECT_EQ(Page(20, 0).ReplaceStreamTIFF(stream), 2);
+    fIO.Params().SetImageIndex(1);
+    fIO.Params().TIFF_SubIndex = 0;
+    stream.SetPosition(0);
+    EXPECT_EQ(fIO.LoadFromStreamTIFF(stream), 2);
+    EXPECT_EQ(fIO.PXBitmap()->Width(), 12) << "the sub-image has moved too";
+}
+
+TEST_F(TiffPages, FollowOneAnotherBehindStreamHeaders) {
+    TMemoryStream stream;
+    fIO.StreamHeaders = true;
+    for (int width : {11, 22})
+        Page(width, 0).SaveToStreamTIFF(stream);
+    stream.SetPosition(0);
+    for (int width : {11, 22}) {
+        EXPECT_EQ(fIO.LoadFromStreamTIFF(stream), 1);
+        EXPECT_EQ(fIO.PXBitmap()->Width(), width);
+    }
+}
+
+TEST_F(TiffPages, CarryEditedExifToJpegAndBack) {
+    TIOParams& params = Page(16, 0).Params();
+    params.EXIF_HasEXIFData = true;
+    params.EXIF_UserComment = QString::fromUtf8("Grüße ☺");
+    params.SetEXIF_ExposureBiasValue(-2.0 / 3);
+    params.SetEXIF_Orientation(6);
+    params.SetEXIF_GPSLatitude(48 + 51 / 60.0);
+    const QString jpeg = fFolder.filePath("photo.jpg");
+    for (const QString& fileName : {fFile, jpeg}) {
+        fIO.SaveToFile(fileName, 0);
+        ASSERT_TRUE(fIO.LoadFromFile(fileName, false));
+    }
+    EXPECT_EQ(params.EXIF_UserComment, QString::fromUtf8("Grüße ☺"));
+    EXPECT_DOUBLE_EQ(params.EXIF_ExposureBiasValue(), -2.0 / 3);
+    EXPECT_EQ(params.EXIF_Orientation(), 6);
+
+    const QByteArray degreesAndMinutes = QByteArray::fromHex("30000000 01000000 33000000");
+    EXPECT_TRUE(Content(jpeg).contains(degreesAndMinutes));
+    params.SetEnableAdjustOrientation(true);
+    ASSERT_TRUE(fIO.LoadFromFile(jpeg, false));
+    params.SetEXIF_GPSLatitude(0);
+    fIO.SaveToFile(jpeg, 0);
+    EXPECT_FALSE(Content(jpeg).contains(degreesAndMinutes));
+    ASSERT_TRUE(fIO.LoadFromFile(jpeg, false));
+    EXPECT_EQ(fIO.PXBitmap()->Width(), 8) << "turned once, not again";
+}
