@@ -7,6 +7,7 @@
 
 #include "fake_view.h"
 #include "io/pixolanio.h"
+#include "params/multi_params.h"
 #include "platform/controls/image_control.h"
 #include "support/printing.h"
 #include "support/test_data.h"
@@ -94,6 +95,15 @@ TEST_F(Loading, AnIndexFromANameOrASeekIsForThatFileAlone) {
     io.Params().SetImageIndex(2);
     ASSERT_TRUE(io.LoadFromFile(pages, true));
     EXPECT_FALSE(io.LoadFromFile(single, true)) << "the caller's own index stays";
+}
+
+TEST_F(Loading, AListGetsTheParametersOfEveryPage) {
+    TIOMultiParams pages;
+    ASSERT_TRUE(pages.Read(TestData("tiff/multipage.tif"), true));
+    ASSERT_EQ(pages.Count(), 3);
+    EXPECT_EQ(pages.GetParams(2)->ImageIndex(), 2);
+    EXPECT_NE(pages.GetParams(0)->BitsPerSample, pages.GetParams(1)->BitsPerSample);
+    EXPECT_FALSE(pages.Read(File("text", "no picture"), false));
 }
 
 TEST_F(Loading, ALoadWithoutPixelsChangesNothing) {

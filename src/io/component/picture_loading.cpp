@@ -18,8 +18,10 @@ void TPixolanIO::TakeOver(TPXBitmap& picture) {
     TPXBitmap& bitmap = *fPXBitmap;
     if (bitmap.EncapsulatedFromTBitmap() && !FitsSurface(picture.PixelFormat()))
         picture.SetPixelFormat(picture.PixelFormat() == px16g ? px8g : px24RGB);
-    picture.SetOrigin(bitmap.Origin());
-    picture.SetBitAlignment(bitmap.BitAlignment());
+    if (bitmap.Location() != pxTBitmap) {
+        picture.SetOrigin(bitmap.Origin());
+        picture.SetBitAlignment(bitmap.BitAlignment());
+    }
     std::unique_ptr<TPXBitmap> alpha = picture.DetachAlphaChannel();
     const TPXAlphaLocation alphaLocation = picture.AlphaLocation();
     const bool isCallersMemory = bitmap.EncapsulatedFromMemory() && picture.PixelFormat() != px8p &&

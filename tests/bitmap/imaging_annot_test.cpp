@@ -1,0 +1,67 @@
+// The block of imaging annotations.
+#include "bitmap/metadata/imaging_annot.h"
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+
+using namespace pixolan;
+
+namespace {
+
+QByteArray Numbers(std::initializer_list<int32_t> numbers) {
+    return {reinterpret_cast<const char*>(numbers.begin()), qsizetype(numbers.size() * 4)};
+}
+
+// As programs with 16-bit integers wrote it: four bytes more after the length.
+QByteArray OldBlock(const char* name, const QByteArray& data) {
+    return Numbers({6, 12}) + QByteArray(name).leftJustified(8, 0) + Numbers({int(data.size()), 0}) + data;
+}
+
+QByteArray Mark(int kind, int fontHeight = 0) {
+    return Numbers({5, 164}) +
+           Numbers({kind, 10, 20, 30, 40, 0, 0, 0, 0, 0, 0, 0, fontHeight}).leftJustified(164, 0);
+}
+
+}
+
+TEST(ImagingAnnot, ReadsEachMarkWithItsOwnBlocks) {
+    const QByteArray block = Numbers({0, 0}) + Mark(3) + OldBlock("OiAnoDat", Numbers({2, 2, 1, 2, 3, 4})) +
+                             Mark(3) + // has no points
+                             Mark(4) + OldBlock("OiAnoDat", Numbers({9, 1 << 30, 5, 6, 7, 8})) + Mark(7, 12) +
+                             OldBlock("OiAnText", Numbers({0, 1000, 750, 2}) + "Hi") + Mark(10);
+    TPXImagingAnnot annotations;
+    annotations.LoadFromStandardBuffer(block);
+    ASSERT_EQ(annotations.ObjectsCount(), 4);
+    EXPECT_EQ(annotations.GetObject(0).points, (std::vector<TPoint>{{1, 2}, {3, 4}}));
+    EXPECT_EQ(annotations.GetObject(1).points, (std::vector<TPoint>{{5, 6}, {7, 8}}));
+    EXPECT_EQ(annotations.GetObject(2).text, "Hi");
+    EXPECT_EQ(annotations.GetObject(2).attrib.lfFont.lfHeight, 120) << "16 pixels";
+    EXPECT_EQ(annotations.GetObject(3).text, "");
+
+    for (qsizetype length = 0; length < block.size(); ++length) {
+        annotations.Clear();
+        annotations.LoadFromStandardBuffer(block.left(length));
+        EXPECT_LT(annotations.ObjectsCount(), 4);
+    }
+}
+
+TEST(ImagingAnnot, WritesWhatItReads) {
+    TPXImagingAnnot written, read;
+    TPXImagingObject picture, note;
+    picture.attrib.uType = pxmkImage;
+    picture.image = std::make_shared<TPXBitmap>(5, 3, clRed);
+    note.attrib.uType = pxmkNote;
+    note.text = "Note";
+    written.AddObject(picture);
+    written.AddObject(note);
+    const QByteArray block = written.SaveToStandardBuffer();
+    EXPECT_TRUE(block.mid(30).startsWith(Numbers({2, 12}) + QByteArray("OiIndex\0\2\0\0\0"
+                                                                       "2\0",
+                                                                       14)))
+        << "the number of marks";
+    read.LoadFromStandardBuffer(block);
+    ASSERT_EQ(read.ObjectsCount(), 2);
+    EXPECT_EQ(read.GetObject(0).image->Pixels(4, 2), (TRGB{0, 0, 255}));
+    EXPECT_EQ(read.SaveToStandardBuffer(), block);
+}
