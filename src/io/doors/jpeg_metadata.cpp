@@ -3,21 +3,21 @@
 #include <QtEndian>
 
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/metadata/pixolan_annot.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
 #include "foundation/pxsettings.h"
 #include "params/io_params.h"
 
 namespace pixolan {
 
-static constexpr uint8_t APP1 = 225;
-static constexpr uint8_t APP13 = 237;
-static constexpr qsizetype MaxMarkerLength = 65533;
-
 // Image editors keep the resolution a second time, in resource 0x03ED: "8BIM", the number, a name with its
 // length in front, padded to an even length, the size of the data, the data.
 static void UpdateJpegResolutionResource(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
-    const int index = markers.IndexOf(APP13);
+    const int index = markers.IndexOf(jmAPP13);
     if (index < 0)
         return;
     QByteArray data = markers.GetMarkerData(index);
@@ -39,12 +39,12 @@ static void UpdateJpegResolutionResource(TIOParams& params) {
     };
     put(params.DpiX());
     put(params.DpiY());
-    markers.SetMarker(index, APP13, data);
+    markers.SetMarker(index, jmAPP13, data);
 }
 
 // A block that no marker can hold is left out.
 static void ReplaceMarker(TPXMarkerList& markers, uint8_t type, int index, const QByteArray& data) {
-    if (data.isEmpty() || data.size() > MaxMarkerLength) {
+    if (data.isEmpty() || data.size() > LongestMarkerData) {
         if (index >= 0)
             markers.DeleteMarker(index);
     } else if (index >= 0) {
@@ -54,11 +54,25 @@ static void ReplaceMarker(TPXMarkerList& markers, uint8_t type, int index, const
     }
 }
 
+// The first that holds such data; -1 when there is none.
+static int FindAPP1(const TPXMarkerList& markers, bool (*holds)(const QByteArray& data)) {
+    for (int index = 0; index < markers.Count(); ++index)
+        if (markers.GetMarkerType(index) == jmAPP1 && holds(markers.GetMarkerData(index)))
+            return index;
+    return -1;
+}
+
 static void UpdateIPTC(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     const TPXIPTCInfoList& info = params.IPTC_Info();
-    if (info.UserChanged() || (info.Count() > 0 && markers.Count() == 0))
-        ReplaceMarker(markers, APP13, markers.IndexOf(APP13), info.SaveToStandardBuffer(true));
+    if (!info.UserChanged() && (info.Count() == 0 || markers.Count() > 0))
+        return;
+    const std::optional<QList<QByteArray>> segments = ReplaceIPTCResource(markers.DataOfAll(jmAPP13), info);
+    if (!segments)
+        throw EImageDataError("JPEG", "the IPTC data is more than a marker holds");
+    markers.DeleteMarkerInstances(jmAPP13);
+    for (const QByteArray& segment : *segments)
+        markers.AddMarker(jmAPP13, segment);
 }
 
 // Whether the marker says what the parameters say.
@@ -74,23 +88,27 @@ static void UpdateEXIF(TIOParams& params) {
     if (!params.EXIF_HasEXIFData)
         return;
     TPXMarkerList& markers = params.JPEG_MarkerList();
-    int index = 0;
-    while (index < markers.Count() &&
-           (markers.GetMarkerType(index) != APP1 || !IsExifMarker(markers.GetMarkerData(index))))
-        ++index;
-    if (index == markers.Count())
-        markers.AddMarker(APP1, BuildExifMarker(params));
+    const int index = FindAPP1(markers, IsExifMarker);
+    if (index < 0)
+        markers.AddMarker(jmAPP1, BuildExifMarker(params));
     else if (!IsUpToDate(markers.GetMarkerData(index), params))
-        markers.SetMarker(index, APP1, BuildExifMarker(params));
+        markers.SetMarker(index, jmAPP1, BuildExifMarker(params));
 }
 
 static void UpdateXMP(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
-    int index = markers.Count() - 1;
-    while (index >= 0 &&
-           (markers.GetMarkerType(index) != APP1 || FindXmpPacket(markers.GetMarkerData(index)).isEmpty()))
-        --index;
-    ReplaceMarker(markers, APP1, index, params.XMP_Info().isEmpty() ? QByteArray() : BuildXmpMarker(params));
+    const int index =
+        FindAPP1(markers, [](const QByteArray& data) { return !FindXmpPacket(data).isEmpty(); });
+    ReplaceMarker(markers, jmAPP1, index,
+                  params.XMP_Info().isEmpty() ? QByteArray() : BuildXmpMarker(params));
+}
+
+static void UpdateAnnotations(TIOParams& params) {
+    const QByteArray blob = params.PixolanAnnot().SaveToBuffer();
+    if (blob.size() > LongestMarkerData)
+        throw EImageDataError("JPEG", "the annotations are more than a marker holds");
+    TPXMarkerList& markers = params.JPEG_MarkerList();
+    ReplaceMarker(markers, jmAPP1, FindAPP1(markers, TPXPixolanAnnot::BufferContainsPixolanAnnot), blob);
 }
 
 void UpdateJpegMarkers(TIOParams& params) {
@@ -98,6 +116,7 @@ void UpdateJpegMarkers(TIOParams& params) {
     UpdateIPTC(params);
     UpdateEXIF(params);
     UpdateXMP(params);
+    UpdateAnnotations(params);
 }
 
 }

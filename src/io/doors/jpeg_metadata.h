@@ -5,8 +5,8 @@ namespace pixolan {
 
 class TIOParams;
 
-// The resolution that image editors keep beside the file's own, the IPTC records, the EXIF block and the XMP
-// packet. Raises EImageDataError when no marker can hold the EXIF fields.
+// The resolution that image editors keep beside the file's own, the IPTC records, the EXIF block, the XMP
+// packet and the annotations. Raises EImageDataError when no marker can hold IPTC, EXIF or annotations.
 void UpdateJpegMarkers(TIOParams& params);
 
 }

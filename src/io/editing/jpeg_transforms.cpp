@@ -1,0 +1,81 @@
+#include "io/editing/jpeg_transforms.h"
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/metadata_blocks.h"
+#include "foundation/work/progress.h"
+#include "io/pixolanio.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+static bool UpdateEXIF(TMemoryStream& jpeg, TJpegTransform transform) {
+    constexpr int ThumbnailSide = 160;
+    TPixolanIO io;
+    TIOParams& params = io.Params();
+    params.OptimizeLoadingParams(ThumbnailSide, ThumbnailSide, false);
+    params.SetEnableAdjustOrientation(false);
+    jpeg.SetPosition(0);
+    if (!io.LoadFromStreamJpeg(jpeg))
+        return false;
+    if (!params.EXIF_HasEXIFData)
+        return true;
+    if (transform != jtCrop)
+        params.SetEXIF_Orientation(1);
+    if (params.EXIF_ExifImageWidth() > 0) {
+        params.SetEXIF_ExifImageWidth(params.OriginalWidth);
+        params.SetEXIF_ExifImageHeight(params.OriginalHeight);
+    }
+    params.UpdateEXIFThumbnail(ThumbnailSide, ThumbnailSide, rfTriangle, true);
+    jpeg.SetPosition(0);
+    return io.InjectJpegEXIF(jpeg, jpeg);
+}
+
+void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
+                      const TJpegTransformOptions& options, bool updateEXIF) {
+    RunCodec(progress, [&] {
+        TMemoryStream result;
+        if (!TransformJpegCoefficients(input, result, options, progress))
+            return;
+        if (updateEXIF && !UpdateEXIF(result, options.Transform))
+            throw EImageDataError("JPEG", "the EXIF data can't be renewed");
+        output.WriteBytes(result.Bytes());
+    });
+}
+
+bool JpegTransformStream(TStream& input, TStream& output, const TJpegTransformOptions& options,
+                         bool updateEXIF) {
+    std::atomic<bool> aborting = false;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    CropJpegLossless(input, output, progress, options, updateEXIF);
+    return !aborting;
+}
+
+static bool TransformFile(const QString& inFileName, const QString& outFileName,
+                          const TJpegTransformOptions& options, bool updateEXIF,
+                          TWriteProtection protection) {
+    try {
+        TFileStream input(inFileName, fmOpenRead);
+        TFileReplacement output(outFileName, protection);
+        if (!JpegTransformStream(input, output.Stream(), options, updateEXIF))
+            return false;
+        output.Commit();
+        return true;
+    } catch (const EStreamError&) {
+        return false;
+    }
+}
+
+bool JpegTransformFile(const QString& inFileName, const QString& outFileName,
+                       const TJpegTransformOptions& options, bool updateEXIF) {
+    return TransformFile(inFileName, outFileName, options, updateEXIF, TWriteProtection::Obey);
+}
+
+bool JpegTransformFileInPlace(const QString& fileName, const TJpegTransformOptions& options, bool updateEXIF,
+                              bool force) {
+    return TransformFile(fileName, fileName, options, updateEXIF,
+                         force ? TWriteProtection::Ignore : TWriteProtection::Obey);
+}
+
+}

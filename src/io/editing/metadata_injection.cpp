@@ -1,0 +1,109 @@
+// Writing the parameters' metadata into a file whose pixels stay as they are.
+#include "codecs/dicom/dicom.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/tiff/tiff.h"
+#include "foundation/desktop/file_names.h"
+#include "io/pixolanio.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+using TInjection = std::function<bool(TStream& input, TStream& output)>;
+
+// The result is written beside the output, so it doesn't matter whether the two names are one file.
+static bool InjectIntoFile(const QString& inputFileName, const QString& outputFileName,
+                           const TInjection& inject) {
+    TFileStream input(inputFileName, fmOpenRead);
+    try {
+        TFileReplacement output(outputFileName);
+        if (!inject(input, output.Stream()))
+            return false;
+        output.Commit();
+        return true;
+    } catch (const EStreamError&) {
+        return false;
+    }
+}
+
+// JPEG
+
+static bool InjectIntoJpegFile(TPixolanIO& io, const QString& inputFileName, const QString& outputFileName,
+                               const TInjection& inject) {
+    return io.RunOperation([&] {
+        io.FinishWith(pxftAfterOther);
+        io.DoStartWork(pxftBeforeOther);
+        if (!InjectIntoFile(inputFileName, outputFileName, inject))
+            io.SetAborting(true);
+    });
+}
+
+bool TPixolanIO::InjectJpegIPTC(const QString& inputFileName, const QString& outputFileName) {
+    return InjectIntoJpegFile(*this, inputFileName, outputFileName, [this](TStream& input, TStream& output) {
+        TProgressRec progress = ProgressRecord();
+        return InjectIPTCIntoJpeg(input, output, Params().IPTC_Info(), progress);
+    });
+}
+
+bool TPixolanIO::InjectJpegIPTC(const QString& fileName) {
+    return InjectJpegIPTC(fileName, fileName);
+}
+
+bool TPixolanIO::InjectJpegIPTC(TStream& input, TStream& output) {
+    TProgressRec progress;
+    return InjectIPTCIntoJpeg(input, output, Params().IPTC_Info(), progress);
+}
+
+bool TPixolanIO::InjectJpegEXIF(const QString& inputFileName, const QString& outputFileName) {
+    return InjectIntoJpegFile(*this, inputFileName, outputFileName, [this](TStream& input, TStream& output) {
+        TProgressRec progress = ProgressRecord();
+        return InjectEXIFIntoJpeg(input, output, Params(), progress);
+    });
+}
+
+bool TPixolanIO::InjectJpegEXIF(const QString& fileName) {
+    return InjectJpegEXIF(fileName, fileName);
+}
+
+bool TPixolanIO::InjectJpegEXIF(TStream& input, TStream& output) {
+    TProgressRec progress;
+    return InjectEXIFIntoJpeg(input, output, Params(), progress);
+}
+
+// TIFF
+
+bool TPixolanIO::InjectTIFFEXIF(const QString& inputFileName, const QString& outputFileName, int pageIndex) {
+    return CheckFileExists(inputFileName) &&
+           InjectIntoFile(inputFileName, outputFileName, [=, this](TStream& input, TStream& output) {
+               return InjectTIFFEXIF(input, output, pageIndex);
+           });
+}
+
+bool TPixolanIO::InjectTIFFEXIF(const QString& fileName, int pageIndex) {
+    return InjectTIFFEXIF(fileName, fileName, pageIndex);
+}
+
+bool TPixolanIO::InjectTIFFEXIF(TStream& input, TStream& output, int pageIndex) {
+    return InjectEXIFIntoTIFF(input, output, Params(), pageIndex);
+}
+
+// DICOM
+
+bool TPixolanIO::InjectDICOMTags(const QString& inputFileName, const QString& outputFileName) {
+    return InjectIntoFile(inputFileName, outputFileName, [this](TStream& input, TStream& output) {
+        if (input.Size() == 0)
+            throw EPXException(FormatPXError(pxerRead));
+        return InjectDICOMTags(input, output);
+    });
+}
+
+bool TPixolanIO::InjectDICOMTags(const QString& fileName) {
+    return InjectDICOMTags(fileName, fileName);
+}
+
+bool TPixolanIO::InjectDICOMTags(TStream& input, TStream& output) {
+    TIOParams& params = Params();
+    return DicomInjectTags(input, params.ContainsInfo().Has(pxrDicomTags) ? &params.DICOM_Tags() : nullptr,
+                           output);
+}
+
+}

@@ -1,0 +1,50 @@
+#include "io/params/params_tag_block.h"
+
+#include "bitmap/metadata/imaging_annot.h"
+#include "codecs/exif/exif_writer.h"
+#include "codecs/tiff/tiff.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+QByteArray BuildTagBlock(const TIOParams& params) {
+    std::atomic<bool> aborting = false;
+    TMemoryStream block;
+    TTIFFHeader header{0x4949, 42, 0};
+    block.WriteValue(header);
+    header.PosIFD = WriteDirectoryAndValues(block, aborting, [&](TPXTIFFIFDWriter& tags, TStream& values) {
+        // A directory needs an entry.
+        tags.WriteSingleLong(254, 0);
+        if (params.EXIF_HasEXIFData)
+            WriteExifFields(tags, values, params, aborting);
+        tags.WriteArrayOfByte(values, 700, tdByte, params.XMP_Info());
+        tags.WriteArrayOfByte(values, ImagingAnnotTIFFTag, tdByte,
+                              params.ImagingAnnot().SaveToStandardBuffer());
+    });
+    if (aborting)
+        throw EPXException(FormatPXError(pxerWrite));
+    block.SetPosition(0);
+    block.WriteValue(header);
+    return block.Bytes();
+}
+
+// The reader would take the parameters' page number for this block, and put its own values into them.
+bool ReadTagBlock(const QByteArray& block, TIOParams& params) {
+    std::atomic<bool> aborting = false;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TMemoryStream stream(block);
+    TIOParams read;
+    int pageCount = 0;
+    TiffReadStream(stream, nullptr, read, progress, pageCount, nullptr, {.IsEXIFData = true});
+    if (aborting)
+        return false;
+    if (!read.EXIF_HasEXIFData)
+        read.ResetEXIF();
+    CopyExifFields(read, params, true);
+    params.SetXMP_Info(read.XMP_Info());
+    params.ImagingAnnot().Assign(read.ImagingAnnot());
+    return true;
+}
+
+}

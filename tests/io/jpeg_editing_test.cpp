@@ -1,0 +1,178 @@
+// Changing JPEG files without decoding them.
+#include <random>
+
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/metadata/meta_lists.h"
+#include "bitmap/metadata/pixolan_annot.h"
+#include "io/editing/jpeg_transforms.h"
+#include "io/pixolanio.h"
+#include "support/printing.h"
+#include "tiny_format.h"
+
+using namespace pixolan;
+
+namespace {
+
+class JpegEditing : public testing::Test {
+protected:
+    JpegEditing() {
+        TPXBitmap& picture = *fIO.PXBitmap();
+        picture.Allocate(100, 60, px24RGB);
+        std::minstd_rand random;
+        for (int y = 0; y < picture.Height(); ++y)
+            std::generate_n(picture.Scanline(y), picture.Width() * 3, [&] { return uint8_t(random()); });
+    }
+
+    void Save() {
+        fIO.SaveToFile(fFile, ioJPEG);
+        ASSERT_FALSE(fIO.Aborting());
+    }
+
+    QByteArray Jpegtran(const QString& options) {
+        QProcess judge;
+        judge.start("jpegtran", options.split(' ', Qt::SkipEmptyParts) << "-copy"
+                                                                       << "none" << fFile);
+        EXPECT_TRUE(judge.waitForFinished() && judge.exitCode() == 0);
+        return judge.readAllStandardOutput();
+    }
+
+    QTemporaryDir fFolder;
+    const QString fFile = fFolder.filePath("photo.jpg");
+    TPixolanIO fIO;
+};
+
+}
+
+TEST_F(JpegEditing, TransformsAsJpegtranDoes) {
+    const struct {
+        TJpegTransformOptions Options;
+        const char* Judge;
+    } cases[] = {
+        {{jtNone}, ""},
+        {{jtFlipHorizontal}, "-trim -flip horizontal"},
+        {{jtFlipVertical}, "-trim -flip vertical"},
+        {{jtTranspose}, "-trim -transpose"},
+        {{jtTransverse}, "-trim -transverse"},
+        {{jtRotate90}, "-trim -rotate 90"},
+        {{jtRotate180}, "-trim -rotate 180"},
+        {{jtRotate270}, "-trim -rotate 270"},
+        {{jtRotate90, true}, "-trim -rotate 90 -grayscale"},
+        {{.Transform = jtCrop, .CutRect = {17, 18, 62, 45}}, "-crop 48x32+16+16"},
+        {{.Transform = jtCrop, .CutRect = {82, 50, 500, 500}}, "-crop 20x12+80+48"},
+    };
+    for (TIOJPEGCromaSubsampling subsampling : {ioJPEG_HIGH, ioJPEG_MEDIUM, ioJPEG_NONE}) {
+        fIO.Params().JPEG_CromaSubsampling = subsampling;
+        fIO.Params().JPEG_Progressive = subsampling == ioJPEG_MEDIUM;
+        Save();
+        for (const auto& c : cases) {
+            TMemoryStream input(ReadFile(fFile)), output;
+            ASSERT_TRUE(JpegTransformStream(input, output, c.Options, false)) << c.Judge;
+            EXPECT_TRUE(output.Bytes() == Jpegtran(c.Judge))
+                << c.Judge << ", subsampling " << int(subsampling);
+        }
+    }
+}
+
+TEST_F(JpegEditing, ATurnRenewsOrientationSizeAndThumbnail) {
+    TIOParams& params = fIO.Params();
+    params.EXIF_HasEXIFData = true;
+    params.EXIF_Make = "Maker";
+    params.SetEXIF_Orientation(6);
+    params.SetEXIF_ExifImageWidth(100);
+    params.SetEXIF_ExifImageHeight(60);
+    Save();
+    ASSERT_TRUE(JpegTransformFileInPlace(fFile, {jtRotate90}, true, false));
+    TIOParams turned;
+    ASSERT_TRUE(turned.Read(fFile, ioJPEG));
+    EXPECT_EQ(turned.EXIF_Make, "Maker");
+    EXPECT_EQ(turned.EXIF_Orientation(), 1);
+    EXPECT_EQ(turned.EXIF_ExifImageWidth(), 48);
+    ASSERT_TRUE(turned.EXIF_Bitmap());
+    EXPECT_LT(turned.EXIF_Bitmap()->Width(), turned.EXIF_Bitmap()->Height());
+}
+
+TEST_F(JpegEditing, MetadataChangesAndAllElseStays) {
+    // A clipping path that needs two segments.
+    const QByteArray header("Photoshop 3.0\0", 14);
+    const QByteArray path = QByteArray("8BIM\x07\xD0\0\0\0\1\0\0", 12) + QByteArray(65536, 'p');
+    TIOParams& params = fIO.Params();
+    params.JPEG_MarkerList().AddMarker(237, header + path.left(60000));
+    params.JPEG_MarkerList().AddMarker(237, header + path.mid(60000));
+    params.SetIPTC_Photoshop(5, "saved");
+    params.PixolanAnnot().LoadFromBuffer("PIXOLANANNOTobjects");
+    Save();
+    const QByteArray pixels = Jpegtran("");
+
+    auto expectInFile = [&](const QString& title, const QByteArray& make) {
+        TIOParams read;
+        ASSERT_TRUE(read.Read(fFile, ioJPEG));
+        EXPECT_EQ(read.IPTC_Photoshop(5), title);
+        EXPECT_EQ(read.EXIF_Make, make);
+        EXPECT_EQ(read.PixolanAnnot().SaveToBuffer(), "PIXOLANANNOTobjects");
+        EXPECT_TRUE(read.JPEG_MarkerList().DataOfAll(237).join().replace(header, "").endsWith(path));
+        EXPECT_TRUE(Jpegtran("") == pixels);
+    };
+    expectInFile("saved", "");
+    params.SetIPTC_Photoshop(5, "injected");
+    params.EXIF_HasEXIFData = true;
+    params.EXIF_Make = "Maker";
+    ASSERT_TRUE(fIO.InjectJpegIPTC(fFile));
+    ASSERT_TRUE(fIO.InjectJpegEXIF(fFile, fFolder.path() + "/./photo.jpg"));
+    expectInFile("injected", "Maker");
+    params.IPTC_Info().Clear();
+    params.EXIF_HasEXIFData = false;
+    ASSERT_TRUE(fIO.InjectJpegIPTC(fFile) && fIO.InjectJpegEXIF(fFile));
+    expectInFile("", "");
+}
+
+TEST_F(JpegEditing, AFailureLeavesTheFile) {
+    Save();
+    const QByteArray whole = ReadFile(fFile), tooLong(66000, 'x');
+    TIOParams& params = fIO.Params();
+    auto saves = [&] {
+        fIO.SaveToFile(fFile, ioJPEG);
+        return !fIO.Aborting();
+    };
+    const struct {
+        const char* Name;
+        QByteArray File;
+        std::function<bool()> Edit;
+    } cases[] = {
+        {"turn of a cut file", whole.chopped(500),
+         [&] { return JpegTransformFileInPlace(fFile, {jtRotate90}, true, true); }},
+        {"IPTC into a cut file", whole.chopped(500), [&] { return fIO.InjectJpegIPTC(fFile); }},
+        {"EXIF into text", "no picture", [&] { return fIO.InjectJpegEXIF(fFile); }},
+        {"crop outside", whole,
+         [&] {
+             return JpegTransformFile(fFile, fFile, {.Transform = jtCrop, .CutRect = {100, 0, 120, 9}},
+                                      false);
+         }},
+        {"long IPTC", whole,
+         [&] {
+             params.IPTC_Info().AddBufferItem(2, 120, tooLong);
+             return fIO.InjectJpegIPTC(fFile) || saves();
+         }},
+        {"long EXIF", whole,
+         [&] {
+             params.EXIF_HasEXIFData = true;
+             params.EXIF_Artist = tooLong;
+             return fIO.InjectJpegEXIF(fFile);
+         }},
+        {"long annotations", whole,
+         [&] {
+             params.PixolanAnnot().LoadFromBuffer("PIXOLANANNOT" + tooLong);
+             return saves();
+         }},
+    };
+    for (const auto& c : cases) {
+        WriteFile(fFile, c.File);
+        params.ResetInfo({});
+        EXPECT_FALSE(c.Edit()) << c.Name;
+        EXPECT_TRUE(ReadFile(fFile) == c.File) << c.Name;
+        EXPECT_EQ(QDir(fFolder.path()).entryList(QDir::Files | QDir::Hidden).size(), 1) << c.Name;
+    }
+}
