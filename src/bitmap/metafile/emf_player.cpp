@@ -10,7 +10,6 @@ namespace {
 
 using TObject = TMetafileDevice::TObject;
 
-constexpr uint32_t kSignature = 0x464D4520;     // " EMF"
 constexpr uint32_t kPlusSignature = 0x2B464D45; // "EMF+"
 
 // ---- State ----
@@ -324,7 +323,7 @@ TMetafileHeader ReadEmfHeader(const QByteArray& file) {
     TMetafileRecord r(file);
     const auto frame = r.Next<TEmfFrame>();
     const auto stored = r.Next<TEmfHeader>();
-    if (frame.Type != emfHeader || stored.Signature != kSignature)
+    if (frame.Type != emfHeader || stored.Signature != kEmfSignature)
         return {};
     TMetafileHeader header;
     const QPointF pixels = stored.DevicePixels, millimeters = stored.DeviceMillimeters;

@@ -7,6 +7,8 @@
 
 namespace pixolan {
 
+inline constexpr uint32_t kEmfSignature = 0x464D4520; // " EMF"
+
 enum TEmfRecord : uint32_t {
     emfHeader = 1,
     emfPolyBezier = 2,

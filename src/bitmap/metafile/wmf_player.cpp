@@ -11,7 +11,6 @@ namespace {
 
 using TObject = TMetafileDevice::TObject;
 
-constexpr uint32_t kPlaceableKey = 0x9AC6CDD7;
 constexpr double kPixelsPerInch = 96;
 
 bool PlayState(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) {
@@ -302,7 +301,7 @@ void PlayTextOrPicture(uint16_t function, TMetafileRecord& r, TMetafileDevice& d
 
 bool IsPlaceable(const QByteArray& file) {
     return file.size() >= qsizetype(sizeof(TWmfPlaceableHeader) + sizeof(TWmfHeader)) &&
-           TMetafileRecord(file).At<TWmfPlaceableHeader>(0).Key == kPlaceableKey;
+           TMetafileRecord(file).At<TWmfPlaceableHeader>(0).Key == kWmfPlaceableKey;
 }
 
 // Calls `play` with the parameters of each record until it returns false. True when the last one was reached.

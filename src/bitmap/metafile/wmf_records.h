@@ -7,6 +7,8 @@
 
 namespace pixolan {
 
+inline constexpr uint32_t kWmfPlaceableKey = 0x9AC6CDD7;
+
 enum TWmfRecord : uint16_t {
     wmfEnd = 0x0000,
     wmfSaveDC = 0x001E,

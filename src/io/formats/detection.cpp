@@ -8,6 +8,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/png/png.h"
+#include "codecs/simple/metafile.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
@@ -79,6 +80,8 @@ const TContentTest ContentTests[] = {
     {ioJP2, [](const TSample& data) { return J2kIsJp2Stream(data.Stream); }},
     {ioJ2K, [](const TSample& data) { return J2kIsCodestream(data.Stream); }},
     {ioAVI, [](const TSample& data) { return data.Has(0, "RIFF") && data.Has(8, "AVI "); }},
+    {ioWMF, [](const TSample& data) { return IsWMFStream(data.Stream); }},
+    {ioEMF, [](const TSample& data) { return IsEMFStream(data.Stream); }},
     // Before the search for a JPEG, which would find one among the pixels of a bitmap.
     {ioBMP, [](const TSample& data) { return data.Size > 14 && data.Has(0, "BM"); }},
     {ioJPEG, [](const TSample& data) { return !data.IsCameraRaw && FindJpegStart(data.Stream) >= 0; }},
