@@ -1,0 +1,67 @@
+// The elements of an SVG text, as an XML reader finds them.
+#pragma once
+
+#include <vector>
+
+#include <QHash>
+#include <QString>
+
+namespace pixolan {
+
+struct TSVGElement {
+    // Empty for characters between elements; "!--" for a comment, "?xml" for the declaration.
+    QString Name;
+    std::vector<std::pair<QString, QString>> Attributes = {};
+    QString Text = {}; // of characters and comments
+    std::vector<TSVGElement> Children = {};
+    qsizetype Start = 0, End = 0; // of the start tag in the document's text
+
+    // Trimmed; empty when it is absent.
+    QStringView Attribute(QStringView name) const;
+    // With or without the XLink prefix.
+    QStringView Href() const;
+    const TSVGElement* Child(QStringView name) const;
+    // The characters in it and in its children, without titles and descriptions.
+    QString InnerText() const;
+    // The text of its title, or else of its description.
+    QString Title() const;
+};
+
+// Never raises: of a damaged text it holds what stands before the damage. No outside file is opened.
+class TSVGDocument {
+public:
+    explicit TSVGDocument(const QString& text);
+    TSVGDocument(const TSVGDocument&) = delete;
+    TSVGDocument& operator=(const TSVGDocument&) = delete;
+
+    const QString& Error() const { return fError; } // empty for a sound text
+    qsizetype Length() const { return fText.size(); }
+    // The root element and what stands before it.
+    const std::vector<TSVGElement>& Nodes() const { return fTop.Children; }
+    const TSVGElement& Root() const; // without a name when there is none
+    const TSVGElement* FindSVGElementById(QStringView id) const;
+
+    // Both can be read without the document.
+    QString StartTag(const TSVGElement& element) const;
+    QString Content(const TSVGElement& element) const; // without title and description
+
+private:
+    void Read();
+    void IndexIds(const TSVGElement& element) const;
+
+    QString fText;
+    QString fError;
+    TSVGElement fTop;
+    bool fDeclaresEntities = false;
+    mutable QHash<QStringView, const TSVGElement*> fIds; // filled at the first question
+    mutable bool fHasIds = false;
+};
+
+// Of the first element in a text; empty when there is none.
+QString GetSVGAttribute(const QString& element, QStringView name);
+QString GetSVGInnerText(const QString& element);
+
+// UTF-8 or UTF-16 by their marks; else UTF-8 where that is valid, else Windows-1252.
+QString DecodeSVGText(const QByteArray& bytes);
+
+}

@@ -1,0 +1,150 @@
+#include "layers/svg/svg_drawing.h"
+
+#include <QFontMetricsF>
+#include <QPainter>
+
+#include "bitmap/canvas/smooth_painting.h"
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/colors/color_spaces.h"
+#include "layers/svg/svg_values.h"
+#include "platform/graphics/text_layout.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr double kMiterLimit = 4;
+
+QPainterPath Transformed(QPainterPath path, const QTransform& transform) {
+    for (int i = 0; i < path.elementCount(); ++i) {
+        const TDPoint point = TransformSVGPoint(path.elementAt(i), transform);
+        path.setElementPositionAt(i, point.X, point.Y);
+    }
+    return path;
+}
+
+void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& style) {
+    const int alpha = UnitFloatToByte(style.Opacity);
+    figure.setFillRule(style.EvenOdd ? Qt::OddEvenFill : Qt::WindingFill);
+    if (style.FillColor != clNone)
+        painter.fillPath(figure, ToQColor(style.FillColor, alpha));
+    if (style.StrokeColor == clNone || style.StrokeWidth <= 0)
+        return;
+    // A width of exactly 1 would be drawn as a plain line.
+    QPen pen(ToQColor(style.StrokeColor, alpha), std::max(style.StrokeWidth, 1.001), Qt::SolidLine,
+             Qt::FlatCap, Qt::SvgMiterJoin);
+    pen.setMiterLimit(kMiterLimit / 2); // the painter counts from the middle of the line
+    painter.strokePath(figure, pen);
+}
+
+template <auto Read>
+bool DrawOutline(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context) {
+    TSVGOutline outline;
+    if (!Read(tag, context, outline))
+        return false;
+    TSVGPathData& path = outline.Path;
+    if (path.Formats.empty()) {
+        path.Formats.assign(path.Points.size(), {pxpaLineTo});
+        path.Formats.back().ClosePath = outline.Closed;
+    }
+    DrawFigure(painter, FormattedPath(path.Points, path.Formats), outline.Style);
+    return true;
+}
+
+bool DrawShape(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context) {
+    TSVGShape shape;
+    if (!ReadSVGShapeTag(tag, context, shape))
+        return false;
+    if (shape.Box.Source.isEmpty())
+        return true;
+    QPainterPath figure;
+    if (shape.Shape == pxsEllipse)
+        figure.addEllipse(shape.Box.Source);
+    else
+        figure.addRoundedRect(shape.Box.Source, shape.CornerRadius.width(), shape.CornerRadius.height());
+    DrawFigure(painter, Transformed(std::move(figure), shape.Box.Transform), shape.Style);
+    return true;
+}
+
+bool DrawText(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context) {
+    TSVGText text;
+    if (!ReadSVGTextTag(tag, context, text))
+        return false;
+    const QFont font = ToQFont(text.Style.Font(kSVGLayoutSize), true);
+    const QFontMetricsF metrics(font);
+    const double scale = text.Box.Source.height() / metrics.height();
+    QTransform placed = text.Box.Transform;
+    placed.translate(text.Box.Source.left(), text.Baseline).scale(scale, scale);
+    DrawFigure(painter, Transformed(TTextLayout(text.Text, font).Outline({0, -metrics.ascent()}), placed),
+               {.Opacity = text.Style.Opacity, .FillColor = text.Style.Color});
+    return true;
+}
+
+QImage PremultipliedImage(TPXBitmap& bitmap) {
+    if (bitmap.AlphaLocation() != iaRGBA)
+        bitmap.SynchronizeRGBA(false, true);
+    QImage image(bitmap.Width(), bitmap.Height(), QImage::Format_ARGB32);
+    for (int y = 0; y < image.height(); ++y)
+        std::memcpy(image.scanLine(y), bitmap.Scanline(y), size_t(image.bytesPerLine()));
+    return std::move(image).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+}
+
+bool DrawImage(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context) {
+    TSVGImage image;
+    TPXBitmap bitmap;
+    if (!ReadSVGImageTag(tag, context, image, &bitmap))
+        return false;
+    const QRectF place = image.Box.Transform.mapRect(image.Box.Source);
+    if (place.width() != LimitSVGCoordinate(place.width()) ||
+        place.height() != LimitSVGCoordinate(place.height()))
+        return false;
+    if (image.Box.Source.isEmpty() || !place.intersects(painter.window()))
+        return true;
+    QImage picture = PremultipliedImage(bitmap);
+    // The painter looks at four pixels only, which is too few for a picture that shrinks.
+    const QSize shown = image.Box.Unturned().size().toSize().expandedTo({1, 1}).boundedTo(picture.size());
+    picture = picture.scaled(shown, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    painter.save();
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.setOpacity(image.Opacity);
+    painter.setTransform(image.Box.Transform, true);
+    painter.drawImage(image.Box.Source, picture);
+    painter.restore();
+    return true;
+}
+
+}
+
+bool DrawSVGTag(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context) {
+    try {
+        switch (tag.TagType) {
+        case pxstImage:
+            return DrawImage(painter, tag, context);
+        case pxstPath:
+            return DrawOutline<ReadSVGPathTag>(painter, tag, context);
+        case pxstPolyline:
+        case pxstPolygon:
+            return DrawOutline<ReadSVGPolyTag>(painter, tag, context);
+        case pxstLine:
+            return DrawOutline<ReadSVGLineTag>(painter, tag, context);
+        case pxstRect:
+        case pxstCircle:
+        case pxstEllipse:
+            return DrawShape(painter, tag, context);
+        case pxstText:
+            return DrawText(painter, tag, context);
+        default:
+            return false;
+        }
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& context) {
+    TSmoothPainting painting(target.PXCanvas());
+    painting.UsePixelCorners();
+    return DrawSVGTag(*painting, tag, context);
+}
+
+}

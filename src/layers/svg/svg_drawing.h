@@ -1,0 +1,17 @@
+// SVG figures as pixels.
+#pragma once
+
+#include "layers/svg/svg_tags.h"
+
+class QPainter;
+
+namespace pixolan {
+
+// False when the tag is no figure or can't be read; never raises for what the tag holds.
+//
+// Figures are not rounded to pixels, and their points are the corners of pixels: neighbours that touch in the
+// file touch in the picture.
+bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& context);
+bool DrawSVGTag(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context);
+
+}

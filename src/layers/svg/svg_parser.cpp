@@ -1,0 +1,200 @@
+#include <QPainter>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/measuring.h"
+#include "foundation/pxsettings.h"
+#include "foundation/work/progress.h"
+#include "layers/pxxSVG.h"
+#include "layers/svg/svg_drawing.h"
+#include "layers/svg/svg_values.h"
+#include "layers/svg/svg_walk.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr double kUnspecifiedSize = 600;
+
+QImage WorkingImage(TSize size, TColor background) {
+    const int largest = std::max(PXGlobalSettings().SVGParams().MaxLayerSize, 1);
+    while (size.Width > largest || size.Height > largest)
+        size = {size.Width / 2, size.Height / 2};
+    // Smooth drawing is many times faster on premultiplied pixels.
+    QImage image(std::max(size.Width, 1), std::max(size.Height, 1), QImage::Format_ARGB32_Premultiplied);
+    if (image.isNull())
+        throw std::bad_alloc();
+    image.fill(background == clNone ? QColor(Qt::transparent) : ToQColor(background));
+    return image;
+}
+
+// What is wholly transparent is white.
+QRgb Straight(QRgb pixel) {
+    return qAlpha(pixel) == 255 ? pixel : qAlpha(pixel) == 0 ? 0x00FFFFFF : qUnpremultiply(pixel);
+}
+
+bool CopyImage(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
+    bitmap.RemoveAlphaChannel();
+    if (!bitmap.Allocate(image.width(), image.height(), alphaInPixels ? px32RGB : px24RGB))
+        return false;
+    if (alphaInPixels)
+        bitmap.SetAlphaLocation(iaRGBA);
+    TPXBitmap* alpha = alphaInPixels ? nullptr : bitmap.AlphaChannel();
+    for (int y = 0, width = image.width(); y < image.height(); ++y) {
+        const QRgb* from = reinterpret_cast<const QRgb*>(image.constScanLine(y));
+        if (!alpha) {
+            std::transform(from, from + width, reinterpret_cast<QRgb*>(bitmap.Scanline(y)), Straight);
+            continue;
+        }
+        TRGB* colors = reinterpret_cast<TRGB*>(bitmap.Scanline(y));
+        uint8_t* alphas = alpha->Scanline(y);
+        for (int x = 0; x < width; ++x) {
+            const QRgb pixel = Straight(from[x]);
+            colors[x] = {uint8_t(pixel), uint8_t(pixel >> 8), uint8_t(pixel >> 16)};
+            alphas[x] = uint8_t(pixel >> 24);
+        }
+    }
+    if (alpha)
+        alpha->SyncFull();
+    return true;
+}
+
+}
+
+void TPXSVGParser::Reset() {
+    fPlace = fViewBox = {};
+    fSvgSizeUnspecified = false;
+    fSvgTagCount = 0;
+    fSvgTitle.clear();
+    fSvgBackground = clNone;
+    fDefinitions = {};
+}
+
+TRect TPXSVGParser::SvgViewBox() const {
+    const auto whole = [](double value) { return RoundCoordinate(LimitSVGCoordinate(value)); };
+    return Bounds(whole(fViewBox.x()), whole(fViewBox.y()), whole(fViewBox.width()),
+                  whole(fViewBox.height()));
+}
+
+QString TPXSVGParser::ReadText(const QString& fileName, TStream* stream) {
+    if (stream)
+        return DecodeSVGText(stream->ReadBytes(stream->Size() - stream->Position()));
+    TFileStream file(fileName, fmOpenRead);
+    return ReadText(fileName, &file);
+}
+
+void TPXSVGParser::ReadHeader(const TSVGElement& svg) {
+    const TColor forced = PXGlobalSettings().SVGParams().ForceBackground;
+    fSvgBackground =
+        forced != clNone
+            ? forced
+            : ParseSVGColor(TSVGStyle().For(svg, &fDefinitions)[TSVGStyle::BackgroundColor], clNone);
+    if (const TSVGElement* title = svg.Child(u"title"))
+        fSvgTitle = title->InnerText();
+
+    fPlace = ReadSVGBounds(svg, {0, 0});
+    const std::optional<QRectF> viewBox = ParseSVGViewBox(svg.Attribute(u"viewBox"));
+    QSizeF size = fPlace.size();
+    if (viewBox)
+        size = {size.width() < 1 ? viewBox->width() : size.width(),
+                size.height() < 1 ? viewBox->height() : size.height()};
+    fSvgSizeUnspecified = size.width() < 1 && size.height() < 1;
+    if (size.width() < 1)
+        size.setWidth(fSvgSizeUnspecified ? kUnspecifiedSize : size.height());
+    if (size.height() < 1)
+        size.setHeight(size.width());
+    fViewBox = viewBox.value_or(QRectF({0, 0}, size));
+    const double longer = std::max(size.width(), size.height());
+    fPlace.setSize(size * (LimitSVGCoordinate(longer) / longer));
+}
+
+bool TPXSVGParser::ReportProgress(int percent, int& lastPercent) {
+    if (percent != lastPercent && OnProgress)
+        OnProgress(this, percent);
+    const bool goesOn = !Progress || NotifyProgressIfChanged(*Progress, percent, lastPercent);
+    lastPercent = percent;
+    return goesOn;
+}
+
+bool TPXSVGParser::DoParse(const QString& content, const TDestination& destination) {
+    fSvgRawFileContent = content;
+    Reset();
+    try {
+        const TSVGDocument document(content);
+        if (document.Root().Name != u"svg")
+            return false;
+        fDefinitions = TSVGDefinitions(document, ProcessDefines);
+        ReadHeader(document.Root());
+        if (fViewBox.isEmpty())
+            return false;
+
+        TSVGContext context = Context();
+        QPointF origin = -fViewBox.topLeft();
+        if (destination.Prepare) {
+            const QSizeF size = destination.Prepare();
+            const double scale = std::min(size.width() / fViewBox.width(), size.height() / fViewBox.height());
+            const QSizeF free = size / scale - fViewBox.size();
+            origin += QPointF(free.width(), free.height()) / 2;
+            context.ScaleX = context.ScaleY = scale;
+        }
+        const int mostTags = PXGlobalSettings().SVGParams().MaxTagCount;
+        const auto take = [&](const TPXSVGTag& tag) {
+            if (destination.IsLimited && fSvgTagCount >= mostTags)
+                throw EPXException("Max tag count exceeded");
+            if (destination.Take)
+                destination.Take(tag, context);
+            ++fSvgTagCount;
+        };
+        int lastPercent = -1;
+        WalkSVGDocument({document, context, QTransform::fromTranslate(origin.x(), origin.y()),
+                         destination.ConvertTags, ProcessDefines, take,
+                         [&](int percent) { return ReportProgress(percent, lastPercent); }});
+        return document.Error().isEmpty();
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+bool TPXSVGParser::ParseSVG(const QString& content, TPXSVGTags& tags, bool convertTags) {
+    tags.clear();
+    return DoParse(content, {.Take = [&](const TPXSVGTag& tag, const TSVGContext&) { tags.push_back(tag); },
+                             .ConvertTags = convertTags});
+}
+
+bool TPXSVGParser::ParseSVG(const QString& fileName, TStream* stream, TPXSVGTags& tags, bool convertTags) {
+    return ParseSVG(ReadText(fileName, stream), tags, convertTags);
+}
+
+bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize importSize, bool maintainAR,
+                            bool nativePixelFormat) {
+    QImage image;
+    QPainter painter;
+    const auto prepare = [&] {
+        const TSize own{std::max(RoundCoordinate(SvgWidth()), 1), std::max(RoundCoordinate(SvgHeight()), 1)};
+        image = WorkingImage(CalcTargetSize(own, importSize, maintainAR), fSvgBackground);
+        painter.begin(&image);
+        painter.setRenderHint(QPainter::Antialiasing);
+        return QSizeF(image.size());
+    };
+    const auto draw = [&](const TPXSVGTag& tag, const TSVGContext& context) {
+        DrawSVGTag(painter, tag, context);
+    };
+    const bool isWhole = DoParse(content, {.Prepare = prepare, .Take = draw, .IsLimited = false});
+    if (!painter.isActive())
+        return false;
+    painter.end();
+    if (!CopyImage(image, bitmap, nativePixelFormat))
+        return false;
+    if (fSvgSizeUnspecified)
+        bitmap.AutoCrop(0, fSvgBackground, 0);
+    return isWhole;
+}
+
+bool TPXSVGParser::ParseSVG(const QString& fileName, TStream* stream, TPXBitmap& bitmap, TSize importSize,
+                            bool maintainAR, bool nativePixelFormat, bool paramsOnly) {
+    const QString content = ReadText(fileName, stream);
+    return paramsOnly ? DoParse(content, {.ConvertTags = false, .IsLimited = false})
+                      : ParseSVG(content, bitmap, importSize, maintainAR, nativePixelFormat);
+}
+
+}

@@ -1,0 +1,187 @@
+#include "layers/svg/svg_path.h"
+
+#include <cmath>
+
+#include "foundation/geometry/fitting.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/measuring.h"
+#include "foundation/pxsettings.h"
+#include "layers/svg/svg_values.h"
+
+namespace pixolan {
+
+namespace {
+
+class TPathReader {
+public:
+    explicit TPathReader(QStringView data) : fData(data) {}
+
+    TSVGPathData Read() {
+        char16_t command = u'M';
+        while (fPosition < fData.size()) {
+            const char16_t c = fData[fPosition].unicode();
+            const bool isNumber = (c >= u'0' && c <= u'9') || c == u'-' || c == u'+' || c == u'.';
+            if (!isNumber) {
+                ++fPosition;
+                if (c < u'A' || !QStringView(u"MmLlHhVvCcSsQqTtAaZz").contains(QChar(c)))
+                    continue;
+                command = c;
+            } else if (command == u'Z' || command == u'z') {
+                throw EPXException("Unsupported SVG command");
+            }
+            fOrigin = command >= u'a' ? fCurrent : QPointF();
+            ReadSegment(command & ~0x20);
+            // Further numbers after a move are lines.
+            if (command == u'M' || command == u'm')
+                command = command == u'M' ? u'L' : u'l';
+        }
+        return std::move(fPath);
+    }
+
+private:
+    TSVGNumbers Numbers(int count) { return ReadSVGNumbers(fData, fPosition, count); }
+    QPointF PointAt(const TSVGNumbers& n, int index) const {
+        return fOrigin + QPointF(n[index], n[index + 1]);
+    }
+
+    void ReadSegment(int command) {
+        switch (command) {
+        case u'M':
+            fStart = PointAt(Numbers(2), 0);
+            fIsClosed = false;
+            return Add(fStart, {pxpaMoveTo});
+        case u'L':
+            return Add(PointAt(Numbers(2), 0), {pxpaLineTo});
+        case u'H':
+            return Add({fOrigin.x() + Numbers(1)[0], fCurrent.y()}, {pxpaLineTo});
+        case u'V':
+            return Add({fCurrent.x(), fOrigin.y() + Numbers(1)[0]}, {pxpaLineTo});
+        case u'C': {
+            const TSVGNumbers n = Numbers(6);
+            return AddCurve(pxpaBezierCurveTo, PointAt(n, 0), PointAt(n, 2), PointAt(n, 4));
+        }
+        case u'S': {
+            const TSVGNumbers n = Numbers(4);
+            return AddCurve(pxpaBezierCurveTo, Reflected(pxpaBezierCurveTo), PointAt(n, 0), PointAt(n, 2));
+        }
+        case u'Q': {
+            const TSVGNumbers n = Numbers(4);
+            return AddCurve(pxpaQuadraticCurveTo, PointAt(n, 0), {}, PointAt(n, 2));
+        }
+        case u'T':
+            return AddCurve(pxpaQuadraticCurveTo, Reflected(pxpaQuadraticCurveTo), {},
+                            PointAt(Numbers(2), 0));
+        case u'A': {
+            const TSVGNumbers n = Numbers(3);
+            const bool large = Flag(), clockwise = Flag();
+            return Add(PointAt(Numbers(2), 0),
+                       {pxpaArcTo, false, n[0], n[1], std::fmod(n[2], 360), 0, large, clockwise});
+        }
+        default:
+            if (fPath.Points.size() >= 2)
+                fPath.Formats.back().ClosePath = true;
+            fCurrent = fStart;
+            fIsClosed = true;
+        }
+    }
+
+    // One digit, which may touch what follows it.
+    bool Flag() {
+        const qsizetype before = fPosition;
+        const double number = Numbers(1)[0];
+        qsizetype digit = before;
+        while (fData[digit] <= u' ' || fData[digit] == u',')
+            ++digit;
+        if (fData[digit] != u'0' && fData[digit] != u'1')
+            return number == 1;
+        fPosition = digit + 1;
+        return fData[digit] == u'1';
+    }
+
+    QPointF Reflected(TPXPathAction curve) const {
+        if (fIsClosed || fPath.Formats.back().Action != curve)
+            return fCurrent;
+        const TPXPointFormat& last = fPath.Formats.back();
+        return 2 * fCurrent - (curve == pxpaBezierCurveTo ? QPointF(last.CurveX2, last.CurveY2)
+                                                          : QPointF(last.CurveX1, last.CurveY1));
+    }
+
+    void AddCurve(TPXPathAction curve, QPointF first, QPointF second, QPointF end) {
+        Add(end, {curve, false, first.x(), first.y(), second.x(), second.y()});
+    }
+
+    void Add(QPointF end, const TPXPointFormat& format) {
+        // What follows a closed figure begins where that one did.
+        if (std::exchange(fIsClosed, false))
+            Add(fStart, {pxpaMoveTo});
+        if (int64_t(fPath.Points.size()) >= fMostPoints)
+            throw EPXException("Maximum Point Count Exceeded!");
+        fPath.Points.push_back({end.x(), end.y()});
+        fPath.Formats.push_back(format);
+        fCurrent = end;
+    }
+
+    const int64_t fMostPoints = 2 * int64_t(PXGlobalSettings().SVGParams().MaxPointCount);
+    QStringView fData;
+    qsizetype fPosition = 0;
+    TSVGPathData fPath;
+    QPointF fCurrent, fStart, fOrigin;
+    bool fIsClosed = true;
+};
+
+// The image of an ellipse is an ellipse, whose axes need not be the images of the old ones.
+void TransformArc(TPXPointFormat& arc, const QTransform& transform) {
+    const QTransform m =
+        QTransform().rotate(arc.CurveX2).scale(std::abs(arc.CurveX1), std::abs(arc.CurveY1)) * transform;
+    const double xx = m.m11() * m.m11() + m.m21() * m.m21(), yy = m.m12() * m.m12() + m.m22() * m.m22(),
+                 xy = m.m11() * m.m12() + m.m21() * m.m22();
+    const double major = std::sqrt((xx + yy + std::hypot(xx - yy, 2 * xy)) / 2);
+    const double minor = major > 0 ? std::abs(m.m11() * m.m22() - m.m12() * m.m21()) / major : 0;
+    arc.CurveX1 = LimitSVGCoordinate(major);
+    arc.CurveY1 = LimitSVGCoordinate(minor);
+    arc.CurveX2 = RadiansToDegrees(std::atan2(2 * xy, xx - yy)) / 2;
+    if (std::abs(arc.CurveX2) > 45) {
+        std::swap(arc.CurveX1, arc.CurveY1);
+        arc.CurveX2 -= std::copysign(90, arc.CurveX2);
+    }
+    arc.ArcSweepCW ^= transform.determinant() < 0;
+}
+
+}
+
+TSVGPathData ReadSVGPath(QStringView data) {
+    if (data.isEmpty())
+        throw EPXException("Points not found");
+    return TPathReader(data).Read();
+}
+
+TDPoint TransformSVGPoint(QPointF point, const QTransform& transform) {
+    point = transform.map(point);
+    return {LimitSVGCoordinate(point.x()), LimitSVGCoordinate(point.y())};
+}
+
+void TransformSVGPoints(TSVGPathData& path, const QTransform& transform) {
+    const auto move = [&](double& x, double& y) {
+        const TDPoint moved = TransformSVGPoint({x, y}, transform);
+        x = moved.X;
+        y = moved.Y;
+    };
+    for (TDPoint& point : path.Points)
+        if (!IsDPointPathMarker(point))
+            move(point.X, point.Y);
+    for (TPXPointFormat& format : path.Formats) {
+        if (format.Action == pxpaBezierCurveTo || format.Action == pxpaQuadraticCurveTo)
+            move(format.CurveX1, format.CurveY1);
+        if (format.Action == pxpaBezierCurveTo)
+            move(format.CurveX2, format.CurveY2);
+        if (format.Action == pxpaArcTo)
+            TransformArc(format, transform);
+    }
+}
+
+TSVGScale GetSVGTransformScale(const QTransform& m) {
+    const TAffineParts parts = DecomposeAffineMatrix({m.m11(), m.m12(), m.m21(), m.m22()});
+    return {parts.ScaleX, parts.ScaleY, NormalizeAngleDegSigned(parts.Rotation)};
+}
+
+}

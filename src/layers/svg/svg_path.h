@@ -1,0 +1,32 @@
+// The data of SVG paths.
+#pragma once
+
+#include <QStringView>
+#include <QTransform>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+// One end point for each segment, with the format that says how it is reached.
+struct TSVGPathData {
+    TPXDPointArray Points;
+    TPXPointFormatArray Formats; // empty: straight lines
+};
+
+// Raises EPXException for empty or malformed data, and at twice `MaxPointCount` points.
+TSVGPathData ReadSVGPath(QStringView data);
+
+TDPoint TransformSVGPoint(QPointF point, const QTransform& transform);
+// With control points and arcs. Markers stay.
+void TransformSVGPoints(TSVGPathData& path, const QTransform& transform);
+
+struct TSVGScale {
+    double X, Y;     // the lengths of the axes; one is negative under a mirror
+    double Rotation; // degrees, clockwise, -180 to 180
+
+    double Mean() const { return (std::abs(X) + std::abs(Y)) / 2; }
+};
+TSVGScale GetSVGTransformScale(const QTransform& transform);
+
+}

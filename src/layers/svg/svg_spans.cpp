@@ -1,0 +1,95 @@
+// Texts of several spans. Each goes on where the last one ended, unless it has a position of its own.
+#include "layers/svg/svg_values.h"
+#include "layers/svg/svg_walk.h"
+
+namespace pixolan {
+
+namespace {
+
+class TSpanSplitter {
+public:
+    explicit TSpanSplitter(const TSVGContext& context) : fContext(context) {}
+
+    std::vector<TSVGSpan> Split(const TSVGElement& text, const TSVGStyle& style) {
+        Read(text, style);
+        EndLine();
+        return std::move(fSpans);
+    }
+
+private:
+    struct TRun {
+        QString Text;
+        TSVGStyle Style;
+        QPointF Start;
+        double Width;
+    };
+
+    void Read(const TSVGElement& element, const TSVGStyle& style) {
+        const auto length = [&](QStringView name, double whole, double absent) {
+            return ParseSVGLength(FirstOfSVGList(element.Attribute(name)), whole, absent);
+        };
+        if (!element.Attribute(u"x").isEmpty() || !element.Attribute(u"y").isEmpty())
+            EndLine();
+        const QSizeF whole = fContext.ViewBox;
+        fPen = {length(u"x", whole.width(), fPen.x()) + length(u"dx", whole.width(), 0),
+                length(u"y", whole.height(), fPen.y()) + length(u"dy", whole.height(), 0)};
+        for (const TSVGElement& child : element.Children) {
+            if (child.Name.isEmpty()) {
+                Add(CollapseSVGBlanks(child.Text), style);
+            } else if (child.Name == u"tspan" || child.Name == u"textPath" || child.Name == u"a") {
+                if (const TSVGStyle inner = style.For(child, fContext.Definitions); !inner.Hides())
+                    Read(child, inner);
+            }
+        }
+    }
+
+    void Add(const QString& characters, const TSVGStyle& style) {
+        TSVGTextStyle font;
+        ReadSVGTextStyle(style, fContext, font);
+        const auto passBlank = [&] {
+            if (!fLine.empty() && !std::exchange(fAfterBlank, true))
+                fPen.rx() += SVGTextWidth(QStringLiteral(" "), font);
+        };
+        if (characters.startsWith(u' '))
+            passBlank();
+        if (const QString words = characters.trimmed(); !words.isEmpty()) {
+            fLine.push_back({words, style, fPen, SVGTextWidth(words, font)});
+            fPen.rx() += fLine.back().Width;
+            fAfterBlank = false;
+        }
+        if (characters.endsWith(u' '))
+            passBlank();
+    }
+
+    // The anchor of the first run counts for all that follow it.
+    void EndLine() {
+        if (fLine.empty())
+            return;
+        const QString anchor = fLine.front().Style[TSVGStyle::TextAnchor];
+        const double width = fLine.back().Start.x() + fLine.back().Width - fLine.front().Start.x();
+        const double shift = anchor == u"middle" ? width / 2 : anchor == u"end" ? width : 0;
+        for (TRun& run : fLine) {
+            run.Style.Set(u"text-anchor", u"start");
+            fSpans.push_back({QStringLiteral("<text x=\"%1\" y=\"%2\">%3</text>")
+                                  .arg(QString::number(run.Start.x() - shift, 'g', 12),
+                                       QString::number(run.Start.y(), 'g', 12), run.Text.toHtmlEscaped()),
+                              run.Style});
+        }
+        fLine.clear();
+    }
+
+    const TSVGContext& fContext;
+    std::vector<TSVGSpan> fSpans;
+    std::vector<TRun> fLine; // since the last position
+    QPointF fPen;
+    bool fAfterBlank = false;
+};
+
+}
+
+std::vector<TSVGSpan> SplitSVGText(const TSVGElement& text, const TSVGStyle& style,
+                                   const TSVGContext& context) {
+    return TSpanSplitter(context).Split(text, style);
+}
+
+}

@@ -1,0 +1,158 @@
+#include "layers/svg/svg_style.h"
+
+#include <algorithm>
+
+#include "layers/svg/svg_document.h"
+#include "layers/svg/svg_values.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr QStringView kNames[] = {u"stroke-width",      u"stroke",    u"fill",       u"opacity",
+                                  u"font-family",       u"font-size", u"font-style", u"font-weight",
+                                  u"fill-opacity",      u"fill-rule", u"color",      u"text-anchor",
+                                  u"dominant-baseline", u"display",   u"stop-color", u"stop-opacity",
+                                  u"background-color"};
+static_assert(std::size(kNames) == TSVGStyle::PropertyCount);
+
+// Every figure carries the values of its containers along.
+constexpr qsizetype kLongestValue = 512;
+
+bool IsCurrentColor(QStringView value) {
+    return value.compare(u"currentColor", Qt::CaseInsensitive) == 0;
+}
+
+bool IsUsable(TSVGStyle::TProperty property, QStringView value) {
+    if (value.isEmpty() || value == u"inherit")
+        return false;
+    const bool isPaint = property == TSVGStyle::Fill || property == TSVGStyle::Stroke;
+    if (isPaint && (value.startsWith(u"url(") || IsCurrentColor(value)))
+        return true;
+    return (!isPaint && property != TSVGStyle::Color) || ParseSVGColor(value, clDefault) != clDefault;
+}
+
+std::optional<double> Fraction(QString text) {
+    const std::optional<double> value = ParseSVGNumber(text.replace(u',', u'.'));
+    return value ? std::optional(std::clamp(*value, 0.0, 1.0)) : std::nullopt;
+}
+
+TSVGPaint ReadPaint(const TSVGStyle& style, TSVGStyle::TProperty property, const TSVGContext& context,
+                    TColor fallback) {
+    const QString& value = style[property];
+    if (IsCurrentColor(value))
+        return {ParseSVGColor(style[TSVGStyle::Color], clBlack)};
+    if (!value.startsWith(u"url("))
+        return {ParseSVGColor(value, fallback)};
+    const auto gradient = context.Definitions ? context.Definitions->ResolveSVGPaintURL(value) : std::nullopt;
+    // A colour behind the reference stands in for it.
+    return gradient.value_or(
+        TSVGPaint{ParseSVGColor(QStringView(value).sliced(value.indexOf(u')') + 1), fallback)});
+}
+
+QString FirstFamily(const QString& list) {
+    return list.section(u',', 0, 0).remove(u'\'').remove(u'"').trimmed();
+}
+
+}
+
+void TSVGStyle::Set(QStringView name, QStringView value) {
+    for (size_t i = 0; i < fValues.size(); ++i)
+        if (name.size() == kNames[i].size() && name.compare(kNames[i], Qt::CaseInsensitive) == 0) {
+            if (value.endsWith(u"!important"))
+                value = value.first(value.lastIndexOf(u'!'));
+            value = value.trimmed().left(kLongestValue);
+            if (IsUsable(TProperty(i), value))
+                fValues[i] = value.toString();
+            return;
+        }
+}
+
+void TSVGStyle::ReadDeclarations(QStringView declarations) {
+    for (QStringView declaration : declarations.tokenize(u';'))
+        if (const qsizetype colon = declaration.indexOf(u':'); colon > 0)
+            Set(declaration.first(colon).trimmed(), declaration.sliced(colon + 1).trimmed());
+}
+
+void TSVGStyle::Add(const TSVGStyle& other) {
+    for (size_t i = 0; i < fValues.size(); ++i)
+        if (!other.fValues[i].isEmpty())
+            fValues[i] = other.fValues[i];
+}
+
+TSVGStyle TSVGStyle::For(const TSVGElement& element, const TSVGDefinitions* definitions) const {
+    TSVGStyle style;
+    std::copy_n(fValues.begin(), Display, style.fValues.begin());
+    if (definitions)
+        style.Add(definitions->GetSVGClassStyle(element));
+    for (const auto& [name, value] : element.Attributes)
+        style.Set(name, value);
+    style.ReadDeclarations(element.Attribute(u"style"));
+    return style;
+}
+
+QString NormalizeSVGStyle(const TSVGStyle& style) {
+    QString attributes;
+    for (int i = 0; i < TSVGStyle::Display; ++i)
+        if (const QString& value = style[TSVGStyle::TProperty(i)]; !value.isEmpty())
+            attributes.append(u' ')
+                .append(kNames[i])
+                .append(u"=\"")
+                .append(value.toHtmlEscaped())
+                .append(u'"');
+    return attributes.trimmed();
+}
+
+TSVGStyle ReadSVGStyle(const QString& attributes) {
+    if (attributes.isEmpty())
+        return {};
+    return TSVGStyle().For(TSVGDocument(QLatin1String("<g ") + attributes + QLatin1String("/>")).Root(),
+                           nullptr);
+}
+
+double ReadSVGOpacity(const TSVGStyle& style, double fallback) {
+    const std::optional<double> whole = Fraction(style[TSVGStyle::Opacity]),
+                                fill = Fraction(style[TSVGStyle::FillOpacity]);
+    return whole || fill ? whole.value_or(1) * fill.value_or(1) : fallback;
+}
+
+void ReadSVGShapeStyle(const TSVGStyle& style, const TSVGContext& context, TSVGShapeStyle& result) {
+    result.StrokeWidth =
+        ParseSVGLength(style[TSVGStyle::StrokeWidth], context.ViewBox.width(), result.StrokeWidth);
+    result.EvenOdd = style[TSVGStyle::FillRule] == u"evenodd";
+    const TSVGPaint fill = ReadPaint(style, TSVGStyle::Fill, context, result.FillColor);
+    const TSVGPaint stroke = ReadPaint(style, TSVGStyle::Stroke, context, result.StrokeColor);
+    // A figure has one opacity: that of its filling, or of its outline where no filling shows.
+    const bool isFilled =
+        fill.Color != clNone && fill.Opacity * Fraction(style[TSVGStyle::FillOpacity]).value_or(1) > 0;
+    result.FillColor = isFilled ? fill.Color : clNone;
+    result.StrokeColor = stroke.Color;
+    result.Opacity = isFilled ? ReadSVGOpacity(style, result.Opacity) * fill.Opacity
+                              : Fraction(style[TSVGStyle::Opacity]).value_or(result.Opacity) * stroke.Opacity;
+}
+
+void ReadSVGTextStyle(const TSVGStyle& style, const TSVGContext& context, TSVGTextStyle& result) {
+    if (const QString family = FirstFamily(style[TSVGStyle::FontFamily]); !family.isEmpty())
+        result.FontFamily = family;
+    result.FontSize = ParseSVGFontSize(style[TSVGStyle::FontSize], result.FontSize);
+    const auto take = [&](TFontStyle flag, const QString& value, bool isSet) {
+        if (!value.isEmpty())
+            isSet ? result.Style.Include(flag) : result.Style.Exclude(flag);
+    };
+    take(fsItalic, style[TSVGStyle::FontStyle], style[TSVGStyle::FontStyle] == u"italic");
+    take(fsBold, style[TSVGStyle::FontWeight], style[TSVGStyle::FontWeight].startsWith(u"bold"));
+    const TSVGPaint fill = ReadPaint(style, TSVGStyle::Fill, context, result.Color);
+    result.Color = fill.Color;
+    result.Opacity = ReadSVGOpacity(style, result.Opacity) * fill.Opacity;
+}
+
+TFont TSVGTextStyle::Font(int pixels) const {
+    TFont font;
+    font.SetName(FontFamily);
+    font.SetHeight(-pixels);
+    font.SetStyle(Style);
+    font.SetColor(Color);
+    return font;
+}
+
+}

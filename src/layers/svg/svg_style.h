@@ -1,0 +1,133 @@
+// How SVG elements look: their presentation properties, from attributes, style sheets and containers.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include <QHash>
+#include <QSizeF>
+#include <QStringList>
+
+#include "platform/graphics/graphics.h"
+
+namespace pixolan {
+
+class TSVGDefinitions;
+class TSVGDocument;
+struct TSVGElement;
+
+// The properties as the file has them; empty where it says nothing.
+class TSVGStyle {
+public:
+    enum TProperty : uint8_t {
+        StrokeWidth,
+        Stroke,
+        Fill,
+        Opacity,
+        FontFamily,
+        FontSize,
+        FontStyle,
+        FontWeight,
+        FillOpacity,
+        FillRule,
+        Color,
+        TextAnchor,
+        DominantBaseline,
+        // Not handed down to children:
+        Display,
+        StopColor,
+        StopOpacity,
+        BackgroundColor,
+        PropertyCount
+    };
+
+    const QString& operator[](TProperty property) const { return fValues[property]; }
+
+    // Each replaces what it has a usable value for.
+    void Set(QStringView name, QStringView value);
+    void ReadDeclarations(QStringView declarations); // "name: value; ..."
+    void Add(const TSVGStyle& other);
+
+    // The style of `element` in a container with this one: its classes, then its attributes, then its
+    // `style`.
+    TSVGStyle For(const TSVGElement& element, const TSVGDefinitions* definitions) const;
+    bool Hides() const { return fValues[Display] == u"none"; }
+
+private:
+    std::array<QString, PropertyCount> fValues;
+};
+
+// What children inherit, as attributes; and the way back.
+QString NormalizeSVGStyle(const TSVGStyle& style);
+TSVGStyle ReadSVGStyle(const QString& attributes);
+
+struct TSVGPaint {
+    TColor Color;
+    double Opacity = 1;
+};
+
+// What the figures of a document can refer to, wherever it stands there.
+class TSVGDefinitions {
+public:
+    TSVGDefinitions() = default;
+    // Without `processDefines` only what stands in `defs` counts, and no style sheet.
+    TSVGDefinitions(const TSVGDocument& document, bool processDefines);
+
+    // The elements themselves, at most `MaxTagCount`.
+    const QStringList& Texts() const { return fTexts; }
+    // All rules for the element's classes, in the order of the document.
+    TSVGStyle GetSVGClassStyle(const TSVGElement& element) const;
+    // A gradient named by "url(#id)", as one colour: the mean of its stops, weighted by their opacity.
+    std::optional<TSVGPaint> ResolveSVGPaintURL(QStringView value) const;
+
+private:
+    struct TRule {
+        int Order;
+        TSVGStyle Style;
+    };
+
+    void ReadStyleSheet(QString sheet);
+    std::optional<TSVGPaint> MeanOfStops(const TSVGElement& gradient, const TSVGStyle& inherited) const;
+
+    QStringList fTexts;
+    QHash<QString, std::vector<TRule>> fRules; // by ".class" or "element.class"
+    int fRuleCount = 0;
+    QHash<QString, TSVGPaint> fGradients;
+    QHash<QString, QString> fGradientLinks; // of those without stops of their own
+};
+
+// What a tag is read in.
+struct TSVGContext {
+    const TSVGDefinitions* Definitions = nullptr; // borrowed
+    QSizeF ViewBox{0, 0};                         // what percentages refer to
+    double ScaleX = 1, ScaleY = 1;
+    bool Transform = true; // apply the transforms and the scale
+    bool Reset = true;     // begin with the defaults, not with the values that the caller has put in
+};
+
+struct TSVGShapeStyle {
+    double Opacity = 1;
+    TColor FillColor = clBlack;
+    TColor StrokeColor = clNone;
+    double StrokeWidth = 1;
+    bool EvenOdd = false;
+};
+
+struct TSVGTextStyle {
+    double Opacity = 1;
+    TColor Color = clBlack;
+    QString FontFamily = QStringLiteral("Times New Roman");
+    double FontSize = 16; // pixels
+    TFontStyles Style = {};
+
+    TFont Font(int pixels) const;
+};
+
+// They change what the style has a value for.
+void ReadSVGShapeStyle(const TSVGStyle& style, const TSVGContext& context, TSVGShapeStyle& result);
+void ReadSVGTextStyle(const TSVGStyle& style, const TSVGContext& context, TSVGTextStyle& result);
+// `opacity` times `fill-opacity`.
+double ReadSVGOpacity(const TSVGStyle& style, double fallback);
+
+}

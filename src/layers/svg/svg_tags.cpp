@@ -1,0 +1,250 @@
+#include "layers/svg/svg_tags.h"
+
+#include <algorithm>
+
+#include <QFontMetricsF>
+#include <QScopedValueRollback>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "layers/svg/svg_document.h"
+#include "layers/svg/svg_values.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr QStringView kTagNames[] = {
+    u"svg",      u"image",         u"path",    u"rect",   u"circle",         u"ellipse",
+    u"line",     u"polyline",      u"polygon", u"text",   u"marker",         u"desc",
+    u"metadata", u"foreignObject", u"a",       u"g",      u"title",          u"!--",
+    u"?xml",     u"defs",          u"style",   u"switch", u"linearGradient", u"radialGradient",
+    u"use",      u"symbol"};
+static_assert(std::size(kTagNames) == pxstOther);
+
+// Smaller corners don't make a layer a rounded one.
+constexpr double kLeastRoundCorner = 3;
+
+// A tag's element, with the style and the transform that it ends up with.
+class TTagReader {
+public:
+    TTagReader(const TPXSVGTag& tag, const TSVGContext& context)
+        : fDocument(tag.Content), fContext(context), Element(fDocument.Root()),
+          Type(SVGTagTypeOf(Element.Name)),
+          Style(ReadSVGStyle(tag.InheritedStyles).For(Element, context.Definitions)) {
+        if (!context.Transform)
+            return;
+        Transform = ApplySVGTransformList(tag.ActiveTransforms,
+                                          QTransform::fromScale(context.ScaleX, context.ScaleY));
+        Transform = ApplySVGTransformList(Element.Attribute(u"transform"), Transform);
+    }
+
+    double Across(QStringView name, double absent = 0) const {
+        return ParseSVGLength(Element.Attribute(name), fContext.ViewBox.width(), absent);
+    }
+    double Down(QStringView name, double absent = 0) const {
+        return ParseSVGLength(Element.Attribute(name), fContext.ViewBox.height(), absent);
+    }
+    double Scaled(double length) const {
+        return LimitSVGCoordinate(length * GetSVGTransformScale(Transform).Mean());
+    }
+
+    void Read(TSVGShapeStyle& style) const {
+        if (fContext.Reset)
+            style = {};
+        ReadSVGShapeStyle(Style, fContext, style);
+        style.StrokeWidth = style.StrokeWidth > 0 ? std::max(Scaled(style.StrokeWidth), 1.0) : 0;
+    }
+
+    void Read(TSVGOutline& outline, TSVGPathData path) const {
+        Read(outline.Style);
+        outline.Path = std::move(path);
+        TransformSVGPoints(outline.Path, Transform);
+    }
+
+private:
+    TSVGDocument fDocument;
+    const TSVGContext& fContext;
+
+public:
+    const TSVGElement& Element;
+    const TPXSVGTagType Type;
+    const TSVGStyle Style;
+    QTransform Transform;
+};
+
+// By its first bytes, and only the raster formats that SVG viewers share: other types may hold documents
+// again, or start other programs.
+bool ReadEmbeddedPicture(const QByteArray& file, TPXBitmap& bitmap) {
+    constexpr std::pair<const char*, TIOFileType> signatures[] = {
+        {"\x89PNG", ioPNG}, {"\xFF\xD8", ioJPEG}, {"GIF8", ioGIF}, {"BM", ioBMP},
+        {"II", ioTIFF},     {"MM", ioTIFF},       {"RIFF", ioWEBP}};
+    for (const auto& [signature, type] : signatures)
+        if (file.startsWith(signature))
+            return bitmap.Read(file.constData(), file.size(), type);
+    return false;
+}
+
+bool LoadPicture(const QString& address, TPXBitmap& bitmap) {
+    if (address.startsWith(u"data:")) {
+        const QByteArray text = QStringView(address).sliced(address.indexOf(u',') + 1).toLatin1();
+        return ReadEmbeddedPicture(
+            QByteArray::fromBase64(text.contains('%') ? QByteArray::fromPercentEncoding(text) : text),
+            bitmap);
+    }
+    // The picture may be a drawing again, even this one: its own references are not followed.
+    thread_local bool isLoading = false;
+    if (isLoading || !PXGlobalSettings().SVGParams().AllowWebDownload)
+        return false;
+    const QScopedValueRollback loading(isLoading, true);
+    return bitmap.Read(address);
+}
+
+}
+
+TPXSVGTagType SVGTagTypeOf(QStringView name) {
+    return TPXSVGTagType(std::find(std::begin(kTagNames), std::end(kTagNames), name) - kTagNames);
+}
+
+TPXSVGTagType SVGTagTypeOfText(const QString& text) {
+    const TSVGDocument document(text.mid(std::max<qsizetype>(text.indexOf(u'<'), 0)));
+    if (document.Nodes().empty())
+        throw EPXException("Tag not found");
+    return SVGTagTypeOf(document.Nodes().front().Name);
+}
+
+TPXSVGTag MakeSVGTag(TPXSVGTagType type, const QString& content, const QString& inheritedStyles,
+                     const QString& title, const QString& link, const QString& activeTransforms) {
+    return {type, content.trimmed(), inheritedStyles, activeTransforms, link, title};
+}
+
+QRectF TSVGBox::Unturned() const {
+    const TSVGScale scale = Scale();
+    const TDPoint center = TransformSVGPoint(Source.center(), Transform);
+    const double width = LimitSVGCoordinate(std::abs(Source.width() * scale.X)),
+                 height = LimitSVGCoordinate(std::abs(Source.height() * scale.Y));
+    return {center.X - width / 2, center.Y - height / 2, width, height};
+}
+
+bool ReadSVGPathTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& path) {
+    const TTagReader reader(tag, context);
+    if (reader.Type != pxstPath)
+        return false;
+    reader.Read(path, ReadSVGPath(reader.Element.Attribute(u"d")));
+    return !path.Path.Points.empty();
+}
+
+bool ReadSVGPolyTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& polyline) {
+    const TTagReader reader(tag, context);
+    if (reader.Type != pxstPolyline && reader.Type != pxstPolygon)
+        return false;
+    const QStringView numbers = reader.Element.Attribute(u"points");
+    if (numbers.isEmpty())
+        throw EPXException("Points not found");
+    TPXDPointArray points;
+    for (qsizetype position = 0; const std::optional<double> x = ReadSVGNumber(numbers, position);)
+        points.push_back({*x, ReadSVGNumbers(numbers, position, 1)[0]});
+    polyline.Closed = reader.Type == pxstPolygon || (points.size() > 2 && points.front() == points.back());
+    reader.Read(polyline, {std::move(points), {}});
+    return polyline.Path.Points.size() > 1;
+}
+
+bool ReadSVGLineTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& line) {
+    const TTagReader reader(tag, context);
+    if (reader.Type != pxstLine)
+        return false;
+    reader.Read(
+        line, {{{reader.Across(u"x1"), reader.Down(u"y1")}, {reader.Across(u"x2"), reader.Down(u"y2")}}, {}});
+    line.Closed = false;
+    return true;
+}
+
+bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape& shape) {
+    const TTagReader reader(tag, context);
+    if (reader.Type != pxstRect && reader.Type != pxstCircle && reader.Type != pxstEllipse)
+        return false;
+    reader.Read(shape.Style);
+    shape.Box.Transform = reader.Transform;
+    // Each radius stands in for the other.
+    const QSizeF radius = reader.Type == pxstCircle ? QSizeF(reader.Across(u"r"), reader.Across(u"r"))
+                                                    : QSizeF(reader.Across(u"rx", reader.Down(u"ry")),
+                                                             reader.Down(u"ry", reader.Across(u"rx")));
+    if (reader.Type == pxstRect) {
+        shape.Shape = radius.width() > kLeastRoundCorner ? pxsRoundRect : pxsRectangle;
+        shape.Box.Source = ReadSVGBounds(reader.Element, context.ViewBox);
+        shape.CornerRadius = radius;
+    } else {
+        shape.Shape = pxsEllipse;
+        shape.Box.Source = {
+            QPointF(reader.Across(u"cx") - radius.width(), reader.Down(u"cy") - radius.height()), 2 * radius};
+    }
+    return true;
+}
+
+bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& text) {
+    const TTagReader reader(tag, context);
+    if (reader.Type != pxstText)
+        return false;
+    if (context.Reset)
+        text.Style = {};
+    ReadSVGTextStyle(reader.Style, context, text.Style);
+    text.Text = CollapseSVGBlanks(reader.Element.InnerText()).trimmed();
+
+    // Of a position for each letter, the first one counts.
+    const auto first = [&](QStringView name, double whole) {
+        return ParseSVGLength(FirstOfSVGList(reader.Element.Attribute(name)), whole, 0);
+    };
+    const double size = std::max(text.Style.FontSize, 0.0), width = SVGTextWidth(text.Text, text.Style);
+    const double x = first(u"x", context.ViewBox.width()) + first(u"dx", context.ViewBox.width());
+    const double y = first(u"y", context.ViewBox.height()) + first(u"dy", context.ViewBox.height());
+    const QString &anchor = reader.Style[TSVGStyle::TextAnchor],
+                  &baseline = reader.Style[TSVGStyle::DominantBaseline];
+    const double left = anchor == u"middle" ? x - width / 2 : anchor == u"end" ? x - width : x;
+    const QFontMetricsF metrics(ToQFont(text.Style.Font(kSVGLayoutSize), true));
+    const double ascent = metrics.ascent() * size / kSVGLayoutSize,
+                 height = metrics.height() * size / kSVGLayoutSize;
+    const bool atTop = baseline == u"text-before-edge", atMiddle = baseline == u"middle";
+    text.Box = {QRectF(left,
+                       atTop      ? y
+                       : atMiddle ? y - size / 2
+                                  : y - size,
+                       width, height),
+                reader.Transform};
+    text.Baseline = atTop ? y + ascent : atMiddle ? y + ascent - height / 2 : y;
+    text.Style.FontSize = reader.Scaled(size);
+    return !text.Text.isEmpty();
+}
+
+bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage& image, TPXBitmap* bitmap) {
+    const TTagReader reader(tag, context);
+    if (reader.Type != pxstImage)
+        return false;
+    // Of all properties only the opacity means something for a picture.
+    image.Opacity =
+        ReadSVGOpacity(TSVGStyle().For(reader.Element, nullptr), context.Reset ? 1 : image.Opacity);
+    image.Box = {ReadSVGBounds(reader.Element, context.ViewBox), reader.Transform};
+    image.MaintainAspect = reader.Element.Attribute(u"preserveAspectRatio") != u"none";
+    image.Href = reader.Element.Href().toString();
+    if (image.Href.isEmpty() || (bitmap && !LoadPicture(image.Href, *bitmap)))
+        return false;
+    if (bitmap && image.Box.Source.width() == 0)
+        image.Box.Source.setWidth(bitmap->Width());
+    if (bitmap && image.Box.Source.height() == 0)
+        image.Box.Source.setHeight(bitmap->Height());
+    return true;
+}
+
+double SVGTextWidth(const QString& text, const TSVGTextStyle& style) {
+    return QFontMetricsF(ToQFont(style.Font(kSVGLayoutSize), true)).horizontalAdvance(text) * style.FontSize /
+           kSVGLayoutSize;
+}
+
+QString CollapseSVGBlanks(QStringView text) {
+    QString collapsed;
+    for (QChar c : text)
+        if (c > u' ' || !collapsed.endsWith(u' '))
+            collapsed += c > u' ' ? c : u' ';
+    return collapsed;
+}
+
+}

@@ -1,0 +1,227 @@
+#include "layers/svg/svg_values.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include <QColor>
+#include <QVarLengthArray>
+
+#include "foundation/colors/color_spaces.h"
+#include "foundation/definitions/errors.h"
+#include "layers/svg/svg_document.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+// Products of a few such numbers are still finite.
+constexpr double kLargestNumber = 1e30;
+constexpr double kFarthest = 1e6;
+constexpr double kFontEm = 16;
+
+struct TUnit {
+    QStringView Name;
+    double Pixels;
+};
+constexpr TUnit kUnits[] = {{u"", 1},        {u"px", 1},      {u"in", 96}, {u"cm", 37.795},
+                            {u"mm", 3.7795}, {u"pt", 1.3333}, {u"pc", 16}, {u"em", 18}};
+constexpr TUnit kFontSizes[] = {{u"xx-small", 8}, {u"x-small", 32.0 / 3}, {u"small", 40.0 / 3},
+                                {u"medium", 16},  {u"large", 56.0 / 3},   {u"x-large", 24},
+                                {u"xx-large", 32}};
+
+// Where the number that begins at `start` ends; `start` when none does.
+qsizetype EndOfNumber(QStringView text, qsizetype start) {
+    qsizetype at = start;
+    const auto skip = [&](char16_t one, char16_t other) {
+        const bool found = at < text.size() && (text[at] == one || text[at] == other);
+        at += found;
+        return found;
+    };
+    const auto skipDigits = [&] {
+        const qsizetype first = at;
+        while (at < text.size() && text[at] >= u'0' && text[at] <= u'9')
+            ++at;
+        return at > first;
+    };
+    skip(u'+', u'-');
+    bool hasDigits = skipDigits();
+    if (skip(u'.', u'.'))
+        hasDigits |= skipDigits();
+    if (!hasDigits)
+        return start;
+    const qsizetype mantissaEnd = at;
+    if (!skip(u'e', u'E'))
+        return at;
+    skip(u'+', u'-');
+    return skipDigits() ? at : mantissaEnd;
+}
+
+double ValueOf(QStringView number) {
+    QVarLengthArray<char, 32> bytes;
+    for (QChar c : number.sliced(number[0] == u'+'))
+        bytes.append(char(c.unicode()));
+    double value = 0; // stays so beyond the range of a double
+    std::from_chars(bytes.begin(), bytes.end(), value);
+    return std::clamp(value, -kLargestNumber, kLargestNumber);
+}
+
+struct TMeasure {
+    double Number;
+    QStringView Unit;
+};
+
+std::optional<TMeasure> ParseMeasure(QStringView text) {
+    text = text.trimmed();
+    const qsizetype end = EndOfNumber(text, 0);
+    if (end == 0)
+        return std::nullopt;
+    return TMeasure{ValueOf(text.first(end)), text.sliced(end).trimmed()};
+}
+
+// The numbers behind "rgb(" or "rgba(".
+TColor ParseColorNumbers(QStringView text, TColor fallback) {
+    qsizetype position = 0;
+    TColor color = 0;
+    for (int shift : {0, 8, 16}) {
+        std::optional<double> value = ReadSVGNumber(text, position);
+        if (!value)
+            return fallback;
+        if (text.sliced(position).startsWith(u'%')) {
+            *value *= 2.55;
+            ++position;
+        }
+        color |= TColor(std::lround(std::clamp(*value, 0.0, 255.0))) << shift;
+    }
+    return ReadSVGNumber(text, position).value_or(1) <= 0 ? clNone : color;
+}
+
+}
+
+std::optional<double> ReadSVGNumber(QStringView text, qsizetype& position) {
+    while (position < text.size() && (text[position] <= u' ' || text[position] == u','))
+        ++position;
+    const qsizetype start = std::exchange(position, EndOfNumber(text, position));
+    if (position == start)
+        return std::nullopt;
+    return ValueOf(text.sliced(start, position - start));
+}
+
+std::optional<double> ParseSVGNumber(QStringView text) {
+    const std::optional<TMeasure> measure = ParseMeasure(text);
+    return measure && measure->Unit.isEmpty() ? std::optional(measure->Number) : std::nullopt;
+}
+
+TSVGNumbers ReadSVGNumbers(QStringView text, qsizetype& position, int count) {
+    TSVGNumbers numbers;
+    while (numbers.Count != count) {
+        const std::optional<double> number = ReadSVGNumber(text, position);
+        if (!number)
+            break;
+        if (size_t(numbers.Count) == numbers.Values.size())
+            throw EPXException("Unexpected values in tag");
+        numbers.Values[size_t(numbers.Count++)] = *number;
+    }
+    if (numbers.Count < count)
+        throw EPXException(FormatTextDot(numbers.Count == 0 ? "No parameters found for command (Index: %d)"
+                                                            : "Invalid params for command (Index: %d)",
+                                         position + 1));
+    return numbers;
+}
+
+double ParseSVGLength(QStringView text, double whole, double fallback) {
+    const std::optional<TMeasure> measure = ParseMeasure(text);
+    if (!measure)
+        return fallback;
+    if (measure->Unit == u"%")
+        return std::clamp(measure->Number * whole / 100, -kLargestNumber, kLargestNumber);
+    for (const TUnit& unit : kUnits)
+        if (measure->Unit == unit.Name)
+            return measure->Number * unit.Pixels;
+    return fallback;
+}
+
+double ParseSVGFontSize(QStringView text, double fallback) {
+    for (const TUnit& size : kFontSizes)
+        if (text == size.Name)
+            return size.Pixels;
+    const std::optional<TMeasure> measure = ParseMeasure(text);
+    return measure && measure->Unit == u"em" ? measure->Number * kFontEm
+                                             : ParseSVGLength(text, kFontEm, fallback);
+}
+
+QStringView FirstOfSVGList(QStringView list) {
+    return {list.begin(),
+            std::find_if(list.begin(), list.end(), [](QChar c) { return c <= u' ' || c == u','; })};
+}
+
+QRectF ReadSVGBounds(const TSVGElement& element, QSizeF whole) {
+    return {ParseSVGLength(element.Attribute(u"x"), whole.width(), 0),
+            ParseSVGLength(element.Attribute(u"y"), whole.height(), 0),
+            ParseSVGLength(element.Attribute(u"width"), whole.width(), 0),
+            ParseSVGLength(element.Attribute(u"height"), whole.height(), 0)};
+}
+
+std::optional<QRectF> ParseSVGViewBox(QStringView text) {
+    const QStringList parts = text.toString().replace(u',', u' ').simplified().split(u' ');
+    if (parts.size() < 4)
+        return std::nullopt;
+    const auto length = [&](int index) { return ParseSVGLength(parts[index], 0, 0); };
+    return QRectF(length(0), length(1), length(2), length(3));
+}
+
+TColor ParseSVGColor(QStringView text, TColor fallback) {
+    text = text.trimmed();
+    if (text.startsWith(u"rgb(", Qt::CaseInsensitive) || text.startsWith(u"rgba(", Qt::CaseInsensitive))
+        return ParseColorNumbers(text.sliced(text.indexOf(u'(') + 1), fallback);
+    // Qt's names are those of SVG. Ours come second: a few of them stand for other colours.
+    if (!text.isEmpty() && text[0].isLetter())
+        if (const QColor named = QColor::fromString(text); named.isValid())
+            return named.alpha() == 0 ? clNone : FromQRgb(named.rgb());
+    return text.isEmpty() ? fallback : HtmlToColor(text.toString(), fallback);
+}
+
+QTransform ApplySVGTransformList(QStringView list, QTransform outer) {
+    qsizetype position = 0;
+    for (qsizetype open; (open = list.indexOf(u'(', position)) >= 0;) {
+        QStringView name = list.sliced(position, open - position).trimmed();
+        name = name.sliced(name.lastIndexOf(u',') + 1).trimmed();
+        position = open + 1;
+        const TSVGNumbers n = ReadSVGNumbers(list, position, -1);
+        if (name == u"translate")
+            outer.translate(n[0], n[1]);
+        else if (name == u"scale")
+            outer.scale(n.Or(0, 1), n.Or(1, n.Or(0, 1)));
+        else if (name == u"rotate")
+            outer.translate(n[1], n[2]).rotate(std::fmod(n[0], 360)).translate(-n[1], -n[2]);
+        else if (name == u"matrix" && n.Count == 6)
+            outer = QTransform(n[0], n[1], n[2], n[3], n[4], n[5]) * outer;
+        const auto limited = [](double value) { return std::clamp(value, -kLargestNumber, kLargestNumber); };
+        outer = {limited(outer.m11()), limited(outer.m12()), limited(outer.m21()),
+                 limited(outer.m22()), limited(outer.dx()),  limited(outer.dy())};
+        const qsizetype close = list.indexOf(u')', position);
+        position = close < 0 ? list.size() : close + 1;
+    }
+    return outer;
+}
+
+QString SVGTransformText(const QTransform& m) {
+    const auto list = [](std::initializer_list<double> numbers) {
+        QStringList texts;
+        for (double number : numbers)
+            texts << QString::number(number, 'g', QLocale::FloatingPointShortest);
+        return u'(' + texts.join(u',') + u')';
+    };
+    if (m.isIdentity())
+        return {};
+    if (m.type() == QTransform::TxTranslate)
+        return QLatin1String("translate") + list({m.dx(), m.dy()});
+    return QLatin1String("matrix") + list({m.m11(), m.m12(), m.m21(), m.m22(), m.dx(), m.dy()});
+}
+
+double LimitSVGCoordinate(double value) {
+    return std::isnan(value) ? 0 : std::clamp(value, -kFarthest, kFarthest);
+}
+
+}

@@ -1,0 +1,218 @@
+#include "layers/svg/svg_walk.h"
+
+#include <algorithm>
+
+#include <QScopedValueRollback>
+
+#include "foundation/pxsettings.h"
+#include "layers/svg/svg_values.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr size_t kDeepestUse = 32;
+constexpr int kDeepestElement = 512; // through `use` too
+// For the elements that come through `use`, in multiples of MaxTagCount; a long one counts as several.
+constexpr int kUseBudget = 50;
+constexpr qsizetype kCharactersOfOneElement = 2000;
+
+// What a container hands down.
+struct TScope {
+    TSVGStyle Style;
+    QTransform Transform;
+    QString Link;
+    QSizeF UseSize{0, 0};
+
+    // The tags of one scope share the texts of the first two.
+    const TPXSVGTag& Pattern() const {
+        if (!CachedPattern)
+            CachedPattern = {pxstOther, {}, NormalizeSVGStyle(Style), SVGTransformText(Transform),
+                             Link,      {}, UseSize.width(),          UseSize.height()};
+        return *CachedPattern;
+    }
+    mutable std::optional<TPXSVGTag> CachedPattern = {};
+};
+
+bool CanBeChosen(TPXSVGTagType type) {
+    return IsSVGFigure(type) || type == pxstGroup || type == pxstLink || type == pxstUse ||
+           type == pxstSwitch || type == pxstSVG;
+}
+
+bool IsInOurLanguage(const TSVGElement& element) {
+    const QStringView language = element.Attribute(u"systemLanguage");
+    return language.isEmpty() || language == u"en" || language.compare(u"en-us", Qt::CaseInsensitive) == 0;
+}
+
+class TWalker {
+public:
+    explicit TWalker(const TSVGWalk& walk) : fWalk(walk) {}
+
+    void Run() {
+        const TScope top{{}, fWalk.Origin, {}};
+        for (const TSVGElement& node : fWalk.Document.Nodes())
+            Visit(node, top);
+    }
+
+private:
+    void Visit(const TSVGElement& element, const TScope& outer) {
+        if (element.Name.isEmpty() || fStopped)
+            return;
+        const QScopedValueRollback deeper(fDepth, fDepth + 1);
+        if (fExpanding.empty() && element.End > 0)
+            fPercent = int(100 * element.End / fWalk.Document.Length());
+        else if (!fExpanding.empty())
+            fBudget -= OwnCost(element);
+        if (fBudget < 0 || fDepth > kDeepestElement)
+            throw EPXException("Max tag count exceeded");
+        fStopped = !fWalk.OnProgress(fPercent);
+
+        const TPXSVGTagType type = SVGTagTypeOf(element.Name);
+        const TSVGStyle style = outer.Style.For(element, fWalk.Context.Definitions);
+        const bool isDefinition =
+            type == pxstStyle || type == pxstLinearGradient || type == pxstRadialGradient;
+        if (fStopped || style.Hides() || type == pxstTitle || type == pxstDefine ||
+            (isDefinition && fWalk.ProcessDefines))
+            return;
+        const bool isUsed = !fExpanding.empty() && fExpanding.back() == &element;
+        if (type == pxstGroup || type == pxstLink)
+            VisitChildren(element, Inside(element, style, outer));
+        else if (type == pxstSwitch)
+            VisitChoice(element, Inside(element, style, outer));
+        else if (type == pxstSVG || (type == pxstSymbol && isUsed))
+            VisitViewport(element, Inside(element, style, outer), isUsed);
+        else if (type == pxstUse && fWalk.ConvertTags)
+            VisitUse(element, Inside(element, style, outer));
+        else if (type == pxstText && fWalk.ConvertTags && HasSpans(element))
+            VisitSpans(element, Inside(element, style, outer));
+        else
+            Emit(type, fWalk.Document.Content(element),
+                 type == pxstComment ? element.Text.trimmed() : element.Title(), outer);
+    }
+
+    static bool HasSpans(const TSVGElement& text) {
+        return text.Child(u"tspan") || text.Child(u"textPath") || text.Child(u"a");
+    }
+
+    static TScope Inside(const TSVGElement& element, const TSVGStyle& style, const TScope& outer) {
+        return {style, ApplySVGTransformList(element.Attribute(u"transform"), outer.Transform),
+                element.Name == u"a" ? element.Href().toString() : outer.Link, outer.UseSize};
+    }
+
+    void Emit(TPXSVGTagType type, const QString& content, const QString& title, const TScope& scope) {
+        TPXSVGTag tag = scope.Pattern();
+        tag.TagType = type;
+        tag.Content = content;
+        tag.Title = title;
+        fWalk.OnTag(tag);
+    }
+
+    void VisitChildren(const TSVGElement& container, const TScope& scope) {
+        for (const TSVGElement& child : container.Children)
+            Visit(child, scope);
+    }
+
+    // Groups are not asked for their language.
+    void VisitChoice(const TSVGElement& choice, const TScope& scope) {
+        for (const TSVGElement& child : choice.Children) {
+            const TPXSVGTagType type = SVGTagTypeOf(child.Name);
+            if (type != pxstGroup && !IsInOurLanguage(child))
+                continue;
+            Visit(child, scope);
+            if (CanBeChosen(type))
+                return;
+        }
+    }
+
+    // An inner `svg` or a symbol is a group whose view box is fitted into its place.
+    void VisitViewport(const TSVGElement& element, TScope scope, bool isUsed) {
+        if (element.Name == u"svg")
+            Emit(pxstSVG, fWalk.Document.StartTag(element), {}, {});
+        if (&element == &fWalk.Document.Root())
+            return VisitChildren(element, scope);
+        const QSizeF whole = fWalk.Context.ViewBox;
+        const QRectF place = ReadSVGBounds(element, whole);
+        scope.Transform.translate(place.x(), place.y());
+        if (const auto box = ParseSVGViewBox(element.Attribute(u"viewBox")); box && !box->isEmpty()) {
+            const auto side = [&](double used, double own, double all) {
+                return isUsed && used > 0 ? used : own > 0 ? own : all;
+            };
+            const QSizeF size(side(scope.UseSize.width(), place.width(), whole.width()),
+                              side(scope.UseSize.height(), place.height(), whole.height()));
+            const bool stretches = element.Attribute(u"preserveAspectRatio") == u"none";
+            const QSizeF shown = stretches ? size : box->size().scaled(size, Qt::KeepAspectRatio);
+            scope.Transform
+                .translate((size.width() - shown.width()) / 2, (size.height() - shown.height()) / 2)
+                .scale(shown.width() / box->width(), shown.height() / box->height())
+                .translate(-box->x(), -box->y());
+        }
+        VisitChildren(element, scope);
+    }
+
+    void VisitSpans(const TSVGElement& text, const TScope& scope) {
+        const QString title = text.Title();
+        for (const TSVGSpan& span : SplitSVGText(text, scope.Style, fWalk.Context))
+            Emit(pxstText, span.Content, title, {span.Style, scope.Transform, scope.Link, scope.UseSize});
+    }
+
+    const TSVGElement* TargetOf(const TSVGElement& use) const {
+        const QStringView href = use.Href();
+        return fWalk.Document.FindSVGElementById(href.sliced(href.startsWith(u'#')));
+    }
+
+    void VisitUse(const TSVGElement& use, TScope scope) {
+        const TSVGElement* target = TargetOf(use);
+        if (!target || fExpanding.size() >= kDeepestUse ||
+            std::count(fExpanding.begin(), fExpanding.end(), target))
+            return;
+        // Known before the first of them is drawn.
+        if (CostOf(*target, fDepth) > fBudget)
+            throw EPXException("Max tag count exceeded");
+        const QRectF place = ReadSVGBounds(use, fWalk.Context.ViewBox);
+        scope.Transform.translate(place.x(), place.y());
+        scope.UseSize = place.size();
+        fExpanding.push_back(target);
+        Visit(*target, scope);
+        fExpanding.pop_back();
+    }
+
+    static int64_t OwnCost(const TSVGElement& element) {
+        qsizetype characters = 0;
+        for (const auto& attribute : element.Attributes)
+            characters += attribute.second.size();
+        // Letters are figures, too.
+        return 1 + characters / kCharactersOfOneElement +
+               (element.Name == u"text" ? element.InnerText().size() / 4 : 0);
+    }
+
+    // With all that it holds and names. A way that leads back to it counts nothing.
+    int64_t CostOf(const TSVGElement& element, int depth) {
+        if (element.Name.isEmpty() || element.Name == u"defs" || depth > kDeepestElement)
+            return 0;
+        if (const auto known = fCosts.constFind(&element); known != fCosts.cend())
+            return *known;
+        fCosts.insert(&element, 0);
+        int64_t cost = OwnCost(element);
+        for (const TSVGElement& child : element.Children)
+            cost += CostOf(child, depth + 1);
+        if (const TSVGElement* target = element.Name == u"use" ? TargetOf(element) : nullptr)
+            cost += CostOf(*target, depth + 1);
+        return fCosts[&element] = std::min(cost, fBudget + 1);
+    }
+
+    const TSVGWalk& fWalk;
+    std::vector<const TSVGElement*> fExpanding;
+    QHash<const TSVGElement*, int64_t> fCosts;
+    int64_t fBudget = kUseBudget * int64_t(std::max(PXGlobalSettings().SVGParams().MaxTagCount, 0));
+    int fDepth = 0;
+    int fPercent = 0;
+    bool fStopped = false;
+};
+
+}
+
+void WalkSVGDocument(const TSVGWalk& walk) {
+    TWalker(walk).Run();
+}
+
+}

@@ -1,0 +1,35 @@
+// The way through an SVG document: containers hand their style, transform and link down to their figures.
+#pragma once
+
+#include <functional>
+
+#include "layers/svg/svg_document.h"
+#include "layers/svg/svg_tags.h"
+
+namespace pixolan {
+
+struct TSVGWalk {
+    const TSVGDocument& Document;
+    const TSVGContext& Context;
+    QTransform Origin; // applied after all transforms of the document
+    // Follow each `use`, and split a text into its spans.
+    bool ConvertTags;
+    // Style sheets and gradients are definitions, not tags.
+    bool ProcessDefines;
+    std::function<void(const TPXSVGTag&)> OnTag;
+    // Before each element; false ends the walk.
+    std::function<bool(int percent)> OnProgress;
+};
+
+// Raises EPXException when `use` elements multiply the figures beyond reason.
+void WalkSVGDocument(const TSVGWalk& walk);
+
+struct TSVGSpan {
+    QString Content; // a text element of its own
+    TSVGStyle Style;
+};
+// The pieces of a text element in their order. `style` is that of the element itself.
+std::vector<TSVGSpan> SplitSVGText(const TSVGElement& text, const TSVGStyle& style,
+                                   const TSVGContext& context);
+
+}
