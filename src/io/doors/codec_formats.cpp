@@ -111,6 +111,8 @@ void RegisterCodecFormats() {
     OpenDICOMDoor();
     OpenJpeg2000Doors();
     OpenTIFFDoor();
+    OpenMetafileDoor();
+    OpenSVGDoor();
 }
 
 }

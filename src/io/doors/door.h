@@ -19,6 +19,8 @@ namespace pixolan {
 void OpenDICOMDoor();
 void OpenJpeg2000Doors();
 void OpenTIFFDoor();
+void OpenMetafileDoor();
+void OpenSVGDoor();
 
 }
 
