@@ -93,6 +93,7 @@ TEST(SvgReading, FiguresHaveTheirPaint) {
              R"(<radialGradient id="g" href="#h"/><radialGradient id="h" href="#g"/>)",
          clRed},
         {R"(<g fill-rule="evenodd"><path d="M0 0H99V99H0zM9 9H90V90H9z"/></g>)", clWhite, 0},
+        {R"(<path d="M0 0H9V9zM60 90a5 5 0 1 0 1 0H99V0z"/>)", clWhite, 0},
         {R"(<path d="M0 50H99" fill-opacity="0" stroke="red" stroke-width="9"/>)", clRed},
         {R"(<image width="100" height="100" href="data:image/png;base64,)" +
              Document(rect.arg("")).toUtf8().toBase64() + "\"/>",

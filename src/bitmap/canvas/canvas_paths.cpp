@@ -92,7 +92,11 @@ void AddArc(QPainterPath& path, TDPoint from, TDPoint to, const TPXPointFormat& 
     turned.arcTo(ellipse, -arc->StartAngle, -arc->SweepAngle);
     QTransform place = QTransform::fromTranslate(arc->Center.X, arc->Center.Y);
     place.rotate(format.CurveX2);
-    path.connectPath(place.map(turned));
+    // Curve by curve: connectPath would drop a move just before the arc, and join two figures.
+    turned = place.map(turned);
+    for (int i = 1; i + 2 < turned.elementCount(); i += 3)
+        path.cubicTo(turned.elementAt(i), turned.elementAt(i + 1),
+                     i + 3 == turned.elementCount() ? ToQt(to) : QPointF(turned.elementAt(i + 2)));
 }
 
 }
