@@ -15,13 +15,10 @@ namespace {
 class Formats : public testing::Test {
 protected:
     Formats() {
-        // Two that are always there, whatever the library reads by now.
-        RegisterFormatMethods(ioWMF,
-                              {.LoadFromFile = [](TPixolanIO&, const QString&, TSize) { return false; }});
+        // One that is always there, whatever the library reads by now.
         RegisterFormatMethods(ioPS, {.SaveToFile = [](TPixolanIO&, const QString&) {}});
     }
     ~Formats() override {
-        UnregisterFileFormat(ioWMF);
         UnregisterFileFormat(ioPS);
     }
 

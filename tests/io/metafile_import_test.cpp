@@ -51,7 +51,7 @@ TEST(MetafileImport, IsFoundByContentAndTransparentWhereNothingIsPainted) {
     EXPECT_EQ(bitmap.Alpha(15, 5), 0);
     EXPECT_EQ(bitmap.Alpha(5, 5), 255);
 
-    ASSERT_TRUE(io.LoadFromFile(TestData("metafiles/figures.emf"), ioWMF));
+    ASSERT_TRUE(io.ImportMetafile(TestData("metafiles/figures.emf"), 40, -1, true));
     EXPECT_EQ(io.Params().FileType, ioEMF);
     TMemoryStream cut(HalfRed().chopped(6));
     EXPECT_FALSE(io.LoadFromStream(cut, 0));
