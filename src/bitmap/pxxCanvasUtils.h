@@ -28,6 +28,15 @@ TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle
 TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
                            const TPXPolylineStyle& style, const TPXDrawing& drawing);
 
+// Where those two draw: the middle of the line, without its curving.
+TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure);
+TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, const TPXPolylineStyle& style,
+                             const TPXDrawing& drawing = {});
+// A path's curves and arcs as short lines. Each sub-path ends in a marker, which says whether it is closed.
+TPXDPointArray FlattenFormattedPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
+// The points that a line runs through when `curve` bends it; none when it stays straight.
+TPXDPointArray GetCurvedLinePoints(TPoint from, TPoint to, double curve);
+
 // The rectangle of a text box without frame and text.
 inline constexpr TRect kNoTextRect{-99999, -99999, -99999, -99999};
 

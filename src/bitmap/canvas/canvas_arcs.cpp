@@ -4,6 +4,7 @@
 
 #include "bitmap/canvas/ellipse_arc.h"
 #include "bitmap/canvas/smooth_painting.h"
+#include "bitmap/pxxCanvasUtils.h"
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/measuring.h"
 
@@ -125,6 +126,10 @@ void TPXCanvas::ExtendByArc(TRect& bounds, double x1, double y1, double x2, doub
         return;
     ExtendBoundsRectDPt(bounds, {arc->Center.X - arc->Radius, arc->Center.Y - arc->Radius});
     ExtendBoundsRectDPt(bounds, {arc->Center.X + arc->Radius, arc->Center.Y + arc->Radius});
+}
+
+TPXDPointArray GetCurvedLinePoints(TPoint from, TPoint to, double curve) {
+    return CurvePoints(from, to, curve);
 }
 
 void TPXCanvas::DrawCurvedLine(double x1, double y1, double x2, double y2, double curve) {

@@ -3,6 +3,7 @@
 
 #include "bitmap/canvas/ellipse_arc.h"
 #include "bitmap/canvas/smooth_painting.h"
+#include "bitmap/pxxCanvasUtils.h"
 #include "bitmap/shapes/shapes.h"
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/measuring.h"
@@ -238,6 +239,23 @@ void TPXCanvas::DrawLinesPath(std::span<const TDPoint> points, bool closePath) {
 
 void TPXCanvas::DrawLinesPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats) {
     DrawPath(FormattedPath(points, formats));
+}
+
+TPXDPointArray FlattenFormattedPath(std::span<const TDPoint> points,
+                                    std::span<const TPXPointFormat> formats) {
+    constexpr double kFiner = 8; // Qt flattens to half a unit
+    TPXDPointArray flat;
+    for (QPolygonF part :
+         FormattedPath(points, formats).toSubpathPolygons(QTransform::fromScale(kFiner, kFiner))) {
+        bool isClosed = part.size() > 2 && part.isClosed();
+        if (isClosed)
+            part.removeLast();
+        for (QPointF p : part)
+            flat.push_back({p.x() / kFiner, p.y() / kFiner});
+        double marker = isClosed ? kPathClose : kPathBreak;
+        flat.push_back({marker, marker});
+    }
+    return flat;
 }
 
 TDRect GetFormattedPathBounds(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats) {

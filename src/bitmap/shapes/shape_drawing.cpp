@@ -78,15 +78,71 @@ void ChangePoints(TPXDPointsList& figure, const std::function<TDPoint(TDPoint)>&
     }
 }
 
-void ScaleArcs(TPXDPointsList& figure, double x, double y) {
+// Scales the radii of arcs and turns their axes clockwise.
+void TurnArcs(TPXDPointsList& figure, double x, double y, int degrees) {
     for (int i = 0; figure.PointFormattingActive() && i < figure.PointCount(); ++i) {
         TPXPointFormat format = figure.GetFormat(i);
         if (format.Action != pxpaArcTo)
             continue;
         format.CurveX1 *= x;
         format.CurveY1 *= y;
+        format.CurveX2 += degrees;
         figure.SetFormat(i, format);
     }
+}
+
+// The parts of a box that a polyline is fitted into.
+struct TPolylineRoom {
+    TPolylineRoom(const TRect& box, double ratio, int lineWidth)
+        : Whole{box.Left, box.Top, box.Right - 1, box.Bottom - 1}, Place(Whole), LineWidth(lineWidth) {
+        if (ratio != 0)
+            Place = CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, Whole,
+                                     {.CenterH = true, .CenterV = true});
+    }
+
+    TSize Inner(const TRect& r) const {
+        return {std::max(0, r.Width() - LineWidth), std::max(0, r.Height() - LineWidth)};
+    }
+    // What lies within the line's width.
+    TRect Fitted(const TRect& r) const {
+        return {RoundCoordinate(r.Left + LineWidth / 2.0), RoundCoordinate(r.Top + LineWidth / 2.0),
+                r.Left + Inner(r).Width, r.Top + Inner(r).Height};
+    }
+
+    TRect Whole;
+    TRect Place; // with the figure's proportions
+    int LineWidth;
+};
+
+bool IsBasicShape(const TPXFrameStyle& figure) {
+    return (figure.Shape == pxsEllipse || figure.Shape == pxsRectangle || figure.Shape == pxsRoundRect) &&
+           figure.Angle % 180 == 0 && figure.AspectRatio == 0 && figure.Curving == 0;
+}
+
+TPXDPointArray UnplacedOutline(const TPXFrameStyle& figure, const TRect& box) {
+    return GetShapePoints(figure.Shape, {0, 0, kOutlineSize, kOutlineSize},
+                          {.Modifier = figure.ShapeModifier,
+                           .AspectRatio = double(std::max(box.Width(), 1)) / std::max(box.Height(), 1)});
+}
+
+TPXPolylineStyle PolylineStyleOf(const TPXFrameStyle& figure) {
+    TPXPolylineStyle style{IsShapeClosed(figure.Shape), figure.Border, figure.Fill, figure.Angle,
+                           figure.AspectRatio,          figure.Curving};
+    style.Line.Style = pxgpSolid;
+    return style;
+}
+
+TPXDPointArray RoundRectOutline(const TDRect& r) {
+    double x = std::min(kRoundCorner / 2.0, r.Width() / 2), y = std::min(kRoundCorner / 2.0, r.Height() / 2);
+    const TDPoint centers[] = {{r.Right - x, r.Top + y},
+                               {r.Left + x, r.Top + y},
+                               {r.Left + x, r.Bottom - y},
+                               {r.Right - x, r.Bottom - y}};
+    TPXDPointArray outline;
+    for (int corner = 0; corner < 4; ++corner)
+        for (int angle = 0; angle <= 90; angle += 15)
+            outline.push_back(DPointOnEllipse(centers[corner], x, y, 90 * corner + angle));
+    return outline;
 }
 
 void KeepDrawnPoints(const TPXDPointsList& figure, const TPXDrawing& drawing) {
@@ -134,10 +190,7 @@ TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle
     if (!drawing.Draws() || !figure.IsVisible())
         return {};
     double zoom = std::min(drawing.ZoomX, drawing.ZoomY);
-    bool isBasic =
-        (figure.Shape == pxsEllipse || figure.Shape == pxsRectangle || figure.Shape == pxsRoundRect) &&
-        figure.Angle % 180 == 0 && figure.AspectRatio == 0 && figure.Curving == 0;
-    if (isBasic) {
+    if (IsBasicShape(figure)) {
         TPXFrameStyle scaled = figure;
         if (figure.HasBorder())
             scaled.Border.Width = ScaledWidth(figure.Border, drawing);
@@ -148,37 +201,37 @@ TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle
     TPXDPointsList ownOutline;
     TPXDPointsList& outline = drawing.CachedPoints ? *drawing.CachedPoints : ownOutline;
     if (outline.PointCount() == 0)
-        outline.SetPoints(
-            GetShapePoints(figure.Shape, {0, 0, kOutlineSize, kOutlineSize},
-                           {.Modifier = figure.ShapeModifier,
-                            .AspectRatio = double(std::max(box.Width(), 1)) / std::max(box.Height(), 1)}));
-    TPXPolylineStyle style{IsShapeClosed(figure.Shape), figure.Border, figure.Fill, figure.Angle,
-                           figure.AspectRatio,          figure.Curving};
-    style.Line.Style = pxgpSolid;
-    return DrawPolylineOnCanvas(canvas, box, outline, style, drawing);
+        outline.SetPoints(UnplacedOutline(figure, box));
+    return DrawPolylineOnCanvas(canvas, box, outline, PolylineStyleOf(figure), drawing);
 }
 
-TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
-                           const TPXPolylineStyle& style, const TPXDrawing& drawing) {
+TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure) {
+    TPXDPointArray outline = UnplacedOutline(figure, box);
+    if (!IsBasicShape(figure)) {
+        TPXDPointsList points;
+        points.SetPoints(outline);
+        points = PlacePolyline(box, points, PolylineStyleOf(figure));
+        return {points.Points().begin(), points.Points().end()};
+    }
+    int border = figure.HasBorder() ? figure.Border.Width : 0;
+    TDRect place = Bounds(box.Left + border / 2, box.Top + border / 2, std::max(box.Width() - border, 1),
+                          std::max(box.Height() - border, 1));
+    if (figure.Shape == pxsRoundRect)
+        return RoundRectOutline(place);
+    FitDPointsToRect(outline, place, false);
+    return outline;
+}
+
+TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, const TPXPolylineStyle& style,
+                             const TPXDrawing& drawing) {
     if (points.PointCount() == 0)
-        return {};
+        return points;
     double ratio = style.AspectRatio;
     int lineWidth = ScaledWidth(style.Line, drawing);
     int angle = NormalizeAngleInt(360 - NormalizeAngleInt(style.Angle));
-    TRect place{box.Left, box.Top, box.Right - 1, box.Bottom - 1};
-    auto inner = [lineWidth](const TRect& r) {
-        return TSize{std::max(0, r.Width() - lineWidth), std::max(0, r.Height() - lineWidth)};
-    };
-    // What lies within the line's width, for fitting.
-    auto fitted = [lineWidth](const TRect& r, TSize size) {
-        return TRect{RoundCoordinate(r.Left + lineWidth / 2.0), RoundCoordinate(r.Top + lineWidth / 2.0),
-                     r.Left + size.Width, r.Top + size.Height};
-    };
-    const TRect wholeBox = fitted(place, inner(place));
-    if (ratio != 0)
-        place = CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, place,
-                                 {.CenterH = true, .CenterV = true});
-    const TSize size = inner(place);
+    const TPolylineRoom room(box, ratio, lineWidth);
+    const TRect& place = room.Place;
+    const TSize size = room.Inner(place);
 
     TQuarterTurn turn{false, false, false};
     if (ratio == 0)
@@ -192,16 +245,30 @@ TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPoints
         TDPoint unit = turn((p.X - range.Left) / rangeX, (p.Y - range.Top) / rangeY);
         return TDPoint(place.Left + half + size.Width * unit.X, place.Top + half + size.Height * unit.Y);
     });
-    ScaleArcs(figure, size.Width / rangeX, size.Height / rangeY);
+    if (turn.SwapAxes)
+        TurnArcs(figure, size.Height / rangeX, size.Width / rangeY, 90);
+    else
+        TurnArcs(figure, size.Width / rangeX, size.Height / rangeY, 0);
 
     if (angle % 90 != 0 || ratio != 0) {
         TDPoint center(RoundCoordinate(lineWidth / 2.0 + place.Left + place.Width() / 2.0),
                        RoundCoordinate(lineWidth / 2.0 + place.Top + place.Height() / 2.0));
         ChangePoints(figure, [&](TDPoint p) { return RotateDPointXY(p, center, -angle); });
-        figure.ScalePoints(fitted(place, size), ratio != 0);
+        TurnArcs(figure, 1, 1, angle);
+        figure.ScalePoints(room.Fitted(place), ratio != 0);
         if (ratio != 0 && !figure.PointFormattingActive())
-            figure.ScalePoints(wholeBox, true);
+            figure.ScalePoints(room.Fitted(room.Whole), true);
     }
+    return figure;
+}
+
+TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
+                           const TPXPolylineStyle& style, const TPXDrawing& drawing) {
+    if (points.PointCount() == 0)
+        return {};
+    int lineWidth = ScaledWidth(style.Line, drawing);
+    const TPolylineRoom room(box, style.AspectRatio, lineWidth);
+    const TPXDPointsList figure = PlacePolyline(box, points, style, drawing);
     KeepDrawnPoints(figure, drawing);
     if (!drawing.Draws())
         return box;
@@ -217,13 +284,13 @@ TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPoints
     pen.SetMode(pmCopy);
     pen.SetLineJoin(figure.PointFormattingActive() ? pxljBevel : pxljRound);
     pen.SetTransparency(UnitFloatToByte(style.Line.Opacity));
-    SetBrush(canvas, style.Fill, place);
+    SetBrush(canvas, style.Fill, room.Place);
     if (figure.PointFormattingActive()) {
         canvas.Brush().SetFillMode(pxfmFillModeWinding);
         canvas.DrawLinesPath(figure.Points(), figure.Formats());
         canvas.Brush().SetFillMode(pxfmFillModeAlternate);
     } else {
-        canvas.DrawDPointsPolyline(figure.Points(), style.Closed, style.Curving, wholeBox);
+        canvas.DrawDPointsPolyline(figure.Points(), style.Closed, style.Curving, room.Fitted(room.Whole));
     }
     return box;
 }

@@ -25,6 +25,9 @@ TPXDPointArray GetShapePoints(TPXShape shape, const TRect& rect, const TPXShapeO
 // The same in whole pixels; more than 5000 points raise.
 TPXArrayOfTPoint GetShapeIntPoints(TPXShape shape, const TRect& rect, const TPXShapeOptions& options = {});
 
+// In English; empty for a number that is no shape (shape_names.cpp).
+QString GetShapeName(TPXShape shape);
+
 // False for the shapes whose outline ends somewhere else than it began.
 bool IsShapeClosed(TPXShape shape);
 

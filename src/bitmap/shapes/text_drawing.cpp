@@ -114,7 +114,7 @@ private:
         TSize size;
         if (fStyle.WordWrap && !fIsLabel) {
             size = wrapped(fWidth, fHeight);
-            if (size == TSize{}) {
+            if (size == TSize{} && !fText.isEmpty()) { // without a text, the frame keeps its height
                 size = wrapped(fWidth, kUnboundedHeight);
                 fBox.Bottom = fBox.Top + size.Height;
             }
