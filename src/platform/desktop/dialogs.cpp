@@ -4,6 +4,7 @@
 #include <QColorDialog>
 #include <QFileDialog>
 #include <QFontDialog>
+#include <QInputDialog>
 #include <QMessageBox>
 
 #include "platform/desktop/dialog_filter.h"
@@ -77,6 +78,13 @@ QString ExecuteFolderDialog(const QString& title, const QString& folder, bool al
     QFileDialog::Options options = QFileDialog::ShowDirsOnly;
     options.setFlag(QFileDialog::ReadOnly, !allowNewFolder);
     return QFileDialog::getExistingDirectory(QApplication::activeWindow(), title, folder, options);
+}
+
+std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text) {
+    bool accepted = false;
+    const QString answer = QInputDialog::getText(QApplication::activeWindow(), title, prompt,
+                                                 QLineEdit::Normal, text, &accepted);
+    return accepted ? std::optional(answer) : std::nullopt;
 }
 
 bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {

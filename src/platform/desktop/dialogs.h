@@ -27,6 +27,9 @@ QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options);
 QString ExecuteSaveDialog(const TFileDialogOptions& options);
 QString ExecuteFolderDialog(const QString& title, const QString& folder, bool allowNewFolder);
 
+// One line of text, which starts as `text`. Nothing when the user cancels.
+std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text);
+
 // Where a dialog opens, on the screen; nothing: where the system puts it.
 using TDialogPlace = std::optional<TPoint>;
 

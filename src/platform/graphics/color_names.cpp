@@ -71,6 +71,13 @@ constexpr TNamedColor names[] = {
 
 }
 
+QString ColorToString(TColor color) {
+    for (const auto& named : names)
+        if (named.Color == color)
+            return QLatin1String("cl") + named.Name.toString();
+    return u'$' + QString::number(color, 16).toUpper().rightJustified(8, u'0');
+}
+
 std::optional<TColor> ColorByName(QStringView name) {
     for (const auto& named : names)
         if (named.Name.compare(name, Qt::CaseInsensitive) == 0)
