@@ -1,6 +1,6 @@
 // Layers: what can be stacked in a view.
 //
-// TPXLayer by subject, and the file of each:
+// TPXLayer by subject, and the file of each (in model/):
 //   creation, defaults, change notification ... layer.cpp
 //   plain properties, groups, selection ....... layer_properties.cpp
 //   position, size, aspect ratio, rotation .... layer_geometry.cpp
@@ -8,14 +8,14 @@
 //   copying and exchanging .................... layer_assign.cpp
 //   painting and caches ....................... layer_paint.cpp, layer_caches.cpp
 //   properties by name ........................ layer_vocabulary.cpp
-//   records in streams ........................ layer_record.cpp
-//   features, names, measuring ................ layer_features.cpp
+//   features, text adjustments, converting .... layer_features.cpp
+//   names and measuring ....................... layer_names.cpp, layer_measuring.cpp
 //   merging ................................... layer_merge.cpp
-//   SVG ....................................... layer_svg.cpp
-// TPXImageLayer:
-//   bitmap and settings ....................... image_layer.cpp
-//   painting .................................. image_layer_paint.cpp
-//   records, SVG, PDF ......................... image_layer_record.cpp, image_layer_output.cpp
+// The kinds (in kinds/). TPXImageLayer is declared here, the others in headers of their own:
+//   a bitmap .................................. image_layer.cpp, image_layer_paint.cpp
+//   drawn figures ............................. shape_layer.h, line_layer.h, polyline_layer.h, angle_layer.h
+//   text ...................................... text_layer.h
+// All kinds in streams: records/. In documents: svg/, pdf/.
 #pragma once
 
 #include <array>
@@ -38,9 +38,11 @@ class TCanvas;
 class TPXBitmap;
 class TPXCanvasTextStyling;
 class TPXDPointsList;
-class TPXPDFBuilder;
+class TPXLayerRecord;
+class TPXPDFCanvas;
 class TPXSVGTag;
 class TStream;
+struct TPXPDFPlacement;
 struct TPXRenderOptions;
 
 // Positions and sizes are pixels of the picture, angles degrees counter-clockwise. A layer without an owner
@@ -71,11 +73,17 @@ public:
                               bool useDisplayAR) = 0;
     // Into the view's back buffer. Needs an owner.
     virtual void PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
-    virtual void LoadFromStream(TStream& stream) = 0;
-    virtual void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version) = 0;
-    virtual bool AddToPDF(TPXPDFBuilder& dest) = 0;
+    // One record (see records/layer_record.h). A damaged one raises EPXException and changes nothing.
+    virtual void LoadFromStream(TStream& stream);
+    // `metaOnly` and `compressionFormat` are about the bitmap of an image layer. A version below 9010 stands
+    // for the newest.
+    virtual void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version);
+    // False when there is nothing to add, or no view that says where the layer lies on the page.
+    virtual bool AddToPDF(TPXPDFCanvas& dest) = 0;
     // Brings geometry up to date that was left pending.
     virtual void Update(bool forceUpdate) = 0;
+    // The figure as it is drawn, turned and flipped: the middle of its line, in pixels of the picture.
+    virtual TPXLayerOutline Outline() = 0;
 
     // ---- Identity -----------------------------------------------------------------------------------------
 
@@ -113,16 +121,16 @@ public:
     int PosY() const;
     void SetPosX(int x);
     void SetPosY(int y);
-    virtual double PosXD() const { return fPosX; }
-    virtual double PosYD() const { return fPosY; }
+    double PosXD() const { return Settled().fPosX; }
+    double PosYD() const { return Settled().fPosY; }
     void SetPosXD(double x);
     void SetPosYD(double y);
     int Width() const; // at least 1
     int Height() const;
     void SetWidth(int width) { SetWidthD(width); }
     void SetHeight(int height) { SetHeightD(height); }
-    virtual double WidthD() const { return fResizedWidth; }
-    virtual double HeightD() const { return fResizedHeight; }
+    virtual double WidthD() const { return Settled().fResizedWidth; }
+    virtual double HeightD() const { return Settled().fResizedHeight; }
     void SetWidthD(double width);
     void SetHeightD(double height);
     virtual int OriginalWidth() const { return Width(); }
@@ -130,10 +138,12 @@ public:
     TRect LayerRect() const; // without right and bottom
     void SetLayerRect(const TRect& rect);
     void SetBounds(double posX, double posY, double width, double height);
-    bool IsOriginalSize() const;
+    virtual bool IsOriginalSize() const { return true; }
 
     virtual double Rotate() const { return fRotate; }
     void SetRotate(double degrees);
+    // The box stays where it is, and the turned figure is fitted into it.
+    virtual bool TurnsInsideBox() const { return false; }
     // Fractions of the layer's size.
     double RotateCenterX() const { return fRotateCenterX; }
     double RotateCenterY() const { return fRotateCenterY; }
@@ -164,12 +174,13 @@ public:
     void SetOperation(TPXRenderOperation operation);
     int AlphaEdgeFeathering() const { return fAlphaEdgeFeathering; } // pixels
     void SetAlphaEdgeFeathering(int depth);
-    TColor BorderColor() const { return fBorderColor; }
+    // Of a line layer: the line's colour and width, and the filling of its end shapes.
+    virtual TColor BorderColor() const { return fBorderColor; }
     virtual void SetBorderColor(TColor color);
-    int BorderWidth() const { return fBorderWidth; }
+    virtual int BorderWidth() const { return fBorderWidth; }
     virtual void SetBorderWidth(int width);
-    int ScaledBorderWidth(double factor) const;
-    TColor FillColor() const { return fFillColor; }
+    virtual int ScaledBorderWidth(double factor) const; // 0 when the border has no colour
+    virtual TColor FillColor() const { return fFillColor; }
     virtual void SetFillColor(TColor color);
     TColor FillColor2() const { return fFillColor2; }
     void SetFillColor2(TColor color);
@@ -207,7 +218,7 @@ public:
     bool IsMask() const { return fIsMask; }
     void SetIsMask(bool isMask);
     bool MaskInverted() const { return fMaskInverted; }
-    void SetMaskInverted(bool inverted);
+    virtual void SetMaskInverted(bool inverted);
     bool MaskIsTemporary() const { return fMaskIsTemporary; }
     void SetMaskIsTemporary(bool temporary) { fMaskIsTemporary = temporary; }
     TPXLayer* GetLayerMask() const;
@@ -227,7 +238,7 @@ public:
     int ConvYScr2Bmp(int y) const;
     int ConvXBmp2Scr(int x) const;
     int ConvYBmp2Scr(int y) const;
-    bool PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance);
+    virtual bool PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance);
     int DrawnPointCount() const;
     TPoint GetDrawnPoints(int index);
     int GetBoxMarginX() const { return BoxMargin().Width; }
@@ -239,7 +250,8 @@ public:
     // ---- Turning with the mouse ---------------------------------------------------------------------------
 
     void StoreUnrotatedSize();
-    double GetRotationForInteraction(bool alternate) const;
+    // `alternate`: the first arm of an angle in place of the second; a text together with its border.
+    virtual double GetRotationForInteraction(bool /*alternate*/) const { return Rotate(); }
     void RotateByDelta(bool alternate, double delta);
 
     // ---- Copying ------------------------------------------------------------------------------------------
@@ -251,20 +263,21 @@ public:
 
     // ---- Features, names, measuring -----------------------------------------------------------------------
 
-    bool SupportsFeature(TPXLayerFeatures feature);
-    void SetTextProperties(TPXTextAdjustment adjust, int value);
+    virtual bool SupportsFeature(TPXLayerFeatures feature) = 0;
+    virtual void SetTextProperties(TPXTextAdjustment adjust, int value);
     QString KindStr() const;
     QString GetDefaultName(bool mergeDescription, bool appendKind);
-    QString GetDescription();
+    virtual QString GetDescription() = 0;
     TPXRulerMode RulerMode() const { return fRulerMode; }
-    void SetRulerMode(TPXRulerMode mode);
+    virtual void SetRulerMode(TPXRulerMode mode);
     bool IsRuler() const { return fRulerMode == pxrmLabel; }
     void SetIsRuler(bool isRuler);
     TPXUnits RulerUnits() const { return fRulerUnits; }
     void SetRulerUnits(TPXUnits units);
-    double RulerValue(TPXRulerAspect aspect);
+    virtual double RulerValue(TPXRulerAspect aspect); // in RulerUnits, or degrees
     QString FormatRulerValue(double value, bool isArea) const;
-    QString RulerHint();
+    virtual QString RulerHint();
+    // The view replaces this layer by a new one: this one is gone afterwards.
     void ConvertToImageLayer(double qualityFactor, bool cropAlpha);
     void ConvertToPolylineLayer(bool makePolygon);
 
@@ -277,8 +290,10 @@ public:
 
     // ---- Merging ------------------------------------------------------------------------------------------
 
-    void MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower, bool lowerIsNotBackground,
-                        TColor backgroundColor, TResampleFilter filter, TPXBitmap& dest);
+    // Lays `upper`, seen through `mask` when there is one, over this layer, both with their effects. No layer
+    // is changed. The result is where `dest` lies in the picture: shadows make it larger than the layers.
+    TRect MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower, bool lowerIsNotBackground,
+                         TColor backgroundColor, TResampleFilter filter, TPXBitmap& dest);
 
     // ---- Caches -------------------------------------------------------------------------------------------
 
@@ -295,10 +310,26 @@ protected:
     // Ends every change of a stored property. `invalidate`: the rendering is no longer good.
     void LayerChanged(bool invalidate, bool setModified);
     virtual void SetKindDefaults() = 0;
-    // Called with the change in whole pixels, when there is one.
-    virtual void Moved(int /*dx*/, int /*dy*/) {}
-    virtual void Resized(int /*dw*/, int /*dh*/) {}
+    // The bitmap that the layer shows, if it keeps one.
+    virtual TPXBitmap* OwnBitmap() const { return nullptr; }
+    // Kinds whose box follows their content note here that something has changed, and bring the box up to
+    // date when it is next asked for.
+    virtual void ContentChanged() {}
+    virtual void Settle() {}
+    const TPXLayer& Settled() const;
+    // Called when the box has got its new values, with the change.
+    virtual void Moved(double /*dx*/, double /*dy*/) {}
+    virtual void Resized(double /*dw*/, double /*dh*/) {}
     virtual void Rotated() {}
+    virtual void TurnBy(bool /*alternate*/, double delta) { SetRotate(Rotate() + delta); }
+    // The angle of a figure that keeps its proportions while it turns in its box.
+    virtual double ProportionsAngle() const { return 0; }
+    virtual bool CanShowMeasure() const { return false; }
+    virtual bool IsElliptical() const { return false; }
+    // `name` with what the layer shows; empty when there is nothing to say.
+    virtual QString DescribedName(const QString& /*name*/) const { return {}; }
+    // The kind's own part of its record.
+    virtual void TransferFields(TPXLayerRecord& record) = 0;
     virtual void AssignKind(TPXLayer& /*source*/) {}
     virtual void SwapKind(TPXLayer& /*other*/) {}
     // Around the box, for hits and grips.
@@ -306,10 +337,18 @@ protected:
     virtual TColor KindEdgeSmoothingColor() const { return clNone; }
     void InitLayerFont(int size);
     void MoveTo(double x, double y);
-    void ResizeTo(double width, double height);
+    virtual void ResizeTo(double width, double height);
     void FitToAspectRatio(TSize proportions);
     void UpdateOriginalAspectRatio();
     void DoBeforeDrawLayer(TPXBitmap& dest);
+    // Where a point of the rendering comes to lie when the layer is flipped.
+    TDPoint Flipped(TDPoint point) const;
+    TDPoint MeasuringDpi() const;
+    bool DiffersFromAspectRatio(double ratio) const;
+
+    void TransferBaseFields(TPXLayerRecord& record);
+    void ReadRecord(TPXLayerRecord& record);
+    TPXPDFPlacement GetPDFPlacement() const;
 
     // Returned and stored: where a rendering of this size goes, and which part of it.
     TPXDrawingInfo ComputeDrawingInfo(int width, int height);
@@ -408,7 +447,20 @@ protected:
     TPXDrawingInfo fDrawingInfo;
 
     friend class TPXImageLayer;
+    friend class TPXLayerVocabulary;
 };
+
+// A new layer with its defaults. Raises "File stream is corrupt" for a number that is no kind.
+std::unique_ptr<TPXLayer> CreateLayer(TPXLayerKind kind, TPXLayerHost* owner);
+
+// Widens `mask`, an image layer, to cover `other` too, and opens it wherever one of the two is open.
+void MergeMaskBitmaps(TPXLayer& mask, TPXLayer& other);
+
+// A colour's name or number; "-1" is any colour and "-2" any light one. Raises for other texts.
+TColor StrToLayerColor(const QString& text);
+
+// By more than the eye would notice.
+bool AspectRatiosDiffer(double a, double b);
 
 // The bitmap that layers without a bitmap of their own render into. One for all of them.
 void FreeLayerWorkBitmap();
@@ -438,15 +490,23 @@ public:
     void PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) override;
     void LoadFromStream(TStream& stream) override;
     void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version) override;
-    bool AddToPDF(TPXPDFBuilder& dest) override;
+    // One layer of a file from before version 6400. Needs an owner.
+    void LoadFromStreamLegacy(TStream& stream, int version, TIOFileType compressionFormat);
+    bool AddToPDF(TPXPDFCanvas& dest) override; // raises without an owner
     void Update(bool forceUpdate) override;
+    TPXLayerOutline Outline() override;
 
     double WidthD() const override;
     double HeightD() const override;
     int OriginalWidth() const override;
     int OriginalHeight() const override;
     double PreferredAspectRatio() const override;
+    bool IsOriginalSize() const override { return fResizedWidth == 0 && fResizedHeight == 0; }
     bool IsRotatedImageLayer() const override;
+    bool PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) override;
+    void SetMaskInverted(bool inverted) override; // of masks only; the bitmap itself is inverted
+    bool SupportsFeature(TPXLayerFeatures feature) override;
+    QString GetDescription() override;
 
     // Used where the bitmap is rendered at another size.
     TResampleFilter ResampleFilter() const { return fResampleFilter; }
@@ -455,6 +515,9 @@ public:
     bool UseResampleFilter() const { return fUseResampleFilter; }
     void SetUseResampleFilter(bool use);
     TPXLayerMagnification Magnify{false, 2, pxmRectangle, pxmCanvas};
+    // The colour that a merge smooths the edges with: that of the layer that this one was made of, or clNone.
+    TColor ApplySmoothing() const { return fApplySmoothing; }
+    void SetApplySmoothing(TColor color) { fApplySmoothing = color; }
 
     void SetBitmapEx(const TPXBitmap& source); // copies the image
     void ReplaceBitmap(std::unique_ptr<TPXBitmap> bitmap);
@@ -470,8 +533,12 @@ protected:
     void SetKindDefaults() override;
     void AssignKind(TPXLayer& source) override;
     void SwapKind(TPXLayer& other) override;
+    TPXBitmap* OwnBitmap() const override { return fBitmap.get(); }
+    void TransferFields(TPXLayerRecord& record) override;
 
 private:
+    friend class TPXLayerVocabulary;
+    std::array<TPoint, 4> TurnedCorners() const; // from the layer's position
     struct TWorking;
     void PaintDirectly(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool fast,
                        bool allowDrawCache);
@@ -485,7 +552,7 @@ private:
     std::unique_ptr<TPXBitmap> fBitmap;
     TResampleFilter fResampleFilter = rfFastLinear;
     bool fUseResampleFilter = false;
-    TColor fApplySmoothing = clNone; // of the alpha edges, when the layer is merged
+    TColor fApplySmoothing = clNone;
     std::array<TPoint, 4> fRotatedClientAreaPts{{{-1, -1}}};
 };
 

@@ -333,7 +333,7 @@ public:
     TPXLayer& FirstSelectedLayer();
     int LayersNameToIndex(const QString& name, bool matchCase);
     TDRect LayersRectD(bool selectedOnly, bool excludeLayer0);
-    TPXRectangle LayersRect(bool selectedOnly, bool excludeLayer0);
+    TPXRectangle LayersRect(bool selectedOnly, bool excludeLayer0) override;
     int MaxLayerWidth();
     int MaxLayerHeight();
     bool IsLayerEditingMode() override;
@@ -542,7 +542,7 @@ public:
     bool LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, int insertPos = -1);
 
     // Text in place
-    void LayersActivateTextEditor(int layer);
+    void LayersActivateTextEditor(int layer) override;
     void LayersCancelEditor(bool saveChanges);
     QWidget* LayersTextEditor();
     void PositionTextEditor(bool setFont);
@@ -780,8 +780,8 @@ public:
     virtual void SetDpiY(int dpi);
     void SetDPI(int dpiX, int dpiY);
     // Factors between the picture's resolution and what is measured.
-    double ScaleX() const { return fScaleX; }
-    double ScaleY() const { return fScaleY; }
+    double ScaleX() const override { return fScaleX; }
+    double ScaleY() const override { return fScaleY; }
     void SetScaleX(double scale);
     void SetScaleY(double scale);
     void SetScale(double pixels, double value, TPXUnits units);
@@ -808,6 +808,11 @@ public:
     bool HasBeforeDrawLayer() const override { return bool(OnBeforeDrawLayer); }
     void DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) override;
     QString ChooseImageFile() override;
+    int LayersClientWidth() const override { return ClientWidth(); }
+    TIOParams& LayersIOParams() override;
+    void ConvertLayer(int index, TPXLayerKind kind, double qualityFactor, bool cropAlpha,
+                      bool makePolygon) override;
+    void SetPlainTextEditorFont(const TFont& font) override;
 
 protected:
     // Sent to the view itself.

@@ -123,7 +123,35 @@ bool TPXImageLayer::IsRotatedImageLayer() const {
     return Visible() && fRotate != 0 && !fBitmap->IsEmpty() && fRotatedClientAreaPts[0] != TPoint{-1, -1};
 }
 
+bool TPXImageLayer::PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) {
+    return IsRotatedImageLayer() ? PointInPolygon(x, y, fRotatedClientAreaPts)
+                                 : TPXLayer::PointOverLayer(x, y, canSelectAlpha, tolerance);
+}
+
+std::array<TPoint, 4> TPXImageLayer::TurnedCorners() const {
+    const int width = Width();
+    const int height = Height();
+    std::array<TPoint, 4> corners{{{0, 0}, {width, 0}, {width, height}, {0, height}}};
+    const TPoint center{TruncCoordinate(width * fRotateCenterX), TruncCoordinate(height * fRotateCenterY)};
+    RotateIntPoints(corners, center, fRotate);
+    return corners;
+}
+
+TPXLayerOutline TPXImageLayer::Outline() {
+    const std::array<TPoint, 4> corners = TurnedCorners();
+    TPXLayerOutline outline{{corners.begin(), corners.end()}, {}, true};
+    OffsetDPoints(outline.Points, fPosX, fPosY);
+    return outline;
+}
+
 // The bitmap
+
+void TPXImageLayer::SetMaskInverted(bool inverted) {
+    inverted = inverted && fIsMask;
+    if (inverted != fMaskInverted)
+        fBitmap->Negative();
+    TPXLayer::SetMaskInverted(inverted);
+}
 
 void TPXImageLayer::SetResampleFilter(TResampleFilter filter) {
     fResampleFilter = filter;
@@ -168,8 +196,9 @@ bool TPXImageLayer::CropAlpha() {
     fBitmap->Crop(opaque, clWhite);
     const double scaleX = fResizedWidth > 0 ? fResizedWidth / before.Width : 1;
     const double scaleY = fResizedHeight > 0 ? fResizedHeight / before.Height : 1;
-    fPosX += opaque.Left * scaleX;
-    fPosY += opaque.Top * scaleY;
+    // A flipped layer shows on the left what its bitmap has on the right.
+    fPosX += (fFlip == fdHorizontal ? before.Width - 1 - opaque.Right : opaque.Left) * scaleX;
+    fPosY += (fFlip == fdVertical ? before.Height - 1 - opaque.Bottom : opaque.Top) * scaleY;
     if (fResizedWidth > 0)
         fResizedWidth = fBitmap->Width() * scaleX;
     if (fResizedHeight > 0)

@@ -69,7 +69,13 @@ void TPXImageLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPaint
             fast = true;
         }
     }
-    const bool allowDrawCache = !(fast || (painting.Filter == rfNone && fResampleFilter != rfNone));
+    const bool magnifies = layerIndex >= 1 && Magnify.Enabled && Magnify.Rate >= 1;
+    if (magnifies) {
+        FillMagnifier(dest, painting.Filter);
+        fCachedLayerBitmapValid = fCachedDrawBitmapValid = false;
+    }
+    const bool allowDrawCache =
+        !(fast || magnifies || (painting.Filter == rfNone && fResampleFilter != rfNone));
     const bool lonePicture = layerIndex == 0 && fOwner->LayersCount() == 1 && !fOwner->LayerEditingMode() &&
                              IsOriginalSize() && PosX() == 0 && PosY() == 0 && fRotate == 0 &&
                              !SoftShadow.Enabled && !InnerGlow.Enabled && !fOwner->HasBeforeDrawLayer();
@@ -131,8 +137,6 @@ void TPXImageLayer::PaintTransformed(TPXBitmap& dest, int layerIndex, const TPXL
         fCachedLayerBitmap = std::make_unique<TPXBitmap>(*working.Bitmap);
         fCachedLayerBitmapValid = true;
     }
-    if (layerIndex >= 1 && Magnify.Enabled && Magnify.Rate >= 1)
-        FillMagnifier(dest, painting.Filter);
     DoBeforeDrawLayer(*working.Bitmap);
 
     TCompositing how;
@@ -182,12 +186,10 @@ void TPXImageLayer::PrepareRotated(TWorking& working, int layerIndex, const TPXL
         }
         working.StoreInCache = CanCacheContent(layerIndex);
     }
+    const std::array<TPoint, 4> corners = TurnedCorners();
     fResizedWidth = working.Bitmap->Width();
     fResizedHeight = working.Bitmap->Height();
 
-    std::array<TPoint, 4> corners{{{0, 0}, {width, 0}, {width, height}, {0, height}}};
-    const TPoint center{TruncCoordinate(width * fRotateCenterX), TruncCoordinate(height * fRotateCenterY)};
-    RotateIntPoints(corners, center, fRotate);
     const bool zoomed = !fScaleLocking.Has(pxslSize);
     const double scaleX = zoomed ? fOwner->ZoomX() / 100 : 1;
     const double scaleY = zoomed ? fOwner->ZoomY() / 100 : 1;

@@ -53,7 +53,9 @@ void TPXLayer::SetDefaults() {
 }
 
 void TPXLayer::InitLayerFont(int size) {
-    fFont = std::make_unique<TFont>();
+    if (!fFont)
+        fFont = std::make_unique<TFont>();
+    *fFont = TFont();
     fFont->SetName(QStringLiteral("Arial"));
     fFont->SetColor(clBlack);
     fFont->SetSize(size);
@@ -66,8 +68,8 @@ TPXCanvasTextStyling& TPXLayer::TextStyling() {
 void TPXLayer::LayerChanged(bool invalidate, bool setModified) {
     if (fUpdating)
         return;
-    if (fKind == pxlkImage && Bitmap())
-        Bitmap()->SetModified_UpdateLayer(false);
+    if (TPXBitmap* bitmap = OwnBitmap())
+        bitmap->SetModified_UpdateLayer(false);
     if (setModified) {
         fModified = true;
         fModifiedDate = QDateTime::currentDateTime();
@@ -82,6 +84,7 @@ void TPXLayer::InvalidateCache() {
     fCachedLayerBitmapValid = false;
     fCachedDrawBitmapValid = false;
     fCachedShapePoints->Clear();
+    fCachedLayerMask.reset(); // it holds the layer's own alpha too
     // A mask shows in the layer below it.
     if (const int index = LayerIndex(); fIsMask && index > 0)
         fOwner->GetLayer(index - 1).InvalidateCache();

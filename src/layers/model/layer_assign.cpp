@@ -1,21 +1,33 @@
 // Copying the properties of one layer to another, and exchanging them.
+#include <optional>
 #include <utility>
 
 #include "bitmap/canvas/drawing_styles.h"
+#include "bitmap/canvas/points_list.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/temporarily.h"
 #include "layers/pxxLayers.h"
-#include "platform/not_built.h"
 
 namespace pixolan {
 
 void TPXLayer::Assign(TPXLayer& source) {
-    fUpdating = true;
-    if (fKind == source.fKind) {
+    if (&source == this)
+        return;
+    std::optional<TTemporarily<bool>> silence(std::in_place, fUpdating, true);
+    source.Settle();
+    const bool sameKind = fKind == source.fKind;
+    if (sameKind) {
+        fBorderColor = source.fBorderColor;
+        fBorderWidth = source.fBorderWidth;
+        fFillColor = source.fFillColor;
         fResizedWidth = source.fResizedWidth;
         fResizedHeight = source.fResizedHeight;
         fPosX = source.fPosX;
         fPosY = source.fPosY;
     } else {
+        SetBorderColor(source.BorderColor());
+        SetBorderWidth(source.BorderWidth());
+        SetFillColor(source.FillColor());
         SetWidthD(source.WidthD());
         SetHeightD(source.HeightD());
         SetPosXD(source.PosXD());
@@ -41,9 +53,6 @@ void TPXLayer::Assign(TPXLayer& source) {
     fGroupIndex = source.fGroupIndex;
     fSelected = source.fSelected;
     fAspectRatioLocked = source.fAspectRatioLocked;
-    fBorderColor = source.fBorderColor;
-    fBorderWidth = source.fBorderWidth;
-    fFillColor = source.fFillColor;
     fFillColor2 = source.fFillColor2;
     fFillGradient = source.fFillGradient;
     fFillOpacity = source.fFillOpacity;
@@ -54,7 +63,7 @@ void TPXLayer::Assign(TPXLayer& source) {
     fRotateCenterY = source.fRotateCenterY;
     fFlip = source.fFlip;
     fScaleLocking = source.fScaleLocking;
-    fRulerMode = source.fRulerMode;
+    SetRulerMode(source.fRulerMode);
     fRulerUnits = source.fRulerUnits;
     if (fFont && source.fFont)
         *fFont = *source.fFont;
@@ -63,7 +72,9 @@ void TPXLayer::Assign(TPXLayer& source) {
     fTextStyling->Assign(*source.fTextStyling);
     fUserData.clear();
     AssignKind(source);
-    fUpdating = false;
+    if (!sameKind && fRotate != 0)
+        Rotated();
+    silence.reset();
     LayerChanged(true, true);
 }
 
@@ -82,16 +93,18 @@ void TPXLayer::Swap(TPXLayer& other) {
              &TPXLayer::fFillGradient, &TPXLayer::fRotate, &TPXLayer::fRotateCenterX,
              &TPXLayer::fRotateCenterY, &TPXLayer::fAntiAlias, &TPXLayer::fOriginalAspectRatio,
              &TPXLayer::fFlip, &TPXLayer::fRulerMode, &TPXLayer::fRulerUnits, &TPXLayer::fScaleLocking,
-             &TPXLayer::SoftShadow, &TPXLayer::InnerGlow, &TPXLayer::fTextStyling);
-    if (fFont && other.fFont)
-        std::swap(fFont, other.fFont);
+             &TPXLayer::SoftShadow, &TPXLayer::InnerGlow);
+    {
+        // Fonts and stylings report to their layers, so they stay and only their values change places.
+        const TTemporarily silence(fUpdating, true), silenceOther(other.fUpdating, true);
+        std::swap(*fTextStyling, *other.fTextStyling);
+        if (fFont)
+            std::swap(*fFont, *other.fFont);
+    }
+    std::swap(*fDrawnPoints, *other.fDrawnPoints);
     SwapKind(other);
     LayerChanged(true, true);
     other.LayerChanged(true, true);
-}
-
-void TPXLayer::SetAsSVG(const QString&) {
-    NotBuilt("TPXLayer::SetAsSVG");
 }
 
 }

@@ -19,7 +19,7 @@ void FreeLayerWorkBitmap() {
 }
 
 bool TPXLayer::CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const {
-    const TPXLayerCacheMethod method = fKind == pxlkImage ? forImages : forOthers;
+    const TPXLayerCacheMethod method = OwnBitmap() ? forImages : forOthers;
     if (!fForceLayerCaching && !PXGlobalSettings().LayerCacheMethods().Has(method))
         return false;
     if (!fOwner || fForceLayerCaching)
@@ -103,7 +103,7 @@ TPXBitmap* TPXLayer::GetBitmap() {
 TColor TPXLayer::EdgeSmoothingColor() const {
     const bool possible = fOwner && fOwner->LayerOptions().Has(loEdgeSmoothing) &&
                           fAlphaEdgeFeathering == 0 && !InnerGlow.Enabled && !SoftShadow.Enabled &&
-                          !fIsMask && fAntiAlias && fKind != pxlkImage;
+                          !fIsMask && fAntiAlias;
     return possible ? KindEdgeSmoothingColor() : clNone;
 }
 

@@ -2,22 +2,19 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bitmap/canvas/points_list.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
+#include "layers/model/layer_limits.h"
 #include "layers/pxxLayers.h"
 
 namespace pixolan {
 
-namespace {
-
-// Files hold positions and sizes too, and those may be anything.
-constexpr double LargestCoordinate = 1 << 28;
-
-double Usable(double value) {
-    return std::isfinite(value) ? std::clamp(value, -LargestCoordinate, LargestCoordinate) : 0;
-}
-
+const TPXLayer& TPXLayer::Settled() const {
+    // No layer is ever const itself, and settling changes nothing that has been seen from outside.
+    const_cast<TPXLayer*>(this)->Settle();
+    return *this;
 }
 
 // Position
@@ -63,15 +60,15 @@ void TPXLayer::SetPosYD(double y) {
 }
 
 void TPXLayer::MoveTo(double x, double y) {
-    x = Usable(x);
-    y = Usable(y);
-    const int dx = RoundCoordinate(x - PosXD());
-    const int dy = RoundCoordinate(y - PosYD());
+    x = UsableCoordinate(x);
+    y = UsableCoordinate(y);
+    const double dx = x - PosXD();
+    const double dy = y - PosYD();
     fPosX = x;
     fPosY = y;
-    if (dx == 0 && dy == 0)
-        return;
     Moved(dx, dy);
+    if (RoundCoordinate(dx) == 0 && RoundCoordinate(dy) == 0)
+        return;
     LayerChanged(false, true);
     if (const int index = LayerIndex(); fIsMask && index > 0)
         fOwner->GetLayer(index - 1).InvalidateCache();
@@ -88,24 +85,27 @@ int TPXLayer::Height() const {
 }
 
 void TPXLayer::SetWidthD(double width) {
-    ResizeTo(width, fResizedHeight);
+    ResizeTo(width, Settled().fResizedHeight);
 }
 
 void TPXLayer::SetHeightD(double height) {
-    ResizeTo(fResizedWidth, height);
+    ResizeTo(Settled().fResizedWidth, height);
 }
 
 void TPXLayer::ResizeTo(double width, double height) {
-    width = Usable(width);
-    height = Usable(height);
-    const int dw = RoundCoordinate(width - fResizedWidth);
-    const int dh = RoundCoordinate(height - fResizedHeight);
+    Settle();
+    width = UsableCoordinate(width);
+    height = UsableCoordinate(height);
+    const double dw = width - fResizedWidth;
+    const double dh = height - fResizedHeight;
     fResizedWidth = width;
     fResizedHeight = height;
     if (dw == 0 && dh == 0)
         return;
+    fCachedShapePoints->Clear(); // round parts are made for the box's proportions
     Resized(dw, dh);
-    LayerChanged(false, true);
+    if (RoundCoordinate(dw) != 0 || RoundCoordinate(dh) != 0)
+        LayerChanged(false, true);
 }
 
 TRect TPXLayer::LayerRect() const {
@@ -121,8 +121,12 @@ void TPXLayer::SetBounds(double posX, double posY, double width, double height) 
     ResizeTo(width, height);
 }
 
-bool TPXLayer::IsOriginalSize() const {
-    return fKind != pxlkImage || (fResizedWidth == 0 && fResizedHeight == 0);
+TDPoint TPXLayer::Flipped(TDPoint point) const {
+    if (fFlip == fdHorizontal)
+        point.X = 2 * PosXD() + WidthD() - 1 - point.X;
+    else if (fFlip == fdVertical)
+        point.Y = 2 * PosYD() + HeightD() - 1 - point.Y;
+    return point;
 }
 
 // Rotation
@@ -137,15 +141,17 @@ void TPXLayer::SetRotate(double degrees) {
 }
 
 void TPXLayer::StoreUnrotatedSize() {
-    fUnrotatedSize = {Width(), Height()};
+    fUnrotatedSize = CalcRotatedExtent(Width(), Height(), fAspectRatioLocked ? -ProportionsAngle() : 0);
 }
 
-double TPXLayer::GetRotationForInteraction(bool) const {
-    return Rotate();
-}
-
-void TPXLayer::RotateByDelta(bool, double delta) {
-    SetRotate(Rotate() + delta);
+void TPXLayer::RotateByDelta(bool alternate, double delta) {
+    TurnBy(alternate, delta);
+    if (!TurnsInsideBox() || fAspectRatioLocked || !fOwner || !fOwner->LayerOptions().Has(loResizeOnRotate) ||
+        fUnrotatedSize.Width < 1 || fUnrotatedSize.Height < 1)
+        return;
+    const TSize turned =
+        CalcRotatedExtent(fUnrotatedSize.Width, fUnrotatedSize.Height, GetRotationForInteraction(alternate));
+    ResizeTo(turned.Width, turned.Height);
 }
 
 // Proportions
@@ -153,7 +159,8 @@ void TPXLayer::RotateByDelta(bool, double delta) {
 void TPXLayer::UpdateOriginalAspectRatio() {
     const int width = OriginalWidth();
     const int height = OriginalHeight();
-    fOriginalAspectRatio = width > 0 && height > 0 ? double(width) / height : 0;
+    const double ratio = width > 0 && height > 0 ? double(width) / height : 0;
+    fOriginalAspectRatio = CalcRotatedAspectRatio(ratio, NormalizeAngleDeg(ProportionsAngle()));
 }
 
 void TPXLayer::FitToAspectRatio(TSize proportions) {
@@ -162,19 +169,17 @@ void TPXLayer::FitToAspectRatio(TSize proportions) {
     TFitOptions inside;
     inside.CenterH = inside.CenterV = true;
     const TRect place = CalcFitRect(proportions, {Width(), Height()}, {}, inside);
-    fPosX = PosXD() + place.Left;
-    fPosY = PosYD() + place.Top;
-    fResizedWidth = place.Width();
-    fResizedHeight = place.Height();
+    SetBounds(PosXD() + place.Left, PosYD() + place.Top, place.Width(), place.Height());
 }
 
 void TPXLayer::RestoreAspectRatio(bool preferredOnly) {
     TSize proportions{OriginalWidth(), OriginalHeight()};
-    if (fKind != pxlkImage) {
+    if (!OwnBitmap()) {
         double ratio = PreferredAspectRatio();
         if (ratio == 0 && !preferredOnly)
             ratio = fOriginalAspectRatio;
-        fOriginalAspectRatio = ratio;
+        if (ratio != 0)
+            fOriginalAspectRatio = ratio;
         proportions = {RoundCoordinate(ratio * 1000), 1000};
     }
     if (proportions.Width < 1 || proportions.Height < 1)
@@ -191,7 +196,7 @@ void TPXLayer::SetAspectRatioLocked(bool locked) {
     else if (fOriginalAspectRatio != 0)
         FitToAspectRatio({RoundCoordinate(fOriginalAspectRatio * 1000), 1000});
     fAspectRatioLocked = locked;
-    LayerChanged(false, true);
+    LayerChanged(TurnsInsideBox(), true); // such figures are drawn differently now
 }
 
 }

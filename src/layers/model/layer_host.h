@@ -9,6 +9,8 @@
 
 namespace pixolan {
 
+class TFont;
+class TIOParams;
 class TPXBitmap;
 class TPXLayer;
 
@@ -28,11 +30,22 @@ public:
     virtual int YScr2Bmp(int y, bool currentLayer = false) = 0;
     virtual int XBmp2Scr(int x, bool currentLayer = false) = 0;
     virtual int YBmp2Scr(int y, bool currentLayer = false) = 0;
+    virtual int LayersClientWidth() const = 0;
+
+    // Of the picture: its resolution, and how it is written.
+    virtual TIOParams& LayersIOParams() = 0;
+    // What the resolution is multiplied by for measuring.
+    virtual double ScaleX() const = 0;
+    virtual double ScaleY() const = 0;
 
     // The stack
     virtual int LayersCount() = 0;
     virtual TPXLayer& GetLayer(int index) = 0;
     virtual int LayersCurrent() = 0;
+    virtual TPXRectangle LayersRect(bool selectedOnly, bool excludeLayer0) = 0;
+    // Replaces a layer by an image or polyline layer, with an undo step when the options want one.
+    virtual void ConvertLayer(int index, TPXLayerKind kind, double qualityFactor, bool cropAlpha,
+                              bool makePolygon) = 0;
     virtual void LayersArrange(int index, int newIndex, bool swapBackgroundProps) = 0;
     virtual void LayersSelectByGroupIndex(int groupIndex, bool select, bool userAction) = 0;
     // A layer's selection flag has changed.
@@ -55,6 +68,9 @@ public:
     virtual TPXInteractionState InteractionState() = 0;
     // The layer whose text is being edited in place; below 0 when there is none.
     virtual int TextEditingLayer() const = 0;
+    virtual void LayersActivateTextEditor(int index) = 0;
+    // Nothing happens unless plain text is being edited.
+    virtual void SetPlainTextEditorFont(const TFont& font) = 0;
     // The view shows a document that layers may lie on.
     virtual bool ShowsDocumentWithLayers() = 0;
 

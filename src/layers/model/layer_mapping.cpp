@@ -4,6 +4,7 @@
 
 #include "bitmap/canvas/points_list.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 #include "layers/pxxLayers.h"
@@ -15,7 +16,7 @@ namespace pixolan {
 TRect TPXLayer::UpdateClientAreaBox(bool force) {
     if (!fOwner)
         return fClientAreaBox;
-    const TPXBitmap* bitmap = fKind == pxlkImage ? Bitmap() : nullptr;
+    const TPXBitmap* bitmap = OwnBitmap();
     const int smallest = fOwner->MinBitmapSize();
     const bool notPainted = !fVisible || fOwner->ShowsDocumentWithLayers() ||
                             (bitmap && (bitmap->Width() < smallest || bitmap->Height() < smallest)) ||
@@ -45,10 +46,9 @@ TRect TPXLayer::UpdateClientAreaBox(bool force) {
 void TPXLayer::SetClientAreaBox(const TRect& box) {
     if (!fOwner)
         return;
-    fPosX = fOwner->XScr2Bmp(box.Left);
-    fPosY = fOwner->YScr2Bmp(box.Top);
-    fResizedWidth = fOwner->XScr2Bmp(box.Right) - fPosX;
-    fResizedHeight = fOwner->YScr2Bmp(box.Bottom) - fPosY;
+    const TTemporarily silence(fUpdating, true);
+    SetLayerRect({fOwner->XScr2Bmp(box.Left), fOwner->YScr2Bmp(box.Top), fOwner->XScr2Bmp(box.Right),
+                  fOwner->YScr2Bmp(box.Bottom)});
 }
 
 // Client pixels and pixels of the layer's own bitmap
@@ -88,7 +88,7 @@ int TPXLayer::DrawnPointCount() const {
 TPoint TPXLayer::GetDrawnPoints(int index) {
     const TRect box = UpdateClientAreaBox(false);
     const TDPoint point = fDrawnPoints->GetPoint(index);
-    const bool scaled = !fScaleLocking.Has(pxslSize);
+    const bool scaled = fOwner && !fScaleLocking.Has(pxslSize);
     return {box.Left + RoundCoordinate(point.X * (scaled ? fOwner->ZoomX() / 100 : 1)),
             box.Top + RoundCoordinate(point.Y * (scaled ? fOwner->ZoomY() / 100 : 1))};
 }
@@ -137,16 +137,14 @@ void TPXLayer::SnapPointToRotateStep(double& x, double& y, TSize size, const TDP
 // Hits
 
 bool TPXLayer::PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) {
-    if (IsRotatedImageLayer())
-        return PointInPolygon(x, y, static_cast<TPXImageLayer*>(this)->RotatedClientAreaPts());
     const TRect& box = fClientAreaBox;
     const bool inside = x >= box.Left - tolerance && x <= box.Right + tolerance && y >= box.Top - tolerance &&
                         y <= box.Bottom + tolerance;
     if (canSelectAlpha || !inside || fIsMask)
         return inside;
-    TPXBitmap* bitmap = fKind == pxlkImage ? Bitmap() : nullptr;
+    TPXBitmap* bitmap = OwnBitmap();
     double scaleX = 1, scaleY = 1;
-    if (fKind != pxlkImage && fOwner) {
+    if (!bitmap && fOwner) {
         const int caching = fOwner->LayersCaching();
         const bool cached = (caching == -1 || caching > fOwner->LayersCount()) && fCachedLayerBitmapValid;
         if (fForceLayerCaching || cached)
@@ -159,8 +157,12 @@ bool TPXLayer::PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) 
     if (!bitmap || bitmap->IsEmpty() || !bitmap->HasAlphaChannel())
         return true;
     const auto isVisibleAt = [&](int px, int py) {
-        const int column = RoundCoordinate(ConvXScr2Bmp(px) * scaleX);
-        const int row = RoundCoordinate(ConvYScr2Bmp(py) * scaleY);
+        int column = RoundCoordinate(ConvXScr2Bmp(px) * scaleX);
+        int row = RoundCoordinate(ConvYScr2Bmp(py) * scaleY);
+        if (fFlip == fdHorizontal)
+            column = bitmap->Width() - 1 - column;
+        else if (fFlip == fdVertical)
+            row = bitmap->Height() - 1 - row;
         return bitmap->Alpha(std::clamp(column, 0, bitmap->Width() - 1),
                              std::clamp(row, 0, bitmap->Height() - 1)) > 0;
     };

@@ -16,9 +16,8 @@ namespace {
 
 constexpr double EffectsZoomLimit = 500; // percent; above, shadows are as large as the screen
 
-TPXRectangle Rectangle(int x, int y, double width, double height) {
-    return {x, y, RoundCoordinate(width), RoundCoordinate(height)};
-}
+// A large layer under a high zoom is rendered with this many pixels at most, and stretched.
+constexpr double MostRenderedPixels = 32e6;
 
 }
 
@@ -44,6 +43,12 @@ void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& 
             if (std::abs(height - fClientAreaBox.Height()) == 1)
                 height = fClientAreaBox.Height();
         }
+    }
+
+    if (const double pixels = double(width) * height; pixels > MostRenderedPixels && !fForceLayerCaching) {
+        const double scale = std::sqrt(MostRenderedPixels / pixels);
+        width = std::max(RoundCoordinate(width * scale), 1);
+        height = std::max(RoundCoordinate(height * scale), 1);
     }
 
     TCompositing how;
@@ -111,23 +116,19 @@ bool TPXLayer::PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXBitmap& 
     if (source.IsEmpty() ||
         !DrawCacheValid(layerIndex, RoundCoordinate(boxWidth * scale), RoundCoordinate(boxHeight * scale)))
         return false;
-    const double scaleX = double(boxWidth) / source.Width();
-    const double scaleY = double(boxHeight) / source.Height();
-    int dstWidth = how.Info.WidthDst;
-    int dstHeight = how.Info.HeightDst;
-    int srcWidth = RoundCoordinate(how.Info.WidthSrc * scaleX);
-    int srcHeight = RoundCoordinate(how.Info.HeightSrc * scaleY);
-    const auto align = [scale](int cached, int& dst, int& src) {
-        if (std::abs(cached / scale - dst) <= 1 && std::abs(src - dst) <= 1)
-            dst = src = cached;
-    };
-    align(fCachedDrawBitmap->Width(), dstWidth, srcWidth);
-    align(fCachedDrawBitmap->Height(), dstHeight, srcHeight);
-    fCachedDrawBitmap->RenderToTPXBitmap(
-        dest, Rectangle(how.Info.XDst, how.Info.YDst, dstWidth / scale, dstHeight / scale),
-        {RoundCoordinate(how.Info.XSrc * scaleX), RoundCoordinate(how.Info.YSrc * scaleY), srcWidth,
-         srcHeight},
-        RenderOptions(how));
+    const double scaleX = double(fCachedDrawBitmap->Width()) / source.Width();
+    const double scaleY = double(fCachedDrawBitmap->Height()) / source.Height();
+    const TPXDrawingInfo& info = how.Info;
+    const TPXRectangle from{RoundCoordinate(info.XSrc * scaleX), RoundCoordinate(info.YSrc * scaleY),
+                            RoundCoordinate(info.WidthSrc * scaleX),
+                            RoundCoordinate(info.HeightSrc * scaleY)};
+    // One pixel more or less isn't worth resampling.
+    TPXRectangle to = info.Dst();
+    if (std::abs(from.width - to.width) <= 1)
+        to.width = from.width;
+    if (std::abs(from.height - to.height) <= 1)
+        to.height = from.height;
+    fCachedDrawBitmap->RenderToTPXBitmap(dest, to, from, RenderOptions(how));
     return true;
 }
 
@@ -222,23 +223,27 @@ void TPXLayer::CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, b
     const int boxWidth = fClientAreaBox.Width();
     const int boxHeight = fClientAreaBox.Height();
     const bool changed = needsWork ? shadow || glow || smooth
-                                   : (fKind == pxlkImage && Rotate() != 0) || source.Width() != boxWidth ||
+                                   : (OwnBitmap() && Rotate() != 0) || source.Width() != boxWidth ||
                                          source.Height() != boxHeight;
     if (changed && how.AllowDrawCache && !fast && boxWidth > 0 && boxHeight > 0 &&
         CanCacheRendering(layerIndex))
         KeepDrawCache(source, {boxWidth + grown.Width, boxHeight + grown.Height}, how.Filter);
 }
 
+// Without transparency, opacity and blend mode: those are applied each time that the cache is painted.
 void TPXLayer::KeepDrawCache(TPXBitmap& source, TSize size, TResampleFilter filter) {
     const double zoom = fOwner->ZoomX();
     double scale = 1;
     if (zoom >= 200 && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleCachingScaleLarge))
         scale = ComputeDrawCacheScale(zoom, 1000, 1000, size.Height, size.Width);
+    fCachedDrawBitmapValid = false;
+    if (size.Width * scale * size.Height * scale > MostRenderedPixels)
+        return;
     fCachedDrawBitmapScaling = scale;
     fCachedDrawBitmap = std::make_unique<TPXBitmap>(RoundCoordinate(size.Width * scale),
                                                     RoundCoordinate(size.Height * scale), clNone, 255);
     fCachedDrawBitmap->MergeWithAlpha(source, 0, 0, fCachedDrawBitmap->Width(), fCachedDrawBitmap->Height(),
-                                      fTransparency, filter, fOperation, true, 0, 0, fOpacity);
+                                      255, filter);
     fCachedDrawBitmapValid = true;
     fCachedDrawBitmapZoom = RoundCoordinate(zoom);
 }

@@ -89,8 +89,9 @@ void TPXLayer::SetOperation(TPXRenderOperation operation) {
 
 void TPXLayer::SetAlphaEdgeFeathering(int depth) {
     fAlphaEdgeFeathering = depth;
-    if (fKind == pxlkImage && depth > 0)
-        Bitmap()->AlphaChannel();
+    if (OwnBitmap() && depth > 0)
+        OwnBitmap()->AlphaChannel();
+    fCachedDrawBitmapValid = false; // it is kept with its effects
     LayerChanged(KeepsRendering, true);
 }
 
@@ -98,11 +99,13 @@ void TPXLayer::SetAlphaEdgeFeathering(int depth) {
 
 void TPXLayer::SetBorderColor(TColor color) {
     fBorderColor = color;
+    ContentChanged();
     LayerChanged(ChangesRendering, true);
 }
 
 void TPXLayer::SetBorderWidth(int width) {
     fBorderWidth = width;
+    ContentChanged();
     LayerChanged(ChangesRendering, true);
 }
 
@@ -155,15 +158,15 @@ void TPXLayer::SetRotateCenterY(double y) {
 // Modified
 
 bool TPXLayer::Modified() {
-    return fModified || (fKind == pxlkImage && Bitmap() && Bitmap()->Modified());
+    return fModified || (OwnBitmap() && OwnBitmap()->Modified());
 }
 
 void TPXLayer::SetModified(bool modified) {
     fModified = modified;
     if (modified)
         fCachedLayerBitmapValid = fCachedDrawBitmapValid = false;
-    else if (fKind == pxlkImage && Bitmap())
-        Bitmap()->SetModified(false);
+    else if (OwnBitmap())
+        OwnBitmap()->SetModified(false);
 }
 
 // The place in the stack
@@ -241,13 +244,9 @@ void TPXLayer::SetIsMask(bool isMask) {
 }
 
 void TPXLayer::SetMaskInverted(bool inverted) {
-    if (fKind == pxlkImage && !fIsMask)
-        inverted = false;
     if (fMaskInverted == inverted)
         return;
     fMaskInverted = inverted;
-    if (fKind == pxlkImage)
-        Bitmap()->Negative();
     LayerChanged(ChangesRendering, true);
 }
 

@@ -69,6 +69,13 @@ struct TPXDrawingInfo {
     friend bool operator==(const TPXDrawingInfo&, const TPXDrawingInfo&) = default;
 };
 
+// A figure as points. Markers (foundation/geometry/geometry.h) separate its sub-paths.
+struct TPXLayerOutline {
+    TPXDPointArray Points;
+    TPXPointFormatArray Formats; // one for each point of a complex path, else none
+    bool Closed = false;
+};
+
 // What a rendering is for.
 enum TPXLayerRenderMode : uint8_t {
     pxlrPaint,        // the view

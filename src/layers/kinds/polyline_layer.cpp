@@ -1,0 +1,284 @@
+#include "layers/kinds/polyline_layer.h"
+
+#include <cmath>
+
+#include "foundation/geometry/curves.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/measuring.h"
+#include "layers/kinds/line_layer.h"
+
+namespace pixolan {
+
+namespace {
+
+TPXLayerOutline AsOutline(const TPXDPointsList& list, bool closed) {
+    return {
+        {list.Points().begin(), list.Points().end()}, {list.Formats().begin(), list.Formats().end()}, closed};
+}
+
+}
+
+TPXPolylineLayer::TPXPolylineLayer(TPXLayerHost* owner) : TPXVectorLayer(owner, pxlkPolyline) {
+    Initialize();
+}
+
+TPXPolylineLayer::TPXPolylineLayer(TPXLayerHost* owner, TPXLayer& source) : TPXPolylineLayer(owner) {
+    Assign(source);
+}
+
+void TPXPolylineLayer::SetKindDefaults() {
+    Fields() = {};
+    fResizedWidth = fResizedHeight = 100;
+    fBorderColor = clBlack;
+    fBorderWidth = 1;
+    fFillColor = clWhite;
+    fFillColor2 = clNone;
+    fFillGradient = gpgVertical;
+}
+
+void TPXPolylineLayer::AssignKind(TPXLayer& source) {
+    if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(&source)) {
+        Fields() = polyline->Fields();
+        return;
+    }
+    if (source.Kind() == pxlkImage)
+        return;
+    if (const auto* line = dynamic_cast<TPXLineLayer*>(&source))
+        fLineStyle = line->LineStyle();
+    // The outline has all of these in it.
+    fFlip = fdNone;
+    fAutoCurving = 0;
+    fAutoSize = true;
+    TakeFigure(source.Outline(), source.TurnsInsideBox());
+}
+
+void TPXPolylineLayer::SwapKind(TPXLayer& other) {
+    std::swap(Fields(), static_cast<TPXPolylineLayer&>(other).Fields());
+}
+
+void TPXPolylineLayer::SetPolylineClosed(bool closed) {
+    fPolylineClosed = closed;
+    Restyled();
+}
+
+void TPXPolylineLayer::SetAutoCurving(int curving) {
+    fAutoCurving = curving;
+    Restyled();
+}
+
+void TPXPolylineLayer::SetAutoSize(bool autoSize) {
+    if (std::exchange(fAutoSize, autoSize) != autoSize)
+        Update(false);
+}
+
+void TPXPolylineLayer::SetEnableComplexPath(bool enable) {
+    fPoints.SetPointFormattingActive(enable);
+    Reshaped();
+}
+
+// Box and points: one of them follows the other
+
+TDRect TPXPolylineLayer::BoxInside(double inset) const {
+    const double left = fPosX + inset, top = fPosY + inset;
+    const auto side = [inset](double length) { return length > 2 * inset ? length - 2 * inset : 1; };
+    return {left, top, left + side(fResizedWidth), top + side(fResizedHeight)};
+}
+
+double TPXPolylineLayer::ScalingInset() const {
+    return (std::max(ScaledBorderWidth(1), 0) + 1) / 2;
+}
+
+bool TPXPolylineLayer::PointsFill(const TDRect& room, double tolerance) const {
+    const TDRect range = fPoints.GetPointsRange();
+    return std::max({std::abs(range.Left - room.Left), std::abs(range.Top - room.Top),
+                     std::abs(range.Right - room.Right), std::abs(range.Bottom - room.Bottom)}) <= tolerance;
+}
+
+void TPXPolylineLayer::Reconcile() {
+    if (PointCount() == 0 || !(fUpdatePending || fScalePending))
+        return;
+    const TDRect room = BoxInside(ScalingInset());
+    if (fScalePending || !fAutoSize) {
+        fPoints.ScalePoints(room, false);
+    } else if (!PointsFill(room, 1e-6)) { // or a box would lose a pixel after each resizing
+        const TDRect range = fPoints.GetPointsRange();
+        const double border = std::max(ScaledBorderWidth(1), 0);
+        fPosX = range.Left - border / 2;
+        fPosY = range.Top - border / 2;
+        fResizedWidth = range.Width() + border;
+        fResizedHeight = range.Height() + border;
+    }
+    fUpdatePending = fScalePending = false;
+}
+
+// One point has no extent yet: the box stays, so that the next ones can be given in its range.
+void TPXPolylineLayer::Settle() {
+    if (PointCount() > 1)
+        Reconcile();
+}
+
+void TPXPolylineLayer::Update(bool forceUpdate) {
+    if (forceUpdate)
+        Reshaped();
+    Reconcile();
+}
+
+void TPXPolylineLayer::Moved(double dx, double dy) {
+    if (dx == 0 && dy == 0)
+        return;
+    TPXLayerOutline moved = AsOutline(fPoints, fPolylineClosed);
+    ChangePoints(moved.Points, moved.Formats, [=](TDPoint p) { return OffsetDPointXY(p, dx, dy); });
+    fPoints.SetPoints(moved.Points, moved.Formats);
+}
+
+void TPXPolylineLayer::Resized(double, double) {
+    fResizedWidth = std::max<double>(fResizedWidth, fBorderWidth);
+    fResizedHeight = std::max<double>(fResizedHeight, fBorderWidth);
+    fScalePending = PointCount() > 0;
+    Reconcile();
+}
+
+// Drawing
+
+TPXPolylineStyle TPXPolylineLayer::Style() const {
+    TPXPolylineStyle style{.Closed = fPolylineClosed,
+                           .Line = BorderStyle(),
+                           .Fill = FillStyle(),
+                           .Angle = RoundCoordinate(fRotate),
+                           .AspectRatio = fAspectRatioLocked ? fOriginalAspectRatio : 0,
+                           .Curving = fAutoCurving};
+    style.Line.Style = fLineStyle;
+    return style;
+}
+
+void TPXPolylineLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) {
+    DrawPolylineOnCanvas(canvas, box, fPoints, Style(), drawing);
+}
+
+TColor TPXPolylineLayer::KindEdgeSmoothingColor() const {
+    return ScaledBorderWidth(1) > 0 ? fBorderColor : HasSolidFill() && fPolylineClosed ? fFillColor : clNone;
+}
+
+TPXLayerOutline TPXPolylineLayer::PlacedPoints() {
+    Reconcile();
+    const TPXPolylineStyle style = Style();
+    const bool liesAsStored =
+        style.Angle == 0 && (style.AspectRatio == 0 || !DiffersFromAspectRatio(style.AspectRatio));
+    return AsOutline(liesAsStored ? fPoints : PlacePolyline(LayerRect(), fPoints, style), fPolylineClosed);
+}
+
+TPXLayerOutline TPXPolylineLayer::Outline() {
+    return FlippedOutline(Curved(PlacedPoints(), fAutoCurving));
+}
+
+// The engine draws a figure a little inside its box. One that fills the box is stretched by that much again,
+// or it would shrink each time that it is taken over.
+void TPXPolylineLayer::TakeFigure(const TPXLayerOutline& figure, bool mayFillBox) {
+    fPoints.Clear();
+    fPoints.SetPoints(figure.Points, figure.Formats);
+    fPolylineClosed = figure.Closed;
+    fRotate = 0;
+    fUpdatePending = true;
+    fScalePending =
+        mayFillBox && PointCount() > 0 && PointsFill(BoxInside(ScalingInset()), ScalingInset() + 2);
+    const bool autoSize = std::exchange(fAutoSize, true);
+    Reconcile();
+    fAutoSize = autoSize;
+    UpdateOriginalAspectRatio();
+}
+
+void TPXPolylineLayer::FixRotation() {
+    if (fRotate == 0)
+        return;
+    TakeFigure(PlacedPoints(), true);
+    Restyled();
+    if (fOwner)
+        fOwner->Update();
+}
+
+// Fewer points
+
+TPointRuns TPXPolylineLayer::Runs(TPXUnits units) {
+    if (!fAutoSize)
+        Reconcile();
+    TPointRuns runs = SplitIntoRuns(AsOutline(fPoints, fPolylineClosed));
+    if (units == pxuPixels)
+        return runs;
+    const TDPoint dpi = MeasuringDpi();
+    const TDPoint pixel = GetPixelSizeInUnit(units, dpi.X, dpi.Y);
+    for (TPointRun& run : runs)
+        for (TDPoint& point : run.Points)
+            point = {point.X * pixel.X, point.Y * pixel.Y};
+    return runs;
+}
+
+void TPXPolylineLayer::SetRuns(const TPointRuns& runs) {
+    if (!EnableComplexPath()) {
+        SetPointsD(JoinRuns(runs, fPolylineClosed), pxpbBitmap);
+        return;
+    }
+    // It stays a path, which is filled as a whole and so has holes.
+    TPXLayerOutline path;
+    for (const TPointRun& run : runs) {
+        path.Points.insert(path.Points.end(), run.Points.begin(), run.Points.end());
+        path.Formats.push_back({.Action = pxpaMoveTo});
+        path.Formats.resize(path.Points.size(), {.Action = pxpaLineTo});
+        path.Formats.back().ClosePath = run.Closed;
+    }
+    SetPoints(path.Points, path.Formats, pxpbBitmap);
+}
+
+void TPXPolylineLayer::SimplifyPolygon(int maxPoints) {
+    TPointRuns runs = Runs();
+    ReduceRuns(runs, maxPoints);
+    SetRuns(runs);
+}
+
+void TPXPolylineLayer::SimplifyPolygon2(double tolerance) {
+    TPointRuns runs = Runs();
+    for (TPointRun& run : runs)
+        if (TPXDPointArray fewer = SimplifyDPolyline(run.Points, run.Closed, tolerance); !fewer.empty())
+            run.Points = std::move(fewer);
+    SetRuns(runs);
+}
+
+bool TPXPolylineLayer::SmoothJaggedEdges() {
+    TPointRuns runs = Runs();
+    bool smoothed = false;
+    for (TPointRun& run : runs) {
+        TPointRun staircase = run;
+        for (TDPoint& point : staircase.Points)
+            point = TPoint{TruncCoordinate(point.X), TruncCoordinate(point.Y)};
+        TPXDPointArray vertices = TraceStraightRuns(staircase);
+        if (vertices.size() <= 2 || vertices.size() >= run.Points.size())
+            continue;
+        run.Points = std::move(vertices);
+        smoothed = true;
+    }
+    if (smoothed)
+        SetRuns(runs);
+    Update(false);
+    return smoothed;
+}
+
+// Measuring
+
+double TPXPolylineLayer::CalculateLength(TPXUnits units) {
+    return RunsLength(Runs(units));
+}
+
+double TPXPolylineLayer::CalculateArea(TPXUnits units) {
+    return RunsArea(Runs(units)).Area;
+}
+
+TPoint TPXPolylineLayer::CalculateCentroid(TPXPointBase base) {
+    const TRunsArea figure = RunsArea(Runs());
+    return figure.Area == 0 ? TPoint{} : Converted(figure.Centroid, StoredBox(), pxpbBitmap, base).ToPoint();
+}
+
+bool TPXPolylineLayer::PointInPolygon(int x, int y, TPXPointBase base) {
+    const TPoint point = InPicture(TPoint{x, y}, base).ToPoint();
+    return PointInDPolygon(point.X, point.Y, JoinRuns(Runs(), true));
+}
+
+}

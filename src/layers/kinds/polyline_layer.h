@@ -1,0 +1,168 @@
+// polyline_layer.cpp: the box, drawing, measuring, fewer points. polyline_points.cpp: setting and adding
+// points.
+#pragma once
+
+#include "layers/kinds/point_runs.h"
+#include "layers/kinds/vector_layer.h"
+
+namespace pixolan {
+
+// A coordinate in a property's text: a number, or "MoveTo" and "Closed" for the markers.
+QString PointValueToStr(int value);
+int StrToPointValue(const QString& text); // raises EPXException "Not a valid point: ..."
+
+struct TPXPolylineLayerFields {
+    TPXDPointsList fPoints{true}; // in pixels of the picture
+    bool fPolylineClosed = false;
+    TPXGPPenStyle fLineStyle = pxgpSolid;
+    bool fAutoSize = true;
+    bool fUpdatePending = false; // box and points may disagree
+    bool fScalePending = false;  // the box was resized, and the points have to follow
+    int fAutoCurving = 0;
+};
+
+// An open line or a polygon through any number of points, or a complex path with curves and arcs. Markers
+// (foundation/geometry/geometry.h) separate sub-paths.
+//
+// pxpbRange spans the layer's box as it was when it was last asked for, so that several points can be given
+// in one range.
+class TPXPolylineLayer : public TPXVectorLayer, private TPXPolylineLayerFields {
+public:
+    explicit TPXPolylineLayer(TPXLayerHost* owner);
+    // Of another kind, its outline is taken.
+    TPXPolylineLayer(TPXLayerHost* owner, TPXLayer& source);
+
+    // ---- The look -----------------------------------------------------------------------------------------
+
+    TColor LineColor() const { return fBorderColor; }
+    void SetLineColor(TColor color) { SetBorderColor(color); }
+    int LineWidth() const { return fBorderWidth; }
+    void SetLineWidth(int width) { SetBorderWidth(width); }
+    TPXGPPenStyle LineStyle() const { return fLineStyle; }
+    void SetLineStyle(TPXGPPenStyle style) { Reshape(fLineStyle, style); }
+    bool PolylineClosed() const { return fPolylineClosed; }
+    void SetPolylineClosed(bool closed);
+    int AutoCurving() const { return fAutoCurving; } // rounds the corners: 0 to 100
+    void SetAutoCurving(int curving);
+    // The box follows the points; without it they are scaled into the box.
+    bool AutoSize() const { return fAutoSize; }
+    void SetAutoSize(bool autoSize);
+    // Each point has a format, which says how the path gets there.
+    bool EnableComplexPath() const { return fPoints.PointFormattingActive(); }
+    void SetEnableComplexPath(bool enable);
+
+    // ---- Reading points -----------------------------------------------------------------------------------
+
+    int PointCount() const { return fPoints.PointCount(); }
+    TDPoint GetPoints(int index, TPXPointBase base) const; // (-1, -1) for an index outside
+    TPXDPointArray GetPoints(TPXPointBase base) const;
+    TPXPointFormatArray GetPointFormats(TPXPointBase base) const; // "line to" where the path isn't complex
+    TPoint GetPointR(int index);
+
+    // ---- Replacing all points -----------------------------------------------------------------------------
+
+    void SetPointsD(std::span<const TDPoint> points, TPXPointBase base);
+    void SetPoints(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats,
+                   TPXPointBase base);
+    // A point that repeats the one before it is left out.
+    void SetPoints(std::span<const TPoint> points, TPXPointBase base);
+    void SetPoints(std::span<const TPoint> points, bool closePolyline, TPXPointBase base);
+    // x0, y0, x1, y1, ...; raises for fewer than two points and for half a one.
+    void SetPoints(std::span<const int> coordinates, bool closePolyline, TPXPointBase base);
+    // The same as a text with commas, in pxpbRange. A malformed one raises and changes nothing.
+    void SetPoints(const QString& coordinates, bool closePolyline, bool scalePoints);
+    void SetPoints(TPXShape shape, bool closePolyline); // fills the box
+    void ClearAllPoints();
+
+    // ---- Single points. Indexes outside the list are ignored ----------------------------------------------
+
+    // `snapAngles` turns the point about the one before it, to a multiple of the view's rotation step.
+    void SetPoint(int index, double x, double y, TPXPointBase base, bool snapAngles = false);
+    void SetPoint(int index, double x, double y, const TPXPointFormat& format, TPXPointBase base,
+                  bool snapAngles = false);
+    void SetPointR(int index, TPoint point) { SetPoint(index, point.X, point.Y, pxpbRange); }
+    // The first point that is given in pixels brings the layer along. One that repeats the last isn't added,
+    // unless it has a format.
+    void AddPoint(double x, double y, TPXPointBase base, bool snapAngles = false);
+    void AddPoint(TPoint point, TPXPointBase base, bool snapAngles = false);
+    void AddPoint(double x, double y, const TPXPointFormat& format, TPXPointBase base,
+                  bool snapAngles = false);
+    void InsertPoint(int afterIndex, double x, double y, TPXPointBase base);
+    void RemovePoint(int index) { RemovePoint(index, index); }
+    void RemovePoint(int fromIndex, int toIndex);
+    void SetPointCount(int count); // can only cut the list
+
+    // ---- Arcs, as points. A `count` of 0 takes one for each LayerCurveQuality degrees ---------------------
+
+    // Appends a part of the ellipse that fills the box.
+    void SetPoints(double startAngle, double sweepAngle, int count);
+    // From the last point on; sizes and points are in pxpbRange. For `radiusMult` see CalcArcThroughPoints.
+    void AddCurvePoints(double startAngle, double sweepAngle, int ellipseWidth, int ellipseHeight,
+                        int count = 0);
+    void AddCurvePoints(double radiusMult, TPoint endPoint, int count = 0);
+    // Bends the line from this point to the next.
+    void InsertCurvePoints(int afterIndex, double radiusMult, int count = 0);
+
+    // ---- All points at once, sub-path by sub-path. Complex paths count as the lines they are drawn with
+    // ----
+
+    // The points go where they are drawn, and the rotation becomes 0.
+    void FixRotation();
+    void SimplifyPolygon(int maxPoints);
+    void SimplifyPolygon2(double tolerance);
+    // Makes straight lines of a staircase of pixels. False when that saves no point or leaves no figure.
+    bool SmoothJaggedEdges();
+    double CalculateLength(TPXUnits units);
+    // These three take the line as closed; holes don't count.
+    double CalculateArea(TPXUnits units);
+    TPoint CalculateCentroid(TPXPointBase base);
+    bool PointInPolygon(int x, int y, TPXPointBase base);
+
+    // ---- As a layer ---------------------------------------------------------------------------------------
+
+    void Update(bool forceUpdate) override;
+    TPXLayerOutline Outline() override;
+    bool TurnsInsideBox() const override { return true; }
+    bool SupportsFeature(TPXLayerFeatures feature) override;
+    QString GetDescription() override;
+    double RulerValue(TPXRulerAspect aspect) override;
+    QString RulerHint() override;
+    QString GetAsSVG() override;
+    void LoadFromSVGTag(const TPXSVGTag& tag, double scaleX, double scaleY) override;
+    bool AddToPDF(TPXPDFCanvas& dest) override;
+
+protected:
+    void SetKindDefaults() override;
+    void AssignKind(TPXLayer& source) override;
+    void SwapKind(TPXLayer& other) override;
+    void ContentChanged() override { fUpdatePending = true; }
+    void Settle() override;
+    void Moved(double dx, double dy) override;
+    void Resized(double dw, double dh) override;
+    void Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) override;
+    TSize BoxMargin() const override { return {fBorderWidth + 2, fBorderWidth + 2}; }
+    double ProportionsAngle() const override { return fRotate; }
+    TColor KindEdgeSmoothingColor() const override;
+    void TransferFields(TPXLayerRecord& record) override;
+
+private:
+    friend class TPXLayerVocabulary;
+    TPXPolylineLayerFields& Fields() { return *this; }
+    TDRect StoredBox() const { return {fPosX, fPosY, fPosX + fResizedWidth, fPosY + fResizedHeight}; }
+    TDRect BoxInside(double inset) const;
+    double ScalingInset() const;
+    bool PointsFill(const TDRect& room, double tolerance) const;
+    void Reconcile();
+    TPXPolylineStyle Style() const;
+    TPXLayerOutline PlacedPoints();
+    void TakeFigure(const TPXLayerOutline& figure, bool mayFillBox);
+    TPointRuns Runs(TPXUnits units = pxuPixels);
+    void SetRuns(const TPointRuns& runs);
+
+    TDPoint InPicture(TDPoint point, TPXPointBase base) const;
+    TPXPointFormat InPicture(TPXPointFormat format, TPXPointBase base) const;
+    TDPoint NextPoint(TDPoint point, TPXPointBase base, bool snapAngles);
+    TDPoint SnappedAfter(int previous, TDPoint point) const;
+};
+
+}

@@ -1,0 +1,307 @@
+#include "layers/kinds/text_layer.h"
+
+#include <climits>
+#include <cmath>
+
+#include "bitmap/pxgdiplus.h"
+#include "bitmap/shapes/shapes.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
+#include "layers/rich_text/formatted_text.h"
+#include "platform/files/streams.h"
+#include "platform/text/text.h"
+
+#include <QStringDecoder>
+
+namespace pixolan {
+
+namespace {
+
+constexpr int SmallestSize = 10;
+constexpr int NarrowestWrap = 20;
+
+QString ReadTextFile(const QString& fileName) {
+    TFileStream file(fileName, fmOpenRead);
+    const QByteArray bytes = file.ReadBytes(file.Size());
+    if (const auto marked = QStringDecoder::encodingForData(bytes))
+        return QStringDecoder(*marked).decode(bytes);
+    return AnsiToText(bytes);
+}
+
+// Each line, the last too, ends in CR LF.
+QString AsLines(QString text) {
+    text.replace(QLatin1String("\r\n"), QLatin1String("\n")).replace(u'\r', u'\n');
+    if (!text.endsWith(u'\n'))
+        text += u'\n';
+    return text.replace(u'\n', QLatin1String("\r\n"));
+}
+
+}
+
+TPXTextLayer::TPXTextLayer(TPXLayerHost* owner) : TPXVectorLayer(owner, pxlkText) {
+    Initialize();
+}
+
+TPXTextLayer::~TPXTextLayer() = default;
+
+void TPXTextLayer::SetKindDefaults() {
+    Fields() = {};
+    InitLayerFont(14);
+    fText = PXGlobalSettings().DefaultLayerText();
+    fEnableFormatting = PXGlobalSettings().DefaultLayerEnableFormatting();
+    fResizedWidth = fResizedHeight = 100;
+    fBorderColor = fFillColor = fFillColor2 = clNone;
+    fBorderWidth = 1;
+    fFillGradient = gpgVertical;
+}
+
+void TPXTextLayer::AssignKind(TPXLayer& source) {
+    if (auto* text = dynamic_cast<TPXTextLayer*>(&source))
+        Fields() = text->Fields();
+}
+
+void TPXTextLayer::SwapKind(TPXLayer& other) {
+    std::swap(Fields(), static_cast<TPXTextLayer&>(other).Fields());
+}
+
+// The text
+
+void TPXTextLayer::SetText(const QString& text) {
+    if (fText != text)
+        fRichText.clear();
+    Reshape(fText, text);
+}
+
+void TPXTextLayer::SetRichText(const QString& rtf) {
+    if (fRichText == rtf)
+        return;
+    fRichText = rtf;
+    if (const IPXFormattedText* editor = EnsureRichEditor())
+        fText = editor->PlainText();
+    Reshaped();
+}
+
+QString TPXTextLayer::ShownText() {
+    return IsRuler() ? FormatRulerValue(RulerValue(pxrDefault), true) : fText;
+}
+
+void TPXTextLayer::LoadTextFromFile(const QString& fileName) {
+    const QString extension = GetFileExtLower(fileName, false);
+    QString text;
+    if (extension == u"doc" || extension == u"docx") {
+        const std::unique_ptr<IPXFormattedText> document = CreateFormattedText();
+        if (!document || !document->ImportFromWord(fileName))
+            throw EPXException(QLatin1String("Cannot load Word document: ") + fileName);
+        text = document->RTFText();
+    } else if (text = ReadTextFile(fileName); extension != u"rtf") {
+        if (text.isEmpty())
+            throw EPXException(QLatin1String("Cannot load text file: ") + fileName);
+        SetText(AsLines(text));
+        return;
+    }
+    SetEnableFormatting(true);
+    SetRichText(text);
+}
+
+void TPXTextLayer::SetTextStyling(const TPXCanvasTextStyling& styling) {
+    fTextStyling->Assign(styling);
+    Reshaped();
+}
+
+void TPXTextLayer::SetReadOnly(bool readOnly) {
+    fReadOnly = readOnly;
+    LayerChanged(false, true);
+}
+
+void TPXTextLayer::ActivateEditor() {
+    if (fOwner)
+        fOwner->LayersActivateTextEditor(LayerIndex());
+}
+
+// Its place
+
+void TPXTextLayer::Restyle(double& field, double value) {
+    if (std::isfinite(value) && std::exchange(field, value) != value)
+        Restyled();
+}
+
+void TPXTextLayer::SetAlignment(TPXAlignment alignment) {
+    fAlignment = alignment;
+    Restyled();
+}
+
+void TPXTextLayer::SetLayout(TPXLayout layout) {
+    fLayout = layout;
+    Restyled();
+}
+
+void TPXTextLayer::SetWordWrap(bool wrap) {
+    fWordWrap = wrap;
+    Restyled();
+}
+
+void TPXTextLayer::SetTextOverflow(TPXTextOverflow overflow) {
+    fTextOverflow = overflow;
+    Restyled();
+}
+
+void TPXTextLayer::SetHorzMargin(double margin) {
+    if (margin >= 0 && margin <= 1)
+        Reshape(fHorzMargin, margin);
+}
+
+void TPXTextLayer::SetVertMargin(double margin) {
+    if (margin >= 0 && margin <= 1)
+        Reshape(fVertMargin, margin);
+}
+
+double TPXTextLayer::PreferredAspectRatio() const {
+    return fAspectRatioLocked ? GetShapeAspectRatio(fBorderShape) : 0;
+}
+
+double TPXTextLayer::GetRotationForInteraction(bool) const {
+    return fOwner && fOwner->LayersTextRotateMode() == pxrmShapeOnly ? fBorderRotate : fRotate;
+}
+
+void TPXTextLayer::TurnBy(bool alternate, double delta) {
+    const TPXTextRotateMode mode = fOwner ? fOwner->LayersTextRotateMode() : pxrmTextOnly;
+    if (mode == pxrmShapeOnly) {
+        SetBorderRotate(fBorderRotate + delta);
+        return;
+    }
+    SetRotate(fRotate + delta);
+    if (alternate || mode == pxrmBoth)
+        SetBorderRotate(fRotate);
+}
+
+// The size
+
+void TPXTextLayer::SetAutoSize(bool autoSize) {
+    Reshape(fAutoSize, autoSize);
+}
+
+void TPXTextLayer::SetMaxWidth(int width) {
+    if (std::exchange(fMaxWidth, width) != width)
+        LayerChanged(false, true);
+}
+
+void TPXTextLayer::ContentChanged() {
+    if (fAutoSize && !fUpdating)
+        SizeToText();
+}
+
+int TPXTextLayer::GetWrapWidth() const {
+    if (fMaxWidth == -1 || !fWordWrap || !fOwner)
+        return 0;
+    constexpr int gap = 20; // to the view's edge
+    const int edge = fOwner->XScr2Bmp(fOwner->LayersClientWidth() - gap - RoundCoordinate(fHorzMargin));
+    const int room = int(std::min<int64_t>(int64_t(edge) - PosX(), std::abs(int64_t(fMaxWidth))));
+    return fMaxWidth == 0 || (fMaxWidth < 0 && room < Width()) ? Width() : std::max(room, NarrowestWrap);
+}
+
+TSize TPXTextLayer::NeededSize(int wrapWidth) {
+    TPXTextStyle style = Style();
+    style.WrapWidth = wrapWidth;
+    TSize size;
+    Measure([&](TPXCanvas& canvas) {
+        if (IPXFormattedText* formatted = FormattedText()) {
+            size = NeededFormattedSize(*formatted, canvas, style);
+            return;
+        }
+        // With its proportions, the frame would begin somewhere in the present box.
+        TPXFrameStyle frame = Frame();
+        frame.AspectRatio = 0;
+        size = DrawTextOnCanvas(canvas, {}, ShownText(), style, frame, {.Mode = pxdmMeasureLabel}).Size;
+    });
+    return size;
+}
+
+void TPXTextLayer::SizeToText(bool enlargeOnly, bool lengthenOnly) {
+    int wrapWidth = lengthenOnly && fWordWrap ? Width() : GetWrapWidth();
+    TSize size = NeededSize(wrapWidth);
+    // Border and margins take their part of the layer's own width, or it would creep at each call.
+    const bool keepsWidth = wrapWidth == Width() && fRotate == 0;
+    for (int tries = 0; keepsWidth && size.Width > Width() && wrapWidth > NarrowestWrap && tries < 8;
+         ++tries) {
+        wrapWidth =
+            std::max(std::min(wrapWidth - (size.Width - Width()), wrapWidth * 19 / 20), NarrowestWrap);
+        size = NeededSize(wrapWidth);
+    }
+    // A frame that keeps its proportions has to enclose the text all the same.
+    if (const double ratio = Frame().AspectRatio; ratio > 0)
+        size = {std::max(size.Width, RoundCoordinate(size.Height * ratio)),
+                std::max(size.Height, RoundCoordinate(size.Width / ratio))};
+    fTextDrawFontH = 0;
+    ResizeTo(std::max(size.Width, enlargeOnly ? Width() : SmallestSize),
+             std::max(size.Height, enlargeOnly ? Height() : SmallestSize));
+}
+
+// Drawing
+
+TPXFrameStyle TPXTextLayer::Frame() const {
+    TPXFrameStyle frame{.Shape = fBorderShape,
+                        .Angle = RoundCoordinate(std::fmod(fBorderRotate, 360)),
+                        .AspectRatio = fRulerMode == pxrmNone ? LockedAspectRatio(fBorderShape) : 0,
+                        .Border = BorderStyle(),
+                        .Fill = FillStyle()};
+    frame.Border.Opacity = fFillOpacity;
+    return frame;
+}
+
+TPXTextStyle TPXTextLayer::Style() const {
+    return {.Font = fFont.get(),
+            .ScaleFont = !fScaleLocking.Has(pxslFont),
+            .Align = fAlignment,
+            .Layout = fLayout,
+            .Angle = RoundCoordinate(fRotate),
+            .Overflow = fTextOverflow,
+            .WordWrap = fWordWrap,
+            .AutoSize = fAutoSize,
+            .HorzMargin = fHorzMargin,
+            .VertMargin = fVertMargin,
+            .OffsetX = fTextOffsetX,
+            .OffsetY = fTextOffsetY,
+            .Styling = *fTextStyling};
+}
+
+void TPXTextLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
+                               bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) {
+    fastDrawing = fastDrawing && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleNoTextSmoothing);
+    IPXFormattedText* formatted = FormattedText();
+    if (mode == pxlrMeasureText)
+        SizeToText();
+    else if (formatted)
+        RenderRichText(*formatted, dest, {width, height}, fastDrawing, enableAlpha, useDisplayAR, mode);
+    else
+        TPXVectorLayer::RenderLayer(dest, width, height, fastDrawing, enableAlpha, useDisplayAR, mode);
+}
+
+void TPXTextLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& asked) {
+    TPXDrawing drawing = asked;
+    drawing.AntiAliasText = drawing.AntiAlias;
+    TPXTextStyle style = Style();
+    // The box has its size already. The engine would let it grow once more, beyond the bitmap.
+    if (std::exchange(style.AutoSize, false)) {
+        style.Align = pxjCenter;
+        style.Layout = pxlCenter;
+        style.HorzMargin = style.VertMargin = 0;
+        style.Overflow = pxoTruncate;
+        style.MaxLineWidth = INT_MAX;
+    }
+    const TRect text = DrawTextOnCanvas(canvas, box, ShownText(), style, Frame(), drawing).TextRectUnzoomed;
+    if (drawing.Mode != pxdmDraw && (drawing.ZoomX == 1 || drawing.ZoomY == 1)) {
+        fTextDrawPos = {text.Left, text.Top};
+        fTextDrawFontH = canvas.Font().Height();
+    }
+}
+
+TColor TPXTextLayer::KindEdgeSmoothingColor() const {
+    const bool solid = HasSolidFill();
+    if (solid ? fBorderShape == pxsRectangle : HasStyledText() || IsFormatted())
+        return clNone;
+    if (ScaledBorderWidth(1) <= 0)
+        return solid ? fFillColor : fFont->Color();
+    return fBorderColor == fFont->Color() ? fBorderColor : clNone;
+}
+
+}

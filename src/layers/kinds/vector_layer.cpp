@@ -1,0 +1,195 @@
+#include "layers/kinds/vector_layer.h"
+
+#include "bitmap/pxgdiplus.h"
+#include "bitmap/pxxBitmaps.h"
+#include "bitmap/shapes/shapes.h"
+#include "foundation/definitions/temporarily.h"
+#include "foundation/geometry/fitting.h"
+#include "layers/kinds/point_runs.h"
+#include "layers/model/layer_limits.h"
+
+namespace pixolan {
+
+namespace {
+
+// The object stays: a view that has lent it a mask's alpha takes that back afterwards.
+void EnsureLayerBitmap(std::unique_ptr<TPXBitmap>& bitmap, int width, int height, TPXPixelFormat format) {
+    if (!bitmap)
+        bitmap = std::make_unique<TPXBitmap>();
+    bitmap->FreeImage();
+    bitmap->SetLocation(pxTBitmap);
+    if (!bitmap->Allocate(width, height, format))
+        throw std::bad_alloc();
+}
+
+}
+
+void EnsureLayerBitmap24(std::unique_ptr<TPXBitmap>& bitmap, int width, int height, TColor fill) {
+    EnsureLayerBitmap(bitmap, width, height, px24RGB);
+    bitmap->Fill(fill);
+}
+
+void EnsureLayerBitmap32(std::unique_ptr<TPXBitmap>& bitmap, int width, int height) {
+    EnsureLayerBitmap(bitmap, width, height, px32RGB);
+    for (int y = 0; y < height; ++y)
+        std::fill_n(bitmap->Row<uint32_t>(y), width, qRgba(255, 255, 255, 0));
+}
+
+// Creation and changes
+
+TPXVectorLayer::TPXVectorLayer(TPXLayerHost* owner, TPXLayerKind kind) : TPXLayer(owner) {
+    fKind = kind;
+}
+
+void TPXVectorLayer::Initialize() {
+    const TTemporarily silence(fUpdating, true);
+    SetDefaults();
+    if (!fFont)
+        return;
+    fFont->OnChange = fTextStyling->OnSizeChange = [this] {
+        if (!fUpdating)
+            Reshaped();
+    };
+}
+
+void TPXVectorLayer::Reshaped() {
+    ContentChanged();
+    LayerChanged(true, true);
+}
+
+void TPXVectorLayer::Update(bool forceUpdate) {
+    if (forceUpdate)
+        Reshaped();
+    Settle();
+}
+
+// Rendering
+
+void TPXVectorLayer::CopyToBitmap(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool enableAlpha,
+                                  bool useDisplayAR) {
+    RenderLayer(dest, width, height, fOwner && fOwner->LayersFastOutput(), enableAlpha, useDisplayAR,
+                pxlrCopy);
+}
+
+void TPXVectorLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
+                                 bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) {
+    Update(false);
+    if (mode == pxlrMeasureText || mode == pxlrGeometryOnly) {
+        Measure([this](TPXCanvas& canvas) {
+            Draw(canvas, Bounds(0, 0, Width(), Height()),
+                 {.Mode = pxdmCalculate, .DrawnPoints = fDrawnPoints.get()});
+        });
+        return;
+    }
+    const TRendering rendering = BeginRendering(dest, {width, height}, {Width(), Height()}, fastDrawing,
+                                                enableAlpha, useDisplayAR, mode);
+    Draw(rendering.Canvas, rendering.Box, rendering.Drawing);
+    EndRendering(*dest, enableAlpha);
+    DoBeforeDrawLayer(*dest);
+}
+
+TPXVectorLayer::TRendering TPXVectorLayer::BeginRendering(std::unique_ptr<TPXBitmap>& dest, TSize size,
+                                                          TSize unzoomed, bool fastDrawing, bool enableAlpha,
+                                                          bool useDisplayAR, TPXLayerRenderMode mode) {
+    if (size.Width < 1)
+        size.Width = unzoomed.Width;
+    if (size.Height < 1)
+        size.Height = unzoomed.Height;
+    if (enableAlpha)
+        EnsureLayerBitmap32(dest, size.Width, size.Height);
+    else
+        EnsureLayerBitmap24(dest, size.Width, size.Height, clWhite);
+    TPXCanvas& canvas = dest->PXCanvas();
+    canvas.SetCompositingMode(pxCompositingModeSourceOver);
+
+    TRect box = Bounds(0, 0, size.Width, size.Height);
+    if (useDisplayAR) {
+        box = CalcFitRectInBox(unzoomed, box, {.CenterH = true, .CenterV = true});
+        box = Bounds(box.Left, box.Top, std::max(box.Width(), 1), std::max(box.Height(), 1));
+    }
+    TPXDrawing drawing{.ZoomX = double(box.Width()) / unzoomed.Width,
+                       .ZoomY = double(box.Height()) / unzoomed.Height,
+                       .AntiAlias = fAntiAlias && !fastDrawing,
+                       .AntiAliasText = fAntiAlias};
+    // A copy leaves alone what the layer knows of its place on the screen.
+    if (mode == pxlrPaint) {
+        drawing.Mode = pxdmDrawAndKeep;
+        drawing.CachedPoints = fCachedShapePoints.get();
+        drawing.DrawnPoints = fDrawnPoints.get();
+    }
+    return {canvas, box, drawing};
+}
+
+void TPXVectorLayer::EndRendering(TPXBitmap& dest, bool enableAlpha) {
+    if (enableAlpha)
+        dest.SynchronizeRGBA(true, true);
+}
+
+void TPXVectorLayer::Measure(const std::function<void(TPXCanvas&)>& work) {
+    TBitmap surface;
+    TPXCanvas canvas(surface.Canvas());
+    work(canvas);
+}
+
+// Styles
+
+TPXLineStyle TPXVectorLayer::BorderStyle() const {
+    return {.Color = fBorderColor, .Width = fBorderWidth, .ScaleWidth = !fScaleLocking.Has(pxslBorder)};
+}
+
+TPXFillStyle TPXVectorLayer::FillStyle() const {
+    return {fFillColor, fFillColor2, fFillGradient, fFillOpacity};
+}
+
+double TPXVectorLayer::LockedAspectRatio(TPXShape shape) const {
+    if (!fAspectRatioLocked)
+        return 0;
+    return fOriginalAspectRatio != 0 ? fOriginalAspectRatio : GetShapeAspectRatio(shape);
+}
+
+bool TPXVectorLayer::HasSolidFill() const {
+    return fFillColor != clNone &&
+           (fFillGradient == gpgNone || fFillColor2 == clNone || fFillColor2 == fFillColor);
+}
+
+bool TPXVectorLayer::HasStyledText() const {
+    return (fTextStyling->BorderWidth() > 0 && fTextStyling->BorderColor != clNone) ||
+           fTextStyling->FillGradient != gpgNone;
+}
+
+// Points
+
+TDPoint TPXVectorLayer::Converted(TDPoint point, const TDRect& box, TPXPointBase from,
+                                  TPXPointBase to) const {
+    ConvertPointBase(point.X, point.Y, box, from, to);
+    return {UsableCoordinate(point.X), UsableCoordinate(point.Y)};
+}
+
+TDPoint TPXVectorLayer::SnappedAround(TDPoint point, TDPoint center) const {
+    SnapPointToRotateStep(point.X, point.Y, {1000, 1000}, center); // a range whose units are pixels
+    return point;
+}
+
+TPXLayerOutline TPXVectorLayer::FlippedOutline(TPXLayerOutline outline) const {
+    if (fFlip == fdNone)
+        return outline;
+    ChangePoints(outline.Points, outline.Formats, [this](TDPoint p) { return Flipped(p); });
+    for (TPXPointFormat& format : outline.Formats) {
+        if (format.Action != pxpaArcTo)
+            continue;
+        format.CurveX2 = -format.CurveX2;
+        format.ArcSweepCW = !format.ArcSweepCW;
+    }
+    return outline;
+}
+
+TPXLayerOutline TPXVectorLayer::OutlineOf(const TPXFrameStyle& figure) const {
+    return FlippedOutline(
+        Curved({PlaceShape(LayerRect(), figure), {}, IsShapeClosed(figure.Shape)}, figure.Curving));
+}
+
+void TPXVectorLayer::RaiseIndexError(int index) {
+    throw EPXException(FormatPXError(pxerIndexOutOfBounds, index));
+}
+
+}

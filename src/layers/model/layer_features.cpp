@@ -1,0 +1,168 @@
+// What toolbars and editors may offer for each kind of layer, and what they do to its text.
+#include "bitmap/shapes/shapes.h"
+#include "foundation/desktop/dialogs.h"
+#include "foundation/pxwords.h"
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/model/layer_limits.h"
+
+namespace pixolan {
+
+namespace {
+
+bool IsAmong(TPXLayerFeatures feature, TSet<TPXLayerFeatures> own) {
+    return feature == pxlfBorder || feature == pxlfRotation || own.Has(feature);
+}
+
+bool IsFilled(TPXLineEndShape shape) {
+    return shape == pxesArrow || shape == pxesCircle || shape == pxesDiamond || shape == pxesReverseArrow;
+}
+
+// Both coordinates of a place on the screen travel in one number; 0 names none.
+TDialogPlace UnpackedPlace(int value) {
+    if (value == 0)
+        return std::nullopt;
+    return TPoint{value % 32767 - 16000, value / 32767 - 16000};
+}
+
+void PromptForFontSize(TFont& font) {
+    const QString title = LookupMsgWord(PXMsg_FontSize);
+    const std::optional<QString> answer =
+        ExecuteInputDialog(title, title + u':', QString::number(font.Size()));
+    if (const int size = answer ? answer->trimmed().toInt() : 0; size != 0)
+        font.SetSize(size);
+}
+
+void AdjustFont(TFont& font, TPXTextAdjustment adjust, int value, bool mayPrompt) {
+    if (adjust == pxtaSetFontSize) {
+        font.SetSize(value);
+    } else if (adjust == pxtaAdjustFontSize) {
+        // A negative size is a height in pixels, and grows away from 0 too.
+        const int size = font.Size() + (font.Size() < 0 ? -value : value);
+        font.SetSize(size == 0 ? 1 : size);
+    } else if (adjust == pxtaToggleStyle && value >= fsBold && value <= fsStrikeOut) {
+        const TFontStyles style{TFontStyle(value)};
+        font.SetStyle(font.Style().Has(TFontStyle(value)) ? font.Style() - style : font.Style() + style);
+    } else if (adjust == pxtaPromptForFont && mayPrompt) {
+        ExecuteFontDialog(font, UnpackedPlace(value));
+    } else if (adjust == pxtaPromptForColor && mayPrompt) {
+        if (TColor color = font.Color(); ExecuteColorDialog(color, UnpackedPlace(value)))
+            font.SetColor(color);
+    } else if (adjust == pxtaPromptForFontSize && mayPrompt) {
+        PromptForFontSize(font);
+    }
+}
+
+}
+
+// Features. pxlfAspectRatio says whether restoring the proportions would change anything.
+
+bool AspectRatiosDiffer(double a, double b) {
+    return RoundCoordinate(a * 50) != RoundCoordinate(b * 50);
+}
+
+bool TPXLayer::DiffersFromAspectRatio(double ratio) const {
+    return ratio != 0 && AspectRatiosDiffer(double(Width()) / Height(), ratio);
+}
+
+bool TPXImageLayer::SupportsFeature(TPXLayerFeatures feature) {
+    if (feature == pxlfAspectRatio)
+        return OriginalHeight() > 0 && fResizedHeight > 0 &&
+               AspectRatiosDiffer(WidthD() / fResizedHeight, double(OriginalWidth()) / OriginalHeight());
+    return IsAmong(feature, {pxlfMoveRotationCenter});
+}
+
+bool TPXShapeLayer::SupportsFeature(TPXLayerFeatures feature) {
+    if (feature == pxlfAspectRatio)
+        return DiffersFromAspectRatio(fOriginalAspectRatio) ||
+               DiffersFromAspectRatio(GetShapeAspectRatio(fShape));
+    return IsAmong(feature, {pxlfFill, pxlfGradient, pxlfShape});
+}
+
+bool TPXLineLayer::SupportsFeature(TPXLayerFeatures feature) {
+    const bool labelBox = HasLabelText() && LabelIsAtAnEnd();
+    const bool labelDrawn = LabelRect().Left != 0 || LabelRect().Right != 0;
+    switch (feature) {
+    case pxlfFill:
+        return labelBox || IsFilled(fStartShape) || IsFilled(fEndShape);
+    case pxlfGradient:
+    case pxlfShape:
+        return labelBox;
+    case pxlfTextEditing:
+        return labelDrawn && !fReadOnly && !IsRuler();
+    case pxlfFont:
+        return labelDrawn;
+    default:
+        return IsAmong(feature, {pxlfPointEditing});
+    }
+}
+
+bool TPXPolylineLayer::SupportsFeature(TPXLayerFeatures feature) {
+    if (feature == pxlfAspectRatio)
+        return DiffersFromAspectRatio(fOriginalAspectRatio);
+    if (feature == pxlfFill || feature == pxlfGradient)
+        return fPolylineClosed;
+    return IsAmong(feature, {pxlfPointEditing});
+}
+
+bool TPXTextLayer::SupportsFeature(TPXLayerFeatures feature) {
+    if (feature == pxlfAspectRatio)
+        return (fAspectRatioLocked && DiffersFromAspectRatio(fOriginalAspectRatio)) ||
+               DiffersFromAspectRatio(GetShapeAspectRatio(fBorderShape));
+    if (feature == pxlfTextEditing)
+        return !fReadOnly && !IsRuler();
+    return IsAmong(feature, {pxlfFill, pxlfGradient, pxlfShape, pxlfFont});
+}
+
+bool TPXAngleLayer::SupportsFeature(TPXLayerFeatures feature) {
+    return IsAmong(feature, {pxlfPointEditing, pxlfFont});
+}
+
+// Text. The layer hears of a changed font from the font.
+
+void TPXLayer::SetTextProperties(TPXTextAdjustment adjust, int value) {
+    if (!fFont)
+        return;
+    AdjustFont(*fFont, adjust, value, fOwner != nullptr);
+    if (!fOwner || fOwner->TextEditingLayer() <= 0 || fOwner->TextEditingLayer() != LayerIndex())
+        return;
+    TFont zoomed = *fFont;
+    if (!fScaleLocking.Has(pxslFont))
+        zoomed.SetHeight(RoundCoordinate(fOwner->ZoomX() / 100 * fFont->Height()));
+    fOwner->SetPlainTextEditorFont(zoomed);
+}
+
+void TPXLineLayer::SetTextProperties(TPXTextAdjustment adjust, int value) {
+    if (adjust == pxtaSetAlignment && IsOrdinalOf<TPXAlignment>(value))
+        SetLabelAlignment(TPXAlignment(value));
+    TPXLayer::SetTextProperties(adjust, value);
+}
+
+void TPXTextLayer::SetTextProperties(TPXTextAdjustment adjust, int value) {
+    if (adjust == pxtaSetAlignment && IsOrdinalOf<TPXAlignment>(value))
+        SetAlignment(TPXAlignment(value));
+    else if (adjust == pxtaSetLayout && IsOrdinalOf<TPXLayout>(value))
+        SetLayout(TPXLayout(value));
+    else if (adjust == pxtaRemoveFormatting)
+        SetEnableFormatting(false);
+    TPXLayer::SetTextProperties(adjust, value);
+}
+
+// Converting
+
+void TPXLayer::ConvertToImageLayer(double qualityFactor, bool cropAlpha) {
+    if (fOwner)
+        fOwner->ConvertLayer(LayerIndex(), pxlkImage, qualityFactor, cropAlpha, false);
+}
+
+void TPXLayer::ConvertToPolylineLayer(bool makePolygon) {
+    if (OwnBitmap())
+        throw EPXException("Image layers cannot be converted");
+    if (fOwner)
+        fOwner->ConvertLayer(LayerIndex(), pxlkPolyline, 1, true, makePolygon);
+}
+
+}

@@ -1,0 +1,44 @@
+// What the values of a layer can be. They come from files and stored settings too, and those may hold
+// anything.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/canvas/drawing_styles.h"
+#include "layers/model/layer_types.h"
+
+namespace pixolan {
+
+// Sums and differences of a few of these still fit an int.
+inline double UsableCoordinate(double value) {
+    constexpr double largest = 1 << 28;
+    return std::isfinite(value) ? std::clamp(value, -largest, largest) : 0;
+}
+
+// clang-format off
+constexpr int LastOrdinal(TFlipDir) { return fdNone; }
+constexpr int LastOrdinal(TPXAlignment) { return pxjJustify; }
+constexpr int LastOrdinal(TPXAngleMode) { return pxaLargeOnly; }
+constexpr int LastOrdinal(TPXCanvasPenLineJoin) { return pxljMiterClipped; }
+constexpr int LastOrdinal(TPXGDIPlusGradient) { return gpgBottomRight; }
+constexpr int LastOrdinal(TPXGPPenStyle) { return pxgpWideDash; }
+constexpr int LastOrdinal(TPXLayout) { return pxlCenter; }
+constexpr int LastOrdinal(TPXLineEndShape) { return pxesDecorative; }
+constexpr int LastOrdinal(TPXLineLabelPos) { return pxlpAutoBelow; }
+constexpr int LastOrdinal(TPXMagnifySource) { return pxmCanvas; }
+constexpr int LastOrdinal(TPXMagnifyStyle) { return pxmEllipse; }
+constexpr int LastOrdinal(TPXRenderOperation) { return pxlStereoRedGreen; }
+constexpr int LastOrdinal(TPXRulerMode) { return pxrmLabel; }
+constexpr int LastOrdinal(TPXShape) { return pxsPan; }
+constexpr int LastOrdinal(TPXTextOverflow) { return pxoHide; }
+constexpr int LastOrdinal(TPXUnits) { return pxuMiles; }
+constexpr int LastOrdinal(TResampleFilter) { return rfWICCubicHQ; }
+// clang-format on
+
+template <typename Enum>
+constexpr bool IsOrdinalOf(int value) {
+    return value >= 0 && value <= LastOrdinal(Enum{});
+}
+
+}

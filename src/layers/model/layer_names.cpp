@@ -1,0 +1,71 @@
+// What a list of layers says about each.
+#include "bitmap/shapes/shapes.h"
+#include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+static QString Shortened(const QString& text, qsizetype length) {
+    if (text.size() <= length)
+        return text;
+    return text.left(text[length - 1].isHighSurrogate() ? length - 1 : length) + QLatin1String("...");
+}
+
+QString TPXLayer::KindStr() const {
+    constexpr TMsgLanguageWords words[] = {PXMsg_Image,    PXMsg_Shape, PXMsg_Line,
+                                           PXMsg_Polyline, PXMsg_Text,  PXMsg_Angle};
+    const QString kind = LookupMsgWord(words[fKind]);
+    if (!fIsMask)
+        return kind;
+    return OwnBitmap() ? LookupMsgWord(PXMsg_Mask) : FormatText("%s (%s)", LookupMsgWord(PXMsg_Mask), kind);
+}
+
+QString TPXLayer::GetDefaultName(bool mergeDescription, bool appendKind) {
+    const int index = LayerIndex();
+    if (index == 0)
+        return LookupMsgWord(PXMsg_Background);
+    const QString name = FormatText(LookupMsgWord(PXMsg_LayerX), index);
+    if (const QString described = mergeDescription ? DescribedName(name) : QString(); !described.isEmpty())
+        return described;
+    return appendKind ? name + QLatin1String(": ") + KindStr() : name;
+}
+
+// Shapes have English names only.
+QString TPXShapeLayer::DescribedName(const QString& name) const {
+    return PXGlobalSettings().MsgLanguage_IsEnglish() ? name + QLatin1String(": ") + GetShapeName(fShape)
+                                                      : QString();
+}
+
+QString TPXTextLayer::DescribedName(const QString& name) const {
+    return fText.size() > 4 ? Shortened(name + QLatin1String(": ") + fText, 25) : QString();
+}
+
+QString TPXImageLayer::GetDescription() {
+    if (OriginalWidth() < 2 || OriginalHeight() < 2)
+        return LookupMsgWord(PXMsg_Blank);
+    return FormatText("%d x %d %s", OriginalWidth(), OriginalHeight(), LookupMsgWord(PXMsg_Pixels));
+}
+
+QString TPXShapeLayer::GetDescription() {
+    return GetShapeName(fShape);
+}
+
+QString TPXLineLayer::GetDescription() {
+    return FormatText(QStringLiteral("%d %s %d°"), LineLength(), LookupMsgWord(PXMsg_Pixels),
+                      RoundCoordinate(Rotate()));
+}
+
+QString TPXPolylineLayer::GetDescription() {
+    return FormatText("%d %s", PointCount(), LookupMsgWord(PXMsg_Points));
+}
+
+QString TPXTextLayer::GetDescription() {
+    return Shortened(fText, 50);
+}
+
+}

@@ -1,0 +1,178 @@
+// Each kind of layer on a PDF page. Gradients, shadows and blend modes stay behind.
+#include <cmath>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/geometry.h"
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/pdf/pdf_canvas.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+namespace {
+
+// Text that is turned less than this is written flat, and so stays text.
+constexpr double FlatTextLimit = 10;
+
+// One layer's drawing, in pixels of the picture.
+class TPage {
+public:
+    TPage(TPXPDFCanvas& canvas, const TPXPDFPlacement& placement, const TPXLayer& layer)
+        : fCanvas(canvas), fPlacement(placement), fOpacity(layer.CombinedOpacity()), fFont(layer.Font()) {}
+
+    struct TLook {
+        TColor LineColor;
+        int LineWidth;
+        TColor FillColor = clNone;
+    };
+
+    void Shape(const TRect& box, TPXShape shape, double rotation, const TLook& look) {
+        fCanvas.AddShape(fPlacement.OnPage(box), shape, -RoundCoordinate(rotation), Paint(look));
+    }
+    void Ellipse(const TRect& box, const TLook& look) {
+        fCanvas.AddEllipse(fPlacement.OnPage(box), Paint(look));
+    }
+    void Path(TPXDPointArray points, bool closed, const TLook& look) {
+        ChangePoints(points, {}, [this](TDPoint p) { return fPlacement.OnPage(p); });
+        fCanvas.AddLinePath(DPointsToPoints(points), closed, Paint(look));
+    }
+    void Text(const TRect& box, const QString& text) {
+        fCanvas.AddText(fPlacement.OnPage(box).ToRect(), Styled(text, 0));
+    }
+    void Text(TPoint corner, const QString& text, double rotation = 0) {
+        fCanvas.AddText(fPlacement.OnPage(corner), Styled(text, rotation));
+    }
+
+private:
+    TPXPDFPaint Paint(const TLook& look) const {
+        return {look.LineWidth > 0 ? look.LineColor : clNone, look.LineWidth * fPlacement.Scale, fOpacity,
+                look.FillColor, fOpacity};
+    }
+    TPXPDFText Styled(const QString& text, double rotation) const {
+        return {text, *fFont, std::abs(fFont->Size()) * fPlacement.Scale * 96 / 72, rotation, fOpacity};
+    }
+
+    TPXPDFCanvas& fCanvas;
+    TPXPDFPlacement fPlacement;
+    double fOpacity;
+    const TFont* fFont;
+};
+
+}
+
+TPXPDFPlacement TPXLayer::GetPDFPlacement() const {
+    if (!fOwner)
+        return {};
+    const TPXRectangle all = fOwner->LayersRect(false, false);
+    const TIOParams& params = fOwner->LayersIOParams();
+    const int margin = params.PDF_PageMargin;
+    TSize room{params.PDF_PaperWidth - 2 * margin, params.PDF_PaperHeight - 2 * margin};
+    if (params.PDF_PaperWidth <= 0 || params.PDF_PaperHeight <= 0)
+        room = {ScaleToPDFPoints(all.width), ScaleToPDFPoints(all.height)};
+    const double scale =
+        std::min(double(room.Width) / std::max(all.width, 1), double(room.Height) / std::max(all.height, 1));
+    return {scale, margin, -all.x, -all.y};
+}
+
+bool TPXImageLayer::AddToPDF(TPXPDFCanvas& dest) {
+    if (!fOwner)
+        throw EPXException("Owner not assigned");
+    fOwner->WaitForImageReady();
+    const TPXPDFPlacement placement = GetPDFPlacement();
+    const TDPoint corner = placement.OnPage(TPoint{PosX(), PosY()});
+    const TDRect place(corner.X, corner.Y, corner.X + RoundCoordinate(Width() * placement.Scale),
+                       corner.Y + RoundCoordinate(Height() * placement.Scale));
+    std::optional<TPXBitmap> flipped;
+    if (fFlip != fdNone)
+        flipped.emplace(*fBitmap).Flip(fFlip);
+    // On the screen it is turned first and flipped then.
+    dest.AddImage(place, flipped ? *flipped : *fBitmap, flipped ? -fRotate : fRotate, CombinedOpacity(),
+                  fOwner->LayersIOParams());
+    return true;
+}
+
+bool TPXShapeLayer::AddToPDF(TPXPDFCanvas& dest) {
+    if (!fOwner)
+        return false;
+    TPage page(dest, GetPDFPlacement(), *this);
+    const TPage::TLook look{fBorderColor, fBorderWidth, fFillColor};
+    // A page knows shapes only as they come, filling their box.
+    if (fShapeModifier == 0 && fAutoCurving == 0 && fFlip == fdNone && Figure().AspectRatio == 0) {
+        page.Shape(LayerRect(), fShape, fRotate, look);
+    } else {
+        const TPXLayerOutline outline = Outline();
+        page.Path(outline.Points, outline.Closed, look);
+    }
+    return true;
+}
+
+bool TPXLineLayer::AddToPDF(TPXPDFCanvas& dest) {
+    if (!fOwner)
+        return false;
+    TPage page(dest, GetPDFPlacement(), *this);
+    page.Path(Outline().Points, false, {fLineColor, fLineWidth});
+    const TPXLineExport layout = ExportLayout();
+    for (const TPXLineExport::TEnd& end : layout.Ends) {
+        const TPage::TLook look{fLineColor, fLineWidth, end.FillColor};
+        if (end.IsEllipse)
+            page.Ellipse(GetPointsBounds(end.Points), look);
+        else
+            page.Path({end.Points.begin(), end.Points.end()}, end.Closed, look);
+    }
+    if (const auto& label = layout.Label) {
+        page.Shape(label->Rect, fLabelShape, 0, {fBorderColor, label->BorderWidth, label->FillColor});
+        page.Text(label->TextPos, label->Text, label->Rotation);
+    }
+    return true;
+}
+
+bool TPXPolylineLayer::AddToPDF(TPXPDFCanvas& dest) {
+    if (!fOwner)
+        return false;
+    FixRotation();
+    const TPointRuns runs = SplitIntoRuns(Outline());
+    const bool closed =
+        std::all_of(runs.begin(), runs.end(), [](const TPointRun& run) { return run.Closed; });
+    const bool filled = EnableComplexPath() || std::any_of(runs.begin(), runs.end(),
+                                                           [](const TPointRun& run) { return run.Closed; });
+    if (!runs.empty())
+        TPage(dest, GetPDFPlacement(), *this)
+            .Path(JoinRuns(runs, closed), closed, {fBorderColor, fBorderWidth, filled ? fFillColor : clNone});
+    return true;
+}
+
+bool TPXAngleLayer::AddToPDF(TPXPDFCanvas& dest) {
+    if (!fOwner || PointCount() < 3)
+        return false;
+    TPage page(dest, GetPDFPlacement(), *this);
+    const TPXDPointArray points = Outline().Points;
+    page.Path({points[1], points[0]}, false, {fBorderColor, fBorderWidth});
+    page.Path({points[1], points[2]}, false, {fBorderColor, fBorderWidth});
+    if (const QString label = FormattedLabel(); !label.isEmpty())
+        page.Text(TextDrawPos(), label);
+    return true;
+}
+
+bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
+    if (!fOwner)
+        return false;
+    if (std::abs(fRotate) >= FlatTextLimit)
+        return TPXImageLayer(fOwner, *this, 1, false).AddToPDF(dest);
+    TPage page(dest, GetPDFPlacement(), *this);
+    const TRect box = LayerRect();
+    if (fBorderColor != clNone || fFillColor != clNone)
+        page.Shape(box, fBorderShape, fBorderRotate, {fBorderColor, fBorderWidth, fFillColor});
+    const int border = ScaledBorderWidth(1);
+    const TPoint corner{box.Left + 2 * border, box.Top + 2 * border};
+    if (fWordWrap)
+        page.Text(TRect{corner.X, corner.Y, box.Right - border, box.Bottom - border}, ShownText());
+    else
+        page.Text(corner, ShownText());
+    return true;
+}
+
+}

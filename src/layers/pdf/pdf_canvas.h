@@ -1,0 +1,73 @@
+// The page of a PDF document that layers draw on. Whoever writes the document implements it.
+#pragma once
+
+#include <span>
+
+#include <QString>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+class TFont;
+class TIOParams;
+class TPXBitmap;
+
+// Opacities run from 0 to 1. clNone draws no line, or no filling.
+struct TPXPDFPaint {
+    TColor LineColor = clNone;
+    double LineWidth = 0;
+    double LineOpacity = 1;
+    TColor FillColor = clNone;
+    double FillOpacity = 1;
+};
+
+struct TPXPDFText {
+    QString Text; // lines end in CR LF
+    const TFont& Font;
+    double FontSize = 0; // in place of the font's own
+    double Rotation = 0; // degrees counter-clockwise
+    double Opacity = 1;
+};
+
+// Coordinates are points from the top left of the current page.
+class TPXPDFCanvas {
+public:
+    virtual ~TPXPDFCanvas() = default;
+
+    // `rotation` turns it counter-clockwise about its middle. `params` say how it is compressed.
+    virtual void AddImage(const TDRect& place, const TPXBitmap& bitmap, double rotation, double opacity,
+                          const TIOParams& params) = 0;
+    // `angle` turns it clockwise within the box, as GetShapePoints does.
+    virtual void AddShape(const TDRect& box, TPXShape shape, int angle, const TPXPDFPaint& paint) = 0;
+    virtual void AddEllipse(const TDRect& box, const TPXPDFPaint& paint) = 0;
+    // With butt caps. Markers separate sub-paths, which are filled by the even-odd rule.
+    virtual void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint) = 0;
+    // Wrapped in the box.
+    virtual void AddText(const TRect& box, const TPXPDFText& text) = 0;
+    // Not wrapped, from its top left corner.
+    virtual void AddText(TDPoint corner, const TPXPDFText& text) = 0;
+};
+
+// From the picture to the page that all layers of a view fill.
+struct TPXPDFPlacement {
+    double Scale = 1;
+    int Margin = 0;
+    int OffsetX = 0;
+    int OffsetY = 0;
+
+    TDPoint OnPage(TDPoint p) const {
+        return {(p.X + OffsetX) * Scale + Margin, (p.Y + OffsetY) * Scale + Margin};
+    }
+    TDRect OnPage(const TDRect& r) const {
+        const TDPoint from = OnPage(r.TopLeft()), to = OnPage(r.BottomRight());
+        return {from.X, from.Y, to.X, to.Y};
+    }
+};
+
+// A picture without a paper size is laid out at 110 pixels an inch.
+inline int ScaleToPDFPoints(int pixels) {
+    return RoundCoordinate(pixels * 72.0 / 110);
+}
+
+}

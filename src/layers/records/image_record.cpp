@@ -1,0 +1,193 @@
+// Image layers in streams.
+#include <new>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/text/numbers.h"
+#include "layers/pxxLayers.h"
+#include "layers/records/layer_record.h"
+#include "params/io_params.h"
+#include "platform/files/zlib_streams.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+// Besides the file types: the bitmap's raw form, behind the count of its bytes.
+constexpr TIOFileType RawDeflated = -1;
+constexpr TIOFileType RawPlain = -2;
+
+// A request of 10000 + a format asks for JPEG where nothing is transparent, and for that format elsewhere.
+constexpr TIOFileType JpegOr = 10000;
+
+bool IsOpaque(TPXBitmap& bitmap) {
+    if (bitmap.AlphaLocation() == iaRGBA)
+        return TPXBitmap(bitmap).AlphaChannel()->SyncFull();
+    return !bitmap.HasAlphaChannel() || bitmap.AlphaChannelOpt()->SyncFull();
+}
+
+TIOFileType StorageFormat(TIOFileType asked, TPXBitmap& bitmap) {
+    if (asked == ioTIFF || asked == JpegOr + ioTIFF)
+        return RawDeflated;
+    if (asked >= JpegOr + RawPlain)
+        asked = IsOpaque(bitmap) ? ioJPEG : asked - JpegOr;
+    // Never what the reader would refuse.
+    return asked == RawPlain || IsEmbeddablePictureType(asked) ? asked : RawDeflated;
+}
+
+void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format) {
+    if (format != RawDeflated && format != RawPlain) {
+        TIOParams params;
+        const TPXPixelFormat pixels = bitmap.PixelFormat();
+        params.SetBitDepthFromPixelFormat(pixels == px1g || pixels == px8g ? pixels : px24RGB);
+        TMemoryStream file;
+        if (!bitmap.Write(file, format, &params))
+            throw EPXException(FormatPXError(pxerWrite));
+        stream.WriteBytes(file.Bytes());
+        return;
+    }
+    const int64_t start = stream.Position();
+    stream.WriteValue(int32_t(0));
+    if (format == RawPlain) {
+        bitmap.SaveRawToStream(stream);
+    } else {
+        TDeflatingStream deflated(stream);
+        bitmap.SaveRawToStream(deflated);
+        deflated.Finish();
+    }
+    const int64_t end = stream.Position();
+    stream.SetPosition(start);
+    stream.WriteValue(Int64ToIntChecked(end - start - 4));
+    stream.SetPosition(end);
+}
+
+std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TIOFileType format, bool isMask) {
+    auto picture = std::make_unique<TPXBitmap>();
+    TStream& stream = record.Stream();
+    bool complete = false;
+    if (format == RawDeflated || format == RawPlain) {
+        int count = 0;
+        record.Field(count);
+        if (count < 0 || count > stream.Size() - stream.Position())
+            TPXLayerRecord::RaiseCorrupt();
+        if (format == RawPlain) {
+            complete = picture->LoadRawFromStream(stream);
+        } else {
+            TInflatingStream inflated(stream, count);
+            complete = picture->LoadRawFromStream(inflated);
+        }
+    } else if (IsEmbeddablePictureType(format)) {
+        TIOParams params;
+        params.NativePixelFormat = isMask;
+        TMemoryStream file(stream.ReadBytes(stream.Size() - stream.Position()));
+        complete = picture->Read(file, format, &params);
+    }
+    if (!complete)
+        TPXLayerRecord::RaiseCorrupt();
+    return picture;
+}
+
+}
+
+void TPXImageLayer::TransferFields(TPXLayerRecord& record) {
+    record.Field(Magnify.Enabled);
+    record.Unused(7);
+    record.Field(Magnify.Rate, TPXLayerRecord::LargestDetail);
+    record.Ordinal(Magnify.Style, pxmRectangle);
+    record.Ordinal(Magnify.Source, pxmCanvas);
+    record.Unused(6);
+    record.Ordinal(fResampleFilter, rfFastLinear);
+    record.Field(fUseResampleFilter);
+}
+
+void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version) {
+    if (fOwner)
+        fOwner->WaitForImageReady();
+    TPXLayerRecord record(stream, fKind, version);
+    TransferBaseFields(record);
+    TransferFields(record);
+    bool hasPicture = !metaOnly && fBitmap->Width() > 1;
+    TIOFileType format = StorageFormat(compressionFormat, *fBitmap);
+    record.Field(hasPicture);
+    record.Field(format);
+    if (hasPicture)
+        WritePicture(stream, *fBitmap, format);
+    record.EndWriting();
+    fLayerSize = record.Size();
+}
+
+void TPXImageLayer::LoadFromStream(TStream& stream) {
+    TPXLayerRecord record(stream, fKind);
+    // This layer is touched only when all of the record has proved good.
+    TPXImageLayer trial(nullptr);
+    trial.ReadRecord(record);
+    bool hasPicture = false;
+    TIOFileType format = 0;
+    record.Field(hasPicture);
+    record.Field(format);
+    if (hasPicture) {
+        const std::unique_ptr<TPXBitmap> picture = ReadPicture(record, format, trial.fIsMask);
+        if (fOwner)
+            fOwner->WaitForImageReady();
+        fBitmap->AssignEx(*picture, false);
+    }
+    ReadRecord(record);
+}
+
+void TPXImageLayer::LoadFromStreamLegacy(TStream& stream, int version, TIOFileType compressionFormat) {
+    if (!fOwner)
+        throw EPXException("Owner not assigned");
+    auto record = TPXLayerRecord::Unframed(stream, version);
+    TPXImageLayer read(nullptr);
+    record.Field(read.fVisible);
+    record.Field(read.fVisibleBox);
+    record.Field(read.fTransparency, 255);
+    if (version >= 7)
+        record.Field(read.fOpacity, 1);
+    record.Whole(read.fPosX, 0);
+    record.Whole(read.fPosY, 0);
+    record.Field(read.fCropped);
+    record.Field(read.fLocked);
+    record.Unused(version >= 3 ? 11 : 10);
+    record.Ordinal(read.fOperation, pxlNormal);
+    record.Whole(read.fResizedWidth, 0);
+    record.Whole(read.fResizedHeight, 0);
+    record.CheckSize(read.fResizedWidth, read.fResizedHeight);
+    if (version >= 3) {
+        record.Unused(2);
+        QByteArray name;
+        record.Field(name);
+        read.fName = AnsiToText(name);
+        record.Field(read.fUserData);
+        record.Field(read.fIsMask);
+    }
+    if (version >= 4)
+        record.Field(read.fSelectable);
+    if (version >= 6)
+        record.Field(read.fDrawOuter);
+    if (version >= 8)
+        record.Field(read.fAlphaEdgeFeathering, 1000);
+    if (version >= 9) {
+        record.Field(read.fRotateCenterX, 1000);
+        record.Field(read.fRotateCenterY, 1000);
+        record.Field(read.fRotate);
+        record.Field(read.fGroupIndex);
+        record.Field(read.fSelected);
+    }
+
+    // The pictures lie behind all records.
+    int64_t picturePosition = 0;
+    record.Plain(picturePosition);
+    if (picturePosition < 0 || picturePosition > stream.Size())
+        TPXLayerRecord::RaiseCorrupt();
+    const int64_t next = stream.Position();
+    stream.SetPosition(picturePosition);
+    read.fBitmap = ReadPicture(record, compressionFormat, read.fIsMask);
+    stream.SetPosition(next);
+
+    Assign(read);
+    fUserData = read.fUserData;
+    SetModified(false);
+}
+
+}

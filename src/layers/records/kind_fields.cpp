@@ -1,0 +1,183 @@
+// What the records of the drawn kinds hold after the common fields.
+#include "foundation/geometry/geometry.h"
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/records/layer_record.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int LargestDetail = TPXLayerRecord::LargestDetail;
+constexpr int LargestCurving = 100;
+constexpr double LargestFraction = 10; // of a box: margins and offsets
+
+// Up to version 10100, only lines and texts could measure, and said so in their own fields.
+void TransferOldRuler(TPXLayerRecord& record, TPXRulerMode& mode, TPXUnits& units) {
+    bool isRuler = mode != pxrmNone;
+    record.Field(isRuler);
+    record.Ordinal(units, pxuPixels);
+    if (record.IsReading())
+        mode = isRuler ? pxrmLabel : pxrmNone;
+}
+
+void CheckExtent(const TPXLayerRecord& record, const TDRect& bounds) {
+    record.CheckSize(bounds.Width(), bounds.Height());
+}
+
+}
+
+void TPXShapeLayer::TransferFields(TPXLayerRecord& record) {
+    record.Shape(fShape, pxsEllipse);
+    record.Field(fShapeModifier);
+    if (record.Version() > 13099)
+        record.Field(fAutoCurving, LargestCurving);
+}
+
+void TPXLineLayer::TransferFields(TPXLayerRecord& record) {
+    const int version = record.Version();
+    record.Field(fLineColor);
+    record.Field(fLineWidth, LargestDetail);
+    if (version >= 12200)
+        record.Ordinal(fLineStyle, pxgpSolid);
+    record.Field(fLineFillColor);
+    record.Field(*fFont);
+    record.Field(fLabelText);
+    record.Ordinal(fLabelAlignment, pxjCenter);
+    record.Ordinal(fLabelPosition, pxlpAtEnd);
+    record.Shape(fLabelShape, pxsRectangle);
+    record.Field(fReadOnly);
+    record.Field(fShapeSize, LargestDetail);
+    record.Ordinal(fStartShape, pxesNone);
+    record.Ordinal(fEndShape, pxesNone);
+    if (version >= 9000) {
+        double curve = fCurve;
+        record.Field(curve);
+        SetCurve(curve);
+    } else {
+        record.Unused((version <= 7001 ? 8 : 0) + 8 + (version >= 7001 ? 1 : 0));
+    }
+    if (version >= 7004 && version <= 10100)
+        TransferOldRuler(record, fRulerMode, fRulerUnits);
+    if (version >= 8000) {
+        record.Field(fLabelHorzMargin, LargestFraction);
+        record.Field(fLabelVertMargin, LargestFraction);
+        record.Ordinal(fTextOverflow, pxoTruncate);
+    }
+    if (version >= 9000) {
+        for (TDPoint& point : fPoints) {
+            record.Field(point.X);
+            record.Field(point.Y);
+        }
+        record.Field(fOffset);
+    } else {
+        // The line ran through the middle of its box.
+        const TRect box = TDRect(fPosX, fPosY, fPosX + fResizedWidth, fPosY + fResizedHeight).ToRect();
+        const auto [from, to] = CalcLineInRect(box, RoundCoordinate(fRotate));
+        if (from == TPoint{-1, -1} && to == from)
+            fPoints = {TPoint{box.Left, box.Top}, TPoint{box.Right, box.Bottom}};
+        else
+            fPoints = {from, to};
+    }
+    if (!record.IsReading())
+        return;
+    CheckExtent(record, GetDPointsBounds(fPoints));
+    fPendingRotate = false;
+    fUpdatePending = true;
+}
+
+void TPXPolylineLayer::TransferFields(TPXLayerRecord& record) {
+    const int version = record.Version();
+    if (record.IsReading()) {
+        fPoints.LoadFromStream(record.Stream(), version);
+        const TPXPointBase base = version <= 8005 ? pxpbRange : pxpbBitmap;
+        const bool isComplex = EnableComplexPath();
+        SetPoints(GetPoints(pxpbBitmap), GetPointFormats(pxpbBitmap), base);
+        fPoints.SetPointFormattingActive(isComplex);
+        CheckExtent(record, GetDPointsBounds(fPoints.Points()));
+        fUpdatePending = fScalePending = false;
+    } else if (version > 13499) {
+        fPoints.SaveToStream(record.Stream());
+    } else {
+        TPXDPointsList plain; // curves become lines
+        plain.SetPoints(EnableComplexPath() ? JoinRuns(Runs(), fPolylineClosed) : GetPoints(pxpbBitmap));
+        plain.SaveToStream(record.Stream());
+    }
+    record.Field(fPolylineClosed);
+    if (version > 7999)
+        record.Field(fAutoSize);
+    if (version > 12199)
+        record.Ordinal(fLineStyle, pxgpSolid);
+    if (version > 13099)
+        record.Field(fAutoCurving, LargestCurving);
+}
+
+void TPXAngleLayer::TransferFields(TPXLayerRecord& record) {
+    constexpr double noSweep = -999;
+    if (record.Version() < 8005)
+        throw EPXException("Unexpected version");
+    record.Field(*fFont);
+    record.Field(fLabelText);
+    record.Field(fLabelDecimalPlaces);
+    record.Ordinal(fAngleMode, pxaNormal);
+    TPXAnglePoints points = GetPoints(pxpbRange);
+    for (TPoint& point : points) {
+        record.Field(point.X);
+        record.Field(point.Y);
+    }
+    record.Field(fRealPosX);
+    record.Field(fRealPosY);
+    record.Field(fRealWidth);
+    record.Field(fRealHeight);
+    record.Field(fWasRotate);
+    record.Field(fOffset);
+    double sweep = record.IsReading() || PointCount() < 3 ? noSweep : SweepAngle();
+    if (record.Version() > 10209)
+        record.Field(sweep);
+    if (!record.IsReading())
+        return;
+    SetPoints(points, pxpbRange);
+    CheckExtent(record, InnerBox());
+    CheckExtent(record, GetDPointsBounds(LeadingPoints()));
+    fSweepAngle = sweep >= 0 && sweep <= 360 ? std::optional(sweep) : std::nullopt;
+    fUpdatePending = true;
+}
+
+void TPXTextLayer::TransferFields(TPXLayerRecord& record) {
+    const int version = record.Version();
+    record.Field(fText);
+    if (version >= 8006) {
+        record.Field(fRichText);
+        record.Field(fEnableFormatting);
+    } else {
+        fRichText.clear();
+        fEnableFormatting = false;
+    }
+    record.Shape(fBorderShape, pxsRectangle);
+    record.Field(*fFont);
+    record.Field(fAutoSize);
+    record.Field(fReadOnly);
+    record.Ordinal(fAlignment, pxjLeft);
+    record.Ordinal(fLayout, pxlTop);
+    if (version >= 8000) {
+        record.Field(fWordWrap);
+        record.Field(fHorzMargin, LargestFraction);
+        record.Field(fVertMargin, LargestFraction);
+        record.Ordinal(fTextOverflow, pxoTruncate);
+    }
+    if (version >= 8000 && version <= 10100)
+        TransferOldRuler(record, fRulerMode, fRulerUnits);
+    if (version >= 8002)
+        record.Field(fBorderRotate);
+    if (version >= 9025) {
+        record.Field(fTextOffsetX, LargestFraction);
+        record.Field(fTextOffsetY, LargestFraction);
+    }
+    if (version >= 13600)
+        record.Field(fMaxWidth);
+}
+
+}

@@ -1,0 +1,122 @@
+// A text layer with formatted text. Such text can only be painted upright: quarter turns turn the finished
+// rendering, other angles the text alone.
+#include <cmath>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/fitting.h"
+#include "foundation/geometry/geometry.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/rich_text/formatted_text.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int FreeRotation = -1;
+
+int QuartersOf(double degrees) {
+    const int angle = TruncCoordinate(NormalizeAngleDeg(degrees));
+    return angle % 90 == 0 ? angle / 90 % 4 : FreeRotation;
+}
+
+TSize Upright(TSize size, int quarters) {
+    return quarters == 1 || quarters == 3 ? TSize{size.Height, size.Width} : size;
+}
+
+}
+
+IPXFormattedText* TPXTextLayer::EnsureRichEditor() {
+    if (!fRichEditor)
+        fRichEditor = CreateFormattedText();
+    if (fRichEditor && fRichEditorText != fRichText) {
+        fRichEditor->SetRTFText(fRichText);
+        fRichEditorText = fRichText;
+    }
+    return fRichEditor.get();
+}
+
+IPXFormattedText* TPXTextLayer::FormattedText() {
+    return IsFormatted() ? EnsureRichEditor() : nullptr;
+}
+
+TSize TPXTextLayer::NeededFormattedSize(IPXFormattedText& text, TPXCanvas& canvas,
+                                        const TPXTextStyle& style) {
+    const TSize size = DrawTextBox(canvas, {}, text, style, Frame(), {.Mode = pxdmMeasureLabel}).Size;
+    const int quarters = QuartersOf(fRotate);
+    return quarters == FreeRotation ? CalcRotatedExtent(size.Width, size.Height, fRotate)
+                                    : Upright(size, quarters);
+}
+
+// The corner that the text begins in travels around the box with the angle.
+TPoint TPXTextLayer::PlaceOfTurnedText(TSize text, TSize room) const {
+    const double quarters = NormalizeAngleDeg(fRotate) / 90;
+    const auto share = [](double from) { return std::clamp(std::min(from, 3 - from), 0.0, 1.0); };
+    const double x = fAlignment == pxjCenter || fAutoSize ? 0.5 : share(quarters - 1);
+    const double y = fLayout == pxlCenter || fAutoSize ? 0.5 : share(quarters);
+    const double margins = fAutoSize ? 0 : 1;
+    return {RoundCoordinate((room.Width - text.Width) * x + room.Width * fHorzMargin * margins),
+            RoundCoordinate((room.Height - text.Height) * y + room.Height * fVertMargin * margins)};
+}
+
+void TPXTextLayer::RenderRichText(IPXFormattedText& text, std::unique_ptr<TPXBitmap>& dest, TSize size,
+                                  bool fastDrawing, bool enableAlpha, bool useDisplayAR,
+                                  TPXLayerRenderMode mode) {
+    const int quarters = QuartersOf(fRotate);
+    const TSize unzoomed = Upright({Width(), Height()}, quarters);
+    TPXTextStyle style = Style();
+    style.WrapWidth = GetWrapWidth();
+    const auto layOut = [&](TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) {
+        const TRect place = DrawTextBox(canvas, box, text, style, Frame(), drawing).TextRect;
+        if (mode != pxlrCopy)
+            fTextDrawPos = {quarters >= 2 ? place.Right : place.Left,
+                            quarters == 1 || quarters == 2 ? place.Bottom : place.Top};
+        fTextDrawFontH = text.DefaultCharHeight();
+        return place;
+    };
+    if (mode == pxlrGeometryOnly) {
+        Measure([&](TPXCanvas& canvas) {
+            layOut(canvas, Bounds(0, 0, unzoomed.Width, unzoomed.Height), {.Mode = pxdmCalculate});
+        });
+        return;
+    }
+
+    auto [canvas, box, drawing] =
+        BeginRendering(dest, Upright(size, quarters), unzoomed, fastDrawing, enableAlpha, useDisplayAR, mode);
+    size = {dest->Width(), dest->Height()};
+    TRect place;
+    if (quarters == FreeRotation) {
+        // The frame fills the box; the text gets as much of it as still fits when it is turned.
+        DrawShapeOnCanvas(canvas, box, Frame(), drawing);
+        const TSize turned = CalcRotatedExtent(box.Width(), box.Height(), -fRotate);
+        TPXDrawing unseen = drawing;
+        unseen.Mode = pxdmCalculate;
+        place = layOut(canvas,
+                       Bounds(0, 0, RoundCoordinate(double(box.Width()) * box.Width() / turned.Width),
+                              RoundCoordinate(double(box.Height()) * box.Height() / turned.Height)),
+                       unseen);
+    } else {
+        place = layOut(canvas, box, drawing);
+    }
+    EndRendering(*dest, enableAlpha);
+
+    if (!place.IsEmpty()) {
+        TPXBitmap letters(place.Width(), place.Height(), clWhite, 0);
+        text.PaintTo(letters, Bounds(0, 0, place.Width(), place.Height()), drawing.ZoomX, drawing.ZoomY,
+                     fWordWrap);
+        TPoint corner{place.Left, place.Top};
+        if (quarters == FreeRotation) {
+            letters.CropAlpha(0);
+            letters.Rotate(fRotate, pxrFast, clWhite);
+            corner = PlaceOfTurnedText({letters.Width(), letters.Height()}, size);
+        }
+        dest->MergeWithAlpha(letters, corner.X + RoundCoordinate(size.Width * fTextOffsetX),
+                             corner.Y + RoundCoordinate(size.Height * fTextOffsetY));
+        if (!enableAlpha)
+            dest->RemoveAlphaChannel();
+    }
+    if (quarters >= 1)
+        dest->Rotate(90 * quarters, pxrFast, clWhite);
+    DoBeforeDrawLayer(*dest);
+}
+
+}
