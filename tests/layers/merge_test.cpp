@@ -1,0 +1,100 @@
+// Two layers into one bitmap.
+#include "layer_samples.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+std::unique_ptr<TPXImageLayer> Patch(const TRect& place, TColor color, int alpha = 255) {
+    auto layer = std::make_unique<TPXImageLayer>(
+        nullptr, std::make_unique<TPXBitmap>(place.Width(), place.Height(), color, alpha));
+    layer->SetBounds(place.Left, place.Top, 0, 0);
+    return layer;
+}
+
+// Colour and alpha as 0xAABBGGRR.
+uint32_t PixelAt(TPXBitmap& bitmap, int x, int y) {
+    return bitmap.Pixels(x, y).ToColor() | uint32_t(bitmap.Alpha(x, y)) << 24;
+}
+
+// Expected values by the compositing formulas of the W3C.
+TEST(LayerMerge, Composites) {
+    const std::tuple<int, int, const char*, uint32_t> cases[] = {{255, 255, "", 0xFF40C0FF},
+                                                                 {255, 255, "Opacity=0.5", 0xFF808090},
+                                                                 {255, 200, "Transparency=51", 0xFFA65A4D},
+                                                                 {128, 128, "", 0xC06B95B5},
+                                                                 {255, 255, "Operation=4", 0xFF303020},
+                                                                 {0, 255, "Operation=4", 0xFF40C0FF},
+                                                                 {128, 255, "Operation=4", 0xFF38788F},
+                                                                 {255, 255, "Visible=0", 0xFFC04020}};
+    for (const auto& [lowerAlpha, upperAlpha, properties, expected] : cases) {
+        const auto lower = Patch({0, 0, 4, 4}, 0xC04020, lowerAlpha),
+                   upper = Patch({2, 2, 4, 4}, 0x40C0FF, upperAlpha);
+        Change(*upper, properties);
+        TPXBitmap merged;
+        lower->MergeWithLayer(*upper, nullptr, false, false, clBlack, rfNone, merged);
+        EXPECT_EQ(merged.HasAlphaChannel(), lowerAlpha < 255);
+        for (int shift : {0, 8, 16, 24})
+            EXPECT_NEAR(PixelAt(merged, 3, 3) >> shift & 255, expected >> shift & 255, 1)
+                << properties << lowerAlpha;
+    }
+}
+
+TEST(LayerMerge, CoversBothLayersThroughTheMask) {
+    const auto lower = Patch({0, 0, 10, 10}, clRed), upper = Patch({-4, 6, 6, 14}, clBlue);
+    const auto mask = Patch({-2, 0, 3, 12}, clWhite);
+    TPXBitmap merged;
+    EXPECT_EQ(lower->MergeWithLayer(*upper, mask.get(), false, false, clLime, rfNone, merged),
+              (TRect{-4, 0, 10, 14}));
+    const std::pair<TPoint, uint32_t> pixels[] = {{{-3, 2}, clLime},      {{5, 2}, 0xFF0000FF},
+                                                  {{2, 8}, 0xFFFF0000},   {{3, 8}, 0xFF0000FF},
+                                                  {{-2, 11}, 0xFFFF0000}, {{-2, 12}, clBlue}};
+    for (const auto& [point, expected] : pixels)
+        EXPECT_EQ(PixelAt(merged, point.X + 4, point.Y), expected) << point.X << ", " << point.Y;
+
+    upper->SetCropped(true);
+    EXPECT_EQ(lower->MergeWithLayer(*upper, nullptr, false, false, clLime, rfNone, merged),
+              lower->LayerRect());
+    EXPECT_EQ(PixelAt(merged, 5, 6), 0xFFFF0000);
+
+    MergeMaskBitmaps(*mask, *Patch({-5, 4, 8, 6}, clGray));
+    EXPECT_EQ(mask->LayerRect(), (TRect{-5, 0, 8, 12}));
+    for (const auto& [point, expected] :
+         {std::pair(TPoint{0, 0}, 0), {{0, 4}, 128}, {{3, 4}, 255}, {{7, 11}, 255}})
+        EXPECT_NEAR(mask->Bitmap()->Pixels_px8(point.X, point.Y), expected, 1);
+}
+
+TEST(LayerMerge, ChangesNoLayer) {
+    TPixolanView view;
+    view.PXBitmap()->Allocate(40, 40, px48RGB, clGray);
+    TPXBitmap picture(10, 10, clRed, 200);
+    TPXLayer& upper = view.GetLayer(view.LayersAdd(picture, 30, 30, 20, 20));
+    Change(upper, "SoftShadowEnabled=1|SoftShadowOffsetX=4|BorderColor=clBlue|BorderWidth=2|Flip=0|"
+                  "AlphaEdgeFeathering=1");
+    const auto state = [&] {
+        return std::tuple(view.GetLayer(0).Bitmap()->SaveRawToBuffer(), upper.Bitmap()->SaveRawToBuffer(),
+                          PropertiesOf(upper));
+    };
+    const auto before = state();
+    TPXBitmap merged;
+    const TRect place =
+        view.GetLayer(0).MergeWithLayer(upper, nullptr, false, false, clBlack, rfLanczos3, merged);
+    EXPECT_TRUE(state() == before);
+    EXPECT_GT(place.Right, 54);
+    EXPECT_GT(merged.Alpha(53, 40), 50) << "the shadow";
+}
+
+TEST(LayerMerge, TakesDrawnAndTurnedLayers) {
+    const auto lower = Patch({0, 0, 60, 20}, clRed);
+    lower->SetRotate(90);
+    const auto disc = LayerWith(pxlkShape, "PosX=25|PosY=30|Width=40|Height=40|FillColor=clBlue");
+    TPXBitmap merged;
+    const TRect place = lower->MergeWithLayer(*disc, nullptr, false, true, clBlack, rfNone, merged);
+    EXPECT_EQ(place, (TRect{20, -20, 65, 70}));
+    EXPECT_EQ(PixelAt(merged, 10, 5), 0xFF0000FF);
+    EXPECT_EQ(PixelAt(merged, 25, 70), 0xFFFF0000);
+    EXPECT_EQ(merged.Alpha(44, 89), 0);
+}
+
+}

@@ -1,0 +1,108 @@
+// Layers in a view: caches, effects, the magnifier, and what lies under the mouse.
+#include <QCoreApplication>
+
+#include "layer_samples.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+class LayerPainting : public ::testing::Test {
+protected:
+    TPixolanView view;
+
+    void SetUp() override {
+        view.SetBorder(false);
+        view.resize(200, 200);
+        view.SetCenter(false);
+        view.PXBitmap()->Allocate(160, 160, TColor(0x404040));
+        view.show();
+        QCoreApplication::processEvents();
+    }
+
+    TPXImageLayer& AddPicture(TSize size, TColor color, const TRect& place) {
+        TPXBitmap picture(size.Width, size.Height, color);
+        const int index = view.LayersAdd(picture, place.Left, place.Top, place.Width(), place.Height());
+        return static_cast<TPXImageLayer&>(view.GetLayer(index));
+    }
+
+    // The blue at a point, after the layer alone was painted over the picture's grey.
+    static int Painted(TPXLayer& layer, int x, int y) {
+        TPXBitmap screen(200, 200, TColor(0x404040));
+        layer.PaintTo(screen, 1, {.Filter = rfFastLinear});
+        const int blue = screen.Pixels(x, y).b;
+        return blue == 0xFE ? 0xFF : blue; // blending may lose a step
+    }
+};
+
+TEST_F(LayerPainting, TheCacheKnowsNothingOfOpacityAndBlending) {
+    TPXImageLayer& layer = AddPicture({10, 10}, 0x808080, Bounds(20, 20, 50, 50));
+    layer.SetForceLayerCaching(true);
+    const std::pair<std::function<void()>, int> steps[] = {{[&] { layer.SetTransparency(0); }, 0x40},
+                                                           {[&] { layer.SetTransparency(255); }, 0x80},
+                                                           {[&] { layer.SetOpacity(0.5); }, 0x60},
+                                                           {[&] { layer.SetOperation(pxlAdd); }, 0x80}};
+    for (const auto& [change, expected] : steps) {
+        change();
+        for (int again = 0; again < 2; ++again)
+            EXPECT_NEAR(Painted(layer, 40, 40), expected, 2);
+        EXPECT_TRUE(layer.DrawCacheValid(1, 50, 50));
+    }
+    layer.SetAlphaEdgeFeathering(10);
+    EXPECT_FALSE(layer.DrawCacheValid(1, 50, 50));
+}
+
+TEST_F(LayerPainting, ACachedShapeLooksTheSameEachTimeAndFollowsChanges) {
+    const auto corner = LayerWith(pxlkShape, "Shape=7|FillColor=clBlue|Flip=0", &view);
+    corner->SetForceLayerCaching(true);
+    const int left = Painted(*corner, 5, 50), right = Painted(*corner, 95, 50);
+    EXPECT_EQ(std::minmax(left, right), std::minmax(0x40, 0xFF));
+    EXPECT_EQ(Painted(*corner, 5, 50), left);
+    EXPECT_EQ(corner->PointOverLayer(5, 50, false, 0), left == 0xFF);
+    EXPECT_EQ(corner->PointOverLayer(95, 50, false, 0), right == 0xFF);
+    corner->SetFlip(fdNone);
+    EXPECT_EQ(Painted(*corner, 5, 50), right);
+}
+
+TEST_F(LayerPainting, CropsAndCastsShadows) {
+    TPXImageLayer& layer = AddPicture({40, 40}, clWhite, Bounds(140, 20, 40, 40));
+    EXPECT_EQ(Painted(layer, 170, 30), 0xFF);
+    layer.SetCropped(true);
+    EXPECT_EQ(Painted(layer, 170, 30), 0x40);
+    EXPECT_EQ(Painted(layer, 150, 30), 0xFF);
+    Change(layer, "Cropped=0|SoftShadowEnabled=1|SoftShadowOffsetY=8");
+    EXPECT_LT(Painted(layer, 160, 63), 0x20);
+    EXPECT_EQ(Painted(layer, 160, 21), 0xFF);
+}
+
+TEST_F(LayerPainting, ATurnedMagnifierKeepsItsSize) {
+    view.PXBitmap()->FillRect(58, 43, 62, 47, clBlue);
+    TPXImageLayer& glass = AddPicture({80, 50}, clBlack, Bounds(20, 20, 80, 50));
+    glass.RestoreSize();
+    glass.Magnify = {true, 4, pxmEllipse, pxmBackgroundLayer};
+    glass.SetRotate(30);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(Painted(glass, 64, 45), 0xFF);
+    EXPECT_EQ(glass.LayerRect(), Bounds(20, 20, 80, 50));
+    EXPECT_FALSE(glass.PointOverLayer(22, 22, true, 0));
+    EXPECT_TRUE(glass.PointOverLayer(80, 10, true, 0));
+}
+
+TEST_F(LayerPainting, AHugeLayerIsNotRenderedAtItsFullZoom) {
+    const auto shape =
+        LayerWith(pxlkShape, "Shape=4|Width=900000|Height=900000|FillColor=clBlue|BorderWidth=0", &view);
+    EXPECT_EQ(Painted(*shape, 190, 190), 0xFF);
+}
+
+TEST_F(LayerPainting, CroppingToWhatIsVisibleLeavesItInPlace) {
+    TPXImageLayer& layer = AddPicture({20, 10}, clWhite, Bounds(10, 10, 40, 20));
+    layer.Bitmap()->AlphaFill(0);
+    EXPECT_FALSE(layer.CropAlpha());
+    layer.Bitmap()->AlphaFillRect(2, 3, 6, 4, 255);
+    layer.SetFlip(fdHorizontal);
+    EXPECT_TRUE(layer.CropAlpha());
+    EXPECT_EQ(layer.LayerRect(), Bounds(36, 16, 10, 4));
+}
+
+}

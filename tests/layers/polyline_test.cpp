@@ -1,0 +1,124 @@
+#include <cmath>
+
+#include "foundation/geometry/geometry.h"
+#include "layer_samples.h"
+
+using namespace pixolan;
+
+namespace {
+
+constexpr TDPoint Break{kPathBreak, kPathBreak};
+
+TEST(PolylineLayer, BoxAndPointsFollowEachOther) {
+    TPXPolylineLayer line(nullptr);
+    line.SetLineWidth(4);
+    line.AddPoint({30, 40}, pxpbBitmap);
+    EXPECT_EQ(line.LayerRect(), (TRect{30, 40, 130, 140}));
+    line.AddPoint({500, 1000}, pxpbRange);
+    line.AddPoint({500, 1000}, pxpbRange);
+    line.AddPoint({1000, 0}, pxpbRange);
+    EXPECT_EQ(line.GetPoints(pxpbBitmap), (TPXDPointArray{{30, 40}, {80, 140}, {130, 40}}));
+    EXPECT_EQ(line.LayerRect(), (TRect{28, 38, 132, 142}));
+
+    line.SetBounds(0, 0, 204, 54);
+    EXPECT_EQ(line.GetPoints(pxpbBitmap), (TPXDPointArray{{2, 2}, {102, 52}, {202, 2}}));
+    line.SetAutoSize(false);
+    line.SetPoint(2, 402, 2, pxpbBitmap);
+    EXPECT_EQ(line.LayerRect(), (TRect{0, 0, 204, 54}));
+    EXPECT_EQ(line.GetPoints(1, pxpbBitmap), TDPoint(52, 52));
+
+    // An odd width insets the points by more than half of it; that mustn't eat the box.
+    Change(line, "AutoSize=1|BorderWidth=1|Width=300|Name=a|Name=b");
+    EXPECT_EQ(line.Width(), 300);
+    EXPECT_EQ(ErrorOf([&] {
+                  line.SetPoints(std::array{1, 2, 3}, false, pxpbBitmap);
+              }),
+              "Invalid point count");
+}
+
+TEST(PolylineLayer, FixingTheRotationKeepsThePicture) {
+    for (const char* properties : {"Rotate=90", "Rotate=33", "AspectRatioLocked=1|Rotate=33"}) {
+        TPXPolylineLayer line(nullptr);
+        line.SetPoints(std::array{100, 100, 400, 120, 150, 250}, true, pxpbBitmap);
+        Change(line, properties);
+        const TPXDPointArray drawn = line.Outline().Points;
+        const int ink = Ink(*Rendering(line));
+        line.FixRotation();
+        EXPECT_EQ(line.Rotate(), 0);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_LT(DPointDistance(line.GetPoints(i, pxpbBitmap), drawn[size_t(i)]), 2) << properties;
+        EXPECT_NEAR(Ink(*Rendering(line)), ink, ink / 25) << properties;
+    }
+}
+
+TEST(PolylineLayer, MeasuresSubPathBySubPath) {
+    TPXPolylineLayer figure(nullptr);
+    figure.SetPointsD(
+        TPXDPointArray{{0, 0}, {100, 0}, {100, 100}, {0, 100}, Break, {10, 10}, {50, 10}, {50, 90}, {10, 90}},
+        pxpbBitmap);
+    EXPECT_EQ(figure.CalculateLength(pxuPixels), 300 + 160);
+    figure.SetPolylineClosed(true);
+    EXPECT_EQ(figure.CalculateLength(pxuPixels), 400 + 240);
+    EXPECT_EQ(figure.CalculateArea(pxuPixels), 10000 - 3200);
+    EXPECT_EQ(figure.CalculateCentroid(pxpbBitmap), (TPoint{59, 50}));
+    EXPECT_FALSE(figure.PointInPolygon(30, 50, pxpbBitmap));
+    EXPECT_TRUE(figure.PointInPolygon(70, 50, pxpbBitmap));
+
+    // A circle of two arcs
+    const TPXPointFormat arc = CreatePointFormat(pxpaArcTo, false, 50, 50);
+    figure.SetPoints(TPXDPointArray{{0, 0}, {100, 0}, {0, 0}}, TPXPointFormatArray{{}, arc, arc}, pxpbBitmap);
+    EXPECT_NEAR(figure.CalculateArea(pxuPixels), M_PI * 2500, 20);
+}
+
+// The edge of the pixels of a disc, step by step.
+TPXDPointArray Staircase(int radius) {
+    TPXDPointArray points;
+    for (int quarter = 0; quarter < 4; ++quarter)
+        for (TPoint p{radius, 0}; p.X > 0;) {
+            points.push_back(RotateDPointXY(p, {}, -90 * quarter).ToPoint());
+            std::hypot(p.X - 0.5, p.Y + 0.5) <= radius ? ++p.Y : --p.X;
+        }
+    return points;
+}
+
+TEST(PolylineLayer, KeepsItsRingsWithFewerPoints) {
+    TPXDPointArray ring = Staircase(200);
+    ring.push_back(Break);
+    for (TDPoint point : Staircase(40))
+        ring.push_back(point);
+    const std::pair<std::function<void(TPXPolylineLayer&)>, double> ways[] = {
+        {[](auto& figure) { EXPECT_TRUE(figure.SmoothJaggedEdges()); }, 1.5},
+        {[](auto& figure) { figure.SimplifyPolygon(100); }, 3},
+        {[](auto& figure) { figure.SimplifyPolygon2(2); }, 6}};
+    for (const auto& [simplify, tolerance] : ways) {
+        TPXPolylineLayer figure(nullptr);
+        figure.SetPointsD(ring, pxpbBitmap);
+        figure.SetPolylineClosed(true);
+        simplify(figure);
+        EXPECT_LE(figure.PointCount(), 150) << tolerance;
+        EXPECT_NEAR(figure.CalculateArea(pxuPixels), M_PI * (200 * 200 - 40 * 40), tolerance * 500)
+            << tolerance;
+        EXPECT_NEAR(figure.CalculateLength(pxuPixels), 2 * M_PI * 240, 20) << tolerance;
+    }
+}
+
+TEST(PolylineLayer, SmoothingKeepsTrueCorners) {
+    TPXPolylineLayer figure(nullptr);
+    figure.SetPoints(std::array{5, 0, 6, 0, 40, 0, 40, 9, 40, 20, 0, 20, 0, 0}, true, pxpbBitmap);
+    EXPECT_TRUE(figure.SmoothJaggedEdges());
+    EXPECT_EQ(figure.PointCount(), 4);
+    EXPECT_EQ(figure.CalculateArea(pxuPixels), 800);
+    EXPECT_FALSE(figure.SmoothJaggedEdges());
+}
+
+TEST(PolylineLayer, AddsArcsAsPoints) {
+    TPXPolylineLayer figure(nullptr);
+    figure.SetPoints(0.0, 90.0, 4);
+    EXPECT_EQ(DPointsToPoints(figure.GetPoints(pxpbBitmap)),
+              (TPXArrayOfTPoint{{100, 50}, {93, 25}, {75, 7}, {50, 0}}));
+    figure.SetPoints(std::array{0, 0, 100, 0}, false, pxpbBitmap);
+    figure.InsertCurvePoints(0, 1, 1);
+    EXPECT_EQ(figure.GetPoints(1, pxpbBitmap).ToPoint(), (TPoint{50, 50}));
+}
+
+}

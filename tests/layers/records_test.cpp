@@ -1,0 +1,150 @@
+// Layers in streams.
+#include "layer_samples.h"
+#include "layers/records/layer_record.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+const QString Corrupt = "File stream is corrupt";
+
+QByteArray RecordOf(TPXLayer& layer, int version = 0, TIOFileType format = -1) {
+    TMemoryStream stream;
+    layer.SaveToStream(stream, false, format, version);
+    return stream.Bytes();
+}
+
+QString Load(TPXLayer& layer, const QByteArray& record) {
+    TMemoryStream stream(record);
+    return ErrorOf([&] { layer.LoadFromStream(stream); });
+}
+
+QByteArray Bytes(auto... values) {
+    TMemoryStream stream;
+    (stream.WriteValue(values), ...);
+    return stream.Bytes();
+}
+
+TEST(LayerRecords, BringEveryKindBack) {
+    TMemoryStream stream;
+    std::vector<std::unique_ptr<TPXLayer>> layers;
+    for (TPXLayerKind kind : AllLayerKinds) {
+        TPXLayer& layer = *layers.emplace_back(UnusualLayer(kind));
+        layer.SetUserData({"a\0b", 3});
+        layer.SetScaleLocking({pxslFont});
+        layer.SaveToStream(stream, false, ioPNG, 5000);
+    }
+    stream.SetPosition(0);
+    for (const auto& layer : layers) {
+        const TPXLayerHeader header = ReadLayerHeader(stream, true);
+        EXPECT_EQ(header.Guid, layer->Guid());
+        const auto read = CreateLayer(TPXLayerKind(header.Kind), nullptr);
+        read->LoadFromStream(stream);
+        EXPECT_EQ(PropertiesOf(*read), PropertiesOf(*layer));
+        EXPECT_EQ(read->UserData(), layer->UserData());
+        EXPECT_EQ(read->ScaleLocking(), layer->ScaleLocking());
+        EXPECT_LT(std::abs(read->ModifiedDate().msecsTo(layer->ModifiedDate())), 2);
+        EXPECT_FALSE(read->Modified());
+        EXPECT_TRUE(Rendering(*read)->Equals(*Rendering(*layer))) << int(layer->Kind());
+    }
+    EXPECT_EQ(stream.Position(), stream.Size());
+}
+
+// The sizes are the sums of the format's fields, for empty texts and the font "Arial".
+TEST(LayerRecords, HaveTheFieldsOfTheirVersion) {
+    struct TSizes {
+        int Version, Base, Shape, Line, Polyline, Text, Angle;
+    };
+    const TSizes versions[] = {{9010, 210, 5, 125, 6, 66, 119},  {10000, 236, 5, 125, 6, 82, 119},
+                               {10100, 240, 5, 125, 6, 82, 119}, {10500, 259, 5, 123, 6, 80, 127},
+                               {12200, 267, 5, 124, 7, 80, 127}, {13600, 267, 9, 124, 12, 84, 127}};
+    for (const TSizes& sizes : versions) {
+        const int own[] = {31, sizes.Shape, sizes.Line, sizes.Polyline, sizes.Text, sizes.Angle};
+        for (TPXLayerKind kind : AllLayerKinds) {
+            const QByteArray record = RecordOf(*CreateLayer(kind, nullptr), sizes.Version);
+            EXPECT_EQ(record.left(12), Bytes(sizes.Base + own[kind], sizes.Version, int(kind)))
+                << record.size();
+            EXPECT_EQ(Load(*CreateLayer(kind, nullptr), record), "");
+        }
+    }
+
+    TPXShapeLayer shape(nullptr), read(nullptr);
+    Change(shape, "Guid={00112233-4455-6677-8899-AABBCCDDEEFF}|Shape=112|FillGradient=12");
+    const QByteArray old = RecordOf(shape, 9010);
+    EXPECT_EQ(old.mid(12, 16).toHex(), "33221100554477668899aabbccddeeff");
+    Load(read, old);
+    EXPECT_EQ(read.Shape(), pxsRectangle);
+    EXPECT_EQ(read.FillGradient(), gpgVertical);
+}
+
+TEST(LayerRecords, StorePicturesAsAsked) {
+    const std::tuple<TIOFileType, int, TIOFileType> cases[] = {{-2, 100, -2},        {ioTIFF, 100, -1},
+                                                               {10008, 255, ioJPEG}, {10008, 100, ioPNG},
+                                                               {9999, 100, -1},      {ioPXN, 100, -1}};
+    for (const auto& [asked, alpha, stored] : cases) {
+        TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(16, 8, clGray, alpha)), read(nullptr);
+        const QByteArray record = RecordOf(layer, 0, asked);
+        EXPECT_EQ(record.mid(267 + 26, 5), Bytes(true, stored)) << asked;
+        ASSERT_EQ(Load(read, record), "");
+        EXPECT_EQ(read.Bitmap()->Pixels(15, 7).ToColor(), clGray);
+        EXPECT_EQ(read.Bitmap()->Alpha(15, 7), alpha);
+        // A record must not get another kind of file opened.
+        for (TIOFileType type : {0, ioPXN, ioPS, ioSVG})
+            EXPECT_EQ(Load(read, QByteArray(record).replace(267 + 27, 4, Bytes(type))), Corrupt);
+    }
+}
+
+TEST(LayerRecords, ADamagedOneLeavesTheLayerAlone) {
+    for (TPXLayerKind kind : AllLayerKinds) {
+        const QByteArray record = RecordOf(*UnusualLayer(kind));
+        const auto layer = CreateLayer(kind, nullptr);
+        const QStringList before = PropertiesOf(*layer);
+        for (int size = 0; size < record.size(); ++size) {
+            ASSERT_EQ(Load(*layer, record.left(size)), Corrupt);
+            ASSERT_EQ(Load(*layer, Bytes(size) + record.mid(4)), Corrupt) << size;
+        }
+        const auto withVersion = [&](int version) {
+            return Load(*layer, QByteArray(record).replace(4, 4, Bytes(version)));
+        };
+        EXPECT_EQ(withVersion(13601), "Unsupported QZN file version. Update software to newer version");
+        EXPECT_EQ(withVersion(100000), Corrupt);
+        EXPECT_EQ(withVersion(6399), Corrupt);
+        EXPECT_EQ(Load(*layer, QByteArray(record).replace(28, 4, Bytes(2'000'000'000))), Corrupt);
+        EXPECT_EQ(PropertiesOf(*layer), before);
+
+        // The opacity and the blend mode
+        EXPECT_EQ(Load(*layer, QByteArray(record).replace(43, 8, Bytes(std::nan(""))).replace(85, 1, "\x2D")),
+                  "");
+        EXPECT_EQ(layer->Opacity(), 0);
+        EXPECT_EQ(layer->Operation(), pxlNormal);
+    }
+}
+
+TEST(LayerRecords, ReadTheOldLayout) {
+    const QByteArray picture = TPXBitmap(4, 3, clBlue).SaveRawToBuffer();
+    QByteArray record = Bytes(true, false, 128, 0.5, 7, -9, true, false) + QByteArray(11, 'x') +
+                        Bytes(pxlMul, 8, 6, int16_t(0), 4) + "Caf\xE9" +
+                        Bytes(1, 'u', false, true, false, 3, 0.25, 0.75, 30.0, 5, true);
+    record += Bytes(int64_t(record.size() + 8 + 2));
+    TMemoryStream stream(record + "--" + Bytes(int(picture.size())) + picture);
+    TPixolanView view;
+    TPXImageLayer layer(&view);
+    layer.LoadFromStreamLegacy(stream, 9, -2);
+    EXPECT_EQ(stream.Position(), record.size());
+    EXPECT_EQ(layer.LayerRect(), Bounds(7, -9, 8, 6));
+    EXPECT_EQ(
+        std::tuple(layer.Name(), layer.UserData(), layer.Operation(), layer.Rotate(), layer.GroupIndex()),
+        std::tuple("Café", "u", pxlMul, 30, 5));
+    EXPECT_EQ(layer.Bitmap()->Pixels(3, 2).ToColor(), clBlue);
+}
+
+TEST(LayerRecords, RecogniseALayersFile) {
+    for (int version : {0, 1}) {
+        TMemoryStream stream("PIXOLANLAYERS" + Bytes(version, 0, 0));
+        EXPECT_EQ(IsLayersStream(stream), version > 0);
+        EXPECT_EQ(stream.Position(), 0);
+    }
+}
+
+}
