@@ -1,5 +1,6 @@
 // Every operation of the component against every pixel format, with and without alpha and selection.
 #include "pictures.h"
+#include "processing/pxfft.h"
 #include "support/fake_view.h"
 
 namespace pixolan {
@@ -111,7 +112,22 @@ const TOperationCase Operations[] = {
     OPERATION(Selection, CastAlpha(0, 0, 50, 200)),
     OPERATION(WholeImage, TextOut(1, -2, "Text", TFont(), 20, true, true)),
     OPERATION(WholeImage, TextOutEx(0, 0, 12, 8, "Text", TFont(), 0, {}, {.FillColor = clRed})),
+    OPERATION(Rectangle, Convolve(std::vector<double>(15, 1), 5, 3, 0.1)),
+    OPERATION(Rectangle, ApplyFilterPreset(3)),
+    OPERATION(Rectangle, MedianFilter(3, 4, 50, 50, 1, 100, mfMedianFilter)),
+    OPERATION(Rectangle, MedianFilter(31, 3, 50, 50, 1, 50, mfEdgeExtract)),
+    OPERATION(Rectangle, WallisFilter(2, 2, 50, 50, 50, 10, 50, false)),
+    OPERATION(Rectangle, WallisFilter(300, 90, 50, 50, 50, 10, 50, true)),
+    OPERATION(Rectangle, Opening(1)),
+    OPERATION(Rectangle, Maximum(40)),
+    OPERATION(Selection, SymmetricNearestNeighbour(20)),
+    OPERATION(WholeImage, Deinterlace(pxdIntelliMerge)),
+    OPERATION(Selection, FTClearZone(0, 0, 40, 300, false)),
     // Measuring
+    OPERATION(Reads, FTCreateImage(pxitGrayscale, 20, -1)),
+    OPERATION(Reads, SkewDetection(20, 180, 1)),
+    OPERATION(Reads, SkewDetectionFine(1, 0.5, 2, true)),
+    OPERATION(Reads, CalcOrientation()),
     OPERATION(Reads, TextOut({1, 1, 9, 9}, "Text", TFont(), 0, true)),
     OPERATION(Reads, SeparateObjects(4, true, 2)),
     OPERATION(Reads, CalcAverageRGB(20)),

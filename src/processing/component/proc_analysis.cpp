@@ -6,6 +6,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "processing/analysis/comparison.h"
 #include "processing/analysis/regions.h"
+#include "processing/analysis/skew.h"
 #include "processing/analysis/statistics.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/bands.h"
@@ -159,6 +160,37 @@ double TPixolanProc::CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mo
     double likeness = 1 - CompareBitmapHistograms(*fPXBitmap, second, mode, grayScale);
     operation.Commit();
     return likeness;
+}
+
+// ---- Scanned pages ----
+
+double TPixolanProc::SkewDetection(int resampleWidth, int angleRange, double precision, bool edgeDetect) {
+    TOperation operation = BeginImageAnalysis({px1g, px24RGB});
+    if (!operation)
+        return 0;
+    const double angle =
+        DetectSkew(operation.Bitmap(), {resampleWidth, angleRange, precision, edgeDetect}, OnPercent());
+    operation.Commit();
+    return angle;
+}
+
+double TPixolanProc::SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality) {
+    TOperation operation = BeginImageAnalysis({px1g, px24RGB});
+    if (!operation)
+        return startingAngle;
+    const double angle =
+        DetectSkewFine(operation.Bitmap(), {startingAngle, resolution, range, maxQuality}, OnPercent());
+    operation.Commit();
+    return angle;
+}
+
+int TPixolanProc::CalcOrientation() {
+    TOperation operation = BeginWholeImageAnalysis({});
+    if (!operation)
+        return 0;
+    const int angle = DetectOrientation(operation.Bitmap(), OnPercent());
+    operation.Commit();
+    return angle;
 }
 
 // ---- Objects ----

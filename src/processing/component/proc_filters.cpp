@@ -1,12 +1,43 @@
-// TPixolanProc: blurring, sharpening, noise and edges.
+// TPixolanProc: convolution, blurring, sharpening, filters by rank, noise and edges.
 
 #include "foundation/pxwords.h"
 #include "processing/filters/blur.h"
+#include "processing/filters/convolution.h"
+#include "processing/filters/deinterlacing.h"
 #include "processing/filters/edges.h"
+#include "processing/filters/morphology.h"
 #include "processing/filters/noise.h"
 #include "processing/pixolanproc.h"
 
 namespace pixolan {
+
+// ---- Convolution ----
+
+void TPixolanProc::Convolve(std::span<const double> kernel, int kernelWidth, int kernelHeight,
+                            double factor) {
+    const TKernel weights{kernel, {kernelWidth, kernelHeight}, factor};
+    if (!weights.IsUsable())
+        return DoFinishWork();
+    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Convolve), pxopConvolve);
+    if (!operation)
+        return;
+    ConvolveBitmap(operation.Bitmap(), operation.Region(), weights, OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::ApplyFilter(const TGraphFilter& filter) {
+    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Filter), pxopApplyFilter);
+    if (!operation)
+        return;
+    ApplyFilterToBitmap(operation.Bitmap(), operation.Region(), filter, OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::ApplyFilterPreset(int preset) {
+    ApplyFilter(GetFilterPreset(preset));
+}
+
+// ---- Blurring and sharpening ----
 
 void TPixolanProc::Blur(double radius) {
     TOperation operation = BeginImageProcessing({px8g, px24RGB}, LookupMsgWord(PXMsg_Blur), pxopBlur);
@@ -47,6 +78,85 @@ void TPixolanProc::MotionBlur(double angle, int radius, int sigma) {
     if (!operation)
         return;
     MotionBlurBitmap(operation.Bitmap(), angle, radius, sigma, OnPercent());
+    operation.Commit();
+}
+
+// ---- Windows that are ranked or measured ----
+
+void TPixolanProc::MedianFilter(int windowX, int windowY, int brightness, int contrast, int multiplier,
+                                int threshold, TPXMedFilType kind) {
+    const TMedianFilter filter{windowX, windowY, brightness, contrast, multiplier, threshold, kind};
+    if (!filter.IsUsable())
+        return DoFinishWork();
+    TOperation operation =
+        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_MedianFilter), pxopMedianFilter);
+    if (!operation)
+        return;
+    MedianFilterBitmap(operation.Bitmap(), operation.Region(), filter, OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::WallisFilter(int windowWidth, int windowHeight, int mean, int standardDeviation,
+                                int innerGain, int edge, int limit, bool thresholding) {
+    TOperation operation =
+        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_WallisFilter), pxopWallisFilter);
+    if (!operation)
+        return;
+    WallisFilterBitmap(
+        operation.Bitmap(), operation.Region(),
+        {windowWidth, windowHeight, mean, standardDeviation, innerGain, edge, limit, thresholding},
+        OnPercent());
+    operation.Commit();
+}
+
+static void RunMorphology(TPixolanProc& proc, TMorphology kind, int windowSize, TMsgLanguageWords caption,
+                          int code) {
+    if (windowSize < 1)
+        return proc.DoFinishWork();
+    auto operation = proc.BeginImageProcessing({px1g, px24RGB}, LookupMsgWord(caption), code);
+    if (!operation)
+        return;
+    ApplyMinMaxFilter(operation.Bitmap(), operation.Region(), windowSize, kind, proc.OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::Maximum(int windowSize) {
+    RunMorphology(*this, TMorphology::Maximum, windowSize, PXMsg_Maximum, pxopMaximum);
+}
+
+void TPixolanProc::Minimum(int windowSize) {
+    RunMorphology(*this, TMorphology::Minimum, windowSize, PXMsg_Minimum, pxopMinimum);
+}
+
+void TPixolanProc::Opening(int windowSize) {
+    RunMorphology(*this, TMorphology::Opening, windowSize, PXMsg_Opening, pxopOpening);
+}
+
+void TPixolanProc::Closing(int windowSize) {
+    RunMorphology(*this, TMorphology::Closing, windowSize, PXMsg_Closing, pxopClosing);
+}
+
+void TPixolanProc::SymmetricNearestNeighbour(int radius) {
+    if (radius < 1)
+        return DoFinishWork();
+    TOperation operation =
+        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Smoothing), pxopSymmetricNearestNeighbour);
+    if (!operation)
+        return;
+    SymmetricNearestNeighbourBitmap(operation.Bitmap(), radius, OnPercent());
+    operation.Commit();
+}
+
+// The whole image, whatever is selected.
+void TPixolanProc::Deinterlace(TPXDeinterlaceMode mode) {
+    CheckActiveLayerBitmap();
+    if (mode == pxdIntelliMerge && !LooksInterlaced(*fPXBitmap))
+        return DoFinishWork();
+    TOperation operation =
+        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Deinterlace), pxopDeinterlace);
+    if (!operation)
+        return;
+    DiscardOneField(operation.Bitmap());
     operation.Commit();
 }
 

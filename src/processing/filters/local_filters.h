@@ -21,12 +21,15 @@ struct TMedianFilter {
     int Multiplier = 1;
     int Threshold = 0;
     TPXMedFilType Operation = mfMedianFilter;
+
+    // False for a window without neighbours and for weights that cancel out. Such a filter changes nothing.
+    bool IsUsable() const;
 };
 void MedianFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TMedianFilter& filter,
                         const TPercentEvent& onPercent = {});
 
 struct TWallisFilter {
-    int WindowWidth = 2;
+    int WindowWidth = 2; // percent of the shorter side
     int WindowHeight = 2;
     int Mean = 50;
     int StandardDeviation = 50;

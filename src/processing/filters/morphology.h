@@ -12,7 +12,7 @@ class TPXBitmap;
 
 enum class TMorphology : uint8_t { Maximum, Minimum, Opening, Closing };
 
-// px1g and px24RGB.
+// px1g and px24RGB. The window reaches `windowSize` pixels to every side, and no further than the region.
 void ApplyMinMaxFilter(TPXBitmap& bitmap, const TRect& region, int windowSize, TMorphology kind,
                        const TPercentEvent& onPercent = {});
 

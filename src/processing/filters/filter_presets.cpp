@@ -1,0 +1,88 @@
+// The named 3 x 3 filters, and a filter as a file and as text.
+
+#include <deque>
+
+#include <QCoreApplication>
+
+#include "platform/files/files.h"
+#include "processing/filters/convolution.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TPreset {
+    QString Name;
+    TGraphFilter Filter;
+};
+
+// A deque, so that adding one moves no other.
+std::deque<TPreset>& Presets() {
+    auto named = [](const char* name) { return QCoreApplication::translate("FilterPresets", name); };
+    static std::deque<TPreset> presets{
+        {named("None"), {{{{0, 0, 0}, {0, 1, 0}, {0, 0, 0}}}, 0}},
+        {named("Blur"), {{{{1, 1, 1}, {1, 1, 1}, {1, 1, 1}}}, 9}},
+        {named("Edges"), {{{{1, 1, 1}, {1, -8, 1}, {1, 1, 1}}}, 1}},
+        {named("Emboss"), {{{{-1, 0, 1}, {-1, 1, 1}, {-1, 0, 1}}}, 1}},
+        {named("High Pass 1"), {{{{0, -1, 0}, {-1, 5, -1}, {0, -1, 0}}}, 1}},
+        {named("High Pass 2"), {{{{-1, -1, -1}, {-1, 9, -1}, {-1, -1, -1}}}, 1}},
+        {named("High Pass 3"), {{{{1, -2, 1}, {-2, 5, -2}, {1, -2, 1}}}, 1}},
+        {named("Low Pass 1"), {{{{1, 1, 1}, {1, 1, 1}, {1, 1, 1}}}, 10}},
+        {named("Low Pass 2"), {{{{1, 2, 1}, {2, 4, 2}, {1, 2, 1}}}, 16}},
+    };
+    return presets;
+}
+
+const TPreset& PresetAt(TPXFilterPresets index) {
+    if (index < 0 || index >= GetFilterPresetCount())
+        throw EPXException(FormatPXError(pxerIndexOutOfBounds, index));
+    return Presets()[size_t(index)];
+}
+
+// The version, the width and the height; the record follows.
+constexpr char FileHeader[] = "\1\3\3";
+constexpr int FileHeaderSize = sizeof FileHeader - 1;
+
+}
+
+int GetFilterPresetCount() {
+    return int(Presets().size());
+}
+
+const TGraphFilter& GetFilterPreset(TPXFilterPresets index) {
+    return PresetAt(index).Filter;
+}
+
+QString GetFilterPresetName(TPXFilterPresets index) {
+    return PresetAt(index).Name;
+}
+
+TPXFilterPresets AddFilterPreset(const TGraphFilter& filter, const QString& name) {
+    Presets().push_back({name, filter});
+    return GetFilterPresetCount() - 1;
+}
+
+bool LoadGraphFilterFromFile(const QString& fileName, TGraphFilter& filter) {
+    TFileStream file(fileName, fmOpenRead);
+    if (file.Size() < FileHeaderSize + int64_t(sizeof filter) || file.ReadBytes(FileHeaderSize) != FileHeader)
+        return false;
+    filter = file.ReadValue<TGraphFilter>();
+    return true;
+}
+
+void SaveGraphFilterToFile(const QString& fileName, const TGraphFilter& filter) {
+    TFileReplacement file(fileName);
+    file.Stream().WriteBuffer(FileHeader, FileHeaderSize);
+    file.Stream().WriteValue(filter);
+    file.Commit();
+}
+
+QString FormatGraphFilter(const TGraphFilter& filter) {
+    QString text;
+    for (const auto& row : filter.Values)
+        for (int32_t value : row)
+            text += QString::number(value) + u'/' + QString::number(filter.Divisor);
+    return text;
+}
+
+}

@@ -1,0 +1,72 @@
+// The Fourier transform of an image: one square plane of complex numbers for each colour, or one for grey.
+// The zero frequency lies in the middle. Its code is in filters/fourier_image.cpp.
+#pragma once
+
+#include <vector>
+
+#include "processing/filters/complex_plane.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+// The numbers of one frequency; nullptr for planes that there are none of.
+struct TPXComplexColor {
+    float* real_Red = nullptr;
+    float* imag_Red = nullptr;
+    float* real_Blue = nullptr;
+    float* imag_Blue = nullptr;
+    float* real_Green = nullptr;
+    float* imag_Green = nullptr;
+    float* imag_gray = nullptr;
+    float* real_gray = nullptr;
+};
+
+class TPXFtImage {
+public:
+    TPXFtImage() = default;
+    TPXFtImage(const TPXFtImage&) = delete;
+    TPXFtImage& operator=(const TPXFtImage&) = delete;
+    void Assign(const TPXFtImage& source);
+
+    // The size of a reduced copy whose spectrum can be worked on without waiting.
+    static TSize CalcSuitableSourceSize(TSize original);
+    // The side of the square: the smallest power of two that holds the image.
+    static int CalcFFTImageSize(TSize image);
+
+    // The image lies in the middle of a black square, its lightest value scaled to 1. A plane takes 8 bytes
+    // for each point; raises std::bad_alloc where there is no room.
+    void BuildFT(const TPXBitmap& bitmap, TPXFtImageType imageType);
+    // The magnitudes on a logarithmic scale, as a px24RGB square. These two leave the bitmap alone before
+    // something was built.
+    void GetFTImage(TPXBitmap& bitmap) const;
+    // Back to px24RGB pixels, each channel stretched to 0 to 255. The bitmap keeps its alpha channel.
+    void BuildBitmap(TPXBitmap& bitmap);
+
+    TPXFtImageType Imagetype() const { return fImageType; }
+    int ComplexWidth() const { return fSide; }
+    int ComplexHeight() const { return fSide; }
+    // Valid until the next BuildFT or Assign. All nullptr outside the square.
+    TPXComplexColor GetComplexImage(int x, int y);
+
+    // Remove the frequencies up to that distance from the middle, or those beyond it.
+    void HiPass(int radius);
+    void LoPass(int radius);
+    // Right and bottom are included.
+    void ClearZone(int x1, int y1, int x2, int y2, float real = 0, float imaginary = 0);
+    void ClearZone(const TPXMask& mask, float real = 0, float imaginary = 0);
+
+    TPXProgressEvent OnProgress;
+
+private:
+    void Transform(TComplexPlane& plane, size_t index, TComplexPlane::TDirection direction);
+    template <typename Test>
+    void SetWhere(const TRect& box, float real, float imaginary, Test isMeant);
+    size_t PlaneCount() const { return fImageType == pxitRGB ? 3 : fImageType == pxitGrayscale ? 1 : 0; }
+
+    TPXFtImageType fImageType = pxitUnknown;
+    int fSide = 0;
+    TRect fImageArea;                   // within the square
+    std::vector<TComplexPlane> fPlanes; // red, green and blue, or grey
+};
+
+}

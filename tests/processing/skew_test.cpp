@@ -1,0 +1,44 @@
+#include "pictures.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+// Lines of blocks like words, turned clockwise.
+static void MakePage(TPXBitmap& page, double tilt) {
+    std::mt19937 random(1);
+    page.Allocate(900, 700, clWhite);
+    for (int y = 90; y < 620; y += 30)
+        for (int x = 80; x < 800;) {
+            const int length = 20 + int(random() % 40);
+            page.FillRect(x, y, x + length, y + 9, clBlack);
+            x += length + 12;
+        }
+    page.Rotate(-tilt, pxrBilinear, clWhite);
+}
+
+TEST(Skew, IsTheAngleThatStraightensThePage) {
+    for (double tilt : {-7.3, 0.0, 2.6}) {
+        TPXBitmap page;
+        MakePage(page, tilt);
+        TPixolanProc proc(page);
+        EXPECT_NEAR(proc.SkewDetection(800), tilt, 0.15);
+        EXPECT_NEAR(proc.SkewDetectionFine(tilt + 0.4, 0.1, 2, true), tilt, 0.15);
+        proc.ConvertToBWThreshold(128);
+        EXPECT_NEAR(proc.SkewDetection(0, 30, 0.1, true), tilt, 0.15);
+    }
+}
+
+TEST(Skew, OrientationAndPagesWithoutAnAnswer) {
+    TPXBitmap page;
+    MakePage(page, 0);
+    TPixolanProc proc(page);
+    EXPECT_EQ(proc.CalcOrientation(), 0);
+    proc.Rotate(90);
+    EXPECT_EQ(proc.CalcOrientation(), 90);
+    EXPECT_EQ(proc.SkewDetection(100, 30, 0.05), 0);
+    EXPECT_EQ(proc.SkewDetectionFine(3, 0, 2, false), 3);
+    proc.Fill(clWhite);
+    EXPECT_EQ(proc.SkewDetection(100), 0);
+}
+
+}
