@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "processing/resample/resample_bytes.h"
 #include "processing/resample/resample_taps.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/lanes.h"
@@ -12,12 +13,6 @@ namespace pixolan {
 
 namespace {
 
-// Added before a quotient is cut, so that a uniform image stays what it is. Sums of 8-bit samples are exact,
-// and their quotients at least 1/400 away from the next whole number; sums of 16-bit ones may be off by a
-// little.
-template <typename T>
-constexpr float AboveRounding = sizeof(T) == 1 ? 0.001f : 0.02f;
-
 template <typename T>
 T CutToSample(float value) {
     constexpr float max = sizeof(T) == 1 ? 255 : 65535;
@@ -26,29 +21,10 @@ T CutToSample(float value) {
 
 // How the rows of a pixel format go into lanes and out again.
 
-struct TColorRows {
-    using TSample = uint8_t;
-    static constexpr int RowsAtOnce = 1;
-    static constexpr int SamplesPerPixel = 3;
-
-    static void Load(const TPXBaseBitmap& source, int row, int, TLanes* pixels) {
-        const uint8_t* p = ReadRow(source, row);
-        for (int x = 0, width = source.GetWidth(); x < width; ++x, p += 3)
-            pixels[x] = TLanes{float(p[0]), float(p[1]), float(p[2]), 0};
-    }
-    static void Store(TLanes value, int column, TSample* const* rows, int) {
-        TSample* p = rows[0] + column * 3;
-        p[0] = CutToSample<TSample>(value[0]);
-        p[1] = CutToSample<TSample>(value[1]);
-        p[2] = CutToSample<TSample>(value[2]);
-    }
-};
-
 template <typename T>
 struct TSingleRows {
     using TSample = T;
     static constexpr int RowsAtOnce = 4;
-    static constexpr int SamplesPerPixel = 1;
 
     static void Load(const TPXBaseBitmap& source, int row, int rowCount, TLanes* pixels) {
         const T* p[4];
@@ -161,11 +137,9 @@ void MixRows(TNarrowedRows<T>& narrowed, int sourceHeight, const TTaps& taps, co
 }
 
 template <typename TRows, int Spread = 1>
-void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter, const TRect& part,
-              const TPercentEvent& onPercent) {
+void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TTaps& columns, const TTaps& rows,
+              const TRect& part, const TPercentEvent& onPercent) {
     using T = typename TRows::TSample;
-    TTaps columns = KernelTaps(filter, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
-    TTaps rows = KernelTaps(filter, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
     int first = source.GetHeight();
     int end = 0;
     for (const TTapRange& range : rows.Ranges)
@@ -174,7 +148,7 @@ void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilte
             first = std::min(first, row);
             end = std::max(end, row + 1);
         }
-    TNarrowedRows<T> narrowed(first, end, int64_t(part.Width()) * TRows::SamplesPerPixel);
+    TNarrowedRows<T> narrowed(first, end, part.Width());
 
     TPercentReporter report(onPercent);
     int bands = GetImageProcThreadCount(source.GetWidth(), source.GetHeight());
@@ -187,7 +161,7 @@ void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilte
     });
     RunRowsInBands(part.Top, part.Bottom, bands, [&](int band, int bandFirst, int bandEnd) {
         for (int row = bandFirst; row < bandEnd; ++row) {
-            T* out = WriteRow<T>(target, row) + int64_t(part.Left) * TRows::SamplesPerPixel * Spread;
+            T* out = WriteRow<T>(target, row) + int64_t(part.Left) * Spread;
             MixRows<T, Spread>(narrowed, source.GetHeight(), rows, rows[row], out);
             if (band == 0)
                 report((narrowed.Count + bands * (row - part.Top) + 1) * step);
@@ -201,22 +175,19 @@ void ResampleWithKernel(const TPXBaseBitmap& source, TPXBaseBitmap& target, TRes
                         const TRect& part, const TPercentEvent& onPercent) {
     if (part.IsEmpty())
         return;
+    const TTaps columns = KernelTaps(filter, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
+    const TTaps rows = KernelTaps(filter, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
     switch (source.GetPixelFormat()) {
     case px24RGB:
-        Resample<TColorRows>(source, target, filter, part, onPercent);
-        break;
     case px8g:
     case px8p:
-        Resample<TSingleRows<uint8_t>>(source, target, filter, part, onPercent);
-        break;
+        return ResampleBytes(source, target, columns, rows, part, onPercent);
     case px16g:
-        Resample<TSingleRows<uint16_t>>(source, target, filter, part, onPercent);
-        break;
+        return Resample<TSingleRows<uint16_t>>(source, target, columns, rows, part, onPercent);
     case px1g:
-        Resample<TBitRows, 3>(source, target, filter, part, onPercent);
-        break;
+        return Resample<TBitRows, 3>(source, target, columns, rows, part, onPercent);
     default:
-        break;
+        return;
     }
 }
 

@@ -35,6 +35,12 @@ struct TTaps {
 // would become 0.
 TTaps KernelTaps(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end);
 
+// Added before a quotient is cut, so that a uniform image stays what it is. Sums of 8-bit samples are exact,
+// and their quotients at least 1/400 away from the next whole number; sums of 16-bit ones may be off by a
+// little.
+template <typename T>
+constexpr float AboveRounding = sizeof(T) == 1 ? 0.001f : 0.02f;
+
 // Pixels beyond the edges: the image is mirrored.
 inline int MirroredIndex(int index, int length) {
     if (index < 0)
