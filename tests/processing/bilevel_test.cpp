@@ -163,4 +163,11 @@ TEST(ColorReduction, BlackAndWhiteFollowsBrightness) {
         }
 }
 
+TEST(ColorReduction, TheFormatThatAPictureHasKeepsIt) {
+    TPXBitmap photo, converted;
+    LoadPicture("photo.png", photo);
+    ASSERT_TRUE(ConvertWithPalette(photo, converted, px24RGB, {}, pxdtSolid));
+    EXPECT_EQ(LargestDifference(photo, converted), 0);
+}
+
 }

@@ -10,6 +10,10 @@ TEST(Sobel, EqualsAnIndependentFilter) {
     LoadPicture("sobel.png", expected);
     TPXBitmap surface(picture);
     surface.SetLocation(pxTBitmap);
+    TPXBitmap gray(picture);
+    gray.SetPixelFormat(px8g);
+    SobelBitmap(gray);
+    EXPECT_EQ(LargestDifference(gray, expected), 0);
     SobelBitmap(picture);
     EXPECT_EQ(picture.PixelFormat(), px8g);
     EXPECT_EQ(LargestDifference(picture, expected), 0);

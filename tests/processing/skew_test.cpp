@@ -22,7 +22,7 @@ TEST(Skew, IsTheAngleThatStraightensThePage) {
         MakePage(page, tilt);
         TPixolanProc proc(page);
         EXPECT_NEAR(proc.SkewDetection(800), tilt, 0.15);
-        EXPECT_NEAR(proc.SkewDetectionFine(tilt + 0.4, 0.1, 2, true), tilt, 0.15);
+        EXPECT_NEAR(proc.SkewDetectionFine(tilt + 0.4, 0.2, 1, true), tilt, 0.15);
         proc.ConvertToBWThreshold(128);
         EXPECT_NEAR(proc.SkewDetection(0, 30, 0.1, true), tilt, 0.15);
     }

@@ -278,11 +278,11 @@ bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelForm
         return false;
     if (source.IsEmpty())
         return true;
-    AllocateBitmap(target, source.Width(), source.Height(), format);
     if (format != px8p && format != px1g) {
-        target.CopyAndConvertFormat(source);
+        CopyInFormat(source, target, format);
         return true;
     }
+    AllocateBitmap(target, source.Width(), source.Height(), format);
     std::vector<TRGB> colors(palette.begin(),
                              palette.begin() + ptrdiff_t(std::min<size_t>(palette.size(), 256)));
     if (format == px1g) {

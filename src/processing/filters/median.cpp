@@ -7,8 +7,8 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "processing/filters/local_filters.h"
-#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
@@ -153,8 +153,7 @@ void MedianFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TMedianFil
     const TRect area = ClipToBitmap(region, bitmap);
     if (bitmap.PixelFormat() != px24RGB || area.IsEmpty() || !filter.IsUsable())
         return;
-    auto source = NewBitmap(bitmap.Width(), bitmap.Height(), px24RGB);
-    source->AssignImage(std::as_const(bitmap));
+    const auto source = CopyTo24Bit(bitmap);
     // Where the window would leave the image, pixels stay, or show no edges.
     const int reachX = filter.WindowX / 2, reachY = filter.WindowY / 2;
     const TRect inner{reachX, reachY, bitmap.Width() - reachX, bitmap.Height() - reachY};

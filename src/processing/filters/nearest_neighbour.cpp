@@ -2,8 +2,8 @@
 // counts.
 
 #include "processing/filters/local_filters.h"
-#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
@@ -17,8 +17,7 @@ void SymmetricNearestNeighbourBitmap(TPXBitmap& bitmap, int radius, const TPerce
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty() || radius < 1)
         return;
     const int width = bitmap.Width(), height = bitmap.Height();
-    auto source = NewBitmap(width, height, px24RGB);
-    source->AssignImage(std::as_const(bitmap));
+    const auto source = CopyTo24Bit(bitmap);
     // Outside the image all is black; pairs that are out on both sides add nothing.
     const std::vector<TRGB> blackRow(static_cast<size_t>(width));
     auto rowAt = [&](int y) { return y >= 0 && y < height ? source->Row<TRGB>(y) : blackRow.data(); };

@@ -4,6 +4,7 @@
 #include "processing/filters/edges.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
@@ -15,10 +16,9 @@ void SobelBitmap(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
     TPXBitmap gray, edges;
     // A surface that is painted on takes no greys.
     const TPXPixelFormat format = bitmap.Location() == pxTBitmap ? px24RGB : px8g;
-    AllocateBitmap(gray, width, height, px8g);
     AllocateBitmap(edges, width, height, format, 0);
     bitmap.SetAlphaLocation(iaAlphaChannel); // the edges have no fourth byte
-    gray.CopyAndConvertFormat(bitmap);
+    CopyInFormat(bitmap, gray, px8g);
 
     const int channels = edges.BitCount() / 8;
     RunInBands(width, height, [&](int band, int first, int end) {

@@ -6,8 +6,8 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "processing/filters/local_filters.h"
-#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
@@ -88,8 +88,7 @@ void WallisFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TWallisFil
     if (bitmap.PixelFormat() != px24RGB || area.IsEmpty())
         return;
     const int width = bitmap.Width(), height = bitmap.Height();
-    auto source = NewBitmap(width, height, px24RGB);
-    source->AssignImage(std::as_const(bitmap));
+    const auto source = CopyTo24Bit(bitmap);
 
     const int64_t shorter = std::min(width, height) + 2 * Border - 1;
     auto side = [shorter](int percent) {

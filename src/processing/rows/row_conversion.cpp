@@ -78,9 +78,18 @@ const uint8_t* ConvertScanlineTo24Bit(const TPXBitmap& bitmap, int row, uint8_t*
     }
 }
 
+void CopyInFormat(const TPXBitmap& source, TPXBitmap& target, TPXPixelFormat format) {
+    AllocateBitmap(target, source.Width(), source.Height(), format);
+    // The conversion does nothing between equal formats.
+    if (source.PixelFormat() == format)
+        target.AssignImage(source);
+    else
+        target.CopyAndConvertFormat(source);
+}
+
 std::unique_ptr<TPXBitmap> CopyTo24Bit(const TPXBitmap& bitmap) {
-    auto copy = NewBitmap(bitmap.Width(), bitmap.Height(), px24RGB);
-    copy->CopyAndConvertFormat(bitmap);
+    auto copy = std::make_unique<TPXBitmap>();
+    CopyInFormat(bitmap, *copy, px24RGB);
     return copy;
 }
 

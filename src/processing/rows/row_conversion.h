@@ -21,6 +21,9 @@ class TPXQuantizer;
 const uint8_t* ConvertScanlineTo24Bit(const TPXBitmap& bitmap, int row, uint8_t* buffer,
                                       bool copyRow = false);
 
+// The target takes the size of the source and its pixels in that format. Throws when there is no memory for
+// it.
+void CopyInFormat(const TPXBitmap& source, TPXBitmap& target, TPXPixelFormat format);
 // The picture in px24RGB, without its alpha channel. Throws when there is no memory for it.
 std::unique_ptr<TPXBitmap> CopyTo24Bit(const TPXBitmap& bitmap);
 
