@@ -1,0 +1,51 @@
+// Reducing a photograph to the width of a screen, beside libvips on as many threads.
+#include <vips/vips.h> // before Qt, whose keywords GLib uses as names
+
+#include <QGuiApplication>
+#include <QImage>
+
+#include "bitmap/pxxBitmaps.h"
+#include "processing/resample/resampling.h"
+#include "race.h"
+
+using namespace pixolan;
+
+static void LanczosTo1920(benchmark::State& state) {
+    const QImage file = QImage(RacePhoto()).convertToFormat(QImage::Format_BGR888);
+    if (file.isNull())
+        return state.SkipWithError("the photograph is missing");
+    const int width = file.width(), height = file.height();
+    TPXBitmap photo(width, height, px24RGB);
+    std::vector<uint8_t> packed;
+    for (int y = 0; y < height; ++y) {
+        std::copy_n(file.constScanLine(y), width * 3, photo.Scanline(y));
+        packed.insert(packed.end(), photo.Scanline(y), photo.Scanline(y) + width * 3);
+    }
+    Race(
+        state,
+        [&] {
+            TPXBitmap reduced(1920, height * 1920 / width, px24RGB);
+            ResampleBitmap(photo, reduced, rfLanczos3);
+        },
+        [&] {
+            VipsImage* source =
+                vips_image_new_from_memory(packed.data(), packed.size(), width, height, 3, VIPS_FORMAT_UCHAR);
+            VipsImage* reduced = nullptr;
+            vips_resize(source, &reduced, 1920.0 / width, "kernel", VIPS_KERNEL_LANCZOS3, nullptr);
+            g_object_unref(vips_image_copy_memory(reduced));
+            g_object_unref(reduced);
+            g_object_unref(source);
+        });
+}
+RACE(LanczosTo1920);
+
+int main(int argc, char** argv) {
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    QGuiApplication application(argc, argv);
+    if (VIPS_INIT(argv[0]))
+        return 1;
+    vips_concurrency_set(RaceThreads);
+    vips_cache_set_max(0);
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}
