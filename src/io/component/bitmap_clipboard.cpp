@@ -7,6 +7,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/definitions/file_types.h"
+#include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include "processing/painting/painting.h"
 #include "processing/rows/allocation.h"
@@ -64,7 +65,8 @@ bool ReadBMP(const QByteArray& bytes, TPXBitmap& bitmap) {
 }
 
 bool ReadEMF(const QByteArray& bytes, TPXBitmap& bitmap) {
-    return bitmap.Read(bytes.constData(), bytes.size(), ioEMF);
+    TMemoryStream stream(bytes);
+    return TPixolanIO(bitmap).ImportMetafile(stream, -1, -1, true, clWhite, false);
 }
 
 struct TReadableFormat {
