@@ -6,9 +6,11 @@
 #include <cstring>
 #include <vector>
 
+#include <QtEndian>
+
+#include "foundation/pxsettings.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/lanes.h"
-#include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
 
 namespace pixolan {
@@ -65,20 +67,46 @@ private:
     std::vector<TRanked> fPixels;
 };
 
+using TGrayWeights = TPXGlobalSettings::TGrayCoefficients;
+
+// For one colour or a vector of them; what lies in their highest byte is dropped. `flip` 255 lets the dark
+// win.
+template <typename T>
+[[gnu::always_inline]] inline void Rank(T& color, TGrayWeights weights, TRanked flip) {
+    const T gray = ((color & 255) * TRanked(weights.Blue) + (color >> 8 & 255) * TRanked(weights.Green) +
+                    (color >> 16 & 255) * TRanked(weights.Red)) /
+                   100;
+    color = ((gray > 255 ? 255 : gray) ^ flip) << 24 | (color & ColorBits);
+}
+
+PX_WIDE_VECTORS void RankColors(const uint8_t* colors, int count, TGrayWeights weights, TRanked flip,
+                                TRanked* ranked) {
+    int x = 0;
+    // Four bytes are read for each pixel, so that the last one is left to the second loop.
+    for (; x + VectorSize < count; x += VectorSize, colors += VectorSize * 3) {
+        auto at = [colors](int i) { return qFromUnaligned<TRanked>(colors + i * 3); };
+        TRankedVector pixels{at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7)};
+        Rank(pixels, weights, flip);
+        std::memcpy(ranked + x, &pixels, sizeof pixels);
+    }
+    for (; x < count; ++x, colors += 3) {
+        ranked[x] = TRanked(colors[0] | colors[1] << 8 | colors[2] << 16);
+        Rank(ranked[x], weights, flip);
+    }
+}
+
 class TRanking {
 public:
     TRanking(TPXBitmap& bitmap, bool lightWins)
-        : fBitmap(bitmap), fGrays(bitmap), fFlip(lightWins ? 0 : 255) {}
+        : fBitmap(bitmap), fWeights(PXGlobalSettings().GetColorToGrayCoefficients()),
+          fFlip(lightWins ? 0 : 255) {}
 
     void Read(int y, int first, int end, TRanked* ranked) const {
         const uint8_t* row = fBitmap.Scanline(y);
-        if (fBitmap.PixelFormat() == px1g) {
-            for (int x = first; x < end; ++x)
-                *ranked++ = GetBufferBit(row, x) ? Ranked(255, 1) : Ranked(0, 0);
-            return;
-        }
-        for (const TRGB* p = fBitmap.Row<TRGB>(y) + first; first < end; ++first, ++p)
-            *ranked++ = Ranked(fGrays.GrayOf(*p), TRanked(p->b | p->g << 8 | p->r << 16));
+        if (fBitmap.PixelFormat() != px1g)
+            return RankColors(row + int64_t(first) * 3, end - first, fWeights, fFlip, ranked);
+        for (int x = first; x < end; ++x)
+            *ranked++ = GetBufferBit(row, x) ? (255 ^ fFlip) << 24 | 1 : fFlip << 24;
     }
 
     void Write(int y, int first, int end, const TRanked* winners) const {
@@ -95,10 +123,8 @@ public:
     }
 
 private:
-    TRanked Ranked(TRanked gray, TRanked color) const { return (gray ^ fFlip) << 24 | color; }
-
     TPXBitmap& fBitmap;
-    TGrayRows fGrays;
+    TGrayWeights fWeights;
     TRanked fFlip;
 };
 

@@ -44,13 +44,12 @@ struct alignas(64) TSamples {
     }
 }
 
+// Spelled out, because that is what compilers make one instruction of.
 [[gnu::always_inline]] inline TSamples Widened(const void* bytes) {
-    std::array<uint8_t, Lanes> narrow;
-    std::array<float, Lanes> wide;
-    std::memcpy(narrow.data(), bytes, Lanes);
-    for (size_t i = 0; i < Lanes; ++i)
-        wide[i] = narrow[i];
-    return std::bit_cast<TSamples>(wide);
+    const auto* p = static_cast<const uint8_t*>(bytes);
+    const TIntegers low{p[0], p[1], p[2], p[3], p[4], p[5], p[6], p[7]};
+    const TIntegers high{p[8], p[9], p[10], p[11], p[12], p[13], p[14], p[15]};
+    return {__builtin_convertvector(low, TFloats), __builtin_convertvector(high, TFloats)};
 }
 
 [[gnu::always_inline]] inline void AddWeighted(TSamples& sum, const TSamples& samples, float weight) {
@@ -64,7 +63,7 @@ struct alignas(64) TSamples {
         __builtin_convertvector(sum.High / divisor + AboveRounding<uint8_t>, TIntegers)};
     for (TIntegers& half : whole) {
         half = half > 0 ? half : 0;
-        half = half < 255 ? half : 255;
+        half = half > 255 ? 255 : half;
     }
     const auto wide = std::bit_cast<std::array<int32_t, Lanes>>(whole);
     std::array<uint8_t, Lanes> narrow;
