@@ -7,6 +7,8 @@
 #include <png.h>
 
 #include "codecs/guard.h"
+#include "codecs/png/png_rows.h"
+#include "codecs/row_progress.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -241,7 +243,7 @@ static png_color_16 ToPngBackground(const TPngHeader& header) {
 
 TPngEncoder::TPngEncoder(TStream& stream, std::atomic<bool>* aborting, const TPngHeader& header,
                          const TPngEncoding& encoding)
-    : fState(std::make_unique<TPngState>(stream, TPngState::Writing)) {
+    : fState(std::make_unique<TPngState>(stream, TPngState::Writing)), fHeader(header), fEncoding(encoding) {
     fState->Aborting = aborting;
     png_structp png = fState->Png;
     png_infop info = fState->Info;
@@ -289,21 +291,38 @@ TPngEncoder::TPngEncoder(TStream& stream, std::atomic<bool>* aborting, const TPn
         png_set_filter(png, PNG_FILTER_TYPE_DEFAULT, how->Filters);
         png_set_compression_level(png, how->CompressionLevel);
         png_write_info(png, info);
-        png_set_bgr(png);
-        png_set_swap(png);
         png_set_interlace_handling(png);
     });
-    fPasses = header.Interlaced ? PNG_INTERLACE_ADAM7_PASSES : 1;
 }
 
 TPngEncoder::~TPngEncoder() = default;
 
-void TPngEncoder::WriteRow(const uint8_t* row) {
-    fState->Guarded([=, png = fState->Png] { png_write_row(png, row); });
-}
-
-void TPngEncoder::Finish() {
-    fState->Guarded([png = fState->Png, info = fState->Info] { png_write_end(png, info); });
+void TPngEncoder::WriteRows(const TPngRowSource& source, int threads, TProgressRec& progress) {
+    png_structp png = fState->Png;
+    auto writeChunk = [&](const char* name, const QByteArray& data) {
+        fState->Guarded([png, name, bytes = data.constData(), size = size_t(data.size())] {
+            png_write_chunk(png, reinterpret_cast<png_const_bytep>(name),
+                            reinterpret_cast<png_const_bytep>(bytes), size);
+        });
+    };
+    const int passes = fHeader.Interlaced ? PNG_INTERLACE_ADAM7_PASSES : 1;
+    TRowProgress done(progress, passes * fHeader.Height);
+    bool goesOn = true;
+    if (fHeader.Interlaced) {
+        std::vector<uint8_t> row(size_t(fHeader.RowBytes()));
+        for (int64_t i = 0; i < passes * fHeader.Height && goesOn; ++i) {
+            source(int(i % fHeader.Height), row.data());
+            fState->Guarded([png, samples = row.data()] { png_write_row(png, samples); });
+            goesOn = done.Advance();
+        }
+    } else {
+        CompressPngRows(fHeader, fEncoding, threads, source, [&](const QByteArray& piece, int rows) {
+            writeChunk("IDAT", piece);
+            return goesOn = done.Advance(rows);
+        });
+    }
+    if (goesOn)
+        writeChunk("IEND", {});
 }
 
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -37,6 +38,7 @@ struct TPngHeader {
     int Samples() const {
         return ColorType == pngRGBA ? 4 : ColorType == pngRGB ? 3 : ColorType == pngGrayAlpha ? 2 : 1;
     }
+    int64_t RowBytes() const { return (Width * Samples() * BitDepth + 7) / 8; }
 };
 
 enum class TPngRows : uint8_t {
@@ -75,6 +77,9 @@ struct TPngEncoding {
     QByteArray ColorProfile;
 };
 
+// Row `y` with its samples as they stand in the file. Called on several threads.
+using TPngRowSource = std::function<void(int y, uint8_t* row)>;
+
 class TPngEncoder {
 public:
     // Writes what stands before the pixels. The stream outlives the encoder; `aborting` is set when it takes
@@ -83,16 +88,13 @@ public:
                 const TPngEncoding& encoding);
     ~TPngEncoder();
 
-    // How often all rows are to be written.
-    int Passes() const { return fPasses; }
-    // Samples as they stand in the file, except that colours are blue, green, red and samples of 16 bits in
-    // the machine's order.
-    void WriteRow(const uint8_t* row);
-    void Finish();
+    // The pixels and the end of the file. Interlaced ones are written on the calling thread alone.
+    void WriteRows(const TPngRowSource& source, int threads, TProgressRec& progress);
 
 private:
     std::unique_ptr<TPngState> fState;
-    int fPasses = 1;
+    TPngHeader fHeader;
+    TPngEncoding fEncoding;
 };
 
 }

@@ -3,9 +3,11 @@
 #include "codecs/png/png.h"
 #include "codecs/png/png_engine.h"
 #include "codecs/png/png_metadata.h"
+#include "codecs/png/png_rows.h"
 #include "codecs/row_progress.h"
 #include "foundation/pxsettings.h"
 #include "params/io_params.h"
+#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
@@ -115,11 +117,46 @@ static void ReadTransparency(const TPngHeader& header, TPXBitmap& bitmap) {
         FillAlpha<uint8_t>(bitmap, ofGray);
 }
 
-static void ReadPixels(TPngDecoder& png, TPXBitmap& bitmap, const TIOParams& params, int64_t dataBytes,
-                       TProgressRec& progress) {
+// The quick way, for the kinds that photographs and screenshots are. False when the file is of another.
+static bool ReadWhole(TStream& stream, const TPngHeader& header, TPXBitmap& bitmap, TProgressRec& progress) {
+    const bool isPlain = header.ColorType == pngRGBA || (!header.HasAlpha && header.ColorType != pngPalette);
+    TPngWholeRows rows;
+    if (!isPlain || !rows.Read(stream, header))
+        return false;
+    TPXBitmap* alpha = header.HasAlpha ? &AlphaOf(bitmap) : nullptr;
+    const int width = bitmap.Width();
+    TRowProgress done(progress, bitmap.Height());
+    for (int y = 0; y < bitmap.Height(); ++y) {
+        const uint8_t* samples = rows.NextRow();
+        TRGB* colors = bitmap.Row<TRGB>(y);
+        if (alpha) {
+            uint8_t* opacity = alpha->Scanline(y);
+            for (int x = 0; x < width; ++x, samples += 4) {
+                colors[x] = {samples[2], samples[1], samples[0]};
+                opacity[x] = samples[3];
+            }
+        } else if (header.ColorType == pngRGB) {
+            CopySwapRedBlue24(samples, bitmap.Scanline(y), width);
+        } else if (bitmap.PixelFormat() == px8g) {
+            std::copy_n(samples, width, bitmap.Scanline(y));
+        } else {
+            std::transform(samples, samples + width, colors, [](uint8_t gray) {
+                return TRGB{gray, gray, gray};
+            });
+        }
+        if (!done.Advance())
+            break;
+    }
+    return true;
+}
+
+static void ReadPixels(TStream& stream, TPngDecoder& png, TPXBitmap& bitmap, const TIOParams& params,
+                       int64_t dataBytes, TProgressRec& progress) {
     const TPngHeader& header = png.Header();
     AllocateImage(bitmap, "PNG", header.Width, header.Height, BitmapFormat(header, params),
                   {dataBytes, header.Samples() * header.BitDepth, ExpansionDeflate});
+    if (ReadWhole(stream, header, bitmap, progress))
+        return;
     const bool keepsSamples = KeepsSamples(header, params);
     if (bitmap.PixelFormat() == px8p)
         bitmap.SetPaletteEntries(header.Palette);
@@ -149,7 +186,7 @@ void PngReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
         TPngDecoder png(stream);
         HeaderToParams(png.Header(), params);
         if (bitmap)
-            ReadPixels(png, *bitmap, params, dataBytes, progress);
+            ReadPixels(stream, png, *bitmap, params, dataBytes, progress);
     });
 }
 

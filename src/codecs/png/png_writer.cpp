@@ -1,14 +1,16 @@
 #include <array>
 #include <cmath>
 
+#include <QtEndian>
+
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
 #include "codecs/png/png.h"
 #include "codecs/png/png_engine.h"
-#include "codecs/row_progress.h"
 #include "foundation/pxsettings.h"
+#include "foundation/work/thread_pool.h"
 #include "params/io_params.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/rows/row_conversion.h"
@@ -23,22 +25,22 @@ public:
     TPngPicture(TPXBitmap& bitmap, const TIOParams& params);
 
     const TPngHeader& Header() const { return fHeader; }
-    const uint8_t* Row(int y); // valid until the next call
+    void GetRow(int y, uint8_t* row) const;
+    int ThreadCount() const;
 
 private:
     void ChooseForm(const TIOParams& params);
     void UseSamples(TPXPixelFormat format);
     void UseColors();
     void UsePalette();
-    void FillColorRow(int y);
-    void FillPaletteRow(int y);
+    void FillColorRow(int y, uint8_t* row) const;
+    void FillPaletteRow(int y, uint8_t* row) const;
 
     TPngHeader fHeader;
     TPXBitmap* fImage;
     std::unique_ptr<TPXBitmap> fCopy;
     TPXBitmap* fAlpha = nullptr; // nothing when the picture is opaque
     std::unique_ptr<TIndexedPicture> fIndexed;
-    std::vector<uint8_t> fRow; // empty where the image's rows are written as they stand
 };
 
 }
@@ -86,14 +88,11 @@ void TPngPicture::UseColors() {
         fImage = fCopy.get();
     }
     fHeader.ColorType = fAlpha ? pngRGBA : pngRGB;
-    if (fAlpha)
-        fRow.resize(size_t(fImage->Width()) * 4);
 }
 
 void TPngPicture::UsePalette() {
     // With transparency, entry 0 marks the transparent pixels.
     fIndexed = std::make_unique<TIndexedPicture>(*fImage, fAlpha ? 255 : 256);
-    fRow.resize(size_t(fImage->Width()));
     if (!fAlpha && fIndexed->IsGrayScale()) {
         fHeader.ColorType = pngGray;
         return;
@@ -106,35 +105,43 @@ void TPngPicture::UsePalette() {
     }
 }
 
-const uint8_t* TPngPicture::Row(int y) {
-    if (fRow.empty())
-        return fImage->Scanline(y);
-    if (fIndexed)
-        FillPaletteRow(y);
-    else
-        FillColorRow(y);
-    return fRow.data();
+// A computed image has one row at a time.
+int TPngPicture::ThreadCount() const {
+    return fImage->IsVirtual() || (fAlpha && fAlpha->IsVirtual())
+               ? 1
+               : GetImageProcThreadCount(fImage->Width(), fImage->Height());
 }
 
-void TPngPicture::FillColorRow(int y) {
-    const TRGB* colors = fImage->Row<TRGB>(y);
+void TPngPicture::GetRow(int y, uint8_t* row) const {
+    if (fIndexed)
+        FillPaletteRow(y, row);
+    else if (fAlpha)
+        FillColorRow(y, row);
+    else if (fHeader.ColorType == pngRGB)
+        CopySwapRedBlue24(fImage->Scanline(y), row, fImage->Width());
+    else if (fHeader.BitDepth == 16)
+        qToBigEndian<uint16_t>(fImage->Scanline(y), fImage->Width(), row);
+    else
+        CopyPixels(fImage->Scanline(y), row, fImage->Width(), fHeader.BitDepth);
+}
+
+void TPngPicture::FillColorRow(int y, uint8_t* row) const {
     const uint8_t* alpha = fAlpha->Scanline(y);
-    uint8_t* target = fRow.data();
-    for (int x = 0; x < fImage->Width(); ++x, target += 4) {
-        target[0] = colors[x].b;
-        target[1] = colors[x].g;
-        target[2] = colors[x].r;
-        target[3] = alpha[x];
+    for (const TRGB& color : std::span(fImage->Row<TRGB>(y), size_t(fImage->Width()))) {
+        *row++ = color.r;
+        *row++ = color.g;
+        *row++ = color.b;
+        *row++ = *alpha++;
     }
 }
 
-void TPngPicture::FillPaletteRow(int y) {
-    fIndexed->GetRow(y, fRow.data());
+void TPngPicture::FillPaletteRow(int y, uint8_t* row) const {
+    fIndexed->GetRow(y, row);
     if (!fAlpha)
         return;
     const int threshold = PXGlobalSettings().DefaultAlphaThreshold();
     const uint8_t* alpha = fAlpha->Scanline(y);
-    for (uint8_t& index : fRow)
+    for (uint8_t& index : std::span(row, size_t(fImage->Width())))
         index = *alpha++ < threshold ? 0 : uint8_t(index + 1);
 }
 
@@ -177,14 +184,7 @@ void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         header.PixelsPerMetreY = uint32_t(std::nearbyint(std::max(params.DpiY(), 0) * InchesPerMetre));
 
         TPngEncoder png(stream, progress.Aborting, header, EncodingFor(header.ColorType, params));
-        TRowProgress done(progress, int64_t(png.Passes()) * header.Height);
-        for (int pass = 0; pass < png.Passes(); ++pass)
-            for (int y = 0; y < header.Height; ++y) {
-                png.WriteRow(picture.Row(y));
-                if (!done.Advance())
-                    return;
-            }
-        png.Finish();
+        png.WriteRows([&](int y, uint8_t* row) { picture.GetRow(y, row); }, picture.ThreadCount(), progress);
     });
 }
 

@@ -1,0 +1,50 @@
+// PNG pixels that are coded without the PNG library, against what Qt makes of them with it.
+#include <QImage>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/png/png.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
+
+using namespace pixolan;
+
+TEST(PngRows, EveryFilterHoldsAcrossBands) {
+    constexpr int Width = 1001, Height = 1100; // more than a band of grey pixels
+    for (int samples : {1, 3, 4}) {
+        TPXBitmap bitmap(Width, Height, samples == 1 ? px8g : px24RGB);
+        uint32_t noise = 1;
+        for (int y = 0; y < Height; ++y)
+            for (int i = 0; i < Width * std::min(samples, 3); ++i)
+                bitmap.Scanline(y)[i] =
+                    uint8_t(i / 8 + y + ((noise = noise * 1664525 + 1013904223) >> (y % 50 ? 30 : 24)));
+        if (samples == 4)
+            bitmap.AlphaFill(10, 250, gpgVertical);
+        for (int filter = ioPNG_FILTER_NONE; filter <= ioPNG_FILTER_ALL; ++filter) {
+            SCOPED_TRACE(testing::Message() << samples << " samples, filter " << filter);
+            TIOParams params;
+            params.SamplesPerPixel = samples;
+            params.PNG_Filter = TIOPNGFilter(filter);
+            params.PNG_Compression = 1;
+            TMemoryStream file;
+            TProgressRec progress;
+            PngWriteStream(file, bitmap, params, progress);
+            const QImage seen = QImage::fromData(file.Bytes()).convertToFormat(QImage::Format_ARGB32);
+            ASSERT_EQ(seen.size(), QSize(Width, Height));
+            file.SetPosition(0);
+            TPXBitmap loaded;
+            PngReadStream(file, &loaded, params, progress);
+            EXPECT_EQ(file.Position(), file.Size());
+            int wrong = 0;
+            for (int y = 0; y < Height; y += 3)
+                for (int x = 0; x < Width; ++x) {
+                    const TRGB color = bitmap.Pixels(x, y);
+                    const int alpha = samples == 4 ? bitmap.Alpha(x, y) : 255;
+                    wrong += seen.pixel(x, y) != qRgba(color.r, color.g, color.b, alpha) ||
+                             loaded.Pixels(x, y) != color || (samples == 4 && loaded.Alpha(x, y) != alpha);
+                }
+            EXPECT_EQ(wrong, 0);
+        }
+    }
+}
