@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include <QString>
 
@@ -19,12 +20,29 @@ void GifReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
                    int& imageCount, std::unique_ptr<TPXMask>* alphaMask = nullptr);
 void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
-// Insert the bitmap as frame GIF_ImageIndex; the result is the number of frames afterwards, 0 when the file
-// is no GIF.
+// What shows the bitmap as a frame with a colour table of its own.
+struct TGifFrameBlocks {
+    QByteArray Control;
+    QByteArray Image;
+};
+TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params);
+
+// ---- Changes without decoding ----
+//
+// What is no GIF, or is cut off in a part that is to stay, is refused and left as it is. The others become
+// files of version 89a.
+
+// Insert the bitmap as frame GIF_ImageIndex, or behind the last one. The result is the number of frames
+// afterwards; 0, with the abort flag set, when nothing was done.
 int GifInsertFrameFile(const QString& fileName, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 int GifInsertFrameStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
-// The number of frames that stay; the file only changes with `save`.
+
+// The number of frames that stay, 0 when refused; the file only changes with `save`.
 int DeleteGIFFrame(const QString& fileName, int index, bool save);
-void WriteGIFLoopExtension(const QString& fileName, int loopCount, int minWidth, int minHeight);
+std::optional<int> CopyGIFWithoutFrame(TStream& source, TStream& target, int index);
+
+// How often the animation repeats, 0 for ever, and the least size of its screen. False when refused.
+bool WriteGIFLoopExtension(const QString& fileName, int loopCount, int minWidth, int minHeight);
+bool CopyGIFWithLoop(TStream& source, TStream& target, int loopCount, int minWidth, int minHeight);
 
 }

@@ -33,9 +33,9 @@ static void StorePixels(TPXBitmap& bitmap, int colors, TIndexes& result) {
         picture.GetRow(y, result.Pixels.data() + int64_t(y) * width);
 }
 
-static TIndexes ToIndexes(TPXBitmap& bitmap, const TIOParams& params) {
+static TIndexes ToIndexes(TPXBitmap& bitmap, int bits) {
     TIndexes result;
-    result.Bits = std::clamp(params.BitsPerSample, 1, 8);
+    result.Bits = std::clamp(bits, 1, 8);
     // The alpha of such pictures lies in the pixels.
     std::unique_ptr<TPXBitmap> copy;
     if (bitmap.PixelFormat() == px32RGB) {
@@ -75,6 +75,26 @@ static int TransparentIndex(const std::vector<TRGB>& palette, const TIOParams& p
     return params.GIF_FlagTranspColor && entry != palette.end() ? int(entry - palette.begin()) : -1;
 }
 
+static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits) {
+    if (bitmap.IsEmpty() || bitmap.Width() > 0xFFFF || bitmap.Height() > 0xFFFF)
+        throw EImageDataError("GIF", FormatTextDot("%d x %d pixels, where 1 to 65,535 a side are possible",
+                                                   bitmap.Width(), bitmap.Height()));
+    params.BitsPerSample = std::min(params.BitsPerSample, 8);
+    TIndexes picture = ToIndexes(bitmap, bits);
+    if (bitmap.HasAlphaChannel() || picture.TransparentIndex >= 0)
+        params.GIF_FlagTranspColor = picture.TransparentIndex >= 0;
+    else
+        picture.TransparentIndex = TransparentIndex(picture.Palette, params);
+    picture.Palette.resize(size_t(1) << picture.Bits);
+    return picture;
+}
+
+static void WriteColorTable(TStream& stream, const TIndexes& picture) {
+    for (const TRGB& color : picture.Palette)
+        for (uint8_t value : {color.r, color.g, color.b})
+            stream.WriteValue(value);
+}
+
 static void WriteScreen(TStream& stream, const TPXBitmap& bitmap, const TIndexes& picture, TRGB background) {
     stream.WriteBytes("GIF89a");
     stream.WriteValue(uint16_t(bitmap.Width()));
@@ -82,9 +102,7 @@ static void WriteScreen(TStream& stream, const TPXBitmap& bitmap, const TIndexes
     stream.WriteValue(uint8_t(0x80 | (picture.Bits - 1) << 4 | (picture.Bits - 1)));
     stream.WriteValue(uint8_t(FindNearestPaletteColor(picture.Palette, background)));
     stream.WriteValue(uint8_t(0)); // square pixels
-    for (const TRGB& color : picture.Palette)
-        for (uint8_t value : {color.r, color.g, color.b})
-            stream.WriteValue(value);
+    WriteColorTable(stream, picture);
 }
 
 static void WriteGraphicControl(TStream& stream, const TIOParams& params, int transparentIndex) {
@@ -96,11 +114,14 @@ static void WriteGraphicControl(TStream& stream, const TIOParams& params, int tr
 }
 
 static void WriteImage(TStream& stream, const TPXBitmap& bitmap, const TIndexes& picture,
-                       const TIOParams& params) {
+                       const TIOParams& params, bool hasOwnTable) {
     stream.WriteValue(uint8_t(0x2C));
     for (int value : {params.GIF_XPos, params.GIF_YPos, bitmap.Width(), bitmap.Height()})
         stream.WriteValue(uint16_t(value));
-    stream.WriteValue(uint8_t(params.GIF_Interlaced ? 0x40 : 0));
+    stream.WriteValue(
+        uint8_t((params.GIF_Interlaced ? 0x40 : 0) | (hasOwnTable ? 0x80 | (picture.Bits - 1) : 0)));
+    if (hasOwnTable)
+        WriteColorTable(stream, picture);
     EncodeGIFLZW(stream, {bitmap.Width(), bitmap.Height(), params.GIF_Interlaced}, picture.Bits,
                  picture.Pixels.data());
 }
@@ -123,29 +144,28 @@ static void WriteComments(TStream& stream, const QStringList& comments) {
     stream.WriteValue(uint8_t(0));
 }
 
+TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params) {
+    const bool hasTooManyColors = params.BitsPerSample == 1 && bitmap.PixelFormat() != px1g &&
+                                  !bitmap.IsEmpty() && !ConvertTwoColorTo1Bit(bitmap).Bitmap;
+    const TIndexes picture = PrepareFrame(bitmap, params, hasTooManyColors ? 8 : params.BitsPerSample);
+    TMemoryStream control, image;
+    WriteGraphicControl(control, params, picture.TransparentIndex);
+    WriteImage(image, bitmap, picture, params, true);
+    return {control.Bytes(), image.Bytes()};
+}
+
 void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     RunCodec(progress, [&] {
-        if (bitmap.IsEmpty() || bitmap.Width() > 0xFFFF || bitmap.Height() > 0xFFFF)
-            throw EImageDataError("GIF",
-                                  FormatTextDot("%d x %d pixels, where 1 to 65,535 a side are possible",
-                                                bitmap.Width(), bitmap.Height()));
         if (!NotifyProgress(progress, 0))
             return;
-        params.BitsPerSample = std::min(params.BitsPerSample, 8);
-        TIndexes picture = ToIndexes(bitmap, params);
+        const TIndexes picture = PrepareFrame(bitmap, params, params.BitsPerSample);
         if (!NotifyProgress(progress, 30))
             return;
-        if (bitmap.HasAlphaChannel() || picture.TransparentIndex >= 0)
-            params.GIF_FlagTranspColor = picture.TransparentIndex >= 0;
-        else
-            picture.TransparentIndex = TransparentIndex(picture.Palette, params);
-        picture.Palette.resize(size_t(1) << picture.Bits);
-
         WriteScreen(stream, bitmap, picture, params.GIF_Background);
         WriteGraphicControl(stream, params, picture.TransparentIndex);
         if (!NotifyProgress(progress, 70))
             return;
-        WriteImage(stream, bitmap, picture, params);
+        WriteImage(stream, bitmap, picture, params, false);
         WriteComments(stream, params.GIF_Comments);
         stream.WriteValue(uint8_t(0x3B));
         NotifyProgress(progress, 100);

@@ -2,12 +2,15 @@
 #include <unordered_set>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/exif/exif_writer.h"
 #include "codecs/guard.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_page.h"
+#include "foundation/pxsettings.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
 #include "params/tiff/tiff_bytes.h"
@@ -101,6 +104,12 @@ void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
         directory.WriteMultiLong(stream, 33723, longs);
     }
     directory.WriteArrayOfByte(stream, 700, tdByte, params.XMP_Info());
+    if (params.ImagingAnnot().ObjectsCount() > 0)
+        directory.WriteArrayOfByte(stream, ImagingAnnotTIFFTag, tdByte,
+                                   params.ImagingAnnot().SaveToStandardBuffer());
+    if (!params.PixolanAnnot().IsEmpty())
+        directory.WriteArrayOfByte(stream, uint16_t(PXGlobalSettings().ObjectsTIFFTag()), tdByte,
+                                   params.PixolanAnnot().SaveToBuffer());
     if (params.InputICCProfile_Assigned() && FitsPage(params.InputICCProfile(), page))
         directory.WriteArrayOfByte(stream, 34675, tdUndefined, params.InputICCProfile().Raw());
     directory.WriteArrayOfByte(stream, 34377, tdByte, params.TIFF_PhotoshopImageResources);

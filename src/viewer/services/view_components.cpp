@@ -1,5 +1,6 @@
 // The IO and processing components of the view, and files that are dropped on it.
 #include "foundation/pxwords.h"
+#include "io/editing/tiff_handler.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "platform/desktop/dialogs.h"
@@ -168,6 +169,10 @@ void TPixolanView::SetAllowDrop(bool allow) {
         };
     }
     fDragDrop->SetEnableDropping(allow);
+}
+
+bool TPXTIFFHandler::InsertPageAsImage(TPixolanView& view, int pageIndex) {
+    return InsertPageAsImage(view.IO(), pageIndex);
 }
 
 }

@@ -1,0 +1,207 @@
+// Frames put into a file and taken out of it, with the others left as they are.
+#include <algorithm>
+
+#include <QtEndian>
+
+#include "codecs/gif/gif.h"
+#include "codecs/guard.h"
+#include "codecs/rewriting.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr char ImageMark = 0x2C, ExtensionMark = 0x21, TrailerMark = 0x3B;
+constexpr QByteArrayView GraphicControlStart("\x21\xF9", 2), LoopStart("\x21\xFF\x0B"
+                                                                       "NETSCAPE2.0",
+                                                                       14);
+
+// A file as the bytes of its blocks.
+class TGifBlocks {
+public:
+    // From the stream's position on. False when it is no GIF.
+    bool Read(TStream& stream);
+    void Write(TStream& stream) const;
+
+    int FrameCount() const { return int(std::ranges::count_if(fBlocks, IsImage)); }
+    bool IsCutOff() const { return fIsCutOff; }
+    void InsertFrame(int index, const QByteArray& control, const QByteArray& image);
+    void DeleteFrame(int index);
+    void SetLoop(int loopCount, int minWidth, int minHeight);
+
+private:
+    using TPlace = std::vector<QByteArray>::iterator;
+
+    static bool IsImage(const QByteArray& block) { return block.startsWith(ImageMark); }
+    static bool IsControl(const QByteArray& block) { return block.startsWith(GraphicControlStart); }
+    static qsizetype TableSize(char flags) { return flags & 0x80 ? 3 << ((flags & 7) + 1) : 0; }
+    TPlace Behind(int frames);
+
+    QByteArray fScreen; // the header and the global colour table
+    std::vector<QByteArray> fBlocks;
+    bool fIsCutOff = false; // inside the last block
+};
+
+bool TGifBlocks::Read(TStream& stream) {
+    constexpr int HeaderSize = 13, DescriptorSize = 10;
+    fScreen = stream.ReadBytes(HeaderSize);
+    if (fScreen.size() < HeaderSize || !fScreen.startsWith("GIF"))
+        return false;
+    fScreen += stream.ReadBytes(TableSize(fScreen[10]));
+    if (fScreen.size() < HeaderSize + TableSize(fScreen[10]))
+        return false;
+    fScreen.replace(3, 3, "89a");
+
+    const QByteArray rest = stream.ReadBytes(BytesLeft(stream));
+    for (qsizetype at = 0; at < rest.size() && rest[at] != TrailerMark;) {
+        const qsizetype start = at;
+        if (rest[at] == ExtensionMark) {
+            at += 2;
+        } else if (rest[at] == ImageMark) {
+            at += DescriptorSize;
+            at += (at <= rest.size() ? TableSize(rest[at - 1]) : 0) + 1; // and the size of the first codes
+        } else {
+            ++at;
+            continue;
+        }
+        while (at < rest.size() && rest[at] != 0)
+            at += 1 + uint8_t(rest[at]);
+        fIsCutOff = ++at > rest.size();
+        fBlocks.push_back(rest.mid(start, at - start));
+    }
+    return true;
+}
+
+void TGifBlocks::Write(TStream& stream) const {
+    QByteArray file = fScreen;
+    for (const QByteArray& block : fBlocks)
+        file += block;
+    stream.WriteBytes(file + TrailerMark);
+}
+
+// Where the blocks of the next frame begin.
+TGifBlocks::TPlace TGifBlocks::Behind(int frames) {
+    TPlace place = fBlocks.begin();
+    for (frames = std::min(frames, FrameCount()); frames > 0; ++place)
+        frames -= IsImage(*place);
+    return place;
+}
+
+void TGifBlocks::InsertFrame(int index, const QByteArray& control, const QByteArray& image) {
+    // The loop extension has to stay in front.
+    const TPlace place = index > 0 && FrameCount() > 0
+                             ? Behind(index)
+                             : std::ranges::find_if(fBlocks, [](const QByteArray& block) {
+                                   return IsControl(block) || IsImage(block);
+                               });
+    fBlocks.insert(place, {control, image});
+}
+
+void TGifBlocks::DeleteFrame(int index) {
+    if (index < 0 || index >= FrameCount())
+        return;
+    const TPlace first = Behind(index), end = Behind(index + 1);
+    fIsCutOff &= end != fBlocks.end();
+    fBlocks.erase(std::remove_if(first, end,
+                                 [](const QByteArray& block) { return IsControl(block) || IsImage(block); }),
+                  end);
+}
+
+void TGifBlocks::SetLoop(int loopCount, int minWidth, int minHeight) {
+    for (const auto& [at, least] : {std::pair(6, minWidth), std::pair(8, minHeight)}) {
+        const int side = qFromLittleEndian<uint16_t>(fScreen.constData() + at);
+        qToLittleEndian(uint16_t(std::clamp(least, side, 0xFFFF)), fScreen.data() + at);
+    }
+    std::erase_if(fBlocks, [](const QByteArray& block) { return block.startsWith(LoopStart); });
+    const int count = std::clamp(loopCount, 0, 0xFFFF);
+    fBlocks.insert(fBlocks.begin(), LoopStart.toByteArray() + "\3\1" + char(count) + char(count >> 8) + '\0');
+}
+
+// The number of frames afterwards; 0, with the flag set, when it can't be done.
+int CopyWithFrame(TStream& source, TStream& target, TPXBitmap& bitmap, TIOParams& params,
+                  TProgressRec& progress) {
+    TGifBlocks file;
+    const bool isDone = RunCodec(progress, [&] {
+        if (!NotifyProgress(progress, 0))
+            return;
+        if (!file.Read(source) || file.IsCutOff())
+            throw EImageDataError("GIF", "frames can only be put into a whole GIF file");
+        if (!NotifyProgress(progress, 30))
+            return;
+        const TGifFrameBlocks frame = EncodeGIFFrame(bitmap, params);
+        if (!NotifyProgress(progress, 70))
+            return;
+        file.InsertFrame(params.GIF_ImageIndex(), frame.Control, frame.Image);
+        file.Write(target);
+        NotifyProgress(progress, 100);
+    });
+    return isDone ? file.FrameCount() : 0;
+}
+
+}
+
+int GifInsertFrameFile(const QString& fileName, TPXBitmap& bitmap, TIOParams& params,
+                       TProgressRec& progress) {
+    int frames = 0;
+    RewriteFile(fileName, [&](TStream& source, TStream& target) {
+        frames = CopyWithFrame(source, target, bitmap, params, progress);
+        return frames > 0;
+    });
+    return frames;
+}
+
+int GifInsertFrameStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    int frames = 0;
+    RewriteStream(stream, [&](TStream& source, TStream& target) {
+        frames = CopyWithFrame(source, target, bitmap, params, progress);
+        return frames > 0;
+    });
+    return frames;
+}
+
+std::optional<int> CopyGIFWithoutFrame(TStream& source, TStream& target, int index) {
+    TGifBlocks file;
+    if (!file.Read(source))
+        return {};
+    file.DeleteFrame(index);
+    if (file.IsCutOff())
+        return {};
+    file.Write(target);
+    return file.FrameCount();
+}
+
+int DeleteGIFFrame(const QString& fileName, int index, bool save) {
+    if (save) {
+        std::optional<int> frames;
+        RewriteFile(fileName, [&](TStream& source, TStream& target) {
+            frames = CopyGIFWithoutFrame(source, target, index);
+            return frames.has_value();
+        });
+        return frames.value_or(0);
+    }
+    TFileStream source(fileName, fmOpenRead);
+    TGifBlocks file;
+    if (file.Read(source))
+        file.DeleteFrame(index);
+    return file.FrameCount();
+}
+
+bool CopyGIFWithLoop(TStream& source, TStream& target, int loopCount, int minWidth, int minHeight) {
+    TGifBlocks file;
+    if (!file.Read(source) || file.IsCutOff())
+        return false;
+    file.SetLoop(loopCount, minWidth, minHeight);
+    file.Write(target);
+    return true;
+}
+
+bool WriteGIFLoopExtension(const QString& fileName, int loopCount, int minWidth, int minHeight) {
+    return RewriteFile(fileName, [&](TStream& source, TStream& target) {
+        return CopyGIFWithLoop(source, target, loopCount, minWidth, minHeight);
+    });
+}
+
+}

@@ -1,0 +1,76 @@
+// Frames that are put into GIF files and taken out, as ImageMagick sees them.
+#include <QLoggingCategory>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/gif/gif.h"
+#include "io/formats/file_formats.h"
+#include "io/pixolanio.h"
+#include "params/io_params.h"
+
+using namespace pixolan;
+
+namespace {
+
+class GifFrames : public testing::Test {
+protected:
+    // Frames are told apart by their width, which is their delay too.
+    TPixolanIO& Frame(int width, TColor color, int index) {
+        fIO.PXBitmap()->Allocate(width, 4, color);
+        fIO.Params().GIF_DelayTime = width;
+        fIO.Params().SetImageIndex(index);
+        return fIO;
+    }
+
+    std::string Seen() const {
+        QProcess convert;
+        convert.start("convert", {fFile, "-alpha", "off", "-format", "%w/%W %T %[hex:p{0,0}], ", "info:"});
+        convert.waitForFinished();
+        return (convert.readAllStandardOutput() + convert.readAllStandardError()).toStdString();
+    }
+
+    QByteArray Content() const { return TFileStream(fFile, fmOpenRead).ReadBytes(INT64_MAX); }
+
+    QTemporaryDir fFolder;
+    const QString fFile = fFolder.filePath("frames.gif");
+    TPixolanIO fIO;
+};
+
+}
+
+TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
+    Frame(10, clRed, 0).SaveToFileGIF(fFile);
+    // As old files are: without a graphic control extension.
+    QByteArray old = Content().replace(3, 3, "87a");
+    TFileStream(fFile, fmCreate).WriteBytes(old.remove(old.indexOf("\x21\xF9\x04"), 8));
+
+    EXPECT_EQ(Frame(20, clBlue, 0).InsertToFileGIF(fFile), 2);
+    EXPECT_EQ(Frame(30, clLime, 7).InsertToFileGIF(fFile), 3);
+    EXPECT_EQ(Frame(15, clWhite, 2).InsertToFileGIF(fFile), 4);
+    EXPECT_EQ(Frame(25, clYellow, 2).ReplaceFileGIF(fFile), 4);
+    EXPECT_EQ(Seen(), "20/30 20 0000FF, 10/30 0 FF0000, 25/30 25 FFFF00, 30/30 30 00FF00, ");
+    EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 0));
+    EXPECT_EQ(DeleteGIFFrame(fFile, 1, true), 2);
+    EXPECT_EQ(DeleteGIFFrame(fFile, 0, false), 1);
+    EXPECT_EQ(Seen(), "10/30 0 FF0000, 30/30 30 00FF00, ");
+    EXPECT_TRUE(Content().startsWith("GIF89a"));
+    EXPECT_EQ(Content().count("NETSCAPE2.0"), 1);
+}
+
+TEST_F(GifFrames, OfACutOffFileStay) {
+    QLoggingCategory::setFilterRules("pixolan.codecs=false");
+    Frame(10, clRed, 0).SaveToFileGIF(fFile);
+    ASSERT_EQ(Frame(20, clBlue, 1).InsertToFileGIF(fFile), 2);
+    const QByteArray cut = Content().chopped(12);
+    TFileStream(fFile, fmCreate).WriteBytes(cut);
+    EXPECT_EQ(Frame(30, clLime, 0).InsertToFileGIF(fFile), 0);
+    EXPECT_EQ(Frame(30, clLime, 0).ReplaceFileGIF(fFile), 0);
+    EXPECT_TRUE(fIO.Aborting());
+    EXPECT_FALSE(DeleteGIFFrameFromFile(fFile, 0));
+    EXPECT_EQ(Content(), cut);
+    EXPECT_EQ(Frame(30, clLime, 1).ReplaceFileGIF(fFile), 2) << "the damaged frame itself may go";
+    QLoggingCategory::setFilterRules({});
+}
