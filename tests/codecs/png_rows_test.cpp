@@ -20,7 +20,7 @@ TEST(PngRows, EveryFilterHoldsAcrossBands) {
                 bitmap.Scanline(y)[i] =
                     uint8_t(i / 8 + y + ((noise = noise * 1664525 + 1013904223) >> (y % 50 ? 30 : 24)));
         if (samples == 4)
-            bitmap.AlphaFill(10, 250, gpgVertical);
+            bitmap.AlphaFillRect(10, 10, 700, 900, 77);
         for (int filter = ioPNG_FILTER_NONE; filter <= ioPNG_FILTER_ALL; ++filter) {
             SCOPED_TRACE(testing::Message() << samples << " samples, filter " << filter);
             TIOParams params;

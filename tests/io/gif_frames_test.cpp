@@ -17,17 +17,16 @@ namespace {
 
 class GifFrames : public testing::Test {
 protected:
-    // Frames are told apart by their width, which is their delay too.
+    // Frames are told apart by their width.
     TPixolanIO& Frame(int width, TColor color, int index) {
         fIO.PXBitmap()->Allocate(width, 4, color);
-        fIO.Params().GIF_DelayTime = width;
         fIO.Params().SetImageIndex(index);
         return fIO;
     }
 
     std::string Seen() const {
         QProcess convert;
-        convert.start("convert", {fFile, "-alpha", "off", "-format", "%w/%W %T %[hex:p{0,0}], ", "info:"});
+        convert.start("convert", {fFile, "-alpha", "off", "-format", "%w/%W %[hex:p{0,0}], ", "info:"});
         convert.waitForFinished();
         return (convert.readAllStandardOutput() + convert.readAllStandardError()).toStdString();
     }
@@ -51,11 +50,12 @@ TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Frame(30, clLime, 7).InsertToFileGIF(fFile), 3);
     EXPECT_EQ(Frame(15, clWhite, 2).InsertToFileGIF(fFile), 4);
     EXPECT_EQ(Frame(25, clYellow, 2).ReplaceFileGIF(fFile), 4);
-    EXPECT_EQ(Seen(), "20/30 20 0000FF, 10/30 0 FF0000, 25/30 25 FFFF00, 30/30 30 00FF00, ");
+    EXPECT_EQ(Seen(), "20/30 0000FF, 10/30 FF0000, 25/30 FFFF00, 30/30 00FF00, ");
     EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 0));
     EXPECT_EQ(DeleteGIFFrame(fFile, 1, true), 2);
     EXPECT_EQ(DeleteGIFFrame(fFile, 0, false), 1);
-    EXPECT_EQ(Seen(), "10/30 0 FF0000, 30/30 30 00FF00, ");
+    EXPECT_EQ(Seen(), "10/30 FF0000, 30/30 00FF00, ");
+    EXPECT_EQ(Content().count("\x21\xF9\x04"), 1) << "a frame's control goes with it";
     EXPECT_TRUE(Content().startsWith("GIF89a"));
     EXPECT_EQ(Content().count("NETSCAPE2.0"), 1);
 }

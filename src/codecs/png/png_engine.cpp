@@ -318,7 +318,9 @@ void TPngEncoder::WriteRows(const TPngRowSource& source, int threads, TProgressR
     } else {
         CompressPngRows(fHeader, fEncoding, threads, source, [&](const QByteArray& piece, int rows) {
             writeChunk("IDAT", piece);
-            return goesOn = done.Advance(rows);
+            while (goesOn && rows-- > 0)
+                goesOn = done.Advance();
+            return goesOn;
         });
     }
     if (goesOn)

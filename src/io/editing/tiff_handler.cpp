@@ -72,7 +72,7 @@ bool TPXTIFFHandler::InsertPageAsFile(const QString& fileName, int pageIndex) {
 
 bool TPXTIFFHandler::InsertPageAsStream(TStream& stream, int pageIndex) {
     TPixolanIO io;
-    if (!io.LoadFromStream(stream, ioUnknown))
+    if (!io.LoadFromStream(stream, 0))
         return false;
     if (io.Params().FileType == ioJPEG)
         io.Params().TIFF_Compression = ioTIFF_JPEG;
@@ -136,7 +136,7 @@ bool TPXTIFFHandler::GetPageBitmap(TBitmap& dest, int page) {
 
 TTIFFDirectory& TPXTIFFHandler::Page(int index) {
     if (!HasPage(index))
-        FormatPXError(pxerIndexOutOfBounds, index);
+        throw EPXException(FormatPXError(pxerIndexOutOfBounds, index));
     return fTree.Pages[size_t(index)];
 }
 

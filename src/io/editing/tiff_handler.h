@@ -7,6 +7,7 @@
 #include <QVariant>
 
 #include "codecs/tiff/tiff_tree.h"
+#include "foundation/pxxDefs.h"
 #include "io/component/io_types.h"
 
 namespace pixolan {

@@ -10,8 +10,8 @@ namespace pixolan {
 
 TTIFFEntry& TPXTIFFHandler::Entry(int pageIndex, int tagIndex) {
     std::vector<TTIFFEntry>& entries = Page(pageIndex).Entries;
-    if (const int index = tagIndex; index < 0 || index >= int(entries.size()))
-        FormatPXError(pxerIndexOutOfBounds, index);
+    if (tagIndex < 0 || tagIndex >= int(entries.size()))
+        throw EPXException(FormatPXError(pxerIndexOutOfBounds, tagIndex));
     return entries[size_t(tagIndex)];
 }
 
@@ -101,8 +101,8 @@ QVariant TPXTIFFHandler::GetValue(int pageIndex, int tagIndex, int arrayIndex) c
 
 uint8_t* TPXTIFFHandler::GetValueRAW(int pageIndex, int tagIndex, int arrayIndex) {
     TTIFFEntry& entry = Entry(pageIndex, tagIndex);
-    if (const int index = arrayIndex; index < 0 || index >= entry.Count())
-        FormatPXError(pxerIndexOutOfBounds, index);
+    if (arrayIndex < 0 || arrayIndex >= entry.Count())
+        throw EPXException(FormatPXError(pxerIndexOutOfBounds, arrayIndex));
     return reinterpret_cast<uint8_t*>(entry.Values.data()) +
            int64_t(arrayIndex) * GetTiffDataTypeSize(entry.Type);
 }
