@@ -34,6 +34,8 @@ function(pixolan_engine name)
   install(TARGETS ${target} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}/pixolan-engines)
 endfunction()
 
+pixolan_engine(camera_raw PACKAGES libraw_r)
 pixolan_engine(download PACKAGES libcurl)
 pixolan_engine(jpeg2000 PACKAGES libopenjp2)
 pixolan_engine(pdf_structure PACKAGES libqpdf)
+pixolan_engine(webp PACKAGES libwebp libwebpdemux)

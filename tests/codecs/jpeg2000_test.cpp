@@ -27,6 +27,7 @@ static void FillWithNoise(TPXBitmap& bitmap) {
 }
 
 TEST(Jpeg2000, LosesNothingAtRateOneInTilesAndSlices) {
+    const int usual = PXGlobalSettings().JPEG2000SliceMemoryThreshold();
     for (TPXPixelFormat format : {px1g, px8g, px16g, px24RGB, px48RGB})
         for (int threshold : {0, 5000, 20000}) {
             SCOPED_TRACE(std::to_string(format) + " " + std::to_string(threshold));
@@ -47,6 +48,7 @@ TEST(Jpeg2000, LosesNothingAtRateOneInTilesAndSlices) {
             EXPECT_FALSE(failed);
             EXPECT_TRUE(BytesOf(loaded) == BytesOf(picture));
         }
+    PXGlobalSettings().SetJPEG2000SliceMemoryThreshold(usual);
 }
 
 TEST(Jpeg2000, IsReducedAsFarAsTheFileAllows) {

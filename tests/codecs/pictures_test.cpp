@@ -17,6 +17,8 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/bmp.h"
 #include "codecs/bmp/icon.h"
+#include "codecs/bridges/webp.h"
+#include "codecs/camera_raw/camera_raw.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/gif/gif.h"
 #include "codecs/jpeg/jpeg.h"
@@ -49,6 +51,10 @@ const TFormat Formats[] = {
     {"bmp", 0,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          BmpReadStream(stream, &result.Bitmap, params, progress, &result.Alpha);
+     }},
+    {"camera_raw", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         CameraRawReadStream(stream, &result.Bitmap, params, progress);
      }},
     {"cur", 0,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
@@ -83,6 +89,10 @@ const TFormat Formats[] = {
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          int pages = 0;
          TiffReadStream(stream, &result.Bitmap, params, progress, pages, &result.Alpha);
+     }},
+    {"webp", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         WebPReadStream(stream, &result.Bitmap, params, progress);
      }},
 };
 

@@ -1,6 +1,8 @@
 // WebP pictures.
 #pragma once
 
+#include <QString>
+
 namespace pixolan {
 
 class TIOParams;
@@ -9,7 +11,16 @@ class TStream;
 struct TProgressRec;
 
 bool IsWebPStream(TStream& stream);
+// px24RGB and an alpha channel; with NativePixelFormat px32RGB with alpha in the fourth byte. Of an animation
+// the first frame.
 void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
+// Lossless, or with ImageQuality. Raises EPXException when it fails.
 void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+
+// The engine is the plug-in pxpiWebP. These load it; with `raiseError` a missing one raises EPXException.
+bool WebPLibAvailable(bool useExeFolder = false, bool raiseError = false);
+bool WebPLibAvailableIn(const QString& folder, bool raiseError = false);
+QString GetWebPLibVersion();
+void RegisterWebPPlugIn();
 
 }

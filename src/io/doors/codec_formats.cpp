@@ -108,11 +108,13 @@ void RegisterCodecFormats() {
     for (const TCodecFormat* format :
          {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat})
         RegisterCodecFormat(*format);
+    OpenCameraRawDoor();
     OpenDICOMDoor();
     OpenJpeg2000Doors();
     OpenTIFFDoor();
     OpenMetafileDoor();
     OpenSVGDoor();
+    OpenWebPDoor();
 }
 
 }

@@ -16,11 +16,13 @@
 
 namespace pixolan {
 
+void OpenCameraRawDoor();
 void OpenDICOMDoor();
 void OpenJpeg2000Doors();
 void OpenTIFFDoor();
 void OpenMetafileDoor();
 void OpenSVGDoor();
+void OpenWebPDoor();
 
 }
 

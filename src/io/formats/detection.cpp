@@ -4,6 +4,8 @@
 #include <QByteArray>
 
 #include "codecs/bmp/icon.h"
+#include "codecs/bridges/webp.h"
+#include "codecs/camera_raw/camera_raw.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
@@ -84,7 +86,10 @@ const TContentTest ContentTests[] = {
     {ioEMF, [](const TSample& data) { return IsEMFStream(data.Stream); }},
     // Before the search for a JPEG, which would find one among the pixels of a bitmap.
     {ioBMP, [](const TSample& data) { return data.Size > 14 && data.Has(0, "BM"); }},
-    {ioJPEG, [](const TSample& data) { return !data.IsCameraRaw && FindJpegStart(data.Stream) >= 0; }},
+    {ioJPEG,
+     [](const TSample& data) {
+         return !data.IsCameraRaw && !IsWebPStream(data.Stream) && FindJpegStart(data.Stream) >= 0;
+     }},
 };
 
 // Asked only when nothing else matched.
@@ -92,9 +97,10 @@ const TContentTest LastTests[] = {
     {ioSVG, [](const TSample& data) { return data.Head.contains("<svg"); }},
     {ioWEBP,
      [](const TSample& data) {
-         return data.Has(0, "RIFF") && data.Has(8, "WEBP") &&
-                PXGlobalSettings().ActiveWebPEngine(true) != pxenNone;
+         return IsWebPStream(data.Stream) && PXGlobalSettings().ActiveWebPEngine(true) != pxenNone;
      }},
+    // After those with a signature: it loads its engine, and knows some files by their size alone.
+    {ioRAW, [](const TSample& data) { return IsCameraRawStream(data.Stream); }},
 };
 
 TIOFileType DetectContent(TStream& stream, int64_t start) {

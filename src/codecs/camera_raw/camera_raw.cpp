@@ -1,0 +1,218 @@
+#include "codecs/camera_raw/camera_raw.h"
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/camera_raw/raw_params.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/metadata_blocks.h"
+#include "foundation/pxsettings.h"
+#include "foundation/work/progress.h"
+#include "params/buffered_streams.h"
+#include "params/io_params.h"
+#include "platform/not_built.h"
+#include "platform/text/text.h"
+#include "processing/tone/levels.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int BufferSize = 16384;
+
+template <typename TSample>
+void CopySamples(const TRawPicture& picture, TPXBitmap& bitmap) {
+    const int width = picture.Width, colors = picture.Colors, channels = bitmap.ChannelCount();
+    for (int y = 0; y < picture.Height; ++y) {
+        const auto* source =
+            reinterpret_cast<const TSample*>(picture.Data.data()) + int64_t(y) * width * colors;
+        for (int channel = 0; channel < channels; ++channel) {
+            // Bytes of colour lie as blue, green, red.
+            const TSample* from = source + std::min(channel, colors - 1);
+            TSample* to = bitmap.Row<TSample>(y) + (sizeof(TSample) == 1 ? channels - 1 - channel : channel);
+            for (int x = 0; x < width; ++x)
+                to[x * channels] = from[x * colors];
+        }
+    }
+}
+
+// False for a picture whose bytes don't fit what it says about itself.
+bool CopyPicture(const TRawPicture& picture, TPXBitmap& bitmap) {
+    const int64_t size = int64_t(picture.Width) * picture.Height * picture.Colors * picture.Bits / 8;
+    if ((picture.Bits != 8 && picture.Bits != 16) || size == 0 || size > picture.Data.size())
+        return false;
+    const TPXPixelFormat format = picture.Bits == 16 ? px48RGB : picture.Colors == 1 ? px8g : px24RGB;
+    AllocateImage(bitmap, "Camera RAW", picture.Width, picture.Height, format, {size, 0, ExpansionNone});
+    if (picture.Bits == 16)
+        CopySamples<uint16_t>(picture, bitmap);
+    else
+        CopySamples<uint8_t>(picture, bitmap);
+    return true;
+}
+
+// One engine serves as both pxenDLL and pxenLegacy; they differ in what they ask of it.
+class TRawReader {
+public:
+    TRawReader(TStream& stream, TIOParams& params, TProgressRec& progress, bool isLegacy)
+        : fFile(stream, BufferSize, true), fParams(params), fProgress(progress), fIsLegacy(isLegacy),
+          fRequest(isLegacy ? LegacyRawRequestOf(params) : RawRequestOf(params)) {}
+
+    void Read(TPXBitmap* bitmap) {
+        ReadRawMetadata(fFile, fParams);
+        const bool isIdentified = Identify();
+        if (bitmap && fParams.RAW_GetExifThumbnail && fParams.EXIF_Bitmap())
+            return TakeThumbnail(*bitmap);
+        if (!isIdentified)
+            throw EImageDataError("Camera RAW",
+                                  "the file is of no camera that is known, or hasn't that picture");
+        if (!bitmap || (fRequest.WantsPreview && ReadPreview(*bitmap, {})))
+            return;
+        const TSize least{fParams.RAW_EmbeddedJpegMinWidth, fParams.RAW_EmbeddedJpegMinHeight};
+        if (!fIsLegacy && fParams.RAW_GetEmbeddedJpeg && ReadPreview(*bitmap, least))
+            return;
+        if (Develop(*bitmap) && fParams.RAW_AutoAdjustColors && bitmap->PixelFormat() == px24RGB)
+            MatchColors(*bitmap);
+    }
+
+private:
+    bool Identify() {
+        const std::optional<TRawFacts> facts = fEngine.Identify(fFile, fRequest.Settings);
+        if (!facts || fRequest.Settings.ImageIndex >= std::max(facts->ImageCount, 1))
+            return false;
+        fFacts = *facts;
+        fParams.Width = fFacts.Width;
+        fParams.Height = fFacts.Height;
+        fParams.OriginalWidth = fFacts.OriginalWidth;
+        fParams.OriginalHeight = fFacts.OriginalHeight;
+        fParams.SetImageCount(fIsLegacy ? 1 : fFacts.ImageCount);
+        fParams.BitsPerSample = fRequest.Settings.Bits;
+        fParams.SamplesPerPixel = 3;
+        fParams.RAW_Camera = fFacts.Make + ' ' + fFacts.Model;
+        fParams.FreeColorMap();
+        if (!fIsLegacy)
+            RawFactsToExif(fFacts, fParams);
+        return true;
+    }
+
+    // The parameters keep it upright.
+    void TakeThumbnail(TPXBitmap& bitmap) {
+        bitmap.AssignEx(*fParams.EXIF_Bitmap(), false);
+        const int orientation = fParams.EXIF_Orientation();
+        if (fIsLegacy || !fParams.EnableAdjustOrientation())
+            ApplyExifOrientation(bitmap, orientation == 6 ? 8 : orientation == 8 ? 6 : orientation);
+    }
+
+    // False when there is none of at least that size.
+    bool ReadPreview(TPXBitmap& bitmap, TSize least) {
+        TPXBitmap preview;
+        fEngine.Preview(fFile, [&](const TRawPicture& picture) {
+            if (picture.IsJpeg)
+                DecodePreview(picture.Data, least, preview);
+            else if (picture.Width >= least.Width && picture.Height >= least.Height)
+                CopyPicture(picture, preview);
+        });
+        if (preview.IsEmpty())
+            return false;
+        // Some cameras store theirs upright.
+        const bool isLandscape = preview.Width() > preview.Height();
+        if (fFacts.Flip == 3 || (isLandscape && (fFacts.Flip == 5 || fFacts.Flip == 6)))
+            ApplyExifOrientation(preview, fFacts.Flip == 5 ? 8 : fFacts.Flip);
+        bitmap.TakePixels(preview);
+        return true;
+    }
+
+    // Leaves the bitmap empty for a picture that is too small or damaged.
+    void DecodePreview(QByteArrayView jpeg, TSize least, TPXBitmap& bitmap) {
+        TMemoryStream stream(QByteArray::fromRawData(jpeg.data(), jpeg.size()));
+        std::atomic<bool> failed;
+        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TIOParams params;
+        params.GetMetaData = false;
+        params.SetEnableAdjustOrientation(false);
+        JpegReadStream(stream, nullptr, params, progress);
+        if (failed || params.OriginalWidth < least.Width || params.OriginalHeight < least.Height)
+            return;
+        const bool isScaled = fParams.RAW_EmbeddedJpegLoading == pxrlScaled;
+        if (isScaled && fParams.RAW_GetExifThumbnail)
+            params.OptimizeLoadingParams(200, 150, false);
+        else if (isScaled)
+            params.OptimizeLoadingParams(fParams.RAW_EmbeddedJpegMinWidth, fParams.RAW_EmbeddedJpegMinHeight,
+                                         false);
+        stream.SetPosition(0);
+        JpegReadStream(stream, &bitmap, params, progress);
+        if (isScaled)
+            fParams.JPEG_Scale_Used = params.JPEG_Scale_Used;
+        if (failed)
+            bitmap.Clear();
+    }
+
+    // False when the caller has stopped the work.
+    bool Develop(TPXBitmap& bitmap) {
+        CheckImageSize("Camera RAW", fFacts.OriginalWidth, fFacts.OriginalHeight, px48RGB,
+                       {fFile.Size(), 16, ExpansionNone});
+        fFile.SetPosition(0);
+        const QByteArray file = ReadExactly(fFile, fFile.Size(), "Camera RAW");
+        constexpr int Stages = 15;
+        int stage = 0;
+        bool isDeveloped = false;
+        fEngine.Develop(
+            file, fRequest.Settings,
+            [&] { return NotifyProgress(fProgress, std::min(stage++ * 100 / Stages, 100)); },
+            [&](const TRawPicture& picture) {
+                if (!(isDeveloped = CopyPicture(picture, bitmap)))
+                    throw EImageDataError("Camera RAW",
+                                          FormatTextDot("%d colours of %d bits are not supported",
+                                                        picture.Colors, picture.Bits));
+                fParams.Width = picture.Width;
+                fParams.Height = picture.Height;
+            });
+        return isDeveloped;
+    }
+
+    // To those that the camera chose for its own picture.
+    void MatchColors(TPXBitmap&) {
+        TPXBitmap reference;
+        if (fParams.EXIF_Bitmap())
+            reference.AssignEx(*fParams.EXIF_Bitmap(), false);
+        else if (fIsLegacy || fParams.GetThumbnail() || fParams.RAW_GetEmbeddedJpeg ||
+                 !ReadPreview(reference, {}))
+            return;
+        reference.SetPixelFormat(px24RGB);
+        NotBuilt("MatchHistogramToReference");
+    }
+
+    ICameraRawEngine& fEngine = Engine<ICameraRawEngine>();
+    TPXBufferedReadStream fFile;
+    TIOParams& fParams;
+    TProgressRec& fProgress;
+    bool fIsLegacy;
+    TRawRequest fRequest;
+    TRawFacts fFacts = {};
+};
+
+}
+
+bool IsCameraRawStream(TStream& stream) {
+    if (PXGlobalSettings().ActiveCameraRawEngine(false) == pxenNone)
+        return false;
+    return PeekStream(stream, false, [&] {
+        TPXBufferedReadStream file(stream, BufferSize, true);
+        const std::optional<TRawFacts> facts = Engine<ICameraRawEngine>().Identify(file, {});
+        return facts && facts->Width > 0 && facts->Height > 0;
+    });
+}
+
+// The system has no codec of its own for cameras, so pxenWIC reads as pxenDLL does.
+TRawOutcome CameraRawReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params,
+                                TProgressRec& progress) {
+    bool hasEnded = false;
+    const bool isRead = RunCodec(progress, [&] {
+        const TPXImagingEngine engine = PXGlobalSettings().ActiveCameraRawEngine(false);
+        if (engine == pxenNone)
+            throw EImageDataError("Camera RAW", "its engine is switched off");
+        TRawReader(stream, params, progress, engine == pxenLegacy).Read(bitmap);
+        hasEnded = true;
+    });
+    return isRead ? roRead : hasEnded ? roStopped : roFailed;
+}
+
+}

@@ -1,0 +1,26 @@
+// Pictures as cameras store them before any development.
+#pragma once
+
+#include <cstdint>
+
+namespace pixolan {
+
+class TIOParams;
+class TPXBitmap;
+class TStream;
+struct TProgressRec;
+
+bool IsCameraRawStream(TStream& stream);
+
+// Both of the last set the abort flag.
+enum TRawOutcome : uint8_t { roRead, roStopped, roFailed };
+// The developed picture, or as the parameters ask the camera's preview or its thumbnail.
+TRawOutcome CameraRawReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params,
+                                TProgressRec& progress);
+
+// The largest JPEG picture inside a CRW file; the bitmap stays as it was when there is none.
+void CrwReadEmbeddedJpeg(TStream& stream, TPXBitmap& bitmap, TProgressRec& progress);
+// EXIF fields, thumbnail and maker note. Does nothing for a stream that is no CRW file.
+void CrwReadMetadata(TStream& stream, TIOParams& params);
+
+}

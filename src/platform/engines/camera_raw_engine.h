@@ -1,0 +1,89 @@
+// Develops what the sensors of cameras have seen. Failure raises EPlatformError with the library's reason.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+#include <QByteArray>
+
+#include "platform/engines/engine.h"
+
+namespace pixolan {
+
+class TStream;
+
+// What is empty is left to the engine. Numbers for methods and colour spaces are those of the parameters.
+struct TRawSettings {
+    int ImageIndex = 0;
+    int Bits = 8; // or 16
+    bool HalfSize = false;
+    std::optional<int> Interpolation;
+    bool FourColors = false;
+    bool AutoWhiteBalance = false;
+    bool CameraWhiteBalance = false;
+    std::array<double, 4> Multipliers = {}; // all 0: not used
+    double Brightness = 1;
+    bool AutoBrightness = true;
+    double Gamma = 2.222;
+    double ToeSlope = 4.5;
+    double RedScale = 1; // enlargement of the colour's layer, against colour fringes
+    double BlueScale = 1;
+    int ColorSpace = 1;
+    int Highlight = 0;
+    std::optional<int> Flip; // 0 none, 3 half a turn, 5 to the left, 6 to the right
+    std::optional<int> BlackLevel;
+    std::optional<int> SaturationLevel;
+    double NoiseThreshold = 0;
+    int MedianPasses = 0;
+};
+
+// Numbers that the file doesn't have are 0, modes -1.
+struct TRawFacts {
+    int Width, Height;                 // of the developed picture
+    int OriginalWidth, OriginalHeight; // of the sensor
+    int ImageCount;
+    int Flip;
+    QByteArray Make, Model, Software, Artist;
+    QByteArray LensMake, LensModel, LensSerialNumber;
+    double MaxAperture, Aperture; // f-numbers
+    double FocalLength;           // millimetres
+    int FocalLengthIn35mmFilm;
+    double IsoSpeed;
+    double Shutter;    // seconds
+    int64_t Timestamp; // seconds since 1970
+    int MeteringMode, ExposureMode, ExposureProgram;
+    struct TPlace {
+        std::array<float, 3> Latitude, Longitude; // degrees, minutes, seconds
+        std::array<float, 3> Time;
+        float Altitude;
+        char LatitudeRef, LongitudeRef;
+        bool IsBelowSea;
+    };
+    std::optional<TPlace> Place;
+};
+
+// Valid during the call that it is given to.
+struct TRawPicture {
+    bool IsJpeg; // else rows of samples from the top, without gaps, red first
+    int Width, Height, Colors, Bits;
+    QByteArrayView Data;
+};
+using TTakeRawPicture = std::function<void(const TRawPicture&)>;
+
+// Streams begin with the file, and should be buffered.
+class ICameraRawEngine : public IEngine {
+public:
+    static constexpr TEngineName cName{"camera_raw", "libraw20"};
+
+    // Nothing for a file that the engine doesn't know.
+    virtual std::optional<TRawFacts> Identify(TStream& file, const TRawSettings& settings) = 0;
+    // The picture that the camera made itself; `take` is not called when there is none.
+    virtual void Preview(TStream& file, const TTakeRawPicture& take) = 0;
+    // `onStage` is called some fifteen times, and answers false to stop the work.
+    virtual void Develop(QByteArrayView file, const TRawSettings& settings,
+                         const std::function<bool()>& onStage, const TTakeRawPicture& take) = 0;
+};
+
+}

@@ -1,0 +1,40 @@
+// The codings of WebP.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+#include <QByteArray>
+
+#include "platform/engines/engine.h"
+
+namespace pixolan {
+
+struct TWebPFacts {
+    int Width;
+    int Height;
+    bool HasAlpha;
+};
+
+// Blue, green, red, and with `HasAlpha` a fourth byte.
+struct TWebPRows : TWebPFacts {
+    uint8_t* Top;
+    int Step; // from a row to the one below; may be negative
+};
+
+class IWebPEngine : public IEngine {
+public:
+    static constexpr TEngineName cName{"webp", "libwebpdemux2"};
+
+    // The first bytes of a file are enough. Nothing when they are no WebP.
+    virtual std::optional<TWebPFacts> Identify(QByteArrayView head) = 0;
+    // Of an animation the first frame. `onPercent` answers false to stop. The result is the number of rows
+    // that are complete.
+    virtual int Decode(QByteArrayView file, const TWebPRows& rows,
+                       const std::function<bool(int)>& onPercent) = 0;
+    // `quality` goes from 0 to 100; without one nothing is lost. Empty when it fails.
+    virtual QByteArray Encode(const TWebPRows& rows, std::optional<float> quality) = 0;
+};
+
+}

@@ -1,0 +1,76 @@
+// DICOM, JPEG 2000 and WebP through the IO component.
+#include <gtest/gtest.h>
+
+#include "bitmap/metadata/dicom_tags.h"
+#include "bitmap/pxxBitmaps.h"
+#include "io/pixolanio.h"
+#include "platform/files/streams.h"
+#include "support/printing.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+static void MakePicture(TPXBitmap& bitmap) {
+    bitmap.Allocate(37, 20, px24RGB);
+    for (int y = 0; y < 20; ++y)
+        for (int x = 0; x < 37; ++x) {
+            bitmap.SetPixels_px24RGB(x, y,
+                                     {.b = uint8_t(x * y * 5), .g = uint8_t(255 - y), .r = uint8_t(x * 7)});
+            bitmap.SetAlpha(x, y, uint8_t(100 + x + y));
+        }
+}
+
+TEST(EngineFormats, ComeBackByTheirContentFromTheMiddleOfAStream) {
+    for (TIOFileType type : {ioDICOM, ioJP2, ioJ2K, ioWEBP})
+        for (bool isNative : {false, true}) {
+            SCOPED_TRACE(type);
+            TPixolanIO saver, loader;
+            MakePicture(*saver.PXBitmap());
+            saver.Params().Lossless = true;
+            saver.Params().J2000_Rate = 1;
+            TMemoryStream stream;
+            stream.WriteBytes("ahead");
+            saver.SaveToStream(stream, type);
+            stream.SetPosition(5);
+            loader.Params().NativePixelFormat = isNative;
+            ASSERT_TRUE(loader.LoadFromStream(stream, 0));
+            EXPECT_EQ(loader.Params().FileType, type);
+            for (const auto& [x, y] : {std::pair(0, 0), {36, 3}, {11, 19}}) {
+                EXPECT_EQ(loader.PXBitmap()->Pixels(x, y), saver.PXBitmap()->Pixels(x, y));
+                EXPECT_EQ(loader.PXBitmap()->Alpha(x, y), type == ioDICOM ? 255 : 100 + x + y);
+            }
+        }
+}
+
+TEST(EngineFormats, WebPQualityIsAShareOrPercent) {
+    TPixolanIO io;
+    MakePicture(*io.PXBitmap());
+    const auto saved = [&](double quality) {
+        TMemoryStream stream;
+        io.Params().SetImageQuality(quality);
+        io.SaveToStreamWebP(stream);
+        return stream.Bytes();
+    };
+    EXPECT_EQ(saved(0.75), saved(75));
+    EXPECT_LT(saved(0.1).size(), saved(0.75).size());
+
+    TMemoryStream cut(saved(75).chopped(30));
+    EXPECT_FALSE(io.LoadFromStreamWebP(cut));
+}
+
+TEST(EngineFormats, AMedicalReportHasTagsAndSpoilsNoLaterPicture) {
+    TPixolanIO io;
+    MakePicture(*io.PXBitmap());
+    TMemoryStream report, picture;
+    io.Params().DICOM_ContainsImage = false;
+    io.Params().DICOM_Tags().SetTagString(0x0010, 0x0010, "Nobody");
+    io.SaveToStreamDICOM(report);
+    report.SetPosition(0);
+    ASSERT_TRUE(io.LoadFromStreamDICOM(report));
+    EXPECT_TRUE(io.PXBitmap()->IsEmpty());
+    EXPECT_EQ(io.Params().DICOM_Tags().GetTagString(0x0010, 0x0010), "Nobody");
+
+    ASSERT_TRUE(io.LoadFromFile(TestData("webp/lossy.webp"), true));
+    io.SaveToStreamDICOM(picture);
+    EXPECT_GT(picture.Size(), 45 * 33 * 3);
+}
