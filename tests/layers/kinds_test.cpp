@@ -54,6 +54,7 @@ TEST(ShapeLayer, IsHitWhereItPointsWhenTurned) {
 TEST(LayerKinds, CutNothingOffAfterAChangeByName) {
     const std::tuple<TPXLayerKind, const char*, const char*> cases[] = {
         {pxlkLine, "LineStartShape=1|LineEndShape=2", "LineWidth=15"},
+        {pxlkLine, "LineStartShape=4|LineEndShape=8|LineLength=30", "LineWidth=9"},
         {pxlkLine, "LinePoints=0,0,80,60|LabelText=a", "LabelText=A much longer label|FontSize=30"},
         {pxlkLine, "LinePoints=90,0,0,200|LabelText=Along|LabelPosition=5", "LineCurve=0.5"},
         {pxlkAngle, "", "BorderWidth=12|LabelText=About %s degrees"},

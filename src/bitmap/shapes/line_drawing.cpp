@@ -65,7 +65,10 @@ public:
             DrawDisc(fTip, int(s) / 6);
             break;
         case pxesArrowBar:
-            DrawPolyline({At(bar, 0.4 * bar), fTip, At(0, h), At(0, -h), fTip, At(bar, -0.4 * bar)});
+            // Drawn in one go, it would turn back on itself, and a wide pen makes a spike of that.
+            DrawPolyline({At(bar, 0.4 * bar), fTip, At(bar, -0.4 * bar)});
+            DrawPolyline({At(0, h), At(0, -h)});
+            Keep({At(bar, 0.4 * bar), fTip, At(0, h), At(0, -h), fTip, At(bar, -0.4 * bar)});
             break;
         case pxesDecorative:
             DrawDecoration();

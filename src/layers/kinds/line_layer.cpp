@@ -9,6 +9,11 @@
 
 namespace pixolan {
 
+static bool HasSharpCorners(const TPXEndShapeDrawInfo& end) {
+    return end.Shape == pxesArrow2 || end.Shape == pxesArrowBar || end.Shape == pxesReverseArrow ||
+           end.Shape == pxesDiamond;
+}
+
 TPXLineLayer::TPXLineLayer(TPXLayerHost* owner) : TPXVectorLayer(owner, pxlkLine) {
     Initialize();
 }
@@ -150,6 +155,10 @@ void TPXLineLayer::Settle() {
     fOffset = {std::max(0, -drawn.Rect.Left), std::max(0, -drawn.Rect.Top),
                std::max(0, drawn.Rect.Right - bounds.Width()),
                std::max(0, drawn.Rect.Bottom - bounds.Height())};
+    // The engine leaves room for the sharp corners of an arrow only, but other shapes have them too.
+    if (fLineWidth > 1 && (HasSharpCorners(drawn.StartShape) || HasSharpCorners(drawn.EndShape)))
+        for (int* side : {&fOffset.Left, &fOffset.Top, &fOffset.Right, &fOffset.Bottom})
+            *side += fLineWidth;
     fPosX = bounds.Left - fOffset.Left;
     fPosY = bounds.Top - fOffset.Top;
     fResizedWidth = double(bounds.Width()) + fOffset.Left + fOffset.Right;
