@@ -1,6 +1,7 @@
 // Two layers into one bitmap, in pixels of the picture. All work is done on copies.
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 
 #include "bitmap/pxxBitmaps.h"
@@ -151,8 +152,6 @@ TPlacedBitmap PrepareMask(TPXLayer& layer, TResampleFilter filter) {
 
 // Compositing
 
-constexpr int One = 1 << 16;
-
 // What each alpha of a layer's bitmap comes to under the layer's transparency and opacity.
 struct TAlphaTables {
     explicit TAlphaTables(const TPXLayer& layer) {
@@ -160,16 +159,26 @@ struct TAlphaTables {
         for (int alpha = 0; alpha < 256; ++alpha) {
             const double value = std::clamp(layer.Transparency(), 0, alpha) * opacity;
             Alone[size_t(alpha)] = uint8_t(TruncCoordinate(value));
-            Share[size_t(alpha)] = RoundCoordinate(value / 255 * One);
+            Share[size_t(alpha)] = float(value / 255);
         }
     }
     std::array<uint8_t, 256> Alone; // where the other layer isn't
-    std::array<int, 256> Share;     // of One
+    std::array<float, 256> Share;   // 0 to 1
 };
 
-TRGB Mix(TRGB from, TRGB to, int share) {
-    const auto mix = [share](int a, int b) { return uint8_t(a + (((b - a) * share + One / 2) >> 16)); };
-    return {mix(from.b, to.b), mix(from.g, to.g), mix(from.r, to.r)};
+// A colour with room above each channel, so that one multiplication weighs all three.
+constexpr int WeightBits = 13;
+constexpr int FullWeight = 1 << WeightBits;
+constexpr int LaneBits = 8 + WeightBits;
+
+inline uint64_t Weighted(TRGB color, int weight) {
+    return (color.b | uint64_t(color.g) << LaneBits | uint64_t(color.r) << 2 * LaneBits) * uint64_t(weight);
+}
+
+// Of a sum whose weights add up to FullWeight.
+inline TRGB ColorOf(uint64_t sum) {
+    sum = (sum + Weighted({1, 1, 1}, FullWeight / 2)) >> WeightBits;
+    return {uint8_t(sum), uint8_t(sum >> LaneBits), uint8_t(sum >> 2 * LaneBits)};
 }
 
 // Makes rows of the result; each thread has one.
@@ -212,6 +221,8 @@ public:
             Overlay(lower.Part(from, to), upper.Part(from, to), y - fLayers.Result.Top, colors + from,
                     alphas + from);
     }
+
+    bool IsOpaque(const uint8_t* alphas) const { return std::equal(fOpaque.begin(), fOpaque.end(), alphas); }
 
 private:
     // The pixels that a layer has in one row of the result, from column `First` on.
@@ -259,27 +270,36 @@ private:
     }
 
     void Overlay(const TSpan& lower, const TSpan& upper, int row, TRGB* colors, uint8_t* alphas) {
-        const bool blends = fLayers.Operation != pxlNormal;
-        if (blends) {
-            std::copy_n(lower.Colors, lower.Count, fBlended.begin());
-            BlendRow(upper.Colors, fBlended.data(), lower.Count, fLayers.Operation, row);
+        if (fLayers.Operation == pxlNormal) {
+            Composite<false>(lower, upper, upper.Colors, colors, alphas);
+            return;
         }
-        const TRGB* blended = blends ? fBlended.data() : upper.Colors;
-        const int* lowerShares = fLayers.LowerAlpha.Share.data();
-        const int* upperShares = fLayers.UpperAlpha.Share.data();
+        std::copy_n(lower.Colors, lower.Count, fBlended.begin());
+        BlendRow(upper.Colors, fBlended.data(), lower.Count, fLayers.Operation, row);
+        Composite<true>(lower, upper, fBlended.data(), colors, alphas);
+    }
+
+    // Each layer shows where the other doesn't, and they blend only where both do.
+    template <bool Blends>
+    void Composite(TSpan lower, TSpan upper, const TRGB* blended, TRGB* colors, uint8_t* alphas) const {
+        const float* lowerShares = fLayers.LowerAlpha.Share.data();
+        const float* upperShares = fLayers.UpperAlpha.Share.data();
         for (int x = 0; x < lower.Count; ++x) {
-            const int below = lowerShares[lower.Alphas[x]], above = upperShares[upper.Alphas[x]];
-            if (below == One) {
-                colors[x] = above == One ? blended[x] : Mix(lower.Colors[x], blended[x], above);
+            const float below = lowerShares[lower.Alphas[x]], above = upperShares[upper.Alphas[x]];
+            if (below == 1) {
+                const int weight = int(above * FullWeight);
+                colors[x] = weight == FullWeight ? blended[x]
+                                                 : ColorOf(Weighted(blended[x], weight) +
+                                                           Weighted(lower.Colors[x], FullWeight - weight));
                 alphas[x] = 255;
                 continue;
             }
-            // There is only as much to blend with as the lower layer shows.
-            const TRGB color = blends ? Mix(upper.Colors[x], blended[x], below) : upper.Colors[x];
-            const int both = above + int(int64_t(One - above) * below >> 16);
-            colors[x] =
-                both == 0 ? color : Mix(lower.Colors[x], color, int(float(above) * One / float(both)));
-            alphas[x] = uint8_t((both * 255 + One / 2) >> 16);
+            const float shared = above * below, lowerAlone = below - shared, both = above + lowerAlone;
+            const float scale = FullWeight / std::max(both, 1e-9f);
+            const int ofLower = int(lowerAlone * scale), ofBlend = Blends ? int(shared * scale) : 0;
+            colors[x] = ColorOf(Weighted(lower.Colors[x], ofLower) + Weighted(blended[x], ofBlend) +
+                                Weighted(upper.Colors[x], FullWeight - ofLower - ofBlend));
+            alphas[x] = uint8_t(both * 255 + 0.5f);
         }
     }
 
@@ -314,12 +334,17 @@ TRect TPXLayer::MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower
                                      upper.Operation(),
                                      ColorToTRGB(backgroundColor),
                                      result};
+    std::atomic<bool> opaque = true;
     RunInBands(result.Width(), result.Height(), [&](int, int first, int end) {
         TRowMerger merger(layers);
-        for (int y = first; y < end; ++y)
+        for (int y = first; y < end; ++y) {
             merger.MergeRow(result.Top + y, dest.Row<TRGB>(y), alpha.Scanline(y));
+            if (opaque && !merger.IsOpaque(alpha.Scanline(y)))
+                opaque = false;
+        }
     });
-    if (alpha.SyncFull())
+    alpha.SetFull(opaque);
+    if (opaque)
         dest.RemoveAlphaChannel();
     dest.Changed();
     return result;
