@@ -107,6 +107,7 @@ public:
     void SetModifiedDate(const QDateTime& date) { fModifiedDate = date; }
     // A block of the user's own, owned by the layer.
     const QByteArray& UserData() const { return fUserData; }
+    int UserDataLen() const { return int(fUserData.size()); }
     void SetUserData(const QByteArray& data);
 
     // ---- Position, size, rotation -------------------------------------------------------------------------

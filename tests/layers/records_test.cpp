@@ -78,6 +78,19 @@ TEST(LayerRecords, HaveTheFieldsOfTheirVersion) {
     EXPECT_EQ(read.FillGradient(), gpgVertical);
 }
 
+TEST(LayerRecords, AnOldLineRunsThroughItsBox) {
+    // No points, margins and curve, but nine bytes that mean nothing any more; no glow and no flip.
+    QByteArray record = RecordOf(*CreateLayer(pxlkLine, nullptr), 9010).chopped(48);
+    record.replace(record.size() - 27, 8, QByteArray(9, 'x')).remove(186, 24).remove(121, 1);
+    record.replace(0, 8, Bytes(int(record.size()), 8500)).replace(28, 8, Bytes(40, 200));
+    record.replace(59, 8, Bytes(10, 20)).replace(97, 8, Bytes(90.0));
+    TPXLineLayer line(nullptr);
+    ASSERT_EQ(Load(line, record), "");
+    EXPECT_EQ(line.LinePoint1().X, 30);
+    EXPECT_NEAR(line.LineLength(), 200, 1);
+    EXPECT_EQ(line.Rotate(), 90);
+}
+
 TEST(LayerRecords, StorePicturesAsAsked) {
     const std::tuple<TIOFileType, int, TIOFileType> cases[] = {{-2, 100, -2},        {ioTIFF, 100, -1},
                                                                {10008, 255, ioJPEG}, {10008, 100, ioPNG},
