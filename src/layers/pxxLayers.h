@@ -40,7 +40,8 @@ class TPXCanvasTextStyling;
 class TPXDPointsList;
 class TPXLayerRecord;
 class TPXPDFCanvas;
-class TPXSVGTag;
+struct TPXSVGTag;
+struct TSVGContext;
 class TStream;
 struct TPXPDFPlacement;
 struct TPXRenderOptions;
@@ -68,7 +69,7 @@ public:
                              bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) = 0;
     virtual QString GetAsSVG() = 0;
     virtual void SetAsSVG(const QString& element);
-    virtual void LoadFromSVGTag(const TPXSVGTag& tag, double scaleX, double scaleY) = 0;
+    virtual void LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) = 0;
     virtual void CopyToBitmap(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool enableAlpha,
                               bool useDisplayAR) = 0;
     // Into the view's back buffer. Needs an owner.
@@ -485,7 +486,7 @@ public:
     void RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
                      bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) override;
     QString GetAsSVG() override;
-    void LoadFromSVGTag(const TPXSVGTag& tag, double scaleX, double scaleY) override;
+    void LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) override;
     void CopyToBitmap(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool enableAlpha,
                       bool useDisplayAR) override;
     void PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) override;

@@ -7,6 +7,9 @@ namespace pixolan {
 
 namespace {
 
+// The painter refuses wider ones.
+constexpr double kWidestPen = 32767;
+
 // More objects than any drawing uses.
 constexpr size_t kMostObjects = 65536;
 
@@ -165,7 +168,7 @@ QPainterPath TMetafileDevice::Mapped(const QPainterPath& path, const QTransform&
 QPen TMetafileDevice::ScaledPen() const {
     QPen pen = State.Pen;
     const double scale = std::sqrt(std::abs(ToPixels().determinant()));
-    pen.setWidthF(std::clamp(pen.widthF() * scale, 1.0, kFarthest));
+    pen.setWidthF(std::clamp(pen.widthF() * scale, 1.0, kWidestPen));
     return pen;
 }
 

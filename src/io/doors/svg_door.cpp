@@ -1,7 +1,10 @@
-// SVG documents, drawn into the picture.
+// SVG documents, drawn into the picture, and written from it or from the layers of the view.
 #include "io/doors/door.h"
+#include "layers/model/layer_host.h"
 #include "layers/pxxSVG.h"
+#include "layers/svg/svg_writer.h"
 #include "params/io_params.h"
+#include "platform/files/files.h"
 
 namespace pixolan {
 
@@ -38,6 +41,33 @@ bool TPixolanIO::ImportFromStreamSVG(TStream& stream, int width, int height, boo
     return RunOperation([&] { LoadCodecStream(*this, SVGFormat({width, height}, maintainAR), stream); });
 }
 
+// Layers belong to the GUI thread, so this is never put in line; and the current one need not have a bitmap.
+void TPixolanIO::SaveToStreamSVG(TStream& stream) {
+    WaitThreads(false);
+    RunOperation([&] {
+        FinishWith(pxftAfterSave);
+        DoStartWork(pxftBeforeSave);
+        TProgressRec progress = ProgressRecord();
+        auto* view = dynamic_cast<TPXLayerHost*>(AttachedPixolan());
+        SvgWriteStream(stream, view, view || !PrepareBitmap(true, {}, false) ? nullptr : PXBitmap(), progress,
+                       Params().SVG_Title, Params().SVG_ImageCompression);
+    });
+}
+
+void TPixolanIO::SaveToFileSVG(const QString& fileName) {
+    WaitThreads(false);
+    RunOperation([&] {
+        FinishWith(pxftAfterSave);
+        TFileReplacement file(fileName);
+        SaveToStreamSVG(file.Stream());
+        if (Aborting())
+            return;
+        file.Commit();
+        Params().Filename = fileName;
+        Params().FileType = ioSVG;
+    });
+}
+
 void OpenSVGDoor() {
     static const TCodecFormat parameters = SVGFormat({-1, -1}, true);
     TPXFormatMethods methods{.Codec = &parameters};
@@ -47,6 +77,8 @@ void OpenSVGDoor() {
     methods.LoadFromStream = [](TPixolanIO& io, TStream& stream, TSize size) {
         return io.ImportFromStreamSVG(stream, size.Width, size.Height, true);
     };
+    methods.SaveToFile = &TPixolanIO::SaveToFileSVG;
+    methods.SaveToStream = &TPixolanIO::SaveToStreamSVG;
     RegisterFormatMethods(ioSVG, methods);
 }
 

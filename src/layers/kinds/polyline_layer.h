@@ -128,7 +128,7 @@ public:
     double RulerValue(TPXRulerAspect aspect) override;
     QString RulerHint() override;
     QString GetAsSVG() override;
-    void LoadFromSVGTag(const TPXSVGTag& tag, double scaleX, double scaleY) override;
+    void LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) override;
     bool AddToPDF(TPXPDFCanvas& dest) override;
 
 protected:

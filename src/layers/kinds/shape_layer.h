@@ -30,7 +30,7 @@ public:
     bool SupportsFeature(TPXLayerFeatures feature) override;
     QString GetDescription() override;
     QString GetAsSVG() override;
-    void LoadFromSVGTag(const TPXSVGTag& tag, double scaleX, double scaleY) override;
+    void LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) override;
     bool AddToPDF(TPXPDFCanvas& dest) override;
 
 protected:

@@ -106,7 +106,7 @@ public:
     void SetRulerMode(TPXRulerMode mode) override;
     QString RulerHint() override;
     QString GetAsSVG() override;
-    void LoadFromSVGTag(const TPXSVGTag& tag, double scaleX, double scaleY) override;
+    void LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) override;
     bool AddToPDF(TPXPDFCanvas& dest) override;
 
 protected:

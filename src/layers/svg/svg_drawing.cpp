@@ -14,6 +14,7 @@ namespace pixolan {
 namespace {
 
 constexpr double kMiterLimit = 4;
+constexpr double kWidestPen = 32767; // the painter refuses wider ones
 
 QPainterPath Transformed(QPainterPath path, const QTransform& transform) {
     for (int i = 0; i < path.elementCount(); ++i) {
@@ -31,8 +32,8 @@ void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& st
     if (style.StrokeColor == clNone || style.StrokeWidth <= 0)
         return;
     // A width of exactly 1 would be drawn as a plain line.
-    QPen pen(ToQColor(style.StrokeColor, alpha), std::max(style.StrokeWidth, 1.001), Qt::SolidLine,
-             Qt::FlatCap, Qt::SvgMiterJoin);
+    QPen pen(ToQColor(style.StrokeColor, alpha), std::clamp(style.StrokeWidth, 1.001, kWidestPen),
+             Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin);
     pen.setMiterLimit(kMiterLimit / 2); // the painter counts from the middle of the line
     painter.strokePath(figure, pen);
 }

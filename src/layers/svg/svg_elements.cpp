@@ -1,0 +1,256 @@
+// Attributes and figures.
+#include "bitmap/pxxBitmaps.h"
+#include "bitmap/pxxCanvasUtils.h"
+#include "bitmap/shapes/shapes.h"
+#include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/text/numbers.h"
+#include "layers/kinds/point_runs.h"
+#include "layers/svg/svg_writer.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+// ---- Attributes ----
+
+QString SvgEscape(const QString& text) {
+    QString escaped;
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        char32_t c = text[i].unicode();
+        if (text[i].isHighSurrogate() && i + 1 < text.size() && text[i + 1].isLowSurrogate())
+            c = QChar::surrogateToUcs4(char16_t(c), text[++i].unicode());
+        const bool isBreak = c == u'\t' || c == u'\n' || c == u'\r';
+        if ((c < u' ' && !isBreak) || QChar::isSurrogate(c) || c == 0xFFFE || c == 0xFFFF)
+            continue;
+        if (c == u'\'')
+            escaped += QLatin1String("&apos;");
+        else if (c == u'°' || isBreak)
+            escaped += FormatTextDot("&#%d;", int(c));
+        else if (c > 255)
+            escaped += FormatTextDot("&#x%.4x;", int(c));
+        else
+            escaped += QString(text[i]).toHtmlEscaped();
+    }
+    return escaped;
+}
+
+QString SvgColor(TColor color) {
+    return color == clNone ? QStringLiteral("none") : ColorToHtml(ColorToRGB(color), false);
+}
+
+QString SvgTitle(const QString& title) {
+    return title.isEmpty() ? QString() : FormatTextDot("<title>%s</title>", SvgEscape(title));
+}
+
+QString SvgIdAttr(const QString& id) {
+    return id.isEmpty() ? QString() : FormatTextDot(R"( id="%s")", SvgEscape(id));
+}
+
+QString SvgRotateAttr(TPoint center, double angle) {
+    if (angle == 0)
+        return {};
+    return FormatTextDot(" transform=\"rotate(%d %d %d)\"", RoundCoordinate(-angle), center.X, center.Y);
+}
+
+QString SvgOpacityAttr(double opacity) {
+    if (opacity == 1)
+        return {};
+    QString number = FormatFloatPlaces(opacity >= 10 ? opacity / 255 : opacity, 2, true);
+    return FormatTextDot(R"( opacity="%s")", number.replace(QLocale().decimalPoint(), QStringLiteral(".")));
+}
+
+QString SvgLink(const QString& element, const QString& url) {
+    return url.isEmpty() || element.isEmpty()
+               ? element
+               : FormatTextDot(R"(<a href="%s">%s</a>)", SvgEscape(url), element);
+}
+
+// ---- Figures ----
+
+namespace {
+
+// Half the width of the corners that the drawing engine draws.
+constexpr int kCornerRadius = 10;
+
+// `geometry` are the attributes that say where it is. Without a `fill` it has no such attribute.
+QString Element(const char* name, const QString& geometry, const TSvgLook& look, std::optional<TColor> fill,
+                const QString& extras = {}) {
+    return FormatTextDot(R"(<%s%s %s stroke="%s" stroke-width="%dpx"%s%s%s>%s</%s>)", name,
+                         SvgIdAttr(look.Id), geometry, SvgColor(look.LineColor), look.LineWidth,
+                         fill ? FormatTextDot(R"( fill="%s")", SvgColor(*fill)) : QString(), extras,
+                         SvgOpacityAttr(look.Opacity), SvgTitle(look.Title), name);
+}
+
+QString PointText(TDPoint point) {
+    return FormatTextDot("%d,%d ", RoundCoordinate(point.X), RoundCoordinate(point.Y));
+}
+
+QString SvgPolyText(const TPointRun& run, const TSvgLook& look) {
+    QString points;
+    for (TDPoint point : run.Points)
+        points += PointText(point);
+    return Element(run.Closed ? "polygon" : "polyline", FormatTextDot(R"(points="%s")", points.trimmed()),
+                   look, run.Closed ? look.FillColor : clNone);
+}
+
+QString PathOfRuns(const TPointRuns& runs, bool closed, const TSvgLook& look) {
+    QString data;
+    for (const TPointRun& run : runs) {
+        if (run.Closed != closed)
+            continue;
+        for (size_t i = 0; i < run.Points.size(); ++i)
+            data += QLatin1String(i == 0 ? "M " : "L ") + PointText(run.Points[i]);
+        if (closed)
+            data += QLatin1String("Z ");
+    }
+    if (data.isEmpty())
+        return {};
+    return Element("path", FormatTextDot(R"(d="%s")", data.trimmed()), look, closed ? look.FillColor : clNone,
+                   QStringLiteral(R"( fill-rule="evenodd")"));
+}
+
+QString SegmentText(TDPoint end, const TPXPointFormat& format) {
+    const TDPoint first(format.CurveX1, format.CurveY1), second(format.CurveX2, format.CurveY2);
+    switch (format.Action) {
+    case pxpaMoveTo:
+        return QLatin1String("M ") + PointText(end);
+    case pxpaLineTo:
+        return QLatin1String("L ") + PointText(end);
+    case pxpaBezierCurveTo:
+        return QLatin1String("C ") + PointText(first) + PointText(second) + PointText(end);
+    case pxpaQuadraticCurveTo:
+        return QLatin1String("Q ") + PointText(first) + PointText(end);
+    case pxpaArcTo:
+        return FormatTextDot("A %s%d %d %d %s", PointText(first), RoundCoordinate(format.CurveX2),
+                             int(format.ArcLarge), int(format.ArcSweepCW), PointText(end).trimmed());
+    }
+    return {};
+}
+
+QString BoxText(const TRect& box) {
+    return FormatTextDot(R"(x="%dpx" y="%dpx" width="%dpx" height="%dpx")", box.Left, box.Top, box.Width(),
+                         box.Height());
+}
+
+TRect Inside(const TRect& box, int inset) {
+    inset = std::max(0, std::min({inset, (box.Width() - 1) / 2, (box.Height() - 1) / 2}));
+    return {box.Left + inset, box.Top + inset, box.Right - inset, box.Bottom - inset};
+}
+
+TPoint CenterOf(const TRect& box) {
+    return {box.Left + box.Width() / 2, box.Top + box.Height() / 2};
+}
+
+QString DataAddress(const TPXBitmap& bitmap, TIOFileType format) {
+    TPXBitmap copy(bitmap);
+    if (copy.AlphaLocation() == iaRGBA)
+        copy.SynchronizeRGBA(true, true);
+    const bool isOpaque = !copy.HasAlphaChannel() || copy.AlphaChannel()->SyncFull();
+    copy.SetFileType(format > 0 ? format : isOpaque ? ioJPEG : ioPNG);
+    QByteArray text = copy.AsBase64().replace("\r\n", "");
+    if (text.isEmpty())
+        throw EPXException(FormatPXError(pxerWrite));
+    // The extension is no media type here.
+    if (text.startsWith("image/jpg;"))
+        text.replace(0, text.indexOf(';'), "image/jpeg");
+    return QLatin1String("data:") + QLatin1String(text);
+}
+
+}
+
+QString SvgLine(TPoint from, TPoint to, const TSvgLook& look) {
+    return Element("line", FormatTextDot(R"(x1="%d" y1="%d" x2="%d" y2="%d")", from.X, from.Y, to.X, to.Y),
+                   look, std::nullopt);
+}
+
+QString SvgPolyPoints(std::span<const TDPoint> source, bool closed, const TSvgLook& look, double angle) {
+    TPXDPointArray points(source.begin(), source.end());
+    if (angle != 0) {
+        const TDRect bounds = GetDPointsBounds(points);
+        FitDPointsToRect(points, {0, 0, 1000, 1000}, false);
+        RotateDPointsAroundCenter(points, angle);
+        FitDPointsToRect(points, bounds, false);
+    }
+    const TPointRuns runs = SplitIntoRuns({std::move(points), {}, closed});
+    return runs.size() == 1 ? SvgPolyText(runs[0], look)
+                            : PathOfRuns(runs, true, look) + PathOfRuns(runs, false, look);
+}
+
+QString SvgPolyRuns(std::span<const TPoint> source, bool closed, const TSvgLook& look, double angle) {
+    TPXArrayOfTPoint points(source.begin(), source.end());
+    if (angle != 0) {
+        const TRect bounds = GetPointsBounds(points);
+        RotateIntPoints(points, CenterOf(bounds), angle);
+        FitPointsToRect(points, bounds, false);
+    }
+    QString elements;
+    for (const TPointRun& run : SplitIntoRuns({{points.begin(), points.end()}, {}, closed}))
+        elements += SvgPolyText(run, look);
+    return elements;
+}
+
+QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats,
+                const TSvgLook& look) {
+    QString data;
+    bool startsFigure = true;
+    for (size_t i = 0; i < std::min(points.size(), formats.size()); ++i) {
+        const bool isMarker = IsDPointPathMarker(points[i]);
+        if (!isMarker)
+            data += SegmentText(points[i], startsFigure ? TPXPointFormat{pxpaMoveTo} : formats[i]);
+        if (isMarker ? points[i].X == kPathClose && !startsFigure : formats[i].ClosePath)
+            data += QLatin1String("Z ");
+        startsFigure = isMarker;
+    }
+    if (points.size() < 2 || data.isEmpty())
+        return {};
+    return Element("path", FormatTextDot(R"(d="%s")", data.trimmed()), look, look.FillColor);
+}
+
+QString SvgShapeOutline(std::span<const TDPoint> points, bool closed, const TSvgLook& look) {
+    const TPointRuns runs = SplitIntoRuns({{points.begin(), points.end()}, {}, closed});
+    const bool mayOverlap =
+        std::count_if(runs.begin(), runs.end(), [](const TPointRun& run) { return run.Closed; }) > 1;
+    return mayOverlap ? SvgPolyRuns(DPointsToPoints({points.begin(), points.end()}), closed, look)
+                      : SvgPolyPoints(points, closed, look);
+}
+
+QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double angle, int shapeModifier) {
+    if ((look.LineWidth == 0 || look.LineColor == clNone) && look.FillColor == clNone)
+        return {};
+    if (angle != 0 || (shape != pxsEllipse && shape != pxsRectangle && shape != pxsRoundRect)) {
+        const TPXFrameStyle figure{.Shape = shape,
+                                   .ShapeModifier = shapeModifier,
+                                   .Angle = RoundCoordinate(angle),
+                                   .Border = {.Color = look.LineColor, .Width = look.LineWidth}};
+        return SvgShapeOutline(PlaceShape(box, figure), IsShapeClosed(shape), look);
+    }
+    const TRect inner = Inside(box, look.Inset());
+    if (shape == pxsEllipse)
+        return Element("ellipse",
+                       FormatTextDot(R"(cx="%dpx" cy="%dpx" rx="%dpx" ry="%dpx")", CenterOf(inner).X,
+                                     CenterOf(inner).Y, inner.Width() / 2, inner.Height() / 2),
+                       look, look.FillColor);
+    const QString corners = shape == pxsRoundRect
+                                ? FormatTextDot(R"( rx="%dpx" ry="%dpx")", kCornerRadius, kCornerRadius)
+                                : QString();
+    return Element("rect", BoxText(inner) + corners, look, look.FillColor);
+}
+
+QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TRect& box, const TSvgLook& look,
+                 double angle) {
+    if (bitmap.Width() <= 1 || bitmap.Height() <= 1)
+        return {};
+    const QString rotation = SvgRotateAttr(CenterOf(box), angle);
+    const bool isStretched = int64_t(box.Width()) * bitmap.Height() != int64_t(box.Height()) * bitmap.Width();
+    const QString image = FormatTextDot(
+        R"(<image%s %s%s xlink:href="%s"%s%s alt="%s">%s</image>)", SvgIdAttr(look.Id), BoxText(box),
+        isStretched ? R"( preserveAspectRatio="none")" : "", DataAddress(bitmap, format), rotation,
+        SvgOpacityAttr(look.Opacity), SvgEscape(look.Title), SvgTitle(look.Title));
+    if (look.LineWidth == 0 || look.LineColor == clNone)
+        return image;
+    // It turns with the picture, not inside the box as a shape does.
+    return image + Element("rect", BoxText(Inside(box, look.Inset())),
+                           {look.LineWidth, look.LineColor, clNone, look.Opacity}, clNone, rotation);
+}
+
+}

@@ -1,0 +1,200 @@
+// Each kind of layer from an SVG tag.
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/pxsettings.h"
+#include "foundation/text/numbers.h"
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/svg/svg_document.h"
+#include "layers/svg/svg_tags.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr double kSmallestPolyline = 3;
+
+void Require(bool holds, const char* message) {
+    if (!holds)
+        throw EPXException(message);
+}
+
+void RequireRead(bool wasRead) {
+    Require(wasRead, "Unable to read this SVG Tag");
+}
+
+void RequireSize(double width, double height) {
+    Require(std::max(width, height) <= PXGlobalSettings().SVGParams().MaxLayerSize,
+            "Layer exceeds maximum size");
+}
+
+TSVGShapeStyle StyleOf(const TPXLayer& layer) {
+    return {layer.Opacity(), layer.FillColor(), layer.BorderColor(), double(layer.BorderWidth())};
+}
+
+void TakeStyle(TPXLayer& layer, const TSVGShapeStyle& style) {
+    layer.SetOpacity(style.Opacity);
+    layer.SetFillColor(style.FillColor);
+    layer.SetFillColor2(clNone);
+    layer.SetBorderColor(style.StrokeColor);
+    layer.SetBorderWidth(RoundCoordinate(style.StrokeWidth));
+}
+
+void TakeTitleAndLink(TPXLayer& layer, const TPXSVGTag& tag) {
+    if (!tag.Title.isEmpty())
+        layer.SetName(tag.Title);
+    if (!tag.Link.isEmpty())
+        layer.SetURL(tag.Link);
+}
+
+}
+
+void TPXLayer::SetAsSVG(const QString& element) {
+    if (element.isEmpty())
+        return;
+    // What GetAsSVG gave may have a link around it.
+    const TSVGDocument document(element);
+    const bool isLink = document.Root().Name == u"a";
+    const TSVGElement* figure = &document.Root();
+    if (const auto& inner = figure->Children; isLink)
+        if (const auto first = std::find_if(inner.begin(), inner.end(),
+                                            [](auto& node) { return IsSVGFigure(SVGTagTypeOf(node.Name)); });
+            first != inner.end())
+            figure = &*first;
+    const QString content = figure->Name.isEmpty() ? element : document.Content(*figure);
+    LoadFromSVGTag(MakeSVGTag(SVGTagTypeOfText(content), content, {}, figure->Title(),
+                              isLink ? document.Root().Href().toString() : QString()),
+                   {});
+}
+
+void TPXImageLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
+    if (tag.Content.isEmpty())
+        return;
+    Require(tag.TagType == pxstImage, "Cannot assign this tag type to an image layer");
+    TSVGImage image{Opacity()};
+    TPXBitmap bitmap;
+    RequireRead(ReadSVGImageTag(tag, context, image, &bitmap));
+    const QRectF box = image.Box.Unturned();
+    RequireSize(box.width(), box.height());
+    const TSVGScale scale = image.Box.Scale();
+    bitmap.Flip(scale.X < 0 ? fdHorizontal : scale.Y < 0 ? fdVertical : fdNone);
+    SetBitmapEx(bitmap);
+    SetOpacity(image.Opacity);
+    SetRotateCenterX(0.5);
+    SetRotateCenterY(0.5);
+    SetRotate(-scale.Rotation);
+    SetAspectRatioLocked(false);
+    SetBounds(box.x(), box.y(), std::max(box.width(), 1.0), std::max(box.height(), 1.0));
+    TakeTitleAndLink(*this, tag);
+}
+
+void TPXShapeLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
+    if (tag.Content.isEmpty())
+        return;
+    Require(tag.TagType == pxstRect || tag.TagType == pxstCircle || tag.TagType == pxstEllipse,
+            "Cannot assign this tag type to a shape layer");
+    TSVGShape shape{StyleOf(*this)};
+    RequireRead(ReadSVGShapeTag(tag, context, shape));
+    const QRectF figure = shape.Box.Unturned();
+    const double rotation = shape.Box.Scale().Rotation;
+    // The layer's box holds the turned figure and all of its border.
+    const QTransform turn = QTransform().rotate(rotation);
+    QSizeF size = turn.mapRect(figure).size();
+    if (shape.Shape == pxsEllipse)
+        size = {std::hypot(figure.width() * turn.m11(), figure.height() * turn.m21()),
+                std::hypot(figure.width() * turn.m12(), figure.height() * turn.m22())};
+    const int outset = shape.Style.StrokeColor == clNone ? 0 : RoundCoordinate(shape.Style.StrokeWidth) / 2;
+    size += QSizeF(2 * outset, 2 * outset);
+    RequireSize(size.width(), size.height());
+
+    SetAspectRatioLocked(false);
+    SetShape(shape.Shape);
+    TakeStyle(*this, shape.Style);
+    SetRotate(-rotation);
+    SetBounds(figure.center().x() - size.width() / 2, figure.center().y() - size.height() / 2, size.width(),
+              size.height());
+    if (rotation != 0 && !figure.isEmpty()) {
+        fAspectRatioLocked = true; // its setter would fit the box anew
+        SetOriginalAspectRatio(figure.width() / figure.height());
+    }
+    TakeTitleAndLink(*this, tag);
+}
+
+void TPXLineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
+    if (tag.Content.isEmpty())
+        return;
+    Require(tag.TagType == pxstLine, "Cannot assign this tag type to a line layer");
+    TSVGOutline line{StyleOf(*this)};
+    line.Style.FillColor = clNone;
+    RequireRead(ReadSVGLineTag(tag, context, line));
+    RequireSize(DPointDistance(line.Path.Points[0], line.Path.Points[1]), line.Style.StrokeWidth);
+    SetOpacity(line.Style.Opacity);
+    SetLineColor(line.Style.StrokeColor);
+    SetLineWidth(RoundCoordinate(line.Style.StrokeWidth));
+    SetPointsD(line.Path.Points);
+    TakeTitleAndLink(*this, tag);
+}
+
+void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
+    if (tag.Content.isEmpty())
+        return;
+    const bool isPath = tag.TagType == pxstPath;
+    Require(isPath || tag.TagType == pxstPolyline || tag.TagType == pxstPolygon,
+            "Cannot assign this tag type to a polyline layer");
+    TSVGOutline outline{StyleOf(*this)};
+    RequireRead((isPath ? ReadSVGPathTag : ReadSVGPolyTag)(tag, context, outline));
+    const TSVGPathData& path = outline.Path;
+    Require(int64_t(path.Points.size()) <=
+                int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (isPath ? 1 : 2),
+            "Point count exceeded");
+
+    TakeStyle(*this, outline.Style);
+    SetRotate(0);
+    if (isPath) {
+        SetPoints(path.Points, path.Formats, pxpbBitmap);
+    } else {
+        SetPolylineClosed(outline.Closed);
+        SetPointsD(path.Points, pxpbBitmap);
+    }
+    TakeTitleAndLink(*this, tag);
+    Update(false);
+    // Room to take hold of; the points stay as they are.
+    fResizedWidth = std::max(fResizedWidth, kSmallestPolyline);
+    fResizedHeight = std::max(fResizedHeight, kSmallestPolyline);
+    RequireSize(Width(), Height());
+}
+
+void TPXAngleLayer::LoadFromSVGTag(const TPXSVGTag&, const TSVGContext&) {
+    throw EPXException("Cannot assign tags to an angle layer");
+}
+
+void TPXTextLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
+    if (tag.Content.isEmpty())
+        return;
+    Require(tag.TagType == pxstText, "Cannot assign this tag type to a text layer");
+    TFont font = *Font();
+    TSVGText text{{Opacity(), font.Color(), font.Name(), double(std::abs(font.Height())), font.Style()}};
+    RequireRead(ReadSVGTextTag(tag, context, text));
+    const QRectF box = text.Box.Unturned();
+    RequireSize(box.width(), box.height());
+
+    font = text.Style.Font(0);
+    font.SetSize(std::max(PixelsToPoints(text.Style.FontSize), 1));
+    SetFont(font);
+    SetText(text.Text);
+    SetOpacity(text.Style.Opacity);
+    // The element is the letters alone.
+    SetBorderColor(clNone);
+    SetFillColor(clNone);
+    SetRotate(-text.Box.Scale().Rotation);
+    TakeTitleAndLink(*this, tag);
+    SizeToText();
+    RequireSize(Width(), Height());
+    SetPosXD(Rotate() == 0 ? box.x() : box.center().x() - WidthD() / 2);
+    SetPosYD(Rotate() == 0 ? box.y() : box.center().y() - HeightD() / 2);
+}
+
+}

@@ -1,0 +1,72 @@
+#include "layers/svg/svg_writer.h"
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "foundation/work/progress.h"
+#include "layers/pxxLayers.h"
+#include "platform/files/streams.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+bool IsEmptyBackground(TPXLayer& layer) {
+    return layer.Kind() == pxlkImage && layer.Bitmap()->Width() <= 1 && layer.Bitmap()->Height() <= 1;
+}
+
+// A comment knows no references, and can hold neither control characters nor two hyphens in a row.
+QString Comment(QString text) {
+    text.removeIf([](QChar c) { return c < u' '; });
+    while (text.contains(u"--"))
+        text.replace(QLatin1String("--"), QLatin1String("- -"));
+    return FormatTextDot("<!-- %s -->", text);
+}
+
+}
+
+TSvgLayers SvgCollectLayers(TPXLayerHost& view, TProgressRec& progress) {
+    TSvgLayers result;
+    for (int i = 0, count = view.LayersCount(); i < count; ++i) {
+        if (!NotifyProgress(progress, RoundCoordinate(100.0 * i / count)))
+            return {};
+        TPXLayer& layer = view.GetLayer(i);
+        if (!layer.Visible() || layer.IsMask() || (i == 0 && IsEmptyBackground(layer)))
+            continue;
+        if (const QString line = layer.GetAsSVG(); !line.isEmpty())
+            result.Lines << line;
+    }
+    result.ViewBox = view.LayersRect(false, false);
+    return result;
+}
+
+void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap, TProgressRec& progress,
+                    const QString& title, TIOFileType imageFormat) {
+    TSvgLayers body;
+    if (view) {
+        body = SvgCollectLayers(*view, progress);
+    } else if (bitmap) {
+        body = {{SvgImage(*bitmap, imageFormat, {0, 0, bitmap->Width(), bitmap->Height()}, {})},
+                {0, 0, bitmap->Width(), bitmap->Height()}};
+        body.Lines.removeAll(QString());
+    }
+    if (body.Lines.isEmpty()) {
+        if (progress.Aborting)
+            *progress.Aborting = true;
+        return;
+    }
+    const auto write = [&](const QString& line) { stream.WriteBytes(line.toUtf8() + "\r\n"); };
+    const TPXRectangle& box = body.ViewBox;
+    write(FormatTextDot(R"(<svg width="%dpx" height="%dpx" viewBox="%d %d %d %d" version="1.1" )"
+                        R"(xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">)",
+                        box.width, box.height, box.x, box.y, box.width, box.height));
+    if (const QString credit = PXGlobalSettings().AttributionStr(); !credit.isEmpty())
+        write(Comment(credit));
+    if (!title.isEmpty())
+        write(SvgTitle(title));
+    for (const QString& line : body.Lines)
+        write(line);
+    write(QStringLiteral("</svg>"));
+}
+
+}

@@ -1,0 +1,86 @@
+// Writes SVG: single elements, each as one line of text, and whole documents.
+//
+// svg_elements.cpp: figures. svg_text_elements.cpp: text. svg_writer.cpp: documents. svg_layer_output.cpp:
+// what each kind of layer makes of them.
+//
+// Coordinates are whole pixels, angles degrees counter-clockwise. What has nothing to show gives an empty
+// text.
+#pragma once
+
+#include <span>
+
+#include <QStringList>
+
+#include "foundation/pxxDefs.h"
+#include "platform/graphics/graphics.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+class TPXLayerHost;
+class TStream;
+
+struct TSvgLook {
+    int LineWidth = 0;
+    TColor LineColor = clNone;
+    TColor FillColor = clNone;
+    double Opacity = 1; // 0 to 1; from 10 on, 0 to 255
+    QString Title = {};
+    QString Id = {};
+
+    // A layer's border lies inside its box, an SVG outline astride its points.
+    int Inset() const { return LineColor == clNone ? 0 : LineWidth / 2; }
+};
+
+// Characters that XML doesn't allow are left out.
+QString SvgEscape(const QString& text);
+QString SvgColor(TColor color);
+QString SvgTitle(const QString& title);
+QString SvgIdAttr(const QString& id);
+QString SvgRotateAttr(TPoint center, double angle);
+QString SvgOpacityAttr(double opacity);
+QString SvgLink(const QString& element, const QString& url);
+
+QString SvgLine(TPoint from, TPoint to, const TSvgLook& look);
+// Markers separate runs, which become the sub-paths of one path; open runs are not filled. Turned points are
+// fitted back into their bounds.
+QString SvgPolyPoints(std::span<const TDPoint> points, bool closed, const TSvgLook& look, double angle = 0);
+// One element for each run.
+QString SvgPolyRuns(std::span<const TPoint> points, bool closed, const TSvgLook& look, double angle = 0);
+QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats,
+                const TSvgLook& look);
+// The points of a shape. Its closed runs lie on each other, and make no holes.
+QString SvgShapeOutline(std::span<const TDPoint> points, bool closed, const TSvgLook& look);
+// In `box`, border included.
+QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double angle = 0,
+                 int shapeModifier = 0);
+// Without a format: JPEG, or PNG where something is transparent. Raises when the picture can't be encoded.
+QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TRect& box, const TSvgLook& look,
+                 double angle = 0);
+
+struct TSvgTextPlace {
+    TRect Box;
+    TPXAlignment Alignment = pxjLeft;
+    TPXLayout Layout = pxlTop;
+    double Angle = 0;
+    int Margin = 0;
+};
+// Both take only opacity, title and id from the look.
+QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace& place, TPoint turnCenter,
+                    const TSvgLook& look);
+// One element for each line.
+QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& place, const TSvgLook& look,
+                   bool wordWrap = true);
+
+struct TSvgLayers {
+    QStringList Lines;
+    TPXRectangle ViewBox;
+};
+TSvgLayers SvgCollectLayers(TPXLayerHost& view, TProgressRec& progress);
+
+// The layers of `view`, or without one the bitmap, in UTF-8. With nothing to show, nothing is written and the
+// abort flag is set.
+void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap, TProgressRec& progress,
+                    const QString& title, TIOFileType imageFormat);
+
+}

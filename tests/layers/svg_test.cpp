@@ -1,0 +1,110 @@
+// Layers as SVG, and back.
+#include "layer_samples.h"
+#include "layers/pxxSVG.h"
+#include "support/pictures.h"
+
+using namespace pixolan;
+
+namespace {
+
+constexpr int kSize = 200;
+
+// Both over white. Our reader draws the text: it is held against other programs in tests of its own.
+QImage AsRead(const QString& elements) {
+    TPXBitmap bitmap;
+    EXPECT_TRUE(TPXSVGParser().ParseSVG("<svg width='200' height='200' style='background-color:white'>" +
+                                            elements + "</svg>",
+                                        bitmap, {-1, -1}, true, false));
+    TBitmap plain;
+    bitmap.AssignTo(plain);
+    return plain.AsImage().copy();
+}
+
+QImage AsPainted(TPXLayer& layer) {
+    std::unique_ptr<TPXBitmap> rendering;
+    layer.CopyToBitmap(rendering, 0, 0, true, false);
+    TPXBitmap sheet(kSize, kSize, clWhite);
+    sheet.MergeWithAlpha(*rendering, layer.PosX(), layer.PosY());
+    TBitmap plain;
+    sheet.AssignTo(plain);
+    return plain.AsImage().copy();
+}
+
+void ExpectBox(const TRect& found, const TRect& box, const QString& what) {
+    EXPECT_LE(std::max({std::abs(found.Left - box.Left), std::abs(found.Top - box.Top),
+                        std::abs(found.Right - box.Right), std::abs(found.Bottom - box.Bottom)}),
+              1)
+        << what.toStdString() << testing::PrintToString(found);
+}
+
+}
+
+TEST(LayersAsSvg, ShowWhatIsPainted) {
+    const QString box =
+        "PosX=20|PosY=30|Width=160|Height=120|BorderColor=clNavy|BorderWidth=12|FillColor=clBtnShadow|";
+    const auto shape = [](TPXShape kind) { return QStringLiteral("Shape=%1|").arg(int(kind)); };
+    const std::pair<TPXLayerKind, QString> cases[] = {
+        {pxlkShape, box + shape(pxsRoundRect)},
+        {pxlkShape, box + shape(pxsEllipse) + "Rotate=30"},
+        {pxlkShape, box + shape(pxsZoomIn) + "BorderWidth=3"},
+        {pxlkPolyline, box + "PolylinePoints=0,0,1000,0,500,1000,MoveTo,MoveTo,400,200,600,200,500,600|"
+                             "PolylineClosed=1|BorderWidth=2"},
+        {pxlkLine, "LineWidth=5|LineCurve=1.5|LineStartShape=1|LineEndShape=2|LinePoints=30,100,170,100"},
+        {pxlkText, box + "BorderWidth=2|Text=A few words that do not fit one "
+                         "line|FontName=Arial|FontSize=15|TextAlignment=2|TextLayout=2"},
+    };
+    for (const auto& [kind, properties] : cases) {
+        const auto layer = LayerWith(kind, properties);
+        const QString svg = layer->GetAsSVG();
+        // Small copies, in which half a pixel makes no difference.
+        const auto reduced = [](const QImage& image) {
+            return image.scaled(40, 40, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+        };
+        EXPECT_LT(Difference(reduced(AsRead(svg)), reduced(AsPainted(*layer))).Mean, 4) << svg.toStdString();
+    }
+}
+
+TEST(LayersAsSvg, ComeBackAsTheyWere) {
+    const QString common =
+        "Name=Müller & \"Söhne\" 😀|URL=http://a/?b&c|Opacity=0.5|BorderColor=clNavy|BorderWidth=6|";
+    const QString box = "PosX=20|PosY=30|Width=160|Height=120|FillColor=clLime|";
+    const std::pair<TPXLayerKind, QString> cases[] = {
+        {pxlkShape, box + QStringLiteral("Shape=%1").arg(int(pxsRectangle))},
+        {pxlkShape, box + QStringLiteral("Shape=%1").arg(int(pxsEllipse))},
+        {pxlkLine, "LinePoints=30,100,170,20"},
+        {pxlkPolyline, box + "PolylinePoints=0,0,1000,0,500,1000|PolylineClosed=1"},
+        {pxlkImage, box + "Rotate=30"}};
+    for (const auto& [kind, properties] : cases) {
+        const auto layer = CreateLayer(kind, nullptr), back = CreateLayer(kind, nullptr);
+        if (kind == pxlkImage)
+            layer->Bitmap()->Allocate(4, 2, clRed);
+        Change(*layer, common + properties);
+        const QString svg = layer->GetAsSVG();
+        back->SetAsSVG(svg);
+        ExpectBox(back->LayerRect(), layer->LayerRect(), svg);
+        EXPECT_EQ(back->Name(), layer->Name());
+        EXPECT_EQ(back->URL(), layer->URL());
+        EXPECT_EQ(back->Opacity(), 0.5);
+        EXPECT_NEAR(back->Rotate(), layer->Rotate(), 0.01);
+        if (kind == pxlkImage) {
+            EXPECT_EQ(back->Bitmap()->Pixels(3, 1).ToColor(), clRed);
+            EXPECT_TRUE(svg.contains(R"(preserveAspectRatio="none")"));
+        } else {
+            EXPECT_EQ(back->BorderColor(), clNavy);
+            EXPECT_EQ(back->BorderWidth(), 6);
+        }
+    }
+    EXPECT_THROW(CreateLayer(pxlkShape, nullptr)->SetAsSVG("<line/>"), EPXException);
+    EXPECT_THROW(CreateLayer(pxlkShape, nullptr)->SetAsSVG("<rect width='10001'/>"), EPXException);
+}
+
+TEST(LayersFromSvg, TurnedFiguresKeepTheirPlaceAndProportions) {
+    for (const char* figure :
+         {"<rect x='100' y='20' width='120' height='60' transform='rotate(90 100 20)'/>",
+          "<ellipse cx='100' cy='100' rx='80' ry='20' transform='rotate(30 100 100)'/>",
+          "<rect x='30' y='80' width='140' height='30' transform='rotate(-50 100 100)'/>"}) {
+        TPXShapeLayer layer(nullptr);
+        layer.SetAsSVG(figure);
+        EXPECT_LT(Difference(AsPainted(layer), AsRead(figure)).Share, 0.015) << figure;
+    }
+}
