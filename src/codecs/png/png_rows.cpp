@@ -211,6 +211,7 @@ QByteArray ReadImageChunks(TStream& stream) {
     const int64_t end = stream.Size();
     QByteArray data;
     data.reserve(std::min<int64_t>(end - stream.Position(), 256 << 20));
+    PreferLargePages(data.data(), data.capacity());
     for (bool isImage = true;;) {
         const QByteArray head = stream.ReadBytes(HeadSize);
         if (head.size() < HeadSize)
@@ -283,6 +284,7 @@ bool TPngWholeRows::Inflate(TStream& stream, int64_t size) {
         return false;
     const int64_t storedRow = fRowBytes + 1;
     fRows = std::make_unique_for_overwrite<uint8_t[]>(size_t(storedRow + size + Lanes));
+    PreferLargePages(fRows.get(), size);
     fNext = std::fill_n(fRows.get(), storedRow, 0);
     std::fill_n(fNext + size, Lanes, 0);
     if (InflateWhole({reinterpret_cast<const uint8_t*>(data.constData()), size_t(data.size())},

@@ -5,6 +5,7 @@
 
 #include "codecs/deflate.h"
 #include "codecs/tiff/tiff_rows.h"
+#include "platform/memory.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -55,6 +56,7 @@ void TTIFFRowReader::StartInflating() {
     fInflater.reset();
     if (const int64_t room = std::min(fForm.BlockBytes(), fSize * ExpansionDeflate); room <= MostAtOnce) {
         fInflated.resize(room);
+        PreferLargePages(fInflated.data(), room);
         auto* output = reinterpret_cast<uint8_t*>(fInflated.data());
         if (const int64_t size = InflateWhole({fData, size_t(fSize)}, {output, size_t(room)}); size >= 0) {
             fData = output;
