@@ -61,7 +61,9 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Widths(), (std::vector{40, 10, 30, 20}));
     EXPECT_EQ(Page(50, 1).ReplaceFileTIFF(fFile), 4);
     EXPECT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
-    EXPECT_EQ(Widths(), (std::vector{50, 30, 20}));
+    EXPECT_EQ(Page(60, 99).InsertToFileTIFF(fFile), 4);
+    EXPECT_EQ(Page(70, 99).InsertToFileTIFF(fFile), 5);
+    EXPECT_EQ(Widths(), (std::vector{50, 30, 20, 60, 70}));
 
     // What hangs on a page has moved with it.
     TPixolanIO io;

@@ -8,7 +8,6 @@ namespace pixolan {
 
 class TIOParams;
 class TPXBitmap;
-class TPXGenericJPEG;
 class TPXIPTCInfoList;
 class TStream;
 struct TJpegTransformOptions;
@@ -24,20 +23,16 @@ void JpegWriteStreamEx(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TP
 
 // How a part of another format wants its JPEG data decoded.
 struct TJpegReadOptions {
-    TStream* TableStream = nullptr; // abbreviated data with tables only, read first
-    bool KeepDecompressor = false;  // give the decompressor back for the next piece
     bool NativePixelFormat = false; // grey as px8g and CMYK as pxCMYK, else px24RGB
     int LongestSide = 0;            // a larger picture is refused; 0: any size
     bool ReadICC = false;
     bool FinishCMS = false; // drop the profile's markers after a colour-managed decode
-    bool InvertAdobeCMYK = false;
     bool ReadMetadata = false;
     bool RawYCbCr = false; // the samples are red, green, blue, although the data says YCbCr
 };
-// `decompressor` empty: one is made. It holds the kept one afterwards. Returns the number of rows that were
-// read.
+// Returns the number of rows that were read.
 int JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-                     const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& decompressor);
+                     const TJpegReadOptions& options);
 
 // The first FF D8 FF at the position or up to 149 bytes behind it, -1 when there is none.
 int64_t FindJpegStart(TStream& stream);

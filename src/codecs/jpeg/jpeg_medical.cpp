@@ -49,13 +49,11 @@ static int ReadFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, bool
 
         if (!isLossless && frame.Precision == 8) {
             stream.SetPosition(start);
-            std::unique_ptr<TPXGenericJPEG> decompressor;
             rows = JpegReadStreamEx(stream, &bitmap, params, progress,
                                     {.NativePixelFormat = nativePixelFormat,
                                      .ReadICC = true,
                                      .FinishCMS = true,
-                                     .RawYCbCr = !isYCbCr},
-                                    decompressor);
+                                     .RawYCbCr = !isYCbCr});
             return;
         }
         FrameToParams(frame, isYCbCr, params);

@@ -25,9 +25,8 @@ namespace {
 class TJpegReader {
 public:
     TJpegReader(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-                const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& engine)
-        : fStream(stream), fBitmap(bitmap), fParams(params), fProgress(progress), fOptions(options),
-          fEngine(engine) {}
+                const TJpegReadOptions& options)
+        : fStream(stream), fBitmap(bitmap), fParams(params), fProgress(progress), fOptions(options) {}
 
     void Read();
     // After a failure too.
@@ -56,7 +55,7 @@ private:
     TIOParams& fParams;
     TProgressRec& fProgress;
     const TJpegReadOptions& fOptions;
-    std::unique_ptr<TPXGenericJPEG>& fEngine;
+    std::unique_ptr<TPXGenericJPEG> fEngine;
     PXJ_COLOR_SPACE fFileColors = PXJCS_UNKNOWN;
     PXJ_COLOR_SPACE fRowColors = PXJCS_UNKNOWN;
     bool fConvertsColors = false; // by the file's profile
@@ -118,17 +117,9 @@ void TJpegReader::CheckSize(const TImageData& data) const {
 }
 
 void TJpegReader::OpenEngine() {
-    const bool isNew = !fEngine;
-    if (isNew)
-        fEngine = CreateNativeJPEG();
+    fEngine = CreateNativeJPEG();
     fEngine->CreateErrorManager(fProgress.Aborting);
-    if (isNew) {
-        fEngine->Decomp_CreateDecompress();
-        if (fOptions.TableStream && fBitmap) {
-            fEngine->Decomp_SetupReadStream(*fOptions.TableStream, fProgress.Aborting);
-            fEngine->Decomp_ReadHeader(false);
-        }
-    }
+    fEngine->Decomp_CreateDecompress();
     fEngine->Decomp_SetupReadStream(fStream, fProgress.Aborting);
     constexpr uint32_t Whole = 0xFFFF;
     fEngine->Decomp_SaveMarkers(jmCOM, Whole);
@@ -276,9 +267,6 @@ void TJpegReader::ReadRow(uint8_t* target, int width) {
     uint8_t* row = isInk || isManaged ? fRow.data() : target;
     fEngine->Decomp_ReadScanlines(&row, 1);
     if (isInk) {
-        if (fOptions.InvertAdobeCMYK)
-            std::transform(fRow.begin(), fRow.end(), fRow.begin(),
-                           [](uint8_t value) { return uint8_t(~value); });
         Convert(pxcmsCMYK, target, width);
     } else if (isManaged) {
         Convert(pxcmsBGR, target, width);
@@ -301,15 +289,13 @@ void TJpegReader::Finish(bool isComplete) {
         try {
             fEngine->Decomp_FinishDecompress();
         } catch (const EPXJpegException&) {
-            isComplete = false;
         }
     }
     if (fEngine->GetNumWarnings() != 0) {
         fParams.JPEG_WarningTot = fEngine->GetNumWarnings();
         fParams.JPEG_WarningCode = fEngine->GetErrMsgCode();
     }
-    if (!fOptions.KeepDecompressor || !isComplete)
-        fEngine.reset();
+    fEngine.reset();
 }
 
 void TJpegReader::FinishColorManagement() {
@@ -329,8 +315,8 @@ void TJpegReader::FinishColorManagement() {
 }
 
 static int ReadPicture(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-                       const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& engine) {
-    TJpegReader reader(stream, bitmap, params, progress, options, engine);
+                       const TJpegReadOptions& options) {
+    TJpegReader reader(stream, bitmap, params, progress, options);
     bool isComplete = RunCodec(progress, [&] { reader.Read(); });
     RunCodec(progress, [&] {
         reader.Finish(isComplete);
@@ -349,12 +335,11 @@ static int ReadPicture(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TP
 static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                           TJpegReadOptions options) {
     const int64_t start = stream.Position();
-    std::unique_ptr<TPXGenericJPEG> engine;
-    options.KeepDecompressor = options.ReadICC = false;
+    options.ReadICC = false;
     options.ReadMetadata = true;
     params.SetEXIF_Bitmap(nullptr);
     params.SetJPEG_GetExifThumbnail(false);
-    ReadPicture(stream, nullptr, params, progress, options, engine);
+    ReadPicture(stream, nullptr, params, progress, options);
     stream.SetPosition(start);
 
     const bool hasThumbnail = params.EXIF_Bitmap() && !params.EXIF_Bitmap()->IsEmpty();
@@ -364,7 +349,7 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     } else if (decodesSmall) {
         params.LoadToWidth = params.LoadToHeight = 300;
         params.JPEG_Scale = ioJPEG_AUTOCALC;
-        ReadPicture(stream, &bitmap, params, progress, options, engine);
+        ReadPicture(stream, &bitmap, params, progress, options);
         params.JPEG_Scale = ioJPEG_FULLSIZE;
         params.Width = params.OriginalWidth;
         params.Height = params.OriginalHeight;
@@ -374,18 +359,17 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
 }
 
 int JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-                     const TJpegReadOptions& options, std::unique_ptr<TPXGenericJPEG>& decompressor) {
+                     const TJpegReadOptions& options) {
     if (bitmap && params.JPEG_GetExifThumbnail() && ReadThumbnail(stream, *bitmap, params, progress, options))
         return 0;
-    return ReadPicture(stream, bitmap, params, progress, options, decompressor);
+    return ReadPicture(stream, bitmap, params, progress, options);
 }
 
 void JpegReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
     TJpegReadOptions options;
     options.NativePixelFormat = params.NativePixelFormat;
     options.ReadICC = options.FinishCMS = options.ReadMetadata = true;
-    std::unique_ptr<TPXGenericJPEG> decompressor;
-    JpegReadStreamEx(stream, bitmap, params, progress, options, decompressor);
+    JpegReadStreamEx(stream, bitmap, params, progress, options);
 }
 
 }

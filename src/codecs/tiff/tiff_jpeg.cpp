@@ -219,8 +219,7 @@ void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& 
     TJpegReadOptions options;
     options.ReadICC = options.FinishCMS = true;
     options.LongestSide = longestSide;
-    std::unique_ptr<TPXGenericJPEG> decompressor;
-    JpegReadStreamEx(input, &bitmap, jpegParams, progress, options, decompressor);
+    JpegReadStreamEx(input, &bitmap, jpegParams, progress, options);
 }
 
 }

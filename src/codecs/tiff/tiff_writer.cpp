@@ -152,48 +152,67 @@ void WriteFile(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressR
     WriteLink(stream, start + FirstLink, directory);
 }
 
-struct TPlace {
-    int64_t Link = 0;  // that is to point to the new page
-    uint32_t Next = 0; // where it points now
-    int Pages = 0;
-};
+// Where the directory at `offset` names the next one.
+int64_t LinkOf(TStream& stream, int64_t offset) {
+    stream.SetPosition(offset);
+    return offset + 2 + stream.ReadValue<uint16_t>() * int64_t(sizeof(TTIFFTAG));
+}
+
+uint32_t ReadLink(TStream& stream, int64_t link) {
+    stream.SetPosition(link);
+    return stream.ReadValue<uint32_t>();
+}
+
+// Whether the table is that of this file. Whoever appends page after page is spared the walk along all of
+// them.
+bool EndsAsKnown(TStream& stream, const TTIFFPageTable& pages, int64_t firstLink) {
+    const std::vector<int64_t>& known = pages.Offsets;
+    return PeekStream(stream, false, [&] {
+        return pages.StreamSize == stream.Size() && known.size() > 1 &&
+               ReadLink(stream, firstLink) == known[0] &&
+               ReadLink(stream, LinkOf(stream, known.end()[-2])) == known.back() &&
+               ReadLink(stream, LinkOf(stream, known.back())) == 0;
+    });
+}
 
 // Raises for a chain that leaves the file or bites its tail: with a page more it would be read as something
 // else.
-TPlace FindPlace(TStream& stream, int index) {
-    const int64_t start = stream.Position(), size = stream.Size();
-    if (stream.ReadBytes(FirstLink) != TiffHeaderBytes(true, TiffVersion, 0).left(FirstLink))
-        throw EImageDataError("TIFF", "pages can only be put into a classic, little-endian file");
-    TPlace place;
+std::vector<int64_t> FindPages(TStream& stream, int64_t firstLink) {
+    const int64_t size = stream.Size();
+    std::vector<int64_t> pages;
     std::unordered_set<uint32_t> visited;
-    for (int64_t link = start + FirstLink;; place.Pages++) {
-        stream.SetPosition(link);
-        const auto next = stream.ReadValue<uint32_t>();
-        if (place.Pages <= std::max(index, 0)) {
-            place.Link = link;
-            place.Next = next;
-        }
-        if (next == 0)
-            return place;
-        if (next < sizeof(TTIFFHeader) || next >= size || !visited.insert(next).second)
+    for (uint32_t page = ReadLink(stream, firstLink); page != 0;
+         page = ReadLink(stream, LinkOf(stream, page))) {
+        if (page < sizeof(TTIFFHeader) || page >= size || !visited.insert(page).second)
             throw EImageDataError("TIFF", "the chain of the pages is damaged");
-        stream.SetPosition(next);
-        link = int64_t(next) + 2 + stream.ReadValue<uint16_t>() * int64_t(sizeof(TTIFFTAG));
+        pages.push_back(page);
     }
+    return pages;
 }
 
 // The page goes behind everything else, and becomes part of the file with the last four bytes that are
 // written.
 int InsertPage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
-    const TPlace place = FindPlace(stream, params.TIFF_ImageIndex());
-    const int64_t size = stream.Size();
+    const int64_t firstLink = stream.Position() + FirstLink, size = stream.Size();
+    if (stream.ReadBytes(FirstLink) != TiffHeaderBytes(true, TiffVersion, 0).left(FirstLink))
+        throw EImageDataError("TIFF", "pages can only be put into a classic, little-endian file");
+    std::vector<int64_t>& pages = params.TIFF_Pages.Offsets;
+    if (params.TIFF_ImageIndex() < int(pages.size()) || !EndsAsKnown(stream, params.TIFF_Pages, firstLink))
+        params.TIFF_Pages = {size, 0, FindPages(stream, firstLink)};
+    const int index = std::clamp(params.TIFF_ImageIndex(), 0, int(pages.size()));
+    const int64_t link = index == 0 ? firstLink : LinkOf(stream, pages[size_t(index) - 1]);
+    const uint32_t next = ReadLink(stream, link);
+
     stream.SetPosition(size);
     uint32_t directory = 0;
-    if (RunCodec(progress, [&] { directory = WritePage(stream, bitmap, params, progress, place.Next); }))
-        WriteLink(stream, place.Link, directory);
-    else
+    if (!RunCodec(progress, [&] { directory = WritePage(stream, bitmap, params, progress, next); })) {
         stream.SetSize(size);
-    return place.Pages + 1;
+        return 0;
+    }
+    WriteLink(stream, link, directory);
+    pages.insert(pages.begin() + index, directory);
+    params.TIFF_Pages.StreamSize = stream.Size();
+    return int(pages.size());
 }
 
 }
