@@ -69,6 +69,18 @@ void AllocateImage(TPXBitmap& bitmap, const char* format, int64_t width, int64_t
                                                     width, height, AvailableMemory()));
 }
 
+void CheckWrittenSize(const char* format, const TPXBitmap& bitmap, int longestSide) {
+    if (bitmap.IsEmpty())
+        throw EImageDataError(format, "there is no picture to write");
+    if (std::max(bitmap.Width(), bitmap.Height()) > longestSide)
+        throw EImageDataError(format,
+                              FormatTextDot("there is no room for more than %d pixels a side", longestSide));
+}
+
+EImageDataError DataEndsInRow(const char* format, int row, int height) {
+    return {format, FormatTextDot("the data ends in row %d of %d", row, height)};
+}
+
 int64_t BytesLeft(TStream& stream) {
     return std::max<int64_t>(stream.Size() - stream.Position(), 0);
 }

@@ -84,7 +84,13 @@ void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelF
 void AllocateImage(TPXBitmap& bitmap, const char* format, int64_t width, int64_t height,
                    TPXPixelFormat pixelFormat, const TImageData& data, double fillValue = -1);
 
+// For writers: raises EImageDataError for an empty bitmap, and for a side that the format has no room for.
+void CheckWrittenSize(const char* format, const TPXBitmap& bitmap, int longestSide = INT32_MAX);
+
 // ---- Reading ----
+
+// What a reader raises when it leaves a partial picture.
+EImageDataError DataEndsInRow(const char* format, int row, int height);
 
 int64_t BytesLeft(TStream& stream);
 

@@ -90,4 +90,9 @@ void TIndexedPicture::GetRow(int y, uint8_t* indexes) {
     }
 }
 
+void PackNibbles(std::span<const uint8_t> indexes, uint8_t* packed) {
+    for (size_t x = 0; x < indexes.size(); x += 2)
+        *packed++ = uint8_t(indexes[x] << 4 | (x + 1 < indexes.size() ? indexes[x + 1] : 0));
+}
+
 }

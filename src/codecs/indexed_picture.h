@@ -3,6 +3,7 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "foundation/pxxDefs.h"
@@ -35,5 +36,8 @@ private:
     std::vector<TRGB> fPalette;
     std::array<uint8_t, 256> fIndexes = {}; // in the palette, of the image's own
 };
+
+// Two indexes to a byte, the first in its high half. `packed` may be where the indexes are.
+void PackNibbles(std::span<const uint8_t> indexes, uint8_t* packed);
 
 }

@@ -125,12 +125,10 @@ void TBmpWriter::WritePalette() {
 }
 
 void TBmpWriter::PackIndexes(uint8_t* row) const {
-    if (fBitCount == 8) {
+    if (fBitCount == 8)
         std::copy(fIndexes.begin(), fIndexes.end(), row);
-        return;
-    }
-    for (size_t x = 0; x < fIndexes.size(); x += 2)
-        *row++ = uint8_t(fIndexes[x] << 4 | (x + 1 < fIndexes.size() ? fIndexes[x + 1] : 0));
+    else
+        PackNibbles(fIndexes, row);
 }
 
 void TBmpWriter::FillRow(int y, uint8_t* row) {

@@ -9,6 +9,7 @@
 #include "codecs/bmp/bmp.h"
 #include "codecs/bmp/bmp_pixels.h"
 #include "codecs/bmp/icon.h"
+#include "codecs/bmp/icon_directory.h"
 #include "codecs/guard.h"
 #include "codecs/png/png.h"
 #include "params/io_params.h"
@@ -16,44 +17,17 @@
 
 namespace pixolan {
 
-namespace {
-
-enum TIconType : uint16_t { itIcon = 1, itCursor = 2 };
-
-struct TDirectoryHeader {
-    uint16_t Reserved;
-    uint16_t Type;
-    uint16_t Count;
-};
-static_assert(sizeof(TDirectoryHeader) == 6);
-
-struct TDirectoryEntry {
-    uint8_t Width; // 0 is 256
-    uint8_t Height;
-    uint8_t ColorCount;
-    uint8_t Reserved;
-    uint16_t Planes; // of cursors: the hot spot
-    uint16_t BitCount;
-    uint32_t DataSize;
-    uint32_t DataOffset;
-
-    TSize Size() const { return {Width ? Width : 256, Height ? Height : 256}; }
-};
-static_assert(sizeof(TDirectoryEntry) == 16);
-
-}
-
 // ---- Recognising ----
 
 // The number of images, -1 when the stream has no such directory.
 static int CountImages(TStream& stream, TIconType type) {
     return PeekStream(stream, -1, [&] {
         const int64_t start = stream.Position();
-        const auto header = stream.ReadValue<TDirectoryHeader>();
+        const auto header = stream.ReadValue<TIconDirectoryHeader>();
         if (header.Reserved != 0 || header.Type != type || header.Count == 0)
             return -1;
         for (int i = 0; i < header.Count; ++i) {
-            const auto entry = stream.ReadValue<TDirectoryEntry>();
+            const auto entry = stream.ReadValue<TIconDirectoryEntry>();
             if (entry.Reserved != 0 || entry.DataSize == 0 || entry.DataOffset < stream.Position() - start)
                 return -1;
         }
@@ -70,7 +44,7 @@ bool IsCURStream(TStream& stream) {
 }
 
 int GetICOImageCount(TStream& stream) {
-    return PeekStream(stream, 0, [&] { return int(stream.ReadValue<TDirectoryHeader>().Count); });
+    return PeekStream(stream, 0, [&] { return int(stream.ReadValue<TIconDirectoryHeader>().Count); });
 }
 
 int GetCURImageCount(TStream& stream) {
@@ -91,7 +65,7 @@ public:
     void ReadImage(TPXBitmap* bitmap, std::unique_ptr<TPXMask>* alphaMask);
 
 private:
-    void DescribeImages(const std::vector<TDirectoryEntry>& entries);
+    void DescribeImages(const std::vector<TIconDirectoryEntry>& entries);
     void ReadPng(TPXBitmap* bitmap);
     TBmpHeader ReadHeader();
     TSize ImageSize(const TBmpHeader& header) const;
@@ -103,19 +77,19 @@ private:
     TIOParams& fParams;
     TProgressRec& fProgress;
     TIconType fType;
-    TDirectoryEntry fEntry = {};
+    TIconDirectoryEntry fEntry = {};
     int fCount = 1;
 };
 
 }
 
-static int BitCountFor(const TDirectoryEntry& entry, TIconType type) {
+static int BitCountFor(const TIconDirectoryEntry& entry, TIconType type) {
     if (type == itIcon && entry.BitCount != 0)
         return entry.BitCount;
     return entry.ColorCount != 0 ? std::bit_width(unsigned(entry.ColorCount) - 1) : 24;
 }
 
-void TIconReader::DescribeImages(const std::vector<TDirectoryEntry>& entries) {
+void TIconReader::DescribeImages(const std::vector<TIconDirectoryEntry>& entries) {
     fParams.SetImageCount(fCount);
     if (fType == itCursor)
         return;
@@ -138,10 +112,10 @@ void TIconReader::FindImage() {
         return;
     }
     const int64_t start = fStream.Position();
-    fCount = fStream.ReadValue<TDirectoryHeader>().Count;
-    std::vector<TDirectoryEntry> entries;
+    fCount = fStream.ReadValue<TIconDirectoryHeader>().Count;
+    std::vector<TIconDirectoryEntry> entries;
     for (int i = 0; i < fCount; ++i)
-        entries.push_back(fStream.ReadValue<TDirectoryEntry>());
+        entries.push_back(fStream.ReadValue<TIconDirectoryEntry>());
     DescribeImages(entries);
 
     const int index = fType == itIcon ? fParams.ICO_ImageIndex() : fParams.CUR_ImageIndex();

@@ -1,8 +1,16 @@
-// Photoshop documents with their layers.
+// Photoshop documents, PSD and the large PSB, with their layers.
+//
+//   header, blend keys, numbers    psd_format.cpp
+//   sections and layer records     psd_reader.cpp, psd_writer.cpp
+//   image resources                psd_resources.cpp
+//   rows of channels               psd_channel_reader.cpp, psd_channel_writer.cpp
+//   layers to a picture and back   psd_layers.cpp
 #pragma once
 
 #include <memory>
 #include <vector>
+
+#include "platform/geometry.h"
 
 namespace pixolan {
 
@@ -12,11 +20,23 @@ class TPXLayer;
 class TStream;
 struct TProgressRec;
 
+// Image layers without an owner, the lowest first. A mask stands behind the layer that it shapes.
+using TPsdLayers = std::vector<std::unique_ptr<TPXLayer>>;
+
 bool IsPSDStream(TStream& stream);
-// Reads the merged picture into the bitmap. With a list, and `loadLayers`, the layers are appended to it.
+
+// With a list, the layers are appended to it: with `loadLayers`, when the document has no merged picture,
+// when PSD_SelectLayer names one, and when there is just one. The bitmap is left alone when layers were read
+// in place of the merged picture.
 void PsdReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-                   std::vector<std::unique_ptr<TPXLayer>>* layers, bool loadLayers);
-// Converts and resamples the image layers in place.
+                   TPsdLayers* layers, bool loadLayers);
+
+// Gives the bitmap what only the layers tell. An empty one becomes the picture that they make together; the
+// merged picture of a single layer gets that layer's transparency.
+void CompletePsdPicture(TPXBitmap& bitmap, TSize documentSize, const TPsdLayers& layers);
+
+// `bitmap` is the merged picture, and decides the colour mode. The layers stay as they are. Without any, a
+// bitmap that has an alpha channel is written as a layer too, since that is where transparency is kept.
 void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                     const std::vector<TPXLayer*>& layers);
 

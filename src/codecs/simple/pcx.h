@@ -19,6 +19,8 @@ bool DcxIsValid(TStream& stream);
 int DcxPageCount(TStream& stream);
 // Page ImageIndex.
 void DcxReadPage(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
+// Inserts the bitmap before page ImageIndex, or behind the last one, and writes the whole container anew. An
+// empty stream becomes a container of one page.
 void DcxWritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
 }

@@ -8,7 +8,8 @@ class TPXBitmap;
 class TStream;
 struct TProgressRec;
 
-bool IsPXMStream(TStream& stream);
+// With `quick`, nothing may stand before the magic number, not even a comment.
+bool IsPXMStream(TStream& stream, bool quick = true);
 void PxmReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 void PxmWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 

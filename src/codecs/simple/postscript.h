@@ -1,19 +1,25 @@
 // PostScript documents of pictures, for writing only.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 namespace pixolan {
 
 class TIOParams;
-class TPSDocument;
 class TPXBitmap;
 class TStream;
 struct TProgressRec;
 
 void PsWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
-// The same page by page.
+// The same page by page. The head of a document counts its pages, so the stream must let itself be
+// positioned.
+struct TPSDocument {
+    int64_t PageCountPosition = 0;
+    int64_t NextPagePosition = 0;
+    int PageCount = 0;
+};
 std::unique_ptr<TPSDocument> BeginPSFile(TStream& stream, TIOParams& params);
 void AddPSPage(TPSDocument& document, TStream& stream, TPXBitmap& bitmap, TIOParams& params,
                TProgressRec& progress);

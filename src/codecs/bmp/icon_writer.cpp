@@ -1,0 +1,256 @@
+#include <cmath>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/bmp/icon.h"
+#include "codecs/bmp/icon_directory.h"
+#include "codecs/guard.h"
+#include "codecs/indexed_picture.h"
+#include "codecs/png/png.h"
+#include "codecs/row_progress.h"
+#include "foundation/definitions/pixel_formats.h"
+#include "foundation/pxsettings.h"
+#include "foundation/storage/bits.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+#include "processing/convert/color_reduction.h"
+#include "processing/rows/row_conversion.h"
+
+namespace pixolan {
+
+namespace {
+
+// The two kinds of icon differ in details of their entries.
+enum class TIconContent : uint8_t { OnePictureInSizes, SeveralPictures };
+
+// An image of an icon as a bitmap: header, palette, colour rows and the mask of what isn't opaque.
+class TIconBitmapWriter {
+public:
+    TIconBitmapWriter(TStream& stream, TPXBitmap& image, int bitCount, TIconContent content);
+    void Write(TIOParams& params);
+
+private:
+    void PreparePicture();
+    void WriteHeader(const TIOParams& params);
+    void FillRow(int y, uint8_t* row);
+    void WriteMask();
+    uint8_t AlphaAt(int x, int y) const { return fAlpha ? fAlpha->Scanline(y)[x] : 255; }
+
+    TStream& fStream;
+    TPXBitmap* fImage;
+    const TPXBitmap* fAlpha;
+    int fBitCount;
+    TIconContent fContent;
+    std::unique_ptr<TPXBitmap> fCopy;
+    std::unique_ptr<TIndexedPicture> fIndexed;
+    bool fReservesBlack = false; // entry 0 is black, and stands for the pixels that aren't opaque
+    std::vector<TRGB> fPalette;
+};
+
+}
+
+TIconBitmapWriter::TIconBitmapWriter(TStream& stream, TPXBitmap& image, int bitCount, TIconContent content)
+    : fStream(stream), fImage(&image),
+      fAlpha(image.HasAlphaChannel() ? &image.AlphaChannel()->GetAtSize(image.Width(), image.Height(), px8g)
+                                     : nullptr),
+      fBitCount(bitCount), fContent(content) {}
+
+void TIconBitmapWriter::PreparePicture() {
+    if (fBitCount == 1) {
+        fPalette = {{0, 0, 0}, {255, 255, 255}};
+        if (fImage->PixelFormat() != px1g)
+            fCopy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod).Bitmap;
+    } else if (fBitCount <= 8) {
+        fReservesBlack = fContent == TIconContent::OnePictureInSizes && fImage->PixelFormat() != px8p;
+        fIndexed = std::make_unique<TIndexedPicture>(*fImage, (1 << fBitCount) - fReservesBlack);
+        fPalette = fIndexed->Palette();
+        if (fReservesBlack)
+            fPalette.insert(fPalette.begin(), TRGB{});
+        fPalette.resize(size_t(1) << fBitCount);
+    } else if (fImage->PixelFormat() != px24RGB) {
+        fCopy = CopyTo24Bit(*fImage);
+    }
+    if (fCopy)
+        fImage = fCopy.get();
+}
+
+void TIconBitmapWriter::WriteHeader(const TIOParams& params) {
+    const int64_t width = fImage->Width(), height = fImage->Height();
+    const int64_t rowBytes = height * CalcRowLength(width, fBitCount);
+    int64_t imageSize = 0;
+    if (fBitCount <= 8)
+        imageSize = rowBytes + width * height / 8;
+    else if (fBitCount == 24 && fContent == TIconContent::SeveralPictures)
+        imageSize = rowBytes;
+
+    fStream.WriteValue(uint32_t(40));
+    fStream.WriteValue(int32_t(width));
+    fStream.WriteValue(int32_t(height * 2)); // picture and mask
+    fStream.WriteValue(uint16_t(1));
+    fStream.WriteValue(uint16_t(fBitCount));
+    fStream.WriteValue(uint32_t(0)); // not compressed
+    fStream.WriteValue(uint32_t(imageSize));
+    for (int dpi : {params.DpiX(), params.DpiY()})
+        fStream.WriteValue(int32_t(std::min<double>(std::nearbyint(dpi / 2.54 * 100), INT32_MAX)));
+    fStream.WriteValue(uint64_t(0)); // colours used and important
+    for (const TRGB& color : fPalette)
+        fStream.WriteValue(TRGBA{color.b, color.g, color.r, 0});
+}
+
+void TIconBitmapWriter::FillRow(int y, uint8_t* row) {
+    const int width = fImage->Width();
+    if (fIndexed) {
+        std::vector<uint8_t> indexes(static_cast<size_t>(width));
+        fIndexed->GetRow(y, indexes.data());
+        for (int x = 0; fReservesBlack && x < width; ++x)
+            indexes[size_t(x)] = AlphaAt(x, y) == 255 ? uint8_t(indexes[size_t(x)] + 1) : 0;
+        if (fBitCount == 4)
+            PackNibbles(indexes, row);
+        else
+            std::copy(indexes.begin(), indexes.end(), row);
+    } else if (fBitCount == 32) {
+        const TRGB* colors = fImage->Row<TRGB>(y);
+        for (int x = 0; x < width; ++x)
+            reinterpret_cast<TRGBA*>(row)[x] = {colors[x].b, colors[x].g, colors[x].r, AlphaAt(x, y)};
+    } else {
+        CopyPixels(fImage->Scanline(y), row, width, fBitCount);
+    }
+}
+
+void TIconBitmapWriter::WriteMask() {
+    std::vector<uint8_t> row(size_t(CalcRowLength(fImage->Width(), 1)));
+    for (int y = fImage->Height() - 1; y >= 0; --y) {
+        for (int x = 0; x < fImage->Width(); ++x)
+            SetBufferBit(row.data(), x, AlphaAt(x, y) != 255);
+        fStream.WriteBuffer(row.data(), int64_t(row.size()));
+    }
+}
+
+void TIconBitmapWriter::Write(TIOParams& params) {
+    PreparePicture();
+    params.FreeColorMap();
+    if (fIndexed)
+        params.InitColorMap(int(fPalette.size()), fPalette.data());
+    WriteHeader(params);
+    std::vector<uint8_t> row(size_t(CalcRowLength(fImage->Width(), fBitCount)));
+    for (int y = fImage->Height() - 1; y >= 0; --y) {
+        FillRow(y, row.data());
+        fStream.WriteBuffer(row.data(), int64_t(row.size()));
+    }
+    WriteMask();
+}
+
+// ---- The directory ----
+
+// A side of 256 or more is told as 0; the image itself knows better.
+static TIconDirectoryEntry DescribeImage(TSize size, int bitCount) {
+    TIconDirectoryEntry entry = {};
+    entry.Width = uint8_t(size.Width < 256 ? size.Width : 0);
+    entry.Height = uint8_t(size.Height < 256 ? size.Height : 0);
+    if (bitCount >= 24) {
+        entry.Planes = 1;
+        entry.BitCount = uint16_t(bitCount);
+    } else {
+        entry.ColorCount = uint8_t(std::min(1 << bitCount, 255));
+    }
+    return entry;
+}
+
+// `writeImage` writes the image of an index and describes it, but for its place.
+static void WriteIcon(TStream& stream, size_t count, TProgressRec& progress,
+                      const std::function<TIconDirectoryEntry(size_t)>& writeImage) {
+    if (count < 1 || count > UINT16_MAX)
+        throw EImageDataError("ICO", FormatTextDot("an icon can't have %d images", count));
+    std::vector<TIconDirectoryEntry> entries(count);
+    const int64_t start = stream.Position();
+    auto writeDirectory = [&] {
+        stream.WriteValue(TIconDirectoryHeader{0, itIcon, uint16_t(count)});
+        stream.WriteBuffer(entries.data(), int64_t(count * sizeof(TIconDirectoryEntry)));
+    };
+    writeDirectory();
+    TRowProgress images(progress, int64_t(count));
+    int64_t end = stream.Position();
+    for (size_t i = 0; i < count; ++i) {
+        entries[i] = writeImage(i);
+        entries[i].DataOffset = uint32_t(end - start);
+        entries[i].DataSize = uint32_t(stream.Position() - end);
+        end = stream.Position();
+        if (end - start > UINT32_MAX)
+            throw EImageDataError("ICO", "offsets have no room for a file of more than 4 GB");
+        if (!images.Advance())
+            break;
+    }
+    stream.SetPosition(start);
+    writeDirectory();
+    stream.SetPosition(end);
+}
+
+static int BitCountOf(TPXSampleLayout layout) {
+    if (layout.BitsPerSample == 8 && (layout.SamplesPerPixel == 3 || layout.SamplesPerPixel == 4))
+        return 8 * layout.SamplesPerPixel;
+    const bool isSmall =
+        layout.SamplesPerPixel == 1 && (layout.BitsPerSample == 1 || layout.BitsPerSample == 4);
+    return isSmall ? layout.BitsPerSample : 8;
+}
+
+static TIconDirectoryEntry WritePngImage(TStream& stream, TPXBitmap& image, TPXSampleLayout layout,
+                                         const TProgressRec& progress) {
+    TIOParams params;
+    params.BitsPerSample = layout.BitsPerSample;
+    params.SamplesPerPixel = layout.SamplesPerPixel;
+    TProgressRec silent = InitProgressRecNoEventPtr(progress.Aborting, false);
+    PngWriteStream(stream, image, params, silent);
+    // Of these entries the directory has always counted bytes where it means bits.
+    return DescribeImage({image.Width(), image.Height()},
+                         std::max(layout.BitsPerSample * layout.SamplesPerPixel / 8, 1));
+}
+
+void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::span<const int> bitCounts,
+                    std::span<const TSize> sizes, TProgressRec& progress) {
+    RunCodec(progress, [&] {
+        CheckWrittenSize("ICO", bitmap);
+        params.FreeColorMap();
+        const bool isBilevel = bitmap.PixelFormat() == px1g;
+        if (isBilevel)
+            params.BitsPerSample = params.SamplesPerPixel = 1;
+        WriteIcon(stream, sizes.size(), progress, [&](size_t i) {
+            const TSize size = sizes[i];
+            if (size.Width < 1 || size.Height < 1)
+                throw EImageDataError("ICO",
+                                      FormatTextDot("an image of %d x %d pixels", size.Width, size.Height));
+            TPXBitmap image(bitmap);
+            image.Resample(size.Width, size.Height,
+                           isBilevel ? rfNone : PXGlobalSettings().DefaultResampleFilter());
+            const int asked = i < bitCounts.size() ? bitCounts[i] : 0;
+            const TPXSampleLayout layout = asked == 0
+                                               ? TPXSampleLayout{params.BitsPerSample, params.SamplesPerPixel}
+                                               : BitCountToSamples(asked == 15 ? 24 : asked, true);
+            if (params.ICO_Format == pxifPNG)
+                return WritePngImage(stream, image, layout, progress);
+            TIconBitmapWriter(stream, image, BitCountOf(layout), TIconContent::OnePictureInSizes)
+                .Write(params);
+            return DescribeImage(size, BitCountOf(layout));
+        });
+    });
+}
+
+void IcoWriteMultiStream(TStream& stream, const std::vector<TIconImage>& images, TProgressRec& progress) {
+    RunCodec(progress, [&] {
+        WriteIcon(stream, images.size(), progress, [&](size_t i) {
+            TPXBitmap& image = *images[i].Bitmap;
+            TIOParams& params = *images[i].Params;
+            CheckWrittenSize("ICO", image);
+            if (image.PixelFormat() == px1g) {
+                params.BitsPerSample = params.SamplesPerPixel = 1;
+            } else if (image.PixelFormat() != px8p && HasPartialAlpha(image)) {
+                params.BitsPerSample = 8;
+                params.SamplesPerPixel = 4;
+            }
+            const int bitCount = BitCountOf({params.BitsPerSample, params.SamplesPerPixel});
+            TIconBitmapWriter(stream, image, bitCount, TIconContent::SeveralPictures).Write(params);
+            const bool isLarge = std::max(image.Width(), image.Height()) >= 256;
+            return DescribeImage(isLarge ? TSize{256, 256} : TSize{image.Width(), image.Height()}, bitCount);
+        });
+    });
+}
+
+}

@@ -1,0 +1,351 @@
+#include <climits>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/psd/psd.h"
+#include "codecs/psd/psd_channels.h"
+#include "codecs/psd/psd_resources.h"
+#include "foundation/pxsettings.h"
+#include "layers/pxxLayers.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TChannelRecord {
+    int Id;
+    int64_t Length;
+};
+
+struct TLayerRecord {
+    TRect Bounds;
+    std::vector<TChannelRecord> Channels;
+    TPXRenderOperation Operation = pxlNormal;
+    uint8_t Opacity = 255;
+    uint8_t Clipping = 0;
+    uint8_t Flags = 0;
+    TRect MaskBounds;
+    uint8_t MaskOutside = 0; // what the mask is beyond its rectangle
+    QByteArray Name;
+};
+
+struct TLayerPictures {
+    std::unique_ptr<TPXBitmap> Image;
+    std::unique_ptr<TPXBitmap> Mask;
+};
+
+class TPSDReaderContext {
+public:
+    TPSDReaderContext(TStream& stream, TIOParams& params, TProgressRec& progress)
+        : fStream(stream), fParams(params), fProgress(progress) {}
+    void Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLayers);
+
+private:
+    void ReadHeader();
+    void ReadPalette();
+    bool ReadLayerSection(TPsdLayers* layers, bool loadLayers);
+    TLayerRecord ReadLayerRecord();
+    bool IsSelected(const TLayerRecord& record) const;
+    bool ReadLayer(const TLayerRecord& record, TPsdLayers& layers, TRowProgress& progress);
+    bool ReadLayerChannel(const TLayerRecord& record, const TChannelRecord& channel, TLayerPictures& pictures,
+                          TRowProgress& progress);
+    void ReadMergedImage(TPXBitmap& bitmap);
+    void FinishPicture(TPXBitmap& bitmap);
+
+    TPXPixelFormat PixelFormat() const;
+    int ColorChannels() const { return PixelFormatChannelCount(PixelFormat()); }
+    bool IsAlpha(int channel) const;
+    // The end of a block whose length stands at the position.
+    int64_t ReadBlockEnd(int lengthSize);
+
+    TStream& fStream;
+    TIOParams& fParams;
+    TProgressRec& fProgress;
+    TPSDHeader fHeader;
+    std::array<TRGB, 256> fPalette = {};
+    TPsdResources fResources;
+    bool fUsesProfile = false;
+};
+
+}
+
+TPXPixelFormat TPSDReaderContext::PixelFormat() const {
+    if (fHeader.PixelFormat() == pxNull)
+        throw EImageDataError("PSD", FormatTextDot("colour mode %d with %d bits is no known layout",
+                                                   fHeader.Mode, fHeader.Depth));
+    return fHeader.PixelFormat();
+}
+
+// The first channel behind those of the colours is taken for transparency, whatever the document calls it.
+bool TPSDReaderContext::IsAlpha(int channel) const {
+    if (fHeader.Mode == psdBitmap)
+        return false;
+    return channel == PsdAlphaChannel || (channel == ColorChannels() && fHeader.Mode != psdIndexed);
+}
+
+int64_t TPSDReaderContext::ReadBlockEnd(int lengthSize) {
+    const int64_t length = ReadPsdLength(fStream, lengthSize);
+    if (length > BytesLeft(fStream))
+        throw EImageDataError("PSD", FormatTextDot("the file ends inside a block of %d bytes", length));
+    return fStream.Position() + length;
+}
+
+void TPSDReaderContext::ReadHeader() {
+    fHeader = TPSDHeader::Read(fStream);
+    if (fHeader.Version == 0 || std::max(fHeader.Columns, fHeader.Rows) > INT_MAX)
+        throw EImageDataError("PSD", "the file doesn't begin with such a header");
+    fParams.SetImageCount(1);
+    fParams.Width = fParams.OriginalWidth = int(fHeader.Columns);
+    fParams.Height = fParams.OriginalHeight = int(fHeader.Rows);
+    fParams.BitsPerSample = fHeader.Depth;
+    fParams.SamplesPerPixel = fHeader.Channels;
+    fParams.SetDpi(96);
+    fParams.PSD_HasMergedImage = true;
+    fParams.PSD_HasPremultipliedAlpha = false;
+}
+
+void TPSDReaderContext::ReadPalette() {
+    const int64_t end = ReadBlockEnd(4);
+    if (end - fStream.Position() == int64_t(sizeof fPalette))
+        for (uint8_t TRGB::*channel : {&TRGB::r, &TRGB::g, &TRGB::b})
+            for (TRGB& color : fPalette)
+                color.*channel = fStream.ReadValue<uint8_t>();
+    fStream.SetPosition(end);
+}
+
+// Palette, transparent colour and pixel format, when all channels have been read.
+void TPSDReaderContext::FinishPicture(TPXBitmap& bitmap) {
+    if (bitmap.PixelFormat() == px8p) {
+        bitmap.SetPaletteEntries(fPalette);
+        if (fResources.TransparentIndex >= 0 && !bitmap.HasAlphaChannel()) {
+            TPXBitmap& alpha = *bitmap.AlphaChannel();
+            alpha.SetFull(false);
+            for (int y = 0; y < bitmap.Height(); ++y)
+                std::transform(
+                    bitmap.Scanline(y), bitmap.Scanline(y) + bitmap.Width(), alpha.Scanline(y),
+                    [this](uint8_t index) { return index == fResources.TransparentIndex ? 0 : 255; });
+        }
+    }
+    if (bitmap.PixelFormat() == px1g)
+        return;
+    if (fParams.NativePixelFormat) {
+        if (fResources.HasProfile)
+            bitmap.ColorProfile().Assign(fParams.InputICCProfile());
+        return;
+    }
+    if (fUsesProfile)
+        fParams.InputICCProfile().ConvertBitmap(bitmap, px24RGB, fParams.OutputICCProfile());
+    bitmap.SetPixelFormat(px24RGB);
+}
+
+static TPXBitmap& AlphaToFill(TPXBitmap& bitmap) {
+    bitmap.AlphaChannel()->SetFull(false);
+    return *bitmap.AlphaChannel();
+}
+
+// ---- Layers ----
+
+// Empty when it lies where no picture can.
+static TRect ReadRectangle(TStream& stream) {
+    constexpr int Farthest = 1 << 29;
+    int sides[4];
+    for (int& side : sides)
+        side = std::clamp(ReadBigEndian<int32_t>(stream), -Farthest, Farthest);
+    const auto [top, left, bottom, right] = sides;
+    return right > left && bottom > top ? TRect{left, top, right, bottom} : TRect{};
+}
+
+TLayerRecord TPSDReaderContext::ReadLayerRecord() {
+    TLayerRecord record;
+    record.Bounds = ReadRectangle(fStream);
+    for (int count = ReadBigEndian<uint16_t>(fStream); count > 0; --count) {
+        const int id = ReadBigEndian<int16_t>(fStream);
+        record.Channels.push_back({id, ReadPsdLength(fStream, fHeader.LengthSize())});
+    }
+    record.Operation = PsdBlendKeyToOperation(fStream.ReadBytes(8).mid(4));
+    record.Opacity = fStream.ReadValue<uint8_t>();
+    record.Clipping = fStream.ReadValue<uint8_t>();
+    record.Flags = fStream.ReadValue<uint8_t>();
+    fStream.ReadValue<uint8_t>();
+
+    const int64_t end = ReadBlockEnd(4);
+    if (end > fStream.Position()) {
+        const int64_t maskEnd = ReadBlockEnd(4);
+        if (maskEnd - fStream.Position() > 16) {
+            record.MaskBounds = ReadRectangle(fStream);
+            record.MaskOutside = fStream.ReadValue<uint8_t>();
+        }
+        fStream.SetPosition(maskEnd);
+        fStream.SetPosition(ReadBlockEnd(4)); // blending ranges
+        record.Name = fStream.ReadBytes(fStream.ReadValue<uint8_t>());
+    }
+    fStream.SetPosition(end);
+    return record;
+}
+
+bool TPSDReaderContext::IsSelected(const TLayerRecord& record) const {
+    return fParams.PSD_SelectLayer.isEmpty() || fParams.PSD_SelectLayer == record.Name;
+}
+
+static const TRect& BoundsOf(const TLayerRecord& record, const TChannelRecord& channel) {
+    return channel.Id == PsdMaskChannel ? record.MaskBounds : record.Bounds;
+}
+
+bool TPSDReaderContext::ReadLayerChannel(const TLayerRecord& record, const TChannelRecord& channel,
+                                         TLayerPictures& pictures, TRowProgress& progress) {
+    const TRect& bounds = BoundsOf(record, channel);
+    const bool isMask = channel.Id == PsdMaskChannel && fHeader.Mode != psdBitmap;
+    const bool isColor = channel.Id >= 0 && channel.Id < ColorChannels();
+    if (bounds.Width() == 0 || channel.Length <= 2 || !(isMask || isColor || IsAlpha(channel.Id)))
+        return true;
+
+    // Thousands of layers may each claim a picture: none gets memory that its own data doesn't account for.
+    TPsdChannelReader reader(fStream, fHeader, channel.Length, bounds.Width(), bounds.Height());
+    if (!reader.IsLongEnough())
+        throw EImageDataError("PSD", FormatTextDot("%d bytes can't hold a layer of %d x %d pixels",
+                                                   channel.Length, bounds.Width(), bounds.Height()));
+    std::unique_ptr<TPXBitmap>& bitmap = isMask ? pictures.Mask : pictures.Image;
+    if (!bitmap) {
+        bitmap = std::make_unique<TPXBitmap>();
+        AllocateImage(*bitmap, "PSD", bounds.Width(), bounds.Height(), isMask ? px8g : PixelFormat(),
+                      reader.Data(1), 0);
+    }
+    return reader.ReadChannel(isMask || isColor ? *bitmap : AlphaToFill(*bitmap), isColor ? channel.Id : 0,
+                              progress);
+}
+
+static std::unique_ptr<TPXLayer> MakeLayer(std::unique_ptr<TPXBitmap> bitmap, const TRect& bounds) {
+    auto layer = std::make_unique<TPXImageLayer>(nullptr, std::move(bitmap));
+    layer->SetPosX(bounds.Left);
+    layer->SetPosY(bounds.Top);
+    return layer;
+}
+
+// Our masks hide what lies beyond them. One that doesn't in the file is widened to the size of its layer.
+static std::unique_ptr<TPXLayer> MakeMaskLayer(std::unique_ptr<TPXBitmap> mask, const TLayerRecord& record) {
+    const TRect &own = record.MaskBounds, &layer = record.Bounds;
+    const bool widens = record.MaskOutside != 0 && (own.Left > layer.Left || own.Top > layer.Top ||
+                                                    own.Right < layer.Right || own.Bottom < layer.Bottom);
+    if (widens) {
+        auto wide = std::make_unique<TPXBitmap>(layer.Width(), layer.Height(), px8g, record.MaskOutside);
+        mask->CopyRectTo(*wide, 0, 0, own.Left - layer.Left, own.Top - layer.Top, own.Width(), own.Height());
+        mask = std::move(wide);
+    }
+    std::unique_ptr<TPXLayer> result = MakeLayer(std::move(mask), widens ? layer : own);
+    result->SetIsMask(true);
+    result->SetVisible(false);
+    return result;
+}
+
+// A layer without pixels (a group, an adjustment) is left out, and its mask with it.
+bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers, TRowProgress& progress) {
+    TLayerPictures pictures;
+    for (const TChannelRecord& channel : record.Channels) {
+        const int64_t end = fStream.Position() + channel.Length;
+        if (IsSelected(record) && !ReadLayerChannel(record, channel, pictures, progress))
+            return false;
+        fStream.SetPosition(std::min(end, fStream.Size()));
+    }
+    if (!pictures.Image)
+        return true;
+    FinishPicture(*pictures.Image);
+    TPXLayer& layer = *layers.emplace_back(MakeLayer(std::move(pictures.Image), record.Bounds));
+    layer.SetOperation(record.Operation);
+    layer.SetOpacity(record.Opacity / 255.0);
+    layer.SetCropped(record.Clipping != 0);
+    layer.SetName(AnsiToText(record.Name));
+    layer.SetVisible(!(record.Flags & PsdHiddenFlag));
+    if (pictures.Mask)
+        layers.push_back(MakeMaskLayer(std::move(pictures.Mask), record));
+    return true;
+}
+
+// False when the caller wants to stop.
+bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
+    const int64_t end = ReadBlockEnd(fHeader.LengthSize());
+    int count = 0;
+    if (end > fStream.Position() && ReadPsdLength(fStream, fHeader.LengthSize()) > 0)
+        count = ReadBigEndian<int16_t>(fStream);
+    fParams.PSD_HasPremultipliedAlpha = count < 0;
+    count = std::abs(count);
+
+    std::vector<TLayerRecord> records;
+    int64_t rowCount = 0;
+    for (int i = 0; layers && (loadLayers || count == 1) && i < count; ++i) {
+        const TLayerRecord& record = records.emplace_back(ReadLayerRecord());
+        for (const TChannelRecord& channel : record.Channels)
+            rowCount += IsSelected(record) ? BoundsOf(record, channel).Height() : 0;
+    }
+    // A layer that is read only for its transparency comes before the merged picture, which reports.
+    TProgressRec silent = InitProgressRecNoEventPtr(fProgress.Aborting, false);
+    TRowProgress progress(loadLayers ? fProgress : silent, rowCount);
+    for (const TLayerRecord& record : records)
+        if (!ReadLayer(record, *layers, progress))
+            return false;
+    fStream.SetPosition(end);
+    return true;
+}
+
+// ---- The document ----
+
+void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap) {
+    if (fHeader.Channels < ColorChannels())
+        throw EImageDataError("PSD", FormatTextDot("%d channels are too few for colour mode %d",
+                                                   fHeader.Channels, fHeader.Mode));
+    const int channels = ColorChannels() + (fHeader.Channels > ColorChannels() && IsAlpha(ColorChannels()));
+    TPsdChannelReader reader(fStream, fHeader, BytesLeft(fStream), int(fHeader.Columns),
+                             fHeader.Rows * fHeader.Channels);
+    // The format of the file may be one that the caller's bitmap can't hold.
+    TPXBitmap picture;
+    AllocateImage(picture, "PSD", fHeader.Columns, fHeader.Rows, PixelFormat(), reader.Data(channels), 0);
+    RunCodec(fProgress, [&] {
+        TRowProgress progress(fProgress, fHeader.Rows * channels);
+        for (int channel = 0; channel < ColorChannels(); ++channel)
+            if (!reader.ReadChannel(picture, channel, progress))
+                return;
+        if (channels > ColorChannels())
+            reader.ReadChannel(AlphaToFill(picture), 0, progress);
+    });
+    FinishPicture(picture);
+    if (bitmap.EncapsulatedFromTBitmap())
+        bitmap.AssignEx(picture, false);
+    else
+        picture.SwitchTo(bitmap);
+}
+
+void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLayers) {
+    ReadHeader();
+    ReadPalette();
+    fResources = ReadPsdResources(fStream, fParams);
+    if (merged && fParams.GetThumbnail() && fResources.HasThumbnail) {
+        merged->AssignEx(*fParams.EXIF_Bitmap(), false);
+        return;
+    }
+    // Asked once: the first picture that is converted marks the profile as applied.
+    fUsesProfile = fResources.HasProfile && PXGlobalSettings().EnableCMS() &&
+                   fParams.InputICCProfile().IsValid() && !fParams.InputICCProfile().IsApplied() &&
+                   fParams.OutputICCProfile().IsValid();
+
+    const bool selectsLayer = !fParams.PSD_SelectLayer.isEmpty();
+    loadLayers = loadLayers || selectsLayer || !fParams.PSD_HasMergedImage;
+    const size_t countBefore = layers ? layers->size() : 0;
+    if (!ReadLayerSection(layers, loadLayers))
+        return;
+    const bool hasLayers = layers && layers->size() > countBefore;
+    if (layers && selectsLayer && !hasLayers)
+        throw EImageDataError("PSD", FormatTextDot("there is no layer \"%s\"", fParams.PSD_SelectLayer));
+    if (merged && !selectsLayer && !(loadLayers && hasLayers))
+        ReadMergedImage(*merged);
+}
+
+void PsdReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                   TPsdLayers* layers, bool loadLayers) {
+    RunCodec(progress, [&] {
+        NotifyProgress(progress, 0);
+        TPSDReaderContext(stream, params, progress).Read(bitmap, layers, loadLayers);
+    });
+}
+
+}

@@ -1,0 +1,204 @@
+#include "codecs/psd/psd_resources.h"
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/metadata_blocks.h"
+#include "codecs/psd/psd_format.h"
+#include "foundation/pxsettings.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+namespace {
+
+enum TResourceId : uint16_t {
+    ridResolution = 1005,
+    ridIPTC = 1028,
+    ridThumbnail = 1036,
+    ridProfile = 1039,
+    ridTransparentIndex = 1047,
+    ridVersion = 1057,
+    ridEXIF = 1058,
+    ridXMP = 1060,
+};
+
+constexpr int ThumbnailHeaderSize = 28;
+
+}
+
+// ---- Reading ----
+
+// A damaged one is no fault of the picture.
+static bool ReadThumbnail(const QByteArray& jpeg, TIOParams& params) {
+    constexpr int LongestSide = 4096;
+    TIOParams jpegParams;
+    jpegParams.GetMetaData = false;
+    auto read = [&](TPXBitmap* bitmap) {
+        TMemoryStream stream(jpeg);
+        std::atomic<bool> failed = false;
+        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        JpegReadStream(stream, bitmap, jpegParams, progress);
+        return !failed;
+    };
+    auto thumbnail = std::make_unique<TPXBitmap>();
+    if (!read(nullptr) || std::max(jpegParams.Width, jpegParams.Height) > LongestSide ||
+        !read(thumbnail.get()))
+        return false;
+    params.SetEXIF_Bitmap(std::move(thumbnail));
+    return true;
+}
+
+static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResources& found) {
+    const int dpiX = params.DpiX(), dpiY = params.DpiY();
+    std::unique_ptr<TPXBitmap> thumbnail;
+    if (found.HasThumbnail)
+        thumbnail = std::make_unique<TPXBitmap>(*params.EXIF_Bitmap());
+    if (ParseExifBlock(data, params, IsExifMarker(data)))
+        params.UpdateDpi(dpiX, dpiY);
+    if (thumbnail)
+        params.SetEXIF_Bitmap(std::move(thumbnail));
+}
+
+static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsdResources& found) {
+    auto wordAt = [&](int offset) { return qFromBigEndian<uint16_t>(data.constData() + offset); };
+    switch (id) {
+    case ridResolution: // 16 bits before and 16 behind the point
+        if (data.size() >= 16)
+            params.UpdateDpi(wordAt(0), wordAt(8));
+        break;
+    case ridIPTC:
+        params.IPTC_Info().LoadFromStandardBuffer(data);
+        break;
+    case ridThumbnail:
+        if (data.size() > ThumbnailHeaderSize)
+            found.HasThumbnail = ReadThumbnail(data.mid(ThumbnailHeaderSize), params);
+        break;
+    case ridProfile:
+        params.InputICCProfile().LoadFromBuffer(data);
+        found.HasProfile = true;
+        break;
+    case ridTransparentIndex:
+        if (data.size() >= 2)
+            found.TransparentIndex = wordAt(0);
+        break;
+    case ridVersion:
+        if (data.size() > 4)
+            params.PSD_HasMergedImage = data[4] != 0;
+        break;
+    case ridEXIF:
+        if (params.GetMetaData)
+            ReadEXIF(data, params, found);
+        break;
+    case ridXMP:
+        params.SetXMP_Info(data);
+        break;
+    }
+}
+
+TPsdResources ReadPsdResources(TStream& stream, TIOParams& params) {
+    constexpr int SmallestBlock = 12;
+    const int64_t length = ReadPsdLength(stream, 4), end = stream.Position() + length;
+    std::vector<int> wanted = {ridResolution,       ridIPTC,    ridThumbnail, ridProfile,
+                               ridTransparentIndex, ridVersion, ridEXIF,      ridXMP};
+    TPsdResources found;
+    while (std::min(end - stream.Position(), BytesLeft(stream)) >= SmallestBlock &&
+           stream.ReadBytes(4) == "8BIM") {
+        const int id = ReadBigEndian<uint16_t>(stream);
+        stream.ReadBytes(stream.ReadValue<uint8_t>() | 1); // the name, even with the byte of its length
+        const int64_t size = ReadPsdLength(stream, 4), next = stream.Position() + size + size % 2;
+        if (size > BytesLeft(stream))
+            break;
+        if (size > 0 && std::erase(wanted, id) > 0)
+            TakeResource(id, stream.ReadBytes(size), params, found);
+        stream.SetPosition(std::min(next, stream.Size()));
+    }
+    stream.SetPosition(std::min(end, stream.Size()));
+    return found;
+}
+
+// ---- Writing ----
+
+static void WriteResource(TStream& stream, TResourceId id, const QByteArray& data) {
+    if (data.isEmpty())
+        return;
+    stream.WriteBytes("8BIM");
+    WriteBigEndian<uint16_t>(stream, id);
+    WriteBigEndian<uint16_t>(stream, 0); // no name
+    WritePsdLength(stream, 4, data.size());
+    stream.WriteBytes(data);
+    if (data.size() % 2 == 1)
+        stream.WriteValue(uint8_t(0));
+}
+
+static QByteArray ResolutionBlock(const TIOParams& params) {
+    TMemoryStream block;
+    for (int dpi : {params.DpiX(), params.DpiY()})
+        for (int word : {std::min(dpi, 0x7FFF), 0, 1, 1}) // no fraction; shown in inches
+            WriteBigEndian<uint16_t>(block, uint16_t(word));
+    return block.Bytes();
+}
+
+// The last entry of the palette is declared transparent, unless that would make holes in the picture.
+static QByteArray TransparentIndexBlock(const TPXBitmap& merged) {
+    constexpr uint8_t Index = 255;
+    if (merged.PixelFormat() != px8p)
+        return {};
+    for (int y = 0; y < merged.Height(); ++y)
+        if (std::count(merged.Scanline(y), merged.Scanline(y) + merged.Width(), Index) > 0)
+            return {};
+    return QByteArray(1, '\0') + char(Index);
+}
+
+static QByteArray ThumbnailBlock(TPXBitmap* thumbnail) {
+    if (!thumbnail || thumbnail->IsEmpty())
+        return {};
+    TMemoryStream jpeg;
+    TIOParams jpegParams;
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    JpegWriteStream(jpeg, *thumbnail, jpegParams, progress);
+    if (failed)
+        return {};
+    const int64_t width = thumbnail->Width(), height = thumbnail->Height();
+    TMemoryStream block;
+    for (int64_t number : {int64_t(1), width, height, width * 3, width * height * 3, jpeg.Size()})
+        WriteBigEndian<uint32_t>(block, uint32_t(number));
+    WriteBigEndian<uint16_t>(block, 24); // bits a pixel
+    WriteBigEndian<uint16_t>(block, 1);  // planes
+    return block.Bytes() + jpeg.Bytes();
+}
+
+static QByteArray VersionBlock(const TIOParams& params) {
+    TMemoryStream block;
+    WriteBigEndian<uint32_t>(block, 1);
+    block.WriteValue(uint8_t(params.PSD_HasMergedImage));
+    const QString writer = "Pixolan " + TPXVersion().VersionStr();
+    for (const QString& name : {writer, QString(writer + " 2025")}) {
+        WriteBigEndian<uint32_t>(block, uint32_t(name.size()));
+        for (QChar character : name)
+            WriteBigEndian<uint16_t>(block, character.unicode());
+    }
+    WriteBigEndian<uint32_t>(block, 1);
+    return block.Bytes();
+}
+
+void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merged) {
+    TPsdLengthField length(stream, 4);
+    WriteResource(stream, ridResolution, ResolutionBlock(params));
+    WriteResource(stream, ridTransparentIndex, TransparentIndexBlock(merged));
+    if (params.IPTC_Info().Count() > 0)
+        WriteResource(stream, ridIPTC, params.IPTC_Info().SaveToStandardBuffer(false));
+    if (params.InputICCProfile_Assigned())
+        WriteResource(stream, ridProfile, params.InputICCProfile().Raw());
+    WriteResource(stream, ridThumbnail, ThumbnailBlock(params.EXIF_Bitmap()));
+    WriteResource(stream, ridVersion, VersionBlock(params));
+    WriteResource(stream, ridXMP, params.XMP_Info());
+    // EXIF
+    length.Fill();
+}
+
+}

@@ -1,0 +1,221 @@
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/psd/psd.h"
+#include "codecs/psd/psd_channels.h"
+#include "codecs/psd/psd_layers.h"
+#include "codecs/psd/psd_resources.h"
+#include "layers/pxxLayers.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TWrittenLayer {
+    const TPXLayer* Source;
+    TPsdPicture Image;
+    TPsdPicture Mask = {};
+    // In the order of the file, and where the record waits for the length of each.
+    std::vector<TPsdChannel> Channels = {};
+    std::vector<TPsdLengthField> Lengths = {};
+};
+
+class TPsdWriter {
+public:
+    TPsdWriter(TStream& stream, TPXBitmap& merged, TIOParams& params);
+    void Write(const std::vector<TPXLayer*>& layers, TProgressRec& progress);
+
+private:
+    void PrepareLayers(const std::vector<TPXLayer*>& layers);
+    int64_t CountRows() const;
+    void WritePalette();
+    bool WriteLayerSection(TRowProgress& progress);
+    void WriteLayerRecord(TWrittenLayer& layer);
+    void WriteRectangle(const TRect& bounds);
+    void WriteMergedImage(TRowProgress& progress);
+
+    TStream& fStream;
+    TPXBitmap& fMerged;
+    TIOParams& fParams;
+    TPSDHeader fHeader;
+    std::vector<TWrittenLayer> fLayers;
+};
+
+}
+
+static TPsdMode ModeOf(TPXPixelFormat format) {
+    switch (format) {
+    case px1g:
+        return psdBitmap;
+    case px8p:
+        return psdIndexed;
+    case px8g:
+    case px16g:
+        return psdGray;
+    case px24RGB:
+    case px32RGB:
+    case px48RGB:
+        return psdRGB;
+    case pxCMYK:
+        return psdCMYK;
+    case pxCIELab:
+        return psdLab;
+    default:
+        throw EImageDataError("PSD", "there is no colour mode for this pixel format");
+    }
+}
+
+TPsdWriter::TPsdWriter(TStream& stream, TPXBitmap& merged, TIOParams& params)
+    : fStream(stream), fMerged(merged),
+      fParams(params), fHeader{.Version = params.PSD_LargeDocumentFormat ? 2 : 1,
+                               .Channels = merged.ChannelCount(),
+                               .Rows = merged.Height(),
+                               .Columns = merged.Width(),
+                               .Depth = merged.BitCount() / merged.ChannelCount(),
+                               .Mode = ModeOf(merged.PixelFormat())} {}
+
+// ---- Layers ----
+
+void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers) {
+    if (fHeader.Mode == psdBitmap) // such documents have none
+        return;
+    for (size_t i = 0; i < layers.size(); ++i) {
+        if (layers[i]->IsMask())
+            continue;
+        TWrittenLayer layer{layers[i], RenderPsdLayer(*layers[i], fMerged)};
+        if (i + 1 < layers.size() && layers[i + 1]->IsMask())
+            layer.Mask = RenderPsdLayer(*layers[i + 1], fMerged);
+        if (layer.Image.Bitmap)
+            fLayers.push_back(std::move(layer));
+    }
+    if (fLayers.size() > INT16_MAX)
+        throw EImageDataError("PSD", FormatTextDot("a document holds at most %d layers", INT16_MAX));
+}
+
+void TPsdWriter::WriteRectangle(const TRect& bounds) {
+    for (int side : {bounds.Top, bounds.Left, bounds.Bottom, bounds.Right})
+        WriteBigEndian<int32_t>(fStream, side);
+}
+
+// One byte of length, then the text.
+static QByteArray ShortName(const QString& name) {
+    constexpr int Longest = 255;
+    const QByteArray text = TextToAnsiField(name, Longest).left(TextToAnsi(name).size());
+    return char(text.size()) + text;
+}
+
+void TPsdWriter::WriteLayerRecord(TWrittenLayer& layer) {
+    TPXBitmap& bitmap = *layer.Image.Bitmap;
+    const TPXLayer& source = *layer.Source;
+    WriteRectangle(layer.Image.Bounds());
+    WriteBigEndian<uint16_t>(fStream, uint16_t(1 + bitmap.ChannelCount() + (layer.Mask.Bitmap ? 1 : 0)));
+    auto addChannel = [&](int id, const TPXBitmap* plane) {
+        WriteBigEndian<int16_t>(fStream, int16_t(id));
+        layer.Channels.push_back({plane, std::max(id, 0)});
+        layer.Lengths.emplace_back(fStream, fHeader.LengthSize());
+    };
+    addChannel(PsdAlphaChannel, bitmap.AlphaChannel());
+    for (int channel = 0; channel < bitmap.ChannelCount(); ++channel)
+        addChannel(channel, &bitmap);
+    if (layer.Mask.Bitmap)
+        addChannel(PsdMaskChannel, layer.Mask.Bitmap.get());
+
+    fStream.WriteBytes("8BIM" + OperationToPsdBlendKey(source.Operation()));
+    fStream.WriteValue(uint8_t(std::clamp(source.CombinedOpacity(), 0.0, 1.0) * 255 + 1e-9));
+    fStream.WriteValue(uint8_t(source.Cropped() && &layer != &fLayers.front())); // clipped to what lies below
+    fStream.WriteValue(uint8_t(source.Visible() ? 0 : PsdHiddenFlag));
+    fStream.WriteValue(uint8_t(0));
+
+    TPsdLengthField extraLength(fStream, 4), maskLength(fStream, 4);
+    if (layer.Mask.Bitmap) {
+        WriteRectangle(layer.Mask.Bounds());
+        fStream.WriteValue(uint32_t(0)); // hides what lies outside; no flags
+        maskLength.Fill();
+    }
+    WritePsdLength(fStream, 4, 0); // blending ranges
+    fStream.WriteBytes(ShortName(source.Name()));
+    fStream.WriteBytes(QByteArray(-extraLength.Counted() & 3, '\1'));
+    extraLength.Fill();
+}
+
+// False when the caller wants to stop.
+bool TPsdWriter::WriteLayerSection(TRowProgress& progress) {
+    TPsdLengthField sectionLength(fStream, fHeader.LengthSize());
+    if (fLayers.empty())
+        return true;
+    TPsdLengthField layersLength(fStream, fHeader.LengthSize());
+    WriteBigEndian<int16_t>(fStream, int16_t(fLayers.size()));
+    for (TWrittenLayer& layer : fLayers)
+        WriteLayerRecord(layer);
+    for (TWrittenLayer& layer : fLayers)
+        for (size_t i = 0; i < layer.Channels.size(); ++i) {
+            const int64_t start = fStream.Position();
+            if (!WritePsdChannels(fStream, fHeader, {&layer.Channels[i], 1}, progress))
+                return false;
+            layer.Lengths[i].Fill(fStream.Position() - start);
+        }
+    fStream.WriteBytes(QByteArray(layersLength.Counted() % 2, '\0'));
+    layersLength.Fill();
+    WritePsdLength(fStream, 4, 0); // no mask of the whole document
+    sectionLength.Fill();
+    return true;
+}
+
+// ---- The document ----
+
+int64_t TPsdWriter::CountRows() const {
+    int64_t rows = fHeader.Rows * fHeader.Channels;
+    for (const TWrittenLayer& layer : fLayers)
+        rows += int64_t(layer.Image.Bitmap->Height()) * (layer.Image.Bitmap->ChannelCount() + 1) +
+                layer.Mask.Bounds().Height();
+    return rows;
+}
+
+void TPsdWriter::WritePalette() {
+    TPsdLengthField length(fStream, 4);
+    for (uint8_t TRGB::*channel : {&TRGB::r, &TRGB::g, &TRGB::b})
+        for (int i = 0; i < fMerged.PaletteLength(); ++i)
+            fStream.WriteValue(fMerged.Palette(i).*channel);
+    length.Fill();
+}
+
+// The section must be there even when the document is to have no merged picture: then it is white.
+void TPsdWriter::WriteMergedImage(TRowProgress& progress) {
+    TPXBitmap white;
+    if (!fParams.PSD_HasMergedImage) {
+        if (!white.Allocate(fMerged.Width(), fMerged.Height(), px24RGB, clWhite))
+            throw std::bad_alloc();
+        white.SetPixelFormat(fMerged.PixelFormat());
+    }
+    std::vector<TPsdChannel> channels;
+    for (int channel = 0; channel < fHeader.Channels; ++channel)
+        channels.push_back({fParams.PSD_HasMergedImage ? &fMerged : &white, channel});
+    WritePsdChannels(fStream, fHeader, channels, progress);
+}
+
+void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TProgressRec& progress) {
+    PrepareLayers(layers);
+    if (fLayers.empty())
+        fParams.PSD_HasMergedImage = true;
+    fHeader.Write(fStream);
+    WritePalette();
+    WritePsdResources(fStream, fParams, fMerged);
+    TRowProgress rows(progress, CountRows());
+    if (WriteLayerSection(rows))
+        WriteMergedImage(rows);
+}
+
+void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
+                    const std::vector<TPXLayer*>& layers) {
+    RunCodec(progress, [&] {
+        CheckWrittenSize("PSD", bitmap);
+        TPsdWriter writer(stream, bitmap, params);
+        if (!layers.empty() || !bitmap.HasAlphaChannel())
+            return writer.Write(layers, progress);
+        TPXImageLayer only(nullptr, std::make_unique<TPXBitmap>(bitmap));
+        params.PSD_HasMergedImage = true;
+        writer.Write({&only}, progress);
+    });
+}
+
+}
