@@ -24,6 +24,13 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/png/png.h"
+#include "codecs/guard.h"
+#include "codecs/psd/psd.h"
+#include "codecs/simple/pcx.h"
+#include "codecs/simple/pnm.h"
+#include "codecs/simple/tga.h"
+#include "codecs/simple/wbmp.h"
+#include "layers/pxxLayers.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/pxsettings.h"
 #include "foundation/work/progress.h"
@@ -64,6 +71,10 @@ const TFormat Formats[] = {
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          DicomReadStream(stream, &result.Bitmap, params, progress);
      }},
+    {"dcx", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         DcxReadPage(stream, &result.Bitmap, params, progress);
+     }},
     {"gif", 0,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          int frames = 0;
@@ -81,9 +92,31 @@ const TFormat Formats[] = {
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          J2kReadStream(stream, &result.Bitmap, params, progress);
      }},
+    {"pcx", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         PcxReadStream(stream, &result.Bitmap, params, progress, stream.Size());
+     }},
     {"png", 0,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          PngReadStream(stream, &result.Bitmap, params, progress);
+     }},
+    {"pnm", 1,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         PxmReadStream(stream, &result.Bitmap, params, progress);
+     }},
+    {"psd", 2,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         TPsdLayers layers;
+PsdReadStream(stream, &result.Bitmap, params, progress, &layers, false);
+RunCodec(progress, [&] { CompletePsdPicture(result.Bitmap, {params.Width, params.Height}, layers); });
+     }},
+    {"tga", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         TgaReadStream(stream, &result.Bitmap, params, progress, &result.Alpha);
+     }},
+    {"wbmp", 0,
+     [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
+         WbmpReadStream(stream, &result.Bitmap, params, progress);
      }},
     {"tiff", 1,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {

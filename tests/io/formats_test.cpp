@@ -51,7 +51,9 @@ TEST_F(Formats, AreFoundByExtension) {
 }
 
 TEST_F(Formats, HaveTheirPlaceAmongTheOthers) {
-    RegisterFormatMethods(ioTGA, {.SaveToFile = [](TPixolanIO&, const QString&) {}});
+    const TPXFormatMethods methods = MethodsOf(ioTGA);
+    UnregisterFileFormat(ioTGA);
+    RegisterFormatMethods(ioTGA, methods);
     std::vector<TIOFileType> types;
     for (const auto& format : *PXGlobalSettings().FileFormats())
         types.push_back(format->FileType);
@@ -59,7 +61,6 @@ TEST_F(Formats, HaveTheirPlaceAmongTheOthers) {
     EXPECT_LT(at(ioWMF), at(ioTGA));
     EXPECT_LT(at(ioTGA), at(ioPS));
     EXPECT_LT(at(ioPS), at(ioTINY));
-    UnregisterFileFormat(ioTGA);
 }
 
 TEST_F(Formats, AreOfferedByFileDialogs) {
@@ -69,6 +70,25 @@ TEST_F(Formats, AreOfferedByFileDialogs) {
     const QString filter = "All (*.png;*.bmp)|*.png;*.bmp|PNG (*.png)|*.png|BMP (*.bmp)|*.bmp";
     EXPECT_EQ(FindFilterIndexOfFileType(filter, ioBMP, true), 3);
     EXPECT_EQ(FindFilterIndexOfFileType(filter, 0, true), 0);
+}
+
+TEST_F(Formats, MakeTheFilterOfFileDialogs) {
+    const QString jpeg = "JPEG Image (*.jpeg;*.jpg)|*.jpeg;*.jpg;*.jpe;*.jif;*.jfif", own = "Mine|*.my;*.mine";
+    const QStringList open = BuildFileDialogFilter(false, pxsfImagesAndVideos, ioJPEG, 2, own).split('|');
+    ASSERT_EQ(open.size(), 8);
+    EXPECT_EQ(open.first(4).join('|'), jpeg + '|' + own);
+    EXPECT_EQ(open[4], "All Image Files (*.jpeg;*.png;*.bmp;*.tiff;*.gif...)");
+    EXPECT_TRUE(open[5].startsWith("*.jpeg;*.jpg;*.png;") && open[5].endsWith(";*.wmv;*.my;*.mine"));
+    EXPECT_EQ(open.last(2).join('|'), "All Files (*.*)|*.*");
+
+    const QString save = BuildFileDialogFilter(true, pxsfImagesOnly, 0, 0, {});
+    EXPECT_TRUE(save.startsWith(jpeg + "|Portable Network Graphics (*.png)|*.png|Windows Bitmap (*.bmp)|"));
+    EXPECT_EQ(save.count("PostScript"), 1);
+    EXPECT_FALSE(save.contains("*.cur") || save.contains("*.avi") || save.contains("*.*"));
+
+    const QString multi = BuildFileDialogFilter(false, pxsfMultiImagesOnly, 0, 0, {});
+    EXPECT_TRUE(multi.startsWith("All Multi-Image Files (*.tiff;*.gif;*.ico;"));
+    EXPECT_TRUE(multi.contains("|*.dcx") && !multi.contains("*.png"));
 }
 
 TEST_F(Formats, AreSavedByAFixedTable) {

@@ -29,9 +29,9 @@ static TSize WantedSize(const TIOParams& params, bool enabled) {
             enabled && params.LoadToHeight > 0 ? params.LoadToHeight : -1};
 }
 
-static bool IsForAnyThread(TIOFileType fileType) {
+static bool IsForAnyThread(TPixolanIO& io, TIOFileType fileType) {
     const TPXFormatMethods* methods = FindFormatMethods(fileType);
-    return !methods || methods->AnyThread;
+    return !methods || (methods->AnyThread && !(methods->LoadsOnGuiThread && methods->LoadsOnGuiThread(io)));
 }
 
 // The index that comes with a name is for that file alone.
@@ -51,7 +51,7 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
     if (GetURLProtocol(file.Name) != pxurlNone)
         return LoadFromURL(fileName);
     const TIOFileType named = GetFileTypeByFileName(file.Name);
-    if (IsForAnyThread(named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
+    if (IsForAnyThread(*this, named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
         return named != ioTIFF && named != ioGIF;
     return LoadIndexed(file.Name, file.Index, [&] {
         std::exception_ptr error;
@@ -78,7 +78,7 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
     if (GetURLProtocol(file.Name) != pxurlNone)
         return LoadFromURL(fileName);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileFormat);
-    if (IsForAnyThread(fileFormat) && LoadLater([=, this] { LoadFromFile(fileName, fileFormat); }))
+    if (IsForAnyThread(*this, fileFormat) && LoadLater([=, this] { LoadFromFile(fileName, fileFormat); }))
         return fileFormat != ioTIFF && fileFormat != ioGIF && (!format || format->InternalFormat);
     return LoadIndexed(file.Name, file.Index, [&] {
         LoadAs(file.Name, fileFormat != 0 ? fileFormat : DetectFileFormat(file.Name, dmContent));
@@ -116,7 +116,8 @@ bool TPixolanIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
         if (fileFormat == 0)
             return RunOperation([this] { SetAborting(true); });
     }
-    if (IsForAnyThread(fileFormat) && Queued([=, this, &stream] { LoadFromStream(stream, fileFormat); }))
+    if (IsForAnyThread(*this, fileFormat) &&
+        Queued([=, this, &stream] { LoadFromStream(stream, fileFormat); }))
         return true;
     return RunOperation([&] {
         const TIOFileType fileType = fileFormat != 0 ? fileFormat : DetectStreamFormat(stream);

@@ -1,6 +1,7 @@
 // Chooses the writer by type or by extension.
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 
@@ -22,7 +23,7 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         return;
     if (imageFormat < 1)
         imageFormat = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    if (imageFormat == ioWEBP && PXGlobalSettings().PlugInAvailable({pxpiImageMagick}))
+    if (imageFormat == ioWEBP && GetFileFormatInfoByType(ioPlugInWebP))
         imageFormat = ioPlugInWebP;
     imageFormat = TypeOrDefault(imageFormat, *this);
     if (NeedsBitmap(imageFormat))

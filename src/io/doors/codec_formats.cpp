@@ -60,6 +60,20 @@ static const TCodecFormat ICOFormat = {
         [](TCodecLoad& load) {
             IcoReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, &load.AlphaMask);
         },
+    .Write =
+        [](TCodecSave& save) {
+            TIOParams& params = save.Params;
+            auto& sizes = params.ICO_Sizes;
+            if (sizes[0].Width <= 0) {
+                sizes = {TSize{save.Bitmap.Width(), save.Bitmap.Height()}};
+                params.ICO_BitCount[0] = save.Bitmap.BitCount();
+            }
+            const auto unused =
+                std::find_if(sizes.begin(), sizes.end(), [](TSize size) { return size.Width <= 0; });
+            IcoWriteStream(save.Stream, save.Bitmap, params, params.ICO_BitCount, {sizes.begin(), unused},
+                           save.Progress);
+        },
+    .WrittenFormats = {px1g, px24RGB},
 };
 
 static const TCodecFormat JpegFormat = {
@@ -99,6 +113,7 @@ PX_LOAD_METHODS(CUR)
 PX_COUNTING_LOAD_METHODS(GIF)
 PX_SAVE_METHODS(GIF)
 PX_LOAD_METHODS(ICO)
+PX_SAVE_METHODS(ICO)
 PX_LOAD_METHODS(Jpeg)
 PX_SAVE_METHODS(Jpeg)
 PX_LOAD_METHODS(PNG)
@@ -115,6 +130,10 @@ void RegisterCodecFormats() {
     OpenMetafileDoor();
     OpenSVGDoor();
     OpenWebPDoor();
+    OpenSimpleDoors();
+    OpenRawPixelsDoor();
+    OpenPSDDoor();
+    OpenMagickDoor();
 }
 
 }

@@ -23,6 +23,10 @@ void OpenTIFFDoor();
 void OpenMetafileDoor();
 void OpenSVGDoor();
 void OpenWebPDoor();
+void OpenMagickDoor();
+void OpenPSDDoor();
+void OpenRawPixelsDoor();
+void OpenSimpleDoors();
 
 }
 

@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-static TPXFormatMethods MethodsThroughFrame(const TCodecFormat& format) {
+TPXFormatMethods MethodsThroughFrame(const TCodecFormat& format) {
     TPXFormatMethods methods;
     if (format.Read) {
         methods.LoadFromFile = [format](TPixolanIO& io, const QString& fileName, TSize) {

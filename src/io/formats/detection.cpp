@@ -10,6 +10,10 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/png/png.h"
+#include "codecs/psd/psd.h"
+#include "codecs/simple/pcx.h"
+#include "codecs/simple/pnm.h"
+#include "codecs/simple/tga.h"
 #include "codecs/simple/metafile.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
@@ -67,7 +71,11 @@ const TContentTest ContentTests[] = {
      [](const TSample& data) {
          return data.Size > 4 && data.Has(0, {"PCX", 4});
      }},
-    {ioPCX, [](const TSample& data) { return data.Size > 128 && data.Byte(0) == 10 && data.Byte(1) <= 5; }},
+    // Without its bits a pixel it would be a Targa file with a description of ten bytes.
+    {ioPCX,
+     [](const TSample& data) {
+         return data.Size > 128 && data.Byte(0) == 10 && data.Byte(1) <= 5 && data.Byte(3) != 0;
+     }},
     {ioTIFF,
      [](const TSample& data) {
          return data.Size > 12 && data.Has(0, {"TIFF", 5});
@@ -79,9 +87,13 @@ const TContentTest ContentTests[] = {
     {ioDICOM, [](const TSample& data) { return DicomIsValidStream(data.Stream); }},
     {ioICO, [](const TSample& data) { return IsICOStream(data.Stream); }},
     {ioCUR, [](const TSample& data) { return IsCURStream(data.Stream); }},
+    {ioTGA, [](const TSample& data) { return IsTGAStream(data.Stream); }},
+    {ioPXM, [](const TSample& data) { return IsPXMStream(data.Stream); }},
     {ioJP2, [](const TSample& data) { return J2kIsJp2Stream(data.Stream); }},
     {ioJ2K, [](const TSample& data) { return J2kIsCodestream(data.Stream); }},
     {ioAVI, [](const TSample& data) { return data.Has(0, "RIFF") && data.Has(8, "AVI "); }},
+    {ioDCX, [](const TSample& data) { return DcxIsValid(data.Stream); }},
+    {ioPSD, [](const TSample& data) { return IsPSDStream(data.Stream); }},
     {ioWMF, [](const TSample& data) { return IsWMFStream(data.Stream); }},
     {ioEMF, [](const TSample& data) { return IsEMFStream(data.Stream); }},
     // Before the search for a JPEG, which would find one among the pixels of a bitmap.

@@ -84,6 +84,10 @@ QString GetFileFormatExtensionMasks(TIOFileType fileType);
 // extension.
 int FindFilterIndexOfFileType(const QString& filter, TIOFileType fileType, bool ownEntry);
 
+// Whether the multi-image component can read, and write, several pictures of the type in one file.
+bool IsMIOReadableType(TIOFileType fileType);
+bool IsMIOWritableType(TIOFileType fileType);
+
 // Pages, frames or members of a file of any format; 0 when it is none.
 int GetFileImageCount(const QString& fileName);
 

@@ -23,6 +23,8 @@ struct TPXFormatMethods {
     std::function<void(TPixolanIO&, TStream&)> SaveToStream = {};
     // Loading and saving may run on the component's own thread.
     bool AnyThread = true;
+    // Whether the next load may not, although others do.
+    bool (*LoadsOnGuiThread)(TPixolanIO&) = nullptr;
     // Reads the parameters without the picture.
     const TCodecFormat* Codec = nullptr;
 };
@@ -30,7 +32,9 @@ struct TPXFormatMethods {
 // Gives a type its methods and lists it among the formats, where it can be found by extension from then on.
 // Called by the start of the folder that has the methods.
 void RegisterFormatMethods(TIOFileType fileType, const TPXFormatMethods& methods);
-// Does so for the formats that have a codec in the library.
+// Those that do no more than run the frame of codec_frame.h with the record.
+TPXFormatMethods MethodsThroughFrame(const TCodecFormat& format);
+// Registers the formats that have a codec in the library.
 void RegisterCodecFormats();
 // nullptr for a type without any.
 const TPXFormatMethods* FindFormatMethods(TIOFileType fileType);

@@ -1,0 +1,30 @@
+// What files with layers ask of the view that the IO component is attached to. The viewer control implements
+// it; all of it is called on the GUI thread.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/geometry.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+class TPXLayer;
+
+class IPXLayeredView {
+public:
+    // Puts the image layers of a document, the lowest first, on top of the stack or in its place. The view
+    // takes their contents.
+    virtual void AssignPSDLayersToView(bool replace, const std::vector<std::unique_ptr<TPXLayer>>& layers,
+                                       TSize documentSize) = 0;
+    // The stack, the lowest first.
+    virtual std::vector<TPXLayer*> LayerList() = 0;
+    // The stack as one picture from (0, 0) on, in the pixel format of layer 0.
+    virtual std::unique_ptr<TPXBitmap> DrawDocument() = 0;
+
+protected:
+    ~IPXLayeredView() = default;
+};
+
+}

@@ -1,0 +1,61 @@
+// The formats of the ImageMagick plug-in in the registry.
+#include "codecs/bridges/magick.h"
+#include "foundation/pxsettings.h"
+#include "foundation/pxvision.h"
+#include "io/doors/door.h"
+#include "io/formats/file_formats.h"
+
+namespace pixolan {
+
+static std::unique_ptr<TPXFileFormatInfo> RowFor(const TPXMiscPluginsImageMagick_Format& format) {
+    auto info = std::make_unique<TPXFileFormatInfo>();
+    info->FileType = format.Typ;
+    info->FullName = format.Des;
+    info->Extensions = format.Ext;
+    info->CountFunction = [&format](TStream& stream) { return GetMagickImageCount(stream, format); };
+    if (format.Read) {
+        info->ReadFunction = [&format](TStream& stream, TPXBitmap* bitmap, TIOParams& params,
+                                       TProgressRec& progress) {
+            MagickReadStream(stream, bitmap, params, progress, format);
+        };
+        info->TryFunction = [&format](TStream& stream, TIOFileType) {
+            return IsMagickStream(stream, format);
+        };
+    }
+    if (format.Wrt)
+        info->WriteFunction = [&format](TStream& stream, TPXBitmap& bitmap, TIOParams& params,
+                                        TProgressRec& progress) {
+            MagickWriteStream(stream, bitmap, params, progress, format);
+        };
+    return info;
+}
+
+void TPXMiscPluginsImageMagick::RegisterPlugin(const QString& folder, bool includeGhostScript,
+                                               bool raiseException) {
+    if (!IsAvailable(folder)) {
+        if (raiseException)
+            throw EPXException("The ImageMagick library could not be found on this system");
+        return;
+    }
+    TPXGlobalSettings& settings = PXGlobalSettings();
+    settings.SetActivePlugIns(settings.ActivePlugIns() + TPXPlugIns{pxpiImageMagick});
+    for (const TPXMiscPluginsImageMagick_Format& format : MagickFormats()) {
+        const bool needsGhostScript = format.Typ == ioPlugInPDF || format.Typ == ioPlugInPS;
+        const bool isServed = GetFileFormatInfoByType(format.Typ) ||
+                              (format.Typ == ioPlugInPDF && settings.ActivePDFEngine(true) != pxenNone);
+        if (!isServed && (includeGhostScript || !needsGhostScript))
+            RegisterFileFormat(RowFor(format));
+    }
+    UnregisterFileFormat(ioWEBP);
+    UnregisterFileFormat(ioHEIF);
+}
+
+void OpenMagickDoor() {
+    auto load = [](const QString& folder, bool raiseError) {
+        TPXMiscPluginsImageMagick::RegisterPlugin(folder, false, raiseError);
+        return PXGlobalSettings().ActivePlugIns().Has(pxpiImageMagick);
+    };
+    SetPlugInLoader(pxpiImageMagick, {load, {}, TPXMiscPluginsImageMagick::Finalize});
+}
+
+}

@@ -1,0 +1,138 @@
+// Photoshop documents. Work that takes or changes the layers of a view is never put in line: they belong to
+// the GUI thread.
+#include "codecs/guard.h"
+#include "codecs/psd/psd.h"
+#include "io/component/layered_view.h"
+#include "io/doors/door.h"
+#include "layers/pxxLayers.h"
+#include "params/buffered_streams.h"
+
+namespace pixolan {
+
+static IPXLayeredView* LayeredViewOf(TPixolanIO& io) {
+    return dynamic_cast<IPXLayeredView*>(io.AttachedPixolan());
+}
+
+static TSize DocumentSize(const TIOParams& params) {
+    return {params.Width, params.Height};
+}
+
+static const TCodecFormat PSDFormat = {
+    .FileType = ioPSD,
+    .Read =
+        [](TCodecLoad& load) {
+            TPsdLayers layers;
+            PsdReadStream(load.Stream, load.Bitmap, load.Params, load.Progress,
+                          load.Bitmap ? &layers : nullptr, false);
+            if (load.Bitmap)
+                RunCodec(load.Progress,
+                         [&] { CompletePsdPicture(*load.Bitmap, DocumentSize(load.Params), layers); });
+            load.Params.UpdateDpi(dpiCheckValidity);
+        },
+    .Write =
+        [](TCodecSave& save) { PsdWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress, {}); },
+    .SyncAlpha = true,
+};
+
+// Loading
+
+static bool LoadsLayers(TPixolanIO& io) {
+    return LayeredViewOf(io) && io.Params().PSD_LoadLayers;
+}
+
+// The view's layers go only when there is something to take their place.
+static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& fileName) {
+    TIOParams& params = io.Params();
+    TIOParams before;
+    before.Assign(params);
+    auto merged = std::make_unique<TPXBitmap>();
+    TPsdLayers layers;
+    params.ReadFrom(fileName, ioPSD, [&] {
+        TPXBufferedReadStream stream(source, 65536, false);
+        TProgressRec progress = io.ProgressRecord();
+        PsdReadStream(stream, merged.get(), params, progress, &layers, true);
+    });
+    if (io.Aborting())
+        return params.Assign(before);
+    params.UpdateDpi(dpiCheckValidity);
+
+    // The view has parameters for each of its layers.
+    TIOParams found;
+    found.Assign(params);
+    if (layers.empty() && !params.PSD_ReplaceLayers) {
+        io.ReplacePicture([&](TPXBitmap& picture) { merged->SwitchTo(picture); });
+    } else {
+        if (layers.empty())
+            layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::move(merged)));
+        LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found));
+        io.Params().Assign(found);
+    }
+    if (io.AutoAdjustDPI && io.AttachedPixolan()->LayersCount() == 1)
+        io.AdjustDPI();
+    io.Update();
+    io.ClearModified(true);
+}
+
+static bool LoadLayers(TPixolanIO& io, const std::function<void()>& read) {
+    return io.CalledFromWorkerThread() ? io.RefuseWork() : io.RunWork(pxftBeforeLoad, read);
+}
+
+bool TPixolanIO::LoadFromFilePSD(const QString& fileName) {
+    if (!LoadsLayers(*this))
+        return LoadCodecFile(*this, PSDFormat, fileName).value_or(0) >= 0;
+    return LoadLayers(*this, [&] {
+        TFileStream file(fileName, fmOpenRead);
+        ReadLayersIntoView(*this, file, fileName);
+    });
+}
+
+bool TPixolanIO::LoadFromStreamPSD(TStream& stream) {
+    if (!LoadsLayers(*this))
+        return LoadCodecStream(*this, PSDFormat, stream).value_or(0) >= 0;
+    return LoadLayers(*this, [&] { ReadLayersIntoView(*this, stream, {}); });
+}
+
+// Saving
+
+// `save` runs the frame with the record that it is given.
+static void SaveDocument(TPixolanIO& io, std::optional<bool> isLarge,
+                         const std::function<void(const TCodecFormat&)>& save) {
+    IPXLayeredView* view = io.CalledFromWorkerThread() ? nullptr : LayeredViewOf(io);
+    const bool hasSeveral = view && io.AttachedPixolan()->LayersCount() > 1;
+    const bool hasLayers = hasSeveral || (view && io.PXBitmap() && io.PXBitmap()->HasAlphaChannel());
+    TCodecFormat format = PSDFormat;
+    format.Write = [=](TCodecSave& to) {
+        to.Params.PSD_LargeDocumentFormat = isLarge.value_or(to.Params.PSD_LargeDocumentFormat);
+        if (!hasLayers)
+            return PSDFormat.Write(to);
+        const std::unique_ptr<TPXBitmap> drawn = hasSeveral ? view->DrawDocument() : nullptr;
+        PsdWriteStream(to.Stream, drawn ? *drawn : to.Bitmap, to.Params, to.Progress, view->LayerList());
+    };
+    if (hasLayers)
+        io.RunOperation([&] { save(format); });
+    else
+        save(format);
+}
+
+void TPixolanIO::SaveToFilePSD(const QString& fileName) {
+    SaveDocument(*this, fileName.endsWith(".psb", Qt::CaseInsensitive),
+                 [&](const TCodecFormat& format) { SaveCodecFile(*this, format, fileName); });
+}
+
+void TPixolanIO::SaveToStreamPSD(TStream& stream) {
+    SaveDocument(*this, std::nullopt,
+                 [&](const TCodecFormat& format) { SaveCodecStream(*this, format, stream); });
+}
+
+void OpenPSDDoor() {
+    RegisterFormatMethods(ioPSD, {.LoadFromFile = [](TPixolanIO& io, const QString& name,
+                                                     TSize) { return io.LoadFromFilePSD(name); },
+                                  .LoadFromStream = [](TPixolanIO& io, TStream& stream,
+                                                       TSize) { return io.LoadFromStreamPSD(stream); },
+                                  .SaveToFile = &TPixolanIO::SaveToFilePSD,
+                                  .SaveToStream = &TPixolanIO::SaveToStreamPSD,
+                                  .LoadsOnGuiThread = LoadsLayers,
+                                  .Codec = &PSDFormat});
+}
+
+}

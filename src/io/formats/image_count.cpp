@@ -1,0 +1,67 @@
+// Files that hold several pictures.
+#include "codecs/bmp/icon.h"
+#include "codecs/bridges/pdf_page_count.h"
+#include "codecs/gif/gif.h"
+#include "codecs/simple/pcx.h"
+#include "codecs/tiff/tiff.h"
+#include "foundation/work/progress.h"
+#include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
+#include "params/buffered_streams.h"
+#include "params/io_params.h"
+#include "platform/not_built.h"
+
+namespace pixolan {
+
+bool IsMIOReadableType(TIOFileType fileType) {
+    constexpr TIOFileType Types[] = {ioTIFF,         ioGIF,      ioICO,   ioAVI,       ioDCX,
+                                     ioWMV,          ioMPEG,     ioDICOM, ioDDS,       ioHEIF,
+                                     ioWEBP,         ioOtherWIC, ioPDF,   ioPlugInPDF, ioPlugInPDFReader,
+                                     ioPlugInArchive};
+    return std::count(std::begin(Types), std::end(Types), fileType) > 0;
+}
+
+bool IsMIOWritableType(TIOFileType fileType) {
+    constexpr TIOFileType Types[] = {ioTIFF,           ioGIF, ioICO, ioAVI, ioPS, ioPDF, ioDCX, ioDICOM,
+                                     ioPlugInPDFReader};
+    return std::count(std::begin(Types), std::end(Types), fileType) > 0;
+}
+
+static int CountGIFFrames(TStream& stream) {
+    TIOParams params;
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    int count = 0;
+    GifReadStream(stream, nullptr, params, progress, count);
+    return failed ? 0 : count;
+}
+
+int GetFileImageCount(const QString& fileName) {
+    const TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
+    if (fileType == 0)
+        return 0;
+    TFileStream file(fileName, fmOpenRead);
+    TPXBufferedReadStream stream(file, 8192, false);
+    switch (fileType) {
+    case ioAVI:
+        NotBuilt("TPixolanIO::OpenMediaFile");
+    case ioTIFF:
+        return TiffPageCount(stream);
+    case ioGIF:
+        return CountGIFFrames(stream);
+    case ioICO:
+        return GetICOImageCount(stream);
+    case ioCUR:
+        return std::max(GetCURImageCount(stream), 0);
+    case ioPDF:
+    case ioPlugInPDF:
+    case ioPlugInPDFReader:
+        return GetPdfStreamPageCount(stream);
+    case ioDCX:
+        return DcxPageCount(stream);
+    }
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileType);
+    return format && format->CountFunction ? format->CountFunction(stream) : 1;
+}
+
+}

@@ -1,0 +1,224 @@
+#include <algorithm>
+
+#include <wand/MagickWand.h>
+
+#include "platform/engines/magick_engine.h"
+
+namespace pixolan {
+
+namespace {
+
+// Takes over memory of the library.
+QByteArray TakeBytes(void* memory, qsizetype size = -1) {
+    const QByteArray bytes(static_cast<const char*>(memory), size);
+    MagickRelinquishMemory(memory);
+    return bytes;
+}
+
+std::unique_ptr<PixelWand, PixelWand* (*)(PixelWand*)> NewColor(const char* name) {
+    PixelWand* color = NewPixelWand();
+    PixelSetColor(color, name);
+    return {color, DestroyPixelWand};
+}
+
+struct TRowLayout {
+    const char* Map;
+    StorageType Storage;
+};
+
+// A grey pixel has the same value in all three channels; its red is exact where its intensity is rounded.
+TRowLayout LayoutOf(TMagickPixels pixels, bool isImport) {
+    const char* gray = isImport ? "I" : "R";
+    switch (pixels) {
+    case TMagickPixels::Gray8:
+        return {gray, CharPixel};
+    case TMagickPixels::Gray16:
+        return {gray, ShortPixel};
+    case TMagickPixels::BGR:
+        return {"BGR", CharPixel};
+    default:
+        return {"A", CharPixel};
+    }
+}
+
+class TMagickWand final : public IMagickWand {
+public:
+    ~TMagickWand() override { DestroyMagickWand(fWand); }
+
+    void SetMonitor(std::function<bool(int)> monitor) override {
+        fMonitor = std::move(monitor);
+        MagickSetProgressMonitor(fWand, ReportProgress, this);
+    }
+    void SetOption(const QByteArray& key, const QByteArray& value) override {
+        MagickSetOption(fWand, key.constData(), value.constData());
+    }
+
+    void SetTransparentBackground() override { MagickSetBackgroundColor(fWand, NewColor("#00000000").get()); }
+    void SetScene(int scene) override { fScene = '[' + QByteArray::number(scene) + ']'; }
+    void Ping(const QByteArray& coder, const QByteArray& file) override {
+        Load(MagickPingImageBlob, coder, file);
+    }
+    void Read(const QByteArray& coder, const QByteArray& file) override {
+        Load(MagickReadImageBlob, coder, file);
+    }
+
+    int PageCount() override { return int(MagickGetNumberImages(fWand)); }
+    void SelectPage(int index) override { Check(MagickSetIteratorIndex(fWand, index)); }
+    TMagickFacts Facts() override;
+    QByteArray Identify() override { return TakeBytes(MagickIdentifyImage(fWand)); }
+    TMagickColors Normalize() override;
+    void ExportRow(int y, TMagickPixels pixels, void* row) override {
+        const TRowLayout layout = LayoutOf(pixels, false);
+        Check(MagickExportImagePixels(fWand, 0, y, MagickGetImageWidth(fWand), 1, layout.Map, layout.Storage,
+                                      row));
+    }
+
+    void NewPage(const TMagickFacts& facts) override;
+    void ImportRow(int y, TMagickPixels pixels, const void* row) override {
+        const TRowLayout layout = LayoutOf(pixels, true);
+        Check(MagickImportImagePixels(fWand, 0, y, MagickGetImageWidth(fWand), 1, layout.Map, layout.Storage,
+                                      row));
+    }
+    void SetQuality(int quality) override {
+        MagickSetCompressionQuality(fWand, size_t(quality));
+        MagickSetImageCompressionQuality(fWand, size_t(quality));
+    }
+    QByteArray Write(const QByteArray& coder) override;
+
+private:
+    static MagickBooleanType ReportProgress(const char* step, MagickOffsetType offset, MagickSizeType span,
+                                            void* self) noexcept;
+    void Check(bool succeeded);
+    void SetCoder(const QByteArray& coder);
+    void Load(MagickBooleanType (*load)(MagickWand*, const void*, size_t), const QByteArray& coder,
+              const QByteArray& file);
+
+    MagickWand* fWand = NewMagickWand();
+    std::function<bool(int)> fMonitor;
+    QByteArray fScene;
+};
+
+MagickBooleanType TMagickWand::ReportProgress(const char*, MagickOffsetType offset, MagickSizeType span,
+                                              void* self) noexcept {
+    const auto done = MagickSizeType(offset);
+    if (span == 0 || (span > 99 && done + 1 != span && done % (span / 100) != 0))
+        return MagickTrue;
+    const int percent = int(std::min(double(done) * 100 / double(span), 100.0));
+    return static_cast<TMagickWand*>(self)->fMonitor(percent) ? MagickTrue : MagickFalse;
+}
+
+void TMagickWand::Check(bool succeeded) {
+    if (succeeded)
+        return;
+    ExceptionType severity;
+    const QByteArray reason = TakeBytes(MagickGetException(fWand, &severity));
+    throw EPlatformError("ImageMagick: " + QString::fromUtf8(reason.isEmpty() ? "the work failed" : reason));
+}
+
+void TMagickWand::SetCoder(const QByteArray& coder) {
+    if (!MagickSetFormat(fWand, coder.constData()))
+        throw EPlatformError("ImageMagick: this installation has no coder for " + QString::fromLatin1(coder));
+}
+
+void TMagickWand::Load(MagickBooleanType (*load)(MagickWand*, const void*, size_t), const QByteArray& coder,
+                       const QByteArray& file) {
+    SetCoder(coder);
+    // A coder before the name is the only choice that the content doesn't overrule.
+    MagickSetFilename(fWand, QByteArray(coder + ':' + fScene).constData());
+    Check(load(fWand, file.constData(), size_t(file.size())) && PageCount() > 0);
+    // Some coders return what they have of a damaged file.
+    Check(MagickGetExceptionType(fWand) < ErrorException);
+}
+
+TMagickFacts TMagickWand::Facts() {
+    TMagickFacts facts{.Width = int64_t(MagickGetImageWidth(fWand)),
+                       .Height = int64_t(MagickGetImageHeight(fWand)),
+                       .Depth = int(MagickGetImageDepth(fWand)),
+                       .IsGray = MagickGetImageColorspace(fWand) == GRAYColorspace,
+                       .HasAlpha = MagickGetImageAlphaChannel(fWand) == MagickTrue};
+    MagickGetImageResolution(fWand, &facts.DpiX, &facts.DpiY);
+    if (MagickGetImageUnits(fWand) == PixelsPerCentimeterResolution) {
+        facts.DpiX *= 2.54;
+        facts.DpiY *= 2.54;
+    }
+    return facts;
+}
+
+TMagickColors TMagickWand::Normalize() {
+    const ColorspaceType space = MagickGetImageColorspace(fWand);
+    if (space != sRGBColorspace && space != RGBColorspace && space != GRAYColorspace)
+        Check(MagickTransformImageColorspace(fWand, sRGBColorspace));
+    switch (MagickGetImageType(fWand)) {
+    case BilevelType:
+        return TMagickColors::BlackAndWhite;
+    case GrayscaleType:
+        return TMagickColors::Grays;
+    default:
+        return TMagickColors::Any;
+    }
+}
+
+void TMagickWand::NewPage(const TMagickFacts& facts) {
+    Check(MagickNewImage(fWand, size_t(facts.Width), size_t(facts.Height), NewColor("white").get()));
+    MagickSetImageUnits(fWand, PixelsPerInchResolution);
+    MagickSetImageResolution(fWand, facts.DpiX, facts.DpiY);
+    MagickSetDepth(fWand, size_t(facts.Depth));
+    Check(MagickSetImageDepth(fWand, size_t(facts.Depth)));
+    Check(MagickSetImageColorspace(fWand, facts.IsGray ? GRAYColorspace : sRGBColorspace));
+    Check(MagickSetImageMatte(fWand, facts.HasAlpha ? MagickTrue : MagickFalse));
+}
+
+QByteArray TMagickWand::Write(const QByteArray& coder) {
+    SetCoder(coder);
+    Check(MagickSetImageFormat(fWand, coder.constData()));
+    size_t size = 0;
+    void* memory = MagickGetImageBlob(fWand, &size);
+    const QByteArray file = TakeBytes(memory, qsizetype(size));
+    Check(!file.isEmpty() && MagickGetExceptionType(fWand) < ErrorException);
+    return file;
+}
+
+class TMagickEngine final : public IMagickEngine {
+public:
+    QString Version() const override { return QStringLiteral(MagickLibVersionText); }
+    void Start() override;
+    void Stop() override {
+        std::lock_guard lock(fLock);
+        if (std::exchange(fRuns, false))
+            MagickWandTerminus();
+    }
+    std::unique_ptr<IMagickWand> NewWand() override { return std::make_unique<TMagickWand>(); }
+    QByteArray CoderOf(const QByteArray& head) override;
+
+private:
+    std::mutex fLock;
+    bool fRuns = false;
+};
+
+void TMagickEngine::Start() {
+    std::lock_guard lock(fLock);
+    if (std::exchange(fRuns, true))
+        return;
+    MagickWandGenesis();
+    // What a hostile file may take at most. Stricter limits of the system's policy stay.
+    constexpr MagickSizeType Gigabyte = 1 << 30;
+    constexpr std::pair<ResourceType, MagickSizeType> Limits[] = {
+        {WidthResource, 65535},         {HeightResource, 65535}, {ListLengthResource, 4096},
+        {MemoryResource, Gigabyte / 2}, {MapResource, Gigabyte}, {DiskResource, 4 * Gigabyte}};
+    for (const auto& [resource, limit] : Limits)
+        MagickSetResourceLimit(resource, std::min(limit, MagickGetResourceLimit(resource)));
+}
+
+QByteArray TMagickEngine::CoderOf(const QByteArray& head) {
+    ExceptionInfo* exception = AcquireExceptionInfo();
+    const MagicInfo* magic = GetMagicInfo(reinterpret_cast<const unsigned char*>(head.constData()),
+                                          size_t(head.size()), exception);
+    DestroyExceptionInfo(exception);
+    return magic ? GetMagicName(magic) : "";
+}
+
+}
+
+}
+
+PIXOLAN_ENGINE(pixolan::TMagickEngine)

@@ -1,0 +1,99 @@
+// Layers and colour modes of Photoshop documents. Merged pictures are held against another program in
+// pictures_test.cpp.
+#include "codecs/psd/psd.h"
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/work/progress.h"
+#include "layers/pxxLayers.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
+#include "support/printing.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+namespace {
+
+class Psd : public testing::Test {
+protected:
+    void Read(TStream& stream, bool loadLayers) {
+        fLayers.clear();
+        stream.SetPosition(0);
+        PsdReadStream(stream, &fMerged, fParams, fProgress, &fLayers, loadLayers);
+        ASSERT_FALSE(fFailed);
+    }
+    void WriteAndRead(TPXBitmap& merged, const std::vector<TPXLayer*>& layers) {
+        TMemoryStream stream;
+        PsdWriteStream(stream, merged, fParams, fProgress, layers);
+        Read(stream, !layers.empty());
+    }
+    QStringList Stack() const {
+        QStringList lines;
+        for (const auto& layer : fLayers)
+            lines << QString("%1 %2,%3 %4x%5").arg(layer->IsMask() ? "mask" : layer->Name()).arg(layer->PosX()).arg(layer->PosY()).arg(layer->Width()).arg(layer->Height());
+        return lines;
+    }
+
+    TPXBitmap fMerged;
+    TPsdLayers fLayers;
+    TIOParams fParams;
+    std::atomic<bool> fFailed = false;
+    TProgressRec fProgress = InitProgressRecNoEvent(fFailed, true);
+};
+
+QByteArray RowOf(TPXBitmap& bitmap) {
+    return {bitmap.Row<char>(0), bitmap.Width() * bitmap.BitCount() / 8};
+}
+
+}
+
+TEST_F(Psd, MasksStayWithTheirLayers) {
+    TFileStream file(TestData("psd/layers.psb"), fmOpenRead);
+    Read(file, true);
+    EXPECT_EQ(Stack(), (QStringList{"Ground 0,0 13x7", "Masked -2,1 8x5", "mask -2,1 8x5", "Hidden 0,0 2x2", "Half 8,2 7x3"}));
+    fParams.PSD_SelectLayer = "Half";
+    Read(file, false);
+    EXPECT_EQ(Stack(), QStringList{"Half 8,2 7x3"});
+}
+
+TEST_F(Psd, EveryColorModeKeepsItsSamples) {
+    fParams.NativePixelFormat = true;
+    for (TPXPixelFormat format : {px1g, px8p, px8g, px16g, px24RGB, px48RGB, pxCMYK, pxCIELab}) {
+        SCOPED_TRACE(format);
+        TPXBitmap bitmap(256, 1, format);
+        for (int i = 0; i < 32 * bitmap.BitCount(); ++i)
+            bitmap.Scanline(0)[i] = uint8_t(i * 7);
+        fParams.PSD_LargeDocumentFormat = format % 2;
+        WriteAndRead(bitmap, {});
+        EXPECT_EQ(fMerged.PixelFormat(), format);
+        EXPECT_EQ(RowOf(fMerged), RowOf(bitmap));
+        EXPECT_FALSE(fMerged.HasAlphaChannel()) << "no entry of a full palette is transparent";
+    }
+}
+
+TEST_F(Psd, LayersAreWrittenFromCopies) {
+    TPXBitmap merged(8, 8, px48RGB, clWhite);
+    TPXImageLayer ground(nullptr, std::make_unique<TPXBitmap>(merged));
+    TPXImageLayer small(nullptr, std::make_unique<TPXBitmap>(6, 4, px8g, 40));
+    TPXImageLayer mask(nullptr, std::make_unique<TPXBitmap>(2, 1, px8g, 90));
+    TPXImageLayer turned(nullptr, std::make_unique<TPXBitmap>(6, 2, clRed));
+    small.SetName("Größe");
+    small.SetBounds(-1, 2, 3, 2);
+    small.SetOpacity(0.5);
+    small.SetOperation(pxlScreen);
+    small.SetCropped(true);
+    mask.SetIsMask(true);
+    turned.SetRotate(90);
+    turned.SetVisible(false);
+
+    WriteAndRead(merged, {&ground, &small, &mask, &turned});
+    ASSERT_EQ(Stack(), (QStringList{" 0,0 8x8", "Größe -1,2 3x2", "mask 0,0 2x1", " 2,-2 2x6"}));
+    EXPECT_EQ(fLayers[1]->Opacity(), 127 / 255.0);
+    EXPECT_EQ(fLayers[1]->Operation(), pxlScreen);
+    EXPECT_EQ(fLayers[1]->Bitmap()->Pixels(2, 1).g, 40);
+    EXPECT_EQ(RowOf(*fLayers[2]->Bitmap()), "ZZ");
+    EXPECT_TRUE(fLayers[1]->Cropped() && !fLayers[3]->Cropped() && !fLayers[3]->Visible());
+    EXPECT_TRUE(small.Bitmap()->IsSize(6, 4, px8g) && !small.Bitmap()->HasAlphaChannel());
+}

@@ -1,0 +1,103 @@
+#!/usr/bin/python3
+"""Makes the documents in this folder. Needs psd-tools, which reads each of them for its reference."""
+import random
+import struct
+from pathlib import Path
+
+from psd_tools import PSDImage
+from psd_tools.compression import compress
+
+HERE = Path(__file__).parent
+BITMAP, GRAY, INDEXED, RGB, CMYK, LAB = 0, 1, 2, 3, 4, 9
+RAW, RUNS, ZIP, PREDICTED = range(4)
+
+
+def block(data, size=4):
+    return len(data).to_bytes(size, "big") + data
+
+
+def resource(number, data):
+    return b"8BIM" + struct.pack(">HH", number, 0) + block(data) + bytes(len(data) % 2)
+
+
+def samples(dice, count):
+    data = b""
+    while len(data) < count:
+        data += dice.randbytes(1) * dice.choice((1, 1, 1, 6))
+    return data[:count]
+
+
+def layer(name, box, channels, opacity=255, flags=0, mask=None):
+    """`box` is left, top, right, bottom. `mask` is a box and what lies outside it. Channels are samples by id."""
+    return name, box, channels, opacity, flags, mask
+
+
+def layer_section(layers, depth, coding, version):
+    records, data = b"", b""
+    for name, box, channels, opacity, flags, mask in layers:
+        records += struct.pack(">4iH", box[1], box[0], box[3], box[2], len(channels))
+        for number, plane in channels.items():
+            left, top, right, bottom = mask[0] if number == -2 else box
+            coded = struct.pack(">H", coding if plane else RAW)
+            coded += compress(plane, coding, right - left, bottom - top, depth, version) if plane else b""
+            records += struct.pack(">h", number) + len(coded).to_bytes(4 * version, "big")
+            data += coded
+        extra = block(struct.pack(">4iB3x", *(mask[0][i] for i in (1, 0, 3, 2)), mask[1]) if mask else b"")
+        extra += block(b"") + block(name, 1) + bytes(-(len(name) + 1) % 4)
+        records += b"8BIMnorm" + struct.pack("4B", opacity, 0, flags, 0) + block(extra)
+    info = struct.pack(">h", len(layers)) + records + data
+    return block(info + bytes(len(info) % 2), 4 * version) + block(b"") if layers else b""
+
+
+def document(mode, depth, channels, coding, version=1, size=(13, 7), layers=(), resources=b"", merged=None):
+    dice = random.Random(mode * 100 + depth)
+    width, height = size
+    merged = merged or samples(dice, (width * depth + 7) // 8 * height * channels)
+    return (b"8BPS" + struct.pack(">H6xHIIHH", version, channels, height, width, depth, mode) +
+            block(dice.randbytes(768) if mode == INDEXED else b"") + block(resources) +
+            block(layer_section(layers, depth, coding, version), 4 * version) + struct.pack(">H", coding) +
+            compress(merged, coding, (width + 7) // 8 if depth == 1 else width, height * channels, max(depth, 8),
+                     version))
+
+
+def put(name, data, judge=None):
+    path = HERE / name
+    path.parent.mkdir(exist_ok=True)
+    path.write_bytes(data)
+    if judge:
+        judge(PSDImage.open(path)).convert("RGBA").save(f"{path}.png", optimize=True)
+
+
+def main():
+    merged = PSDImage.topil
+    put("bitmap.psd", document(BITMAP, 1, 1, RAW, size=(16, 5)), merged)
+    put("gray_16.psd", document(GRAY, 16, 1, RUNS), merged)
+    put("indexed.psd", document(INDEXED, 8, 1, RUNS), merged)
+    put("rgb.psd", document(RGB, 8, 3, RAW), merged)
+    put("rgb_16.psb", document(RGB, 16, 3, RUNS, version=2), merged)
+    put("rgb_16_predicted.psd", document(RGB, 16, 3, PREDICTED), merged)
+    put("cmyk.psd", document(CMYK, 8, 4, RUNS), merged)
+
+    dice = random.Random(7)
+
+    def colors(count, more={}):
+        return {0: samples(dice, count), 1: samples(dice, count), 2: samples(dice, count), **more}
+
+    # No merged picture. The layer without pixels has a mask, which must not go to the layer below it.
+    layers = [layer(b"Ground", (0, 0, 13, 7), colors(91)),
+              layer(b"Empty", (0, 0, 0, 0), {0: b"", -2: bytes(4)}, mask=((0, 0, 2, 2), 0)),
+              layer(b"Masked", (-2, 1, 6, 6), colors(40, {-1: samples(dice, 40), -2: samples(dice, 6)}),
+                    mask=((1, 2, 4, 4), 255)),
+              layer(b"Hidden", (0, 0, 2, 2), colors(4), flags=2),
+              layer(b"Half", (8, 2, 15, 5), colors(21, {-3: bytes(21)}), opacity=128)]
+    no_merged = resource(1057, struct.pack(">IBIII", 1, 0, 0, 0, 1))
+    put("layers.psb", document(RGB, 8, 3, ZIP, 2, layers=layers, resources=no_merged, merged=b"\xFF" * 273),
+        lambda read: read.composite(force=True))
+
+    small = document(RGB, 8, 3, RUNS, layers=[layer(b"", (0, 0, 13, 7), colors(91))])
+    put("refused/huge_layer.psd", small.replace(struct.pack(">4i", 0, 0, 7, 13), struct.pack(">4i", 0, 0, 7, 9000000)))
+    put("refused/huge.psd", document(RGB, 8, 3, RAW).replace(struct.pack(">II", 7, 13), struct.pack(">II", 30000, 30000)))
+
+
+if __name__ == "__main__":
+    main()

@@ -1,0 +1,89 @@
+// The formats of the ImageMagick plug-in.
+#include "codecs/bridges/magick.h"
+
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "foundation/pxsettings.h"
+#include "io/formats/detection.h"
+#include "io/formats/format_methods.h"
+#include "io/pixolanio.h"
+#include "support/printing.h"
+#include "tiny_format.h"
+
+using namespace pixolan;
+
+namespace {
+
+constexpr TIOFileType ioMIFF = 0x200E;
+
+class Magick : public testing::Test {
+protected:
+    Magick() { PXGlobalSettings().RegisterPlugIns({pxpiImageMagick}, false); }
+    ~Magick() override {
+        for (const auto& format : MagickFormats())
+            UnregisterFileFormat(format.Typ);
+        for (const auto& [type, methods] : fBuiltIn)
+            if (methods.LoadFromFile)
+                RegisterFormatMethods(type, methods);
+        PXGlobalSettings().SetActivePlugIns(PXGlobalSettings().ActivePlugIns() - TPXPlugIns{pxpiImageMagick});
+    }
+
+    const std::map<TIOFileType, TPXFormatMethods> fBuiltIn = {{ioWEBP, MethodsOf(ioWEBP)}, {ioHEIF, MethodsOf(ioHEIF)}};
+    QTemporaryDir fFolder;
+    TPixolanIO fIO;
+};
+
+QByteArray Miff(const QByteArray& facts, const QByteArray& samples) {
+    return "id=ImageMagick " + facts + "\n\f\n:\x1A" + samples;
+}
+
+}
+
+TEST_F(Magick, RegistersItsRowsOnce) {
+    const int count = PXGlobalSettings().FileFormatCount();
+    TPXMiscPluginsImageMagick::RegisterPlugin({}, false, true);
+    EXPECT_EQ(PXGlobalSettings().FileFormatCount(), count);
+    EXPECT_EQ(GetFileTypeByExtension("webp"), ioPlugInWebP);
+    EXPECT_FALSE(GetFileFormatInfoByType(ioPlugInPS));
+    EXPECT_FALSE(GetFileFormatInfoByExtension("json")->ReadFunction);
+}
+
+TEST_F(Magick, ReadsPagesByContentWhateverTheName) {
+    const QString name = fFolder.filePath("a;touch b[1]");
+    WriteFile(name, Miff("columns=2 rows=1 depth=16 colorspace=Gray units=PixelsPerCentimeter resolution=300x300", "\x12\x34\x56\x78") +
+                        Miff("columns=1 rows=1 depth=8 colorspace=sRGB", "rgb"));
+    EXPECT_EQ(GetFileImageCount(name), 2);
+    ASSERT_TRUE(fIO.ParamsFromFile(name, ioMIFF));
+    EXPECT_EQ(fIO.Params().DpiX(), 762);
+    fIO.SetNativePixelFormat(true);
+    ASSERT_TRUE(fIO.LoadFromFileAuto(name));
+    ASSERT_TRUE(fIO.PXBitmap()->IsSize(2, 1, px16g));
+    EXPECT_EQ(fIO.PXBitmap()->Pixels_px16g(1, 0), 0x5678);
+    ASSERT_TRUE(fIO.LoadFromFileAuto(name + "::1"));
+    EXPECT_EQ(fIO.PXBitmap()->Pixels(0, 0), (TRGB{'b', 'g', 'r'}));
+    EXPECT_FALSE(fIO.LoadFromFileAuto(name + "::2"));
+}
+
+TEST_F(Magick, ReadsAFileWithTheCoderOfItsRowOnly) {
+    const QString name = fFolder.filePath("drawing.fits");
+    WriteFile(name, "<svg xmlns='http://www.w3.org/2000/svg' width='4' height='4'/>");
+    EXPECT_FALSE(fIO.LoadFromFile(name, GetFileTypeByFileName(name)));
+}
+
+TEST_F(Magick, WritesColorsAlphaAndBits) {
+    const QString name = fFolder.filePath("picture.miff");
+    fIO.PXBitmap()->Allocate(3, 2, px48RGB, 0x102030);
+    fIO.PXBitmap()->SetAlpha(1, 1, 77);
+    fIO.SaveToFile(name, 0);
+    ASSERT_TRUE(!fIO.Aborting() && fIO.LoadFromFileAuto(name));
+    EXPECT_EQ(fIO.PXBitmap()->Pixels(1, 1).ToColor(), TColor(0x102030));
+    EXPECT_EQ(fIO.PXBitmap()->Alpha(1, 1), 77);
+
+    fIO.PXBitmap()->Allocate(9, 1, px1g, 0);
+    fIO.PXBitmap()->SetPixels_px1g(8, 0, true);
+    fIO.SaveToFile(name, 0);
+    ASSERT_TRUE(!fIO.Aborting() && fIO.LoadFromFileAuto(name) && fIO.PXBitmap()->IsSize(9, 1, px1g));
+    EXPECT_TRUE(fIO.PXBitmap()->Pixels_px1g(8, 0) && !fIO.PXBitmap()->Pixels_px1g(7, 0));
+}
