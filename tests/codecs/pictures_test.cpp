@@ -21,19 +21,19 @@
 #include "codecs/camera_raw/camera_raw.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/gif/gif.h"
+#include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/png/png.h"
-#include "codecs/guard.h"
 #include "codecs/psd/psd.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/pnm.h"
 #include "codecs/simple/tga.h"
 #include "codecs/simple/wbmp.h"
-#include "layers/pxxLayers.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/pxsettings.h"
 #include "foundation/work/progress.h"
+#include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "support/test_data.h"
@@ -107,8 +107,10 @@ const TFormat Formats[] = {
     {"psd", 2,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {
          TPsdLayers layers;
-PsdReadStream(stream, &result.Bitmap, params, progress, &layers, false);
-RunCodec(progress, [&] { CompletePsdPicture(result.Bitmap, {params.Width, params.Height}, layers); });
+         PsdReadStream(stream, &result.Bitmap, params, progress, &layers, false);
+         RunCodec(progress, [&] {
+             CompletePsdPicture(result.Bitmap, {params.Width, params.Height}, layers);
+         });
      }},
     {"tga", 0,
      [](TStream& stream, TIOParams& params, TProgressRec& progress, TDecoded& result) {

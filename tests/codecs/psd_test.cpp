@@ -32,7 +32,12 @@ protected:
     QStringList Stack() const {
         QStringList lines;
         for (const auto& layer : fLayers)
-            lines << QString("%1 %2,%3 %4x%5").arg(layer->IsMask() ? "mask" : layer->Name()).arg(layer->PosX()).arg(layer->PosY()).arg(layer->Width()).arg(layer->Height());
+            lines << QString("%1 %2,%3 %4x%5")
+                         .arg(layer->IsMask() ? "mask" : layer->Name())
+                         .arg(layer->PosX())
+                         .arg(layer->PosY())
+                         .arg(layer->Width())
+                         .arg(layer->Height());
         return lines;
     }
 
@@ -52,7 +57,8 @@ QByteArray RowOf(TPXBitmap& bitmap) {
 TEST_F(Psd, MasksStayWithTheirLayers) {
     TFileStream file(TestData("psd/layers.psb"), fmOpenRead);
     Read(file, true);
-    EXPECT_EQ(Stack(), (QStringList{"Ground 0,0 13x7", "Masked -2,1 8x5", "mask -2,1 8x5", "Hidden 0,0 2x2", "Half 8,2 7x3"}));
+    EXPECT_EQ(Stack(), (QStringList{"Ground 0,0 13x7", "Masked -2,1 8x5", "mask -2,1 8x5", "Hidden 0,0 2x2",
+                                    "Half 8,2 7x3"}));
     fParams.PSD_SelectLayer = "Half";
     Read(file, false);
     EXPECT_EQ(Stack(), QStringList{"Half 8,2 7x3"});

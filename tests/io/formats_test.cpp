@@ -73,7 +73,8 @@ TEST_F(Formats, AreOfferedByFileDialogs) {
 }
 
 TEST_F(Formats, MakeTheFilterOfFileDialogs) {
-    const QString jpeg = "JPEG Image (*.jpeg;*.jpg)|*.jpeg;*.jpg;*.jpe;*.jif;*.jfif", own = "Mine|*.my;*.mine";
+    const QString jpeg = "JPEG Image (*.jpeg;*.jpg)|*.jpeg;*.jpg;*.jpe;*.jif;*.jfif",
+                  own = "Mine|*.my;*.mine";
     const QStringList open = BuildFileDialogFilter(false, pxsfImagesAndVideos, ioJPEG, 2, own).split('|');
     ASSERT_EQ(open.size(), 8);
     EXPECT_EQ(open.first(4).join('|'), jpeg + '|' + own);

@@ -30,7 +30,8 @@ protected:
         PXGlobalSettings().SetActivePlugIns(PXGlobalSettings().ActivePlugIns() - TPXPlugIns{pxpiImageMagick});
     }
 
-    const std::map<TIOFileType, TPXFormatMethods> fBuiltIn = {{ioWEBP, MethodsOf(ioWEBP)}, {ioHEIF, MethodsOf(ioHEIF)}};
+    const std::map<TIOFileType, TPXFormatMethods> fBuiltIn = {{ioWEBP, MethodsOf(ioWEBP)},
+                                                              {ioHEIF, MethodsOf(ioHEIF)}};
     QTemporaryDir fFolder;
     TPixolanIO fIO;
 };
@@ -52,8 +53,10 @@ TEST_F(Magick, RegistersItsRowsOnce) {
 
 TEST_F(Magick, ReadsPagesByContentWhateverTheName) {
     const QString name = fFolder.filePath("a;touch b[1]");
-    WriteFile(name, Miff("columns=2 rows=1 depth=16 colorspace=Gray units=PixelsPerCentimeter resolution=300x300", "\x12\x34\x56\x78") +
-                        Miff("columns=1 rows=1 depth=8 colorspace=sRGB", "rgb"));
+    WriteFile(name,
+              Miff("columns=2 rows=1 depth=16 colorspace=Gray units=PixelsPerCentimeter resolution=300x300",
+                   "\x12\x34\x56\x78") +
+                  Miff("columns=1 rows=1 depth=8 colorspace=sRGB", "rgb"));
     EXPECT_EQ(GetFileImageCount(name), 2);
     ASSERT_TRUE(fIO.ParamsFromFile(name, ioMIFF));
     EXPECT_EQ(fIO.Params().DpiX(), 762);

@@ -1,5 +1,5 @@
-// Writing the small formats, and their ways through the IO component. Reading is held against other programs in
-// codecs/pictures_test.cpp.
+// Writing the small formats, and their ways through the IO component. Reading is held against other programs
+// in codecs/pictures_test.cpp.
 #include <QDateTime>
 #include <QTemporaryDir>
 
@@ -21,7 +21,9 @@ void Paint(TPXBitmap& bitmap, int colors, int width = 71) {
     for (int y = 0; y < 5; ++y)
         for (int x = 0; x < width; ++x) {
             const int n = (y == 2 ? 1 : x / (y + 1) + y) % colors, level = n * 255 / (colors - 1);
-            bitmap.SetPixels(x, y, {uint8_t(level), uint8_t(colors > 2 ? n * 77 : level), uint8_t(colors > 2 ? ~n : level)});
+            bitmap.SetPixels(
+                x, y,
+                {uint8_t(level), uint8_t(colors > 2 ? n * 77 : level), uint8_t(colors > 2 ? ~n : level)});
         }
 }
 
@@ -32,7 +34,8 @@ QByteArray Looks(const TPXBitmap& source) {
     for (int y = 0; y < bitmap.Height(); ++y)
         for (int x = 0; x < bitmap.Width(); ++x)
             if (const TRGB color = bitmap.Pixels(x, y); bitmap.Alpha(x, y) > 0)
-                looks += QByteArray::number(color.ToColor(), 16) + '/' + QByteArray::number(bitmap.Alpha(x, y)) + ' ';
+                looks += QByteArray::number(color.ToColor(), 16) + '/' +
+                         QByteArray::number(bitmap.Alpha(x, y)) + ' ';
     return looks;
 }
 
@@ -73,10 +76,25 @@ TEST(SimpleFormats, ComeBackAsTheyWereWrittenAndAreKnownByContent) {
         {ioPXM, 16, 3, 60},
         {ioPXM, 8, 3, 60, [](TIOParams& p) { p.PXM_Comments << "two\n3 lines"; }},
         {ioICO, 8, 3, 60, [](TIOParams&) {}, 0},
-        {ioICO, 8, 3, 2, [](TIOParams& p) { p.ICO_Sizes = {TSize{71, 5}}, p.ICO_BitCount = {1}; }},
-        {ioICO, 8, 3, 15, [](TIOParams& p) { p.ICO_Sizes = {TSize{71, 5}}, p.ICO_BitCount = {4}; }, 0},
-        {ioICO, 8, 3, 60, [](TIOParams& p) { p.ICO_Sizes = {TSize{71, 5}, TSize{256, 256}}, p.ICO_BitCount = {32, 8}; }, 100},
-        {ioICO, 8, 4, 60, [](TIOParams& p) { p.ICO_Sizes = {TSize{71, 5}}, p.ICO_BitCount = {0}, p.ICO_Format = pxifPNG; }, 100},
+        {ioICO, 8, 3, 2,
+         [](TIOParams& p) {
+             p.ICO_Sizes = {TSize{71, 5}}, p.ICO_BitCount = {1};
+         }},
+        {ioICO, 8, 3, 15,
+         [](TIOParams& p) {
+             p.ICO_Sizes = {TSize{71, 5}}, p.ICO_BitCount = {4};
+         },
+         0},
+        {ioICO, 8, 3, 60,
+         [](TIOParams& p) {
+             p.ICO_Sizes = {TSize{71, 5}, TSize{256, 256}}, p.ICO_BitCount = {32, 8};
+         },
+         100},
+        {ioICO, 8, 4, 60,
+         [](TIOParams& p) {
+             p.ICO_Sizes = {TSize{71, 5}}, p.ICO_BitCount = {0}, p.ICO_Format = pxifPNG;
+         },
+         100},
         {ioPSD, 8, 3, 60, [](TIOParams&) {}, 100},
         {ioWBMP, 8, 3, 2},
     };
