@@ -20,7 +20,10 @@ protected:
     }
     ~Formats() override {
         UnregisterFileFormat(ioPS);
+        RegisterFormatMethods(ioWMF,
+                              {.LoadFromFile = [](TPixolanIO&, const QString&, TSize) { return false; }});
     }
+    ~Formats() override { UnregisterFileFormat(ioWMF); }
 
     TTinyFormat fTiny;
 };

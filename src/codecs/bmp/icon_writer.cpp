@@ -37,7 +37,7 @@ private:
 
     TStream& fStream;
     TPXBitmap* fImage;
-    const TPXBitmap* fAlpha;
+    std::shared_ptr<const TPXBitmap> fAlpha;
     int fBitCount;
     TIconContent fContent;
     std::unique_ptr<TPXBitmap> fCopy;
@@ -49,10 +49,8 @@ private:
 }
 
 TIconBitmapWriter::TIconBitmapWriter(TStream& stream, TPXBitmap& image, int bitCount, TIconContent content)
-    : fStream(stream), fImage(&image),
-      fAlpha(image.HasAlphaChannel() ? &image.AlphaChannel()->GetAtSize(image.Width(), image.Height(), px8g)
-                                     : nullptr),
-      fBitCount(bitCount), fContent(content) {}
+    : fStream(stream), fImage(&image), fAlpha(image.FittedAlphaChannel()), fBitCount(bitCount),
+      fContent(content) {}
 
 void TIconBitmapWriter::PreparePicture() {
     if (fBitCount == 1) {

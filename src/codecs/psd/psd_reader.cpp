@@ -290,6 +290,21 @@ bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
 
 // ---- The document ----
 
+// Where a merged picture is transparent, its colours are stored as they look on white.
+template <typename TSample>
+static void TakeOffWhite(TPXBitmap& picture) {
+    constexpr int White = std::numeric_limits<TSample>::max();
+    const int channels = picture.ChannelCount();
+    for (int y = 0; y < picture.Height(); ++y) {
+        const uint8_t* alpha = picture.AlphaChannel()->Scanline(y);
+        TSample* samples = picture.Row<TSample>(y);
+        for (int x = 0; x < picture.Width(); ++x, samples += channels)
+            for (int i = 0; i < channels && alpha[x] > 0 && alpha[x] < 255; ++i)
+                samples[i] =
+                    TSample(std::max(White - ((White - samples[i]) * 255 + alpha[x] / 2) / alpha[x], 0));
+    }
+}
+
 void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap) {
     if (fHeader.Channels < ColorChannels())
         throw EImageDataError("PSD", FormatTextDot("%d channels are too few for colour mode %d",
@@ -308,6 +323,8 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap) {
         if (channels > ColorChannels())
             reader.ReadChannel(AlphaToFill(picture), 0, progress);
     });
+    if (fParams.PSD_HasPremultipliedAlpha && fHeader.Mode == psdRGB && picture.HasAlphaChannel())
+        (fHeader.Depth == 8 ? TakeOffWhite<uint8_t> : TakeOffWhite<uint16_t>)(picture);
     FinishPicture(picture);
     if (bitmap.EncapsulatedFromTBitmap())
         bitmap.AssignEx(picture, false);

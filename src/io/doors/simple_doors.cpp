@@ -89,7 +89,7 @@ static const TCodecFormat TGAFormat = {
             TPXBitmap& bitmap = save.Bitmap;
             TPXMask alpha;
             if (bitmap.HasAlphaChannel())
-                bitmap.AlphaChannel()->GetAtSize(bitmap.Width(), bitmap.Height(), px8g).CopyToTPXMask(alpha);
+                bitmap.FittedAlphaChannel()->CopyToTPXMask(alpha);
             TgaWriteStream(save.Stream, bitmap, save.Params, save.Progress,
                            bitmap.HasAlphaChannel() ? &alpha : nullptr);
         },

@@ -1,6 +1,7 @@
 // Files that hold several pictures.
 #include "codecs/bmp/icon.h"
 #include "codecs/bridges/pdf_page_count.h"
+#include "codecs/dicom/dicom.h"
 #include "codecs/gif/gif.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/tiff/tiff.h"
@@ -59,6 +60,8 @@ int GetFileImageCount(const QString& fileName) {
         return GetPdfStreamPageCount(stream);
     case ioDCX:
         return DcxPageCount(stream);
+    case ioDICOM:
+        return DicomImageCount(stream);
     }
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileType);
     return format && format->CountFunction ? format->CountFunction(stream) : 1;

@@ -3,6 +3,8 @@
 #include <wand/MagickWand.h>
 
 #include "platform/engines/magick_engine.h"
+#include "platform/files/files.h"
+#include "platform/files/native_names.h"
 
 namespace pixolan {
 
@@ -19,6 +21,10 @@ std::unique_ptr<PixelWand, PixelWand* (*)(PixelWand*)> NewColor(const char* name
     PixelWand* color = NewPixelWand();
     PixelSetColor(color, name);
     return {color, DestroyPixelWand};
+}
+
+std::unique_ptr<ExceptionInfo, ExceptionInfo* (*)(ExceptionInfo*)> NewException() {
+    return {AcquireExceptionInfo(), DestroyExceptionInfo};
 }
 
 struct TRowLayout {
@@ -55,11 +61,10 @@ public:
 
     void SetTransparentBackground() override { MagickSetBackgroundColor(fWand, NewColor("#00000000").get()); }
     void SetScene(int scene) override { fScene = '[' + QByteArray::number(scene) + ']'; }
-    void Ping(const QByteArray& coder, const QByteArray& file) override {
-        Load(MagickPingImageBlob, coder, file);
-    }
+    void Ping(const QByteArray& coder, const QByteArray& file) override;
     void Read(const QByteArray& coder, const QByteArray& file) override {
-        Load(MagickReadImageBlob, coder, file);
+        SetCoder(coder);
+        CheckLoaded(MagickReadImageBlob(fWand, file.constData(), size_t(file.size())));
     }
 
     int PageCount() override { return int(MagickGetNumberImages(fWand)); }
@@ -90,8 +95,7 @@ private:
                                             void* self) noexcept;
     void Check(bool succeeded);
     void SetCoder(const QByteArray& coder);
-    void Load(MagickBooleanType (*load)(MagickWand*, const void*, size_t), const QByteArray& coder,
-              const QByteArray& file);
+    void CheckLoaded(bool succeeded);
 
     MagickWand* fWand = NewMagickWand();
     std::function<bool(int)> fMonitor;
@@ -118,16 +122,25 @@ void TMagickWand::Check(bool succeeded) {
 void TMagickWand::SetCoder(const QByteArray& coder) {
     if (!MagickSetFormat(fWand, coder.constData()))
         throw EPlatformError("ImageMagick: this installation has no coder for " + QString::fromLatin1(coder));
-}
-
-void TMagickWand::Load(MagickBooleanType (*load)(MagickWand*, const void*, size_t), const QByteArray& coder,
-                       const QByteArray& file) {
-    SetCoder(coder);
     // A coder before the name is the only choice that the content doesn't overrule.
     MagickSetFilename(fWand, QByteArray(coder + ':' + fScene).constData());
-    Check(load(fWand, file.constData(), size_t(file.size())) && PageCount() > 0);
-    // Some coders return what they have of a damaged file.
-    Check(MagickGetExceptionType(fWand) < ErrorException);
+}
+
+// Some coders return what they have of a damaged file.
+void TMagickWand::CheckLoaded(bool succeeded) {
+    Check(succeeded && PageCount() > 0 && MagickGetExceptionType(fWand) < ErrorException);
+}
+
+void TMagickWand::Ping(const QByteArray& coder, const QByteArray& file) {
+    SetCoder(coder);
+    const MagickInfo* info = GetMagickInfo(coder.constData(), NewException().get());
+    if (GetMagickBlobSupport(info))
+        return CheckLoaded(MagickPingImageBlob(fWand, file.constData(), size_t(file.size())));
+    // When it reads, the library makes a file for the coders that need one; when it pings, it doesn't, and
+    // they call themselves until they wait for their own lock.
+    TTemporaryFile copy;
+    copy.WriteBytes(file);
+    CheckLoaded(MagickPingImage(fWand, QByteArray(coder + ':' + NativeName(copy.FileName())).constData()));
 }
 
 TMagickFacts TMagickWand::Facts() {
@@ -148,7 +161,7 @@ TMagickColors TMagickWand::Normalize() {
     const ColorspaceType space = MagickGetImageColorspace(fWand);
     if (space != sRGBColorspace && space != RGBColorspace && space != GRAYColorspace)
         Check(MagickTransformImageColorspace(fWand, sRGBColorspace));
-    switch (MagickGetImageType(fWand)) {
+    switch (IdentifyImageType(GetImageFromMagickWand(fWand), NewException().get())) {
     case BilevelType:
         return TMagickColors::BlackAndWhite;
     case GrayscaleType:
@@ -210,10 +223,8 @@ void TMagickEngine::Start() {
 }
 
 QByteArray TMagickEngine::CoderOf(const QByteArray& head) {
-    ExceptionInfo* exception = AcquireExceptionInfo();
     const MagicInfo* magic = GetMagicInfo(reinterpret_cast<const unsigned char*>(head.constData()),
-                                          size_t(head.size()), exception);
-    DestroyExceptionInfo(exception);
+                                          size_t(head.size()), NewException().get());
     return magic ? GetMagicName(magic) : "";
 }
 

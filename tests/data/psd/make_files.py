@@ -89,7 +89,7 @@ def main():
               layer(b"Masked", (-2, 1, 6, 6), colors(40, {-1: samples(dice, 40), -2: samples(dice, 6)}),
                     mask=((1, 2, 4, 4), 255)),
               layer(b"Hidden", (0, 0, 2, 2), colors(4), flags=2),
-              layer(b"Half", (8, 2, 15, 5), colors(21, {-3: bytes(21)}), opacity=128)]
+              layer(b"Half", (8, 2, 15, 5), colors(21, {-3: bytes(21), -1: samples(dice, 21)}), opacity=128)]
     no_merged = resource(1057, struct.pack(">IBIII", 1, 0, 0, 0, 1))
     put("layers.psb", document(RGB, 8, 3, ZIP, 2, layers=layers, resources=no_merged, merged=b"\xFF" * 273),
         lambda read: read.composite(force=True))
