@@ -197,7 +197,8 @@ void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merg
     WriteResource(stream, ridThumbnail, ThumbnailBlock(params.EXIF_Bitmap()));
     WriteResource(stream, ridVersion, VersionBlock(params));
     WriteResource(stream, ridXMP, params.XMP_Info());
-    // EXIF
+    if (params.EXIF_HasEXIFData)
+        WriteResource(stream, ridEXIF, BuildExifBlock(params, false));
     length.Fill();
 }
 

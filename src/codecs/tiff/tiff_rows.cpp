@@ -4,6 +4,7 @@
 #include <QtEndian>
 
 #include "codecs/deflate.h"
+#include "codecs/pack_bits.h"
 #include "codecs/tiff/tiff_rows.h"
 #include "platform/memory.h"
 #include "platform/text/text.h"
@@ -103,30 +104,19 @@ int64_t TTIFFRowReader::Decompress(uint8_t* row) {
         return hasData ? fForm.Bytes : 0;
     }
     if (fPage.Compression == tcPackBits)
-        return DecodePackBits(row);
+        return UnpackRow(row);
     const int64_t count = std::min(fForm.Bytes, fSize - fPosition);
     std::memcpy(row, fData + fPosition, size_t(count));
     fPosition += count;
     return count;
 }
 
-// Each row is packed by itself: what a run has left at the end of the row is dropped.
-int64_t TTIFFRowReader::DecodePackBits(uint8_t* row) {
-    int64_t done = 0;
-    while (done < fForm.Bytes && fPosition < fSize) {
-        const int8_t header = int8_t(fData[fPosition++]);
-        if (header >= 0) {
-            const int64_t count = std::min<int64_t>(header + 1, fSize - fPosition);
-            std::memcpy(row + done, fData + fPosition, size_t(std::min(count, fForm.Bytes - done)));
-            fPosition += count;
-            done += count;
-        } else if (header != -128 && fPosition < fSize) {
-            const int64_t count = 1 - header;
-            std::memset(row + done, fData[fPosition++], size_t(std::min(count, fForm.Bytes - done)));
-            done += count;
-        }
-    }
-    return std::min(done, fForm.Bytes);
+// Each row is packed by itself.
+int64_t TTIFFRowReader::UnpackRow(uint8_t* row) {
+    std::span<const uint8_t> packed(fData + fPosition, size_t(fSize - fPosition));
+    const int64_t done = DecodePackBits(packed, {row, size_t(fForm.Bytes)});
+    fPosition = fSize - int64_t(packed.size());
+    return done;
 }
 
 void TTIFFRowReader::DecodeFax(uint8_t* row) {

@@ -37,7 +37,7 @@ public:
 private:
     void StartInflating();
     int64_t Decompress(uint8_t* row);
-    int64_t DecodePackBits(uint8_t* row);
+    int64_t UnpackRow(uint8_t* row);
     void DecodeFax(uint8_t* row);
     void UndoPredictor(uint8_t* row);
     void UndoFloatPredictor(uint8_t* row);
