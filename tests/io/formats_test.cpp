@@ -14,17 +14,6 @@ namespace {
 
 class Formats : public testing::Test {
 protected:
-    Formats() {
-        // One that is always there, whatever the library reads by now.
-        RegisterFormatMethods(ioPS, {.SaveToFile = [](TPixolanIO&, const QString&) {}});
-    }
-    ~Formats() override {
-        UnregisterFileFormat(ioPS);
-        RegisterFormatMethods(ioWMF,
-                              {.LoadFromFile = [](TPixolanIO&, const QString&, TSize) { return false; }});
-    }
-    ~Formats() override { UnregisterFileFormat(ioWMF); }
-
     TTinyFormat fTiny;
 };
 
