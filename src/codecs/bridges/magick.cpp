@@ -164,8 +164,9 @@ std::unique_ptr<IMagickWand> TMagickReader::OpenPage(TExtent extent) {
     // A Photo CD holds one picture in six sizes: the index chooses among them, the largest by default.
     const int index = fParams.ImageIndex();
     const bool isPhotoCD = fFormat.Typ == ioPlugInPhotoCD;
+    constexpr int EndOfThirdSize = 0xC2000; // where some files end
     if (isPhotoCD)
-        wand->SetScene(index != 0 ? index : 6);
+        wand->SetScene(index != 0 ? index : fFile.size() > EndOfThirdSize ? 6 : 3);
 
     if (extent == TExtent::Facts) {
         wand->Ping(fCoder, fFile);

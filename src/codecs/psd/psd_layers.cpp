@@ -3,10 +3,10 @@
 #include <QTransform>
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/guard.h"
 #include "codecs/psd/psd.h"
 #include "layers/pxxLayers.h"
 #include "processing/convert/color_reduction.h"
+#include "processing/rows/allocation.h"
 
 namespace pixolan {
 
@@ -31,12 +31,7 @@ static void ApplyMask(TPXBitmap& bitmap, const TPXBitmap& mask, TPoint place) {
 }
 
 static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers) {
-    // No data stands for the document's size, only for the layers.
-    int64_t pixels = 0;
-    for (const auto& layer : layers)
-        pixels += int64_t(layer->Width()) * layer->Height();
-    AllocateImage(bitmap, "PSD", size.Width, size.Height, px24RGB, {pixels, 8, ExpansionRunLength}, clNone);
-
+    AllocateBitmap(bitmap, size.Width, size.Height, px24RGB, clNone);
     for (size_t i = 0; i < layers.size(); ++i) {
         TPXLayer& layer = *layers[i];
         if (layer.IsMask() || !layer.Visible())

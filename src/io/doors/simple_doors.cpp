@@ -1,4 +1,5 @@
 // The small formats: PCX and DCX, Targa, portable maps, wireless bitmaps, PostScript.
+#include "codecs/rewriting.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/pnm.h"
 #include "codecs/simple/postscript.h"
@@ -6,7 +7,6 @@
 #include "codecs/simple/wbmp.h"
 #include "foundation/pxsettings.h"
 #include "io/doors/door.h"
-#include "platform/files/files.h"
 
 namespace pixolan {
 
@@ -65,14 +65,13 @@ void TPixolanIO::InsertToFileDCX(const QString& fileName) {
         TPXBitmap& bitmap = *PXBitmap();
         if (PXGlobalSettings().AutoSetBitDepth())
             Params().UpdateBitDepth(bitmap.PixelFormat() == px1g ? px1g : px24RGB, ioDCX);
-        TMemoryStream container(TFileStream(fileName, fmOpenRead).ReadBytes(INT64_MAX));
-        TProgressRec progress = ProgressRecord();
-        DcxWritePage(container, bitmap, Params(), progress);
-        if (Aborting())
-            return;
-        TFileReplacement file(fileName);
-        file.Stream().WriteBytes(container.Bytes());
-        file.Commit();
+        RewriteFile(fileName, [&](TStream& source, TStream& target) {
+            TMemoryStream container(source.ReadBytes(source.Size()));
+            TProgressRec progress = ProgressRecord();
+            DcxWritePage(container, bitmap, Params(), progress);
+            target.WriteBytes(container.Bytes());
+            return !Aborting();
+        });
     });
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include <dlfcn.h>
 #include <wand/MagickWand.h>
 
 #include "platform/engines/magick_engine.h"
@@ -132,6 +133,8 @@ void TMagickWand::CheckLoaded(bool succeeded) {
 }
 
 void TMagickWand::Ping(const QByteArray& coder, const QByteArray& file) {
+    if (coder == "MAT") // refuses every file that it may not read whole
+        return Read(coder, file);
     SetCoder(coder);
     const MagickInfo* info = GetMagickInfo(coder.constData(), NewException().get());
     if (GetMagickBlobSupport(info))
@@ -181,7 +184,14 @@ void TMagickWand::NewPage(const TMagickFacts& facts) {
     Check(MagickSetImageMatte(fWand, facts.HasAlpha ? MagickTrue : MagickFalse));
 }
 
+// Debian's 6.9.11 has a writer for MAT that calls a routine which its library lacks; that ends the program.
+static bool HasBrokenWriter(const QByteArray& coder) {
+    return coder == "MAT" && MagickLibVersion == 0x69B && !dlsym(RTLD_DEFAULT, "GetMagickUTCTime");
+}
+
 QByteArray TMagickWand::Write(const QByteArray& coder) {
+    if (HasBrokenWriter(coder))
+        throw EPlatformError("ImageMagick: this installation can't write " + QString::fromLatin1(coder));
     SetCoder(coder);
     Check(MagickSetImageFormat(fWand, coder.constData()));
     size_t size = 0;
