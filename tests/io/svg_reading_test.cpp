@@ -46,6 +46,7 @@ TEST(SvgReading, FiguresLieWhereTheFileSays) {
     const std::pair<QString, QRect> cases[] = {
         {"<rect\tid=' x=\"7\" >' x='10%'\ny='.25in' width='2E+1' height='1000E-2'/>", {10, 24, 20, 10}},
         {R"(<rect x="20" y="20" width="20" height="20" stroke="red" stroke-width="10"/>)", {15, 15, 30, 30}},
+        {R"(<circle cx="-4960" cy="50" r="5000"/>)", {0, 0, 40, 100}},
         {R"(<path d="M10 50a20 20 0 0140 0z"/>)", {10, 30, 40, 20}},
         {R"(<path d="m10 10 20 0v10h-20zv30h-5v-30"/>)", {5, 10, 25, 30}},
         {R"*(<path transform="translate(50 50) rotate(90) scale(1 2)" d="M-20 0A20 5 0 0 1 20 0z"/>)*",

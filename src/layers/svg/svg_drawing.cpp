@@ -24,18 +24,61 @@ QPainterPath Transformed(QPainterPath path, const QTransform& transform) {
     return path;
 }
 
+// The part of the polygon where `distance` is not negative.
+template <typename F>
+QPolygonF CutOff(const QPolygonF& polygon, F distance) {
+    QPolygonF kept;
+    for (qsizetype i = 0; i < polygon.size(); ++i) {
+        const QPointF from = polygon[i], to = polygon[(i + 1) % polygon.size()];
+        const double before = distance(from), after = distance(to);
+        if (before >= 0)
+            kept << from;
+        if ((before >= 0) != (after >= 0))
+            kept << from + (to - from) * (before / (before - after));
+    }
+    return kept;
+}
+
+bool ReachesFar(const QPainterPath& figure, double penWidth, const QRectF& window) {
+    const double near = 1000 - penWidth;
+    const QRectF bounds = figure.controlPointRect();
+    return bounds.left() < window.left() - near || bounds.right() > window.right() + near ||
+           bounds.top() < window.top() - near || bounds.bottom() > window.bottom() + near;
+}
+
+// The painter follows edges far beyond the picture, which takes seconds for one huge letter.
+void FillWithinWindow(QPainter& painter, const QPainterPath& figure, const QColor& color) {
+    const QRectF window = QRectF(painter.window()).adjusted(-1, -1, 1, 1);
+    if (!ReachesFar(figure, 0, window))
+        return painter.fillPath(figure, color);
+    if (!figure.controlPointRect().intersects(window))
+        return;
+    QPainterPath visible;
+    visible.setFillRule(figure.fillRule());
+    for (QPolygonF polygon : figure.toSubpathPolygons()) {
+        polygon = CutOff(polygon, [&](QPointF p) { return p.x() - window.left(); });
+        polygon = CutOff(polygon, [&](QPointF p) { return window.right() - p.x(); });
+        polygon = CutOff(polygon, [&](QPointF p) { return p.y() - window.top(); });
+        visible.addPolygon(CutOff(polygon, [&](QPointF p) { return window.bottom() - p.y(); }));
+    }
+    painter.fillPath(visible, color);
+}
+
 void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& style) {
     const int alpha = UnitFloatToByte(style.Opacity);
     figure.setFillRule(style.EvenOdd ? Qt::OddEvenFill : Qt::WindingFill);
     if (style.FillColor != clNone)
-        painter.fillPath(figure, ToQColor(style.FillColor, alpha));
+        FillWithinWindow(painter, figure, ToQColor(style.FillColor, alpha));
     if (style.StrokeColor == clNone || style.StrokeWidth <= 0)
         return;
     // A width of exactly 1 would be drawn as a plain line.
     QPen pen(ToQColor(style.StrokeColor, alpha), std::clamp(style.StrokeWidth, 1.001, kWidestPen),
              Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin);
     pen.setMiterLimit(kMiterLimit / 2); // the painter counts from the middle of the line
-    painter.strokePath(figure, pen);
+    if (ReachesFar(figure, pen.widthF(), painter.window()))
+        FillWithinWindow(painter, QPainterPathStroker(pen).createStroke(figure), pen.color());
+    else
+        painter.strokePath(figure, pen);
 }
 
 template <auto Read>
