@@ -94,10 +94,12 @@ static void CheckLeft(TStream& stream, int64_t count, const char* format) {
 
 QByteArray ReadExactly(TStream& stream, int64_t count, const char* format) {
     CheckLeft(stream, count, format);
-    QByteArray bytes = stream.ReadBytes(count);
-    if (bytes.size() != count)
-        throw EImageDataError(format,
-                              FormatTextDot("only %d of %d bytes could be read", bytes.size(), count));
+    // Growing in steps would copy all of it once more.
+    if (count > (64 << 20) && count > AvailableMemory())
+        throw std::bad_alloc();
+    QByteArray bytes(count, Qt::Uninitialized);
+    if (const int64_t read = stream.Read(bytes.data(), count); read != count)
+        throw EImageDataError(format, FormatTextDot("only %d of %d bytes could be read", read, count));
     return bytes;
 }
 

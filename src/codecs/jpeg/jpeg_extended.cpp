@@ -192,20 +192,20 @@ int DecodeExtendedJpeg(TJpegScans& scans, bool isYCbCr, TPXBitmap& bitmap, TProg
     if (frame.Process != TJpegFrame::Sequential || frame.Precision != 12 || (channels != 1 && channels != 3))
         throw EImageDataError("JPEG",
                               "of 12-bit frames only sequential ones of grey or three colours are supported");
-    AllocateImage(bitmap, "JPEG", frame.Width, frame.Height, channels == 1 ? px16g : px48RGB,
-                  {scans.DataSize(), 0, ExpansionJPEG}, 0);
-
     TExtendedDecoder decoder(scans, progress);
+    AllocateImage(bitmap, "JPEG", frame.Width, frame.Height, channels == 1 ? px16g : px48RGB,
+                  {scans.DataSize(), 0, ExpansionJPEG});
+
+    bool isWanted = true;
     try {
-        while (const std::optional<TJpegScan> scan = scans.NextScan())
-            if (!decoder.DecodeScan(*scan))
-                return 0;
+        for (std::optional<TJpegScan> scan; isWanted && (scan = scans.NextScan());)
+            isWanted = decoder.DecodeScan(*scan);
     } catch (const EImageDataError&) {
         decoder.Store(bitmap, isYCbCr);
         throw;
     }
     decoder.Store(bitmap, isYCbCr);
-    return frame.Height;
+    return isWanted ? frame.Height : 0;
 }
 
 }

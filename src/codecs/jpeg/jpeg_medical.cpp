@@ -41,8 +41,9 @@ static int ReadFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, bool
         if (start < 0)
             throw EImageDataError("JPEG", "the data doesn't begin with its signature");
         stream.SetPosition(start);
-        const QByteArray data = stream.ReadBytes(BytesLeft(stream));
-        TJpegScans scans(data);
+        const auto* memory = dynamic_cast<TMemoryStream*>(&stream);
+        const QByteArray data = memory ? memory->Bytes() : ReadExactly(stream, BytesLeft(stream), "JPEG");
+        TJpegScans scans(QByteArrayView(data).sliced(memory ? start : 0));
         const TJpegFrame& frame = scans.Frame();
         const bool isLossless = frame.Process == TJpegFrame::Lossless;
         const bool isYCbCr = !isLossless && frame.IsYCbCr(colors != jcRGBUnlessMarked);

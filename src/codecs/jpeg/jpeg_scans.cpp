@@ -191,6 +191,7 @@ std::optional<TJpegScan> TJpegScans::NextScan() {
 // A byte FF of the data has a 00 behind it; with anything else it is a marker.
 TJpegBits TJpegScans::NextInterval() {
     fInterval.clear();
+    fInterval.reserve(fData.size() - fPosition + 8);
     const char *next = fData.data() + fPosition, *const end = fData.end();
     while (next < end) {
         const auto* found = static_cast<const char*>(std::memchr(next, 0xFF, end - next));

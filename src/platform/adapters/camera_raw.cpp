@@ -171,10 +171,12 @@ public:
             status = decoder->dcraw_process();
         const TImage image(status == LIBRAW_SUCCESS ? decoder->dcraw_make_mem_image(&status) : nullptr,
                            LibRaw::dcraw_clear_mem);
+        if (image && decoder->error_count() > 0)
+            status = LIBRAW_DATA_ERROR;
         decoder.reset();
         if (image)
             Give(*image, take);
-        else if (status != LIBRAW_CANCELLED_BY_CALLBACK)
+        if (status != LIBRAW_SUCCESS && status != LIBRAW_CANCELLED_BY_CALLBACK)
             throw EPlatformError(QString("Camera RAW: ") + LibRaw::strerror(status));
     }
 };

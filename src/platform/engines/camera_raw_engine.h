@@ -81,7 +81,8 @@ public:
     virtual std::optional<TRawFacts> Identify(TStream& file, const TRawSettings& settings) = 0;
     // The picture that the camera made itself; `take` is not called when there is none.
     virtual void Preview(TStream& file, const TTakeRawPicture& take) = 0;
-    // `onStage` is called some fifteen times, and answers false to stop the work.
+    // `onStage` is called some fifteen times, and answers false to stop the work. Of damaged data the picture
+    // is given, and then the error raised.
     virtual void Develop(QByteArrayView file, const TRawSettings& settings,
                          const std::function<bool()>& onStage, const TTakeRawPicture& take) = 0;
 };
