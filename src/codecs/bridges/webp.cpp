@@ -96,6 +96,12 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         if (!bitmap)
             return;
 
+        // A blank picture may have any size with a few bytes. That is believed only of one that decodes.
+        const auto checkSize = [&] {
+            CheckImageSize("WebP", facts->Width, facts->Height, px32RGB, {file.size(), 8});
+        };
+        if (facts->IsAnimation)
+            checkSize();
         TPXBitmap picture;
         AllocateImage(picture, "WebP", facts->Width, facts->Height,
                       facts->HasAlpha || params.NativePixelFormat ? px32RGB : px24RGB,
@@ -103,6 +109,8 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         bool isWanted = true;
         const int rows = engine.Decode(
             file, RowsOf(picture), [&](int percent) { return isWanted = NotifyProgress(progress, percent); });
+        if (rows < facts->Height)
+            checkSize();
         if (rows > 0) {
             for (int y = rows; y < picture.Height(); ++y)
                 std::fill_n(picture.Scanline(y), picture.RowLen(), 0);

@@ -24,6 +24,8 @@ bool J2kIsCodestream(TStream& stream) {
 
 namespace {
 
+constexpr uint16_t SOT = 0xFF90; // begins a part of a tile
+
 void Require(bool condition, const char* otherwise) {
     if (!condition)
         throw EImageDataError("JPEG 2000", otherwise);
@@ -114,7 +116,7 @@ void ReadSizes(TStream& stream, TJ2kHeader& header) {
 
 // The segments before the first tile.
 void ReadMainHeader(TStream& stream, TJ2kHeader& header) {
-    constexpr uint16_t SIZ = 0xFF51, COD = 0xFF52, COC = 0xFF53, SOT = 0xFF90;
+    constexpr uint16_t SIZ = 0xFF51, COD = 0xFF52, COC = 0xFF53;
     Require(J2kIsCodestream(stream), "the data doesn't begin with its signature");
     Read<uint16_t>(stream);
     header.Levels = 30;
@@ -130,6 +132,7 @@ void ReadMainHeader(TStream& stream, TJ2kHeader& header) {
         }
         stream.SetPosition(start + length);
     }
+    header.FirstTile = stream.Position() - 2;
 }
 
 }
@@ -159,6 +162,25 @@ TJ2kHeader ReadJ2kHeader(TStream& stream) {
     header.HasAlpha =
         count > header.ColorCount() && boxes.HasOpacity.value_or(count == header.ColorCount() + 1);
     return header;
+}
+
+QByteArray CompleteCutJ2kFile(TStream& stream, int64_t start, const TJ2kHeader& header) {
+    const int64_t size = stream.Size();
+    int64_t end = header.FirstTile;
+    while (end + 10 <= size) {
+        stream.SetPosition(end);
+        const bool isPart = Read<uint16_t>(stream) == SOT;
+        Read<uint32_t>(stream);
+        const auto length = Read<uint32_t>(stream);
+        if (!isPart || length == 0) // 0: as far as the data goes
+            return {};
+        end += length;
+    }
+    if (end <= size)
+        return {};
+    Require(end - size <= 100 * size, "too little is left of the file");
+    stream.SetPosition(start);
+    return ReadExactly(stream, size - start, "JPEG 2000").append(end - size, '\0').append("\xFF\xD9");
 }
 
 }

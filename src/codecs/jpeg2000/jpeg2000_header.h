@@ -20,11 +20,16 @@ struct TJ2kHeader {
     TColors Colors = Grey;
     bool HasAlpha = false; // in the component behind the colours
     int Levels = 0;        // how often the picture can be halved while it is decoded
+    int64_t FirstTile = 0; // position in the stream
 
     int ColorCount() const { return Colors == Grey ? 1 : Colors == CMYK ? 4 : 3; }
 };
 
 // Raises EImageDataError. The stream stands anywhere afterwards.
 TJ2kHeader ReadJ2kHeader(TStream& stream);
+
+// For a file that ends inside a tile, the bytes from `start` on with zeros for the rest of that tile, which
+// decode as packets with nothing in them, and an end mark. Empty for a file that is whole.
+QByteArray CompleteCutJ2kFile(TStream& stream, int64_t start, const TJ2kHeader& header);
 
 }

@@ -67,6 +67,9 @@ public:
         CheckImageSize("JPEG 2000", fHeader.Width, fHeader.Height * ((components + 2) / 3), px24RGB,
                        {dataSize, 0, ExpansionUnlimited});
         IJpeg2000Engine& engine = Engine<IJpeg2000Engine>();
+        // Of a file that is cut off as much is shown as it has.
+        if (const QByteArray completed = CompleteCutJ2kFile(fStream, fStart, fHeader); !completed.isEmpty())
+            fCompleted.emplace(completed);
 
         TRowProgress rows(progress, fHeight);
         const int sliceHeight = SliceHeight();
@@ -82,8 +85,8 @@ public:
         }
         if (HasAlpha())
             bitmap.AlphaChannel()->SyncFull();
-        if (!fDamage.isEmpty())
-            throw EPXException(fDamage);
+        if (fCompleted)
+            throw EImageDataError("JPEG 2000", "the file ends before the picture does");
     }
 
 private:
@@ -98,14 +101,10 @@ private:
         return int((fHeight - 1) / slices + 1);
     }
 
-    // Of damaged data as much is shown as can be had.
     void DecodeSlice(IJpeg2000Engine& engine, int first, int end,
                      const std::function<void(std::span<const TJ2kPlane>)>& take) {
-        TJ2kDecoding decoding{fHeader.Container,
-                              fReduction,
-                              0,
-                              0,
-                              !fDamage.isEmpty(),
+        TJ2kDecoding decoding{fHeader.Container, fReduction, 0, 0,
+
                               GetImageProcThreadCount(fWidth, fHeight)};
         if (end - first < fHeight) {
             // More rows above, for components whose samples are shared by several rows.
@@ -116,17 +115,9 @@ private:
             decoding.Top = std::max((top + first - margin) << fReduction, fHeader.Top);
             decoding.Bottom = std::min((top + end) << fReduction, fHeader.Top + fHeader.Height);
         }
-        fStream.SetPosition(fStart);
-        try {
-            engine.Decode(fStream, decoding, take);
-        } catch (const EImageDataError&) {
-            throw;
-        } catch (const EPlatformError& error) {
-            if (decoding.ForgivesDamage)
-                throw;
-            fDamage = error.Text();
-            DecodeSlice(engine, first, end, take);
-        }
+        TStream& stream = fCompleted ? *fCompleted : fStream;
+        stream.SetPosition(fCompleted ? 0 : fStart);
+        engine.Decode(stream, decoding, take);
     }
 
     int64_t Reduced(int64_t place) const { return (place + (int64_t(1) << fReduction) - 1) >> fReduction; }
@@ -229,7 +220,7 @@ private:
     int fReduction;
     int fWidth, fHeight; // reduced
     bool fKeepsValues;
-    QString fDamage;
+    std::optional<TMemoryStream> fCompleted;
 };
 
 void RequireEngine() {

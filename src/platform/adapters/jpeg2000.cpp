@@ -156,7 +156,8 @@ public:
         opj_set_default_decoder_parameters(&parameters);
         parameters.cp_reduce = decoding.Reduction;
         session.Require(opj_setup_decoder(session.Codec(), &parameters));
-        opj_decoder_set_strict_mode(session.Codec(), !decoding.ForgivesDamage);
+        // Its forgiving mode reads behind the end of damaged data.
+        opj_decoder_set_strict_mode(session.Codec(), true);
         opj_codec_set_threads(session.Codec(), decoding.Threads > 1 ? decoding.Threads : 0);
 
         opj_image_t* header = nullptr;

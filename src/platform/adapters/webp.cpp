@@ -46,7 +46,8 @@ public:
         WebPBitstreamFeatures features;
         if (WebPGetFeatures(BytesOf(head), head.size(), &features) != VP8_STATUS_OK)
             return std::nullopt;
-        return TWebPFacts{features.width, features.height, features.has_alpha || features.has_animation};
+        return TWebPFacts{features.width, features.height, features.has_alpha || features.has_animation,
+                          features.has_animation != 0};
     }
 
     int Decode(QByteArrayView file, const TWebPRows& rows,

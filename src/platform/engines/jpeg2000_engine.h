@@ -37,7 +37,6 @@ struct TJ2kDecoding {
     // Rows of the grid at full size; both 0: all.
     int64_t Top;
     int64_t Bottom;
-    bool ForgivesDamage; // what is missing stays blurred or grey
     int Threads;
 };
 

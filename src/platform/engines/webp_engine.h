@@ -15,6 +15,7 @@ struct TWebPFacts {
     int Width;
     int Height;
     bool HasAlpha;
+    bool IsAnimation = false;
 };
 
 // Blue, green, red, and with `HasAlpha` a fourth byte.
