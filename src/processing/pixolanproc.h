@@ -10,6 +10,8 @@
 //   pixel formats, black and white   proc_convert.cpp
 //   transparency                     proc_transparency.cpp
 //   tone                             proc_tone.cpp
+//   levels, white balance, enhancing proc_levels.cpp
+//   channels, colour ranges, cubes   proc_channels.cpp
 //   hue and saturation               proc_hue_saturation.cpp
 //   filters, noise, edges            proc_filters.cpp
 //   Fourier transform                proc_fourier.cpp
@@ -17,7 +19,8 @@
 //   text                             proc_text.cpp
 //   clipboard                        viewer/services/proc_clipboard.cpp
 //   measuring and comparing          proc_analysis.cpp
-//   shadows and other effects        proc_effects.cpp
+//   distortion and other effects     proc_effects.cpp
+//   hidden data, scrambling          proc_hidden_data.cpp
 #pragma once
 
 #include <cstdint>
@@ -42,6 +45,7 @@
 #include "processing/component/undo.h"
 #include "processing/convert/bilevel.h"
 #include "processing/convert/color_reduction.h"
+#include "processing/effects/scrambling.h"
 #include "processing/filters/local_filters.h"
 #include "processing/rows/percent.h"
 
@@ -60,7 +64,6 @@ enum TPXTransitionType : uint8_t;
 
 enum TPXCopyPasteType : uint8_t { pxcpAuto, pxcpFullImage, pxcpSelection, pxcpLayer };
 enum TPXDeinterlaceMode : uint8_t { pxdDiscard, pxdIntelliMerge };
-enum TPXEncryptionAlgorithm : uint8_t { pxeaTEA, pxeaTEA2 };
 enum TPXFtImageType : uint8_t { pxitUnknown, pxitRGB, pxitGrayscale };
 
 enum TPRPreviewsParam : uint8_t { prppShowResetButton, prppHardReset };
@@ -374,8 +377,14 @@ public:
     std::unique_ptr<TPXBitmap> GetRGBChannel(TPXChannel channel, double* percentage = nullptr);
     std::unique_ptr<TPXBitmap> GetRGBChannel(int byteIndex); // 0 blue, 1 green, 2 red
     void GetRGBChannelAll(TPXBitmap& red, TPXBitmap& green, TPXBitmap& blue);
+    void GetRGBChannel(TPXBitmap& red, TPXBitmap& green, TPXBitmap& blue) {
+        GetRGBChannelAll(red, green, blue);
+    }
     std::unique_ptr<TPXBitmap> GetHSVChannel(int channel);
     void GetHSVChannelAll(TPXBitmap& hue, TPXBitmap& saturation, TPXBitmap& value);
+    void GetHSVChannel(TPXBitmap& hue, TPXBitmap& saturation, TPXBitmap& value) {
+        GetHSVChannelAll(hue, saturation, value);
+    }
     std::unique_ptr<TPXBitmap> GetCMYKChannels(int channel);
     void GetCMYKChannels(TPXBitmap& cyan, TPXBitmap& magenta, TPXBitmap& yellow, TPXBitmap& black);
     void SetFromRGBChannels(const TPXBitmap& red, const TPXBitmap& green, const TPXBitmap& blue);
@@ -384,6 +393,7 @@ public:
     void CastColorRange(TRGB beginColor, TRGB endColor, TRGB castColor);
     void CastColorRange(TColor beginColor, TColor endColor, TColor castColor);
     void CastColorRange(TRGB oldColor, TRGB newColor, int tolerance);
+    // The number of pixels in the range. Without a colour they, or the others, stay as they are.
     int MatchHSVRange(int hueBegin, int hueEnd, int satBegin, int satEnd, int valBegin, int valEnd,
                       std::optional<TRGB> matchColor, std::optional<TRGB> nonMatchColor);
     void MapGrayToColor(std::span<const TRGB> map);
@@ -573,18 +583,24 @@ public:
     void Pixelize(double amount, bool amountIsPercentage);
     void Random(double mean, double standardDeviation);
 
-    // ---- Hidden data, encryption --------------------------------------------------------------------------
+    // ---- Hidden data, scrambling --------------------------------------------------------------------------
 
+    // In the lowest bits of the pixels. The number of bytes; 0, and nothing is changed, when they don't fit.
     int WriteHiddenData(const QByteArray& data);
     int WriteHiddenText(const QByteArray& text) { return WriteHiddenData(text); }
     QByteArray ReadHiddenData();
+    // The stored length, also when the buffer is shorter.
+    int ReadHiddenData(std::span<char> buffer);
     QByteArray ReadHiddenText() { return ReadHiddenData(); }
     int GetHiddenDataSpace();
     void ClearHiddenText();
-    // A key of 16 bytes, or a pass phrase of any length.
-    void Encrypt(std::span<const uint8_t, 16> key, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
+    // Spoils just the header; ClearHiddenText overwrites the data.
+    void InvalidateHiddenData();
+    // Scrambling, which is no protection: see effects/scrambling.h. By a pass phrase of any length, or by a
+    // key of 16 bytes; a shorter one raises EPXException.
+    void Encrypt(std::span<const uint8_t> key, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
     void Encrypt(const QByteArray& passphrase, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
-    void Decrypt(std::span<const uint8_t, 16> key, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
+    void Decrypt(std::span<const uint8_t> key, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
     void Decrypt(const QByteArray& passphrase, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
 
     // ---- Previews, transitions ----------------------------------------------------------------------------
@@ -639,6 +655,11 @@ private:
     TOperation BeginOperation(TPXPixelFormats allowed, const QString& caption, int operation, TPXTask task);
     void NarrowToSelection(TOperation& operation, TExtract extract);
     void SaveImageUndo(const QString& caption, int operation); // only with automatic undo
+    // A whole operation: `work` gets the bitmap and the region to work on, unless the format is refused.
+    void Process(TPXPixelFormats allowed, TMsgLanguageWords caption, int operation,
+                 const std::function<void(TPXBitmap&, const TRect& region)>& work,
+                 TExtract extract = TExtract::SelectionBox);
+    bool ChangeHiddenData(qsizetype size, const std::function<void(TPXBitmap&)>& change);
     void PutBack(TPXBitmap& copy, const TPXMask& mask);
     void CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha);
     bool ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,

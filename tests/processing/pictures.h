@@ -45,4 +45,15 @@ inline void FillRandomly(TPXBitmap& bitmap, unsigned seed) {
             bitmap.Scanline(y)[i] = uint8_t(random());
 }
 
+// The text of the EPXException that `work` raises; empty when it raises none.
+template <typename Work>
+QString ErrorOf(Work work) {
+    try {
+        work();
+        return {};
+    } catch (const EPXException& error) {
+        return error.Text();
+    }
+}
+
 }

@@ -9,7 +9,6 @@
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
-#include "processing/tone/white_balance.h"
 
 namespace pixolan {
 
@@ -135,22 +134,6 @@ TRGB EstimateBackgroundColor(const TPXBitmap& bitmap) {
             sum[2] += color.r;
         }
     return {uint8_t(sum[0] / 8), uint8_t(sum[1] / 8), uint8_t(sum[2] / 8)};
-}
-
-TChannelFactors CalcChannelMeans(const TPXBitmap& bitmap) {
-    std::array<int64_t, 3> sum{};
-    if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
-        return {0, 0, 0};
-    for (int y = 0; y < bitmap.Height(); ++y) {
-        const TRGB* row = bitmap.Row<TRGB>(y);
-        for (int x = 0; x < bitmap.Width(); ++x) {
-            sum[0] += row[x].b;
-            sum[1] += row[x].g;
-            sum[2] += row[x].r;
-        }
-    }
-    double pixels = double(bitmap.Width()) * bitmap.Height();
-    return {double(sum[0]) / pixels, double(sum[1]) / pixels, double(sum[2]) / pixels};
 }
 
 TPXHistogram CalcHistogram(const TPXBitmap& bitmap, const TRect& region, THistogramKind content,

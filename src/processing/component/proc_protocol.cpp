@@ -1,6 +1,7 @@
 // TPixolanProc: begin and end of operations.
 
 #include "bitmap/mask/mask.h"
+#include "foundation/pxwords.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/allocation.h"
@@ -75,6 +76,15 @@ TPixolanProc::TOperation TPixolanProc::BeginImageAnalysis(TPXPixelFormats allowe
     if (begun)
         NarrowToSelection(begun, TExtract::SelectionBox);
     return begun;
+}
+
+void TPixolanProc::Process(TPXPixelFormats allowed, TMsgLanguageWords caption, int operation,
+                           const std::function<void(TPXBitmap&, const TRect&)>& work, TExtract extract) {
+    TOperation begun = BeginImageProcessing(allowed, LookupMsgWord(caption), operation, extract);
+    if (!begun)
+        return;
+    work(begun.Bitmap(), begun.Region());
+    begun.Commit();
 }
 
 void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {

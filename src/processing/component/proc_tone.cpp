@@ -8,7 +8,7 @@
 #include "processing/analysis/statistics.h"
 #include "processing/component/operation_codes.h"
 #include "processing/pixolanproc.h"
-#include "processing/rows/color_passes.h"
+#include "processing/tone/channel_tables.h"
 #include "processing/tone/tone.h"
 
 namespace pixolan {
@@ -18,23 +18,9 @@ namespace {
 void MapChannels(TPXBitmap& bitmap, const TByteTable& table, TPXChannels channels,
                  const TPercentEvent& onPercent) {
     const TByteTable same = MakeByteTable([](int i) { return uint8_t(i); });
-    const TByteTable& red = channels.Has(pxcRed) ? table : same;
-    const TByteTable& green = channels.Has(pxcGreen) ? table : same;
-    const TByteTable& blue = channels.Has(pxcBlue) ? table : same;
-    ChangeColors(bitmap, WholeBitmap(bitmap), onPercent, [&](TRGB& c) {
-        c = {blue[c.b], green[c.g], red[c.r]};
-    });
-}
-
-TPXChannels ChannelSet(bool red, bool green, bool blue) {
-    TPXChannels channels;
-    if (red)
-        channels.Include(pxcRed);
-    if (green)
-        channels.Include(pxcGreen);
-    if (blue)
-        channels.Include(pxcBlue);
-    return channels;
+    auto tableOf = [&](TPXChannel channel) { return channels.Has(channel) ? table : same; };
+    ApplyChannelTables(bitmap, WholeBitmap(bitmap), {tableOf(pxcBlue), tableOf(pxcGreen), tableOf(pxcRed)},
+                       onPercent);
 }
 
 void GammaCorrect48(TPXBitmap& bitmap, double exponent, TPXChannels channels,

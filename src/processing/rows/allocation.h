@@ -22,4 +22,13 @@ inline std::unique_ptr<TPXBitmap> NewBitmap(int width, int height, TPXPixelForma
     return bitmap;
 }
 
+// For work that reads the old pixels while it writes the new: without alpha channel and settings.
+inline std::unique_ptr<TPXBitmap> CopyPixelsOf(const TPXBitmap& bitmap) {
+    auto copy = std::make_unique<TPXBitmap>();
+    copy->AssignImage(bitmap);
+    if (copy->IsEmpty() && !bitmap.IsEmpty())
+        throw std::bad_alloc();
+    return copy;
+}
+
 }

@@ -1,15 +1,40 @@
-// The order of colour channels.
+// Colour channels as images of their own, in another order, or at another place.
 #pragma once
+
+#include <span>
 
 #include <QString>
 
+#include "foundation/pxxDefs.h"
+#include "platform/geometry.h"
 #include "processing/rows/percent.h"
 
 namespace pixolan {
 
 class TPXBitmap;
 
-// Rearranges the channels by a text such as "BGR".
+enum class TColorModel : uint8_t {
+    BGR,
+    HSV,  // each stretched to 0..255
+    CMYK, // 255 is no ink
+};
+// Each target becomes a grey px24RGB image of the channel at its place in the model; null ones are left out.
+// The source is px24RGB.
+void SplitChannels(const TPXBitmap& source, TColorModel model, std::span<TPXBitmap* const> targets,
+                   const TPercentEvent& onPercent = {});
+
+// Raises EPXException unless all three are px24RGB and of one size.
+void CheckChannelImages(const TPXBitmap& red, const TPXBitmap& green, const TPXBitmap& blue);
+// The way back. The target may be one of the three.
+void JoinChannels(const TPXBitmap& red, const TPXBitmap& green, const TPXBitmap& blue, TPXBitmap& target,
+                  const TPercentEvent& onPercent = {});
+
+// px24RGB and px48RGB. The pattern names where blue, green and red come from: "BGR" keeps the image, "RGB"
+// exchanges red and blue, "0" clears a channel. Any other letter, or none, keeps its channel.
 void ArrangeChannelsBitmap(TPXBitmap& bitmap, const QString& pattern, const TPercentEvent& onPercent = {});
+
+// px24RGB and px48RGB. What the channel leaves free gets `fillValue`; a negative one repeats the border.
+void ShiftChannelBitmap(TPXBitmap& bitmap, TPXChannel channel, TPoint offset, int fillValue,
+                        const TPercentEvent& onPercent = {});
 
 }

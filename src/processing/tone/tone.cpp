@@ -4,7 +4,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "foundation/colors/color_spaces.h"
-#include "processing/rows/color_passes.h"
+#include "processing/tone/channel_tables.h"
 
 namespace pixolan {
 
@@ -84,6 +84,17 @@ void InvertRow(TPXBitmap& bitmap, int y, int x, int count, TPXChannels channels)
 
 }
 
+TPXChannels ChannelSet(bool red, bool green, bool blue) {
+    TPXChannels channels;
+    if (red)
+        channels.Include(pxcRed);
+    if (green)
+        channels.Include(pxcGreen);
+    if (blue)
+        channels.Include(pxcBlue);
+    return channels;
+}
+
 void AdjustContrastBitmap(TPXBitmap& bitmap, const TRect& region, const TChannelValues& averages,
                           double contrast, const TPercentEvent& onPercent) {
     const double factor = ContrastFactor(contrast);
@@ -92,7 +103,7 @@ void AdjustContrastBitmap(TPXBitmap& bitmap, const TRect& region, const TChannel
             [=](int i) { return ClampByte(RoundCoordinate(average + (i - average) * factor)); });
     };
     const TByteTable red = table(averages.Red), green = table(averages.Green), blue = table(averages.Blue);
-    ChangeColors(bitmap, region, onPercent, [&](TRGB& c) { c = {blue[c.b], green[c.g], red[c.r]}; });
+    ApplyChannelTables(bitmap, region, {blue, green, red}, onPercent);
 }
 
 void AdjustIntensityRGB(TPXBitmap& bitmap, const TRect& region, const TChannelValues& changes,
@@ -102,7 +113,7 @@ void AdjustIntensityRGB(TPXBitmap& bitmap, const TRect& region, const TChannelVa
         return MakeByteTable([change](int i) { return ClampByte(i + change); });
     };
     const TByteTable red = table(changes.Red), green = table(changes.Green), blue = table(changes.Blue);
-    ChangeColors(bitmap, region, onPercent, [&](TRGB& c) { c = {blue[c.b], green[c.g], red[c.r]}; });
+    ApplyChannelTables(bitmap, region, {blue, green, red}, onPercent);
 }
 
 void InvertBitmapColors(TPXBitmap& bitmap, const TRect& region, TPXChannels channels,

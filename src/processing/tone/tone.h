@@ -18,6 +18,8 @@ struct TChannelValues {
     int Blue = 0;
 };
 
+TPXChannels ChannelSet(bool red, bool green, bool blue);
+
 // px24RGB and px32RGB; other formats stay as they are.
 void AdjustContrastBitmap(TPXBitmap& bitmap, const TRect& region, const TChannelValues& averages,
                           double contrast, const TPercentEvent& onPercent = {});

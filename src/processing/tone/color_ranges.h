@@ -1,0 +1,34 @@
+// Colours that are replaced by others: px24RGB. Regions leave out their right and bottom and are clipped to
+// the bitmap. Ranges include both ends.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "foundation/colors/color_spaces.h"
+#include "platform/geometry.h"
+#include "processing/rows/percent.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+
+void CastColorRangeBitmap(TPXBitmap& bitmap, const TRect& region, TRGB first, TRGB last, TRGB replacement,
+                          const TPercentEvent& onPercent = {});
+
+// Hue 0..359, which does not wrap around; saturation and value 0..99.
+struct THSVMatch {
+    THSV First, Last;
+    std::optional<TRGB> MatchColor, NonMatchColor; // none: those pixels stay
+};
+// The number of pixels within the range.
+int64_t MatchHSVRangeBitmap(TPXBitmap& bitmap, const TRect& region, const THSVMatch& match,
+                            const TPercentEvent& onPercent = {});
+
+// The entries share the greys evenly, from black on. An empty map changes nothing.
+void MapGrayToColorBitmap(TPXBitmap& bitmap, const TRect& region, std::span<const TRGB> map);
+
+// Darkens everything that is strongly red, so the region should hold just the eye.
+void RemoveRedEyesBitmap(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& onPercent = {});
+
+}

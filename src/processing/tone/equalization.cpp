@@ -1,0 +1,201 @@
+// Levels that follow from a histogram.
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "foundation/colors/color_spaces.h"
+#include "foundation/pxsettings.h"
+#include "processing/geometry/cropping.h"
+#include "processing/rows/allocation.h"
+#include "processing/rows/row_passes.h"
+#include "processing/tone/channel_tables.h"
+#include "processing/tone/levels.h"
+
+namespace pixolan {
+
+namespace {
+
+// One histogram for each of the levels that `levelsOf(pixel)` gives as an array.
+template <typename Pixel, typename LevelsOf>
+auto CountLevels(const TPXBitmap& bitmap, LevelsOf levelsOf) {
+    using TCounts = std::array<TLevelCounts, std::tuple_size_v<decltype(levelsOf(Pixel{}))>>;
+    TCounts all{};
+    auto countRow = [&](TCounts& counts, int y) {
+        for (const Pixel& pixel : PixelsOf<Pixel>(bitmap, y)) {
+            const auto levels = levelsOf(pixel);
+            for (size_t i = 0; i < levels.size(); ++i)
+                ++counts[i][size_t(levels[i])];
+        }
+    };
+    for (const TCounts& part : GatherRows<TCounts>(WholeBitmap(bitmap), countRow))
+        for (size_t i = 0; i < all.size(); ++i)
+            std::transform(part[i].begin(), part[i].end(), all[i].begin(), all[i].begin(), std::plus());
+    return all;
+}
+
+// ---- Equalising the greys ----
+
+// The output levels that the pixels of each input level fill.
+struct TLevelSpans {
+    TByteTable Low, High;
+};
+
+TLevelSpans SpreadLevels(const TLevelCounts& counts, int64_t pixels) {
+    TLevelSpans spans;
+    int output = 0;
+    int64_t waiting = 0; // in 256ths of a pixel, so that an output level holds `pixels` of them
+    for (size_t level = 0; level < 256; ++level) {
+        spans.Low[level] = ClampByte(output);
+        for (waiting += counts[level] * 256; waiting > pixels; waiting -= pixels)
+            ++output;
+        spans.High[level] = ClampByte(output);
+    }
+    return spans;
+}
+
+// Of 3 x 3 pixels; those on the border are repeated.
+TRGB MeanAround(const std::array<const TRGB*, 3>& rows, int x, int width) {
+    const int left = std::max(x - 1, 0), right = std::min(x + 1, width - 1);
+    int blue = 0, green = 0, red = 0;
+    for (const TRGB* row : rows) {
+        blue += row[left].b + row[x].b + row[right].b;
+        green += row[left].g + row[x].g + row[right].g;
+        red += row[left].r + row[x].r + row[right].r;
+    }
+    return {uint8_t(blue / 9), uint8_t(green / 9), uint8_t(red / 9)};
+}
+
+// ---- Equalising in part ----
+
+// Each level gets room by its count to the power of `amount`.
+TByteTable PartialEqualization(const TLevelCounts& counts, double amount) {
+    const auto most = double(*std::max_element(counts.begin(), counts.end()));
+    const double unit = amount * std::log2(most) < 120 ? 1 : most; // keeps the weights within a float
+    std::array<double, 256> sums;
+    double total = 0;
+    for (size_t level = 0; level < 256; ++level) {
+        if (counts[level] > 0 || amount == 0)
+            total += double(float(std::pow(double(counts[level]) / unit, amount)));
+        sums[level] = total;
+    }
+    return MakeByteTable([&](int level) {
+        return total > 0 ? ClampByte(TruncCoordinate(255 * sums[size_t(level)] / total)) : uint8_t(level);
+    });
+}
+
+std::array<TLevelCounts, 2> CountSaturationsAndValues(const TPXBitmap& bitmap) {
+    return CountLevels<TRGB>(bitmap, [](TRGB color) {
+        const THSV hsv = RGBToHSVBytes(color);
+        return std::array{hsv.S, hsv.V};
+    });
+}
+
+void MapSaturationAndValue(TPXBitmap& bitmap, const TByteTable& saturations, const TByteTable& values,
+                           const TPercentEvent& onPercent) {
+    ChangeColors(bitmap, WholeBitmap(bitmap), onPercent, [&](TRGB& color) {
+        const THSV hsv = RGBToHSVBytes(color);
+        color = HSVToRGBBytes({hsv.H, saturations[size_t(hsv.S)], values[size_t(hsv.V)]});
+    });
+}
+
+// ---- Matching ----
+
+// Of the high bytes of blue, green and red.
+std::array<TLevelCounts, 3> CountChannels(const TPXBitmap& bitmap) {
+    if (bitmap.PixelFormat() == px48RGB)
+        return CountLevels<TRGB48>(bitmap, [](TRGB48 c) { return std::array{c.b >> 8, c.g >> 8, c.r >> 8}; });
+    return CountLevels<TRGB>(bitmap, [](TRGB c) { return std::array{c.b, c.g, c.r}; });
+}
+
+TByteTable MatchLevels(TLevelCounts own, TLevelCounts wanted) {
+    std::partial_sum(own.begin(), own.end(), own.begin());
+    std::partial_sum(wanted.begin(), wanted.end(), wanted.begin());
+    return MakeByteTable([&](int level) {
+        const int64_t equalized = own[size_t(level)] * 255 / own.back();
+        auto distance = [&](int64_t sum) { return std::abs(sum * 255 - equalized * wanted.back()); };
+        const auto nearest = std::min_element(
+            wanted.begin(), wanted.end(), [&](int64_t a, int64_t b) { return distance(a) < distance(b); });
+        return uint8_t(nearest - wanted.begin());
+    });
+}
+
+}
+
+void HistAutoEqualizeBitmap(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& onPercent) {
+    if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
+        return;
+    const int width = bitmap.Width(), height = bitmap.Height();
+    auto greyOf = [weights = PXGlobalSettings().GetColorToGrayCoefficients()](TRGB c) {
+        return ClampByte((c.r * weights.Red + c.g * weights.Green + c.b * weights.Blue) / 100);
+    };
+    const auto greys = CountLevels<TRGB>(bitmap, [&](TRGB c) { return std::array{greyOf(c)}; });
+    const TLevelSpans spans = SpreadLevels(greys[0], int64_t(width) * height);
+
+    const auto source = CopyPixelsOf(bitmap);
+    const TRect area = ClipToBitmap(region, bitmap);
+    ForEachRow(area, onPercent, [&](int y) {
+        const std::array<const TRGB*, 3> rows{source->Row<TRGB>(std::max(y - 1, 0)), source->Row<TRGB>(y),
+                                              source->Row<TRGB>(std::min(y + 1, height - 1))};
+        TRGB* out = bitmap.Row<TRGB>(y);
+        for (int x = area.Left; x < area.Right; ++x) {
+            const TRGB color = rows[1][x];
+            auto through = [color](const TByteTable& table) {
+                return TRGB{table[color.b], table[color.g], table[color.r]};
+            };
+            const int low = spans.Low[greyOf(color)], high = spans.High[greyOf(color)];
+            if (low == high) {
+                out[x] = through(spans.Low);
+                continue;
+            }
+            // The level is split, and the neighbours say where this pixel belongs.
+            const TRGB mean = MeanAround(rows, x, width);
+            out[x] = greyOf(mean) > high  ? through(spans.High)
+                     : greyOf(mean) < low ? through(spans.Low)
+                                          : mean;
+        }
+    });
+}
+
+void EqualizeValueBitmap(TPXBitmap& bitmap, double amount, const TPercentEvent& onPercent) {
+    if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
+        return;
+    const auto values = CountLevels<TRGB>(bitmap, [](TRGB c) {
+        return std::array{std::max({c.r, c.g, c.b})};
+    });
+    MapSaturationAndValue(bitmap, MakeByteTable([](int level) { return uint8_t(level); }),
+                          PartialEqualization(values[0], std::max(amount, double(-0.999f))), onPercent);
+}
+
+void EqualizeSaturationAndValueBitmap(TPXBitmap& bitmap, double saturation, double value,
+                                      const TPercentEvent& onPercent) {
+    if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
+        return;
+    const auto counts = CountSaturationsAndValues(bitmap);
+    MapSaturationAndValue(bitmap, PartialEqualization(counts[0], saturation),
+                          PartialEqualization(counts[1], value), onPercent);
+}
+
+void MatchHistogramToReference(const TPXBitmap& reference, TPXBitmap& target) {
+    if (reference.PixelFormat() != px24RGB || reference.IsEmpty() || target.IsEmpty() ||
+        (target.PixelFormat() != px24RGB && target.PixelFormat() != px48RGB))
+        return;
+    const int64_t fittingHeight = int64_t(reference.Width()) * target.Height() / target.Width();
+    const int cut = int(std::max<int64_t>(reference.Height() - fittingHeight, 0) / 2);
+    TPXBitmap content(reference, {0, cut, reference.Width() - 1, reference.Height() - cut - 1});
+    const TRect bounds = FindAutoCropBounds(content, TRGB{}, 16, 0);
+    if (bounds.Right <= bounds.Left || bounds.Bottom <= bounds.Top)
+        return;
+    content.Crop(bounds);
+
+    const auto own = CountChannels(target), wanted = CountChannels(content);
+    const TChannelTables tables{MatchLevels(own[0], wanted[0]), MatchLevels(own[1], wanted[1]),
+                                MatchLevels(own[2], wanted[2])};
+    if (target.PixelFormat() == px24RGB)
+        return ApplyChannelTables(target, WholeBitmap(target), tables);
+    ForEachRow(WholeBitmap(target), {}, [&](int y) {
+        for (TRGB48& c : PixelsOf<TRGB48>(target, y))
+            c = TRGBToTRGB48({tables[0][c.b >> 8], tables[1][c.g >> 8], tables[2][c.r >> 8]});
+    });
+}
+
+}
