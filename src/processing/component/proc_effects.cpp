@@ -1,13 +1,142 @@
-// TPixolanProc: shadows.
+// TPixolanProc: distortions, drawings, noise and shadows.
 
+#include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxwords.h"
+#include "processing/effects/distortion.h"
+#include "processing/effects/pencil_sketch.h"
+#include "processing/effects/stylizing.h"
 #include "processing/pixolanproc.h"
 #include "processing/transparency/shadows.h"
 
 namespace pixolan {
+
+// ---- Distortions ----
+
+void TPixolanProc::BumpMapping(int lightX, int lightY, int lampX, int lampY, int percentage, TRGB color) {
+    Process({px24RGB}, PXMsg_BumpMap, pxopBumpMapping, [&](TPXBitmap& bitmap, const TRect& region) {
+        BumpMappingBitmap(bitmap, region, {{lightX, lightY}, {lampX, lampY}, percentage, color}, OnPercent());
+    });
+}
+
+void TPixolanProc::Lens(int centerX, int centerY, int width, int height, double refraction) {
+    Process({px24RGB}, PXMsg_Lens, pxopLens, [&](TPXBitmap& bitmap, const TRect&) {
+        LensBitmap(bitmap, {centerX, centerY}, {width, height}, refraction, OnPercent());
+    });
+}
+
+void TPixolanProc::Wave(int amplitude, int waveLength, int phase, bool reflective) {
+    Process({px8g, px24RGB, pxCMYK, px32RGB}, PXMsg_Wave, pxopWave, [&](TPXBitmap& bitmap, const TRect&) {
+        WaveBitmap(bitmap, {amplitude, waveLength, phase, reflective}, OnPercent());
+    });
+}
+
+void TPixolanProc::Swirl(double twists) {
+    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Swirl), pxopSwirl, TExtract::WholeImage);
+    if (!operation)
+        return;
+    const TRect& box = operation.Region();
+    const TDPoint center{box.Left + box.Width() / 2.0, box.Top + box.Height() / 2.0};
+    SwirlBitmap(operation.Bitmap(), center, std::min(box.Width(), box.Height()) / 2.0, twists, operation.Mask(), OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::Swirl(int centerX, int centerY, int radius, double twists) {
+    auto swirl = [&](TPXBitmap& bitmap, const TRect&) {
+        SwirlBitmap(bitmap, TDPoint(centerX, centerY), radius, twists, nullptr, OnPercent());
+    };
+    Process({px24RGB}, PXMsg_Swirl, pxopSwirl, swirl, TExtract::WholeImage);
+}
+
+void TPixolanProc::RadialStretch(double aRed, double bRed, double cRed, double dRed, double aGreen,
+                                 double bGreen, double cGreen, double dGreen, double aBlue, double bBlue,
+                                 double cBlue, double dBlue) {
+    Process({px24RGB}, PXMsg_RadialStretch, pxopRadialStretch, [&](TPXBitmap& bitmap, const TRect&) {
+        RadialStretchBitmap(bitmap, {aRed, bRed, cRed, dRed}, {aGreen, bGreen, cGreen, dGreen},
+                            {aBlue, bBlue, cBlue, dBlue}, OnPercent());
+    });
+}
+
+void TPixolanProc::RoundImage(int roundWidth, int roundHeight) {
+    Process({}, PXMsg_RoundImage, pxopRoundImage, [&](TPXBitmap& bitmap, const TRect&) {
+        RoundBitmapCorners(bitmap, {roundWidth, roundHeight});
+    });
+}
+
+void TPixolanProc::Warp(TPoint origin, TPoint target, int brushSize) {
+    Process({px24RGB, px32RGB}, PXMsg_Warp, pxopWarp,
+            [&](TPXBitmap& bitmap, const TRect&) { WarpBitmap(bitmap, origin, target, brushSize); });
+}
+
+void TPixolanProc::Warp(TPoint origin, int warpX, int warpY, int brushSize) {
+    Warp(origin, {RoundCoordinate(double(origin.X) + warpX), RoundCoordinate(double(origin.Y) + warpY)},
+         brushSize);
+}
+
+void TPixolanProc::Reflection(int minAlpha, int maxAlpha, int percentage) {
+    TOperation operation =
+        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Reflection), pxopReflection);
+    if (!operation)
+        return;
+    ReflectBitmap(operation.Bitmap(), {minAlpha, maxAlpha, percentage}, OnPercent());
+    operation.Commit();
+}
+
+// ---- Drawings, coarse pixels, noise ----
+
+void TPixolanProc::PencilSketch(bool grayScale, int levelSteps, int maxTextures, int edgeBlurAmount,
+                                double edgeAmount, double lineThickness, double darkeningFactor,
+                                double lineAlpha, double lineDensity, double lightness,
+                                bool antialiasedLines) {
+    const TPencilSketch sketch{grayScale,   levelSteps,    maxTextures,     edgeBlurAmount,
+                               edgeAmount,  lineThickness, darkeningFactor, lineAlpha,
+                               lineDensity, lightness,     antialiasedLines};
+    if (!sketch.CanDraw())
+        return;
+    Process({px24RGB}, PXMsg_PencilSketch, pxopPencilSketch,
+            [&](TPXBitmap& bitmap, const TRect&) { PencilSketchBitmap(bitmap, sketch, OnPercent()); });
+}
+
+void TPixolanProc::Cartoonify(int radius, int removeNoiseSize, int thresholdWindowSize, int thresholdOffset,
+                              int contrastLevel) {
+    const TCartoon cartoon{radius, removeNoiseSize, thresholdWindowSize, thresholdOffset, contrastLevel};
+    auto draw = [&](TPXBitmap& bitmap, const TRect&) { CartoonifyBitmap(bitmap, cartoon); };
+    Process({px24RGB}, PXMsg_Cartoonify, pxopCartoonify, draw, TExtract::WholeImage);
+}
+
+void TPixolanProc::Cartoonify(TColor lineColor, bool overlay, int radius, int removeNoiseSize,
+                              int thresholdWindowSize, int thresholdOffset, int contrastLevel) {
+    const TCartoon cartoon{radius, removeNoiseSize, thresholdWindowSize, thresholdOffset, contrastLevel};
+    auto draw = [&](TPXBitmap& bitmap, const TRect&) {
+        CartoonifyLinesBitmap(bitmap, cartoon, lineColor, overlay);
+    };
+    Process({px24RGB}, PXMsg_Cartoonify, pxopCartoonify, draw, TExtract::WholeImage);
+}
+
+void TPixolanProc::Pixelize(double amount, bool amountIsPercentage) {
+    if (!(amount > 0))
+        return;
+    TOperation operation =
+        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Pixelize), pxopPixelize, TExtract::WholeImage);
+    if (!operation)
+        return;
+    TPXBitmap& bitmap = operation.Bitmap();
+    const double side = amountIsPercentage ? amount * (double(bitmap.Width()) + bitmap.Height()) / 2 : amount;
+    PixelizeBitmap(bitmap, operation.Region(), RoundCoordinate(std::ceil(side)), operation.Mask(),
+                   OnPercent());
+    operation.Commit();
+}
+
+void TPixolanProc::Random(double mean, double standardDeviation) {
+    Process({px1g, px8g, px24RGB}, PXMsg_Randomize, pxopRandom, [&](TPXBitmap& bitmap, const TRect& region) {
+        AddRandomNoise(bitmap, region, mean, standardDeviation);
+    });
+}
+
+// ---- Shadows ----
 
 // Both take the whole image, whatever is selected.
 

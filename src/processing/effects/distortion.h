@@ -1,38 +1,38 @@
 // Lenses, waves, reflections and other distortions. Regions leave out their right and bottom and are clipped
-// to the bitmap.
+// to the bitmap. A bitmap of another pixel format than those named stays as it is.
 #pragma once
 
 #include "foundation/pxxDefs.h"
 #include "platform/geometry.h"
-#include "platform/graphics/colors.h"
 #include "processing/rows/percent.h"
 
 namespace pixolan {
 
 class TPXBitmap;
+class TPXMask;
 
-struct TBumpLight {
-    TPoint Center;
-    TSize Lamp;
-    int Percentage = 50;
-    TRGB Color{};
-};
-void BumpMappingBitmap(TPXBitmap& bitmap, const TRect& region, const TBumpLight& light,
-                       const TPercentEvent& onPercent = {});
+// ---- Pixels move (distortion.cpp) ----
 
+// px24RGB, with its alpha. A refraction of 1 or more magnifies, one of -1 or less reduces.
 void LensBitmap(TPXBitmap& bitmap, TPoint center, TSize size, double refraction,
                 const TPercentEvent& onPercent = {});
 
+// Rings around the centre. px8g, px24RGB, pxCMYK and px32RGB, with their alpha.
 struct TWave {
-    int Amplitude = 0;
-    int WaveLength = 0;
-    int Phase = 0;
-    bool Reflective = false;
+    int Amplitude = 0;       // pixels
+    int WaveLength = 0;      // pixels from a crest to a trough
+    int Phase = 0;           // degrees
+    bool Reflective = false; // each ring shows the whole image
 };
 void WaveBitmap(TPXBitmap& bitmap, const TWave& wave, const TPercentEvent& onPercent = {});
-void SwirlBitmap(TPXBitmap& bitmap, TPoint center, int radius, double twists,
+
+// Any format, which becomes px24RGB. The circle shrinks until it lies inside the image; -1 stands for the
+// middle, and for the largest radius. `twists` are whole turns at the centre. With a mask only its pixels change.
+void SwirlBitmap(TPXBitmap& bitmap, TDPoint center, double radius, double twists, const TPXMask* mask = nullptr,
                  const TPercentEvent& onPercent = {});
 
+// px24RGB. A pixel shows what lies A r^3 + B r^2 + C r + D times as far from the centre; r is 1 at the nearer
+// border. Alpha follows blue.
 struct TStretchCurve {
     double A = 0;
     double B = 0;
@@ -41,14 +41,31 @@ struct TStretchCurve {
 };
 void RadialStretchBitmap(TPXBitmap& bitmap, const TStretchCurve& red, const TStretchCurve& green,
                          const TStretchCurve& blue, const TPercentEvent& onPercent = {});
+
+// px24RGB and px32RGB: one drag of a square brush.
+void WarpBitmap(TPXBitmap& bitmap, TPoint origin, TPoint target, int brushSize);
+
+// ---- Light and outline (finishing.cpp) ----
+
+// px24RGB, lit as a relief of its greys.
+struct TBumpLight {
+    TPoint Center;
+    TSize Lamp;          // how far the light reaches
+    int Percentage = 50; // of the image's own colour that remains
+    TRGB Color{};
+};
+void BumpMappingBitmap(TPXBitmap& bitmap, const TRect& region, const TBumpLight& light,
+                       const TPercentEvent& onPercent = {});
+
+// Any format: makes the corners transparent.
 void RoundBitmapCorners(TPXBitmap& bitmap, TSize round);
 
+// px24RGB: doubles the height with a mirror image that fades.
 struct TReflection {
     int MinAlpha = 0;
     int MaxAlpha = 70;
-    int Percentage = 70;
+    int Percentage = 70; // of the mirror image that shows
 };
-void ReflectBitmap(TPXBitmap& bitmap, const TReflection& reflection, TColor background);
-void WarpBitmap(TPXBitmap& bitmap, TPoint origin, TPoint target, int brushSize);
+void ReflectBitmap(TPXBitmap& bitmap, const TReflection& reflection, const TPercentEvent& onPercent = {});
 
 }

@@ -15,9 +15,10 @@ struct TMorphLine {
     TPoint P;
     TPoint Q;
 };
-constexpr int MaxMorphLines = 100;
 
-// `frameCount` - 1 pictures of a px24RGB bitmap, in their order. Both lists have the same length.
+// `frameCount` - 1 pictures, in their order, in which what lies at each line of `source` moves towards the
+// line of `target` with the same index. Lines without length or partner are left out; with none left the
+// pictures are copies. Raises EPXException unless the bitmap is px24RGB.
 std::vector<std::unique_ptr<TPXBitmap>> CreateMorphingFrames(const TPXBitmap& bitmap,
                                                              std::span<const TMorphLine> source,
                                                              std::span<const TMorphLine> target,

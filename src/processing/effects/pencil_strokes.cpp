@@ -1,0 +1,98 @@
+#include "processing/effects/pencil_strokes.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+TPencilTexture::TPencilTexture(TSize size, const TPencil& pencil)
+    : fSize(size), fPencil(pencil), fTexels(size_t(size.Width) * size_t(size.Height)) {}
+
+void TPencilTexture::DrawTexture(const THatching& hatching) {
+    std::fill(fTexels.begin(), fTexels.end(), 255);
+    // Each stroke takes one level at least, so that more than these over a pixel can't make it darker.
+    constexpr double MostLayers = 1024;
+    const auto area = double(fTexels.size());
+    const double length = 0.2 * std::sqrt(area);
+    const double layers = std::min(hatching.Density / fPencil.Thickness / fPencil.Alpha, MostLayers);
+    const bool isThin = fPencil.Thickness == 1 && !fPencil.Antialiased;
+    std::uniform_real_distribution<double> uniform;
+    for (double strokes = area * layers / length; strokes >= 1; --strokes) {
+        const double angle = hatching.Angle + hatching.Spread * std::nearbyint(2 * uniform(fRandom) - 1) / 2;
+        const TDPoint center{uniform(fRandom) * fSize.Width, uniform(fRandom) * fSize.Height};
+        const double dx = std::cos(angle) * length / 2, dy = std::sin(angle) * length / 2;
+        const TPoint from{int(center.X - dx), int(center.Y - dy)}, to{int(center.X + dx), int(center.Y + dy)};
+        if (isThin)
+            DarkenLine(from, to);
+        else
+            DarkenWideLine(from, to);
+    }
+}
+
+inline void TPencilTexture::DarkenTexel(int x, int y, double coverage) {
+    if (x < 0 || y < 0 || x >= fSize.Width || y >= fSize.Height)
+        return;
+    uint8_t& texel = fTexels[size_t(y) * size_t(fSize.Width) + size_t(x)];
+    texel = uint8_t(std::max(1 - coverage * fPencil.Alpha, 0.0) * texel);
+}
+
+void TPencilTexture::DarkenLine(TPoint from, TPoint to) {
+    const int64_t dx = std::abs(to.X - from.X), dy = std::abs(to.Y - from.Y);
+    const int stepX = from.X < to.X ? 1 : -1, stepY = from.Y < to.Y ? 1 : -1;
+    int64_t error = dx - dy;
+    for (TPoint p = from;;) {
+        DarkenTexel(p.X, p.Y, 1);
+        if (p == to)
+            return;
+        const int64_t twice = 2 * error;
+        if (twice >= -dy) {
+            error -= dy;
+            p.X += stepX;
+        }
+        if (twice <= dx) {
+            error += dx;
+            p.Y += stepY;
+        }
+    }
+}
+
+// Walks the thin line, and from each of its pixels sideways. The error term of a pixel is its distance from
+// the line, times the line's length.
+void TPencilTexture::DarkenWideLine(TPoint from, TPoint to) {
+    const int64_t dx = std::abs(to.X - from.X), dy = std::abs(to.Y - from.Y);
+    const int stepX = from.X < to.X ? 1 : -1, stepY = from.Y < to.Y ? 1 : -1;
+    const double length = from == to ? 1 : std::hypot(dx, dy), perError = 1 / length;
+    const double halfWidth = (std::min<double>(fPencil.Thickness, fSize.Width + fSize.Height) + 1) / 2;
+    const auto reach = int64_t(std::ceil(length * halfWidth));
+    auto darken = [&](int x, int y, int64_t error) {
+        DarkenTexel(x, y, std::clamp(halfWidth - double(std::abs(error)) * perError, 0.0, 1.0));
+    };
+
+    int64_t error = dx - dy;
+    for (TPoint p = from;;) {
+        darken(p.X, p.Y, error - dx + dy);
+        const int64_t before = error;
+        int x = p.X;
+        if (2 * before >= -dx) {
+            int y = p.Y;
+            for (int64_t aside = before + dy; aside < reach && (y != to.Y || dx > dy); aside += dx)
+                darken(p.X, y += stepY, aside);
+            if (p.X == to.X)
+                return;
+            error -= dy;
+            p.X += stepX;
+        }
+        if (2 * before <= dy) {
+            for (int64_t aside = dx - before; aside < reach && (x != to.X || dx < dy); aside += dy)
+                darken(x += stepX, p.Y, aside);
+            if (p.Y == to.Y)
+                return;
+            error += dx;
+            p.Y += stepY;
+        }
+    }
+}
+
+}

@@ -1,0 +1,132 @@
+#include "processing/effects/stylizing.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "bitmap/mask/mask.h"
+#include "foundation/colors/color_spaces.h"
+#include "foundation/storage/bits.h"
+#include "processing/analysis/statistics.h"
+#include "processing/convert/bilevel.h"
+#include "processing/filters/blur.h"
+#include "processing/filters/noise.h"
+#include "processing/rows/allocation.h"
+#include "processing/rows/bands.h"
+#include "processing/tone/tone.h"
+
+namespace pixolan {
+
+// ---- Cartoons ----
+
+void CartoonifyBitmap(TPXBitmap& bitmap, const TCartoon& cartoon) {
+    if (bitmap.IsEmpty())
+        return;
+    const TRect whole = WholeBitmap(bitmap);
+    bitmap.SetPixelFormat(px24RGB);
+    LocalThresholdTo1Bit(bitmap, bitmap, cartoon.ThresholdWindowSize, pxtMean, cartoon.ThresholdOffset);
+    if (cartoon.RemoveNoiseSize > 0)
+        RemoveIsolatedPixels1Bit(bitmap, whole, false, cartoon.RemoveNoiseSize, true);
+    bitmap.SetPixelFormat(px24RGB);
+    if (cartoon.Radius > 0)
+        GaussianBlurBitmap(bitmap, cartoon.Radius);
+    const TChannelAverages means = CalcAverageRGBAll(bitmap);
+    for (int pass = 0; pass < 2; ++pass)
+        AdjustContrastBitmap(bitmap, whole, {means.Red, means.Green, means.Blue}, cartoon.ContrastLevel);
+}
+
+void CartoonifyLinesBitmap(TPXBitmap& bitmap, const TCartoon& cartoon, TColor lineColor, bool overlay) {
+    if (bitmap.IsEmpty())
+        return;
+    bitmap.SetPixelFormat(px24RGB);
+    auto coverage = CopyPixelsOf(bitmap);
+    CartoonifyBitmap(*coverage, cartoon);
+    coverage->Negative();
+    coverage->SetPixelFormat(px8g);
+    const auto lines = NewBitmap(bitmap.Width(), bitmap.Height(), px24RGB, ColorToTRGB(lineColor).ToColor());
+    lines->ReplaceAlphaChannel(std::move(coverage));
+    if (!overlay)
+        lines->RemoveAlphaChannel(true, clWhite);
+    lines->DrawToTPXBitmap(bitmap, 0, 0);
+}
+
+// ---- Coarse pixels ----
+
+// The last blocks of a region take in what lies beyond it in the image.
+static std::vector<TRGB> MeansOfBlocks(const TPXBitmap& bitmap, const TRect& area, int top, int blockSize) {
+    const int bottom = top + std::min(blockSize, bitmap.Height() - top);
+    std::vector<TRGB> means;
+    for (int left = area.Left, right; left < area.Right; left = right) {
+        right = left + std::min(blockSize, bitmap.Width() - left);
+        int64_t blue = 0, green = 0, red = 0;
+        for (int y = top; y < bottom; ++y)
+            for (TRGB color : std::span(bitmap.Row<TRGB>(y) + left, size_t(right - left))) {
+                blue += color.b;
+                green += color.g;
+                red += color.r;
+            }
+        const int64_t count = int64_t(right - left) * (bottom - top);
+        means.push_back({uint8_t(blue / count), uint8_t(green / count), uint8_t(red / count)});
+    }
+    return means;
+}
+
+void PixelizeBitmap(TPXBitmap& bitmap, const TRect& region, int blockSize, const TPXMask* mask,
+                    const TPercentEvent& onPercent) {
+    const TRect area = ClipToBitmap(region, bitmap);
+    if (bitmap.PixelFormat() != px24RGB || blockSize < 2 || area.Width() < 1 || area.Height() < 1)
+        return;
+    if (mask && mask->IsEmpty())
+        mask = nullptr;
+    const int blockRows = (area.Height() - 1) / blockSize + 1;
+    RunInBandCount(GetImageProcThreadCount(area.Width(), area.Height()), blockRows,
+                   [&](int band, int first, int end) {
+                       TPercentReporter report(onPercent);
+                       for (int blockRow = first; blockRow < end; ++blockRow) {
+                           const int top = area.Top + blockRow * blockSize;
+                           const std::vector<TRGB> means = MeansOfBlocks(bitmap, area, top, blockSize);
+                           for (int y = top; y < area.Bottom && y - top < blockSize; ++y) {
+                               TRGB* row = bitmap.Row<TRGB>(y);
+                               for (int x = area.Left; x < area.Right; ++x)
+                                   if (!mask || mask->IsPointInside(x, y))
+                                       row[x] = means[size_t((x - area.Left) / blockSize)];
+                           }
+                           if (band == 0)
+                               report.BitmapRow(blockRow + 1, end);
+                       }
+                   });
+}
+
+// ---- Noise ----
+
+// By the polar method.
+double GaussRandom(double mean, double standardDeviation) {
+    thread_local std::mt19937_64 generator{std::random_device()()};
+    std::uniform_real_distribution<double> uniform(-1, 1);
+    for (;;) {
+        const double x = uniform(generator), y = uniform(generator), square = x * x + y * y;
+        if (square > 0 && square < 1)
+            return mean + standardDeviation * x * std::sqrt(-2 * std::log(square) / square);
+    }
+}
+
+void AddRandomNoise(TPXBitmap& bitmap, const TRect& region, double mean, double standardDeviation) {
+    const TPXPixelFormat format = bitmap.PixelFormat();
+    if (format != px1g && format != px8g && format != px24RGB)
+        return;
+    const TRect area = ClipToBitmap(region, bitmap);
+    const int64_t pixelSize = bitmap.BitCount() / 8;
+    auto draw = [=] { return GaussRandom(mean, standardDeviation); };
+    ForEachRow(area, {}, [&](int y) {
+        uint8_t* row = bitmap.Scanline(y);
+        if (format == px1g)
+            for (int x = area.Left; x < area.Right; ++x)
+                FillBits(row, x, x, draw() > 0.5);
+        else
+            std::generate(row + area.Left * pixelSize, row + area.Right * pixelSize,
+                          [&] { return ClampByte(RoundCoordinate(draw() * 255)); });
+    });
+    bitmap.SetFull(false);
+}
+
+}
