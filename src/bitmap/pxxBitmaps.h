@@ -6,7 +6,7 @@
 //   pixels of a TBitmap, canvases     bitmap_surface.cpp
 //   alpha channel                     bitmap_alpha.cpp, *bitmap_transparency.cpp
 //   assigning, rectangles             bitmap_copy.cpp, *bitmap_rect.cpp
-//   exchange with other rasters       bitmap_exchange.cpp, bitmap_vision.cpp, *bitmap_dib.cpp
+//   exchange with other rasters       bitmap_exchange.cpp, *bitmap_vision.cpp, *bitmap_dib.cpp
 //   pixel formats                     bitmap_convert.cpp, *bitmap_bilevel.cpp
 //   single pixels, palette            bitmap_pixels.cpp
 //   fills and gradients               bitmap_fill.cpp
@@ -127,6 +127,8 @@ public:
     virtual void BitmapUpdated(TPXUpdateReason reason) = 0;
     // Images with alpha in the fourth byte stay as they are when they are taken over.
     virtual bool NativePixelFormat() const = 0;
+    // Of a bitmap without parameters of its own; 0: not known.
+    virtual int ImageDpi() const { return 0; }
 };
 
 // How a bitmap is painted onto another. Fields left out paint it as it is, with its alpha.
@@ -672,8 +674,9 @@ public:
     bool ParamsEnabled() const { return fIOParams != nullptr; }
     void SetParamsEnabled(bool value);
     TIOParams& Params();
-    // The pixels as an image of the vision library, and back. Both raise EPXException where that library is
-    // missing. Without `clone` the image shares this bitmap's rows, and must go before they do.
+    // The pixels as an image of the vision library, and back. Null for an empty bitmap; raises EPXException
+    // where that library is missing. Without `clone` the image shares this bitmap's rows, and must go before
+    // they do.
     std::shared_ptr<TPXVisionImage> GetPXVisionImage(bool clone);
     void AssignPXVisionImage(const TPXVisionImage& source);
 

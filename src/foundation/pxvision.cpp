@@ -7,17 +7,13 @@
 
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
-#include "platform/engines/engine.h"
+#include "platform/engines/vision.h"
 
 namespace pixolan {
 
 namespace {
 
 constexpr int cPlugInCount = pxpiWebP + 1;
-constexpr uint32_t cDepth1 = 0xA0000001;
-constexpr uint32_t cDepth8 = 0;
-constexpr uint32_t cDepth16 = 2;
-constexpr uint32_t cDepthFloat = 5;
 
 // Recursive: loading one plug-in may ask for another.
 std::recursive_mutex gPlugInLock;
@@ -101,6 +97,7 @@ QString PlugInFolder(bool useExeFolder) {
 void RegisterBuiltinPlugIns() {
     auto version = [] { return TPXVersion().PXLibVersionStr(); };
     SetPlugInLoader(pxpiPXLib, {LoadBuiltinPXLib, version, {}});
+    SetPlugInEngine(pxpiPXVision, EngineLoader<IVisionEngine>());
     SetPlugInLoader(pxpiLanguages, {LoadLanguagePlugIn, {}, FreeLanguagePlugIn});
 }
 
@@ -133,22 +130,22 @@ bool PXVisionAvailable(bool useExeFolder, bool raiseError) {
 TPXVisionType PixelFormatToVisionType(TPXPixelFormat format) {
     switch (format) {
     case px1g:
-        return {cDepth1, 1};
+        return {vdBit, 1};
     case px8p:
     case px8g:
-        return {cDepth8, 1};
+        return {vdByte, 1};
     case px16g:
-        return {cDepth16, 1};
+        return {vdWord, 1};
     case px24RGB:
     case pxCIELab:
-        return {cDepth8, 3};
+        return {vdByte, 3};
     case px32f:
-        return {cDepthFloat, 1};
+        return {vdFloat, 1};
     case pxCMYK:
     case px32RGB:
-        return {cDepth8, 4};
+        return {vdByte, 4};
     case px48RGB:
-        return {cDepth16, 3};
+        return {vdWord, 3};
     default:
         return {};
     }

@@ -249,6 +249,10 @@ bool TPixolanView::NativePixelFormat() const {
     return fPixolanIO && fPixolanIO->NativePixelFormat();
 }
 
+int TPixolanView::ImageDpi() const {
+    return fPixolanIO ? fPixolanIO->Params().DpiX() : 0;
+}
+
 void TPixolanView::DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) {
     if (OnBeforeDrawLayer)
         OnBeforeDrawLayer(*this, rendering, layerIndex);

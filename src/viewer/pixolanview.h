@@ -801,6 +801,7 @@ public:
     TPXAttachedPdfViewer* AttachedPdfViewer() override;
     void BitmapUpdated(TPXUpdateReason reason) override;
     bool NativePixelFormat() const override;
+    int ImageDpi() const override;
     void LayerSelectionChanged(TPXLayer& layer) override;
     void ReplaceCurrentBitmap(TPXBitmap& oldBitmap, TPXBitmap& newBitmap) override;
     bool ShowsDocumentWithLayers() override;

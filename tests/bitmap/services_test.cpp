@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/pxvision.h"
+#include "platform/engines/vision.h"
 #include "platform/files/streams.h"
 #include "platform/graphics/bitmap.h"
 
@@ -141,10 +143,32 @@ TEST(RawImage, RefusesDamage) {
 
 TEST(BitmapServices, WithoutTheVisionLibraryItsImagesAreRefused) {
     TPXBitmap bitmap(4, 4, clRed);
+    SetPlugInLoader(pxpiPXVision, {});
     try {
         bitmap.GetPXVisionImage(true);
-        FAIL();
+        ADD_FAILURE();
     } catch (const EPXException& error) {
         EXPECT_TRUE(error.Text().contains("8.1.6.0"));
     }
+    RegisterBuiltinPlugIns();
+}
+
+TEST(BitmapServices, ImagesComeBackFromTheVisionLibraryAsTheyWent) {
+    for (TPXPixelFormat format : {px1g, px8g, px16g, px24RGB, px32f, px48RGB, px32RGB})
+        for (bool clone : {true, false}) {
+            TPXBitmap bitmap(11, 3, clBlack);
+            bitmap.SetPixels(10, 0, {200, 250, 255});
+            bitmap.SetPixelFormat(format);
+            const TPXBitmap original(bitmap);
+            const auto image = bitmap.GetPXVisionImage(clone);
+            EXPECT_EQ(image->Row(2) == bitmap.Scanline(2), !clone);
+            bitmap.AssignPXVisionImage(*image);
+            EXPECT_TRUE(bitmap.Equals(original)) << int(format) << " " << clone;
+        }
+
+    TPXBitmap source(3, 3, clRed, 70), target(9, 9, px8g);
+    const auto image = source.GetPXVisionImage(true);
+    image->AlphaChannel = source.AlphaChannel()->GetPXVisionImage(false);
+    target.AssignPXVisionImage(*image);
+    EXPECT_TRUE(target.Equals(source));
 }

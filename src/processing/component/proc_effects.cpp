@@ -35,12 +35,14 @@ void TPixolanProc::Wave(int amplitude, int waveLength, int phase, bool reflectiv
 }
 
 void TPixolanProc::Swirl(double twists) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Swirl), pxopSwirl, TExtract::WholeImage);
+    TOperation operation =
+        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Swirl), pxopSwirl, TExtract::WholeImage);
     if (!operation)
         return;
     const TRect& box = operation.Region();
     const TDPoint center{box.Left + box.Width() / 2.0, box.Top + box.Height() / 2.0};
-    SwirlBitmap(operation.Bitmap(), center, std::min(box.Width(), box.Height()) / 2.0, twists, operation.Mask(), OnPercent());
+    SwirlBitmap(operation.Bitmap(), center, std::min(box.Width(), box.Height()) / 2.0, twists,
+                operation.Mask(), OnPercent());
     operation.Commit();
 }
 

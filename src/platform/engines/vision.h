@@ -1,0 +1,48 @@
+// The vision library, and its images.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "platform/engines/engine.h"
+
+namespace pixolan {
+
+// What a sample is. Bits lie eight to a byte, the highest left.
+enum TVisionDepth : uint32_t { vdByte = 0, vdWord = 2, vdFloat = 5, vdBit = 0xA0000001 };
+
+struct TVisionLayout {
+    int Width = 0;
+    int Height = 0;
+    TVisionDepth Depth = vdByte;
+    int Channels = 0;
+};
+
+// Made by the engine. Row 0 is the top, and the first in memory.
+class TPXVisionImage {
+public:
+    virtual ~TPXVisionImage() = default;
+
+    virtual TVisionLayout Layout() const = 0;
+    // The bytes of a row that hold pixels.
+    virtual int64_t RowLen() const = 0;
+    virtual uint8_t* Row(int y) = 0;
+    const uint8_t* Row(int y) const { return const_cast<TPXVisionImage*>(this)->Row(y); }
+
+    int Resolution = 0;                           // dots per inch; 0: not known
+    std::shared_ptr<TPXVisionImage> AlphaChannel; // may be null
+};
+
+// All raise std::bad_alloc, and EPlatformError for what the library refuses.
+class IVisionEngine : public IEngine {
+public:
+    static constexpr TEngineName cName{"vision", "libopencv-core406"};
+
+    // With pixels of its own, which are not set.
+    virtual std::shared_ptr<TPXVisionImage> CreateImage(const TVisionLayout& layout) = 0;
+    // Over rows of the caller, `rowStep` bytes apart, which outlive the image.
+    virtual std::shared_ptr<TPXVisionImage> CreateImageOver(const TVisionLayout& layout, uint8_t* firstRow,
+                                                            int64_t rowStep) = 0;
+};
+
+}
