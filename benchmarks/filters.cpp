@@ -1,4 +1,5 @@
-// Convolution, morphology and the Fourier transform of a photograph, beside OpenCV on as many threads.
+// Tables, convolution, morphology and the Fourier transform of a photograph, beside OpenCV on as many
+// threads.
 #include <QGuiApplication>
 #include <QImage>
 
@@ -28,6 +29,14 @@ void RaceOnPhoto(benchmark::State& state, const std::function<void(TPixolanProc&
             photo.CopyFromMemory(file.bits(), file.width(), file.height(), px24RGB, pxboTOPLEFT,
                                  file.bytesPerLine());
         });
+}
+
+void TableForEachChannel(benchmark::State& state) {
+    cv::Mat table(1, 256, CV_8UC3);
+    cv::randu(table, 0, 256);
+    RaceOnPhoto(
+        state, [](TPixolanProc& proc) { proc.AdjustTemperature(4000); },
+        [&](const cv::Mat& source, cv::Mat& target) { cv::LUT(source, table, target); });
 }
 
 void Convolve5x5(benchmark::State& state) {
@@ -61,6 +70,7 @@ void FourierPlane4096(benchmark::State& state) {
         [&] { std::copy_n(source.ptr<float>(), side * side * 2, plane.Real(0)); });
 }
 
+RACE(TableForEachChannel);
 RACE(Convolve5x5);
 RACE(Maximum15);
 RACE(FourierPlane4096);
