@@ -542,6 +542,8 @@ private:
     bool LoadModuleResource(const void* bytes, int64_t size, TIOFileType format);
     bool ReadParams(TStream& stream, TIOFileType format, const QString& fileName);
     void ComposeGIF(TCodecLoad& load);
+    bool LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append);
+    void SaveLayers(const std::function<void()>& save);
 
     std::unique_ptr<TIOParams> fParams;
     std::unique_ptr<TPXBitmap> fOwnBitmap; // empty while another bitmap is worked on

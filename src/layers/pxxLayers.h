@@ -90,7 +90,8 @@ public:
 
     TPXLayerKind Kind() const { return fKind; }
     TPXLayerHost* Owner() const { return fOwner; }
-    int LayerIndex() const; // -1 without an owner
+    void SetOwner(TPXLayerHost* owner) { fOwner = owner; } // for views that hand their stack over
+    int LayerIndex() const;                                // -1 without an owner
     void SetLayerIndex(int index);
     const QUuid& Guid() const { return fGuid; }
     void SetGuid(const QUuid& guid);
@@ -482,7 +483,7 @@ public:
     TPXImageLayer(TPXLayerHost* owner, TPXLayer& source, double qualityFactor, bool cropAlpha);
     ~TPXImageLayer() override;
 
-    TPXBitmap* GetBitmap() override { return fBitmap.get(); }
+    TPXBitmap* GetBitmap() override { return fBitmap; }
     void RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
                      bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) override;
     QString GetAsSVG() override;
@@ -523,6 +524,8 @@ public:
 
     void SetBitmapEx(const TPXBitmap& source); // copies the image
     void ReplaceBitmap(std::unique_ptr<TPXBitmap> bitmap);
+    // Shows a bitmap that stays the caller's, and lives for as long as the layer has it.
+    void BorrowBitmap(TPXBitmap& bitmap);
     void Clear(TColor fillColor, int width, int height);
     // False when everything is transparent.
     bool CropAlpha();
@@ -535,7 +538,7 @@ protected:
     void SetKindDefaults() override;
     void AssignKind(TPXLayer& source) override;
     void SwapKind(TPXLayer& other) override;
-    TPXBitmap* OwnBitmap() const override { return fBitmap.get(); }
+    TPXBitmap* OwnBitmap() const override { return fBitmap; }
     void TransferFields(TPXLayerRecord& record) override;
 
 private:
@@ -551,7 +554,8 @@ private:
     std::unique_ptr<TPXBitmap> ResampledWithBorder(int width, int height, TResampleFilter filter,
                                                    bool& borderDrawn);
 
-    std::unique_ptr<TPXBitmap> fBitmap;
+    std::unique_ptr<TPXBitmap> fOwnedBitmap;
+    TPXBitmap* fBitmap; // that one, or one that is borrowed
     TResampleFilter fResampleFilter = rfFastLinear;
     bool fUseResampleFilter = false;
     TColor fApplySmoothing = clNone;

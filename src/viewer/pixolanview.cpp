@@ -3,27 +3,30 @@
 #include <algorithm>
 
 #include "bitmap/mask/mask.h"
-#include "foundation/definitions/temporarily.h"
+#include "foundation/definitions/pixel_formats.h"
+#include "foundation/geometry/rectangles.h"
 #include "io/pixolanio.h"
 #include "platform/graphics/bitmap.h"
-#include "platform/not_built.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/file_drag_drop.h"
+#include "viewer/input/layer_mouse.h"
+#include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
 
-TPixolanView::TPixolanView(QWidget* parent) : TPXView(parent) {
+TPixolanView::TPixolanView(QWidget* parent)
+    : TPXView(parent), fLayerMouse(std::make_unique<TLayerMouse>(*this)),
+      fVectorizedSelection(std::make_unique<TPXVectorizedSelection>()) {
     fLockUpdate = 1;
     MouseWheelParams.Action = pxmwZoom;
     MouseWheelParamsAlt.Action = pxmwNone;
     // The view doesn't take part in the Tab order; a click gives it the focus.
     setFocusPolicy(Qt::ClickFocus);
 
-    auto background = std::make_unique<TPXImageLayer>(this, 1, 1);
-    background->SetVisibleBox(false);
-    background->SetLocked(true);
-    background->Bitmap()->SetModified(false);
-    fLayers.push_back(std::move(background));
+    setAttribute(Qt::WA_TabletTracking);
+    resize(105, 105);
+
+    fLayers.push_back(CreateBackgroundLayer());
     fPendingLayersChange = false;
     UseCurrentLayerBitmap();
 
@@ -45,6 +48,13 @@ TPixolanView::TPixolanView(QWidget* parent) : TPXView(parent) {
 
 TPixolanView::~TPixolanView() {
     fDestroying = true;
+    SetNavigator(nullptr);
+    if (fNavigatorSource)
+        fNavigatorSource->fNavigator = nullptr;
+    // A borrowed bitmap lives on.
+    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+        if (layer->Kind() == pxlkImage && layer->Bitmap()->Owner() == this)
+            layer->Bitmap()->SetOwner(nullptr);
     // The components wait for what their threads are doing; nothing that they report then may reach a view
     // that is half gone.
     fPixolanProc.reset();
@@ -124,13 +134,13 @@ void TPixolanView::Blank() {
         fPXBitmap->Allocate(1, 1, px24RGB);
     Clear();
     fImageHasContent = false;
+    fPlayTimer.SetEnabled(false);
 }
 
 void TPixolanView::ClearAll() {
-    LockUpdate();
+    const TControlScope lock = LockedUpdate();
     LayersClear(false);
     Blank();
-    UnlockUpdate();
 }
 
 bool TPixolanView::IsEmpty(bool quickCheck) {
@@ -152,7 +162,8 @@ void TPixolanView::Assign(TPixolanView& source) {
     WaitForImageReady();
     source.WaitForImageReady();
     {
-        const TTemporarily lock(fLockUpdate, fLockUpdate + 1);
+        const TControlScope lock = LockedUpdate();
+        SetNavigator(nullptr);
         fScaleX = source.fScaleX;
         fScaleY = source.fScaleY;
         SetBackground(source.Background());
@@ -160,14 +171,12 @@ void TPixolanView::Assign(TPixolanView& source) {
         LayersClear(false);
         fLayers.front()->Assign(*source.fLayers.front());
         for (size_t i = 1; i < source.fLayers.size(); ++i) {
-            TPXLayer& layer = *source.fLayers[i];
-            if (layer.Kind() != pxlkImage)
-                NotBuilt("TPixolanView::Assign");
-            fLayers.push_back(std::make_unique<TPXImageLayer>(this));
-            fLayers.back()->Assign(layer);
+            fLayers.push_back(CreateLayer(source.fLayers[i]->Kind(), this));
+            fLayers.back()->Assign(*source.fLayers[i]);
         }
+        if (source.fNavigatorSource)
+            source.fNavigatorSource->SetNavigator(this, source.fNavigatorOptions);
     }
-    Update();
     ImageChange(2);
 }
 
@@ -201,12 +210,12 @@ void TPixolanView::ImageChange(int changeSource) {
     SetModified(true);
     if (changeSource == 0 && !fPlaying)
         fTempDisableAutoFit = false;
-    if (OnImageChange)
-        OnImageChange(*this);
-    if (OnImageChangeEx)
-        OnImageChangeEx(*this, changeSource);
+    Fire(OnImageChange, *this);
+    Fire(OnImageChangeEx, *this, changeSource);
     fInteractionList.ImageChanged(changeSource);
     fNeedUpdateLiveBackground = true;
+    if (fPlaying)
+        StartFrameTimer();
     if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0)
         fImageHasContent = true;
     CallBitmapChangeEvents(pxctImageChange);
@@ -261,9 +270,10 @@ void TPixolanView::DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) {
 // Messages and window
 
 void TPixolanView::WndProc(const TMessage& message) {
-    if (message.Msg == MsgToolbar || HandleIOMessage(*this, message))
-        return;
-    TPXView::WndProc(message);
+    if (message.Msg == MsgToolbar)
+        UpdateAutoToolbar();
+    else if (!HandleIOMessage(*this, message))
+        TPXView::WndProc(message);
 }
 
 void TPixolanView::Resized() {
@@ -271,10 +281,12 @@ void TPixolanView::Resized() {
         return;
     fNeedUpdateLiveBackground = true;
     ComponentStuffChanged();
+    PositionTextEditor(false);
 }
 
 void TPixolanView::FocusChanged(bool focused) {
     TPXView::FocusChanged(focused);
+    AskForToolbarUpdate();
     Invalidate();
 }
 
@@ -284,18 +296,29 @@ QStringList TPixolanView::DebugLines(bool forOverlay) {
                  .arg(RoundCoordinate(fZoomX))
                  .arg(fZoomFilter == rfNone ? QStringLiteral("Unfiltered") : QStringLiteral("Filtered"));
     if (fPXBitmapValid) {
-        lines << QStringLiteral("PXBitmap: %1 x %2 x %3bit%4")
+        lines << QStringLiteral("PXBitmap: %1 x %2 x %3bit (%4%5)")
                      .arg(fPXBitmap->Width())
                      .arg(fPXBitmap->Height())
                      .arg(fPXBitmap->BitCount())
-                     .arg(fPXBitmap->HasAlphaChannel() ? QStringLiteral(" ( + Alpha)") : QString());
+                     .arg(PixelFormatToStr(fPXBitmap->PixelFormat()),
+                          fPXBitmap->HasAlphaChannel() ? QStringLiteral(" + Alpha") : QString());
         if (!fPXBitmap->Filename().isEmpty())
             lines << QStringLiteral("Filename: %1").arg(fPXBitmap->Filename());
     }
-    if (IsLayerEditingMode())
-        lines << QStringLiteral("%1: %2")
-                     .arg(forOverlay ? QStringLiteral("Layer Count") : QStringLiteral("LayerCount"))
-                     .arg(LayersCount());
+    if (IsLayerEditingMode()) {
+        const QString layer =
+            CurrentLayer()->KindStr() + QStringLiteral(", ") + RectToStr(CurrentLayer()->LayerRect());
+        if (forOverlay)
+            lines << QStringLiteral("Current Layer[%1]: ").arg(fLayersCurrent) + layer
+                  << QStringLiteral("Layer Count: %1").arg(LayersCount());
+        else
+            lines << QStringLiteral("LayerInfo: ") + layer
+                  << QStringLiteral("LayersCurrent: %1").arg(fLayersCurrent)
+                  << QStringLiteral("LayerCount: %1").arg(LayersCount());
+    }
+    if (fSelected || !IsLayerEditingMode())
+        lines << (forOverlay ? QStringLiteral("Selection: ") : QStringLiteral("SelectionInfo: ")) +
+                     (fSelected ? RectToStr(RectangleToRect(SelectedRect())) : QStringLiteral("None"));
     if (forOverlay)
         lines << QString();
     return lines;

@@ -1,24 +1,48 @@
 // The viewer: shows one picture, or a stack of layers, and lets the user work with it.
 //
 // By subject, and the file of each:
-//   construction, image access, messages   pixolanview.cpp
-//   layout and `Update`                    layout/view_layout.cpp
-//   zoom, fitting                          layout/view_zoom.cpp
-//   scrolling, wheel                       layout/view_scroll.cpp
-//   screen and picture coordinates         layout/view_mapping.cpp
-//   painting the window                    painting/view_paint.cpp, painting/view_overlays.cpp
-//   painting the back buffer               painting/view_render.cpp, painting/view_backdrop.cpp
-//   cursors                                input/view_cursors.cpp
-//   mouse                                  input/view_mouse.cpp
-//   what mouse and keys do                 input/view_interaction.cpp
-//   the stack of layers                    layers/view_layers.cpp
-//   inserting, removing, arranging layers  layers/view_layers_editing.cpp
-//   selections                             selection/view_selection.cpp
-//   alpha channel                          selection/view_alpha.cpp
-//   IO and processing                      services/view_components.cpp
-//   pen, hints, scale                      services/view_services.cpp
+//   construction, image access, messages     pixolanview.cpp
+//   layout and `Update`                      layout/view_layout.cpp
+//   zoom, fitting                            layout/view_zoom.cpp
+//   scrolling, wheel                         layout/view_scroll.cpp
+//   smooth zooming and scrolling             layout/view_smooth.cpp
+//   screen and picture coordinates           layout/view_mapping.cpp
+//   painting the window                      painting/view_paint.cpp, painting/view_overlays.cpp
+//   painting the back buffer                 painting/view_render.cpp, painting/view_backdrop.cpp
+//   cursors                                  input/view_cursors.cpp
+//   what mouse and keys are meant to do      input/view_interaction.cpp
+//   mouse                                    input/view_mouse.cpp, input/view_mouse_selecting.cpp
+//   keys                                     input/view_keys.cpp, input/view_shortcuts.cpp
+//   pen, touch                               input/view_pen.cpp, input/view_gestures.cpp
+//   the stack of layers                      layers/view_layers.cpp
+//   inserting layers                         layers/view_layers_inserting.cpp
+//   removing and arranging them              layers/view_layers_editing.cpp
+//   selecting and finding them               layers/view_layers_selection.cpp
+//   moving, sizing, aligning many            layers/view_layers_geometry.cpp
+//   their boxes and grips                    layers/view_layer_boxes.cpp
+//   layers file, importing                   layers/view_layers_file.cpp
+//   merging                                  layers/view_layers_merge.cpp
+//   converting                               layers/view_layers_convert.cpp
+//   layers made of what is there             layers/view_layers_create.cpp
+//   text in place                            layers/view_text_editor.cpp
+//   selecting shapes                         selection/view_selection.cpp
+//   selecting by content                     selection/view_selection_content.cpp
+//   moving and resizing the selection        selection/view_selection_editing.cpp
+//   measuring it                             selection/view_selection_measures.cpp
+//   showing it                               selection/view_selection_outline.cpp
+//   saving it                                selection/view_selection_files.cpp
+//   alpha channel, the selected area         selection/view_alpha.cpp
+//   IO and processing                        services/view_components.cpp
+//   playing, post frames                     services/view_frames.cpp
+//   state                                    services/view_state.cpp
+//   navigator                                services/view_navigator.cpp
+//   menus, toolbar, dialogs                  services/view_menus.cpp
+//   hints, scale                             services/view_services.cpp
+//
+// A handler of an event may change the layers, and may destroy the view: see `TCustomControl::Fire`.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <functional>
@@ -32,15 +56,20 @@
 #include "bitmap/pxxBitmaps.h"
 #include "io/component/attached_view.h"
 #include "io/component/io_types.h"
+#include "io/printing/printing_types.h"
 #include "layers/model/layer_host.h"
 #include "layers/pxxLayers.h"
 #include "platform/controls/timer.h"
+#include "processing/component/operation_codes.h"
 #include "viewer/layout/coordinate_tables.h"
 #include "viewer/pxview.h"
 #include "viewer/pxxUserInteractions.h"
 
+class QMenu;
+
 namespace pixolan {
 
+class TLayerMouse;
 class TPixolanIO;
 class TPixolanProc;
 class TPixolanViewHoverToolbar;
@@ -49,6 +78,7 @@ class TPXButtonInteraction;
 class TPXCanvas;
 class TPXCloneToolInteraction;
 class TPXCropToolInteraction;
+class TPXEdit;
 class TPXFileDragDrop;
 class TPXFillToolInteraction;
 class TPXLayerCreateInteraction;
@@ -65,6 +95,10 @@ class TPXViewRulerParams;
 class TStream;
 struct TPXBackground;
 struct TPXPostFramesTarget;
+struct TPXUndoEntry;
+struct TMergeSettings;
+struct TStoredSelection;
+enum TPXUndoSource : uint8_t;
 enum TPXTransitionType : uint8_t;
 enum TPXPanZoomType : uint8_t;
 
@@ -90,6 +124,7 @@ public:
     bool LegacyBitmap() const { return fLegacyBitmap; }
     void SetLegacyBitmap(bool legacy);
     TPXBitmap* GetPXBitmap() override;
+    // The current layer shows a bitmap that stays the caller's; null gives it one of its own again.
     void SetExternalBitmap(TPXBitmap* bitmap);
     int PXBitmap_Width();
     int PXBitmap_Height();
@@ -185,6 +220,9 @@ public:
     TResampleFilter ZoomFilter() const { return fZoomFilter; }
     void SetZoomFilter(TResampleFilter filter);
     bool DelayZoomFilter = false;
+    // A large outline waits until the view has come to rest.
+    void RestartSelStable(bool settled);
+    bool IsSelStable() const { return fSelStable == 0; }
     int DelayZoomTime = 4; // ticks of 210 ms until a moved picture is drawn with its filter
 
     void Fit(bool stretchSmall = true, double cropping = 0);
@@ -290,7 +328,11 @@ public:
     TPXShiftLock ShiftKeyLock; // keys that count as held
     bool EnableShiftKey = true;
     TPXInteractionState InteractionState() override;
+    // One step now, unless the last one was less than `scrollInterval` milliseconds ago. While the button is
+    // held, the drag is then continued at that pace. True when it scrolled.
     bool AutoScrollTowardCursor(int scrollInterval);
+    static constexpr int AutoScrollInterval = 200;
+    bool IsEditingSelection() const;
     bool IsPointInsideSelection(int x, int y);
     void LayersProcessKeyDown(uint16_t& key, TShiftState shift, bool allowDelete, bool allowArrange,
                               bool allowTextChanges);
@@ -331,6 +373,7 @@ public:
     void SetLayersCurrent(int index) override { SetLayersCurrentEx(index, false, false, true); }
     bool SetLayersCurrentEx(int index, bool userAction, bool deselectOthers, bool doUpdate);
     TPXLayer& FirstSelectedLayer();
+    bool IsLayerTransforming() const; // by the mouse
     int LayersNameToIndex(const QString& name, bool matchCase);
     TDRect LayersRectD(bool selectedOnly, bool excludeLayer0);
     TPXRectangle LayersRect(bool selectedOnly, bool excludeLayer0) override;
@@ -377,7 +420,7 @@ public:
     virtual void DoLayerNotify(int layer, TPXLayerEvent event);
     virtual void DoNewLayer(int layer, TPXLayerKind kind);
 
-    // Adding, removing, arranging. The answers are indexes.
+    // Adding, removing, arranging. The answers are indexes; -1 when a picture is empty or can't be read.
     struct TNewLayer {
         TPXLayerKind Kind = pxlkImage;
         int PosX = -1; // -1: chosen by the view
@@ -406,6 +449,9 @@ public:
     int LayersInsert(int position, TPoint start, TPoint end, TColor lineColor, int lineWidth);
     int LayersInsert(int position, std::span<const TPoint> points, bool closePolygon, TColor lineColor,
                      int lineWidth, TColor fillColor);
+    // x0, y0, x1, y1, ...
+    int LayersInsert(int position, std::span<const int> coordinates, bool closePolygon, TColor lineColor,
+                     int lineWidth, TColor fillColor);
     int LayersInsert(int position, TPXShape shape, int posX = -1, int posY = -1, int width = -1,
                      int height = -1);
     int LayersInsert(int position, TPXShape shape, const TRect& rect, TColor borderColor, int borderWidth,
@@ -422,10 +468,11 @@ public:
     int LayersInsert(int position, const TGradientMask& mask, int posX = -1, int posY = -1, int width = -1,
                      int height = -1);
     // On top; takes what LayersInsert takes after the position.
-    template <typename... Arguments>
-    int LayersAdd(Arguments&&... arguments) {
+    template <typename First, typename... Rest>
+    requires(!std::same_as<std::remove_cvref_t<First>, TGradientMask>) int LayersAdd(First&& first,
+                                                                                     Rest&&... rest) {
         CancelTools();
-        return LayersInsert(LayersCount(), std::forward<Arguments>(arguments)...);
+        return LayersInsert(LayersCount(), std::forward<First>(first), std::forward<Rest>(rest)...);
     }
     int LayersAdd(const TGradientMask& mask, int posX = -1, int posY = -1, int width = -1, int height = -1);
     virtual void LayersRemove(int layer, bool swapBackgroundProps = false);
@@ -440,6 +487,10 @@ public:
     void LayersSetProperties(int layer, const QStringList& lines);
     void LayersSetProperties(int layer, const QString& name, const QString& value);
     void LayersSetPropertiesEx(int layer, const QStringList& lines, bool saveUndo, const QString& undoText);
+    // Saves an undo step when the processing component does so by itself and `LayerOptions` has `who`.
+    void SaveLayersUndo(TPXLayerOption who, TMsgLanguageWords caption, TPXUndoSource source,
+                        TPXOperation operation);
+    bool WantsLayersUndo(TPXLayerOption who);
 
     // Selecting and finding
     void LayersSelectAll(bool includeLocked);
@@ -450,6 +501,9 @@ public:
     void SetLayersSelectedList(const TPXArrayOfInteger& layers);
     void LayersSelectByGroupIndex(int groupIndex, bool select, bool userAction) override;
     void LayersSelectMaskOfLayer(int layer, bool select, bool userAction);
+    // As a click on it does. The answer is the layer that the click has left selected, or -1.
+    static constexpr int PreviousLayer = -9997, NextLayer = -9998;
+    int SelectLayerByUser(int layer, TShiftState shift);
     void LayersGroup(bool selectedOnly);
     void LayersUngroup(bool selectedOnly);
     int FindLayer(const QString& propertyName, const QString& value, bool selectLayer);
@@ -476,6 +530,23 @@ public:
     void SetLayersBoxStyle(TPenStyle style, TPenMode mode, int width, TColor color);
     TPXGripStyle LayersGripStyle() const { return fLayersGripStyle; }
     void SetLayersGripStyle(const TPXGripStyle& style);
+    // In the order of TPXGrip from pxTopLeft on, edges included. Without a grip for turning, the last one's
+    // left and right are -1.
+    using TGripRects = std::array<TRect, 10>;
+    TGripRects GetLayerGripRects(int layer);
+    TPXGrip GetCurrentLayerGripAt(int x, int y);
+    TPXGrip GetCurrentLayerSideAt(int x, int y);
+    struct TFoundGrip {
+        TPXGrip Grip = pxNone;
+        int Layer = -1;
+    };
+    TFoundGrip FindGripOfAnySelLayer(int x, int y, bool inclPointLayers);
+    struct TNearestGrip {
+        TPXGrip Grip = pxNone;
+        double Distance = INT32_MAX;
+    };
+    TNearestGrip NearestLayerGrip(int layer, int x, int y);
+    void DrawLayerPoints(TCanvas& canvas, int layer);
     std::function<void(TPixolanView&, TCanvas&, int layer)> OnDrawLayerBox;
     std::function<void(TPixolanView&, TPXBitmap&, int layer, int grip, const TRect&)> OnDrawLayerGrip;
 
@@ -536,7 +607,7 @@ public:
     int LayersCreateFromText(const TTextPicture& text);
     int LayersCreateFromAlpha();
     void LayersCopyToAlpha(int destLayer);
-    void LayersCropBackground(bool selectedOnly, bool fillAlpha, bool allowReduce, bool allowEnlarge);
+    void LayersCropBackground(bool selectedOnly, int fillAlpha, bool allowReduce, bool allowEnlarge);
     void LayersAlign(TPXAlignLayers alignment, int layer);
     bool LayersShowPropertiesDialog(int layer);
     bool LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, int insertPos = -1);
@@ -610,10 +681,14 @@ public:
     // -1 free, 0 a fixed size, -2 a smallest size, else width / height.
     double SelectionLockAspectRatio() const { return fSelectionLockAspectRatio; }
     void SetSelectionLockAspectRatio(double ratio);
+    double SelectionAspectRatio() const; // height / width
+    void SetSelectionAspectRatio(double ratio);
     int SelectionAbsWidth = 100;
     int SelectionAbsHeight = 100;
     int SelectionGridWidth = 1;
     int SelectionGridHeight = 1;
+    int SelectionGridSize() const { return std::max(SelectionGridWidth, SelectionGridHeight); }
+    void SetSelectionGridSize(int size) { SelectionGridWidth = SelectionGridHeight = size; }
     int SelectionRounding = 0;
     TPXShape SelectionShape = pxsRectangle;
     TColor SelColor1() const { return fSelColor1; }
@@ -662,6 +737,11 @@ public:
     void SetSelectedAreaAlpha(int alpha);
     void ApplyBitmapToSelection(TPXBitmap& source, bool mergeAlpha, bool maintainAspectRatio,
                                 bool canStretch);
+    void ApplyBitmapToSelection(TBitmap& source, bool maintainAspectRatio, bool canStretch);
+    // The selected area, or the whole picture when nothing is selected.
+    void AssignSelTo(TPixolanView& dest);
+    void AssignSelTo(TPXBitmap& dest);
+    void AssignSelTo(TBitmap& dest);
     void CopySelectionToBitmap(TPXBitmap& dest, bool fillBackground = true);
     void CopySelectionToBitmap(TBitmap& dest, bool fillBackground = true);
     void CopyToBitmapWithAlpha(TBitmap& dest, int x, int y);
@@ -683,6 +763,14 @@ public:
     virtual void SetOnFinishWork(TNotifyEvent handler);
     const TPXAcquireBitmapEvent& OnAcquireBitmap() const { return fOnAcquireBitmap; }
     virtual void SetOnAcquireBitmap(TPXAcquireBitmapEvent handler);
+    const TPXPrintPageEvent& OnPrintPage() const { return fOnPrintPage; }
+    virtual void SetOnPrintPage(TPXPrintPageEvent handler);
+    using TSaveUndoEvent = std::function<void(TPixolanProc&, TPXUndoSource)>;
+    const TSaveUndoEvent& OnSaveUndo() const { return fOnSaveUndo; }
+    void SetOnSaveUndo(TSaveUndoEvent handler);
+    using TUndoRedoEvent = std::function<void(TPixolanProc&, bool isUndo, TPXUndoEntry&, bool& handled)>;
+    const TUndoRedoEvent& OnUndoRedo() const { return fOnUndoRedo; }
+    void SetOnUndoRedo(TUndoRedoEvent handler);
     void DoIONotify(TPXIOWorkType workType) override;
     std::function<void(TPixolanView&)> OnBeforeLoadImage;
     std::function<void(TPixolanView&)> OnImageLoaded;
@@ -750,6 +838,7 @@ public:
 
     // ---- Menus, toolbar, pen, hints, scale ----------------------------------------------------------------
 
+    QMenu* PopupMenu = nullptr; // of the owner, borrowed; shown in place of the view's own
     TPXViewModes PopupMenus;
     TPXViewModes AutoToolbars() const { return fAutoToolbars; }
     void SetAutoToolbars(TPXViewModes modes);
@@ -774,6 +863,10 @@ public:
     std::function<void(TPixolanView&, TPXPointerEventType, TMouseButton, TShiftState, int x, int y,
                        int pressure)>
         OnPointer;
+    // Also for events that bring nothing new. The tools hear of them as the handler leaves them.
+    std::function<void(TPixolanView&, TPXPointerEventType&, TMouseButton&, TShiftState&, int x, int y,
+                       int pressure, TPXPointerFlags, const QTabletEvent& info)>
+        OnPointerEx;
     int DpiX();
     int DpiY();
     virtual void SetDpiX(int dpi);
@@ -816,6 +909,8 @@ public:
     void SetPlainTextEditorFont(const TFont& font) override;
 
 protected:
+    QSize sizeHint() const override { return {105, 105}; }
+
     // Sent to the view itself.
     static constexpr uint32_t MsgUpdate = PXM_IO_UPDATE;
     static constexpr uint32_t MsgToolbar = 8025;
@@ -834,6 +929,12 @@ protected:
     bool ContextPopup(TPoint mousePos) override;
     void KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) override;
     void KeyUp(uint16_t& key, uint32_t keyData, TShiftState shift) override;
+    void tabletEvent(QTabletEvent* event) override;
+    void changeEvent(QEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+    void PinchZoom(TPoint center, double zoom) override;
+    bool LayerGesture(const TPXGesture& gesture) override;
     void DoViewChange(int change) override;
     QStringList DebugLines(bool forOverlay) override;
 
@@ -842,7 +943,7 @@ private:
     struct TEdges {
         int Left, Top, Right, Bottom;
     };
-    class TClientPixels;
+    friend class TLayerMouse;
     struct TZoneCursor {
         TPXCursorShape Shape = pxcsDefault;
         TSize Size{50, 50};
@@ -850,18 +951,26 @@ private:
     };
     // Layout
     TEdges CalcEdges(bool noVertSB, bool noHorizSB) const;
-    TEdges IdealZoomEdges(double cropping) const;
-    TRect RulerAreas() const { return {}; }
+    // How thick the rulers are on each side.
+    TEdges RulerAreas() const { return {}; }
+    TRect AreaInsideRulers() const;
     void StoreZoom(TAxis axis, double zoom);
     void ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, double zoom);
     void ZoomAtCenter(TAxis axis, double zoom);
     void ApplyZoomStep(double zoom, int x, int y);
+    void ZoomToSelection(bool aspectRatio, bool withEvent);
+    double ZoomAfterWheel(const TPXMouseWheelParams& params, int direction);
+    void SmoothScrollStep();
+    void ZoomSmoothlyTo(double zoom);
+    void SmoothZoomStep();
+    void EndSmoothTask(TPXSmoothTask task);
     void DoZoomIn(double& zoom);
     void DoZoomOut(double& zoom);
     double LargestZoom() const;
     void MoveOrigin(std::optional<int> x, std::optional<int> y);
     void Unsettle(bool ignoreLayerCaching = false);
     void Settle();
+    void DrawLayersFastForAWhile();
     void Tick();
     void UpdateLayers();
     void ApplyAutoFit();
@@ -870,7 +979,6 @@ private:
     void ArrangeScrollBars();
     bool UpdateLayersRect();
     bool Scroll(bool horizontal, TPXScrollCommand command, int position);
-    void ZoomByWheel(const TPXMouseWheelParams& params, int direction, int x, int y);
     void ScrollByWheel(const TPXMouseWheelParams& params, int direction, bool vertical);
 
     // Coordinates
@@ -900,25 +1008,159 @@ private:
     TResampleFilter FilterOf(TPXLayer& layer);
     void ApplySoftCrop(TPXBitmap& dest);
     void PaintPixelGrid(TPXBitmap& dest);
+    void PaintGroupMarker(TPXBitmap& dest, int layer);
+    void PaintLayerGadgets(TPXBitmap& dest);
+    void DrawLayerBox(TCanvas& canvas, int layer);
+    void DrawLayerSizeGrips(TPXBitmap& dest, int layer);
+    void DrawLayerRotateGrip(TPXBitmap& dest, int layer);
+    void DimOutsideLayer(TPXBitmap& dest, int layer);
+    void RenderAgain();
 
     // Cursors
     void LoadCursors();
     void ZoneCursorChanged();
     void ShowCursor(TCursor cursor);
 
-    // Mouse
+    // Mouse. "Clamped" points are client pixels that were moved into the current layer's box.
+    [[nodiscard]] TControlScope InClientPixels();
+    [[nodiscard]] TControlScope InOwnersBase();
+    TPoint ClampToCurrentLayer(int x, int y);
+    bool PickLayerBeforeSelecting(TMouseButton button, TShiftState shift, int x, int y);
+    bool IsOverLayerHandle(int x, int y);
+    void RememberPress(int x, int y);
+    void FollowMouse(TShiftState shift, int x, int y);
+    void Hover(TShiftState shift, TPoint point, TPoint& clamped);
+    void Drag(TShiftState shift, TPoint& point, TPoint clamped);
+    bool Release(TMouseButton button, TShiftState shift, int x, int y);
     void DragScroll(int x, int y);
+    void ScrollByHovering(int x, int y);
+    void AdjustBlackWhite(int x, int y);
     void ClickZoom(TMouseButton button, TShiftState shift, int x, int y);
+    void DblClickLayer(TShiftState shift);
+    void InvalidateZoneCursor(int x, int y);
+    void ShowLayerHintOrLink(int x, int y);
     void AddPendingInvalidateRect(const TRect& rect);
     void FlushPendingInvalidate();
-    void ToolsKey(uint16_t& key, uint32_t keyData, bool keyDown);
+
+    // Selecting with the mouse
+    bool HasAddModifier(TShiftState shift) const;
+    bool HasSubtractModifier(TShiftState shift) const;
+    bool HasAspectModifier(TShiftState shift) const;
+    TPXSelOp SelOpOf(TShiftState shift) const;
+    bool WouldMoveSelection(TShiftState shift, int x, int y);
+    bool PressSelecting(TShiftState shift, int x, int y, bool selectionAllowed);
+    bool GrabSelection(TShiftState shift, int x, int y);
+    void AddPolygonVertex(TShiftState shift, TPoint clamped);
+    TPoint SnapToLastVertex(TShiftState shift, TPoint clamped);
+    void HoverSelection(TShiftState shift, int x, int y);
+    bool ShowModifierCursor(TShiftState shift);
+    void DragSelecting(TShiftState shift, TPoint clamped);
+    TPXSelOp RestartDraggedShape(TShiftState shift);
+    void DragRectSelection(TPoint clamped, TShiftState shift);
+    void DragCircleSelection(TPoint clamped, TShiftState shift);
+    bool ReleaseSelecting(TShiftState shift, int x, int y);
+    void EndSelectionDrag();
+    bool ClosesPolygon(TMouseButton button, int x, int y);
+    void ClosePolygon();
+    void ResetSelectingStates();
+    void DoSelectionChanging();
+    void DoSelectionChange();
+
+    // Keys
+    void ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteractLayers layers);
+    bool ToolsKey(uint16_t key, uint32_t keyData, bool keyDown);
+    bool SpecialKey(uint16_t key, TShiftState shift);
+    void ProcessArrowKey(uint16_t key, TShiftState shift);
+    void FollowAltKey(uint16_t key, TShiftState shift);
+
+    // Selection. Points and rectangles are pixels of the current layer unless they are called "given": those
+    // are what `SelectionBase` says.
+    bool PrepareSelecting();
+    TSize SelectionSpace();
+    TPoint ToSelectionPoint(int givenX, int givenY);
+    TPoint SelectionPointToScreen(TPoint point);
+    TSize Unzoomed(int width, int height) const;
+    struct TSelectionShape {
+        TPXShape Shape = pxsRectangle;
+        int Angle = 0;
+        int Modifier = 0;
+        TSize Rounding;
+        bool KeepInside = false;
+        bool Square = false;
+    };
+    bool BuildSelectionShape(const TRect& given, const TSelectionShape& shape, TPXSelOp op);
+    void SelectShapeEx(const TRect& given, const TSelectionShape& shape, TPXSelOp op);
+    void StartSelectionPolygon(TPXSelOp op);
+    void AddSelPointEx(TPoint point);
+    void RebuildSelectionMask();
+    void SelectInMask(TPXSelOp op, const std::function<void(int value)>& mark);
+    void SelectionFollowsLayer(TPoint oldLayerPosition);
+    void TakeSelection(TStoredSelection& stored, TPXRSOptions options);
+    TRect SelectionBox();
+    TRect SelectionScreenBox();
+    bool HasBoxGrips(bool forRectangle) const;
+    TPXGrip ResizeSelectionByGrip(TPXGrip grip, TPoint point, bool keepAspect, bool exact);
+    void FitSelectionIntoBox(const TRect& box);
+    void MoveSelectionBy(int dx, int dy, bool cut);
+    TPXDrawingInfo SelectionMaskOnScreen();
+    void DrawSelectionOutline();
+    void DrawSelectionPolygons();
+    void DrawSelectionGrips();
+    void DrawRubberBand();
+    void PaintSelectionMarks(TPXBitmap& dest);
+    bool IsSelectionAnimated() const;
+    void CheckImageLayer();
 
     // Layers
+    using TLayers = std::vector<std::unique_ptr<TPXLayer>>;
+    TPXLayer& LayerAt(int index) const { return *fLayers[size_t(index)]; }
+    bool IsLayerIndex(int index) const { return index >= 0 && index < int(fLayers.size()); }
+    // Those that an index, pxliSelected or pxliAll stands for, from the bottom up.
+    std::vector<int> LayersOf(int index);
+    std::unique_ptr<TPXLayer> CreateBackgroundLayer();
+    std::unique_ptr<TPXLayer> CreateLayerFor(const TNewLayer& wanted);
+    void CascadeLayer(TPXLayer& layer);
+    using TLayerSetUp = std::function<void(TPXLayer&)>;
+    int InsertLayer(int position, const TNewLayer& wanted, const TLayerSetUp& setUp);
+    int InsertLayerAndTell(int position, TPXLayerOption who, TNewLayer wanted, const TLayerSetUp& setUp = {});
+    TDPoint CurrentLayerToPicture(TDPoint point);
+    int InsertOutlineLayer(int position, std::span<const TDPoint> outline, bool closed);
+    // The layers that leave must live until this has run: others may still point to their bitmaps.
+    void StackChanged(int current, bool deselectOthers);
     void UseCurrentLayerBitmap();
-    void SwapSelectionBase() { std::swap(SelectionBase, fSavedSelectionBase); }
+    TLayers TakeLayers(const std::vector<int>& indexes);
+    std::vector<int> WithMasks(std::vector<int> indexes) const;
+    void ChangeLayers(int layer, const std::function<bool(int index, TPXLayer&)>& change);
+    bool MarkLayer(int index, bool select, bool notify);
+    void DoLayerSelectionChange();
+    bool OnlyViewingByMouse() const;
+    bool SelectsTransparentPixels() const { return fSelectionOptions.Has(pxsoSelectTranspLayers); }
+    int PointGripSize() const { return (fLayersGripStyle.Size * 3 + 2) / 4; }
+    TPXGrip GripOfLayerAt(int layer, int x, int y);
+    void ChangeUnlockedLayers(bool selectedOnly, const std::function<void(int index, TPXLayer&)>& change);
+    TPXLayer* SetLayerBounds(int index, TPXLayerEvent event, double x, double y, double width, double height);
+    TMergeSettings MergeSettings() const;
+    void MergeLayers(const std::vector<int>& indexes, bool removeUpper, bool isAll);
+    void TakeLoadedLayers(TLayers layers, bool append, bool withBackground);
+    bool SaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save);
+    bool IsOverLayerText(int layer, TPoint point);
+    void TextEditorKeyDown(uint16_t& key, TShiftState shift);
+    void TextEditorChange();
+
+    // Services
+    void StartFrameTimer(int spent = 0);
+    void PlayNextFrame();
+    void ShareBitmapWithNavigator();
+    double NavigatorScale();
+    void NavigatorSelectionChanging();
+    void NavigatorMouseWheel(int delta, TPoint mousePos);
+    void PaintNavigatorFrame();
+    std::optional<TPXViewMode> PopupMenuMode(TPoint point);
+    std::optional<TPXViewMode> AutoToolbarMode();
+    void AskForToolbarUpdate();
 
     // Image
-    std::vector<std::unique_ptr<TPXLayer>> fLayers;
+    TLayers fLayers;
     int fLayersCurrent = 0;
     TPXBitmap* fPXBitmap = nullptr; // the current layer's, or layer 0's
     bool fPXBitmapValid = false;    // the current layer is an image layer
@@ -959,11 +1201,17 @@ private:
     int fViewStable = 0;                        // ticks until the view counts as settled
     int fSelStable = 0;
     bool fUpdating = false;
+    bool fDrawingToBitmap = false;
     bool fUpdatingAgain = false; // because bars came or went
     bool fBlockInvalidate = false;
     bool fDestroying = false;
     TTimer fSelectionTimer;
     int fDelayTimer = -20;
+    TTimer fSmoothScrollTimer;
+    TPoint fSmoothScrollDest;
+    TTimer fSmoothZoomTimer;
+    double fSmoothZoomDest = 100;
+    TPoint fSmoothZoomPos;
 
     // Coordinates: the part of the picture that is seen, and its size on the screen
     int fScX = 0;
@@ -1003,11 +1251,23 @@ private:
     TPXMouseInteractLayers fPrevMsInteractLayers;
     TPXVKeyInteract fKeyInteract{vkiScrollView,   vkiMoveSelection, vkiInteractiveTools,
                                  vkiLayerEditing, vkiPdfViewer,     vkiMiscellaneous};
-    TPXSelectionBase fSavedSelectionBase = pxsbClientArea;
+    TPXMouseInteract fCurrInteractGeneral;               // put aside while the space bar scrolls
+    std::optional<TPXSelectionBase> fSavedSelectionBase; // the owner's, while a mouse event is handled
     TPoint fMouseDown;
     TPoint fMDView; // ViewX and ViewY then
-    TPoint fPred;
+    TPoint fAnchor; // the press, clamped; it moves with the picture when that scrolls
+    TPoint fPred;   // the move before this one, clamped
+    TPoint fPredL;  // and as it came
+    TPoint fLastMouseMove;
+    TShiftState fLastShift;
+    TTimer fAutoScrollTimer;
+    double fBaseBlackValue = 0;
+    double fBaseWhiteValue = 0;
     bool fDoubleClicking = false;
+    bool fPointerDown = false;
+    std::optional<std::array<int, 3>> fLastPen; // x, y, a tenth of the pressure
+    TPoint fGestureBasePos;
+    double fGestureBaseRotate = 0;
     TRect fPendingInvalidateRect;
     TPXUserInteractionList fInteractionList;
 
@@ -1017,7 +1277,7 @@ private:
         loAllowMultiSelect, loAutoUndoChangesByUser, loAutoPromptForImage,  loAutoFixBorders,
         loDragSelection,    loSwapBackgroundProps,   loShowRichTextToolbar, loAllowReturnsInRichText,
         loShowRotationGrip, loCtrlClickToCopy,       loEdgeSmoothing,       loScaleMultipleLayersAsGroup};
-    std::unique_ptr<QStringList> fLayerDefaults;
+    QStringList fLayerDefaults;
     bool fLayersCropped = false;
     bool fLayersDrawBox = false;
     int fLayersCaching = 0;
@@ -1025,16 +1285,31 @@ private:
     int fMinBitmapSize = 2;
     int fLayersRotateStep = 45;
     TPXTextRotateMode fLayersTextRotateMode = pxrmTextOnly;
-    int fUpdate_MaskCache = -1;
     int fTextEditingLayer = -1;
     TPXGripStyle fGripStyle;
     TPXGripStyle fLayersGripStyle;
     TPen fLayerBoxPen;
+    int fNextLayerPosition = 0;
+    std::unique_ptr<TLayerMouse> fLayerMouse;
+    TPXEdit* fTextEditor = nullptr; // a child, made on first use
 
     // Selection
     bool fSelected = false;
     std::unique_ptr<TPXMask> fSelectionMask;
-    std::shared_ptr<TPXVectorizedSelection> fVectorizedSelection;
+    // The polygons that the mask was made of; none when it was made of something else.
+    std::unique_ptr<TPXVectorizedSelection> fVectorizedSelection;
+    bool fPolygonsArePartial = false; // they are being added to such a mask
+    bool fInsideSelection = false;    // between BeginSelect and EndSelect
+    bool fRectSelecting = false;
+    bool fCircSelecting = false;
+    bool fPolySelecting = false;
+    bool fLassoSelecting = false; // only together with fPolySelecting
+    bool fSelectMoving = false;
+    TPXGrip fSelectResizing = pxNone;
+    TRect fBoxAtPress;
+    int fStartingPolyCount = 0; // points at the press
+    int fPolygonStart = 0;      // the first point of the polygon that is being made
+    int fAniSelCounter = 0;
     std::vector<QByteArray> fSavedSelections;
     int fSelectionMaskDepth = 1;
     int fSelectionIntensity = 1;
@@ -1054,6 +1329,9 @@ private:
     TPXProgressEvent fOnProgress;
     TNotifyEvent fOnFinishWork;
     TPXAcquireBitmapEvent fOnAcquireBitmap;
+    TPXPrintPageEvent fOnPrintPage;
+    TSaveUndoEvent fOnSaveUndo;
+    TUndoRedoEvent fOnUndoRedo;
     std::atomic<TPXTask> fProgressTask = pxtUnknown;
     std::function<void(TPixolanProc&)> ProcFinished() const;
     bool fAsyncLoading = false;
@@ -1061,7 +1339,17 @@ private:
     std::unique_ptr<TPXFileDragDrop> fDragDrop; // made when dropping is first allowed
 
     bool fPlaying = false;
+    TTimer fPlayTimer;
+    std::vector<std::shared_ptr<TPXPostFramesTarget>> fPostFrames;
+    QPointer<TPixolanView> fNavigator;
+    QPointer<TPixolanView> fNavigatorSource; // the view that this one is the navigator of
+    TPXNavigatorOptions fNavigatorOptions;   // in the navigator too
+    TPXBitmap* fNavigatorBitmap = nullptr;   // the one of ours that it shows
+    bool fNavigatorInside = false;
     bool fIsNavigator = false;
+    QMenu* fPopup = nullptr; // a child
+    bool fShowsToolbar = false;
+    bool fToolbarUpdatePosted = false;
     TPXViewModes fAutoToolbars;
     TRulerDirs fShowRulers;
     QString fInteractionHint;

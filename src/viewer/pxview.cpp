@@ -1,14 +1,17 @@
+#include "viewer/pxview.h"
+
 #include <algorithm>
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
-#include "viewer/pxview.h"
+#include "viewer/input/touch_reader.h"
 
 namespace pixolan {
 
 TPXView::TPXView(QWidget* parent) : TCustomControl(parent) {
     SetBorder(true);
     setFocusPolicy(Qt::StrongFocus);
+    setAttribute(Qt::WA_AcceptTouchEvents);
 }
 
 TPXView::~TPXView() {
@@ -50,6 +53,16 @@ int TPXView::UnlockUpdate() {
     if (fLockUpdate == 0)
         Update();
     return fLockUpdate;
+}
+
+TControlScope TPXView::LockedPaint() {
+    LockPaint();
+    return AtEnd([this] { UnlockPaint(); });
+}
+
+TControlScope TPXView::LockedUpdate() {
+    LockUpdate();
+    return AtEnd([this] { UnlockUpdate(); });
 }
 
 void TPXView::UpdateRect(const TRect& rect, bool updateNow) {
@@ -94,13 +107,12 @@ void TPXView::EndBitmapChangeEvents() {
 }
 
 void TPXView::DoViewChange(int change) {
-    if (fUserAction && OnViewChange)
-        OnViewChange(*this, change);
+    if (fUserAction)
+        Fire(OnViewChange, *this, change);
 }
 
 void TPXView::DoViewChanging(int change, double& value) {
-    if (OnViewChanging)
-        OnViewChanging(*this, change, value);
+    Fire(OnViewChanging, *this, change, value);
 }
 
 void TPXView::DoViewChanging(int change, int& value) {

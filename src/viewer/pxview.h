@@ -1,9 +1,10 @@
 // The base of the single-picture viewer and of the multi-picture view: background, scroll bars, wheel, locks.
 //
-//   construction, locks, handlers, setters ... pxview.cpp
-//   scroll bars and wheel .................... view_scrolling.cpp
-//   background styles ........................ background.cpp
-//   debug and version texts .................. view_overlays.cpp
+//   construction, locks, handlers, setters   pxview.cpp
+//   scroll bars and wheel                    layout/view_scrolling.cpp
+//   touch                                    input/view_gestures.cpp
+//   background styles                        painting/background.cpp
+//   debug and version texts                  painting/view_overlays.cpp
 #pragma once
 
 #include <functional>
@@ -13,12 +14,17 @@
 #include <QImage>
 
 #include "platform/controls/control.h"
+#include "viewer/input/gestures.h"
 #include "viewer/view_types.h"
+
+class QAction;
+class QDialog;
 
 namespace pixolan {
 
 class TBitmap;
 class TPXBitmap;
+class TTouchReader;
 
 using TPXBitmapChangeEvent = std::function<void(TPXView& sender, TPXChangeType change)>;
 
@@ -56,6 +62,9 @@ public:
     virtual int NPUnlockPaint(); // without the update
     virtual void LockUpdate() { ++fLockUpdate; }
     virtual int UnlockUpdate();
+    // The same until the end of a scope.
+    [[nodiscard]] TControlScope LockedPaint();
+    [[nodiscard]] TControlScope LockedUpdate();
     int LockPaintCount() const { return fLockPaint; }
     int LockUpdateCount() const { return fLockUpdate; }
 
@@ -108,6 +117,13 @@ public:
     bool ScrollBarsAlwaysVisible() const { return fScrollBarsAlwaysVisible; }
     void SetScrollBarsAlwaysVisible(bool always);
 
+    // ---- Touch --------------------------------------------------------------------------------------------
+
+    TPXViewerGestures Gestures;
+    std::function<void(TPXView&, const TPXGesture&, bool& handled)> OnPixolanGesture;
+    // One step of a gesture, as the fingers make them. False when nothing came of it.
+    bool HandleGesture(const TPXGesture& gesture);
+
     // ---- Texts over the picture ---------------------------------------------------------------------------
 
     TPXDrawDebugInfo DrawDebugInfo() const { return fDrawDebugInfo; }
@@ -127,6 +143,9 @@ public:
     // 0 horizontal origin, 1 vertical origin, 2 zoom. May change the value.
     std::function<void(TPXView&, int change, double& value)> OnViewChanging;
     std::function<void(TPXView&, TPXKeyboardShortcut, bool& allow)> OnKeyboardShortcut;
+    // Before a dialog of the library is shown for this view, and after a command has run on it.
+    std::function<void(TPXView&, TPXDlgType, QDialog& dialog)> OnShowDialog;
+    std::function<void(TPXView&, QAction& action)> OnActionExecute;
 
 protected:
     virtual void InitializeView() = 0;
@@ -136,6 +155,12 @@ protected:
     void DoViewChanging(int change, double& value);
     void DoViewChanging(int change, int& value);
 
+    virtual void DoPixolanGesture(const TPXGesture& gesture, bool& handled);
+    // What a gesture does in views that can do more than scroll and zoom.
+    virtual void PinchZoom(TPoint /*center*/, double zoom) { SetZoom(zoom); }
+    virtual bool LayerGesture(const TPXGesture&) { return false; }
+
+    bool event(QEvent* event) override;
     void CreateWnd() override;
     bool MouseWheel(TShiftState shift, int delta, TPoint mousePos) override;
 
@@ -172,7 +197,14 @@ protected:
     int fLockPaint = 0;
     int fLockUpdate = 0;
 
+    // As they were when the running gesture began. The point is one of the screen.
+    TPoint fGestureStart;
+    int fGestureStartValue = 0;
+    TPoint fGestureBaseView;
+    double fGestureBaseZoom = 100;
+
 private:
+    std::unique_ptr<TTouchReader> fTouchReader; // made by the first touch
     std::list<TPXBitmapChangeEvent> fBmpChange;
     bool fDrawVersion = false;
     TPXDrawDebugInfo fDrawDebugInfo = diNever;

@@ -1,5 +1,5 @@
-#include "viewer/pixolanview.h"
 #include "viewer/pxxUserInteractions.h"
+#include "viewer/pixolanview.h"
 
 namespace pixolan {
 
@@ -27,8 +27,7 @@ void TPXUserInteraction::Refresh() {
 }
 
 void TPXUserInteraction::DoUserInteraction(TPXUserInteractionEvent event, int info) {
-    if (fParent.OnUserInteraction)
-        fParent.OnUserInteraction(fParent, event, info);
+    fParent.Fire(fParent.OnUserInteraction, fParent, event, info);
 }
 
 void TPXUserInteraction::SetTempCursor(TCursor cursor) {

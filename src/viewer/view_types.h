@@ -28,6 +28,11 @@ enum TPXChangeType : uint8_t {
     pxctPageChange, pxctSelection, pxctView, pxctMouseClickPos
 };
 
+enum TPXDlgType : uint8_t {
+    pxfIOPreview, pxfPrintPreview, pxfMaxiPrintPreview, pxfMultiPrintPreview, pxfMultiSavePreview,
+    pxfAcquireSource, pxfLayerProperties, pxfBrushProperties
+};
+
 enum TPXWallpaperStyle : uint8_t { pxwoNormal, pxwoStretch, pxwoTile };
 
 enum TPXDrawDebugInfo : uint8_t { diNever, diDesignTime, diUnderDebugger, diAlways };
@@ -140,6 +145,12 @@ enum TPXShiftLockItem : uint8_t {
 using TPXShiftLock = TSet<TPXShiftLockItem, uint16_t>;
 
 enum TPXPointerEventType : uint8_t { pxpeDown, pxpeMove, pxpeUp, pxpeHover, pxpeOther };
+
+enum TPXPointerFlag : uint8_t {
+    ptrNew, ptrInRange, ptrContact, ptrPrimaryAction, ptrSecondaryAction, ptrThirdButton, ptrFourthButton,
+    ptrFifthButton, ptrPrimaryPointer, ptrConfident, ptrCanceled
+};
+using TPXPointerFlags = TSet<TPXPointerFlag, uint16_t>;
 
 enum TPXUserInteractionEvent : uint8_t {
     pxiCropCreating, pxiCropSizing, pxiCropMoving, pxiCropRotating, pxiCropEnacted, pxiCropCanceled,

@@ -57,6 +57,12 @@ public:
     int LayersCount() override { return 3; }
     int LayersCurrent() override { return fDocument.Current; }
     TPXBitmap* LayerBitmap(int index) override { return &fDocument.Layers[size_t(index)]; }
+    void Deselect() override { fDocument.IsSelected = false; }
+    std::vector<TPoint> SelectionPolygon() override { return {}; }
+    void SaveSelection(TStream&) override {}
+    void LoadSelection(TStream&) override {}
+    void SaveLayers(TStream&) override {}
+    void LoadLayers(TStream&) override {}
     void SaveLayerRecords(TStream& stream, bool) override { stream.WriteValue(fDocument.Places); }
     void LoadLayerRecords(TStream& stream) override {
         fDocument.Places = stream.ReadValue<std::array<int, 3>>();

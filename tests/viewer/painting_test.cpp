@@ -176,3 +176,35 @@ TEST_F(Painting, NothingIsPaintedWhileNothingHappens) {
     wait(500);
     EXPECT_EQ(paintings, 0);
 }
+
+TEST_F(Painting, EveryBackgroundStyleLooksItsOwnWay) {
+    view.SetBackground(clRed);
+    view.SetGradientEndColor(clBlue);
+    std::vector<QImage> looks;
+    for (TPXBackgroundStyle style : {pxbsSolid, pxbsHorizontal, pxbsVertical, pxbsFDiagonal, pxbsBDiagonal,
+                                     pxbsCross, pxbsDiagCross, pxbsChessboard, pxbsDiagonals, pxbsGradient}) {
+        view.SetBackgroundStyle(style);
+        view.Repaint();
+        const QImage look = view.BackBuffer().AsImage().copy();
+        EXPECT_EQ(std::ranges::count(looks, look), 0) << int(style);
+        looks.push_back(look);
+    }
+    EXPECT_EQ(At(10, 40), At(90, 40)) << "the gradient runs from top to bottom";
+    EXPECT_NE(At(10, 5), At(10, 75));
+}
+
+TEST_F(Painting, ZoomFilterBlendsAndThePixelGridSeparates) {
+    TPXBitmap picture(10, 8, clWhite);
+    picture.FillRect(5, 0, 9, 7, clBlack);
+    view.DelayZoomTime = 0;
+    view.Assign(picture);
+    view.SetZoom(1000);
+    EXPECT_EQ(At(48, 45), clWhite);
+    view.SetZoomFilter(rfTriangle);
+    EXPECT_TRUE(At(48, 45) != clWhite && At(48, 45) != clBlack);
+
+    view.SetZoomFilter(rfNone);
+    view.SetDisplayGridKind(pxdgPixelGrid);
+    EXPECT_EQ(At(25, 45), clWhite);
+    EXPECT_TRUE(At(20, 45) != clWhite || At(20, 46) != clWhite);
+}

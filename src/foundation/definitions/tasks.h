@@ -16,6 +16,7 @@ enum TPXTask : uint8_t {
     pxtOtherIO,
     pxtResampling,
     pxtRotating,
+    pxtLayers,
 };
 
 }

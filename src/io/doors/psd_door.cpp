@@ -73,14 +73,14 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     io.ClearModified(true);
 }
 
-static bool LoadLayers(TPixolanIO& io, const std::function<void()>& read) {
+static bool LoadLayerLists(TPixolanIO& io, const std::function<void()>& read) {
     return io.CalledFromWorkerThread() ? io.RefuseWork() : io.RunWork(pxftBeforeLoad, read);
 }
 
 bool TPixolanIO::LoadFromFilePSD(const QString& fileName) {
     if (!LoadsLayers(*this))
         return LoadCodecFile(*this, PSDFormat, fileName).value_or(0) >= 0;
-    return LoadLayers(*this, [&] {
+    return LoadLayerLists(*this, [&] {
         TFileStream file(fileName, fmOpenRead);
         ReadLayersIntoView(*this, file, fileName);
     });
@@ -89,7 +89,7 @@ bool TPixolanIO::LoadFromFilePSD(const QString& fileName) {
 bool TPixolanIO::LoadFromStreamPSD(TStream& stream) {
     if (!LoadsLayers(*this))
         return LoadCodecStream(*this, PSDFormat, stream).value_or(0) >= 0;
-    return LoadLayers(*this, [&] { ReadLayersIntoView(*this, stream, {}); });
+    return LoadLayerLists(*this, [&] { ReadLayersIntoView(*this, stream, {}); });
 }
 
 // Saving

@@ -80,6 +80,7 @@ const TContentTest ContentTests[] = {
      [](const TSample& data) {
          return data.Size > 12 && data.Has(0, {"TIFF", 5});
      }},
+    {ioPXN, [](const TSample& data) { return data.Size >= 25 && data.Has(0, "PIXOLANLAYERS"); }},
     {ioHDP, [](const TSample& data) { return IsHDPhotoStream(data.Stream); }},
     {ioRAW, [](const TSample& data) { return data.IsCameraRaw && IsPlainTIFF(data.Stream); }},
     {ioTIFF, [](const TSample& data) { return IsPlainTIFF(data.Stream); }},

@@ -21,7 +21,7 @@ constexpr int64_t LeastPixelsForQuality = 1'000'000;
 // Creation
 
 TPXImageLayer::TPXImageLayer(TPXLayerHost* owner, std::unique_ptr<TPXBitmap> bitmap)
-    : TPXLayer(owner), fBitmap(std::move(bitmap)) {
+    : TPXLayer(owner), fOwnedBitmap(std::move(bitmap)), fBitmap(fOwnedBitmap.get()) {
     fKind = pxlkImage;
     fUpdating = true;
     SetDefaults();
@@ -43,12 +43,11 @@ TPXImageLayer::TPXImageLayer(TPXLayerHost* owner, TPXLayer& source, double quali
     : TPXImageLayer(owner, std::make_unique<TPXBitmap>()) {
     if (qualityFactor > 1 && int64_t(source.Width()) * source.Height() < LeastPixelsForQuality)
         qualityFactor = 1;
-    source.CopyToBitmap(fBitmap, TruncCoordinate(source.Width() * qualityFactor),
+    std::unique_ptr<TPXBitmap> rendering;
+    source.CopyToBitmap(rendering, TruncCoordinate(source.Width() * qualityFactor),
                         TruncCoordinate(source.Height() * qualityFactor), true, false);
-    std::unique_ptr<TPXBitmap> rendering = std::move(fBitmap);
-    fBitmap = std::make_unique<TPXBitmap>();
     Assign(source);
-    fBitmap = std::move(rendering);
+    fBitmap->Swap(*rendering);
     fUpdating = true;
     fRotate = 0;
     fApplySmoothing = source.EdgeSmoothingColor();
@@ -168,9 +167,17 @@ void TPXImageLayer::SetBitmapEx(const TPXBitmap& source) {
 }
 
 void TPXImageLayer::ReplaceBitmap(std::unique_ptr<TPXBitmap> bitmap) {
-    const std::unique_ptr<TPXBitmap> old = std::exchange(fBitmap, std::move(bitmap));
+    BorrowBitmap(*bitmap);
+    fOwnedBitmap = std::move(bitmap);
+}
+
+void TPXImageLayer::BorrowBitmap(TPXBitmap& bitmap) {
+    if (&bitmap == fBitmap)
+        return;
+    const std::unique_ptr<TPXBitmap> owned = std::move(fOwnedBitmap);
+    TPXBitmap* old = std::exchange(fBitmap, &bitmap);
     if (fOwner)
-        fOwner->ReplaceCurrentBitmap(*old, *fBitmap);
+        fOwner->ReplaceCurrentBitmap(*old, bitmap);
     LayerChanged(true, true);
 }
 

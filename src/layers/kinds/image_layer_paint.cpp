@@ -120,7 +120,7 @@ void TPXImageLayer::PaintTransformed(TPXBitmap& dest, int layerIndex, const TPXL
     const int width = Width();
     const int height = Height();
     TWorking working;
-    working.Bitmap = fBitmap.get();
+    working.Bitmap = fBitmap;
     if (fRotate != 0) {
         PrepareRotated(working, layerIndex, painting);
     } else if (SoftShadow.Enabled &&

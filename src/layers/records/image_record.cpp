@@ -182,7 +182,7 @@ void TPXImageLayer::LoadFromStreamLegacy(TStream& stream, int version, TIOFileTy
         TPXLayerRecord::RaiseCorrupt();
     const int64_t next = stream.Position();
     stream.SetPosition(picturePosition);
-    read.fBitmap = ReadPicture(record, compressionFormat, read.fIsMask);
+    read.fBitmap->Swap(*ReadPicture(record, compressionFormat, read.fIsMask));
     stream.SetPosition(next);
 
     Assign(read);

@@ -2,9 +2,12 @@
 
 #include <exception>
 #include <new>
+#include <optional>
 
 #include <QMessageBox>
 #include <QStringList>
+
+#include "platform/controls/control_scope.h"
 
 namespace pixolan {
 
@@ -20,9 +23,11 @@ TExceptionDisplay& Display() {
     return display;
 }
 
-QString CaughtText() {
+std::optional<QString> CaughtText() {
     try {
         throw;
+    } catch (const EControlDestroyed&) {
+        return std::nullopt;
     } catch (const std::bad_alloc&) {
         return QStringLiteral("Out of memory");
     } catch (const std::exception& e) {
@@ -52,12 +57,12 @@ bool TApplication::notify(QObject* receiver, QEvent* event) {
 }
 
 void ReportCaughtException() {
-    const QString text = CaughtText();
-    if (!qApp || Display().Waiting.contains(text))
+    const std::optional<QString> text = CaughtText();
+    if (!text || !qApp || Display().Waiting.contains(*text))
         return;
-    Display().Waiting.append(text);
+    Display().Waiting.append(*text);
     QMetaObject::invokeMethod(
-        qApp, [text] { ShowText(text); }, Qt::QueuedConnection);
+        qApp, [text] { ShowText(*text); }, Qt::QueuedConnection);
 }
 
 void SetExceptionViewer(std::function<void(const QString&)> viewer) {

@@ -10,9 +10,11 @@
 #include <functional>
 #include <memory>
 
+#include <QPointer>
 #include <QRegion>
 #include <QWidget>
 
+#include "platform/controls/control_scope.h"
 #include "platform/controls/cursors.h"
 #include "platform/controls/input.h"
 #include "platform/controls/messages.h"
@@ -104,6 +106,25 @@ public:
     std::function<void(uint16_t& key, TShiftState)> OnKeyUp;
     std::function<void(QString& text)> OnKeyPress;
 
+    // Calls a handler of the owner, if there is one. Raises EControlDestroyed when that has destroyed the
+    // control, so that nobody goes on working with it.
+    template <typename Handler, typename... Arguments>
+    void Fire(const Handler& handler, Arguments&&... arguments) {
+        if (!handler)
+            return;
+        const QPointer<QObject> alive(this);
+        const Handler copy = handler;
+        copy(std::forward<Arguments>(arguments)...);
+        if (!alive)
+            throw EControlDestroyed();
+    }
+    [[nodiscard]] TControlScope AtEnd(std::function<void()> action) { return {*this, std::move(action)}; }
+    // Gives a member of the control a value until the end of the scope.
+    template <typename T>
+    [[nodiscard]] TControlScope Temporarily(T& member, std::type_identity_t<T> value) {
+        return AtEnd([&member, old = std::exchange(member, value)] { member = old; });
+    }
+
     QSize sizeHint() const override;
 
 protected:
@@ -133,6 +154,9 @@ protected:
     virtual void KeyPress(QString& text);
     virtual void ScrollBarMoved(TScrollBarKind kind, TScrollCode code, int position);
 
+    TPoint ToClient(QPointF widgetPoint) const;
+    QRect ToWidget(const QRect& client) const;
+
     bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
@@ -148,8 +172,6 @@ protected:
 private:
     class TFrontImage;
 
-    TPoint ToClient(QPointF widgetPoint) const;
-    QRect ToWidget(const QRect& client) const;
     QRegion PaintInvalid();
     void PlaceScrollBars();
     void ClientSizeChanged();

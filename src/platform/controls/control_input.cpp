@@ -58,33 +58,27 @@ uint32_t KeyDataOf(const QKeyEvent& event) {
 // The inherited bodies: the owner's events
 
 void TCustomControl::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
-    if (OnMouseDown)
-        OnMouseDown(button, shift, x, y);
+    Fire(OnMouseDown, button, shift, x, y);
 }
 
 void TCustomControl::MouseMove(TShiftState shift, int x, int y) {
-    if (OnMouseMove)
-        OnMouseMove(shift, x, y);
+    Fire(OnMouseMove, shift, x, y);
 }
 
 void TCustomControl::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
-    if (OnMouseUp)
-        OnMouseUp(button, shift, x, y);
+    Fire(OnMouseUp, button, shift, x, y);
 }
 
 void TCustomControl::DblClick(TMouseButton, TShiftState, int, int) {
-    if (OnDblClick)
-        OnDblClick();
+    Fire(OnDblClick);
 }
 
 void TCustomControl::MouseEnter() {
-    if (OnMouseEnter)
-        OnMouseEnter();
+    Fire(OnMouseEnter);
 }
 
 void TCustomControl::MouseLeave() {
-    if (OnMouseLeave)
-        OnMouseLeave();
+    Fire(OnMouseLeave);
 }
 
 bool TCustomControl::MouseWheel(TShiftState shift, int delta, TPoint mousePos) {
@@ -96,18 +90,15 @@ bool TCustomControl::ContextPopup(TPoint mousePos) {
 }
 
 void TCustomControl::KeyDown(uint16_t& key, uint32_t, TShiftState shift) {
-    if (OnKeyDown)
-        OnKeyDown(key, shift);
+    Fire(OnKeyDown, key, shift);
 }
 
 void TCustomControl::KeyUp(uint16_t& key, uint32_t, TShiftState shift) {
-    if (OnKeyUp)
-        OnKeyUp(key, shift);
+    Fire(OnKeyUp, key, shift);
 }
 
 void TCustomControl::KeyPress(QString& text) {
-    if (OnKeyPress)
-        OnKeyPress(text);
+    Fire(OnKeyPress, text);
 }
 
 // From Qt

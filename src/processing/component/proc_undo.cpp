@@ -76,7 +76,8 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
 }
 
 bool TPixolanProc::Store(TPXUndoStore& store, const TPXUndoInfo& info, const TPXBitmap* bitmap) {
-    if (fUndoLimit == 0 || !CurrentBitmap())
+    // A view has something to keep also while its current layer has no bitmap.
+    if (fUndoLimit == 0 || !(CurrentBitmap() || fView))
         return false;
     std::optional<TPXUndoEntry> entry = TakeSnapshot(info, bitmap);
     if (entry)
@@ -169,7 +170,7 @@ bool TPixolanProc::Restore(TPXUndoEntry& entry, TUndoDirection direction) {
 void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries) {
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
     TPXUndoStore& other = direction == TUndoDirection::Undo ? fRedoList : fUndoList;
-    if (!CurrentBitmap() || position < 0 || position >= store.Count())
+    if (!(CurrentBitmap() || fView) || position < 0 || position >= store.Count())
         return;
     int target = store.Count() - 1 - position;
     if (!moveEntries) {

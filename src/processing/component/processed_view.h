@@ -29,7 +29,7 @@ public:
     virtual bool Paste() = 0;
 };
 
-// All methods are called on the GUI thread. Those with a body are for views without layers and selections.
+// All methods are called on the GUI thread.
 class TPXProcessedView {
 public:
     virtual ~TPXProcessedView() = default;
@@ -59,28 +59,28 @@ public:
     virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
     // nullptr when there is none.
     virtual TPXDocumentClipboard* DocumentClipboard() { return nullptr; }
-    virtual void Deselect() {}
+    virtual void Deselect() = 0;
     // Paints the pixels within `radius` of a point of the image anew.
     virtual void RepaintAround(TPoint /*center*/, int /*radius*/) {}
 
     // The selection: its mask also while nothing is selected, and the points of its outline.
-    virtual bool Selected() { return false; }
-    virtual TPXMask* SelectionMask() { return nullptr; }
-    virtual std::vector<TPoint> SelectionPolygon() { return {}; }
+    virtual bool Selected() = 0;
+    virtual TPXMask* SelectionMask() = 0;
+    virtual std::vector<TPoint> SelectionPolygon() = 0;
 
     // Snapshots for undo. `HasLayers` says whether the view has what the others need.
-    virtual bool HasLayers() { return false; }
-    virtual int LayersCount() { return 0; }
-    virtual int LayersCurrent() { return -1; }
-    virtual TPXBitmap* LayerBitmap(int /*index*/) { return nullptr; }
-    virtual void SaveSelection(TStream&) {}
-    virtual void LoadSelection(TStream&) {}
+    virtual bool HasLayers() = 0;
+    virtual int LayersCount() = 0;
+    virtual int LayersCurrent() = 0;
+    virtual TPXBitmap* LayerBitmap(int index) = 0;
+    virtual void SaveSelection(TStream& stream) = 0;
+    virtual void LoadSelection(TStream& stream) = 0;
     // The properties of every layer, with the image of the current one if wanted. Loading finds the layers by
     // their identity and leaves out those that are gone.
-    virtual void SaveLayerRecords(TStream&, bool /*withCurrentImage*/) {}
-    virtual void LoadLayerRecords(TStream&) {}
-    virtual void SaveLayers(TStream&) {}
-    virtual void LoadLayers(TStream&) {}
+    virtual void SaveLayerRecords(TStream& stream, bool withCurrentImage) = 0;
+    virtual void LoadLayerRecords(TStream& stream) = 0;
+    virtual void SaveLayers(TStream& stream) = 0;
+    virtual void LoadLayers(TStream& stream) = 0;
 };
 
 }

@@ -51,12 +51,12 @@ QPainterPath FourHeadedArrow() {
     return path;
 }
 
-QPainterPath Crosshair(char sign) {
+QPainterPath Crosshair(char sign, double arm = 15) {
     QPainterPath path;
-    path.moveTo(1, 16);
-    path.lineTo(31, 16);
-    path.moveTo(16, 1);
-    path.lineTo(16, 31);
+    path.moveTo(16 - arm, 16);
+    path.lineTo(16 + arm, 16);
+    path.moveTo(16, 16 - arm);
+    path.lineTo(16, 16 + arm);
     if (sign != ' ') {
         path.moveTo(21, 25);
         path.lineTo(27, 25);
@@ -103,6 +103,35 @@ QPainterPath OpenHand() {
     return path;
 }
 
+QPainterPath Magnifier() {
+    QPainterPath path;
+    path.addEllipse(QPointF(13, 13), 8, 8);
+    path.moveTo(19, 19);
+    path.lineTo(27, 27);
+    return path;
+}
+
+// It pours at (5, 26).
+QPainterPath PaintBucket() {
+    QPainterPath path;
+    path.addPolygon(QPolygonF({{17, 7}, {27, 17}, {18, 26}, {8, 16}, {17, 7}}));
+    path.moveTo(8, 16);
+    path.quadTo(5, 18, 5, 26);
+    path.moveTo(17, 15);
+    path.lineTo(17, 3);
+    return path;
+}
+
+// Its tip is at (4, 28).
+QPainterPath Eyedropper() {
+    QPainterPath path;
+    path.addPolygon(QPolygonF({{4, 28}, {6, 22}, {18, 10}, {22, 14}, {10, 26}, {4, 28}}));
+    path.addPolygon(QPolygonF({{18, 10}, {24, 4}, {28, 8}, {22, 14}}));
+    path.moveTo(16, 8);
+    path.lineTo(24, 16);
+    return path;
+}
+
 QPainterPath BlackAndWhite() {
     QPainterPath path;
     path.addEllipse(Middle, 9, 9);
@@ -117,7 +146,7 @@ void RegisterViewerCursors() {
     static bool registered = false;
     if (std::exchange(registered, true))
         return;
-    // Numbers that no picture of their own stands behind yet look like the view's own cursor.
+    // Numbers that mean nothing to the library look like the view's own cursor.
     for (TCursor number = 1778; number <= 1817; ++number)
         RegisterCursor(number, QCursor(Drawn(Crosshair(' '), false), 16, 16));
     RegisterCursor(crScrollHand, QCursor(Drawn(OpenHand(), true), 15, 15));
@@ -132,7 +161,12 @@ void RegisterViewerCursors() {
     RegisterCursor(crTurnTopRight, QCursor(Drawn(TurningArrow(0), false), 16, 16));
     RegisterCursor(crTurnBottomRight, QCursor(Drawn(TurningArrow(270), false), 16, 16));
     RegisterCursor(crTurnTopLeft, QCursor(Drawn(TurningArrow(90), false), 16, 16));
-    RegisterCursor(1817, QCursor(Drawn(BlackAndWhite(), true), 16, 16));
+    RegisterCursor(crMagnifier, QCursor(Drawn(Magnifier(), false), 13, 13));
+    RegisterCursor(crSmallCross, QCursor(Drawn(Crosshair(' ', 6), false), 16, 16));
+    RegisterCursor(crSmallCrossAdding, QCursor(Drawn(Crosshair('+', 6), false), 16, 16));
+    RegisterCursor(crPaintBucket, QCursor(Drawn(PaintBucket(), true), 5, 26));
+    RegisterCursor(crEyedropper, QCursor(Drawn(Eyedropper(), true), 4, 28));
+    RegisterCursor(crBlackAndWhite, QCursor(Drawn(BlackAndWhite(), true), 16, 16));
 }
 
 }

@@ -6,6 +6,7 @@
 namespace pixolan {
 
 enum : TCursor {
+    crMagnifier = 1780,
     crScrollHand = 1782,
     crSize135 = 1786,
     crSize0 = 1787,
@@ -14,10 +15,15 @@ enum : TCursor {
     crMove = 1790,
     crAddToSelection = 1791,
     crSubtractFromSelection = 1792,
+    crSmallCross = 1793,
+    crSmallCrossAdding = 1794,
+    crPaintBucket = 1799,
+    crEyedropper = 1806,
     crTurnBottomLeft = 1811,
     crTurnTopRight = 1812,
     crTurnBottomRight = 1813,
     crTurnTopLeft = 1814,
+    crBlackAndWhite = 1817,
 };
 
 // Draws them and gives them their numbers; only the first call does anything.

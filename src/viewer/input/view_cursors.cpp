@@ -19,8 +19,7 @@ void TPixolanView::ShowCursor(TCursor cursor) {
 }
 
 void TPixolanView::SetCursor(TCursor cursor) {
-    if (OnSetCursor)
-        OnSetCursor(*this, cursor);
+    Fire(OnSetCursor, *this, cursor);
     fCursor = cursor;
     ShowCursor(cursor);
 }
@@ -28,8 +27,7 @@ void TPixolanView::SetCursor(TCursor cursor) {
 void TPixolanView::SetTempCursor(TCursor cursor, bool onMouseDown) {
     if (fCurrZoneCursor.Shape != pxcsDefault)
         cursor = crNone;
-    if (OnSetCursor)
-        OnSetCursor(*this, cursor);
+    Fire(OnSetCursor, *this, cursor);
     if (!AutoCursors)
         return;
     ShowCursor(cursor);
@@ -62,10 +60,8 @@ void TPixolanView::SetTempCursor_Rotation(int x, int y, int centerX, int centerY
 
 void TPixolanView::RestoreCursor() {
     SetTempCursor(fCursor, false);
-    if (fSavedScreenCursor && fCurrZoneCursor.Shape == pxcsDefault) {
-        SetScreenCursor(*fSavedScreenCursor);
-        fSavedScreenCursor.reset();
-    }
+    if (fSavedScreenCursor)
+        SetScreenCursor(*std::exchange(fSavedScreenCursor, std::nullopt));
 }
 
 bool TPixolanView::IsCursorCustom() const {

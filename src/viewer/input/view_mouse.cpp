@@ -3,45 +3,178 @@
 #include <algorithm>
 #include <cmath>
 
-#include <QPointer>
-
+#include "bitmap/mask/mask.h"
 #include "viewer/input/cursor_images.h"
+#include "viewer/input/interaction_rules.h"
+#include "viewer/input/layer_mouse.h"
 #include "viewer/pixolanview.h"
+#include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
 
-// Handlers of the owner see the selection base that they chose, everything below works in client pixels.
-class TPixolanView::TClientPixels {
-public:
-    explicit TClientPixels(TPixolanView& view) : fView(&view) {
-        view.fSavedSelectionBase = std::exchange(view.SelectionBase, pxsbClientArea);
-    }
-    ~TClientPixels() {
-        if (fView)
-            fView->SelectionBase = fView->fSavedSelectionBase;
-    }
+namespace {
 
-private:
-    QPointer<TPixolanView> fView;
-};
+constexpr int LayerHintOperation = 801;
+
+}
+
+// The view's own behaviour works in client pixels; handlers of the owner see the base that they chose.
+
+TControlScope TPixolanView::InClientPixels() {
+    const bool outermost = !fSavedSelectionBase;
+    if (outermost)
+        fSavedSelectionBase = std::exchange(SelectionBase, pxsbClientArea);
+    return AtEnd([this, outermost] {
+        if (outermost)
+            SelectionBase = *std::exchange(fSavedSelectionBase, std::nullopt);
+    });
+}
+
+TControlScope TPixolanView::InOwnersBase() {
+    const bool insideEvent = fSavedSelectionBase.has_value();
+    if (insideEvent)
+        SelectionBase = *std::exchange(fSavedSelectionBase, std::nullopt);
+    return AtEnd([this, insideEvent] {
+        if (insideEvent)
+            fSavedSelectionBase = std::exchange(SelectionBase, pxsbClientArea);
+    });
+}
+
+TPoint TPixolanView::ClampToCurrentLayer(int x, int y) {
+    const TRect box = CurrentLayer()->ClientAreaBox();
+    return {std::max(std::min(x, box.Right + 1), box.Left), std::max(std::min(y, box.Bottom + 1), box.Top)};
+}
+
+// Pressing
 
 void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
-    QPointer<TPixolanView> alive(this);
     TPXView::MouseDown(button, shift, x, y);
-    if (!alive || (button == mbRight && shift.Has(ssLeft)))
+    if (button == mbRight && shift.Has(ssLeft))
         return;
+    const bool selectionAllowed = PickLayerBeforeSelecting(button, shift, x, y);
     if (DelayZoomFilter)
         fActiveZoomFilter = rfNone;
-    const TClientPixels clientPixels(*this);
+    const TControlScope base = InClientPixels();
+    RememberPress(x, y);
+    if (button == mbLeft)
+        LayersCancelEditor(true);
+    if (!fInteractionList.MouseDownExclusive(button, shift, x, y)) {
+        if (button == mbLeft && !PressSelecting(shift, x, y, selectionAllowed))
+            fLayerMouse->Press(shift, {x, y});
+        if (button == mbRight && fSelectionOptions.Has(pxsoRightButtonSelectLayers))
+            fLayerMouse->Pick(shift, {x, y});
+        if (button == mbLeft && fMouseInteractGeneral.Has(miScroll) && CanScroll() &&
+            FindLayerLinkAt(x, y, true) < 0)
+            SetTempCursor(crScrollHand, true);
+    }
+    fInteractionList.MouseDown(button, shift, x, y);
+}
+
+// Where the mouse both selects and handles layers, a press first chooses the layer. False when it isn't one
+// for the selection.
+bool TPixolanView::PickLayerBeforeSelecting(TMouseButton button, TShiftState shift, int x, int y) {
+    const bool picks = button == mbLeft && HasSelectionMouseInteract(fMouseInteractGeneral) &&
+                       IsLayerEditInteractOnly(fMouseInteractLayers) && !fPolySelecting;
+    if (picks && GetCurrentLayerGripAt(x, y) == pxNone) {
+        const int layer = FindLayerAt(x, y, true, SelectsTransparentPixels());
+        if (layer >= 0 && layer != fLayersCurrent)
+            SelectLayerByUser(layer, shift);
+    }
+    if (fSelectionOptions.Has(pxsoSelectOnlyImageLayers) && !fPXBitmapValid)
+        return false;
+    return !picks || !IsOverLayerHandle(x, y);
+}
+
+bool TPixolanView::IsOverLayerHandle(int x, int y) {
+    if (CurrentLayer()->Locked())
+        return false;
+    return GetCurrentLayerGripAt(x, y) != pxNone ||
+           (fMouseInteractLayers.Has(mlMoveLayers) && GetCurrentLayerSideAt(x, y) != pxNone);
+}
+
+void TPixolanView::RememberPress(int x, int y) {
     fDoubleClicking = false;
-    fMouseDown = {x, y};
-    fPred = {x, y};
+    fMouseDown = fPredL = fLastMouseMove = {x, y};
+    fAnchor = fPred = ClampToCurrentLayer(x, y);
     fMDView = {fViewX, fViewY};
-    fInteractionList.MouseDownExclusive(button, shift, x, y);
-    if (alive && button == mbLeft && fMouseInteractGeneral.Has(miScroll) && CanScroll())
-        SetTempCursor(crScrollHand, true);
-    if (alive)
-        fInteractionList.MouseDown(button, shift, x, y);
+    fStartingPolyCount = PolySelCount();
+    fBaseBlackValue = fPXBitmap->BlackValue();
+    fBaseWhiteValue = fPXBitmap->WhiteValue();
+    if (fBaseBlackValue == 0 && fBaseWhiteValue == 0)
+        fBaseWhiteValue = fPXBitmap->PixelFormat() == px16g   ? 65535
+                          : fPXBitmap->PixelFormat() == px32f ? 1
+                                                              : 255;
+}
+
+// Moving
+
+void TPixolanView::MouseMove(TShiftState shift, int x, int y) {
+    TPXView::MouseMove(shift, x, y);
+    FollowMouse(shift, x, y);
+}
+
+void TPixolanView::FollowMouse(TShiftState shift, int x, int y) {
+    const bool moved = fPredL != TPoint{x, y};
+    fLastMouseMove = {x, y};
+    fLastShift = shift;
+    const TControlScope base = InClientPixels();
+    TPoint point{x, y};
+    TPoint clamped = ClampToCurrentLayer(x, y);
+    if (!fInteractionList.MouseMoveExclusive(shift, x, y, MouseCapture())) {
+        if (MouseCapture() && !fDoubleClicking)
+            Drag(shift, point, clamped);
+        else
+            Hover(shift, point, clamped);
+    }
+    fInteractionList.MouseMove(shift, x, y, MouseCapture());
+
+    if (moved && fCurrZoneCursor.Shape != pxcsDefault)
+        InvalidateZoneCursor(x, y);
+    FlushPendingInvalidate();
+    if (moved && fMouseInteractGeneral.Has(miMovingScroll) && !MouseCapture())
+        ScrollByHovering(x, y);
+    const bool scrollsOnly =
+        fMouseInteractGeneral == TPXMouseInteract{miScroll} && fMouseInteractLayers.IsEmpty() && CanScroll();
+    if (fMouseInteractGeneral.Has(miAdjustBlackWhite))
+        SetTempCursor(crBlackAndWhite, false);
+    else if (scrollsOnly && !fSavedScreenCursor)
+        SetTempCursor(crScrollHand, false);
+    else if (!scrollsOnly && fCurrentCursor == crScrollHand && !MouseCapture())
+        RestoreCursor();
+    ShowLayerHintOrLink(x, y);
+    fPred = clamped;
+    fPredL = point;
+    if (OnMouseInSel && IsPointInsideSelection(clamped.X, clamped.Y)) {
+        const TControlScope ownersBase = InOwnersBase();
+        Fire(OnMouseInSel, *this);
+    }
+}
+
+void TPixolanView::Hover(TShiftState shift, TPoint point, TPoint& clamped) {
+    const bool selects = HasSelectionMouseInteract(fMouseInteractGeneral) &&
+                         (fMouseInteractLayers.IsEmpty() || (IsLayerEditInteractOnly(fMouseInteractLayers) &&
+                                                             !IsOverLayerHandle(point.X, point.Y)));
+    if (fPolySelecting && !fLassoSelecting) {
+        clamped = SnapToLastVertex(shift, clamped);
+        Invalidate(); // the rubber band
+        DoSelectionChanging();
+    } else if (selects) {
+        HoverSelection(shift, point.X, point.Y);
+    } else {
+        fLayerMouse->Hover(point);
+    }
+}
+
+// Layers may snap `point` to their grid.
+void TPixolanView::Drag(TShiftState shift, TPoint& point, TPoint clamped) {
+    if (fMouseInteractGeneral.Has(miScroll))
+        DragScroll(point.X, point.Y);
+    else if (fMouseInteractGeneral.Has(miAdjustBlackWhite) && fPXBitmapValid)
+        AdjustBlackWhite(point.X, point.Y);
+    else if (IsEditingSelection())
+        DragSelecting(shift, clamped);
+    else
+        fLayerMouse->Drag(shift, point);
 }
 
 void TPixolanView::DragScroll(int x, int y) {
@@ -49,106 +182,205 @@ void TPixolanView::DragScroll(int x, int y) {
               TruncCoordinate(fMDView.Y - std::trunc((y - fMouseDown.Y) * MouseScrollRate)));
 }
 
-void TPixolanView::MouseMove(TShiftState shift, int x, int y) {
-    QPointer<TPixolanView> alive(this);
-    TPXView::MouseMove(shift, x, y);
-    if (!alive)
-        return;
-    fPendingInvalidateRect = {};
-    const TClientPixels clientPixels(*this);
-    const bool dragging = MouseCapture() && !fDoubleClicking;
-    const bool taken = fInteractionList.MouseMoveExclusive(shift, x, y, MouseCapture());
-    if (alive && !taken && dragging && fMouseInteractGeneral.Has(miScroll))
-        DragScroll(x, y);
-    if (!alive)
-        return;
-    fInteractionList.MouseMove(shift, x, y, MouseCapture());
-    if (!alive)
-        return;
-
-    if (fCurrZoneCursor.Shape != pxcsDefault && fPred != TPoint{x, y}) {
-        const auto half = [](int size, double zoom) { return int(std::ceil(std::max(size * zoom, 13.0))); };
-        const int halfWidth = half(fCurrZoneCursor.Size.Width, fZoomD100X);
-        const int halfHeight = half(fCurrZoneCursor.Size.Height, fZoomD100Y);
-        AddPendingInvalidateRect({x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight});
-        AddPendingInvalidateRect(std::exchange(fLastZoneCursorRect, {}));
-    }
-    FlushPendingInvalidate();
-
-    const bool scrollsOnly =
-        fMouseInteractGeneral == TPXMouseInteract{miScroll} && fMouseInteractLayers.IsEmpty() && CanScroll();
-    if (scrollsOnly && !fSavedScreenCursor)
-        SetTempCursor(crScrollHand, false);
-    else if (!scrollsOnly && fCurrentCursor == crScrollHand)
-        RestoreCursor();
-    fPred = {x, y};
+// The place of the mouse in the window is the place of the window in the picture.
+void TPixolanView::ScrollByHovering(int x, int y) {
+    const auto origin = [](int position, int size, int limit) {
+        const double part = double(std::max(std::min(position, size - 1), 0)) / std::max(size, 1);
+        return TruncCoordinate((part - 0.02) * 1.05 * limit);
+    };
+    const TPoint max = GetMaxViewXY();
+    SetViewXYSmooth(origin(x, ClientWidth(), max.X), origin(y, ClientHeight(), max.Y));
 }
 
-void TPixolanView::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
-    QPointer<TPixolanView> alive(this);
-    TPXView::MouseUp(button, shift, x, y);
-    if (!alive || fDoubleClicking)
+// To the right the window of values widens, downwards it sinks.
+void TPixolanView::AdjustBlackWhite(int x, int y) {
+    if (MouseScrollRate == 0 || ClientRect().IsEmpty())
         return;
-    fInteractionHint.clear();
-    {
-        const TClientPixels clientPixels(*this);
-        const bool taken = fInteractionList.MouseUpExclusive(button, shift, x, y);
-        if (alive && !taken) {
-            const bool clickZooms =
-                fMouseInteractGeneral.Has(miZoom) || fMouseInteractGeneral.Has(miSmoothZoom);
-            if (clickZooms && fMouseDown == TPoint{x, y})
-                ClickZoom(button, shift, x, y);
-            else if (button == mbLeft && fMouseInteractGeneral.Has(miScroll) && CanScroll())
-                DragScroll(x, y);
-        }
-        if (!alive)
-            return;
-        if (button == mbLeft && fSavedScreenCursor)
-            RestoreCursor();
-        fInteractionList.MouseUp(button, shift, x, y);
-        if (alive && fActiveZoomFilter != fZoomFilter) {
-            fActiveZoomFilter = fZoomFilter;
-            Update();
-        }
+    const TPXPixelFormat format = fPXBitmap->PixelFormat();
+    const double across = double(x - fMouseDown.X) / ClientWidth(),
+                 down = double(y - fMouseDown.Y) / ClientHeight();
+    const double range = std::clamp(
+        (fBaseWhiteValue - fBaseBlackValue + 1) * std::exp2(across * 8 / MouseScrollRate), 0.01, 1e30);
+    const double step = format == px16g ? 65535 / 24.0 : format == px32f ? 1 / 24.0 : 255;
+    const double middle = (fBaseBlackValue + fBaseWhiteValue) / 2 - down * step * MouseScrollRate;
+    const double black = middle - (range - 1) / 2;
+    const double white = middle + (range - 1) / 2;
+    fPXBitmap->SetBlackValue(black);
+    fPXBitmap->SetWhiteValue(format != px32f && white - black < 1 ? black + 1 : white);
+    CurrentLayer()->InvalidateCache();
+    RenderAgain();
+    Fire(OnViewChange, *this, 3);
+}
+
+void TPixolanView::ShowLayerHintOrLink(int x, int y) {
+    QString hint;
+    int link = -1;
+    if (!MouseCapture()) {
+        hint = FindLayerHintAt(x, y);
+        link = FindLayerLinkAt(x, y, true);
     }
-    if (alive && button == mbLeft)
+    if (link >= 0) {
+        SetTempCursor(crHandPoint, false);
+        if (hint.isEmpty())
+            hint = LayerAt(link).URL();
+    } else if (fCurrentCursor == crHandPoint && fCursor != crHandPoint) {
+        RestoreCursor();
+    }
+    if (!hint.isEmpty())
+        SetInteractionHintEx(LayerHintOperation, hint, {.X = x, .Y = y});
+    else if (fInteractionHintOp == LayerHintOperation)
+        SetInteractionHint({}, {});
+}
+
+// Scrolling while something is dragged out of the window
+
+bool TPixolanView::AutoScrollTowardCursor(int scrollInterval) {
+    const TPXInteractionState state = fLayerMouse->State();
+    if (fAutoScrollTimer.Enabled() || state == pxisRotatingLayer || state == pxisResizingLayer)
+        return false;
+    const auto beyond = [](int position, int first, int extent) {
+        return position < first ? position - first : std::max(position - (first + extent - 1), 0);
+    };
+    const TPoint mouse = MouseCapture() ? fLastMouseMove : MousePos();
+    const TPoint old{fViewX, fViewY};
+    SetViewXY(fViewX + beyond(mouse.X, fOffX, fExtX), fViewY + beyond(mouse.Y, fOffY, fExtY));
+    if (old == TPoint{fViewX, fViewY})
+        return false;
+    fAnchor = {fAnchor.X + old.X - fViewX, fAnchor.Y + old.Y - fViewY};
+    ShiftMouseCoords(fViewX - old.X, fViewY - old.Y);
+    fAutoScrollTimer.OnTimer = [this] {
+        fAutoScrollTimer.SetEnabled(false);
+        if (MouseCapture())
+            FollowMouse(fLastShift, fLastMouseMove.X, fLastMouseMove.Y);
+    };
+    fAutoScrollTimer.SetInterval(std::max(scrollInterval, 1));
+    fAutoScrollTimer.SetEnabled(true);
+    return true;
+}
+
+void TPixolanView::ShiftMouseCoords(int dx, int dy) {
+    for (TPoint* point : {&fPred, &fPredL})
+        *point = {point->X - dx, point->Y - dy};
+}
+
+// Releasing
+
+void TPixolanView::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
+    TPXView::MouseUp(button, shift, x, y);
+    if (fDoubleClicking)
+        return;
+    SetInteractionHint({}, {});
+    {
+        const TControlScope base = InClientPixels();
+        const bool changed =
+            !fInteractionList.MouseUpExclusive(button, shift, x, y) && Release(button, shift, x, y);
+        fInteractionList.MouseUp(button, shift, x, y);
+        if (button == mbLeft) {
+            fAutoScrollTimer.SetEnabled(false);
+            EndSelectionDrag();
+            fLayerMouse->Release(shift, {x, y});
+            if (fSavedScreenCursor)
+                RestoreCursor();
+            if (changed)
+                DoSelectionChange();
+        }
+        if (ClosesPolygon(button, x, y))
+            ClosePolygon();
+        if (std::exchange(fActiveZoomFilter, fZoomFilter) != fZoomFilter)
+            Update();
+    }
+    AskForToolbarUpdate();
+    if (button == mbLeft)
         CallBitmapChangeEvents(pxctMouseClickPos);
 }
 
+// True when the selection was changed.
+bool TPixolanView::Release(TMouseButton button, TShiftState shift, int x, int y) {
+    if ((OnLayerNotify || OnLayerNotifyEx) && button != mbMiddle)
+        DoLayerNotify(FindLayerAt(x, y, false, SelectsTransparentPixels()),
+                      button == mbLeft ? pxlLeftClicked : pxlRightClicked);
+    const bool clickZooms = fMouseInteractGeneral.Has(miZoom) || fMouseInteractGeneral.Has(miSmoothZoom);
+    if (const int link = button == mbLeft ? FindLayerLinkAt(x, y, true) : -1; link >= 0)
+        Fire(OnClickLink, *this, x, y, link, QString(LayerAt(link).URL()));
+    else if (clickZooms && fMouseDown == TPoint{x, y})
+        ClickZoom(button, shift, x, y);
+    else if (button == mbLeft && fMouseInteractGeneral.Has(miScroll) && CanScroll())
+        DragScroll(x, y);
+    else if (button == mbLeft)
+        return ReleaseSelecting(shift, x, y);
+    return false;
+}
+
 void TPixolanView::ClickZoom(TMouseButton button, TShiftState shift, int x, int y) {
+    const bool hasMenu = PopupMenu || !PopupMenus.IsEmpty() || OnContextPopup;
     if (button == mbLeft && !shift.Has(ssCtrl))
         ZoomIn(false, x, y);
-    else if (button == mbLeft || (button == mbRight && PopupMenus.IsEmpty() && !OnContextPopup))
+    else if (button == mbLeft || (button == mbRight && !hasMenu))
         ZoomOut(false, x, y);
 }
 
+// Double clicks
+
 void TPixolanView::DblClick(TMouseButton button, TShiftState shift, int x, int y) {
-    QPointer<TPixolanView> alive(this);
     TPXView::DblClick(button, shift, x, y);
-    if (!alive || button != mbLeft || fInteractionList.DoubleClickExclusive(x, y) || !alive ||
-        !fMouseInteractGeneral.Has(miDblClickZoom))
+    if (button != mbLeft)
+        return;
+    if (fPolySelecting && !fLassoSelecting) {
+        fVectorizedSelection->RemoveLastPoint(); // both presses gave the same corner
+        ClosePolygon();
+        return;
+    }
+    if (fInteractionList.DoubleClickExclusive(x, y))
+        return;
+    if (LayersCount() > 1 || fLayerEditingMode || OnLayerNotify || OnLayerNotifyEx)
+        DblClickLayer(shift);
+    if (!fMouseInteractGeneral.Has(miDblClickZoom))
         return;
     fDoubleClicking = true;
+    if (fSavedScreenCursor)
+        RestoreCursor();
     if (shift.Has(ssCtrl) || shift.Has(ssShift))
         ZoomOut(false, fMouseDown.X, fMouseDown.Y);
     else
         ZoomIn(false, fMouseDown.X, fMouseDown.Y);
 }
 
+void TPixolanView::DblClickLayer(TShiftState shift) {
+    const auto [x, y] = fMouseDown;
+    // The press has ended before an editor or a dialog takes the mouse.
+    MouseUp(mbLeft, shift - TShiftState{ssLeft, ssDouble}, x, y);
+    fDoubleClicking = true;
+    const int layer = FindLayerAt(x, y, true, SelectsTransparentPixels());
+    const bool makesPolylines = fMouseInteractLayers.Has(mlClickCreatePolylineLayers) ||
+                                fMouseInteractLayers.Has(mlDrawCreatePolylineLayers);
+    if (layer >= 0 && !fLayerOptions.Has(loDisableTextEditOnDblClick) && IsOverLayerText(layer, {x, y}))
+        LayersActivateTextEditor(layer);
+    else if (layer > 0 && fLayerOptions.Has(loPropsOnDblClick) &&
+             !(makesPolylines && FindLayerPointAt(x, y, layer, false, false).Point >= 0))
+        LayersShowPropertiesDialog(layer);
+    DoLayerNotify(layer, pxlDblClicked);
+}
+
+// What a mouse move has to repaint is collected and invalidated once.
+
 void TPixolanView::MouseLeave() {
     TPXView::MouseLeave();
     fInteractionList.MouseLeave();
-    if (fCurrZoneCursor.Shape == pxcsDefault)
-        return;
+    if (fInteractionHintOp == LayerHintOperation)
+        SetInteractionHint({}, {});
     AddPendingInvalidateRect(std::exchange(fLastZoneCursorRect, {}));
     FlushPendingInvalidate();
 }
 
-bool TPixolanView::ContextPopup(TPoint mousePos) {
-    return TPXView::ContextPopup(mousePos) || fInteractionList.PopupMenuExclusive(mousePos);
+void TPixolanView::InvalidateZoneCursor(int x, int y) {
+    const auto half = [](int size, double zoom) {
+        return RoundCoordinate(std::ceil(std::clamp(size * zoom, 13.0, 1e6)));
+    };
+    const int halfWidth = half(fCurrZoneCursor.Size.Width, fZoomD100X);
+    const int halfHeight = half(fCurrZoneCursor.Size.Height, fZoomD100Y);
+    AddPendingInvalidateRect({x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight});
+    AddPendingInvalidateRect(std::exchange(fLastZoneCursorRect, {}));
 }
-
-// What a mouse move has to repaint is collected and invalidated once.
 
 void TPixolanView::AddPendingInvalidateRect(const TRect& rect) {
     if (rect.IsEmpty())

@@ -7,8 +7,11 @@
 #include <QKeyEvent>
 #include <QMenu>
 #include <QTextBlock>
+#include <QtMath>
 
 #include "foundation/pxsettings.h"
+#include "platform/controls/application.h"
+#include "platform/graphics/graphics.h"
 
 namespace pixolan {
 
@@ -16,28 +19,76 @@ namespace {
 
 TPXEdit::TPopupBuilder gPopupBuilder = nullptr;
 
+// Nothing may be raised through Qt's text control. Handlers are copies: one may destroy the editor.
+void Tell(const std::function<void()> handler) {
+    try {
+        if (handler)
+            handler();
+    } catch (...) {
+        ReportCaughtException();
+    }
+}
+
 // True when the handler took the key.
-bool Notify(const std::function<void(uint16_t&, TShiftState)>& handler, const QKeyEvent& event) {
+bool Notify(const std::function<void(uint16_t&, TShiftState)> handler, const QKeyEvent& event) {
     uint16_t key = VirtualKeyOf(event);
     if (!handler || key == 0)
         return false;
-    handler(key, ShiftStateOf(event.modifiers(), Qt::NoButton));
+    try {
+        handler(key, ShiftStateOf(event.modifiers(), Qt::NoButton));
+    } catch (...) {
+        ReportCaughtException();
+        return true;
+    }
     return key == 0;
 }
 
 }
 
-TPXEdit::TPXEdit(QWidget* parent) : QPlainTextEdit(parent) {}
+TPXEdit::TPXEdit(QWidget* parent) : QTextEdit(parent) {
+    setAcceptRichText(false);
+    connect(this, &QTextEdit::textChanged, this, [this] { Tell(OnChange); });
+}
+
+QString TPXEdit::Text() const {
+    return toPlainText().replace('\n', QLatin1String("\r\n"));
+}
+
+void TPXEdit::SetText(const QString& text) {
+    const QSignalBlocker quiet(this);
+    setPlainText(text);
+}
+
+void TPXEdit::SetAlignment(TPXAlignment alignment) {
+    const QSignalBlocker quiet(this);
+    QTextOption option = document()->defaultTextOption();
+    option.setAlignment(alignment == pxjRight    ? Qt::AlignRight
+                        : alignment == pxjCenter ? Qt::AlignHCenter
+                                                 : Qt::AlignLeft);
+    document()->setDefaultTextOption(option);
+}
+
+void TPXEdit::SetColors(TColor text, TColor background) {
+    QPalette colors = palette();
+    colors.setColor(QPalette::Text, ToQColor(text));
+    colors.setColor(QPalette::Base, ToQColor(background));
+    setPalette(colors);
+}
+
+int TPXEdit::WidestLine() const {
+    int widest = 0;
+    for (QTextBlock block = document()->begin(); block.isValid(); block = block.next())
+        for (const QString& line : block.text().split(QChar::LineSeparator))
+            widest = std::max(widest, fontMetrics().horizontalAdvance(line + 'M'));
+    return widest + int(2 * document()->documentMargin());
+}
 
 void TPXEdit::SetPopupBuilder(TPopupBuilder builder) {
     gPopupBuilder = builder;
 }
 
 void TPXEdit::EnlargeToFitText() {
-    int lines = 0;
-    for (QTextBlock block = document()->begin(); block.isValid(); block = block.next())
-        lines += qMax(1, block.lineCount());
-    const int needed = QFontMetrics(font()).height() * lines + 8;
+    const int needed = QFontMetrics(font()).height() * std::max(document()->lineCount(), 1) + 8;
     if (needed > height())
         resize(width(), needed);
 }
@@ -45,13 +96,19 @@ void TPXEdit::EnlargeToFitText() {
 void TPXEdit::keyPressEvent(QKeyEvent* event) {
     const bool isTab = event->key() == Qt::Key_Tab || event->key() == Qt::Key_Backtab;
     if (!Notify(OnKeyDown, *event) && !isTab)
-        QPlainTextEdit::keyPressEvent(event);
+        QTextEdit::keyPressEvent(event);
     event->accept();
 }
 
 void TPXEdit::keyReleaseEvent(QKeyEvent* event) {
     if (!event->isAutoRepeat() && !Notify(OnKeyUp, *event))
-        QPlainTextEdit::keyReleaseEvent(event);
+        QTextEdit::keyReleaseEvent(event);
+}
+
+void TPXEdit::mouseReleaseEvent(QMouseEvent* event) {
+    QTextEdit::mouseReleaseEvent(event);
+    if (event->button() == Qt::LeftButton)
+        Tell(OnClick);
 }
 
 void TPXEdit::contextMenuEvent(QContextMenuEvent* event) {

@@ -3,8 +3,9 @@
 
 #include <functional>
 
-#include <QPlainTextEdit>
+#include <QTextEdit>
 
+#include "foundation/pxxDefs.h"
 #include "foundation/settings/settings_types.h"
 #include "platform/controls/input.h"
 
@@ -12,10 +13,18 @@ class QMenu;
 
 namespace pixolan {
 
-class TPXEdit : public QPlainTextEdit {
+class TPXEdit : public QTextEdit {
 public:
     explicit TPXEdit(QWidget* parent = nullptr);
 
+    // Lines end in CR LF. Setting the text is no change of the user's.
+    QString Text() const;
+    void SetText(const QString& text);
+    void SetAlignment(TPXAlignment alignment);
+    void SetColors(TColor text, TColor background);
+
+    // The width that leaves room for one more letter in the longest line.
+    int WidestLine() const;
     // Makes the control high enough for its lines, never lower than it is.
     void EnlargeToFitText();
 
@@ -27,6 +36,8 @@ public:
     // Key 0 afterwards means that it is handled. Tab comes here too, but never gets into the text.
     std::function<void(uint16_t& key, TShiftState)> OnKeyDown;
     std::function<void(uint16_t& key, TShiftState)> OnKeyUp;
+    std::function<void()> OnChange;
+    std::function<void()> OnClick;
 
     // Fills the editor's own menu with the commands that the settings name for text editors. The actions set
     // it; until then the menu has the usual commands of a text field.
@@ -36,6 +47,7 @@ public:
 protected:
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
 };
 

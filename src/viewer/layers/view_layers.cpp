@@ -1,119 +1,132 @@
-// The stack of layers and the current one.
+// The stack of layers, the current one, and what the owner is told of them.
 #include <algorithm>
 #include <cmath>
 
+#include "foundation/geometry/measuring.h"
+#include "foundation/geometry/rectangles.h"
+#include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
+#include "io/pixolanio.h"
+#include "processing/pixolanproc.h"
+#include "viewer/input/interaction_rules.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
 
 TPXLayer& TPixolanView::GetLayer(int index) {
-    if (index < 0 || index >= LayersCount())
-        throw EPXException(QStringLiteral("Index out of bounds (%1)").arg(index));
-    return *fLayers[size_t(index)];
+    if (!IsLayerIndex(index))
+        throw EPXException(FormatPXError(pxerIndexOutOfBounds, index));
+    return LayerAt(index);
 }
 
 TPXLayer* TPixolanView::CurrentLayer() {
-    return fLayersCurrent < 0 ? nullptr : &GetLayer(fLayersCurrent);
+    return IsLayerIndex(fLayersCurrent) ? &LayerAt(fLayersCurrent) : nullptr;
 }
+
+std::vector<int> TPixolanView::LayersOf(int index) {
+    if (index == pxliSelected && !fLayerOptions.Has(loAllowMultiSelect))
+        index = fLayersCurrent;
+    std::vector<int> indexes;
+    for (int i = 0; i < LayersCount(); ++i)
+        if (index == pxliAll || index == i || (index == pxliSelected && LayerAt(i).Selected()))
+            indexes.push_back(i);
+    return indexes;
+}
+
+std::unique_ptr<TPXLayer> TPixolanView::CreateBackgroundLayer() {
+    auto background = std::make_unique<TPXImageLayer>(this, 1, 1);
+    background->SetVisibleBox(false);
+    background->SetLocked(true);
+    background->Bitmap()->SetModified(false);
+    return background;
+}
+
+TIOParams& TPixolanView::LayersIOParams() {
+    return IO().Params();
+}
+
+// The current layer
 
 void TPixolanView::UseCurrentLayerBitmap() {
-    TPXLayer& current = *fLayers[size_t(std::max(fLayersCurrent, 0))];
+    TPXLayer& current = LayerAt(std::max(fLayersCurrent, 0));
     fPXBitmapValid = current.Kind() == pxlkImage;
     fPXBitmap = fPXBitmapValid ? current.Bitmap() : fLayers.front()->Bitmap();
-    fPXBitmap->SetOwner(this);
+    if (!fIsNavigator)
+        fPXBitmap->SetOwner(this);
+    ShareBitmapWithNavigator();
+    CallBitmapChangeEvents(pxctGeneral);
 }
 
-void TPixolanView::ReplaceCurrentBitmap(TPXBitmap& oldBitmap, TPXBitmap& newBitmap) {
-    if (fPXBitmap != &oldBitmap)
-        return;
-    fPXBitmap = &newBitmap;
-    fPXBitmap->SetOwner(this);
-    CallBitmapChangeEvents(pxctGeneral);
+void TPixolanView::ReplaceCurrentBitmap(TPXBitmap& oldBitmap, TPXBitmap&) {
+    if (fPXBitmap == &oldBitmap)
+        UseCurrentLayerBitmap();
+    else if (fLayersCurrent >= 0)
+        ShareBitmapWithNavigator();
+}
+
+void TPixolanView::StackChanged(int current, bool deselectOthers) {
+    if (fLegacyBitmap)
+        fLayers.front()->Bitmap()->SetLocation(pxTBitmap);
+    fLayersCurrent = -1;
+    SetLayersCurrentEx(std::clamp(current, 0, LayersCount() - 1), false, deselectOthers, true);
 }
 
 bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectOthers, bool doUpdate) {
     const bool multiSelect = fLayerOptions.Has(loAllowMultiSelect);
     bool changed = false;
-    if (deselectOthers && multiSelect)
-        for (int i = 0; i < LayersCount(); ++i) {
-            TPXLayer& layer = *fLayers[size_t(i)];
-            if (i == index || !layer.Selected())
-                continue;
-            layer.StoreSelected(false);
-            if (userAction)
-                DoLayerNotify(i, pxlDeselected);
-            changed = true;
+    for (int i = 0; deselectOthers && multiSelect && i < LayersCount(); ++i)
+        if (i != index)
+            changed |= MarkLayer(i, false, userAction);
+    if (IsLayerIndex(index) && index != fLayersCurrent) {
+        std::optional<TPoint> oldPosition;
+        if (const TPXLayer* old = CurrentLayer()) {
+            WaitForImageReady();
+            oldPosition = {old->PosX(), old->PosY()};
         }
-    if (index >= 0 && index < LayersCount() && index != fLayersCurrent) {
-        WaitForImageReady();
-        while (LayersSelectConstrains && index > 0 && !fLayers[size_t(index)]->Selectable())
+        while (LayersSelectConstrains && index > 0 && !LayerAt(index).Selectable())
             --index;
         fLayersCurrent = index;
         UseCurrentLayerBitmap();
-        CallBitmapChangeEvents(pxctGeneral);
+        if (fSelected && oldPosition)
+            SelectionFollowsLayer(*oldPosition);
+        changed = true;
+    }
+    if (multiSelect && IsLayerIndex(index) && LayerAt(index).Selectable() && MarkLayer(index, true, false)) {
+        LayersSelectByGroupIndex(LayerAt(index).GroupIndex(), true, userAction);
+        LayersSelectMaskOfLayer(index, true, userAction);
         changed = true;
     }
     if (changed && doUpdate) {
-        if (userAction && IsLayerEditingMode() && LayersFastDrawing == pxfDelayed)
-            Unsettle(true);
-        else
-            Update();
+        if (userAction)
+            DrawLayersFastForAWhile();
+        Update();
     }
-    if (changed && fLayersCurrent >= 0 && OnLayerSelectionChange)
-        OnLayerSelectionChange(*this, CurrentLayer());
+    if (changed)
+        DoLayerSelectionChange();
     return changed;
-}
-
-void TPixolanView::LayerSelectionChanged(TPXLayer& layer) {
-    CallBitmapChangeEvents(pxctLayerSelection);
-    Update();
-    if (OnLayerSelectionChange)
-        OnLayerSelectionChange(*this, &layer);
-}
-
-void TPixolanView::LayersClear(bool clearLayer0) {
-    WaitForImageReady();
-    fLayersCurrent = -1;
-    fLayers.resize(1);
-    UseCurrentLayerBitmap();
-    if (clearLayer0) {
-        fLayers.front()->SetDefaults();
-        fLayers.front()->SetVisibleBox(false);
-        fLayers.front()->SetLocked(true);
-    }
-    SetLayersCurrent(0);
-    if (clearLayer0)
-        Clear();
 }
 
 // Geometry
 
 TDRect TPixolanView::LayersRectD(bool selectedOnly, bool excludeLayer0) {
     const TRect picture = fLayers.front()->LayerRect();
-    bool any = false;
-    TDRect all;
-    for (int i = 0; i < LayersCount(); ++i) {
-        const TPXLayer& layer = *fLayers[size_t(i)];
-        if ((i == 0 && excludeLayer0) || (selectedOnly && !layer.Selected()))
-            continue;
+    std::optional<TDRect> all;
+    for (const int i : LayersOf(selectedOnly ? pxliSelected : pxliAll)) {
+        const TPXLayer& layer = LayerAt(i);
         TRect box = layer.LayerRect();
         if (i > 0 && (fLayersCropped || layer.Cropped()))
             box = Intersection(box, picture);
-        if (box.IsEmpty())
+        if ((i == 0 && excludeLayer0) || box.IsEmpty())
             continue;
-        if (!any)
-            all = box;
-        all = {std::min(all.Left, double(box.Left)), std::min(all.Top, double(box.Top)),
-               std::max(all.Right, double(box.Right)), std::max(all.Bottom, double(box.Bottom))};
-        any = true;
+        const TDRect before = all.value_or(box);
+        all = {std::min<double>(before.Left, box.Left), std::min<double>(before.Top, box.Top),
+               std::max<double>(before.Right, box.Right), std::max<double>(before.Bottom, box.Bottom)};
     }
-    return all;
+    return all.value_or(TDRect());
 }
 
 TPXRectangle TPixolanView::LayersRect(bool selectedOnly, bool excludeLayer0) {
-    const TDRect rect = LayersRectD(selectedOnly, excludeLayer0);
-    return {TruncCoordinate(rect.Left), TruncCoordinate(rect.Top), RoundCoordinate(rect.Width()),
-            RoundCoordinate(rect.Height())};
+    return DRectToRectangle(LayersRectD(selectedOnly, excludeLayer0));
 }
 
 int TPixolanView::MaxLayerWidth() {
@@ -125,6 +138,9 @@ int TPixolanView::MaxLayerHeight() {
 }
 
 bool TPixolanView::UpdateLayersRect() {
+    // A centred picture would slide away under a layer that is being dragged.
+    if (fDrawingToBitmap || (Center() && IsLayerTransforming()))
+        return false;
     const TPXRectangle old = fLayersRect;
     if (fLayerOptions.Has(loDynamicCanvas))
         fLayersRect = LayersRect(false, false);
@@ -133,15 +149,22 @@ bool TPixolanView::UpdateLayersRect() {
     return old != fLayersRect;
 }
 
+int TPixolanView::LayerSnapPos(double position) {
+    const int rounded = RoundCoordinate(position);
+    if (LayersSnapDist < 6 || !fLayerOptions.Has(loSnapToPos))
+        return rounded;
+    const TPXLayer& background = *fLayers.front();
+    return SnapToStep(rounded, LayersSnapDist,
+                      background.BorderColor() == clNone ? 0 : background.BorderWidth(), 0);
+}
+
 // Editing
 
 bool TPixolanView::IsLayerEditingMode() {
     if (fLayerEditingMode)
         return true;
     const TPXLayer& picture = *fLayers.front();
-    const TPXMouseInteract measuring{miMeasureLength, miMeasureRect, miMeasureEllipse, miMeasurePath,
-                                     miMeasureAngle};
-    if (LayersCount() == 2 && !(fMouseInteractGeneral * measuring).IsEmpty())
+    if (LayersCount() == 2 && IsMeasuringInteract(fMouseInteractGeneral))
         return false;
     return LayersCount() > 1 || picture.PosX() != 0 || picture.PosY() != 0 || picture.Rotate() != 0 ||
            !picture.IsOriginalSize();
@@ -153,17 +176,36 @@ void TPixolanView::SetLayerEditingMode(bool editing) {
 }
 
 bool TPixolanView::LayersFastDrawingActive() {
-    if (!IsLayerEditingMode() || LayersFastDrawing == pxfNormal)
-        return false;
-    return LayersFastDrawing == pxfFast || fViewStable != 0;
+    if (!IsLayerEditingMode() || LayersFastDrawing != pxfDelayed)
+        return IsLayerEditingMode() && LayersFastDrawing == pxfFast;
+    const TPXInteractionState state = InteractionState();
+    const bool sizing = MouseCapture() && (state == pxisMovingLayer || state == pxisResizingLayer) &&
+                        PXGlobalSettings().LayerFastDrawingEffects().Has(pxleNoUpdateWhileSizing);
+    return (fViewStable != 0 || sizing) && !IsMeasuringInteract(fMouseInteractGeneral);
 }
+
+bool TPixolanView::WantsLayersUndo(TPXLayerOption who) {
+    return fLayerOptions.Has(who) && Proc().AutoUndo();
+}
+
+void TPixolanView::SaveLayersUndo(TPXLayerOption who, TMsgLanguageWords caption, TPXUndoSource source,
+                                  TPXOperation operation) {
+    if (WantsLayersUndo(who))
+        Proc().SaveUndo(LookupMsgWord(caption), source, true, operation);
+}
+
+// Settings
 
 void TPixolanView::SetLayerOptions(TPXLayerOptions options) {
     options.Exclude(loKeyboardShortcuts);
-    const bool canvasChanged = options.Has(loDynamicCanvas) != fLayerOptions.Has(loDynamicCanvas);
-    fLayerOptions = options;
-    if (canvasChanged)
+    if (fLayerOptions.Has(loAllowMultiSelect) && !options.Has(loAllowMultiSelect))
+        LayersDeselectAll();
+    if (std::exchange(fLayerOptions, options) != options)
         Update();
+}
+
+QStringList& TPixolanView::LayerDefaults() {
+    return fLayerDefaults;
 }
 
 void TPixolanView::SetLayersCropped(bool cropped) {
@@ -171,31 +213,55 @@ void TPixolanView::SetLayersCropped(bool cropped) {
         Update();
 }
 
+void TPixolanView::SetLayersDrawBox(bool draw) {
+    if (std::exchange(fLayersDrawBox, draw) != draw)
+        ComponentStuffChanged();
+}
+
+void TPixolanView::SetLayersCaching(int caching) {
+    if (std::exchange(fLayersCaching, caching) != caching && caching != -1)
+        LayersCacheReset(pxliAll);
+}
+
+void TPixolanView::LayersCacheReset(int) {
+    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+        layer->SetProperties(QStringLiteral("PXLP_LAYER_CACHE_CLEAR"), QStringLiteral("True"));
+}
+
 // Notification
 
 void TPixolanView::DoLayerNotify(int layer, TPXLayerEvent event) {
     if (layer < 0 && event >= pxlLeftClicked && event <= pxlMouseOver)
         return;
-    SwapSelectionBase();
-    const TSet<TPXLayerEvent> exOnly{pxlBeginResizing, pxlBeginRotating, pxlBeginMoving,
-                                     pxlBeginCreating, pxlBeforeRemove,  pxlRemoved};
-    if (OnLayerNotify && layer >= 0 && !exOnly.Has(event))
-        OnLayerNotify(*this, layer, event);
-    if (OnLayerNotifyEx)
-        OnLayerNotifyEx(*this, layer, event);
-    SwapSelectionBase();
-    const TSet<TPXLayerEvent> changes{pxlMoved,       pxlResized, pxlRotated,  pxlEdited,
-                                      pxlCreated,     pxlAction,  pxlArranged, pxlRemoved,
-                                      pxlEditedProps, pxlMerged,  pxlGrouped};
-    if (changes.Has(event))
+    {
+        constexpr TSet<TPXLayerEvent> ExOnly{pxlBeginResizing, pxlBeginRotating, pxlBeginMoving,
+                                             pxlBeginCreating, pxlBeforeRemove,  pxlRemoved};
+        const TControlScope base = InOwnersBase();
+        if (IsLayerIndex(layer) && !ExOnly.Has(event))
+            Fire(OnLayerNotify, *this, layer, event);
+        Fire(OnLayerNotifyEx, *this, layer, event);
+    }
+    constexpr TSet<TPXLayerEvent> Changes{pxlMoved,       pxlResized, pxlRotated,  pxlEdited,
+                                          pxlCreated,     pxlAction,  pxlArranged, pxlRemoved,
+                                          pxlEditedProps, pxlMerged,  pxlGrouped};
+    if (Changes.Has(event))
         ImageChange(3);
     else if (event == pxlSelected || event == pxlDeselected)
         CallBitmapChangeEvents(pxctLayerSelection);
 }
 
 void TPixolanView::DoNewLayer(int layer, TPXLayerKind kind) {
-    if (OnNewLayer)
-        OnNewLayer(*this, layer, kind);
+    Fire(OnNewLayer, *this, layer, kind);
+}
+
+void TPixolanView::DoLayerSelectionChange() {
+    Fire(OnLayerSelectionChange, *this, CurrentLayer());
+}
+
+void TPixolanView::LayerSelectionChanged(TPXLayer& layer) {
+    CallBitmapChangeEvents(pxctLayerSelection);
+    Update();
+    Fire(OnLayerSelectionChange, *this, &layer);
 }
 
 }

@@ -1,69 +1,223 @@
-// Inserting, removing and arranging layers.
+// Removing and arranging layers, and setting their properties by name.
 #include <algorithm>
 
-#include "platform/not_built.h"
+#include "foundation/pxwords.h"
+#include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
 
-int TPixolanView::LayersInsertEx(int position, const TNewLayer& wanted) {
-    if (wanted.Kind != pxlkImage || !wanted.SrcBitmap || wanted.DoSaveUndo)
-        NotBuilt("TPixolanView::LayersInsertEx");
-    WaitForImageReady();
-    position = std::clamp(position, 0, LayersCount());
-    // Nothing comes between a layer and its mask.
-    if (position < LayersCount() && position > 0 && fLayers[size_t(position)]->IsMask())
-        --position;
-    const TPXBitmap& source = *wanted.SrcBitmap;
-    std::unique_ptr<TPXBitmap> bitmap = wanted.DoCopyBitmap ? std::make_unique<TPXBitmap>(source)
-                                                            : std::unique_ptr<TPXBitmap>(wanted.SrcBitmap);
-    const bool empty = bitmap->IsEmpty();
-    TSize size{wanted.Width, wanted.Height};
-    if (!empty && size.Width <= 0 && size.Height > 0)
-        size.Width = RoundCoordinate(double(bitmap->Width()) * size.Height / bitmap->Height());
-    if (!empty && size.Height <= 0 && size.Width > 0)
-        size.Height = RoundCoordinate(double(bitmap->Height()) * size.Width / bitmap->Width());
-    auto layer = std::make_unique<TPXImageLayer>(this, std::move(bitmap));
-    if (size.Width > 0)
-        layer->SetWidth(size.Width);
-    if (size.Height > 0)
-        layer->SetHeight(size.Height);
-    if (wanted.PosX != -1 && wanted.PosY != -1) {
-        layer->SetPosX(wanted.PosX);
-        layer->SetPosY(wanted.PosY);
+namespace {
+
+bool CanBeBackground(const TPXLayer& layer) {
+    return layer.Kind() == pxlkImage && !layer.IsMask();
+}
+
+void SwapBackgroundProps(TPXLayer& a, TPXLayer& b) {
+    const bool locked = a.Locked(), selectable = a.Selectable();
+    a.SetLocked(b.Locked());
+    a.SetSelectable(b.Selectable());
+    b.SetLocked(locked);
+    b.SetSelectable(selectable);
+}
+
+bool Holds(const std::vector<int>& ascending, int index) {
+    return std::binary_search(ascending.begin(), ascending.end(), index);
+}
+
+}
+
+std::vector<int> TPixolanView::WithMasks(std::vector<int> indexes) const {
+    for (size_t i = 0; i < indexes.size(); ++i)
+        if (IsLayerIndex(indexes[i] + 1) && LayerAt(indexes[i] + 1).IsMask())
+            indexes.push_back(indexes[i] + 1);
+    std::sort(indexes.begin(), indexes.end());
+    indexes.erase(std::unique(indexes.begin(), indexes.end()), indexes.end());
+    return indexes;
+}
+
+// Takes them, in ascending order, out of the stack. `StackChanged` must follow.
+TPixolanView::TLayers TPixolanView::TakeLayers(const std::vector<int>& indexes) {
+    TLayers taken;
+    for (const int index : indexes)
+        taken.push_back(std::move(fLayers[size_t(index)]));
+    std::erase(fLayers, nullptr);
+    return taken;
+}
+
+// Removing
+
+void TPixolanView::LayersRemove(int layer, bool swapBackgroundProps) {
+    LayersRemoveEx(layer, fLayerOptions.Has(loAutoUndoChangesByCode), false, swapBackgroundProps, true);
+}
+
+void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify, bool swapBackgroundProps,
+                                  bool) {
+    if (layer == pxliAll) {
+        LayersClear(true);
+        return;
     }
-    fLayers.insert(fLayers.begin() + position, std::move(layer));
-    const int current = wanted.SelLayer ? position : fLayersCurrent + (position <= fLayersCurrent ? 1 : 0);
-    fLayersCurrent = -1;
-    SetLayersCurrentEx(current, false, true, true);
-    return position;
+    if (LayersOf(layer).empty())
+        return;
+    if (callLayerNotify)
+        DoLayerNotify(layer, pxlBeforeRemove);
+    WaitForImageReady();
+    LayersCancelEditor(!Holds(LayersOf(layer), fTextEditingLayer));
+    saveUndo = saveUndo && Proc().AutoUndo();
+    if (saveUndo)
+        Proc().SaveUndo(LookupMsgWord(PXMsg_RemoveLayer), pxuObjectsAndLayers, true, pxopRemoveLayer);
+
+    std::vector<int> going = LayersOf(layer);
+    if (layer == pxliSelected && fLayerOptions.Has(loProtectBackground))
+        std::erase(going, 0);
+    going = WithMasks(going);
+    if (going.empty())
+        return;
+    const int lowest = going.front();
+    if (lowest == 0) {
+        int next = 1;
+        while (Holds(going, next))
+            ++next;
+        if (!IsLayerIndex(next) || !CanBeBackground(LayerAt(next))) {
+            static_cast<TPXImageLayer&>(LayerAt(0)).Clear(clWhite, 1, 1);
+            going.erase(going.begin());
+        } else if (swapBackgroundProps) {
+            SwapBackgroundProps(LayerAt(0), LayerAt(next));
+        }
+    }
+    if (saveUndo)
+        for (const int index : going)
+            Proc().ClearUndoOfLayer(index);
+    const auto below = std::lower_bound(going.begin(), going.end(), fLayersCurrent) - going.begin();
+    const int current = fLayersCurrent - int(below);
+    const TLayers gone = TakeLayers(going);
+    StackChanged(current, false);
+    if (callLayerNotify && !gone.empty())
+        DoLayerNotify(lowest, pxlRemoved);
+    else
+        ImageChange(3);
 }
 
-int TPixolanView::LayersInsert(int position, TPXBitmap& bitmap, int posX, int posY, int width, int height,
-                               bool doCopy) {
-    TNewLayer layer;
-    layer.SrcBitmap = &bitmap;
-    layer.DoCopyBitmap = doCopy;
-    layer.PosX = posX;
-    layer.PosY = posY;
-    layer.Width = width;
-    layer.Height = height;
-    const int index = LayersInsertEx(position, layer);
-    DoNewLayer(index, pxlkImage);
-    ImageChange(3);
-    return index;
+void TPixolanView::LayersClear(bool clearLayer0) {
+    WaitForImageReady();
+    LayersCancelEditor(false);
+    std::vector<int> upper = LayersOf(pxliAll);
+    upper.erase(upper.begin());
+    const TLayers gone = TakeLayers(upper);
+    if (clearLayer0) {
+        fLayers.front()->SetDefaults();
+        fLayers.front()->SetVisibleBox(false);
+        fLayers.front()->SetLocked(true);
+    }
+    StackChanged(0, false);
+    if (clearLayer0)
+        Clear();
 }
 
-void TPixolanView::LayersRemove(int, bool) {
-    NotBuilt("TPixolanView::LayersRemove");
+// Arranging
+
+void TPixolanView::LayersArrange(int layer, int newIndex, bool swapBackgroundProps) {
+    LayersArrangeEx(layer, newIndex, fLayerOptions.Has(loAutoUndoChangesByCode), false, swapBackgroundProps);
 }
 
-void TPixolanView::LayersArrange(int, int, bool) {
-    NotBuilt("TPixolanView::LayersArrange");
+// The layers move as one block, with their masks: upwards its last one lands at the index, downwards its
+// first.
+void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool callLayerNotify,
+                                   bool swapBackgroundProps) {
+    if (layer == pxliAll || LayersOf(layer).empty())
+        return;
+    WaitForImageReady();
+    LayersCancelEditor(true);
+    const std::vector<int> block = WithMasks(LayersOf(layer));
+    if (block.empty())
+        return;
+    const int count = LayersCount();
+    if (newIndex == ToBottom || newIndex == OneDown)
+        newIndex = newIndex == ToBottom ? 0 : std::max(block.front() - 1, 0);
+    else if (newIndex == ToTop || newIndex == OneUp)
+        newIndex = newIndex == ToTop ? count - 1 : std::min(block.back() + 1, count - 1);
+    if (!IsLayerIndex(newIndex))
+        return;
+
+    std::vector<int> order = LayersOf(pxliAll);
+    std::erase_if(order, [&](int index) { return Holds(block, index); });
+    const bool upwards = newIndex > block.front();
+    int place = std::clamp(upwards ? std::max(newIndex - int(block.size()) + 1, block.front() + 1) : newIndex,
+                           0, int(order.size()));
+    const auto splitsMask = [&] {
+        return place > 0 && place < int(order.size()) && LayerAt(order[size_t(place)]).IsMask();
+    };
+    while (!upwards && splitsMask())
+        --place;
+    if (place == 0 && !order.empty() && !CanBeBackground(LayerAt(block.front())))
+        place = 1;
+    while (splitsMask())
+        ++place;
+    order.insert(order.begin() + place, block.begin(), block.end());
+    if (std::is_sorted(order.begin(), order.end()) || !CanBeBackground(LayerAt(order.front())))
+        return;
+
+    if (saveUndo && Proc().AutoUndo())
+        Proc().SaveUndo(LookupMsgWord(PXMsg_ArrangeLayers), pxuObjectsAndLayers, true, pxopArrangeLayers);
+    if (LayersCount() != count)
+        return;
+    if (swapBackgroundProps && order.front() != 0)
+        SwapBackgroundProps(LayerAt(0), LayerAt(order.front()));
+    const int current = int(std::find(order.begin(), order.end(), fLayersCurrent) - order.begin());
+    fLayers = TakeLayers(order);
+    StackChanged(current, false);
+    if (callLayerNotify)
+        DoLayerNotify(fLayersCurrent, pxlArranged);
 }
 
-void TPixolanView::LayersSelectByGroupIndex(int, bool, bool) {
-    NotBuilt("TPixolanView::LayersSelectByGroupIndex");
+// Properties by name
+
+void TPixolanView::LayersSetPropertiesEx(int layer, const QStringList& lines, bool saveUndo,
+                                         const QString& undoText) {
+    if (LayersOf(layer).empty())
+        return;
+    if (saveUndo && Proc().AutoUndo())
+        Proc().SaveUndo(undoText.isEmpty() ? LookupMsgWord(PXMsg_SetLayerProperties) : undoText, pxuLayer,
+                        true, pxopLayerProperties);
+    ChangeLayers(layer, [&](int, TPXLayer& each) {
+        each.SetProperties(lines);
+        return true;
+    });
+}
+
+void TPixolanView::LayersSetProperties(int layer, const QStringList& lines) {
+    LayersSetPropertiesEx(layer, lines, fLayerOptions.Has(loAutoUndoChangesByCode), {});
+}
+
+void TPixolanView::LayersSetProperties(int layer, const QString& name, const QString& value) {
+    if (LayersOf(layer).empty())
+        return;
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_SetLayerProperties, pxuLayer, pxopLayerProperties);
+    ChangeLayers(layer, [&](int, TPXLayer& each) {
+        each.SetProperties(name, value);
+        return true;
+    });
+}
+
+// `change` says whether it did anything. It may run handlers, which may take layers away.
+void TPixolanView::ChangeLayers(int layer, const std::function<bool(int index, TPXLayer&)>& change) {
+    WaitForImageReady();
+    bool changed = false;
+    for (const int index : LayersOf(layer))
+        if (IsLayerIndex(index))
+            changed |= change(index, LayerAt(index));
+    if (changed)
+        Update();
+}
+
+void TPixolanView::ChangeUnlockedLayers(bool selectedOnly,
+                                        const std::function<void(int index, TPXLayer&)>& change) {
+    ChangeLayers(selectedOnly ? pxliSelected : pxliAll, [&](int index, TPXLayer& layer) {
+        if (layer.Locked())
+            return false;
+        change(index, layer);
+        return true;
+    });
 }
 
 }

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "bitmap/mask/mask.h"
-#include "foundation/definitions/temporarily.h"
 #include "viewer/pixolanview.h"
+#include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
 
@@ -26,12 +26,18 @@ TSize TPixolanView::ViewClientSize() const {
     return {50, 50};
 }
 
+TRect TPixolanView::AreaInsideRulers() const {
+    const TSize client = ViewClientSize();
+    const TEdges rulers = RulerAreas();
+    return {rulers.Left, rulers.Top, client.Width - rulers.Right, client.Height - rulers.Bottom};
+}
+
 int TPixolanView::ViewAreaWidth() const {
-    return std::max(ViewClientSize().Width - 2 * fOuterMargin, 0);
+    return std::max(AreaInsideRulers().Width() - 2 * fOuterMargin, 0);
 }
 
 int TPixolanView::ViewAreaHeight() const {
-    return std::max(ViewClientSize().Height - 2 * fOuterMargin, 0);
+    return std::max(AreaInsideRulers().Height() - 2 * fOuterMargin, 0);
 }
 
 TPixolanView::TEdges TPixolanView::CalcEdges(bool noVertSB, bool noHorizSB) const {
@@ -53,20 +59,23 @@ TPixolanView::TEdges TPixolanView::CalcEdges(bool noVertSB, bool noHorizSB) cons
         if (!noHorizSB)
             vertical = (Height() - ViewClientSize().Height) / 2;
     }
-    return {horizontal + fOuterMargin, vertical + fOuterMargin, horizontal + fOuterMargin,
-            vertical + fOuterMargin};
+    horizontal += fOuterMargin;
+    vertical += fOuterMargin;
+    const TEdges rulers = RulerAreas();
+    return {rulers.Left + horizontal, rulers.Top + vertical, rulers.Right + horizontal,
+            rulers.Bottom + vertical};
 }
 
 int TPixolanView::IdealComponentWidth() {
     const int width = TruncCoordinate(MaxLayerWidth() * fZoomX / 100);
-    if (fScrollBars != ssHorizontal && fScrollBars != ssBoth)
+    if (fScrollBars != ssHorizontal && fScrollBars != ssBoth && fShowRulers.IsEmpty())
         return width + 1;
     return Width() + width + 1 - ViewAreaWidth() + 1;
 }
 
 int TPixolanView::IdealComponentHeight() {
     const int height = TruncCoordinate(MaxLayerHeight() * fZoomY / 100);
-    if (fScrollBars != ssHorizontal && fScrollBars != ssBoth)
+    if (fScrollBars != ssHorizontal && fScrollBars != ssBoth && fShowRulers.IsEmpty())
         return height + 1;
     return Height() + height + 1 - ViewAreaHeight() + 1;
 }
@@ -88,20 +97,21 @@ void TPixolanView::UpdateExtents() {
     fZZHH = RoundCoordinate(fLayersRect.height * fZoomD100Y);
     const int width = ViewAreaWidth();
     const int height = ViewAreaHeight();
+    const TEdges rulers = RulerAreas();
     fExtX = std::min(fZZWW, width);
     fExtY = std::min(fZZHH, height);
     fOffX = 0;
     if (fImageHorizAlignment == pxhCenter)
         fOffX = (fExtX < width ? (width - fExtX) / 2 : 0) - fLayersRect.x;
     else if (fImageHorizAlignment == pxhRight && fExtX < width)
-        fOffX = std::min(width - fZZWW, width - fOuterMargin);
+        fOffX = std::min(width - fZZWW, width - fOuterMargin - rulers.Right);
     fOffY = 0;
     if (fImageVertAlignment == pxvCenter)
         fOffY = (fExtY < height ? (height - fExtY) / 2 : 0) - fLayersRect.y;
     else if (fImageVertAlignment == pxvBottom && fExtY < height)
-        fOffY = std::min(height - fZZHH, height - fOuterMargin);
-    fOffX += fOuterMargin;
-    fOffY += fOuterMargin;
+        fOffY = std::min(height - fZZHH, height - fOuterMargin - rulers.Bottom);
+    fOffX += rulers.Left + fOuterMargin;
+    fOffY += rulers.Top + fOuterMargin;
 }
 
 TPoint TPixolanView::GetMaxViewXY() {
@@ -129,8 +139,9 @@ TPoint TPixolanView::GetMaxViewXY() {
         result.X = 0;
     if (YScr2Bmp(result.Y) == 0)
         result.Y = 0;
-    const bool fitsX = Width() - 2 * fOuterMargin >= width;
-    const bool fitsY = Height() - 2 * fOuterMargin >= height;
+    const TEdges rulers = RulerAreas();
+    const bool fitsX = Width() - 2 * fOuterMargin - rulers.Left - rulers.Right >= width;
+    const bool fitsY = Height() - 2 * fOuterMargin - rulers.Top - rulers.Bottom >= height;
     if (sameZoom ? fitsX && fitsY : fitsX)
         result.X = 0;
     if (sameZoom ? fitsX && fitsY : fitsY)
@@ -173,15 +184,12 @@ void TPixolanView::SetCenter(bool center) {
 void TPixolanView::Update() {
     if (fLockUpdate > 0 || fDestroying)
         return;
-    struct TEnd {
-        TPixolanView& View;
-        ~TEnd() {
-            if (View.HandleAllocated())
-                PostControlMessage(View.Number(), {MsgToolbar});
-            View.SetUpdateReason(pxurDefault);
-            View.fUpdating = false;
-        }
-    } end{*this};
+    const TControlScope end = AtEnd([this] {
+        AskForToolbarUpdate();
+        SetUpdateReason(pxurDefault);
+        fUpdating = false;
+    });
+    const TPXUpdateReason reason = fUpdateReason;
     WaitForImageReady();
     fUpdating = true;
 
@@ -189,6 +197,9 @@ void TPixolanView::Update() {
         RebuildLiveBackground();
     UpdateLayers();
     UpdateLayersRect();
+    // The picture may have grown under the zoom.
+    StoreZoom(TAxis::X, std::min(fZoomX, LargestZoom()));
+    StoreZoom(TAxis::Y, std::min(fZoomY, LargestZoom()));
     ApplyAutoFit();
     FollowBitmapSize();
     if (HasParentWindow()) {
@@ -196,7 +207,7 @@ void TPixolanView::Update() {
         PullBackOrigin();
         ArrangeScrollBars();
         if (before != ClientSize() && !fUpdatingAgain) {
-            TTemporarily again(fUpdatingAgain, true);
+            const TControlScope again = Temporarily(fUpdatingAgain, true);
             Update();
             fUpdating = true;
         }
@@ -204,15 +215,25 @@ void TPixolanView::Update() {
         return;
     }
     UpdateExtents();
+    UpdateSourceAndTables();
     fInteractionList.ControlUpdated();
     fUpdateBackBuffer = true;
     fFullUpdateRequest = true;
     if (!fBlockInvalidate)
         Invalidate();
+    if (fNavigator && (reason == pxurDefault || reason == pxurIO || reason == pxurImageEdited))
+        fNavigator->Update();
+    UpdateNavigator();
+}
+
+// The picture is as it was, but something that is drawn into the back buffer with it isn't.
+void TPixolanView::RenderAgain() {
+    fUpdateBackBuffer = true;
+    Invalidate();
 }
 
 void TPixolanView::UpdateNoPaint() {
-    TTemporarily block(fBlockInvalidate, true);
+    const TControlScope block = Temporarily(fBlockInvalidate, true);
     Update();
 }
 
@@ -223,11 +244,12 @@ void TPixolanView::UnlockUpdateEx() {
 
 void TPixolanView::UpdateLayers() {
     for (int i = 0; i < LayersCount(); ++i) {
-        if (fUpdate_MaskCache == -1 || fUpdate_MaskCache == i)
-            fLayers[size_t(i)]->CachedLayerMask().reset();
-        fLayers[size_t(i)]->Update(false);
+        // While layers are dragged, the masks of the others stay what they are.
+        const bool dragged = LayerAt(i).Selected() || (IsLayerIndex(i + 1) && LayerAt(i + 1).Selected());
+        if (!IsLayerTransforming() || dragged)
+            LayerAt(i).CachedLayerMask().reset();
+        LayerAt(i).Update(false);
     }
-    fUpdate_MaskCache = -1;
     if (std::exchange(fPendingLayersChange, false))
         ImageChange(3);
 }
@@ -249,11 +271,19 @@ void TPixolanView::ApplyAutoFit() {
 }
 
 void TPixolanView::FollowBitmapSize() {
+    if (const TSize space = SelectionSpace(); std::exchange(fBitmapSize, space) != space) {
+        if (fSelected && !fSelectionMask->IsEmpty()) {
+            fSelectionMask->Resize(space.Width, space.Height);
+            fSelectionMask->SyncRect();
+            fSelectionMask->SyncFull();
+            fSelected = !fSelectionMask->IsEmpty();
+        } else {
+            fSelectionMask->AllocateBits(space.Width, space.Height, fSelectionMaskDepth);
+        }
+        if (!fSelected)
+            fVectorizedSelection->Clear();
+    }
     const TSize size{fPXBitmap->Width(), fPXBitmap->Height()};
-    if (size == fBitmapSize)
-        return;
-    fBitmapSize = size;
-    fSelectionMask->AllocateBits(size.Width, size.Height, fSelectionMaskDepth);
     TPXBitmap* alpha = fPXBitmap->AlphaChannelOpt();
     if (alpha && fPXBitmap->AlphaLocation() == iaAlphaChannel &&
         (alpha->Width() != size.Width || alpha->Height() != size.Height))
@@ -303,7 +333,18 @@ void TPixolanView::Unsettle(bool ignoreLayerCaching) {
     const bool layersWait = (ignoreLayerCaching || fLayersCaching == 0) && LayersFastDrawing == pxfDelayed;
     if (filterWaits || layersWait)
         fViewStable = DelayZoomTime;
-    fSelStable = 2;
+    RestartSelStable(false);
+}
+
+void TPixolanView::RestartSelStable(bool settled) {
+    fSelStable = settled ? 0 : 2;
+    fSelectionTimer.SetEnabled(true);
+}
+
+void TPixolanView::DrawLayersFastForAWhile() {
+    if (!IsLayerEditingMode() || LayersFastDrawing != pxfDelayed)
+        return;
+    fViewStable = DelayZoomTime;
     fSelectionTimer.SetEnabled(true);
 }
 
@@ -314,12 +355,14 @@ void TPixolanView::Settle() {
 }
 
 void TPixolanView::Tick() {
-    if (fSelStable > 0)
-        --fSelStable;
+    const bool outlineWaited = fSelStable > 0 && --fSelStable == 0;
+    const bool marches = IsSelectionAnimated() && !IsEditingSelection();
     if (fViewStable > 0 && --fViewStable == 0)
         Update();
-    if (fSelStable == 0 && fViewStable == 0)
-        fSelectionTimer.SetEnabled(false);
+    fAniSelCounter = (fAniSelCounter + marches) % (1 << 20);
+    if (marches || outlineWaited)
+        DrawSelectionOutline();
+    fSelectionTimer.SetEnabled(fSelStable > 0 || fViewStable > 0 || IsSelectionAnimated());
 }
 
 }

@@ -38,6 +38,7 @@ void TPixolanView::MoveOrigin(std::optional<int> x, std::optional<int> y) {
     fViewY = wanted.Y;
     if (wanted == old)
         return;
+    UpdateSourceAndTables();
     Unsettle();
     fUpdateBackBuffer = true;
     fFullUpdateRequest = true;
@@ -67,20 +68,21 @@ void TPixolanView::SetVisibleBitmapRect(const TRect& rect) {
     if (shown.IsEmpty())
         return;
     const TSize client = ViewClientSize();
-    LockPaint();
+    const TControlScope lock = LockedPaint();
     const double factor =
         std::min(client.Width / double(shown.Width()), client.Height / double(shown.Height()));
     SetZoom(factor * 100);
     SetViewX(RoundCoordinate(shown.Left * factor));
     SetViewY(RoundCoordinate(shown.Top * factor));
-    UnlockPaint();
 }
 
 void TPixolanView::DoViewChange(int change) {
     fInteractionList.ViewChanged(change);
-    if (OnViewChange)
-        OnViewChange(*this, change);
+    PositionTextEditor(change == 1);
+    Fire(OnViewChange, *this, change);
     CallBitmapChangeEvents(pxctView);
+    UpdateNavigator();
+    AskForToolbarUpdate();
 }
 
 // Scroll bars
@@ -172,7 +174,10 @@ void TPixolanView::MouseWheelScroll(int direction, int x, int y) {
         break;
     case pxmwZoom:
     case pxmwZoomView:
-        ZoomByWheel(params, direction, x, y);
+        if (const double zoom = ZoomAfterWheel(params, direction); params.ZoomPosition == pxmwMouse)
+            ZoomAt(x, y, zoom, false);
+        else
+            SetZoom(zoom);
         break;
     case pxmwNavigate:
         IO().Seek(direction < 0 ? pxioSeekPrior : pxioSeekNext);
@@ -195,7 +200,7 @@ void TPixolanView::ScrollByWheel(const TPXMouseWheelParams& params, int directio
         SetViewY(RoundCoordinate(fViewY + step * direction));
 }
 
-void TPixolanView::ZoomByWheel(const TPXMouseWheelParams& params, int direction, int x, int y) {
+double TPixolanView::ZoomAfterWheel(const TPXMouseWheelParams& params, int direction) {
     const double step = params.Variation == pxmwAbsolute
                             ? params.Value
                             : std::max(std::nearbyint(fZoomX * params.Value / 100), 1.0);
@@ -206,10 +211,7 @@ void TPixolanView::ZoomByWheel(const TPXMouseWheelParams& params, int direction,
         DoZoomIn(zoom);
     else if (zoom < fZoomX)
         DoZoomOut(zoom);
-    if (params.ZoomPosition == pxmwMouse)
-        ZoomAt(x, y, zoom, false);
-    else
-        SetZoom(zoom);
+    return zoom;
 }
 
 }

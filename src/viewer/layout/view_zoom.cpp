@@ -50,6 +50,7 @@ void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, doub
         ZoomAtCenter(axis, zoom);
         return;
     }
+    EndSmoothTask(pxstScroll);
     DoViewChanging(2, zoom);
     zoom = std::min(zoom, LargestZoom());
     const bool differs = (axis != TAxis::Y && zoom != fZoomX) || (axis != TAxis::X && zoom != fZoomY);
@@ -60,16 +61,18 @@ void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, doub
     else
         fTempDisableAutoFit = true;
     Unsettle(true);
-    LockPaint();
-    ZoomAtCenter(axis, zoom);
-    // Bars that come or go change the room that the second one finds.
-    for (int i = 0; i < 2; ++i) {
-        SetUpdateReason(pxurZoomed);
-        Update();
+    {
+        LockPaint();
+        const TControlScope lock = AtEnd([this] { NPUnlockPaint(); });
+        ZoomAtCenter(axis, zoom);
+        // Bars that come or go change the room that the second one finds.
+        for (int i = 0; i < 2; ++i) {
+            SetUpdateReason(pxurZoomed);
+            Update();
+        }
+        UpdateSourceAndTables();
+        fInteractionList.ImageZoomed(resetViewY);
     }
-    UpdateSourceAndTables();
-    fInteractionList.ImageZoomed(resetViewY);
-    NPUnlockPaint();
     Invalidate();
     DoViewChange(1);
 }
@@ -79,8 +82,11 @@ void TPixolanView::ZoomAtCenter(TAxis axis, double zoom) {
     const double factor = zoom / 100;
     const int halfWidth = ViewAreaWidth() / 2;
     const int halfHeight = ViewAreaHeight() / 2;
-    const double centerX = std::nearbyint((halfWidth + double(fViewX) + fOuterMargin - fOffX) * f100DZoomX);
-    const double centerY = std::nearbyint((halfHeight + double(fViewY) + fOuterMargin - fOffY) * f100DZoomY);
+    const TEdges rulers = RulerAreas();
+    const double centerX =
+        std::nearbyint((rulers.Left + halfWidth + double(fViewX) + fOuterMargin - fOffX) * f100DZoomX);
+    const double centerY =
+        std::nearbyint((rulers.Top + halfHeight + double(fViewY) + fOuterMargin - fOffY) * f100DZoomY);
     const int x = TruncCoordinate(centerX * factor - halfWidth);
     const int y = TruncCoordinate(centerY * factor - halfHeight);
     if (axis == TAxis::Both)
@@ -105,7 +111,7 @@ void TPixolanView::SetZoomFilter(TResampleFilter filter) {
 void TPixolanView::ZoomAt(int x, int y, double zoom, bool center) {
     DoViewChanging(0, x);
     DoViewChanging(1, y);
-    LockPaint();
+    const TControlScope lock = LockedPaint();
     const double pictureX = XScr2Bmp(x);
     const double pictureY = YScr2Bmp(y);
     SetZoom(zoom);
@@ -114,24 +120,25 @@ void TPixolanView::ZoomAt(int x, int y, double zoom, bool center) {
         SetViewXY(TruncCoordinate(pictureX * factor - ViewAreaWidth() / 2),
                   TruncCoordinate(pictureY * factor - ViewAreaHeight() / 2));
     else
-        SetViewXY(TruncCoordinate(pictureX * factor - x + fOuterMargin + factor),
-                  TruncCoordinate(pictureY * factor - y + fOuterMargin + factor));
-    UnlockPaint();
-    UpdateSourceAndTables();
+        SetViewXY(TruncCoordinate(pictureX * factor - x + RulerAreas().Left + fOuterMargin + factor),
+                  TruncCoordinate(pictureY * factor - y + RulerAreas().Top + fOuterMargin + factor));
 }
 
 void TPixolanView::DoZoomIn(double& zoom) {
-    SwapSelectionBase();
-    if (OnZoomIn)
-        OnZoomIn(*this, zoom);
-    SwapSelectionBase();
+    const TControlScope base = InOwnersBase();
+    Fire(OnZoomIn, *this, zoom);
 }
 
 void TPixolanView::DoZoomOut(double& zoom) {
-    SwapSelectionBase();
-    if (OnZoomOut)
-        OnZoomOut(*this, zoom);
-    SwapSelectionBase();
+    const TControlScope base = InOwnersBase();
+    Fire(OnZoomOut, *this, zoom);
+}
+
+void TPixolanView::ApplyZoomStep(double zoom, int x, int y) {
+    if (fMouseInteractGeneral.Has(miSmoothZoom))
+        SetZoomSmooth(zoom, x, y);
+    else
+        ZoomAt(x, y, zoom, false);
 }
 
 void TPixolanView::ZoomIn(bool fitAndFullOnly, int x, int y) {
@@ -151,7 +158,7 @@ void TPixolanView::ZoomIn(bool fitAndFullOnly, int x, int y) {
     if (x == -1 && y == -1)
         SetZoom(zoom);
     else if (zoom != fZoomX || zoom != fZoomY)
-        ZoomAt(x, y, zoom, false);
+        ApplyZoomStep(zoom, x, y);
 }
 
 void TPixolanView::ZoomOut(bool fitAndFullOnly, int x, int y) {
@@ -169,7 +176,38 @@ void TPixolanView::ZoomOut(bool fitAndFullOnly, int x, int y) {
     if (x == -1 || y == -1)
         SetZoom(zoom);
     else if (zoom != fZoomX && zoom != fZoomY)
-        ZoomAt(x, y, zoom, false);
+        ApplyZoomStep(zoom, x, y);
+}
+
+// To the selection
+
+void TPixolanView::ZoomSelection(bool aspectRatio) {
+    ZoomToSelection(aspectRatio, false);
+}
+
+void TPixolanView::ZoomToSelection(bool aspectRatio, bool withEvent) {
+    const TRect box = SelectionBox();
+    if (!fSelected || box.Left < 0 || box.Top < 0 || box.Width() < 1 || box.Height() < 1)
+        return;
+    const TDPoint first = CurrentLayerToPicture(TPoint{box.Left, box.Top});
+    const TDPoint last = CurrentLayerToPicture(TPoint{box.Right + 1, box.Bottom + 1});
+    const TDPoint size(last.X - first.X, last.Y - first.Y);
+    const TControlScope lock = LockedPaint();
+    Deselect();
+    const TDPoint zooms(Width() * 100 / size.X, Height() * 100 / size.Y);
+    double zoom = std::min(zooms.X, zooms.Y);
+    if (withEvent)
+        DoZoomIn(zoom);
+    if (aspectRatio) {
+        SetZoom(zoom);
+    } else {
+        SetZoomX(zooms.X);
+        SetZoomY(zooms.Y);
+    }
+    SetViewXY(TruncCoordinate(first.X * fZoomD100X) -
+                  (ViewAreaWidth() - TruncCoordinate(size.X * fZoomD100X)) / 2,
+              TruncCoordinate(first.Y * fZoomD100Y) -
+                  (ViewAreaHeight() - TruncCoordinate(size.Y * fZoomD100Y)) / 2);
 }
 
 // The zoom that fits
@@ -243,10 +281,11 @@ void TPixolanView::Stretch() {
         return;
     SetScrollBarsVisible(ssBoth, false);
     const TDPoint zoom = GetIdealZoomXY(false);
-    LockPaint();
-    SetZoomX(zoom.X);
-    SetZoomY(zoom.Y);
-    UnlockPaint();
+    {
+        const TControlScope lock = LockedPaint();
+        SetZoomX(zoom.X);
+        SetZoomY(zoom.Y);
+    }
     SetScrollBarsVisible(ssBoth, false);
 }
 
@@ -254,21 +293,19 @@ void TPixolanView::FitToWidth() {
     const TEdges edges = CalcEdges(false, true);
     if (fLayersRect.width < 2 || fLayersRect.height < 2)
         return;
-    LockPaint();
+    const TControlScope lock = LockedPaint();
     ChangeZoom(TAxis::Both, false, true, (Width() - edges.Left - edges.Right) / (fLayersRect.width / 100.0));
     ChangeZoom(TAxis::Both, true, true, ViewAreaWidth() / (fLayersRect.width / 100.0));
-    UnlockPaint();
 }
 
 void TPixolanView::FitToHeight() {
     const TEdges edges = CalcEdges(true, false);
     if (fLayersRect.width < 2 || fLayersRect.height < 2)
         return;
-    LockPaint();
+    const TControlScope lock = LockedPaint();
     ChangeZoom(TAxis::Both, false, true,
                (Height() - edges.Top - edges.Bottom) / (fLayersRect.height / 100.0));
     ChangeZoom(TAxis::Both, true, true, ViewAreaHeight() / (fLayersRect.height / 100.0));
-    UnlockPaint();
 }
 
 void TPixolanView::SetAutoFit(bool fit) {

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/colors/gradient_fill.h"
 #include "foundation/geometry/fitting.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
@@ -69,80 +71,10 @@ void Chessboard(TCanvas& canvas, TBitmap* bitmap, const TPXBackground& backgroun
 }
 
 void Gradient(TCanvas& canvas, const TRect& area, TPXGDIPlusGradient direction, TColor from, TColor to) {
-    if (direction == gpgNone) {
-        FillArea(canvas, area, bsSolid, from, clNone);
-        return;
-    }
-    const QRectF box = area.ToQt();
-    const QPointF center = box.center();
-    const QColor first = ToQColor(from), last = ToQColor(to);
-    const auto line = [&](QPointF start, QPointF end, bool throughCenter) {
-        QLinearGradient gradient(start, end);
-        gradient.setColorAt(0, first);
-        gradient.setColorAt(throughCenter ? 0.5 : 1, last);
-        if (throughCenter)
-            gradient.setColorAt(1, first);
-        return QBrush(gradient);
-    };
-    const auto spot = [&](QPointF from) {
-        QRadialGradient gradient(from, std::max(box.width(), box.height()));
-        gradient.setColorAt(0, first);
-        gradient.setColorAt(1, last);
-        return QBrush(gradient);
-    };
-    QBrush brush;
-    switch (direction) {
-    case gpgHorizontal:
-        brush = line(box.topLeft(), box.topRight(), false);
-        break;
-    case gpgHorzCenter:
-        brush = line(box.topLeft(), box.topRight(), true);
-        break;
-    case gpgVertCenter:
-        brush = line(box.topLeft(), box.bottomLeft(), true);
-        break;
-    case gpgDiagonal:
-        brush = line(box.topLeft(), box.bottomRight(), false);
-        break;
-    case gpgDiagonal2:
-        brush = line(box.topRight(), box.bottomLeft(), false);
-        break;
-    case gpgDiagCenter:
-        brush = line(box.topLeft(), box.bottomRight(), true);
-        break;
-    case gpgDiagCenter2:
-        brush = line(box.topRight(), box.bottomLeft(), true);
-        break;
-    case gpgLeft:
-        brush = spot({box.left(), center.y()});
-        break;
-    case gpgRight:
-        brush = spot({box.right(), center.y()});
-        break;
-    case gpgTop:
-        brush = spot({center.x(), box.top()});
-        break;
-    case gpgBottom:
-        brush = spot({center.x(), box.bottom()});
-        break;
-    case gpgTopLeft:
-        brush = spot(box.topLeft());
-        break;
-    case gpgTopRight:
-        brush = spot(box.topRight());
-        break;
-    case gpgBottomLeft:
-        brush = spot(box.bottomLeft());
-        break;
-    case gpgBottomRight:
-        brush = spot(box.bottomRight());
-        break;
-    default:
-        brush = line(box.topLeft(), box.bottomLeft(), false);
-        break;
-    }
-    TPainting painter(canvas, area.ToQt());
-    painter->fillRect(box, brush);
+    if (direction == gpgVertical)
+        GradientFillRectGDI(canvas, area, from, to, true);
+    else
+        TPXCanvas(canvas).GradientFillRect(area, from, to, direction);
 }
 
 void Diagonals(TCanvas& canvas, const TRect& area, TColor color) {

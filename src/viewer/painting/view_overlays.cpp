@@ -1,4 +1,5 @@
 // Texts that a view draws over its picture for developers.
+#include <QFile>
 #include <QStringList>
 
 #include "foundation/pxsettings.h"
@@ -7,6 +8,11 @@
 namespace pixolan {
 
 namespace {
+
+bool IsDebuggerAttached() {
+    QFile status(QStringLiteral("/proc/self/status"));
+    return status.open(QIODevice::ReadOnly) && !status.readAll().contains("TracerPid:\t0\n");
+}
 
 void DrawFaded(TCanvas& canvas, int x, int y, const QString& text, double opacity) {
     const TSize size = canvas.TextExtent(text);
@@ -44,8 +50,7 @@ QString TPXView::GetDebugInfo() {
 }
 
 void TPXView::PaintDebugInfo(int margin) {
-    // Views are never designed here; a debugger attached to the program is the developer's own affair.
-    if (fDrawDebugInfo != diAlways)
+    if (fDrawDebugInfo != diAlways && !(fDrawDebugInfo == diUnderDebugger && IsDebuggerAttached()))
         return;
     TCanvas& canvas = Canvas();
     TFont font;

@@ -4,6 +4,7 @@
 #include "foundation/desktop/dialogs.h"
 #include "foundation/pxsettings.h"
 #include "platform/graphics/bitmap.h"
+#include "viewer/input/layer_mouse.h"
 #include "viewer/painting/background.h"
 #include "viewer/painting/shading.h"
 #include "viewer/pixolanview.h"
@@ -23,12 +24,14 @@ void TPixolanView::Paint() {
         if (fLockPaint == 0)
             PaintImage();
         fFullUpdateRequest = false;
+        DrawSelectionOutline();
         if (OnPaint)
             OnPaint(*this);
     } catch (...) {
     }
-    PaintDebugInfo(fOuterMargin);
-    PaintVersionText(fOuterMargin);
+    const TEdges rulers = RulerAreas();
+    PaintDebugInfo(std::max(rulers.Left, rulers.Top) + fOuterMargin);
+    PaintVersionText(std::max(rulers.Right, rulers.Bottom) + fOuterMargin);
     if (!fInteractionHint.isEmpty() && EnableInteractionHints) {
         Canvas().Font() = GetScaledDialogFont(this);
         DrawViewHintBox(Canvas(), {fInteractionHintPlace.X, fInteractionHintPlace.Y},
@@ -40,7 +43,7 @@ void TPixolanView::Paint() {
 
 void TPixolanView::PaintImage() {
     const TRect client = ClientRect();
-    PaintRect(fFullUpdateRequest ? client : Intersection(Canvas().ClipRect(), client));
+    PaintRect(Intersection(fFullUpdateRequest ? client : Canvas().ClipRect(), AreaInsideRulers()));
     switch (EffectiveGridKind()) {
     case pxdgGuideLines:
         PaintGuideLines();
@@ -61,6 +64,7 @@ void TPixolanView::PaintImage() {
     }
     if (OnDrawCanvas)
         OnDrawCanvas(*this, Canvas(), client);
+    PaintNavigatorFrame();
 }
 
 void TPixolanView::PaintRect(const TRect& rect) {
@@ -76,11 +80,13 @@ void TPixolanView::PaintRect(const TRect& rect) {
         PaintToEx(*fBackBuffer, &rect, true, true);
         if (OnDrawBackBuffer)
             OnDrawBackBuffer(*this);
+        fLayerMouse->PaintRubberBand(*fBackBuffer);
         fUpdateBackBuffer = false;
     }
     fInteractionList.PaintBackBuffer(*fBackBuffer);
     if (!fInteractionList.PaintRectExclusive(rect))
         CopyFrom(BackBuffer(), rect);
+    DrawRubberBand();
     fInteractionList.PaintRect(rect);
 }
 
@@ -176,7 +182,7 @@ TRect TPixolanView::PaintZoneCursor(TCanvas& canvas, TPXCursorShape shape, TPoin
     const TPen pen = canvas.Pen();
     const TBrush brush = canvas.Brush();
     const TCanvas::TState state = canvas.SaveState();
-    canvas.IntersectClip(ClientRect());
+    canvas.IntersectClip(AreaInsideRulers());
     canvas.Pen() = {};
     canvas.Pen().SetMode(pmMergePenNot);
     canvas.Brush().SetStyle(bsClear);

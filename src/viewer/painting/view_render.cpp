@@ -23,12 +23,23 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
             continue;
         PaintLayer(i, dest, updateRect, drawBackground, first);
         first = false;
+        if (!IsLayerIndex(i))
+            break;
+        if (drawGadgets && i == fLayersCurrent && LayerAt(i).DrawOuter())
+            DimOutsideLayer(dest, i);
+        if (OnDrawLayer)
+            OnDrawLayer(*this, dest, i, LayerAt(i).UpdateClientAreaBox(false));
+        else if (drawGadgets)
+            PaintGroupMarker(dest, i);
     }
     ApplySoftCrop(dest);
     if (drawBackground && first && !fInteractionList.PaintBackgroundExclusive(dest))
         PaintBackground(dest, updateRect, fBackgroundOuter);
-    if (drawGadgets)
-        PaintPixelGrid(dest);
+    if (!drawGadgets)
+        return;
+    PaintLayerGadgets(dest);
+    PaintSelectionMarks(dest);
+    PaintPixelGrid(dest);
 }
 
 bool TPixolanView::HasLayerToPaint(int index) {
@@ -103,11 +114,10 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
         painting.SolidBackground = fBackgroundStyle == pxbsSolid && first;
         painting.Filter = FilterOf(layer);
         painting.RotationFilter = LayersRotationUseFilterOnPreview ? LayersRotationFilter : pxrNone;
+        painting.ResizingLayer = InteractionState() == pxisResizingLayer;
         layer.PaintTo(dest, index, painting);
     }
     AfterLayerPaint(index, dest, updateRect);
-    if (OnDrawLayer)
-        OnDrawLayer(*this, dest, index, layer.UpdateClientAreaBox(false));
 }
 
 void TPixolanView::SetSoftCrop(TPXSoftCropMode mode) {

@@ -1,5 +1,6 @@
 // The view as the processing component sees it.
 #include "bitmap/mask/mask.h"
+#include "layers/records/layer_record.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -46,8 +47,51 @@ public:
         TPXLayer& layer = fView.GetLayer(index);
         return layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
     }
+    void Deselect() override { fView.Deselect(); }
+    std::vector<TPoint> SelectionPolygon() override { return fView.PolySelPoints(); }
+    void SaveSelection(TStream& stream) override { fView.SaveSelectionToStream(stream); }
+    void LoadSelection(TStream& stream) override {
+        if (!fView.LoadSelectionFromStream(stream))
+            TPXLayerRecord::RaiseCorrupt();
+    }
+    void SaveLayerRecords(TStream& stream, bool withCurrentImage) override {
+        for (int i = 0; i < fView.LayersCount(); ++i) {
+            const bool withImage = withCurrentImage && i == fView.LayersCurrent();
+            fView.GetLayer(i).SaveToStream(stream, !withImage, Uncompressed, NewestLayerVersion);
+        }
+    }
+    void LoadLayerRecords(TStream& stream) override {
+        const TControlScope lock = fView.LockedUpdate();
+        while (stream.Position() < stream.Size()) {
+            const TPXLayerHeader header = ReadLayerHeader(stream, true);
+            const int64_t next = stream.Position() + header.Size;
+            if (TPXLayer* layer = LayerOf(header))
+                layer->LoadFromStream(stream);
+            stream.SetPosition(next);
+        }
+    }
+    void SaveLayers(TStream& stream) override {
+        fView.LayersSaveToStream(stream, Uncompressed, false, false, false, false, {});
+        stream.WriteValue(int32_t(fView.LayersCurrent()));
+    }
+    void LoadLayers(TStream& stream) override {
+        const TControlScope lock = fView.LockedUpdate();
+        if (!fView.LayersLoadFromStream(stream, false))
+            TPXLayerRecord::RaiseCorrupt();
+        fView.SetLayersCurrent(stream.ReadValue<int32_t>());
+    }
 
 private:
+    static constexpr int Uncompressed = -2;
+
+    TPXLayer* LayerOf(const TPXLayerHeader& header) {
+        for (int i = 0; i < fView.LayersCount(); ++i)
+            if (TPXLayer& layer = fView.GetLayer(i);
+                layer.Guid() == header.Guid && layer.Kind() == header.Kind)
+                return &layer;
+        return nullptr;
+    }
+
     TPixolanView& fView;
 };
 

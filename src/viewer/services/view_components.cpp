@@ -13,10 +13,17 @@ namespace pixolan {
 TPixolanIO& TPixolanView::IO() {
     if (!fPixolanIO) {
         fPixolanIO = std::make_shared<TPixolanIO>();
-        fPixolanIO->SetAttachedPixolan(this);
+        {
+            // It refuses a view without a bitmap, which this is while the current layer is no picture.
+            const TControlScope withBitmap = Temporarily(fPXBitmapValid, true);
+            fPixolanIO->SetAttachedPixolan(this);
+        }
+        if (!fPXBitmapValid)
+            CallBitmapChangeEvents(pxctGeneral);
         fPixolanIO->OnProgress = fOnProgress;
         fPixolanIO->OnFinishWork = fOnFinishWork;
         fPixolanIO->OnAcquireBitmap = fOnAcquireBitmap;
+        fPixolanIO->OnPrintPage = fOnPrintPage;
     }
     return *fPixolanIO;
 }
@@ -27,6 +34,8 @@ TPixolanProc& TPixolanView::Proc() {
         fPixolanProc->SetAttachedPixolan(this);
         fPixolanProc->OnProgress = fOnProgress;
         fPixolanProc->OnFinishWork = ProcFinished();
+        fPixolanProc->OnSaveUndo = fOnSaveUndo;
+        fPixolanProc->OnUndoRedo = fOnUndoRedo;
     }
     return *fPixolanProc;
 }
@@ -59,6 +68,24 @@ void TPixolanView::SetOnAcquireBitmap(TPXAcquireBitmapEvent handler) {
         fPixolanIO->OnAcquireBitmap = fOnAcquireBitmap;
 }
 
+void TPixolanView::SetOnPrintPage(TPXPrintPageEvent handler) {
+    fOnPrintPage = std::move(handler);
+    if (fPixolanIO)
+        fPixolanIO->OnPrintPage = fOnPrintPage;
+}
+
+void TPixolanView::SetOnSaveUndo(TSaveUndoEvent handler) {
+    fOnSaveUndo = std::move(handler);
+    if (fPixolanProc)
+        fPixolanProc->OnSaveUndo = fOnSaveUndo;
+}
+
+void TPixolanView::SetOnUndoRedo(TUndoRedoEvent handler) {
+    fOnUndoRedo = std::move(handler);
+    if (fPixolanProc)
+        fPixolanProc->OnUndoRedo = fOnUndoRedo;
+}
+
 // What the IO component asks and tells
 
 TControlNumber TPixolanView::MessageNumber() {
@@ -83,13 +110,17 @@ void TPixolanView::MoveCurrentLayer(int x, int y) {
     }
 }
 
+// The component outlives a view that a handler destroys, and ends its work by itself.
 void TPixolanView::DoIONotify(TPXIOWorkType workType) {
-    if (workType == pxftBeforeLoad && OnBeforeLoadImage)
-        OnBeforeLoadImage(*this);
-    if (workType == pxftAfterLoad && OnImageLoaded)
-        OnImageLoaded(*this);
-    if (OnIONotify && fPixolanIO)
-        OnIONotify(*fPixolanIO, workType);
+    try {
+        if (workType == pxftBeforeLoad)
+            Fire(OnBeforeLoadImage, *this);
+        if (workType == pxftAfterLoad)
+            Fire(OnImageLoaded, *this);
+        if (fPixolanIO)
+            Fire(OnIONotify, *fPixolanIO, workType);
+    } catch (const EControlDestroyed&) {
+    }
 }
 
 void TPixolanView::DoIOProgress(int percent) {
@@ -109,8 +140,7 @@ void TPixolanView::UpdateAfterIO() {
 }
 
 void TPixolanView::DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) {
-    if (OnImageSeek)
-        OnImageSeek(*this, destination, fileName, newIndex);
+    Fire(OnImageSeek, *this, destination, fileName, newIndex);
 }
 
 TPXAttachedPdfViewer* TPixolanView::AttachedPdfViewer() {
@@ -160,8 +190,7 @@ void TPixolanView::SetAllowDrop(bool allow) {
         fDragDrop->SetDropControl(this);
         fDragDrop->OnFileDrop = [this](int, int, const QStringList& files, TPXDropEffect& effect) {
             bool load = effect != pxdeNone;
-            if (OnDropFile)
-                OnDropFile(*this, files.front(), load);
+            Fire(OnDropFile, *this, files.front(), load);
             if (load)
                 IO().LoadFromFile(files.front(), true);
             else

@@ -1,4 +1,7 @@
 // Resolution and scale, and hints beside the mouse.
+#include <cmath>
+
+#include "foundation/geometry/measuring.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "viewer/pixolanview.h"
@@ -26,19 +29,54 @@ void TPixolanView::SetDPI(int dpiX, int dpiY) {
     SetDpiY(dpiY);
 }
 
+void TPixolanView::SetScaleX(double scale) {
+    if (std::exchange(fScaleX, scale) != scale)
+        RenderAgain();
+}
+
+void TPixolanView::SetScaleY(double scale) {
+    if (std::exchange(fScaleY, scale) != scale)
+        RenderAgain();
+}
+
+void TPixolanView::SetScale(double pixels, double value, TPXUnits units) {
+    SetScale(pixels, value, pixels, value, units);
+}
+
+void TPixolanView::SetScale(double pixelsX, double valueX, double pixelsY, double valueY, TPXUnits units) {
+    if (units == pxuPixels)
+        return;
+    const double perInch = MeasureUnitsPerInch(units, 0);
+    const double x = pixelsX * perInch / (DpiX() * valueX), y = pixelsY * perInch / (DpiY() * valueY);
+    if (!std::isnormal(x) || !std::isnormal(y))
+        return;
+    fScaleX = x;
+    fScaleY = y;
+    LayersCacheReset(pxliAll);
+    Update();
+}
+
+void TPixolanView::SetShowRulers(TRulerDirs rulers) {
+    if (std::exchange(fShowRulers, rulers) != rulers)
+        ComponentStuffChanged();
+}
+
 void TPixolanView::SetInteractionHint(const QString& text, const THintPlace& place) {
+    if (!text.isEmpty() || !fInteractionHint.isEmpty())
+        Invalidate();
     fInteractionHint = text;
     fInteractionHintPlace = place;
+    fInteractionHintOp = 0;
 }
 
 void TPixolanView::SetInteractionHintEx(int operation, const QString& text, const THintPlace& place) {
     QString shown = text;
     THintPlace where = place;
-    if (OnInteractionHint)
-        OnInteractionHint(*this, operation, shown, where.X, where.Y);
+    Fire(OnInteractionHint, *this, operation, shown, where.X, where.Y);
     if (shown != text && !where.MinText.isEmpty() && where.MinText.size() < shown.size())
         where.MinText = shown;
     SetInteractionHint(shown, where);
+    fInteractionHintOp = operation;
 }
 
 }

@@ -1,0 +1,113 @@
+#include "viewer/input/interaction_rules.h"
+
+#include <bit>
+
+namespace pixolan {
+
+namespace {
+
+constexpr TPXMouseInteract ClickZooms{miZoom, miSmoothZoom};
+// These go with everything; of all the others only one stands at a time.
+constexpr TPXMouseInteract Companions{miZoom,          miMovingScroll, miSmoothZoom,
+                                      miPdfSelectText, miDblClickZoom, miSpaceBarToScroll};
+constexpr TPXMouseInteract Selecting{miSelect,          miSelectPolygon,   miSelectCircle,
+                                     miSelectMagicWand, miSelectLasso,     miSelectChromaKey,
+                                     miPdfSelectRgn,    miPdfSelectObject, miPdfSelectAnnotation};
+constexpr TPXMouseInteract Tools{miCropTool,  miBrushTool,   miCloneTool,   miRotateTool,   miColorFill,
+                                 miAlphaFill, miColorPicker, miRetouchTool, miTransformTool};
+constexpr TPXMouseInteract Measuring{miMeasureLength, miMeasureRect, miMeasureEllipse, miMeasurePath,
+                                     miMeasureAngle};
+// These have their own use for a click.
+constexpr TPXMouseInteract Clicking{miSelectPolygon,   miSelectMagicWand,    miSelectLasso,
+                                    miSelectChromaKey, miMeasureAngle,       miPdfSelectText,
+                                    miPdfSelectObject, miPdfSelectAnnotation};
+// What remains of a set of layer items when the ones that create layers are taken out.
+constexpr TPXMouseInteractLayers LayerEditing{mlMoveLayers, mlResizeLayers, mlRotateLayers,
+                                              mlEditLayerPoints};
+
+template <typename Set>
+bool Meets(Set a, Set b) {
+    return !(a * b).IsEmpty();
+}
+
+// The first of `wanted` that is new, else its first; an empty set when it has none.
+template <typename Set>
+Set Winner(Set stored, Set wanted) {
+    const auto bits = ((wanted - stored).IsEmpty() ? wanted : wanted - stored).ToBits();
+    return Set::FromBits(decltype(bits)(bits & (~bits + 1)));
+}
+
+// True when one item has pushed the others out.
+bool ResolveLayers(const TMouseMode& stored, TMouseMode& mode) {
+    auto& [general, layers] = mode;
+    const TPXMouseInteractLayers creating = Winner(stored.Layers, layers - LayerEditing);
+    if (!creating.IsEmpty()) {
+        general = general * Companions;
+        layers = layers * LayerEditing + creating;
+    }
+    if (!layers.IsEmpty())
+        general = general * (IsLayerEditInteractOnly(layers) ? Companions + Selecting : Companions);
+    if (!creating.IsEmpty() || Meets(layers, LayerHandling))
+        general = general - ClickZooms - TPXMouseInteract{miPdfSelectText, miSpaceBarToScroll};
+    return !creating.IsEmpty();
+}
+
+bool ResolveGeneral(const TMouseMode& stored, TMouseMode& mode) {
+    auto& [general, layers] = mode;
+    TPXMouseInteract exclusive = Winner(stored.General, general - Companions);
+    if (exclusive.Has(miPdfSelectObject))
+        exclusive = exclusive + general * TPXMouseInteract{miPdfSelectAnnotation};
+    if (!exclusive.IsEmpty()) {
+        general = general * Companions + exclusive;
+        layers = layers * LayerEditing;
+    }
+    constexpr TPXMouseInteract BesideText{miPdfSelectText, miZoom,         miSmoothZoom,
+                                          miPdfSelectRgn,  miDblClickZoom, miSpaceBarToScroll};
+    if (!(general - BesideText).IsEmpty())
+        general.Exclude(miPdfSelectText);
+    if (Meets(general, Tools + Clicking))
+        general = general - ClickZooms;
+    else if (Meets(general, ClickZooms))
+        layers = {};
+    if (Meets(general, Tools))
+        general.Exclude(miSpaceBarToScroll);
+    return !exclusive.IsEmpty();
+}
+
+}
+
+bool HasSelectionMouseInteract(TPXMouseInteract interact) {
+    return Meets(interact, Selecting);
+}
+
+bool IsLayerEditInteractOnly(TPXMouseInteractLayers interact) {
+    return interact == TPXMouseInteractLayers{mlEditLayerPoints} ||
+           (!interact.IsEmpty() && (interact - LayerHandling).IsEmpty());
+}
+
+bool IsMeasuringInteract(TPXMouseInteract interact) {
+    return Meets(interact, Measuring);
+}
+
+bool TMouseMode::NeedsTool() const {
+    return Meets(General, Tools + Measuring) || !(Layers - LayerHandling).IsEmpty();
+}
+
+TMouseMode ResolveMouseMode(const TMouseMode& stored, TMouseMode wanted, bool hasRotationGrip) {
+    auto& [general, layers] = wanted;
+    const bool layersChange = layers != stored.Layers;
+    if (general.Has(miSmoothZoom))
+        general.Exclude(miZoom);
+    if (general.Has(miZoom))
+        general.Exclude(miDblClickZoom);
+    const bool exclusive = layersChange ? ResolveLayers(stored, wanted) : ResolveGeneral(stored, wanted);
+    if (exclusive && !HasSelectionMouseInteract(general)) {
+        if ((layers - LayerEditing).IsEmpty())
+            layers = {};
+        else if (!hasRotationGrip)
+            layers.Exclude(mlRotateLayers);
+    }
+    return wanted;
+}
+
+}

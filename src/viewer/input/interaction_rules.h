@@ -1,0 +1,28 @@
+// Which things that the mouse can do go together.
+#pragma once
+
+#include "viewer/view_types.h"
+
+namespace pixolan {
+
+inline constexpr TPXMouseInteractLayers LayerHandling{mlMoveLayers, mlResizeLayers, mlRotateLayers};
+
+bool HasSelectionMouseInteract(TPXMouseInteract interact);
+// Layers are moved, resized and turned, or their points edited, and nothing else.
+bool IsLayerEditInteractOnly(TPXMouseInteractLayers interact);
+bool IsMeasuringInteract(TPXMouseInteract interact);
+
+struct TMouseMode {
+    TPXMouseInteract General;
+    TPXMouseInteractLayers Layers;
+
+    // Something in it is the work of an interaction tool.
+    bool NeedsTool() const;
+    friend bool operator==(const TMouseMode&, const TMouseMode&) = default;
+};
+
+// What remains of `wanted`, which differs from `stored` in one of its sets. What was added wins over what was
+// there. With a grip for turning, layers can be turned while others are being created.
+TMouseMode ResolveMouseMode(const TMouseMode& stored, TMouseMode wanted, bool hasRotationGrip);
+
+}

@@ -1,0 +1,77 @@
+// Moving, resizing and turning layers with the mouse, and selecting them by a rectangle.
+#pragma once
+
+#include <optional>
+
+#include "platform/controls/input.h"
+#include "processing/component/operation_codes.h"
+#include "viewer/view_types.h"
+
+namespace pixolan {
+
+class TPXLayer;
+enum TPXUndoSource : uint8_t;
+
+// Points are client pixels. What is dragged is the view's current layer with all that are selected, so a
+// handler that removes layers leaves nothing dangling here.
+class TLayerMouse {
+public:
+    explicit TLayerMouse(TPixolanView& view) : fView(view) {}
+
+    void Press(TShiftState shift, TPoint point);
+    // A press that only chooses the layer.
+    void Pick(TShiftState shift, TPoint point);
+    // `point` is snapped where layers snap.
+    void Drag(TShiftState shift, TPoint& point);
+    void Release(TShiftState shift, TPoint point);
+    void Hover(TPoint point);
+
+    TPXInteractionState State() const { return fState; }
+    bool IsTransforming() const { return fState != pxisNone && fState != pxisMovingLayerCenter; }
+    // Draws the rectangle that is selecting layers, if one is.
+    void PaintRubberBand(TPXBitmap& dest) const;
+
+    // The other arm of an angle is the one that turns.
+    bool RotatesAlternate = false;
+
+private:
+    bool Can(TPXMouseInteractLayerItem item) const;
+    bool Wants(TPXLayerOption option) const;
+    int LayerAt(TPoint point) const;
+    bool IsBesideCorner(TPoint point) const;
+    TPoint RotationCenter() const;
+    TRect RubberBand() const;
+
+    bool BeginResizing(TPoint point);
+    bool BeginRotating(TPoint point);
+    void BeginMoving(TShiftState shift, TPoint point);
+    int CopyLayer(int index);
+
+    void SaveUndoOnce(TMsgLanguageWords caption, TPXUndoSource source, TPXOperation operation);
+    void ShowHint(TPXOperation operation, const QString& text, const char* widest, TPoint point);
+    void SnapMouseToLayerPos(TPoint& point) const;
+    void Move(TPoint& point);
+    void MoveSelectedLayers(int dx, int dy);
+    void MoveRotationCenter(TPoint point);
+    void RotateSelectedLayers(bool snap, TPoint point);
+    void Resize(TShiftState shift, TPoint& point);
+
+    // layer_resizing.cpp
+    struct TStretch;
+    bool KeepsAspect(const TPXLayer& layer, bool modifier) const;
+    TStretch StretchOf(TPXLayer& layer, TPoint point, bool keepAspect, bool asGroup) const;
+    void ResizeLayersByGrip(TPoint point, bool modifier);
+    // What layers must stay within, if anything.
+    std::optional<TDRect> Limits() const;
+
+    TPixolanView& fView;
+    TPXInteractionState fState = pxisNone;
+    bool fDragSelectingLayers = false;
+    bool fMovResRotLayerStarted = false;
+    TPXGrip fLayerResizing = pxNone;
+    double fLayersResizingAR = 1; // height / width
+    TPoint fRotatingLayerCenter;
+    double fRotatingLayerOffset = 0; // from the layer's angle to that of the mouse
+};
+
+}

@@ -1,0 +1,155 @@
+// Resizing layers by a grip. The grip follows the mouse, and the one opposite stays where it is.
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/geometry/geometry.h"
+#include "viewer/input/layer_mouse.h"
+#include "viewer/painting/grips.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+// New size by old size, and the edges that move for it (see GripSides).
+struct TLayerMouse::TStretch {
+    TDPoint Factor;
+    TPoint Sides;
+
+    // An edge that moves outwards stops at `limits`.
+    TDRect Apply(TDRect box, const std::optional<TDRect>& limits) const {
+        const auto stretch = [](double& first, double& last, double factor, int side, double low,
+                                double high) {
+            const double size = std::max((last - first) * factor, 1.0);
+            if (side < 0)
+                first = std::max(last - size, std::min(low, first));
+            else
+                last = std::min(first + size, std::max(high, last));
+        };
+        const TDRect room = limits.value_or(TDRect(-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL));
+        stretch(box.Left, box.Right, Factor.X, Sides.X, room.Left, room.Right);
+        stretch(box.Top, box.Bottom, Factor.Y, Sides.Y, room.Top, room.Bottom);
+        return box;
+    }
+
+    // A turned picture turns about a centre that moves as it grows: this is where its box must lie so that
+    // the corner opposite the grip is drawn where it was.
+    TDRect ApplyTurned(const TDRect& box, const TPXLayer& layer) const {
+        const auto fixedCorner = [&](double width, double height) {
+            return RotateDPointXY({Sides.X < 0 ? width : 0, Sides.Y < 0 ? height : 0},
+                                  {width * layer.RotateCenterX(), height * layer.RotateCenterY()},
+                                  layer.Rotate());
+        };
+        const double width = std::max(box.Width() * Factor.X, 1.0),
+                     height = std::max(box.Height() * Factor.Y, 1.0);
+        const TDPoint before = fixedCorner(box.Width(), box.Height()), after = fixedCorner(width, height);
+        const double left = box.Left + before.X - after.X, top = box.Top + before.Y - after.Y;
+        return {left, top, left + width, top + height};
+    }
+};
+
+namespace {
+
+// Pixels of the picture in a unit of the layer's size, which may be kept in screen pixels.
+TDPoint SizeUnit(const TPXLayer& layer, const TPixolanView& view) {
+    return layer.ScaleLocking().Has(pxslSize) ? TDPoint(100 / view.ZoomX(), 100 / view.ZoomY())
+                                              : TDPoint(1, 1);
+}
+
+TDRect BoxOf(const TPXLayer& layer, const TPixolanView& view) {
+    const TDPoint unit = SizeUnit(layer, view);
+    return {layer.PosXD(), layer.PosYD(), layer.PosXD() + std::max(layer.WidthD(), 1.0) * unit.X,
+            layer.PosYD() + std::max(layer.HeightD(), 1.0) * unit.Y};
+}
+
+// `box` as it lies in `to` when `from` is stretched to that.
+TDRect Carried(const TDRect& box, const TDRect& from, const TDRect& to) {
+    const auto x = [&](double at) { return to.Left + (at - from.Left) * to.Width() / from.Width(); };
+    const auto y = [&](double at) { return to.Top + (at - from.Top) * to.Height() / from.Height(); };
+    return {x(box.Left), y(box.Top), x(box.Right), y(box.Bottom)};
+}
+
+}
+
+bool TLayerMouse::KeepsAspect(const TPXLayer& layer, bool modifier) const {
+    const bool corner = fLayerResizing <= pxBottomLeft;
+    if (layer.Kind() == pxlkLine)
+        return false;
+    if (layer.AspectRatioLocked() && corner)
+        return true;
+    switch (fView.LayersResizeAspectRatio) {
+    case pxarDisabled:
+        return false;
+    case pxarALTKey:
+        return modifier;
+    case pxarAlways:
+        return true;
+    case pxarAlwaysOnCornerGrip:
+        return modifier || corner;
+    case pxarLayerDefaultOnCornerGrip:
+        return modifier || (corner && layer.PreferredAspectRatio() != 0);
+    }
+    return false;
+}
+
+TLayerMouse::TStretch TLayerMouse::StretchOf(TPXLayer& layer, TPoint point, bool keepAspect,
+                                             bool asGroup) const {
+    const TDRect box = BoxOf(layer, fView);
+    const bool turned = layer.IsRotatedImageLayer();
+    TPoint sides = GripSides(fLayerResizing);
+    const bool corner = sides.X != 0 && sides.Y != 0;
+    const TDPoint mouse(fView.XScr2Bmp(point.X), fView.YScr2Bmp(point.Y));
+
+    // A corner goes to the mouse; everything else moves as far as the mouse did.
+    TDPoint move(mouse.X - (sides.X < 0 ? box.Left : box.Right),
+                 mouse.Y - (sides.Y < 0 ? box.Top : box.Bottom));
+    if (!corner || turned || asGroup || layer.Kind() == pxlkLine)
+        move = {mouse.X - fView.XScr2Bmp(fView.fPredL.X), mouse.Y - fView.YScr2Bmp(fView.fPredL.Y)};
+    if (turned)
+        move = RotateDPointXY(move, {}, -layer.Rotate());
+    double width = box.Width() + sides.X * move.X, height = box.Height() + sides.Y * move.Y;
+    if (sides.X != 0)
+        width = std::max<double>(width, layer.GetBoxMarginX());
+    if (sides.Y != 0)
+        height = std::max<double>(height, layer.GetBoxMarginY());
+
+    if (keepAspect) {
+        if (turned && corner)
+            width = (width + height / fLayersResizingAR) / 2;
+        else if (sides.X == 0)
+            width = height / fLayersResizingAR;
+        height = width * fLayersResizingAR;
+        // A side takes one of its corners along.
+        sides = {sides.X != 0 ? sides.X : sides.Y, sides.Y != 0 ? sides.Y : 1};
+    }
+    return {{width / box.Width(), height / box.Height()}, sides};
+}
+
+void TLayerMouse::ResizeLayersByGrip(TPoint point, bool modifier) {
+    const std::vector<int> selected = fView.LayersOf(pxliSelected);
+    const bool asGroup = Wants(loScaleMultipleLayersAsGroup) && selected.size() > 1;
+    const bool keepAspect = KeepsAspect(*fView.CurrentLayer(), modifier);
+    const TStretch stretch = StretchOf(*fView.CurrentLayer(), point, keepAspect, asGroup);
+
+    TDRect group(HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL);
+    for (const int index : selected) {
+        const TDRect box = BoxOf(fView.GetLayer(index), fView);
+        group = {std::min(group.Left, box.Left), std::min(group.Top, box.Top),
+                 std::max(group.Right, box.Right), std::max(group.Bottom, box.Bottom)};
+    }
+    const std::optional<TDRect> limits = Limits();
+    fView.ChangeUnlockedLayers(true, [&](int index, TPXLayer& layer) {
+        const TDRect old = BoxOf(layer, fView);
+        const TDRect box = asGroup                       ? Carried(old, group, stretch.Apply(group, limits))
+                           : layer.IsRotatedImageLayer() ? stretch.ApplyTurned(old, layer)
+                                                         : stretch.Apply(old, limits);
+        const TDPoint unit = SizeUnit(layer, fView);
+        TPXLayer* resized = fView.SetLayerBounds(index, pxlResizing, box.Left, box.Top, box.Width() / unit.X,
+                                                 box.Height() / unit.Y);
+        if (resized && !keepAspect)
+            resized->SetOriginalAspectRatio(double(resized->OriginalWidth()) /
+                                            std::max(resized->OriginalHeight(), 1));
+    });
+    if (!keepAspect)
+        fLayersResizingAR = double(fView.CurrentLayer()->Height()) / fView.CurrentLayer()->Width();
+}
+
+}

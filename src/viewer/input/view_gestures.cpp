@@ -1,0 +1,123 @@
+// Scrolling and zooming a view with the fingers, and moving and turning its current layer.
+#include <algorithm>
+
+#include <QTouchEvent>
+
+#include "platform/controls/application.h"
+#include "viewer/input/touch_reader.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+bool Acts(const TPXGestureOptions& options, const TPXGesture& gesture) {
+    return options.Inertia || !gesture.Flags.Has(pxgfInertia);
+}
+
+// Limits that contradict each other do no harm.
+double Limited(double value, double low, double high) {
+    return std::max(std::min(value, high), low);
+}
+
+}
+
+// Touches that nobody wants come back as the mouse.
+bool TPXView::event(QEvent* event) {
+    const QEvent::Type type = event->type();
+    const bool touch = type == QEvent::TouchBegin || type == QEvent::TouchUpdate ||
+                       type == QEvent::TouchEnd || type == QEvent::TouchCancel;
+    if (!touch || !Gestures.Enabled())
+        return TCustomControl::event(event);
+    const auto& touches = *static_cast<QTouchEvent*>(event);
+    QList<QPointF> fingers;
+    for (const QEventPoint& point : touches.points())
+        if (point.state() != QEventPoint::Released && type != QEvent::TouchCancel)
+            fingers << point.globalPosition() * devicePixelRatioF();
+    if (!fTouchReader)
+        fTouchReader = std::make_unique<TTouchReader>(
+            Gestures, [this](const TPXGesture& gesture) { HandleGesture(gesture); });
+    event->accept();
+    try {
+        fTouchReader->Follow(fingers, int64_t(touches.timestamp()));
+    } catch (...) {
+        ReportCaughtException();
+    }
+    return true;
+}
+
+void TPXView::DoPixolanGesture(const TPXGesture& gesture, bool& handled) {
+    Fire(OnPixolanGesture, *this, gesture, handled);
+}
+
+bool TPXView::HandleGesture(const TPXGesture& gesture) {
+    if (!Gestures.Enabled())
+        return false;
+    bool handled = false;
+    DoPixolanGesture(gesture, handled);
+    if (handled)
+        return true;
+    if (gesture.Flags.Has(pxgfBegin)) {
+        fGestureStart = gesture.Location;
+        fGestureStartValue = gesture.Value;
+        fGestureBaseView = {ViewX(), ViewY()};
+        fGestureBaseZoom = Zoom();
+    } else if (gesture.ID == pxgiZoom) {
+        const TPXGestureZoomOptions& options = Gestures.Zoom;
+        if (!Gestures.ZoomEnabled || !Acts(options, gesture) || fGestureStartValue == 0)
+            return false;
+        const double zoom =
+            Limited(fGestureBaseZoom * gesture.Value / fGestureStartValue, options.Min, options.Max);
+        PinchZoom(ScreenToClient(gesture.Location), options.ApplySnap(zoom * options.Multiplier));
+        return true;
+    } else if (gesture.ID == pxgiPan && Gestures.PanEnabled() && Acts(Gestures.Pan, gesture)) {
+        const auto origin = [&](double base, double moved, int low, int high) {
+            return TruncCoordinate(Limited(base - moved, low, high) * Gestures.Pan.Multiplier);
+        };
+        const TRect& limits = Gestures.Pan.BoundingBox;
+        SetViewX(origin(fGestureBaseView.X, gesture.Location.X - fGestureStart.X, limits.Left, limits.Right));
+        SetViewY(origin(fGestureBaseView.Y, gesture.Location.Y - fGestureStart.Y, limits.Top, limits.Bottom));
+        return true;
+    }
+    return LayerGesture(gesture);
+}
+
+void TPixolanView::PinchZoom(TPoint center, double zoom) {
+    if (Gestures.Zoom.ZoomAtPinch)
+        ZoomAt(center.X, center.Y, zoom, false);
+    else
+        SetZoom(zoom);
+}
+
+bool TPixolanView::LayerGesture(const TPXGesture& gesture) {
+    TPXLayer& layer = *CurrentLayer();
+    if (gesture.Flags.Has(pxgfBegin)) {
+        fGestureBasePos = {layer.PosX(), layer.PosY()};
+        fGestureBaseRotate = layer.Rotate();
+        return false;
+    }
+    if (gesture.ID == pxgiPan && Gestures.LayerMoveEnabled() && Acts(Gestures.LayerMove, gesture)) {
+        const TPXGestureLayerMoveOptions& options = Gestures.LayerMove;
+        const auto position = [&](double base, int moved, int low, int high) {
+            const double wanted = Limited(base + std::trunc(moved / (Zoom() / 100)), low, high);
+            return std::trunc(options.ApplySnap(wanted * options.Multiplier));
+        };
+        const TRect& limits = options.BoundingBox;
+        layer.SetPosXD(
+            position(fGestureBasePos.X, gesture.Location.X - fGestureStart.X, limits.Left, limits.Right));
+        layer.SetPosYD(
+            position(fGestureBasePos.Y, gesture.Location.Y - fGestureStart.Y, limits.Top, limits.Bottom));
+    } else if (gesture.ID == pxgiRotate && Gestures.LayerRotateEnabled &&
+               Acts(Gestures.LayerRotate, gesture)) {
+        const TPXGestureLayerRotateOptions& options = Gestures.LayerRotate;
+        const double turn = (gesture.Value & 0xFFFF) / 65535.0 * 720 - 360;
+        layer.SetRotate(options.ApplySnap(Limited(fGestureBaseRotate + turn, options.Min, options.Max) *
+                                          options.Multiplier));
+    } else {
+        return false;
+    }
+    Update();
+    return true;
+}
+
+}

@@ -1,0 +1,100 @@
+// The keyboard: who hears of a key, the arrows, the space bar and the modifiers.
+#include "viewer/input/cursor_images.h"
+#include "viewer/input/interaction_rules.h"
+#include "viewer/input/layer_mouse.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+bool IsArrow(uint16_t key) {
+    return key >= VK_LEFT && key <= VK_DOWN;
+}
+
+}
+
+void TPixolanView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) {
+    const uint16_t pressed = key;
+    bool handled = SpecialKey(pressed, shift);
+    if (ToolsKey(pressed, keyData, true))
+        handled = true;
+    else if (pressed == VK_SPACE && fMouseInteractGeneral.Has(miSpaceBarToScroll) && !MouseCapture()) {
+        fCurrInteractGeneral = std::exchange(fMouseInteractGeneral, {miScroll});
+        if (CanScroll())
+            SetTempCursor(crScrollHand, false);
+    }
+    TPXView::KeyDown(key, keyData, shift);
+    if (HasSelectionMouseInteract(fMouseInteractGeneral))
+        ShowModifierCursor(shift);
+    FollowAltKey(pressed, shift);
+    if (key != 0)
+        LayersProcessKeyDown(key, shift, true, true, true);
+    if (handled)
+        key = 0;
+}
+
+void TPixolanView::KeyUp(uint16_t& key, uint32_t keyData, TShiftState shift) {
+    const uint16_t released = key;
+    const bool handled = ToolsKey(released, keyData, false);
+    if (!fCurrInteractGeneral.IsEmpty()) {
+        fMouseInteractGeneral = std::exchange(fCurrInteractGeneral, {});
+        RestoreCursor();
+    }
+    TPXView::KeyUp(key, keyData, shift);
+    const bool showsAdding = fCurrentCursor == crAddToSelection || fCurrentCursor == crSmallCrossAdding;
+    if ((showsAdding && !HasAddModifier(shift)) ||
+        (fCurrentCursor == crSubtractFromSelection && !HasSubtractModifier(shift)))
+        RestoreCursor();
+    FollowAltKey(released, shift);
+    if (handled)
+        key = 0;
+}
+
+bool TPixolanView::ToolsKey(uint16_t key, uint32_t keyData, bool keyDown) {
+    bool handled = false;
+    fInteractionList.VirtualKey(key, keyData, keyDown, handled);
+    Fire(OnVirtualKey, *this, key, keyData, keyDown);
+    return handled;
+}
+
+// The keys that a dialog would use to move among its controls. True when the view has used this one.
+bool TPixolanView::SpecialKey(uint16_t key, TShiftState shift) {
+    if (!IsArrow(key) && key != VK_TAB && key != VK_RETURN && key != VK_ESCAPE)
+        return false;
+    bool handled = false;
+    Fire(OnSpecialKey, *this, key, shift, handled);
+    // With Alt the arrows are shortcuts.
+    if (handled || !IsArrow(key) || shift.Has(ssAlt))
+        return handled;
+    ProcessArrowKey(key, shift);
+    return true;
+}
+
+void TPixolanView::ProcessArrowKey(uint16_t key, TShiftState shift) {
+    const int step = shift.Has(ssShift) || ShiftKeyLock.Has(pxssShift_FastMove) ? 10 : 1;
+    const bool sizing = shift.Has(ssCtrl) || ShiftKeyLock.Has(pxssCtrl_KeySizing);
+    const int dx = key == VK_LEFT ? -step : key == VK_RIGHT ? step : 0;
+    const int dy = key == VK_UP ? -step : key == VK_DOWN ? step : 0;
+    if (fSelected && fKeyInteract.Has(vkiMoveSelection)) {
+        DoSelectionChanging();
+        MoveSelection(dx, dy, sizing);
+        DoSelectionChange();
+    } else if (fLayersCurrent > 0 && fKeyInteract.Has(vkiLayerEditing)) {
+        LayersRepositionAll(dx, dy, true, sizing, false);
+        DoLayerNotify(fLayersCurrent, sizing ? pxlResized : pxlMoved);
+    } else if (fKeyInteract.Has(vkiScrollView)) {
+        SetViewXY(fViewX + dx, fViewY + dy);
+    }
+}
+
+// While Alt is held, the grip of an angle turns its other arm.
+void TPixolanView::FollowAltKey(uint16_t key, TShiftState shift) {
+    if (key != VK_MENU || !fMouseInteractLayers.Has(mlRotateLayers) || LayersCount() < 2 ||
+        fLayerMouse->State() == pxisRotatingLayer)
+        return;
+    fLayerMouse->RotatesAlternate = shift.Has(ssAlt);
+    Update();
+}
+
+}

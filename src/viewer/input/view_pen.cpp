@@ -1,0 +1,49 @@
+// The pen of a tablet.
+#include <QTabletEvent>
+
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+TPXPointerFlags FlagsOf(const QTabletEvent& event, bool contact) {
+    TPXPointerFlags flags{ptrInRange, ptrPrimaryPointer, ptrConfident};
+    if (contact)
+        flags.Include(ptrContact);
+    for (const auto& [button, flag] :
+         {std::pair{Qt::LeftButton, ptrPrimaryAction}, std::pair{Qt::RightButton, ptrSecondaryAction},
+          std::pair{Qt::MiddleButton, ptrThirdButton}, std::pair{Qt::BackButton, ptrFourthButton},
+          std::pair{Qt::ForwardButton, ptrFifthButton}})
+        if (event.buttons() & button)
+            flags.Include(flag);
+    return flags;
+}
+
+}
+
+void TPixolanView::tabletEvent(QTabletEvent* event) {
+    // The pen is the mouse too, which only an event that nobody took becomes.
+    event->ignore();
+    const bool contact = event->pressure() > 0 || event->buttons().testFlag(Qt::LeftButton);
+    const bool wasDown = std::exchange(fPointerDown, contact);
+    TPXPointerEventType type = contact ? (wasDown ? pxpeMove : pxpeDown) : (wasDown ? pxpeUp : pxpeHover);
+    const Qt::MouseButtons held = event->buttons() | event->button();
+    TMouseButton button = held & Qt::LeftButton ? mbLeft : held & Qt::RightButton ? mbRight : mbMiddle;
+    TShiftState shift = ShiftStateOf(event->modifiers(), event->buttons());
+    const auto [x, y] = ToClient(event->position());
+    const int pressure = RoundCoordinate(event->pressure() * 1024);
+
+    // A pen at rest keeps reporting.
+    std::optional<std::array<int, 3>> state;
+    if (type == pxpeMove || type == pxpeHover)
+        state = {x, y, pressure / 10};
+    const bool isNew = std::exchange(fLastPen, state) != state || !state;
+    if (isNew)
+        Fire(OnPointer, *this, type, button, shift, x, y, pressure);
+    Fire(OnPointerEx, *this, type, button, shift, x, y, pressure, FlagsOf(*event, contact), *event);
+    if (isNew && (type == pxpeDown || type == pxpeMove || type == pxpeUp))
+        fInteractionList.PointerEvent(type, button, shift, x, y, pressure);
+}
+
+}

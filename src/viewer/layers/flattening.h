@@ -1,0 +1,38 @@
+// Making one picture of layers. Nothing here needs a view.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "layers/pxxLayers.h"
+
+namespace pixolan {
+
+struct TMergeSettings {
+    TColor Background = clWhite;
+    TResampleFilter Filter = rfLanczos3;
+    TPXAntialiasMode RotationFilter = pxrFast;
+    bool Cropped = false; // to the background layer
+};
+
+// What is only shown becomes the bitmap's pixels. Each answers whether there was anything to do.
+bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings);
+bool FixLayerBorders(TPXImageLayer& layer);
+bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool cropAlpha);
+
+struct TMaskedLayer {
+    TPXLayer* Layer;
+    TPXLayer* Mask = nullptr;
+};
+// All layers that are no masks, each with its own.
+std::vector<TMaskedLayer> PairWithMasks(std::span<const std::unique_ptr<TPXLayer>> layers);
+
+// A new layer that shows what these show, the first one at the bottom; none of them is changed.
+// `firstIsBackground`: it is layer 0. `onProgress` gets percent.
+std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
+                                           bool firstIsBackground, const TMergeSettings& settings,
+                                           const std::function<void(int)>& onProgress = {});
+
+}

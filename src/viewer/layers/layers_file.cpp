@@ -1,0 +1,141 @@
+#include "viewer/layers/layers_file.h"
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "foundation/storage/stored_text.h"
+#include "layers/records/layer_record.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr QByteArrayView Magic = "PIXOLANLAYERS";
+
+// The first versions that have them.
+constexpr int RecordsSince = 6400;
+constexpr int DescriptionSince = 7000;
+constexpr int ThumbnailLengthSince = 7003;
+constexpr int Layer0FlagSince = 8002;
+constexpr int JPEGThumbnailSince = 9030;
+
+[[noreturn]] void Corrupt() {
+    throw EPXException(FormatPXError(pxerStreamCorrupt));
+}
+
+int64_t BytesLeft(const TStream& stream) {
+    return stream.Size() - stream.Position();
+}
+
+TIOFileType ThumbnailType(int version) {
+    return version >= JPEGThumbnailSince ? ioJPEG : ioPNG;
+}
+
+bool WriteThumbnail(TStream& stream, int version, const TPXBitmap& picture) {
+    const int side = PXGlobalSettings().ThumbnailSize();
+    if (side < 1 || picture.Width() < 5 || picture.Height() < 5)
+        return false;
+    TPXBitmap thumbnail;
+    picture.AssignTo(thumbnail, side, side, PXGlobalSettings().DefaultResampleFilter());
+    if (ThumbnailType(version) == ioJPEG)
+        thumbnail.RemoveAlphaChannel(true);
+    return thumbnail.Write(stream, ThumbnailType(version));
+}
+
+void ReadThumbnail(TStream& stream, int version, TPXBitmap* thumbnail) {
+    if (version < ThumbnailLengthSince) {
+        TPXBitmap unwanted;
+        if (!(thumbnail ? *thumbnail : unwanted).Read(stream, ioPNG))
+            Corrupt();
+        return;
+    }
+    const int64_t length = int64_t(stream.ReadValue<int32_t>()) - 4; // it counts itself
+    if (length < 0 || length > BytesLeft(stream))
+        Corrupt();
+    if (!thumbnail) {
+        stream.Seek(length, soCurrent);
+        return;
+    }
+    TMemoryStream file(stream.ReadBytes(length));
+    if (!thumbnail->Read(file, ThumbnailType(version)))
+        thumbnail->FreeImage();
+}
+
+}
+
+void TLayersHeader::CopyTo(TIOParams& params) const {
+    params.QZN_Compression = Compression;
+    params.QZN_Description = Description;
+    params.SetLayersFileInfo(Version, LayerCount);
+    params.SetImageCount(1);
+    if (Version < DescriptionSince)
+        return;
+    params.Width = params.OriginalWidth = PictureSize.Width;
+    params.Height = params.OriginalHeight = PictureSize.Height;
+}
+
+void WriteLayersStreamHeader(TStream& stream, const TLayersHeader& header, const TPXBitmap* picture) {
+    stream.WriteBytes(Magic.toByteArray());
+    for (const int32_t value : {header.Version, header.Compression, header.LayerCount,
+                                header.PictureSize.Width, header.PictureSize.Height})
+        stream.WriteValue(value);
+    StreamWriteString(stream, header.Description);
+    stream.WriteValue<uint8_t>(header.Layer0Included);
+    TMemoryStream file;
+    const bool hasThumbnail = picture && WriteThumbnail(file, header.Version, *picture);
+    stream.WriteValue<uint8_t>(hasThumbnail);
+    if (!hasThumbnail)
+        return;
+    stream.WriteValue(int32_t(file.Size() + 4));
+    stream.WriteBytes(file.Bytes());
+}
+
+std::optional<TLayersHeader> ReadLayersStreamHeader(TStream& stream, TPXBitmap* thumbnail) {
+    TMemoryStream block(stream.ReadBytes(Magic.size() + 12));
+    if (block.ReadBytes(Magic.size()) != Magic || BytesLeft(block) < 12)
+        return {};
+    TLayersHeader header;
+    header.Version = block.ReadValue<int32_t>();
+    header.Compression = block.ReadValue<int32_t>();
+    header.LayerCount = block.ReadValue<int32_t>();
+    if (header.Version <= 0)
+        return {};
+    if (thumbnail)
+        thumbnail->FreeImage();
+    if (header.Version >= DescriptionSince) {
+        header.PictureSize = stream.ReadValue<TSize>();
+        header.Description = StreamReadString(stream);
+        if (header.Version >= Layer0FlagSince)
+            header.Layer0Included = stream.ReadValue<uint8_t>() != 0;
+        if (stream.ReadValue<uint8_t>() != 0)
+            ReadThumbnail(stream, header.Version, thumbnail);
+    }
+    return header;
+}
+
+std::vector<std::unique_ptr<TPXLayer>> ReadLayerRecords(TStream& stream, const TLayersHeader& header,
+                                                        TPXLayerHost* owner,
+                                                        const std::function<void(int)>& onProgress) {
+    if (header.LayerCount < 0 || header.LayerCount > BytesLeft(stream))
+        Corrupt();
+    std::vector<std::unique_ptr<TPXLayer>> layers;
+    for (int i = 0; i < header.LayerCount; ++i) {
+        if (onProgress)
+            onProgress(int((i + 1) * int64_t(100) / (header.LayerCount + int64_t(1))));
+        const int64_t start = stream.Position();
+        if (header.Version >= RecordsSince) {
+            layers.push_back(CreateLayer(TPXLayerKind(ReadLayerHeader(stream, true).Kind), owner));
+            layers.back()->LoadFromStream(stream);
+        } else {
+            auto layer = std::make_unique<TPXImageLayer>(owner);
+            layer->LoadFromStreamLegacy(stream, header.Version, header.Compression);
+            layers.push_back(std::move(layer));
+        }
+        if (stream.Position() <= start)
+            Corrupt();
+    }
+    return layers;
+}
+
+}

@@ -1,0 +1,242 @@
+// Boxes and grips around layers: where they are, what lies under the mouse, and how they are drawn.
+#include <algorithm>
+
+#include "bitmap/pxgdiplus.h"
+#include "foundation/geometry/geometry.h"
+#include "viewer/input/interaction_rules.h"
+#include "viewer/input/layer_mouse.h"
+#include "viewer/layers/plain_text_editor.h"
+#include "viewer/painting/grips.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr size_t CenterGrip = pxRotationCenter - pxTopLeft;
+constexpr size_t RotateGrip = pxRotate - pxTopLeft;
+constexpr TRect NoGrip{-1, 0, -1, 0};
+// In grip sizes, from the layer's edge to the grip that turns it.
+constexpr int RotateGripDistance = 6;
+
+TPoint CenterOf(const TRect& rect) {
+    return {rect.Left + rect.Width() / 2, rect.Top + rect.Height() / 2};
+}
+
+const std::array<TPoint, 4>& TurnedCorners(TPXLayer& layer) {
+    return static_cast<TPXImageLayer&>(layer).RotatedClientAreaPts();
+}
+
+}
+
+void TPixolanView::SetLayersBoxStyle(TPenStyle style, TPenMode mode, int width, TColor color) {
+    fLayerBoxPen.SetStyle(style);
+    fLayerBoxPen.SetMode(mode);
+    fLayerBoxPen.SetWidth(width);
+    fLayerBoxPen.SetColor(color);
+    RenderAgain();
+}
+
+void TPixolanView::SetLayersGripStyle(const TPXGripStyle& style) {
+    fLayersGripStyle = style;
+    RenderAgain();
+}
+
+// Where they are
+
+TPixolanView::TGripRects TPixolanView::GetLayerGripRects(int index) {
+    TPXLayer& layer = GetLayer(index);
+    const int size = fLayersGripStyle.Size;
+    const double down = layer.GetRotationForInteraction(fLayerMouse->RotatesAlternate) - 90;
+    TRect box = layer.ClientAreaBox();
+    const TPoint center{box.Left + RoundCoordinate(box.Width() * layer.RotateCenterX()),
+                        box.Top + RoundCoordinate(box.Height() * layer.RotateCenterY())};
+    if (index == fTextEditingLayer && fTextEditor && fTextEditor->isVisible()) {
+        const QRect editor = fTextEditor->geometry();
+        const TPoint first = ToClient(editor.topLeft()), last = ToClient(editor.bottomRight() + QPoint(1, 1));
+        box = {first.X, first.Y, last.X, last.Y};
+    }
+    const bool turned = layer.IsRotatedImageLayer();
+    const std::array<TPoint, 8> points = turned ? GripPoints(TurnedCorners(layer)) : GripPoints(box);
+    TGripRects rects;
+    for (size_t i = 0; i < points.size(); ++i)
+        rects[i] = GripRect(points[i], size);
+    rects[CenterGrip] = GripRect(center, size);
+    rects[RotateGrip] = NoGrip;
+    if (layer.Width() > 9 && layer.Height() > 9 && fLayerOptions.Has(loShowRotationGrip)) {
+        const TPoint foot = turned ? points[pxBottomSide - pxTopLeft] : RectEdgePointAtAngle(box, down);
+        rects[RotateGrip] = GripRect(PointAtAngle(foot, RotateGripDistance * size, down), size);
+    }
+    return rects;
+}
+
+// Under the mouse
+
+TPXGrip TPixolanView::GripOfLayerAt(int layer, int x, int y) {
+    const TGripRects rects = GetLayerGripRects(layer);
+    const size_t hit = size_t(
+        std::find_if(rects.begin(), rects.end(),
+                     [&](const TRect& rect) { return rect != NoGrip && PointInRectIncl(x, y, rect); }) -
+        rects.begin());
+    const bool turns = fMouseInteractLayers.Has(mlRotateLayers);
+    if (hit == rects.size() || (hit == RotateGrip && !turns) ||
+        (hit == CenterGrip && (!turns || fMouseInteractLayers.Has(mlMoveLayers))))
+        return pxNone;
+    return TPXGrip(pxTopLeft + hit);
+}
+
+TPXGrip TPixolanView::GetCurrentLayerGripAt(int x, int y) {
+    return CurrentLayer() ? GripOfLayerAt(fLayersCurrent, x, y) : pxNone;
+}
+
+TPXGrip TPixolanView::GetCurrentLayerSideAt(int x, int y) {
+    if (!CurrentLayer())
+        return pxNone;
+    const TGripRects rects = GetLayerGripRects(fLayersCurrent);
+    const auto corner = [&](TPXGrip grip) { return CenterOf(rects[grip - pxTopLeft]); };
+    constexpr std::array<TPXGrip, 3> Sides[] = {{pxTopSide, pxTopLeft, pxTopRight},
+                                                {pxRightSide, pxTopRight, pxBottomRight},
+                                                {pxLeftSide, pxTopLeft, pxBottomLeft},
+                                                {pxBottomSide, pxBottomLeft, pxBottomRight}};
+    for (const auto& [side, from, to] : Sides)
+        if (PointToSegmentDistance({x, y}, corner(from), corner(to)) <= fLayersGripStyle.Size)
+            return side;
+    return pxNone;
+}
+
+TPixolanView::TFoundGrip TPixolanView::FindGripOfAnySelLayer(int x, int y, bool inclPointLayers) {
+    if (!CurrentLayer() || (!inclPointLayers && CurrentLayer()->SupportsFeature(pxlfPointEditing)))
+        return {};
+    std::vector<int> layers = LayersOf(pxliSelected);
+    std::stable_partition(layers.begin(), layers.end(),
+                          [this](int index) { return index == fLayersCurrent; });
+    for (const int index : layers)
+        if (const TPXGrip grip = LayerAt(index).Locked() ? pxNone : GripOfLayerAt(index, x, y);
+            grip != pxNone)
+            return {grip, index};
+    return {};
+}
+
+TPixolanView::TNearestGrip TPixolanView::NearestLayerGrip(int layer, int x, int y) {
+    TNearestGrip nearest;
+    if (layer < 0)
+        return nearest;
+    const TGripRects rects = GetLayerGripRects(layer);
+    for (size_t i = 0; i < CenterGrip; ++i)
+        if (const double distance = PointDistance({x, y}, CenterOf(rects[i])); distance < nearest.Distance)
+            nearest = {TPXGrip(pxTopLeft + i), distance};
+    return nearest;
+}
+
+// Drawing
+
+void TPixolanView::PaintLayerGadgets(TPXBitmap& dest) {
+    const TPXMouseInteractLayers mode = fMouseInteractLayers;
+    const bool handled = !(mode * LayerHandling).IsEmpty();
+    // The handlers that draw may change the stack.
+    for (int i = 0; i < LayersCount(); ++i) {
+        const bool selected = LayerAt(i).Selected();
+        if (!LayerAt(i).VisibleBox())
+            continue;
+        const bool hasGrips =
+            selected && !LayerAt(i).Locked() &&
+            !(mode.Has(mlEditLayerPoints) && CurrentLayer()->SupportsFeature(pxlfPointEditing));
+        if (fLayersDrawBox || (selected && (handled || fInteractionList.NeedLayerBox(i))) ||
+            (fLayerEditingMode && !handled && (selected || i == fLayersCurrent)))
+            DrawLayerBox(dest.Canvas(), i);
+        if (hasGrips && mode.Has(mlRotateLayers) && IsLayerIndex(i))
+            DrawLayerRotateGrip(dest, i);
+        if (hasGrips && mode.Has(mlResizeLayers) && IsLayerIndex(i))
+            DrawLayerSizeGrips(dest, i);
+        if (selected && mode.Has(mlRotateLayers) && !mode.Has(mlMoveLayers) && IsLayerIndex(i) &&
+            CurrentLayer()->SupportsFeature(pxlfMoveRotationCenter))
+            DrawGripOnCanvas(dest.Canvas(), GetLayerGripRects(i)[CenterGrip], fLayersGripStyle, true);
+    }
+}
+
+void TPixolanView::DrawLayerBox(TCanvas& canvas, int index) {
+    if (OnDrawLayerBox) {
+        Fire(OnDrawLayerBox, *this, canvas, index);
+        return;
+    }
+    TPXLayer& layer = LayerAt(index);
+    const TRect box = layer.ClientAreaBox();
+    // Two inverting boxes in one place would cancel each other.
+    if (layer.IsMask() && index > 0 && LayerAt(index - 1).Selected() &&
+        LayerAt(index - 1).ClientAreaBox() == box)
+        return;
+    canvas.Pen() = fLayerBoxPen;
+    canvas.Brush().SetStyle(bsClear);
+    if (layer.IsRotatedImageLayer())
+        canvas.Polygon(TurnedCorners(layer));
+    else
+        canvas.Rectangle(box);
+    canvas.Pen() = {};
+    canvas.Brush().SetStyle(bsSolid);
+}
+
+void TPixolanView::DrawLayerSizeGrips(TPXBitmap& dest, int layer) {
+    const TGripRects rects = GetLayerGripRects(layer);
+    for (size_t i = 0; i <= CenterGrip; ++i)
+        if (OnDrawLayerGrip)
+            Fire(OnDrawLayerGrip, *this, dest, layer, int(i), rects[i]);
+        else if (i != CenterGrip)
+            DrawGripOnCanvas(dest.Canvas(), rects[i], fLayersGripStyle, false);
+}
+
+void TPixolanView::DrawLayerRotateGrip(TPXBitmap& dest, int layer) {
+    const TRect grip = GetLayerGripRects(layer)[RotateGrip];
+    if (grip == NoGrip)
+        return;
+    if (OnDrawLayerGrip) {
+        Fire(OnDrawLayerGrip, *this, dest, layer, int(RotateGrip), grip);
+        return;
+    }
+    const TPoint from = CenterOf(grip);
+    const TPoint to =
+        PointAtAngle(from, RotateGripDistance * fLayersGripStyle.Size,
+                     LayerAt(layer).GetRotationForInteraction(fLayerMouse->RotatesAlternate) - 270);
+    TCanvas& canvas = dest.Canvas();
+    canvas.Pen() = fLayerBoxPen;
+    canvas.MoveTo(from.X, from.Y);
+    canvas.LineTo(to.X, to.Y);
+    canvas.Pen() = {};
+    DrawGripOnCanvas(canvas, grip, fLayersGripStyle, true);
+}
+
+void TPixolanView::DrawLayerPoints(TCanvas& canvas, int index) {
+    TPXLayer& layer = GetLayer(index);
+    if (layer.Locked() || !layer.SupportsFeature(pxlfPointEditing))
+        return;
+    TPXCanvas smooth(canvas);
+    for (int i = 0; i < layer.DrawnPointCount(); ++i)
+        DrawGrip(smooth, GripRect(layer.GetDrawnPoints(i), PointGripSize()), fLayersGripStyle, false);
+}
+
+void TPixolanView::DimOutsideLayer(TPXBitmap& dest, int layer) {
+    const TRect box = LayerAt(layer).UpdateClientAreaBox(false);
+    for (int y = 0; y < dest.Height(); ++y)
+        for (int x = y % 2; x < dest.Width(); x += 2)
+            if (!PointInRectIncl(x, y, box))
+                dest.Row<TRGB>(y)[x] = {97, 97, 97};
+}
+
+// On the layers that go with the current one.
+void TPixolanView::PaintGroupMarker(TPXBitmap& dest, int index) {
+    constexpr auto Marker = TPXShape(118);
+    TPXLayer& layer = LayerAt(index);
+    const TRect box = layer.UpdateClientAreaBox(false);
+    if (layer.GroupIndex() == 0 || layer.GroupIndex() != CurrentLayer()->GroupIndex() || box.Right < 171 ||
+        box.Bottom < 171)
+        return;
+    const int size = RoundCoordinate(fZoomD100X * 24);
+    TPXCanvas canvas(dest.Canvas());
+    canvas.Pen().SetColor(clBlack);
+    canvas.Pen().SetWidth(float(RoundCoordinate(fZoomD100X * 2)));
+    canvas.Pen().SetTransparency(128);
+    canvas.Brush().SetColor(clWhite);
+    canvas.Brush().SetTransparency(128);
+    canvas.DrawShape(Bounds(box.Left + 10, box.Top + 10, size, size), Marker);
+}
+
+}

@@ -1,0 +1,120 @@
+// Turning layers into pictures or polygons, and making their size, border and rotation permanent.
+#include <cmath>
+
+#include "foundation/geometry/curves.h"
+#include "foundation/pxwords.h"
+#include "layers/kinds/polyline_layer.h"
+#include "processing/pixolanproc.h"
+#include "viewer/layers/flattening.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// A line or an angle becomes a filled figure as thick as its stroke was.
+void MakePolygon(TPXPolylineLayer& layer) {
+    const TPXDPointArray p = layer.GetPoints(pxpbBitmap);
+    const auto normal = [&](size_t from) {
+        const TDPoint along = UnitVectorBetween(p[from], p[from + 1]);
+        return DScale({-along.Y, along.X}, layer.BorderWidth());
+    };
+    if (p.size() == 2)
+        layer.SetPointsD(std::array{p[0], p[1], DAdd(p[1], normal(0)), DAdd(p[0], normal(0))}, pxpbBitmap);
+    else if (p.size() == 3)
+        layer.SetPointsD(std::array{p[0], DAdd(p[0], normal(0)), DAdd(p[1], normal(0)), p[1], p[2],
+                                    DSub(p[2], normal(1)), DSub(p[1], normal(1)), p[1]},
+                         pxpbBitmap);
+    else
+        return;
+    layer.SetBorderWidth(1);
+    layer.SetFillColor(layer.BorderColor());
+    layer.SetPolylineClosed(true);
+}
+
+// Null for a layer that stays.
+std::unique_ptr<TPXLayer> Converted(TPXLayer& layer, const TPixolanView::TLayerConversion& how) {
+    if (layer.Kind() == pxlkImage || layer.Kind() == how.DestType)
+        return nullptr;
+    if (how.DestType == pxlkPolyline) {
+        auto polyline = std::make_unique<TPXPolylineLayer>(layer.Owner(), layer);
+        if (how.MakePolygons && (layer.Kind() == pxlkLine || layer.Kind() == pxlkAngle))
+            MakePolygon(*polyline);
+        return polyline;
+    }
+    auto image = std::make_unique<TPXImageLayer>(layer.Owner(), layer, how.QualityFactor, how.CropAlpha);
+    if (!how.SmoothEdges)
+        image->SetApplySmoothing(clNone);
+    return image;
+}
+
+}
+
+void TPixolanView::LayersConvertLayersEx(int layer, const TLayerConversion& how) {
+    if (layer == 0 || LayersOf(layer).empty() || (how.DestType != pxlkImage && how.DestType != pxlkPolyline))
+        return;
+    LayersCancelEditor(true);
+    if (how.DoSaveUndo)
+        Proc().SaveUndo(LookupMsgWord(how.DestType == pxlkPolyline ? PXMsg_ConvertToPolylineLayer
+                                                                   : PXMsg_ConvertToImageLayer),
+                        pxuObjectsAndLayers, true, pxopConvertLayers);
+    const TControlScope lock = LockedUpdate();
+    TLayers gone;
+    const TControlScope current = AtEnd([this] { StackChanged(fLayersCurrent, true); });
+    ChangeLayers(layer, [&](int index, TPXLayer& each) {
+        if (std::unique_ptr<TPXLayer> converted = Converted(each, how)) {
+            gone.push_back(std::exchange(fLayers[size_t(index)], std::move(converted)));
+        } else if (how.DestType == pxlkImage && how.ConvertImages) {
+            LayersFixRotations(index);
+            if (each.Opacity() < 1)
+                each.Bitmap()->AlphaFill(uint8_t(RoundCoordinate(each.Opacity() * 255)), true);
+            each.SetOpacity(1);
+            each.InvalidateCache();
+        }
+        return true;
+    });
+    LayersWillChange();
+}
+
+void TPixolanView::LayersConvertToImageLayers(int layer, double qualityFactor, bool cropAlpha,
+                                              bool convertImages) {
+    LayersConvertLayersEx(layer, {pxlkImage, qualityFactor, cropAlpha, convertImages,
+                                  WantsLayersUndo(loAutoUndoChangesByCode)});
+}
+
+void TPixolanView::ConvertLayer(int index, TPXLayerKind kind, double qualityFactor, bool cropAlpha,
+                                bool makePolygon) {
+    if (index < 0) // not in the stack; below 0 the numbers stand for several layers
+        return;
+    LayersConvertLayersEx(index, {.DestType = kind,
+                                  .QualityFactor = qualityFactor,
+                                  .CropAlpha = cropAlpha,
+                                  .ConvertImages = kind == pxlkImage,
+                                  .DoSaveUndo = WantsLayersUndo(loAutoUndoChangesByCode),
+                                  .MakePolygons = makePolygon});
+}
+
+void TPixolanView::LayersFixSizes(int layer) {
+    ChangeLayers(layer, [this](int, TPXLayer& each) {
+        return each.Kind() == pxlkImage && FixLayerSize(static_cast<TPXImageLayer&>(each), MergeSettings());
+    });
+}
+
+void TPixolanView::LayersFixBorders(int layer) {
+    ChangeLayers(layer, [](int, TPXLayer& each) {
+        return each.Kind() == pxlkImage && FixLayerBorders(static_cast<TPXImageLayer&>(each));
+    });
+}
+
+void TPixolanView::LayersFixRotations(int layer) {
+    ChangeLayers(layer, [this](int index, TPXLayer& each) {
+        if (each.Kind() == pxlkImage)
+            return FixLayerRotation(static_cast<TPXImageLayer&>(each), MergeSettings(), index > 0);
+        if (each.Kind() != pxlkPolyline || each.Rotate() == 0)
+            return false;
+        static_cast<TPXPolylineLayer&>(each).FixRotation();
+        return true;
+    });
+}
+
+}

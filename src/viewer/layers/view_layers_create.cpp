@@ -1,0 +1,163 @@
+// Layers that are made of what is there: the selection, an area of one colour, a file, a text, transparency.
+#include <cmath>
+
+#include "bitmap/mask/mask.h"
+#include "foundation/geometry/geometry.h"
+#include "layers/kinds/polyline_layer.h"
+#include "processing/analysis/regions.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+// Where a point of the current layer's own bitmap lies in the picture.
+TDPoint TPixolanView::CurrentLayerToPicture(TDPoint point) {
+    const TPXLayer& layer = *CurrentLayer();
+    return {layer.PosX() + point.X * layer.Width() / std::max(layer.OriginalWidth(), 1),
+            layer.PosY() + point.Y * layer.Height() / std::max(layer.OriginalHeight(), 1)};
+}
+
+int TPixolanView::LayersCreateFromSelection(int index) {
+    const TControlScope lock = LockedUpdate();
+    auto bitmap = std::make_unique<TPXBitmap>();
+    TDPoint corner(0, 0);
+    if (fSelected) {
+        CopySelectionToBitmap(*bitmap, !fEnableAlphaChannel);
+        corner = {double(SelX1()), double(SelY1())};
+    } else {
+        WaitForImageReady();
+        bitmap->AssignEx(*CurrentLayer()->Bitmap(), false);
+    }
+    const TDPoint first = CurrentLayerToPicture(corner);
+    const TDPoint last = CurrentLayerToPicture({corner.X + bitmap->Width(), corner.Y + bitmap->Height()});
+    const bool resized = !CurrentLayer()->IsOriginalSize();
+    const int width = resized ? RoundCoordinate(last.X - first.X) : -1;
+    const int height = resized ? RoundCoordinate(last.Y - first.Y) : -1;
+    Deselect();
+    return InsertLayerAndTell(index, loAutoUndoChangesByCode,
+                              {pxlkImage, 0, 0, width, height, bitmap.release(), false},
+                              [&](TPXLayer& layer) {
+                                  layer.SetPosX(RoundCoordinate(first.X));
+                                  layer.SetPosY(RoundCoordinate(first.Y));
+                              });
+}
+
+int TPixolanView::InsertOutlineLayer(int position, std::span<const TDPoint> outline, bool closed) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkPolyline, 0, 0}, [&](TPXLayer& layer) {
+        auto& polyline = static_cast<TPXPolylineLayer&>(layer);
+        polyline.SetPointsD(outline, pxpbBitmap);
+        polyline.SetPolylineClosed(closed);
+    });
+}
+
+int TPixolanView::LayersCreatePolylineFromSelection(int index, bool closePolygon) {
+    constexpr int Fineness = 4;
+    PrepareSelecting();
+    std::vector<TPXDPointArray> outlines;
+    if (!fSelectionMask->IsEmpty())
+        for (const std::vector<TPoint>& traced :
+             TraceMaskOutlines(*fSelectionMask, fSelectionMask->Box(), Fineness)) {
+            const TRect box = GetPointsBounds(traced);
+            if (traced.size() < 2 || (box.Width() < 3 && box.Height() < 3))
+                continue;
+            outlines.emplace_back();
+            for (const TPoint point : traced)
+                outlines.back().push_back(CurrentLayerToPicture(point));
+        }
+    const TControlScope lock = LockedUpdate();
+    Deselect();
+    int last = -1;
+    for (const TPXDPointArray& outline : outlines)
+        last = InsertOutlineLayer(index < 0 || last < 0 ? index : last + 1, outline, closePolygon);
+    return last;
+}
+
+int TPixolanView::LayersCreateFromEdge(int x, int y, int tolerance, bool maxFilter, int index,
+                                       bool checkAlpha) {
+    const TPoint seed = ToSelectionPoint(x, y);
+    if (!PrepareSelecting() || !TRect{0, 0, fPXBitmap->Width(), fPXBitmap->Height()}.Contains(seed))
+        return -1;
+    TPXDPointArray outline;
+    for (const TPoint point : MagicWandOutline(*fPXBitmap, {seed, tolerance, 1, maxFilter, checkAlpha}))
+        outline.push_back(CurrentLayerToPicture(point));
+    return outline.size() < 2 ? -1 : InsertOutlineLayer(index, outline, true);
+}
+
+int TPixolanView::LayersCreateFromClipboard() {
+    return Proc().PasteLayersFromClipboard();
+}
+
+int TPixolanView::LayersCreateFromFile(const QString& fileName, int index) {
+    const QString chosen = fileName.isEmpty() ? ChooseImageFile() : fileName;
+    try {
+        return chosen.isEmpty() ? -1 : LayersInsert(index, chosen);
+    } catch (const EPlatformError&) {
+        return -1;
+    }
+}
+
+int TPixolanView::LayersCreateFromText(const TTextPicture& text) {
+    TFont font;
+    font.SetName(text.FontName);
+    font.SetSize(text.FontSize);
+    font.SetStyle(text.Style);
+    // Black on white gives the letters' coverage, whatever their colour and angle.
+    font.SetColor(clBlack);
+    TPXBitmap coverage(1, 1, clWhite);
+    TPixolanProc writer(coverage);
+    writer.SetBackground(clWhite);
+    writer.TextOut(0, 0, text.Text, font, text.Angle, text.Angle == 0, true);
+    coverage.Negative();
+    coverage.SetPixelFormat(px8g);
+
+    auto bitmap =
+        std::make_unique<TPXBitmap>(coverage.Width(), coverage.Height(), ColorToRGB(text.FontColor));
+    bitmap->AlphaChannel()->AssignImage(std::as_const(coverage));
+    bitmap->AlphaChannel()->SyncFull();
+    TPixolanProc proc(*bitmap);
+    if (text.AddShadow)
+        proc.AddSoftShadow(text.BlurRadius, text.ShadowOffset, text.ShadowOffset, true, clBlack, 100, 128);
+    proc.CropTransparentBorder();
+    return LayersAdd(*bitmap);
+}
+
+int TPixolanView::LayersCreateFromAlpha() {
+    CheckImageLayer();
+    TPXBitmap alpha;
+    alpha.AssignImage(std::as_const(*fPXBitmap->AlphaChannel()));
+    return LayersAdd(alpha);
+}
+
+void TPixolanView::LayersCopyToAlpha(int destLayer) {
+    CheckImageLayer();
+    TPXLayer& layer = GetLayer(destLayer);
+    if (layer.Kind() != pxlkImage)
+        throw EPXException(FormatPXError(pxerImageLayersOnly));
+    TPXBitmap grey;
+    grey.AssignImage(std::as_const(*fPXBitmap));
+    grey.SetPixelFormat(px8g);
+    grey.Resize(layer.OriginalWidth(), layer.OriginalHeight());
+    TPXBitmap& alpha = *layer.Bitmap()->AlphaChannel();
+    alpha.AssignImage(std::as_const(grey));
+    alpha.SyncFull();
+    layer.InvalidateCache();
+    Update();
+}
+
+// Somebody else's bitmap
+
+void TPixolanView::SetExternalBitmap(TPXBitmap* bitmap) {
+    WaitForImageReady();
+    if (!fPXBitmapValid)
+        SetLayersCurrent(0);
+    if (fPXBitmap->Owner() == this)
+        fPXBitmap->SetOwner(nullptr);
+    auto& layer = static_cast<TPXImageLayer&>(*CurrentLayer());
+    if (bitmap)
+        layer.BorrowBitmap(*bitmap);
+    else
+        layer.ReplaceBitmap(std::make_unique<TPXBitmap>(1, 1, px24RGB));
+    Update();
+}
+
+}

@@ -1,0 +1,164 @@
+// The whole stack to a layers file and back, and the layers of other files.
+#include <algorithm>
+
+#include <QSet>
+
+#include "foundation/pxsettings.h"
+#include "io/formats/detection.h"
+#include "io/pixolanio.h"
+#include "params/io_params.h"
+#include "platform/files/files.h"
+#include "platform/not_built.h"
+#include "viewer/layers/layers_file.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr TIOFileType DXFFile = 9001;
+
+}
+
+// Saving
+
+void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bool selectedOnly,
+                                      bool excludeLayer0, bool excludeImageLayers, bool saveThumbnail,
+                                      const TPXProgressEvent& progress, int version) {
+    WaitForImageReady();
+    if (progress)
+        Fire(progress, &IO(), 0);
+    std::vector<int> saved = LayersOf(selectedOnly ? pxliSelected : pxliAll);
+    std::erase_if(saved, [&](int index) {
+        return (index == 0 && excludeLayer0) || (excludeImageLayers && LayerAt(index).Kind() == pxlkImage);
+    });
+    TLayersHeader header{.Compression = compressionFormat,
+                         .LayerCount = int(saved.size()),
+                         .PictureSize = {MaxLayerWidth(), MaxLayerHeight()},
+                         .Description = fPixolanIO ? fPixolanIO->Params().QZN_Description : QString(),
+                         .Layer0Included = !excludeLayer0};
+    header.SetWrittenVersion(version);
+    std::unique_ptr<TPXBitmap> picture;
+    if (const int side = PXGlobalSettings().ThumbnailSize(); saveThumbnail && side >= 1) {
+        picture = std::make_unique<TPXBitmap>();
+        if (excludeLayer0 && saved.size() == 1)
+            LayerAt(saved.front()).CopyToBitmap(picture, side, side, true, true);
+        else
+            LayersSaveMergedTo(*picture, side < 1000);
+    }
+    WriteLayersStreamHeader(stream, header, picture.get());
+    for (size_t i = 0; i < saved.size(); ++i) {
+        if (progress)
+            Fire(progress, &IO(), int((i + 1) * 100 / (saved.size() + 1)));
+        GetLayer(saved[i]).SaveToStream(stream, false, header.Compression, header.Version);
+    }
+}
+
+void TPixolanView::LayersSaveToFile(const QString& fileName, int compressionFormat) {
+    TFileReplacement file(fileName);
+    LayersSaveToStream(file.Stream(), compressionFormat, false, false, false, false, {});
+    file.Commit();
+}
+
+// Loading. The view changes only when the last layer has been read.
+
+bool TPixolanView::LayersLoadFromStream(TStream& stream, bool append, const TPXProgressEvent& progress) {
+    WaitForImageReady();
+    const auto report = [&](int percent) {
+        if (progress)
+            Fire(progress, &IO(), percent);
+    };
+    report(0);
+    const std::optional<TLayersHeader> header = ReadLayersStreamHeader(stream);
+    if (!header)
+        return false;
+    const TControlScope lock = LockedUpdate();
+    TLayers layers;
+    {
+        const TControlScope unchanged = Temporarily(fPendingLayersChange, false);
+        layers = ReadLayerRecords(stream, *header, this, report);
+    }
+    if (fPixolanIO) {
+        TLayersHeader known = *header;
+        if (known.PictureSize == TSize{} && !layers.empty())
+            known.PictureSize = {layers.front()->Width(), layers.front()->Height()};
+        known.CopyTo(fPixolanIO->Params());
+    }
+    TakeLoadedLayers(std::move(layers), append, header->Layer0Included);
+    return true;
+}
+
+bool TPixolanView::LayersLoadFromFile(const QString& fileName, bool append) {
+    TFileStream file(fileName, fmOpenRead);
+    return LayersLoadFromStream(file, append);
+}
+
+void TPixolanView::TakeLoadedLayers(TLayers layers, bool append, bool withBackground) {
+    if (layers.empty())
+        return;
+    LayersCancelEditor(append);
+    std::vector<int> going = append ? std::vector<int>() : LayersOf(pxliAll);
+    if (!withBackground || layers.front()->Kind() != pxlkImage || layers.front()->IsMask())
+        std::erase(going, 0);
+    // Undo finds layers by their identity, which one that comes a second time must not share.
+    QSet<QUuid> known;
+    for (size_t i = 0; append && i < fLayers.size(); ++i)
+        known << fLayers[i]->Guid();
+    const TLayers gone = TakeLayers(going);
+    for (std::unique_ptr<TPXLayer>& layer : layers) {
+        if (known.contains(layer->Guid()))
+            layer->SetGuid(QUuid::createUuid());
+        fLayers.push_back(std::move(layer));
+    }
+    LayersWillChange();
+    StackChanged(append ? LayersCount() - 1 : 0, true);
+}
+
+// Importing
+
+int TPixolanView::LayersImport(const QString& fileName, bool append, int pdfPage) {
+    TIOFileType format = GetBuiltinFileTypeByExtension(fileName, 0);
+    if (format == 0 && fileName.endsWith(QLatin1String(".dxf"), Qt::CaseInsensitive))
+        format = DXFFile;
+    TFileStream file(fileName, fmOpenRead);
+    return LayersImport(file, format, append, pdfPage);
+}
+
+int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append, int) {
+    WaitForImageReady();
+    if (format == 0)
+        format = DetectStreamFormat(stream);
+    const TControlScope lock = LockedUpdate();
+    const int kept = append ? LayersCount() : 0;
+    switch (format) {
+    case 0:
+        return -1;
+    case ioPDF:
+        NotBuilt("TPixolanView::LayersImport");
+    case ioPXV:
+    case ioALL:
+    case DXFFile:
+        throw EPXException(FormatPXError(pxerVectUnavailable));
+    case ioPXN:
+        return LayersLoadFromStream(stream, append) ? LayersCount() - kept : -1;
+    case ioPSD: {
+        const TControlScope loadLayers = Temporarily(IO().Params().PSD_LoadLayers, true);
+        const TControlScope replaceLayers = Temporarily(IO().Params().PSD_ReplaceLayers, !append);
+        return IO().LoadFromStream(stream, ioPSD) ? LayersCount() - kept : -1;
+    }
+    default:
+        break;
+    }
+    TPXBitmap picture;
+    if (!picture.Read(stream, format))
+        return -1;
+    if (append) {
+        LayersAdd(picture);
+    } else {
+        LayersClear(true);
+        Assign(picture);
+    }
+    return 1;
+}
+
+}

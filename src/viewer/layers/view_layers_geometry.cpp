@@ -1,0 +1,216 @@
+// Moving, turning, sizing and aligning many layers at once.
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/geometry/rectangles.h"
+#include "foundation/pxwords.h"
+#include "io/pixolanio.h"
+#include "params/io_params.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TSpan {
+    int First;
+    int Size;
+    // Its beginning, middle or end for 0, 1 or 2 halves.
+    int At(int halves) const { return First + Size * halves / 2; }
+};
+
+TSpan SpanOf(const TRect& rect, bool vertical) {
+    return vertical ? TSpan{rect.Top, rect.Height()} : TSpan{rect.Left, rect.Width()};
+}
+
+}
+
+// After the owner has had a say. Null when the handler has taken the layer away.
+TPXLayer* TPixolanView::SetLayerBounds(int index, TPXLayerEvent event, double x, double y, double width,
+                                       double height) {
+    Fire(OnLayerMoveSize, *this, index, event, x, y, width, height);
+    if (!IsLayerIndex(index))
+        return nullptr;
+    TPXLayer& layer = LayerAt(index);
+    // A picture that is only moved goes on following the size of its bitmap.
+    if (width != layer.WidthD() || height != layer.HeightD())
+        layer.SetBounds(layer.PosXD(), layer.PosYD(), width, height);
+    x >= TPXLayer::AlignNear ? layer.SetPosX(int(std::min<double>(x, INT32_MAX))) : layer.SetPosXD(x);
+    y >= TPXLayer::AlignNear ? layer.SetPosY(int(std::min<double>(y, INT32_MAX))) : layer.SetPosYD(y);
+    return &layer;
+}
+
+void TPixolanView::LayersRepositionAll(int moveX, int moveY, bool selectedOnly, bool sizing,
+                                       bool keepRelativePos) {
+    const TRect all = RectangleToRect(LayersRect(selectedOnly, true));
+    const auto resolved = [&](int move, bool vertical) {
+        if (move < TPXLayer::AlignNear || (!sizing && !keepRelativePos))
+            return move;
+        const int halves = move - TPXLayer::AlignNear;
+        if (sizing || halves > 2)
+            return 0;
+        return SpanOf(LayerAt(0).LayerRect(), vertical).At(halves) - SpanOf(all, vertical).At(halves);
+    };
+    moveX = resolved(moveX, false);
+    moveY = resolved(moveY, true);
+    if (moveX == 0 && moveY == 0)
+        return;
+    const auto moved = [](double position, int move) {
+        return move >= TPXLayer::AlignNear ? move : position + move;
+    };
+    ChangeUnlockedLayers(selectedOnly, [&](int index, TPXLayer& layer) {
+        if (sizing)
+            SetLayerBounds(index, pxlResizing, layer.PosXD(), layer.PosYD(),
+                           std::max(layer.WidthD() + moveX, 1.0), std::max(layer.HeightD() + moveY, 1.0));
+        else
+            SetLayerBounds(index, pxlMoving, moved(layer.PosXD(), moveX), moved(layer.PosYD(), moveY),
+                           layer.WidthD(), layer.HeightD());
+    });
+}
+
+void TPixolanView::LayersRotateAll(double degrees, bool selectedOnly, bool fixRotations) {
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_RotateLayers, fixRotations ? pxuObjectsAndLayers : pxuLayer,
+                   pxopRotateLayers);
+    const TControlScope lock = LockedUpdate();
+    ChangeUnlockedLayers(selectedOnly,
+                         [&](int, TPXLayer& layer) { layer.SetRotate(layer.Rotate() + degrees); });
+    if (fixRotations)
+        LayersFixRotations(selectedOnly ? pxliSelected : pxliAll);
+}
+
+void TPixolanView::LayersSizeAll(double horizontal, double vertical, bool selectedOnly, bool fixSizes,
+                                 bool scalePosition) {
+    const auto scaled = [&](double position, double size, double factor) {
+        const double newSize = std::max(size * factor, 1.0);
+        if (size > 1 && newSize > 1)
+            position = scalePosition ? std::nearbyint(position * factor) : position + (size - newSize) / 2;
+        return std::pair{position, newSize};
+    };
+    const TControlScope lock = LockedUpdate();
+    ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) {
+        const auto [x, width] = scaled(layer.PosXD(), layer.WidthD(), horizontal);
+        const auto [y, height] = scaled(layer.PosYD(), layer.HeightD(), vertical);
+        layer.SetBounds(x, y, width, height);
+    });
+    if (fixSizes)
+        LayersFixSizes(selectedOnly ? pxliSelected : pxliAll);
+    ImageChange(3);
+}
+
+void TPixolanView::LayersAlign(TPXAlignLayers alignment, int layer) {
+    const bool matches = alignment >= ilaMatchWidth;
+    const bool hasBackground = LayerAt(0).Width() >= 2 || LayerAt(0).Height() >= 2;
+    const bool toBackground = alignment < ilaAlignLeftEdges && hasBackground;
+    const size_t asked = LayersOf(layer).size() - (layer == pxliAll);
+    if (asked < (toBackground || matches ? 1u : 2u) || layer == 0)
+        return;
+    SaveLayersUndo(loAutoUndoChangesByCode, matches ? PXMsg_ResizeLayers : PXMsg_MoveLayers, pxuLayer,
+                   matches ? pxopResizeLayers : pxopMoveLayers);
+    std::vector<int> targets = LayersOf(layer);
+    std::erase(targets, 0);
+    if (targets.empty())
+        return;
+
+    // The two sets of six alignments have one order. "Horizontal centres" lie on a horizontal line.
+    constexpr std::pair<bool, int> Edges[] = {{false, 0}, {false, 2}, {true, 0},
+                                              {true, 2},  {true, 1},  {false, 1}};
+    const auto [vertical, halves] =
+        matches ? std::pair{alignment == ilaMatchHeight, 0} : Edges[alignment % 6];
+    const auto measure = [&, vertical = vertical, halves = halves](int index) {
+        const TSpan span = SpanOf(LayerAt(index).LayerRect(), vertical);
+        return matches ? span.Size : span.At(halves);
+    };
+    int wanted = measure(toBackground ? 0 : targets.front());
+    for (const int index : targets)
+        if (!toBackground && halves != 1)
+            wanted =
+                matches || halves == 2 ? std::max(wanted, measure(index)) : std::min(wanted, measure(index));
+    for (const int index : targets) {
+        TPXLayer& each = LayerAt(index);
+        const int shift = wanted - measure(index);
+        if (matches)
+            each.SetBounds(each.PosXD(), each.PosYD(), vertical ? each.WidthD() : wanted,
+                           vertical ? wanted : each.HeightD());
+        else if (vertical)
+            each.SetPosY(each.PosY() + shift);
+        else
+            each.SetPosX(each.PosX() + shift);
+    }
+    Update();
+}
+
+// The whole picture
+
+void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool allowReduce,
+                                        bool allowEnlarge) {
+    WaitForImageReady();
+    if ((!allowReduce && !allowEnlarge) || RectangleToRect(LayersRect(selectedOnly, true)).IsEmpty())
+        return;
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_CropBackgroundToSelection, pxuObjectsAndLayers, pxopCrop);
+    const TControlScope lock = LockedUpdate();
+    TPXLayer& background = LayerAt(0);
+    TPXBitmap& bitmap = *background.Bitmap();
+    const TRect old = background.LayerRect(), wanted = RectangleToRect(LayersRect(selectedOnly, true));
+    // What each side grows by.
+    const auto allowed = [&](int grown) { return (grown < 0 ? allowReduce : allowEnlarge) ? grown : 0; };
+    const TEdges add{allowed(old.Left - wanted.Left), allowed(old.Top - wanted.Top),
+                     allowed(wanted.Right - old.Right), allowed(wanted.Bottom - old.Bottom)};
+    const double scaleX = bitmap.Width() > 1 ? double(old.Width()) / bitmap.Width() : 1;
+    const double scaleY = bitmap.Height() > 1 ? double(old.Height()) / bitmap.Height() : 1;
+    const TEdges pixels{RoundCoordinate(add.Left / scaleX), RoundCoordinate(add.Top / scaleY),
+                        RoundCoordinate(add.Right / scaleX), RoundCoordinate(add.Bottom / scaleY)};
+    const double fill = ColorToRGB(fBackground);
+    const bool remains =
+        bitmap.Width() + pixels.Left + pixels.Right > 0 && bitmap.Height() + pixels.Top + pixels.Bottom > 0;
+    if (remains)
+        bitmap.ResizeBorders(pixels.Left, pixels.Top, pixels.Right, pixels.Bottom, fill, fillAlpha);
+    else
+        bitmap.Allocate(wanted.Width(), wanted.Height(), px24RGB, fill, fillAlpha);
+    const TPoint origin =
+        remains ? TPoint{old.Left - add.Left, old.Top - add.Top} : TPoint{wanted.Left, wanted.Top};
+    // All of them, locked or not, so that each stays on its part of the picture.
+    for (const std::unique_ptr<TPXLayer>& layer : fLayers) {
+        layer->SetPosXD(layer->PosXD() - origin.X);
+        layer->SetPosYD(layer->PosYD() - origin.Y);
+    }
+    if (remains && (scaleX != 1 || scaleY != 1))
+        background.SetBounds(0, 0, std::nearbyint(bitmap.Width() * scaleX),
+                             std::nearbyint(bitmap.Height() * scaleY));
+    else
+        background.SetBounds(0, 0, 0, 0);
+    background.InvalidateCache();
+}
+
+void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
+    WaitForImageReady();
+    const int oldDpiX = DpiX(), oldDpiY = DpiY();
+    if (newDPI <= 0 || oldDpiX <= 0 || oldDpiY <= 0)
+        return;
+    const double factor = double(newDPI) / oldDpiY;
+    const auto scaled = [factor](double value) { return std::nearbyint(value * factor); };
+    const TControlScope lock = LockedUpdate();
+    fProgressTask = pxtProcessing;
+    const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
+    ChangeLayers(pxliAll, [&](int index, TPXLayer& layer) {
+        const double x = index > 0 ? scaled(layer.PosXD()) : layer.PosXD();
+        const double y = index > 0 ? scaled(layer.PosYD()) : layer.PosYD();
+        if (layer.Kind() == pxlkImage && layer.IsOriginalSize())
+            layer.SetBounds(x, y, 0, 0);
+        else
+            layer.SetBounds(x, y, std::max(scaled(layer.WidthD()), 1.0),
+                            std::max(scaled(layer.HeightD()), 1.0));
+        if (layer.Kind() == pxlkImage) {
+            layer.InvalidateCache();
+            TPixolanProc proc(*layer.Bitmap());
+            proc.OnProgress = fOnProgress;
+            proc.OnFinishWork = ProcFinished();
+            proc.Resample(-1, std::max(RoundCoordinate(layer.OriginalHeight() * factor), 1), filter);
+        }
+        return true;
+    });
+    SetDPI(RoundCoordinate(oldDpiX * factor), newDPI);
+    CallBitmapChangeEvents(pxctGeneral);
+}
+
+}

@@ -1,0 +1,290 @@
+// New layers.
+#include <algorithm>
+
+#include "foundation/colors/color_spaces.h"
+#include "foundation/pxwords.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "processing/pixolanproc.h"
+#include "viewer/layers/layer_captions.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// What a set-up does to a layer whose kind it knows.
+template <typename TKind, typename SetUp>
+auto As(SetUp setUp) {
+    return [setUp](TPXLayer& layer) { setUp(static_cast<TKind&>(layer)); };
+}
+
+void SetColors(TPXLayer& layer, TColor lineColor, int lineWidth, TColor fillColor) {
+    if (lineColor != clNone)
+        layer.SetBorderColor(lineColor);
+    if (lineWidth > 0)
+        layer.SetBorderWidth(lineWidth);
+    if (fillColor != clNone)
+        layer.SetFillColor(fillColor);
+}
+
+}
+
+// The one way in
+
+// Null for an empty bitmap.
+std::unique_ptr<TPXLayer> TPixolanView::CreateLayerFor(const TNewLayer& wanted) {
+    TSize size{wanted.Width, wanted.Height};
+    std::unique_ptr<TPXLayer> layer;
+    if (wanted.Kind > pxlkAngle) {
+        throw EPXException(QStringLiteral("Layer insertion error - Invalid Type: %1").arg(int(wanted.Kind)));
+    } else if (wanted.Kind != pxlkImage) {
+        layer = CreateLayer(wanted.Kind, this);
+    } else if (wanted.SrcBitmap) {
+        auto bitmap = wanted.DoCopyBitmap ? std::make_unique<TPXBitmap>(*wanted.SrcBitmap)
+                                          : std::unique_ptr<TPXBitmap>(wanted.SrcBitmap);
+        if (bitmap->Width() < 1 || bitmap->Height() < 1)
+            return nullptr;
+        if (size.Width <= 0 && size.Height > 0)
+            size.Width = RoundCoordinate(double(bitmap->Width()) * size.Height / bitmap->Height());
+        if (size.Height <= 0 && size.Width > 0)
+            size.Height = RoundCoordinate(double(bitmap->Height()) * size.Width / bitmap->Width());
+        layer = std::make_unique<TPXImageLayer>(this, std::move(bitmap));
+    } else {
+        if (size.Width > 0 && size.Height > 0)
+            layer = std::make_unique<TPXImageLayer>(this, size.Width, size.Height);
+        else if (fPXBitmapValid)
+            layer = std::make_unique<TPXImageLayer>(this, fPXBitmap);
+        else
+            layer = std::make_unique<TPXImageLayer>(this, PXBitmap_Width(), PXBitmap_Height());
+        layer->Bitmap()->Fill(double(ColorToRGB(fBackground)));
+    }
+    if (size.Width > 0)
+        layer->SetWidth(size.Width);
+    if (size.Height > 0)
+        layer->SetHeight(size.Height);
+    return layer;
+}
+
+// Each new layer lies a little further down and right, as long as it can be seen there.
+void TPixolanView::CascadeLayer(TPXLayer& layer) {
+    constexpr int Step = 40, Margin = 50;
+    const TSize client = ViewClientSize();
+    const double room =
+        std::min(client.Width * f100DZoomX - layer.Width(), client.Height * f100DZoomY - layer.Height());
+    if (room <= Step + Margin)
+        return;
+    fNextLayerPosition = fNextLayerPosition + Step + Margin > room ? Step : fNextLayerPosition + Step;
+    layer.SetPosX(fNextLayerPosition);
+    layer.SetPosY(fNextLayerPosition);
+}
+
+// The layer is complete before it joins the stack: a failure leaves that as it was.
+int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLayerSetUp& setUp) {
+    WaitForImageReady();
+    std::unique_ptr<TPXLayer> layer = CreateLayerFor(wanted);
+    if (!layer)
+        return -1;
+    if (wanted.PosX != -1 && wanted.PosY != -1) {
+        layer->SetPosX(wanted.PosX);
+        layer->SetPosY(wanted.PosY);
+    } else {
+        CascadeLayer(*layer);
+    }
+    if (wanted.AssignDefaults && !fLayerDefaults.isEmpty())
+        layer->SetProperties(fLayerDefaults);
+    if (setUp)
+        setUp(*layer);
+    if (wanted.DoSaveUndo)
+        Proc().SaveUndo(LookupMsgWord(NewLayerCaption(wanted.Kind)), pxuObjectsAndLayers, true,
+                        NewLayerOperation(wanted.Kind));
+
+    if (!IsLayerIndex(position))
+        position = LayersCount();
+    // Nothing comes between a layer and its mask, and only a picture lies at the bottom.
+    const auto splitsMask = [&] {
+        return IsLayerIndex(position) && LayerAt(position).IsMask() && !layer->IsMask();
+    };
+    if (position > 0 && splitsMask())
+        --position;
+    if (position == 0 && (layer->Kind() != pxlkImage || layer->IsMask()))
+        for (position = 1; splitsMask();)
+            ++position;
+    fLayers.insert(fLayers.begin() + position, std::move(layer));
+    StackChanged(wanted.SelLayer ? position : fLayersCurrent + (position <= fLayersCurrent), true);
+    return position;
+}
+
+int TPixolanView::LayersInsertEx(int position, const TNewLayer& wanted) {
+    return InsertLayer(position, wanted, {});
+}
+
+int TPixolanView::LayersAddEx(const TNewLayer& wanted) {
+    const int index = LayersInsertEx(LayersCount(), wanted);
+    if (index >= LayersCount())
+        throw EPXException(QStringLiteral("Failed to add layer #%1").arg(index));
+    return index;
+}
+
+int TPixolanView::InsertLayerAndTell(int position, TPXLayerOption who, TNewLayer wanted,
+                                     const TLayerSetUp& setUp) {
+    wanted.DoSaveUndo = WantsLayersUndo(who);
+    const int index = InsertLayer(position, wanted, setUp);
+    if (index >= 0) {
+        DoNewLayer(index, wanted.Kind);
+        ImageChange(3);
+    }
+    return index;
+}
+
+// Any kind
+
+int TPixolanView::LayersInsert(int position, TPXLayerKind kind, int posX, int posY, int width, int height) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {kind, posX, posY, width, height});
+}
+
+int TPixolanView::LayersInsert(int position, TPXLayerKind kind, const TRect& rect) {
+    return LayersInsert(position, kind, rect.Left, rect.Top, rect.Width(), rect.Height());
+}
+
+int TPixolanView::LayersInsert(int position, TPXLayer& source, int posX, int posY, int width, int height) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {source.Kind(), 0, 0, 1, 1},
+                              [&](TPXLayer& layer) {
+                                  layer.Assign(source);
+                                  if (posX >= 0)
+                                      layer.SetPosX(posX);
+                                  if (posY >= 0)
+                                      layer.SetPosY(posY);
+                                  if (width > 0)
+                                      layer.SetWidth(width);
+                                  if (height > 0)
+                                      layer.SetHeight(height);
+                              });
+}
+
+// Pictures
+
+int TPixolanView::LayersInsert(int position, TPXBitmap& bitmap, int posX, int posY, int width, int height,
+                               bool doCopy) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode,
+                              {pxlkImage, posX, posY, width, height, &bitmap, doCopy});
+}
+
+int TPixolanView::LayersInsert(int position, int width, int height, TPXPixelFormat format, int posX,
+                               int posY) {
+    auto bitmap = std::make_unique<TPXBitmap>(std::max(width, 1), std::max(height, 1), px24RGB, clWhite);
+    bitmap->SetPixelFormat(format);
+    return LayersInsert(position, *bitmap.release(), posX, posY, -1, -1, false);
+}
+
+int TPixolanView::LayersInsert(int position, const QString& fileName, int posX, int posY, int width,
+                               int height) {
+    auto bitmap = std::make_unique<TPXBitmap>();
+    if (!bitmap->Read(fileName))
+        return -1;
+    return LayersInsert(position, *bitmap.release(), posX, posY, width, height, false);
+}
+
+// Figures and text
+
+int TPixolanView::LayersInsert(int position, TPoint start, TPoint end, TColor lineColor, int lineWidth) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkLine, 0, 0},
+                              As<TPXLineLayer>([&](TPXLineLayer& line) {
+                                  line.SetPoints(start.X, start.Y, end.X, end.Y);
+                                  if (lineColor != clNone)
+                                      line.SetLineColor(lineColor);
+                                  if (lineWidth > 0)
+                                      line.SetLineWidth(lineWidth);
+                              }));
+}
+
+int TPixolanView::LayersInsert(int position, std::span<const TPoint> points, bool closePolygon,
+                               TColor lineColor, int lineWidth, TColor fillColor) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkPolyline, 0, 0},
+                              As<TPXPolylineLayer>([&](TPXPolylineLayer& polyline) {
+                                  polyline.SetPoints(points, closePolygon, pxpbBitmap);
+                                  SetColors(polyline, lineColor, lineWidth, fillColor);
+                              }));
+}
+
+int TPixolanView::LayersInsert(int position, std::span<const int> coordinates, bool closePolygon,
+                               TColor lineColor, int lineWidth, TColor fillColor) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkPolyline, 0, 0},
+                              As<TPXPolylineLayer>([&](TPXPolylineLayer& polyline) {
+                                  polyline.SetPoints(coordinates, closePolygon, pxpbBitmap);
+                                  SetColors(polyline, lineColor, lineWidth, fillColor);
+                              }));
+}
+
+int TPixolanView::LayersInsert(int position, TPXShape shape, int posX, int posY, int width, int height) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkShape, posX, posY, width, height},
+                              As<TPXShapeLayer>([&](TPXShapeLayer& layer) { layer.SetShape(shape); }));
+}
+
+int TPixolanView::LayersInsert(int position, TPXShape shape, const TRect& rect, TColor borderColor,
+                               int borderWidth, TColor fillColor) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkShape, 0, 0},
+                              As<TPXShapeLayer>([&](TPXShapeLayer& layer) {
+                                  layer.SetShape(shape);
+                                  layer.SetLayerRect(rect);
+                                  layer.SetBorderColor(borderColor);
+                                  layer.SetBorderWidth(borderWidth);
+                                  layer.SetFillColor(fillColor);
+                              }));
+}
+
+int TPixolanView::LayersInsert(int position, const QString& text, int fontSize, TColor fontColor,
+                               const QString& fontName, TFontStyles fontStyle, int posX, int posY) {
+    return InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkText, posX, posY},
+                              As<TPXTextLayer>([&](TPXTextLayer& layer) {
+                                  layer.SetText(text);
+                                  TFont& font = *layer.Font();
+                                  if (!fontName.isEmpty())
+                                      font.SetName(fontName);
+                                  if (fontSize > 0)
+                                      font.SetSize(fontSize);
+                                  if (fontColor != clNone)
+                                      font.SetColor(fontColor);
+                                  if (!fontStyle.IsEmpty())
+                                      font.SetStyle(fontStyle);
+                                  layer.SizeToText();
+                              }));
+}
+
+// Masks
+
+int TPixolanView::LayersInsert(int position, const TGradientMask& mask, int posX, int posY, int width,
+                               int height) {
+    const TRect below =
+        LayerAt(IsLayerIndex(position) ? std::max(position - 1, 0) : LayersCount() - 1).LayerRect();
+    const TRect box = Bounds(posX == -1 ? below.Left : posX, posY == -1 ? below.Top : posY,
+                             width < 1 ? below.Width() : width, height < 1 ? below.Height() : height);
+    const auto grey = [](int opacity) {
+        const auto level = uint8_t(std::clamp(opacity, 0, 255));
+        return CreateColorRGB(level, level, level);
+    };
+    return InsertLayerAndTell(
+        position, loAutoUndoChangesByCode, {pxlkShape, 0, 0}, As<TPXShapeLayer>([&](TPXShapeLayer& layer) {
+            layer.SetShape(mask.Shape);
+            layer.SetLayerRect(box);
+            layer.SetFillGradient(mask.Gradient);
+            layer.SetFillColor(grey(mask.Inverted ? mask.EndOpacity : mask.StartOpacity));
+            layer.SetFillColor2(grey(mask.Inverted ? mask.StartOpacity : mask.EndOpacity));
+            layer.SetBorderWidth(0);
+            layer.SetMaskInverted(mask.Inverted);
+            layer.SetIsMask(true);
+            layer.SetVisible(false);
+        }));
+}
+
+int TPixolanView::LayersAdd(const TGradientMask& mask, int posX, int posY, int width, int height) {
+    CancelTools();
+    int position = LayersCount();
+    while (LayerAt(position - 1).Kind() != pxlkImage)
+        --position;
+    return LayersInsert(position, mask, posX, posY, width, height);
+}
+
+}

@@ -1,0 +1,182 @@
+// Merging layers, and flattening the whole stack.
+#include <algorithm>
+
+#include "foundation/pxwords.h"
+#include "io/pixolanio.h"
+#include "processing/component/undo.h"
+#include "viewer/layers/flattening.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+TMergeSettings TPixolanView::MergeSettings() const {
+    return {fBackground, LayersMergeFilter, LayersRotationFilter, fLayersCropped};
+}
+
+// Merging. The new layer is complete before any old one goes.
+
+// The result takes the place of the first. A mask that is named is merged into its layer.
+void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper, bool isAll) {
+    WaitForImageReady();
+    LayersCancelEditor(true);
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers);
+    std::vector<int> merged;
+    for (const int index : indexes)
+        if (!GetLayer(index).IsMask() && std::find(merged.begin(), merged.end(), index) == merged.end())
+            merged.push_back(index);
+    if (merged.empty())
+        return;
+    std::vector<TMaskedLayer> sources;
+    for (const int index : merged)
+        sources.push_back({&LayerAt(index), LayerAt(index).GetLayerMask()});
+    // Where both have a mask, the result keeps one that is open wherever either was.
+    std::unique_ptr<TPXLayer> jointMask;
+    if (!isAll && sources.size() == 2 && sources[0].Mask && sources[1].Mask) {
+        jointMask = std::make_unique<TPXImageLayer>(this, *std::exchange(sources[0].Mask, nullptr), 1, false);
+        MergeMaskBitmaps(*jointMask, *sources[1].Mask);
+    }
+
+    fProgressTask = pxtLayers;
+    const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
+    const bool onBackground = std::find(merged.begin(), merged.end(), 0) != merged.end();
+    std::unique_ptr<TPXLayer> result =
+        MergedLayer(this, sources, merged.front() == 0, MergeSettings(), [&](int percent) {
+            if (isAll)
+                Fire(fOnProgress, this, percent);
+        });
+    const std::vector<int> going = WithMasks(removeUpper ? merged : std::vector{merged.front()});
+    const int below = int(std::lower_bound(going.begin(), going.end(), merged.front()) - going.begin());
+    const int place = onBackground && removeUpper ? 0 : merged.front() - below;
+    const TLayers gone = TakeLayers(going);
+    fLayers.insert(fLayers.begin() + place, std::move(result));
+    if (jointMask)
+        fLayers.insert(fLayers.begin() + place + 1, std::move(jointMask));
+    StackChanged(place, false);
+    if (isAll)
+        Fire(fOnFinishWork, this);
+    ImageChange(2);
+}
+
+void TPixolanView::LayersMerge(int layer1, int layer2, bool removeUpperLayer) {
+    if (&GetLayer(layer1) != &GetLayer(layer2))
+        MergeLayers({std::min(layer1, layer2), std::max(layer1, layer2)}, removeUpperLayer, false);
+}
+
+void TPixolanView::LayersMerge(const TPXArrayOfInteger& layers) {
+    const std::vector<int> indexes = layers.empty() ? LayersOf(pxliAll) : layers;
+    if (indexes.size() > 1)
+        MergeLayers(indexes, true, layers.empty());
+}
+
+void TPixolanView::LayersMergeSelected(bool includeBackground) {
+    std::vector<int> indexes = LayersOf(pxliSelected);
+    if (indexes.empty())
+        return;
+    if (includeBackground && indexes.front() != 0)
+        indexes.insert(indexes.begin(), 0);
+    LayersMerge(indexes);
+}
+
+void TPixolanView::LayersMergeTo(int layer1, int layer2, TPXBitmap& destination) {
+    WaitForImageReady();
+    TPXLayer &lower = GetLayer(std::min(layer1, layer2)), &upper = GetLayer(std::max(layer1, layer2));
+    const std::vector<TMaskedLayer> sources =
+        upper.IsMask() ? std::vector<TMaskedLayer>{{&lower, &upper}}
+                       : std::vector<TMaskedLayer>{{&lower}, {&upper, upper.GetLayerMask()}};
+    TMergeSettings settings = MergeSettings();
+    settings.Cropped = false;
+    const auto merged = MergedLayer(nullptr, sources, std::min(layer1, layer2) == 0, settings);
+    destination.AssignEx(*merged->Bitmap(), false);
+}
+
+// Flattening
+
+void TPixolanView::LayersMergeAll(bool alphaCompositing) {
+    if (LayersCount() < 2)
+        return;
+    if (alphaCompositing) {
+        LayersMerge({});
+        return;
+    }
+    WaitForImageReady();
+    LayersCancelEditor(true);
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers);
+    const TPXRectangle place = LayersRect(false, false);
+    TPXBitmap flat;
+    LayersDrawTo(flat, true);
+    const TControlScope lock = LockedUpdate();
+    LayersClear(true);
+    fPXBitmap->AssignEx(flat, false);
+    LayerAt(0).SetBounds(place.x, place.y, 0, 0);
+}
+
+void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
+    WaitForImageReady();
+    Settle();
+    const TPXRectangle all = LayersRect(false, false);
+    if (destination.IsEmpty() && adjustBitmap)
+        destination.Allocate(all.width, all.height, ColorToRGB(fBackground));
+    destination.SetPixelFormat(px24RGB);
+    if (adjustBitmap)
+        destination.Resize(all.width, all.height, ColorToRGB(fBackground));
+    if (destination.IsEmpty())
+        return;
+
+    // For this one painting, the destination is the window of a view at 100 %.
+    const TControlScope layout = AtEnd([this, zoomX = fZoomX, zoomY = fZoomY, view = TPoint{fViewX, fViewY}] {
+        fDrawingToBitmap = false;
+        StoreZoom(TAxis::X, zoomX);
+        StoreZoom(TAxis::Y, zoomY);
+        fViewX = view.X;
+        fViewY = view.Y;
+        UpdateLayersRect();
+        UpdateExtents();
+        UpdateSourceAndTables();
+        RenderAgain();
+    });
+    const TControlScope lock = Temporarily(fLockUpdate, fLockUpdate + 1);
+    const TControlScope editor = Temporarily(fTextEditingLayer, -1);
+    fDrawingToBitmap = true;
+    StoreZoom(TAxis::Both, 100);
+    fViewX = fViewY = 0;
+    fOffX = -all.x;
+    fOffY = -all.y;
+    fZZWW = fExtX = LayerAt(0).Width();
+    fZZHH = fExtY = LayerAt(0).Height();
+    fLayersRect = {0, 0, fExtX, fExtY};
+    PaintToEx(destination, nullptr, false, false);
+}
+
+bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput) {
+    WaitForImageReady();
+    const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
+    if (LayersCount() == 1)
+        destination.AssignEx(*LayerAt(0).Bitmap(), false);
+    else
+        destination.AssignEx(*MergedLayer(nullptr, PairWithMasks(fLayers), true, MergeSettings())->Bitmap(),
+                             false);
+    return true;
+}
+
+bool TPixolanView::SaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save) {
+    fProgressTask = pxtLayers;
+    const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
+    TPixolanIO io;
+    io.AssignParams(IO());
+    io.SetBackground(fBackground);
+    io.OnProgress = fOnProgress;
+    io.OnFinishWork = fOnFinishWork;
+    LayersSaveMergedTo(*io.PXBitmap(), fastOutput);
+    save(io);
+    return !io.Aborting();
+}
+
+bool TPixolanView::LayersSaveMergedTo(const QString& fileName, bool fastOutput) {
+    return SaveMerged(fastOutput, [&](TPixolanIO& io) { io.SaveToFile(fileName, 0); });
+}
+
+bool TPixolanView::LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput) {
+    return SaveMerged(fastOutput, [&](TPixolanIO& io) { io.SaveToStream(stream, fileType); });
+}
+
+}

@@ -1,0 +1,267 @@
+// Selecting, grouping and finding layers.
+#include <algorithm>
+
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
+#include "foundation/pxwords.h"
+#include "layers/kinds/polyline_layer.h"
+#include "processing/component/undo.h"
+#include "viewer/painting/grips.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+TPixolanView::TFoundPoint FindPointOf(TPXLayer& layer, TPoint mouse, int reach, bool checkLines,
+                                      bool checkInside) {
+    TRect box = layer.UpdateClientAreaBox(false);
+    box = {box.Left - reach, box.Top - reach, box.Right + reach, box.Bottom + reach};
+    const int count = layer.DrawnPointCount();
+    if (layer.Locked() || !layer.Visible() || !layer.SupportsFeature(pxlfPointEditing) || count == 0 ||
+        !PointInRectIncl(mouse.X, mouse.Y, box))
+        return {};
+    const int index = layer.LayerIndex();
+    for (int i = 0; i < count; ++i)
+        if (PointInRectIncl(mouse.X, mouse.Y, GripRect(layer.GetDrawnPoints(i), reach)))
+            return {.Layer = index, .Point = i};
+    const bool closed =
+        layer.Kind() == pxlkPolyline && static_cast<TPXPolylineLayer&>(layer).PolylineClosed();
+    for (int i = 0; checkLines && i < (closed ? count : count - 1); ++i)
+        if (PointToSegmentDistance(mouse, layer.GetDrawnPoints(i), layer.GetDrawnPoints((i + 1) % count)) <
+            layer.BorderWidth() + 1.5)
+            return {.Layer = index, .PointBeforeLine = i};
+    if (checkInside && layer.PointOverLayer(mouse.X, mouse.Y, true, 0))
+        return {.Layer = index};
+    return {};
+}
+
+}
+
+// Selecting
+
+// True when the layer's state has changed.
+bool TPixolanView::MarkLayer(int index, bool select, bool notify) {
+    if (!fLayerOptions.Has(loAllowMultiSelect) || !IsLayerIndex(index) || LayerAt(index).Selected() == select)
+        return false;
+    LayerAt(index).StoreSelected(select);
+    RenderAgain();
+    if (notify)
+        DoLayerNotify(index, select ? pxlSelected : pxlDeselected);
+    return true;
+}
+
+TPXLayer& TPixolanView::FirstSelectedLayer() {
+    const std::vector<int> selected = LayersOf(pxliSelected);
+    return CurrentLayer()->Selected() || selected.empty() ? *CurrentLayer() : LayerAt(selected.front());
+}
+
+int TPixolanView::LayersSelCount(bool countBackgroundLayer) {
+    const std::vector<int> selected = LayersOf(pxliSelected);
+    return int(selected.size()) - (!countBackgroundLayer && !selected.empty() && selected.front() == 0);
+}
+
+TPXArrayOfInteger TPixolanView::LayersSelectedList() {
+    return LayersOf(pxliSelected);
+}
+
+void TPixolanView::SetLayersSelectedList(const TPXArrayOfInteger& layers) {
+    if (layers.empty())
+        return;
+    for (int i = 0; i < LayersCount(); ++i)
+        MarkLayer(i, std::find(layers.begin(), layers.end(), i) != layers.end(), true);
+    DoLayerSelectionChange();
+}
+
+void TPixolanView::LayersSelectAll(bool includeLocked) {
+    if (!fLayerOptions.Has(loAllowMultiSelect))
+        return;
+    MarkLayer(0, false, false);
+    for (int i = 1; i < LayersCount(); ++i)
+        if (includeLocked || !LayerAt(i).Locked())
+            MarkLayer(i, true, true);
+    DoLayerSelectionChange();
+}
+
+void TPixolanView::LayersDeselectAll() {
+    for (int i = 0; i < LayersCount(); ++i)
+        MarkLayer(i, false, true);
+    DoLayerSelectionChange();
+}
+
+void TPixolanView::LayersSelectRange(const TRect& screenRect) {
+    const TRect range = OrderRect(screenRect);
+    if (range.Width() < 20 && range.Height() < 20)
+        return;
+    for (int i = 0; i < LayersCount(); ++i) {
+        TPXLayer& layer = LayerAt(i);
+        const bool touched =
+            layer.IsRotatedImageLayer()
+                ? PolygonIntersectsRect(range, static_cast<TPXImageLayer&>(layer).RotatedClientAreaPts())
+                : RectIntersectsRect(range, layer.ClientAreaBox());
+        MarkLayer(i, touched && layer.Visible() && (layer.Selectable() || !LayersSelectConstrains), true);
+    }
+    if (const std::vector<int> selected = LayersOf(pxliSelected);
+        !selected.empty() && !CurrentLayer()->Selected()) {
+        SetLayersCurrentEx(selected.back(), true, false, false);
+        DoLayerNotify(fLayersCurrent, pxlSelected);
+    }
+    Update();
+}
+
+int TPixolanView::SelectLayerByUser(int layer, TShiftState shift) {
+    if (layer == PreviousLayer || layer == NextLayer) {
+        const int count = LayersCount(), step = layer == NextLayer ? 1 : count - 1;
+        layer = -1;
+        for (int tried = 0, i = fLayersCurrent; tried < count && layer < 0; ++tried) {
+            i = (i + step) % count;
+            if (LayerAt(i).Visible() && LayerAt(i).Selectable())
+                layer = i;
+        }
+    }
+    if (!IsLayerIndex(layer) && fLayerOptions.Has(loPreventDeselection))
+        return -1;
+    const bool adds = ShiftKeyLock.Has(pxssShift_AddLyrSel) ||
+                      shift.Has(fLayerOptions.Has(loCtrlKeyToMultiSelect) ? ssCtrl : ssShift);
+    const bool wasSelected = IsLayerIndex(layer) && LayerAt(layer).Selected();
+    if (wasSelected && adds && fLayerOptions.Has(loAllowMultiSelect)) {
+        const int group = LayerAt(layer).GroupIndex();
+        MarkLayer(layer, false, true);
+        LayersSelectByGroupIndex(group, false, true);
+        LayersSelectMaskOfLayer(layer, false, true);
+        layer = -1;
+    } else if (SetLayersCurrentEx(layer, true, !adds && !wasSelected, false) && IsLayerIndex(layer)) {
+        DoLayerNotify(fLayersCurrent, pxlSelected);
+    }
+    Update();
+    DoLayerSelectionChange();
+    return IsLayerIndex(layer) ? layer : -1;
+}
+
+// Groups and masks
+
+void TPixolanView::LayersSelectByGroupIndex(int groupIndex, bool select, bool userAction) {
+    bool any = false;
+    for (int i = 0; groupIndex != 0 && i < LayersCount(); ++i) {
+        if (LayerAt(i).GroupIndex() != groupIndex)
+            continue;
+        MarkLayer(i, select, userAction);
+        LayersSelectMaskOfLayer(i, select, userAction);
+        any = true;
+    }
+    if (any)
+        DoLayerSelectionChange();
+}
+
+void TPixolanView::LayersSelectMaskOfLayer(int layer, bool select, bool userAction) {
+    if (fLayerOptions.Has(loAutoSelectMask) && layer >= 0 && IsLayerIndex(layer + 1) &&
+        LayerAt(layer + 1).IsMask() && MarkLayer(layer + 1, select, userAction))
+        DoLayerSelectionChange();
+}
+
+void TPixolanView::LayersGroup(bool selectedOnly) {
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_GroupLayers, pxuLayer, pxopLayerProperties);
+    int group = 1000;
+    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+        group = std::max(group, std::min(layer->GroupIndex(), INT32_MAX - 1) + 1);
+    ChangeLayers(selectedOnly ? pxliSelected : pxliAll, [group](int, TPXLayer& layer) {
+        layer.SetGroupIndex(group);
+        return true;
+    });
+}
+
+void TPixolanView::LayersUngroup(bool selectedOnly) {
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_UngroupLayers, pxuLayer, pxopLayerProperties);
+    ChangeLayers(selectedOnly ? pxliSelected : pxliAll, [](int, TPXLayer& layer) {
+        layer.SetGroupIndex(0);
+        return true;
+    });
+}
+
+// Finding by what they are called
+
+int TPixolanView::LayersNameToIndex(const QString& name, bool matchCase) {
+    for (int i = 0; i < LayersCount(); ++i)
+        if (LayerAt(i).Name().compare(name, matchCase ? Qt::CaseSensitive : Qt::CaseInsensitive) == 0)
+            return i;
+    return -1;
+}
+
+int TPixolanView::FindLayer(const QString& propertyName, const QString& value, bool selectLayer) {
+    const auto is = [&](const char* name) {
+        return propertyName.compare(QLatin1String(name), Qt::CaseInsensitive) == 0;
+    };
+    if (!is("PXLP_Name") && !is("PXLP_Tag") && !is("PXLP_Guid"))
+        throw EPXException(QStringLiteral("Property type cannot be searched: ") + propertyName);
+    for (int i = 0; i < LayersCount(); ++i) {
+        const TPXLayer& layer = LayerAt(i);
+        const QString text = is("PXLP_Name")  ? layer.Name()
+                             : is("PXLP_Tag") ? QString::number(layer.Tag())
+                                              : layer.Guid().toString();
+        if (text.compare(value, Qt::CaseInsensitive) != 0)
+            continue;
+        if (selectLayer) {
+            LayersDeselectAll();
+            SetLayersCurrent(i);
+        }
+        return i;
+    }
+    return -1;
+}
+
+// Finding by where they are
+
+int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTransparent) {
+    for (int i = LayersCount() - 1; i >= 0; --i) {
+        TPXLayer& layer = LayerAt(i);
+        const bool blank =
+            layer.Kind() == pxlkImage && layer.OriginalWidth() <= 1 && layer.OriginalHeight() <= 1;
+        if ((selectablesOnly && LayersSelectConstrains && !layer.Selectable()) ||
+            ((!layer.Visible() || blank) && !layer.Selected()))
+            continue;
+        layer.UpdateClientAreaBox(fUpdateBackBuffer);
+        if (layer.PointOverLayer(x, y, selectTransparent, 2))
+            return i;
+    }
+    return -1;
+}
+
+// Hints and links are for a view in which the mouse changes nothing.
+bool TPixolanView::OnlyViewingByMouse() const {
+    return (fMouseInteractGeneral - TPXMouseInteract{miZoom, miScroll, miDblClickZoom, miSpaceBarToScroll})
+               .IsEmpty() &&
+           fMouseInteractLayers.IsEmpty();
+}
+
+QString TPixolanView::FindLayerHintAt(int x, int y) {
+    const auto hasHint = [](const std::unique_ptr<TPXLayer>& layer) { return !layer->Hint().isEmpty(); };
+    if (!OnlyViewingByMouse() || std::none_of(fLayers.begin(), fLayers.end(), hasHint))
+        return {};
+    const int layer = FindLayerAt(x, y, false, SelectsTransparentPixels());
+    return layer < 0 ? QString() : LayerAt(layer).Hint();
+}
+
+int TPixolanView::FindLayerLinkAt(int x, int y, bool onlyIfClickable) {
+    if (onlyIfClickable && (!OnlyViewingByMouse() || !OnClickLink))
+        return -2;
+    const int layer = FindLayerAt(x, y, false, SelectsTransparentPixels());
+    return layer >= 0 && !LayerAt(layer).URL().isEmpty() ? layer : -1;
+}
+
+TPixolanView::TFoundPoint TPixolanView::FindLayerPointAt(int x, int y, int layer, bool checkIntraLines,
+                                                         bool checkInsideLayer) {
+    const std::vector<int> candidates = LayersOf(layer == pxliSelected ? fLayersCurrent : layer);
+    for (auto index = candidates.rbegin(); index != candidates.rend(); ++index) {
+        TPXLayer& each = LayerAt(*index);
+        if (each.Kind() == pxlkPolyline && !each.Locked() && each.Visible() &&
+            each.UpdateClientAreaBox(false).Contains({x, y}))
+            static_cast<TPXPolylineLayer&>(each).FixRotation();
+        const TFoundPoint found =
+            FindPointOf(each, {x, y}, PointGripSize(), checkIntraLines, checkInsideLayer);
+        if (found.Layer >= 0)
+            return found;
+    }
+    return {};
+}
+
+}

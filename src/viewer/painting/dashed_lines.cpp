@@ -1,0 +1,40 @@
+#include "viewer/painting/dashed_lines.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/graphics/canvas.h"
+
+namespace pixolan {
+
+void TDashedLines::Add(TPoint from, TPoint to) {
+    const double dx = double(to.X) - from.X, dy = double(to.Y) - from.Y;
+    const bool wide = std::abs(dx) >= std::abs(dy);
+    const int64_t steps = int64_t(std::abs(wide ? dx : dy));
+    // Each step goes one pixel along the longer axis, which so tells the steps that can be seen.
+    const int64_t start = wide ? from.X : from.Y;
+    const int64_t low = wide ? fVisible.Left : fVisible.Top, high = wide ? fVisible.Right : fVisible.Bottom;
+    const bool forward = (wide ? dx : dy) > 0;
+    const int64_t first = std::max<int64_t>(forward ? low - start : start - high, 0);
+    const int64_t last = std::min(forward ? high - start : start - low + 1, steps);
+    for (int64_t step = first; step < last; ++step) {
+        const double part = double(step) / double(steps);
+        const TPoint pixel{int(std::nearbyint(from.X + dx * part)), int(std::nearbyint(from.Y + dy * part))};
+        if (fVisible.Contains(pixel))
+            fPixels[(fCounter + step) % 8 >= 4] << pixel.ToQt();
+    }
+    fCounter += steps;
+}
+
+void TDashedLines::Draw(TCanvas& canvas, TColor color1, TColor color2) const {
+    const QRect area = fPixels[0].boundingRect() | fPixels[1].boundingRect();
+    if (area.isEmpty())
+        return;
+    TPainting painter(canvas, area);
+    painter->setPen(ToQColor(color1));
+    painter->drawPoints(fPixels[0]);
+    painter->setPen(ToQColor(color2));
+    painter->drawPoints(fPixels[1]);
+}
+
+}

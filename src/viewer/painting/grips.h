@@ -1,0 +1,27 @@
+// The handles by which selections and layers are resized and turned.
+#pragma once
+
+#include <array>
+
+#include "viewer/view_types.h"
+
+namespace pixolan {
+
+class TPXCanvas;
+
+// Where the eight sizing grips stand, in the order of TPXGrip. Corners go clockwise from the top left.
+std::array<TPoint, 8> GripPoints(const std::array<TPoint, 4>& corners);
+std::array<TPoint, 8> GripPoints(const TRect& box);
+TRect GripRect(TPoint center, int halfSize);
+
+// Which edges a grip moves: -1 the left or top one, 1 the right or bottom one, 0 neither.
+TPoint GripSides(TPXGrip grip);
+TPXGrip GripOfSides(TPoint sides);
+// Seen from the centre: 0 is the top, clockwise.
+double GripAngle(TPXGrip grip);
+
+void DrawGrip(TPXCanvas& canvas, const TRect& rect, const TPXGripStyle& style, bool alternate);
+void DrawGripOnCanvas(TCanvas& canvas, const TRect& rect, const TPXGripStyle& style, bool alternate);
+void DrawGripAt(TPXCanvas& canvas, int x, int y, const TPXGripStyle& style, bool alternate);
+
+}

@@ -1,0 +1,257 @@
+#include "viewer/selection/vectorized_selection.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "bitmap/mask/mask.h"
+#include "bitmap/shapes/shapes.h"
+#include "foundation/geometry/curves.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr TDPoint Marker(kPathBreak, kPathBreak);
+// No point may be taken for a marker.
+constexpr int FarthestPoint = 1'000'000;
+
+bool IsMarker(const TDPoint& point) {
+    return IsPathMarkerDouble(point.X);
+}
+
+TPoint Within(TPoint point, TSize limit) {
+    return {std::clamp(point.X, 0, limit.Width), std::clamp(point.Y, 0, limit.Height)};
+}
+
+int ShortenedMove(int first, int last, int move, int limit) {
+    return int(std::min<int64_t>(std::max<int64_t>(move, -int64_t(first)), int64_t(limit) - last));
+}
+
+}
+
+std::vector<TPoint> TPXVectorizedSelection::Points() const {
+    std::vector<TPoint> points;
+    for (const TDPoint& point : fPoints)
+        points.push_back({RoundCoordinate(point.X), RoundCoordinate(point.Y)});
+    return points;
+}
+
+std::vector<std::span<const TDPoint>> TPXVectorizedSelection::Polygons() const {
+    std::vector<std::span<const TDPoint>> polygons;
+    for (auto first = fPoints.begin(); first != fPoints.end();) {
+        const auto marker = std::find_if(first, fPoints.end(), IsMarker);
+        polygons.emplace_back(first, marker);
+        first = marker == fPoints.end() ? marker : marker + 1;
+    }
+    return polygons;
+}
+
+bool TPXVectorizedSelection::EndsWithMarker() const {
+    return !IsEmpty() && IsMarker(fPoints.back());
+}
+
+bool TPXVectorizedSelection::IsRectangle() const {
+    if (fPoints.size() != 4 || std::any_of(fPoints.begin(), fPoints.end(), IsMarker))
+        return false;
+    const bool firstIsVertical = fPoints[0].X == fPoints[1].X;
+    for (size_t i = 0; i < 4; ++i) {
+        const TDPoint &from = fPoints[i], &to = fPoints[(i + 1) % 4];
+        const bool vertical = firstIsVertical == (i % 2 == 0);
+        if ((from.X == to.X) != vertical || (from.Y == to.Y) == vertical)
+            return false;
+    }
+    return true;
+}
+
+TRect TPXVectorizedSelection::Box() const {
+    const TDRect box = GetDPointsBounds(fPoints);
+    return {RoundCoordinate(box.Left), RoundCoordinate(box.Top), RoundCoordinate(box.Right),
+            RoundCoordinate(box.Bottom)};
+}
+
+// Point by point
+
+void TPXVectorizedSelection::Clear() {
+    fPoints.clear();
+    Layout = FreeLayout;
+}
+
+void TPXVectorizedSelection::AddPt(int x, int y) {
+    fPoints.emplace_back(std::clamp(x, -FarthestPoint, FarthestPoint),
+                         std::clamp(y, -FarthestPoint, FarthestPoint));
+    Layout = FreeLayout;
+}
+
+void TPXVectorizedSelection::BeginNewPolygon(int intensity) {
+    Values.resize(size_t(CountPolygons()));
+    Values.push_back(intensity);
+    if (IsEmpty() || EndsWithMarker())
+        return;
+    fPoints.push_back(Marker);
+    Layout = FreeLayout;
+}
+
+void TPXVectorizedSelection::RemoveLastPoint() {
+    if (!IsEmpty())
+        fPoints.pop_back();
+    while (EndsWithMarker())
+        fPoints.pop_back();
+    Layout = FreeLayout;
+}
+
+void TPXVectorizedSelection::RemoveLastPolygon() {
+    const auto marker = std::find_if(fPoints.rbegin(), fPoints.rend(), IsMarker);
+    fPoints.erase(marker == fPoints.rend() ? fPoints.begin() : marker.base() - 1, fPoints.end());
+    Layout = FreeLayout;
+}
+
+// Figures
+
+void TPXVectorizedSelection::SetRectanglePoints(const TRect& rect) {
+    const bool alone = IsEmpty();
+    AddPt(rect.Left, rect.Top);
+    AddPt(rect.Right, rect.Top);
+    AddPt(rect.Right, rect.Bottom);
+    AddPt(rect.Left, rect.Bottom);
+    if (alone)
+        Layout = RectangleLayout;
+}
+
+void TPXVectorizedSelection::SetEllipsePoints(TPoint center, TSize size, TSize limit, int pointCount) {
+    constexpr double Turn = 2 * std::numbers::pi;
+    const bool alone = IsEmpty();
+    const int radiusX = std::min(size.Width / 2, FarthestPoint);
+    const int radiusY = std::min(size.Height / 2, FarthestPoint);
+    if (pointCount <= 0)
+        pointCount = std::max(50, int(std::min(radiusX, radiusY) * Turn));
+    for (int k = 0; k < pointCount; ++k) {
+        const double angle = Turn * k / pointCount;
+        const auto [x, y] = Within({RoundCoordinate(std::cos(angle) * radiusX + center.X),
+                                    RoundCoordinate(std::sin(angle) * radiusY + center.Y)},
+                                   limit);
+        AddPt(x, y);
+    }
+    if (alone)
+        Layout = EllipseLayout;
+}
+
+void TPXVectorizedSelection::SetRoundRectPoints(const TRect& rect, TSize rounding, TSize limit) {
+    const auto [left, top, right, bottom] = OrderRect(rect);
+    const int width = std::min(rounding.Width, std::max(right - left, 2) / 2);
+    const int height = std::min(rounding.Height, std::max(bottom - top, 2) / 2);
+    if (width <= 0 || height <= 0)
+        return;
+    const bool alone = IsEmpty();
+    const int steps = int(std::min<int64_t>(int64_t(width) * height, 2000));
+    // From the vertical side to the horizontal one; every other corner is met the other way round.
+    const auto addCorner = [&](TPoint corner, int inwardX, int inwardY) {
+        const TPoint end{corner.X + inwardX * width, corner.Y};
+        std::vector<TPoint> curve =
+            BezierPoints({corner.X, corner.Y + inwardY * height}, corner, end, end, steps);
+        if (inwardX != inwardY)
+            std::reverse(curve.begin(), curve.end());
+        for (const TPoint point : curve) {
+            const auto [x, y] = Within(point, limit);
+            AddPt(x, y);
+        }
+    };
+    addCorner({left, top}, 1, 1);
+    addCorner({right, top}, -1, 1);
+    addCorner({right, bottom}, -1, -1);
+    addCorner({left, bottom}, 1, -1);
+    if (alone)
+        Layout = RoundRectLayout;
+}
+
+void TPXVectorizedSelection::SetShapePoints(const TRect& rect, TPXShape shape, int angle, int shapeModifier) {
+    const bool alone = IsEmpty();
+    const int intensity = Values.empty() ? 1 : Values.back();
+    bool afterMarker = false;
+    for (const TDPoint& point : GetShapePoints(shape, rect, {.Angle = angle, .Modifier = shapeModifier})) {
+        if (!IsMarker(point)) {
+            if (afterMarker)
+                BeginNewPolygon(intensity);
+            AddPt(RoundCoordinate(point.X), RoundCoordinate(point.Y));
+        }
+        afterMarker = IsMarker(point);
+    }
+    if (alone)
+        Layout = FirstShapeLayout + shape;
+}
+
+// All at once
+
+void TPXVectorizedSelection::Move(int dx, int dy, TSize limit, bool cutSel) {
+    const TRect box = Box();
+    const bool leaves = int64_t(box.Left) + dx >= limit.Width || int64_t(box.Top) + dy >= limit.Height ||
+                        int64_t(box.Right) + dx <= 0 || int64_t(box.Bottom) + dy <= 0;
+    if (!cutSel || leaves) {
+        dx = ShortenedMove(box.Left, box.Right, dx, limit.Width);
+        dy = ShortenedMove(box.Top, box.Bottom, dy, limit.Height);
+    }
+    for (TDPoint& point : fPoints)
+        if (!IsMarker(point))
+            point = {std::clamp<double>(point.X + dx, 0, limit.Width),
+                     std::clamp<double>(point.Y + dy, 0, limit.Height)};
+}
+
+void TPXVectorizedSelection::FitInto(const TRect& box) {
+    FitDPointsToRect(fPoints, box, false);
+}
+
+void TPXVectorizedSelection::RasterizeTo(TPXMask& mask) const {
+    std::vector<TPoint> points = Points();
+    if (EndsWithMarker())
+        points.pop_back();
+    std::vector<int> values = Values;
+    values.resize(size_t(CountPolygons()), 1);
+    // A 1-bit mask takes nothing but 1 for "selected".
+    if (mask.BitsPerPixel() == 1)
+        for (int& value : values)
+            value = value != 0;
+    if (!points.empty())
+        mask.DrawPolygon(1, points, values);
+}
+
+// Streams
+
+void TPXVectorizedSelection::SavePointsToStream(TStream& stream) const {
+    stream.WriteValue<int32_t>(PointsCount());
+    for (const TDPoint& point : fPoints)
+        stream.WriteValue(point);
+    stream.WriteValue(Box());
+    stream.WriteValue(int32_t(Values.size()));
+    for (const int32_t value : Values)
+        stream.WriteValue(value);
+}
+
+bool TPXVectorizedSelection::LoadPointsFromStream(TStream& stream, int loadingVersion) {
+    static_assert(sizeof(TDPoint) == 16 && sizeof(TPoint) == 8 && sizeof(TRect) == 16);
+    Clear();
+    Values.clear();
+    // Nothing is reserved: the lists grow with what the stream really holds.
+    const int32_t pointCount = stream.ReadValue<int32_t>();
+    for (int32_t i = 0; i < pointCount; ++i) {
+        const TDPoint point =
+            loadingVersion == 0 ? TDPoint(stream.ReadValue<TPoint>()) : stream.ReadValue<TDPoint>();
+        if (IsMarker(point) && !IsEmpty() && !EndsWithMarker())
+            fPoints.push_back(Marker);
+        else if (std::abs(point.X) <= FarthestPoint && std::abs(point.Y) <= FarthestPoint)
+            fPoints.push_back(point);
+        else
+            return false;
+    }
+    stream.ReadValue<TRect>(); // the box, which follows from the points
+    const int32_t valueCount = loadingVersion == 0 ? 0 : stream.ReadValue<int32_t>();
+    for (int32_t i = 0; i < valueCount; ++i)
+        Values.push_back(std::clamp(stream.ReadValue<int32_t>(), 0, 255));
+    if (int(Values.size()) < CountPolygons())
+        Values.resize(size_t(CountPolygons()), 1);
+    return pointCount >= 0 && valueCount >= 0;
+}
+
+}

@@ -1,0 +1,222 @@
+// Moving the selection, and resizing it by its grips.
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/mask/mask.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
+#include "viewer/painting/grips.h"
+#include "viewer/pixolanview.h"
+#include "viewer/selection/vectorized_selection.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TDraggedCorner {
+    TPXGrip Grip;
+    TPoint Point;
+};
+
+// The corner that gives `box` (right and bottom included) the proportions `ratio` when `grip` is dragged to
+// `point`. It is pulled back until the side that follows lies in the picture.
+TDraggedCorner CornerOfAspect(TPXGrip grip, TPoint point, const TRect& box, double ratio, TSize space) {
+    const auto follow = [](int& leading, int step, auto following, auto isOutside) {
+        while (isOutside(following(leading)))
+            leading += step;
+        return following(leading);
+    };
+    const auto negative = [](int value) { return value < 0; };
+    auto& [x, y] = point;
+    switch (grip) {
+    case pxTopLeft:
+    case pxLeftSide:
+        y = follow(
+            x, 1, [&](int at) { return RoundCoordinate(box.Bottom + 1 - (box.Right + 1 - at) / ratio); },
+            negative);
+        return {pxTopLeft, point};
+    case pxTopRight:
+        y = follow(
+            x, -1, [&](int at) { return RoundCoordinate(box.Bottom - (at - box.Left + 1) / ratio); },
+            negative);
+        return {pxTopRight, point};
+    case pxBottomLeft:
+        y = follow(
+            x, 1, [&](int at) { return RoundCoordinate(box.Top + 1 + (box.Right - at + 1) / ratio); },
+            [&](int value) { return value > space.Height; });
+        return {pxBottomLeft, point};
+    case pxTopSide:
+        x = follow(
+            y, 1, [&](int at) { return RoundCoordinate(box.Right + 1 - ratio * (box.Bottom - at + 1)); },
+            negative);
+        return {pxTopLeft, point};
+    case pxBottomSide:
+        x = follow(
+            y, -1, [&](int at) { return RoundCoordinate(box.Left - 1 + ratio * (at - box.Top + 1)); },
+            [&](int value) { return value > space.Width; });
+        return {pxBottomRight, point};
+    default:
+        y = RoundCoordinate(box.Top - 1 + (x - box.Left + 1) / ratio);
+        return {pxBottomRight, point};
+    }
+}
+
+// Where one side leaves the picture, the other one is shortened with it.
+void KeepAspectInside(TRect& box, double ratio, TSize space) {
+    if (box.Bottom >= space.Height)
+        box.Right = RoundCoordinate(box.Left + ratio * (space.Height - 1 - box.Top));
+    else if (box.Top < 0)
+        box.Left = RoundCoordinate(box.Right - ratio * box.Bottom);
+    else if (box.Right >= space.Width)
+        box.Bottom = RoundCoordinate(box.Top + (space.Width - 1 - box.Left) / ratio);
+    else if (box.Left < 0)
+        box.Top = RoundCoordinate(box.Bottom - box.Right / ratio);
+}
+
+// One of the two edges goes to `position`; they never meet.
+void MoveEdge(int& first, int& last, int side, int position, int minimum) {
+    if (side > 0)
+        last = position == first ? first + 1 : position;
+    if (side < 0)
+        first = position == last ? last - 1 : position;
+    if (minimum > 0 && side > 0)
+        last = std::max(last, first + minimum);
+    if (minimum > 0 && side < 0)
+        first = std::min(first, last - minimum);
+}
+
+}
+
+TRect TPixolanView::SelectionScreenBox() {
+    TRect box = fVectorizedSelection->Box();
+    if (fVectorizedSelection->IsEmpty() && !fSelectionMask->IsEmpty())
+        box = {fSelectionMask->X1, fSelectionMask->Y1, fSelectionMask->X2 + 1, fSelectionMask->Y2 + 1};
+    const TPoint first = SelectionPointToScreen({box.Left, box.Top});
+    const TPoint last = SelectionPointToScreen({box.Right, box.Bottom});
+    return {first.X, first.Y, last.X, last.Y};
+}
+
+// Whether the box around the polygons has grips.
+bool TPixolanView::HasBoxGrips(bool forRectangle) const {
+    if (fVectorizedSelection->IsRectangle())
+        return forRectangle;
+    if (fVectorizedSelection->Layout == TPXVectorizedSelection::EllipseLayout)
+        return fSelectionOptions.Has(pxsoCircleSizeable);
+    return fSelectionOptions.Has(pxsoPolygonSizeable) && !fMouseInteractGeneral.Has(miSelectMagicWand) &&
+           !fMouseInteractGeneral.Has(miSelectChromaKey);
+}
+
+TPXGrip TPixolanView::GetGripAt(int x, int y) {
+    if (!fVisibleSelection || !fSelectionOptions.Has(pxsoSizeable) || fVectorizedSelection->IsEmpty() ||
+        !HasBoxGrips(true) || fRectSelecting || fPolySelecting || fCircSelecting)
+        return pxNone;
+    const TRect box = SelectionScreenBox();
+    const std::array<TPoint, 8> grips = GripPoints(box);
+    const auto gripOf = [](size_t index) { return TPXGrip(pxTopLeft + index); };
+    for (size_t i = 0; i < grips.size(); ++i)
+        if (PointInRectIncl(x, y, GripRect(grips[i], fGripStyle.Size)))
+            return gripOf(i);
+    // The sides can be taken anywhere.
+    constexpr int Reach = 3;
+    constexpr std::pair<size_t, size_t> SideEnds[] = {{0, 3}, {1, 2}, {0, 1}, {3, 2}};
+    for (size_t i = 0; i < 4; ++i)
+        if (PointToSegmentDistance({x, y}, grips[SideEnds[i].first], grips[SideEnds[i].second]) < Reach)
+            return gripOf(4 + i);
+    return pxNone;
+}
+
+// The answer is the grip that is held afterwards: it changes sides when the box is turned inside out. Unless
+// `exact`, the pixel at `point` belongs to the selection.
+TPXGrip TPixolanView::ResizeSelectionByGrip(TPXGrip grip, TPoint point, bool keepAspect, bool exact) {
+    const TSize space = SelectionSpace();
+    TDraggedCorner dragged{grip, point};
+    double ratio = fSelectionLockAspectRatio;
+    if (keepAspect) {
+        if (fBoxAtPress.Width() < 0 || fBoxAtPress.Height() < 0)
+            return grip;
+        if (!(ratio > 0))
+            ratio = (fBoxAtPress.Width() + 1.0) / (fBoxAtPress.Height() + 1.0);
+        dragged = CornerOfAspect(grip, point, fBoxAtPress, ratio, space);
+    }
+    const TPoint side = GripSides(dragged.Grip);
+    if (!exact)
+        dragged.Point = {dragged.Point.X + (side.X > 0), dragged.Point.Y + (side.Y > 0)};
+    const TSize minimum =
+        fSelectionLockAspectRatio == -2 ? TSize{SelectionAbsWidth, SelectionAbsHeight} : TSize{};
+    TRect box = fVectorizedSelection->Box();
+    MoveEdge(box.Left, box.Right, side.X, dragged.Point.X, minimum.Width);
+    MoveEdge(box.Top, box.Bottom, side.Y, dragged.Point.Y, minimum.Height);
+
+    const TPoint held = GripSides(grip);
+    grip = GripOfSides({box.Right < box.Left ? -held.X : held.X, box.Bottom < box.Top ? -held.Y : held.Y});
+    box = OrderRect(box);
+    if (keepAspect)
+        KeepAspectInside(box, ratio, space);
+    box = OrderRect({std::clamp(box.Left, 0, space.Width), std::clamp(box.Top, 0, space.Height),
+                     std::clamp(box.Right, 0, space.Width), std::clamp(box.Bottom, 0, space.Height)});
+    if (!box.IsEmpty())
+        FitSelectionIntoBox(box);
+    fInteractionList.SelectionChanged(true);
+    Invalidate();
+    return grip;
+}
+
+// Figures are made anew, so that they stay smooth.
+void TPixolanView::FitSelectionIntoBox(const TRect& box) {
+    TPXVectorizedSelection& polygons = *fVectorizedSelection;
+    const int layout = polygons.Layout;
+    const TSize rounding = Unzoomed(SelectionRounding, SelectionRounding);
+    const auto anew = [&]() -> TPXVectorizedSelection& {
+        const int intensity = polygons.Values.empty() ? fSelectionIntensity : polygons.Values.front();
+        polygons.Clear();
+        polygons.BeginNewPolygon(intensity);
+        return polygons;
+    };
+    if (polygons.IsRectangle())
+        anew().SetRectanglePoints(box);
+    else if (layout == polygons.RoundRectLayout && rounding.Width > 0 && rounding.Height > 0)
+        anew().SetRoundRectPoints(box, rounding, SelectionSpace());
+    else if (layout == polygons.EllipseLayout)
+        anew().SetEllipsePoints({(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2},
+                                {box.Width(), box.Height()}, SelectionSpace());
+    else if (layout < polygons.FirstShapeLayout || SelectionShape == pxsRectangle)
+        polygons.FitInto(box);
+    else
+        anew().SetShapePoints(box, TPXShape(layout - polygons.FirstShapeLayout), 0, 0);
+}
+
+// Where there are polygons only they move: the mask is made of them when the move has ended.
+void TPixolanView::MoveSelectionBy(int dx, int dy, bool cut) {
+    if (dx == 0 && dy == 0)
+        return;
+    if (fVectorizedSelection->IsEmpty()) {
+        fSelectionMask->TranslateBitmap(dx, dy, cut);
+        fSelectionMask->SyncFull();
+    } else {
+        fVectorizedSelection->Move(dx, dy, SelectionSpace(), cut);
+    }
+    fInteractionList.SelectionChanged(false);
+    Invalidate();
+}
+
+void TPixolanView::MoveSelection(int moveX, int moveY, bool sizing) {
+    if (!fSelected || (sizing && fVectorizedSelection->IsEmpty()))
+        return;
+    if (sizing) {
+        const TRect box = fVectorizedSelection->Box();
+        const TPoint screen = SelectionPointToScreen({box.Right, box.Bottom});
+        // By at least one pixel of the picture, however large that is on the screen.
+        const auto moved = [](int old, int now, int move) {
+            return move > 0 ? std::max(now, old + 1) : move < 0 ? std::min(now, old - 1) : old;
+        };
+        ResizeSelectionByGrip(pxBottomRight,
+                              {moved(box.Right, XScr2Bmp(screen.X + moveX, true), moveX),
+                               moved(box.Bottom, YScr2Bmp(screen.Y + moveY, true), moveY)},
+                              false, true);
+    } else {
+        MoveSelectionBy(moveX, moveY, fSelectionOptions.Has(pxsoCutBorders));
+    }
+    RebuildSelectionMask();
+}
+
+}

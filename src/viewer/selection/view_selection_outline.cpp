@@ -1,0 +1,202 @@
+// Showing the selection: marching ants, grips and grid on the window, filling and marking in the back buffer.
+#include <algorithm>
+
+#include <QElapsedTimer>
+
+#include "bitmap/mask/mask.h"
+#include "bitmap/pxgdiplus.h"
+#include "foundation/geometry/rectangles.h"
+#include "foundation/pxsettings.h"
+#include "viewer/painting/dashed_lines.h"
+#include "viewer/painting/grips.h"
+#include "viewer/pixolanview.h"
+#include "viewer/selection/vectorized_selection.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int ShortestTick = 210; // milliseconds
+
+}
+
+// Settings
+
+void TPixolanView::SetVisibleSelection(bool visible) {
+    fVisibleSelection = visible;
+    SetUpdateReason(pxurSelectionChanged);
+    Update();
+}
+
+void TPixolanView::SetSelColor1(TColor color) {
+    fSelColor1 = color;
+    Invalidate();
+}
+
+void TPixolanView::SetSelColor2(TColor color) {
+    fSelColor2 = color;
+    Invalidate();
+}
+
+void TPixolanView::SetSelectionGripStyle(const TPXGripStyle& style) {
+    fGripStyle = style;
+    Invalidate();
+}
+
+void TPixolanView::SetSelectionMarkOuterStyle(int alpha, TColor color, bool liveUpdate) {
+    fMarkOuterAlpha = alpha;
+    fMarkOuterColor = color;
+    fMarkOuterLive = liveUpdate;
+}
+
+void TPixolanView::SetDelayTimer(int value) {
+    fDelayTimer = value;
+    if (value > 0)
+        fSelectionTimer.SetInterval(value);
+}
+
+// On the window
+
+bool TPixolanView::IsSelectionAnimated() const {
+    return fSelected && fVisibleSelection && fSelectionOptions.Has(pxsoAnimated) && isVisible();
+}
+
+TPXDrawingInfo TPixolanView::SelectionMaskOnScreen() {
+    TPXLayer& layer = *CurrentLayer();
+    if (layer.LayerRect() == RectangleToRect(fLayersRect) && layer.PosX() == 0 && layer.PosY() == 0 &&
+        layer.IsOriginalSize())
+        return {fOffX, fOffY, fRW, fRH, fScX, fScY, fScW, fScH};
+    const TRect box = layer.ClientAreaBox();
+    return {box.Left,
+            box.Top,
+            box.Width(),
+            box.Height(),
+            0,
+            0,
+            fSelectionMask->Width(),
+            fSelectionMask->Height()};
+}
+
+void TPixolanView::DrawSelectionOutline() {
+    if (!fSelected || !fVisibleSelection || !isVisible() || fLockPaint > 0 || !CurrentLayer())
+        return;
+    if (IsSelectionAnimated())
+        fSelectionTimer.SetEnabled(true);
+    const bool byPolygons =
+        !fVectorizedSelection->IsEmpty() && (fSelectionMask->IsEmpty() || IsEditingSelection());
+    const bool waits = DelayDisplaySelection && fSelStable > 0 && !IsEditingSelection();
+    if ((!byPolygons || fPolygonsArePartial) && !fSelectionMask->IsEmpty() && !waits) {
+        QElapsedTimer time;
+        time.start();
+        const TPXDrawingInfo place = SelectionMaskOnScreen();
+        fSelectionMask->DrawOutline(Canvas(), place.Dst(), place.Src(), fAniSelCounter, fSelColor1,
+                                    fSelColor2);
+        if (fDelayTimer < 0)
+            fSelectionTimer.SetInterval(
+                std::max(ShortestTick, int(time.elapsed() * 100 / -int64_t(fDelayTimer))));
+    }
+    if (byPolygons)
+        DrawSelectionPolygons();
+    if (!fVectorizedSelection->IsEmpty())
+        DrawSelectionGrips();
+}
+
+void TPixolanView::DrawSelectionPolygons() {
+    TDashedLines lines(ClientRect(), fAniSelCounter % 8);
+    const TRect box = SelectionScreenBox();
+    std::vector<std::vector<TPoint>> outlines;
+    if (fVectorizedSelection->IsRectangle()) {
+        const auto corners = GripPoints(TRect{box.Left, box.Top, box.Right - 1, box.Bottom - 1});
+        outlines.emplace_back(corners.begin(), corners.begin() + 4);
+        if (fRectSelecting || fSelectMoving)
+            DrawSelectionGrid(box.Left, box.Top, box.Right, box.Bottom);
+    } else {
+        for (const std::span<const TDPoint> polygon : fVectorizedSelection->Polygons()) {
+            outlines.emplace_back();
+            for (const TDPoint& point : polygon)
+                outlines.back().push_back(
+                    SelectionPointToScreen({RoundCoordinate(point.X), RoundCoordinate(point.Y)}));
+        }
+    }
+    for (const std::vector<TPoint>& outline : outlines) {
+        for (size_t i = 1; i < outline.size(); ++i)
+            lines.Add(outline[i - 1], outline[i]);
+        if (!fPolySelecting || &outline != &outlines.back())
+            lines.Add(outline.back(), outline.front());
+    }
+    if (fSelectionOptions.Has(pxsoShowCenter) && !box.IsEmpty()) {
+        constexpr int Arm = 11;
+        const int x = box.Left + box.Width() / 2, y = box.Top + box.Height() / 2;
+        lines.Add({x - Arm, y}, {x + Arm, y});
+        lines.Add({x, y - Arm}, {x, y + Arm});
+    }
+    lines.Draw(Canvas(), fSelColor1, fSelColor2);
+
+    int vertex = 0;
+    for (const std::vector<TPoint>& outline : outlines) {
+        for (const TPoint point : outline)
+            Fire(OnDrawPolygon, *this, 0, vertex++, Canvas(), point.X, point.Y);
+        ++vertex; // the marker
+    }
+}
+
+void TPixolanView::DrawSelectionGrips() {
+    if (IsEditingSelection() && fSelectResizing == pxNone)
+        return;
+    const TRect box = SelectionScreenBox();
+    DrawSelectionGrid(box.Left, box.Top, box.Right, box.Bottom);
+    if (!fSelectionOptions.Has(pxsoSizeable))
+        return;
+    const bool sides = HasBoxGrips(ExtendedGrips);
+    const bool corners = fVectorizedSelection->IsRectangle() ||
+                         (sides && ExtendedGrips && SelectionType() != TPXVectorizedSelection::EllipseLayout);
+    const std::array<TPoint, 8> grips = GripPoints(box);
+    TPXCanvas canvas(Canvas());
+    for (size_t i = corners ? 0 : 4; i < (sides ? 8u : 4u); ++i)
+        DrawGripAt(canvas, grips[i].X, grips[i].Y, fGripStyle, false);
+}
+
+void TPixolanView::DrawSelectionGrid(int x1, int y1, int x2, int y2) {
+    TCanvas& canvas = Canvas();
+    canvas.Pen() = {};
+    canvas.Pen().SetColor(PXGlobalSettings().SelectionGridColor());
+    for (int k = 1; k < SelectionGridHeight; ++k) {
+        const int y = y1 + int(int64_t(y2 - y1) * k / SelectionGridHeight);
+        canvas.MoveTo(x1, y);
+        canvas.LineTo(x2, y);
+    }
+    for (int k = 1; k < SelectionGridWidth; ++k) {
+        const int x = x1 + int(int64_t(x2 - x1) * k / SelectionGridWidth);
+        canvas.MoveTo(x, y1);
+        canvas.LineTo(x, y2);
+    }
+}
+
+// From the last corner of a polygon to the mouse.
+void TPixolanView::DrawRubberBand() {
+    if (!fPolySelecting || fLassoSelecting || fVectorizedSelection->IsEmpty() ||
+        fVectorizedSelection->EndsWithMarker())
+        return;
+    const TPoint last = SelectionPointToScreen(GetPolySel(PolySelCount() - 1));
+    TCanvas& canvas = Canvas();
+    canvas.Pen() = {};
+    canvas.Pen().SetMode(pmNot);
+    canvas.MoveTo(fPred.X, fPred.Y);
+    canvas.LineTo(last.X, last.Y);
+    canvas.Pen() = {};
+}
+
+// In the back buffer
+
+void TPixolanView::PaintSelectionMarks(TPXBitmap& dest) {
+    if (!fVisibleSelection || !fSelected || fSelectionMask->IsEmpty() || !CurrentLayer())
+        return;
+    const TPXDrawingInfo place = SelectionMaskOnScreen();
+    if (fSelectionOptions.Has(pxsoFilled))
+        fSelectionMask->InvertCanvas(dest.Canvas(), place.Dst(), place.Src());
+    if (fSelectionOptions.Has(pxsoMarkOuter))
+        fSelectionMask->DrawOuter(dest.VclBitmap(), place.Dst(), place.Src(), fMarkOuterAlpha,
+                                  fMarkOuterColor);
+}
+
+}

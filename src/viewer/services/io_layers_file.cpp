@@ -1,0 +1,163 @@
+// The layers file as one of the IO component's formats. A view gets its layers; anybody else their merged
+// picture.
+#include "viewer/services/io_layers_file.h"
+
+#include "io/component/codec_frame.h"
+#include "io/formats/format_methods.h"
+#include "io/pixolanio.h"
+#include "params/io_params.h"
+#include "platform/files/files.h"
+#include "viewer/layers/flattening.h"
+#include "viewer/layers/layers_file.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+void ReadLayersFileImage(TCodecLoad& load) {
+    const bool thumbnail = load.Bitmap && load.Params.QZN_GetThumbnail;
+    const std::optional<TLayersHeader> header =
+        ReadLayersStreamHeader(load.Stream, thumbnail ? load.Bitmap : nullptr);
+    if (!header)
+        throw EPXException(FormatPXError(pxerRead));
+    header->CopyTo(load.Params);
+    if (!load.Bitmap || load.Bitmap->Width() > 1)
+        return;
+    const std::vector<std::unique_ptr<TPXLayer>> layers = ReadLayerRecords(load.Stream, *header, nullptr);
+    if (layers.size() == 1 && layers.front()->Kind() == pxlkImage)
+        load.Bitmap->AssignEx(*layers.front()->Bitmap(), false);
+    else if (!layers.empty())
+        load.Bitmap->AssignEx(
+            *MergedLayer(nullptr, PairWithMasks(layers), header->Layer0Included, {})->Bitmap(), false);
+}
+
+// A damaged file is a load that has failed.
+void ReadOrFail(TCodecLoad& load) {
+    try {
+        ReadLayersFileImage(load);
+    } catch (const EPlatformError&) {
+        load.IO.SetAborting(true);
+    }
+}
+
+void WriteOneLayer(TCodecSave& save) {
+    TLayersHeader header{.Compression = save.Params.QZN_Compression,
+                         .LayerCount = 1,
+                         .PictureSize = {save.Bitmap.Width(), save.Bitmap.Height()},
+                         .Description = save.Params.QZN_Description};
+    header.SetWrittenVersion(save.Params.QZN_SaveAsVersion);
+    TPXImageLayer layer(nullptr);
+    layer.BorrowBitmap(save.Bitmap);
+    layer.SetVisibleBox(false);
+    layer.SetLocked(true);
+    WriteLayersStreamHeader(save.Stream, header, &save.Bitmap);
+    layer.SaveToStream(save.Stream, false, header.Compression, header.Version);
+}
+
+const TCodecFormat MergedFormat{
+    .FileType = ioPXN, .Read = ReadOrFail, .Write = WriteOneLayer, .HasResolution = false};
+
+TPixolanView* ViewOf(TPixolanIO& io) {
+    return dynamic_cast<TPixolanView*>(io.AttachedPixolan());
+}
+
+}
+
+bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append) {
+    return RunOperation([&] {
+        FinishWith(pxftAfterLoad);
+        ClearAborting();
+        DoStartWork(pxftBeforeLoad);
+        bool loaded = false;
+        const auto read = [&] {
+            try {
+                loaded = load();
+            } catch (const EPlatformError&) {
+                // The view is as it was, and the answer says so.
+            }
+            SetAborting(!loaded);
+        };
+        if (append)
+            read();
+        else
+            Params().ReadFrom(fileName, ioPXN, read);
+        if (!loaded)
+            return;
+        Update();
+        ClearModified(true);
+    });
+}
+
+bool TPixolanIO::LoadFromStreamQZN(TStream& stream, bool append) {
+    TPixolanView* view = ViewOf(*this);
+    if (!view || Params().QZN_GetThumbnail)
+        return LoadCodecStream(*this, MergedFormat, stream).value_or(0) >= 0;
+    return LoadLayers(
+        {}, [&] { return view->LayersLoadFromStream(stream, append, OnProgress); }, append);
+}
+
+bool TPixolanIO::LoadFromFileQZN(const QString& fileName, bool append) {
+    TPixolanView* view = ViewOf(*this);
+    if (!view || Params().QZN_GetThumbnail)
+        return LoadCodecFile(*this, MergedFormat, fileName).value_or(0) >= 0;
+    TFileStream file(fileName, fmOpenRead);
+    return LoadLayers(
+        fileName, [&] { return view->LayersLoadFromStream(file, append, OnProgress); }, append);
+}
+
+void TPixolanIO::SaveLayers(const std::function<void()>& save) {
+    RunOperation([&] {
+        FinishWith(pxftAfterSave);
+        ClearAborting();
+        DoStartWork(pxftBeforeSave);
+        try {
+            save();
+        } catch (const std::exception&) {
+            SetAborting(true);
+        }
+    });
+}
+
+void TPixolanIO::SaveToStreamQZN(TStream& stream, bool selectedOnly) {
+    TPixolanView* view = ViewOf(*this);
+    if (!view) {
+        SaveCodecStream(*this, MergedFormat, stream);
+        return;
+    }
+    SaveLayers([&] {
+        view->LayersSaveToStream(stream, Params().QZN_Compression, selectedOnly,
+                                 !Params().QZN_StoreBackground, false, true, OnProgress,
+                                 Params().QZN_SaveAsVersion);
+    });
+}
+
+void TPixolanIO::SaveToFileQZN(const QString& fileName, bool selectedOnly) {
+    if (!ViewOf(*this)) {
+        SaveCodecFile(*this, MergedFormat, fileName);
+        return;
+    }
+    SaveLayers([&] {
+        TFileReplacement file(fileName);
+        SaveToStreamQZN(file.Stream(), selectedOnly);
+        if (Aborting())
+            return;
+        file.Commit();
+        Params().Filename = fileName;
+        Params().FileType = ioPXN;
+    });
+}
+
+void RegisterLayersFileFormat() {
+    RegisterFormatMethods(
+        ioPXN, {.LoadFromFile = [](TPixolanIO& io, const QString& name,
+                                   TSize) { return io.LoadFromFileQZN(name, false); },
+                .LoadFromStream = [](TPixolanIO& io, TStream& stream,
+                                     TSize) { return io.LoadFromStreamQZN(stream, false); },
+                .SaveToFile = [](TPixolanIO& io, const QString& name) { io.SaveToFileQZN(name, false); },
+                .SaveToStream = [](TPixolanIO& io, TStream& stream) { io.SaveToStreamQZN(stream, false); },
+                .AnyThread = false,
+                .Codec = &MergedFormat});
+}
+
+}

@@ -1,0 +1,99 @@
+// Pictures in time: playing the frames of a file, and showing this view's picture in another one a while
+// later.
+#include <algorithm>
+#include <deque>
+
+#include <QElapsedTimer>
+
+#include "io/pixolanio.h"
+#include "params/io_params.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+// Playing
+
+void TPixolanView::SetPlaying(bool playing) {
+    if (fPlaying == playing)
+        return;
+    WaitForImageReady();
+    fPlaying = playing;
+    StartFrameTimer();
+}
+
+// `spent` milliseconds of the frame's time have gone into loading it.
+void TPixolanView::StartFrameTimer(int spent) {
+    fPlayTimer.SetEnabled(false);
+    if (!fPlaying || IO().Params().ImageCount() < 2)
+        return;
+    if (!(PlaySpeed > 0))
+        PlaySpeed = 1;
+    TIOParams& params = IO().Params();
+    int delay = params.ImageDelayTime();
+    if (delay <= 0)
+        delay = params.FileType == ioTIFF || params.FileType == ioPDF ? 1000 : 100;
+    fPlayTimer.OnTimer = [this] { PlayNextFrame(); };
+    fPlayTimer.SetInterval(std::max(RoundCoordinate(delay / PlaySpeed) - spent, 1));
+    fPlayTimer.SetEnabled(true);
+}
+
+void TPixolanView::PlayNextFrame() {
+    fPlayTimer.SetEnabled(false);
+    QElapsedTimer time;
+    time.start();
+    TPixolanIO& io = IO();
+    const TControlScope quiet = Temporarily(io.OnProgress, {});
+    // Frames that the handler declines are skipped, once around at the most.
+    bool show = false;
+    for (int steps = io.Params().ImageCount(); !show && fPlaying && steps > 0; --steps) {
+        const int next = io.Params().ImageIndex() + 1;
+        const bool atEnd = next >= io.Params().ImageCount();
+        show = true;
+        if (PlayLoop || !atEnd)
+            Fire(OnPlayFrame, *this, atEnd ? 0 : next, show);
+        if (show)
+            io.Seek(atEnd ? pxioSeekFirst : pxioSeekNext);
+        else
+            io.Params().SetImageIndex(atEnd ? 0 : next);
+        if (atEnd && !PlayLoop)
+            fPlaying = false;
+    }
+    if (show && io.Aborting())
+        fPlaying = false;
+    StartFrameTimer(int(time.elapsed()));
+}
+
+// Post frames
+
+struct TPXPostFramesTarget {
+    QPointer<TPixolanView> Target;
+    TTimer Timer;
+    std::deque<TPXBitmap> Frames; // the oldest first
+};
+
+void TPixolanView::BeginPostFrames(TPixolanView& target, int delay, int interval) {
+    EndPostFrames(target);
+    if (interval <= 0)
+        return;
+    auto post = std::make_shared<TPXPostFramesTarget>();
+    post->Target = &target;
+    post->Timer.SetInterval(interval);
+    post->Timer.OnTimer = [this, weak = std::weak_ptr(post), ticks = size_t(std::max(delay, 0) / interval)] {
+        const std::shared_ptr<TPXPostFramesTarget> running = weak.lock();
+        running->Timer.SetEnabled(!running->Target.isNull());
+        running->Frames.emplace_back().AssignEx(*PXBitmap(), false);
+        if (!running->Target || running->Frames.size() <= ticks)
+            return;
+        running->Target->PXBitmap()->AssignEx(running->Frames.front(), false);
+        running->Frames.pop_front();
+        running->Target->Update();
+    };
+    post->Timer.SetEnabled(true);
+    fPostFrames.push_back(std::move(post));
+}
+
+void TPixolanView::EndPostFrames(TPixolanView& target) {
+    std::erase_if(fPostFrames, [&](const auto& post) { return !post->Target || post->Target == &target; });
+}
+
+}

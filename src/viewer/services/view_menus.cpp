@@ -1,0 +1,172 @@
+// When a view shows its menus, its hovering toolbar and its dialogs, and which ones.
+#include <QApplication>
+#include <QMenu>
+
+#include "foundation/geometry/geometry.h"
+#include "foundation/pxsettings.h"
+#include "platform/not_built.h"
+#include "processing/pixolanproc.h"
+#include "viewer/layers/layer_captions.h"
+#include "viewer/pixolanview.h"
+#include "viewer/services/view_extensions.h"
+
+namespace pixolan {
+
+namespace {
+
+// The modes that hold whatever is selected.
+std::optional<TPXViewMode> GeneralMode(TPXViewModes modes) {
+    for (const TPXViewMode mode : {pxvLayerEditing, pxvEditing, pxvViewing})
+        if (modes.Has(mode))
+            return mode;
+    return {};
+}
+
+}
+
+TPXViewExtensions& ViewExtensions() {
+    static TPXViewExtensions extensions{
+        [](TPixolanView&, TPXViewMode, QMenu&) { NotBuilt("TPXViewExtensions::FillPopupMenu"); },
+        [](TPixolanView&, std::optional<TPXViewMode>) { NotBuilt("TPXViewExtensions::ShowHoverToolbar"); },
+        [](TPixolanView&, int, const QString&) -> bool {
+            NotBuilt("TPXViewExtensions::ShowLayerProperties");
+        }};
+    return extensions;
+}
+
+// Menus
+
+std::optional<TPXViewMode> TPixolanView::PopupMenuMode(TPoint point) {
+    if (PopupMenus.Has(pxvLayerSelection) &&
+        FindLayerAt(point.X, point.Y, true, SelectsTransparentPixels()) == fLayersCurrent)
+        return pxvLayerSelection;
+    const TControlScope base = InClientPixels();
+    if (PopupMenus.Has(pxvSelection) && IsPointInsideSelection(point.X, point.Y))
+        return pxvSelection;
+    return GeneralMode(PopupMenus);
+}
+
+bool TPixolanView::ContextPopup(TPoint mousePos) {
+    if (TPXView::ContextPopup(mousePos) || fInteractionList.PopupMenuExclusive(mousePos))
+        return true;
+    if (mousePos == TPoint{-1, -1})
+        mousePos = {ClientWidth() / 2, ClientHeight() / 2};
+    QMenu* menu = PopupMenu;
+    if (const std::optional<TPXViewMode> mode = menu ? std::nullopt : PopupMenuMode(mousePos)) {
+        // Not at once: it may be running one of its commands.
+        if (fPopup)
+            fPopup->deleteLater();
+        menu = fPopup = new QMenu(this);
+        ViewExtensions().FillPopupMenu(*this, *mode, *menu);
+    }
+    if (!menu || menu->isEmpty())
+        return false;
+    menu->popup(mapToGlobal(ToWidget({mousePos.X, mousePos.Y, 1, 1}).topLeft()));
+    return true;
+}
+
+// The toolbar
+
+void TPixolanView::SetAutoToolbars(TPXViewModes modes) {
+    fAutoToolbars = modes;
+    UpdateAutoToolbar();
+}
+
+// Later, when whatever is changing has changed.
+void TPixolanView::AskForToolbarUpdate() {
+    if (HandleAllocated() && !fDestroying && !std::exchange(fToolbarUpdatePosted, true))
+        PostControlMessage(Number(), {MsgToolbar});
+}
+
+void TPixolanView::changeEvent(QEvent* event) {
+    TPXView::changeEvent(event);
+    if (event->type() == QEvent::EnabledChange || event->type() == QEvent::ActivationChange)
+        AskForToolbarUpdate();
+}
+
+void TPixolanView::showEvent(QShowEvent*) {
+    AskForToolbarUpdate();
+}
+
+void TPixolanView::hideEvent(QHideEvent*) {
+    AskForToolbarUpdate();
+}
+
+std::optional<TPXViewMode> TPixolanView::AutoToolbarMode() {
+    // The toolbar is a child of the view, and so are the lists that drop down from it.
+    bool focused = false;
+    for (const QWidget* widget = QApplication::focusWidget(); widget; widget = widget->parentWidget())
+        focused = focused || widget == this;
+    if (!isVisible() || !isEnabled() || window()->isMinimized() || !focused)
+        return {};
+    TRect area = AreaInsideRulers();
+    area = {area.Left + fOuterMargin, area.Top + fOuterMargin, area.Right - fOuterMargin,
+            area.Bottom - fOuterMargin};
+    const auto whenSeen = [&](TPXViewMode mode, const TRect& box) {
+        return RectWithinRectTolerance(box, area, 0.5) ? std::optional(mode) : std::nullopt;
+    };
+    if (fAutoToolbars.Has(pxvLayerSelection) && fLayersCurrent > 0 && CurrentLayer()->Selected())
+        return whenSeen(pxvLayerSelection, FirstSelectedLayer().ClientAreaBox());
+    if (fAutoToolbars.Has(pxvSelection) && fSelected)
+        return fRectSelecting || fCircSelecting || fPolySelecting
+                   ? std::nullopt
+                   : whenSeen(pxvSelection, SelectionScreenBox());
+    return GeneralMode(fAutoToolbars);
+}
+
+void TPixolanView::UpdateAutoToolbar() {
+    fToolbarUpdatePosted = false;
+    try {
+        const std::optional<TPXViewMode> mode = fAutoToolbars.IsEmpty() ? std::nullopt : AutoToolbarMode();
+        if (std::exchange(fShowsToolbar, mode.has_value()) || mode)
+            ViewExtensions().ShowHoverToolbar(*this, mode);
+        PXGlobalSettings().UpdateToolbars(false);
+    } catch (const std::exception&) {
+        // It runs after every change, and would say the same thing each time.
+    }
+}
+
+// Dialogs
+
+bool TPixolanView::LayersShowPropertiesDialog(int layer) {
+    const int steps = Proc().UndoCount();
+    SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_SetLayerProperties, pxuLayer, pxopLayerProperties);
+    if (!IsLayerIndex(layer))
+        layer = fLayersCurrent;
+    if (!ViewExtensions().ShowLayerProperties(*this, layer, {})) {
+        if (Proc().UndoCount() > steps)
+            Proc().ClearUndo();
+        return false;
+    }
+    Update();
+    DoLayerNotify(layer, pxlEditedProps);
+    return true;
+}
+
+bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, int insertPos) {
+    TNewLayer wanted{.Kind = kind, .DoSaveUndo = WantsLayersUndo(loAutoUndoChangesByUser)};
+    TPXBitmap picture;
+    if (kind == pxlkImage && promptForImage) {
+        const QString fileName = ChooseImageFile();
+        if (fileName.isEmpty() || !picture.Read(fileName))
+            return false;
+        wanted.SrcBitmap = &picture;
+    }
+    Deselect();
+    const int index =
+        LayersInsertEx(insertPos < 0 ? WithMasks({fLayersCurrent}).back() + 1 : insertPos, wanted);
+    DoNewLayer(index, kind);
+    bool confirmed = false;
+    const TControlScope end = AtEnd([&] {
+        if (!confirmed)
+            LayersRemoveEx(index, false, false, false, true);
+        if (!confirmed && wanted.DoSaveUndo)
+            Proc().ClearUndo();
+        ImageChange(3);
+        Update();
+    });
+    confirmed = ViewExtensions().ShowLayerProperties(*this, index, LookupMsgWord(NewLayerCaption(kind)));
+    return confirmed;
+}
+
+}

@@ -1,0 +1,94 @@
+// A view in a window, and a hand on mouse and keys.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QThread>
+
+#include "platform/graphics/bitmap.h"
+#include "support/printing.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+class TDrivenView : public ::testing::Test {
+protected:
+    std::unique_ptr<TPixolanView> owned = std::make_unique<TPixolanView>();
+    TPixolanView& view = *owned;
+    Qt::KeyboardModifiers held;
+
+    // 400 x 300 client pixels, the picture in their top left corner.
+    TDrivenView() {
+        view.SetBorder(false);
+        view.SetScrollBars(ssNone);
+        view.SetCenter(false);
+        view.resize(400, 300);
+        view.Assign(TPXBitmap(400, 300, clWhite));
+        view.SelectionBase = pxsbBitmap;
+        view.show();
+        QCoreApplication::processEvents();
+    }
+
+    void Press(TPoint at, Qt::MouseButton button = Qt::LeftButton) {
+        fButtons |= button;
+        Send(QEvent::MouseButtonPress, at, button);
+    }
+    void Move(TPoint to) { Send(QEvent::MouseMove, to, Qt::NoButton); }
+    void Release(TPoint at, Qt::MouseButton button = Qt::LeftButton) {
+        fButtons &= ~button;
+        Send(QEvent::MouseButtonRelease, at, button);
+    }
+    void Click(TPoint at, Qt::MouseButton button = Qt::LeftButton) {
+        Move(at);
+        Press(at, button);
+        Release(at, button);
+    }
+    void DoubleClick(TPoint at) {
+        Click(at);
+        fButtons |= Qt::LeftButton;
+        Send(QEvent::MouseButtonDblClick, at, Qt::LeftButton);
+        Release(at);
+    }
+    void Drag(const std::vector<TPoint>& way) {
+        Move(way.front());
+        Press(way.front());
+        for (size_t i = 1; i < way.size(); ++i) {
+            Move({(way[i - 1].X + way[i].X) / 2, (way[i - 1].Y + way[i].Y) / 2});
+            Move(way[i]);
+        }
+        Release(way.back());
+    }
+    void Key(Qt::Key key, const QString& text = {}, QWidget* to = nullptr) {
+        for (QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+            QKeyEvent event(type, key, held, text);
+            QApplication::sendEvent(to ? to : &view, &event);
+        }
+    }
+
+    QImage Shown() {
+        view.Repaint();
+        return view.BackBuffer().AsImage().convertToFormat(QImage::Format_RGB32).copy();
+    }
+
+    static bool WaitUntil(const std::function<bool()>& condition) {
+        QElapsedTimer time;
+        for (time.start(); time.elapsed() < 20000 && !condition(); QThread::msleep(1))
+            QCoreApplication::processEvents();
+        return condition();
+    }
+
+private:
+    void Send(QEvent::Type type, TPoint at, Qt::MouseButton button) {
+        const QPoint place(at.X, at.Y);
+        QMouseEvent event(type, place, view.mapToGlobal(place), button, fButtons, held);
+        QApplication::sendEvent(&view, &event);
+    }
+
+    Qt::MouseButtons fButtons;
+};
+
+}

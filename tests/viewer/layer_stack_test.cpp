@@ -1,0 +1,271 @@
+// The stack of layers: by mouse, by code, undone, flattened and stored.
+#include <random>
+
+#include <QTemporaryDir>
+
+#include "io/pixolanio.h"
+#include "layers/kinds/text_layer.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
+#include "support/pictures.h"
+#include "support/view_driver.h"
+
+using namespace pixolan;
+
+namespace {
+
+class LayerStack : public TDrivenView {
+protected:
+    LayerStack() {
+        view.Proc().SetAutoUndo(true);
+        view.Proc().SetUndoLimit(20);
+        view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAllowMultiSelect,
+                                                                   loAutoUndoChangesByUser,
+                                                                   loAutoUndoChangesByCode});
+    }
+
+    TPXLayer& AddTile(const TRect& place, TColor color) {
+        TPXBitmap tile(place.Width(), place.Height(), color);
+        return view.GetLayer(view.LayersAdd(tile, place.Left, place.Top));
+    }
+    void AddEveryKind() {
+        AddTile({20, 20, 60, 50}, clTeal);
+        view.LayersAdd(pxsEllipse, TRect{100, 20, 160, 70}, clNavy, 3, clAqua);
+        view.LayersAdd(TPoint{20, 100}, TPoint{90, 140}, clRed, 4);
+        const TPoint corners[] = {{120, 100}, {180, 110}, {150, 160}};
+        view.LayersAdd(std::span<const TPoint>(corners), true, clBlack, 2, clYellow);
+        view.LayersAdd(pxlkAngle, 220, 20, 80, 60);
+        view.LayersAdd(QStringLiteral("Words"), 14, clBlack, QStringLiteral("Arial"), TFontStyles{}, 220,
+                       120);
+    }
+    // Order, identity, place and pixels.
+    QStringList Stack() {
+        QStringList lines;
+        for (int i = 0; i < view.LayersCount(); ++i) {
+            TPXLayer& layer = view.GetLayer(i);
+            QString line;
+            QTextStream(&line) << layer.Guid().toString() << " kind " << int(layer.Kind()) << " at "
+                               << layer.PosX() << ',' << layer.PosY() << ' ' << layer.Width() << 'x'
+                               << layer.Height() << " turned " << layer.Rotate() << " mask " << layer.IsMask()
+                               << " group " << layer.GroupIndex();
+            if (layer.Kind() == pxlkImage)
+                line += ' ' + layer.Bitmap()->GetHash(QCryptographicHash::Md5, 0, true).toHex();
+            lines << line;
+        }
+        return lines;
+    }
+    QImage Flattened() {
+        TPXBitmap merged;
+        view.LayersSaveMergedTo(merged, false);
+        TBitmap result;
+        merged.AssignTo(result);
+        return result.AsImage().copy();
+    }
+    TPoint Grip(TPXGrip grip) {
+        const TPixolanView::TGripRects rects = view.GetLayerGripRects(view.LayersCurrent());
+        for (const TRect& rect : rects)
+            if (const TPoint middle{(rect.Left + rect.Right) / 2, (rect.Top + rect.Bottom) / 2};
+                view.GetCurrentLayerGripAt(middle.X, middle.Y) == grip)
+                return middle;
+        return {-100, -100};
+    }
+};
+
+double Distance(TPoint a, TPoint b) {
+    return std::hypot(a.X - b.X, a.Y - b.Y);
+}
+
+}
+
+TEST_F(LayerStack, LayersArePickedMovedAndMovedBack) {
+    TPXLayer& lower = AddTile({20, 20, 100, 80}, clRed);
+    TPXLayer& upper = AddTile({200, 20, 280, 80}, clBlue);
+    view.SetMouseInteractLayers({mlMoveLayers});
+    Drag({{50, 50}, {80, 150}});
+    EXPECT_EQ(view.LayersCurrent(), 1);
+    EXPECT_EQ(lower.LayerRect(), (TRect{50, 120, 130, 180}));
+    EXPECT_EQ(upper.PosX(), 200);
+
+    held = Qt::ShiftModifier;
+    Click({240, 50});
+    held = {};
+    EXPECT_EQ(view.LayersSelCount(false), 2);
+    Drag({{240, 50}, {260, 60}});
+    EXPECT_EQ(lower.PosX(), 70);
+    EXPECT_EQ(upper.PosX(), 220);
+    view.Proc().Undo(true);
+    EXPECT_EQ(view.GetLayer(1).PosX(), 50);
+    EXPECT_EQ(view.GetLayer(2).PosX(), 200);
+}
+
+TEST_F(LayerStack, DraggedGripFollowsThePointerAndTheOppositeOneStays) {
+    TPXLayer& layer = AddTile({140, 100, 260, 180}, clRed);
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+    const std::pair<TPXGrip, TPXGrip> pairs[] = {{pxTopLeft, pxBottomRight},
+                                                 {pxTopRight, pxBottomLeft},
+                                                 {pxLeftSide, pxRightSide},
+                                                 {pxTopSide, pxBottomSide}};
+    for (double angle : {0., 30.})
+        for (auto [grip, opposite] : pairs)
+            for (int turn = 0; turn < 2; ++turn, std::swap(grip, opposite)) {
+                SCOPED_TRACE(testing::Message() << angle << " degrees, grip " << int(grip));
+                layer.SetBounds(140, 100, 120, 80);
+                layer.SetRotate(angle);
+                view.Update();
+                Shown();
+                const TPoint from = Grip(grip), fixed = Grip(opposite);
+                const TPoint to{from.X + (from.X - fixed.X) / 4, from.Y + (from.Y - fixed.Y) / 4};
+                Drag({from, to});
+                Shown();
+                EXPECT_LE(Distance(Grip(grip), to), 3);
+                EXPECT_LE(Distance(Grip(opposite), fixed), 2);
+            }
+}
+
+TEST_F(LayerStack, EveryChangeIsUndone) {
+    view.Assign(TPXBitmap(200, 160, clWhite));
+    AddEveryKind();
+    std::mt19937 random(1);
+    const auto below = [&](int limit) { return int(random() % unsigned(limit)); };
+    const auto any = [&] { return below(view.LayersCount()); };
+    const std::function<void()> changes[] = {
+        [&] {
+            AddTile(Bounds(below(150), below(100), 5 + below(30), 5 + below(30)), TColor(below(0xFFFFFF)));
+        },
+        [&] { view.LayersInsert(any(), pxsStar5, below(150), below(100), 30, 30); },
+        [&] { view.LayersAdd(TPixolanView::TGradientMask{}, below(150), below(100), 30, 30); },
+        [&] { view.LayersRemove(any()); },
+        [&] { view.LayersArrange(any(), any(), false); },
+        [&] { view.LayersGroup(true); },
+        [&] { view.LayersUngroup(true); },
+        [&] { view.LayersMerge(any(), any(), true); },
+        [&] { view.LayersConvertToImageLayers(any()); },
+        [&] { view.LayersSetProperties(any(), "PosX", QString::number(below(100))); },
+        [&] { view.LayersRotateAll(below(90), true, false); },
+        [&] { view.LayersAlign(TPXAlignLayers(below(14)), pxliSelected); },
+    };
+    for (int step = 0; step < 300; ++step) {
+        view.LayersDeselectAll();
+        view.SetLayersCurrent(any());
+        view.GetLayer(any()).SetSelected(true);
+        view.Proc().ClearAllUndo();
+        view.Proc().ClearAllRedo();
+        const QStringList before = Stack();
+        const int change = below(std::size(changes));
+        SCOPED_TRACE(testing::Message() << "step " << step << ", change " << change);
+        changes[change]();
+        ASSERT_LT(view.LayersCurrent(), view.LayersCount());
+        ASSERT_FALSE(view.GetLayer(0).IsMask());
+        if (view.CurrentLayer() && view.CurrentLayer()->Kind() == pxlkImage) {
+            ASSERT_EQ(view.PXBitmap(), view.CurrentLayer()->Bitmap());
+        }
+        const QStringList after = Stack();
+        view.Proc().Undo(true);
+        ASSERT_EQ(Stack().join('\n').toStdString(), before.join('\n').toStdString());
+        if (after.size() > 4 && after.size() < 12 && change % 2 == step % 2) {
+            view.Proc().Redo(true);
+            ASSERT_EQ(Stack().join('\n').toStdString(), after.join('\n').toStdString());
+        }
+    }
+}
+
+TEST_F(LayerStack, FlatteningGivesWhatIsShownAndChangesNothing) {
+    AddEveryKind();
+    AddTile({30, 30, 130, 120}, clBlue).SetOpacity(0.5);
+    view.LayersDeselectAll();
+    view.LayersFastDrawing = pxfNormal;
+    view.Update();
+    const QStringList before = Stack();
+    EXPECT_LT(Difference(Flattened(), Shown()).Share, 0.005);
+    EXPECT_NEAR(qRed(Flattened().pixel(70, 90)), 127, 1);
+    EXPECT_EQ(Stack(), before);
+}
+
+TEST_F(LayerStack, FileBringsEveryKindBack) {
+    AddEveryKind();
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("stack.qzn");
+    view.IO().Params().QZN_Description = "Seven layers";
+    view.IO().SaveToFile(name, 0);
+    const QStringList saved = Stack();
+    const QImage flat = Flattened();
+
+    view.LayersClear(true);
+    ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+    EXPECT_EQ(Stack(), saved);
+    EXPECT_EQ(view.IO().Params().QZN_Description, "Seven layers");
+    EXPECT_EQ(view.LayersImport(name, true), 7);
+
+    TPXBitmap withoutView;
+    ASSERT_TRUE(withoutView.Read(name));
+    TBitmap merged;
+    withoutView.AssignTo(merged);
+    EXPECT_LT(Difference(merged.AsImage(), flat).Share, 0.005);
+}
+
+TEST_F(LayerStack, FileThatIsCutOffLeavesTheStackAlone) {
+    view.Assign(TPXBitmap(8, 8, clWhite));
+    view.LayersAdd(pxsEllipse, TRect{1, 1, 6, 6}, clNavy, 1, clAqua);
+    TMemoryStream file;
+    view.LayersSaveToStream(file, -1, false, false, false, false, {});
+    view.LayersRemove(1);
+    const QStringList before = Stack();
+    for (int64_t size = file.Size() - 1; size >= 0; --size) {
+        file.SetSize(size);
+        file.SetPosition(0);
+        ASSERT_FALSE(view.IO().LoadFromStreamQZN(file, false)) << size;
+        ASSERT_EQ(Stack(), before) << size;
+    }
+}
+
+TEST_F(LayerStack, TextIsEditedInPlace) {
+    const int index =
+        view.LayersAdd(QStringLiteral("Old"), 14, clBlack, QStringLiteral("Arial"), TFontStyles{}, 50, 50);
+    const auto text = [&] { return static_cast<TPXTextLayer&>(view.GetLayer(index)).Text(); };
+    view.SetMouseInteractLayers({mlMoveLayers});
+    for (Qt::Key last : {Qt::Key_Escape, Qt::Key_Return}) {
+        EXPECT_EQ(text(), "Old");
+        Shown();
+        DoubleClick({60, 60});
+        ASSERT_EQ(view.TextEditingLayer(), index);
+        Key(Qt::Key_End, {}, view.LayersTextEditor());
+        Key(Qt::Key_X, "x", view.LayersTextEditor());
+        Key(last, {}, view.LayersTextEditor());
+        EXPECT_EQ(view.TextEditingLayer(), -1);
+    }
+    EXPECT_EQ(text(), "Oldx");
+    view.Proc().Undo(false);
+    EXPECT_EQ(text(), "Old");
+}
+
+TEST_F(LayerStack, HandlerMayRemoveTheLayerOrDestroyTheView) {
+    view.SetMouseInteractLayers({mlMoveLayers});
+    AddTile({20, 20, 100, 80}, clRed);
+    AddTile({20, 20, 100, 80}, clBlue);
+    view.OnLayerNotify = [](TPixolanView& sender, int layer, TPXLayerEvent event) {
+        if (event == pxlMoving && sender.LayersCount() == 3)
+            sender.LayersRemove(layer);
+    };
+    Drag({{50, 50}, {80, 80}, {90, 90}});
+    EXPECT_EQ(view.LayersCount(), 2);
+
+    view.OnLayerNotify = [&](TPixolanView&, int, TPXLayerEvent event) {
+        if (event == pxlMoving)
+            owned.reset();
+    };
+    const TPoint inside{view.GetLayer(1).PosX() + 30, view.GetLayer(1).PosY() + 30};
+    Press(inside);
+    for (int step = 1; step < 5 && owned; ++step)
+        Move({inside.X + 10 * step, inside.Y});
+    EXPECT_FALSE(owned);
+}
+
+TEST_F(LayerStack, BorrowedBitmapIsShownAndStaysItsOwners) {
+    TPXBitmap outside(30, 30, clLime);
+    view.SetExternalBitmap(&outside);
+    EXPECT_EQ(Shown().pixel(5, 5), qRgb(0, 255, 0));
+    owned.reset();
+    outside.Fill(clRed);
+    EXPECT_EQ(outside.Owner(), nullptr);
+}

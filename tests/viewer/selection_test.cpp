@@ -1,0 +1,195 @@
+// Selecting by mouse and by code, and what is stored of it.
+#include <numbers>
+
+#include "bitmap/mask/mask.h"
+#include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
+#include "support/view_driver.h"
+
+using namespace pixolan;
+
+namespace {
+
+class Selection : public TDrivenView {
+protected:
+    int At(int x, int y) { return view.SelectionMask().GetPixel(x, y); }
+    int Count() {
+        int count = 0;
+        for (int y = 0; y < view.PXBitmap()->Height(); ++y)
+            for (int x = 0; x < view.PXBitmap()->Width(); ++x)
+                count += At(x, y) != 0;
+        return count;
+    }
+    TRect Box() {
+        const TPXRectangle box = view.SelectedRect();
+        return Bounds(box.x, box.y, box.width, box.height);
+    }
+    TRect Under(TPoint a, TPoint b) {
+        return {view.XScr2Bmp(a.X), view.YScr2Bmp(a.Y), view.XScr2Bmp(b.X), view.YScr2Bmp(b.Y)};
+    }
+    QByteArray Stored() {
+        TMemoryStream stream;
+        view.SaveSelectionToStream(stream);
+        stream.SetPosition(0);
+        return stream.ReadBytes(stream.Size());
+    }
+    bool Load(const QByteArray& bytes) {
+        TMemoryStream stream;
+        stream.WriteBytes(bytes);
+        stream.SetPosition(0);
+        return view.LoadSelectionFromStream(stream);
+    }
+};
+
+}
+
+TEST_F(Selection, DraggedFiguresCoverThePixelsUnderTheDragAtEveryZoom) {
+    view.Assign(TPXBitmap(1600, 1200, clWhite));
+    for (double zoom : {33., 100., 300.}) {
+        SCOPED_TRACE(zoom);
+        view.SetZoom(zoom);
+        view.SetViewXY(70, 40);
+        const TRect under = Under({50, 40}, {350, 250});
+        const double width = under.Width(), height = under.Height(), slack = 1 + 100 / zoom;
+
+        view.Deselect();
+        view.SetMouseInteractGeneral({miSelect});
+        Drag({{350, 250}, {50, 40}});
+        EXPECT_EQ(Box().Left, under.Left);
+        EXPECT_EQ(Box().Top, under.Top);
+        EXPECT_NEAR(Box().Right, under.Right, slack);
+        EXPECT_NEAR(Box().Bottom, under.Bottom, slack);
+        EXPECT_EQ(Count(), Box().Width() * Box().Height());
+
+        view.Deselect();
+        view.SetMouseInteractGeneral({miSelectCircle});
+        Drag({{200, 145}, {350, 250}});
+        EXPECT_NEAR(Count() / (std::numbers::pi / 4 * Box().Width() * Box().Height()), 1, 0.03);
+
+        view.Deselect();
+        view.SetMouseInteractGeneral({miSelectLasso});
+        Drag({{50, 40}, {350, 40}, {350, 250}});
+        EXPECT_NEAR(Count(), width * height / 2, 2 * (width + height));
+        EXPECT_TRUE(At(under.Right - 9, under.Top + 9));
+        EXPECT_FALSE(At(under.Left + 9, under.Bottom - 9));
+    }
+}
+
+TEST_F(Selection, ShiftAddsCtrlSubtractsAndAClickDeselects) {
+    view.SetMouseInteractGeneral({miSelect});
+    int changes = 0;
+    view.OnSelectionChange = [&](TPixolanView&) { ++changes; };
+    Drag({{20, 20}, {120, 120}});
+    held = Qt::ShiftModifier;
+    Drag({{200, 20}, {300, 120}});
+    held = Qt::ControlModifier;
+    Drag({{150, 60}, {60, 80}});
+    held = {};
+    EXPECT_EQ(changes, 3);
+    EXPECT_TRUE(At(30, 30) && At(250, 70) && At(40, 70));
+    EXPECT_FALSE(At(160, 30) || At(100, 70));
+    Click({350, 250});
+    EXPECT_FALSE(view.Selected());
+}
+
+TEST_F(Selection, IsMovedAndResizedByMouseAndKeys) {
+    view.SetMouseInteractGeneral({miSelect});
+    view.Select(50, 50, 150, 120);
+    Drag({{100, 80}, {130, 100}});
+    EXPECT_EQ(Box(), (TRect{80, 70, 180, 140}));
+    Drag({{180, 140}, {220, 200}});
+    EXPECT_EQ(Box().Left, 80);
+    EXPECT_NEAR(Box().Right, 220, 1);
+    EXPECT_NEAR(Box().Bottom, 200, 1);
+
+    view.SetKeyInteract({vkiMoveSelection});
+    Key(Qt::Key_Right);
+    EXPECT_GT(Box().Left, 80);
+
+    view.Deselect();
+    view.SetSelectionAspectRatio(0.5);
+    Drag({{10, 10}, {210, 250}});
+    EXPECT_NEAR(Box().Height(), Box().Width() / 2, 1);
+}
+
+TEST_F(Selection, PolygonIsClickedTogether) {
+    view.SetMouseInteractGeneral({miSelectPolygon});
+    Click({20, 20});
+    Click({220, 20});
+    DoubleClick({20, 120});
+    EXPECT_NEAR(Count(), 10000, 400);
+    EXPECT_FALSE(view.IsEditingSelection());
+}
+
+TEST_F(Selection, WandTakesWhatHangsTogetherAndRefusesSeedsOutside) {
+    view.PXBitmap()->FillRect(10, 10, 29, 19, clRed);
+    view.PXBitmap()->FillRect(100, 10, 119, 19, clRed);
+    view.MagicWandMode = pxwExclusive;
+    view.SelectMagicWand(400, 300);
+    EXPECT_FALSE(view.Selected());
+    view.SetMouseInteractGeneral({miSelectMagicWand});
+    Click({15, 15});
+    EXPECT_EQ(Count(), 200);
+    view.InvertSelection();
+    EXPECT_EQ(Count(), 400 * 300 - 200);
+    view.SelectColors(TRGB{.b = 0, .g = 0, .r = 255});
+    EXPECT_EQ(Count(), 400);
+}
+
+TEST_F(Selection, KeepsItsFigureWhenItsIntensityChanges) {
+    view.SelectEllipse(200, 150, 200, 100);
+    const int count = Count();
+    EXPECT_NEAR(count / (std::numbers::pi * 100 * 50), 1, 0.01);
+    view.SetSelectionMaskDepth(8);
+    view.SetSelectionIntensity(100);
+    EXPECT_EQ(Count(), count);
+    EXPECT_EQ(At(200, 150), 100);
+    view.MakeSelectionFeather(3);
+    EXPECT_EQ(At(101, 101), 0);
+}
+
+TEST_F(Selection, OutlineLeavesNoTrace) {
+    const auto window = [&] { return view.grab().toImage(); };
+    const QImage before = window();
+    view.SetMouseInteractGeneral({miSelect});
+    Drag({{20, 20}, {120, 120}});
+    view.RestartSelStable(true);
+    EXPECT_NE(window(), before);
+    view.Deselect();
+    EXPECT_EQ(window(), before);
+}
+
+TEST_F(Selection, ComesBackFromStreamStackAndUndo) {
+    view.Select(10, 10, 50, 50);
+    view.SelectEllipse(200, 150, 60, 40, pxspAdd);
+    const int count = Count();
+    const QByteArray stored = Stored();
+    view.SaveSelection();
+    view.Proc().SaveUndo({}, pxuSelection, true, 0, nullptr);
+    const std::function<void()> ways[] = {[&] { EXPECT_TRUE(Load(stored)); },
+                                          [&] { view.RestoreSelection(true); },
+                                          [&] { view.Proc().Undo(false); }};
+    for (const auto& restore : ways) {
+        view.Select(0, 0, 5, 5);
+        restore();
+        EXPECT_EQ(Count(), count);
+        EXPECT_EQ(Stored(), stored);
+    }
+}
+
+TEST_F(Selection, DamagedStreamChangesNothing) {
+    view.Assign(TPXBitmap(24, 16, clWhite));
+    view.SelectEllipse(12, 8, 10, 8);
+    const QByteArray stored = Stored();
+    view.Select(1, 1, 4, 4);
+    for (int size = 0; size < stored.size(); ++size) {
+        ASSERT_FALSE(Load(stored.left(size))) << size;
+        ASSERT_EQ(Count(), 9) << size;
+    }
+    for (int at = 0; at < stored.size(); ++at) {
+        QByteArray flipped = stored;
+        flipped[at] = char(flipped[at] ^ 0xC0);
+        Load(flipped);
+        Shown();
+    }
+}
