@@ -9,6 +9,7 @@
 #include <QMenuBar>
 #include <QPushButton>
 #include <QScreen>
+#include <QShortcut>
 #include <QSpinBox>
 #include <QStatusBar>
 #include <QStyle>
@@ -32,6 +33,14 @@ QFrame* MaroonStrip(QWidget* parent) {
     palette.setColor(QPalette::Window, ToQColor(clMaroon));
     strip->setPalette(palette);
     return strip;
+}
+
+// While the control has the focus.
+void OnKeys(QWidget* control, const QList<QKeySequence>& keys, const std::function<void()>& action) {
+    auto* shortcut = new QShortcut(control);
+    shortcut->setKeys(keys);
+    shortcut->setContext(Qt::WidgetShortcut);
+    QObject::connect(shortcut, &QShortcut::activated, control, action);
 }
 
 QLabel* Explanation(const QString& text) {
@@ -144,6 +153,12 @@ QWidget* TForm1::BuildPanel1() {
     connect(UpDown1, &QSpinBox::valueChanged, this,
             [this](int value) { EditCrossharWidth1->setText(QString::number(value)); });
     connect(Open1, &QPushButton::clicked, this, [this] { Open1Click(); });
+    OnKeys(Open1, {Qt::Key_Return, Qt::Key_Enter}, [this] { Open1->click(); });
+    OnKeys(EditCrossharWidth1, {Qt::Key_Up}, [UpDown1] { UpDown1->stepUp(); });
+    OnKeys(EditCrossharWidth1, {Qt::Key_Down}, [UpDown1] { UpDown1->stepDown(); });
+    OnKeys(ScreenCapture1, {Qt::Key_Return, Qt::Key_Enter}, [this] { ScreenCapture1->click(); });
+    OnKeys(ScreenCapture1, {Qt::Key_Down, Qt::ALT | Qt::Key_Down, Qt::Key_F4},
+           [this] { ScreenCapture1->showMenu(); });
     return Panel1;
 }
 
@@ -175,6 +190,7 @@ QWidget* TForm1::BuildViewArea() {
     PixolanView1->OnMouseUp = [this](TMouseButton, TShiftState, int, int) { PixolanView1MouseUp(); };
     PixolanView1->OnDrawBackBuffer = [this](TPixolanView&) { PixolanView1DrawBackBuffer(); };
     connect(Exit2, &QPushButton::clicked, this, &QWidget::close);
+    OnKeys(Exit2, {Qt::Key_Return, Qt::Key_Enter}, [this] { close(); });
     return area;
 }
 
@@ -202,10 +218,14 @@ void TForm1::BuildStatusBar() {
     auto* StatusBar1 = new QStatusBar;
     for (size_t i = 0; i < StatusPanels.size(); ++i) {
         StatusPanels[i] = new QLabel;
-        // A narrow window cuts the last ones off, it is never widened by them.
-        StatusPanels[i]->setMinimumWidth(0);
-        StatusPanels[i]->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-        StatusBar1->addWidget(StatusPanels[i], Widths[i]);
+        StatusPanels[i]->setTextFormat(Qt::PlainText);
+        StatusPanels[i]->setFixedWidth(Widths[i]);
+        StatusBar1->addWidget(StatusPanels[i], i == 0 ? 1000 : 1);
+    }
+    // In a narrow window the empty panel gives way, and then the folder: names and numbers stay whole.
+    for (QLabel* yielding : {StatusPanels.front(), StatusPanels.back()}) {
+        yielding->setMinimumWidth(0);
+        yielding->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     }
     setStatusBar(StatusBar1);
 }

@@ -5,6 +5,7 @@
 #include <QLabel>
 
 #include "bitmap/pxxBitmaps.h"
+#include "params/io_params.h"
 #include "platform/graphics/bitmap.h"
 
 namespace pixolan {
@@ -12,8 +13,16 @@ namespace pixolan {
 namespace {
 
 constexpr int PreviewSide = 200;
-// Larger files would hold up the choice.
+// More would hold up the choice.
 constexpr qint64 LargestPreviewedFile = 32 << 20;
+constexpr int64_t MostPreviewedPixels = 50'000'000;
+
+bool IsQuickToRead(const QString& fileName) {
+    const QFileInfo info(fileName);
+    TIOParams params;
+    return info.isFile() && info.size() <= LargestPreviewedFile && params.Read(fileName, 0) &&
+           int64_t(params.Width) * params.Height <= MostPreviewedPixels;
+}
 
 }
 
@@ -32,16 +41,17 @@ TOpenPictureDialog::TOpenPictureDialog(QWidget* parent) : QFileDialog(parent), f
 
 void TOpenPictureDialog::ShowPreview(const QString& fileName) {
     fPreview->clear();
-    const QFileInfo info(fileName);
-    if (!info.isFile() || info.size() > LargestPreviewedFile)
-        return;
     try {
-        TPXBitmap picture;
-        if (!picture.Read(fileName) || picture.IsEmpty())
+        TPXBitmap picture, small;
+        if (!IsQuickToRead(fileName) || !picture.Read(fileName) || picture.IsEmpty())
             return;
-        TBitmap small;
         picture.AssignTo(small, PreviewSide, PreviewSide, rfFastLinear);
-        fPreview->setPixmap(QPixmap::fromImage(small.AsImage()));
+        const QColor paper = palette().color(QPalette::Window);
+        TPXBitmap shown(small.Width(), small.Height(), RGB(paper.red(), paper.green(), paper.blue()));
+        small.DrawToCanvasWithAlpha(shown.Canvas(), 0, 0);
+        TBitmap result;
+        shown.AssignTo(result);
+        fPreview->setPixmap(QPixmap::fromImage(result.AsImage()));
     } catch (const std::exception&) {
         // A file without a preview can still be opened, and the answer comes then.
     }

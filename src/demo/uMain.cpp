@@ -215,7 +215,8 @@ void TForm1::PixolanView1MouseMove(TShiftState shift, int x, int y) {
         QPalette palette = ShapeColor1->palette();
         palette.setColor(QPalette::Window, QColor(color.r, color.g, color.b));
         ShapeColor1->setPalette(palette);
-        StatusPanels[spAlpha]->setText(QStringLiteral("Alpha: %1").arg(picture.Alpha(column, row)));
+        const int alpha = picture.HasAlphaChannel() ? picture.Alpha(column, row) : 255;
+        StatusPanels[spAlpha]->setText(QStringLiteral("Alpha: %1").arg(alpha));
     }
     if (UseOnMouseMove1->isChecked())
         view.Update();

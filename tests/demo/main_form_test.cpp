@@ -1,0 +1,83 @@
+// The program's window, without a screen.
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QFile>
+#include <QLabel>
+#include <QMenu>
+#include <QMessageBox>
+#include <QMouseEvent>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <QToolButton>
+
+#include "demo/uMain.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+class MainForm : public ::testing::Test {
+protected:
+    QTemporaryDir folder;
+    TForm1 form;
+    TPixolanView& view = *form.PixolanView1;
+    QStringList messages;
+
+    void SetUp() override {
+        QObject::connect(&fReader, &QTimer::timeout, [this] {
+            if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+                messages << box->text();
+                box->accept();
+            }
+        });
+        fReader.start(5);
+        form.show();
+        ASSERT_TRUE(TPXBitmap(1200, 900, clRed).Write(folder.filePath("<b>x&y.png")));
+        ASSERT_TRUE(form.OpenFile(folder.filePath("<b>x&y.png")));
+    }
+
+    void ExpectTheFailureWasToldAndThePictureKept() {
+        EXPECT_EQ(messages, QStringList{"The image could not be loaded."});
+        EXPECT_EQ(form.StatusPanels[1]->text(), "<b>x&y.png");
+        EXPECT_EQ(view.PXBitmap()->Width(), 1200);
+    }
+
+private:
+    QTimer fReader;
+};
+
+}
+
+TEST_F(MainForm, FileThatIsNoPicture) {
+    QFile file(folder.filePath("text.png"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("no picture") && file.flush());
+    EXPECT_FALSE(form.OpenFile(file.fileName()));
+    ExpectTheFailureWasToldAndThePictureKept();
+}
+
+TEST_F(MainForm, CaptureWithoutAScreen) {
+    const QByteArray display = qgetenv("DISPLAY");
+    qunsetenv("DISPLAY");
+    form.ScreenCapture1->menu()->actions().at(1)->trigger();
+    qputenv("DISPLAY", display);
+    ExpectTheFailureWasToldAndThePictureKept();
+    EXPECT_TRUE(form.isVisible());
+}
+
+TEST_F(MainForm, FitBoxShrinksThePictureAndLetsItGo) {
+    form.Fit1->click();
+    EXPECT_LT(view.Zoom(), 50);
+    EXPECT_FALSE(view.CanScroll());
+    form.Fit1->click();
+    EXPECT_EQ(view.Zoom(), 100);
+}
+
+TEST_F(MainForm, PointingAtAnOpaquePictureMakesNoAlphaChannel) {
+    QMouseEvent move(QEvent::MouseMove, QPoint(50, 50), QPoint(50, 50), Qt::NoButton, Qt::NoButton, {});
+    QApplication::sendEvent(&view, &move);
+    EXPECT_EQ(form.StatusPanels[4]->text(), "Alpha: 255");
+    EXPECT_FALSE(view.PXBitmap()->HasAlphaChannel());
+}
