@@ -6,6 +6,7 @@
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
+#include "layers/pxxSVG.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
 #include "platform/not_built.h"
@@ -141,6 +142,11 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
         throw EPXException(FormatPXError(pxerVectUnavailable));
     case ioPXN:
         return LayersLoadFromStream(stream, append) ? LayersCount() - kept : -1;
+    case ioSVG: {
+        TPXSVGParser parser;
+        parser.ProcessDefines = true;
+        return parser.ParseSVG({}, &stream, *this, append, true);
+    }
     case ioPSD: {
         const TControlScope loadLayers = Temporarily(IO().Params().PSD_LoadLayers, true);
         const TControlScope replaceLayers = Temporarily(IO().Params().PSD_ReplaceLayers, !append);

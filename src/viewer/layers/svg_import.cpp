@@ -1,0 +1,96 @@
+#include "viewer/layers/svg_import.h"
+
+#include <QScopedValueRollback>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
+#include "io/pixolanio.h"
+#include "layers/pxxSVG.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+static TPXLayerKind LayerKindOf(TPXSVGTagType figure) {
+    switch (figure) {
+    case pxstImage:
+        return pxlkImage;
+    case pxstRect:
+    case pxstCircle:
+    case pxstEllipse:
+        return pxlkShape;
+    case pxstLine:
+        return pxlkLine;
+    case pxstText:
+        return pxlkText;
+    default:
+        return pxlkPolyline;
+    }
+}
+
+bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& context) {
+    if (!IsSVGFigure(tag.TagType))
+        return true;
+    const TPXLayerKind kind = LayerKindOf(tag.TagType);
+    const int index = view.LayersAddEx({.Kind = kind, .PosX = 0, .PosY = 0, .Width = 1, .Height = 1});
+    if (index < 0)
+        return false;
+    try {
+        view.GetLayer(index).LoadFromSVGTag(tag, context);
+    } catch (const std::exception&) {
+        view.LayersRemoveEx(index, false, false, false, true);
+        return false;
+    }
+    view.DoNewLayer(index, kind);
+    return true;
+}
+
+static void StartEmpty(TPixolanView& view, TSize size, TColor background) {
+    view.ClearAll();
+    if (std::max(size.Width, size.Height) <= PXGlobalSettings().SVGParams().MaxLayerSize)
+        view.GetLayer(0).Bitmap()->Allocate(size.Width, size.Height,
+                                            background == clNone ? clWhite : ColorToRGB(background));
+}
+
+int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool append, bool improveLayout) {
+    auto* view = dynamic_cast<TPixolanView*>(&destination);
+    if (!view)
+        return -1;
+    const TControlScope lock = view->LockedUpdate();
+    std::optional<int> countBefore;
+    const auto prepare = [&] {
+        if (view->WantsLayersUndo(loAutoUndoChangesByCode))
+            view->Proc().SaveUndo(LookupMsgWord(PXMsg_AddLayers), pxuObjectsAndLayers);
+        if (!append)
+            StartEmpty(*view, {RoundCoordinate(SvgWidth()), RoundCoordinate(SvgHeight())}, SvgBackground());
+        countBefore = view->LayersCount();
+        return QSizeF(SvgWidth(), SvgHeight());
+    };
+
+    // Without a record of the caller, the view's component shows the progress and can call the import off.
+    TPixolanIO& io = view->IO();
+    bool isWhole = false;
+    io.RunOperation([&] {
+        io.FinishWith(pxftAfterOther);
+        TProgressRec progress = io.ProgressRecord();
+        const QScopedValueRollback reporting(Progress, Progress ? Progress : &progress);
+        isWhole = DoParse(content, {prepare, [view](const TPXSVGTag& tag, const TSVGContext& context) {
+                                        SVGTagToLayer(*view, tag, context);
+                                    }});
+    });
+    if (!countBefore)
+        return -1;
+    if (improveLayout)
+        view->SetLayersCropped(true);
+    view->Update();
+    view->ImageChange();
+    return isWhole ? view->LayersCount() - *countBefore : -1;
+}
+
+int TPXSVGParser::ParseSVG(const QString& fileName, TStream* stream, TPXView& view, bool append,
+                           bool improveLayout) {
+    return ParseSVG(ReadText(fileName, stream), view, append, improveLayout);
+}
+
+}

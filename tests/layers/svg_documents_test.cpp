@@ -1,0 +1,53 @@
+// Whole SVG documents from the layers of a view, and into them.
+#include <QXmlStreamReader>
+
+#include "io/pixolanio.h"
+#include "layer_samples.h"
+#include "layers/pxxSVG.h"
+#include "params/io_params.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+static int Import(TPixolanView& view, const QString& body, bool append = false) {
+    return TPXSVGParser().ParseSVG("<svg width='300' height='300'>" + body + "</svg>", view, append, true);
+}
+
+TEST(LayersAsSvg, DocumentIsXmlWhateverTheTexts) {
+    TPixolanView view;
+    TMemoryStream file;
+    view.IO().SaveToStreamSVG(file);
+    EXPECT_TRUE(view.IO().Aborting());
+    EXPECT_EQ(file.Size(), 0);
+
+    const QString text = "Müller & Söhne 😀";
+    ASSERT_EQ(Import(view, "<text x='10' y='50'>x</text>"), 1);
+    Change(view.GetLayer(1), "Width=280|FontName=<A&B>|Hint=a\x01z|Text=" + text);
+    view.IO().Params().SVG_Title = QString("]]>") + QChar(0xD800);
+    view.IO().SaveToStream(file, ioSVG);
+    ASSERT_FALSE(view.IO().Aborting());
+    QXmlStreamReader reader(file.Bytes());
+    while (!reader.atEnd())
+        reader.readNext();
+    EXPECT_FALSE(reader.hasError()) << file.Bytes().toStdString();
+
+    file.SetPosition(0);
+    ASSERT_EQ(view.LayersImport(file, 0, false), 2); // the background is a rectangle now
+    EXPECT_EQ(dynamic_cast<TPXTextLayer&>(view.GetLayer(2)).Text(), text);
+}
+
+TEST(LayersFromSvg, ImportCountsWhatItAddsAndIsOneUndoStep) {
+    TPixolanView view;
+    view.Proc().SetAutoUndo(true);
+    view.Proc().SetUndoLimit(9);
+    view.SetLayerOptions({loAutoUndoChangesByCode});
+    const QString box = "<rect width='9' height='9'/>";
+    EXPECT_EQ(Import(view, box.repeated(5)), 5);
+    EXPECT_EQ(Import(view, box.repeated(3) + "<path d='M0 0L'/><style/>"), 3);
+    EXPECT_EQ(Import(view, box, true), 1);
+    EXPECT_EQ(TPXSVGParser().ParseSVG("<html/>", view, false, true), -1);
+    EXPECT_EQ(view.LayersCount(), 5);
+    EXPECT_EQ(view.GetLayer(0).Width(), 300);
+    EXPECT_EQ(view.Proc().UndoCount(), 3);
+}
