@@ -94,3 +94,36 @@ TEST(ProcClipboard, ADamagedFormGivesWayToTheNextOrToNothing) {
     EXPECT_TRUE(proc.PasteFromClipboard());
     EXPECT_TRUE(image.IsSize(6, 6));
 }
+
+TEST(ProcClipboard, LayersAreCutAndComeBackAsLayers) {
+    TPixolanView from, to;
+    for (TPixolanView* view : {&from, &to}) {
+        view->GetPXBitmap()->Allocate(80, 60, clWhite);
+        view->SetLayerOptions({loAutoUndoChangesByUser});
+    }
+    EXPECT_FALSE(from.Proc().CutToClipboard());
+    from.LayersAdd(QStringLiteral("Label"), 12, clBlack, QStringLiteral("Arial"), TFontStyles());
+    ASSERT_TRUE(from.Proc().CutToClipboard());
+    EXPECT_EQ(from.LayersCount(), 1);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "Label");
+    from.Proc().Undo();
+    EXPECT_EQ(from.LayersCount(), 2);
+
+    ASSERT_TRUE(to.Proc().PasteFromClipboard());
+    EXPECT_EQ(to.GetLayer(1).Kind(), pxlkText);
+
+    // Of damaged layers the picture is left; without it nothing happens.
+    const char* const layerFormat = "application/x-pixolan-layers";
+    const QByteArray cut = Offered(layerFormat).chopped(20), png = Offered("image/png");
+    Offer({{layerFormat, cut}});
+    EXPECT_EQ(to.Proc().PasteLayersFromClipboard(), -1);
+    EXPECT_EQ(to.Proc().GetUndoInfo(0).Operation, pxopPasteLayers);
+    Offer({{layerFormat, cut}, {"image/png", png}});
+    ASSERT_EQ(to.Proc().PasteLayersFromClipboard(), 2);
+    EXPECT_EQ(to.GetLayer(2).Width(), QImage::fromData(png).width());
+    int lastChange = 0;
+    to.OnImageChangeEx = [&](TPixolanView&, int source) { lastChange = source; };
+    to.Proc().Undo();
+    EXPECT_EQ(to.LayersCount(), 2);
+    EXPECT_EQ(lastChange, 4);
+}

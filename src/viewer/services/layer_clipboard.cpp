@@ -1,32 +1,115 @@
 // TPixolanProc: copying, cutting and pasting layers.
 #include "viewer/services/layer_clipboard.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+
 #include "foundation/desktop/clipboard_files.h"
-#include "platform/not_built.h"
+#include "foundation/pxwords.h"
+#include "io/component/bitmap_clipboard.h"
+#include "layers/kinds/text_layer.h"
+#include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/layers_file.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
 
+namespace {
+
 // The layers stream of the selected layers.
-static constexpr QLatin1String LayerFormat("application/x-pixolan-layers");
+constexpr QLatin1String LayerFormat("application/x-pixolan-layers");
+constexpr int LayerCompression = -2;
+
+// The layers for us; the current one as a picture, and its text, for other programs.
+std::unique_ptr<QMimeData> SelectedLayersAsData(TPixolanView& view, TDpi dpi) {
+    TMemoryStream layers;
+    view.LayersSaveToStream(layers, LayerCompression, true, false, false, false, {});
+
+    TPXLayer& current = *view.CurrentLayer();
+    auto picture = std::make_unique<TPXBitmap>();
+    current.CopyToBitmap(picture, -1, -1, true, true);
+    TClipboardCopy copy{PXGlobalSettings().ClipboardCopyFormats(), dpi};
+    copy.Formats.Include(pxfPixolan);
+    std::unique_ptr<QMimeData> data = picture ? CreateClipboardData(*picture, copy) : nullptr;
+    if (!data)
+        data = std::make_unique<QMimeData>();
+    data->setData(LayerFormat, layers.Bytes());
+    if (const auto* text = dynamic_cast<const TPXTextLayer*>(&current))
+        data->setText(text->Text());
+    return data;
+}
+
+// Any program may have written it, and the undo entry has to be stored before the view reads it.
+bool HoldsLayers(const QByteArray& bytes) {
+    try {
+        TMemoryStream stream(bytes);
+        const std::optional<TLayersHeader> header = ReadLayersStreamHeader(stream);
+        return header && !ReadLayerRecords(stream, *header, nullptr).empty();
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+}
 
 bool HasLayersToCopy(TPixolanView* view) {
-    return view && view->LayersCount() > 1;
+    return view && view->LayersSelCount(false) > 0;
 }
 
 bool ClipboardHasLayers() {
     return HasClipboardFormat(LayerFormat);
 }
 
-bool TPixolanProc::CopyOrCutLayers(TClipboardAction) {
-    if (!HasLayersToCopy(dynamic_cast<TPixolanView*>(AttachedPixolan())))
+// Nothing is removed before the clipboard has it.
+bool TPixolanProc::CopyOrCutLayers(TClipboardAction action) {
+    auto* view = dynamic_cast<TPixolanView*>(AttachedPixolan());
+    if (!HasLayersToCopy(view))
         return false;
-    NotBuilt("TPixolanProc::CopyOrCutLayers");
+    const bool deleteOnly = action == TClipboardAction::Delete;
+    if (!deleteOnly)
+        QGuiApplication::clipboard()->setMimeData(
+            SelectedLayersAsData(*view, {GetClipboardDpiX(), GetClipboardDpiY()}).release());
+    const TPXLayerOptions options = view->LayerOptions();
+    if (action == TClipboardAction::Copy || options.Has(loPreventLayerDelete))
+        return !deleteOnly;
+    if (fAutoUndo && options.Has(loAutoUndoChangesByUser) && !deleteOnly)
+        SaveUndo(LookupMsgWord(PXMsg_Cut), pxuObjectsAndLayers, true, pxopCutLayers);
+    view->LayersRemoveEx(pxliSelected, deleteOnly, true, options.Has(loSwapBackgroundProps), true);
+    view->Update();
+    return true;
 }
 
 int TPixolanProc::PasteLayersFromClipboard() {
-    NotBuilt("TPixolanProc::PasteLayersFromClipboard");
+    auto* view = dynamic_cast<TPixolanView*>(AttachedPixolan());
+    if (!view)
+        return -1;
+    const QByteArray layers =
+        ClipboardHasLayers() ? QGuiApplication::clipboard()->mimeData()->data(LayerFormat) : QByteArray();
+    if (HoldsLayers(layers)) {
+        {
+            const TControlScope lock = view->LockedUpdate();
+            if (fAutoUndo && view->LayerOptions().Has(loAutoUndoChangesByUser))
+                SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteLayers);
+            TMemoryStream stream(layers);
+            view->LayersLoadFromStream(stream, true);
+        }
+        if (view->OnLayerSelectionChange)
+            view->OnLayerSelectionChange(*view, view->CurrentLayer());
+        view->ImageChange(3);
+        return view->LayersCurrent();
+    }
+
+    const std::unique_ptr<TPXBitmap> picture = PasteBitmapFromClipboard();
+    if (!picture)
+        return -1;
+    // Of the whole stack: undoing takes the layer away again.
+    if (fAutoUndo)
+        SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteImage);
+    const int index = view->LayersAddEx({.SrcBitmap = picture.get(), .AssignDefaults = false});
+    Update();
+    return index;
 }
 
 }
