@@ -1,5 +1,5 @@
-// What files with layers ask of the view that the IO component is attached to. The viewer control implements
-// it; all of it is called on the GUI thread.
+// What files with layers ask of the view that the IO component is attached to. All of it is called on
+// the GUI thread.
 #pragma once
 
 #include <memory>
@@ -9,11 +9,14 @@
 
 namespace pixolan {
 
+class TPXAttachedView;
 class TPXBitmap;
 class TPXLayer;
 
 class IPXLayeredView {
 public:
+    virtual ~IPXLayeredView() = default;
+
     // Puts the image layers of a document, the lowest first, on top of the stack or in its place. The view
     // takes their contents.
     virtual void AssignPSDLayersToView(bool replace, const std::vector<std::unique_ptr<TPXLayer>>& layers,
@@ -22,9 +25,10 @@ public:
     virtual std::vector<TPXLayer*> LayerList() = 0;
     // The stack as one picture from (0, 0) on, in the pixel format of layer 0.
     virtual std::unique_ptr<TPXBitmap> DrawDocument() = 0;
-
-protected:
-    ~IPXLayeredView() = default;
 };
+
+// Set by the start of the viewer. It answers nullptr for a view without a stack of layers.
+using TPXLayeredViewFactory = std::unique_ptr<IPXLayeredView> (*)(TPXAttachedView* view);
+void SetLayeredViewFactory(TPXLayeredViewFactory factory);
 
 }

@@ -9,8 +9,14 @@
 
 namespace pixolan {
 
-static IPXLayeredView* LayeredViewOf(TPixolanIO& io) {
-    return dynamic_cast<IPXLayeredView*>(io.AttachedPixolan());
+static TPXLayeredViewFactory gLayeredViewFactory = nullptr;
+
+void SetLayeredViewFactory(TPXLayeredViewFactory factory) {
+    gLayeredViewFactory = factory;
+}
+
+static std::shared_ptr<IPXLayeredView> LayeredViewOf(TPixolanIO& io) {
+    return gLayeredViewFactory ? gLayeredViewFactory(io.AttachedPixolan()) : nullptr;
 }
 
 static TSize DocumentSize(const TIOParams& params) {
@@ -97,7 +103,7 @@ bool TPixolanIO::LoadFromStreamPSD(TStream& stream) {
 // `save` runs the frame with the record that it is given.
 static void SaveDocument(TPixolanIO& io, std::optional<bool> isLarge,
                          const std::function<void(const TCodecFormat&)>& save) {
-    IPXLayeredView* view = io.CalledFromWorkerThread() ? nullptr : LayeredViewOf(io);
+    const std::shared_ptr<IPXLayeredView> view = io.CalledFromWorkerThread() ? nullptr : LayeredViewOf(io);
     const bool hasSeveral = view && io.AttachedPixolan()->LayersCount() > 1;
     const bool hasLayers = hasSeveral || (view && io.PXBitmap() && io.PXBitmap()->HasAlphaChannel());
     TCodecFormat format = PSDFormat;

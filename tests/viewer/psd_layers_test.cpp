@@ -1,0 +1,69 @@
+// Photoshop documents with their layers in a view.
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "io/pixolanio.h"
+#include "support/printing.h"
+#include "support/test_data.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+QStringList Stack(TPixolanView& view) {
+    QStringList lines;
+    for (int i = 0; i < view.LayersCount(); ++i) {
+        TPXLayer& layer = view.GetLayer(i);
+        lines << QString("%1 %2,%3 %4x%5").arg(layer.IsMask() ? "mask" : layer.Name()).arg(layer.PosX()).arg(layer.PosY()).arg(layer.Width()).arg(layer.Height());
+    }
+    return lines;
+}
+
+}
+
+TEST(PsdLayers, ReplaceTheStackAtOnceAndOnlyWhenTheyCanBeRead) {
+    const QStringList stack{"Ground 0,0 13x7", "Masked -2,1 8x5", "mask -2,1 8x5", "Hidden 0,0 2x2", "Half 8,2 7x3"};
+    TPixolanView view;
+    view.LayersAdd(5, 5, px24RGB);
+    view.IO().AsyncMode = true;
+    view.IO().Params().PSD_LoadLayers = true;
+    ASSERT_TRUE(view.IO().LoadFromFile(TestData("psd/layers.psb"), true));
+    EXPECT_EQ(Stack(view), stack);
+    EXPECT_EQ(view.IO().Params().FileType, ioPSD);
+
+    EXPECT_FALSE(view.IO().LoadFromFilePSD(TestData("psd/refused/huge_layer.psd")));
+    EXPECT_EQ(Stack(view), stack);
+
+    view.IO().Params().PSD_ReplaceLayers = false;
+    view.IO().Params().PSD_SelectLayer = "Half";
+    ASSERT_TRUE(view.IO().LoadFromFilePSD(TestData("psd/layers.psb")));
+    EXPECT_EQ(Stack(view), stack + (QStringList{" 0,0 13x7", "Half 8,2 7x3"}));
+}
+
+TEST(PsdLayers, AreSavedWithTheirMergedPictureAndStayAsTheyAre) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("large.PSB");
+    TPixolanView view, other;
+    view.PXBitmap()->Allocate(20, 10, clBlue);
+    view.Update();
+    view.LayersAdd(pxsRectangle, TRect{12, 2, 18, 8}, clLime, 1, clLime);
+    TPXBitmap gray(2, 2, px8g, 90);
+    view.LayersAdd(gray, 1, 2, 6, 4);
+    const QStringList stack = Stack(view);
+    view.IO().SaveToFile(name, 0);
+    ASSERT_FALSE(view.IO().Aborting());
+    EXPECT_TRUE(view.GetLayer(2).Bitmap()->IsSize(2, 2, px8g));
+    EXPECT_EQ(TFileStream(name, fmOpenRead).ReadBytes(6).toHex(), "384250530002");
+
+    TPXBitmap merged(name);
+    ASSERT_TRUE(merged.IsSize(20, 10));
+    EXPECT_EQ(merged.Pixels(3, 3).g, 90);
+    EXPECT_EQ(merged.Pixels(15, 5).ToColor(), clLime);
+    other.IO().Params().PSD_LoadLayers = true;
+    ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+    EXPECT_EQ(Stack(other), stack);
+    EXPECT_EQ(other.GetLayer(1).Bitmap()->Pixels(3, 3).ToColor(), clLime);
+}
