@@ -17,7 +17,12 @@ QStringList Stack(TPixolanView& view) {
     QStringList lines;
     for (int i = 0; i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
-        lines << QString("%1 %2,%3 %4x%5").arg(layer.IsMask() ? "mask" : layer.Name()).arg(layer.PosX()).arg(layer.PosY()).arg(layer.Width()).arg(layer.Height());
+        lines << QString("%1 %2,%3 %4x%5")
+                     .arg(layer.IsMask() ? "mask" : layer.Name())
+                     .arg(layer.PosX())
+                     .arg(layer.PosY())
+                     .arg(layer.Width())
+                     .arg(layer.Height());
     }
     return lines;
 }
@@ -25,7 +30,8 @@ QStringList Stack(TPixolanView& view) {
 }
 
 TEST(PsdLayers, ReplaceTheStackAtOnceAndOnlyWhenTheyCanBeRead) {
-    const QStringList stack{"Ground 0,0 13x7", "Masked -2,1 8x5", "mask -2,1 8x5", "Hidden 0,0 2x2", "Half 8,2 7x3"};
+    const QStringList stack{"Ground 0,0 13x7", "Masked -2,1 8x5", "mask -2,1 8x5", "Hidden 0,0 2x2",
+                            "Half 8,2 7x3"};
     TPixolanView view;
     view.LayersAdd(5, 5, px24RGB);
     view.IO().AsyncMode = true;

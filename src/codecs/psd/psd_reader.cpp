@@ -347,6 +347,9 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
 
     const bool selectsLayer = !fParams.PSD_SelectLayer.isEmpty();
     loadLayers = loadLayers || selectsLayer || !fParams.PSD_HasMergedImage;
+    if (layers) // they may be laid out on a picture of this size
+        CheckImageSize("PSD", fHeader.Columns, fHeader.Rows, px32RGB,
+                       {BytesLeft(fStream), fHeader.Depth * fHeader.Channels, ExpansionDeflate});
     const size_t countBefore = layers ? layers->size() : 0;
     if (!ReadLayerSection(layers, loadLayers))
         return;
@@ -355,9 +358,6 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
         throw EImageDataError("PSD", FormatTextDot("there is no layer \"%s\"", fParams.PSD_SelectLayer));
     if (merged && !selectsLayer && !(loadLayers && hasLayers))
         ReadMergedImage(*merged);
-    else if (hasLayers) // they will be laid out on a picture of this size
-        CheckImageSize("PSD", fHeader.Columns, fHeader.Rows, px32RGB,
-                       {BytesLeft(fStream), fHeader.Depth * fHeader.Channels, ExpansionDeflate});
 }
 
 void PsdReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,

@@ -30,7 +30,7 @@ static const TCodecFormat PSDFormat = {
             TPsdLayers layers;
             PsdReadStream(load.Stream, load.Bitmap, load.Params, load.Progress,
                           load.Bitmap ? &layers : nullptr, false);
-            if (load.Bitmap)
+            if (load.Bitmap && !load.IO.Aborting())
                 RunCodec(load.Progress,
                          [&] { CompletePsdPicture(*load.Bitmap, DocumentSize(load.Params), layers); });
             load.Params.UpdateDpi(dpiCheckValidity);
@@ -79,14 +79,14 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     io.ClearModified(true);
 }
 
-static bool LoadLayerLists(TPixolanIO& io, const std::function<void()>& read) {
+static bool LoadIntoView(TPixolanIO& io, const std::function<void()>& read) {
     return io.CalledFromWorkerThread() ? io.RefuseWork() : io.RunWork(pxftBeforeLoad, read);
 }
 
 bool TPixolanIO::LoadFromFilePSD(const QString& fileName) {
     if (!LoadsLayers(*this))
         return LoadCodecFile(*this, PSDFormat, fileName).value_or(0) >= 0;
-    return LoadLayerLists(*this, [&] {
+    return LoadIntoView(*this, [&] {
         TFileStream file(fileName, fmOpenRead);
         ReadLayersIntoView(*this, file, fileName);
     });
@@ -95,7 +95,7 @@ bool TPixolanIO::LoadFromFilePSD(const QString& fileName) {
 bool TPixolanIO::LoadFromStreamPSD(TStream& stream) {
     if (!LoadsLayers(*this))
         return LoadCodecStream(*this, PSDFormat, stream).value_or(0) >= 0;
-    return LoadLayerLists(*this, [&] { ReadLayersIntoView(*this, stream, {}); });
+    return LoadIntoView(*this, [&] { ReadLayersIntoView(*this, stream, {}); });
 }
 
 // Saving

@@ -35,7 +35,8 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
     }
     int top = 0;
     auto take = [&, intoLayer0 = replace](TPXLayer& source) mutable {
-        constexpr TPixolanView::TNewLayer Empty{.PosX = 0, .PosY = 0, .Width = 1, .Height = 1, .AssignDefaults = false, .SelLayer = false};
+        constexpr TPixolanView::TNewLayer Empty{
+            .PosX = 0, .PosY = 0, .Width = 1, .Height = 1, .AssignDefaults = false, .SelLayer = false};
         const int index = std::exchange(intoLayer0, false) ? 0 : fView.LayersAddEx(Empty);
         if (!source.IsMask())
             top = index;
@@ -67,7 +68,8 @@ std::unique_ptr<TPXBitmap> TLayeredView::DrawDocument() {
     TPXBitmap drawn;
     fView.LayersDrawTo(drawn, true);
     const TPXRectangle all = fView.LayersRect(false, false);
-    auto document = NewBitmap(std::max(all.x + all.width, 1), std::max(all.y + all.height, 1), px24RGB, clWhite);
+    auto document =
+        NewBitmap(std::max(all.x + all.width, 1), std::max(all.y + all.height, 1), px24RGB, clWhite);
     drawn.CopyRectTo(*document, 0, 0, all.x, all.y, drawn.Width(), drawn.Height());
     // One bit a pixel would be a document without layers; a fourth byte would be its transparency.
     const TPXPixelFormat format = fView.GetLayer(0).Bitmap()->PixelFormat();

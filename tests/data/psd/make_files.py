@@ -96,6 +96,7 @@ def main():
 
     small = document(RGB, 8, 3, RUNS, layers=[layer(b"", (0, 0, 13, 7), colors(91))])
     put("refused/huge_layer.psd", small.replace(struct.pack(">4i", 0, 0, 7, 13), struct.pack(">4i", 0, 0, 7, 9000000)))
+    put("refused/huge_with_layer.psd", small.replace(struct.pack(">II", 7, 13), struct.pack(">II", 45, 385876037), 1))
     put("refused/huge.psd", document(RGB, 8, 3, RAW).replace(struct.pack(">II", 7, 13), struct.pack(">II", 30000, 30000)))
 
 
