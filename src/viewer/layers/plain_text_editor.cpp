@@ -7,6 +7,7 @@
 #include <QKeyEvent>
 #include <QMenu>
 #include <QTextBlock>
+#include <QTextLayout>
 #include <QtMath>
 
 #include "foundation/pxsettings.h"
@@ -47,6 +48,7 @@ bool Notify(const std::function<void(uint16_t&, TShiftState)> handler, const QKe
 
 TPXEdit::TPXEdit(QWidget* parent) : QTextEdit(parent) {
     setAcceptRichText(false);
+    document()->setDocumentMargin(0); // what fits a layer fits its editor
     connect(this, &QTextEdit::textChanged, this, [this] { Tell(OnChange); });
 }
 
@@ -88,7 +90,15 @@ void TPXEdit::SetPopupBuilder(TPopupBuilder builder) {
 }
 
 void TPXEdit::EnlargeToFitText() {
-    const int needed = QFontMetrics(font()).height() * std::max(document()->lineCount(), 1) + 8;
+    // A copy, because the control lays its own text out only while it is shown.
+    const std::unique_ptr<QTextDocument> text(document()->clone());
+    text->setDocumentMargin(document()->documentMargin());
+    text->setTextWidth(lineWrapMode() == NoWrap ? -1 : width() - 2 * frameWidth());
+    text->size();
+    int lines = 0;
+    for (QTextBlock block = text->begin(); block.isValid(); block = block.next())
+        lines += std::max(block.layout()->lineCount(), 1);
+    const int needed = QFontMetrics(font()).height() * lines + 8;
     if (needed > height())
         resize(width(), needed);
 }
