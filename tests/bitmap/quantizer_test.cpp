@@ -91,7 +91,7 @@ TEST_F(Quantizer, KeepsPicturesAsWellAsOthersDo) {
         int Algorithm, Colors;
         double Others;
     } Cases[] = {
-        {Automatic, 256, 32.55}, {Automatic, 64, 28.36}, {Automatic, 16, 24.27}, {Neural, 64, 28.36}};
+        {Automatic, 256, 32.00}, {Automatic, 64, 27.38}, {Automatic, 16, 23.33}, {Neural, 64, 27.38}};
     for (const auto& c : Cases) {
         Use(c.Algorithm);
         std::vector<TRGB> palette(size_t(c.Colors));

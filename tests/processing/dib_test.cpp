@@ -24,8 +24,8 @@ constexpr int FileHeader = 14;
 TEST(DIB, ReadsWhatAnotherProgramWrote) {
     for (const char* name : {"bits1", "bits4", "bits8", "runs8", "bits16", "bits32"}) {
         TPXBitmap reference, bitmap;
-        LoadPicture(QString(name) + ".png", reference);
-        ASSERT_GT(CopyDIBToBitmap(ReadBytes(QString(name) + ".bmp", FileHeader), bitmap), 0) << name;
+        LoadPicture("dib/" + QString(name) + ".png", reference);
+        ASSERT_GT(CopyDIBToBitmap(ReadBytes("dib/" + QString(name) + ".bmp", FileHeader), bitmap), 0) << name;
         // 5 bits of a channel may be spread over 8 in more ways than one.
         EXPECT_LE(LargestDifference(bitmap, reference), name == std::string("bits16") ? 7 : 0) << name;
     }
@@ -37,7 +37,7 @@ TEST(DIB, RefusesBlocksThatLie) {
         uint32_t Value;
     };
     for (const char* name : {"bits1.bmp", "bits4.bmp", "runs8.bmp", "bits32.bmp"}) {
-        std::vector<uint8_t> block = ReadBytes(name, FileHeader);
+        std::vector<uint8_t> block = ReadBytes("dib/" + QString(name), FileHeader);
         for (size_t length = 0; length < block.size(); length = length < 130 ? length + 1 : length * 2) {
             TPXBitmap bitmap;
             std::vector<uint8_t> cut(block.begin(), block.begin() + ptrdiff_t(length));
@@ -83,8 +83,8 @@ TEST(DIB, DecodesVideoFrames) {
                            TLayout{"NV12", nv12}, TLayout{"YUY2", DecodeYUY2ToBitmap},
                            TLayout{"UYVY", DecodeUYVYToBitmap}, TLayout{"YVYU", DecodeYVYUToBitmap}}) {
         TPXBitmap reference;
-        LoadPicture(QString(layout.Name) + ".png", reference);
-        std::vector<uint8_t> data = ReadBytes(QString(layout.Name) + ".yuv");
+        LoadPicture("yuv/" + QString(layout.Name) + ".png", reference);
+        std::vector<uint8_t> data = ReadBytes("yuv/" + QString(layout.Name) + ".yuv");
         TPXBitmap frame(16, 8, px24RGB), upsideDown(16, 8, px24RGB);
         ASSERT_TRUE(layout.Decode(data, frame, TFrameRows::TopDown)) << layout.Name;
         EXPECT_LE(LargestDifference(frame, reference), 3) << layout.Name;

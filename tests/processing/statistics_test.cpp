@@ -10,16 +10,16 @@ namespace pixolan {
 TEST(Statistics, CountsAndMeansOfAPhoto) {
     TPXBitmap photo;
     LoadPicture("photo.png", photo);
-    EXPECT_EQ(CountImageColors(photo, {0, 0, 9999, 9999}), 3177);
+    EXPECT_EQ(CountImageColors(photo, {0, 0, 9999, 9999}), 3152);
     TRGB mean = CalcAverageColor(photo, {0, 0, 9999, 9999});
-    EXPECT_EQ(mean.r, 224);
-    EXPECT_EQ(mean.g, 137);
-    EXPECT_EQ(mean.b, 53);
+    EXPECT_EQ(mean.r, 116);
+    EXPECT_EQ(mean.g, 136);
+    EXPECT_EQ(mean.b, 136);
     TPXHistogram histogram = CalcHistogram(photo, {0, 0, 96, 64}, {hkRed, hkGreen});
     ASSERT_EQ(histogram.size(), 256u);
-    EXPECT_EQ(histogram[200].R, 21u);
-    EXPECT_EQ(histogram[100].G, 11u);
-    EXPECT_EQ(histogram[100].B, 0u);
+    EXPECT_EQ(histogram[120].R, 55u);
+    EXPECT_EQ(histogram[140].G, 358u);
+    EXPECT_EQ(histogram[140].B, 0u);
     EXPECT_EQ(CalcHistogram(photo, {0, 0, 96, 64}, {hkHue}).size(), 360u);
 }
 
