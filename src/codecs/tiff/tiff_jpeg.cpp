@@ -195,18 +195,26 @@ QByteArray JoinedDatastream(const TTIFFReaderContext& page) {
             : ReadAt(page, page.JPEGInterchangeFormat, length > 0 ? length : page.MainIFD.Stream->Size());
     if (!StartsWithMarker(jpeg, SOI))
         jpeg = HeadersFromTags(page);
-    if (FindJpegSegment(jpeg, SOS) >= 0)
-        return jpeg;
-
     if (jpeg.endsWith("\xFF\xD9"))
         jpeg.chop(2);
+    // Either the whole picture is there, or the headers end with that of the scan.
+    QByteArray scanHeader;
+    if (const qsizetype scan = FindJpegSegment(jpeg, SOS); scan >= 0) {
+        scanHeader = jpeg.sliced(scan);
+        if (scanHeader.size() < 4 ||
+            scanHeader.size() > 2 + qFromBigEndian<uint16_t>(scanHeader.constData() + 2))
+            return jpeg;
+        jpeg.truncate(scan);
+    }
     if (const int blocks = BlocksOfStrip(page, jpeg); page.StripOffsets.size() > 1 && blocks > 0) {
         const uint16_t interval = qToBigEndian(uint16_t(blocks));
         AppendSegment(jpeg, DRI, QByteArray(reinterpret_cast<const char*>(&interval), 2));
     }
-    if (!StartsWithMarker(strips, SOS))
+    if (StartsWithMarker(strips, SOS))
+        return jpeg + strips;
+    if (scanHeader.isEmpty())
         AppendScanHeader(jpeg, ComponentCount(page));
-    return jpeg + strips;
+    return jpeg + scanHeader + strips;
 }
 
 }
