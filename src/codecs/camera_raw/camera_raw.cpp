@@ -9,7 +9,6 @@
 #include "foundation/work/progress.h"
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
-#include "platform/not_built.h"
 #include "platform/text/text.h"
 #include "processing/tone/levels.h"
 
@@ -169,7 +168,7 @@ private:
     }
 
     // To those that the camera chose for its own picture.
-    void MatchColors(TPXBitmap&) {
+    void MatchColors(TPXBitmap& bitmap) {
         TPXBitmap reference;
         if (fParams.EXIF_Bitmap())
             reference.AssignEx(*fParams.EXIF_Bitmap(), false);
@@ -177,7 +176,7 @@ private:
                  !ReadPreview(reference, {}))
             return;
         reference.SetPixelFormat(px24RGB);
-        NotBuilt("MatchHistogramToReference");
+        MatchHistogramToReference(reference, bitmap);
     }
 
     ICameraRawEngine& fEngine = Engine<ICameraRawEngine>();
