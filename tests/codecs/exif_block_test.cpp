@@ -43,6 +43,10 @@ TEST(ExifBlock, CarriesMakerNotesOfEveryKindToAnotherPlace) {
         {QByteArray("SONY DSC \0\0\0", 12) + Directory(At + 12 + TableSize, false), false},
         {QByteArray("QVC\0\0\0", 6) + Directory(At + 6 + TableSize, false), true},
         {QByteArray("OLYMP\0\2\0", 8) + Directory(At + 8 + TableSize, true), true},
+        {QByteArray("OLYMPUS\0II\3\0", 12) + Directory(12 + TableSize, true), false},
+        {QByteArray("AOC\0MM", 6) + Directory(At + 6 + TableSize, false), false},
+        {QByteArray("SIGMA\0\0\0\1\0", 10) + Directory(At + 10 + TableSize, true), true},
+        {QByteArray("Apple iOS\0\0\1MM", 14) + Directory(14 + TableSize, false), false},
         {QByteArray("LEICA\0\0\0", 8) + Directory(8 + TableSize, true), true},
         {QByteArray("FUJIFILM\14\0\0\0", 12) + Directory(12 + TableSize, true), false},
         {QByteArray("Nikon\0\2\x10\0\0MM\0*\0\0\0\10", 18) + Directory(8 + TableSize, false), true},
@@ -63,6 +67,26 @@ TEST(ExifBlock, CarriesMakerNotesOfEveryKindToAnotherPlace) {
             EXPECT_EQ(again.EXIF_MakerNote().GetInteger(1), isEdited ? 9 : 7);
             EXPECT_EQ(again.EXIF_MakerNote().GetIntegerArray(2), (std::vector<int64_t>{300, 301, 302}));
         }
+}
+
+TEST(ExifBlock, MovesTheDirectoriesInsideAMakerNote) {
+    // The note's only entry points to a second directory, and it ends with its own offset.
+    auto noteAt = [](uint32_t at, bool little) {
+        return QByteArray("OLYMP\0\2\0", 8) + TiffBytes(uint16_t(1), little) +
+               TiffBytes(uint16_t(0x2010), little) + TiffBytes(uint16_t(tdIFD), little) +
+               TiffBytes(uint32_t(1), little) + TiffBytes(at + 26, little) + QByteArray(4, 0) +
+               Directory(at + 26 + TableSize, little) + TiffHeaderBytes(little, TiffVersion, at);
+    };
+    for (bool little : {true, false}) {
+        TPXTagsHandler note;
+        ReadNote(note, noteAt(1000, little), 1000, little);
+        TMemoryStream stream(QByteArray(40, 0));
+        stream.SetPosition(40);
+        note.WriteToStream(stream, 0);
+        EXPECT_EQ(stream.Bytes().mid(40), noteAt(40, true));
+        TPXTagsHandlerRelocator(stream, 40, 500, true).Relocate();
+        EXPECT_EQ(stream.Bytes().mid(40), noteAt(540, true));
+    }
 }
 
 TEST(ExifBlock, KeepsAnUnknownMakerNoteAsTheSettingSays) {

@@ -9,7 +9,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int EntrySize = sizeof(TTIFFTAG), MostEntries = 256, LongestNote = 65000;
+constexpr int EntrySize = sizeof(TTIFFTAG), LongestNote = 65000;
 
 constexpr TPXEXIFMakerNoteDeviceInfo Devices[] = {
     {{"SONY CAM \0\0\0", 12}},
@@ -24,6 +24,21 @@ constexpr TPXEXIFMakerNoteDeviceInfo Devices[] = {
     {{"OLYMP\0\x02\0", 8}, pxmnEXIFSegment},
     {{"Nikon\0\x02\x11\0\0", 10}, pxmnTIFFHeader, pxmnTIFF, pxboFromTIFFHeader},
     {{"Nikon\0\x02\0\0\0", 10}, pxmnTIFFHeader, pxmnTIFF, pxboFromTIFFHeader},
+    {{"OLYMP\0\x01\0", 8}},
+    {{"OLYMPUS\0II", 10}, pxmnTIFFHeader, pxmnNONE, pxboLittleEndian, 2},
+    {{"OLYMPUS\0MM", 10}, pxmnTIFFHeader, pxmnNONE, pxboBigEndian, 2},
+    {{"OM SYSTEM\0\0\0II", 14}, pxmnTIFFHeader, pxmnNONE, pxboLittleEndian, 2},
+    {{"AOC\0", 4}, pxmnAbsolute, pxmnNONE, pxboFromEXIF, 2},
+    {{"PENTAX \0II", 10}, pxmnTIFFHeader, pxmnNONE, pxboLittleEndian},
+    {{"PENTAX \0MM", 10}, pxmnTIFFHeader, pxmnNONE, pxboBigEndian},
+    {{"RICOH\0II", 8}, pxmnTIFFHeader, pxmnNONE, pxboLittleEndian},
+    {{"RICOH\0MM", 8}, pxmnTIFFHeader, pxmnNONE, pxboBigEndian},
+    {{"SIGMA\0\0\0", 8}, pxmnAbsolute, pxmnNONE, pxboFromEXIF, 2},
+    {{"FOVEON\0\0", 8}, pxmnAbsolute, pxmnNONE, pxboFromEXIF, 2},
+    {{"SANYO\0\x01\0", 8}},
+    {{"JVC ", 4}},
+    {{"Apple iOS\0\0\x01MM", 14}, pxmnTIFFHeader, pxmnNONE, pxboBigEndian},
+    {{"MOT\0", 4}, pxmnTIFFHeader, pxmnNONE, pxboFromEXIF, 4},
 };
 
 // Notes without a known signature are taken for a bare directory.
@@ -79,6 +94,7 @@ void TPXTagsHandler::Assign(const TPXTagsHandler& source) {
     Update();
     fUnparsedData = source.fUnparsedData;
     fDataAsRead = source.fDataAsRead;
+    fLayout = source.fLayout;
     fEXIFMakerInfo = source.fEXIFMakerInfo;
 }
 
@@ -125,7 +141,7 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
                            const TPXTagsHandlerAddTagFunc& addTagFunc) {
     const QByteArray& note = fUnparsedData;
     TPXEXIFMakerNoteDeviceInfo& device = fEXIFMakerInfo;
-    int64_t at = device.signature.size();
+    int64_t at = device.signature.size() + device.sigbypass;
     // Where in the note the offset 0 would lie.
     int64_t origin = device.base == pxmnAbsolute      ? -position
                      : device.base == pxmnEXIFSegment ? -exifSegmentPos
@@ -143,8 +159,9 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
         return false;
     littleEndian = IsLittleEndian(littleEndian);
     const int count = TiffNumber<uint16_t>(note.constData() + at, littleEndian);
-    if (count > MostEntries || count * EntrySize > note.size())
+    if (count > MostMakerNoteEntries || count * EntrySize > note.size())
         return false;
+    fLayout = {at, origin, littleEndian};
 
     std::vector<TEntry> entries;
     int64_t spare = 2 * note.size(); // values may overlap, but not again and again
@@ -169,13 +186,20 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
 
 QByteArray TPXTagsHandler::Build(int64_t position, int64_t exifSegmentPos, bool littleEndian) const {
     const TPXEXIFMakerNoteDeviceInfo& device = fEXIFMakerInfo;
-    // A note with a header of its own is right wherever it stands. As it was read, it also has what its
-    // entries only point to: directories inside it, and preview pictures.
-    if (device.headerType != pxmnNONE && fData.Bytes() == fDataAsRead && fUnparsedData.size() <= LongestNote)
-        return fUnparsedData;
-
     littleEndian = IsLittleEndian(littleEndian);
+    // As it was read, the note also has what its entries only point to: directories inside it, and preview
+    // pictures. With offsets and a byte order of its own it is right wherever it stands.
+    if (fData.Bytes() == fDataAsRead && fUnparsedData.size() <= LongestNote) {
+        const int64_t origin = device.base == pxmnAbsolute      ? -position
+                               : device.base == pxmnEXIFSegment ? -position - exifSegmentPos
+                                                                : fLayout.Origin;
+        return device.base == pxmnTIFFHeader && littleEndian == fLayout.LittleEndian
+                   ? fUnparsedData
+                   : MoveMakerNote(fUnparsedData, fLayout, fLayout.Origin - origin, littleEndian);
+    }
+
     QByteArray head = device.signature.toByteArray();
+    head += fUnparsedData.mid(head.size(), device.sigbypass).leftJustified(device.sigbypass, '\0');
     if (device.headerType == pxmnTIFF)
         head += TiffHeaderBytes(littleEndian, TiffVersion, 8);
     else if (device.headerType == pxmnIFDOFFSET)
@@ -201,18 +225,13 @@ int TPXTagsHandler::WriteToStream(TStream& stream, int64_t exifSegmentPos, bool 
 }
 
 void TPXTagsHandlerRelocator::Relocate() {
-    const int64_t end = fStream.Size();
     TPXTagsHandler note;
     fStream.SetPosition(fPosition);
-    note.ReadFromStream(fStream, end - fPosition, fLittleEndian, 0, true,
-                        [&](int64_t position, bool littleEndian, const char* entry) {
-                            const TTIFFTAG tag = ReadTiffEntry(entry, littleEndian);
-                            if (note.EXIFMakerInfo().base == pxmnTIFFHeader || TiffValueBytes(tag) <= 4 ||
-                                tag.DataPos < fPosition || tag.DataPos >= end)
-                                return;
-                            fStream.SetPosition(position + 8);
-                            fStream.WriteBytes(TiffBytes(uint32_t(tag.DataPos + fOffset), littleEndian));
-                        });
+    note.ReadFromStream(fStream, fStream.Size() - fPosition, fLittleEndian, fPosition, true);
+    if (note.UnparsedDataLength() == 0 || note.EXIFMakerInfo().base == pxmnTIFFHeader)
+        return;
+    fStream.SetPosition(fPosition);
+    fStream.WriteBytes(MoveMakerNote(note.UnparsedData(), note.fLayout, fOffset, note.fLayout.LittleEndian));
 }
 
 }

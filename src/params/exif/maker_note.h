@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "params/exif/maker_note_moving.h"
 #include "params/tiff/tag_getters.h"
 
 namespace pixolan {
@@ -20,6 +21,7 @@ struct TPXEXIFMakerNoteDeviceInfo {
     TPXMakerNoteBase base = pxmnAbsolute;
     TPXMakerNoteHeader headerType = pxmnNONE;
     TPXMakerNoteByteOrder byteOrder = pxboFromEXIF;
+    int sigbypass = 0;           // bytes behind the signature that differ from camera to camera
     TTIFFHeader TIFFHeader = {}; // as the note has it
 };
 
@@ -56,6 +58,8 @@ public:
     const TPXEXIFMakerNoteDeviceInfo& EXIFMakerInfo() const { return fEXIFMakerInfo; }
 
 private:
+    friend class TPXTagsHandlerRelocator;
+
     bool Parse(int64_t position, bool littleEndian, int64_t exifSegmentPos,
                const TPXTagsHandlerAddTagFunc& addTagFunc);
     bool IsLittleEndian(bool exifIsLittleEndian) const;
@@ -64,11 +68,12 @@ private:
     QByteArray fUnparsedData;
     TPXEXIFMakerNoteDeviceInfo fEXIFMakerInfo;
     TMemoryStream fData;
-    QByteArray fDataAsRead; // empty when the unparsed bytes are no longer what it came from
+    QByteArray fDataAsRead;   // empty when the unparsed bytes are no longer what it came from
+    TMakerNoteLayout fLayout; // of the unparsed bytes
 };
 
 // Makes a note in a stream fit for a place `offset` bytes further on. Offsets that count from the note
-// itself, or that don't point into the stream behind its beginning, stay.
+// itself stay. Entries that don't point into the stream behind its beginning get the count 0.
 class TPXTagsHandlerRelocator {
 public:
     TPXTagsHandlerRelocator(TStream& stream, int64_t position, int64_t offset, bool littleEndian)

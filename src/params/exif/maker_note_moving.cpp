@@ -1,0 +1,109 @@
+#include "params/exif/maker_note_moving.h"
+
+#include "params/tiff/tiff_bytes.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int EntrySize = sizeof(TTIFFTAG);
+
+// Reads the old bytes and writes into a copy, so that what is named twice is changed once.
+class TNoteMover {
+public:
+    TNoteMover(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift, bool littleEndian)
+        : fOld(note), fNew(note), fLayout(layout), fShift(shift), fLittleEndian(littleEndian),
+          fSpare(2 * note.size()) {}
+
+    QByteArray Move() {
+        if (MoveDirectory(fLayout.Directory, true))
+            MoveFooter();
+        return fNew;
+    }
+
+private:
+    bool Holds(int64_t at, int64_t size) const { return at >= 0 && at + size <= fOld.size(); }
+    template <typename T>
+    T Get(int64_t at) const {
+        return TiffNumber<T>(fOld.constData() + at, fLayout.LittleEndian);
+    }
+    void Put(int64_t at, const QByteArray& bytes) { std::ranges::copy(bytes, fNew.begin() + at); }
+    void PutOffset(int64_t at) { Put(at, TiffBytes(uint32_t(Get<uint32_t>(at) + fShift), fLittleEndian)); }
+
+    bool MoveDirectory(int64_t at, bool isMain);
+    void MoveEntry(int64_t at, bool isMain);
+    void MoveFooter();
+    bool NamesDirectory(uint16_t tag) const;
+    bool NamesPreview(uint16_t tag) const;
+
+    const QByteArray& fOld;
+    QByteArray fNew;
+    const TMakerNoteLayout fLayout;
+    const int64_t fShift;
+    const bool fLittleEndian;
+    int64_t fSpare; // values may overlap, but not again and again
+};
+
+// Equipment, camera settings, development, processing and focus.
+bool TNoteMover::NamesDirectory(uint16_t tag) const {
+    constexpr uint16_t Tags[] = {0x2010, 0x2020, 0x2030, 0x2031, 0x2040, 0x2050, 0x3000};
+    return fOld.startsWith("OLYMP") && std::ranges::count(Tags, tag) > 0;
+}
+
+bool TNoteMover::NamesPreview(uint16_t tag) const {
+    return tag == 4 && (fOld.startsWith("AOC") || fOld.startsWith("QVC"));
+}
+
+// False when it is none.
+bool TNoteMover::MoveDirectory(int64_t at, bool isMain) {
+    const int count = Holds(at, 2) ? Get<uint16_t>(at) : 0;
+    if (count > MostMakerNoteEntries)
+        return false;
+    std::vector<int64_t> entries;
+    for (int i = 0; i < count && Holds(at + 2 + i * EntrySize, EntrySize); ++i)
+        entries.push_back(at + 2 + i * EntrySize);
+    auto hasType = [&](int64_t entry) { return GetTiffDataTypeSize(Get<uint16_t>(entry + 2)) > 0; };
+    if (std::ranges::count_if(entries, hasType) * 2 <= std::ssize(entries))
+        return false;
+    Put(at, TiffBytes(uint16_t(count), fLittleEndian));
+    for (int64_t entry : entries)
+        MoveEntry(entry, isMain);
+    return true;
+}
+
+void TNoteMover::MoveEntry(int64_t at, bool isMain) {
+    const TTIFFTAG entry = ReadTiffEntry(fOld.constData() + at, fLayout.LittleEndian);
+    const int64_t size = TiffValueBytes(entry), field = at + 8, target = fLayout.Origin + entry.DataPos;
+    const int64_t values = size <= 4 ? field : target;
+    const bool isInside = Holds(values, size);
+    Put(at, TiffBytes(entry.IdTag, fLittleEndian) + TiffBytes(entry.DataType, fLittleEndian) +
+                TiffBytes(isInside ? entry.DataNum : 0, fLittleEndian));
+    if (!isInside)
+        return Put(field, QByteArray(4, '\0'));
+
+    if (fLittleEndian != fLayout.LittleEndian && GetTiffDataTypeSize(entry.DataType) > 1 && size <= fSpare) {
+        fSpare -= size;
+        Put(values, SwapTiffValues(entry.DataType, fOld.mid(values, size)));
+    }
+    const bool isDirectory = isMain && size >= 4 &&
+                             (entry.DataType == tdIFD || NamesDirectory(entry.IdTag)) &&
+                             MoveDirectory(target, false);
+    if (size > 4 || isDirectory || (isMain && size == 4 && NamesPreview(entry.IdTag) && Holds(target, 1)))
+        PutOffset(field);
+}
+
+// Some notes end with a TIFF header that tells their own offset, by which readers notice a careless move.
+void TNoteMover::MoveFooter() {
+    const int64_t at = fOld.size() - int64_t(sizeof(TTIFFHeader));
+    if (fOld.mid(at) == TiffHeaderBytes(fLayout.LittleEndian, TiffVersion, uint32_t(-fLayout.Origin)))
+        Put(at, TiffHeaderBytes(fLittleEndian, TiffVersion, uint32_t(fShift - fLayout.Origin)));
+}
+
+}
+
+QByteArray MoveMakerNote(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift,
+                         bool littleEndian) {
+    return TNoteMover(note, layout, shift, littleEndian).Move();
+}
+
+}

@@ -1,0 +1,24 @@
+// A maker note made fit for another place or byte order, with all its parts where they are in it.
+#pragma once
+
+#include <cstdint>
+
+#include <QByteArray>
+
+namespace pixolan {
+
+constexpr int MostMakerNoteEntries = 256;
+
+// Positions count from the note's first byte.
+struct TMakerNoteLayout {
+    int64_t Directory = 0;
+    int64_t Origin = 0; // where the offset 0 would lie
+    bool LittleEndian = true;
+};
+
+// The note with `shift` added to its offsets. Entries whose values lie outside it get the count 0. What only
+// begins like a directory stays as it is.
+QByteArray MoveMakerNote(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift,
+                         bool littleEndian);
+
+}
