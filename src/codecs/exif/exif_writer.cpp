@@ -74,7 +74,8 @@ private:
     void Rationals(uint16_t tag, std::span<const double> values);
 
     bool IsListed(uint16_t tag) const { return std::ranges::count(fParams.EXIF_Tags(), tag) > 0; }
-    void ListedNumber(uint16_t tag, int value);
+    void ListedShort(uint16_t tag, int value);
+    void ListedSide(uint16_t tag, int pixels);
     void ListedRational(uint16_t tag, double value, TTIFFDataType type = tdRational);
 
     TPXTIFFIFDWriter& fDirectory;
@@ -112,11 +113,15 @@ void TFieldWriter::Rationals(uint16_t tag, std::span<const double> values) {
         fDirectory.WriteMultiRational(fStream, tag, values);
 }
 
-// The sides of a picture may be too long for a short number.
-void TFieldWriter::ListedNumber(uint16_t tag, int value) {
+void TFieldWriter::ListedShort(uint16_t tag, int value) {
     if (IsListed(tag))
-        fDirectory.AddTag(tag, value > 0xFFFF ? tdLong : tdShort, 1,
-                          value > 0xFFFF ? uint32_t(value) : uint16_t(value));
+        fDirectory.WriteSingleShort(tag, uint16_t(value));
+}
+
+// The standard allows short numbers too, which libtiff drops with a warning.
+void TFieldWriter::ListedSide(uint16_t tag, int pixels) {
+    if (IsListed(tag))
+        fDirectory.WriteSingleLong(tag, uint32_t(pixels));
 }
 
 void TFieldWriter::ListedRational(uint16_t tag, double value, TTIFFDataType type) {
@@ -180,13 +185,13 @@ void TFieldWriter::WriteExif() {
     Text(42037, p.EXIF_LensSerialNumber);
 
     ListedRational(37122, p.EXIF_CompressedBitsPerPixel());
-    ListedNumber(40961, p.EXIF_ColorSpace());
-    ListedNumber(40962, p.EXIF_ExifImageWidth());
-    ListedNumber(40963, p.EXIF_ExifImageHeight());
+    ListedShort(40961, p.EXIF_ColorSpace());
+    ListedSide(40962, p.EXIF_ExifImageWidth());
+    ListedSide(40963, p.EXIF_ExifImageHeight());
     ListedRational(41486, p.EXIF_FocalPlaneXResolution());
     ListedRational(41487, p.EXIF_FocalPlaneYResolution());
-    ListedNumber(41488, p.EXIF_FocalPlaneResolutionUnit());
-    ListedNumber(41495, p.EXIF_SensingMethod());
+    ListedShort(41488, p.EXIF_FocalPlaneResolutionUnit());
+    ListedShort(41495, p.EXIF_SensingMethod());
     fDirectory.WriteSingleUndefined(41728, uint8_t(p.EXIF_FileSource()), &p.EXIF_Tags());
     fDirectory.WriteSingleUndefined(41729, uint8_t(p.EXIF_SceneType()), &p.EXIF_Tags());
     Rational(42240, p.EXIF_Gamma);
@@ -204,16 +209,16 @@ void TFieldWriter::WriteExposure() {
     const std::array<int, 2> speeds = p.EXIF_ISOSpeedRatings;
     ListedRational(33434, p.EXIF_ExposureTime());
     ListedRational(33437, p.EXIF_FNumber());
-    ListedNumber(34850, p.EXIF_ExposureProgram());
+    ListedShort(34850, p.EXIF_ExposureProgram());
     Shorts(34855, std::span(speeds).first(speeds[1] != 0 ? 2 : speeds[0] != 0 ? 1 : 0));
     ListedRational(37377, p.EXIF_ShutterSpeedValue(), tdSRational);
     ListedRational(37378, p.EXIF_ApertureValue());
     ListedRational(37379, p.EXIF_BrightnessValue(), tdSRational);
     ListedRational(37380, p.EXIF_ExposureBiasValue(), tdSRational);
     ListedRational(37381, p.EXIF_MaxApertureValue());
-    ListedNumber(37383, p.EXIF_MeteringMode());
-    ListedNumber(37384, p.EXIF_LightSource());
-    ListedNumber(37385, p.EXIF_Flash());
+    ListedShort(37383, p.EXIF_MeteringMode());
+    ListedShort(37384, p.EXIF_LightSource());
+    ListedShort(37385, p.EXIF_Flash());
     ListedRational(41493, p.EXIF_ExposureIndex());
     Short(41986, p.EXIF_ExposureMode);
     Short(41987, p.EXIF_WhiteBalance);
