@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 
@@ -29,12 +30,15 @@ void RunJobsInOrder(int threads, int64_t count, const std::function<QByteArray(i
     std::mutex lock;
     std::map<int64_t, QByteArray> waiting;
     int64_t taken = 0;
-    bool goesOn = true;
+    bool goesOn = true, isTaking = false;
+    std::condition_variable hasTaken;
     auto takeWhatIsReady = [&] {
         while (goesOn) {
             std::unique_lock guard(lock);
             const auto ready = waiting.extract(taken);
+            isTaking = bool(ready);
             guard.unlock();
+            hasTaken.notify_all();
             if (!ready)
                 break;
             goesOn = take(taken++, ready.mapped());
@@ -44,8 +48,13 @@ void RunJobsInOrder(int threads, int64_t count, const std::function<QByteArray(i
     RunJobs(threads, count, [&](int thread, int64_t job) {
         QByteArray result = make(thread, job);
         {
-            std::lock_guard guard(lock);
+            std::unique_lock guard(lock);
             waiting[job] = std::move(result);
+            // Before a slow disk the whole file would pile up. Nobody waits for long, since `take` may itself
+            // be waiting for a thread of the pool.
+            if (thread != 0)
+                hasTaken.wait_for(guard, std::chrono::milliseconds(250),
+                                  [&] { return !isTaking || std::ssize(waiting) <= 4 * threads; });
         }
         return thread != 0 || takeWhatIsReady();
     });
