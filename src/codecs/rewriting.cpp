@@ -2,18 +2,29 @@
 
 #include <memory>
 
+#include "codecs/guard.h"
 #include "foundation/pxsettings.h"
 #include "platform/files/files.h"
 
 namespace pixolan {
 
+// An exception counts as false, and its text goes to the log.
+static bool Attempt(const std::function<bool()>& change) {
+    bool isDone = false;
+    TProgressRec unwatched;
+    RunCodec(unwatched, [&] { isDone = change(); });
+    return isDone;
+}
+
 bool RewriteFile(const QString& fileName, const TRewrite& rewrite) {
     TFileStream source(fileName, fmOpenRead);
-    TFileReplacement target(fileName);
-    if (!rewrite(source, target.Stream()))
-        return false;
-    target.Commit();
-    return true;
+    return Attempt([&] {
+        TFileReplacement target(fileName);
+        if (!rewrite(source, target.Stream()))
+            return false;
+        target.Commit();
+        return true;
+    });
 }
 
 static std::unique_ptr<TStream> WorkStream(int64_t size) {
@@ -25,13 +36,11 @@ static std::unique_ptr<TStream> WorkStream(int64_t size) {
     return file;
 }
 
-bool RewriteStream(TStream& stream, const TRewrite& rewrite) {
-    const int64_t start = stream.Position(), oldSize = stream.Size();
+static bool ReplaceContent(TStream& stream, int64_t start, const TRewrite& rewrite) {
+    const int64_t oldSize = stream.Size();
     const std::unique_ptr<TStream> work = WorkStream(oldSize - start);
-    if (!rewrite(stream, *work)) {
-        stream.SetPosition(start);
+    if (!rewrite(stream, *work))
         return false;
-    }
     // The room is taken before the first old byte goes.
     const int64_t newSize = start + work->Size();
     try {
@@ -47,6 +56,14 @@ bool RewriteStream(TStream& stream, const TRewrite& rewrite) {
     if (newSize < oldSize)
         stream.SetSize(newSize);
     return true;
+}
+
+bool RewriteStream(TStream& stream, const TRewrite& rewrite) {
+    const int64_t start = stream.Position();
+    const bool isDone = Attempt([&] { return ReplaceContent(stream, start, rewrite); });
+    if (!isDone)
+        stream.SetPosition(start);
+    return isDone;
 }
 
 }

@@ -12,7 +12,8 @@ namespace pixolan {
 // Makes the new content from the old, in an empty stream. When it returns false or raises, nothing changes.
 using TRewrite = std::function<bool(TStream& source, TStream& target)>;
 
-// Each answers whether the content was replaced, and raises when the new one can't be stored.
+// Each answers whether the content was replaced: not on a full disk, for one. Only a file that can't be
+// opened raises.
 bool RewriteFile(const QString& fileName, const TRewrite& rewrite);
 // From the stream's position on; it ends, and stands, behind the new content afterwards.
 bool RewriteStream(TStream& stream, const TRewrite& rewrite);

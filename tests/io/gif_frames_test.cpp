@@ -60,7 +60,7 @@ TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Content().count("NETSCAPE2.0"), 1);
 }
 
-TEST_F(GifFrames, OfACutOffFileStay) {
+TEST_F(GifFrames, OfADamagedFileStay) {
     QLoggingCategory::setFilterRules("pixolan.codecs=false");
     Frame(10, clRed, 0).SaveToFileGIF(fFile);
     ASSERT_EQ(Frame(20, clBlue, 1).InsertToFileGIF(fFile), 2);
@@ -72,5 +72,13 @@ TEST_F(GifFrames, OfACutOffFileStay) {
     EXPECT_FALSE(DeleteGIFFrameFromFile(fFile, 0));
     EXPECT_EQ(Content(), cut);
     EXPECT_EQ(Frame(30, clLime, 1).ReplaceFileGIF(fFile), 2) << "the damaged frame itself may go";
+
+    // A block's length turned to 0 ends the first frame early, before pixels that look like the trailer.
+    QByteArray flipped = Content();
+    const qsizetype length = flipped.indexOf("\x2C\0\0\0\0\x0A"_qba) + 11;
+    flipped.replace(length, 3, "\0\1;"_qba);
+    TFileStream(fFile, fmCreate).WriteBytes(flipped);
+    EXPECT_EQ(Frame(30, clLime, 0).InsertToFileGIF(fFile), 0);
+    EXPECT_EQ(Content(), flipped);
     QLoggingCategory::setFilterRules({});
 }

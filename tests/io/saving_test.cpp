@@ -1,13 +1,11 @@
 // Saving: the old file stays until the new one is complete.
-#include <csignal>
-
 #include <QDir>
 #include <QTemporaryDir>
-#include <sys/resource.h>
 
 #include <gtest/gtest.h>
 
 #include "io/pixolanio.h"
+#include "support/full_disk.h"
 #include "support/printing.h"
 #include "tiny_format.h"
 
@@ -22,22 +20,6 @@ protected:
     QTemporaryDir fFolder;
     const QString fFile = fFolder.filePath("picture.tny");
     TTinyFormat fTiny;
-};
-
-// No file of this program may grow beyond the limit while it lives, as on a full disk.
-class TFullDisk {
-public:
-    explicit TFullDisk(rlim_t limit) {
-        std::signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &fOld);
-        rlimit full = fOld;
-        full.rlim_cur = limit;
-        setrlimit(RLIMIT_FSIZE, &full);
-    }
-    ~TFullDisk() { setrlimit(RLIMIT_FSIZE, &fOld); }
-
-private:
-    rlimit fOld;
 };
 
 }

@@ -113,6 +113,7 @@ TEST(TiffHandler, InjectedExifKeepsItsMakerNoteInEitherByteOrder) {
     TIOParams params;
     params.EXIF_HasEXIFData = true;
     params.SetEXIF_FNumber(5.6);
+    params.EXIF_UserComment = "ab";
     TMemoryStream note(Directory({{1, tdShort, 3, 18}}) + QByteArray("\1\0\2\0\3\0", 6));
     params.EXIF_MakerNote().ReadFromStream(note, note.Size(), true, 0, true);
     for (const char* name : {"tiff/pyramid.tif", "tiff/rgb16_bigendian.tif"}) {
@@ -120,6 +121,8 @@ TEST(TiffHandler, InjectedExifKeepsItsMakerNoteInEitherByteOrder) {
         EXPECT_FALSE(InjectEXIFIntoTIFF(file, file, params, 1));
         ASSERT_TRUE(InjectEXIFIntoTIFF(file, file, params, 0));
         file.SetPosition(0);
+        EXPECT_TRUE(
+            file.Bytes().contains(file.Bytes()[0] == 'I' ? "UNICODE\0a\0b\0"_qba : "UNICODE\0\0a\0b"_qba));
         TIOParams found;
         ASSERT_TRUE(found.Read(file, ioTIFF));
         EXPECT_DOUBLE_EQ(found.EXIF_FNumber(), 5.6) << name;

@@ -8,7 +8,10 @@
 #include "codecs/tiff/tiff.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
+#include "params/exif/maker_note.h"
 #include "params/io_params.h"
+#include "params/tiff/tiff_bytes.h"
+#include "support/full_disk.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -95,6 +98,39 @@ TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     stream.SetPosition(0);
     EXPECT_EQ(fIO.LoadFromStreamTIFF(stream), 2);
     EXPECT_EQ(fIO.PXBitmap()->Width(), 12) << "the sub-image has moved too";
+}
+
+TEST_F(TiffPages, StayOnAFullDisk) {
+    Page(10, 0).SaveToFileTIFF(fFile);
+    ASSERT_EQ(Page(20, 1).InsertToFileTIFF(fFile), 2);
+    const QByteArray old = Content(fFile);
+    // No room for a copy, and none for more than that.
+    for (const rlim_t room : {rlim_t(100), rlim_t(old.size())}) {
+        const TFullDisk disk(room);
+        EXPECT_EQ(Page(90, 0).InsertToFileTIFF(fFile), 0);
+        EXPECT_TRUE(fIO.Aborting());
+        EXPECT_EQ(Page(90, 0).ReplaceFileTIFF(fFile), -1);
+        TFileStream stream(fFile, fmOpenReadWrite);
+        EXPECT_EQ(Page(90, 0).ReplaceStreamTIFF(stream), -1);
+        EXPECT_TRUE(room > 100 || !DeleteTIFFPageFromFile(fFile, 0));
+        EXPECT_EQ(Content(fFile), old);
+    }
+}
+
+TEST_F(TiffPages, BecomeJpegFilesWithoutAMakerNoteThatIsTooLong) {
+    constexpr uint32_t Length = 64000, Offset = 18;
+    TMemoryStream note(QByteArray::fromHex("0100 0100 0700") + TiffBytes(Length, true) +
+                       TiffBytes(Offset, true) + QByteArray(4 + Length, '\0'));
+    TIOParams& params = Page(16, 0).Params();
+    params.EXIF_HasEXIFData = true;
+    params.EXIF_Artist = QByteArray(2000, 'x');
+    params.EXIF_MakerNote().ReadFromStream(note, note.Size(), true, 0, true);
+    for (const QString& fileName : {fFile, fFolder.filePath("photo.jpg")}) {
+        fIO.SaveToFile(fileName, 0);
+        ASSERT_TRUE(fIO.LoadFromFile(fileName, false));
+        EXPECT_EQ(params.EXIF_Artist.size(), 2000);
+        EXPECT_EQ(params.EXIF_MakerNote().TagExists(1), fileName == fFile);
+    }
 }
 
 TEST_F(TiffPages, FollowOneAnotherBehindStreamHeaders) {

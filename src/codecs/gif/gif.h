@@ -29,8 +29,8 @@ TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params);
 
 // ---- Changes without decoding ----
 //
-// What is no GIF, or is cut off in a part that is to stay, is refused and left as it is. The others become
-// files of version 89a.
+// What is no GIF, has blocks of wrong lengths, or is cut off in a part that is to stay, is refused and left
+// as it is. The others become files of version 89a.
 
 // Insert the bitmap as frame GIF_ImageIndex, or behind the last one. The result is the number of frames
 // afterwards; 0, with the abort flag set, when nothing was done.

@@ -27,7 +27,8 @@ public:
     void Write(TStream& stream) const;
 
     int FrameCount() const { return int(std::ranges::count_if(fBlocks, IsImage)); }
-    bool IsCutOff() const { return fIsCutOff; }
+    // Whether writing it would lose something.
+    bool IsDamaged() const { return fIsCutOff || fHasLostTrack; }
     void InsertFrame(int index, const QByteArray& control, const QByteArray& image);
     void DeleteFrame(int index);
     void SetLoop(int loopCount, int minWidth, int minHeight);
@@ -43,6 +44,7 @@ private:
     QByteArray fScreen; // the header and the global colour table
     std::vector<QByteArray> fBlocks;
     bool fIsCutOff = false; // inside the last block
+    bool fHasLostTrack = false;
 };
 
 bool TGifBlocks::Read(TStream& stream) {
@@ -56,7 +58,8 @@ bool TGifBlocks::Read(TStream& stream) {
     fScreen.replace(3, 3, "89a");
 
     const QByteArray rest = stream.ReadBytes(BytesLeft(stream));
-    for (qsizetype at = 0; at < rest.size() && rest[at] != TrailerMark;) {
+    qsizetype at = 0, strayBytes = 0;
+    while (at < rest.size() && rest[at] != TrailerMark) {
         const qsizetype start = at;
         if (rest[at] == ExtensionMark) {
             at += 2;
@@ -64,7 +67,7 @@ bool TGifBlocks::Read(TStream& stream) {
             at += DescriptorSize;
             at += (at <= rest.size() ? TableSize(rest[at - 1]) : 0) + 1; // and the size of the first codes
         } else {
-            ++at;
+            strayBytes += rest[at++] != 0;
             continue;
         }
         while (at < rest.size() && rest[at] != 0)
@@ -72,6 +75,10 @@ bool TGifBlocks::Read(TStream& stream) {
         fIsCutOff = ++at > rest.size();
         fBlocks.push_back(rest.mid(start, at - start));
     }
+    // Some writers leave a few bytes between blocks. More are the pixels behind a wrong length, among which
+    // anything may look like a block or the trailer.
+    constexpr int FewBytes = 8;
+    fHasLostTrack = strayBytes > (at + 1 < rest.size() ? 0 : FewBytes);
     return true;
 }
 
@@ -127,7 +134,7 @@ int CopyWithFrame(TStream& source, TStream& target, TPXBitmap& bitmap, TIOParams
     const bool isDone = RunCodec(progress, [&] {
         if (!NotifyProgress(progress, 0))
             return;
-        if (!file.Read(source) || file.IsCutOff())
+        if (!file.Read(source) || file.IsDamaged())
             throw EImageDataError("GIF", "frames can only be put into a whole GIF file");
         if (!NotifyProgress(progress, 30))
             return;
@@ -141,25 +148,30 @@ int CopyWithFrame(TStream& source, TStream& target, TPXBitmap& bitmap, TIOParams
     return isDone ? file.FrameCount() : 0;
 }
 
+// `rewrite` opens what is to be changed.
+int InsertFrame(const std::function<bool(const TRewrite&)>& rewrite, TPXBitmap& bitmap, TIOParams& params,
+                TProgressRec& progress) {
+    int frames = 0;
+    const bool isDone = rewrite([&](TStream& source, TStream& target) {
+        frames = CopyWithFrame(source, target, bitmap, params, progress);
+        return frames > 0;
+    });
+    if (!isDone && progress.Aborting)
+        *progress.Aborting = true;
+    return isDone ? frames : 0;
+}
+
 }
 
 int GifInsertFrameFile(const QString& fileName, TPXBitmap& bitmap, TIOParams& params,
                        TProgressRec& progress) {
-    int frames = 0;
-    RewriteFile(fileName, [&](TStream& source, TStream& target) {
-        frames = CopyWithFrame(source, target, bitmap, params, progress);
-        return frames > 0;
-    });
-    return frames;
+    return InsertFrame([&](const TRewrite& copy) { return RewriteFile(fileName, copy); }, bitmap, params,
+                       progress);
 }
 
 int GifInsertFrameStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
-    int frames = 0;
-    RewriteStream(stream, [&](TStream& source, TStream& target) {
-        frames = CopyWithFrame(source, target, bitmap, params, progress);
-        return frames > 0;
-    });
-    return frames;
+    return InsertFrame([&](const TRewrite& copy) { return RewriteStream(stream, copy); }, bitmap, params,
+                       progress);
 }
 
 std::optional<int> CopyGIFWithoutFrame(TStream& source, TStream& target, int index) {
@@ -167,7 +179,7 @@ std::optional<int> CopyGIFWithoutFrame(TStream& source, TStream& target, int ind
     if (!file.Read(source))
         return {};
     file.DeleteFrame(index);
-    if (file.IsCutOff())
+    if (file.IsDamaged())
         return {};
     file.Write(target);
     return file.FrameCount();
@@ -176,11 +188,11 @@ std::optional<int> CopyGIFWithoutFrame(TStream& source, TStream& target, int ind
 int DeleteGIFFrame(const QString& fileName, int index, bool save) {
     if (save) {
         std::optional<int> frames;
-        RewriteFile(fileName, [&](TStream& source, TStream& target) {
+        const bool isDone = RewriteFile(fileName, [&](TStream& source, TStream& target) {
             frames = CopyGIFWithoutFrame(source, target, index);
             return frames.has_value();
         });
-        return frames.value_or(0);
+        return isDone ? *frames : 0;
     }
     TFileStream source(fileName, fmOpenRead);
     TGifBlocks file;
@@ -191,7 +203,7 @@ int DeleteGIFFrame(const QString& fileName, int index, bool save) {
 
 bool CopyGIFWithLoop(TStream& source, TStream& target, int loopCount, int minWidth, int minHeight) {
     TGifBlocks file;
-    if (!file.Read(source) || file.IsCutOff())
+    if (!file.Read(source) || file.IsDamaged())
         return false;
     file.SetLoop(loopCount, minWidth, minHeight);
     file.Write(target);

@@ -32,11 +32,11 @@ std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::s
 
 int DeleteTIFFPages(TStream& stream, std::span<const int> indexes) {
     std::optional<int> pages;
-    RewriteStream(stream, [&](TStream& source, TStream& target) {
+    const bool isDone = RewriteStream(stream, [&](TStream& source, TStream& target) {
         pages = CopyTIFFWithoutPages(source, target, indexes);
         return pages.has_value();
     });
-    return pages.value_or(0);
+    return isDone ? *pages : 0;
 }
 
 int DeleteTIFFPage(TStream& stream, int index) {
@@ -46,11 +46,13 @@ int DeleteTIFFPage(TStream& stream, int index) {
 // ---- EXIF ----
 
 static void MakeBigEndian(TTIFFEntry& entry) {
-    constexpr uint16_t MakerNoteTag = 37500;
+    constexpr uint16_t MakerNoteTag = 37500, UserCommentTag = 37510;
     entry.Values = SwapTiffValues(entry.Type, entry.Values);
     for (TTIFFChain& chain : entry.Chains)
         for (TTIFFDirectory& directory : chain)
             std::ranges::for_each(directory.Entries, MakeBigEndian);
+    if (entry.Tag == UserCommentTag && entry.Values.startsWith("UNICODE"))
+        entry.Values = entry.Values.left(8) + SwapTiffValues(tdShort, entry.Values.mid(8));
     if (entry.Tag != MakerNoteTag)
         return;
     TMemoryStream little(entry.Values), big;
@@ -87,14 +89,9 @@ static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, in
 }
 
 bool InjectEXIFIntoTIFF(TStream& source, TStream& destination, TIOParams& params, int pageIndex) {
-    bool isDone = false;
-    TProgressRec unwatched;
-    RunCodec(unwatched, [&] {
-        isDone = RewriteStream(destination, [&](TStream&, TStream& target) {
-            return CopyWithEXIF(source, target, params, pageIndex);
-        });
+    return RewriteStream(destination, [&](TStream&, TStream& target) {
+        return CopyWithEXIF(source, target, params, pageIndex);
     });
-    return isDone;
 }
 
 }

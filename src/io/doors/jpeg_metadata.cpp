@@ -9,6 +9,7 @@
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
 #include "foundation/pxsettings.h"
+#include "params/exif/maker_note.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -83,6 +84,18 @@ static bool IsUpToDate(const QByteArray& marker, TIOParams& params) {
     return BuildExifBlock(stored, false) == BuildExifBlock(params, false);
 }
 
+// Other formats have room for longer maker notes than a marker has. The picture is worth more than they are.
+static QByteArray BuildFirstExifMarker(TIOParams& params) {
+    try {
+        return BuildExifMarker(params);
+    } catch (const EImageDataError&) {
+        TIOParams shorter;
+        CopyExifFields(params, shorter, true);
+        shorter.EXIF_MakerNote().Clear();
+        return BuildExifMarker(shorter);
+    }
+}
+
 // A marker in which nothing was changed stays as it is, with the tags that the parameters don't know.
 static void UpdateEXIF(TIOParams& params) {
     if (!params.EXIF_HasEXIFData)
@@ -90,7 +103,7 @@ static void UpdateEXIF(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     const int index = FindAPP1(markers, IsExifMarker);
     if (index < 0)
-        markers.AddMarker(jmAPP1, BuildExifMarker(params));
+        markers.AddMarker(jmAPP1, BuildFirstExifMarker(params));
     else if (!IsUpToDate(markers.GetMarkerData(index), params))
         markers.SetMarker(index, jmAPP1, BuildExifMarker(params));
 }

@@ -65,13 +65,14 @@ void TPixolanIO::InsertToFileDCX(const QString& fileName) {
         TPXBitmap& bitmap = *PXBitmap();
         if (PXGlobalSettings().AutoSetBitDepth())
             Params().UpdateBitDepth(bitmap.PixelFormat() == px1g ? px1g : px24RGB, ioDCX);
-        RewriteFile(fileName, [&](TStream& source, TStream& target) {
-            TMemoryStream container(source.ReadBytes(source.Size()));
-            TProgressRec progress = ProgressRecord();
-            DcxWritePage(container, bitmap, Params(), progress);
-            target.WriteBytes(container.Bytes());
-            return !Aborting();
-        });
+        if (!RewriteFile(fileName, [&](TStream& source, TStream& target) {
+                TMemoryStream container(source.ReadBytes(source.Size()));
+                TProgressRec progress = ProgressRecord();
+                DcxWritePage(container, bitmap, Params(), progress);
+                target.WriteBytes(container.Bytes());
+                return !Aborting();
+            }))
+            SetAborting(true);
     });
 }
 

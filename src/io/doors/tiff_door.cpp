@@ -49,11 +49,12 @@ int TPixolanIO::InsertToFileTIFF(const QString& fileName) {
         return -1;
     int pages = 0;
     const bool isDone = RunWork(pxftBeforeOther, [&] {
-        RewriteFile(fileName, [&](TStream& source, TStream& target) {
-            target.CopyFrom(source);
-            pages = InsertPicture(*this, target);
-            return pages > 0;
-        });
+        if (!RewriteFile(fileName, [&](TStream& source, TStream& target) {
+                target.CopyFrom(source);
+                pages = InsertPicture(*this, target);
+                return pages > 0;
+            }))
+            SetAborting(true);
     });
     return isDone ? pages : 0;
 }
