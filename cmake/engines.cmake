@@ -36,6 +36,8 @@ endfunction()
 
 pixolan_engine(camera_raw PACKAGES libraw_r)
 pixolan_engine(download PACKAGES libcurl)
+pixolan_engine(heif PACKAGES libheif)
+pixolan_engine(jpeg_xr PACKAGES libjxr)
 pixolan_engine(jpeg2000 PACKAGES libopenjp2)
 pixolan_engine(pdf_structure PACKAGES libqpdf)
 # OpenCV's package for pkg-config would bring all its modules along.

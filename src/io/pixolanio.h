@@ -128,7 +128,7 @@ public:
     // Make the pixels square after a load, with or without a filter.
     bool AutoAdjustDPI = false;
     bool FilteredAdjustDPI = false;
-    // Read JPEG and PNG through the system's decoders where there are any.
+    // Read JPEG and PNG through the system's decoders. Here those are the ones that the library uses anyway.
     bool WicFastLoading = false;
     TPXGIFFrameCaching GIFFrameCaching = pxfcAuto;
     bool AsyncMode = false;

@@ -37,7 +37,9 @@ void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const st
     // Readers set these for their own ends.
     fIndexedFile = indexedFile;
     Filename = fileName;
-    FileType = fileType;
+    // That one stands for many, and its reader says which it was.
+    if (fileType != ioOtherWIC)
+        FileType = fileType;
     fColorSpacesAfterRead = ColorSpaces();
 }
 

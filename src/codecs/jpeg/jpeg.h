@@ -21,6 +21,9 @@ enum TJpegInk : uint8_t { jiInverted, jiPlain };
 void JpegWriteStreamEx(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                        TJpegInk inkForm);
 
+// 1, 2, 4 or 8: what `JPEG_Scale` asks for a picture of the parameters' original size.
+int JpegScaleDivisor(const TIOParams& params);
+
 // How a part of another format wants its JPEG data decoded.
 struct TJpegReadOptions {
     bool NativePixelFormat = false; // grey as px8g and CMYK as pxCMYK, else px24RGB

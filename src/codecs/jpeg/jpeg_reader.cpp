@@ -221,27 +221,25 @@ void TJpegReader::ChooseColors() {
     fEngine->Decomp_SetDCTMethod(PXJ_DCT_METHOD(fParams.JPEG_DCTMethod));
 }
 
-void TJpegReader::ChooseScale() {
-    int divisor = 1;
-    switch (fParams.JPEG_Scale) {
+int JpegScaleDivisor(const TIOParams& params) {
+    switch (params.JPEG_Scale) {
     case ioJPEG_AUTOCALC:
-        divisor = CalcScaleDownFactor({fParams.OriginalWidth, fParams.OriginalHeight},
-                                      {fParams.LoadToWidth, fParams.LoadToHeight});
-        break;
+        return CalcScaleDownFactor({params.OriginalWidth, params.OriginalHeight},
+                                   {params.LoadToWidth, params.LoadToHeight});
     case ioJPEG_HALF:
-        divisor = 2;
-        break;
+        return 2;
     case ioJPEG_QUARTER:
-        divisor = 4;
-        break;
+        return 4;
     case ioJPEG_EIGHTH:
-        divisor = 8;
-        break;
+        return 8;
     default:
-        break;
+        return 1;
     }
-    fEngine->Decomp_SetScale(1, uint32_t(divisor));
-    fParams.JPEG_Scale_Used = divisor;
+}
+
+void TJpegReader::ChooseScale() {
+    fParams.JPEG_Scale_Used = JpegScaleDivisor(fParams);
+    fEngine->Decomp_SetScale(1, uint32_t(fParams.JPEG_Scale_Used));
 }
 
 TPXPixelFormat TJpegReader::BitmapFormat() const {

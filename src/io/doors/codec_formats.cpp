@@ -127,6 +127,7 @@ void RegisterCodecFormats() {
     OpenDICOMDoor();
     OpenJpeg2000Doors();
     OpenTIFFDoor();
+    OpenWICDoors();
     OpenMetafileDoor();
     OpenSVGDoor();
     OpenWebPDoor();

@@ -20,6 +20,7 @@ void OpenCameraRawDoor();
 void OpenDICOMDoor();
 void OpenJpeg2000Doors();
 void OpenTIFFDoor();
+void OpenWICDoors();
 void OpenMetafileDoor();
 void OpenSVGDoor();
 void OpenWebPDoor();

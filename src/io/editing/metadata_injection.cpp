@@ -20,7 +20,7 @@ static bool InjectIntoFile(const QString& inputFileName, const QString& outputFi
             return false;
         output.Commit();
         return true;
-    } catch (const EStreamError&) {
+    } catch (const EPlatformError&) {
         return false;
     }
 }
@@ -89,11 +89,10 @@ bool TPixolanIO::InjectTIFFEXIF(TStream& input, TStream& output, int pageIndex) 
 // DICOM
 
 bool TPixolanIO::InjectDICOMTags(const QString& inputFileName, const QString& outputFileName) {
-    return InjectIntoFile(inputFileName, outputFileName, [this](TStream& input, TStream& output) {
-        if (input.Size() == 0)
-            throw EPXException(FormatPXError(pxerRead));
-        return InjectDICOMTags(input, output);
-    });
+    if (TFileStream(inputFileName, fmOpenRead).Size() == 0)
+        throw EPXException(FormatPXError(pxerRead));
+    return InjectIntoFile(inputFileName, outputFileName,
+                          [this](TStream& input, TStream& output) { return InjectDICOMTags(input, output); });
 }
 
 bool TPixolanIO::InjectDICOMTags(const QString& fileName) {

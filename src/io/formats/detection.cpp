@@ -15,6 +15,7 @@
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/pnm.h"
 #include "codecs/simple/tga.h"
+#include "codecs/system/wic_formats.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
@@ -50,6 +51,12 @@ bool IsTIFFBasedRaw(const TSample& data) {
 
 bool IsPlainTIFF(TStream& stream) {
     return IsTIFFStream(stream) && !IsTIFFCameraRaw(stream) && !DicomIsValidStream(stream);
+}
+
+// A minus sign in the settings switches the system's codecs off.
+template <TIOFileType FileType>
+bool IsForSystemCodec(const TSample& data) {
+    return PXGlobalSettings().WICFileTypes() != "-" && IsWICFormatStream(data.Stream, FileType);
 }
 
 struct TContentTest {
@@ -98,6 +105,8 @@ const TContentTest ContentTests[] = {
     {ioWMF, [](const TSample& data) { return IsWMFStream(data.Stream); }},
     {ioEMF, [](const TSample& data) { return IsEMFStream(data.Stream); }},
     // Before the search for a JPEG, which would find one among the pixels of a bitmap.
+    {ioDDS, IsForSystemCodec<ioDDS>},
+    {ioHEIF, IsForSystemCodec<ioHEIF>},
     {ioBMP, [](const TSample& data) { return data.Size > 14 && data.Has(0, "BM"); }},
     {ioJPEG,
      [](const TSample& data) {
@@ -114,6 +123,7 @@ const TContentTest LastTests[] = {
      }},
     // After those with a signature: it loads its engine, and knows some files by their size alone.
     {ioRAW, [](const TSample& data) { return IsCameraRawStream(data.Stream); }},
+    {ioOtherWIC, IsForSystemCodec<ioOtherWIC>},
 };
 
 TIOFileType DetectContent(TStream& stream, int64_t start) {

@@ -24,10 +24,13 @@ enum TDetectionMode : uint8_t {
 // 0 for a file that is missing or can't be read.
 TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode);
 
+inline constexpr TIOFileType ioPlugInHEIF = 8197;
+
 enum TExtensionLookup : uint8_t {
     elBuiltin = 0,
-    elWithAVI = 1,      // ".avi" counts too
-    elWithRegistry = 2, // what the table doesn't know is looked up among the registered formats
+    elWithAVI = 1,        // ".avi" counts too
+    elWithRegistry = 2,   // what the table doesn't know is looked up among the registered formats
+    elWithoutWICList = 4, // the settings' `WICFileTypes` don't count
 };
 
 // By a fixed table, which is what saving goes by. It differs from the registry on purpose: it knows types

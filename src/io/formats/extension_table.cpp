@@ -6,8 +6,6 @@
 
 namespace pixolan {
 
-static constexpr TIOFileType ioPlugInHEIF = 8197;
-
 struct TExtensions {
     const char* Extensions;
     TIOFileType FileType;
@@ -60,7 +58,7 @@ TIOFileType GetBuiltinFileTypeByExtension(const QString& fileName, unsigned look
     const QString extension = GetFileExtLower(fileName, false).toUpper();
     if (extension.isEmpty())
         return 0;
-    if (ExtMatchesMask(extension, PXGlobalSettings().WICFileTypes()))
+    if (!(lookup & elWithoutWICList) && ExtMatchesMask(extension, PXGlobalSettings().WICFileTypes()))
         return ioOtherWIC;
     for (const TExtensions& entry : ExtensionTable) {
         if (!QString(entry.Extensions).split(';').contains(extension))

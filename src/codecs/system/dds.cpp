@@ -1,0 +1,276 @@
+#include "codecs/system/dds.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <vector>
+
+#include "codecs/guard.h"
+#include "codecs/system/dds_blocks.h"
+
+namespace pixolan {
+
+namespace {
+
+using TFourCC = std::array<char, 4>;
+using TMasks = std::array<uint32_t, 4>; // red, green, blue, alpha
+
+enum : uint32_t {
+    // Of the header
+    HasCapsSizeAndFormat = 0x1007,
+    HasPitch = 0x8,
+    // Of the pixel format
+    HasAlphaPixels = 0x1,
+    IsAlphaOnly = 0x2,
+    HasFourCC = 0x4,
+    IsRGB = 0x40,
+    IsLuminance = 0x20000,
+    // Of the capabilities
+    IsTexture = 0x1000,
+    CubeFaces = 0xFC00,
+    IsVolume = 0x200000,
+    // Of the extension
+    IsCube = 0x4,
+    PremultipliedAlpha = 2,
+};
+
+struct TDDSHeader {
+    TFourCC Magic;
+    uint32_t Size, Flags, Height, Width, Pitch, Depth, MipMapCount;
+    std::array<uint32_t, 11> Reserved;
+    uint32_t FormatSize, FormatFlags;
+    TFourCC FourCC;
+    uint32_t BitCount;
+    TMasks Masks;
+    uint32_t Caps, Caps2;
+    std::array<uint32_t, 3> Unused;
+};
+static_assert(sizeof(TDDSHeader) == 128);
+
+// Follows the header when its code is "DX10".
+struct TDDSExtension {
+    uint32_t Format, Dimension, Flags, ArraySize, AlphaMode;
+};
+
+struct TDDSPixels {
+    TDDSCompression Compression = dcNone;
+    uint32_t BitCount = 0;
+    TMasks Masks = {};
+    bool IsPremultiplied = false;
+};
+
+constexpr TMasks BGRA = {0xFF0000, 0xFF00, 0xFF, 0xFF000000}, BGRX = {0xFF0000, 0xFF00, 0xFF, 0};
+
+[[noreturn]] void Refuse(const QString& reason) {
+    throw EImageDataError("DDS", reason);
+}
+
+TDDSPixels PixelsOf(const TDDSExtension& extension) {
+    static constexpr struct {
+        uint32_t First, Last;
+        TDDSPixels Pixels;
+    } Formats[] = {
+        {23, 24, {dcNone, 32, {0x3FF, 0xFFC00, 0x3FF00000, 0xC0000000}}},
+        {27, 29, {dcNone, 32, {0xFF, 0xFF00, 0xFF0000, 0xFF000000}}},
+        {48, 49, {dcNone, 16, {0xFF, 0xFF00, 0, 0}}},
+        {60, 61, {dcNone, 8, {0xFF, 0xFF, 0xFF, 0}}},
+        {70, 72, {dcBC1}},
+        {73, 75, {dcBC2}},
+        {76, 78, {dcBC3}},
+        {79, 80, {dcBC4}},
+        {81, 81, {dcBC4Signed}},
+        {82, 83, {dcBC5}},
+        {84, 84, {dcBC5Signed}},
+        {85, 85, {dcNone, 16, {0xF800, 0x7E0, 0x1F, 0}}},
+        {86, 86, {dcNone, 16, {0x7C00, 0x3E0, 0x1F, 0x8000}}},
+        {87, 87, {dcNone, 32, BGRA}},
+        {88, 88, {dcNone, 32, BGRX}},
+        {90, 91, {dcNone, 32, BGRA}},
+        {92, 93, {dcNone, 32, BGRX}},
+    };
+    for (auto [first, last, pixels] : Formats)
+        if (extension.Format >= first && extension.Format <= last) {
+            pixels.IsPremultiplied = (extension.AlphaMode & 7) == PremultipliedAlpha;
+            return pixels;
+        }
+    Refuse(QStringLiteral("pixels of the format %1 are not read").arg(extension.Format));
+}
+
+TDDSPixels PixelsOf(const TDDSHeader& header) {
+    if (header.FormatFlags & HasFourCC) {
+        static constexpr std::pair<const char*, TDDSCompression> Codes[] = {
+            {"DXT1", dcBC1}, {"DXT2", dcBC2}, {"DXT3", dcBC2},      {"DXT4", dcBC3},
+            {"DXT5", dcBC3}, {"ATI1", dcBC4}, {"BC4U", dcBC4},      {"BC4S", dcBC4Signed},
+            {"ATI2", dcBC5}, {"BC5U", dcBC5}, {"BC5S", dcBC5Signed}};
+        const QByteArray code(header.FourCC.data(), 4);
+        for (const auto& [known, compression] : Codes)
+            if (code == known)
+                return {.Compression = compression, .IsPremultiplied = code == "DXT2" || code == "DXT4"};
+        Refuse("pixels with the code " + code.toPercentEncoding() + " are not read");
+    }
+    if (!(header.FormatFlags & (IsRGB | IsLuminance | IsAlphaOnly)) || header.BitCount % 8 != 0 ||
+        header.BitCount == 0 || header.BitCount > 32)
+        Refuse("the pixels are of no known kind");
+    TMasks masks = header.Masks;
+    if (!(header.FormatFlags & (HasAlphaPixels | IsAlphaOnly)))
+        masks[3] = 0;
+    // Some programs write the masks of 32-bit pixels for grey ones.
+    if (header.FormatFlags & IsLuminance) {
+        if (masks[3] >> (header.BitCount - 1) > 1)
+            masks[3] = 0xFF00;
+        masks[2] = masks[1] = masks[0] = masks[0] >> (header.BitCount - 1) > 1 ? 0xFF : masks[0];
+    }
+    return {dcNone, header.BitCount, masks};
+}
+
+class TDDSDecoder final : public IFrameDecoder {
+public:
+    explicit TDDSDecoder(const QByteArray& file);
+
+    int FrameCount() override { return int(fFrames.size()); }
+    TFrameFacts Facts(int index) override {
+        return {.Size = fFrames[size_t(index)].Size, .Format = Format()};
+    }
+    QImage Decode(int index, int) override;
+
+private:
+    struct TFrame {
+        QSize Size;
+        int64_t Offset;
+    };
+
+    QImage::Format Format() const;
+    int64_t BytesOf(QSize size) const;
+    void ListFrames(const TDDSHeader& header, int64_t layers, int64_t offset);
+    void DecodeBlocks(const uint8_t* data, QImage& image) const;
+    void DecodePlain(const uint8_t* data, QImage& image) const;
+
+    const QByteArray fFile;
+    TDDSPixels fPixels;
+    std::vector<TFrame> fFrames;
+};
+
+TDDSDecoder::TDDSDecoder(const QByteArray& file) : fFile(file) {
+    TMemoryStream stream(file);
+    TDDSHeader header;
+    ReadExactly(stream, &header, sizeof header, "DDS");
+    CheckImageSize("DDS", header.Width, header.Height, px1g, file.size());
+    int64_t layers = std::max(std::popcount(header.Caps2 & CubeFaces), 1);
+    if ((header.FormatFlags & HasFourCC) && header.FourCC == TFourCC{'D', 'X', '1', '0'}) {
+        TDDSExtension extension;
+        ReadExactly(stream, &extension, sizeof extension, "DDS");
+        fPixels = PixelsOf(extension);
+        layers = int64_t(std::max(extension.ArraySize, 1u)) * (extension.Flags & IsCube ? 6 : 1);
+    } else {
+        fPixels = PixelsOf(header);
+    }
+    ListFrames(header, layers, stream.Position());
+    if (fFrames.empty())
+        Refuse("the file is cut off");
+}
+
+// Those that the file really holds.
+void TDDSDecoder::ListFrames(const TDDSHeader& header, int64_t layers, int64_t offset) {
+    constexpr size_t MostFrames = 65536;
+    const uint32_t levels = std::clamp(header.MipMapCount, 1u, 32u),
+                   depth = header.Caps2 & IsVolume ? header.Depth : 1;
+    for (int64_t layer = 0; layer < layers; ++layer)
+        for (uint32_t level = 0; level < levels; ++level) {
+            const QSize size(int(std::max(header.Width >> level, 1u)),
+                             int(std::max(header.Height >> level, 1u)));
+            for (uint32_t slices = std::max(depth >> level, 1u); slices > 0; --slices) {
+                if (BytesOf(size) > fFile.size() - offset || fFrames.size() == MostFrames)
+                    return;
+                fFrames.push_back({size, offset});
+                offset += BytesOf(size);
+            }
+        }
+}
+
+int64_t TDDSDecoder::BytesOf(QSize size) const {
+    if (fPixels.Compression == dcNone)
+        return int64_t(size.width()) * size.height() * (fPixels.BitCount / 8);
+    return int64_t((size.width() + 3) / 4) * ((size.height() + 3) / 4) * DDSBlockSize(fPixels.Compression);
+}
+
+QImage::Format TDDSDecoder::Format() const {
+    if (fPixels.Compression == dcNone ? fPixels.Masks[3] == 0 : fPixels.Compression > dcBC3)
+        return QImage::Format_RGB32;
+    return fPixels.IsPremultiplied ? QImage::Format_ARGB32_Premultiplied : QImage::Format_ARGB32;
+}
+
+QImage TDDSDecoder::Decode(int index, int) {
+    const TFrame& frame = fFrames[size_t(index)];
+    const auto* data = reinterpret_cast<const uint8_t*>(fFile.constData()) + frame.Offset;
+    QImage image(frame.Size, Format());
+    fPixels.Compression == dcNone ? DecodePlain(data, image) : DecodeBlocks(data, image);
+    return image;
+}
+
+void TDDSDecoder::DecodeBlocks(const uint8_t* data, QImage& image) const {
+    const int width = image.width(), height = image.height();
+    for (int top = 0; top < height; top += 4) {
+        QRgb* rows[4] = {};
+        for (int y = top; y < std::min(top + 4, height); ++y)
+            rows[y - top] = reinterpret_cast<QRgb*>(image.scanLine(y));
+        for (int left = 0; left < width; left += 4, data += DDSBlockSize(fPixels.Compression)) {
+            const std::array<QRgb, 16> block = DecodeDDSBlock(fPixels.Compression, data);
+            for (size_t y = 0; y < 4 && rows[y]; ++y)
+                std::copy_n(&block[y * 4], std::min(width - left, 4), rows[y] + left);
+        }
+    }
+}
+
+void TDDSDecoder::DecodePlain(const uint8_t* data, QImage& image) const {
+    struct TChannel {
+        uint32_t Mask;
+        int Shift;
+        uint64_t Factor; // to 0..255, in 32.32 fixed point
+        int Of(uint32_t pixel) const { return int((((pixel & Mask) >> Shift) * Factor + (1u << 31)) >> 32); }
+    } channels[4];
+    for (size_t i = 0; i < 4; ++i) {
+        const uint32_t mask = fPixels.Masks[i];
+        const int shift = mask ? std::countr_zero(mask) : 0;
+        channels[i] = {mask, shift, mask ? (uint64_t(255) << 32) / (mask >> shift) : 0};
+    }
+    const size_t bytes = fPixels.BitCount / 8;
+    for (int y = 0; y < image.height(); ++y) {
+        auto* row = reinterpret_cast<QRgb*>(image.scanLine(y));
+        for (int x = 0, width = image.width(); x < width; ++x) {
+            uint32_t pixel = 0;
+            for (size_t i = 0; i < bytes; ++i)
+                pixel |= uint32_t(*data++) << 8 * i;
+            row[x] = qRgba(channels[0].Of(pixel), channels[1].Of(pixel), channels[2].Of(pixel),
+                           channels[3].Mask ? channels[3].Of(pixel) : 255);
+        }
+    }
+}
+
+}
+
+std::unique_ptr<IFrameDecoder> OpenDDS(const QByteArray& file) {
+    return std::make_unique<TDDSDecoder>(file);
+}
+
+QByteArray EncodeDDS(const QImage& source) {
+    const bool hasAlpha = source.hasAlphaChannel();
+    const QImage pixels = source.convertToFormat(hasAlpha ? QImage::Format_ARGB32 : QImage::Format_BGR888);
+    TDDSHeader header{};
+    header.Magic = {'D', 'D', 'S', ' '};
+    header.Size = sizeof header - sizeof header.Magic;
+    header.Flags = HasCapsSizeAndFormat | HasPitch;
+    header.Width = uint32_t(pixels.width());
+    header.Height = uint32_t(pixels.height());
+    header.BitCount = hasAlpha ? 32 : 24;
+    header.Pitch = header.Width * header.BitCount / 8;
+    header.FormatSize = 32;
+    header.FormatFlags = hasAlpha ? IsRGB | HasAlphaPixels : IsRGB;
+    header.Masks = hasAlpha ? BGRA : BGRX;
+    header.Caps = IsTexture;
+    QByteArray file(reinterpret_cast<const char*>(&header), sizeof header);
+    for (int y = 0; y < pixels.height(); ++y)
+        file.append(reinterpret_cast<const char*>(pixels.constScanLine(y)), header.Pitch);
+    return file;
+}
+
+}

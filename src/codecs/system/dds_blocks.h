@@ -1,0 +1,20 @@
+// The compressed blocks of 4 x 4 pixels in textures.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include <QRgb>
+
+namespace pixolan {
+
+enum TDDSCompression : uint8_t { dcNone, dcBC1, dcBC2, dcBC3, dcBC4, dcBC4Signed, dcBC5, dcBC5Signed };
+
+constexpr int DDSBlockSize(TDDSCompression compression) {
+    return compression == dcBC1 || compression == dcBC4 || compression == dcBC4Signed ? 8 : 16;
+}
+
+// Row by row. One channel comes as grey, two as red and green; signed values have 0 at 128.
+std::array<QRgb, 16> DecodeDDSBlock(TDDSCompression compression, const uint8_t* block);
+
+}

@@ -1,0 +1,126 @@
+#include "codecs/system/frame_pixels.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+
+namespace pixolan {
+
+static const QList<QRgb> BlackAndWhite = {qRgb(0, 0, 0), qRgb(255, 255, 255)};
+
+TPXPixelFormat PixelFormatOfFrame(QImage::Format format, bool isCMYK, bool native) {
+    const QPixelFormat layout = QImage::toPixelFormat(format);
+    if (layout.bitsPerPixel() == 1)
+        return px1g;
+    if (!native || format == QImage::Format_Indexed8)
+        return px24RGB;
+    if (isCMYK)
+        return pxCMYK;
+    if (layout.colorModel() == QPixelFormat::Grayscale)
+        return layout.bitsPerPixel() == 8 ? px8g : px16g;
+    if (layout.redSize() > 8)
+        return px48RGB;
+    return layout.alphaUsage() == QPixelFormat::UsesAlpha ? px32RGB : px24RGB;
+}
+
+// The format whose rows are those of the bitmap, but for the fourth sample of RGBA64.
+static QImage::Format FormatLike(TPXPixelFormat format) {
+    switch (format) {
+    case px1g:
+        return QImage::Format_Mono;
+    case px8g:
+        return QImage::Format_Grayscale8;
+    case px16g:
+        return QImage::Format_Grayscale16;
+    case px32RGB:
+        return QImage::Format_ARGB32;
+    case px48RGB:
+        return QImage::Format_RGBA64;
+    case pxCMYK:
+        return QImage::Format_RGBX8888;
+    default:
+        return QImage::Format_BGR888;
+    }
+}
+
+// The bitmap keeps ink inverted.
+static void CopyRow(const uint8_t* from, uint8_t* to, int width, TPXPixelFormat format, bool toBitmap) {
+    if (format == px48RGB)
+        for (size_t x = 0; x < size_t(width); ++x)
+            std::memcpy(to + x * (toBitmap ? 6 : 8), from + x * (toBitmap ? 8 : 6), 6);
+    else if (format == pxCMYK)
+        std::transform(from, from + size_t(width) * 4, to, [](uint8_t ink) { return uint8_t(~ink); });
+    else
+        CopyPixels(from, to, width, PixelFormatBitCount(format));
+}
+
+static QImage Checked(QImage image) {
+    if (image.isNull())
+        throw std::bad_alloc();
+    return image;
+}
+
+void CopyFrameToBitmap(const QImage& frame, bool isCMYK, bool native, TPXBitmap& bitmap) {
+    const bool isTwoColours =
+        frame.depth() == 1 && !std::ranges::is_permutation(frame.colorTable(), BlackAndWhite);
+    const TPXPixelFormat format = isCMYK         ? pxCMYK
+                                  : isTwoColours ? px24RGB
+                                                 : PixelFormatOfFrame(frame.format(), false, native);
+    AllocateImage(bitmap, "Frame", frame.width(), frame.height(), format, {0, 0, ExpansionUnlimited});
+    // Premultiplied colours must be divided before their alpha is dropped.
+    const bool hasAlpha = frame.hasAlphaChannel();
+    const QImage straight =
+        hasAlpha && format != px48RGB ? Checked(frame.convertToFormat(QImage::Format_ARGB32)) : frame;
+    QImage pixels = Checked(straight.convertToFormat(FormatLike(format)));
+    if (format == px1g && pixels.colorTable() != BlackAndWhite)
+        pixels.invertPixels();
+    for (int y = 0; y < frame.height(); ++y)
+        CopyRow(pixels.constScanLine(y), bitmap.Scanline(y), frame.width(), format, true);
+
+    if (format == px32RGB) {
+        bitmap.SetAlphaLocation(iaRGBA);
+    } else if (hasAlpha) {
+        const QImage alpha = Checked(straight.convertToFormat(QImage::Format_Alpha8));
+        for (int y = 0; y < frame.height(); ++y)
+            std::memcpy(bitmap.AlphaChannel()->Scanline(y), alpha.constScanLine(y), size_t(frame.width()));
+        bitmap.AlphaChannel()->SyncFull();
+    }
+    if (isCMYK && !native)
+        bitmap.SetPixelFormat(px24RGB);
+}
+
+QImage FrameOfBitmap(const TPXBitmap& source, bool withAlpha) {
+    TPXBitmap bitmap(source);
+    if (bitmap.AlphaLocation() == iaRGBA)
+        bitmap.SynchronizeRGBA(true, true);
+    withAlpha = withAlpha && bitmap.HasAlphaChannel(true);
+    if (bitmap.HasAlphaChannel(true) ||
+        !TPXPixelFormats{px1g, px8g, px16g, px48RGB, pxCMYK}.Has(bitmap.PixelFormat()))
+        bitmap.SetPixelFormat(px24RGB);
+    if (!withAlpha)
+        bitmap.RemoveAlphaChannel(true, clWhite);
+
+    const TPXPixelFormat format = bitmap.PixelFormat();
+    QImage frame = Checked(QImage(bitmap.Width(), bitmap.Height(),
+                                  format == px48RGB ? QImage::Format_RGBX64 : FormatLike(format)));
+    if (format == px1g)
+        frame.setColorTable(BlackAndWhite);
+    else if (format == px48RGB)
+        frame.fill(Qt::black);
+    for (int y = 0; y < frame.height(); ++y)
+        CopyRow(bitmap.Scanline(y), frame.scanLine(y), frame.width(), format, false);
+    if (format != px24RGB)
+        return frame;
+    frame = Checked(frame.convertToFormat(withAlpha ? QImage::Format_RGBA8888 : QImage::Format_RGB888));
+    for (int y = 0; y < frame.height() && withAlpha; ++y) {
+        const uint8_t* alpha = bitmap.AlphaChannel()->Scanline(y);
+        uint8_t* row = frame.scanLine(y);
+        for (size_t x = 0; x < size_t(bitmap.Width()); ++x)
+            row[x * 4 + 3] = alpha[x];
+    }
+    return frame;
+}
+
+}

@@ -1,0 +1,99 @@
+// The system's codecs. For a format that the library reads itself, such as JPEG or PNG, the system has none
+// that is faster: those go through their own doors.
+#include "codecs/system/wic_formats.h"
+#include "foundation/desktop/file_names.h"
+#include "io/doors/door.h"
+#include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
+
+namespace pixolan {
+
+static bool IsWICType(TIOFileType fileType) {
+    return fileType == ioHDP || fileType == ioDDS || fileType == ioHEIF || fileType == ioOtherWIC;
+}
+
+// The settings may send any extension here.
+static void ReadOther(TCodecLoad& load) {
+    const TIOFileType found = DetectStreamFormat(load.Stream);
+    const std::optional<TCodecFormat> own = IsWICType(found) ? std::nullopt : FindCodecFormat(found);
+    if (own && own->Read) {
+        load.Params.FileType = found;
+        own->Read(load);
+    } else {
+        WicReadStream(load.Stream, ioOtherWIC, load.Bitmap, load.Params, load.Progress);
+    }
+}
+
+static TCodecFormat FormatOf(TIOFileType fileType, THEIFCoding coding = hcHEVC) {
+    return {
+        .FileType = fileType,
+        .Read =
+            [=](TCodecLoad& load) {
+                WicReadStream(load.Stream, fileType, load.Bitmap, load.Params, load.Progress);
+            },
+        .Write =
+            [=](TCodecSave& save) {
+                WicWriteStream(save.Stream, fileType, save.Bitmap, save.Params, save.Progress, coding);
+            },
+        .SyncAlpha = true,
+    };
+}
+
+static const TCodecFormat HDPFormat = FormatOf(ioHDP), DDSFormat = FormatOf(ioDDS),
+                          HEIFFormat = FormatOf(ioHEIF);
+static const TCodecFormat OtherFormat = {.FileType = ioOtherWIC, .Read = ReadOther};
+
+static TCodecFormat FormatToLoad(TIOFileType fileType) {
+    const std::optional<TCodecFormat> format = FindCodecFormat(fileType);
+    return format && format->Read ? *format : OtherFormat;
+}
+
+// One without a writer of the library fails in that of the system.
+static TCodecFormat FormatToSave(TIOFileType fileType) {
+    const std::optional<TCodecFormat> format = FindCodecFormat(fileType);
+    return format && format->Write ? *format : FormatOf(fileType);
+}
+
+bool TPixolanIO::LoadFromFileWIC(const QString& fileName, TIOFileType fileFormat) {
+    return LoadCodecFile(*this, FormatToLoad(fileFormat), fileName).value_or(0) >= 0;
+}
+
+bool TPixolanIO::LoadFromStreamWIC(TStream& stream, TIOFileType fileFormat) {
+    return LoadCodecStream(*this, FormatToLoad(fileFormat), stream).value_or(0) >= 0;
+}
+
+void TPixolanIO::SaveToFileWIC(const QString& fileName, TIOFileType fileFormat) {
+    if (fileFormat == ioOtherWIC)
+        fileFormat = GetBuiltinFileTypeByExtension(fileName, elWithRegistry | elWithoutWICList);
+    if (fileFormat == ioHEIF || fileFormat == ioPlugInHEIF)
+        SaveCodecFile(*this,
+                      FormatOf(ioHEIF, FileNameMatchesExtMask(fileName, "*.AVIF;*.AVIFS") ? hcAV1 : hcHEVC),
+                      fileName);
+    else
+        SaveCodecFile(*this, FormatToSave(fileFormat), fileName);
+}
+
+void TPixolanIO::SaveToStreamWIC(TStream& stream, TIOFileType fileFormat) {
+    SaveCodecStream(*this, FormatToSave(fileFormat), stream);
+}
+
+PX_LOAD_METHODS(HDP)
+PX_SAVE_METHODS(HDP)
+
+void OpenWICDoors() {
+    for (const TCodecFormat* format : {&HDPFormat, &DDSFormat, &HEIFFormat, &OtherFormat}) {
+        RegisterCodecFormat(*format);
+        TPXFormatMethods methods = *FindFormatMethods(format->FileType);
+        // The name has a say in what is written.
+        methods.SaveToFile = [fileType = format->FileType](TPixolanIO& io, const QString& fileName) {
+            io.SaveToFileWIC(fileName, fileType);
+        };
+        RegisterFormatMethods(format->FileType, methods);
+        TPXFileFormatInfo& listed = *GetFileFormatInfoByType(format->FileType);
+        listed.CountFunction = GetWICFrameCount;
+        if (!format->Write)
+            listed.WriteFunction = nullptr;
+    }
+}
+
+}

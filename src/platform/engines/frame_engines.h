@@ -1,0 +1,62 @@
+// Codecs that give and take whole frames. Failure raises EPlatformError with the library's reason.
+#pragma once
+
+#include <memory>
+
+#include <QByteArray>
+#include <QImage>
+
+#include "platform/engines/engine.h"
+
+namespace pixolan {
+
+struct TFrameFacts {
+    QSize Size;
+    // What `Decode` gives. With `IsCMYK` the four bytes of a pixel are amounts of ink.
+    QImage::Format Format = QImage::Format_RGB888;
+    bool IsCMYK = false;
+    double DpiX = 0; // 0: the file doesn't say
+    double DpiY = 0;
+    QByteArray Profile = {};
+    QByteArray Exif = {};   // a TIFF structure
+    bool IsUpright = false; // the frame comes turned, whatever orientation that names
+};
+
+// One file in memory. Indexes are below `FrameCount`.
+class IFrameDecoder {
+public:
+    virtual ~IFrameDecoder() = default;
+
+    virtual int FrameCount() = 0;
+    virtual TFrameFacts Facts(int index) = 0;
+    // A codec that can do so cheaply divides the sides by `divisor`: 1, 2, 4 or 8.
+    virtual QImage Decode(int index, int divisor) = 0;
+    // Null when the file has none.
+    virtual QImage Thumbnail(int) { return {}; }
+};
+
+struct TFrameEncoding {
+    double Quality = 0.8; // 0 to 1
+    bool IsLossless = false;
+    bool IsAV1 = false; // in a HEIF file, in place of HEVC
+};
+
+class IFrameEngine : public IEngine {
+public:
+    virtual std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) = 0;
+    // The pixels are Mono (1 is white), Grayscale8, Grayscale16, RGB888, RGBA8888 or RGBX64.
+    virtual QByteArray Encode(const QImage& pixels, const TFrameFacts& facts,
+                              const TFrameEncoding& encoding) = 0;
+};
+
+class IHeifEngine : public IFrameEngine {
+public:
+    static constexpr TEngineName cName{"heif", "libheif1"};
+};
+
+class IJpegXrEngine : public IFrameEngine {
+public:
+    static constexpr TEngineName cName{"jpeg_xr", "libjxr0"};
+};
+
+}
