@@ -11,8 +11,7 @@
 //   a picture as text                       text_forms.cpp
 //   steps through a file                    seek.cpp, doors/gif_loading.cpp
 //   loading and saving by format            doors/, by the frame of codec_frame.cpp
-//   parameters without the picture          params_reading.cpp
-//   writing metadata into a file            editing/metadata_injection.cpp
+//   parameters alone, injecting metadata    params_reading.cpp, editing/metadata_injection.cpp
 //   screen capture                          screen_capture.cpp
 #pragma once
 

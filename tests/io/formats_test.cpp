@@ -38,7 +38,7 @@ TEST_F(Formats, AreFoundByExtension) {
 
     // What the system's decoders take goes before everything else.
     PXGlobalSettings().SetWICFileTypes("*.wmf;*.xyz");
-    EXPECT_EQ(GetFileFormatInfoByExtension("wmf"), nullptr);
+    EXPECT_EQ(GetFileFormatInfoByExtension("wmf")->FileType, ioOtherWIC);
     PXGlobalSettings().SetWICFileTypes("");
 }
 
@@ -77,7 +77,8 @@ TEST_F(Formats, MakeTheFilterOfFileDialogs) {
     const QString save = BuildFileDialogFilter(true, pxsfImagesOnly, 0, 0, {});
     EXPECT_TRUE(save.startsWith(jpeg + "|Portable Network Graphics (*.png)|*.png|Windows Bitmap (*.bmp)|"));
     EXPECT_EQ(save.count("PostScript"), 1);
-    EXPECT_FALSE(save.contains("*.cur") || save.contains("*.avi") || save.contains("*.*"));
+    EXPECT_FALSE(save.contains("*.cur") || save.contains("*.avi;") || save.contains("*.avi)") ||
+                 save.contains("*.*"));
 
     const QString multi = BuildFileDialogFilter(false, pxsfMultiImagesOnly, 0, 0, {});
     EXPECT_TRUE(multi.startsWith("All Multi-Image Files (*.tiff;*.gif;*.ico;"));

@@ -63,8 +63,11 @@ private:
 }
 
 QByteArray QtFormatOf(const QByteArray& head) {
-    // Documents may start programs or fetch files; the others have no signature, and would take anything.
-    static const QByteArrayList Unwanted = {"svg", "svgz", "pdf", "eps", "ico", "cur", "tga", "wbmp"};
+    // Documents may start programs or fetch files. The others are the library's own, and it has the last word
+    // on what is one of them.
+    static const QByteArrayList Unwanted = {"svg", "svgz", "pdf",  "eps",  "bmp", "cur", "gif",
+                                            "ico", "jpeg", "jpg",  "pbm",  "pgm", "png", "ppm",
+                                            "tga", "tif",  "tiff", "wbmp", "webp"};
     const QByteArray format = TReader(head, {})->format().toLower();
     return Unwanted.contains(format) ? QByteArray() : format;
 }
