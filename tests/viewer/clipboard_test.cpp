@@ -68,6 +68,27 @@ TEST(ProcClipboard, PastingFitsIntoTheSelectionAndSparesAPalette) {
     EXPECT_EQ(image.Pixels(10, 9).ToColor(), clWhite);
 }
 
+TEST(ProcClipboard, AnOpaqueDarkPieceCoversAHoleAndStaysDarkInOneBit) {
+    TPXBitmap(4, 4, clNavy).CopyToClipboard();
+    for (TPXPixelFormat format : {px24RGB, px1g}) {
+        TPixolanView view;
+        TPXBitmap& image = *view.GetPXBitmap();
+        image.Allocate(20, 20, clWhite);
+        image.SetPixelFormat(format);
+        image.AlphaChannel()->Fill(0);
+        view.Update();
+        view.SelectionBase = pxsbBitmap;
+        view.Select(2, 2, 12, 12);
+        ASSERT_TRUE(view.Proc().PasteFromClipboard());
+        ASSERT_TRUE(view.Proc().PointPasteFromClip(14, 14));
+        for (int at : {3, 15}) {
+            EXPECT_EQ(image.Pixels(at, at).g, 0) << format;
+            EXPECT_EQ(image.Alpha(at, at), 255) << format;
+        }
+        EXPECT_EQ(image.Alpha(9, 9), 0) << "selected, but beyond the piece";
+    }
+}
+
 TEST(ProcClipboard, TheViewsPictureTravelsInItsOwnFormat) {
     TPixolanView from, to;
     from.SetLegacyBitmap(false);

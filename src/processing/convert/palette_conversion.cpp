@@ -9,6 +9,7 @@
 
 #include "bitmap/neurquant.h"
 #include "foundation/colors/color_spaces.h"
+#include "processing/convert/bilevel.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/convert/nearest_colors.h"
 #include "processing/rows/allocation.h"
@@ -303,6 +304,9 @@ bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelForm
 }
 
 void MatchPixelFormat(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage) {
+    // A fixed level: the piece's mean says nothing about the picture, and would turn a dark piece white.
+    if (image.PixelFormat() == px1g)
+        ConvertToBilevelThreshold(piece, 128);
     if (image.PixelFormat() != px8p) {
         piece.SetPixelFormat(image.PixelFormat());
         return;

@@ -7,7 +7,6 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/colors/palettes.h"
 #include "foundation/storage/bits.h"
-#include "processing/convert/bilevel.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/painting/painting.h"
 #include "processing/rows/allocation.h"
@@ -35,8 +34,6 @@ void PaintInColor(TPXBitmap& bitmap, const TRect& area, const std::function<void
                 std::memcpy(bitmap.GetSegment(area.Top + y, area.Left + x, 1), piece->GetSegment(y, x, 1), 3);
         return;
     }
-    if (bitmap.PixelFormat() == px1g) // a level of its own: the piece's mean says nothing about the picture
-        ConvertToBilevelThreshold(*piece, 128);
     MatchPixelFormat(*piece, bitmap, false);
     piece->CopyRectTo(bitmap, 0, 0, area.Left, area.Top, area.Width(), area.Height());
 }

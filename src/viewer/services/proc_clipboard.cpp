@@ -37,6 +37,8 @@ void AdaptToImage(TPXBitmap& pasted, TPXBitmap& image, bool mayConvertImage) {
     pasted.SetAlphaLocation(iaAlphaChannel);
     image.SetAlphaLocation(iaAlphaChannel);
     MatchPixelFormat(pasted, image, mayConvertImage);
+    if (image.HasAlphaChannel())
+        pasted.AlphaChannel(); // an opaque picture also covers what is transparent
 }
 
 }
