@@ -28,6 +28,25 @@ TEST(Skew, IsTheAngleThatStraightensThePage) {
     }
 }
 
+TEST(Skew, OrientationSurvivesATilt) {
+    for (double tilt : {-9.0, 2.0, 4.4}) {
+        // Thin strokes like those of letters make the columns rough.
+        std::mt19937 random(1);
+        TPXBitmap page(600, 500, clWhite);
+        for (int y = 60; y < 440; y += 14)
+            for (int x = 50; x < 550; x += 6 + int(random() % 5)) {
+                page.FillRect(x, y, x + 1, y + 7, clBlack);
+                page.FillRect(x, y, x + 4, y, clBlack);
+                page.FillRect(x, y + 7, x + 4, y + 7, clBlack);
+            }
+        page.Rotate(tilt, pxrBilinear, clWhite);
+        TPixolanProc proc(page);
+        EXPECT_EQ(proc.CalcOrientation(), 0) << tilt;
+        proc.Rotate(90);
+        EXPECT_EQ(proc.CalcOrientation(), 90) << tilt;
+    }
+}
+
 TEST(Skew, OrientationAndPagesWithoutAnAnswer) {
     TPXBitmap page;
     MakePage(page, 0);

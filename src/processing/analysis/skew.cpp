@@ -12,6 +12,7 @@
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
 
 namespace pixolan {
@@ -110,6 +111,32 @@ int64_t RowProfileRoughness(const TPXBitmap& page, double angle) {
     return RoughnessOf(CalcDensityProfiles(turned, WholeBitmap(turned)).Rows);
 }
 
+// The profiles of narrow strips side by side. Shifted against each other, they add up to that of a tilted
+// page.
+using TStripProfiles = std::vector<std::vector<int>>;
+constexpr int StripWidth = 16;
+
+int64_t RoughnessAlong(const TStripProfiles& strips, double degrees) {
+    const double slope = std::tan(degrees * std::numbers::pi / 180) * StripWidth;
+    const int length = int(strips[0].size());
+    std::vector<int> sums(strips[0].size());
+    for (size_t strip = 0; strip < strips.size(); ++strip) {
+        const int shift = RoundToEven((double(strip) - double(strips.size() - 1) / 2) * slope);
+        for (int i = 0; i < length; ++i)
+            sums[size_t(i)] += strips[strip][size_t(std::clamp(i + shift, 0, length - 1))];
+    }
+    return RoughnessOf(sums);
+}
+
+// A tilt of two degrees already smears the lines of a page until its columns look rougher.
+int64_t RoughnessAtBestTilt(const TStripProfiles& strips) {
+    constexpr int stepsPerDegree = 4, steps = 12 * stepsPerDegree;
+    int64_t best = 0;
+    for (int step = -steps; step <= steps; ++step)
+        best = std::max(best, RoughnessAlong(strips, double(step) / stepsPerDegree));
+    return best;
+}
+
 }
 
 double DetectSkew(const TPXBitmap& bitmap, const TSkewSearch& search, const TPercentEvent& onPercent) {
@@ -159,8 +186,22 @@ double DetectSkewFine(const TPXBitmap& bitmap, const TFineSkewSearch& search,
 }
 
 int DetectOrientation(const TPXBitmap& bitmap, const TPercentEvent& onPercent) {
-    const TDensityProfiles profiles = CalcDensityProfiles(bitmap, WholeBitmap(bitmap), onPercent);
-    return RoughnessOf(profiles.Columns) > RoughnessOf(profiles.Rows) ? 90 : 0;
+    if (bitmap.IsEmpty())
+        return 0;
+    const size_t width = size_t(bitmap.Width()), height = size_t(bitmap.Height());
+    TStripProfiles rows((width - 1) / StripWidth + 1, std::vector<int>(height));
+    TStripProfiles columns((height - 1) / StripWidth + 1, std::vector<int>(width));
+    TGrayRows grays(bitmap);
+    TPercentReporter report(onPercent);
+    for (size_t y = 0; y < height; ++y) {
+        const uint8_t* gray = grays[int(y)];
+        for (size_t x = 0; x < width; ++x) {
+            rows[x / StripWidth][y] += gray[x];
+            columns[y / StripWidth][x] += gray[x];
+        }
+        report.RegionRow(int(y), WholeBitmap(bitmap));
+    }
+    return RoughnessAtBestTilt(columns) > RoughnessAtBestTilt(rows) ? 90 : 0;
 }
 
 }

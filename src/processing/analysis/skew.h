@@ -28,7 +28,8 @@ struct TFineSkewSearch {
 double DetectSkewFine(const TPXBitmap& bitmap, const TFineSkewSearch& search,
                       const TPercentEvent& onPercent = {});
 
-// 90 when columns differ from their neighbours more than rows do, else 0. Every pixel format.
+// 90 when columns differ from their neighbours more than rows do, else 0. The page may be tilted by up to
+// 12 degrees. Every pixel format.
 int DetectOrientation(const TPXBitmap& bitmap, const TPercentEvent& onPercent = {});
 
 }
