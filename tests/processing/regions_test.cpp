@@ -89,4 +89,12 @@ TEST(SeparateObjects, FindsExactBoxes) {
     EXPECT_EQ(proc.SeparateObjects(4, false, {250, 250, 250}, {255, 255, 255}, 4), (TBoxes{left, right}));
 }
 
+TEST(SeparateObjects, AGrownBoxTakesInWhatLiesAbove) {
+    TPXBitmap page(40, 30, clWhite);
+    page.FillRect(2, 2, 4, 20, clBlack);
+    page.FillRect(20, 4, 24, 6, clBlack);
+    page.FillRect(6, 18, 30, 20, clBlack);
+    EXPECT_EQ(TPixolanProc(page).SeparateObjects(4, true, 2), (std::vector<TRect>{{2, 2, 30, 20}}));
+}
+
 }

@@ -43,23 +43,36 @@ TRect Around(const TRect& a, const TRect& b) {
             std::max(a.Bottom, b.Bottom)};
 }
 
-bool Absorbs(const TRect& box, const TRect& other, bool whenTouching) {
-    if (!whenTouching)
-        return Around(box, other) == box;
-    return box.Left <= other.Right && other.Left <= box.Right && box.Top <= other.Bottom &&
-           other.Top <= box.Bottom;
+bool BelongTogether(const TRect& a, const TRect& b, bool whenTouching) {
+    if (whenTouching)
+        return a.Left <= b.Right && b.Left <= a.Right && a.Top <= b.Bottom && b.Top <= a.Bottom;
+    const TRect both = Around(a, b);
+    return both == a || both == b;
 }
 
+// From the top down, each box against those that reach as far: a scan may have a million specks. A box that
+// has grown can meet one that was passed, so the sweep is repeated until nothing is merged.
 void MergeBoxes(std::vector<TRect>& boxes, bool whenTouching) {
-    for (bool merged = true; std::exchange(merged, false);)
-        for (size_t i = 0; i < boxes.size(); ++i)
-            for (size_t j = i + 1; j < boxes.size(); ++j)
-                if (Absorbs(boxes[i], boxes[j], whenTouching)) {
-                    boxes[i] = Around(boxes[i], boxes[j]);
-                    boxes.erase(boxes.begin() + ptrdiff_t(j));
-                    merged = true;
-                    j = i;
-                }
+    std::stable_sort(boxes.begin(), boxes.end(),
+                     [](const TRect& a, const TRect& b) { return a.Top < b.Top; });
+    for (size_t count = 0; count != boxes.size();) {
+        count = boxes.size();
+        std::vector<TRect> kept;
+        std::vector<size_t> reaching;
+        for (const TRect& box : boxes) {
+            std::erase_if(reaching, [&](size_t i) { return kept[i].Bottom < box.Top; });
+            const auto partner = std::find_if(reaching.begin(), reaching.end(), [&](size_t i) {
+                return BelongTogether(kept[i], box, whenTouching);
+            });
+            if (partner != reaching.end()) {
+                kept[*partner] = Around(kept[*partner], box);
+            } else {
+                reaching.push_back(kept.size());
+                kept.push_back(box);
+            }
+        }
+        boxes = std::move(kept);
+    }
 }
 
 }
@@ -77,22 +90,17 @@ std::vector<TRect> FindObjectBoxes(const TPXBitmap& bitmap, const TObjectSearch&
         TRect box{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
         for (TPoint point : outline)
             box = Around(box, {point.X, point.Y, point.X, point.Y});
-        if (outline.size() <= 3 || box == frame)
-            continue;
-        const auto stored = std::find_if(boxes.begin(), boxes.end(), [&](const TRect& other) {
-            return Absorbs(box, other, search.MergeCommonAreas);
-        });
-        if (stored == boxes.end())
+        if (outline.size() > 3 && box != frame)
             boxes.push_back(box);
-        else
-            *stored = Around(*stored, box);
     }
     MergeBoxes(boxes, search.MergeCommonAreas);
 
+    // Outlines on a coarse grid can drift by a pixel, also out of the image.
     std::vector<TRect> objects;
     for (const TRect& box : boxes)
         if (box.Width() > 1 && box.Height() > 1 && std::max(box.Width(), box.Height()) >= search.MinSize)
-            objects.push_back({box.Left, box.Top, box.Right - 2, box.Bottom - 2});
+            objects.push_back({std::max(box.Left, 0), std::max(box.Top, 0),
+                               std::min(box.Right, frame.Right) - 2, std::min(box.Bottom, frame.Bottom) - 2});
     return objects;
 }
 
