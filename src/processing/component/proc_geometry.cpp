@@ -89,7 +89,8 @@ void TPixolanProc::Crop(const TRect& rect, TColor fillColor) {
 }
 
 void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mode) {
-    if (rect.Right < rect.Left || rect.Bottom < rect.Top)
+    CheckActiveLayerBitmap();
+    if (fPXBitmap->IsEmpty() || rect.Right < rect.Left || rect.Bottom < rect.Top)
         return;
     TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropImage), pxopCrop);
     if (!operation)
