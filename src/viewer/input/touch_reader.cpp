@@ -24,8 +24,8 @@ TPoint Rounded(QPointF point) {
 }
 
 TTouchReader::TTouchReader(const TPXViewerGestures& settings,
-                           std::function<void(const TPXGesture&)> onGesture)
-    : fSettings(settings), fOnGesture(std::move(onGesture)) {
+                           std::function<void(const TPXGesture&)> onGesture, TMouseEvent onMouse)
+    : fSettings(settings), fOnGesture(std::move(onGesture)), fOnMouse(std::move(onMouse)) {
     fCoasting.SetInterval(CoastingStep);
     fCoasting.OnTimer = [this] { Coast(); };
 }
@@ -33,7 +33,15 @@ TTouchReader::TTouchReader(const TPXViewerGestures& settings,
 void TTouchReader::Follow(const QList<QPointF>& fingers, int64_t time) {
     const QLineF span = fingers.isEmpty() ? QLineF() : QLineF(fingers.front(), fingers.back());
     const int64_t elapsed = time - std::exchange(fLastTime, time);
-    if (std::exchange(fFingers, fingers.size()) != fingers.size()) {
+    if (const qsizetype before = std::exchange(fFingers, fingers.size()); before != fFingers) {
+        // The finger that stops a flick clicks nothing.
+        const bool alone = before == 0 && fFingers == 1 && !fGesture;
+        const TMouse mouse = std::exchange(fMouse, alone ? TMouse::Maybe : TMouse::No);
+        const bool tapped = mouse == TMouse::Maybe && fingers.isEmpty();
+        if (tapped)
+            SendMouse(QEvent::MouseButtonPress, fLast.p1());
+        if (tapped || mouse == TMouse::Pressed)
+            SendMouse(QEvent::MouseButtonRelease, fLast.p1());
         End(fingers.isEmpty() && elapsed < LongestRestInFlick);
         if (!fingers.isEmpty())
             fStart = fLast = span;
@@ -44,10 +52,29 @@ void TTouchReader::Follow(const QList<QPointF>& fingers, int64_t time) {
     if (elapsed > 0)
         fSpeed = (span.center() - fLast.center()) * 1000 / double(elapsed);
     fLast = span;
-    if (!fGesture && (fGesture = Recognize(span)))
+    if (!fGesture && fMouse != TMouse::Pressed && (fGesture = Recognize(span))) {
+        fMouse = TMouse::No;
         Send({pxgfBegin}, fStart);
-    if (fGesture)
+    }
+    if (fMouse == TMouse::Maybe && QLineF(fStart.p1(), span.p1()).length() > LeastMove) {
+        fMouse = TMouse::Pressed;
+        SendMouse(QEvent::MouseButtonPress, fStart.p1());
+    }
+    if (fMouse == TMouse::Pressed)
+        SendMouse(QEvent::MouseMove, span.p1());
+    else if (fGesture)
         Send({}, span);
+}
+
+void TTouchReader::Cancel() {
+    if (fMouse == TMouse::Maybe)
+        fMouse = TMouse::No;
+    Follow({}, fLastTime + LongestRestInFlick);
+}
+
+void TTouchReader::SendMouse(QEvent::Type type, QPointF place) {
+    const TMouseEvent handler = fOnMouse;
+    handler(type, place);
 }
 
 std::optional<TPXGestureID> TTouchReader::Recognize(const QLineF& span) const {

@@ -1,6 +1,7 @@
 // Scrolling and zooming a view with the fingers, and moving and turning its current layer.
 #include <algorithm>
 
+#include <QGuiApplication>
 #include <QTouchEvent>
 
 #include "platform/controls/application.h"
@@ -15,6 +16,18 @@ bool Acts(const TPXGestureOptions& options, const TPXGesture& gesture) {
     return options.Inertia || !gesture.Flags.Has(pxgfInertia);
 }
 
+void SendAsMouse(TPXView& view, QEvent::Type type, QPointF screenPixel) {
+    const QPointF place = screenPixel / view.devicePixelRatioF();
+    QMouseEvent event(type, view.mapFromGlobal(place), place,
+                      type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton,
+                      type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton,
+                      QGuiApplication::keyboardModifiers());
+    const QPointer<TPXView> alive(&view);
+    QCoreApplication::sendEvent(&view, &event);
+    if (!alive)
+        throw EControlDestroyed();
+}
+
 // Limits that contradict each other do no harm.
 double Limited(double value, double low, double high) {
     return std::max(std::min(value, high), low);
@@ -22,7 +35,7 @@ double Limited(double value, double low, double high) {
 
 }
 
-// Touches that nobody wants come back as the mouse.
+// While no gesture is enabled, Qt makes mouse events of the touches.
 bool TPXView::event(QEvent* event) {
     const QEvent::Type type = event->type();
     const bool touch = type == QEvent::TouchBegin || type == QEvent::TouchUpdate ||
@@ -32,14 +45,18 @@ bool TPXView::event(QEvent* event) {
     const auto& touches = *static_cast<QTouchEvent*>(event);
     QList<QPointF> fingers;
     for (const QEventPoint& point : touches.points())
-        if (point.state() != QEventPoint::Released && type != QEvent::TouchCancel)
+        if (point.state() != QEventPoint::Released)
             fingers << point.globalPosition() * devicePixelRatioF();
     if (!fTouchReader)
         fTouchReader = std::make_unique<TTouchReader>(
-            Gestures, [this](const TPXGesture& gesture) { HandleGesture(gesture); });
+            Gestures, [this](const TPXGesture& gesture) { HandleGesture(gesture); },
+            [this](QEvent::Type action, QPointF place) { SendAsMouse(*this, action, place); });
     event->accept();
     try {
-        fTouchReader->Follow(fingers, int64_t(touches.timestamp()));
+        if (type == QEvent::TouchCancel)
+            fTouchReader->Cancel();
+        else
+            fTouchReader->Follow(fingers, int64_t(touches.timestamp()));
     } catch (...) {
         ReportCaughtException();
     }

@@ -25,7 +25,9 @@ TPXPointerFlags FlagsOf(const QTabletEvent& event, bool contact) {
 void TPixolanView::tabletEvent(QTabletEvent* event) {
     // The pen is the mouse too, which only an event that nobody took becomes.
     event->ignore();
-    const bool contact = event->pressure() > 0 || event->buttons().testFlag(Qt::LeftButton);
+    // A pen that is being lifted still reports some pressure.
+    const bool contact = event->buttons().testFlag(Qt::LeftButton) ||
+                         (event->pressure() > 0 && event->buttons() != Qt::NoButton);
     const bool wasDown = std::exchange(fPointerDown, contact);
     TPXPointerEventType type = contact ? (wasDown ? pxpeMove : pxpeDown) : (wasDown ? pxpeUp : pxpeHover);
     const Qt::MouseButtons held = event->buttons() | event->button();
