@@ -31,6 +31,17 @@ namespace {
 
 enum TStatusPanel : size_t { spFolder, spFileName, spRow, spColumn, spAlpha };
 
+// A picture replaces only the pixels of layer 0: the rest of a layers file that was open would stay over it.
+void ShowBackgroundAlone(TPixolanView& view) {
+    if (view.LayersCount() > 1)
+        view.LayersClear(false);
+    TPXLayer& background = view.GetLayer(0);
+    background.SetDefaults();
+    background.SetVisibleBox(false);
+    background.SetLocked(true);
+    view.Update();
+}
+
 constexpr int FolderWidth = 300;
 constexpr int FileNameWidth = 150;
 constexpr int DefaultLineWidth = 3;
@@ -85,12 +96,15 @@ bool TForm1::OpenFile(const QString& fileName) {
     } else if (extension == QLatin1String("png")) {
         params.PNG_Background = {};
     }
+    PixolanView1->SetLayersCurrent(0);
     PixolanView1->IO().LoadFromFile(fileName, true);
     PixolanView1->Update();
     if (PixolanView1->IO().Aborting()) {
         ShowLoadError();
         return false;
     }
+    if (params.FileType != ioPXN)
+        ShowBackgroundAlone(*PixolanView1);
     PixolanView1->SetEnableAlphaChannel(true);
     PixolanView1->IO().Params().BMP_HandleTransparency = true;
     ShowFileName(fileName);
@@ -133,8 +147,10 @@ void TForm1::Capture(TPXCSSource source, const QString& fileName) {
     bool captured = false;
     {
         const TAway away(*this);
+        PixolanView1->SetLayersCurrent(0);
         captured = PixolanView1->IO().CaptureFromScreen(source);
         if (captured) {
+            ShowBackgroundAlone(*PixolanView1);
             const QString desktop = QStandardPaths::writableLocation(QStandardPaths::DesktopLocation);
             if (desktop.isEmpty())
                 throw EPXException(QStringLiteral("Could not find Documents folder location."));

@@ -67,6 +67,17 @@ TEST_F(MainForm, CaptureWithoutAScreen) {
     EXPECT_TRUE(form.isVisible());
 }
 
+TEST_F(MainForm, LayersOfAFileGoWhenAPictureIsOpened) {
+    view.LayersAdd(pxsEllipse, 10, 10, 50, 50);
+    view.GetLayer(0).SetBounds(5, 5, 100, 100);
+    view.LayersSaveToFile(folder.filePath("stack.qzn"));
+    ASSERT_TRUE(form.OpenFile(folder.filePath("stack.qzn")));
+    EXPECT_EQ(view.LayersCount(), 2);
+    ASSERT_TRUE(form.OpenFile(folder.filePath("<b>x&y.png")));
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_EQ(view.GetLayer(0).LayerRect(), (TRect{0, 0, 1200, 900}));
+}
+
 TEST_F(MainForm, FitBoxShrinksThePictureAndLetsItGo) {
     form.Fit1->click();
     EXPECT_LT(view.Zoom(), 50);
