@@ -269,3 +269,39 @@ TEST_F(LayerStack, BorrowedBitmapIsShownAndStaysItsOwners) {
     outside.Fill(clRed);
     EXPECT_EQ(outside.Owner(), nullptr);
 }
+
+TEST_F(LayerStack, EditorStaysWithItsLayerWhenAnotherComesBelow) {
+    view.LayersActivateTextEditor(
+        view.LayersAdd(QStringLiteral("Old"), 14, clBlack, QString(), TFontStyles{}, 50, 50));
+    view.LayersInsert(1, 9, 9, px24RGB);
+    ASSERT_EQ(view.TextEditingLayer(), 2);
+    Key(Qt::Key_X, "x", view.LayersTextEditor());
+    view.LayersCancelEditor(true);
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(2)).Text(), "Oldx");
+}
+
+TEST_F(LayerStack, UndoKeepsANarrowLayerAndWhatIsKnownOfTheFile) {
+    TIOParams& params = view.IO().Params();
+    params.SetImageCount(5);
+    params.QZN_Compression = ioPNG;
+    AddTile({10, 10, 11, 40}, clRed);
+    const QStringList before = Stack();
+    view.LayersRemove(1);
+    view.Proc().Undo(true);
+    EXPECT_EQ(Stack(), before);
+    EXPECT_EQ(params.ImageCount(), 5);
+    EXPECT_EQ(params.QZN_Compression, ioPNG);
+}
+
+TEST_F(LayerStack, CopyKeyOnAFigureThatIsNotSelectedIsNoError) {
+    view.LayersAdd(pxsEllipse, 10, 10, 50, 50);
+    view.LayersDeselectAll();
+    uint16_t key = 'C';
+    EXPECT_NO_THROW(view.LayersProcessKeyDown(key, {ssCtrl}, true, true, true));
+}
+
+TEST_F(LayerStack, HandlerOfAnUndoStepMayDestroyTheView) {
+    AddTile({20, 20, 100, 80}, clRed);
+    view.SetOnSaveUndo([&](TPixolanProc&, TPXUndoSource) { owned.reset(); });
+    EXPECT_THROW(view.LayersRemove(1), EControlDestroyed);
+}

@@ -193,3 +193,29 @@ TEST_F(Selection, DamagedStreamChangesNothing) {
         Shown();
     }
 }
+
+TEST_F(Selection, IsCutWithAPictureThatShrinks) {
+    view.Select(300, 200, 390, 290);
+    view.Assign(TPXBitmap(350, 250, clWhite));
+    EXPECT_EQ(view.CalcSelectionArea(pxuPixels), 50 * 50);
+}
+
+TEST_F(Selection, OutlivesAZoomRectangleThatIsGivenUp) {
+    view.Select(10, 10, 30, 30);
+    view.SetMouseInteractGeneral({miSelectZoom});
+    Press({100, 100});
+    Move({200, 200});
+    view.SetMouseInteractGeneral({});
+    Release({200, 200});
+    EXPECT_EQ(view.SelectedRect(), (TPXRectangle{10, 10, 20, 20}));
+    EXPECT_EQ(view.SavedSelectionsCount(), 0);
+}
+
+TEST_F(Selection, PictureThatIsPutIntoItShowsWhereAllWasTransparent) {
+    view.SetSelectedAreaAlpha(0);
+    view.Select(10, 10, 30, 30);
+    TPXBitmap tile(5, 5, clRed);
+    view.ApplyBitmapToSelection(tile, false, false, true);
+    EXPECT_EQ(view.PXBitmap()->Alpha(20, 20), 255);
+    EXPECT_EQ(view.PXBitmap()->Alpha(40, 20), 0);
+}

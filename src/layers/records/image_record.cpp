@@ -106,7 +106,7 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     TPXLayerRecord record(stream, fKind, version);
     TransferBaseFields(record);
     TransferFields(record);
-    bool hasPicture = !metaOnly && fBitmap->Width() > 1;
+    bool hasPicture = !metaOnly && int64_t(fBitmap->Width()) * fBitmap->Height() > 1;
     TIOFileType format = StorageFormat(compressionFormat, *fBitmap);
     record.Field(hasPicture);
     record.Field(format);

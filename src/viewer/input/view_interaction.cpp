@@ -33,7 +33,9 @@ void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteract
         NotBuilt("TPixolanView::EnableTools");
     const TControlScope lock = LockedUpdate();
     CancelTools();
-    if (IsEditingSelection()) {
+    if (fRectSelecting && old.General.Has(miSelectZoom)) {
+        EndSelectionDrag();
+    } else if (IsEditingSelection()) {
         if (fPolySelecting && !fLassoSelecting)
             fVectorizedSelection->RemoveLastPoint();
         ResetSelectingStates();

@@ -64,6 +64,8 @@ public:
     }
 
     bool HandleEditing(bool canDelete) {
+        // A figure or a text has no pixels to select or to copy.
+        const TPXCopyPasteType source = fView.IsPXBitmapValid() ? pxcpAuto : pxcpLayer;
         if (Is(pxksUndo))
             fView.Proc().Undo();
         else if (Is(pxksRedo))
@@ -71,9 +73,9 @@ public:
         else if (Is(pxksSelectAll))
             fView.LayersSelectAll(true);
         else if (Is(pxksCopy))
-            fView.Proc().CopyToClipboard();
+            fView.Proc().CopyToClipboard(source);
         else if (canDelete && IsEditable() && Is(pxksCut))
-            fView.Proc().CutToClipboard();
+            fView.Proc().CutToClipboard(source);
         else if (IsEditable() && Is(pxksPaste))
             fView.Proc().PasteFromClipboard(fView.IsLayerEditingMode() ? pxcpLayer : pxcpAuto);
         else if ((fPressed & ~scShift) == (scCtrl | VK_TAB))

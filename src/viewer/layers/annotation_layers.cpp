@@ -16,6 +16,7 @@
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/io_layers_file.h"
 
 namespace pixolan {
 
@@ -255,7 +256,7 @@ void TPXPixolanAnnot::CopyToTPixolanView(TPixolanView* target) const {
     if (fPXVectObjects)
         CopyToTPixolanVect();
     TMemoryStream content(fData);
-    if (!view.LayersLoadFromStream(content, true))
+    if (!LoadLayersKeepingParams(view, content, true))
         throw EPXException(FormatPXError(pxerStreamCorrupt));
 }
 

@@ -9,6 +9,7 @@
 #include "io/pixolanio.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/interaction_rules.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -191,7 +192,7 @@ bool TPixolanView::WantsLayersUndo(TPXLayerOption who) {
 void TPixolanView::SaveLayersUndo(TPXLayerOption who, TMsgLanguageWords caption, TPXUndoSource source,
                                   TPXOperation operation) {
     if (WantsLayersUndo(who))
-        Proc().SaveUndo(LookupMsgWord(caption), source, true, operation);
+        SaveUndoStep(*this, LookupMsgWord(caption), source, operation);
 }
 
 // Settings

@@ -6,6 +6,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/flattening.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -55,9 +56,10 @@ void TPixolanView::LayersConvertLayersEx(int layer, const TLayerConversion& how)
         return;
     LayersCancelEditor(true);
     if (how.DoSaveUndo)
-        Proc().SaveUndo(LookupMsgWord(how.DestType == pxlkPolyline ? PXMsg_ConvertToPolylineLayer
-                                                                   : PXMsg_ConvertToImageLayer),
-                        pxuObjectsAndLayers, true, pxopConvertLayers);
+        SaveUndoStep(*this,
+                     LookupMsgWord(how.DestType == pxlkPolyline ? PXMsg_ConvertToPolylineLayer
+                                                                : PXMsg_ConvertToImageLayer),
+                     pxuObjectsAndLayers, pxopConvertLayers);
     const TControlScope lock = LockedUpdate();
     TLayers gone;
     const TControlScope current = AtEnd([this] { StackChanged(fLayersCurrent, true); });

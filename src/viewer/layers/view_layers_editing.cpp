@@ -3,6 +3,7 @@
 
 #include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -65,7 +66,7 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     LayersCancelEditor(!Holds(LayersOf(layer), fTextEditingLayer));
     saveUndo = saveUndo && Proc().AutoUndo();
     if (saveUndo)
-        Proc().SaveUndo(LookupMsgWord(PXMsg_RemoveLayer), pxuObjectsAndLayers, true, pxopRemoveLayer);
+        SaveUndoStep(*this, LookupMsgWord(PXMsg_RemoveLayer), pxuObjectsAndLayers, pxopRemoveLayer);
 
     std::vector<int> going = LayersOf(layer);
     if (layer == pxliSelected && fLayerOptions.Has(loProtectBackground))
@@ -158,7 +159,7 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
         return;
 
     if (saveUndo && Proc().AutoUndo())
-        Proc().SaveUndo(LookupMsgWord(PXMsg_ArrangeLayers), pxuObjectsAndLayers, true, pxopArrangeLayers);
+        SaveUndoStep(*this, LookupMsgWord(PXMsg_ArrangeLayers), pxuObjectsAndLayers, pxopArrangeLayers);
     if (LayersCount() != count)
         return;
     if (swapBackgroundProps && order.front() != 0)
@@ -177,8 +178,8 @@ void TPixolanView::LayersSetPropertiesEx(int layer, const QStringList& lines, bo
     if (LayersOf(layer).empty())
         return;
     if (saveUndo && Proc().AutoUndo())
-        Proc().SaveUndo(undoText.isEmpty() ? LookupMsgWord(PXMsg_SetLayerProperties) : undoText, pxuLayer,
-                        true, pxopLayerProperties);
+        SaveUndoStep(*this, undoText.isEmpty() ? LookupMsgWord(PXMsg_SetLayerProperties) : undoText, pxuLayer,
+                     pxopLayerProperties);
     ChangeLayers(layer, [&](int, TPXLayer& each) {
         each.SetProperties(lines);
         return true;

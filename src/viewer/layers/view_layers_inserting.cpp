@@ -9,6 +9,7 @@
 #include "layers/kinds/text_layer.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_captions.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -98,8 +99,8 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
     if (setUp)
         setUp(*layer);
     if (wanted.DoSaveUndo)
-        Proc().SaveUndo(LookupMsgWord(NewLayerCaption(wanted.Kind)), pxuObjectsAndLayers, true,
-                        NewLayerOperation(wanted.Kind));
+        SaveUndoStep(*this, LookupMsgWord(NewLayerCaption(wanted.Kind)), pxuObjectsAndLayers,
+                     NewLayerOperation(wanted.Kind));
 
     if (!IsLayerIndex(position))
         position = LayersCount();
@@ -113,6 +114,8 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
         for (position = 1; splitsMask();)
             ++position;
     fLayers.insert(fLayers.begin() + position, std::move(layer));
+    if (position <= fTextEditingLayer)
+        ++fTextEditingLayer;
     StackChanged(wanted.SelLayer ? position : fLayersCurrent + (position <= fLayersCurrent), true);
     return position;
 }

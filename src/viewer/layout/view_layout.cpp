@@ -280,7 +280,9 @@ void TPixolanView::FollowBitmapSize() {
         } else {
             fSelectionMask->AllocateBits(space.Width, space.Height, fSelectionMaskDepth);
         }
-        if (!fSelected)
+        // Polygons that reach beyond a picture that has shrunk no longer describe the mask.
+        const TRect box = fVectorizedSelection->Box();
+        if (!fSelected || (!IsEditingSelection() && (box.Right > space.Width || box.Bottom > space.Height)))
             fVectorizedSelection->Clear();
     }
     const TSize size{fPXBitmap->Width(), fPXBitmap->Height()};

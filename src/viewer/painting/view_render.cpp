@@ -1,6 +1,7 @@
 // The back buffer: background, layers from the bottom up, and marks.
 #include <algorithm>
 
+#include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
@@ -82,6 +83,12 @@ TResampleFilter TPixolanView::FilterOf(TPXLayer& layer) {
 void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground,
                               bool first) {
     TPXLayer& layer = *fLayers[size_t(index)];
+    // A figure is drawn whole at the zoom of the view, which is costly where nothing of it shows.
+    if (!first && layer.Kind() != pxlkImage && !layer.SoftShadow.Enabled && !layer.Selected() &&
+        !RectIntersectsRect(layer.UpdateClientAreaBox(true), {-1, -1, dest.Width(), dest.Height()})) {
+        AfterLayerPaint(index, dest, updateRect);
+        return;
+    }
     std::unique_ptr<TPXLayer> temporaryMask;
     std::optional<TAppliedMask> applied;
     if (TPXLayer* mask = MaskOf(index, temporaryMask)) {

@@ -106,6 +106,9 @@ void TPixolanView::ApplyBitmapToSelection(TPXBitmap& source, bool mergeAlpha, bo
         mask.CombineWithAlpha(*fitted.AlphaChannel(), box.Left, box.Top, false);
         fitted.RemoveAlphaChannel();
     }
+    // Where the picture was transparent, what is put there must show.
+    if (fPXBitmap->HasAlphaChannel())
+        fitted.AlphaChannel();
     mask.SetBox(box);
     fitted.CopyWithMask2(*fPXBitmap, mask);
     Update();

@@ -148,6 +148,19 @@ void TPixolanIO::SaveToFileQZN(const QString& fileName, bool selectedOnly) {
     });
 }
 
+bool LoadLayersKeepingParams(TPixolanView& view, TStream& stream, bool append) {
+    TIOParams& params = view.IO().Params();
+    const TControlScope kept =
+        view.AtEnd([&params, count = params.ImageCount(), compression = params.QZN_Compression,
+                    description = params.QZN_Description] {
+            if (params.ImageCount() != count)
+                params.SetImageCount(count);
+            params.QZN_Compression = compression;
+            params.QZN_Description = description;
+        });
+    return view.LayersLoadFromStream(stream, append);
+}
+
 void RegisterLayersFileFormat() {
     RegisterFormatMethods(
         ioPXN, {.LoadFromFile = [](TPixolanIO& io, const QString& name,

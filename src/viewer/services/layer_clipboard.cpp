@@ -13,6 +13,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layers_file.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/io_layers_file.h"
 
 namespace pixolan {
 
@@ -93,7 +94,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
             if (fAutoUndo && view->LayerOptions().Has(loAutoUndoChangesByUser))
                 SaveUndo(LookupMsgWord(PXMsg_Paste), pxuObjectsAndLayers, true, pxopPasteLayers);
             TMemoryStream stream(layers);
-            view->LayersLoadFromStream(stream, true);
+            LoadLayersKeepingParams(*view, stream, true);
         }
         if (view->OnLayerSelectionChange)
             view->OnLayerSelectionChange(*view, view->CurrentLayer());

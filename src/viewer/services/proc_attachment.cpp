@@ -4,6 +4,7 @@
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/io_layers_file.h"
 
 namespace pixolan {
 
@@ -76,7 +77,7 @@ public:
     }
     void LoadLayers(TStream& stream) override {
         const TControlScope lock = fView.LockedUpdate();
-        if (!fView.LayersLoadFromStream(stream, false))
+        if (!LoadLayersKeepingParams(fView, stream, false))
             TPXLayerRecord::RaiseCorrupt();
         fView.SetLayersCurrent(stream.ReadValue<int32_t>());
     }
