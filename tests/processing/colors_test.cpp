@@ -153,6 +153,17 @@ TEST(Colors, PicturesEqualTheirReferences) {
     }
 }
 
+// With a copy as wide as asked for, each of its 600,000 pixels would be compared with all others.
+TEST(Colors, ATallImageIsEnhancedInTimeAndDownToItsEnd) {
+    for (TSize size : {TSize{10, 60000}, TSize{1, 600000}}) {
+        TPXBitmap image(size.Width, size.Height, RGB(100, 100, 100));
+        image.FillRect(0, size.Height - 1000, size.Width - 1, size.Height - 1, RGB(140, 140, 140));
+        Apply(image, [](TPixolanProc& p) { p.AutoImageEnhance1(10); });
+        EXPECT_LT(image.Pixels(0, size.Height - 1100).g, 100);
+        EXPECT_GT(image.Pixels(0, size.Height - 900).g, 200);
+    }
+}
+
 TEST(Colors, ChannelsComeApartAndTogetherAgain) {
     const TColors colors{Rgb(255, 0, 51), Rgb(0, 255, 0), Grey(255), Grey(0)};
     TPXBitmap image, red, green, blue;

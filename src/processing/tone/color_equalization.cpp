@@ -17,6 +17,16 @@ namespace {
 using TLevels3 = std::array<uint8_t, 3>;
 using TLightness = std::array<float, 3>;
 
+// Pixels of the image to one of its copy, along both sides. The width decides, unless the image is so tall
+// that comparing the pixels of the copy would take hours.
+int SubsamplingStep(TSize image, int subsampledSize) {
+    const double mostPixels = std::max(8.0 * subsampledSize * subsampledSize, 8192.0);
+    int step = std::max(image.Width / subsampledSize, 1);
+    while (double(std::max(image.Width / step, 1)) * (image.Height / step) > mostPixels)
+        ++step;
+    return step;
+}
+
 // How much lighter than the rest of the image each pixel is: -1 to 1.
 std::vector<TLightness> CompareAllPixels(const TPXBitmap& image, const TColorEqualization& options,
                                          const TPercentEvent& onPercent) {
@@ -120,8 +130,8 @@ void EqualizeColorsBitmap(TPXBitmap& bitmap, const TColorEqualization& options,
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty() || !options.IsValid())
         return;
     const int width = bitmap.Width(), height = bitmap.Height();
-    const int step = std::max(width / options.SubsampledSize, 1);
-    const auto before = NewBitmap(width / step, std::max(height / step, 1), px24RGB);
+    const int step = SubsamplingStep({width, height}, options.SubsampledSize);
+    const auto before = NewBitmap(std::max(width / step, 1), std::max(height / step, 1), px24RGB);
     const auto after = NewBitmap(before->Width(), before->Height(), px24RGB);
     ResampleNearest(bitmap, *before);
     const auto hasRange =
@@ -130,6 +140,9 @@ void EqualizeColorsBitmap(TPXBitmap& bitmap, const TColorEqualization& options,
     // The pixels that lie over one pixel of the copy share their curves.
     const int columns = before->Width(), neighbour = std::clamp(options.Neighbour, -1, columns);
     auto cellOf = [&](int position) { return int(int64_t(position) * columns / width); };
+    // The few columns of a tall image are too coarse a measure for its rows.
+    const bool isTall = step > std::max(width / options.SubsampledSize, 1);
+    auto rowOf = [&](int y) { return isTall ? int(int64_t(y) * before->Height() / height) : cellOf(y); };
     auto curvesOf = [&](int column, int row) {
         const TRect window =
             ClipToBitmap({column - neighbour, row - 1, column + neighbour + 1, row + 2}, *before);
@@ -146,9 +159,9 @@ void EqualizeColorsBitmap(TPXBitmap& bitmap, const TColorEqualization& options,
         TPercentReporter report(onMapped);
         std::vector<TChannelTables> curves(static_cast<size_t>(columns));
         for (int y = first; y < end; ++y) {
-            if (y == first || cellOf(y) != cellOf(y - 1))
+            if (y == first || rowOf(y) != rowOf(y - 1))
                 for (int column = 0; column < columns; ++column)
-                    curves[size_t(column)] = curvesOf(column, cellOf(y));
+                    curves[size_t(column)] = curvesOf(column, rowOf(y));
             auto cell = cellOfColumn.begin();
             for (TRGB& c : PixelsOf<TRGB>(bitmap, y)) {
                 const TChannelTables& curve = curves[size_t(*cell++)];
