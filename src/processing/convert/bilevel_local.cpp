@@ -131,7 +131,7 @@ void LocalThresholdTo1Bit(const TPXBitmap& source, TPXBitmap& target, int window
             uint8_t* out = result.Scanline(y);
             std::memset(out, 0, size_t(result.RowLen()));
             for (int x = 0; x < width; ++x)
-                if (gray[x] >= thresholds[size_t(x)] - offset)
+                if (thresholds[size_t(x)] - gray[x] <= offset)
                     SetBufferBit(out, x, true);
             if (band == 0)
                 report.BitmapRow(y - first, end - first);
