@@ -3,9 +3,11 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pixels/dib_bitmap.h"
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "platform/graphics/bitmap.h"
+#include "support/test_data.h"
 
 namespace pixolan {
 namespace {
@@ -209,6 +211,12 @@ TEST(Copying, GraphicsAndImageListsKeepTheirTransparency) {
     EXPECT_EQ(qAlpha(list[1].pixel(0, 1)), 255);
     EXPECT_EQ(qAlpha(list[1].pixel(19, 1)), 0);
     EXPECT_THROW(TPXBitmap(2, 2, clRed).AddToImageList(list, false), EPXException);
+
+    DrawGraphicToBitmap(TPXMetafile(TestData("metafiles/figures.emf")), image, 300, 200);
+    ASSERT_TRUE(image.IsSize(300, 200, px24RGB));
+    EXPECT_EQ(image.Alpha(25, 25), 255); // in the blue rectangle
+    EXPECT_GT(image.Pixels(25, 25).b, image.Pixels(25, 25).r + 100);
+    EXPECT_EQ(image.Alpha(290, 10), 0);
 }
 
 }

@@ -39,6 +39,15 @@ TEST(Regions, OnlyWhatIsDrawnChanges) {
             }
 }
 
+TEST(Regions, AChannelBesideAFourthByteChangesOnlyWhereSomethingIsDrawn) {
+    TPXBitmap image(9, 9, px32RGB);
+    image.Fill(TRGBA{10, 20, 30, 255});
+    image.AlphaFill(40);
+    image.CreateROIBitmap({1, 1, 6, 6})->SetPixels_px32RGB(2, 2, {0, 0, 200, 255});
+    EXPECT_EQ(image.Alpha(3, 3), 255);
+    EXPECT_EQ(image.Alpha(4, 3), 40);
+}
+
 TEST(Regions, ACanvasDrawsInTheCoordinatesOfTheImage) {
     TPXBitmap image(20, 20, clBlack);
     {

@@ -175,6 +175,8 @@ TEST(Storage, EveryWayFromEmptyToASizeBringsPixels) {
         [](TPXBitmap& b) { b.SetWidth(7), b.SetHeight(7), b.SetPixelFormat(px24RGB); },
         [](TPXBitmap& b) { b.Allocate(3, 3, px24RGB), b.Resize(0, 5), b.Resize(7, 7); },
         [](TPXBitmap& b) { b.AlphaChannel(), b.SetPixelFormat(px24RGB), b.SetSize(7, 7); },
+        [](TPXBitmap& b) { b.AlphaChannel(), b.SetSize(7, 7), b.SetPixelFormat(px24RGB); },
+        [](TPXBitmap& b) { b.AlphaChannel(), b.AssignImage(TPXBitmap(7, 7, clRed)); },
         [](TPXBitmap& b) { b.Canvas(), b.SetPixelFormat(px48RGB), b.SetSize(7, 7); },
     };
     for (const auto& way : ways) {

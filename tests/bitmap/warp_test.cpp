@@ -49,6 +49,15 @@ TEST(Warp, ThePictureFollowsTheDrag) {
     }
 }
 
+TEST(Warp, AnAlphaChannelOfAnotherSizeIsScaled) {
+    TPXBitmap bitmap(2, 2, clRed, 90);
+    bitmap.AssignImage(TPXBitmap(60, 60, clBlue));
+    TPXWarper warper(bitmap);
+    warper.BeginWarp({30, 30}, {INT32_MAX, INT32_MAX});
+    warper.UpdateWarp({35, 32});
+    EXPECT_NEAR(warper.WarpedImage().AlphaChannelOpt()->Pixels_px8(50, 50), 90, 1);
+}
+
 TEST(Warp, NothingToWarp) {
     TPXBitmap bitmap;
     PaintSquare(bitmap, px24RGB, 10, 10);

@@ -153,6 +153,11 @@ TEST_F(Loading, FetchesAddressesAndResources) {
     // Resources of the program are whole files.
     EXPECT_TRUE(bitmap.LoadFromResource(TestData("bmp/rle8.bmp"), ioBMP));
     EXPECT_TRUE(TPixolanIO().LoadFromResource(TestData("ico/bilevel.ico"), ioICO));
+
+    // Those of other modules go by number too.
+    ASSERT_TRUE(bitmap.LoadFromResource(TestData("resources/resources.dll"), "Icon", 1));
+    EXPECT_TRUE(bitmap.IsSize(256, 256));
+    EXPECT_FALSE(bitmap.LoadFromResource(TestData("resources/resources.dll"), "Icon", 999));
 }
 
 TEST_F(Loading, GoesToAnImageControlWhileItLives) {

@@ -70,6 +70,11 @@ void TPXBitmap::CopyAttributes(const TPXBitmap& source, bool assignParams) {
         CopyParams(source);
 }
 
+// An alpha channel of another size is scaled when it is read, which one without pixels cannot be.
+static std::unique_ptr<TPXBitmap> UnlessEmpty(std::unique_ptr<TPXBitmap> channel) {
+    return channel && !channel->IsEmpty() ? std::move(channel) : nullptr;
+}
+
 void TPXBitmap::AssignImage(TPXBaseBitmap& source) {
     if (auto* bitmap = dynamic_cast<TPXBitmap*>(&source)) {
         AssignImage(std::as_const(*bitmap));
@@ -78,7 +83,7 @@ void TPXBitmap::AssignImage(TPXBaseBitmap& source) {
             SetAlphaLocation(iaAlphaChannel);
         std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
         AllocatePixels(source.Width(), source.Height(), source.PixelFormat());
-        fAlphaChannel = std::move(channel);
+        fAlphaChannel = UnlessEmpty(std::move(channel));
         CopyRows(source, *this);
         source.CopyPaletteTo(*this);
         Changed();
@@ -92,7 +97,7 @@ void TPXBitmap::AssignImage(const TPXBitmap& source) {
         SetAlphaLocation(iaAlphaChannel); // the fourth bytes go
     std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
     AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
-    fAlphaChannel = std::move(channel);
+    fAlphaChannel = UnlessEmpty(std::move(channel));
     CopyRows(source, *this);
     source.CopyPaletteTo(*this);
     CopyProfile(source.fColorProfile, fColorProfile);

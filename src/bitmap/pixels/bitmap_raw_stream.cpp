@@ -24,7 +24,7 @@ static bool HasAlpha(const TPXBitmap& image) {
 }
 
 int64_t TPXBitmap::CalcRawSize() const {
-    int64_t height = Height(), width = Width();
+    int64_t height = IsEmpty() ? 0 : Height(), width = Width();
     int64_t size = 72 + PaletteLength() * int64_t(sizeof(TRGB)) +
                    CalcRowLength(width, BitCount(), fBitAlignment) * height;
     return HasAlpha(*this) ? size + CalcRowLength(width, 8, AlphaAlignment) * height + 1 : size;
@@ -61,10 +61,13 @@ int64_t TPXBitmap::SaveRawToStream(TStream& stream) const {
     stream.WriteValue(uint8_t(fEnableChannelOffset));
     stream.WriteValue(int32_t(fContrast));
     stream.WriteValue(int32_t(fBitAlignment));
-    WriteRows(stream, *this, fBitAlignment);
+    const bool hasRows = !IsEmpty(); // a size can be there before a format is
+    if (hasRows)
+        WriteRows(stream, *this, fBitAlignment);
     stream.WriteValue(uint8_t(HasAlphaChannel()));
     if (auto channel = FittedAlphaChannel()) {
-        WriteRows(stream, *channel, AlphaAlignment);
+        if (hasRows)
+            WriteRows(stream, *channel, AlphaAlignment);
         stream.WriteValue(uint8_t(channel->fFull));
     }
     return stream.Position() - start;

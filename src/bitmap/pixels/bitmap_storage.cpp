@@ -252,15 +252,22 @@ void CopyPixels(const uint8_t* source, uint8_t* target, int width, int bitCount)
         target[bits / 8] = uint8_t(source[bits / 8] & (0xFF00 >> (bits % 8)));
 }
 
+// A channel that had no pixels becomes opaque.
+static void SizeAlphaChannel(TPXBitmap* channel, int width, int height) {
+    if (!channel)
+        return;
+    if (!channel->IsEmpty() || width == 0 || height == 0)
+        channel->SetSize(width, height);
+    else if (!channel->Allocate(width, height, px8g, 255))
+        throw std::bad_alloc();
+}
+
 // New storage for the same image. Raises std::bad_alloc with the image as it was.
 void TPXBitmap::MoveRows(TLayout layout) {
     TPixelStore store;
     if (!MakeStore(store, layout, fPixelFormat))
         throw std::bad_alloc();
-    if (fAlphaChannel && !fAlphaChannel->IsEmpty())
-        fAlphaChannel->SetSize(layout.Width, layout.Height);
-    else if (fAlphaChannel && !fAlphaChannel->Allocate(layout.Width, layout.Height, px8g, 255))
-        throw std::bad_alloc();
+    SizeAlphaChannel(fAlphaChannel.get(), layout.Width, layout.Height);
     if (fPixelFormat == px8p)
         fRGBPalette.resize(256);
     // A bitmap with a canvas has kept its pixels by itself.
@@ -281,8 +288,7 @@ void TPXBitmap::SetSize(int width, int height) {
         layout.Height = height;
         MoveRows(layout);
     } else {
-        if (fAlphaChannel)
-            fAlphaChannel->SetSize(width, height);
+        SizeAlphaChannel(fAlphaChannel.get(), width, height);
         if (fIsVirtual) {
             MakeVirtual(width, height, fPixelFormat, fBitAlignment);
         } else {

@@ -13,6 +13,12 @@ namespace {
 
 constexpr int kGridStep = 10;
 
+// Far beyond any image, and small enough for sums of a few.
+TPoint WithinReach(TPoint p) {
+    constexpr int reach = 1 << 27;
+    return {std::clamp(p.X, -reach, reach), std::clamp(p.Y, -reach, reach)};
+}
+
 // Two neighbours along one axis, and the weight of the second.
 struct TNeighbours {
     int First;
@@ -33,9 +39,14 @@ TPXWarper::TPXWarper(const TPXBitmap& image) {
     if (image.PixelFormat() != px24RGB && image.PixelFormat() != px32RGB)
         throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
     fOriginal.Assign(image);
+    if (fOriginal.HasAlphaChannel() &&
+        !fOriginal.AlphaChannelOpt()->IsSize(image.Width(), image.Height(), px8g))
+        fOriginal.ReplaceAlphaChannel(std::make_unique<TPXBitmap>(*image.FittedAlphaChannel()));
 }
 
 void TPXWarper::BeginWarp(TPoint centerPos, TPoint brushSize) {
+    centerPos = WithinReach(centerPos);
+    brushSize = WithinReach(brushSize);
     fCenter = centerPos;
     fArea.x = std::max(0, centerPos.X - 2 * brushSize.X);
     fArea.y = std::max(0, centerPos.Y - 2 * brushSize.Y);
@@ -96,6 +107,7 @@ void TPXWarper::CalcOffsets() {
 void TPXWarper::UpdateWarp(TPoint mouse) {
     if (fGrid.empty())
         return;
+    mouse = WithinReach(mouse);
     MoveGrid(PointInRectangle(fArea, mouse) ? mouse : RectBorderPointTowards(fArea, mouse));
     size_t pixelSize = size_t(fOriginal.BitCount()) / 8;
     const TPXBitmap* alphaFrom = fOriginal.AlphaChannelOpt();

@@ -58,11 +58,15 @@ void WriteBack(const TPXBitmap& drawn, TPXBitmap& target, const TRect& rect, boo
     if (drawn.PixelFormat() == format && format != px8p && format != px32RGB)
         return drawn.CopyRectTo(target, 0, 0, rect.Left, rect.Top, drawn.Width(), drawn.Height(), true);
 
+    if (const TPXBitmap* channel = target.AlphaChannelOpt();
+        channel && !channel->IsSize(target.Width(), target.Height(), px8g))
+        target.SyncAlphaChannel();
     const auto before =
         isOverlay && drawn.PixelFormat() == px32RGB ? nullptr : CutOut(target, rect, drawn.PixelFormat());
     const auto result = ResultOf(drawn, target, rect);
     TPXBitmap* alpha =
         result->HasAlphaChannel() && target.AlphaLocation() != iaRGBA ? target.AlphaChannel() : nullptr;
+    const bool isMerged = drawn.PixelFormat() == px32RGB; // which changes the alpha of untouched pixels too
     TNearestColors nearest({target.PaletteBuffer(),
                             size_t(std::min(target.PaletteLength(), std::max(1, target.PaletteUsed())))});
     const TRect area = Intersection(Intersection({rect.Left, rect.Top, rect.Right + 1, rect.Bottom + 1},
@@ -81,8 +85,10 @@ void WriteBack(const TPXBitmap& drawn, TPXBitmap& target, const TRect& rect, boo
                 memcpy(target.GetSegment(y, x, 1), result->GetSegment(v, u, 1),
                        size_t(result->BitCount() / 8));
             target.SetFull(false);
+            if (alpha && isMerged)
+                target.SetAlpha(x, y, result->Alpha(u, v));
         }
-    if (alpha) {
+    if (alpha && !isMerged) {
         result->AlphaChannel()->CopyRectTo(*alpha, 0, 0, rect.Left, rect.Top, result->Width(),
                                            result->Height());
         alpha->SetFull(alpha->Full() && result->AlphaChannel()->Full());
