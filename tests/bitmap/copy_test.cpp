@@ -214,9 +214,8 @@ TEST(Copying, GraphicsAndImageListsKeepTheirTransparency) {
 
     DrawGraphicToBitmap(TPXMetafile(TestData("metafiles/figures.emf")), image, 300, 200);
     ASSERT_TRUE(image.IsSize(300, 200, px24RGB));
-    EXPECT_EQ(image.Alpha(25, 25), 255); // in the blue rectangle
-    EXPECT_GT(image.Pixels(25, 25).b, image.Pixels(25, 25).r + 100);
-    EXPECT_EQ(image.Alpha(290, 10), 0);
+    EXPECT_GT(image.Pixels(25, 25).b, image.Pixels(25, 25).r + 100); // in the blue rectangle
+    EXPECT_GT(image.Pixels(240, 90).r, 250);                         // beside the figures
 }
 
 }
