@@ -63,10 +63,14 @@ TEST(MetafileImport, MergeDrawsOverThePictureAndSparesItsLastRow) {
     ASSERT_TRUE(file.open());
     file.write(HalfRed());
     file.close();
-    TPXBitmap bitmap(50, 50, clLime);
-    TPixolanIO(bitmap).MergeMetafile(file.fileName(), -5, 10, -1, 20);
     const std::pair<TPoint, TColor> expected[] = {
         {{0, 9}, clLime}, {{0, 10}, clRed}, {{14, 28}, clRed}, {{15, 28}, clLime}, {{14, 29}, clLime}};
-    for (const auto& [at, color] : expected)
-        EXPECT_EQ(bitmap.Pixels(at.X, at.Y).ToColor(), color) << at.X << ", " << at.Y;
+    for (TPXPixelFormat format : {px24RGB, px8p, px32RGB, px48RGB}) {
+        TPXBitmap bitmap(50, 50, clLime);
+        bitmap.SetPixelFormat(format);
+        TPixolanIO(bitmap).MergeMetafile(file.fileName(), -5, 10, -1, 20);
+        EXPECT_EQ(bitmap.PixelFormat(), format == px8p ? px24RGB : format);
+        for (const auto& [at, color] : expected)
+            EXPECT_EQ(bitmap.Pixels(at.X, at.Y).ToColor(), color) << format << ": " << at.X << ", " << at.Y;
+    }
 }

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "bitmap/metafile/sized_metafile.h"
-#include "bitmap/pixels/dib_bitmap.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
@@ -129,6 +128,31 @@ TSize MergedSize(TSize own, TSize request) {
     return WithLongerSideAtMost(size, kLargestMerge);
 }
 
+// Within `area`. The drawing is made in 24 bits, and only what it paints goes back: the rest keeps its depth.
+bool DrawOver(TPXBitmap& bitmap, const TRect& area, const TPXMetafile& metafile, TRect place) {
+    TPXBitmap part;
+    part.SetLocation(pxTBitmap);
+    if (!part.Allocate(area.Width(), area.Height(), px24RGB))
+        return false;
+    if (bitmap.PixelFormat() == px1g || bitmap.PixelFormat() == px8p)
+        bitmap.SetPixelFormat(px24RGB); // these have no room for its colours
+    for (int y = 0; y < part.Height(); ++y) {
+        TRGB* row = part.Row<TRGB>(y);
+        for (int x = 0; x < part.Width(); ++x)
+            row[x] = bitmap.Pixels(area.Left + x, area.Top + y);
+    }
+    place.Offset(-area.Left, -area.Top);
+    const bool isWhole = Draw(metafile, part.Canvas(), place, false);
+    for (int y = 0; y < part.Height(); ++y) {
+        const TRGB* row = part.Row<TRGB>(y);
+        for (int x = 0; x < part.Width(); ++x)
+            if (row[x] != bitmap.Pixels(area.Left + x, area.Top + y))
+                bitmap.SetPixels(area.Left + x, area.Top + y, row[x]);
+    }
+    bitmap.Changed();
+    return isWhole;
+}
+
 }
 
 TSize LimitMetafileRasterSize(TSize source, TSize request, bool maintainAR) {
@@ -214,14 +238,8 @@ void TPixolanIO::MergeMetafile(const QString& fileName, int x, int y, int width,
                          std::min(y + size.Height - 1, bitmap.Height())};
         if (area.Right <= area.Left || area.Bottom <= area.Top)
             return;
-        TPXDibbitmap pixels;
-        if (!pixels.AllocateBits(area.Width(), area.Height(), 24))
-            return SetAborting(true);
-        bitmap.CopyToTDibBitmap(pixels, area.Left, area.Top, area.Width(), area.Height());
-        if (!Draw(metafile, pixels.Canvas(), Bounds(x - area.Left, y - area.Top, size.Width, size.Height),
-                  false))
+        if (!DrawOver(bitmap, area, metafile, Bounds(x, y, size.Width, size.Height)))
             SetAborting(true);
-        bitmap.MergeFromTDibBitmap(pixels, area.Left, area.Top);
         Update();
     });
 }
