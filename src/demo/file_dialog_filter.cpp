@@ -31,7 +31,8 @@ const char Filters[] =
     "Camera RAW (*.crw;*.cr2;*.nef;*.raw;*.pef;*.raf;*.x3f;*.bay;*.orf;*.srf;*.mrw;*.dcr;*.sr2)|"
     "*.crw;*.cr2;*.nef;*.raw;*.pef;*.raf;*.x3f;*.bay;*.orf;*.srf;*.mrw;*.dcr;*.sr2|"
     "Photoshop PSD (*.psd)|*.psd|"
-    "Microsoft HD Photo (*.wdp;*.hdp)|*.wdp;*.hdp|";
+    "Microsoft HD Photo (*.wdp;*.hdp)|*.wdp;*.hdp|"
+    "Scalable Vector Graphics (*.svg)|*.svg|";
 
 }
 

@@ -89,6 +89,9 @@ TEST(SvgReading, FiguresHaveTheirPaint) {
         {rect.arg("class='x a' style='fill:currentColor'") +
              "<style>.a,.b{color:red} /* .a{} */ .a{color:blue} @media print{.a{color:red}}</style>",
          clBlue},
+        {rect.arg("class='a b'") + "<style>" + QString(".a{fill:red}.b{fill:lime}").repeated(99) +
+             ".a{fill:blue}.b{color:red}</style>",
+         clBlue},
         {rect.arg("fill='url(#g)'") + fading + R"(<radialGradient id="g" xlink:href="#f"/>)", clBlue, 128},
         {rect.arg("fill='url(#g) red'") +
              R"(<radialGradient id="g" href="#h"/><radialGradient id="h" href="#g"/>)",
@@ -157,6 +160,25 @@ TEST(SvgReading, TagsCarryWhatTheyInherit) {
     EXPECT_EQ(tags.size(), 2000u);
 }
 
+TEST(SvgReading, SloppyXmlIsRead) {
+    TPXSVGParser parser;
+    TPXSVGTags tags;
+    EXPECT_TRUE(parser.ParseSVG(Document("<!-- a -- b ---><title>&#xD83D;&#xDE00;\x01 R&D&nbsp;é</title>"),
+                                tags, true));
+    EXPECT_EQ(parser.SvgTitle(), "😀 R&D\u00A0é");
+}
+
+TEST(SvgReading, DocumentWithoutSizeIsCutToItsFigures) {
+    for (bool native : {false, true}) {
+        TPXBitmap bitmap;
+        EXPECT_TRUE(
+            TPXSVGParser().ParseSVG(Document("<rect x='20' y='30' width='50' height='40' opacity='.4'/>", ""),
+                                    bitmap, {-1, -1}, true, native));
+        EXPECT_EQ(QSize(bitmap.Width(), bitmap.Height()), QSize(50, 40));
+        EXPECT_EQ(native ? bitmap.Scanline(0)[3] : bitmap.Alpha(0, 0), 102);
+    }
+}
+
 TEST(SvgReading, HostileDocumentsEnd) {
     QString tenOfTen = R"(<defs><rect id="0" width="99" height="99"/>)";
     for (int level = 1; level <= 10; ++level)
@@ -168,6 +190,11 @@ TEST(SvgReading, HostileDocumentsEnd) {
         {tenOfTen + "</defs><use href='#10'/>", false},
         {QString("<g>").repeated(100000), false},
         {"</rect>", false},
+        {"<text y='20'>" + QString("wide words ").repeated(20000) + "</text>", true},
+        {"<style>" + QString(".a{fill:red}").repeated(64) + "</style><defs><g id='a' class='" +
+             QString("a ").repeated(990) + "'/><g id='b'>" + QString("<use href='#a'/>").repeated(100) +
+             "</g></defs>" + QString("<use href='#b'/>").repeated(400),
+         false},
         {QStringLiteral(
              R"*(<g transform="scale(#) rotate(#) scale(#)" stroke="red" stroke-width="#" font-size="#"><circle r="#"/>
             <text x="#">x</text><path d="M0 0A# # # 1 1 # 5C# 0 0 # 1 1"/><image width="#" height="#" href="%1"/></g>)*")

@@ -49,6 +49,11 @@ TEST(LayersAsSvg, ShowWhatIsPainted) {
         {pxlkShape, box + shape(pxsZoomIn) + "BorderWidth=3"},
         {pxlkPolyline, box + "PolylinePoints=0,0,1000,0,500,1000,MoveTo,MoveTo,400,200,600,200,500,600|"
                              "PolylineClosed=1|BorderWidth=2"},
+        {pxlkPolyline, box + "PolylinePoints=500,0,800,1000,0,350,1000,350,200,1000|PolylineClosed=1|"
+                             "BorderWidth=1|FillColor=clBlack"},
+        {pxlkShape, box + shape(pxsRectangle) + "BorderColor=clNone|FillOpacity=0.3"},
+        {pxlkText,
+         box + "BorderWidth=2|Text=MMMM|FontName=Arial|FontSize=28|TextAlignment=1|TextLayout=2|Rotate=90"},
         {pxlkLine, "LineWidth=5|LineCurve=1.5|LineStartShape=1|LineEndShape=2|LinePoints=30,100,170,100"},
         {pxlkText, box + "BorderWidth=2|Text=A few words that do not fit one "
                          "line|FontName=Arial|FontSize=15|TextAlignment=2|TextLayout=2"},
@@ -94,7 +99,8 @@ TEST(LayersAsSvg, ComeBackAsTheyWere) {
             EXPECT_EQ(back->BorderWidth(), 6);
         }
     }
-    EXPECT_THROW(CreateLayer(pxlkShape, nullptr)->SetAsSVG("<line/>"), EPXException);
+    EXPECT_EQ(ErrorOf([] { CreateLayer(pxlkShape, nullptr)->SetAsSVG("<image/>"); }),
+              "Image tags must be assigned to a TPXImageLayer");
     EXPECT_THROW(CreateLayer(pxlkShape, nullptr)->SetAsSVG("<rect width='10001'/>"), EPXException);
 }
 
@@ -106,5 +112,19 @@ TEST(LayersFromSvg, TurnedFiguresKeepTheirPlaceAndProportions) {
         TPXShapeLayer layer(nullptr);
         layer.SetAsSVG(figure);
         EXPECT_LT(Difference(AsPainted(layer), AsRead(figure)).Share, 0.015) << figure;
+    }
+}
+
+TEST(LayersFromSvg, AreFilledWhereTheFileIs) {
+    for (const char* figure : {"<path fill-rule='evenodd' d='M10 10H190V190H10z M30 100A70 70 0 0 1 170 "
+                               "100C170 200 90 160 30 100z "
+                               "M80 60h40v40h-40z'/>",
+                               "<path fill-rule='evenodd' d='M10 10V190H190V10z M10 50v100h100v-100z'/>",
+                               "<polygon points='100,10 160,190 10,75 190,75 40,190'/>",
+                               "<polygon points='100,10 160,190 10,75 190,75 40,190' fill-rule='evenodd'/>",
+                               "<polyline points='10,10 100,190 190,10' fill='green'/>"}) {
+        TPXPolylineLayer layer(nullptr);
+        layer.SetAsSVG(figure);
+        EXPECT_LT(Difference(AsPainted(layer), AsRead(figure)).Share, 0.03) << figure;
     }
 }

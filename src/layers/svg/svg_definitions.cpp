@@ -12,8 +12,6 @@ namespace pixolan {
 namespace {
 
 constexpr int kMostGradientSteps = 16;
-// A class has a handful; every element of it pays for each.
-constexpr size_t kMostRulesOfClass = 64;
 
 bool IsGradient(const TSVGElement& element) {
     return element.Name == u"linearGradient" || element.Name == u"radialGradient";
@@ -86,31 +84,36 @@ void TSVGDefinitions::ReadStyleSheet(QString sheet) {
         // Rules for other media, fonts and animations.
         if (selectors.startsWith(u'@'))
             continue;
-        TRule rule{fRuleCount++, {}};
+        TRules rule;
         rule.Style.ReadDeclarations(QStringView(sheet).sliced(open + 1, close - open - 1));
-        for (const QString& selector : selectors.split(u',')) {
-            // What a selector says of the ancestors is taken as true.
-            std::vector<TRule>& rules = fRules[selector.trimmed().section(u' ', -1).section(u'>', -1)];
-            if (rules.size() < kMostRulesOfClass)
-                rules.push_back(rule);
+        rule.Order.fill(++fRuleCount);
+        // What a selector says of the ancestors is taken as true.
+        for (const QString& selector : selectors.split(u','))
+            if (const QString last = selector.trimmed().section(u' ', -1).section(u'>', -1);
+                last.contains(u'.'))
+                fRules[last].Add(rule);
+    }
+}
+
+void TSVGDefinitions::TRules::Add(const TRules& other) {
+    for (size_t i = 0; i < Order.size(); ++i) {
+        const auto property = TSVGStyle::TProperty(i);
+        if (other.Order[i] > Order[i] && !other.Style[property].isEmpty()) {
+            Order[i] = other.Order[i];
+            Style.Take(property, other.Style);
         }
     }
 }
 
 TSVGStyle TSVGDefinitions::GetSVGClassStyle(const TSVGElement& element) const {
-    std::vector<const TRule*> matching;
+    TRules matching;
     for (QStringView name : element.Attribute(u"class").tokenize(u' ', Qt::SkipEmptyParts)) {
         const QString selector = u'.' + name.toString();
         for (const QString& key : {selector, QString(element.Name + selector)})
             if (const auto rules = fRules.find(key); rules != fRules.end())
-                for (const TRule& rule : *rules)
-                    matching.push_back(&rule);
+                matching.Add(*rules);
     }
-    std::sort(matching.begin(), matching.end(), [](auto a, auto b) { return a->Order < b->Order; });
-    TSVGStyle style;
-    for (const TRule* rule : matching)
-        style.Add(rule->Style);
-    return style;
+    return matching.Style;
 }
 
 std::optional<TSVGPaint> TSVGDefinitions::MeanOfStops(const TSVGElement& gradient,

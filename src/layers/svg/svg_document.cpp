@@ -21,6 +21,39 @@ bool IsElement(const TSVGElement& node) {
     return !node.Name.isEmpty() && node.Name[0] != u'!' && node.Name[0] != u'?';
 }
 
+// Comments that hold two hyphens in a row are emptied.
+QString WithSoundComments(QStringView text) {
+    QString sound;
+    for (qsizetype start, end;
+         (start = text.indexOf(u"<!--")) >= 0 && (end = text.indexOf(u"-->", start + 4)) >= 0;) {
+        const bool isSound = text.indexOf(u"--", start + 4) == end;
+        sound.append(text.first(isSound ? end : start + 4)).append(u"-->");
+        text = text.sliced(end + 3);
+    }
+    return sound.append(text);
+}
+
+// A reference to half a character becomes that half, and joins the other.
+QString WithWholeCharacters(const QString& text) {
+    const QRegularExpression half(QStringLiteral("&#x([dD][89a-fA-F][[:xdigit:]]{2});"));
+    QString whole;
+    qsizetype done = 0;
+    for (const QRegularExpressionMatch& match : half.globalMatch(text)) {
+        whole.append(QStringView(text).sliced(done, match.capturedStart() - done));
+        whole.append(QChar(match.capturedView(1).toUShort(nullptr, 16)));
+        done = match.capturedEnd();
+    }
+    return whole.append(QStringView(text).sliced(done));
+}
+
+// What XML forbids, and programs write that put their files together as plain text.
+QString Repaired(QString text) {
+    text.removeIf([](QChar c) { return c < u' ' && c != u'\t' && c != u'\n' && c != u'\r'; });
+    text.replace(QRegularExpression(QStringLiteral("&(?!#?\\w+;)")), QStringLiteral("&amp;"));
+    text.replace(QLatin1String("&nbsp;"), QLatin1String("&#160;"));
+    return WithWholeCharacters(WithSoundComments(text));
+}
+
 }
 
 QStringView TSVGElement::Attribute(QStringView name) const {
@@ -60,11 +93,12 @@ QString TSVGElement::Title() const {
 
 TSVGDocument::TSVGDocument(const QString& text) : fText(text.trimmed()) {
     Read();
-    if (fError.isEmpty() || !fText.contains(u'&'))
+    if (fError.isEmpty())
         return;
-    // Links are often written with bare ampersands.
-    fText.replace(QRegularExpression(QStringLiteral("&(?!#?\\w+;)")), QStringLiteral("&amp;"));
-    Read();
+    if (QString repaired = Repaired(fText); repaired != fText) {
+        fText = std::move(repaired);
+        Read();
+    }
 }
 
 void TSVGDocument::Read() {

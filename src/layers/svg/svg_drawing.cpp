@@ -6,6 +6,7 @@
 #include "bitmap/canvas/smooth_painting.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
+#include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_values.h"
 #include "platform/graphics/text_layout.h"
 
@@ -15,6 +16,8 @@ namespace {
 
 constexpr double kMiterLimit = 4;
 constexpr double kWidestPen = 32767; // the painter refuses wider ones
+// More than a line holds. Of an endless one only the pieces that can be seen are drawn.
+constexpr qsizetype kLettersAtOnce = 1000;
 
 QPainterPath Transformed(QPainterPath path, const QTransform& transform) {
     for (int i = 0; i < path.elementCount(); ++i) {
@@ -87,10 +90,8 @@ bool DrawOutline(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& con
     if (!Read(tag, context, outline))
         return false;
     TSVGPathData& path = outline.Path;
-    if (path.Formats.empty()) {
-        path.Formats.assign(path.Points.size(), {pxpaLineTo});
-        path.Formats.back().ClosePath = outline.Closed;
-    }
+    if (path.Formats.empty())
+        path = AsStraightPath(path.Points, outline.Closed);
     DrawFigure(painter, FormattedPath(path.Points, path.Formats), outline.Style);
     return true;
 }
@@ -119,8 +120,19 @@ bool DrawText(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& contex
     const double scale = text.Box.Source.height() / metrics.height();
     QTransform placed = text.Box.Transform;
     placed.translate(text.Box.Source.left(), text.Baseline).scale(scale, scale);
-    DrawFigure(painter, Transformed(TTextLayout(text.Text, font).Outline({0, -metrics.ascent()}), placed),
-               {.Opacity = text.Style.Opacity, .FillColor = text.Style.Color});
+    QPointF corner(0, -metrics.ascent());
+    for (qsizetype start = 0; start < text.Text.size();) {
+        qsizetype end = std::min(start + kLettersAtOnce, text.Text.size());
+        end += end < text.Text.size() && text.Text[end].isLowSurrogate();
+        const QString piece = text.Text.sliced(start, end - start);
+        const QRectF place(corner, QSizeF(metrics.horizontalAdvance(piece), metrics.height()));
+        const QMarginsF overhang = QMarginsF() + kSVGLayoutSize;
+        if (placed.mapRect(place + overhang).intersects(painter.window()))
+            DrawFigure(painter, Transformed(TTextLayout(piece, font).Outline(corner), placed),
+                       {.Opacity = text.Style.Opacity, .FillColor = text.Style.Color});
+        corner = place.topRight();
+        start = end;
+    }
     return true;
 }
 

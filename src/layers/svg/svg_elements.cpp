@@ -6,6 +6,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/text/numbers.h"
 #include "layers/kinds/point_runs.h"
+#include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_writer.h"
 #include "platform/text/text.h"
 
@@ -52,11 +53,15 @@ QString SvgRotateAttr(TPoint center, double angle) {
     return FormatTextDot(" transform=\"rotate(%d %d %d)\"", RoundCoordinate(-angle), center.X, center.Y);
 }
 
-QString SvgOpacityAttr(double opacity) {
+static QString OpacityAttr(const char* name, double opacity) {
     if (opacity == 1)
         return {};
     QString number = FormatFloatPlaces(opacity >= 10 ? opacity / 255 : opacity, 2, true);
-    return FormatTextDot(R"( opacity="%s")", number.replace(QLocale().decimalPoint(), QStringLiteral(".")));
+    return FormatTextDot(R"( %s="%s")", name, number.replace(QLocale().decimalPoint(), QStringLiteral(".")));
+}
+
+QString SvgOpacityAttr(double opacity) {
+    return OpacityAttr("opacity", opacity);
 }
 
 QString SvgLink(const QString& element, const QString& url) {
@@ -71,10 +76,14 @@ namespace {
 
 // Half the width of the corners that the drawing engine draws.
 constexpr int kCornerRadius = 10;
+constexpr char kEvenOdd[] = R"( fill-rule="evenodd")";
 
 // `geometry` are the attributes that say where it is. Without a `fill` it has no such attribute.
 QString Element(const char* name, const QString& geometry, const TSvgLook& look, std::optional<TColor> fill,
-                const QString& extras = {}) {
+                QString extras = {}) {
+    if (fill.value_or(clNone) != clNone)
+        extras += OpacityAttr("fill-opacity", look.FillOpacity);
+    extras += OpacityAttr("stroke-opacity", look.LineOpacity);
     return FormatTextDot(R"(<%s%s %s stroke="%s" stroke-width="%dpx"%s%s%s>%s</%s>)", name,
                          SvgIdAttr(look.Id), geometry, SvgColor(look.LineColor), look.LineWidth,
                          fill ? FormatTextDot(R"( fill="%s")", SvgColor(*fill)) : QString(), extras,
@@ -89,8 +98,10 @@ QString SvgPolyText(const TPointRun& run, const TSvgLook& look) {
     QString points;
     for (TDPoint point : run.Points)
         points += PointText(point);
+    const TColor fill = run.Closed ? look.FillColor : clNone;
     return Element(run.Closed ? "polygon" : "polyline", FormatTextDot(R"(points="%s")", points.trimmed()),
-                   look, run.Closed ? look.FillColor : clNone);
+                   look, fill,
+                   QLatin1String(fill != clNone && DependsOnFillRule({run.Points, {}}) ? kEvenOdd : ""));
 }
 
 QString PathOfRuns(const TPointRuns& runs, bool closed, const TSvgLook& look) {
@@ -106,7 +117,7 @@ QString PathOfRuns(const TPointRuns& runs, bool closed, const TSvgLook& look) {
     if (data.isEmpty())
         return {};
     return Element("path", FormatTextDot(R"(d="%s")", data.trimmed()), look, closed ? look.FillColor : clNone,
-                   QStringLiteral(R"( fill-rule="evenodd")"));
+                   QLatin1String(kEvenOdd));
 }
 
 QString SegmentText(TDPoint end, const TPXPointFormat& format) {

@@ -9,6 +9,7 @@
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/svg/svg_document.h"
+#include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_tags.h"
 
 namespace pixolan {
@@ -50,6 +51,30 @@ void TakeTitleAndLink(TPXLayer& layer, const TPXSVGTag& tag) {
         layer.SetURL(tag.Link);
 }
 
+void RequireKindOfTag(TPXLayerKind kind, TPXSVGTagType type) {
+    Require(IsSVGFigure(type), "Cannot assign this tag type to a layer");
+    const TPXLayerKind needed = LayerKindOfSVGFigure(type);
+    Require(kind == needed,
+            needed == pxlkImage   ? "Image tags must be assigned to a TPXImageLayer"
+            : needed == pxlkShape ? "Rect and ellipse tags must be assigned to a TPXShapeLayer"
+            : needed == pxlkLine  ? "Line tags must be assigned to a TPXLineLayer"
+            : needed == pxlkText  ? "Text tags must be assigned to a TPXTextLayer"
+                                  : "Path, Polygon and Polyline tags must be assigned to a TPXPolylineLayer");
+}
+
+// Gives it the form in which a layer fills what the file does. Of an open polyline a layer fills nothing.
+void KeepFilling(TSVGOutline& outline) {
+    TSVGPathData& path = outline.Path;
+    if (outline.Style.FillColor == clNone || path.Points.size() < 3)
+        return;
+    if (path.Formats.empty()) {
+        if (!outline.Closed || (!outline.Style.EvenOdd && DependsOnFillRule(path)))
+            path = AsStraightPath(path.Points, outline.Closed);
+    } else if (outline.Style.EvenOdd && DependsOnFillRule(path)) {
+        path = WoundAsEvenOdd(path);
+    }
+}
+
 }
 
 void TPXLayer::SetAsSVG(const QString& element) {
@@ -65,7 +90,9 @@ void TPXLayer::SetAsSVG(const QString& element) {
             first != inner.end())
             figure = &*first;
     const QString content = figure->Name.isEmpty() ? element : document.Content(*figure);
-    LoadFromSVGTag(MakeSVGTag(SVGTagTypeOfText(content), content, {}, figure->Title(),
+    const TPXSVGTagType type = SVGTagTypeOfText(content);
+    RequireKindOfTag(Kind(), type);
+    LoadFromSVGTag(MakeSVGTag(type, content, {}, figure->Title(),
                               isLink ? document.Root().Href().toString() : QString()),
                    {});
 }
@@ -151,14 +178,12 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
                 int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (isPath ? 1 : 2),
             "Point count exceeded");
 
+    KeepFilling(outline);
     TakeStyle(*this, outline.Style);
     SetRotate(0);
-    if (isPath) {
-        SetPoints(path.Points, path.Formats, pxpbBitmap);
-    } else {
+    if (!isPath)
         SetPolylineClosed(outline.Closed);
-        SetPointsD(path.Points, pxpbBitmap);
-    }
+    SetPoints(path.Points, path.Formats, pxpbBitmap);
     TakeTitleAndLink(*this, tag);
     Update(false);
     // Room to take hold of; the points stay as they are.

@@ -23,7 +23,8 @@ TSvgLook LookOf(const TPXLayer& layer) {
             layer.FillColor(),
             layer.CombinedOpacity(),
             layer.Hint().isEmpty() ? layer.Name() : layer.Hint(),
-            layer.Name()};
+            layer.Name(),
+            layer.Kind() == pxlkImage ? 1 : layer.FillOpacity()};
 }
 
 TSvgLook WithoutId(TSvgLook look) {
@@ -149,7 +150,8 @@ QString TPXAngleLayer::GetAsSVG() {
 
 QString TPXTextLayer::GetAsSVG() {
     Update(false);
-    const TSvgLook look = LookOf(*this);
+    TSvgLook look = LookOf(*this);
+    look.LineOpacity = FillOpacity(); // the frame fades as a whole
     // Formatted text turns in quarters only.
     const double angle = EnableFormatting() ? std::trunc((Rotate() + 45) / 90) * 90 : Rotate();
     const TSvgTextPlace place{LayerRect(), AutoSize() ? pxjCenter : Alignment(),

@@ -183,10 +183,14 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
     if (!painter.isActive())
         return false;
     painter.end();
-    if (!CopyImage(image, bitmap, nativePixelFormat))
+    // Cropping goes by the alpha channel.
+    if (!CopyImage(image, bitmap, nativePixelFormat && !fSvgSizeUnspecified))
         return false;
-    if (fSvgSizeUnspecified)
+    if (fSvgSizeUnspecified) {
         bitmap.AutoCrop(0, fSvgBackground, 0);
+        if (nativePixelFormat)
+            bitmap.SetAlphaLocation(iaRGBA);
+    }
     return isWhole;
 }
 

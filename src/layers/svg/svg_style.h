@@ -48,6 +48,7 @@ public:
     void Set(QStringView name, QStringView value);
     void ReadDeclarations(QStringView declarations); // "name: value; ..."
     void Add(const TSVGStyle& other);
+    void Take(TProperty property, const TSVGStyle& other) { fValues[property] = other[property]; }
 
     // The style of `element` in a container with this one: its classes, then its attributes, then its
     // `style`.
@@ -82,16 +83,19 @@ public:
     std::optional<TSVGPaint> ResolveSVGPaintURL(QStringView value) const;
 
 private:
-    struct TRule {
-        int Order;
+    // Any number of rules as one: each property from the latest that has it.
+    struct TRules {
         TSVGStyle Style;
+        std::array<int, TSVGStyle::PropertyCount> Order{}; // of that rule in the document, from 1
+
+        void Add(const TRules& other);
     };
 
     void ReadStyleSheet(QString sheet);
     std::optional<TSVGPaint> MeanOfStops(const TSVGElement& gradient, const TSVGStyle& inherited) const;
 
     QStringList fTexts;
-    QHash<QString, std::vector<TRule>> fRules; // by ".class" or "element.class"
+    QHash<QString, TRules> fRules; // by ".class" or "element.class"
     int fRuleCount = 0;
     QHash<QString, TSVGPaint> fGradients;
     QHash<QString, QString> fGradientLinks; // of those without stops of their own

@@ -113,6 +113,23 @@ TPXSVGTagType SVGTagTypeOfText(const QString& text) {
     return SVGTagTypeOf(document.Nodes().front().Name);
 }
 
+TPXLayerKind LayerKindOfSVGFigure(TPXSVGTagType figure) {
+    switch (figure) {
+    case pxstImage:
+        return pxlkImage;
+    case pxstRect:
+    case pxstCircle:
+    case pxstEllipse:
+        return pxlkShape;
+    case pxstLine:
+        return pxlkLine;
+    case pxstText:
+        return pxlkText;
+    default:
+        return pxlkPolyline;
+    }
+}
+
 TPXSVGTag MakeSVGTag(TPXSVGTagType type, const QString& content, const QString& inheritedStyles,
                      const QString& title, const QString& link, const QString& activeTransforms) {
     return {type, content.trimmed(), inheritedStyles, activeTransforms, link, title};

@@ -3,6 +3,7 @@
 
 #include <QRectF>
 
+#include "layers/model/layer_types.h"
 #include "layers/svg/svg_path.h"
 #include "layers/svg/svg_style.h"
 
@@ -47,6 +48,7 @@ TPXSVGTagType SVGTagTypeOfText(const QString& text);
 constexpr bool IsSVGFigure(TPXSVGTagType type) {
     return type >= pxstImage && type <= pxstText;
 }
+TPXLayerKind LayerKindOfSVGFigure(TPXSVGTagType figure);
 
 // An element with all that it has from its containers.
 struct TPXSVGTag {

@@ -87,7 +87,10 @@ QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& 
     TSize size{0, lineHeight * int(lines.size())};
     for (const QString& line : lines)
         size.Width = std::max(size.Width, canvas.TextWidth(line));
-    const TRect bounds = Aligned(CalcRotatedExtent(size.Width, size.Height, place.Angle), place);
+    TRect bounds = Aligned(CalcRotatedExtent(size.Width, size.Height, place.Angle), place);
+    // But turned lines are right-aligned only among themselves, and begin at the box's left edge.
+    if (place.Alignment == pxjRight && RoundCoordinate(place.Angle) % 360 != 0)
+        bounds.Offset(box.Left - bounds.Left, 0);
     const TPoint center{bounds.Left + bounds.Width() / 2, bounds.Top + bounds.Height() / 2};
     // Each line is placed by its baseline: many viewers know no other.
     const int ascent = RoundCoordinate(QFontMetricsF(ToQFont(font, true)).ascent());

@@ -16,6 +16,7 @@ constexpr int kDeepestElement = 512; // through `use` too
 // For the elements that come through `use`, in multiples of MaxTagCount; a long one counts as several.
 constexpr int kUseBudget = 50;
 constexpr qsizetype kCharactersOfOneElement = 2000;
+constexpr qsizetype kClassesOfOneElement = 8;
 
 // What a container hands down.
 struct TScope {
@@ -182,6 +183,7 @@ private:
             characters += attribute.second.size();
         // Letters are figures, too.
         return 1 + characters / kCharactersOfOneElement +
+               element.Attribute(u"class").count(u' ') / kClassesOfOneElement +
                (element.Name == u"text" ? element.InnerText().size() / 4 : 0);
     }
 

@@ -27,6 +27,7 @@ struct TSvgLook {
     double Opacity = 1; // 0 to 1; from 10 on, 0 to 255
     QString Title = {};
     QString Id = {};
+    double FillOpacity = 1, LineOpacity = 1; // 0 to 1, within `Opacity`
 
     // A layer's border lies inside its box, an SVG outline astride its points.
     int Inset() const { return LineColor == clNone ? 0 : LineWidth / 2; }

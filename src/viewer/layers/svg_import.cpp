@@ -12,27 +12,10 @@
 
 namespace pixolan {
 
-static TPXLayerKind LayerKindOf(TPXSVGTagType figure) {
-    switch (figure) {
-    case pxstImage:
-        return pxlkImage;
-    case pxstRect:
-    case pxstCircle:
-    case pxstEllipse:
-        return pxlkShape;
-    case pxstLine:
-        return pxlkLine;
-    case pxstText:
-        return pxlkText;
-    default:
-        return pxlkPolyline;
-    }
-}
-
 bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& context) {
     if (!IsSVGFigure(tag.TagType))
         return true;
-    const TPXLayerKind kind = LayerKindOf(tag.TagType);
+    const TPXLayerKind kind = LayerKindOfSVGFigure(tag.TagType);
     const int index = view.LayersAddEx({.Kind = kind, .PosX = 0, .PosY = 0, .Width = 1, .Height = 1});
     if (index < 0)
         return false;

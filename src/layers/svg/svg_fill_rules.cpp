@@ -1,0 +1,116 @@
+#include "layers/svg/svg_fill_rules.h"
+
+#include <algorithm>
+
+#include <QPainter>
+
+#include "bitmap/pxgdiplus.h"
+
+namespace pixolan {
+
+namespace {
+
+// Figures are looked at in this size, whatever their own: curves are flattened to the pixel.
+constexpr int kProbeSize = 256;
+
+QTransform IntoProbe(const QPainterPath& figure) {
+    const QRectF bounds = figure.controlPointRect();
+    const auto scale = [](double side) { return kProbeSize / std::max(side, 1e-3); };
+    return QTransform::fromScale(scale(bounds.width()), scale(bounds.height()))
+        .translate(-bounds.x(), -bounds.y());
+}
+
+QImage Filled(QPainterPath figure, Qt::FillRule rule) {
+    QImage image(kProbeSize, kProbeSize, QImage::Format_Alpha8);
+    image.fill(0);
+    figure.setFillRule(rule);
+    QPainter(&image).fillPath(figure, Qt::black);
+    return image;
+}
+
+std::vector<TSVGPathData> SubPathsOf(const TSVGPathData& path) {
+    std::vector<TSVGPathData> parts;
+    for (size_t i = 0; i < path.Points.size(); ++i) {
+        if (i == 0 || path.Formats[i].Action == pxpaMoveTo)
+            parts.emplace_back();
+        parts.back().Points.push_back(path.Points[i]);
+        parts.back().Formats.push_back(path.Formats[i]);
+    }
+    return parts;
+}
+
+// A format describes the way to its point, so each moves on to the point at the other end of its segment.
+void Reverse(TSVGPathData& part) {
+    const bool closed = std::exchange(part.Formats.back().ClosePath, false);
+    std::reverse(part.Points.begin(), part.Points.end());
+    std::reverse(part.Formats.begin() + 1, part.Formats.end());
+    for (TPXPointFormat& format : part.Formats) {
+        if (format.Action == pxpaBezierCurveTo) {
+            std::swap(format.CurveX1, format.CurveX2);
+            std::swap(format.CurveY1, format.CurveY2);
+        } else if (format.Action == pxpaArcTo) {
+            format.ArcSweepCW = !format.ArcSweepCW;
+        }
+    }
+    part.Formats.back().ClosePath = closed;
+}
+
+struct TRing {
+    QPolygonF Polygon;
+    QRectF Bounds;
+    double Area = 0; // positive for one that runs clockwise on the screen
+
+    explicit TRing(const QPolygonF& polygon) : Polygon(polygon), Bounds(polygon.boundingRect()) {
+        for (qsizetype i = 1; i < polygon.size(); ++i)
+            Area += (polygon[i - 1].x() * polygon[i].y() - polygon[i].x() * polygon[i - 1].y()) / 2;
+    }
+
+    // Asked a little inside its first edge, since a hole may touch what holds it.
+    bool LiesIn(const TRing& other) const {
+        if (Area == 0 || std::abs(Area) >= std::abs(other.Area) || !Bounds.intersects(other.Bounds))
+            return false;
+        const QLineF edge(Polygon[0], Polygon[1]);
+        const QPointF inwards = QPointF(-edge.dy(), edge.dx()) * std::copysign(0.01, Area);
+        return other.Polygon.containsPoint(edge.center() + inwards, Qt::OddEvenFill);
+    }
+};
+
+}
+
+TSVGPathData AsStraightPath(const TPXDPointArray& points, bool closed) {
+    TSVGPathData path{points, TPXPointFormatArray(points.size(), {pxpaLineTo})};
+    if (!points.empty()) {
+        path.Formats.front().Action = pxpaMoveTo;
+        path.Formats.back().ClosePath = closed;
+    }
+    return path;
+}
+
+bool DependsOnFillRule(const TSVGPathData& figure) {
+    if (figure.Formats.empty())
+        return figure.Points.size() > 4 && DependsOnFillRule(AsStraightPath(figure.Points, true));
+    QPainterPath path = FormattedPath(figure.Points, figure.Formats);
+    path = IntoProbe(path).map(path);
+    return Filled(path, Qt::OddEvenFill) != Filled(path, Qt::WindingFill);
+}
+
+TSVGPathData WoundAsEvenOdd(const TSVGPathData& path) {
+    std::vector<TSVGPathData> parts = SubPathsOf(path);
+    const QTransform probe = IntoProbe(FormattedPath(path.Points, path.Formats));
+    std::vector<TRing> rings;
+    for (const TSVGPathData& part : parts)
+        rings.emplace_back(FormattedPath(part.Points, part.Formats).toFillPolygon(probe));
+
+    TSVGPathData wound;
+    for (size_t i = 0; i < parts.size(); ++i) {
+        const auto around = std::count_if(rings.begin(), rings.end(),
+                                          [&](const TRing& other) { return rings[i].LiesIn(other); });
+        if ((around % 2 == 0) == (rings[i].Area < 0))
+            Reverse(parts[i]);
+        wound.Points.insert(wound.Points.end(), parts[i].Points.begin(), parts[i].Points.end());
+        wound.Formats.insert(wound.Formats.end(), parts[i].Formats.begin(), parts[i].Formats.end());
+    }
+    return wound;
+}
+
+}

@@ -1,0 +1,18 @@
+// A layer has no fill rule of its own: a complex path is filled by winding, a polygon even-odd.
+#pragma once
+
+#include "layers/svg/svg_path.h"
+
+namespace pixolan {
+
+// Whether the rule makes a difference that can be seen. Without formats the points are one polygon.
+bool DependsOnFillRule(const TSVGPathData& figure);
+
+// The same points as a path of straight lines.
+TSVGPathData AsStraightPath(const TPXDPointArray& points, bool closed);
+
+// Turns sub-paths round, so that winding leaves the holes that even-odd does. Those of sub-paths that cross
+// can't be had this way.
+TSVGPathData WoundAsEvenOdd(const TSVGPathData& path);
+
+}
