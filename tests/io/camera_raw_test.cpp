@@ -106,6 +106,25 @@ TEST_F(CameraRaw, GivesThePictureThatIsAskedFor) {
         test.Ask(io.Params());
         TMemoryStream stream(CameraFile());
         EXPECT_EQ(io.LoadFromStreamRAW(stream) ? SizeOf(io) : "failed", test.Size) << &test - cases;
+        // The tag says "on its side" for as long as the picture is.
+        if (const TPXBitmap& picture = *io.PXBitmap(); !io.Aborting()) {
+            EXPECT_EQ(io.Params().EXIF_Orientation(), picture.Width() > picture.Height() ? 6 : 1)
+                << &test - cases;
+        }
+    }
+}
+
+TEST_F(CameraRaw, TakesOnTheColorsOfTheCamerasOwnPicture) {
+    TPixolanIO io;
+    io.Params().RAW_GetEmbeddedJpeg = false;
+    for (bool adjusts : {false, true}) {
+        io.Params().RAW_AutoAdjustColors = adjusts;
+        ASSERT_TRUE(Load(io, CameraFile()));
+        // The thumbnail is red and blue.
+        int green = 0;
+        for (int x = 0; x < io.PXBitmap()->Width(); ++x)
+            green += io.PXBitmap()->Pixels(x, 10).g;
+        EXPECT_EQ(green == 0, adjusts) << green;
     }
 }
 

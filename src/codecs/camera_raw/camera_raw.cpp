@@ -10,6 +10,7 @@
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
+#include "processing/rows/row_conversion.h"
 #include "processing/tone/levels.h"
 
 namespace pixolan {
@@ -24,6 +25,10 @@ void CopySamples(const TRawPicture& picture, TPXBitmap& bitmap) {
     for (int y = 0; y < picture.Height; ++y) {
         const auto* source =
             reinterpret_cast<const TSample*>(picture.Data.data()) + int64_t(y) * width * colors;
+        if (sizeof(TSample) == 1 && colors == 3) {
+            CopySwapRedBlue24(reinterpret_cast<const uint8_t*>(source), bitmap.Scanline(y), width);
+            continue;
+        }
         for (int channel = 0; channel < channels; ++channel) {
             // Bytes of colour lie as blue, green, red.
             const TSample* from = source + std::min(channel, colors - 1);
@@ -98,7 +103,12 @@ private:
         const int orientation = fParams.EXIF_Orientation();
         if (fIsLegacy || !fParams.EnableAdjustOrientation())
             ApplyExifOrientation(bitmap, orientation == 6 ? 8 : orientation == 8 ? 6 : orientation);
+        else if (orientation > 1)
+            MarkUpright();
     }
+
+    // Else a file that is saved from the picture would have it turned a second time.
+    void MarkUpright() { fParams.SetEXIF_Orientation(1); }
 
     // False when there is none of at least that size.
     bool ReadPreview(TPXBitmap& bitmap, TSize least) {
@@ -116,6 +126,8 @@ private:
         if (fFacts.Flip == 3 || (isLandscape && (fFacts.Flip == 5 || fFacts.Flip == 6)))
             ApplyExifOrientation(preview, fFacts.Flip == 5 ? 8 : fFacts.Flip);
         bitmap.TakePixels(preview);
+        if (fFacts.Flip == 3 || fFacts.Flip == 5 || fFacts.Flip == 6)
+            MarkUpright();
         return true;
     }
 
@@ -163,6 +175,8 @@ private:
                                                         picture.Colors, picture.Bits));
                 fParams.Width = picture.Width;
                 fParams.Height = picture.Height;
+                if (fFacts.Flip != 0)
+                    MarkUpright();
             });
         return isDeveloped;
     }
