@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/work/progress.h"
 #include "layers/pxxLayers.h"
@@ -102,4 +103,24 @@ TEST_F(Psd, LayersAreWrittenFromCopies) {
     EXPECT_EQ(RowOf(*fLayers[2]->Bitmap()), "ZZ");
     EXPECT_TRUE(fLayers[1]->Cropped() && !fLayers[3]->Cropped() && !fLayers[3]->Visible());
     EXPECT_TRUE(small.Bitmap()->IsSize(6, 4, px8g) && !small.Bitmap()->HasAlphaChannel());
+}
+
+TEST_F(Psd, KeepsOnlyAProfileThatDescribesItsPixels) {
+    const auto keeps = [](TPXPixelFormat format, bool isApplied) {
+        TIOParams params, read;
+        TProgressRec progress;
+        TPXBitmap bitmap(2, 2, px24RGB, clRed);
+        params.InputICCProfile().Assign_AdobeRGB1998();
+        if (isApplied)
+            params.InputICCProfile().ConvertBitmap(bitmap, px24RGB, params.OutputICCProfile());
+        bitmap.SetPixelFormat(format);
+        TMemoryStream file;
+        PsdWriteStream(file, bitmap, params, progress, {});
+        file.SetPosition(0);
+        PsdReadStream(file, nullptr, read, progress, nullptr, false);
+        return read.InputICCProfile_Assigned();
+    };
+    EXPECT_TRUE(keeps(px24RGB, false));
+    EXPECT_FALSE(keeps(px24RGB, true));
+    EXPECT_FALSE(keeps(pxCMYK, false));
 }

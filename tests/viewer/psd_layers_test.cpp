@@ -54,6 +54,8 @@ TEST(PsdLayers, AreSavedWithTheirMergedPictureAndStayAsTheyAre) {
     const QString name = folder.filePath("large.PSB");
     TPixolanView view, other;
     view.PXBitmap()->Allocate(20, 10, clBlue);
+    view.PXBitmap()->SetAlpha(0, 9, 0);
+    view.SetBackground(clRed);
     view.Update();
     view.LayersAdd(pxsRectangle, TRect{12, 2, 18, 8}, clLime, 1, clLime);
     TPXBitmap gray(2, 2, px8g, 90);
@@ -67,6 +69,7 @@ TEST(PsdLayers, AreSavedWithTheirMergedPictureAndStayAsTheyAre) {
     TPXBitmap merged(name);
     ASSERT_TRUE(merged.IsSize(20, 10));
     EXPECT_EQ(merged.Pixels(3, 3).g, 90);
+    EXPECT_EQ(merged.Pixels(0, 9).ToColor(), clWhite);
     EXPECT_EQ(merged.Pixels(15, 5).ToColor(), clLime);
     other.IO().Params().PSD_LoadLayers = true;
     ASSERT_TRUE(other.IO().LoadFromFile(name, true));

@@ -45,6 +45,7 @@ public:
 private:
     void ReadHeader();
     void ReadPalette();
+    bool FindLayerCount(int64_t end);
     bool ReadLayerSection(TPsdLayers* layers, bool loadLayers);
     TLayerRecord ReadLayerRecord();
     bool IsSelected(const TLayerRecord& record) const;
@@ -262,12 +263,34 @@ bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers
     return true;
 }
 
+// Documents of 16 and 32 bits may leave the usual place of their layers empty, and have them in one of the
+// named blocks that end the section. False when there are no layers.
+bool TPSDReaderContext::FindLayerCount(int64_t end) {
+    constexpr int SmallestBlock = 12;
+    if (end <= fStream.Position())
+        return false;
+    if (ReadPsdLength(fStream, fHeader.LengthSize()) > 0)
+        return true;
+    if (fHeader.Depth <= 8 || end - fStream.Position() < SmallestBlock)
+        return false;
+    int64_t length = ReadPsdLength(fStream, 4); // of the whole document's mask
+    while (fStream.Position() + length + SmallestBlock <= end) {
+        fStream.SetPosition(fStream.Position() + length);
+        const QByteArray name = fStream.ReadBytes(8);
+        if (!name.startsWith("8B"))
+            return false;
+        if (name.endsWith("Lr16") || name.endsWith("Lr32"))
+            return ReadPsdLength(fStream, fHeader.LengthSize()) > 0;
+        const bool isLong = name.endsWith("Mt16") || name.endsWith("Mt32") || name.endsWith("Mtrn");
+        length = (ReadPsdLength(fStream, isLong ? fHeader.LengthSize() : 4) + 3) & ~3;
+    }
+    return false;
+}
+
 // False when the caller wants to stop.
 bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
     const int64_t end = ReadBlockEnd(fHeader.LengthSize());
-    int count = 0;
-    if (end > fStream.Position() && ReadPsdLength(fStream, fHeader.LengthSize()) > 0)
-        count = ReadBigEndian<int16_t>(fStream);
+    int count = FindLayerCount(end) ? ReadBigEndian<int16_t>(fStream) : 0;
     fParams.PSD_HasPremultipliedAlpha = count < 0;
     count = std::abs(count);
 

@@ -153,6 +153,18 @@ static QByteArray TransparentIndexBlock(const TPXBitmap& merged) {
     return QByteArray(1, '\0') + char(Index);
 }
 
+// None that the pixels have been through already, and none for colours of another kind.
+static QByteArray ProfileBlock(TIOParams& params, TPXPixelFormat format) {
+    if (!params.InputICCProfile_Assigned())
+        return {};
+    const char* colors = format == pxCMYK                                      ? "CMYK"
+                         : format == pxCIELab                                  ? "Lab "
+                         : format == px1g || format == px8g || format == px16g ? "GRAY"
+                                                                               : "RGB ";
+    const TPXICC& profile = params.InputICCProfile();
+    return !profile.IsApplied() && profile.InputColorSpace() == colors ? profile.Raw() : QByteArray();
+}
+
 static QByteArray ThumbnailBlock(TPXBitmap* thumbnail) {
     if (!thumbnail || thumbnail->IsEmpty())
         return {};
@@ -192,8 +204,7 @@ void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merg
     WriteResource(stream, ridTransparentIndex, TransparentIndexBlock(merged));
     if (params.IPTC_Info().Count() > 0)
         WriteResource(stream, ridIPTC, params.IPTC_Info().SaveToStandardBuffer(false));
-    if (params.InputICCProfile_Assigned())
-        WriteResource(stream, ridProfile, params.InputICCProfile().Raw());
+    WriteResource(stream, ridProfile, ProfileBlock(params, merged.PixelFormat()));
     WriteResource(stream, ridThumbnail, ThumbnailBlock(params.EXIF_Bitmap()));
     WriteResource(stream, ridVersion, VersionBlock(params));
     WriteResource(stream, ridXMP, params.XMP_Info());

@@ -65,9 +65,11 @@ std::vector<TPXLayer*> TLayeredView::LayerList() {
 }
 
 std::unique_ptr<TPXBitmap> TLayeredView::DrawDocument() {
-    TPXBitmap drawn;
-    fView.LayersDrawTo(drawn, true);
+    // On white, as other programs expect it, and not on the colour of the view.
     const TPXRectangle all = fView.LayersRect(false, false);
+    TPXBitmap drawn;
+    AllocateBitmap(drawn, std::max(all.width, 1), std::max(all.height, 1), px24RGB, clWhite);
+    fView.LayersDrawTo(drawn, false);
     auto document =
         NewBitmap(std::max(all.x + all.width, 1), std::max(all.y + all.height, 1), px24RGB, clWhite);
     drawn.CopyRectTo(*document, 0, 0, all.x, all.y, drawn.Width(), drawn.Height());

@@ -46,6 +46,9 @@ def layer_section(layers, depth, coding, version):
         extra += block(b"") + block(name, 1) + bytes(-(len(name) + 1) % 4)
         records += b"8BIMnorm" + struct.pack("4B", opacity, 0, flags, 0) + block(extra)
     info = struct.pack(">h", len(layers)) + records + data
+    if layers and depth > 8:
+        return (block(b"", 4 * version) + block(b"") + b"8BIMMt16" + block(b"", 4 * version) + b"8BIMLr16" +
+                block(info + bytes(-len(info) % 4), 4 * version))
     return block(info + bytes(len(info) % 2), 4 * version) + block(b"") if layers else b""
 
 
@@ -66,6 +69,13 @@ def put(name, data, judge=None):
     path.write_bytes(data)
     if judge:
         judge(PSDImage.open(path)).convert("RGBA").save(f"{path}.png", optimize=True)
+
+
+def pasted(read):
+    """For opaque layers of 16 bits, which psd-tools can read but not merge."""
+    picture = read[0].topil()
+    picture.paste(read[1].topil(), read[1].offset)
+    return picture
 
 
 def main():
@@ -95,6 +105,8 @@ def main():
         lambda read: read.composite(force=True))
 
     small = document(RGB, 8, 3, RUNS, layers=[layer(b"", (0, 0, 13, 7), colors(91))])
+    deep = [layer(b"Ground", (0, 0, 13, 7), colors(182)), layer(b"Top", (2, 1, 6, 3), colors(16))]
+    put("layers_16.psd", document(RGB, 16, 3, PREDICTED, layers=deep, resources=no_merged, merged=b"\xFF" * 546), pasted)
     put("refused/huge_layer.psd", small.replace(struct.pack(">4i", 0, 0, 7, 13), struct.pack(">4i", 0, 0, 7, 9000000)))
     put("refused/huge_with_layer.psd", small.replace(struct.pack(">II", 7, 13), struct.pack(">II", 45, 385876037), 1))
     put("refused/huge.psd", document(RGB, 8, 3, RAW).replace(struct.pack(">II", 7, 13), struct.pack(">II", 30000, 30000)))
