@@ -254,3 +254,24 @@ TEST(SimpleFormats, PostScriptPlacesThePictureAndRunsNoTitle) {
                              "1000 400 1", "showpage", "%%EOF"})
         EXPECT_EQ(lines.count(line), 1) << line;
 }
+
+TEST(SimpleFormats, AnIconWithoutSizesIsEachPictureAsItIs) {
+    TPixolanIO io, read;
+    for (int width : {71, 20}) {
+        Paint(*io.PXBitmap(), 9, width);
+        io.PXBitmap()->SetAlpha(3, 1, 200);
+        TMemoryStream file(Saved(io, ioICO));
+        ASSERT_TRUE(read.LoadFromStream(file, ioICO));
+        EXPECT_EQ(Looks(*read.PXBitmap()), Looks(*io.PXBitmap())) << width;
+    }
+}
+
+TEST(SimpleFormats, HaveNoSecondPicture) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("one.tga");
+    TPixolanIO io;
+    Paint(*io.PXBitmap(), 9);
+    io.SaveToFile(name, 0);
+    EXPECT_FALSE(io.LoadFromFile(name + "::1", true));
+    EXPECT_TRUE(io.LoadFromFile(name + "::0", true));
+}

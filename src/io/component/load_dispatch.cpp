@@ -34,12 +34,21 @@ static bool IsForAnyThread(TPixolanIO& io, TIOFileType fileType) {
     return !methods || (methods->AnyThread && !(methods->LoadsOnGuiThread && methods->LoadsOnGuiThread(io)));
 }
 
+// Their readers don't look at the index, which may still be that of a page that was inserted somewhere.
+static bool HoldsOnePicture(TIOFileType fileType) {
+    constexpr TIOFileType Types[] = {ioJPEG, ioPNG, ioBMP, ioPCX, ioTGA, ioPXM, ioWBMP,
+                                     ioJP2,  ioJ2K, ioPSD, ioWMF, ioEMF, ioSVG, ioWEBP};
+    return std::ranges::count(Types, fileType) > 0;
+}
+
 // The index that comes with a name is for that file alone.
 bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
                              const std::function<void()>& load) {
     return RunOperation([&] {
         if (!index)
             return load();
+        if (*index > 0 && HoldsOnePicture(DetectFileFormat(fileName, dmContentThenExtension)))
+            return void(RefuseWork());
         Params().SetImageIndex(*index);
         const QScopeGuard tie([&] { Params().TieImageIndexTo(fileName); });
         load();

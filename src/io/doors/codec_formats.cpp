@@ -9,6 +9,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "io/doors/door.h"
 #include "io/doors/jpeg_metadata.h"
+#include "processing/convert/color_reduction.h"
 
 namespace pixolan {
 
@@ -63,14 +64,16 @@ static const TCodecFormat ICOFormat = {
     .Write =
         [](TCodecSave& save) {
             TIOParams& params = save.Params;
-            auto& sizes = params.ICO_Sizes;
+            auto sizes = params.ICO_Sizes;
+            auto bitCounts = params.ICO_BitCount;
+            // For this picture alone. A mask would make holes of all that isn't quite opaque.
             if (sizes[0].Width <= 0) {
                 sizes = {TSize{save.Bitmap.Width(), save.Bitmap.Height()}};
-                params.ICO_BitCount[0] = save.Bitmap.BitCount();
+                bitCounts[0] = HasPartialAlpha(save.Bitmap) ? 32 : save.Bitmap.BitCount();
             }
             const auto unused =
                 std::find_if(sizes.begin(), sizes.end(), [](TSize size) { return size.Width <= 0; });
-            IcoWriteStream(save.Stream, save.Bitmap, params, params.ICO_BitCount, {sizes.begin(), unused},
+            IcoWriteStream(save.Stream, save.Bitmap, params, bitCounts, {sizes.begin(), unused},
                            save.Progress);
         },
     .WrittenFormats = {px1g, px24RGB},
