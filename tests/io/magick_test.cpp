@@ -75,6 +75,16 @@ TEST_F(Magick, ReadsAFileWithTheCoderOfItsRowOnly) {
     EXPECT_FALSE(fIO.LoadFromFile(name, GetFileTypeByFileName(name)));
 }
 
+TEST_F(Magick, LetsNoDrawingOpenAnotherFile) {
+    const QString name = fFolder.filePath("drawing.msvg"), other = fFolder.filePath("private.ppm");
+    const QByteArray start = "<svg xmlns:xlink='http://www.w3.org/1999/xlink' width='4' height='4'>";
+    WriteFile(other, "P6 1 1 255 abc");
+    WriteFile(name, start + "<rect width='2' height='2'/></svg>");
+    EXPECT_TRUE(fIO.LoadFromFile(name, false));
+    WriteFile(name, start + "<image width='2' height='2' xlink:href='" + other.toUtf8() + "'/></svg>");
+    EXPECT_FALSE(fIO.LoadFromFile(name, false));
+}
+
 TEST_F(Magick, WritesColorsAlphaAndBits) {
     const QString name = fFolder.filePath("picture.miff");
     fIO.PXBitmap()->Allocate(3, 2, px48RGB, 0x102030);

@@ -4,6 +4,9 @@
 
 #include <QCoreApplication>
 #include <QThread>
+#include <QXmlStreamReader>
+
+#include <zlib.h>
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
@@ -69,7 +72,40 @@ static QByteArrayList CodersOf(const TMagickFormat& format) {
     return QByteArray(format.Ext).split(';');
 }
 
-// Always one of the row's own, whatever content and name say.
+// Empty when it is damaged or too large.
+static QByteArray Gunzip(const QByteArray& file) {
+    constexpr int WithGzipHeader = MAX_WBITS + 16;
+    z_stream zlib{};
+    zlib.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(file.constData()));
+    zlib.avail_in = uInt(file.size());
+    QByteArray text;
+    int result = inflateInit2(&zlib, WithGzipHeader);
+    for (char piece[16384]; result == Z_OK && text.size() < MaxInflatedMetadata;) {
+        zlib.next_out = reinterpret_cast<Bytef*>(piece);
+        zlib.avail_out = sizeof piece;
+        result = inflate(&zlib, Z_NO_FLUSH);
+        text.append(piece, sizeof piece - zlib.avail_out);
+    }
+    inflateEnd(&zlib);
+    return result == Z_STREAM_END ? text : QByteArray();
+}
+
+// The library would open whatever a drawing names as a picture, with any of its coders.
+static void RefuseLinkedPictures(const QByteArray& svg) {
+    QXmlStreamReader xml(svg.startsWith("\x1F\x8B") ? Gunzip(svg) : svg);
+    xml.setNamespaceProcessing(false);
+    while (!xml.atEnd())
+        if (xml.readNext() == QXmlStreamReader::StartElement &&
+            xml.qualifiedName().endsWith(u"image", Qt::CaseInsensitive))
+            for (const QXmlStreamAttribute& link : xml.attributes())
+                if (link.qualifiedName().endsWith(u"href", Qt::CaseInsensitive) &&
+                    !link.value().startsWith(u"data:"))
+                    throw EImageDataError("SVG", "the drawing takes a picture from another file");
+    if (xml.hasError())
+        throw EImageDataError("SVG", xml.errorString());
+}
+
+// Always one of the row's own, whatever content and name say. Raises for a file that it must not be given.
 static QByteArray ChooseCoder(const TMagickFormat& format, const QByteArray& file,
                               const QString& fileName = {}) {
     const QByteArrayList coders = CodersOf(format);
@@ -79,7 +115,10 @@ static QByteArray ChooseCoder(const TMagickFormat& format, const QByteArray& fil
     if (!coders.contains(coder))
         coder = coders.first();
     // The coder "RGB" means samples without a header, and those for "SVG" try another program first.
-    return coder == "RGB" ? "SGI" : coder.startsWith("SVG") ? "MSVG" : coder;
+    if (!coder.contains("SVG"))
+        return coder == "RGB" ? "SGI" : coder;
+    RefuseLinkedPictures(file);
+    return coder == "RSVG" ? coder : "MSVG";
 }
 
 bool IsMagickStream(TStream& stream, const TMagickFormat& format) {
