@@ -22,6 +22,13 @@ TEST(LayerProperties, AListMakesTheSameLayer) {
         layer->SetProperties(lines);
         EXPECT_EQ(PropertiesOf(*layer), lines);
     }
+    // What held the old size must not hold the new one.
+    for (const char* before : {"Width=300|AspectRatioLocked=1", "AutoSize=1"}) {
+        const QStringList lines = PropertiesOf(*UnusualLayer(pxlkText));
+        const auto layer = LayerWith(pxlkText, before);
+        layer->SetProperties(lines);
+        EXPECT_EQ(PropertiesOf(*layer), lines) << before;
+    }
 }
 
 TEST(LayerProperties, ReadValuesInAllTheirForms) {
@@ -50,7 +57,7 @@ TEST(LayerProperties, ReadValuesInAllTheirForms) {
 TEST(LayerProperties, AMalformedValueChangesNothing) {
     const std::pair<TPXLayerKind, const char*> cases[] = {
         {pxlkShape, "Opacity=abc|Opacity=nan|Shape=124|Operation=-1|FillColor=reddish|Guid={1}|Width=1.5"},
-        {pxlkLine, "LinePoints=1,2,3|LabelPosition=7"},
+        {pxlkLine, "LinePoints=1,2,3|LabelPosition=7|LineWidth=2000000000|FontSize=$7FFFFFFF"},
         {pxlkPolyline, "PolylinePoints=1,2,3,x|PolylinePoints=1,2,3"},
         {pxlkAngle, "AnglePoints=1,2,3,4,5"}};
     for (const auto& [kind, change] : cases) {

@@ -108,6 +108,20 @@ TEST(LayerRecords, StorePicturesAsAsked) {
     }
 }
 
+TEST(LayerRecords, KeepTheAlphaOfAGreyPicture) {
+    TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(16, 8, clGray, 100)), read(nullptr);
+    layer.Bitmap()->SetPixelFormat(px8g);
+    ASSERT_EQ(Load(read, RecordOf(layer, 0, ioPNG)), "");
+    EXPECT_EQ(read.Bitmap()->Alpha(15, 7), 100);
+}
+
+TEST(LayerRecords, APointThatIsNoNumberIsZero) {
+    TPXPolylineLayer line(nullptr);
+    line.SetPoints(std::array{10, 10, 77, 30}, false, pxpbBitmap);
+    ASSERT_EQ(Load(line, RecordOf(line).replace(Bytes(77.0), Bytes(std::nan("")))), "");
+    EXPECT_EQ(line.GetPoints(1, pxpbBitmap), TDPoint(0, 30));
+}
+
 TEST(LayerRecords, ADamagedOneLeavesTheLayerAlone) {
     for (TPXLayerKind kind : AllLayerKinds) {
         const QByteArray record = RecordOf(*UnusualLayer(kind));

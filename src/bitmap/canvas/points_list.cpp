@@ -31,11 +31,17 @@ bool IsCurve(const TPXPointFormat& format) {
     throw EPXException(FormatPXError(pxerStreamCorrupt));
 }
 
-double ReadFinite(TStream& stream) {
+// What is no number counts as 0, and the rest must stay within what can be rounded and added up.
+double Usable(double value) {
+    constexpr double largest = 1 << 28;
+    return std::isfinite(value) ? std::clamp(value, -largest, largest) : 0;
+}
+
+double ReadCoordinate(TStream& stream) {
     double value = 0;
-    if (!stream.TryReadValue(value) || !std::isfinite(value))
+    if (!stream.TryReadValue(value))
         RaiseCorrupt();
-    return value;
+    return Usable(value);
 }
 
 void WriteFormat(TStream& stream, const TPXPointFormat& format) {
@@ -51,14 +57,13 @@ void WriteFormat(TStream& stream, const TPXPointFormat& format) {
 
 TPXPointFormat ReadFormat(TStream& stream) {
     std::array<uint8_t, kFormatSize> bytes;
-    if (!stream.TryReadValue(bytes) || bytes[0] > pxpaArcTo)
+    if (!stream.TryReadValue(bytes))
         RaiseCorrupt();
     double curve[4];
     std::memcpy(curve, &bytes[8], sizeof curve);
-    if (!std::all_of(std::begin(curve), std::end(curve), [](double v) { return std::isfinite(v); }))
-        RaiseCorrupt();
-    return CreatePointFormat(TPXPathAction(bytes[0]), bytes[1] != 0, curve[0], curve[1], curve[2], curve[3],
-                             bytes[40] != 0, bytes[41] != 0);
+    const TPXPathAction action = bytes[0] > pxpaArcTo ? pxpaLineTo : TPXPathAction(bytes[0]);
+    return CreatePointFormat(action, bytes[1] != 0, Usable(curve[0]), Usable(curve[1]), Usable(curve[2]),
+                             Usable(curve[3]), bytes[40] != 0, bytes[41] != 0);
 }
 
 }
@@ -261,8 +266,8 @@ void TPXDPointsList::LoadFromStream(TStream& stream, int streamVer) {
             p.X = stream.ReadValue<int32_t>();
             p.Y = stream.ReadValue<int32_t>();
         } else {
-            p.X = ReadFinite(stream);
-            p.Y = ReadFinite(stream);
+            p.X = ReadCoordinate(stream);
+            p.Y = ReadCoordinate(stream);
         }
     }
     TPXPointFormatArray formats;

@@ -10,6 +10,14 @@
 
 namespace pixolan {
 
+// Larger than any picture; any pen, font or end shape; any blur; any margin or offset, as a fraction of its
+// box.
+inline constexpr int LargestSide = 1 << 20;
+inline constexpr int LargestDetail = 10000;
+inline constexpr int LargestBlur = 1000;
+inline constexpr int LargestFraction = 10;
+inline constexpr int LargestCurving = 100;
+
 // Sums and differences of a few of these still fit an int.
 inline double UsableCoordinate(double value) {
     constexpr double largest = 1 << 28;

@@ -114,6 +114,16 @@ std::array<TPoint, Count> PointsFromText(const QString& text) {
     return points;
 }
 
+// Of the first line with this key.
+std::optional<QString> ValueIn(const QStringList& lines, const char* key) {
+    const QString name = Prefix + QLatin1String(key);
+    for (const QString& line : lines)
+        if (const qsizetype sign = line.indexOf(u'=');
+            sign >= 0 && Trimmed(line.left(sign)).compare(name, Qt::CaseInsensitive) == 0)
+            return Trimmed(line.mid(sign + 1));
+    return std::nullopt;
+}
+
 // Keys
 
 using TKinds = TSet<TPXLayerKind>;
@@ -173,6 +183,16 @@ public:
         return *this;
     }
 
+    // For the key added last: a number farther from 0 is malformed. A record couldn't bring it back.
+    TKeysOf& AtMost(double limit) {
+        fKeys.back().Write = [limit, write = fKeys.back().Write](TPXLayer& layer, const QString& text) {
+            if (std::abs(text.startsWith(u'$') ? ToInteger(text) : FromText<double>(text)) > limit)
+                RaiseMalformed(text);
+            write(layer, text);
+        };
+        return *this;
+    }
+
 private:
     std::vector<TKey>& fKeys;
     TKinds fKinds;
@@ -209,7 +229,9 @@ private:
         using L = TPXLayer;
         For(AllKinds - TKinds{pxlkAngle})
             .Property("Width", &L::Width, &L::SetWidth)
+            .AtMost(LargestSide)
             .Property("Height", &L::Height, &L::SetHeight)
+            .AtMost(LargestSide)
             .Property("PosX", &L::PosX, &L::SetPosX)
             .Property("PosY", &L::PosY, &L::SetPosY);
         using F = TPXAngleLayerFields;
@@ -252,6 +274,7 @@ private:
             .Field("MaskInverted", &L::fMaskInverted)
             .Field("DrawOuter", &L::fDrawOuter)
             .Field("AlphaEdgeFeathering", &L::fAlphaEdgeFeathering)
+            .AtMost(LargestBlur)
             .Field("GroupIndex", &L::fGroupIndex)
             .Field("Selected", &L::fSelected)
             .Property("AspectRatioLocked", &L::AspectRatioLocked, &L::SetAspectRatioLocked)
@@ -259,7 +282,8 @@ private:
             .Field("RulerUnits", &L::fRulerUnits);
         For(AllKinds - TKinds{pxlkLine})
             .Field("BorderColor", &L::fBorderColor)
-            .Field("BorderWidth", &L::fBorderWidth);
+            .Field("BorderWidth", &L::fBorderWidth)
+            .AtMost(LargestDetail);
         For(AllKinds)
             .Field("FillColor", &L::fFillColor)
             .Field("FillColor2", &L::fFillColor2)
@@ -268,10 +292,14 @@ private:
             .Property("Rotate", &L::Rotate, &L::SetRotate);
         For({pxlkImage})
             .Field("RotateCenterX", &L::fRotateCenterX)
-            .Field("RotateCenterY", &L::fRotateCenterY);
+            .AtMost(LargestBlur)
+            .Field("RotateCenterY", &L::fRotateCenterY)
+            .AtMost(LargestBlur);
         For(AllKinds - TKinds{pxlkImage})
             .Command<double>("RotateCenterX", &L::SetRotateCenterX)
-            .Command<double>("RotateCenterY", &L::SetRotateCenterY);
+            .AtMost(LargestBlur)
+            .Command<double>("RotateCenterY", &L::SetRotateCenterY)
+            .AtMost(LargestBlur);
         For(AllKinds)
             .Field("Flip", &L::fFlip)
             .Command("LAYER_CACHE_CLEAR", &L::InvalidateCache)
@@ -301,9 +329,11 @@ private:
         For({pxlkLine, pxlkText, pxlkAngle})
             .Property("FontName", font, &TFont::Name, &TFont::SetName)
             .Property("FontSize", font, &TFont::Size, &TFont::SetSize)
+            .AtMost(LargestDetail)
             .Property("FontColor", font, &TFont::Color, &TFont::SetColor);
         For(AllKinds)
             .Property("TextBorderWidth", styling, &T::BorderWidth, &T::SetBorderWidth)
+            .AtMost(LargestDetail)
             .Field("TextBorderColor", styling, &T::BorderColor)
             .Field("TextBorderLineJoin", styling, &T::BorderLineJoin)
             .Field("TextFillTransparency1", styling, &T::FillTransparency1)
@@ -322,7 +352,8 @@ private:
         For<TPXShapeLayer>({pxlkShape})
             .Field("Shape", own, &F::fShape)
             .Field("ShapeModifier", own, &F::fShapeModifier)
-            .Field("AutoCurving", own, &F::fAutoCurving);
+            .Field("AutoCurving", own, &F::fAutoCurving)
+            .AtMost(LargestCurving);
     }
 
     void AddLine() {
@@ -332,6 +363,7 @@ private:
         For<L>({pxlkLine})
             .Field("LineColor", own, &F::fLineColor)
             .Field("LineWidth", own, &F::fLineWidth)
+            .AtMost(LargestDetail)
             .Field("LineStyle", own, &F::fLineStyle)
             .Field("LineFillColor", own, &F::fLineFillColor)
             .Field("LabelText", own, &F::fLabelText)
@@ -339,13 +371,17 @@ private:
             .Field("LabelPosition", own, &F::fLabelPosition)
             .Property("LabelColor", &L::LabelBorderColor, &L::SetLabelBorderColor)
             .Property("LabelWidth", &L::LabelBorderWidth, &L::SetLabelBorderWidth)
+            .AtMost(LargestDetail)
             .Field("BorderShape", own, &F::fLabelShape)
             .Field("ReadOnly", own, &F::fReadOnly)
             .Field("TextOverflow", own, &F::fTextOverflow)
             .Field("HorzMargin", own, &F::fLabelHorzMargin)
+            .AtMost(LargestFraction)
             .Field("VertMargin", own, &F::fLabelVertMargin)
+            .AtMost(LargestFraction)
             .Property("LineEndShape", &L::EndShape, &L::SetEndShape)
             .Property("LineShapeSize", &L::ShapeSize, &L::SetShapeSize)
+            .AtMost(LargestDetail)
             .Property("LineStartShape", &L::StartShape, &L::SetStartShape)
             .Property("LineCurve", &L::Curve, &L::SetCurve)
             .Property(
@@ -353,7 +389,9 @@ private:
                 [](L& line, const QString& text) { line.SetPoints(PointsFromText<2>(text)); })
             .Command<TColor>("BorderColor", &L::SetBorderColor)
             .Command<int>("BorderWidth", &L::SetBorderWidth)
-            .Command<int>("LineLength", &L::SetLineLength);
+            .AtMost(LargestDetail)
+            .Command<int>("LineLength", &L::SetLineLength)
+            .AtMost(LargestSide);
     }
 
     void AddPolyline() {
@@ -367,7 +405,8 @@ private:
             .Field("PolylineClosed", own, &F::fPolylineClosed)
             .Field("AutoSize", own, &F::fAutoSize)
             .Field("LineStyle", own, &F::fLineStyle)
-            .Field("AutoCurving", own, &F::fAutoCurving);
+            .Field("AutoCurving", own, &F::fAutoCurving)
+            .AtMost(LargestCurving);
     }
 
     void AddAngle() {
@@ -408,10 +447,14 @@ private:
             .Field("TextLayout", own, &F::fLayout)
             .Field("WordWrap", own, &F::fWordWrap)
             .Field("HorzMargin", own, &F::fHorzMargin)
+            .AtMost(LargestFraction)
             .Field("VertMargin", own, &F::fVertMargin)
+            .AtMost(LargestFraction)
             .Field("BorderRotate", own, &F::fBorderRotate)
             .Field("TextOffsetX", own, &F::fTextOffsetX)
+            .AtMost(LargestFraction)
             .Field("TextOffsetY", own, &F::fTextOffsetY)
+            .AtMost(LargestFraction)
             .Field("MaxWidth", own, &F::fMaxWidth)
             .Command("SizeToFit", [](L& layer) { layer.SizeToText(); });
     }
@@ -441,6 +484,18 @@ void TPXLayer::GetProperties(QStringList& lines) {
 }
 
 void TPXLayer::SetProperties(const QStringList& lines) {
+    // A list that gives the size and lets go of proportions or automatic sizing does so in that order, and
+    // the old setting would spoil the new size.
+    if (ValueIn(lines, "Width") && ValueIn(lines, "Height")) {
+        const auto turnsOff = [&](const char* key) {
+            const std::optional<QString> value = ValueIn(lines, key);
+            return value && !FromText<bool>(*value);
+        };
+        if (turnsOff("AspectRatioLocked"))
+            fAspectRatioLocked = false;
+        if (auto* text = dynamic_cast<TPXTextLayer*>(this); text && turnsOff("AutoSize"))
+            text->SetAutoSize(false);
+    }
     for (const QString& line : lines)
         if (const qsizetype sign = line.indexOf(u'='); sign >= 0)
             SetProperties(line.left(sign), line.mid(sign + 1));

@@ -8,8 +8,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr int LargestBlur = 1000;
-
 // Versions below 10000 know eight gradients, from 0 on, and then "none".
 constexpr uint8_t OldCodeOfNone = 8;
 
@@ -59,13 +57,13 @@ void TransferShadow(TPXLayerRecord& record, TPXVSoftShadow& shadow) {
     };
     shadow.SetOffsetX(offset(shadow.ExactOffsetX()));
     shadow.SetOffsetY(offset(shadow.ExactOffsetY()));
-    record.Field(shadow.Intensity, TPXLayerRecord::LargestDetail);
+    record.Field(shadow.Intensity, LargestDetail);
     record.Plain(shadow.ShadowColor);
 }
 
 void TransferStyling(TPXLayerRecord& record, TPXCanvasTextStyling& styling) {
     int borderWidth = styling.BorderWidth();
-    record.Field(borderWidth, TPXLayerRecord::LargestDetail);
+    record.Field(borderWidth, LargestDetail);
     if (record.IsReading())
         styling.SetBorderWidth(borderWidth);
     record.Field(styling.BorderColor);
@@ -117,11 +115,11 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     record.Field(fGroupIndex);
     record.Field(fAspectRatioLocked);
     record.Field(fAntiAlias);
-    record.Field(fOriginalAspectRatio, TPXLayerRecord::LargestSide);
+    record.Field(fOriginalAspectRatio, LargestSide);
     if (version > 7000)
         record.Field(fTag);
     record.Field(fBorderColor);
-    record.Field(fBorderWidth, TPXLayerRecord::LargestDetail);
+    record.Field(fBorderWidth, LargestDetail);
     record.Field(fFillColor);
     record.Field(fFillColor2);
     TransferGradient(record, fFillGradient);

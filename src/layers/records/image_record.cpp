@@ -38,10 +38,17 @@ TIOFileType StorageFormat(TIOFileType asked, TPXBitmap& bitmap) {
 void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format) {
     if (format != RawDeflated && format != RawPlain) {
         TIOParams params;
-        const TPXPixelFormat pixels = bitmap.PixelFormat();
-        params.SetBitDepthFromPixelFormat(pixels == px1g || pixels == px8g ? pixels : px24RGB);
+        // Grey with alpha would be written with a palette, which knows only one transparent entry.
+        const TPXPixelFormat own = bitmap.PixelFormat();
+        const TPXPixelFormat pixels = (own == px1g || own == px8g) && IsOpaque(bitmap) ? own : px24RGB;
+        params.SetBitDepthFromPixelFormat(pixels);
+        std::optional<TPXBitmap> converted;
+        if (pixels != own) {
+            converted.emplace(bitmap).SetAlphaLocation(iaAlphaChannel);
+            converted->SetPixelFormat(pixels);
+        }
         TMemoryStream file;
-        if (!bitmap.Write(file, format, &params))
+        if (!(converted ? *converted : bitmap).Write(file, format, &params))
             throw EPXException(FormatPXError(pxerWrite));
         stream.WriteBytes(file.Bytes());
         return;
@@ -92,7 +99,7 @@ std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TIOFileType forma
 void TPXImageLayer::TransferFields(TPXLayerRecord& record) {
     record.Field(Magnify.Enabled);
     record.Unused(7);
-    record.Field(Magnify.Rate, TPXLayerRecord::LargestDetail);
+    record.Field(Magnify.Rate, LargestDetail);
     record.Ordinal(Magnify.Style, pxmRectangle);
     record.Ordinal(Magnify.Source, pxmCanvas);
     record.Unused(6);

@@ -11,10 +11,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr int LargestDetail = TPXLayerRecord::LargestDetail;
-constexpr int LargestCurving = 100;
-constexpr double LargestFraction = 10; // of a box: margins and offsets
-
 // Up to version 10100, only lines and texts could measure, and said so in their own fields.
 void TransferOldRuler(TPXLayerRecord& record, TPXRulerMode& mode, TPXUnits& units) {
     bool isRuler = mode != pxrmNone;

@@ -55,10 +55,6 @@ public:
     void Rewind(); // to the first field
     void EndWriting();
 
-    // Larger than any picture, and larger than any pen, font or effect.
-    static constexpr int LargestSide = 1 << 20;
-    static constexpr int LargestDetail = 10000;
-
     // Numbers that are read are brought between -limit and limit; what is no number becomes 0.
     void Field(int& value, int limit = INT32_MAX);
     void Field(double& value, double limit = 1 << 28);
