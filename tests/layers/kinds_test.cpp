@@ -76,6 +76,12 @@ TEST(LayerKinds, CutNothingOffAfterAChangeByName) {
     }
 }
 
+TEST(LineLayer, ARoundLabelGrowsWithTheZoomAndNoMore) {
+    const auto line = LayerWith(pxlkLine, "LabelText=Round|BorderShape=0|HorzMargin=0.3|VertMargin=0.3");
+    const int ink = Ink(*Rendering(*line));
+    EXPECT_NEAR(Ink(*Rendering(*line, 3)), 9 * ink, ink);
+}
+
 TEST(LineLayer, BoxFollowsThePointsAndMovesThem) {
     TPXLineLayer line(nullptr);
     line.SetPoints(50, 80, 10, 20);

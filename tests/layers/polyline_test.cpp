@@ -63,6 +63,11 @@ TEST(PolylineLayer, MeasuresSubPathBySubPath) {
     EXPECT_EQ(figure.CalculateCentroid(pxpbBitmap), (TPoint{59, 50}));
     EXPECT_FALSE(figure.PointInPolygon(30, 50, pxpbBitmap));
     EXPECT_TRUE(figure.PointInPolygon(70, 50, pxpbBitmap));
+    for (const char* look : {"FillColor=clRed", "FillColor2=clBlue", "AutoCurving=5"}) {
+        Change(figure, look);
+        EXPECT_EQ(Rendering(figure)->Alpha(30, 50), 0) << look;
+        EXPECT_EQ(Rendering(figure)->Alpha(70, 50), 255) << look;
+    }
 
     // A circle of two arcs
     const TPXPointFormat arc = CreatePointFormat(pxpaArcTo, false, 50, 50);

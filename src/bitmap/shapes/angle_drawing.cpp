@@ -78,6 +78,7 @@ TPXAngleResult DrawAngleOnCanvas(TPXCanvas& canvas, std::span<const TPoint> poin
         SetTextSmoothing(canvas, drawing.AntiAliasText);
         canvas.Pen().SetMode(pmCopy);
         canvas.Pen().SetWidth(float(width));
+        canvas.Pen().SetLineJoin(pxljRound); // the mitre of a sharp angle would reach far out of the bounds
         canvas.Pen().SetStyle(line.Color == clNone || width <= 0 ? psClear : psSolid);
         if (line.Color != clNone)
             canvas.Pen().SetColor(line.Color);

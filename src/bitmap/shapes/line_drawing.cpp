@@ -237,6 +237,9 @@ public:
                                ? text.TextRectUnzoomed
                                : TRect{int(place.Left), int(place.Top), int(place.Right), int(place.Bottom)};
         result.LabelTextPos = {text.TextRectUnzoomed.Left, text.TextRectUnzoomed.Top};
+        // A label that has no room here may just fit when it is drawn, or at another zoom.
+        if (text.OuterRect == kNoTextRect && fDrawing.Mode == pxdmCalculate)
+            text.OuterRect = box;
         if (text.OuterRect == kNoTextRect)
             return;
         ExtendBoundsRectDPt(bounds,
@@ -375,6 +378,8 @@ TPXLineResult DrawLineOnCanvas(TPXCanvas& canvas, const TRect& box, const std::a
         canvas.Brush().SetStyle(bsClear);
         canvas.Brush().SetTransparency(255);
         DrawBody(canvas, box, points, curve, drawing);
+        if (isVisible) // dashes would leave only pieces of the small end shapes
+            pen.SetStyle(psSolid);
         canvas.Brush().SetColor(shapes.FillColor == clNone ? clWhite : shapes.FillColor);
         canvas.Brush().SetStyle(bsSolid);
     }

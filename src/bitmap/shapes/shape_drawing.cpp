@@ -6,6 +6,7 @@
 #include "bitmap/pxxCanvasUtils.h"
 #include "bitmap/shapes/shapes.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/curves.h"
 #include "foundation/geometry/fitting.h"
 
 namespace pixolan {
@@ -155,6 +156,72 @@ void KeepDrawnPoints(const TPXDPointsList& figure, const TPXDrawing& drawing) {
     drawing.DrawnPoints->SetPoints(points);
 }
 
+// Fills the closed sub-paths as one figure, by the even-odd rule. Not when there are fewer than two.
+bool FillRunsTogether(TPXCanvas& canvas, std::span<const TDPoint> points, const TPXPolylineStyle& style) {
+    TPXDPointArray path;
+    TPXPointFormatArray formats;
+    int count = 0;
+    for (auto from = points.begin(); from != points.end();) {
+        const auto to = std::find_if(from, points.end(), IsDPointPathMarker);
+        const bool hasMarker = to != points.end();
+        if (to - from > 2 && (style.Closed || (hasMarker && to->X == kPathClose))) {
+            TPXDPointArray run(from, to);
+            if (style.Curving > 0)
+                run = FlattenBezierPath(SmoothPolylineToBezier(run, true, 0, style.Curving));
+            path.insert(path.end(), run.begin(), run.end());
+            formats.push_back({.Action = pxpaMoveTo});
+            formats.resize(path.size(), {.Action = pxpaLineTo});
+            ++count;
+        }
+        from = to + hasMarker;
+    }
+    if (count < 2)
+        return false;
+    const TPenStyle penStyle = canvas.Pen().Style();
+    canvas.Pen().SetStyle(psClear);
+    canvas.DrawLinesPath(path, formats);
+    canvas.Pen().SetStyle(penStyle);
+    return true;
+}
+
+// A sub-path within another: an emblem on one of our shapes, a hole in a caller's polygon.
+enum class TInnerRuns { Filled, Holes };
+
+TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
+                 const TPXPolylineStyle& style, const TPXDrawing& drawing, TInnerRuns innerRuns) {
+    if (points.PointCount() == 0)
+        return {};
+    int lineWidth = ScaledWidth(style.Line, drawing);
+    const TPolylineRoom room(box, style.AspectRatio, lineWidth);
+    const TPXDPointsList figure = PlacePolyline(box, points, style, drawing);
+    KeepDrawnPoints(figure, drawing);
+    if (!drawing.Draws())
+        return box;
+
+    TKeepQuality keep(canvas);
+    SetSmoothing(canvas, drawing.AntiAlias);
+    TPXPen& pen = canvas.Pen();
+    pen.SetStyle(lineWidth < 1 ? psClear : GPPenStyleToPenStyle(style.Line.Style));
+    if (lineWidth >= 1) {
+        pen.SetWidth(float(lineWidth));
+        pen.SetColor(style.Line.Color);
+    }
+    pen.SetMode(pmCopy);
+    pen.SetLineJoin(figure.PointFormattingActive() ? pxljBevel : pxljRound);
+    pen.SetTransparency(UnitFloatToByte(style.Line.Opacity));
+    SetBrush(canvas, style.Fill, room.Place);
+    if (figure.PointFormattingActive()) {
+        canvas.Brush().SetFillMode(pxfmFillModeWinding);
+        canvas.DrawLinesPath(figure.Points(), figure.Formats());
+        canvas.Brush().SetFillMode(pxfmFillModeAlternate);
+    } else {
+        if (innerRuns == TInnerRuns::Holes && FillRunsTogether(canvas, figure.Points(), style))
+            SetBrush(canvas, {.Color = clNone}, room.Place);
+        canvas.DrawDPointsPolyline(figure.Points(), style.Closed, style.Curving, room.Fitted(room.Whole));
+    }
+    return box;
+}
+
 }
 
 void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle& figure, int roundSize,
@@ -202,7 +269,7 @@ TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle
     TPXDPointsList& outline = drawing.CachedPoints ? *drawing.CachedPoints : ownOutline;
     if (outline.PointCount() == 0)
         outline.SetPoints(UnplacedOutline(figure, box));
-    return DrawPolylineOnCanvas(canvas, box, outline, PolylineStyleOf(figure), drawing);
+    return DrawFigure(canvas, box, outline, PolylineStyleOf(figure), drawing, TInnerRuns::Filled);
 }
 
 TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure) {
@@ -264,35 +331,7 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
 
 TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
                            const TPXPolylineStyle& style, const TPXDrawing& drawing) {
-    if (points.PointCount() == 0)
-        return {};
-    int lineWidth = ScaledWidth(style.Line, drawing);
-    const TPolylineRoom room(box, style.AspectRatio, lineWidth);
-    const TPXDPointsList figure = PlacePolyline(box, points, style, drawing);
-    KeepDrawnPoints(figure, drawing);
-    if (!drawing.Draws())
-        return box;
-
-    TKeepQuality keep(canvas);
-    SetSmoothing(canvas, drawing.AntiAlias);
-    TPXPen& pen = canvas.Pen();
-    pen.SetStyle(lineWidth < 1 ? psClear : GPPenStyleToPenStyle(style.Line.Style));
-    if (lineWidth >= 1) {
-        pen.SetWidth(float(lineWidth));
-        pen.SetColor(style.Line.Color);
-    }
-    pen.SetMode(pmCopy);
-    pen.SetLineJoin(figure.PointFormattingActive() ? pxljBevel : pxljRound);
-    pen.SetTransparency(UnitFloatToByte(style.Line.Opacity));
-    SetBrush(canvas, style.Fill, room.Place);
-    if (figure.PointFormattingActive()) {
-        canvas.Brush().SetFillMode(pxfmFillModeWinding);
-        canvas.DrawLinesPath(figure.Points(), figure.Formats());
-        canvas.Brush().SetFillMode(pxfmFillModeAlternate);
-    } else {
-        canvas.DrawDPointsPolyline(figure.Points(), style.Closed, style.Curving, room.Fitted(room.Whole));
-    }
-    return box;
+    return DrawFigure(canvas, box, points, style, drawing, TInnerRuns::Holes);
 }
 
 }

@@ -253,10 +253,8 @@ private:
         if (fIsLabel && fFrame.Shape != pxsRectangle && fFrame.Shape != pxsRoundRect) {
             extra = fCanvas.MeasureText(QStringLiteral("W"));
             if (fFrame.IsVisible()) {
-                extra.Width +=
-                    RoundCoordinate(2 * fStyle.HorzMargin * (right + 1 + extra.Width) * fFontScale);
-                extra.Height +=
-                    RoundCoordinate(2 * fStyle.VertMargin * (bottom + 1 + extra.Height) * fFontScale);
+                extra.Width += RoundCoordinate(2 * fStyle.HorzMargin * (right + 1 + extra.Width));
+                extra.Height += RoundCoordinate(2 * fStyle.VertMargin * (bottom + 1 + extra.Height));
             }
         }
         // Right-aligned text keeps twice the distance from its edge.

@@ -9,9 +9,9 @@
 
 namespace pixolan {
 
-static bool HasSharpCorners(const TPXEndShapeDrawInfo& end) {
+static bool OutgrowsItsPoints(const TPXEndShapeDrawInfo& end) {
     return end.Shape == pxesArrow2 || end.Shape == pxesArrowBar || end.Shape == pxesReverseArrow ||
-           end.Shape == pxesDiamond;
+           end.Shape == pxesDiamond || end.Shape == pxesDot;
 }
 
 TPXLineLayer::TPXLineLayer(TPXLayerHost* owner) : TPXVectorLayer(owner, pxlkLine) {
@@ -146,6 +146,7 @@ void TPXLineLayer::Settle() {
     ApplyPendingRotation();
     if (!std::exchange(fUpdatePending, false))
         return;
+    fRotate = Rotate(); // the record holds it
     const TRect bounds = PointsBounds();
     TPXLineResult drawn;
     Measure([&](TPXCanvas& canvas) {
@@ -155,8 +156,9 @@ void TPXLineLayer::Settle() {
     fOffset = {std::max(0, -drawn.Rect.Left), std::max(0, -drawn.Rect.Top),
                std::max(0, drawn.Rect.Right - bounds.Width()),
                std::max(0, drawn.Rect.Bottom - bounds.Height())};
-    // The engine leaves room for the sharp corners of an arrow only, but other shapes have them too.
-    if (fLineWidth > 1 && (HasSharpCorners(drawn.StartShape) || HasSharpCorners(drawn.EndShape)))
+    // The engine leaves room for the sharp corners of an arrow only, but other shapes have them too, and a
+    // wide pen swells a dot.
+    if (fLineWidth > 1 && (OutgrowsItsPoints(drawn.StartShape) || OutgrowsItsPoints(drawn.EndShape)))
         for (int* side : {&fOffset.Left, &fOffset.Top, &fOffset.Right, &fOffset.Bottom})
             *side += fLineWidth;
     fPosX = bounds.Left - fOffset.Left;
