@@ -85,6 +85,62 @@ TEST(LayerMerge, ChangesNoLayer) {
     EXPECT_GT(merged.Alpha(53, 40), 50) << "the shadow";
 }
 
+TEST(LayerMerge, ShowsWhatTheViewShowed) {
+    for (const char* properties : {"Flip=0", "Rotate=90|Flip=0", "Rotate=30|Flip=1",
+                                   "Rotate=30|SoftShadowEnabled=1|SoftShadowOffsetX=15"}) {
+        TPixolanView view;
+        view.PXBitmap()->Allocate(200, 200, clWhite);
+        TPXBitmap picture(90, 60, clRed), shown, merged;
+        picture.FillRect(0, 0, 44, 29, clBlue);
+        Change(view.GetLayer(view.LayersAdd(picture, 50, 70)), properties);
+        if (!QString(properties).contains("Rotate")) { // turned layers are shown without their masks
+            TPXBitmap open(40, 60, clWhite);
+            Change(view.GetLayer(view.LayersAdd(open, 50, 70)), "IsMask=1|Visible=0");
+        }
+        view.LayersDrawTo(shown, true);
+        view.LayersMergeTo(0, 1, merged);
+        int different = 0;
+        for (int y = 0; y < 200; ++y)
+            for (int x = 0; x < 200; ++x)
+                different += std::abs(shown.Pixels(x, y).r - merged.Pixels(x, y).r) > 100;
+        EXPECT_LT(different, 350) << properties; // the edges may lie a pixel apart
+    }
+}
+
+TEST(LayerMerge, ATransparentFillingKeepsItsColour) {
+    TPixolanView view;
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loEdgeSmoothing});
+    view.PXBitmap()->Allocate(100, 100, clBlack);
+    const auto disc = LayerWith(pxlkShape, "BorderColor=clRed|FillColor=clBlue|FillOpacity=0.4", &view);
+    TPXBitmap merged;
+    view.GetLayer(0).MergeWithLayer(*disc, nullptr, false, false, clBlack, rfNone, merged);
+    EXPECT_EQ(merged.Pixels(50, 50).r, 0);
+    EXPECT_NEAR(merged.Pixels(50, 50).b, 102, 2);
+}
+
+TEST(LayerMerge, MasksKeepTheirValues) {
+    // However it is drawn, a mask is open around its figure.
+    for (const char* properties : {"AntiAlias=1", "AntiAlias=0", "FillColor2=clGray"}) {
+        const auto disc = LayerWith(pxlkShape, QString("IsMask=1|FillColor=clBlack|") + properties);
+        EXPECT_EQ(disc->Bitmap()->Pixels_px8(1, 1), 255) << properties;
+        EXPECT_LT(disc->Bitmap()->Pixels_px8(50, 20), 40) << properties;
+        EXPECT_EQ(TPXImageLayer(nullptr, *disc, 1, false).Bitmap()->Pixels(1, 1).ToColor(), clWhite);
+    }
+    const auto inverted = Patch({0, 0, 4, 4}, clWhite);
+    inverted->SetIsMask(true);
+    inverted->SetMaskInverted(true);
+    EXPECT_EQ(TPXImageLayer(nullptr, *inverted, 1, false).Bitmap()->Pixels(1, 1).ToColor(), clBlack);
+}
+
+TEST(LayerMerge, TheShadowOfAStretchedPictureStaysNearIt) {
+    const auto lower = Patch({0, 0, 4, 4}, clRed), upper = Patch({0, 0, 2, 2}, clBlue);
+    Change(*upper, "Width=400|Height=400|SoftShadowEnabled=1");
+    TPXBitmap merged;
+    const TRect place = lower->MergeWithLayer(*upper, nullptr, false, false, clBlack, rfNone, merged);
+    EXPECT_GT(place.Width(), 400);
+    EXPECT_LT(place.Width(), 1000);
+}
+
 TEST(LayerMerge, TakesDrawnAndTurnedLayers) {
     const auto lower = Patch({0, 0, 60, 20}, clRed);
     lower->SetRotate(90);

@@ -95,6 +95,13 @@ TEST_F(LayerPainting, AHugeLayerIsNotRenderedAtItsFullZoom) {
     EXPECT_EQ(Painted(*shape, 190, 190), 0xFF);
 }
 
+TEST_F(LayerPainting, AHugeTurnedPictureIsNotBuiltAtItsFullSize) {
+    TPXImageLayer& layer = AddPicture({10, 10}, clBlue, Bounds(-149900, 80, 300000, 40));
+    Change(layer, "Rotate=45|Flip=0");
+    EXPECT_GT(Painted(layer, 100, 100), 0x60);
+    EXPECT_EQ(layer.LayerRect(), Bounds(-149900, 80, 300000, 40));
+}
+
 TEST_F(LayerPainting, CroppingToWhatIsVisibleLeavesItInPlace) {
     TPXImageLayer& layer = AddPicture({20, 10}, clWhite, Bounds(10, 10, 40, 20));
     layer.Bitmap()->AlphaFill(0);

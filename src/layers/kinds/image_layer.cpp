@@ -51,8 +51,12 @@ TPXImageLayer::TPXImageLayer(TPXLayerHost* owner, TPXLayer& source, double quali
     fUpdating = true;
     fRotate = 0;
     fApplySmoothing = source.EdgeSmoothingColor();
-    fMaskInverted = false;
-    SetMaskInverted(source.MaskInverted());
+    if (!source.OwnBitmap()) { // an inverted picture holds its inverted values already
+        if (fIsMask)
+            fBitmap->RemoveAlphaChannel(true, clWhite);
+        fMaskInverted = false;
+        SetMaskInverted(source.MaskInverted());
+    }
     fBorderColor = clNone;
     if (qualityFactor == 1)
         RestoreSize();

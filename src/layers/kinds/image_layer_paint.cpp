@@ -7,6 +7,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_border.h"
+#include "layers/model/layer_work.h"
 #include "layers/pxxLayers.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
@@ -33,6 +34,16 @@ private:
     std::array<double*, 4> fTargets;
     std::array<double, 4> fValues;
 };
+
+// The size that a picture is brought to before it is turned or given a shadow: the one that it is shown at,
+// unless that would take far more memory than the picture itself.
+TSize WorkingSize(const TPXImageLayer& layer) {
+    const TDPoint turned = CalcRotatedSize(layer.Width(), layer.Height(), layer.Rotate());
+    const double most = std::max(MostRenderedPixels, 4.0 * layer.OriginalWidth() * layer.OriginalHeight());
+    const double scale = std::min(1.0, std::sqrt(most / (turned.X * turned.Y)));
+    return {std::max(RoundCoordinate(layer.Width() * scale), 1),
+            std::max(RoundCoordinate(layer.Height() * scale), 1)};
+}
 
 }
 
@@ -117,8 +128,7 @@ std::unique_ptr<TPXBitmap> TPXImageLayer::ResampledWithBorder(int width, int hei
 void TPXImageLayer::PaintTransformed(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting,
                                      bool fast, bool allowDrawCache) {
     const TGeometryKeeper keeper(fPosX, fPosY, fResizedWidth, fResizedHeight);
-    const int width = Width();
-    const int height = Height();
+    const auto [width, height] = WorkingSize(*this);
     TWorking working;
     working.Bitmap = fBitmap;
     if (fRotate != 0) {
@@ -156,8 +166,7 @@ void TPXImageLayer::PaintTransformed(TPXBitmap& dest, int layerIndex, const TPXL
 }
 
 void TPXImageLayer::PrepareRotated(TWorking& working, int layerIndex, const TPXLayerPainting& painting) {
-    const int width = Width();
-    const int height = Height();
+    const auto [width, height] = WorkingSize(*this);
     const TPoint turned = CalcRotatedSize(width, height, fRotate).ToPoint();
     if (ContentCacheValid(layerIndex, turned.X, turned.Y)) {
         working.Bitmap = fCachedLayerBitmap.get();
@@ -187,8 +196,9 @@ void TPXImageLayer::PrepareRotated(TWorking& working, int layerIndex, const TPXL
         working.StoreInCache = CanCacheContent(layerIndex);
     }
     const std::array<TPoint, 4> corners = TurnedCorners();
-    fResizedWidth = working.Bitmap->Width();
-    fResizedHeight = working.Bitmap->Height();
+    const double stretch = Width() > Height() ? double(Width()) / width : double(Height()) / height;
+    fResizedWidth = working.Bitmap->Width() * stretch;
+    fResizedHeight = working.Bitmap->Height() * stretch;
 
     const bool zoomed = !fScaleLocking.Has(pxslSize);
     const double scaleX = zoomed ? fOwner->ZoomX() / 100 : 1;
@@ -205,6 +215,8 @@ void TPXImageLayer::PrepareRotated(TWorking& working, int layerIndex, const TPXL
 // The layer as a glass over what lies below: its own bitmap receives the enlarged part.
 void TPXImageLayer::FillMagnifier(TPXBitmap& dest, TResampleFilter filter) {
     TPXBitmap& glass = *fBitmap;
+    if (double(Width()) * Height() > MostRenderedPixels)
+        return; // no screen has what such a glass would show
     if (fResizedWidth > 0)
         glass.SetWidth(RoundCoordinate(fResizedWidth));
     if (fResizedHeight > 0)

@@ -94,6 +94,7 @@ TPXBitmap* TPXLayer::GetBitmap() {
     if (result != &LayerWorkBitmap())
         LayerWorkBitmap() = std::make_unique<TPXBitmap>(**result);
     TPXBitmap& mask = *LayerWorkBitmap();
+    mask.RemoveAlphaChannel(true, clWhite); // where nothing is drawn, the mask is open
     if (fMaskInverted)
         mask.Negative();
     mask.SetPixelFormat(px8g);
@@ -101,7 +102,9 @@ TPXBitmap* TPXLayer::GetBitmap() {
 }
 
 TColor TPXLayer::EdgeSmoothingColor() const {
-    const bool possible = fOwner && fOwner->LayerOptions().Has(loEdgeSmoothing) &&
+    // Smoothing tints whatever is partly transparent, and would take such a filling for an edge.
+    const bool showsThrough = fFillColor != clNone && fFillOpacity < 1;
+    const bool possible = !showsThrough && fOwner && fOwner->LayerOptions().Has(loEdgeSmoothing) &&
                           fAlphaEdgeFeathering == 0 && !InnerGlow.Enabled && !SoftShadow.Enabled &&
                           !fIsMask && fAntiAlias;
     return possible ? KindEdgeSmoothingColor() : clNone;

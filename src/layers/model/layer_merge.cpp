@@ -11,8 +11,8 @@
 #include "foundation/pxsettings.h"
 #include "foundation/work/thread_pool.h"
 #include "layers/model/layer_border.h"
+#include "layers/model/layer_shadows.h"
 #include "layers/pxxLayers.h"
-#include "processing/transparency/shadows.h"
 
 namespace pixolan {
 
@@ -76,19 +76,15 @@ void Turn(TPlacedBitmap& picture, TPXImageLayer& layer) {
 
 // `scale` is the size that the layer is shown at, over its bitmap's.
 void ApplyEffects(TPlacedBitmap& picture, const TPXImageLayer& layer, bool castsShadow, double scale) {
-    const auto scaled = [scale](const TPXVSoftShadow& effect) {
-        return TShadow{TruncCoordinate(effect.OffsetX() * scale), TruncCoordinate(effect.OffsetY() * scale),
-                       std::trunc(effect.Radius * scale), effect.ShadowColor};
-    };
     if (layer.Flip() != fdNone)
         picture.Change().Flip(layer.Flip());
     if (layer.AlphaEdgeFeathering() >= 1)
         picture.Change().FeatherAlphaEdges(TruncCoordinate(layer.AlphaEdgeFeathering() * scale), false);
     if (layer.InnerGlow.Enabled)
-        ApplyInnerShadow(picture.Change(), scaled(layer.InnerGlow));
+        ApplyInnerShadow(picture.Change(), ScaledShadow(layer.InnerGlow, scale));
     if (layer.SoftShadow.Enabled && castsShadow) {
         const TRect before = picture.Rect();
-        ApplySoftShadow(picture.Change(), scaled(layer.SoftShadow),
+        ApplySoftShadow(picture.Change(), ScaledShadow(layer.SoftShadow, scale),
                         {.Intensity = layer.SoftShadow.Intensity,
                          .AlphaThreshold = PXGlobalSettings().LayerShadowAlphaThreshold()});
         picture.Position.X -= (picture->Width() - before.Width()) / 2;
@@ -126,7 +122,7 @@ TPlacedBitmap PrepareMergeBitmap(TPXImageLayer& layer, bool castsShadow, TResamp
 }
 
 TPlacedBitmap Prepare(TPXLayer& layer, TResampleFilter filter, const TPXBitmap& dest) {
-    const bool castsShadow = layer.LayerIndex() >= 1;
+    const bool castsShadow = layer.LayerIndex() != 0;
     std::optional<TPXImageLayer> converted;
     auto* image = dynamic_cast<TPXImageLayer*>(&layer);
     if (!image)

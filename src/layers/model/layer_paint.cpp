@@ -5,19 +5,16 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
+#include "layers/model/layer_shadows.h"
 #include "layers/model/layer_work.h"
 #include "layers/pxxLayers.h"
 #include "platform/graphics/canvas.h"
-#include "processing/transparency/shadows.h"
 
 namespace pixolan {
 
 namespace {
 
 constexpr double EffectsZoomLimit = 500; // percent; above, shadows are as large as the screen
-
-// A large layer under a high zoom is rendered with this many pixels at most, and stretched.
-constexpr double MostRenderedPixels = 32e6;
 
 }
 
@@ -186,18 +183,14 @@ void TPXLayer::CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, b
     if (feather)
         source.FeatherAlphaEdges(fAlphaEdgeFeathering, false);
     const double scale = fScaleLocking.Has(pxslSize) ? 1 : (fOwner->ZoomX() + fOwner->ZoomY()) / 200;
-    const auto scaled = [scale](const TPXVSoftShadow& effect) {
-        return TShadow{TruncCoordinate(effect.OffsetX() * scale), TruncCoordinate(effect.OffsetY() * scale),
-                       std::trunc(effect.Radius * scale), effect.ShadowColor};
-    };
     if (glow)
-        ApplyInnerShadow(source, scaled(InnerGlow));
+        ApplyInnerShadow(source, ScaledShadow(InnerGlow, scale));
     if (shadow) {
         const TSize before{source.Width(), source.Height()};
         TSoftShadowOptions options;
         options.Intensity = SoftShadow.Intensity;
         options.AlphaThreshold = PXGlobalSettings().LayerShadowAlphaThreshold();
-        ApplySoftShadow(source, scaled(SoftShadow), options);
+        ApplySoftShadow(source, ScaledShadow(SoftShadow, scale), options);
         grown = {source.Width() - before.Width, source.Height() - before.Height};
         const double shareX = double(Width()) * grown.Width / before.Width * scale;
         const double shareY = double(Height()) * grown.Height / before.Height * scale;

@@ -18,6 +18,8 @@ TPXLayer& Upright(TPXLayer& layer, const TMergeSettings& settings, bool isBackgr
         return layer;
     copy = std::make_unique<TPXImageLayer>(nullptr);
     copy->Assign(layer);
+    if (isBackground)
+        copy->SoftShadow.Enabled = false;
     FixLayerRotation(*copy, settings, !isBackground);
     return *copy;
 }
@@ -60,7 +62,10 @@ bool FixLayerBorders(TPXImageLayer& layer) {
     if (!bitmap.HasAlphaChannel() || !bitmap.CropAlpha(0, &kept) ||
         old == TSize{bitmap.Width(), bitmap.Height()})
         return false;
-    layer.SetBounds(layer.PosXD() + kept.Left * scaleX, layer.PosYD() + kept.Top * scaleY,
+    // A flipped layer shows on the left what its bitmap has on the right.
+    const int left = layer.Flip() == fdHorizontal ? old.Width - bitmap.Width() - kept.Left : kept.Left;
+    const int top = layer.Flip() == fdVertical ? old.Height - bitmap.Height() - kept.Top : kept.Top;
+    layer.SetBounds(layer.PosXD() + left * scaleX, layer.PosYD() + top * scaleY,
                     resized ? bitmap.Width() * scaleX : 0, resized ? bitmap.Height() * scaleY : 0);
     layer.InvalidateCache();
     return true;
@@ -79,12 +84,12 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
                         layer.BorderWidth());
         layer.SetBorderWidth(0);
     }
-    // It is flipped first when it is shown.
+    bitmap.Rotate(angle, settings.RotationFilter, clNone);
+    // On the screen too, it is turned first and flipped then.
     if (layer.Flip() != fdNone) {
         bitmap.Flip(layer.Flip());
         layer.SetFlip(fdNone);
     }
-    bitmap.Rotate(angle, settings.RotationFilter, clNone);
     const TDPoint pivot(std::trunc(width * layer.RotateCenterX()),
                         std::trunc(height * layer.RotateCenterY()));
     const TDPoint middle = RotateDPointXY({width / 2, height / 2}, pivot, angle);

@@ -33,10 +33,15 @@ std::unique_ptr<TPXBitmap> ComputeAlpha(TPXLayer& layer, const TPXBitmap& bitmap
     }
     const double scaleX = double(maskLayer.Width()) / maskBitmap->Width();
     const double scaleY = double(maskLayer.Height()) / maskBitmap->Height();
-    const std::vector<int> columns =
+    std::vector<int> columns =
         MaskPositions(width, double(layer.Width()) / width, layer.PosXD() - maskLayer.PosXD(), scaleX);
-    const std::vector<int> rows =
+    std::vector<int> rows =
         MaskPositions(height, double(layer.Height()) / height, layer.PosYD() - maskLayer.PosYD(), scaleY);
+    // The alpha is flipped with the layer afterwards, but the mask stays where it lies.
+    if (layer.Flip() == fdHorizontal)
+        std::reverse(columns.begin(), columns.end());
+    else if (layer.Flip() == fdVertical)
+        std::reverse(rows.begin(), rows.end());
     const auto liesOutside = [&](int position, double scale, int layerPos, int limit) {
         const int on0 = RoundCoordinate(scale * position) + layerPos;
         return on0 < 0 || on0 > limit;
