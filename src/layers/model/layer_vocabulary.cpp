@@ -487,6 +487,7 @@ void TPXLayer::SetProperties(const QStringList& lines) {
     // A list that gives the size and lets go of proportions or automatic sizing does so in that order, and
     // the old setting would spoil the new size.
     if (ValueIn(lines, "Width") && ValueIn(lines, "Height")) {
+        Settle();
         const auto turnsOff = [&](const char* key) {
             const std::optional<QString> value = ValueIn(lines, key);
             return value && !FromText<bool>(*value);
