@@ -1,15 +1,17 @@
-#!/usr/bin/env python3
+#!/usr/bin/python3
 """Draws the reference pictures of the canvas tests: figures with cairo, paths with librsvg.
 
-The test draws the same coordinates. Run it in this folder after changing a figure (python3-cairo,
-librsvg2-bin); the tests then need the same change.
+The tests draw the same coordinates: a figure that changes here needs the same change there. Needs python3-cairo
+and librsvg2-bin.
 """
 import math
+import os
 import random
 import subprocess
 
 import cairo
 
+os.chdir(os.path.dirname(os.path.abspath(__file__)))
 SIZE = 120
 
 

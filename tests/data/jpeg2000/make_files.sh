@@ -18,3 +18,13 @@ make rgb.ppm tiles_off_origin.j2k -t 16,16 -d 5,3 -I -r 4
 make alpha.png alpha.jp2
 make grey4.pgm grey4.jp2
 make planes.raw subsampled.j2k -F 46,34,3,8,u@1x1:2x2:2x2 -r 2
+
+# Scattered damage, with which a packet claims more data than its tile has.
+mkdir -p bad
+cp tiles_off_origin.j2k bad/segment_too_long.j2k
+overwrite() { printf "$2" | dd of=bad/segment_too_long.j2k bs=1 seek="$1" conv=notrunc status=none; }
+overwrite 80 '\x47'
+overwrite 114 'h'
+overwrite 323 '\xff\xff\xff\xff'
+overwrite 376 '\x80\x80'
+overwrite 1266 '\x80'

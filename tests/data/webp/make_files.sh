@@ -16,3 +16,12 @@ for name in lossy lossy_alpha lossless_alpha; do
 done
 webpmux -frame lossy.webp +100 -frame lossy_alpha.webp +100 -o animation.webp 2>/dev/null
 cp lossy.webp.png animation.webp.png
+
+# The canvas claims four million columns, and the first frame is out of place and damaged.
+mkdir -p bad
+cp animation.webp bad/huge_canvas.webp
+overwrite() { printf "$2" | dd of=bad/huge_canvas.webp bs=1 seek="$1" conv=notrunc status=none; }
+overwrite 26 '\x40'
+overwrite 53 '\x20'
+overwrite 102 '\x33'
+overwrite 459 '\x01\x01\x01\x01'
