@@ -4,6 +4,7 @@
 #include "foundation/pxvision.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
+#include "platform/engines/magick_engine.h"
 
 namespace pixolan {
 
@@ -30,11 +31,22 @@ static std::unique_ptr<TPXFileFormatInfo> RowFor(const TPXMiscPluginsImageMagick
     return info;
 }
 
+// Names the package that a user must install.
+static QString WhyMissing(const QString& folder) {
+    try {
+        EngineLoader<IMagickEngine>().Load(folder);
+        return {};
+    } catch (const EEngineMissing& error) {
+        return error.Text();
+    }
+}
+
 void TPXMiscPluginsImageMagick::RegisterPlugin(const QString& folder, bool includeGhostScript,
                                                bool raiseException) {
     if (!IsAvailable(folder)) {
         if (raiseException)
-            throw EPXException("The ImageMagick library could not be found on this system");
+            throw EPXException("The ImageMagick library could not be found on this system. " +
+                               WhyMissing(folder));
         return;
     }
     TPXGlobalSettings& settings = PXGlobalSettings();

@@ -1,6 +1,8 @@
 #include "codecs/bridges/webp.h"
+#include "codecs/guard.h"
 #include "foundation/pxsettings.h"
 #include "io/doors/door.h"
+#include "platform/engines/webp_engine.h"
 
 namespace pixolan {
 
@@ -18,6 +20,13 @@ static void Read(TCodecLoad& load) {
     load.Params.UpdateDpi(dpiCheckValidity);
 }
 
+// Where the reason is that the engine can't be loaded, the log says so, as it does for a failing codec.
+static void RefuseSave(TPixolanIO& io) {
+    TProgressRec unwatched;
+    RunCodec(unwatched, Engine<IWebPEngine>);
+    io.SetAborting(true);
+}
+
 static void Write(TCodecSave& save) {
     const TPXImagingEngine engine = PXGlobalSettings().ActiveWebPEngine(false);
     const auto plugIn = engine == pxenLegacy ? FindCodecFormat(ioPlugInWebP) : std::nullopt;
@@ -26,7 +35,7 @@ static void Write(TCodecSave& save) {
     else if (plugIn && plugIn->Write)
         plugIn->Write(save);
     else
-        save.IO.SetAborting(true);
+        RefuseSave(save.IO);
 }
 
 static const TCodecFormat WebPFormat = {
@@ -45,7 +54,7 @@ static bool CanLoad() {
 static bool CanSave(TPixolanIO& io) {
     const bool hasEngine = PXGlobalSettings().ActiveWebPEngine(false) != pxenNone;
     if (!hasEngine)
-        io.SetAborting(true);
+        RefuseSave(io);
     return hasEngine;
 }
 
