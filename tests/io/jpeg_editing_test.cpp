@@ -3,6 +3,7 @@
 
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QtEndian>
 
 #include <gtest/gtest.h>
 
@@ -93,6 +94,54 @@ TEST_F(JpegEditing, ATurnRenewsOrientationSizeAndThumbnail) {
     EXPECT_EQ(turned.EXIF_ExifImageWidth(), 48);
     ASSERT_TRUE(turned.EXIF_Bitmap());
     EXPECT_LT(turned.EXIF_Bitmap()->Width(), turned.EXIF_Bitmap()->Height());
+}
+
+TEST_F(JpegEditing, ATurnKeepsTagsThatTheParametersDoNotKnow) {
+    // Big-endian: orientation 6, and the tag 0xC4A5 with eight bytes.
+    const QByteArray exif = QByteArray::fromHex("457869660000 4D4D002A00000008 0002 0112000300000001 00060000"
+                                                "C4A5000700000008 00000026 00000000") +
+                            "stranger";
+    Save();
+    const QByteArray plain = ReadFile(fFile);
+    // The second leaves no room for a thumbnail.
+    for (const QByteArray& marker : {exif, exif.leftJustified(65500, 'x')}) {
+        const char head[] = {'\xFF', '\xE1', char((marker.size() + 2) >> 8), char(marker.size() + 2)};
+        QByteArray file = QByteArray(plain).insert(2, QByteArray(head, 4) + marker);
+        for (int turns = 1; turns <= 2; ++turns) {
+            TMemoryStream input(file), output;
+            ASSERT_TRUE(JpegTransformStream(input, output, {jtTranspose}, true));
+            file = output.Bytes();
+            EXPECT_EQ(file.mid(file.indexOf("MM") + 0x26, 8), "stranger");
+            TIOParams turned;
+            output.SetPosition(0);
+            ASSERT_TRUE(turned.Read(output, ioJPEG));
+            EXPECT_EQ(turned.EXIF_Orientation(), 1);
+            EXPECT_EQ(file.count("\xFF\xD8\xFF"), marker == exif ? 2 : 1);
+            if (marker == exif) {
+                ASSERT_TRUE(turned.EXIF_Bitmap());
+                EXPECT_EQ(turned.EXIF_Bitmap()->Width() > turned.EXIF_Bitmap()->Height(), turns == 2);
+            }
+        }
+    }
+}
+
+TEST_F(JpegEditing, FurtherPicturesAreFoundAfterAnInjection) {
+    // An index with one picture, whose size and offset are its last bytes but four.
+    const QByteArray index =
+        QByteArray::fromHex("4D504600 4D4D002A00000008 0001 B002000700000010 0000001A 00000000"
+                            "00000000 00000006 00000000 00000000");
+    fIO.Params().JPEG_MarkerList().AddMarker(226, index);
+    Save();
+    QByteArray file = ReadFile(fFile);
+    auto baseOf = [](const QByteArray& jpeg) { return jpeg.indexOf("MPF") + 4; };
+    constexpr int OffsetAt = 0x1A + 8;
+    qToBigEndian(uint32_t(file.size() - baseOf(file)), file.data() + baseOf(file) + OffsetAt);
+    TMemoryStream input(file + "second"), output;
+    fIO.Params().SetIPTC_Photoshop(5, "title");
+    ASSERT_TRUE(fIO.InjectJpegIPTC(input, output));
+    file = output.Bytes();
+    EXPECT_EQ(file.mid(baseOf(file) + qFromBigEndian<uint32_t>(file.constData() + baseOf(file) + OffsetAt)),
+              "second");
 }
 
 TEST_F(JpegEditing, MetadataChangesAndAllElseStays) {

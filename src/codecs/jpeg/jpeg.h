@@ -62,5 +62,8 @@ bool TransformJpegCoefficients(TStream& input, TStream& output, const TJpegTrans
 // no place for it, and for data that no segment holds. Input and output may be one stream.
 bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& iptc, TProgressRec& progress);
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress);
+// The same with the finished data of the marker.
+bool InjectExifMarkerIntoJpeg(TStream& input, TStream& output, const QByteArray& marker,
+                              TProgressRec& progress);
 
 }

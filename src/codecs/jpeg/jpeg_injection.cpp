@@ -1,10 +1,12 @@
 // New metadata in a JPEG whose other bytes stay as they are.
 #include <algorithm>
+#include <numeric>
 #include <optional>
 #include <vector>
 
 #include <QtEndian>
 
+#include "codecs/exif/tag_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
@@ -63,6 +65,43 @@ TPieces SplitIntoPieces(const QByteArray& file) {
     throw EImageDataError("JPEG", "the file is cut off or damaged");
 }
 
+// The index of the further pictures that follow the end marker: previews, depth maps, the other half of a
+// pair.
+constexpr QByteArrayView PictureIndexHeader("MPF\0", 4);
+
+TPieces::iterator FindPictureIndex(TPieces& pieces) {
+    return std::ranges::find_if(pieces, [](const TPiece& piece) {
+        return piece.Marker == jmAPP2 && piece.Payload().startsWith(PictureIndexHeader);
+    });
+}
+
+qsizetype SizeOf(TPieces::iterator first, TPieces::iterator last) {
+    return std::accumulate(first, last, qsizetype(0),
+                           [](qsizetype sum, const TPiece& piece) { return sum + piece.Bytes.size(); });
+}
+
+// It has 16 bytes for each picture, with its size and its offset from the index; the first has the offset 0.
+// An index that is damaged stays as it is.
+void CorrectPictureIndex(TPiece& index, qsizetype growth, qsizetype growthBehindIndex) {
+    constexpr uint16_t PictureList = 0xB002;
+    try {
+        TTagBlock block(index.Payload().mid(PictureIndexHeader.size()));
+        const int64_t entry = block.Find(block.FirstDirectory(), PictureList);
+        if (!entry)
+            return;
+        const int64_t start = block.Value(entry), end = start + block.Get(entry + 4, 4);
+        for (int64_t picture = start; picture + 16 <= end; picture += 16) {
+            const int64_t sizeAt = picture + 4, offsetAt = picture + 8;
+            if (const uint32_t offset = block.Get(offsetAt, 4))
+                block.Put(offsetAt, 4, uint32_t(offset + growthBehindIndex));
+            else if (picture == start)
+                block.Put(sizeAt, 4, uint32_t(block.Get(sizeAt, 4) + growth));
+        }
+        index = Segment(jmAPP2, PictureIndexHeader.toByteArray() + block.Bytes);
+    } catch (const EImageDataError&) {
+    }
+}
+
 // `change` gets the input's pieces. The output is touched only when the result is whole.
 bool Rewrite(TStream& input, TStream& output, TProgressRec& progress,
              const std::function<void(TPieces&)>& change) {
@@ -73,7 +112,11 @@ bool Rewrite(TStream& input, TStream& output, TProgressRec& progress,
         const int64_t start = input.Position();
         const QByteArray file = ReadExactly(input, BytesLeft(input), "JPEG");
         TPieces pieces = SplitIntoPieces(file);
+        const qsizetype behindIndex = SizeOf(FindPictureIndex(pieces), pieces.end());
         change(pieces);
+        if (const auto index = FindPictureIndex(pieces); index != pieces.end())
+            CorrectPictureIndex(*index, SizeOf(pieces.begin(), pieces.end()) - file.size(),
+                                SizeOf(index, pieces.end()) - behindIndex);
         QByteArray result;
         for (const TPiece& piece : pieces)
             result += piece.Bytes;
@@ -110,6 +153,16 @@ bool IsExif(const TPiece& piece) {
     return piece.Marker == jmAPP1 && IsExifMarker(piece.Payload());
 }
 
+// An empty marker stands for none.
+void ReplaceExif(TPieces& pieces, const QByteArray& marker) {
+    TPieces segments;
+    if (!marker.isEmpty())
+        segments.push_back(Segment(jmAPP1, marker));
+    auto place = std::ranges::find_if(
+        pieces, [](const TPiece& piece) { return piece.Marker == jmAPP0 || piece.Marker == jmAPP1; });
+    Replace(pieces, place == pieces.end() ? place : place + 1, segments, IsExif);
+}
+
 // Behind the first run of lower application segments, at the latest before the quantisation tables.
 TPieces::iterator PlaceOfIPTC(TPieces& pieces) {
     bool isBehindRun = false;
@@ -140,13 +193,13 @@ bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& 
 
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress) {
     return Rewrite(input, output, progress, [&](TPieces& pieces) {
-        TPieces segments;
-        if (params.EXIF_HasEXIFData)
-            segments.push_back(Segment(jmAPP1, BuildExifMarker(params)));
-        auto place = std::ranges::find_if(
-            pieces, [](const TPiece& piece) { return piece.Marker == jmAPP0 || piece.Marker == jmAPP1; });
-        Replace(pieces, place == pieces.end() ? place : place + 1, segments, IsExif);
+        ReplaceExif(pieces, params.EXIF_HasEXIFData ? BuildExifMarker(params) : QByteArray());
     });
+}
+
+bool InjectExifMarkerIntoJpeg(TStream& input, TStream& output, const QByteArray& marker,
+                              TProgressRec& progress) {
+    return Rewrite(input, output, progress, [&](TPieces& pieces) { ReplaceExif(pieces, marker); });
 }
 
 }

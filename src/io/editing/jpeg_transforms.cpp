@@ -1,17 +1,42 @@
 #include "io/editing/jpeg_transforms.h"
 
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/exif/exif_renewal.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
 #include "foundation/work/progress.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
+#include "processing/pixolanproc.h"
 
 namespace pixolan {
 
+static constexpr int ThumbnailSide = 160;
+
+static QByteArray ThumbnailOf(TPXBitmap& picture) {
+    TPixolanIO io;
+    TPixolanProc(picture).ResampleTo(*io.PXBitmap(), ThumbnailSide, ThumbnailSide, rfTriangle, true);
+    TMemoryStream jpeg;
+    io.SaveToStreamJpeg(jpeg);
+    if (io.Aborting())
+        throw EImageDataError("JPEG", "the thumbnail can't be made");
+    return jpeg.Bytes();
+}
+
+// Empty where the marker can't be changed in its place.
+static QByteArray RenewedMarker(TPixolanIO& io, TJpegTransform transform) {
+    TIOParams& params = io.Params();
+    for (const QByteArray& marker : params.JPEG_MarkerList().DataOfAll(jmAPP1))
+        if (IsExifMarker(marker))
+            return RenewExifMarker(marker, {params.OriginalWidth, params.OriginalHeight}, transform != jtCrop,
+                                   ThumbnailOf(*io.PXBitmap()));
+    return {};
+}
+
 static bool UpdateEXIF(TMemoryStream& jpeg, TJpegTransform transform) {
-    constexpr int ThumbnailSide = 160;
     TPixolanIO io;
     TIOParams& params = io.Params();
     params.OptimizeLoadingParams(ThumbnailSide, ThumbnailSide, false);
@@ -19,6 +44,12 @@ static bool UpdateEXIF(TMemoryStream& jpeg, TJpegTransform transform) {
     jpeg.SetPosition(0);
     if (!io.LoadFromStreamJpeg(jpeg))
         return false;
+    jpeg.SetPosition(0);
+    if (const QByteArray marker = RenewedMarker(io, transform); !marker.isEmpty()) {
+        TProgressRec progress;
+        return InjectExifMarkerIntoJpeg(jpeg, jpeg, marker, progress);
+    }
+    // A marker that is built anew has only what the parameters know.
     if (!params.EXIF_HasEXIFData)
         return true;
     if (transform != jtCrop)
@@ -28,7 +59,6 @@ static bool UpdateEXIF(TMemoryStream& jpeg, TJpegTransform transform) {
         params.SetEXIF_ExifImageHeight(params.OriginalHeight);
     }
     params.UpdateEXIFThumbnail(ThumbnailSide, ThumbnailSide, rfTriangle, true);
-    jpeg.SetPosition(0);
     return io.InjectJpegEXIF(jpeg, jpeg);
 }
 
