@@ -1,9 +1,15 @@
 // HEIF, HD Photo, DirectDraw surfaces and Qt's image plug-ins.
+#include <QBuffer>
+#include <QImage>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
 
-#include "codecs/system/wic_formats.h"
+#include "codecs/system/dds_blocks.h"
+#include "codecs/system/wic_reader.h"
+#include "codecs/system/wic_writer.h"
+#include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "support/printing.h"
 #include "tiny_format.h"
@@ -113,4 +119,128 @@ TEST(SystemCodecs, OtherFormatsGoToQtAndOwnOnesToTheirDoors) {
     png.SetPosition(0);
     ASSERT_TRUE(io.LoadFromStreamWIC(png, ioOtherWIC));
     EXPECT_EQ(io.Params().FileType, ioPNG);
+}
+
+TEST(SystemCodecs, ServeJpegAndPngAsTheEngineOrForFastLoading) {
+    TPixolanIO writer;
+    Paint(*writer.PXBitmap(), px24RGB, true);
+    writer.Params().EXIF_Model = " Box ";
+    writer.Params().EXIF_HasEXIFData = true;
+    const QScopeGuard reset([] {
+        PXGlobalSettings().SetJPEGEngine(pxenAuto);
+        PXGlobalSettings().SetPNGEngine(pxenAuto);
+    });
+    for (TIOFileType type : {ioJPEG, ioPNG}) {
+        TMemoryStream file;
+        for (TPXImagingEngine engine : {pxenAuto, pxenWIC, pxenNone}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", engine " << int(engine));
+            PXGlobalSettings().SetJPEGEngine(engine);
+            PXGlobalSettings().SetPNGEngine(engine);
+            file.SetPosition(0);
+            if (engine == pxenWIC)
+                file.SetSize(0);
+            if (engine != pxenNone)
+                writer.SaveToStream(file, type);
+            TPixolanIO reader;
+            reader.WicFastLoading = engine == pxenNone;
+            reader.Params().NativePixelFormat = true;
+            ASSERT_TRUE(reader.LoadFromBuffer(file.Memory(), file.Size(), type));
+            const bool bySystem = engine != pxenAuto;
+            EXPECT_EQ(reader.Params().WIC_CodecInfo.Name.isEmpty(), !bySystem);
+            EXPECT_EQ(reader.PXBitmap()->PixelFormat(), bySystem && type == ioPNG ? px32RGB : px24RGB);
+            EXPECT_EQ(reader.PXBitmap()->Alpha(3, 60), type == ioPNG ? 100 : 255);
+            EXPECT_EQ(reader.Params().RAW_Camera, bySystem && type == ioJPEG ? "Box" : "");
+            EXPECT_LE(Distance(reader.PXBitmap()->Pixels(50, 9), writer.PXBitmap()->Pixels(50, 9)), 8);
+        }
+    }
+    EXPECT_EQ(writer.PXBitmap()->Alpha(3, 60), 100);
+}
+
+TEST(SystemCodecs, PagesOfATiffFileAreFramesWithTheirOwnTags) {
+    TMemoryStream file;
+    TPXBitmap picture, frame;
+    Paint(picture, px24RGB, true);
+    TIOParams params;
+    params.EXIF_HasEXIFData = true;
+    TPXWICWriter writer;
+    ASSERT_TRUE(writer.Open(file, ioTIFF));
+    writer.TIFFCompressionMethod = pxWICTiffCompressionZIP;
+    writer.PutFrame(picture);
+    params.EXIF_Make = "Maker";
+    params.SetEXIF_FNumber(2.5);
+    params.TIFF_Compression = ioTIFF_LZW;
+    writer.PutFrame(picture, &params);
+    writer.Close();
+
+    file.SetPosition(0);
+    TPXWICReader reader;
+    ASSERT_TRUE(reader.Open(file));
+    ASSERT_EQ(reader.FrameCount(), 2);
+    ASSERT_TRUE(reader.GetFrame(0, &frame));
+    EXPECT_FALSE(reader.QueryMetadata("/ifd/{ushort=271}").isValid());
+    ASSERT_TRUE(reader.GetFrame(1, &frame));
+    EXPECT_EQ(reader.QueryMetadata("/ifd/{ushort=259}").toInt(), 5);
+    EXPECT_EQ(reader.QueryMetadata("/ifd/{ushort=271}").toString(), "Maker");
+    EXPECT_EQ(reader.QueryMetadata("/ifd/exif/{ushort=33437}").toDouble(), 2.5);
+    // The transparent half lies over white.
+    EXPECT_LE(Distance(frame.Pixels(0, 0), {155, 155, 255}), 1);
+    EXPECT_FALSE(reader.GetFrame(2, &frame));
+}
+
+TEST(SystemCodecs, HDPhotoInTilesLosesNothing) {
+    TPXBitmap picture, frame;
+    Paint(picture, px32RGB, true);
+    TMemoryStream file;
+    TPXWICWriter writer;
+    ASSERT_TRUE(writer.Open(file, ioHDP));
+    writer.UseCodecOptions = true;
+    writer.HorizontalTileSlices = 2;
+    writer.VerticalTileSlices = 100;
+    writer.PutFrame(picture);
+    EXPECT_THROW(writer.PutFrame(picture), EPXException);
+    writer.Close();
+    const qsizetype flags = file.Bytes().indexOf("WMPHOTO") + 9;
+    EXPECT_EQ(uint8_t(file.Bytes()[flags]) >> 6, 3) << "tiles and frequency order";
+
+    file.SetPosition(0);
+    TPXWICReader reader;
+    ASSERT_TRUE(reader.Open(file, ioHDP) && reader.GetFrame(0, &frame));
+    for (TPoint at : {TPoint{3, 60}, {69, 65}, {50, 2}})
+        EXPECT_EQ(frame.Pixels(at.X, at.Y), picture.Pixels(at.X, at.Y));
+    EXPECT_EQ(frame.Alpha(3, 60), 100);
+}
+
+TEST(SystemCodecs, TwoColoursKeepTheirPaletteAsNativePixels) {
+    TMemoryStream xbm("#define a_width 2\n#define a_height 1\nstatic char a_bits[] = {0x01};\n");
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromStream(xbm, 0));
+    EXPECT_EQ(io.PXBitmap()->PixelFormat(), px1g);
+
+    QImage flag(2, 1, QImage::Format_Mono);
+    flag.setColorTable({qRgb(0, 0, 255), qRgb(255, 255, 0)});
+    flag.fill(0);
+    flag.setPixel(1, 0, 1);
+    QBuffer png;
+    ASSERT_TRUE(flag.save(&png, "png"));
+    io.WicFastLoading = io.Params().NativePixelFormat = true;
+    ASSERT_TRUE(io.LoadFromBuffer(png.data().constData(), png.size(), 0));
+    EXPECT_EQ(io.PXBitmap()->PixelFormat(), px8p);
+    EXPECT_EQ(io.PXBitmap()->Scanline(0)[1], 1);
+    EXPECT_EQ(io.PXBitmap()->Pixels(1, 0), (TRGB{0, 255, 255}));
+}
+
+// Random blocks, one for each mode, with a sum over the pixels that Pillow makes of them.
+TEST(SystemCodecs, TextureBlocksInEveryModeOfBC7) {
+    const std::pair<const char*, uint32_t> cases[] = {
+        {"63B2959515F3CFC6332847BE7159D3FB", 0x41964691}, {"C656FDBD34ACD767D34F4B84DBFA6AC8", 0xF5226551},
+        {"64A8F39E479DB0DA4EFEBC133B85C376", 0xC609B5CD}, {"581AAAD0930A266ADCE51018EEC26696", 0x8AD64424},
+        {"D07AC9E821991C8F27211631D978BD8C", 0x6F752B71}, {"203D4D74729B6B3873BC9F728577E812", 0x83523F7A},
+        {"C0FEB814D0952B591B570B4D41EE45DE", 0xFA3A884D}, {"80EAB108FE9DCA4B773988F89F141C41", 0x29402E4E}};
+    for (const auto& [hex, expected] : cases) {
+        uint32_t sum = 0;
+        for (QRgb pixel :
+             DecodeDDSBlock(dcBC7, reinterpret_cast<const uint8_t*>(QByteArray::fromHex(hex).constData())))
+            sum = sum * 31 + pixel;
+        EXPECT_EQ(sum, expected) << hex;
+    }
 }

@@ -5,6 +5,7 @@
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/metadata_blocks.h"
+#include "codecs/system/wic_formats.h"
 #include "foundation/pxsettings.h"
 #include "foundation/work/progress.h"
 #include "params/buffered_streams.h"
@@ -223,6 +224,8 @@ TRawOutcome CameraRawReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& p
         if (engine == pxenNone)
             throw EImageDataError("Camera RAW", "its engine is switched off");
         TRawReader(stream, params, progress, engine == pxenLegacy).Read(bitmap);
+        if (engine == pxenWIC)
+            params.WIC_CodecInfo = WicCodecInfo(ioRAW);
         hasEnded = true;
     });
     return isRead ? roRead : hasEnded ? roStopped : roFailed;

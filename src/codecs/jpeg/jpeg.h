@@ -31,7 +31,8 @@ struct TJpegReadOptions {
     bool ReadICC = false;
     bool FinishCMS = false; // drop the profile's markers after a colour-managed decode
     bool ReadMetadata = false;
-    bool RawYCbCr = false; // the samples are red, green, blue, although the data says YCbCr
+    bool RawYCbCr = false;       // the samples are red, green, blue, although the data says YCbCr
+    bool WhateverEngine = false; // also when the settings have switched JPEG off
 };
 // Returns the number of rows that were read.
 int JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,

@@ -67,7 +67,7 @@ private:
 }
 
 void TJpegReader::Read() {
-    if (PXGlobalSettings().ActiveJPEGEngine() == pxenNone)
+    if (!fOptions.WhateverEngine && PXGlobalSettings().ActiveJPEGEngine() == pxenNone)
         throw EImageDataError("JPEG", "the settings name no engine");
     fParams.JPEG_WarningTot = fParams.JPEG_WarningCode = 0;
     const int64_t start = FindJpegStart(fStream);

@@ -10,6 +10,8 @@ struct TProgressRec;
 
 bool IsPNGStream(TStream& stream);
 void PngReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
+// Also when the settings have switched PNG off. Raises EImageDataError.
+void PngReadWhateverEngine(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
 }

@@ -177,16 +177,20 @@ static void ReadPixels(TStream& stream, TPngDecoder& png, TPXBitmap& bitmap, con
     }
 }
 
+void PngReadWhateverEngine(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
+    const int64_t dataBytes = BytesLeft(stream);
+    ReadPngMetadata(stream, params);
+    TPngDecoder png(stream);
+    HeaderToParams(png.Header(), params);
+    if (bitmap)
+        ReadPixels(stream, png, *bitmap, params, dataBytes, progress);
+}
+
 void PngReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
     RunCodec(progress, [&] {
         if (PXGlobalSettings().ActivePNGEngine() == pxenNone)
             throw EImageDataError("PNG", "the settings name no engine");
-        const int64_t dataBytes = BytesLeft(stream);
-        ReadPngMetadata(stream, params);
-        TPngDecoder png(stream);
-        HeaderToParams(png.Header(), params);
-        if (bitmap)
-            ReadPixels(stream, png, *bitmap, params, dataBytes, progress);
+        PngReadWhateverEngine(stream, bitmap, params, progress);
     });
 }
 

@@ -87,6 +87,7 @@ TDDSPixels PixelsOf(const TDDSExtension& extension) {
         {88, 88, {dcNone, 32, BGRX}},
         {90, 91, {dcNone, 32, BGRA}},
         {92, 93, {dcNone, 32, BGRX}},
+        {97, 99, {dcBC7}},
     };
     for (auto [first, last, pixels] : Formats)
         if (extension.Format >= first && extension.Format <= last) {
@@ -194,7 +195,8 @@ int64_t TDDSDecoder::BytesOf(QSize size) const {
 }
 
 QImage::Format TDDSDecoder::Format() const {
-    if (fPixels.Compression == dcNone ? fPixels.Masks[3] == 0 : fPixels.Compression > dcBC3)
+    if (fPixels.Compression == dcNone ? fPixels.Masks[3] == 0
+                                      : fPixels.Compression > dcBC3 && fPixels.Compression != dcBC7)
         return QImage::Format_RGB32;
     return fPixels.IsPremultiplied ? QImage::Format_ARGB32_Premultiplied : QImage::Format_ARGB32;
 }

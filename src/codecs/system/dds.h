@@ -1,4 +1,5 @@
-// DirectDraw surfaces: plain pixels, and the block compressions BC1 to BC5 (DXT1 to DXT5, ATI1, ATI2).
+// DirectDraw surfaces: plain pixels, and the block compressions BC1 to BC5 (DXT1 to DXT5, ATI1, ATI2) and
+// BC7.
 #pragma once
 
 #include "platform/engines/frame_engines.h"

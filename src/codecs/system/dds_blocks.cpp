@@ -54,6 +54,8 @@ static TBlockChannel DecodePlainAlpha(const uint8_t* block) {
 }
 
 TBlockPixels DecodeDDSBlock(TDDSCompression compression, const uint8_t* block) {
+    if (compression == dcBC7)
+        return DecodeBC7Block(block);
     if (compression == dcBC1)
         return DecodeColors(block, true);
     const bool isSigned = compression == dcBC4Signed || compression == dcBC5Signed;

@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-enum TDDSCompression : uint8_t { dcNone, dcBC1, dcBC2, dcBC3, dcBC4, dcBC4Signed, dcBC5, dcBC5Signed };
+enum TDDSCompression : uint8_t { dcNone, dcBC1, dcBC2, dcBC3, dcBC4, dcBC4Signed, dcBC5, dcBC5Signed, dcBC7 };
 
 constexpr int DDSBlockSize(TDDSCompression compression) {
     return compression == dcBC1 || compression == dcBC4 || compression == dcBC4Signed ? 8 : 16;
@@ -16,5 +16,6 @@ constexpr int DDSBlockSize(TDDSCompression compression) {
 
 // Row by row. One channel comes as grey, two as red and green; signed values have 0 at 128.
 std::array<QRgb, 16> DecodeDDSBlock(TDDSCompression compression, const uint8_t* block);
+std::array<QRgb, 16> DecodeBC7Block(const uint8_t* block);
 
 }

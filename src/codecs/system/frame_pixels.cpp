@@ -62,13 +62,29 @@ static QImage Checked(QImage image) {
     return image;
 }
 
+void IndexTwoColors(TPXBitmap& bitmap, TRGB first, TRGB second) {
+    TPXBitmap indexed;
+    AllocateImage(indexed, "Frame", bitmap.Width(), bitmap.Height(), px8p, {0, 0, ExpansionUnlimited});
+    for (int y = 0; y < bitmap.Height(); ++y) {
+        const TRGB* colors = bitmap.Row<TRGB>(y);
+        std::transform(colors, colors + bitmap.Width(), indexed.Scanline(y),
+                       [=](TRGB color) { return uint8_t(color != first); });
+    }
+    std::unique_ptr<TPXBitmap> alpha = bitmap.DetachAlphaChannel();
+    bitmap.TakePixels(indexed);
+    bitmap.SetPaletteEntries(std::vector<TRGB>{first, second});
+    bitmap.ReplaceAlphaChannel(std::move(alpha));
+}
+
 void CopyFrameToBitmap(const QImage& frame, bool isCMYK, bool native, TPXBitmap& bitmap) {
     const bool isTwoColours =
         frame.depth() == 1 && !std::ranges::is_permutation(frame.colorTable(), BlackAndWhite);
     const TPXPixelFormat format = isCMYK         ? pxCMYK
                                   : isTwoColours ? px24RGB
                                                  : PixelFormatOfFrame(frame.format(), false, native);
-    AllocateImage(bitmap, "Frame", frame.width(), frame.height(), format, {0, 0, ExpansionUnlimited});
+    bitmap.RemoveAlphaChannel();
+    AllocateImage(bitmap, "Frame", frame.width(), frame.height(), format,
+                  {frame.sizeInBytes(), 0, ExpansionUnlimited});
     // Premultiplied colours must be divided before their alpha is dropped.
     const bool hasAlpha = frame.hasAlphaChannel();
     const QImage straight =
@@ -89,6 +105,13 @@ void CopyFrameToBitmap(const QImage& frame, bool isCMYK, bool native, TPXBitmap&
     }
     if (isCMYK && !native)
         bitmap.SetPixelFormat(px24RGB);
+    if (isTwoColours && native && frame.colorCount() == 2) {
+        auto entry = [&](int index) {
+            const QRgb color = frame.color(index);
+            return TRGB{uint8_t(qBlue(color)), uint8_t(qGreen(color)), uint8_t(qRed(color))};
+        };
+        IndexTwoColors(bitmap, entry(0), entry(1));
+    }
 }
 
 QImage FrameOfBitmap(const TPXBitmap& source, bool withAlpha) {

@@ -6,6 +6,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/bridges/webp.h"
 #include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
@@ -13,6 +14,7 @@
 #include "codecs/system/dds.h"
 #include "codecs/system/frame_pixels.h"
 #include "codecs/system/qt_readers.h"
+#include "codecs/system/shared_codecs.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/pxsettings.h"
 #include "foundation/work/progress.h"
@@ -35,15 +37,15 @@ static bool IsHEIF(const QByteArray& head) {
     return false;
 }
 
-// Without loading any library; ioOtherWIC for all that is none of the three.
+// Without loading any library; ioOtherWIC for all that is left to Qt.
 static TIOFileType TypeBySignature(TStream& stream) {
     const QByteArray head = PeekStream(stream, QByteArray(), [&] { return stream.ReadBytes(256); });
     if (head.startsWith(QByteArrayView("DDS \x7C\0\0\0", 8)))
         return ioDDS;
-    return IsHEIF(head) ? ioHEIF : IsHDPhotoStream(stream) ? ioHDP : ioOtherWIC;
+    return IsHEIF(head) ? ioHEIF : IsHDPhotoStream(stream) ? ioHDP : SharedTypeOf(stream);
 }
 
-static IFrameEngine& EngineOf(TIOFileType fileType) {
+IFrameEngine& WicEngine(TIOFileType fileType) {
     if (fileType == ioHEIF)
         return Engine<IHeifEngine>();
     return Engine<IJpegXrEngine>();
@@ -53,31 +55,88 @@ static std::unique_ptr<IFrameDecoder> OpenDecoder(TStream& stream, TIOFileType f
     const QByteArray file = ReadExactly(stream, BytesLeft(stream), "System codec");
     return fileType == ioDDS        ? OpenDDS(file)
            : fileType == ioOtherWIC ? OpenWithQt(file)
-                                    : EngineOf(fileType).Open(file);
+                                    : WicEngine(fileType).Open(file);
 }
 
-static TPXWicCodecInfo CodecInfo(TIOFileType fileType) {
+TPXWicCodecInfo WicCodecInfo(TIOFileType fileType) {
     switch (fileType) {
     case ioHEIF:
-        return {"libheif", "struktur AG", EngineOf(fileType).Version()};
+        return {"libheif", "struktur AG", WicEngine(fileType).Version()};
     case ioHDP:
-        return {"jxrlib", "Microsoft", EngineOf(fileType).Version()};
-    case ioDDS:
-        return {"DDS", "Pixolan", PXGlobalSettings().PixolanVersion().VersionStr()};
-    default:
+        return {"jxrlib", "Microsoft", WicEngine(fileType).Version()};
+    case ioWEBP:
+        return {"LibWebP", "Google Inc.", GetWebPLibVersion()};
+    case ioOtherWIC:
         return {"Qt image plug-ins", "The Qt Project", qVersion()};
+    default:
+        return {WicExtensions(fileType).section(',', 0, 0).mid(1).toUpper(), "Pixolan",
+                PXGlobalSettings().PixolanVersion().VersionStr()};
     }
 }
 
-bool IsWICFormatStream(TStream& stream, TIOFileType fileType) {
+QString WicExtensions(TIOFileType fileType) {
+    static constexpr std::pair<TIOFileType, const char*> Lists[] = {
+        {ioJPEG, ".jpeg,.jpg,.jpe,.jfif"},
+        {ioPNG, ".png"},
+        {ioTIFF, ".tiff,.tif"},
+        {ioGIF, ".gif"},
+        {ioBMP, ".bmp,.dib"},
+        {ioICO, ".ico"},
+        {ioCUR, ".cur"},
+        {ioWEBP, ".webp"},
+        {ioRAW, ".raw,.dng,.cr2,.cr3,.crw,.nef,.arw,.orf,.pef,.raf,.rw2"},
+        {ioHDP, ".jxr,.wdp,.hdp"},
+        {ioDDS, ".dds"},
+        {ioHEIF, ".heic,.heif,.avif,.avifs"}};
+    for (const auto& [type, list] : Lists)
+        if (type == fileType)
+            return list;
+    return {};
+}
+
+std::optional<TWicCodec> FindWicCodec(TIOFileType fileType) {
+    if (fileType != ioOtherWIC && WicExtensions(fileType).isEmpty())
+        return std::nullopt;
+    try {
+        return TWicCodec{WicCodecInfo(fileType), fileType, WicExtensions(fileType)};
+    } catch (const EPlatformError&) {
+        return std::nullopt;
+    }
+}
+
+TIOFileType WicTypeOf(TStream& stream) {
     const TIOFileType found = TypeBySignature(stream);
-    if (fileType != ioOtherWIC || found != ioOtherWIC)
-        return fileType == found || fileType == ioOtherWIC;
-    return PeekStream(stream, false, [&] { return !QtFormatOf(stream.ReadBytes(1 << 20)).isEmpty(); });
+    const bool isKnown = found != ioOtherWIC || PeekStream(stream, false, [&] {
+                             return !QtFormatOf(stream.ReadBytes(1 << 20)).isEmpty();
+                         });
+    return isKnown ? found : 0;
+}
+
+bool IsWICFormatStream(TStream& stream, TIOFileType fileType) {
+    return fileType == ioOtherWIC ? WicTypeOf(stream) != 0 : TypeBySignature(stream) == fileType;
 }
 
 int GetWICFrameCount(TStream& stream) {
-    return PeekStream(stream, 0, [&] { return OpenDecoder(stream, TypeBySignature(stream))->FrameCount(); });
+    return PeekStream(stream, 0, [&] {
+        const TIOFileType found = TypeBySignature(stream);
+        return IsSharedCodec(found) ? SharedFrameCount(stream, found)
+                                    : OpenDecoder(stream, found)->FrameCount();
+    });
+}
+
+QByteArray WicExifBlock(TStream& stream, int index) {
+    return PeekStream(stream, QByteArray(), [&] {
+        const TIOFileType found = TypeBySignature(stream);
+        if (!IsSharedCodec(found)) {
+            const std::unique_ptr<IFrameDecoder> decoder = OpenDecoder(stream, found);
+            return index >= 0 && index < decoder->FrameCount() ? decoder->Facts(index).Exif : QByteArray();
+        }
+        const int64_t start = IsTIFFStream(stream) ? stream.Position() : FindExifInStream(stream);
+        if (start < 0)
+            return QByteArray();
+        stream.SetPosition(start);
+        return stream.ReadBytes(BytesLeft(stream));
+    });
 }
 
 // ---- Reading ----
@@ -133,80 +192,51 @@ static void ReadPixels(IFrameDecoder& decoder, const TFrameFacts& facts, TPXBitm
     params.Height = bitmap.Height();
 }
 
-void WicReadStream(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOParams& params,
+// Returns the pixel format that the frame has as a bitmap.
+static TPXPixelFormat ReadFrame(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOParams& params,
+                                TProgressRec& progress) {
+    const std::unique_ptr<IFrameDecoder> decoder = OpenDecoder(stream, fileType);
+    const int index = params.ImageIndex(), count = decoder->FrameCount();
+    params.SetImageCount(count);
+    if (index < 0 || index >= count)
+        throw EImageDataError("System codec",
+                              QStringLiteral("there is no frame %1 among %2").arg(index + 1LL).arg(count));
+    const TFrameFacts facts = decoder->Facts(index);
+    params.FileType = fileType;
+    params.Width = params.OriginalWidth = facts.Size.width();
+    params.Height = params.OriginalHeight = facts.Size.height();
+    params.JPEG_Scale_Used = 1;
+    params.FreeColorMap();
+    ReadMetadata(facts, params);
+    if (bitmap && NotifyProgress(progress, 0))
+        ReadPixels(*decoder, facts, *bitmap, params);
+    return PixelFormatOfFrame(facts.Format, facts.IsCMYK, params.NativePixelFormat);
+}
+
+bool WicReadStream(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOParams& params,
                    TProgressRec& progress) {
-    RunCodec(progress, [&] {
-        const TIOFileType found = TypeBySignature(stream);
+    const bool isRead = RunCodec(progress, [&] {
+        // The shared codecs know their data better than its first bytes tell.
+        const TIOFileType found = IsSharedCodec(fileType) ? fileType : TypeBySignature(stream);
         const bool needsSignature = fileType == ioHDP || fileType == ioDDS || fileType == ioHEIF;
         if (needsSignature && found != fileType)
             throw EImageDataError("System codec", "the data is of another format");
-        const std::unique_ptr<IFrameDecoder> decoder = OpenDecoder(stream, found);
-        const int index = params.ImageIndex(), count = decoder->FrameCount();
-        if (index < 0 || index >= count)
-            throw EImageDataError(
-                "System codec", QStringLiteral("there is no frame %1 among %2").arg(index + 1LL).arg(count));
-        const TFrameFacts facts = decoder->Facts(index);
+        TPXPixelFormat format = pxNull;
+        if (IsSharedCodec(found))
+            ReadShared(stream, found, bitmap, params, progress);
+        else
+            format = ReadFrame(stream, found, bitmap, params, progress);
         params.FileType = found;
-        params.SetImageCount(count);
-        params.WIC_CodecInfo = CodecInfo(found);
-        params.Width = params.OriginalWidth = facts.Size.width();
-        params.Height = params.OriginalHeight = facts.Size.height();
-        params.JPEG_Scale_Used = 1;
-        params.FreeColorMap();
-        ReadMetadata(facts, params);
-        if (bitmap && NotifyProgress(progress, 0))
-            ReadPixels(*decoder, facts, *bitmap, params);
-        const TPXPixelFormat format =
-            bitmap && !bitmap->IsEmpty()
-                ? bitmap->PixelFormat()
-                : PixelFormatOfFrame(facts.Format, facts.IsCMYK, params.NativePixelFormat);
-        params.SamplesPerPixel = PixelFormatChannelCount(format);
-        params.BitsPerSample = PixelFormatBitCount(format) / params.SamplesPerPixel;
+        params.WIC_CodecInfo = WicCodecInfo(found);
+        if (bitmap && !bitmap->IsEmpty())
+            format = bitmap->PixelFormat();
+        if (format != pxNull) {
+            params.SamplesPerPixel = PixelFormatChannelCount(format);
+            params.BitsPerSample = PixelFormatBitCount(format) / params.SamplesPerPixel;
+        }
     });
     NotifyProgress(progress, 100);
-}
-
-// ---- Writing ----
-
-static QByteArray ProfileToWrite(TIOParams& params, const QImage& frame, bool isCMYK) {
-    if (!params.InputICCProfile_Assigned())
-        return {};
-    const TPXICC& profile = params.InputICCProfile();
-    const bool isColour = frame.depth() > 16;
-    const bool fits = profile.IsValid() && !profile.IsApplied() && isColour &&
-                      profile.InputColorSpace() == (isCMYK ? "CMYK" : "RGB ");
-    return fits ? profile.Raw() : QByteArray();
-}
-
-void WicWriteStream(TStream& stream, TIOFileType fileType, TPXBitmap& bitmap, TIOParams& params,
-                    TProgressRec& progress, THEIFCoding coding) {
-    RunCodec(progress, [&] {
-        if (fileType != ioHDP && fileType != ioDDS && fileType != ioHEIF)
-            throw EImageDataError("System codec", "none writes this format");
-        if (bitmap.IsEmpty())
-            throw EImageDataError("System codec", "there is no picture to write");
-        std::optional<TPXBitmap> withoutInk;
-        if (bitmap.PixelFormat() == pxCMYK && fileType != ioHDP)
-            withoutInk.emplace(bitmap).SetPixelFormat(px24RGB);
-        const QImage frame = FrameOfBitmap(withoutInk ? *withoutInk : bitmap,
-                                           fileType == ioHEIF || bitmap.PixelFormat() == px32RGB);
-        const bool isCMYK = frame.format() == QImage::Format_RGBX8888;
-        const TFrameFacts facts{.Size = frame.size(),
-                                .IsCMYK = isCMYK,
-                                .DpiX = double(params.DpiX()),
-                                .DpiY = double(params.DpiY()),
-                                .Profile = ProfileToWrite(params, frame, isCMYK)};
-        const double quality =
-            params.ImageQuality() <= 1 ? params.ImageQuality() : params.ImageQuality() / 100;
-        const TFrameEncoding encoding{quality > 0 ? std::min(quality, 1.0) : 0, params.Lossless,
-                                      coding == hcAV1};
-        if (!NotifyProgress(progress, 0))
-            return;
-        stream.WriteBytes(fileType == ioDDS ? EncodeDDS(frame)
-                                            : EngineOf(fileType).Encode(frame, facts, encoding));
-        params.WIC_CodecInfo = CodecInfo(fileType);
-    });
-    NotifyProgress(progress, 100);
+    return isRead;
 }
 
 }

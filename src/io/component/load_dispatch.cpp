@@ -41,6 +41,11 @@ static bool HoldsOnePicture(TIOFileType fileType) {
     return std::ranges::count(Types, fileType) > 0;
 }
 
+static bool LoadsFast(TPixolanIO& io, TIOFileType fileType) {
+    return io.WicFastLoading &&
+           (fileType == ioPNG || (fileType == ioJPEG && io.Params().JPEG_Scale == ioJPEG_FULLSIZE));
+}
+
 // The index that comes with a name is for that file alone.
 bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
                              const std::function<void()>& load) {
@@ -103,7 +108,9 @@ void TPixolanIO::LoadAs(const QString& fileName, TIOFileType fileFormat) {
     if (fileFormat != ioPXN)
         CheckBitmapAvailable(false);
     ClearAborting();
-    if (!methods.LoadFromFile(*this, fileName, WantedSize(Params(), Params().AutoScaleImport)))
+    if (LoadsFast(*this, fileFormat)
+            ? !LoadFromFileWIC(fileName, fileFormat)
+            : !methods.LoadFromFile(*this, fileName, WantedSize(Params(), Params().AutoScaleImport)))
         SetAborting(true);
 }
 
@@ -135,7 +142,9 @@ bool TPixolanIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
             SetAborting(true);
         else if (!methods.LoadFromStream || (CalledFromWorkerThread() && !methods.AnyThread))
             RefuseWork();
-        else if (!methods.LoadFromStream(*this, stream, WantedSize(Params(), true)))
+        else if (LoadsFast(*this, fileType)
+                     ? !LoadFromStreamWIC(stream, fileType)
+                     : !methods.LoadFromStream(*this, stream, WantedSize(Params(), true)))
             SetAborting(true);
     });
 }

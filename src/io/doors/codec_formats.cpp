@@ -6,7 +6,9 @@
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/png/png.h"
+#include "codecs/system/wic_formats.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/pxsettings.h"
 #include "io/doors/door.h"
 #include "io/doors/jpeg_metadata.h"
 #include "processing/convert/color_reduction.h"
@@ -83,13 +85,22 @@ static const TCodecFormat JpegFormat = {
     .FileType = ioJPEG,
     .Read =
         [](TCodecLoad& load) {
-            JpegReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
+            if (PXGlobalSettings().ActiveJPEGEngine() == pxenWIC) {
+                load.Params.SetImageIndex(0);
+                WicReadStream(load.Stream, ioJPEG, load.Bitmap, load.Params, load.Progress);
+            } else {
+                JpegReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
+            }
             load.Params.UpdateDpi(dpiCheckValidity);
         },
     .Write =
         [](TCodecSave& save) {
-            if (RunCodec(save.Progress, [&] { UpdateJpegMarkers(save.Params); }))
-                JpegWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress);
+            if (!RunCodec(save.Progress, [&] { UpdateJpegMarkers(save.Params); }))
+                return;
+            if (PXGlobalSettings().ActiveJPEGEngine() != pxenWIC)
+                return JpegWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress);
+            TPXBitmap converted(save.Bitmap);
+            WicWriteStream(save.Stream, ioJPEG, converted, save.Params, save.Progress);
         },
     .WrittenFormats = {px1g, px24RGB},
     .HeaderUse = shReadAlways,
@@ -101,12 +112,21 @@ static const TCodecFormat PNGFormat = {
     .Read =
         [](TCodecLoad& load) {
             load.Params.PNG_Background = ColorToTRGB(load.IO.Background());
-            PngReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
+            if (PXGlobalSettings().ActivePNGEngine() == pxenWIC)
+                WicReadStream(load.Stream, ioPNG, load.Bitmap, load.Params, load.Progress);
+            else
+                PngReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
             load.Params.UpdateDpi(dpiCheckValidity);
             if (load.Bitmap)
                 load.IO.SetBackground(load.Params.PNG_Background.ToColor());
         },
-    .Write = [](TCodecSave& save) { PngWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress); },
+    .Write =
+        [](TCodecSave& save) {
+            if (PXGlobalSettings().ActivePNGEngine() == pxenWIC)
+                WicWriteStream(save.Stream, ioPNG, save.Bitmap, save.Params, save.Progress);
+            else
+                PngWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress);
+        },
     .SyncAlpha = true,
 };
 

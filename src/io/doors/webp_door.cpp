@@ -1,5 +1,6 @@
 #include "codecs/bridges/webp.h"
 #include "codecs/guard.h"
+#include "codecs/system/wic_formats.h"
 #include "foundation/pxsettings.h"
 #include "io/doors/door.h"
 #include "platform/engines/webp_engine.h"
@@ -9,8 +10,9 @@ namespace pixolan {
 static void Read(TCodecLoad& load) {
     const TPXImagingEngine engine = PXGlobalSettings().ActiveWebPEngine(true);
     const auto plugIn = engine == pxenLegacy ? FindCodecFormat(ioPlugInWebP) : std::nullopt;
-    // The system has no other codec for it than that of the plug-in.
-    if (engine == pxenDLL || engine == pxenWIC)
+    if (engine == pxenWIC)
+        WicReadStream(load.Stream, ioWEBP, load.Bitmap, load.Params, load.Progress);
+    else if (engine == pxenDLL)
         WebPReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
     else if (plugIn && plugIn->Read)
         plugIn->Read(load);

@@ -1,15 +1,17 @@
-// The system's codecs. For a format that the library reads itself, such as JPEG or PNG, the system has none
-// that is faster: those go through their own doors.
+// The system's codecs. A format for which only the library has one goes through its own door.
+#include "codecs/guard.h"
+#include "codecs/system/shared_codecs.h"
 #include "codecs/system/wic_formats.h"
-#include "foundation/desktop/file_names.h"
 #include "io/doors/door.h"
+#include "io/doors/jpeg_metadata.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 
 namespace pixolan {
 
 static bool IsWICType(TIOFileType fileType) {
-    return fileType == ioHDP || fileType == ioDDS || fileType == ioHEIF || fileType == ioOtherWIC;
+    return fileType == ioHDP || fileType == ioDDS || fileType == ioHEIF || fileType == ioOtherWIC ||
+           IsSharedCodec(fileType);
 }
 
 // The settings may send any extension here.
@@ -20,7 +22,8 @@ static void ReadOther(TCodecLoad& load) {
         load.Params.FileType = found;
         own->Read(load);
     } else {
-        WicReadStream(load.Stream, ioOtherWIC, load.Bitmap, load.Params, load.Progress);
+        WicReadStream(load.Stream, IsSharedCodec(found) ? found : ioOtherWIC, load.Bitmap, load.Params,
+                      load.Progress);
     }
 }
 
@@ -29,12 +32,18 @@ static TCodecFormat FormatOf(TIOFileType fileType, THEIFCoding coding = hcHEVC) 
         .FileType = fileType,
         .Read =
             [=](TCodecLoad& load) {
-                WicReadStream(load.Stream, fileType, load.Bitmap, load.Params, load.Progress);
+                // Who asks for the parameters alone gets them whatever the file is named.
+                WicReadStream(load.Stream, load.Bitmap ? fileType : 0, load.Bitmap, load.Params,
+                              load.Progress);
             },
         .Write =
             [=](TCodecSave& save) {
-                WicWriteStream(save.Stream, fileType, save.Bitmap, save.Params, save.Progress, coding);
+                if (fileType != ioJPEG || RunCodec(save.Progress, [&] { UpdateJpegMarkers(save.Params); }))
+                    WicWriteStream(save.Stream, fileType, save.Bitmap, save.Params, save.Progress, coding);
             },
+        .WrittenFormats = fileType == ioJPEG ? TPXPixelFormats{px24RGB} : TPXPixelFormats{},
+        .HeaderUse = fileType == ioJPEG ? shReadAlways : shNone,
+        .HeaderTag = "JFIF",
         .SyncAlpha = true,
     };
 }
@@ -44,6 +53,8 @@ static const TCodecFormat HDPFormat = FormatOf(ioHDP), DDSFormat = FormatOf(ioDD
 static const TCodecFormat OtherFormat = {.FileType = ioOtherWIC, .Read = ReadOther};
 
 static TCodecFormat FormatToLoad(TIOFileType fileType) {
+    if (IsSharedCodec(fileType))
+        return FormatOf(fileType);
     const std::optional<TCodecFormat> format = FindCodecFormat(fileType);
     return format && format->Read ? *format : OtherFormat;
 }
@@ -51,7 +62,7 @@ static TCodecFormat FormatToLoad(TIOFileType fileType) {
 // One without a writer of the library fails in that of the system.
 static TCodecFormat FormatToSave(TIOFileType fileType) {
     const std::optional<TCodecFormat> format = FindCodecFormat(fileType);
-    return format && format->Write ? *format : FormatOf(fileType);
+    return format && format->Write && !HasSharedWriter(fileType) ? *format : FormatOf(fileType);
 }
 
 bool TPixolanIO::LoadFromFileWIC(const QString& fileName, TIOFileType fileFormat) {
@@ -66,9 +77,7 @@ void TPixolanIO::SaveToFileWIC(const QString& fileName, TIOFileType fileFormat) 
     if (fileFormat == ioOtherWIC)
         fileFormat = GetBuiltinFileTypeByExtension(fileName, elWithRegistry | elWithoutWICList);
     if (fileFormat == ioHEIF || fileFormat == ioPlugInHEIF)
-        SaveCodecFile(*this,
-                      FormatOf(ioHEIF, FileNameMatchesExtMask(fileName, "*.AVIF;*.AVIFS") ? hcAV1 : hcHEVC),
-                      fileName);
+        SaveCodecFile(*this, FormatOf(ioHEIF, HEIFCodingOfName(fileName)), fileName);
     else
         SaveCodecFile(*this, FormatToSave(fileFormat), fileName);
 }

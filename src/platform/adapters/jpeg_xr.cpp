@@ -343,12 +343,21 @@ public:
                                               (info.bdBitDepth == BD_16 ? 96 : 0));
         const auto options = std::make_unique<CWMIStrCodecParam>();
         options->cfColorFormat = info.cfColorFormat == CF_RGB ? YUV_444 : info.cfColorFormat;
+        if (info.cfColorFormat == CF_RGB && info.bdBitDepth == BD_8)
+            options->cfColorFormat = COLORFORMAT(encoding.Subsampling);
         options->bdBitDepth = BD_LONG;
+        options->olOverlap = OVERLAP(encoding.Overlap);
+        // The library collects the parts of larger pictures in temporary files whose names can be foreseen.
+        constexpr int64_t MostPixelsInMemory = 16'000'000;
         options->bfBitstreamFormat = SPATIAL;
-        options->olOverlap = OL_ONE;
+        if (int64_t(pixels.width()) * pixels.height() < MostPixelsInMemory) {
+            options->bfBitstreamFormat = encoding.IsFrequencyOrder ? FREQUENCY : SPATIAL;
+            options->cNumOfSliceMinus1H = U32(std::min(encoding.HorizontalCuts, (pixels.height() - 1) / 16));
+            options->cNumOfSliceMinus1V = U32(std::min(encoding.VerticalCuts, (pixels.width() - 1) / 16));
+        }
         options->sbSubband = SB_ALL;
         options->uAlphaMode = info.grBit & PK_pixfmtHasAlpha ? 2 : 0;
-        options->uiDefaultQPIndex = step;
+        options->uiDefaultQPIndex = encoding.Step ? U8(encoding.Step) : step;
         options->uiDefaultQPIndexAlpha = 1;
 
         TOutput output;

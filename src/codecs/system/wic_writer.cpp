@@ -1,0 +1,211 @@
+#include "codecs/system/wic_writer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "codecs/system/dds.h"
+#include "codecs/system/frame_pixels.h"
+#include "codecs/system/shared_codecs.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
+#include "foundation/work/progress.h"
+#include "params/io_params.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+static constexpr TIOFileType WrittenTypes[] = {ioJPEG, ioPNG, ioTIFF, ioGIF, ioBMP, ioHDP, ioDDS, ioHEIF};
+
+TPXWICWriter::TPXWICWriter()
+    : DpiX(PXGlobalSettings().DefaultDpiX()), DpiY(PXGlobalSettings().DefaultDpiY()) {}
+
+TPXWICWriter::~TPXWICWriter() {
+    TProgressRec nobody;
+    RunCodec(nobody, [this] { Close(); });
+}
+
+std::optional<TWicCodec> TPXWICWriter::EncoderInfo(TIOFileType fileFormat) {
+    return std::ranges::count(WrittenTypes, fileFormat) ? FindWicCodec(fileFormat) : std::nullopt;
+}
+
+bool TPXWICWriter::Open(TStream& stream, TIOFileType fileType) {
+    Close();
+    if (!EncoderInfo(fileType))
+        return false;
+    fStream = &stream;
+    fFileType = fileType;
+    return true;
+}
+
+bool TPXWICWriter::Open(const QString& fileName, TIOFileType fileType) {
+    Close();
+    const QString extension = "." + fileName.section('.', -1).toLower();
+    for (TIOFileType type : WrittenTypes)
+        if (fileType == 0 && WicExtensions(type).split(',').contains(extension))
+            fileType = type;
+    if (!EncoderInfo(fileType))
+        return false;
+    HEIFCoding = HEIFCodingOfName(fileName);
+    fFile = std::make_unique<TFileReplacement>(fileName);
+    fStream = &fFile->Stream();
+    fFileType = fileType;
+    return true;
+}
+
+void TPXWICWriter::Close() {
+    const std::unique_ptr<TFileReplacement> file = std::move(fFile);
+    TStream* stream = std::exchange(fStream, nullptr);
+    const QByteArray data = std::exchange(fData, {});
+    if (std::exchange(fFrameCount, 0) == 0)
+        return;
+    stream->WriteBytes(data);
+    if (file)
+        file->Commit();
+}
+
+void TPXWICWriter::TakeOptions(const TIOParams& params) {
+    DpiX = params.DpiX();
+    DpiY = params.DpiY();
+    const double quality = params.ImageQuality() <= 1 ? params.ImageQuality() : params.ImageQuality() / 100;
+    ImageQuality = fFileType == ioJPEG ? params.JPEG_Quality / 100.0 : quality;
+    Lossless = params.Lossless;
+    if (params.TIFF_Compression == ioTIFF_UNCOMPRESSED)
+        TIFFCompressionMethod = pxWICTiffCompressionNone;
+    else if (params.TIFF_Compression == ioTIFF_LZW)
+        TIFFCompressionMethod = pxWICTiffCompressionLZW;
+    else if (params.TIFF_Compression == ioTIFF_ZIP)
+        TIFFCompressionMethod = pxWICTiffCompressionZIP;
+}
+
+void TPXWICWriter::GiveOptions(TIOParams& params, TPXPixelFormat format) const {
+    params.UpdateDpi(DpiX, DpiY);
+    if (ImageQuality >= 0)
+        params.JPEG_Quality = int(std::lround(std::clamp(ImageQuality, 0.01, 1.0) * 100));
+    if (CompressionQuality >= 0)
+        params.TIFF_ZIPCompression = int(std::lround(std::min(CompressionQuality, 1.0) * 2));
+    // The fax codings are for black and white only.
+    const bool isBilevel = format == px1g;
+    switch (TIFFCompressionMethod) {
+    case pxWICTiffCompressionNone:
+        params.TIFF_Compression = ioTIFF_UNCOMPRESSED;
+        break;
+    case pxWICTiffCompressionCCITT3:
+        params.TIFF_Compression = isBilevel ? ioTIFF_G3FAX1D : ioTIFF_LZW;
+        break;
+    case pxWICTiffCompressionCCITT4:
+        params.TIFF_Compression = isBilevel ? ioTIFF_G4FAX : ioTIFF_LZW;
+        break;
+    case pxWICTiffCompressionRLE:
+        params.TIFF_Compression = ioTIFF_PACKBITS;
+        break;
+    case pxWICTiffCompressionZIP:
+        params.TIFF_Compression = ioTIFF_ZIP;
+        break;
+    default:
+        params.TIFF_Compression = ioTIFF_LZW;
+    }
+}
+
+static QByteArray ProfileToWrite(TIOParams& params, const QImage& frame, bool isCMYK) {
+    if (!params.InputICCProfile_Assigned())
+        return {};
+    const TPXICC& profile = params.InputICCProfile();
+    const bool isColour = frame.depth() > 16;
+    const bool fits = profile.IsValid() && !profile.IsApplied() && isColour &&
+                      profile.InputColorSpace() == (isCMYK ? "CMYK" : "RGB ");
+    return fits ? profile.Raw() : QByteArray();
+}
+
+QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) const {
+    std::optional<TPXBitmap> withoutInk;
+    if (bitmap.PixelFormat() == pxCMYK && fFileType != ioHDP)
+        withoutInk.emplace(bitmap).SetPixelFormat(px24RGB);
+    const QImage frame = FrameOfBitmap(withoutInk ? *withoutInk : bitmap,
+                                       fFileType == ioHEIF || bitmap.PixelFormat() == px32RGB);
+    if (fFileType == ioDDS)
+        return EncodeDDS(frame);
+    const bool isCMYK = frame.format() == QImage::Format_RGBX8888;
+    const TFrameFacts facts{.Size = frame.size(),
+                            .IsCMYK = isCMYK,
+                            .DpiX = double(params.DpiX()),
+                            .DpiY = double(params.DpiY()),
+                            .Profile = ProfileToWrite(params, frame, isCMYK)};
+    TFrameEncoding encoding{.IsLossless = Lossless,
+                            .IsAV1 = HEIFCoding == hcAV1,
+                            .HorizontalCuts = std::clamp(HorizontalTileSlices, 0, 4095),
+                            .VerticalCuts = std::clamp(VerticalTileSlices, 0, 4095),
+                            .IsFrequencyOrder = FrequencyOrder};
+    if (ImageQuality >= 0)
+        encoding.Quality = std::min(ImageQuality, 1.0);
+    if (UseCodecOptions) {
+        encoding.Step = std::clamp(Quality, 1, 255);
+        encoding.Overlap = std::clamp(Overlap, 0, 2);
+        encoding.Subsampling = std::clamp(Subsampling, 0, 3);
+    }
+    return WicEngine(fFileType).Encode(frame, facts, encoding);
+}
+
+void TPXWICWriter::PutFrame(const TPXBitmap& srcBitmap, TIOParams* ioParams, TProgressRec& progress) {
+    if (!fStream || srcBitmap.IsEmpty() || (fFrameCount > 0 && fFileType != ioTIFF))
+        throw EPXException("WIC Failure: Error initializing frame");
+    TIOParams params;
+    if (ioParams) {
+        params.Assign(*ioParams);
+        TakeOptions(params);
+    }
+    GiveOptions(params, srcBitmap.PixelFormat());
+    if (!NotifyProgress(progress, 0))
+        return;
+    if (HasSharedWriter(fFileType)) {
+        TMemoryStream file(fData);
+        params.SetImageIndex(fFrameCount);
+        WriteShared(file, fFileType, srcBitmap, params, progress, fFrameCount > 0);
+        if (progress.Aborting && *progress.Aborting)
+            return;
+        fData = file.Bytes();
+    } else {
+        fData = Encode(srcBitmap, params);
+    }
+    ++fFrameCount;
+    if (ioParams)
+        ioParams->WIC_CodecInfo = WicCodecInfo(fFileType);
+}
+
+void TPXWICWriter::PutFrame(const TPXBitmap& srcBitmap, TIOParams* ioParams,
+                            const TPXProgressEvent& onProgressFunc) {
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRec(nullptr, failed, onProgressFunc);
+    try {
+        PutFrame(srcBitmap, ioParams, progress);
+    } catch (const EPXException&) {
+        throw;
+    } catch (const EPlatformError&) {
+        failed = true;
+    }
+    if (failed)
+        throw EPXException("WIC Failure: Error committing frame");
+}
+
+THEIFCoding HEIFCodingOfName(const QString& fileName) {
+    return FileNameMatchesExtMask(fileName, "*.AVIF;*.AVIFS") ? hcAV1 : hcHEVC;
+}
+
+void WicWriteStream(TStream& stream, TIOFileType fileType, TPXBitmap& bitmap, TIOParams& params,
+                    TProgressRec& progress, THEIFCoding coding) {
+    RunCodec(progress, [&] {
+        TPXWICWriter writer;
+        writer.HEIFCoding = coding;
+        if (!writer.Open(stream, fileType))
+            throw EImageDataError("System codec", "none writes this format");
+        if (fileType == ioJPEG)
+            bitmap.SetPixelFormat(px24RGB);
+        writer.PutFrame(bitmap, &params, progress);
+        writer.Close();
+    });
+    NotifyProgress(progress, 100);
+}
+
+}
