@@ -270,6 +270,7 @@ QByteArray EncodeDDS(const QImage& source) {
     header.Masks = hasAlpha ? BGRA : BGRX;
     header.Caps = IsTexture;
     QByteArray file(reinterpret_cast<const char*>(&header), sizeof header);
+    file.reserve(file.size() + qsizetype(header.Pitch) * pixels.height());
     for (int y = 0; y < pixels.height(); ++y)
         file.append(reinterpret_cast<const char*>(pixels.constScanLine(y)), header.Pitch);
     return file;

@@ -106,9 +106,11 @@ std::optional<TWicCodec> FindWicCodec(TIOFileType fileType) {
 
 TIOFileType WicTypeOf(TStream& stream) {
     const TIOFileType found = TypeBySignature(stream);
-    const bool isKnown = found != ioOtherWIC || PeekStream(stream, false, [&] {
-                             return !QtFormatOf(stream.ReadBytes(1 << 20)).isEmpty();
-                         });
+    const bool isKnown = PeekStream(stream, false, [&] {
+        if (IsSharedCodec(found))
+            return SharedFrameCount(stream, found) > 0;
+        return found != ioOtherWIC || !QtFormatOf(stream.ReadBytes(1 << 20)).isEmpty();
+    });
     return isKnown ? found : 0;
 }
 

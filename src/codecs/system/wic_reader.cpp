@@ -71,6 +71,7 @@ bool TPXWICReader::GetFrame(int frameIndex, TPXBitmap* destBitmap, TIOParams* io
 
 static QVariant ValueOf(const TPXTIFTagsReader& tags, uint16_t tag) {
     enum { Text = 2, Rational = 5, Untyped = 7, SignedRational = 10 };
+    constexpr int64_t MostNumbers = 65536;
     const int type = tags.GetDataType(tag);
     if (type == Text)
         return QString::fromUtf8(tags.GetString(tag));
@@ -78,7 +79,8 @@ static QVariant ValueOf(const TPXTIFTagsReader& tags, uint16_t tag) {
         return tags.GetRawData(tag);
     QVariantList numbers;
     if (type == Rational || type == SignedRational)
-        for (int index = 0, count = int(tags.GetRawData(tag).size() / 8); index < count; ++index)
+        for (int index = 0, count = int(std::min(tags.TagLength(tag) / 8, MostNumbers)); index < count;
+             ++index)
             numbers << tags.GetRationalIndexed(tag, index, 0);
     else
         for (int64_t number : tags.GetIntegerArray(tag))
