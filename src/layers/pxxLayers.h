@@ -526,6 +526,8 @@ public:
     void ReplaceBitmap(std::unique_ptr<TPXBitmap> bitmap);
     // Shows a bitmap that stays the caller's, and lives for as long as the layer has it.
     void BorrowBitmap(TPXBitmap& bitmap);
+    // Keeps the bitmap alive beyond the layer. Null for one that is borrowed.
+    std::shared_ptr<TPXBitmap> ShareBitmap() const { return fOwnedBitmap; }
     void Clear(TColor fillColor, int width, int height);
     // False when everything is transparent.
     bool CropAlpha();
@@ -554,7 +556,7 @@ private:
     std::unique_ptr<TPXBitmap> ResampledWithBorder(int width, int height, TResampleFilter filter,
                                                    bool& borderDrawn);
 
-    std::unique_ptr<TPXBitmap> fOwnedBitmap;
+    std::shared_ptr<TPXBitmap> fOwnedBitmap;
     TPXBitmap* fBitmap; // that one, or one that is borrowed
     TResampleFilter fResampleFilter = rfFastLinear;
     bool fUseResampleFilter = false;

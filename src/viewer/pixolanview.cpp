@@ -57,6 +57,8 @@ TPixolanView::~TPixolanView() {
             layer->Bitmap()->SetOwner(nullptr);
     // The components wait for what their threads are doing; nothing that they report then may reach a view
     // that is half gone.
+    if (fPixolanProc)
+        fPixolanProc->setParent(nullptr); // an operation that is being ended may still hold it
     fPixolanProc.reset();
     fPixolanIO.reset();
     EndBitmapChangeEvents();

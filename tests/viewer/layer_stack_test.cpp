@@ -261,6 +261,15 @@ TEST_F(LayerStack, HandlerMayRemoveTheLayerOrDestroyTheView) {
     EXPECT_FALSE(owned);
 }
 
+TEST_F(LayerStack, ProgressHandlerThatTakesTheImageAwayEndsTheOperation) {
+    const std::function<void()> handlers[] = {[&] { view.LayersRemove(1); }, [&] { owned.reset(); }};
+    for (const auto& handler : handlers) {
+        AddTile({0, 0, 1200, 900}, clRed);
+        view.SetOnProgress([&](void*, int) { handler(); });
+        EXPECT_THROW(view.Proc().Blur(3), EPXException);
+    }
+}
+
 TEST_F(LayerStack, BorrowedBitmapIsShownAndStaysItsOwners) {
     TPXBitmap outside(30, 30, clLime);
     view.SetExternalBitmap(&outside);

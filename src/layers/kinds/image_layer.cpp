@@ -178,7 +178,7 @@ void TPXImageLayer::ReplaceBitmap(std::unique_ptr<TPXBitmap> bitmap) {
 void TPXImageLayer::BorrowBitmap(TPXBitmap& bitmap) {
     if (&bitmap == fBitmap)
         return;
-    const std::unique_ptr<TPXBitmap> owned = std::move(fOwnedBitmap);
+    const std::shared_ptr<TPXBitmap> owned = std::move(fOwnedBitmap);
     TPXBitmap* old = std::exchange(fBitmap, &bitmap);
     if (fOwner)
         fOwner->ReplaceCurrentBitmap(*old, bitmap);
