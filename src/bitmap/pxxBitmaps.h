@@ -6,6 +6,7 @@
 //   pixels of a TBitmap, canvases     bitmap_surface.cpp
 //   alpha channel                     bitmap_alpha.cpp, *bitmap_transparency.cpp
 //   assigning, rectangles             bitmap_copy.cpp, *bitmap_rect.cpp
+//   copying through a mask            bitmap/mask/mask_copy.cpp
 //   exchange with other rasters       bitmap_exchange.cpp, *bitmap_vision.cpp, *bitmap_dib.cpp
 //   pixel formats                     bitmap_convert.cpp, *bitmap_bilevel.cpp
 //   single pixels, palette            bitmap_pixels.cpp
@@ -15,6 +16,7 @@
 //   tone, pixel operations            bitmap_tone.cpp, *bitmap_tone.cpp
 //   laying one image over another     *bitmap_merge.cpp
 //   crop, rotation, size              *bitmap_geometry.cpp
+//   joining two images                processing/geometry/joining.cpp
 //   regions, shapes                   *bitmap_regions.cpp
 //   tests, digest                     bitmap_services.cpp
 //   raw stream                        bitmap_raw_stream.cpp

@@ -11,6 +11,8 @@
 //   a picture as text                       text_forms.cpp
 //   steps through a file                    seek.cpp, doors/gif_loading.cpp
 //   loading and saving by format            doors/, by the frame of codec_frame.cpp
+//   the layers file                         viewer/services/io_layers_file.cpp
+//   the desktop's thumbnail of a file       desktop_thumbnail.cpp
 //   parameters alone, injecting metadata    params_reading.cpp, editing/metadata_injection.cpp
 //   screen capture                          screen_capture.cpp
 #pragma once

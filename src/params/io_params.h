@@ -10,6 +10,7 @@
 //   DICOM tags, compression and frame time         io_params_dicom.cpp
 //   the EXIF thumbnail                             processing/resample/exif_thumbnail.cpp
 //   resets and tests of metadata by kind           io_params_info.cpp
+//   forgetting what the last file left             io_params_last_file.cpp
 //   the stream form                                io/params/params_stream.cpp
 //   texts of the format, reading from files        io/formats/io_params_formats.cpp
 #pragma once

@@ -2,6 +2,7 @@
 //
 // By subject, and the file of each in component/:
 //   what it works on                 proc_attachment.cpp
+//   attaching a view                 viewer/services/proc_attachment.cpp
 //   begin and end of operations      proc_protocol.cpp
 //   undo and redo                    proc_undo.cpp
 //   size                             proc_size.cpp
@@ -18,6 +19,7 @@
 //   painting                         proc_painting.cpp
 //   text                             proc_text.cpp
 //   clipboard                        viewer/services/proc_clipboard.cpp
+//   layers on the clipboard          viewer/services/layer_clipboard.cpp
 //   measuring and comparing          proc_analysis.cpp
 //   distortion and other effects     proc_effects.cpp
 //   hidden data, scrambling          proc_hidden_data.cpp
