@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "codecs/bit_order.h"
+#include "codecs/coding/bit_order.h"
 #include "params/tiff/tiff_container.h"
 #include "support/test_data.h"
 
@@ -56,8 +56,8 @@ TEST(Ccitt, EncodesWhatOthersEncode) {
         const char* file;
         TCCITTEncoder::TCoding coding;
         int fillOrder;
-    } cases[] = {{"tiff/g4_lsb.tif", TCCITTEncoder::Group4, 2},
-                 {"tiff/g3_1d.tif", TCCITTEncoder::Group3_1D, 1}};
+    } cases[] = {{"tiff/fax/g4_lsb.tif", TCCITTEncoder::Group4, 2},
+                 {"tiff/fax/g3_1d.tif", TCCITTEncoder::Group3_1D, 1}};
     for (auto& test : cases) {
         TFileStream stream(TestData(test.file), fmOpenRead);
         TPXTIFFIFDReader page;

@@ -140,7 +140,7 @@ struct TPicture {
 std::vector<TPicture> FindPictures(const TFormat& format) {
     static const QRegularExpression pageNumber("\\.(\\d+)$");
     std::vector<TPicture> pictures;
-    QDirIterator references(TestData(format.Folder), {"*.png"}, QDir::Files);
+    QDirIterator references(TestData(format.Folder), {"*.png"}, QDir::Files, QDirIterator::Subdirectories);
     while (references.hasNext()) {
         const QString reference = references.next();
         QString fileName = reference.chopped(4);

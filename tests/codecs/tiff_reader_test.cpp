@@ -61,9 +61,9 @@ TEST(TiffReader, AppliesTheProfileToJPEGBlocksOnce) {
     TIOParams params;
     params.InputICCProfile().Assign_AdobeRGB1998();
     TPXBitmap plain, managed;
-    ASSERT_TRUE(Read("tiff/jpeg_planes.tif", params, plain));
+    ASSERT_TRUE(Read("tiff/jpeg/jpeg_planes.tif", params, plain));
     PXGlobalSettings().SetEnableCMS(true);
-    EXPECT_TRUE(Read("tiff/jpeg_planes.tif", params, managed));
+    EXPECT_TRUE(Read("tiff/jpeg/jpeg_planes.tif", params, managed));
     PXGlobalSettings().SetEnableCMS(false);
     EXPECT_NE(managed.Pixels(40, 3), plain.Pixels(40, 3));
     EXPECT_TRUE(params.InputICCProfile().IsApplied());

@@ -45,8 +45,8 @@ ramps = numpy.dstack([x * 5, y * 6, 250 - x - y * 3, x * 2 + y]).astype('uint8')
 
 # Fax codes of a dithered picture are several times as long as its pixels.
 checks = Image.fromarray((numpy.indices((40, 400)).sum(0) % 2).astype(bool))
-checks.save('tiff/g3_dithered.tif', compression='group3')
-checks.save('tiff/g3_dithered.tif.png')
+checks.save('tiff/fax/g3_dithered.tif', compression='group3')
+checks.save('tiff/fax/g3_dithered.tif.png')
 
 # JPEG blocks hold whatever the page says.
 for name, samples, options, to_picture in [
@@ -58,23 +58,23 @@ for name, samples, options, to_picture in [
      lambda s: s.transpose(1, 2, 0)),
 ]:
     tifffile.imwrite(plain, samples, metadata=None, **options)
-    tiffcp('-c', 'jpeg:r', '-r', '16', plain, f'tiff/{name}.tif')
-    Image.fromarray(to_picture(decoded(f'tiff/{name}.tif')).astype('uint8')).save(f'tiff/{name}.tif.png')
+    tiffcp('-c', 'jpeg:r', '-r', '16', plain, f'tiff/jpeg/{name}.tif')
+    Image.fromarray(to_picture(decoded(f'tiff/jpeg/{name}.tif')).astype('uint8')).save(f'tiff/jpeg/{name}.tif.png')
 
 tifffile.imwrite(plain, ramps[..., :3], photometric='ycbcr', subsampling=(1, 1), metadata=None)
-tiffcp('-c', 'lzw:2', plain, 'tiff/ycbcr_predictor.tif')
-subprocess.run(['tiff2rgba', '-n', '-c', 'none', 'tiff/ycbcr_predictor.tif', plain], check=True)
-Image.open(plain).save('tiff/ycbcr_predictor.tif.png')
+tiffcp('-c', 'lzw:2', plain, 'tiff/samples/ycbcr_predictor.tif')
+subprocess.run(['tiff2rgba', '-n', '-c', 'none', 'tiff/samples/ycbcr_predictor.tif', plain], check=True)
+Image.open(plain).save('tiff/samples/ycbcr_predictor.tif.png')
 
 small = ramps[::4, ::4]
 floats = numpy.dstack([(small[..., :3] / 255) ** (1 / 0.45470692717584), small[..., 3] / 255])
-tifffile.imwrite('tiff/float_alpha.tif', floats.astype('float32'), photometric='rgb', extrasamples=[2], metadata=None)
-Image.fromarray(small).save('tiff/float_alpha.tif.png')
+tifffile.imwrite('tiff/samples/float_alpha.tif', floats.astype('float32'), photometric='rgb', extrasamples=[2], metadata=None)
+Image.fromarray(small).save('tiff/samples/float_alpha.tif.png')
 
 planes = numpy.dstack([small[..., :3], small[..., :1], small[..., 3]]).transpose(2, 0, 1)
-tifffile.imwrite('tiff/planes_alpha_last.tif', planes, photometric='rgb', planarconfig='separate',
+tifffile.imwrite('tiff/samples/planes_alpha_last.tif', planes, photometric='rgb', planarconfig='separate',
                  extrasamples=[0, 2], compression='zlib', metadata=None)
-Image.fromarray(small).save('tiff/planes_alpha_last.tif.png')
+Image.fromarray(small).save('tiff/samples/planes_alpha_last.tif.png')
 
 with tifffile.TiffWriter('tiff/pyramid.tif') as file:
     file.write(ramps[..., :3], tile=(16, 32), planarconfig='contig', subifds=1, compression='zlib', metadata=None)

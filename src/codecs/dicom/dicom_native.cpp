@@ -1,7 +1,7 @@
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/bit_order.h"
+#include "codecs/coding/bit_order.h"
 #include "codecs/dicom/dicom_elements.h"
 #include "codecs/dicom/dicom_image.h"
 #include "codecs/dicom/dicom_samples.h"

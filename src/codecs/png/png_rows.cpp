@@ -8,7 +8,7 @@
 #include <libdeflate.h>
 #include <zlib.h>
 
-#include "codecs/deflate.h"
+#include "codecs/coding/deflate.h"
 #include "codecs/guard.h"
 #include "codecs/jobs.h"
 #include "platform/memory.h"

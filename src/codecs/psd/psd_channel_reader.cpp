@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/pack_bits.h"
+#include "codecs/coding/pack_bits.h"
 #include "codecs/psd/psd_channels.h"
 #include "foundation/storage/bits.h"
 #include "platform/text/text.h"

@@ -1,7 +1,7 @@
 #include <cstring>
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/byte_input.h"
+#include "codecs/coding/byte_input.h"
 #include "codecs/guard.h"
 #include "codecs/row_progress.h"
 #include "codecs/simple/pcx.h"

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/byte_input.h"
+#include "codecs/coding/byte_input.h"
 #include "codecs/guard.h"
 #include "codecs/row_progress.h"
 #include "foundation/storage/bits.h"

@@ -4,7 +4,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/byte_input.h"
+#include "codecs/coding/byte_input.h"
 #include "codecs/guard.h"
 #include "codecs/row_progress.h"
 #include "codecs/simple/tga.h"

@@ -2,7 +2,7 @@
 #include <bit>
 #include <cstring>
 
-#include "codecs/bit_order.h"
+#include "codecs/coding/bit_order.h"
 #include "codecs/tiff/ccitt.h"
 #include "codecs/tiff/ccitt_tables.h"
 #include "platform/files/streams.h"

@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/bit_order.h"
+#include "codecs/coding/bit_order.h"
 #include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jobs.h"

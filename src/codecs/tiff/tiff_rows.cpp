@@ -3,8 +3,8 @@
 
 #include <QtEndian>
 
-#include "codecs/deflate.h"
-#include "codecs/pack_bits.h"
+#include "codecs/coding/deflate.h"
+#include "codecs/coding/pack_bits.h"
 #include "codecs/tiff/tiff_rows.h"
 #include "platform/memory.h"
 #include "platform/text/text.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/deflate.h"
+#include "codecs/coding/deflate.h"
 #include "codecs/guard.h"
 #include "codecs/jobs.h"
 #include "codecs/jpeg/jpeg.h"

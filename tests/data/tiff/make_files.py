@@ -36,17 +36,17 @@ def tiff(tags, data, loops=False):
 picture = landscape(61, 43)
 FADE = '( -size 61x43 gradient:white-gray25 ) -compose CopyOpacity -composite -depth 8'
 for name, options, coding in (
-        ('alpha16', f'{FADE} -depth 16', '-c zip:2'),
-        ('alpha_associated', f'{FADE} -define tiff:alpha=associated', '-c lzw:2'),
+        ('samples/alpha16', f'{FADE} -depth 16', '-c zip:2'),
+        ('samples/alpha_associated', f'{FADE} -define tiff:alpha=associated', '-c lzw:2'),
         ('bigtiff_tiles', '', '-8 -t -w 32 -l 16 -c zip:2'),
-        ('cmyk', '-colorspace CMYK', '-c lzw:2'),
+        ('samples/cmyk', '-colorspace CMYK', '-c lzw:2'),
         ('fillorder_bigendian', '', '-B -f lsb2msb'),
-        ('float_predictor', '-colorspace Gray -auto-level -define quantum:format=floating-point -depth 32', '-r 33 -c zip:3'),
-        ('g3_1d', '-monochrome -depth 1', '-c g3'),
-        ('g3_2d', '-monochrome -depth 1', '-r 10 -c g3:2d:fill'),
-        ('g4_lsb', '-monochrome -depth 1', '-f lsb2msb -c g4'),
-        ('gray4', '-colorspace Gray -depth 4', ''),
-        ('jpeg_tiles', '', '-t -w 32 -l 32 -c jpeg:r:90'),
+        ('samples/float_predictor', '-colorspace Gray -auto-level -define quantum:format=floating-point -depth 32', '-r 33 -c zip:3'),
+        ('fax/g3_1d', '-monochrome -depth 1', '-c g3'),
+        ('fax/g3_2d', '-monochrome -depth 1', '-r 10 -c g3:2d:fill'),
+        ('fax/g4_lsb', '-monochrome -depth 1', '-f lsb2msb -c g4'),
+        ('samples/gray4', '-colorspace Gray -depth 4', ''),
+        ('jpeg/jpeg_tiles', '', '-t -w 32 -l 32 -c jpeg:r:90'),
         ('lzw_predictor', '', '-r 10 -c lzw:2'),
         ('packbits_planes', '', '-p separate -r 16 -c packbits'),
         ('palette', '-colors 16 -type Palette -depth 4', ''),
@@ -54,7 +54,7 @@ for name, options, coding in (
     convert(f'@/landscape.png {options} -compress {"Zip" if "float" in name else "None"} @/plain.tif')
     run(f'tiffcp {coding} @/plain.tif {name}.tif')
     judged(name + '.tif')
-run('tiffcp lzw_predictor.tif g4_lsb.tif palette.tif multipage.tif')
+run('tiffcp lzw_predictor.tif fax/g4_lsb.tif palette.tif multipage.tif')
 for page in '012':
     judged('multipage.tif', page)
 
@@ -62,8 +62,8 @@ YCBCR = {256: 61, 257: 43, 258: [8, 8, 8], 262: 6, 277: 3, 530: [2, 2]}
 samples = numpy.pad(numpy.asarray(picture.convert('YCbCr')), ((0, 1), (0, 1), (0, 0)), 'edge')
 blocks = samples.reshape(22, 2, 31, 2, 3).transpose(0, 2, 1, 3, 4).reshape(22, 31, 4, 3)
 data = numpy.dstack([blocks[..., 0], blocks[..., 1:].mean(2)]).astype('uint8').tobytes()
-write('ycbcr_2x2.tif', tiff({**YCBCR, 259: 1, 273: 8, 278: 43, 279: len(data)}, data))
-judged_by_libtiff('ycbcr_2x2.tif')
+write('samples/ycbcr_2x2.tif', tiff({**YCBCR, 259: 1, 273: 8, 278: 43, 279: len(data)}, data))
+judged_by_libtiff('samples/ycbcr_2x2.tif')
 
 # One JPEG stream whose restart intervals are the strips.
 write('@/in.ppm', encoded(picture, 'PPM'))
@@ -71,10 +71,10 @@ jpeg = run('cjpeg -quality 90 -restart 1 @/in.ppm')
 head = jpeg.index(b'\xff\xda') + 14
 strips = re.split(b'\xff[\xd0-\xd7]', jpeg[head:-2])
 offsets = [8 + head + sum(len(strip) + 2 for strip in strips[:at]) for at in range(len(strips))]
-write('jpeg_old_style.tif', tiff({**YCBCR, 259: 6, 273: offsets, 278: 16, 279: [len(strip) for strip in strips], 512: 1,
+write('jpeg/jpeg_old_style.tif', tiff({**YCBCR, 259: 6, 273: offsets, 278: 16, 279: [len(strip) for strip in strips], 512: 1,
                                   513: 8, 514: head}, jpeg))
 write('@/whole.jpg', jpeg)
-convert('@/whole.jpg PNG24:jpeg_old_style.tif.png')
+convert('@/whole.jpg PNG24:jpeg/jpeg_old_style.tif.png')
 
 # ---- Metadata
 

@@ -1,4 +1,4 @@
-#include "codecs/pack_bits.h"
+#include "codecs/coding/pack_bits.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "codecs/byte_input.h"
+#include "codecs/coding/byte_input.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "codecs/deflate.h"
+#include "codecs/coding/deflate.h"
 
 #include <memory>
 #include <new>
