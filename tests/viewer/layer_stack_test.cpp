@@ -182,6 +182,42 @@ TEST_F(LayerStack, FlatteningGivesWhatIsShownAndChangesNothing) {
     EXPECT_EQ(Stack(), before);
 }
 
+TEST_F(LayerStack, ShadowedAndTurnedLayersAreFlattenedWhereTheyAreShown) {
+    // Of the blue pixels.
+    const auto middle = [](const QImage& image) {
+        QPointF sum;
+        int count = 0;
+        for (int y = 0; y < image.height(); ++y)
+            for (int x = 0; x < image.width(); ++x)
+                if (qBlue(image.pixel(x, y)) - qRed(image.pixel(x, y)) > 127) {
+                    sum += QPointF(x, y);
+                    ++count;
+                }
+        return sum / count;
+    };
+    const auto expectSamePlace = [&](double tolerance) {
+        view.LayersDeselectAll();
+        view.Update();
+        const QPointF off = middle(Flattened()) - middle(Shown());
+        EXPECT_NEAR(off.x(), 0, tolerance);
+        EXPECT_NEAR(off.y(), 0, tolerance);
+    };
+    view.LayersFastDrawing = pxfNormal;
+    view.LayersAdd(pxsEllipse, TRect{100, 20, 160, 70}, clBlue, 3, clBlue);
+    view.GetLayer(1).SoftShadow.Enabled = true;
+    expectSamePlace(0.1);
+    view.LayersRemove(1);
+
+    TPXLayer& tile = AddTile({150, 130, 241, 160}, clBlue);
+    tile.SetRotateCenterX(0.1);
+    for (double angle : {-100, -45, 10, 30, 77, 90, 135, 180, 200}) {
+        SCOPED_TRACE(angle);
+        tile.SetRotate(angle);
+        expectSamePlace(
+            0.6); // the view's hard edges and the result's smooth ones round their size differently
+    }
+}
+
 TEST_F(LayerStack, FileBringsEveryKindBack) {
     AddEveryKind();
     const QTemporaryDir folder;

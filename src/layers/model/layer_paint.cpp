@@ -194,8 +194,9 @@ void TPXLayer::CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, b
         grown = {source.Width() - before.Width, source.Height() - before.Height};
         const double shareX = double(Width()) * grown.Width / before.Width * scale;
         const double shareY = double(Height()) * grown.Height / before.Height * scale;
-        info.XDst -= RoundCoordinate(shareX / 2);
-        info.YDst -= RoundCoordinate(shareY / 2);
+        // Of an odd number of new pixels, the one left over lies right of the layer and below it.
+        info.XDst -= RoundCoordinate(Width() * scale * (grown.Width / 2) / before.Width);
+        info.YDst -= RoundCoordinate(Height() * scale * (grown.Height / 2) / before.Height);
         info.WidthDst += RoundCoordinate(shareX);
         info.HeightDst += RoundCoordinate(shareY);
         info.XSrc = std::max(0, info.XSrc - grown.Width / 2);

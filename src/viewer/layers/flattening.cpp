@@ -20,7 +20,11 @@ TPXLayer& Upright(TPXLayer& layer, const TMergeSettings& settings, bool isBackgr
     copy->Assign(layer);
     if (isBackground)
         copy->SoftShadow.Enabled = false;
-    FixLayerRotation(*copy, settings, !isBackground);
+    // Shearing doesn't keep a picture in the middle of its result.
+    TMergeSettings centered = settings;
+    if (centered.RotationFilter == pxrFast)
+        centered.RotationFilter = pxrBilinear;
+    FixLayerRotation(*copy, centered, !isBackground);
     return *copy;
 }
 
@@ -77,7 +81,9 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
     if (angle == 0 || bitmap.IsEmpty())
         return false;
     FixLayerSize(layer, settings);
-    const double width = bitmap.Width(), height = bitmap.Height();
+    // Where the view paints the turned picture.
+    const TDRect bounds = GetDPointsBounds(layer.Outline().Points);
+    const TSize shown = CalcRotatedExtent(bitmap.Width(), bitmap.Height(), angle);
     bitmap.AlphaChannel();
     if (layer.ScaledBorderWidth(1) > 0) {
         DrawLayerBorder(bitmap, {0, 0, bitmap.Width(), bitmap.Height()}, layer.BorderColor(),
@@ -90,12 +96,9 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
         bitmap.Flip(layer.Flip());
         layer.SetFlip(fdNone);
     }
-    const TDPoint pivot(std::trunc(width * layer.RotateCenterX()),
-                        std::trunc(height * layer.RotateCenterY()));
-    const TDPoint middle = RotateDPointXY({width / 2, height / 2}, pivot, angle);
     layer.SetRotate(0);
-    layer.SetBounds(std::nearbyint(layer.PosX() + middle.X - bitmap.Width() / 2.0),
-                    std::nearbyint(layer.PosY() + middle.Y - bitmap.Height() / 2.0), 0, 0);
+    layer.SetBounds(TruncCoordinate(bounds.Left) + (shown.Width - bitmap.Width()) / 2,
+                    TruncCoordinate(bounds.Top) + (shown.Height - bitmap.Height()) / 2, 0, 0);
     if (cropAlpha)
         FixLayerBorders(layer);
     return true;
