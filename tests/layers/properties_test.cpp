@@ -31,6 +31,16 @@ TEST(LayerProperties, AListMakesTheSameLayer) {
     }
 }
 
+TEST(LayerProperties, AListGivesALockedTextItsOwnProportions) {
+    const QStringList lines =
+        PropertiesOf(*LayerWith(pxlkText, "Width=100|Height=200|AspectRatioLocked=1|Text=Words|AutoSize=1"));
+    for (const char* before : {"Width=300|AspectRatioLocked=1", "AutoSize=1", "BorderRotate=90"}) {
+        const auto layer = LayerWith(pxlkText, before);
+        layer->SetProperties(lines);
+        EXPECT_EQ(PropertiesOf(*layer), lines) << before;
+    }
+}
+
 TEST(LayerProperties, ReadValuesInAllTheirForms) {
     const std::tuple<TPXLayerKind, const char*, const char*, const char*> cases[] = {
         {pxlkShape, "visible=yes", "Visible", "False"},

@@ -494,8 +494,18 @@ void TPXLayer::SetProperties(const QStringList& lines) {
         };
         if (turnsOff("AspectRatioLocked"))
             fAspectRatioLocked = false;
-        if (auto* text = dynamic_cast<TPXTextLayer*>(this); text && turnsOff("AutoSize"))
-            text->SetAutoSize(false);
+        if (auto* text = dynamic_cast<TPXTextLayer*>(this)) {
+            if (turnsOff("AutoSize"))
+                text->SetAutoSize(false);
+            // No key holds the locked proportions, which size a text: they are those of the new box.
+            const TSize size{ValueIn(lines, "Width")->toInt(), ValueIn(lines, "Height")->toInt()};
+            if (ValueIn(lines, "AspectRatioLocked") && !turnsOff("AspectRatioLocked") &&
+                std::min(size.Width, size.Height) > 0 && std::max(size.Width, size.Height) <= LargestSide &&
+                (!fAspectRatioLocked || size != TSize{Width(), Height()})) {
+                fAspectRatioLocked = true;
+                fOriginalAspectRatio = double(size.Width) / size.Height;
+            }
+        }
     }
     for (const QString& line : lines)
         if (const qsizetype sign = line.indexOf(u'='); sign >= 0)
