@@ -69,6 +69,21 @@ TEST(LayersAsSvg, ShowWhatIsPainted) {
     }
 }
 
+TEST(LayersAsSvg, AFlippedTextIsMirrored) {
+    const QString text = "PosX=20|PosY=30|Width=160|Height=140|Text=FL7|FontName=Arial|FontSize=40|"
+                         "TextAlignment=0|TextLayout=0|Flip=%1";
+    const QImage plain = AsRead(LayerWith(pxlkText, text.arg(int(fdNone)))->GetAsSVG());
+    for (TFlipDir flip : {fdHorizontal, fdVertical}) {
+        const QString svg = LayerWith(pxlkText, text.arg(int(flip)))->GetAsSVG();
+        TPXTextLayer back(nullptr);
+        back.SetAsSVG(svg);
+        EXPECT_EQ(back.Flip(), flip);
+        const QImage flipped = AsRead(svg);
+        EXPECT_LT(Difference(flipped, plain.mirrored(flip == fdHorizontal, flip == fdVertical)).Mean, 2)
+            << flip;
+    }
+}
+
 TEST(LayersAsSvg, ComeBackAsTheyWere) {
     const QString common =
         "Name=Müller & \"Söhne\" 😀|URL=http://a/?b&c|Opacity=0.5|BorderColor=clNavy|BorderWidth=6|";

@@ -214,7 +214,10 @@ void TPXTextLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
     // The element is the letters alone.
     SetBorderColor(clNone);
     SetFillColor(clNone);
-    SetRotate(-text.Box.Scale().Rotation);
+    // The element is mirrored first and turned then; a layer goes the other way round.
+    const auto scale = text.Box.Scale();
+    SetFlip(scale.X < 0 ? fdHorizontal : scale.Y < 0 ? fdVertical : fdNone);
+    SetRotate(Flip() == fdNone ? -scale.Rotation : scale.Rotation);
     TakeTitleAndLink(*this, tag);
     SizeToText();
     RequireSize(Width(), Height());

@@ -154,9 +154,10 @@ QString TPXTextLayer::GetAsSVG() {
     look.LineOpacity = FillOpacity(); // the frame fades as a whole
     // Formatted text turns in quarters only.
     const double angle = EnableFormatting() ? std::trunc((Rotate() + 45) / 90) * 90 : Rotate();
-    const TSvgTextPlace place{LayerRect(), AutoSize() ? pxjCenter : Alignment(),
-                              AutoSize() ? pxlCenter : Layout(), angle,
-                              TextMargin(BorderColor(), BorderWidth())};
+    const TSvgTextPlace place{
+        LayerRect(), AutoSize() ? pxjCenter : Alignment(),     AutoSize() ? pxlCenter : Layout(),
+        angle,       TextMargin(BorderColor(), BorderWidth()), Flip(),
+        LayerRect()};
     return SvgLink(ShapeAsSVG(*this, BorderShape(), BorderRotate() == 0, WithoutId(look)) +
                        SvgTextBox(ShownText(), *Font(), place, look, WordWrap()),
                    URL());

@@ -49,6 +49,17 @@ TRect Aligned(TSize size, const TSvgTextPlace& place) {
     return Bounds(left, top, size.Width, size.Height);
 }
 
+QString TransformAttr(const TSvgTextPlace& place, TPoint turnCenter) {
+    const QString turn = SvgRotateAttr(turnCenter, place.Angle);
+    if (place.Flip == fdNone)
+        return turn;
+    const TRect& box = place.FlipBox;
+    const QString mirror = place.Flip == fdHorizontal
+                               ? FormatTextDot("matrix(-1 0 0 1 %d 0)", box.Left + box.Right)
+                               : FormatTextDot("matrix(1 0 0 -1 0 %d)", box.Top + box.Bottom);
+    return FormatTextDot(R"( transform="%s")", (mirror + u' ' + turn.section(u'"', 1, 1)).trimmed());
+}
+
 }
 
 QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace& place, TPoint turnCenter,
@@ -65,7 +76,7 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
     const QString family = FormatTextDot(font.Name().contains(u' ') ? "'%s'" : "%s", SvgEscape(font.Name()));
     const QString extras = QLatin1String(font.Style().Has(fsItalic) ? R"( font-style="italic")" : "") +
                            QLatin1String(font.Style().Has(fsBold) ? R"( font-weight="bold")" : "") +
-                           SvgRotateAttr(turnCenter, place.Angle) + SvgOpacityAttr(look.Opacity);
+                           TransformAttr(place, turnCenter) + SvgOpacityAttr(look.Opacity);
     return FormatTextDot(R"(<text%s x="%dpx" y="%dpx" text-anchor="%s" dominant-baseline="%s" )"
                          R"(font-family="%s, Arial, Helvetica" font-size="%dpt" fill="%s"%s>%s%s</text>)",
                          SvgIdAttr(look.Id), at.Left, at.Top, anchor, baseline, family, std::abs(font.Size()),
@@ -94,8 +105,10 @@ QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& 
     const TPoint center{bounds.Left + bounds.Width() / 2, bounds.Top + bounds.Height() / 2};
     // Each line is placed by its baseline: many viewers know no other.
     const int ascent = RoundCoordinate(QFontMetricsF(ToQFont(font, true)).ascent());
-    TSvgTextPlace row{Bounds(center.X - size.Width / 2, center.Y - size.Height / 2, size.Width, ascent),
-                      place.Alignment, pxlBottom, place.Angle};
+    TSvgTextPlace row = place;
+    row.Box = Bounds(center.X - size.Width / 2, center.Y - size.Height / 2, size.Width, ascent);
+    row.Layout = pxlBottom;
+    row.Margin = 0;
     QString elements;
     for (const QString& line : lines) {
         elements += SvgTextLine(line, font, row, center, look);

@@ -65,6 +65,8 @@ struct TSvgTextPlace {
     TPXLayout Layout = pxlTop;
     double Angle = 0;
     int Margin = 0;
+    TFlipDir Flip = fdNone; // after the turn, about the middle of `FlipBox`
+    TRect FlipBox = {};
 };
 // Both take only opacity, title and id from the look.
 QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace& place, TPoint turnCenter,
