@@ -76,6 +76,15 @@ TEST(LayerKinds, CutNothingOffAfterAChangeByName) {
     }
 }
 
+TEST(LineLayer, EndShapesAndArcsStayClearOfTheEdgeOfItsBox) {
+    for (const char* line : {"LineWidth=3|LineStartShape=9|LineShapeSize=35|LinePoints=0,0,80,0",
+                             "LineWidth=9|LineEndShape=1|LineShapeSize=5|LinePoints=201,119,106,118",
+                             "LineWidth=1|LineCurve=-0.26|LinePoints=244,69,179,285"}) {
+        const auto bitmap = Rendering(*LayerWith(pxlkLine, line), 2);
+        EXPECT_EQ(Ink(*bitmap, {1, 1, bitmap->Width() - 1, bitmap->Height() - 1}), Ink(*bitmap)) << line;
+    }
+}
+
 TEST(LineLayer, ARoundLabelGrowsWithTheZoomAndNoMore) {
     const auto line = LayerWith(pxlkLine, "LabelText=Round|BorderShape=0|HorzMargin=0.3|VertMargin=0.3");
     const int ink = Ink(*Rendering(*line));

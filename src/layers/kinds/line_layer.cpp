@@ -9,9 +9,23 @@
 
 namespace pixolan {
 
-static bool OutgrowsItsPoints(const TPXEndShapeDrawInfo& end) {
-    return end.Shape == pxesArrow2 || end.Shape == pxesArrowBar || end.Shape == pxesReverseArrow ||
-           end.Shape == pxesDiamond || end.Shape == pxesDot;
+// How many pixels an end shape may reach beyond the room that the engine leaves for it.
+static int Overhang(TPXLineEndShape shape, int size, int lineWidth) {
+    const int pen = lineWidth > 1 ? lineWidth : 0;
+    switch (shape) {
+    case pxesArrow: // its corners lie on whole pixels, which makes a small one sharper than reckoned
+        return size < 2 * lineWidth ? pen : 0;
+    case pxesArrow2:
+    case pxesArrowBar:
+    case pxesReverseArrow:
+    case pxesDiamond:
+    case pxesDot: // sharp corners, and a dot that the pen swells
+        return std::max(pen, 1);
+    case pxesDecorative: // only the last and smallest of its discs is reported
+        return size / 4 + 1;
+    default:
+        return 0;
+    }
 }
 
 TPXLineLayer::TPXLineLayer(TPXLayerHost* owner) : TPXVectorLayer(owner, pxlkLine) {
@@ -156,11 +170,12 @@ void TPXLineLayer::Settle() {
     fOffset = {std::max(0, -drawn.Rect.Left), std::max(0, -drawn.Rect.Top),
                std::max(0, drawn.Rect.Right - bounds.Width()),
                std::max(0, drawn.Rect.Bottom - bounds.Height())};
-    // The engine leaves room for the sharp corners of an arrow only, but other shapes have them too, and a
-    // wide pen swells a dot.
-    if (fLineWidth > 1 && (OutgrowsItsPoints(drawn.StartShape) || OutgrowsItsPoints(drawn.EndShape)))
-        for (int* side : {&fOffset.Left, &fOffset.Top, &fOffset.Right, &fOffset.Bottom})
-            *side += fLineWidth;
+    // An arc is measured at some of its points, in whole pixels, and a large one bulges between them.
+    const int bulge = fCurve != 0 ? 2 + std::max(drawn.Rect.Width(), drawn.Rect.Height()) / 500 : 0;
+    const int overhang = std::max({Overhang(drawn.StartShape.Shape, fShapeSize, fLineWidth),
+                                   Overhang(drawn.EndShape.Shape, fShapeSize, fLineWidth), bulge});
+    for (int* side : {&fOffset.Left, &fOffset.Top, &fOffset.Right, &fOffset.Bottom})
+        *side += overhang;
     fPosX = bounds.Left - fOffset.Left;
     fPosY = bounds.Top - fOffset.Top;
     fResizedWidth = double(bounds.Width()) + fOffset.Left + fOffset.Right;
