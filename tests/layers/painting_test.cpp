@@ -95,6 +95,23 @@ TEST_F(LayerPainting, AHugeLayerIsNotRenderedAtItsFullZoom) {
     EXPECT_EQ(Painted(*shape, 190, 190), 0xFF);
 }
 
+TEST_F(LayerPainting, AHugeFigureCostsWhatTheDestinationAllowsAndKeepsItsShadowInPlace) {
+    const auto shape = LayerWith(pxlkShape,
+                                 "Shape=4|Width=20000|Height=20000|PosX=-19900|PosY=-10000|FillColor=clBlue|"
+                                 "BorderWidth=0|SoftShadowEnabled=1|SoftShadowOffsetX=40|SoftShadowRadius=10",
+                                 &view);
+    EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
+    EXPECT_LT(shape->DrawingInfo().WidthSrc * shape->DrawingInfo().HeightSrc, 5'000'000);
+    EXPECT_LT(Painted(*shape, 120, 100), 0x30);
+    EXPECT_EQ(Painted(*shape, 190, 100), 0x40);
+
+    // Over a picture of its size, a figure keeps all its pixels.
+    view.PXBitmap()->Allocate(2500, 2000, px8g);
+    Change(*shape, "Width=2500|Height=2000|PosX=0|PosY=0|SoftShadowEnabled=0");
+    EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
+    EXPECT_EQ(shape->DrawingInfo().WidthSrc, 2500);
+}
+
 TEST_F(LayerPainting, AHugeTurnedPictureIsNotBuiltAtItsFullSize) {
     TPXImageLayer& layer = AddPicture({10, 10}, clBlue, Bounds(-149900, 80, 300000, 40));
     Change(layer, "Rotate=45|Flip=0");

@@ -16,6 +16,41 @@ namespace {
 
 constexpr double EffectsZoomLimit = 500; // percent; above, shadows are as large as the screen
 
+// What a figure's rendering may cost: a few times the destination. One that is no larger than the picture
+// under it keeps every pixel of its own, so that it is as sharp as that picture.
+double PixelBudget(const TPXLayer& figure, TPXLayerHost& view, const TPXBitmap& dest) {
+    constexpr double leastPixels = 4e6, destinations = 4;
+    const TPXLayer& picture = view.GetLayer(0);
+    const double own = std::min(double(figure.Width()) * figure.Height(),
+                                double(picture.OriginalWidth()) * picture.OriginalHeight());
+    return std::min(std::max({leastPixels, destinations * dest.Width() * dest.Height(), own}),
+                    MostRenderedPixels);
+}
+
+// The factor, at most 1, that brings a rendering of this size within the budget. A thin figure pays for the
+// rows that its shadow adds, too.
+double AffordableDetail(const TPXLayer& figure, TPXLayerHost& view, const TPXBitmap& dest, TSize size) {
+    double width = size.Width;
+    double height = size.Height;
+    const double budget = PixelBudget(figure, view, dest);
+    if (width * height <= budget)
+        return 1;
+    if (figure.SoftShadow.Enabled && view.ZoomX() <= EffectsZoomLimit) {
+        const TShadow shadow = ScaledShadow(figure.SoftShadow, width / figure.Width());
+        width += 5 * shadow.Radius + 2 * std::abs(shadow.OffsetX);
+        height += 5 * shadow.Radius + 2 * std::abs(shadow.OffsetY);
+    }
+    return std::sqrt(budget / (width * height));
+}
+
+// For a rendering that is stretched afterwards, and its shadow with it.
+TShadow Reduced(TShadow shadow, double detail) {
+    shadow.OffsetX = RoundCoordinate(shadow.OffsetX * detail);
+    shadow.OffsetY = RoundCoordinate(shadow.OffsetY * detail);
+    shadow.Radius = RoundCoordinate(shadow.Radius * detail);
+    return shadow;
+}
+
 }
 
 void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {
@@ -42,10 +77,10 @@ void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& 
         }
     }
 
-    if (const double pixels = double(width) * height; pixels > MostRenderedPixels && !fForceLayerCaching) {
-        const double scale = std::sqrt(MostRenderedPixels / pixels);
-        width = std::max(RoundCoordinate(width * scale), 1);
-        height = std::max(RoundCoordinate(height * scale), 1);
+    const double detail = fForceLayerCaching ? 1 : AffordableDetail(*this, *fOwner, dest, {width, height});
+    if (detail < 1) {
+        width = std::max(RoundCoordinate(width * detail), 1);
+        height = std::max(RoundCoordinate(height * detail), 1);
     }
 
     TCompositing how;
@@ -57,7 +92,7 @@ void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& 
     if (fast && DrawCacheValid(layerIndex, width, height))
         fast = false;
     how.FastDrawing = fast;
-    how.AllowDrawCache = !fast;
+    how.AllowDrawCache = !fast && detail == 1; // that cache has the full size
     if (!useCache) {
         RenderLayer(LayerWorkBitmap(), width, height, fast, painting.EnableAlpha, false, pxlrPaint);
         CompositeTo(dest, layerIndex, *LayerWorkBitmap(), true, how);
@@ -154,6 +189,10 @@ void TPXLayer::CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, b
     bool shadow = effects && SoftShadow.Enabled && layerIndex > 0;
     bool glow = effects && InnerGlow.Enabled;
     bool smooth = effects && !glow && smoothing != clNone;
+    const double detail =
+        OwnBitmap() || fForceLayerCaching
+            ? 1
+            : AffordableDetail(*this, *fOwner, dest, {fClientAreaBox.Width(), fClientAreaBox.Height()});
     bool fast = how.FastDrawing;
     if (fast) {
         const TPXLayerFastDrawingEffects left = PXGlobalSettings().LayerFastDrawingEffects();
@@ -181,16 +220,16 @@ void TPXLayer::CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, b
     if (fFlip != fdNone)
         source.Flip(fFlip);
     if (feather)
-        source.FeatherAlphaEdges(fAlphaEdgeFeathering, false);
+        source.FeatherAlphaEdges(std::max(RoundCoordinate(fAlphaEdgeFeathering * detail), 1), false);
     const double scale = fScaleLocking.Has(pxslSize) ? 1 : (fOwner->ZoomX() + fOwner->ZoomY()) / 200;
     if (glow)
-        ApplyInnerShadow(source, ScaledShadow(InnerGlow, scale));
+        ApplyInnerShadow(source, Reduced(ScaledShadow(InnerGlow, scale), detail));
     if (shadow) {
         const TSize before{source.Width(), source.Height()};
         TSoftShadowOptions options;
         options.Intensity = SoftShadow.Intensity;
         options.AlphaThreshold = PXGlobalSettings().LayerShadowAlphaThreshold();
-        ApplySoftShadow(source, ScaledShadow(SoftShadow, scale), options);
+        ApplySoftShadow(source, Reduced(ScaledShadow(SoftShadow, scale), detail), options);
         grown = {source.Width() - before.Width, source.Height() - before.Height};
         const double shareX = double(Width()) * grown.Width / before.Width * scale;
         const double shareY = double(Height()) * grown.Height / before.Height * scale;
