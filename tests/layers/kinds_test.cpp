@@ -85,6 +85,17 @@ TEST(LineLayer, EndShapesAndArcsStayClearOfTheEdgeOfItsBox) {
     }
 }
 
+TEST(LineLayer, ARightAlignedLabelWithWideMarginsKeepsAllItsWords) {
+    const auto letters = [](int alignment) {
+        const auto line =
+            LayerWith(pxlkLine, "LineWidth=0|LabelText=Length 48259|FontSize=27|LabelPosition=1|"
+                                "LabelWidth=0|FillOpacity=0|HorzMargin=0.28|LabelAlignment=" +
+                                    QString::number(alignment));
+        return Ink(*Rendering(*line));
+    };
+    EXPECT_NEAR(letters(pxjRight), letters(pxjLeft), letters(pxjLeft) / 10);
+}
+
 TEST(LineLayer, ARoundLabelGrowsWithTheZoomAndNoMore) {
     const auto line = LayerWith(pxlkLine, "LabelText=Round|BorderShape=0|HorzMargin=0.3|VertMargin=0.3");
     const int ink = Ink(*Rendering(*line));

@@ -257,9 +257,12 @@ private:
                 extra.Height += RoundCoordinate(2 * fStyle.VertMargin * (bottom + 1 + extra.Height));
             }
         }
-        // Right-aligned text keeps twice the distance from its edge.
-        if (!fIsLabel && fAlign == pxjRight)
+        // Right-aligned text keeps twice the distance from its edge, but not at the cost of a broken line.
+        if (!fIsLabel && fAlign == pxjRight) {
             right -= fInset + fMarginX;
+            if (!fStyle.WordWrap && fAngle == 0)
+                right = std::max(right, std::min(left + fTextWidth, fBox.Right));
+        }
 
         fTextRect = {left, top, right, bottom};
         if (fAlign == pxjCenter || fAlign == pxjJustify)
