@@ -93,6 +93,28 @@ TEST(SystemCodecs, HDPhotoIsReadAtHalfSizeAndSurvivesDamage) {
     }
 }
 
+TEST(SystemCodecs, HDPhotoCodedGreyWithAlphaKeepsItsTonesWhenReduced) {
+    TPXBitmap picture;
+    Paint(picture, px32RGB, true);
+    TMemoryStream file;
+    TPXWICWriter writer;
+    ASSERT_TRUE(writer.Open(file, ioHDP));
+    writer.UseCodecOptions = true;
+    writer.Subsampling = 0;
+    writer.PutFrame(picture);
+    writer.Close();
+
+    TPixolanIO whole, half;
+    half.Params().JPEG_Scale = ioJPEG_HALF;
+    ASSERT_TRUE(whole.LoadFromBuffer(file.Memory(), file.Size(), ioHDP));
+    ASSERT_TRUE(half.LoadFromBuffer(file.Memory(), file.Size(), ioHDP));
+    ASSERT_EQ(half.PXBitmap()->Width(), 35);
+    for (int x : {5, 30}) {
+        EXPECT_LE(Distance(half.PXBitmap()->Pixels(x, 30), whole.PXBitmap()->Pixels(x * 2, 60)), 4);
+        EXPECT_EQ(half.PXBitmap()->Alpha(x, 30), x == 5 ? 100 : 255);
+    }
+}
+
 TEST(SystemCodecs, ReducedCopiesOfATextureAreFrames) {
     TMemoryStream file;
     file.WriteValue(std::array<uint32_t, 32>{0x20534444, 124, 0, 2, 3, 0, 0, 2, 0,  0, 0,

@@ -193,7 +193,8 @@ public:
                                      places.uColorProfileOffset,
                                      places.uColorProfileByteCount,
                                      std::max(uint64_t(places.uImageOffset) + places.uImageByteCount,
-                                              decoder.WMP.bHasAlpha ? uint64_t(places.uAlphaOffset) + 1 : 0)};
+                                              decoder.WMP.bHasAlpha ? uint64_t(places.uAlphaOffset) + 1 : 0),
+                                     decoder.WMP.wmiSCP.cfColorFormat == Y_ONLY};
             return true;
         });
         fHeader = *header.As<THeader>();
@@ -213,12 +214,17 @@ public:
                 .Exif = QByteArray(fFile).replace(2, 2, "*\0", 2)};
     }
 
-    QImage Decode(int, int divisor) override {
+    QImage Decode(int index, int divisor) override {
         // The library would go on with whatever its buffer holds.
         if (fHeader.DataEnd > uint64_t(fFile.size()))
             throw EPlatformError("JPEG XR: the file is cut off");
         const QSize size((fHeader.Size.width() + divisor - 1) / divisor,
                          (fHeader.Size.height() + divisor - 1) / divisor);
+        // When the library reduces such a picture itself, the colours are black.
+        if (divisor > 1 && fHeader.IsCodedGray && (fInfo.grBit & PK_pixfmtHasAlpha))
+            return Decode(index, 1)
+                .scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+                .convertToFormat(FormatOf(fInfo));
         const TRows rows(size, fInfo.cbitUnit);
         const TSharedMemory decoded(rows.Bytes);
         constexpr int64_t SlowestPixelsPerSecond = 500'000;
@@ -249,6 +255,7 @@ private:
         float DpiX, DpiY;
         uint32_t ProfileAt, ProfileSize;
         uint64_t DataEnd;
+        bool IsCodedGray; // whatever `Format` says
     };
 
     const QByteArray fFile;
