@@ -183,6 +183,35 @@ TEST(SystemCodecs, ServeJpegAndPngAsTheEngineOrForFastLoading) {
     EXPECT_EQ(writer.PXBitmap()->Alpha(3, 60), 100);
 }
 
+TEST(SystemCodecs, AJpegWithoutAThumbnailComesWhole) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(1300, 1300, px24RGB, clBlack);
+    TMemoryStream file;
+    io.SaveToStream(file, ioJPEG);
+    for (bool bySystem : {false, true}) {
+        TPixolanIO reader;
+        reader.WicFastLoading = bySystem;
+        reader.Params().SetGetThumbnail(true);
+        ASSERT_TRUE(reader.LoadFromBuffer(file.Memory(), file.Size(), ioJPEG));
+        EXPECT_EQ(reader.PXBitmap()->Width() == 1300, bySystem);
+    }
+}
+
+TEST(SystemCodecs, APngKeepsSixteenBitsOfColourAsNativePixels) {
+    QImage deep(2, 1, QImage::Format_RGBX64);
+    deep.fill(QColor::fromRgba64(0x1234, 0x5678, 0x9ABC));
+    QBuffer png;
+    ASSERT_TRUE(deep.save(&png, "png"));
+    TPixolanIO io;
+    io.WicFastLoading = true;
+    ASSERT_TRUE(io.LoadFromBuffer(png.data().constData(), png.size(), 0));
+    EXPECT_EQ(io.PXBitmap()->PixelFormat(), px24RGB);
+    io.Params().NativePixelFormat = true;
+    ASSERT_TRUE(io.LoadFromBuffer(png.data().constData(), png.size(), 0));
+    ASSERT_EQ(io.PXBitmap()->PixelFormat(), px48RGB);
+    EXPECT_EQ(io.PXBitmap()->Row<TRGB48>(0)[1], (TRGB48{0x1234, 0x5678, 0x9ABC}));
+}
+
 TEST(SystemCodecs, PagesOfATiffFileAreFramesWithTheirOwnTags) {
     TMemoryStream file;
     TPXBitmap picture, frame;

@@ -33,6 +33,7 @@ struct TJpegReadOptions {
     bool ReadMetadata = false;
     bool RawYCbCr = false;       // the samples are red, green, blue, although the data says YCbCr
     bool WhateverEngine = false; // also when the settings have switched JPEG off
+    bool MakesThumbnail = true;  // a small picture stands in for a thumbnail that is wanted and missing
 };
 // Returns the number of rows that were read.
 int JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,

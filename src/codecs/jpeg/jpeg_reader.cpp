@@ -329,7 +329,7 @@ static int ReadPicture(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TP
 }
 
 // The thumbnail that the file carries, or a small picture that is quickly decoded. False when there is none
-// and the parameters ask for a scale of their own.
+// and none is to be made, or the parameters ask for a scale of their own.
 static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                           TJpegReadOptions options) {
     const int64_t start = stream.Position();
@@ -341,7 +341,7 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     stream.SetPosition(start);
 
     const bool hasThumbnail = params.EXIF_Bitmap() && !params.EXIF_Bitmap()->IsEmpty();
-    const bool decodesSmall = !hasThumbnail && params.JPEG_Scale == ioJPEG_FULLSIZE;
+    const bool decodesSmall = !hasThumbnail && options.MakesThumbnail && params.JPEG_Scale == ioJPEG_FULLSIZE;
     if (hasThumbnail) {
         bitmap.AssignEx(*params.EXIF_Bitmap());
     } else if (decodesSmall) {

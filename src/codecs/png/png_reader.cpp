@@ -41,7 +41,9 @@ static void HeaderToParams(const TPngHeader& header, TIOParams& params) {
         params.PNG_Background = *header.Background;
 }
 
-static TPXPixelFormat BitmapFormat(const TPngHeader& header, const TIOParams& params) {
+static TPXPixelFormat BitmapFormat(const TPngHeader& header, const TIOParams& params, bool deepColors) {
+    if (deepColors && header.ColorType == pngRGB && header.BitDepth == 16 && !header.HasAlpha)
+        return px48RGB;
     if (IsBilevel(header))
         return px1g;
     if (!KeepsSamples(header, params))
@@ -151,13 +153,13 @@ static bool ReadWhole(TStream& stream, const TPngHeader& header, TPXBitmap& bitm
 }
 
 static void ReadPixels(TStream& stream, TPngDecoder& png, TPXBitmap& bitmap, const TIOParams& params,
-                       int64_t dataBytes, TProgressRec& progress) {
+                       int64_t dataBytes, bool deepColors, TProgressRec& progress) {
     const TPngHeader& header = png.Header();
-    AllocateImage(bitmap, "PNG", header.Width, header.Height, BitmapFormat(header, params),
+    AllocateImage(bitmap, "PNG", header.Width, header.Height, BitmapFormat(header, params, deepColors),
                   {dataBytes, header.Samples() * header.BitDepth, ExpansionDeflate});
     if (ReadWhole(stream, header, bitmap, progress))
         return;
-    const bool keepsSamples = KeepsSamples(header, params);
+    const bool keepsSamples = KeepsSamples(header, params) || bitmap.PixelFormat() == px48RGB;
     if (bitmap.PixelFormat() == px8p)
         bitmap.SetPaletteEntries(header.Palette);
 
@@ -177,13 +179,14 @@ static void ReadPixels(TStream& stream, TPngDecoder& png, TPXBitmap& bitmap, con
     }
 }
 
-void PngReadWhateverEngine(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
+void PngReadWhateverEngine(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                           bool deepColors) {
     const int64_t dataBytes = BytesLeft(stream);
     ReadPngMetadata(stream, params);
     TPngDecoder png(stream);
     HeaderToParams(png.Header(), params);
     if (bitmap)
-        ReadPixels(stream, png, *bitmap, params, dataBytes, progress);
+        ReadPixels(stream, png, *bitmap, params, dataBytes, deepColors, progress);
 }
 
 void PngReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {

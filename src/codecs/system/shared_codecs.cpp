@@ -64,10 +64,11 @@ static int Decode(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOP
                           .ReadICC = true,
                           .FinishCMS = true,
                           .ReadMetadata = true,
-                          .WhateverEngine = true});
+                          .WhateverEngine = true,
+                          .MakesThumbnail = false});
         break;
     case ioPNG:
-        PngReadWhateverEngine(stream, bitmap, params, progress);
+        PngReadWhateverEngine(stream, bitmap, params, progress, params.NativePixelFormat);
         break;
     case ioTIFF:
         TiffReadStream(stream, bitmap, params, progress, count, &mask, {.OffsetsFromHere = true});
