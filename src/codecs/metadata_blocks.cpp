@@ -1,5 +1,7 @@
 #include "codecs/metadata_blocks.h"
 
+#include <QRegularExpression>
+
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg_markers.h"
@@ -104,6 +106,16 @@ bool ReadXmpMarker(const QByteArray& markerData, TIOParams& params) {
 
 QByteArray BuildXmpMarker(const TIOParams& params) {
     return XmpIdentifier.toByteArray() + params.XMP_Info();
+}
+
+QByteArray UprightXmpMarker(QByteArray markerData) {
+    // A property is an attribute or an element.
+    const QRegularExpression digit(
+        R"((?:\stiff:Orientation\s*=\s*["']|<tiff:Orientation(?:\s[^<>]*)?>)\s*([2-8])\s*["'<])");
+    for (const QRegularExpressionMatch& found :
+         digit.globalMatch(QString::fromLatin1(FindXmpPacket(markerData))))
+        markerData[XmpIdentifier.size() + found.capturedStart(1)] = '1';
+    return markerData;
 }
 
 }

@@ -31,5 +31,7 @@ bool ReadExifTiffBlock(TStream& stream, TIOParams& params, bool readXMP);
 QByteArray FindXmpPacket(const QByteArray& markerData);
 bool ReadXmpMarker(const QByteArray& markerData, TIOParams& params);
 QByteArray BuildXmpMarker(const TIOParams& params);
+// The marker with the orientation 1 in its XMP packet, where it has one. No other byte changes.
+QByteArray UprightXmpMarker(QByteArray markerData);
 
 }

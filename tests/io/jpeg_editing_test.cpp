@@ -96,6 +96,31 @@ TEST_F(JpegEditing, ATurnRenewsOrientationSizeAndThumbnail) {
     EXPECT_LT(turned.EXIF_Bitmap()->Width(), turned.EXIF_Bitmap()->Height());
 }
 
+TEST_F(JpegEditing, ATurnResetsTheOrientationOfTheXmpPacket) {
+    const TJpegTransformOptions turn{jtRotate90}, crop{.Transform = jtCrop, .CutRect = {0, 0, 31, 31}};
+    const struct {
+        QByteArray Packet;
+        TJpegTransformOptions Options;
+        bool UpdateEXIF;
+        char Digit;
+    } cases[] = {
+        {"<a b='\xC3\xA4' tiff:Orientation=\"#\" c='6'/>", turn, true, '1'},
+        {"<a><tiff:Orientation> # </tiff:Orientation></a>", turn, true, '1'},
+        {"<a tiff:Orientation='#'/>", turn, false, '6'},
+        {"<a tiff:Orientation='#'/>", crop, true, '6'},
+    };
+    for (bool hasExif : {false, true})
+        for (const auto& c : cases) {
+            fIO.Params().EXIF_HasEXIFData = hasExif;
+            fIO.Params().SetXMP_Info(QByteArray(c.Packet).replace('#', '6'));
+            Save();
+            ASSERT_TRUE(JpegTransformFileInPlace(fFile, c.Options, c.UpdateEXIF, false));
+            TIOParams turned;
+            ASSERT_TRUE(turned.Read(fFile, ioJPEG));
+            EXPECT_EQ(turned.XMP_Info(), QByteArray(c.Packet).replace('#', c.Digit));
+        }
+}
+
 TEST_F(JpegEditing, ATurnKeepsTagsThatTheParametersDoNotKnow) {
     // Big-endian: orientation 6, and the tag 0xC4A5 with eight bytes.
     const QByteArray exif = QByteArray::fromHex("457869660000 4D4D002A00000008 0002 0112000300000001 00060000"

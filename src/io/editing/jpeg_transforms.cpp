@@ -36,6 +36,15 @@ static QByteArray RenewedMarker(TPixolanIO& io, TJpegTransform transform) {
     return {};
 }
 
+// Programs that go by the XMP packet would turn the picture once more.
+static void ResetXmpOrientation(TMemoryStream& jpeg, TIOParams& params) {
+    for (const QByteArray& marker : params.JPEG_MarkerList().DataOfAll(jmAPP1))
+        if (const QByteArray upright = UprightXmpMarker(marker); upright != marker) {
+            jpeg.SetPosition(jpeg.Bytes().indexOf(marker));
+            jpeg.WriteBytes(upright);
+        }
+}
+
 static bool UpdateEXIF(TMemoryStream& jpeg, TJpegTransform transform) {
     TPixolanIO io;
     TIOParams& params = io.Params();
@@ -44,6 +53,8 @@ static bool UpdateEXIF(TMemoryStream& jpeg, TJpegTransform transform) {
     jpeg.SetPosition(0);
     if (!io.LoadFromStreamJpeg(jpeg))
         return false;
+    if (transform != jtCrop)
+        ResetXmpOrientation(jpeg, params);
     jpeg.SetPosition(0);
     if (const QByteArray marker = RenewedMarker(io, transform); !marker.isEmpty()) {
         TProgressRec progress;
