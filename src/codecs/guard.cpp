@@ -98,6 +98,7 @@ QByteArray ReadExactly(TStream& stream, int64_t count, const char* format) {
     if (count > (64 << 20) && count > AvailableMemory())
         throw std::bad_alloc();
     QByteArray bytes(count, Qt::Uninitialized);
+    PreferLargePages(bytes.data(), count);
     if (const int64_t read = stream.Read(bytes.data(), count); read != count)
         throw EImageDataError(format, FormatTextDot("only %d of %d bytes could be read", read, count));
     return bytes;

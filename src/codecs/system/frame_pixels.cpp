@@ -5,6 +5,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
+#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
@@ -89,11 +90,16 @@ void CopyFrameToBitmap(const QImage& frame, bool isCMYK, bool native, TPXBitmap&
     const bool hasAlpha = frame.hasAlphaChannel();
     const QImage straight =
         hasAlpha && format != px48RGB ? Checked(frame.convertToFormat(QImage::Format_ARGB32)) : frame;
-    QImage pixels = Checked(straight.convertToFormat(FormatLike(format)));
+    // Photographs are spared a second copy.
+    const bool swapsOnly = format == px24RGB && frame.format() == QImage::Format_RGB888;
+    QImage pixels = swapsOnly ? frame : Checked(straight.convertToFormat(FormatLike(format)));
     if (format == px1g && pixels.colorTable() != BlackAndWhite)
         pixels.invertPixels();
     for (int y = 0; y < frame.height(); ++y)
-        CopyRow(pixels.constScanLine(y), bitmap.Scanline(y), frame.width(), format, true);
+        if (swapsOnly)
+            CopySwapRedBlue24(pixels.constScanLine(y), bitmap.Scanline(y), frame.width());
+        else
+            CopyRow(pixels.constScanLine(y), bitmap.Scanline(y), frame.width(), format, true);
 
     if (format == px32RGB) {
         bitmap.SetAlphaLocation(iaRGBA);

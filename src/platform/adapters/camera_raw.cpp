@@ -6,6 +6,7 @@
 
 #include "platform/engines/camera_raw_engine.h"
 #include "platform/engines/stream_provider.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -133,6 +134,17 @@ void Give(const libraw_processed_image_t& image, const TTakeRawPicture& take) {
           QByteArrayView(reinterpret_cast<const char*>(image.data), qsizetype(image.data_size))});
 }
 
+// The library's own block would come in small pages, which cost more time than filling them does. Returns its
+// status.
+int CopyDeveloped(LibRaw& decoder, TRawPicture& picture, QByteArray& samples) {
+    decoder.get_mem_image_format(&picture.Width, &picture.Height, &picture.Colors, &picture.Bits);
+    const int stride = picture.Width * picture.Colors * (picture.Bits / 8);
+    samples.resize(qsizetype(stride) * picture.Height);
+    PreferLargePages(samples.data(), samples.size());
+    picture.Data = samples;
+    return decoder.copy_mem_image(samples.data(), stride, false);
+}
+
 class TLibRawEngine final : public ICameraRawEngine {
 public:
     QString Version() const override { return LibRaw::version(); }
@@ -169,13 +181,16 @@ public:
             status = decoder->unpack();
         if (status == LIBRAW_SUCCESS)
             status = decoder->dcraw_process();
-        const TImage image(status == LIBRAW_SUCCESS ? decoder->dcraw_make_mem_image(&status) : nullptr,
-                           LibRaw::dcraw_clear_mem);
-        if (image && decoder->error_count() > 0)
+        TRawPicture picture{};
+        QByteArray samples;
+        if (status == LIBRAW_SUCCESS)
+            status = CopyDeveloped(*decoder, picture, samples);
+        const bool hasPicture = status == LIBRAW_SUCCESS;
+        if (hasPicture && decoder->error_count() > 0)
             status = LIBRAW_DATA_ERROR;
         decoder.reset();
-        if (image)
-            Give(*image, take);
+        if (hasPicture)
+            take(picture);
         if (status != LIBRAW_SUCCESS && status != LIBRAW_CANCELLED_BY_CALLBACK)
             throw EPlatformError(QString("Camera RAW: ") + LibRaw::strerror(status));
     }
