@@ -196,6 +196,8 @@ THEIFCoding HEIFCodingOfName(const QString& fileName) {
 void WicWriteStream(TStream& stream, TIOFileType fileType, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, THEIFCoding coding) {
     RunCodec(progress, [&] {
+        if (fileType == ioHEIF || fileType == ioHDP)
+            WicEngine(fileType); // a missing one says which package it needs
         TPXWICWriter writer;
         writer.HEIFCoding = coding;
         if (!writer.Open(stream, fileType))
