@@ -297,3 +297,12 @@ TEST_F(Dicom, InjectionChangesTheTagsAndKeepsThePicture) {
         EXPECT_EQ(SamplesOf(loaded.Bitmap), SamplesOf(TLoaded(source.Bytes(), 1).Bitmap)) << name;
     }
 }
+
+TEST_F(Dicom, FrameThatIsFarLargerThanItsTagsSayIsRefused) {
+    QByteArray file = FileBytes("grey12_jpeg2000");
+    const qsizetype sizes = file.indexOf("\xFF\x4F\xFF\x51") + 8;
+    file[sizes + 1] = file[sizes + 17] = 0x10; // picture and tile get a million columns more
+    const TLoaded loaded(file);
+    EXPECT_TRUE(loaded.Failed);
+    EXPECT_LT(loaded.Bitmap.Width(), 1000);
+}

@@ -224,6 +224,18 @@ static void KeepLowBytes(TPXBitmap& bitmap) {
     bitmap.TakePixels(bytes);
 }
 
+// A few bytes of JPEG 2000 can stand for any size. Writers' tags may be somewhat off, but not by this much.
+static void CheckJ2kFrameSize(const QByteArray& data, const TDicomImage& image) {
+    TMemoryStream stream(data);
+    TIOParams frame;
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    J2kReadStream(stream, nullptr, frame, progress);
+    if (int64_t(frame.Width) * frame.Height > std::max<int64_t>(4ll * image.Width * image.Height, 1 << 22))
+        throw EImageDataError("DICOM", FormatTextDot("a frame of %d x %d pixels in a picture of %d x %d",
+                                                     frame.Width, frame.Height, image.Width, image.Height));
+}
+
 bool TDicomReadContext::DecodeFrame(const QByteArray& data, TPXDicomCompression compression,
                                     TPXBitmap& bitmap, TDicomImage& image) {
     TMemoryStream stream(data);
@@ -233,6 +245,7 @@ bool TDicomReadContext::DecodeFrame(const QByteArray& data, TPXDicomCompression 
         return DicomReadRleFrame(data, image, bitmap, fProgress);
     case pxdcJPEG2000:
     case pxdcLosslessJPEG2000:
+        CheckJ2kFrameSize(data, image);
         if (!J2kReadSamples(stream, bitmap, frameParams, fProgress))
             return false;
         image.BitsStored = frameParams.BitsPerSample;
