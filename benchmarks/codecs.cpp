@@ -8,7 +8,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/png/png.h"
 #include "codecs/tiff/tiff.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
 #include "race.h"

@@ -6,7 +6,7 @@
 #include <map>
 #include <mutex>
 
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 
 namespace pixolan {
 

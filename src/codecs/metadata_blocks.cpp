@@ -6,7 +6,7 @@
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/tiff/tiff.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 
 namespace pixolan {
 

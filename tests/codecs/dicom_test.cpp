@@ -7,7 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/dicom/dicom_elements.h"
 #include "codecs/jpeg/jpeg.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "support/printing.h"
 #include "support/test_data.h"

@@ -4,7 +4,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "support/test_data.h"

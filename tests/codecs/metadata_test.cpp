@@ -9,7 +9,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/png/png.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "support/printing.h"

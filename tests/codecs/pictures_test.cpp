@@ -32,7 +32,7 @@
 #include "codecs/simple/wbmp.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"

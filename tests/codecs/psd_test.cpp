@@ -6,7 +6,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"

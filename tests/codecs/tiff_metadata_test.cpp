@@ -5,7 +5,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "support/test_data.h"

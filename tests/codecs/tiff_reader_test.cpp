@@ -8,7 +8,7 @@
 #include "codecs/guard.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "support/test_data.h"
 

@@ -7,7 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
 using namespace pixolan;

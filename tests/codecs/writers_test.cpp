@@ -10,7 +10,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/png/png.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 

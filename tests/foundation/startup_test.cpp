@@ -10,7 +10,7 @@
 #include "foundation/definitions/soft_shadow.h"
 #include "foundation/pxsettings.h"
 #include "foundation/startup.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {

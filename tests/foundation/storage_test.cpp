@@ -12,7 +12,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/storage/file_buffer.h"
 #include "foundation/storage/memory_blocks.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 #include "platform/memory.h"
 
 namespace pixolan {

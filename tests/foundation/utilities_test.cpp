@@ -8,8 +8,8 @@
 #include "foundation/desktop/folder_walk.h"
 #include "foundation/storage/hash_stream.h"
 #include "foundation/storage/scrambling.h"
+#include "foundation/tasks/random.h"
 #include "foundation/text/splitter.h"
-#include "foundation/work/random.h"
 #include "platform/files/streams.h"
 #include "support/printing.h"
 

@@ -10,7 +10,7 @@
 #include <QString>
 
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "io/formats/file_formats.h"
 #include "platform/files/streams.h"
 

@@ -9,8 +9,8 @@ namespace pixolan {
 
 class TStream;
 
-// Points may be markers (foundation/geometry/geometry.h), which are never moved. Everything that goes wrong raises
-// EPXException and leaves the list as it was.
+// Points may be markers (foundation/geometry/geometry.h), which are never moved. Everything that goes wrong
+// raises EPXException and leaves the list as it was.
 class TPXDPointsList {
 public:
     // Without `allowPointFormatting` the list can't take formats, neither here nor in its stream form.

@@ -5,7 +5,7 @@
 
 #include "foundation/containers/dictionary.h"
 #include "foundation/storage/bits.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {

@@ -9,7 +9,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 
 namespace pixolan {
 

@@ -14,7 +14,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/engines/magick_engine.h"
 #include "platform/text/text.h"

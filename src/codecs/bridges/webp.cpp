@@ -6,7 +6,7 @@
 #include "codecs/guard.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/engines/webp_engine.h"
 

@@ -7,7 +7,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/system/wic_formats.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"

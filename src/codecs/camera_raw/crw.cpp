@@ -7,7 +7,7 @@
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "foundation/desktop/file_names.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/exif/maker_note.h"
 #include "params/io_params.h"
 

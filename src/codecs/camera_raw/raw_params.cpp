@@ -11,7 +11,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
 namespace pixolan {

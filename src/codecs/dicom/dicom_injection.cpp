@@ -2,7 +2,7 @@
 #include "codecs/dicom/dicom.h"
 #include "codecs/dicom/dicom_reader.h"
 #include "codecs/guard.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
 namespace pixolan {

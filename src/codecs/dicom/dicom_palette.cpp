@@ -9,7 +9,7 @@
 #include "codecs/dicom/dicom_image.h"
 #include "codecs/guard.h"
 #include "foundation/colors/color_spaces.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 
 namespace pixolan {
 

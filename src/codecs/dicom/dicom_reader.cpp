@@ -9,7 +9,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 

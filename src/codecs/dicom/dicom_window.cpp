@@ -7,7 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/dicom/dicom_image.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 #include "params/io_params.h"
 
 namespace pixolan {

@@ -3,7 +3,7 @@
 #include "codecs/guard.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_bytes.h"
 

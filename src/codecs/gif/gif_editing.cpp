@@ -6,7 +6,7 @@
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 

@@ -8,7 +8,7 @@
 #include "codecs/gif/gif.h"
 #include "codecs/gif/gif_lzw.h"
 #include "codecs/guard.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 

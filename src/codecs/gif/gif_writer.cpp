@@ -5,7 +5,7 @@
 #include "codecs/gif/gif_lzw.h"
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 #include "processing/convert/color_reduction.h"

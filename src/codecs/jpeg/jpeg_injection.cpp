@@ -12,7 +12,7 @@
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
 namespace pixolan {

@@ -3,7 +3,7 @@
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/row_progress.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 #include "params/io_params.h"
 
 namespace pixolan {

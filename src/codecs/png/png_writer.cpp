@@ -10,7 +10,7 @@
 #include "codecs/png/png.h"
 #include "codecs/png/png_engine.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 #include "params/io_params.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/rows/row_conversion.h"

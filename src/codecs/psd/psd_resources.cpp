@@ -8,7 +8,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/psd/psd_format.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
 namespace pixolan {

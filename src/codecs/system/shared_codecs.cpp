@@ -12,7 +12,7 @@
 #include "codecs/png/png.h"
 #include "codecs/system/frame_pixels.h"
 #include "codecs/tiff/tiff.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
 namespace pixolan {

@@ -6,7 +6,7 @@
 #include "codecs/system/shared_codecs.h"
 #include "codecs/tiff/tiff_tags_reader.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
 namespace pixolan {

@@ -11,7 +11,7 @@
 #include "codecs/system/shared_codecs.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
 

@@ -9,8 +9,8 @@
 #include "codecs/jobs.h"
 #include "codecs/tiff/tiff_pixels.h"
 #include "codecs/tiff/tiff_rows.h"
-#include "foundation/work/progress.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/progress.h"
+#include "foundation/tasks/thread_pool.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 

@@ -10,8 +10,8 @@
 #include "codecs/tiff/ccitt.h"
 #include "codecs/tiff/tiff_lzw.h"
 #include "codecs/tiff/tiff_page.h"
-#include "foundation/work/progress.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/progress.h"
+#include "foundation/tasks/thread_pool.h"
 #include "params/io_params.h"
 
 namespace pixolan {

@@ -1,7 +1,7 @@
 // What every operation of the component goes through: its outcome, and one notice at each end.
 #include "io/component/operation.h"
 
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "io/background/async_queue.h"
 #include "io/pixolanio.h"
 #include "platform/controls/messages.h"

@@ -1,7 +1,7 @@
 // Parameters without the picture.
 #include "codecs/guard.h"
 #include "foundation/desktop/file_names.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"

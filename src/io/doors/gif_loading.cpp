@@ -5,7 +5,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
 #include "io/doors/gif_composition.h"
 #include "io/pixolanio.h"

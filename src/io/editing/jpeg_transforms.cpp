@@ -7,7 +7,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
 #include "processing/pixolanproc.h"

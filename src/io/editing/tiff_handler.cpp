@@ -6,7 +6,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "foundation/desktop/file_names.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
 

@@ -5,7 +5,7 @@
 #include "codecs/gif/gif.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/tiff/tiff.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "params/buffered_streams.h"

@@ -3,7 +3,7 @@
 #include "bitmap/metadata/imaging_annot.h"
 #include "codecs/exif/exif_writer.h"
 #include "codecs/tiff/tiff.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
 namespace pixolan {

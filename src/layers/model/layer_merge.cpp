@@ -9,7 +9,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 #include "layers/model/layer_border.h"
 #include "layers/model/layer_shadows.h"
 #include "layers/pxxLayers.h"

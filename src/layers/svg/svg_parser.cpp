@@ -3,7 +3,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_values.h"

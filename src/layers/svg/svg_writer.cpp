@@ -2,7 +2,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "layers/pxxLayers.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "foundation/storage/bits.h"
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 #include "platform/memory.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/bits.h"

@@ -3,7 +3,7 @@
 #include <QtEndian>
 
 #include "foundation/storage/bits.h"
-#include "foundation/work/random.h"
+#include "foundation/tasks/random.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {

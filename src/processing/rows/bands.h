@@ -3,7 +3,7 @@
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 #include "platform/geometry.h"
 #include "processing/rows/percent.h"
 

@@ -1,4 +1,4 @@
-#include "foundation/work/progress.h"
+#include "foundation/tasks/progress.h"
 
 #include <mutex>
 

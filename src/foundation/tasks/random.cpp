@@ -1,4 +1,4 @@
-#include "foundation/work/random.h"
+#include "foundation/tasks/random.h"
 
 namespace pixolan {
 

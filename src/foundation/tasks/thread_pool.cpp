@@ -1,4 +1,4 @@
-#include "foundation/work/thread_pool.h"
+#include "foundation/tasks/thread_pool.h"
 
 #include <algorithm>
 #include <system_error>
