@@ -54,6 +54,7 @@
 #include <QStringList>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/toolbar_events.h"
 #include "io/component/attached_view.h"
 #include "io/component/io_types.h"
 #include "io/printing/printing_types.h"
@@ -207,6 +208,8 @@ public:
 
     double Zoom() const override { return fZoomX; }
     void SetZoom(double percent) override;
+    // `resetViewY`: a document goes back to the top of its page.
+    void ChangeZoom(double percent, bool resetViewY) { ChangeZoom(TAxis::Both, resetViewY, true, percent); }
     double ZoomX() const override { return fZoomX; }
     void SetZoomX(double percent);
     double ZoomY() const override { return fZoomY; }
@@ -843,7 +846,8 @@ public:
     TPXViewModes AutoToolbars() const { return fAutoToolbars; }
     void SetAutoToolbars(TPXViewModes modes);
     void UpdateAutoToolbar();
-    std::function<void(TPixolanView&, TPixolanViewHoverToolbar*, bool hiding)> OnHoverToolbar;
+    TPixolanViewHoverToolbar* Toolbar(); // null until one is shown; defined in actions/
+    std::function<void(TPixolanView&, TPixolanViewHoverToolbar&, TPXHoverToolbarEventType)> OnHoverToolbar;
     TPXVButtons ShowButtons();
     void SetShowButtons(TPXVButtons buttons);
     TRulerDirs ShowRulers() const { return fShowRulers; }

@@ -17,7 +17,6 @@
 #include "viewer/input/gestures.h"
 #include "viewer/view_types.h"
 
-class QAction;
 class QDialog;
 
 namespace pixolan {
@@ -145,7 +144,8 @@ public:
     std::function<void(TPXView&, TPXKeyboardShortcut, bool& allow)> OnKeyboardShortcut;
     // Before a dialog of the library is shown for this view, and after a command has run on it.
     std::function<void(TPXView&, TPXDlgType, QDialog& dialog)> OnShowDialog;
-    std::function<void(TPXView&, QAction& action)> OnActionExecute;
+    // `action`: the command with its `ImageIndex`, or a control of a toolbar with its button ID.
+    std::function<void(TPXView&, QObject& action, int id)> OnActionExecute;
 
 protected:
     virtual void InitializeView() = 0;
