@@ -2,6 +2,7 @@
 
 #include "foundation/desktop/file_names.h"
 #include "foundation/text/texts.h"
+#include <QRegularExpression>
 #include <algorithm>
 
 namespace pixolan {
@@ -17,6 +18,11 @@ TIndexedFileName SplitFileNameAndIndex(const QString& text) {
     if (!isNumber && GetURLProtocol(text) != pxurlNone)
         return {text, {}};
     return {text.left(separator), ending.toInt()};
+}
+
+QString WithoutLogin(const QString& name) {
+    static const QRegularExpression Login("^([^/]*//)[^/]*@");
+    return GetURLProtocol(name) == pxurlNone ? name : QString(name).replace(Login, "\\1");
 }
 
 }

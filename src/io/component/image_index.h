@@ -16,4 +16,7 @@ struct TIndexedFileName {
 // URL.
 TIndexedFileName SplitFileNameAndIndex(const QString& text);
 
+// An address without its user and password, for where names are shown or stored. A file's name stays.
+QString WithoutLogin(const QString& name);
+
 }

@@ -1,4 +1,5 @@
-// Pictures whose pixels are wider than high, or the other way round, such as faxes.
+#include "io/component/square_pixels.h"
+
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
@@ -9,7 +10,7 @@ namespace pixolan {
 // Resolutions from a file may stretch a picture beyond what any bitmap holds.
 static constexpr double MaxSide = 65535;
 
-static void MakeSquarePixels(TPXBitmap& bitmap, TIOParams& params, bool filtered) {
+void MakeSquarePixels(TPXBitmap& bitmap, TIOParams& params, bool filtered) {
     const int dpiX = params.DpiX();
     const int dpiY = params.DpiY();
     if (dpiX == dpiY || dpiX < 1 || dpiY < 1 || bitmap.IsEmpty() || params.Width < 1 || params.Height < 1)

@@ -90,10 +90,18 @@ int64_t TInflatingStream::Read(void* target, int64_t count) {
         zlib.next_out = static_cast<Bytef*>(target) + done;
         zlib.avail_out = uInt(std::min(count - done, LargestPiece));
         status = inflate(&zlib, Z_NO_FLUSH);
+        fHasEnded = status == Z_STREAM_END;
         done = zlib.next_out - static_cast<Bytef*>(target);
     }
     fPosition += done;
     return done;
+}
+
+bool TInflatingStream::Finish() {
+    if (uint8_t more; Read(&more, 1) != 0 || !fHasEnded)
+        return false;
+    fCompressed.Seek(-int64_t(std::exchange(fState->Zlib.avail_in, 0)), soCurrent);
+    return true;
 }
 
 }

@@ -50,10 +50,13 @@ public:
     int64_t Read(void* buffer, int64_t count) override;
     // The most that so many bytes can stand for: the true size isn't stored.
     int64_t Size() const override { return fLargestSize; }
+    // Whether the data end here, and with the checksum of what was read. The source then stands behind them.
+    bool Finish();
 
 private:
     int64_t fLeft;
     int64_t fLargestSize;
+    bool fHasEnded = false;
 };
 
 }

@@ -1,0 +1,71 @@
+// What a list of images knows about one of them besides its pixels.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include <QByteArray>
+#include <QString>
+
+#include "bitmap/lists/image_cache.h"
+#include "foundation/containers/dictionary.h"
+
+namespace pixolan {
+
+class TPXCustomMultiBitmap;
+
+enum TPXSourceType : uint8_t { pxstDefault, pxstFileIcon, pxstFolderIcon, pxstDeviceIcon, pxstCustomImage };
+
+class TPXImageInfo {
+public:
+    static constexpr uint8_t StreamVersion = 133;
+
+    explicit TPXImageInfo(TPXCustomMultiBitmap* owner) : parent(owner) {}
+
+    // A stream holds places in `images` instead of handles, and places in `caches` when that is given.
+    // Reading raises EPXException or EStreamError for bytes that are no record of that version.
+    static std::unique_ptr<TPXImageInfo> CreateFromStream(TPXCustomMultiBitmap* owner, TStream& stream,
+                                                          int version, TPXVirtualImageList& images,
+                                                          TPXVirtualImageList* caches = nullptr);
+    void SaveToStream(TStream& stream, TPXVirtualImageList& images,
+                      TPXVirtualImageList* caches = nullptr) const;
+
+    // Whether there is a file name that pixels may be fetched from.
+    bool HasLoadableFile() const;
+
+    TPXCustomMultiBitmap* parent;
+    TPXVirtualImageList::THandle image = nullptr; // in the owner's store; null while it is not loaded
+    TColor Background = clWhite;
+    QString Filename;   // may end in "::" and the number of the image in the file
+    int ID = -1;        // for an owner that fetches images by number; -1: none
+    double DTime = 100; // milliseconds that an animation shows it
+    QString TopText;
+    QString BottomText;
+    QString InfoText;
+    int Tag = 0;                 // the program's own
+    void* userPointer = nullptr; // the same
+    std::unique_ptr<TPXDictionary> userDict;
+    TPXSourceType SourceType = pxstDefault;
+    bool Checked = false;
+    double CreateDate = 0; // days since 1899-12-30
+    double EditDate = 0;
+    int64_t FileSize = 0;
+    int FileTypeIndex = 0;
+    QByteArray Hash;            // of the pixels; empty until it is asked for
+    int ImageOriginalWidth = 0; // in its source; 0: not known
+    int ImageOriginalHeight = 0;
+    bool OnDemand = false;
+    // The name came from a stream: who wrote that must not make this machine fetch an address.
+    bool LocalOnly = false;
+
+    // Kept by the view that shows the list.
+    TPXVirtualImageList::THandle cacheImage = nullptr;
+    int X = 0;
+    int Y = 0;
+    int row = 0;
+    int col = 0;
+    TRect InternalRect;
+    bool Filtered = false;
+};
+
+}

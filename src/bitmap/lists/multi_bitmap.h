@@ -1,0 +1,405 @@
+// An ordered list of images: the pages of a file, the frames of an animation, the pictures of a folder.
+//
+// By subject, and the file of each in io/lists/:
+//   settings, entries, lending, notices       multi_bitmap.cpp
+//   adding, replacing, moving, deleting       multi_bitmap_editing.cpp
+//   single images from and to files, folders  multi_bitmap_images.cpp
+//   the whole list from and to files          multi_bitmap_files.cpp
+//   snapshots                                 multi_bitmap_snapshot.cpp
+//   processing, comparing, weeding out        multi_bitmap_operations.cpp
+//   transition frames                         multi_bitmap_transitions.cpp
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include <QStringList>
+
+#include "bitmap/lists/image_info.h"
+#include "platform/set.h"
+
+namespace pixolan {
+
+class TImage;
+class TIOMultiParams;
+class TPXMultiBitmap;
+class TPXTransitionParams;
+enum TPXTransitionTiming : uint8_t;
+enum TPXTransitionType : uint8_t;
+enum TPXUpdateParamsOp : uint8_t;
+
+enum TPXSaveSnapshotOption : uint8_t { pxssoCompressed, pxssoSaveIOParams };
+using TPXSaveSnapshotOptions = TSet<TPXSaveSnapshotOption, uint8_t>;
+
+// The index is -1 when all images are meant.
+using TPXImageNotifyEvent = std::function<void(void* Sender, int idx)>;
+// Asked for one thing at a time: the size (`image` and `params` are null), the image, or its parameters.
+using TPXMBitmapGetVirtualEvent =
+    std::function<void(void* Sender, int idx, int& width, int& height, TPXBitmap* image, TIOParams* params)>;
+
+// The view that shows a list. It takes itself off the list before it goes.
+class IPXMultiBitmapOwner {
+public:
+    virtual ~IPXMultiBitmapOwner() = default;
+
+    virtual TPXCustomMultiBitmap& PXMBitmap() = 0;
+    // An entry without pixels is needed now: the owner loads it, in place of the list.
+    virtual bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) = 0;
+    virtual void Update() = 0;
+    // Entries have come, gone or changed places; the values are those of TIOMultiParams::UpdateEx.
+    virtual void DoChangedEx(TPXUpdateParamsOp operation, int index, int paramEx) = 0;
+};
+
+// The pixels lie in one store, by default a temporary file. An entry that has only a file name gets its
+// pixels when they or their size are first needed; when that fails it stays without. A virtual list holds no
+// pixels at all and asks its program for them.
+//
+// It takes no lock: one thread at a time. Storing pixels raises std::bad_alloc when there is no room, and the
+// list stays as it was.
+class TPXCustomMultiBitmap {
+public:
+    explicit TPXCustomMultiBitmap(bool cacheToDisk = true);
+    virtual ~TPXCustomMultiBitmap();
+    TPXCustomMultiBitmap(const TPXCustomMultiBitmap&) = delete;
+    TPXCustomMultiBitmap& operator=(const TPXCustomMultiBitmap&) = delete;
+
+    // ---- The list -----------------------------------------------------------------------------------------
+
+    int Count() const { return int(fImageInfo.size()); }
+    bool HasIndex(int idx) const { return idx >= 0 && idx < Count(); }
+    void Clear();
+    int ImageCacheSize() const { return fImageCacheSize; }
+    void SetImageCacheSize(int value);
+    bool ImageCacheUseDisk() const { return fImageCacheUseDisk; }
+    void SetImageCacheUseDisk(bool value); // a change empties the list
+    void PrepareSpaceFor(int width, int height, int bitCount, int imageCount);
+    // Whether parameters come and go with the images.
+    bool ParamsEnabled() const { return fParamsEnabled; }
+    void SetParamsEnabled(bool value) { fParamsEnabled = value; }
+    TIOMultiParams& ParamsList() { return *fParamsList; }
+    void DuplicateCompressionInfo(bool includePDFInfo);
+    bool Modified() const { return fModified; }
+    void SetModified(bool value);
+    const QString& Filename() const { return fFilename; }
+    void SetFilename(const QString& value) { fFilename = value; }
+    TColor Background() const { return fBackground; } // of new entries
+    void SetBackground(TColor value) { fBackground = value; }
+
+    TPXImageNotifyEvent OnChanged; // what it raises is dropped
+    TPXImageNotifyEvent OnImageLoaded;
+    TPXProgressEvent OnProgress;
+
+    // ---- One entry ----------------------------------------------------------------------------------------
+    //
+    // Outside the list the getters answer 0, null or nothing, and the setters do nothing.
+
+    TPXImageInfo* GetImageInfo(int idx);
+    // Of a virtual list: valid until the next call.
+    TIOParams* Params(int idx);
+    int ImageWidth(int idx);
+    int ImageHeight(int idx);
+    int ImageBitCount(int idx);
+    int ImageOriginalWidth(int idx);
+    void SetImageOriginalWidth(int idx, int value);
+    int ImageOriginalHeight(int idx);
+    void SetImageOriginalHeight(int idx, int value);
+    int ImageTag(int idx); // -1 outside the list
+    void SetImageTag(int idx, int value);
+    QString ImageFileName(int idx);
+    void SetImageFileName(int idx, const QString& value);
+    void* ImageUserPointer(int idx);
+    void SetImageUserPointer(int idx, void* value);
+    TColor ImageBackground(int idx);
+    void SetImageBackground(int idx, TColor value);
+    double ImageDelayTime(int idx); // milliseconds
+    void SetImageDelayTime(int idx, double value);
+    TPXDictionary* ImageDictionary(int idx);
+    QByteArray ImageHash(int idx); // MD5 of the pixels, as text
+
+    // ---- Lending pixels -----------------------------------------------------------------------------------
+    //
+    // What was lent is given back with ReleaseBitmap; TPXLentImage does both. Null without pixels.
+
+    TPXBitmap* GetTPXBitmap(int idx);
+    TBitmap* GetBitmap(int idx);
+    virtual void ReleaseBitmap(int idx, bool saveChanges = true);
+    // Raises EPXException for a bad index and for an entry without pixels.
+    void CopyToPXBitmap(int idx, TPXBitmap& bitmap);
+    // For display: the list's own copy, the same as long as index, `id` and the largest size are.
+    TBitmap* GetAsTempBitmap(int imageIndex, int id, int maxWidth, int maxHeight, double scale = 1);
+
+    // ---- Adding -------------------------------------------------------------------------------------------
+    //
+    // An index behind the last appends, a negative one raises EPXException. What can't be read leaves no
+    // entry. A virtual list takes only the first form, and grows at its end.
+
+    virtual void InsertImage(int idx);
+    void InsertImage(int idx, const TPXBitmap& bitmap);
+    void InsertImage(int idx, const TPXBitmap& bitmap, const TRect& rect); // right and bottom included
+    void InsertImage(int idx, TPXCustomMultiBitmap& list);
+    void InsertImage(int idx, TBitmap& bitmap);
+    void InsertImage(int idx, const QImage& graphic);
+    void InsertImage(int idx, const TPXMetafile& graphic);
+    void InsertImage(int idx, int width, int height, TPXPixelFormat format = px24RGB); // black
+    bool InsertImage(int idx, const QString& fileName);
+    bool InsertImage(int idx, const QString& fileName, int frameIndex);
+    bool InsertImage(int idx, TStream& stream, TIOFileType fileFormat = 0);
+    bool InsertImage(int idx, const void* buffer, int64_t bufferSize, TIOFileType fileType, bool isResource);
+
+    // With the arguments of any InsertImage. The index of the first new entry; -1 when it can't be read.
+    template <typename... Source>
+    int AppendImage(Source&&... source) {
+        const int idx = Count();
+        if constexpr (std::is_void_v<decltype(InsertImage(idx, source...))>)
+            InsertImage(idx, source...);
+        else if (!InsertImage(idx, source...))
+            return -1;
+        return idx;
+    }
+    // Cuts a picture into cells, row by row; at most `maxCount` when that is above 0. The number of them.
+    int AppendSplit(const TPXBitmap& sourceGrid, int cellWidth, int cellHeight, int maxCount = 0);
+    // Files that can't be read are passed over.
+    void FillFromList(const QStringList& files, const QString& directory = {});
+    struct TDirectoryOptions {
+        int Limit = -1; // of images to add; negative: none
+        bool AllowUnknownFormats = false;
+        QString ExcludeExtensions = {}; // "jpg,png"
+        bool DetectFileFormat = false;  // by the content too
+        QString FilterMask = {};        // "jpg,png"; empty for all
+        bool GetHiddenFiles = false;
+    };
+    void FillFromDirectory(const QString& directory);
+    void FillFromDirectory(const QString& directory, const TDirectoryOptions& options);
+
+    // ---- Replacing, moving, deleting ----------------------------------------------------------------------
+
+    void SetImage(int idx, const TPXBaseBitmap& bitmap);
+    void SetImage(int idx, TBitmap& bitmap);
+    void SetImage(int idx, int width, int height, TPXPixelFormat format); // white
+    bool SetImage(int idx, const QString& fileName, int sourceImageIndex = 0, TIOFileType fileFormat = 0);
+    bool SetImage(int idx, TStream& stream, int sourceImageIndex = 0, TIOFileType fileFormat = 0);
+    // From the stream, or without one from the file or address.
+    virtual bool SetImageFromFile(int idx, TStream* stream, TIOFileType fileFormat, int sourceImageIndex,
+                                  const QString& fileName);
+    // The corners are included.
+    void SetImageRect(int idx, TBitmap& source, int x1, int y1, int x2, int y2);
+    void SetImageRect(int idx, const TPXBitmap& source, int x1, int y1, int x2, int y2);
+    virtual void DeleteImage(int idx);
+    void MoveImage(int idx, int destination);
+    void SwapImages(int idx1, int idx2);
+
+    // ---- Processing, comparing ----------------------------------------------------------------------------
+    //
+    // They raise EPXException for an entry without pixels.
+
+    void Flip(int idx, TFlipDir direction);
+    void Rotate(int idx, double angle, TPXAntialiasMode antialiasMode = pxrFast,
+                TColor backgroundColor = clWhite);
+    void Resample(int idx, double scaleBy, TResampleFilter filter);
+    void Resample(int idx, int newWidth, int newHeight, TResampleFilter filter,
+                  bool maintainAspectRatio = false, bool shrinkOnly = false);
+    void FlipAll(TFlipDir direction);
+    void RotateAll(double angle, TPXAntialiasMode antialiasMode = pxrFast, TColor backgroundColor = clWhite);
+    void ResampleAll(double scaleBy, TResampleFilter filter);
+    void ResampleAll(int newWidth, int newHeight, TResampleFilter filter, bool maintainAspectRatio = false,
+                     bool shrinkOnly = false);
+
+    // -1 when no image has that ImageHash.
+    int IndexOf(const QByteArray& hash);
+    int IndexOf(const TPXBitmap& bitmap);
+    bool Equals(TPXCustomMultiBitmap& list);
+    // A page is blank when no more than `tolerance` (0 to 1) of it differs from its main colour. Without
+    // `complete` the first other page ends the search. The number of pages deleted.
+    int RemoveBlankPages(double tolerance = 0, bool complete = true, bool leftToRight = true);
+
+    // ---- Transition frames --------------------------------------------------------------------------------
+
+    struct TTransitionFrames {
+        TRect StartRect = {}; // of a pan and zoom
+        TRect EndRect = {};
+        bool RectMaintainAspectRatio = true;
+        int Width = -1; // of the frames; negative: that of the images
+        int Height = -1;
+        bool StretchSmall = false;
+        TColor BackgroundColor = clBlack;
+        TResampleFilter ResamplingFilter = rfFastLinear;
+    };
+    // Frames that lead from the image before `idx` to the one at it. Before the first image and behind the
+    // last stands the background.
+    void InsertTransitionFrames(int idx, int frameCount, TPXTransitionType effect,
+                                const TTransitionFrames& frames, const TPXTransitionParams* params = nullptr);
+    void InsertTransitionFrames(int idx, int frameCount, TPXTransitionType effect,
+                                const TTransitionFrames& frames, int smoothing, TPXTransitionTiming timing);
+
+    // ---- Single images to files and the clipboard ---------------------------------------------------------
+    //
+    // Without `params` the image's own are obeyed. False when nothing was written.
+
+    bool GetImageToFile(int idx, const QString& fileName, const TIOParams* params = nullptr);
+    bool GetImageToStream(int idx, TStream& stream, TIOFileType imageFormat,
+                          const TIOParams* params = nullptr);
+    bool CopyToClipboard(int idx, bool includePNGFormat = true, int dpiX = 0, int dpiY = 0);
+
+    // ---- Snapshots: the list as it is, in a format of the library's own -----------------------------------
+
+    void SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions options = {pxssoCompressed});
+    void SaveSnapshot(const QString& fileName, TPXSaveSnapshotOptions options = {pxssoCompressed});
+    // False, and the list as it was, for what is no complete snapshot.
+    bool LoadSnapshot(TStream& stream);
+    bool LoadSnapshot(const QString& fileName);
+
+    // ---- The view that shows the list ---------------------------------------------------------------------
+
+    IPXMultiBitmapOwner* Owner() const { return fOwner; }
+    void SetOwner(IPXMultiBitmapOwner* owner) { fOwner = owner; } // borrowed
+    void LockUpdate() { ++fLockUpdate; }
+    int UnlockUpdate(); // the locks that are left
+    int LockUpdateCount() const { return fLockUpdate; }
+    virtual void Update() { UpdateEx(true); }
+    virtual void UpdateEx(bool fullUpdate);
+
+    // Gives an entry the pixels that were loaded for it, in place of those it has. That is no change of the
+    // list: nobody is told, and `Modified` stays.
+    void KeepLoadedImage(int idx, const TPXBitmap& bitmap, const TIOParams* params);
+    // The entry will be loaded again when it is needed.
+    void DropPixels(int idx);
+    // Entry i becomes the one that was at order[i]; every index stands there once. Only OnChanged is told.
+    void Reorder(std::span<const int> order);
+    void DoImageChanged(int idx);
+
+    bool IsVirtual() const { return fIsVirtual; }
+
+protected:
+    // A list of one's own may fetch the entries that have an ID from elsewhere. Null when that fails.
+    virtual bool FetchesImagesByID() { return false; }
+    virtual std::unique_ptr<TPXBitmap> FetchImageByID(int idx, TIOParams* params, int id);
+
+    void SetIsVirtual(bool value);
+    int VirtualCount() const { return fVirtualCount; }
+    void SetVirtualCount(int value);
+    TPXMBitmapGetVirtualEvent OnGetVirtual;
+
+    void RefuseVirtual() const;
+    // Runs `work` with the updates locked.
+    void UpdateOnceAfter(const std::function<void()>& work);
+
+private:
+    void CheckIndex(int idx) const;
+    std::unique_ptr<TPXVirtualImageList> NewImageList() const;
+    std::unique_ptr<TPXImageInfo> NewImageInfo();
+    void ResizeVirtual(int count);
+    TSize AskVirtual(int idx, TPXBitmap* image, TIOParams* params);
+    TPXBitmap& FetchVirtualImage(int idx);
+    void TellParams(TPXUpdateParamsOp operation, int index, int paramEx = 0);
+    void DoProgress(int position, int count);
+
+    // The handle of the entry's pixels, which are loaded when they aren't yet; null when there are none.
+    TPXVirtualImageList::THandle EnsureImageLoaded(int idx);
+    void LoadOnDemand(int idx);
+    void StorePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap);
+    void KeepParams(int idx, const TIOParams& params);
+    bool InsertAndFill(int idx, const std::function<bool(int idx)>& fill);
+    bool ReadSnapshot(TStream& stream, int version, const std::function<bool()>& isComplete);
+    void ChangeImage(int idx, const std::function<void(TPXBitmap&)>& change);
+    void ChangeAll(const std::function<void(int idx)>& change);
+
+    int fImageCacheSize = 100;
+    bool fImageCacheUseDisk;
+    std::unique_ptr<TIOMultiParams> fParamsList;
+    bool fParamsEnabled = true;
+    int fLockUpdate = 0;
+    bool fModified = false;
+    QString fFilename;
+    TColor fBackground = clWindow;
+    IPXMultiBitmapOwner* fOwner = nullptr;
+    std::unique_ptr<TPXVirtualImageList> fImageList;
+    std::vector<std::unique_ptr<TPXImageInfo>> fImageInfo; // null in a virtual list until they are asked for
+
+    bool fIsVirtual = false;
+    int fVirtualCount = 0;
+    std::unique_ptr<TPXBitmap> fVirtualImage;
+    std::unique_ptr<TIOParams> fVirtualParams;
+
+    std::unique_ptr<TBitmap> fTempBitmap;
+    std::tuple<int, int, int64_t> fTempBitmapKey; // index, ID, area
+};
+
+// An image of a list, lent for as long as the object lives. Raises EPXException when it has no pixels.
+class TPXLentImage {
+public:
+    TPXLentImage(TPXCustomMultiBitmap& list, int idx);
+    ~TPXLentImage();
+    TPXLentImage(const TPXLentImage&) = delete;
+    TPXLentImage& operator=(const TPXLentImage&) = delete;
+
+    TPXBitmap& operator*() const { return *fBitmap; }
+    TPXBitmap* operator->() const { return fBitmap; }
+    // Gives it back now, with its changes.
+    void SaveChanges();
+
+private:
+    TPXCustomMultiBitmap& fList;
+    int fIndex;
+    TPXBitmap* fBitmap;
+};
+
+class TPXMultiBitmap : public TPXCustomMultiBitmap {
+public:
+    TPXMultiBitmap() = default;
+    template <std::same_as<bool> Truth> // a text must not pass for one
+    explicit TPXMultiBitmap(Truth cacheToDisk) : TPXCustomMultiBitmap(cacheToDisk) {}
+    TPXMultiBitmap(int imageWidth, int imageHeight, int pageCount, TPXPixelFormat format = px24RGB);
+    explicit TPXMultiBitmap(TPXCustomMultiBitmap& list);
+    explicit TPXMultiBitmap(TPXMultiBitmap& list)
+        : TPXMultiBitmap(static_cast<TPXCustomMultiBitmap&>(list)) {}
+    explicit TPXMultiBitmap(const QString& fileName);
+
+    // The list becomes the source's images.
+    void Assign(const TPXBitmap& source, bool copyParams = true);
+    void Assign(TBitmap& source);
+    void Assign(TImage& source);
+    void Assign(const QImage& source);
+    void Assign(const TPXMetafile& source);
+    void Assign(const std::vector<QImage>& source);
+    void Assign(TPXCustomMultiBitmap& source, bool copyParams = true);
+    void Assign(IPXMultiBitmapOwner& source, bool copyParams = true);
+    // The destination becomes one image of this list. Raises as CopyToPXBitmap does.
+    void AssignTo(int idx, TPXMultiBitmap& dest);
+    void AssignTo(int idx, IPXMultiBitmapOwner& dest);
+    void AssignTo(int idx, TPXBitmap& dest);
+    void AssignTo(int idx, TBitmap& dest);
+
+    // ---- All images of a file -----------------------------------------------------------------------------
+    //
+    // Reading adds to the list; `params` receives the parameters of all its images. With `onDemand` the
+    // entries only get their names, and stand before those that were there. False when it failed; a failed
+    // save leaves the old file.
+
+    bool Read(const QString& fileName, TIOMultiParams* params = nullptr, bool checkUnknown = false,
+              bool onDemand = false);
+    bool Read(TStream& stream, TIOFileType fileType = 0, TIOMultiParams* params = nullptr);
+    bool Read(const void* buffer, int64_t bufferSize, TIOFileType fileType, TIOMultiParams* params = nullptr);
+    bool LoadFromFile(const QString& fileName, bool checkUnknown = false, bool onDemand = false);
+    bool LoadFromStream(TStream& stream, TIOFileType imageFormat = 0);
+    bool LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType imageFormat = 0);
+    bool Write(const QString& fileName, TIOFileType fileType, TIOMultiParams* params = nullptr);
+    bool Write(const QString& fileName, TIOMultiParams* params = nullptr);
+    bool Write(TStream& stream, TIOFileType fileType, TIOMultiParams* params = nullptr);
+    bool SaveToFile(const QString& fileName, TIOFileType imageFormat = 0);
+    bool SaveToStream(TStream& stream, TIOFileType imageFormat);
+
+    // Of images that are equal in size, format, pixels, palette and alpha the first stays. The number of
+    // those deleted.
+    int RemoveDuplicates();
+
+    // ---- A list without pixels of its own -----------------------------------------------------------------
+
+    using TPXCustomMultiBitmap::OnGetVirtual;
+    using TPXCustomMultiBitmap::SetIsVirtual; // a change empties the list
+    using TPXCustomMultiBitmap::SetVirtualCount;
+    using TPXCustomMultiBitmap::VirtualCount;
+};
+
+}

@@ -1,0 +1,401 @@
+// The list of images: its settings, what it says of each entry, lending, and whom it tells of changes.
+#include "bitmap/lists/multi_bitmap.h"
+
+#include <QScopeGuard>
+
+#include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
+#include "params/multi_params.h"
+#include "platform/graphics/bitmap.h"
+
+namespace pixolan {
+
+TPXCustomMultiBitmap::TPXCustomMultiBitmap(bool cacheToDisk)
+    : fImageCacheUseDisk(cacheToDisk), fParamsList(std::make_unique<TIOMultiParams>()),
+      fImageList(NewImageList()) {}
+
+TPXCustomMultiBitmap::~TPXCustomMultiBitmap() = default;
+
+// ---- The list ----
+
+std::unique_ptr<TPXVirtualImageList> TPXCustomMultiBitmap::NewImageList() const {
+    auto images = std::make_unique<TPXVirtualImageList>("ILIST", fImageCacheUseDisk);
+    images->SetMaxImagesInMemory(fImageCacheSize);
+    return images;
+}
+
+std::unique_ptr<TPXImageInfo> TPXCustomMultiBitmap::NewImageInfo() {
+    auto info = std::make_unique<TPXImageInfo>(this);
+    info->Background = fBackground;
+    return info;
+}
+
+void TPXCustomMultiBitmap::Clear() {
+    fVirtualCount = 0;
+    fImageInfo.clear();
+    TellParams(pxpuClear, 0);
+    fImageList = NewImageList();
+    DoImageChanged(-1);
+}
+
+void TPXCustomMultiBitmap::SetImageCacheSize(int value) {
+    fImageCacheSize = value;
+    fImageList->SetMaxImagesInMemory(value);
+}
+
+void TPXCustomMultiBitmap::SetImageCacheUseDisk(bool value) {
+    if (std::exchange(fImageCacheUseDisk, value) != value)
+        Clear();
+}
+
+void TPXCustomMultiBitmap::PrepareSpaceFor(int width, int height, int bitCount, int imageCount) {
+    fImageList->PrepareSpaceFor(width, height, bitCount, imageCount);
+}
+
+void TPXCustomMultiBitmap::DuplicateCompressionInfo(bool includePDFInfo) {
+    if (fParamsEnabled && !fIsVirtual)
+        fParamsList->DuplicateCompressionInfo(includePDFInfo);
+}
+
+void TPXCustomMultiBitmap::SetModified(bool value) {
+    if (value)
+        DoImageChanged(-1);
+    else
+        fModified = false;
+}
+
+void TPXCustomMultiBitmap::CheckIndex(int idx) const {
+    if (!HasIndex(idx))
+        throw EPXException(FormatPXError(pxerIndexOutOfBounds, idx));
+}
+
+// ---- Virtual lists ----
+
+void TPXCustomMultiBitmap::SetIsVirtual(bool value) {
+    if (std::exchange(fIsVirtual, value) != value)
+        ResizeVirtual(fVirtualCount);
+}
+
+void TPXCustomMultiBitmap::SetVirtualCount(int value) {
+    value = std::max(value, 0);
+    if (fIsVirtual && value != fVirtualCount)
+        ResizeVirtual(value);
+    fVirtualCount = value;
+}
+
+void TPXCustomMultiBitmap::ResizeVirtual(int count) {
+    Clear();
+    fVirtualCount = count;
+    if (fIsVirtual)
+        fImageInfo.resize(size_t(count));
+    if (fOwner)
+        fOwner->Update();
+}
+
+void TPXCustomMultiBitmap::RefuseVirtual() const {
+    if (fIsVirtual)
+        throw EPXException("Unsupported operation for virtual multi-bitmap");
+}
+
+TSize TPXCustomMultiBitmap::AskVirtual(int idx, TPXBitmap* image, TIOParams* params) {
+    TSize size{0, 0};
+    if (OnGetVirtual)
+        OnGetVirtual(this, idx, size.Width, size.Height, image, params);
+    return size;
+}
+
+TPXBitmap& TPXCustomMultiBitmap::FetchVirtualImage(int idx) {
+    fVirtualImage = std::make_unique<TPXBitmap>();
+    AskVirtual(idx, fVirtualImage.get(), nullptr);
+    return *fVirtualImage;
+}
+
+// ---- One entry ----
+
+TPXImageInfo* TPXCustomMultiBitmap::GetImageInfo(int idx) {
+    if (!HasIndex(idx))
+        return nullptr;
+    std::unique_ptr<TPXImageInfo>& info = fImageInfo[size_t(idx)];
+    if (!info)
+        info = NewImageInfo();
+    return info.get();
+}
+
+TIOParams* TPXCustomMultiBitmap::Params(int idx) {
+    if (fIsVirtual) {
+        fVirtualParams = std::make_unique<TIOParams>();
+        AskVirtual(idx, nullptr, fVirtualParams.get());
+        return fVirtualParams.get();
+    }
+    // Anybody may have emptied the parameter list.
+    fParamsList->Allocate(Count());
+    return fParamsList->GetParams(idx);
+}
+
+int TPXCustomMultiBitmap::ImageWidth(int idx) {
+    if (fIsVirtual && HasIndex(idx))
+        return AskVirtual(idx, nullptr, nullptr).Width;
+    const auto image = EnsureImageLoaded(idx);
+    return image ? fImageList->GetImageWidth(image) : 0;
+}
+
+int TPXCustomMultiBitmap::ImageHeight(int idx) {
+    if (fIsVirtual && HasIndex(idx))
+        return AskVirtual(idx, nullptr, nullptr).Height;
+    const auto image = EnsureImageLoaded(idx);
+    return image ? fImageList->GetImageHeight(image) : 0;
+}
+
+int TPXCustomMultiBitmap::ImageBitCount(int idx) {
+    const auto image = EnsureImageLoaded(idx);
+    return image ? fImageList->GetImageBitCount(image) : 0;
+}
+
+int TPXCustomMultiBitmap::ImageOriginalWidth(int idx) {
+    EnsureImageLoaded(idx);
+    const TPXImageInfo* info = GetImageInfo(idx);
+    return info && info->ImageOriginalWidth != 0 ? info->ImageOriginalWidth : ImageWidth(idx);
+}
+
+void TPXCustomMultiBitmap::SetImageOriginalWidth(int idx, int value) {
+    if (TPXImageInfo* info = GetImageInfo(idx))
+        info->ImageOriginalWidth = value;
+}
+
+int TPXCustomMultiBitmap::ImageOriginalHeight(int idx) {
+    EnsureImageLoaded(idx);
+    const TPXImageInfo* info = GetImageInfo(idx);
+    return info && info->ImageOriginalHeight != 0 ? info->ImageOriginalHeight : ImageHeight(idx);
+}
+
+void TPXCustomMultiBitmap::SetImageOriginalHeight(int idx, int value) {
+    if (TPXImageInfo* info = GetImageInfo(idx))
+        info->ImageOriginalHeight = value;
+}
+
+int TPXCustomMultiBitmap::ImageTag(int idx) {
+    return HasIndex(idx) ? GetImageInfo(idx)->Tag : -1;
+}
+
+void TPXCustomMultiBitmap::SetImageTag(int idx, int value) {
+    if (TPXImageInfo* info = GetImageInfo(idx))
+        info->Tag = value;
+}
+
+QString TPXCustomMultiBitmap::ImageFileName(int idx) {
+    return HasIndex(idx) ? GetImageInfo(idx)->Filename : QString();
+}
+
+void TPXCustomMultiBitmap::SetImageFileName(int idx, const QString& value) {
+    if (TPXImageInfo* info = GetImageInfo(idx)) {
+        info->Filename = value;
+        info->ID = -1;
+        info->OnDemand = value.contains("::");
+        info->LocalOnly = false;
+    }
+}
+
+void* TPXCustomMultiBitmap::ImageUserPointer(int idx) {
+    return HasIndex(idx) ? GetImageInfo(idx)->userPointer : nullptr;
+}
+
+void TPXCustomMultiBitmap::SetImageUserPointer(int idx, void* value) {
+    if (TPXImageInfo* info = GetImageInfo(idx))
+        info->userPointer = value;
+}
+
+TColor TPXCustomMultiBitmap::ImageBackground(int idx) {
+    return HasIndex(idx) ? GetImageInfo(idx)->Background : clBlack;
+}
+
+void TPXCustomMultiBitmap::SetImageBackground(int idx, TColor value) {
+    if (TPXImageInfo* info = GetImageInfo(idx))
+        info->Background = value;
+    DoImageChanged(idx);
+}
+
+double TPXCustomMultiBitmap::ImageDelayTime(int idx) {
+    if (!HasIndex(idx))
+        return 0;
+    const int fromFile = fIsVirtual ? 0 : Params(idx)->ImageDelayTime();
+    return fromFile != 0 ? fromFile : GetImageInfo(idx)->DTime;
+}
+
+void TPXCustomMultiBitmap::SetImageDelayTime(int idx, double value) {
+    if (!HasIndex(idx))
+        return;
+    GetImageInfo(idx)->DTime = value;
+    if (!fIsVirtual)
+        Params(idx)->SetImageDelayTime(RoundCoordinate(value));
+    DoImageChanged(idx);
+}
+
+TPXDictionary* TPXCustomMultiBitmap::ImageDictionary(int idx) {
+    TPXImageInfo* info = GetImageInfo(idx);
+    if (info && !info->userDict)
+        info->userDict = std::make_unique<TPXDictionary>();
+    return info ? info->userDict.get() : nullptr;
+}
+
+QByteArray TPXCustomMultiBitmap::ImageHash(int idx) {
+    const auto image = EnsureImageLoaded(idx);
+    if (!image)
+        return {};
+    QByteArray& hash = GetImageInfo(idx)->Hash;
+    if (TPXBitmap* bitmap = hash.isEmpty() ? fImageList->GetBitmap(image) : nullptr) {
+        hash = bitmap->GetHash();
+        fImageList->ReleaseBitmap(bitmap, false);
+    }
+    return hash;
+}
+
+// ---- Pixels ----
+
+TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
+    if (fIsVirtual || !HasIndex(idx))
+        return nullptr;
+    if (!GetImageInfo(idx)->image) {
+        try {
+            if (fOwner)
+                fOwner->ObtainImageNow(idx, false, false);
+            else
+                LoadOnDemand(idx);
+        } catch (const std::exception&) {
+            // The entry stays without pixels, which is what its getters then say.
+        }
+    }
+    return HasIndex(idx) ? GetImageInfo(idx)->image : nullptr;
+}
+
+// The old pixels go last: `bitmap` may be their loan, and there may be no room for the new ones.
+void TPXCustomMultiBitmap::StorePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap) {
+    const auto image = fImageList->AddPXBitmap(const_cast<TPXBaseBitmap&>(bitmap));
+    if (!image)
+        throw std::bad_alloc();
+    info.ImageOriginalWidth = bitmap.Width();
+    info.ImageOriginalHeight = bitmap.Height();
+    info.Hash.clear();
+    if (const auto old = std::exchange(info.image, image))
+        fImageList->Delete(old);
+}
+
+void TPXCustomMultiBitmap::KeepParams(int idx, const TIOParams& params) {
+    if (fParamsEnabled && Params(idx) != &params)
+        Params(idx)->Assign(params);
+    if (PXGlobalSettings().UseEXIFDateTime() && params.EXIF_DateTimeOriginal2() > 0)
+        GetImageInfo(idx)->CreateDate = params.EXIF_DateTimeOriginal2();
+}
+
+void TPXCustomMultiBitmap::KeepLoadedImage(int idx, const TPXBitmap& bitmap, const TIOParams* params) {
+    if (fIsVirtual || !HasIndex(idx))
+        return;
+    StorePixels(*GetImageInfo(idx), bitmap);
+    GetImageInfo(idx)->SourceType = pxstDefault;
+    if (params)
+        KeepParams(idx, *params);
+}
+
+void TPXCustomMultiBitmap::DropPixels(int idx) {
+    if (TPXImageInfo* info = GetImageInfo(idx); info && info->image) {
+        fImageList->Delete(std::exchange(info->image, nullptr));
+        info->Hash.clear();
+    }
+}
+
+TPXBitmap* TPXCustomMultiBitmap::GetTPXBitmap(int idx) {
+    if (fIsVirtual && HasIndex(idx))
+        return &FetchVirtualImage(idx);
+    const auto image = EnsureImageLoaded(idx);
+    TPXBitmap* bitmap = image ? fImageList->GetBitmap(image) : nullptr;
+    if (bitmap && fParamsEnabled)
+        bitmap->Params().Assign(*Params(idx));
+    return bitmap;
+}
+
+TBitmap* TPXCustomMultiBitmap::GetBitmap(int idx) {
+    TPXBitmap* bitmap = GetTPXBitmap(idx);
+    return bitmap ? &bitmap->VclBitmap() : nullptr;
+}
+
+void TPXCustomMultiBitmap::ReleaseBitmap(int idx, bool saveChanges) {
+    if (fIsVirtual)
+        return fVirtualImage.reset();
+    CheckIndex(idx);
+    if (const auto image = GetImageInfo(idx)->image)
+        fImageList->ReleaseBitmapByImage(image, saveChanges);
+    if (saveChanges)
+        DoImageChanged(idx);
+}
+
+void TPXCustomMultiBitmap::CopyToPXBitmap(int idx, TPXBitmap& bitmap) {
+    CheckIndex(idx);
+    if (fIsVirtual)
+        return bitmap.Assign(FetchVirtualImage(idx));
+    const auto image = EnsureImageLoaded(idx);
+    if (!image)
+        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+    fImageList->CopyToPXBitmap(image, bitmap);
+}
+
+TPXLentImage::TPXLentImage(TPXCustomMultiBitmap& list, int idx)
+    : fList(list), fIndex(idx), fBitmap(list.GetTPXBitmap(idx)) {
+    if (!fBitmap)
+        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+}
+
+TPXLentImage::~TPXLentImage() {
+    if (fBitmap && fList.HasIndex(fIndex))
+        fList.ReleaseBitmap(fIndex, false);
+}
+
+void TPXLentImage::SaveChanges() {
+    fBitmap = nullptr;
+    fList.ReleaseBitmap(fIndex, true);
+}
+
+// ---- Notices ----
+
+int TPXCustomMultiBitmap::UnlockUpdate() {
+    if (fLockUpdate > 0)
+        --fLockUpdate;
+    if (fLockUpdate == 0 && fOwner)
+        fOwner->Update();
+    return fLockUpdate;
+}
+
+void TPXCustomMultiBitmap::UpdateOnceAfter(const std::function<void()>& work) {
+    LockUpdate();
+    const QScopeGuard unlock([this] { UnlockUpdate(); });
+    work();
+}
+
+void TPXCustomMultiBitmap::UpdateEx(bool) {
+    if (fLockUpdate == 0 && fOwner)
+        fOwner->Update();
+}
+
+void TPXCustomMultiBitmap::TellParams(TPXUpdateParamsOp operation, int index, int paramEx) {
+    fParamsList->UpdateEx(fIsVirtual ? pxpuClear : operation, index, paramEx);
+}
+
+// The owner comes first, so that a handler finds its selection in step and may change the list again.
+void TPXCustomMultiBitmap::DoImageChanged(int idx) {
+    fModified = true;
+    if (TPXImageInfo* info = GetImageInfo(idx))
+        info->Hash.clear();
+    const TIOMultiParams::TUpdate last = fParamsList->GetLastOperation(true);
+    try {
+        if (fOwner && last.Operation != pxpuNone)
+            fOwner->DoChangedEx(last.Operation, last.Index, last.ParamEx);
+        if (OnChanged)
+            OnChanged(this, idx);
+    } catch (const std::exception&) {
+        // The change has been made, whatever a listener thinks of it.
+    }
+}
+
+void TPXCustomMultiBitmap::DoProgress(int position, int count) {
+    CallProgressEvent(this, int(int64_t(position) * 100 / count), OnProgress);
+}
+
+}

@@ -1,0 +1,298 @@
+// Adding, replacing, moving and deleting the images of a list.
+#include <algorithm>
+
+#include <QImage>
+#include <QScopeGuard>
+
+#include "bitmap/lists/multi_bitmap.h"
+#include "params/multi_params.h"
+#include "platform/controls/image_control.h"
+
+namespace pixolan {
+
+// ---- Adding ----
+
+void TPXCustomMultiBitmap::InsertImage(int idx) {
+    if (fIsVirtual)
+        return SetVirtualCount(fVirtualCount + 1);
+    if (idx < 0)
+        CheckIndex(idx);
+    idx = std::min(idx, Count());
+    fParamsList->Allocate(Count());
+    fImageInfo.insert(fImageInfo.begin() + idx, NewImageInfo());
+    TellParams(pxpuInsert, idx);
+    DoImageChanged(-1);
+}
+
+// The new entry stays only when `fill` succeeds.
+bool TPXCustomMultiBitmap::InsertAndFill(int idx, const std::function<bool(int idx)>& fill) {
+    if (fIsVirtual)
+        return false;
+    idx = std::min(idx, Count());
+    InsertImage(idx);
+    QScopeGuard takeBack([&] {
+        if (HasIndex(idx))
+            DeleteImage(idx);
+    });
+    if (!fill(idx))
+        return false;
+    takeBack.dismiss();
+    return true;
+}
+
+void TPXCustomMultiBitmap::InsertImage(int idx, const TPXBitmap& bitmap) {
+    InsertAndFill(idx, [&](int at) {
+        if (fParamsEnabled && bitmap.ParamsEnabled())
+            Params(at)->Assign(const_cast<TPXBitmap&>(bitmap).Params());
+        SetImage(at, bitmap);
+        return true;
+    });
+}
+
+void TPXCustomMultiBitmap::InsertImage(int idx, const TPXBitmap& bitmap, const TRect& rect) {
+    InsertImage(idx, TPXBitmap(bitmap, rect));
+}
+
+void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list) {
+    if (fIsVirtual)
+        return;
+    if (&list == this) {
+        TPXMultiBitmap copy(list);
+        return InsertImage(idx, copy);
+    }
+    idx = std::min(idx, Count());
+    for (int source = 0; source < list.Count(); ++source, ++idx) {
+        if (list.fIsVirtual || list.EnsureImageLoaded(source)) {
+            InsertImage(idx, *TPXLentImage(list, source));
+        } else {
+            InsertImage(idx);
+        }
+        if (const auto& dictionary = list.GetImageInfo(source)->userDict)
+            ImageDictionary(idx)->Assign(*dictionary);
+    }
+}
+
+void TPXCustomMultiBitmap::InsertImage(int idx, TBitmap& bitmap) {
+    InsertAndFill(idx, [&](int at) {
+        SetImage(at, bitmap);
+        return true;
+    });
+}
+
+void TPXCustomMultiBitmap::InsertImage(int idx, const QImage& graphic) {
+    TPXBitmap bitmap;
+    DrawGraphicToBitmap(graphic, bitmap);
+    InsertImage(idx, bitmap);
+}
+
+void TPXCustomMultiBitmap::InsertImage(int idx, const TPXMetafile& graphic) {
+    TPXBitmap bitmap;
+    DrawGraphicToBitmap(graphic, bitmap);
+    InsertImage(idx, bitmap);
+}
+
+void TPXCustomMultiBitmap::InsertImage(int idx, int width, int height, TPXPixelFormat format) {
+    InsertImage(idx, TPXBitmap(width, height, format, 0));
+}
+
+int TPXCustomMultiBitmap::AppendSplit(const TPXBitmap& sourceGrid, int cellWidth, int cellHeight,
+                                      int maxCount) {
+    if (cellWidth < 1 || cellHeight < 1 || fIsVirtual)
+        return 0;
+    int added = 0;
+    for (int64_t y = 0; y < sourceGrid.Height(); y += cellHeight)
+        for (int64_t x = 0; x < sourceGrid.Width(); x += cellWidth) {
+            InsertAndFill(Count(), [&](int at) {
+                SetImageRect(at, sourceGrid, int(x), int(y), int(x + cellWidth - 1), int(y + cellHeight - 1));
+                return true;
+            });
+            if (++added == maxCount)
+                return added;
+        }
+    return added;
+}
+
+// ---- Replacing ----
+
+void TPXCustomMultiBitmap::SetImage(int idx, const TPXBaseBitmap& bitmap) {
+    if (fIsVirtual || !HasIndex(idx))
+        return;
+    StorePixels(*GetImageInfo(idx), bitmap);
+    DoImageChanged(idx);
+}
+
+void TPXCustomMultiBitmap::SetImage(int idx, TBitmap& bitmap) {
+    TPXBitmap wrapped;
+    wrapped.EncapsulateTBitmap(&bitmap);
+    SetImage(idx, wrapped);
+}
+
+void TPXCustomMultiBitmap::SetImage(int idx, int width, int height, TPXPixelFormat format) {
+    SetImage(idx, TPXBitmap(width, height, format, 0xFFFFFF));
+}
+
+void TPXCustomMultiBitmap::SetImageRect(int idx, TBitmap& source, int x1, int y1, int x2, int y2) {
+    if (fIsVirtual || !HasIndex(idx))
+        return;
+    const auto [lastX, lastY] = TPoint{source.Width() - 1, source.Height() - 1};
+    const TRect rect{std::min(x1, lastX), std::min(y1, lastY), std::min(x2, lastX), std::min(y2, lastY)};
+    const auto image =
+        fImageList->AddBitmapRect(source, rect.Left, rect.Top, rect.Width() + 1, rect.Height() + 1);
+    if (!image)
+        return;
+    DropPixels(idx);
+    TPXImageInfo& info = *GetImageInfo(idx);
+    info.image = image;
+    info.ImageOriginalWidth = source.Width();
+    info.ImageOriginalHeight = source.Height();
+    DoImageChanged(idx);
+}
+
+void TPXCustomMultiBitmap::SetImageRect(int idx, const TPXBitmap& source, int x1, int y1, int x2, int y2) {
+    TPXBitmap part(x2 - x1 + 1, y2 - y1 + 1, source.PixelFormat(), 0);
+    source.CopyPaletteTo(part);
+    source.CopyRectTo(part, x1, y1, 0, 0, part.Width(), part.Height(), true);
+    SetImage(idx, part);
+}
+
+// ---- Moving and deleting ----
+
+void TPXCustomMultiBitmap::DeleteImage(int idx) {
+    if (fIsVirtual)
+        return SetVirtualCount(fVirtualCount - 1);
+    CheckIndex(idx);
+    DropPixels(idx);
+    fImageInfo.erase(fImageInfo.begin() + idx);
+    TellParams(pxpuDelete, idx);
+    DoImageChanged(-1);
+}
+
+void TPXCustomMultiBitmap::MoveImage(int idx, int destination) {
+    if (fIsVirtual)
+        throw EPXException("Not available for virtual multi-bitmaps");
+    if (!HasIndex(idx) || destination < 0 || idx == destination)
+        return;
+    destination = std::min(destination, Count() - 1);
+    std::unique_ptr<TPXImageInfo> info = std::move(fImageInfo[size_t(idx)]);
+    fImageInfo.erase(fImageInfo.begin() + idx);
+    fImageInfo.insert(fImageInfo.begin() + destination, std::move(info));
+    fParamsList->Allocate(Count());
+    TellParams(pxpuMove, idx, destination);
+    DoImageChanged(-1);
+}
+
+void TPXCustomMultiBitmap::SwapImages(int idx1, int idx2) {
+    CheckIndex(idx1);
+    CheckIndex(idx2);
+    fImageInfo[size_t(idx1)].swap(fImageInfo[size_t(idx2)]);
+    fParamsList->Allocate(Count());
+    TellParams(pxpuSwap, idx1, idx2);
+    DoImageChanged(-1);
+}
+
+// By swaps along each cycle of the order: those leave the parameters that nobody has asked for uncreated.
+void TPXCustomMultiBitmap::Reorder(std::span<const int> order) {
+    RefuseVirtual();
+    std::vector<bool> isPending(fImageInfo.size(), false);
+    if (order.size() != isPending.size())
+        CheckIndex(Count());
+    for (int index : order) {
+        CheckIndex(index);
+        if (isPending[size_t(index)])
+            throw EPXException(FormatPXError(pxerInvalidSource));
+        isPending[size_t(index)] = true;
+    }
+    fParamsList->Allocate(Count());
+    for (size_t first = 0; first < order.size(); ++first)
+        for (size_t at = first; isPending[at]; at = size_t(order[at])) {
+            isPending[at] = false;
+            if (size_t(order[at]) != first) {
+                fImageInfo[at].swap(fImageInfo[size_t(order[at])]);
+                TellParams(pxpuSwap, int(at), order[at]);
+            }
+        }
+    TellParams(pxpuNone, 0);
+    DoImageChanged(-1);
+}
+
+// ---- Making and assigning ----
+
+TPXMultiBitmap::TPXMultiBitmap(int imageWidth, int imageHeight, int pageCount, TPXPixelFormat format) {
+    for (int page = 0; page < pageCount; ++page)
+        AppendImage(imageWidth, imageHeight, format);
+    SetModified(false);
+}
+
+TPXMultiBitmap::TPXMultiBitmap(TPXCustomMultiBitmap& list) {
+    Assign(list);
+    SetModified(false);
+}
+
+template <typename Source>
+static void Become(TPXCustomMultiBitmap& list, Source& source, bool copyParams = true) {
+    const QScopeGuard restore([&list, was = list.ParamsEnabled()] { list.SetParamsEnabled(was); });
+    list.SetParamsEnabled(copyParams);
+    list.Clear();
+    list.AppendImage(source);
+}
+
+void TPXMultiBitmap::Assign(const TPXBitmap& source, bool copyParams) {
+    const TPXBitmap copy(source); // it may be a loan of this list
+    Become(*this, copy, copyParams);
+}
+
+void TPXMultiBitmap::Assign(TBitmap& source) {
+    Assign(TPXBitmap(source));
+}
+
+void TPXMultiBitmap::Assign(TImage& source) {
+    Assign(source.Bitmap());
+}
+
+void TPXMultiBitmap::Assign(const QImage& source) {
+    Become(*this, source);
+}
+
+void TPXMultiBitmap::Assign(const TPXMetafile& source) {
+    Become(*this, source);
+}
+
+void TPXMultiBitmap::Assign(const std::vector<QImage>& source) {
+    Clear();
+    for (const QImage& image : source)
+        AppendImage(image);
+}
+
+void TPXMultiBitmap::Assign(TPXCustomMultiBitmap& source, bool copyParams) {
+    if (&source != this)
+        Become(*this, source, copyParams);
+}
+
+void TPXMultiBitmap::Assign(IPXMultiBitmapOwner& source, bool copyParams) {
+    Assign(source.PXMBitmap(), copyParams);
+}
+
+void TPXMultiBitmap::AssignTo(int idx, TPXMultiBitmap& dest) {
+    TPXBitmap image;
+    CopyToPXBitmap(idx, image);
+    Become(dest, image);
+}
+
+void TPXMultiBitmap::AssignTo(int idx, IPXMultiBitmapOwner& dest) {
+    TPXBitmap image;
+    CopyToPXBitmap(idx, image);
+    Become(dest.PXMBitmap(), image);
+    dest.Update();
+}
+
+void TPXMultiBitmap::AssignTo(int idx, TPXBitmap& dest) {
+    CopyToPXBitmap(idx, dest);
+}
+
+void TPXMultiBitmap::AssignTo(int idx, TBitmap& dest) {
+    TPXBitmap image;
+    CopyToPXBitmap(idx, image);
+    image.AssignTo(dest);
+}
+
+}

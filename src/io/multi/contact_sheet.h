@@ -1,0 +1,26 @@
+// How many images are laid out on one page.
+#pragma once
+
+#include "io/printing/printing_types.h"
+
+namespace pixolan {
+
+// Lengths are inches on paper, and pixels in a bitmap or a file.
+struct TPXContactSheet {
+    int Columns = 2;
+    int Rows = 2;
+    double HorizSpace = 0; // between the cells
+    double VertSpace = 0;
+    TPXPrintMargins Margins = {0, 0, 0, 0};
+    bool SelectedOnly = false; // counts with a view
+    bool CellBorder = true;
+    bool ImageBorder = false;
+    bool ShowText = true;
+    bool DropShadow = false;
+    TColor BorderColor = clBlack;
+    TColor BackgroundColor = clWhite; // paper is always white
+    // "###" in its text stands for the number of the page, from the second on.
+    TPXPrintHeading Heading = {};
+};
+
+}

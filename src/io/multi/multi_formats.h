@@ -1,0 +1,28 @@
+// How the multi-image IO component loads and saves the types whose methods stand in higher folders.
+#pragma once
+
+#include <functional>
+
+#include <QString>
+
+#include "foundation/definitions/file_types.h"
+
+namespace pixolan {
+
+class TPixolanMIO;
+class TStream;
+
+// What is missing can't be done with the type. Failures are told through the component's `Aborting`.
+struct TPXMultiFormatMethods {
+    std::function<void(TPixolanMIO&, const QString& fileName)> LoadFromFile = {};
+    std::function<void(TPixolanMIO&, TStream&)> LoadFromStream = {};
+    std::function<void(TPixolanMIO&, const QString& fileName, bool selectedOnly)> SaveToFile = {};
+    std::function<void(TPixolanMIO&, TStream&, bool selectedOnly)> SaveToStream = {};
+};
+
+// Called by the start of the folder that has the methods.
+void RegisterMultiFormatMethods(TIOFileType fileType, const TPXMultiFormatMethods& methods);
+// All are missing for a type that the component has no methods of its own for.
+TPXMultiFormatMethods MultiMethodsOf(TIOFileType fileType);
+
+}
