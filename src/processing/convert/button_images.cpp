@@ -1,7 +1,17 @@
 #include "processing/convert/button_images.h"
 
+#include <map>
+
+#include <QFile>
+#include <QImageReader>
+
 #include "bitmap/pxxBitmaps.h"
 #include "processing/tone/hue_saturation.h"
+
+// Outside the namespace, as the resource compiler has it.
+static void LinkDrawings() {
+    Q_INIT_RESOURCE(buttons);
+}
 
 namespace pixolan {
 
@@ -22,6 +32,26 @@ THSLChange TintChange(int tint) {
     }
 }
 
+// From -160 in steps of 27, within -179 to 180.
+int RainbowHue(int place) {
+    return (19 + 27 * place) % 360 - 179;
+}
+
+// Drawn once for each size.
+QImage OwnDrawing(const QString& name, bool dark, int size) {
+    static std::map<std::pair<QString, int>, QImage> drawn;
+    if (drawn.empty())
+        LinkDrawings();
+    const QString resource = QStringLiteral(":/pixolan/buttons/%1%2.svg").arg(name, dark ? "-dark" : "");
+    const auto [entry, isNew] = drawn.try_emplace({resource, size});
+    if (isNew) {
+        QImageReader reader(resource, "svg");
+        reader.setScaledSize({size, size});
+        entry->second = reader.read();
+    }
+    return entry->second;
+}
+
 void SetSize(TPXBitmap& bitmap, int size, bool resample) {
     if (bitmap.Width() == size && bitmap.Height() == size)
         return;
@@ -33,44 +63,49 @@ void SetSize(TPXBitmap& bitmap, int size, bool resample) {
 
 }
 
-TPXImageList LoadImageListFromResources(int first, int last, const TPXImageListOptions& options) {
+QImage LoadButtonImage(int number, int place, const TPXImageListOptions& options) {
     const int size = options.Size > 0 ? options.Size : options.BaseSize;
-    int rainbowHue = -160;
-    TPXImageList images;
-    for (int number = first; number <= last; ++number) {
-        TPXBitmap bitmap;
-        const QImage file(QStringLiteral("buttons:%1%2.png").arg(options.NamePrefix).arg(number));
-        const int tint = options.Tint == AllHues ? rainbowHue : options.Tint;
-        if (!file.isNull()) {
-            bitmap.AssignEx(file.convertToFormat(QImage::Format_ARGB32));
-            if (size != options.BaseSize)
-                SetSize(bitmap, size, options.Resample);
-            if (tint != 0)
-                AdjustHSLBitmap(bitmap, Bounds(0, 0, bitmap.Width(), bitmap.Height()), TintChange(tint));
-        }
-        rainbowHue += rainbowHue + 27 > 180 ? 27 - 360 : 27;
-        if (options.OnAddImage)
-            options.OnAddImage(options.Sender, number, bitmap);
-        for (TPXGlobalSettings* settings : TPXGlobalSettings::Instances())
-            if (settings->OnAddToolbarButtonImage)
-                settings->OnAddToolbarButtonImage(options.Sender, number, bitmap);
-        bitmap.AddToImageList(images);
+    const QString name = options.NamePrefix + QString::number(number);
+    const QString fileName = QStringLiteral("buttons:%1.png").arg(name);
+    const QImage file = QFile::exists(fileName) ? QImage(fileName) : QImage();
+    const QImage picture = file.isNull() ? OwnDrawing(name, options.Dark, size) : file;
+    TPXBitmap bitmap;
+    if (!picture.isNull()) {
+        bitmap.AssignEx(picture.convertToFormat(QImage::Format_ARGB32));
+        if (!file.isNull() && size != options.BaseSize)
+            SetSize(bitmap, size, options.Resample);
+        const int tint = options.Tint == AllHues ? RainbowHue(place) : options.Tint;
+        if (tint != 0)
+            AdjustHSLBitmap(bitmap, Bounds(0, 0, bitmap.Width(), bitmap.Height()), TintChange(tint));
     }
+    if (options.OnAddImage)
+        options.OnAddImage(options.Sender, number, bitmap);
+    for (TPXGlobalSettings* settings : TPXGlobalSettings::Instances())
+        if (settings->OnAddToolbarButtonImage)
+            settings->OnAddToolbarButtonImage(options.Sender, number, bitmap);
+    TPXImageList list;
+    bitmap.AddToImageList(list);
+    return list.back();
+}
+
+TPXImageList LoadImageListFromResources(int first, int last, const TPXImageListOptions& options) {
+    TPXImageList images;
+    for (int number = first; number <= last; ++number)
+        images.push_back(LoadButtonImage(number, number - first, options));
     return images;
 }
 
 const TPXImageList* PopupMenuImageList() {
-    constexpr int NoImages = -900;
     static TPXImageList images;
-    static int hue = NoImages;
+    static int hue = NoMenuImages;
     const int wanted = PXGlobalSettings().PopupMenuImageHue();
     if (wanted != hue) {
         images.clear();
-        if (wanted != NoImages)
+        if (wanted != NoMenuImages)
             images = LoadImageListFromResources(2000, 2142, {.Size = 22, .Resample = false, .Tint = wanted});
         hue = wanted;
     }
-    return hue == NoImages ? nullptr : &images;
+    return hue == NoMenuImages ? nullptr : &images;
 }
 
 }

@@ -1,6 +1,6 @@
 // The pictures of buttons and menu items: PNG files that are named by a prefix and a number, as
-// "PXTB_2000.png", in the folders of Qt's search path "buttons". A picture that is missing leaves its place
-// empty.
+// "PXTB_2000.png", in the folders of Qt's search path "buttons"; where there is none, the library's own
+// drawing (cmake/button_images.cmake). A picture that is missing leaves its place empty.
 #pragma once
 
 #include <vector>
@@ -22,6 +22,7 @@ struct TPXImageListOptions {
     // Degrees by which the hue turns; or one of -999 (grey, darker), -998 (grey, much darker), -990 (grey,
     // brighter), -997 (all hues in turn).
     int Tint = 0;
+    bool Dark = false; // for a dark background
     // Both this and the settings' handlers may change each picture, or give one that is missing.
     TPXAddButtonImageEvent OnAddImage;
     void* Sender = nullptr;
@@ -30,6 +31,11 @@ struct TPXImageListOptions {
 // The pictures `first` to `last`.
 TPXImageList LoadImageListFromResources(int first, int last, const TPXImageListOptions& options);
 
+// One of them. `place` is its index in the list, by which all hues come in turn.
+QImage LoadButtonImage(int number, int place, const TPXImageListOptions& options);
+
+// As the settings' hue of the popup menus: they have no pictures.
+inline constexpr int NoMenuImages = -900;
 // For the popup menus: picture n has the index n - 2000. Made anew when the settings' hue has changed, which
 // ends the list before; null when the settings want menus without pictures.
 const TPXImageList* PopupMenuImageList();
