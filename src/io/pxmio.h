@@ -2,8 +2,7 @@
 //
 // By subject, and the file of each in multi/ where no other folder is named:
 //   attaching, the list, the frame of operations    mio.cpp
-//   loading whatever it is                          mio_loading.cpp
-//   saving by type or extension                     mio_saving.cpp
+//   loading and saving by type or extension         mio_dispatch.cpp
 //   readers and writers by format                   mio_readers.cpp, mio_writers.cpp
 //   archives                                        archives/mio_archives.cpp
 #pragma once
@@ -31,7 +30,7 @@ using TPXAfterAcquireBitmapEvent = std::function<void(void* Sender, int index)>;
 struct TPXImageRead {
     int Index;         // in the file
     TPXBitmap& Bitmap; // a new, empty one; left empty, it adds nothing
-    TIOParams& Params; // the same object for all images of a file, its metadata reset
+    TIOParams& Params; // new ones, which only say what to read
     TProgressRec& Progress;
     int Count;                            // of the file's images: the reader may learn it while it reads
     std::optional<double> DelayTime = {}; // milliseconds
@@ -48,6 +47,7 @@ struct TPXImageWrite {
     TPXBitmap& Bitmap; // a copy at full resolution
     TIOParams& Params; // the image's own
     TProgressRec& Progress;
+    double DelayTime; // milliseconds
 };
 
 // Works on one list: its own, one that is attached, or that of the attached view. After that view has gone
@@ -279,9 +279,10 @@ public:
     // Around the two above: the file is opened or safely replaced, and its name is kept.
     bool LoadFile(const QString& fileName, const std::function<void(TStream&)>& load);
     bool LoadNamed(const QString& fileName, const std::function<void()>& load); // opens it itself
-    void SaveFile(const QString& fileName, bool selectedOnly, const std::function<void(TStream&)>& save);
+    void SaveFile(const QString& fileName, const std::function<void(TStream&)>& save);
     std::vector<int> ImagesToWrite(bool selectedOnly) const;
     TProgressRec ProgressRecord();
+    bool DoProgress(int percent); // false: stop
     void SetProgressTask(TPXTask task);
 
     // The list, through the view when there is one.
@@ -297,15 +298,19 @@ public:
 
 private:
     void LeaveView();
+    TPXCustomMultiBitmap& List() const;
     bool Refuse();
+    void WithViewLocked(const std::function<void()>& work);
     bool AddingImages(const std::function<void()>& add);
+    bool InsertAndFill(int idx, const std::function<bool()>& fill);
     void AddImage(int idx, const TPXImageRead& image);
     bool ReadParams(const std::function<bool(TIOMultiParams&)>& read);
     bool LoadOneByOne(int count, const std::function<bool(int idx, int sourceIndex)>& load);
-    void Download(const QString& url);
+    bool LoadOneOfFiles(const QString& fileName, bool autoDetect, bool loadWhenViewed);
     TIOFileType TypeForSaving();
-    void FollowReplacedFile(const QString& fileName, const std::vector<int>& written,
-                            const std::function<void()>& replace);
+    void SaveThese(TIOFileType fileType, const std::vector<int>& sources,
+                   const std::function<void(TPXImageWrite&)>& write, const std::function<void()>& close);
+    void FreeEntriesFrom(const QString& fileName);
 
     TPXAttachedMView* fMView = nullptr;
     void* fMViewChangeHandle = nullptr;
@@ -313,6 +318,7 @@ private:
     TPXCustomMultiBitmap* fPXMBitmap = nullptr;
 
     std::atomic<bool> fAborting = false;
+    bool fStopRequested = false; // by a handler of OnProgress, which is more than one file's failure
     TPXTask fProgressTask = pxtUnknown;
     int fOperationDepth = 0;
     QString fLoadingFileName;

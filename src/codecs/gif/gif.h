@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include <QString>
+#include <QStringList>
 
 namespace pixolan {
 
@@ -14,10 +14,19 @@ class TPXMask;
 class TStream;
 struct TProgressRec;
 
+// Where a read has ended. With it the next frame is found without a walk through the whole file.
+struct TGifBookmark {
+    int NextFrame = 0; // 0: nothing is known yet
+    int64_t Position = 0;
+    int FrameCount = 0;
+    QStringList Comments;
+};
+
 // Reads frame GIF_ImageIndex as it stands in the file, smaller than the screen where the file says so.
 // `imageCount` receives the number of frames.
 void GifReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-                   int& imageCount, std::unique_ptr<TPXMask>* alphaMask = nullptr);
+                   int& imageCount, std::unique_ptr<TPXMask>* alphaMask = nullptr,
+                   TGifBookmark* bookmark = nullptr);
 void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
 // What shows the bitmap as a frame with a colour table of its own.
@@ -26,6 +35,20 @@ struct TGifFrameBlocks {
     QByteArray Image;
 };
 TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params);
+
+// A new file of many frames, on a screen that has room for them all.
+class TGifAnimation {
+public:
+    void Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+    // `loopCount` 0 repeats for ever; without one the file doesn't say.
+    void Write(TStream& stream, std::optional<int> loopCount) const;
+
+private:
+    QByteArray fFirst; // a whole file
+    QByteArray fOthers;
+    int fWidth = 0;
+    int fHeight = 0;
+};
 
 // ---- Changes without decoding ----
 //

@@ -3,6 +3,7 @@
 
 #include <QtEndian>
 
+#include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
@@ -31,7 +32,8 @@ public:
     bool IsDamaged() const { return fIsCutOff || fHasLostTrack; }
     void InsertFrame(int index, const QByteArray& control, const QByteArray& image);
     void DeleteFrame(int index);
-    void SetLoop(int loopCount, int minWidth, int minHeight);
+    void EnlargeScreen(int minWidth, int minHeight);
+    void SetLoop(int loopCount);
 
 private:
     using TPlace = std::vector<QByteArray>::iterator;
@@ -117,11 +119,14 @@ void TGifBlocks::DeleteFrame(int index) {
                   end);
 }
 
-void TGifBlocks::SetLoop(int loopCount, int minWidth, int minHeight) {
+void TGifBlocks::EnlargeScreen(int minWidth, int minHeight) {
     for (const auto& [at, least] : {std::pair(6, minWidth), std::pair(8, minHeight)}) {
         const int side = qFromLittleEndian<uint16_t>(fScreen.constData() + at);
         qToLittleEndian(uint16_t(std::clamp(least, side, 0xFFFF)), fScreen.data() + at);
     }
+}
+
+void TGifBlocks::SetLoop(int loopCount) {
     std::erase_if(fBlocks, [](const QByteArray& block) { return block.startsWith(LoopStart); });
     const int count = std::clamp(loopCount, 0, 0xFFFF);
     fBlocks.insert(fBlocks.begin(), LoopStart.toByteArray() + "\3\1" + char(count) + char(count >> 8) + '\0');
@@ -161,6 +166,31 @@ int InsertFrame(const std::function<bool(const TRewrite&)>& rewrite, TPXBitmap& 
     return isDone ? frames : 0;
 }
 
+}
+
+void TGifAnimation::Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
+    fWidth = std::max(fWidth, params.GIF_XPos + bitmap.Width());
+    fHeight = std::max(fHeight, params.GIF_YPos + bitmap.Height());
+    if (fFirst.isEmpty()) {
+        TMemoryStream file;
+        GifWriteStream(file, bitmap, params, progress);
+        fFirst = file.Bytes();
+        return;
+    }
+    RunCodec(progress, [&] {
+        const TGifFrameBlocks frame = EncodeGIFFrame(bitmap, params);
+        fOthers += frame.Control + frame.Image;
+    });
+}
+
+void TGifAnimation::Write(TStream& stream, std::optional<int> loopCount) const {
+    TMemoryStream frames(fFirst.chopped(sizeof TrailerMark) + fOthers);
+    TGifBlocks file;
+    file.Read(frames);
+    file.EnlargeScreen(fWidth, fHeight);
+    if (loopCount)
+        file.SetLoop(*loopCount);
+    file.Write(stream);
 }
 
 int GifInsertFrameFile(const QString& fileName, TPXBitmap& bitmap, TIOParams& params,
@@ -205,7 +235,8 @@ bool CopyGIFWithLoop(TStream& source, TStream& target, int loopCount, int minWid
     TGifBlocks file;
     if (!file.Read(source) || file.IsDamaged())
         return false;
-    file.SetLoop(loopCount, minWidth, minHeight);
+    file.EnlargeScreen(minWidth, minHeight);
+    file.SetLoop(loopCount);
     file.Write(target);
     return true;
 }

@@ -40,8 +40,9 @@ struct TFrame {
 class TGifReader {
 public:
     TGifReader(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-               std::unique_ptr<TPXMask>* alphaMask)
-        : fStream(stream), fBitmap(bitmap), fParams(params), fProgress(progress), fAlphaMask(alphaMask) {}
+               std::unique_ptr<TPXMask>* alphaMask, TGifBookmark& bookmark)
+        : fStream(stream), fBitmap(bitmap), fParams(params), fProgress(progress), fAlphaMask(alphaMask),
+          fBookmark(bookmark) {}
 
     void Read();
     int FrameCount() const { return fFrameCount; }
@@ -57,13 +58,14 @@ private:
     void ReadPixels(const TFrame& frame, const TColorTable& table);
     void StorePixels(const uint8_t* pixels, const TColorTable& table);
     void StoreTransparency(const uint8_t* pixels);
-    void ReadBlocks();
+    void ReadBlocks(bool toTheEnd);
 
     TStream& fStream;
     TPXBitmap* fBitmap;
     TIOParams& fParams;
     TProgressRec& fProgress;
     std::unique_ptr<TPXMask>* fAlphaMask;
+    TGifBookmark& fBookmark;
     TColorTable fGlobalTable;
     TGraphicControl fControl;
     int fFrameCount = 0;
@@ -168,7 +170,11 @@ void TGifReader::ReadFrame() {
         fStream.ReadValue<uint8_t>(); // size of the first codes
         SkipDataBlocks();
     }
-    fIsDone |= isWanted;
+    if (isWanted) {
+        fIsDone = true;
+        fBookmark.NextFrame = fFrameCount;
+        fBookmark.Position = fStream.Position();
+    }
     fControl = {};
 }
 
@@ -235,9 +241,9 @@ void TGifReader::StoreTransparency(const uint8_t* pixels) {
         *fAlphaMask = std::move(alpha);
 }
 
-void TGifReader::ReadBlocks() {
+void TGifReader::ReadBlocks(bool toTheEnd) {
     uint8_t type = 0;
-    while (fStream.TryReadValue(type) && type != btTrailer) {
+    while ((toTheEnd || !fIsDone) && fStream.TryReadValue(type) && type != btTrailer) {
         if (type == btExtension)
             ReadExtension();
         else if (type == btImage)
@@ -251,12 +257,24 @@ void TGifReader::Read() {
     if (!NotifyProgress(fProgress, 0))
         return;
     ReadScreen();
+    const bool goesOn = fBookmark.NextFrame > 0 && fBookmark.NextFrame <= fParams.GIF_ImageIndex();
+    if (goesOn) {
+        fStream.SetPosition(fBookmark.Position);
+        fFrameCount = fBookmark.NextFrame;
+    }
     try {
-        ReadBlocks();
+        ReadBlocks(!goesOn);
     } catch (const EPlatformError&) {
         // Frames behind the wanted one may be damaged.
         if (!fIsDone)
             throw;
+    }
+    if (goesOn) {
+        fFrameCount = fBookmark.FrameCount;
+        fParams.GIF_Comments = fBookmark.Comments;
+    } else {
+        fBookmark.FrameCount = fFrameCount;
+        fBookmark.Comments = fParams.GIF_Comments;
     }
     fParams.SetImageCount(fFrameCount);
     if (!fIsDone)
@@ -268,8 +286,9 @@ void TGifReader::Read() {
 }
 
 void GifReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
-                   int& imageCount, std::unique_ptr<TPXMask>* alphaMask) {
-    TGifReader reader(stream, bitmap, params, progress, alphaMask);
+                   int& imageCount, std::unique_ptr<TPXMask>* alphaMask, TGifBookmark* bookmark) {
+    TGifBookmark unused;
+    TGifReader reader(stream, bitmap, params, progress, alphaMask, bookmark ? *bookmark : unused);
     RunCodec(progress, [&] { reader.Read(); });
     imageCount = reader.FrameCount();
 }

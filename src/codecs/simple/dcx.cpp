@@ -78,41 +78,40 @@ void DcxReadPage(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgres
     });
 }
 
-// The container with the new page in it.
-static QByteArray InsertPage(TStream& source, const TDcxPages& pages, int index, const QByteArray& page) {
-    std::vector<uint32_t> table(pages.Offsets.size() + 2);
-    const int64_t tableSize = int64_t(table.size() * sizeof(uint32_t));
-    TMemoryStream result;
-    result.WriteValue(DcxSignature);
-    result.WriteBuffer(table.data(), tableSize);
-    for (size_t place = 0, old = 0; place + 1 < table.size(); ++place) {
-        if (result.Position() > UINT32_MAX)
-            throw EImageDataError("DCX", "offsets have no room for a file of more than 4 GB");
-        table[place] = uint32_t(result.Position());
-        if (int(place) == index) {
-            result.WriteBytes(page);
-        } else {
-            source.SetPosition(pages.Start + pages.Offsets[old]);
-            result.CopyFrom(source, pages.Sizes[old++]);
+void DcxWritePages(TStream& stream, std::span<const QByteArray> pages, TProgressRec& progress) {
+    RunCodec(progress, [&] {
+        if (pages.size() > MostPages)
+            throw EImageDataError("DCX", FormatTextDot("a file holds at most %d pages", MostPages));
+        std::vector<uint32_t> head = {DcxSignature};
+        int64_t offset = int64_t((pages.size() + 2) * sizeof(uint32_t));
+        for (const QByteArray& page : pages) {
+            if (offset > UINT32_MAX)
+                throw EImageDataError("DCX", "offsets have no room for a file of more than 4 GB");
+            head.push_back(uint32_t(offset));
+            offset += page.size();
         }
-    }
-    result.SetPosition(sizeof DcxSignature);
-    result.WriteBuffer(table.data(), tableSize);
-    return result.Bytes();
+        head.push_back(0);
+        stream.WriteBuffer(head.data(), int64_t(head.size() * sizeof(uint32_t)));
+        for (const QByteArray& page : pages)
+            stream.WriteBytes(page);
+    });
 }
 
 void DcxWritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     RunCodec(progress, [&] {
         const TDcxPages pages = stream.Size() > 0 ? FindPages(stream) : TDcxPages{};
-        if (pages.Offsets.size() >= MostPages)
-            throw EImageDataError("DCX", FormatTextDot("a file holds at most %d pages", MostPages));
         TMemoryStream page;
         if (!RunCodec(progress, [&] { PcxWriteStream(page, bitmap, params, progress); }))
             return;
-        const QByteArray container =
-            InsertPage(stream, pages, std::clamp(params.ImageIndex(), 0, pages.Count()), page.Bytes());
+        std::vector<QByteArray> all;
+        for (size_t old = 0; old < pages.Offsets.size(); ++old) {
+            stream.SetPosition(pages.Start + pages.Offsets[old]);
+            all.push_back(ReadExactly(stream, pages.Sizes[old], "DCX"));
+        }
+        all.insert(all.begin() + std::clamp(params.ImageIndex(), 0, pages.Count()), page.Bytes());
         stream.SetPosition(pages.Start);
-        stream.WriteBytes(container);
+        if (!RunCodec(progress, [&] { DcxWritePages(stream, all, progress); }))
+            return;
         if (stream.Size() > stream.Position())
             stream.SetSize(stream.Position());
     });

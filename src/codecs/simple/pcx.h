@@ -2,6 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
+
+#include <QByteArray>
 
 namespace pixolan {
 
@@ -22,5 +25,7 @@ void DcxReadPage(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgres
 // Inserts the bitmap before page ImageIndex, or behind the last one, and writes the whole container anew. An
 // empty stream becomes a container of one page.
 void DcxWritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
+// A new container of complete PCX pictures.
+void DcxWritePages(TStream& stream, std::span<const QByteArray> pages, TProgressRec& progress);
 
 }

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "bitmap/mask/mask.h"
 #include "codecs/guard.h"
+#include "params/io_params.h"
 
 namespace pixolan {
 
@@ -59,6 +61,34 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
                 targetAlpha[x] = 255;
             }
     }
+}
+
+void TGIFComposition::Add(TPXBitmap& frame, const TIOParams& params, int64_t dataBytes) {
+    PixelFormat = std::max(PixelFormat, frame.PixelFormat());
+    Composer.Add(frame,
+                 {params.GIF_XPos, params.GIF_YPos, params.GIF_WinWidth, params.GIF_WinHeight,
+                  params.GIF_Action, params.GIF_Background},
+                 dataBytes);
+    ++Index;
+}
+
+void TGIFComposition::Show(TPXBitmap& picture, TIOParams& params) const {
+    picture.AssignEx(Composer.Picture(), false);
+    picture.SetPixelFormat(PixelFormat);
+    params.SetImageIndex(Index);
+    params.GIF_XPos = 0;
+    params.GIF_YPos = 0;
+    params.GIF_Action = ioGIF_DrawBackground;
+    params.Width = picture.Width();
+    params.Height = picture.Height();
+}
+
+void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
+                  int& frameCount, TGifBookmark* bookmark) {
+    std::unique_ptr<TPXMask> mask;
+    GifReadStream(stream, &bitmap, params, progress, frameCount, &mask, bookmark);
+    if (mask && !bitmap.IsEmpty())
+        bitmap.AlphaChannel()->CopyFromTPXMask(mask.get());
 }
 
 }

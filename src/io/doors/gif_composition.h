@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/gif/gif.h"
 #include "params/io_enums.h"
 
 namespace pixolan {
@@ -37,10 +38,19 @@ private:
 
 // The animation at the frame that was shown last, from where the next one is a single step.
 struct TGIFComposition {
+    // The next frame, with the parameters that were read with it.
+    void Add(TPXBitmap& frame, const TIOParams& params, int64_t dataBytes);
+    // The whole screen; the parameters then describe it as a frame that owes nothing to the others.
+    void Show(TPXBitmap& picture, TIOParams& params) const;
+
     TGIFComposer Composer;
     QString FileName;
     int Index = -1;
     TPXPixelFormat PixelFormat = pxNull;
 };
+
+// Frame ImageIndex as it stands in the file, with its alpha.
+void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
+                  int& frameCount, TGifBookmark* bookmark = nullptr);
 
 }

@@ -1,7 +1,6 @@
 // GIF pictures as an animation shows them.
 #include <algorithm>
 
-#include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
@@ -12,14 +11,6 @@
 #include "platform/files/streams.h"
 
 namespace pixolan {
-
-static void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
-                         int& frameCount) {
-    std::unique_ptr<TPXMask> mask;
-    GifReadStream(stream, &bitmap, params, progress, frameCount, &mask);
-    if (mask && !bitmap.IsEmpty())
-        bitmap.AlphaChannel()->CopyFromTPXMask(mask.get());
-}
 
 void TPixolanIO::LoadGIFComposed(TCodecLoad& load) {
     TIOParams& params = load.Params;
@@ -55,11 +46,12 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
 
     if (composition->Index == target)
         GifReadStream(stream, nullptr, params, frameProgress, frameCount);
+    TGifBookmark bookmark;
     for (int index = composition->Index + 1; index <= target; ++index) {
         stream.SetPosition(start);
         params.SetImageIndex(index);
         TPXBitmap frame;
-        ReadGIFFrame(stream, frame, params, frameProgress, frameCount);
+        ReadGIFFrame(stream, frame, params, frameProgress, frameCount, &bookmark);
         if (frame.IsEmpty()) {
             SetAborting(true);
             break;
@@ -68,14 +60,7 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
             frame.SwitchTo(*load.Bitmap);
             return;
         }
-        composition->PixelFormat = std::max(composition->PixelFormat, frame.PixelFormat());
-        RunCodec(progress, [&] {
-            composition->Composer.Add(frame,
-                                      {params.GIF_XPos, params.GIF_YPos, params.GIF_WinWidth,
-                                       params.GIF_WinHeight, params.GIF_Action, params.GIF_Background},
-                                      load.Length);
-            composition->Index = index;
-        });
+        RunCodec(progress, [&] { composition->Add(frame, params, load.Length); });
         // Behind the last frame there is nothing more to show.
         if (!NotifyProgress(progress, index * 100 / frameCount) || index + 1 >= frameCount)
             break;
@@ -83,15 +68,7 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
     if (composition->Index < 0)
         return;
 
-    const TPXBitmap& picture = composition->Composer.Picture();
-    load.Bitmap->AssignEx(picture, false);
-    load.Bitmap->SetPixelFormat(composition->PixelFormat);
-    params.SetImageIndex(composition->Index);
-    params.GIF_XPos = 0;
-    params.GIF_YPos = 0;
-    params.GIF_Action = ioGIF_DrawBackground;
-    params.Width = picture.Width();
-    params.Height = picture.Height();
+    composition->Show(*load.Bitmap, params);
     if (caching && !Aborting()) {
         composition->FileName = fileName;
         fGIFComposition = std::move(composition);

@@ -4,6 +4,7 @@
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
+#include "io/multi/multi_formats.h"
 
 namespace pixolan {
 
@@ -96,6 +97,7 @@ const TPXFormatMethods* FindFormatMethods(TIOFileType fileType) {
 void RegisterBuiltinFileFormats() {
     PXGlobalSettings().SetFileFormats(new TPXFileFormatList);
     RegisterCodecFormats();
+    RegisterMultiFormats();
 }
 
 void FreeFileFormats() {

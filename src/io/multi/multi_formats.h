@@ -22,6 +22,8 @@ struct TPXMultiFormatMethods {
 
 // Called by the start of the folder that has the methods.
 void RegisterMultiFormatMethods(TIOFileType fileType, const TPXMultiFormatMethods& methods);
+// Registers those of this folder.
+void RegisterMultiFormats();
 // All are missing for a type that the component has no methods of its own for.
 TPXMultiFormatMethods MultiMethodsOf(TIOFileType fileType);
 

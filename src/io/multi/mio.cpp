@@ -1,0 +1,439 @@
+// The multi-image IO component: what it is attached to, and the frame in which its operations run.
+#include <numeric>
+
+#include <QFileInfo>
+#include <QScopeGuard>
+
+#include "foundation/definitions/temporarily.h"
+#include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
+#include "io/component/image_index.h"
+#include "io/component/square_pixels.h"
+#include "io/formats/detection.h"
+#include "io/pxmio.h"
+#include "params/buffered_streams.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+TPixolanMIO::TPixolanMIO() {
+    SetAttachedMView(nullptr);
+}
+
+TPixolanMIO::TPixolanMIO(TPXCustomMultiBitmap& list) : fPXMBitmap(&list) {}
+
+TPixolanMIO::~TPixolanMIO() {
+    LeaveView();
+}
+
+// ---- Attaching ----
+
+void TPixolanMIO::LeaveView() {
+    if (fMView)
+        std::exchange(fMView, nullptr)->UnsubscribeDestroying(fMViewChangeHandle);
+}
+
+void TPixolanMIO::SetAttachedMView(TPXAttachedMView* view) {
+    LeaveView();
+    fOwnList = view ? nullptr : std::make_unique<TPXMultiBitmap>();
+    fPXMBitmap = fOwnList.get();
+    fMView = view;
+    if (view)
+        fMViewChangeHandle = view->SubscribeDestroying([this] { fMView = nullptr; });
+}
+
+void TPixolanMIO::SetAttachedPXMBitmap(TPXCustomMultiBitmap* list) {
+    if (!list && fMView)
+        return;
+    LeaveView();
+    SetPXMBitmap(list);
+}
+
+TPXCustomMultiBitmap* TPixolanMIO::PXMBitmap() const {
+    return fMView ? &fMView->PXMBitmap() : fPXMBitmap;
+}
+
+void TPixolanMIO::SetPXMBitmap(TPXCustomMultiBitmap* list) {
+    if (list != fOwnList.get())
+        fOwnList.reset();
+    fPXMBitmap = list;
+}
+
+// ---- The list ----
+
+// A handler may have destroyed the view in the middle of an operation.
+TPXCustomMultiBitmap& TPixolanMIO::List() const {
+    if (!HasImageList())
+        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+    return *PXMBitmap();
+}
+
+int TPixolanMIO::InsertionIndex() const {
+    return fMView && fMView->SelectedImage() >= 0 ? fMView->SelectedImage() + 1 : List().Count();
+}
+
+void TPixolanMIO::InsertImageAt(int idx) {
+    fMView ? fMView->InsertImageEx(idx, fMView->SelectsOnAdd()) : List().InsertImage(idx);
+}
+
+void TPixolanMIO::DeleteImageAt(int idx) {
+    fMView ? fMView->DeleteImage(idx) : List().DeleteImage(idx);
+}
+
+void TPixolanMIO::StoreImageBitmap(int idx, const TPXBitmap& bitmap) {
+    fMView ? fMView->SetPXBitmapEx(idx, bitmap) : List().SetImage(idx, bitmap);
+}
+
+void TPixolanMIO::CopyImageToBitmap(int idx, TPXBitmap& bitmap) {
+    fMView ? fMView->CopyToPXBitmap(idx, bitmap, true) : List().CopyToPXBitmap(idx, bitmap);
+}
+
+TPXBitmap* TPixolanMIO::AccessImageBitmap(int idx, bool fullResolution) {
+    return fMView ? fMView->GetTPXBitmap(idx, fullResolution) : List().GetTPXBitmap(idx);
+}
+
+void TPixolanMIO::ReleaseImageBitmap(int idx, bool saveChanges) {
+    if (fMView)
+        fMView->ReleaseBitmap(idx, saveChanges);
+    else if (fPXMBitmap)
+        fPXMBitmap->ReleaseBitmap(idx, false);
+}
+
+void TPixolanMIO::NotifyImageLoaded(int idx) {
+    if (fMView)
+        fMView->DoImageLoaded(idx);
+    else if (List().OnImageLoaded)
+        List().OnImageLoaded(&List(), idx);
+}
+
+void TPixolanMIO::Update() {
+    if (fMView)
+        fMView->UpdateAfterIO();
+}
+
+// ---- Parameters ----
+
+TIOParams* TPixolanMIO::Params(int idx) {
+    return HasImageList() ? List().Params(idx) : nullptr;
+}
+
+TIOMultiParams* TPixolanMIO::ParamsList() {
+    return HasImageList() ? &List().ParamsList() : nullptr;
+}
+
+int TPixolanMIO::ParamsCount() {
+    return HasImageList() ? ParamsList()->Count() : 0;
+}
+
+void TPixolanMIO::DuplicateCompressionInfo(bool includePDFInfo) {
+    if (HasImageList())
+        ParamsList()->DuplicateCompressionInfo(includePDFInfo);
+}
+
+bool TPixolanMIO::ReadParams(const std::function<bool(TIOMultiParams&)>& read) {
+    TIOMultiParams found;
+    SetAborting(true);
+    if (!HasImageList() || !read(found))
+        return false;
+    return RunOperation(pxtLoading, [&] {
+        ParamsList()->Allocate(found.Count());
+        for (int idx = 0; idx < found.Count(); ++idx)
+            ParamsList()->GetParams(idx)->Assign(*found.GetParams(idx));
+    });
+}
+
+bool TPixolanMIO::ParamsFromFile(const QString& fileName, TIOFileType format) {
+    return ReadParams([&](TIOMultiParams& found) { return found.Read(fileName, format); });
+}
+
+bool TPixolanMIO::ParamsFromFile(const QString& fileName, bool useExtension) {
+    return ReadParams([&](TIOMultiParams& found) { return found.Read(fileName, useExtension); });
+}
+
+bool TPixolanMIO::ParamsFromStream(TStream& stream, TIOFileType format) {
+    stream.SetPosition(0);
+    return ReadParams([&](TIOMultiParams& found) { return found.Read(stream, format); });
+}
+
+bool TPixolanMIO::ParamsFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format) {
+    return ReadParams([&](TIOMultiParams& found) {
+        return buffer && bufferSize > 0 && found.Read(buffer, bufferSize, format);
+    });
+}
+
+// ---- Operations ----
+
+void TPixolanMIO::SetAborting(bool value) {
+    fAborting = value;
+}
+
+void TPixolanMIO::SetProgressTask(TPXTask task) {
+    fProgressTask = task;
+    if (fMView)
+        fMView->SetProgressTask(task);
+}
+
+TProgressRec TPixolanMIO::ProgressRecord() {
+    TProgressRec progress = InitProgressRecNoEvent(fAborting, false);
+    progress.Sender = this;
+    progress.OnProgress = [this](void*, int percent) { DoProgress(percent); };
+    return progress;
+}
+
+bool TPixolanMIO::DoProgress(int percent) {
+    const bool hadFailed = fAborting;
+    CallProgressEvent(this, percent, OnProgress);
+    fStopRequested = fStopRequested || (fAborting && !hadFailed);
+    return !fAborting;
+}
+
+void TPixolanMIO::DoFinishWork() {
+    CallProgressEvent(this, 100, OnProgress);
+    if (OnFinishWork)
+        OnFinishWork(this);
+    SetProgressTask(pxtUnknown);
+}
+
+bool TPixolanMIO::RunOperation(TPXTask task, const std::function<void()>& body) {
+    const bool isOutermost = fOperationDepth == 0;
+    fStopRequested = fStopRequested && !isOutermost;
+    SetAborting(!HasImageList() || fStopRequested);
+    if (fAborting)
+        return false;
+    SetProgressTask(task);
+    std::exception_ptr error;
+    try {
+        const TTemporarily inside(fOperationDepth, fOperationDepth + 1);
+        body();
+    } catch (...) {
+        SetAborting(true);
+        error = std::current_exception();
+    }
+    const bool isDone = !fAborting;
+    if (isOutermost)
+        DoFinishWork();
+    if (error)
+        std::rethrow_exception(error);
+    return isDone;
+}
+
+bool TPixolanMIO::Refuse() {
+    return RunOperation(pxtLoading, [this] { SetAborting(true); });
+}
+
+// ---- Adding images ----
+
+void TPixolanMIO::WithViewLocked(const std::function<void()>& work) {
+    TPXAttachedMView* const view = fMView;
+    if (view)
+        view->LockPaint();
+    const QScopeGuard unlock([&] {
+        if (view && view == fMView)
+            view->UnlockPaint();
+    });
+    work();
+}
+
+bool TPixolanMIO::AddingImages(const std::function<void()>& add) {
+    return RunOperation(pxtLoading, [&] {
+        WithViewLocked([&] {
+            const bool wasModified = List().Modified();
+            const int countBefore = List().Count();
+            const QScopeGuard settle([&] {
+                Update();
+                // A load that has brought nothing must not make unsaved changes look saved.
+                if (HasImageList() && (!wasModified || List().Count() != countBefore))
+                    List().SetModified(false);
+            });
+            add();
+        });
+    });
+}
+
+bool TPixolanMIO::InsertAndFill(int idx, const std::function<bool()>& fill) {
+    InsertImageAt(idx);
+    QScopeGuard takeBack([&] {
+        if (HasImageList() && List().HasIndex(idx))
+            DeleteImageAt(idx);
+    });
+    if (!fill())
+        return false;
+    takeBack.dismiss();
+    return true;
+}
+
+void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
+    image.Params.SetImageIndex(idx);
+    InsertAndFill(idx, [&] {
+        Params(idx)->Assign(image.Params);
+        if (image.Describe)
+            image.Describe(idx);
+        StoreImageBitmap(idx, image.Bitmap);
+        return true;
+    });
+    if (image.Background)
+        List().SetImageBackground(idx, *image.Background);
+    if (image.DelayTime)
+        List().SetImageDelayTime(idx, *image.DelayTime);
+    NotifyImageLoaded(idx);
+}
+
+// An image is read aside: what fails never stands in the list, and never moves a view's selection.
+bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
+                             const std::function<void(TPXImageRead&)>& read) {
+    return AddingImages([&] {
+        TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
+        const int first = InsertionIndex();
+        int idx = first;
+        for (int index = 0; index < count && !fAborting; ++index) {
+            TPXBitmap bitmap;
+            TIOParams params;
+            params.SetImageIndex(index);
+            params.NativePixelFormat = NativePixelFormat;
+            TPXImageRead image{index, bitmap, params, silent, count};
+            read(image);
+            if (fAborting)
+                return;
+            count = image.Count;
+            if (fileType != 0) {
+                params.FileType = fileType;
+                params.Filename = fLoadingFileName;
+            }
+            if (AutoAdjustDPI && fileType != ioICO)
+                MakeSquarePixels(bitmap, params, FilteredAdjustDPI);
+            if (!bitmap.IsEmpty())
+                AddImage(idx++, image);
+            if (!DoProgress(int(int64_t(index) * 100 / std::max(count, 1))) || !HasImageList())
+                SetAborting(true);
+        }
+        if (idx == first)
+            SetAborting(true);
+    });
+}
+
+bool TPixolanMIO::LoadNamed(const QString& fileName, const std::function<void()>& load) {
+    return RunOperation(pxtLoading, [&] {
+        // The address that a temporary file came from goes before that file's name.
+        const TTemporarily loading(fLoadingFileName,
+                                   fLoadingFileName.isEmpty() ? fileName : fLoadingFileName);
+        load();
+        fLastFilename = fLoadingFileName;
+        if (HasImageList())
+            List().SetFilename(fLoadingFileName);
+    });
+}
+
+bool TPixolanMIO::LoadFile(const QString& fileName, const std::function<void(TStream&)>& load) {
+    return LoadNamed(fileName, [&] {
+        TFileStream file(fileName, fmOpenRead);
+        TPXBufferedReadStream buffered(file, 65536, false);
+        load(buffered);
+    });
+}
+
+TIOParams* TPixolanMIO::DoAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY) {
+    bool handled = false;
+    if (OnAcquireBitmap)
+        OnAcquireBitmap(this, bitmap, dpiX, dpiY, handled);
+    if (handled || !HasImageList())
+        return nullptr;
+    const int idx = std::clamp(fTwainNextToInsert, 0, List().Count());
+    InsertAndFill(idx, [&] {
+        TIOParams& params = *Params(idx);
+        params.Width = bitmap.Width();
+        params.Height = bitmap.Height();
+        if (dpiX != 0 && dpiY != 0)
+            params.UpdateDpi(dpiX, dpiY);
+        if (AutoAdjustDPI)
+            MakeSquarePixels(bitmap, params, FilteredAdjustDPI);
+        StoreImageBitmap(idx, bitmap);
+        return true;
+    });
+    fTwainNextToInsert = idx + 1;
+    if (OnAfterAcquireBitmap)
+        OnAfterAcquireBitmap(this, idx);
+    return Params(idx);
+}
+
+void TPixolanMIO::DoAcquireClose() {
+    if (OnAcquireClose)
+        OnAcquireClose(this);
+}
+
+// ---- Writing images ----
+
+std::vector<int> TPixolanMIO::ImagesToWrite(bool selectedOnly) const {
+    if (selectedOnly && fMView)
+        return fMView->MultiSelectedImagesList();
+    std::vector<int> all(size_t(HasImageList() ? List().Count() : 0));
+    std::iota(all.begin(), all.end(), 0);
+    return all;
+}
+
+void TPixolanMIO::SaveImages(TIOFileType fileType, bool selectedOnly,
+                             const std::function<void(TPXImageWrite&)>& write,
+                             const std::function<void()>& close) {
+    SaveThese(fileType, ImagesToWrite(selectedOnly), write, close);
+}
+
+void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& sources,
+                            const std::function<void(TPXImageWrite&)>& write,
+                            const std::function<void()>& close) {
+    RunOperation(pxtSaving, [&] {
+        TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
+        const int count = int(sources.size());
+        SetAborting(count == 0);
+        for (int index = 0; index < count && !fAborting; ++index) {
+            const int source = sources[size_t(index)];
+            TPXBitmap bitmap;
+            CopyImageToBitmap(source, bitmap);
+            bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
+            const double delayTime = List().ImageDelayTime(source);
+            TIOParams& params = *Params(source);
+            params.SetImageIndex(index);
+            if (PXGlobalSettings().AutoSetBitDepth())
+                params.UpdateBitDepth(bitmap.PixelFormat(), fileType);
+            TPXImageWrite image{index, count, source, bitmap, params, silent, delayTime};
+            write(image);
+            DoProgress(int(int64_t(index) * 100 / count));
+        }
+        if (close && !fAborting)
+            close();
+    });
+}
+
+// Entries that still stand for pages of the file get their pixels: the new file may have other pages there.
+void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
+    const QFileInfo file(fileName);
+    if (!file.exists() || List().IsVirtual())
+        return;
+    const bool wasModified = List().Modified();
+    for (int idx = 0; idx < List().Count(); ++idx) {
+        const TPXImageInfo& info = *List().GetImageInfo(idx);
+        if (info.Filename.isEmpty() || (info.image && !fMView) ||
+            QFileInfo(SplitFileNameAndIndex(info.Filename).Name) != file)
+            continue;
+        if (const TPXBitmap* lent = AccessImageBitmap(idx, true)) {
+            const TPXBitmap pixels(*lent);
+            ReleaseImageBitmap(idx, false);
+            if (fMView)
+                StoreImageBitmap(idx, pixels);
+        }
+    }
+    if (!wasModified)
+        List().SetModified(false);
+}
+
+void TPixolanMIO::SaveFile(const QString& fileName, const std::function<void(TStream&)>& save) {
+    RunOperation(pxtSaving, [&] {
+        TFileReplacement file(fileName);
+        save(file.Stream());
+        if (fAborting)
+            return;
+        FreeEntriesFrom(fileName);
+        file.Commit();
+        List().SetFilename(fileName);
+    });
+}
+
+}

@@ -1,0 +1,228 @@
+// Finds out what a file or stream holds, or is to hold, and hands it to the methods of that type.
+#include <QUrl>
+
+#include "foundation/definitions/temporarily.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
+#include "io/component/image_index.h"
+#include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
+#include "io/formats/format_methods.h"
+#include "io/multi/multi_formats.h"
+#include "io/pxmio.h"
+#include "platform/engines/download.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+void RegisterMultiFormats() {
+    using M = TPixolanMIO;
+    RegisterMultiFormatMethods(ioCUR, {&M::LoadFromFileCUR, &M::LoadFromStreamCUR});
+    RegisterMultiFormatMethods(
+        ioDCX, {&M::LoadFromFileDCX, &M::LoadFromStreamDCX, &M::SaveToFileDCX, &M::SaveToStreamDCX});
+    RegisterMultiFormatMethods(ioDICOM, {&M::LoadFromFileDICOM, &M::LoadFromStreamDICOM, &M::SaveToFileDICOM,
+                                         &M::SaveToStreamDICOM});
+    RegisterMultiFormatMethods(
+        ioGIF, {&M::LoadFromFileGIF, &M::LoadFromStreamGIF, &M::SaveToFileGIF, &M::SaveToStreamGIF});
+    RegisterMultiFormatMethods(
+        ioICO, {&M::LoadFromFileICO, &M::LoadFromStreamICO, &M::SaveToFileICO, &M::SaveToStreamICO});
+    RegisterMultiFormatMethods(ioPS, {.SaveToFile = &M::SaveToFilePS, .SaveToStream = &M::SaveToStreamPS});
+    RegisterMultiFormatMethods(
+        ioTIFF, {&M::LoadFromFileTIFF, &M::LoadFromStreamTIFF, &M::SaveToFileTIFF, &M::SaveToStreamTIFF});
+}
+
+static TIOFileType TypeByExtension(const QString& fileName) {
+    return GetBuiltinFileTypeByExtension(fileName, elWithAVI | elWithRegistry);
+}
+
+// ---- Loading ----
+
+bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
+    SetAborting(true);
+    if (fileName.isEmpty())
+        return false;
+    if (GetURLProtocol(fileName) != pxurlNone)
+        return LoadFromURL(fileName);
+    const TIOFileType named = TypeByExtension(fileName);
+    if (named != 0 && LoadFromFile(fileName, named))
+        return true;
+    const TIOFileType found = checkUnknown ? DetectFileFormat(fileName, dmContentThenExtension) : 0;
+    return found != 0 && found != named && LoadFromFile(fileName, found);
+}
+
+// For types without a reader of lists: each image is loaded as a single picture.
+bool TPixolanMIO::LoadOneByOne(int count, const std::function<bool(int idx, int sourceIndex)>& load) {
+    return AddingImages([&] {
+        const int first = InsertionIndex();
+        SetAborting(count < 1);
+        for (int index = 0; index < count && !fAborting; ++index) {
+            const int idx = first + index;
+            if (!InsertAndFill(idx, [&] { return load(idx, index); }))
+                return SetAborting(true);
+            if (!fLoadingFileName.isEmpty())
+                Params(idx)->Filename = fLoadingFileName;
+            DoProgress(index * 100 / count);
+        }
+    });
+}
+
+static TPXCountImageStream CountFunctionOf(TIOFileType fileType) {
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileType);
+    return format ? format->CountFunction : nullptr;
+}
+
+bool TPixolanMIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
+    if (GetURLProtocol(fileName) != pxurlNone)
+        return LoadFromURL(fileName);
+    const TIOFileType fileType = fileFormat != 0 ? fileFormat : DetectFileFormat(fileName, dmContent);
+    if (fileName.isEmpty() || fileType == 0)
+        return Refuse();
+    if (const auto load = MultiMethodsOf(fileType).LoadFromFile) {
+        load(*this, fileName);
+        return !Aborting();
+    }
+    return LoadNamed(fileName, [&] {
+        int count = 1;
+        if (const TPXCountImageStream countImages = CountFunctionOf(fileType)) {
+            TFileStream file(fileName, fmOpenRead);
+            count = countImages(file);
+        }
+        LoadOneByOne(count, [&](int idx, int sourceIndex) {
+            return fMView ? fMView->SetImageFromFile(idx, fileName, sourceIndex, fileType)
+                          : List().SetImage(idx, fileName, sourceIndex, fileType);
+        });
+    });
+}
+
+bool TPixolanMIO::LoadFromFileFormat(const QString& fileName, TIOFileType fileFormat) {
+    return LoadFromFile(fileName, fileFormat);
+}
+
+bool TPixolanMIO::LoadFromFileAuto(const QString& fileName) {
+    TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
+    if (fileType == 0 && FileNameMatchesExtMask(fileName, "*.MPEG;*.MPG;*.MP4;*.MKV"))
+        fileType = ioMPEG;
+    if (fileType == 0 && FileNameMatchesExtMask(fileName, "*.WMV"))
+        fileType = ioWMV;
+    return LoadFromFile(fileName, fileType);
+}
+
+bool TPixolanMIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
+    const TIOFileType fileType = fileFormat != 0 ? fileFormat : DetectStreamFormat(stream);
+    if (fileType == 0) {
+        SetAborting(true);
+        return false;
+    }
+    if (const auto load = MultiMethodsOf(fileType).LoadFromStream) {
+        load(*this, stream);
+        return !Aborting();
+    }
+    const int64_t start = stream.Position();
+    const TPXCountImageStream countImages = CountFunctionOf(fileType);
+    return LoadOneByOne(countImages ? countImages(stream) : 1, [&](int idx, int sourceIndex) {
+        stream.SetPosition(start);
+        return fMView ? fMView->SetImageFromStream(idx, stream, sourceIndex, fileType)
+                      : List().SetImage(idx, stream, sourceIndex, fileType);
+    });
+}
+
+bool TPixolanMIO::LoadFromStreamFormat(TStream& stream, TIOFileType fileFormat) {
+    return LoadFromStream(stream, fileFormat);
+}
+
+bool TPixolanMIO::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format) {
+    if (!buffer || bufferSize <= 0)
+        return Refuse();
+    TMemoryStream stream(QByteArray::fromRawData(static_cast<const char*>(buffer), bufferSize));
+    return LoadFromStream(stream, format);
+}
+
+bool TPixolanMIO::LoadFromURL(const QString& url) {
+    return LoadNamed(WithoutLogin(url), [&] {
+        const TPXGlobalSettings& settings = PXGlobalSettings();
+        TMemoryStream reply;
+        const std::optional<QString> extension =
+            DownloadURLToStream(url, reply,
+                                {settings.ProxyAddress(), settings.ProxyUser(), settings.ProxyPassword(),
+                                 [this](int percent) { return DoProgress(percent); }});
+        if (!extension)
+            return SetAborting(true);
+        reply.SetPosition(0);
+        TIOFileType fileType = DetectStreamFormat(reply);
+        if (fileType == 0)
+            fileType = GetFileTypeByFileName(QUrl(url).path());
+        if (MultiMethodsOf(fileType).LoadFromStream || MethodsOf(fileType).LoadFromStream)
+            return void(LoadFromStream(reply, fileType));
+
+        // Videos are read from files only.
+        constexpr int LongestExtension = 8;
+        TTemporaryFile file({}, "pixolan", "." + extension->left(LongestExtension));
+        file.WriteBytes(reply.Bytes());
+        reply.Clear();
+        LoadFromFile(file.FileName(), true);
+    });
+}
+
+void TPixolanMIO::LoadFromFiles(const QString& fileNames, bool autoDetect, bool loadWhenViewed) {
+    QStringList names = CheckFileExists(fileNames) ? QStringList{fileNames} : fileNames.split('|');
+    if (names.back().isEmpty())
+        names.removeLast();
+    RunOperation(pxtLoading, [&] {
+        bool hasFailed = false;
+        WithViewLocked([&] {
+            for (int i = 0; i < names.size() && !fStopRequested; ++i) {
+                hasFailed = !LoadOneOfFiles(names[i].trimmed(), autoDetect, loadWhenViewed) || hasFailed;
+                SetAborting(fStopRequested);
+                DoProgress(int(i * 100 / names.size()));
+            }
+        });
+        SetAborting(hasFailed || fStopRequested);
+    });
+}
+
+bool TPixolanMIO::LoadOneOfFiles(const QString& fileName, bool autoDetect, bool loadWhenViewed) {
+    const int countBefore = List().Count();
+    int idx = InsertionIndex();
+    bool isLoaded = true;
+    if (autoDetect) {
+        isLoaded = LoadFromFileAuto(fileName);
+    } else if (loadWhenViewed && fMView) {
+        InsertImageAt(idx = countBefore);
+        fMView->SetImageFileName(idx, fileName + "::0");
+    } else {
+        isLoaded = LoadFromFile(fileName, false);
+    }
+    if (fMView && List().Count() > countBefore)
+        List().GetImageInfo(idx)->BottomText = ExtractFileName(fileName);
+    return isLoaded;
+}
+
+// ---- Saving ----
+
+TIOFileType TPixolanMIO::TypeForSaving() {
+    TIOFileType fileType = TypeByExtension(fLastFilename);
+    if (fileType == 0 && ParamsCount() > 0)
+        fileType = Params(0)->FileType;
+    return IsMIOWritableType(fileType) ? fileType : ioTIFF;
+}
+
+void TPixolanMIO::SaveToFile(const QString& fileName, TIOFileType fileFormat, bool selectedOnly) {
+    const TIOFileType named = fileFormat != 0 ? fileFormat : TypeByExtension(fileName);
+    const auto save = MultiMethodsOf(named != 0 ? named : TypeForSaving()).SaveToFile;
+    if (!save || fileName.trimmed().isEmpty())
+        return SetAborting(true);
+    save(*this, fileName, selectedOnly);
+}
+
+void TPixolanMIO::SaveToFile(const QString& fileName, bool selectedOnly) {
+    SaveToFile(fileName, 0, selectedOnly);
+}
+
+void TPixolanMIO::SaveToStream(TStream& stream, TIOFileType fileFormat, bool selectedOnly) {
+    const auto save = MultiMethodsOf(fileFormat != 0 ? fileFormat : TypeForSaving()).SaveToStream;
+    if (!save)
+        return SetAborting(true);
+    save(*this, stream, selectedOnly);
+}
+
+}

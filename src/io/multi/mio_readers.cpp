@@ -1,0 +1,144 @@
+// All images of a file into a list. What each format needs to find the next image is kept from one to the
+// next, so that the time grows with their number and not with its square.
+#include "bitmap/mask/mask.h"
+#include "codecs/bmp/icon.h"
+#include "codecs/dicom/dicom.h"
+#include "codecs/dicom/dicom_reader.h"
+#include "codecs/gif/gif.h"
+#include "codecs/guard.h"
+#include "codecs/simple/pcx.h"
+#include "codecs/tiff/tiff.h"
+#include "io/doors/gif_composition.h"
+#include "io/pxmio.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr double DefaultDelayTime = 100; // milliseconds
+
+using TReadImage = std::function<void(TPXImageRead&, std::unique_ptr<TPXMask>& alphaMask)>;
+
+// `read` finds the stream at the file's first byte.
+bool LoadEach(TPixolanMIO& io, TIOFileType fileType, int count, TStream& stream, const TReadImage& read) {
+    const int64_t start = stream.Position();
+    return io.LoadImages(fileType, count, [&](TPXImageRead& image) {
+        stream.SetPosition(start);
+        std::unique_ptr<TPXMask> alphaMask;
+        read(image, alphaMask);
+        if (alphaMask && !image.Bitmap.IsEmpty())
+            image.Bitmap.AlphaChannel()->CopyFromTPXMask(alphaMask.get());
+    });
+}
+
+}
+
+bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
+    TTIFFPageTable pages;
+    return LoadEach(*this, ioTIFF, 1, stream, [&](TPXImageRead& page, std::unique_ptr<TPXMask>& alphaMask) {
+        std::swap(page.Params.TIFF_Pages, pages);
+        int count = 0;
+        TiffReadStream(stream, &page.Bitmap, page.Params, page.Progress, count, &alphaMask,
+                       {.OffsetsFromHere = true});
+        std::swap(page.Params.TIFF_Pages, pages);
+        page.Count = page.Index == 0 ? count : page.Count;
+        if (page.Params.TIFF_Compression == ioTIFF_UNKNOWN)
+            SetAborting(true);
+        if (Aborting() && AllowMalformedPages && page.Count > 0) {
+            SetAborting(false);
+            // It holds the page's place, so that the others keep their numbers.
+            if (page.Bitmap.IsEmpty()) {
+                page.Bitmap.Allocate(1, 1, clWhite);
+                alphaMask.reset();
+            }
+        }
+    });
+}
+
+bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
+    const int64_t start = stream.Position(), length = BytesLeft(stream);
+    TGifBookmark bookmark;
+    TGIFComposition composition;
+    double delayTime = DefaultDelayTime;
+    return LoadImages(ioGIF, 1, [&](TPXImageRead& frame) {
+        TIOParams& params = frame.Params;
+        stream.SetPosition(start);
+        ReadGIFFrame(stream, frame.Bitmap, params, frame.Progress, frame.Count, &bookmark);
+        if (frame.Bitmap.IsEmpty())
+            SetAborting(true);
+        if (frame.Count > 1 && !Aborting())
+            RunCodec(frame.Progress, [&] {
+                composition.Add(frame.Bitmap, params, length);
+                composition.Show(frame.Bitmap, params);
+                // The frame's own colour table doesn't hold for what shows through it. Saved by that, the
+                // picture would lose colours, and get holes where one equals the transparent one.
+                params.BitsPerSample = frame.Bitmap.PixelFormat() == px1g ? 1 : 8;
+                params.GIF_FlagTranspColor = frame.Bitmap.HasAlphaChannel(true);
+            });
+        if (params.GIF_DelayTime >= 1)
+            delayTime = params.GIF_DelayTime * 10;
+        frame.DelayTime = delayTime;
+        frame.Background = params.GIF_Background.ToColor();
+    });
+}
+
+bool TPixolanMIO::LoadFromStreamICO(TStream& stream) {
+    return LoadEach(*this, ioICO, GetICOImageCount(stream), stream, [&](TPXImageRead& icon, auto& alphaMask) {
+        IcoReadStream(stream, &icon.Bitmap, icon.Params, icon.Progress, &alphaMask);
+    });
+}
+
+bool TPixolanMIO::LoadFromStreamCUR(TStream& stream) {
+    return LoadEach(*this, ioCUR, 1, stream, [&](TPXImageRead& cursor, auto& alphaMask) {
+        CurReadStream(stream, &cursor.Bitmap, cursor.Params, cursor.Progress, &alphaMask);
+        cursor.Count = cursor.Params.ImageCount();
+    });
+}
+
+bool TPixolanMIO::LoadFromStreamDCX(TStream& stream) {
+    return LoadEach(*this, ioDCX, DcxPageCount(stream), stream, [&](TPXImageRead& page, auto&) {
+        DcxReadPage(stream, &page.Bitmap, page.Params, page.Progress);
+    });
+}
+
+// Every frame gets the file's tags: the first may be deleted, or another saved alone.
+bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
+    std::optional<TDicomReadContext> file;
+    TIOParams header;
+    double windowCenter = 0, windowWidth = 0;
+    return LoadImages(ioDICOM, DicomImageCount(stream), [&](TPXImageRead& frame) {
+        RunCodec(frame.Progress, [&] {
+            if (!file) {
+                header.Assign(frame.Params);
+                file.emplace(stream, frame.Progress);
+                file->ReadHeader();
+                file->ReadTags(header);
+                windowCenter = file->GetWindowCenter();
+                windowWidth = file->GetWindowWidth();
+            }
+            if (Aborting())
+                return;
+            frame.Params.Assign(header);
+            frame.Params.SetImageIndex(frame.Index);
+            file->SetWindowCenter(windowCenter);
+            file->SetWindowWidth(windowWidth);
+            file->GetImage(&frame.Bitmap, frame.Params);
+            const double frameTime = frame.Params.DICOM_FrameTime();
+            frame.DelayTime = frameTime > 0 ? frameTime : DefaultDelayTime;
+        });
+    });
+}
+
+#define PX_FILE_READER(Name)                                                                                 \
+    bool TPixolanMIO::LoadFromFile##Name(const QString& fileName) {                                          \
+        return LoadFile(fileName, [this](TStream& file) { LoadFromStream##Name(file); });                    \
+    }
+
+PX_FILE_READER(CUR)
+PX_FILE_READER(DCX)
+PX_FILE_READER(DICOM)
+PX_FILE_READER(GIF)
+PX_FILE_READER(ICO)
+PX_FILE_READER(TIFF)
+
+}

@@ -1,0 +1,166 @@
+// The images of a list into one file.
+#include "codecs/bmp/icon.h"
+#include "codecs/dicom/dicom.h"
+#include "codecs/gif/gif.h"
+#include "codecs/guard.h"
+#include "codecs/simple/pcx.h"
+#include "codecs/simple/postscript.h"
+#include "codecs/tiff/tiff.h"
+#include "foundation/definitions/pixel_formats.h"
+#include "foundation/pxsettings.h"
+#include "io/pxmio.h"
+#include "params/buffered_streams.h"
+
+namespace pixolan {
+
+// For writers that know only some pixel formats: any other becomes px24RGB.
+static void ConvertUnless(TPXPixelFormats written, TIOFileType fileType, TPXImageWrite& image) {
+    if (written.Has(image.Bitmap.PixelFormat()))
+        return;
+    image.Bitmap.SetPixelFormat(px24RGB);
+    if (PXGlobalSettings().AutoSetBitDepth())
+        image.Params.UpdateBitDepth(px24RGB, fileType);
+}
+
+void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
+    const int64_t start = stream.Position();
+    TTIFFPageTable pages;
+    SaveImages(ioTIFF, selectedOnly, [&](TPXImageWrite& page) {
+        stream.SetPosition(start);
+        page.Params.TIFF_Pages = std::move(pages);
+        TiffWriteStream(stream, page.Index > 0, &page.Bitmap, page.Params, page.Progress);
+        pages = std::exchange(page.Params.TIFF_Pages, {});
+    });
+}
+
+static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {
+    TGifAnimation animation;
+    io.SaveImages(
+        ioGIF, selectedOnly,
+        [&](TPXImageWrite& frame) {
+            frame.Bitmap.HasAlphaChannel(true);
+            // Only the parameters of a GIF follow the delay time of their entry.
+            if (frame.Params.FileType != ioGIF && frame.Params.GIF_DelayTime == 0)
+                frame.Params.GIF_DelayTime = std::clamp(RoundCoordinate(frame.DelayTime / 10), 0, 0xFFFF);
+            animation.Add(frame.Bitmap, frame.Params, frame.Progress);
+        },
+        [&] { animation.Write(stream, loopCount); });
+}
+
+void TPixolanMIO::SaveToStreamGIF(TStream& stream, bool selectedOnly) {
+    SaveGIF(*this, stream, selectedOnly, std::nullopt);
+}
+
+void TPixolanMIO::SaveToFileGIF(const QString& fileName, bool selectedOnly) {
+    constexpr int ForEver = 0;
+    SaveFile(fileName, [&](TStream& file) { SaveGIF(*this, file, selectedOnly, ForEver); });
+}
+
+void TPixolanMIO::SaveToStreamDCX(TStream& stream, bool selectedOnly) {
+    std::vector<QByteArray> pages;
+    SaveImages(
+        ioDCX, selectedOnly,
+        [&](TPXImageWrite& page) {
+            ConvertUnless({px1g, px24RGB}, ioDCX, page);
+            TMemoryStream picture;
+            PcxWriteStream(picture, page.Bitmap, page.Params, page.Progress);
+            pages.push_back(picture.Bytes());
+        },
+        [&] {
+            TProgressRec progress = ProgressRecord();
+            DcxWritePages(stream, pages, progress);
+        });
+}
+
+void TPixolanMIO::SaveToStreamPS(TStream& stream, bool selectedOnly) {
+    TPXBufferedWriteStream buffered(stream, 65536);
+    std::unique_ptr<TPSDocument> document;
+    SaveImages(
+        ioPS, selectedOnly,
+        [&](TPXImageWrite& page) {
+            ConvertUnless({px1g, px24RGB}, ioPS, page);
+            if (!document)
+                document = BeginPSFile(buffered, page.Params);
+            AddPSPage(*document, buffered, page.Bitmap, page.Params, page.Progress);
+        },
+        [&] {
+            EndPSFile(std::move(document), buffered);
+            SetAborting(!buffered.Flush());
+        });
+}
+
+void TPixolanMIO::SaveToStreamICO(TStream& stream, bool selectedOnly) {
+    constexpr size_t MostImages = 32;
+    std::vector<int> sources = ImagesToWrite(selectedOnly);
+    sources.resize(std::min(sources.size(), MostImages));
+    std::vector<TPXBitmap> bitmaps(sources.size());
+    std::vector<TIOParams> params(sources.size());
+    std::vector<TIconImage> icons;
+    SaveThese(
+        ioICO, sources,
+        [&](TPXImageWrite& image) {
+            ConvertUnless({px1g, px8p, px24RGB}, ioICO, image);
+            const TIconImage icon{&bitmaps[icons.size()], &params[icons.size()]};
+            image.Bitmap.SwitchTo(*icon.Bitmap);
+            icon.Params->Assign(image.Params);
+            icons.push_back(icon);
+        },
+        [&] {
+            TProgressRec progress = ProgressRecord();
+            progress.OnProgress = nullptr;
+            IcoWriteMultiStream(stream, icons, progress);
+        });
+}
+
+static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
+    // The file gets what the window shows.
+    if (params.DICOM_Range == pxdrSetBlackWhite && params.DICOM_ContainsImage) {
+        bitmap.StretchValues();
+        params.DICOM_Range = pxdrAdjust;
+    }
+    if (!TPXPixelFormats{px1g, px8g, px16g, px24RGB, px32f}.Has(bitmap.PixelFormat()))
+        throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
+    const TPXSampleLayout samples = PixelFormatSamples(bitmap.PixelFormat());
+    params.Width = bitmap.Width();
+    params.Height = bitmap.Height();
+    params.BitsPerSample = samples.BitsPerSample;
+    params.SamplesPerPixel = samples.SamplesPerPixel;
+}
+
+void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
+    TIOParams first; // the writer's for the whole file
+    TPXPixelFormat firstFormat = pxNull;
+    TProgressRec progress;
+    std::unique_ptr<TPXDicomWriteContext> file;
+    SaveImages(
+        ioDICOM, selectedOnly,
+        [&](TPXImageWrite& frame) {
+            PrepareDicomFrame(frame.Bitmap, frame.Params);
+            if (!file) {
+                first.Assign(frame.Params);
+                firstFormat = frame.Bitmap.PixelFormat();
+                progress = frame.Progress;
+                file = BeginDicomWrite(stream, first, first.DICOM_ContainsImage ? frame.Count : 0, true,
+                                       progress);
+            }
+            if (!frame.Bitmap.IsSize(first.Width, first.Height))
+                throw EPXException("DICOM saving: Frame sizes do not match");
+            if (frame.Bitmap.PixelFormat() != firstFormat)
+                throw EPXException("DICOM saving: Frame pixel formats do not match");
+            AddDicomWriteImage(*file, frame.Bitmap);
+        },
+        [&] { EndDicomWrite(std::move(file)); });
+}
+
+#define PX_FILE_WRITER(Name)                                                                                 \
+    void TPixolanMIO::SaveToFile##Name(const QString& fileName, bool selectedOnly) {                         \
+        SaveFile(fileName, [&](TStream& file) { SaveToStream##Name(file, selectedOnly); });                  \
+    }
+
+PX_FILE_WRITER(DCX)
+PX_FILE_WRITER(DICOM)
+PX_FILE_WRITER(ICO)
+PX_FILE_WRITER(PS)
+PX_FILE_WRITER(TIFF)
+
+}

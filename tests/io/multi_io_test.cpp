@@ -1,0 +1,200 @@
+#include "io/pxmio.h"
+
+#include <QDirIterator>
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+#include "io/fake_mview.h"
+#include "io/formats/file_formats.h"
+#include "platform/files/streams.h"
+#include "support/numbered_pictures.h"
+#include "support/test_data.h"
+#include "support/test_server.h"
+
+using namespace pixolan;
+using testing::ElementsAre;
+
+namespace {
+
+class MultiIO : public testing::Test {
+protected:
+    QString Saved(const QString& name, const std::vector<int>& numbers) {
+        TPXMultiBitmap list;
+        for (int number : numbers) {
+            // With black and white in it, the window of a medical picture changes nothing.
+            TPXBitmap picture = NumberedPicture(number);
+            picture.SetPixels(4, 3, {0, 0, 0});
+            picture.SetPixels(5, 3, {255, 255, 255});
+            list.AppendImage(picture);
+        }
+        EXPECT_TRUE(list.SaveToFile(fFolder.filePath(name)));
+        return fFolder.filePath(name);
+    }
+    static std::vector<int> NumbersIn(const QString& fileName) {
+        TPXMultiBitmap list(fileName);
+        return NumbersOf(list);
+    }
+    static QByteArray BytesOf(const QString& fileName) {
+        return TFileStream(fileName, fmOpenRead).ReadBytes(1 << 24);
+    }
+
+    QTemporaryDir fFolder;
+};
+
+}
+
+TEST_F(MultiIO, EveryFormatBringsItsImagesBackAlsoFromTheMiddleOfAStream) {
+    for (const auto& [name, type] : {std::pair("a.tif", ioTIFF),
+                                     {"a.gif", ioGIF},
+                                     {"a.dcx", ioDCX},
+                                     {"a.ico", ioICO},
+                                     {"a.dcm", ioDICOM}}) {
+        SCOPED_TRACE(name);
+        const QString file = Saved(name, {10, 200, 30});
+        TPixolanMIO io;
+        int finishes = 0;
+        io.OnFinishWork = [&](void*) { ++finishes; };
+        ASSERT_TRUE(io.LoadFromFile(file));
+        EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(10, 200, 30));
+        EXPECT_EQ(finishes, 1);
+        EXPECT_EQ(io.Params(2)->FileType, type);
+        EXPECT_EQ(io.Params(2)->Filename, file);
+        EXPECT_FALSE(io.PXMBitmap()->Modified());
+
+        TMemoryStream stream("head");
+        stream.SetPosition(4);
+        io.SaveToStream(stream, type);
+        stream.SetPosition(4);
+        EXPECT_TRUE(io.LoadFromStream(stream, type));
+        EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(10, 200, 30, 10, 200, 30));
+
+        TMemoryStream nonsense(QByteArray(300, '\1'));
+        EXPECT_FALSE(io.LoadFromStream(nonsense, type));
+        EXPECT_EQ(io.PXMBitmap()->Count(), 6);
+    }
+    EXPECT_TRUE(BytesOf(Saved("a.ps", {1, 2, 3})).contains("%%Page: 3"));
+    EXPECT_EQ(GetFileImageCount(Saved("many.ico", std::vector(40, 5))), 32);
+}
+
+// The single loader's frames are compared with other programs' elsewhere.
+TEST_F(MultiIO, FramesOfAnimationsAreWholeAndSurviveSaving) {
+    const auto markHoles = [](TPXBitmap& picture) {
+        picture.SetColorFromAlpha(0, 0, TRGB{1, 2, 3});
+        picture.RemoveAlphaChannel();
+    };
+    int animations = 0;
+    for (QDirIterator files(TestData(""), {"*.gif"}, QDir::Files, QDirIterator::Subdirectories);
+         files.hasNext();) {
+        const QString file = files.next();
+        if (file.contains("/bad/") || GetFileImageCount(file) < 2)
+            continue;
+        SCOPED_TRACE(qPrintable(file));
+        ++animations;
+        TPXMultiBitmap frames(file);
+        ASSERT_EQ(frames.Count(), GetFileImageCount(file));
+        ASSERT_TRUE(frames.SaveToFile(fFolder.filePath("again.gif")));
+        TPXMultiBitmap again(fFolder.filePath("again.gif"));
+        for (int idx = 0; idx < frames.Count(); ++idx) {
+            TPXBitmap expected(file + "::" + QString::number(idx));
+            markHoles(expected);
+            for (TPXMultiBitmap* list : {&frames, &again}) {
+                TPXBitmap frame;
+                list->CopyToPXBitmap(idx, frame);
+                markHoles(frame);
+                EXPECT_TRUE(frame.Equals(expected)) << idx;
+            }
+            EXPECT_EQ(again.ImageDelayTime(idx), frames.ImageDelayTime(idx));
+        }
+    }
+    EXPECT_GT(animations, 0);
+}
+
+TEST_F(MultiIO, AnAnimationHasRoomForItsLargestFrameAndKeepsTheDelays) {
+    TPXMultiBitmap list;
+    list.AppendImage(NumberedPicture(1));
+    list.AppendImage(NumberedPicture(2, 30, 20));
+    list.AppendImage(NumberedPicture(3));
+    list.SetImageDelayTime(1, 50);
+    list.SetImageDelayTime(2, 0);
+    ASSERT_TRUE(list.SaveToFile(fFolder.filePath("a.gif")));
+    TPXMultiBitmap frames(fFolder.filePath("a.gif"));
+    EXPECT_EQ(frames.ImageWidth(1), 30);
+    EXPECT_EQ(frames.ImageDelayTime(0), 100);
+    EXPECT_EQ(frames.ImageDelayTime(2), 50);
+}
+
+TEST_F(MultiIO, AListIsSavedOverTheFileThatItsEntriesLoadFrom) {
+    const QString file = Saved("a.tif", {1, 2, 3});
+    TFakeMView view;
+    ASSERT_TRUE(view.List.LoadFromFile(file, false, true));
+    TPixolanMIO io;
+    io.SetAttachedMView(&view);
+    view.Selection = {2, 0};
+    io.SaveToFile(file, true);
+    EXPECT_THAT(NumbersIn(file), ElementsAre(3, 1));
+    EXPECT_THAT(NumbersOf(view.List), ElementsAre(1, 2, 3));
+}
+
+TEST_F(MultiIO, ASaveThatFailsOrIsStoppedLeavesTheOldFile) {
+    const QString tiff = Saved("a.tif", {7}), dicom = Saved("a.dcm", {7});
+    TPixolanMIO io;
+    io.SaveToFile(tiff);
+    EXPECT_TRUE(io.Aborting()) << "nothing to write";
+
+    AppendNumbered(*io.PXMBitmap(), {1, 2});
+    io.PXMBitmap()->AppendImage(6, 4, px8g);
+    EXPECT_THROW(io.SaveToFile(dicom), EPXException);
+    io.SaveToFile(fFolder.filePath("a.jpg"));
+    EXPECT_TRUE(io.Aborting());
+    io.OnProgress = [&](void*, int percent) { io.SetAborting(io.Aborting() || percent == 33); };
+    io.SaveToFile(tiff);
+    EXPECT_TRUE(io.Aborting());
+    EXPECT_THAT(NumbersIn(tiff), ElementsAre(7));
+    EXPECT_THAT(NumbersIn(dicom), ElementsAre(7));
+    EXPECT_EQ(QDir(fFolder.path()).entryList(QDir::Files | QDir::Hidden).size(), 2);
+}
+
+TEST_F(MultiIO, AMalformedPageEndsTheLoadUnlessItIsAllowed) {
+    QByteArray bytes = BytesOf(Saved("a.tif", {1, 2, 3}));
+    const QByteArray compressionTag("\3\1\3\0\1\0\0\0", 8);
+    bytes[bytes.indexOf(compressionTag, bytes.indexOf(compressionTag) + 1) + 8] = 99;
+    for (bool allowed : {false, true}) {
+        TPixolanMIO io;
+        io.AllowMalformedPages = allowed;
+        EXPECT_EQ(io.LoadFromBuffer(bytes.constData(), bytes.size()), allowed);
+        EXPECT_EQ(io.PXMBitmap()->Count(), allowed ? 3 : 1);
+        EXPECT_EQ(NumbersOf(*io.PXMBitmap()).back(), allowed ? 3 : 1);
+    }
+}
+
+TEST_F(MultiIO, ImagesGoBehindTheSelectedOneAndNowhereOnceTheViewIsGone) {
+    const QString pages = Saved("a.tif", {4, 5}), single = fFolder.filePath("b.png");
+    NumberedPicture(6).SaveToFile(single);
+    QFile::rename(Saved("c.gif", {7}), fFolder.filePath("c.dat"));
+    TPixolanMIO io;
+    {
+        TFakeMView view;
+        AppendNumbered(view.List, {1, 2});
+        view.Selection = {0};
+        io.SetAttachedMView(&view);
+        io.LoadFromFiles(pages + " | " + single + "|");
+        EXPECT_FALSE(io.Aborting());
+        EXPECT_FALSE(io.LoadFromFile(fFolder.filePath("c.dat")));
+        EXPECT_TRUE(io.LoadFromFile(fFolder.filePath("c.dat"), true));
+        EXPECT_THAT(NumbersOf(view.List), ElementsAre(1, 4, 5, 6, 7, 2));
+        EXPECT_EQ(view.List.GetImageInfo(3)->BottomText, "b.png");
+        EXPECT_EQ(view.PaintLocks, 0);
+    }
+    EXPECT_EQ(io.PXMBitmap(), nullptr);
+    EXPECT_FALSE(io.LoadFromFile(pages));
+    EXPECT_FALSE(io.LoadFromFile(single));
+}
+
+TEST_F(MultiIO, AnAddressBringsAllPagesAndLeavesNoLoginBehind) {
+    TServer server({{"/a", "HTTP/1.0 200 OK\r\n\r\n" + BytesOf(Saved("a.tif", {1, 2}))}});
+    TPixolanMIO io;
+    ASSERT_TRUE(io.LoadFromFile(server.Url("/a").replace("//", "//me:secret@")));
+    EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(1, 2));
+    EXPECT_EQ(io.Params(1)->Filename, server.Url("/a"));
+    EXPECT_EQ(io.PXMBitmap()->Filename(), server.Url("/a"));
+}
