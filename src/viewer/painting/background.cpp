@@ -111,9 +111,7 @@ void Wallpaper(TCanvas& canvas, const QImage& picture, TPXWallpaperStyle style, 
         canvas.DrawImage({0, 0, size.Width, size.Height}, picture, whole);
         break;
     case pxwoTile:
-        for (int y = 0; y < size.Height; y += whole.Bottom)
-            for (int x = 0; x < size.Width; x += whole.Right)
-                canvas.DrawImage(Bounds(x, y, whole.Right, whole.Bottom), picture, whole);
+        TileGraphic(canvas, size.Width, size.Height, picture);
         break;
     default:
         canvas.DrawImage(whole, picture, whole);
@@ -121,6 +119,15 @@ void Wallpaper(TCanvas& canvas, const QImage& picture, TPXWallpaperStyle style, 
     }
 }
 
+}
+
+void TileGraphic(TCanvas& canvas, int width, int height, const QImage& graphic) {
+    const TRect whole{0, 0, graphic.width(), graphic.height()};
+    if (whole.IsEmpty())
+        return;
+    for (int y = 0; y < height; y += whole.Bottom)
+        for (int x = 0; x < width; x += whole.Right)
+            canvas.DrawImage(Bounds(x, y, whole.Right, whole.Bottom), graphic, whole);
 }
 
 TColor SecondBackgroundColor(TColor background, TColor color2) {

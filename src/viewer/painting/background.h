@@ -34,4 +34,7 @@ TColor SecondBackgroundColor(TColor background, TColor color2);
 void DrawStyledBackground(TCanvas& canvas, TBitmap* bitmap, const TPXBackground& background,
                           const TRect& area, const TRect& image, bool forceCanvas);
 
+// Repeats the picture from the canvas's origin on.
+void TileGraphic(TCanvas& canvas, int width, int height, const QImage& graphic);
+
 }

@@ -1,0 +1,115 @@
+#include "dialogs/forms/dialog_form.h"
+
+#include <QApplication>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QScreen>
+#include <QShowEvent>
+#include <QStyle>
+#include <QWindow>
+
+#include "platform/desktop/windows.h"
+#include "viewer/pxview.h"
+
+namespace pixolan {
+
+namespace {
+
+QWidget* WindowOf(QWidget* control) {
+    return control && control->isVisible() ? control->window() : QApplication::activeWindow();
+}
+
+}
+
+void TPXBusyCursor::End() {
+    if (const std::optional<TCursor> before = std::exchange(fBefore, std::nullopt))
+        SetScreenCursor(*before);
+}
+
+void ShowErrorMessage(QWidget* control, const QString& text) {
+    // The parent may go while the box is open, and then takes it along.
+    const QPointer box = new QMessageBox(QMessageBox::Critical, QApplication::applicationDisplayName(), text,
+                                         QMessageBox::Ok, WindowOf(control));
+    box->setTextFormat(Qt::PlainText);
+    box->exec();
+    delete box;
+}
+
+TPXDialogForm::TPXDialogForm(QWidget* over) : fOver(WindowOf(over)) {}
+
+void TPXDialogForm::UseFont(bool previewFontEnabled, const TFont& previewFont) {
+    const std::optional<TFont> wanted =
+        previewFontEnabled ? previewFont : PXGlobalSettings().DefaultDialogFont();
+    // The settings fill in the system's font when nobody has chosen one. The form has that already, hinted.
+    if (wanted && (previewFontEnabled || wanted->Name() != QFontInfo(font()).family() ||
+                   wanted->Size() != QFontInfo(font()).pointSize()))
+        setFont(ToQFont(*wanted));
+}
+
+void TPXDialogForm::KeepBoundsIn(TPXSizeRect& stored) {
+    fStoredBounds = &stored;
+    const QSize usual = testAttribute(Qt::WA_Resized) ? size() : sizeHint();
+    resize(QSize(stored.Width > 0 ? stored.Width : usual.width(),
+                 stored.Height > 0 ? stored.Height : usual.height())
+               .expandedTo(minimumSizeHint()));
+    // The monitor that it stood on may be gone.
+    if (stored.Left < 0 || stored.Top < 0 || !QGuiApplication::screenAt({stored.Left, stored.Top}))
+        CenterFormOnMonitor(*this);
+    else
+        move(stored.Left, stored.Top);
+}
+
+bool TPXDialogForm::ShowModal(TPXView* view, TPXDlgType kind) {
+    if (view)
+        view->Fire(view->OnShowDialog, *view, kind, *this);
+    return exec() == Accepted;
+}
+
+QDialogButtonBox* TPXDialogForm::NewButtons(Qt::Orientation orientation) {
+    auto* buttons = new QDialogButtonBox(orientation);
+    btnOK = fCaptions.Caption(buttons->addButton(QString(), QDialogButtonBox::AcceptRole), PXMsg_OK);
+    btnCancel = fCaptions.Caption(buttons->addButton(QString(), QDialogButtonBox::RejectRole), PXMsg_Cancel);
+    btnOK->setDefault(true);
+    if (PXGlobalSettings().UseButtonGlyphsInDialogs()) {
+        btnOK->setIcon(style()->standardIcon(QStyle::SP_DialogOkButton));
+        btnCancel->setIcon(style()->standardIcon(QStyle::SP_DialogCancelButton));
+    }
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    return buttons;
+}
+
+void TPXDialogForm::showEvent(QShowEvent* event) {
+    if (!event->spontaneous()) {
+        if (fOver && windowHandle())
+            windowHandle()->setTransientParent(fOver->windowHandle());
+        fFirstPlace = pos();
+    }
+    QDialog::showEvent(event);
+}
+
+// The window manager adds its frame after the form is shown, which is no move by the user.
+void TPXDialogForm::moveEvent(QMoveEvent* event) {
+    QDialog::moveEvent(event);
+    if (!fSettled)
+        fFirstPlace = pos();
+}
+
+void TPXDialogForm::paintEvent(QPaintEvent* event) {
+    fSettled = true;
+    QDialog::paintEvent(event);
+}
+
+void TPXDialogForm::done(int result) {
+    if (fStoredBounds) {
+        if (fStoredBounds->Left >= 0 || pos() != fFirstPlace) {
+            fStoredBounds->Left = x();
+            fStoredBounds->Top = y();
+        }
+        fStoredBounds->Width = width();
+        fStoredBounds->Height = height();
+    }
+    QDialog::done(result);
+}
+
+}

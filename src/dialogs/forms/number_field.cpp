@@ -1,0 +1,62 @@
+#include "dialogs/forms/number_field.h"
+
+#include <cmath>
+
+#include <QRegularExpression>
+
+#include "foundation/pxsettings.h"
+#include "foundation/text/numbers.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int SignificantDigits = 4;
+constexpr int KeptDecimals = 8;
+
+}
+
+QSpinBox* NewSpinBox(int minimum, int maximum, int value) {
+    auto* box = new QSpinBox;
+    box->setRange(minimum, maximum);
+    box->setValue(value);
+    return box;
+}
+
+TPXNumberField::TPXNumberField(QWidget* parent) : QDoubleSpinBox(parent) {
+    setDecimals(KeptDecimals);
+    setRange(PXGlobalSettings().PrintDialogMarginsMinValue(), 999999);
+    setSingleStep(PXGlobalSettings().PrintDialogMarginsIncrement());
+}
+
+void TPXNumberField::SetValueQuietly(double value) {
+    const QSignalBlocker quiet(this);
+    setValue(value);
+}
+
+QString TPXNumberField::textFromValue(double value) const {
+    const int wholeDigits = value == 0 ? 1 : int(std::floor(std::log10(std::abs(value)))) + 1;
+    QString text = QString::number(value, 'f', std::clamp(SignificantDigits - wholeDigits, 1, KeptDecimals));
+    if (wholeDigits >= SignificantDigits)
+        return QString::number(value, 'f', 0);
+    while (text.endsWith(QLatin1Char('0')))
+        text.chop(1);
+    if (text.endsWith(QLatin1Char('.')))
+        text.chop(1);
+    return text.replace(QLatin1String("."), locale().decimalPoint());
+}
+
+double TPXNumberField::valueFromText(const QString& text) const {
+    // Qt reads the text back whenever the field loses the focus.
+    return text == textFromValue(value()) ? value() : StrToFloatAnySepDef(text.trimmed(), value());
+}
+
+QValidator::State TPXNumberField::validate(QString& text, int&) const {
+    static const QRegularExpression Number(QStringLiteral("^\\s*-?[0-9]*[.,]?[0-9]*\\s*$"));
+    if (!Number.match(text).hasMatch() || (minimum() >= 0 && text.contains(QLatin1Char('-'))))
+        return QValidator::Invalid;
+    const double number = StrToFloatAnySepDef(text.trimmed(), NAN);
+    return number >= minimum() && number <= maximum() ? QValidator::Acceptable : QValidator::Intermediate;
+}
+
+}

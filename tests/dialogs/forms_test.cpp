@@ -1,0 +1,67 @@
+#include <gtest/gtest.h>
+
+#include <QLabel>
+#include <QLineEdit>
+
+#include "dialogs/forms/dialog_form.h"
+#include "dialogs/forms/list_items.h"
+#include "dialogs/forms/number_field.h"
+#include "dialogs/hand.h"
+#include "platform/graphics/bitmap.h"
+
+namespace pixolan {
+
+using namespace hand;
+
+TEST(NumberField, TakesPointAndCommaAndKeepsWhatItDoesNotShow) {
+    TPXNumberField field;
+    field.setLocale(QLocale::German);
+    for (const auto& [typed, value] :
+         {std::pair("1.5", 1.5), {"2,25", 2.25}, {"1.234", 1.234}, {"1x2", 12}}) {
+        field.selectAll();
+        Type(field, typed);
+        field.interpretText();
+        EXPECT_EQ(field.value(), value) << typed;
+    }
+    field.SetValueQuietly(1.3888889);
+    EXPECT_EQ(field.text(), "1,389");
+    field.interpretText();
+    EXPECT_EQ(field.value(), 1.3888889);
+}
+
+TEST(DialogForm, StoresItsPlaceOnlyOnceItWasMoved) {
+    TPXSizeRect stored;
+    for (const bool moved : {false, true}) {
+        TPXDialogForm form;
+        form.resize(100, 100);
+        form.KeepBoundsIn(stored);
+        const TInDialog<> user([&](QDialog& dialog) {
+            dialog.grab();
+            dialog.resize(300, 200);
+            if (moved)
+                dialog.move(40, 50);
+        });
+        form.exec();
+        EXPECT_EQ(stored, (moved ? TPXSizeRect{40, 50, 300, 200} : TPXSizeRect{-1, -1, 300, 200}));
+    }
+    TPXDialogForm form;
+    form.KeepBoundsIn(stored);
+    EXPECT_EQ(form.geometry(), QRect(40, 50, 300, 200));
+}
+
+TEST(ListItems, SamplesStayInTheirSquare) {
+    TBitmap item(200, 20, pf24bit);
+    TCanvas& canvas = item.Canvas();
+    DrawGradientComboItem(canvas, {0, 0, 200, 20}, true, {}, clBlue, clRed, gpgHorizontal);
+    EXPECT_GT(ToQColor(canvas.Pixels(3, 3)).red(), 200);
+    EXPECT_GT(ToQColor(canvas.Pixels(16, 16)).blue(), 200);
+    EXPECT_LT(ToQColor(canvas.Pixels(16, 16)).green(), 5);
+    EXPECT_EQ(canvas.Pixels(2, 3), clWhite);
+    EXPECT_EQ(canvas.Pixels(17, 16), clWhite);
+
+    DrawLineEndComboItem(canvas, {0, 0, 200, 20}, true, true, false, clBlack, clBlack, pxesArrow);
+    EXPECT_EQ(canvas.Pixels(180, 12), clBlack) << "the arrow's head";
+    EXPECT_EQ(canvas.Pixels(10, 13), clWhite) << "the item was filled anew";
+}
+
+}
