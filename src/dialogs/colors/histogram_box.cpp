@@ -1,0 +1,182 @@
+#include "dialogs/histogrambox.h"
+#include "foundation/colors/color_spaces.h"
+#include "foundation/desktop/dialogs.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+THistogramBox::THistogramBox(QWidget* parent) : TPXColorControl(parent, {256, 105}) {
+    fLook.Font = GetScaledDialogFont(nullptr);
+    Update();
+}
+
+TPixolanProc* THistogramBox::AttachedPixolanProc() const {
+    return static_cast<TPixolanProc*>(fProc.data());
+}
+
+void THistogramBox::SetAttachedPixolanProc(TPixolanProc* proc) {
+    fProc = proc;
+    if (proc)
+        fShown.reset();
+    else
+        Clear();
+}
+
+void THistogramBox::Update() {
+    TPixolanProc* proc = AttachedPixolanProc();
+    if (!proc || !proc->AttachedPXBitmap()) {
+        Show(fLastHistogram);
+        return;
+    }
+    auto* view = dynamic_cast<TPixolanView*>(proc->AttachedPixolan());
+    if (view && view->IsEmpty())
+        Clear();
+    else
+        Show(proc->GetHistogram(fLook.Kind));
+}
+
+void THistogramBox::UpdateFromBitmap(const TPXBitmap& bitmap) {
+    const TRect whole{0, 0, bitmap.Width(), bitmap.Height()};
+    if (TPXPixelFormats{pxNull, px8g, px16g, px24RGB, px32RGB}.Has(bitmap.PixelFormat())) {
+        UpdateFromHistogram(CalcHistogram(bitmap, whole, fLook.Kind));
+        return;
+    }
+    TPXBitmap colors(whole.Right, whole.Bottom, px24RGB);
+    colors.CopyAndConvertFormat(bitmap);
+    UpdateFromHistogram(CalcHistogram(colors, whole, fLook.Kind));
+}
+
+void THistogramBox::UpdateFromHistogram(const TPXHistogram& histogram) {
+    fLastHistogram = histogram;
+    Show(fLastHistogram);
+}
+
+void THistogramBox::Clear() {
+    UpdateFromHistogram(TPXHistogram(256));
+}
+
+void THistogramBox::GetPXBitmap(TPXBitmap& dest, int width, int height, int borderWidth) const {
+    TBitmap picture(std::max(width - 2 * borderWidth, 0), std::max(height - 2 * borderWidth, 0), pf24bit);
+    DrawHistogram(picture, fLastHistogram, fLook);
+    dest.Assign(picture);
+    if (borderWidth > 0)
+        dest.ResizeBorders(borderWidth, borderWidth, borderWidth, borderWidth, ColorToRGB(fLook.Background));
+}
+
+void THistogramBox::SetBackground(TColor color) {
+    fLook.Background = color;
+    Update();
+}
+
+// Drawing
+
+void THistogramBox::Show(const TPXHistogram& histogram) {
+    fShown = histogram;
+    LookChanged();
+}
+
+void THistogramBox::LookChanged() {
+    if (!fShown) {
+        Update();
+        return;
+    }
+    THistogramLook look = fLook;
+    look.Background = Themed(look.Background);
+    look.GrayColor = Themed(look.GrayColor);
+    look.Font.SetColor(Themed(look.Font.Color()));
+    look.Font.SetHeight(Scaled(look.Font.Height()));
+    fPicture.SetSize(ClientWidth(), ClientHeight());
+    fPlotLeft = DrawHistogram(fPicture, *fShown, look);
+    Invalidate();
+}
+
+void THistogramBox::Paint() {
+    CopyFrom(fPicture, ClientRect());
+    if (fMouseInteract == mhNone || fEnds[0] < fPlotLeft)
+        return;
+    OrderEnds();
+    TCanvas& canvas = Canvas();
+    canvas.Pen().SetColor(fSelectionColor);
+    canvas.Brush().SetStyle(bsClear);
+    if (fMouseInteract == mhSelectRange) {
+        canvas.Rectangle({fEnds[0], 0, fEnds[1] + 1, ClientHeight()});
+    } else {
+        canvas.MoveTo(fEnds[0], 0);
+        canvas.LineTo(fEnds[0], ClientHeight());
+    }
+}
+
+// Selection
+
+void THistogramBox::SetMouseInteract(THistogramMouseInteract interact) {
+    fMouseInteract = interact;
+    Invalidate();
+}
+
+void THistogramBox::SetSelectionColor(TColor color) {
+    fSelectionColor = color;
+    Invalidate();
+}
+
+int THistogramBox::LevelAt(int x) const {
+    const int span = ClientWidth() - fPlotLeft - 1;
+    return x < 0 || span < 1 ? -1 : int(std::lround(double(LastLevel()) * (x - fPlotLeft) / span));
+}
+
+void THistogramBox::SetEnd(int end, int level) {
+    const double span = ClientWidth() - fPlotLeft - 1;
+    if (level < 0)
+        fEnds = {-1, -1};
+    else
+        fEnds[end] = fPlotLeft + int(std::lround(span * std::min(level, LastLevel()) / LastLevel()));
+    Invalidate();
+}
+
+void THistogramBox::OrderEnds() {
+    if (fMouseInteract != mhSelectRange || fEnds[0] <= fEnds[1])
+        return;
+    std::swap(fEnds[0], fEnds[1]);
+    if (fDraggedEnd >= 0)
+        fDraggedEnd = 1 - fDraggedEnd;
+}
+
+void THistogramBox::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+    TPXColorControl::MouseDown(button, shift, x, y);
+    if (button != mbLeft || fMouseInteract == mhNone || x < fPlotLeft)
+        return;
+    if (fMouseInteract == mhSelectValue) {
+        fDraggedEnd = 0;
+    } else {
+        fDraggedEnd = std::abs(x - fEnds[0]) < std::abs(x - fEnds[1]) ? 0 : 1;
+        fEnds[1 - fDraggedEnd] = std::max(fEnds[1 - fDraggedEnd], fPlotLeft);
+    }
+    fEnds[fDraggedEnd] = x;
+    OrderEnds();
+    Invalidate();
+}
+
+void THistogramBox::MouseMove(TShiftState shift, int x, int y) {
+    TPXColorControl::MouseMove(shift, x, y);
+    if (fMouseInteract == mhNone)
+        return;
+    if (fDraggedEnd >= 0) {
+        fEnds[fDraggedEnd] = ClampInt(x, fPlotLeft, ClientWidth() - 1);
+        OrderEnds();
+        Invalidate();
+        Fire(OnSelectionChanging, *this);
+    }
+    const bool nearEnd = std::min(std::abs(x - fEnds[0]), std::abs(x - fEnds[1])) <= Scaled(3);
+    setCursor(CursorOf(nearEnd && x >= fPlotLeft - 1 ? crSizeWE : crDefault));
+}
+
+void THistogramBox::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
+    TPXColorControl::MouseUp(button, shift, x, y);
+    if (std::exchange(fDraggedEnd, -1) < 0)
+        return;
+    Invalidate();
+    Fire(OnSelectionChanging, *this);
+    Fire(OnSelectionChanged, *this);
+}
+
+}

@@ -1,0 +1,126 @@
+// Shows one of the library's dialogs or controls on a picture, to try by hand or by script.
+//
+//   dialogs NAME [FILE]
+//
+// Without a name it lists them. What the user chooses goes to the standard output.
+#include <QHBoxLayout>
+#include <QTextStream>
+
+#include "dialogs/histogrambox.h"
+#include "dialogs/hsvbox.h"
+#include "dialogs/pxgradientbar.h"
+#include "dialogs/pxxColorButton.h"
+#include "dialogs/pxxColorCurve.h"
+#include "foundation/startup.h"
+#include "io/pixolanio.h"
+#include "platform/controls/application.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+void Say(const QString& line) {
+    QTextStream(stdout) << line << Qt::endl;
+}
+
+// Controls stand at the left of the view; dialogs open over it.
+struct TStage {
+    TPixolanView& View;
+    QBoxLayout& Column;
+
+    template <typename Control>
+    Control& Add() {
+        auto* control = new Control;
+        Column.addWidget(control);
+        return *control;
+    }
+};
+
+void ColorButtons(TStage stage) {
+    for (int i = 0; i < 2; ++i) {
+        auto& button = stage.Add<TPXColorButton>();
+        button.SetEnableTransparency(true);
+        button.OnSelectColor = [](TPXColorButton& sender) { Say(ColorToHtml(sender.SelectedColor(), true)); };
+    }
+}
+
+void HSVBox(TStage stage) {
+    stage.Add<THSVBox>().OnChange = [](THSVBox& box) {
+        Say(QString("%1 %2 %3 %4")
+                .arg(box.Hue())
+                .arg(box.Sat())
+                .arg(box.Val())
+                .arg(ColorToHtml(box.Color(), false)));
+    };
+}
+
+void GradientBar(TStage stage) {
+    stage.Add<TPXGradientBar>().OnChange = [](TPXGradientBar& bar) {
+        Say(QString::number(bar.ColorIndex()));
+    };
+}
+
+void Histograms(TStage stage) {
+    const std::pair<THistogramKind, THistogramStyle> looks[] = {
+        {{hkGray}, hsBars}, {{hkRed, hkGreen, hkBlue}, hsLines}, {{hkHue}, hsFilledLines}};
+    for (const auto& [kind, style] : looks) {
+        auto& box = stage.Add<THistogramBox>();
+        box.SetHistogramKind(kind);
+        box.SetHistogramStyle(style);
+        box.SetMouseInteract(mhSelectRange);
+        box.SetAttachedPixolanProc(&stage.View.Proc());
+        box.OnSelectionChanged = [](THistogramBox& sender) {
+            Say(QString("%1 %2").arg(sender.MinSelected()).arg(sender.MaxSelected()));
+        };
+    }
+}
+
+void Curve(TStage stage) {
+    auto& curve = stage.Add<TPXColorCurve>();
+    curve.AssignSource(*stage.View.PXBitmap());
+    curve.SetPreviewPixolanView(&stage.View);
+    curve.OnChange = [](TPXColorCurve& sender) { Say(sender.WriteCurveToStr()); };
+}
+
+const std::map<QString, std::function<void(TStage)>> Exhibits = {
+    {"color-button", ColorButtons}, {"curve", Curve},    {"gradient-bar", GradientBar},
+    {"histogram", Histograms},      {"hsv-box", HSVBox},
+};
+
+}
+
+int main(int argc, char** argv) {
+    TApplication application(argc, argv);
+    const TPXLibrary library;
+    const QStringList arguments = QApplication::arguments();
+    const auto exhibit = Exhibits.find(arguments.value(1));
+    if (exhibit == Exhibits.end()) {
+        Say("Usage: dialogs NAME [FILE], where NAME is one of");
+        for (const auto& [name, show] : Exhibits)
+            Say("  " + name);
+        return 2;
+    }
+
+    QWidget window;
+    window.setWindowTitle("Gallery");
+    window.resize(900, 560);
+    auto* columns = new QHBoxLayout(&window);
+    auto& controls = *new QVBoxLayout;
+    auto& view = *new TPixolanView;
+    columns->addLayout(&controls);
+    columns->addWidget(&view, 1);
+    view.SetAutoShrink(true);
+    if (arguments.size() < 3) {
+        view.Assign(TPXBitmap(640, 480, clWhite));
+        view.PXBitmap()->GradientFill(clNavy, clYellow, gdHorizontal);
+    } else if (!view.IO().LoadFromFile(arguments[2], true)) {
+        return 1;
+    }
+    window.show();
+    QApplication::processEvents();
+    exhibit->second({view, controls});
+    // A dialog has run by now.
+    return controls.isEmpty() ? 0 : application.exec();
+}
