@@ -42,6 +42,6 @@ pixolan_engine(jpeg2000 PACKAGES libopenjp2)
 pixolan_engine(pdf_structure PACKAGES libqpdf)
 # OpenCV's package for pkg-config would bring all its modules along.
 find_path(OPENCV_INCLUDE_DIR opencv2/core.hpp PATH_SUFFIXES opencv4 REQUIRED)
-pixolan_engine(vision LIBRARIES opencv_core INCLUDES ${OPENCV_INCLUDE_DIR})
+pixolan_engine(vision LIBRARIES opencv_core opencv_imgproc opencv_photo INCLUDES ${OPENCV_INCLUDE_DIR})
 pixolan_engine(webp PACKAGES libwebp libwebpdemux)
 pixolan_engine(magick PACKAGES MagickWand)

@@ -1,10 +1,14 @@
 // The vision library is OpenCV.
 #include "platform/engines/vision.h"
 
+#include <cmath>
 #include <new>
+#include <vector>
 
 #include <opencv2/core.hpp>
 #include <opencv2/core/utility.hpp>
+#include <opencv2/imgproc.hpp>
+#include <opencv2/photo.hpp>
 
 namespace pixolan {
 
@@ -40,11 +44,102 @@ public:
     TVisionLayout Layout() const override { return fLayout; }
     int64_t RowLen() const override { return fMatrix.cols * int64_t(fMatrix.elemSize()); }
     uint8_t* Row(int y) override { return fMatrix.ptr(y); }
+    const cv::Mat& Matrix() const { return fMatrix; }
 
 private:
     TVisionLayout fLayout;
     cv::Mat fMatrix;
 };
+
+const cv::Mat& MatrixOf(const TPXVisionImage& image) {
+    return static_cast<const TMatrixImage&>(image).Matrix();
+}
+
+// `work` fills the matrix of an image with the layout of `image`.
+template <typename Work>
+std::shared_ptr<TPXVisionImage> Derived(const TPXVisionImage& image, Work work) {
+    return Guarded([&] {
+        cv::Mat result(MatrixOf(image).size(), MatrixOf(image).type());
+        work(MatrixOf(image), result);
+        return std::make_shared<TMatrixImage>(image.Layout(), result);
+    });
+}
+
+// The smoothest map of the plane that takes each of some points to its partner.
+class TThinPlateSpline {
+public:
+    // `scale`: about the distance between the points, which keeps the equations well conditioned.
+    TThinPlateSpline(std::span<const QPointF> from, std::span<const QPointF> to, double scale)
+        : fScale(scale) {
+        for (const QPointF& point : from)
+            fKnots.push_back(point / scale);
+        const int count = int(from.size());
+        cv::Mat1d system(count + 3, count + 3, 0.0), targets(count + 3, 2, 0.0);
+        for (int i = 0; i < count; ++i) {
+            for (int k = 0; k < count + 3; ++k)
+                system(i, k) = system(k, i) = Basis(k, fKnots[size_t(i)]);
+            targets(i, 0) = to[size_t(i)].x();
+            targets(i, 1) = to[size_t(i)].y();
+        }
+        // This way of solving also has an answer for points that lie on each other.
+        cv::solve(system, targets, fWeights, cv::DECOMP_SVD);
+    }
+
+    cv::Vec2f operator()(QPointF point) const {
+        cv::Vec2d sum;
+        for (int k = 0; k < fWeights.rows; ++k)
+            sum += Basis(k, point / fScale) * cv::Vec2d(fWeights(k, 0), fWeights(k, 1));
+        return sum;
+    }
+
+private:
+    // One for each knot, then 1, x and y.
+    double Basis(int index, QPointF point) const {
+        if (const int linear = index - int(fKnots.size()); linear >= 0)
+            return linear == 0 ? 1 : linear == 1 ? point.x() : point.y();
+        const QPointF way = point - fKnots[size_t(index)];
+        const double squared = QPointF::dotProduct(way, way);
+        return squared > 0 ? squared * std::log(squared) : 0;
+    }
+
+    double fScale;
+    std::vector<QPointF> fKnots;
+    cv::Mat1d fWeights;
+};
+
+struct TBorder {
+    int Mode;
+    cv::Scalar Value;
+};
+
+// The spline is evaluated at the corners of small cells; within them it is as good as linear.
+void WarpBySpline(const cv::Mat& source, cv::Mat& result, const TThinPlateSpline& sourceOf,
+                  const TBorder& border) {
+    constexpr int Cell = 8, BandHeight = 32 * Cell;
+    for (int top = 0; top < source.rows; top += BandHeight) {
+        const int height = std::min(BandHeight, source.rows - top);
+        cv::Mat2f corners((height - 1) / Cell + 2, (source.cols - 1) / Cell + 2), map(height, source.cols);
+        corners.forEach([&](cv::Vec2f& corner, const int* at) {
+            corner = sourceOf(QPointF(at[1] * Cell, top + at[0] * Cell));
+        });
+        map.forEach([&](cv::Vec2f& place, const int* at) {
+            const cv::Vec2f* above = &corners(at[0] / Cell, at[1] / Cell);
+            const cv::Vec2f* below = above + corners.cols;
+            const float down = float(at[0] % Cell) / Cell, across = float(at[1] % Cell) / Cell;
+            const cv::Vec2f left = above[0] + (below[0] - above[0]) * down;
+            place = left + (above[1] + (below[1] - above[1]) * down - left) * across;
+        });
+        cv::remap(source, result.rowRange(top, top + height), map, {}, cv::INTER_LINEAR, border.Mode,
+                  border.Value);
+    }
+}
+
+std::vector<cv::Point2f> PointsOf(std::span<const QPointF> points) {
+    std::vector<cv::Point2f> converted;
+    for (const QPointF& point : points)
+        converted.emplace_back(float(point.x()), float(point.y()));
+    return converted;
+}
 
 class TOpenCVEngine final : public IVisionEngine {
 public:
@@ -60,6 +155,36 @@ public:
         return Guarded([&] {
             return std::make_shared<TMatrixImage>(
                 layout, cv::Mat(SizeOf(layout), TypeOf(layout), firstRow, size_t(rowStep)));
+        });
+    }
+
+    std::shared_ptr<TPXVisionImage> Warp(const TPXVisionImage& image, std::span<const QPointF> from,
+                                         std::span<const QPointF> to, const TPXVisionImage* fill) override {
+        return Derived(image, [&](const cv::Mat& source, cv::Mat& result) {
+            const TBorder border =
+                fill ? TBorder{cv::BORDER_CONSTANT, cv::sum(MatrixOf(*fill))} : TBorder{cv::BORDER_REPLICATE};
+            if (from.size() == 4)
+                cv::warpPerspective(source, result, cv::getPerspectiveTransform(PointsOf(to), PointsOf(from)),
+                                    source.size(), cv::INTER_LINEAR | cv::WARP_INVERSE_MAP, border.Mode,
+                                    border.Value);
+            else
+                WarpBySpline(source, result, {to, from, double(std::max(source.cols, source.rows))}, border);
+        });
+    }
+
+    std::shared_ptr<TPXVisionImage> Inpaint(const TPXVisionImage& image, const TPXVisionImage& mask,
+                                            int radius, int method) override {
+        return Derived(image, [&](const cv::Mat& source, cv::Mat& result) {
+            cv::inpaint(source, MatrixOf(mask), result, radius,
+                        method == 1 ? cv::INPAINT_TELEA : cv::INPAINT_NS);
+        });
+    }
+
+    std::shared_ptr<TPXVisionImage> Denoise(const TPXVisionImage& image, double strength,
+                                            double colorStrength, int patchSize, int windowSize) override {
+        return Derived(image, [&](const cv::Mat& source, cv::Mat& result) {
+            cv::fastNlMeansDenoisingColored(source, result, float(strength), float(colorStrength), patchSize,
+                                            windowSize);
         });
     }
 };

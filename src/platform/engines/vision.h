@@ -3,6 +3,9 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
+
+#include <QPointF>
 
 #include "platform/engines/engine.h"
 
@@ -36,13 +39,27 @@ public:
 // All raise std::bad_alloc, and EPlatformError for what the library refuses.
 class IVisionEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"vision", "libopencv-core406"};
+    static constexpr TEngineName cName{"vision", "libopencv-photo406"};
 
     // With pixels of its own, which are not set.
     virtual std::shared_ptr<TPXVisionImage> CreateImage(const TVisionLayout& layout) = 0;
     // Over rows of the caller, `rowStep` bytes apart, which outlive the image.
     virtual std::shared_ptr<TPXVisionImage> CreateImageOver(const TVisionLayout& layout, uint8_t* firstRow,
                                                             int64_t rowStep) = 0;
+
+    // Each of these makes a new image.
+
+    // Bends the image so that each point of `from` comes to lie on that of `to`: four by a perspective, more
+    // by a spline. What is uncovered gets the one pixel of `fill`, or without it the nearest of the border.
+    virtual std::shared_ptr<TPXVisionImage> Warp(const TPXVisionImage& image, std::span<const QPointF> from,
+                                                 std::span<const QPointF> to, const TPXVisionImage* fill) = 0;
+    // Makes up the pixels whose byte in `mask` isn't 0 from those within `radius` of them. Method 0 continues
+    // edges into the hole, 1 fills it from its rim inwards.
+    virtual std::shared_ptr<TPXVisionImage> Inpaint(const TPXVisionImage& image, const TPXVisionImage& mask,
+                                                    int radius, int method) = 0;
+    // Averages patches of `patchSize` that look alike within windows of `windowSize`. Three bytes a pixel.
+    virtual std::shared_ptr<TPXVisionImage> Denoise(const TPXVisionImage& image, double strength,
+                                                    double colorStrength, int patchSize, int windowSize) = 0;
 };
 
 }
