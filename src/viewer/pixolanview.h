@@ -14,6 +14,7 @@
 //   mouse                                    input/view_mouse.cpp, input/view_mouse_selecting.cpp
 //   keys                                     input/view_keys.cpp, input/view_shortcuts.cpp
 //   pen, touch                               input/view_pen.cpp, input/view_gestures.cpp
+//   the tools, and which of them are on      tools/view_tools.cpp
 //   the stack of layers                      layers/view_layers.cpp
 //   inserting layers                         layers/view_layers_inserting.cpp
 //   removing and arranging them              layers/view_layers_editing.cpp
@@ -347,18 +348,21 @@ public:
 
     // ---- Tools --------------------------------------------------------------------------------------------
     //
-    // Each is made when it is first asked for.
+    // Each is made when it is first asked for. Their headers stand in tools/ and brushes/.
 
     TPXUserInteractionList& InteractionList() { return fInteractionList; }
     void CancelTools() { fInteractionList.CancelTools(); }
     bool EnactCurrentTool() { return fInteractionList.EnactCurrentTool(); }
     TPXCropToolInteraction& CropTool();
+    TPXCropToolInteraction& CropToolInteraction() { return CropTool(); }
     TPXTransformToolInteraction& TransformTool();
     TPXBrushToolInteraction& BrushTool();
     TPXRetouchToolInteraction& RetouchTool();
     TPXCloneToolInteraction& CloneTool();
     TPXRotateToolInteraction& RotateTool();
     TPXFillToolInteraction& FillTool();
+    TPXLayerCreateInteraction& LayerCreateTool();
+    TPXLayerPointsInteraction& LayerPointsTool();
     TPXButtonInteraction& ButtonParams();
     TPXPdfViewer& PdfViewer();
     bool IsAnyCursorToolEnabled() const;
@@ -366,6 +370,12 @@ public:
     bool BrushShowPropertiesDialog(bool applyAll);
     // `info` means what the tool says.
     std::function<void(TPixolanView&, TPXUserInteractionEvent, int info)> OnUserInteraction;
+    // At every step of a measurement. The handler may choose other units.
+    std::function<void(TPixolanView&, TPXMeasureType, TPXLayer&, double value, TPXUnits& units)> OnMeasure;
+    // The effect of pxrmCustom. The bitmap must keep its size.
+    std::function<void(TPixolanView&, TPXBitmap&)> OnCustomRetouch;
+    TPXVButtonClickEvent OnButtonClick;
+    TPXVButtonStateEvent OnButtonState;
 
     // ---- The stack of layers ------------------------------------------------------------------------------
 
@@ -911,6 +921,8 @@ public:
     void ConvertLayer(int index, TPXLayerKind kind, double qualityFactor, bool cropAlpha,
                       bool makePolygon) override;
     void SetPlainTextEditorFont(const TFont& font) override;
+    bool SelectsTransparentPixels() const { return fSelectionOptions.Has(pxsoSelectTranspLayers); }
+    bool IsSpaceBarScrolling() const { return !fCurrInteractGeneral.IsEmpty(); }
 
 protected:
     QSize sizeHint() const override { return {105, 105}; }
@@ -948,6 +960,9 @@ private:
         int Left, Top, Right, Bottom;
     };
     friend class TLayerMouse;
+    friend class TPXButtonInteraction;
+    friend class TPXLayerPointsInteraction;
+    friend class TPXRotateToolInteraction;
     struct TZoneCursor {
         TPXCursorShape Shape = pxcsDefault;
         TSize Size{50, 50};
@@ -1072,6 +1087,7 @@ private:
 
     // Keys
     void ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteractLayers layers);
+    void EnableTools(TPXMouseInteract general, TPXMouseInteractLayers layers);
     bool ToolsKey(uint16_t key, uint32_t keyData, bool keyDown);
     bool SpecialKey(uint16_t key, TShiftState shift);
     void ProcessArrowKey(uint16_t key, TShiftState shift);
@@ -1138,7 +1154,6 @@ private:
     bool MarkLayer(int index, bool select, bool notify);
     void DoLayerSelectionChange();
     bool OnlyViewingByMouse() const;
-    bool SelectsTransparentPixels() const { return fSelectionOptions.Has(pxsoSelectTranspLayers); }
     int PointGripSize() const { return (fLayersGripStyle.Size * 3 + 2) / 4; }
     TPXGrip GripOfLayerAt(int layer, int x, int y);
     void ChangeUnlockedLayers(bool selectedOnly, const std::function<void(int index, TPXLayer&)>& change);

@@ -38,6 +38,10 @@ void TPXUserInteraction::RestoreCursor() {
     fParent.RestoreCursor();
 }
 
+TControlScope TPXUserInteraction::OwnChanges() {
+    return fParent.Temporarily(fOwnChanges, true);
+}
+
 double TPXUserInteraction::XScr2LayerBmp(double x) const {
     const TPXLayer& layer = *fParent.CurrentLayer();
     const TPXDrawingInfo& drawn = layer.DrawingInfo();
@@ -102,6 +106,12 @@ bool TPXUserInteractionList::EnactCurrentTool() {
     bool enacted = false;
     ForEach([&](auto& tool) { enacted |= tool.Enact(); });
     return enacted;
+}
+
+TPXInteractionState TPXUserInteractionList::InteractionState() {
+    TPXInteractionState state = pxisNone;
+    Any([&](auto& tool) { return (state = tool.InteractionState()) != pxisNone; });
+    return state;
 }
 
 bool TPXUserInteractionList::MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) {

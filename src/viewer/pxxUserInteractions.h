@@ -1,12 +1,15 @@
 // The tools that the user works with in a view, and the list through which the view drives them.
 //
-//   tools and list ... pxxUserInteractions.cpp
+//   the base and the list ......... pxxUserInteractions.cpp
+//   brush, retouching, cloning .... brushes/
+//   all other tools ............... tools/
 #pragma once
 
 #include <memory>
 #include <typeinfo>
 #include <vector>
 
+#include "platform/controls/control_scope.h"
 #include "platform/controls/cursors.h"
 #include "platform/controls/input.h"
 #include "viewer/view_types.h"
@@ -72,12 +75,17 @@ public:
     virtual void Cancel() {}
     virtual void Reset() {}
 
+    // What the user is doing with the tool.
+    virtual TPXInteractionState InteractionState() const { return pxisNone; }
+
     void Refresh();
 
 protected:
     void DoUserInteraction(TPXUserInteractionEvent event, int info);
     void SetTempCursor(TCursor cursor);
     void RestoreCursor();
+    // Until the end of the scope, changes of the picture are the tool's own.
+    [[nodiscard]] TControlScope OwnChanges();
 
     // Client pixels to pixels of the current layer's own bitmap and back, as it was drawn last.
     double XScr2LayerBmp(double x) const;
@@ -101,6 +109,8 @@ public:
     void CancelTools();
     // Enacts all enabled tools; true when one of them had something to do.
     bool EnactCurrentTool();
+    // That of the first enabled tool that is in use.
+    TPXInteractionState InteractionState();
 
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y);
     void MouseDown(TMouseButton button, TShiftState shift, int x, int y);

@@ -8,6 +8,7 @@
 
 #include "foundation/pxxDefs.h"
 #include "layers/model/layer_types.h"
+#include "platform/controls/input.h"
 #include "platform/graphics/graphics.h"
 
 namespace pixolan {
@@ -173,6 +174,15 @@ enum TPXUserInteractionEvent : uint8_t {
 };
 static_assert(pxiTransformCanceled == 73);
 
+enum TPXMeasureType : uint8_t { pxmLength, pxmRectArea, pxmEllipseArea, pxmPath, pxmAngle };
+
+// Where a chosen colour goes.
+enum TPXColorSelectAction : uint8_t {
+    pxccBackground, pxccChromaKeyColor, pxccBrushColor, pxccFillColor, pxccRotateBackground, pxccLayerBorder,
+    pxccLayerFill
+};
+using TPXColorSelectActions = TSet<TPXColorSelectAction, uint8_t>;
+
 // Menus, toolbars, buttons, rulers
 
 enum TPXViewMode : uint8_t {
@@ -193,6 +203,11 @@ enum TPXNavigatorOption : uint8_t {
 using TPXNavigatorOptions = TSet<TPXNavigatorOption, uint8_t>;
 
 // clang-format on
+
+// `handled` starts true; a handler that clears it leaves the click to the button.
+using TPXVButtonClickEvent =
+    std::function<void(TPixolanView&, TPXVButton, TMouseButton, TShiftState, bool& handled)>;
+using TPXVButtonStateEvent = std::function<void(TPixolanView&, TPXVButton, bool& visible, bool& enabled)>;
 
 struct TPXScrollBarParams {
     int LineStep = -1; // in picture pixels; -1: one

@@ -89,8 +89,14 @@ bool IsMeasuringInteract(TPXMouseInteract interact) {
     return Meets(interact, Measuring);
 }
 
-bool TMouseMode::NeedsTool() const {
-    return Meets(General, Tools + Measuring) || !(Layers - LayerHandling).IsEmpty();
+bool IsDrawingLayer(TPXInteractionState state) {
+    return state == pxisCreatingLayer || state == pxisCreatingLineLayer || state == pxisEditingLineLayer ||
+           state == pxisMeasuring;
+}
+
+bool TMouseMode::ExcludesSelection() const {
+    constexpr TPXMouseInteract Filling{miColorFill, miAlphaFill, miColorPicker};
+    return Meets(General, Tools + Measuring - Filling) || !(Layers - LayerHandling).IsEmpty();
 }
 
 TMouseMode ResolveMouseMode(const TMouseMode& stored, TMouseMode wanted, bool hasRotationGrip) {

@@ -11,13 +11,15 @@ bool HasSelectionMouseInteract(TPXMouseInteract interact);
 // Layers are moved, resized and turned, or their points edited, and nothing else.
 bool IsLayerEditInteractOnly(TPXMouseInteractLayers interact);
 bool IsMeasuringInteract(TPXMouseInteract interact);
+// A tool is creating a layer, also one that only measures, or editing its points.
+bool IsDrawingLayer(TPXInteractionState state);
 
 struct TMouseMode {
     TPXMouseInteract General;
     TPXMouseInteractLayers Layers;
 
-    // Something in it is the work of an interaction tool.
-    bool NeedsTool() const;
+    // Something in it is the work of a tool that knows nothing of selections.
+    bool ExcludesSelection() const;
     friend bool operator==(const TMouseMode&, const TMouseMode&) = default;
 };
 

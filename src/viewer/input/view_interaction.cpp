@@ -1,11 +1,13 @@
 // What the mouse is meant to do, and what it is doing.
+#include "foundation/pxvision.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
-#include "platform/not_built.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/pixolanview.h"
 #include "viewer/selection/vectorized_selection.h"
+#include "viewer/tools/overlay_buttons.h"
+#include "viewer/tools/tool_support.h"
 
 namespace pixolan {
 
@@ -29,8 +31,9 @@ void TPixolanView::RestorePrevMouseInteract() {
 void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteractLayers layers) {
     const TMouseMode old{fMouseInteractGeneral, fMouseInteractLayers};
     const TMouseMode mode = ResolveMouseMode(old, {general, layers}, fLayerOptions.Has(loShowRotationGrip));
-    if (mode.NeedsTool())
-        NotBuilt("TPixolanView::EnableTools");
+    // Raises before anything has changed.
+    if (mode.General.Has(miTransformTool))
+        PXVisionAvailable(false, true);
     const TControlScope lock = LockedUpdate();
     CancelTools();
     if (fRectSelecting && old.General.Has(miSelectZoom)) {
@@ -43,6 +46,7 @@ void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteract
     }
     fCurrInteractGeneral = {};
     ZoneCursorChanged();
+    EnableTools(mode.General, mode.Layers);
     if (!mode.General.Has(miColorPicker)) {
         fPrevMsInteractGeneral = mode.General;
         fPrevMsInteractLayers = mode.Layers;
@@ -57,6 +61,8 @@ void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteract
     fMouseInteractLayers = mode.Layers;
     if (mode.General.Has(miSelectMagicWand) && MagicWandSize > 1)
         SetTempZoneCursor(pxcsCircle, MagicWandSize);
+    if (mode.ExcludesSelection())
+        Deselect();
     // A drag beside a layer selects, so only a grip can turn it.
     if (IsLayerEditInteractOnly(mode.Layers) && mode.Layers.Has(mlRotateLayers) &&
         HasSelectionMouseInteract(mode.General))
@@ -72,30 +78,52 @@ bool TPixolanView::IsLayerTransforming() const {
 }
 
 TPXInteractionState TPixolanView::InteractionState() {
-    return fSelectResizing != pxNone ? pxisResizingSelection
-           : fSelectMoving           ? pxisMovingSelection
-           : fRectSelecting          ? pxisSelectingRect
-           : fPolySelecting          ? pxisSelectingPolygon
-           : fCircSelecting          ? pxisSelectingEllipse
-                                     : fLayerMouse->State();
+    return fSelectResizing != pxNone          ? pxisResizingSelection
+           : fSelectMoving                    ? pxisMovingSelection
+           : fRectSelecting                   ? pxisSelectingRect
+           : fPolySelecting                   ? pxisSelectingPolygon
+           : fCircSelecting                   ? pxisSelectingEllipse
+           : fLayerMouse->State() != pxisNone ? fLayerMouse->State()
+                                              : fInteractionList.InteractionState();
 }
 
 // Steps through layers, or through the pictures of a file
 
+namespace {
+
+bool LeadsBack(TPXIOSeekDestination destination) {
+    return destination == pxioSeekFirst || destination == pxioSeekPrior;
+}
+
+// The buttons, when somebody has given them pictures of their own to step through.
+TPXButtonInteraction* SteeringButtons(const TPXUserInteractionList& tools) {
+    auto* buttons = FindTool<TPXButtonInteraction>(tools);
+    return buttons && buttons->OnButtonClickEx ? buttons : nullptr;
+}
+
+}
+
 bool TPixolanView::Seek(TPXIOSeekDestination destination, bool navigateLayers) {
-    if (navigateLayers && (LayersCount() > 1 || IsLayerEditingMode())) {
-        const bool back = destination == pxioSeekFirst || destination == pxioSeekPrior;
-        return SelectLayerByUser(back ? PreviousLayer : NextLayer, {}) >= 0;
+    const bool back = LeadsBack(destination);
+    if (TPXButtonInteraction* buttons = SteeringButtons(fInteractionList)) {
+        const bool toTheEnd = destination == pxioSeekFirst || destination == pxioSeekLast;
+        buttons->DoButtonClick(back ? pxbtPrevious : pxbtNext, mbLeft,
+                               toTheEnd ? TShiftState{ssShift} : TShiftState{});
+        return true;
     }
+    if (navigateLayers && (LayersCount() > 1 || IsLayerEditingMode()))
+        return SelectLayerByUser(back ? PreviousLayer : NextLayer, {}) >= 0;
     IO().Seek(destination);
     return !IO().Aborting();
 }
 
 bool TPixolanView::CanSeek(TPXIOSeekDestination destination, bool navigateLayers) {
+    const bool back = LeadsBack(destination);
+    if (TPXButtonInteraction* buttons = SteeringButtons(fInteractionList))
+        return buttons->ButtonState(back ? pxbtPrevious : pxbtNext) == TButtonState::Enabled;
     if (navigateLayers && (LayersCount() > 1 || IsLayerEditingMode()))
         return LayersCount() > 1;
     const TIOParams& params = IO().Params();
-    const bool back = destination == pxioSeekFirst || destination == pxioSeekPrior;
     return params.ImageCount() > 1 &&
            (back ? params.ImageIndex() > 0 : params.ImageIndex() < params.ImageCount() - 1);
 }

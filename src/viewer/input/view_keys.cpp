@@ -16,6 +16,8 @@ bool IsArrow(uint16_t key) {
 
 void TPixolanView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) {
     const uint16_t pressed = key;
+    // While a tool is in use, Delete is meant for what it is making.
+    const bool toolInUse = IsDrawingLayer(fInteractionList.InteractionState());
     bool handled = SpecialKey(pressed, shift);
     if (ToolsKey(pressed, keyData, true))
         handled = true;
@@ -23,13 +25,15 @@ void TPixolanView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) {
         fCurrInteractGeneral = std::exchange(fMouseInteractGeneral, {miScroll});
         if (CanScroll())
             SetTempCursor(crScrollHand, false);
+        if (!ShowButtons().IsEmpty())
+            Invalidate();
     }
     TPXView::KeyDown(key, keyData, shift);
     if (HasSelectionMouseInteract(fMouseInteractGeneral))
         ShowModifierCursor(shift);
     FollowAltKey(pressed, shift);
     if (key != 0)
-        LayersProcessKeyDown(key, shift, true, true, true);
+        LayersProcessKeyDown(key, shift, !toolInUse, true, true);
     if (handled)
         key = 0;
 }
@@ -40,6 +44,8 @@ void TPixolanView::KeyUp(uint16_t& key, uint32_t keyData, TShiftState shift) {
     if (!fCurrInteractGeneral.IsEmpty()) {
         fMouseInteractGeneral = std::exchange(fCurrInteractGeneral, {});
         RestoreCursor();
+        if (!ShowButtons().IsEmpty())
+            Invalidate();
     }
     TPXView::KeyUp(key, keyData, shift);
     const bool showsAdding = fCurrentCursor == crAddToSelection || fCurrentCursor == crSmallCrossAdding;

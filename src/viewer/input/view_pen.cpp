@@ -31,7 +31,9 @@ void TPixolanView::tabletEvent(QTabletEvent* event) {
     const bool wasDown = std::exchange(fPointerDown, contact);
     TPXPointerEventType type = contact ? (wasDown ? pxpeMove : pxpeDown) : (wasDown ? pxpeUp : pxpeHover);
     const Qt::MouseButtons held = event->buttons() | event->button();
-    TMouseButton button = held & Qt::LeftButton ? mbLeft : held & Qt::RightButton ? mbRight : mbMiddle;
+    const bool erases =
+        event->pointerType() == QPointingDevice::PointerType::Eraser || held & Qt::RightButton;
+    TMouseButton button = erases ? mbRight : held & Qt::LeftButton ? mbLeft : mbMiddle;
     TShiftState shift = ShiftStateOf(event->modifiers(), event->buttons());
     const auto [x, y] = ToClient(event->position());
     const int pressure = RoundCoordinate(event->pressure() * 1024);
@@ -44,8 +46,16 @@ void TPixolanView::tabletEvent(QTabletEvent* event) {
     if (isNew)
         Fire(OnPointer, *this, type, button, shift, x, y, pressure);
     Fire(OnPointerEx, *this, type, button, shift, x, y, pressure, FlagsOf(*event, contact), *event);
-    if (isNew && (type == pxpeDown || type == pxpeMove || type == pxpeUp))
+    if (type != pxpeDown && type != pxpeMove && type != pxpeUp)
+        return;
+    if (isNew)
         fInteractionList.PointerEvent(type, button, shift, x, y, pressure);
+    if (IsAnyCursorToolEnabled()) {
+        event->accept();
+        setFocus();
+        InvalidateZoneCursor(x, y);
+        FlushPendingInvalidate();
+    }
 }
 
 }

@@ -8,6 +8,7 @@
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "processing/pixolanproc.h"
+#include "viewer/input/interaction_rules.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -40,7 +41,8 @@ public:
     bool HandleDelete() {
         if (!Is(pxksDelete))
             return false;
-        if (!TouchesProtectedBackground() && fView.LayersCount() > 1)
+        if (!TouchesProtectedBackground() && fView.LayersCount() > 1 &&
+            !IsDrawingLayer(fView.InteractionState()))
             fView.LayersRemoveEx(pxliSelected, Wants(loAutoUndoChangesByUser), true,
                                  Wants(loSwapBackgroundProps), true);
         return true;

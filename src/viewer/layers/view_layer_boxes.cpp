@@ -19,10 +19,6 @@ constexpr TRect NoGrip{-1, 0, -1, 0};
 // In grip sizes, from the layer's edge to the grip that turns it.
 constexpr int RotateGripDistance = 6;
 
-TPoint CenterOf(const TRect& rect) {
-    return {rect.Left + rect.Width() / 2, rect.Top + rect.Height() / 2};
-}
-
 const std::array<TPoint, 4>& TurnedCorners(TPXLayer& layer) {
     return static_cast<TPXImageLayer&>(layer).RotatedClientAreaPts();
 }

@@ -35,6 +35,10 @@ TRect GripRect(TPoint center, int halfSize) {
             beside(center.Y, halfSize)};
 }
 
+TPoint CenterOf(const TRect& rect) {
+    return {int((int64_t(rect.Left) + rect.Right) / 2), int((int64_t(rect.Top) + rect.Bottom) / 2)};
+}
+
 TPoint GripSides(TPXGrip grip) {
     return grip < Sides.size() ? Sides[grip] : TPoint{};
 }

@@ -13,6 +13,7 @@ class TPXCanvas;
 std::array<TPoint, 8> GripPoints(const std::array<TPoint, 4>& corners);
 std::array<TPoint, 8> GripPoints(const TRect& box);
 TRect GripRect(TPoint center, int halfSize);
+TPoint CenterOf(const TRect& rect);
 
 // Which edges a grip moves: -1 the left or top one, 1 the right or bottom one, 0 neither.
 TPoint GripSides(TPXGrip grip);

@@ -1,0 +1,141 @@
+#include "viewer/brushes/clone_tool.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "foundation/colors/color_spaces.h"
+#include "viewer/brushes/dabs.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// Far beyond any picture, and small enough for sums.
+int WithinReach(int64_t offset) {
+    return int(std::clamp<int64_t>(offset, -(1 << 28), 1 << 28));
+}
+
+}
+
+TPXCloneToolInteraction::TPXCloneToolInteraction(TPixolanView& parent)
+    : TPXCursorToolInteraction(parent,
+                               {pxisCloning, pxiCloneStart, pxiCloning, pxiCloneEnd, pxiCloneCanceled}) {}
+
+// The source
+
+void TPXCloneToolInteraction::SetSourcePoint(TPoint point) {
+    fCloneSourcePt = {WithinReach(point.X), WithinReach(point.Y)};
+    fCloneState = pxclSourceSelected;
+    Refresh();
+}
+
+void TPXCloneToolInteraction::SetSourceOffset(TPoint offset) {
+    fCloneSourceOffset = {WithinReach(offset.X), WithinReach(offset.Y)};
+    fCloneState = pxclDestSelected;
+    Refresh();
+}
+
+void TPXCloneToolInteraction::Cancel() {
+    fCloneSourcePt = fCloneSourceOffset = {};
+    if (std::exchange(fCloneState, pxclUnselected) != pxclUnselected)
+        TPXCursorToolInteraction::Cancel();
+}
+
+// Strokes
+
+TRect TPXCloneToolInteraction::BeginStroke(TPoint point, bool userAction) {
+    if (fCloneState == pxclUnselected) {
+        SetSourcePoint(point);
+        return {0, 0, 1, 1};
+    }
+    if (fCloneState == pxclSourceSelected) {
+        // The hand may slip while it chooses the source.
+        if (!userAction)
+            return {};
+        SetSourceOffset({fCloneSourcePt.X - WithinReach(point.X), fCloneSourcePt.Y - WithinReach(point.Y)});
+    }
+    return TPXCursorToolInteraction::BeginStroke(point, userAction);
+}
+
+TRect TPXCloneToolInteraction::ContinueStroke(TPoint point) {
+    const auto [width, height] = CurrentBrushSize();
+    const TRect brush =
+        Bounds(WithinReach(point.X) - width / 2, WithinReach(point.Y) - height / 2, width, height);
+    if (fCloneState != pxclDestSelected ||
+        Intersection(brush, {0, 0, Picture().Width(), Picture().Height()}).IsEmpty())
+        return {};
+    return TPXCursorToolInteraction::ContinueStroke(point);
+}
+
+bool TPXCloneToolInteraction::EndCloning(bool deselectAfter) {
+    const bool changed = !EndStroke().IsEmpty();
+    if (deselectAfter)
+        Cancel();
+    return changed;
+}
+
+void TPXCloneToolInteraction::PaintDab(const TRect& dab) {
+    const TPXBitmap& picture = Picture();
+    const TRGB background = ColorToTRGB(fParent.Background());
+    const int strength = RoundCoordinate(CurrentOpacity() * 255);
+    std::vector<uint8_t> alpha(static_cast<size_t>(dab.Width()));
+    ForEachRunOf(
+        fStroke->Overlay, dab, EffectiveBrushShape() == pxcsCircle, [&](const TStrokeOverlay::TRun run) {
+            const TPoint source{run.Start.X + fCloneSourceOffset.X, run.Start.Y + fCloneSourceOffset.Y};
+            const TRect inside = Intersection(Bounds(source.X, source.Y, run.Count, 1), fStroke->PictureRect);
+            if (inside.Width() < run.Count) {
+                std::fill_n(alpha.begin(), run.Count, ClipToBounds ? 0 : 255);
+                std::fill_n(run.Colors, run.Count, background);
+            }
+            if (!inside.IsEmpty()) {
+                const int skipped = inside.Left - source.X;
+                ReadColors(picture, {inside.Left, inside.Top}, inside.Width(), run.Colors + skipped);
+                ReadAlpha(picture, {inside.Left, inside.Top}, inside.Width(), alpha.data() + skipped);
+            }
+            for (int i = 0; i < run.Count; ++i)
+                run.Alpha[i] = std::max(run.Alpha[i], uint8_t(alpha[size_t(i)] * strength / 255));
+        });
+}
+
+// The marker on the source
+
+TPoint TPXCloneToolInteraction::MarkerCenter() const {
+    if (fCloneState == pxclSourceSelected)
+        return {fParent.XBmp2Scr(fCloneSourcePt.X, true), fParent.YBmp2Scr(fCloneSourcePt.Y, true)};
+    return {TruncCoordinate(fMouse.X + std::trunc(fCloneSourceOffset.X * fParent.ZoomX() / 100)),
+            TruncCoordinate(fMouse.Y + std::trunc(fCloneSourceOffset.Y * fParent.ZoomY() / 100))};
+}
+
+TSize TPXCloneToolInteraction::MarkerSize() const {
+    return {TruncCoordinate(fBrushSize.Width * fParent.ZoomX() / 100),
+            TruncCoordinate(fBrushSize.Height * fParent.ZoomY() / 100)};
+}
+
+void TPXCloneToolInteraction::MoveMarker(TPoint mouse) {
+    constexpr int CrossHair = 14;
+    fMouse = mouse;
+    fParent.InvalidateRect(std::exchange(fCloneLastSourceRect, {}));
+    if (const TPoint center = MarkerCenter(); SourceSelected() && fParent.ClientRect().Contains(center))
+        fParent.InvalidateRect(Inflated(Bounds(center.X, center.Y, 0, 0),
+                                        std::max({MarkerSize().Width, MarkerSize().Height, CrossHair})));
+}
+
+void TPXCloneToolInteraction::MouseMove(TShiftState, int x, int y, bool) {
+    MoveMarker({x, y});
+}
+
+void TPXCloneToolInteraction::PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift,
+                                           int x, int y, int pressure) {
+    TPXCursorToolInteraction::PointerEvent(event, button, shift, x, y, pressure);
+    MoveMarker({x, y});
+}
+
+void TPXCloneToolInteraction::PaintRect(const TRect&) {
+    if (SourceSelected() && fParent.AutoCursors && fParent.ZoneCursor() == pxcsDefault &&
+        MarkerCenter() != fMouse)
+        fCloneLastSourceRect = fParent.PaintZoneCursor(fParent.Canvas(), EffectiveBrushShape(),
+                                                       MarkerCenter(), MarkerSize(), true, nullptr);
+}
+
+}

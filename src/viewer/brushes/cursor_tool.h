@@ -1,0 +1,226 @@
+// The base of the tools that paint with a brush: the brush itself, retouching and cloning.
+//
+// A stroke is painted dab by dab into an overlay, shown over the picture while it grows, and merged into the
+// current layer when it ends.
+//
+//   the brush, its cursor, mouse and pen   cursor_tool.cpp
+//   the stroke                             cursor_tool_stroke.cpp
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include <QElapsedTimer>
+
+#include "foundation/pxwords.h"
+#include "processing/component/operation_codes.h"
+#include "viewer/brushes/painted_picture.h"
+#include "viewer/brushes/stroke_overlay.h"
+#include "viewer/pxxUserInteractions.h"
+#include "viewer/tools/tool_support.h"
+
+namespace pixolan {
+
+// A line along the drag; a finished dab for each move; one for each press.
+enum TPXPaintMode : uint8_t { pxpmContinuous, pxpmDiscrete, pxpmStamp };
+
+enum TPXBrushFill : uint8_t {
+    pxbfSolid,
+    pxbfGradient,
+    pxbfSpray,
+    pxbfTextured,
+    pxbfCenteredTexture,
+    pxbfTexturedSpray,
+    pxbfImage,
+    pxbfEraser,
+    pxbfSmartEraser
+};
+
+// What the pressure of a pen does. enAuto: the size while Alt is held, the opacity while Ctrl is.
+struct TPXPenOptions {
+    TPXEnabled BrushSizeEnabled = enAuto;
+    double BrushSizeStrength = 0.75; // the share that is lost without any pressure
+    TPXEnabled OpacityEnabled = enTrue;
+    double OpacityStrength = 0.9;
+};
+
+// A brush to show. For the last four, -1 stands for the tool's own value.
+struct TPXBrushSample {
+    int Width = 1;
+    int Height = 1;
+    TPXBrushFill Fill = pxbfSolid;
+    TPXCursorShape Shape = pxcsCircle;
+    TColor Color1 = clBlack;
+    TColor Color2 = clNone;
+    TPXGDIPlusGradient Gradient = gpgNone;
+    double Rotate = 0;
+    const TPXBitmap* Image = nullptr; // borrowed
+    int Feathering = -1;
+    double SprayDensity = -1;
+    int TextureAlphaMin = -1;
+    int TextureAlphaMax = -1;
+};
+
+// Sizes and points of strokes are pixels of the current layer's bitmap.
+class TPXCursorToolInteraction : public TPXUserInteraction {
+public:
+    ~TPXCursorToolInteraction() override;
+
+    // ---- The brush ----------------------------------------------------------------------------------------
+
+    static constexpr int LargestSide = 9999;
+    int BrushSize() const; // width * 10000 + height when they differ
+    void SetBrushSize(int size);
+    int BrushWidth() const { return fBrushSize.Width; }
+    void SetBrushWidth(int width) { SetBrushSides(width, fBrushSize.Height); }
+    int BrushHeight() const { return fBrushSize.Height; }
+    void SetBrushHeight(int height) { SetBrushSides(fBrushSize.Width, height); }
+    TPXCursorShape BrushShape() const { return fBrushShape; }
+    void SetBrushShape(TPXCursorShape shape); // or the nearest that the tool has
+    virtual TPXCursorShape EffectiveBrushShape() const;
+    int Feathering() const { return fFeathering; } // pixels over which the edge of a stroke fades
+    void SetFeathering(int depth);
+    int Transparency = 255; // of the whole stroke; 255 is opaque
+    TPXRenderOperation Operation = pxlNormal;
+    TPXPaintMode PaintMode = pxpmContinuous;
+    TPXPenOptions PenEffects;
+
+    // As the pressure of the pen leaves them.
+    double CurrentOpacity() const;
+    int CurrentBrushSizeX() const { return CurrentBrushSize().Width; }
+    int CurrentBrushSizeY() const { return CurrentBrushSize().Height; }
+
+    // One dab, with an alpha channel.
+    std::unique_ptr<TPXBitmap> GetBrushPreview() const { return GetBrushPreview(OwnSample()); }
+    std::unique_ptr<TPXBitmap> GetBrushPreview(TPXBrushSample sample) const;
+    void UpdateBrushCursor();
+
+    // ---- As a tool ----------------------------------------------------------------------------------------
+
+    bool Active() const { return fActive; }
+    void SetEnabled(bool enabled) override;
+    bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
+    bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    bool PopupMenuExclusive(TPoint mousePos) override;
+    void PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift, int x, int y,
+                      int pressure) override;
+    bool NeedBackBufferUpdate() override { return fStroke != nullptr; }
+    void PaintBackBuffer(TPXBitmap& backBuffer) override;
+    void ImageChanged(int changeSource) override;
+    // Leaves the picture as it was before the stroke. Nothing is painted until the next press.
+    void Cancel() override;
+    void Reset() override;
+    TPXInteractionState InteractionState() const override { return fActive ? fKind.State : pxisNone; }
+
+    // The tool's effect on a piece of the stroke, before that is shown or merged.
+    virtual void ApplyToBrushedArea(TPXBitmap&) {}
+
+protected:
+    struct TKind {
+        TPXInteractionState State;
+        TPXUserInteractionEvent Start, Step, End, Canceled;
+    };
+    TPXCursorToolInteraction(TPixolanView& parent, const TKind& kind);
+
+    // Each answers the client rectangle that it has changed, and an empty one when it did nothing.
+    virtual TRect BeginStroke(TPoint point, bool userAction);
+    virtual TRect ContinueStroke(TPoint point);
+    TRect EndStroke();
+    void DropStroke();
+
+    // ---- What each tool does its own way ------------------------------------------------------------------
+
+    virtual TPXCursorShape NearestShape(TPXCursorShape shape) const;
+    virtual TSize CurrentBrushSize() const;
+    virtual TPXBrushSample OwnSample() const;
+    virtual std::unique_ptr<TPXBitmap> DrawSample(const TPXBrushSample& sample) const;
+    virtual void ShowBrushCursor();
+    virtual bool ErasesWith(TMouseButton /*button*/, bool /*pen*/) const { return false; }
+    virtual void OpacityChanged() {} // by a step that shows
+
+    struct TDabbing {
+        TSize Size;
+        int Enlargement = 0;    // of single dabs, and of the margin around the stroke
+        int Grid = 0;           // from 2 on, dabs snap to it
+        int HoldDistance = 0;   // dabs stay where they are until the mouse is farther away than this
+        int Spacing = 1;        // pixels from one dab of a line to the next
+        bool OnlyAtEnd = false; // of each move
+        bool AtRest = false;    // a move that stays on its pixel paints too
+        bool Direct = false;    // into the picture, without the overlay
+    };
+    virtual TDabbing Dabbing() const { return {CurrentBrushSize()}; }
+    virtual std::pair<TMsgLanguageWords, TPXOperation> UndoName() const = 0;
+    // What the overlay is to cover when the stroke needs `wanted`.
+    virtual TRect OverlayAreaFor(const TRect& wanted) const;
+    virtual void ColorNewArea(const TRect& area);
+    virtual void PaintDab(const TRect& dab) = 0;
+    // Before a stroke that was painted directly ends.
+    virtual void FinishDirectStroke() {}
+    virtual void FreeStrokeBuffers() {}
+    // What `ApplyToBrushedArea` has to be given to get `part` right.
+    virtual TRect AreaNeededFor(const TRect& part) const { return part; }
+    // Both are px24RGB with alpha, and of one size.
+    virtual void MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const;
+    virtual TPXRenderOptions PrepareShowing(TPXBitmap& stroke) const;
+
+    // ---- While a stroke is under way ----------------------------------------------------------------------
+
+    struct TStroke {
+        TLayerRef Layer;
+        TRect PictureRect;
+        TStrokeOverlay Overlay;
+        TPictureChanges Changes;
+        TPoint Start;
+        TPoint Last;
+        bool Direct = false;
+        bool HasGrown = false; // beyond its first dab
+    };
+    const TPXBitmap& Picture() const;
+    // For dabs that go directly into the picture. `pixels` lie in it.
+    void ChangePicture(TPoint place, const TPXBitmap& pixels);
+
+    std::unique_ptr<TStroke> fStroke;
+    TSize fBrushSize{50, 50};
+    TPXCursorShape fBrushShape = pxcsCircle;
+    int fFeathering = 2;
+    bool fTemporaryEraseMode = false;
+
+private:
+    static constexpr int FullPressure = 1024;
+
+    void SetBrushSides(int width, int height);
+    bool StrokeMouseDown(int x, int y);
+    bool StrokeMouseMove(TShiftState shift, int x, int y);
+    bool StrokeMouseUp();
+    int SnapGrid() const;
+    void TakePressure(TShiftState shift, int pressure);
+
+    void OpenStroke(TPoint point);
+    bool StrokeHasItsPicture() const;
+    TRect PaintStrokeTo(TPoint point);
+    void PaintLine(TPoint from, TPoint to, const TDabbing& dabbing);
+    struct TPiece {
+        TRect Place;
+        std::unique_ptr<TPXBitmap> Pixels;
+    };
+    TPiece FinishedPiece(const TRect& part);
+    void MergeOverlay(const TRect& area);
+    int FeatherReach() const;
+    TRect ToClient(const TRect& rect) const;
+
+    TKind fKind;
+    bool fActive = false;
+    bool fPressed = false; // and not cancelled since
+    TMouseButton fButton = mbLeft;
+    bool fTakesMenu = false;
+    bool fUndoPending = false; // until the first dab that touches the picture
+    TPoint fSnapOffset;
+    std::optional<TPoint> fLastStepPt;
+    bool fPenMode = false;
+    QElapsedTimer fPenModeLast;
+    int fPenCurrentSizePressure = FullPressure;
+    int fPenCurrentOpacPressure = FullPressure;
+};
+
+}

@@ -1,0 +1,271 @@
+// A stroke from its first dab until it is a part of the picture.
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/rectangles.h"
+#include "processing/component/undo.h"
+#include "viewer/brushes/cursor_tool.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// Around the dabs: room for feathering, and for effects that look at neighbours.
+constexpr int OverlayMargin = 30;
+// A deeper ramp would rise by less than one level a pixel.
+constexpr int DeepestFeathering = 256;
+
+TPoint SnapToBrushStep(TPoint corner, int grid) {
+    if (grid < 2)
+        return corner;
+    return {corner.X / grid * grid + grid / 2, corner.Y / grid * grid + grid / 2};
+}
+
+TRect DabAt(TPoint corner, TSize size, int enlargement = 0) {
+    return Bounds(corner.X, corner.Y, size.Width + enlargement, size.Height + enlargement);
+}
+
+}
+
+// Beginning
+
+TRect TPXCursorToolInteraction::BeginStroke(TPoint point, bool userAction) {
+    if (userAction)
+        fUndoPending = true;
+    OpenStroke(point);
+    const TRect changed = PaintStrokeTo(point);
+    return PaintMode == pxpmContinuous ? changed : BoxAround(changed, EndStroke());
+}
+
+void TPXCursorToolInteraction::OpenStroke(TPoint point) {
+    RequireImageLayer(fParent, "Brush");
+    if (fStroke && fStroke->Direct)
+        EndStroke();
+    FreeStrokeBuffers();
+    TPXBitmap& picture = *fParent.PXBitmap();
+    if (const TPXBitmap* alpha = picture.AlphaChannelOpt();
+        alpha && !alpha->IsSize(picture.Width(), picture.Height(), px8g))
+        picture.SyncAlphaChannel();
+    const TRect whole{0, 0, picture.Width(), picture.Height()};
+    fStroke = std::make_unique<TStroke>(TStroke{.Layer = {fParent, fParent.LayersCurrent()},
+                                                .PictureRect = whole,
+                                                .Overlay = TStrokeOverlay(whole),
+                                                .Start = point,
+                                                .Last = point,
+                                                .Direct = Dabbing().Direct});
+}
+
+// Handlers and keys can take it away at any time.
+bool TPXCursorToolInteraction::StrokeHasItsPicture() const {
+    return fStroke && fStroke->Layer.IsCurrent() && fParent.IsPXBitmapValid(true) &&
+           Picture().IsSize(fStroke->PictureRect.Right, fStroke->PictureRect.Bottom);
+}
+
+const TPXBitmap& TPXCursorToolInteraction::Picture() const {
+    return *fParent.PXBitmap();
+}
+
+// Painting
+
+TRect TPXCursorToolInteraction::ContinueStroke(TPoint point) {
+    if (!fStroke)
+        OpenStroke(point);
+    return PaintStrokeTo(point);
+}
+
+TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
+    const TDabbing dabbing = Dabbing();
+    if (!StrokeHasItsPicture() || dabbing.Direct != fStroke->Direct) {
+        Cancel();
+        return {};
+    }
+    if (dabbing.HoldDistance > 0) {
+        const TPoint held = fLastStepPt.value_or(point);
+        const bool away = std::max(std::abs(int64_t(point.X) - held.X), std::abs(int64_t(point.Y) - held.Y)) >
+                          dabbing.HoldDistance;
+        fLastStepPt = away ? std::nullopt : std::optional(held);
+        point = held;
+    }
+    const TSize size = dabbing.Size;
+    const TRect picture = fStroke->PictureRect;
+    const auto nearPicture = [&](TPoint p) {
+        return TPoint{std::clamp(p.X, -size.Width, picture.Right + size.Width),
+                      std::clamp(p.Y, -size.Height, picture.Bottom + size.Height)};
+    };
+    const auto cornerOf = [&](TPoint middle) {
+        return SnapToBrushStep({middle.X - size.Width / 2, middle.Y - size.Height / 2}, dabbing.Grid);
+    };
+    const TPoint from = cornerOf(nearPicture(fStroke->Last)), to = cornerOf(nearPicture(point));
+    fStroke->Last = nearPicture(point);
+    const TRect touched = BoxAround(DabAt(from, size), DabAt(to, size, dabbing.Enlargement));
+
+    const TControlScope own = OwnChanges();
+    if (fUndoPending && !Intersection(touched, picture).IsEmpty()) {
+        fUndoPending = false;
+        const auto [caption, operation] = UndoName();
+        fParent.SaveLayersUndo(loAutoUndoChangesByUser, caption, pxuImage, operation);
+        if (!StrokeHasItsPicture())
+            return {};
+    }
+    if (!dabbing.Direct) {
+        TStrokeOverlay& overlay = fStroke->Overlay;
+        fStroke->HasGrown = !overlay.Area().IsEmpty();
+        const int margin = fStroke->HasGrown ? OverlayMargin + dabbing.Enlargement : 0;
+        overlay.Cover(OverlayAreaFor(BoxAround(overlay.Area(), Inflated(touched, margin))),
+                      [this](const TRect& area) { ColorNewArea(area); });
+    }
+    if (from == to || dabbing.OnlyAtEnd)
+        PaintDab(DabAt(to, size, dabbing.Enlargement));
+    else
+        PaintLine(from, to, dabbing);
+
+    const TRect changed =
+        ToClient(dabbing.Direct ? touched : AreaNeededFor(Inflated(touched, FeatherReach())));
+    if (dabbing.Direct)
+        fParent.Update();
+    else
+        fParent.InvalidateRect(Inflated(changed, 1));
+    return changed;
+}
+
+void TPXCursorToolInteraction::PaintLine(TPoint from, TPoint to, const TDabbing& dabbing) {
+    const int dx = to.X - from.X, dy = to.Y - from.Y;
+    const int length = std::max(std::abs(dx), std::abs(dy));
+    for (int i = length % dabbing.Spacing; i <= length; i += dabbing.Spacing) {
+        const double share = double(i) / length;
+        const TPoint corner{from.X + RoundCoordinate(share * dx), from.Y + RoundCoordinate(share * dy)};
+        PaintDab(DabAt(SnapToBrushStep(corner, dabbing.Grid), dabbing.Size));
+    }
+}
+
+TRect TPXCursorToolInteraction::OverlayAreaFor(const TRect& wanted) const {
+    return Intersection(wanted, fStroke->PictureRect);
+}
+
+void TPXCursorToolInteraction::ColorNewArea(const TRect& area) {
+    fStroke->Overlay.FillColors(area, ColorToTRGB(fParent.Background()));
+}
+
+void TPXCursorToolInteraction::ChangePicture(TPoint place, const TPXBitmap& pixels) {
+    fStroke->Changes.Keep(Picture(), Bounds(place.X, place.Y, pixels.Width(), pixels.Height()));
+    fStroke->Changes.Write(*fParent.PXBitmap(), place, pixels);
+}
+
+// Showing
+
+int TPXCursorToolInteraction::FeatherReach() const {
+    return fFeathering > 0 ? 2 * std::min(fFeathering, DeepestFeathering) + 1 : 0;
+}
+
+// At least one pixel, however small the zoom.
+TRect TPXCursorToolInteraction::ToClient(const TRect& rect) const {
+    const int left = fParent.XBmp2Scr(rect.Left, true), top = fParent.YBmp2Scr(rect.Top, true);
+    return {left, top, std::max(fParent.XBmp2Scr(rect.Right, true), left + 1),
+            std::max(fParent.YBmp2Scr(rect.Bottom, true), top + 1)};
+}
+
+// With effect and feathering; right within `part`, and perhaps larger.
+TPXCursorToolInteraction::TPiece TPXCursorToolInteraction::FinishedPiece(const TRect& part) {
+    TPiece piece{Intersection(AreaNeededFor(Inflated(part, FeatherReach())), fStroke->Overlay.Area())};
+    piece.Pixels = fStroke->Overlay.Copy(piece.Place);
+    ApplyToBrushedArea(*piece.Pixels);
+    if (fFeathering > 0)
+        piece.Pixels->FeatherAlphaEdges(std::min(fFeathering, DeepestFeathering));
+    return piece;
+}
+
+// Only what is being painted anew is computed: a move costs the same however long the stroke is.
+void TPXCursorToolInteraction::PaintBackBuffer(TPXBitmap& backBuffer) {
+    if (!StrokeHasItsPicture())
+        return;
+    const TRect clip = fParent.Canvas().ClipRect();
+    const TRect seen{fParent.XScr2Bmp(clip.Left, true), fParent.YScr2Bmp(clip.Top, true),
+                     fParent.XScr2Bmp(clip.Right, true), fParent.YScr2Bmp(clip.Bottom, true)};
+    const TRect part =
+        Intersection(Inflated(seen, 2), Intersection(fStroke->Overlay.Area(), fStroke->PictureRect));
+    if (part.IsEmpty())
+        return;
+    const TPiece piece = FinishedPiece(part);
+    TPXRenderOptions options = PrepareShowing(*piece.Pixels);
+    options.UpdRect = &clip;
+    piece.Pixels->RenderToTPXBitmap(
+        backBuffer, RectToRectangle(ToClient(part)),
+        {part.Left - piece.Place.Left, part.Top - piece.Place.Top, part.Width(), part.Height()}, options);
+}
+
+TPXRenderOptions TPXCursorToolInteraction::PrepareShowing(TPXBitmap&) const {
+    return {.Transparency = Transparency, .RenderOperation = Operation};
+}
+
+// Ending
+
+TRect TPXCursorToolInteraction::EndStroke() {
+    if (!StrokeHasItsPicture()) {
+        DropStroke();
+        return {};
+    }
+    const TControlScope own = OwnChanges();
+    const TControlScope end = fParent.AtEnd([this] {
+        fStroke.reset();
+        FreeStrokeBuffers();
+        fParent.UpdateRect(fParent.ClientRect(), false);
+    });
+    TRect changed{0, 0, 1, 1};
+    if (fStroke->Direct) {
+        FinishDirectStroke();
+    } else {
+        const TRect area = Intersection(fStroke->Overlay.Area(), fStroke->PictureRect);
+        if (area.IsEmpty())
+            return {};
+        changed = ToClient(area);
+        MergeOverlay(area);
+    }
+    if (!StrokeHasItsPicture())
+        return {};
+    std::exchange(fStroke, nullptr)->Changes.Finish(*fParent.PXBitmap());
+    fParent.Update();
+    fParent.ImageChange(2);
+    return changed;
+}
+
+void TPXCursorToolInteraction::MergeOverlay(const TRect& area) {
+    const TPiece piece = FinishedPiece(area);
+    if (!StrokeHasItsPicture())
+        return;
+    if (piece.Place != area) {
+        TRect inner = area;
+        inner.Offset(-piece.Place.Left, -piece.Place.Top);
+        piece.Pixels->Crop(inner.Left, inner.Top, inner.Right - 1, inner.Bottom - 1);
+    }
+    const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), area);
+    MergeStroke(*piece.Pixels, *pixels);
+    fStroke->Changes.Write(*fParent.PXBitmap(), {area.Left, area.Top}, *pixels);
+}
+
+void TPXCursorToolInteraction::MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const {
+    // Where both are transparent the merge takes the stroke's colour, also beside the stroke.
+    for (int y = 0; y < stroke.Height(); ++y) {
+        const uint8_t* coverage = stroke.AlphaChannel()->Scanline(y);
+        const TRGB* hidden = picture.Row<TRGB>(y);
+        TRGB* colors = stroke.Row<TRGB>(y);
+        for (int x = 0; x < stroke.Width(); ++x)
+            if (coverage[x] == 0)
+                colors[x] = hidden[x];
+    }
+    picture.MergeWithAlpha(stroke, 0, 0, -1, -1, Transparency, rfNone, Operation);
+}
+
+void TPXCursorToolInteraction::DropStroke() {
+    fActive = fPressed = fTemporaryEraseMode = false;
+    const std::unique_ptr<TStroke> stroke = std::move(fStroke);
+    FreeStrokeBuffers();
+    fParent.UpdateRect(fParent.ClientRect(), false);
+    TPXBitmap* picture = stroke ? stroke->Layer.Bitmap() : nullptr;
+    if (picture && picture->IsSize(stroke->PictureRect.Right, stroke->PictureRect.Bottom) &&
+        stroke->Changes.Revert(*picture))
+        fParent.Update();
+}
+
+}

@@ -1,0 +1,72 @@
+// What one touch of a brush leaves on a stroke. Rectangles leave out their right and bottom.
+#pragma once
+
+#include <algorithm>
+#include <memory>
+
+#include "viewer/brushes/stroke_overlay.h"
+#include "viewer/view_types.h"
+
+namespace pixolan {
+
+// `weight` of 255 parts are those of `upper`.
+inline TRGB Mixed(TRGB lower, TRGB upper, int weight) {
+    const auto mix = [&](int below, int above) {
+        return uint8_t((below * (255 - weight) + above * weight + 127) / 255);
+    };
+    return {mix(lower.b, upper.b), mix(lower.g, upper.g), mix(lower.r, upper.r)};
+}
+
+// The columns that the ellipse in `box` has in row `y`, the second not included.
+std::pair<int, int> EllipseColumns(const TRect& box, int y);
+
+// The rows of a rectangle, or of the ellipse in it.
+template <typename Work>
+void ForEachRunOf(TStrokeOverlay& overlay, const TRect& box, bool elliptic, Work&& work) {
+    for (int y = std::max(box.Top, overlay.Area().Top); y < std::min(box.Bottom, overlay.Area().Bottom);
+         ++y) {
+        const auto [left, right] = elliptic ? EllipseColumns(box, y) : std::pair{box.Left, box.Right};
+        if (const TStrokeOverlay::TRun run = overlay.Run(y, left, right); run.Count > 0)
+            work(run);
+    }
+}
+
+// Dabs that are made once and laid down many times: px24RGB with an alpha channel
+
+struct TBrushTip {
+    TSize Size;
+    TPXCursorShape Shape = pxcsCircle;
+    TColor Color = clBlack;
+    TColor Color2 = clNone; // with it, a gradient
+    TPXGDIPlusGradient Gradient = gpgNone;
+    double Opacity = 1;
+    bool AntiAlias = true;
+    double Angle = 0; // degrees; the bitmap grows to hold the turned shape
+};
+std::unique_ptr<TPXBitmap> CreateBrushShapeBitmap(const TBrushTip& tip);
+
+// Cuts or widens the dab around its middle.
+void FitDabTo(TPXBitmap& dab, TSize size);
+
+enum class TDabMerging : uint8_t {
+    Coverage,    // the stroke has the dab's one colour already
+    Paint,       // the colours mix with what was painted before
+    OverPicture, // and with the picture, which the stroke holds where nothing was painted
+    Replace
+};
+void MergeDabIntoOverlay(TStrokeOverlay& overlay, const TPXBitmap& dab, TPoint place, TDabMerging merging);
+
+// Dabs that are different each time
+
+struct TGrain {
+    TPXCursorShape Shape = pxcsCircle;
+    TRGB Color{};
+    int AlphaMin = 0;
+    int AlphaMax = 255;
+};
+// `density`: points for each pixel of the smaller side. Plain ones have AlphaMax.
+void FillSpray(TStrokeOverlay& overlay, const TRect& box, const TGrain& grain, double density, bool textured);
+// A centred texture fades towards its rim.
+void FillTexture(TStrokeOverlay& overlay, const TRect& box, const TGrain& grain, bool centered);
+
+}

@@ -1,0 +1,332 @@
+#include "viewer/brushes/retouch_tool.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "bitmap/pixels/warp.h"
+#include "foundation/geometry/fitting.h"
+#include "foundation/geometry/measuring.h"
+#include "foundation/pxsettings.h"
+#include "processing/effects/distortion.h"
+#include "processing/effects/pencil_sketch.h"
+#include "processing/effects/stylizing.h"
+#include "processing/effects/vision_effects.h"
+#include "processing/filters/blur.h"
+#include "processing/filters/local_filters.h"
+#include "processing/rows/allocation.h"
+#include "processing/tone/hue_saturation.h"
+#include "processing/tone/tone.h"
+#include "viewer/brushes/dabs.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// Beyond this many standard deviations a Gaussian blur has no weights.
+constexpr double GaussianReach = 5;
+
+TRect MadeSquare(TRect rect) {
+    const int surplus = rect.Height() - rect.Width();
+    const int before = (std::abs(surplus) + 1) / 2, after = std::abs(surplus) / 2;
+    if (surplus > 0)
+        return {rect.Left - before, rect.Top, rect.Right + after, rect.Bottom};
+    return {rect.Left, rect.Top - before, rect.Right, rect.Bottom + after};
+}
+
+}
+
+TPXRetouchToolInteraction::TPXRetouchToolInteraction(TPixolanView& parent)
+    : TPXCursorToolInteraction(
+          parent, {pxisRetouching, pxiRetouchStart, pxiRetouching, pxiRetouchEnd, pxiRetouchCanceled}) {}
+
+TPXRetouchToolInteraction::~TPXRetouchToolInteraction() = default;
+
+// Modes
+
+void TPXRetouchToolInteraction::SetRetouchMode(TPXRetouchMode mode) {
+    if (std::exchange(fRetouchMode, mode) == mode)
+        return;
+    SetBrushShape(fBrushShape);
+    if (mode == pxrmPXVisionInpaint || mode == pxrmPXVisionSmooth)
+        fHasVision = PXGlobalSettings().RegisterPlugIns({pxpiPXVision}, false).Has(pxpiPXVision);
+    Cancel();
+}
+
+TPXRetouchMode TPXRetouchToolInteraction::EffectiveMode() const {
+    if (fRetouchMode == pxrmPXVisionInpaint && !fHasVision)
+        return pxrmSmudge;
+    return fRetouchMode == pxrmPXVisionSmooth && !fHasVision ? pxrmSmooth : fRetouchMode;
+}
+
+TPXCursorShape TPXRetouchToolInteraction::NearestShape(TPXCursorShape shape) const {
+    shape = TPXCursorToolInteraction::NearestShape(shape);
+    return fRetouchMode == pxrmWarp && shape == pxcsRectangle ? pxcsCircle : shape;
+}
+
+TPXCursorShape TPXRetouchToolInteraction::EffectiveBrushShape() const {
+    return NearestShape(TPXCursorToolInteraction::EffectiveBrushShape());
+}
+
+TSize TPXRetouchToolInteraction::CurrentBrushSize() const {
+    const bool keepsSize = EffectiveMode() == pxrmSmudge || fRetouchMode == pxrmMotionBlur;
+    return keepsSize ? fBrushSize : TPXCursorToolInteraction::CurrentBrushSize();
+}
+
+// Strokes
+
+TRect TPXRetouchToolInteraction::BeginStroke(TPoint point, bool userAction) {
+    if (fRetouchMode == pxrmWarp)
+        RequireImageLayer(fParent, "Warping");
+    return TPXCursorToolInteraction::BeginStroke(point, userAction);
+}
+
+TPXCursorToolInteraction::TDabbing TPXRetouchToolInteraction::Dabbing() const {
+    TDabbing dabbing{CurrentBrushSize()};
+    const int side = std::min(dabbing.Size.Width, dabbing.Size.Height);
+    const TPXRetouchMode mode = EffectiveMode();
+    if (mode == pxrmMotionBlur)
+        dabbing.Enlargement = std::clamp(MotionBlurRadius, 0, LargestSide);
+    if (mode == pxrmPixelize)
+        dabbing.Grid = std::min(BlockSize(), EffectiveBrushShape() == pxcsCircle ? side / 2 : side);
+    // Each of these dabs takes milliseconds, and undoes nearly all of the one before it.
+    if (mode == pxrmPXVisionInpaint)
+        dabbing.Spacing = std::max(side / 4, 1);
+    dabbing.OnlyAtEnd = mode == pxrmSwirl || mode == pxrmWarp;
+    dabbing.Direct = mode == pxrmPXVisionInpaint || mode == pxrmWarp;
+    return dabbing;
+}
+
+int TPXRetouchToolInteraction::BlockSize() const {
+    return std::clamp(PixelizeBlockSize, 1, LargestSide);
+}
+
+// Blocks are counted from the picture's corner, so that the mosaic stands still while the stroke grows.
+TRect TPXRetouchToolInteraction::WholeBlocks(const TRect& rect) const {
+    const TRect inside = Intersection(rect, fStroke->PictureRect);
+    const auto down = [block = BlockSize()](int position) { return position / block * block; };
+    return {down(inside.Left), down(inside.Top), down(inside.Right + BlockSize() - 1),
+            down(inside.Bottom + BlockSize() - 1)};
+}
+
+TRect TPXRetouchToolInteraction::OverlayAreaFor(const TRect& wanted) const {
+    return Intersection(fRetouchMode == pxrmPixelize ? WholeBlocks(wanted)
+                        : fRetouchMode == pxrmSwirl  ? MadeSquare(wanted)
+                                                     : wanted,
+                        fStroke->PictureRect);
+}
+
+void TPXRetouchToolInteraction::ColorNewArea(const TRect& area) {
+    const TPXBitmap& picture = Picture();
+    fStroke->Overlay.ForEachRun(area, [&](const TStrokeOverlay::TRun& run) {
+        ReadColors(picture, run.Start, run.Count, run.Colors);
+        if (fRetouchMode == pxrmSwirl)
+            std::fill_n(run.Alpha, run.Count, 255);
+    });
+}
+
+void TPXRetouchToolInteraction::PaintDab(const TRect& dab) {
+    switch (EffectiveMode()) {
+    case pxrmSmudge:
+        return Smudge(dab);
+    case pxrmPXVisionInpaint:
+        return Inpaint(dab);
+    case pxrmWarp:
+        return Warp(dab);
+    default:
+        ForEachRunOf(fStroke->Overlay, {dab.Left, dab.Top, dab.Right + 1, dab.Bottom + 1},
+                     EffectiveBrushShape() == pxcsCircle,
+                     [](const auto& run) { std::fill_n(run.Alpha, run.Count, 255); });
+    }
+}
+
+void TPXRetouchToolInteraction::FreeStrokeBuffers() {
+    fCarried.reset();
+    fWarper.reset();
+    fHasWarped = false;
+}
+
+// Effects that work dab by dab
+
+// Each dab lays down the carried colour, after picking up a little of what lay under the dab before it.
+void TPXRetouchToolInteraction::Smudge(const TRect& dab) {
+    const int width = dab.Width(), height = dab.Height();
+    const int pickUp = std::clamp(40 - RoundCoordinate(CurrentOpacity() * 2 * SmudgePressure), 0, 255);
+    if (!fCarried || !fCarried->IsSize(width, height)) {
+        fCarried = NewBitmap(width, height, px24RGB, clBlack, 0);
+        fSmudgePreviousPt = {dab.Left, dab.Top};
+    }
+    const TPXBitmap& picture = Picture();
+    const TRect from = Bounds(fSmudgePreviousPt.X, fSmudgePreviousPt.Y, width, height);
+    std::vector<TRGB> colors(static_cast<size_t>(width));
+    std::vector<uint8_t> alpha(colors.size());
+    for (int y = std::max(from.Top, 0); y < std::min(from.Bottom, picture.Height()); ++y) {
+        auto [left, right] =
+            EffectiveBrushShape() == pxcsCircle ? EllipseColumns(from, y) : std::pair{from.Left, from.Right};
+        left = std::max(left, 0);
+        const int count = std::min(right, picture.Width()) - left;
+        if (count <= 0)
+            continue;
+        ReadColors(picture, {left, y}, count, colors.data());
+        ReadAlpha(picture, {left, y}, count, alpha.data());
+        TRGB* carried = fCarried->Row<TRGB>(y - from.Top) + (left - from.Left);
+        uint8_t* carriedAlpha = fCarried->AlphaChannel()->Scanline(y - from.Top) + (left - from.Left);
+        for (size_t i = 0; i < size_t(count); ++i) {
+            if (alpha[i] == 0)
+                continue;
+            // Where the finger is still clean it takes all.
+            carried[i] =
+                Mixed(carried[i], colors[i], carriedAlpha[i] == 0 ? 255 : std::min<int>(pickUp, alpha[i]));
+            carriedAlpha[i] = uint8_t((alpha[i] + 1) / 2);
+        }
+    }
+    fSmudgePreviousPt = {dab.Left, dab.Top};
+    MergeDabIntoOverlay(fStroke->Overlay, *fCarried, fSmudgePreviousPt, TDabMerging::OverPicture);
+}
+
+void TPXRetouchToolInteraction::Inpaint(const TRect& dab) {
+    const int range = std::clamp(InpaintRangeSize, 1, LargestSide);
+    const int side = (dab.Width() + dab.Height()) / 2 + 2 * range;
+    const TRect square =
+        Bounds(dab.Left + (dab.Width() - side) / 2, dab.Top + (dab.Height() - side) / 2, side, side);
+    const TRect area = Intersection(square, fStroke->PictureRect);
+    if (area.IsEmpty())
+        return;
+    TStrokeOverlay hole(area);
+    hole.Cover(area, [&](const TRect& all) { hole.FillColors(all, {}); });
+    ForEachRunOf(hole, dab, EffectiveBrushShape() == pxcsCircle,
+                 [](const auto& run) { std::fill_n(run.Alpha, run.Count, 255); });
+    const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), area);
+    InpaintBitmap(*pixels, *hole.Copy(area)->AlphaChannel(), range, InpaintMethod);
+    ChangePicture({area.Left, area.Top}, *pixels);
+}
+
+void TPXRetouchToolInteraction::Warp(const TRect& dab) {
+    const TPoint point{dab.Left + dab.Width() / 2, dab.Top + dab.Height() / 2};
+    if (fWarper) {
+        fWarper->UpdateWarp({point.X - fWarpOrigin.X, point.Y - fWarpOrigin.Y});
+        fHasWarped = true;
+        ShowWarp();
+    } else if (fStroke->PictureRect.Contains(fStroke->Start)) {
+        // All that the warp can move, and all that it can fetch pixels from.
+        const TRect area =
+            Intersection(Inflated(dab, 8 * std::max(dab.Width(), dab.Height())), fStroke->PictureRect);
+        fWarpOrigin = {area.Left, area.Top};
+        fWarper = std::make_unique<TPXWarper>(*ReadArea(Picture(), area));
+        fWarper->BeginWarp({point.X - area.Left, point.Y - area.Top}, {dab.Width(), dab.Height()});
+    }
+}
+
+void TPXRetouchToolInteraction::ShowWarp() {
+    const TPoint place = fWarper->WarpedImagePosition();
+    ChangePicture({fWarpOrigin.X + place.X, fWarpOrigin.Y + place.Y}, fWarper->WarpedImage());
+}
+
+void TPXRetouchToolInteraction::FinishDirectStroke() {
+    if (!fHasWarped)
+        return;
+    fWarper->EndWarp();
+    ShowWarp();
+}
+
+// Effects that show through the stroke
+
+// How far away the pixels lie that the effect looks at; nothing when it depends on all of the stroke.
+std::optional<double> TPXRetouchToolInteraction::EffectReach() const {
+    switch (EffectiveMode()) {
+    case pxrmSmudge:
+        return GaussianReach * SmudgeBlur;
+    case pxrmBlur:
+        return GaussianReach * BlurRadius;
+    case pxrmUnsharpen:
+        return GaussianReach * UnsharpenRadius;
+    case pxrmMotionBlur:
+        return MotionBlurAngle < 0 ? std::nullopt : std::optional(2.0 * MotionBlurRadius);
+    case pxrmSharpen:
+        return SharpenNeighbourhood;
+    case pxrmSmooth:
+        return SmoothRadius;
+    case pxrmPXVisionSmooth:
+        return DenoiseReach;
+    case pxrmBrightness:
+    case pxrmSaturation:
+        return 0;
+    default:
+        return {};
+    }
+}
+
+TRect TPXRetouchToolInteraction::AreaNeededFor(const TRect& part) const {
+    if (fRetouchMode == pxrmPixelize)
+        return WholeBlocks(part);
+    const std::optional<double> reach = EffectReach();
+    return reach ? Inflated(part, std::clamp(TruncCoordinate(*reach), 0, LargestSide) + 1)
+                 : BoxAround(part, fStroke->Overlay.Area());
+}
+
+double TPXRetouchToolInteraction::MotionAngle() const {
+    const bool follows = MotionBlurAngle < 0 && fStroke;
+    return NormalizeAngleDeg(follows ? RadiansToDegrees(CalcLineAngle(fStroke->Start, fStroke->Last))
+                                     : MotionBlurAngle);
+}
+
+void TPXRetouchToolInteraction::ApplyToBrushedArea(TPXBitmap& bitmap) {
+    const int width = bitmap.Width(), height = bitmap.Height();
+    const TRect all{0, 0, width, height};
+    switch (EffectiveMode()) {
+    case pxrmSmudge:
+        if (!fStroke || fStroke->HasGrown)
+            GaussianBlurBitmap(bitmap, SmudgeBlur);
+        return;
+    case pxrmBlur:
+        return GaussianBlurBitmap(bitmap, BlurRadius);
+    case pxrmMotionBlur:
+        return MotionBlurBitmap(bitmap, MotionAngle(), MotionBlurRadius, MotionBlurSigma);
+    case pxrmAutoSharpen:
+        return AutoSharpBitmap(bitmap, AutoSharpenIntensity, AutoSharpenRate);
+    case pxrmSharpen:
+        return SharpenBitmap(bitmap, all, SharpenIntensity, SharpenNeighbourhood);
+    case pxrmUnsharpen:
+        return UnsharpMaskBitmap(bitmap, all, {UnsharpenRadius, UnsharpenAmount, UnsharpenThreshold});
+    case pxrmSmooth:
+        return SymmetricNearestNeighbourBitmap(bitmap, SmoothRadius);
+    case pxrmPixelize:
+        return PixelizeBitmap(bitmap, all, BlockSize());
+    case pxrmBrightness:
+        return AdjustIntensityRGB(bitmap, all,
+                                  {BrightnessAdjustment, BrightnessAdjustment, BrightnessAdjustment});
+    case pxrmSaturation:
+        return AdjustSaturationBitmap(bitmap, SaturationAmount + 100);
+    case pxrmWave:
+        return WaveBitmap(bitmap, {WaveAmplitude, WaveLength, WavePhase});
+    case pxrmPencilSketch:
+        return PencilSketchBitmap(bitmap, {.GrayScale = PencilSketchGray,
+                                           .LevelSteps = PencilSketchLevels,
+                                           .LineThickness = PencilSketchThickness,
+                                           .LineAlpha = PencilSketchAlpha,
+                                           .LineDensity = PencilSketchDensity});
+    case pxrmPXVisionSmooth:
+        return DenoiseBitmap(bitmap, DenoiseFilterStrength);
+    case pxrmSwirl:
+        return SwirlBitmap(bitmap, {width / 2.0, height / 2.0}, std::max(width, height) / 2.0, SwirlTwists);
+    case pxrmCustom:
+        return ApplyCustomEffect(bitmap);
+    case pxrmPXVisionInpaint:
+    case pxrmWarp:
+        return;
+    }
+}
+
+void TPXRetouchToolInteraction::ApplyCustomEffect(TPXBitmap& bitmap) {
+    const int width = bitmap.Width(), height = bitmap.Height();
+    if (!fParent.OnCustomRetouch)
+        return ConvertRectToGray(bitmap, {0, 0, width, height});
+    fParent.Fire(fParent.OnCustomRetouch, fParent, bitmap);
+    if (!bitmap.IsSize(width, height))
+        throw EPXException(QStringLiteral("Brush size cannot be changed in Retouch event!"));
+    bitmap.SetPixelFormat(px24RGB);
+    bitmap.SyncAlphaChannel();
+}
+
+}

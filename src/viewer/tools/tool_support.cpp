@@ -1,0 +1,103 @@
+#include "viewer/tools/tool_support.h"
+
+#include <QCoreApplication>
+
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+bool IsHeldFor(const TPixolanView& view, TShiftState shift, TPXShiftLockItem purpose) {
+    const TShiftStateItem key = purpose < pxssShift_AddToSel ? ssCtrl
+                                : purpose < pxssAlt_Curve    ? ssShift
+                                                             : ssAlt;
+    return shift.Has(key) || view.ShiftKeyLock.Has(purpose);
+}
+
+void RequireImageLayer(TPixolanView& view, const char* work) {
+    if (!view.IsPXBitmapValid(true))
+        throw EPXException(QLatin1String(work) + QStringLiteral(" only supported for image layers"));
+}
+
+// The layer that is being worked on
+
+TLayerRef::TLayerRef(TPixolanView& view, int index) : fView(&view), fGuid(view.GetLayer(index).Guid()) {}
+
+int TLayerRef::Index() const {
+    // A file may have given several layers one identity.
+    if (IsCurrent())
+        return fView->LayersCurrent();
+    for (int i = fView ? fView->LayersCount() - 1 : -1; i >= 0; --i)
+        if (fView->GetLayer(i).Guid() == fGuid)
+            return i;
+    return -1;
+}
+
+bool TLayerRef::IsCurrent() const {
+    return fView && fView->CurrentLayer() && fView->CurrentLayer()->Guid() == fGuid;
+}
+
+TPXLayer* TLayerRef::Layer() const {
+    const int index = Index();
+    return index >= 0 ? &fView->GetLayer(index) : nullptr;
+}
+
+TPXBitmap* TLayerRef::Bitmap() const {
+    TPXLayer* layer = Layer();
+    return layer && layer->Kind() == pxlkImage ? layer->Bitmap() : nullptr;
+}
+
+// Frames and grips
+
+TRect GripRectAround(TDPoint center, int halfSize) {
+    return {TruncCoordinate(center.X - halfSize), TruncCoordinate(center.Y - halfSize),
+            TruncCoordinate(center.X + halfSize), TruncCoordinate(center.Y + halfSize)};
+}
+
+void DrawTwoToneLine(const TPixolanView& view, TCanvas& canvas, TDPoint from, TDPoint to) {
+    canvas.Brush().SetStyle(bsClear);
+    for (const auto& [style, color] : {std::pair{psSolid, view.SelColor2()}, {psDash, view.SelColor1()}}) {
+        canvas.Pen() = {};
+        canvas.Pen().SetStyle(style);
+        canvas.Pen().SetColor(color);
+        canvas.MoveTo(TruncCoordinate(from.X), TruncCoordinate(from.Y));
+        canvas.LineTo(TruncCoordinate(to.X), TruncCoordinate(to.Y));
+    }
+}
+
+TKeptRendering::TKeptRendering() = default;
+TKeptRendering::~TKeptRendering() = default;
+
+void TKeptRendering::PutBack(TPXBitmap& backBuffer) const {
+    if (fPixels && backBuffer.IsSize(fPixels->Width(), fPixels->Height()))
+        fPixels->CopyRectTo(backBuffer, 0, 0, 0, 0, fPixels->Width(), fPixels->Height());
+}
+
+void TKeptRendering::Keep(const TPXBitmap& backBuffer) {
+    if (!fPixels)
+        fPixels = std::make_unique<TPXBitmap>();
+    fPixels->Allocate(backBuffer.Width(), backBuffer.Height(), backBuffer.PixelFormat());
+    backBuffer.CopyRectTo(*fPixels, 0, 0, 0, 0, backBuffer.Width(), backBuffer.Height());
+}
+
+void TKeptRendering::Drop(TPixolanView& view) {
+    if (std::exchange(fPixels, nullptr))
+        view.UpdateRect(view.ClientRect(), false);
+}
+
+// Scopes
+
+TControlScope WithoutAutoUndo(TPixolanView& view) {
+    const bool before = view.Proc().AutoUndo();
+    view.Proc().SetAutoUndo(false);
+    return view.AtEnd([&view, before] { view.Proc().SetAutoUndo(before); });
+}
+
+TControlScope WithHourglass() {
+    const TCursor before = ScreenCursor();
+    SetScreenCursor(crHourGlass);
+    // The cursor is the application's, and comes back also when the view has gone.
+    return {*QCoreApplication::instance(), [before] { SetScreenCursor(before); }};
+}
+
+}

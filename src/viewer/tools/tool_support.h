@@ -1,0 +1,77 @@
+// What the tools share: keys that count as held, the layer that is being worked on, frames and grips, and
+// things that hold for the length of a scope.
+#pragma once
+
+#include <memory>
+
+#include <QUuid>
+
+#include "viewer/pxxUserInteractions.h"
+
+namespace pixolan {
+
+class TCanvas;
+class TPXLayer;
+
+// The source of an image change that leaves all pixels as they are.
+inline constexpr int LayersChanged = 3;
+
+// Null while nobody has asked for it.
+template <typename Tool>
+Tool* FindTool(const TPXUserInteractionList& tools) {
+    return static_cast<Tool*>(tools.FindInteraction(typeid(Tool)));
+}
+
+// The key that `purpose` belongs to is held, or the view has locked it for that purpose.
+bool IsHeldFor(const TPixolanView& view, TShiftState shift, TPXShiftLockItem purpose);
+
+// Raises "<work> only supported for image layers" unless the current layer is one.
+void RequireImageLayer(TPixolanView& view, const char* work);
+
+// Finds a layer again, whatever a handler or a key has done to the stack in the middle of a drag.
+class TLayerRef {
+public:
+    TLayerRef() = default;
+    TLayerRef(TPixolanView& view, int index);
+
+    int Index() const; // -1: it is gone, or there never was one
+    bool IsCurrent() const;
+    TPXLayer* Layer() const;
+    TPXBitmap* Bitmap() const; // of image layers only
+
+private:
+    TPixolanView* fView = nullptr;
+    QUuid fGuid;
+};
+
+// Frames and grips
+
+// Right and bottom belong to it.
+TRect GripRectAround(TDPoint center, int halfSize);
+// In both of the view's selection colours, so that it shows on every picture.
+void DrawTwoToneLine(const TPixolanView& view, TCanvas& canvas, TDPoint from, TDPoint to);
+
+// The back buffer as it was before a tool drew on it. A frame that is dragged is drawn over this, and the
+// picture needn't be rendered again.
+class TKeptRendering {
+public:
+    TKeptRendering();
+    ~TKeptRendering();
+
+    // Before the view paints, which it does only where the picture has changed.
+    void PutBack(TPXBitmap& backBuffer) const;
+    // Before the tool draws.
+    void Keep(const TPXBitmap& backBuffer);
+    // The tool has nothing more to draw.
+    void Drop(TPixolanView& view);
+
+private:
+    std::unique_ptr<TPXBitmap> fPixels;
+};
+
+// Until the end of the scope
+
+[[nodiscard]] TControlScope WithoutAutoUndo(TPixolanView& view);
+[[nodiscard]] TControlScope WithHourglass();
+
+}

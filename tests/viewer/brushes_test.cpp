@@ -1,0 +1,236 @@
+// Painting, erasing, retouching and cloning by hand.
+#include <QMenu>
+#include <QTabletEvent>
+
+#include "processing/filters/blur.h"
+#include "support/tool_driver.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/brushes/clone_tool.h"
+#include "viewer/brushes/retouch_tool.h"
+
+using namespace pixolan;
+
+namespace {
+
+int LargestDifference(const QImage& a, const QImage& b) {
+    int largest = 0;
+    for (qsizetype i = 0; i < a.sizeInBytes(); ++i)
+        largest = std::max(largest, std::abs(a.constBits()[i] - b.constBits()[i]));
+    return largest;
+}
+
+class Brushes : public TDrivenTool {
+protected:
+    TPXBrushToolInteraction& brush = view.BrushTool();
+    TPXRetouchToolInteraction& retouch = view.RetouchTool();
+
+    Brushes() { view.SetMouseInteractGeneral({miBrushTool}); }
+
+    void Pen(QEvent::Type type, TPoint at, double pressure,
+             QPointingDevice::PointerType end = QPointingDevice::PointerType::Pen) {
+        const QPointingDevice pen("pen", 1, QInputDevice::DeviceType::Stylus, end,
+                                  QInputDevice::Capability::Pressure, 1, 2);
+        QTabletEvent event(type, &pen, at.ToQt(), view.mapToGlobal(at.ToQt()), pressure, 0, 0, 0, 0, 0, {},
+                           type == QEvent::TabletMove ? Qt::NoButton : Qt::LeftButton,
+                           type == QEvent::TabletRelease ? Qt::NoButton : Qt::LeftButton);
+        QApplication::sendEvent(&view, &event);
+    }
+    int BlackIn(const TRect& area) {
+        int count = 0;
+        for (int y = area.Top; y < area.Bottom; ++y)
+            for (int x = area.Left; x < area.Right; ++x)
+                count += Picture().Pixels(x, y) == TRGB{};
+        return count;
+    }
+};
+
+}
+
+TEST_F(Brushes, ARoundBrushCoversWhatARoundPenWouldAndIsUndoneInOneStep) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    brush.SetBrushSize(30);
+    brush.AntiAlias = false;
+    Drag({{50, 50}, {350, 175}}); // 325 long
+    EXPECT_NEAR(BlackIn({0, 0, 400, 300}), 325 * 30 + 707, 150);
+    EXPECT_FALSE(Picture().HasAlphaChannel());
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
+    view.Proc().Undo();
+    EXPECT_EQ(BlackIn({0, 0, 400, 300}), 0);
+}
+
+TEST_F(Brushes, EveryFillPaintsNearItsLineAndNowhereElse) {
+    brush.SetBrushSize(200012);
+    brush.BrushImage().Allocate(16, 12, clRed);
+    brush.AlphaTextureMin = brush.AlphaTextureMax = 80;
+    view.ChromaKeyOptions.Tolerance = 1;
+    const auto before = Pattern(400, 300);
+    for (int fill = pxbfSolid; fill <= pxbfSmartEraser; ++fill)
+        for (const double angle : {0.0, 30.0}) {
+            view.Assign(*before);
+            brush.SetBrushFill(TPXBrushFill(fill));
+            brush.SetBrushRotate(angle);
+            Drag({{100, 100}, {200, 100}});
+            int near = 0, far = 0;
+            for (int y = 0; y < 300; ++y)
+                for (int x = 0; x < 400; ++x)
+                    if (Picture().Pixels(x, y) != before->Pixels(x, y) || Picture().Alpha(x, y) != 255)
+                        ++(TRect{87, 88, 213, 112}.Contains({x, y}) ? near : far);
+            EXPECT_GT(near, 100) << fill << " at " << angle;
+            EXPECT_EQ(far, 0) << fill << " at " << angle;
+            EXPECT_TRUE(brush.GetBrushPreview()->HasAlphaChannel()) << fill;
+        }
+}
+
+TEST_F(Brushes, PixelsBesideAStrokeKeepEveryBit) {
+    for (const TPXPixelFormat format : {px48RGB, px16g, px32f, pxCMYK, px32RGB, px8g, px8p, px1g}) {
+        auto before = Pattern(400, 300);
+        before->SetPixelFormat(format);
+        if (format == px48RGB || format == px16g)
+            for (int y = 0; y < 300; ++y)
+                before->Scanline(y)[before->BitCount() / 8 * 150] = uint8_t(y); // the low byte
+        view.Assign(*before);
+        brush.BrushColor = clWhite;
+        Drag({{100, 100}, {200, 200}});
+        ASSERT_EQ(Picture().PixelFormat(), format);
+        EXPECT_GT(Picture().Pixels(150, 150).g, 245) << format;
+        for (int y = 0; y < 140 && format != px8p; ++y) {
+            const int from = 150 * before->BitCount() / 8, to = 400 * before->BitCount() / 8;
+            ASSERT_TRUE(std::equal(before->Scanline(y) + from, before->Scanline(y) + to,
+                                   Picture().Scanline(y) + from))
+                << format;
+        }
+    }
+}
+
+TEST_F(Brushes, UndoIsSavedOnlyOnceTheBrushTouchesThePicture) {
+    view.Assign(*Pattern(100, 100));
+    for (const TPXPaintMode mode : {pxpmContinuous, pxpmDiscrete}) {
+        view.Proc().ClearAllUndo();
+        brush.PaintMode = mode;
+        const QByteArray before = Hash();
+        Drag({{200, 50}, {250, 50}});
+        EXPECT_EQ(view.Proc().UndoCount(), 0);
+        Drag({{200, 50}, {50, 50}, {20, 20}});
+        EXPECT_EQ(view.Proc().UndoCount(), 1);
+        EXPECT_NE(Hash(), before);
+        view.Proc().Undo();
+        EXPECT_EQ(Hash(), before);
+    }
+}
+
+TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {
+    view.ChromaKeyOptions.Tolerance = 1;
+    const std::function<void()> setUps[] = {[] {},
+                                            [&] { brush.SetBrushFill(pxbfSmartEraser); },
+                                            [&] { view.SetMouseInteractGeneral({miRetouchTool}); },
+                                            [&] { retouch.SetRetouchMode(pxrmWarp); },
+                                            [&] { retouch.SetRetouchMode(pxrmPXVisionInpaint); },
+                                            [&] {
+                                                view.SetMouseInteractGeneral({miCloneTool});
+                                                view.CloneTool().SetSourceOffset({40, 40});
+                                            }};
+    for (const TPXPixelFormat format : {px24RGB, px8p}) {
+        Picture().SetPixelFormat(format);
+        view.SetMouseInteractGeneral({miBrushTool});
+        for (const auto& setUp : setUps) {
+            setUp();
+            const QByteArray before = Hash();
+            const QImage shown = Shown();
+            Press({100, 100});
+            Move({130, 110});
+            EXPECT_NE(Shown(), shown) << &setUp - setUps;
+            Key(Qt::Key_Escape);
+            Move({160, 150});
+            Release({160, 150});
+            EXPECT_EQ(Hash(), before) << &setUp - setUps;
+            EXPECT_EQ(Shown(), shown) << &setUp - setUps;
+            EXPECT_EQ(view.InteractionState(), pxisNone);
+        }
+    }
+}
+
+TEST_F(Brushes, TheRightButtonErasesWithoutOpeningTheMenu) {
+    QMenu menu;
+    menu.addAction("Something");
+    view.PopupMenu = &menu;
+    brush.RightButtonEraser = enTrue;
+    brush.EraserColor = clNone;
+    const TRGB color = Picture().Pixels(120, 100);
+    Press({100, 100}, Qt::RightButton);
+    Move({140, 100});
+    Release({140, 100}, Qt::RightButton);
+    EXPECT_EQ(Picture().Alpha(120, 100), 0);
+    EXPECT_EQ(Picture().Pixels(120, 100), color);
+    EXPECT_FALSE(Picture().AlphaChannel()->Full());
+    EXPECT_FALSE(menu.isVisible());
+}
+
+TEST_F(Brushes, APenWidensTheStrokeAndItsOtherEndErases) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    brush.SetBrushSize(40);
+    brush.PenEffects = {.BrushSizeEnabled = enTrue, .OpacityEnabled = enFalse};
+    Pen(QEvent::TabletPress, {50, 150}, 0.01);
+    for (int x = 53; x <= 350; x += 3)
+        Pen(QEvent::TabletMove, {x, 150}, (x - 50) / 300.0);
+    Pen(QEvent::TabletRelease, {350, 150}, 0);
+    for (int x = 80; x <= 320; x += 40)
+        EXPECT_NEAR(BlackIn({x, 0, x + 1, 300}), 9 + (x - 50) / 10.0, 2) << x;
+
+    Pen(QEvent::TabletPress, {200, 150}, 1, QPointingDevice::PointerType::Eraser);
+    Pen(QEvent::TabletRelease, {200, 150}, 0, QPointingDevice::PointerType::Eraser);
+    EXPECT_EQ(Picture().Alpha(200, 150), 0);
+}
+
+TEST_F(Brushes, WhatIsShownPieceByPieceIsWhatEachEffectLeaves) {
+    view.SetMouseInteractGeneral({miRetouchTool});
+    retouch.SetBrushSize(30);
+    for (int mode = pxrmSmudge; mode <= pxrmCustom; ++mode) {
+        view.Assign(*Pattern(400, 300));
+        retouch.SetRetouchMode(TPXRetouchMode(mode));
+        const QByteArray before = Hash();
+        Press({103, 104});
+        for (int step = 1; step <= 3; ++step) {
+            Move({103 - 17 * step, 104 + 11 * step});
+            view.Repaint();
+        }
+        const QImage preview = Shown();
+        Release({52, 137});
+        EXPECT_NE(Hash(), before) << mode;
+        EXPECT_FALSE(Picture().HasAlphaChannel()) << mode;
+        // A sketch is another one each time, and a warp is smoothed at its end.
+        if (mode != pxrmPencilSketch && mode != pxrmWarp) {
+            EXPECT_LE(LargestDifference(preview, Shown()), 2) << mode;
+        }
+    }
+}
+
+TEST_F(Brushes, BlurAndMosaicBelongToThePictureWhereverTheStrokeRuns) {
+    view.SetMouseInteractGeneral({miRetouchTool});
+    const auto blurred = Pattern(400, 300);
+    GaussianBlurBitmap(*blurred, retouch.BlurRadius);
+    retouch.SetRetouchMode(pxrmBlur);
+    Drag({{300, 100}, {103, 104}});
+    EXPECT_EQ(Picture().Pixels(200, 100), blurred->Pixels(200, 100));
+
+    retouch.SetRetouchMode(pxrmPixelize);
+    Drag({{303, 207}, {111, 207}});
+    EXPECT_EQ(Picture().Pixels(200, 200), Picture().Pixels(209, 209));
+    EXPECT_NE(Picture().Pixels(209, 209), Picture().Pixels(210, 209));
+}
+
+TEST_F(Brushes, CloningCopiesAtTheOffsetOfItsFirstStroke) {
+    const auto before = Pattern(400, 300);
+    TPXCloneToolInteraction& clone = view.CloneTool();
+    view.SetBackground(clBlue);
+    for (const bool clips : {false, true}) {
+        view.Assign(*before);
+        view.SetMouseInteractGeneral({miCloneTool});
+        clone.ClipToBounds = clips;
+        Click({50, 50});
+        EXPECT_TRUE(Picture().Equals(*before));
+        Drag({{250, 150}, {100, 150}});
+        EXPECT_EQ(clone.SourceOffset(), (TPoint{-200, -100}));
+        EXPECT_EQ(Picture().Pixels(230, 160), before->Pixels(30, 60));
+        EXPECT_EQ(Picture().Pixels(120, 150), (clips ? before->Pixels(120, 150) : TRGB{255, 0, 0}));
+    }
+}
