@@ -39,6 +39,8 @@ pixolan_engine(download PACKAGES libcurl)
 pixolan_engine(heif PACKAGES libheif)
 pixolan_engine(jpeg_xr PACKAGES libjxr)
 pixolan_engine(jpeg2000 PACKAGES libopenjp2)
+find_package(Qt6 REQUIRED COMPONENTS PrintSupport)
+pixolan_engine(print LIBRARIES Qt6::PrintSupport)
 pixolan_engine(pdf_structure PACKAGES libqpdf)
 # OpenCV's package for pkg-config would bring all its modules along.
 find_path(OPENCV_INCLUDE_DIR opencv2/core.hpp PATH_SUFFIXES opencv4 REQUIRED)

@@ -15,6 +15,7 @@
 //   the desktop's thumbnail of a file       desktop_thumbnail.cpp
 //   parameters alone, injecting metadata    params_reading.cpp, editing/metadata_injection.cpp
 //   screen capture                          screen_capture.cpp
+//   printing                                printing/picture_printing.cpp, viewer/services/io_printing.cpp
 #pragma once
 
 #include <atomic>
@@ -29,6 +30,7 @@
 #include "foundation/pxxDefs.h"
 #include "io/component/attached_view.h"
 #include "io/component/io_types.h"
+#include "io/printing/preview_params.h"
 #include "io/printing/printing_types.h"
 #include "params/io_params.h"
 #include "platform/geometry.h"
@@ -39,7 +41,6 @@ namespace pixolan {
 class TBitmap;
 class TCanvas;
 class TImage;
-class TIOPrintPreviewParams;
 class TMetafile;
 class TPrinter;
 class TPXAcquireParams;
@@ -432,23 +433,35 @@ public:
     TPXAcquireBitmapEvent OnAcquireBitmap;
     TNotifyEvent OnAcquireClose;
 
-    // Printing. Without a canvas the printer is used.
+    // Printing. Without a canvas the printer is used, in a job of its own unless it is printing already. A
+    // layout that leaves no room for the picture raises EPXException before anything is printed.
 
-    void PrintImage(TCanvas* canvas, const TPXPrintLayout& layout, TPXPrintContent content,
-                    const TPXPrintHeading& heading, bool autoOrient);
-    void PrintImagePos(TCanvas* canvas, const TPXPrintRectangle& place, double gammaCorrection,
-                       TPXPrintContent content);
-    void PrintImageEx(TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
-                      const TPXPrintLayout& layout, const TPXPrintHeading& heading, bool printing,
-                      int previewPage, bool autoOrient);
-    void PrintImagePosEx(TPXBitmap& bitmap, TCanvas& canvas, int dpiX, int dpiY,
+    // The answer is the number of pages. `autoOrient` turns the picture to suit the paper.
+    int PrintImage(TCanvas* canvas, const TPXPrintLayout& layout, TPXPrintContent content = {},
+                   const TPXPrintHeading& heading = {}, bool autoOrient = false);
+    // On the printer, fitted within the same margin on all sides.
+    int PrintImage(double margins, TPXVerticalPos verticalPos, TPXHorizontalPos horizontalPos,
+                   const TPXPrintHeading& heading = {}, bool autoOrient = false);
+    void PrintImagePos(TCanvas* canvas, const TPXPrintRectangle& place, double gammaCorrection = 1,
+                       TPXPrintContent content = {});
+    // With `printing` each tile of a poster begins a new page. `previewPage` draws that tile alone, -1 all.
+    int PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
+                     const TPXPrintLayout& layout, const TPXPrintHeading& heading = {}, bool printing = true,
+                     int previewPage = -1, bool autoOrient = false);
+    void PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, double dpiX, double dpiY,
                          const TPXPrintRectangle& place, double gammaCorrection, bool maintainAR);
-    void PreviewPrintImage(TBitmap& destination, TSize maximum, TPrinter* printer,
-                           const TPXPrintLayout& layout, TPXPrintContent content,
-                           const TPXPrintHeading& heading, int previewPage);
-    void PreviewPrintImageEx(TPXBitmap& bitmap, TBitmap& destination, TSize maximum, TPrinter* printer,
-                             const TPXPrintLayout& layout, const TPXPrintHeading& heading, int previewPage);
-    TIOPrintPreviewParams& PrintPreviewParams();
+    // One page as `printer` (nullptr: the program's) would print it, reduced to fit `maximum`. The answer is
+    // the number of pages; 0, and an empty page, when the layout leaves no room.
+    int PreviewPrintImage(TBitmap& destination, TSize maximum, TPrinter* printer,
+                          const TPXPrintLayout& layout, TPXPrintContent content = {},
+                          const TPXPrintHeading& heading = {}, int previewPage = 0);
+    int PreviewPrintImageEx(const TPXBitmap& bitmap, TBitmap& destination, TSize maximum, TPrinter* printer,
+                            const TPXPrintLayout& layout, const TPXPrintHeading& heading = {},
+                            int previewPage = 0);
+    // The component's bitmap itself, borrowed, or a copy with the layers merged and the annotations drawn.
+    // Empty when there is no bitmap.
+    std::shared_ptr<const TPXBitmap> PreparePrintBitmap(TPXPrintContent content);
+    TIOPrintPreviewParams& PrintPreviewParams() { return fPrintPreviewParams; }
     // One for the whole program; setting it begins the file anew.
     static QString PrintLogFile();
     static void SetPrintLogFile(const QString& fileName);
@@ -456,6 +469,7 @@ public:
     bool PrintingMaintainAR = true;
     bool ResetPrinter = true;
     TPXPrintPageEvent OnPrintPage;
+    int PrintIndex = 0; // what that event is told as the picture's index
 
     // Dialogs
 
@@ -568,6 +582,7 @@ private:
     std::unique_ptr<TGIFComposition> fGIFComposition; // of the frame shown last
 
     QString fCaptureError;
+    TIOPrintPreviewParams fPrintPreviewParams;
 };
 
 }

@@ -7,6 +7,8 @@
 #include <QMimeData>
 #include <QProcess>
 
+#include "platform/desktop/printer.h"
+
 namespace pixolan {
 
 void CopyTextToClipboard(const QString& text) {
@@ -33,6 +35,16 @@ QByteArray ExecuteCommandCaptureOutput(const QString& program, const QStringList
     process.start(program, arguments, QIODevice::ReadOnly);
     process.waitForFinished(-1);
     return process.readAll();
+}
+
+void ResetPrinterDeviceMode() {
+    Printer().ResetDeviceMode();
+}
+
+QString GetCurrentPrinterName() {
+    if (!IsEngineAvailable<IPrintEngine>() || !Printer().OutputFile().isEmpty())
+        return {};
+    return Printer().PrinterName();
 }
 
 uint32_t TickCount() {

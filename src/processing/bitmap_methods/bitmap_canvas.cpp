@@ -44,19 +44,22 @@ void TPXBitmap::RenderToCanvas(TCanvas& dest, int x, int y, int width, int heigh
     if (maintainAspectRatio)
         box = CalcFitRectInBox({Width(), Height()}, box, {.CenterH = true, .CenterV = true});
 
-    // In strips: a printer's page has many more pixels than a screen.
+    // Only what can be seen, and that in strips: a poster has many more pixels than a screen.
+    const TRect seen = Intersection(box, dest.ClipRect());
+    if (seen.IsEmpty())
+        return;
     constexpr int64_t MaxStripSize = 40 << 20;
-    int stripHeight = int(std::clamp<int64_t>(MaxStripSize / (int64_t(box.Width()) * 3), 1, box.Height()));
-    for (int top = 0; top < box.Height(); top += stripHeight) {
-        TBitmap strip(box.Width(), std::min(stripHeight, box.Height() - top), pf24bit);
+    int stripHeight = int(std::clamp<int64_t>(MaxStripSize / (int64_t(seen.Width()) * 3), 1, seen.Height()));
+    for (int top = seen.Top; top < seen.Bottom; top += stripHeight) {
+        TBitmap strip(seen.Width(), std::min(stripHeight, seen.Bottom - top), pf24bit);
         TPXBitmap page;
         page.EncapsulateTBitmap(&strip);
         page.Fill(backgroundColor);
-        RenderToTPXBitmap(page, {0, -top, box.Width(), box.Height()}, {0, 0, Width(), Height()},
-                          {.Filter = filter});
+        RenderToTPXBitmap(page, {box.Left - seen.Left, box.Top - top, box.Width(), box.Height()},
+                          {0, 0, Width(), Height()}, {.Filter = filter});
         if (gamma > 0 && gamma != 1)
             CorrectGamma(strip, gamma);
-        dest.Draw(box.Left, box.Top + top, strip);
+        dest.Draw(seen.Left, top, strip);
     }
 }
 

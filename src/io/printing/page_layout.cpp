@@ -1,0 +1,85 @@
+#include "io/printing/page_layout.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace pixolan {
+
+namespace {
+
+// In one direction. More is a typing error, and would print for days.
+constexpr double MaxPosterPages = 1000;
+
+bool HasArea(const TPXPrintRectangle& rect) {
+    return rect.Width > 0 && rect.Height > 0 && std::isfinite(rect.Width) && std::isfinite(rect.Height);
+}
+
+// What is over by a rounding error gets no page of its own.
+int PagesFor(double length, double perPage) {
+    return std::max(int(std::nearbyint(length / perPage + 0.49999)), 1);
+}
+
+}
+
+TPXPrintRectangle TPXPicturePlacement::PictureOnPage(int page) const {
+    const int column = page % Across, row = page / Across;
+    return {Picture.X - column * Area.Width, Picture.Y - row * Area.Height, Picture.Width, Picture.Height};
+}
+
+std::optional<TPXPicturePlacement> LayOutPicture(const TPXPictureInches& picture, double pageWidth,
+                                                 double pageHeight, double headingHeight,
+                                                 const TPXPrintLayout& layout, bool maintainAR) {
+    const TPXPrintMargins& margins = layout.Margins;
+    TPXPicturePlacement result{.Area = {margins.Left, margins.Top + headingHeight,
+                                        pageWidth - (margins.Left + margins.Right),
+                                        pageHeight - (margins.Top + headingHeight + margins.Bottom)},
+                               .MaintainAR = maintainAR};
+    const TPXPrintRectangle& area = result.Area;
+    if (!HasArea(area))
+        return std::nullopt;
+
+    auto sized = [](double width, double height) { return TPXPrintRectangle{0, 0, width, height}; };
+    auto scaled = [&](double scale) { return sized(picture.Width * scale, picture.Height * scale); };
+    auto fitted = [&](double width, double height) {
+        return scaled(std::min(width / picture.Width, height / picture.Height));
+    };
+    TPXPrintRectangle& place = result.Picture;
+    switch (layout.Size) {
+    case pxsNormal:
+        place = sized(picture.NormalWidth, picture.NormalHeight);
+        break;
+    case pxsFitToPage:
+        place = fitted(area.Width, area.Height);
+        result.MaintainAR = true;
+        break;
+    case pxsFitToPageStretch:
+        place = sized(area.Width, area.Height);
+        result.MaintainAR = false;
+        break;
+    case pxsFillPage:
+        place = scaled(std::max(area.Width / picture.Width, area.Height / picture.Height));
+        break;
+    case pxsSpecifiedSize:
+        place = maintainAR ? fitted(layout.SpecWidth, layout.SpecHeight)
+                           : sized(layout.SpecWidth, layout.SpecHeight);
+        break;
+    case pxsMultiplePages:
+        place =
+            fitted(area.Width * std::trunc(layout.SpecWidth), area.Height * std::trunc(layout.SpecHeight));
+        if (!HasArea(place) ||
+            std::max(place.Width / area.Width, place.Height / area.Height) > MaxPosterPages)
+            return std::nullopt;
+        result.Across = PagesFor(place.Width, area.Width);
+        result.Down = PagesFor(place.Height, area.Height);
+        break;
+    }
+    if (!HasArea(place))
+        return std::nullopt;
+
+    // The positions count 0, 1 and 2: none, half and all of the free room lies before the picture.
+    place.X = area.X + (area.Width * result.Across - place.Width) * int(layout.HorizontalPos) / 2;
+    place.Y = area.Y + (area.Height * result.Down - place.Height) * int(layout.VerticalPos) / 2;
+    return result;
+}
+
+}

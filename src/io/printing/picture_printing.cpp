@@ -1,0 +1,151 @@
+// One bitmap on paper or in a preview.
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/fitting.h"
+#include "foundation/tasks/progress.h"
+#include "io/pixolanio.h"
+#include "io/printing/page_layout.h"
+#include "io/printing/print_sheet.h"
+#include "platform/desktop/printer.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr double HeadingLineSpacing = 1.15;
+
+struct TResolution {
+    double X;
+    double Y;
+};
+
+// A picture and its heading, laid out on a sheet.
+class TPicturePages {
+public:
+    // `device` is the resolution of what the pages are meant for, which a preview's sheet doesn't have.
+    TPicturePages(TPixolanIO& io, const TPXBitmap& bitmap, TResolution own, const TPXPrintSheet& sheet,
+                  TResolution device, const TPXPrintLayout& layout, TPXPrintHeading heading)
+        : fIO(io), fBitmap(bitmap), fSheet(sheet), fSettings(layout) {
+        heading.Text.remove("###");
+        fHeading = sheet.PrepareHeading(heading, layout.Margins, pxshEnd, io.OnPrintPage, &io,
+                                        {.Index = io.PrintIndex});
+        const double headingHeight = sheet.Canvas.TextHeight(fHeading) / sheet.DpiY * HeadingLineSpacing;
+        WriteDebugLog("TPixolanIO.PrintImageEx: setting page sizes");
+        const double width = bitmap.Width(), height = bitmap.Height();
+        if (!bitmap.IsEmpty() && device.X > 0 && device.Y > 0)
+            fLayout =
+                LayOutPicture({width / device.X, height / device.Y, width / (own.X > 1 ? own.X : device.X),
+                               height / (own.Y > 1 ? own.Y : device.Y)},
+                              sheet.Width, sheet.Height, headingHeight, layout, io.PrintingMaintainAR);
+    }
+
+    int Count() const { return fLayout ? fLayout->PageCount() : 0; }
+
+    void Draw(int page) const {
+        if (page == 0)
+            fSheet.DrawHeading(fHeading, fSettings.Margins);
+        TCanvas& canvas = fSheet.Canvas;
+        if (Count() == 1) {
+            fIO.PrintImagePosEx(fBitmap, canvas, fSheet.DpiX, fSheet.DpiY, fLayout->Picture,
+                                fSettings.GammaCorrection, fLayout->MaintainAR);
+            return;
+        }
+        // Each page is a window on the whole poster: tiles of whole source pixels would not join.
+        const auto restore = qScopeGuard([&, state = canvas.SaveState()] { canvas.RestoreState(state); });
+        canvas.IntersectClip(fSheet.ToPixels(fLayout->Area));
+        fIO.PrintImagePosEx(fBitmap, canvas, fSheet.DpiX, fSheet.DpiY, fLayout->PictureOnPage(page),
+                            fSettings.GammaCorrection, false);
+    }
+
+private:
+    TPixolanIO& fIO;
+    const TPXBitmap& fBitmap;
+    const TPXPrintSheet& fSheet;
+    const TPXPrintLayout& fSettings;
+    QString fHeading;
+    std::optional<TPXPicturePlacement> fLayout;
+};
+
+TResolution ResolutionOf(const TIOParams& params) {
+    return {double(params.DpiX()), double(params.DpiY())};
+}
+
+}
+
+int TPixolanIO::PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
+                             const TPXPrintLayout& layout, const TPXPrintHeading& heading, bool printing,
+                             int previewPage, bool autoOrient) {
+    WriteDebugLog("TPixolanIO.PrintImageEx: begin");
+    if (bitmap.IsEmpty())
+        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+    const TPXPrintSheet sheet = TPXPrintSheet::On(canvas ? *canvas : Printer().Canvas(), page);
+    TResolution own = ResolutionOf(Params());
+    std::optional<TPXBitmap> turned;
+    if (autoOrient && page.Width == -1 &&
+        (bitmap.Width() > bitmap.Height()) != (sheet.Width > sheet.Height)) {
+        turned.emplace(bitmap).Rotate(90, pxrFast, clWhite);
+        std::swap(own.X, own.Y);
+    }
+    const TPicturePages pages(*this, turned ? *turned : bitmap, own, sheet, {sheet.DpiX, sheet.DpiY}, layout,
+                              heading);
+    if (pages.Count() == 0)
+        throw EPXException("The margins and the size leave no room for the image");
+
+    std::optional<TPrintJob> job;
+    if (!canvas)
+        job.emplace(Printer());
+    if (previewPage >= 0 || !printing) {
+        const int only = pages.Count() == 1 ? 0 : std::max(previewPage, 0);
+        if (only < pages.Count())
+            pages.Draw(only);
+    } else {
+        TPrinter* printer = TPrinter::OfCanvas(sheet.Canvas);
+        for (int i = 0; i < pages.Count(); ++i) {
+            if (i > 0)
+                (printer ? *printer : Printer()).NewPage();
+            pages.Draw(i);
+        }
+    }
+    if (job)
+        job->Finish();
+    WriteDebugLog("TPixolanIO.PrintImageEx: end");
+    return pages.Count();
+}
+
+void TPixolanIO::PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, double dpiX, double dpiY,
+                                 const TPXPrintRectangle& place, double gammaCorrection, bool maintainAR) {
+    WriteDebugLog("TPixolanIO.PrintImagePosEx: begin");
+    TRect box = TPXPrintSheet{canvas, dpiX, dpiY, 0, 0}.ToPixels(place);
+    if (maintainAR && !box.IsEmpty())
+        box = CalcFitRectInBox({bitmap.Width(), bitmap.Height()}, box, {.CenterH = true, .CenterV = true});
+    const TResampleFilter filter = box.Width() < bitmap.Width() ? PrintingFilterOnSubsampling : rfNone;
+    WriteDebugLog(filter != rfNone
+                      ? "TPixolanIO.PrintImagePosEx: calling RenderToCanvas with subsampling filter"
+                      : "TPixolanIO.PrintImagePosEx: calling RenderToCanvas without subsampling filter");
+    bitmap.RenderToCanvas(canvas, box, filter, gammaCorrection, clWhite);
+    WriteDebugLog("TPixolanIO.PrintImagePosEx: end");
+}
+
+int TPixolanIO::PreviewPrintImageEx(const TPXBitmap& bitmap, TBitmap& destination, TSize maximum,
+                                    TPrinter* printer, const TPXPrintLayout& layout,
+                                    const TPXPrintHeading& heading, int previewPage) {
+    const TPrinter& device = printer ? *printer : Printer();
+    const std::optional<TPXPrintSheet> sheet = TPXPrintSheet::Preview(destination, maximum, device);
+    if (!sheet)
+        return 0;
+    const double dpi = device.Resolution();
+    const TPicturePages pages(*this, bitmap, ResolutionOf(Params()), *sheet, {dpi, dpi}, layout, heading);
+    if (pages.Count() > 0)
+        pages.Draw(std::clamp(previewPage, 0, pages.Count() - 1));
+    sheet->OutlineMargins(layout.Margins);
+    return pages.Count();
+}
+
+QString TPixolanIO::PrintLogFile() {
+    return DebugLogFile();
+}
+
+void TPixolanIO::SetPrintLogFile(const QString& fileName) {
+    SetDebugLogFile(fileName);
+}
+
+}

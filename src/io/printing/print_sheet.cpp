@@ -1,0 +1,90 @@
+#include "io/printing/print_sheet.h"
+
+#include <algorithm>
+
+#include "platform/desktop/printer.h"
+#include "platform/graphics/bitmap.h"
+
+namespace pixolan {
+
+TPXPrintSheet TPXPrintSheet::On(TCanvas& canvas, const TPXPrintPage& page) {
+    const TPrinter* printer = TPrinter::OfCanvas(canvas);
+    const int ownDpi = printer ? printer->Resolution() : 96;
+    const double dpiX = page.DpiX == -1 ? ownDpi : page.DpiX;
+    const double dpiY = page.DpiY == -1 ? ownDpi : page.DpiY;
+    const TSize size = canvas.SurfaceSize();
+    return {canvas, dpiX, dpiY, page.Width == -1 ? size.Width / dpiX : page.Width,
+            page.Height == -1 ? size.Height / dpiY : page.Height};
+}
+
+std::optional<TPXPrintSheet> TPXPrintSheet::Preview(TBitmap& destination, TSize maximum,
+                                                    const TPrinter& printer) {
+    const double width = printer.PageWidth(), height = printer.PageHeight(), dpi = printer.Resolution();
+    const double scale = std::min((maximum.Width - 5) / width, (maximum.Height - 5) / height);
+    const TSize size{TruncCoordinate(width * scale), TruncCoordinate(height * scale)};
+    if (size.Width < 1 || size.Height < 1)
+        return std::nullopt;
+    destination.SetSize(0, 0);
+    destination.SetPixelFormat(pf24bit);
+    destination.SetSize(size.Width, size.Height);
+    if (dpi * scale < 1)
+        return std::nullopt;
+    // The resolution keeps its fraction, or the page would be larger in inches than the printer's.
+    return TPXPrintSheet{destination.Canvas(), dpi * scale, dpi * scale, width / dpi, height / dpi};
+}
+
+TRect TPXPrintSheet::ToPixels(const TPXPrintRectangle& rect) const {
+    constexpr double Farthest = 1 << 29; // so that a place and a size can be added
+    auto pixels = [&](double inches, double dpi) {
+        return TruncCoordinate(std::clamp(inches * dpi, -Farthest, Farthest));
+    };
+    return Bounds(pixels(rect.X, DpiX), pixels(rect.Y, DpiY), pixels(rect.Width, DpiX),
+                  pixels(rect.Height, DpiY));
+}
+
+void TPXPrintSheet::OutlineMargins(const TPXPrintMargins& margins) const {
+    const TSize size = Canvas.SurfaceSize();
+    const TRect frame{TruncCoordinate(DpiX * margins.Left), TruncCoordinate(DpiY * margins.Top),
+                      TruncCoordinate(size.Width - DpiX * margins.Right),
+                      TruncCoordinate(size.Height - DpiY * margins.Bottom)};
+    if (frame.IsEmpty())
+        return;
+    Canvas.Brush().SetStyle(bsClear);
+    Canvas.Pen() = {};
+    Canvas.Pen().SetColor(clSilver);
+    Canvas.Pen().SetStyle(psDot);
+    Canvas.Rectangle(frame);
+}
+
+QString TPXPrintSheet::PrepareHeading(const TPXPrintHeading& heading, const TPXPrintMargins& margins,
+                                      TPXShortenSide side, const TPXPrintPageEvent& onPrintPage, void* sender,
+                                      TPXPrintPageInfo info) const {
+    QString text = heading.Text;
+    // Also for a text that only the handler will give: the canvas's own font is a few dots high.
+    if (!text.isEmpty() || onPrintPage) {
+        TFont& font = Canvas.Font();
+        font.SetStyle({fsBold});
+        font.SetHeight(std::max(RoundCoordinate(DpiY * Height * heading.Height / 100), 1));
+        font.SetColor(heading.Color);
+    }
+    if (onPrintPage) {
+        info.DpiX = TruncCoordinate(DpiX);
+        info.DpiY = TruncCoordinate(DpiY);
+        info.PrintWidth = Width;
+        info.PrintHeight = Height;
+        onPrintPage(sender, info, text, Canvas.Font());
+    }
+    return ShortenTextToWidth(text, side, Canvas,
+                              RoundCoordinate(DpiX * (Width - margins.Left - margins.Right)));
+}
+
+void TPXPrintSheet::DrawHeading(const QString& text, const TPXPrintMargins& margins) const {
+    if (text.isEmpty())
+        return;
+    const double free = Width - margins.Left - margins.Right - Canvas.TextWidth(text) / DpiX;
+    Canvas.Brush().SetStyle(bsClear);
+    Canvas.TextOut(TruncCoordinate((margins.Left + free / 2) * DpiX), TruncCoordinate(DpiY * margins.Top),
+                   text);
+}
+
+}

@@ -1,0 +1,88 @@
+// Printers through Qt's print support.
+#include <QDialogButtonBox>
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QPrinterInfo>
+#include <QPushButton>
+
+#include "platform/engines/print_engine.h"
+
+namespace pixolan {
+
+namespace {
+
+class TQtPrintDevice final : public IPrintDevice {
+public:
+    TQtPrintDevice() { fPrinter.setResolution(TPrinterSettings().Resolution); }
+
+    TPrinterSettings Settings() const override {
+        return {.PrinterName = fPrinter.printerName(),
+                .OutputFile = fPrinter.outputFileName(),
+                .Title = fPrinter.docName(),
+                .Page = fPrinter.pageLayout(),
+                .Resolution = fPrinter.resolution(),
+                .Copies = fPrinter.copyCount()};
+    }
+
+    void Apply(const TPrinterSettings& settings) override {
+        if (settings.OutputFile != fPrinter.outputFileName()) {
+            if (!settings.OutputFile.isEmpty())
+                fPrinter.setOutputFormat(QPrinter::PdfFormat);
+            fPrinter.setOutputFileName(settings.OutputFile);
+        }
+        if (settings.OutputFile.isEmpty() && settings.PrinterName != fPrinter.printerName())
+            fPrinter.setPrinterName(settings.PrinterName);
+        if (!settings.Page.isEquivalentTo(fPrinter.pageLayout()))
+            fPrinter.setPageLayout(settings.Page);
+        fPrinter.setDocName(settings.Title);
+        fPrinter.setResolution(settings.Resolution);
+        fPrinter.setCopyCount(settings.Copies);
+    }
+
+    QPagedPaintDevice& Pages() override { return fPrinter; }
+    bool HasFailed() const override { return fPrinter.printerState() == QPrinter::Error; }
+
+    // Not the page setup dialog, which refuses to open on a machine without printers.
+    bool AskForSetup(QWidget* parent) override {
+        QPrintDialog dialog(&fPrinter, parent);
+        dialog.setOptions(QPrintDialog::PrintToFile | QPrintDialog::PrintShowPageSize |
+                          QPrintDialog::PrintCollateCopies);
+        dialog.setWindowTitle("Print Setup");
+        if (auto* buttons = dialog.findChild<QDialogButtonBox*>(QString(), Qt::FindDirectChildrenOnly))
+            if (QPushButton* button = buttons->button(QDialogButtonBox::Ok))
+                button->setText("OK");
+        return dialog.exec() == QDialog::Accepted;
+    }
+
+    bool AskForJob(QWidget* parent, int pageCount, int currentPage, QPageRanges& chosen) override {
+        QPrintDialog dialog(&fPrinter, parent);
+        dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage > 0);
+        dialog.setMinMax(1, pageCount);
+        const bool accepted = dialog.exec() == QDialog::Accepted;
+        chosen.clear();
+        if (fPrinter.printRange() == QPrinter::CurrentPage)
+            chosen.addPage(currentPage);
+        else if (fPrinter.printRange() == QPrinter::PageRange)
+            chosen = fPrinter.pageRanges();
+        // The caller prints just these pages; the spooler must not choose among them again.
+        fPrinter.setPrintRange(QPrinter::AllPages);
+        fPrinter.setPageRanges({});
+        return accepted;
+    }
+
+private:
+    QPrinter fPrinter;
+};
+
+class TQtPrintEngine final : public IPrintEngine {
+public:
+    QString Version() const override { return qVersion(); }
+    QStringList PrinterNames() override { return QPrinterInfo::availablePrinterNames(); }
+    std::unique_ptr<IPrintDevice> NewDevice() override { return std::make_unique<TQtPrintDevice>(); }
+};
+
+}
+
+}
+
+PIXOLAN_ENGINE(pixolan::TQtPrintEngine)

@@ -1,0 +1,239 @@
+#include "platform/desktop/printer.h"
+
+#include <algorithm>
+
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <QPagedPaintDevice>
+
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+namespace {
+
+std::vector<TPrinter*>& AllPrinters() {
+    static std::vector<TPrinter*> printers;
+    return printers;
+}
+
+// The PDF writer takes no notice of a full disk.
+bool IsCompletePDF(TStream& file) {
+    constexpr int64_t TailSize = 16;
+    file.SetPosition(std::max<int64_t>(file.Size() - TailSize, 0));
+    return file.ReadBytes(TailSize).trimmed().endsWith("%%EOF");
+}
+
+}
+
+TPrinter::TPrinter() {
+    AllPrinters().push_back(this);
+}
+
+TPrinter::~TPrinter() {
+    Abort();
+    std::erase(AllPrinters(), this);
+}
+
+TPrinter* TPrinter::OfCanvas(const TCanvas& canvas) {
+    for (TPrinter* printer : AllPrinters())
+        if (&printer->fCanvas == &canvas)
+            return printer;
+    return nullptr;
+}
+
+QStringList TPrinter::Printers() {
+    return Engine<IPrintEngine>().PrinterNames();
+}
+
+IPrintDevice& TPrinter::Device() const {
+    if (!fDevice)
+        fDevice = Engine<IPrintEngine>().NewDevice();
+    return *fDevice;
+}
+
+void TPrinter::CheckPrinting(bool expected) const {
+    if (Printing() != expected)
+        throw EPrinterError(expected ? "Printer is not currently printing" : "Printing in progress");
+}
+
+void TPrinter::Change(const std::function<void(TPrinterSettings&)>& change) {
+    CheckPrinting(false);
+    TPrinterSettings settings = Device().Settings();
+    change(settings);
+    Device().Apply(settings);
+}
+
+void TPrinter::SetPrinterName(const QString& name) {
+    if (!Printers().contains(name))
+        throw EPrinterError("There is no printer named " + name);
+    Change([&](TPrinterSettings& settings) {
+        settings.PrinterName = name;
+        settings.OutputFile.clear();
+    });
+}
+
+QString TPrinter::OutputFile() const {
+    return fOutput ? fOutputFile : Device().Settings().OutputFile;
+}
+
+void TPrinter::SetOutputFile(const QString& fileName) {
+    Change([&](TPrinterSettings& settings) { settings.OutputFile = fileName; });
+}
+
+void TPrinter::SetCopies(int copies) {
+    Change([&](TPrinterSettings& settings) { settings.Copies = std::max(copies, 1); });
+}
+
+TPrinterOrientation TPrinter::Orientation() const {
+    return Device().Settings().Page.orientation() == QPageLayout::Landscape ? poLandscape : poPortrait;
+}
+
+void TPrinter::SetOrientation(TPrinterOrientation orientation) {
+    CheckPrinting(false);
+    Device().Pages().setPageOrientation(orientation == poLandscape ? QPageLayout::Landscape
+                                                                   : QPageLayout::Portrait);
+}
+
+void TPrinter::SetPaper(const QPageSize& paper) {
+    CheckPrinting(false);
+    if (!Device().Pages().setPageSize(paper))
+        throw EPrinterError("The printer does not take paper of the size " + paper.name());
+}
+
+void TPrinter::SetResolution(int dpi) {
+    Change([&](TPrinterSettings& settings) { settings.Resolution = std::clamp(dpi, 72, 1200); });
+}
+
+void TPrinter::ResetDeviceMode() {
+    CheckPrinting(false);
+    const TPrinterSettings old = Device().Settings();
+    const TPrinterOrientation orientation = Orientation();
+    fDevice.reset();
+    // The printer first: the paper is its own.
+    if (Printers().contains(old.PrinterName))
+        SetPrinterName(old.PrinterName);
+    SetOutputFile(old.OutputFile);
+    SetCopies(old.Copies);
+    SetOrientation(orientation);
+}
+
+bool TPrinter::ExecuteSetupDialog(QWidget* parent) {
+    CheckPrinting(false);
+    return Device().AskForSetup(parent);
+}
+
+std::optional<std::vector<int>> TPrinter::ExecutePrintDialog(QWidget* parent, int pageCount,
+                                                             int currentPage) {
+    Change([&](TPrinterSettings& settings) { settings.Title = fTitle; });
+    QPageRanges chosen;
+    if (!Device().AskForJob(parent, pageCount, currentPage + 1, chosen))
+        return std::nullopt;
+    std::vector<int> pages;
+    for (int page = 0; page < pageCount; ++page)
+        if (chosen.isEmpty() || chosen.contains(page + 1))
+            pages.push_back(page);
+    return pages;
+}
+
+TSize TPrinter::Size() const {
+    const QPagedPaintDevice& pages = Device().Pages();
+    return {pages.width(), pages.height()};
+}
+
+QPainter* TPrinter::KeptPainter() {
+    CheckPrinting(true);
+    return &fPainter;
+}
+
+void TPrinter::BeginDoc() {
+    CheckPrinting(false);
+    TPrinterSettings settings = Device().Settings();
+    if (settings.OutputFile.isEmpty() && settings.PrinterName.isEmpty())
+        throw EPrinterError("There is no printer. Choose a file to print to in the print setup.");
+    settings.Title = fTitle;
+    if (!settings.OutputFile.isEmpty()) {
+        fOutput = std::make_unique<TFileReplacement>(settings.OutputFile);
+        fOutputFile = std::exchange(settings.OutputFile, fOutput->Stream().FileName());
+    }
+    Device().Apply(settings);
+    if (!fPainter.begin(&Device().Pages())) {
+        // A device that has failed once stays failed.
+        fDevice.reset();
+        Device().Apply(settings);
+        Abort();
+        throw EPrinterError("The print job cannot be started");
+    }
+    // Otherwise pictures travel as JPEG, which blurs scans and drawings.
+    fPainter.setRenderHint(QPainter::LosslessImageRendering);
+    fPageNumber = 1;
+}
+
+void TPrinter::NewPage() {
+    CheckPrinting(true);
+    if (!Device().Pages().newPage()) {
+        Abort();
+        throw EPrinterError("The printer takes no further page");
+    }
+    ++fPageNumber;
+}
+
+bool TPrinter::CloseJob() {
+    const bool succeeded = Printing() && fPainter.end() && !Device().HasFailed();
+    fPageNumber = 0;
+    if (fOutput)
+        SetOutputFile(fOutputFile);
+    return succeeded;
+}
+
+void TPrinter::EndDoc() {
+    CheckPrinting(true);
+    const bool succeeded = CloseJob();
+    const std::unique_ptr<TFileReplacement> output = std::move(fOutput);
+    if (!succeeded)
+        throw EPrinterError("The print job has failed");
+    if (!output)
+        return;
+    if (!IsCompletePDF(output->Stream()))
+        throw EFileError("Cannot write", fOutputFile, ENOSPC);
+    output->Commit();
+}
+
+void TPrinter::Abort() {
+    CloseJob();
+    fOutput.reset();
+}
+
+TPrinter& Printer() {
+    static TPrinter* printer = nullptr;
+    if (!printer) {
+        printer = new TPrinter;
+        qAddPostRoutine([] { delete std::exchange(printer, nullptr); });
+    }
+    return *printer;
+}
+
+TPrintJob::TPrintJob(TPrinter& printer) {
+    if (printer.Printing())
+        return;
+    if (printer.Title().isEmpty())
+        printer.SetTitle(DefaultPrintTitle());
+    printer.BeginDoc();
+    fBegun = &printer;
+}
+
+TPrintJob::~TPrintJob() {
+    if (fBegun)
+        fBegun->Abort();
+}
+
+void TPrintJob::Finish() {
+    if (fBegun)
+        std::exchange(fBegun, nullptr)->EndDoc();
+}
+
+QString DefaultPrintTitle() {
+    return QFileInfo(QCoreApplication::applicationFilePath()).completeBaseName();
+}
+
+}

@@ -1,0 +1,54 @@
+// The desktop's printers. An engine, because their client library brings some forty others along.
+#pragma once
+
+#include <memory>
+
+#include <QPageLayout>
+#include <QPageRanges>
+#include <QString>
+#include <QStringList>
+
+#include "platform/engines/engine.h"
+
+class QPagedPaintDevice;
+class QWidget;
+
+namespace pixolan {
+
+struct TPrinterSettings {
+    QString PrinterName; // empty on a machine without printers
+    QString OutputFile;  // not empty: a PDF file is written in place of printing
+    QString Title;
+    QPageLayout Page;
+    int Resolution = 300; // dots per inch
+    int Copies = 1;
+};
+
+// One printer with all that the user has chosen for it, which is more than the settings say.
+class IPrintDevice {
+public:
+    virtual ~IPrintDevice() = default;
+
+    virtual TPrinterSettings Settings() const = 0;
+    // Between jobs only.
+    virtual void Apply(const TPrinterSettings& settings) = 0;
+    // A job lasts as long as a painter is open on it. Its origin is that of the printable area.
+    virtual QPagedPaintDevice& Pages() = 0;
+    virtual bool HasFailed() const = 0;
+
+    // The desktop's dialogs; false when the user cancels. `chosen` is empty for all pages.
+    virtual bool AskForSetup(QWidget* parent) = 0;
+    virtual bool AskForJob(QWidget* parent, int pageCount, int currentPage, QPageRanges& chosen) = 0;
+};
+
+// For the GUI thread.
+class IPrintEngine : public IEngine {
+public:
+    static constexpr TEngineName cName{"print", "libqt6printsupport6"};
+
+    virtual QStringList PrinterNames() = 0;
+    // The default printer with its own paper.
+    virtual std::unique_ptr<IPrintDevice> NewDevice() = 0;
+};
+
+}

@@ -1,0 +1,91 @@
+// The IO component prints its own picture. Layers and annotations are drawn by a view, so this stands here.
+#include "bitmap/metadata/imaging_annot.h"
+#include "bitmap/metadata/pixolan_annot.h"
+#include "foundation/tasks/progress.h"
+#include "io/pixolanio.h"
+#include "io/printing/print_sheet.h"
+#include "platform/desktop/printer.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+void MergeLayersOnPaper(TPixolanView& view, TPXBitmap& destination) {
+    const TControlScope restore = view.AtEnd([&view, old = view.Background()] { view.SetBackground(old); });
+    view.SetBackground(clWhite);
+    view.LayersSaveMergedTo(destination, false);
+}
+
+void DrawAnnotations(const TIOParams& params, TPXBitmap& picture) {
+    if (TPXPixelFormats{px1g, px8p, px8g, px16g}.Has(picture.PixelFormat()))
+        picture.SetPixelFormat(px24RGB);
+    if (params.ImagingAnnot().ObjectsCount() > 0)
+        params.ImagingAnnot().DrawToBitmap(picture);
+    else if (!params.PixolanAnnot().IsEmpty())
+        params.PixolanAnnot().DrawToBitmap(picture);
+}
+
+}
+
+std::shared_ptr<const TPXBitmap> TPixolanIO::PreparePrintBitmap(TPXPrintContent content) {
+    WaitThreads(false);
+    if (!PrepareBitmap(false, {}, false))
+        return nullptr;
+    auto* view = dynamic_cast<TPixolanView*>(AttachedPixolan());
+    const bool withLayers = content.Layers && view && view->LayersCount() > 1;
+    if (!withLayers && !content.Annotations)
+        return {std::shared_ptr<void>(), PXBitmap()};
+
+    auto copy = std::make_shared<TPXBitmap>();
+    if (withLayers)
+        MergeLayersOnPaper(*view, *copy);
+    else
+        copy->Assign(*PXBitmap());
+    if (content.Annotations)
+        DrawAnnotations(Params(), *copy);
+    return copy;
+}
+
+int TPixolanIO::PrintImage(TCanvas* canvas, const TPXPrintLayout& layout, TPXPrintContent content,
+                           const TPXPrintHeading& heading, bool autoOrient) {
+    WriteDebugLog("TPixolanIO.PrintImage: begin");
+    const auto picture = PreparePrintBitmap(content);
+    if (!picture)
+        return 0;
+    const int pages = PrintImageEx(*picture, canvas, {}, layout, heading, true, -1, autoOrient);
+    WriteDebugLog("TPixolanIO.PrintImage: end");
+    return pages;
+}
+
+int TPixolanIO::PrintImage(double margins, TPXVerticalPos verticalPos, TPXHorizontalPos horizontalPos,
+                           const TPXPrintHeading& heading, bool autoOrient) {
+    return PrintImage(nullptr, {{margins, margins, margins, margins}, verticalPos, horizontalPos}, {},
+                      heading, autoOrient);
+}
+
+void TPixolanIO::PrintImagePos(TCanvas* canvas, const TPXPrintRectangle& place, double gammaCorrection,
+                               TPXPrintContent content) {
+    const auto picture = PreparePrintBitmap(content);
+    if (!picture)
+        return;
+    std::optional<TPrintJob> job;
+    if (!canvas)
+        job.emplace(Printer());
+    const TPXPrintSheet sheet = TPXPrintSheet::On(canvas ? *canvas : Printer().Canvas());
+    PrintImagePosEx(*picture, sheet.Canvas, sheet.DpiX, sheet.DpiY, place, gammaCorrection,
+                    PrintingMaintainAR);
+    if (job)
+        job->Finish();
+}
+
+int TPixolanIO::PreviewPrintImage(TBitmap& destination, TSize maximum, TPrinter* printer,
+                                  const TPXPrintLayout& layout, TPXPrintContent content,
+                                  const TPXPrintHeading& heading, int previewPage) {
+    const auto picture = PreparePrintBitmap(content);
+    return picture
+               ? PreviewPrintImageEx(*picture, destination, maximum, printer, layout, heading, previewPage)
+               : 0;
+}
+
+}

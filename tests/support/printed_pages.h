@@ -1,0 +1,62 @@
+// The program's printer writing into a PDF file, which Poppler's tools read.
+#pragma once
+
+#include <QDir>
+#include <QImage>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include "platform/desktop/printer.h"
+
+class TPrintedPages {
+public:
+    // Letter paper, upright, at 100 dots per inch. 10 points on each side are not printable.
+    TPrintedPages() {
+        pixolan::TPrinter& printer = pixolan::Printer();
+        printer.SetOutputFile(FileName());
+        printer.SetOrientation(pixolan::poPortrait);
+        printer.SetPaper(QPageSize(QPageSize::Letter));
+        printer.SetResolution(100);
+    }
+    ~TPrintedPages() { pixolan::Printer().SetOutputFile({}); }
+
+    QString FileName() const { return fFolder.filePath("printed.pdf"); }
+
+    // The printable areas, a pixel for each dot.
+    QList<QImage> Pages() const {
+        const QTemporaryDir pictures;
+        QProcess::execute("pdftoppm", {"-r", "100", FileName(), pictures.filePath("page")});
+        const int width = pixolan::Printer().PageWidth(), height = pixolan::Printer().PageHeight();
+        QList<QImage> pages;
+        for (const QString& name : QDir(pictures.path()).entryList(QDir::Files, QDir::Name)) {
+            const QImage paper(pictures.filePath(name));
+            pages += paper.copy((paper.width() - width) / 2, (paper.height() - height) / 2, width, height);
+        }
+        return pages;
+    }
+
+    // A form feed ends each page.
+    QString Text() const {
+        QProcess reader;
+        reader.start("pdftotext", {FileName(), "-"});
+        reader.waitForFinished(-1);
+        return reader.readAllStandardOutput();
+    }
+
+private:
+    QTemporaryDir fFolder;
+};
+
+// The smallest rectangle around the pixels that are nearly this colour.
+inline QRect BoxOfColor(const QImage& image, QColor color) {
+    QRect box;
+    for (int y = 0; y < image.height(); ++y)
+        for (int x = 0; x < image.width(); ++x) {
+            const QRgb pixel = image.pixel(x, y);
+            if (qAbs(qRed(pixel) - color.red()) + qAbs(qGreen(pixel) - color.green()) +
+                    qAbs(qBlue(pixel) - color.blue()) <
+                60)
+                box |= QRect(x, y, 1, 1);
+        }
+    return box;
+}

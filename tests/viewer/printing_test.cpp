@@ -1,0 +1,140 @@
+#include <QFile>
+#include <QPainter>
+
+#include <gtest/gtest.h>
+
+#include "io/pixolanio.h"
+#include "platform/graphics/bitmap.h"
+#include "support/full_disk.h"
+#include "support/pictures.h"
+#include "support/printed_pages.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+// Margins that leave 8 x 10 inches from (10, 20) on.
+TPXPrintLayout EightByTen(TPXSize size, double width = 0, double height = 0) {
+    return {.Margins = {0.1, 0.2, Printer().PageWidth() / 100.0 - 8.1, Printer().PageHeight() / 100.0 - 10.2},
+            .Size = size,
+            .SpecWidth = width,
+            .SpecHeight = height};
+}
+
+testing::AssertionResult IsNear(const QRect& a, const QRect& b) {
+    if (std::max({qAbs(a.left() - b.left()), qAbs(a.top() - b.top()), qAbs(a.right() - b.right()),
+                  qAbs(a.bottom() - b.bottom())}) <= 2)
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << a.x() << "," << a.y() << " " << a.width() << "x" << a.height();
+}
+
+}
+
+TEST(Printing, PaperAndPreviewShowThePictureWhereTheLayoutSays) {
+    const TPrintedPages printed;
+    TPXPrintLayout corner = EightByTen(pxsSpecifiedSize, 6, 1);
+    corner.HorizontalPos = pxhpRight;
+    corner.VerticalPos = pxvpBottom;
+    const struct {
+        TPXPrintLayout Layout;
+        int Dpi;
+        QRect Box;
+    } cases[] = {{EightByTen(pxsFitToPage), 50, {10, 253, 800, 533}},
+                 {EightByTen(pxsFitToPageStretch), 50, {10, 20, 800, 1000}},
+                 {EightByTen(pxsNormal), 50, {110, 320, 600, 400}},
+                 {EightByTen(pxsNormal), 300, {360, 486, 100, 67}},
+                 {EightByTen(pxsFillPage), 50, {0, 20, Printer().PageWidth(), 1000}},
+                 {corner, 50, {660, 920, 150, 100}}};
+    TPXBitmap picture(300, 200, clRed);
+    TPixolanIO io(picture);
+    TPrintJob job(Printer());
+    for (const auto& c : cases) {
+        if (&c != cases)
+            Printer().NewPage();
+        io.Params().SetDpi(c.Dpi);
+        EXPECT_EQ(io.PrintImage(nullptr, c.Layout), 1);
+        TBitmap preview;
+        io.PreviewPrintImage(preview, {2000, Printer().PageHeight() / 2 + 5}, nullptr, c.Layout);
+        EXPECT_TRUE(IsNear(BoxOfColor(preview.AsImage(), Qt::red), {c.Box.topLeft() / 2, c.Box.size() / 2}))
+            << &c - cases;
+    }
+    job.Finish();
+    const QList<QImage> pages = printed.Pages();
+    ASSERT_EQ(pages.size(), qsizetype(std::size(cases)));
+    for (int i = 0; i < pages.size(); ++i)
+        EXPECT_TRUE(IsNear(BoxOfColor(pages[i], Qt::red), cases[i].Box)) << i;
+}
+
+TEST(Printing, PagesOfAPosterJoinToThePicture) {
+    const TPrintedPages printed;
+    // So few pixels that the edges of the pages run through them.
+    QImage source(7, 5, QImage::Format_RGB32);
+    for (int i = 0; i < 35; ++i)
+        source.setPixel(i % 7, i / 7, qRgb(i * 97 % 256, i * 151 % 256, i * 53 % 256));
+    TPXBitmap picture;
+    picture.Assign(source);
+    TPixolanIO io(picture);
+    const TPXPrintLayout layout = EightByTen(pxsMultiplePages, 2, 3);
+    TBitmap preview;
+    EXPECT_EQ(io.PreviewPrintImage(preview, {300, 300}, nullptr, layout), 4);
+    EXPECT_EQ(io.PrintImage(nullptr, layout), 4);
+
+    const QList<QImage> pages = printed.Pages();
+    ASSERT_EQ(pages.size(), 4);
+    QImage joined(1600, 2000, QImage::Format_RGB32);
+    for (int i = 0; i < 4; ++i)
+        QPainter(&joined).drawImage(i % 2 * 800, i / 2 * 1000, pages[i], 10, 20, 800, 1000);
+    EXPECT_LT(Difference(joined.copy(0, 429, 1600, 1142), source.scaled(1600, 1142)).Share, 0.02);
+}
+
+TEST(Printing, HeadingLayersAndOrientation) {
+    const TPrintedPages printed;
+    TPixolanView view;
+    view.SetBackground(clGreen);
+    view.PXBitmap()->Allocate(300, 200, clRed);
+    view.Update();
+    view.LayersAddEx({.PosX = 250, .PosY = 0, .Width = 50, .Height = 50});
+    view.PXBitmap()->Allocate(50, 50, clBlue);
+    view.IO().OnPrintPage = [](void*, const TPXPrintPageInfo&, QString& heading, TFont&) {
+        heading += QString(" and on").repeated(20);
+    };
+    view.IO().PrintImage(nullptr, EightByTen(pxsFitToPage), {.Layers = true}, {.Text = "On###ward"}, true);
+
+    const QString text = printed.Text().trimmed();
+    EXPECT_TRUE(text.startsWith("Onward and on") && text.endsWith("...")) << text.toStdString();
+    const QImage page = printed.Pages().value(0);
+    const QRect red = BoxOfColor(page, Qt::red), blue = BoxOfColor(page, Qt::blue);
+    EXPECT_GT(red.top(), 75);
+    EXPECT_NEAR(red.bottom(), 1019, 2);
+    EXPECT_TRUE(IsNear(blue, {red.topLeft(), QSize(1, 1) * (red.width() / 4)}));
+    EXPECT_EQ(view.Background(), clGreen);
+}
+
+TEST(Printing, FailuresAreToldAndLeaveTheOldFile) {
+    const TPrintedPages printed;
+    TPXBitmap picture(300, 200, clRed);
+    TPixolanIO io(picture);
+    io.PrintImage(nullptr, {}, {}, {.Text = "First"});
+
+    TBitmap preview;
+    for (const TPXPrintLayout& layout :
+         {TPXPrintLayout{.Margins = {10, 1, 1, 1}}, EightByTen(pxsMultiplePages, 0.9, 2),
+          EightByTen(pxsSpecifiedSize)}) {
+        EXPECT_THROW(io.PrintImage(nullptr, layout), EPXException);
+        EXPECT_EQ(io.PreviewPrintImage(preview, {300, 300}, nullptr, layout), 0);
+    }
+    {
+        const TFullDisk disk(1000);
+        EXPECT_THROW(io.PrintImage(nullptr, {}), EFileError);
+    }
+    EXPECT_EQ(printed.Text().trimmed(), "First");
+    Printer().SetOutputFile(printed.FileName() + ".folder/missing.pdf");
+    EXPECT_THROW(io.PrintImage(nullptr, {}), EFileError);
+    EXPECT_THROW(Printer().NewPage(), EPrinterError);
+
+    // A size that is a typing error costs no more than its page.
+    Printer().SetOutputFile(printed.FileName());
+    io.PrintImage(nullptr, EightByTen(pxsSpecifiedSize, 5000, 5000), {}, {});
+    EXPECT_EQ(printed.Pages().value(0).pixelColor(400, 500), Qt::red);
+}
