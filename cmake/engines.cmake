@@ -34,6 +34,7 @@ function(pixolan_engine name)
   install(TARGETS ${target} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}/pixolan-engines)
 endfunction()
 
+pixolan_engine(archive PACKAGES libarchive)
 pixolan_engine(camera_raw PACKAGES libraw_r)
 pixolan_engine(download PACKAGES libcurl)
 pixolan_engine(heif PACKAGES libheif)

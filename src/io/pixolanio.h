@@ -11,6 +11,7 @@
 //   a picture as text                       text_forms.cpp
 //   steps through a file                    seek.cpp, doors/gif_loading.cpp
 //   loading and saving by format            doors/, by the frame of codec_frame.cpp
+//   archives, PostScript page by page       archives/io_archives.cpp, doors/postscript_pages.cpp
 //   the layers file                         viewer/services/io_layers_file.cpp
 //   the desktop's thumbnail of a file       desktop_thumbnail.cpp
 //   parameters alone, injecting metadata    params_reading.cpp, editing/metadata_injection.cpp
@@ -58,8 +59,12 @@ class TStream;
 enum TPXAcquireApi : uint8_t;
 enum TPXDitherMethod : uint8_t;
 enum TPXResourceType : uint8_t;
+struct TArchiveCache;
+struct TArchiveSource;
 struct TCodecLoad;
 struct TGIFComposition;
+struct TGIFFrames;
+struct TPSFile;
 struct TPXAcquireSource;
 
 // Works on one bitmap: its own, or that of the view or the bitmap attached to it.
@@ -388,17 +393,27 @@ public:
     void SaveToPDF();
     void ClosePDFFile();
 
-    // PostScript and archives. The member -1 is the one that the parameters name, or all of them.
+    // A PostScript document of many pages: create, save each page, close. Closing replaces the old file,
+    // unless there is no page or one has failed.
 
     void CreatePSFile(const QString& fileName);
     void SaveToPS();
     void ClosePSFile();
-    bool LoadFromFileZIP(const QString& fileName, int fileIndex, const QString& password);
-    bool LoadFromStreamZIP(TStream& stream, int fileIndex, const QString& password);
+
+    // Archives. A name may go on to a member: "album.zip/2020/a.jpg". Otherwise the member -1 is, for
+    // loading, the one that `ImageIndex` names or for 0 the first picture, and for extracting all of them.
+    // What is no archive raises EPX7zException.
+
+    bool LoadFromFileZIP(const QString& fileName, int fileIndex = -1, const QString& password = {});
+    bool LoadFromStreamZIP(TStream& stream, int fileIndex = -1, const QString& password = {});
+    bool ExtractFromFileZIP(const QString& fileName, int fileIndex, const QString& destFolder,
+                            bool useFullPath, const QString& password = {});
     bool ExtractFromFileZIP(const QString& fileName, const std::vector<uint32_t>& fileIndexes,
-                            const QString& destFolder, bool useFullPath, const QString& password);
+                            const QString& destFolder, bool useFullPath, const QString& password = {});
+    bool ExtractFromStreamZIP(TStream& stream, int fileIndex, const QString& destFolder, bool useFullPath,
+                              const QString& password = {});
     bool ExtractFromStreamZIP(TStream& stream, const std::vector<uint32_t>& fileIndexes,
-                              const QString& destFolder, bool useFullPath, const QString& password);
+                              const QString& destFolder, bool useFullPath, const QString& password = {});
 
     // Videos: AVI files frame by frame, and single frames of other videos. The answers are numbers of frames.
 
@@ -558,6 +573,8 @@ private:
     bool LoadModuleResource(const void* bytes, int64_t size, TIOFileType format);
     bool ReadParams(TStream& stream, TIOFileType format, const QString& fileName);
     void ComposeGIF(TCodecLoad& load);
+    void TakeKeptGIFFrame(TCodecLoad& load);
+    bool LoadFromArchive(const TArchiveSource& source, int fileIndex);
     bool LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append);
     void SaveLayers(const std::function<void()>& save);
 
@@ -580,6 +597,9 @@ private:
 
     bool fSeeking = false;
     std::unique_ptr<TGIFComposition> fGIFComposition; // of the frame shown last
+    std::shared_ptr<TGIFFrames> fGIFFrames;           // all of the file, for pxfcAllFrames
+    std::shared_ptr<TArchiveCache> fArchiveCache;
+    std::shared_ptr<TPSFile> fPSFile;
 
     QString fCaptureError;
     TIOPrintPreviewParams fPrintPreviewParams;

@@ -198,3 +198,19 @@ TEST_F(MultiIO, AnAddressBringsAllPagesAndLeavesNoLoginBehind) {
     EXPECT_EQ(io.Params(1)->Filename, server.Url("/a"));
     EXPECT_EQ(io.PXMBitmap()->Filename(), server.Url("/a"));
 }
+
+TEST_F(MultiIO, APostScriptFileOfSinglePagesReplacesTheOldOneWhenItIsClosed) {
+    const QString file = Saved("a.ps", {1});
+    TPXBitmap page(6, 4, px8g, 9);
+    TPixolanIO io(page);
+    io.CreatePSFile(file);
+    io.ClosePSFile();
+    EXPECT_TRUE(io.Aborting());
+    io.CreatePSFile(file);
+    io.SaveToPS();
+    io.SaveToPS();
+    EXPECT_FALSE(BytesOf(file).contains("%%Page: 2"));
+    io.ClosePSFile();
+    EXPECT_TRUE(BytesOf(file).contains("%%Page: 2"));
+    EXPECT_EQ(page.PixelFormat(), px8g);
+}

@@ -9,7 +9,7 @@
 namespace pixolan {
 
 bool TPXImageInfo::HasLoadableFile() const {
-    return !Filename.isEmpty() && !(LocalOnly && GetURLProtocol(Filename) != pxurlNone);
+    return !Filename.isEmpty() && !IsArchiveMember && !(LocalOnly && GetURLProtocol(Filename) != pxurlNone);
 }
 
 void TPXImageInfo::SaveToStream(TStream& stream, TPXVirtualImageList& images,

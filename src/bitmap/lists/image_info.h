@@ -30,7 +30,7 @@ public:
     void SaveToStream(TStream& stream, TPXVirtualImageList& images,
                       TPXVirtualImageList* caches = nullptr) const;
 
-    // Whether there is a file name that pixels may be fetched from.
+    // Whether there is a file name that pixels may be fetched from, or written back to.
     bool HasLoadableFile() const;
 
     TPXCustomMultiBitmap* parent;
@@ -57,6 +57,8 @@ public:
     bool OnDemand = false;
     // The name came from a stream: who wrote that must not make this machine fetch an address.
     bool LocalOnly = false;
+    // The name is a path within an archive: no file of this machine is to be read or written by it.
+    bool IsArchiveMember = false;
 
     // Kept by the view that shows the list.
     TPXVirtualImageList::THandle cacheImage = nullptr;

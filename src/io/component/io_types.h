@@ -18,7 +18,7 @@ enum TPXGIFFrameCaching : uint8_t {
     pxfcNever,
     pxfcAuto, // only while seeking
     pxfcAlways,
-    pxfcAllFrames,
+    pxfcAllFrames, // with a view: all frames of the file are composed at once, and kept
 };
 
 enum TPXTextFormat : uint8_t { pxtfPascal, pxtfHex, pxtfBase64, pxtfASCIIArt };

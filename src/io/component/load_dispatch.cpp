@@ -11,6 +11,7 @@
 #include "foundation/storage/resources.h"
 #include "foundation/tasks/progress.h"
 #include "foundation/text/texts.h"
+#include "io/archives/archive_paths.h"
 #include "io/background/async_queue.h"
 #include "io/component/image_index.h"
 #include "io/formats/detection.h"
@@ -64,7 +65,8 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
     const TIndexedFileName file = SplitFileNameAndIndex(fileName);
     if (GetURLProtocol(file.Name) != pxurlNone)
         return LoadFromURL(fileName);
-    const TIOFileType named = GetFileTypeByFileName(file.Name);
+    const TIOFileType named =
+        IsArchivePath(file.Name, false, true) ? ioPlugInArchive : GetFileTypeByFileName(file.Name);
     if (IsForAnyThread(*this, named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
         return named != ioTIFF && named != ioGIF;
     return LoadIndexed(file.Name, file.Index, [&] {
@@ -95,7 +97,9 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
     if (IsForAnyThread(*this, fileFormat) && LoadLater([=, this] { LoadFromFile(fileName, fileFormat); }))
         return fileFormat != ioTIFF && fileFormat != ioGIF && (!format || format->InternalFormat);
     return LoadIndexed(file.Name, file.Index, [&] {
-        LoadAs(file.Name, fileFormat != 0 ? fileFormat : DetectFileFormat(file.Name, dmContent));
+        LoadAs(file.Name, fileFormat != 0
+                              ? fileFormat
+                              : DetectFileFormat(GetArchiveFileOfPath(file.Name, true), dmContent));
     });
 }
 
@@ -115,8 +119,9 @@ void TPixolanIO::LoadAs(const QString& fileName, TIOFileType fileFormat) {
 }
 
 bool TPixolanIO::LoadFromFileAuto(const QString& fileName) {
-    return LoadFromFile(fileName,
-                        DetectFileFormat(SplitFileNameAndIndex(fileName).Name, dmContentThenExtension));
+    const QString file = GetArchiveFileOfPath(SplitFileNameAndIndex(fileName).Name, true);
+    const TIOFileType found = DetectFileFormat(file, dmContentThenExtension);
+    return LoadFromFile(fileName, found == 0 && IsArchivePath(file, false, true) ? ioPlugInArchive : found);
 }
 
 bool TPixolanIO::LoadFromFileFormat(const QString& fileName, TIOFileType fileFormat) {

@@ -133,7 +133,6 @@ static const TCodecFormat PNGFormat = {
 PX_LOAD_METHODS(BMP)
 PX_SAVE_METHODS(BMP)
 PX_LOAD_METHODS(CUR)
-PX_COUNTING_LOAD_METHODS(GIF)
 PX_SAVE_METHODS(GIF)
 PX_LOAD_METHODS(ICO)
 PX_SAVE_METHODS(ICO)
@@ -142,10 +141,24 @@ PX_SAVE_METHODS(Jpeg)
 PX_LOAD_METHODS(PNG)
 PX_SAVE_METHODS(PNG)
 
+int TPixolanIO::LoadFromFileGIF(const QString& fileName) {
+    int frameCount = -1;
+    const auto load = [&] { frameCount = LoadCodecFile(*this, GIFFormat, fileName).value_or(-1); };
+    KeepsAllGIFFrames(*this) ? void(RunOperation(load)) : load();
+    return frameCount;
+}
+
+int TPixolanIO::LoadFromStreamGIF(TStream& stream) {
+    return LoadCodecStream(*this, GIFFormat, stream).value_or(-1);
+}
+
 void RegisterCodecFormats() {
     for (const TCodecFormat* format :
          {&BMPFormat, &CURFormat, &GIFFormat, &ICOFormat, &JpegFormat, &PNGFormat})
         RegisterCodecFormat(*format);
+    TPXFormatMethods gif = *FindFormatMethods(ioGIF);
+    gif.LoadsOnGuiThread = KeepsAllGIFFrames;
+    RegisterFormatMethods(ioGIF, gif);
     OpenCameraRawDoor();
     OpenDICOMDoor();
     OpenJpeg2000Doors();

@@ -29,6 +29,9 @@ void OpenPSDDoor();
 void OpenRawPixelsDoor();
 void OpenSimpleDoors();
 
+// Such loads are never put in line.
+bool KeepsAllGIFFrames(TPixolanIO& io);
+
 }
 
 #define PX_LOAD_METHODS(Name)                                                                                \

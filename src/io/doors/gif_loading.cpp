@@ -6,16 +6,53 @@
 #include "codecs/guard.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
+#include "io/component/file_stamp.h"
+#include "io/doors/door.h"
 #include "io/doors/gif_composition.h"
-#include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
+
+struct TGIFFrames {
+    TFileStamp File;
+    TPXMultiBitmap List;
+};
+
+bool KeepsAllGIFFrames(TPixolanIO& io) {
+    return io.GIFFrameCaching == pxfcAllFrames && io.AttachedPixolan();
+}
+
+void TPixolanIO::TakeKeptGIFFrame(TCodecLoad& load) {
+    const TFileStamp file = StampOf(load.Params.Filename);
+    if (!fGIFFrames || fGIFFrames->File != file || fGIFFrames->List.Count() == 0) {
+        fGIFFrames = std::make_shared<TGIFFrames>();
+        fGIFFrames->File = file;
+        TPixolanMIO reader(fGIFFrames->List);
+        reader.NativePixelFormat = load.Params.NativePixelFormat;
+        reader.OnProgress = [&](void*, int percent) {
+            if (!NotifyProgress(load.Progress, percent))
+                reader.SetAborting(true);
+        };
+        reader.LoadFromStreamGIF(load.Stream);
+        if (Aborting())
+            return fGIFFrames.reset();
+    }
+    TPXMultiBitmap& frames = fGIFFrames->List;
+    load.PageCount = frames.Count();
+    if (frames.Count() == 0)
+        return SetAborting(true);
+    const int index = std::clamp(load.Params.ImageIndex(), 0, frames.Count() - 1);
+    frames.CopyToPXBitmap(index, *load.Bitmap);
+    load.Params.Assign(*frames.Params(index));
+}
 
 void TPixolanIO::LoadGIFComposed(TCodecLoad& load) {
     TIOParams& params = load.Params;
     if (params.GIF_RAWLoad)
         ReadGIFFrame(load.Stream, *load.Bitmap, params, load.Progress, load.PageCount);
+    else if (KeepsAllGIFFrames(*this) && !params.Filename.isEmpty())
+        TakeKeptGIFFrame(load);
     else
         ComposeGIF(load);
     if (load.Bitmap->IsEmpty())

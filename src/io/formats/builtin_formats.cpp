@@ -2,6 +2,7 @@
 #include <array>
 
 #include "foundation/pxsettings.h"
+#include "io/archives/archive_pictures.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
 #include "io/multi/multi_formats.h"
@@ -51,6 +52,7 @@ constexpr TBuiltinFormat BuiltinFormats[] = {
     {ioHEIF, "High Efficiency Image File", "HEIC;HEIF;HEICS;AVCS;HEIFS;AVIF;AVIFS"},
     {ioWEBP, "WebP", "WEBP"},
     {ioOtherWIC, "Other Windows Images", ""},
+    {ioPlugInArchive, "Zip Archive", "ZIP;ZIPX;7Z;RAR"},
 };
 
 constexpr int FormatCount = std::size(BuiltinFormats);
@@ -98,6 +100,7 @@ void RegisterBuiltinFileFormats() {
     PXGlobalSettings().SetFileFormats(new TPXFileFormatList);
     RegisterCodecFormats();
     RegisterMultiFormats();
+    RegisterArchiveFormat();
 }
 
 void FreeFileFormats() {

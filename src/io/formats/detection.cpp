@@ -20,6 +20,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
+#include "io/pxxSevenZip.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -51,6 +52,11 @@ bool IsTIFFBasedRaw(const TSample& data) {
 
 bool IsPlainTIFF(TStream& stream) {
     return IsTIFFStream(stream) && !IsTIFFCameraRaw(stream) && !DicomIsValidStream(stream);
+}
+
+bool IsArchive(const TSample& data) {
+    return IsZipStream(data.Stream) || data.Has(0, "7z\xBC\xAF\x27\x1C") || data.Has(0, "Rar!\x1A\x07") ||
+           data.Has(257, "ustar");
 }
 
 // A minus sign in the settings switches the system's codecs off.
@@ -104,7 +110,8 @@ const TContentTest ContentTests[] = {
     {ioPSD, [](const TSample& data) { return IsPSDStream(data.Stream); }},
     {ioWMF, [](const TSample& data) { return IsWMFStream(data.Stream); }},
     {ioEMF, [](const TSample& data) { return IsEMFStream(data.Stream); }},
-    // Before the search for a JPEG, which would find one among the pixels of a bitmap.
+    // Before the search for a JPEG, which would find one in an archive or among the pixels of a bitmap.
+    {ioPlugInArchive, IsArchive},
     {ioDDS, IsForSystemCodec<ioDDS>},
     {ioHEIF, IsForSystemCodec<ioHEIF>},
     {ioBMP, [](const TSample& data) { return data.Size > 14 && data.Has(0, "BM"); }},

@@ -8,6 +8,7 @@
 #include "foundation/tasks/progress.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
+#include "io/pxxSevenZip.h"
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
 #include "platform/not_built.h"
@@ -58,6 +59,8 @@ int GetFileImageCount(const QString& fileName) {
     case ioPlugInPDF:
     case ioPlugInPDFReader:
         return GetPdfStreamPageCount(stream);
+    case ioPlugInArchive:
+        return GetArchiveItemCount(fileName);
     case ioDCX:
         return DcxPageCount(stream);
     case ioDICOM:

@@ -191,7 +191,7 @@ void TPXCustomMultiBitmap::SetImageFileName(int idx, const QString& value) {
         info->Filename = value;
         info->ID = -1;
         info->OnDemand = value.contains("::");
-        info->LocalOnly = false;
+        info->LocalOnly = info->IsArchiveMember = false;
     }
 }
 

@@ -4,6 +4,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -43,11 +44,20 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
         return false;
     if (GetURLProtocol(fileName) != pxurlNone)
         return LoadFromURL(fileName);
-    const TIOFileType named = TypeByExtension(fileName);
-    if (named != 0 && LoadFromFile(fileName, named))
-        return true;
-    const TIOFileType found = checkUnknown ? DetectFileFormat(fileName, dmContentThenExtension) : 0;
-    return found != 0 && found != named && LoadFromFile(fileName, found);
+    const TIOFileType named = TypeByExtension(GetArchiveFileOfPath(fileName, true));
+    const auto otherType = [&] {
+        const TIOFileType found = checkUnknown ? DetectFileFormat(fileName, dmContentThenExtension) : 0;
+        return found != named ? found : 0;
+    };
+    try {
+        if (named != 0 && LoadFromFile(fileName, named))
+            return true;
+    } catch (const EPlatformError&) {
+        if (otherType() == 0)
+            throw;
+    }
+    const TIOFileType other = otherType();
+    return other != 0 && LoadFromFile(fileName, other);
 }
 
 // For types without a reader of lists: each image is loaded as a single picture.
@@ -74,7 +84,8 @@ static TPXCountImageStream CountFunctionOf(TIOFileType fileType) {
 bool TPixolanMIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
     if (GetURLProtocol(fileName) != pxurlNone)
         return LoadFromURL(fileName);
-    const TIOFileType fileType = fileFormat != 0 ? fileFormat : DetectFileFormat(fileName, dmContent);
+    const TIOFileType fileType =
+        fileFormat != 0 ? fileFormat : DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContent);
     if (fileName.isEmpty() || fileType == 0)
         return Refuse();
     if (const auto load = MultiMethodsOf(fileType).LoadFromFile) {
@@ -99,7 +110,9 @@ bool TPixolanMIO::LoadFromFileFormat(const QString& fileName, TIOFileType fileFo
 }
 
 bool TPixolanMIO::LoadFromFileAuto(const QString& fileName) {
-    TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
+    TIOFileType fileType = DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContentThenExtension);
+    if (fileType == 0 && IsArchivePath(fileName, false, true))
+        fileType = ioPlugInArchive;
     if (fileType == 0 && FileNameMatchesExtMask(fileName, "*.MPEG;*.MPG;*.MP4;*.MKV"))
         fileType = ioMPEG;
     if (fileType == 0 && FileNameMatchesExtMask(fileName, "*.WMV"))

@@ -1,0 +1,29 @@
+#include "io/archives/archive_paths.h"
+
+#include <QRegularExpression>
+
+#include "foundation/desktop/file_names.h"
+
+namespace pixolan {
+
+std::optional<TArchivePath> SplitArchivePath(const QString& path, bool checkExists) {
+    static const QRegularExpression Extension(
+        R"(\.(zipx?|epub|7z|bzip2|bz2|gzip|cab|rar|tar|iso|chm|lzh)(?=/|\z))",
+        QRegularExpression::CaseInsensitiveOption);
+    for (const QRegularExpressionMatch& match : Extension.globalMatch(path))
+        if (const QString file = path.left(match.capturedEnd()); !checkExists || CheckFileExists(file))
+            return TArchivePath{file, path.mid(file.size())};
+    return std::nullopt;
+}
+
+QString GetArchiveFileOfPath(const QString& path, bool checkExists) {
+    const std::optional<TArchivePath> split = SplitArchivePath(path, checkExists);
+    return split ? split->ArchiveFile : path;
+}
+
+bool IsArchivePath(const QString& path, bool needInnerPath, bool checkExists) {
+    const std::optional<TArchivePath> split = SplitArchivePath(path, checkExists);
+    return split && (!needInnerPath || !split->InnerPath.isEmpty());
+}
+
+}

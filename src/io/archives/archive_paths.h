@@ -1,0 +1,22 @@
+// Names that run through an archive, such as "/home/me/album.zip/2020/a.jpg".
+#pragma once
+
+#include <optional>
+
+#include <QString>
+
+namespace pixolan {
+
+struct TArchivePath {
+    QString ArchiveFile;
+    QString InnerPath; // from its "/" on; empty when the name ends with the archive
+};
+
+// At the first part that has the extension of an archive. With `checkExists` that part must be a file: a
+// folder may be called "x.zip" too.
+std::optional<TArchivePath> SplitArchivePath(const QString& path, bool checkExists);
+// The path itself when it runs through no archive.
+QString GetArchiveFileOfPath(const QString& path, bool checkExists);
+bool IsArchivePath(const QString& path, bool needInnerPath, bool checkExists);
+
+}

@@ -1,0 +1,91 @@
+#include "io/archives/archive_pictures.h"
+
+#include "foundation/pxsettings.h"
+#include "foundation/pxvision.h"
+#include "io/formats/detection.h"
+#include "io/formats/format_methods.h"
+#include "io/multi/multi_formats.h"
+#include "io/pxmio.h"
+
+namespace pixolan {
+
+TArchiveSource::TArchiveSource(const QString& path, const QString& password)
+    : Path(path), File(GetArchiveFileOfPath(path, true)), Member(path.mid(File.size() + 1)),
+      Password(password) {}
+
+T7zInArchive TArchiveSource::Open() const {
+    return Stream ? T7zInArchive(*Stream, Password) : T7zInArchive(File, Password);
+}
+
+bool TArchiveSource::Extract(std::optional<std::vector<uint32_t>> indexes, const QString& folder,
+                             bool fullPath, bool prompt,
+                             const std::function<bool(int percent)>& onProgress) const {
+    T7zInArchive archive = Open();
+    if (!Member.isEmpty() && (!indexes || indexes->size() == 1)) {
+        indexes = OneOrAllMembers(archive.FindItemByPath(Member));
+        if (!indexes)
+            return false;
+    }
+    return archive.ExtractToFolderWithPassword(std::move(indexes), folder, fullPath, prompt, onProgress);
+}
+
+std::optional<std::vector<uint32_t>> OneOrAllMembers(int index) {
+    return index == -1 ? std::nullopt : std::optional(std::vector{uint32_t(index)});
+}
+
+static TIOFileType IfPicture(TIOFileType fileType) {
+    return fileType != ioPlugInArchive && MethodsOf(fileType).LoadFromStream ? fileType : 0;
+}
+
+static TIOFileType PictureTypeOf(const QByteArray& bytes) {
+    TMemoryStream stream(bytes);
+    return IfPicture(DetectStreamFormat(stream));
+}
+
+TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, bool prompt) {
+    if (index < 0 || index >= archive.ItemCount() || archive.Item(index).Kind != TArchiveMember::File)
+        return {};
+    const TIOFileType named =
+        IfPicture(GetBuiltinFileTypeByExtension(archive.Item(index).Path, elWithRegistry));
+    QByteArray bytes;
+    bool isWanted = true;
+    const auto collect = [&](int64_t position, QByteArrayView piece) {
+        bytes.truncate(position);
+        bytes += piece;
+        return isWanted = position > 0 || named != 0 || PictureTypeOf(bytes) != 0;
+    };
+    archive.ExtractItem(index, collect, prompt);
+    if (!isWanted)
+        return {};
+    // Many cameras write a TIFF that only the name tells from an ordinary one.
+    const TIOFileType found = PictureTypeOf(bytes);
+    return {bytes, found == 0 || (named == ioRAW && found == ioTIFF) ? named : found,
+            named != 0 && found != 0};
+}
+
+static bool LoadEngine(const QString& folder, bool raiseError) {
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    if (settings.ActivePlugIns().Has(pxpiSevenZip))
+        return true;
+    settings.AppendDLLLoadingLog("SEVENZIP INITIALIZATION...", true);
+    try {
+        EngineLoader<IArchiveEngine>().Load(folder);
+    } catch (const EEngineMissing& error) {
+        settings.AppendDLLLoadingLog("Error loading DLL: " + error.Text());
+        if (raiseError)
+            throw EPXException("A required library file (archive engine) was not found. " + error.Text());
+        return false;
+    }
+    settings.AppendDLLLoadingLog("SevenZip Loaded successfully...");
+    return true;
+}
+
+void RegisterArchiveFormat() {
+    SetPlugInLoader(pxpiSevenZip, {LoadEngine, [] { return Engine<IArchiveEngine>().Version(); }, {}});
+    RegisterFormatMethods(ioPlugInArchive, ArchiveMethods());
+    RegisterMultiFormatMethods(
+        ioPlugInArchive, {[](TPixolanMIO& io, const QString& fileName) { io.LoadFromFileZIP(fileName); },
+                          [](TPixolanMIO& io, TStream& stream) { io.LoadFromStreamZIP(stream); }});
+}
+
+}

@@ -1,0 +1,43 @@
+// What both IO components do with an archive.
+#pragma once
+
+#include "io/formats/format_methods.h"
+#include "io/pxxSevenZip.h"
+
+namespace pixolan {
+
+// An archive as a caller names it: a stream, or a path that may go on to a member.
+struct TArchiveSource {
+    TArchiveSource(const QString& path, const QString& password);
+    TArchiveSource(TStream& stream, const QString& password) : Stream(&stream), Password(password) {}
+
+    T7zInArchive Open() const;
+    // One index, or none for all, gives way to the member that the path names.
+    bool Extract(std::optional<std::vector<uint32_t>> indexes, const QString& folder, bool fullPath,
+                 bool prompt, const std::function<bool(int percent)>& onProgress) const;
+
+    QString Path;
+    QString File;
+    QString Member;
+    TStream* Stream = nullptr;
+    QString Password;
+};
+
+// -1 stands for all members.
+std::optional<std::vector<uint32_t>> OneOrAllMembers(int index);
+
+struct TArchivedPicture {
+    QByteArray Bytes;
+    TIOFileType FileType = 0; // 0: the member is no picture
+    // Name and content agree that it is one: if it can't be read, it is damaged.
+    bool IsCertain = false;
+};
+
+// Of a member that is no picture little more than its beginning is unpacked. Raises as ExtractItem does.
+TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, bool prompt);
+
+TPXFormatMethods ArchiveMethods();
+// Enters archives among the formats of both components.
+void RegisterArchiveFormat();
+
+}

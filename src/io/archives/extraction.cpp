@@ -1,0 +1,74 @@
+// Members of an archive as files in a folder. Their names were chosen by somebody else.
+#include <numeric>
+
+#include <QDir>
+#include <QRegularExpression>
+
+#include "foundation/desktop/file_names.h"
+#include "io/pxxSevenZip.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+// The folders and the name. Archives made under Windows may have its delimiter and its drives.
+static QStringList PartsOf(const QString& path) {
+    static const QRegularExpression Delimiter(R"([/\\])"), Absolute(R"(^([A-Za-z]:)?[/\\])");
+    QStringList parts = path.split(Delimiter, Qt::SkipEmptyParts);
+    parts.removeAll(".");
+    if (parts.isEmpty() || parts.contains("..") || path.contains(Absolute))
+        throw EPX7zException("A member of the archive would be written outside the folder: " + path);
+    return parts;
+}
+
+// Makes the folders on the way, and passes through no link.
+static QString PrepareTarget(QString path, const QStringList& parts) {
+    for (const QString& part : parts) {
+        if (!QDir().mkpath(path))
+            throw EFileError("Cannot create", path);
+        path = AddTrailingPathDelimiter(path) + part;
+        if (QFileInfo(path).isSymbolicLink())
+            throw EPX7zException("A member of the archive would be written through a link: " + path);
+    }
+    return path;
+}
+
+bool T7zInArchive::ExtractToFolder(std::optional<std::vector<uint32_t>> indexes, const QString& folder,
+                                   bool fullPath, bool prompt,
+                                   const std::function<bool(int percent)>& onProgress) {
+    std::vector<uint32_t> wanted = indexes.value_or(std::vector<uint32_t>(fItems.size()));
+    if (!indexes)
+        std::iota(wanted.begin(), wanted.end(), 0);
+    std::ranges::sort(wanted);
+    if (folder.isEmpty() || (indexes && wanted.empty()) ||
+        (!wanted.empty() && wanted.back() >= fItems.size()))
+        throw EPX7zException("There is nothing to extract, or no folder for it");
+    std::erase_if(wanted, [&](uint32_t index) { return fItems[index].Kind != TArchiveMember::File; });
+
+    double total = 1, done = 0;
+    std::vector<QStringList> names;
+    for (uint32_t index : wanted) {
+        const QStringList parts = PartsOf(fItems[index].Path);
+        names.push_back(fullPath ? parts : parts.last(1));
+        total += double(std::max<int64_t>(fItems[index].Size, 0));
+    }
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        TFileReplacement file(PrepareTarget(folder, names[i]));
+        bool goesOn = true;
+        const auto write = [&](int64_t position, QByteArrayView piece) {
+            file.Stream().SetPosition(position);
+            file.Stream().WriteBuffer(piece.data(), piece.size());
+            return goesOn =
+                       !onProgress || onProgress(int(std::min((done + double(position)) / total, 1.0) * 100));
+        };
+        ExtractItem(int(wanted[i]), write, prompt);
+        if (!goesOn)
+            return false;
+        done += double(file.Stream().Size());
+        file.Commit();
+    }
+    if (!indexes && !fIsComplete)
+        throw EPX7zException("The archive is damaged");
+    return true;
+}
+
+}

@@ -1,0 +1,49 @@
+// Archives (ZIP, 7z, RAR, TAR, CAB, ISO, LZH) and compressed files, read from the first member to the last.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include <QDateTime>
+
+#include "platform/engines/engine.h"
+
+namespace pixolan {
+
+class TStream;
+
+struct TArchiveMember {
+    enum TKind : uint8_t { File, Folder, Other }; // other: links and devices
+
+    QString Path;      // as it is stored; empty for the content of a file that is only compressed
+    int64_t Size = -1; // as it is declared; -1 when it isn't
+    QDateTime Created;
+    QDateTime Modified;
+    TKind Kind = File;
+    bool IsEncrypted = false;
+    bool CanDecrypt = false;
+};
+
+// After a failure it is of no further use.
+class IArchiveReader {
+public:
+    virtual ~IArchiveReader() = default;
+
+    // Nothing behind the last one, and after a failure.
+    virtual std::optional<TArchiveMember> Next() = 0;
+    // Of that member; -1 after a failure. Only the 0 at its end says that the checksum is right.
+    virtual int64_t Read(void* buffer, int64_t count) = 0;
+    // Empty while nothing has failed.
+    virtual QString Failure() const = 0;
+};
+
+class IArchiveEngine : public IEngine {
+public:
+    static constexpr TEngineName cName{"archive", "libarchive13"};
+
+    // The archive is the whole stream, which must outlive the reader.
+    virtual std::unique_ptr<IArchiveReader> Open(TStream& stream, const QString& password) = 0;
+};
+
+}

@@ -1,0 +1,55 @@
+#!/usr/bin/env python3
+"""Makes the archives of this folder. Needs zip, tar and 7zz. Each picture is of one grey, which is its number."""
+import gzip
+import io
+import os
+import subprocess
+import tarfile
+import tempfile
+import zipfile
+from pathlib import Path
+
+HERE = Path(__file__).resolve().parent
+
+
+def picture(number):
+    return b"P6 6 4 255\n" + bytes([number]) * 72
+
+
+def run(name, *command):
+    (HERE / name).unlink(missing_ok=True)
+    subprocess.run([str(HERE / name) if word == "@" else word for word in command], check=True,
+                   stdout=subprocess.DEVNULL)
+
+
+def zipped(members):
+    data = io.BytesIO()
+    with zipfile.ZipFile(data, "w") as archive:
+        for name, content in members:
+            archive.writestr(zipfile.ZipInfo(name), content)
+    return data.getvalue()
+
+
+with tempfile.TemporaryDirectory() as folder:
+    os.chdir(folder)
+    Path("album/Ω").mkdir(parents=True)
+    files = {"album/._a.ppm": b"\0\5\x16\7 a resource fork", "album/a.ppm": picture(1),
+             "album/notes.txt": b"no picture", "album/unnamed": picture(2), "album/Ω/c.ppm": picture(3)}
+    for name, content in files.items():
+        Path(name).write_bytes(content)
+    Path("album/link.ppm").symlink_to("/etc/passwd")
+    names = ["album", *files, "album/link.ppm"]
+    run("album.zip", "zip", "-y", "@", *names)
+    run("locked.zip", "zip", "-y", "-P", "open", "@", *names)
+    run("album.tar", "tar", "--no-recursion", "--owner=0", "--group=0", "-b1", "-cf", "@", *names)
+    run("album.7z", "7zz", "a", "@", *files)
+    run("locked.7z", "7zz", "a", "-popen", "@", *files)
+
+(HERE / "single.ppm.gzip").write_bytes(gzip.compress(picture(4), mtime=0))
+(HERE / "checksum.zip").write_bytes(
+    zipped([("a.ppm", picture(1)), ("b.ppm", picture(2))]).replace(bytes([2]) * 72, bytes([2]) * 71 + b"\3"))
+with tarfile.open(HERE / "escaping.tar.bz2", "w:bz2") as archive:
+    for name in ["../a.ppm", "b\\..\\..\\a.ppm", "/tmp/pixolan_escaped.ppm", "link/a.ppm"]:
+        member = tarfile.TarInfo(name)
+        member.size = len(picture(1))
+        archive.addfile(member, io.BytesIO(picture(1)))

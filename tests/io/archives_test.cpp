@@ -1,0 +1,134 @@
+#include "io/pxxSevenZip.h"
+
+#include <QDirIterator>
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+#include "foundation/pxsettings.h"
+#include "io/fake_mview.h"
+#include "io/formats/file_formats.h"
+#include "io/pxmio.h"
+#include "support/numbered_pictures.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class Archives : public testing::Test {
+protected:
+    Archives() {
+        PXGlobalSettings().OnPassword = [this](void*, const QString&, TIOFileType, QString& password,
+                                               bool& handled) {
+            password = fAnswers.isEmpty() ? QString() : fAnswers.takeFirst();
+            handled = true;
+        };
+    }
+    ~Archives() override {
+        PXGlobalSettings().OnPassword = nullptr;
+        SetLastArchivePassword({});
+    }
+
+    static QString Archive(const QString& name) { return TestData("archives/" + name); }
+    QStringList Written() const {
+        QStringList names;
+        for (QDirIterator files(fFolder.path(), QDir::Files | QDir::Hidden | QDir::System,
+                                QDirIterator::Subdirectories);
+             files.hasNext();)
+            names += QDir(fFolder.path()).relativeFilePath(files.next());
+        names.sort();
+        return names;
+    }
+
+    QStringList fAnswers;
+    QTemporaryDir fFolder;
+};
+
+}
+
+TEST_F(Archives, GiveTheirPicturesAndPassOverTheRest) {
+    for (const char* name : {"album.zip", "album.tar", "album.7z"}) {
+        SCOPED_TRACE(name);
+        TPXMultiBitmap list;
+        ASSERT_TRUE(list.LoadFromFile(Archive(name)));
+        EXPECT_THAT(NumbersOf(list), ElementsAre(1, 2, 3));
+        EXPECT_EQ(list.Params(2)->Filename, "album/Ω/c.ppm");
+
+        TMemoryStream stream("head" + TFileStream(Archive(name), fmOpenRead).ReadBytes(1 << 20));
+        stream.SetPosition(4);
+        EXPECT_TRUE(list.LoadFromStream(stream));
+        EXPECT_EQ(list.Count(), 6);
+    }
+    TPXMultiBitmap single(Archive("single.ppm.gzip"));
+    EXPECT_THAT(NumbersOf(single), ElementsAre(4));
+    EXPECT_THROW(TPixolanMIO().LoadFromFileZIP(Archive("make_archives.py")), EPX7zException);
+}
+
+TEST_F(Archives, OnePictureIsFoundByNameByIndexOrAsTheFirst) {
+    // A folder with the name of an archive is no archive.
+    QDir(fFolder.path()).mkdir("x.zip");
+    const QString album = fFolder.filePath("x.zip/album.ZIP");
+    QFile::copy(Archive("album.zip"), album);
+    const std::pair<QString, int> cases[] = {
+        {album, 1},          {album + "::4", 2},          {album + "/ALBUM/Ω/c.ppm", 3}, {album + "::3", 3},
+        {album + "::99", 3}, {album + "/missing.ppm", 3}, {Archive("album.tar"), 1}};
+    TPixolanIO io;
+    int last = 0;
+    for (const auto& [name, shown] : cases) {
+        EXPECT_EQ(io.LoadFromFile(name, true), shown != std::exchange(last, shown)) << qPrintable(name);
+        EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).g, shown) << qPrintable(name);
+    }
+    EXPECT_EQ(io.Params().FileType, ioPXM);
+    EXPECT_EQ(io.Params().ImageIndex(), 2);
+    EXPECT_EQ(GetFileImageCount(album), 7);
+    EXPECT_TRUE(io.ParamsFromFile(album, true));
+    EXPECT_EQ(io.Params().ImageCount(), 7);
+    EXPECT_FALSE(io.ParamsFromFile(album + "/album/a.ppm", true));
+}
+
+TEST_F(Archives, OnlyAPasswordThatFitsOpensAndIsRemembered) {
+    TPixolanMIO io;
+    fAnswers = {"wrong", "wrong", "open"};
+    EXPECT_FALSE(io.LoadFromFileZIP(Archive("locked.zip"), "false")) << "the same answer twice ends it";
+    EXPECT_EQ(LastArchivePassword(), "");
+    EXPECT_TRUE(io.LoadFromFileZIP(Archive("locked.zip")));
+    EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(1, 2, 3));
+    EXPECT_TRUE(TPixolanIO().LoadFromFileZIP(Archive("locked.zip")));
+    EXPECT_FALSE(io.LoadFromFileZIP(Archive("locked.7z"), "open"));
+}
+
+TEST_F(Archives, AWrongChecksumIsNeitherPictureNorFile) {
+    TPixolanMIO io;
+    EXPECT_FALSE(io.LoadFromFileZIP(Archive("checksum.zip")));
+    EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(1));
+    EXPECT_FALSE(io.ExtractFromFileZIP(Archive("checksum.zip"), -1, fFolder.path(), true));
+    EXPECT_THAT(Written(), ElementsAre("a.ppm"));
+}
+
+TEST_F(Archives, FilesAreExtractedAllByNameOrBySelection) {
+    TFakeMView view;
+    TPixolanMIO io;
+    io.SetAttachedMView(&view);
+    const QString album = Archive("album.zip");
+    ASSERT_TRUE(io.LoadFromFile(album));
+    EXPECT_FALSE(view.List.GetImageInfo(0)->HasLoadableFile());
+    view.Selection = {2, 0};
+    EXPECT_TRUE(io.ExtractFromFileZIP(album, true, fFolder.filePath("1"), false));
+    EXPECT_TRUE(TPixolanIO().ExtractFromFileZIP(album + "/album/notes.txt", 0, fFolder.filePath("2"), true));
+    EXPECT_FALSE(io.ExtractFromFileZIP(album + "/missing", 2, fFolder.filePath("2"), true));
+    EXPECT_TRUE(io.ExtractFromFileZIP(album, false, fFolder.filePath("3"), false));
+    EXPECT_THAT(Written(), ElementsAre("1/a.ppm", "1/c.ppm", "2/album/notes.txt", "3/._a.ppm", "3/a.ppm",
+                                       "3/c.ppm", "3/notes.txt", "3/unnamed"));
+}
+
+TEST_F(Archives, NothingIsWrittenOutsideTheFolder) {
+    QDir(fFolder.path()).mkpath("in/side");
+    QFile::link(fFolder.path(), fFolder.filePath("in/side/link"));
+    for (int member = 0; member < 4; ++member)
+        EXPECT_FALSE(TPixolanIO().ExtractFromFileZIP(Archive("escaping.tar.bz2"), member,
+                                                     fFolder.filePath("in/side"), true));
+    QFile::remove(fFolder.filePath("in/side/link"));
+    EXPECT_THAT(Written(), IsEmpty());
+}
