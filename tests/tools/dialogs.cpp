@@ -84,9 +84,16 @@ void Curve(TStage stage) {
     curve.OnChange = [](TPXColorCurve& sender) { Say(sender.WriteCurveToStr()); };
 }
 
+void SaveOptions(TStage stage) {
+    TPixolanIO& io = stage.View.IO();
+    io.SimplifiedParamsDialogs = false;
+    io.PreviewsParams = {ioppDefaultLockPreview, ioppApplyButton};
+    Say(io.DoPreviews({ppALL}) ? io.Params().FileTypeStr() : "cancelled");
+}
+
 const std::map<QString, std::function<void(TStage)>> Exhibits = {
     {"color-button", ColorButtons}, {"curve", Curve},    {"gradient-bar", GradientBar},
-    {"histogram", Histograms},      {"hsv-box", HSVBox},
+    {"histogram", Histograms},      {"hsv-box", HSVBox}, {"save-options", SaveOptions},
 };
 
 }
