@@ -24,6 +24,7 @@ namespace pixolan {
 class TBitmap;
 class TPXBitmap;
 class TTouchReader;
+struct TPXBackground;
 
 using TPXBitmapChangeEvent = std::function<void(TPXView& sender, TPXChangeType change)>;
 
@@ -170,6 +171,7 @@ protected:
     void SetScrollBarsVisible(TScrollStyle bars, bool visible);
     static TPXScrollCommand GetScrollCommand(TScrollCode code);
 
+    TPXBackground BaseBackground() const;
     void PaintDebugInfo(int margin);
     void PaintVersionText(int margin);
     // A label, or a label and its value, separated by a colon.

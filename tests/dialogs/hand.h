@@ -5,13 +5,15 @@
 
 #include <QApplication>
 #include <QDialog>
-#include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QMouseEvent>
-#include <QThread>
 #include <QTimer>
 
+#include "support/waiting.h"
+
 namespace pixolan::hand {
+
+using pixolan::WaitUntil;
 
 inline void Mouse(QWidget& widget, QEvent::Type type, QPoint at, Qt::MouseButton button = Qt::LeftButton,
                   Qt::KeyboardModifiers held = {}) {
@@ -41,13 +43,6 @@ inline void Type(QWidget& widget, const QString& text) {
     for (const QChar character : text)
         for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease})
             Key(widget, type, character.toUpper().unicode(), character);
-}
-
-inline bool WaitUntil(const std::function<bool()>& condition) {
-    QElapsedTimer time;
-    for (time.start(); time.elapsed() < 20000 && !condition(); QThread::msleep(1))
-        QCoreApplication::processEvents();
-    return condition();
 }
 
 // Works on each modal dialog of this type that opens while the object lives, once, and cancels it if it is

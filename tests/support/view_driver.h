@@ -4,13 +4,12 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
-#include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QMouseEvent>
-#include <QThread>
 
 #include "platform/graphics/bitmap.h"
 #include "support/printing.h"
+#include "support/waiting.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -72,13 +71,6 @@ protected:
     QImage Shown() {
         view.Repaint();
         return view.BackBuffer().AsImage().convertToFormat(QImage::Format_RGB32).copy();
-    }
-
-    static bool WaitUntil(const std::function<bool()>& condition) {
-        QElapsedTimer time;
-        for (time.start(); time.elapsed() < 20000 && !condition(); QThread::msleep(1))
-            QCoreApplication::processEvents();
-        return condition();
     }
 
 private:

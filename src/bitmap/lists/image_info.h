@@ -13,6 +13,7 @@
 namespace pixolan {
 
 class TPXCustomMultiBitmap;
+struct TPXCell;
 
 enum TPXSourceType : uint8_t { pxstDefault, pxstFileIcon, pxstFolderIcon, pxstDeviceIcon, pxstCustomImage };
 
@@ -61,6 +62,7 @@ public:
     bool IsArchiveMember = false;
 
     // Kept by the view that shows the list.
+    std::shared_ptr<TPXCell> Cell;
     TPXVirtualImageList::THandle cacheImage = nullptr;
     int X = 0;
     int Y = 0;

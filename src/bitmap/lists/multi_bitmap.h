@@ -50,6 +50,8 @@ public:
     virtual void Update() = 0;
     // Entries have come, gone or changed places; the values are those of TIOMultiParams::UpdateEx.
     virtual void DoChangedEx(TPXUpdateParamsOp operation, int index, int paramEx) = 0;
+    // After that, and after every other change. The index is -1 when all images are meant.
+    virtual void DoEntryChanged(int /*idx*/) {}
 };
 
 // The pixels lie in one store, by default a temporary file. An entry that has only a file name gets its

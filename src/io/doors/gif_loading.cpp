@@ -73,10 +73,10 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
     const bool caching =
         !fileName.isEmpty() && (GIFFrameCaching >= pxfcAlways || (GIFFrameCaching == pxfcAuto && fSeeking));
 
-    // The frame shown last is the way to itself and to the next one.
+    // The frame shown last is the way to itself and to those behind it.
     std::unique_ptr<TGIFComposition> composition = std::move(fGIFComposition);
-    const bool reuse = caching && composition && composition->FileName == fileName &&
-                       (composition->Index == target || composition->Index == target - 1);
+    const bool reuse =
+        caching && composition && composition->FileName == fileName && composition->Index <= target;
     if (!reuse)
         composition = std::make_unique<TGIFComposition>();
     TProgressRec frameProgress = target == 0 ? progress : InitProgressRecNoEventPtr(progress.Aborting, false);

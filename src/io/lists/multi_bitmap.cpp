@@ -387,6 +387,8 @@ void TPXCustomMultiBitmap::DoImageChanged(int idx) {
     try {
         if (fOwner && last.Operation != pxpuNone)
             fOwner->DoChangedEx(last.Operation, last.Index, last.ParamEx);
+        if (fOwner)
+            fOwner->DoEntryChanged(idx);
         if (OnChanged)
             OnChanged(this, idx);
     } catch (const std::exception&) {

@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-TPXBackground TPixolanView::BackgroundSettings() const {
+TPXBackground TPXView::BaseBackground() const {
     TPXBackground background;
     background.Style = fBackgroundStyle;
     background.Color = fBackground;
@@ -21,6 +21,11 @@ TPXBackground TPixolanView::BackgroundSettings() const {
     background.ChessboardBrushStyle = fChessboardBrushStyle;
     background.Wallpaper = fWallpaper;
     background.WallpaperStyle = fWallpaperStyle;
+    return background;
+}
+
+TPXBackground TPixolanView::BackgroundSettings() const {
+    TPXBackground background = BaseBackground();
     background.LiveBackground = fLiveBackground.get();
     return background;
 }

@@ -1,0 +1,98 @@
+// What a folder view does when a file or folder is to be opened, printed or looked at.
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLocale>
+#include <QPushButton>
+
+#include "dialogs/forms/dialog_form.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/text/numbers.h"
+#include "multiview/loading/entry_reader.h"
+#include "multiview/pxxFolderMView.h"
+#include "platform/files/native_names.h"
+#include "platform/not_built.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+void ShowProperties(QWidget& over, const QString& fileName) {
+    const QString path = fileName.size() > 1 && fileName.endsWith('/') ? fileName.chopped(1) : fileName;
+    const std::optional<TPXFileFacts> file = GetFileSizeAndDates(path);
+    if (!file)
+        throw EFileError("Cannot open", path, ENOENT);
+
+    TPXDialogForm form(&over);
+    form.setWindowTitle(GetShellDisplayName(path) + " - " + LookupMsgWord(PXMsg_Properties));
+    auto* rows = new QFormLayout(&form);
+    rows->setSizeConstraint(QLayout::SetFixedSize);
+    auto add = [&](TMsgLanguageWords caption, const QString& value) {
+        auto* label = new QLabel(value);
+        label->setTextFormat(Qt::PlainText);
+        label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+        rows->addRow(LookupMsgWord(caption) + ':', label);
+    };
+    add(PXMsg_Name, GetShellDisplayName(path));
+    add(PXMsg_Folder, ExtractFilePath(path));
+    if (file->IsFolder) {
+        add(PXMsg_Type, LookupMsgWord(PXMsg_Folder));
+        add(PXMsg_Size, FormatText("%d items", ListFolder(path).size()));
+    } else {
+        add(PXMsg_Type, GetShellFileTypeName(path, true));
+        add(PXMsg_Size, FormatText("%s (%s bytes)", FormatByteSize(file->Size),
+                                   QLocale().toString(qlonglong(file->Size))));
+        if (const TEntryRead header = TEntryReader::ReadHeader(path); header.Params)
+            add(PXMsg_Dimensions, header.Params->ImageInfoStr());
+    }
+    add(PXMsg_DateCreated, QLocale().toString(file->Created, QLocale::ShortFormat));
+    add(PXMsg_DateModified, QLocale().toString(file->Modified, QLocale::ShortFormat));
+
+    auto* buttons = new QDialogButtonBox;
+    buttons->addButton(LookupMsgWord(PXMsg_Close), QDialogButtonBox::RejectRole)->setDefault(true);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, &form, &QDialog::reject);
+    rows->addRow(buttons);
+    form.exec();
+}
+
+bool PrintEntry(TPixolanFolderMView&, int) {
+    NotBuilt("TPixolanFolderMView::ExecuteFile(sevPrint)");
+}
+
+// Tells the user why it failed.
+bool Attempt(QWidget& view, const std::function<bool()>& command) {
+    const QPointer<QWidget> alive(&view);
+    try {
+        return command();
+    } catch (const EPlatformError& error) {
+        ShowErrorMessage(alive, error.Text());
+        return false;
+    }
+}
+
+bool Execute(QWidget& view, const QString& path, TShellExecuteVerb verb) {
+    return !path.isEmpty() && Attempt(view, [&] {
+        verb == sevProperties ? ShowProperties(view, path) : ShellExecuteFile(path, verb);
+        return true;
+    });
+}
+
+}
+
+bool TPixolanFolderMView::ExecuteFile(int idx, TShellExecuteVerb verb) {
+    if (idx == SelectedFile)
+        idx = SelectedImage();
+    if ((verb == sevDefault || verb == sevOpen) && OpenSubfolder(idx))
+        return true;
+    if (verb == sevPrint)
+        return GetImageType(idx) != pxftUnknown && Attempt(*this, [&] { return PrintEntry(*this, idx); });
+    return Execute(*this, ImageFileName(idx), verb);
+}
+
+// A folder is neither edited nor printed, only opened.
+bool TPixolanFolderMView::ExecuteFolder(TShellExecuteVerb verb) {
+    return Execute(*this, NormalizeFolder(fFolder), verb == sevProperties ? verb : sevExplore);
+}
+
+}

@@ -1,0 +1,237 @@
+// What a folder view does to files.
+#include <filesystem>
+
+#include <QEventLoop>
+#include <QInputDialog>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QMessageBox>
+
+#include "foundation/desktop/clipboard_files.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxwords.h"
+#include "multiview/pxxFolderMView.h"
+#include "platform/files/file_operations.h"
+#include "platform/files/native_names.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr TFileOperationOptions Talking{pxfoConfirm, pxfoShowProgress, pxfoShowErrors};
+
+// Return and leaving it confirm the text, Escape doesn't.
+class TNameEditor : public QLineEdit {
+public:
+    using QLineEdit::QLineEdit;
+
+    // Destroys the editor, unless its parent has done so meanwhile.
+    static std::optional<QString> Run(QPointer<TNameEditor> editor) {
+        QEventLoop loop;
+        editor->fLoop = &loop;
+        connect(editor, &QObject::destroyed, &loop, &QEventLoop::quit);
+        editor->show();
+        editor->setFocus();
+        const bool confirmed = loop.exec() == Confirmed;
+        if (!editor)
+            return std::nullopt;
+        const QString text = editor->text();
+        if (editor->hasFocus())
+            editor->parentWidget()->setFocus();
+        delete editor;
+        return confirmed ? std::optional(text) : std::nullopt;
+    }
+
+protected:
+    // Keys that the line doesn't use must not move the selection below it.
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+            End(Confirmed);
+        else if (event->key() == Qt::Key_Escape)
+            End(Cancelled);
+        else
+            QLineEdit::keyPressEvent(event);
+        event->accept();
+    }
+    void focusOutEvent(QFocusEvent* event) override {
+        QLineEdit::focusOutEvent(event);
+        if (event->reason() != Qt::PopupFocusReason)
+            End(Confirmed);
+    }
+    void hideEvent(QHideEvent*) override { End(Cancelled); }
+
+private:
+    enum { Cancelled, Confirmed };
+
+    void End(int result) {
+        if (QEventLoop* loop = std::exchange(fLoop, nullptr))
+            loop->exit(result);
+    }
+
+    QPointer<QEventLoop> fLoop;
+};
+
+std::optional<QString> AskName(QWidget& parent, TMsgLanguageWords title, TMsgLanguageWords label,
+                               const QString& name) {
+    bool confirmed = false;
+    const QString text = QInputDialog::getText(&parent, LookupMsgWord(title), LookupMsgWord(label) + ':',
+                                               QLineEdit::Normal, name, &confirmed);
+    return confirmed ? std::optional(text) : std::nullopt;
+}
+
+}
+
+bool TPixolanFolderMView::Refreshed(const std::function<bool()>& command) {
+    const QPointer<QObject> alive(this);
+    const bool succeeded = command();
+    if (alive)
+        RefreshFileList();
+    return succeeded;
+}
+
+// A volume is no file.
+QStringList TPixolanFolderMView::FilesToWorkOn() {
+    return HasRealFolder() ? SelectedFilenames() : QStringList();
+}
+
+// ---- Copying, moving, deleting ----
+
+bool TPixolanFolderMView::BringFiles(const QStringList& files, const QString& folder, bool move) {
+    const QString target = NormalizeFolder(folder);
+    if (files.isEmpty() || target.isEmpty())
+        return false;
+    const bool areThere =
+        std::ranges::all_of(files, [&](const QString& file) { return ExtractFilePath(file) == target; });
+    if (move && areThere)
+        return true;
+    // Copies beside their originals get a number.
+    const TFileOperationOptions options =
+        areThere ? Talking + TFileOperationOptions{pxfoRenameOnCollision} : Talking;
+    return Refreshed([&] { return (move ? ShellMoveFiles : ShellCopyFiles)(this, files, target, options); });
+}
+
+bool TPixolanFolderMView::MoveSelectedFilesToFolder(const QString& destFolder) {
+    return BringFiles(FilesToWorkOn(), destFolder, true);
+}
+
+bool TPixolanFolderMView::CopySelectedFilesToFolder(const QString& destFolder) {
+    return BringFiles(FilesToWorkOn(), destFolder, false);
+}
+
+bool TPixolanFolderMView::DeleteSelectedFilesFromFolder() {
+    const QStringList files = FilesToWorkOn();
+    return !files.isEmpty() && Refreshed([&] { return ShellDeleteFiles(this, files, true, Talking); });
+}
+
+// ---- Clipboard and dragging ----
+
+void TPixolanFolderMView::CopySelectedFilesToClipboard() {
+    if (!CopyFilesToClipboard(FilesToWorkOn()))
+        throw EPXException("No files are selected");
+}
+
+void TPixolanFolderMView::CutSelectedFilesToClipboard() {
+    if (!CutFilesToClipboard(FilesToWorkOn()))
+        throw EPXException("No files are selected");
+}
+
+bool TPixolanFolderMView::CanPasteFilesFromClipboard() const {
+    return HasRealFolder() && ClipboardHasFiles();
+}
+
+bool TPixolanFolderMView::PasteFilesFromClipboard() {
+    const std::optional<TPXPastedFiles> pasted = pixolan::PasteFilesFromClipboard();
+    return pasted && BringFiles(pasted->Files, fFolder, pasted->IsCut);
+}
+
+void TPixolanFolderMView::DragSelection() {
+    const QStringList files = FilesToWorkOn();
+    if (AllowDrag && !files.isEmpty())
+        Refreshed([&] {
+            return fDragDrop.InitiateDragging(files, {pxdaCopy, pxdaMove}, ThumbWidth()) != pxdCanceled;
+        });
+}
+
+void TPixolanFolderMView::TakeDropped(TPoint place, const QStringList& files, TPXDropEffect& effect) {
+    const int idx = ImageAtPos(place.X, place.Y);
+    const QString folder = GetImageType(idx) == pxftFolder ? NormalizeFolder(ImageFileName(idx)) : fFolder;
+    const bool move = effect == pxdeMove;
+    // Files that were let go where they came from stay as they are. The source is never told of a move: it
+    // would delete what has been moved here already.
+    const bool cameFromThere =
+        ExtractFilePath(files.value(0)) == folder || files.contains(ImageFileName(idx));
+    effect = !cameFromThere && BringFiles(files, folder, move) ? pxdeCopy : pxdeNone;
+}
+
+// ---- Naming ----
+
+std::optional<QString> TPixolanFolderMView::AskNameInPlace(int idx, const QString& name) {
+    ScrollIntoView(idx);
+    TRect line = ImageRect(idx);
+    line.Top = line.Bottom;
+    for (const auto& [position, kind] :
+         {std::pair(pxtpBottom, DefaultBottomText()), std::pair(pxtpInfo, DefaultInfoText()),
+          std::pair(pxtpTop, DefaultTopText())})
+        if (kind == pxdtFilename && !TextRect(idx, position).IsEmpty())
+            line = TextRect(idx, position);
+    auto* editor = new TNameEditor(name, this);
+    QRect place = ToWidget(line.ToQt());
+    const int height = editor->sizeHint().height();
+    place.setRect(place.left(),
+                  std::clamp(place.center().y() - height / 2, 0, std::max(this->height() - height, 0)),
+                  place.width(), height);
+    editor->setGeometry(place);
+    editor->setSelection(0,
+                         int((GetImageType(idx) == pxftFolder ? name : ExtractFileNameNoExt(name)).size()));
+    return TNameEditor::Run(editor);
+}
+
+bool TPixolanFolderMView::RenameFile(bool inplaceEditing) {
+    const QString path = SelectedFilename(), name = ExtractFileName(path);
+    if (path.isEmpty() || !HasRealFolder())
+        return false;
+    const QPointer<QObject> alive(this);
+    const std::optional<QString> newName = inplaceEditing && isVisible()
+                                               ? AskNameInPlace(SelectedImage(), name)
+                                               : AskName(*this, PXMsg_RenameFile, PXMsg_SpecifyNewName, name);
+    // The list may be another one by now.
+    return alive && newName && RenameFile(FilenameToIndex(path), *newName);
+}
+
+bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {
+    const QString path = ImageFileName(idx), newPath = ExtractFilePath(path) + newName;
+    if (path.isEmpty() || !HasRealFolder() || newName.isEmpty() || newPath == path)
+        return false;
+    if (!ShellRenameFile(this, path, newName, {pxfoShowErrors}))
+        return false;
+    // The same entry, with what was done to its picture.
+    PXMBitmap().SetImageFileName(idx, newPath);
+    RefreshFileList();
+    ScrollIntoView(FilenameToIndex(newPath));
+    return true;
+}
+
+bool TPixolanFolderMView::CreateNewFolder(const QString& folderName, bool promptForName) {
+    const QString parent = NormalizeFolder(fFolder);
+    if (parent.isEmpty())
+        return false;
+    const QPointer<QObject> alive(this);
+    const QString name =
+        promptForName ? AskName(*this, PXMsg_CreateFolder, PXMsg_NameOfNewFolder, folderName).value_or("")
+                      : folderName;
+    if (!alive || name.isEmpty())
+        return false;
+    std::error_code error;
+    if (name.contains('/') ||
+        !std::filesystem::create_directory(NativeName(parent + name).toStdString(), error)) {
+        const int reason = name.contains('/') ? EINVAL : error ? error.value() : EEXIST;
+        QMessageBox::critical(this, LookupMsgWord(PXMsg_CreateFolder),
+                              EFileError("Cannot create", parent + name, reason).Text());
+        return false;
+    }
+    RefreshFileList();
+    SelectFile(parent + name);
+    return true;
+}
+
+}

@@ -1,0 +1,61 @@
+// What a thumbnail view keeps for one entry of its list. The entry owns it, so it goes wherever that goes.
+#pragma once
+
+#include <memory>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/soft_shadow.h"
+
+namespace pixolan {
+
+struct TPXCell {
+    // A number that no cell has had before. GUI thread only.
+    static uint64_t NewSerial() {
+        static uint64_t last = 0;
+        return ++last;
+    }
+
+    // Names the entry's picture as it is now: work that was begun under another number is dropped.
+    uint64_t Serial = NewSerial();
+    int Index = 0; // where it was seen last
+    bool IsSelected = false;
+
+    // ---- From the file ----
+
+    enum class TParams : uint8_t {
+        Unread,
+        Preliminary, // of the header or of a reduced picture
+        Final
+    };
+    TParams Params = TParams::Unread;
+    bool HasFileFacts = false;
+    bool IsUnreadable = false;
+    bool NeedsGuiThread = false;
+    // The pixels in the list are those of the file, and may be dropped.
+    bool IsAsInFile = false;
+    int Loans = 0; // of those pixels
+
+    // ---- The thumbnail ----
+
+    std::unique_ptr<TPXBitmap> Thumbnail;
+    uint64_t ThumbnailSerial = 0;
+    TSize ThumbnailBox;
+    bool ThumbnailIsWhole = false; // no larger box would show more
+    bool IsCounted = false;        // among those that the view may drop
+    uint64_t LastPainted = 0;
+    std::vector<std::unique_ptr<TPXBitmap>> LentThumbnails; // copies
+
+    // The thumbnail as it was painted last, when that took work.
+    struct TLook {
+        TSize Size;
+        TResampleFilter Filter = rfNone;
+        TPXVSoftShadow Shadow;
+        bool WithAlpha = true;
+
+        friend bool operator==(const TLook&, const TLook&) = default;
+    };
+    std::unique_ptr<TPXBitmap> Shown;
+    TLook ShownLook;
+};
+
+}

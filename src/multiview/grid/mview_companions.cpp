@@ -1,0 +1,90 @@
+// The viewer and the IO component that work with a thumbnail view.
+#include "io/pxmio.h"
+#include "multiview/grid/cell.h"
+#include "multiview/pxmview.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+#include "viewer/tools/overlay_buttons.h"
+
+namespace pixolan {
+
+TPixolanMIO& TPXCustomMView::MIO() {
+    if (!fMIO) {
+        fMIO = std::make_unique<TPixolanMIO>();
+        fMIO->SetAttachedMView(this);
+        fMIO->OnProgress = [this](void* sender, int percent) { Fire(OnProgress, sender, percent); };
+    }
+    return *fMIO;
+}
+
+TPixolanView* TPXCustomMView::AttachedPixolanView() const {
+    return static_cast<TPixolanView*>(fViewer.data());
+}
+
+void TPXCustomMView::SetAttachedPixolanView(TPixolanView* viewer) {
+    TPixolanView* old = AttachedPixolanView();
+    if (viewer == old)
+        return;
+    fViewer = viewer;
+    if (old)
+        DisconnectViewer(*old);
+    if (viewer)
+        ConnectViewer(*viewer);
+}
+
+void TPXCustomMView::ConnectViewer(TPixolanView& viewer) {
+    auto steps = [](TPXVButton button) { return button == pxbtPrevious || button == pxbtNext; };
+    viewer.ButtonParams().OnButtonClickEx = [=, this](TPixolanView&, TPXVButton button, TMouseButton mouse,
+                                                      TShiftState shift, bool& handled) {
+        handled = steps(button);
+        if (!handled || mouse != mbLeft)
+            return;
+        if (shift.Has(ssShift))
+            SelectSeek(button == pxbtNext ? iskLast : iskFirst);
+        else
+            SelectSeek(button == pxbtNext ? iskRight : iskLeft);
+    };
+    viewer.ButtonParams().OnButtonStateEx = [=, this](TPixolanView&, TPXVButton button, bool&,
+                                                      bool& enabled) {
+        if (steps(button))
+            enabled &= button == pxbtNext ? SelectedImage() < ImageCount() - 1 : SelectedImage() > 0;
+    };
+    UpdateAttachedPixolanView(true);
+}
+
+void TPXCustomMView::DisconnectViewer(TPixolanView& viewer) {
+    viewer.ButtonParams().OnButtonClickEx = {};
+    viewer.ButtonParams().OnButtonStateEx = {};
+}
+
+void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
+    fViewerTimer.SetEnabled(false);
+    if (!fViewer)
+        return;
+    const int idx = fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage();
+    const uint64_t serial = idx >= 0 ? CellAt(idx)->Serial : 0;
+    if (std::exchange(fViewerShows, serial) == serial && !force)
+        return;
+
+    TPXBitmap picture;
+    if (const TPXBitmap* lent = GetTPXBitmap(idx, true)) {
+        const TControlScope release = AtEnd([&] { ReleaseBitmap(idx, false); });
+        picture.AssignEx(*lent, false);
+    }
+    TPixolanView* viewer = AttachedPixolanView();
+    if (!viewer)
+        return;
+    const TControlScope lock = viewer->LockedUpdate();
+    viewer->Deselect();
+    viewer->Proc().ClearAllUndo();
+    viewer->Proc().ClearAllRedo();
+    viewer->ClearAll();
+    if (picture.IsEmpty())
+        return;
+    picture.SwitchTo(*viewer->PXBitmap());
+    viewer->IO().AssignParams(*fList->Params(idx));
+    viewer->IO().Update();
+    viewer->SetModified(false);
+}
+
+}

@@ -1,0 +1,270 @@
+// A thumbnail view and the entries of its list.
+#include "foundation/desktop/dialogs.h"
+#include "io/component/image_index.h"
+#include "io/formats/file_formats.h"
+#include "io/pxmio.h"
+#include "multiview/grid/cell.h"
+#include "multiview/loading/thumbnail_loader.h"
+#include "multiview/pxmview.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+TPXCustomMView::TPXCustomMView(QWidget* parent)
+    : TPXView(parent), fOwnList(std::make_unique<TPXMultiBitmap>()), fList(fOwnList.get()),
+      fReader(std::make_unique<TEntryReader>()), fLoader(std::make_unique<TThumbnailLoader>(Number())) {
+    fList->SetOwner(this);
+    fBackground = clWindow;
+    fBackBuffer = std::make_unique<TPXBitmap>();
+    MouseWheelParams.Action = pxmwVScroll;
+    MouseWheelParamsAlt.Action = pxmwZoom;
+    const int side = RoundCoordinate(fThumbSize.Width * GetControlDPIScale(this));
+    fThumbSize = {side, side};
+    for (TFont& font : fFonts) {
+        font = GetScaledDialogFont(this);
+        font.OnChange = [this] { FontsChanged(); };
+    }
+    fWorkTimer.SetInterval(1);
+    fWorkTimer.OnTimer = [this] { MakeThumbnailsHere(); };
+    fViewerTimer.SetInterval(1);
+    fViewerTimer.OnTimer = [this] { UpdateAttachedPixolanView(false); };
+    FontsChanged();
+}
+
+TPXCustomMView::~TPXCustomMView() {
+    Shut();
+}
+
+void TPXCustomMView::Shut() {
+    if (std::exchange(fShut, true))
+        return;
+    EndBitmapChangeEvents();
+    SetAttachedPixolanView(nullptr);
+    fMIO.reset();
+    LetListGo();
+}
+
+// ---- The list ----
+
+void TPXCustomMView::LetListGo() {
+    fList->SetOwner(nullptr);
+    for (int idx = 0; idx < ImageCount(); ++idx)
+        fList->GetImageInfo(idx)->Cell.reset();
+    fMayHaveLostSelected = true;
+}
+
+void TPXCustomMView::SetExternalMBitmap(TPXCustomMultiBitmap* list) {
+    if (list && list != fList && list->Owner())
+        throw EPXException("The list is shown by another view");
+    LetListGo();
+    fList = list ? list : fOwnList.get();
+    fList->SetOwner(this);
+    SelectionChanged();
+}
+
+const std::shared_ptr<TPXCell>& TPXCustomMView::CellAt(int idx) const {
+    std::shared_ptr<TPXCell>& cell = fList->GetImageInfo(idx)->Cell;
+    if (!cell)
+        cell = std::make_shared<TPXCell>();
+    cell->Index = idx;
+    return cell;
+}
+
+int TPXCustomMView::IndexOf(const TCellRef& wanted) const {
+    const std::shared_ptr<TPXCell> cell = wanted.lock();
+    auto isInPlace = [&] {
+        return fList->HasIndex(cell->Index) && fList->GetImageInfo(cell->Index)->Cell == cell;
+    };
+    if (!cell)
+        return -1;
+    // Entries have moved: all learn their places at once.
+    if (!isInPlace())
+        for (int idx = 0; idx < ImageCount(); ++idx)
+            if (TPXCell* each = fList->GetImageInfo(idx)->Cell.get())
+                each->Index = idx;
+    return isInPlace() ? cell->Index : -1;
+}
+
+int TPXCustomMView::Added(int idx) {
+    if (idx >= 0 && SelectsOnAdd())
+        SetSelectedImage(idx);
+    return idx;
+}
+
+void TPXCustomMView::InsertImageEx(int idx, bool select) {
+    idx = std::min(idx, ImageCount());
+    fList->InsertImage(idx);
+    if (select)
+        SetSelectedImage(idx);
+}
+
+void TPXCustomMView::DeleteImage(int idx) {
+    if (fList->HasIndex(idx))
+        fList->DeleteImage(idx);
+}
+
+void TPXCustomMView::DoChangedEx(TPXUpdateParamsOp operation, int index, int) {
+    if (operation == pxpuClear)
+        fView = {};
+    if (operation != pxpuDelete && operation != pxpuClear)
+        return;
+    fMayHaveLostSelected = true;
+    if (!fHasSelected || !fSelected.expired())
+        return;
+    // What has moved into the place of the last selected entry is selected.
+    const std::vector<int> others = MultiSelectedImagesList();
+    if (others.empty())
+        SetSelectedImage(std::min(index, ImageCount() - 1));
+    else
+        Select(others, others.back());
+}
+
+void TPXCustomMView::DoEntryChanged(int idx) {
+    fMayHaveLostSelected = true;
+    if (HasPixels(idx)) {
+        TPXCell& cell = *CellAt(idx);
+        cell.IsAsInFile = cell.IsUnreadable = false;
+        cell.Params = TPXCell::TParams::Final;
+        InvalidateThumbnail(idx);
+    }
+    Update();
+}
+
+void* TPXCustomMView::SubscribeDestroying(std::function<void()> handler) {
+    return RegisterBitmapChangeEvent([handler = std::move(handler)](TPXView&, TPXChangeType change) {
+        if (change == pxctDestroying)
+            handler();
+    });
+}
+
+void TPXCustomMView::UpdateAfterIO() {
+    SetUpdateReason(pxurIO);
+    Update();
+    ImageChange(0);
+}
+
+void TPXCustomMView::ImageChange(int) {
+    CallBitmapChangeEvents(pxctImageChange);
+}
+
+// ---- One entry ----
+
+void TPXCustomMView::SetImageFileName(int idx, const QString& fileName) {
+    if (!fList->HasIndex(idx))
+        return;
+    fList->SetImageFileName(idx, fileName);
+    if (HasPixels(idx))
+        CellAt(idx)->IsAsInFile = false;
+    else
+        ForgetFile(idx);
+    Update();
+}
+
+void TPXCustomMView::ForgetFile(int idx) {
+    TPXCell& cell = *CellAt(idx);
+    if (HasPixels(idx) && (!cell.IsAsInFile || cell.Loans > 0))
+        return;
+    fList->DropPixels(idx);
+    TPXImageInfo& info = *fList->GetImageInfo(idx);
+    info.ImageOriginalWidth = info.ImageOriginalHeight = 0;
+    cell.Params = TPXCell::TParams::Unread;
+    cell.IsUnreadable = cell.NeedsGuiThread = cell.IsAsInFile = false;
+    InvalidateThumbnail(idx);
+}
+
+TPXFolderImageType TPXCustomMView::GetImageType(int idx) {
+    const TPXImageInfo* info = fList->GetImageInfo(idx);
+    if (!info)
+        return pxftUnknown;
+    if (info->SourceType == pxstFolderIcon || info->SourceType == pxstDeviceIcon)
+        return pxftFolder;
+    if (HasPixels(idx))
+        return pxftSupportedImage;
+    const TPXCell& cell = *CellAt(idx);
+    const bool isReadable = cell.Params != TPXCell::TParams::Unread ||
+                            CanReadFileExtension(SplitFileNameAndIndex(info->Filename).Name, false);
+    return info->SourceType == pxstDefault && isReadable && !cell.IsUnreadable ? pxftSupportedImage
+                                                                               : pxftFile;
+}
+
+TSize TPXCustomMView::ImageSize(int idx) {
+    if (HasPixels(idx))
+        return {fList->ImageWidth(idx), fList->ImageHeight(idx)};
+    if (!ObtainImageNow(idx, false, true))
+        return {};
+    const TPXImageInfo& info = *fList->GetImageInfo(idx);
+    return {info.ImageOriginalWidth, info.ImageOriginalHeight};
+}
+
+int TPXCustomMView::ImageBitCount(int idx) {
+    if (HasPixels(idx))
+        return fList->ImageBitCount(idx);
+    if (!ObtainImageNow(idx, false, true))
+        return 0;
+    return fList->Params(idx)->BitsPerSample * fList->Params(idx)->SamplesPerPixel;
+}
+
+// What nobody has told is asked of the file, once.
+TPXImageInfo* TPXCustomMView::InfoWithFileFacts(int idx) {
+    TPXImageInfo* info = fList->GetImageInfo(idx);
+    if (!info || !info->HasLoadableFile() || std::exchange(CellAt(idx)->HasFileFacts, true))
+        return info;
+    if (const auto file = GetFileSizeAndDates(SplitFileNameAndIndex(info->Filename).Name)) {
+        info->FileSize = info->FileSize != 0 ? info->FileSize : file->Size;
+        info->CreateDate = info->CreateDate != 0 ? info->CreateDate : DateTimeToDays(file->Created);
+        info->EditDate = info->EditDate != 0 ? info->EditDate : DateTimeToDays(file->Modified);
+    }
+    return info;
+}
+
+int64_t TPXCustomMView::ImageFileSize(int idx) {
+    return fList->HasIndex(idx) ? InfoWithFileFacts(idx)->FileSize : 0;
+}
+
+void TPXCustomMView::SetImageFileSize(int idx, int64_t size) {
+    if (TPXImageInfo* info = fList->GetImageInfo(idx))
+        SetLook(info->FileSize, size);
+}
+
+double TPXCustomMView::ImageCreateDate(int idx) {
+    return fList->HasIndex(idx) ? InfoWithFileFacts(idx)->CreateDate : 0;
+}
+
+void TPXCustomMView::SetImageCreateDate(int idx, double date) {
+    if (TPXImageInfo* info = fList->GetImageInfo(idx))
+        SetLook(info->CreateDate, date);
+}
+
+double TPXCustomMView::ImageEditDate(int idx) {
+    return fList->HasIndex(idx) ? InfoWithFileFacts(idx)->EditDate : 0;
+}
+
+void TPXCustomMView::SetImageEditDate(int idx, double date) {
+    if (TPXImageInfo* info = fList->GetImageInfo(idx))
+        SetLook(info->EditDate, date);
+}
+
+QStringList TPXCustomMView::DebugLines(bool forOverlay) {
+    const int zoom = RoundCoordinate(fZoom), selected = SelectedImage();
+    QStringList lines{FormatTextDot("Layout: %d x %d", CalcGridWidth(), CalcGridHeight()) +
+                      (forOverlay || zoom != 100 ? FormatTextDot(" - %d%%", zoom) : QString())};
+    if (selected >= 0) {
+        const QString size = FormatTextDot("%d x %d x %dbit", ImageWidth(selected), ImageHeight(selected),
+                                           ImageBitCount(selected));
+        if (forOverlay)
+            lines << FormatTextDot("Current Image[%d]: %s", selected, size);
+        else
+            lines << "PXBitmap: " + size << FormatTextDot("SelectedImage: %d", selected);
+    }
+    if (fEnableMultiSelect)
+        lines << FormatTextDot(forOverlay ? "Selection Count: %d" : "SelectionCount: %d",
+                               MultiSelectedImagesCount());
+    lines << FormatTextDot(forOverlay ? "Image Count: %d" : "ImageCount: %d", ImageCount());
+    if (!fList->Filename().isEmpty())
+        lines << "Filename: " + fList->Filename();
+    if (forOverlay)
+        lines << QString();
+    return lines;
+}
+
+}

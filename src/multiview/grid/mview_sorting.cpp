@@ -1,0 +1,129 @@
+// The order of a thumbnail view's entries.
+#include <algorithm>
+#include <numeric>
+
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
+#include "multiview/pxmview.h"
+
+namespace pixolan {
+
+namespace {
+
+QStringView TakeNumber(QStringView& text) {
+    qsizetype zeros = 0, end = 0;
+    while (end < text.size() && text[end].isDigit())
+        if (text[end++] == '0' && zeros == end - 1)
+            ++zeros;
+    const QStringView number = text.sliced(zeros, end - zeros);
+    text = text.sliced(end);
+    return number;
+}
+
+// "scan9" comes before "scan10".
+int CompareNames(QStringView a, QStringView b) {
+    while (!a.isEmpty() && !b.isEmpty()) {
+        if (a[0].isDigit() && b[0].isDigit()) {
+            const QStringView x = TakeNumber(a), y = TakeNumber(b);
+            if (const int order = x.size() != y.size() ? int(x.size() - y.size()) : x.compare(y))
+                return order;
+        } else if (a[0] != b[0]) {
+            // All digits stand in one place among the other characters, whichever script they are of.
+            auto rank = [](QChar c) { return c.isDigit() ? u'0' : c.unicode(); };
+            return rank(a[0]) - rank(b[0]);
+        } else {
+            a = a.sliced(1);
+            b = b.sliced(1);
+        }
+    }
+    return int(!a.isEmpty()) - int(!b.isEmpty());
+}
+
+// Letters with accents stand beside those without.
+QString Comparable(const QString& name, bool caseSensitive) {
+    const QString plain = name.normalized(QString::NormalizationForm_D);
+    return caseSensitive ? plain : plain.toCaseFolded();
+}
+
+struct TSortKey {
+    bool IsFolder;
+    double Number = 0;
+    QString Text;
+    QString Name; // decides among equals
+};
+
+}
+
+TPXPixolanMViewSortBy SortKeyOfColumn(TPXPixolanMViewDefaultText column) {
+    switch (column) {
+    case pxdtFilename:
+        return pxsbFilenameWithoutPath;
+    case pxdtFilePath:
+        return pxsbFilename;
+    case pxdtImageDimensions:
+    case pxdtImageDimAndSize:
+        return pxsbImageSize;
+    case pxdtFileSize:
+        return pxsbFileSize;
+    case pxdtFileCreateDate:
+        return pxsbCreateDate;
+    case pxdtFileEditDate:
+        return pxsbEditDate;
+    case pxdtFileType:
+        return pxsbFileType;
+    default:
+        return pxsbNone;
+    }
+}
+
+void TPXCustomMView::Sort(TPXPixolanMViewSortBy orderBy, bool ascending, bool caseSensitive) {
+    fSortOrder = orderBy;
+    fSortOptions = fSortOptions * TPXMSortOptions{pxsNaturalSorting};
+    if (!ascending)
+        fSortOptions.Include(pxsDescending);
+    if (caseSensitive)
+        fSortOptions.Include(pxsCaseSensitive);
+
+    std::vector<TSortKey> keys;
+    for (int idx = 0; idx < ImageCount(); ++idx) {
+        const TPXImageInfo& info = *fList->GetImageInfo(idx);
+        TSortKey& key = keys.emplace_back(
+            TSortKey{info.SourceType == pxstFolderIcon || info.SourceType == pxstDeviceIcon});
+        if (orderBy != pxsbNone)
+            key.Name = Comparable(orderBy == pxsbFilename ? info.Filename : ExtractFileName(info.Filename),
+                                  caseSensitive);
+        if (orderBy == pxsbFileType && !key.IsFolder) {
+            key.Text = GetFileExtLower(info.Filename, false).section("::", 0, 0);
+        } else if (orderBy == pxsbFileSize && !key.IsFolder) {
+            key.Number = double(ImageFileSize(idx));
+        } else if (orderBy == pxsbCreateDate) {
+            if (PXGlobalSettings().UseEXIFDateTime())
+                ObtainImageNow(idx, false, true);
+            key.Number = ImageCreateDate(idx);
+        } else if (orderBy == pxsbEditDate) {
+            key.Number = ImageEditDate(idx);
+        } else if (orderBy == pxsbImageSize) {
+            const TSize size = ImageSize(idx);
+            key.Number = double(size.Width) * size.Height;
+        }
+    }
+
+    std::vector<int> order(keys.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::stable_sort(order, [&](int first, int second) {
+        if (keys[size_t(first)].IsFolder != keys[size_t(second)].IsFolder)
+            return keys[size_t(first)].IsFolder;
+        const TSortKey &a = keys[size_t(ascending ? first : second)],
+                       &b = keys[size_t(ascending ? second : first)];
+        if (a.Number != b.Number)
+            return a.Number < b.Number;
+        if (a.Text != b.Text)
+            return a.Text < b.Text;
+        return fSortOptions.Has(pxsNaturalSorting) ? CompareNames(a.Name, b.Name) < 0 : a.Name < b.Name;
+    });
+    if (!std::ranges::is_sorted(order))
+        fList->Reorder(order);
+    Update();
+}
+
+}

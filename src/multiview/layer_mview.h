@@ -1,0 +1,49 @@
+// The layers of a viewer as thumbnails.
+#pragma once
+
+#include <QUuid>
+
+#include "multiview/pxmview.h"
+
+namespace pixolan {
+
+class TPXLayer;
+
+// Lists the layers of its `AttachedPixolanView`, the topmost first. Selecting here selects there, and the
+// other way round.
+class TPixolanLayerMView : public TPXCustomMView {
+public:
+    explicit TPixolanLayerMView(QWidget* parent = nullptr);
+    ~TPixolanLayerMView() override;
+
+    // -1 for what is none.
+    int LayerOfEntry(int idx) const { return idx >= 0 && idx < ImageCount() ? ImageCount() - 1 - idx : -1; }
+    int EntryOfLayer(int layer) const { return LayerOfEntry(layer); }
+    // Brings the list up to date now. The viewer's changes do it by themselves, a moment later.
+    void RefreshLayers();
+
+    // The order is that of the stack, and the viewer is the source.
+    void Sort(TPXPixolanMViewSortBy, bool, bool) override {}
+    void UpdateAttachedPixolanView(bool) override {}
+
+protected:
+    std::unique_ptr<TPXBitmap> DrawEntry(int idx, TSize box) override;
+    QString DescribeEntry(int idx, TPXPixolanMViewDefaultText kind) override;
+    std::array<TPXPixolanMViewDefaultText, 3> TextsForStyle(TPXMStyle style) const override;
+    void SelectionChanged() override;
+    void ConnectViewer(TPixolanView& viewer) override;
+    void DisconnectViewer(TPixolanView& viewer) override;
+
+private:
+    TPXLayer* LayerAt(int idx) const;
+    void ViewerChanged(TPXChangeType change);
+    void TakeSelection();
+
+    void* fSubscription = nullptr;
+    TTimer fRefreshTimer;
+    bool fPicturesChanged = false;
+    bool fFollowing = false; // the viewer, which needn't be told
+    std::vector<QUuid> fListed;
+};
+
+}

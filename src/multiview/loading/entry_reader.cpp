@@ -1,0 +1,135 @@
+#include "multiview/loading/entry_reader.h"
+
+#include "bitmap/pxxBitmaps.h"
+#include "bitmap/pxxShellThumbnails.h"
+#include "foundation/geometry/fitting.h"
+#include "io/component/image_index.h"
+#include "io/formats/detection.h"
+#include "io/formats/format_methods.h"
+
+namespace pixolan {
+
+namespace {
+
+bool LoadsOnAnyThread(TPixolanIO& io, TIOFileType type) {
+    const TPXFormatMethods* methods = FindFormatMethods(type);
+    return !methods || (methods->AnyThread && !(methods->LoadsOnGuiThread && methods->LoadsOnGuiThread(io)));
+}
+
+void AskForSize(TIOParams& params, const TEntryRequest& request) {
+    params.OptimizeLoadingParams(request.Box.Width, request.Box.Height, false);
+    if (request.TakeEmbedded && request.Box.Width > 0)
+        params.SetGetThumbnail(true);
+}
+
+// Some readers tell the size in the file before the picture was turned upright.
+TSize WholeSize(const TIOParams& params, TSize loaded) {
+    TSize size{params.OriginalWidth, params.OriginalHeight};
+    if (size.Width < 1 || size.Height < 1)
+        return loaded;
+    if (int64_t(size.Width - size.Height) * (loaded.Width - loaded.Height) < 0)
+        std::swap(size.Width, size.Height);
+    return size;
+}
+
+}
+
+TSize FitThumbnail(TSize picture, TSize box, bool canStretch) {
+    const TSize size = CalcFitSize(picture, box, false, canStretch);
+    return {std::max(size.Width, 1), std::max(size.Height, 1)};
+}
+
+std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box, TResampleFilter filter) {
+    if (picture.IsEmpty())
+        return nullptr;
+    const TSize size = FitThumbnail({picture.Width(), picture.Height()}, box, false);
+    auto thumbnail = std::make_unique<TPXBitmap>();
+    thumbnail->SetLocation(pxMemory);
+    if (!thumbnail->Allocate(size.Width, size.Height, px24RGB))
+        throw std::bad_alloc();
+    picture.StretchRectTo(*thumbnail, {0, 0, size.Width, size.Height},
+                          {0, 0, picture.Width(), picture.Height()}, filter);
+    return thumbnail;
+}
+
+TPixolanIO& TEntryReader::ComponentFor(const QString& fileName) {
+    const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fileName);
+    if (fIO && fileName == fFileName && file && fFile && file->Size == fFile->Size &&
+        file->Modified == fFile->Modified)
+        return *fIO;
+    fFileName = fileName;
+    fFile = file;
+    fIO = std::make_unique<TPixolanIO>();
+    fIO->GIFFrameCaching = pxfcAlways;
+    if (fStop)
+        fIO->OnProgress = [this](void*, int) {
+            if (*fStop)
+                fIO->SetAborting(true);
+        };
+    return *fIO;
+}
+
+void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
+    const TIndexedFileName file = SplitFileNameAndIndex(request.FileName);
+    const bool isThumbnail = request.Box.Width > 0;
+    auto picture = std::make_unique<TPXBitmap>();
+    if (isThumbnail && !file.Index && IsExplorerThumbnailFile(file.Name) &&
+        GetShellThumbnail(file.Name, *picture, request.Box.Width, request.Box.Height)) {
+        read.Picture = ReduceToThumbnail(*picture, request.Box, request.Filter);
+        return;
+    }
+
+    TPixolanIO& io = ComponentFor(file.Name);
+    const TIOFileType type = DetectFileFormat(file.Name, dmContentThenExtension);
+    read.NeedsGuiThread = !IsGuiThread() && !LoadsOnAnyThread(io, type);
+    if (read.NeedsGuiThread)
+        return;
+    io.AutoAdjustDPI = request.AdjustDPI;
+    io.FilteredAdjustDPI = request.FilteredAdjustDPI;
+    AskForSize(io.Params(), request);
+    io.Params().SetImageIndex(0);
+    io.LoadFromFile(request.FileName, type);
+    // What came of a damaged file is shown too.
+    io.PXBitmap()->SwitchTo(*picture);
+    if (picture->IsEmpty())
+        return;
+
+    const TSize loaded{picture->Width(), picture->Height()};
+    read.Size = isThumbnail ? WholeSize(io.Params(), loaded) : loaded;
+    read.WasReduced = isThumbnail && (read.Size != loaded || request.TakeEmbedded);
+    read.Params = std::make_unique<TIOParams>();
+    read.Params->Assign(io.Params());
+    read.Params->OptimizeLoadingParams(0, 0, false);
+    read.Params->Width = read.Size.Width;
+    read.Params->Height = read.Size.Height;
+    read.Picture =
+        isThumbnail ? ReduceToThumbnail(*picture, request.Box, request.Filter) : std::move(picture);
+}
+
+TEntryRead TEntryReader::Read(const TEntryRequest& request) {
+    TEntryRead read{.Serial = request.Serial, .Box = request.Box};
+    try {
+        Load(request, read);
+    } catch (const std::exception&) {
+        // The entry shows its icon.
+    }
+    if (!read.Params || read.Params->ImageCount() < 2)
+        fIO.reset();
+    return read;
+}
+
+TEntryRead TEntryReader::ReadHeader(const QString& fileName) {
+    const TIndexedFileName file = SplitFileNameAndIndex(fileName);
+    auto params = std::make_unique<TIOParams>();
+    params->SetImageIndex(file.Index.value_or(0));
+    try {
+        if (!params->Read(file.Name, DetectFileFormat(file.Name, dmContentThenExtension)))
+            return {};
+    } catch (const std::exception&) {
+        return {};
+    }
+    const TSize size = WholeSize(*params, {params->Width, params->Height});
+    return {.Params = std::move(params), .Size = size, .WasReduced = true};
+}
+
+}

@@ -1,0 +1,174 @@
+// The pictures of a view's entries at full size.
+#include <QScopeGuard>
+
+#include "foundation/pxsettings.h"
+#include "io/component/image_index.h"
+#include "io/pxmio.h"
+#include "multiview/grid/cell.h"
+#include "multiview/grid/grid_layout.h"
+#include "multiview/loading/entry_reader.h"
+#include "multiview/pxmview.h"
+
+namespace pixolan {
+
+namespace {
+
+using TParamsState = TPXCell::TParams;
+
+// The program may have chosen meanwhile how the picture is to be saved.
+void KeepSaveOptions(TIOParams& fresh, const TIOParams& old) {
+    const int orientation = fresh.EXIF_Orientation();
+    fresh.AssignCompressionInfo(old, true);
+    fresh.SetEXIF_Orientation(orientation);
+}
+
+}
+
+bool TPXCustomMView::HasPixels(int idx) const {
+    return fList->HasIndex(idx) && (fList->IsVirtual() || fList->GetImageInfo(idx)->image);
+}
+
+std::optional<TEntryRequest> TPXCustomMView::RequestFor(int idx, TSize box) {
+    const TPXImageInfo* info = fList->GetImageInfo(idx);
+    if (!info || info->SourceType != pxstDefault || !info->HasLoadableFile())
+        return std::nullopt;
+    return TEntryRequest{.Serial = CellAt(idx)->Serial,
+                         .FileName = info->Filename,
+                         .Box = box,
+                         .Filter = ThumbnailResampleFilter,
+                         .TakeEmbedded = fStoreType == pxtFastThumb && fDisplayMode == mdGrid,
+                         .AdjustDPI = fMIO && fMIO->AutoAdjustDPI,
+                         .FilteredAdjustDPI = fMIO && fMIO->FilteredAdjustDPI};
+}
+
+// Parameters that are final are never replaced: the program may have changed them.
+void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
+    TPXCell& cell = *CellAt(idx);
+    if (!read.Params || cell.Params == TParamsState::Final)
+        return;
+    TPXImageInfo& info = *InfoWithFileFacts(idx);
+    info.ImageOriginalWidth = read.Size.Width;
+    info.ImageOriginalHeight = read.Size.Height;
+    if (const double taken = read.Params->EXIF_DateTimeOriginal2();
+        PXGlobalSettings().UseEXIFDateTime() && taken > 0)
+        info.CreateDate = taken;
+    if (fList->ParamsEnabled() && (cell.Params == TParamsState::Unread || !read.WasReduced)) {
+        if (cell.Params == TParamsState::Preliminary)
+            KeepSaveOptions(*read.Params, *fList->Params(idx));
+        fList->Params(idx)->Assign(*read.Params);
+    }
+    cell.Params = read.WasReduced ? TParamsState::Preliminary : TParamsState::Final;
+    // The name of a page keeps its number: without it, the entry would be loaded from page 0, and saved over
+    // all pages.
+    if (const TIndexedFileName file = SplitFileNameAndIndex(info.Filename);
+        read.Picture && file.Index == 0 && read.Params->ImageCount() <= 1) {
+        info.Filename = file.Name;
+        info.OnDemand = false;
+    }
+}
+
+bool TPXCustomMView::ObtainImageNow(int idx, bool, bool paramsOnly) {
+    if (HasPixels(idx))
+        return true;
+    const std::optional<TEntryRequest> request = RequestFor(idx, {});
+    if (!request)
+        return false;
+    const std::shared_ptr<TPXCell> cell = CellAt(idx);
+    if (paramsOnly && cell->Params != TParamsState::Unread)
+        return true;
+    if (paramsOnly && cell->IsUnreadable)
+        return false;
+    TEntryRead read = paramsOnly ? TEntryReader::ReadHeader(request->FileName) : fReader->Read(*request);
+    // A question for a password lets anything happen.
+    idx = IndexOf(cell);
+    if (idx < 0 || !read.Params)
+        return false;
+    TakeFacts(idx, read);
+    if (read.Picture) {
+        fList->KeepLoadedImage(idx, *read.Picture, nullptr);
+        cell->IsAsInFile = true;
+        if (std::exchange(cell->IsUnreadable, false))
+            InvalidateThumbnail(idx);
+    }
+    return true;
+}
+
+// Pages stay: whoever asks for them may be saving the list over their file.
+bool TPXCustomMView::IsSpare(int idx) {
+    const TPXCell& cell = *CellAt(idx);
+    return fStoreType != pxtNormal && cell.IsAsInFile && cell.Loans == 0 &&
+           CheckFileExists(ImageFileName(idx));
+}
+
+TPXBitmap* TPXCustomMView::GetTPXBitmap(int idx, bool fullResolution) {
+    if (!fList->HasIndex(idx))
+        return nullptr;
+    const std::shared_ptr<TPXCell> cell = CellAt(idx);
+    if (!fullResolution && fStoreType != pxtNormal && !HasPixels(idx)) {
+        const TSize box{std::max(Layout().Cell.Width, ThumbWidth()),
+                        std::max(Layout().Cell.Height, ThumbHeight())};
+        if (cell->ThumbnailSerial != cell->Serial || (fStyle != pxmsFlat && NeedsThumbnail(idx, box)))
+            MakeThumbnail(idx, box);
+        if (!cell->Thumbnail)
+            return nullptr;
+        return cell->LentThumbnails.emplace_back(std::make_unique<TPXBitmap>(*cell->Thumbnail)).get();
+    }
+    TPXBitmap* bitmap = fList->GetTPXBitmap(idx);
+    cell->Loans += bitmap != nullptr;
+    return bitmap;
+}
+
+void TPXCustomMView::ReleaseBitmap(int idx, bool saveChanges) {
+    if (!fList->HasIndex(idx))
+        return;
+    const std::shared_ptr<TPXCell> cell = CellAt(idx);
+    if (cell->Loans == 0) {
+        if (!cell->LentThumbnails.empty())
+            cell->LentThumbnails.pop_back();
+        return;
+    }
+    --cell->Loans;
+    fList->ReleaseBitmap(idx, saveChanges);
+    if (!saveChanges && IsSpare(idx))
+        fList->DropPixels(idx);
+}
+
+void TPXCustomMView::CopyToPXBitmap(int idx, TPXBitmap& bitmap, bool fullResolution) {
+    if (!fList->HasIndex(idx))
+        throw EPXException(FormatPXError(pxerIndexOutOfBounds, idx));
+    const TPXBitmap* lent = GetTPXBitmap(idx, fullResolution);
+    if (!lent)
+        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+    const QScopeGuard release([&] { ReleaseBitmap(idx, false); });
+    bitmap.AssignEx(*lent, false);
+}
+
+void TPXCustomMView::SetPXBitmapEx(int idx, const TPXBitmap& bitmap) {
+    fList->SetImage(idx, bitmap);
+}
+
+bool TPXCustomMView::SetImageFromFile(int idx, const QString& fileName, int sourceImageIndex,
+                                      TIOFileType fileFormat) {
+    if (!fList->HasIndex(idx))
+        return false;
+    const bool wasNamed = !ImageFileName(idx).isEmpty();
+    const std::shared_ptr<TPXCell> cell = CellAt(idx);
+    if (!fList->SetImage(idx, fileName, sourceImageIndex, fileFormat))
+        return false;
+    idx = IndexOf(cell);
+    if (idx < 0 || wasNamed)
+        return true;
+    if (CheckFileExists(fileName) && (sourceImageIndex > 0 || fList->Params(idx)->ImageCount() > 1))
+        fList->SetImageFileName(idx, fileName + "::" + QString::number(sourceImageIndex));
+    cell->IsAsInFile = true;
+    if (IsSpare(idx))
+        fList->DropPixels(idx);
+    return true;
+}
+
+bool TPXCustomMView::SetImageFromStream(int idx, TStream& stream, int sourceImageIndex,
+                                        TIOFileType fileFormat) {
+    return fList->SetImage(idx, stream, sourceImageIndex, fileFormat);
+}
+
+}

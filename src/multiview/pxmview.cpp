@@ -1,0 +1,177 @@
+// TPixolanMView: files loaded on demand, editing the selected image, playing.
+#include "multiview/pxmview.h"
+
+#include "foundation/desktop/file_names.h"
+#include "io/formats/file_formats.h"
+#include "io/pxmio.h"
+#include "multiview/grid/cell.h"
+#include "processing/component/processed_view.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+namespace {
+
+// Milliseconds. Files that ask for less mean "as fast as is usual".
+constexpr double ShortestDelay = 10;
+constexpr int UsualDelay = 100;
+
+}
+
+// The view as the processing component sees it: one bitmap, without layers or a selection of pixels.
+class TPixolanMView::TEditedImage final : public TPXProcessedView {
+public:
+    explicit TEditedImage(TPixolanMView& view) : fView(view) {}
+
+    TPXView* View() override { return &fView; }
+    TPXBitmap* GetPXBitmap() override { return fView.GetPXBitmap(); }
+    void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) override {
+        return fView.SubscribeDestroying([handler] { handler(true); });
+    }
+    void UnsubscribeBitmapChange(void* subscription) override { fView.UnsubscribeDestroying(subscription); }
+    void ImageEdited() override { fView.PutBackEdited(); }
+    void UndoneOrRedone() override {}
+    void SetProgressTask(TPXTask task) override { fView.SetProgressTask(task); }
+    TColor Background() override { return fView.Background(); }
+    void SetBackground(TColor color) override { fView.SetBackground(color); }
+
+    void Deselect() override {}
+    bool Selected() override { return false; }
+    TPXMask* SelectionMask() override { return nullptr; }
+    std::vector<TPoint> SelectionPolygon() override { return {}; }
+    bool HasLayers() override { return false; }
+    int LayersCount() override { return 0; }
+    int LayersCurrent() override { return -1; }
+    TPXBitmap* LayerBitmap(int) override { return nullptr; }
+    void SaveSelection(TStream&) override {}
+    void LoadSelection(TStream&) override {}
+    void SaveLayerRecords(TStream&, bool) override {}
+    void LoadLayerRecords(TStream&) override {}
+    void SaveLayers(TStream&) override {}
+    void LoadLayers(TStream&) override {}
+
+private:
+    TPixolanMView& fView;
+};
+
+TPixolanMView::TPixolanMView(QWidget* parent) : TPXCustomMView(parent) {
+    fPlayTimer.OnTimer = [this] { PlayNext(); };
+}
+
+TPixolanMView::~TPixolanMView() {
+    Shut();
+}
+
+bool TPixolanMView::LoadFromFileOnDemand(const QString& fileName, bool append) {
+    const int count = GetFileImageCount(fileName);
+    const TControlScope lock = LockedUpdate();
+    if (!append)
+        Clear();
+    // Films and the like, whose frames have no names.
+    if (count < 1) {
+        Deselect();
+        return CheckFileExists(fileName) && MIO().LoadFromFileAuto(fileName);
+    }
+    const int first = ImageCount();
+    for (int frame = 0; frame < count; ++frame)
+        SetImageFileName(PXMBitmap().AppendImage(), fileName + "::" + QString::number(frame));
+    ObtainImageNow(first, false, true);
+    if (!append) {
+        PXMBitmap().SetFilename(fileName);
+        PXMBitmap().SetModified(false);
+    }
+    return true;
+}
+
+// ---- Editing ----
+
+TPixolanProc& TPixolanMView::Proc() {
+    if (!fProc) {
+        fProc = std::make_unique<TPixolanProc>(this);
+        fProc->AttachView(std::make_unique<TEditedImage>(*this));
+        fProc->OnProgress = [this](void* sender, int percent) { Fire(OnProgress, sender, percent); };
+    }
+    return *fProc;
+}
+
+TPXBitmap* TPixolanMView::GetPXBitmap() {
+    const int idx = SelectedImage();
+    if (idx >= 0 && CellAt(idx)->Serial == fEditedSerial)
+        return &fEdited;
+    DropEdited();
+    const TPXBitmap* lent = GetTPXBitmap(idx, true);
+    if (!lent)
+        return nullptr;
+    const TControlScope release = AtEnd([&] { ReleaseBitmap(idx, false); });
+    fEdited.AssignEx(*lent, false);
+    fEditedCell = CellAt(idx);
+    fEditedSerial = CellAt(idx)->Serial;
+    if (fProc)
+        fProc->SetMViewIndex(idx);
+    return &fEdited;
+}
+
+void TPixolanMView::DropEdited() {
+    fEdited.FreeImage();
+    fEditedCell.reset();
+    fEditedSerial = 0;
+    if (fProc) {
+        fProc->ClearAllUndo();
+        fProc->ClearAllRedo();
+    }
+}
+
+void TPixolanMView::PutBackEdited() {
+    const int idx = IndexOf(fEditedCell);
+    if (idx < 0)
+        return;
+    {
+        const TControlScope lock = LockedUpdate();
+        SetPXBitmapEx(idx, fEdited);
+        if (const auto cell = fEditedCell.lock())
+            fEditedSerial = cell->Serial;
+    }
+    ImageChange(1);
+}
+
+// The pixels stay: an operation whose progress handler lets the user select goes on with them.
+void TPixolanMView::SelectionChanged() {
+    if (fProc && IndexOf(fEditedCell) != SelectedImage()) {
+        fProc->ClearAllUndo();
+        fProc->ClearAllRedo();
+    }
+    TPXCustomMView::SelectionChanged();
+}
+
+// ---- Playing ----
+
+void TPixolanMView::SetPlaying(bool playing) {
+    if (playing == Playing())
+        return;
+    fPlayTimer.SetEnabled(playing);
+    if (playing) {
+        fModeBeforePlaying = DisplayMode();
+        SetDisplayMode(mdSingle);
+        WaitForFrame();
+    } else {
+        SetDisplayMode(fModeBeforePlaying);
+    }
+}
+
+void TPixolanMView::WaitForFrame() {
+    const double delay = ImageDelayTime(VisibleFrame());
+    fPlayTimer.SetInterval(delay >= ShortestDelay ? RoundCoordinate(delay) : UsualDelay);
+}
+
+void TPixolanMView::PlayNext() {
+    if (ImageCount() == 0 || (!PlayLoop && VisibleFrame() == ImageCount() - 1))
+        return SetPlaying(false);
+    const int next = (VisibleFrame() + 1) % ImageCount();
+    // A frame that a worker is still reading comes late rather than empty.
+    if (!IsThumbnailReady(next) && IsOnItsWay(next))
+        return fPlayTimer.SetInterval(int(ShortestDelay));
+    SetVisibleFrame(next);
+    WaitForFrame();
+}
+
+}

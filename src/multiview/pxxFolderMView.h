@@ -1,0 +1,123 @@
+// The grid that browses folders.
+//
+//   listing, refreshing, going up and down   folders/folder_listing.cpp
+//   what is done to files                    folders/folder_commands.cpp
+//   opening, printing, properties            dialogs/files/folder_verbs.cpp
+#pragma once
+
+#include "foundation/desktop/folder_watch.h"
+#include "foundation/desktop/folders.h"
+#include "multiview/pxmview.h"
+#include "viewer/input/file_drag_drop.h"
+
+namespace pixolan {
+
+// In place of a folder: the mounted volumes, and those of them that were plugged in.
+inline constexpr char DrivesFolder[] = "PXF_DRIVES_FOLDER";
+inline constexpr char ConnectedDevicesFolder[] = "PXF_CONNECTED_DEVICES";
+
+// A double click or Return opens a subfolder, Backspace the parent. Commands tell the user what goes wrong,
+// and answer true when all was done.
+class TPixolanFolderMView : public TPixolanMView {
+public:
+    explicit TPixolanFolderMView(QWidget* parent = nullptr);
+    ~TPixolanFolderMView() override;
+
+    // ---- What is listed -----------------------------------------------------------------------------------
+
+    // A path from the root on with a delimiter at its end, or one of the two tokens above; empty for nothing.
+    const QString& Folder() const { return fFolder; }
+    // Takes relative paths and the tokens of folders.h too. A folder that can't be read shows as empty.
+    void SetFolder(const QString& folder);
+    // The path of a folder or token; empty for the two that have none.
+    static QString NormalizeFolder(const QString& folder);
+    std::function<void(TPixolanFolderMView&)> OnFolderChanged;
+    bool CanOpenParentFolder() const;
+    // Selects the folder that was left. Above the root stand the drives.
+    bool OpenParentFolder();
+
+    TPXFolderFileTypes FileTypes() const { return fFileTypes; }
+    void SetFileTypes(TPXFolderFileTypes types) { SetListed(fFileTypes, types); }
+    const QString& FileTypesMask() const { return fMask; } // for pxfCustom: "*.jpg;*.png"
+    void SetFileTypesMask(const QString& mask) { SetListed(fMask, mask); }
+    bool ShowFolders() const { return fShowFolders; }
+    void SetShowFolders(bool show) { SetListed(fShowFolders, show); }
+    bool ShowHiddenFiles() const { return fShowHidden; }
+    void SetShowHiddenFiles(bool show) { SetListed(fShowHidden, show); }
+    void SetSortOrder(TPXPixolanMViewSortBy order);
+    void SetSortOptions(TPXMSortOptions options);
+
+    // Entries that are still there keep their thumbnails, the selection and their place in the window.
+    void RefreshFileList();
+    bool AutoRefresh() const { return fAutoRefresh; }
+    void SetAutoRefresh(bool refresh);
+
+    QString SelectedFilename() { return ImageFileName(SelectedImage()); }
+    QStringList SelectedFilenames();
+    int FilenameToIndex(const QString& fileName);
+
+    // ---- Commands -----------------------------------------------------------------------------------------
+
+    static constexpr int SelectedFile = -999;
+    bool ExecuteFile(int idx = SelectedFile, TShellExecuteVerb verb = sevDefault);
+    bool ExecuteFolder(TShellExecuteVerb verb = sevDefault);
+
+    bool MoveSelectedFilesToFolder(const QString& destFolder);
+    bool CopySelectedFilesToFolder(const QString& destFolder);
+    // Asks, and moves them to the wastebasket.
+    bool DeleteSelectedFilesFromFolder();
+    // These two raise EPXException when nothing is selected.
+    void CopySelectedFilesToClipboard();
+    void CutSelectedFilesToClipboard();
+    bool CanPasteFilesFromClipboard() const;
+    bool PasteFilesFromClipboard();
+    // Returns when the user has typed the name, over the cell or into a dialog.
+    bool RenameFile(bool inplaceEditing = true);
+    bool RenameFile(int idx, const QString& newName);
+    // With `promptForName` the name is only a proposal.
+    bool CreateNewFolder(const QString& folderName, bool promptForName);
+
+    // Dragging the selected files to other programs, and files from there into the folder.
+    bool AllowDrag = false;
+    bool AllowDrop() const { return fDragDrop.EnableDropping(); }
+    void SetAllowDrop(bool allow) { fDragDrop.SetEnableDropping(allow); }
+
+protected:
+    void DblClick(TMouseButton button, TShiftState shift, int x, int y) override;
+    void KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) override;
+    void DragSelection() override;
+
+private:
+    struct TListed;
+
+    template <typename T>
+    void SetListed(T& member, const T& value) {
+        if (std::exchange(member, value) != value)
+            RefreshFileList();
+    }
+    std::vector<TListed> ListFiles() const;
+    std::vector<TListed> ListVolumes() const;
+    void SortAgain();
+    void Watch();
+    bool OpenSubfolder(int idx);
+    bool HasRealFolder() const { return !NormalizeFolder(fFolder).isEmpty(); }
+    // Refreshes after a command whose dialogs may have outlived the view, and passes its result on.
+    bool Refreshed(const std::function<bool()>& command);
+    QStringList FilesToWorkOn();
+    bool BringFiles(const QStringList& files, const QString& folder, bool move);
+    void TakeDropped(TPoint place, const QStringList& files, TPXDropEffect& effect);
+    void SelectFile(const QString& fileName);
+    std::optional<QString> AskNameInPlace(int idx, const QString& name);
+
+    QString fFolder;
+    TPXFolderFileTypes fFileTypes = pxfAllImages;
+    QString fMask;
+    bool fShowFolders = true;
+    bool fShowHidden = false;
+    bool fAutoRefresh = false;
+    TPXFolderWatch fWatch;
+    TTimer fRefreshTimer;
+    TPXFileDragDrop fDragDrop;
+};
+
+}

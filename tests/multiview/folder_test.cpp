@@ -1,0 +1,109 @@
+#include <QDir>
+#include <QLineEdit>
+#include <QTimer>
+
+#include "foundation/desktop/file_names.h"
+#include "multiview/grid_fixture.h"
+#include "multiview/pxxFolderMView.h"
+
+using namespace pixolan;
+
+namespace {
+
+class FolderView : public TShownGrid<TPixolanFolderMView> {
+protected:
+    std::string Names() {
+        QStringList names;
+        for (int idx = 0; idx < view.ImageCount(); ++idx)
+            names << ExtractFileName(view.ImageFileName(idx));
+        return names.join(' ').toStdString();
+    }
+    void WriteText(const QString& name) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("no picture") > 0);
+    }
+};
+
+}
+
+TEST_F(FolderView, ListsFoldersFirstAndGoesUpAndDown) {
+    QDir(folder.path()).mkdir("z");
+    Save("b10.bmp", 1, 50, 50);
+    Save("B9.bmp", 2, 70, 70);
+    Save("a::1.bmp", 3, 60, 60);
+    Save(".hidden.bmp", 4);
+    Save("z/inner.bmp", 5);
+    WriteText("broken.png");
+    WriteText("notes.txt");
+    view.SetFolder(folder.path());
+    EXPECT_EQ(Names(), "z a::1.bmp B9.bmp b10.bmp broken.png");
+    EXPECT_EQ(NumberShown(1), 3);
+    EXPECT_EQ(view.GetImageType(4), pxftFile);
+    view.SetSortOptions({pxsDescending});
+    view.SetSortOrder(pxsbFileSize);
+    EXPECT_EQ(Names(), "z B9.bmp a::1.bmp b10.bmp broken.png");
+    view.SetFileTypesMask("*.TXT");
+    view.SetFileTypes(pxfCustom);
+    EXPECT_EQ(Names(), "z notes.txt");
+    view.SetFileTypes(pxfAllImages);
+
+    Click(0);
+    Key(Qt::Key_Return);
+    EXPECT_EQ(Names(), "inner.bmp");
+    Key(Qt::Key_Backspace);
+    EXPECT_EQ(view.SelectedFilename(), folder.filePath("z"));
+    view.SetFolder("/");
+    ASSERT_TRUE(view.OpenParentFolder());
+    EXPECT_EQ(view.SelectedFilename(), "/");
+    EXPECT_FALSE(view.CanOpenParentFolder());
+    EXPECT_FALSE(view.DeleteSelectedFilesFromFolder());
+}
+
+TEST_F(FolderView, ARefreshKeepsSelectionAndPlace) {
+    for (int i = 10; i < 50; ++i)
+        Save(QString("%1.bmp").arg(i), i);
+    view.SetAutoRefresh(true);
+    view.SetFolder(folder.path());
+    view.SetViewY(300);
+    view.SetMultiSelectedImagesList({21, 22});
+    ASSERT_EQ(NumberShown(21), 31);
+    const TRect place = view.ImageRect(21);
+
+    for (int i = 0; i < 5; ++i)
+        Save(QString("%1.bmp").arg(i), i);
+    QFile::remove(folder.filePath("10.bmp"));
+    Save("31.bmp", 99, 130, 90);
+    ASSERT_TRUE(WaitUntil([&] { return view.ImageCount() == 44 && view.ImageWidth(25) == 130; }));
+    EXPECT_EQ(view.MultiSelectedImagesList(), (std::vector{25, 26}));
+    EXPECT_EQ(view.ImageRect(25), place);
+    EXPECT_EQ(NumberShown(25), 99);
+}
+
+TEST_F(FolderView, RenamesCopiesAndMovesFiles) {
+    Save("a.bmp", 1);
+    Save("m.bmp", 2);
+    view.SetFolder(folder.path());
+    view.SetSelectedImage(0);
+    auto rename = [&](Qt::Key key) {
+        QTimer::singleShot(0, &view, [&] {
+            auto* editor = view.findChild<QLineEdit*>();
+            editor->insert("x");
+            QKeyEvent event(QEvent::KeyPress, key, {});
+            QApplication::sendEvent(editor, &event);
+        });
+        return view.RenameFile(true);
+    };
+    EXPECT_FALSE(rename(Qt::Key_Escape));
+    EXPECT_TRUE(rename(Qt::Key_Return));
+    EXPECT_EQ(view.SelectedFilename(), folder.filePath("x.bmp"));
+
+    view.CopySelectedFilesToClipboard();
+    EXPECT_TRUE(view.PasteFilesFromClipboard());
+    ASSERT_TRUE(view.CreateNewFolder("new", false));
+    EXPECT_EQ(Names(), "new m.bmp x (2).bmp x.bmp");
+    view.SetMultiSelectedImagesList({1, 3});
+    EXPECT_TRUE(view.MoveSelectedFilesToFolder(folder.filePath("new")));
+    EXPECT_EQ(Names(), "new x (2).bmp");
+    view.SetFolder(folder.filePath("new"));
+    EXPECT_EQ(Names(), "m.bmp x.bmp");
+}

@@ -1,0 +1,62 @@
+// A thumbnail view in a window, with a folder of numbered pictures.
+#pragma once
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "multiview/pxmview.h"
+#include "support/numbered_pictures.h"
+#include "support/waiting.h"
+
+namespace pixolan {
+
+template <typename TView>
+class TShownGrid : public ::testing::Test {
+protected:
+    QTemporaryDir folder;
+    std::unique_ptr<TView> owned = std::make_unique<TView>();
+    TView& view = *owned;
+
+    // Four cells of 60 x 60 in a row, and three rows in sight.
+    TShownGrid() {
+        view.SetBorder(false);
+        view.SetScrollBars(ssNone);
+        view.SetThumbWidth(60);
+        view.SetThumbHeight(60);
+        view.resize(260, 190);
+        view.show();
+        QCoreApplication::processEvents();
+    }
+
+    QString Save(const QString& name, int number, int width = 120, int height = 90) {
+        EXPECT_TRUE(NumberedPicture(number, width, height).SaveToFile(folder.filePath(name)));
+        return folder.filePath(name);
+    }
+
+    void Click(int idx, Qt::KeyboardModifiers held = {}) {
+        const QPoint place = view.ImageRect(idx).ToQt().center();
+        for (QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, place, view.mapToGlobal(place), Qt::LeftButton,
+                              type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, held);
+            QApplication::sendEvent(&view, &event);
+        }
+    }
+
+    void Key(Qt::Key key, Qt::KeyboardModifiers held = {}) {
+        QKeyEvent event(QEvent::KeyPress, key, held);
+        QApplication::sendEvent(&view, &event);
+    }
+
+    // The colour in the middle of a cell, once all thumbnails in sight are there.
+    QColor ColorShown(int idx) {
+        view.ScrollIntoView(idx);
+        EXPECT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
+        return view.grab().toImage().pixelColor(view.ImageRect(idx).ToQt().center() - QPoint(0, 6));
+    }
+    int NumberShown(int idx) { return ColorShown(idx).green(); }
+};
+
+}

@@ -1,0 +1,196 @@
+#include <QFile>
+
+#include <gmock/gmock.h>
+
+#include "io/pxmio.h"
+#include "multiview/grid_fixture.h"
+#include "multiview/layer_mview.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+#include "viewer/tools/overlay_buttons.h"
+
+using namespace pixolan;
+using testing::ElementsAre;
+
+using Grid = TShownGrid<TPixolanMView>;
+using LayerList = TShownGrid<TPixolanLayerMView>;
+
+TEST_F(Grid, MouseAndKeysSelect) {
+    AppendNumbered(view.PXMBitmap(), std::vector(18, 0));
+    view.SetEnableMultiSelect(true);
+    Click(1);
+    Click(3, Qt::ShiftModifier);
+    Click(6, Qt::ControlModifier);
+    Click(2, Qt::ControlModifier);
+    EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(1, 3, 6));
+    Click(3);
+    EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(3));
+
+    const std::pair<Qt::Key, int> steps[] = {{Qt::Key_Up, 3},        {Qt::Key_Right, 4},  {Qt::Key_Left, 3},
+                                             {Qt::Key_PageDown, 11}, {Qt::Key_Down, 15},  {Qt::Key_Down, 17},
+                                             {Qt::Key_Left, 16},     {Qt::Key_Down, 16},  {Qt::Key_PageUp, 8},
+                                             {Qt::Key_End, 17},      {Qt::Key_Right, 17}, {Qt::Key_Home, 0}};
+    for (const auto& [key, selected] : steps) {
+        Key(key);
+        ASSERT_EQ(view.SelectedImage(), selected) << key;
+        EXPECT_EQ(Intersection(view.ImageRect(selected), view.ClientRect()), view.ImageRect(selected));
+    }
+    Key(Qt::Key_Down, Qt::ShiftModifier);
+    Key(Qt::Key_Left, Qt::ShiftModifier);
+    EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(0, 1, 2, 3));
+}
+
+TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
+    AppendNumbered(view.PXMBitmap(), {10, 20, 30, 40, 50});
+    auto viewer = std::make_unique<TPixolanView>();
+    auto shown = [&] { return viewer->PXBitmap()->Pixels(0, 0).g; };
+    view.SetAttachedPixolanView(viewer.get());
+    view.SetEnableMultiSelect(true);
+    view.SetMultiSelectedImagesList({3, 1});
+    view.PXMBitmap().MoveImage(3, 0);
+    view.InsertImageEx(1, false);
+    EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(0, 3));
+    EXPECT_EQ(shown(), 40);
+    view.DeleteImage(0);
+    EXPECT_EQ(shown(), 20);
+    view.DeleteImage(2);
+    EXPECT_EQ(shown(), 30);
+
+    bool handled = true;
+    viewer->ButtonParams().OnButtonClickEx(*viewer, pxbtNext, mbLeft, {}, handled);
+    EXPECT_TRUE(WaitUntil([&] { return shown() == 50; }));
+    viewer.reset();
+    view.Clear();
+    EXPECT_EQ(view.MultiSelectedImagesCount(), 0);
+}
+
+TEST_F(Grid, EveryStyleShowsEachPictureInItsCell) {
+    for (int i = 0; i < 30; ++i)
+        view.SetImageFileName(view.AppendImage(), Save(QString("%1.png").arg(i), i));
+    view.AutoAdjustStyle = true;
+    view.SoftShadow.Enabled = true;
+    for (TPXMStyle style : {pxmsFilenames, pxmsColumns, pxmsFlatAndWide, pxmsFlat, pxmsLargeFlat}) {
+        view.SetStyle(style);
+        for (int idx : {29, 1}) {
+            ColorShown(idx);
+            const TRect cell = view.ImageRect(idx);
+            const TPoint picture{cell.Left + cell.Height() / 2, cell.Top + cell.Height() * 2 / 5};
+            EXPECT_EQ(view.ImageAtPos(picture.X, picture.Y), idx) << int(style);
+            EXPECT_EQ(view.grab().toImage().pixelColor(picture.ToQt()).green(), idx) << int(style);
+        }
+    }
+}
+
+TEST_F(Grid, SortingDeletingAndClosingWhileItLoads) {
+    auto fill = [&] {
+        for (int i = 1; i <= 60; ++i) {
+            const QString name = QString("p%1.bmp").arg(i), path = folder.filePath(name);
+            view.SetImageFileName(view.AppendImage(),
+                                  QFile::exists(path) ? path : Save(name, i, 300 - i, 200));
+        }
+    };
+    fill();
+    for (int round = 0; round < 20; ++round) {
+        view.Repaint();
+        view.Sort(round % 3 ? pxsbFilename : pxsbImageSize, round % 2 == 0);
+        view.DeleteImage(round % 5);
+        view.SetViewY(round * 97 % 500);
+        QCoreApplication::processEvents();
+    }
+    view.Sort(pxsbFilename);
+    int last = 0;
+    for (int idx = 0; idx < view.ImageCount(); ++idx) {
+        const int number = NumberShown(idx);
+        EXPECT_EQ(view.ImageFileName(idx), folder.filePath(QString("p%1.bmp").arg(number)));
+        EXPECT_GT(number, std::exchange(last, number));
+        EXPECT_EQ(view.ImageWidth(idx), 300 - number);
+        EXPECT_EQ(view.PXMBitmap().GetImageInfo(idx)->image, nullptr);
+    }
+    view.Clear();
+    fill();
+    view.Repaint();
+    owned.reset();
+    QCoreApplication::processEvents();
+}
+
+TEST_F(Grid, AThumbnailNeverStandsInForItsPicture) {
+    const QString pages = folder.filePath("pages.tif");
+    TPXMultiBitmap list;
+    for (int number : {10, 20, 30})
+        list.AppendImage(NumberedPicture(number, 300, 200));
+    ASSERT_TRUE(list.Write(pages));
+    view.SetStoreType(pxtThumb);
+    ASSERT_TRUE(view.LoadFromFileOnDemand(pages));
+    const QString photo = Save("photo.jpg", 40, 800, 400);
+    ASSERT_TRUE(view.LoadFromFileOnDemand(photo, true));
+    EXPECT_EQ(NumberShown(2), 30);
+    EXPECT_EQ(view.ImageFileName(0), pages + "::0");
+    EXPECT_EQ(view.ImageFileName(3), photo);
+
+    TPXBitmap* thumbnail = view.GetTPXBitmap(3, false);
+    EXPECT_LE(thumbnail->Width(), 60);
+    thumbnail->Fill(clWhite);
+    view.ReleaseBitmap(3, true);
+    view.SetSelectedImage(1);
+    view.Proc().Negative();
+    view.Proc().Rotate(90);
+    view.Proc().Undo();
+    EXPECT_EQ(NumberShown(1), 235);
+    view.DeleteImage(0);
+    view.SetSelectedImage(1);
+    EXPECT_FALSE(view.Proc().CanRedo());
+
+    // Twice: the pages have other numbers in the file after the first time.
+    for (int i = 0; i < 2; ++i)
+        view.MIO().SaveToFile(pages);
+    TPXMultiBitmap saved(pages);
+    EXPECT_THAT(NumbersOf(saved), ElementsAre(235, 30, 40));
+    EXPECT_EQ(saved.ImageWidth(0), 300);
+    EXPECT_EQ(saved.ImageWidth(2), 800);
+    EXPECT_EQ(view.PXMBitmap().GetImageInfo(2)->image, nullptr);
+}
+
+TEST_F(Grid, PlaysTheFramesOfAnAnimationInOrder) {
+    TPXMultiBitmap list;
+    for (int number : {10, 20, 30, 40})
+        list.SetImageDelayTime(list.AppendImage(NumberedPicture(number, 90, 90)), 20);
+    ASSERT_TRUE(list.Write(folder.filePath("film.gif")));
+    ASSERT_TRUE(view.LoadFromFileOnDemand(folder.filePath("film.gif")));
+    for (int idx = 0; idx < 4; ++idx)
+        EXPECT_NEAR(NumberShown(idx), 10 + 10 * idx, 2);
+    EXPECT_EQ(view.ImageDelayTime(3), 20);
+
+    view.PlayLoop = false;
+    view.SetPlaying(true);
+    EXPECT_EQ(view.DisplayMode(), mdSingle);
+    EXPECT_TRUE(WaitUntil([&] { return !view.Playing(); }));
+    EXPECT_EQ(view.VisibleFrame(), 3);
+    EXPECT_EQ(view.DisplayMode(), mdGrid);
+}
+
+TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {
+    auto viewer = std::make_unique<TPixolanView>();
+    viewer->Assign(NumberedPicture(10, 100, 100));
+    view.SetAttachedPixolanView(viewer.get());
+    view.SetStyle(pxmsFlat);
+    view.SetZoom(100);
+    TPXBitmap picture = NumberedPicture(20, 50, 50);
+    viewer->LayersAdd(picture);
+    viewer->LayersAdd(pxsRectangle, TRect{0, 0, 80, 80}, clNone, 0, TColor(0x1E1E1E));
+    ASSERT_TRUE(WaitUntil([&] { return view.ImageCount() == 3; }));
+    EXPECT_EQ(view.SelectedImage(), 0);
+    for (int idx = 0; idx < 3; ++idx)
+        EXPECT_EQ(NumberShown(idx), 30 - 10 * idx);
+
+    Click(1);
+    EXPECT_EQ(viewer->LayersCurrent(), 1);
+    viewer->Proc().Negative();
+    EXPECT_TRUE(WaitUntil([&] { return NumberShown(1) == 235; }));
+    viewer->LayersRemove(2);
+    view.Repaint();
+    ASSERT_TRUE(WaitUntil([&] { return view.ImageCount() == 2; }));
+    viewer->SetLayersCurrentEx(0, true, true, true);
+    EXPECT_TRUE(WaitUntil([&] { return view.SelectedImage() == 1; }));
+    viewer.reset();
+    EXPECT_EQ(view.ImageCount(), 0);
+}

@@ -1,0 +1,20 @@
+// Waiting for timers and workers.
+#pragma once
+
+#include <functional>
+
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QThread>
+
+namespace pixolan {
+
+// Handles events until the condition holds. False when it doesn't after 20 seconds.
+inline bool WaitUntil(const std::function<bool()>& condition) {
+    QElapsedTimer time;
+    for (time.start(); time.elapsed() < 20000 && !condition(); QThread::msleep(1))
+        QCoreApplication::processEvents();
+    return condition();
+}
+
+}
