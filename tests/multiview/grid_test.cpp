@@ -150,6 +150,18 @@ TEST_F(Grid, AThumbnailNeverStandsInForItsPicture) {
     EXPECT_EQ(view.PXMBitmap().GetImageInfo(2)->image, nullptr);
 }
 
+TEST_F(Grid, SaveOptionsSurviveTheLoadThatComesAfterThem) {
+    for (int number : {1, 2, 3})
+        view.LoadFromFileOnDemand(Save(QString("%1.bmp").arg(number), number), true);
+    view.MIO().Params(0)->TIFF_Compression = ioTIFF_PACKBITS;
+    view.MIO().DuplicateCompressionInfo();
+    EXPECT_EQ(NumberShown(1), 2);
+    view.MIO().SaveToFile(folder.filePath("pages.tif"));
+    TPXMultiBitmap saved(folder.filePath("pages.tif"));
+    for (int idx = 0; idx < 3; ++idx)
+        EXPECT_EQ(saved.Params(idx)->TIFF_Compression, ioTIFF_PACKBITS) << idx;
+}
+
 TEST_F(Grid, PlaysTheFramesOfAnAnimationInOrder) {
     TPXMultiBitmap list;
     for (int number : {10, 20, 30, 40})

@@ -41,8 +41,7 @@ void ShowProperties(QWidget& over, const QString& fileName) {
         add(PXMsg_Size, FormatText("%d items", ListFolder(path).size()));
     } else {
         add(PXMsg_Type, GetShellFileTypeName(path, true));
-        add(PXMsg_Size, FormatText("%s (%s bytes)", FormatByteSize(file->Size),
-                                   QLocale().toString(qlonglong(file->Size))));
+        add(PXMsg_Size, FormatByteSize(file->Size));
         if (const TEntryRead header = TEntryReader::ReadHeader(path); header.Params)
             add(PXMsg_Dimensions, header.Params->ImageInfoStr());
     }

@@ -114,7 +114,12 @@ void TPixolanMIO::Update() {
 // ---- Parameters ----
 
 TIOParams* TPixolanMIO::Params(int idx) {
-    return HasImageList() ? List().Params(idx) : nullptr;
+    if (!HasImageList())
+        return nullptr;
+    // A view that reads the file only later would overwrite what the caller is going to set.
+    if (IPXMultiBitmapOwner* view = List().Owner())
+        view->ObtainImageNow(idx, false, true);
+    return List().Params(idx);
 }
 
 TIOMultiParams* TPixolanMIO::ParamsList() {
@@ -126,8 +131,11 @@ int TPixolanMIO::ParamsCount() {
 }
 
 void TPixolanMIO::DuplicateCompressionInfo(bool includePDFInfo) {
-    if (HasImageList())
-        ParamsList()->DuplicateCompressionInfo(includePDFInfo);
+    if (!HasImageList())
+        return;
+    for (int idx = 0; idx < List().Count(); ++idx)
+        Params(idx);
+    ParamsList()->DuplicateCompressionInfo(includePDFInfo);
 }
 
 bool TPixolanMIO::ReadParams(const std::function<bool(TIOMultiParams&)>& read) {

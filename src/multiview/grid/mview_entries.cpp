@@ -116,7 +116,7 @@ void TPXCustomMView::DoChangedEx(TPXUpdateParamsOp operation, int index, int) {
     if (others.empty())
         SetSelectedImage(std::min(index, ImageCount() - 1));
     else
-        Select(others, others.back());
+        Select(others, others.front());
 }
 
 void TPXCustomMView::DoEntryChanged(int idx) {

@@ -25,7 +25,8 @@ void AskForSize(TIOParams& params, const TEntryRequest& request) {
 // Some readers tell the size in the file before the picture was turned upright.
 TSize WholeSize(const TIOParams& params, TSize loaded) {
     TSize size{params.OriginalWidth, params.OriginalHeight};
-    if (size.Width < 1 || size.Height < 1)
+    // The frame of an animation may be smaller than the picture that it is a part of.
+    if (int64_t(size.Width) * size.Height <= int64_t(loaded.Width) * loaded.Height)
         return loaded;
     if (int64_t(size.Width - size.Height) * (loaded.Width - loaded.Height) < 0)
         std::swap(size.Width, size.Height);
@@ -96,6 +97,10 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
 
     const TSize loaded{picture->Width(), picture->Height()};
     read.Size = isThumbnail ? WholeSize(io.Params(), loaded) : loaded;
+    // A drawing or a page comes in the size that was asked for, and tells no other.
+    if (read.Size == loaded && (loaded.Width == request.Box.Width || loaded.Height == request.Box.Height))
+        if (const TEntryRead header = ReadHeader(request.FileName); header.Size.Width > 0)
+            read.Size = header.Size;
     read.WasReduced = isThumbnail && (read.Size != loaded || request.TakeEmbedded);
     read.Params = std::make_unique<TIOParams>();
     read.Params->Assign(io.Params());
