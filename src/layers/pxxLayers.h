@@ -159,6 +159,7 @@ public:
     void SetAspectRatioLocked(bool locked);
     double OriginalAspectRatio() const { return fOriginalAspectRatio; }
     void SetOriginalAspectRatio(double ratio) { fOriginalAspectRatio = ratio; }
+    void UpdateOriginalAspectRatio();                         // from the size that it has now
     virtual double PreferredAspectRatio() const { return 0; } // 0: none
     void RestoreAspectRatio(bool preferredOnly);
 
@@ -342,7 +343,6 @@ protected:
     void MoveTo(double x, double y);
     virtual void ResizeTo(double width, double height);
     void FitToAspectRatio(TSize proportions);
-    void UpdateOriginalAspectRatio();
     void DoBeforeDrawLayer(TPXBitmap& dest);
     // Where a point of the rendering comes to lie when the layer is flipped.
     TDPoint Flipped(TDPoint point) const;

@@ -37,6 +37,10 @@ TPixolanView::TPixolanView(QWidget* parent)
     fLayerBoxPen.SetStyle(psDot);
     fLayerBoxPen.SetMode(pmNot);
 
+    // These two are asked before all other tools.
+    LayerCreateTool();
+    LayerPointsTool();
+
     fSelectionTimer.SetInterval(210);
     fSelectionTimer.OnTimer = [this] { Tick(); };
     LoadCursors();

@@ -19,8 +19,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr int RulerHintOperation = 800;
-
 QString PositionText(int x, int y) {
     return QStringLiteral("X:%1  Y:%2").arg(x).arg(y);
 }
@@ -69,6 +67,11 @@ void TLayerMouse::Press(TShiftState shift, TPoint point) {
 void TLayerMouse::Pick(TShiftState shift, TPoint point) {
     if (!(fView.MouseInteractLayers() * LayerHandling).IsEmpty())
         fView.SelectLayerByUser(LayerAt(point), shift);
+}
+
+void TLayerMouse::StartMoving() {
+    fState = pxisMovingLayer;
+    fMovResRotLayerStarted = false;
 }
 
 bool TLayerMouse::BeginResizing(TPoint point) {

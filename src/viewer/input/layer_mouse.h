@@ -12,6 +12,9 @@ namespace pixolan {
 class TPXLayer;
 enum TPXUndoSource : uint8_t;
 
+// Of the hint that shows what a layer measures.
+inline constexpr int RulerHintOperation = 800;
+
 // Points are client pixels. What is dragged is the view's current layer with all that are selected, so a
 // handler that removes layers leaves nothing dangling here.
 class TLayerMouse {
@@ -21,6 +24,8 @@ public:
     void Press(TShiftState shift, TPoint point);
     // A press that only chooses the layer.
     void Pick(TShiftState shift, TPoint point);
+    // In place of a press that a tool has taken: the drag that follows moves the selected layers.
+    void StartMoving();
     // `point` is snapped where layers snap.
     void Drag(TShiftState shift, TPoint& point);
     void Release(TShiftState shift, TPoint point);

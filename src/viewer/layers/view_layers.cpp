@@ -182,7 +182,9 @@ bool TPixolanView::LayersFastDrawingActive() {
     const TPXInteractionState state = InteractionState();
     const bool sizing = MouseCapture() && (state == pxisMovingLayer || state == pxisResizingLayer) &&
                         PXGlobalSettings().LayerFastDrawingEffects().Has(pxleNoUpdateWhileSizing);
-    return (fViewStable != 0 || sizing) && !IsMeasuringInteract(fMouseInteractGeneral);
+    const bool drawing = (state == pxisCreatingLineLayer || state == pxisEditingLineLayer) &&
+                         PXGlobalSettings().LayerFastDrawingEffects().Has(pxleNoAntiAlias);
+    return (fViewStable != 0 || sizing || drawing) && !IsMeasuringInteract(fMouseInteractGeneral);
 }
 
 bool TPixolanView::WantsLayersUndo(TPXLayerOption who) {

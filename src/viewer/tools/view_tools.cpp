@@ -1,12 +1,16 @@
 // The view's tools, and which of them a mouse mode switches on.
-#include "platform/not_built.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/clone_tool.h"
 #include "viewer/brushes/retouch_tool.h"
-#include "viewer/input/interaction_rules.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/crop_tool.h"
+#include "viewer/tools/fill_tool.h"
+#include "viewer/tools/layer_creation.h"
+#include "viewer/tools/layer_points.h"
 #include "viewer/tools/overlay_buttons.h"
+#include "viewer/tools/rotate_tool.h"
 #include "viewer/tools/tool_support.h"
+#include "viewer/tools/transform_tool.h"
 
 namespace pixolan {
 
@@ -32,6 +36,53 @@ void Enable(TPixolanView& view, bool enabled) {
         ToolOf<Tool>(view).SetEnabled(enabled);
 }
 
+// The kind of layer that goes with the item that the set has.
+template <typename Item, typename Bits>
+std::optional<TPXLayerKind>
+KindOf(TSet<Item, Bits> set,
+       std::initializer_list<std::pair<std::type_identity_t<Item>, TPXLayerKind>> items) {
+    for (const auto& [item, kind] : items)
+        if (set.Has(item))
+            return kind;
+    return {};
+}
+
+void SetUp(TPXLayerCreateInteraction& tool, TPXMouseInteract general, TPXMouseInteractLayers layers) {
+    const bool measures = general.Has(miMeasureRect) || general.Has(miMeasureEllipse);
+    const auto kind = KindOf(layers, {{mlCreateImageLayers, pxlkImage},
+                                      {mlCreateShapeLayers, pxlkShape},
+                                      {mlCreateLineLayers, pxlkLine},
+                                      {mlCreatePolylineLayers, pxlkPolyline},
+                                      {mlCreateAngleLayers, pxlkAngle},
+                                      {mlCreateTextLayers, pxlkText}});
+    tool.SetEnabled(measures || kind);
+    tool.IsRuler = measures;
+    tool.LayerKind = measures ? pxlkText : kind.value_or(tool.LayerKind);
+}
+
+void SetUp(TPXLayerPointsInteraction& tool, TPXMouseInteract general, TPXMouseInteractLayers layers) {
+    const auto ruler = KindOf(
+        general, {{miMeasureLength, pxlkLine}, {miMeasurePath, pxlkPolyline}, {miMeasureAngle, pxlkAngle}});
+    const auto kind = KindOf(layers, {{mlClickCreateLineLayers, pxlkLine},
+                                      {mlClickCreatePolylineLayers, pxlkPolyline},
+                                      {mlDrawCreatePolylineLayers, pxlkPolyline},
+                                      {mlClickCreateAngleLayers, pxlkAngle}});
+    tool.SetEnabled(ruler || kind || layers.Has(mlEditLayerPoints));
+    tool.IsRuler = ruler.has_value();
+    tool.CanCreate = kind.has_value();
+    tool.CanEdit = layers.Has(mlEditLayerPoints);
+    tool.Continuous = layers.Has(mlDrawCreatePolylineLayers);
+    tool.LayerKind = ruler.value_or(kind.value_or(tool.LayerKind));
+}
+
+}
+
+TPXCropToolInteraction& TPixolanView::CropTool() {
+    return ToolOf<TPXCropToolInteraction>(*this);
+}
+
+TPXTransformToolInteraction& TPixolanView::TransformTool() {
+    return ToolOf<TPXTransformToolInteraction>(*this);
 }
 
 TPXBrushToolInteraction& TPixolanView::BrushTool() {
@@ -44,6 +95,22 @@ TPXRetouchToolInteraction& TPixolanView::RetouchTool() {
 
 TPXCloneToolInteraction& TPixolanView::CloneTool() {
     return ToolOf<TPXCloneToolInteraction>(*this);
+}
+
+TPXRotateToolInteraction& TPixolanView::RotateTool() {
+    return ToolOf<TPXRotateToolInteraction>(*this);
+}
+
+TPXFillToolInteraction& TPixolanView::FillTool() {
+    return ToolOf<TPXFillToolInteraction>(*this);
+}
+
+TPXLayerCreateInteraction& TPixolanView::LayerCreateTool() {
+    return ToolOf<TPXLayerCreateInteraction>(*this);
+}
+
+TPXLayerPointsInteraction& TPixolanView::LayerPointsTool() {
+    return ToolOf<TPXLayerPointsInteraction>(*this);
 }
 
 TPXButtonInteraction& TPixolanView::ButtonParams() {
@@ -71,13 +138,20 @@ void TPixolanView::SetShowButtons(TPXVButtons buttons) {
 }
 
 void TPixolanView::EnableTools(TPXMouseInteract general, TPXMouseInteractLayers layers) {
-    constexpr TPXMouseInteract Missing{miCropTool,  miRotateTool, miTransformTool,
-                                       miColorFill, miAlphaFill,  miColorPicker};
-    if (!(general * Missing).IsEmpty() || IsMeasuringInteract(general) || !(layers - LayerHandling).IsEmpty())
-        NotBuilt("TPixolanView::EnableTools");
+    Enable<TPXCropToolInteraction>(*this, general.Has(miCropTool));
     Enable<TPXBrushToolInteraction>(*this, general.Has(miBrushTool));
     Enable<TPXRetouchToolInteraction>(*this, general.Has(miRetouchTool));
     Enable<TPXCloneToolInteraction>(*this, general.Has(miCloneTool));
+    Enable<TPXRotateToolInteraction>(*this, general.Has(miRotateTool));
+    Enable<TPXTransformToolInteraction>(*this, general.Has(miTransformTool));
+    const bool fills = general.Has(miColorFill) || general.Has(miAlphaFill) || general.Has(miColorPicker);
+    if (fills)
+        FillTool().SetMode(general.Has(miColorFill)   ? pxftmColorFill
+                           : general.Has(miAlphaFill) ? pxftmAlphaFill
+                                                      : pxftmColorPicker);
+    Enable<TPXFillToolInteraction>(*this, fills);
+    SetUp(LayerCreateTool(), general, layers);
+    SetUp(LayerPointsTool(), general, layers);
 }
 
 }

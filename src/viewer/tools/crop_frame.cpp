@@ -1,0 +1,153 @@
+#include "viewer/tools/crop_frame.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/geometry/geometry.h"
+#include "viewer/painting/grips.h"
+
+namespace pixolan {
+
+namespace {
+
+// From a corner to the others.
+size_t Beside(size_t corner) {
+    return corner ^ 1;
+}
+
+size_t AboveOrBelow(size_t corner) {
+    return 3 - corner;
+}
+
+size_t Opposite(size_t corner) {
+    return (corner + 2) % 4;
+}
+
+bool IsCorner(TPXGrip grip) {
+    return grip <= pxBottomLeft;
+}
+
+// The corners that a grip moves; a corner grip has its own twice.
+std::pair<size_t, size_t> CornersOf(TPXGrip grip) {
+    static constexpr std::pair<size_t, size_t> Corners[] = {{0, 0}, {1, 1}, {2, 2}, {3, 3},
+                                                            {0, 3}, {1, 2}, {0, 1}, {3, 2}};
+    return Corners[grip - pxTopLeft];
+}
+
+// The rectangle between `point` and the opposite corner.
+void MoveCorner(TCropFrame& frame, size_t corner, TDPoint point) {
+    const TDPoint fixed = frame[Opposite(corner)];
+    frame[corner] = point;
+    frame[Beside(corner)] = {fixed.X, point.Y};
+    frame[AboveOrBelow(corner)] = {point.X, fixed.Y};
+}
+
+// The end of the line, or where that leaves the bounds.
+TDPoint EndWithin(TDPoint from, TDPoint to, const TDRect& bounds) {
+    const TDPoint inside = ClampInto(to, bounds);
+    const auto share = [](double start, double end, double limit) {
+        return end == start ? 1 : std::clamp((limit - start) / (end - start), 0.0, 1.0);
+    };
+    const double part = std::min(share(from.X, to.X, inside.X), share(from.Y, to.Y, inside.Y));
+    return {from.X + part * (to.X - from.X), from.Y + part * (to.Y - from.Y)};
+}
+
+}
+
+TCropFrame FrameOfRect(const TDRect& rect) {
+    return {
+        {{rect.Left, rect.Top}, {rect.Right, rect.Top}, {rect.Right, rect.Bottom}, {rect.Left, rect.Bottom}}};
+}
+
+TDPoint MiddleOf(const TCropFrame& frame) {
+    TDPoint middle;
+    for (const TDPoint& corner : frame)
+        middle.Offset(corner.X / 4, corner.Y / 4);
+    return middle;
+}
+
+TCropFrame Turned(TCropFrame frame, double angle) {
+    if (angle != 0)
+        RotateDPoints(frame, MiddleOf(frame), angle);
+    return frame;
+}
+
+std::array<TDPoint, 8> GripPointsOf(const TCropFrame& frame) {
+    std::array<TDPoint, 8> points;
+    for (size_t i = 0; i < points.size(); ++i) {
+        const auto [a, b] = CornersOf(TPXGrip(pxTopLeft + i));
+        points[i] = {(frame[a].X + frame[b].X) / 2, (frame[a].Y + frame[b].Y) / 2};
+    }
+    return points;
+}
+
+TCropFrame DragGrip(const TCropFrame& shown, double angle, TPXGrip grip, TDPoint point, bool perspective) {
+    TCropFrame frame = shown;
+    const auto [first, second] = CornersOf(grip);
+    if (!IsCorner(grip)) {
+        const TDPoint offset = CalcPerpendicularOffset(shown[first], shown[second], point);
+        frame[first].Offset(offset.X, offset.Y);
+        frame[second].Offset(offset.X, offset.Y);
+    } else if (perspective) {
+        frame[first] = point;
+    } else {
+        const auto [dragged, fixed] = RotateSegmentAroundMid(point, shown[Opposite(first)], -angle);
+        frame[Opposite(first)] = fixed;
+        MoveCorner(frame, first, dragged);
+        return frame;
+    }
+    return Turned(frame, -angle);
+}
+
+void LockSize(TCropFrame& frame, TPXGrip grip, TSize size, bool asMinimum) {
+    const TPoint sides = GripSides(grip);
+    // `far`: the corner at the other end of the side that begins at corner 0.
+    const auto lock = [&](double TDPoint::*along, size_t far, int side, int length) {
+        const double present = frame[2].*along - frame[0].*along;
+        if (length < 1 || side == 0 || (asMinimum && std::abs(present) >= length))
+            return;
+        const int towardsFar = present < 0 ? -length : length;
+        if (side > 0)
+            frame[far].*along = frame[0].*along + towardsFar;
+        else
+            frame[0].*along = frame[far].*along - towardsFar;
+        frame[2].*along = frame[far].*along;
+        frame[Opposite(far)].*along = frame[0].*along;
+    };
+    lock(&TDPoint::X, 1, sides.X, size.Width);
+    lock(&TDPoint::Y, 3, sides.Y, size.Height);
+}
+
+void FitToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::optional<TDRect>& bounds) {
+    const size_t corner = CornersOf(grip).first;
+    const TDPoint moved = frame[corner], fixed = frame[Opposite(corner)];
+    const bool falls = (moved.X < fixed.X) == (moved.Y < fixed.Y);
+    TDPoint onDiagonal = PerpendicularFoot(fixed, (falls ? 1 : -1) / ratio, moved);
+    if (bounds)
+        onDiagonal = EndWithin(fixed, onDiagonal, *bounds);
+    MoveCorner(frame, corner, onDiagonal);
+    if (IsCorner(grip))
+        return;
+    // The sides next to the dragged one share the change.
+    if (GripSides(grip).X == 0)
+        OffsetDPoints(frame, (moved.X - onDiagonal.X) / 2, 0);
+    else
+        OffsetDPoints(frame, 0, (moved.Y - onDiagonal.Y) / 2);
+    if (bounds) {
+        const TDPoint shift = ShiftInto(frame, *bounds);
+        OffsetDPoints(frame, shift.X, shift.Y);
+    }
+}
+
+TDPoint ClampInto(TDPoint point, const TDRect& bounds) {
+    return {std::max(std::min(point.X, bounds.Right), bounds.Left),
+            std::max(std::min(point.Y, bounds.Bottom), bounds.Top)};
+}
+
+TDPoint ShiftInto(const TCropFrame& frame, const TDRect& bounds) {
+    const TDRect box = GetDPointsBounds(frame);
+    return {std::max(bounds.Left - box.Left, std::min(bounds.Right - box.Right, 0.0)),
+            std::max(bounds.Top - box.Top, std::min(bounds.Bottom - box.Bottom, 0.0))};
+}
+
+}

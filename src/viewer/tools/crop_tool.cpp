@@ -1,0 +1,343 @@
+// The crop's frame under the mouse, and on the screen.
+#include "viewer/tools/crop_tool.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/pxgdiplus.h"
+#include "foundation/geometry/fitting.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/measuring.h"
+#include "foundation/geometry/rectangles.h"
+#include "viewer/input/cursor_images.h"
+#include "viewer/painting/grips.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int RotationStep = 15;
+
+// pxNone unless the state is that of sizing.
+TPXGrip GripOf(TPXCropToolInteractionState state) {
+    static constexpr TPXGrip Grips[] = {pxTopLeft,     pxTopSide,    pxTopRight,   pxRightSide,
+                                        pxBottomRight, pxBottomSide, pxBottomLeft, pxLeftSide};
+    return state >= pxctisTOP_LEFT_SIZE && state <= pxctisLEFT_SIZE ? Grips[state - pxctisTOP_LEFT_SIZE]
+                                                                    : pxNone;
+}
+
+TDPoint GripPoint(const TCropFrame& frame, TPXGrip grip) {
+    return GripPointsOf(frame)[grip - pxTopLeft];
+}
+
+TDPoint Between(TDPoint from, TDPoint to, double share) {
+    return {from.X + share * (to.X - from.X), from.Y + share * (to.Y - from.Y)};
+}
+
+void CheckFourPoints(size_t count) {
+    if (count != 4)
+        throw EPXException(QStringLiteral("Array must contain 4 points"));
+}
+
+}
+
+TPXCropToolInteraction::TPXCropToolInteraction(TPixolanView& parent) : TPXUserInteraction(parent) {
+    fCancelOnModeChange = true;
+}
+
+// The frame
+
+TRect TPXCropToolInteraction::GetBitmapPolygon() const {
+    return TDRect(fBitmapPolygon[0].X, fBitmapPolygon[0].Y, fBitmapPolygon[2].X, fBitmapPolygon[2].Y)
+        .ToRect();
+}
+
+void TPXCropToolInteraction::GetBitmapPolygon(std::span<TDPoint> points) const {
+    CheckFourPoints(points.size());
+    std::ranges::copy(fBitmapPolygon, points.begin());
+}
+
+void TPXCropToolInteraction::SetBitmapPolygon(const TRect& rect) {
+    SetBitmapPolygon(FrameOfRect(OrderRect(rect)));
+}
+
+void TPXCropToolInteraction::SetBitmapPolygon(std::span<const TDPoint> points) {
+    CheckFourPoints(points.size());
+    std::ranges::copy(points, fBitmapPolygon.begin());
+    fState = pxctisSELECTED;
+    fSelectionValid = true;
+    Refresh();
+}
+
+void TPXCropToolInteraction::SetMode(TPXCropToolInteractionMode mode) {
+    if (std::exchange(fMode, mode) != pxctmPerspective || mode != pxctmRectangle)
+        return;
+    const TCropFrame& p = fBitmapPolygon;
+    SetBitmapPolygon(TDRect(std::max(p[0].X, p[3].X), std::max(p[0].Y, p[1].Y), std::max(p[1].X, p[2].X),
+                            std::max(p[2].Y, p[3].Y))
+                         .ToRect());
+}
+
+TCropFrame TPXCropToolInteraction::ScreenPolygon() const {
+    TCropFrame frame = fBitmapPolygon;
+    for (TDPoint& corner : frame)
+        corner = {XLayerBmp2Scr(corner.X), YLayerBmp2Scr(corner.Y)};
+    return frame;
+}
+
+TCropFrame TPXCropToolInteraction::ToBitmap(TCropFrame frame) const {
+    for (TDPoint& corner : frame)
+        corner = {XScr2LayerBmp(corner.X), YScr2LayerBmp(corner.Y)};
+    return frame;
+}
+
+// Where the layer was drawn, if the frame has to stay on it.
+std::optional<TDRect> TPXCropToolInteraction::Limits() const {
+    const TPXDrawingInfo& drawn = fParent.CurrentLayer()->DrawingInfo();
+    if (!Options.Has(pxcoLimitToBounds))
+        return {};
+    return TDRect(drawn.XDst, drawn.YDst, drawn.XDst + drawn.WidthDst - 1, drawn.YDst + drawn.HeightDst - 1);
+}
+
+void TPXCropToolInteraction::TakeFrame(TCropFrame screenFrame) {
+    const std::optional<TDRect> limits = Limits();
+    for (size_t i = 0; limits && i < screenFrame.size(); ++i)
+        screenFrame[i] = ClampInto(screenFrame[i], *limits);
+    fBitmapPolygon = ToBitmap(screenFrame);
+    if (!limits)
+        return;
+    // The last pixel on the screen stands for all that is left of a reduced picture.
+    const TDPoint last(fParent.CurrentLayer()->OriginalWidth() - 1,
+                       fParent.CurrentLayer()->OriginalHeight() - 1);
+    for (size_t i = 0; i < screenFrame.size(); ++i) {
+        if (screenFrame[i].X > limits->Right - 0.01 && XScr2LayerBmp(limits->Right + 2) > last.X)
+            fBitmapPolygon[i].X = last.X;
+        if (screenFrame[i].Y > limits->Bottom - 0.01 && YScr2LayerBmp(limits->Bottom + 2) > last.Y)
+            fBitmapPolygon[i].Y = last.Y;
+    }
+}
+
+void TPXCropToolInteraction::Clear() {
+    fState = pxctisUNSELECTED;
+    Rotation = 0;
+    fSelectionValid = false;
+    fRendering.Drop(fParent);
+    RestoreCursor();
+}
+
+void TPXCropToolInteraction::SetSelected(bool selected) {
+    if (!selected && Selected())
+        Cancel();
+}
+
+void TPXCropToolInteraction::SetEnabled(bool enabled) {
+    fEnabled = enabled;
+    fRendering.Drop(fParent);
+}
+
+void TPXCropToolInteraction::Cancel() {
+    if (fState == pxctisUNSELECTED)
+        return;
+    Clear();
+    DoUserInteraction(pxiCropCanceled, 0);
+}
+
+// Grips
+
+// Straight out from the middle of the bottom side.
+TDPoint TPXCropToolInteraction::BelowFrame(double distance) const {
+    const TCropFrame shown = RotatedPolygon();
+    TDPoint middle = GripPoint(shown, pxBottomSide);
+    if (fState == pxctisCREATING)
+        middle.Y = std::max(middle.Y, GripPoint(shown, pxTopSide).Y);
+    return DPointOnEllipse(middle, distance, distance, Rotation - 90);
+}
+
+TRect TPXCropToolInteraction::RotationGripRect() const {
+    const int size = fParent.SelectionGripStyle().Size;
+    return GripRectAround(BelowFrame(12 * size), 2 * size);
+}
+
+TPXCropToolInteractionState TPXCropToolInteraction::HitTest(TPoint point) const {
+    if (fState == pxctisUNSELECTED)
+        return pxctisUNSELECTED;
+    const auto ifAllowed = [this](TPXCropToolOption option, int state) {
+        return Options.Has(option) ? TPXCropToolInteractionState(state) : pxctisUNSELECTED;
+    };
+    const TCropFrame shown = RotatedPolygon();
+    for (int state = pxctisTOP_LEFT_SIZE; state <= pxctisLEFT_SIZE; ++state) {
+        const TDPoint grip = GripPoint(shown, GripOf(TPXCropToolInteractionState(state)));
+        if (PointInRectIncl(point.X, point.Y, GripRectAround(grip, fParent.SelectionGripStyle().Size)))
+            return ifAllowed(pxcoAllowResizing, state);
+    }
+    if (PointInDPolygon(point.X, point.Y, shown))
+        return ifAllowed(pxcoAllowMoving, pxctisMOVING);
+    if (!Options.Has(pxcoRotationGrip) || PointInRectIncl(point.X, point.Y, RotationGripRect()))
+        return ifAllowed(pxcoAllowRotating, pxctisROTATE);
+    return pxctisUNSELECTED;
+}
+
+// The mouse
+
+bool TPXCropToolInteraction::MouseDownExclusive(TMouseButton button, TShiftState, int x, int y) {
+    if (button != mbLeft)
+        return false;
+    RequireImageLayer(fParent, "Cropping");
+    if (fParent.PXBitmap()->IsEmpty())
+        return true;
+    fMouseDownCoords = {x, y};
+    fMouseDownScreenPolygon = ScreenPolygon();
+    fMouseDownRotation = Rotation;
+    const TPXCropToolInteractionState hit = HitTest({x, y});
+    if (hit != pxctisUNSELECTED)
+        fState = hit;
+    else if (Options.Has(pxcoRotationGrip))
+        Clear();
+    if (fState == pxctisUNSELECTED) {
+        fState = pxctisCREATING;
+        fAspectRatio =
+            double(fParent.CurrentLayer()->OriginalWidth()) / fParent.CurrentLayer()->OriginalHeight();
+    }
+    if (LockAspectRatio > 0)
+        fAspectRatio = LockAspectRatio;
+    return true;
+}
+
+bool TPXCropToolInteraction::MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) {
+    if (fState == pxctisUNSELECTED)
+        return false;
+    if (!captured) {
+        Hover({x, y});
+        return true;
+    }
+    Refresh();
+    if (fState == pxctisCREATING)
+        Create(shift, {x, y});
+    else if (fState == pxctisROTATE)
+        Rotate(shift, {x, y});
+    else if (fState == pxctisMOVING)
+        Move({x, y});
+    else if (fState != pxctisSELECTED)
+        Resize(shift, {x, y});
+    return true;
+}
+
+void TPXCropToolInteraction::Hover(TPoint point) {
+    const TPXCropToolInteractionState hit = HitTest(point);
+    const TPoint center = MiddleOf(ScreenPolygon()).ToPoint();
+    if (const TPXGrip grip = GripOf(hit); grip != pxNone)
+        fParent.SetTempCursor_Sizing(GripAngle(grip) - Rotation);
+    else if (hit == pxctisROTATE)
+        fParent.SetTempCursor_Rotation(point.X, point.Y, center.X, center.Y);
+    else if (hit == pxctisMOVING)
+        SetTempCursor(crMove);
+    else
+        RestoreCursor();
+}
+
+void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
+    if (!fSelectionValid && point == fMouseDownCoords)
+        return;
+    fSelectionValid = true;
+    TDPoint from = fMouseDownCoords, to = point;
+    if (const std::optional<TDRect> limits = Limits()) {
+        from = ClampInto(from, *limits);
+        to = ClampInto(to, *limits);
+    }
+    Constrain(FrameOfRect({from.X, from.Y, to.X, to.Y}), pxBottomRight, shift);
+    DoUserInteraction(pxiCropCreating, 0);
+}
+
+void TPXCropToolInteraction::Resize(TShiftState shift, TPoint point) {
+    const TPXGrip grip = GripOf(fState);
+    Constrain(
+        DragGrip(Turned(fMouseDownScreenPolygon, Rotation), Rotation, grip, point, fMode == pxctmPerspective),
+        grip, shift);
+    DoUserInteraction(pxiCropSizing, grip);
+}
+
+// Sizes first, then the ratio, then the limits.
+void TPXCropToolInteraction::Constrain(TCropFrame frame, TPXGrip grip, TShiftState shift) {
+    const bool minimums = Options.Has(pxcoSizeLocksAreMinimums);
+    if (LockAspectRatio <= 0 || minimums)
+        LockSize(frame, grip,
+                 {RoundCoordinate(LockWidth * fParent.ZoomX() / 100),
+                  RoundCoordinate(LockHeight * fParent.ZoomY() / 100)},
+                 minimums);
+    const bool keepsRatio =
+        (fMode != pxctmPerspective && LockAspectRatio > 0) || IsHeldFor(fParent, shift, pxssAlt_MaintainAR);
+    if (keepsRatio && (grip <= pxBottomLeft || Options.Has(pxcoSideGripsRespectLocks)))
+        FitToRatio(frame, grip, fAspectRatio, Limits());
+    TakeFrame(frame);
+}
+
+void TPXCropToolInteraction::Rotate(TShiftState shift, TPoint point) {
+    const TDPoint center = MiddleOf(fMouseDownScreenPolygon);
+    double turn = NormalizeAngleDegSigned(
+        RadiansToDegrees(CalcLineAngle(center, point) - CalcLineAngle(center, fMouseDownCoords)));
+    if (IsHeldFor(fParent, shift, pxssShift_RotateLock))
+        turn = SnapToStep(turn, RotationStep, 0, 0);
+    Rotation = fMouseDownRotation + turn;
+    DoUserInteraction(pxiCropRotating, RoundCoordinate(Rotation));
+}
+
+void TPXCropToolInteraction::Move(TPoint point) {
+    TCropFrame frame = fMouseDownScreenPolygon;
+    OffsetDPoints(frame, point.X - fMouseDownCoords.X, point.Y - fMouseDownCoords.Y);
+    fBitmapPolygon = ToBitmap(frame);
+    if (Options.Has(pxcoLimitToBounds)) {
+        const TDPoint shift = ShiftInto(RotatedBitmapPolygon(), TDRect(0, 0, fParent.PXBitmap_Width() - 1,
+                                                                       fParent.PXBitmap_Height() - 1));
+        OffsetDPoints(fBitmapPolygon, shift.X, shift.Y);
+    }
+    DoUserInteraction(pxiCropMoving, 0);
+}
+
+void TPXCropToolInteraction::MouseUp(TMouseButton, TShiftState, int, int) {
+    if (fState == pxctisUNSELECTED)
+        return;
+    if (!fSelectionValid)
+        return Clear();
+    // A rectangle ends on whole pixels: what is shown and reported is what will be cut.
+    if (fMode == pxctmRectangle || (fState == pxctisCREATING && !Options.Has(pxcoAllowPerspectiveWraps))) {
+        const TRect rect = CutRect();
+        fBitmapPolygon = FrameOfRect(rect);
+        if (fMode == pxctmRectangle)
+            fAspectRatio = (double(rect.Right) - rect.Left + 1) / (double(rect.Bottom) - rect.Top + 1);
+    }
+    fState = pxctisSELECTED;
+    Refresh();
+}
+
+// Drawing
+
+void TPXCropToolInteraction::PaintBackBuffer(TPXBitmap& backBuffer) {
+    if (!fSelectionValid || fParent.PXBitmap_Width() < 1 || fParent.PXBitmap_Height() < 1)
+        return;
+    fRendering.Keep(backBuffer);
+    TCanvas& canvas = backBuffer.Canvas();
+    const TPXGripStyle style = fParent.SelectionGripStyle();
+    const TCropFrame shown = RotatedPolygon();
+    const bool hasRotationGrip = Options.Has(pxcoAllowRotating) && Options.Has(pxcoRotationGrip) &&
+                                 DPointDistance(shown[0], shown[1]) >= 1;
+    if (hasRotationGrip)
+        DrawTwoToneLine(fParent, canvas, BelowFrame(0), BelowFrame(10 * style.Size));
+    for (size_t i = 0; i < shown.size(); ++i)
+        DrawTwoToneLine(fParent, canvas, shown[i], shown[(i + 1) % 4]);
+    for (int line = 1; DrawGuides && line < 3; ++line) {
+        const double third = line / 3.0;
+        DrawTwoToneLine(fParent, canvas, Between(shown[0], shown[1], third),
+                        Between(shown[3], shown[2], third));
+        DrawTwoToneLine(fParent, canvas, Between(shown[0], shown[3], third),
+                        Between(shown[1], shown[2], third));
+    }
+    TPXCanvas smooth(canvas);
+    const std::array<TDPoint, 8> grips = GripPointsOf(shown);
+    for (size_t i = 0; Options.Has(pxcoAllowResizing) && i < (fParent.ExtendedGrips ? 8 : 4); ++i)
+        DrawGrip(smooth, GripRectAround(grips[i], style.Size), style, false);
+    if (hasRotationGrip)
+        DrawGrip(smooth, RotationGripRect(), style, true);
+}
+
+}

@@ -1,0 +1,128 @@
+// A frame that is dragged out, sized, moved and turned over the current layer, which is then cut to it.
+//
+//   the frame under the mouse    crop_tool.cpp, with the geometry of crop_frame.h
+//   cutting                      crop_tool_enact.cpp
+#pragma once
+
+#include <span>
+
+#include "viewer/pxxUserInteractions.h"
+#include "viewer/tools/crop_frame.h"
+#include "viewer/tools/tool_support.h"
+
+namespace pixolan {
+
+enum TPXCropToolInteractionState : uint8_t {
+    pxctisUNSELECTED,
+    pxctisCREATING,
+    pxctisSELECTED,
+    pxctisTOP_LEFT_SIZE,
+    pxctisTOP_SIZE,
+    pxctisTOP_RIGHT_SIZE,
+    pxctisRIGHT_SIZE,
+    pxctisBOTTOM_RIGHT_SIZE,
+    pxctisBOTTOM_SIZE,
+    pxctisBOTTOM_LEFT_SIZE,
+    pxctisLEFT_SIZE,
+    pxctisROTATE,
+    pxctisMOVING
+};
+
+enum TPXCropToolOption : uint8_t {
+    pxcoAllowResizing,
+    pxcoAllowRotating,
+    pxcoAllowMoving,
+    pxcoSideGripsRespectLocks,
+    pxcoSizeLocksAreMinimums,
+    pxcoLimitToBounds,
+    pxcoAllowPerspectiveWraps,
+    pxcoRotationGrip // without it, a drag anywhere beside the frame turns it
+};
+using TPXCropToolOptions = TSet<TPXCropToolOption, uint8_t>;
+
+// In perspective each corner moves alone, and what they enclose is straightened.
+enum TPXCropToolInteractionMode : uint8_t { pxctmRectangle, pxctmPerspective };
+
+class TPXCropToolInteraction : public TPXUserInteraction {
+public:
+    explicit TPXCropToolInteraction(TPixolanView& parent);
+
+    TPXCropToolOptions Options{pxcoAllowResizing, pxcoAllowRotating, pxcoAllowMoving};
+    bool DrawGuides = true;      // at the thirds
+    double LockAspectRatio = -1; // width / height; these three lock only when they are above 0
+    int LockWidth = 0;           // pixels of the picture
+    int LockHeight = 0;
+    double Rotation = 0; // degrees, counter-clockwise
+    TPXAntialiasMode AntialiasMode = pxrFast;
+    TPXCropToolInteractionMode Mode() const { return fMode; }
+    void SetMode(TPXCropToolInteractionMode mode);
+
+    TPXCropToolInteractionState State() const { return fState; }
+    bool Selected() const { return fState == pxctisSELECTED; }
+    void SetSelected(bool selected); // can only cancel
+
+    // In pixels of the layer's own bitmap, before the frame is turned. All four corners belong to the crop.
+    const TCropFrame& BitmapPolygon() const { return fBitmapPolygon; }
+    TRect GetBitmapPolygon() const;
+    void SetBitmapPolygon(const TRect& rect);
+    // Both raise unless there are four points.
+    void GetBitmapPolygon(std::span<TDPoint> points) const;
+    void SetBitmapPolygon(std::span<const TDPoint> points);
+    // In client pixels: before it is turned, and as it is shown.
+    TCropFrame ScreenPolygon() const;
+    TCropFrame RotatedPolygon() const { return Turned(ScreenPolygon(), Rotation); }
+    TCropFrame RotatedBitmapPolygon() const { return ToBitmap(RotatedPolygon()); }
+
+    void Crop() { Enact(); }
+
+    void SetEnabled(bool enabled) override;
+    bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
+    void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+    void BeforePaintBackBuffer(TPXBitmap& backBuffer) override { fRendering.PutBack(backBuffer); }
+    void PaintBackBuffer(TPXBitmap& backBuffer) override;
+    void ImageChanged(int changeSource) override;
+    // False also for corners that enclose nothing; the frame then stays.
+    bool Enact() override;
+    void Cancel() override;
+    void Reset() override { Cancel(); }
+    TPXInteractionState InteractionState() const override {
+        return fState != pxctisUNSELECTED ? pxisCropping : pxisNone;
+    }
+
+private:
+    TCropFrame ToBitmap(TCropFrame frame) const;
+    std::optional<TDRect> Limits() const;
+    void TakeFrame(TCropFrame screenFrame);
+    void Clear();
+
+    TDPoint BelowFrame(double distance) const;
+    TRect RotationGripRect() const;
+    TPXCropToolInteractionState HitTest(TPoint point) const;
+    void Hover(TPoint point);
+    void Create(TShiftState shift, TPoint point);
+    void Resize(TShiftState shift, TPoint point);
+    void Constrain(TCropFrame frame, TPXGrip grip, TShiftState shift);
+    void Rotate(TShiftState shift, TPoint point);
+    void Move(TPoint point);
+
+    TRect CutRect() const;
+    bool CutsQuadrilateral() const;
+    bool CutBitmap();
+    bool CutLayer();
+
+    TPXCropToolInteractionMode fMode = pxctmRectangle;
+    TPXCropToolInteractionState fState = pxctisUNSELECTED;
+    TCropFrame fBitmapPolygon;    // the frame itself: it stays on the picture when that is zoomed or scrolled
+    bool fSelectionValid = false; // it has been dragged out
+    double fAspectRatio = 1;
+    bool fPictureWasCut = false;
+    TKeptRendering fRendering;
+
+    // As they were at the press.
+    TPoint fMouseDownCoords;
+    TCropFrame fMouseDownScreenPolygon;
+    double fMouseDownRotation = 0;
+};
+
+}

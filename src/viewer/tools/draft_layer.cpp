@@ -1,0 +1,145 @@
+#include "viewer/tools/draft_layer.h"
+
+#include <algorithm>
+
+#include "foundation/desktop/dialogs.h"
+#include "foundation/pxsettings.h"
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "processing/pixolanproc.h"
+#include "viewer/input/layer_mouse.h"
+#include "viewer/layers/layer_captions.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+void DressAsRuler(TPixolanView& view, TPXLayer& layer) {
+    const double dpiScale = GetControlDPIScale(&view);
+    const double scale = layer.ScaleLocking().Has(pxslSize) ? 1 / dpiScale : 100 / view.Zoom() * dpiScale;
+    const int lineWidth = std::max(1, RoundCoordinate(scale * 2));
+    layer.SetRulerMode(layer.Kind() == pxlkPolyline ? pxrmHintOnly : pxrmLabel);
+    if (layer.Kind() != pxlkAngle)
+        layer.SetRulerUnits(PXGlobalSettings().DefaultMeasureUnit());
+    if (TFont* font = layer.Font()) {
+        font->SetColor(clRed);
+        font->SetHeight(std::max(5, TruncCoordinate(scale * 18)));
+    }
+    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
+        line->SetLineColor(clRed);
+        line->SetLineWidth(lineWidth);
+        line->SetLabelPosition(pxlpAutoAbove);
+        line->SetStartShape(pxesBar);
+        line->SetEndShape(pxesBar);
+        line->SetShapeSize(std::max(1, RoundCoordinate(scale * 20)));
+        line->SetTextOverflow(pxoShrink);
+        return;
+    }
+    layer.SetBorderColor(clRed);
+    layer.SetBorderWidth(lineWidth);
+    if (auto* area = dynamic_cast<TPXTextLayer*>(&layer)) {
+        area->SetTransparency(192);
+        area->SetFillColor(clWhite);
+        area->SetTextOverflow(pxoShrink);
+        area->SetWordWrap(false);
+        area->SetAlignment(pxjCenter);
+        area->SetLayout(pxlCenter);
+        area->SetBorderShape(view.MouseInteractGeneral().Has(miMeasureEllipse) ? pxsEllipse : pxsRectangle);
+    }
+}
+
+}
+
+void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler) {
+    const bool savesUndo = !isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser);
+    fUndoStep = savesUndo ? std::optional(NewLayerOperation(kind)) : std::nullopt;
+    fExists = true;
+    const int index =
+        fView.LayersAddEx({kind, box.x, box.y, box.width, box.height, nullptr, true, savesUndo});
+    // Handlers of the insertion may have given it up already.
+    fExists = true;
+    fLayer = {fView, index};
+    if (kind == pxlkImage)
+        Layer()->Bitmap()->Clear();
+    if (isRuler) {
+        DressAsRuler(fView, *Layer());
+        return;
+    }
+    fView.DoNewLayer(index, kind);
+    if (Layer())
+        fView.DoLayerNotify(Index(), pxlNewLayer);
+}
+
+void TDraftLayer::Keep() {
+    if (fView.LayerOptions().Has(loAutoMergeNewLayers) && Index() > 0)
+        fView.LayersMerge(0, Index(), true);
+    else
+        fView.Update();
+    fLayer = {};
+    fExists = false;
+}
+
+void TDraftLayer::Remove() {
+    const TControlScope end = fView.AtEnd([this] { fExists = false; });
+    const int index = std::exchange(fLayer, {}).Index();
+    if (index < 1)
+        return;
+    if (fUndoStep)
+        TakeBackUndoStep(fView, *fUndoStep);
+    fView.LayersRemoveEx(index, false, true, false, false);
+}
+
+void TakeBackUndoStep(TPixolanView& view, TPXOperation operation) {
+    if (view.Proc().GetUndoInfo(0).Operation == operation)
+        view.Proc().ClearUndo();
+}
+
+bool IsOverLayerOrGrip(TPixolanView& view, TPoint point) {
+    return view.FindLayerAt(point.X, point.Y, true, view.SelectsTransparentPixels()) >= 0 ||
+           view.FindGripOfAnySelLayer(point.X, point.Y, true).Grip != pxNone;
+}
+
+int LayerToReturnTo(TPixolanView& view) {
+    return view.LayerOptions().Has(loPreventDeselection) ? view.LayersCurrent() : 0;
+}
+
+void ReturnToLayer(TPixolanView& view, int index) {
+    const int before = view.LayersCurrent();
+    view.SetLayersCurrentEx(std::min(index, view.LayersCount() - 1), true, true, true);
+    if (view.LayersCurrent() != before)
+        view.DoLayerNotify(view.LayersCurrent(), pxlSelected);
+}
+
+std::optional<TRect> CreationLimits(TPixolanView& view) {
+    TPXLayer& background = view.GetLayer(0);
+    if (!view.LayerOptions().Has(loPreventOutOfBounds) || background.Bitmap()->Width() < 2 ||
+        background.Bitmap()->Height() < 2)
+        return {};
+    return background.LayerRect();
+}
+
+void ReportMeasure(TPixolanView& view, const TLayerRef& ruler, TPXMeasureType type) {
+    TPXLayer* layer = ruler.Layer();
+    if (!layer || !view.OnMeasure)
+        return;
+    const auto* angle = dynamic_cast<TPXAngleLayer*>(layer);
+    TPXUnits units = angle ? pxuPixels : layer->RulerUnits();
+    // Unasked, a polyline tells its area.
+    const double value =
+        angle ? angle->SweepAngle() : layer->RulerValue(type == pxmPath ? pxrLength : pxrDefault);
+    view.Fire(view.OnMeasure, view, type, *layer, value, units);
+    if (type != pxmAngle && ruler.Layer())
+        ruler.Layer()->SetRulerUnits(units);
+}
+
+void ShowDrawingHint(TPixolanView& view, TPXLayer& layer, TPoint mouse, TPXOperation operation,
+                     const QString& text, const QString& widest) {
+    if (layer.RulerMode() != pxrmNone)
+        view.SetInteractionHintEx(RulerHintOperation, layer.RulerHint(), {.X = mouse.X, .Y = mouse.Y});
+    else if (!text.isEmpty())
+        view.SetInteractionHintEx(operation, text, {mouse.X, mouse.Y, widest});
+}
+
+}

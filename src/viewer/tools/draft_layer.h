@@ -1,0 +1,58 @@
+// A layer that is being drawn by hand. It stands in the view from the first move on, and leaves again when it
+// is given up or has only served to measure.
+#pragma once
+
+#include <optional>
+
+#include "processing/component/operation_codes.h"
+#include "viewer/tools/tool_support.h"
+
+namespace pixolan {
+
+class TDraftLayer {
+public:
+    explicit TDraftLayer(TPixolanView& view) : fView(view) {}
+
+    // From the moment before it is inserted until it has been removed, so that neither counts as a change.
+    bool Exists() const { return fExists; }
+    // -1 and null also when a handler has removed it.
+    int Index() const { return fLayer.Index(); }
+    TPXLayer* Layer() const { return fLayer.Layer(); }
+    const TLayerRef& Ref() const { return fLayer; }
+
+    // On top. A ruler is red and thin at every zoom; nobody is told of it, and it saves no undo step.
+    void Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler);
+    // Hands it over to the view, or merges it into the picture where the view's options say so.
+    void Keep();
+    // With its undo step.
+    void Remove();
+
+private:
+    TPixolanView& fView;
+    TLayerRef fLayer;
+    bool fExists = false;
+    std::optional<TPXOperation> fUndoStep;
+};
+
+// Unless the newest step is another one by now.
+void TakeBackUndoStep(TPixolanView& view, TPXOperation operation);
+
+// A press there is meant for a layer that exists.
+bool IsOverLayerOrGrip(TPixolanView& view, TPoint point);
+
+// The layer to come back to when nothing is created.
+int LayerToReturnTo(TPixolanView& view);
+void ReturnToLayer(TPixolanView& view, int index);
+
+// Layer 0 with its right and bottom edge, when the view's options keep new layers within it.
+std::optional<TRect> CreationLimits(TPixolanView& view);
+
+// Tells the view's owner, and takes over the units that the answer names.
+void ReportMeasure(TPixolanView& view, const TLayerRef& ruler, TPXMeasureType type);
+
+// Beside the mouse: what the layer measures, if it does, else the text. `widest` keeps the box from
+// trembling.
+void ShowDrawingHint(TPixolanView& view, TPXLayer& layer, TPoint mouse, TPXOperation operation,
+                     const QString& text, const QString& widest);
+
+}

@@ -1,0 +1,133 @@
+#include "viewer/tools/fill_tool.h"
+
+#include <algorithm>
+
+#include "bitmap/mask/mask.h"
+#include "foundation/pxsettings.h"
+#include "processing/pixolanproc.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/input/cursor_images.h"
+#include "viewer/pixolanview.h"
+#include "viewer/tools/rotate_tool.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int WiderTolerance = 10;
+
+}
+
+void ApplySelectedColor(TPixolanView& view, TColor color, TPXColorSelectActions actions) {
+    if (actions.Has(pxccBackground))
+        view.SetBackground(color);
+    if (actions.Has(pxccChromaKeyColor))
+        view.ChromaKeyOptions.KeyColor = color;
+    if (actions.Has(pxccBrushColor))
+        view.BrushTool().BrushColor = color;
+    if (actions.Has(pxccFillColor))
+        view.FillTool().ColorFillValue = color;
+    if (actions.Has(pxccRotateBackground))
+        view.RotateTool().BackgroundColor = color;
+    if (view.LayersCurrent() < 1 || !(actions.Has(pxccLayerBorder) || actions.Has(pxccLayerFill)))
+        return;
+    if (actions.Has(pxccLayerBorder))
+        view.CurrentLayer()->SetBorderColor(color);
+    if (actions.Has(pxccLayerFill))
+        view.CurrentLayer()->SetFillColor(color);
+    view.Update();
+}
+
+void TPXFillToolInteraction::SetMode(TPXFillToolMode mode) {
+    if (std::exchange(fMode, mode) != mode)
+        RestoreCursor();
+}
+
+void TPXFillToolInteraction::SetEnabled(bool enabled) {
+    if (std::exchange(fEnabled, enabled) == enabled)
+        return;
+    RestoreCursor();
+    fLastMouse.reset();
+}
+
+std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(int x, int y) {
+    fParent.WaitForImageReady();
+    const int index = fParent.FindLayerAt(x, y, true, false);
+    if (index < 0)
+        return {};
+    const TPXLayer& layer = fParent.GetLayer(index);
+    const TPoint pixel{layer.ConvXScr2Bmp(x), layer.ConvYScr2Bmp(y)};
+    if ((layer.Kind() != pxlkImage && fMode != pxftmColorPicker) ||
+        !TRect{0, 0, layer.OriginalWidth(), layer.OriginalHeight()}.Contains(pixel))
+        return {};
+    return TTarget{index, pixel};
+}
+
+TColor TPXFillToolInteraction::ColorOf(const TTarget& target) {
+    const TPXBitmap* bitmap = fParent.GetLayer(target.Layer).Bitmap();
+    if (!bitmap || bitmap->IsEmpty())
+        return fParent.Background();
+    return bitmap
+        ->Pixels(std::min(target.Pixel.X, bitmap->Width() - 1),
+                 std::min(target.Pixel.Y, bitmap->Height() - 1))
+        .ToColor();
+}
+
+bool TPXFillToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, bool) {
+    if (std::exchange(fLastMouse, TPoint{x, y}) == TPoint{x, y})
+        return false;
+    const std::optional<TTarget> target = TargetAt(x, y);
+    if (!target) {
+        RestoreCursor();
+        return false;
+    }
+    SetTempCursor(fMode == pxftmColorPicker ? crEyedropper : crPaintBucket);
+    if (fMode == pxftmColorPicker)
+        DoUserInteraction(pxiColorPickerHover, int(ColorOf(*target)));
+    return true;
+}
+
+bool TPXFillToolInteraction::MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) {
+    const std::optional<TTarget> target = TargetAt(x, y);
+    if (!target)
+        RestoreCursor();
+    else if (fMode != pxftmColorPicker)
+        Fill(*target, shift);
+    else if (button != mbMiddle)
+        Pick(*target, button);
+    return target.has_value();
+}
+
+void TPXFillToolInteraction::Pick(const TTarget& target, TMouseButton button) {
+    const TColor color = ColorOf(target);
+    if (button == mbLeft)
+        ApplySelectedColor(fParent, color, ColorSelectActions);
+    DoUserInteraction(pxiColorPickerClick, int(color));
+    if (ResetAfterColorSelect)
+        fParent.RestorePrevMouseInteract();
+    PXGlobalSettings().UpdateToolbars(false);
+}
+
+void TPXFillToolInteraction::Fill(const TTarget& target, TShiftState shift) {
+    fParent.SetLayersCurrent(target.Layer);
+    auto [x, y] = target.Pixel;
+    // The processing component counts from the corner of the selection.
+    if (const TPXMask& mask = fParent.SelectionMask(); fParent.Selected() && !mask.IsEmpty()) {
+        if (!mask.IsPointInside(x, y))
+            return;
+        x -= mask.X1;
+        y -= mask.Y1;
+    }
+    const bool wide = shift.Has(ssShift);
+    const int tolerance = Tolerance + (wide ? WiderTolerance : 0);
+    if ((fMode == pxftmColorFill) != shift.Has(ssAlt)) {
+        fParent.Proc().CastColor(x, y, ColorFillValue, tolerance, SampleSize, MaxFilter || wide,
+                                 ColorFillAlpha);
+        DoUserInteraction(pxiColorFill, int(ColorFillValue));
+    } else {
+        fParent.Proc().CastAlpha(x, y, AlphaFillValue, tolerance, SampleSize, MaxFilter || wide, clNone);
+        DoUserInteraction(pxiAlphaFill, AlphaFillValue);
+    }
+}
+
+}

@@ -1,0 +1,321 @@
+#include "viewer/tools/layer_creation.h"
+
+#include <algorithm>
+
+#include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
+#include "layers/kinds/text_layer.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int IgnoredMove = 2;  // client pixels
+constexpr int SmallestSize = 5; // pixels of the picture
+
+bool IsLineLike(TPXLayerKind kind) {
+    return kind == pxlkLine || kind == pxlkAngle;
+}
+
+}
+
+bool TPXLayerCreateInteraction::Wants(TPXLayerOption option) const {
+    return fParent.LayerOptions().Has(option);
+}
+
+TPXInteractionState TPXLayerCreateInteraction::InteractionState() const {
+    return !Active() ? pxisNone : IsRuler ? pxisMeasuring : pxisCreatingLayer;
+}
+
+// What has been dragged out
+
+// 0: free.
+double TPXLayerCreateInteraction::CreationAspectRatio() const {
+    const TPXLayer* layer = fDraft.Layer();
+    if (layer && IsLineLike(layer->Kind()))
+        return 0;
+    const double preferred = layer ? layer->PreferredAspectRatio() : 0;
+    const TPXLayersResizeAspectRatio rule = fParent.LayersResizeAspectRatio;
+    const bool applies = (layer && layer->AspectRatioLocked()) || rule == pxarAlways ||
+                         rule == pxarAlwaysOnCornerGrip ||
+                         (rule == pxarLayerDefaultOnCornerGrip && preferred != 0) ||
+                         (rule != pxarDisabled && IsHeldFor(fParent, fLastShift, pxssAlt_MaintainAR));
+    return !applies ? 0 : preferred != 0 ? preferred : 1;
+}
+
+TPXRectangle TPXLayerCreateInteraction::Sel() const {
+    const TRect box =
+        OrderRect(fParent.RectScr2Bmp({fScreenPt1.X, fScreenPt1.Y, fScreenPt2.X, fScreenPt2.Y}));
+    TPXRectangle sel = RectToRectangle(box);
+    if (const double ratio = CreationAspectRatio(); ratio != 0) {
+        sel.width = std::min(box.Width(), RoundCoordinate(ratio * box.Height()));
+        sel.height = std::min(box.Height(), RoundCoordinate(box.Width() / ratio));
+    }
+    return sel;
+}
+
+void TPXLayerCreateInteraction::SetSel(int x, int y, int width, int height) {
+    TRect box = fParent.RectBmp2Scr(Bounds(x, y, width, height));
+    if (fScreenPt1.X > fScreenPt2.X)
+        std::swap(box.Left, box.Right);
+    if (fScreenPt1.Y > fScreenPt2.Y)
+        std::swap(box.Top, box.Bottom);
+    fScreenPt1 = {box.Left, box.Top};
+    fScreenPt2 = {box.Right, box.Bottom};
+}
+
+// Pressing
+
+bool TPXLayerCreateInteraction::IsForLayerHandling(TPoint point) const {
+    const TPXMouseInteractLayers mode = fParent.MouseInteractLayers();
+    const bool handles = mode.Has(mlResizeLayers) || mode.Has(mlMoveLayers) || mode.Has(mlEditLayerPoints) ||
+                         (mode.Has(mlRotateLayers) && Wants(loShowRotationGrip));
+    return handles && IsOverLayerOrGrip(fParent, point);
+}
+
+bool TPXLayerCreateInteraction::MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) {
+    if (button != mbLeft)
+        return false;
+    Reset();
+    const std::optional<TRect> limits = IsRuler ? std::nullopt : CreationLimits(fParent);
+    if (IsForLayerHandling({x, y}) ||
+        (limits && !PointInRectIncl(fParent.XScr2Bmp(x), fParent.YScr2Bmp(y), *limits)))
+        return false;
+    const TControlScope own = OwnChanges();
+    fCreatingLayer = true;
+    fPreviousLayer = LayerToReturnTo(fParent);
+    fScreenPt1 = fScreenPt2 = fLastMousePos = {x, y};
+    fLastShift = shift;
+    if (!IsRuler) {
+        fParent.DoLayerNotify(-1, pxlBeginCreating);
+        DoUserInteraction(pxiLayerCreateStart, 0);
+    }
+    if (Stamps() && fCreatingLayer) {
+        Step();
+        Enact();
+    }
+    return true;
+}
+
+// Dragging
+
+bool TPXLayerCreateInteraction::MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) {
+    if (!fCreatingLayer || Stamps() ||
+        std::max(std::abs(x - fLastMousePos.X), std::abs(y - fLastMousePos.Y)) <= IgnoredMove)
+        return false;
+    fLastMousePos = {x, y};
+    fLastShift = shift;
+    if (captured) {
+        fScreenPt2 = {x, y};
+        Step();
+        Refresh();
+    }
+    return true;
+}
+
+void TPXLayerCreateInteraction::ApplyLocks() {
+    const auto lock = [](int& anchor, int& end, int size, double zoom) {
+        if (size < 1)
+            return;
+        const double length = size * zoom / 100;
+        if (anchor <= end)
+            end = RoundCoordinate(anchor + length);
+        else
+            anchor = RoundCoordinate(end + length);
+    };
+    lock(fScreenPt1.X, fScreenPt2.X, LockWidth, fParent.ZoomX());
+    lock(fScreenPt1.Y, fScreenPt2.Y, LockHeight, fParent.ZoomY());
+}
+
+TPoint TPXLayerCreateInteraction::Snapped(TPoint point) const {
+    if (!Wants(loSnapToPos))
+        return point;
+    return {fParent.XBmp2Scr(fParent.LayerSnapPos(fParent.XScr2Bmp(point.X))),
+            fParent.YBmp2Scr(fParent.LayerSnapPos(fParent.YScr2Bmp(point.Y)))};
+}
+
+TDRect TPXLayerCreateInteraction::TargetBox(const TPXLayer& layer) const {
+    TDRect box = RectangleToRect(Sel());
+    if (Stamps()) {
+        const double halfWidth = layer.Width() / 2.0, halfHeight = layer.Height() / 2.0;
+        box = {box.Left - halfWidth, box.Top - halfHeight, box.Left + halfWidth, box.Top + halfHeight};
+    }
+    if (const std::optional<TRect> limits = IsRuler ? std::nullopt : CreationLimits(fParent)) {
+        const auto limit = [](double& first, double& last, bool backwards, int least, int most) {
+            if (backwards && first < least)
+                first = least;
+            else
+                last = std::min<double>(last, most);
+        };
+        limit(box.Left, box.Right, fScreenPt1.X > fScreenPt2.X, limits->Left, limits->Right);
+        limit(box.Top, box.Bottom, fScreenPt1.Y > fScreenPt2.Y, limits->Top, limits->Bottom);
+    }
+    return box;
+}
+
+// After each event the layer is looked up anew: its handler may have removed it.
+void TPXLayerCreateInteraction::Step() {
+    const TControlScope own = OwnChanges();
+    if (LockAspectRatio <= 0)
+        ApplyLocks();
+    fScreenPt2 = Snapped(fScreenPt2);
+    if (!fDraft.Exists()) {
+        fScreenPt1 = Snapped(fScreenPt1);
+        fDraft.Insert(LayerKind, Sel(), IsRuler);
+    }
+    if (!IsRuler && fDraft.Layer())
+        fParent.DoLayerNotify(fDraft.Index(), pxlCreating);
+    if (!fDraft.Layer())
+        return StopCreating();
+
+    const TDRect box = TargetBox(*fDraft.Layer());
+    double x = box.Left, y = box.Top, width = box.Width(), height = box.Height();
+    if (!IsRuler && fParent.OnLayerMoveSize) {
+        fParent.Fire(fParent.OnLayerMoveSize, fParent, fDraft.Index(), pxlCreating, x, y, width, height);
+        if (!Stamps())
+            SetSel(RoundCoordinate(x), RoundCoordinate(y), RoundCoordinate(width), RoundCoordinate(height));
+    }
+    TPXLayer* layer = fDraft.Layer();
+    if (!layer)
+        return StopCreating();
+    if (layer->Kind() == pxlkShape && layer->AspectRatioLocked())
+        layer->SetOriginalAspectRatio(layer->PreferredAspectRatio());
+    else
+        layer->UpdateOriginalAspectRatio();
+    layer->SetPosX(RoundCoordinate(x));
+    layer->SetPosY(RoundCoordinate(y));
+    layer->SetWidth(RoundCoordinate(std::max(width, 1.0)));
+    layer->SetHeight(RoundCoordinate(std::max(height, 1.0)));
+    ReportStep();
+}
+
+void TPXLayerCreateInteraction::ReportStep() {
+    const auto* area = dynamic_cast<TPXTextLayer*>(fDraft.Layer());
+    if (IsRuler)
+        ReportMeasure(fParent, fDraft.Ref(),
+                      area && area->BorderShape() == pxsEllipse ? pxmEllipseArea : pxmRectArea);
+    const TPXRectangle sel = Sel();
+    const QString size = sel.width > 0 && sel.height > 0
+                             ? QStringLiteral("%1 x %2").arg(sel.width).arg(sel.height)
+                             : QString();
+    if (TPXLayer* layer = fDraft.Layer())
+        ShowDrawingHint(fParent, *layer, fLastMousePos, pxopNewImageLayer, size,
+                        QStringLiteral("0000 x 0000"));
+    DoUserInteraction(IsRuler ? pxiMeasuringArea : pxiLayerCreating, IsRuler ? 0 : fDraft.Index());
+}
+
+// Ending
+
+void TPXLayerCreateInteraction::MouseUp(TMouseButton, TShiftState, int, int) {
+    if (IsRuler)
+        Cancel();
+    else if (fCreatingLayer)
+        Enact();
+}
+
+void TPXLayerCreateInteraction::VirtualKey(uint32_t key, uint32_t, bool keyDown, bool& handled) {
+    // While a point is being dragged, these keys are meant for that.
+    if (!keyDown || !fParent.KeyInteract().Has(vkiLayerEditing) || (key != VK_ESCAPE && key != VK_DELETE) ||
+        fParent.InteractionState() == pxisEditingLineLayer)
+        return;
+    Cancel();
+    handled = true;
+}
+
+bool TPXLayerCreateInteraction::IsBigEnough() const {
+    const bool wide = SelWidth() >= SmallestSize, high = SelHeight() >= SmallestSize;
+    return Stamps() || (IsLineLike(LayerKind) ? wide || high : wide && high);
+}
+
+bool TPXLayerCreateInteraction::Enact() {
+    if (IsRuler || !fCreatingLayer || !fDraft.Layer() || !IsBigEnough()) {
+        GiveUp();
+        return false;
+    }
+    const TPXLayerKind kind = fDraft.Layer()->Kind();
+    const TControlScope own = OwnChanges();
+    fCreatingLayer = false;
+    if (kind == pxlkImage && Wants(loAutoPromptForImage) && !LoadChosenImage()) {
+        Cancel();
+        return false;
+    }
+    fDraft.Keep();
+    StopCreating();
+    fParent.DoLayerNotify(fParent.LayersCurrent(), pxlCreated);
+    DoUserInteraction(pxiLayerCreateEnacted, fParent.LayersCurrent());
+    if (kind == pxlkText && Wants(loAutoTextEditing) && fParent.CurrentLayer()->Kind() == pxlkText)
+        fParent.LayersActivateTextEditor(fParent.LayersCurrent());
+    return true;
+}
+
+// At once, also where the view loads on another thread: the layer's size depends on the picture.
+bool TPXLayerCreateInteraction::LoadChosenImage() {
+    TPXBitmap picture;
+    bool read = false;
+    try {
+        fParent.Fire(std::function([&] {
+            const QString fileName = fParent.ChooseImageFile();
+            read = !fileName.isEmpty() && picture.Read(fileName) && !picture.IsEmpty();
+        }));
+    } catch (const EPlatformError&) {
+        return false;
+    }
+    if (!read || !fDraft.Layer())
+        return false;
+    fParent.SetLayersCurrent(fDraft.Index());
+    TPXLayer* layer = fDraft.Layer();
+    if (!layer)
+        return false;
+    layer->Bitmap()->Assign(picture);
+    if (layer->Width() < 2 || layer->Height() < 2) {
+        layer->SetWidth(std::min(picture.Width(), fParent.ClientWidth() / 2));
+        layer->SetHeight(std::min(picture.Height(), fParent.ClientHeight() / 2));
+    }
+    layer->RestoreAspectRatio(true);
+    if (Stamps()) {
+        layer->SetPosX(SelX() - layer->Width() / 2);
+        layer->SetPosY(SelY() - layer->Height() / 2);
+    }
+    return true;
+}
+
+// A click that creates nothing counts as one beside all layers.
+void TPXLayerCreateInteraction::GiveUp() {
+    Cancel();
+    if (Wants(loAllowMultiSelect)) {
+        fParent.LayersDeselectAll();
+        fParent.DoLayerNotify(fParent.LayersCurrent(), pxlDeselected);
+    }
+    ReturnToLayer(fParent, fPreviousLayer);
+}
+
+void TPXLayerCreateInteraction::StopCreating() {
+    fCreatingLayer = false;
+    {
+        const TControlScope own = OwnChanges();
+        fDraft.Remove();
+    }
+    fParent.SetInteractionHint({}, {});
+    fParent.UpdateRect(fParent.ClientRect(), false);
+    RestoreCursor();
+}
+
+void TPXLayerCreateInteraction::Cancel() {
+    const bool hadLayer = Active();
+    StopCreating();
+    if (hadLayer && !IsRuler)
+        DoUserInteraction(pxiLayerCreateCanceled, 0);
+}
+
+void TPXLayerCreateInteraction::Reset() {
+    if (fCreatingLayer)
+        Cancel();
+}
+
+void TPXLayerCreateInteraction::SetEnabled(bool enabled) {
+    Reset();
+    fEnabled = enabled;
+}
+
+}

@@ -1,0 +1,71 @@
+// Drags out a new layer, or a rectangle or an ellipse that shows its area for as long as the button is held.
+#pragma once
+
+#include "viewer/pxxUserInteractions.h"
+#include "viewer/tools/draft_layer.h"
+
+namespace pixolan {
+
+class TPXLayerCreateInteraction : public TPXUserInteraction {
+public:
+    explicit TPXLayerCreateInteraction(TPixolanView& parent) : TPXUserInteraction(parent), fDraft(parent) {}
+
+    // The view sets these two by its mouse mode.
+    TPXLayerKind LayerKind = pxlkShape;
+    bool IsRuler = false;
+    // Pixels of the picture. They lock when they are above 0 and LockAspectRatio isn't; that does nothing
+    // else.
+    int LockWidth = 0;
+    int LockHeight = 0;
+    double LockAspectRatio = -1;
+
+    bool Active() const { return fDraft.Exists(); }
+    int CreatingLayerIndex() const { return fDraft.Index(); } // -1: none
+    // What has been dragged out, in pixels of the picture.
+    int SelX() const { return Sel().x; }
+    int SelY() const { return Sel().y; }
+    int SelWidth() const { return Sel().width; }
+    int SelHeight() const { return Sel().height; }
+    void SetSel(int x, int y, int width, int height); // the drag keeps its direction
+
+    void SetEnabled(bool enabled) override;
+    bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
+    void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+    void VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled) override;
+    bool NeedBackBufferUpdate() override { return Active(); }
+    bool NeedLayerBox(int layer) override { return !IsRuler && layer == fDraft.Index(); }
+    bool ImageChangedExclusive(int changeSource) override {
+        return changeSource == LayersChanged && Active();
+    }
+    bool Enact() override;
+    void Cancel() override;
+    void Reset() override;
+    TPXInteractionState InteractionState() const override;
+
+private:
+    bool Wants(TPXLayerOption option) const;
+    bool Stamps() const { return !IsRuler && Wants(loStampMode); }
+    double CreationAspectRatio() const;
+    TPXRectangle Sel() const;
+    bool IsForLayerHandling(TPoint point) const;
+    void ApplyLocks();
+    TPoint Snapped(TPoint point) const;
+    void Step();
+    TDRect TargetBox(const TPXLayer& layer) const;
+    void ReportStep();
+    bool IsBigEnough() const;
+    bool LoadChosenImage();
+    void GiveUp();
+    void StopCreating();
+
+    TDraftLayer fDraft;
+    bool fCreatingLayer = false; // from the press on
+    TPoint fScreenPt1;           // where the drag began
+    TPoint fScreenPt2;
+    TPoint fLastMousePos;
+    TShiftState fLastShift;
+    int fPreviousLayer = 0;
+};
+
+}

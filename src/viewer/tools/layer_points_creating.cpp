@@ -1,0 +1,173 @@
+// Drawing a line, a polyline or an angle, or measuring with one.
+#include <algorithm>
+
+#include "foundation/geometry/rectangles.h"
+#include "foundation/pxsettings.h"
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "viewer/pixolanview.h"
+#include "viewer/tools/layer_points.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int SmallestSize = 5; // pixels of the picture, across or down
+constexpr int DrawingStep = 3;  // client pixels, across and down
+
+int Apart(TPoint a, TPoint b) {
+    return std::max(std::abs(a.X - b.X), std::abs(a.Y - b.Y));
+}
+
+}
+
+void TPXLayerPointsInteraction::StartCreating(TPoint point) {
+    if (LayerKind != pxlkPolyline && LayerKind != pxlkAngle)
+        LayerKind = pxlkLine;
+    fTask = TTask::Creating;
+    fScreenPt1 = fScreenPt2 = ClampToBackground(point);
+    fCreatingPtCount = 0;
+    fCreatingPtConfirmed = false;
+    fPreviousLayer = LayerToReturnTo(fParent);
+    if (!IsRuler) {
+        fParent.DoLayerNotify(-1, pxlBeginCreating);
+        DoUserInteraction(pxiLayerPointsStart, 0);
+    }
+}
+
+void TPXLayerPointsInteraction::FixPoint(TPoint point) {
+    const TPXLayerKind kind = fDraft.Layer()->Kind();
+    if (kind == pxlkLine || (kind == pxlkAngle && fCreatingPtCount == 2)) {
+        Enact();
+    } else if (point = ClampToBackground(point); Apart(point, fScreenPtPrev) > 1 && !fCreatingPtConfirmed) {
+        fCreatingPtConfirmed = true;
+        ++fCreatingPtCount;
+        fScreenPtPrev = point;
+    }
+}
+
+// After each event the layer is looked up anew: its handler may have removed it.
+bool TPXLayerPointsInteraction::CreationStep(TShiftState shift, TPoint point) {
+    if (fCreatingPtCount == 0 && point == fScreenPt1)
+        return false;
+    fScreenPt2 = ClampToBackground(point);
+    if (!fDraft.Exists())
+        fDraft.Insert(LayerKind, {}, IsRuler);
+    if (!IsRuler)
+        TellOfCreating();
+    TPXLayer* layer = fDraft.Layer();
+    if (!layer || fTask != TTask::Creating) {
+        StopPoints();
+        return false;
+    }
+
+    TPXMeasureType measure = pxmLength;
+    bool added = false;
+    if (auto* line = dynamic_cast<TPXLineLayer*>(layer)) {
+        const TPoint start = ToPicture(fScreenPt1), end = ToPicture(fScreenPt2);
+        line->SetPoints(start.X, start.Y, end.X, end.Y, pxpbBitmap, Snaps(shift), true);
+        fCreatingPtCount = 2;
+    } else if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(layer)) {
+        added = FollowWithPolyline(*polyline, Snaps(shift));
+        measure = pxmPath;
+    } else if (auto* angle = dynamic_cast<TPXAngleLayer*>(layer)) {
+        added = FollowWithAngle(*angle, Snaps(shift));
+        measure = pxmAngle;
+    }
+    layer->Update(true);
+    if (added) {
+        fCreatingPtConfirmed = false;
+        fParent.DoLayerNotify(fDraft.Index(), pxlAddedPoint);
+    }
+    if (IsRuler)
+        ReportMeasure(fParent, fDraft.Ref(), measure);
+    if (fDraft.Layer())
+        ShowHint(*fDraft.Layer(), false);
+    if (IsRuler)
+        DoUserInteraction(pxiMeasuringLength, 0);
+    if (fParent.AutoStretch() || fParent.AutoShrink())
+        fParent.Update();
+    return true;
+}
+
+// What the owner answers is not applied: the box follows the points.
+void TPXLayerPointsInteraction::TellOfCreating() {
+    if (fDraft.Layer())
+        fParent.DoLayerNotify(fDraft.Index(), pxlCreating);
+    const TRect box =
+        OrderRect(fParent.RectScr2Bmp({fScreenPt1.X, fScreenPt1.Y, fScreenPt2.X, fScreenPt2.Y}));
+    double x = box.Left, y = box.Top, width = box.Width(), height = box.Height();
+    if (fDraft.Layer())
+        fParent.Fire(fParent.OnLayerMoveSize, fParent, fDraft.Index(), pxlCreating, x, y, width, height);
+}
+
+// True when the layer has got one more point.
+bool TPXLayerPointsInteraction::FollowWithPolyline(TPXPolylineLayer& polyline, bool snap) {
+    if (fCreatingPtCount == 0) {
+        polyline.ClearAllPoints();
+        polyline.AddPoint(fScreenPt1, pxpbClientArea);
+        fScreenPtPrev = fScreenPt1;
+        fCreatingPtCount = 1;
+    }
+    // Several client pixels may be one of the picture, and a point that repeats the last isn't added.
+    const int before = polyline.PointCount();
+    fCreatingPtCount = std::min(fCreatingPtCount, before);
+    if (before > fCreatingPtCount)
+        polyline.SetPoint(fCreatingPtCount, fScreenPt2.X, fScreenPt2.Y, pxpbClientArea, snap);
+    else
+        polyline.AddPoint(fScreenPt2, pxpbClientArea, snap);
+    if (Continuous && std::min(std::abs(fScreenPt2.X - fScreenPtPrev.X),
+                               std::abs(fScreenPt2.Y - fScreenPtPrev.Y)) >= DrawingStep) {
+        ++fCreatingPtCount;
+        fScreenPtPrev = fScreenPt2;
+    }
+    return polyline.PointCount() > before;
+}
+
+bool TPXLayerPointsInteraction::FollowWithAngle(TPXAngleLayer& angle, bool snap) {
+    if (fCreatingPtCount == 0) {
+        angle.Clear();
+        angle.SetPoints(0, fScreenPt1.X, fScreenPt1.Y, pxpbClientArea, false);
+        fScreenPtPrev = fScreenPt1;
+        fCreatingPtCount = 1;
+    }
+    const bool adds = angle.PointCount() <= fCreatingPtCount;
+    angle.SetPoints(fCreatingPtCount, fScreenPt2.X, fScreenPt2.Y, pxpbClientArea, snap);
+    return adds;
+}
+
+// An angle ends at the press of its third point, and a path that measures only when it is told to.
+bool TPXLayerPointsInteraction::EndsAtRelease(TPoint point) const {
+    if (LayerKind == pxlkLine)
+        return IsRuler || fCreatingPtCount == 2;
+    if (LayerKind != pxlkPolyline || IsRuler)
+        return false;
+    return Continuous || (fParent.LayersAutoClosePolylines != pxcmDisabled && fCreatingPtCount > 2 &&
+                          Apart(point, fScreenPt1) < PXGlobalSettings().PolygonAutoCloseDistance());
+}
+
+// False when what has been drawn is no figure.
+bool TPXLayerPointsInteraction::FinishCreating() {
+    TPXLayer* layer = fDraft.Layer();
+    if (!layer || fCreatingPtCount < 1 || std::max(layer->Width(), layer->Height()) < SmallestSize)
+        return false;
+    const TControlScope own = OwnChanges();
+    if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(layer)) {
+        if (polyline->PointCount() < (fCreatingPtConfirmed ? 2 : 3))
+            return false;
+        if (!fCreatingPtConfirmed)
+            polyline->RemovePoint(polyline->PointCount() - 1);
+        ClosePolyline(*polyline);
+    } else if (auto* angle = dynamic_cast<TPXAngleLayer*>(layer); angle && angle->PointCount() < 3) {
+        return false;
+    }
+    layer->UpdateOriginalAspectRatio();
+    fDraft.Keep();
+    StopPoints();
+    fParent.DoLayerNotify(fParent.LayersCurrent(), pxlCreated);
+    DoUserInteraction(pxiLayerPointsCreated, 0);
+    return true;
+}
+
+}

@@ -1,0 +1,249 @@
+#include "viewer/tools/rotate_tool.h"
+
+#include <algorithm>
+
+#include "foundation/geometry/fitting.h"
+#include "foundation/geometry/measuring.h"
+#include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
+#include "foundation/text/numbers.h"
+#include "processing/pixolanproc.h"
+#include "processing/resample/resampling.h"
+#include "processing/rows/allocation.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// Milliseconds of rest after which the preview follows.
+constexpr int PreviewDelay = 10;
+constexpr double LargestZoomOfSmallPreview = 50;
+
+}
+
+TPXRotateToolInteraction::TPXRotateToolInteraction(TPixolanView& parent) : TPXUserInteraction(parent) {
+    fUpdateTimer.SetInterval(PreviewDelay);
+    fUpdateTimer.OnTimer = [this] { UpdateImage(TQuality::Preview); };
+}
+
+TPXRotateToolInteraction::~TPXRotateToolInteraction() = default;
+
+void TPXRotateToolInteraction::SetRotation(int angle) {
+    LeaveLayer();
+    angle = NormalizeAngleIntSigned(angle);
+    if (std::exchange(fCurrentRotation, angle) == angle)
+        return;
+    fCurrentRotationRaw = angle;
+    UpdateImage(TQuality::Full);
+}
+
+void TPXRotateToolInteraction::SetFlipped(bool flipped) {
+    LeaveLayer();
+    if (std::exchange(fFlipped, flipped) != flipped)
+        UpdateImage(TQuality::Full);
+}
+
+void TPXRotateToolInteraction::SetEnabled(bool enabled) {
+    if (fEnabled == enabled)
+        return;
+    Reset();
+    fEnabled = enabled;
+    if (!enabled)
+        RestoreCursor();
+}
+
+// Mouse and keys
+
+bool TPXRotateToolInteraction::MouseDownExclusive(TMouseButton button, TShiftState, int x, int y) {
+    if (button != mbLeft)
+        return false;
+    RequireImageLayer(fParent, "Rotate");
+    LeaveLayer();
+    fMouseDownPos = {x, y};
+    fHaveRotated = false;
+    fActive = true;
+    DoUserInteraction(pxiRotateStart, 0);
+    return true;
+}
+
+bool TPXRotateToolInteraction::MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) {
+    fParent.SetTempCursor_Rotation(fParent.XScr2Bmp(x, true), fParent.YScr2Bmp(y, true),
+                                   fParent.PXBitmap_Width() / 2, fParent.PXBitmap_Height() / 2);
+    if (!captured || !fActive || MouseRotateStep < 1)
+        return false;
+    Drag(shift, {x, y});
+    return true;
+}
+
+// The picture turns the way that the mouse goes around the middle of the view.
+void TPXRotateToolInteraction::Drag(TShiftState shift, TPoint point) {
+    const TPoint last = std::exchange(fMouseDownPos, point);
+    const int across = point.Y < fParent.Height() / 2 ? last.X - point.X : point.X - last.X;
+    const int down = point.X > fParent.Width() / 2 ? last.Y - point.Y : point.Y - last.Y;
+    fCurrentRotationRaw += (across + down) * MouseSensitivity;
+    const bool coarse = MouseRotateShiftStep > 1 && IsHeldFor(fParent, shift, pxssShift_RotateLock);
+    const int step = coarse ? MouseRotateShiftStep : MouseRotateStep;
+    const int angle = NormalizeAngleIntSigned(step > 1 ? SnapToStep(fCurrentRotationRaw, step, 0, 0)
+                                                       : TruncCoordinate(fCurrentRotationRaw));
+    const bool turned = std::exchange(fCurrentRotation, angle) != angle;
+    if (turned) {
+        fHaveRotated = fImageIsPreview = true;
+        fUpdateTimer.SetEnabled(false);
+        fUpdateTimer.SetEnabled(true);
+    }
+    fParent.SetInteractionHintEx(
+        pxopRotate, FormatFloatPlaces(angle, PXGlobalSettings().MeasureDecimalPlaces(), true) + u'°',
+        {point.X, point.Y, QStringLiteral("0000°")});
+    if (turned)
+        DoUserInteraction(pxiRotating, angle);
+}
+
+bool TPXRotateToolInteraction::MouseUpExclusive(TMouseButton, TShiftState, int, int) {
+    fActive = false;
+    if (!std::exchange(fHaveRotated, false))
+        return false;
+    FinishDraft();
+    DoUserInteraction(pxiRotateEnd, 0);
+    return true;
+}
+
+void TPXRotateToolInteraction::VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled) {
+    TPXUserInteraction::VirtualKey(key, keyData, keyDown, handled);
+    if (!keyDown || !fParent.KeyInteract().Has(vkiInteractiveTools) || KeyboardRotateStep < 1 ||
+        !fParent.IsPXBitmapValid(true))
+        return;
+    LeaveLayer();
+    if (key == VK_LEFT || key == VK_RIGHT) {
+        handled = true;
+        DoUserInteraction(pxiRotateStart, 0);
+        SetRotation(fCurrentRotation + (key == VK_LEFT ? -1 : 1) * (KeyboardRotateStep % 360));
+        DoUserInteraction(pxiRotating, fCurrentRotation);
+        DoUserInteraction(pxiRotateEnd, 0);
+    } else if (key == VK_UP || key == VK_DOWN) {
+        handled = true;
+        SetFlipped(!fFlipped);
+        DoUserInteraction(pxiFlipped, 0);
+    }
+}
+
+// The picture
+
+void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
+    fUpdateTimer.SetEnabled(false);
+    if (!fEnabled || (fOriginalBitmap && !fLayer.IsCurrent()))
+        return LeaveLayer();
+    if (!fParent.IsPXBitmapValid(true) || fParent.PXBitmap()->IsEmpty())
+        return Forget();
+    const TControlScope hourglass = WithHourglass();
+    const TControlScope own = OwnChanges();
+    const TControlScope paintLock = fParent.LockedPaint();
+    const TControlScope updateLock = fParent.LockedUpdate();
+    if (!fOriginalBitmap)
+        KeepOriginal();
+    const TControlScope oneStep = WithoutAutoUndo(fParent);
+    PutSourceIntoView(quality);
+    const bool rough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
+    fImageIsPreview = rough || fActualZoom;
+
+    TPixolanProc& proc = fParent.Proc();
+    const int angle = fFlipped ? -fCurrentRotation : fCurrentRotation;
+    const TPXAntialiasMode smoothing = rough ? pxrNone : AntialiasMode;
+    if (fFlipped)
+        proc.Flip(fdVertical);
+    if (angle == 0)
+        fParent.ImageChange(2);
+    else if (AutoCrop)
+        proc.RotateAndCrop(angle, smoothing, double(fParent.PXBitmap_Height()) / fParent.PXBitmap_Width(),
+                           CropAlgorithm);
+    else
+        proc.Rotate(angle, smoothing, BackgroundColor);
+}
+
+void TPXRotateToolInteraction::KeepOriginal() {
+    fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate, pxuImage,
+                           AutoCrop ? pxopRotateAndCrop : pxopRotate);
+    fLayer = {fParent, fParent.LayersCurrent()};
+    fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
+}
+
+// The small copy is shown at 100 %, which other layers beside it could not be.
+void TPXRotateToolInteraction::PutSourceIntoView(TQuality quality) {
+    const double zoom = fActualZoom.value_or(fParent.Zoom());
+    if (quality == TQuality::Full || !FastPreview || zoom >= LargestZoomOfSmallPreview ||
+        fParent.IsLayerEditingMode()) {
+        fParent.PXBitmap()->AssignEx(*fOriginalBitmap, false);
+        RestoreZoom();
+        return;
+    }
+    const auto reduced = [&](int side) { return std::max(RoundCoordinate(side * zoom / 100), 2); };
+    const int width = reduced(fOriginalBitmap->Width()), height = reduced(fOriginalBitmap->Height());
+    if (!fPreviewBitmap || !fPreviewBitmap->IsSize(width, height)) {
+        fPreviewBitmap = NewBitmap(width, height, fOriginalBitmap->PixelFormat());
+        ResampleBitmap(*fOriginalBitmap, *fPreviewBitmap, rfFastLinear);
+    }
+    fParent.PXBitmap()->AssignEx(*fPreviewBitmap, false);
+    // A view that fits its picture goes on doing so by itself.
+    if (!std::exchange(fActualZoom, zoom))
+        fParent.StoreZoom(TPixolanView::TAxis::Both, 100);
+}
+
+void TPXRotateToolInteraction::RestoreZoom() {
+    if (!fActualZoom)
+        return;
+    fParent.StoreZoom(TPixolanView::TAxis::Both, *std::exchange(fActualZoom, std::nullopt));
+    fParent.Update();
+}
+
+void TPXRotateToolInteraction::FinishDraft() {
+    if (fImageIsPreview)
+        UpdateImage(TQuality::Full);
+}
+
+// When another layer has become current, the next turn is that one's first. No draft stays behind.
+void TPXRotateToolInteraction::LeaveLayer() {
+    if (!fOriginalBitmap || fLayer.IsCurrent())
+        return;
+    if (TPXBitmap* picture = fLayer.Bitmap(); picture && fImageIsPreview)
+        picture->AssignEx(*fOriginalBitmap, false);
+    Forget();
+    fParent.Update();
+}
+
+void TPXRotateToolInteraction::Forget() {
+    fUpdateTimer.SetEnabled(false);
+    fOriginalBitmap.reset();
+    fPreviewBitmap.reset();
+    fCurrentRotationRaw = fCurrentRotation = 0;
+    fFlipped = fImageIsPreview = fActive = fHaveRotated = false;
+    RestoreZoom();
+}
+
+void TPXRotateToolInteraction::Reset() {
+    FinishDraft();
+    Forget();
+}
+
+void TPXRotateToolInteraction::ImageChanged(int changeSource) {
+    // Another picture has taken the place of the draft, and must not be painted over.
+    if (!fOwnChanges && changeSource != LayersChanged)
+        Forget();
+    TPXUserInteraction::ImageChanged(changeSource);
+}
+
+void TPXRotateToolInteraction::Cancel() {
+    LeaveLayer();
+    const bool changed = fCurrentRotation != 0 || fFlipped || fImageIsPreview;
+    fActive = fHaveRotated = fFlipped = false;
+    fCurrentRotationRaw = fCurrentRotation = 0;
+    fParent.SetInteractionHint({}, {});
+    if (!changed)
+        return;
+    if (fOriginalBitmap)
+        UpdateImage(TQuality::Full);
+    else
+        Forget();
+    DoUserInteraction(pxiRotateCanceled, 0);
+}
+
+}

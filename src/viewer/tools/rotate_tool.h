@@ -1,0 +1,75 @@
+// Turns the picture with the mouse or the arrow keys. Every turn starts from the picture as it was before the
+// first, so that many of them cost no more quality than one.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "platform/controls/timer.h"
+#include "viewer/pxxUserInteractions.h"
+#include "viewer/tools/tool_support.h"
+
+namespace pixolan {
+
+class TPXRotateToolInteraction : public TPXUserInteraction {
+public:
+    explicit TPXRotateToolInteraction(TPixolanView& parent);
+    ~TPXRotateToolInteraction() override;
+
+    // Degrees. A step below 1 switches its way of turning off.
+    int KeyboardRotateStep = 90;
+    int MouseRotateStep = 1;
+    int MouseRotateShiftStep = 15;
+    double MouseSensitivity = 1; // for a pixel of the mouse
+    bool AutoCrop = false;       // the empty corners are cut away
+    TPXCropAlgorithm CropAlgorithm = pxcaAngledPhoto;
+    TPXAntialiasMode AntialiasMode = pxrNone;
+    TColor BackgroundColor = TColor(-1); // of the corners; -1: the view's
+    // During a drag: whether a picture that is shown small is turned small, and whether it is smoothed.
+    bool FastPreview = false;
+    bool UseAntialiasOnPreview = false;
+
+    bool Active() const { return fActive; }           // the mouse is turning it
+    int Rotation() const { return fCurrentRotation; } // -180 to 180
+    void SetRotation(int angle);
+    bool Flipped() const { return fFlipped; } // upside down, before it is turned
+    void SetFlipped(bool flipped);
+
+    void SetEnabled(bool enabled) override;
+    bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
+    bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    void VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled) override;
+    void ImageChanged(int changeSource) override;
+    void Cancel() override; // back to the picture before the first turn
+    void Reset() override;  // the picture as it is now becomes that one
+    TPXInteractionState InteractionState() const override { return fActive ? pxisRotatingImage : pxisNone; }
+
+private:
+    enum class TQuality : uint8_t { Preview, Full };
+
+    void Drag(TShiftState shift, TPoint point);
+    void UpdateImage(TQuality quality);
+    void KeepOriginal();
+    void PutSourceIntoView(TQuality quality);
+    void RestoreZoom();
+    void FinishDraft();
+    void LeaveLayer();
+    void Forget();
+
+    bool fActive = false;
+    bool fHaveRotated = false; // during this drag
+    TPoint fMouseDownPos;      // of the last move
+    double fCurrentRotationRaw = 0;
+    int fCurrentRotation = 0;
+    bool fFlipped = false;
+    TTimer fUpdateTimer;
+
+    TLayerRef fLayer;
+    std::unique_ptr<TPXBitmap> fOriginalBitmap;
+    std::unique_ptr<TPXBitmap> fPreviewBitmap; // the same at the size at which it was shown
+    bool fImageIsPreview = false;              // the view holds a draft, or an older angle
+    std::optional<double> fActualZoom;         // while the view shows the small one
+};
+
+}

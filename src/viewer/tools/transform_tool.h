@@ -1,0 +1,76 @@
+// A rectangle with grips on its outline; the picture is bent so that it follows each of them. Needs the
+// vision library.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "viewer/tools/crop_tool.h"
+
+namespace pixolan {
+
+// What stands where the picture has moved away.
+enum TPXTransformToolFillMode : uint8_t { pxtfFixedColor, pxtfReplicate };
+
+class TPXTransformToolInteraction : public TPXUserInteraction {
+public:
+    explicit TPXTransformToolInteraction(TPixolanView& parent);
+    ~TPXTransformToolInteraction() override;
+
+    bool DrawGuides = false; // between opposite grips
+    bool LiveUpdate = false; // the picture follows while a grip is dragged, not only when it is let go
+    int GripCount() const { return fGripCount; }
+    void SetGripCount(int count); // 4, 8 or 12; starts anew
+    TPXTransformToolFillMode FillMode() const { return fFillMode; }
+    void SetFillMode(TPXTransformToolFillMode mode);
+    TColor FillColor() const { return fFillColor; }
+    void SetFillColor(TColor color);
+
+    // Unselected, creating or selected.
+    TPXCropToolInteractionState State() const { return fState; }
+    bool Selected() const { return fState == pxctisSELECTED; }
+    void SetSelected(bool selected); // can only cancel
+    // Pixels of the layer's own bitmap. Less than 10 across or down selects nothing.
+    void SetSelection(int x1, int y1, int x2, int y2);
+    // The middle of a grip in client pixels, clockwise from the top left. Both raise for an index outside.
+    TPoint GetGripRect(int index) const;
+    void SetGripRect(int index, TPoint point);
+
+    // Raises without the vision library, and stays off without a picture.
+    void SetEnabled(bool enabled) override;
+    bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
+    void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+    void BeforePaintBackBuffer(TPXBitmap& backBuffer) override { fRendering.PutBack(backBuffer); }
+    void PaintBackBuffer(TPXBitmap& backBuffer) override;
+    bool Enact() override;  // the bent picture stays
+    void Cancel() override; // the old one comes back
+    void Reset() override;
+    TPXInteractionState InteractionState() const override {
+        return fState != pxctisUNSELECTED ? pxisTransforming : pxisNone;
+    }
+
+private:
+    void PlaceGrips(const TDRect& corners);
+    size_t CheckedGrip(int index) const;
+    TRect GripRect(size_t index) const;
+    int GripAt(TPoint point) const;
+    TDPoint ToBitmap(TPoint point) const;
+    void ApplyWarp();
+
+    TPXCropToolInteractionState fState = pxctisUNSELECTED;
+    bool fSelectionValid = false; // there are grips to draw
+    int fGripCount = 12;
+    std::vector<TDPoint> fGripsSrc; // where they were placed
+    std::vector<TDPoint> fGrips;
+    int fActiveGrip = -1;
+    TPoint fMouseDownCoords;
+    TPXTransformToolFillMode fFillMode = pxtfReplicate;
+    TColor fFillColor = clBlack;
+    // Every warp starts from the picture as it was before the first.
+    std::unique_ptr<TPXBitmap> fOriginalBitmap;
+    TLayerRef fLayer;
+    TKeptRendering fRendering;
+};
+
+}

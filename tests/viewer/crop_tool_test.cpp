@@ -1,0 +1,141 @@
+// Cropping by hand.
+#include "viewer/tools/crop_tool.h"
+
+#include <cmath>
+
+#include "support/tool_driver.h"
+
+using namespace pixolan;
+
+namespace {
+
+class Cropping : public TDrivenTool {
+protected:
+    TPXCropToolInteraction& crop = view.CropTool();
+
+    Cropping() { view.SetMouseInteractGeneral({miCropTool}); }
+    void Show(const TPXBitmap& picture, double zoom) {
+        view.Assign(picture);
+        view.SetZoom(zoom);
+        view.SetViewXY(0, 0);
+        view.Repaint();
+    }
+};
+
+}
+
+TEST_F(Cropping, CutsExactlyWhatItReportsAtEveryZoom) {
+    const auto picture = Pattern(1000, 700);
+    for (const double zoom : {20.0, 100.0, 400.0}) {
+        Show(*picture, zoom);
+        Drag({{151, 123}, {43, 31}});
+        const TRect rect = crop.GetBitmapPolygon();
+        EXPECT_EQ(rect.Left, int(43 * 100 / zoom));
+        EXPECT_EQ(rect.Bottom, int(123 * 100 / zoom));
+        Key(Qt::Key_Return);
+        EXPECT_TRUE(Picture().Equals(TPXBitmap(*picture, rect))) << zoom;
+        EXPECT_EQ(view.InteractionState(), pxisNone);
+    }
+}
+
+TEST_F(Cropping, LimitsKeepTheLastPixelsOfAReducedPictureAndATurnedFrameInside) {
+    crop.Options.Include(pxcoLimitToBounds);
+    Show(*Pattern(1000, 700), 20);
+    Drag({{0, 0}, {390, 290}});
+    EXPECT_EQ(crop.GetBitmapPolygon(), (TRect{0, 0, 999, 699}));
+
+    crop.SetBitmapPolygon(TRect{600, 400, 300, 200});
+    crop.Rotation = 150;
+    Drag({{90, 60}, {390, 290}});
+    double right = 0;
+    for (const TDPoint& corner : crop.RotatedBitmapPolygon())
+        right = std::max(right, corner.X);
+    EXPECT_NEAR(right, 999, 1);
+    EXPECT_EQ(crop.GetBitmapPolygon().Width(), 300);
+}
+
+TEST_F(Cropping, ALockedRatioHoldsInEveryDirectionAndOnEveryGrip) {
+    crop.LockAspectRatio = 1.5;
+    crop.Options.Include(pxcoSideGripsRespectLocks);
+    const auto expectRatio = [&] {
+        const TRect rect = crop.GetBitmapPolygon();
+        EXPECT_NEAR(rect.Width(), 1.5 * rect.Height(), 1.5);
+    };
+    for (const TPoint end : {TPoint{350, 50}, {50, 50}, {50, 250}, {350, 250}}) {
+        crop.Cancel();
+        Drag({{200, 150}, end});
+        expectRatio();
+        const TRect rect = crop.GetBitmapPolygon();
+        EXPECT_EQ(end.X < 200 ? rect.Left : rect.Right, end.X);
+        EXPECT_EQ(end.Y < 150 ? rect.Top : rect.Bottom, end.Y);
+    }
+    for (size_t grip = 0; grip < 8; ++grip) {
+        crop.SetBitmapPolygon(TRect{140, 110, 260, 190});
+        const TPoint from = GripPointsOf(crop.RotatedPolygon())[grip].ToPoint();
+        Drag({from, {2 * from.X - 200, 2 * from.Y - 150}});
+        expectRatio();
+        EXPECT_GT(crop.GetBitmapPolygon().Width(), 130) << grip;
+    }
+}
+
+TEST_F(Cropping, TheFrameTurnsWithTheMouseAboutItsMiddle) {
+    crop.SetBitmapPolygon(TRect{150, 120, 250, 180});
+    Drag({{320, 150}, {304, 90}}); // 30 degrees, counter-clockwise
+    EXPECT_NEAR(crop.Rotation, 30, 0.1);
+
+    // A corner follows the mouse, and the opposite one stays where it is seen.
+    const TCropFrame before = crop.RotatedPolygon();
+    Drag({before[2].ToPoint(), {300, 170}});
+    EXPECT_NEAR(crop.RotatedPolygon()[2].X, 300, 1.5);
+    EXPECT_NEAR(crop.RotatedPolygon()[0].Y, before[0].Y, 1.5);
+
+    const TRGB inMiddle = Picture().Pixels(MiddleOf(crop.BitmapPolygon()).ToPoint().X,
+                                           MiddleOf(crop.BitmapPolygon()).ToPoint().Y);
+    ASSERT_TRUE(crop.Enact());
+    EXPECT_NEAR(Picture().Pixels(Picture().Width() / 2, Picture().Height() / 2).r, inMiddle.r, 2);
+}
+
+TEST_F(Cropping, AClickSelectsNothingAndEscapeLeavesNoTrace) {
+    const QImage clean = Shown();
+    Click({100, 100});
+    EXPECT_FALSE(crop.Enact());
+    EXPECT_TRUE(events.empty());
+
+    Press({100, 100});
+    Move({300, 250});
+    EXPECT_NE(Shown(), clean);
+    Move({200, 200});
+    EXPECT_EQ(Shown().copy(210, 0, 190, 300), clean.copy(210, 0, 190, 300)) << "the frame before this one";
+    Key(Qt::Key_Escape);
+    Move({220, 220});
+    Release({220, 220});
+    EXPECT_EQ(Shown(), clean);
+    EXPECT_TRUE(Heard(pxiCropCanceled));
+}
+
+TEST_F(Cropping, LayersStayInPlaceAndOneUndoBringsAllBack) {
+    view.LayersAdd(*Pattern(100, 100), 120, 80, 200, 200);
+    view.Proc().ClearAllUndo();
+    const auto state = [&] {
+        return std::tuple(view.GetLayer(0).LayerRect(), view.GetLayer(0).Bitmap()->GetHash(),
+                          view.GetLayer(1).LayerRect(), view.GetLayer(1).Bitmap()->GetHash());
+    };
+    const auto before = state();
+    for (const auto& [layer, expected] :
+         {std::pair{0, Bounds(110, 60, 200, 200)}, {1, Bounds(140, 120, 100, 80)}}) {
+        view.SetLayersCurrent(layer);
+        view.Repaint();
+        crop.SetBitmapPolygon(TRect{10, 20, 59, 59});
+        ASSERT_TRUE(crop.Enact());
+        EXPECT_EQ(view.GetLayer(1).LayerRect(), expected);
+        EXPECT_EQ(view.Proc().UndoCount(), 1);
+        view.Proc().Undo();
+        EXPECT_EQ(state(), before);
+    }
+
+    crop.SetMode(pxctmPerspective);
+    crop.SetBitmapPolygon(TCropFrame{{{10, 10}, {20, 20}, {30, 30}, {40, 40}}});
+    EXPECT_FALSE(crop.Enact());
+    EXPECT_EQ(state(), before);
+    EXPECT_EQ(view.Proc().UndoCount(), 0);
+}

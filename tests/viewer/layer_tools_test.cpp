@@ -1,0 +1,215 @@
+// Drawing layers by hand, editing their points, and measuring.
+#include <QFileDialog>
+#include <QTemporaryDir>
+
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "support/tool_driver.h"
+#include "viewer/tools/layer_creation.h"
+#include "viewer/tools/layer_points.h"
+
+using namespace pixolan;
+
+namespace {
+
+using TPoints = std::vector<TPoint>;
+
+class LayerTools : public TDrivenTool {
+protected:
+    template <typename Kind>
+    Kind& Top() {
+        view.Repaint();
+        return dynamic_cast<Kind&>(view.GetLayer(view.LayersCount() - 1));
+    }
+    TPoints Points() {
+        TPoints points;
+        for (const TDPoint& point : Top<TPXPolylineLayer>().GetPoints(pxpbBitmap))
+            points.push_back(point.ToPoint());
+        return points;
+    }
+    void Clicks(const TPoints& points) {
+        for (const TPoint point : points)
+            Click(point);
+    }
+};
+
+}
+
+TEST_F(LayerTools, ADragMakesALayerThatOneUndoRemoves) {
+    view.SetLayerOptions(view.LayerOptions() - TPXLayerOptions{loAutoPromptForImage} +
+                         TPXLayerOptions{loPreventOutOfBounds});
+    for (const auto& [item, kind] : {std::pair{mlCreateShapeLayers, pxlkShape},
+                                     {mlCreateTextLayers, pxlkText},
+                                     {mlCreateImageLayers, pxlkImage},
+                                     {mlCreatePolylineLayers, pxlkPolyline}}) {
+        view.SetMouseInteractLayers({item});
+        Drag({{250, 200}, {-50, 120}});
+        ASSERT_EQ(view.LayersCount(), 2);
+        EXPECT_EQ(Top<TPXLayer>().Kind(), kind);
+        EXPECT_EQ(Top<TPXLayer>().LayerRect(), (TRect{0, 120, 250, 200})) << kind;
+        view.Proc().Undo();
+        EXPECT_EQ(view.LayersCount(), 1);
+    }
+}
+
+TEST_F(LayerTools, WhatIsGivenUpLeavesNeitherLayerNorUndoStep) {
+    view.LayersAdd(pxsEllipse, 10, 10, 30, 30);
+    view.Proc().ClearAllUndo();
+    view.SetMouseInteractLayers({mlCreateShapeLayers});
+    Drag({{100, 100}, {104, 200}});
+    const std::function<void()> endings[] = {[&] { Key(Qt::Key_Escape); }, [&] { Key(Qt::Key_Delete); },
+                                             [&] { view.LayersRemove(2), view.Proc().ClearAllUndo(); },
+                                             [&] { view.SetMouseInteractLayers({}); }};
+    for (const auto& end : endings) {
+        Press({100, 100});
+        Move({150, 150});
+        EXPECT_EQ(view.InteractionState(), pxisCreatingLayer);
+        end();
+        Move({180, 180});
+        Release({180, 180});
+        EXPECT_EQ(view.LayersCount(), 2) << &end - endings;
+    }
+    view.SetMouseInteractLayers({mlClickCreatePolylineLayers});
+    Clicks({{100, 100}, {150, 100}, {150, 150}});
+    Click({200, 200}, Qt::RightButton);
+    EXPECT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(view.Proc().UndoCount(), 0);
+}
+
+TEST_F(LayerTools, AnImageLayerNeedsAFileThatCanBeRead) {
+    const QTemporaryDir folder;
+    Pattern(60, 30)->SaveToFile(folder.filePath("good.png"));
+    QFile bad(folder.filePath("bad.png"));
+    ASSERT_TRUE(bad.open(QIODevice::WriteOnly) && bad.write("no picture") > 0 && bad.flush());
+    view.SetMouseInteractLayers({mlCreateImageLayers});
+    for (const auto& [name, layers] : {std::pair{"bad.png", 1}, {"good.png", 2}}) {
+        QTimer user;
+        QObject::connect(&user, &QTimer::timeout, [&, name = name] {
+            if (auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget())) {
+                dialog->selectFile(folder.filePath(name));
+                static_cast<QDialog*>(dialog)->done(QDialog::Accepted);
+            }
+        });
+        user.start(1);
+        Drag({{100, 100}, {300, 280}});
+        EXPECT_EQ(view.LayersCount(), layers);
+        EXPECT_EQ(Heard(pxiLayerCreateEnacted), layers == 2);
+    }
+    EXPECT_EQ(Top<TPXLayer>().Width(), 2 * Top<TPXLayer>().Height());
+}
+
+TEST_F(LayerTools, MeasuringTellsTheValueAndChangesNothing) {
+    view.Proc().Negative();
+    view.SetModified(false);
+    double measured = 0;
+    view.OnMeasure = [&](TPixolanView&, TPXMeasureType, TPXLayer&, double value, TPXUnits& units) {
+        measured = value;
+        units = pxuPixels;
+    };
+    const std::tuple<TPXMouseInteractItem, std::function<void()>, double> cases[] = {
+        {miMeasureLength,
+         [&] {
+             Drag({{100, 100}, {220, 190}});
+         },
+         150},
+        {miMeasureRect,
+         [&] {
+             Drag({{100, 100}, {220, 190}});
+         },
+         10800},
+        {miMeasureEllipse,
+         [&] {
+             Drag({{100, 100}, {220, 190}});
+         },
+         8482},
+        {miMeasurePath,
+         [&] {
+             Clicks({{100, 100}, {220, 190}}), DoubleClick({220, 240});
+         },
+         200},
+        {miMeasureAngle,
+         [&] {
+             Clicks({{200, 200}, {100, 200}, {180, 120}});
+         },
+         45}};
+    for (const auto& [item, measure, expected] : cases) {
+        view.SetMouseInteractGeneral({item});
+        measure();
+        EXPECT_NEAR(measured, expected, 1) << item;
+        EXPECT_EQ(view.LayersCount(), 1) << item;
+        EXPECT_EQ(view.Proc().UndoCount(), 1) << item;
+        EXPECT_FALSE(view.Modified()) << item;
+    }
+}
+
+TEST_F(LayerTools, LinesAnglesAndPolylinesAreDrawnPointByPoint) {
+    view.SetMouseInteractLayers({mlClickCreateLineLayers});
+    Clicks({{20, 20}, {120, 60}});
+    EXPECT_EQ(Top<TPXLineLayer>().LinePoint2(), (TPoint{120, 60}));
+
+    view.SetMouseInteractLayers({mlClickCreateAngleLayers});
+    Clicks({{200, 200}, {100, 200}, {100, 120}});
+    EXPECT_NEAR(Top<TPXAngleLayer>().SweepAngle(), 90, 0.1);
+
+    view.SetMouseInteractLayers({mlClickCreatePolylineLayers});
+    Clicks({{100, 100}, {200, 100}, {250, 150}});
+    Move({200, 200});
+    Key(Qt::Key_Delete);
+    Clicks({{200, 200}, {102, 101}});
+    EXPECT_EQ(Points(), (TPoints{{100, 100}, {200, 100}, {200, 200}}));
+    EXPECT_TRUE(Top<TPXPolylineLayer>().PolylineClosed());
+
+    Clicks({{10, 10}, {50, 10}});
+    Move({90, 90});
+    Key(Qt::Key_Return);
+    EXPECT_EQ(Points(), (TPoints{{10, 10}, {50, 10}}))
+        << "the point that was following the mouse is left out";
+
+    view.SetMouseInteractLayers({mlDrawCreatePolylineLayers});
+    Drag({{300, 100}, {340, 140}, {380, 140}});
+    EXPECT_EQ(Points(), (TPoints{{300, 100}, {320, 120}, {340, 140}, {380, 140}}));
+    EXPECT_EQ(view.LayersCount(), 6);
+}
+
+TEST_F(LayerTools, EachEditOfPointsCanBeEscapedAndUndone) {
+    const TPoints corners{{100, 100}, {200, 100}, {200, 200}};
+    view.LayersAdd(std::span(corners), false, clBlack, 2, clNone);
+    view.SetMouseInteractLayers({mlEditLayerPoints, mlMoveLayers});
+    const TPoints before = Points();
+    const TPoint second = before[1];
+    const std::tuple<Qt::KeyboardModifier, TPoint, size_t> edits[] = {
+        {Qt::NoModifier, second, 3},
+        {Qt::NoModifier, {second.X - 50, second.Y}, 4},
+        {Qt::ControlModifier, second, 2},
+        {Qt::AltModifier, second, 32}};
+    for (const auto& [key, from, count] : edits)
+        for (const bool escapes : {true, false}) {
+            view.Proc().ClearAllUndo();
+            view.SelectLayerByUser(1, {});
+            view.Repaint();
+            held = key;
+            Press(from);
+            Move({230, 60});
+            Move({220, 70});
+            held = {};
+            EXPECT_EQ(Points().size(), count);
+            EXPECT_NE(Points(), before);
+            if (escapes)
+                Key(Qt::Key_Escape);
+            Release({220, 70});
+            EXPECT_EQ(view.Proc().UndoCount(), escapes ? 0 : 1);
+            view.Proc().Undo();
+            EXPECT_EQ(Points(), before) << count << escapes;
+        }
+}
+
+TEST_F(LayerTools, AltBendsALineWithoutMovingIt) {
+    view.LayersAdd(TPoint{100, 150}, TPoint{300, 150}, clBlack, 3);
+    view.SetMouseInteractLayers({mlEditLayerPoints, mlMoveLayers});
+    view.Repaint();
+    held = Qt::AltModifier;
+    Drag({{200, 150}, {200, 100}});
+    EXPECT_EQ(Top<TPXLineLayer>().Curve(), -2);
+    EXPECT_EQ(Top<TPXLineLayer>().LinePoint1(), (TPoint{100, 150}));
+}

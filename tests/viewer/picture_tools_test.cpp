@@ -1,0 +1,116 @@
+// Bending, turning and filling the picture by hand.
+#include "support/tool_driver.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/tools/fill_tool.h"
+#include "viewer/tools/rotate_tool.h"
+#include "viewer/tools/transform_tool.h"
+
+using namespace pixolan;
+
+using PictureTools = TDrivenTool;
+
+TEST_F(PictureTools, ThePictureFollowsEachGripOfATransform) {
+    TPXTransformToolInteraction& transform = view.TransformTool();
+    view.SetMouseInteractGeneral({miTransformTool});
+    const QByteArray before = Hash();
+    for (const int count : {4, 8, 12}) {
+        transform.SetGripCount(count);
+        Drag({{60, 60}, {240, 240}});
+        const TPoint from = transform.GetGripRect(1);
+        Drag({from, {from.X + 5, 50}});
+        Drag({{from.X + 5, 50}, {from.X + 10, 30}});
+        // Red and green of the pattern are where a pixel came from.
+        EXPECT_EQ(Picture().Pixels(from.X + 10, 30).r, from.X) << count;
+        EXPECT_EQ(Picture().Pixels(from.X + 10, 30).g, 60) << count;
+        EXPECT_EQ(Picture().Pixels(60, 240).g, 240) << count;
+        Key(count == 8 ? Qt::Key_Escape : Qt::Key_Return);
+        if (count != 8) {
+            EXPECT_NE(Hash(), before);
+            view.Proc().Undo();
+        }
+        EXPECT_EQ(Hash(), before) << count;
+    }
+    Drag({{60, 60}, {69, 240}});
+    EXPECT_FALSE(transform.Selected());
+}
+
+TEST_F(PictureTools, NoDraftOfATurnOutlivesItsDrag) {
+    const auto picture = Pattern(800, 600);
+    TPXRotateToolInteraction& rotate = view.RotateTool();
+    rotate.FastPreview = true;
+    rotate.AntialiasMode = pxrBilinear;
+    TPXBitmap turned(*picture);
+    turned.Rotate(30, pxrBilinear, view.Background());
+
+    const std::pair<std::function<void()>, TPXBitmap*> endings[] = {
+        {[] {}, &turned},
+        {[&] { view.SetMouseInteractGeneral({}); }, &turned},
+        {[&] {
+             Key(Qt::Key_Escape), Move({200, 250});
+         },
+         picture.get()},
+        {[&] { view.Assign(*picture); }, picture.get()}};
+    for (const bool sawPreview : {false, true})
+        for (const auto& [end, expected] : endings) {
+            view.Assign(*picture);
+            view.SetZoom(25);
+            view.SetMouseInteractGeneral({miRotateTool});
+            Press({100, 250});
+            Move({120, 250});
+            ASSERT_TRUE(!sawPreview || WaitUntil([&] { return Picture().Width() < 400; }));
+            Move({130, 250});
+            end();
+            Release({130, 250});
+            EXPECT_TRUE(Picture().Equals(*expected)) << sawPreview << &end - &endings[0].first;
+            EXPECT_EQ(view.Zoom(), 25);
+            EXPECT_EQ(view.InteractionState(), pxisNone);
+        }
+    Click({100, 100});
+    EXPECT_EQ(view.InteractionState(), pxisNone);
+}
+
+TEST_F(PictureTools, ArrowKeysTurnAndFlipInOneUndoStep) {
+    view.SetMouseInteractGeneral({miRotateTool});
+    const auto before = Pattern(400, 300);
+    for (const Qt::Key key : {Qt::Key_Right, Qt::Key_Right, Qt::Key_Up})
+        Key(key);
+    EXPECT_EQ(Picture().Pixels(399, 0), before->Pixels(0, 0));
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
+    view.Proc().Undo();
+    EXPECT_TRUE(Picture().Equals(*before));
+    EXPECT_EQ(view.RotateTool().Rotation(), 0);
+}
+
+TEST_F(PictureTools, AFillStartsUnderTheMouseAlsoInASelection) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    Picture().FillRect(200, 0, 201, 299, clBlack);
+    view.SetMouseInteractGeneral({miColorFill});
+    view.FillTool().ColorFillValue = clRed;
+    view.Select(150, 100, 350, 200);
+    view.Repaint();
+    Click({50, 50});
+    EXPECT_EQ(view.Proc().UndoCount(), 0);
+    Click({160, 110});
+    EXPECT_EQ(Picture().Pixels(190, 190).ToColor(), clRed);
+    EXPECT_EQ(Picture().Pixels(210, 190).ToColor(), clWhite);
+    EXPECT_EQ(Picture().Pixels(140, 190).ToColor(), clWhite);
+
+    held = Qt::AltModifier;
+    Click({300, 110});
+    EXPECT_EQ(Picture().Alpha(210, 190), 0);
+    EXPECT_EQ(Picture().Alpha(190, 190), 255);
+}
+
+TEST_F(PictureTools, ThePickerReadsTheLayerUnderTheMouseAndHandsTheMouseBack) {
+    TPXBitmap patch(20, 20, clLime);
+    view.LayersAdd(patch, 300, 200);
+    view.SetMouseInteractGeneral({miBrushTool});
+    view.SetMouseInteractGeneral({miColorPicker});
+    view.Repaint();
+    Click({310, 210}, Qt::RightButton);
+    EXPECT_EQ(view.BrushTool().BrushColor, clBlack);
+    view.FillTool().ResetAfterColorSelect = true;
+    Click({250, 100});
+    EXPECT_EQ(view.BrushTool().BrushColor, view.GetLayer(0).Bitmap()->Pixels(250, 100).ToColor());
+    EXPECT_TRUE(view.BrushTool().Enabled());
+}
