@@ -490,8 +490,9 @@ public:
 
     // True when the user confirmed.
     bool DoPreviews(TPreviewParams pages);
-    bool DoPrintPreviewDialog(TPXDialogType dialogType, const QString& taskName, bool printAnnotations,
-                              const QString& caption, bool printLayers);
+    bool DoPrintPreviewDialog(TPXDialogType dialogType = pxdtDialog, const QString& taskName = {},
+                              bool printAnnotations = false, const QString& caption = {},
+                              bool printLayers = false);
     // The chosen file, empty when the user cancelled.
     struct TFileDialogOptions {
         QString InitialDir;

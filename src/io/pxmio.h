@@ -5,6 +5,9 @@
 //   loading and saving by type or extension         mio_dispatch.cpp
 //   readers and writers by format                   mio_readers.cpp, mio_writers.cpp
 //   archives                                        archives/mio_archives.cpp
+//   an image to a page                              viewer/services/mio_printing.cpp
+//   contact sheets                                  printing/contact_sheets.cpp
+//   the forms for both                              dialogs/printing/opening.cpp
 #pragma once
 
 #include <atomic>
@@ -229,20 +232,26 @@ public:
     // Printing. Without a canvas the printer is used.
 
     // An image to a page; the index may be AllImages or SelectedImages.
-    void PrintImage(int imageIndex, TCanvas* canvas, const TPXPrintLayout& layout, bool printAnnotations,
-                    const TPXPrintHeading& heading, bool autoOrient);
+    void PrintImage(int imageIndex, TCanvas* canvas, const TPXPrintLayout& layout,
+                    bool printAnnotations = false, const TPXPrintHeading& heading = {},
+                    bool autoOrient = false);
     void PrintImagePos(int imageIndex, TCanvas* canvas, const TPXPrintRectangle& place,
-                       double gammaCorrection, bool printAnnotations);
-    // Contact sheets, with lengths in inches.
+                       double gammaCorrection = 1, bool printAnnotations = false);
+    // As TPixolanIO::PreviewPrintImage.
+    int PreviewPrintImage(int imageIndex, TBitmap& destination, TSize maximum, TPrinter* printer,
+                          const TPXPrintLayout& layout, bool printAnnotations = false, int previewPage = 0);
+    // Contact sheets, with lengths in inches. A layout that leaves no room for the images raises EPXException
+    // before anything is printed or saved; the methods that only draw answer 0 sheets for it. Those two may
+    // take a view's thumbnails for the images.
     void PrintImages(TCanvas* canvas, const TPXContactSheet& sheet);
-    void PreviewPrintImages(TBitmap& destination, TSize maximum, TPrinter* printer,
-                            const TPXContactSheet& sheet, int pageNo);
-    // The same with lengths in pixels. The number of sheets, also without a bitmap.
+    int PreviewPrintImages(TBitmap& destination, TSize maximum, TPrinter* printer,
+                           const TPXContactSheet& sheet, int pageNo);
+    // The same with lengths in pixels. The number of sheets comes also without a bitmap.
     int PrintImagesToBitmap(TPXBitmap* destination, TSize size, const TPXContactSheet& sheet, int pageNo);
-    // A negative page stands for all: "a.jpg", "a_2.jpg" and so on.
+    // A negative page stands for all, under the names of ContactSheetFileName.
     void PrintImagesToFile(const QString& fileName, int jpegQuality, TSize size, const TPXContactSheet& sheet,
                            int pageNo);
-    TIOPrintPreviewParams& PrintPreviewParams();
+    TIOPrintPreviewParams& PrintPreviewParams() { return fPrintPreviewParams; }
     TResampleFilter PrintingFilterOnSubsampling = rfFastLinear;
     bool PrintingMaintainAR = true;
     bool ResetPrinter = true;
@@ -323,6 +332,7 @@ private:
     int fOperationDepth = 0;
     QString fLoadingFileName;
     QString fLastFilename;
+    TIOPrintPreviewParams fPrintPreviewParams;
 
     int fTwainNextToInsert = 0; // where the next acquired image goes
 };

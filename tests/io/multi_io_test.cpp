@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "io/fake_mview.h"
+#include "io/fake_view.h"
 #include "io/formats/file_formats.h"
 #include "platform/files/streams.h"
 #include "support/numbered_pictures.h"
@@ -213,4 +214,20 @@ TEST_F(MultiIO, APostScriptFileOfSinglePagesReplacesTheOldOneWhenItIsClosed) {
     io.ClosePSFile();
     EXPECT_TRUE(BytesOf(file).contains("%%Page: 2"));
     EXPECT_EQ(page.PixelFormat(), px8g);
+}
+
+TEST_F(MultiIO, FramesThatAViewKeepsAreDroppedWhenTheFileChanges) {
+    const QString file = Saved("a.gif", {1, 2, 3});
+    TFakeView view;
+    TPixolanIO io;
+    io.SetAttachedPixolan(&view);
+    io.GIFFrameCaching = pxfcAllFrames;
+    io.AsyncMode = true;
+    io.Params().SetImageIndex(2);
+    EXPECT_EQ(io.LoadFromFileGIF(file), 3);
+    EXPECT_EQ(view.Bitmap.Pixels(0, 0).g, 3);
+    EXPECT_EQ(io.Seek(pxioSeekPrior), 1);
+    EXPECT_EQ(view.Bitmap.Pixels(0, 0).g, 2);
+    EXPECT_EQ(io.LoadFromFileGIF(Saved("a.gif", {7, 8})), 2);
+    EXPECT_EQ(view.Bitmap.Pixels(0, 0).g, 8);
 }

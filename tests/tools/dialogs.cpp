@@ -11,8 +11,11 @@
 #include "dialogs/pxgradientbar.h"
 #include "dialogs/pxxColorButton.h"
 #include "dialogs/pxxColorCurve.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
 #include "foundation/startup.h"
-#include "io/pixolanio.h"
+#include "io/pxmio.h"
+#include "multiview/pxxFolderMView.h"
 #include "platform/controls/application.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -91,9 +94,30 @@ void SaveOptions(TStage stage) {
     Say(io.DoPreviews({ppALL}) ? io.Params().FileTypeStr() : "cancelled");
 }
 
+template <TPXDialogType Type>
+void Print(TStage stage) {
+    PXGlobalSettings().SetDialogMeasureUnit(pxduSelectableDefCm);
+    Say(stage.View.IO().DoPrintPreviewDialog(Type) ? "printed" : "cancelled");
+}
+
+// Of the pictures in the folder of the file, or of the one that is shown.
+template <bool Saves>
+void PrintMany(TStage stage) {
+    TPixolanFolderMView list;
+    if (const QString folder = ExtractFilePath(stage.View.IO().Params().Filename); !folder.isEmpty())
+        list.SetFolder(folder);
+    else
+        list.AppendImage(*stage.View.PXBitmap());
+    const bool isDone =
+        Saves ? list.MIO().DoSavePreviewDialog({}, "Heading") : list.MIO().DoPrintPreviewDialog();
+    Say(isDone ? "done" : "cancelled");
+}
+
 const std::map<QString, std::function<void(TStage)>> Exhibits = {
-    {"color-button", ColorButtons}, {"curve", Curve},    {"gradient-bar", GradientBar},
-    {"histogram", Histograms},      {"hsv-box", HSVBox}, {"save-options", SaveOptions},
+    {"color-button", ColorButtons}, {"contact-sheets", PrintMany<true>}, {"curve", Curve},
+    {"gradient-bar", GradientBar},  {"histogram", Histograms},           {"hsv-box", HSVBox},
+    {"print", Print<pxdtDialog>},   {"print-large", Print<pxdtMaxi>},    {"print-many", PrintMany<false>},
+    {"save-options", SaveOptions},
 };
 
 }

@@ -8,10 +8,10 @@
 #include "dialogs/forms/dialog_form.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/text/numbers.h"
+#include "io/pxmio.h"
 #include "multiview/loading/entry_reader.h"
 #include "multiview/pxxFolderMView.h"
 #include "platform/files/native_names.h"
-#include "platform/not_built.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -55,8 +55,17 @@ void ShowProperties(QWidget& over, const QString& fileName) {
     form.exec();
 }
 
-bool PrintEntry(TPixolanFolderMView&, int) {
-    NotBuilt("TPixolanFolderMView::ExecuteFile(sevPrint)");
+// The settings of the last print come back at the next, unless the view has gone meanwhile.
+bool PrintEntry(TPixolanFolderMView& view, int idx) {
+    const QPointer<QWidget> alive(&view);
+    TPixolanIO io;
+    view.CopyToPXBitmap(idx, *io.PXBitmap(), true);
+    io.AssignParams(*view.MIO().Params(idx));
+    io.PrintPreviewParams() = view.MIO().PrintPreviewParams();
+    const bool isPrinted = io.DoPrintPreviewDialog(pxdtDialog, ExtractFileName(view.ImageFileName(idx)));
+    if (alive)
+        view.MIO().PrintPreviewParams() = io.PrintPreviewParams();
+    return isPrinted;
 }
 
 // Tells the user why it failed.

@@ -1,6 +1,9 @@
 // How many images are laid out on one page.
 #pragma once
 
+#include <optional>
+#include <vector>
+
 #include "io/printing/printing_types.h"
 
 namespace pixolan {
@@ -12,7 +15,8 @@ struct TPXContactSheet {
     double HorizSpace = 0; // between the cells
     double VertSpace = 0;
     TPXPrintMargins Margins = {0, 0, 0, 0};
-    bool SelectedOnly = false; // counts with a view
+    bool SelectedOnly = false;                   // counts with a view
+    std::optional<std::vector<int>> Images = {}; // these, in place of all or the selected ones
     bool CellBorder = true;
     bool ImageBorder = false;
     bool ShowText = true;
@@ -21,6 +25,11 @@ struct TPXContactSheet {
     TColor BackgroundColor = clWhite; // paper is always white
     // "###" in its text stands for the number of the page, from the second on.
     TPXPrintHeading Heading = {};
+
+    int PagesFor(int imageCount) const; // 0 without columns or rows
 };
+
+// "a.jpg" for page 0, then "a_2.jpg" and so on.
+QString ContactSheetFileName(const QString& fileName, int page);
 
 }

@@ -1,0 +1,86 @@
+// How the IO components open the forms for printing and for contact sheets.
+#include <QLineEdit>
+
+#include "dialogs/printing/list_forms.h"
+#include "dialogs/printing/picture_forms.h"
+#include "foundation/desktop/system.h"
+#include "io/pxmio.h"
+#include "platform/desktop/printer.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+bool ResetsPrinter(QWidget* over) {
+    try {
+        ResetPrinterDeviceMode();
+        return true;
+    } catch (const EPlatformError&) {
+        ShowErrorMessage(over, "The Print Preview could not be displayed because a printer has not been "
+                               "configured on this computer.");
+        return false;
+    }
+}
+
+QString TaskName(const QString& given) {
+    return given.isEmpty() ? DefaultPrintTitle() : given;
+}
+
+template <typename Component>
+void Dress(TPXPrintForm& form, const Component& io, const QString& caption, TMsgLanguageWords otherwise) {
+    form.UseFont(io.PreviewFontEnabled, io.PreviewFont);
+    form.SetDialogCaption(caption.isEmpty() ? LookupMsgWord(otherwise) : caption);
+}
+
+}
+
+bool TPixolanIO::DoPrintPreviewDialog(TPXDialogType dialogType, const QString& taskName,
+                                      bool printAnnotations, const QString& caption, bool printLayers) {
+    auto* view = dynamic_cast<TPixolanView*>(AttachedPixolan());
+    if (ResetPrinter && !ResetsPrinter(view))
+        return false;
+    if (TPXAttachedPdfViewer* document = view ? AttachedPixolan()->AttachedPdfViewer() : nullptr)
+        return document->Print(TaskName(taskName));
+    const auto picture = PreparePrintBitmap({printAnnotations, printLayers});
+    if (!picture || picture->IsEmpty() || picture->IsSize(1, 1))
+        return false;
+    // The view may load another picture while the form is open.
+    const TPXBitmap printBitmap(*picture);
+    const auto run = [&](TPXPictureForm&& form, TPXDlgType kind) {
+        form.fTaskName = TaskName(taskName);
+        Dress(form, *this, caption, PXMsg_Print);
+        if (OnIOPreview)
+            OnIOPreview(this, form);
+        return form.Run(view, kind);
+    };
+    if (dialogType == pxdtMaxi)
+        return run(TfpxPrnForm1(*this, printBitmap, view), pxfMaxiPrintPreview);
+    return dialogType == pxdtDialog && run(TfpxPrnForm2(*this, printBitmap, view), pxfPrintPreview);
+}
+
+bool TPixolanMIO::DoPrintPreviewDialog(const QString& taskName, bool printAnnotations, const QString& caption,
+                                       bool thumbnailPrinting) {
+    auto* view = dynamic_cast<TPXView*>(AttachedMView());
+    if (!HasImageList() || (ResetPrinter && !ResetsPrinter(view)))
+        return false;
+    if (thumbnailPrinting)
+        PrintPreviewParams().PrintThumbnails = true;
+    TfpxPrnForm3 form(*this, view);
+    form.fTaskName = TaskName(taskName);
+    form.PrintAnnotations = printAnnotations;
+    Dress(form, *this, caption, PXMsg_Print);
+    return form.Run(view, pxfMultiPrintPreview);
+}
+
+bool TPixolanMIO::DoSavePreviewDialog(const QString& caption, const QString& heading) {
+    if (!HasImageList())
+        return false;
+    auto* view = dynamic_cast<TPXView*>(AttachedMView());
+    TfpxPrnForm4 form(*this, view);
+    Dress(form, *this, caption, PXMsg_SaveContactSheets);
+    form.edtHeading->setText(heading);
+    return form.Run(view, pxfMultiSavePreview);
+}
+
+}

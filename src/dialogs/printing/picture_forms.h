@@ -1,0 +1,46 @@
+// The two forms that print one picture.
+#pragma once
+
+#include "dialogs/printing/page_form.h"
+
+namespace pixolan {
+
+class TPixolanIO;
+class TPXBitmap;
+
+class TPXPictureForm : public TPXPageForm {
+protected:
+    // Both must outlive the form.
+    TPXPictureForm(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over);
+
+    void LoadParameters() override;
+    TPreviewPage DrawPreview(TBitmap& page, TSize maximum) override;
+    bool Execute() override;
+
+private:
+    TPixolanIO& IO;
+    const TPXBitmap& fPrintBitmap;
+};
+
+// Settings along the top, and a preview that fills the window.
+class TfpxPrnForm1 : public TPXPictureForm {
+public:
+    TfpxPrnForm1(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over = nullptr);
+
+protected:
+    TStoredSize StoredSize() override;
+};
+
+// Of the size of a dialog, with a choice between inches and centimetres where the settings allow one.
+class TfpxPrnForm2 : public TPXPictureForm {
+public:
+    TfpxPrnForm2(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over = nullptr);
+
+    QComboBox* cmbMeasurement;
+
+private:
+    QWidget* NewSizeGroup();
+    void ChangeUnit(TPXDialogsMeasureUnit unit);
+};
+
+}

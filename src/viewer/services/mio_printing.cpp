@@ -1,0 +1,74 @@
+// The images of a list, each on a page of its own. Their annotations are drawn by a view, so this stands
+// here.
+#include <QScopeGuard>
+
+#include "io/pxmio.h"
+#include "platform/desktop/printer.h"
+
+namespace pixolan {
+
+// Hands `print` a component for that one image, at its full resolution.
+static void WithImage(TPixolanMIO& list, int idx, const std::function<void(TPixolanIO&)>& print) {
+    TPXBitmap* bitmap = list.HasImageList() ? list.AccessImageBitmap(idx, true) : nullptr;
+    if (!bitmap)
+        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+    const QScopeGuard giveBack([&] { list.ReleaseImageBitmap(idx, false); });
+    TPixolanIO io(*bitmap);
+    io.AssignParams(*list.Params(idx));
+    io.OnPrintPage = list.OnPrintPage;
+    io.PrintIndex = idx;
+    io.PrintingMaintainAR = list.PrintingMaintainAR;
+    io.PrintingFilterOnSubsampling = list.PrintingFilterOnSubsampling;
+    print(io);
+}
+
+static std::vector<int> ImagesMeantBy(TPixolanMIO& list, int imageIndex) {
+    const TPXAttachedMView* view = list.AttachedMView();
+    if (imageIndex != AllImages && (imageIndex != SelectedImages || !view))
+        return {imageIndex == SelectedImages ? 0 : imageIndex};
+    if (imageIndex == SelectedImages && view->SingleVisibleFrame() >= 0)
+        return {view->SingleVisibleFrame()};
+    std::vector<int> indexes = list.ImagesToWrite(imageIndex == SelectedImages);
+    std::ranges::sort(indexes);
+    return indexes;
+}
+
+void TPixolanMIO::PrintImage(int imageIndex, TCanvas* canvas, const TPXPrintLayout& layout,
+                             bool printAnnotations, const TPXPrintHeading& heading, bool autoOrient) {
+    const std::vector<int> indexes = ImagesMeantBy(*this, imageIndex);
+    SetAborting(indexes.empty());
+    if (indexes.empty())
+        return;
+    std::optional<TPrintJob> job;
+    if (!canvas)
+        job.emplace(Printer());
+    TPrinter* const ofCanvas = canvas ? TPrinter::OfCanvas(*canvas) : nullptr;
+    for (size_t k = 0; k < indexes.size(); ++k) {
+        if (k > 0)
+            (ofCanvas ? *ofCanvas : Printer()).NewPage();
+        WithImage(*this, indexes[k], [&](TPixolanIO& io) {
+            io.PrintImage(canvas, layout, {.Annotations = printAnnotations}, heading, autoOrient);
+        });
+    }
+    if (job)
+        job->Finish();
+}
+
+void TPixolanMIO::PrintImagePos(int imageIndex, TCanvas* canvas, const TPXPrintRectangle& place,
+                                double gammaCorrection, bool printAnnotations) {
+    WithImage(*this, imageIndex, [&](TPixolanIO& io) {
+        io.PrintImagePos(canvas, place, gammaCorrection, {.Annotations = printAnnotations});
+    });
+}
+
+int TPixolanMIO::PreviewPrintImage(int imageIndex, TBitmap& destination, TSize maximum, TPrinter* printer,
+                                   const TPXPrintLayout& layout, bool printAnnotations, int previewPage) {
+    int pages = 0;
+    WithImage(*this, imageIndex, [&](TPixolanIO& io) {
+        pages = io.PreviewPrintImage(destination, maximum, printer, layout, {.Annotations = printAnnotations},
+                                     {}, previewPage);
+    });
+    return pages;
+}
+
+}

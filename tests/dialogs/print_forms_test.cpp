@@ -1,0 +1,129 @@
+#include <QComboBox>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+#include <gmock/gmock.h>
+
+#include "dialogs/hand.h"
+#include "dialogs/printing/list_forms.h"
+#include "dialogs/printing/picture_forms.h"
+#include "io/pxmio.h"
+#include "multiview/pxmview.h"
+#include "support/numbered_pictures.h"
+#include "support/printed_pages.h"
+#include "viewer/pixolanview.h"
+#include "viewer/tools/overlay_buttons.h"
+
+using namespace pixolan;
+
+namespace {
+
+class PrintForms : public testing::Test {
+protected:
+    ~PrintForms() override { PXGlobalSettings().SetDialogMeasureUnit(pxduInches); }
+
+    TPrintedPages fPrinted;
+    TPXBitmap fPicture{400, 300, TColor(clRed)};
+    TPixolanIO fIO{fPicture};
+};
+
+}
+
+TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
+    const hand::TInDialog<TfpxPrnForm1> user([](TfpxPrnForm1& form) {
+        form.cmbPrintSize->setCurrentIndex(psMultiplePages);
+        form.edtPagesWide->setValue(2);
+        form.edtPagesHigh->setValue(3);
+        form.PrintPreview();
+        EXPECT_EQ(form.windowTitle(), "Print (Page 1 of 4)");
+        for (int click = 0; click < 3; ++click)
+            form.qznPreview->ButtonParams().DoButtonClick(pxbtNext, mbLeft, {});
+        EXPECT_EQ(form.qznPreview->ShowButtons(), TPXVButtons{pxbtPrevious});
+        form.edtPagesHigh->setValue(1);
+        form.PrintPreview();
+        EXPECT_EQ(form.windowTitle(), "Print (Page 2 of 2)");
+        form.btnPrint->click();
+    });
+    ASSERT_TRUE(fIO.DoPrintPreviewDialog(pxdtMaxi));
+    EXPECT_EQ(fPrinted.Pages().size(), 2);
+    EXPECT_EQ(fIO.PrintPreviewParams().Width, 2);
+}
+
+TEST_F(PrintForms, LengthsStayTheSameOnPaperWhateverTheUnit) {
+    PXGlobalSettings().SetDialogMeasureUnit(pxduSelectableDefInches);
+    const hand::TInDialog<TfpxPrnForm2> user([](TfpxPrnForm2& form) {
+        form.cmbPrintSize->setCurrentIndex(psSpecifiedSize);
+        form.cmbPosition->setCurrentIndex(ppTopLeft);
+        form.edtWidth->setValue(4);
+        EXPECT_EQ(form.edtHeight->value(), 3);
+        form.cmbMeasurement->setCurrentIndex(1);
+        EXPECT_DOUBLE_EQ(form.edtMarginLeft->value(), 2.54);
+        form.edtMarginTop->setValue(5.08);
+        form.btnPrint->click();
+    });
+    ASSERT_TRUE(fIO.DoPrintPreviewDialog());
+    const QRect box = BoxOfColor(fPrinted.Pages().value(0), Qt::red);
+    EXPECT_TRUE(QRect(98, 198, 404, 304).contains(box) && box.contains(QRect(102, 202, 396, 296)));
+    EXPECT_DOUBLE_EQ(fIO.PrintPreviewParams().MarginTop, 2);
+    EXPECT_DOUBLE_EQ(fIO.PrintPreviewParams().Width, 4);
+}
+
+TEST_F(PrintForms, AJobThatFailsLeavesTheFormOpenAndCancelKeepsOnlyTheSize) {
+    Printer().SetOutputFile("/no/such/folder/a.pdf");
+    const hand::TInDialog<QMessageBox> reader([](QMessageBox&) {});
+    const hand::TInDialog<TfpxPrnForm2> user([&](TfpxPrnForm2& form) {
+        for (double margin : {1.5, 10.0}) {
+            form.edtMarginLeft->setValue(margin);
+            form.btnPrint->click();
+            EXPECT_TRUE(form.isVisible());
+        }
+        EXPECT_EQ(reader.Count, 2);
+        form.resize(900, 600);
+    });
+    EXPECT_FALSE(fIO.DoPrintPreviewDialog());
+    EXPECT_EQ(fIO.PrintPreviewParams().MarginLeft, 1);
+    EXPECT_EQ(fIO.PrintPreviewParams().DlgWidth, 900);
+}
+
+TEST_F(PrintForms, ARangeOfImagesIsPrintedUnderTheirOwnNumbers) {
+    TPixolanMView view;
+    AppendNumbered(view.PXMBitmap(), {1, 2, 3, 4, 5, 6, 7, 8, 9, 10});
+    view.MIO().OnPrintPage = [](void*, const TPXPrintPageInfo& page, QString& heading, TFont&) {
+        heading = (page.ThumbnailPrinting ? "Sheet" : "Image") + QString::number(page.Index + 1);
+    };
+    const hand::TInDialog<TfpxPrnForm3> user([](TfpxPrnForm3& form) {
+        EXPECT_EQ(form.edtPrintCustom->text(), "1-10");
+        form.cmbPrintSelector->setCurrentIndex(TfpxPrnForm3::Specified);
+        form.edtPrintCustom->setText("2-3, 7");
+        form.edtThumbnailColumns->setValue(1);
+        form.edtThumbnailRows->setValue(2);
+        form.PrintPreview();
+        EXPECT_THAT(form.windowTitle(), testing::AnyOf("Print (3 pages)", "Print (Page 1 of 2)"));
+        form.btnPrint->click();
+    });
+    ASSERT_TRUE(view.MIO().DoPrintPreviewDialog());
+    EXPECT_EQ(fPrinted.Text().simplified(), "Image2 Image3 Image7");
+    ASSERT_TRUE(view.MIO().DoPrintPreviewDialog({}, false, {}, true));
+    EXPECT_EQ(fPrinted.Text().simplified(), "Sheet1 Sheet2");
+}
+
+TEST_F(PrintForms, NoContactSheetReplacesAFileUnasked) {
+    const QTemporaryDir folder;
+    TPixolanMIO io;
+    AppendNumbered(*io.PXMBitmap(), std::vector(25, 9));
+    fPicture.SaveToFile(folder.filePath("sheet_2.png"));
+    auto answer = QMessageBox::No;
+    const hand::TInDialog<QMessageBox> asked([&](QMessageBox& box) { box.button(answer)->click(); });
+    const hand::TInDialog<TfpxPrnForm4> user([&](TfpxPrnForm4& form) {
+        EXPECT_FALSE(form.btnSave->isEnabled());
+        form.edtBaseFilename->setText(folder.filePath("sheet.png"));
+        form.btnSave->click();
+        EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 1);
+        EXPECT_EQ(TPXBitmap(folder.filePath("sheet_2.png")).Width(), 400);
+        answer = QMessageBox::Yes;
+        form.btnSave->click();
+    });
+    ASSERT_TRUE(io.DoSavePreviewDialog());
+    EXPECT_EQ(asked.Count, 2);
+    EXPECT_EQ(TPXBitmap(folder.filePath("sheet_2.png")).Width(), 1200);
+}
