@@ -133,6 +133,18 @@ public:
     virtual int ImageDpi() const { return 0; }
 };
 
+// The effects that a bitmap shows over its original pixels: TPXImageEffectsList, as lower folders know it.
+class IPXEffectsChain {
+public:
+    virtual ~IPXEffectsChain() = default;
+    virtual bool Enabled() const = 0;
+    // Applies the effects anew when the list has changed.
+    virtual void Update() = 0;
+    // Somebody else has changed the pixels, or with `newPicture` replaced them: the effects and their
+    // original are forgotten, and the chain goes on from what the bitmap holds.
+    virtual void Reset(bool newPicture) = 0;
+};
+
 // How a bitmap is painted onto another. Fields left out paint it as it is, with its alpha.
 struct TPXRenderOptions {
     bool EnableAlpha = true;      // the source's own alpha takes part
@@ -682,8 +694,12 @@ public:
     std::shared_ptr<TPXVisionImage> GetPXVisionImage(bool clone);
     void AssignPXVisionImage(const TPXVisionImage& source);
 
+    // Made on first use; effects/effects_chain.cpp.
     TPXImageEffectsList& EffectsChain();
-    bool EffectsChain_Enabled() const;
+    IPXEffectsChain* EnabledEffectsChain() const {
+        return EffectsChain_Enabled() ? fEffectsChain.get() : nullptr;
+    }
+    bool EffectsChain_Enabled() const { return fEffectsChain && fEffectsChain->Enabled(); }
     void SetEffectsChain_Enabled(bool value);
 
     std::function<void(TPXBitmap&)> OnChanged;
@@ -762,7 +778,7 @@ private:
     std::vector<uint8_t> fVirtualBitmapRowBuffer;
     std::shared_ptr<TPXICC> fRenderColorProfile;
     std::shared_ptr<TIOParams> fIOParams;
-    std::shared_ptr<TPXImageEffectsList> fEffectsChain;
+    std::unique_ptr<IPXEffectsChain> fEffectsChain;
 
     std::unique_ptr<TPXBitmap> fTempPXBitmap;
     std::shared_ptr<TBitmap> fTempBitmap;

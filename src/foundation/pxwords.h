@@ -1,4 +1,4 @@
-// The words of the user interface: 951 texts, each looked up by its number in the language of the settings.
+// The words of the user interface, each looked up by its number in the language of the settings.
 //
 // English is built in. Another language is a plain text file, pxlang.<code>.txt (pxlang.de.txt), of lines
 // `PXMsg_Cancel=Abbrechen` in UTF-8. What it leaves out stays English.
@@ -16,7 +16,7 @@ enum TMsgLanguageWords : uint16_t {
 #undef PX_WORD
     PXMsg_Count
 };
-static_assert(PXMsg_Count == 951);
+static_assert(PXMsg_EffectOrigin == 950, "language files know the words by number: new ones go to the end");
 
 // The word in the current language. Callable from any thread.
 QString LookupMsgWord(TMsgLanguageWords word);

@@ -13,6 +13,7 @@
 //   loading and saving by format            doors/, by the frame of codec_frame.cpp
 //   archives, PostScript page by page       archives/io_archives.cpp, doors/postscript_pages.cpp
 //   the layers file                         viewer/services/io_layers_file.cpp
+//   PDF                                     pdf/io_pdf.cpp
 //   the desktop's thumbnail of a file       desktop_thumbnail.cpp
 //   parameters alone, injecting metadata    params_reading.cpp, editing/metadata_injection.cpp
 //   screen capture                          screen_capture.cpp
@@ -65,6 +66,7 @@ struct TCodecLoad;
 struct TGIFComposition;
 struct TGIFFrames;
 struct TPSFile;
+struct TPdfOutput;
 struct TPXAcquireSource;
 
 // Works on one bitmap: its own, or that of the view or the bitmap attached to it.
@@ -567,6 +569,10 @@ private:
     void TakeOver(TPXBitmap& picture);
 
     TPXBitmap* CurrentBitmap() override { return PXBitmap(); }
+    std::optional<TPdfPage> PdfPage() const override;
+    void SetPdfPageIndex(int index) override;
+    TPXAttachedPdfViewer* PagedDocument() const;
+    bool LoadPDF(const QString& fileName, TStream* stream, TSize size, const QString& password);
 
     bool LoadIndexed(const QString& fileName, std::optional<int> index, const std::function<void()>& load);
     void LoadAs(const QString& fileName, TIOFileType fileFormat);
@@ -597,6 +603,8 @@ private:
     std::unique_ptr<TPXIOQueue> fQueue;
 
     bool fSeeking = false;
+    bool fLoading = false; // the image index is that of the file being read, not of the view's document
+    std::shared_ptr<TPdfOutput> fPDFOutput;
     std::unique_ptr<TGIFComposition> fGIFComposition; // of the frame shown last
     std::shared_ptr<TGIFFrames> fGIFFrames;           // all of the file, for pxfcAllFrames
     std::shared_ptr<TArchiveCache> fArchiveCache;

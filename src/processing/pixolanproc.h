@@ -640,6 +640,9 @@ public:
                                   const TTransitionImages& images, const TPXTransitionParams& params);
     void PrepareTransitionBitmaps(const TPXBitmap* start, const TPXBitmap* end, TPXTransitionType effect,
                                   const TTransitionImages& images, int smoothing, TPXTransitionTiming timing);
+    void PrepareTransitionBitmapsEx(TBitmap* start, TBitmap* end, TPXTransitionType effect,
+                                    const TTransitionImages& images, int smoothing = 255,
+                                    TPXTransitionTiming timing = {});
     // `progress` from 0 to 100.
     void CreateTransitionBitmap(float progress, TPXBitmap& target);
     void CreateTransitionBitmap(float progress, TBitmap& target);
@@ -672,6 +675,10 @@ private:
     TRect PaintText(TPoint position, TSize box, const QString& text, const TFont& font, int angle,
                     bool antiAlias, bool autoEnlarge, bool measureOnly);
     TFont CanvasFontWith(const QString& name, int size, TColor color, TFontStyles style);
+
+    bool ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect, bool apply, bool resizeable,
+                      const TPXRectangle& bounds);
+    QString ApplyAsOneStep(TPXBitmap& target, const std::function<QString()>& apply);
 
     enum class TClipboardAction : uint8_t { Copy, Cut, Delete };
     bool CopyOrCutImage(TClipboardAction action);
@@ -711,7 +718,6 @@ private:
     // Their classes live higher up; the pointers know how to delete them.
     std::shared_ptr<TPXImageEffect> fIPDialogParams;
     std::shared_ptr<TPXTransitionEffects> fTransition;
-    std::shared_ptr<TPXBitmap> fTransitionFullBitmap;
     TPRPreviewsParams fPreviewsParams{prppShowResetButton, prppHardReset};
     TFont fPreviewFont;
     bool fPreviewFontEnabled = false;

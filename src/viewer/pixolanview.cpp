@@ -52,6 +52,7 @@ TPixolanView::TPixolanView(QWidget* parent)
 
 TPixolanView::~TPixolanView() {
     fDestroying = true;
+    AbortTransition();
     SetNavigator(nullptr);
     if (fNavigatorSource)
         fNavigatorSource->fNavigator = nullptr;
@@ -135,6 +136,7 @@ void TPixolanView::Clear() {
 }
 
 void TPixolanView::Blank() {
+    AbortTransition();
     WaitForImageReady();
     if (fPXBitmapValid)
         fPXBitmap->Allocate(1, 1, px24RGB);
@@ -150,6 +152,8 @@ void TPixolanView::ClearAll() {
 }
 
 bool TPixolanView::IsEmpty(bool quickCheck) {
+    if (ShownDocument())
+        return false;
     if (!IsPXBitmapValid(true))
         return true;
     const bool tiny = fPXBitmap->Width() < 2 && fPXBitmap->Height() < 2;
@@ -214,6 +218,8 @@ void TPixolanView::ImageChange(int changeSource) {
     if (fDestroying || fInteractionList.ImageChangedExclusive(changeSource))
         return;
     SetModified(true);
+    if (IPXEffectsChain* chain = fPXBitmap->EnabledEffectsChain(); chain && changeSource != 3)
+        chain->Reset(changeSource == 0);
     if (changeSource == 0 && !fPlaying)
         fTempDisableAutoFit = false;
     Fire(OnImageChange, *this);
@@ -285,6 +291,7 @@ void TPixolanView::WndProc(const TMessage& message) {
 void TPixolanView::Resized() {
     if (fUpdating)
         return;
+    AbortTransition();
     fNeedUpdateLiveBackground = true;
     ComponentStuffChanged();
     PositionTextEditor(false);

@@ -34,6 +34,8 @@
 //   saving it                                selection/view_selection_files.cpp
 //   alpha channel, the selected area         selection/view_alpha.cpp
 //   IO and processing                        services/view_components.cpp
+//   a document in place of the picture       services/view_document.cpp
+//   transitions                              services/view_transitions.cpp
 //   playing, post frames                     services/view_frames.cpp
 //   state                                    services/view_state.cpp
 //   navigator                                services/view_navigator.cpp
@@ -93,6 +95,7 @@ class TPXTransformToolInteraction;
 class TPXTransitionEffects;
 class TPXTransitionParams;
 class TPXVectorizedSelection;
+class TPXViewDocument;
 class TPXViewRulerParams;
 class TStream;
 struct TPXBackground;
@@ -100,6 +103,7 @@ struct TPXPostFramesTarget;
 struct TPXUndoEntry;
 struct TMergeSettings;
 struct TStoredSelection;
+struct TViewTransition;
 enum TPXUndoSource : uint8_t;
 enum TPXTransitionType : uint8_t;
 enum TPXPanZoomType : uint8_t;
@@ -280,6 +284,8 @@ public:
     TPXDrawingInfo GetRenderRectangles();
     void UpdateSourceAndTables();
     TRect GetViewAreaRect() const;
+    // Of the picture, or of all the pages of a document, in client pixels.
+    TPoint TopLeftCorner() const;
 
     // ---- Painting -----------------------------------------------------------------------------------------
 
@@ -364,7 +370,7 @@ public:
     TPXLayerCreateInteraction& LayerCreateTool();
     TPXLayerPointsInteraction& LayerPointsTool();
     TPXButtonInteraction& ButtonParams();
-    TPXPdfViewer& PdfViewer();
+    TPXPdfViewer& PdfViewer(); // pdf/pdf_viewer.h
     bool IsAnyCursorToolEnabled() const;
     bool IsPdfViewerEnabled() const;
     bool BrushShowPropertiesDialog(bool applyAll);
@@ -826,6 +832,10 @@ public:
     void RunTransition(const TPanZoom& panZoom, int duration = -1);
     void RunTransition(TPXTransitionType effect, const TPanZoom& panZoom, int duration = -1);
     void AbortTransition();
+    // Steps run from 0 to 1024. A frame may be drawn on before it is shown.
+    std::function<void(TPixolanView&, int step)> OnTransitionStep;
+    std::function<void(TPixolanView&, TBitmap& frame, TPXTransitionType, int step)> OnTransitionPaint;
+    std::function<void(TPixolanView&)> OnTransitionStop;
     bool Playing() const { return fPlaying; }
     void SetPlaying(bool playing);
     bool PlayLoop = true;
@@ -1166,6 +1176,24 @@ private:
     void TextEditorKeyDown(uint16_t& key, TShiftState shift);
     void TextEditorChange();
 
+    // A document in place of the picture
+    TPXViewDocument* ShownDocument() const;
+    TPoint PageOrigin() const; // of the current page among those that are shown; (0, 0) for a picture
+    TSize SizeToFit() const;
+    TRect CurrentLayerBox();
+    bool SelectsDocumentItem() const;
+    TPXMouseInteract LimitedToDocument(TPXMouseInteract interact) const;
+    bool ForbidsLayers() const;
+    void EditDocumentText(int item);
+    void PositionDocumentEditor(bool setFont);
+    void EndDocumentEditing(bool saveChanges);
+
+    // Transitions
+    TViewTransition& Transition();
+    bool PaintTransitionFrame();
+    void RunPreparedTransition(TPXTransitionType effect, int duration);
+    void FollowLoadWithTransition(TPXIOWorkType workType);
+
     // Services
     void StartFrameTimer(int spent = 0);
     void PlayNextFrame();
@@ -1356,6 +1384,10 @@ private:
     bool fAsyncLoading = false;
     bool fAllowDrop = false;
     std::unique_ptr<TPXFileDragDrop> fDragDrop; // made when dropping is first allowed
+
+    TPXViewDocument* fDocument = nullptr; // in the list of tools
+    TPXEdit* fDocumentEditor = nullptr;   // a child, made on first use
+    std::shared_ptr<TViewTransition> fTransition;
 
     bool fPlaying = false;
     TTimer fPlayTimer;

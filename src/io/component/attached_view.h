@@ -46,9 +46,9 @@ public:
 
     virtual bool NeedSync() = 0;
     virtual void SyncToBitmap() = 0;
-    virtual void LoadFromStream(TStream& stream, const QString& password) = 0;
-    virtual void SaveToStream(TStream& stream) = 0;
-    virtual int PageCount() = 0;
+    virtual void Close() = 0;
+    virtual int PageCount() const = 0;
+    virtual int PageIndex() const = 0;
     virtual void SetPageIndex(int index) = 0;
     virtual bool Print(const QString& taskName) = 0;
 };

@@ -27,6 +27,7 @@ TPixolanIO::TPixolanIO(TBitmap& bitmap) : TPixolanIO() {
 }
 
 TPixolanIO::~TPixolanIO() {
+    fPDFOutput.reset();
     StopFollowingView();
     ForgetTImage();
 }

@@ -16,6 +16,11 @@ static bool FitsSurface(TPXPixelFormat format) {
 // The bitmap keeps its place, its layout and its settings; all that describes pixels comes with the picture.
 void TPixolanIO::TakeOver(TPXBitmap& picture) {
     TPXBitmap& bitmap = *fPXBitmap;
+    // The picture would lie behind the pages.
+    if (TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr)
+        document->Close();
+    if (IPXEffectsChain* chain = bitmap.EnabledEffectsChain())
+        chain->Reset(true);
     if (bitmap.EncapsulatedFromTBitmap() && !FitsSurface(picture.PixelFormat()))
         picture.SetPixelFormat(picture.PixelFormat() == px16g ? px8g : px24RGB);
     if (bitmap.Location() != pxTBitmap) {
@@ -43,6 +48,7 @@ void TPixolanIO::TakeOver(TPXBitmap& picture) {
 
 bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& make) {
     const bool forView = CalledFromWorkerThread() && fPixolanView;
+    const TTemporarily loading(fLoading, true, IsGuiThread());
     TIOParams& params = Params();
     TIOParams before;
     before.Assign(params);

@@ -21,6 +21,21 @@ static int SeekTarget(TPXIOSeekDestination destination, const TIOParams& params)
     }
 }
 
+// The document whose pages the parameters count in place of the pictures of a file.
+TPXAttachedPdfViewer* TPixolanIO::PagedDocument() const {
+    return fPixolanView && IsGuiThread() && !fLoading ? fPixolanView->AttachedPdfViewer() : nullptr;
+}
+
+std::optional<TIOParamsOwner::TPdfPage> TPixolanIO::PdfPage() const {
+    const TPXAttachedPdfViewer* document = PagedDocument();
+    return document ? std::optional(TPdfPage{document->PageIndex(), document->PageCount()}) : std::nullopt;
+}
+
+void TPixolanIO::SetPdfPageIndex(int index) {
+    if (TPXAttachedPdfViewer* document = PagedDocument())
+        document->SetPageIndex(index);
+}
+
 int TPixolanIO::Seek(TPXIOSeekDestination destination, const QString& fileName) {
     WaitThreads(false);
     int index = SeekTarget(destination, Params());
@@ -28,7 +43,7 @@ int TPixolanIO::Seek(TPXIOSeekDestination destination, const QString& fileName) 
     if (fPixolanView)
         fPixolanView->DoImageSeek(destination, name, index);
     if (fileName.isEmpty()) {
-        if (TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr) {
+        if (TPXAttachedPdfViewer* document = PagedDocument()) {
             document->SetPageIndex(index);
             return index;
         }

@@ -94,6 +94,11 @@ const TContentTest ContentTests[] = {
          return data.Size > 12 && data.Has(0, {"TIFF", 5});
      }},
     {ioPXN, [](const TSample& data) { return data.Size >= 25 && data.Has(0, "PIXOLANLAYERS"); }},
+    // Before the search for a JPEG, which a document may begin with.
+    {ioPDF,
+     [](const TSample& data) {
+         return data.Has(0, "%PDF-") && PXGlobalSettings().PlugInAvailable({pxpiPDFium});
+     }},
     {ioHDP, [](const TSample& data) { return IsHDPhotoStream(data.Stream); }},
     {ioRAW, [](const TSample& data) { return data.IsCameraRaw && IsPlainTIFF(data.Stream); }},
     {ioTIFF, [](const TSample& data) { return IsPlainTIFF(data.Stream); }},

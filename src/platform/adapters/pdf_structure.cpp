@@ -1,27 +1,576 @@
 #include "platform/engines/pdf_engine.h"
 
+#include <algorithm>
 #include <exception>
+#include <set>
 
 // The library asks whoever includes it to say that its old pointer class is not needed.
 #define POINTERHOLDER_TRANSITION 4
+#include <qpdf/Pipeline.hh>
 #include <qpdf/QPDF.hh>
+#include <qpdf/QPDFAcroFormDocumentHelper.hh>
+#include <qpdf/QPDFOutlineDocumentHelper.hh>
+#include <qpdf/QPDFPageDocumentHelper.hh>
+#include <qpdf/QPDFWriter.hh>
 
 namespace pixolan {
 
 namespace {
 
+using TObject = QPDFObjectHandle;
+
+// Of a form that holds one text: the font's name, its size and the colour.
+constexpr const char* TextStyleKey = "/PixolanText";
+
+const std::pair<const char*, QString TPdfInfo::*> InfoKeys[] = {
+    {"/Title", &TPdfInfo::Title},
+    {"/Author", &TPdfInfo::Author},
+    {"/Subject", &TPdfInfo::Subject},
+    {"/Keywords", &TPdfInfo::Keywords},
+    {"/Creator", &TPdfInfo::Creator},
+    {"/Producer", &TPdfInfo::Producer},
+    {"/CreationDate", &TPdfInfo::CreationDate},
+    {"/ModDate", &TPdfInfo::ModDate}};
+
+// The library's exceptions end here.
+template <typename F>
+auto Guarded(F&& body) {
+    try {
+        return body();
+    } catch (const QPDFExc& error) {
+        const QString text = QString::fromStdString(error.getMessageDetail());
+        if (error.getErrorCode() == qpdf_e_password)
+            throw EPdfPassword(text);
+        throw EPdfError(text);
+    } catch (const std::exception& error) {
+        throw EPdfError(QString::fromUtf8(error.what()));
+    }
+}
+
+// ---- Objects ----
+
+// Null for what is no dictionary, so that a path of keys can be followed through a damaged file.
+TObject Key(TObject object, const std::string& key) {
+    if (object.isStream())
+        object = object.getDict();
+    return object.isDictionary() ? object.getKey(key) : TObject::newNull();
+}
+
+std::vector<TObject> Items(TObject array) {
+    return array.isArray() ? array.getArrayAsVector() : std::vector<TObject>();
+}
+
+double NumberOf(TObject object) {
+    return object.isNumber() ? object.getNumericValue() : 0;
+}
+
+QString TextOf(TObject object) {
+    return object.isString() ? QString::fromStdString(object.getUTF8Value()) : QString();
+}
+
+QByteArray NameOf(TObject object) {
+    return object.isName() ? QByteArray::fromStdString(object.getName()) : QByteArray();
+}
+
+QRectF BoxOf(TObject object) {
+    if (!object.isRectangle())
+        return {};
+    const TObject::Rectangle box = object.getArrayAsRectangle();
+    return QRectF(QPointF(box.llx, box.lly), QPointF(box.urx, box.ury)).normalized();
+}
+
+TObject NewText(const QString& text) {
+    return TObject::newUnicodeString(text.toStdString());
+}
+
+TObject NewBox(const QRectF& box) {
+    return TObject::newFromRectangle({box.left(), box.top(), box.right(), box.bottom()});
+}
+
+QPDFMatrix MatrixOf(const QTransform& m) {
+    return {m.m11(), m.m12(), m.m21(), m.m22(), m.dx(), m.dy()};
+}
+
+// The dictionary under `key`, no longer shared with anybody.
+TObject OwnDictionary(TObject parent, const std::string& key) {
+    TObject old = parent.getKey(key);
+    TObject own = old.isDictionary() ? old.shallowCopy() : TObject::newDictionary();
+    parent.replaceKey(key, own);
+    return own;
+}
+
+void SetData(TObject stream, const QByteArray& data, TObject filter, TObject parameters) {
+    auto buffer = std::make_shared<Buffer>(size_t(data.size()));
+    std::copy(data.begin(), data.end(), buffer->getBuffer());
+    stream.replaceStreamData(buffer, filter, parameters);
+}
+
+void SetDeflated(TObject stream, const QByteArray& data) {
+    if (data.isEmpty())
+        return SetData(stream, data, TObject::newNull(), TObject::newNull());
+    // Qt puts the length before the zlib stream.
+    SetData(stream, qCompress(data).mid(4), TObject::newName("/FlateDecode"), TObject::newNull());
+}
+
+// Numbers that are x and y by turns, in arrays of any depth.
+TObject TransformedPoints(TObject points, const QTransform& change, int depth = 0) {
+    std::vector<TObject> items = Items(points);
+    for (size_t i = 0; i < items.size(); ++i) {
+        if (items[i].isArray() && depth == 0)
+            items[i] = TransformedPoints(items[i], change, 1);
+        else if (const double value = NumberOf(items[i]); i % 2 == 0)
+            items[i] = TObject::newReal(change.map(QPointF(value, 0)).x(), 3);
+        else
+            items[i] = TObject::newReal(change.map(QPointF(0, value)).y(), 3);
+    }
+    return TObject::newArray(items);
+}
+
+class TBytesPipeline final : public Pipeline {
+public:
+    TBytesPipeline() : Pipeline("bytes", nullptr) {}
+    void write(const unsigned char* data, size_t size) override {
+        Bytes.append(reinterpret_cast<const char*>(data), qsizetype(size));
+    }
+    void finish() override {}
+
+    QByteArray Bytes;
+};
+
+class TOperationReader final : public TObject::ParserCallbacks {
+public:
+    void handleObject(TObject object, size_t offset, size_t length) override {
+        if (std::exchange(fAtStart, false))
+            fNext.Start = qsizetype(offset);
+        if (object.isNumber())
+            fNext.Numbers.push_back(object.getNumericValue());
+        else if (object.isName())
+            fNext.Name = QByteArray::fromStdString(object.unparse());
+        if (!object.isOperator())
+            return;
+        fNext.Operator = QByteArray::fromStdString(object.getOperatorValue());
+        fNext.End = qsizetype(offset + length);
+        Operations.push_back(std::exchange(fNext, {}));
+        fAtStart = true;
+    }
+    void handleEOF() override {}
+
+    std::vector<TPdfOperation> Operations;
+
+private:
+    TPdfOperation fNext;
+    bool fAtStart = true;
+};
+
+// ---- A document ----
+
+class TQpdfStructure final : public IPdfStructure {
+public:
+    TQpdfStructure() {
+        Prepare();
+        fPdf.emptyPDF();
+    }
+
+    TQpdfStructure(const QByteArray& document, const QByteArray& password)
+        : fBytes(document), fPassword(password) {
+        Prepare();
+        fPdf.processMemoryFile("document", fBytes.constData(), size_t(fBytes.size()), fPassword.constData());
+    }
+
+    QString FileVersion() override { return QString::fromStdString(fPdf.getPDFVersion()); }
+
+    TPdfInfo Info() override {
+        return Guarded([&] {
+            TPdfInfo info;
+            for (const auto& [key, text] : InfoKeys)
+                info.*text = TextOf(Key(Key(fPdf.getTrailer(), "/Info"), key));
+            return info;
+        });
+    }
+
+    void SetInfo(const TPdfInfo& info) override {
+        Guarded([&] {
+            TObject dictionary = TObject::newDictionary();
+            for (const auto& [key, text] : InfoKeys)
+                if (!(info.*text).isEmpty())
+                    dictionary.replaceKey(key, NewText(info.*text));
+            fPdf.getTrailer().replaceKey("/Info", fPdf.makeIndirectObject(dictionary));
+        });
+    }
+
+    QByteArray Write() override {
+        return Guarded([&] {
+            // Pages may share one dictionary of resources, which would keep the pictures of a deleted one.
+            if (std::exchange(fHasLostPages, false))
+                QPDFPageDocumentHelper(fPdf).removeUnreferencedResources();
+            TBytesPipeline output;
+            QPDFWriter writer(fPdf);
+            writer.setOutputPipeline(&output);
+            writer.setCompressStreams(false);
+            writer.setDecodeLevel(qpdf_dl_none);
+            writer.setMinimumPDFVersion("1.4"); // transparency
+            writer.write();
+            return output.Bytes;
+        });
+    }
+
+    bool HasForm() override {
+        return Guarded([&] { return !Items(Key(Key(fPdf.getRoot(), "/AcroForm"), "/Fields")).empty(); });
+    }
+
+    QByteArray WriteFlattened() override {
+        const QByteArray bytes = Write();
+        return Guarded([&] {
+            TQpdfStructure copy(bytes, fPassword);
+            QPDFAcroFormDocumentHelper(copy.fPdf).generateAppearancesIfNeeded();
+            QPDFPageDocumentHelper(copy.fPdf).flattenAnnotations(0, an_invisible | an_hidden | an_no_view);
+            return copy.Write();
+        });
+    }
+
+    // Pages
+
+    int PageCount() override {
+        return Guarded([&] { return int(fPdf.getAllPages().size()); });
+    }
+
+    TPdfPageFrame Frame(int page) override {
+        return Guarded([&] {
+            QPDFPageObjectHelper helper(Page(page));
+            QRectF box = BoxOf(helper.getAttribute("/MediaBox", false));
+            if (box.isEmpty())
+                box = {0, 0, 612, 792};
+            if (const QRectF crop = BoxOf(helper.getAttribute("/CropBox", false)); crop.intersects(box))
+                box &= crop;
+            const double degrees = std::fmod(NumberOf(helper.getAttribute("/Rotate", false)), 360);
+            return TPdfPageFrame{box, std::isfinite(degrees) ? (int(degrees) / 90 + 4) % 4 : 0};
+        });
+    }
+
+    void SetRotation(int page, int quarters) override {
+        Guarded([&] { Page(page).replaceKey("/Rotate", TObject::newInteger(90 * quarters)); });
+    }
+
+    void InsertPage(int index, QSize size) override {
+        Guarded([&] {
+            TObject page = TObject::parse("<< /Type /Page /Resources << >> >>");
+            page.replaceKey("/MediaBox", NewBox({{0, 0}, size}));
+            Insert(fPdf.makeIndirectObject(page), index);
+        });
+    }
+
+    void ImportPages(IPdfStructure& source, const std::vector<int>& pages, int index) override {
+        Guarded([&] {
+            auto& from = static_cast<TQpdfStructure&>(source);
+            QPDFAcroFormDocumentHelper form(from.fPdf);
+            for (const int page : pages) {
+                Insert(from.Page(page), index);
+                if (from.HasForm())
+                    QPDFAcroFormDocumentHelper(fPdf).fixCopiedAnnotations(Page(index), from.Page(page), form);
+                ++index;
+            }
+        });
+    }
+
+    void MovePages(const std::vector<int>& pages, int index) override {
+        Guarded([&] {
+            std::vector<TObject> moved;
+            for (const int page : pages)
+                moved.push_back(Page(page));
+            for (const TObject& page : moved)
+                fPdf.removePage(page);
+            for (const TObject& page : moved)
+                Insert(page, index++);
+        });
+    }
+
+    void DeletePage(int index) override {
+        Guarded([&] {
+            TObject page = Page(index);
+            const std::vector<TObject> annotations = Items(page.getKey("/Annots"));
+            std::set<QPDFObjGen> fields;
+            QPDFAcroFormDocumentHelper form(fPdf);
+            for (QPDFFormFieldObjectHelper field : form.getFormFieldsForPage(page))
+                fields.insert(field.getObjectHandle().getObjGen());
+            // A field with widgets on other pages stays; its widget here goes with the annotations.
+            std::erase_if(fields, [&](QPDFObjGen field) { return fPdf.getObject(field).hasKey("/Kids"); });
+            form.removeFormFields(fields);
+            fPdf.removePage(page);
+            for (const TObject& annotation : annotations)
+                Forget(annotation);
+            Forget(page);
+            fHasLostPages = true;
+        });
+    }
+
+    // Drawing
+
+    void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) override {
+        Guarded([&] {
+            TObject stream = image.Bilevel ? NewImage(image.Size, "/DeviceGray", 1)
+                                           : NewImage(image.Size, "/DeviceRGB", 8);
+            const auto parsed = [](const QByteArray& text) {
+                return text.isEmpty() ? TObject::newNull() : TObject::parse(text.toStdString());
+            };
+            SetData(stream, image.Data, parsed(image.Filter), parsed(image.Parameters));
+            if (!image.Alpha.isEmpty()) {
+                TObject mask = NewImage(image.Size, "/DeviceGray", 8);
+                SetDeflated(mask, image.Alpha);
+                stream.getDict().replaceKey("/SMask", mask);
+            }
+            std::string state;
+            if (opacity < 1) {
+                const TObject alpha = TObject::newDictionary({{"/ca", TObject::newReal(opacity, 3)}});
+                state = AddResource(page, "/ExtGState", alpha) + " gs ";
+            }
+            Draw(page, stream, place, state);
+        });
+    }
+
+    void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
+                  const std::optional<TPdfTextStyle>& textStyle) override {
+        Guarded([&] {
+            TObject form = FormOf(source, sourcePage);
+            if (textStyle)
+                form.getDict().replaceKey(
+                    TextStyleKey,
+                    TObject::newArray({NewText(textStyle->FontName), TObject::newReal(textStyle->Size, 3),
+                                       TObject::newInteger(textStyle->Color & 0xFFFFFF)}));
+            Draw(page, form, place, {});
+        });
+    }
+
+    // Content
+
+    TPdfContent Content(int page) override {
+        return Guarded([&] {
+            TBytesPipeline bytes;
+            Page(page).pipePageContents(&bytes);
+            TOperationReader reader;
+            Page(page).parsePageContents(&reader);
+            return TPdfContent{bytes.Bytes, std::move(reader.Operations)};
+        });
+    }
+
+    void SetContent(int page, const QByteArray& content) override {
+        Guarded([&] {
+            Page(page).replaceKey("/Contents", NewContent(content));
+            QPDFPageObjectHelper(Page(page)).removeUnreferencedResources();
+        });
+    }
+
+    QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents) override {
+        const QRectF box = Frame(page).Box;
+        return Guarded([&] {
+            TQpdfStructure variants;
+            TObject shared = Resources(page);
+            shared = shared.isDictionary() ? shared.shallowCopy() : TObject::newDictionary();
+            const TObject resources = variants.fPdf.copyForeignObject(fPdf.makeIndirectObject(shared));
+            for (const QByteArray& content : contents) {
+                const TObject variant = TObject::newDictionary(
+                    {{"/Type", TObject::newName("/Page")},
+                     {"/MediaBox", NewBox(box)},
+                     {"/Resources", resources},
+                     {"/Contents", variants.fPdf.newStream(content.toStdString())}});
+                variants.fPdf.addPage(variants.fPdf.makeIndirectObject(variant), false);
+            }
+            return variants.Write();
+        });
+    }
+
+    QString FontName(int page, const QByteArray& font) override {
+        return Guarded([&] {
+            return QString::fromUtf8(NameOf(Key(Resource(page, "/Font", font), "/BaseFont")).mid(1));
+        });
+    }
+
+    std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) override {
+        return Guarded([&]() -> std::optional<TPdfTextStyle> {
+            const std::vector<TObject> style = Items(Key(Resource(page, "/XObject", form), TextStyleKey));
+            if (style.size() != 3)
+                return std::nullopt;
+            return TPdfTextStyle{TextOf(style[0]), NumberOf(style[1]),
+                                 QRgb(std::clamp(NumberOf(style[2]), 0.0, double(0xFFFFFF)))};
+        });
+    }
+
+    // Annotations
+
+    std::vector<TPdfAnnotationData> Annotations(int page) override {
+        return Guarded([&] {
+            std::vector<TPdfAnnotationData> all;
+            for (const TObject& annotation : Items(Page(page).getKey("/Annots"))) {
+                TPdfAnnotationData& data = all.emplace_back();
+                data.Subtype = NameOf(Key(annotation, "/Subtype"));
+                data.Box = BoxOf(Key(annotation, "/Rect"));
+                data.Text = TextOf(Key(annotation, "/Contents"));
+                TObject flags = Key(annotation, "/F");
+                data.Locked = flags.isInteger() && (flags.getIntValue() & (an_locked | an_read_only));
+                if (data.Subtype != "/Link")
+                    continue;
+                const TObject action = Key(annotation, "/A");
+                data.Address = TextOf(Key(action, "/URI"));
+                data.TargetPage = PageOfDestination(
+                    NameOf(Key(action, "/S")) == "/GoTo" ? Key(action, "/D") : Key(annotation, "/Dest"));
+            }
+            return all;
+        });
+    }
+
+    void TransformAnnotation(int page, int index, const QTransform& change) override {
+        Guarded([&] {
+            TObject annotation = Annotation(page, index);
+            for (const char* key : {"/Rect", "/QuadPoints", "/Vertices", "/InkList", "/L", "/CL"})
+                if (annotation.getKey(key).isArray())
+                    annotation.replaceKey(key, TransformedPoints(annotation.getKey(key), change));
+        });
+    }
+
+    void SetAnnotationText(int page, int index, const QString& text, IPdfStructure* look,
+                           const QTransform& turn) override {
+        Guarded([&] {
+            TObject annotation = Annotation(page, index);
+            annotation.replaceKey("/Contents", NewText(text));
+            annotation.removeKey("/RC"); // the old text, with formatting
+            if (!look)
+                return;
+            TObject form = FormOf(*look, 0);
+            form.getDict().replaceKey("/Matrix", TObject::newFromMatrix(MatrixOf(turn)));
+            annotation.replaceKey("/AP", TObject::newDictionary({{"/N", form}}));
+        });
+    }
+
+    void RemoveAnnotation(int page, int index) override {
+        Guarded([&] {
+            std::vector<TObject> annotations = Items(Page(page).getKey("/Annots"));
+            TObject removed = annotations.at(size_t(index));
+            TObject popup = Key(removed, "/Popup");
+            annotations.erase(annotations.begin() + index);
+            std::erase_if(annotations, [&](const TObject& other) { return other.isSameObjectAs(popup); });
+            Page(page).replaceKey("/Annots", TObject::newArray(annotations));
+            Forget(removed);
+        });
+    }
+
+private:
+    void Prepare() {
+        fPdf.setSuppressWarnings(true);
+        // What is copied from this document outlives it.
+        fPdf.setImmediateCopyFrom(true);
+    }
+
+    TObject Page(int index) { return fPdf.getAllPages().at(size_t(index)); }
+    TObject Annotation(int page, int index) { return Items(Page(page).getKey("/Annots")).at(size_t(index)); }
+    TObject Resources(int page) { return QPDFPageObjectHelper(Page(page)).getAttribute("/Resources", false); }
+
+    TObject Resource(int page, const char* kind, const QByteArray& name) {
+        if (name.isEmpty())
+            return TObject::newNull();
+        return Key(Key(Resources(page), kind), NameOf(TObject::parse(name.toStdString())).toStdString());
+    }
+
+    void Insert(const TObject& page, int index) {
+        if (index >= PageCount())
+            fPdf.addPage(page, false);
+        else
+            fPdf.addPageAt(page, true, Page(index));
+    }
+
+    // A link, a bookmark or the structure tree may still name it.
+    void Forget(const TObject& object) {
+        if (object.isIndirect())
+            fPdf.replaceObject(object.getObjGen(), TObject::newNull());
+    }
+
+    int PageOfDestination(TObject destination) {
+        if (destination.isName() || destination.isString()) {
+            if (!fOutline)
+                fOutline = std::make_unique<QPDFOutlineDocumentHelper>(fPdf);
+            destination = fOutline->resolveNamedDest(destination);
+        }
+        const std::vector<TObject> place =
+            Items(destination.isDictionary() ? destination.getKey("/D") : destination);
+        const std::vector<TObject>& pages = fPdf.getAllPages();
+        for (size_t i = 0; i < pages.size() && !place.empty(); ++i)
+            if (pages[i].getObjGen() == place.front().getObjGen())
+                return int(i);
+        return -1;
+    }
+
+    TObject NewContent(const QByteArray& content) {
+        TObject stream = fPdf.newStream();
+        SetDeflated(stream, content);
+        return stream;
+    }
+
+    TObject NewImage(QSize size, const char* colorSpace, int bits) {
+        TObject stream = fPdf.newStream();
+        stream.replaceDict(TObject::newDictionary({{"/Type", TObject::newName("/XObject")},
+                                                   {"/Subtype", TObject::newName("/Image")},
+                                                   {"/Width", TObject::newInteger(size.width())},
+                                                   {"/Height", TObject::newInteger(size.height())},
+                                                   {"/ColorSpace", TObject::newName(colorSpace)},
+                                                   {"/BitsPerComponent", TObject::newInteger(bits)}}));
+        return stream;
+    }
+
+    TObject FormOf(IPdfStructure& source, int page) {
+        auto& from = static_cast<TQpdfStructure&>(source);
+        TObject form = QPDFPageObjectHelper(from.Page(page)).getFormXObjectForPage(false);
+        SetDeflated(form, from.Content(page).Bytes);
+        return fPdf.copyForeignObject(form);
+    }
+
+    // The name under which the page's content finds it.
+    std::string AddResource(int index, const char* kind, const TObject& resource) {
+        TObject page = Page(index);
+        page.replaceKey("/Resources", Resources(index));
+        TObject resources = OwnDictionary(OwnDictionary(page, "/Resources"), kind);
+        std::string name;
+        do
+            name = "/Px" + std::to_string(++fLastName);
+        while (resources.hasKey(name));
+        resources.replaceKey(name, resource);
+        return name;
+    }
+
+    void Draw(int index, const TObject& object, const QTransform& place, const std::string& state) {
+        TObject page = Page(index);
+        std::string content = "\nq " + state + MatrixOf(place).unparse() + " cm " +
+                              AddResource(index, "/XObject", object) + " Do Q\n";
+        // The content of others may end in any state.
+        if (fEnclosed.insert(page.getObjGen()).second && !page.getPageContents().empty()) {
+            page.addPageContents(fPdf.newStream("q\n"), true);
+            content = "\nQ" + content;
+        }
+        page.addPageContents(fPdf.newStream(content), false);
+    }
+
+    QByteArray fBytes; // the library reads from them as long as it lives
+    QByteArray fPassword;
+    QPDF fPdf;
+    std::unique_ptr<QPDFOutlineDocumentHelper> fOutline;
+    std::set<QPDFObjGen> fEnclosed; // pages whose content leaves the graphics state as it found it
+    int fLastName = 0;
+    bool fHasLostPages = false;
+};
+
 class TQpdfEngine final : public IPdfStructureEngine {
 public:
     QString Version() const override { return QString::fromStdString(QPDF::QPDFVersion()); }
 
+    std::unique_ptr<IPdfStructure> Create() override {
+        return Guarded([] { return std::make_unique<TQpdfStructure>(); });
+    }
+
+    std::unique_ptr<IPdfStructure> Open(const QByteArray& document, const QByteArray& password) override {
+        return Guarded([&] { return std::make_unique<TQpdfStructure>(document, password); });
+    }
+
     std::optional<int> CountPages(const QByteArray& document, const QByteArray& password) override {
         try {
-            QPDF pdf;
-            pdf.setSuppressWarnings(true);
-            pdf.processMemoryFile("document", document.constData(), size_t(document.size()),
-                                  password.constData());
-            return int(pdf.getAllPages().size());
-        } catch (const std::exception&) {
+            return Open(document, password)->PageCount();
+        } catch (const EPdfError&) {
             return std::nullopt;
         }
     }

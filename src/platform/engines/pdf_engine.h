@@ -1,20 +1,172 @@
-// The engine that reads the structure of PDF documents.
+// The two engines for PDF documents: one reads, changes and writes their structure, the other shows them.
+//
+// Both speak in the user space of a page: points, y upwards, whatever the page's rotation. Pages count from
+// 0, and an index is the caller's to check. What fails raises EPdfError.
 #pragma once
 
+#include <memory>
 #include <optional>
+#include <vector>
 
 #include <QByteArray>
+#include <QImage>
+#include <QRectF>
+#include <QTransform>
 
 #include "platform/engines/engine.h"
 
 namespace pixolan {
 
+class EPdfError : public EPlatformError {
+public:
+    using EPlatformError::EPlatformError;
+};
+
+class EPdfPassword : public EPdfError {
+public:
+    using EPdfError::EPdfError;
+};
+
+// ---- Structure ----
+
+// Dates are in the form of the file: "D:20240131120000+01'00'".
+struct TPdfInfo {
+    QString Title, Author, Subject, Keywords, Creator, Producer, CreationDate, ModDate;
+};
+
+struct TPdfPageFrame {
+    QRectF Box;       // what is shown
+    int Quarters = 0; // clockwise, 0 to 3
+};
+
+// Samples as an encoder has left them.
+struct TPdfImage {
+    QSize Size;
+    bool Bilevel = false; // else red, green and blue of 8 bits
+    QByteArray Data = {};
+    QByteArray Filter = {};     // "/DCTDecode"; empty for none
+    QByteArray Parameters = {}; // of the filter: "<< /K -1 >>"
+    QByteArray Alpha = {};      // a byte a pixel; empty: opaque
+};
+
+struct TPdfTextStyle {
+    QString FontName; // as PostScript names it: "Times-BoldItalic"
+    double Size = 0;
+    QRgb Color = 0;
+};
+
+// An operator of a page's content, and the bytes that it and its operands take there.
+struct TPdfOperation {
+    QByteArray Operator;
+    std::vector<double> Numbers;
+    QByteArray Name; // the last operand that is one
+    qsizetype Start = 0;
+    qsizetype End = 0;
+};
+
+struct TPdfContent {
+    QByteArray Bytes;
+    std::vector<TPdfOperation> Operations;
+};
+
+struct TPdfAnnotationData {
+    QByteArray Subtype; // "/FreeText"
+    QRectF Box;
+    QString Text;
+    bool Locked = false;
+    int TargetPage = -1; // of a link within the document
+    QString Address;     // of a link out of it
+};
+
+class IPdfStructure {
+public:
+    virtual ~IPdfStructure() = default;
+
+    virtual QString FileVersion() = 0;
+    virtual TPdfInfo Info() = 0;
+    virtual void SetInfo(const TPdfInfo& info) = 0;
+    // Streams keep their coding, and a protected document its protection.
+    virtual QByteArray Write() = 0;
+    virtual bool HasForm() = 0;
+    // With what the form fields show as a part of the pages.
+    virtual QByteArray WriteFlattened() = 0;
+
+    virtual int PageCount() = 0;
+    virtual TPdfPageFrame Frame(int page) = 0;
+    virtual void SetRotation(int page, int quarters) = 0;
+    virtual void InsertPage(int index, QSize size) = 0;
+    virtual void ImportPages(IPdfStructure& source, const std::vector<int>& pages, int index) = 0;
+    // `index` counts without the moved pages.
+    virtual void MovePages(const std::vector<int>& pages, int index) = 0;
+    // Nothing of it is written any more, whoever refers to it.
+    virtual void DeletePage(int page) = 0;
+
+    // Over what the page has. `place` maps the unit square, or the user space of the source's page.
+    virtual void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) = 0;
+    // A source that is nothing but a text says so by its style: see `TextFormStyle`.
+    virtual void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
+                          const std::optional<TPdfTextStyle>& textStyle) = 0;
+
+    virtual TPdfContent Content(int page) = 0;
+    virtual void SetContent(int page, const QByteArray& content) = 0;
+    // An unprotected document with an upright copy of the page for each of these contents.
+    virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents) = 0;
+    // By the names that the content uses.
+    virtual QString FontName(int page, const QByteArray& font) = 0;
+    virtual std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) = 0;
+
+    virtual std::vector<TPdfAnnotationData> Annotations(int page) = 0;
+    // `change` only moves and scales.
+    virtual void TransformAnnotation(int page, int index, const QTransform& change) = 0;
+    // The first page of `look`, turned by `turn`, fills the annotation's box from now on.
+    virtual void SetAnnotationText(int page, int index, const QString& text, IPdfStructure* look,
+                                   const QTransform& turn) = 0;
+    virtual void RemoveAnnotation(int page, int index) = 0;
+};
+
 class IPdfStructureEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"pdf_structure", "libqpdf29"};
 
+    virtual std::unique_ptr<IPdfStructure> Create() = 0;
+    virtual std::unique_ptr<IPdfStructure> Open(const QByteArray& document, const QByteArray& password) = 0;
     // Nothing when the document is no PDF, is damaged beyond repair or wants another password.
     virtual std::optional<int> CountPages(const QByteArray& document, const QByteArray& password) = 0;
+};
+
+// ---- Showing ----
+
+struct TPdfRenderOptions {
+    bool Annotations = true;
+    bool OptimizeForLCD = false;
+};
+
+struct TPdfText {
+    QString Text;
+    std::vector<QRectF> Boxes; // one for each run of letters
+};
+
+// Every call that names a page reads that page anew, which takes some milliseconds.
+class IPdfDisplay {
+public:
+    virtual ~IPdfDisplay() = default;
+
+    virtual int PageCount() = 0;
+    // As the page is shown: turned.
+    virtual QSizeF PageSize(int page) = 0;
+    // `part` of the page at `size` pixels, in Format_ARGB32. The paper is transparent.
+    virtual QImage Render(int page, QSize size, const QRect& part, const TPdfRenderOptions& options) = 0;
+    // A count of -1: all.
+    virtual TPdfText Text(int page, int first = 0, int count = -1) = 0;
+    // How many letters come before `point`. It lies on a letter, and `start` on the page's first one.
+    virtual int LettersBefore(int page, QPointF start, QPointF point) = 0;
+};
+
+class IPdfDisplayEngine : public IEngine {
+public:
+    static constexpr TEngineName cName{"pdf_display", "libqt6pdf6"};
+
+    virtual std::unique_ptr<IPdfDisplay> Open(const QByteArray& document, const QString& password) = 0;
 };
 
 }

@@ -123,6 +123,8 @@ void TPixolanProc::Update() {
         return;
     if (fBitmap && !fView)
         fPXBitmap->RemoveAlphaChannel();
+    if (IPXEffectsChain* chain = fPXBitmap->EnabledEffectsChain())
+        chain->Reset(false);
     fPXBitmap->Changed();
     CopyViewToBitmap();
     if (fView)

@@ -12,11 +12,14 @@
 namespace pixolan {
 
 void TPixolanView::SetMouseInteractGeneral(TPXMouseInteract interact) {
+    interact = LimitedToDocument(interact);
     if (fMouseInteractGeneral != interact)
         ApplyMouseInteract(interact, fMouseInteractLayers);
 }
 
 void TPixolanView::SetMouseInteractLayers(TPXMouseInteractLayers interact) {
+    if (ForbidsLayers())
+        interact = {};
     if (fMouseInteractLayers != interact)
         ApplyMouseInteract(fCurrInteractGeneral.IsEmpty() ? fMouseInteractGeneral : fCurrInteractGeneral,
                            interact);

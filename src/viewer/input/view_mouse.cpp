@@ -8,6 +8,7 @@
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/view_document.h"
 #include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
@@ -41,7 +42,7 @@ TControlScope TPixolanView::InOwnersBase() {
 }
 
 TPoint TPixolanView::ClampToCurrentLayer(int x, int y) {
-    const TRect box = CurrentLayer()->ClientAreaBox();
+    const TRect box = CurrentLayerBox();
     return {std::max(std::min(x, box.Right + 1), box.Left), std::max(std::min(y, box.Bottom + 1), box.Top)};
 }
 
@@ -51,6 +52,8 @@ void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int 
     TPXView::MouseDown(button, shift, x, y);
     if (button == mbRight && shift.Has(ssLeft))
         return;
+    if (TPXViewDocument* document = ShownDocument())
+        document->PickPageAt({x, y});
     const bool selectionAllowed = PickLayerBeforeSelecting(button, shift, x, y);
     if (DelayZoomFilter)
         fActiveZoomFilter = rfNone;
@@ -82,7 +85,8 @@ bool TPixolanView::PickLayerBeforeSelecting(TMouseButton button, TShiftState shi
     }
     if (fSelectionOptions.Has(pxsoSelectOnlyImageLayers) && !fPXBitmapValid)
         return false;
-    return !picks || !IsOverLayerHandle(x, y);
+    return !picks ||
+           !(IsOverLayerHandle(x, y) || (fMouseInteractGeneral.Has(miPdfSelectObject) && fLayersCurrent > 0));
 }
 
 bool TPixolanView::IsOverLayerHandle(int x, int y) {

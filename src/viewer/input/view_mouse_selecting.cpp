@@ -9,6 +9,7 @@
 #include "viewer/input/interaction_rules.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/view_document.h"
 #include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
@@ -42,6 +43,8 @@ void TPixolanView::DoSelectionChanging() {
 }
 
 void TPixolanView::DoSelectionChange() {
+    if (TPXViewDocument* document = ShownDocument())
+        document->SelectionEdited();
     Fire(OnSelectionChange, *this);
     CallBitmapChangeEvents(pxctSelection);
 }
@@ -91,7 +94,10 @@ bool TPixolanView::PressSelecting(TShiftState shift, int x, int y, bool selectio
         return true;
     }
     const bool polygon = mode.Has(miSelectPolygon) || mode.Has(miSelectLasso);
-    const bool figure = mode.Has(miSelect) || mode.Has(miSelectCircle);
+    const bool figure =
+        mode.Has(miSelect) || mode.Has(miSelectCircle) || (ShownDocument() && mode.Has(miPdfSelectRgn));
+    if (selectionAllowed && SelectsDocumentItem())
+        return GrabSelection({}, x, y);
     if (!selectionAllowed ||
         !(polygon || figure || mode.Has(miSelectMagicWand) || mode.Has(miSelectChromaKey)))
         return false;
@@ -160,7 +166,9 @@ void TPixolanView::DragSelecting(TShiftState shift, TPoint clamped) {
         clamped = ClampToCurrentLayer(fLastMouseMove.X, fLastMouseMove.Y);
     const TPoint point = ToSelectionPoint(clamped.X, clamped.Y);
     if (fSelectResizing != pxNone) {
-        const bool keepAspect = HasAspectModifier(shift) || fSelectionLockAspectRatio > 0;
+        const bool keepAspect = HasAspectModifier(shift) || fSelectionLockAspectRatio > 0 ||
+                                (SelectsDocumentItem() && GripSides(fSelectResizing).X != 0 &&
+                                 GripSides(fSelectResizing).Y != 0);
         if (!fVectorizedSelection->IsEmpty())
             fSelectResizing = ResizeSelectionByGrip(fSelectResizing, point, keepAspect, false);
     } else if (fSelectMoving) {

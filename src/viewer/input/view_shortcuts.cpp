@@ -9,6 +9,7 @@
 #include "layers/kinds/line_layer.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/interaction_rules.h"
+#include "viewer/input/shortcuts.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -20,8 +21,7 @@ class TShortcutKey {
 public:
     TShortcutKey(TPixolanView& view, uint16_t key, TShiftState shift)
         : fView(view), fShift(shift.Has(ssShift)),
-          fPressed(TShortCut(key | (fShift ? scShift : 0) | (shift.Has(ssCtrl) ? scCtrl : 0) |
-                             (shift.Has(ssAlt) ? scAlt : 0))) {}
+          fPressed(ShortCutOf(key, shift)) {}
 
     bool HandleView() {
         if (Is(pxksZoomIn))
@@ -210,7 +210,7 @@ void TPixolanView::LayersProcessKeyDown(uint16_t& key, TShiftState shift, bool a
     if (key == 0)
         return;
     TShortcutKey pressed(*this, key, shift);
-    const bool edits = fKeyInteract.Has(vkiLayerEditing);
+    const bool edits = fKeyInteract.Has(vkiLayerEditing) && !ForbidsLayers();
     const bool canDelete = allowDelete && !fLayerOptions.Has(loPreventLayerDelete);
     if ((fKeyInteract.Has(vkiMiscellaneous) && pressed.HandleView()) ||
         (edits && canDelete && pressed.HandleDelete())) {

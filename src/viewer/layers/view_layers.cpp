@@ -11,6 +11,7 @@
 #include "viewer/input/interaction_rules.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/view_document.h"
 
 namespace pixolan {
 
@@ -110,6 +111,8 @@ bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectO
 // Geometry
 
 TDRect TPixolanView::LayersRectD(bool selectedOnly, bool excludeLayer0) {
+    if (const TPXViewDocument* document = ShownDocument())
+        return document->DocumentRect();
     const TRect picture = fLayers.front()->LayerRect();
     std::optional<TDRect> all;
     for (const int i : LayersOf(selectedOnly ? pxliSelected : pxliAll)) {
@@ -131,11 +134,11 @@ TPXRectangle TPixolanView::LayersRect(bool selectedOnly, bool excludeLayer0) {
 }
 
 int TPixolanView::MaxLayerWidth() {
-    return LayersRect(false, false).width;
+    return ShownDocument() ? ShownDocument()->PageRect().Width() : LayersRect(false, false).width;
 }
 
 int TPixolanView::MaxLayerHeight() {
-    return LayersRect(false, false).height;
+    return ShownDocument() ? ShownDocument()->PageRect().Height() : LayersRect(false, false).height;
 }
 
 bool TPixolanView::UpdateLayersRect() {
@@ -143,7 +146,7 @@ bool TPixolanView::UpdateLayersRect() {
     if (fDrawingToBitmap || (Center() && IsLayerTransforming()))
         return false;
     const TPXRectangle old = fLayersRect;
-    if (fLayerOptions.Has(loDynamicCanvas))
+    if (fLayerOptions.Has(loDynamicCanvas) || ShownDocument())
         fLayersRect = LayersRect(false, false);
     else
         fLayersRect = {0, 0, fLayers.front()->Width(), fLayers.front()->Height()};

@@ -9,7 +9,6 @@
 #include "layers/pxxSVG.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
-#include "platform/not_built.h"
 #include "viewer/layers/layers_file.h"
 #include "viewer/pixolanview.h"
 
@@ -125,7 +124,7 @@ int TPixolanView::LayersImport(const QString& fileName, bool append, int pdfPage
     return LayersImport(file, format, append, pdfPage);
 }
 
-int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append, int) {
+int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append, int pdfPage) {
     WaitForImageReady();
     if (format == 0)
         format = DetectStreamFormat(stream);
@@ -134,8 +133,6 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
     switch (format) {
     case 0:
         return -1;
-    case ioPDF:
-        NotBuilt("TPixolanView::LayersImport");
     case ioPXV:
     case ioALL:
     case DXFFile:
@@ -156,7 +153,9 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
         break;
     }
     TPXBitmap picture;
-    if (!picture.Read(stream, format))
+    TIOParams params;
+    params.SetImageIndex(format == ioPDF ? std::max(pdfPage, 0) : 0);
+    if (!picture.Read(stream, format, &params))
         return -1;
     if (append) {
         LayersAdd(picture);

@@ -11,6 +11,7 @@
 #include "viewer/layers/layer_captions.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/view_document.h"
 
 namespace pixolan {
 
@@ -114,7 +115,7 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
         for (position = 1; splitsMask();)
             ++position;
     fLayers.insert(fLayers.begin() + position, std::move(layer));
-    if (position <= fTextEditingLayer)
+    if (position <= fTextEditingLayer && fTextEditingLayer < FirstPdfObject)
         ++fTextEditingLayer;
     StackChanged(wanted.SelLayer ? position : fLayersCurrent + (position <= fLayersCurrent), true);
     return position;

@@ -235,14 +235,14 @@ bool TPixolanView::OnlyViewingByMouse() const {
 
 QString TPixolanView::FindLayerHintAt(int x, int y) {
     const auto hasHint = [](const std::unique_ptr<TPXLayer>& layer) { return !layer->Hint().isEmpty(); };
-    if (!OnlyViewingByMouse() || std::none_of(fLayers.begin(), fLayers.end(), hasHint))
+    if (IsPdfViewerEnabled() || !OnlyViewingByMouse() || std::none_of(fLayers.begin(), fLayers.end(), hasHint))
         return {};
     const int layer = FindLayerAt(x, y, false, SelectsTransparentPixels());
     return layer < 0 ? QString() : LayerAt(layer).Hint();
 }
 
 int TPixolanView::FindLayerLinkAt(int x, int y, bool onlyIfClickable) {
-    if (onlyIfClickable && (!OnlyViewingByMouse() || !OnClickLink))
+    if (IsPdfViewerEnabled() || (onlyIfClickable && (!OnlyViewingByMouse() || !OnClickLink)))
         return -2;
     const int layer = FindLayerAt(x, y, false, SelectsTransparentPixels());
     return layer >= 0 && !LayerAt(layer).URL().isEmpty() ? layer : -1;

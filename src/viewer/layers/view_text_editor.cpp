@@ -13,6 +13,7 @@
 #include "processing/component/undo.h"
 #include "viewer/layers/plain_text_editor.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/view_document.h"
 
 namespace pixolan {
 
@@ -66,6 +67,8 @@ TRect TextBoxOf(TPXLayer& layer, double factorX, double factorY) {
 }
 
 QWidget* TPixolanView::LayersTextEditor() {
+    if (fTextEditingLayer >= FirstPdfObject)
+        return fDocumentEditor;
     return fTextEditingLayer < 0 ? nullptr : fTextEditor;
 }
 
@@ -79,6 +82,8 @@ bool TPixolanView::IsOverLayerText(int index, TPoint point) {
 // Beginning
 
 void TPixolanView::LayersActivateTextEditor(int index) {
+    if (index >= FirstPdfObject)
+        return EditDocumentText(index);
     const auto hasText = [&] {
         return IsLayerIndex(index) &&
                (LayerAt(index).Kind() == pxlkText || LayerAt(index).Kind() == pxlkLine);
@@ -123,6 +128,8 @@ void TPixolanView::SetPlainTextEditorFont(const TFont&) {
 
 // As large as the layer's text, and never too small for what has been typed.
 void TPixolanView::PositionTextEditor(bool setFont) {
+    if (fTextEditingLayer >= FirstPdfObject)
+        return PositionDocumentEditor(setFont);
     if (fTextEditingLayer < 0)
         return;
     TPXLayer& layer = GetLayer(fTextEditingLayer);
@@ -166,6 +173,8 @@ void TPixolanView::TextEditorChange() {
 // Ending
 
 void TPixolanView::LayersCancelEditor(bool saveChanges) {
+    if (fTextEditingLayer >= FirstPdfObject)
+        return EndDocumentEditing(saveChanges);
     const int index = std::exchange(fTextEditingLayer, -1);
     if (index < 0)
         return;

@@ -135,9 +135,9 @@ TPoint TPixolanView::GetMaxViewXY() {
         return {};
 
     TPoint result{std::max(width - viewWidth, 0), std::max(height - viewHeight, 0)};
-    if (XScr2Bmp(result.X) == 0)
+    if (XScr2Bmp(result.X) + PageOrigin().X == 0)
         result.X = 0;
-    if (YScr2Bmp(result.Y) == 0)
+    if (YScr2Bmp(result.Y) + PageOrigin().Y == 0)
         result.Y = 0;
     const TEdges rulers = RulerAreas();
     const bool fitsX = Width() - 2 * fOuterMargin - rulers.Left - rulers.Right >= width;
@@ -193,6 +193,10 @@ void TPixolanView::Update() {
     WaitForImageReady();
     fUpdating = true;
 
+    if (reason == pxurZoomed || reason == pxurScrolled || reason == pxurComponentStuffChanged)
+        AbortTransition();
+    if (IPXEffectsChain* chain = fPXBitmap->EnabledEffectsChain())
+        chain->Update();
     if (fNeedUpdateLiveBackground && fBackgroundStyle == pxbsBlurredImage)
         RebuildLiveBackground();
     UpdateLayers();
@@ -333,7 +337,7 @@ void TPixolanView::ArrangeScrollBars() {
 void TPixolanView::Unsettle(bool ignoreLayerCaching) {
     const bool filterWaits = DelayZoomFilter && fZoomFilter != rfNone && !(fZoomX == 100 && fZoomY == 100);
     const bool layersWait = (ignoreLayerCaching || fLayersCaching == 0) && LayersFastDrawing == pxfDelayed;
-    if (filterWaits || layersWait)
+    if ((filterWaits || layersWait) && !ShownDocument())
         fViewStable = DelayZoomTime;
     RestartSelStable(false);
 }

@@ -18,19 +18,20 @@ int TPixolanView::XScr2Bmp(int x, bool currentLayer) {
     if (currentLayer)
         return CurrentLayer()->ConvXScr2Bmp(x);
     const int64_t d = int64_t(x) - fOffX;
-    return fWindowX.PixelAt(d).value_or(TruncCoordinate(double(d) * f100DZoomX + fScX));
+    return fWindowX.PixelAt(d).value_or(TruncCoordinate(double(d) * f100DZoomX + fScX)) - PageOrigin().X;
 }
 
 int TPixolanView::YScr2Bmp(int y, bool currentLayer) {
     if (currentLayer)
         return CurrentLayer()->ConvYScr2Bmp(y);
     const int64_t d = int64_t(y) - fOffY;
-    return fWindowY.PixelAt(d).value_or(TruncCoordinate(double(d) * f100DZoomY + fScY));
+    return fWindowY.PixelAt(d).value_or(TruncCoordinate(double(d) * f100DZoomY + fScY)) - PageOrigin().Y;
 }
 
 int TPixolanView::XBmp2Scr(int x, bool currentLayer) {
     if (currentLayer)
         return CurrentLayer()->ConvXBmp2Scr(x);
+    x += PageOrigin().X;
     if (const std::optional<int> position = fWindowX.PositionOf(int64_t(x) - fScX))
         return *position + fOffX;
     const double first = std::nearbyint(-AxisX().Snap(fViewX) * f100DZoomX);
@@ -40,6 +41,7 @@ int TPixolanView::XBmp2Scr(int x, bool currentLayer) {
 int TPixolanView::YBmp2Scr(int y, bool currentLayer) {
     if (currentLayer)
         return CurrentLayer()->ConvYBmp2Scr(y);
+    y += PageOrigin().Y;
     if (const std::optional<int> position = fWindowY.PositionOf(int64_t(y) - fScY))
         return *position + fOffY;
     const double first = std::nearbyint(-AxisY().Snap(fViewY) * f100DZoomY);
@@ -64,6 +66,10 @@ TRect TPixolanView::GetViewAreaRect() const {
     const int left = std::max(-fOffX, 0);
     const int top = std::max(-fOffY, 0);
     return {left, top, ViewAreaWidth() - left, ViewAreaHeight() - top};
+}
+
+TPoint TPixolanView::TopLeftCorner() const {
+    return {fOffX - AxisX().Snap(fViewX), fOffY - AxisY().Snap(fViewY)};
 }
 
 TPixolanView::TSourceSpan TPixolanView::CalcSourceSpan(const TZoomedAxis& axis, int view, int extent) {

@@ -112,8 +112,8 @@ void TPixolanView::ZoomAt(int x, int y, double zoom, bool center) {
     DoViewChanging(0, x);
     DoViewChanging(1, y);
     const TControlScope lock = LockedPaint();
-    const double pictureX = XScr2Bmp(x);
-    const double pictureY = YScr2Bmp(y);
+    const double pictureX = XScr2Bmp(x) + PageOrigin().X;
+    const double pictureY = YScr2Bmp(y) + PageOrigin().Y;
     SetZoom(zoom);
     const double factor = fZoomX / 100;
     if (center)
@@ -192,6 +192,7 @@ void TPixolanView::ZoomToSelection(bool aspectRatio, bool withEvent) {
     const TDPoint first = CurrentLayerToPicture(TPoint{box.Left, box.Top});
     const TDPoint last = CurrentLayerToPicture(TPoint{box.Right + 1, box.Bottom + 1});
     const TDPoint size(last.X - first.X, last.Y - first.Y);
+    const TPoint origin = PageOrigin();
     const TControlScope lock = LockedPaint();
     Deselect();
     const TDPoint zooms(Width() * 100 / size.X, Height() * 100 / size.Y);
@@ -204,16 +205,16 @@ void TPixolanView::ZoomToSelection(bool aspectRatio, bool withEvent) {
         SetZoomX(zooms.X);
         SetZoomY(zooms.Y);
     }
-    SetViewXY(TruncCoordinate(first.X * fZoomD100X) -
+    SetViewXY(TruncCoordinate((first.X + origin.X) * fZoomD100X) -
                   (ViewAreaWidth() - TruncCoordinate(size.X * fZoomD100X)) / 2,
-              TruncCoordinate(first.Y * fZoomD100Y) -
+              TruncCoordinate((first.Y + origin.Y) * fZoomD100Y) -
                   (ViewAreaHeight() - TruncCoordinate(size.Y * fZoomD100Y)) / 2);
 }
 
 // The zoom that fits
 
 double TPixolanView::GetIdealZoom(double cropping) {
-    if (fLayersRect.width <= 0 || fLayersRect.height <= 0)
+    if (SizeToFit().Width <= 0 || SizeToFit().Height <= 0)
         return 0;
     const bool horizontalBar = fScrollBars == ssHorizontal || fScrollBars == ssBoth;
     const bool verticalBar = fScrollBars == ssVertical || fScrollBars == ssBoth;
@@ -225,8 +226,8 @@ double TPixolanView::GetIdealZoom(double cropping) {
         if (verticalBar)
             edges.Bottom += ScrollBarSize(sbHorizontal);
     }
-    const double x = (Width() - edges.Left - edges.Right) / (fLayersRect.width / 100.0);
-    const double y = (Height() - edges.Top - edges.Bottom) / (fLayersRect.height / 100.0);
+    const double x = (Width() - edges.Left - edges.Right) / (SizeToFit().Width / 100.0);
+    const double y = (Height() - edges.Top - edges.Bottom) / (SizeToFit().Height / 100.0);
     const double fitting = std::min(x, y);
     if (cropping <= 0)
         return fitting;
@@ -234,21 +235,21 @@ double TPixolanView::GetIdealZoom(double cropping) {
 }
 
 TDPoint TPixolanView::GetIdealZoomXY(bool ignoreScrollBars) {
-    if (fLayersRect.width <= 0 || fLayersRect.height <= 0)
+    if (SizeToFit().Width <= 0 || SizeToFit().Height <= 0)
         return {};
     const TEdges edges = CalcEdges(true, true);
     const int width = ignoreScrollBars ? ViewAreaWidth() : Width();
     const int height = ignoreScrollBars ? ViewAreaHeight() : Height();
-    return {(width - edges.Left - edges.Right) / (fLayersRect.width / 100.0),
-            (height - edges.Top - edges.Bottom) / (fLayersRect.height / 100.0)};
+    return {(width - edges.Left - edges.Right) / (SizeToFit().Width / 100.0),
+            (height - edges.Top - edges.Bottom) / (SizeToFit().Height / 100.0)};
 }
 
 double TPixolanView::GetIdealZoom(bool canStretch, bool canShrink, TPXFitMode fitMode) {
     const TEdges edges = CalcEdges(false, false);
     const int width = ViewClientSize().Width - edges.Left - edges.Right;
     const int height = ViewClientSize().Height - edges.Top - edges.Bottom;
-    const int layersWidth = fLayersRect.width;
-    const int layersHeight = fLayersRect.height;
+    const int layersWidth = SizeToFit().Width;
+    const int layersHeight = SizeToFit().Height;
     if (width <= 0 || height <= 0 || layersWidth <= 1 || layersHeight <= 1)
         return 100;
     const auto choose = [&](int available, int needed, double fitting) {
@@ -268,7 +269,7 @@ double TPixolanView::GetIdealZoom(bool canStretch, bool canShrink, TPXFitMode fi
 // Fitting
 
 void TPixolanView::Fit(bool stretchSmall, double cropping) {
-    if (fLayersRect.width < 2 || fLayersRect.height < 2)
+    if (SizeToFit().Width < 2 || SizeToFit().Height < 2)
         return;
     SetScrollBarsVisible(ssBoth, false);
     const double zoom = GetIdealZoom(cropping);
@@ -277,7 +278,7 @@ void TPixolanView::Fit(bool stretchSmall, double cropping) {
 }
 
 void TPixolanView::Stretch() {
-    if (fLayersRect.width < 2 || fLayersRect.height < 2)
+    if (SizeToFit().Width < 2 || SizeToFit().Height < 2)
         return;
     SetScrollBarsVisible(ssBoth, false);
     const TDPoint zoom = GetIdealZoomXY(false);
@@ -291,21 +292,21 @@ void TPixolanView::Stretch() {
 
 void TPixolanView::FitToWidth() {
     const TEdges edges = CalcEdges(false, true);
-    if (fLayersRect.width < 2 || fLayersRect.height < 2)
+    if (SizeToFit().Width < 2 || SizeToFit().Height < 2)
         return;
     const TControlScope lock = LockedPaint();
-    ChangeZoom(TAxis::Both, false, true, (Width() - edges.Left - edges.Right) / (fLayersRect.width / 100.0));
-    ChangeZoom(TAxis::Both, true, true, ViewAreaWidth() / (fLayersRect.width / 100.0));
+    ChangeZoom(TAxis::Both, false, true, (Width() - edges.Left - edges.Right) / (SizeToFit().Width / 100.0));
+    ChangeZoom(TAxis::Both, true, true, ViewAreaWidth() / (SizeToFit().Width / 100.0));
 }
 
 void TPixolanView::FitToHeight() {
     const TEdges edges = CalcEdges(true, false);
-    if (fLayersRect.width < 2 || fLayersRect.height < 2)
+    if (SizeToFit().Width < 2 || SizeToFit().Height < 2)
         return;
     const TControlScope lock = LockedPaint();
     ChangeZoom(TAxis::Both, false, true,
-               (Height() - edges.Top - edges.Bottom) / (fLayersRect.height / 100.0));
-    ChangeZoom(TAxis::Both, true, true, ViewAreaHeight() / (fLayersRect.height / 100.0));
+               (Height() - edges.Top - edges.Bottom) / (SizeToFit().Height / 100.0));
+    ChangeZoom(TAxis::Both, true, true, ViewAreaHeight() / (SizeToFit().Height / 100.0));
 }
 
 void TPixolanView::SetAutoFit(bool fit) {

@@ -17,7 +17,7 @@ TBitmap& TPixolanView::BackBuffer() {
 
 void TPixolanView::Paint() {
     const TSize client = ClientSize();
-    if (client.Width <= 0 || client.Height <= 0)
+    if (client.Width <= 0 || client.Height <= 0 || PaintTransitionFrame())
         return;
     // A handler that fails costs its part of the picture, never the texts below.
     try {

@@ -7,6 +7,7 @@
 #include "platform/graphics/canvas.h"
 #include "viewer/painting/layer_mask.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/view_document.h"
 
 namespace pixolan {
 
@@ -18,8 +19,14 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         fPXBitmap->AlphaLocation() == iaAlphaChannel ? fPXBitmap->AlphaChannelOpt() : nullptr;
     if (alpha && (alpha->Width() != fPXBitmap->Width() || alpha->Height() != fPXBitmap->Height()))
         return;
-    bool first = true;
-    for (int i = 0; i < LayersCount(); ++i) {
+    TPXViewDocument* document = ShownDocument();
+    if (document) {
+        if (drawBackground)
+            PaintBackground(dest, updateRect, fBackgroundOuter);
+        document->PaintPages(dest, AreaInsideRulers());
+    }
+    bool first = !document;
+    for (int i = document ? 1 : 0; i < LayersCount() && !(document && ForbidsLayers()); ++i) {
         if (!HasLayerToPaint(i))
             continue;
         PaintLayer(i, dest, updateRect, drawBackground, first);
@@ -33,14 +40,17 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         else if (drawGadgets)
             PaintGroupMarker(dest, i);
     }
-    ApplySoftCrop(dest);
+    if (!document)
+        ApplySoftCrop(dest);
     if (drawBackground && first && !fInteractionList.PaintBackgroundExclusive(dest))
         PaintBackground(dest, updateRect, fBackgroundOuter);
     if (!drawGadgets)
         return;
-    PaintLayerGadgets(dest);
+    if (!document || !ForbidsLayers())
+        PaintLayerGadgets(dest);
     PaintSelectionMarks(dest);
-    PaintPixelGrid(dest);
+    if (!document)
+        PaintPixelGrid(dest);
 }
 
 bool TPixolanView::HasLayerToPaint(int index) {

@@ -8,6 +8,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/view_document.h"
 #include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
@@ -26,12 +27,18 @@ void ShiftInside(int& first, int& last, int size) {
 // Coordinates
 
 TSize TPixolanView::SelectionSpace() {
+    if (const TPXViewDocument* document = ShownDocument(); document && fLayersCurrent == 0)
+        return {document->PageRect().Width(), document->PageRect().Height()};
     return {PXBitmap_Width(), PXBitmap_Height()};
 }
 
 // False when there is no picture whose pixels could be looked at.
 bool TPixolanView::PrepareSelecting() {
     WaitForImageReady();
+    const bool byContent =
+        fMouseInteractGeneral.Has(miSelectMagicWand) || fMouseInteractGeneral.Has(miSelectChromaKey);
+    if (TPXViewDocument* document = ShownDocument(); document && byContent && document->NeedSync())
+        document->SyncToBitmap();
     FollowBitmapSize();
     return fPXBitmapValid;
 }
@@ -79,7 +86,7 @@ TPXRectangle TPixolanView::SelectedRect() {
     if (!fPXBitmapValid)
         return {};
     if (!fSelected)
-        return {0, 0, fPXBitmap->Width(), fPXBitmap->Height()};
+        return {0, 0, SelectionSpace().Width, SelectionSpace().Height};
     const TRect box = SelectionBox();
     return {box.Left, box.Top, box.Width() + 1, box.Height() + 1};
 }

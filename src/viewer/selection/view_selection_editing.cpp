@@ -7,6 +7,7 @@
 #include "foundation/geometry/rectangles.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/view_document.h"
 #include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
@@ -128,6 +129,8 @@ TPXGrip TPixolanView::GetGripAt(int x, int y) {
 // The answer is the grip that is held afterwards: it changes sides when the box is turned inside out. Unless
 // `exact`, the pixel at `point` belongs to the selection.
 TPXGrip TPixolanView::ResizeSelectionByGrip(TPXGrip grip, TPoint point, bool keepAspect, bool exact) {
+    if (SelectsDocumentItem() && ShownDocument()->IsSelectedItemLocked())
+        return grip;
     const TSize space = SelectionSpace();
     TDraggedCorner dragged{grip, point};
     double ratio = fSelectionLockAspectRatio;
@@ -141,8 +144,9 @@ TPXGrip TPixolanView::ResizeSelectionByGrip(TPXGrip grip, TPoint point, bool kee
     const TPoint side = GripSides(dragged.Grip);
     if (!exact)
         dragged.Point = {dragged.Point.X + (side.X > 0), dragged.Point.Y + (side.Y > 0)};
-    const TSize minimum =
-        fSelectionLockAspectRatio == -2 ? TSize{SelectionAbsWidth, SelectionAbsHeight} : TSize{};
+    const TSize minimum = SelectsDocumentItem()             ? TSize{10, 10}
+                          : fSelectionLockAspectRatio == -2 ? TSize{SelectionAbsWidth, SelectionAbsHeight}
+                                                            : TSize{};
     TRect box = fVectorizedSelection->Box();
     MoveEdge(box.Left, box.Right, side.X, dragged.Point.X, minimum.Width);
     MoveEdge(box.Top, box.Bottom, side.Y, dragged.Point.Y, minimum.Height);
@@ -187,8 +191,9 @@ void TPixolanView::FitSelectionIntoBox(const TRect& box) {
 
 // Where there are polygons only they move: the mask is made of them when the move has ended.
 void TPixolanView::MoveSelectionBy(int dx, int dy, bool cut) {
-    if (dx == 0 && dy == 0)
+    if ((dx == 0 && dy == 0) || (SelectsDocumentItem() && ShownDocument()->IsSelectedItemLocked()))
         return;
+    cut = cut && !SelectsDocumentItem();
     if (fVectorizedSelection->IsEmpty()) {
         fSelectionMask->TranslateBitmap(dx, dy, cut);
         fSelectionMask->SyncFull();

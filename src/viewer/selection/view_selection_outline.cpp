@@ -63,10 +63,10 @@ bool TPixolanView::IsSelectionAnimated() const {
 
 TPXDrawingInfo TPixolanView::SelectionMaskOnScreen() {
     TPXLayer& layer = *CurrentLayer();
-    if (layer.LayerRect() == RectangleToRect(fLayersRect) && layer.PosX() == 0 && layer.PosY() == 0 &&
+    if (!ShownDocument() && layer.LayerRect() == RectangleToRect(fLayersRect) && layer.PosX() == 0 && layer.PosY() == 0 &&
         layer.IsOriginalSize())
         return {fOffX, fOffY, fRW, fRH, fScX, fScY, fScW, fScH};
-    const TRect box = layer.ClientAreaBox();
+    const TRect box = CurrentLayerBox();
     return {box.Left,
             box.Top,
             box.Width(),

@@ -4,6 +4,7 @@
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/view_document.h"
 #include "viewer/services/io_layers_file.h"
 
 namespace pixolan {
@@ -39,6 +40,12 @@ public:
     TColor Background() override { return fView.Background(); }
     void SetBackground(TColor color) override { fView.SetBackground(color); }
     void LeaveLegacyBitmap() override { fView.SetLegacyBitmap(false); }
+    bool RotatePage(int clockwiseQuarters) override {
+        if (Document())
+            Document()->RotateCurrentPage(clockwiseQuarters);
+        return Document() != nullptr;
+    }
+    TPXDocumentClipboard* DocumentClipboard() override { return Document(); }
     bool Selected() override { return fView.Selected(); }
     TPXMask* SelectionMask() override { return &fView.SelectionMask(); }
     bool HasLayers() override { return true; }
@@ -84,6 +91,8 @@ public:
 
 private:
     static constexpr int Uncompressed = -2;
+
+    TPXViewDocument* Document() { return static_cast<TPXViewDocument*>(fView.AttachedPdfViewer()); }
 
     TPXLayer* LayerOf(const TPXLayerHeader& header) {
         for (int i = 0; i < fView.LayersCount(); ++i)

@@ -148,6 +148,7 @@ void TPixolanView::DoIONotify(TPXIOWorkType workType) {
             Fire(OnImageLoaded, *this);
         if (fPixolanIO)
             Fire(OnIONotify, *fPixolanIO, workType);
+        FollowLoadWithTransition(workType);
     } catch (const EControlDestroyed&) {
     }
 }
@@ -172,14 +173,6 @@ void TPixolanView::DoImageSeek(TPXIOSeekDestination destination, const QString& 
     Fire(OnImageSeek, *this, destination, fileName, newIndex);
 }
 
-TPXAttachedPdfViewer* TPixolanView::AttachedPdfViewer() {
-    return nullptr;
-}
-
-bool TPixolanView::ShowsDocumentWithLayers() {
-    return false;
-}
-
 QString TPixolanView::ChooseImageFile() {
     const QString filter = QStringLiteral("%1|%2|%3|*.*")
                                .arg(LookupMsgWord(PXMsg_AllImageFiles),
@@ -190,7 +183,8 @@ QString TPixolanView::ChooseImageFile() {
 // Loading on another thread
 
 bool TPixolanView::AsyncLoading() {
-    return fAsyncLoading && !fLegacyBitmap && fLayers.front()->Kind() == pxlkImage && !fPlaying;
+    return fAsyncLoading && !fLegacyBitmap && fLayers.front()->Kind() == pxlkImage && !fPlaying &&
+           !TransitionRunning() && !IsPdfViewerEnabled();
 }
 
 void TPixolanView::SetAsyncLoading(bool async) {

@@ -14,6 +14,13 @@ namespace pixolan {
 
 namespace {
 
+std::optional<TPXViewMode> DocumentMode(const TPixolanView& view, TPXViewModes modes) {
+    for (const TPXViewMode mode : {pxvPdfEditing, pxvPdfViewing})
+        if (modes.Has(mode) && view.IsPdfViewerEnabled())
+            return mode;
+    return {};
+}
+
 // The modes that hold whatever is selected.
 std::optional<TPXViewMode> GeneralMode(TPXViewModes modes) {
     for (const TPXViewMode mode : {pxvLayerEditing, pxvEditing, pxvViewing})
@@ -37,6 +44,8 @@ TPXViewExtensions& ViewExtensions() {
 // Menus
 
 std::optional<TPXViewMode> TPixolanView::PopupMenuMode(TPoint point) {
+    if (const std::optional<TPXViewMode> mode = DocumentMode(*this, PopupMenus))
+        return mode;
     if (PopupMenus.Has(pxvLayerSelection) &&
         FindLayerAt(point.X, point.Y, true, SelectsTransparentPixels()) == fLayersCurrent)
         return pxvLayerSelection;
@@ -99,6 +108,8 @@ std::optional<TPXViewMode> TPixolanView::AutoToolbarMode() {
         focused = focused || widget == this;
     if (!isVisible() || !isEnabled() || window()->isMinimized() || !focused)
         return {};
+    if (const std::optional<TPXViewMode> mode = DocumentMode(*this, fAutoToolbars))
+        return mode;
     TRect area = AreaInsideRulers();
     area = {area.Left + fOuterMargin, area.Top + fOuterMargin, area.Right - fOuterMargin,
             area.Bottom - fOuterMargin};

@@ -80,7 +80,7 @@ void TPXButtonInteraction::DoButtonClick(TPXVButton button, TMouseButton mouseBu
         fParent.Fire(handler, fParent, button, mouseButton, shift, handled);
         return handled;
     };
-    if (handles(fParent.OnButtonClick) || (!fParent.AttachedPdfViewer() && handles(OnButtonClickEx)))
+    if (handles(fParent.OnButtonClick) || (!fParent.IsPdfViewerEnabled() && handles(OnButtonClickEx)))
         return;
     if (mouseButton != mbLeft && button != pxbtMultiZoom)
         return;

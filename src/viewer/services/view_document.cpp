@@ -1,0 +1,121 @@
+// What is different while the view shows a document in place of its picture.
+#include "viewer/services/view_document.h"
+
+#include "viewer/layers/plain_text_editor.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+bool TPixolanView::IsPdfViewerEnabled() const {
+    return fDocument && !fDestroying && fDocument->Enabled();
+}
+
+TPXViewDocument* TPixolanView::ShownDocument() const {
+    return IsPdfViewerEnabled() && fDocument->PageCount() > 0 ? fDocument : nullptr;
+}
+
+TPXAttachedPdfViewer* TPixolanView::AttachedPdfViewer() {
+    return ShownDocument();
+}
+
+bool TPixolanView::ShowsDocumentWithLayers() {
+    return ShownDocument() && fDocument->AllowLayers();
+}
+
+// Places
+
+TPoint TPixolanView::PageOrigin() const {
+    const TRect page = ShownDocument() ? fDocument->PageRect() : TRect();
+    return {page.Left, page.Top};
+}
+
+// Of all pages the largest, so that the zoom stays while they go by.
+TSize TPixolanView::SizeToFit() const {
+    return ShownDocument() ? fDocument->LargestPageSize() : TSize{fLayersRect.width, fLayersRect.height};
+}
+
+// On the screen. The current page stands for layer 0.
+TRect TPixolanView::CurrentLayerBox() {
+    if (!ShownDocument() || fLayersCurrent > 0)
+        return CurrentLayer()->ClientAreaBox();
+    return RectBmp2Scr({0, 0, SelectionSpace().Width, SelectionSpace().Height});
+}
+
+// What the mouse may do
+
+bool TPixolanView::SelectsDocumentItem() const {
+    return ShownDocument() && fDocument->HasSelectedItem();
+}
+
+TPXMouseInteract TPixolanView::LimitedToDocument(TPXMouseInteract interact) const {
+    constexpr TPXMouseInteract Always{
+        miZoom,         miScroll,       miMovingScroll,    miSmoothZoom,          miAdjustBlackWhite, miPdfSelectText,
+        miPdfSelectRgn, miDblClickZoom, miPdfSelectObject, miPdfSelectAnnotation, miSpaceBarToScroll};
+    constexpr TPXMouseInteract OnOnePage{miSelect,          miSelectPolygon, miSelectCircle,   miSelectZoom,
+                                         miSelectMagicWand, miSelectLasso,   miSelectChromaKey};
+    if (!IsPdfViewerEnabled())
+        return interact;
+    return interact * (fDocument->ShowAllPages() ? Always : Always + OnOnePage);
+}
+
+bool TPixolanView::ForbidsLayers() const {
+    return IsPdfViewerEnabled() && !fDocument->AllowLayers();
+}
+
+// The text of an object or annotation, in place
+
+void TPixolanView::EditDocumentText(int item) {
+    LayersCancelEditor(true);
+    const auto edited = ShownDocument() ? fDocument->ItemText(item) : std::nullopt;
+    if (!edited)
+        return;
+    if (!fDocumentEditor) {
+        fDocumentEditor = new TPXEdit(this);
+        fDocumentEditor->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        fDocumentEditor->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        fDocumentEditor->OnKeyDown = [this](uint16_t& key, TShiftState shift) {
+            TextEditorKeyDown(key, shift);
+        };
+        fDocumentEditor->OnChange = [this] { fDocumentEditor->EnlargeToFitText(); };
+    }
+    fDocumentEditor->SetText(edited->Text);
+    fDocumentEditor->SetColors(clBlack, clWhite);
+    fTextEditingLayer = item;
+    PositionDocumentEditor(true);
+    fDocumentEditor->moveCursor(QTextCursor::End);
+    fDocumentEditor->show();
+    fDocumentEditor->setFocus();
+    Fire(OnActivateTextEditor, *this, item, fDocumentEditor);
+}
+
+void TPixolanView::PositionDocumentEditor(bool setFont) {
+    auto edited = fDocument->ItemText(fTextEditingLayer);
+    if (!edited)
+        return;
+    if (setFont) {
+        edited->Font.SetHeight(RoundCoordinate(edited->Font.Height() / devicePixelRatioF()));
+        fDocumentEditor->setFont(ToQFont(edited->Font));
+    }
+    const TSize least = fTextEditingLayer >= FirstPdfAnnotation
+                            ? TSize{ClientWidth() / 5, ClientHeight() / 20}
+                            : TSize{RoundCoordinate(100 * fZoomD100X), RoundCoordinate(30 * fZoomD100Y)};
+    const TRect box = edited->ClientBox;
+    fDocumentEditor->setGeometry(
+        ToWidget(QRect(box.Left, box.Top, std::max(RoundCoordinate(box.Width() * 1.2), least.Width),
+                       std::max(box.Height(), least.Height))));
+    fDocumentEditor->EnlargeToFitText();
+}
+
+void TPixolanView::EndDocumentEditing(bool saveChanges) {
+    const int item = std::exchange(fTextEditingLayer, -1);
+    // Before it is hidden, or the focus would go on to the next control.
+    if (fDocumentEditor->hasFocus())
+        setFocus();
+    fDocumentEditor->hide();
+    const QString text = fDocumentEditor->Text();
+    if (const auto edited = fDocument->ItemText(item); saveChanges && edited && edited->Text != text)
+        fDocument->SetItemText(item, text);
+    Fire(OnDeactivateTextEditor, *this, item, fDocumentEditor);
+}
+
+}

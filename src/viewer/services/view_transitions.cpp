@@ -1,0 +1,169 @@
+// From one picture to the next by a transition, and travelling over one.
+#include <QElapsedTimer>
+#include <QEventLoop>
+#include <QScopeGuard>
+
+#include "foundation/geometry/fitting.h"
+#include "io/pixolanio.h"
+#include "platform/graphics/bitmap.h"
+#include "processing/transitions/transitions.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+// Whoever runs a transition holds it, since the view may go meanwhile.
+struct TViewTransition {
+    TPXTransitionParams Params;
+    TPXPanZoomRects Rects;
+    std::unique_ptr<TPXBitmap> Source; // what was shown when it was prepared
+    TPXBitmap Frame;
+    int Running = 0; // the number of the run that goes on
+    int Runs = 0;
+};
+
+namespace {
+
+constexpr int FrameMilliseconds = 20;
+constexpr int LastStep = 1024;
+
+void ProcessEventsFor(int64_t milliseconds) {
+    QEventLoop loop;
+    QTimer::singleShot(int(std::max<int64_t>(milliseconds, 0)), Qt::PreciseTimer, &loop, &QEventLoop::quit);
+    loop.exec();
+}
+
+std::unique_ptr<TPXBitmap> Capture(TPixolanView& view) {
+    auto picture = std::make_unique<TPXBitmap>(view.ClientWidth(), view.ClientHeight(), px24RGB);
+    view.PaintToEx(*picture, nullptr, true, true);
+    return picture;
+}
+
+}
+
+TViewTransition& TPixolanView::Transition() {
+    if (!fTransition)
+        fTransition = std::make_shared<TViewTransition>();
+    return *fTransition;
+}
+
+TPXTransitionParams& TPixolanView::TransitionParams() {
+    return Transition().Params;
+}
+
+bool TPixolanView::TransitionRunning() const {
+    return fTransition && fTransition->Running != 0;
+}
+
+void TPixolanView::AbortTransition() {
+    if (!TransitionRunning())
+        return;
+    fTransition->Running = 0;
+    Invalidate();
+}
+
+void TPixolanView::PrepareTransition() {
+    AbortTransition();
+    if (!ClientRect().IsEmpty())
+        Transition().Source = Capture(*this);
+}
+
+void TPixolanView::FollowLoadWithTransition(TPXIOWorkType workType) {
+    if (TransitionEffect == pxttNone || AsyncLoading())
+        return;
+    if (workType == pxftBeforeLoad)
+        PrepareTransition();
+    else if (workType == pxftAfterLoad && !IO().Aborting())
+        RunTransition(TransitionEffect);
+}
+
+void TPixolanView::RunTransition(const TPanZoom& panZoom, int duration) {
+    RunTransition(pxttPanZoom, panZoom, duration);
+}
+
+void TPixolanView::RunTransition(TPXTransitionType effect, const TPanZoom& panZoom, int duration) {
+    SetLayersCurrent(0);
+    const TSize picture{PXBitmap()->Width(), PXBitmap()->Height()};
+    TPXPanZoomRects rects{panZoom.StartRect, panZoom.EndRect};
+    if (rects.StartRect.IsEmpty() && rects.EndRect.IsEmpty())
+        rects = CalcPanZoomRects(ClientSize(), picture, panZoom.Effect, panZoom.EffectZoom);
+    for (TRect* rect : {&rects.StartRect, &rects.EndRect})
+        if (panZoom.MaintainAspectRatio && !rect->IsEmpty() && !ClientRect().IsEmpty())
+            *rect = AdjustRectToAspect(*rect, picture, ClientSize(), amOutside);
+    Transition().Rects = rects;
+    Transition().Params.PanZoomSmoothing = panZoom.Smoothing;
+    RunTransition(effect, duration);
+}
+
+void TPixolanView::RunTransition(TPXTransitionType effect, int duration) {
+    AbortTransition();
+    if (ClientRect().IsEmpty() || effect == pxttNone)
+        return;
+    WaitForImageReady();
+    SetLayersCurrent(0);
+    try {
+        RunPreparedTransition(effect, std::max(duration > 0 ? duration : TransitionDuration, 1));
+    } catch (const EControlDestroyed&) {
+    }
+}
+
+void TPixolanView::RunPreparedTransition(TPXTransitionType effect, int duration) {
+    Transition();
+    const std::shared_ptr<TViewTransition> state = fTransition;
+    TPXTransitionEffects engine;
+    engine.Transition = effect;
+    engine.Params = state->Params;
+    engine.Background = fBackground;
+    engine.StartRect = state->Rects.StartRect;
+    engine.EndRect = state->Rects.EndRect;
+    try {
+        const std::unique_ptr<TPXBitmap> source = std::move(state->Source), target = Capture(*this);
+        // One that was captured at another size is of no use.
+        const bool prepared = source && source->IsSize(target->Width(), target->Height());
+        engine.PrepareBitmap(prepared ? *source : *target, *target);
+        if (effect == pxttPanZoom)
+            engine.SetFullImage(*fPXBitmap);
+    } catch (const std::exception& error) {
+        throw EPXException(QStringLiteral("Error encountered initializing transition: ") +
+                           QString::fromUtf8(error.what()));
+    }
+
+    const QPointer<TPixolanView> alive(this);
+    const int run = state->Running = ++state->Runs;
+    const auto end = qScopeGuard([&] {
+        if (alive && state->Running == run)
+            AbortTransition();
+    });
+    QElapsedTimer clock;
+    clock.start();
+    // By the clock: a slow machine drops frames.
+    for (double part = 0; state->Running == run;) {
+        const int64_t begun = clock.elapsed();
+        const int step = RoundCoordinate(part * LastStep);
+        engine.CreateBitmap(float(100 * part), state->Frame);
+        Fire(OnTransitionPaint, *this, state->Frame.VclBitmap(), effect, step);
+        Invalidate();
+        Repaint();
+        Fire(OnTransitionStep, *this, step);
+        if (part == 1)
+            break;
+        ProcessEventsFor(FrameMilliseconds - (clock.elapsed() - begun));
+        part = std::min(double(clock.elapsed()) / duration, 1.0);
+    }
+    if (!alive)
+        return;
+    if (state->Running == run) {
+        AbortTransition();
+        if (effect == pxttPanZoom && !engine.EndRect.IsEmpty())
+            SetVisibleBitmapRect(engine.EndRect);
+    }
+    Fire(OnTransitionStop, *this);
+}
+
+bool TPixolanView::PaintTransitionFrame() {
+    if (!TransitionRunning() || !fTransition->Frame.IsSize(ClientWidth(), ClientHeight()))
+        return false;
+    CopyFrom(fTransition->Frame.VclBitmap(), ClientRect());
+    return true;
+}
+
+}
