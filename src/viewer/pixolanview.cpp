@@ -137,6 +137,8 @@ void TPixolanView::Clear() {
 
 void TPixolanView::Blank() {
     AbortTransition();
+    if (TPXAttachedPdfViewer* document = AttachedPdfViewer())
+        document->Close();
     WaitForImageReady();
     if (fPXBitmapValid)
         fPXBitmap->Allocate(1, 1, px24RGB);

@@ -19,7 +19,7 @@ namespace {
 
 using TObject = QPDFObjectHandle;
 
-// Of a form that holds one text: the font's name, its size and the colour.
+// Of a form that holds one text: the font's name, its size, the colour and the baseline.
 constexpr const char* TextStyleKey = "/PixolanText";
 
 const std::pair<const char*, QString TPdfInfo::*> InfoKeys[] = {
@@ -335,7 +335,8 @@ public:
                 form.getDict().replaceKey(
                     TextStyleKey,
                     TObject::newArray({NewText(textStyle->FontName), TObject::newReal(textStyle->Size, 3),
-                                       TObject::newInteger(textStyle->Color & 0xFFFFFF)}));
+                                       TObject::newInteger(textStyle->Color & 0xFFFFFF),
+                                       TObject::newFromMatrix(MatrixOf(textStyle->Baseline))}));
             Draw(page, form, place, {});
         });
     }
@@ -387,10 +388,12 @@ public:
     std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) override {
         return Guarded([&]() -> std::optional<TPdfTextStyle> {
             const std::vector<TObject> style = Items(Key(Resource(page, "/XObject", form), TextStyleKey));
-            if (style.size() != 3)
+            if (style.size() != 4 || !TObject(style[3]).isMatrix())
                 return std::nullopt;
+            const TObject::Matrix m = TObject(style[3]).getArrayAsMatrix();
             return TPdfTextStyle{TextOf(style[0]), NumberOf(style[1]),
-                                 QRgb(std::clamp(NumberOf(style[2]), 0.0, double(0xFFFFFF)))};
+                                 QRgb(std::clamp(NumberOf(style[2]), 0.0, double(0xFFFFFF))),
+ {m.a, m.b, m.c, m.d, m.e, m.f}};
         });
     }
 

@@ -53,6 +53,7 @@ struct TPdfTextStyle {
     QString FontName; // as PostScript names it: "Times-BoldItalic"
     double Size = 0;
     QRgb Color = 0;
+    QTransform Baseline = {}; // the first letter stands at its origin, and the line runs along its x axis
 };
 
 // An operator of a page's content, and the bytes that it and its operands take there.

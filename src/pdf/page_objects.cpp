@@ -1,0 +1,176 @@
+// The texts and annotations of a page, one by one.
+#include "pdf/pxxPdfiumCore.h"
+
+#include <QFontDatabase>
+#include <QLineF>
+#include <QRegularExpression>
+
+#include "pdf/page_space.h"
+#include "pdf/pxpdf.h"
+#include "pdf/text_blocks.h"
+
+namespace pixolan {
+
+namespace {
+
+bool Mentions(const QString& name, const char* pattern) {
+    return name.contains(QRegularExpression(QLatin1String(pattern), QRegularExpression::CaseInsensitiveOption));
+}
+
+// "ABCDEF+TimesNewRomanPS-BoldMT" is a part of Times New Roman.
+QString NearestFamily(QString name) {
+    name.remove(QRegularExpression(QStringLiteral("^[A-Z]{6}\\+|(PS)?(MT)?([-,].*)?$| ")));
+    for (const QString& family : QFontDatabase::families())
+        if (QString(family).remove(' ').compare(name, Qt::CaseInsensitive) == 0)
+            return family;
+    if (Mentions(name, "courier|mono|^cmtt|^sftt"))
+        return QStringLiteral("Courier New");
+    const bool serifs = Mentions(name, "times|roman|serif|georgia|garamond|cambria|^cm[rbt]|^sf[rbt]");
+    return serifs && !Mentions(name, "sans") ? QStringLiteral("Times New Roman") : QStringLiteral("Arial");
+}
+
+}
+
+// Objects
+
+// A copy of the page that shows one block alone tells its text and its box.
+std::vector<TPdfObject> TPdfDocument::Objects(int page) {
+    TPage& known = Page(page);
+    if (known.Objects)
+        return *known.Objects;
+    const TPdfTextBlocks content(Structure(), page);
+    std::vector<QByteArray> unknown;
+    for (const TPdfTextBlock& block : content.Blocks())
+        if (!known.BlockTexts.contains(block.Alone))
+            unknown.push_back(block.Alone);
+    if (!unknown.empty()) {
+        const auto variants = Engine<IPdfDisplayEngine>().Open(Structure().WriteVariants(page, unknown), {});
+        for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i)
+            known.BlockTexts.insert(unknown[size_t(i)], variants->Text(i));
+    }
+    std::vector<TPdfObject> objects;
+    for (size_t i = 0; i < content.Blocks().size(); ++i) {
+        const TPdfTextBlock& block = content.Blocks()[i];
+        const TPdfText text = InPagePoints(page, known.BlockTexts.value(block.Alone));
+        TPdfObject object;
+        object.fDocument = this;
+        object.fPage = page;
+        object.fBlock = i;
+        object.fText = text.Text;
+        for (const QRectF& box : text.Boxes)
+            object.fBounds |= box;
+        object.fStyle = block.Style;
+        object.fStyle.Baseline *= UserToPage(page);
+        if (!object.fBounds.isEmpty() && !object.fText.trimmed().isEmpty())
+            objects.push_back(std::move(object));
+    }
+    return *(known.Objects = std::move(objects));
+}
+
+double TPdfObject::FontSize() const {
+    return fStyle.Baseline.map(QLineF(0, 0, 0, fStyle.Size)).length();
+}
+
+TFont TPdfObject::GetTextFont() const {
+    TFont font;
+    font.SetName(NearestFamily(fStyle.FontName));
+    if (FontSize() >= 2)
+        font.SetSize(RoundCoordinate(std::min(FontSize(), 4000.0)));
+    TFontStyles style;
+    if (Mentions(fStyle.FontName, "bold|black|cmbx"))
+        style.Include(fsBold);
+    if (Mentions(fStyle.FontName, "italic|oblique|cmti"))
+        style.Include(fsItalic);
+    font.SetStyle(style);
+    font.SetColor(TColor(qRgba(qBlue(fStyle.Color), qGreen(fStyle.Color), qRed(fStyle.Color), 0)));
+    return font;
+}
+
+TDRect TPdfObject::GetBoundsEx() const {
+    return ToDRect(fBounds);
+}
+
+void TPdfObject::SetText(const QString& text) const {
+    const TFont font = GetTextFont();
+    const QLineF baseline = fStyle.Baseline.map(QLineF(0, 0, 1, 0));
+    fDocument->DrawOnPage(fPage, [&](TPXPDFBuilder& builder) {
+        const TPdfTextBlocks content(builder.Document(), fPage);
+        builder.Document().SetContent(fPage, content.Without(content.Blocks().at(fBlock)));
+        builder.AddTextOnBaseline({baseline.x1(), baseline.y1()}, {text, font, FontSize(), baseline.angle()});
+    });
+}
+
+void TPdfObject::SetBounds(const TDRect& bounds) const {
+    const QTransform toPage = fDocument->UserToPage(fPage);
+    const QTransform change = toPage * RectOnto(fBounds, ToQRect(bounds)) * toPage.inverted();
+    if (!change.isInvertible())
+        return;
+    const TPdfTextBlocks content(fDocument->Structure(), fPage);
+    fDocument->Structure().SetContent(fPage, content.WithTransformed(content.Blocks().at(fBlock), change));
+    fDocument->Changed(fPage);
+}
+
+void TPdfObject::Remove() const {
+    SetText({});
+}
+
+// Annotations
+
+std::vector<TPdfAnnotation> TPdfDocument::Annotations(int page) {
+    std::optional<std::vector<TPdfAnnotation>>& known = Page(page).Annotations;
+    if (known)
+        return *known;
+    std::vector<TPdfAnnotation> all;
+    for (const TPdfAnnotationData& data : Structure().Annotations(page)) {
+        TPdfAnnotation& annotation = all.emplace_back();
+        annotation.fDocument = this;
+        annotation.fPage = page;
+        annotation.fIndex = int(all.size()) - 1;
+        annotation.fData = data;
+        annotation.fData.Box = UserToPage(page).mapRect(data.Box);
+    }
+    return *(known = std::move(all));
+}
+
+TPdfAnnotationType TPdfAnnotation::AnnotType() const {
+    constexpr std::pair<const char*, TPdfAnnotationType> Types[] = {
+        {"/Text", patText}, {"/Link", patLink}, {"/FreeText", patFreeText}, {"/Popup", patPopup}, {"/Widget", patWidget}};
+    for (const auto& [name, type] : Types)
+        if (fData.Subtype == name)
+            return type;
+    return patOther;
+}
+
+TDRect TPdfAnnotation::GetBounds() const {
+    return ToDRect(fData.Box);
+}
+
+// Free text is what its appearance shows, so that is drawn anew.
+void TPdfAnnotation::SetText(const QString& text) const {
+    std::optional<TPXPDFBuilder> look;
+    if (AnnotType() == patFreeText) {
+        const QSize size = fData.Box.size().toSize();
+        TFont font;
+        font.SetName(QStringLiteral("Arial"));
+        look.emplace().AddPage({size.width(), size.height()});
+        look->AddText(TRect{2, 2, size.width() - 2, size.height() - 2}, {text, font, 11});
+        look->FinishPage();
+    }
+    fDocument->Structure().SetAnnotationText(fPage, fIndex, text, look ? &look->Document() : nullptr,
+                                             QTransform().rotate(90 * fDocument->GetPageRotation(fPage)));
+    fDocument->Changed(fPage);
+}
+
+void TPdfAnnotation::SetBounds(const TDRect& bounds) const {
+    const QTransform toUser = fDocument->UserToPage(fPage).inverted();
+    fDocument->Structure().TransformAnnotation(
+        fPage, fIndex, RectOnto(toUser.mapRect(fData.Box), toUser.mapRect(ToQRect(bounds))));
+    fDocument->Changed(fPage);
+}
+
+void TPdfAnnotation::Remove() const {
+    fDocument->Structure().RemoveAnnotation(fPage, fIndex);
+    fDocument->Changed(fPage);
+}
+
+}

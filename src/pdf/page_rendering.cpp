@@ -1,0 +1,104 @@
+// Pages as pixels.
+#include "pdf/pxxPdfiumCore.h"
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
+#include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
+#include "params/io_params.h"
+#include "pdf/page_space.h"
+
+namespace pixolan {
+
+namespace {
+
+// A page with more is rendered in bands, each of which reads it anew.
+constexpr int64_t PixelsAtOnce = 32 << 20;
+
+QImage OnPaper(const QImage& page, TColor paper) {
+    const QRgb below = ToQColor(paper).rgb();
+    QImage result(page.size(), QImage::Format_BGR888);
+    if (result.isNull())
+        throw std::bad_alloc();
+    for (int y = 0; y < page.height(); ++y) {
+        const auto* from = reinterpret_cast<const QRgb*>(page.constScanLine(y));
+        uint8_t* to = result.scanLine(y);
+        for (int x = 0, width = page.width(); x < width; ++x) {
+            const int alpha = qAlpha(from[x]);
+            const QRgb plain = alpha == 0 ? below : from[x];
+            for (const int shift : {0, 8, 16})
+                *to++ = alpha == 0 || alpha == 255
+                            ? uint8_t(plain >> shift)
+                            : uint8_t((uint8_t(plain >> shift) * alpha + uint8_t(below >> shift) * (255 - alpha) + 127) / 255);
+        }
+    }
+    return result;
+}
+
+}
+
+// The engine can't turn a part of a page: the pixels are turned.
+QImage TPdfDocument::RenderPart(int page, const TRendering& rendering, const TRect& part) const {
+    Page(page);
+    const QSize upright = TurnedSize(rendering.Rotation, QSizeF(rendering.Size.Width, rendering.Size.Height)).toSize();
+    const QRect source = QuarterTurns(rendering.Rotation, upright).inverted().mapRect(QRectF(part.ToQt())).toRect();
+    QImage image = fDisplay->Render(page, upright, source, rendering.Options);
+    if (rendering.Rotation != pxprNormal)
+        image = image.transformed(QTransform().rotate(90 * rendering.Rotation));
+    return OnPaper(image, rendering.Paper);
+}
+
+void TPdfDocument::RenderPage(int page, const TRendering& rendering, TPXBitmap& bitmap) const {
+    const auto [width, height] = rendering.Size;
+    TPXBitmap rendered;
+    AllocateImage(rendered, "PDF", width, height, px24RGB, {0, 0, ExpansionUnlimited});
+    const int band = int(std::max<int64_t>(PixelsAtOnce / width, 1));
+    for (int top = 0; top < height; top += band) {
+        const QImage image = RenderPart(page, rendering, {0, top, width, std::min(top + band, height)});
+        for (int y = 0; y < image.height(); ++y)
+            CopyPixels(image.constScanLine(y), rendered.Scanline(top + y), width, 24);
+    }
+    bitmap.RemoveAlphaChannel();
+    bitmap.TakePixels(rendered);
+}
+
+TPdfPageRaster CalcPdfPageRaster(QSizeF points, TSize maxSize) {
+    const auto limit = [](int pixels, double length) { return pixels > 0 ? pixels / length : INFINITY; };
+    double scale = std::min<double>(limit(maxSize.Width, points.width()), limit(maxSize.Height, points.height()));
+    if (std::isinf(scale))
+        scale = std::max(PXGlobalSettings().PdfViewerDefaults().DPI, 1) / 72.0;
+    const auto side = [&](double length) { return std::max(RoundCoordinate(length * scale), 1); };
+    return {{side(points.width()), side(points.height())}, 72 * scale, 72 * scale};
+}
+
+void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int page, TSize maxSize,
+                           TColor background, TIOParams& params) {
+    const QSizeF points = document.PageSize(page);
+    const TPdfPageRaster raster = CalcPdfPageRaster(points, maxSize);
+    const bool annotations = PXGlobalSettings().PdfViewerDefaults().Options.Has(pxpoAnnotations);
+    if (bitmap)
+        document.RenderPage(page, {raster.Size, pxprNormal, background, {.Annotations = annotations}}, *bitmap);
+    params.Width = params.OriginalWidth = raster.Size.Width;
+    params.Height = params.OriginalHeight = raster.Size.Height;
+    params.BitsPerSample = 8;
+    params.SamplesPerPixel = 3;
+    params.UpdateDpi(raster.XRes, raster.YRes);
+    params.PDF_PaperWidth = RoundCoordinate(points.width());
+    params.PDF_PaperHeight = RoundCoordinate(points.height());
+    params.SetImageCount(document.PageCount());
+    document.CopyMetaDataToParams(params);
+}
+
+int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize, TColor background,
+                                const QString& password, TIOParams& params) {
+    TPdfDocument document;
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    const bool rendered = RunCodec(progress, [&] {
+        document.LoadFromStream(stream, password, params.Filename);
+        RenderPdfPageToBitmap(bitmap, document, page, maxSize, background, params);
+    });
+    return rendered ? document.PageCount() : -1;
+}
+
+}

@@ -1,0 +1,294 @@
+// Qt's writer knows no fax codes and the structure engine no fonts. So pictures go into the document as our
+// encoders wrote them, and what is drawn comes as pages of a second document, which become forms.
+#include "pdf/pxpdf.h"
+
+#include <QBuffer>
+#include <QDateTime>
+#include <QFontMetricsF>
+#include <QPainter>
+#include <QPdfWriter>
+
+#include "bitmap/pxxBitmaps.h"
+#include "bitmap/shapes/shapes.h"
+#include "foundation/definitions/temporarily.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/tasks/progress.h"
+#include "layers/model/layer_host.h"
+#include "layers/pxxLayers.h"
+#include "params/io_params.h"
+#include "pdf/image_coding.h"
+#include "pdf/page_space.h"
+#include "platform/graphics/text_layout.h"
+#include "viewer/painting/layer_mask.h"
+
+namespace pixolan {
+
+namespace {
+
+// Fonts have sizes in whole pixels: text is laid out at this one, and scaled.
+constexpr int LayoutFontSize = 100;
+
+TSize PaperFor(TSize pixels, const TIOParams& params) {
+    if (params.PDF_PaperWidth > 0 && params.PDF_PaperHeight > 0)
+        return {params.PDF_PaperWidth, params.PDF_PaperHeight};
+    const auto side = [&](int length) { return std::max(ScaleToPDFPoints(length) + 2 * params.PDF_PageMargin, 1); };
+    return {side(pixels.Width), side(pixels.Height)};
+}
+
+TDRect PlaceOnPaper(TSize pixels, TSize paper, const TIOParams& params) {
+    const int margin = params.PDF_PageMargin;
+    const QSizeF room(std::max(paper.Width - 2 * margin, 1), std::max(paper.Height - 2 * margin, 1));
+    const bool followsPicture = params.PDF_PaperWidth <= 0 || params.PDF_PaperHeight <= 0;
+    QSizeF size = followsPicture ? room : QSizeF(pixels.Width, pixels.Height).scaled(room, Qt::KeepAspectRatio);
+    const QSizeF natural(std::max(ScaleToPDFPoints(pixels.Width), 1),
+                         std::max(ScaleToPDFPoints(pixels.Height), 1));
+    if (params.PDF_ImageOptions.Has(pxpioShrinkOnly) && size.width() > natural.width())
+        size = natural;
+    QRectF place(QPointF(margin, margin), size);
+    if (params.PDF_ImageOptions.Has(pxpioCentered))
+        place.moveCenter(QPointF(paper.Width, paper.Height) / 2);
+    return ToDRect(place);
+}
+
+template <typename TPoints>
+QPainterPath PathOf(const TPoints& points, bool closed) {
+    QPainterPath path;
+    bool open = false;
+    for (const TDPoint point : points) {
+        const bool marker = IsDPointPathMarker(point);
+        if (marker && open && (closed || point.X == kPathClose))
+            path.closeSubpath();
+        else if (!marker)
+            open ? path.lineTo(point.X, point.Y) : path.moveTo(point.X, point.Y);
+        open = !marker;
+    }
+    if (open && closed)
+        path.closeSubpath();
+    return path;
+}
+
+QColor Translucent(TColor color, double opacity) {
+    return ToQColor(color, RoundCoordinate(255 * std::clamp(opacity, 0.0, 1.0)));
+}
+
+bool IsStopped(const TProgressRec& progress) {
+    return progress.Aborting && *progress.Aborting;
+}
+
+}
+
+TPdfInfo PdfInfoOf(const TIOParams& params) {
+    return {params.PDF_Title, params.PDF_Author, params.PDF_Subject, params.PDF_Keywords, params.PDF_Creator,
+            params.PDF_Producer, {}, {}};
+}
+
+TPXPDFBuilder::TPXPDFBuilder()
+    : fOwnDocument(Engine<IPdfStructureEngine>().Create()), fDocument(*fOwnDocument) {}
+
+TPXPDFBuilder::TPXPDFBuilder(IPdfStructure& document, int page) : fDocument(document), fPage(page) {}
+
+TPXPDFBuilder::~TPXPDFBuilder() = default;
+
+// Pages
+
+int TPXPDFBuilder::AddPage(TSize points, int insertIndex) {
+    FinishPage();
+    const int index = insertIndex < 0 ? PageCount() : std::min(insertIndex, PageCount());
+    fDocument.InsertPage(index, QSize(points.Width, points.Height).expandedTo({1, 1}));
+    return fPage = index;
+}
+
+int TPXPDFBuilder::AddPageWithImage(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress,
+                                    int insertIndex) {
+    TPdfImage image = CodePdfImage(bitmap, params, progress);
+    if (IsStopped(progress))
+        return -1;
+    const TSize pixels{bitmap.Width(), bitmap.Height()};
+    const TSize paper = PaperFor(pixels, params);
+    AddPage(paper, insertIndex);
+    AddCodedImage(PlaceOnPaper(pixels, paper, params), std::move(image), 0, 1);
+    FinishPage();
+    return fPage;
+}
+
+int TPXPDFBuilder::AddPageWithLayers(TPXLayerHost& layers, const TIOParams& params, TProgressRec& progress,
+                                     int insertIndex) {
+    // Layers find their places by the paper of their owner.
+    const TTemporarily<TIOPDFGroup> paper(layers.LayersIOParams(), params);
+    const TPXRectangle all = layers.LayersRect(false, false);
+    AddPage(PaperFor({all.width, all.height}, params), insertIndex);
+    for (int i = 0; i < layers.LayersCount(); ++i) {
+        if (!NotifyProgress(progress, 100 * i / layers.LayersCount())) {
+            fRuns.clear();
+            fDocument.DeletePage(std::exchange(fPage, -1));
+            return -1;
+        }
+        TPXLayer& layer = layers.GetLayer(i);
+        const TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
+        // A view without a picture has one pixel for a background.
+        const bool blank = bitmap && (bitmap->IsEmpty() || (i == 0 && bitmap->IsSize(1, 1)));
+        if (!layer.Visible() || layer.IsMask() || blank)
+            continue;
+        std::optional<TAppliedMask> masked;
+        if (bitmap && i + 1 < layers.LayersCount() && layers.GetLayer(i + 1).IsMask() && layer.Rotate() == 0)
+            masked.emplace(layer, layers.GetLayer(i + 1), nullptr);
+        layer.AddToPDF(*this);
+    }
+    FinishPage();
+    return fPage;
+}
+
+std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& runs, QSize size) {
+    QBuffer buffer;
+    buffer.open(QIODevice::WriteOnly);
+    QPdfWriter writer(&buffer);
+    writer.setResolution(72);
+    writer.setPageSize(QPageSize(size, {}, QPageSize::ExactMatch));
+    writer.setPageMargins({});
+    QPainter painter;
+    for (const TRun& run : runs) {
+        if (run.Image)
+            continue;
+        if (!(painter.isActive() ? writer.newPage() : painter.begin(&writer)))
+            throw EPdfError(QStringLiteral("A page of the PDF document can't be drawn"));
+        for (const auto& draw : run.Drawing) {
+            painter.save();
+            draw(painter);
+            painter.restore();
+        }
+    }
+    if (!painter.isActive())
+        return nullptr;
+    painter.end();
+    return Engine<IPdfStructureEngine>().Open(buffer.data(), {});
+}
+
+void TPXPDFBuilder::FinishPage() {
+    std::vector<TRun> runs = std::exchange(fRuns, {});
+    if (runs.empty())
+        return;
+    const TPdfPageFrame frame = fDocument.Frame(fPage);
+    const QTransform pageToUser = UserToPage(frame).inverted();
+    const QSize size = QRectF({}, TurnedSize(frame.Quarters, frame.Box.size())).toAlignedRect().size();
+    const auto isDrawn = [](const TRun& run) { return !run.Image; };
+    const auto drawn = std::ranges::any_of(runs, isDrawn) ? DrawRuns(runs, size) : nullptr;
+    int drawnPage = 0;
+    for (TRun& run : runs) {
+        if (run.Image) {
+            fDocument.DrawImage(fPage, *run.Image, run.ImagePlace * pageToUser, run.ImageOpacity);
+            continue;
+        }
+        const QTransform drawnToPage = UserToPage(drawn->Frame(drawnPage));
+        if (run.TextStyle)
+            run.TextStyle->Baseline *= drawnToPage.inverted();
+        fDocument.DrawPage(fPage, *drawn, drawnPage++, drawnToPage * pageToUser, run.TextStyle);
+    }
+}
+
+void TPXPDFBuilder::SaveToStream(TStream& stream, TPdfInfo info) {
+    FinishPage();
+    if (PageCount() == 0)
+        throw EPXException("The PDF document has no pages");
+    if (info.CreationDate.isEmpty())
+        info.CreationDate = QDateTime::currentDateTimeUtc().toString(QStringLiteral("'D:'yyyyMMddHHmmss'Z'"));
+    fDocument.SetInfo(info);
+    stream.WriteBytes(fDocument.Write());
+}
+
+// Drawing
+
+TPXPDFBuilder::TRun& TPXPDFBuilder::NewRun() {
+    if (fPage < 0)
+        throw EPXException("The PDF document has no pages");
+    return fRuns.emplace_back();
+}
+
+void TPXPDFBuilder::AddImage(const TDRect& place, const TPXBitmap& bitmap, double rotation, double opacity,
+                             const TIOParams& params) {
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TPdfImage image = CodePdfImage(bitmap, params, progress);
+    if (failed)
+        throw EPXException("The picture can't be compressed for the PDF document");
+    AddCodedImage(place, std::move(image), rotation, opacity);
+}
+
+void TPXPDFBuilder::AddCodedImage(const TDRect& place, TPdfImage image, double rotation, double opacity) {
+    const QRectF box = ToQRect(place);
+    TRun& run = NewRun();
+    run.Image = std::move(image);
+    run.ImageOpacity = std::clamp(opacity, 0.0, 1.0);
+    // An image fills the unit square, its first row at y = 1.
+    run.ImagePlace.translate(box.center().x(), box.center().y())
+        .rotate(-rotation)
+        .scale(box.width(), -box.height())
+        .translate(-0.5, -0.5);
+}
+
+void TPXPDFBuilder::AddPath(const QPainterPath& path, const TPXPDFPaint& paint) {
+    const bool goesOn = !fRuns.empty() && !fRuns.back().Image && !fRuns.back().TextStyle;
+    (goesOn ? fRuns.back() : NewRun()).Drawing.push_back([=](QPainter& painter) {
+        if (paint.FillColor != clNone)
+            painter.fillPath(path, Translucent(paint.FillColor, paint.FillOpacity));
+        if (paint.LineColor != clNone && paint.LineWidth > 0)
+            painter.strokePath(path, QPen(Translucent(paint.LineColor, paint.LineOpacity), paint.LineWidth,
+                                          Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin));
+    });
+}
+
+void TPXPDFBuilder::AddShape(const TDRect& box, TPXShape shape, int angle, const TPXPDFPaint& paint) {
+    // Outlines are made for whole pixels: a large one is reduced.
+    const double scale = 2000 / std::max({box.Width(), box.Height(), 1.0});
+    const TRect large = TDRect(0, 0, box.Width() * scale, box.Height() * scale).ToRect();
+    if (large.IsEmpty())
+        return;
+    const QPainterPath outline = PathOf(GetShapePoints(shape, large, {.Angle = angle}), true);
+    AddPath(RectOnto(large.ToQt(), ToQRect(box)).map(outline), paint);
+}
+
+void TPXPDFBuilder::AddEllipse(const TDRect& box, const TPXPDFPaint& paint) {
+    QPainterPath path;
+    path.addEllipse(ToQRect(box));
+    AddPath(path, paint);
+}
+
+void TPXPDFBuilder::AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint) {
+    AddPath(PathOf(points, closed), paint);
+}
+
+void TPXPDFBuilder::AddText(const TRect& box, const TPXPDFText& text) {
+    AddTextRun(TPoint{box.Left, box.Top}, false, std::max(box.Width(), 1), text);
+}
+
+void TPXPDFBuilder::AddText(TDPoint corner, const TPXPDFText& text) {
+    AddTextRun(corner, false, 0, text);
+}
+
+void TPXPDFBuilder::AddTextOnBaseline(TDPoint start, const TPXPDFText& text) {
+    AddTextRun(start, true, 0, text);
+}
+
+// Each text is a form of its own, so that it can be selected and changed later.
+void TPXPDFBuilder::AddTextRun(TDPoint place, bool isBaseline, double width, const TPXPDFText& text) {
+    if (text.Text.trimmed().isEmpty() || !(text.FontSize > 0) || text.Font.Color() == clNone)
+        return;
+    TFont sized = text.Font;
+    sized.SetHeight(-LayoutFontSize);
+    const QFont font = ToQFont(sized);
+    const double scale = text.FontSize / LayoutFontSize;
+    const double ascent = QFontMetricsF(font).ascent();
+    QTransform baseline = QTransform::fromTranslate(place.X, place.Y);
+    baseline.rotate(-text.Rotation).translate(0, isBaseline ? 0 : ascent * scale);
+
+    const QColor color = Translucent(text.Font.Color(), text.Opacity);
+    TRun& run = NewRun();
+    run.TextStyle = TPdfTextStyle{text.Font.Name() + (font.bold() ? "-Bold" : "-") + (font.italic() ? "Italic" : ""),
+                                  text.FontSize, color.rgb(), baseline};
+    run.Drawing.push_back([=, words = text.Text](QPainter& painter) {
+        painter.setTransform(QTransform::fromScale(scale, scale) * baseline);
+        painter.setPen(color);
+        TTextLayout(words, font, width / scale).Draw(painter, {0, -ascent});
+    });
+}
+
+}

@@ -1,0 +1,215 @@
+// The engine that shows pages can't change them: changes go to the structure, which is then written to memory
+// and shown anew.
+#include "pdf/pxxPdfiumCore.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "codecs/guard.h"
+#include "foundation/pxsettings.h"
+#include "foundation/pxvision.h"
+#include "params/io_params.h"
+#include "pdf/page_space.h"
+#include "pdf/pxpdf.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int MostPasswordRequests = 3;
+
+// The engine draws no form fields, unless they are a part of the pages.
+std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure, const QString& password) {
+    auto display =
+        Engine<IPdfDisplayEngine>().Open(structure.HasForm() ? structure.WriteFlattened() : bytes, password);
+    if (display->PageCount() < 1)
+        throw EPdfError(QStringLiteral("The PDF document has no pages"));
+    return display;
+}
+
+bool AreDifferentPages(std::vector<int> pages, int count) {
+    std::ranges::sort(pages);
+    return !pages.empty() && pages.front() >= 0 && pages.back() < count &&
+           std::ranges::adjacent_find(pages) == pages.end();
+}
+
+}
+
+bool PDFiumAvailable(bool useExeFolder, bool raiseError) {
+    return LoadPlugIn(pxpiPDFium, PlugInFolder(useExeFolder), raiseError);
+}
+
+bool IsPdfStream(TStream& stream) {
+    return PeekStream(stream, false, [&] { return stream.ReadBytes(5) == "%PDF-"; }) &&
+           PXGlobalSettings().PlugInAvailable({pxpiPDFium});
+}
+
+std::optional<std::vector<int>> ParsePdfPageRange(const QString& range, int pageCount) {
+    std::vector<int> pages;
+    const QString text = range.trimmed().isEmpty() ? QStringLiteral("1-%1").arg(pageCount) : range;
+    for (const QString& item : text.split(',')) {
+        const QStringList ends = item.split('-');
+        const int first = ends.front().toInt(), last = ends.back().toInt();
+        if (ends.size() > 2 || first < 1 || last < first || last > pageCount)
+            return std::nullopt;
+        for (int number = first; number <= last; ++number)
+            pages.push_back(number - 1);
+    }
+    return pages;
+}
+
+TPdfDocument::TPdfDocument() = default;
+TPdfDocument::~TPdfDocument() = default;
+
+// Opening and saving
+
+void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, const QString& fileName) {
+    const QByteArray bytes = stream.ReadBytes(BytesLeft(stream));
+    QString tried = password;
+    std::unique_ptr<IPdfStructure> structure;
+    for (int requests = 0; !structure; ++requests) {
+        try {
+            structure = Engine<IPdfStructureEngine>().Open(bytes, tried.toUtf8());
+        } catch (const EPdfPassword&) {
+            const std::optional<QString> next =
+                requests < MostPasswordRequests
+                    ? PXGlobalSettings().RequestDocumentPassword(this, fileName, ioPDF)
+                    : std::nullopt;
+            if (!next || *next == tried)
+                throw;
+            tried = *next;
+        }
+    }
+    fDisplay = Show(bytes, *structure, tried);
+    fStructure = std::move(structure);
+    fBytes = bytes;
+    fPassword = tried;
+    fFileName = fileName;
+    fPages.assign(size_t(fDisplay->PageCount()), {});
+}
+
+void TPdfDocument::LoadFromFile(const QString& fileName, const QString& password) {
+    TFileStream file(fileName, fmOpenRead);
+    LoadFromStream(file, password, fileName);
+}
+
+void TPdfDocument::Close() {
+    fPages.clear();
+    fDisplay.reset();
+    fStructure.reset();
+    fBytes.clear();
+    fPassword.clear();
+    fFileName.clear();
+}
+
+void TPdfDocument::SaveToStream(TStream& stream) const {
+    Page(0);
+    stream.WriteBytes(fBytes);
+}
+
+void TPdfDocument::CopyMetaDataToParams(TIOParams& params) const {
+    const TPdfInfo info = Active() ? fStructure->Info() : TPdfInfo();
+    params.PDF_Title = info.Title;
+    params.PDF_Author = info.Author;
+    params.PDF_Subject = info.Subject;
+    params.PDF_Keywords = info.Keywords;
+    params.PDF_Creator = info.Creator;
+    params.PDF_Producer = info.Producer;
+    params.PDF_CreateDate = info.CreationDate;
+    params.PDF_ModifyDate = info.ModDate;
+    params.PDF_FileVersion = Active() ? fStructure->FileVersion() : QString();
+}
+
+// What the subjects share
+
+TPdfDocument::TPage& TPdfDocument::Page(int page) const {
+    if (page < 0 || page >= PageCount())
+        throw EPXException(FormatTextDot("Index out of bounds (%d)", page));
+    return fPages[size_t(page)];
+}
+
+// The two engines mend a damaged tree of pages differently, and a change would then meet the wrong page.
+IPdfStructure& TPdfDocument::Structure() const {
+    if (!Active() || fStructure->PageCount() != PageCount())
+        throw EPdfError(QStringLiteral("The pages of the PDF document are damaged"));
+    return *fStructure;
+}
+
+QTransform TPdfDocument::UserToPage(int page) const {
+    Page(page);
+    return pixolan::UserToPage(Structure().Frame(page));
+}
+
+void TPdfDocument::Changed(int page) {
+    fBytes = fStructure->Write();
+    fDisplay = Show(fBytes, *fStructure, fPassword);
+    if (page < 0)
+        fPages.assign(size_t(fDisplay->PageCount()), {});
+    else
+        Page(page) = {{}, {}, {}, {}, std::move(Page(page).BlockTexts)};
+    if (const auto handler = OnChange)
+        handler(page);
+}
+
+// Pages
+
+QSizeF TPdfDocument::PageSize(int page) const {
+    std::optional<QSizeF>& size = Page(page).Size;
+    if (!size)
+        size = fDisplay->PageSize(page).expandedTo({1, 1});
+    return *size;
+}
+
+TPXPdfPageRotation TPdfDocument::GetPageRotation(int page) const {
+    Page(page);
+    return TPXPdfPageRotation(Structure().Frame(page).Quarters);
+}
+
+void TPdfDocument::SetPageRotation(int page, TPXPdfPageRotation rotation) {
+    if (GetPageRotation(page) == rotation)
+        return;
+    Structure().SetRotation(page, rotation);
+    Changed(-1);
+}
+
+bool TPdfDocument::DeletePages(std::vector<int> pages) {
+    if (!AreDifferentPages(pages, PageCount()) || std::ssize(pages) == PageCount())
+        return false;
+    IPdfStructure& structure = Structure();
+    std::ranges::sort(pages, std::greater());
+    for (const int page : pages)
+        structure.DeletePage(page);
+    Changed(-1);
+    return true;
+}
+
+bool TPdfDocument::MovePages(const std::vector<int>& pages, int destIndex) {
+    if (!AreDifferentPages(pages, PageCount()) || destIndex < 0 || destIndex > PageCount() - std::ssize(pages))
+        return false;
+    Structure().MovePages(pages, destIndex);
+    Changed(-1);
+    return true;
+}
+
+bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int insertIndex) {
+    const auto pages = ParsePdfPageRange(range, source.PageCount());
+    if (!pages || !Active() || insertIndex < -1 || insertIndex > PageCount())
+        return false;
+    // From a copy: the source may be this document, and pages that are imported twice are to be two.
+    const auto copy = Engine<IPdfStructureEngine>().Open(source.fBytes, source.fPassword.toUtf8());
+    source.Structure();
+    Structure().ImportPages(*copy, *pages, insertIndex < 0 ? PageCount() : insertIndex);
+    Changed(-1);
+    return true;
+}
+
+void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw) {
+    Page(page);
+    TPXPDFBuilder builder(Structure(), page);
+    draw(builder);
+    builder.FinishPage();
+    Changed(page);
+}
+
+}

@@ -1,0 +1,269 @@
+// The viewer's document, its current page, and changes to the pages.
+#include "pdf/pdf_viewer.h"
+
+#include <algorithm>
+
+#include "foundation/pxsettings.h"
+#include "pdf/find_dialog.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+TPXPdfViewer& TPixolanView::PdfViewer() {
+    if (!fDocument) {
+        ButtonParams(); // they get the mouse first
+        auto viewer = std::make_unique<TPXPdfViewer>(*this);
+        fDocument = viewer.get();
+        fInteractionList.Add(std::move(viewer));
+    }
+    return static_cast<TPXPdfViewer&>(*fDocument);
+}
+
+TPXPdfViewer::TPXPdfViewer(TPixolanView& parent)
+    : TPXViewDocument(parent), fDocument(std::make_unique<TPdfDocument>()),
+      fSettings(PXGlobalSettings().PdfViewerDefaults()) {}
+
+TPXPdfViewer::~TPXPdfViewer() {
+    delete fFindDialog;
+}
+
+void TPXPdfViewer::SetEnabled(bool enabled) {
+    if (enabled == fEnabled)
+        return;
+    if (enabled)
+        PDFiumAvailable(false, true);
+    fParent.WaitForImageReady();
+    ClearSelection();
+    delete fFindDialog;
+    fEnabled = enabled;
+    ApplyMouseModes();
+    Rearrange();
+}
+
+void TPXPdfViewer::SetSettings(const TPXPdfViewerDefaults& settings) {
+    ClearSelection();
+    fSettings = settings;
+    Rearrange();
+}
+
+void TPXPdfViewer::SetAllowLayers(bool allow) {
+    fAllowLayers = allow;
+    ApplyMouseModes();
+    fParent.Update();
+}
+
+// The view leaves out what a document doesn't allow.
+void TPXPdfViewer::ApplyMouseModes() {
+    if (fEnabled && !fAllowLayers)
+        fParent.SetLayersCurrent(0);
+    fParent.SetMouseInteractLayers(fParent.MouseInteractLayers());
+    fParent.SetMouseInteractGeneral(fParent.MouseInteractGeneral());
+}
+
+void TPXPdfViewer::UpdateButtons() {
+    const bool shown = fEnabled && fSettings.Options.Has(pxpoAutoButtons) && !fShowAllPages && PageCount() > 1;
+    if (std::exchange(fShowsButtons, shown) == shown)
+        return;
+    constexpr TPXVButtons Paging{pxbtPrevious, pxbtNext};
+    fParent.SetShowButtons(shown ? fParent.ShowButtons() + Paging : fParent.ShowButtons() - Paging);
+}
+
+// After anything that changes the pages' places or pixels.
+void TPXPdfViewer::Rearrange() {
+    const TControlScope arranging = fParent.Temporarily(fArranging, true);
+    fRendered.clear();
+    fSynced = false;
+    LayOutPages();
+    UpdateButtons();
+    fParent.Update();
+}
+
+// The document
+
+void TPXPdfViewer::LoadFromStream(TStream& stream, const QString& password) {
+    auto document = std::make_unique<TPdfDocument>();
+    document->LoadFromStream(stream, password);
+    ShowDocument(std::move(document));
+}
+
+void TPXPdfViewer::LoadFromFile(const QString& fileName, const QString& password) {
+    auto document = std::make_unique<TPdfDocument>();
+    document->LoadFromFile(fileName, password);
+    ShowDocument(std::move(document));
+}
+
+void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page) {
+    Close();
+    if (fEnabled) {
+        fParent.SetLayersCurrent(0);
+        fParent.Deselect();
+        fParent.Blank();
+    }
+    fDocument = std::move(document);
+    fDocument->OnChange = [this](int changed) { DocumentChanged(changed); };
+    fPageIndex = std::max(std::min(page, PageCount() - 1), 0);
+    Rearrange();
+    ScrollToCurrentPage();
+    if (fEnabled) {
+        fParent.ImageChange(0);
+        fParent.SetModified(false);
+    }
+    DoUserInteraction(pxiPdfDocLoaded, PageCount());
+    DoUserInteraction(pxiPdfPageLoaded, fPageIndex);
+}
+
+void TPXPdfViewer::Close() {
+    if (!DocValid())
+        return;
+    if (fParent.TextEditingLayer() >= FirstPdfObject)
+        fParent.LayersCancelEditor(false);
+    ClearSelection();
+    fDragAnchor.reset();
+    fDocument->Close();
+    fPageIndex = 0;
+    fDocModified = fPageModified = false;
+    Rearrange();
+}
+
+void TPXPdfViewer::MarkSaved(const QString& fileName) {
+    fDocument->SetFileName(fileName);
+    fDocModified = fPageModified = false;
+    fParent.SetModified(false);
+}
+
+void TPXPdfViewer::DocumentChanged(int page) {
+    (page < 0 ? fDocModified : fPageModified) = true;
+    fPageIndex = std::min(fPageIndex, PageCount() - 1);
+    LayOutPages();
+    // What is being edited may be another item now.
+    if (fParent.TextEditingLayer() >= FirstPdfObject)
+        fParent.LayersCancelEditor(false);
+    ClearSelection();
+    Rearrange();
+    if (page < 0 && fShowAllPages)
+        ScrollToCurrentPage();
+    fParent.SetModified(true);
+    DoUserInteraction(pxiPdfDocChanged, page);
+}
+
+void TPXPdfViewer::SyncToBitmap() {
+    if (!DocValid())
+        return;
+    TPXBitmap& bitmap = *fParent.GetLayer(0).Bitmap();
+    const bool modified = bitmap.Modified();
+    fDocument->RenderPage(fPageIndex, RenderingAt({PageRect().Width(), PageRect().Height()}), bitmap);
+    bitmap.SetModified(modified);
+    fSynced = true;
+}
+
+// The current page
+
+void TPXPdfViewer::MakeCurrent(int page) {
+    if (page == fPageIndex)
+        return;
+    // They belong to the page that is left.
+    fParent.LayersCancelEditor(true);
+    FrameItem(-1);
+    fPageIndex = page;
+    fSynced = false;
+    if (fShowAllPages) {
+        fParent.UpdateAutoToolbar();
+    } else {
+        SelectText({}, {});
+        Rearrange();
+    }
+    DoUserInteraction(pxiPdfPageChanged, page);
+}
+
+void TPXPdfViewer::ScrollToCurrentPage() {
+    const TControlScope arranging = fParent.Temporarily(fArranging, true);
+    if (fEnabled)
+        fParent.SetViewY(RoundCoordinate(std::ceil(PageRect().Top * fParent.ZoomY() / 100)));
+}
+
+void TPXPdfViewer::SetPageIndex(int index) {
+    if (!DocValid())
+        return;
+    index = std::clamp(index, 0, PageCount() - 1);
+    if (index == fPageIndex && !fShowAllPages)
+        return;
+    MakeCurrent(index);
+    ScrollToCurrentPage();
+}
+
+void TPXPdfViewer::SetPageToScrollPos(bool scrollingDown) {
+    if (!fShowAllPages || fDragAnchor || fParent.IsEditingSelection())
+        return;
+    const std::vector<int> seen = PagesIn(fParent.ClientRect());
+    if (!seen.empty() && std::ranges::count(seen, fPageIndex) == 0)
+        MakeCurrent(scrollingDown ? seen.front() : seen.back());
+}
+
+void TPXPdfViewer::ViewChanged(int) {
+    const int before = std::exchange(fLastViewY, fParent.ViewY());
+    if (!fArranging && !fParent.IsInUpdate())
+        SetPageToScrollPos(fLastViewY >= before);
+}
+
+void TPXPdfViewer::PickPageAt(TPoint client) {
+    MakeCurrent(PageAt(client));
+}
+
+void TPXPdfViewer::SetShowAllPages(bool all) {
+    if (all == fShowAllPages)
+        return;
+    ClearSelection();
+    fShowAllPages = all;
+    LayOutPages();
+    ApplyMouseModes();
+    Rearrange();
+    ScrollToCurrentPage();
+    DoUserInteraction(pxiPdfViewChanged, 0);
+}
+
+void TPXPdfViewer::SetViewRotation(TPXPdfPageRotation rotation) {
+    if (rotation == fViewRotation)
+        return;
+    fParent.LayersCancelEditor(true);
+    FrameItem(-1);
+    fViewRotation = rotation;
+    Rearrange();
+    ScrollToCurrentPage();
+    DoUserInteraction(pxiPdfViewChanged, 0);
+}
+
+// Changing the pages
+
+void TPXPdfViewer::RotateCurrentPage(int clockwiseQuarters) {
+    fParent.LayersCancelEditor(true);
+    SetPageRotation(fPageIndex, TPXPdfPageRotation((GetPageRotation(fPageIndex) + clockwiseQuarters % 4) & 3));
+}
+
+bool TPXPdfViewer::ImportPages(const QString& fileName, const QString& importRange, int insertIndex,
+                               const QString& password) {
+    TPdfDocument source;
+    try {
+        source.LoadFromFile(fileName, password);
+    } catch (const EPlatformError&) {
+        DoUserInteraction(pxiPdfError, 0);
+        return false;
+    }
+    fParent.LayersCancelEditor(true);
+    return fDocument->ImportPages(source, importRange, insertIndex);
+}
+
+bool TPXPdfViewer::MovePages(const std::vector<int>& pages, int destIndex) {
+    fParent.LayersCancelEditor(true);
+    return fDocument->MovePages(pages, destIndex);
+}
+
+bool TPXPdfViewer::DeletePages(int page) {
+    fParent.LayersCancelEditor(true);
+    const int current = fPageIndex;
+    if (!fDocument->DeletePages({page}))
+        return false;
+    SetPageIndex(current >= page ? current - 1 : current);
+    return true;
+}
+
+}

@@ -1,0 +1,246 @@
+// Shows a PDF document in a view, and lets the user read, search, print and rearrange it.
+//
+//   view.PdfViewer().SetEnabled(true);
+//   view.IO().LoadFromFile(name, true);
+//
+// By subject, and the file of each:
+//   document, pages, changes to them      pdf_viewer.cpp
+//   layout, coordinates, painting         viewer_painting.cpp
+//   mouse and keys                        viewer_input.cpp
+//   selected text, searching              viewer_text.cpp, find_dialog.cpp
+//   objects, annotations                  viewer_items.cpp
+//   clipboard                             viewer_clipboard.cpp
+//   printing                              viewer_printing.cpp
+//
+// A handler of `OnUserInteraction` may destroy the view: see `TCustomControl::Fire`.
+#pragma once
+
+#include <compare>
+
+#include <QPointer>
+
+#include "foundation/settings/settings_groups.h"
+#include "pdf/pxxPdfiumCore.h"
+#include "viewer/services/view_document.h"
+
+namespace pixolan {
+
+class TPdfFindDialog;
+
+// A place between two letters.
+struct TPdfCaret {
+    int Page = 0;
+    int Index = 0;
+
+    friend auto operator<=>(const TPdfCaret&, const TPdfCaret&) = default;
+};
+
+// While it is enabled and has a document, the view paints the visible parts of the pages at its zoom, and its
+// bitmap stays empty. A picture that is loaded into the view closes the document.
+class TPXPdfViewer final : public TPXViewDocument {
+public:
+    explicit TPXPdfViewer(TPixolanView& parent);
+    ~TPXPdfViewer() override;
+
+    void SetEnabled(bool enabled) override;
+    // Colours, options and resolution; those of the settings at first.
+    const TPXPdfViewerDefaults& Settings() const { return fSettings; }
+    void SetSettings(const TPXPdfViewerDefaults& settings);
+    // The view's layers above layer 0 are shown over the current page, and can be edited.
+    bool AllowLayers() const override { return fAllowLayers; }
+    void SetAllowLayers(bool allow);
+
+    // ---- The document ----
+
+    // Raise when it can't be read; the one that is shown stays then.
+    void LoadFromStream(TStream& stream, const QString& password = {});
+    void LoadFromFile(const QString& fileName, const QString& password = {});
+    void ShowDocument(std::unique_ptr<TPdfDocument> document, int page = 0);
+    void Close() override;
+    bool DocValid() const { return fDocument->Active(); }
+    TPdfDocument& Document() { return *fDocument; }
+    void SaveToStream(TStream& stream) { fDocument->SaveToStream(stream); }
+    void MarkSaved(const QString& fileName);
+    void CopyMetaDataToParams(TIOParams& params) const { fDocument->CopyMetaDataToParams(params); }
+    bool DocModified() const { return fDocModified; }   // the order, number or rotation of the pages
+    bool PageModified() const { return fPageModified; } // what one of them shows
+    bool FormModified() const { return false; }         // forms are shown, not filled in
+
+    // The view's bitmap gets the current page at 100 %.
+    bool NeedSync() override { return DocValid() && !fSynced; }
+    void SyncToBitmap() override;
+
+    // ---- Pages ----
+
+    int PageCount() const override { return fDocument->PageCount(); }
+    int PageIndex() const override { return fPageIndex; }
+    void SetPageIndex(int index) override; // the nearest one that is there
+    bool ShowAllPages() const override { return fShowAllPages; }
+    void SetShowAllPages(bool all);
+    // Turns what is shown, and not the document.
+    TPXPdfPageRotation ViewRotation() const { return fViewRotation; }
+    void SetViewRotation(TPXPdfPageRotation rotation);
+    // When the current page has been scrolled out of sight, the first or last one in sight takes its place.
+    void SetPageToScrollPos(bool scrollingDown);
+
+    TPXPdfPageRotation GetPageRotation(int page) const { return fDocument->GetPageRotation(page); }
+    void SetPageRotation(int page, TPXPdfPageRotation rotation) { fDocument->SetPageRotation(page, rotation); }
+    // False, and nothing is changed, for a file that can't be read or pages that aren't there. Ranges read
+    // "1,3,5-7"; an index of -1 appends.
+    bool ImportPages(const QString& fileName, const QString& importRange, int insertIndex,
+                     const QString& password = {});
+    bool MovePages(const std::vector<int>& pages, int destIndex);
+    bool DeletePages(int page); // not the last one that is left
+
+    // ---- Coordinates ----
+
+    // Pixels at 100 %, among the pages that are shown.
+    TPoint PageOrigin(int page) const;
+    // From page points.
+    QTransform PageToScreen(int page) const;
+    // The page that is nearest to a point of the client area.
+    int PageAt(TPoint client) const;
+
+    // ---- Selecting and searching ----
+
+    void SelectText(TPdfCaret from, TPdfCaret to);
+    void SelectAll(); // the text of the current page
+    QString SelectedText() const;
+    // Of the current page, as the document lists them; -1 is none.
+    int SelectedObject() const { return fItem < FirstPdfAnnotation && fItem >= 0 ? fItem - FirstPdfObject : -1; }
+    void SelectObject(int index) { SelectItem(index < 0 ? -1 : FirstPdfObject + index); }
+    int SelectedAnnotation() const { return fItem >= FirstPdfAnnotation ? fItem - FirstPdfAnnotation : -1; }
+    void SelectAnnotation(int index) { SelectItem(index < 0 ? -1 : FirstPdfAnnotation + index); }
+    void ClearSelection();
+    // Of the link that was clicked, or that the mouse is over. Following it is the owner's business.
+    const QString& LinkAddress() const { return fLinkAddress; }
+
+    // Selects and shows the next hit, going round the document. False when there is none.
+    bool Find(const TPdfSearch& search, bool allPages = true);
+    // One page of that search, for a caller who has other things to do between them. Step 0 is the rest of
+    // the current page; step `PageCount` is that page again, as a whole.
+    bool FindStep(const TPdfSearch& search, int step);
+    // Returns at once: the dialog stays beside the view.
+    void FindDialog(const QString& text = {}, bool allPages = true);
+
+    // ---- Clipboard ----
+
+    // The selected text, else the selected region as a picture.
+    bool CanCopyToClipboard();
+    bool CopyToClipboard();
+    // The selected object or annotation.
+    bool CanCutToClipboard();
+    bool CutToClipboard(bool deleteOnly = false);
+    // Text or a picture, with its top left corner at these points of the current page; -1 puts it in sight.
+    bool CanPasteFromClipboard();
+    bool PasteFromClipboard(int x = -1, int y = -1);
+
+    // ---- Printing ----
+
+    // With `autoOrient` a page is turned when it fits the paper better so. False when nothing was printed.
+    bool Print(bool showPrintDialog, const QString& taskName, bool autoOrient);
+
+private:
+    struct TRenderedPart {
+        int Page;
+        TSize Size; // of the whole page
+        TRect Part;
+        QImage Image;
+    };
+
+    // For the view
+    TRect DocumentRect() const override { return fDocumentRect; }
+    TRect PageRect() const override { return RectOfPage(fPageIndex); }
+    TSize LargestPageSize() const override { return fLargestPage; }
+    void PaintPages(TPXBitmap& dest, const TRect& area) override;
+    void PickPageAt(TPoint client) override;
+    void RotateCurrentPage(int clockwiseQuarters) override;
+    bool HasSelectedItem() const override { return fItem >= 0; }
+    bool IsSelectedItemLocked() override;
+    void SelectionEdited() override;
+    std::optional<TItemText> ItemText(int item) override;
+    void SetItemText(int item, const QString& text) override;
+    bool Print(const QString& taskName) override { return Print(true, taskName, true); }
+    bool CanCopy() override { return CanCopyToClipboard(); }
+    bool Copy() override { return CopyToClipboard(); }
+    bool CanCut() override { return CanCutToClipboard(); }
+    bool Cut(bool deleteOnly) override { return CutToClipboard(deleteOnly); }
+    bool CanPaste() override { return CanPasteFromClipboard(); }
+    bool Paste() override { return PasteFromClipboard(); }
+
+    bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
+    void MouseMove(TShiftState shift, int x, int y, bool captured) override;
+    bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    bool DoubleClickExclusive(int x, int y) override;
+    void VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled) override;
+    void ViewChanged(int change) override;
+
+    // Document
+    void DocumentChanged(int page);
+    void Rearrange();
+    void ApplyMouseModes();
+    void UpdateButtons();
+    void MakeCurrent(int page);
+    void ScrollToCurrentPage();
+
+    // Layout and painting
+    void LayOutPages();
+    TRect RectOfPage(int page) const;
+    TRect ScreenRectOfPage(int page) const;
+    QTransform PageOnto(int page, const TRect& rect) const;
+    QTransform PageToPixels() const; // of the current page, as the view selects them
+    QPointF ScreenToPage(int page, TPoint client) const;
+    std::vector<int> PagesIn(const TRect& client) const;
+    TPdfDocument::TRendering RenderingAt(TSize size) const;
+    TRenderedPart Rendered(int page, const TRect& screen, const TRect& needed);
+    void PaintSelectedText(TPXBitmap& dest, int page, const TRect& visible);
+
+    // Text, items, links
+    bool HasSelectedText() const { return fTextFrom != fTextTo; }
+    TPdfTextRange SelectedRange(int page) const;
+    TPdfCaret CaretAt(TPoint client) const;
+    void SelectWordAt(TPdfCaret caret);
+    void ScrollIntoView(int page, const QRectF& box);
+    bool PicksItems() const;
+    int ItemAt(TPoint client);
+    std::optional<TPdfObject> ObjectOf(int item);
+    std::optional<TPdfAnnotation> AnnotationOf(int item);
+    std::optional<QRectF> BoundsOf(int item);
+    void SelectItem(int item);
+    void FrameItem(int item);
+    std::optional<TPdfAnnotation> LinkAt(TPoint client);
+    bool RunShortcut(uint32_t key);
+
+    std::unique_ptr<TPdfDocument> fDocument; // never null
+    TPXPdfViewerDefaults fSettings;
+    int fPageIndex = 0;
+    bool fShowAllPages = false;
+    bool fAllowLayers = false;
+    TPXPdfPageRotation fViewRotation = pxprNormal;
+    bool fDocModified = false;
+    bool fPageModified = false;
+    bool fSynced = false;
+    bool fShowsButtons = false;
+    bool fArranging = false; // the view scrolls because the pages have moved
+
+    std::vector<TRect> fPageRects; // of all pages, or of the current one
+    TRect fDocumentRect;
+    TSize fLargestPage;
+    std::vector<TRenderedPart> fRendered; // what the last painting used
+    int fLastViewY = 0;
+
+    TPdfCaret fTextFrom; // never behind fTextTo
+    TPdfCaret fTextTo;
+    bool fTextIsHit = false;
+    std::map<int, std::vector<QRectF>> fTextBoxes; // by page, found when it is painted
+    std::optional<TPdfCaret> fDragAnchor;
+    int fItem = -1;  // FirstPdfObject or FirstPdfAnnotation, plus its index
+    TRect fItemRect; // the view's selection as it was made for it
+    TPoint fPress;
+    TPXUserInteractionEvent fHover = pxiPdfHoverOther;
+    QString fLinkAddress;
+    QPointer<TPdfFindDialog> fFindDialog; // a child of the view
+};
+
+}

@@ -1,0 +1,80 @@
+// Writes PDF documents of pictures, shapes and text.
+//
+//   pages, drawing      pdf_builder.cpp
+//   coding pictures     image_coding.cpp
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "layers/pdf/pdf_canvas.h"
+#include "platform/engines/pdf_engine.h"
+
+class QPainter;
+
+namespace pixolan {
+
+class TPXLayerHost;
+class TStream;
+
+// The six texts of the parameters, without dates.
+TPdfInfo PdfInfoOf(const TIOParams& params);
+
+// For any thread, one at a time. Raises EEngineMissing without its engine, and EPXException for drawing
+// before there is a page.
+class TPXPDFBuilder final : public TPXPDFCanvas {
+public:
+    // A new document without pages.
+    TPXPDFBuilder();
+    // Draws over a page of a document that stays the caller's, once `FinishPage` is called.
+    TPXPDFBuilder(IPdfStructure& document, int page);
+    ~TPXPDFBuilder() override;
+
+    // The new page becomes the current one, and its index is the answer. An index of -1 appends.
+    int AddPage(TSize points, int insertIndex = -1);
+    // Laid out and compressed as the parameters say. -1, and no page, when `progress` was told to stop.
+    int AddPageWithImage(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress,
+                         int insertIndex = -1);
+    int AddPageWithLayers(TPXLayerHost& layers, const TIOParams& params, TProgressRec& progress,
+                          int insertIndex = -1);
+    int PageCount() const { return fDocument.PageCount(); }
+    void FinishPage();
+    IPdfStructure& Document() { return fDocument; }
+
+    void AddImage(const TDRect& place, const TPXBitmap& bitmap, double rotation, double opacity,
+                  const TIOParams& params) override;
+    void AddShape(const TDRect& box, TPXShape shape, int angle, const TPXPDFPaint& paint) override;
+    void AddEllipse(const TDRect& box, const TPXPDFPaint& paint) override;
+    void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint) override;
+    void AddText(const TRect& box, const TPXPDFText& text) override;
+    void AddText(TDPoint corner, const TPXPDFText& text) override;
+    void AddTextOnBaseline(TDPoint start, const TPXPDFText& text);
+
+    // Without a creation date in `info` it is now. Raises for a document without pages, which is none.
+    void SaveToStream(TStream& stream, TPdfInfo info);
+
+private:
+    // What is waiting to go onto the page: a picture, one text, or the shapes between those.
+    struct TRun {
+        std::vector<std::function<void(QPainter&)>> Drawing = {};
+        std::optional<TPdfTextStyle> TextStyle = {};
+        std::optional<TPdfImage> Image = {};
+        QTransform ImagePlace = {};
+        double ImageOpacity = 1;
+    };
+
+    TRun& NewRun();
+    void AddCodedImage(const TDRect& place, TPdfImage image, double rotation, double opacity);
+    void AddPath(const QPainterPath& path, const TPXPDFPaint& paint);
+    void AddTextRun(TDPoint place, bool isBaseline, double width, const TPXPDFText& text);
+    std::unique_ptr<IPdfStructure> DrawRuns(const std::vector<TRun>& runs, QSize size);
+
+    std::unique_ptr<IPdfStructure> fOwnDocument;
+    IPdfStructure& fDocument;
+    int fPage = -1;
+    std::vector<TRun> fRuns;
+};
+
+}

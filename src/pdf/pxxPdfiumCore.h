@@ -1,0 +1,212 @@
+// A PDF document that is held in memory: its pages as pictures and as text, and changes to them.
+//
+//   opening, saving, pages      pdf_document.cpp
+//   rendering                   page_rendering.cpp
+//   text, searching             page_text.cpp
+//   objects, annotations        page_objects.cpp
+//
+// Places are page points: from the top left corner of the page as the document shows it.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include <QHash>
+
+#include "foundation/pxxDefs.h"
+#include "platform/engines/pdf_engine.h"
+#include "platform/graphics/graphics.h"
+
+namespace pixolan {
+
+class TIOParams;
+class TPdfDocument;
+class TPXBitmap;
+class TPXPDFBuilder;
+class TStream;
+
+enum TPXPdfPageRotation : uint8_t { pxprNormal, pxpr90Clockwise, pxpr180, pxpr270Clockwise };
+// The engines give no access to paths and pictures.
+enum TPdfObjectType : uint8_t { ptText = 1 };
+enum TPdfAnnotationType : uint8_t { patOther, patText, patLink, patFreeText, patPopup = 16, patWidget = 20 };
+
+// Whether the engine that shows documents is there. The position of the stream stays.
+bool PDFiumAvailable(bool useExeFolder = false, bool raiseError = false);
+bool IsPdfStream(TStream& stream);
+
+// The indexes of the pages that "1,3,5-7" names, all for an empty text. Nothing when it can't be read, or
+// names a page that isn't there.
+std::optional<std::vector<int>> ParsePdfPageRange(const QString& range, int pageCount);
+
+// Objects and annotations stand for what the page held when they were asked for: after any change of the
+// document, ask again.
+class TPdfObject {
+public:
+    TPdfObjectType ObjectType() const { return ptText; }
+    const QString& GetText() const { return fText; } // lines end in CR LF
+    // The nearest installed one, with its colour. The size is in points.
+    TFont GetTextFont() const;
+    double FontSize() const;
+    TDRect GetBoundsEx() const;
+
+    // Drawn anew in that font, as the page's last object. An empty text removes it.
+    void SetText(const QString& text) const;
+    void SetBounds(const TDRect& bounds) const;
+    void Remove() const;
+
+private:
+    friend class TPdfDocument;
+
+    TPdfDocument* fDocument = nullptr;
+    int fPage = 0;
+    size_t fBlock = 0;
+    QString fText;
+    QRectF fBounds;
+    TPdfTextStyle fStyle; // the baseline in page points
+};
+
+class TPdfAnnotation {
+public:
+    TPdfAnnotationType AnnotType() const;
+    const QString& GetText() const { return fData.Text; }
+    TDRect GetBounds() const;
+    bool Locked() const { return fData.Locked; }
+    int TargetPage() const { return fData.TargetPage; } // -1 unless it is a link within the document
+    const QString& Address() const { return fData.Address; }
+
+    void SetText(const QString& text) const;
+    void SetBounds(const TDRect& bounds) const;
+    void Remove() const;
+
+private:
+    friend class TPdfDocument;
+
+    TPdfDocument* fDocument = nullptr;
+    int fPage = 0;
+    int fIndex = 0;
+    TPdfAnnotationData fData; // the box in page points
+};
+
+// Letters of a page's text.
+struct TPdfTextRange {
+    int First = 0;
+    int Count = 0;
+
+    friend bool operator==(const TPdfTextRange&, const TPdfTextRange&) = default;
+};
+
+struct TPdfSearch {
+    QString Text; // white space doesn't count: lines break anywhere on a turned page
+    bool MatchCase = false;
+    bool Backwards = false;
+};
+
+// For any thread, one at a time. Errors of the engines raise EPdfError, the index of a page that isn't there
+// EPXException.
+class TPdfDocument {
+public:
+    TPdfDocument();
+    ~TPdfDocument();
+
+    // From the stream's position to its end. A missing or wrong password is asked of the settings
+    // (`RequestDocumentPassword`). When it fails, the document is what it was.
+    void LoadFromStream(TStream& stream, const QString& password = {}, const QString& fileName = {});
+    void LoadFromFile(const QString& fileName, const QString& password = {});
+    void Close();
+    bool Active() const { return fDisplay != nullptr; }
+    // An unchanged document is written byte for byte as it came.
+    void SaveToStream(TStream& stream) const;
+    // Empty for a document that has no file.
+    const QString& FileName() const { return fFileName; }
+    void SetFileName(const QString& fileName) { fFileName = fileName; }
+    void CopyMetaDataToParams(TIOParams& params) const;
+
+    // After each change: of what one page shows, or with -1 of the pages' order, number or rotation.
+    std::function<void(int page)> OnChange;
+
+    // Pages
+    int PageCount() const { return int(fPages.size()); }
+    QSizeF PageSize(int page) const;
+    TPXPdfPageRotation GetPageRotation(int page) const;
+    void SetPageRotation(int page, TPXPdfPageRotation rotation);
+    // These are false, and change nothing, for pages that aren't there. The last page can't be deleted.
+    bool DeletePages(std::vector<int> pages);
+    // So that they begin at `destIndex`.
+    bool MovePages(const std::vector<int>& pages, int destIndex);
+    // An index of -1 appends.
+    bool ImportPages(TPdfDocument& source, const QString& range, int insertIndex);
+
+    // `part` of the page, turned and `size` pixels large, on its paper; in Format_BGR888.
+    struct TRendering {
+        TSize Size;
+        TPXPdfPageRotation Rotation = pxprNormal;
+        TColor Paper = clWhite;
+        TPdfRenderOptions Options = {};
+    };
+    QImage RenderPart(int page, const TRendering& rendering, const TRect& part) const;
+    // All of it, in px24RGB. Raises for a size that can't be held.
+    void RenderPage(int page, const TRendering& rendering, TPXBitmap& bitmap) const;
+
+    // Text. Boxes are page points.
+    const TPdfText& PageText(int page) const;
+    TPdfText TextOf(int page, TPdfTextRange range) const;
+    bool HasTextAt(int page, QPointF point) const;
+    // How many letters come before the one that is nearest to the point.
+    int CaretAt(int page, QPointF point) const;
+    // The first hit that begins at `from` or later; backwards the last one that begins before it.
+    std::optional<TPdfTextRange> Find(int page, const TPdfSearch& search, int from) const;
+
+    // Finding the objects of a page takes some milliseconds for each.
+    std::vector<TPdfObject> Objects(int page);
+    std::vector<TPdfAnnotation> Annotations(int page);
+    // What `draw` adds to the builder goes over the page.
+    void DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw);
+
+private:
+    friend class TPdfObject;
+    friend class TPdfAnnotation;
+
+    // What has been found out about a page.
+    struct TPage {
+        std::optional<QSizeF> Size;
+        std::optional<TPdfText> Text;
+        std::optional<std::vector<TPdfObject>> Objects;
+        std::optional<std::vector<TPdfAnnotation>> Annotations;
+        QHash<QByteArray, TPdfText> BlockTexts; // by the content that shows a block alone
+    };
+
+    TPage& Page(int page) const;
+    IPdfStructure& Structure() const;
+    QTransform UserToPage(int page) const;
+    TPdfText InPagePoints(int page, TPdfText text) const;
+    void Changed(int page);
+
+    QByteArray fBytes;
+    QString fPassword;
+    QString fFileName;
+    std::unique_ptr<IPdfStructure> fStructure;
+    std::unique_ptr<IPdfDisplay> fDisplay;
+    mutable std::vector<TPage> fPages;
+};
+
+// How large a page comes out.
+struct TPdfPageRaster {
+    TSize Size;
+    double XRes = 0; // dots per inch
+    double YRes = 0;
+};
+// As large as fits into `maxSize`. A side below 1 sets no limit; without any it is `PdfViewerDefaults.DPI`.
+TPdfPageRaster CalcPdfPageRaster(QSizeF points, TSize maxSize);
+
+// Without a bitmap the page is only measured. The parameters get its size, resolution and paper, and the
+// document's metadata.
+void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int page, TSize maxSize,
+                           TColor background, TIOParams& params);
+// The number of pages; -1 after any error.
+int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize, TColor background,
+                                const QString& password, TIOParams& params);
+
+}

@@ -1,0 +1,173 @@
+// What mouse and keys do on the pages. Selecting a region, and dragging the frame of an item, are the view's.
+#include "foundation/pxsettings.h"
+#include "pdf/find_dialog.h"
+#include "pdf/page_space.h"
+#include "pdf/pdf_viewer.h"
+#include "viewer/input/shortcuts.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// A hand that clicks moves a little.
+constexpr int ClickReach = 3;
+
+}
+
+std::optional<TPdfAnnotation> TPXPdfViewer::LinkAt(TPoint client) {
+    if (PicksItems())
+        return std::nullopt;
+    const int page = PageAt(client);
+    for (const TPdfAnnotation& link : fDocument->Annotations(page)) {
+        const bool leads =
+            !link.Address().isEmpty() || (link.TargetPage() >= 0 && fSettings.Options.Has(pxpoPageLinks));
+        if (leads && ToQRect(link.GetBounds()).contains(ScreenToPage(page, client)))
+            return link;
+    }
+    return std::nullopt;
+}
+
+// Mouse
+
+bool TPXPdfViewer::MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) {
+    fPress = {x, y};
+    if (button != mbLeft || !DocValid() || fParent.LayersCurrent() > 0)
+        return false;
+    const bool onGrip = fParent.Selected() && fParent.GetGripAt(x, y) != pxNone;
+    if (PicksItems()) {
+        const int item = onGrip ? fItem : ItemAt(fPress);
+        if (item != fItem || !fParent.Selected())
+            SelectItem(item);
+        return false;
+    }
+    if (HasSelectedItem())
+        FrameItem(-1);
+    const TPXMouseInteract mode = fParent.MouseInteractGeneral();
+    if (!mode.Has(miPdfSelectText))
+        return false;
+    // Beside the text a press begins a region, and on a region it takes hold of that.
+    if (mode.Has(miPdfSelectRgn) && (onGrip || fParent.IsPointInsideSelection(x, y) ||
+                                     !fDocument->HasTextAt(fPageIndex, ScreenToPage(fPageIndex, fPress)))) {
+        SelectText({}, {});
+        return false;
+    }
+    FrameItem(-1);
+    const TPdfCaret caret = CaretAt(fPress);
+    fDragAnchor = shift.Has(ssShift) && HasSelectedText() ? (caret < fTextFrom ? fTextTo : fTextFrom) : caret;
+    SelectText(*fDragAnchor, caret);
+    return true;
+}
+
+bool TPXPdfViewer::MouseMoveExclusive(TShiftState, int x, int y, bool captured) {
+    if (!captured)
+        fDragAnchor.reset();
+    if (!fDragAnchor)
+        return false;
+    fParent.AutoScrollTowardCursor(TPixolanView::AutoScrollInterval / 4);
+    SelectText(*fDragAnchor, CaretAt({x, y}));
+    return true;
+}
+
+void TPXPdfViewer::MouseMove(TShiftState, int x, int y, bool captured) {
+    if (captured || !DocValid())
+        return;
+    TPXUserInteractionEvent hover = pxiPdfHoverOther;
+    const int page = PageAt({x, y});
+    int info = page;
+    try {
+        if (const auto link = LinkAt({x, y})) {
+            hover = link->Address().isEmpty() ? pxiPdfHoverPageLink : pxiPdfHoverLink;
+            fLinkAddress = link->Address();
+            info = link->TargetPage();
+        } else if (fParent.MouseInteractGeneral().Has(miPdfSelectText) && !fParent.IsPointInsideSelection(x, y) &&
+                   fDocument->HasTextAt(page, ScreenToPage(page, {x, y}))) {
+            hover = pxiPdfHoverText;
+        }
+    } catch (const EPdfError&) {
+        // Of a damaged page there is nothing to point at.
+    }
+    const bool changed = std::exchange(fHover, hover) != hover;
+    if (hover != pxiPdfHoverOther)
+        SetTempCursor(hover == pxiPdfHoverText ? crIBeam : crHandPoint);
+    else if (changed)
+        RestoreCursor();
+    if (changed)
+        DoUserInteraction(hover, info);
+}
+
+bool TPXPdfViewer::MouseUpExclusive(TMouseButton button, TShiftState, int x, int y) {
+    if (button != mbLeft || !DocValid())
+        return false;
+    const bool selected = std::exchange(fDragAnchor, std::nullopt).has_value();
+    const bool clicked = std::abs(x - fPress.X) <= ClickReach && std::abs(y - fPress.Y) <= ClickReach;
+    const auto link = clicked && !HasSelectedText() ? LinkAt({x, y}) : std::nullopt;
+    if (!link)
+        return selected;
+    fLinkAddress = link->Address();
+    if (fLinkAddress.isEmpty())
+        SetPageIndex(link->TargetPage());
+    DoUserInteraction(fLinkAddress.isEmpty() ? pxiPdfClickedPageLink : pxiPdfClickedLink, link->TargetPage());
+    return true;
+}
+
+bool TPXPdfViewer::DoubleClickExclusive(int x, int y) {
+    if (HasSelectedItem() && PicksItems()) {
+        const int item = fItem;
+        FrameItem(item); // the second press has taken hold of the frame
+        fParent.LayersActivateTextEditor(item);
+        return true;
+    }
+    if (!fDragAnchor || !fDocument->HasTextAt(fPageIndex, ScreenToPage(fPageIndex, {x, y})))
+        return false;
+    SelectWordAt(*std::exchange(fDragAnchor, std::nullopt));
+    return true;
+}
+
+// Keys
+
+void TPXPdfViewer::VirtualKey(uint32_t key, uint32_t, bool keyDown, bool& handled) {
+    if (keyDown && DocValid() && fParent.KeyInteract().Has(vkiPdfViewer) && RunShortcut(key))
+        handled = true;
+}
+
+bool TPXPdfViewer::RunShortcut(uint32_t key) {
+    const TShortCut pressed = ShortCutOf(uint16_t(key), CurrentShiftState());
+    const auto is = [&](TPXKeyboardShortcut shortcut) {
+        bool allow = PXGlobalSettings().KeyboardShortcuts(shortcut) == pressed;
+        if (allow)
+            fParent.Fire(fParent.OnKeyboardShortcut, fParent, shortcut, allow);
+        return allow;
+    };
+    if (is(pxksCopy))
+        return CopyToClipboard();
+    if (is(pxksCut))
+        return CutToClipboard();
+    if (is(pxksDelete))
+        return CutToClipboard(true);
+    if (is(pxksPaste))
+        return PasteFromClipboard();
+    if (is(pxksSelectAll))
+        SelectAll();
+    else if (is(pxksEditText) && HasSelectedItem())
+        fParent.LayersActivateTextEditor(fItem);
+    else if (fFindDialog && is(pxksFindNext))
+        fFindDialog->StartSearch(false);
+    else if (is(pxksFind) || is(pxksFindNext))
+        FindDialog();
+    else if (key == VK_ESCAPE && CanCopyToClipboard())
+        ClearSelection();
+    else if (fShowsButtons) // they have the keys that turn pages
+        return false;
+    else if (key == VK_HOME || key == VK_END)
+        SetPageIndex(key == VK_HOME ? 0 : PageCount() - 1);
+    else if ((key == VK_PRIOR || key == VK_NEXT) && fShowAllPages)
+        fParent.DoVertScroll(key == VK_PRIOR ? pxscPageUp : pxscPageDown, 0);
+    else if (key == VK_PRIOR || key == VK_NEXT)
+        SetPageIndex(fPageIndex + (key == VK_PRIOR ? -1 : 1));
+    else
+        return false;
+    return true;
+}
+
+}
