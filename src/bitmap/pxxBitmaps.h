@@ -694,7 +694,7 @@ public:
     std::shared_ptr<TPXVisionImage> GetPXVisionImage(bool clone);
     void AssignPXVisionImage(const TPXVisionImage& source);
 
-    // Made on first use; effects/effects_chain.cpp.
+    // Made on first use; defined in effects/.
     TPXImageEffectsList& EffectsChain();
     IPXEffectsChain* EnabledEffectsChain() const {
         return EffectsChain_Enabled() ? fEffectsChain.get() : nullptr;

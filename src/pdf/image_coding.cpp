@@ -74,13 +74,14 @@ TPdfImage CodePdfImage(const TPXBitmap& bitmap, const TIOParams& params, TProgre
     image.Alpha = AlphaSamples(bitmap);
     TMemoryStream coded;
     std::atomic<bool> failed = false;
-    const TIOPDFCompression compression = SuitablePdfCompression(params.PDF_Compression, bitmap.PixelFormat());
+    const TIOPDFCompression compression =
+        SuitablePdfCompression(params.PDF_Compression, bitmap.PixelFormat());
     switch (compression) {
     case ioPDF_G4FAX:
     case ioPDF_G3FAX2D: {
         const bool group4 = compression == ioPDF_G4FAX;
-        TCCITTEncoder encoder(group4 ? TCCITTEncoder::Group4 : TCCITTEncoder::Group3_2D, bitmap.Width(), coded,
-                              1, failed);
+        TCCITTEncoder encoder(group4 ? TCCITTEncoder::Group4 : TCCITTEncoder::Group3_2D, bitmap.Width(),
+                              coded, 1, failed);
         // The encoder takes set bits for black.
         ForEachRow(bitmap, progress, [&](std::vector<uint8_t>& bits) {
             std::transform(bits.begin(), bits.end(), bits.begin(), std::bit_not<uint8_t>());
@@ -88,11 +89,12 @@ TPdfImage CodePdfImage(const TPXBitmap& bitmap, const TIOParams& params, TProgre
         });
         encoder.Finish();
         image.Filter = "/CCITTFaxDecode";
-        image.Parameters = QStringLiteral("<< %1 /Columns %2 /Rows %3 >>")
-                               .arg(QLatin1String(group4 ? "/K -1" : "/K 4 /EndOfLine true /EndOfBlock false"))
-                               .arg(bitmap.Width())
-                               .arg(bitmap.Height())
-                               .toLatin1();
+        image.Parameters =
+            QStringLiteral("<< %1 /Columns %2 /Rows %3 >>")
+                .arg(QLatin1String(group4 ? "/K -1" : "/K 4 /EndOfLine true /EndOfBlock false"))
+                .arg(bitmap.Width())
+                .arg(bitmap.Height())
+                .toLatin1();
         break;
     }
     case ioPDF_JPEG:
@@ -108,7 +110,8 @@ TPdfImage CodePdfImage(const TPXBitmap& bitmap, const TIOParams& params, TProgre
     }
     default:
         coded.SetSize(RowBytes(bitmap) * bitmap.Height());
-        ForEachRow(bitmap, progress, [&](const auto& row) { coded.WriteBuffer(row.data(), std::ssize(row)); });
+        ForEachRow(bitmap, progress,
+                   [&](const auto& row) { coded.WriteBuffer(row.data(), std::ssize(row)); });
     }
     if (failed)
         throw std::bad_alloc();

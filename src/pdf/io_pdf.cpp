@@ -86,8 +86,8 @@ TCodecFormat PdfReader(TSize size, const QString& password) {
     const TPXImagingEngine engine = PXGlobalSettings().ActivePDFEngine(true);
     if (engine == pxenDLL)
         format.Read = [=](TCodecLoad& load) {
-            load.PageCount = RenderPdfStreamPageToBitmap(load.Stream, load.Params.ImageIndex(), load.Bitmap, size,
-                                                         clWhite, password, load.Params);
+            load.PageCount = RenderPdfStreamPageToBitmap(load.Stream, load.Params.ImageIndex(), load.Bitmap,
+                                                         size, clWhite, password, load.Params);
             if (load.PageCount < 1)
                 *load.Progress.Aborting = true;
         };

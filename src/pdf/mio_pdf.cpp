@@ -18,8 +18,9 @@ void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QStr
     TProgressRec progress = mio.ProgressRecord();
     if (RunCodec(progress, [&] { document.LoadFromStream(stream, password); }))
         mio.LoadImages(ioPDF, document.PageCount(), [&](TPXImageRead& page) {
-            RunCodec(page.Progress,
-                     [&] { RenderPdfPageToBitmap(&page.Bitmap, document, page.Index, size, clWhite, page.Params); });
+            RunCodec(page.Progress, [&] {
+                RenderPdfPageToBitmap(&page.Bitmap, document, page.Index, size, clWhite, page.Params);
+            });
         });
 }
 
@@ -55,11 +56,11 @@ void TPixolanMIO::SaveToStreamPDF(TStream& stream, bool selectedOnly) {
     const auto write = [&](TPXImageWrite& page) {
         RunCodec(page.Progress, [&] { builder.AddPageWithImage(page.Bitmap, page.Params, page.Progress); });
     };
-    SaveImages(ioPDF, selectedOnly, write, [&] { builder.SaveToStream(stream, PdfInfoOf(Params(0))); });
+    SaveImages(ioPDF, selectedOnly, write, [&] { builder.SaveToStream(stream, PdfInfoOf(*Params(0))); });
 }
 
 void TPixolanMIO::SaveToFilePDF(const QString& fileName, bool selectedOnly) {
-    SaveFile(fileName, selectedOnly, [&](TStream& stream) { SaveToStreamPDF(stream, selectedOnly); });
+    SaveFile(fileName, [&](TStream& stream) { SaveToStreamPDF(stream, selectedOnly); });
 }
 
 void RegisterMultiPagePdfFormat() {

@@ -14,7 +14,8 @@ namespace pixolan {
 namespace {
 
 bool Mentions(const QString& name, const char* pattern) {
-    return name.contains(QRegularExpression(QLatin1String(pattern), QRegularExpression::CaseInsensitiveOption));
+    return name.contains(
+        QRegularExpression(QLatin1String(pattern), QRegularExpression::CaseInsensitiveOption));
 }
 
 // "ABCDEF+TimesNewRomanPS-BoldMT" is a part of Times New Roman.
@@ -133,8 +134,11 @@ std::vector<TPdfAnnotation> TPdfDocument::Annotations(int page) {
 }
 
 TPdfAnnotationType TPdfAnnotation::AnnotType() const {
-    constexpr std::pair<const char*, TPdfAnnotationType> Types[] = {
-        {"/Text", patText}, {"/Link", patLink}, {"/FreeText", patFreeText}, {"/Popup", patPopup}, {"/Widget", patWidget}};
+    constexpr std::pair<const char*, TPdfAnnotationType> Types[] = {{"/Text", patText},
+                                                                    {"/Link", patLink},
+                                                                    {"/FreeText", patFreeText},
+                                                                    {"/Popup", patPopup},
+                                                                    {"/Widget", patWidget}};
     for (const auto& [name, type] : Types)
         if (fData.Subtype == name)
             return type;

@@ -27,9 +27,10 @@ QImage OnPaper(const QImage& page, TColor paper) {
             const int alpha = qAlpha(from[x]);
             const QRgb plain = alpha == 0 ? below : from[x];
             for (const int shift : {0, 8, 16})
-                *to++ = alpha == 0 || alpha == 255
-                            ? uint8_t(plain >> shift)
-                            : uint8_t((uint8_t(plain >> shift) * alpha + uint8_t(below >> shift) * (255 - alpha) + 127) / 255);
+                *to++ = alpha == 0 || alpha == 255 ? uint8_t(plain >> shift)
+                                                   : uint8_t((uint8_t(plain >> shift) * alpha +
+                                                              uint8_t(below >> shift) * (255 - alpha) + 127) /
+                                                             255);
         }
     }
     return result;
@@ -40,8 +41,10 @@ QImage OnPaper(const QImage& page, TColor paper) {
 // The engine can't turn a part of a page: the pixels are turned.
 QImage TPdfDocument::RenderPart(int page, const TRendering& rendering, const TRect& part) const {
     Page(page);
-    const QSize upright = TurnedSize(rendering.Rotation, QSizeF(rendering.Size.Width, rendering.Size.Height)).toSize();
-    const QRect source = QuarterTurns(rendering.Rotation, upright).inverted().mapRect(QRectF(part.ToQt())).toRect();
+    const QSize upright =
+        TurnedSize(rendering.Rotation, QSizeF(rendering.Size.Width, rendering.Size.Height)).toSize();
+    const QRect source =
+        QuarterTurns(rendering.Rotation, upright).inverted().mapRect(QRectF(part.ToQt())).toRect();
     QImage image = fDisplay->Render(page, upright, source, rendering.Options);
     if (rendering.Rotation != pxprNormal)
         image = image.transformed(QTransform().rotate(90 * rendering.Rotation));
@@ -64,7 +67,8 @@ void TPdfDocument::RenderPage(int page, const TRendering& rendering, TPXBitmap& 
 
 TPdfPageRaster CalcPdfPageRaster(QSizeF points, TSize maxSize) {
     const auto limit = [](int pixels, double length) { return pixels > 0 ? pixels / length : INFINITY; };
-    double scale = std::min<double>(limit(maxSize.Width, points.width()), limit(maxSize.Height, points.height()));
+    double scale =
+        std::min<double>(limit(maxSize.Width, points.width()), limit(maxSize.Height, points.height()));
     if (std::isinf(scale))
         scale = std::max(PXGlobalSettings().PdfViewerDefaults().DPI, 1) / 72.0;
     const auto side = [&](double length) { return std::max(RoundCoordinate(length * scale), 1); };
@@ -77,7 +81,8 @@ void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int 
     const TPdfPageRaster raster = CalcPdfPageRaster(points, maxSize);
     const bool annotations = PXGlobalSettings().PdfViewerDefaults().Options.Has(pxpoAnnotations);
     if (bitmap)
-        document.RenderPage(page, {raster.Size, pxprNormal, background, {.Annotations = annotations}}, *bitmap);
+        document.RenderPage(page, {raster.Size, pxprNormal, background, {.Annotations = annotations}},
+                            *bitmap);
     params.Width = params.OriginalWidth = raster.Size.Width;
     params.Height = params.OriginalHeight = raster.Size.Height;
     params.BitsPerSample = 8;
@@ -89,8 +94,8 @@ void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int 
     document.CopyMetaDataToParams(params);
 }
 
-int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize, TColor background,
-                                const QString& password, TIOParams& params) {
+int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize,
+                                TColor background, const QString& password, TIOParams& params) {
     TPdfDocument document;
     std::atomic<bool> failed = false;
     TProgressRec progress = InitProgressRecNoEvent(failed, true);

@@ -14,7 +14,9 @@ struct TSearchable {
 
     explicit TSearchable(const QString& text) {
         // The engine leaves one of these where a word is divided.
-        const auto isDivision = [](QChar c) { return c == QChar(2) || c == QChar(0xAD) || c == QChar(0xFFFE); };
+        const auto isDivision = [](QChar c) {
+            return c == QChar(2) || c == QChar(0xAD) || c == QChar(0xFFFE);
+        };
         for (int i = 0; i < text.size(); ++i)
             if (!text[i].isSpace() && !isDivision(text[i])) {
                 Text += text[i];

@@ -31,7 +31,9 @@ constexpr int LayoutFontSize = 100;
 TSize PaperFor(TSize pixels, const TIOParams& params) {
     if (params.PDF_PaperWidth > 0 && params.PDF_PaperHeight > 0)
         return {params.PDF_PaperWidth, params.PDF_PaperHeight};
-    const auto side = [&](int length) { return std::max(ScaleToPDFPoints(length) + 2 * params.PDF_PageMargin, 1); };
+    const auto side = [&](int length) {
+        return std::max(ScaleToPDFPoints(length) + 2 * params.PDF_PageMargin, 1);
+    };
     return {side(pixels.Width), side(pixels.Height)};
 }
 
@@ -39,7 +41,8 @@ TDRect PlaceOnPaper(TSize pixels, TSize paper, const TIOParams& params) {
     const int margin = params.PDF_PageMargin;
     const QSizeF room(std::max(paper.Width - 2 * margin, 1), std::max(paper.Height - 2 * margin, 1));
     const bool followsPicture = params.PDF_PaperWidth <= 0 || params.PDF_PaperHeight <= 0;
-    QSizeF size = followsPicture ? room : QSizeF(pixels.Width, pixels.Height).scaled(room, Qt::KeepAspectRatio);
+    QSizeF size =
+        followsPicture ? room : QSizeF(pixels.Width, pixels.Height).scaled(room, Qt::KeepAspectRatio);
     const QSizeF natural(std::max(ScaleToPDFPoints(pixels.Width), 1),
                          std::max(ScaleToPDFPoints(pixels.Height), 1));
     if (params.PDF_ImageOptions.Has(pxpioShrinkOnly) && size.width() > natural.width())
@@ -78,8 +81,14 @@ bool IsStopped(const TProgressRec& progress) {
 }
 
 TPdfInfo PdfInfoOf(const TIOParams& params) {
-    return {params.PDF_Title, params.PDF_Author, params.PDF_Subject, params.PDF_Keywords, params.PDF_Creator,
-            params.PDF_Producer, {}, {}};
+    return {params.PDF_Title,
+            params.PDF_Author,
+            params.PDF_Subject,
+            params.PDF_Keywords,
+            params.PDF_Creator,
+            params.PDF_Producer,
+            {},
+            {}};
 }
 
 TPXPDFBuilder::TPXPDFBuilder()
@@ -282,8 +291,9 @@ void TPXPDFBuilder::AddTextRun(TDPoint place, bool isBaseline, double width, con
 
     const QColor color = Translucent(text.Font.Color(), text.Opacity);
     TRun& run = NewRun();
-    run.TextStyle = TPdfTextStyle{text.Font.Name() + (font.bold() ? "-Bold" : "-") + (font.italic() ? "Italic" : ""),
-                                  text.FontSize, color.rgb(), baseline};
+    run.TextStyle =
+        TPdfTextStyle{text.Font.Name() + (font.bold() ? "-Bold" : "-") + (font.italic() ? "Italic" : ""),
+                      text.FontSize, color.rgb(), baseline};
     run.Drawing.push_back([=, words = text.Text](QPainter& painter) {
         painter.setTransform(QTransform::fromScale(scale, scale) * baseline);
         painter.setPen(color);

@@ -20,7 +20,8 @@ namespace {
 constexpr int MostPasswordRequests = 3;
 
 // The engine draws no form fields, unless they are a part of the pages.
-std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure, const QString& password) {
+std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure,
+                                  const QString& password) {
     auto display =
         Engine<IPdfDisplayEngine>().Open(structure.HasForm() ? structure.WriteFlattened() : bytes, password);
     if (display->PageCount() < 1)
@@ -185,7 +186,8 @@ bool TPdfDocument::DeletePages(std::vector<int> pages) {
 }
 
 bool TPdfDocument::MovePages(const std::vector<int>& pages, int destIndex) {
-    if (!AreDifferentPages(pages, PageCount()) || destIndex < 0 || destIndex > PageCount() - std::ssize(pages))
+    if (!AreDifferentPages(pages, PageCount()) || destIndex < 0 ||
+        destIndex > PageCount() - std::ssize(pages))
         return false;
     Structure().MovePages(pages, destIndex);
     Changed(-1);

@@ -61,7 +61,8 @@ void TPXPdfViewer::ApplyMouseModes() {
 }
 
 void TPXPdfViewer::UpdateButtons() {
-    const bool shown = fEnabled && fSettings.Options.Has(pxpoAutoButtons) && !fShowAllPages && PageCount() > 1;
+    const bool shown =
+        fEnabled && fSettings.Options.Has(pxpoAutoButtons) && !fShowAllPages && PageCount() > 1;
     if (std::exchange(fShowsButtons, shown) == shown)
         return;
     constexpr TPXVButtons Paging{pxbtPrevious, pxbtNext};
@@ -236,7 +237,8 @@ void TPXPdfViewer::SetViewRotation(TPXPdfPageRotation rotation) {
 
 void TPXPdfViewer::RotateCurrentPage(int clockwiseQuarters) {
     fParent.LayersCancelEditor(true);
-    SetPageRotation(fPageIndex, TPXPdfPageRotation((GetPageRotation(fPageIndex) + clockwiseQuarters % 4) & 3));
+    SetPageRotation(fPageIndex,
+                    TPXPdfPageRotation((GetPageRotation(fPageIndex) + clockwiseQuarters % 4) & 3));
 }
 
 bool TPXPdfViewer::ImportPages(const QString& fileName, const QString& importRange, int insertIndex,

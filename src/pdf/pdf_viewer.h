@@ -84,7 +84,9 @@ public:
     void SetPageToScrollPos(bool scrollingDown);
 
     TPXPdfPageRotation GetPageRotation(int page) const { return fDocument->GetPageRotation(page); }
-    void SetPageRotation(int page, TPXPdfPageRotation rotation) { fDocument->SetPageRotation(page, rotation); }
+    void SetPageRotation(int page, TPXPdfPageRotation rotation) {
+        fDocument->SetPageRotation(page, rotation);
+    }
     // False, and nothing is changed, for a file that can't be read or pages that aren't there. Ranges read
     // "1,3,5-7"; an index of -1 appends.
     bool ImportPages(const QString& fileName, const QString& importRange, int insertIndex,
@@ -107,7 +109,9 @@ public:
     void SelectAll(); // the text of the current page
     QString SelectedText() const;
     // Of the current page, as the document lists them; -1 is none.
-    int SelectedObject() const { return fItem < FirstPdfAnnotation && fItem >= 0 ? fItem - FirstPdfObject : -1; }
+    int SelectedObject() const {
+        return fItem < FirstPdfAnnotation && fItem >= 0 ? fItem - FirstPdfObject : -1;
+    }
     void SelectObject(int index) { SelectItem(index < 0 ? -1 : FirstPdfObject + index); }
     int SelectedAnnotation() const { return fItem >= FirstPdfAnnotation ? fItem - FirstPdfAnnotation : -1; }
     void SelectAnnotation(int index) { SelectItem(index < 0 ? -1 : FirstPdfAnnotation + index); }

@@ -206,7 +206,7 @@ TPdfPageRaster CalcPdfPageRaster(QSizeF points, TSize maxSize);
 void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int page, TSize maxSize,
                            TColor background, TIOParams& params);
 // The number of pages; -1 after any error.
-int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize, TColor background,
-                                const QString& password, TIOParams& params);
+int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize,
+                                TColor background, const QString& password, TIOParams& params);
 
 }

@@ -101,8 +101,8 @@ TPdfTextBlocks::TPdfTextBlocks(IPdfStructure& document, int page) : fContent(doc
             begin(i);
         } else if (name == "ET" && block) {
             end(i);
-        } else if (const auto style = name == "Do" && !block ? document.TextFormStyle(page, operation.Name)
-                                                             : std::nullopt) {
+        } else if (const auto style =
+                       name == "Do" && !block ? document.TextFormStyle(page, operation.Name) : std::nullopt) {
             begin(i);
             shown = true;
             block->Style = *style;
@@ -110,7 +110,8 @@ TPdfTextBlocks::TPdfTextBlocks(IPdfStructure& document, int page) : fContent(doc
             end(i);
         }
         if (block && ShowsText(operation) && !std::exchange(shown, true))
-            block->Style = {document.FontName(page, state.Font), state.FontSize, state.Color, line * state.ToUser};
+            block->Style = {document.FontName(page, state.Font), state.FontSize, state.Color,
+                            line * state.ToUser};
     }
 }
 

@@ -11,7 +11,7 @@ namespace pixolan {
 struct TPdfTextBlock {
     size_t First = 0; // of the operations
     size_t Last = 0;
-    QTransform ToUser = {};  // the transformation matrix where it begins
+    QTransform ToUser = {};   // the transformation matrix where it begins
     TPdfTextStyle Style = {}; // of its first letter; the baseline in user space
     QByteArray Alone = {};    // a content that shows this and nothing else
 };

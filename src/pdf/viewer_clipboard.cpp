@@ -45,8 +45,10 @@ bool TPXPdfViewer::CopyToClipboard() {
         return false;
     TPXBitmap page;
     fDocument->RenderPage(fPageIndex, RenderingAt({PageRect().Width(), PageRect().Height()}), page);
-    return CopyBitmapToClipboard(page, {PXGlobalSettings().ClipboardCopyFormats(), {fSettings.DPI, fSettings.DPI},
-                                        RectangleToRect(fParent.SelectedRect()), &fParent.SelectionMask(),
+    return CopyBitmapToClipboard(page, {PXGlobalSettings().ClipboardCopyFormats(),
+                                        {fSettings.DPI, fSettings.DPI},
+                                        RectangleToRect(fParent.SelectedRect()),
+                                        &fParent.SelectionMask(),
                                         {255, 255, 255}});
 }
 
@@ -87,7 +89,8 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
         seen = page;
     const double margin = std::min({PasteMargin, seen.width() / 4, seen.height() / 4});
     const QPointF corner = x < 0 || y < 0 ? seen.topLeft() + QPointF(margin, margin) : QPointF(x, y);
-    const QSizeF room = QRectF(corner, page.bottomRight() - QPointF(margin, margin)).size().expandedTo({36, 36});
+    const QSizeF room =
+        QRectF(corner, page.bottomRight() - QPointF(margin, margin)).size().expandedTo({36, 36});
 
     fParent.LayersCancelEditor(true);
     fDocument->DrawOnPage(fPageIndex, [&](TPXPDFBuilder& builder) {

@@ -80,7 +80,8 @@ void TPXPdfViewer::MouseMove(TShiftState, int x, int y, bool captured) {
             hover = link->Address().isEmpty() ? pxiPdfHoverPageLink : pxiPdfHoverLink;
             fLinkAddress = link->Address();
             info = link->TargetPage();
-        } else if (fParent.MouseInteractGeneral().Has(miPdfSelectText) && !fParent.IsPointInsideSelection(x, y) &&
+        } else if (fParent.MouseInteractGeneral().Has(miPdfSelectText) &&
+                   !fParent.IsPointInsideSelection(x, y) &&
                    fDocument->HasTextAt(page, ScreenToPage(page, {x, y}))) {
             hover = pxiPdfHoverText;
         }

@@ -44,7 +44,8 @@ std::optional<QRectF> TPXPdfViewer::BoundsOf(int item) {
 // Selecting
 
 bool TPXPdfViewer::PicksItems() const {
-    return !(fParent.MouseInteractGeneral() * TPXMouseInteract{miPdfSelectObject, miPdfSelectAnnotation}).IsEmpty();
+    return !(fParent.MouseInteractGeneral() * TPXMouseInteract{miPdfSelectObject, miPdfSelectAnnotation})
+                .IsEmpty();
 }
 
 // The smallest one there: a large one would hide those inside it.
@@ -111,7 +112,8 @@ void TPXPdfViewer::SelectionEdited() {
         return;
     const int item = fItem;
     const bool sized = now.Width() != fItemRect.Width() || now.Height() != fItemRect.Height();
-    const QTransform change = PageToPixels() * RectOnto(fItemRect.ToQt(), now.ToQt()) * PageToPixels().inverted();
+    const QTransform change =
+        PageToPixels() * RectOnto(fItemRect.ToQt(), now.ToQt()) * PageToPixels().inverted();
     if (const auto object = ObjectOf(item))
         object->SetBounds(ToDRect(change.mapRect(*bounds)));
     else

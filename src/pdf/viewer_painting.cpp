@@ -22,7 +22,9 @@ constexpr int RenderMargin = 192;
 // As a marker pen does: what is dark stays dark.
 void Tint(TPXBitmap& dest, const QRect& area, TColor color) {
     const TRGB tint = ColorToTRGB(color);
-    const auto mix = [](uint8_t& sample, int by) { sample = uint8_t(sample * (by * 2 + 255 * 3) / (255 * 5)); };
+    const auto mix = [](uint8_t& sample, int by) {
+        sample = uint8_t(sample * (by * 2 + 255 * 3) / (255 * 5));
+    };
     for (int y = area.top(); y <= area.bottom(); ++y)
         for (TRGB& pixel : std::span(dest.Row<TRGB>(y) + area.left(), size_t(area.width()))) {
             mix(pixel.r, tint.r);
@@ -60,7 +62,8 @@ void TPXPdfViewer::LayOutPages() {
             size.scale(LongestSide, LongestSide, Qt::KeepAspectRatio);
         const QSize pixels = size.toSize().expandedTo({2, 2});
         fPageRects.push_back(Bounds(0, top, pixels.width(), pixels.height()));
-        fLargestPage = {std::max(fLargestPage.Width, pixels.width()), std::max(fLargestPage.Height, pixels.height())};
+        fLargestPage = {std::max(fLargestPage.Width, pixels.width()),
+                        std::max(fLargestPage.Height, pixels.height())};
         top = std::min(fPageRects.back().Bottom + PageGap, INT32_MAX / 2);
     }
     for (TRect& rect : fPageRects)
@@ -85,7 +88,8 @@ TRect TPXPdfViewer::ScreenRectOfPage(int page) const {
     const TPoint corner = fParent.TopLeftCorner();
     const double x = fParent.ZoomX() / 100, y = fParent.ZoomY() / 100;
     return Bounds(corner.X + RoundCoordinate(rect.Left * x), corner.Y + RoundCoordinate(rect.Top * y),
-                  std::max(RoundCoordinate(rect.Width() * x), 1), std::max(RoundCoordinate(rect.Height() * y), 1));
+                  std::max(RoundCoordinate(rect.Width() * x), 1),
+                  std::max(RoundCoordinate(rect.Height() * y), 1));
 }
 
 QTransform TPXPdfViewer::PageOnto(int page, const TRect& rect) const {
@@ -124,7 +128,9 @@ std::vector<int> TPXPdfViewer::PagesIn(const TRect& client) const {
 // Painting
 
 TPdfDocument::TRendering TPXPdfViewer::RenderingAt(TSize size) const {
-    return {size, fViewRotation, clWhite,
+    return {size,
+            fViewRotation,
+            clWhite,
             {fSettings.Options.Has(pxpoAnnotations), fSettings.Options.Has(pxpoOptimizeForLCD)}};
 }
 
@@ -170,10 +176,12 @@ void TPXPdfViewer::PaintSelectedText(TPXBitmap& dest, int page, const TRect& vis
     if (!HasSelectedText() || page < fTextFrom.Page || page > fTextTo.Page)
         return;
     if (!fTextBoxes.contains(page))
-        fTextBoxes[page] = Merged(fDocument->TextOf(page, SelectedRange(page)).Boxes, fSettings.SelectionMerging);
+        fTextBoxes[page] =
+            Merged(fDocument->TextOf(page, SelectedRange(page)).Boxes, fSettings.SelectionMerging);
     QRegion marked;
     for (const QRectF& box : fTextBoxes[page])
-        marked += PageToScreen(page).mapRect(box.adjusted(-0.5, -1, 0.5, 1)).intersected(visible.ToQt()).toRect();
+        marked +=
+            PageToScreen(page).mapRect(box.adjusted(-0.5, -1, 0.5, 1)).intersected(visible.ToQt()).toRect();
     for (const QRect& rect : marked.intersected(visible.ToQt()))
         Tint(dest, rect, fTextIsHit ? fSettings.HighlightColor : fSettings.SelectionColor);
 }

@@ -22,9 +22,11 @@ void PrintPage(TPrinter& printer, const TPdfDocument& document, int page, bool a
     const QSize dots = size.toSize().expandedTo({1, 1});
     const TRect whole{0, 0, dots.width(), dots.height()};
     const QImage image = document.RenderPart(
-        page, {{dots.width(), dots.height()}, turned ? pxpr270Clockwise : pxprNormal, clWhite, {annotations}}, whole);
+        page, {{dots.width(), dots.height()}, turned ? pxpr270Clockwise : pxprNormal, clWhite, {annotations}},
+        whole);
     printer.Canvas().DrawImage(Bounds((printer.PageWidth() - dots.width()) / 2,
-                                      (printer.PageHeight() - dots.height()) / 2, dots.width(), dots.height()),
+                                      (printer.PageHeight() - dots.height()) / 2, dots.width(),
+                                      dots.height()),
                                image, whole);
 }
 

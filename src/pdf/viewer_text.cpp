@@ -75,7 +75,8 @@ void TPXPdfViewer::ScrollIntoView(int page, const QRectF& box) {
 bool TPXPdfViewer::FindStep(const TPdfSearch& search, int step) {
     if (!DocValid())
         return false;
-    const int page = (fPageIndex + (search.Backwards ? PageCount() - step % PageCount() : step)) % PageCount();
+    const int page =
+        (fPageIndex + (search.Backwards ? PageCount() - step % PageCount() : step)) % PageCount();
     int from = search.Backwards ? INT32_MAX : 0;
     if (step == 0 && HasSelectedText() && fTextFrom.Page == page)
         from = fTextFrom.Index + !search.Backwards;

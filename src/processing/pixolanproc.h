@@ -676,10 +676,6 @@ private:
                     bool antiAlias, bool autoEnlarge, bool measureOnly);
     TFont CanvasFontWith(const QString& name, int size, TColor color, TFontStyles style);
 
-    bool ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect, bool apply, bool resizeable,
-                      const TPXRectangle& bounds);
-    QString ApplyAsOneStep(TPXBitmap& target, const std::function<QString()>& apply);
-
     enum class TClipboardAction : uint8_t { Copy, Cut, Delete };
     bool CopyOrCutImage(TClipboardAction action);
     bool CopyOrCutSelection(TClipboardAction action, bool cutAlpha);

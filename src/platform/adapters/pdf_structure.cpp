@@ -22,15 +22,14 @@ using TObject = QPDFObjectHandle;
 // Of a form that holds one text: the font's name, its size, the colour and the baseline.
 constexpr const char* TextStyleKey = "/PixolanText";
 
-const std::pair<const char*, QString TPdfInfo::*> InfoKeys[] = {
-    {"/Title", &TPdfInfo::Title},
-    {"/Author", &TPdfInfo::Author},
-    {"/Subject", &TPdfInfo::Subject},
-    {"/Keywords", &TPdfInfo::Keywords},
-    {"/Creator", &TPdfInfo::Creator},
-    {"/Producer", &TPdfInfo::Producer},
-    {"/CreationDate", &TPdfInfo::CreationDate},
-    {"/ModDate", &TPdfInfo::ModDate}};
+const std::pair<const char*, QString TPdfInfo::*> InfoKeys[] = {{"/Title", &TPdfInfo::Title},
+                                                                {"/Author", &TPdfInfo::Author},
+                                                                {"/Subject", &TPdfInfo::Subject},
+                                                                {"/Keywords", &TPdfInfo::Keywords},
+                                                                {"/Creator", &TPdfInfo::Creator},
+                                                                {"/Producer", &TPdfInfo::Producer},
+                                                                {"/CreationDate", &TPdfInfo::CreationDate},
+                                                                {"/ModDate", &TPdfInfo::ModDate}};
 
 // The library's exceptions end here.
 template <typename F>
@@ -200,9 +199,8 @@ public:
 
     QByteArray Write() override {
         return Guarded([&] {
-            // Pages may share one dictionary of resources, which would keep the pictures of a deleted one.
             if (std::exchange(fHasLostPages, false))
-                QPDFPageDocumentHelper(fPdf).removeUnreferencedResources();
+                DropUnusedResources();
             TBytesPipeline output;
             QPDFWriter writer(fPdf);
             writer.setOutputPipeline(&output);
@@ -223,6 +221,10 @@ public:
         return Guarded([&] {
             TQpdfStructure copy(bytes, fPassword);
             QPDFAcroFormDocumentHelper(copy.fPdf).generateAppearancesIfNeeded();
+            // The new looks are filters, which a writer that keeps every coding doesn't run.
+            for (TObject object : copy.fPdf.getAllObjects())
+                if (object.isStream() && object.isDataModified())
+                    object.replaceStreamData(object.getStreamData(), TObject::newNull(), TObject::newNull());
             QPDFPageDocumentHelper(copy.fPdf).flattenAnnotations(0, an_invisible | an_hidden | an_no_view);
             return copy.Write();
         });
@@ -368,11 +370,11 @@ public:
             shared = shared.isDictionary() ? shared.shallowCopy() : TObject::newDictionary();
             const TObject resources = variants.fPdf.copyForeignObject(fPdf.makeIndirectObject(shared));
             for (const QByteArray& content : contents) {
-                const TObject variant = TObject::newDictionary(
-                    {{"/Type", TObject::newName("/Page")},
-                     {"/MediaBox", NewBox(box)},
-                     {"/Resources", resources},
-                     {"/Contents", variants.fPdf.newStream(content.toStdString())}});
+                const TObject variant =
+                    TObject::newDictionary({{"/Type", TObject::newName("/Page")},
+                                            {"/MediaBox", NewBox(box)},
+                                            {"/Resources", resources},
+                                            {"/Contents", variants.fPdf.newStream(content.toStdString())}});
                 variants.fPdf.addPage(variants.fPdf.makeIndirectObject(variant), false);
             }
             return variants.Write();
@@ -391,9 +393,10 @@ public:
             if (style.size() != 4 || !TObject(style[3]).isMatrix())
                 return std::nullopt;
             const TObject::Matrix m = TObject(style[3]).getArrayAsMatrix();
-            return TPdfTextStyle{TextOf(style[0]), NumberOf(style[1]),
+            return TPdfTextStyle{TextOf(style[0]),
+                                 NumberOf(style[1]),
                                  QRgb(std::clamp(NumberOf(style[2]), 0.0, double(0xFFFFFF))),
- {m.a, m.b, m.c, m.d, m.e, m.f}};
+                                 {m.a, m.b, m.c, m.d, m.e, m.f}};
         });
     }
 
@@ -477,6 +480,13 @@ private:
             fPdf.addPage(page, false);
         else
             fPdf.addPageAt(page, true, Page(index));
+    }
+
+    // Pages and the form may share one dictionary of resources, which would keep a deleted page's pictures.
+    void DropUnusedResources() {
+        QPDFPageDocumentHelper(fPdf).removeUnreferencedResources();
+        if (TObject form = Key(fPdf.getRoot(), "/AcroForm"); Key(Key(form, "/DR"), "/XObject").isDictionary())
+            OwnDictionary(form, "/DR").removeKey("/XObject");
     }
 
     // A link, a bookmark or the structure tree may still name it.

@@ -18,7 +18,8 @@ std::unique_ptr<TPXBitmap> Framed(const TPXBitmap& picture, TSize size, TColor b
     TPXRenderOptions options;
     options.Filter = picture.IsSize(fitted.Width, fitted.Height) ? rfNone : images.Filter;
     picture.RenderToTPXBitmap(
-        *frame, {(size.Width - fitted.Width) / 2, (size.Height - fitted.Height) / 2, fitted.Width, fitted.Height},
+        *frame,
+        {(size.Width - fitted.Width) / 2, (size.Height - fitted.Height) / 2, fitted.Width, fitted.Height},
         {0, 0, picture.Width(), picture.Height()}, options);
     return frame;
 }
@@ -61,7 +62,8 @@ void TPixolanProc::PrepareTransitionBitmaps(const TPXBitmap* start, const TPXBit
 void TPixolanProc::PrepareTransitionBitmaps(const TPXBitmap* start, const TPXBitmap* end,
                                             TPXTransitionType effect, const TTransitionImages& images,
                                             int smoothing, TPXTransitionTiming timing) {
-    PrepareTransitionBitmaps(start, end, effect, images, TPXTransitionParams{timing, smoothing, images.Filter});
+    PrepareTransitionBitmaps(start, end, effect, images,
+                             TPXTransitionParams{timing, smoothing, images.Filter});
 }
 
 void TPixolanProc::PrepareTransitionBitmapsEx(TBitmap* start, TBitmap* end, TPXTransitionType effect,

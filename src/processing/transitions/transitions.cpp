@@ -30,8 +30,8 @@ void Flatten(const TPXBitmap& picture, TSize size, TColor background, TResampleF
         throw std::bad_alloc();
     TPXRenderOptions options;
     options.Filter = picture.IsSize(size.Width, size.Height) ? rfNone : filter;
-    picture.RenderToTPXBitmap(dest, {0, 0, size.Width, size.Height}, {0, 0, picture.Width(), picture.Height()},
-                              options);
+    picture.RenderToTPXBitmap(dest, {0, 0, size.Width, size.Height},
+                              {0, 0, picture.Width(), picture.Height()}, options);
 }
 
 }

@@ -8,8 +8,8 @@
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/pixolanview.h"
-#include "viewer/services/view_document.h"
 #include "viewer/selection/vectorized_selection.h"
+#include "viewer/services/view_document.h"
 
 namespace pixolan {
 

@@ -9,8 +9,8 @@
 #include "viewer/input/interaction_rules.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
-#include "viewer/services/view_document.h"
 #include "viewer/selection/vectorized_selection.h"
+#include "viewer/services/view_document.h"
 
 namespace pixolan {
 
@@ -166,9 +166,9 @@ void TPixolanView::DragSelecting(TShiftState shift, TPoint clamped) {
         clamped = ClampToCurrentLayer(fLastMouseMove.X, fLastMouseMove.Y);
     const TPoint point = ToSelectionPoint(clamped.X, clamped.Y);
     if (fSelectResizing != pxNone) {
-        const bool keepAspect = HasAspectModifier(shift) || fSelectionLockAspectRatio > 0 ||
-                                (SelectsDocumentItem() && GripSides(fSelectResizing).X != 0 &&
-                                 GripSides(fSelectResizing).Y != 0);
+        const bool keepAspect =
+            HasAspectModifier(shift) || fSelectionLockAspectRatio > 0 ||
+            (SelectsDocumentItem() && GripSides(fSelectResizing).X != 0 && GripSides(fSelectResizing).Y != 0);
         if (!fVectorizedSelection->IsEmpty())
             fSelectResizing = ResizeSelectionByGrip(fSelectResizing, point, keepAspect, false);
     } else if (fSelectMoving) {

@@ -20,8 +20,7 @@ namespace {
 class TShortcutKey {
 public:
     TShortcutKey(TPixolanView& view, uint16_t key, TShiftState shift)
-        : fView(view), fShift(shift.Has(ssShift)),
-          fPressed(ShortCutOf(key, shift)) {}
+        : fView(view), fShift(shift.Has(ssShift)), fPressed(ShortCutOf(key, shift)) {}
 
     bool HandleView() {
         if (Is(pxksZoomIn))

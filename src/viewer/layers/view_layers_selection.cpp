@@ -235,7 +235,8 @@ bool TPixolanView::OnlyViewingByMouse() const {
 
 QString TPixolanView::FindLayerHintAt(int x, int y) {
     const auto hasHint = [](const std::unique_ptr<TPXLayer>& layer) { return !layer->Hint().isEmpty(); };
-    if (IsPdfViewerEnabled() || !OnlyViewingByMouse() || std::none_of(fLayers.begin(), fLayers.end(), hasHint))
+    if (IsPdfViewerEnabled() || !OnlyViewingByMouse() ||
+        std::none_of(fLayers.begin(), fLayers.end(), hasHint))
         return {};
     const int layer = FindLayerAt(x, y, false, SelectsTransparentPixels());
     return layer < 0 ? QString() : LayerAt(layer).Hint();

@@ -8,8 +8,8 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "viewer/pixolanview.h"
-#include "viewer/services/view_document.h"
 #include "viewer/selection/vectorized_selection.h"
+#include "viewer/services/view_document.h"
 
 namespace pixolan {
 

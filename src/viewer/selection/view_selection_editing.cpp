@@ -7,8 +7,8 @@
 #include "foundation/geometry/rectangles.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
-#include "viewer/services/view_document.h"
 #include "viewer/selection/vectorized_selection.h"
+#include "viewer/services/view_document.h"
 
 namespace pixolan {
 

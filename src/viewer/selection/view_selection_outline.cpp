@@ -63,8 +63,8 @@ bool TPixolanView::IsSelectionAnimated() const {
 
 TPXDrawingInfo TPixolanView::SelectionMaskOnScreen() {
     TPXLayer& layer = *CurrentLayer();
-    if (!ShownDocument() && layer.LayerRect() == RectangleToRect(fLayersRect) && layer.PosX() == 0 && layer.PosY() == 0 &&
-        layer.IsOriginalSize())
+    if (!ShownDocument() && layer.LayerRect() == RectangleToRect(fLayersRect) && layer.PosX() == 0 &&
+        layer.PosY() == 0 && layer.IsOriginalSize())
         return {fOffX, fOffY, fRW, fRH, fScX, fScY, fScW, fScH};
     const TRect box = CurrentLayerBox();
     return {box.Left,

@@ -4,8 +4,8 @@
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
-#include "viewer/services/view_document.h"
 #include "viewer/services/io_layers_file.h"
+#include "viewer/services/view_document.h"
 
 namespace pixolan {
 

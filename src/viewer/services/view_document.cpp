@@ -48,9 +48,17 @@ bool TPixolanView::SelectsDocumentItem() const {
 }
 
 TPXMouseInteract TPixolanView::LimitedToDocument(TPXMouseInteract interact) const {
-    constexpr TPXMouseInteract Always{
-        miZoom,         miScroll,       miMovingScroll,    miSmoothZoom,          miAdjustBlackWhite, miPdfSelectText,
-        miPdfSelectRgn, miDblClickZoom, miPdfSelectObject, miPdfSelectAnnotation, miSpaceBarToScroll};
+    constexpr TPXMouseInteract Always{miZoom,
+                                      miScroll,
+                                      miMovingScroll,
+                                      miSmoothZoom,
+                                      miAdjustBlackWhite,
+                                      miPdfSelectText,
+                                      miPdfSelectRgn,
+                                      miDblClickZoom,
+                                      miPdfSelectObject,
+                                      miPdfSelectAnnotation,
+                                      miSpaceBarToScroll};
     constexpr TPXMouseInteract OnOnePage{miSelect,          miSelectPolygon, miSelectCircle,   miSelectZoom,
                                          miSelectMagicWand, miSelectLasso,   miSelectChromaKey};
     if (!IsPdfViewerEnabled())

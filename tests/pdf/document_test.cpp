@@ -1,0 +1,191 @@
+#include <gmock/gmock.h>
+
+#include "foundation/definitions/temporarily.h"
+#include "foundation/pxsettings.h"
+#include "io/formats/detection.h"
+#include "io/pixolanio.h"
+#include "pdf/judges.h"
+#include "pdf/page_space.h"
+#include "pdf/pxpdf.h"
+#include "pdf/pxxPdfiumCore.h"
+#include "support/pictures.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+using namespace pixolan::judges;
+
+namespace {
+
+class PdfDocument : public testing::Test {
+protected:
+    PdfDocument() { document.LoadFromFile(Sample()); }
+
+    QString Saved() {
+        const QString file = folder.filePath("saved.pdf");
+        TFileStream stream(file, fmCreate);
+        document.SaveToStream(stream);
+        return file;
+    }
+
+    QTemporaryDir folder;
+    TPdfDocument document;
+};
+
+// Poppler's boxes are as high as the font, ours as the letters.
+bool LiesOn(const QRectF& ours, const QRectF& word) {
+    return word.adjusted(-2, -2, 2, 2).contains(ours) &&
+           std::max(ours.width(), ours.height()) > 0.85 * std::max(word.width(), word.height());
+}
+
+TEST(PdfLoading, APageComesAsAPicture) {
+    const TTemporarily dpi(PXGlobalSettings().PdfViewerDefaults().DPI, 144);
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(Sample() + "::2", true));
+    EXPECT_LT(Difference(ImageOf(*io.PXBitmap()), PictureOf(Sample(), 2, 144)).Share, 0.01);
+    EXPECT_EQ(io.Params().ImageCount(), 4);
+    EXPECT_EQ(io.Params().DpiX(), 144);
+    EXPECT_EQ(io.Params().PDF_Title, "Sample");
+    EXPECT_FALSE(io.LoadFromFile(Sample() + "::4", true));
+
+    TPixolanIO measuring;
+    ASSERT_TRUE(measuring.ParamsFromFile(Sample(), false));
+    EXPECT_EQ(measuring.Params().FileType, ioPDF);
+    EXPECT_EQ(measuring.Params().Width, 600);
+
+    TPixolanView view;
+    EXPECT_EQ(view.LayersImport(Sample(), true, 2), 1);
+    EXPECT_EQ(view.GetLayer(1).Width(), 340);
+}
+
+TEST(PdfLoading, APasswordIsAskedForAndDamageIsAnError) {
+    TPixolanIO io;
+    const QString locked = TestData("pdf/protected.pdf");
+    QStringList answers{"wrong", "sesame", "wrong", "wrong"};
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            password = answers.takeFirst();
+            handled = true;
+        });
+    EXPECT_TRUE(io.LoadFromFilePDF(locked, -1, -1, "sesame"));
+    EXPECT_TRUE(io.LoadFromFile(locked, ioPDF));
+    EXPECT_FALSE(io.LoadFromFile(locked, ioPDF));
+    EXPECT_TRUE(answers.isEmpty());
+
+    TFileStream whole(Sample(), fmOpenRead);
+    TMemoryStream cut(whole.ReadBytes(300));
+    EXPECT_FALSE(io.LoadFromStream(cut, ioPDF));
+}
+
+TEST(PdfRanges, NamePagesFromOne) {
+    EXPECT_EQ(ParsePdfPageRange("1, 3,5-7", 7), (std::vector{0, 2, 4, 5, 6}));
+    EXPECT_EQ(ParsePdfPageRange("", 2), (std::vector{0, 1}));
+    for (const char* wrong : {"0", "8", "3-2", "1-2-3", "1,,2", "x", "-1"})
+        EXPECT_EQ(ParsePdfPageRange(wrong, 7), std::nullopt) << wrong;
+}
+
+TEST_F(PdfDocument, APartIsThatOfTheWholePageAtEveryRotation) {
+    for (const auto rotation : {pxprNormal, pxpr90Clockwise, pxpr180, pxpr270Clockwise}) {
+        const QSize size = TurnedSize(rotation, document.PageSize(2) * 6).toSize();
+        const TPdfDocument::TRendering rendering{{size.width(), size.height()}, rotation};
+        const QImage whole = document.RenderPart(2, rendering, {0, 0, size.width(), size.height()});
+        const QImage expected =
+            PictureOf(Sample(), 2, 6 * 72).transformed(QTransform().rotate(90 * rotation));
+        EXPECT_LT(Difference(whole, expected).Share, 0.01) << int(rotation);
+        for (const TRect part : {Bounds(30, 40, 300, 280), Bounds(690, 700, 300, 280)})
+            EXPECT_LT(Difference(document.RenderPart(2, rendering, part), whole.copy(part.ToQt())).Share,
+                      0.002);
+    }
+}
+
+TEST_F(PdfDocument, HitsLieOnTheirWords) {
+    for (const auto& [page, word] : {std::pair{0, "block"}, {2, "turned"}, {3, "Filled"}}) {
+        const auto hit = document.Find(page, {QString(word).toUpper()}, 0);
+        ASSERT_TRUE(hit) << word;
+        QRectF box;
+        for (const QRectF& part : document.TextOf(page, *hit).Boxes)
+            box |= part;
+        EXPECT_TRUE(page == 3 || LiesOn(box, BoxOfWord(Sample(), word))) << word;
+        EXPECT_FALSE(document.Find(page, {QString(word).toUpper(), true}, 0));
+        EXPECT_FALSE(document.Find(page, {word}, hit->First + 1));
+        EXPECT_EQ(document.Find(page, {word, false, true}, hit->First + 1), hit);
+    }
+}
+
+TEST_F(PdfDocument, PagesAreMovedImportedAndTurned) {
+    EXPECT_FALSE(document.MovePages({0, 0}, 1));
+    EXPECT_FALSE(document.MovePages({0, 1}, 3));
+    EXPECT_FALSE(document.DeletePages({0, 1, 2, 3}));
+    ASSERT_TRUE(document.DeletePages({3}));
+    ASSERT_TRUE(document.MovePages({0}, 2));
+    TPdfDocument other;
+    other.LoadFromFile(TestData("pdf/protected.pdf"), "sesame");
+    ASSERT_TRUE(document.ImportPages(other, "2,2", 1));
+    document.SetPageRotation(1, pxpr270Clockwise);
+    EXPECT_EQ(document.PageSize(1), QSizeF(200, 300));
+    EXPECT_EQ(document.PageSize(2), QSizeF(300, 200));
+    EXPECT_EQ(TextOf(Saved()),
+              "Bravo secret|Bravo secret|Bravo secret|Charlie turned|Alpha first Second block Note");
+    EXPECT_EQ(document.Annotations(4).front().TargetPage(), 3);
+    EXPECT_TRUE(IsSound(Saved()));
+}
+
+// A link names the one, and the other pages share the dictionary that has its picture.
+TEST_F(PdfDocument, NothingOfADeletedPageIsSaved) {
+    const auto all = [&] { return Output("qpdf", {"--qdf", Saved(), "-"}); };
+    ASSERT_TRUE(all().contains("SECRETPIXELS"));
+    ASSERT_TRUE(document.DeletePages({1, 3}));
+    for (const char* gone : {"Bravo", "SECRETPIXELS", "Filled"})
+        EXPECT_FALSE(all().contains(gone)) << gone;
+    EXPECT_TRUE(IsSound(Saved()));
+}
+
+TEST_F(PdfDocument, AProtectedOneStaysProtected) {
+    document.LoadFromFile(TestData("pdf/protected.pdf"), "sesame");
+    ASSERT_TRUE(document.DeletePages({0}));
+    EXPECT_EQ(Output("pdftotext", {Saved(), "-"}), "");
+    EXPECT_TRUE(Output("pdftotext", {"-upw", "sesame", Saved(), "-"}).startsWith("Bravo"));
+}
+
+TEST_F(PdfDocument, ChangingOneTextLeavesTheNextAsItWas) {
+    const QRectF first = BoxOfWord(Sample(), "Alpha"), second = BoxOfWord(Sample(), "Second");
+    ASSERT_EQ(document.Objects(0).size(), 2u);
+    EXPECT_EQ(document.Objects(0)[1].GetText(), "Second block");
+    EXPECT_EQ(document.Objects(0)[1].GetTextFont().Color(), clBlue);
+    EXPECT_EQ(document.Objects(0)[1].FontSize(), 20);
+
+    TDRect moved = document.Objects(0)[0].GetBoundsEx();
+    moved.Offset(30, 10);
+    document.Objects(0)[0].SetBounds(moved);
+    EXPECT_EQ(BoxOfWord(Saved(), "Alpha").toRect(), first.translated(30, 10).toRect());
+    EXPECT_EQ(BoxOfWord(Saved(), "Second").toRect(), second.toRect());
+
+    document.Objects(0)[0].Remove();
+    EXPECT_EQ(BoxOfWord(Saved(), "Second").toRect(), second.toRect());
+    EXPECT_FALSE(Output("qpdf", {"--qdf", Saved(), "-"}).contains("Alpha"));
+}
+
+TEST_F(PdfDocument, ARetypedTextKeepsItsPlaceAndCanBeRetyped) {
+    for (const int page : {1, 2}) {
+        const QRectF before = ToQRect(document.Objects(page)[0].GetBoundsEx());
+        const QString text = document.Objects(page)[0].GetText();
+        document.Objects(page)[0].SetText("Привет");
+        EXPECT_TRUE(TextOf(Saved()).contains("|Привет|"));
+        ASSERT_EQ(document.Objects(page).size(), 1u);
+        document.Objects(page)[0].SetText(text);
+        EXPECT_FALSE(TextOf(Saved()).contains("Привет"));
+        const QRectF after = ToQRect(document.Objects(page)[0].GetBoundsEx());
+        EXPECT_LT((after.topLeft() - before.topLeft()).manhattanLength(), 2) << page;
+        EXPECT_LT((after.bottomRight() - before.bottomRight()).manhattanLength(), 2) << page;
+    }
+}
+
+TEST_F(PdfDocument, AnAnnotationShowsItsNewTextAtItsNewPlace) {
+    document.Annotations(0)[3].SetText("Changed");
+    document.Annotations(0)[3].SetBounds({150, 100, 240, 140});
+    EXPECT_TRUE(QRectF(150, 100, 90, 40).contains(BoxOfWord(Saved(), "Changed")));
+    document.Annotations(0)[3].Remove();
+    EXPECT_FALSE(TextOf(Saved()).contains("Changed"));
+}
+
+}

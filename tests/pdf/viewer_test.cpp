@@ -1,0 +1,181 @@
+#include <gmock/gmock.h>
+
+#include <QClipboard>
+#include <QLineEdit>
+#include <QPushButton>
+
+#include "io/pixolanio.h"
+#include "pdf/judges.h"
+#include "pdf/pdf_viewer.h"
+#include "processing/pixolanproc.h"
+#include "support/pictures.h"
+#include "support/printed_pages.h"
+#include "support/view_driver.h"
+#include "viewer/layers/plain_text_editor.h"
+
+using namespace pixolan;
+using namespace pixolan::judges;
+
+namespace {
+
+// A point is a pixel, and the page lies in the corner.
+class PdfViewer : public TDrivenView {
+protected:
+    PdfViewer() {
+        TPXPdfViewerDefaults settings = pdf.Settings();
+        settings.DPI = 72;
+        settings.Options.Exclude(pxpoAutoButtons);
+        pdf.SetSettings(settings);
+        pdf.SetEnabled(true);
+        QFile::copy(Sample(), file);
+        EXPECT_TRUE(view.IO().LoadFromFile(file, true));
+    }
+
+    QString Saved() {
+        view.IO().SaveToFile(file, 0);
+        return file;
+    }
+
+    TPXPdfViewer& pdf = view.PdfViewer();
+    QTemporaryDir folder;
+    const QString file = folder.filePath("open.pdf");
+};
+
+TEST_F(PdfViewer, PagesAreShownAtTheViewsZoomAndTurnedBySeeking) {
+    EXPECT_FALSE(view.IsEmpty());
+    EXPECT_EQ(view.IO().Params().ImageCount(), 4);
+    view.IO().Seek(pxioSeekNext);
+    view.IO().Seek(pxioSeekNext);
+    EXPECT_EQ(view.IO().Params().ImageIndex(), 2);
+    view.SetZoom(1200);
+    view.SetViewXY(1440, 360);
+    EXPECT_LT(Difference(Shown(), PictureOf(file, 2, 12 * 72).copy(1440, 360, 400, 300)).Share, 0.04);
+
+    // Whoever saves a picture gets the page.
+    const QString picture = folder.filePath("page.png");
+    view.IO().SaveToFile(picture, 0);
+    EXPECT_LT(Difference(QImage(picture), PictureOf(file, 2)).Share, 0.02);
+    ASSERT_TRUE(view.IO().LoadFromFile(picture, true));
+    EXPECT_FALSE(pdf.DocValid());
+    EXPECT_TRUE(view.IO().LoadFromFile(file + "::3", true));
+    EXPECT_EQ(pdf.PageIndex(), 3);
+}
+
+TEST_F(PdfViewer, AmongAllPagesTheCurrentOneFollowsScrolling) {
+    view.SetMouseInteractGeneral({miSelect});
+    pdf.SetShowAllPages(true);
+    EXPECT_TRUE(view.MouseInteractGeneral().IsEmpty());
+    view.SetViewY(430);
+    EXPECT_EQ(pdf.PageIndex(), 2);
+    EXPECT_EQ(pdf.PageOrigin(2), (TPoint{65, 420}));
+    EXPECT_EQ(view.YScr2Bmp(0), 10);
+    EXPECT_EQ(QColor(Shown().pixel(65 + 30, 30)), Qt::red);
+    pdf.SetPageIndex(1);
+    EXPECT_EQ(view.ViewY(), 210);
+    view.Fit();
+    EXPECT_NEAR(view.Zoom(), 107, 1);
+}
+
+TEST_F(PdfViewer, TextIsSelectedFromTheMarginAndAcrossPages) {
+    view.SetMouseInteractGeneral({miPdfSelectText});
+    Drag({{2, 33}, {290, 95}});
+    EXPECT_EQ(pdf.SelectedText(), "Alpha first\nSecond block");
+    EXPECT_NE(QColor(Shown().pixel(73, 33)), Qt::white);
+    DoubleClick({110, 95});
+    ASSERT_TRUE(view.Proc().CopyToClipboard());
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "block");
+
+    pdf.SetShowAllPages(true);
+    Drag({{93, 95}, {74, 243}});
+    EXPECT_EQ(pdf.SelectedText().simplified(), "block Bravo");
+
+    pdf.SetShowAllPages(false);
+    pdf.SetViewRotation(pxpr90Clockwise);
+    DoubleClick({105, 40});
+    EXPECT_EQ(pdf.SelectedText(), "Second");
+}
+
+TEST_F(PdfViewer, ARegionIsCopiedAsAPictureAndPastedOntoAPage) {
+    view.SetMouseInteractGeneral({miPdfSelectText, miPdfSelectRgn});
+    Drag({{230, 150}, {270, 170}});
+    ASSERT_TRUE(view.Proc().CopyToClipboard());
+    pdf.SetPageIndex(2);
+    EXPECT_FALSE(pdf.CanCopyToClipboard());
+    ASSERT_TRUE(pdf.PasteFromClipboard(20, 200));
+    QGuiApplication::clipboard()->setText("Müller");
+    ASSERT_TRUE(pdf.PasteFromClipboard(20, 150));
+    EXPECT_TRUE(pdf.PageModified());
+    EXPECT_EQ(QColor(PictureOf(Saved(), 2).pixel(55, 215)), Qt::red);
+    EXPECT_FALSE(pdf.PageModified());
+    EXPECT_LT((BoxOfWord(file, "Müller").topLeft() - QPointF(20, 150)).manhattanLength(), 3);
+}
+
+TEST_F(PdfViewer, LinksLeadToPagesOrAreReported) {
+    std::vector<TPXUserInteractionEvent> events;
+    view.OnUserInteraction = [&](TPixolanView&, TPXUserInteractionEvent event, int) {
+        events.push_back(event);
+    };
+    Click({160, 170});
+    EXPECT_THAT(events, testing::ElementsAre(pxiPdfHoverLink, pxiPdfClickedLink));
+    EXPECT_EQ(pdf.LinkAddress(), "https://example.org/");
+    Click({40, 170});
+    EXPECT_EQ(pdf.PageIndex(), 2);
+}
+
+TEST_F(PdfViewer, SearchingGoesRoundTheDocument) {
+    for (const int page : {0, 3, 0}) {
+        ASSERT_TRUE(pdf.Find({"FIRST"}));
+        EXPECT_EQ(pdf.PageIndex(), page);
+    }
+    EXPECT_FALSE(pdf.Find({"Bravo"}, false));
+    ASSERT_TRUE(pdf.Find({"first", false, true}));
+    EXPECT_EQ(pdf.PageIndex(), 3);
+
+    pdf.FindDialog("charlie turned");
+    Key(Qt::Key_Return, {}, view.findChild<QLineEdit*>());
+    EXPECT_TRUE(WaitUntil([&] { return pdf.PageIndex() == 2; }));
+}
+
+TEST_F(PdfViewer, PageCommandsChangeTheOpenFile) {
+    pdf.SetPageIndex(1);
+    view.Proc().Rotate(90);
+    EXPECT_EQ(pdf.GetPageRotation(1), pxpr270Clockwise);
+    EXPECT_TRUE(pdf.DocModified());
+    ASSERT_TRUE(pdf.DeletePages(0));
+    EXPECT_EQ(pdf.PageIndex(), 0);
+    ASSERT_TRUE(pdf.DeletePages(2));
+    EXPECT_FALSE(pdf.ImportPages(TestData("pdf/make.py"), {}, -1));
+    ASSERT_TRUE(pdf.ImportPages(file, "2", -1));
+    EXPECT_EQ(TextOf(Saved()), "Bravo secret|Charlie turned|Bravo secret");
+}
+
+TEST_F(PdfViewer, AnObjectIsDraggedRetypedAndCut) {
+    const QRectF before = BoxOfWord(file, "Second");
+    view.SetMouseInteractGeneral({miPdfSelectObject, miPdfSelectAnnotation});
+    Drag({{50, 93}, {70, 123}});
+    EXPECT_EQ(pdf.SelectedObject(), 1);
+    EXPECT_EQ(BoxOfWord(Saved(), "Second").toRect(), before.translated(20, 30).toRect());
+
+    DoubleClick({70, 123});
+    auto* editor = dynamic_cast<TPXEdit*>(view.LayersTextEditor());
+    ASSERT_TRUE(editor);
+    Key(Qt::Key_S, "s", editor);
+    Key(Qt::Key_Return, {}, editor);
+    Click({240, 30});
+    EXPECT_EQ(pdf.SelectedAnnotation(), 3);
+    Key(Qt::Key_Delete);
+    Click({50, 33});
+    ASSERT_TRUE(view.Proc().CutToClipboard());
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "Alpha first");
+    EXPECT_TRUE(TextOf(Saved()).startsWith("Second blocks|")) << TextOf(file).toStdString();
+}
+
+TEST_F(PdfViewer, EveryPageIsPrinted) {
+    const TPrintedPages printed;
+    ASSERT_TRUE(pdf.Print(false, "Sample", false));
+    const QList<QImage> pages = printed.Pages();
+    ASSERT_EQ(pages.size(), 4);
+    EXPECT_EQ(QColor(pages[0].pixel(pages[0].rect().center() + QPoint(139, 83))).green(), 0);
+}
+
+}

@@ -1,0 +1,163 @@
+#include <gmock/gmock.h>
+
+#include "io/pixolanio.h"
+#include "io/pxmio.h"
+#include "layers/kinds/text_layer.h"
+#include "pdf/judges.h"
+#include "pdf/pxpdf.h"
+#include "support/numbered_pictures.h"
+#include "support/pictures.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+using namespace pixolan::judges;
+using testing::HasSubstr;
+
+namespace {
+
+class PdfWriting : public testing::Test {
+protected:
+    QTemporaryDir folder;
+    const QString file = folder.filePath("written.pdf");
+
+    std::string Info() { return QString(Output("pdfinfo", {file})).simplified().toStdString(); }
+};
+
+// Rows that end within a byte, and no symmetry.
+void Paint(TPXBitmap& bitmap, TPXPixelFormat format) {
+    bitmap.Allocate(77, 45, px24RGB);
+    for (int y = 0; y < 45; ++y)
+        for (int x = 0; x < 77; ++x)
+            bitmap.Row<TRGB>(y)[x] = format != px1g             ? TRGB{uint8_t(3 * x), uint8_t(5 * y), 200}
+                                     : (x * x / 50 + y) % 7 < 3 ? TRGB{}
+                                                                : TRGB{255, 255, 255};
+    bitmap.SetPixelFormat(format);
+}
+
+TEST_F(PdfWriting, EveryCompressionGivesThePixelsBack) {
+    const struct {
+        TIOPDFCompression Compression;
+        const char* Bilevel;
+        const char* Colors;
+    } cases[] = {{ioPDF_UNCOMPRESSED, "", ""},
+                 {ioPDF_RLE, "/RunLengthDecode", ""},
+                 {ioPDF_G4FAX, "/CCITTFaxDecode", ""},
+                 {ioPDF_G3FAX2D, "/CCITTFaxDecode", ""},
+                 {ioPDF_JPEG, "/CCITTFaxDecode", "/DCTDecode"},
+                 {ioPDF_LZW, "/LZWDecode", "/LZWDecode"}};
+    for (const auto& [compression, bilevel, colors] : cases)
+        for (const TPXPixelFormat format : {px1g, px24RGB}) {
+            SCOPED_TRACE(testing::Message() << int(compression) << " " << int(format));
+            TPixolanIO io;
+            Paint(*io.PXBitmap(), format);
+            const QImage original = ImageOf(*io.PXBitmap());
+            io.Params().PDF_Compression = compression;
+            io.Params().PDF_PaperWidth = 77;
+            io.Params().PDF_PaperHeight = 45;
+            io.SaveToFile(file, 0);
+            ASSERT_FALSE(io.Aborting());
+
+            QFile written(file);
+            ASSERT_TRUE(written.open(QFile::ReadOnly));
+            const QString filter = QRegularExpression("/\\w+Decode\\b").match(written.readAll()).captured();
+            EXPECT_EQ(filter, format == px1g ? bilevel : colors);
+            const double loss = filter == "/DCTDecode" ? 3 : 0;
+            Output("pdfimages", {"-png", file, folder.filePath("image")});
+            EXPECT_LE(Difference(QImage(folder.filePath("image-000.png")), original).Mean, loss);
+            ASSERT_TRUE(io.LoadFromFilePDF(file, 77, 45, {}));
+            EXPECT_LE(Difference(ImageOf(*io.PXBitmap()), original).Mean, loss);
+        }
+}
+
+TEST_F(PdfWriting, APictureFindsItsPlaceOnThePaper) {
+    const struct {
+        TSize Paper;
+        TIOPDFImageOptions Options;
+        QSize Page;
+        QRect Place;
+    } cases[] = {{{420, 300}, {}, {420, 300}, {10, 10, 400, 200}},
+                 {{420, 300}, {pxpioCentered}, {420, 300}, {10, 50, 400, 200}},
+                 {{420, 300}, {pxpioShrinkOnly}, {420, 300}, {10, 10, 144, 72}},
+                 {{0, 0}, {}, {164, 92}, {10, 10, 144, 72}}};
+    for (const auto& [paper, options, page, place] : cases) {
+        TPXBitmap bitmap(220, 110, clBlack);
+        TPixolanIO io(bitmap);
+        io.Params().PDF_PaperWidth = paper.Width;
+        io.Params().PDF_PaperHeight = paper.Height;
+        io.Params().PDF_PageMargin = 10;
+        io.Params().PDF_ImageOptions = options;
+        io.SaveToFilePDF(file);
+        QImage expected(page, QImage::Format_RGB32);
+        expected.fill(Qt::white);
+        QPainter(&expected).fillRect(place, Qt::black);
+        EXPECT_LT(Difference(PictureOf(file), expected).Share, 0.02) << paper.Width;
+    }
+}
+
+TEST_F(PdfWriting, AlphaAndTextsAreKeptAndTheCallersBitmapStays) {
+    TPXBitmap bitmap(20, 20, px8g, 0.0, 128);
+    TPixolanIO io(bitmap);
+    io.Params().PDF_Title = "Ω and more";
+    io.SaveToFilePDF(file);
+    EXPECT_EQ(bitmap.PixelFormat(), px8g);
+    EXPECT_TRUE(IsSound(file));
+    EXPECT_THAT(Info(), HasSubstr("Title: Ω and more"));
+    EXPECT_THAT(Info(), HasSubstr("595 x 842"));
+    EXPECT_NEAR(qGray(PictureOf(file).pixel(100, 100)), 127, 1);
+
+    // Loaded and saved again, the paper is the same.
+    TPixolanIO again;
+    ASSERT_TRUE(again.LoadFromFile(file, true));
+    again.SaveToFile(file, 0);
+    EXPECT_THAT(Info(), HasSubstr("595 x 842"));
+}
+
+TEST_F(PdfWriting, LayersLookAsInTheViewAndTextStaysText) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(400, 300, TColor(0xE0FFFF)));
+    view.LayersAdd(pxsStar5, TRect{20, 20, 140, 140}, clBlack, 3, clRed);
+    TPXBitmap picture;
+    Paint(picture, px24RGB);
+    view.GetLayer(view.LayersAdd(picture, 100, 80, 154, 90)).SetOpacity(0.5);
+    view.GetLayer(view.LayersAdd(picture, 280, 30)).SetRotate(30);
+    view.LayersAdd(TPoint{10, 280}, TPoint{390, 180}, clBlue, 5);
+    view.LayersAdd(std::vector<TPoint>{{250, 200}, {380, 220}, {300, 290}}, true, clBlack, 2, clLime);
+    view.LayersAdd(QString("Müller Привет"), 18, clBlack, QString("Arial"), TFontStyles(), 10, 200);
+    view.GetLayer(view.LayersAdd(pxsRectangle, TRect{0, 0, 400, 300}, clBlack, 1, clBlack)).SetVisible(false);
+    view.IO().Params().PDF_PaperWidth = 400;
+    view.IO().Params().PDF_PaperHeight = 300;
+    view.IO().SaveToFile(file, 0);
+
+    TPXBitmap merged;
+    view.LayersSaveMergedTo(merged, false);
+    EXPECT_TRUE(IsSound(file));
+    EXPECT_LT(Difference(PictureOf(file), ImageOf(merged)).Share, 0.04);
+    EXPECT_EQ(TextOf(file), "Müller Привет");
+}
+
+TEST_F(PdfWriting, PageByPageReplacesTheFileOnlyWhenThereIsAPage) {
+    ASSERT_TRUE(QFile::copy(Sample(), file));
+    {
+        TPXBitmap bitmap(8, 8, clRed);
+        TPixolanIO io(bitmap);
+        io.CreatePDFFile(file);
+        io.ClosePDFFile();
+        EXPECT_TRUE(io.Aborting());
+        io.CreatePDFFile(file);
+        for (int i = 0; i < 3; ++i)
+            io.SaveToPDF();
+        EXPECT_THAT(Info(), HasSubstr("Pages: 4"));
+    }
+    EXPECT_THAT(Info(), HasSubstr("Pages: 3"));
+}
+
+TEST_F(PdfWriting, AListBecomesPagesAndComesBack) {
+    TPixolanMIO out, in;
+    AppendNumbered(*out.PXMBitmap(), {10, 120, 230});
+    out.SaveToFile(file);
+    ASSERT_TRUE(in.LoadFromFilePDF(file, 60, 60));
+    EXPECT_EQ(NumbersOf(*in.PXMBitmap()), (std::vector{10, 120, 230}));
+    EXPECT_EQ(in.PXMBitmap()->ImageHeight(2), 60);
+}
+
+}

@@ -1,0 +1,58 @@
+#include <QTemporaryDir>
+#include <QTimer>
+
+#include "io/pixolanio.h"
+#include "processing/transitions/transitions.h"
+#include "support/view_driver.h"
+
+using namespace pixolan;
+
+namespace {
+
+class ViewTransition : public TDrivenView {
+protected:
+    static constexpr int Endless = 600'000;
+    int stops = 0;
+
+    ViewTransition() {
+        view.OnTransitionStop = [this](TPixolanView&) { ++stops; };
+    }
+};
+
+TEST_F(ViewTransition, ALoadDissolvesFromTheOldPictureToTheNew) {
+    const QTemporaryDir folder;
+    ASSERT_TRUE(TPXBitmap(400, 300, clBlack).Write(folder.filePath("black.png")));
+    std::vector<int> greys;
+    view.OnTransitionStep = [&](TPixolanView&, int step) {
+        greys.push_back(qGray(view.grab().toImage().pixel(200, 150)));
+        EXPECT_NEAR(greys.back(), 255 - step / 4, 2);
+    };
+    view.TransitionEffect = pxttCrossDissolve;
+    view.TransitionDuration = 100;
+    view.IO().LoadFromFile(folder.filePath("black.png"), true);
+    ASSERT_GE(greys.size(), 2u);
+    EXPECT_EQ(greys.front(), 255);
+    EXPECT_EQ(greys.back(), 0);
+    EXPECT_FALSE(view.TransitionRunning());
+    EXPECT_EQ(stops, 1);
+}
+
+TEST_F(ViewTransition, APanAndZoomLeavesTheViewAtItsEndUnlessAnotherTakesOver) {
+    const TPixolanView::TPanZoom first{.StartRect = {0, 0, 400, 300}, .EndRect = {0, 0, 40, 30}};
+    const TPixolanView::TPanZoom second{.StartRect = {0, 0, 400, 300}, .EndRect = {100, 60, 300, 210}};
+    QTimer::singleShot(0, [&] { view.RunTransition(second, 1); });
+    view.RunTransition(first, Endless);
+    EXPECT_EQ(stops, 2);
+    EXPECT_EQ(view.Zoom(), 200);
+    EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{200, 120}));
+}
+
+TEST_F(ViewTransition, ItEndsWhenTheViewIsResizedOrDestroyed) {
+    QTimer::singleShot(0, [&] { view.resize(200, 200); });
+    view.RunTransition(pxttCrossDissolve, Endless);
+    QTimer::singleShot(0, [&] { owned.reset(); });
+    view.RunTransition(pxttCrossDissolve, Endless);
+    EXPECT_EQ(stops, 1);
+}
+
+}
