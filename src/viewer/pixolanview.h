@@ -83,6 +83,7 @@ class TPXCanvas;
 class TPXCloneToolInteraction;
 class TPXCropToolInteraction;
 class TPXEdit;
+class TPXRichEdit;
 class TPXFileDragDrop;
 class TPXFillToolInteraction;
 class TPXLayerCreateInteraction;
@@ -1175,6 +1176,8 @@ private:
     bool IsOverLayerText(int layer, TPoint point);
     void TextEditorKeyDown(uint16_t& key, TShiftState shift);
     void TextEditorChange();
+    void ActivateRichEditor(int layer);
+    void PositionRichEditor(bool setZoom);
 
     // A document in place of the picture
     TPXViewDocument* ShownDocument() const;
@@ -1338,7 +1341,8 @@ private:
     TPen fLayerBoxPen;
     int fNextLayerPosition = 0;
     std::unique_ptr<TLayerMouse> fLayerMouse;
-    TPXEdit* fTextEditor = nullptr; // a child, made on first use
+    TPXEdit* fTextEditor = nullptr;     // a child, made on first use
+    TPXRichEdit* fRichEditor = nullptr; // likewise; there is never more than one of the two
 
     // Selection
     bool fSelected = false;

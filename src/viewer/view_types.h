@@ -8,6 +8,7 @@
 
 #include "foundation/pxxDefs.h"
 #include "layers/model/layer_types.h"
+#include "platform/controls/control_types.h"
 #include "platform/controls/input.h"
 #include "platform/graphics/graphics.h"
 
@@ -21,8 +22,6 @@ class TCanvas;
 // clang-format off
 
 // The base of all views
-
-enum TScrollStyle : uint8_t { ssNone, ssHorizontal, ssVertical, ssBoth };
 
 enum TPXChangeType : uint8_t {
     pxctGeneral, pxctDestroying, pxctImageChange, pxctLayerSelection, pxctFolderMView, pxctDocChange,

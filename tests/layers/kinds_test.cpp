@@ -4,7 +4,6 @@
 
 #include "foundation/geometry/geometry.h"
 #include "layer_samples.h"
-#include "layers/rich_text/formatted_text.h"
 #include "platform/files/files.h"
 #include "viewer/pixolanview.h"
 
@@ -209,32 +208,13 @@ TEST(TextLayer, LoadsTextFiles) {
     EXPECT_EQ(ErrorOf([&] { text.LoadTextFromFile("a.DOCX"); }), "Cannot load Word document: a.DOCX");
 }
 
-// Its "text" is a bar of 60 x 20 pixels, of which only the left half is drawn.
-class TBarText : public IPXFormattedText {
-public:
-    QString RTFText() const override { return fRTF; }
-    void SetRTFText(const QString& rtf) override { fRTF = rtf; }
-    bool ImportFromWord(const QString&) override { return false; }
-    QString PlainText() const override { return "plain " + fRTF; }
-    int DefaultCharHeight() const override { return 20; }
-    TSize TextSize(int) override { return {60, 20}; }
-    void PaintTo(TPXBitmap& dest, const TRect& rect, double scaleX, double scaleY, bool) override {
-        dest.AlphaFillRect(rect.Left, rect.Top, rect.Left + int(30 * scaleX) - 1,
-                           rect.Top + int(20 * scaleY) - 1, 255);
-    }
-
-private:
-    QString fRTF;
-};
-
 TEST(TextLayer, TurnsFormattedText) {
-    SetFormattedTextFactory(
-        []() -> std::unique_ptr<IPXFormattedText> { return std::make_unique<TBarText>(); });
     TPXTextLayer text(nullptr);
     text.SetEnableFormatting(true);
-    text.SetRichText("rtf");
-    SetFormattedTextFactory(nullptr);
-    EXPECT_EQ(text.Text(), "plain rtf");
+    // A row of 60 x 20 pixels, of which only the left half is filled.
+    text.SetRichText(R"({\rtf1{\colortbl;\red0\green0\blue0;}\trowd\trrh300\clcbpat1\cellx450\cellx900)"
+                     R"(\intbl\fs8{\v plain}\cell\cell\row\pard\fs1\par})");
+    EXPECT_EQ(text.Text(), "\t\r\n");
     text.SetAutoSize(true);
     EXPECT_EQ(text.LayerRect(), (TRect{0, 0, 64, 24}));
     EXPECT_EQ(Ink(*Rendering(text, 2), {4, 4, 64, 44}), 60 * 40);

@@ -8,10 +8,10 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "layers/rich_text/formatted_text.h"
+#include "layers/rich_text/rich_text.h"
+#include "layers/rich_text/word_processor.h"
+#include "layers/rtf/rtf.h"
 #include "platform/files/streams.h"
-#include "platform/text/text.h"
-
-#include <QStringDecoder>
 
 namespace pixolan {
 
@@ -19,14 +19,6 @@ namespace {
 
 constexpr int SmallestSize = 10;
 constexpr int NarrowestWrap = 20;
-
-QString ReadTextFile(const QString& fileName) {
-    TFileStream file(fileName, fmOpenRead);
-    const QByteArray bytes = file.ReadBytes(file.Size());
-    if (const auto marked = QStringDecoder::encodingForData(bytes))
-        return QStringDecoder(*marked).decode(bytes);
-    return AnsiToText(bytes);
-}
 
 // Each line, the last too, ends in CR LF.
 QString AsLines(QString text) {
@@ -76,8 +68,7 @@ void TPXTextLayer::SetRichText(const QString& rtf) {
     if (fRichText == rtf)
         return;
     fRichText = rtf;
-    if (const IPXFormattedText* editor = EnsureRichEditor())
-        fText = editor->PlainText();
+    fText = EnsureRichEditor()->ReadableText().replace(u'\n', QLatin1String("\r\n"));
     Reshaped();
 }
 
@@ -87,20 +78,28 @@ QString TPXTextLayer::ShownText() {
 
 void TPXTextLayer::LoadTextFromFile(const QString& fileName) {
     const QString extension = GetFileExtLower(fileName, false);
-    QString text;
+    QByteArray bytes;
     if (extension == u"doc" || extension == u"docx") {
-        const std::unique_ptr<IPXFormattedText> document = CreateFormattedText();
-        if (!document || !document->ImportFromWord(fileName))
+        bytes = ImportWordDocument(fileName).value_or(QByteArray());
+        if (bytes.isEmpty())
             throw EPXException(QLatin1String("Cannot load Word document: ") + fileName);
-        text = document->RTFText();
-    } else if (text = ReadTextFile(fileName); extension != u"rtf") {
+    } else {
+        TFileStream file(fileName, fmOpenRead);
+        bytes = file.ReadBytes(file.Size());
+    }
+    if (extension != u"doc" && extension != u"docx" && extension != u"rtf") {
+        const QString text = DecodeTextFile(bytes);
         if (text.isEmpty())
             throw EPXException(QLatin1String("Cannot load text file: ") + fileName);
-        SetText(AsLines(text));
-        return;
+        return SetText(AsLines(text));
     }
+    TPXCharStyle plain;
+    plain.SetFont(*fFont);
+    TPXRichText document;
+    document.SetDefaultStyle(plain);
+    IsRTF(bytes) ? document.SetContent(ReadRTF(bytes, plain)) : document.SetText(DecodeTextFile(bytes));
     SetEnableFormatting(true);
-    SetRichText(text);
+    SetRichText(document.RTFText());
 }
 
 void TPXTextLayer::SetTextStyling(const TPXCanvasTextStyling& styling) {
@@ -204,7 +203,7 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
     style.WrapWidth = wrapWidth;
     TSize size;
     Measure([&](TPXCanvas& canvas) {
-        if (IPXFormattedText* formatted = FormattedText()) {
+        if (const std::shared_ptr<TPXRichText> formatted = FormattedText()) {
             size = NeededFormattedSize(*formatted, canvas, style);
             return;
         }
@@ -267,7 +266,7 @@ TPXTextStyle TPXTextLayer::Style() const {
 void TPXTextLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
                                bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) {
     fastDrawing = fastDrawing && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleNoTextSmoothing);
-    IPXFormattedText* formatted = FormattedText();
+    const std::shared_ptr<TPXRichText> formatted = FormattedText();
     if (mode == pxlrMeasureText)
         SizeToText();
     else if (formatted)

@@ -5,7 +5,8 @@
 
 namespace pixolan {
 
-class IPXFormattedText;
+class TPXRichText;
+struct TPXTextRoom;
 
 struct TPXTextLayerFields {
     QString fText;
@@ -79,6 +80,7 @@ public:
     // Where, from the layer's position, and how large the text was last drawn at its own size.
     TPoint TextDrawPos() const { return fTextDrawPos; }
     int TextDrawFontHeight() const { return fTextDrawFontH; }
+    TPXTextRoom FormattedTextRoom() const;
 
     // ---- The size of the box ------------------------------------------------------------------------------
 
@@ -133,15 +135,14 @@ private:
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);
 
-    // Both are null while nobody provides formatted text; the second also for a layer that isn't formatted.
-    IPXFormattedText* EnsureRichEditor();
-    IPXFormattedText* FormattedText();
-    TSize NeededFormattedSize(IPXFormattedText& text, TPXCanvas& canvas, const TPXTextStyle& style);
-    void RenderRichText(IPXFormattedText& text, std::unique_ptr<TPXBitmap>& dest, TSize size,
-                        bool fastDrawing, bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode);
+    std::shared_ptr<TPXRichText> EnsureRichEditor();
+    std::shared_ptr<TPXRichText> FormattedText(); // null for a layer that isn't formatted
+    TSize NeededFormattedSize(TPXRichText& text, TPXCanvas& canvas, const TPXTextStyle& style);
+    void RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>& dest, TSize size, bool fastDrawing,
+                        bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode);
     TPoint PlaceOfTurnedText(TSize text, TSize room) const;
 
-    std::unique_ptr<IPXFormattedText> fRichEditor;
+    std::shared_ptr<TPXRichText> fRichEditor;
     QString fRichEditorText; // the RTF that it was last given
 };
 

@@ -2,11 +2,15 @@
 // rendering, other angles the text alone.
 #include <cmath>
 
+#include <QCoreApplication>
+#include <QThread>
+
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/rich_text/formatted_text.h"
+#include "layers/rich_text/rich_text.h"
 
 namespace pixolan {
 
@@ -25,22 +29,35 @@ TSize Upright(TSize size, int quarters) {
 
 }
 
-IPXFormattedText* TPXTextLayer::EnsureRichEditor() {
-    if (!fRichEditor)
-        fRichEditor = CreateFormattedText();
-    if (fRichEditor && fRichEditorText != fRichText) {
-        fRichEditor->SetRTFText(fRichText);
+// A document belongs to one thread, a layer doesn't: only the GUI thread keeps what it has read.
+std::shared_ptr<TPXRichText> TPXTextLayer::EnsureRichEditor() {
+    const bool keeps =
+        QCoreApplication::instance() && QCoreApplication::instance()->thread() == QThread::currentThread();
+    TPXCharStyle plain;
+    plain.SetFont(*fFont);
+    if (keeps && fRichEditor && fRichEditorText == fRichText && fRichEditor->DefaultStyle() == plain)
+        return fRichEditor;
+    const auto text = std::make_shared<TPXRichText>();
+    text->SetDefaultStyle(plain);
+    text->SetRTFText(fRichText);
+    if (keeps) {
+        fRichEditor = text;
         fRichEditorText = fRichText;
     }
-    return fRichEditor.get();
+    return text;
 }
 
-IPXFormattedText* TPXTextLayer::FormattedText() {
+std::shared_ptr<TPXRichText> TPXTextLayer::FormattedText() {
     return IsFormatted() ? EnsureRichEditor() : nullptr;
 }
 
-TSize TPXTextLayer::NeededFormattedSize(IPXFormattedText& text, TPXCanvas& canvas,
-                                        const TPXTextStyle& style) {
+TPXTextRoom TPXTextLayer::FormattedTextRoom() const {
+    TPXTextStyle style = Style();
+    style.WrapWidth = GetWrapWidth();
+    return RoomForText({Width(), Height()}, style, Frame(), false);
+}
+
+TSize TPXTextLayer::NeededFormattedSize(TPXRichText& text, TPXCanvas& canvas, const TPXTextStyle& style) {
     const TSize size = DrawTextBox(canvas, {}, text, style, Frame(), {.Mode = pxdmMeasureLabel}).Size;
     const int quarters = QuartersOf(fRotate);
     return quarters == FreeRotation ? CalcRotatedExtent(size.Width, size.Height, fRotate)
@@ -58,19 +75,22 @@ TPoint TPXTextLayer::PlaceOfTurnedText(TSize text, TSize room) const {
             RoundCoordinate((room.Height - text.Height) * y + room.Height * fVertMargin * margins)};
 }
 
-void TPXTextLayer::RenderRichText(IPXFormattedText& text, std::unique_ptr<TPXBitmap>& dest, TSize size,
+void TPXTextLayer::RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>& dest, TSize size,
                                   bool fastDrawing, bool enableAlpha, bool useDisplayAR,
                                   TPXLayerRenderMode mode) {
     const int quarters = QuartersOf(fRotate);
     const TSize unzoomed = Upright({Width(), Height()}, quarters);
     TPXTextStyle style = Style();
     style.WrapWidth = GetWrapWidth();
+    int lineWidth = 0;
     const auto layOut = [&](TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) {
-        const TRect place = DrawTextBox(canvas, box, text, style, Frame(), drawing).TextRect;
+        const TPXTextBoxLayout layout = DrawTextBox(canvas, box, text, style, Frame(), drawing);
+        const TRect place = layout.TextRect;
+        lineWidth = layout.LineWidth;
         if (mode != pxlrCopy)
             fTextDrawPos = {quarters >= 2 ? place.Right : place.Left,
                             quarters == 1 || quarters == 2 ? place.Bottom : place.Top};
-        fTextDrawFontH = text.DefaultCharHeight();
+        fTextDrawFontH = RoundCoordinate(double(text.DefaultStyle().Size) / TwipsPerPixel);
         return place;
     };
     if (mode == pxlrGeometryOnly) {
@@ -100,17 +120,27 @@ void TPXTextLayer::RenderRichText(IPXFormattedText& text, std::unique_ptr<TPXBit
     EndRendering(*dest, enableAlpha);
 
     if (!place.IsEmpty()) {
-        TPXBitmap letters(place.Width(), place.Height(), clWhite, 0);
-        text.PaintTo(letters, Bounds(0, 0, place.Width(), place.Height()), drawing.ZoomX, drawing.ZoomY,
-                     fWordWrap);
-        TPoint corner{place.Left, place.Top};
+        const TPoint offset{RoundCoordinate(size.Width * fTextOffsetX),
+                            RoundCoordinate(size.Height * fTextOffsetY)};
+        TPXTextPlacement placement{.Rect = place,
+                                   .ScaleX = drawing.ZoomX,
+                                   .ScaleY = drawing.ZoomY,
+                                   .WordWrap = fWordWrap,
+                                   .LineWidth = lineWidth};
         if (quarters == FreeRotation) {
+            const int longest = size.Width + size.Height; // what is longer can't be seen
+            TPXBitmap letters(std::min(place.Width(), longest), std::min(place.Height(), longest), clWhite,
+                              0);
+            placement.Rect.Offset(-place.Left, -place.Top);
+            text.Paint(letters, placement);
             letters.CropAlpha(0);
             letters.Rotate(fRotate, pxrFast, clWhite);
-            corner = PlaceOfTurnedText({letters.Width(), letters.Height()}, size);
+            const TPoint corner = PlaceOfTurnedText({letters.Width(), letters.Height()}, size);
+            dest->MergeWithAlpha(letters, corner.X + offset.X, corner.Y + offset.Y);
+        } else {
+            placement.Rect.Offset(offset.X, offset.Y);
+            text.Paint(*dest, placement);
         }
-        dest->MergeWithAlpha(letters, corner.X + RoundCoordinate(size.Width * fTextOffsetX),
-                             corner.Y + RoundCoordinate(size.Height * fTextOffsetY));
         if (!enableAlpha)
             dest->RemoveAlphaChannel();
     }

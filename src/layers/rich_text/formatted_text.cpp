@@ -1,23 +1,11 @@
 #include "layers/rich_text/formatted_text.h"
 
-#include <atomic>
-
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxCanvasUtils.h"
 #include "foundation/geometry/fitting.h"
+#include "layers/rich_text/rich_text.h"
 
 namespace pixolan {
-
-static std::atomic<TPXFormattedTextFactory> formattedTextFactory;
-
-void SetFormattedTextFactory(TPXFormattedTextFactory factory) {
-    formattedTextFactory = factory;
-}
-
-std::unique_ptr<IPXFormattedText> CreateFormattedText() {
-    const TPXFormattedTextFactory factory = formattedTextFactory;
-    return factory ? factory() : nullptr;
-}
 
 // The size of a frame around `content`, which is the text with its insets.
 static TSize FrameSize(TPXCanvas& canvas, TSize content, const TPXTextStyle& style,
@@ -34,36 +22,39 @@ static TSize FrameSize(TPXCanvas& canvas, TSize content, const TPXTextStyle& sty
             content.Height + RoundCoordinate(2 * style.VertMargin * (content.Height + 1))};
 }
 
-TPXTextBoxLayout DrawTextBox(TPXCanvas& canvas, const TRect& box, IPXFormattedText& text,
+TPXTextRoom RoomForText(TSize box, const TPXTextStyle& style, const TPXFrameStyle& frame, bool measuring) {
+    const int inset = frame.HasBorder() ? RoundCoordinate(frame.Border.Width + 3) : 0;
+    const int padding = style.Align == pxjCenter && !measuring ? 0 : 2;
+    TPoint space{padding + inset, padding + inset};
+    if (!measuring && frame.IsVisible() && !style.AutoSize) {
+        space.X += RoundCoordinate(box.Width * style.HorzMargin);
+        space.Y += RoundCoordinate(box.Height * style.VertMargin);
+    }
+    const int width = style.AutoSize || measuring ? style.WrapWidth : std::max(box.Width - 2 * space.X, 1);
+    return {space, style.WordWrap ? width : 0};
+}
+
+TPXTextBoxLayout DrawTextBox(TPXCanvas& canvas, const TRect& box, TPXRichText& text,
                              const TPXTextStyle& style, const TPXFrameStyle& frame,
                              const TPXDrawing& drawing) {
     const bool measuring = drawing.Mode == pxdmMeasureLabel;
     const bool centered = style.Align == pxjCenter;
-    const double scale = std::min(drawing.ZoomX, drawing.ZoomY);
-    const double penScale = frame.Border.ScaleWidth ? scale : 1;
-    const int inset = frame.HasBorder() ? RoundCoordinate((frame.Border.Width + 3) * penScale) : 0;
-    const int padding = centered && !measuring ? 0 : RoundCoordinate(2 * scale);
 
     TRect area = box;
     if (frame.AspectRatio != 0 && centered && style.Layout == pxlCenter && !measuring)
         area = CalcFitRectInBox({RoundCoordinate(frame.AspectRatio * 1000), 1000}, box,
                                 {.CenterH = true, .CenterV = true});
-    int spaceX = padding + inset, spaceY = padding + inset;
-    if (!measuring && frame.IsVisible() && !style.AutoSize) {
-        spaceX += RoundCoordinate(area.Width() * style.HorzMargin);
-        spaceY += RoundCoordinate(area.Height() * style.VertMargin);
-    }
+    const TSize unzoomed{RoundCoordinate(area.Width() / drawing.ZoomX),
+                         RoundCoordinate(area.Height() / drawing.ZoomY)};
+    const TPXTextRoom room = RoomForText(unzoomed, style, frame, measuring);
+    const int spaceX = RoundCoordinate(room.Space.X * drawing.ZoomX);
+    const int spaceY = RoundCoordinate(room.Space.Y * drawing.ZoomY);
 
-    const bool ownSize = style.AutoSize || measuring;
-    const int roomWidth = std::max(area.Width() - 2 * spaceX, 1);
-    const int wrapWidth = !style.WordWrap ? 0
-                          : ownSize       ? style.WrapWidth
-                                          : std::max(RoundCoordinate(roomWidth / drawing.ZoomX), 1);
-    const TSize natural = text.TextSize(wrapWidth);
-    TSize size{RoundCoordinate(natural.Width * drawing.ZoomX),
-               RoundCoordinate(natural.Height * drawing.ZoomY)};
-    if (!ownSize && style.Align == pxjLeft)
-        size.Width = roomWidth;
+    TSize natural = text.TextSize(room.WrapWidth);
+    if (!style.AutoSize && !measuring && style.Align == pxjLeft)
+        natural.Width = std::max(unzoomed.Width - 2 * room.Space.X, 1);
+    const TSize size{RoundCoordinate(std::ceil(natural.Width * drawing.ZoomX)),
+                     RoundCoordinate(std::ceil(natural.Height * drawing.ZoomY))};
 
     // A box that was sized to its text has its margins in what is left around it.
     const auto place = [&](int from, int to, int length, int space, bool isNear, bool isFar) {
@@ -77,7 +68,8 @@ TPXTextBoxLayout DrawTextBox(TPXCanvas& canvas, const TRect& box, IPXFormattedTe
         place(area.Top, area.Bottom, size.Height, spaceY, style.Layout == pxlTop, style.Layout == pxlBottom);
 
     TPXTextBoxLayout layout{{size.Width + 2 * spaceX, size.Height + 2 * spaceY},
-                            Bounds(left, top, size.Width, size.Height)};
+                            Bounds(left, top, size.Width, size.Height),
+                            natural.Width};
     if (measuring)
         layout.Size = FrameSize(canvas, layout.Size, style, frame);
     else

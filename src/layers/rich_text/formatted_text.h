@@ -1,45 +1,27 @@
-// What a text layer asks of whoever holds, measures and paints its formatted text.
+// Where formatted text stands within the frame of a text layer.
 #pragma once
-
-#include <functional>
-#include <memory>
-
-#include <QString>
 
 #include "bitmap/canvas/drawing_styles.h"
 
 namespace pixolan {
 
-class TPXBitmap;
 class TPXCanvas;
+class TPXRichText;
 
-// Sizes are unzoomed pixels.
-class IPXFormattedText {
-public:
-    virtual ~IPXFormattedText() = default;
-
-    virtual QString RTFText() const = 0;
-    virtual void SetRTFText(const QString& rtf) = 0;
-    virtual bool ImportFromWord(const QString& fileName) = 0;
-    virtual QString PlainText() const = 0; // lines end in CR LF
-    virtual int DefaultCharHeight() const = 0;
-    // `wrapWidth` 0: lines end only where the text ends them.
-    virtual TSize TextSize(int wrapWidth) = 0;
-    // From the top left of `rect`, into a px24RGB bitmap and its alpha channel, which are transparent.
-    virtual void PaintTo(TPXBitmap& dest, const TRect& rect, double scaleX, double scaleY, bool wordWrap) = 0;
+// Unzoomed pixels, so that lines break in the same places at every zoom.
+struct TPXTextRoom {
+    TPoint Space;  // between the box and the text
+    int WrapWidth; // 0: lines end only where the text ends them
 };
-
-// While there is none, text layers draw their plain text and keep their RTF as it is.
-using TPXFormattedTextFactory = std::unique_ptr<IPXFormattedText> (*)();
-void SetFormattedTextFactory(TPXFormattedTextFactory factory);
-std::unique_ptr<IPXFormattedText> CreateFormattedText(); // null without a factory
+TPXTextRoom RoomForText(TSize box, const TPXTextStyle& style, const TPXFrameStyle& frame, bool measuring);
 
 struct TPXTextBoxLayout {
     TSize Size; // that text and frame need
     TRect TextRect;
+    int LineWidth; // unzoomed
 };
 // Lays the text out in `box` and draws the frame, but not the text. pxdmMeasureLabel finds the size.
-TPXTextBoxLayout DrawTextBox(TPXCanvas& canvas, const TRect& box, IPXFormattedText& text,
+TPXTextBoxLayout DrawTextBox(TPXCanvas& canvas, const TRect& box, TPXRichText& text,
                              const TPXTextStyle& style, const TPXFrameStyle& frame,
                              const TPXDrawing& drawing);
 

@@ -47,8 +47,8 @@ TPixolanView::TGripRects TPixolanView::GetLayerGripRects(int index) {
     TRect box = layer.ClientAreaBox();
     const TPoint center{box.Left + RoundCoordinate(box.Width() * layer.RotateCenterX()),
                         box.Top + RoundCoordinate(box.Height() * layer.RotateCenterY())};
-    if (index == fTextEditingLayer && fTextEditor && fTextEditor->isVisible()) {
-        const QRect editor = fTextEditor->geometry();
+    if (index == fTextEditingLayer && LayersTextEditor() && LayersTextEditor()->isVisible()) {
+        const QRect editor = LayersTextEditor()->geometry();
         const TPoint first = ToClient(editor.topLeft()), last = ToClient(editor.bottomRight() + QPoint(1, 1));
         box = {first.X, first.Y, last.X, last.Y};
     }

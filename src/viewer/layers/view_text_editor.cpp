@@ -9,7 +9,8 @@
 #include "foundation/pxwords.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
-#include "platform/not_built.h"
+#include "layers/pxxRichEdit.h"
+#include "layers/rich_text/formatted_text.h"
 #include "processing/component/undo.h"
 #include "viewer/layers/plain_text_editor.h"
 #include "viewer/pixolanview.h"
@@ -69,7 +70,7 @@ TRect TextBoxOf(TPXLayer& layer, double factorX, double factorY) {
 QWidget* TPixolanView::LayersTextEditor() {
     if (fTextEditingLayer >= FirstPdfObject)
         return fDocumentEditor;
-    return fTextEditingLayer < 0 ? nullptr : fTextEditor;
+    return fTextEditingLayer < 0 ? nullptr : fRichEditor ? static_cast<QWidget*>(fRichEditor) : fTextEditor;
 }
 
 bool TPixolanView::IsOverLayerText(int index, TPoint point) {
@@ -94,7 +95,9 @@ void TPixolanView::LayersActivateTextEditor(int index) {
         return;
     TPXLayer& layer = LayerAt(index);
     if (layer.Kind() == pxlkText && static_cast<TPXTextLayer&>(layer).EnableFormatting())
-        NotBuilt("TPixolanView::LayersActivateTextEditor");
+        return ActivateRichEditor(index);
+    if (fRichEditor)
+        std::exchange(fRichEditor, nullptr)->deleteLater();
     if (!fTextEditor) {
         fTextEditor = new TPXEdit(this);
         fTextEditor->setFrameShape(QFrame::NoFrame);
@@ -122,6 +125,64 @@ void TPixolanView::LayersActivateTextEditor(int index) {
     Fire(OnActivateTextEditor, *this, index, fTextEditor);
 }
 
+void TPixolanView::ActivateRichEditor(int index) {
+    if (fTextEditor)
+        std::exchange(fTextEditor, nullptr)->deleteLater();
+    if (!fRichEditor) {
+        fRichEditor = new TPXRichEdit(this);
+        fRichEditor->setFrameShape(QFrame::NoFrame);
+        fRichEditor->SetScrollBars(ssNone);
+        fRichEditor->SetAllowGutterSelection(false);
+        fRichEditor->OnKeyDown = [this](TPXRichEdit&, uint16_t& key, TShiftState shift) {
+            TextEditorKeyDown(key, shift);
+        };
+        fRichEditor->OnChange = [this](TPXRichEdit&) { TextEditorChange(); };
+        fRichEditor->OnClick = [this](TPXRichEdit&) { DoLayerNotify(fTextEditingLayer, pxlTextEditorClick); };
+    }
+    auto& layer = static_cast<TPXTextLayer&>(LayerAt(index));
+    fRichEditor->Clear();
+    fRichEditor->SetFont(*layer.Font());
+    layer.RichText().isEmpty() ? fRichEditor->SetText(layer.Text())
+                               : fRichEditor->SetRTFText(layer.RichText());
+    fRichEditor->SetColor(EditorBackground(layer.FillColor(), layer.Font()->Color()));
+    fRichEditor->SetReadOnly(layer.ReadOnly());
+    fRichEditor->SetAutoToolbar(fLayerOptions.Has(loShowRichTextToolbar));
+    fTextEditingLayer = index;
+    PositionTextEditor(true);
+    if (layer.Text() == PXGlobalSettings().DefaultLayerText())
+        fRichEditor->SelectAll();
+    else
+        fRichEditor->SetSelStart(fRichEditor->GetTextLengthEx());
+    fRichEditor->show();
+    fRichEditor->setFocus();
+    RenderAgain();
+    Fire(OnActivateTextEditor, *this, index, fRichEditor);
+}
+
+// Its lines begin and break where the layer's do, however large it has to be itself.
+void TPixolanView::PositionRichEditor(bool setZoom) {
+    auto& layer = static_cast<TPXTextLayer&>(GetLayer(fTextEditingLayer));
+    const double factor = layer.ScaleLocking().Has(pxslSize) ? 1 : fZoomD100X, ratio = devicePixelRatioF();
+    const int zoom = std::clamp(RoundCoordinate(factor * 100), 2, 6400);
+    if (setZoom)
+        fRichEditor->SetZoom(zoom);
+    const TPXTextRoom room = layer.FormattedTextRoom();
+    fRichEditor->SetWordWrap(room.WrapWidth > 0);
+    fRichEditor->SetTextPlace(room.Space, room.WrapWidth, factor * 100 / zoom / ratio);
+
+    const double scale = factor * fRichEditor->Zoom() / zoom;
+    const TSize typed = fRichEditor->TextSize(RoundCoordinate(room.WrapWidth * scale / ratio), true);
+    const auto side = [&](int box, int smallest, int text, int space) {
+        return std::max({box, RoundCoordinate(smallest * fZoomD100X),
+                         RoundCoordinate(text * ratio + 2 * (space + 1) * scale)});
+    };
+    const TRect box = layer.ClientAreaBox();
+    fRichEditor->setGeometry(ToWidget(
+        QRect(box.Left, box.Top,
+              side(box.Width(), SmallestEditor.Width, room.WrapWidth ? 0 : typed.Width, room.Space.X),
+              side(box.Height(), SmallestEditor.Height, typed.Height, room.Space.Y))));
+}
+
 void TPixolanView::SetPlainTextEditorFont(const TFont&) {
     PositionTextEditor(true);
 }
@@ -132,6 +193,8 @@ void TPixolanView::PositionTextEditor(bool setFont) {
         return PositionDocumentEditor(setFont);
     if (fTextEditingLayer < 0)
         return;
+    if (fRichEditor)
+        return PositionRichEditor(setFont);
     TPXLayer& layer = GetLayer(fTextEditingLayer);
     const TEditedText edited = EditedTextOf(layer);
     const double ratio = devicePixelRatioF();
@@ -155,7 +218,9 @@ void TPixolanView::PositionTextEditor(bool setFont) {
 
 void TPixolanView::TextEditorKeyDown(uint16_t& key, TShiftState shift) {
     Fire(OnTextEditorKeyDown, *this, key, shift);
-    const bool saves = key == VK_RETURN && shift.IsEmpty() && !fLayerOptions.Has(loAllowReturnsInPlainText);
+    const bool typesReturns = fLayerOptions.Has(
+        LayersTextEditor() == fRichEditor ? loAllowReturnsInRichText : loAllowReturnsInPlainText);
+    const bool saves = key == VK_RETURN && shift.IsEmpty() && !typesReturns;
     if (!fKeyInteract.Has(vkiLayerEditing) || (!saves && key != VK_ESCAPE))
         return;
     key = 0;
@@ -178,19 +243,24 @@ void TPixolanView::LayersCancelEditor(bool saveChanges) {
     const int index = std::exchange(fTextEditingLayer, -1);
     if (index < 0)
         return;
-    const QString text = fTextEditor->Text();
-    const bool changes = saveChanges && text != EditedTextOf(GetLayer(index)).Text;
-    if (changes)
+    QWidget* editor = fRichEditor ? static_cast<QWidget*>(fRichEditor) : fTextEditor;
+    TPXLayer* layer = saveChanges ? &GetLayer(index) : nullptr;
+    if (layer && (fRichEditor ? fRichEditor->Modified() : fTextEditor->Text() != EditedTextOf(*layer).Text)) {
         SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_EditLayerText, pxuLayer, pxopLayerProperties);
-    if (auto* line = changes ? dynamic_cast<TPXLineLayer*>(&GetLayer(index)) : nullptr)
-        line->SetLabelText(text);
-    if (auto* layer = changes ? dynamic_cast<TPXTextLayer*>(&GetLayer(index)) : nullptr)
-        layer->SetText(text);
+        if (fRichEditor) {
+            static_cast<TPXTextLayer*>(layer)->SetRichText(fRichEditor->RTFText());
+            fRichEditor->SelAttributes().AssignTo(*layer->Font());
+        } else if (layer->Kind() == pxlkLine) {
+            static_cast<TPXLineLayer*>(layer)->SetLabelText(fTextEditor->Text());
+        } else {
+            static_cast<TPXTextLayer*>(layer)->SetText(fTextEditor->Text());
+        }
+    }
     // Before it is hidden, or the focus would go on to the next control.
-    if (fTextEditor->hasFocus())
+    if (editor->hasFocus())
         setFocus();
-    fTextEditor->hide();
-    Fire(OnDeactivateTextEditor, *this, index, fTextEditor);
+    editor->hide();
+    Fire(OnDeactivateTextEditor, *this, index, editor);
     if (saveChanges)
         DoLayerNotify(index, pxlEdited);
     Update();

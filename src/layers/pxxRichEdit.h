@@ -1,0 +1,415 @@
+// The editor for formatted text. Its sources stand in rich_edit/:
+//
+//   The control and its look    rich_edit.cpp         Find and replace        rich_edit_find.cpp
+//   Text, selection, undo       rich_edit_text.cpp    Files and printing      rich_edit_files.cpp
+//   Clipboard                   rich_edit_paste.cpp   Pictures and objects    rich_edit_objects.cpp
+//   Keys, toolbar, menu         rich_edit_input.cpp   Links and tables        rich_edit_tables.cpp
+//   Painting and measuring      rich_edit_paint.cpp   Formats                 text_attributes.cpp
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include <QGraphicsView>
+#include <QPointer>
+
+#include "bitmap/pxxBitmaps.h"
+#include "layers/rich_edit/rich_edit_types.h"
+#include "layers/rich_edit/text_attributes.h"
+#include "platform/controls/application.h"
+#include "platform/controls/control_types.h"
+#include "platform/controls/input.h"
+
+class QTextDocument;
+
+namespace pixolan {
+
+class TFindDialog;
+class TReplaceDialog;
+class TPXRichText;
+class TPXSpellingMarks;
+class TPXTextArea;
+struct TPXTextObject;
+
+// A view that scales one ordinary text field, so that lines break at every zoom where a text layer breaks
+// them. Positions count from 0; a paragraph ends in one character, LF. Points and sizes are the widget's own,
+// zoom included. GUI thread only. A handler that wants the editor gone calls deleteLater.
+class TPXRichEdit : public QGraphicsView {
+public:
+    explicit TPXRichEdit(QWidget* parent = nullptr);
+    ~TPXRichEdit() override;
+
+    // ---- The control and its look -------------------------------------------------------------------------
+
+    bool ReadOnly() const;
+    void SetReadOnly(bool readOnly);
+    const TFont& Font() const { return fFont; }
+    void SetFont(const TFont& font); // goes into DefAttributes
+    TColor Color() const { return fColor; }
+    void SetColor(TColor color);
+    int Zoom() const { return fZoom; } // per cent
+    void SetZoom(int zoom);            // 0 is 100
+    bool WordWrap() const { return fWordWrap; }
+    void SetWordWrap(bool wrap);
+    // For standing in for text that is painted elsewhere: where the text begins, and the width of its lines
+    // (0: the control's), in pixels at 100 %. `scale` is what 100 % is in the widget's pixels.
+    void SetTextPlace(TPoint origin, int lineWidth, double scale = 1);
+    TScrollStyle ScrollBars() const { return fScrollBars; }
+    void SetScrollBars(TScrollStyle bars);
+    bool HideScrollBars() const { return fHideScrollBars; } // while they aren't needed
+    void SetHideScrollBars(bool hide);
+    bool HideSelection() const { return fHideSelection; } // without the focus
+    void SetHideSelection(bool hide);
+    bool AllowGutterSelection() const { return fGutterSelection; } // a strip at the left that selects lines
+    void SetAllowGutterSelection(bool allow);
+    TBiDiMode BiDiMode() const { return fBiDiMode; }
+    void SetBiDiMode(TBiDiMode mode);
+    TAlignment Alignment() const { return fAlignment; }
+    void SetAlignment(TAlignment alignment); // of the paragraph at the caret
+    bool SpellChecking() const { return fSpellingMarks != nullptr; }
+    void SetSpellChecking(bool on); // stays off without a dictionary for the user's language
+    // Of the options only rlSpellChecking has a meaning here; the others are kept.
+    TPXLanguageOptions LanguageOptions() const;
+    void SetLanguageOptions(TPXLanguageOptions options);
+    int RichEditVersion() const { return 8; }
+
+    bool AdvancedTypography() const { return fAdvancedTypography; } // the layout always has it
+    void SetAdvancedTypography(bool on) { fAdvancedTypography = on; }
+    bool AllowInPlace() const { return fAllowInPlace; } // no program edits its objects inside this one
+    void SetAllowInPlace(bool on) { fAllowInPlace = on; }
+    bool AllowObjects() const { return fAllowObjects; } // that pictures and files are inserted
+    void SetAllowObjects(bool on) { fAllowObjects = on; }
+    bool AutoURLDetect() const { return fAutoURLDetect; }
+    void SetAutoURLDetect(bool on) { fAutoURLDetect = on; }
+    bool KeyboardShortcuts() const { return fKeyboardShortcuts; }
+    void SetKeyboardShortcuts(bool on) { fKeyboardShortcuts = on; }
+    int MaxLength() const { return fMaxLength; } // characters; 0: no limit
+    void SetMaxLength(int length) { fMaxLength = length; }
+    bool OLEDragDrop() const { return fOLEDragDrop; }
+    void SetOLEDragDrop(bool on) { fOLEDragDrop = on; }
+    bool PlainText() const { return fPlainText; } // files and the clipboard bring no formats
+    void SetPlainText(bool on) { fPlainText = on; }
+    bool PopupMenuAuto() const { return fPopupMenuAuto; }
+    void SetPopupMenuAuto(bool on) { fPopupMenuAuto = on; }
+    bool UndoOnReplace() const { return fUndoOnReplace; } // that SetSelText can be undone
+    void SetUndoOnReplace(bool on) { fUndoOnReplace = on; }
+    bool WantReturns() const { return fWantReturns; }
+    void SetWantReturns(bool on) { fWantReturns = on; }
+    bool WordSelection() const { return fWordSelection; } // a drag beyond a word selects whole words
+    void SetWordSelection(bool on) { fWordSelection = on; }
+
+    // ---- Text, selection, undo ----------------------------------------------------------------------------
+
+    QString Text() const;
+    void SetText(const QString& text);
+    QString RTFText() const;
+    void SetRTFText(const QString& rtf);
+    void Clear();
+    bool Modified() const;
+    void SetModified(bool modified);
+    int GetTextLengthEx() const;
+    QString GetTextRange(int startPos, int endPos) const;
+    QString WordAtCursor() const;
+
+    TCharRange GetSelection() const;
+    void SetSelection(int startPos, int endPos, bool scrollCaret); // an end of -1 is that of the text
+    int SelStart() const { return GetSelection().cpMin; }
+    void SetSelStart(int start) { SetSelection(start, start, false); }
+    int SelLength() const { return GetSelection().cpMax - SelStart(); }
+    void SetSelLength(int length);
+    void SelectAll(bool lineOnly = false);
+    TPXSelectionTypes SelectionTypes() const;
+    TPXSelectionTypes SelectionType() const { return SelectionTypes(); }
+    QString SelText() const;
+    void SetSelText(const QString& text); // the caret stands behind it
+    QString SelRTFText() const;
+    void SetSelRTFText(const QString& rtf);
+
+    // Lines are those on the screen.
+    int LineCount() const;
+    int LineFromChar(int charIndex) const;
+    int GetLineIndex(int lineNo) const; // -1 behind the last
+    int GetLineLength(int charIndex) const;
+    int CharFromPos(int x, int y) const;
+    TPoint GetCharPos(int charIndex) const;
+
+    // An index below 0 replaces the selection; otherwise the selection stays on its text.
+    void InsertFormattedText(int index, const QString& newText, const TFont* font);
+    void InsertFormattedText(int index, const QString& newText, TFontStyles fontStyle,
+                             const QString& fontName = {}, TColor fontColor = clDefault, int fontHeight = 0);
+    void AddFormattedText(const QString& newText, const TFont* font);
+    void AddFormattedText(const QString& newText, TFontStyles fontStyle, const QString& fontName = {},
+                          TColor fontColor = clDefault, int fontHeight = 0);
+    void AddLine(const QString& newText);
+
+    TPXTextAttributes& DefAttributes() { return fDefAttributes; }
+    TPXTextAttributes& SelAttributes() { return fSelAttributes; }
+    TPXTextAttributes& WordAttributes() { return fWordAttributes; }
+    TPXParaAttributes& Paragraph() { return fParagraph; }
+    void RemoveCurrentFormatting();
+    // At a point of the screen; (0, 0) leaves the place to the system.
+    bool PromptForFont(int posX = 0, int posY = 0);
+    bool PromptForColor(int posX = 0, int posY = 0);
+
+    bool CanUndo() const;
+    bool CanRedo() const;
+    void Undo();
+    void Redo();
+    void ClearUndo();
+    TPXUndoName UndoName() const;
+    TPXUndoName RedoName() const;
+    int UndoLimit() const { return fUndoLimit; }
+    void SetUndoLimit(int limit);
+
+    // ---- Clipboard ----------------------------------------------------------------------------------------
+
+    void CutToClipboard();
+    void CopyToClipboard();
+    bool CanPaste() const;
+    void PasteFromClipboard();
+    void PasteAsPlainText();
+    bool PasteSpecialDialog();
+
+    // ---- Toolbar and menu ---------------------------------------------------------------------------------
+
+    bool AutoToolbar() const { return fAutoToolbar; }
+    void SetAutoToolbar(bool on);
+    QWidget* Toolbar() const { return fToolbar; } // null while there is none
+    void UpdateAutoToolbar();
+    QMenu* PopupMenu = nullptr; // borrowed; goes before the automatic one
+
+    // ---- Painting and measuring ---------------------------------------------------------------------------
+    //
+    // An empty rectangle reaches to the far corner: that of the control for a canvas, else that of the
+    // bitmap.
+
+    void PaintTo(TCanvas& dest, const TRect& rect, TPXHAlign hAlign, TPXVAlign vAlign, double scaleX,
+                 double scaleY, bool allowWrapping) const;
+    void PaintTo(TBitmap& bitmap, const TRect& rect, TPXHAlign hAlign, TPXVAlign vAlign, bool paintBackground,
+                 double scaleX, double scaleY, bool allowWrapping) const;
+    void PaintTo(TBitmap& bitmap, int margin, TPXHAlign hAlign, TPXVAlign vAlign, bool paintBackground,
+                 double scaleX, double scaleY, bool allowWrapping) const;
+    // With alpha and without background nothing but the text is left in the bitmap.
+    void PaintTo(TPXBitmap& bitmap, const TRect& rect, TPXHAlign hAlign, TPXVAlign vAlign,
+                 bool paintBackground, bool enableAlpha, double scaleX, double scaleY,
+                 bool allowWrapping) const;
+    void PaintTo(TPXBitmap& bitmap, int margin, TPXHAlign hAlign, TPXVAlign vAlign, bool paintBackground,
+                 bool enableAlpha, double scaleX, double scaleY, bool allowWrapping) const;
+    // A width of 0 or less wraps nothing.
+    TSize TextSize(int maxWidth, bool allowWrapping) const;
+    int TextWidth(bool maximizeWidth = false) const; // of the longest paragraph, whatever the control's width
+    int TextHeight(int width) const;
+
+    // ---- Find and replace ---------------------------------------------------------------------------------
+
+    TFindDialog& FindDialog(const QString& searchStr = {});
+    TReplaceDialog& ReplaceDialog(const QString& searchStr = {}, const QString& replaceStr = {});
+    bool CanFindNext() const;
+    bool FindNext();
+    // Within `length` characters behind `startPos`, or with stBackward before it. -1 when it isn't there.
+    int FindText(const QString& searchStr, int startPos, int length, TPXSearchTypes options);
+
+    // ---- Files and printing -------------------------------------------------------------------------------
+
+    const QString& Filename() const { return fFilename; }
+    void SetFilename(const QString& fileName) { fFilename = fileName; }
+    // RTF, or else text. They raise, and leave the text, or the file, as it was.
+    void LoadFromStream(TStream& stream);
+    void SaveToStream(TStream& stream) const;
+    // By the name's extension. False leaves text, name and file as they were.
+    bool OpenFromFile(const QString& fileName);
+    bool SaveToFile(QString fileName = {});
+    bool PromptToOpen(QString caption = {}, bool allowImport = true);
+    bool PromptToSave(QString caption = {}, bool allowExport = true);
+    bool CanImportExport();
+    bool ImportFromWord(const QString& fileName);
+    bool ExportToWord(const QString& fileName);
+    void Print(const QString& title) const; // on the current printer
+
+    // ---- Pictures and objects. Without AllowObjects nothing is inserted -----------------------------------
+
+    void InsertImage(const QImage& graphic, bool sizeable);
+    void InsertImage(const TPXBitmap& bitmap, bool sizeable);
+    void InsertImage(const QString& fileName, bool sizeable);
+    // These raise EOleError; the first always, since no other program serves objects.
+    void InsertObject(const QString& oleClassName, bool iconic);
+    void InsertObjectFromFile(const QString& fileName, bool iconic);
+    void InsertLinkToFile(const QString& fileName, bool iconic);
+    void InsertObjectFromInfo(const TCreateInfo& info);
+    bool InsertObjectDialog();
+    bool ObjectPropertiesDialog();
+    void CloseActiveObject() {} // see AllowInPlace
+    bool SaveSelectedImage(TPXBitmap& dest) const;
+    bool SaveSelectedImage(const QString& fileName) const;
+
+    // ---- Links and tables ---------------------------------------------------------------------------------
+
+    void InsertLink(QString linkURL, QString linkText = {});
+    void SetSelectionAsLink(const QString& linkURL);
+    bool InsertTable(const TPXTableProperties& table);
+    // Of the table around the caret; the answer speaks of its first cell.
+    bool SetTableProperties(const TPXTableProperties& table);
+    bool GetTableProperties(TPXTableProperties& table) const;
+
+    // ---- Events -------------------------------------------------------------------------------------------
+
+    std::function<void(TPXRichEdit&)> OnChange;
+    std::function<void(TPXRichEdit&)> OnSelectionChange;
+    std::function<void(TPXRichEdit&)> OnClick;
+    std::function<void(TPXRichEdit&, uint16_t& key, TShiftState)> OnKeyDown; // key 0: handled
+    // The host opens the address; the editor never does.
+    std::function<void(TPXRichEdit&, const QString& url, TMouseButton)> OnURLClick;
+    std::function<void(TPXRichEdit&, const QString& url)> OnURLHover;
+    std::function<void(TPXRichEdit&, const QString& searchText)> OnTextNotFound;
+    std::function<void(TPXRichEdit&, TFindDialog&)> OnCloseFindDialog;
+    std::function<void(TPXRichEdit&, QWidget* toolbar, TPXHoverToolbarEventType)> OnHoverToolbar;
+    using TDragEvent = std::function<void(TPXRichEdit&, TShiftState, TPXDropEffects&, bool& handled)>;
+    TDragEvent OnDragAllowed;
+    TDragEvent OnGetDragDropEffect;
+    // `really` is false while it is only asked. Handled keeps the editor from taking the data.
+    std::function<void(TPXRichEdit&, const QMimeData&, bool really, bool& handled)> OnQueryAcceptData;
+
+    QSize sizeHint() const override { return {185, 89}; }
+
+protected:
+    virtual void DoTextNotFound(TFindDialog& dialog);
+    virtual void DoCloseFindDialog(TFindDialog& dialog);
+    virtual void DoURLClick(const QString& url, TMouseButton button);
+    virtual void DoURLHover(const QString& url);
+    // Each answers whether it was handled.
+    virtual bool DoDragAllowed(TShiftState shift, TPXDropEffects& effects);
+    virtual bool DoGetDragDropEffect(TShiftState shift, TPXDropEffects& effects);
+    virtual bool DoQueryAcceptData(const QMimeData& data, bool really);
+
+    bool event(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+
+private:
+    friend class TPXTextArea;
+    friend class TPXTextAttributes;
+    friend class TPXParaAttributes;
+
+    struct TUndoStep {
+        int End; // the document's count of steps behind it
+        TPXUndoName Name;
+    };
+
+    // Nothing may be raised through Qt's text control.
+    template <typename Handler, typename... Arguments>
+    void Fire(const Handler handler, Arguments&&... arguments) {
+        try {
+            if (handler)
+                handler(*this, std::forward<Arguments>(arguments)...);
+        } catch (...) {
+            ReportCaughtException();
+        }
+    }
+
+    QTextDocument& Document() const;
+    QTextCursor Selection() const;
+    double Scale() const { return fZoom / 100.0 * fBaseScale; }
+    void Arrange();
+    void UpdateColors();
+    void Quietly(const std::function<void()>& change);
+    void TextChanged();
+    void SelectionChanged();
+
+    // One step of undo on the selection, which is afterwards what `edit` leaves in the cursor.
+    void Edit(TPXUndoName name, const std::function<void(QTextCursor&)>& edit);
+    // Takes the selection's place, within MaxLength.
+    void Replace(TPXUndoName name, const std::function<void(QTextCursor&)>& insert);
+    void ReplaceAllText(const std::function<void()>& load);
+    TPXCharStyle TypingStyle(const QTextCursor& cursor) const;
+    void MarkAddresses(int from, int to) const;
+    void InsertPlain(QTextCursor& cursor, const QString& text) const;
+    void UndoStepAdded();
+    bool UserMayChange(const QTextCursor& range) const;
+
+    QMimeData* SelectionAsData() const;
+    bool AcceptsData(const QMimeData* data) const;
+    void InsertData(QTextCursor& cursor, const QMimeData& data, const QString& format) const;
+    void Paste(const QMimeData* data, const QString& format = {});
+
+    std::function<void()> CommandOf(const QKeyEvent& event);
+    void Type(QKeyEvent& event);
+    void TypeParagraphEnd();
+    void SelectLinesTo(int y);
+    void AddSpellingSuggestions(QMenu& menu, int position);
+    bool WantsToolbar() const;
+
+    void ShowDialog(TFindDialog& dialog, const TFindDialog* other, const QString& searchStr);
+    bool SearchFromDialog(TFindDialog& dialog, bool moveDialog, bool report);
+    void ReplaceFromDialog(TReplaceDialog& dialog, bool all);
+    void PositionFindDialog(TFindDialog& dialog) const;
+
+    void InsertTextObject(const TPXTextObject& object);
+    std::optional<TPXTextObject> SelectedObject() const;
+    void ActivateSelectedObject();
+
+    std::unique_ptr<TPXRichText> fText;
+    TPXTextArea* fArea = nullptr; // the scene's
+    QScrollBar* fHorzBar = nullptr;
+    QScrollBar* fVertBar = nullptr;
+    std::unique_ptr<TPXSpellingMarks> fSpellingMarks;
+    TPXTextAttributes fDefAttributes{*this, atDefaultText};
+    TPXTextAttributes fSelAttributes{*this, atSelected};
+    TPXTextAttributes fWordAttributes{*this, atWord};
+    TPXParaAttributes fParagraph{*this};
+
+    TFont fFont;
+    TColor fColor = clWindow;
+    int fZoom = 100;
+    double fBaseScale = 1;
+    TPoint fTextOrigin{1, 1};
+    int fLineWidth = 0;
+    TScrollStyle fScrollBars = ssBoth;
+    TBiDiMode fBiDiMode = bdLeftToRight;
+    TAlignment fAlignment = taLeftJustify;
+    TPXLanguageOptions fLanguageOptions{rlAutoFont};
+    int fMaxLength = 0;
+    bool fAdvancedTypography = true;
+    bool fAllowInPlace = true;
+    bool fAllowObjects = false;
+    bool fAutoToolbar = false;
+    bool fAutoURLDetect = true;
+    bool fGutterSelection = true;
+    bool fHideScrollBars = true;
+    bool fHideSelection = true;
+    bool fKeyboardShortcuts = true;
+    bool fOLEDragDrop = true;
+    bool fPlainText = false;
+    bool fPopupMenuAuto = true;
+    bool fUndoOnReplace = true;
+    bool fWantReturns = true;
+    bool fWordSelection = true;
+    bool fWordWrap = true;
+
+    int fUndoLimit = 100;
+    std::deque<TUndoStep> fUndoSteps;
+    int fUndoFloor = 0; // the count of steps that Undo doesn't go below
+    int fUndoState = 0;
+    TPXUndoName fNextUndoName = unTyping;
+    bool fJoinsUndoStep = false;
+    bool fQuiet = false; // events wait until an edit is complete
+    bool fChangedQuietly = false;
+    bool fArranging = false;
+    bool fUpdatingToolbar = false;
+    int fGutterAnchor = -1; // while lines are being selected
+    TCharRange fReportedSelection{0, 0};
+
+    QPointer<QWidget> fToolbar;
+    TFindDialog* fFindDialog = nullptr; // children, made on first use
+    TReplaceDialog* fReplaceDialog = nullptr;
+    TFindDialog* fLastFind = nullptr;
+    QString fFilename;
+    std::optional<bool> fWordAvailable;
+};
+
+}

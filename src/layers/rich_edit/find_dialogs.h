@@ -1,0 +1,61 @@
+// The two dialogs that ask what to look for. They stay open beside the text.
+#pragma once
+
+#include <functional>
+
+#include <QDialog>
+
+class QCheckBox;
+class QFormLayout;
+class QLineEdit;
+class QPushButton;
+class QRadioButton;
+class QVBoxLayout;
+
+namespace pixolan {
+
+class TFindDialog : public QDialog {
+public:
+    explicit TFindDialog(QWidget* parent);
+
+    QString FindText() const;
+    void SetFindText(const QString& text);
+    bool MatchCase() const;
+    void SetMatchCase(bool on);
+    bool WholeWord() const;
+    void SetWholeWord(bool on);
+    bool Down() const;
+    void SetDown(bool down);
+    void Execute();
+
+    std::function<void()> OnFind;
+
+protected:
+    // It is enabled while there is something to look for.
+    QPushButton* AddButton(const QString& caption, const std::function<void()>& handler);
+
+    QFormLayout* fFields;
+
+private:
+    QVBoxLayout* fButtons;
+    QLineEdit* fFindText;
+    QCheckBox* fWholeWord;
+    QCheckBox* fMatchCase;
+    QRadioButton* fUp;
+    QRadioButton* fDown;
+};
+
+class TReplaceDialog : public TFindDialog {
+public:
+    explicit TReplaceDialog(QWidget* parent);
+
+    QString ReplaceText() const;
+    void SetReplaceText(const QString& text);
+
+    std::function<void(bool all)> OnReplace;
+
+private:
+    QLineEdit* fReplaceText;
+};
+
+}

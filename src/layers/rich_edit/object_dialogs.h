@@ -1,0 +1,18 @@
+// The small dialogs for objects in a text. Each answers nothing when the user cancels.
+#pragma once
+
+#include <optional>
+
+#include <QStringList>
+
+#include "layers/rich_edit/rich_edit_types.h"
+#include "layers/rich_text/text_objects.h"
+
+namespace pixolan {
+
+std::optional<TCreateInfo> ChooseObjectFile(QWidget* parent);
+std::optional<QString> ChoosePasteFormat(QWidget* parent, const QStringList& formats);
+// The answer is the size that the object is to have, in twips.
+std::optional<TSize> ShowObjectProperties(QWidget* parent, const TPXTextObject& object);
+
+}

@@ -1,0 +1,147 @@
+// Files and printing.
+#include <QAbstractTextDocumentLayout>
+
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxwords.h"
+#include "layers/pxxRichEdit.h"
+#include "layers/rich_text/rich_text.h"
+#include "layers/rich_text/word_processor.h"
+#include "layers/rtf/rtf.h"
+#include "platform/desktop/dialogs.h"
+#include "platform/desktop/printer.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int PageMargin = 48; // pixels, within what the printer can print
+
+bool IsForWordProcessor(const QString& fileName) {
+    const QString extension = GetFileExtLower(fileName, false);
+    return extension == u"docx" || extension == u"doc" || extension == u"pdf";
+}
+
+}
+
+void TPXRichEdit::LoadFromStream(TStream& stream) {
+    const QByteArray bytes = stream.ReadBytes(stream.Size() - stream.Position());
+    if (fPlainText || !IsRTF(bytes))
+        return SetText(DecodeTextFile(bytes));
+    TPXTextContent content = ReadRTF(bytes, fText->DefaultStyle());
+    if (!content.IsComplete)
+        throw EPXException(FormatPXError(pxerStreamCorrupt));
+    ReplaceAllText([&] { fText->SetContent(std::move(content)); });
+}
+
+void TPXRichEdit::SaveToStream(TStream& stream) const {
+    stream.WriteBytes(fPlainText ? fText->ReadableText().toUtf8() : RTFText().toLatin1());
+}
+
+bool TPXRichEdit::OpenFromFile(const QString& fileName) try {
+    if (fileName.isEmpty())
+        return false;
+    if (!IsForWordProcessor(fileName)) {
+        TFileStream file(fileName, fmOpenRead);
+        LoadFromStream(file);
+    } else if (!ImportFromWord(fileName)) {
+        return false;
+    }
+    SetModified(false);
+    fFilename = fileName;
+    return true;
+} catch (const std::exception&) {
+    return false;
+}
+
+bool TPXRichEdit::SaveToFile(QString fileName) try {
+    if (fileName.isEmpty())
+        fileName = fFilename;
+    if (fileName.isEmpty())
+        return PromptToSave();
+    if (!IsForWordProcessor(fileName)) {
+        TFileReplacement file(fileName);
+        if (GetFileExtLower(fileName, false) == u"txt") {
+            const QString text = fText->ReadableText();
+            file.Stream().WriteBytes((text.isEmpty() || text.endsWith(u'\n') ? text : text + u'\n').toUtf8());
+        } else {
+            SaveToStream(file.Stream());
+        }
+        file.Commit();
+    } else if (!ExportToWord(fileName)) {
+        return false;
+    }
+    SetModified(false);
+    fFilename = fileName;
+    return true;
+} catch (const std::exception&) {
+    return false;
+}
+
+bool TPXRichEdit::PromptToOpen(QString caption, bool allowImport) {
+    const char* filter = allowImport && CanImportExport()
+                             ? "All Document Types|*.rtf;*.txt;*.docx;*.doc|Rich Text Files "
+                               "(*.rtf)|*.rtf|Text Files (*.txt)|*.txt|"
+                               "Word Files (*.docx, *.doc)|*.docx;*.doc|All Files|*.*"
+                             : "All Document Types|*.rtf;*.txt|Rich Text Files (*.rtf)|*.rtf|Text Files "
+                               "(*.txt)|*.txt|All Files|*.*";
+    return OpenFromFile(
+        ExecuteOpenDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_OpenFile) : caption,
+                           .Filter = filter,
+                           .FileName = fFilename}));
+}
+
+bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
+    QString filter = "Rich Text Files (*.rtf)|*.RTF|Text Files (*.txt)|*.txt";
+    if (allowExport && CanImportExport())
+        filter += "|Word Files (*.docx)|*.docx|PDF File (*.pdf)|*.pdf";
+    const QString name =
+        ExecuteSaveDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_SaveAs) : caption,
+                           .Filter = filter,
+                           .FileName = fFilename});
+    return !name.isEmpty() && SaveToFile(name);
+}
+
+bool TPXRichEdit::CanImportExport() {
+    if (!fWordAvailable)
+        fWordAvailable = IsWordProcessorAvailable();
+    return *fWordAvailable;
+}
+
+bool TPXRichEdit::ImportFromWord(const QString& fileName) {
+    const QPointer<QObject> alive(this);
+    const std::optional<QByteArray> rtf = ImportWordDocument(fileName);
+    if (!alive || !rtf)
+        return false;
+    ReplaceAllText([&] { fText->SetContent(ReadRTF(*rtf, fText->DefaultStyle())); });
+    return true;
+}
+
+bool TPXRichEdit::ExportToWord(const QString& fileName) {
+    const QPointer<QObject> alive(this);
+    return ExportWordDocument(RTFText().toLatin1(), fileName) && alive;
+}
+
+void TPXRichEdit::Print(const QString& title) const {
+    TPrinter& printer = Printer();
+    const double scale = printer.Resolution() / 96.0;
+    const QSizeF page(std::floor(printer.PageWidth() / scale) - 2 * PageMargin,
+                      std::floor(printer.PageHeight() / scale) - 2 * PageMargin);
+    const TPXRichText text(*fText);
+    text.Document().setPageSize(page.expandedTo({PageMargin, PageMargin}));
+    printer.SetTitle(title);
+    TPrintJob job(printer);
+    for (int number = 0; number < text.Document().pageCount(); ++number) {
+        if (number > 0)
+            printer.NewPage();
+        const QRectF area({0, number * page.height()}, page);
+        TPainting painter(printer.Canvas());
+        painter->scale(scale, scale);
+        painter->translate(PageMargin, PageMargin - area.top());
+        painter->setClipRect(area);
+        text.Draw(*painter, area.adjusted(0, 1, 0, -1)); // not the lines that merely touch the page
+    }
+    job.Finish();
+}
+
+}

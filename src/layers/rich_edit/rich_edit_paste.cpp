@@ -1,0 +1,170 @@
+// The clipboard, and what is dropped.
+#include <QClipboard>
+#include <QMimeData>
+#include <QTextDocument>
+
+#include "layers/pxxRichEdit.h"
+#include "layers/rich_edit/object_dialogs.h"
+#include "layers/rich_text/rich_text.h"
+#include "layers/rtf/rtf.h"
+
+namespace pixolan {
+
+namespace {
+
+const QStringList& RTFTypes() {
+    static const QStringList types{"text/rtf", "application/rtf", "text/richtext"};
+    return types;
+}
+
+// How data is pasted. The last three only on request.
+const auto AsRTF = QLatin1String("Rich Text Format");
+const auto AsHTML = QLatin1String("HTML");
+const auto AsPicture = QLatin1String("Bitmap Image");
+const auto AsText = QLatin1String("Unformatted Text");
+const auto AsRTFWithoutObjects = QLatin1String("Rich Text Format Without Objects");
+const auto AsFile = QLatin1String("Embedded Object");
+const auto AsLink = QLatin1String("Link Source");
+
+// Pasted HTML may name a pipe or a device as its picture or style sheet.
+class TClosedDocument : public QTextDocument {
+protected:
+    QVariant loadResource(int, const QUrl&) override { return {}; }
+};
+
+QString RTFTypeOf(const QMimeData& data) {
+    const auto found =
+        std::find_if(RTFTypes().begin(), RTFTypes().end(), [&](auto& type) { return data.hasFormat(type); });
+    return found == RTFTypes().end() ? QString() : *found;
+}
+
+// The best first.
+QStringList FormatsOf(const QMimeData& data, const TPXRichEdit& edit) {
+    QStringList formats;
+    if (!edit.PlainText()) {
+        const bool hasPicture = edit.AllowObjects() && (data.hasImage() || data.hasFormat("image/png"));
+        if (!RTFTypeOf(data).isEmpty())
+            formats << AsRTF;
+        // A browser offers a copied picture also as HTML that merely names it.
+        if (data.hasHtml() && (data.hasFormat("text/plain") || !hasPicture))
+            formats << AsHTML;
+        if (hasPicture)
+            formats << AsPicture;
+    }
+    if (data.hasText())
+        formats << AsText;
+    return formats;
+}
+
+void RemoveObjects(TPXTextBlocks& blocks) {
+    for (TPXTextBlock& block : blocks) {
+        std::erase_if(block.Runs, [](const TPXTextRun& run) { return run.Object != nullptr; });
+        for (TPXTableRow& row : block.Rows)
+            for (TPXTextBlocks& cell : row.Cells)
+                RemoveObjects(cell);
+    }
+}
+
+TPXTextContent ContentOfHTML(const QString& html, const TPXCharStyle& plain) {
+    TClosedDocument document;
+    document.setDefaultStyleSheet(QStringLiteral("body { font-family: '%1'; font-size: %2pt }")
+                                      .arg(QString(plain.Name).remove(u'\''))
+                                      .arg(plain.Size / TwipsPerPoint));
+    document.setHtml(html.contains(u"<body", Qt::CaseInsensitive) ? html : "<body>" + html);
+    return ContentOf(document, 0, document.characterCount() - 1);
+}
+
+}
+
+QMimeData* TPXRichEdit::SelectionAsData() const {
+    auto data = std::make_unique<QMimeData>();
+    data->setText(SelText().remove(QChar::ObjectReplacementCharacter));
+    if (fPlainText)
+        return data.release();
+    const QByteArray rtf = SelRTFText().toLatin1();
+    for (const QString& type : RTFTypes())
+        data->setData(type, rtf);
+    if (const std::optional<TPXTextObject> object = SelectedObject();
+        object && object->PictureKind == TPXPictureKind::PNG)
+        data->setData("image/png", object->Picture);
+    return data.release();
+}
+
+bool TPXRichEdit::AcceptsData(const QMimeData* data) const {
+    return data && !FormatsOf(*data, *this).isEmpty();
+}
+
+void TPXRichEdit::InsertData(QTextCursor& cursor, const QMimeData& data, const QString& asked) const {
+    const QString format = asked.isEmpty() ? FormatsOf(data, *this).value(0) : asked;
+    const TPXCharStyle style = TypingStyle(cursor);
+    if (format == AsRTF || format == AsRTFWithoutObjects) {
+        const QByteArray rtf = data.data(RTFTypeOf(data));
+        TPXTextContent content = ReadRTF(rtf, style);
+        if (format == AsRTFWithoutObjects)
+            RemoveObjects(content.Blocks);
+        IsRTF(rtf) ? InsertContent(cursor, content) : InsertPlain(cursor, data.text());
+    } else if (format == AsHTML) {
+        InsertContent(cursor, ContentOfHTML(data.html(), style));
+    } else if (format == AsPicture) {
+        TPXTextObject picture{.Picture = data.data("image/png")};
+        if (const QImage image = picture.Picture.isEmpty() ? data.imageData().value<QImage>() : QImage();
+            !image.isNull())
+            picture = PictureObject(image);
+        if (const QImage image = DecodePicture(picture, MostPicturePixels); !image.isNull())
+            InsertObjectAt(cursor, picture, image, style);
+    } else {
+        InsertPlain(cursor, data.text());
+    }
+}
+
+void TPXRichEdit::Paste(const QMimeData* data, const QString& format) {
+    if (AcceptsData(data) && UserMayChange(Selection()) && !DoQueryAcceptData(*data, true))
+        Replace(unPaste, [&](QTextCursor& cursor) { InsertData(cursor, *data, format); });
+}
+
+void TPXRichEdit::CutToClipboard() {
+    if (SelLength() == 0 || !UserMayChange(Selection()))
+        return;
+    CopyToClipboard();
+    Edit(unCut, [](QTextCursor& cursor) { cursor.removeSelectedText(); });
+}
+
+void TPXRichEdit::CopyToClipboard() {
+    if (SelLength() > 0)
+        QApplication::clipboard()->setMimeData(SelectionAsData());
+}
+
+bool TPXRichEdit::CanPaste() const {
+    return AcceptsData(QApplication::clipboard()->mimeData());
+}
+
+void TPXRichEdit::PasteFromClipboard() {
+    Paste(QApplication::clipboard()->mimeData());
+}
+
+void TPXRichEdit::PasteAsPlainText() {
+    if (const QMimeData* data = QApplication::clipboard()->mimeData(); data && data->hasText())
+        Paste(data, AsText);
+}
+
+bool TPXRichEdit::PasteSpecialDialog() {
+    if (!fAllowObjects || !CanPaste())
+        return false;
+    const QMimeData& offered = *QApplication::clipboard()->mimeData();
+    QStringList formats = FormatsOf(offered, *this);
+    if (formats.first() == AsRTF)
+        formats.insert(1, AsRTFWithoutObjects);
+    if (offered.urls().value(0).isLocalFile())
+        formats << AsFile << AsLink;
+    const std::optional<QString> format = ChoosePasteFormat(this, formats);
+    // Asked anew: the clipboard may have changed meanwhile.
+    const QMimeData* data = QApplication::clipboard()->mimeData();
+    if (format == AsFile || format == AsLink)
+        InsertObjectFromInfo(
+            {.CreateType = format == AsFile ? ctFromData : ctLinkFromData, .DataObject = data});
+    else if (format)
+        Paste(data, *format);
+    return format.has_value();
+}
+
+}

@@ -1,0 +1,59 @@
+#include "layers/rich_edit/spelling_marks.h"
+
+#include <QDir>
+#include <QLocale>
+#include <QRegularExpression>
+#include <QStandardPaths>
+
+namespace pixolan {
+
+namespace {
+
+constexpr int MostSuggestions = 6;
+
+// Without its extension. That of another country will do.
+QString DictionaryPath() {
+    const QString name = QLocale().language() == QLocale::C ? QStringLiteral("en_US") : QLocale().name();
+    const QStringList folders = QStandardPaths::locateAll(QStandardPaths::GenericDataLocation, "hunspell",
+                                                          QStandardPaths::LocateDirectory);
+    for (const QString& mask : {name, QString(name.section(u'_', 0, 0) + "_*")})
+        for (const QDir folder : folders)
+            if (const QStringList files = folder.entryList({mask + ".dic"}); !files.isEmpty())
+                return folder.filePath(files.first().chopped(4));
+    return {};
+}
+
+}
+
+std::unique_ptr<TPXSpellingMarks> TPXSpellingMarks::Create(QTextDocument& document) {
+    const QString path = DictionaryPath();
+    if (path.isEmpty() || !IsEngineAvailable<ISpellingEngine>())
+        return nullptr;
+    auto marks =
+        std::make_unique<TPXSpellingMarks>(Engine<ISpellingEngine>().Open(path + ".aff", path + ".dic"));
+    marks->setDocument(&document);
+    marks->rehighlight();
+    return marks;
+}
+
+TPXSpellingMarks::TPXSpellingMarks(std::unique_ptr<IDictionary> dictionary)
+    : QSyntaxHighlighter(static_cast<QObject*>(nullptr)), fDictionary(std::move(dictionary)) {}
+
+QStringList TPXSpellingMarks::Suggestions(const QString& word) {
+    return word.isEmpty() || fDictionary->Knows(word)
+               ? QStringList()
+               : fDictionary->Suggestions(word).mid(0, MostSuggestions);
+}
+
+void TPXSpellingMarks::highlightBlock(const QString& text) {
+    static const QRegularExpression words(QStringLiteral(R"(\b[\p{L}\p{M}]+(?:['’][\p{L}\p{M}]+)*\b)"),
+                                          QRegularExpression::UseUnicodePropertiesOption);
+    QTextCharFormat mark;
+    mark.setUnderlineStyle(QTextCharFormat::WaveUnderline);
+    mark.setUnderlineColor(Qt::red);
+    for (const QRegularExpressionMatch& word : words.globalMatch(text))
+        if (!fDictionary->Knows(word.captured().replace(u'’', u'\'')))
+            setFormat(int(word.capturedStart()), int(word.capturedLength()), mark);
+}
+
+}

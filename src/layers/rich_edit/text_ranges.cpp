@@ -1,0 +1,55 @@
+#include "layers/rich_edit/text_ranges.h"
+
+#include <QTextBlock>
+#include <QTextDocument>
+
+#include "layers/rich_text/text_objects.h"
+
+namespace pixolan {
+
+std::vector<TPXTextPiece> PiecesOf(const QTextDocument& document, int from, int to) {
+    std::vector<TPXTextPiece> pieces;
+    if (from >= to)
+        return pieces;
+    for (QTextBlock block = document.findBlock(from); block.isValid() && block.position() < to;
+         block = block.next())
+        for (auto part = block.begin(); !part.atEnd(); ++part) {
+            const QTextFragment fragment = part.fragment();
+            const int start = std::max(fragment.position(), from);
+            const int end = std::min(fragment.position() + fragment.length(), to);
+            if (start < end)
+                pieces.push_back({start, end, fragment.charFormat()});
+        }
+    return pieces;
+}
+
+QTextCharFormat FormatAt(QTextDocument& document, int position) {
+    QTextCursor cursor(&document);
+    cursor.setPosition(position);
+    if (!cursor.atBlockEnd())
+        cursor.setPosition(position + 1);
+    return cursor.charFormat();
+}
+
+void RestyleRange(QTextDocument& document, int from, int to,
+                  const std::function<void(TPXCharStyle&)>& change) {
+    const auto changed = [&](const QTextCharFormat& format) {
+        TPXCharStyle style = CharStyleOf(format);
+        change(style);
+        return Restyled(format, style);
+    };
+    QTextCursor cursor(&document);
+    for (const TPXTextPiece& piece : PiecesOf(document, from, to))
+        if (const QTextCharFormat format = changed(piece.Format); format != piece.Format) {
+            cursor.setPosition(piece.From);
+            cursor.setPosition(piece.To, QTextCursor::KeepAnchor);
+            cursor.setCharFormat(format);
+        }
+    for (QTextBlock block = document.findBlock(from); block.isValid() && block.position() <= to;
+         block = block.next())
+        if (block.position() >= from && block.position() + block.length() - 1 <= to)
+            if (const QTextCharFormat format = changed(block.charFormat()); format != block.charFormat())
+                QTextCursor(block).setBlockCharFormat(format);
+}
+
+}

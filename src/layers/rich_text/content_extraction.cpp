@@ -1,0 +1,145 @@
+// From a document into plain values.
+#include <QTextBlock>
+#include <QTextDocument>
+#include <QTextTable>
+
+#include "layers/rich_text/text_content.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int UsualTableWidth = 9000; // for columns that have no width of their own
+
+TPXCellStyle CellStyleOf(const QTextTableCell& cell, const QTextTableFormat& table) {
+    const QTextCharFormat format = cell.format();
+    TPXCellStyle style;
+    style.VertAlign = format.verticalAlignment() == QTextCharFormat::AlignMiddle   ? TPXCellStyle::Center
+                      : format.verticalAlignment() == QTextCharFormat::AlignBottom ? TPXCellStyle::Bottom
+                                                                                   : TPXCellStyle::Top;
+    if (format.background().style() != Qt::NoBrush)
+        style.Background = FromQRgb(format.background().color().rgb());
+    for (int side = 0; side < 4; ++side) {
+        const int width = QTextFormat::TableCellTopBorder + CellSideOrder[side];
+        style.Borders[side] = {
+            LayoutToTwips(format.hasProperty(width) ? format.doubleProperty(width) : table.border()),
+            FromQRgb(format.brushProperty(QTextFormat::TableCellTopBorderBrush + CellSideOrder[side])
+                         .color()
+                         .rgb())};
+    }
+    return style;
+}
+
+class TExtractor {
+public:
+    TExtractor(int from, int to) : fFrom(from), fTo(to) {}
+
+    void Add(QTextFrame::iterator item, TPXTextBlocks& blocks, int depth) {
+        for (bool isFirst = true; !item.atEnd(); isFirst = false) {
+            QTextFrame* frame = item.currentFrame();
+            const QTextBlock block = item.currentBlock();
+            ++item;
+            if (frame)
+                AddFrame(*frame, blocks, depth);
+            else if (block.position() > fTo)
+                return;
+            // Qt keeps a paragraph before each table, which it doesn't show while it is empty.
+            else if (block.position() + block.length() > fFrom &&
+                     !(isFirst && block.length() == 1 && !item.atEnd() && item.currentFrame()))
+                blocks.push_back(Paragraph(block));
+        }
+    }
+
+private:
+    void AddFrame(QTextFrame& frame, TPXTextBlocks& blocks, int depth) {
+        constexpr int deepestFrame = 100;
+        if (frame.lastPosition() < fFrom || frame.firstPosition() > fTo || depth > deepestFrame)
+            return;
+        const auto* table = qobject_cast<const QTextTable*>(&frame);
+        if (!table || depth >= DeepestTable || table->columns() > MostColumns ||
+            frame.firstPosition() <= fFrom || frame.lastPosition() >= fTo)
+            return Add(frame.begin(), blocks, depth + 1);
+        TPXTextBlock result;
+        for (int y = 0; y < table->rows(); ++y) {
+            TPXTableRow& row = result.Rows.emplace_back(TPXTableRow{RowStyleOf(*table, y), {}});
+            for (int x = 0; x < table->columns(); x += table->cellAt(y, x).columnSpan()) {
+                row.Cells.emplace_back();
+                if (const QTextTableCell cell = table->cellAt(y, x); cell.row() == y)
+                    Add(cell.begin(), row.Cells.back(), depth + 1);
+            }
+        }
+        blocks.push_back(std::move(result));
+    }
+
+    TPXTextBlock Paragraph(const QTextBlock& block) const {
+        TPXTextBlock result{.Style = ParaStyleOf(block), .MarkStyle = CharStyleOf(block.charFormat())};
+        if (block.charFormat().objectIndex() >= 0)
+            result.MarkStyle.BackColor = clWindow; // the cell's
+        for (auto part = block.begin(); !part.atEnd(); ++part) {
+            const QTextFragment fragment = part.fragment();
+            const int from = std::max(fFrom - fragment.position(), 0);
+            const int to = std::min(fTo - fragment.position(), fragment.length());
+            if (from >= to)
+                continue;
+            const QTextCharFormat format = fragment.charFormat();
+            if (!format.isImageFormat())
+                result.Runs.push_back({CharStyleOf(format), fragment.text().mid(from, to - from), nullptr});
+            else if (const auto object = Picture(format.toImageFormat()))
+                result.Runs.insert(result.Runs.end(), to - from, {CharStyleOf(format), {}, object});
+        }
+        return result;
+    }
+
+    std::shared_ptr<const TPXTextObject> Picture(const QTextImageFormat& format) const {
+        if (std::optional<TPXTextObject> own = ObjectOf(format))
+            return std::make_shared<TPXTextObject>(std::move(*own));
+        // Of HTML only what it carries in itself: no file is opened and no server asked.
+        const QString name = format.name();
+        const bool isPNG = name.startsWith(u"data:image/png;base64,");
+        if (!isPNG && !name.startsWith(u"data:image/jpeg;base64,"))
+            return nullptr;
+        return std::make_shared<TPXTextObject>(
+            TPXTextObject{.PictureKind = isPNG ? TPXPictureKind::PNG : TPXPictureKind::JPEG,
+                          .Picture = QByteArray::fromBase64(name.mid(name.indexOf(u',') + 1).toLatin1()),
+                          .Size = {LayoutToTwips(format.width()), LayoutToTwips(format.height())}});
+    }
+
+    int fFrom;
+    int fTo;
+};
+
+}
+
+TPXRowStyle RowStyleOf(const QTextTable& table, int y) {
+    const QTextTableFormat format = table.format();
+    const QTextTableCell first = table.cellAt(y, 0);
+    TPXRowStyle row{.Alignment = format.alignment() & Qt::AlignHCenter ? paCenter
+                                 : format.alignment() & Qt::AlignRight ? paRightJustify
+                                                                       : paLeftJustify,
+                    .Left = LayoutToTwips(format.leftMargin()),
+                    .Height = first.firstCursorPosition().blockFormat().intProperty(pxtpRowHeight),
+                    .CellMargin = LayoutToTwips(first.format().toTableCellFormat().leftPadding())};
+    const QList<QTextLength> widths = format.columnWidthConstraints();
+    int edge = row.Left;
+    for (int x = 0; x < table.columns(); ++x) {
+        const bool isFixed = x < widths.size() && widths[x].type() == QTextLength::FixedLength;
+        edge += isFixed ? std::clamp(LayoutToTwips(widths[x].rawValue()), 1, LongestTwips)
+                        : UsualTableWidth / table.columns();
+        const QTextTableCell cell = table.cellAt(y, x);
+        if (cell.column() == x) {
+            row.Cells.push_back(CellStyleOf(cell, format));
+            row.Cells.back().JoinsAbove = cell.row() < y;
+            row.Cells.back().IsJoinedFromBelow = cell.row() == y && cell.rowSpan() > 1;
+        }
+        row.Cells.back().Right = edge;
+    }
+    return row;
+}
+
+TPXTextContent ContentOf(const QTextDocument& document, int from, int to) {
+    TPXTextContent content;
+    TExtractor(from, to).Add(document.rootFrame()->begin(), content.Blocks, 0);
+    return content;
+}
+
+}

@@ -1,0 +1,243 @@
+// From plain values into a document.
+#include <algorithm>
+#include <set>
+
+#include <QTextBlock>
+#include <QTextTable>
+
+#include "layers/rich_text/list_markers.h"
+#include "layers/rich_text/text_content.h"
+
+namespace pixolan {
+
+namespace {
+
+// For one text. Qt needs time for each cell of a table whenever two are joined.
+constexpr int64_t MostCells = 50'000;
+constexpr int64_t MostJoiningWork = 2'000'000;
+constexpr int NarrowestColumn = 2 * TwipsPerPixel;
+
+// Rows say their own edges; a table has one grid that holds them all.
+std::vector<int> ColumnEdges(const std::vector<TPXTableRow>& rows) {
+    std::set<int> all;
+    const TPXRowStyle* longest = &rows.front().Style;
+    for (const TPXTableRow& row : rows) {
+        for (const TPXCellStyle& cell : row.Style.Cells)
+            all.insert(cell.Right);
+        if (row.Style.Cells.size() > longest->Cells.size())
+            longest = &row.Style;
+    }
+    std::vector<int> edges;
+    for (const int edge : all)
+        if (edges.empty() || edge - edges.back() >= NarrowestColumn)
+            edges.push_back(edge);
+    if (edges.size() > MostColumns || edges.size() < longest->Cells.size()) {
+        edges.clear();
+        for (const TPXCellStyle& cell : longest->Cells)
+            edges.push_back(cell.Right);
+    }
+    return edges;
+}
+
+class TInserter {
+public:
+    explicit TInserter(QTextCursor& cursor) : fCursor(cursor) {}
+
+    void Insert(const TPXTextBlocks& blocks, bool endsParagraph, bool isWhole) {
+        bool needsBreak = false;
+        for (const TPXTextBlock& block : blocks) {
+            if (!block.Rows.empty()) {
+                InsertTable(block.Rows);
+                needsBreak = false;
+                continue;
+            }
+            const bool hasMark = isWhole || endsParagraph || &block != &blocks.back();
+            if (needsBreak && hasMark) {
+                fCursor.insertBlock(BlockFormat(block.Style), CharFormat(block.MarkStyle));
+            } else {
+                if (needsBreak)
+                    fCursor.insertBlock(fTailFormat, CharFormat(block.MarkStyle));
+                else if (&block == &blocks.front())
+                    fTailFormat = fCursor.blockFormat();
+                if (fCursor.atBlockStart() && (hasMark || fCursor.atBlockEnd()))
+                    TakeOverParagraph(block);
+            }
+            InsertRuns(block.Runs);
+            needsBreak = true;
+        }
+        if (needsBreak && endsParagraph && !isWhole)
+            fCursor.insertBlock(fTailFormat);
+    }
+
+private:
+    struct TJoin {
+        int Row, Column, Rows, Columns;
+    };
+
+    const QTextCharFormat& CharFormat(const TPXCharStyle& style) {
+        const auto known =
+            std::find_if(fFormats.begin(), fFormats.end(), [&](auto& f) { return f.first == style; });
+        if (known != fFormats.end())
+            return known->second;
+        if (fFormats.size() == 32)
+            fFormats.clear();
+        return fFormats.emplace_back(style, ToFormat(style)).second;
+    }
+
+    const QTextBlockFormat& BlockFormat(const TPXParaStyle& style) {
+        if (fLastParagraph != style)
+            fLastBlockFormat = ToFormat(fLastParagraph.emplace(style));
+        return fLastBlockFormat;
+    }
+
+    void TakeOverParagraph(const TPXTextBlock& block) {
+        fCursor.setBlockFormat(BlockFormat(block.Style));
+        // The mark before a cell's first paragraph, or before that behind a table, is also the table's.
+        if (fCursor.blockCharFormat().objectIndex() >= 0)
+            fCursor.mergeBlockCharFormat(MarkInTable(block.MarkStyle));
+        else
+            fCursor.setBlockCharFormat(CharFormat(block.MarkStyle));
+    }
+
+    static QTextCharFormat MarkInTable(const TPXCharStyle& style) {
+        return ToFormat(
+            TPXCharStyle{.Name = style.Name, .Size = style.Size, .Bold = style.Bold, .Color = style.Color});
+    }
+
+    void InsertRuns(const std::vector<TPXTextRun>& runs) {
+        for (const TPXTextRun& run : runs) {
+            if (!run.Object) {
+                fCursor.insertText(run.Text, CharFormat(run.Style));
+                continue;
+            }
+            const QImage image = DecodePicture(*run.Object, fPixelsLeft);
+            fPixelsLeft -= int64_t(image.width()) * image.height();
+            InsertObjectAt(fCursor, *run.Object, image, run.Style);
+        }
+    }
+
+    void InsertTable(const std::vector<TPXTableRow>& rows) {
+        const std::vector<int> edges = ColumnEdges(rows);
+        const int columns = int(edges.size());
+        const int64_t cells = int64_t(rows.size()) * columns;
+        if (cells > fCellsLeft)
+            return InsertWithoutGrid(rows);
+        fCellsLeft -= cells;
+        QTextTable& table =
+            *fCursor.insertTable(int(rows.size()), columns, TableFormat(rows.front().Style, edges));
+        std::vector<TJoin> joins;
+        std::vector<int> joinAbove(columns, -1); // for each column, what a cell in it may go on with
+        for (int y = 0; y < int(rows.size()); ++y) {
+            const TPXTableRow& row = rows[y];
+            const int count = int(row.Cells.size());
+            for (int i = 0, x = 0; i < count; ++i) {
+                const TPXCellStyle& style = row.Style.Cells[i];
+                const auto edge = std::upper_bound(edges.begin(), edges.end(), style.Right);
+                const int end = std::clamp(int(edge - edges.begin()), x + 1, columns - (count - 1 - i));
+                FillCell(table.cellAt(y, x), row, i);
+                TJoin* above = joinAbove[x] < 0 ? nullptr : &joins[joinAbove[x]];
+                if (style.JoinsLeft && x > 0 && joins.back().Row == y &&
+                    joins.back().Column + joins.back().Columns == x) {
+                    joins.back().Columns += end - x;
+                } else if (style.JoinsAbove && above && above->Row + above->Rows == y &&
+                           above->Columns == end - x) {
+                    ++above->Rows;
+                } else {
+                    joinAbove[x] = int(joins.size());
+                    joins.push_back({y, x, 1, end - x});
+                }
+                x = end;
+            }
+        }
+        for (const TJoin& join : joins)
+            if (join.Rows * join.Columns > 1 && (fJoiningWorkLeft -= cells * join.Rows * join.Columns) >= 0)
+                table.mergeCells(join.Row, join.Column, join.Rows, join.Columns);
+        fCursor.setPosition(table.lastPosition() + 1);
+    }
+
+    void FillCell(const QTextTableCell& cell, const TPXTableRow& row, int index) {
+        SetCellStyle(cell, row.Style.Cells[index], row.Style.CellMargin);
+        fCursor.setPosition(cell.firstPosition());
+        Insert(row.Cells[index], false, true);
+        if (index == 0 && row.Style.Height > 0) {
+            QTextCursor first = cell.firstCursorPosition();
+            TPXParaStyle style = ParaStyleOf(first.block());
+            style.RowHeight = row.Style.Height;
+            first.setBlockFormat(ToFormat(style));
+        }
+    }
+
+    void InsertWithoutGrid(const std::vector<TPXTableRow>& rows) {
+        for (const TPXTableRow& row : rows)
+            for (const TPXTextBlocks& cell : row.Cells) {
+                if (!fCursor.atBlockStart())
+                    fCursor.insertBlock();
+                Insert(cell, false, true);
+            }
+        fCursor.insertBlock();
+    }
+
+    QTextCursor& fCursor;
+    QTextBlockFormat fTailFormat; // of the paragraph that the cursor stood in
+    std::vector<std::pair<TPXCharStyle, QTextCharFormat>> fFormats;
+    std::optional<TPXParaStyle> fLastParagraph;
+    QTextBlockFormat fLastBlockFormat;
+    int64_t fPixelsLeft = MostPicturePixels;
+    int64_t fCellsLeft = MostCells;
+    int64_t fJoiningWorkLeft = MostJoiningWork;
+};
+
+}
+
+void SetCellStyle(QTextTableCell cell, const TPXCellStyle& style, int margin) {
+    QTextTableCellFormat format = cell.format().toTableCellFormat();
+    constexpr QTextCharFormat::VerticalAlignment alignments[] = {
+        QTextCharFormat::AlignTop, QTextCharFormat::AlignMiddle, QTextCharFormat::AlignBottom};
+    format.setVerticalAlignment(alignments[style.VertAlign]);
+    format.clearBackground();
+    if (style.Background != clNone)
+        format.setBackground(ToQColor(style.Background));
+    format.setLeftPadding(TwipsToLayout(margin));
+    format.setRightPadding(TwipsToLayout(margin));
+    for (int side = 0; side < 4; ++side) {
+        const TPXCellStyle::TBorder& border = style.Borders[side];
+        const int place = CellSideOrder[side];
+        format.setProperty(QTextFormat::TableCellTopBorder + place,
+                           TwipsToLayout(border.Width > 0 ? std::max(border.Width, TwipsPerPixel) : 0));
+        format.setProperty(
+            QTextFormat::TableCellTopBorderStyle + place,
+            int(border.Width > 0 ? QTextFrameFormat::BorderStyle_Solid : QTextFrameFormat::BorderStyle_None));
+        format.setProperty(QTextFormat::TableCellTopBorderBrush + place, QBrush(ToQColor(border.Color)));
+    }
+    cell.setFormat(format);
+}
+
+QTextTableFormat TableFormat(const TPXRowStyle& firstRow, const std::vector<int>& columnEdges) {
+    QTextTableFormat format;
+    format.setBorder(0);
+    format.setBorderCollapse(true);
+    format.setCellSpacing(0);
+    format.setCellPadding(0);
+    format.setLeftMargin(TwipsToLayout(std::max(firstRow.Left, 0)));
+    format.setAlignment(firstRow.Alignment == paCenter         ? Qt::AlignHCenter
+                        : firstRow.Alignment == paRightJustify ? Qt::AlignRight
+                                                               : Qt::AlignLeft);
+    QList<QTextLength> widths;
+    int left = firstRow.Left;
+    for (const int edge : columnEdges)
+        widths << QTextLength(QTextLength::FixedLength,
+                              TwipsToLayout(std::max(edge - std::exchange(left, edge), NarrowestColumn)));
+    format.setColumnWidthConstraints(widths);
+    return format;
+}
+
+void InsertContent(QTextCursor& cursor, const TPXTextContent& content) {
+    cursor.beginEditBlock();
+    cursor.removeSelectedText();
+    const int start = cursor.position();
+    TInserter(cursor).Insert(content.Blocks, content.EndsParagraph, false);
+    FitListMarkers(*cursor.document(), start, cursor.position());
+    cursor.endEditBlock();
+}
+
+}

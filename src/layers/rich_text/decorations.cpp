@@ -1,0 +1,186 @@
+#include "layers/rich_text/decorations.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QPainterPath>
+#include <QTextLayout>
+
+#include "layers/rich_text/list_markers.h"
+
+namespace pixolan {
+
+namespace {
+
+// Along a baseline, for letters of one size.
+struct TStroke {
+    double Left;
+    double Right;
+    double Baseline;
+    double Em;
+    QColor Color;
+
+    double Thickness() const { return std::max(std::round(Em / 14), 1.0); }
+    QRectF Bar(double below, double thickness) const {
+        return {Left, std::round(Baseline + below), Right - Left, thickness};
+    }
+};
+
+void DrawWave(QPainter& painter, const TStroke& stroke, double y) {
+    const double step = 2 * stroke.Thickness();
+    QPainterPath wave({stroke.Left, y});
+    int turn = 0;
+    for (double x = stroke.Left + step; x <= stroke.Right; x += step)
+        wave.lineTo(x, ++turn % 2 ? y + step * 0.75 : y);
+    painter.strokePath(wave, QPen(stroke.Color, stroke.Thickness()));
+}
+
+void DrawUnderline(QPainter& painter, const TStroke& stroke, TPXUnderlineType type) {
+    const double thickness = stroke.Thickness(), below = std::max(stroke.Em / 14, 1.0);
+    if (type == utWave)
+        return DrawWave(painter, stroke, stroke.Baseline + below);
+    painter.fillRect(stroke.Bar(below, type == utThick ? 2 * thickness : thickness), stroke.Color);
+    if (type == utDouble)
+        painter.fillRect(stroke.Bar(below + 2 * thickness, thickness), stroke.Color);
+}
+
+void DrawLeader(QPainter& painter, const TStroke& stroke, TPXTabLeader leader) {
+    if (leader >= tlUnderlined)
+        return DrawUnderline(painter, stroke,
+                             leader == tlThick    ? utThick
+                             : leader == tlDouble ? utDouble
+                                                  : utSolid);
+    // On a grid, so that the dots of several lines stand below each other.
+    const double thickness = stroke.Thickness(), step = (leader == tlDotted ? 4 : 6) * thickness;
+    const double length = leader == tlDotted ? thickness : 4 * thickness;
+    const double y = std::round(stroke.Baseline - (leader == tlDotted ? thickness : stroke.Em / 4));
+    for (double x = std::ceil(stroke.Left / step) * step; x + length < stroke.Right; x += step)
+        painter.fillRect(QRectF(x, y, length, thickness), stroke.Color);
+}
+
+class TBlockDecorator {
+public:
+    TBlockDecorator(QPainter& painter, const QTextBlock& block, QPointF origin)
+        : fPainter(painter), fBlock(block), fLayout(*block.layout()), fOrigin(origin) {}
+
+    void DrawMarker(const TPXParaStyle& style, int number) const {
+        const QTextLine line = fLayout.lineAt(0);
+        const QFont font = ListMarkerFont(fBlock);
+        const QString marker = ListMarker(style, number);
+        const double room =
+            double(LayoutToTwips(fBlock.blockFormat().textIndent()) + style.LeftIndent) / TwipsPerPixel;
+        const QRectF text = line.naturalTextRect();
+        const double x = fBlock.textDirection() == Qt::RightToLeft
+                             ? text.right() + room - QFontMetricsF(font).horizontalAdvance(marker)
+                             : text.left() - room;
+        fPainter.setFont(font);
+        fPainter.setPen(ListMarkerFormat(fBlock).foreground().color());
+        fPainter.drawText(fOrigin + QPointF(x, line.y() + line.ascent()), marker);
+    }
+
+    void DrawUnderlines() const {
+        for (auto part = fBlock.begin(); !part.atEnd(); ++part) {
+            const QTextFragment fragment = part.fragment();
+            const QTextCharFormat format = fragment.charFormat();
+            const auto type = TPXUnderlineType(format.intProperty(pxtpUnderlineType));
+            if (type != utWord && type != utDouble && type != utWave && type != utThick)
+                continue;
+            const int start = fragment.position() - fBlock.position();
+            const QString text = fragment.text();
+            for (int from = 0, to = 0; from < text.size(); from = to + 1) {
+                for (to = from; to < text.size() && !(type == utWord && text[to].isSpace());)
+                    ++to;
+                for (const TStroke& stroke : Strokes(start + from, start + to, format))
+                    DrawUnderline(fPainter, stroke, type);
+            }
+        }
+    }
+
+    void DrawTabs(const std::vector<TPXTabStop>& stops) const {
+        const auto placeOf = [&](const TPXTabStop& stop) {
+            return fOrigin.x() + double(stop.Position) / TwipsPerPixel;
+        };
+        const QRectF box = fLayout.boundingRect().translated(fOrigin);
+        for (const TPXTabStop& stop : stops)
+            if (stop.Alignment == tbVertical)
+                fPainter.fillRect(QRectF(placeOf(stop), box.top(), 1, box.height()), Qt::black);
+        for (auto part = fBlock.begin(); !part.atEnd(); ++part) {
+            const QString text = part.fragment().text();
+            const int start = part.fragment().position() - fBlock.position();
+            for (qsizetype at = text.indexOf(u'\t'); at >= 0; at = text.indexOf(u'\t', at + 1))
+                for (const TStroke& stroke :
+                     Strokes(start + at, start + at + 1, part.fragment().charFormat())) {
+                    const TPXTabStop* reached = nullptr;
+                    for (const TPXTabStop& stop : stops)
+                        if (stop.Alignment != tbVertical && placeOf(stop) > stroke.Left &&
+                            (!reached || stop.Position < reached->Position))
+                            reached = &stop;
+                    if (reached && reached->Leader != tlNone)
+                        DrawLeader(fPainter, stroke, reached->Leader);
+                }
+        }
+    }
+
+private:
+    // One for each line that the characters stand in.
+    std::vector<TStroke> Strokes(int from, int to, const QTextCharFormat& format) const {
+        std::vector<TStroke> strokes;
+        const QColor color =
+            format.underlineColor().isValid() ? format.underlineColor() : format.foreground().color();
+        while (from < to) {
+            const QTextLine line = fLayout.lineForTextPosition(from);
+            const int end = line.isValid() ? std::min(to, line.textStart() + line.textLength()) : from;
+            if (end <= from)
+                break;
+            const double a = line.cursorToX(from), b = line.cursorToX(end);
+            strokes.push_back({fOrigin.x() + std::min(a, b), fOrigin.x() + std::max(a, b),
+                               fOrigin.y() + line.y() + line.ascent(),
+                               format.fontPointSize() * TwipsPerPoint / TwipsPerPixel, color});
+            from = end;
+        }
+        return strokes;
+    }
+
+    QPainter& fPainter;
+    const QTextBlock& fBlock;
+    const QTextLayout& fLayout;
+    QPointF fOrigin;
+};
+
+// A table's cells stand side by side: of those, only the table as a whole is above or below something.
+QTextBlock OutsideTables(QTextBlock block, bool last) {
+    QTextFrame* frame = QTextCursor(block).currentFrame();
+    for (; frame && frame->parentFrame(); frame = frame->parentFrame())
+        block = block.document()->findBlock(last ? frame->lastPosition() : frame->firstPosition());
+    return block;
+}
+
+}
+
+void DrawDecorations(QPainter& painter, const QTextDocument& document, const QRectF& area) {
+    const QAbstractTextDocumentLayout& layout = *document.documentLayout();
+    const auto blockAt = [&](double y) {
+        return document.findBlock(std::max(layout.hitTest({area.left(), y}, Qt::FuzzyHit), 0));
+    };
+    QTextBlock block = OutsideTables(blockAt(area.top()), false);
+    if (block.previous().isValid())
+        block = block.previous();
+    const int end = OutsideTables(blockAt(area.bottom()), true).next().position();
+    TPXListCounter counter(block);
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    for (; block.isValid() && (end == 0 || block.position() <= end); block = block.next()) {
+        const TPXParaStyle style = IsListItem(block) ? ParaStyleOf(block) : TPXParaStyle{};
+        const int number = counter.Next(style);
+        const QRectF box = layout.blockBoundingRect(block);
+        if (block.layout()->lineCount() == 0 || box.top() > area.bottom() || box.bottom() + 4 < area.top())
+            continue;
+        const TBlockDecorator decorator(painter, block, box.topLeft());
+        if (style.Numbering != nbNone)
+            decorator.DrawMarker(style, number);
+        decorator.DrawUnderlines();
+        if (block.blockFormat().hasProperty(pxtpTabs))
+            decorator.DrawTabs(TabStopsOf(block.blockFormat()));
+    }
+    painter.restore();
+}
+
+}

@@ -1,0 +1,226 @@
+#include "layers/rich_text/rich_text.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QPainter>
+#include <QPalette>
+#include <QStringDecoder>
+#include <QTextBlock>
+
+#include "layers/rich_text/decorations.h"
+#include "layers/rtf/rtf.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr char16_t BeginningOfFrame = 0xFDD0;
+constexpr char16_t EndOfFrame = 0xFDD1;
+constexpr int DefaultTabWidth = 720;
+
+// Tells a layout its resolution, and nothing else.
+class TLayoutDevice final : public QPaintDevice {
+public:
+    QPaintEngine* paintEngine() const override { return nullptr; }
+
+protected:
+    int metric(PaintDeviceMetric which) const override {
+        if (which == PdmDevicePixelRatioScaled)
+            return int(devicePixelRatioFScale());
+        return which >= PdmDpiX && which <= PdmPhysicalDpiY ? 96 : 1;
+    }
+};
+
+void AppendReadable(const TPXTextBlocks& blocks, QString& text) {
+    for (const TPXTextBlock& block : blocks) {
+        if (&block != &blocks.front())
+            text += u'\n';
+        for (const TPXTextRun& run : block.Runs)
+            if (!run.Style.Hidden)
+                text += run.Text;
+        for (const TPXTableRow& row : block.Rows)
+            for (const TPXTextBlocks& cell : row.Cells) {
+                if (&cell != &row.Cells.front() || &row != &block.Rows.front())
+                    text += &cell == &row.Cells.front() ? u'\n' : u'\t';
+                AppendReadable(cell, text);
+            }
+    }
+}
+
+void SetLineWidth(QTextDocument& document, double width) {
+    if (document.textWidth() != width)
+        document.setTextWidth(width);
+}
+
+}
+
+QString DecodeTextFile(const QByteArray& bytes) {
+    if (const auto marked = QStringDecoder::encodingForData(bytes))
+        return QStringDecoder(*marked).decode(bytes);
+    return AnsiToText(bytes);
+}
+
+QString WithoutStructure(QString text) {
+    text.removeIf([](QChar c) {
+        return c == BeginningOfFrame || c == EndOfFrame || c == QChar::ObjectReplacementCharacter ||
+               c.isNull();
+    });
+    return text;
+}
+
+TPXRichText::TPXRichText() {
+    static TLayoutDevice device;
+    fDocument->setUndoRedoEnabled(false);
+    fDocument->setDefaultFont(ToQFont(TFont()));
+    fDocument->setDocumentMargin(0);
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    option.setTabStopDistance(TwipsToLayout(DefaultTabWidth));
+    option.setUseDesignMetrics(true);
+    fDocument->setDefaultTextOption(option);
+    fDocument->documentLayout()->setPaintDevice(&device);
+    SetText({});
+}
+
+TPXRichText::TPXRichText(const TPXRichText& other) : TPXRichText() {
+    fDefaultStyle = other.fDefaultStyle;
+    SetContent(ContentOf(other.Document(), 0, other.Length()));
+}
+
+// The text
+
+QString TPXRichText::TextBetween(int from, int to) const {
+    // Not by a cursor, whose selection in a table is one of cells.
+    QString text;
+    from = std::max(from, 0);
+    to = std::min(to, Length());
+    for (QTextBlock block = fDocument->findBlock(from); block.isValid() && block.position() < to;
+         block = block.next()) {
+        const int skipped = std::max(from - block.position(), 0);
+        text += (block.text() + u'\n').mid(skipped, to - block.position() - skipped);
+    }
+    return text.replace(QChar::LineSeparator, u'\n');
+}
+
+QString TPXRichText::ReadableText() const {
+    QString text;
+    AppendReadable(ContentOf(*fDocument, 0, Length()).Blocks, text);
+    return text.replace(QChar::LineSeparator, u'\n');
+}
+
+void TPXRichText::SetText(const QString& text) {
+    SetContent({.Blocks = {{.MarkStyle = fDefaultStyle,
+                            .Runs = {{fDefaultStyle, WithoutStructure(text), nullptr}}}}});
+}
+
+QString TPXRichText::RTFText() const {
+    TPXTextContent content = ContentOf(*fDocument, 0, Length());
+    content.EndsParagraph = true;
+    return QString::fromLatin1(WriteRTF(content));
+}
+
+void TPXRichText::SetRTFText(const QString& rtf) {
+    const QByteArray bytes = RTFBytes(rtf);
+    if (IsRTF(bytes))
+        SetContent(ReadRTF(bytes, fDefaultStyle));
+    else
+        SetText(rtf);
+}
+
+void TPXRichText::SetContent(TPXTextContent content) {
+    content.EndsParagraph = false; // a document's last paragraph has its mark already
+    const bool undoes = fDocument->isUndoRedoEnabled();
+    fDocument->setUndoRedoEnabled(false);
+    fDocument->clear();
+    fDocument->setDocumentMargin(0);
+    QTextCursor cursor(fDocument.get());
+    cursor.setBlockCharFormat(ToFormat(fDefaultStyle));
+    InsertContent(cursor, content);
+    fDocument->setUndoRedoEnabled(undoes);
+}
+
+// Measuring and painting
+
+TSize TPXRichText::TextSize(int wrapWidth) {
+    SetLineWidth(*fDocument, wrapWidth > 0 ? wrapWidth : -1);
+    const double height = fDocument->size().height();
+    return {RoundCoordinate(std::ceil(fDocument->idealWidth())), RoundCoordinate(std::ceil(height))};
+}
+
+void TPXRichText::Draw(QPainter& painter, const QRectF& area) const {
+    QAbstractTextDocumentLayout::PaintContext context;
+    context.palette.setColor(QPalette::Text, Qt::black);
+    context.clip = area;
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    fDocument->documentLayout()->draw(&painter, context);
+    DrawDecorations(painter, *fDocument, area);
+}
+
+void TPXRichText::Paint(QPainter& painter, const TPXTextPlacement& placement) {
+    const TRect& rect = placement.Rect;
+    if (rect.IsEmpty() || !(placement.ScaleX > 0 && placement.ScaleY > 0))
+        return;
+    const QSizeF room(rect.Width() / placement.ScaleX, rect.Height() / placement.ScaleY);
+    int width = placement.LineWidth > 0 ? placement.LineWidth : std::max(TruncCoordinate(room.width()), 1);
+    QPointF origin;
+    if (!placement.WordWrap || placement.HAlign != pxhLeft) {
+        const int used = std::max(TextSize(placement.WordWrap ? width : 0).Width, 1);
+        width = placement.HAlign == pxhLeft ? std::max(width, used) : used;
+        origin.setX((room.width() - used) * int(placement.HAlign) / 2);
+    }
+    SetLineWidth(*fDocument, width);
+    origin.setY((room.height() - fDocument->size().height()) * int(placement.VAlign) / 2);
+    origin = {std::trunc(origin.x()), std::trunc(origin.y())};
+
+    painter.save();
+    painter.setClipRect(rect.ToQt(), painter.hasClipping() ? Qt::IntersectClip : Qt::ReplaceClip);
+    painter.translate(rect.Left, rect.Top);
+    painter.scale(placement.ScaleX, placement.ScaleY);
+    painter.translate(origin);
+    Draw(painter, QRectF(-origin, room));
+    painter.restore();
+}
+
+void TPXRichText::Paint(TPXBitmap& bitmap, const TPXTextPlacement& placement) {
+    const TRect box = Intersection(placement.Rect, Bounds(0, 0, bitmap.Width(), bitmap.Height()));
+    if (box.IsEmpty())
+        return;
+    QImage scratch(box.Width(), box.Height(), QImage::Format_ARGB32_Premultiplied);
+    if (scratch.isNull())
+        throw std::bad_alloc();
+    scratch.fill(0);
+    {
+        QPainter painter(&scratch);
+        painter.translate(-box.Left, -box.Top);
+        Paint(painter, placement);
+    }
+    if (bitmap.PixelFormat() != px24RGB)
+        bitmap.SetPixelFormat(px24RGB);
+    TPXBitmap* alphas = bitmap.HasAlphaChannel() ? bitmap.AlphaChannel() : nullptr;
+    for (int y = 0; y < box.Height(); ++y) {
+        const auto* letters = reinterpret_cast<const QRgb*>(scratch.constScanLine(y));
+        TRGB* pixels = bitmap.Row<TRGB>(box.Top + y) + box.Left;
+        uint8_t* alpha = alphas ? alphas->Scanline(box.Top + y) + box.Left : nullptr;
+        for (int x = 0; x < box.Width(); ++x) {
+            const QRgb over = letters[x];
+            if (over == 0)
+                continue;
+            // Weights in 255ths of 255ths.
+            const int under = (alpha ? alpha[x] : 255) * (255 - qAlpha(over)),
+                      total = qAlpha(over) * 255 + under;
+            const auto mix = [&](int premultiplied, int old) {
+                return uint8_t(std::min(
+                    (premultiplied * 255 * 255 + old * under + total / 2) / std::max(total, 1), 255));
+            };
+            pixels[x].r = mix(qRed(over), pixels[x].r);
+            pixels[x].g = mix(qGreen(over), pixels[x].g);
+            pixels[x].b = mix(qBlue(over), pixels[x].b);
+            if (alpha)
+                alpha[x] = uint8_t((total + 127) / 255);
+        }
+    }
+    if (alphas)
+        alphas->SyncFull();
+}
+
+}

@@ -1,0 +1,105 @@
+#include "layers/rich_text/word_processor.h"
+
+#include <csignal>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QDir>
+#include <QProcess>
+#include <QStandardPaths>
+#include <QTemporaryDir>
+#include <QThread>
+#include <QUrl>
+
+#include "foundation/desktop/file_names.h"
+#include "platform/errors.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int LongestRunMs = 60'000;
+
+// Or it would fetch the pictures that a document names from their servers.
+constexpr char ProfileSettings[] = R"(<?xml version="1.0" encoding="UTF-8"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+<item oor:path="/org.openoffice.Office.Common/Security/Scripting">
+<prop oor:name="BlockUntrustedRefererLinks" oor:op="fuse"><value>true</value></prop>
+<prop oor:name="DisableMacrosExecution" oor:op="fuse"><value>true</value></prop>
+</item>
+</oor:items>
+)";
+
+QString Program() {
+    return QStandardPaths::findExecutable(QStringLiteral("soffice"));
+}
+
+QByteArray ReadWhole(const QString& fileName) {
+    TFileStream file(fileName, fmOpenRead);
+    return file.ReadBytes(file.Size());
+}
+
+void Run(const QStringList& arguments) {
+    QProcess process;
+    process.setStandardOutputFile(QProcess::nullDevice());
+    process.setStandardErrorFile(QProcess::nullDevice());
+    // What is started is a script: a group of its own lets us end its children too.
+    process.setChildProcessModifier([] { setpgid(0, 0); });
+    process.start(Program(), arguments);
+    const bool paints =
+        QCoreApplication::instance() && QCoreApplication::instance()->thread() == QThread::currentThread();
+    const QDeadlineTimer deadline(LongestRunMs);
+    while (process.state() != QProcess::NotRunning && !process.waitForFinished(30)) {
+        if (deadline.hasExpired() && process.processId() > 0)
+            kill(-pid_t(process.processId()), SIGKILL);
+        if (paints)
+            QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    }
+}
+
+// In a private folder, with a profile of its own: two runs on one profile lose a result. The exit code is 0
+// whatever happens, so only the file tells; it raises when there is none.
+QByteArray Convert(const QByteArray& document, const QString& from, const QString& to) {
+    const QTemporaryDir folder(QDir::temp().filePath(QStringLiteral("~import-XXXXXX")));
+    if (!folder.isValid() || !QDir(folder.path()).mkpath(QStringLiteral("profile/user")))
+        throw EFileError("Cannot create", folder.path());
+    TFileStream(folder.filePath("profile/user/registrymodifications.xcu"), fmCreate)
+        .WriteBytes(ProfileSettings);
+    const QString source = folder.filePath("document." + from);
+    TFileStream(source, fmCreate).WriteBytes(document);
+    Run({"-env:UserInstallation=" +
+             QUrl::fromLocalFile(folder.filePath("profile")).toString(QUrl::FullyEncoded),
+         "--headless", "--convert-to", to, "--outdir", folder.filePath("result"), source});
+    return ReadWhole(folder.filePath("result/document." + to));
+}
+
+}
+
+bool IsWordProcessorAvailable() {
+    return !Program().isEmpty();
+}
+
+std::optional<QByteArray> ImportWordDocument(const QString& fileName) try {
+    if (!IsWordProcessorAvailable())
+        return std::nullopt;
+    return Convert(ReadWhole(fileName), GetFileExtLower(fileName, false) == u"doc" ? "doc" : "docx", "rtf");
+} catch (const EPlatformError&) {
+    return std::nullopt;
+}
+
+bool ExportWordDocument(const QByteArray& rtf, const QString& fileName) try {
+    if (!IsWordProcessorAvailable())
+        return false;
+    const QString extension = GetFileExtLower(fileName, false);
+    TFileReplacement file(fileName);
+    file.Stream().WriteBytes(
+        Convert(rtf, "rtf", extension == u"pdf" || extension == u"doc" ? extension : "docx"));
+    file.Commit();
+    return true;
+} catch (const EPlatformError&) {
+    return false;
+}
+
+}

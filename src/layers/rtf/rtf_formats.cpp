@@ -1,0 +1,178 @@
+#include "layers/rtf/rtf_formats.h"
+
+#include <unordered_map>
+
+#include "layers/rtf/rtf_words.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int TwipsPerHalfPoint = 10;
+constexpr int SingleSpacing = 240;
+
+int Length(const TRtfToken& word) {
+    return std::clamp(word.Number, -LongestTwips, LongestTwips);
+}
+
+int HalfPoints(const TRtfToken& word, int unsaid) {
+    return std::clamp(word.HasNumber ? word.Number : unsaid, 0, LongestTwips / TwipsPerHalfPoint) *
+           TwipsPerHalfPoint;
+}
+
+TPXUnderlineColor NearestUnderlineColor(TColor color) {
+    const auto distance = [&](int index) {
+        const TColor other = UnderlineColorValue(TPXUnderlineColor(index));
+        int sum = 0;
+        for (int shift = 0; shift < 24; shift += 8)
+            sum += std::abs(int(color >> shift & 255) - int(other >> shift & 255));
+        return sum;
+    };
+    int best = ucBlack;
+    for (int index = ucBlue; index <= ucSilver; ++index)
+        best = distance(index) < distance(best) ? index : best;
+    return TPXUnderlineColor(best);
+}
+
+template <typename TState>
+using TWordTable =
+    std::unordered_map<std::string_view, void (*)(TState&, const TRtfToken&, const TRtfHeader&)>;
+
+// clang-format off
+#define WORD(name, ...) \
+    {name, [](auto& is, [[maybe_unused]] const TRtfToken& word, [[maybe_unused]] const TRtfHeader& header) { __VA_ARGS__; }}
+
+const TWordTable<TRtfLetters>& LetterWords() {
+    static const TWordTable<TRtfLetters> words{
+        WORD("f", is.SetFont(word.Number, header)),
+        WORD("fs", is.Style.Size = std::max(HalfPoints(word, 24), TwipsPerHalfPoint)),
+        WORD("b", is.Style.Bold = word.IsOn()),
+        WORD("i", is.Style.Italic = word.IsOn()),
+        WORD("strike", is.Style.StrikeOut = word.IsOn()),
+        WORD("striked", is.Style.StrikeOut = word.IsOn()),
+        WORD("caps", is.AllCapitals = word.IsOn()),
+        WORD("v", is.Style.Hidden = word.IsOn()),
+        WORD("deleted", is.Style.Hidden = word.IsOn()),
+        WORD("protect", is.Style.Protected = word.IsOn()),
+        WORD("disabled", is.Style.Disabled = word.IsOn()),
+        WORD("cf", is.Style.Color = header.Color(word.Number, clWindowText)),
+        WORD("cb", is.Style.BackColor = header.Color(word.Number, clWindow)),
+        WORD("chcbpat", is.Style.BackColor = header.Color(word.Number, clWindow)),
+        WORD("highlight", is.Style.BackColor = word.Number ? header.Color(word.Number, clWindow) : clWindow),
+        WORD("ulc", is.Style.UnderlineColor = NearestUnderlineColor(header.Color(word.Number, clBlack))),
+        WORD("up", is.Style.Offset = HalfPoints(word, 6)),
+        WORD("dn", is.Style.Offset = -HalfPoints(word, 6)),
+        // Ours.
+        WORD("pxlink", is.Style.Link = true),
+        WORD("pxdisabled", is.Style.Disabled = true),
+    };
+    return words;
+}
+
+void AddTab(TRtfParagraph& paragraph, const TRtfToken& word) {
+    TPXTabStop stop = std::exchange(paragraph.NextTab, {});
+    stop.Position = std::max(Length(word), 0);
+    if (word.Chars == "tb")
+        stop.Alignment = tbVertical;
+    if (paragraph.Style.Tabs.size() < MostTabs)
+        paragraph.Style.Tabs.push_back(stop);
+}
+
+const TWordTable<TRtfParagraph>& ParagraphWords() {
+    static const TWordTable<TRtfParagraph> words{
+        WORD("pard", is = {}),
+        WORD("li", is.Left = Length(word)),
+        WORD("fi", is.First = Length(word)),
+        WORD("ri", is.Style.RightIndent = Length(word)),
+        WORD("sb", is.Style.SpaceBefore = Length(word)),
+        WORD("sa", is.Style.SpaceAfter = Length(word)),
+        WORD("sl", is.Spacing = Length(word)),
+        WORD("slmult", is.SpacingIsMultiple = word.IsOn()),
+        WORD("rtlpar", is.Style.RightToLeft = true),
+        WORD("ltrpar", is.Style.RightToLeft = false),
+        WORD("tx", AddTab(is, word)),
+        WORD("tb", AddTab(is, word)),
+        WORD("s", is.Style.HeadingStyle = header.Headings.contains(word.Number) ? header.Headings.at(word.Number) : 0),
+        WORD("outlinelevel", is.Style.HeadingStyle = word.Number >= 0 && word.Number < 9 ? word.Number + 1 : 0),
+        WORD("intbl", is.TableDepth = std::max(is.TableDepth, 1)),
+        WORD("itap", is.TableDepth = word.Number),
+        WORD("ls", is.ListUse = word.Number),
+        WORD("ilvl", is.ListLevel = std::clamp(word.Number, 0, RtfListLevels - 1)),
+        // The older lists, which each paragraph describes for itself.
+        WORD("pnlvlblt", is.Style.Numbering = nbBullet),
+        WORD("pnlvlcont", is.Style.Numbering = nbNone),
+        WORD("pndec", is.Style.Numbering = nbArabicNumbers),
+        WORD("pnlcltr", is.Style.Numbering = nbLowerCaseLetter),
+        WORD("pnucltr", is.Style.Numbering = nbUpperCaseLetter),
+        WORD("pnlcrm", is.Style.Numbering = nbLowerCaseRoman),
+        WORD("pnucrm", is.Style.Numbering = nbUpperCaseRoman),
+        WORD("pnstart", is.Style.NumberingStart = std::clamp(word.Number, 0, 65535)),
+        WORD("pnindent", is.Style.NumberingTab = Length(word)),
+        // Ours.
+        WORD("pxnumberroom", is.Style.NumberingTab = Length(word)),
+        WORD("pxtablestyle", is.Style.TableStyle = TPXParaTableStyle(word.Number & 3)),
+    };
+    return words;
+}
+
+#undef WORD
+// clang-format on
+
+}
+
+void TRtfLetters::SetFont(int number, const TRtfHeader& header) {
+    const auto found = header.Fonts.find(number);
+    if (found == header.Fonts.end())
+        return;
+    Font = number;
+    Style.Name = found->second.Name;
+    Style.Charset = found->second.Charset;
+    Style.Pitch = found->second.Pitch;
+}
+
+bool TRtfLetters::Take(const TRtfToken& word, const TRtfHeader& header) {
+    if (const auto found = LetterWords().find(word.Chars); found != LetterWords().end())
+        found->second(*this, word, header);
+    else if (word.Chars.starts_with("ul"))
+        Style.Underline =
+            word.IsOn() ? TPXUnderlineType(IndexOfWord(RtfUnderlines, word.Chars).value_or(utSolid)) : utNone;
+    else if (const auto script = IndexOfWord(RtfSubscripts, word.Chars))
+        Style.Subscript = word.IsOn() ? TPXSubscriptStyle(*script) : sbNone;
+    else
+        return false;
+    return true;
+}
+
+bool TRtfParagraph::Take(const TRtfToken& word, const TRtfHeader& header) {
+    if (const auto found = ParagraphWords().find(word.Chars); found != ParagraphWords().end())
+        found->second(*this, word, header);
+    else if (const auto alignment = IndexOfWord(RtfAlignments, word.Chars))
+        Style.Alignment = TPXParaAlignment(*alignment);
+    else if (const auto kind = IndexOfWord(RtfTabAlignments, word.Chars))
+        NextTab.Alignment = TPXTabAlignment(*kind);
+    else if (const auto leader = IndexOfWord(RtfTabLeaders, word.Chars))
+        NextTab.Leader = TPXTabLeader(*leader);
+    else
+        return false;
+    return true;
+}
+
+TPXParaStyle TRtfParagraph::Resolved() const {
+    TPXParaStyle style = Style;
+    style.FirstIndent = std::max(Left.value_or(0) + First.value_or(0), 0);
+    style.LeftIndent = std::max(Left.value_or(0), 0) - style.FirstIndent;
+    if (Spacing == 0 || (SpacingIsMultiple && Spacing == SingleSpacing))
+        return style;
+    if (!SpacingIsMultiple || Spacing < 0) {
+        style.LineSpacingRule = Spacing < 0 ? lsSpecified : lsSpecifiedOrMore;
+        style.LineSpacing = std::abs(Spacing);
+    } else if (Spacing == SingleSpacing * 3 / 2 || Spacing == SingleSpacing * 2) {
+        style.LineSpacingRule = Spacing == SingleSpacing * 2 ? lsDouble : lsOneAndHalf;
+    } else {
+        style.LineSpacingRule = lsMultiple;
+        style.LineSpacing = (Spacing * 20 + SingleSpacing / 2) / SingleSpacing;
+    }
+    return style;
+}
+
+}

@@ -1,0 +1,314 @@
+// The editor for formatted text, by its calls and by keys.
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+#include <QClipboard>
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QPainter>
+#include <QTemporaryDir>
+
+#include "layers/pxxRichEdit.h"
+#include "layers/rich_edit/find_dialogs.h"
+#include "layers/rich_text/rich_text.h"
+#include "layers/rtf/rtf.h"
+#include "rich_samples.h"
+#include "support/printed_pages.h"
+#include "support/printing.h"
+
+using namespace pixolan;
+
+namespace {
+
+class RichEdit : public testing::Test {
+protected:
+    TPXRichEdit edit;
+    QTemporaryDir folder;
+
+    RichEdit() {
+        edit.resize(300, 200);
+        edit.show();
+    }
+
+    void Key(int key, Qt::KeyboardModifiers held = {}, const QString& text = {}) {
+        QKeyEvent event(QEvent::KeyPress, key, held, text);
+        QApplication::sendEvent(&edit, &event);
+    }
+    void Type(const QString& text) {
+        for (const QChar c : text)
+            Key(c == u'\r' ? int(Qt::Key_Return) : c.toUpper().unicode(), {}, c);
+    }
+    void Mouse(QEvent::Type type, int index) {
+        const QPoint at = edit.GetCharPos(index).ToQt() + QPoint(2, 5);
+        QMouseEvent event(type, at, edit.viewport()->mapToGlobal(at), Qt::LeftButton,
+                          type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, {});
+        QApplication::sendEvent(edit.viewport(), &event);
+    }
+    TPXCharStyle StyleAt(int index) {
+        edit.SetSelection(index, index + 1, false);
+        return edit.SelAttributes().Read();
+    }
+    QString Write(const QString& name, const QByteArray& bytes) {
+        QFile file(folder.filePath(name));
+        file.open(QIODevice::WriteOnly);
+        file.write(bytes);
+        return file.fileName();
+    }
+};
+
+}
+
+TEST_F(RichEdit, ShowsWhatIsPaintedElsewhereAtEveryZoom) {
+    edit.setFrameShape(QFrame::NoFrame);
+    edit.SetAllowGutterSelection(false);
+    edit.SetScrollBars(ssNone);
+    edit.SetReadOnly(true);
+    edit.SetTextPlace({0, 0}, 0);
+    edit.SetRTFText(EverySort);
+    edit.clearFocus();
+    for (const int zoom : {50, 67, 100, 150, 200, 300}) {
+        edit.SetZoom(zoom);
+        edit.resize(3 * zoom, 3 * zoom);
+        QCoreApplication::processEvents();
+        TPXRichText text;
+        text.SetRTFText(EverySort);
+        QImage painted(edit.size(), QImage::Format_RGB32);
+        painted.fill(Qt::white);
+        QPainter painter(&painted);
+        text.Paint(painter,
+                   {.Rect = {0, 0, 3 * zoom, 3 * zoom}, .ScaleX = zoom / 100.0, .ScaleY = zoom / 100.0});
+        edit.grab().save(QString("/tmp/rich/e%1.png").arg(zoom));painted.save(QString("/tmp/rich/p%1.png").arg(zoom));
+EXPECT_TRUE(edit.grab().toImage().convertToFormat(QImage::Format_RGB32) == painted) << zoom;
+    }
+}
+
+TEST_F(RichEdit, AFormatAtTheBareCaretHoldsForWhatIsTyped) {
+    int changes = 0;
+    edit.OnChange = [&](TPXRichEdit&) { ++changes; };
+    Type("ab");
+    Key(Qt::Key_B, Qt::ControlModifier);
+    Type("c\r\rd");
+    EXPECT_EQ(edit.Text(), "abc\n\nd");
+    EXPECT_EQ(changes, 6);
+    EXPECT_FALSE(StyleAt(1).Bold);
+    EXPECT_TRUE(StyleAt(2).Bold && StyleAt(5).Bold);
+
+    edit.SelectAll();
+    edit.SelAttributes().SetSize(1);
+    Key(Qt::Key_Comma, Qt::ControlModifier);
+    EXPECT_EQ(edit.SelAttributes().Size(), 1);
+    EXPECT_FALSE(edit.SelAttributes().ConsistentAttributes().Has(caBold));
+    EXPECT_TRUE(edit.SelAttributes().ConsistentAttributes().Has(caSize));
+    EXPECT_TRUE(StyleAt(2).Bold);
+}
+
+TEST_F(RichEdit, ParagraphRules) {
+    TPXParaAttributes& paragraph = edit.Paragraph();
+    paragraph.SetLeftIndent(4);
+    paragraph.SetNumbering(nbArabicNumbers);
+    EXPECT_EQ(paragraph.LeftIndent(), 10);
+    Type("a\r");
+    EXPECT_EQ(paragraph.Numbering(), nbArabicNumbers);
+    Type("\r");
+    EXPECT_EQ(paragraph.Numbering(), nbNone);
+    EXPECT_EQ(paragraph.LeftIndent(), 0);
+    paragraph.SetTab(5, 50);
+    paragraph.SetTab(31, 50);
+    EXPECT_EQ(paragraph.TabCount(), 6);
+    EXPECT_EQ(paragraph.Tab(5), 50);
+    paragraph.SetTabCount(99);
+    EXPECT_EQ(paragraph.TabCount(), 31);
+    edit.SetBiDiMode(bdRightToLeft);
+    paragraph.SetAlignment(paLeftJustify);
+    EXPECT_EQ(paragraph.Alignment(), paRightJustify);
+}
+
+TEST_F(RichEdit, UndoGoesBackToItsLimit) {
+    edit.SetUndoLimit(2);
+    for (const char* word : {"a", "b", "c"})
+        edit.AddLine(word);
+    edit.SelectAll();
+    edit.CutToClipboard();
+    EXPECT_EQ(edit.UndoName(), unCut);
+    for (int i = 0; i < 4; ++i)
+        Key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(edit.Text(), "a\nb\n");
+    EXPECT_FALSE(edit.CanUndo());
+    edit.Redo();
+    EXPECT_EQ(edit.RedoName(), unCut);
+    edit.SetText("new");
+    EXPECT_FALSE(edit.CanUndo() || edit.Modified());
+}
+
+TEST_F(RichEdit, ProtectedTextAndMaxLengthHold) {
+    edit.SetRTFText(R"({\rtf1 a{\protect bc}d})");
+    edit.SetSelStart(2);
+    Type("x");
+    edit.SetSelStart(3);
+    Key(Qt::Key_Backspace);
+    edit.SelectAll();
+    edit.CutToClipboard();
+    EXPECT_EQ(edit.Text(), "abcd");
+    edit.SetMaxLength(7);
+    edit.SetSelStart(4);
+    edit.SetSelRTFText("{\\b 12345}");
+    Type("x");
+    EXPECT_EQ(edit.Text(), "abcd123");
+    EXPECT_EQ(edit.MaxLength(), 7);
+}
+
+TEST_F(RichEdit, InsertingLeavesTheSelectionOnItsText) {
+    edit.SetText("one two");
+    edit.SetSelection(4, 7, false);
+    edit.InsertFormattedText(0, "zero ", {fsItalic});
+    edit.AddFormattedText("!", {fsBold});
+    EXPECT_EQ(edit.SelText(), "two");
+    EXPECT_EQ(edit.Text(), "zero one two!");
+    EXPECT_TRUE(StyleAt(0).Italic && !StyleAt(5).Italic && StyleAt(12).Bold);
+}
+
+TEST_F(RichEdit, ReplacesOnlyWhatIsLookedFor) {
+    const struct {
+        TCharRange Selection;
+        const char *Find, *Replace;
+        bool Down, All;
+        const char* Expected;
+    } cases[] = {
+        {{0, 14}, "cat", "dog", true, false, "a cat category"},
+        {{2, 5}, "category", "x", true, false, "a cat category"},
+        {{2, 5}, "CAT", "dog", true, false, "a dog category"},
+        {{14, 14}, "a", "aa", false, true, "aa caat caategory"},
+        {{3, 3}, "a", "aa", true, true, "a caat caategory"},
+        {{2, 5}, "cat", "", true, true, "a  egory"},
+    };
+    for (const auto& c : cases) {
+        edit.SetText("a cat category");
+        edit.SetSelection(c.Selection.cpMin, c.Selection.cpMax, false);
+        TReplaceDialog& dialog = edit.ReplaceDialog(c.Find);
+        dialog.SetReplaceText(c.Replace);
+        dialog.SetDown(c.Down);
+        dialog.OnReplace(c.All);
+        EXPECT_EQ(edit.Text(), c.Expected);
+        edit.Undo();
+        EXPECT_EQ(edit.Text(), "a cat category");
+    }
+    EXPECT_EQ(edit.FindText("cat", 8, 99, {stBackward}), 2);
+    EXPECT_EQ(edit.FindText("cat", 3, 99, {stWholeWord}), -1);
+    EXPECT_EQ(edit.FindText("cat", 0, 4, {}), -1);
+}
+
+TEST_F(RichEdit, LinksAreClickedWherePressedAndReleased) {
+    QStringList clicked;
+    edit.OnURLClick = [&](TPXRichEdit&, const QString& url, TMouseButton) { clicked << url; };
+    EXPECT_THROW(edit.InsertLink("\"\""), EPXException);
+    edit.InsertLink("x://}\\b{", "first");
+    Type(" and www.example.org, ");
+    edit.SetRTFText(edit.RTFText());
+    for (const auto& [down, up] : {std::pair(1, 3), {1, 14}, {7, 7}, {14, 16}}) {
+        edit.SetSelStart(0);
+        Mouse(QEvent::MouseButtonPress, down);
+        Mouse(QEvent::MouseButtonRelease, up);
+    }
+    EXPECT_EQ(clicked, (QStringList{"x://}\\b{", "www.example.org"}));
+}
+
+TEST_F(RichEdit, TablesKeepTheirProperties) {
+    TPXTableProperties table{3, 2, 70, 30, 2, clRed, taCenter, taAlignBottom, 5, clYellow, 10}, back;
+    EXPECT_FALSE(edit.GetTableProperties(back));
+    EXPECT_FALSE(edit.InsertTable({.ColCount = 0}));
+    ASSERT_TRUE(edit.InsertTable(table));
+    Type("a\tb");
+    table.RowCount = 4;
+    ASSERT_TRUE(edit.SetTableProperties(table));
+    edit.SetRTFText(edit.RTFText());
+    edit.FindText("b", 0, 99, {stSetSelection});
+    ASSERT_TRUE(edit.GetTableProperties(back));
+    EXPECT_TRUE(back == table);
+}
+
+TEST_F(RichEdit, PastesFormatsAndOpensNoFiles) {
+    edit.SetRTFText(EverySort);
+    const QString whole = edit.RTFText();
+    edit.SelectAll();
+    edit.CutToClipboard();
+    Key(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(edit.RTFText(), whole);
+
+    const QString pipe = folder.filePath("pipe");
+    mkfifo(qPrintable(pipe), 0600);
+    auto* data = new QMimeData;
+    data->setHtml(
+        QString("<head><link rel=stylesheet type=text/css href='%1'/></head><body><ol><li><b>bold</b><img src='%1'></ol>")
+            .arg(pipe));
+    QApplication::clipboard()->setMimeData(data);
+    edit.Clear();
+    edit.PasteFromClipboard();
+    edit.grab();
+    EXPECT_EQ(edit.Text(), "bold");
+    EXPECT_TRUE(StyleAt(0).Bold);
+    EXPECT_EQ(edit.Paragraph().Numbering(), nbArabicNumbers);
+}
+
+TEST_F(RichEdit, PicturesAndFilesComeOutAgain) {
+    const TPXBitmap picture(5, 4, clTeal);
+    edit.InsertImage(picture, true);
+    EXPECT_EQ(edit.Text(), "");
+    edit.SetAllowObjects(true);
+    edit.InsertImage(picture, true);
+    QApplication::clipboard()->setText("mine");
+    TPXBitmap saved;
+    EXPECT_EQ(edit.SelectionType(), TPXSelectionTypes{slObject});
+    ASSERT_TRUE(edit.SaveSelectedImage(saved));
+    EXPECT_EQ(ImageOfBitmap(saved), ImageOfBitmap(picture));
+    EXPECT_EQ(QApplication::clipboard()->text(), "mine");
+
+    edit.InsertObjectFromFile(Write("notes.bin", "content"), true);
+    const auto file = UnpackFile(*ReadRTF(RTFBytes(edit.RTFText()), {}).Blocks.at(0).Runs.at(0).Object);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->Name + file->Content, "notes.bincontent");
+    EXPECT_THROW(edit.InsertObject("Sheet", false), EOleError);
+}
+
+TEST_F(RichEdit, AFailedFileLeavesTextAndName) {
+    const QString good = Write("good.txt", "Grüße 中文\n");
+    ASSERT_TRUE(edit.OpenFromFile(good));
+    Type("x");
+    EXPECT_FALSE(edit.OpenFromFile(Write("cut.rtf", EverySort.left(300).toLatin1())));
+    EXPECT_FALSE(edit.SaveToFile(folder.filePath("none/a.rtf")));
+    EXPECT_EQ(edit.Filename(), good);
+    EXPECT_TRUE(edit.Modified());
+    ASSERT_TRUE(edit.SaveToFile());
+    ASSERT_TRUE(edit.OpenFromFile(good));
+    EXPECT_EQ(edit.Text(), "xGrüße 中文\n");
+}
+
+TEST_F(RichEdit, MeasuresInItsOwnPixels) {
+    edit.SetText("short\nthe longest line\nend");
+    const int width = edit.TextWidth(), height = edit.TextHeight(width);
+    EXPECT_EQ(height, edit.TextHeight(0));
+    edit.SetZoom(200);
+    EXPECT_NEAR(edit.TextWidth(), 2 * width, 1);
+    EXPECT_EQ(edit.TextHeight(2 * width), 2 * height);
+}
+
+TEST_F(RichEdit, PrintsEveryLineOnce) {
+    const TPrintedPages pages;
+    for (int line = 0; line < 100; ++line)
+        edit.AddLine(QString("line%1.").arg(line));
+    edit.Print("Lines");
+    const QString text = pages.Text();
+    EXPECT_EQ(text.count(u'\f'), 2);
+    EXPECT_EQ(text.count("line"), 100);
+}
+
+TEST_F(RichEdit, SpellingMarksAreNoPartOfTheText) {
+    edit.SetText("right wrnog");
+    const QString rtf = edit.RTFText();
+    const QImage plain = edit.grab().toImage();
+    edit.SetSpellChecking(true);
+    ASSERT_TRUE(edit.SpellChecking());
+    EXPECT_NE(edit.grab().toImage(), plain);
+    EXPECT_EQ(edit.RTFText(), rtf);
+    EXPECT_FALSE(edit.Modified() || edit.CanUndo());
+}

@@ -1,0 +1,190 @@
+// Formatted text without a window: RTF in and out, and its picture.
+#include <gtest/gtest.h>
+
+#include <QPainter>
+#include <QTextBlock>
+#include <QThread>
+
+#include "layers/kinds/text_layer.h"
+#include "layers/rich_text/list_markers.h"
+#include "layers/rich_text/rich_text.h"
+#include "layers/rtf/rtf.h"
+#include "rich_samples.h"
+#include "support/printing.h"
+
+using namespace pixolan;
+
+namespace {
+
+std::unique_ptr<TPXRichText> Read(const QString& rtf) {
+    auto text = std::make_unique<TPXRichText>();
+    text->SetRTFText(rtf);
+    return text;
+}
+
+QStringList Markers(const TPXRichText& text) {
+    QStringList markers;
+    TPXListCounter counter;
+    for (QTextBlock block = text.Document().begin(); block.isValid(); block = block.next())
+        if (const int number = counter.Next(ParaStyleOf(block)); IsListItem(block))
+            markers << ListMarker(ParaStyleOf(block), number);
+    return markers;
+}
+
+QImage Picture(TPXRichText& text, QRgb ground = 0xFFFFFFFF) {
+    QImage image(260, 260, QImage::Format_RGB32);
+    image.fill(ground);
+    QPainter painter(&image);
+    text.Paint(painter, {{0, 0, 260, 260}});
+    return image;
+}
+
+}
+
+TEST(RichText, ReadsWhatOthersWrite) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"(one\par two\line three\tab x\par)", "one\ntwo\nthree\tx"},
+        {R"(\{a\\b\} \'80\~\emdash)", "{a\\b} €\u00A0—"},
+        {R"({\fonttbl{\f0\fcharset204 A;}{\f1\fcharset128 B;}}\f0\'c4\'e0\f1\'95\\)", "Да表"},
+        {R"(\ansicpg1253\'e1)", "α"},
+        {R"(\uc2\u20013\'d6\'d0{\uc0\u25991}\u-10179??\u-8704??!)", "中文😀!"},
+        {R"({\fonttbl{\f0\fcharset2 Symbol;}}\f0 ab)", "αβ"},
+        {R"({\info{\title T}}{\*\unknown{x}\bin3 }}}y}{\header h}a{\v b}c)", "ac"},
+        {R"({\upr{old}{\*\ud{new}}}{\field{\*\fldinst PAGE}{\fldrslt 7}})", "new7"},
+        {R"(a{\footnote\pard note\par})", "a [note ]"},
+        {R"(\trowd\cellx900\cellx1800\intbl a\cell\pard\intbl\itap2 b\nestcell c\nestcell)"
+         R"({\*\nesttableprops\trowd\cellx400\cellx800\nestrow}{\nonesttables\par}\pard\intbl d\cell\row\pard e)",
+         "a\tb\tc\nd\ne"},
+    };
+    for (const auto& [body, expected] : cases)
+        EXPECT_EQ(Read(QString("{\\rtf1 %1}").arg(body))->ReadableText(), expected) << body;
+}
+
+TEST(RichText, ListsCountOnAcrossOtherParagraphs) {
+    const auto text = Read(
+        R"({\rtf1{\*\listtable{\list{\listlevel\levelnfc1\levelstartat3{\leveltext\'02\'00.;}})"
+        R"({\listlevel\levelnfc4{\leveltext\'03(\'01);}\li900}\listid7}}{\*\listoverridetable{\listoverride\listid7\ls1}})"
+        R"(\pard\ls1{\listtext III.}a\par\ilvl1 b\par c\par\ilvl0 d\par\pard between\par\ls1 e\par f\par})");
+    const QStringList expected{"III.", "(a)", "(b)", "IV.", "V.", "VI."};
+    EXPECT_EQ(Markers(*text), expected);
+    EXPECT_EQ(Markers(*Read(text->RTFText())), expected);
+    EXPECT_EQ(text->Text(), "a\nb\nc\nd\nbetween\ne\nf");
+}
+
+TEST(RichText, EveryAttributeComesBack) {
+    const TPXCharStyle letters{"Müller {Sans}", 230,  true,    true, true,        clRed,
+                               clYellow,        204,  fpFixed, -40,  sbSubscript, utDashDot,
+                               ucTeal,          true, true,    true, true,        R"(file://a\b{c})"};
+    const TPXParaStyle paragraph{paJustify,
+                                 true,
+                                 300,
+                                 200,
+                                 100,
+                                 40,
+                                 60,
+                                 lsSpecified,
+                                 320,
+                                 nbUpperCaseLetter,
+                                 nsEnclosed,
+                                 4,
+                                 500,
+                                 2,
+                                 ptTableCellEnd,
+                                 {{900, tbDecimal, tlDouble}, {1200, tbVertical, tlNone}}};
+    const QString words = "Müller & Söhne 中文 😀 {\\}";
+    TPXRichText text;
+    text.SetContent(
+        {.Blocks = {{paragraph, {}, {{letters, words, nullptr}, {{.Link = true}, "bare", nullptr}}, {}}}});
+    const auto back = Read(text.RTFText());
+    const TPXTextBlock block = ContentOf(back->Document(), 0, back->Length()).Blocks.at(0);
+    EXPECT_EQ(back->Text(), words + "bare");
+    EXPECT_TRUE(block.Style == paragraph);
+    EXPECT_TRUE(block.Runs.at(0).Style == letters);
+    EXPECT_TRUE(block.Runs.at(1).Style == TPXCharStyle{.Link = true});
+
+    const auto first = Read(EverySort), second = Read(first->RTFText());
+    EXPECT_EQ(second->RTFText(), first->RTFText());
+    EXPECT_EQ(Picture(*second), Picture(*first));
+    EXPECT_EQ(Picture(*std::make_unique<TPXRichText>(*first)), Picture(*first));
+    EXPECT_EQ(Markers(*first), (QStringList{"9.", "10.", "•"}));
+}
+
+TEST(RichText, ObjectsOfOtherProgramsSurviveAnEdit) {
+    const auto text =
+        Read(R"({\rtf1{\object\objemb{\*\objclass Sheet.1}{\*\objdata 0102fe}{\result{\pict\pngblip )" +
+             RedDot + "}}}}");
+    QTextCursor(&text->Document()).insertText("x");
+    const auto back = Read(text->RTFText());
+    const auto object = ContentOf(back->Document(), 1, 2).Blocks.at(0).Runs.at(0).Object;
+    ASSERT_TRUE(object);
+    EXPECT_EQ(object->Class, "Sheet.1");
+    EXPECT_EQ(object->Data.toHex(), "0102fe");
+    EXPECT_EQ(object->Picture.toHex(), RedDot.toLatin1());
+}
+
+TEST(RichText, HostileFilesEndInSomeText) {
+    QStringList files{
+        QString(100'000, u'{'),
+        R"({\pict\pngblip\bin2147483647 x})",
+        R"(\trowd\intbl )" + QString(R"(a\cell )").repeated(2000) + R"(\row)",
+        R"(\intbl\itap2000000000 a\nestcell\nestrow\cell\row)",
+        R"(\fs999999999\li-99999999\sl-2147483648\up99999999999\trleft-99999\cellx-5 a\cell\row)",
+        R"({\pict\pngblip 89504e470d0a1a0a0000000d494844527fffffff7fffffff}{\pict\wmetafile8 0100})"};
+    for (QString& file : files)
+        file.prepend("{\\rtf1 ");
+    for (qsizetype length = 6; length < EverySort.size(); length += 37)
+        files << EverySort.left(length);
+    for (const QString& file : files) {
+        const auto text = Read(file);
+        Picture(*text);
+        EXPECT_FALSE(ReadRTF(RTFBytes(file), {}).IsComplete);
+        EXPECT_TRUE(ReadRTF(RTFBytes(text->RTFText()), {}).IsComplete);
+    }
+}
+
+TEST(RichText, AlphaIsReal) {
+    const auto text = Read(EverySort);
+    TPXBitmap letters(260, 260, clWhite, 0), merged(260, 260, RGB(0, 40, 90));
+    text->Paint(letters, {{0, 0, 260, 260}});
+    merged.MergeWithAlpha(letters, 0, 0);
+    const QImage expected = Picture(*text, qRgb(0, 40, 90)), got = ImageOfBitmap(merged);
+    int worst = 0;
+    for (int y = 0; y < 260; ++y)
+        for (int x = 0; x < 260; ++x)
+            for (const int shift : {0, 8, 16})
+                worst = std::max(worst, std::abs(uint8_t(got.pixel(x, y) >> shift) -
+                                                 uint8_t(expected.pixel(x, y) >> shift)));
+    EXPECT_LE(worst, 2);
+}
+
+TEST(RichText, CentredTextIsSeenWithoutWrappingAndFitsItsOwnSize) {
+    const auto text = Read(R"({\rtf1\qc\fs23 one line of several words})");
+    const TSize size = text->TextSize(0);
+    EXPECT_EQ(text->TextSize(size.Width), size);
+    TPXBitmap bitmap(300, 40, clWhite, 0);
+    text->Paint(bitmap, {.Rect = {0, 0, 300, 40}, .WordWrap = false});
+    bitmap.CropAlpha(0);
+    EXPECT_NEAR(bitmap.Width(), size.Width, 3);
+}
+
+TEST(RichText, LayersAreDrawnOnAnyThread) {
+    const auto draw = [] {
+        TPXTextLayer layer(nullptr);
+        layer.SetEnableFormatting(true);
+        layer.SetRichText(EverySort);
+        layer.SetWidth(260);
+        layer.SetHeight(260);
+        std::unique_ptr<TPXBitmap> picture;
+        layer.RenderLayer(picture, 390, 390, false, true, false, pxlrCopy);
+        return ImageOfBitmap(*picture);
+    };
+    std::array<QImage, 4> pictures;
+    std::vector<std::unique_ptr<QThread>> threads;
+    for (QImage& picture : pictures)
+        threads.emplace_back(QThread::create([&] { picture = draw(); }))->start();
+    const QImage alone = draw();
+    for (const auto& thread : threads)
+        thread->wait();
+    for (const QImage& picture : pictures)
+        EXPECT_EQ(picture, alone);
+}
