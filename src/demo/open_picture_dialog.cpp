@@ -1,10 +1,10 @@
 #include "demo/open_picture_dialog.h"
 
 #include <QFileInfo>
-#include <QGridLayout>
 #include <QLabel>
 
 #include "bitmap/pxxBitmaps.h"
+#include "dialogs/files/file_dialog_parts.h"
 #include "params/io_params.h"
 #include "platform/graphics/bitmap.h"
 
@@ -28,15 +28,12 @@ bool IsQuickToRead(const QString& fileName) {
 
 TOpenPictureDialog::TOpenPictureDialog(QWidget* parent) : QFileDialog(parent), fPreview(new QLabel(this)) {
     setWindowTitle(QStringLiteral("Open"));
-    // Only Qt's own dialog has room for the preview.
-    setOption(DontUseNativeDialog);
     setFileMode(ExistingFile);
     fPreview->setFixedSize(PreviewSide + 10, PreviewSide + 10);
     fPreview->setAlignment(Qt::AlignCenter);
     fPreview->setFrameShape(QFrame::StyledPanel);
-    if (auto* grid = qobject_cast<QGridLayout*>(layout()))
-        grid->addWidget(fPreview, 1, grid->columnCount(), Qt::AlignTop);
-    connect(this, &QFileDialog::currentChanged, this, [this](const QString& name) { ShowPreview(name); });
+    AddSidePanel(*this, fPreview);
+    WatchSelection(*this, [this] { ShowPreview(selectedFiles().value(0)); });
 }
 
 void TOpenPictureDialog::ShowPreview(const QString& fileName) {

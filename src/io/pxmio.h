@@ -264,8 +264,8 @@ public:
     bool DoPrintPreviewDialog(const QString& taskName = {}, bool printAnnotations = false,
                               const QString& caption = {}, bool thumbnailPrinting = false);
     bool DoSavePreviewDialog(const QString& caption = {}, const QString& heading = {});
-    // The chosen files, separated by vertical bars; empty when the user cancelled.
-    QString ExecuteOpenDialog(const TPixolanIO::TFileDialogOptions& options, bool multiSelect = false);
+    // The chosen files; none when the user cancelled.
+    QStringList ExecuteOpenDialog(const TPixolanIO::TFileDialogOptions& options, bool multiSelect = false);
     QString ExecuteSaveDialog(const TPixolanIO::TFileDialogOptions& options);
     TIOPreviewsParams PreviewsParams;
     bool SimplifiedParamsDialogs = true;

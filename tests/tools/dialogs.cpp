@@ -3,9 +3,11 @@
 //   dialogs NAME [FILE]
 //
 // Without a name it lists them. What the user chooses goes to the standard output.
+#include <QDir>
 #include <QHBoxLayout>
 #include <QTextStream>
 
+#include "dialogs/files/preview_window.h"
 #include "dialogs/histogrambox.h"
 #include "dialogs/hsvbox.h"
 #include "dialogs/pxgradientbar.h"
@@ -113,11 +115,39 @@ void PrintMany(TStage stage) {
     Say(isDone ? "done" : "cancelled");
 }
 
+void Open(TStage stage) {
+    const QString name = stage.View.IO().ExecuteOpenDialog({.InitialDir = QDir::currentPath()});
+    Say(QString("%1 %2").arg(name).arg(stage.View.IO().Params().ImageIndex()));
+}
+
+void Save(TStage stage) {
+    const QString name = stage.View.IO().ExecuteSaveDialog({.InitialDir = QDir::currentPath()});
+    if (!name.isEmpty())
+        stage.View.IO().SaveToFile(name, 0);
+    Say(name);
+}
+
+void PreviewWindow(TStage stage) {
+    ShowBitmapPreviewForm(stage.View.PXBitmap(), {.ShowButtons = true});
+}
+
 const std::map<QString, std::function<void(TStage)>> Exhibits = {
-    {"color-button", ColorButtons}, {"contact-sheets", PrintMany<true>}, {"curve", Curve},
-    {"gradient-bar", GradientBar},  {"histogram", Histograms},           {"hsv-box", HSVBox},
-    {"print", Print<pxdtDialog>},   {"print-large", Print<pxdtMaxi>},    {"print-many", PrintMany<false>},
+    // Controls
+    {"color-button", ColorButtons},
+    {"curve", Curve},
+    {"gradient-bar", GradientBar},
+    {"histogram", Histograms},
+    {"hsv-box", HSVBox},
+    // Files
+    {"open", Open},
+    {"preview-window", PreviewWindow},
+    {"save", Save},
     {"save-options", SaveOptions},
+    // Printing
+    {"contact-sheets", PrintMany<true>},
+    {"print", Print<pxdtDialog>},
+    {"print-large", Print<pxdtMaxi>},
+    {"print-many", PrintMany<false>},
 };
 
 }

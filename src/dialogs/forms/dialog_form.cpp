@@ -26,6 +26,19 @@ void TPXBusyCursor::End() {
         SetScreenCursor(*before);
 }
 
+void StayAbove(QWidget& window, const QWidget* other) {
+    if (other && window.windowHandle())
+        window.windowHandle()->setTransientParent(other->windowHandle());
+}
+
+void UseDialogFont(QWidget& widget) {
+    // The settings fill in the system's font when nobody has chosen one. The widget has that already, hinted.
+    const std::optional<TFont> wanted = PXGlobalSettings().DefaultDialogFont();
+    const QFontInfo system(QApplication::font());
+    if (wanted && (wanted->Name() != system.family() || wanted->Size() != system.pointSize()))
+        widget.setFont(ToQFont(*wanted));
+}
+
 void ShowErrorMessage(QWidget* control, const QString& text) {
     // The parent may go while the box is open, and then takes it along.
     const QPointer box = new QMessageBox(QMessageBox::Critical, QApplication::applicationDisplayName(), text,
@@ -38,12 +51,10 @@ void ShowErrorMessage(QWidget* control, const QString& text) {
 TPXDialogForm::TPXDialogForm(QWidget* over) : fOver(WindowOf(over)) {}
 
 void TPXDialogForm::UseFont(bool previewFontEnabled, const TFont& previewFont) {
-    const std::optional<TFont> wanted =
-        previewFontEnabled ? previewFont : PXGlobalSettings().DefaultDialogFont();
-    // The settings fill in the system's font when nobody has chosen one. The form has that already, hinted.
-    if (wanted && (previewFontEnabled || wanted->Name() != QFontInfo(font()).family() ||
-                   wanted->Size() != QFontInfo(font()).pointSize()))
-        setFont(ToQFont(*wanted));
+    if (previewFontEnabled)
+        setFont(ToQFont(previewFont));
+    else
+        UseDialogFont(*this);
 }
 
 void TPXDialogForm::KeepBoundsIn(TPXSizeRect& stored) {
@@ -81,8 +92,7 @@ QDialogButtonBox* TPXDialogForm::NewButtons(Qt::Orientation orientation) {
 
 void TPXDialogForm::showEvent(QShowEvent* event) {
     if (!event->spontaneous()) {
-        if (fOver && windowHandle())
-            windowHandle()->setTransientParent(fOver->windowHandle());
+        StayAbove(*this, fOver);
         fFirstPlace = pos();
     }
     QDialog::showEvent(event);

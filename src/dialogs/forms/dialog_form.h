@@ -28,6 +28,11 @@ private:
     std::optional<TCursor> fBefore = ScreenCursor();
 };
 
+// Called in the show event of a window without a parent. Nothing happens for null.
+void StayAbove(QWidget& window, const QWidget* other);
+// The font that the settings have for dialogs.
+void UseDialogFont(QWidget& widget);
+
 // A box with the text and an OK button, over the window of `control` or else the active one.
 void ShowErrorMessage(QWidget* control, const QString& text);
 

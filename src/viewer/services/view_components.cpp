@@ -3,7 +3,6 @@
 #include "io/editing/tiff_handler.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
-#include "platform/desktop/dialogs.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/file_drag_drop.h"
 #include "viewer/pixolanview.h"
@@ -171,13 +170,6 @@ void TPixolanView::UpdateAfterIO() {
 
 void TPixolanView::DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) {
     Fire(OnImageSeek, *this, destination, fileName, newIndex);
-}
-
-QString TPixolanView::ChooseImageFile() {
-    const QString filter = QStringLiteral("%1|%2|%3|*.*")
-                               .arg(LookupMsgWord(PXMsg_AllImageFiles),
-                                    GetFileFormatMasks(true, false, false), LookupMsgWord(PXMsg_AllFiles));
-    return ExecuteOpenDialog({.Title = LookupMsgWord(PXMsg_OpenFile), .Filter = filter});
 }
 
 // Loading on another thread

@@ -17,6 +17,8 @@ struct TPXViewExtensions {
     std::function<void(TPixolanView&, std::optional<TPXViewMode>)> ShowHoverToolbar;
     // True when the user has confirmed. An empty caption is the dialog's own.
     std::function<bool(TPixolanView&, int layer, const QString& caption)> ShowLayerProperties;
+    // Empty when the user has cancelled. At first the desktop's dialog, which has no preview.
+    std::function<QString(TPixolanView&)> ChooseImageFile;
 };
 
 TPXViewExtensions& ViewExtensions();

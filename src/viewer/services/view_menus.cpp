@@ -4,6 +4,8 @@
 
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
+#include "io/formats/file_formats.h"
+#include "platform/desktop/dialogs.h"
 #include "platform/not_built.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_captions.h"
@@ -13,6 +15,11 @@
 namespace pixolan {
 
 namespace {
+
+QString AskDesktopForImageFile(TPixolanView&) {
+    return ExecuteOpenDialog({.Title = LookupMsgWord(PXMsg_OpenFile),
+                              .Filter = BuildFileDialogFilter(false, pxsfImagesOnly, 0, 0, {})});
+}
 
 std::optional<TPXViewMode> DocumentMode(const TPixolanView& view, TPXViewModes modes) {
     for (const TPXViewMode mode : {pxvPdfEditing, pxvPdfViewing})
@@ -37,7 +44,8 @@ TPXViewExtensions& ViewExtensions() {
         [](TPixolanView&, std::optional<TPXViewMode>) { NotBuilt("TPXViewExtensions::ShowHoverToolbar"); },
         [](TPixolanView&, int, const QString&) -> bool {
             NotBuilt("TPXViewExtensions::ShowLayerProperties");
-        }};
+        },
+        AskDesktopForImageFile};
     return extensions;
 }
 
@@ -138,6 +146,10 @@ void TPixolanView::UpdateAutoToolbar() {
 }
 
 // Dialogs
+
+QString TPixolanView::ChooseImageFile() {
+    return ViewExtensions().ChooseImageFile(*this);
+}
 
 bool TPixolanView::LayersShowPropertiesDialog(int layer) {
     const int steps = Proc().UndoCount();

@@ -1,0 +1,278 @@
+#include <QAbstractItemView>
+#include <QComboBox>
+#include <QFileDialog>
+#include <QGridLayout>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QRegularExpression>
+
+#include "dialogs/files/file_dialog_parts.h"
+#include "dialogs/files/file_preview.h"
+#include "dialogs/forms/dialog_form.h"
+#include "dialogs/pxopensavedlg.h"
+#include "foundation/desktop/file_names.h"
+#include "io/formats/file_formats.h"
+#include "platform/controls/control_scope.h"
+#include "platform/desktop/dialog_filter.h"
+#include "platform/desktop/dialogs.h"
+
+namespace pixolan {
+
+namespace {
+
+// With its dot, in lower case. What follows the dot of "v1.2" or "St. Ives" is none.
+QString ExtensionOf(const QString& fileName) {
+    static const QRegularExpression Extension(QStringLiteral("[^/](\\.[\\w-]*[^\\W\\d][\\w-]*)$"));
+    return Extension.match(fileName).captured(1).toLower();
+}
+
+QString WithDot(const QString& extension) {
+    return extension.isEmpty() || extension.startsWith(QLatin1Char('.')) ? extension
+                                                                         : QLatin1Char('.') + extension;
+}
+
+}
+
+TOpenPixolanDialog::TOpenPixolanDialog()
+    : ZoomFilter(PXGlobalSettings().DefaultResampleFilter()),
+      fPreview(std::make_unique<TPXFilePreview>(*this)) {
+    QFileDialog& window = Window();
+    AddSidePanel(window, &PicturePanel());
+    auto& grid = dynamic_cast<QGridLayout&>(*window.layout());
+    grid.addWidget(&InfoPanel(), grid.rowCount(), 0, 1, -1);
+
+    WatchSelection(window, [this] {
+        if (const QString selection = FileName(); std::exchange(fLastSelection, selection) != selection)
+            DoSelectionChange();
+    });
+    QObject::connect(&window, &QFileDialog::directoryEntered,
+                     [this] { Handle() ? DoFolderChange() : void(); });
+    QObject::connect(&TypeList(), &QComboBox::activated, [this](int index) {
+        if (!Handle())
+            return;
+        fMissingExtension = GetFilterExtension(fShownFilter, index + 1);
+        DoTypeChange();
+    });
+}
+
+TOpenPixolanDialog::~TOpenPixolanDialog() = default;
+
+// Properties
+
+QString TOpenPixolanDialog::FileName() const {
+    return Handle() ? Window().selectedFiles().value(0) : fFileName;
+}
+
+int TOpenPixolanDialog::FilterIndex() const {
+    return Handle() ? TypeList().currentIndex() + 1 : fFilterIndex;
+}
+
+void TOpenPixolanDialog::SetInitialDir(const QString& folder) {
+    fInitialDir = folder.size() > 1 && folder.endsWith(QLatin1Char('/')) ? folder.chopped(1) : folder;
+}
+
+void TOpenPixolanDialog::SetFilter(const QString& filter) {
+    fFilter = filter;
+    fAutoSetFilter = filter.isEmpty();
+}
+
+void TOpenPixolanDialog::SetAutoSetFilter(bool automatic) {
+    fFilter = Filter();
+    fAutoSetFilter = automatic;
+}
+
+QString TOpenPixolanDialog::DefaultFilter() const {
+    return BuildFilter(ShowFormats);
+}
+
+QString TOpenPixolanDialog::BuildFilter(TPXShowFormats formats) const {
+    return BuildFileDialogFilter(IsSaveDialog(), formats, AutoSetFilterFileType, 0, ExtendedFilters);
+}
+
+QWidget& TOpenPixolanDialog::PicturePanel() const {
+    return *fPreview->PicturePanel;
+}
+
+QWidget& TOpenPixolanDialog::InfoPanel() const {
+    return *fPreview->InfoPanel;
+}
+
+QCheckBox& TOpenPixolanDialog::PreviewCheck() const {
+    return *fPreview->PreviewCheck;
+}
+
+// Running
+
+bool TOpenPixolanDialog::Execute() {
+    fFiles.clear();
+    SelectedFrame = 0;
+    if (ModernDialog)
+        return RunModern();
+    Notify(OnCreateCustomControls);
+    const TControlScope end(Window(), [this] { Notify(OnDestroyCustomControls); });
+    return Run();
+}
+
+bool TOpenPixolanDialog::Run() {
+    return RunWindow(true, {});
+}
+
+bool TOpenPixolanDialog::RunModern() {
+    TFileDialogOptions options{.Title = Title, .Filter = Filter(), .Folder = fInitialDir};
+    options.FilterIndex = FilterDefault > 0
+                              ? FindFilterIndexOfFileType(options.Filter, FilterDefault, !IsSaveDialog())
+                              : fFilterIndex;
+    if (!fFileName.isEmpty())
+        options.FileName = QDir(fInitialDir).filePath(fFileName);
+    if (IsSaveDialog())
+        fFiles = {ExecuteSaveDialog(options)};
+    else
+        fFiles = Options.Has(ofAllowMultiSelect) ? ExecuteOpenFilesDialog(options)
+                                                 : QStringList{ExecuteOpenDialog(options)};
+    fFiles.removeIf([this](const QString& name) { return name.isEmpty() || !MayReturn(name); });
+    fFileName = fFiles.value(0);
+    return !fFiles.isEmpty();
+}
+
+int TOpenPixolanDialog::InitialFilterIndex(const QString& usualExtension) const {
+    int index = fFilterIndex;
+    if (!fFileName.isEmpty())
+        index = FindFilterIndexOfExt(fShownFilter, GetFileExtLower(fFileName, true), false);
+    if (FilterDefault > 0) {
+        if (fFileName.isEmpty() || GetFileTypeByFileName(fFileName) == FilterDefault)
+            index = FindFilterIndexOfFileType(fShownFilter, FilterDefault, !IsSaveDialog());
+    } else if (!usualExtension.isEmpty()) {
+        index = FindFilterIndexOfExt(fShownFilter, usualExtension, false);
+    }
+    return index >= 1 && index <= TypeList().count() ? index : 1;
+}
+
+bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtension) {
+    QFileDialog& window = Window();
+    window.setAcceptMode(IsSaveDialog() ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    // Qt would refuse "photo" for "photo.png"; whether the file is there is checked here.
+    window.setFileMode(Options.Has(ofAllowMultiSelect) && !IsSaveDialog() ? QFileDialog::ExistingFiles
+                                                                          : QFileDialog::AnyFile);
+    window.setWindowTitle(!Title.isEmpty() ? Title
+                                           : LookupMsgWord(IsSaveDialog() ? PXMsg_SaveAs : PXMsg_OpenFile));
+    window.setOption(QFileDialog::DontConfirmOverwrite, !Options.Has(ofOverwritePrompt));
+    window.setOption(QFileDialog::DontResolveSymlinks, Options.Has(ofNoDereferenceLinks));
+    window.setSizeGripEnabled(Options.Has(ofEnableSizing));
+    if (Options.Has(ofForceShowHidden))
+        window.setFilter(window.filter() | QDir::Hidden);
+    if (!HistoryList.isEmpty())
+        window.setHistory(HistoryList);
+
+    fShownFilter = Filter();
+    window.setNameFilters(ToNameFilters(fShownFilter));
+    const int index = InitialFilterIndex(usualExtension);
+    // By its place, since descriptions may be alike. Qt filters when an entry is activated.
+    TypeList().setCurrentIndex(index - 1);
+    if (TypeList().count() > 0)
+        emit TypeList().activated(index - 1);
+    fMissingExtension = DefaultExt.isEmpty() ? GetFilterExtension(fShownFilter, index) : WithDot(DefaultExt);
+
+    if (const QString folder = ExtractFilePath(fFileName); !folder.isEmpty() || !fInitialDir.isEmpty())
+        window.setDirectory(QDir(fInitialDir).filePath(folder));
+    NameEdit().clear();
+    window.selectFile(ExtractFileName(fFileName));
+    fLastSelection.clear();
+    fPreview->Prepare(showPreview);
+
+    if (!TaskModalDialog())
+        return false;
+    fFiles = window.selectedFiles();
+    fFileName = fFiles.value(0);
+    fFilterIndex = TypeList().currentIndex() + 1;
+    Options.Exclude(ofExtensionDifferent);
+    if (!fMissingExtension.isEmpty() && ExtensionOf(fFileName) != fMissingExtension.toLower())
+        Options.Include(ofExtensionDifferent);
+    return true;
+}
+
+// While it is open
+
+QString TOpenPixolanDialog::CurrentExtension() const {
+    const QString own = ExtensionOf(NameEdit().text());
+    return own.isEmpty() ? fMissingExtension.toLower() : own;
+}
+
+// Before Qt's question whether to replace the file, which must be about the name that is written.
+void TOpenPixolanDialog::CompleteName() {
+    const QString typed = NameEdit().text();
+    const QFileInfo file(FileName());
+    if (typed.isEmpty() || !ExtensionOf(typed).isEmpty() || file.isDir() || fMissingExtension.isEmpty())
+        return;
+    const bool asTyped = Window().fileMode() == QFileDialog::ExistingFiles || file.exists() ||
+                         !QFileInfo::exists(file.filePath() + fMissingExtension);
+    if (!IsSaveDialog() && asTyped)
+        return;
+    // Qt follows the text with its selection only while the field has the focus.
+    NameEdit().setFocus();
+    for (QAbstractItemView* list : Window().findChildren<QAbstractItemView*>("listView"))
+        list->clearSelection();
+    NameEdit().setText((typed.endsWith(QLatin1Char('.')) ? typed.chopped(1) : typed) + fMissingExtension);
+}
+
+bool TOpenPixolanDialog::MayReturn(const QString& fileName) {
+    const auto refuse = [&](const char* reason) {
+        ShowErrorMessage(&Window(), QStringLiteral("\"%1\" %2.").arg(fileName, QLatin1String(reason)));
+        return false;
+    };
+    const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fileName);
+    if (file && (file->IsFolder || !file->IsOrdinary))
+        return refuse("is not a regular file");
+    if (file && Options.Has(ofNoReadOnlyReturn) && IsFileReadOnly(fileName))
+        return refuse("is read-only");
+    if (file || IsSaveDialog())
+        return true;
+    if (!Options.Has(ofCreatePrompt))
+        return refuse("was not found");
+    return QMessageBox::question(&Window(), Window().windowTitle(),
+                                 QStringLiteral("\"%1\" does not exist. Create it?").arg(fileName)) ==
+           QMessageBox::Yes;
+}
+
+bool TOpenPixolanDialog::DoCanClose() {
+    const QStringList names = Window().selectedFiles();
+    if (!std::ranges::all_of(names, [this](const QString& name) { return MayReturn(name); }))
+        return false;
+    // The preview may not have caught up.
+    if (names.value(0) != fLastSelection)
+        SelectedFrame = 0;
+    bool canClose = true;
+    fFiles = names;
+    const TControlScope forget(Window(), [this] { fFiles.clear(); });
+    if (OnCanClose)
+        OnCanClose(this, canClose);
+    return canClose;
+}
+
+void TOpenPixolanDialog::DoShow() {
+    TPXCommonDialog::DoShow();
+    if (!fFileName.isEmpty() && fLastSelection.isEmpty()) {
+        fLastSelection = FileName();
+        DoSelectionChange();
+    }
+}
+
+void TOpenPixolanDialog::DoClose() {
+    fPreview->Clear();
+    TPXCommonDialog::DoClose();
+}
+
+void TOpenPixolanDialog::DoSelectionChange() {
+    SelectedFrame = 0;
+    fPreview->Show(FileName());
+    Notify(OnSelectionChange);
+}
+
+void TOpenPixolanDialog::DoTypeChange() {
+    Notify(OnTypeChange);
+}
+
+void TOpenPixolanDialog::DoFolderChange() {
+    Notify(OnFolderChange);
+}
+
+}

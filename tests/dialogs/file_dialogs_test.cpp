@@ -1,0 +1,208 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QScreen>
+#include <QTemporaryDir>
+
+#include "dialogs/files/preview_window.h"
+#include "dialogs/hand.h"
+#include "dialogs/iopreviews.h"
+#include "dialogs/pxopensavedlg.h"
+#include "io/formats/file_formats.h"
+#include "io/pxmio.h"
+#include "multiview/pxmview.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+using namespace hand;
+
+namespace {
+
+class FileDialogs : public ::testing::Test {
+protected:
+    QString Save(const QString& name, int width, int height) {
+        EXPECT_TRUE(TPXBitmap(width, height, clTeal).Write(folder.filePath(name)));
+        return folder.filePath(name);
+    }
+
+    template <typename Widget>
+    static Widget& Child(QWidget& window, const char* name) {
+        return dynamic_cast<Widget&>(*window.findChild<QWidget*>(name));
+    }
+
+    static void TypeName(QFileDialog& window, const QString& name) {
+        auto& field = Child<QLineEdit>(window, "fileNameEdit");
+        field.clear();
+        field.insert(name);
+        for (int i = 0; i < 3; ++i)
+            QApplication::processEvents();
+    }
+
+    static void ChooseType(QFileDialog& window, const QString& description) {
+        auto& types = Child<QComboBox>(window, "fileTypeCombo");
+        types.setCurrentIndex(types.findText(description, Qt::MatchContains));
+        emit types.activated(types.currentIndex());
+    }
+
+    static void Confirm(QDialog& window) { window.accept(); }
+
+    QTemporaryDir folder;
+};
+
+}
+
+TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
+    const QString photo = Save("photo.jpg", 4000, 3000);
+    QFile broken(folder.filePath("broken.png"));
+    ASSERT_TRUE(broken.open(QFile::WriteOnly) && broken.write("\x89PNG") && broken.flush());
+    TOpenPixolanDialog dialog;
+    dialog.SetInitialDir(folder.path());
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        auto& view = Child<TPixolanView>(window, "PixolanView");
+        auto& label = Child<QLabel>(window, "PicLabel2");
+        TypeName(window, "photo.jpg");
+        EXPECT_TRUE(label.text().startsWith("4000 x 3000")) << label.text().toStdString();
+        EXPECT_EQ(view.PXBitmap()->Width(), 500);
+        Child<QComboBox>(window, "ZoomCombo").setCurrentText("100%");
+        EXPECT_EQ(std::pair(view.PXBitmap()->Width(), view.Zoom()), std::pair(4000, 100.0));
+
+        TypeName(window, "broken.png");
+        EXPECT_TRUE(label.text().isEmpty() && view.PXBitmap()->Width() == 1);
+        dialog.PreviewCheck().setChecked(false);
+        TypeName(window, "photo.jpg");
+        EXPECT_TRUE(label.text().startsWith("4000") && view.PXBitmap()->Width() == 1);
+        TypeName(window, "photo");
+        Confirm(window);
+    });
+    ASSERT_TRUE(dialog.Execute());
+    EXPECT_EQ(dialog.Files(), QStringList{photo});
+}
+
+TEST_F(FileDialogs, APipeIsNeitherShownNorAccepted) {
+    ASSERT_EQ(mkfifo(qPrintable(folder.filePath("pipe.png")), 0600), 0);
+    const TInDialog<QMessageBox> complaint([](QMessageBox&) {});
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        TypeName(window, "pipe.png");
+        Confirm(window);
+    });
+    EXPECT_EQ(TPixolanIO().ExecuteOpenDialog({.InitialDir = folder.path()}), "");
+    EXPECT_EQ(complaint.Count, 1);
+}
+
+TEST_F(FileDialogs, NameAndDefaultChooseTheFirstType) {
+    const struct {
+        const char* Name;
+        TIOFileType Default;
+        const char* Entry;
+    } cases[] = {{"", ioPNG, "Portable Network"},
+                 {"a.png", ioPNG, "Portable Network"},
+                 {"a.jpg", ioPNG, "All Image"},
+                 {"", -1, "All Image"}};
+    for (const auto& [name, type, entry] : cases) {
+        TOpenPixolanDialog dialog;
+        dialog.SetInitialDir(folder.path());
+        dialog.SetFileName(name);
+        dialog.FilterDefault = type;
+        const TInDialog<QFileDialog> user([&, entry = entry](QFileDialog& window) {
+            EXPECT_THAT(window.selectedNameFilter().toStdString(), testing::HasSubstr(entry));
+        });
+        EXPECT_FALSE(dialog.Execute());
+    }
+}
+
+TEST_F(FileDialogs, SeveralFilesComeAsAList) {
+    const QStringList files{Save("a|b.png", 2, 2), Save("c.png", 2, 2)};
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        TypeName(window, "\"a|b.png\" \"c.png\"");
+        Confirm(window);
+    });
+    EXPECT_EQ(TPixolanMIO().ExecuteOpenDialog({.InitialDir = folder.path()}, true), files);
+}
+
+TEST_F(FileDialogs, TheChosenFrameBelongsToItsFile) {
+    TPXMultiBitmap pages;
+    for (int i = 0; i < 3; ++i)
+        pages.AppendImage(TPXBitmap(20 + i, 10, clRed));
+    TPixolanMIO(pages).SaveToFile(folder.filePath("pages.tif"));
+    Save("single.jpg", 8, 8);
+    for (const bool thenAnother : {false, true}) {
+        const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+            TypeName(window, "pages.tif");
+            auto& frames = Child<TPixolanMView>(window, "PixolanMView");
+            auto& label = Child<QLabel>(window, "PicLabel2");
+            EXPECT_THAT(label.text().toStdString(), testing::MatchesRegex("20 x 10.*3 frames"));
+            Key(frames, QEvent::KeyPress, Qt::Key_End);
+            EXPECT_THAT(label.text().toStdString(), testing::MatchesRegex("22 x 10.*3 frames"));
+            if (thenAnother)
+                TypeName(window, "single.jpg");
+            Confirm(window);
+        });
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(io.ExecuteOpenDialog({.InitialDir = folder.path()}), true));
+        EXPECT_EQ(io.PXBitmap()->Width(), thenAnother ? 8 : 22);
+    }
+}
+
+TEST_F(FileDialogs, TheExtensionComesBeforeTheQuestion) {
+    Save("photo.png", 2, 2);
+    TPixolanIO io;
+    const TInDialog<QMessageBox> question([](QMessageBox& box) { box.button(QMessageBox::No)->click(); });
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        auto& name = Child<QLineEdit>(window, "fileNameEdit");
+        TypeName(window, "photo");
+        Confirm(window);
+        EXPECT_EQ(question.Count, 1);
+        ASSERT_TRUE(window.isVisible());
+        ChooseType(window, "TIFF");
+        EXPECT_EQ(name.text(), "photo.tif");
+        TypeName(window, "v1.2 draft");
+        ChooseType(window, "JPEG");
+        EXPECT_EQ(name.text(), "v1.2 draft");
+        Confirm(window);
+    });
+    EXPECT_EQ(io.ExecuteSaveDialog({.InitialDir = folder.path(), .DefaultFileType = ioPNG}),
+              folder.filePath("v1.2 draft.jpg"));
+    EXPECT_EQ(io.Params().FileType, ioJPEG);
+}
+
+TEST_F(FileDialogs, CancellingTakesBackTheOptionsOfEveryImage) {
+    TPXMultiBitmap pages;
+    TPixolanMIO mio(pages);
+    EXPECT_EQ(mio.ExecuteSaveDialog({}), "") << "nothing to save, and no dialog";
+    for (int i = 0; i < 2; ++i)
+        pages.AppendImage(TPXBitmap(8, 8, clRed));
+    mio.Params(1)->TIFF_Compression = ioTIFF_PACKBITS;
+    const TInDialog<TfIOPreviews> options([](TfIOPreviews& form) {
+        form.CurrentParams.TIFF_Compression = ioTIFF_LZW;
+        form.btnOK->click();
+    });
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        TypeName(window, "pages.tif");
+        Child<QPushButton>(window, "AdvancedButton").click();
+        EXPECT_EQ(mio.Params(1)->TIFF_Compression, ioTIFF_LZW);
+    });
+    EXPECT_EQ(mio.ExecuteSaveDialog({.InitialDir = folder.path()}), "");
+    EXPECT_EQ(mio.Params(0)->TIFF_Compression, ioTIFF_UNCOMPRESSED);
+    EXPECT_EQ(mio.Params(1)->TIFF_Compression, ioTIFF_PACKBITS);
+}
+
+TEST(PreviewWindow, IsNeitherTinyNorLargerThanTheMonitor) {
+    const TPXBitmap banner(30000, 100, px1g, 0);
+    const TInDialog<> user([](QDialog& form) {
+        EXPECT_EQ(form.size(), QSize(form.screen()->availableSize().width() * 4 / 5, 200));
+    });
+    ShowBitmapPreviewForm(&banner);
+    EXPECT_EQ(user.Count, 1);
+}
+
+}
