@@ -1,0 +1,81 @@
+// What the files of the video adapter share.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "platform/engines/video_engine.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libavutil/imgutils.h>
+#include <libswresample/swresample.h>
+#include <libswscale/swscale.h>
+}
+
+namespace pixolan {
+
+// Twice 8K. A header that claims more gets no memory.
+inline constexpr int64_t cMostPixels = 8192 * 8192;
+inline constexpr AVRational cMediaUnit{1, int(cMediaSecond)};
+
+struct TFreeFFmpeg {
+    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+    void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
+    void operator()(SwrContext* resampler) const { swr_free(&resampler); }
+    void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
+};
+template <typename T>
+using TOwned = std::unique_ptr<T, TFreeFFmpeg>;
+
+class TOptions {
+public:
+    TOptions() = default;
+    TOptions(const TOptions&) = delete;
+    ~TOptions() { av_dict_free(&fEntries); }
+
+    void Set(const char* key, const char* value) { av_dict_set(&fEntries, key, value, 0); }
+    AVDictionary** operator&() { return &fEntries; }
+
+private:
+    AVDictionary* fEntries = nullptr;
+};
+
+using TByteAccess = std::unique_ptr<AVIOContext, void (*)(AVIOContext*)>;
+// The stream stays the caller's.
+TByteAccess AccessStream(TStream& stream, bool forWriting);
+
+// Keeps its tables from one picture to the next. For any thread.
+class TScaler {
+public:
+    bool Convert(const AVFrame& source, const TPictureRows& rows);
+
+private:
+    bool Prepare(const AVFrame& source, AVPixelFormat format, TSize size);
+
+    std::mutex fLock;
+    TOwned<SwsContext> fContext;
+    std::array<int, 8> fPreparedFor = {};
+    TOwned<AVFrame> fAside;
+};
+
+AVPixelFormat FormatOfLayout(TPixelLayout layout);
+// Null when the memory is missing.
+TOwned<AVFrame> NewFrame(AVPixelFormat format, TSize size);
+// `quarterTurns` to the right bring the frame upright.
+TVideoPicture MakePicture(TOwned<AVFrame> frame, std::shared_ptr<TScaler> scaler, int quarterTurns = 0);
+TVideoPicture CopyPicture(const TPictureRows& rows);
+std::unique_ptr<IPictureDecoder> CreateDecoder(uint32_t coding, TSize size, int step);
+
+int QuarterTurns(const AVStream& stream);
+TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream);
+
+std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers);
+std::unique_ptr<IFilm> OpenURL(const QString& url);
+
+std::span<const TCodecName> Encoders();
+std::unique_ptr<IFilmWriter> CreateFilm(TStream& stream, const TRecordingSetup& setup);
+
+}

@@ -1,0 +1,397 @@
+// Reads a film in order, and finds the picture of any moment.
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+#include <QUrl>
+
+#include "platform/adapters/video/track.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+// A picture this near ahead is reached sooner by decoding than by a jump.
+constexpr TMediaTime NearAhead = cMediaSecond / 2;
+constexpr int MostPacketsBeforeAPicture = 600;
+
+const char* Whitelist(TContainers containers) {
+    constexpr const char* Lists[] = {"avi,mov,mp4,matroska,webm,mpeg,mpegts,mpegvideo,asf,ogg,flv", "avi",
+                                     "mpeg", "wav"};
+    return Lists[int(containers)];
+}
+
+bool IsUsable(const AVStream& stream) {
+    const AVCodecParameters& codec = *stream.codecpar;
+    if (codec.codec_type == AVMEDIA_TYPE_AUDIO)
+        return codec.sample_rate > 0 && codec.sample_rate <= 768'000 && codec.ch_layout.nb_channels > 0 &&
+               codec.ch_layout.nb_channels <= 64;
+    return codec.codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC) &&
+           codec.width > 0 && codec.height > 0 && int64_t(codec.width) * codec.height <= cMostPixels;
+}
+
+class TFilmReader final : public IFilm {
+public:
+    explicit TFilmReader(TContainers containers) : fContainers(containers) {}
+    ~TFilmReader() override { avformat_close_input(&fContainer); }
+
+    bool Open(std::unique_ptr<TStream> stream);
+    bool Open(const QUrl& url);
+
+    const std::vector<TMediaStream>& Streams() const override { return fStreams; }
+    bool Use(int stream, TStreamUse use) override;
+    TReadResult Read(TMediaSample& sample) override;
+    TMediaTime Duration() override;
+    bool Seek(TMediaTime time) override;
+    void Interrupt() override { fInterrupted = true; }
+    TMediaTime Origin() const override { return fOrigin; }
+
+private:
+    AVIOInterruptCB InterruptCallback();
+    bool OpenContainer();
+    bool Survey();
+    void FindOrigin();
+    TMediaTime MeasureDuration();
+    std::optional<TMediaTime> LastPacketTime();
+
+    TOwned<AVPacket> NextPacket();
+    bool Fill();
+    void Forget(bool atBeginning);
+    bool Rewind();
+    bool Jump(TMediaTime time);
+    std::optional<TMediaTime> NextPictureTime();
+    bool DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown);
+    bool ReadsOnlyPictures() const;
+    TMediaTime FrameTime() const { return fStreams[size_t(fMain)].Format.FrameRate.Period(); }
+
+    TContainers fContainers;
+    std::atomic<bool> fInterrupted = false;
+    std::unique_ptr<TStream> fStream;
+    TByteAccess fBytes{nullptr, nullptr};
+    AVFormatContext* fContainer = nullptr;
+
+    std::vector<TMediaStream> fStreams;
+    std::vector<TTrack> fTracks;
+    int fMain = -1; // the picture stream that times count from
+    TMediaTime fOrigin = 0;
+    TMediaTime fDecodingDelay = 0; // from the decoding of a picture to its showing
+    std::optional<TMediaTime> fDuration;
+
+    std::deque<TOwned<AVPacket>> fReadAhead;
+    std::deque<TMediaSample> fSamples;
+    std::optional<TMediaSample> fLastPicture; // that was handed out
+    TMediaTime fSoundFrom = 0;
+    bool fAtBeginning = true;
+    std::optional<TReadResult> fEnd;
+};
+
+AVIOInterruptCB TFilmReader::InterruptCallback() {
+    return {[](void* self) -> int { return static_cast<TFilmReader*>(self)->fInterrupted; }, this};
+}
+
+bool TFilmReader::Open(std::unique_ptr<TStream> stream) {
+    fStream = std::move(stream);
+    fBytes = AccessStream(*fStream, false);
+    return fBytes && Survey();
+}
+
+bool TFilmReader::Open(const QUrl& url) {
+    if (url.scheme() != "http" && url.scheme() != "https")
+        return false;
+    const QByteArray authorities = qgetenv("SSL_CERT_FILE");
+    TOptions options;
+    options.Set("protocol_whitelist", "http,https,tcp,tls");
+    options.Set("tls_verify", "1");
+    options.Set("ca_file",
+                authorities.isEmpty() ? "/etc/ssl/certs/ca-certificates.crt" : authorities.constData());
+    options.Set("rw_timeout", "15000000");
+    const AVIOInterruptCB interrupt = InterruptCallback();
+    AVIOContext* bytes = nullptr;
+    if (avio_open2(&bytes, url.toEncoded().constData(), AVIO_FLAG_READ, &interrupt, &options) < 0)
+        return false;
+    fBytes = {bytes, [](AVIOContext* connection) { avio_close(connection); }};
+    return Survey();
+}
+
+bool TFilmReader::OpenContainer() {
+    avformat_close_input(&fContainer);
+    fContainer = avformat_alloc_context();
+    fContainer->pb = fBytes.get();
+    fContainer->interrupt_callback = InterruptCallback();
+    fContainer->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
+        return AVERROR(EPERM);
+    };
+    TOptions options;
+    options.Set("format_whitelist", Whitelist(fContainers));
+    options.Set("protocol_whitelist", "none");
+    const AVInputFormat* known =
+        fContainers == TContainers::ProgramStream ? av_find_input_format("mpeg") : nullptr;
+    if (avformat_open_input(&fContainer, "", known, &options) < 0)
+        return false;
+    std::vector<AVDictionary*> limits(fContainer->nb_streams);
+    for (AVDictionary*& limit : limits)
+        av_dict_set_int(&limit, "max_pixels", cMostPixels, 0);
+    const int result = avformat_find_stream_info(fContainer, limits.empty() ? nullptr : limits.data());
+    for (AVDictionary*& limit : limits)
+        av_dict_free(&limit);
+    return result >= 0;
+}
+
+bool TFilmReader::Survey() {
+    if (!OpenContainer())
+        return false;
+    for (AVStream* stream : std::span(fContainer->streams, fContainer->nb_streams)) {
+        if (!IsUsable(*stream))
+            continue;
+        const bool sound = stream->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
+        fStreams.push_back({sound ? TStreamKind::Sound : TStreamKind::Pictures, stream->id,
+                            DescribeStream(*fContainer, *stream)});
+        fTracks.emplace_back(int(fTracks.size()), *stream, fStreams.back().Format);
+    }
+    fMain = FirstStream(TStreamKind::Pictures);
+    FindOrigin();
+    return !fStreams.empty();
+}
+
+// Only the decoder knows the time of the first picture. What is read for it is kept: not every source can go
+// back.
+void TFilmReader::FindOrigin() {
+    fOrigin = ToMediaTime(fContainer->start_time, {1, AV_TIME_BASE}).value_or(0);
+    if (fMain < 0)
+        return;
+    const AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
+    TTrack probe(fMain, stream, fStreams[size_t(fMain)].Format);
+    if (!probe.SetUse(TStreamUse::Decoded, true))
+        return;
+    std::deque<TOwned<AVPacket>> packets;
+    std::deque<TMediaSample> pictures;
+    std::optional<TMediaTime> firstDecoded;
+    while (pictures.empty() && packets.size() < MostPacketsBeforeAPicture) {
+        TOwned<AVPacket> packet = NextPacket();
+        if (!packet) {
+            probe.Take(nullptr, pictures);
+            break;
+        }
+        if (packet->stream_index == stream.index) {
+            if (!firstDecoded)
+                firstDecoded = ToMediaTime(packet->dts, stream.time_base);
+            probe.Take(packet.get(), pictures);
+        }
+        packets.push_back(std::move(packet));
+    }
+    fReadAhead = std::move(packets);
+    if (pictures.empty())
+        return;
+    fOrigin = pictures.front().Time;
+    fDecodingDelay = fOrigin - firstDecoded.value_or(fOrigin);
+}
+
+bool TFilmReader::Use(int stream, TStreamUse use) {
+    return size_t(stream) < fTracks.size() && fTracks[size_t(stream)].SetUse(use);
+}
+
+TOwned<AVPacket> TFilmReader::NextPacket() {
+    TOwned<AVPacket> packet;
+    if (!fReadAhead.empty()) {
+        packet = std::move(fReadAhead.front());
+        fReadAhead.pop_front();
+    } else if (fContainer) {
+        packet.reset(av_packet_alloc());
+        if (av_read_frame(fContainer, packet.get()) < 0)
+            packet.reset();
+    }
+    return packet;
+}
+
+// Takes one packet. False when there was nothing more to take.
+bool TFilmReader::Fill() {
+    if (fEnd)
+        return false;
+    fAtBeginning = false;
+    const size_t old = fSamples.size();
+    const TOwned<AVPacket> packet = NextPacket();
+    for (TTrack& track : fTracks)
+        if (!packet || packet->stream_index == track.ContainerIndex())
+            track.Take(packet.get(), fSamples);
+    for (size_t i = old; i < fSamples.size(); ++i)
+        fSamples[i].Time -= fOrigin;
+    if (!packet) {
+        const bool broken =
+            !fContainer || fInterrupted || (fBytes->error < 0 && fBytes->error != AVERROR_EOF);
+        fEnd = broken ? TReadResult::Error : TReadResult::End;
+    }
+    return true;
+}
+
+TReadResult TFilmReader::Read(TMediaSample& sample) {
+    for (;;) {
+        while (fSamples.empty())
+            if (!Fill())
+                return *fEnd;
+        sample = std::move(fSamples.front());
+        fSamples.pop_front();
+        if (sample.Stream == fMain && sample.Picture)
+            fLastPicture = sample;
+        if (sample.Sound.Rate == 0 || fSoundFrom <= 0 || sample.Time >= fSoundFrom)
+            return TReadResult::Sample;
+        if (fSoundFrom - sample.Time < sample.Sound.TimeOf(sample.Bytes.size())) {
+            sample.Bytes.remove(0, sample.Sound.BytesOf(fSoundFrom - sample.Time));
+            sample.Time = fSoundFrom;
+            return TReadResult::Sample;
+        }
+    }
+}
+
+void TFilmReader::Forget(bool atBeginning) {
+    fReadAhead.clear();
+    fSamples.clear();
+    fLastPicture.reset();
+    fEnd.reset();
+    fAtBeginning = atBeginning;
+    for (TTrack& track : fTracks)
+        track.Restart(atBeginning);
+}
+
+// A jump does not reach the very first packet in every container.
+bool TFilmReader::Rewind() {
+    if (fAtBeginning)
+        return true;
+    if (avio_seek(fBytes.get(), 0, SEEK_SET) < 0)
+        return false;
+    Forget(true);
+    if (!OpenContainer() || fTracks.back().ContainerIndex() >= int(fContainer->nb_streams))
+        avformat_close_input(&fContainer);
+    return fContainer != nullptr;
+}
+
+// To somewhere before the time, or so the container believes.
+bool TFilmReader::Jump(TMediaTime time) {
+    if (!fContainer)
+        return false;
+    const int index = fTracks[size_t(std::max(fMain, 0))].ContainerIndex();
+    const int64_t stamp = av_rescale_q(fOrigin + time, cMediaUnit, fContainer->streams[index]->time_base);
+    const bool jumped = av_seek_frame(fContainer, index, stamp, AVSEEK_FLAG_BACKWARD) >= 0;
+    Forget(false);
+    return jumped;
+}
+
+// Containers are one or two pictures off in what they say themselves, and know nothing of a file that was
+// cut.
+TMediaTime TFilmReader::MeasureDuration() {
+    const TMediaTime claimed = ToMediaTime(fContainer->duration, {1, AV_TIME_BASE}).value_or(0);
+    if (fMain < 0 || !(fBytes->seekable & AVIO_SEEKABLE_NORMAL))
+        return std::max<TMediaTime>(claimed, 0);
+    const TMediaTime frameTime = FrameTime();
+    const TMediaTime resume = fLastPicture ? fLastPicture->Time + frameTime : fSoundFrom;
+    std::optional<TMediaTime> last;
+    for (TMediaTime back = cMediaSecond; !last; back *= 8) {
+        const bool whole = back >= claimed;
+        if (whole ? Rewind() : Jump(claimed - back))
+            last = LastPacketTime();
+        if (whole)
+            break;
+    }
+    Forget(false);
+    if (resume > 0)
+        Seek(resume);
+    else
+        Rewind();
+    if (!last || *last < fOrigin || frameTime == 0)
+        return 0;
+    const double steps =
+        double(*last - fOrigin) * fStreams[size_t(fMain)].Format.FrameRate.Value() / cMediaSecond;
+    return (std::llround(steps) + 1) * frameTime;
+}
+
+std::optional<TMediaTime> TFilmReader::LastPacketTime() {
+    const AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
+    std::optional<TMediaTime> last;
+    while (const TOwned<AVPacket> packet = NextPacket()) {
+        if (packet->stream_index != stream.index || packet->size == 0 ||
+            (packet->flags & AV_PKT_FLAG_DISCARD))
+            continue;
+        if (const auto shown = ToMediaTime(packet->pts, stream.time_base))
+            last = std::max(last.value_or(*shown), *shown);
+        if (const auto decoded = ToMediaTime(packet->dts, stream.time_base);
+            decoded && packet->pts == AV_NOPTS_VALUE)
+            last = std::max(last.value_or(*decoded), *decoded + fDecodingDelay);
+        else if (!decoded && packet->pts == AV_NOPTS_VALUE && last)
+            *last += FrameTime();
+    }
+    return last;
+}
+
+TMediaTime TFilmReader::Duration() {
+    if (!fDuration)
+        fDuration = fContainer ? MeasureDuration() : 0;
+    return *fDuration;
+}
+
+bool TFilmReader::ReadsOnlyPictures() const {
+    return std::ranges::count_if(fTracks, [](const TTrack& t) { return t.Use() != TStreamUse::Skipped; }) ==
+           1;
+}
+
+std::optional<TMediaTime> TFilmReader::NextPictureTime() {
+    for (size_t i = 0;; ++i) {
+        while (i >= fSamples.size())
+            if (!Fill())
+                return std::nullopt;
+        if (fSamples[i].Stream == fMain)
+            return fSamples[i].Time;
+    }
+}
+
+// Leaves the picture of the time at the front. `shown` is the last one before those that are still to come.
+bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown) {
+    const TMediaTime half = FrameTime() / 2;
+    while (!shown || shown->Time < time - half) {
+        const std::optional<TMediaTime> next = NextPictureTime();
+        if (!next || (shown && *next > time + half))
+            break;
+        const auto picture = std::ranges::find(fSamples, fMain, &TMediaSample::Stream);
+        shown = std::move(*picture);
+        fSamples.erase(picture);
+        std::erase_if(fSamples, [&](const TMediaSample& sample) {
+            return sample.Stream != fMain && sample.Time < time - cMediaSecond;
+        });
+    }
+    if (shown)
+        fSamples.push_front(std::move(*shown));
+    return shown.has_value();
+}
+
+bool TFilmReader::Seek(TMediaTime time) {
+    time = std::clamp<TMediaTime>(time, 0, TMediaTime(1) << 58);
+    fSoundFrom = time;
+    if (time == 0 && fAtBeginning)
+        return true;
+    if (fMain < 0 || fTracks[size_t(fMain)].Use() != TStreamUse::Decoded)
+        return (time > 0 && Jump(time)) || Rewind();
+    const TMediaTime half = FrameTime() / 2;
+    if (ReadsOnlyPictures() && fLastPicture && time >= fLastPicture->Time - half &&
+        time - fLastPicture->Time <= std::max(NearAhead, 3 * half))
+        return DecodeUpTo(time, std::exchange(fLastPicture, {}));
+    // Sound may be stored some way before its picture.
+    for (TMediaTime back = ReadsOnlyPictures() ? 0 : cMediaSecond; back < time;
+         back = back * 3 + cMediaSecond)
+        if (Jump(time - back))
+            if (const auto first = NextPictureTime(); first && *first <= time + half)
+                return DecodeUpTo(time, {});
+    return Rewind() && DecodeUpTo(time, {});
+}
+
+}
+
+std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers) {
+    auto film = std::make_unique<TFilmReader>(containers);
+    return film->Open(std::move(stream)) ? std::move(film) : nullptr;
+}
+
+std::unique_ptr<IFilm> OpenURL(const QString& url) {
+    auto film = std::make_unique<TFilmReader>(TContainers::Films);
+    return film->Open(QUrl(url)) ? std::move(film) : nullptr;
+}
+
+}

@@ -1,0 +1,102 @@
+// What a container says about its streams, in our words.
+#include <cmath>
+
+#include "platform/adapters/video/ffmpeg.h"
+
+extern "C" {
+#include <libavutil/display.h>
+}
+
+namespace pixolan {
+
+static uint32_t CodingOf(const AVCodecParameters& codec) {
+    constexpr std::pair<AVCodecID, uint32_t> Codings[] = {{AV_CODEC_ID_H264, FourCC("H264")},
+                                                          {AV_CODEC_ID_HEVC, FourCC("HEVC")},
+                                                          {AV_CODEC_ID_MPEG4, FourCC("MP4V")},
+                                                          {AV_CODEC_ID_MPEG1VIDEO, FourCC("MPG1")},
+                                                          {AV_CODEC_ID_MPEG2VIDEO, FourCC("MPG2")},
+                                                          {AV_CODEC_ID_PCM_S16BE, cCodingPCM},
+                                                          {AV_CODEC_ID_PCM_DVD, cCodingPCM},
+                                                          {AV_CODEC_ID_AAC, 5648},
+                                                          {AV_CODEC_ID_DTS, 8},
+                                                          {AV_CODEC_ID_AC3, 146}};
+    for (const auto& [id, coding] : Codings)
+        if (id == codec.codec_id)
+            return coding;
+    if (codec.codec_id == AV_CODEC_ID_RAWVIDEO)
+        switch (codec.format) {
+        case AV_PIX_FMT_YUYV422:
+            return FourCC("YUY2");
+        case AV_PIX_FMT_YUV420P:
+            return FourCC("I420");
+        case AV_PIX_FMT_NV12:
+            return FourCC("NV12");
+        case AV_PIX_FMT_BGRA:
+            return cCodingRGB32;
+        default:
+            return codec.codec_tag ? codec.codec_tag : cCodingRGB24;
+        }
+    const AVCodecTag* tags[] = {avformat_get_riff_video_tags(), avformat_get_riff_audio_tags(), nullptr};
+    const uint32_t tag = av_codec_get_tag(tags, codec.codec_id);
+    return tag ? tag : codec.codec_tag;
+}
+
+static TFieldOrder FieldsOf(AVFieldOrder order) {
+    switch (order) {
+    case AV_FIELD_PROGRESSIVE:
+        return TFieldOrder::Progressive;
+    case AV_FIELD_TT:
+    case AV_FIELD_TB:
+        return TFieldOrder::UpperFirst;
+    case AV_FIELD_BB:
+    case AV_FIELD_BT:
+        return TFieldOrder::LowerFirst;
+    default:
+        return TFieldOrder::Unknown;
+    }
+}
+
+static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
+    // AVI counts frames, also those that repeat the picture before them.
+    if (container.iformat == av_find_input_format("avi"))
+        return av_inv_q(stream.time_base);
+    // The guess is the finest step that occurs: far too many frames for a film with an uneven rate.
+    const AVRational guess = av_guess_frame_rate(&container, &stream, nullptr), mean = stream.avg_frame_rate;
+    return mean.num > 0 && mean.den > 0 && (guess.num <= 0 || av_q2d(guess) > 1.9 * av_q2d(mean)) ? mean
+                                                                                                  : guess;
+}
+
+int QuarterTurns(const AVStream& stream) {
+    size_t size = 0;
+    const uint8_t* matrix = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
+    if (size < 9 * sizeof(int32_t))
+        return 0;
+    const double leftwards = av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix));
+    return std::isfinite(leftwards) ? int(std::lround(-leftwards / 90)) & 3 : 0;
+}
+
+TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream) {
+    const AVCodecParameters& codec = *stream.codecpar;
+    TStreamFormat format{.Coding = CodingOf(codec), .BitRate = codec.bit_rate};
+    if (codec.codec_type == AVMEDIA_TYPE_AUDIO) {
+        format.Compressed = format.Coding != cCodingPCM;
+        format.Sound = {codec.sample_rate, codec.ch_layout.nb_channels};
+        return format;
+    }
+    format.Compressed = codec.codec_id != AV_CODEC_ID_RAWVIDEO;
+    format.Size = {codec.width, codec.height};
+    const AVRational rate = FrameRateOf(container, stream);
+    format.FrameRate = {rate.num, rate.den};
+    if (const AVRational aspect = av_guess_sample_aspect_ratio(&container, &stream, nullptr); aspect.num > 0)
+        format.PixelAspect = {aspect.num, aspect.den};
+    if (QuarterTurns(stream) % 2) {
+        std::swap(format.Size.Width, format.Size.Height);
+        std::swap(format.PixelAspect.Numerator, format.PixelAspect.Denominator);
+    }
+    format.Fields = FieldsOf(codec.field_order);
+    if (!format.Compressed && !codec.codec_tag && codec.bits_per_coded_sample > 0)
+        format.BitsPerPixel = codec.bits_per_coded_sample;
+    return format;
+}
+
+}

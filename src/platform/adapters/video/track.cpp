@@ -1,0 +1,112 @@
+#include "platform/adapters/video/track.h"
+
+namespace pixolan {
+
+std::optional<TMediaTime> ToMediaTime(int64_t stamp, AVRational unit) {
+    constexpr TMediaTime Farthest = TMediaTime(1) << 58;
+    const TMediaTime time = stamp == AV_NOPTS_VALUE ? INT64_MIN : av_rescale_q(stamp, unit, cMediaUnit);
+    return time > -Farthest && time < Farthest ? std::optional(time) : std::nullopt;
+}
+
+TTrack::TTrack(int index, const AVStream& stream, const TStreamFormat& format)
+    : fIndex(index), fContainerIndex(stream.index), fUnit(stream.time_base),
+      fQuarterTurns(QuarterTurns(stream)), fFormat(format),
+      fParameters(avcodec_parameters_alloc(), [](AVCodecParameters* p) { avcodec_parameters_free(&p); }) {
+    avcodec_parameters_copy(fParameters.get(), stream.codecpar);
+}
+
+bool TTrack::SetUse(TStreamUse use, bool quickly) {
+    if (use == fUse)
+        return true;
+    TOwned<AVCodecContext> decoder;
+    if (use == TStreamUse::Decoded) {
+        const AVCodec* codec = avcodec_find_decoder(fParameters->codec_id);
+        decoder.reset(codec ? avcodec_alloc_context3(codec) : nullptr);
+        if (!decoder || avcodec_parameters_to_context(decoder.get(), fParameters.get()) < 0)
+            return false;
+        // Each thread keeps pictures of its own.
+        const bool huge = int64_t(fFormat.Size.Width) * fFormat.Size.Height > cMostPixels / 4;
+        decoder->thread_count = quickly || huge ? 1 : 0;
+        decoder->max_pixels = cMostPixels;
+        decoder->pkt_timebase = fUnit;
+        if (avcodec_open2(decoder.get(), codec, nullptr) < 0)
+            return false;
+    }
+    fDecoder = std::move(decoder);
+    fUse = use;
+    return true;
+}
+
+void TTrack::Restart(bool atBeginning) {
+    if (fDecoder)
+        avcodec_flush_buffers(fDecoder.get());
+    fResampler.reset();
+    fAwaitsKey = !atBeginning && fParameters->codec_type == AVMEDIA_TYPE_VIDEO;
+    fNextTime = atBeginning ? std::optional<TMediaTime>(0) : std::nullopt;
+}
+
+void TTrack::Take(const AVPacket* packet, std::deque<TMediaSample>& samples) {
+    if (fUse == TStreamUse::Skipped || (packet && packet->size == 0))
+        return;
+    if (packet && fAwaitsKey) {
+        if (!(packet->flags & AV_PKT_FLAG_KEY))
+            return;
+        fAwaitsKey = false;
+    }
+    if (fUse == TStreamUse::Coded) {
+        if (!packet)
+            return;
+        if (const auto time = ToMediaTime(packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts, fUnit))
+            fNextTime = time;
+        samples.push_back({.Stream = fIndex,
+                           .Time = fNextTime.value_or(0),
+                           .Bytes = QByteArray(reinterpret_cast<const char*>(packet->data), packet->size)});
+        return;
+    }
+    // A damaged packet costs its own picture.
+    avcodec_send_packet(fDecoder.get(), packet);
+    for (TOwned<AVFrame> frame(av_frame_alloc()); avcodec_receive_frame(fDecoder.get(), frame.get()) == 0;
+         frame.reset(av_frame_alloc()))
+        AddFrame(std::move(frame), samples);
+}
+
+void TTrack::AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples) {
+    if (const auto time = ToMediaTime(frame->best_effort_timestamp, fUnit))
+        fNextTime = time;
+    if (!fNextTime)
+        return;
+    TMediaSample sample{.Stream = fIndex, .Time = *fNextTime};
+    if (fParameters->codec_type == AVMEDIA_TYPE_VIDEO) {
+        sample.Picture = MakePicture(std::move(frame), fScaler, fQuarterTurns);
+        *fNextTime += fFormat.FrameRate.Period();
+    } else {
+        sample.Bytes = SoundOf(*frame);
+        sample.Sound = fFormat.Sound;
+        if (sample.Bytes.isEmpty())
+            return;
+        *fNextTime += sample.Sound.TimeOf(sample.Bytes.size());
+    }
+    samples.push_back(std::move(sample));
+}
+
+// In the format that the stream began with, also when it changes on the way.
+QByteArray TTrack::SoundOf(const AVFrame& frame) {
+    const TOwned<AVFrame> source(av_frame_clone(&frame));
+    if (source->ch_layout.order == AV_CHANNEL_ORDER_UNSPEC)
+        av_channel_layout_default(&source->ch_layout, frame.ch_layout.nb_channels);
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        const TOwned<AVFrame> plain(av_frame_alloc());
+        plain->format = AV_SAMPLE_FMT_S16;
+        plain->sample_rate = fFormat.Sound.Rate;
+        av_channel_layout_default(&plain->ch_layout, fFormat.Sound.Channels);
+        if (!fResampler)
+            fResampler.reset(swr_alloc());
+        if (swr_convert_frame(fResampler.get(), plain.get(), source.get()) == 0)
+            return {reinterpret_cast<const char*>(plain->data[0]),
+                    qsizetype(plain->nb_samples) * fFormat.Sound.BlockSize()};
+        fResampler.reset();
+    }
+    return {};
+}
+
+}

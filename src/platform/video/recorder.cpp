@@ -1,0 +1,73 @@
+#include "platform/video/recorder.h"
+
+#include <cmath>
+
+namespace pixolan {
+
+// A longer gap is a jump of the source's clock.
+static constexpr double LongestGapSeconds = 30;
+
+bool TRecorder::Begin() {
+    try {
+        fFile = std::make_unique<TFileReplacement>(fFileName);
+    } catch (const EFileError&) {
+        return false;
+    }
+    fWriter = Engine<IVideoEngine>().CreateFilm(fFile->Stream(), fSetup);
+    return fWriter != nullptr;
+}
+
+bool TRecorder::AddPicture(const TMediaSample& sample) {
+    if (!fWriter) {
+        fSetup.Size = sample.Picture->Size();
+        if (!Begin() || (!fEarlySound.isEmpty() && !fWriter->WriteSound(std::exchange(fEarlySound, {}))))
+            return false;
+    }
+    const double frameTime = cMediaSecond / fSetup.FrameRate.Value();
+    double ahead =
+        fTimeOfFrameZero ? double(sample.Time - *fTimeOfFrameZero) / frameTime - double(fNextFrame) : 0;
+    if (!fTimeOfFrameZero || std::abs(ahead) * frameTime > LongestGapSeconds * cMediaSecond) {
+        fTimeOfFrameZero = sample.Time - std::llround(double(fNextFrame) * frameTime);
+        ahead = 0;
+    }
+    // Cameras are not punctual: only a picture that is well off its place is dropped, or leaves a gap.
+    if (ahead < -2)
+        return true;
+    if (ahead > 2)
+        fNextFrame += int64_t(ahead);
+    return fWriter->WritePicture(*sample.Picture, fNextFrame++);
+}
+
+bool TRecorder::Add(const TMediaSample& sample) {
+    if (fFailed)
+        return false;
+    if (sample.Picture) {
+        fFailed = !AddPicture(sample);
+    } else if (sample.Sound.Rate == 0 || sample.Sound != fSetup.Sound) {
+        return true;
+    } else if (!fWriter && fSetup.Size.Width > 0) {
+        fEarlySound = (fEarlySound + sample.Bytes).right(sample.Sound.BytesOf(2 * cMediaSecond));
+    } else {
+        fFailed = !((fWriter || Begin()) && fWriter->WriteSound(sample.Bytes));
+    }
+    if (fFailed) {
+        fWriter.reset();
+        fFile.reset();
+    }
+    return !fFailed;
+}
+
+bool TRecorder::Finish() {
+    const bool complete = fWriter && fWriter->Finish();
+    fWriter.reset();
+    const std::unique_ptr<TFileReplacement> file = std::move(fFile);
+    try {
+        if (complete)
+            file->Commit();
+        return complete;
+    } catch (const EFileError&) {
+        return false;
+    }
+}
+
+}

@@ -1,0 +1,39 @@
+// Records pictures and sound as they come, beside the file that it is to replace.
+#pragma once
+
+#include <optional>
+
+#include "platform/engines/video_engine.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+class TRecorder {
+public:
+    // Nothing is written before the first sample, and the first picture decides the size.
+    TRecorder(const QString& fileName, const TRecordingSetup& setup) : fFileName(fileName), fSetup(setup) {}
+
+    // Counts until the first sample.
+    TRecordingSetup& Setup() { return fSetup; }
+    // False when the file can't be written: the recording is lost then.
+    bool Add(const TMediaSample& sample);
+    // After a pause or a jump: the next picture follows the last, whatever its time.
+    void Cut() { fTimeOfFrameZero.reset(); }
+    // Puts the recording in the file's place, unless it has failed or lacks its pictures.
+    bool Finish();
+
+private:
+    bool Begin();
+    bool AddPicture(const TMediaSample& sample);
+
+    QString fFileName;
+    TRecordingSetup fSetup;
+    std::unique_ptr<TFileReplacement> fFile;
+    std::unique_ptr<IFilmWriter> fWriter;
+    bool fFailed = false;
+    QByteArray fEarlySound; // that came before the first picture
+    int64_t fNextFrame = 0;
+    std::optional<TMediaTime> fTimeOfFrameZero;
+};
+
+}
