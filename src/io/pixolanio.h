@@ -16,6 +16,8 @@
 //   PDF                                     pdf/io_pdf.cpp
 //   the desktop's thumbnail of a file       desktop_thumbnail.cpp
 //   parameters alone, injecting metadata    params_reading.cpp, editing/metadata_injection.cpp
+//   films, frame by frame                   video/avi_files.cpp, video/media_files.cpp
+//   player and source reader                acquisition/video/io_video_objects.cpp
 //   screen capture                          screen_capture.cpp
 //   printing                                printing/picture_printing.cpp, viewer/services/io_printing.cpp
 #pragma once
@@ -40,6 +42,7 @@
 
 namespace pixolan {
 
+class IPXVideoPlayer;
 class TBitmap;
 class TCanvas;
 class TImage;
@@ -68,6 +71,7 @@ struct TGIFFrames;
 struct TPSFile;
 struct TPdfOutput;
 struct TPXAcquireSource;
+struct TPXVideoState;
 
 // Works on one bitmap: its own, or that of the view or the bitmap attached to it.
 //
@@ -419,9 +423,12 @@ public:
 
     // Videos: AVI files frame by frame, and single frames of other videos. The answers are numbers of frames.
 
+    // One AVI file at a time is open, for reading or for writing.
     int OpenAVIFile(const QString& fileName);
     bool LoadFromAVI(int frameIndex);
     bool IsOpenAVI();
+    // `codec` is four letters, "DIB " for no compression; without one the user is asked. The first picture
+    // decides the size. An older file stays until `CloseAVIFile` has completed the new one.
     TPXCreateAVIFileResult CreateAVIFile(const QString& fileName, double framesPerSecond,
                                          const QByteArray& codec, const QString& wavFileName);
     void SaveToAVI();
@@ -430,10 +437,13 @@ public:
     bool LoadFromMediaFile(int frameIndex);
     bool IsOpenMediaFile();
     void CloseMediaFile();
+    // Both are made on first use, and report to the attached view.
     TPXDirectShow& DShowParams();
     TPXMediaFoundationSourceReader& MediaFoundationSourceReader();
     // The view calls it when its number for messages has changed.
     void UpdateMediaNotifyTarget();
+    // What a view needs of `DShowParams`; nullptr while nobody has asked for those.
+    IPXVideoPlayer* VideoPlayerOpt() const;
 
     // Scanners and cameras
 
@@ -576,6 +586,8 @@ private:
 
     bool LoadIndexed(const QString& fileName, std::optional<int> index, const std::function<void()>& load);
     void LoadAs(const QString& fileName, TIOFileType fileFormat);
+    void LoadVideoFrame(const QString& fileName, TIOFileType fileType);
+    TPXVideoState& VideoState();
     void Download(const QString& url);
     bool LoadModuleResource(const void* bytes, int64_t size, TIOFileType format);
     bool ReadParams(TStream& stream, TIOFileType format, const QString& fileName);
@@ -601,6 +613,8 @@ private:
     std::atomic<TPXTask> fProgressTask = pxtUnknown;
     std::unique_ptr<TPXHandOver> fHandOver; // made when work for a view is first put in line
     std::unique_ptr<TPXIOQueue> fQueue;
+
+    std::shared_ptr<TPXVideoState> fVideoState; // made on first use
 
     bool fSeeking = false;
     bool fLoading = false; // the image index is that of the file being read, not of the view's document

@@ -42,6 +42,21 @@ static bool HoldsOnePicture(TIOFileType fileType) {
     return std::ranges::count(Types, fileType) > 0;
 }
 
+static TIOFileType TypeByName(const QString& fileName) {
+    return GetFileExtLower(fileName, true) == ".avi" ? ioAVI : GetFileTypeByFileName(fileName);
+}
+
+// Films are in no registry. 0 for what is none.
+static TIOFileType VideoType(const QString& fileName, TIOFileType fileFormat) {
+    if (fileFormat == ioAVI)
+        return ioAVI;
+    if (fileFormat == 0 || GetFileFormatInfoByType(fileFormat))
+        return 0;
+    return FileNameMatchesExtMask(fileName, "*.WMV")                      ? ioWMV
+           : FileNameMatchesExtMask(fileName, "*.MPEG;*.MPG;*.MP4;*.MKV") ? ioMPEG
+                                                                          : 0;
+}
+
 static bool LoadsFast(TPixolanIO& io, TIOFileType fileType) {
     return io.WicFastLoading &&
            (fileType == ioPNG || (fileType == ioJPEG && io.Params().JPEG_Scale == ioJPEG_FULLSIZE));
@@ -65,8 +80,7 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
     const TIndexedFileName file = SplitFileNameAndIndex(fileName);
     if (GetURLProtocol(file.Name) != pxurlNone)
         return LoadFromURL(fileName);
-    const TIOFileType named =
-        IsArchivePath(file.Name, false, true) ? ioPlugInArchive : GetFileTypeByFileName(file.Name);
+    const TIOFileType named = IsArchivePath(file.Name, false, true) ? ioPlugInArchive : TypeByName(file.Name);
     if (IsForAnyThread(*this, named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
         return named != ioTIFF && named != ioGIF;
     return LoadIndexed(file.Name, file.Index, [&] {
@@ -104,6 +118,8 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
 }
 
 void TPixolanIO::LoadAs(const QString& fileName, TIOFileType fileFormat) {
+    if (const TIOFileType video = VideoType(fileName, fileFormat))
+        return LoadVideoFrame(fileName, video);
     const TPXFormatMethods methods = MethodsOf(fileFormat);
     if (fileName.isEmpty() || !methods.LoadFromFile || (CalledFromWorkerThread() && !methods.AnyThread)) {
         RefuseWork();

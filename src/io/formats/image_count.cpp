@@ -11,7 +11,7 @@
 #include "io/pxxSevenZip.h"
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
-#include "platform/not_built.h"
+#include "platform/video/film_files.h"
 
 namespace pixolan {
 
@@ -40,13 +40,13 @@ static int CountGIFFrames(TStream& stream) {
 
 int GetFileImageCount(const QString& fileName) {
     const TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
-    if (fileType == 0)
-        return 0;
+    if (fileType == 0 || fileType == ioAVI || fileType == ioMPEG || fileType == ioWMV) {
+        const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(fileName);
+        return frames ? frames->Count() : 0;
+    }
     TFileStream file(fileName, fmOpenRead);
     TPXBufferedReadStream stream(file, 8192, false);
     switch (fileType) {
-    case ioAVI:
-        NotBuilt("TPixolanIO::OpenMediaFile");
     case ioTIFF:
         return TiffPageCount(stream);
     case ioGIF:

@@ -87,6 +87,14 @@ std::optional<QString> ExecuteInputDialog(const QString& title, const QString& p
     return accepted ? std::optional(answer) : std::nullopt;
 }
 
+std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prompt,
+                                       const QStringList& items) {
+    bool accepted = false;
+    const QString answer =
+        QInputDialog::getItem(QApplication::activeWindow(), title, prompt, items, 0, false, &accepted);
+    return accepted ? std::optional(int(items.indexOf(answer))) : std::nullopt;
+}
+
 bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
     QFont initial(font.Name(), std::max(font.Size(), 1));
     initial.setBold(font.Style().Has(fsBold));

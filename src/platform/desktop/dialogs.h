@@ -30,6 +30,9 @@ QString ExecuteFolderDialog(const QString& title, const QString& folder, bool al
 // One line of text, which starts as `text`. Nothing when the user cancels.
 std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text);
 
+// The index of the item that the user has chosen.
+std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prompt, const QStringList& items);
+
 // Where a dialog opens, on the screen; nothing: where the system puts it.
 using TDialogPlace = std::optional<TPoint>;
 

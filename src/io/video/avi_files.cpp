@@ -1,0 +1,99 @@
+// AVI files, frame by frame.
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/text/numbers.h"
+#include "io/pixolanio.h"
+#include "io/video/film_frames.h"
+#include "io/video/video_state.h"
+
+namespace pixolan {
+
+static void DescribeAVI(TIOParams& params, const TFilmFrames& frames) {
+    params.SetImageCount(frames.Count());
+    params.AVI_FrameDelayTime = FrameDelay(frames);
+}
+
+int TPixolanIO::OpenAVIFile(const QString& fileName) {
+    CloseAVIFile();
+    TPXVideoState& state = VideoState();
+    TIOParams& params = Params();
+    params.SetImageCount(0);
+    params.Filename = state.AVIName = fileName;
+    params.FileType = 0;
+    state.AVIFrames = OpenAVIFrames(fileName);
+    SetAborting(!state.AVIFrames);
+    if (state.AVIFrames)
+        DescribeAVI(params, *state.AVIFrames);
+    return params.ImageCount();
+}
+
+bool TPixolanIO::IsOpenAVI() {
+    return fVideoState && fVideoState->AVIFrames;
+}
+
+bool TPixolanIO::LoadFromAVI(int frameIndex) {
+    CheckBitmapAvailable(false);
+    if (Queued([=, this] { LoadFromAVI(frameIndex); }))
+        return false;
+    bool loaded = false;
+    RunOperation([&] {
+        FinishWith(pxftAfterLoad);
+        if (!IsOpenAVI() || frameIndex < 0 || frameIndex >= fVideoState->AVIFrames->Count())
+            return;
+        TFilmFrames& frames = *fVideoState->AVIFrames;
+        loaded = LoadPicture(fVideoState->AVIName, Params().FileType, [&](TPXBitmap& picture) {
+            DescribeAVI(Params(), frames);
+            ReadFilmFrame(frames, frameIndex, picture, Params());
+        });
+    });
+    return loaded && !Aborting();
+}
+
+TPXCreateAVIFileResult TPixolanIO::CreateAVIFile(const QString& fileName, double framesPerSecond,
+                                                 const QByteArray& codec, const QString& wavFileName) {
+    WaitThreads(false);
+    SetAborting(false);
+    if (!wavFileName.isEmpty() && GetFileExtLower(wavFileName, true) != ".wav")
+        throw EPXException("Only WAV supported for AVI audio");
+    CloseAVIFile();
+    SetAborting(true);
+    if (!(framesPerSecond >= 1e-5 && framesPerSecond <= 1e6))
+        return pxaviUNSUPPORTED;
+    const std::optional<uint32_t> coding = codec.isEmpty() ? AskForAVICoding() : FindAVICoding(codec);
+    if (!coding)
+        return pxaviNOCOMPRESSOR;
+    const TPXFraction rate = FloatToFraction(framesPerSecond, 5e-9);
+    try {
+        VideoState().AVIWriter = std::make_unique<TAVIWriter>(
+            fileName, TRatio{rate.Numerator, rate.Denominator}, *coding, wavFileName);
+    } catch (const EFileError&) {
+        return pxaviUNKNOWNERROR;
+    } catch (const std::bad_alloc&) {
+        return pxaviMEMORY;
+    }
+    SetAborting(false);
+    return pxaviOK;
+}
+
+void TPixolanIO::SaveToAVI() {
+    WaitThreads(false);
+    CheckBitmapAvailable(true);
+    if (!fVideoState || !fVideoState->AVIWriter || !PrepareBitmap(true, {}, false))
+        return;
+    if (!fVideoState->AVIWriter->AddFrame(*PXBitmap(),
+                                          Params().SamplesPerPixel == 1 && Params().BitsPerSample == 8))
+        SetAborting(true);
+}
+
+void TPixolanIO::CloseAVIFile() {
+    WaitThreads(false);
+    if (!fVideoState)
+        return;
+    fVideoState->AVIFrames.reset();
+    if (const std::unique_ptr<TAVIWriter> writer = std::move(fVideoState->AVIWriter)) {
+        SetAborting(true);
+        SetAborting(!writer->Close());
+    }
+}
+
+}

@@ -1,0 +1,149 @@
+#include "io/video/avi_writer.h"
+
+#include <QtEndian>
+
+#include "bitmap/pxxBitmaps.h"
+#include "platform/desktop/dialogs.h"
+#include "platform/video/film_files.h"
+
+namespace pixolan {
+
+std::optional<uint32_t> FindAVICoding(const QByteArray& codec) {
+    const QByteArray name = codec.toUpper().leftJustified(4, ' ', true);
+    IVideoEngine* engine = VideoEngineOpt();
+    if (!engine)
+        return std::nullopt;
+    if (name == "DIB " || name == "RGB " || name == "RAW " || name == QByteArray(4, 0))
+        return 0;
+    const bool isMPEG4 = name == "XVID" || name == "DIVX" || name == "DX50" || name == "MP4V";
+    const uint32_t coding = isMPEG4 ? FourCC("FMP4") : qFromLittleEndian<uint32_t>(name.constData());
+    return std::ranges::count(engine->Encoders(), coding, &TCodecName::Coding) ? std::optional(coding)
+                                                                               : std::nullopt;
+}
+
+std::optional<uint32_t> AskForAVICoding() {
+    IVideoEngine* engine = VideoEngineOpt();
+    if (!engine)
+        return std::nullopt;
+    QStringList names{"Full Frames (Uncompressed)"};
+    std::vector<uint32_t> codings{0};
+    for (const TCodecName& codec : engine->Encoders())
+        if (codec.Kind == TStreamKind::Pictures) {
+            names += codec.Name;
+            codings.push_back(codec.Coding);
+        }
+    const std::optional<int> chosen = ExecuteChoiceDialog("Video Compression", "Compressor:", names);
+    return chosen ? std::optional(codings[size_t(*chosen)]) : std::nullopt;
+}
+
+static TVideoPicture PictureOf(const TPXBitmap& bitmap, TPixelLayout layout) {
+    TPXBitmap copy(bitmap);
+    copy.SetLocation(pxMemory);
+    std::array<uint32_t, 256> palette{};
+    if (copy.PixelFormat() != px8p || layout != TPixelLayout::Palette8)
+        copy.SetPixelFormat(px24RGB);
+    if (layout == TPixelLayout::Palette8) {
+        copy.SetPixelFormat(px8p);
+        const TPXBaseBitmap& indexed = copy;
+        for (int i = 0; i < std::min(indexed.GetPaletteLen(), 256); ++i) {
+            const auto [blue, green, red] = indexed.GetPalette(i);
+            palette[size_t(i)] = qRgb(red, green, blue);
+        }
+    }
+    const TSize size{copy.Width(), copy.Height()};
+    const int step = TightStep(layout, size.Width);
+    std::vector<uint8_t> rows(size_t(step) * size_t(size.Height));
+    const std::shared_ptr<const TPXBitmap> alpha = bitmap.FittedAlphaChannel();
+    for (int y = 0; y < size.Height; ++y) {
+        uint8_t* row = rows.data() + int64_t(y) * step;
+        if (layout != TPixelLayout::BGR32)
+            std::memcpy(row, copy.Scanline(y), size_t(step));
+        else
+            for (int x = 0; x < size.Width; ++x) {
+                std::memcpy(row + 4 * x, copy.Scanline(y) + 3 * x, 3);
+                row[4 * x + 3] = alpha ? alpha->Scanline(y)[x] : 255;
+            }
+    }
+    return Engine<IVideoEngine>().CopyPicture({layout, size, rows.data(), step, palette.data()});
+}
+
+TAVIWriter::TAVIWriter(const QString& fileName, TRatio rate, uint32_t coding, const QString& wavFileName)
+    : fFile(fileName), fSetup{.FrameRate = rate, .PictureCoding = coding},
+      fWantsSound(!wavFileName.isEmpty()) {
+    if (fWantsSound)
+        OpenSound(wavFileName);
+}
+
+TAVIWriter::~TAVIWriter() {
+    try {
+        if (!fClosed)
+            Close();
+    } catch (const std::exception&) {
+    }
+}
+
+void TAVIWriter::OpenSound(const QString& wavFileName) {
+    fSound = OpenFilmFile(wavFileName, TContainers::Wave);
+    const int stream = fSound ? fSound->FirstStream(TStreamKind::Sound) : -1;
+    if (stream >= 0 && fSound->Use(stream, TStreamUse::Decoded)) {
+        fSetup.Sound = fSound->Streams()[size_t(stream)].Format.Sound;
+        return;
+    }
+    fSoundError = fSound ? "Unable to get audio stream" : "Unable to open WAV file";
+    fSound.reset();
+}
+
+bool TAVIWriter::WriteSoundUpTo(TMediaTime time) {
+    for (TMediaSample sample;
+         fSound && fSoundWritten < time && fSound->Read(sample) == TReadResult::Sample;) {
+        if (!fWriter->WriteSound(sample.Bytes))
+            return false;
+        fSoundWritten += sample.Sound.TimeOf(sample.Bytes.size());
+    }
+    return true;
+}
+
+bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
+    if (!fWriter && !fFailed) {
+        fSetup.Size = {bitmap.Width(), bitmap.Height()};
+        fSetup.Layout = withPalette                ? TPixelLayout::Palette8
+                        : bitmap.HasAlphaChannel() ? TPixelLayout::BGR32
+                                                   : TPixelLayout::BGR24;
+        fWriter = Engine<IVideoEngine>().CreateFilm(fFile.Stream(), fSetup);
+    }
+    if (fFailed || !fWriter) {
+        fFailed = true;
+        return false;
+    }
+    TVideoPicture picture = PictureOf(bitmap, fSetup.Layout);
+    // Stretching mixes colours, so it must come before the palette is made.
+    if (fSetup.Layout == TPixelLayout::Palette8 && picture && picture->Size() != fSetup.Size) {
+        TPXBitmap fitted(bitmap);
+        fitted.Resample(fSetup.Size.Width, fSetup.Size.Height, rfNone);
+        picture = PictureOf(fitted, fSetup.Layout);
+    }
+    fFailed = !picture || !fWriter->WritePicture(*picture, fFrames) ||
+              !WriteSoundUpTo((fFrames + 1) * fSetup.FrameRate.Period());
+    ++fFrames;
+    return !fFailed;
+}
+
+bool TAVIWriter::Close() {
+    fClosed = true;
+    if (!fSoundError.isEmpty())
+        throw EPXException(fSoundError);
+    int error = EINVAL;
+    if (fWriter && !fFailed && WriteSoundUpTo(INT64_MAX) && fWriter->Finish())
+        try {
+            fFile.Commit();
+            return true;
+        } catch (const EFileError&) {
+            error = EIO;
+        }
+    if (fWantsSound)
+        throw EPXException("Unable to write output file: " +
+                           QString::number(fWriter && fWriter->Error() ? fWriter->Error() : error));
+    return false;
+}
+
+}

@@ -1,0 +1,48 @@
+// Makes an AVI file of bitmaps, and perhaps the sound of a WAV file.
+#pragma once
+
+#include <optional>
+
+#include "platform/engines/video_engine.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+
+// The engine's coding for four letters in any case; 0 for no compression. Nothing when there is no encoder.
+std::optional<uint32_t> FindAVICoding(const QByteArray& codec);
+// Lets the user choose among them. Nothing when he cancels.
+std::optional<uint32_t> AskForAVICoding();
+
+class TAVIWriter {
+public:
+    // Raises EFileError.
+    TAVIWriter(const QString& fileName, TRatio rate, uint32_t coding, const QString& wavFileName);
+    // Closes the file, if nobody has.
+    ~TAVIWriter();
+
+    // The first frame decides size and depth. False when this or an earlier one could not be written.
+    bool AddFrame(const TPXBitmap& bitmap, bool withPalette);
+    // Replaces the old file when the new one is complete and has frames. With a WAV file failures raise
+    // EPXException.
+    bool Close();
+
+private:
+    void OpenSound(const QString& wavFileName);
+    bool WriteSoundUpTo(TMediaTime time);
+
+    TFileReplacement fFile;
+    TRecordingSetup fSetup;
+    std::unique_ptr<IFilmWriter> fWriter;
+    int64_t fFrames = 0;
+    bool fFailed = false;
+    bool fClosed = false;
+
+    bool fWantsSound;
+    std::unique_ptr<IFilm> fSound;
+    TMediaTime fSoundWritten = 0;
+    QString fSoundError;
+};
+
+}

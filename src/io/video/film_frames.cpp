@@ -1,0 +1,71 @@
+#include "io/video/film_frames.h"
+
+#include <QtEndian>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/pixel_formats.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+bool CopyPictureToBitmap(const IVideoPicture& picture, TPXBitmap& bitmap) {
+    const auto [width, height] = picture.Size();
+    if (!bitmap.IsSize(width, height, px24RGB) && !bitmap.Allocate(width, height, px24RGB))
+        return false;
+    if (bitmap.Memory()) {
+        const int step = int(bitmap.Origin() == pxboBOTTOMLEFT ? -bitmap.RowLen() : bitmap.RowLen());
+        return picture.ConvertTo({TPixelLayout::BGR24, {width, height}, bitmap.Scanline(0), step});
+    }
+    const QByteArray rows = PictureToBytes(picture, TPixelLayout::BGR24);
+    for (int y = 0; y < height && !rows.isEmpty(); ++y)
+        std::memcpy(bitmap.Scanline(y), rows.constData() + int64_t(y) * width * 3, size_t(width) * 3);
+    return !rows.isEmpty();
+}
+
+// The engine would make one up. The stream header holds scale and rate 20 bytes behind its type.
+static bool LacksFrameRate(const QString& fileName) {
+    const QByteArray head = TFileStream(fileName, fmOpenRead).ReadBytes(64 << 10);
+    for (qsizetype at = 0; (at = head.indexOf("strh", at)) >= 0 && at + 36 <= head.size(); at += 4)
+        if (head.mid(at + 8, 4) == "vids")
+            return qFromLittleEndian<uint32_t>(head.constData() + at + 28) == 0 ||
+                   qFromLittleEndian<uint32_t>(head.constData() + at + 32) == 0;
+    return false;
+}
+
+std::unique_ptr<TFilmFrames> OpenAVIFrames(const QString& fileName) {
+    try {
+        return LacksFrameRate(fileName) ? nullptr : TFilmFrames::Open(fileName, TContainers::AVI);
+    } catch (const EStreamError&) {
+        return nullptr;
+    }
+}
+
+bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams& params) {
+    const TVideoPicture picture = frames.Picture(index);
+    if (!picture || !CopyPictureToBitmap(*picture, bitmap)) {
+        bitmap.FreeImage();
+        return false;
+    }
+    if (frames.Format().BitsPerPixel == 1)
+        bitmap.SetPixelFormat(px1g);
+    const TPXSampleLayout samples = BitCountToSamples(frames.Format().BitsPerPixel, false);
+    params.BitsPerSample = samples.BitsPerSample;
+    params.SamplesPerPixel = samples.SamplesPerPixel;
+    params.UpdateDpi(dpiResetToDefault);
+    params.FreeColorMap();
+    SetFrameSize(params, picture->Size());
+    return true;
+}
+
+void SetFrameSize(TIOParams& params, TSize size) {
+    params.Width = params.OriginalWidth = size.Width;
+    params.Height = params.OriginalHeight = size.Height;
+}
+
+double FrameDelay(const TFilmFrames& frames) {
+    const TRatio rate = frames.Format().FrameRate;
+    return 1000.0 * rate.Denominator / rate.Numerator;
+}
+
+}

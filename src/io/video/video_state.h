@@ -1,0 +1,24 @@
+// What an IO component has open of films and devices.
+#pragma once
+
+#include <memory>
+
+#include "io/video/avi_writer.h"
+#include "io/video/video_notices.h"
+#include "platform/video/film_files.h"
+
+namespace pixolan {
+
+struct TPXVideoState {
+    std::unique_ptr<TFilmFrames> AVIFrames;
+    QString AVIName;
+    std::unique_ptr<TAVIWriter> AVIWriter;
+
+    bool IsMediaFileOpen = false;
+    std::unique_ptr<TFilmFrames> MediaFrames; // none in a file without pictures
+
+    std::unique_ptr<IPXVideoPlayer> Player;
+    std::unique_ptr<TPXVideoSender> SourceReader;
+};
+
+}
