@@ -286,7 +286,7 @@ void TPixolanView::DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) {
 void TPixolanView::WndProc(const TMessage& message) {
     if (message.Msg == MsgToolbar)
         UpdateAutoToolbar();
-    else if (!HandleIOMessage(*this, message))
+    else if (!HandleIOMessage(*this, message) && !HandleVideoMessage(message))
         TPXView::WndProc(message);
 }
 

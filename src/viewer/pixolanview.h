@@ -37,6 +37,7 @@
 //   a document in place of the picture       services/view_document.cpp
 //   transitions                              services/view_transitions.cpp
 //   playing, post frames                     services/view_frames.cpp
+//   video                                    services/view_video.cpp
 //   state                                    services/view_state.cpp
 //   navigator                                services/view_navigator.cpp
 //   menus, toolbar, dialogs                  services/view_menus.cpp
@@ -75,6 +76,7 @@ namespace pixolan {
 
 class TLayerMouse;
 class TPixolanIO;
+class TPXMediaFoundationSourceReader;
 class TPixolanProc;
 class TPixolanViewHoverToolbar;
 class TPXBrushToolInteraction;
@@ -812,7 +814,8 @@ public:
     void EndPostFrames(TPixolanView& target);
     std::function<void(TPixolanView&)> OnDShowNewFrame;
     std::function<void(TPixolanView&)> OnDShowEvent;
-    std::function<void(TPixolanView&, void* source, TPXMediaFountationNotifyType)> OnMediaFoundationNotify;
+    std::function<void(TPixolanView&, TPXMediaFoundationSourceReader&, TPXMediaFountationNotifyType)>
+        OnMediaFoundationNotify;
 
     // ---- Transitions, playing, smooth moves ---------------------------------------------------------------
 
@@ -1205,6 +1208,8 @@ private:
     void NavigatorSelectionChanging();
     void NavigatorMouseWheel(int delta, TPoint mousePos);
     void PaintNavigatorFrame();
+    void PaintVideo();
+    bool HandleVideoMessage(const TMessage& message);
     std::optional<TPXViewMode> PopupMenuMode(TPoint point);
     std::optional<TPXViewMode> AutoToolbarMode();
     void AskForToolbarUpdate();

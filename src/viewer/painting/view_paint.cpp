@@ -78,6 +78,7 @@ void TPixolanView::PaintRect(const TRect& rect) {
     fInteractionList.BeforePaintBackBuffer(*fBackBuffer);
     if (fUpdateBackBuffer) {
         PaintToEx(*fBackBuffer, &rect, true, true);
+        PaintVideo();
         if (OnDrawBackBuffer)
             OnDrawBackBuffer(*this);
         fLayerMouse->PaintRubberBand(*fBackBuffer);

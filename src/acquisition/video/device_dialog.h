@@ -1,0 +1,14 @@
+// A dialog that is made of the controls of a device.
+#pragma once
+
+#include <functional>
+
+#include "platform/video/camera_device.h"
+
+namespace pixolan {
+
+// Changes are applied as they are made, and taken back when the user cancels.
+void ExecuteDeviceDialog(const QString& title, const std::vector<TCameraControl>& controls,
+                         const std::function<void(uint32_t id, int value)>& apply);
+
+}

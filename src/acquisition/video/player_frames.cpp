@@ -1,0 +1,138 @@
+// Taking frames out of the chain, moving through a film, drawing its picture.
+#include "acquisition/pxds.h"
+#include "acquisition/video/video_samples.h"
+#include "bitmap/pxxBitmaps.h"
+#include "io/video/film_frames.h"
+#include "platform/disc/navigator.h"
+#include "platform/graphics/canvas.h"
+
+namespace pixolan {
+
+// The newest picture knows best: a stream may change its size on the way.
+TSize TPXDirectShow::VideoSize() const {
+    const TVideoPicture picture = fPlayer && !fCamera ? fPlayer->NewestPicture() : nullptr;
+    return picture ? picture->Size() : fPictureFormat ? fPictureFormat->Size : TSize();
+}
+
+bool TPXDirectShow::GetSample(TPXBitmap& destBitmap, bool resample) {
+    if (fGrabberFormat && BufferToTPXBitmap({}, destBitmap))
+        return true;
+    const TVideoPicture picture = fPlayer && fHasRenderer ? fPlayer->NewestPicture() : nullptr;
+    const int width = destBitmap.Width(), height = destBitmap.Height();
+    if (!picture || !CopyPictureToBitmap(*picture, destBitmap))
+        return false;
+    if (resample && width > 0 && height > 0)
+        destBitmap.Resample(width, height, rfNone);
+    return true;
+}
+
+bool TPXDirectShow::BufferToTPXBitmap(std::span<const uint8_t> buffer, TPXBitmap& destBitmap) {
+    if (!fGrabberFormat || !fPictureFormat || !fPlayer)
+        return false;
+    const auto [width, height] = VideoSize();
+    const bool has24Bits = fGrabberFormat == MEDIASUBTYPE_RGB24;
+    if (!has24Bits && fGrabberFormat != MEDIASUBTYPE_RGB32) {
+        destBitmap.Allocate(width, height, px24RGB);
+        return false;
+    }
+    if (!buffer.empty()) {
+        const int step = has24Bits ? (width * 3 + 3) & ~3 : width * 4;
+        return FindVideoSampleDecoder(has24Bits ? "RGB24" : "RGB32")
+            ->Decode(width, height, -step, buffer, destBitmap);
+    }
+    const TVideoPicture picture = fPlayer->NewestPicture();
+    if (picture && destBitmap.Location() == pxFile)
+        destBitmap.SetLocation(pxMemory);
+    return picture && CopyPictureToBitmap(*picture, destBitmap);
+}
+
+// Time
+
+int64_t TPXDirectShow::ConvertTimeFormat(int64_t source, TPXTimeFormat sourceFormat,
+                                         TPXTimeFormat targetFormat) {
+    if (!fPlayer)
+        return 0;
+    auto unit = [this](TPXTimeFormat format) -> int64_t {
+        return format == tfTime || format == tfNone ? 1 : format == tfFrame ? GetAverageTimePerFrame() : 0;
+    };
+    int64_t time = 0;
+    return unit(targetFormat) == 0 || __builtin_mul_overflow(source, unit(sourceFormat), &time)
+               ? 0
+               : time / unit(targetFormat);
+}
+
+int64_t TPXDirectShow::Duration() {
+    return fDisc ? fDisc->Location().TotalTime : fFilmDuration.value_or(0);
+}
+
+int64_t TPXDirectShow::Position() const {
+    const int64_t position = fPlayer ? fPlayer->Position() : 0;
+    return fFilmDuration > 0 ? std::min(position, *fFilmDuration) : position;
+}
+
+void TPXDirectShow::SetPosition(int64_t position) {
+    if (fPlayer)
+        fPlayer->Seek(position);
+}
+
+double TPXDirectShow::Rate() const {
+    return fPlayer ? fPlayer->Rate() : 0;
+}
+
+void TPXDirectShow::SetRate(double rate) {
+    if (fPlayer && rate > 0)
+        fPlayer->SetRate(rate);
+}
+
+bool TPXDirectShow::Step(int frames) {
+    if (!fPlayer || fCamera || !fSource || frames < 1)
+        return false;
+    Pause();
+    if (!fPlayer->Step(frames))
+        return false;
+    AddEvent(EC_STEP_COMPLETE);
+    return true;
+}
+
+int64_t TPXDirectShow::GetAverageTimePerFrame() {
+    return fDisc ? fDisc->Location().FrameTime : fPictureFormat ? fPictureFormat->FrameRate.Period() : 0;
+}
+
+// Drawing
+
+void TPXDirectShow::SetVideoRenderRect(const TRect& source, const TRect& dest) {
+    if (!fHasRenderer)
+        return;
+    fRenderSource = source;
+    fRenderDest = dest;
+}
+
+void TPXDirectShow::GetVideoRenderRect(TRect& source, TRect& dest) const {
+    if (!fHasRenderer)
+        return;
+    source = fRenderSource.IsEmpty() ? Bounds(0, 0, VideoSize().Width, VideoSize().Height) : fRenderSource;
+    dest = fRenderDest;
+}
+
+TSize TPXDirectShow::GetVideoRenderNativeSize() const {
+    return fHasRenderer ? VideoSize() : TSize();
+}
+
+void TPXDirectShow::RepaintVideo(TCanvas& canvas) {
+    const TVideoPicture picture = fPlayer && fHasRenderer ? fPlayer->NewestPicture() : nullptr;
+    if (!picture || fRenderDest.IsEmpty())
+        return;
+    if (std::exchange(fRendered, picture) != picture) {
+        const TSize size = picture->Size();
+        if (fRenderedImage.size() != QSize(size.Width, size.Height))
+            fRenderedImage = QImage(size.Width, size.Height, QImage::Format_RGB32);
+        if (!fRenderedImage.isNull() && !picture->ConvertTo({TPixelLayout::BGR32, size, fRenderedImage.bits(),
+                                                             int(fRenderedImage.bytesPerLine())}))
+            fRenderedImage = {};
+    }
+    TRect source, dest;
+    GetVideoRenderRect(source, dest);
+    canvas.DrawImage(dest, fRenderedImage, source);
+}
+
+}
