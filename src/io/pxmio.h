@@ -2,6 +2,7 @@
 //
 // By subject, and the file of each in multi/ where no other folder is named:
 //   attaching, the list, the frame of operations    mio.cpp
+//   films                                           mio_films.cpp
 //   loading and saving by type or extension         mio_dispatch.cpp
 //   readers and writers by format                   mio_readers.cpp, mio_writers.cpp
 //   archives                                        archives/mio_archives.cpp

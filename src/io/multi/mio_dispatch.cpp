@@ -18,6 +18,12 @@ namespace pixolan {
 
 void RegisterMultiFormats() {
     using M = TPixolanMIO;
+    RegisterMultiFormatMethods(ioAVI, {.LoadFromFile = &M::LoadFromFileAVI,
+                                       .SaveToFile = [](M& io, const QString& fileName, bool selectedOnly) {
+                                           io.SaveToFileAVI(fileName, {}, selectedOnly);
+                                       }});
+    for (TIOFileType film : {ioMPEG, ioWMV})
+        RegisterMultiFormatMethods(film, {&M::LoadFromMediaFile});
     RegisterMultiFormatMethods(ioCUR, {&M::LoadFromFileCUR, &M::LoadFromStreamCUR});
     RegisterMultiFormatMethods(
         ioDCX, {&M::LoadFromFileDCX, &M::LoadFromStreamDCX, &M::SaveToFileDCX, &M::SaveToStreamDCX});

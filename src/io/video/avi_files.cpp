@@ -1,12 +1,19 @@
 // AVI files, frame by frame.
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/desktop/file_names.h"
-#include "foundation/text/numbers.h"
 #include "io/pixolanio.h"
 #include "io/video/film_frames.h"
 #include "io/video/video_state.h"
 
 namespace pixolan {
+
+TPXVideoState::~TPXVideoState() {
+    try {
+        if (AVIWriter)
+            AVIWriter->Close();
+    } catch (const std::exception&) {
+        // Who wants to hear of a failure closes the file himself.
+    }
+}
 
 static void DescribeAVI(TIOParams& params, const TFilmFrames& frames) {
     params.SetImageCount(frames.Count());
@@ -53,19 +60,17 @@ TPXCreateAVIFileResult TPixolanIO::CreateAVIFile(const QString& fileName, double
                                                  const QByteArray& codec, const QString& wavFileName) {
     WaitThreads(false);
     SetAborting(false);
-    if (!wavFileName.isEmpty() && GetFileExtLower(wavFileName, true) != ".wav")
-        throw EPXException("Only WAV supported for AVI audio");
+    CheckAVISound(wavFileName);
     CloseAVIFile();
     SetAborting(true);
-    if (!(framesPerSecond >= 1e-5 && framesPerSecond <= 1e6))
+    const std::optional<TRatio> rate = AVIRate(framesPerSecond);
+    if (!rate)
         return pxaviUNSUPPORTED;
-    const std::optional<uint32_t> coding = codec.isEmpty() ? AskForAVICoding() : FindAVICoding(codec);
+    const std::optional<uint32_t> coding = ChooseAVICoding(codec);
     if (!coding)
         return pxaviNOCOMPRESSOR;
-    const TPXFraction rate = FloatToFraction(framesPerSecond, 5e-9);
     try {
-        VideoState().AVIWriter = std::make_unique<TAVIWriter>(
-            fileName, TRatio{rate.Numerator, rate.Denominator}, *coding, wavFileName);
+        VideoState().AVIWriter = std::make_unique<TAVIWriter>(fileName, *rate, *coding, wavFileName);
     } catch (const EFileError&) {
         return pxaviUNKNOWNERROR;
     } catch (const std::bad_alloc&) {

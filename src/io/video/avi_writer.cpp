@@ -3,12 +3,14 @@
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/text/numbers.h"
 #include "platform/desktop/dialogs.h"
 #include "platform/video/film_files.h"
 
 namespace pixolan {
 
-std::optional<uint32_t> FindAVICoding(const QByteArray& codec) {
+static std::optional<uint32_t> FindAVICoding(const QByteArray& codec) {
     const QByteArray name = codec.toUpper().leftJustified(4, ' ', true);
     IVideoEngine* engine = VideoEngineOpt();
     if (!engine)
@@ -21,7 +23,7 @@ std::optional<uint32_t> FindAVICoding(const QByteArray& codec) {
                                                                                : std::nullopt;
 }
 
-std::optional<uint32_t> AskForAVICoding() {
+static std::optional<uint32_t> AskForAVICoding() {
     IVideoEngine* engine = VideoEngineOpt();
     if (!engine)
         return std::nullopt;
@@ -34,6 +36,22 @@ std::optional<uint32_t> AskForAVICoding() {
         }
     const std::optional<int> chosen = ExecuteChoiceDialog("Video Compression", "Compressor:", names);
     return chosen ? std::optional(codings[size_t(*chosen)]) : std::nullopt;
+}
+
+std::optional<uint32_t> ChooseAVICoding(const QByteArray& codec) {
+    return codec.isEmpty() ? AskForAVICoding() : FindAVICoding(codec);
+}
+
+std::optional<TRatio> AVIRate(double framesPerSecond) {
+    if (!(framesPerSecond >= 1e-5 && framesPerSecond <= 1e6))
+        return std::nullopt;
+    const TPXFraction rate = FloatToFraction(framesPerSecond, 5e-9);
+    return TRatio{rate.Numerator, rate.Denominator};
+}
+
+void CheckAVISound(const QString& wavFileName) {
+    if (!wavFileName.isEmpty() && GetFileExtLower(wavFileName, true) != ".wav")
+        throw EPXException("Only WAV supported for AVI audio");
 }
 
 static TVideoPicture PictureOf(const TPXBitmap& bitmap, TPixelLayout layout) {
@@ -72,14 +90,6 @@ TAVIWriter::TAVIWriter(const QString& fileName, TRatio rate, uint32_t coding, co
       fWantsSound(!wavFileName.isEmpty()) {
     if (fWantsSound)
         OpenSound(wavFileName);
-}
-
-TAVIWriter::~TAVIWriter() {
-    try {
-        if (!fClosed)
-            Close();
-    } catch (const std::exception&) {
-    }
 }
 
 void TAVIWriter::OpenSound(const QString& wavFileName) {
@@ -129,7 +139,6 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
 }
 
 bool TAVIWriter::Close() {
-    fClosed = true;
     if (!fSoundError.isEmpty())
         throw EPXException(fSoundError);
     int error = EINVAL;

@@ -10,17 +10,19 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// The engine's coding for four letters in any case; 0 for no compression. Nothing when there is no encoder.
-std::optional<uint32_t> FindAVICoding(const QByteArray& codec);
-// Lets the user choose among them. Nothing when he cancels.
-std::optional<uint32_t> AskForAVICoding();
+// The engine's coding for four letters in any case, or without any the one that the user chooses; 0 stands
+// for no compression. Nothing when there is no such encoder, or he cancels.
+std::optional<uint32_t> ChooseAVICoding(const QByteArray& codec);
+// Nothing for a rate that no film can have.
+std::optional<TRatio> AVIRate(double framesPerSecond);
+// Raises EPXException for a name that is neither empty nor that of a WAV file.
+void CheckAVISound(const QString& wavFileName);
 
+// Without `Close` the old file stays.
 class TAVIWriter {
 public:
     // Raises EFileError.
     TAVIWriter(const QString& fileName, TRatio rate, uint32_t coding, const QString& wavFileName);
-    // Closes the file, if nobody has.
-    ~TAVIWriter();
 
     // The first frame decides size and depth. False when this or an earlier one could not be written.
     bool AddFrame(const TPXBitmap& bitmap, bool withPalette);
@@ -37,7 +39,6 @@ private:
     std::unique_ptr<IFilmWriter> fWriter;
     int64_t fFrames = 0;
     bool fFailed = false;
-    bool fClosed = false;
 
     bool fWantsSound;
     std::unique_ptr<IFilm> fSound;

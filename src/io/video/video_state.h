@@ -10,6 +10,9 @@
 namespace pixolan {
 
 struct TPXVideoState {
+    // Completes an AVI file that is being written.
+    ~TPXVideoState();
+
     std::unique_ptr<TFilmFrames> AVIFrames;
     QString AVIName;
     std::unique_ptr<TAVIWriter> AVIWriter;

@@ -1,0 +1,67 @@
+// All frames of a film into a list, and a list as an AVI file.
+#include "io/pxmio.h"
+#include "io/video/avi_writer.h"
+#include "io/video/film_frames.h"
+
+namespace pixolan {
+
+static void LoadFrames(TPixolanMIO& io, TFilmFrames& frames, TIOFileType fileType, const QString& fileName) {
+    const int delayTime = int(std::min(FrameDelay(frames), 1e9));
+    io.LoadImages(fileType, frames.Count(), [&](TPXImageRead& frame) {
+        if (!ReadFilmFrame(frames, frame.Index, frame.Bitmap, frame.Params))
+            io.SetAborting(true);
+        frame.Params.Filename = fileName;
+        frame.DelayTime = delayTime;
+        if (fileType == ioAVI)
+            frame.Params.GIF_DelayTime = delayTime / 10;
+    });
+}
+
+bool TPixolanMIO::LoadFromFileAVI(const QString& fileName) {
+    return LoadNamed(fileName, [&] {
+        if (const std::unique_ptr<TFilmFrames> frames = OpenAVIFrames(fileName))
+            LoadFrames(*this, *frames, ioAVI, fLoadingFileName);
+        else
+            LoadFromMediaFile(fileName);
+    });
+}
+
+bool TPixolanMIO::LoadFromMediaFile(const QString& fileName) {
+    return LoadNamed(fileName, [&] {
+        if (const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(fileName))
+            LoadFrames(*this, *frames, 0, fLoadingFileName);
+        else
+            SetAborting(true);
+    });
+}
+
+void TPixolanMIO::SaveToFileAVI(const QString& fileName, const QByteArray& codec, bool selectedOnly,
+                                const QString& wavFileName) {
+    if (!HasImageList() || ImagesToWrite(selectedOnly).empty())
+        return SetAborting(true);
+    CheckAVISound(wavFileName);
+    const std::optional<uint32_t> coding = ChooseAVICoding(codec);
+    if (!coding)
+        return SetAborting(true);
+    const bool withPalette = Params(0)->BitsPerSample == 8 && Params(0)->SamplesPerPixel == 1;
+    RunOperation(pxtSaving, [&] {
+        const std::optional<TRatio> rate = AVIRate(1000 / std::clamp(List().ImageDelayTime(0), 1.0, 1e8));
+        if (!rate)
+            return SetAborting(true);
+        TAVIWriter file(fileName, *rate, *coding, wavFileName);
+        SaveImages(
+            ioAVI, selectedOnly,
+            [&](TPXImageWrite& image) {
+                if (!file.AddFrame(image.Bitmap, withPalette))
+                    SetAborting(true);
+            },
+            [&] {
+                FreeEntriesFrom(fileName);
+                SetAborting(!file.Close());
+            });
+        if (!Aborting())
+            List().SetFilename(fileName);
+    });
+}
+
+}

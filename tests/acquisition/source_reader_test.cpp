@@ -1,0 +1,150 @@
+#include "acquisition/pxmmf.h"
+#include "io/pixolanio.h"
+#include "video_bench.h"
+
+using namespace pixolan;
+
+namespace {
+
+class SourceReader : public TVideoBench {
+protected:
+    TFakeCameras cameras;
+    TPXMediaFoundationSourceReader plain; // without a receiver
+
+    ~SourceReader() override { owned.reset(); }
+
+    int Decoded(const TPXMFReceivedSample& sample) {
+        return sample.DecodeSample(picture) ? NumberShown(picture) : -1;
+    }
+};
+
+}
+
+TEST_F(SourceReader, DescribesAFilmAndDeliversItInEverySubtype) {
+    ASSERT_TRUE(plain.SetFileInput(Film("h264.mp4")));
+    ASSERT_EQ(plain.StreamCount(), 2);
+    EXPECT_EQ(plain.GetMediaType("video", 0)->GetString("SubType"), "H264");
+    EXPECT_EQ(plain.GetMediaType("Audio", 0)->GetString("SubType"), "AAC");
+    EXPECT_DOUBLE_EQ(plain.GetMediaType(0, 0)->GetDouble("FrameRate"), 24000.0 / 1001);
+    plain.SetSelectedStreams("Audio", false);
+    EXPECT_FALSE(plain.StartCapture());
+    QString error;
+    EXPECT_FALSE(plain.GetNextSample().DecodeSample(picture, error));
+    EXPECT_EQ(error, "Cannot render \"H264\"");
+
+    ASSERT_TRUE(plain.SelectMediaType("Video", 0));
+    EXPECT_EQ(plain.GetCurrentMediaType(0)->GetString("SubType"), "RGB24");
+    int frame = 40;
+    for (const char* subType : {"RGB24", "RGB32", "yuy2", "I420", "NV12"}) {
+        ASSERT_TRUE(plain.SetMediaTypeVideo(subType, 64, 32, 23.976)) << subType;
+        plain.SetPosition((frame -= 7) * 417083);
+        EXPECT_EQ(Decoded(plain.GetNextSample()), frame) << subType;
+    }
+    EXPECT_FALSE(plain.SetMediaTypeVideo("MJPG"));
+    EXPECT_FALSE(plain.SetMediaTypeVideo("RGB24", 640, 480));
+
+    plain.VideoProcessor().SetMirror(mfpmHorizontal);
+    plain.SetPosition(3 * 417083);
+    const TPXMFReceivedSample third = plain.GetNextSample();
+    plain.VideoProcessor().SetSourceRectangle({32, 0, 64, 32});
+    EXPECT_EQ(Decoded(plain.GetNextSample()), 0b00001100);
+    EXPECT_EQ(Decoded(third), 0b11000000) << "each sample has its own buffer";
+
+    for (const QString& url : {"file://" + Film("h264.mp4"), Film("h264.mp4"), "concat:" + Film("mpeg1.mpg")})
+        EXPECT_FALSE(plain.SetURLInput(url));
+}
+
+TEST_F(SourceReader, CapturesInTimeAndNothingOldFollowsASeek) {
+    TPXMediaFoundationSourceReader& reader = view.IO().MediaFoundationSourceReader();
+    std::vector<int> numbers;
+    bool ended = false;
+    view.OnMediaFoundationNotify = [&](TPixolanView&, auto& sender, TPXMediaFountationNotifyType type) {
+        ended |= type == pxmfnENDOFSTREAM;
+        if (const int number = type == pxmfnFRAME ? Decoded(sender.GetNextSample()) : -1; number >= 0)
+            numbers.push_back(number);
+    };
+    ASSERT_TRUE(reader.SetFileInput(Film("wmv2.wmv")) && reader.SelectMediaType("Video", 0));
+    reader.SetSamplesBufferSize(100);
+    ASSERT_TRUE(reader.StartCapture());
+    ASSERT_TRUE(WaitUntil([&] { return !numbers.empty(); }));
+    EXPECT_TRUE(reader.PauseCapture());
+    reader.SetPosition(44 * 400'000);
+    QCoreApplication::processEvents();
+    numbers.clear();
+    ended = false;
+    QElapsedTimer time;
+    time.start();
+    reader.ResumeCapture();
+    ASSERT_TRUE(WaitUntil([&] { return ended; }));
+    EXPECT_EQ(numbers, std::vector({44, 45, 46, 47, 48, 49}));
+    EXPECT_GE(time.elapsed(), 195);
+
+    reader.SetSamplesBufferSize(0);
+    view.OnMediaFoundationNotify = [&](TPixolanView&, auto&, auto type) {
+        ended |= type == pxmfnENDOFSTREAM;
+    };
+    ended = false;
+    reader.SetPosition(47 * 400'000);
+    ASSERT_TRUE(WaitUntil([&] { return ended; }));
+    EXPECT_EQ(Decoded(reader.GetNextSample()), 49);
+    EXPECT_EQ(reader.GetNextSample().StreamIndex, MF_SOURCE_READER_ANY_STREAM);
+}
+
+TEST_F(SourceReader, CapturesACameraAndLetsGoOfIt) {
+    TPXMediaFoundationSourceReader& reader = view.IO().MediaFoundationSourceReader();
+    EXPECT_THROW(reader.SetVideoInput("No such camera"), EPXException);
+    ASSERT_TRUE(reader.SetVideoInput("test CARD"));
+    ASSERT_EQ(reader.GetMediaTypesCount("Video"), 4);
+    ASSERT_TRUE(reader.SelectMediaType("Video", 3));
+    EXPECT_EQ(reader.GetCurrentMediaType("Video")->GetString("SubType"), "YUY2");
+    ASSERT_TRUE(reader.StartCapture());
+    EXPECT_TRUE(WaitUntil([&] { return Decoded(reader.GetNextSample()) > 2; }));
+    EXPECT_EQ(picture.Width(), 128);
+    reader.StopCapture();
+    EXPECT_FALSE(cameras.HasBuffers);
+}
+
+TEST(MediaTypes, GoThroughTheirDescription) {
+    const TPXMediaType type{.MajorType = TPXMajorType::Video,
+                            .SubType = FourCC("NV12"),
+                            .AvgBitrate = 4'000'000'000u,
+                            .FrameSize = TSize{640, 480},
+                            .FrameRate = TRatio{30000, 1001},
+                            .FrameRateMax = TRatio{30, 0},
+                            .InterlaceMode = 0,
+                            .PixelAspectRatio = TRatio{4, 0}};
+    TPXDictionary description;
+    ASSERT_TRUE(description.Parse(DescribeMediaType(type).Dump(pxplJSON)));
+    EXPECT_EQ(description.GetDouble("AvgBitrate"), 4e9);
+    EXPECT_EQ(description.GetInteger("DefaultStride"), 640);
+    EXPECT_EQ(description.GetString("InterlaceMode"), "Unknown");
+    EXPECT_FALSE(description.HasKey("FrameRateMax"));
+    const TPXMediaType built = BuildMediaType(description);
+    EXPECT_EQ(built.SubType, type.SubType);
+    EXPECT_EQ(built.FrameSize, type.FrameSize);
+    EXPECT_EQ(built.FrameRate->Numerator, 30000);
+    EXPECT_FALSE(built.AvgBitrate || built.PixelAspectRatio);
+}
+
+TEST(VideoSamples, OddAndBottomUpFramesAreDecodedAndShortOnesRefused) {
+    // 3 x 3 pixels. The last one of the data is the only red one.
+    const struct {
+        const char* SubType;
+        int Stride;
+        std::vector<uint8_t> Bytes;
+    } cases[] = {
+        {"I420", 3, {81, 81, 81, 81, 81, 81, 81, 81, 81, 128, 128, 128, 90, 128, 128, 128, 240}},
+        {"NV12", 4, {81, 81, 81, 0, 81, 81, 81, 0, 81, 81, 81, 0, 128, 128, 128, 128, 128, 128, 90, 240}},
+        {"RGB24", 9, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255}}};
+    for (const auto& [subType, stride, bytes] : cases)
+        for (int sign : {1, -1}) {
+            SCOPED_TRACE(subType + std::to_string(sign));
+            TPXBitmap picture;
+            EXPECT_FALSE(FindVideoSampleDecoder(subType)->Decode(3, 3, sign * stride,
+                                                                 std::span(bytes).subspan(1), picture));
+            EXPECT_TRUE(picture.IsEmpty());
+            ASSERT_TRUE(FindVideoSampleDecoder(subType)->Decode(3, 3, sign * stride, bytes, picture));
+            EXPECT_GT(picture.Pixels(2, 1 + sign).r, 200);
+            EXPECT_LT(picture.Pixels(2, 1 - sign).r, 100);
+        }
+}

@@ -1,0 +1,199 @@
+#include "acquisition/pxds.h"
+#include "io/pixolanio.h"
+#include "platform/video/film_files.h"
+#include "support/full_disk.h"
+#include "video_bench.h"
+
+using namespace pixolan;
+
+namespace {
+
+class VideoPlayer : public TVideoBench {
+protected:
+    TFakeCameras cameras;
+    TPXDirectShow& player = view.IO().DShowParams();
+
+    ~VideoPlayer() override { owned.reset(); }
+
+    int Grabbed() { return player.GetSample(picture) ? NumberShown(picture) : -1; }
+    void OpenFilm(const QString& name) {
+        player.FileInput = Film(name);
+        player.EnableSampleGrabber = true;
+        player.Connect();
+    }
+    // Until the camera has given so many further pictures.
+    bool WaitForPictures(int count) {
+        return WaitUntil([&] { return Grabbed() > 0; }) &&
+               WaitUntil([&, first = Grabbed()] { return (Grabbed() - first + 255) % 255 >= count; });
+    }
+};
+
+QByteArray SoundOf(const QString& name) {
+    QByteArray sound;
+    const std::unique_ptr<IFilm> film = OpenFilmFile(name);
+    if (film && film->Use(film->FirstStream(TStreamKind::Sound), TStreamUse::Decoded))
+        for (TMediaSample sample; film->Read(sample) == TReadResult::Sample;)
+            sound += sample.Bytes;
+    return sound;
+}
+
+}
+
+TEST_F(VideoPlayer, SeeksAndStepsToExactFrames) {
+    EXPECT_EQ(player.Run(), pxdsError);
+    OpenFilm("h264.mp4");
+    player.Pause();
+    EXPECT_EQ(Grabbed(), 0);
+    const int64_t frameTime = player.GetAverageTimePerFrame();
+    EXPECT_EQ(frameTime, 417083);
+    player.SetTimeFormat(tfFrame);
+    EXPECT_EQ(player.Duration(), 50 * frameTime);
+    for (int frame : {37, 11, 12, 49, 0, 20}) {
+        player.SetPosition(frame * frameTime);
+        EXPECT_EQ(Grabbed(), frame);
+    }
+    EXPECT_TRUE(player.Step(3));
+    EXPECT_EQ(Grabbed(), 23);
+    EXPECT_EQ(player.Position() / frameTime, 23);
+
+    const std::vector<uint8_t> frame(64 * 32 * 4, 255);
+    EXPECT_FALSE(player.BufferToTPXBitmap(std::span(frame).first(frame.size() - 1), picture));
+    EXPECT_EQ(NumberShown(picture), 23);
+    EXPECT_TRUE(player.BufferToTPXBitmap(frame, picture));
+    EXPECT_EQ(NumberShown(picture), 255);
+
+    player.RenderAudio = true;
+    OpenFilm("sound_only.mp4");
+    EXPECT_EQ(player.Duration(), 0);
+}
+
+TEST_F(VideoPlayer, PlaysInTimeToTheEndWithAllItsSound) {
+    player.RenderAudio = true;
+    player.ReferenceClock = rcNone;
+    OpenFilm("h264.mkv");
+    ASSERT_EQ(player.Run(), pxdsSuccess);
+    ASSERT_TRUE(WaitUntil([&] { return player.EndOfStream(); }));
+    EXPECT_EQ(Grabbed(), 49);
+    player.Disconnect();
+    EXPECT_TRUE(FileBytes(played) == SoundOf(Film("h264.mkv")));
+
+    player.ReferenceClock = rcDefault;
+    OpenFilm("mpeg4.avi");
+    player.SetPosition(16'000'000);
+    int announced = 0;
+    view.OnDShowNewFrame = [&](TPixolanView&) { ++announced; };
+    QElapsedTimer time;
+    time.start();
+    player.Run();
+    ASSERT_TRUE(WaitUntil([&] { return player.EndOfStream(); }));
+    EXPECT_GE(time.elapsed(), 395);
+    EXPECT_GT(announced, 0);
+    EXPECT_EQ(player.Position(), player.Duration());
+}
+
+TEST_F(VideoPlayer, TheViewShowsTheVideoUnderWhatItsOwnerDraws) {
+    view.OnDrawBackBuffer = [](TPixolanView& v) { v.BackBuffer().Canvas().SetPixels(5, 5, clRed); };
+    player.RenderVideo = true;
+    OpenFilm("mpeg4.avi");
+    player.Pause();
+    player.SetPosition(player.GetAverageTimePerFrame());
+    QCoreApplication::processEvents();
+    EXPECT_LT(qGray(Shown().pixel(340, 150)), 50);
+    EXPECT_GT(qGray(Shown().pixel(360, 150)), 200);
+    EXPECT_EQ(Shown().pixel(5, 5), qRgb(255, 0, 0));
+
+    view.SetZoom(200);
+    view.SetViewXY(400, 0);
+    EXPECT_LT(qGray(Shown().pixel(290, 150)), 50);
+    EXPECT_GT(qGray(Shown().pixel(310, 150)), 200);
+
+    player.Stop();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown().pixel(100, 150), qRgb(255, 255, 255));
+}
+
+TEST_F(VideoPlayer, MessagesOfAPlayerThatIsGoneReachNobody) {
+    auto own = std::make_unique<TPXDirectShow>();
+    own->NotifyView(view.Number());
+    own->FileInput = Film("mpeg4.avi");
+    own->EnableSampleGrabber = true;
+    own->Connect();
+    own->Step(3);
+    int announced = 0;
+    view.OnDShowNewFrame = [&](TPixolanView&) {
+        ++announced;
+        own.reset();
+    };
+    QCoreApplication::processEvents();
+    EXPECT_EQ(announced, 1);
+}
+
+TEST_F(VideoPlayer, ChoosesAmongCamerasAndTheirFormats) {
+    ASSERT_EQ(player.VideoInputs(), QStringList({"Test card", "Test card"}));
+    player.VerboseExceptions = true;
+    EXPECT_THROW(player.SetVideoInput(0, 2), EPXException);
+    player.SetVideoInput(0, 0, 128, 48, "yuy2");
+    EXPECT_EQ(cameras.LastOpened, 2);
+    EXPECT_EQ(cameras.Format.width, 64u) << "an unknown name matches nothing";
+    player.SetVideoInput(0, 1, 128, 48, "YUY2");
+    EXPECT_EQ(cameras.LastOpened, 5);
+    EXPECT_EQ(cameras.Interval.denominator, 50u) << "the highest bit rate";
+
+    player.EnableSampleGrabber = true;
+    player.Connect();
+    ASSERT_EQ(player.VideoFormatsCount(), 4);
+    EXPECT_EQ(player.GetVideoFormats(0).BitRate, 64 * 32 * 16 * 25);
+    EXPECT_EQ(player.GetVideoFormats(0).VideoStandard, "NTSC_M PAL_B");
+    cameras.InUseElsewhere = true;
+    EXPECT_EQ(player.Run(), pxdsBusy);
+    cameras.InUseElsewhere = false;
+    ASSERT_EQ(player.Run(), pxdsSuccess);
+    ASSERT_TRUE(WaitForPictures(2));
+    EXPECT_EQ(picture.Width(), 128);
+
+    player.SetCurrentVideoFormat(64, 32, {});
+    EXPECT_TRUE(WaitUntil([&] { return Grabbed() > 0 && picture.Width() == 64; }));
+    player.SetVideoInputSource(1);
+    EXPECT_EQ(player.VideoInputSources().value(player.VideoInputSource()), "Composite");
+    player.SetTVStandard(pxvsNTSC_M);
+    player.SetTunerChannel(19);
+    EXPECT_TRUE(player.TunerFindSignal());
+    EXPECT_EQ(player.TunerChannel(), 19);
+    EXPECT_TRUE(player.ShowPropertyPages(pxpTuner, pxtFilter, true));
+    player.Disconnect();
+    EXPECT_FALSE(cameras.HasBuffers);
+    EXPECT_EQ(player.VideoFormatsCount(), 4);
+}
+
+TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
+    player.SetVideoInput(0);
+    player.SetAudioInput(0);
+    player.EnableSampleGrabber = true;
+    for (const char* name : {"take.AVI", "take.asf"}) {
+        SCOPED_TRACE(name);
+        player.FileOutput = folder.filePath(name);
+        player.Connect();
+        ASSERT_EQ(player.Run(), pxdsSuccess);
+        ASSERT_TRUE(WaitForPictures(12));
+        player.Disconnect();
+        const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(player.FileOutput);
+        ASSERT_TRUE(frames);
+        EXPECT_GE(frames->Count(), 5);
+        EXPECT_GT(SoundOf(player.FileOutput).size(), 10000);
+    }
+    player.FileOutput = folder.filePath("take.AVI");
+    const QByteArray older = FileBytes(player.FileOutput);
+    player.Connect();
+    player.Disconnect();
+    EXPECT_TRUE(FileBytes(player.FileOutput) == older) << "nothing was recorded";
+
+    player.SetAudioInput(-1);
+    const TFullDisk full(20000);
+    int event = 0;
+    view.OnDShowEvent = [&](TPixolanView&) { player.GetEventCode(event); };
+    player.Connect();
+    player.Run();
+    EXPECT_TRUE(WaitUntil([&] { return event == EC_ERRORABORT; }));
+    player.Disconnect();
+    EXPECT_TRUE(FileBytes(player.FileOutput) == older);
+}

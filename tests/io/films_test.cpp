@@ -1,0 +1,205 @@
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QImage>
+#include <QTemporaryDir>
+
+#include "bitmap/lists/multi_bitmap.h"
+#include "io/formats/file_formats.h"
+#include "io/pixolanio.h"
+#include "io/pxmio.h"
+#include "platform/video/film_files.h"
+#include "support/full_disk.h"
+#include "support/numbered_films.h"
+
+using namespace pixolan;
+
+namespace {
+
+QByteArray BytesOf(const QString& name) {
+    QFile file(name);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+class Films : public testing::Test {
+protected:
+    QTemporaryDir folder;
+    TPixolanIO io;
+    TPXBitmap& picture = *io.PXBitmap();
+
+    QString Write(const QString& name, const QByteArray& bytes) {
+        QFile file(folder.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(bytes);
+        return file.fileName();
+    }
+
+    // Red on top; below it a grey that tells the frame.
+    void Draw(int frame) {
+        picture.Allocate(37, 22, px24RGB, 0x010101 * (40 + 50 * frame));
+        picture.FillRect(0, 0, 36, 7, clRed);
+    }
+};
+
+}
+
+TEST_F(Films, EveryFrameIsTheRightOneInAnyOrder) {
+    const std::pair<const char*, double> films[] = {
+        {"h264.mp4", 41.708},  {"h264.mkv", 33.367},   {"vp8.webm", 41.708}, {"mpeg4.avi", 40},
+        {"mpeg1.mpg", 41.708}, {"mpeg2.mpeg", 33.367}, {"wmv2.wmv", 40}};
+    for (const auto& [name, delay] : films) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(io.OpenMediaFile(Film(name)), 50);
+        for (int step : {1, 49, 23})
+            for (int i = 0; i < 50; ++i) {
+                const int frame = i * step % 50;
+                ASSERT_TRUE(io.LoadFromMediaFile(frame)) << frame;
+                ASSERT_EQ(NumberShown(picture), frame) << "in steps of " << step;
+            }
+        EXPECT_NEAR(io.Params().MEDIAFILE_FrameDelayTime, delay, 0.001);
+        EXPECT_FALSE(io.LoadFromMediaFile(50));
+    }
+}
+
+TEST_F(Films, LoadByNameAndIndex) {
+    for (const auto& [name, type] :
+         {std::pair{"mpeg4.avi", ioAVI}, {"h264.mp4", ioMPEG}, {"wmv2.wmv", ioWMV}}) {
+        ASSERT_TRUE(io.LoadFromFile(Film(name) + "::31")) << name;
+        EXPECT_EQ(NumberShown(picture), 31);
+        EXPECT_EQ(io.Params().FileType, type);
+        EXPECT_EQ(io.Params().ImageCount(), 50);
+        EXPECT_EQ(GetFileImageCount(Film(name)), 50);
+        EXPECT_EQ(io.Seek(pxioSeekNext), 32);
+        EXPECT_FALSE(io.LoadFromFile(Film(name) + "::50"));
+        EXPECT_EQ(NumberShown(picture), 32);
+    }
+}
+
+TEST_F(Films, ColorsFollowTheFilmsMatrixAndPhonesStandUpright) {
+    ASSERT_TRUE(io.LoadFromFile(Film("colors.mp4")));
+    const QImage reference(Film("colors_first_frame.png"));
+    ASSERT_EQ(reference.size(), QSize(picture.Width(), picture.Height()));
+    int worst = 0;
+    for (int y = 0; y < picture.Height(); ++y)
+        for (int x = 0; x < picture.Width(); ++x) {
+            const TRGB ours = picture.Pixels(x, y);
+            const QRgb theirs = reference.pixel(x, y);
+            worst = std::max({worst, std::abs(ours.r - qRed(theirs)), std::abs(ours.g - qGreen(theirs)),
+                              std::abs(ours.b - qBlue(theirs))});
+        }
+    EXPECT_LE(worst, 3);
+
+    // Turned to the left: the lowest bit, which was on the right, is on top.
+    ASSERT_TRUE(io.LoadFromFile(Film("turned.mp4::1")));
+    ASSERT_EQ(QSize(picture.Width(), picture.Height()), QSize(32, 64));
+    EXPECT_GT(picture.Pixels(16, 3).g, 200);
+    EXPECT_LT(picture.Pixels(16, 60).g, 50);
+}
+
+TEST_F(Films, WhatHasNoPicturesOfItsOwnIsRefused) {
+    Write("private.avi", BytesOf(Film("mpeg4.avi")));
+    const QString names[] = {
+        Film("sound_only.mp4"), folder.filePath("missing.avi"),
+        Write("list.avi", QByteArray("ffconcat version 1.0\nfile private.avi\n#\1\n")),
+        Write("playlist.mp4",
+              "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\1\nprivate.avi\n#EXT-X-ENDLIST\n"),
+        Write("cut.mp4", BytesOf(Film("h264.mp4")).left(3000))};
+    for (const QString& name : names) {
+        EXPECT_EQ(io.OpenMediaFile(name), 0) << qPrintable(name);
+        EXPECT_TRUE(io.Aborting());
+        EXPECT_FALSE(io.LoadFromFile(name));
+    }
+    QByteArray still = BytesOf(Film("mpeg4.avi"));
+    still.replace(still.indexOf("strh") + 32, 4, QByteArray(4, 0));
+    EXPECT_EQ(io.OpenAVIFile(Write("no_rate.avi", still)), 0);
+}
+
+TEST_F(Films, AVIFilesAreWrittenAndReadAgain) {
+    const struct {
+        const char* Codec;
+        int Samples, Tolerance;
+    } cases[] = {{"DIB ", 3, 0}, {"DIB ", 1, 3}, {"hfyu", 3, 0}, {"FFV1", 3, 0},
+                 {"MJPG", 3, 8}, {"XVID", 3, 8}, {"WMV2", 3, 8}};
+    const QString name = folder.filePath("made.avi");
+    for (const auto& [codec, samples, tolerance] : cases) {
+        SCOPED_TRACE(std::string(codec) + std::to_string(samples));
+        io.Params().BitsPerSample = 8;
+        io.Params().SamplesPerPixel = samples;
+        ASSERT_EQ(io.CreateAVIFile(name, 29.97, codec, {}), pxaviOK);
+        for (int frame = 0; frame < 4; ++frame) {
+            Draw(frame);
+            io.SaveToAVI();
+        }
+        ASSERT_EQ(io.OpenAVIFile(name), 4);
+        EXPECT_DOUBLE_EQ(io.Params().AVI_FrameDelayTime, 100000.0 / 2997);
+        for (int frame = 0; frame < 4; ++frame) {
+            ASSERT_TRUE(io.LoadFromAVI(frame));
+            EXPECT_NEAR(picture.Pixels(30, 2).r, 255, tolerance);
+            EXPECT_NEAR(picture.Pixels(30, 19).g, 40 + 50 * frame, tolerance);
+        }
+        EXPECT_EQ(io.Params().SamplesPerPixel, samples);
+        EXPECT_FALSE(io.LoadFromAVI(4));
+    }
+}
+
+TEST_F(Films, AnAVIFileGetsTheSoundOfAWAVFile) {
+    const QString name = folder.filePath("made.avi");
+    EXPECT_THROW(io.CreateAVIFile(name, 25, "DIB ", "sound.mp3"), EPXException);
+    ASSERT_EQ(io.CreateAVIFile(name, 25, "MJPG", Film("tone.wav")), pxaviOK);
+    Draw(0);
+    io.SaveToAVI();
+    io.CloseAVIFile();
+    const std::unique_ptr<IFilm> film = OpenFilmFile(name);
+    ASSERT_TRUE(film && film->Use(film->FirstStream(TStreamKind::Sound), TStreamUse::Decoded));
+    QByteArray sound;
+    for (TMediaSample sample; film->Read(sample) == TReadResult::Sample;)
+        sound += sample.Bytes;
+    EXPECT_TRUE(sound == BytesOf(Film("tone.wav")).mid(44));
+}
+
+TEST_F(Films, AFailedAVILeavesTheOldFile) {
+    const QString name = Write("old.avi", "old");
+    Draw(0);
+    EXPECT_EQ(io.CreateAVIFile(name, 25, "none", {}), pxaviNOCOMPRESSOR);
+    EXPECT_EQ(io.CreateAVIFile(name, 0, "DIB ", {}), pxaviUNSUPPORTED);
+    io.CreateAVIFile(name, 25, "DIB ", {});
+    io.CloseAVIFile();
+    EXPECT_TRUE(io.Aborting()) << "no frames";
+
+    io.CreateAVIFile(name, 25, "DIB ", "missing.wav");
+    io.SaveToAVI();
+    EXPECT_THROW(io.CloseAVIFile(), EPXException);
+    {
+        const TFullDisk full(20000);
+        io.CreateAVIFile(name, 25, "DIB ", {});
+        for (int i = 0; i < 40; ++i)
+            io.SaveToAVI();
+        io.CloseAVIFile();
+        EXPECT_TRUE(io.Aborting());
+    }
+    EXPECT_EQ(BytesOf(name), "old");
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
+}
+
+TEST_F(Films, ListsTakeAndGiveWholeFilms) {
+    TPXMultiBitmap list, again;
+    TPixolanMIO mio(list), other(again);
+    ASSERT_TRUE(mio.LoadFromFile(Film("h264.mkv")));
+    ASSERT_EQ(list.Count(), 50);
+    EXPECT_EQ(list.ImageDelayTime(7), 33);
+
+    const QString name = folder.filePath("list.avi");
+    list.SetImageDelayTime(0, 40);
+    mio.SaveToFileAVI(name, "FFV1");
+    ASSERT_TRUE(other.LoadFromFile(name));
+    ASSERT_EQ(again.Count(), 50);
+    EXPECT_EQ(NumberShown(*TPXLentImage(again, 49)), 49);
+    EXPECT_EQ(again.ImageDelayTime(49), 40);
+    EXPECT_EQ(other.Params(49)->GIF_DelayTime, 4);
+
+    const QByteArray before = BytesOf(name);
+    mio.OnProgress = [&](void*, int percent) { mio.SetAborting(percent > 20); };
+    mio.SaveToFileAVI(name, "MJPG");
+    EXPECT_TRUE(BytesOf(name) == before) << "a save that is called off";
+    EXPECT_FALSE(other.LoadFromMediaFile(Film("sound_only.mp4")));
+}
