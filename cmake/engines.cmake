@@ -37,6 +37,7 @@ function(pixolan_engine name)
 endfunction()
 
 pixolan_engine(archive PACKAGES libarchive)
+pixolan_engine(camera PACKAGES libgphoto2)
 pixolan_engine(camera_raw PACKAGES libraw_r)
 pixolan_engine(download PACKAGES libcurl)
 pixolan_engine(heif PACKAGES libheif)

@@ -9,7 +9,7 @@ set(PIXOLAN_LEVELS
   5:codecs
   6:io
   7:viewer
-  8:effects 8:multiview 8:pdf 8:acquisition
+  8:acquisition 8:effects 8:multiview 8:pdf
   9:dialogs
   10:actions
   11:demo)

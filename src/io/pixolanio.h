@@ -20,6 +20,7 @@
 //   player and source reader                acquisition/video/io_video_objects.cpp
 //   screen capture                          screen_capture.cpp
 //   printing                                printing/picture_printing.cpp, viewer/services/io_printing.cpp
+//   scanners and cameras                    acquired_images.cpp, acquisition/front/io_acquisition.cpp
 #pragma once
 
 #include <atomic>
@@ -32,6 +33,7 @@
 #include <QString>
 
 #include "foundation/pxxDefs.h"
+#include "io/component/acquisition_link.h"
 #include "io/component/attached_view.h"
 #include "io/component/io_types.h"
 #include "io/printing/preview_params.h"
@@ -49,6 +51,7 @@ class TImage;
 class TMetafile;
 class TPrinter;
 class TPXAcquireParams;
+class TPXAcquisition;
 class TPXBitmap;
 class TPXDcimAcquire;
 class TPXDirectShow;
@@ -447,10 +450,16 @@ public:
 
     // Scanners and cameras
 
+    // One picture from the selected source. The old one stays when none comes. With the source's dialog it is
+    // never put in line: the dialog keeps the program alive.
     bool Acquire(bool resetParams);
     bool SelectAcquireSource(TSet<TPXAcquireApi, uint8_t> apis, int deviceGlyphHue);
+    // By name, or by index; -1 is the default source.
     bool SetAcquireSource(TPXAcquireApi api, const QString& location);
+    bool SetAcquireSource(TPXAcquireApi api, int location = -1);
     TPXAcquireSource SelectedAcquireSource();
+    // The scanner's dialog stays open beside the program, and each page takes the place of the picture unless
+    // `OnAcquireBitmap` handles it. False without a view, and while it is open already.
     bool TwainAcquireOpen();
     void TwainAcquireClose();
     TPXAcquireParams& AcquireParams();
@@ -459,6 +468,8 @@ public:
     TPXWia& WIAParams();
     TPXAcquireBitmapEvent OnAcquireBitmap;
     TNotifyEvent OnAcquireClose;
+    virtual void DoAcquireBitmap(TPXBitmap& bitmap, TIOParams*& params, int dpiX, int dpiY);
+    virtual void DoAcquireClose();
 
     // Printing. Without a canvas the printer is used, in a job of its own unless it is printing already. A
     // layout that leaves no room for the picture raises EPXException before anything is printed.
@@ -559,9 +570,11 @@ public:
     void LoadGIFComposed(TCodecLoad& load);
     TProgressRec ProgressRecord();
     void SetProgressTask(TPXTask task);
-    void FireAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY, bool& handled);
+    virtual void FireAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY, bool& handled);
 
 private:
+    std::shared_ptr<TPXAcquisition> Acquisition();
+    bool WiaProgress(int percent);
     void OwnNewBitmap();
     void WrapBitmap();
     void StopFollowingView();
@@ -588,6 +601,8 @@ private:
     void LoadAs(const QString& fileName, TIOFileType fileFormat);
     void LoadVideoFrame(const QString& fileName, TIOFileType fileType);
     TPXVideoState& VideoState();
+    bool LoadFromDevice(const QString& path, std::optional<int> index, TIOFileType fileFormat,
+                        bool checkContent);
     void Download(const QString& url);
     bool LoadModuleResource(const void* bytes, int64_t size, TIOFileType format);
     bool ReadParams(TStream& stream, TIOFileType format, const QString& fileName);
@@ -626,6 +641,7 @@ private:
 
     QString fCaptureError;
     TIOPrintPreviewParams fPrintPreviewParams;
+    TPXAcquisitionLink fAcquisition;
 };
 
 }

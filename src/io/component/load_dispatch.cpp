@@ -13,6 +13,7 @@
 #include "foundation/text/texts.h"
 #include "io/archives/archive_paths.h"
 #include "io/background/async_queue.h"
+#include "io/component/device_paths.h"
 #include "io/component/image_index.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -83,6 +84,8 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
     const TIOFileType named = IsArchivePath(file.Name, false, true) ? ioPlugInArchive : TypeByName(file.Name);
     if (IsForAnyThread(*this, named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
         return named != ioTIFF && named != ioGIF;
+    if (IsPortableDevicePath(file.Name))
+        return LoadFromDevice(file.Name, file.Index, named, checkUnknown);
     return LoadIndexed(file.Name, file.Index, [&] {
         std::exception_ptr error;
         try {
@@ -110,10 +113,32 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileFormat);
     if (IsForAnyThread(*this, fileFormat) && LoadLater([=, this] { LoadFromFile(fileName, fileFormat); }))
         return fileFormat != ioTIFF && fileFormat != ioGIF && (!format || format->InternalFormat);
+    if (IsPortableDevicePath(file.Name))
+        return LoadFromDevice(file.Name, file.Index, fileFormat, fileFormat == 0);
     return LoadIndexed(file.Name, file.Index, [&] {
         LoadAs(file.Name, fileFormat != 0
                               ? fileFormat
                               : DetectFileFormat(GetArchiveFileOfPath(file.Name, true), dmContent));
+    });
+}
+
+bool TPixolanIO::LoadFromDevice(const QString& path, std::optional<int> index, TIOFileType fileFormat,
+                                bool checkContent) {
+    return LoadIndexed(path, std::nullopt, [&] {
+        const std::unique_ptr<TMemoryStream> file = LoadPortableDeviceFile(path);
+        if (!file)
+            return void(RefuseWork());
+        if (index)
+            Params().SetImageIndex(*index);
+        const QScopeGuard tie([&] {
+            if (index)
+                Params().TieImageIndexTo(path);
+        });
+        if (fileFormat != 0 && (LoadFromStream(*file, fileFormat) || !checkContent))
+            return;
+        file->SetPosition(0);
+        if (const TIOFileType found = DetectStreamFormat(*file); found != fileFormat || found == 0)
+            LoadFromStream(*file, found);
     });
 }
 

@@ -51,6 +51,7 @@ bool TPixolanIO::Aborting() const {
 
 void TPixolanIO::SetAborting(bool value) {
     fOperation->SetAborting(value);
+    fAcquisition.SetAborting(value);
 }
 
 void TPixolanIO::ClearAborting() {

@@ -1,0 +1,18 @@
+// The diagnostic log of all TWAIN runs of the program. Callable from any thread.
+#pragma once
+
+#include <QString>
+
+namespace pixolan {
+
+// Begins a new log in the file; an empty name ends logging. Raises EFileError when the file can't be made.
+void SetTwainLogFile(const QString& fileName);
+QString TwainLogFile();
+bool IsTwainLogOn();
+
+// "date time : tag : text". The line is with the system when the call returns: drivers do crash.
+void TwainLogWrite(const char* tag, const QString& text);
+// "Ok" or "FAILED!"; answers `ok`.
+bool TwainLogResult(const char* tag, bool ok);
+
+}

@@ -1,0 +1,39 @@
+// What the component does with the pages of a scanner's dialog that stays open.
+#include "bitmap/pxxBitmaps.h"
+#include "io/pixolanio.h"
+
+namespace pixolan {
+
+void TPixolanIO::FireAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY, bool& handled) {
+    // The handler may destroy the component.
+    if (const TPXAcquireBitmapEvent handler = OnAcquireBitmap)
+        handler(this, bitmap, dpiX, dpiY, handled);
+}
+
+void TPixolanIO::DoAcquireBitmap(TPXBitmap& bitmap, TIOParams*& params, int dpiX, int dpiY) {
+    WaitThreads(false);
+    if (!PrepareBitmap(false, {}, false))
+        return;
+    const std::weak_ptr<void> alive = fAcquisition.Life();
+    bool handled = false;
+    FireAcquireBitmap(bitmap, dpiX, dpiY, handled);
+    if (handled || alive.expired())
+        return;
+    params = &Params();
+    ReplacePicture([&](TPXBitmap& picture) {
+        params->UpdateDpi(dpiX, dpiY);
+        params->Width = bitmap.Width();
+        params->Height = bitmap.Height();
+        if (AutoAdjustDPI)
+            AdjustDPI(bitmap);
+        picture.Assign(bitmap);
+        picture.SetModified(true);
+    });
+}
+
+void TPixolanIO::DoAcquireClose() {
+    if (const TNotifyEvent handler = OnAcquireClose)
+        handler(this);
+}
+
+}

@@ -1,0 +1,40 @@
+// Identifiers of devices and objects. Adapters use them too, so nothing here keeps state.
+#include <QUrl>
+
+#include "platform/portable/portable_devices.h"
+
+namespace pixolan {
+
+QString MakeDeviceId(const QStringList& parts) {
+    QStringList encoded;
+    for (const QString& part : parts)
+        encoded << QString::fromLatin1(QUrl::toPercentEncoding(part, "&"));
+    return DeviceIdPrefix.toString() + encoded.join(u'#');
+}
+
+static void CheckName(const QString& name) {
+    if (name.isEmpty() || name == u"." || name == u".." || name.contains(u'/') || name.contains(QChar(0)))
+        throw EDeviceError(EINVAL);
+}
+
+QString ChildObjectId(const QString& folderId, const QString& name) {
+    CheckName(name);
+    return folderId.endsWith(u'/') ? folderId + name : folderId + u'/' + name;
+}
+
+QStringList SplitObjectId(const QString& id) {
+    if (!id.startsWith(u'/'))
+        throw EDeviceError(ENOENT);
+    const QStringList names = id.size() == 1 ? QStringList() : id.mid(1).split(u'/');
+    if (names.size() > MaxDeviceFolderDepth + 1)
+        throw EDeviceError(ELOOP);
+    for (const QString& name : names)
+        CheckName(name);
+    return names;
+}
+
+QString ParentPathOf(const QString& id) {
+    return id.left(std::max<qsizetype>(id.lastIndexOf(u'/'), 1));
+}
+
+}
