@@ -215,7 +215,9 @@ public:
     // New images go before the view's selected one, or to the end.
     bool Acquire(bool appendAtEnd = true);
     bool SelectAcquireSource(TSet<TPXAcquireApi, uint8_t> apis, int deviceGlyphHue);
+    // By name, or by index; -1 is the default source.
     bool SetAcquireSource(TPXAcquireApi api, const QString& location);
+    bool SetAcquireSource(TPXAcquireApi api, int location = -1);
     TPXAcquireSource SelectedAcquireSource();
     bool TwainAcquireOpen();
     void TwainAcquireClose();
@@ -307,6 +309,9 @@ public:
     void NotifyImageLoaded(int idx);
 
 private:
+    std::shared_ptr<TPXAcquisition> Acquisition();
+    void BeginAcquiring(bool appendAtEnd);
+    bool WiaProgressMIO(int percent);
     void LeaveView();
     TPXCustomMultiBitmap& List() const;
     bool Refuse();
@@ -336,6 +341,7 @@ private:
     TIOPrintPreviewParams fPrintPreviewParams;
 
     int fTwainNextToInsert = 0; // where the next acquired image goes
+    TPXAcquisitionLink fAcquisition;
 };
 
 }

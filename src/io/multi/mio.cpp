@@ -173,6 +173,7 @@ bool TPixolanMIO::ParamsFromBuffer(const void* buffer, int64_t bufferSize, TIOFi
 
 void TPixolanMIO::SetAborting(bool value) {
     fAborting = value;
+    fAcquisition.SetAborting(value);
 }
 
 void TPixolanMIO::SetProgressTask(TPXTask task) {
@@ -340,10 +341,12 @@ bool TPixolanMIO::LoadFile(const QString& fileName, const std::function<void(TSt
 }
 
 TIOParams* TPixolanMIO::DoAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY) {
+    // Each handler may destroy the component.
+    const std::weak_ptr<void> alive = fAcquisition.Life();
     bool handled = false;
-    if (OnAcquireBitmap)
-        OnAcquireBitmap(this, bitmap, dpiX, dpiY, handled);
-    if (handled || !HasImageList())
+    if (const TPXAcquireBitmapEvent handler = OnAcquireBitmap)
+        handler(this, bitmap, dpiX, dpiY, handled);
+    if (handled || alive.expired() || !HasImageList())
         return nullptr;
     const int idx = std::clamp(fTwainNextToInsert, 0, List().Count());
     InsertAndFill(idx, [&] {
@@ -358,14 +361,16 @@ TIOParams* TPixolanMIO::DoAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY) {
         return true;
     });
     fTwainNextToInsert = idx + 1;
-    if (OnAfterAcquireBitmap)
-        OnAfterAcquireBitmap(this, idx);
-    return Params(idx);
+    const int count = List().Count();
+    if (const TPXAfterAcquireBitmapEvent handler = OnAfterAcquireBitmap)
+        handler(this, idx);
+    // A handler that has saved the page and taken it out has left another image in its place.
+    return alive.expired() || !HasImageList() || List().Count() < count ? nullptr : Params(idx);
 }
 
 void TPixolanMIO::DoAcquireClose() {
-    if (OnAcquireClose)
-        OnAcquireClose(this);
+    if (const TNotifyEvent handler = OnAcquireClose)
+        handler(this);
 }
 
 // ---- Writing images ----

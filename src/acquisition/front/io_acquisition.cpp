@@ -1,0 +1,152 @@
+// The methods with which the component for single pictures reaches scanners and cameras.
+#include "acquisition/front/acquisition.h"
+#include "bitmap/pxxBitmaps.h"
+#include "io/pixolanio.h"
+#include "viewer/pxview.h"
+
+namespace pixolan {
+
+std::shared_ptr<TPXAcquisition> TPixolanIO::Acquisition() {
+    return TPXAcquisition::Of(fAcquisition, [this] {
+        return TPXAcquiringComponent{
+            .Component = this,
+            .View = [this] { return dynamic_cast<TPXView*>(fPixolanView); },
+            .DialogFont = [this] { return PreviewFontEnabled ? std::optional(PreviewFont) : std::nullopt; },
+            .Params = [this] { return &Params(); },
+            .WiaProgress = [this](int percent) { return WiaProgress(percent); },
+            .OnPage = std::bind_front(&TPixolanIO::DoAcquireBitmap, this),
+            .OnClose = [this] { DoAcquireClose(); }};
+    });
+}
+
+bool TPixolanIO::SelectAcquireSource(TPXAcquireApis apis, int deviceGlyphHue) {
+    return Acquisition()->Front.SelectSource(apis, deviceGlyphHue);
+}
+
+bool TPixolanIO::SetAcquireSource(TPXAcquireApi api, const QString& location) {
+    return Acquisition()->Front.SetSource(api, location);
+}
+
+bool TPixolanIO::SetAcquireSource(TPXAcquireApi api, int location) {
+    return Acquisition()->Front.SetSource(api, location);
+}
+
+TPXAcquireSource TPixolanIO::SelectedAcquireSource() {
+    return Acquisition()->Front.SelectedSource();
+}
+
+TPXAcquireParams& TPixolanIO::AcquireParams() {
+    return Acquisition()->Front;
+}
+
+TPXTwainParams& TPixolanIO::TwainParams() {
+    return Acquisition()->Twain;
+}
+
+TPXDcimAcquire& TPixolanIO::DCIMParams() {
+    return Acquisition()->DCIM;
+}
+
+TPXWia& TPixolanIO::WIAParams() {
+    return Acquisition()->Wia();
+}
+
+void TPixolanIO::TwainAcquireClose() {
+    Acquisition()->CloseModeless();
+}
+
+bool TPixolanIO::TwainAcquireOpen() {
+    if (Acquisition()->IsModelessOpen() || !fPixolanView)
+        return false;
+    const bool nativePixelFormat = NativePixelFormat();
+    SetAborting(false);
+    return Acquisition()->OpenModeless(nativePixelFormat);
+}
+
+bool TPixolanIO::WiaProgress(int percent) {
+    const std::weak_ptr<void> alive = fAcquisition.Life();
+    SetProgressTask(pxtAcquisition);
+    DoProgress(this, percent);
+    return !alive.expired() && !Aborting();
+}
+
+static bool ShowsDialog(TPXAcquisition& acquisition) {
+    return acquisition.Front.VisibleDialog() ||
+           (acquisition.Front.SelectedSourceApi() == pxaTwain && acquisition.Twain.ShowSettingsOnly);
+}
+
+bool TPixolanIO::Acquire(bool resetParams) {
+    const std::shared_ptr<TPXAcquisition> acquisition = Acquisition();
+    if (!CalledFromWorkerThread()) {
+        if (acquisition->IsModelessOpen())
+            return true;
+        const bool showsDialog = ShowsDialog(*acquisition);
+        if (!acquisition->IsOwned())
+            return false;
+        if (!showsDialog && Queued([=, this] { Acquire(resetParams); }))
+            return true;
+        WaitThreads(false);
+    }
+    const auto finish = [&](bool hasCome) {
+        if (acquisition->IsOwned()) {
+            if (!hasCome)
+                SetAborting(true);
+            DoFinishWork(pxftAfterAcquire);
+        }
+        return hasCome;
+    };
+    ClearAborting();
+    if (Aborting() || !PrepareBitmap(false, {}, false))
+        return finish(false);
+
+    // Picture and parameters are made aside: a jam or a cancel leaves the old ones.
+    TPXBitmap page;
+    TIOParams params;
+    params.Assign(Params());
+    if (resetParams)
+        params.SetDefaultParams();
+    const auto onProgress = [&](void* sender, int percent) {
+        if (acquisition->IsOwned())
+            DoProgress(sender, percent);
+        // A stop may have come just before the front end cleared its flag.
+        if (!acquisition->IsOwned() || Aborting())
+            acquisition->SetAborting(true);
+    };
+    const auto announce = [&](TPXBitmap& picture) {
+        bool handled = false;
+        FireAcquireBitmap(picture, params.DpiX(), params.DpiY(), handled);
+        if (acquisition->IsOwned() && AutoAdjustDPI && acquisition->Front.SelectedSourceApi() == pxaTwain)
+            AdjustDPI(picture);
+    };
+    bool hasCome = false;
+    try {
+        const bool nativePixelFormat = NativePixelFormat();
+        DoStartWork(pxftBeforeAcquire);
+        hasCome = acquisition->Front.Acquire(page, &params, onProgress, nativePixelFormat) &&
+                  acquisition->IsOwned();
+        // The dialog for settings alone succeeds without a page.
+        if (hasCome && !page.IsEmpty()) {
+            // A worker must not touch the view's bitmap: its handler gets the page before that is handed
+            // over.
+            const bool isWorker = CalledFromWorkerThread();
+            hasCome = PrepareBitmap(false, {}, false) && ReplacePicture([&](TPXBitmap& picture) {
+                          Params().Assign(params);
+                          page.SwitchTo(picture);
+                          picture.SetModified(true);
+                          if (isWorker)
+                              announce(picture);
+                      });
+            if (hasCome && !isWorker && acquisition->IsOwned()) {
+                announce(*PXBitmap());
+                if (acquisition->IsOwned())
+                    Update();
+            }
+        }
+    } catch (...) {
+        finish(false);
+        throw;
+    }
+    return finish(hasCome);
+}
+
+}

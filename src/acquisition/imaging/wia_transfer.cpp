@@ -1,0 +1,139 @@
+// Choosing a device and its items, taking a picture, and turning what the device sends into bitmaps.
+#include "acquisition/pxwia.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/bmp/bmp.h"
+#include "foundation/containers/lists.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/tasks/progress.h"
+#include "io/formats/detection.h"
+#include "params/io_params.h"
+#include "platform/files/files.h"
+#include "platform/scanners/device_chooser.h"
+
+namespace pixolan {
+
+bool TPXWia::ConnectToUsingDialog(bool exceptOnNoSource) {
+    ListDevices();
+    QStringList names;
+    for (const TPXWiaDeviceInfo& device : fDevicesInfo)
+        names << device.Name;
+    const int chosen = names.isEmpty() ? -1 : ChooseDevice(names, fCurrentIndex, OwnerWindow(fOwner));
+    if (chosen < 0 && exceptOnNoSource)
+        throw EPXException("WIA device not found!");
+    return chosen >= 0 && ConnectTo(chosen);
+}
+
+bool TPXWia::ShowAcquireDialog(bool) {
+    if (!CheckConnected())
+        return false;
+    const std::shared_ptr<TImagingItem> device = fRoot->This;
+    const TImagingItems chosen = device->ShowDialog(OwnerWindow(fOwner));
+    if (chosen.empty() || !fRoot) {
+        UpdateItems();
+        return false;
+    }
+    fRoot->Children.clear();
+    AddChildren(*fRoot, chosen);
+    return true;
+}
+
+// Only what the camera itself names as new: the last picture of the tree may be last year's.
+std::shared_ptr<TImagingItem> TPXWia::TakeNewPicture() {
+    constexpr int MostTries = 50;
+    const std::shared_ptr<TImagingItem> device = fRoot->This;
+    fLastEvent = pxeNone;
+    std::optional<std::shared_ptr<TImagingItem>> taken = device->TakePicture();
+    for (int tries = 0; taken && !*taken && tries < MostTries; ++tries)
+        taken = device->Synchronize();
+    UpdateItems();
+    return taken.value_or(nullptr);
+}
+
+bool TPXWia::Transfer(TPXWiaItem* item, bool multiPage) {
+    if (!CheckConnected())
+        return false;
+    // A picture that was taken into the camera's memory is gone when the connection is.
+    const std::shared_ptr<void> connection = fRoot->This->KeepOpen();
+    const bool takesPicture = TakePicture && fIsCamera;
+    item = Resolve(item);
+    const std::shared_ptr<TImagingItem> source = takesPicture ? TakeNewPicture()
+                                                 : item       ? item->This
+                                                              : nullptr;
+    if (!source)
+        return false;
+    if (!multiPage || !source->Write(WIA_IPA_TYMED, TYMED_MULTIPAGE_CALLBACK))
+        source->Write(WIA_IPA_TYMED, TYMED_CALLBACK);
+    source->Write(WIA_IPA_FORMAT, TransferFormat == pxtfJpeg ? WiaImgFmt_JPEG : WiaImgFmt_MEMORYBMP);
+
+    QUuid format;
+    TMemoryStream page;
+    const bool hasArrived = source->Transfer([&](const TImagingBand& band) {
+        if (band.Message == IT_MSG_DATA_HEADER) {
+            format = band.Format;
+        } else if (band.Message == IT_MSG_DATA) {
+            page.WriteBuffer(band.Data.data(), int64_t(band.Data.size()));
+        } else if (band.Message != IT_MSG_STATUS && page.Size() > 0) {
+            if (!ReadPage(format, page.Bytes()))
+                return false;
+            page.Clear();
+        }
+        return !OnProgress || OnProgress(std::max(band.Percent, 0));
+    });
+    if (hasArrived && takesPicture && DeleteTakenPicture)
+        source->Delete();
+    return hasArrived;
+}
+
+static bool Decode(const QUuid& format, const QByteArray& bytes, TPXBitmap& bitmap, TIOParams& params) {
+    TPXMemStream stream(bytes.constData(), bytes.size());
+    if (format != WiaImgFmt_MEMORYBMP)
+        return bitmap.Read(stream, DetectStreamFormat(stream), &params);
+    std::atomic<bool> hasFailed = false;
+    TProgressRec progress = InitProgressRecNoEvent(hasFailed, true);
+    BmpReadStream(stream, &bitmap, params, progress, nullptr, {bytes.size(), true});
+    return !hasFailed && !bitmap.IsEmpty();
+}
+
+static void SaveBuffer(const QString& name, const char* extension, const QByteArray& bytes) {
+    TFileReplacement file(ExtractFilePath(name) + ExtractFileNameNoExt(name) + extension);
+    file.Stream().WriteBytes(bytes);
+    file.Commit();
+}
+
+bool TPXWia::ReadPage(const QUuid& format, const QByteArray& bytes) {
+    const bool isJpeg = format == WiaImgFmt_JPEG;
+    const bool isBmpFile = format == WiaImgFmt_BMP;
+    const bool isBmp = isBmpFile || format == WiaImgFmt_MEMORYBMP;
+    if (isJpeg || isBmp)
+        TransferFormat = isJpeg ? pxtfJpeg : isBmpFile ? pxtfBitmap : pxtfRawBitmap;
+    if (!SaveTransferBufferAs.isEmpty())
+        SaveBuffer(SaveTransferBufferAs, isJpeg ? ".jpg" : isBmpFile ? ".bmp" : ".raw", bytes);
+
+    TPXBitmap page;
+    TIOParams read;
+    if (!Decode(format, bytes, page, read))
+        return false;
+    const auto describe = [&](TIOParams* params) {
+        if (params && isBmp) {
+            params->UpdateDpi(read.DpiX(), read.DpiY());
+            params->BitsPerSample = read.BitsPerSample;
+            params->SamplesPerPixel = read.SamplesPerPixel;
+            params->Width = read.Width;
+            params->Height = read.Height;
+        } else if (params) {
+            params->Assign(read);
+        }
+    };
+    if (ProcessingBitmap)
+        HandOverPage(page, *ProcessingBitmap);
+    if (const TPXMultiCallBack onPage = OnGetPage) {
+        TIOParams* receivers = nullptr;
+        onPage(ProcessingBitmap ? *ProcessingBitmap : page, receivers, read.DpiX(), read.DpiY());
+        describe(receivers);
+    }
+    ProcessingInfo = {read.DpiX(), read.DpiY()};
+    describe(ProcessingParams || !fOwner ? ProcessingParams : fOwner->Params());
+    return true;
+}
+
+}

@@ -1,0 +1,196 @@
+#include <QApplication>
+#include <QMessageBox>
+
+#include "acquisition/pxxDCIM.h"
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/tasks/progress.h"
+#include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
+#include "params/io_params.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+static void PostErrorBox(const QString& text) {
+    const auto show = [text] {
+        auto* box = new QMessageBox(QMessageBox::Critical, QApplication::applicationDisplayName(), text,
+                                    QMessageBox::Ok, QApplication::activeWindow());
+        box->setTextFormat(Qt::PlainText);
+        box->setAttribute(Qt::WA_DeleteOnClose);
+        box->setAttribute(Qt::WA_QuitOnClose, false);
+        box->open();
+    };
+    QMetaObject::invokeMethod(qApp, show, Qt::QueuedConnection);
+}
+
+TPXDcimAcquire::TPXDcimAcquire(IPXAcquireOwner* owner) : fOwner(owner) {
+    fPortableDevices.OnLog = [this](void* sender, const QString& message) {
+        if (OnLog)
+            OnLog(sender, message);
+    };
+}
+
+void TPXDcimAcquire::AddSourcesOf(const TPXPortableDevice& device) {
+    const std::shared_ptr<IPortableDevice> connection = fPortableDevices.OpenDevice(device.ID);
+    if (!fPortableDevices.NavigateToFolderID(device.ID, {}, false, {pxwFolder}))
+        return;
+    const int storages = fPortableDevices.ObjectCount();
+    for (int index = 0; index < storages; ++index) {
+        const QString storage = fPortableDevices.GetObjects(index).FriendlyName;
+        const QString path = storage + "\\DCIM\\";
+        const QString name = storages < 2 ? device.FriendlyName : device.FriendlyName + u' ' + storage;
+        if (const QString folderID = fPortableDevices.PathToFolderID(device.ID, path); !folderID.isEmpty())
+            fSources.push_back({name, path, device.ID, device.FriendlyName, folderID, device.IsDrive});
+    }
+}
+
+bool TPXDcimAcquire::InitDcimSources() {
+    if (fSourcesInitialized)
+        return true;
+    fSources.clear();
+    if (!fPortableDevices.RefreshDevices())
+        return false;
+    for (int index = 0, count = fPortableDevices.DeviceCount(); index < count; ++index)
+        AddSourcesOf(fPortableDevices.GetDevices(index));
+    return fSourcesInitialized = true;
+}
+
+bool TPXDcimAcquire::Refresh() {
+    fSourcesInitialized = false;
+    return InitDcimSources();
+}
+
+int TPXDcimAcquire::SourceCount() {
+    InitDcimSources();
+    return int(fSources.size());
+}
+
+TPXPortableDevicesSource TPXDcimAcquire::GetSources(int index) {
+    return index < SourceCount() && index >= 0 ? fSources[size_t(index)] : TPXPortableDevicesSource();
+}
+
+int TPXDcimAcquire::SourceNameToIndex(const QString& name) {
+    if (name.isEmpty())
+        return -1;
+    for (int index = 0; index < SourceCount(); ++index)
+        if (QStringList{GetSources(index).Name, GetSources(index).DeviceName}.contains(name,
+                                                                                       Qt::CaseInsensitive))
+            return index;
+    // A choice that was stored as a drive letter.
+    if (name.size() > 2 && name.mid(1, 2) != u":\\")
+        return -1;
+    const QString drive = name.left(1).toUpper() + (name.size() == 1 ? ":" : "");
+    for (int index = 0; index < SourceCount(); ++index)
+        if (GetSources(index).Name.startsWith(drive))
+            return index;
+    return -1;
+}
+
+int TPXDcimAcquire::SelectedSource() {
+    for (int index = 0; index < SourceCount(); ++index)
+        if (const TPXPortableDevicesSource source = GetSources(index);
+            source.DeviceID.compare(fSelectedDeviceID, Qt::CaseInsensitive) == 0 &&
+            source.FolderID.compare(fSelectedFolderID, Qt::CaseInsensitive) == 0)
+            return index;
+    return fSources.empty() ? -1 : 0;
+}
+
+void TPXDcimAcquire::SetSelectedSource(int index) {
+    if (fOwner)
+        fOwner->SelectApi(pxaDCIM);
+    if (const TPXPortableDevicesSource source = GetSources(index); !source.DeviceID.isEmpty()) {
+        fSelectedDeviceID = source.DeviceID;
+        fSelectedFolderID = source.FolderID;
+    }
+}
+
+bool TPXDcimAcquire::Acquire(TPXBitmap& bitmap, TIOParams* params) {
+    return AcquireEx(false, &bitmap, params, {}, {}, false, {});
+}
+
+bool TPXDcimAcquire::Acquire(const TPXMultiCallBack& onGetImage, const TPXProgressEvent& onProgress) {
+    return AcquireEx(true, nullptr, nullptr, onGetImage, {}, false, onProgress);
+}
+
+bool TPXDcimAcquire::CopyImages(const QString& folder, const TPXProgressEvent& onProgress,
+                                bool deleteFromSource) {
+    return AcquireEx(true, nullptr, nullptr, {}, folder, deleteFromSource, onProgress);
+}
+
+bool TPXDcimAcquire::Deliver(const QString& deviceID, const TPXWPDObject& object, TPXBitmap* bitmap,
+                             TIOParams* params, const TPXMultiCallBack& onGetImage) {
+    TPXBitmap picture;
+    TIOParams read;
+    if (TMemoryStream file; !fPortableDevices.CopyStreamFromDevice(deviceID, object.ID, file, false) ||
+                            !picture.Read(file, DetectStreamFormat(file), &read))
+        return false;
+    if (bitmap)
+        HandOverPage(picture, *bitmap);
+    if (params)
+        params->Assign(read);
+    if (onGetImage) {
+        TPXBitmap& lent = bitmap ? *bitmap : picture;
+        TIOParams* receivers = nullptr;
+        onGetImage(lent, receivers, read.DpiX(), read.DpiY());
+        if (receivers)
+            receivers->Assign(read);
+    }
+    return true;
+}
+
+bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* params,
+                               const TPXMultiCallBack& onGetImage, const QString& folder,
+                               bool deleteFromSource, const TPXProgressEvent& onProgress) try {
+    if (!InitDcimSources())
+        return false;
+    Aborting = false;
+    if (fSelectedDeviceID.isEmpty()) {
+        fSelectedDeviceID = GetSources(0).DeviceID;
+        fSelectedFolderID = GetSources(0).FolderID;
+    }
+    // Handlers may choose another source, or refresh the list, while the run goes on.
+    const QString deviceID = fSelectedDeviceID;
+    if (deviceID.isEmpty())
+        throw EPXException("No device available");
+    const auto report = [&](size_t done, size_t count) {
+        if (multiple)
+            CallProgressEvent(this, int((done * 100 + count / 2) / count), onProgress);
+    };
+    report(0, 1);
+
+    // Films are copied, but not fetched into memory only to find that they are no pictures.
+    const QString masks =
+        AcquireFormats.isEmpty() ? GetFileFormatMasks(true, true, !folder.isEmpty()) : AcquireFormats;
+    const std::shared_ptr<IPortableDevice> connection = fPortableDevices.OpenDevice(deviceID);
+    if (!connection || !fPortableDevices.FindFilesOfType(deviceID, fSelectedFolderID, masks, -1))
+        throw EPXException("Cannot access device");
+    std::vector<TPXWPDObject> objects;
+    for (int index = 0; index < fPortableDevices.ObjectCount(); ++index)
+        objects.push_back(fPortableDevices.GetObjects(index));
+    if (objects.empty())
+        PostErrorBox("No images were found on the specified device.");
+
+    bool hasAny = false;
+    for (size_t index = 0; index < objects.size() && !Aborting && (multiple || !hasAny); ++index) {
+        const TPXWPDObject& object = objects[index];
+        report(index, objects.size());
+        if (bitmap || onGetImage)
+            hasAny |= Deliver(deviceID, object, bitmap, params, onGetImage);
+        if (folder.isEmpty())
+            continue;
+        const QString name = LocalNameForDeviceFile(object.Filename);
+        const QString target =
+            name.isEmpty() ? folder : FreeFileName(AddTrailingPathDelimiter(folder) + name);
+        if (name.isEmpty() ||
+            !fPortableDevices.CopyFileFromDevice(deviceID, object.ID, target, false, deleteFromSource))
+            throw EPXException("Unable to copy to: " + target);
+        hasAny = true;
+    }
+    return hasAny;
+} catch (const std::exception& error) {
+    PostErrorBox("Error encountered retrieving your images: " + QString::fromUtf8(error.what()));
+    return false;
+}
+
+}

@@ -1,0 +1,297 @@
+// Fetching pages from a source that is ready: whole, in strips, or through a file.
+#include <QScopeGuard>
+
+#include "acquisition/scanners/twain_capabilities.h"
+#include "acquisition/scanners/twain_log.h"
+#include "acquisition/scanners/twain_run.h"
+#include "acquisition/scanners/twain_strips.h"
+#include "foundation/pxsettings.h"
+#include "foundation/storage/file_buffer.h"
+#include "foundation/tasks/progress.h"
+#include "io/formats/detection.h"
+#include "params/io_params.h"
+#include "platform/files/native_names.h"
+#include "platform/memory.h"
+#include "processing/convert/dib.h"
+#include "processing/tone/tone.h"
+
+namespace pixolan {
+
+namespace {
+
+QString MakeTwainTransferFileName() {
+    constexpr int LongestName = 254; // of the standard's field
+    for (const QString& name :
+         {MakeTempFileName({}, {}, ".bmp"), PXGlobalSettings().TempPath() + "~pxtwain.bmp"})
+        if (NativeName(name).size() <= LongestName)
+            return name;
+    return "~pxtwain.bmp";
+}
+
+// One page, in a bitmap of its own: the destination is touched only when it has arrived.
+class TPageTransfer {
+public:
+    TPageTransfer(TGrec& run, const char* tag) : fRun(run), fTag(tag) {}
+
+    // Leaves the run in state 6 or 7; False with `fAborting`.
+    bool Receive() {
+        bool hasArrived = false;
+        if (!ImageInfo()) {
+            Log("ABORTED, image info not available!");
+        } else {
+            if (IsDelayed())
+                Log("DelayImageInfo = True");
+            const TTwainTransferMode mode = fRun.TransferMode;
+            hasArrived = mode == tmFile       ? ReceiveFile()
+                         : mode == tmBuffered ? ReceiveStrips()
+                                              : ReceiveNative();
+        }
+        fRun.fAborting |= !hasArrived;
+        fRun.transferDone |= !fRun.fAborting;
+        return !fRun.fAborting;
+    }
+
+    void Describe(TIOParams& params) const {
+        params.SamplesPerPixel = fInfo.SamplesPerPixel;
+        params.BitsPerSample = fInfo.BitsPerPixel / std::max(fInfo.SamplesPerPixel, 1);
+        // Who has made the pixels square has set the resolution that goes with them.
+        if (Bitmap.Width() == fSize.width() && Bitmap.Height() == fSize.height())
+            params.UpdateDpi(DpiX(), DpiY());
+        params.Width = Bitmap.Width();
+        params.Height = Bitmap.Height();
+        params.OriginalWidth = fSize.width();
+        params.OriginalHeight = fSize.height();
+        params.FreeColorMap();
+        params.Filename = fCaption;
+    }
+
+    int DpiX() const { return int(std::nearbyint(fInfo.XResolution)); }
+    int DpiY() const { return int(std::nearbyint(fInfo.YResolution)); }
+
+    TPXBitmap Bitmap;
+
+private:
+    void Log(const QString& text) const { TwainLogWrite(fTag, text); }
+    bool IsDelayed() const { return fInfo.ImageWidth < 0 || fInfo.ImageLength < 0; }
+
+    // For what goes wrong on our side.
+    bool Fail(TTwainCondition condition) {
+        if (fRun.TWParams) {
+            fRun.TWParams->LastError = TWRC_FAILURE;
+            fRun.TWParams->LastErrorStr = ConditionCodeText(condition);
+        }
+        return false;
+    }
+
+    // Follows the source into the state in which its last answer has left it.
+    bool IsDone() {
+        const bool isDone = fRun.rc == TWRC_XFERDONE;
+        Log(isDone ? "TWRC_XFERDONE" : fRun.rc == TWRC_CANCEL ? "TWRC_CANCEL" : "TWRC_FAILURE");
+        fRun.nState = isDone || fRun.rc == TWRC_CANCEL ? 7 : 6;
+        return isDone;
+    }
+
+    bool Arrived() {
+        fSize = {Bitmap.Width(), Bitmap.Height()};
+        return true;
+    }
+
+    bool ImageInfo() {
+        if (!PXTW_DS(fRun, DG_IMAGE, DAT_IMAGEINFO, MSG_GET,
+                     [&](auto& source) { return source.GetImageInfo(fInfo); }))
+            return IsDone();
+        if (fRun.TransferMode != tmFile &&
+            (fInfo.PixelType > TWPT_RGB || fInfo.Planar || fInfo.Compression != TWCP_NONE))
+            fRun.TransferMode = tmNative;
+        return fInfo.ImageWidth != 0 && fInfo.ImageLength != 0;
+    }
+
+    bool ReceiveNative() {
+        Log("Native transfer mode");
+        QByteArray dib;
+        PXTW_DS(fRun, DG_IMAGE, DAT_IMAGENATIVEXFER, MSG_GET,
+                [&](auto& source) { return source.TransferNative(dib); });
+        if (!IsDone())
+            return false;
+        const std::span bytes(reinterpret_cast<const uint8_t*>(dib.constData()), size_t(dib.size()));
+        return CopyDIBToBitmap(bytes, Bitmap) != 0 ? Arrived() : Fail(TWCC_LOWMEMORY);
+    }
+
+    bool ReceiveFile() {
+        Log("File transfer mode");
+        TTwainFileSetup setup;
+        PXTW_DS(fRun, DG_CONTROL, DAT_SETUPFILEXFER, MSG_GET,
+                [&](auto& source) { return source.GetFileSetup(setup); });
+        setup.FileName = MakeTwainTransferFileName();
+        if (setup.Format != TWFF_TIFF && setup.Format != TWFF_JFIF && setup.Format != TWFF_PNG)
+            setup.Format = TWFF_BMP;
+        std::optional<TFileStream> file;
+        try {
+            file.emplace(setup.FileName, fmCreateNew);
+        } catch (const EFileError&) {
+            return Fail(TWCC_DENIED);
+        }
+        const QScopeGuard remove([&] { std::remove(NativeName(setup.FileName).constData()); });
+        PXTW_DS(fRun, DG_CONTROL, DAT_SETUPFILEXFER, MSG_SET,
+                [&](auto& source) { return source.SetFileSetup(setup); });
+        PXTW_DS(fRun, DG_IMAGE, DAT_IMAGEFILEXFER, MSG_GET, &TSourceManager::TransferFile);
+        if (!IsDone())
+            return false;
+        return Bitmap.Read(*file, DetectStreamFormat(*file)) ? Arrived() : Fail(TWCC_BUMMER);
+    }
+
+    bool Allocate() {
+        const TPXPixelFormat format = PixelFormatFor(fInfo, fRun.Destination.NativePixelFormat);
+        return Bitmap.Allocate(fInfo.ImageWidth, fInfo.ImageLength, format) || Fail(TWCC_LOWMEMORY);
+    }
+
+    void Copy(const TTwainStrip& strip) {
+        const TRect area = CopyBuffer(strip, fInfo.BitsPerPixel, Bitmap);
+        fReceived |= QRect(area.Left, area.Top, area.Right - area.Left, area.Bottom - area.Top);
+    }
+
+    bool ReceiveStrips() {
+        Log("Buffered transfer mode");
+        if (!IsDelayed() && !Allocate())
+            return false;
+        TTwainBufferSizes sizes;
+        Log(PXTW_DS(fRun, DG_CONTROL, DAT_SETUPMEMXFER, MSG_GET,
+                    [&](auto& source) { return source.GetMemorySetup(sizes); })
+                ? "DAT_SETUPMEMXFER Ok"
+                : "DAT_SETUPMEMXFER FAILED!");
+        std::vector<uint8_t> buffer(std::max(sizes.Preferred, PXGlobalSettings().TwainTransferBufferSize()));
+        std::optional<uint32_t> firstRow;
+        int lastPercent = -1;
+        do {
+            TTwainStrip strip{buffer};
+            PXTW_DS(fRun, DG_IMAGE, DAT_IMAGEMEMXFER, MSG_GET,
+                    [&](auto& source) { return source.TransferMemory(strip); });
+            if (fRun.rc == TWRC_FAILURE && fRun.condition == TWCC_BADVALUE &&
+                buffer.size() != sizes.Preferred) {
+                Log("try to realloc");
+                buffer.resize(sizes.Preferred);
+                continue;
+            }
+            if (fRun.rc != TWRC_SUCCESS && fRun.rc != TWRC_XFERDONE)
+                return BreakOff();
+            fRun.nState = 7;
+            // Some sources count the rows of a whole batch.
+            firstRow = firstRow.value_or(fRun.gmulti ? strip.YOffset : 0);
+            strip.YOffset -= *firstRow;
+            if (!Take(strip))
+                return false;
+            if (fRun.rc == TWRC_SUCCESS && fRun.Progress && !IsDelayed())
+                NotifyProgressIfChanged(*fRun.Progress,
+                                        int((int64_t(strip.YOffset) + strip.Rows) * 100 / fInfo.ImageLength),
+                                        lastPercent);
+            if (fRun.ShouldStop())
+                return false;
+        } while (fRun.rc != TWRC_XFERDONE);
+        return FinishStrips();
+    }
+
+    bool BreakOff() {
+        // The paper's troubles end a batch as a cancel does: the pages before them are good.
+        const bool isPaper = fRun.condition == TWCC_PAPERJAM || fRun.condition == TWCC_PAPERDOUBLEFEED ||
+                             fRun.condition == TWCC_NOMEDIA;
+        if (fRun.gmulti && fRun.rc == TWRC_FAILURE && isPaper)
+            Log("Cancelling");
+        else if (fRun.gmulti && fRun.rc == TWRC_FAILURE && fRun.Progress && fRun.Progress->Aborting)
+            *fRun.Progress->Aborting = true;
+        return IsDone();
+    }
+
+    // While the size is unknown, strips are kept.
+    bool Take(TTwainStrip strip) {
+        if (IsTwainLogOn())
+            Log(QString::asprintf(
+                "Comp=%d BytesPerRow=%u Cols=%u Rows=%u XOff=%u YOff=%u BytesWrt=%u BitsPerPx=%u",
+                strip.Compression, strip.BytesPerRow, strip.Columns, strip.Rows, strip.XOffset, strip.YOffset,
+                strip.BytesWritten, fInfo.BitsPerPixel));
+        if (!IsDelayed()) {
+            Copy(strip);
+            return true;
+        }
+        const std::span written =
+            strip.Memory.first(std::min<size_t>(strip.BytesWritten, strip.Memory.size()));
+        fKeptBytes += int64_t(written.size());
+        fKept.push_back({strip, {written.begin(), written.end()}});
+        return IsMemoryAvailable(fKeptBytes) || Fail(TWCC_LOWMEMORY);
+    }
+
+    bool FinishStrips() {
+        Log("TWRC_XFERDONE");
+        if (IsDelayed() && !(ImageInfo() && !IsDelayed() && Allocate()))
+            return false;
+        for (auto& [strip, bytes] : fKept) {
+            strip.Memory = bytes;
+            Copy(strip);
+            bytes = std::vector<uint8_t>();
+        }
+        if (fReceived.isEmpty())
+            return Fail(TWCC_BUMMER);
+        if (fRun.gmulti)
+            fCaption = GetOneString(fRun, CAP_CAPTION).value_or(QString());
+        if (Bitmap.PixelFormat() == px1g && fRun.BWToInvert)
+            InvertBitmapBits(Bitmap);
+        FixBitmapSize();
+        return Arrived();
+    }
+
+    // A feeder stops where the sheet ends, which may be before the area does.
+    void FixBitmapSize() {
+        if (fReceived == QRect(0, 0, Bitmap.Width(), Bitmap.Height()))
+            return;
+        if (HasTwainOption(pxtcCropBufferedTransferImage))
+            return Bitmap.Crop(fReceived.left(), fReceived.top(), fReceived.right(), fReceived.bottom(),
+                               clWhite);
+        for (int row = fReceived.bottom() + 1; row < Bitmap.Height(); ++row)
+            std::memset(Bitmap.Scanline(row), 0xFF, size_t(Bitmap.RowLen()));
+    }
+
+    TGrec& fRun;
+    const char* fTag;
+    TTwainImageInfo fInfo;
+    QSize fSize; // as it arrived
+    QRect fReceived;
+    std::vector<std::pair<TTwainStrip, std::vector<uint8_t>>> fKept;
+    int64_t fKeptBytes = 0;
+    QString fCaption;
+};
+
+}
+
+void PXTW_XferReady(TGrec& run) {
+    TwainLogWrite(__func__, "begin");
+    if (TPageTransfer page(run, __func__); page.Receive()) {
+        if (run.Destination.Params)
+            page.Describe(*run.Destination.Params);
+        if (run.Destination.Bitmap)
+            HandOverPage(page.Bitmap, *run.Destination.Bitmap);
+    }
+    PXTW_AbortAllPendingXfers(run);
+    TwainLogWrite(__func__, "end");
+}
+
+void PXTW_XferReadyMulti(TGrec& run) {
+    TwainLogWrite(__func__, "begin");
+    while (run.nState == 6 && !run.ShouldStop()) {
+        TwainLogWrite(__func__, "Getting another image");
+        TPageTransfer page(run, __func__);
+        if (!page.Receive())
+            break;
+        // Anew for each page: those of the page before are another image's.
+        TIOParams* params = run.Destination.Params;
+        // The handler may close the run, which takes the handler away and may take the parameters too.
+        if (const TPXMultiCallBack onPage = run.Destination.OnPage)
+            onPage(page.Bitmap, params, page.DpiX(), page.DpiY());
+        if (params && !run.closing)
+            page.Describe(*params);
+        EndTransfer(run);
+    }
+    run.fAborting = run.ShouldStop();
+    PXTW_AbortAllPendingXfers(run);
+    TwainLogWrite(__func__, "end");
+}
+
+}

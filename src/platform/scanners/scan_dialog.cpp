@@ -1,0 +1,196 @@
+#include "platform/scanners/scan_dialog.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QWindow>
+
+#include "platform/scanners/scan_job.h"
+#include "platform/scanners/scan_preview.h"
+#include "platform/scanners/scan_settings.h"
+
+namespace pixolan {
+
+static constexpr double PreviewDpi = 75;
+
+void KeepAbove(QWidget& window, const QWidget* owner) {
+    if (!owner || !owner->window()->windowHandle())
+        return;
+    window.winId();
+    window.windowHandle()->setTransientParent(owner->window()->windowHandle());
+}
+
+TScanDialog::TScanDialog(TScanner& scanner, TPurpose purpose, const QWidget* owner)
+    : fScanner(scanner), fPreview(new TScanPreview), fAdvanced(new QCheckBox("Show &all settings")),
+      fStatus(new QLabel), fProgress(new QProgressBar), fPreviewButton(new QPushButton("&Preview")),
+      fConfirmButton(new QPushButton(purpose == TPurpose::Scan ? "&Scan" : "OK")),
+      fCloseButton(new QPushButton), fCloseText(purpose == TPurpose::Scan ? "Close" : "Cancel") {
+    setWindowTitle(scanner.Info().Name);
+    setAttribute(Qt::WA_QuitOnClose, false);
+    auto* settings = new QScrollArea;
+    settings->setWidget(fPanel = MakeOptionPanel());
+    settings->setWidgetResizable(true);
+    settings->setFrameShape(QFrame::NoFrame);
+    settings->setMinimumWidth(360);
+    fStatus->setTextFormat(Qt::PlainText);
+
+    auto* body = new QHBoxLayout;
+    body->addWidget(settings);
+    body->addWidget(fPreview, 1);
+    auto* foot = new QHBoxLayout;
+    foot->addWidget(fAdvanced);
+    foot->addWidget(fStatus, 1);
+    foot->addWidget(fProgress, 2);
+    for (QPushButton* button : {fPreviewButton, fConfirmButton, fCloseButton})
+        foot->addWidget(button);
+    auto* layout = new QVBoxLayout(this);
+    layout->addLayout(body, 1);
+    layout->addLayout(foot);
+    fConfirmButton->setDefault(true);
+
+    fPreview->OnAreaChosen = [this](const QRectF& area) {
+        SetArea(fScanner, area);
+        ShowOptions();
+    };
+    connect(fAdvanced, &QCheckBox::toggled, this, &TScanDialog::ShowOptions);
+    connect(fPreviewButton, &QPushButton::clicked, this, &TScanDialog::Preview);
+    connect(fConfirmButton, &QPushButton::clicked, this, &TScanDialog::Confirm);
+    connect(fCloseButton, &QPushButton::clicked, this, &TScanDialog::reject);
+    SetBusy(false);
+    resize(820, 580);
+    KeepAbove(*this, owner);
+}
+
+// A field that loses the focus while the window goes would still speak to the scanner.
+TScanDialog::~TScanDialog() {
+    for (const auto& [index, row] : fRows)
+        row.Editor.Control->blockSignals(true);
+}
+
+QWidget* TScanDialog::MakeOptionPanel() {
+    auto* panel = new QWidget;
+    auto* groups = new QVBoxLayout(panel);
+    groups->setContentsMargins(0, 0, 6, 0);
+    QGroupBox* group = nullptr;
+    QFormLayout* form = nullptr;
+    for (const TScanOption& option : fScanner.Options()) {
+        if (option.Name == u"preview")
+            continue;
+        if (!group || group->title() != option.Group) {
+            groups->addWidget(group = new QGroupBox(option.Group));
+            form = new QFormLayout(group);
+        }
+        const TOptionEditor editor =
+            MakeOptionEditor(option, [this, name = option.Name](const QVariant& value) {
+                fScanner.SetOption(name, value);
+                ShowOptions();
+            });
+        editor.Control->setObjectName(option.Name);
+        editor.Control->setToolTip("<p>" + option.Description.toHtmlEscaped() + "</p>");
+        if (option.Type == TScanOptionType::Switch || option.Type == TScanOptionType::Button)
+            form->addRow(editor.Control);
+        else
+            form->addRow(option.Title, editor.Control);
+        fRows[option.Index] = {editor, group, form};
+    }
+    groups->addStretch();
+    return panel;
+}
+
+void TScanDialog::ShowOptions() {
+    const TScanOptions options = fScanner.Options();
+    std::map<QGroupBox*, bool> groupsInUse;
+    for (const TScanOption& option : options) {
+        const auto found = fRows.find(option.Index);
+        if (found == fRows.end())
+            continue;
+        const TRow& row = found->second;
+        const bool isShown = option.IsActive && (!option.IsAdvanced || fAdvanced->isChecked());
+        row.Editor.Show(option);
+        row.Form->setRowVisible(row.Editor.Control, isShown);
+        groupsInUse[row.Group] |= isShown;
+    }
+    for (const auto& [group, isInUse] : groupsInUse)
+        group->setVisible(isInUse);
+    fPreview->SetBed(BedSize(options), CurrentArea(options));
+    // It would use up the first sheet.
+    fPreviewButton->setEnabled(!fIsBusy && !PaperHandling(options).UsesFeeder);
+}
+
+void TScanDialog::SetBusy(bool busy) {
+    fIsBusy = busy;
+    fIsCancelled = false;
+    if (busy) {
+        fStatus->clear();
+        fCloseButton->setFocus();
+    }
+    for (QWidget* control : std::initializer_list<QWidget*>{fPanel, fPreview, fAdvanced, fConfirmButton})
+        control->setEnabled(!busy);
+    fCloseButton->setText(busy ? "Cancel" : fCloseText);
+    fProgress->setVisible(busy);
+    SetPercent(-1);
+    ShowOptions();
+}
+
+void TScanDialog::SetPercent(int percent) {
+    fProgress->setRange(0, percent < 0 ? 0 : 100);
+    fProgress->setValue(percent);
+}
+
+void TScanDialog::reject() {
+    if (fIsBusy)
+        Cancel();
+    else
+        QDialog::reject();
+}
+
+void TScanDialog::Confirm() {
+    // A number that is still being typed counts.
+    fConfirmButton->setFocus();
+    if (OnScan)
+        OnScan();
+    else
+        accept();
+}
+
+static double PreviewResolution(const TScanOption* option) {
+    if (!option || option->Choices.isEmpty())
+        return option && option->HasRange ? std::clamp(PreviewDpi, option->Minimum, option->Maximum)
+                                          : PreviewDpi;
+    const auto distance = [](const QVariant& dpi) { return std::abs(dpi.toDouble() - PreviewDpi); };
+    return std::ranges::min(option->Choices, {}, distance).toDouble();
+}
+
+void TScanDialog::Preview() {
+    fIsPreviewing = true;
+    SetBusy(true);
+    const QByteArray settings = SaveScanSettings(fScanner.Options());
+    fScanner.SetOption("preview", true);
+    for (const Qt::Orientation direction : {Qt::Horizontal, Qt::Vertical})
+        SetResolution(fScanner, direction,
+                      PreviewResolution(ResolutionOption(fScanner.Options(), direction)));
+    SetArea(fScanner, QRectF({}, BedSize(fScanner.Options())));
+    try {
+        TScanJob job(fScanner, [&] {
+            SetPercent(job.Percent());
+            return fIsCancelled;
+        });
+        job.StartPage();
+        const QByteArray dib = job.ReadDIB();
+        fPreview->SetPicture(QImage::fromData(BmpFileHeaderFor(dib) + dib, "BMP"));
+    } catch (const EScanError& error) {
+        fStatus->setText(error.Text());
+    }
+    RestoreScanSettings(fScanner, settings);
+    SetBusy(false);
+    fIsPreviewing = false;
+    if (OnPreviewEnded)
+        OnPreviewEnded();
+}
+
+}

@@ -1,0 +1,77 @@
+// The dialog of a scanner, made of its own options, with a preview and a frame to drag.
+#pragma once
+
+#include <map>
+
+#include <QDialog>
+
+#include "platform/scanners/option_editors.h"
+#include "platform/scanners/scanner.h"
+
+class QCheckBox;
+class QFormLayout;
+class QGroupBox;
+class QLabel;
+class QProgressBar;
+class QPushButton;
+
+namespace pixolan {
+
+class TScanPreview;
+
+// Changes go to the scanner at once. The dialog belongs to whoever made it: `owner` is only the window that
+// it stays above, and may go first.
+class TScanDialog : public QDialog {
+public:
+    enum class TPurpose : uint8_t { Scan, Settings };
+    TScanDialog(TScanner& scanner, TPurpose purpose, const QWidget* owner);
+    ~TScanDialog() override;
+
+    // Without it, Scan accepts the dialog as OK does.
+    std::function<void()> OnScan;
+
+    // While a scan runs the settings are locked, and Close is Cancel.
+    void SetBusy(bool busy);
+    bool IsBusy() const { return fIsBusy; }
+    // -1: unknown.
+    void SetPercent(int percent);
+    bool IsCancelled() const { return fIsCancelled; }
+    void Cancel() { fIsCancelled = true; }
+    bool IsPreviewing() const { return fIsPreviewing; }
+    // Called last by a preview; may destroy the dialog later, not at once.
+    std::function<void()> OnPreviewEnded;
+
+    void reject() override;
+
+private:
+    struct TRow {
+        TOptionEditor Editor;
+        QGroupBox* Group = nullptr;
+        QFormLayout* Form = nullptr;
+    };
+
+    QWidget* MakeOptionPanel();
+    void ShowOptions();
+    void Confirm();
+    void Preview();
+
+    TScanner& fScanner;
+    std::map<int, TRow> fRows; // by the option's index
+    QWidget* fPanel = nullptr;
+    TScanPreview* fPreview;
+    QCheckBox* fAdvanced;
+    QLabel* fStatus;
+    QProgressBar* fProgress;
+    QPushButton* fPreviewButton;
+    QPushButton* fConfirmButton;
+    QPushButton* fCloseButton;
+    QString fCloseText;
+    bool fIsBusy = false;
+    bool fIsPreviewing = false;
+    bool fIsCancelled = false;
+};
+
+// Keeps a window that has no parent above another, which may be null.
+void KeepAbove(QWidget& window, const QWidget* owner);
+
+}

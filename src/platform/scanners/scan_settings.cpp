@@ -1,0 +1,227 @@
+#include "platform/scanners/scan_settings.h"
+
+#include <QJsonDocument>
+#include <QJsonObject>
+
+namespace pixolan {
+
+static bool Mentions(const QVariant& value, std::initializer_list<const char*> words) {
+    return std::ranges::any_of(words, [text = value.toString()](const char* word) {
+        return text.contains(QLatin1String(word), Qt::CaseInsensitive);
+    });
+}
+
+static QVariant ValueOf(const TScanOptions& options, QStringView name) {
+    const TScanOption* option = FindOption(options, name);
+    return option ? option->Value : QVariant();
+}
+
+static QVariantList ChoicesOf(const TScanOptions& options, QStringView name) {
+    const auto option = std::ranges::find(options, name, &TScanOption::Name);
+    return option == options.end() ? QVariantList() : option->Choices;
+}
+
+// Keeps the value when it passes the test, else takes the first choice that does.
+static bool Choose(TScanner& scanner, const QString& name, const std::function<bool(const QVariant&)>& test) {
+    const TScanOption* option = FindOption(scanner.Options(), name);
+    if (!option || test(option->Value))
+        return option != nullptr;
+    const auto choice = std::ranges::find_if(option->Choices, test);
+    return choice != option->Choices.end() && scanner.SetOption(name, QVariant(*choice));
+}
+
+// Colours
+
+static TScanColors ColorsOfMode(const QVariant& mode) {
+    // One maker has "Gray[Error Diffusion]" for a dithered picture.
+    if (Mentions(mode, {"lineart", "binary", "black", "halftone", "diffusion", "mono", "bw", "text"}))
+        return Mentions(mode, {"color"}) ? TScanColors::Color : TScanColors::Bilevel;
+    return Mentions(mode, {"gray", "grey"}) ? TScanColors::Gray : TScanColors::Color;
+}
+
+static bool HasMode(const TScanOptions& options, TScanColors colors) {
+    return std::ranges::count(ChoicesOf(options, u"mode"), colors, ColorsOfMode) > 0;
+}
+
+std::vector<TScanColors> OfferedColors(const TScanOptions& options) {
+    const bool hasGrayOfOneBit =
+        HasMode(options, TScanColors::Gray) && ChoicesOf(options, u"depth").contains(1.0);
+    std::vector<TScanColors> offered;
+    for (const TScanColors colors : {TScanColors::Bilevel, TScanColors::Gray, TScanColors::Color})
+        if (HasMode(options, colors) || colors == CurrentColors(options) ||
+            (colors == TScanColors::Bilevel && hasGrayOfOneBit))
+            offered.push_back(colors);
+    return offered;
+}
+
+TScanColors CurrentColors(const TScanOptions& options) {
+    const TScanColors colors = ColorsOfMode(ValueOf(options, u"mode"));
+    return colors == TScanColors::Gray && ValueOf(options, u"depth").toInt() == 1 ? TScanColors::Bilevel
+                                                                                  : colors;
+}
+
+bool SetColors(TScanner& scanner, TScanColors colors) {
+    if (CurrentColors(scanner.Options()) == colors)
+        return true;
+    if (std::ranges::count(OfferedColors(scanner.Options()), colors) == 0)
+        return false;
+    const bool byDepth = !HasMode(scanner.Options(), colors);
+    const TScanColors mode = byDepth ? TScanColors::Gray : colors;
+    Choose(scanner, "mode", [&](const QVariant& choice) { return ColorsOfMode(choice) == mode; });
+    if (byDepth)
+        scanner.SetOption("depth", 1);
+    else if (colors != TScanColors::Bilevel && ValueOf(scanner.Options(), u"depth").toInt() == 1)
+        scanner.SetOption("depth", 8);
+    return CurrentColors(scanner.Options()) == colors;
+}
+
+std::vector<int> OfferedDepths(const TScanOptions& options) {
+    const QVariantList choices = ChoicesOf(options, u"depth");
+    std::vector<int> depths;
+    if (choices.contains(1.0) || HasMode(options, TScanColors::Bilevel))
+        depths.push_back(1);
+    depths.push_back(8);
+    if (choices.contains(16.0))
+        depths.push_back(16);
+    return depths;
+}
+
+int CurrentDepth(const TScanOptions& options) {
+    if (CurrentColors(options) == TScanColors::Bilevel)
+        return 1;
+    // 12 and 14 bits come in words of 16.
+    return ValueOf(options, u"depth").toInt() > 8 ? 16 : 8;
+}
+
+bool SetDepth(TScanner& scanner, int depth) {
+    const TScanColors colors = CurrentColors(scanner.Options());
+    if (depth == 1)
+        return colors != TScanColors::Color && SetColors(scanner, TScanColors::Bilevel);
+    if (colors != TScanColors::Bilevel && std::ranges::count(OfferedDepths(scanner.Options()), depth) > 0)
+        scanner.SetOption("depth", depth);
+    return CurrentDepth(scanner.Options()) == depth;
+}
+
+// Resolution and area
+
+const TScanOption* ResolutionOption(const TScanOptions& options, Qt::Orientation direction) {
+    const TScanOption* own =
+        FindOption(options, direction == Qt::Horizontal ? u"x-resolution" : u"y-resolution");
+    return own ? own : FindOption(options, u"resolution");
+}
+
+double CurrentResolution(const TScanOptions& options, Qt::Orientation direction) {
+    const TScanOption* option = ResolutionOption(options, direction);
+    return option ? option->Value.toDouble() : 0;
+}
+
+bool SetResolution(TScanner& scanner, Qt::Orientation direction, double dpi) {
+    const TScanOption* option = ResolutionOption(scanner.Options(), direction);
+    return option && scanner.SetOption(QString(option->Name), dpi);
+}
+
+namespace {
+
+// One edge of the area.
+struct TEdge {
+    TEdge(const TScanOptions& options, const QString& name) : Option(FindOption(options, name)) {
+        const bool inPixels = Option && Option->Unit == TScanUnit::Pixel;
+        PerInch =
+            inPixels ? CurrentResolution(options, name.endsWith(u'x') ? Qt::Horizontal : Qt::Vertical) : 25.4;
+        if (Option && (!Option->HasRange || PerInch <= 0))
+            Option = nullptr;
+    }
+
+    double Position() const { return Option ? (Option->Value.toDouble() - Option->Minimum) / PerInch : 0; }
+    double Limit() const { return Option ? (Option->Maximum - Option->Minimum) / PerInch : 0; }
+
+    const TScanOption* Option;
+    double PerInch;
+};
+
+}
+
+static bool SetEdge(TScanner& scanner, const QString& name, double inches) {
+    const TEdge edge(scanner.Options(), name);
+    return edge.Option && scanner.SetOption(name, edge.Option->Minimum +
+                                                      std::clamp(inches, 0.0, edge.Limit()) * edge.PerInch);
+}
+
+QSizeF BedSize(const TScanOptions& options) {
+    return {TEdge(options, "br-x").Limit(), TEdge(options, "br-y").Limit()};
+}
+
+QRectF CurrentArea(const TScanOptions& options) {
+    const auto at = [&](const char* name) { return TEdge(options, name).Position(); };
+    return QRectF(QPointF(at("tl-x"), at("tl-y")), QPointF(at("br-x"), at("br-y"))).normalized();
+}
+
+bool SetArea(TScanner& scanner, const QRectF& area) {
+    const QRectF inside = area & QRectF({}, BedSize(scanner.Options()));
+    if (inside.isEmpty())
+        return false;
+    // Drivers refuse corners that cross on the way.
+    SetEdge(scanner, "tl-x", 0);
+    SetEdge(scanner, "tl-y", 0);
+    return SetEdge(scanner, "br-x", inside.right()) && SetEdge(scanner, "br-y", inside.bottom()) &&
+           SetEdge(scanner, "tl-x", inside.left()) && SetEdge(scanner, "tl-y", inside.top());
+}
+
+// Paper
+
+static bool IsDuplex(const QVariant& value) {
+    return Mentions(value, {"duplex"});
+}
+
+static bool IsFeeder(const QVariant& source) {
+    return Mentions(source, {"adf", "feeder", "duplex"});
+}
+
+TPaperHandling PaperHandling(const TScanOptions& options) {
+    const QVariantList sources = ChoicesOf(options, u"source");
+    const QVariant source = ValueOf(options, u"source");
+    return {.HasFlatbed = sources.isEmpty() || !std::ranges::all_of(sources, IsFeeder),
+            .HasFeeder = std::ranges::any_of(sources, IsFeeder),
+            .HasDuplex = std::ranges::any_of(sources + ChoicesOf(options, u"adf-mode"), IsDuplex),
+            .UsesFeeder = IsFeeder(source),
+            .UsesDuplex = IsDuplex(source) || (IsFeeder(source) && IsDuplex(ValueOf(options, u"adf-mode")))};
+}
+
+bool SetFeeder(TScanner& scanner, bool on) {
+    Choose(scanner, "source", [&](const QVariant& source) { return IsFeeder(source) == on; });
+    return PaperHandling(scanner.Options()).UsesFeeder == on;
+}
+
+bool SetDuplex(TScanner& scanner, bool on) {
+    const auto fits = [&](const QVariant& value) { return IsDuplex(value) == on; };
+    // Both sides is a matter of the feeder: it takes nobody off the flatbed.
+    if (PaperHandling(scanner.Options()).UsesFeeder && !Choose(scanner, "adf-mode", fits))
+        Choose(scanner, "source", [&](const QVariant& source) { return IsFeeder(source) && fits(source); });
+    return PaperHandling(scanner.Options()).UsesDuplex == on;
+}
+
+// Stored settings
+
+QByteArray SaveScanSettings(const TScanOptions& options) {
+    QJsonObject values;
+    for (const TScanOption& option : options)
+        if (option.Value.isValid() && !option.Name.isEmpty())
+            values[option.Name] = QJsonValue::fromVariant(option.Value);
+    return QJsonDocument(values).toJson(QJsonDocument::Compact);
+}
+
+bool RestoreScanSettings(TScanner& scanner, const QByteArray& json) {
+    const QJsonDocument document = QJsonDocument::fromJson(json);
+    const QVariantMap values = document.object().toVariantMap();
+    // In the driver's order, and twice: an option may wake or limit one that stands before it.
+    for (int pass = 0; pass < 2; ++pass)
+        for (size_t index = 0; index < scanner.Options().size(); ++index) {
+            const TScanOption option = scanner.Options()[index];
+            const QVariant value = values.value(option.Name);
+            if (value.isValid() && option.Value.isValid() && value != option.Value)
+                scanner.SetOption(option.Name, value);
+        }
+    return document.isObject();
+}
+
+}

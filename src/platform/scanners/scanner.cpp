@@ -1,0 +1,244 @@
+#include "platform/scanners/scanner.h"
+
+#include <condition_variable>
+#include <csignal>
+#include <deque>
+#include <future>
+#include <map>
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+
+#include "platform/controls/messages.h"
+#include "platform/text/distinct_names.h"
+
+namespace pixolan {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Drivers are not made for more than one thread. This one starts on first need and lives, like the engine,
+// until the program ends.
+class TScannerThread {
+public:
+    static std::future<void> Post(std::function<void()> work) {
+        static auto* const thread = new TScannerThread;
+        const std::lock_guard lock(thread->fLock);
+        thread->fArrived.notify_one();
+        return thread->fQueue.emplace_back(std::move(work)).get_future();
+    }
+
+private:
+    TScannerThread() {
+        std::thread([this] { Serve(); }).detach();
+    }
+
+    [[noreturn]] void Serve() {
+        // Drivers write to pipes and sockets whose other end goes when a scan is called off.
+        sigset_t brokenPipe;
+        sigemptyset(&brokenPipe);
+        sigaddset(&brokenPipe, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
+        for (;;) {
+            std::unique_lock lock(fLock);
+            fArrived.wait(lock, [this] { return !fQueue.empty(); });
+            std::packaged_task<void()> work = std::move(fQueue.front());
+            fQueue.pop_front();
+            lock.unlock();
+            work();
+        }
+    }
+
+    std::mutex fLock;
+    std::condition_variable fArrived;
+    std::deque<std::packaged_task<void()>> fQueue;
+};
+
+constexpr auto Heartbeat = 20ms;
+
+void RunBriefly(std::function<void()> work) {
+    TScannerThread::Post(std::move(work)).get();
+}
+
+// Windows are painted and timers tick, but clicks wait: the caller is in the middle of something.
+void RunAtLength(std::function<void()> work) {
+    std::future<void> done = TScannerThread::Post(std::move(work));
+    while (done.wait_for(Heartbeat) != std::future_status::ready)
+        if (IsGuiThread())
+            QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    done.get();
+}
+
+std::mutex ListLock;
+std::optional<std::vector<TScannerInfo>> FoundScanners;
+
+std::vector<TScannerInfo> Search() {
+    std::vector<TScannerInfo> scanners = Engine<IScannerEngine>().Search();
+    TDistinctNames names;
+    for (TScannerInfo& scanner : scanners) {
+        const bool hasVendor = scanner.Model.startsWith(scanner.Vendor, Qt::CaseInsensitive);
+        const QString name = (hasVendor ? scanner.Model : scanner.Vendor + u' ' + scanner.Model).simplified();
+        scanner.Name = names.Take(name.isEmpty() ? scanner.Id : name);
+    }
+    return scanners;
+}
+
+}
+
+std::optional<std::vector<TScannerInfo>> ListScanners() {
+    if (const std::lock_guard lock(ListLock); FoundScanners)
+        return FoundScanners;
+    std::vector<TScannerInfo> scanners;
+    try {
+        RunAtLength([&] { scanners = Search(); });
+    } catch (const EPlatformError&) {
+        return std::nullopt;
+    }
+    const std::lock_guard lock(ListLock);
+    return FoundScanners = scanners;
+}
+
+void ForgetScanners() {
+    const std::lock_guard lock(ListLock);
+    FoundScanners.reset();
+}
+
+QString ScannerDriverVersion() {
+    return ListScanners() ? Engine<IScannerEngine>().Version() : QString();
+}
+
+// The scanner thread's alone.
+struct TScanner::THandle {
+    static std::map<QString, THandle>& All() {
+        static auto* const handles = new std::map<QString, THandle>;
+        return *handles;
+    }
+
+    std::unique_ptr<IScannerDevice> Device;
+    int Users = 0;
+    const TScanner* Scanning = nullptr;
+};
+
+TScanner::TScanner(const TScannerInfo& info) : fInfo(info) {
+    RunAtLength([this] {
+        fHandle = &THandle::All()[fInfo.Id];
+        ++fHandle->Users;
+        try {
+            if (!fHandle->Device)
+                fHandle->Device = Engine<IScannerEngine>().Open(fInfo.Id);
+            fOptions = fHandle->Device->Options();
+        } catch (...) {
+            Release();
+            throw;
+        }
+    });
+}
+
+TScanner::~TScanner() {
+    End();
+    RunBriefly([this] { Release(); });
+}
+
+void TScanner::Release() {
+    if (--fHandle->Users == 0)
+        THandle::All().erase(fInfo.Id);
+}
+
+bool TScanner::SetOption(const QString& name, const QVariant& value) {
+    const TScanOption* option = FindOption(fOptions, name);
+    bool isTaken = false;
+    try {
+        if (option)
+            RunBriefly([&] {
+                isTaken = !fHandle->Scanning && fHandle->Device->SetOption(option->Index, value);
+                if (isTaken)
+                    fOptions = fHandle->Device->Options();
+            });
+    } catch (const EScanError&) {
+        return false;
+    }
+    return isTaken;
+}
+
+void TScanner::RunStoppable(const std::function<void(TStopFlag)>& work, const TShouldStop& shouldStop) {
+    std::atomic<bool> stopped = false;
+    std::atomic<bool> isRunning = false;
+    std::future<void> done = TScannerThread::Post([&] {
+        isRunning = true;
+        work(stopped);
+    });
+    // Not every driver bears a cancel from another thread: it gets a moment to come back by itself.
+    QDeadlineTimer patience(QDeadlineTimer::Forever);
+    std::exception_ptr callersError;
+    for (bool isDone = false; !isDone;) {
+        isDone = done.wait_for(Heartbeat) == std::future_status::ready;
+        bool stops = true;
+        try {
+            if (IsGuiThread())
+                QCoreApplication::processEvents();
+            stops = !stopped && shouldStop && shouldStop();
+        } catch (...) {
+            callersError = std::current_exception();
+        }
+        if (stops && !stopped.exchange(true))
+            patience.setRemainingTime(250ms);
+        if (patience.hasExpired() && isRunning && done.wait_for(0ms) != std::future_status::ready) {
+            fHandle->Device->Cancel();
+            patience = QDeadlineTimer(QDeadlineTimer::Forever);
+        }
+    }
+    if (callersError)
+        std::rethrow_exception(callersError);
+    if (stopped)
+        throw EScanError(TScanFault::Cancelled, "The scan was cancelled");
+    done.get();
+}
+
+TScanFrame TScanner::Start(const TShouldStop& shouldStop) {
+    TScanFrame frame;
+    const auto start = [&](TStopFlag) {
+        if (fHandle->Scanning && fHandle->Scanning != this)
+            throw EScanError(TScanFault::Busy, "The scanner is busy");
+        fHandle->Scanning = this;
+        frame = fHandle->Device->Start();
+    };
+    RunStoppable(start, shouldStop);
+    return frame;
+}
+
+TScanner::TRead TScanner::Read(std::span<uint8_t> buffer, int64_t unit, const TShouldStop& shouldStop) {
+    TRead read;
+    const auto fill = [&](TStopFlag stopped) {
+        const QDeadlineTimer enough(100ms);
+        size_t end = buffer.size();
+        while (size_t(read.Count) < end && !read.HasEnded && !stopped) {
+            const int64_t count = fHandle->Device->Read(buffer.first(end).subspan(size_t(read.Count)));
+            read.Count += count;
+            read.HasEnded = count == 0;
+            if (enough.hasExpired())
+                end = size_t((read.Count + unit - 1) / unit * unit);
+        }
+    };
+    RunStoppable(fill, shouldStop);
+    read.Count -= read.Count % unit;
+    return read;
+}
+
+void TScanner::End() {
+    RunBriefly([this] {
+        if (fHandle->Scanning != this)
+            return;
+        fHandle->Device->Cancel();
+        fHandle->Scanning = nullptr;
+    });
+}
+
+const TScanOption* FindOption(const TScanOptions& options, QStringView name) {
+    for (const TScanOption& option : options)
+        if (option.IsActive && option.Name == name)
+            return &option;
+    return nullptr;
+}
+
+}

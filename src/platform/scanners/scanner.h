@@ -1,0 +1,64 @@
+// Finding and opening scanners. Callable from any thread: the work is done on one thread of its own, and
+// while the GUI thread waits for what may take long, its windows stay alive.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "platform/engines/scanner_engine.h"
+
+namespace pixolan {
+
+// The list of the last search. Nothing when the drivers are not installed or fail.
+std::optional<std::vector<TScannerInfo>> ListScanners();
+// The next list comes from a new search.
+void ForgetScanners();
+// Of the drivers.
+QString ScannerDriverVersion();
+
+// Asked some fifty times a second while a scan runs, on the thread that waits for it.
+using TShouldStop = std::function<bool()>;
+
+// An open scanner. All who have the same one open share its handle and so its settings; other programs can
+// have it when the last of them is gone.
+class TScanner {
+public:
+    // Raises EScanError.
+    explicit TScanner(const TScannerInfo& info);
+    ~TScanner();
+    TScanner(const TScanner&) = delete;
+    TScanner& operator=(const TScanner&) = delete;
+
+    const TScannerInfo& Info() const { return fInfo; }
+    // As they were after the last change, which ends all references into them.
+    const TScanOptions& Options() const { return fOptions; }
+    // False when there is no such active option, the value is refused, or the scanner is scanning.
+    bool SetOption(const QString& name, const QVariant& value);
+
+    // For TScanJob. The first two raise EScanError, also for a stop.
+
+    TScanFrame Start(const TShouldStop& shouldStop);
+    // Fills the buffer, or as many whole `unit`s of it as have come after a tenth of a second or at the end
+    // of the frame.
+    struct TRead {
+        int64_t Count = 0;
+        bool HasEnded = false;
+    };
+    TRead Read(std::span<uint8_t> buffer, int64_t unit, const TShouldStop& shouldStop);
+    void End();
+
+private:
+    struct THandle;
+    using TStopFlag = const std::atomic<bool>&;
+    void RunStoppable(const std::function<void(TStopFlag stopped)>& work, const TShouldStop& shouldStop);
+    void Release();
+
+    TScannerInfo fInfo;
+    THandle* fHandle = nullptr;
+    TScanOptions fOptions;
+};
+
+// Null unless it is active.
+const TScanOption* FindOption(const TScanOptions& options, QStringView name);
+
+}

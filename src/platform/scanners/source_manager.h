@@ -1,0 +1,132 @@
+// Scanners as the sources of the TWAIN standard: one method for each operation, with the standard's states,
+// return codes and condition codes.
+//
+// By subject, and the file of each:
+//   the manager, sources, the dialog, events    source_manager.cpp
+//   capabilities, the frame, custom data        source_capabilities.cpp
+//   transfers                                   source_transfers.cpp
+#pragma once
+
+#include <deque>
+
+#include <QElapsedTimer>
+#include <QRectF>
+
+#include "platform/scanners/scan_job.h"
+#include "platform/scanners/twain_types.h"
+
+class QWidget;
+
+namespace pixolan {
+
+class TScanDialog;
+
+struct TTwainUserInterface {
+    bool ShowUI = false;
+    bool ModalUI = false;
+    const QWidget* Parent = nullptr;
+    std::function<void(QWidget& dialog)> Place; // may be empty
+};
+
+// One session of one program with at most one source. Any thread may have one; dialogs need the GUI thread.
+// An operation out of its state fails with TWCC_SEQERROR.
+class TSourceManager {
+public:
+    TSourceManager();
+    ~TSourceManager();
+
+    // An event waits for `ProcessEvent`. Called inside an operation or by the dialog: it must only take note.
+    std::function<void()> OnEvent;
+    // Asked while an operation waits for the scanner; True ends it with TWRC_CANCEL.
+    TShouldStop ShouldStop;
+    // Milliseconds without a new row after which a transfer ends likewise; 0: never.
+    int TimeOut = 0;
+
+    // Why the last operation failed. Asking clears it.
+    TTwainResult GetStatus(TTwainCondition& condition);
+
+    // The manager: states 2 and 3
+
+    TTwainResult OpenManager();
+    TTwainResult CloseManager();
+    TTwainResult GetFirst(TTwainIdentity& source);
+    TTwainResult GetNext(TTwainIdentity& source);
+    // The one that the user has chosen last, else the first.
+    TTwainResult GetDefault(TTwainIdentity& source);
+    TTwainResult UserSelect(TTwainIdentity& source, const QWidget* parent);
+    // By its name; without one, the default source.
+    TTwainResult OpenSource(TTwainIdentity& source);
+    TTwainResult CloseSource();
+
+    // An open source: state 4. What only reads is allowed in the later states too.
+
+    TTwainResult GetCapability(uint16_t code, TTwainCapability& capability);
+    // TWRC_CHECKSTATUS when the scanner has taken a value near the one that was asked for.
+    TTwainResult SetCapability(uint16_t code, const TTwainCapability& capability);
+    // In inches.
+    TTwainResult GetImageLayout(QRectF& frame);
+    TTwainResult SetImageLayout(const QRectF& frame);
+    TTwainResult GetCustomData(QByteArray& data);
+    TTwainResult SetCustomData(const QByteArray& data);
+    TTwainResult GetMemorySetup(TTwainBufferSizes& sizes);
+    TTwainResult GetFileSetup(TTwainFileSetup& setup);
+    TTwainResult SetFileSetup(const TTwainFileSetup& setup);
+
+    // An enabled source: state 5
+
+    // Without its dialog the source is ready at once, and asks to be closed after the last page.
+    TTwainResult Enable(const TTwainUserInterface& ui);
+    TTwainResult EnableUIOnly(const TTwainUserInterface& ui);
+    TTwainResult Disable();
+    // TWRC_DSEVENT with MSG_XFERREADY, which leads to state 6, MSG_CLOSEDSREQ or MSG_CLOSEDSOK.
+    TTwainResult ProcessEvent(TTwainMessage& message);
+    // While the dialog makes a preview the session must live on. Stops it; an event follows its end.
+    bool StopPreview();
+
+    // Transfers: states 6 and 7
+
+    TTwainResult GetImageInfo(TTwainImageInfo& info);
+    TTwainResult TransferNative(QByteArray& dib);
+    TTwainResult TransferMemory(TTwainStrip& strip);
+    // The file must exist.
+    TTwainResult TransferFile();
+    // Draws in the next sheet when more are wanted. `pending` is -1 then: a feeder can't count.
+    TTwainResult EndTransfer(int& pending);
+    TTwainResult ResetTransfers();
+
+private:
+    struct TCapabilityAccess;
+    std::optional<TCapabilityAccess> FindCapability(uint16_t code);
+
+    TTwainResult Fail(TTwainCondition condition);
+    TTwainResult Fail(const EScanError& error);
+    // Runs `operation` when the state is within the two.
+    TTwainResult InState(int lowest, int highest, const std::function<TTwainResult()>& operation);
+    TTwainResult Describe(size_t index, TTwainIdentity& source);
+    size_t DefaultIndex() const;
+    void ShowDialog(const TTwainUserInterface& ui, bool settingsOnly);
+    void Post(TTwainMessage message);
+    bool IsStopped();
+    TScanJob& Job();
+    void EndBatch();
+
+    int fState = 2;
+    TTwainCondition fCondition = TWCC_SUCCESS;
+    std::vector<TScannerInfo> fScanners;
+    size_t fNextListed = 0;
+    std::deque<TTwainMessage> fEvents;
+
+    std::unique_ptr<TScanner> fScanner;
+    int fTransferCount = -1; // pages that the program wants; -1: all
+    int fMechanism = TWSX_NATIVE;
+    TTwainFileSetup fFileSetup;
+    std::unique_ptr<TScanDialog> fDialog;
+
+    std::unique_ptr<TScanJob> fJob;
+    std::optional<EScanError> fFault; // has ended the batch
+    int fPagesDone = 0;
+    QElapsedTimer fSilence;
+    int fRowsHeard = 0;
+};
+
+}

@@ -1,0 +1,147 @@
+#include <QApplication>
+#include <QMessageBox>
+
+#include <gtest/gtest.h>
+
+#include "acquisition/pxwia.h"
+#include "acquisition/pxxDCIM.h"
+#include "io/pxmio.h"
+#include "platform/portable/folder_device.h"
+#include "test_scanner.h"
+
+using namespace pixolan;
+
+namespace {
+
+struct TCameraFaults {
+    QString BreaksOffIn; // a part of the name of a file, half of which comes, as if it were all
+    bool TakesNothing = false;
+    bool TakesRubbish = false;
+};
+
+// A folder that can take pictures, and fail.
+class TTestCamera : public IPortableDevice {
+public:
+    TTestCamera(const QString& folder, const TCameraFaults& faults)
+        : fFolder(folder), fFaults(faults), fCard(OpenFolderDevice(folder, "Card")) {}
+
+    TDeviceAbilities Abilities() override { return {true, true, true}; }
+    TDeviceObject Object(const QString& id) override { return fCard->Object(id); }
+    std::vector<TDeviceObject> Children(const QString& id) override { return fCard->Children(id); }
+    void Read(const QString& id, const TSink& sink) override {
+        const bool breaksOff = !fFaults.BreaksOffIn.isEmpty() && id.contains(fFaults.BreaksOffIn);
+        fCard->Read(id,
+                    [&](const uint8_t* bytes, int64_t count) { sink(bytes, breaksOff ? count / 2 : count); });
+    }
+    QByteArray Thumbnail(const QString&) override { return {}; }
+    void Write(const QString& id, const QString& name, TStream& source) override {
+        fCard->Write(id, name, source);
+    }
+    void MakeFolder(const QString& id, const QString& name) override { fCard->MakeFolder(id, name); }
+    void Delete(const QString& id, bool withContents) override { fCard->Delete(id, withContents); }
+    void Cancel() override {}
+    QString TakePicture() override {
+        const QString id = "/DCIM/100/A_NEW.JPG";
+        if (fFaults.TakesNothing)
+            return {};
+        fFaults.TakesRubbish ? PutFile(fFolder + id, "rubbish") : PutPicture(fFolder + id, 77);
+        return id;
+    }
+    QString WaitForNewFile(int) override { return {}; }
+
+private:
+    QString fFolder;
+    const TCameraFaults& fFaults;
+    std::unique_ptr<IPortableDevice> fCard;
+};
+
+class Cameras : public testing::Test {
+protected:
+    void SetUp() override {
+        UseSimulatedScanners();
+        PutPicture(Card.filePath(Old[0]), 11);
+        PutPicture(Card.filePath(Old[1]), 12);
+    }
+
+    static QString TakeMessage() {
+        QCoreApplication::processEvents();
+        const std::unique_ptr<QMessageBox> box(qobject_cast<QMessageBox*>(QApplication::activeModalWidget()));
+        return box ? box->text() : QString();
+    }
+
+    const QStringList Old{"DCIM/100/IMG_0001.JPG", "DCIM/101/IMG_0001.JPG"};
+    QTemporaryDir Card;
+    QTemporaryDir Home;
+    TCameraFaults Faults;
+    TAddedDevice Device{{.Id = MakeDeviceId({"test"}), .Name = "Test Camera", .Kind = TDeviceKind::Camera},
+                        [this] { return std::make_unique<TTestCamera>(Card.path(), Faults); }};
+};
+
+}
+
+TEST_F(Cameras, EqualNamesBothSurviveAMove) {
+    const QByteArray second = BytesOf(Card.filePath(Old[1]));
+    PutFile(Home.filePath("IMG_0001.JPG"), "last year's");
+    PutFile(Card.filePath("DCIM/101/..\\..\\film.MP4"), "film");
+    TPXDcimAcquire dcim;
+    dcim.SetSelectedSource(dcim.SourceNameToIndex("test camera"));
+    ASSERT_TRUE(dcim.CopyImages(Home.path(), {}, true));
+    EXPECT_EQ(FilesBelow(Home.path()),
+              (QStringList{"IMG_0001 (2).JPG", "IMG_0001 (3).JPG", "IMG_0001.JPG", "film.MP4"}));
+    EXPECT_EQ(BytesOf(Home.filePath("IMG_0001 (3).JPG")), second);
+    EXPECT_EQ(FilesBelow(Card.path()), QStringList());
+
+    EXPECT_FALSE(dcim.CopyImages(Home.path(), {}, true));
+    EXPECT_EQ(TakeMessage(), "No images were found on the specified device.");
+}
+
+TEST_F(Cameras, APictureThatBreaksOffStaysOnTheDevice) {
+    Faults.BreaksOffIn = "101";
+    TPXDcimAcquire dcim;
+    dcim.SetSelectedSource(dcim.SourceNameToIndex("Test Camera"));
+    EXPECT_FALSE(dcim.CopyImages(Home.path(), {}, true));
+    EXPECT_TRUE(TakeMessage().contains("Unable to copy to: "));
+    EXPECT_EQ(FilesBelow(Home.path()), QStringList{"IMG_0001.JPG"});
+    EXPECT_EQ(FilesBelow(Card.path()), QStringList{Old[1]});
+}
+
+TEST_F(Cameras, OnlyWhatCanBeReadIsDelivered) {
+    PutFile(Card.filePath("DCIM/100/A.JPG"), "damaged");
+    PutFile(Card.filePath("DCIM/101/Z.JPG"), "damaged");
+    TPixolanMIO list;
+    ASSERT_TRUE(list.SetAcquireSource(pxaDCIM, "Test Camera"));
+    ASSERT_TRUE(list.Acquire());
+    ASSERT_EQ(list.PXMBitmap()->Count(), 2);
+    EXPECT_EQ(list.Params(1)->Width, 12);
+
+    TPixolanIO io;
+    ASSERT_TRUE(io.SetAcquireSource(pxaDCIM, "Test Camera"));
+    ASSERT_TRUE(io.Acquire(true));
+    EXPECT_EQ(io.PXBitmap()->Width(), 11);
+}
+
+TEST_F(Cameras, OnlyANewPictureThatHasArrivedIsDeleted) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.SetAcquireSource(pxaWIA, "Test Camera"));
+    io.AcquireParams().SetVisibleDialog(false);
+    TPXWia& wia = io.WIAParams();
+    wia.DeleteTakenPicture = true;
+    ASSERT_TRUE(io.Acquire(true));
+    EXPECT_EQ(io.PXBitmap()->Width(), 11);
+    TPXBitmap thumbnail;
+    EXPECT_TRUE(wia.GetItemThumbnail(nullptr, thumbnail));
+
+    wia.TakePicture = true;
+    ASSERT_TRUE(io.Acquire(true));
+    EXPECT_EQ(io.PXBitmap()->Width(), 77);
+    EXPECT_EQ(wia.TransferFormat, pxtfJpeg);
+    EXPECT_EQ(FilesBelow(Card.path()), Old);
+
+    for (const TCameraFaults& faults :
+         {TCameraFaults{.TakesNothing = true}, {"NEW"}, {.TakesRubbish = true}}) {
+        Faults = faults;
+        EXPECT_FALSE(io.Acquire(true));
+        EXPECT_EQ(io.PXBitmap()->Width(), 77);
+        EXPECT_EQ(FilesBelow(Card.path()).size(), faults.TakesNothing ? 2 : 3);
+    }
+}
