@@ -23,6 +23,8 @@
 //   measuring and comparing          proc_analysis.cpp
 //   distortion and other effects     proc_effects.cpp
 //   hidden data, scrambling          proc_hidden_data.cpp
+//   effects by their record          effects/proc_effects.cpp
+//   the effect editor                dialogs/effects/proc_previews.cpp
 #pragma once
 
 #include <cstdint>
@@ -669,6 +671,10 @@ private:
     void CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha);
     bool ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,
                          bool checkOnly, int code);
+
+    bool ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect, bool apply, bool resizeable,
+                      const TRect& bounds);
+    QString ApplyAsOneStep(TPXBitmap& target, const std::function<QString()>& apply);
 
     TPXProgressEvent OwnProgress(); // OnProgress with this as the sender, whoever calls it
 

@@ -30,7 +30,7 @@ enum TPXChangeType : uint8_t {
 
 enum TPXDlgType : uint8_t {
     pxfIOPreview, pxfPrintPreview, pxfMaxiPrintPreview, pxfMultiPrintPreview, pxfMultiSavePreview,
-    pxfAcquireSource, pxfLayerProperties, pxfBrushProperties
+    pxfAcquireSource, pxfLayerProperties, pxfBrushProperties, pxfProcPreview
 };
 
 enum TPXWallpaperStyle : uint8_t { pxwoNormal, pxwoStretch, pxwoTile };
