@@ -347,7 +347,8 @@ QString TPXPortableDevices::FindFolder(IPortableDevice& device, const QString& f
         Log(QStringLiteral("EnumObjects Failure: %1").arg(error.Code));
     }
     // Where two folders differ only by case, the one that is spelt like the path is meant.
-    std::ranges::stable_partition(children, [&](const auto& child) { return rest.startsWith(child.Name); });
+    std::stable_partition(children.begin(), children.end(),
+                          [&](const auto& child) { return rest.startsWith(child.Name); });
     for (const TDeviceObject& child : children) {
         const QString name = WithBackslashes(child.Name) + u'\\';
         if (child.Kind == TDeviceObjectKind::File || !rest.startsWith(name, Qt::CaseInsensitive))

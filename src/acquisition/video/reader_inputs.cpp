@@ -118,7 +118,8 @@ bool TPXMediaFoundationSourceReader::OpenInput(std::unique_ptr<IMediaSource> sou
             fCamera ? fCamera->Device().Formats() : std::vector<TCameraFormat>();
         if (formats.empty())
             formats = {current};
-        fStreams.push_back({.Kind = stream.Kind, .Selected = fSource->FirstStream(stream.Kind) == index});
+        fStreams.emplace_back().Kind = stream.Kind;
+        fStreams.back().Selected = fSource->FirstStream(stream.Kind) == index;
         for (const TCameraFormat& format : formats)
             fStreams.back().Types.push_back(
                 {format, DescribeMediaType(MediaTypeOfStream(stream.Kind, format))});
@@ -250,8 +251,8 @@ bool TPXMediaFoundationSourceReader::SetWantedType(int streamIndex, const TPXMed
         natives.push_back(fCamera->Format());
     for (const TNativeType& type : fStreams[size_t(streamIndex)].Types)
         natives.push_back(type.Format);
-    std::ranges::stable_partition(
-        natives, [&](const TCameraFormat& native) { return native.Coding == wanted.SubType; });
+    std::stable_partition(natives.begin(), natives.end(),
+                          [&](const TCameraFormat& native) { return native.Coding == wanted.SubType; });
     return std::ranges::any_of(natives, [&](const TCameraFormat& native) {
         return Fits(native, wanted) &&
                SetCurrentType(streamIndex, native, wanted.SubType.value_or(native.Coding));

@@ -59,7 +59,7 @@ TSamples Guess(TSamples left, TSamples above, TSamples aboveLeft) {
         return (left + above) >> 1;
     const TSamples toLeft = Abs(above - aboveLeft), toAbove = Abs(left - aboveLeft),
                    toCorner = Abs(left - aboveLeft + (above - aboveLeft));
-    return (toLeft <= toAbove) & (toLeft <= toCorner) ? left : toAbove <= toCorner ? above : aboveLeft;
+    return ((toLeft <= toAbove) & (toLeft <= toCorner)) ? left : toAbove <= toCorner ? above : aboveLeft;
 }
 
 // ---- Writing ----

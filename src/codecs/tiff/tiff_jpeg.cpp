@@ -80,7 +80,7 @@ int64_t TTIFFJPEGDecoder::ReadRow(uint8_t* row, int64_t count) {
 
 namespace {
 
-constexpr uint8_t SOI = 0xD8, EOI = 0xD9, SOF0 = 0xC0, DHT = 0xC4, SOS = 0xDA, DQT = 0xDB, DRI = 0xDD;
+constexpr uint8_t SOI = 0xD8, SOF0 = 0xC0, DHT = 0xC4, SOS = 0xDA, DQT = 0xDB, DRI = 0xDD;
 
 void AppendSegment(QByteArray& jpeg, uint8_t marker, const QByteArray& data) {
     const uint16_t length = qToBigEndian(uint16_t(data.size() + 2));

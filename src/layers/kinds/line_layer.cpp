@@ -379,7 +379,7 @@ TPXLineExport TPXLineLayer::ExportLayout() {
     if (!HasLabelText() || fLabelDrawRect == TRect{})
         return layout;
 
-    TPXLineExport::TLabel& label = layout.Label.emplace();
+    TPXLineExport::TLabel& label = layout.Label.emplace(TPXLineExport::TLabel{});
     label.Text = IsRuler() ? FormatRulerValue(RulerValue(pxrDefault), false) : fLabelText;
     TDRect place = fLabelDrawRect;
     place.Offset(fPosX, fPosY);

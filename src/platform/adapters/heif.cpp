@@ -100,7 +100,7 @@ public:
         heif_context_get_list_of_top_level_image_IDs(fContext.get(), fImages.data(), int(fImages.size()));
         heif_item_id primary = 0;
         Check(heif_context_get_primary_image_ID(fContext.get(), &primary));
-        std::ranges::stable_partition(fImages, [=](heif_item_id id) { return id == primary; });
+        std::stable_partition(fImages.begin(), fImages.end(), [=](heif_item_id id) { return id == primary; });
     }
 
     int FrameCount() override { return int(fImages.size()); }

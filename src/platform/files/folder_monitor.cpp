@@ -156,7 +156,7 @@ private:
         const auto watch = fNames.find(event.wd);
         if (event.len == 0 || watch == fNames.end())
             return;
-        const QString leaf = NameFromNative(event.name);
+        const QString leaf = NameFromNative(&event.name[0]);
         const QString name = watch->second.isEmpty() ? leaf : watch->second + '/' + leaf;
         const bool isFolder = event.mask & IN_ISDIR;
 
