@@ -116,7 +116,7 @@ TEST(Metadata, ShowsAJPEGQuickly) {
         params.JPEG_Scale = c.Scale;
         TPXBitmap bitmap;
         ReadPicture(stream, bitmap, params);
-        EXPECT_EQ(TSize(bitmap.Width(), bitmap.Height()), c.Size) << c.File;
+        EXPECT_EQ((TSize{bitmap.Width(), bitmap.Height()}), c.Size) << c.File;
         EXPECT_EQ(params.JPEG_Scale, c.Scale) << c.File;
         EXPECT_GE(params.OriginalWidth, 40) << c.File;
     }

@@ -38,7 +38,7 @@ TEST(MetafileImport, IsFoundByContentAndTransparentWhereNothingIsPainted) {
     TMemoryStream file(HalfRed());
     ASSERT_TRUE(io.LoadFromStream(file, 0));
     EXPECT_EQ(io.Params().FileType, ioWMF);
-    ASSERT_EQ(TSize(bitmap.Width(), bitmap.Height()), TSize(96, 48));
+    ASSERT_EQ((TSize{bitmap.Width(), bitmap.Height()}), (TSize{96, 48}));
     EXPECT_EQ(bitmap.Pixels(10, 10).ToColor(), clRed);
     EXPECT_EQ(bitmap.Alpha(10, 10), 255);
     EXPECT_EQ(bitmap.Alpha(80, 10), 0);

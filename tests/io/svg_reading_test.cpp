@@ -137,7 +137,7 @@ TEST(SvgReading, DocumentIsFittedIntoThePicture) {
         TPXBitmap bitmap;
         ASSERT_TRUE(Draw(Document(R"(<rect x="1" y="1" width="2" height="1"/>)", c.Header), bitmap, c.Asked))
             << c.Header;
-        EXPECT_EQ(TSize(bitmap.Width(), bitmap.Height()), c.Size) << c.Header;
+        EXPECT_EQ((TSize{bitmap.Width(), bitmap.Height()}), c.Size) << c.Header;
         EXPECT_EQ(InkOf(bitmap), c.Ink) << c.Header;
     }
 }
