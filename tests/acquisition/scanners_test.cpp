@@ -218,7 +218,7 @@ TEST_F(Scanners, AStoredChoiceFindsItsScannerAndCancelKeepsIt) {
     EXPECT_EQ(chosen, (TPXAcquireSource{pxaTwain, 1, SecondScanner}));
     EXPECT_THROW(StrToAcquireSource("a||b||TWN||SCN"), EPXException);
     for (const TPXAcquireApis apis : {TPXAcquireApis{pxaTwain}, {pxaWIA}, {}}) {
-        const hand::TInDialog cancel([](QDialog&) {});
+        const hand::TInDialog<> cancel([](QDialog&) {});
         EXPECT_FALSE(IO.SelectAcquireSource(apis, 0));
         EXPECT_EQ(Front.SelectedSource(), chosen);
     }
