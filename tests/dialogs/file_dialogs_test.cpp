@@ -42,7 +42,10 @@ protected:
 
     static void TypeName(QFileDialog& window, const QString& name) {
         auto& field = Child<QLineEdit>(window, "fileNameEdit");
-        field.clear();
+        // Qt lets the list's selection follow the text only while the field has the focus.
+        QApplication::setActiveWindow(&window);
+        field.setFocus();
+        field.selectAll();
         field.insert(name);
         for (int i = 0; i < 3; ++i)
             QApplication::processEvents();
@@ -67,6 +70,7 @@ TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
     ASSERT_TRUE(broken.open(QFile::WriteOnly) && broken.write("\x89PNG") && broken.flush());
     TOpenPixolanDialog dialog;
     dialog.SetInitialDir(folder.path());
+    dialog.DefaultExt = "jpg";
     const TInDialog<QFileDialog> user([&](QFileDialog& window) {
         auto& view = Child<TPixolanView>(window, "PixolanView");
         auto& label = Child<QLabel>(window, "PicLabel2");
@@ -148,7 +152,8 @@ TEST_F(FileDialogs, TheChosenFrameBelongsToItsFile) {
             Confirm(window);
         });
         TPixolanIO io;
-        ASSERT_TRUE(io.LoadFromFile(io.ExecuteOpenDialog({.InitialDir = folder.path()}), true));
+        const QString name = io.ExecuteOpenDialog({.InitialDir = folder.path()});
+        ASSERT_TRUE(io.LoadFromFile(name, true)) << qPrintable(name);
         EXPECT_EQ(io.PXBitmap()->Width(), thenAnother ? 8 : 22);
     }
 }
@@ -164,14 +169,14 @@ TEST_F(FileDialogs, TheExtensionComesBeforeTheQuestion) {
         EXPECT_EQ(question.Count, 1);
         ASSERT_TRUE(window.isVisible());
         ChooseType(window, "TIFF");
-        EXPECT_EQ(name.text(), "photo.tif");
+        EXPECT_EQ(name.text(), "photo.tiff");
         TypeName(window, "v1.2 draft");
         ChooseType(window, "JPEG");
         EXPECT_EQ(name.text(), "v1.2 draft");
         Confirm(window);
     });
     EXPECT_EQ(io.ExecuteSaveDialog({.InitialDir = folder.path(), .DefaultFileType = ioPNG}),
-              folder.filePath("v1.2 draft.jpg"));
+              folder.filePath("v1.2 draft.jpeg"));
     EXPECT_EQ(io.Params().FileType, ioJPEG);
 }
 

@@ -20,6 +20,7 @@ namespace {
 
 class PrintForms : public testing::Test {
 protected:
+    PrintForms() { fIO.ResetPrinter = false; } // paper and resolution stay those of `fPrinted`
     ~PrintForms() override { PXGlobalSettings().SetDialogMeasureUnit(pxduInches); }
 
     TPrintedPages fPrinted;
