@@ -98,7 +98,10 @@ TEST_F(SourceReader, CapturesACameraAndLetsGoOfIt) {
     ASSERT_TRUE(reader.SelectMediaType("Video", 3));
     EXPECT_EQ(reader.GetCurrentMediaType("Video")->GetString("SubType"), "YUY2");
     ASSERT_TRUE(reader.StartCapture());
-    EXPECT_TRUE(WaitUntil([&] { return Decoded(reader.GetNextSample()) > 2; }));
+    EXPECT_TRUE(WaitUntil([&] {
+        reader.GetNextSample().DecodeSample(picture);
+        return NumberShown(picture) > 2;
+    }));
     EXPECT_EQ(picture.Width(), 128);
     reader.StopCapture();
     EXPECT_FALSE(cameras.HasBuffers);

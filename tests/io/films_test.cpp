@@ -64,19 +64,19 @@ TEST_F(Films, EveryFrameIsTheRightOneInAnyOrder) {
 TEST_F(Films, LoadByNameAndIndex) {
     for (const auto& [name, type] :
          {std::pair{"mpeg4.avi", ioAVI}, {"h264.mp4", ioMPEG}, {"wmv2.wmv", ioWMV}}) {
-        ASSERT_TRUE(io.LoadFromFile(Film(name) + "::31")) << name;
+        ASSERT_TRUE(io.LoadFromFile(Film(name) + "::31", true)) << name;
         EXPECT_EQ(NumberShown(picture), 31);
         EXPECT_EQ(io.Params().FileType, type);
         EXPECT_EQ(io.Params().ImageCount(), 50);
         EXPECT_EQ(GetFileImageCount(Film(name)), 50);
         EXPECT_EQ(io.Seek(pxioSeekNext), 32);
-        EXPECT_FALSE(io.LoadFromFile(Film(name) + "::50"));
+        EXPECT_FALSE(io.LoadFromFile(Film(name) + "::50", true));
         EXPECT_EQ(NumberShown(picture), 32);
     }
 }
 
 TEST_F(Films, ColorsFollowTheFilmsMatrixAndPhonesStandUpright) {
-    ASSERT_TRUE(io.LoadFromFile(Film("colors.mp4")));
+    ASSERT_TRUE(io.LoadFromFile(Film("colors.mp4"), true));
     const QImage reference(Film("colors_first_frame.png"));
     ASSERT_EQ(reference.size(), QSize(picture.Width(), picture.Height()));
     int worst = 0;
@@ -87,10 +87,10 @@ TEST_F(Films, ColorsFollowTheFilmsMatrixAndPhonesStandUpright) {
             worst = std::max({worst, std::abs(ours.r - qRed(theirs)), std::abs(ours.g - qGreen(theirs)),
                               std::abs(ours.b - qBlue(theirs))});
         }
-    EXPECT_LE(worst, 3);
+    EXPECT_LE(worst, 2);
 
     // Turned to the left: the lowest bit, which was on the right, is on top.
-    ASSERT_TRUE(io.LoadFromFile(Film("turned.mp4::1")));
+    ASSERT_TRUE(io.LoadFromFile(Film("turned.mp4::1"), true));
     ASSERT_EQ(QSize(picture.Width(), picture.Height()), QSize(32, 64));
     EXPECT_GT(picture.Pixels(16, 3).g, 200);
     EXPECT_LT(picture.Pixels(16, 60).g, 50);
@@ -107,7 +107,7 @@ TEST_F(Films, WhatHasNoPicturesOfItsOwnIsRefused) {
     for (const QString& name : names) {
         EXPECT_EQ(io.OpenMediaFile(name), 0) << qPrintable(name);
         EXPECT_TRUE(io.Aborting());
-        EXPECT_FALSE(io.LoadFromFile(name));
+        EXPECT_FALSE(io.LoadFromFile(name, true));
     }
     QByteArray still = BytesOf(Film("mpeg4.avi"));
     still.replace(still.indexOf("strh") + 32, 4, QByteArray(4, 0));
@@ -185,6 +185,9 @@ TEST_F(Films, ListsTakeAndGiveWholeFilms) {
     TPXMultiBitmap list, again;
     TPixolanMIO mio(list), other(again);
     ASSERT_TRUE(mio.LoadFromFile(Film("h264.mkv")));
+    EXPECT_EQ(list.Count(), 1) << "a long film would fill the disk";
+    list.Clear();
+    ASSERT_TRUE(mio.LoadFromMediaFile(Film("h264.mkv")));
     ASSERT_EQ(list.Count(), 50);
     EXPECT_EQ(list.ImageDelayTime(7), 33);
 

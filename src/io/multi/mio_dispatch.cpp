@@ -22,8 +22,6 @@ void RegisterMultiFormats() {
                                        .SaveToFile = [](M& io, const QString& fileName, bool selectedOnly) {
                                            io.SaveToFileAVI(fileName, {}, selectedOnly);
                                        }});
-    for (TIOFileType film : {ioMPEG, ioWMV})
-        RegisterMultiFormatMethods(film, {&M::LoadFromMediaFile});
     RegisterMultiFormatMethods(ioCUR, {&M::LoadFromFileCUR, &M::LoadFromStreamCUR});
     RegisterMultiFormatMethods(
         ioDCX, {&M::LoadFromFileDCX, &M::LoadFromStreamDCX, &M::SaveToFileDCX, &M::SaveToStreamDCX});
@@ -50,7 +48,8 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
         return false;
     if (GetURLProtocol(fileName) != pxurlNone)
         return LoadFromURL(fileName);
-    const TIOFileType named = TypeByExtension(GetArchiveFileOfPath(fileName, true));
+    const QString outer = GetArchiveFileOfPath(fileName, true);
+    const TIOFileType named = TypeByExtension(outer) ? TypeByExtension(outer) : GetFileTypeByFileName(outer);
     const auto otherType = [&] {
         const TIOFileType found = checkUnknown ? DetectFileFormat(fileName, dmContentThenExtension) : 0;
         return found != named ? found : 0;

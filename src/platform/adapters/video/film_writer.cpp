@@ -24,10 +24,13 @@ constexpr TCodecName Names[] = {{Pictures, FourCC("MJPG"), "Motion JPEG"},
                                 {Sound, 80, "MP2"},
                                 {Sound, 353, "WMA 2"}};
 
-const AVCodec* FindEncoder(uint32_t coding) {
-    const AVCodecTag* tags[] = {avformat_get_riff_video_tags(), avformat_get_riff_audio_tags(), nullptr};
-    if (std::ranges::count(Names, coding, &TCodecName::Coding) == 0)
+// Pictures and sound count their codings apart: 1 is PCM, and also run-length pictures.
+const AVCodec* FindEncoder(TStreamKind kind, uint32_t coding) {
+    const auto name = std::ranges::find(Names, coding, &TCodecName::Coding);
+    if (name == std::end(Names) || name->Kind != kind)
         return nullptr;
+    const AVCodecTag* tags[] = {
+        kind == Sound ? avformat_get_riff_audio_tags() : avformat_get_riff_video_tags(), nullptr};
     return avcodec_find_encoder(av_codec_get_id(tags, coding));
 }
 
@@ -114,8 +117,8 @@ bool TFilmWriter::AddPlainPictures() {
 }
 
 bool TFilmWriter::AddCodedPictures() {
-    const AVCodec* codec = FindEncoder(fSetup.PictureCoding);
-    if (!codec || codec->type != AVMEDIA_TYPE_VIDEO)
+    const AVCodec* codec = FindEncoder(Pictures, fSetup.PictureCoding);
+    if (!codec)
         return false;
     fPictures.Encoder.reset(avcodec_alloc_context3(codec));
     AVCodecContext& encoder = *fPictures.Encoder;
@@ -142,8 +145,8 @@ bool TFilmWriter::AddCodedPictures() {
 }
 
 bool TFilmWriter::AddSound() {
-    const AVCodec* codec = FindEncoder(fSetup.SoundCoding);
-    if (!codec || codec->type != AVMEDIA_TYPE_AUDIO)
+    const AVCodec* codec = FindEncoder(Sound, fSetup.SoundCoding);
+    if (!codec)
         return false;
     fSound.Encoder.reset(avcodec_alloc_context3(codec));
     AVCodecContext& encoder = *fSound.Encoder;
