@@ -29,8 +29,8 @@ enum TPXLanguageOption : uint8_t {
     rlNoImplicitLang, rlDualFont, rlNoKbdLidFixup, rlSpellChecking
 };
 using TPXLanguageOptions = TSet<TPXLanguageOption>;
-enum TPXDropEffect : uint8_t { deCopy, deMove, deLink, deScroll };
-using TPXDropEffects = TSet<TPXDropEffect>;
+enum TPXTextDropEffect : uint8_t { deCopy, deMove, deLink, deScroll };
+using TPXDropEffects = TSet<TPXTextDropEffect>;
 enum TCreateType : uint8_t { ctNewObject, ctFromFile, ctLinkToFile, ctFromData, ctLinkFromData };
 // clang-format on
 

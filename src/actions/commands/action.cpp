@@ -1,0 +1,184 @@
+#include "actions/commands/action.h"
+
+#include <algorithm>
+
+#include <QApplication>
+#include <QCursor>
+#include <QShortcutEvent>
+#include <QToolButton>
+
+#include "actions/commands/action_list.h"
+#include "platform/controls/application.h"
+#include "platform/controls/input.h"
+
+namespace pixolan {
+
+namespace {
+
+bool HoldsFocus(const QWidget& control) {
+    const QWidget* focused = QApplication::focusWidget();
+    return focused && (focused == &control || control.isAncestorOf(focused));
+}
+
+// The window that a command belongs to, also from within a menu or a hovering toolbar.
+QWidget* OwnersWindow(const QObject& action) {
+    for (QObject* owner = action.parent(); owner; owner = owner->parent()) {
+        auto* widget = qobject_cast<QWidget*>(owner);
+        if (widget && widget->isWindow() && !widget->windowFlags().testFlag(Qt::Popup))
+            return widget;
+    }
+    return nullptr;
+}
+
+// Of the commands that have a key, the one for the focused control, else the first that can run.
+TPXAction* ActionForKey(const QKeySequence& key) {
+    TPXAction* first = nullptr;
+    for (const QPointer<TPXAction>& action : TActionList::Instance().Actions()) {
+        // Keys work only for commands that stand somewhere.
+        if (!action || !action->shortcuts().contains(key) || action->associatedObjects().isEmpty() ||
+            !action->isEnabled())
+            continue;
+        const QWidget* target = action->FindTarget();
+        if (!target || !target->isActiveWindow())
+            continue;
+        if (HoldsFocus(*target))
+            return action;
+        if (!first)
+            first = action;
+    }
+    return first;
+}
+
+}
+
+TPXAction::TPXAction(QObject* owner, TPXActionType type)
+    : QAction(QStringLiteral("Pixolan Action"), owner), fActionType(type) {
+    setCheckable(type != pxaButton);
+    connect(this, &QAction::triggered, this, &TPXAction::Triggered);
+    TActionList::Instance().Add(*this);
+}
+
+TPXAction::~TPXAction() {
+    TActionList::Forget(*this);
+}
+
+void TPXAction::SetHint(const QString& hint) {
+    fHint = hint;
+    setToolTip(hint);
+}
+
+bool TPXAction::BindTo(QWidget* control) {
+    if (control && !CanBindTo(*control))
+        return false;
+    fBound = control;
+    return true;
+}
+
+bool TPXAction::HandlesTarget(QObject* target) const {
+    auto* control = qobject_cast<QWidget*>(target);
+    return control && (fBound ? control == BoundTarget() : IsTargetKind(*control)) &&
+           (!RequiresFocus || control->hasFocus());
+}
+
+QWidget* TPXAction::FindTarget() const {
+    if (fBound)
+        return HandlesTarget(BoundTarget()) ? BoundTarget() : nullptr;
+    for (QWidget* control = QApplication::focusWidget(); control; control = control->parentWidget())
+        if (HandlesTarget(control))
+            return control;
+    for (QWidget* window : {QApplication::activeWindow(), OwnersWindow(*this)}) {
+        if (!window)
+            continue;
+        const QList<QPointer<QWidget>> controls = TActionList::Instance().WidgetsOf(*window);
+        for (QWidget* control : controls)
+            if (control && control->isVisible() && control->isEnabled() && HandlesTarget(control))
+                return control;
+    }
+    return nullptr;
+}
+
+void TPXAction::Update() {
+    bool handled = false;
+    const QPointer<TPXAction> self(this);
+    if (const auto handler = OnUpdate)
+        handler(*this, handled);
+    if (self && !handled)
+        UpdateTarget(FindTarget());
+}
+
+bool TPXAction::Execute(QWidget* component) {
+    const QPointer<TPXAction> self(this);
+    Update();
+    if (!self || !isEnabled())
+        return false;
+    {
+        fComponent = component;
+        ++fRunning;
+        ++TActionList::Instance().Running;
+        const TControlScope counted(TActionList::Instance(), [&self] {
+            --TActionList::Instance().Running;
+            if (self) {
+                --self->fRunning;
+                self->fComponent = nullptr;
+            }
+        });
+        try {
+            bool handled = false;
+            if (const auto handler = OnExecute)
+                handler(*this, handled);
+            if (self && !handled)
+                ExecuteTarget(FindTarget());
+        } catch (const EControlDestroyed&) {
+            // The window was closed while a dialog of the command was open.
+        }
+    }
+    if (self)
+        Update();
+    return true;
+}
+
+bool TPXAction::IsAnyRunning() {
+    return TActionList::Instance().Running > 0;
+}
+
+void TPXAction::UpdateAll() {
+    TActionList::Instance().UpdateAll();
+}
+
+void TPXAction::Triggered() {
+    // Qt has toggled the mark already, but only the target knows what it should be.
+    if (isCheckable())
+        setChecked(!isChecked());
+    QWidget* component = fComponent;
+    for (QObject* object : associatedObjects())
+        if (auto* button = qobject_cast<QToolButton*>(object); !component && button && button->underMouse())
+            component = button;
+    try {
+        Execute(std::exchange(fByKey, false) ? nullptr : component);
+    } catch (...) {
+        ReportCaughtException();
+    }
+}
+
+bool TPXAction::event(QEvent* event) {
+    if (event->type() != QEvent::Shortcut)
+        return QAction::event(event);
+    const auto& shortcut = static_cast<QShortcutEvent&>(*event);
+    TPXAction* chosen = shortcut.isAmbiguous() ? ActionForKey(shortcut.key()) : nullptr;
+    if (!chosen)
+        chosen = this;
+    if (chosen->isEnabled()) {
+        chosen->fByKey = true;
+        chosen->trigger();
+    }
+    return true;
+}
+
+int ActionStepFromCursor(const QObject* control) {
+    const auto* widget = qobject_cast<const QWidget*>(control);
+    if (!widget || IsKeyDown(VK_SHIFT))
+        return 0;
+    return widget->mapFromGlobal(QCursor::pos()).y() < widget->height() / 2 ? 1 : -1;
+}
+
+}

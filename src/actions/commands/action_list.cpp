@@ -1,0 +1,88 @@
+#include "actions/commands/action_list.h"
+
+#include <QAbstractEventDispatcher>
+#include <QApplication>
+#include <QClipboard>
+
+#include "actions/commands/action.h"
+#include "platform/controls/application.h"
+
+namespace pixolan {
+
+namespace {
+
+TActionList* theList = nullptr;
+
+}
+
+TActionList::TActionList() : QObject(qApp) {
+    connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, this,
+            &TActionList::UpdateAll);
+    connect(QApplication::clipboard(), &QClipboard::dataChanged, this, [this] { fClipboardAnswers.clear(); });
+    // Not every desktop tells a program in the background about the clipboard.
+    connect(qApp, &QApplication::applicationStateChanged, this, [this] { fClipboardAnswers.clear(); });
+    connect(this, &QObject::destroyed, [] { theList = nullptr; });
+}
+
+TActionList& TActionList::Instance() {
+    if (!theList)
+        theList = new TActionList;
+    return *theList;
+}
+
+void TActionList::Forget(TPXAction& action) {
+    if (theList)
+        std::erase(theList->fActions, &action);
+}
+
+void TActionList::UpdateAll() {
+    if (std::exchange(fInPass, true))
+        return;
+    for (const QPointer<TPXAction>& action : Actions()) {
+        try {
+            if (action)
+                action->Update();
+        } catch (...) {
+            ReportCaughtException();
+        }
+    }
+    fPassAnswers.clear();
+    fPassWidgets.clear();
+    fInPass = false;
+}
+
+void TActionList::UpdateLanguage() {
+    for (const QPointer<TPXAction>& action : Actions())
+        if (action)
+            action->UpdateLanguage();
+}
+
+bool TActionList::OncePerPass(const void* question, const std::function<bool()>& ask) {
+    if (!fInPass)
+        return ask();
+    if (const auto known = fPassAnswers.find(question); known != fPassAnswers.end())
+        return known->second;
+    return fPassAnswers[question] = ask();
+}
+
+bool TActionList::OncePerClipboard(const void* question, uint64_t state, const std::function<bool()>& ask) {
+    // A command that is about to run gets a fresh answer.
+    if (const auto known = fClipboardAnswers.find({question, state});
+        fInPass && known != fClipboardAnswers.end())
+        return known->second;
+    return fClipboardAnswers[{question, state}] = ask();
+}
+
+QList<QPointer<QWidget>> TActionList::WidgetsOf(QWidget& window) {
+    if (const auto known = fPassWidgets.find(&window); known != fPassWidgets.end())
+        return known->second;
+    QList<QPointer<QWidget>> widgets{&window};
+    for (QWidget* child : window.findChildren<QWidget*>())
+        if (child->window() == &window)
+            widgets.append(child);
+    if (fInPass)
+        fPassWidgets[&window] = widgets;
+    return widgets;
+}
+
+}

@@ -1,0 +1,49 @@
+// All commands of the program, and the passes that bring them up to date.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <vector>
+
+#include <QObject>
+#include <QPointer>
+
+#include "foundation/definitions/records.h"
+
+namespace pixolan {
+
+class TPXAction;
+
+// A child of the application object, which is how a change of the language reaches it.
+class TActionList : public QObject, public IPXLanguageUpdatable {
+public:
+    static TActionList& Instance();
+    static void Forget(TPXAction& action);
+    void Add(TPXAction& action) { fActions.push_back(&action); }
+    // In the order of their making. Each may go while another one runs.
+    std::vector<QPointer<TPXAction>> Actions() const { return {fActions.begin(), fActions.end()}; }
+
+    void UpdateAll();
+    void UpdateLanguage() override;
+    bool IsInPass() const { return fInPass; }
+
+    // Answers that cost too much to be found by every command. `question` is any address that stands for it.
+    bool OncePerPass(const void* question, const std::function<bool()>& ask);
+    // Kept until the clipboard changes or `state`, which is all else that the answer depends on.
+    bool OncePerClipboard(const void* question, uint64_t state, const std::function<bool()>& ask);
+    // All widgets of a window, parents first.
+    QList<QPointer<QWidget>> WidgetsOf(QWidget& window);
+
+    int Running = 0;
+
+private:
+    TActionList();
+
+    std::vector<TPXAction*> fActions;
+    bool fInPass = false;
+    std::map<const void*, bool> fPassAnswers;
+    std::map<const QWidget*, QList<QPointer<QWidget>>> fPassWidgets;
+    std::map<std::pair<const void*, uint64_t>, bool> fClipboardAnswers;
+};
+
+}

@@ -1,0 +1,81 @@
+#include "actions/pxxActions.h"
+
+#include "actions/commands/action_list.h"
+#include "io/pixolanio.h"
+
+namespace pixolan {
+
+void TBasePXViewAction::UpdateTarget(QObject* target) {
+    // Questions about a picture that is on its way would wait for it.
+    TPixolanView* view = TargetView(target);
+    if (view && TActionList::Instance().IsInPass() && view->IO().ThreadsCount() > 0)
+        return;
+    TTargetAction::UpdateTarget(target);
+}
+
+void TBasePXViewAction::ExecuteTarget(QObject* target) {
+    TPixolanView* view = TargetView(target);
+    if (!view)
+        return;
+    const bool done = Guarded(*view, [&] {
+        if (!fRow.autoUndo)
+            return Run(*view);
+        const TControlScope undo = BeginAutoUndo(*view);
+        return Run(*view);
+    });
+    if (done && fRow.notify)
+        NotifyLayerChange(*view, *fRow.notify);
+    else if (done)
+        DoActionExecute(*view);
+}
+
+bool TBasePXViewAction::MeetsNeeds(TPixolanView& view) const {
+    const TPXActionProperties needs = fRow.needs;
+    if (needs.Has(iapRequiresPdfViewer) ? !view.IsPdfViewerEnabled()
+                                        : view.IsPdfViewerEnabled() && !needs.Has(iapSupportsPdfViewer))
+        return false;
+    return (!needs.Has(iapRequiresImage) || HasImage(view, false)) &&
+           (!needs.Has(iapRequiresBaseImage) || HasImage(view, true)) &&
+           (!needs.Has(iapRequiresSelection) || HasSelection(view)) &&
+           (!needs.Has(iapRequiresSelectedLayer) || TargetLayerCount(view, true) > 0);
+}
+
+bool TBasePXViewAction::HasImage(TPixolanView& view, bool allowBaseLayer) {
+    if (!ViewEnabled(view))
+        return false;
+    if (!TActionList::Instance().OncePerPass(&view, [&] { return view.IsEmpty(false); }))
+        return true;
+    const TPXBitmap* base = allowBaseLayer ? view.GetLayer(0).Bitmap() : nullptr;
+    return base && (base->Width() > 1 || base->Height() > 1);
+}
+
+TPXLayer* TBasePXViewAction::TargetLayer(TPixolanView& view) {
+    return ViewEnabled(view) ? &view.FirstSelectedLayer() : nullptr;
+}
+
+int TBasePXViewAction::TargetLayerCount(TPixolanView& view, bool countBackgroundLayer) {
+    return ViewEnabled(view) ? view.LayersSelCount(countBackgroundLayer) : 0;
+}
+
+void TBasePXViewAction::NotifyLayerChange(TPixolanView& view, TPXLayerEvent event, int layerIndex) {
+    if (!ViewEnabled(view))
+        return;
+    Guarded(view, [&] { view.DoLayerNotify(layerIndex < 0 ? view.LayersCurrent() : layerIndex, event); });
+    DoActionExecute(view);
+}
+
+TControlScope TBasePXViewAction::BeginAutoUndo(TPixolanView& view) {
+    const TPXLayerOptions options = view.LayerOptions(), byCode{loAutoUndoChangesByCode};
+    if (!ViewEnabled(view) || !options.Has(loAutoUndoChangesByUser) || options.Has(loAutoUndoChangesByCode))
+        return {view, [] {}};
+    view.SetLayerOptions(options + byCode);
+    return {view, [&view, byCode] { view.SetLayerOptions(view.LayerOptions() - byCode); }};
+}
+
+void TBasePXViewAction::SaveUndoIfAuto(TPixolanView& view, const QString& caption, TPXUndoSource source,
+                                       int operation) {
+    if (ViewEnabled(view) && view.WantsLayersUndo(loAutoUndoChangesByUser))
+        view.Proc().SaveUndo(caption, source, true, operation);
+}
+
+}
