@@ -201,6 +201,7 @@ public:
     TSize TextSize(int maxWidth, bool allowWrapping) const;
     int TextWidth(bool maximizeWidth = false) const; // of the longest paragraph, whatever the control's width
     int TextHeight(int width) const;
+    TSize UnzoomedSize(int wrapWidth) const; // both at 100 %; an empty text is one line high
 
     // ---- Find and replace ---------------------------------------------------------------------------------
 

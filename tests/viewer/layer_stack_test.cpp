@@ -279,19 +279,28 @@ TEST_F(LayerStack, FormattedTextIsEditedWhereItStands) {
     auto& layer = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 10, 10, 90, 120)));
     layer.SetEnableFormatting(true);
     layer.SetRichText(R"({\rtf1\fs20 Words {\b that wrap} in the narrow layer})");
+    view.LayersFastDrawing = pxfNormal; // or a layer is merely stretched for a while after zooming
     view.SetZoom(200);
-    const QRect box = layer.ClientAreaBox().ToQt().adjusted(0, 0, -1, -1);
+    view.SetViewXY(0, 0);
     view.SetLayersDrawBox(false);
-    const QImage painted = Shown().copy(box);
-    view.LayersActivateTextEditor(1);
-    QWidget* editor = view.LayersTextEditor();
-    editor->clearFocus();
-    const QImage edited = editor->grab(QRect({}, box.size())).toImage();
-    int differing = 0;
-    for (int y = 0; y < box.height(); ++y)
-        for (int x = 0; x < box.width(); ++x)
-            differing += std::abs(qGray(edited.pixel(x, y)) - qGray(painted.pixel(x, y))) > 2;
-    EXPECT_EQ(differing, 0);
+    const QRect box = layer.ClientAreaBox().ToQt().adjusted(0, 0, -1, -1);
+    QWidget* editor = nullptr;
+    for (const auto& [alignment, layout] :
+         {std::pair(pxjLeft, pxlTop), {pxjCenter, pxlCenter}, {pxjRight, pxlBottom}}) {
+        view.LayersCancelEditor(false);
+        layer.SetAlignment(alignment);
+        layer.SetLayout(layout);
+        const QImage painted = Shown().copy(box);
+        view.LayersActivateTextEditor(1);
+        editor = view.LayersTextEditor();
+        editor->clearFocus();
+        const QImage edited = editor->grab(QRect({}, box.size())).toImage();
+        int differing = 0;
+        for (int y = 0; y < box.height(); ++y)
+            for (int x = 0; x < box.width(); ++x)
+                differing += std::abs(qGray(edited.pixel(x, y)) - qGray(painted.pixel(x, y))) > 2;
+        EXPECT_EQ(differing, 0) << int(alignment);
+    }
 
     Key(Qt::Key_X, "x", editor);
     Key(Qt::Key_Escape, {}, editor);
@@ -300,7 +309,7 @@ TEST_F(LayerStack, FormattedTextIsEditedWhereItStands) {
     Key(Qt::Key_Y, "y", editor);
     view.LayersCancelEditor(true);
     EXPECT_EQ(layer.Text(), "Words that wrap in the narrow layery");
-    EXPECT_TRUE(layer.IsFormatted() && layer.RichText().contains("\\b "));
+    EXPECT_TRUE(layer.IsFormatted() && layer.RichText().contains("\\b\\cf1 that wrap"));
 }
 
 TEST_F(LayerStack, HandlerMayRemoveTheLayerOrDestroyTheView) {

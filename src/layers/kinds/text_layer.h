@@ -80,7 +80,8 @@ public:
     // Where, from the layer's position, and how large the text was last drawn at its own size.
     TPoint TextDrawPos() const { return fTextDrawPos; }
     int TextDrawFontHeight() const { return fTextDrawFontH; }
-    TPXTextRoom FormattedTextRoom() const;
+    // Where a formatted text of that measure would stand, upright.
+    TPXTextRoom FormattedTextRoom(const std::function<TSize(int wrapWidth)>& measure) const;
 
     // ---- The size of the box ------------------------------------------------------------------------------
 

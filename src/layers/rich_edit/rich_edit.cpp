@@ -97,9 +97,11 @@ void TPXRichEdit::Arrange() {
     const QPoint origin(fTextOrigin.X + (fGutterSelection ? GutterWidth : 0), fTextOrigin.Y);
     setTransform(QTransform::fromScale(Scale(), Scale()));
     setSceneRect(QRectF({}, room.expandedTo({1, 1})));
-    fArea->setLineWrapMode(!fWordWrap       ? QTextEdit::NoWrap
-                           : fLineWidth > 0 ? QTextEdit::FixedPixelWidth
-                                            : QTextEdit::WidgetWidth);
+    // Lines that don't wrap need their width too, to be centred in it.
+    fArea->setLineWrapMode(fLineWidth > 0 ? QTextEdit::FixedPixelWidth
+                           : fWordWrap    ? QTextEdit::WidgetWidth
+                                          : QTextEdit::NoWrap);
+    fArea->setWordWrapMode(fWordWrap ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::NoWrap);
     if (fArea->lineWrapColumnOrWidth() != fLineWidth)
         fArea->setLineWrapColumnOrWidth(fLineWidth);
     fArea->setGeometry(QRect(origin, (room - QSize(origin.x(), origin.y())).expandedTo({1, 1})));

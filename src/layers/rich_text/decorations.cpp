@@ -30,7 +30,9 @@ void DrawWave(QPainter& painter, const TStroke& stroke, double y) {
     int turn = 0;
     for (double x = stroke.Left + step; x <= stroke.Right; x += step)
         wave.lineTo(x, ++turn % 2 ? y + step * 0.75 : y);
-    painter.strokePath(wave, QPen(stroke.Color, stroke.Thickness()));
+    // Filled: a pen that is scaled below one pixel draws differently on a widget and on a bitmap.
+    painter.fillPath(QPainterPathStroker(QPen(stroke.Color, stroke.Thickness())).createStroke(wave),
+                     stroke.Color);
 }
 
 void DrawUnderline(QPainter& painter, const TStroke& stroke, TPXUnderlineType type) {

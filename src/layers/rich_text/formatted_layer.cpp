@@ -51,10 +51,13 @@ std::shared_ptr<TPXRichText> TPXTextLayer::FormattedText() {
     return IsFormatted() ? EnsureRichEditor() : nullptr;
 }
 
-TPXTextRoom TPXTextLayer::FormattedTextRoom() const {
+TPXTextRoom TPXTextLayer::FormattedTextRoom(const std::function<TSize(int wrapWidth)>& measure) const {
     TPXTextStyle style = Style();
     style.WrapWidth = GetWrapWidth();
-    return RoomForText({Width(), Height()}, style, Frame(), false);
+    const TSize box = Upright({Width(), Height()}, QuartersOf(fRotate));
+    TPXTextRoom room = RoomForText(box, measure, style, Frame(), false);
+    room.Text.Offset(RoundCoordinate(box.Width * fTextOffsetX), RoundCoordinate(box.Height * fTextOffsetY));
+    return room;
 }
 
 TSize TPXTextLayer::NeededFormattedSize(TPXRichText& text, TPXCanvas& canvas, const TPXTextStyle& style) {

@@ -22,54 +22,54 @@ static TSize FrameSize(TPXCanvas& canvas, TSize content, const TPXTextStyle& sty
             content.Height + RoundCoordinate(2 * style.VertMargin * (content.Height + 1))};
 }
 
-TPXTextRoom RoomForText(TSize box, const TPXTextStyle& style, const TPXFrameStyle& frame, bool measuring) {
-    const int inset = frame.HasBorder() ? RoundCoordinate(frame.Border.Width + 3) : 0;
-    const int padding = style.Align == pxjCenter && !measuring ? 0 : 2;
-    TPoint space{padding + inset, padding + inset};
-    if (!measuring && frame.IsVisible() && !style.AutoSize) {
-        space.X += RoundCoordinate(box.Width * style.HorzMargin);
-        space.Y += RoundCoordinate(box.Height * style.VertMargin);
+TPXTextRoom RoomForText(TSize box, const TPXTextMeasure& measure, const TPXTextStyle& style,
+                        const TPXFrameStyle& frame, bool measuring) {
+    const bool centered = style.Align == pxjCenter && !measuring;
+    TRect area = Bounds(0, 0, box.Width, box.Height);
+    if (frame.AspectRatio != 0 && centered && style.Layout == pxlCenter)
+        area = CalcFitRectInBox({RoundCoordinate(frame.AspectRatio * 1000), 1000}, area,
+                                {.CenterH = true, .CenterV = true});
+    const int inset = (centered ? 0 : 2) + (frame.HasBorder() ? RoundCoordinate(frame.Border.Width + 3) : 0);
+    const bool fillsBox = !style.AutoSize && !measuring;
+    TPoint space{inset, inset};
+    if (fillsBox && frame.IsVisible()) {
+        space.X += RoundCoordinate(area.Width() * style.HorzMargin);
+        space.Y += RoundCoordinate(area.Height() * style.VertMargin);
     }
-    const int width = style.AutoSize || measuring ? style.WrapWidth : std::max(box.Width - 2 * space.X, 1);
-    return {space, style.WordWrap ? width : 0};
+    const int available = std::max(area.Width() - 2 * space.X, 1);
+    const int wrapWidth = !style.WordWrap ? 0 : fillsBox ? available : style.WrapWidth;
+    TSize size = measure(wrapWidth);
+    if (fillsBox && style.Align == pxjLeft)
+        size.Width = available;
+
+    // A box that was sized to its text has its margins in what is left around it.
+    const auto place = [&](int from, int to, int length, int gap, bool isNear, bool isFar) {
+        if (style.AutoSize || !(isNear || isFar))
+            return from + (to - from - length) / 2;
+        return isNear ? from + gap : to - gap - length;
+    };
+    const int left =
+        place(area.Left, area.Right, size.Width, space.X, style.Align == pxjLeft, style.Align == pxjRight);
+    const int top =
+        place(area.Top, area.Bottom, size.Height, space.Y, style.Layout == pxlTop, style.Layout == pxlBottom);
+    return {space, wrapWidth, Bounds(left, top, size.Width, size.Height)};
 }
 
 TPXTextBoxLayout DrawTextBox(TPXCanvas& canvas, const TRect& box, TPXRichText& text,
                              const TPXTextStyle& style, const TPXFrameStyle& frame,
                              const TPXDrawing& drawing) {
     const bool measuring = drawing.Mode == pxdmMeasureLabel;
-    const bool centered = style.Align == pxjCenter;
-
-    TRect area = box;
-    if (frame.AspectRatio != 0 && centered && style.Layout == pxlCenter && !measuring)
-        area = CalcFitRectInBox({RoundCoordinate(frame.AspectRatio * 1000), 1000}, box,
-                                {.CenterH = true, .CenterV = true});
-    const TSize unzoomed{RoundCoordinate(area.Width() / drawing.ZoomX),
-                         RoundCoordinate(area.Height() / drawing.ZoomY)};
-    const TPXTextRoom room = RoomForText(unzoomed, style, frame, measuring);
-    const int spaceX = RoundCoordinate(room.Space.X * drawing.ZoomX);
-    const int spaceY = RoundCoordinate(room.Space.Y * drawing.ZoomY);
-
-    TSize natural = text.TextSize(room.WrapWidth);
-    if (!style.AutoSize && !measuring && style.Align == pxjLeft)
-        natural.Width = std::max(unzoomed.Width - 2 * room.Space.X, 1);
-    const TSize size{RoundCoordinate(std::ceil(natural.Width * drawing.ZoomX)),
-                     RoundCoordinate(std::ceil(natural.Height * drawing.ZoomY))};
-
-    // A box that was sized to its text has its margins in what is left around it.
-    const auto place = [&](int from, int to, int length, int space, bool isNear, bool isFar) {
-        if (style.AutoSize || !(isNear || isFar))
-            return from + (to - from - length) / 2;
-        return isNear ? from + space : to - space - length;
-    };
-    const int left =
-        place(area.Left, area.Right, size.Width, spaceX, style.Align == pxjLeft, style.Align == pxjRight);
-    const int top =
-        place(area.Top, area.Bottom, size.Height, spaceY, style.Layout == pxlTop, style.Layout == pxlBottom);
-
-    TPXTextBoxLayout layout{{size.Width + 2 * spaceX, size.Height + 2 * spaceY},
-                            Bounds(left, top, size.Width, size.Height),
-                            natural.Width};
+    const TPXTextRoom room = RoomForText(
+        {RoundCoordinate(box.Width() / drawing.ZoomX), RoundCoordinate(box.Height() / drawing.ZoomY)},
+        [&](int wrapWidth) { return text.TextSize(wrapWidth); }, style, frame, measuring);
+    const TRect place = Bounds(box.Left + RoundCoordinate(room.Text.Left * drawing.ZoomX),
+                               box.Top + RoundCoordinate(room.Text.Top * drawing.ZoomY),
+                               RoundCoordinate(std::ceil(room.Text.Width() * drawing.ZoomX)),
+                               RoundCoordinate(std::ceil(room.Text.Height() * drawing.ZoomY)));
+    TPXTextBoxLayout layout{{place.Width() + 2 * RoundCoordinate(room.Space.X * drawing.ZoomX),
+                             place.Height() + 2 * RoundCoordinate(room.Space.Y * drawing.ZoomY)},
+                            place,
+                            room.Text.Width()};
     if (measuring)
         layout.Size = FrameSize(canvas, layout.Size, style, frame);
     else

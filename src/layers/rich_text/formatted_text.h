@@ -1,6 +1,8 @@
 // Where formatted text stands within the frame of a text layer.
 #pragma once
 
+#include <functional>
+
 #include "bitmap/canvas/drawing_styles.h"
 
 namespace pixolan {
@@ -10,10 +12,14 @@ class TPXRichText;
 
 // Unzoomed pixels, so that lines break in the same places at every zoom.
 struct TPXTextRoom {
-    TPoint Space;  // between the box and the text
+    TPoint Space;  // the least between the box and the text
     int WrapWidth; // 0: lines end only where the text ends them
+    TRect Text;    // within the box; as wide as its lines are laid out
 };
-TPXTextRoom RoomForText(TSize box, const TPXTextStyle& style, const TPXFrameStyle& frame, bool measuring);
+// The size of a text whose lines are wrapped at a width, or at 0 not at all.
+using TPXTextMeasure = std::function<TSize(int wrapWidth)>;
+TPXTextRoom RoomForText(TSize box, const TPXTextMeasure& measure, const TPXTextStyle& style,
+                        const TPXFrameStyle& frame, bool measuring);
 
 struct TPXTextBoxLayout {
     TSize Size; // that text and frame need

@@ -166,21 +166,25 @@ void TPixolanView::PositionRichEditor(bool setZoom) {
     const int zoom = std::clamp(RoundCoordinate(factor * 100), 2, 6400);
     if (setZoom)
         fRichEditor->SetZoom(zoom);
-    const TPXTextRoom room = layer.FormattedTextRoom();
+    TSize typed;
+    const TPXTextRoom room =
+        layer.FormattedTextRoom([&](int wrapWidth) { return typed = fRichEditor->UnzoomedSize(wrapWidth); });
+    // What the layer would cut off at its left or top is shown all the same.
+    const TPoint origin{std::max(room.Text.Left, room.Space.X), std::max(room.Text.Top, room.Space.Y)};
+    const int lineWidth = std::max(room.Text.Width(), room.WrapWidth > 0 ? 1 : typed.Width);
     fRichEditor->SetWordWrap(room.WrapWidth > 0);
-    fRichEditor->SetTextPlace(room.Space, room.WrapWidth, factor * 100 / zoom / ratio);
+    fRichEditor->SetTextPlace(origin, lineWidth, factor * 100 / zoom / ratio);
 
     const double scale = factor * fRichEditor->Zoom() / zoom;
-    const TSize typed = fRichEditor->TextSize(RoundCoordinate(room.WrapWidth * scale / ratio), true);
-    const auto side = [&](int box, int smallest, int text, int space) {
+    const auto side = [&](int box, int smallest, int textEnd) {
+        constexpr int caret = 2;
         return std::max({box, RoundCoordinate(smallest * fZoomD100X),
-                         RoundCoordinate(text * ratio + 2 * (space + 1) * scale)});
+                         RoundCoordinate(std::ceil((textEnd + caret) * scale))});
     };
     const TRect box = layer.ClientAreaBox();
-    fRichEditor->setGeometry(ToWidget(
-        QRect(box.Left, box.Top,
-              side(box.Width(), SmallestEditor.Width, room.WrapWidth ? 0 : typed.Width, room.Space.X),
-              side(box.Height(), SmallestEditor.Height, typed.Height, room.Space.Y))));
+    fRichEditor->setGeometry(
+        ToWidget(QRect(box.Left, box.Top, side(box.Width(), SmallestEditor.Width, origin.X + lineWidth),
+                       side(box.Height(), SmallestEditor.Height, origin.Y + typed.Height))));
 }
 
 void TPixolanView::SetPlainTextEditorFont(const TFont&) {
