@@ -7,6 +7,7 @@
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QPainter>
+#include <QPdfWriter>
 #include <QTemporaryDir>
 
 #include "layers/pxxRichEdit.h"
@@ -66,11 +67,11 @@ TEST_F(RichEdit, ShowsWhatIsPaintedElsewhereAtEveryZoom) {
     edit.SetReadOnly(true);
     edit.SetTextPlace({0, 0}, 0);
     edit.SetRTFText(EverySort);
-    edit.clearFocus();
     for (const int zoom : {50, 67, 100, 150, 200, 300}) {
         edit.SetZoom(zoom);
         edit.resize(3 * zoom, 3 * zoom);
         QCoreApplication::processEvents();
+        edit.clearFocus(); // the window gave it when it became active, and the caret with it
         TPXRichText text;
         text.SetRTFText(EverySort);
         QImage painted(edit.size(), QImage::Format_RGB32);
@@ -78,8 +79,7 @@ TEST_F(RichEdit, ShowsWhatIsPaintedElsewhereAtEveryZoom) {
         QPainter painter(&painted);
         text.Paint(painter,
                    {.Rect = {0, 0, 3 * zoom, 3 * zoom}, .ScaleX = zoom / 100.0, .ScaleY = zoom / 100.0});
-        edit.grab().save(QString("/tmp/rich/e%1.png").arg(zoom));painted.save(QString("/tmp/rich/p%1.png").arg(zoom));
-EXPECT_TRUE(edit.grab().toImage().convertToFormat(QImage::Format_RGB32) == painted) << zoom;
+        EXPECT_TRUE(edit.grab().toImage().convertToFormat(QImage::Format_RGB32) == painted) << zoom;
     }
 }
 
@@ -238,9 +238,9 @@ TEST_F(RichEdit, PastesFormatsAndOpensNoFiles) {
     const QString pipe = folder.filePath("pipe");
     mkfifo(qPrintable(pipe), 0600);
     auto* data = new QMimeData;
-    data->setHtml(
-        QString("<head><link rel=stylesheet type=text/css href='%1'/></head><body><ol><li><b>bold</b><img src='%1'></ol>")
-            .arg(pipe));
+    data->setHtml(QString("<head><link rel=stylesheet type=text/css "
+                          "href='%1'/></head><body><ol><li><b>bold</b><img src='%1'></ol>")
+                      .arg(pipe));
     QApplication::clipboard()->setMimeData(data);
     edit.Clear();
     edit.PasteFromClipboard();
@@ -300,6 +300,20 @@ TEST_F(RichEdit, PrintsEveryLineOnce) {
     const QString text = pages.Text();
     EXPECT_EQ(text.count(u'\f'), 2);
     EXPECT_EQ(text.count("line"), 100);
+}
+
+TEST_F(RichEdit, OpensTheWordsOfAPDF) {
+    const QString name = folder.filePath("letter.PDF");
+    {
+        QPdfWriter writer(name);
+        QPainter painter(&writer);
+        painter.drawText(500, 500, "Grüße");
+        writer.newPage();
+        painter.drawText(500, 500, "Ende");
+    }
+    EXPECT_FALSE(edit.OpenFromFile(Write("none.pdf", "%PDF-1.4 nothing")));
+    ASSERT_TRUE(edit.OpenFromFile(name));
+    EXPECT_EQ(edit.Text(), "Grüße\nEnde");
 }
 
 TEST_F(RichEdit, SpellingMarksAreNoPartOfTheText) {

@@ -2,6 +2,7 @@
 #include <QTextBlock>
 #include <QTextDocument>
 #include <QTextTable>
+#include <QUrl>
 
 #include "layers/rich_text/text_content.h"
 
@@ -32,7 +33,7 @@ TPXCellStyle CellStyleOf(const QTextTableCell& cell, const QTextTableFormat& tab
 
 class TExtractor {
 public:
-    TExtractor(int from, int to) : fFrom(from), fTo(to) {}
+    TExtractor(const QTextDocument& document, int from, int to) : fDocument(document), fFrom(from), fTo(to) {}
 
     void Add(QTextFrame::iterator item, TPXTextBlocks& blocks, int depth) {
         for (bool isFirst = true; !item.atEnd(); isFirst = false) {
@@ -91,8 +92,10 @@ private:
     }
 
     std::shared_ptr<const TPXTextObject> Picture(const QTextImageFormat& format) const {
-        if (std::optional<TPXTextObject> own = ObjectOf(format))
+        if (std::optional<TPXTextObject> own = ObjectOf(format)) {
+            own->Shown = fDocument.resource(QTextDocument::ImageResource, format.name()).value<QImage>();
             return std::make_shared<TPXTextObject>(std::move(*own));
+        }
         // Of HTML only what it carries in itself: no file is opened and no server asked.
         const QString name = format.name();
         const bool isPNG = name.startsWith(u"data:image/png;base64,");
@@ -104,6 +107,7 @@ private:
                           .Size = {LayoutToTwips(format.width()), LayoutToTwips(format.height())}});
     }
 
+    const QTextDocument& fDocument;
     int fFrom;
     int fTo;
 };
@@ -138,7 +142,7 @@ TPXRowStyle RowStyleOf(const QTextTable& table, int y) {
 
 TPXTextContent ContentOf(const QTextDocument& document, int from, int to) {
     TPXTextContent content;
-    TExtractor(from, to).Add(document.rootFrame()->begin(), content.Blocks, 0);
+    TExtractor(document, from, to).Add(document.rootFrame()->begin(), content.Blocks, 0);
     return content;
 }
 

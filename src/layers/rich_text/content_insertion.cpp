@@ -110,7 +110,8 @@ private:
                 fCursor.insertText(run.Text, CharFormat(run.Style));
                 continue;
             }
-            const QImage image = DecodePicture(*run.Object, fPixelsLeft);
+            const QImage image =
+                run.Object->Shown.isNull() ? DecodePicture(*run.Object, fPixelsLeft) : run.Object->Shown;
             fPixelsLeft -= int64_t(image.width()) * image.height();
             InsertObjectAt(fCursor, *run.Object, image, run.Style);
         }

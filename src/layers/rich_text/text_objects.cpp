@@ -18,6 +18,7 @@ namespace {
 
 constexpr TSize StandInSize{32 * TwipsPerPixel, 32 * TwipsPerPixel};
 constexpr int LargestMetafileSide = 2048;
+constexpr int FinestPicture = 4; // of its pixels to one of the layout
 
 // What the header says; 0 when there is none.
 int64_t ClaimedPixels(TPXPictureKind kind, const QByteArray& bytes) {
@@ -49,6 +50,18 @@ QImage DrawMetafile(const TPXTextObject& object, int64_t mostPixels) {
     TPXBitmap bitmap;
     DrawGraphicToBitmap(metafile, bitmap, width, height);
     return ImageOfBitmap(bitmap);
+}
+
+// In a format that is painted without conversion, and no finer than print needs: a painter that reduces a
+// photograph much further leaves out most of its pixels.
+QImage ReadyToShow(QImage image, QSizeF size) {
+    if (image.isNull()) {
+        image = QImage(1, 1, QImage::Format_RGB32);
+        image.fill(Qt::lightGray);
+    }
+    image.convertTo(image.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+    const QSize enough = (size.expandedTo({1, 1}) * FinestPicture).toSize();
+    return image.scaled(image.size().boundedTo(enough), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
 // The records of an object in RTF: little-endian numbers, and texts behind their length that end in a zero.
@@ -124,22 +137,17 @@ TPXTextObject PictureObject(const QImage& image) {
 
 void InsertObjectAt(QTextCursor& cursor, const TPXTextObject& object, const QImage& image,
                     const TPXCharStyle& style) {
-    // Qt would look for a file of the picture's name if the document had no such resource.
-    static std::atomic<uint64_t> count;
-    const QString name = QStringLiteral("picture:%1").arg(++count);
-    QImage shown = image;
-    if (shown.isNull()) {
-        shown = QImage(1, 1, QImage::Format_RGB32);
-        shown.fill(Qt::lightGray);
-    }
-    cursor.document()->addResource(QTextDocument::ImageResource, QUrl(name), shown);
-
     QSizeF size(object.Size.Width, object.Size.Height);
     if (size.isEmpty())
         size = image.isNull() ? QSizeF(StandInSize.Width, StandInSize.Height)
                               : QSizeF(image.size()) * TwipsPerPixel;
     if (size.width() > LongestTwips || size.height() > LongestTwips)
         size.scale(LongestTwips, LongestTwips, Qt::KeepAspectRatio);
+    // Qt would look for a file of the picture's name if the document had no such resource.
+    static std::atomic<uint64_t> count;
+    const QString name = QStringLiteral("picture:%1").arg(++count);
+    cursor.document()->addResource(QTextDocument::ImageResource, QUrl(name),
+                                   ReadyToShow(image, size / TwipsPerPixel));
     QTextImageFormat format;
     format.setName(name);
     format.setWidth(TwipsToLayout(std::max(RoundCoordinate(size.width()), TwipsPerPixel)));

@@ -25,6 +25,7 @@ struct TPXTextObject {
     QByteArray Picture;
     TSize Size; // twips; 0: the picture's own
     bool FixedSize = false;
+    QImage Shown; // what a document has made of the picture, so that a copy needn't decode it again
 };
 
 inline constexpr int64_t MostPicturePixels = 100'000'000; // in one text

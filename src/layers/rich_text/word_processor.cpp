@@ -13,6 +13,8 @@
 #include <QUrl>
 
 #include "foundation/desktop/file_names.h"
+#include "layers/rtf/rtf.h"
+#include "platform/engines/pdf_engine.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
 
@@ -75,6 +77,17 @@ QByteArray Convert(const QByteArray& document, const QString& from, const QStrin
     return ReadWhole(folder.filePath("result/document." + to));
 }
 
+// As RTF, a paragraph for each line. The word processor would put every line into a loose box.
+QByteArray TextOfPDF(const QByteArray& document) {
+    const std::unique_ptr<IPdfDisplay> pages = Engine<IPdfDisplayEngine>().Open(document, {});
+    const TPXCharStyle style{.Name = QStringLiteral("Arial"), .Size = 11 * TwipsPerPoint};
+    TPXTextContent content{.EndsParagraph = true};
+    for (int page = 0; page < pages->PageCount(); ++page)
+        for (const QString& line : pages->Text(page).Text.remove(u'\r').split(u'\n'))
+            content.Blocks.push_back({.MarkStyle = style, .Runs = {{style, line, nullptr}}});
+    return WriteRTF(content);
+}
+
 }
 
 bool IsWordProcessorAvailable() {
@@ -82,9 +95,12 @@ bool IsWordProcessorAvailable() {
 }
 
 std::optional<QByteArray> ImportWordDocument(const QString& fileName) try {
+    const QString extension = GetFileExtLower(fileName, false);
+    if (extension == u"pdf")
+        return TextOfPDF(ReadWhole(fileName));
     if (!IsWordProcessorAvailable())
         return std::nullopt;
-    return Convert(ReadWhole(fileName), GetFileExtLower(fileName, false) == u"doc" ? "doc" : "docx", "rtf");
+    return Convert(ReadWhole(fileName), extension == u"doc" ? "doc" : "docx", "rtf");
 } catch (const EPlatformError&) {
     return std::nullopt;
 }

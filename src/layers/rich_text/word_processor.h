@@ -10,7 +10,7 @@
 namespace pixolan {
 
 bool IsWordProcessorAvailable();
-// The document as RTF.
+// The document as RTF. Of a PDF only the words, which needs no word processor.
 std::optional<QByteArray> ImportWordDocument(const QString& fileName);
 // PDF for a name that ends so, ".doc" likewise, else DOCX. False leaves an old file as it was.
 bool ExportWordDocument(const QByteArray& rtf, const QString& fileName);
