@@ -32,6 +32,7 @@ public:
 
     // The last Read asked for more than there was, or the last Seek reached the end.
     bool OverPosition() const { return fOverPosition; }
+    const TStream& Input() const { return fStream; }
 
 private:
     void Refill();

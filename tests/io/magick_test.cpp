@@ -60,6 +60,7 @@ TEST_F(Magick, ReadsPagesByContentWhateverTheName) {
     EXPECT_EQ(GetFileImageCount(name), 2);
     ASSERT_TRUE(fIO.ParamsFromFile(name, ioMIFF));
     EXPECT_EQ(fIO.Params().DpiX(), 762);
+    EXPECT_TRUE(fIO.Params().XMP_Info().contains("Geometry: 2x1\n  Resolution: 300x300"));
     fIO.SetNativePixelFormat(true);
     ASSERT_TRUE(fIO.LoadFromFileAuto(name));
     ASSERT_TRUE(fIO.PXBitmap()->IsSize(2, 1, px16g));

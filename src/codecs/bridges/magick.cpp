@@ -15,8 +15,10 @@
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "params/buffered_streams.h"
 #include "params/io_params.h"
 #include "platform/engines/magick_engine.h"
+#include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "processing/rows/row_conversion.h"
 
@@ -105,20 +107,67 @@ static void RefuseLinkedPictures(const QByteArray& svg) {
         throw EImageDataError("SVG", xml.errorString());
 }
 
-// Always one of the row's own, whatever content and name say. Raises for a file that it must not be given.
-static QByteArray ChooseCoder(const TMagickFormat& format, const QByteArray& file,
-                              const QString& fileName = {}) {
-    const QByteArrayList coders = CodersOf(format);
-    QByteArray coder = GetFileExtLower(fileName, false).toUpper().toLatin1();
-    if (!coders.contains(coder))
-        coder = RunningEngine().CoderOf(file.left(HeadSize));
-    if (!coders.contains(coder))
-        coder = coders.first();
-    // The coder "RGB" means samples without a header, and those for "SVG" try another program first.
-    if (!coder.contains("SVG"))
-        return coder == "RGB" ? "SGI" : coder;
-    RefuseLinkedPictures(file);
-    return coder == "RSVG" ? coder : "MSVG";
+namespace {
+
+// A file on its way to the library. Its bytes are fetched only when they are needed.
+class TMagickInput {
+public:
+    // Raises for a file that the library must not be given.
+    TMagickInput(TStream& stream, const TMagickFormat& format, const QString& fileName = {})
+        : fStream(stream), fStart(stream.Position()), fSize(BytesLeft(stream)) {
+        ChooseCoder(format, fileName);
+    }
+
+    int64_t Size() const { return fSize; }
+    void Read(IMagickWand& wand) { wand.Read(fCoder, Bytes()); }
+
+    // What has been checked is given as it was checked.
+    void Ping(IMagickWand& wand) {
+        if (const TFileStream* file = WholeFile(); file && !fBytes)
+            wand.Ping(fCoder, file->Handle());
+        else
+            wand.Ping(fCoder, Bytes());
+    }
+
+private:
+    // Null when the stream is something else.
+    const TFileStream* WholeFile() const {
+        const auto* buffered = dynamic_cast<const TPXBufferedReadStream*>(&fStream);
+        const auto* file = dynamic_cast<const TFileStream*>(buffered ? &buffered->Input() : &fStream);
+        return file && file->Size() == fSize ? file : nullptr;
+    }
+
+    const QByteArray& Bytes() {
+        if (!fBytes) {
+            fStream.SetPosition(fStart);
+            fBytes = fStream.ReadBytes(fSize);
+        }
+        return *fBytes;
+    }
+
+    // Always one of the row's own, whatever content and name say.
+    void ChooseCoder(const TMagickFormat& format, const QString& fileName) {
+        const QByteArrayList coders = CodersOf(format);
+        fCoder = GetFileExtLower(fileName, false).toUpper().toLatin1();
+        if (!coders.contains(fCoder))
+            fCoder = RunningEngine().CoderOf(fStream.ReadBytes(HeadSize));
+        if (!coders.contains(fCoder))
+            fCoder = coders.first();
+        // The coder "RGB" means samples without a header, and those for "SVG" try another program first.
+        if (fCoder == "RGB")
+            fCoder = "SGI";
+        if (fCoder.contains("SVG")) {
+            RefuseLinkedPictures(Bytes());
+            fCoder = fCoder == "RSVG" ? fCoder : "MSVG";
+        }
+    }
+
+    TStream& fStream;
+    int64_t fStart, fSize;
+    std::optional<QByteArray> fBytes;
+    QByteArray fCoder;
+};
+
 }
 
 bool IsMagickStream(TStream& stream, const TMagickFormat& format) {
@@ -129,9 +178,8 @@ bool IsMagickStream(TStream& stream, const TMagickFormat& format) {
 
 int GetMagickImageCount(TStream& stream, const TMagickFormat& format) {
     return PeekStream(stream, 0, [&] {
-        const QByteArray file = stream.ReadBytes(BytesLeft(stream));
         const std::unique_ptr<IMagickWand> wand = RunningEngine().NewWand();
-        wand->Ping(ChooseCoder(format, file), file);
+        TMagickInput(stream, format).Ping(*wand);
         return wand->PageCount();
     });
 }
@@ -171,8 +219,7 @@ namespace {
 class TMagickReader {
 public:
     TMagickReader(TStream& stream, TIOParams& params, TProgressRec& progress, const TMagickFormat& format)
-        : fParams(params), fProgress(progress), fFormat(format), fFile(stream.ReadBytes(BytesLeft(stream))),
-          fCoder(ChooseCoder(format, fFile, params.Filename)) {}
+        : fParams(params), fProgress(progress), fFormat(format), fFile(stream, format, params.Filename) {}
     void Read(TPXBitmap* bitmap);
 
 private:
@@ -185,8 +232,7 @@ private:
     TIOParams& fParams;
     TProgressRec& fProgress;
     const TMagickFormat& fFormat;
-    QByteArray fFile;
-    QByteArray fCoder;
+    TMagickInput fFile;
     QString fDensity;
     int fPercent = 0;
 };
@@ -205,13 +251,13 @@ std::unique_ptr<IMagickWand> TMagickReader::OpenPage(TExtent extent) {
     const bool isPhotoCD = fFormat.Typ == ioPlugInPhotoCD;
     constexpr int EndOfThirdSize = 0xC2000; // where some files end
     if (isPhotoCD)
-        wand->SetScene(index != 0 ? index : fFile.size() > EndOfThirdSize ? 6 : 3);
+        wand->SetScene(index != 0 ? index : fFile.Size() > EndOfThirdSize ? 6 : 3);
 
     if (extent == TExtent::Facts) {
-        wand->Ping(fCoder, fFile);
+        fFile.Ping(*wand);
     } else {
         wand->SetMonitor([this](int percent) { return ReportProgress(fProgress, 0, percent, fPercent); });
-        wand->Read(fCoder, fFile);
+        fFile.Read(*wand);
     }
     const int count = wand->PageCount();
     fParams.SetImageCount(count);
@@ -301,7 +347,7 @@ void TMagickReader::Read(TPXBitmap* bitmap) {
         fParams.SetXMP_Info(wand->Identify());
         return;
     }
-    const TImageData data(fFile.size(), 0, ExpansionUnlimited);
+    const TImageData data(fFile.Size(), 0, ExpansionUnlimited);
     CheckImageSize(fFormat.Des, facts.Width, facts.Height, px32RGB, data);
 
     wand = OpenPage(TExtent::Pixels);

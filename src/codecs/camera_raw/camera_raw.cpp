@@ -40,18 +40,43 @@ void CopySamples(const TRawPicture& picture, TPXBitmap& bitmap) {
     }
 }
 
+int64_t RowSizeOf(const TRawPicture& picture) {
+    return int64_t(picture.Width) * picture.Colors * picture.Bits / 8;
+}
+
+void AllocateFor(const TRawPicture& picture, TPXBitmap& bitmap) {
+    const TPXPixelFormat format = picture.Bits == 16 ? px48RGB : picture.Colors == 1 ? px8g : px24RGB;
+    AllocateImage(bitmap, "Camera RAW", picture.Width, picture.Height, format,
+                  {RowSizeOf(picture) * picture.Height, 0, ExpansionNone});
+}
+
 // False for a picture whose bytes don't fit what it says about itself.
 bool CopyPicture(const TRawPicture& picture, TPXBitmap& bitmap) {
-    const int64_t size = int64_t(picture.Width) * picture.Height * picture.Colors * picture.Bits / 8;
+    const int64_t size = RowSizeOf(picture) * picture.Height;
     if ((picture.Bits != 8 && picture.Bits != 16) || size == 0 || size > picture.Data.size())
         return false;
-    const TPXPixelFormat format = picture.Bits == 16 ? px48RGB : picture.Colors == 1 ? px8g : px24RGB;
-    AllocateImage(bitmap, "Camera RAW", picture.Width, picture.Height, format, {size, 0, ExpansionNone});
+    AllocateFor(picture, bitmap);
     if (picture.Bits == 16)
         CopySamples<uint16_t>(picture, bitmap);
     else
         CopySamples<uint8_t>(picture, bitmap);
     return true;
+}
+
+void TakeDeveloped(TRawPicture picture, const TCopyRawRows& copyRows, TPXBitmap& bitmap) {
+    // The library counts the bytes before a row in 32 bits.
+    if (picture.Height < 2 || RowSizeOf(picture) + 4 > INT32_MAX / picture.Height)
+        throw EImageDataError("Camera RAW", "a picture of this size is not supported");
+    if (picture.Colors == 3) {
+        AllocateFor(picture, bitmap);
+        return copyRows(bitmap.Scanline(0), int(bitmap.Scanline(1) - bitmap.Scanline(0)), picture.Bits == 8);
+    }
+    QByteArray samples(RowSizeOf(picture) * picture.Height, Qt::Uninitialized);
+    copyRows(reinterpret_cast<uint8_t*>(samples.data()), int(RowSizeOf(picture)), false);
+    picture.Data = samples;
+    if (!CopyPicture(picture, bitmap))
+        throw EImageDataError("Camera RAW", FormatTextDot("%d colours of %d bits are not supported",
+                                                          picture.Colors, picture.Bits));
 }
 
 // One engine serves as both pxenDLL and pxenLegacy; they differ in what they ask of it.
@@ -169,11 +194,9 @@ private:
         fEngine.Develop(
             file, fRequest.Settings,
             [&] { return NotifyProgress(fProgress, std::min(stage++ * 100 / Stages, 100)); },
-            [&](const TRawPicture& picture) {
-                if (!(isDeveloped = CopyPicture(picture, bitmap)))
-                    throw EImageDataError("Camera RAW",
-                                          FormatTextDot("%d colours of %d bits are not supported",
-                                                        picture.Colors, picture.Bits));
+            [&](const TRawPicture& picture, const TCopyRawRows& copyRows) {
+                TakeDeveloped(picture, copyRows, bitmap);
+                isDeveloped = true;
                 fParams.Width = picture.Width;
                 fParams.Height = picture.Height;
                 if (fFacts.Flip != 0)

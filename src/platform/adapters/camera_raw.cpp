@@ -6,7 +6,6 @@
 
 #include "platform/engines/camera_raw_engine.h"
 #include "platform/engines/stream_provider.h"
-#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -134,15 +133,9 @@ void Give(const libraw_processed_image_t& image, const TTakeRawPicture& take) {
           QByteArrayView(reinterpret_cast<const char*>(image.data), qsizetype(image.data_size))});
 }
 
-// The library's own block would come in small pages, which cost more time than filling them does. Returns its
-// status.
-int CopyDeveloped(LibRaw& decoder, TRawPicture& picture, QByteArray& samples) {
-    decoder.get_mem_image_format(&picture.Width, &picture.Height, &picture.Colors, &picture.Bits);
-    const int stride = picture.Width * picture.Colors * (picture.Bits / 8);
-    samples.resize(qsizetype(stride) * picture.Height);
-    PreferLargePages(samples.data(), samples.size());
-    picture.Data = samples;
-    return decoder.copy_mem_image(samples.data(), stride, false);
+void Check(int status) {
+    if (status != LIBRAW_SUCCESS)
+        throw EPlatformError(QString("Camera RAW: ") + LibRaw::strerror(status));
 }
 
 class TLibRawEngine final : public ICameraRawEngine {
@@ -169,8 +162,8 @@ public:
     }
 
     void Develop(QByteArrayView file, const TRawSettings& settings, const std::function<bool()>& onStage,
-                 const TTakeRawPicture& take) override {
-        auto decoder = NewDecoder(settings);
+                 const TTakeDevelopedPicture& take) override {
+        const auto decoder = NewDecoder(settings);
         decoder->set_progress_handler(
             [](void* event, LibRaw_progress, int, int) {
                 return int(!(*static_cast<std::function<bool()>*>(event))());
@@ -181,18 +174,16 @@ public:
             status = decoder->unpack();
         if (status == LIBRAW_SUCCESS)
             status = decoder->dcraw_process();
+        if (status == LIBRAW_CANCELLED_BY_CALLBACK)
+            return;
+        Check(status);
         TRawPicture picture{};
-        QByteArray samples;
-        if (status == LIBRAW_SUCCESS)
-            status = CopyDeveloped(*decoder, picture, samples);
-        const bool hasPicture = status == LIBRAW_SUCCESS;
-        if (hasPicture && decoder->error_count() > 0)
-            status = LIBRAW_DATA_ERROR;
-        decoder.reset();
-        if (hasPicture)
-            take(picture);
-        if (status != LIBRAW_SUCCESS && status != LIBRAW_CANCELLED_BY_CALLBACK)
-            throw EPlatformError(QString("Camera RAW: ") + LibRaw::strerror(status));
+        decoder->get_mem_image_format(&picture.Width, &picture.Height, &picture.Colors, &picture.Bits);
+        take(picture, [&](uint8_t* firstRow, int step, bool blueFirst) {
+            Check(decoder->copy_mem_image(firstRow, step, blueFirst));
+        });
+        if (decoder->error_count() > 0)
+            Check(LIBRAW_DATA_ERROR);
     }
 };
 

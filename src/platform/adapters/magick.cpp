@@ -5,7 +5,6 @@
 
 #include "platform/engines/magick_engine.h"
 #include "platform/files/files.h"
-#include "platform/files/native_names.h"
 
 namespace pixolan {
 
@@ -63,6 +62,7 @@ public:
     void SetTransparentBackground() override { MagickSetBackgroundColor(fWand, NewColor("#00000000").get()); }
     void SetScene(int scene) override { fScene = '[' + QByteArray::number(scene) + ']'; }
     void Ping(const QByteArray& coder, const QByteArray& file) override;
+    void Ping(const QByteArray& coder, int fileHandle) override;
     void Read(const QByteArray& coder, const QByteArray& file) override {
         SetCoder(coder);
         CheckLoaded(MagickReadImageBlob(fWand, file.constData(), size_t(file.size())));
@@ -71,7 +71,7 @@ public:
     int PageCount() override { return int(MagickGetNumberImages(fWand)); }
     void SelectPage(int index) override { Check(MagickSetIteratorIndex(fWand, index)); }
     TMagickFacts Facts() override;
-    QByteArray Identify() override { return TakeBytes(MagickIdentifyImage(fWand)); }
+    QByteArray Identify() override;
     TMagickColors Normalize() override;
     void ExportRow(int y, TMagickPixels pixels, void* row) override {
         const TRowLayout layout = LayoutOf(pixels, false);
@@ -143,7 +143,36 @@ void TMagickWand::Ping(const QByteArray& coder, const QByteArray& file) {
     // they call themselves until they wait for their own lock.
     TTemporaryFile copy;
     copy.WriteBytes(file);
-    CheckLoaded(MagickPingImage(fWand, QByteArray(coder + ':' + NativeName(copy.FileName())).constData()));
+    Ping(coder, copy.Handle());
+}
+
+void TMagickWand::Ping(const QByteArray& coder, int fileHandle) {
+    SetCoder(coder);
+    const QByteArray name = coder + ":/proc/self/fd/" + QByteArray::number(fileHandle) + fScene;
+    CheckLoaded((coder == "MAT" ? MagickReadImage : MagickPingImage)(fWand, name.constData()));
+}
+
+// The library's own report takes seconds to measure pixels that were never read, and finds them all black.
+QByteArray TMagickWand::Identify() {
+    const Image& image = *GetImageFromMagickWand(fWand);
+    QByteArray report = "Image:\n";
+    const auto add = [&](const QByteArray& key, const QByteArray& value) {
+        report += "  " + key + ": " + value + '\n';
+    };
+    const auto pair = [](auto x, auto y) { return QByteArray::number(x) + 'x' + QByteArray::number(y); };
+    add("Format", image.magick);
+    add("Geometry", pair(image.columns, image.rows));
+    add("Resolution", pair(image.x_resolution, image.y_resolution));
+    add("Units", CommandOptionToMnemonic(MagickResolutionOptions, image.units));
+    add("Colorspace", CommandOptionToMnemonic(MagickColorspaceOptions, image.colorspace));
+    add("Depth", QByteArray::number(image.depth) + "-bit");
+    add("Compression", CommandOptionToMnemonic(MagickCompressOptions, image.compression));
+    add("Orientation", CommandOptionToMnemonic(MagickOrientationOptions, image.orientation));
+    report += "  Properties:\n";
+    ResetImagePropertyIterator(&image);
+    while (const char* key = GetNextImageProperty(&image))
+        add(QByteArray("  ") + key, GetImageProperty(&image, key));
+    return report;
 }
 
 TMagickFacts TMagickWand::Facts() {

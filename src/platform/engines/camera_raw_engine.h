@@ -72,6 +72,11 @@ struct TRawPicture {
 };
 using TTakeRawPicture = std::function<void(const TRawPicture&)>;
 
+// Writes the rows of a picture from the top, `step` bytes apart.
+using TCopyRawRows = std::function<void(uint8_t* firstRow, int step, bool blueFirst)>;
+// The picture has no `Data`: its rows go straight to where they are to stay.
+using TTakeDevelopedPicture = std::function<void(const TRawPicture&, const TCopyRawRows&)>;
+
 // Streams begin with the file, and should be buffered.
 class ICameraRawEngine : public IEngine {
 public:
@@ -84,7 +89,7 @@ public:
     // `onStage` is called some fifteen times, and answers false to stop the work. Of damaged data the picture
     // is given, and then the error raised.
     virtual void Develop(QByteArrayView file, const TRawSettings& settings,
-                         const std::function<bool()>& onStage, const TTakeRawPicture& take) = 0;
+                         const std::function<bool()>& onStage, const TTakeDevelopedPicture& take) = 0;
 };
 
 }

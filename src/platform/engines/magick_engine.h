@@ -1,7 +1,8 @@
 // ImageMagick, for the formats that the library has no codec of its own for.
 //
-// It is given bytes and the name of the coder that is to read them, never a file name: it takes parts of a
-// name for orders, and left to itself it chooses a coder by the content, among them some that start programs.
+// It is given bytes or an open file and the name of the coder that is to read them, never a name that came
+// from outside: it takes parts of a name for orders, and left to itself it chooses a coder by the content,
+// among them some that start programs.
 #pragma once
 
 #include <cstdint>
@@ -47,12 +48,14 @@ public:
     virtual void SetScene(int scene) = 0;
     // Without pixels.
     virtual void Ping(const QByteArray& coder, const QByteArray& file) = 0;
+    // The same for a whole file that is open for reading. Its handle stays the caller's.
+    virtual void Ping(const QByteArray& coder, int fileHandle) = 0;
     virtual void Read(const QByteArray& coder, const QByteArray& file) = 0;
 
     virtual int PageCount() = 0;
     virtual void SelectPage(int index) = 0;
     virtual TMagickFacts Facts() = 0;
-    // All that is known of the page, for people.
+    // What the header tells of the page, for people.
     virtual QByteArray Identify() = 0;
     // Brings the page into sRGB and tells what its pixels need.
     virtual TMagickColors Normalize() = 0;
