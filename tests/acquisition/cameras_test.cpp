@@ -1,13 +1,19 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <QApplication>
+#include <QListWidget>
 #include <QMessageBox>
 
 #include <gtest/gtest.h>
 
 #include "acquisition/pxwia.h"
 #include "acquisition/pxxDCIM.h"
+#include "dialogs/hand.h"
 #include "io/pxmio.h"
 #include "platform/portable/folder_device.h"
 #include "test_scanner.h"
+#include "video_bench.h"
 
 using namespace pixolan;
 
@@ -34,7 +40,7 @@ public:
                     [&](const uint8_t* bytes, int64_t count) { sink(bytes, breaksOff ? count / 2 : count); });
     }
     QByteArray Thumbnail(const QString&) override { return {}; }
-    void Write(const QString& id, const QString& name, TStream& source) override {
+    void Write(const QString& id, const QString& name, TFileStream& source) override {
         fCard->Write(id, name, source);
     }
     void MakeFolder(const QString& id, const QString& name) override { fCard->MakeFolder(id, name); }
@@ -83,12 +89,16 @@ TEST_F(Cameras, EqualNamesBothSurviveAMove) {
     const QByteArray second = BytesOf(Card.filePath(Old[1]));
     PutFile(Home.filePath("IMG_0001.JPG"), "last year's");
     PutFile(Card.filePath("DCIM/101/..\\..\\film.MP4"), "film");
+    const timespec taken[] = {{1'000'000'000}, {1'000'000'000}};
+    utimensat(AT_FDCWD, qPrintable(Card.filePath(Old[1])), taken, 0);
     TPXDcimAcquire dcim;
     dcim.SetSelectedSource(dcim.SourceNameToIndex("test camera"));
     ASSERT_TRUE(dcim.CopyImages(Home.path(), {}, true));
     EXPECT_EQ(FilesBelow(Home.path()),
               (QStringList{"IMG_0001 (2).JPG", "IMG_0001 (3).JPG", "IMG_0001.JPG", "film.MP4"}));
     EXPECT_EQ(BytesOf(Home.filePath("IMG_0001 (3).JPG")), second);
+    EXPECT_EQ(QFileInfo(Home.filePath("IMG_0001 (3).JPG")).lastModified().toSecsSinceEpoch(),
+              taken[1].tv_sec);
     EXPECT_EQ(FilesBelow(Card.path()), QStringList());
 
     EXPECT_FALSE(dcim.CopyImages(Home.path(), {}, true));
@@ -144,4 +154,30 @@ TEST_F(Cameras, OnlyANewPictureThatHasArrivedIsDeleted) {
         EXPECT_EQ(io.PXBitmap()->Width(), 77);
         EXPECT_EQ(FilesBelow(Card.path()).size(), faults.TakesNothing ? 2 : 3);
     }
+}
+
+TEST_F(Cameras, AListGetsAllThatWerePicked) {
+    PutFile(Card.filePath("DCIM/100/A.JPG"), "damaged");
+    TPixolanMIO list;
+    ASSERT_TRUE(list.SetAcquireSource(pxaWIA, "Test Camera"));
+    const hand::TInDialog<> pick([](QDialog& dialog) {
+        dialog.findChild<QListWidget*>()->selectAll();
+        dialog.accept();
+    });
+    ASSERT_TRUE(list.Acquire());
+    ASSERT_EQ(list.PXMBitmap()->Count(), 2);
+    EXPECT_EQ(list.Params(1)->Width, 12);
+}
+
+TEST_F(Cameras, AWebcamGivesAPictureAndIsFreeAgain) {
+    TFakeCameras webcams;
+    TPixolanIO io;
+    ASSERT_TRUE(io.SetAcquireSource(pxaWIA, "Test card (2)"));
+    io.AcquireParams().SetVisibleDialog(false);
+    ASSERT_TRUE(io.Acquire(true));
+    EXPECT_EQ(webcams.LastOpened, 5);
+    EXPECT_EQ(io.PXBitmap()->Width(), 64);
+    EXPECT_FALSE(webcams.HasBuffers);
+    webcams.InUseElsewhere = true;
+    EXPECT_FALSE(io.Acquire(true));
 }

@@ -1,4 +1,6 @@
+#include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QLabel>
 #include <QListWidget>
 #include <QProcess>
 #include <QPushButton>
@@ -64,6 +66,9 @@ protected:
                 return button->click();
         ADD_FAILURE() << "no button " << text.toStdString();
     }
+
+    // The simulated feeder is filled with ten sheets whenever the scanner is opened.
+    static TScanner HoldScanner() { return TScanner(ListScanners()->front()); }
 
     static TScanDialog* OpenDialog() {
         for (QWidget* window : QApplication::topLevelWidgets())
@@ -154,6 +159,7 @@ TEST_F(Scanners, AFeederGivesAllItsPagesAndAFlatbedOne) {
         EXPECT_EQ(list.Params(10)->DpiX(), 50);
     }
     // A single scan, and a batch that is stopped, leave the next sheet in the feeder.
+    const TScanner sameStack = HoldScanner();
     TPixolanMIO list;
     SetUpScanner(list.TwainParams());
     list.TwainParams().SetFeederEnabled(true);
@@ -207,7 +213,7 @@ TEST_F(Scanners, WhatTheProgramWroteSurvivesTheFirstReadingAndACopy) {
     QStringList lines;
     ASSERT_TRUE(copy.IterateParams(lines, false));
     EXPECT_EQ(lines.size(), 165);
-    EXPECT_TRUE(lines.contains("Cap_FeederEnabled: False"));
+    EXPECT_TRUE(lines.contains("Cap_UIControllable: True"));
 }
 
 TEST_F(Scanners, AStoredChoiceFindsItsScannerAndCancelKeepsIt) {
@@ -253,6 +259,43 @@ TEST_F(Scanners, TheDialogsSettingsAreKeptForLaterScans) {
     PXGlobalSettings().SetTwainLoopTimeOut(0);
 }
 
+TEST_F(Scanners, TheDialogKeepsTheFeederAndOutlivesItsRunningEmpty) {
+    TPixolanMIO list;
+    SetUpScanner(list.TwainParams());
+    list.TwainParams().SourceSettings().Clear();
+    list.TwainParams().VisibleDialog = true;
+    ASSERT_TRUE(list.TwainAcquireOpen());
+    auto* source = OpenDialog()->findChild<QComboBox*>("source");
+    emit source->activated(1);
+    Press(*OpenDialog(), "&Scan");
+    ASSERT_TRUE(WaitUntil([&] { return list.PXMBitmap()->Count() == 10 && !OpenDialog()->IsBusy(); }));
+    list.TwainAcquireClose();
+    EXPECT_TRUE(list.TwainParams().FeederEnabled());
+
+    // Single scans take the ten sheets, and the scanner is put back as a real one is by closing it.
+    const TScanner sameStack = HoldScanner();
+    Twain.SetFeederEnabled(true);
+    for (int sheet = 0; sheet < 10; ++sheet)
+        ASSERT_TRUE(IO.Acquire(true));
+    SetUpScanner(Twain);
+    ASSERT_TRUE(list.TwainAcquireOpen());
+    Press(*OpenDialog(), "&Scan");
+    ASSERT_TRUE(WaitUntil([&] { return !OpenDialog() || !OpenDialog()->IsBusy(); }));
+    ASSERT_TRUE(OpenDialog());
+    EXPECT_TRUE(std::ranges::any_of(OpenDialog()->findChildren<QLabel*>(), [](QLabel* label) {
+        return label->text().contains("out of documents");
+    }));
+    EXPECT_EQ(list.PXMBitmap()->Count(), 10);
+}
+
+TEST_F(Scanners, ASecondClickLeavesTheRunningScanAlone) {
+    SetUpScanner(Twain, {{"resolution", 600}});
+    int clicks = 0;
+    IO.OnProgress = [&](void*, int percent) { clicks += percent < 100 && !IO.Acquire(true); };
+    EXPECT_TRUE(IO.Acquire(true));
+    EXPECT_GT(clicks, 0);
+}
+
 TEST_F(Scanners, AModelessRunMayBeEndedFromItsOwnHandlers) {
     for (const bool destroys : {false, true}) {
         auto view = std::make_unique<TPixolanView>();
@@ -295,7 +338,7 @@ TEST_F(Scanners, WithoutADialogAScanGoesToTheWorker) {
     SetUpScanner(view.IO().TwainParams());
     view.IO().AsyncMode = true;
     bool isFinished = false;
-    view.IO().OnFinishWork = [&](void*) { isFinished = true; };
+    view.SetOnFinishWork([&](void*) { isFinished = true; });
     ASSERT_TRUE(view.IO().Acquire(true));
     EXPECT_FALSE(isFinished);
     ASSERT_TRUE(WaitUntil([&] { return isFinished; }));

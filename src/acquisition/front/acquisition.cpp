@@ -57,6 +57,12 @@ TPXMultiCallBack TPXAcquisition::PageHandler() {
     };
 }
 
+std::shared_ptr<void> TPXAcquisition::TakeTurn() {
+    if (fIsAcquiring.exchange(true))
+        return nullptr;
+    return {this, [share = shared_from_this()](void*) { share->fIsAcquiring = false; }};
+}
+
 bool TPXAcquisition::OpenModeless(bool nativePixelFormat) {
     const std::shared_ptr<TPXAcquisition> share = shared_from_this();
     Twain.FreeResources();

@@ -36,6 +36,10 @@ public:
     // To the component, while there is one.
     TPXMultiCallBack PageHandler();
 
+    // Not empty for the one caller who may acquire now. A second, from a click or a timer that the first has
+    // let through, must leave it alone.
+    std::shared_ptr<void> TakeTurn();
+
     bool IsModelessOpen() const { return fgrec || fIsOpening; }
     bool OpenModeless(bool nativePixelFormat);
     void CloseModeless() { PXTWAINAcquireClose(fgrec); }
@@ -52,7 +56,8 @@ public:
 
 private:
     TPXAcquiringComponent fComponent;
-    bool fIsOwned = true;
+    std::atomic<bool> fIsOwned = true;
+    std::atomic<bool> fIsAcquiring = false;
     bool fIsOpening = false;
     std::unique_ptr<TPXWia> fWIA;
     std::shared_ptr<TGrec> fgrec;

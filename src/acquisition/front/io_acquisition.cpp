@@ -56,7 +56,8 @@ void TPixolanIO::TwainAcquireClose() {
 }
 
 bool TPixolanIO::TwainAcquireOpen() {
-    if (Acquisition()->IsModelessOpen() || !fPixolanView)
+    const std::shared_ptr<void> turn = Acquisition()->TakeTurn();
+    if (!turn || Acquisition()->IsModelessOpen() || !fPixolanView)
         return false;
     const bool nativePixelFormat = NativePixelFormat();
     SetAborting(false);
@@ -87,7 +88,11 @@ bool TPixolanIO::Acquire(bool resetParams) {
             return true;
         WaitThreads(false);
     }
+    std::shared_ptr<void> turn = acquisition->TakeTurn();
+    if (!turn)
+        return false;
     const auto finish = [&](bool hasCome) {
+        turn.reset();
         if (acquisition->IsOwned()) {
             if (!hasCome)
                 SetAborting(true);

@@ -71,7 +71,8 @@ void TPixolanMIO::BeginAcquiring(bool appendAtEnd) {
 }
 
 bool TPixolanMIO::TwainAcquireOpen() {
-    if (Acquisition()->IsModelessOpen())
+    const std::shared_ptr<void> turn = Acquisition()->TakeTurn();
+    if (!turn || Acquisition()->IsModelessOpen())
         return false;
     BeginAcquiring(false);
     return Acquisition()->OpenModeless(NativePixelFormat);
@@ -81,6 +82,9 @@ bool TPixolanMIO::Acquire(bool appendAtEnd) {
     const std::shared_ptr<TPXAcquisition> acquisition = Acquisition();
     if (acquisition->IsModelessOpen())
         return true;
+    std::shared_ptr<void> turn = acquisition->TakeTurn();
+    if (!turn)
+        return false;
     BeginAcquiring(appendAtEnd);
     SetProgressTask(pxtAcquisition);
     const auto onProgress = [&](void* sender, int percent) {
@@ -93,6 +97,7 @@ bool TPixolanMIO::Acquire(bool appendAtEnd) {
     } catch (const std::exception&) {
         // The pages before it are in the list.
     }
+    turn.reset();
     if (!acquisition->IsOwned())
         return false;
     Update();

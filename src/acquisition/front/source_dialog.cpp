@@ -2,6 +2,7 @@
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QListWidget>
+#include <QPainter>
 #include <QPushButton>
 #include <QStyledItemDelegate>
 #include <QVBoxLayout>
@@ -49,6 +50,14 @@ public:
 
     void paint(QPainter* painter, const QStyleOptionViewItem& item, const QModelIndex& index) const override {
         DrawAcquireSourceItem(*painter, item, index.data().toString(), fIcons);
+        // A device is listed once for each way that leads to it.
+        static constexpr const char* Ways[] = {"TWAIN", "WIA", "DCIM", ""};
+        const QString way = Ways[Parse(index.data().toString()).Api];
+        QColor ink = item.palette.color(item.state & QStyle::State_Selected ? QPalette::HighlightedText
+                                                                            : QPalette::Text);
+        ink.setAlpha(140);
+        painter->setPen(ink);
+        painter->drawText(item.rect.adjusted(0, 0, -4, 0), Qt::AlignRight | Qt::AlignVCenter, way);
     }
     QSize sizeHint(const QStyleOptionViewItem& item, const QModelIndex&) const override {
         return {1, std::max(IconSize, item.fontMetrics.height()) + 2};
@@ -93,11 +102,8 @@ void TPXAcquireForm::UpdateLanguage() {
 }
 
 void TPXAcquireForm::SetSources(const QStringList& sources) {
-    // A device is listed once for each way that leads to it.
-    static constexpr const char* Ways[] = {"TWAIN", "WIA", "DCIM", ""};
     lbxSources->clear();
-    for (const QString& source : sources)
-        (new QListWidgetItem(source, lbxSources))->setToolTip(Ways[Parse(source).Api]);
+    lbxSources->addItems(sources);
 }
 
 QString TPXAcquireForm::SelectedSource() const {

@@ -225,6 +225,13 @@ bool TPXAcquireParams::AcquireWithWia(TPXWia& wia, bool multiple, TPXBitmap* bit
     const TTemporarily target(wia.ProcessingBitmap, bitmap);
     const TTemporarily described(wia.ProcessingParams, params);
     const TTemporarily handler(wia.OnGetPage, onGetImage, bool(onGetImage));
+    if (multiple && fWIAVisibleDialog && wia.Device()->Children.size() > 1 && !wia.TakePicture) {
+        // The tree holds the pictures that the user has picked; one that can't be read spoils no other.
+        bool hasAny = false;
+        for (size_t index = 0; wia.Device() && index < wia.Device()->Children.size() && !Aborting; ++index)
+            hasAny |= wia.Transfer(wia.Device()->Children[index].get(), false);
+        return hasAny;
+    }
     multiple = multiple && WiaHas(WIA_DPS_DOCUMENT_HANDLING_SELECT, WIA_FEEDER);
     if (multiple) {
         // The user may have asked for both sides in the dialog.

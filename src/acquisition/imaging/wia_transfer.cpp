@@ -94,10 +94,13 @@ static bool Decode(const QUuid& format, const QByteArray& bytes, TPXBitmap& bitm
     return !hasFailed && !bitmap.IsEmpty();
 }
 
-static void SaveBuffer(const QString& name, const char* extension, const QByteArray& bytes) {
+static bool SaveBuffer(const QString& name, const char* extension, const QByteArray& bytes) try {
     TFileReplacement file(ExtractFilePath(name) + ExtractFileNameNoExt(name) + extension);
     file.Stream().WriteBytes(bytes);
     file.Commit();
+    return true;
+} catch (const EStreamError&) {
+    return false;
 }
 
 bool TPXWia::ReadPage(const QUuid& format, const QByteArray& bytes) {
@@ -106,8 +109,9 @@ bool TPXWia::ReadPage(const QUuid& format, const QByteArray& bytes) {
     const bool isBmp = isBmpFile || format == WiaImgFmt_MEMORYBMP;
     if (isJpeg || isBmp)
         TransferFormat = isJpeg ? pxtfJpeg : isBmpFile ? pxtfBitmap : pxtfRawBitmap;
-    if (!SaveTransferBufferAs.isEmpty())
-        SaveBuffer(SaveTransferBufferAs, isJpeg ? ".jpg" : isBmpFile ? ".bmp" : ".raw", bytes);
+    const char* extension = isJpeg ? ".jpg" : isBmpFile ? ".bmp" : ".raw";
+    if (!SaveTransferBufferAs.isEmpty() && !SaveBuffer(SaveTransferBufferAs, extension, bytes))
+        return false;
 
     TPXBitmap page;
     TIOParams read;

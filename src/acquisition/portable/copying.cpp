@@ -48,6 +48,14 @@ static void SyncFolderOf(const QString& fileName) {
     }
 }
 
+// Of a film it may be all that says when it was taken.
+static void KeepDate(const QString& fileName, const QDateTime& modified) {
+    if (!modified.isValid() || modified.toSecsSinceEpoch() <= 0)
+        return;
+    const timespec times[] = {{0, UTIME_OMIT}, {time_t(modified.toSecsSinceEpoch()), 0}};
+    utimensat(AT_FDCWD, NativeName(fileName).constData(), times, 0);
+}
+
 static int IndexOf(const QString& text) {
     bool isNumber = false;
     const int index = text.toInt(&isNumber);
@@ -79,12 +87,14 @@ bool TPXPortableDevices::CopyFileFromDevice(const QString& deviceID, const QStri
                                             const QString& fileName, bool thumbnail, bool moveFile) {
     fLastError.clear();
     return WithDevice(deviceID, [&](IPortableDevice& device) {
-        if (IsSameFile(device.Object(objectID).LocalName, fileName))
+        const TDeviceObject object = device.Object(objectID);
+        if (IsSameFile(object.LocalName, fileName))
             throw EFileError("Cannot replace", fileName, EEXIST);
         TFileReplacement file(fileName);
         if (!CopyStreamFromDevice(deviceID, objectID, file.Stream(), thumbnail))
             throw EStreamError(fLastError);
         file.Commit();
+        KeepDate(fileName, object.Modified);
         if (moveFile && !thumbnail) {
             SyncFolderOf(fileName);
             DeleteFromDevice(deviceID, objectID, true);

@@ -52,6 +52,9 @@ void SetAcquireFrame(TGrec& run, const QRectF& inches);
 // Sends the run's parameters, in the order in which they depend on each other. What is refused is passed
 // over, so the result is always True.
 bool PXTW_SetCapabilities(TGrec& run);
+// After the dialog; or the next scan would put the user back from the feeder onto the flatbed. What the
+// program has set stays.
+void ReadUsersChoices(TGrec& run);
 
 // Short runs of their own. False when the source can't be opened, or another run is going on.
 

@@ -112,11 +112,20 @@ bool PXTW_SetCapabilities(TGrec& run) {
     return true;
 }
 
-static void ReadLists(TGrec& run, TPXTWSourceCaps& caps, bool keepChanges) {
+namespace {
+
+// What becomes of a list that the program has changed.
+enum class TOwnChanges : uint8_t { Forgotten, StillMarked, Untouched };
+
+}
+
+static void ReadLists(TGrec& run, TPXTWSourceCaps& caps, TOwnChanges own) {
     // `otherwise` is the one item of a list that the source doesn't have.
     const auto read = [&]<typename T>(uint16_t code, TPXNumberList<T>& list,
                                       std::optional<int> otherwise = {}) {
         const TPXListChanges changed = list.Changed();
+        if (own == TOwnChanges::Untouched && !changed.IsEmpty())
+            return;
         bool isRead = false;
         if constexpr (std::is_integral_v<T>)
             isRead = GetUINT16asInteger(run, code, list);
@@ -124,7 +133,7 @@ static void ReadLists(TGrec& run, TPXTWSourceCaps& caps, bool keepChanges) {
             isRead = GetFix32asDouble(run, code, list);
         if (!isRead && otherwise)
             list.Add(*otherwise);
-        list.SetChanged(keepChanges ? changed : TPXListChanges());
+        list.SetChanged(own == TOwnChanges::StillMarked ? changed : TPXListChanges());
     };
     read(ICAP_XRESOLUTION, caps.fXResolution);
     read(ICAP_YRESOLUTION, caps.fYResolution);
@@ -189,6 +198,13 @@ static void ReadFrame(TGrec& run, TPXTWSourceCaps& caps, bool sent) {
         caps.fAcquireFrameEnabled.Report(true, sent);
 }
 
+void ReadUsersChoices(TGrec& run) {
+    TPXTWSourceCaps& caps = run.TWParams->Capabilities();
+    ReadLists(run, caps, TOwnChanges::Untouched);
+    caps.fFeederEnabled.Report(GetOneBool(run, CAP_FEEDERENABLED).value_or(false), false);
+    caps.fDuplexEnabled.Report(GetOneBool(run, CAP_DUPLEXENABLED).value_or(false), false);
+}
+
 bool TwainReadSourceCaps(TPXTwainParams& params, bool setFirst) {
     params.FillSourceList();
     const TTwainTurn turn;
@@ -203,7 +219,7 @@ bool TwainReadSourceCaps(TPXTwainParams& params, bool setFirst) {
         PXTW_SetCapabilities(run);
     if (!params.CompatibilityMode)
         UseInches(run);
-    ReadLists(run, params.Capabilities(), setFirst);
+    ReadLists(run, params.Capabilities(), setFirst ? TOwnChanges::StillMarked : TOwnChanges::Forgotten);
     if (!params.CompatibilityMode) {
         ReadValues(run, params.Capabilities(), setFirst);
         ReadFrame(run, params.Capabilities(), setFirst);

@@ -8,6 +8,7 @@
 
 #include "acquisition/scanners/twain_capabilities.h"
 #include "acquisition/scanners/twain_log.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/pxsettings.h"
 #include "platform/desktop/windows.h"
@@ -333,18 +334,19 @@ bool PXTW_MessageHook(TGrec& run) {
         TwainLogWrite(__func__, QStringLiteral("state = %1").arg(run.nState));
         return false;
     }
+    const TTemporarily sending(run.sending, true);
     TTwainMessage message = MSG_NULL;
     PXTW_DS(run, DG_CONTROL, DAT_EVENT, MSG_PROCESSEVENT,
             [&](auto& source) { return source.ProcessEvent(message); });
     const bool wasEvent = run.rc == TWRC_DSEVENT;
     TwainLogWrite(__func__, QString::asprintf("Event.msg=$%.4X", message));
     if (message == MSG_XFERREADY) {
-        run.sending = true;
-        const QScopeGuard done([&] { run.sending = false; });
         run.nState = 6;
         run.gmulti ? PXTW_XferReadyMulti(run) : PXTW_XferReady(run);
         if (run.fAborting)
             PXTW_DisableSource(run);
+        else if (run.TWParams->VisibleDialog)
+            ReadUsersChoices(run);
         TwainLogWrite(__func__, "Processed MSG_XFERREADY");
     } else if (message == MSG_CLOSEDSREQ) {
         TwainLogWrite(__func__, "Processed MSG_CLOSEDSREQ");
@@ -354,6 +356,7 @@ bool PXTW_MessageHook(TGrec& run) {
         run.closedOK = true;
         PXTW_DisableSource(run);
         GetCustomDSData(run);
+        ReadUsersChoices(run);
     }
     return wasEvent;
 }

@@ -67,7 +67,7 @@ struct TGrec {
     bool uiOnly = false;
     bool BWToInvert = false; // bilevel strips have 0 for white
 
-    bool sending = false; // a transfer is on the stack
+    bool sending = false; // an event is being handled, which lets others through
     bool fAborting = false;
     bool transferDone = false;
     bool closedOK = false;

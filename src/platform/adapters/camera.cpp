@@ -1,6 +1,7 @@
 // Cameras, phones and players through libgphoto2. The ID of an object is its path in the driver.
 #include <atomic>
 #include <exception>
+#include <fcntl.h>
 #include <mutex>
 #include <span>
 
@@ -48,38 +49,33 @@ std::mutex& DriverLock() {
     return lock;
 }
 
-// The bytes of one file on their way. No exception may pass through the library.
-struct TTransfer {
-    std::function<void(uint8_t* bytes, uint64_t& count)> Move;
-    int64_t Size = 0;
+// The bytes of one file on their way from the camera. No exception may pass through the library.
+struct TReception {
+    const IPortableDevice::TSink& Sink;
+    uint64_t Size = 0;
     std::exception_ptr Error;
 
     static int OnSize(void* self, uint64_t* size) {
-        *size = uint64_t(static_cast<TTransfer*>(self)->Size);
+        *size = static_cast<TReception*>(self)->Size;
         return GP_OK;
     }
     static int OnBytes(void* self, unsigned char* bytes, uint64_t* count) {
-        auto& transfer = *static_cast<TTransfer*>(self);
+        auto& reception = *static_cast<TReception*>(self);
         try {
-            if (!transfer.Error)
-                transfer.Move(bytes, *count);
+            if (!reception.Error)
+                reception.Sink(bytes, int64_t(*count));
+            reception.Size += *count;
         } catch (...) {
-            transfer.Error = std::current_exception();
+            reception.Error = std::current_exception();
         }
-        return transfer.Error ? GP_ERROR_CANCEL : GP_OK;
-    }
-
-    void Run(const std::function<int(CameraFile*)>& call) {
-        CameraFileHandler handler{OnSize, OnBytes, OnBytes};
-        CameraFile* made = nullptr;
-        Checked(gp_file_new_from_handler(&made, &handler, this));
-        const TOwned<CameraFile> file(made, gp_file_unref);
-        const int result = call(made);
-        if (Error)
-            std::rethrow_exception(Error);
-        Checked(result);
+        return reception.Error ? GP_ERROR_CANCEL : GP_OK;
     }
 };
+
+GPContextFeedback AskForCancel(GPContext*, void* isCancelled) {
+    return (*static_cast<std::function<bool()>*>(isCancelled))() ? GP_CONTEXT_FEEDBACK_CANCEL
+                                                                 : GP_CONTEXT_FEEDBACK_OK;
+}
 
 class TCamera : public IPortableDevice {
 public:
@@ -144,29 +140,27 @@ public:
         return thumbnail.Bytes();
     }
 
-    void Write(const QString& folderId, const QString& name, TStream& source) override {
+    void Write(const QString& folderId, const QString& name, TFileStream& source) override {
         const std::lock_guard lock(fLock);
         const TPlace place(ChildObjectId(folderId, name));
         // Cards know no case.
         if (Names(folderId, gp_camera_folder_list_files).contains(name, Qt::CaseInsensitive))
             Checked(GP_ERROR_FILE_EXISTS);
         QScopeGuard removePartial([&] { DeleteFile(place); });
-        TTransfer transfer{.Size = source.Size()};
-        transfer.Move = [&, cancels = fCancels.load()](uint8_t* bytes, uint64_t& count) {
-            if (fCancels != cancels)
-                throw EDeviceError(ECANCELED);
-            count = std::min(count, uint64_t(transfer.Size - source.Position()));
-            source.ReadBuffer(bytes, int64_t(count));
-        };
-        transfer.Run([&](CameraFile* file) {
-            gp_file_set_mime_type(file, GP_MIME_UNKNOWN);
-            gp_file_set_name(file, place.Name.constData());
-            gp_file_detect_mime_type(file);
-            return gp_camera_folder_put_file(fCamera.get(), place.Folder.constData(), place.Name.constData(),
-                                             GP_FILE_TYPE_NORMAL, file, fContext.get());
-        });
+        // Not every driver can send from a handler. The library closes the handle that it is given.
+        const int handle = fcntl(source.Handle(), F_DUPFD_CLOEXEC, 0);
+        CameraFile* made = nullptr;
+        Checked(handle < 0 ? GP_ERROR_IO : gp_file_new_from_fd(&made, handle));
+        const TOwned<CameraFile> file(made, gp_file_unref);
+        gp_file_set_name(made, place.Name.constData());
+        gp_file_set_mime_type(made, qPrintable(MimeTypeOfName(name)));
+        std::function<bool()> isCancelled = [&, cancels = fCancels.load()] { return fCancels != cancels; };
+        gp_context_set_cancel_func(fContext.get(), AskForCancel, &isCancelled);
+        const QScopeGuard unwatch([&] { gp_context_set_cancel_func(fContext.get(), nullptr, nullptr); });
+        Checked(gp_camera_folder_put_file(fCamera.get(), place.Folder.constData(), place.Name.constData(),
+                                          GP_FILE_TYPE_NORMAL, made, fContext.get()));
         // Some drivers say nothing of a full card.
-        if (const int64_t size = File(folderId, name).Size; size >= 0 && size != transfer.Size)
+        if (const int64_t size = File(folderId, name).Size; size >= 0 && size != source.Size())
             Checked(GP_ERROR_IO_WRITE);
         removePartial.dismiss();
     }
@@ -285,17 +279,21 @@ private:
     void Fetch(const QString& id, CameraFileType type, const TSink& sink) {
         const std::lock_guard lock(fLock);
         const TPlace place(id);
-        TTransfer transfer;
-        transfer.Move = [&, cancels = fCancels.load()](uint8_t* bytes, uint64_t& count) {
+        const TSink watched = [&, cancels = fCancels.load()](const uint8_t* bytes, int64_t count) {
             if (fCancels != cancels)
                 throw EDeviceError(ECANCELED);
-            sink(bytes, int64_t(count));
-            transfer.Size += int64_t(count);
+            sink(bytes, count);
         };
-        transfer.Run([&](CameraFile* file) {
-            return gp_camera_file_get(fCamera.get(), place.Folder.constData(), place.Name.constData(), type,
-                                      file, fContext.get());
-        });
+        TReception reception{watched};
+        CameraFileHandler handler{TReception::OnSize, nullptr, TReception::OnBytes};
+        CameraFile* made = nullptr;
+        Checked(gp_file_new_from_handler(&made, &handler, &reception));
+        const TOwned<CameraFile> file(made, gp_file_unref);
+        const int result = gp_camera_file_get(fCamera.get(), place.Folder.constData(), place.Name.constData(),
+                                              type, made, fContext.get());
+        if (reception.Error)
+            std::rethrow_exception(reception.Error);
+        Checked(result);
     }
 
     int DeleteFile(const TPlace& place) {

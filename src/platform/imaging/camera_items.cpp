@@ -21,12 +21,6 @@ struct TCameraState {
     TImagingListener Listener;
 };
 
-// Blue, green, red; last row first, rows filled up to four bytes.
-QByteArray DIBRowsOf(const QImage& picture) {
-    const QImage rows = picture.convertToFormat(QImage::Format_BGR888).mirrored();
-    return {reinterpret_cast<const char*>(rows.constBits()), rows.sizeInBytes()};
-}
-
 class TCameraItem : public TImagingItem {
 public:
     TCameraItem(std::shared_ptr<const TCameraState> camera, TDeviceObject object)
@@ -77,12 +71,7 @@ public:
         return ValueIn(values, property);
     }
 
-    // A file comes as it is, so that nothing of it is lost: the one value there is, is the one that is taken.
-    bool Write(uint32_t property, const QVariant& value) override {
-        const std::optional<TImagingValue> old = Read(property);
-        return old && old->Access & WIA_PROP_WRITE && old->Value == value;
-    }
-
+    // A file comes as it is, so that nothing of it is lost.
     bool Transfer(const TImagingCallback& callback) override {
         const auto tell = [&](const TImagingBand& band) {
             if (!callback(band))

@@ -1,9 +1,18 @@
 #include "platform/imaging/imaging_devices.h"
 
+#include <QImage>
+
 #include "platform/engines/camera_engine.h"
 #include "platform/scanners/scanner.h"
+#include "platform/text/distinct_names.h"
+#include "platform/video/camera_device.h"
 
 namespace pixolan {
+
+bool TImagingItem::Write(uint32_t property, const QVariant& value) {
+    const std::optional<TImagingValue> old = Read(property);
+    return old && old->Access & WIA_PROP_WRITE && old->Value == value;
+}
 
 static std::vector<TScannerInfo> Scanners() {
     return ListScanners().value_or(std::vector<TScannerInfo>());
@@ -26,10 +35,19 @@ static std::vector<TImagingDeviceInfo> Cameras() {
     return cameras;
 }
 
+static std::vector<TImagingDeviceInfo> Webcams() {
+    std::vector<TImagingDeviceInfo> webcams;
+    TDistinctNames names;
+    for (const auto& [name, path] : ListCameras())
+        webcams.push_back({path, names.Take(name), TImagingKind::Video, {}, path, "local"});
+    return webcams;
+}
+
 std::vector<TImagingDeviceInfo> ListImagingDevices() {
     std::vector<TImagingDeviceInfo> devices;
     std::ranges::transform(Scanners(), std::back_inserter(devices), Describe);
     std::ranges::copy(Cameras(), std::back_inserter(devices));
+    std::ranges::copy(Webcams(), std::back_inserter(devices));
     return devices;
 }
 
@@ -40,7 +58,27 @@ std::shared_ptr<TImagingItem> CreateImagingDevice(const QString& id, const TImag
     for (const TImagingDeviceInfo& camera : Cameras())
         if (camera.Id == id)
             return CreateCameraItem(camera, listener);
+    for (const TImagingDeviceInfo& webcam : Webcams())
+        if (webcam.Id == id)
+            return CreateWebcamItem(webcam);
     return nullptr;
+}
+
+bool SendDIB(const QByteArray& dib, const TImagingCallback& callback) {
+    constexpr size_t BandSize = 1 << 20;
+    bool goesOn = callback({IT_MSG_DATA_HEADER, 100, WiaImgFmt_MEMORYBMP});
+    std::span rest(reinterpret_cast<const uint8_t*>(dib.constData()), size_t(dib.size()));
+    while (goesOn && !rest.empty()) {
+        const std::span band = rest.first(std::min(BandSize, rest.size()));
+        goesOn = callback({IT_MSG_DATA, 100, {}, band});
+        rest = rest.subspan(band.size());
+    }
+    return goesOn;
+}
+
+QByteArray DIBRowsOf(const QImage& picture) {
+    const QImage rows = picture.convertToFormat(QImage::Format_BGR888).mirrored();
+    return {reinterpret_cast<const char*>(rows.constBits()), rows.sizeInBytes()};
 }
 
 TImagingValues DeviceValues(const TImagingDeviceInfo& info) {

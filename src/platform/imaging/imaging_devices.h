@@ -13,6 +13,7 @@
 
 #include "platform/imaging/imaging_types.h"
 
+class QImage;
 class QWidget;
 
 namespace pixolan {
@@ -68,7 +69,8 @@ public:
     virtual uint32_t ItemType() = 0;
     virtual TImagingItems Children() { return {}; }
     virtual std::optional<TImagingValue> Read(uint32_t property) = 0;
-    virtual bool Write(uint32_t property, const QVariant& value) = 0;
+    // Unless an item has settings, only the value that there is, is taken.
+    virtual bool Write(uint32_t property, const QVariant& value);
     // False when it failed or was ended.
     virtual bool Transfer(const TImagingCallback&) { return false; }
     virtual bool Delete() { return false; }
@@ -85,7 +87,7 @@ public:
     virtual std::shared_ptr<TImagingItem> Synchronize() { return nullptr; }
 };
 
-// Scanners first. Drives are no imaging devices.
+// Scanners, then cameras, then webcams. Drives are no imaging devices.
 std::vector<TImagingDeviceInfo> ListImagingDevices();
 // The device's own item; null when it isn't there. `listener` hears of items that come and go through it.
 std::shared_ptr<TImagingItem> CreateImagingDevice(const QString& id, const TImagingListener& listener);
@@ -95,6 +97,11 @@ std::shared_ptr<TImagingItem> CreateImagingDevice(const QString& id, const TImag
 std::shared_ptr<TImagingItem> CreateScannerItem(const TScannerInfo& scanner, const TImagingDeviceInfo& info);
 std::shared_ptr<TImagingItem> CreateCameraItem(const TImagingDeviceInfo& info,
                                                const TImagingListener& listener);
+std::shared_ptr<TImagingItem> CreateWebcamItem(const TImagingDeviceInfo& info);
+// Header and bands of a page that is a packed DIB. False when the callback has ended the transfer.
+bool SendDIB(const QByteArray& dib, const TImagingCallback& callback);
+// Blue, green, red; last row first, rows filled up to four bytes.
+QByteArray DIBRowsOf(const QImage& picture);
 // The properties that every device has.
 TImagingValues DeviceValues(const TImagingDeviceInfo& info);
 TImagingValue WritableList(int value, const std::vector<int>& all);

@@ -9,7 +9,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr size_t BandSize = 1 << 20;
 constexpr uint32_t Writable = WIA_PROP_READ | WIA_PROP_WRITE;
 // By TScanColors.
 constexpr int DataTypes[] = {WIA_DATA_THRESHOLD, WIA_DATA_GRAYSCALE, WIA_DATA_COLOR};
@@ -197,7 +196,7 @@ public:
             TScanJob job(scanner, [&] { return !callback({IT_MSG_STATUS, job.Percent()}); });
             job.StartPage();
             for (int page = 1;; ++page) {
-                if (!Send(job.ReadDIB(), callback))
+                if (!SendDIB(job.ReadDIB(), callback))
                     return false;
                 if (fMedium != TYMED_MULTIPAGE_CALLBACK || page == fPages)
                     return callback({IT_MSG_TERMINATION, 100});
@@ -234,17 +233,6 @@ private:
         } catch (const EScanError&) {
             return false;
         }
-    }
-
-    static bool Send(const QByteArray& dib, const TImagingCallback& callback) {
-        bool goesOn = callback({IT_MSG_DATA_HEADER, 100, WiaImgFmt_MEMORYBMP});
-        std::span rest(reinterpret_cast<const uint8_t*>(dib.constData()), size_t(dib.size()));
-        while (goesOn && !rest.empty()) {
-            const std::span band = rest.first(std::min(BandSize, rest.size()));
-            goesOn = callback({IT_MSG_DATA, 100, {}, band});
-            rest = rest.subspan(band.size());
-        }
-        return goesOn;
     }
 
     TScannerInfo fScanner;

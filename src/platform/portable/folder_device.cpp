@@ -138,7 +138,7 @@ public:
 
     QByteArray Thumbnail(const QString&) override { return {}; }
 
-    void Write(const QString& folderId, const QString& name, TStream& source) override {
+    void Write(const QString& folderId, const QString& name, TFileStream& source) override {
         const int cancels = fCancels;
         const TPlace place = PlaceOf(ChildObjectId(folderId, name));
         const QByteArray unfinished = NativeName(RandomFileName(UnfinishedFilePrefix, ".tmp"));

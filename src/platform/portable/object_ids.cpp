@@ -1,4 +1,5 @@
-// Identifiers of devices and objects. Adapters use them too, so nothing here keeps state.
+// Identifiers and names of devices and objects. Adapters use them too, so nothing here keeps state.
+#include <QMimeDatabase>
 #include <QUrl>
 
 #include "platform/portable/portable_devices.h"
@@ -35,6 +36,11 @@ QStringList SplitObjectId(const QString& id) {
 
 QString ParentPathOf(const QString& id) {
     return id.left(std::max<qsizetype>(id.lastIndexOf(u'/'), 1));
+}
+
+QString MimeTypeOfName(const QString& name) {
+    const QList<QMimeType> types = QMimeDatabase().mimeTypesForFileName(name);
+    return types.isEmpty() ? QStringLiteral("application/octet-stream") : types.first().name();
 }
 
 }

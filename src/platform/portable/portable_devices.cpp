@@ -3,8 +3,6 @@
 #include <map>
 #include <mutex>
 
-#include <QMimeDatabase>
-
 #include "platform/engines/camera_engine.h"
 #include "platform/portable/folder_device.h"
 #include "platform/text/distinct_names.h"
@@ -119,11 +117,6 @@ void ReadDeviceFile(IPortableDevice& device, const QString& id, const IPortableD
     if (received < object.Size)
         throw EDeviceError(-EIO,
                            QStringLiteral("The device sent %1 of %2 bytes").arg(received).arg(object.Size));
-}
-
-QString MimeTypeOfName(const QString& name) {
-    const QList<QMimeType> types = QMimeDatabase().mimeTypesForFileName(name);
-    return types.isEmpty() ? QStringLiteral("application/octet-stream") : types.first().name();
 }
 
 }

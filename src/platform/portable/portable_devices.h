@@ -14,7 +14,7 @@
 
 namespace pixolan {
 
-class TStream;
+class TFileStream;
 
 // Whatever a device can't do. `Code` is negative: the system's or the driver's number.
 class EDeviceError : public EPlatformError {
@@ -80,7 +80,7 @@ public:
     // Empty when there is none.
     virtual QByteArray Thumbnail(const QString& id) = 0;
     // A new file with all of `source`. It takes no other's place, and after a failure nothing of it is left.
-    virtual void Write(const QString& folderId, const QString& name, TStream& source) = 0;
+    virtual void Write(const QString& folderId, const QString& name, TFileStream& source) = 0;
     virtual void MakeFolder(const QString& folderId, const QString& name) = 0;
     // Files and folders only: never the device or a storage.
     virtual void Delete(const QString& id, bool withContents) = 0;

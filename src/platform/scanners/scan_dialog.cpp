@@ -38,6 +38,7 @@ TScanDialog::TScanDialog(TScanner& scanner, TPurpose purpose, const QWidget* own
     settings->setFrameShape(QFrame::NoFrame);
     settings->setMinimumWidth(360);
     fStatus->setTextFormat(Qt::PlainText);
+    fStatus->setStyleSheet("font-weight: bold");
 
     auto* body = new QHBoxLayout;
     body->addWidget(settings);
@@ -142,6 +143,10 @@ void TScanDialog::SetPercent(int percent) {
     fProgress->setValue(percent);
 }
 
+void TScanDialog::ShowFault(const EScanError& error) {
+    fStatus->setText(error.Fault == TScanFault::Cancelled ? QString() : error.Text());
+}
+
 void TScanDialog::reject() {
     if (fIsBusy)
         Cancel();
@@ -184,7 +189,7 @@ void TScanDialog::Preview() {
         const QByteArray dib = job.ReadDIB();
         fPreview->SetPicture(QImage::fromData(BmpFileHeaderFor(dib) + dib, "BMP"));
     } catch (const EScanError& error) {
-        fStatus->setText(error.Text());
+        ShowFault(error);
     }
     RestoreScanSettings(fScanner, settings);
     SetBusy(false);

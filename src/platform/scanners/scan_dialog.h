@@ -35,6 +35,8 @@ public:
     bool IsBusy() const { return fIsBusy; }
     // -1: unknown.
     void SetPercent(int percent);
+    // Until the next scan. A cancel is none.
+    void ShowFault(const EScanError& error);
     bool IsCancelled() const { return fIsCancelled; }
     void Cancel() { fIsCancelled = true; }
     bool IsPreviewing() const { return fIsPreviewing; }

@@ -166,8 +166,7 @@ static void ToDIBRow(const uint8_t* source, const TScanPage& page, uint8_t* targ
 
 QByteArray TScanJob::ReadDIB() {
     const int bits = fPage.Depth == 1 ? 1 : fPage.Samples * 8;
-    const int colors = bits <= 8 ? 1 << bits : 0;
-    const int64_t start = InfoHeaderSize + colors * 4;
+    const int64_t start = DIBHeader(0, 0, bits, 0, 0).size();
     const int64_t step = (int64_t(fPage.Width) * bits + 31) / 32 * 4;
     TMemoryStream dib;
     Resize(dib, start + std::max(fPage.Height, 0) * step);
@@ -186,14 +185,21 @@ QByteArray TScanJob::ReadDIB() {
          top += step, bottom -= step)
         std::swap_ranges(top, top + step, bottom);
 
+    dib.WriteBytes(DIBHeader(fPage.Width, fRowsRead, bits, fPage.DpiX, fPage.DpiY));
+    return dib.Bytes();
+}
+
+QByteArray DIBHeader(int width, int height, int bits, double dpiX, double dpiY) {
     const auto perMetre = [](double dpi) { return int32_t(std::nearbyint(dpi / 0.0254)); };
     const int32_t planesAndBits = 1 | bits << 16;
-    for (const int32_t field : {InfoHeaderSize, fPage.Width, fRowsRead, planesAndBits, 0, 0,
-                                perMetre(fPage.DpiX), perMetre(fPage.DpiY), colors, 0})
-        dib.WriteValue(field);
+    const int colors = bits <= 8 ? 1 << bits : 0;
+    TMemoryStream header;
+    for (const int32_t field :
+         {InfoHeaderSize, width, height, planesAndBits, 0, 0, perMetre(dpiX), perMetre(dpiY), colors, 0})
+        header.WriteValue(field);
     for (int color = 0; color < colors; ++color)
-        dib.WriteValue(int32_t(color * 255 / (colors - 1) * 0x010101));
-    return dib.Bytes();
+        header.WriteValue(int32_t(color * 255 / (colors - 1) * 0x010101));
+    return header.Bytes();
 }
 
 QByteArray BmpFileHeaderFor(const QByteArray& dib) {

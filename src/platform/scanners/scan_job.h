@@ -55,6 +55,8 @@ private:
     std::optional<TMemoryStream> fCollected; // a page that can't be passed on as it comes
 };
 
+// What goes before the rows of a packed DIB; up to 8 bits it has a grey palette.
+QByteArray DIBHeader(int width, int height, int bits, double dpiX, double dpiY);
 // What goes before a packed DIB to make it a BMP file.
 QByteArray BmpFileHeaderFor(const QByteArray& dib);
 

@@ -1,13 +1,29 @@
 #include "platform/scanners/source_manager.h"
 
+#include <map>
+#include <mutex>
+
 #include "platform/controls/messages.h"
 #include "platform/scanners/device_chooser.h"
 #include "platform/scanners/scan_dialog.h"
+#include "platform/scanners/scan_settings.h"
 
 namespace pixolan {
 
-static std::mutex DefaultLock;
+// What the user has chosen while the program runs. Drivers forget their settings when they are closed.
+static std::mutex ChoicesLock;
 static QString DefaultScannerId;
+static std::map<QString, QByteArray> SettingsById;
+
+static void RememberSettings(const TScanner& scanner) {
+    const std::lock_guard lock(ChoicesLock);
+    SettingsById[scanner.Info().Id] = SaveScanSettings(scanner.Options());
+}
+
+static QByteArray RememberedSettings(const TScanner& scanner) {
+    const std::lock_guard lock(ChoicesLock);
+    return SettingsById[scanner.Info().Id];
+}
 
 TSourceManager::TSourceManager() = default;
 TSourceManager::~TSourceManager() = default;
@@ -108,7 +124,7 @@ TTwainResult TSourceManager::GetNext(TTwainIdentity& source) {
 }
 
 size_t TSourceManager::DefaultIndex() const {
-    const std::lock_guard lock(DefaultLock);
+    const std::lock_guard lock(ChoicesLock);
     const auto found = std::ranges::find(fScanners, DefaultScannerId, &TScannerInfo::Id);
     return found == fScanners.end() ? 0 : size_t(found - fScanners.begin());
 }
@@ -128,7 +144,7 @@ TTwainResult TSourceManager::UserSelect(TTwainIdentity& source, const QWidget* p
         if (chosen < 0)
             return TWRC_CANCEL;
         const TTwainResult result = Describe(size_t(chosen), source);
-        const std::lock_guard lock(DefaultLock);
+        const std::lock_guard lock(ChoicesLock);
         DefaultScannerId = fScanners[size_t(chosen)].Id;
         return result;
     });
@@ -142,6 +158,7 @@ TTwainResult TSourceManager::OpenSource(TTwainIdentity& source) {
         if (Describe(index, source) != TWRC_SUCCESS)
             return TWRC_FAILURE;
         fScanner = std::make_unique<TScanner>(fScanners[index]);
+        RestoreScanSettings(*fScanner, RememberedSettings(*fScanner));
         fTransferCount = -1;
         fMechanism = TWSX_NATIVE;
         fState = 4;
@@ -169,11 +186,15 @@ void TSourceManager::ShowDialog(const TTwainUserInterface& ui, bool settingsOnly
                                             ui.Parent);
     if (!settingsOnly)
         fDialog->OnScan = [this] {
+            RememberSettings(*fScanner);
             fDialog->SetBusy(true);
             Post(MSG_XFERREADY);
         };
     fDialog->OnPreviewEnded = [this] { Post(MSG_NULL); };
-    QObject::connect(fDialog.get(), &QDialog::accepted, [this] { Post(MSG_CLOSEDSOK); });
+    QObject::connect(fDialog.get(), &QDialog::accepted, [this] {
+        RememberSettings(*fScanner);
+        Post(MSG_CLOSEDSOK);
+    });
     QObject::connect(fDialog.get(), &QDialog::rejected, [this] { Post(MSG_CLOSEDSREQ); });
     fDialog->setModal(ui.ModalUI);
     if (ui.Place)
@@ -229,6 +250,8 @@ TTwainResult TSourceManager::ProcessEvent(TTwainMessage& message) {
             return TWRC_NOTDSEVENT;
         message = fEvents.front();
         fEvents.pop_front();
+        if (message == MSG_XFERREADY && fDialog && !StartForDialog())
+            message = MSG_NULL;
         if (message == MSG_XFERREADY) {
             fState = 6;
             fPagesDone = 0;
