@@ -124,9 +124,13 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
     RunCodec(progress, [&] {
         TTIFFReaderContext page;
         page.Params = &params;
-        if (!OpenPage(page, stream, options, pageCount))
+        if (!OpenPage(page, stream, options, pageCount)) {
+            // Editors leave EXIF blocks without a single tag behind: nothing to complain of.
+            if (options.IsEXIFData && progress.Aborting)
+                return void(*progress.Aborting = true);
             throw EImageDataError("TIFF", FormatTextDot("there is no page %d, the file has %d",
                                                         params.TIFF_ImageIndex() + 1, pageCount));
+        }
         ReadTIFFTags(page);
         TIFFTagsToParams(page, pageCount);
         if (options.IsEXIFData && !bitmap)
