@@ -118,7 +118,9 @@ void TPXTransitionEffects::PanZoom(double part, TPXBitmap& dest) const {
         QPainter painter(&frame);
         painter.setRenderHint(QPainter::SmoothPixmapTransform,
                               Params.PanZoomSmoothing != 0 || Params.PanZoomFilter != rfNone);
-        painter.scale(frame.width() / seen.width(), frame.height() / seen.height());
+        // A picture that is only moved, not scaled, would be put on whole pixels by Qt.
+        const double neverOne = 1 + 1e-9;
+        painter.scale(frame.width() / seen.width() * neverOne, frame.height() / seen.height());
         painter.translate(-seen.topLeft());
         painter.drawImage(RectOrAll({}), fFullImage);
     }
