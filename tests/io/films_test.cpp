@@ -44,20 +44,21 @@ protected:
 }
 
 TEST_F(Films, EveryFrameIsTheRightOneInAnyOrder) {
-    const std::pair<const char*, double> films[] = {
-        {"h264.mp4", 41.708},  {"h264.mkv", 33.367},   {"vp8.webm", 41.708}, {"mpeg4.avi", 40},
-        {"mpeg1.mpg", 41.708}, {"mpeg2.mpeg", 33.367}, {"wmv2.wmv", 40}};
-    for (const auto& [name, delay] : films) {
+    const std::tuple<const char*, int, double> films[] = {
+        {"h264.mp4", 50, 41.708}, {"h264.mkv", 50, 33.367},  {"vp8.webm", 50, 41.708},
+        {"mpeg4.avi", 50, 40},    {"mpeg1.mpg", 50, 41.708}, {"mpeg2.mpeg", 50, 33.367},
+        {"crowded.mpg", 100, 40}, {"wmv2.wmv", 50, 40}};
+    for (const auto& [name, count, delay] : films) {
         SCOPED_TRACE(name);
-        ASSERT_EQ(io.OpenMediaFile(Film(name)), 50);
-        for (int step : {1, 49, 23})
-            for (int i = 0; i < 50; ++i) {
-                const int frame = i * step % 50;
+        ASSERT_EQ(io.OpenMediaFile(Film(name)), count);
+        for (int step : {1, count - 1, 23})
+            for (int i = 0; i < count; ++i) {
+                const int frame = i * step % count;
                 ASSERT_TRUE(io.LoadFromMediaFile(frame)) << frame;
                 ASSERT_EQ(NumberShown(picture), frame) << "in steps of " << step;
             }
         EXPECT_NEAR(io.Params().MEDIAFILE_FrameDelayTime, delay, 0.001);
-        EXPECT_FALSE(io.LoadFromMediaFile(50));
+        EXPECT_FALSE(io.LoadFromMediaFile(count));
     }
 }
 

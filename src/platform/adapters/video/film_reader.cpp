@@ -48,6 +48,8 @@ public:
     TMediaTime Origin() const override { return fOrigin; }
 
 private:
+    enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture };
+
     AVIOInterruptCB InterruptCallback();
     bool OpenContainer();
     bool Survey();
@@ -56,6 +58,7 @@ private:
     std::optional<TMediaTime> LastPacketTime();
 
     TOwned<AVPacket> NextPacket();
+    bool HasDoubtfulTime(const AVPacket& packet);
     bool Fill();
     void Forget(bool atBeginning);
     bool Rewind();
@@ -83,6 +86,7 @@ private:
     std::optional<TMediaSample> fLastPicture; // that was handed out
     TMediaTime fSoundFrom = 0;
     bool fAtBeginning = true;
+    TLanding fLanding = TLanding::Sure; // of the last jump
     std::optional<TReadResult> fEnd;
 };
 
@@ -198,10 +202,28 @@ TOwned<AVPacket> TFilmReader::NextPacket() {
         fReadAhead.pop_front();
     } else if (fContainer) {
         packet.reset(av_packet_alloc());
-        if (av_read_frame(fContainer, packet.get()) < 0)
+        int result = 0;
+        while ((result = av_read_frame(fContainer, packet.get())) >= 0 && HasDoubtfulTime(*packet))
+            av_packet_unref(packet.get());
+        if (result < 0)
             packet.reset();
     }
     return packet;
+}
+
+// A program stream is cut into packs without regard to pictures, and a pack's time is that of the first
+// picture that begins in it. After a jump the library gives this time to the rest of the picture before, and
+// counts on wrongly until it comes to a picture that is the first of its pack again.
+bool TFilmReader::HasDoubtfulTime(const AVPacket& packet) {
+    if (fLanding == TLanding::Sure || packet.stream_index != fTracks[size_t(fMain)].ContainerIndex())
+        return false;
+    constexpr char PictureStart[] = {0, 0, 1, 0};
+    const bool sure =
+        fLanding == TLanding::InsideAPicture
+            ? packet.pos >= 0
+            : QByteArrayView(packet.data, packet.size).contains(QByteArrayView(PictureStart, 4));
+    fLanding = sure ? TLanding::Sure : TLanding::InsideAPicture;
+    return !sure;
 }
 
 // Takes one packet. False when there was nothing more to take.
@@ -249,6 +271,7 @@ void TFilmReader::Forget(bool atBeginning) {
     fLastPicture.reset();
     fEnd.reset();
     fAtBeginning = atBeginning;
+    fLanding = TLanding::Sure;
     for (TTrack& track : fTracks)
         track.Restart(atBeginning);
 }
@@ -273,6 +296,8 @@ bool TFilmReader::Jump(TMediaTime time) {
     const int64_t stamp = av_rescale_q(fOrigin + time, cMediaUnit, fContainer->streams[index]->time_base);
     const bool jumped = av_seek_frame(fContainer, index, stamp, AVSEEK_FLAG_BACKWARD) >= 0;
     Forget(false);
+    if (fMain >= 0 && fContainer->iformat == av_find_input_format("mpeg"))
+        fLanding = TLanding::Unknown;
     return jumped;
 }
 
@@ -307,16 +332,20 @@ TMediaTime TFilmReader::MeasureDuration() {
 std::optional<TMediaTime> TFilmReader::LastPacketTime() {
     const AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
     std::optional<TMediaTime> last;
+    // Where a picture doesn't tell when it is shown, that may be after all those that follow it.
+    bool oneIsHeldBack = false;
     while (const TOwned<AVPacket> packet = NextPacket()) {
         if (packet->stream_index != stream.index || packet->size == 0 ||
             (packet->flags & AV_PKT_FLAG_DISCARD))
             continue;
-        if (const auto shown = ToMediaTime(packet->pts, stream.time_base))
+        std::optional<TMediaTime> shown = ToMediaTime(packet->pts, stream.time_base);
+        const std::optional<TMediaTime> decoded = ToMediaTime(packet->dts, stream.time_base);
+        oneIsHeldBack = !shown || (oneIsHeldBack && shown == decoded);
+        if (oneIsHeldBack && decoded)
+            shown = *decoded + fDecodingDelay;
+        if (shown)
             last = std::max(last.value_or(*shown), *shown);
-        if (const auto decoded = ToMediaTime(packet->dts, stream.time_base);
-            decoded && packet->pts == AV_NOPTS_VALUE)
-            last = std::max(last.value_or(*decoded), *decoded + fDecodingDelay);
-        else if (!decoded && packet->pts == AV_NOPTS_VALUE && last)
+        else if (last)
             *last += FrameTime();
     }
     return last;
