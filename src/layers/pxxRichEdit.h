@@ -328,6 +328,7 @@ private:
     void Replace(TPXUndoName name, const std::function<void(QTextCursor&)>& insert);
     void ReplaceAllText(const std::function<void()>& load);
     TPXCharStyle TypingStyle(const QTextCursor& cursor) const;
+    void PrepareTyping();
     void MarkAddresses(int from, int to) const;
     void InsertPlain(QTextCursor& cursor, const QString& text) const;
     void UndoStepAdded();
@@ -341,6 +342,7 @@ private:
     std::function<void()> CommandOf(const QKeyEvent& event);
     void Type(QKeyEvent& event);
     void TypeParagraphEnd();
+    void GoToCell(bool next);
     void SelectLinesTo(int y);
     void AddSpellingSuggestions(QMenu& menu, int position);
     bool WantsToolbar() const;

@@ -38,7 +38,10 @@ protected:
     }
     void Type(const QString& text) {
         for (const QChar c : text)
-            Key(c == u'\r' ? int(Qt::Key_Return) : c.toUpper().unicode(), {}, c);
+            Key(c == u'\r'   ? int(Qt::Key_Return)
+                : c == u'\t' ? int(Qt::Key_Tab)
+                             : c.toUpper().unicode(),
+                {}, c);
     }
     void Mouse(QEvent::Type type, int index) {
         const QPoint at = edit.GetCharPos(index).ToQt() + QPoint(2, 5);
@@ -204,13 +207,16 @@ TEST_F(RichEdit, LinksAreClickedWherePressedAndReleased) {
     EXPECT_THROW(edit.InsertLink("\"\""), EPXException);
     edit.InsertLink("x://}\\b{", "first");
     Type(" and www.example.org, ");
+    edit.SetSelStart(21);
+    Type("s");
+    EXPECT_TRUE(edit.RTFText().contains("HYPERLINK \"www.examples.org\""));
     edit.SetRTFText(edit.RTFText());
     for (const auto& [down, up] : {std::pair(1, 3), {1, 14}, {7, 7}, {14, 16}}) {
         edit.SetSelStart(0);
         Mouse(QEvent::MouseButtonPress, down);
         Mouse(QEvent::MouseButtonRelease, up);
     }
-    EXPECT_EQ(clicked, (QStringList{"x://}\\b{", "www.example.org"}));
+    EXPECT_EQ(clicked, (QStringList{"x://}\\b{", "www.examples.org"}));
 }
 
 TEST_F(RichEdit, TablesKeepTheirProperties) {
@@ -227,6 +233,29 @@ TEST_F(RichEdit, TablesKeepTheirProperties) {
     EXPECT_TRUE(back == table);
 }
 
+TEST_F(RichEdit, CellsAreTypedIntoAndCutAsABlock) {
+    edit.SelAttributes().SetColor(clRed);
+    ASSERT_TRUE(edit.InsertTable({.ColCount = 3, .RowCount = 1, .BackgroundColor = clYellow}));
+    Key(Qt::Key_I, Qt::ControlModifier);
+    Type("a\tb\tc\td\te\tf");
+    ASSERT_EQ(edit.Text(), "\na\nb\nc\nd\ne\nf\n");
+    EXPECT_TRUE(StyleAt(1).Italic && StyleAt(1).BackColor == clWindow && StyleAt(11).Color == clRed);
+
+    edit.SetSelection(3, 12, false);
+    edit.SelAttributes().SetBold(true);
+    EXPECT_TRUE(StyleAt(11).Bold && !StyleAt(7).Bold);
+    edit.SetSelection(3, 12, false);
+    edit.CutToClipboard();
+    EXPECT_EQ(edit.Text(), "\na\n\n\nd\n\n\n");
+    EXPECT_EQ(QApplication::clipboard()->text(), "b\tc\ne\tf");
+    edit.Clear();
+    edit.PasteFromClipboard();
+    edit.SetSelStart(1);
+    TPXTableProperties pasted;
+    ASSERT_TRUE(edit.GetTableProperties(pasted));
+    EXPECT_TRUE((pasted == TPXTableProperties{.BackgroundColor = clYellow}));
+}
+
 TEST_F(RichEdit, PastesFormatsAndOpensNoFiles) {
     edit.SetRTFText(EverySort);
     const QString whole = edit.RTFText();
@@ -238,15 +267,16 @@ TEST_F(RichEdit, PastesFormatsAndOpensNoFiles) {
     const QString pipe = folder.filePath("pipe");
     mkfifo(qPrintable(pipe), 0600);
     auto* data = new QMimeData;
-    data->setHtml(QString("<head><link rel=stylesheet type=text/css "
-                          "href='%1'/></head><body><ol><li><b>bold</b><img src='%1'></ol>")
-                      .arg(pipe));
+    data->setHtml(
+        QString("<head><link rel=stylesheet type=text/css "
+                "href='%1'/></head><body><ol><li><b style='font-size:20px'>bold</b><img src='%1'></ol>")
+            .arg(pipe));
     QApplication::clipboard()->setMimeData(data);
     edit.Clear();
     edit.PasteFromClipboard();
     edit.grab();
     EXPECT_EQ(edit.Text(), "bold");
-    EXPECT_TRUE(StyleAt(0).Bold);
+    EXPECT_TRUE(StyleAt(0).Bold && StyleAt(0).Size == 15 * TwipsPerPoint);
     EXPECT_EQ(edit.Paragraph().Numbering(), nbArabicNumbers);
 }
 

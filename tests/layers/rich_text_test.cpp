@@ -69,6 +69,7 @@ TEST(RichText, ListsCountOnAcrossOtherParagraphs) {
     EXPECT_EQ(Markers(*text), expected);
     EXPECT_EQ(Markers(*Read(text->RTFText())), expected);
     EXPECT_EQ(text->Text(), "a\nb\nc\nd\nbetween\ne\nf");
+    EXPECT_EQ(text->ReadableText(), "III. a\n(a) b\n(b) c\nIV. d\nbetween\nV. e\nVI. f");
 }
 
 TEST(RichText, EveryAttributeComesBack) {

@@ -16,7 +16,8 @@ TPXSearchTypes OptionsOf(const TFindDialog& dialog) {
 }
 
 // The first match that begins at `position` or later; backwards the last that ends there or earlier.
-QTextCursor Find(const QTextDocument& document, const QString& text, int position, TPXSearchTypes options) {
+QTextCursor Find(const QTextDocument& document, QString text, int position, TPXSearchTypes options) {
+    text.replace(QChar::Nbsp, u' '); // as the document does with its own
     QTextDocument::FindFlags flags;
     flags.setFlag(QTextDocument::FindWholeWords, options.Has(stWholeWord));
     flags.setFlag(QTextDocument::FindCaseSensitively, options.Has(stMatchCase));

@@ -61,10 +61,11 @@ bool TPXRichEdit::event(QEvent* event) {
         QCoreApplication::sendEvent(fArea, event);
         return true;
     case QEvent::KeyPress:
-        // Tab is typed; with Ctrl or Shift it goes on to another control.
+        // Tab is typed. With Ctrl, or with Shift outside a table, it goes on to another control.
         if (auto* key = static_cast<QKeyEvent*>(event);
             key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab) {
-            if (key->modifiers() != Qt::NoModifier || ReadOnly())
+            const bool goesBack = key->modifiers() == Qt::ShiftModifier && Selection().currentTable();
+            if ((key->modifiers() != Qt::NoModifier && !goesBack) || ReadOnly())
                 return QWidget::focusNextPrevChild(key->key() == Qt::Key_Tab);
             keyPressEvent(key);
             return true;
@@ -95,7 +96,7 @@ bool TPXRichEdit::event(QEvent* event) {
 std::function<void()> TPXRichEdit::CommandOf(const QKeyEvent& event) {
     const TShortCut pressed = ShortCutOf(event);
     const auto formats = [this](std::function<void()> change) {
-        return [this, change] { ReadOnly() ? void() : change(); };
+        return [this, change] { ReadOnly() || fPlainText ? void() : change(); };
     };
     const auto aligns = [&](TPXParaAlignment alignment) {
         return formats([this, alignment] { fParagraph.SetAlignment(alignment); });
@@ -124,7 +125,7 @@ std::function<void()> TPXRichEdit::CommandOf(const QKeyEvent& event) {
             {pxksDecreaseFontSize, formats([&text] { text.SetSize(text.Size() - 1); })},
             {pxksFind, [this] { FindDialog(); }},
             {pxksFindNext, [this] { FindNext(); }},
-            {pxksReplace, formats([this] { ReplaceDialog(); })},
+            {pxksReplace, [this] { ReadOnly() ? void() : void(ReplaceDialog()); }},
             {pxksUndo, [this] { Undo(); }},
             {pxksRedo, [this] { Redo(); }},
             {pxksZoomIn, zooms(true)},
@@ -175,10 +176,8 @@ void TPXRichEdit::Type(QKeyEvent& event) {
                                ? (words ? QTextCursor::PreviousWord : QTextCursor::PreviousCharacter)
                                : (words ? QTextCursor::NextWord : QTextCursor::NextCharacter),
                            QTextCursor::KeepAnchor);
-    if (key == Qt::Key_Tab && range.currentTable()) {
-        range.movePosition(QTextCursor::NextCell);
-        return fArea->setTextCursor(range);
-    }
+    if ((key == Qt::Key_Tab || key == Qt::Key_Backtab) && range.currentTable())
+        return GoToCell(key == Qt::Key_Tab);
     const bool isFull = fMaxLength > 0 && GetTextLengthEx() - SelLength() + event.text().size() > fMaxLength;
     if (((types || deletes) && !UserMayChange(range)) || (types && isFull))
         return QApplication::beep();
@@ -189,8 +188,8 @@ void TPXRichEdit::Type(QKeyEvent& event) {
                                               : event.text();
     if (types && range.hasSelection())
         return Replace(unTyping, [&](QTextCursor& cursor) { InsertPlain(cursor, text); });
-    if (types && fArea->currentCharFormat() != ToFormat(TypingStyle(range)))
-        fArea->setCurrentCharFormat(ToFormat(TypingStyle(range)));
+    if (types)
+        PrepareTyping();
     const TTemporarily named(fNextUndoName, deletes ? unDelete : unTyping);
     const int paragraphs = Document().blockCount();
     QCoreApplication::sendEvent(fArea, &event);
@@ -203,6 +202,19 @@ void TPXRichEdit::Type(QKeyEvent& event) {
     }
     if (types && text[0].isSpace())
         MarkAddresses(Selection().block().position(), SelStart());
+}
+
+// Behind the last cell comes a new row.
+void TPXRichEdit::GoToCell(bool next) {
+    Edit(unTyping, [&](QTextCursor& cursor) {
+        QTextTable& table = *cursor.currentTable();
+        cursor.clearSelection();
+        if (cursor.movePosition(next ? QTextCursor::NextCell : QTextCursor::PreviousCell) || !next ||
+            fMaxLength > 0)
+            return;
+        table.appendRows(1);
+        cursor = table.cellAt(table.rows() - 1, 0).firstCursorPosition();
+    });
 }
 
 // In an empty item it ends the list.

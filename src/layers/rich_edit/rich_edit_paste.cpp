@@ -78,7 +78,10 @@ TPXTextContent ContentOfHTML(const QString& html, const TPXCharStyle& plain) {
 
 QMimeData* TPXRichEdit::SelectionAsData() const {
     auto data = std::make_unique<QMimeData>();
-    data->setText(SelText().remove(QChar::ObjectReplacementCharacter));
+    TPXTextContent content = ContentOf(Selection());
+    if (content.Blocks.size() == 1)
+        content.Blocks.front().Style.Numbering = nbNone; // words out of an item are no list
+    data->setText(ReadableTextOf(content));
     if (fPlainText)
         return data.release();
     const QByteArray rtf = SelRTFText().toLatin1();

@@ -1,5 +1,6 @@
 // Links and tables.
 #include <QTextBlock>
+#include <QTextDocument>
 #include <QTextTable>
 
 #include "layers/pxxRichEdit.h"
@@ -27,6 +28,11 @@ int DepthAt(const QTextCursor& cursor) {
     return depth;
 }
 
+void GiveTypingStyle(QTextCursor paragraph, const TPXCharStyle& typed) {
+    if (!paragraph.blockCharFormat().hasProperty(pxtpSize))
+        paragraph.setBlockCharFormat(Restyled(paragraph.blockCharFormat(), typed));
+}
+
 void Apply(QTextTable& table, const TPXTableProperties& wanted, const TPXCharStyle& typed) {
     const TPXCellStyle::TBorder border{wanted.BorderSize * TwipsPerPixel, ColorToRGB(wanted.BorderColor)};
     const TPXCellStyle look{.VertAlign = wanted.CellVertAlign == taAlignTop      ? TPXCellStyle::Top
@@ -42,9 +48,7 @@ void Apply(QTextTable& table, const TPXTableProperties& wanted, const TPXCharSty
     table.setFormat(TableFormat(row, edges));
     for (int y = 0; y < table.rows(); ++y) {
         for (int x = 0; x < table.columns(); ++x) {
-            QTextCursor start = table.cellAt(y, x).firstCursorPosition();
-            if (!start.blockCharFormat().hasProperty(pxtpSize))
-                start.mergeBlockCharFormat(ToFormat(TPXCharStyle{.Name = typed.Name, .Size = typed.Size}));
+            GiveTypingStyle(table.cellAt(y, x).firstCursorPosition(), typed);
             SetCellStyle(table.cellAt(y, x), look, wanted.CellMargin * TwipsPerPixel);
         }
         QTextCursor first = table.cellAt(y, 0).firstCursorPosition();
@@ -52,6 +56,7 @@ void Apply(QTextTable& table, const TPXTableProperties& wanted, const TPXCharSty
         style.RowHeight = wanted.RowHeight * TwipsPerPixel;
         first.setBlockFormat(ToFormat(style));
     }
+    GiveTypingStyle(QTextCursor(table.document()->findBlock(table.lastPosition() + 1)), typed);
 }
 
 }

@@ -76,22 +76,28 @@ void TPXRichEdit::ReplaceAllText(const std::function<void()>& load) {
     });
 }
 
-// Not the link that ends at the caret, nor the colour of the cell around it.
+// Not the link that ends at the caret. What the user adds can be seen, and changed again.
 TPXCharStyle TPXRichEdit::TypingStyle(const QTextCursor& cursor) const {
     const QTextCharFormat format =
         cursor.hasSelection() ? FormatAt(Document(), cursor.selectionStart()) : cursor.charFormat();
     if (!format.hasProperty(pxtpSize))
         return fText->DefaultStyle();
     TPXCharStyle style = CharStyleOf(format);
-    if (format.hasProperty(QTextFormat::TableCellLeftPadding))
-        style.BackColor = clWindow;
     const QTextCharFormat next = FormatAt(Document(), cursor.selectionEnd());
     if (cursor.atBlockStart() || cursor.atBlockEnd() || !next.isAnchor() || next.anchorHref() != style.URL) {
         style.Link = false;
         style.URL.clear();
     }
-    style.Protected = false;
+    if (fNextUndoName != unUnknown)
+        style.Protected = style.Hidden = false;
     return style;
+}
+
+// For what the field inserts by itself.
+void TPXRichEdit::PrepareTyping() {
+    if (const QTextCharFormat format = ToFormat(TypingStyle(Selection()));
+        SelLength() == 0 && fArea->currentCharFormat() != format)
+        fArea->setCurrentCharFormat(format);
 }
 
 void TPXRichEdit::InsertPlain(QTextCursor& cursor, const QString& text) const {
@@ -101,21 +107,17 @@ void TPXRichEdit::InsertPlain(QTextCursor& cursor, const QString& text) const {
 }
 
 void TPXRichEdit::MarkAddresses(int from, int to) const {
-    static const QRegularExpression pattern(
-        QStringLiteral(R"(\b(?:(?:https?|ftp|file)://|mailto:|www\.)[^\s<>"]*[^\s<>".,;:!?)\]'])"),
-        QRegularExpression::CaseInsensitiveOption);
     if (!fAutoURLDetect)
         return;
-    for (auto matches = pattern.globalMatch(GetTextRange(from, to)); matches.hasNext();) {
+    for (auto matches = AddressPattern().globalMatch(GetTextRange(from, to)); matches.hasNext();) {
         const QRegularExpressionMatch match = matches.next();
         const int start = from + int(match.capturedStart());
-        if (FormatAt(Document(), start).isAnchor())
+        if (!FormatAt(Document(), start).anchorHref().isEmpty())
             continue;
+        // Without an address of its own, so that it leads where its text says also after a correction.
         const TEditBlock block{QTextCursor(&Document())};
-        RestyleRange(Document(), start, from + int(match.capturedEnd()), [&](TPXCharStyle& style) {
-            style.Link = true;
-            style.URL = match.captured();
-        });
+        RestyleRange(Document(), start, from + int(match.capturedEnd()),
+                     [](TPXCharStyle& style) { style.Link = true; });
     }
 }
 
@@ -124,7 +126,7 @@ bool TPXRichEdit::UserMayChange(const QTextCursor& range) const {
     bool found = !range.hasSelection() && range.position() > 0 &&
                  isProtected(FormatAt(Document(), range.position() - 1)) &&
                  isProtected(FormatAt(Document(), range.position()));
-    for (const TPXTextPiece& piece : PiecesOf(Document(), range.selectionStart(), range.selectionEnd()))
+    for (const TPXTextPiece& piece : PiecesOf(range))
         found = found || isProtected(piece.Format);
     return !ReadOnly() && !found;
 }
@@ -221,7 +223,10 @@ TPXSelectionTypes TPXRichEdit::SelectionTypes() const {
 }
 
 QString TPXRichEdit::SelText() const {
-    return GetTextRange(SelStart(), GetSelection().cpMax);
+    QStringList parts;
+    for (const TCharRange& range : RangesOf(Selection()))
+        parts << GetTextRange(range.cpMin, range.cpMax);
+    return parts.join(u'\n');
 }
 
 void TPXRichEdit::SetSelText(const QString& text) {
@@ -231,7 +236,7 @@ void TPXRichEdit::SetSelText(const QString& text) {
 }
 
 QString TPXRichEdit::SelRTFText() const {
-    TPXTextContent content = ContentOf(Document(), SelStart(), GetSelection().cpMax);
+    TPXTextContent content = ContentOf(Selection());
     // A selection that ends behind a paragraph mark holds nothing of the next paragraph.
     if (content.Blocks.size() > 1 && content.Blocks.back().Runs.empty() &&
         content.Blocks.back().Rows.empty()) {

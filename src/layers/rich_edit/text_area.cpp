@@ -57,8 +57,10 @@ void TPXTextArea::changeEvent(QEvent* event) {
 void TPXTextArea::inputMethodEvent(QInputMethodEvent* event) {
     const int room = fOwner.MaxLength() - fOwner.GetTextLengthEx() + fOwner.SelLength();
     if (fOwner.UserMayChange(textCursor()) &&
-        (fOwner.MaxLength() <= 0 || event->commitString().size() <= room))
+        (fOwner.MaxLength() <= 0 || event->commitString().size() <= room)) {
+        fOwner.PrepareTyping();
         QTextEdit::inputMethodEvent(event);
+    }
 }
 
 // The mouse

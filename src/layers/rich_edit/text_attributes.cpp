@@ -80,7 +80,8 @@ void TPXTextAttributes::Change(const std::function<void(TPXCharStyle&)>& change)
     const QTextCursor scope = Scope();
     if (scope.hasSelection() || scope.block().length() == 1)
         fRichEdit.Edit(unUnknown, [&](QTextCursor&) {
-            RestyleRange(document, scope.selectionStart(), scope.selectionEnd(), change);
+            for (const TCharRange& range : RangesOf(scope))
+                RestyleRange(document, range.cpMin, range.cpMax, change);
         });
     if (!scope.hasSelection())
         fRichEdit.fArea->setCurrentCharFormat(ToFormat(style));
@@ -92,9 +93,7 @@ TPXConsistentAttributes TPXTextAttributes::ConsistentAttributes() const {
         return {};
     auto consistent = TPXConsistentAttributes::FromBits((2 << caRevAuthor) - 1);
     const TPXCharStyle first = Read();
-    const QTextCursor scope = Scope();
-    for (const TPXTextPiece& piece :
-         PiecesOf(fRichEdit.Document(), scope.selectionStart(), scope.selectionEnd())) {
+    for (const TPXTextPiece& piece : PiecesOf(Scope())) {
         const TPXCharStyle style = CharStyleOf(piece.Format);
         ForEachAttribute([&](TPXConsistentAttribute attribute, auto field) {
             if (style.*field != first.*field)
@@ -194,15 +193,16 @@ TPXParaStyle TPXParaAttributes::Read() const {
 void TPXParaAttributes::Change(const std::function<void(TPXParaStyle&)>& change) {
     fRichEdit.Edit(unUnknown, [&](QTextCursor& cursor) {
         // A selection that ends behind a paragraph mark doesn't touch the next paragraph.
-        const int last = std::max(cursor.selectionEnd() - 1, cursor.selectionStart());
-        for (QTextBlock block = cursor.document()->findBlock(cursor.selectionStart());
-             block.isValid() && block.position() <= last; block = block.next()) {
-            const TPXParaStyle old = ParaStyleOf(block);
-            TPXParaStyle style = old;
-            change(style);
-            if (style != old)
-                QTextCursor(block).setBlockFormat(ToFormat(style));
-        }
+        for (const TCharRange& range : RangesOf(cursor))
+            for (QTextBlock block = cursor.document()->findBlock(range.cpMin);
+                 block.isValid() && block.position() <= std::max(range.cpMax - 1, range.cpMin);
+                 block = block.next()) {
+                const TPXParaStyle old = ParaStyleOf(block);
+                TPXParaStyle style = old;
+                change(style);
+                if (style != old)
+                    QTextCursor(block).setBlockFormat(ToFormat(style));
+            }
     });
 }
 

@@ -2,10 +2,24 @@
 
 #include <QTextBlock>
 #include <QTextDocument>
+#include <QTextTable>
 
-#include "layers/rich_text/text_objects.h"
+#include "layers/rich_text/text_content.h"
 
 namespace pixolan {
+
+std::vector<TCharRange> RangesOf(const QTextCursor& selection) {
+    if (!selection.hasComplexSelection())
+        return {{selection.selectionStart(), selection.selectionEnd()}};
+    std::vector<TCharRange> ranges;
+    const QRect cells = SelectedCells(selection);
+    for (int y = cells.top(); y <= cells.bottom(); ++y)
+        for (int x = cells.left(); x <= cells.right(); ++x)
+            if (const QTextTableCell cell = selection.currentTable()->cellAt(y, x);
+                cell.row() == y && cell.column() == x)
+                ranges.push_back({cell.firstPosition(), cell.lastPosition()});
+    return ranges;
+}
 
 std::vector<TPXTextPiece> PiecesOf(const QTextDocument& document, int from, int to) {
     std::vector<TPXTextPiece> pieces;
@@ -20,6 +34,14 @@ std::vector<TPXTextPiece> PiecesOf(const QTextDocument& document, int from, int 
             if (start < end)
                 pieces.push_back({start, end, fragment.charFormat()});
         }
+    return pieces;
+}
+
+std::vector<TPXTextPiece> PiecesOf(const QTextCursor& selection) {
+    std::vector<TPXTextPiece> pieces;
+    for (const TCharRange& range : RangesOf(selection))
+        for (TPXTextPiece& piece : PiecesOf(*selection.document(), range.cpMin, range.cpMax))
+            pieces.push_back(std::move(piece));
     return pieces;
 }
 

@@ -6,7 +6,7 @@
 
 #include <QTextCursor>
 
-#include "layers/rich_text/text_styles.h"
+#include "layers/rich_edit/rich_edit_types.h"
 
 namespace pixolan {
 
@@ -29,7 +29,10 @@ struct TPXTextPiece {
     QTextCharFormat Format;
 };
 
+// The selection, or in a block of cells each of them.
+std::vector<TCharRange> RangesOf(const QTextCursor& selection);
 std::vector<TPXTextPiece> PiecesOf(const QTextDocument& document, int from, int to);
+std::vector<TPXTextPiece> PiecesOf(const QTextCursor& selection);
 // Of the character behind `position`; at a paragraph's end that of its last.
 QTextCharFormat FormatAt(QTextDocument& document, int position);
 // Also what will be typed into the paragraphs that lie in the range from their start.

@@ -4,6 +4,7 @@
 #include <QTextTable>
 #include <QUrl>
 
+#include "layers/rich_text/list_markers.h"
 #include "layers/rich_text/text_content.h"
 
 namespace pixolan {
@@ -51,6 +52,29 @@ public:
         }
     }
 
+    // `cells` counts columns and rows.
+    TPXTextBlock Table(const QTextTable& table, const QRect& cells, int depth) {
+        TPXTextBlock result;
+        for (int y = cells.top(); y <= cells.bottom(); ++y) {
+            TPXTableRow& row = result.Rows.emplace_back(TPXTableRow{RowStyleOf(table, y), {}});
+            const std::vector<TPXCellStyle> all = std::exchange(row.Style.Cells, {});
+            int leftOut = 0; // the width of the columns before
+            for (int x = 0, i = 0; x <= cells.right(); x += table.cellAt(y, x).columnSpan(), ++i) {
+                if (x < cells.left()) {
+                    leftOut = all[i].Right - row.Style.Left;
+                    continue;
+                }
+                row.Style.Cells.emplace_back(all[i]).Right -= leftOut;
+                row.Cells.emplace_back();
+                if (const QTextTableCell cell = table.cellAt(y, x); cell.row() == y)
+                    Add(cell.begin(), row.Cells.back(), depth + 1);
+            }
+            if (row.Cells.empty())
+                result.Rows.pop_back();
+        }
+        return result;
+    }
+
 private:
     void AddFrame(QTextFrame& frame, TPXTextBlocks& blocks, int depth) {
         constexpr int deepestFrame = 100;
@@ -60,22 +84,11 @@ private:
         if (!table || depth >= DeepestTable || table->columns() > MostColumns ||
             frame.firstPosition() <= fFrom || frame.lastPosition() >= fTo)
             return Add(frame.begin(), blocks, depth + 1);
-        TPXTextBlock result;
-        for (int y = 0; y < table->rows(); ++y) {
-            TPXTableRow& row = result.Rows.emplace_back(TPXTableRow{RowStyleOf(*table, y), {}});
-            for (int x = 0; x < table->columns(); x += table->cellAt(y, x).columnSpan()) {
-                row.Cells.emplace_back();
-                if (const QTextTableCell cell = table->cellAt(y, x); cell.row() == y)
-                    Add(cell.begin(), row.Cells.back(), depth + 1);
-            }
-        }
-        blocks.push_back(std::move(result));
+        blocks.push_back(Table(*table, {0, 0, table->columns(), table->rows()}, depth));
     }
 
     TPXTextBlock Paragraph(const QTextBlock& block) const {
         TPXTextBlock result{.Style = ParaStyleOf(block), .MarkStyle = CharStyleOf(block.charFormat())};
-        if (block.charFormat().objectIndex() >= 0)
-            result.MarkStyle.BackColor = clWindow; // the cell's
         for (auto part = block.begin(); !part.atEnd(); ++part) {
             const QTextFragment fragment = part.fragment();
             const int from = std::max(fFrom - fragment.position(), 0);
@@ -112,6 +125,25 @@ private:
     int fTo;
 };
 
+void AppendReadable(const TPXTextBlocks& blocks, QString& text) {
+    TPXListCounter counter;
+    for (const TPXTextBlock& block : blocks) {
+        if (&block != &blocks.front())
+            text += u'\n';
+        if (const int number = counter.Next(block.Style); block.Style.Numbering != nbNone)
+            text += ListMarker(block.Style, number) + u' ';
+        for (const TPXTextRun& run : block.Runs)
+            if (!run.Style.Hidden)
+                text += run.Text;
+        for (const TPXTableRow& row : block.Rows)
+            for (const TPXTextBlocks& cell : row.Cells) {
+                if (&cell != &row.Cells.front() || &row != &block.Rows.front())
+                    text += &cell == &row.Cells.front() ? u'\n' : u'\t';
+                AppendReadable(cell, text);
+            }
+    }
+}
+
 }
 
 TPXRowStyle RowStyleOf(const QTextTable& table, int y) {
@@ -144,6 +176,26 @@ TPXTextContent ContentOf(const QTextDocument& document, int from, int to) {
     TPXTextContent content;
     TExtractor(document, from, to).Add(document.rootFrame()->begin(), content.Blocks, 0);
     return content;
+}
+
+TPXTextContent ContentOf(const QTextCursor& selection) {
+    const QTextDocument& document = *selection.document();
+    if (!selection.hasComplexSelection())
+        return ContentOf(document, selection.selectionStart(), selection.selectionEnd());
+    return {.Blocks = {TExtractor(document, 0, document.characterCount())
+                           .Table(*selection.currentTable(), SelectedCells(selection), 0)}};
+}
+
+QRect SelectedCells(const QTextCursor& selection) {
+    int top = 0, rows = 0, left = 0, columns = 0;
+    selection.selectedTableCells(&top, &rows, &left, &columns);
+    return {left, top, columns, rows};
+}
+
+QString ReadableTextOf(const TPXTextContent& content) {
+    QString text;
+    AppendReadable(content.Blocks, text);
+    return text.replace(QChar::LineSeparator, u'\n');
 }
 
 }

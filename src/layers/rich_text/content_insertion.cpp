@@ -92,16 +92,9 @@ private:
 
     void TakeOverParagraph(const TPXTextBlock& block) {
         fCursor.setBlockFormat(BlockFormat(block.Style));
-        // The mark before a cell's first paragraph, or before that behind a table, is also the table's.
-        if (fCursor.blockCharFormat().objectIndex() >= 0)
-            fCursor.mergeBlockCharFormat(MarkInTable(block.MarkStyle));
-        else
-            fCursor.setBlockCharFormat(CharFormat(block.MarkStyle));
-    }
-
-    static QTextCharFormat MarkInTable(const TPXCharStyle& style) {
-        return ToFormat(
-            TPXCharStyle{.Name = style.Name, .Size = style.Size, .Bold = style.Bold, .Color = style.Color});
+        const QTextCharFormat mark = fCursor.blockCharFormat();
+        fCursor.setBlockCharFormat(IsTableMark(mark) ? Restyled(mark, block.MarkStyle)
+                                                     : CharFormat(block.MarkStyle));
     }
 
     void InsertRuns(const std::vector<TPXTextRun>& runs) {

@@ -31,22 +31,6 @@ protected:
     }
 };
 
-void AppendReadable(const TPXTextBlocks& blocks, QString& text) {
-    for (const TPXTextBlock& block : blocks) {
-        if (&block != &blocks.front())
-            text += u'\n';
-        for (const TPXTextRun& run : block.Runs)
-            if (!run.Style.Hidden)
-                text += run.Text;
-        for (const TPXTableRow& row : block.Rows)
-            for (const TPXTextBlocks& cell : row.Cells) {
-                if (&cell != &row.Cells.front() || &row != &block.Rows.front())
-                    text += &cell == &row.Cells.front() ? u'\n' : u'\t';
-                AppendReadable(cell, text);
-            }
-    }
-}
-
 void SetLineWidth(QTextDocument& document, double width) {
     if (document.textWidth() != width)
         document.setTextWidth(width);
@@ -65,7 +49,7 @@ QString WithoutStructure(QString text) {
         return c == BeginningOfFrame || c == EndOfFrame || c == QChar::ObjectReplacementCharacter ||
                c.isNull();
     });
-    return text;
+    return text.replace(u'\v', QChar::LineSeparator).replace(u'\f', u'\n');
 }
 
 TPXRichText::TPXRichText() {
@@ -103,9 +87,7 @@ QString TPXRichText::TextBetween(int from, int to) const {
 }
 
 QString TPXRichText::ReadableText() const {
-    QString text;
-    AppendReadable(ContentOf(*fDocument, 0, Length()).Blocks, text);
-    return text.replace(QChar::LineSeparator, u'\n');
+    return ReadableTextOf(ContentOf(*fDocument, 0, Length()));
 }
 
 void TPXRichText::SetText(const QString& text) {

@@ -37,8 +37,7 @@ public:
     // One character for each position: LF ends paragraphs, lines and cells.
     QString Text() const { return TextBetween(0, Length()); }
     QString TextBetween(int from, int to) const;
-    // For files and other programs: without hidden text and pictures, a tab between cells.
-    QString ReadableText() const;
+    QString ReadableText() const; // see ReadableTextOf
     void SetText(const QString& text);
     QString RTFText() const;
     void SetRTFText(const QString& rtf); // what is no RTF is plain text

@@ -71,6 +71,12 @@ struct TPXTextContent {
 
 // Tables that the range only begins or ends in give the paragraphs of their cells.
 TPXTextContent ContentOf(const QTextDocument& document, int from, int to);
+// What the cursor has selected, which may be a block of cells.
+TPXTextContent ContentOf(const QTextCursor& selection);
+QRect SelectedCells(const QTextCursor& selection); // columns and rows
+// For files and other programs: with the markers of lists and a tab between cells, without hidden text and
+// pictures.
+QString ReadableTextOf(const TPXTextContent& content);
 // At the cursor, which stands behind it afterwards. A first paragraph that joins other text keeps that text's
 // format, and so does a last one that has no mark.
 void InsertContent(QTextCursor& cursor, const TPXTextContent& content);

@@ -175,10 +175,15 @@ std::optional<TPXTextObject> ObjectOf(const QTextCharFormat& format) {
 }
 
 QTextCharFormat Restyled(const QTextCharFormat& format, const TPXCharStyle& style) {
-    if (format.isTableCellFormat() || format.objectIndex() >= 0)
-        return format;
     QTextCharFormat result = ToFormat(style);
-    if (format.isImageFormat()) {
+    if (IsTableMark(format)) {
+        for (const int property : {QTextFormat::ObjectType, QTextFormat::ObjectIndex,
+                                   QTextFormat::BackgroundBrush, QTextFormat::TextVerticalAlignment})
+            result.setProperty(property, format.property(property));
+        for (int property = QTextFormat::TableCellRowSpan; property <= QTextFormat::TableCellRightBorderBrush;
+             ++property)
+            result.setProperty(property, format.property(property));
+    } else if (format.isImageFormat()) {
         for (const int property : {QTextFormat::ObjectType, QTextFormat::ImageName, QTextFormat::ImageWidth,
                                    QTextFormat::ImageHeight})
             result.setProperty(property, format.property(property));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <QImage>
+#include <QRegularExpression>
 #include <QTextBlock>
 #include <QTextList>
 
@@ -64,7 +65,7 @@ QTextCharFormat::UnderlineStyle ShownUnderline(const TPXCharStyle& style) {
 // Text that came as HTML has Qt's properties only.
 void ReadForeignFormat(const QTextCharFormat& format, TPXCharStyle& style) {
     const int pixels = format.intProperty(QTextFormat::FontPixelSize);
-    double points = format.fontPointSize() > 0 ? format.fontPointSize() : pixels > 0 ? pixels * 0.75 : 12;
+    double points = pixels > 0 ? pixels * 0.75 : format.fontPointSize() > 0 ? format.fontPointSize() : 12;
     constexpr double headingFactors[] = {0.7, 0.8, 1, 1.2, 1.5, 2, 2.4};
     if (format.hasProperty(QTextFormat::FontSizeAdjustment))
         points *= headingFactors[std::clamp(format.intProperty(QTextFormat::FontSizeAdjustment) + 2, 0, 6)];
@@ -153,6 +154,18 @@ TColor UnderlineColorValue(TPXUnderlineColor color) {
     return colors[color & 15];
 }
 
+const QRegularExpression& AddressPattern() {
+    static const QRegularExpression pattern(
+        QStringLiteral(R"(\b(?:(?:https?|ftp|file)://|mailto:|www\.)[^\s<>"]*[^\s<>".,;:!?)\]'])"),
+        QRegularExpression::CaseInsensitiveOption);
+    return pattern;
+}
+
+bool IsTableMark(const QTextCharFormat& format) {
+    return format.isTableCellFormat() || format.objectIndex() >= 0 ||
+           format.hasProperty(QTextFormat::TableCellLeftPadding);
+}
+
 TPXCharStyle CharStyleOf(const QTextCharFormat& format) {
     TPXCharStyle style;
     if (const QStringList families = format.fontFamilies().toStringList(); !families.isEmpty())
@@ -160,7 +173,8 @@ TPXCharStyle CharStyleOf(const QTextCharFormat& format) {
     style.Bold = format.fontWeight() >= QFont::DemiBold;
     style.Italic = format.fontItalic();
     style.StrikeOut = format.fontStrikeOut();
-    if (format.background().style() != Qt::NoBrush && format.background().color().alpha() > 0)
+    if (format.background().style() != Qt::NoBrush && format.background().color().alpha() > 0 &&
+        !IsTableMark(format))
         style.BackColor = FromQRgb(format.background().color().rgb());
     style.Subscript = format.verticalAlignment() == QTextCharFormat::AlignSubScript     ? sbSubscript
                       : format.verticalAlignment() == QTextCharFormat::AlignSuperScript ? sbSuperscript

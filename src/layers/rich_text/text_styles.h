@@ -8,6 +8,7 @@
 
 #include "platform/graphics/graphics.h"
 
+class QRegularExpression;
 class QTextBlock;
 
 namespace pixolan {
@@ -78,9 +79,13 @@ struct TPXCharStyle {
     friend bool operator==(const TPXCharStyle&, const TPXCharStyle&) = default;
 };
 
+// The mark before a cell's first paragraph, or before that behind a table, also has the look of the cell.
+bool IsTableMark(const QTextCharFormat& format);
 TPXCharStyle CharStyleOf(const QTextCharFormat& format);
 QTextCharFormat ToFormat(const TPXCharStyle& style);
 TColor UnderlineColorValue(TPXUnderlineColor color);
+// What reads as an address within a text.
+const QRegularExpression& AddressPattern();
 
 struct TPXTabStop {
     int Position = 0;

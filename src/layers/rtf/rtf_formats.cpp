@@ -63,7 +63,7 @@ const TWordTable<TRtfLetters>& LetterWords() {
         WORD("up", is.Style.Offset = HalfPoints(word, 6)),
         WORD("dn", is.Style.Offset = -HalfPoints(word, 6)),
         // Ours.
-        WORD("pxlink", is.Style.Link = true),
+        WORD("pxlink", is.Style.Link = true; is.Style.URL.clear()),
         WORD("pxdisabled", is.Style.Disabled = true),
     };
     return words;

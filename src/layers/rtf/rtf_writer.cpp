@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 
+#include <QRegularExpression>
+
 #include "layers/rich_text/list_markers.h"
 #include "layers/rtf/rtf.h"
 #include "layers/rtf/rtf_header.h"
@@ -205,9 +207,12 @@ private:
     }
 
     void WriteRun(const TPXTextRun& run) {
-        const bool isField = run.Style.Link && !run.Style.URL.isEmpty();
+        // Others know no link without an address.
+        QString address = !run.Style.Link           ? QString()
+                          : run.Style.URL.isEmpty() ? AddressPattern().match(run.Text).captured()
+                                                    : run.Style.URL;
+        const bool isField = !address.isEmpty();
         if (isField) {
-            QString address = run.Style.URL;
             address.replace(u'\\', QLatin1String("\\\\")).replace(u'"', QLatin1String("%22"));
             (fBody << "{\\field{\\*\\fldinst{HYPERLINK \"").Text(address) << "\"}}{\\fldrslt";
         }
