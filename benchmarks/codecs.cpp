@@ -1,8 +1,7 @@
 // Loading and saving TIFF and PNG files, beside libvips on as many threads.
-#include <vips/vips.h> // before Qt, whose keywords GLib uses as names
+#include "vips_race.h"
 
 #include <QFileInfo>
-#include <QGuiApplication>
 #include <QTemporaryDir>
 
 #include "bitmap/pxxBitmaps.h"
@@ -11,7 +10,6 @@
 #include "foundation/tasks/progress.h"
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
-#include "race.h"
 
 using namespace pixolan;
 
@@ -132,15 +130,4 @@ CASE(Saving, filtered_png, "photo.png", "[compression=5,filter=all]",
      [](TIOParams& params) { params.PNG_Filter = ioPNG_FILTER_ALL; });
 BENCHMARK(ShowingAHugeScan)->Iterations(3)->Unit(benchmark::kMillisecond);
 
-}
-
-int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    QGuiApplication application(argc, argv);
-    if (VIPS_INIT(argv[0]))
-        return 1;
-    vips_concurrency_set(RaceThreads);
-    vips_cache_set_max(0);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
 }

@@ -1,12 +1,10 @@
 // Reducing a photograph to the width of a screen, beside libvips on as many threads.
-#include <vips/vips.h> // before Qt, whose keywords GLib uses as names
+#include "vips_race.h"
 
-#include <QGuiApplication>
 #include <QImage>
 
 #include "bitmap/pxxBitmaps.h"
 #include "processing/resample/resampling.h"
-#include "race.h"
 
 using namespace pixolan;
 
@@ -38,14 +36,3 @@ static void LanczosTo1920(benchmark::State& state) {
         });
 }
 RACE(LanczosTo1920);
-
-int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    QGuiApplication application(argc, argv);
-    if (VIPS_INIT(argv[0]))
-        return 1;
-    vips_concurrency_set(RaceThreads);
-    vips_cache_set_max(0);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

@@ -227,6 +227,7 @@ TEST_F(MultiIO, FramesThatAViewKeepsAreDroppedWhenTheFileChanges) {
     EXPECT_EQ(io.LoadFromFileGIF(file), 3);
     EXPECT_EQ(view.Bitmap.Pixels(0, 0).g, 3);
     EXPECT_EQ(io.Seek(pxioSeekPrior), 1);
+    io.WaitThreads(false);
     EXPECT_EQ(view.Bitmap.Pixels(0, 0).g, 2);
     EXPECT_EQ(io.LoadFromFileGIF(Saved("a.gif", {7, 8})), 2);
     EXPECT_EQ(view.Bitmap.Pixels(0, 0).g, 8);

@@ -17,10 +17,6 @@ TBmpChannel::TBmpChannel(uint32_t mask) : Mask(mask) {
     Grow = std::max(8 - width, 0);
 }
 
-int64_t BmpRowSize(int64_t width, int bitCount) {
-    return (width * bitCount + 31) / 32 * 4;
-}
-
 static constexpr int CoreHeaderSize = 12;
 static constexpr int LongestHeader = 124;
 

@@ -4,6 +4,7 @@
 #include "codecs/bmp/bmp_rle.h"
 #include "codecs/guard.h"
 #include "codecs/row_progress.h"
+#include "foundation/storage/bits.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -96,7 +97,7 @@ void TBmpReader::ReadCompressed(int64_t dataBytes) {
 }
 
 void TBmpReader::ReadRows() {
-    const int64_t rowSize = BmpRowSize(fBitmap.Width(), fHeader.BitCount);
+    const int64_t rowSize = CalcRowLength(fBitmap.Width(), fHeader.BitCount);
     std::vector<uint8_t> data(static_cast<size_t>(rowSize));
     for (int row = 0; row < fBitmap.Height(); ++row) {
         const int64_t got = fStream.Read(data.data(), rowSize);

@@ -55,9 +55,6 @@ struct TBmpHeader {
 // Reads it from the stream's position on, with masks and palette. `assumedBitCount` stands in for one of 0.
 TBmpHeader ReadBmpHeader(TStream& stream, int assumedBitCount = 0);
 
-// Bytes of a row in the file.
-int64_t BmpRowSize(int64_t width, int bitCount);
-
 struct TBmpPixels {
     TStream& Stream; // at the first pixel
     const TBmpHeader& Header;

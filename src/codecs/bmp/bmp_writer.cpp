@@ -7,6 +7,7 @@
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
 #include "codecs/row_progress.h"
+#include "foundation/storage/bits.h"
 #include "params/io_params.h"
 #include "processing/convert/color_reduction.h"
 
@@ -86,7 +87,7 @@ void TBmpWriter::PreparePicture() {
     }
     if (!fPalette.empty())
         fParams.InitColorMap(int(fPalette.size()), fPalette.data());
-    fRow.resize(size_t(BmpRowSize(fImage->Width(), fBitCount)));
+    fRow.resize(size_t(CalcRowLength(fImage->Width(), fBitCount)));
 }
 
 void TBmpWriter::WriteHeaders(int64_t fileSize, int64_t dataOffset) {

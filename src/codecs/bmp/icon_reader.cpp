@@ -12,6 +12,7 @@
 #include "codecs/bmp/icon_directory.h"
 #include "codecs/guard.h"
 #include "codecs/png/png.h"
+#include "foundation/storage/bits.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 
@@ -142,8 +143,8 @@ void TIconReader::ReadPng(TPXBitmap* bitmap) {
 TSize TIconReader::ImageSize(const TBmpHeader& header) const {
     if (header.Width <= 0 || header.Height < 2)
         return fEntry.Size();
-    const int64_t fullSize =
-        40 + int64_t(header.Palette.size()) * 4 + BmpRowSize(header.Width, header.BitCount) * header.Height;
+    const int64_t fullSize = 40 + int64_t(header.Palette.size()) * 4 +
+                             CalcRowLength(header.Width, header.BitCount) * header.Height;
     const bool countsPictureOnly = fEntry.Height == header.Height && fEntry.DataSize >= fullSize;
     return {int(header.Width), int(countsPictureOnly ? header.Height : header.Height / 2)};
 }
@@ -172,7 +173,7 @@ TBmpHeader TIconReader::ReadHeader() {
 
 // One bit a pixel, set where the picture is transparent; the bottom row first. Empty when the file has none.
 std::vector<uint8_t> TIconReader::ReadTransparentBits(TSize size, int bitCount) {
-    const int64_t count = BmpRowSize(size.Width, 1) * size.Height;
+    const int64_t count = CalcRowLength(size.Width, 1) * size.Height;
     const QByteArray bytes = fStream.ReadBytes(count);
     if (bytes.isEmpty() || (bytes.size() < count && bitCount > 8))
         return {};
@@ -185,7 +186,7 @@ void TIconReader::ApplyTransparentBits(const std::vector<uint8_t>& bits, int bit
                                        TPXMask& alpha) {
     const TRGB background = fType == itIcon ? fParams.ICO_Background : fParams.CUR_Background;
     const bool isWhite = background == TRGB{255, 255, 255};
-    const int64_t rowSize = BmpRowSize(bitmap.Width(), 1);
+    const int64_t rowSize = CalcRowLength(bitmap.Width(), 1);
     for (int y = 0; y < bitmap.Height(); ++y) {
         const uint8_t* row = bits.data() + (bitmap.Height() - 1 - y) * rowSize;
         for (int x = 0; x < bitmap.Width(); ++x) {

@@ -7,6 +7,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/definitions/file_types.h"
+#include "foundation/storage/bits.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include "processing/painting/painting.h"
@@ -26,8 +27,8 @@ constexpr QLatin1String BMPFormat("image/bmp");
 constexpr qsizetype FileHeaderSize = 14;
 
 QByteArray AddFileHeader(const QByteArray& dib, int width, int height) {
-    const int64_t bitCount = qFromLittleEndian<uint16_t>(dib.constData() + 14);
-    const int64_t pixelBytes = (bitCount * width + 31) / 32 * 4 * height;
+    const int bitCount = qFromLittleEndian<uint16_t>(dib.constData() + 14);
+    const int64_t pixelBytes = CalcRowLength(width, bitCount) * height;
     const int64_t size = FileHeaderSize + dib.size();
     QByteArray header("BM");
     for (int64_t value : {size, int64_t(0), size - pixelBytes}) {

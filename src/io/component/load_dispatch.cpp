@@ -18,6 +18,7 @@
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
+#include "io/formats/video_masks.h"
 #include "io/pixolanio.h"
 #include "platform/engines/download.h"
 #include "platform/files/streams.h"
@@ -53,9 +54,7 @@ static TIOFileType VideoType(const QString& fileName, TIOFileType fileFormat) {
         return ioAVI;
     if (fileFormat == 0 || GetFileFormatInfoByType(fileFormat))
         return 0;
-    return FileNameMatchesExtMask(fileName, "*.WMV")                      ? ioWMV
-           : FileNameMatchesExtMask(fileName, "*.MPEG;*.MPG;*.MP4;*.MKV") ? ioMPEG
-                                                                          : 0;
+    return MediaTypeOfFileName(fileName);
 }
 
 static bool LoadsFast(TPixolanIO& io, TIOFileType fileType) {

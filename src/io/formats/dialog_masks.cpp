@@ -1,6 +1,7 @@
 // What file dialogs offer.
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
+#include "io/formats/video_masks.h"
 #include "platform/desktop/dialog_filter.h"
 
 namespace pixolan {
@@ -8,11 +9,11 @@ namespace pixolan {
 QString GetFileFormatExtensionMasks(TIOFileType fileType) {
     switch (fileType) {
     case ioAVI:
-        return QStringLiteral("*.AVI");
+        return AVIMasks;
     case ioWMV:
-        return QStringLiteral("*.WMV");
+        return WMVMasks;
     case ioMPEG:
-        return QStringLiteral("*.MPEG;*.MPG;*.MP4;*.MKV");
+        return MPEGMasks;
     }
     QStringList masks;
     for (int i = 0; i < GetFileFormatExtensionCount(fileType); ++i)
@@ -30,7 +31,7 @@ QString GetFileFormatMasks(bool forRead, bool forWrite, bool includeVideo) {
             masks << GetFileFormatExtensionMasks(format.FileType);
     }
     if (includeVideo)
-        masks << (forRead ? "*.AVI;*.MPEG;*.MPG;*.MP4;*.MKV;*.WMV" : "*.AVI");
+        masks << (forRead ? VideoMasks() : AVIMasks);
     return masks.join(';');
 }
 

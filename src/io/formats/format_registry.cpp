@@ -2,11 +2,9 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
+#include "io/formats/video_masks.h"
 
 namespace pixolan {
-
-static const char VideoMasks[] = "*.AVI;*.MPEG;*.MPG;*.MP4;*.MKV;*.WMV";
-static const char MPEGMasks[] = "*.MPEG;*.MPG;*.MP4;*.MKV";
 
 static TPXFileFormatList& Formats() {
     static TPXFileFormatList none;
@@ -69,9 +67,7 @@ QString GetFileFormatExtension(TIOFileType fileType, int index) {
 TIOFileType GetFileTypeByExtension(const QString& extension) {
     if (const TPXFileFormatInfo* info = GetFileFormatInfoByExtension(extension))
         return info->FileType;
-    if (ExtMatchesMask(extension, MPEGMasks))
-        return ioMPEG;
-    return ExtMatchesMask(extension, "*.WMV") ? ioWMV : 0;
+    return MediaTypeOfExtension(extension);
 }
 
 TIOFileType GetFileTypeByFileName(const QString& fileName) {
@@ -80,7 +76,7 @@ TIOFileType GetFileTypeByFileName(const QString& fileName) {
 
 bool CanReadFileExtension(const QString& fileName, bool videoResult) {
     QString extension = GetFileExtLower(fileName, true);
-    if (ExtMatchesMask(extension, VideoMasks))
+    if (ExtMatchesMask(extension, VideoMasks()))
         return videoResult;
     const TPXFileFormatInfo* info = GetFileFormatInfoByExtension(extension);
     if (info && info->FileType == ioPDF)

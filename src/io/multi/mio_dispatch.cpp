@@ -9,6 +9,7 @@
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
+#include "io/formats/video_masks.h"
 #include "io/multi/multi_formats.h"
 #include "io/pxmio.h"
 #include "platform/engines/download.h"
@@ -118,10 +119,8 @@ bool TPixolanMIO::LoadFromFileAuto(const QString& fileName) {
     TIOFileType fileType = DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContentThenExtension);
     if (fileType == 0 && IsArchivePath(fileName, false, true))
         fileType = ioPlugInArchive;
-    if (fileType == 0 && FileNameMatchesExtMask(fileName, "*.MPEG;*.MPG;*.MP4;*.MKV"))
-        fileType = ioMPEG;
-    if (fileType == 0 && FileNameMatchesExtMask(fileName, "*.WMV"))
-        fileType = ioWMV;
+    if (fileType == 0)
+        fileType = MediaTypeOfFileName(fileName);
     return LoadFromFile(fileName, fileType);
 }
 

@@ -1,0 +1,26 @@
+// Films are in no registry: their names alone tell what they are.
+#pragma once
+
+#include "foundation/definitions/file_types.h"
+#include "foundation/desktop/file_names.h"
+
+namespace pixolan {
+
+inline constexpr char AVIMasks[] = "*.AVI";
+inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MP4;*.MKV";
+inline constexpr char WMVMasks[] = "*.WMV";
+
+inline QString VideoMasks() {
+    return QStringList{AVIMasks, MPEGMasks, WMVMasks}.join(u';');
+}
+
+// ioMPEG, ioWMV or 0. The extension has its dot.
+inline TIOFileType MediaTypeOfExtension(const QString& extension) {
+    return ExtMatchesMask(extension, MPEGMasks) ? ioMPEG : ExtMatchesMask(extension, WMVMasks) ? ioWMV : 0;
+}
+
+inline TIOFileType MediaTypeOfFileName(const QString& fileName) {
+    return MediaTypeOfExtension(GetFileExtLower(fileName, true));
+}
+
+}
