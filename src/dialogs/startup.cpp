@@ -1,6 +1,7 @@
 #include "foundation/startup.h"
 
 #include "dialogs/pxopensavedlg.h"
+#include "dialogs/pxxLayerPropsForm.h"
 #include "foundation/pxsettings.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/view_extensions.h"
@@ -17,6 +18,9 @@ void OfferDialogsToViews() {
         // A name alone can't say which frame was selected.
         dialog.ShowAllFrames = false;
         return dialog.Execute() ? dialog.FileName() : QString();
+    };
+    ViewExtensions().ShowLayerProperties = [](TPixolanView& view, int layer, const QString& caption) {
+        return TPXLayerPropertiesDlg::ShowProperties(view, layer, caption, true);
     };
 }
 

@@ -13,6 +13,7 @@
 #include "dialogs/pxgradientbar.h"
 #include "dialogs/pxxColorButton.h"
 #include "dialogs/pxxColorCurve.h"
+#include "dialogs/pxxLayerProps.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/startup.h"
@@ -20,6 +21,8 @@
 #include "multiview/pxxFolderMView.h"
 #include "platform/controls/application.h"
 #include "processing/pixolanproc.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/brushes/retouch_tool.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -131,6 +134,60 @@ void PreviewWindow(TStage stage) {
     ShowBitmapPreviewForm(stage.View.PXBitmap(), {.ShowButtons = true});
 }
 
+// One of each kind; the last is selected.
+void AddLayers(TPixolanView& view) {
+    TPXBitmap picture(120, 90, clWhite);
+    picture.GradientFill(clRed, clWhite, gdVertical);
+    view.LayersAddEx({.Kind = pxlkImage, .SrcBitmap = &picture});
+    for (const TPXLayerKind kind : {pxlkShape, pxlkLine, pxlkPolyline, pxlkText, pxlkAngle, pxlkText})
+        view.LayersAddEx({.Kind = kind});
+    view.GetLayer(4).SetProperties("PXLP_PolylinePoints", "0,1000,300,0,600,800,1000,100");
+    view.GetLayer(5).SetProperties("PXLP_Text", "Plain text");
+    view.GetLayer(7).SetProperties(
+        {"PXLP_EnableFormatting=True", R"(PXLP_RichText={\rtf1\fs28 Some {\b bold} and {\i slanted} text})"});
+    for (int i = 1; i < view.LayersCount(); ++i)
+        view.GetLayer(i).SetBounds(20 + (i - 1) % 3 * 170, 20 + (i - 1) / 3 * 150, 120, 90);
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+    view.Update();
+}
+
+void LayerEditor(TStage stage) {
+    AddLayers(stage.View);
+    auto& editor = stage.Add<TPXLayerProps>();
+    editor.SetShowAdvanced(true);
+    editor.SetAttachedPixolanView(&stage.View);
+}
+
+// For one layer after the other, until the user cancels.
+void LayerDialogs(TStage stage) {
+    AddLayers(stage.View);
+    for (int i = 1; i < stage.View.LayersCount() && stage.View.LayersShowPropertiesDialog(i); ++i)
+        Say(stage.View.GetLayer(i).Name());
+}
+
+// For each fill, the clone tool and each way of retouching, until the user cancels.
+void BrushDialogs(TStage stage) {
+    TPixolanView& view = stage.View;
+    view.BrushTool().BrushImage().Assign(*view.PXBitmap());
+    const auto show = [&](TPXMouseInteract tool) {
+        view.SetMouseInteractGeneral(tool);
+        return view.BrushShowPropertiesDialog(false);
+    };
+    for (int fill = pxbfSolid; fill <= pxbfSmartEraser; ++fill) {
+        view.BrushTool().BrushGradient = gpgVertical;
+        view.BrushTool().SetBrushFill(TPXBrushFill(fill));
+        if (!show({miBrushTool}))
+            return;
+    }
+    if (!show({miCloneTool}))
+        return;
+    for (int mode = pxrmSmudge; mode <= pxrmCustom; ++mode) {
+        view.RetouchTool().SetRetouchMode(TPXRetouchMode(mode));
+        if (!show({miRetouchTool}))
+            return;
+    }
+}
+
 const std::map<QString, std::function<void(TStage)>> Exhibits = {
     // Controls
     {"color-button", ColorButtons},
@@ -138,6 +195,10 @@ const std::map<QString, std::function<void(TStage)>> Exhibits = {
     {"gradient-bar", GradientBar},
     {"histogram", Histograms},
     {"hsv-box", HSVBox},
+    // Properties
+    {"brush", BrushDialogs},
+    {"layer", LayerDialogs},
+    {"layer-editor", LayerEditor},
     // Files
     {"open", Open},
     {"preview-window", PreviewWindow},

@@ -42,9 +42,7 @@ TPXViewExtensions& ViewExtensions() {
     static TPXViewExtensions extensions{
         [](TPixolanView&, TPXViewMode, QMenu&) { NotBuilt("TPXViewExtensions::FillPopupMenu"); },
         [](TPixolanView&, std::optional<TPXViewMode>) { NotBuilt("TPXViewExtensions::ShowHoverToolbar"); },
-        [](TPixolanView&, int, const QString&) -> bool {
-            NotBuilt("TPXViewExtensions::ShowLayerProperties");
-        },
+        {},
         AskDesktopForImageFile};
     return extensions;
 }

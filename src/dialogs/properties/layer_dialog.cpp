@@ -1,0 +1,53 @@
+#include <QTabWidget>
+#include <QVBoxLayout>
+
+#include "dialogs/pxxLayerProps.h"
+#include "dialogs/pxxLayerPropsForm.h"
+#include "io/pixolanio.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+TPXLayerPropertiesDlg::TPXLayerPropertiesDlg(TPixolanView& view, int layerIdx, const QString& caption)
+    : TPXDialogForm(&view), PXLayerProps(new TPXLayerProps) {
+    fCaptions.Caption(this, caption.isEmpty() ? TPXWording(PXMsg_SetLayerProperties) : TPXWording(caption));
+    // Following the view would renew what Cancel restores.
+    PXLayerProps->LiveUpdate = false;
+    if (!caption.isEmpty()) {
+        PXLayerProps->SetHeadingMode(pxhCustom);
+        PXLayerProps->SetHeading(caption);
+    }
+    PXLayerProps->SetAttachedPixolanView(&view);
+    PXLayerProps->SetLayerIndex(layerIdx);
+
+    auto* column = new QVBoxLayout(this);
+    column->addWidget(PXLayerProps, 1);
+    column->addWidget(NewButtons());
+    UseFont(view.IO().PreviewFontEnabled, view.IO().PreviewFont);
+
+    PXLayerProps->ensurePolished();
+    QTabWidget& pages = *PXLayerProps->Frame().pgcLayers;
+    if (LastPage >= 0 && LastPage < pages.count() && pages.isTabVisible(LastPage))
+        pages.setCurrentIndex(LastPage);
+    resize(sizeHint().expandedTo({387, 455}));
+    KeepBoundsIn(PXGlobalSettings().LayerPropertiesDialogBounds());
+}
+
+bool TPXLayerPropertiesDlg::ShowProperties(TPixolanView& view, int layerIdx, const QString& dlgCaption,
+                                           bool revertOnCancel) {
+    TPXBusyCursor busy;
+    TPXLayerPropertiesDlg form(view, layerIdx, dlgCaption);
+    busy.End();
+    const bool confirmed = form.ShowModal(&view, pxfLayerProperties);
+    TPXLayerProps& editor = *form.PXLayerProps;
+    if (!editor.AttachedPixolanView())
+        throw EControlDestroyed();
+    LastPage = editor.Frame().pgcLayers->currentIndex();
+    if (confirmed)
+        editor.ApplyChanges();
+    else if (revertOnCancel)
+        editor.CancelChanges();
+    return confirmed;
+}
+
+}

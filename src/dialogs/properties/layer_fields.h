@@ -1,0 +1,86 @@
+// Ties each control of the layer frame to the property that it stands for.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include <QStringList>
+
+#include "dialogs/properties/layer_frame.h"
+#include "layers/model/layer_types.h"
+
+namespace pixolan {
+
+class TPXTextLayer;
+
+class TLayerFields {
+public:
+    // The user has changed a control. With one that is typed in, more is likely to follow.
+    using TEditEvent = std::function<void(bool isTyped)>;
+
+    TLayerFields(TPXBaseLayerPropsFrame& frame, TEditEvent onEdit);
+
+    // Forgets the edits that wait. Null stands for no layer.
+    void Load(TPXLayer* layer);
+    bool IsLoading() const { return fLoading; }
+    bool HasEdits() const;
+    void DropEdits();
+    // Writes what the user has changed, and nothing else.
+    void Store(TPXLayer& layer);
+    // After `Store`, when the view has settled: shows what the edits have changed besides.
+    void ShowConsequences(TPXLayer& layer);
+    // Writes those lines of the Advanced tab that the user has changed.
+    void StorePropertyLines(TPXLayer& layer);
+
+private:
+    using TStep = std::function<void(TPXLayer&)>;
+    using TKinds = TSet<TPXLayerKind>;
+
+    struct TField {
+        const QWidget* Control;
+        TKinds Kinds;
+        TStep Load;
+        TStep Store;
+        bool IsEdited = false;
+        bool WasJustStored = false;
+        bool FollowsOthers = false;
+    };
+
+    // `load` and `store` take the class of the layers that have the property. Fields are loaded and stored in
+    // the order in which they were added.
+    template <typename Layer = TPXLayer, typename Loader, typename Storer>
+    TField& Add(QWidget* control, Loader load, Storer store);
+    // A control that shows one value of the layer as it is.
+    template <typename Layer = TPXLayer, typename Control, typename Getter, typename Setter>
+    TField& Tie(Control* control, Getter get, Setter set);
+    // Loaded together with `box`, and stored only while that is ticked.
+    template <typename Control, typename Setter>
+    void TieDetail(const QCheckBox* box, Control* control, Setter set);
+    void Watch(QWidget* control);
+    void Edited(const QWidget* control, bool isTyped);
+    // For what the user's edit of a control does to other controls, at once.
+    template <typename Control, typename Signal>
+    void Rule(Control* control, Signal signal, std::function<void()> rule);
+
+    void AddGeneral();
+    void AddPlace();
+    void AddStyle();
+    void AddEffects();
+    void AddFont(TKinds kinds, QSpinBox* size, TPXColorButton* color, QCheckBox* bold, QCheckBox* italic);
+    void AddShape();
+    void AddLine();
+    void AddText();
+    void AddAngle();
+    void LoadFormattedText(TPXTextLayer& layer);
+    void LoadPropertyLines(TPXLayer& layer);
+
+    TPXBaseLayerPropsFrame& fFrame;
+    const TEditEvent fOnEdit;
+    std::vector<TField> fFields;
+    std::vector<const QWidget*> fWatched;
+    QStringList fPropertyLines;
+    TPXLayerKind fKind = pxlkImage;
+    bool fLoading = false;
+};
+
+}

@@ -1,0 +1,407 @@
+#include <gtest/gtest.h>
+
+#include <QCheckBox>
+#include <QFileDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QSlider>
+#include <QSpinBox>
+#include <QTabWidget>
+#include <QTemporaryFile>
+
+#include "dialogs/forms/list_items.h"
+#include "dialogs/hand.h"
+#include "dialogs/pxxBrushProps.h"
+#include "dialogs/pxxColorButton.h"
+#include "dialogs/pxxLayerProps.h"
+#include "dialogs/pxxLayerPropsForm.h"
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/pxxRichEdit.h"
+#include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/brushes/clone_tool.h"
+#include "viewer/brushes/retouch_tool.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+using namespace hand;
+
+namespace {
+
+using TFrame = TPXLayerPropsFrame;
+
+constexpr TPXLayerKind Kinds[] = {pxlkImage, pxlkShape, pxlkLine, pxlkPolyline, pxlkText, pxlkAngle};
+
+QStringList PropertiesOf(TPXLayer& layer) {
+    QStringList lines;
+    layer.GetProperties(lines);
+    return lines;
+}
+
+// The lines that the layer has now and had not.
+std::string NewLines(TPXLayer& layer, const QStringList& before) {
+    QStringList lines = PropertiesOf(layer);
+    lines.removeIf([&](const QString& line) { return before.contains(line); });
+    return lines.join(u' ').remove("PXLP_").toStdString();
+}
+
+// With its pixels, and without the date.
+QByteArray RecordOf(TPXLayer& layer) {
+    layer.SetModifiedDate({});
+    TMemoryStream stream;
+    layer.SaveToStream(stream, false, ioPNG, 0);
+    stream.SetPosition(0);
+    return stream.ReadBytes(stream.Size());
+}
+
+class LayerProperties : public testing::Test {
+protected:
+    LayerProperties() {
+        View.resize(300, 300);
+        View.Assign(TPXBitmap(300, 300, clWhite));
+    }
+
+    // With values that no control holds exactly.
+    TPXLayer& AddOdd(TPXLayerKind kind) {
+        TPXBitmap picture(40, 30, clRed);
+        TPXLayer& layer = View.GetLayer(
+            View.LayersAddEx({.Kind = kind, .SrcBitmap = kind == pxlkImage ? &picture : nullptr}));
+        if (kind == pxlkPolyline)
+            layer.SetProperties("PXLP_PolylinePoints", "0,1000,333,0,777,811,1000,103");
+        layer.SetBounds(20.25, 30.5, 101.75, 77.25);
+        layer.SetRotate(12.4);
+        layer.SetOpacity(0.29);
+        layer.SetBorderColor(clGreen);
+        layer.SetBorderWidth(150);
+        layer.SoftShadow.Enabled = true;
+        layer.SoftShadow.SetOffsetX(5);
+        layer.SoftShadow.SetOffsetY(10);
+        layer.SetUserData("mine");
+        View.Update();
+        return layer;
+    }
+
+    // The user works in the dialog for the last layer, and confirms or cancels at once.
+    bool Edit(const std::function<void(TFrame&)>& work, bool confirm = true) {
+        const TInDialog<TPXLayerPropertiesDlg> user([&](TPXLayerPropertiesDlg& dialog) {
+            work(dialog.PXLayerProps->Frame());
+            (confirm ? dialog.btnOK : dialog.btnCancel)->click();
+        });
+        return View.LayersShowPropertiesDialog(View.LayersCount() - 1);
+    }
+
+    TFrame& Embed() {
+        Editor.SetAttachedPixolanView(&View);
+        Editor.show();
+        return Editor.Frame();
+    }
+
+    TPixolanView View;
+    TPXLayerProps Editor;
+};
+
+}
+
+TEST_F(LayerProperties, OneBoxChangesOneProperty) {
+    for (const TPXLayerKind kind : Kinds) {
+        TPXLayer& layer = AddOdd(kind);
+        const QStringList before = PropertiesOf(layer);
+        const double left = layer.PosXD(), width = layer.WidthD();
+        EXPECT_TRUE(Edit([](TFrame& f) {
+            EXPECT_EQ(f.trkOpacity->value(), 29);
+            EXPECT_EQ(f.updBorderWidth->value(), 150);
+            f.chkLayerLocked->click();
+        }));
+        EXPECT_EQ(NewLines(layer, before), "Locked=True") << int(kind);
+        EXPECT_EQ(TDPoint(layer.PosXD(), layer.WidthD()), TDPoint(left, width)) << int(kind);
+    }
+}
+
+TEST_F(LayerProperties, CancelRestoresTheLayerExactlyAndDropsTheUndoStep) {
+    View.Proc().SetAutoUndo(true);
+    for (const TPXLayerKind kind : Kinds) {
+        SCOPED_TRACE(int(kind));
+        TPXLayer& layer = AddOdd(kind);
+        const QByteArray record = RecordOf(layer);
+        const TPXDPointArray outline = layer.Outline().Points;
+        const auto editTen = [&](TFrame& f) {
+            f.edtName->setText("other");
+            f.updPosX->setValue(77);
+            f.updWidth->setValue(33);
+            f.updRotate->setValue(40);
+            f.chkIsMask->click();
+            f.chkMaskInverted->click();
+            f.chkOuterGlow->click();
+            f.chkFeather->click();
+            f.chkFontBold->click();
+            f.chkAngleFontItalics->click();
+            f.memText->setPlainText("new");
+            f.chkAspectRatio->click(); // acts at once, and so writes the rest
+            EXPECT_EQ(layer.Name(), "other");
+            f.trkOpacity->setValue(80); // still waits
+        };
+        EXPECT_FALSE(Edit(editTen, false));
+        EXPECT_TRUE(RecordOf(layer) == record);
+        EXPECT_EQ(layer.Outline().Points, outline);
+        EXPECT_EQ(View.Proc().UndoCount(), 0);
+    }
+}
+
+TEST_F(LayerProperties, ControlsWriteTheirOwnPropertiesAndWhatFollowsFromThem) {
+    const struct {
+        TPXLayerKind Kind;
+        std::function<void(TFrame&)> Work;
+        QStringList Expected;
+    } cases[] = {
+        {pxlkShape,
+         [](TFrame& f) { f.chkSoftShadow->click(); },
+         {"SoftShadowEnabled=True", "SoftShadowRadius=3", "SoftShadowOffsetY=10", "SoftShadowIntensity=50",
+          "SoftShadowColor=clBlack"}},
+        {pxlkShape,
+         [](TFrame& f) { f.chkSoftShadow->click(), f.chkOuterGlow->click(), f.updOuterGlow->setValue(7); },
+         {"SoftShadowEnabled=True", "SoftShadowRadius=7", "SoftShadowOffsetX=0", "SoftShadowIntensity=100"}},
+        {pxlkShape,
+         [](TFrame& f) { f.cmbGradient->setCurrentIndex(3), f.btnFillColor2->SetSelectedColor(clLime); },
+         {"FillColor2=clLime", "FillGradient=3"}},
+        {pxlkShape,
+         [](TFrame& f) { f.cmbGradient->setCurrentIndex(3), f.cmbGradient->setCurrentIndex(0); },
+         {"FillColor2=clNone"}},
+        {pxlkShape, [](TFrame& f) { f.lbxShape->setCurrentRow(5); }, {"Shape=5"}},
+        {pxlkShape, [](TFrame& f) { f.chkIsMask->click(); }, {"IsMask=True", "Visible=False"}},
+        {pxlkShape,
+         [](TFrame& f) { f.chkAspectRatio->setChecked(true), f.updWidth->setValue(50); },
+         {"Width=50", "Height=25"}},
+        {pxlkLine, [](TFrame& f) { f.trkLineCurve->setValue(5); }, {"LineCurve=2"}},
+        {pxlkLine, [](TFrame& f) { f.trkLineCurve->setValue(5), f.chkLineCurve->click(); }, {"LineCurve=0"}},
+        {pxlkLine,
+         [](TFrame& f) { f.cmbLabelPosition->setCurrentIndex(0), f.memText->clear(), Type(*f.memText, "a"); },
+         {"LabelPosition=1", "LabelText=a"}},
+        {pxlkPolyline, [](TFrame& f) { f.chkPolylineClosed->setChecked(true); }, {"PolylineClosed=True"}},
+        {pxlkText,
+         [](TFrame& f) { f.memText->setPlainText("a\nb"), f.updFontSize->setValue(31); },
+         {"Text=a/**/b", "FontSize=31"}},
+        {pxlkText,
+         [](TFrame& f) {
+             f.memProps->SetText(f.memProps->Text() + "\r\nPXLP_Tag=4");
+             f.edtName->setText("kept");
+             f.btnUpdateProps->click();
+         },
+         {"Tag=4", "Name=kept"}},
+    };
+    for (const auto& [kind, work, expected] : cases) {
+        TPXLayer& layer = View.GetLayer(View.LayersAddEx({kind, 10, 10, 120, 60}));
+        Edit(work);
+        for (const QString& line : expected)
+            EXPECT_TRUE(PropertiesOf(layer).contains("PXLP_" + line)) << qPrintable(line);
+    }
+}
+
+TEST_F(LayerProperties, ANameConfirmedWithReturnIsStored) {
+    const TPXLayer& layer = AddOdd(pxlkShape);
+    const TInDialog<TPXLayerPropertiesDlg> user([](TPXLayerPropertiesDlg& dialog) {
+        Type(*dialog.PXLayerProps->Frame().edtName, "Sky");
+        Key(*dialog.PXLayerProps->Frame().edtName, QEvent::KeyPress, Qt::Key_Return);
+    });
+    EXPECT_TRUE(View.LayersShowPropertiesDialog(1));
+    EXPECT_EQ(layer.Name(), "Sky");
+}
+
+TEST_F(LayerProperties, AnEditGoesToTheLayerThatItWasMadeFor) {
+    TPXLayer& other = AddOdd(pxlkText);
+    const TPXLayer& edited = AddOdd(pxlkShape);
+    const QStringList before = PropertiesOf(other);
+    TFrame& f = Embed();
+    Type(*f.edtName, "Sky");
+    View.SetLayersCurrentEx(1, true, true, true);
+    ASSERT_TRUE(WaitUntil([&] { return f.lblSelectedLayer->text().contains("Layer 1"); }));
+    EXPECT_EQ(edited.Name(), "Sky");
+    EXPECT_EQ(NewLines(other, before), "Selected=True");
+
+    Type(*f.edtName, "lost");
+    View.LayersRemove(1);
+    Editor.Update();
+    EXPECT_EQ(edited.Name(), "Sky");
+}
+
+TEST_F(LayerProperties, OwnEditsAreReportedOnceAndStayCancellable) {
+    auto& angle = static_cast<TPXAngleLayer&>(AddOdd(pxlkAngle));
+    const double sweep = angle.SweepAngle();
+    TFrame& f = Embed();
+    int changes = 0, loads = 0;
+    View.OnImageChange = [&](TPixolanView&) { ++changes; };
+    Editor.OnUpdate = [&](auto&, auto&) { ++loads; };
+    for (const int degrees : {30, 140}) {
+        f.updSweepAngle->setValue(degrees);
+        ASSERT_TRUE(WaitUntil([&] { return std::abs(angle.SweepAngle() - degrees) < 0.01; }));
+    }
+    EXPECT_EQ(f.updWidth->value(), angle.Width());
+    EXPECT_EQ(changes, 2);
+    EXPECT_EQ(loads, 0);
+    Editor.CancelChanges();
+    EXPECT_EQ(angle.SweepAngle(), sweep);
+}
+
+TEST_F(LayerProperties, HeadingAndTabsFollowTheLayer) {
+    for (const TPXLayerKind kind : Kinds)
+        AddOdd(kind);
+    TFrame& f = Embed();
+    const auto shown = [&] {
+        QStringList texts{f.lblSelectedLayer->toolTip().section(" (", 0, 0)};
+        for (int i = 0; i < f.pgcLayers->count(); ++i)
+            if (f.pgcLayers->isTabVisible(i))
+                texts << f.pgcLayers->tabText(i);
+        return texts.join(u',').toStdString();
+    };
+    const std::pair<int, const char*> cases[] = {
+        {0, "Background Layer,General,Style"},     {2, "Layer 2,General,Style,Shape"},
+        {3, "Layer 3,General,Style,Line,Text"},    {5, "Layer 5,General,Style,Text"},
+        {7, "Specified layer is invalid,General"}, {-1, "Layer 6,General,Style,Angle"}};
+    for (const auto& [index, expected] : cases) {
+        Editor.SetLayerIndex(index);
+        EXPECT_EQ(shown(), expected);
+    }
+    View.LayersDeselectAll();
+    Editor.Update();
+    EXPECT_EQ(shown(), "No selected layer,General");
+    EXPECT_FALSE(f.edtName->isEnabled());
+    {
+        TPixolanView shortLived;
+        Editor.SetAttachedPixolanView(&shortLived);
+    }
+    EXPECT_EQ(shown(), "No attached viewer,General");
+}
+
+TEST_F(LayerProperties, FormattedTextKeepsItsFormats) {
+    auto& text = static_cast<TPXTextLayer&>(AddOdd(pxlkText));
+    text.SetEnableFormatting(true);
+    text.SetRichText(R"({\rtf1 a {\b bold} word})");
+    const QString rtf = text.RichText();
+    Edit([](TFrame& f) { f.chkReadOnly->click(); });
+    EXPECT_EQ(text.RichText(), rtf);
+    Edit([](TFrame& f) { f.RichEditor->SetSelStart(0), f.RichEditor->SetSelText("just "); });
+    EXPECT_EQ(text.Text().trimmed(), "just a bold word");
+    EXPECT_TRUE(text.RichText().contains("\\b"));
+    Edit([](TFrame& f) {
+        f.btnRemoveFormatting->click();
+        EXPECT_FALSE(f.memText->isHidden());
+    });
+    EXPECT_FALSE(text.EnableFormatting());
+}
+
+TEST_F(LayerProperties, ANewLayerThatIsCancelledIsGone) {
+    View.Proc().SetAutoUndo(true);
+    const TInDialog<> user([](QDialog& dialog) { EXPECT_EQ(dialog.windowTitle(), "New Shape Layer"); });
+    EXPECT_FALSE(View.LayersNewLayerDialog(pxlkShape, false, -1));
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_EQ(View.LayersCount(), 1);
+    EXPECT_EQ(View.Proc().UndoCount(), 0);
+}
+
+namespace {
+
+class BrushProperties : public testing::Test {
+protected:
+    bool Edit(const std::function<void(TPXBrushProps&)>& work, bool applyAll = false, bool confirm = true) {
+        const TInDialog<TPXBrushProps> user([&](TPXBrushProps& dialog) {
+            work(dialog);
+            if (confirm)
+                dialog.accept();
+        });
+        return View.BrushShowPropertiesDialog(applyAll);
+    }
+
+    TPixolanView View;
+    TPXBrushToolInteraction& Brush = View.BrushTool();
+    TPXRetouchToolInteraction& Retouch = View.RetouchTool();
+};
+
+}
+
+TEST_F(BrushProperties, OKWritesWhatThePreviewShows) {
+    const auto work = [](TPXBrushProps& d) {
+        d.updBrushWidth->setValue(80);
+        d.cmbGradient->setCurrentIndex(gpgHorizontal);
+        d.Trackbar->setValue(100);
+        EXPECT_EQ(d.pxvPreview->PXBitmap()->Height(), 80);
+        EXPECT_GT(d.pxvPreview->PXBitmap()->Pixels(72, 40).r, 200) << "the second colour is yellow";
+    };
+    EXPECT_FALSE(Edit(work, true, false));
+    EXPECT_EQ(Brush.BrushSize(), 10);
+    EXPECT_TRUE(Edit(work));
+    EXPECT_EQ(Brush.BrushSize(), 80);
+    EXPECT_EQ(Brush.BrushFill(), pxbfGradient);
+    EXPECT_EQ(Brush.BrushColor2, clYellow);
+    EXPECT_EQ(Retouch.Transparency, 255);
+
+    Edit([](TPXBrushProps& d) { d.cmbGradient->setCurrentIndex(gpgNone); }, true);
+    EXPECT_EQ(Brush.BrushFill(), pxbfSolid);
+    EXPECT_EQ(Retouch.Transparency, 100);
+    EXPECT_EQ(View.CloneTool().BrushSize(), 80);
+}
+
+TEST_F(BrushProperties, TheSliderIsTheToolsStrength) {
+    const auto slideTo = [&](int position, int maximum) {
+        Edit([&](TPXBrushProps& d) {
+            EXPECT_EQ(d.Trackbar->maximum(), maximum);
+            d.Trackbar->setValue(position);
+        });
+    };
+    Brush.SetBrushFill(pxbfEraser);
+    slideTo(40, 100);
+    EXPECT_EQ(Brush.EraserOpacity, 0.4);
+    Brush.SetBrushFill(pxbfSmartEraser);
+    slideTo(35, 100);
+    EXPECT_EQ(View.ChromaKeyOptions.Tolerance, 0.35);
+
+    View.SetMouseInteractGeneral({miRetouchTool});
+    Retouch.SetRetouchMode(pxrmPixelize);
+    slideTo(17, 30);
+    EXPECT_EQ(Retouch.PixelizeBlockSize, 17);
+    Retouch.SetRetouchMode(pxrmSwirl);
+    slideTo(15, 20);
+    EXPECT_EQ(Retouch.SwirlTwists, 1.5);
+    Retouch.SetRetouchMode(pxrmBlur);
+    Retouch.BlurRadius = 2.5;
+    Edit([](TPXBrushProps&) {});
+    EXPECT_EQ(Retouch.BlurRadius, 2.5);
+    Retouch.SetRetouchMode(pxrmWave);
+    slideTo(3, 255);
+    EXPECT_EQ(Retouch.Transparency, 255);
+}
+
+TEST_F(BrushProperties, TheBrushKeepsItsImage) {
+    Brush.SetBrushFill(pxbfImage);
+    Brush.BrushImage().Assign(TPXBitmap(12, 9, clRed));
+    Brush.SetBrushShape(pxcsRoundRect);
+    QTemporaryFile damaged(QDir::tempPath() + "/XXXXXX.png");
+    ASSERT_TRUE(damaged.open());
+    damaged.write("no picture");
+    damaged.flush();
+    Edit([&](TPXBrushProps& d) {
+        EXPECT_EQ(d.cmbBrushShape->count(), 2);
+        const TInDialog<QFileDialog> chooser([&](QFileDialog& dialog) {
+            dialog.findChild<QLineEdit*>("fileNameEdit")->setText(damaged.fileName());
+            static_cast<QDialog&>(dialog).accept();
+        });
+        const TInDialog<QMessageBox> reader([](QMessageBox&) {});
+        d.btnLoadBrush->click();
+        EXPECT_EQ(reader.Count, 1);
+    });
+    EXPECT_EQ(Brush.BrushImage().Width(), 12);
+    EXPECT_EQ(Brush.BrushShape(), pxcsRectangle);
+
+    View.SetMouseInteractGeneral({miCloneTool});
+    Edit([](TPXBrushProps&) {}, true);
+    EXPECT_EQ(Brush.BrushImage().Width(), 12);
+}
+
+}
