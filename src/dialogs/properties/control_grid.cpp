@@ -9,9 +9,15 @@
 
 namespace pixolan {
 
+namespace {
+
+constexpr int Gap = 8;
+
+}
+
 TControlGrid::TControlGrid(TPXCaptions& captions, int columns) : fCaptions(captions), fColumns(columns) {
     fGrid->setColumnStretch(columns - 1, 1);
-    fGrid->setHorizontalSpacing(8);
+    fGrid->setHorizontalSpacing(Gap);
 }
 
 void TControlGrid::Row(std::initializer_list<TCell> cells, bool grows) {
@@ -69,6 +75,7 @@ TPXOwnerDrawComboBox* TControlGrid::DrawnList(const std::vector<TPXWording>& ite
 
 QLayout* SideBySide(std::initializer_list<QWidget*> controls) {
     auto* row = new QHBoxLayout;
+    row->setSpacing(Gap);
     for (QWidget* control : controls)
         control ? row->addWidget(control) : row->addStretch(1);
     return row;

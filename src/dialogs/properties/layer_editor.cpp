@@ -37,8 +37,9 @@ std::function<void(TPXLayer&)> For(Action action) {
     };
 }
 
-// Told to stay as it is, a tab makes its row forget that other tabs have changed.
 void ShowTab(QTabWidget& pages, int index, bool shown) {
+    pages.setTabEnabled(index, shown); // or Ctrl+Tab stops at it, hidden or not
+    // Told to stay as it is, a tab makes its row forget that other tabs have changed.
     if (pages.isTabVisible(index) != shown)
         pages.setTabVisible(index, shown);
 }
