@@ -191,6 +191,7 @@ TEST_F(LayerProperties, ControlsWriteTheirOwnPropertiesAndWhatFollowsFromThem) {
          {"Text=a/**/b", "FontSize=31"}},
         {pxlkText,
          [](TFrame& f) {
+             static_cast<TPXLayerProps*>(f.parentWidget())->SetShowAdvanced(true);
              f.memProps->SetText(f.memProps->Text() + "\r\nPXLP_Tag=4");
              f.edtName->setText("kept");
              f.btnUpdateProps->click();

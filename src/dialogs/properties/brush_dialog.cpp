@@ -159,6 +159,7 @@ void TPXBrushProps::CreateControls() {
 
     pxvPreview = new TPixolanView;
     pxvPreview->SetScrollBars(ssNone);
+    pxvPreview->SetBorder(false);
     pxvPreview->MouseWheelParams.Action = pxvPreview->MouseWheelParamsAlt.Action = pxmwNone;
     pxvPreview->SetBackground(GetThemedColor(palette(), tcrSystemColor, clBtnFace));
     pxvPreview->SetAutoShrink(true);
