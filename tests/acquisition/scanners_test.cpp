@@ -1,3 +1,5 @@
+#include <pthread.h>
+
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QLabel>
@@ -23,6 +25,14 @@ using namespace pixolan;
 // The simulated scanner loses the buffer of a page that is called off.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
     return "leak:libsane";
+}
+
+// The simulated scanner has its reading thread killed wherever it stands, once in a hundred cancels with a
+// lock of the C library in its hand. This leaves the thread to end where it waits.
+extern "C" [[gnu::visibility("default")]] int pthread_setcanceltype(int, int* old) {
+    if (old)
+        *old = PTHREAD_CANCEL_DEFERRED;
+    return 0;
 }
 
 namespace {

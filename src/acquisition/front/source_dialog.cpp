@@ -2,7 +2,6 @@
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QListWidget>
-#include <QPainter>
 #include <QPushButton>
 #include <QStyledItemDelegate>
 #include <QVBoxLayout>
@@ -49,15 +48,20 @@ public:
     TSourcePainter(const TPXImageList& icons, QObject* parent) : QStyledItemDelegate(parent), fIcons(icons) {}
 
     void paint(QPainter* painter, const QStyleOptionViewItem& item, const QModelIndex& index) const override {
-        DrawAcquireSourceItem(*painter, item, index.data().toString(), fIcons);
         // A device is listed once for each way that leads to it.
         static constexpr const char* Ways[] = {"TWAIN", "WIA", "DCIM", ""};
-        const QString way = Ways[Parse(index.data().toString()).Api];
-        QColor ink = item.palette.color(item.state & QStyle::State_Selected ? QPalette::HighlightedText
-                                                                            : QPalette::Text);
-        ink.setAlpha(140);
-        painter->setPen(ink);
-        painter->drawText(item.rect.adjusted(0, 0, -4, 0), Qt::AlignRight | Qt::AlignVCenter, way);
+        const QString source = index.data().toString();
+        QStyleOptionViewItem name = item;
+        name.state &= ~QStyle::State_HasFocus;
+        QStyleOptionViewItem way = name;
+        way.text = Ways[Parse(source).Api];
+        way.features |= QStyleOptionViewItem::HasDisplay;
+        way.displayAlignment = Qt::AlignRight | Qt::AlignVCenter;
+        way.palette.setBrush(QPalette::Text, way.palette.placeholderText());
+        way.rect.setLeft(item.rect.right() - item.fontMetrics.horizontalAdvance(way.text) - 12);
+        name.rect.setRight(way.rect.left() - 1);
+        DrawAcquireSourceItem(*painter, name, source, fIcons);
+        item.widget->style()->drawControl(QStyle::CE_ItemViewItem, &way, painter, item.widget);
     }
     QSize sizeHint(const QStyleOptionViewItem& item, const QModelIndex&) const override {
         return {1, std::max(IconSize, item.fontMetrics.height()) + 2};

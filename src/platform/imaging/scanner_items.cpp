@@ -1,4 +1,6 @@
 // A scanner as an imaging device: the device's item, and below it one item that scans.
+#include <QPointer>
+
 #include "platform/controls/messages.h"
 #include "platform/imaging/imaging_devices.h"
 #include "platform/scanners/scan_dialog.h"
@@ -210,7 +212,10 @@ public:
     }
 
     bool ShowDialog(const QWidget* parent) {
-        const auto ask = [&](TScanner& scanner) {
+        // Opening the scanner lets events through.
+        const auto ask = [&, owner = QPointer<const QWidget>(parent)](TScanner& scanner) {
+            if (parent && !owner)
+                return false;
             const QByteArray before = SaveScanSettings(scanner.Options());
             if (TScanDialog(scanner, TScanDialog::TPurpose::Scan, parent).exec() == QDialog::Accepted)
                 return true;

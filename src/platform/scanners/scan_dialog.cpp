@@ -133,6 +133,8 @@ void TScanDialog::SetBusy(bool busy) {
     for (QWidget* control : std::initializer_list<QWidget*>{fPanel, fPreview, fAdvanced, fConfirmButton})
         control->setEnabled(!busy);
     fCloseButton->setText(busy ? "Cancel" : fCloseText);
+    if (!busy)
+        fConfirmButton->setFocus();
     fProgress->setVisible(busy);
     SetPercent(-1);
     ShowOptions();
