@@ -64,6 +64,8 @@ private:
 AVPixelFormat FormatOfLayout(TPixelLayout layout);
 // Null when the memory is missing.
 TOwned<AVFrame> NewFrame(AVPixelFormat format, TSize size);
+// By 1 to 3 quarters to the right. Null when the memory is missing.
+TOwned<AVFrame> TurnFrame(const AVFrame& frame, int quarterTurns);
 // `quarterTurns` to the right bring the frame upright.
 TVideoPicture MakePicture(TOwned<AVFrame> frame, std::shared_ptr<TScaler> scaler, int quarterTurns = 0);
 TVideoPicture CopyPicture(const TPictureRows& rows);

@@ -61,8 +61,8 @@ public:
     bool ConvertTo(const TPictureRows& rows) const override {
         if (fQuarterTurns == 0)
             return fScaler->Convert(*fFrame, rows);
-        const TOwned<AVFrame> upright = Upright();
-        return upright && TScaler().Convert(*upright, rows);
+        const TOwned<AVFrame> upright = TurnFrame(*fFrame, fQuarterTurns);
+        return upright && fScaler->Convert(*upright, rows);
     }
     const uint32_t* Palette() const override {
         return fFrame->format == AV_PIX_FMT_PAL8 ? reinterpret_cast<const uint32_t*>(fFrame->data[1])
@@ -70,27 +70,6 @@ public:
     }
 
 private:
-    TOwned<AVFrame> Upright() const {
-        const TSize stored{fFrame->width, fFrame->height}, size = Size();
-        const TOwned<AVFrame> lying = NewFrame(AV_PIX_FMT_BGRA, stored);
-        TOwned<AVFrame> upright = NewFrame(AV_PIX_FMT_BGRA, size);
-        if (!lying || !upright ||
-            !fScaler->Convert(*fFrame, {TPixelLayout::BGR32, stored, lying->data[0], lying->linesize[0]}))
-            return nullptr;
-        // Where the top left pixel lies, and how far it is to its neighbours.
-        const int64_t row = lying->linesize[0] / 4, right = stored.Width - 1,
-                      bottom = (stored.Height - 1) * row;
-        const int64_t walks[][3] = {{bottom, -row, 1}, {bottom + right, -1, -row}, {right, row, -1}};
-        const auto [corner, across, down] = walks[fQuarterTurns - 1];
-        const auto* source = reinterpret_cast<const uint32_t*>(lying->data[0]);
-        for (int y = 0; y < size.Height; ++y) {
-            auto* target = reinterpret_cast<uint32_t*>(upright->data[0] + int64_t(y) * upright->linesize[0]);
-            for (int x = 0; x < size.Width; ++x)
-                target[x] = source[corner + y * down + x * across];
-        }
-        return upright;
-    }
-
     TOwned<AVFrame> fFrame;
     std::shared_ptr<TScaler> fScaler;
     int fQuarterTurns;
