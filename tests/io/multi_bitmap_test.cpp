@@ -9,6 +9,7 @@
 #include "io/pixolanio.h"
 #include "params/multi_params.h"
 #include "platform/files/streams.h"
+#include "processing/transitions/transitions.h"
 #include "support/numbered_pictures.h"
 
 using namespace pixolan;
@@ -238,5 +239,19 @@ TEST(MultiBitmapSnapshot, ADamagedOneLeavesTheList) {
                 ASSERT_TRUE(list.Equals(source)) << at;
             }
         }
+    }
+}
+
+TEST(MultiBitmapTransitions, FramesLeadToTheNextImageOrToTheBackground) {
+    const std::pair<int, std::vector<int>> cases[] = {{0, {0, 25, 50, 75, 100, 200}},
+                                                      {1, {100, 120, 140, 160, 180, 200}},
+                                                      {2, {100, 200, 150, 100, 50, 0}}};
+    for (const auto& [idx, numbers] : cases) {
+        TPXMultiBitmap list;
+        AppendNumbered(list, {100, 200});
+        EXPECT_THROW(list.InsertTransitionFrames(3, 4, pxttCrossDissolve, {}), EPXException);
+        EXPECT_THROW(list.InsertTransitionFrames(0, 4, pxttPanZoom, {}), EPXException);
+        list.InsertTransitionFrames(idx, 4, pxttCrossDissolve, {});
+        EXPECT_EQ(NumbersOf(list), numbers);
     }
 }
