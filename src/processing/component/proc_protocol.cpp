@@ -3,8 +3,8 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/pxwords.h"
 #include "processing/component/processed_view.h"
+#include "processing/component/selection_box.h"
 #include "processing/pixolanproc.h"
-#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -95,12 +95,7 @@ void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {
         return;
     const TPXMask& mask = *selection.Mask;
     const auto [width, height] = WorkingSize();
-    // A mask carries the fourth byte over only where it has one bit a pixel.
-    if (!operation.fAnalysis)
-        fPXBitmap->SetAlphaLocation(iaAlphaChannel);
-    operation.fCopy = NewBitmap(width, height, fPXBitmap->PixelFormat());
-    fPXBitmap->CopyPaletteTo(*operation.fCopy);
-    fPXBitmap->CopyRectTo(*operation.fCopy, mask.X1, mask.Y1, 0, 0, width, height, !operation.fAnalysis);
+    operation.fCopy = CopyOfBox(*fPXBitmap, Bounds(mask.X1, mask.Y1, width, height), !operation.fAnalysis);
     operation.fBitmap = operation.fCopy.get();
     operation.fRegion = {0, 0, width, height};
 }
@@ -113,15 +108,7 @@ TSize TPixolanProc::WorkingSize() {
 }
 
 void TPixolanProc::PutBack(TPXBitmap& copy, const TPXMask& mask) {
-    MatchPixelFormat(copy, *fPXBitmap, fAutoConvertFormat);
-    mask.CopyPXBitmap(*fPXBitmap, copy, false, true, false);
-    const TPXBitmap* oldAlpha = fPXBitmap->AlphaChannelOpt();
-    TPXBitmap* newAlpha = copy.AlphaChannelOpt();
-    if (!newAlpha || (newAlpha->SyncFull() && (!oldAlpha || oldAlpha->Full())))
-        return;
-    TPXBitmap& alpha = *fPXBitmap->AlphaChannel();
-    mask.CopyPXBitmap(alpha, *newAlpha, false, true, false);
-    alpha.SyncFull();
+    PutBoxBack(copy, *fPXBitmap, mask, fAutoConvertFormat);
 }
 
 void TPixolanProc::CheckActiveLayerBitmap() {

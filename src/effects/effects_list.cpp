@@ -1,0 +1,86 @@
+// The list of effects, and the chain that it makes for a bitmap.
+#include "effects/pxxProcEffects.h"
+
+namespace pixolan {
+
+namespace {
+
+std::unique_ptr<TPXBitmap> CopyOf(const TPXBitmap& bitmap) {
+    auto copy = std::make_unique<TPXBitmap>();
+    copy->AssignEx(bitmap, false);
+    if (copy->IsEmpty())
+        throw std::bad_alloc();
+    return copy;
+}
+
+}
+
+size_t TPXImageEffectsList::Checked(int index, int count) {
+    if (index < 0 || index >= count)
+        throw EPXException(QStringLiteral("Index out of bounds (%1)").arg(index));
+    return size_t(index);
+}
+
+int TPXImageEffectsList::Add(const TPXImageEffect& effect) {
+    fEffects.push_back(effect);
+    return Count() - 1;
+}
+
+void TPXImageEffectsList::Insert(int index, const TPXImageEffect& effect) {
+    fEffects.insert(fEffects.begin() + ptrdiff_t(Checked(index, Count() + 1)), effect);
+}
+
+void TPXImageEffectsList::Delete(int index) {
+    fEffects.erase(fEffects.begin() + ptrdiff_t(Checked(index, Count())));
+}
+
+void TPXImageEffectsList::SetEnabled(bool value) {
+    if (!value)
+        Reset(false);
+    fEnabled = value;
+}
+
+// The original is copied only when an effect comes, so a new picture needs nothing that an edit doesn't.
+void TPXImageEffectsList::Reset(bool) {
+    if (!fEnabled)
+        return;
+    fEffects.clear();
+    fShown.clear();
+    fOriginal.reset();
+}
+
+void TPXImageEffectsList::Update() {
+    if (!fEnabled || !fOwner || fOwner->IsEmpty() || fEffects == fShown)
+        return;
+    if (!fOriginal)
+        fOriginal = CopyOf(*fOwner);
+    // Also if an effect fails: the picture then stays as it was, and the next update doesn't fail again.
+    fShown = fEffects;
+    const std::unique_ptr<TPXBitmap> result = CopyOf(*fOriginal);
+    for (const TPXImageEffect& effect : fShown)
+        ApplyImageEffect(*result, effect);
+
+    // How the owner is rendered is none of the chain's business.
+    fOwner->RemoveAlphaChannel();
+    const TPXAlphaLocation alphaLocation = result->AlphaLocation();
+    result->SetAlphaLocation(iaAlphaChannel);
+    fOwner->AssignImage(*result);
+    if (std::unique_ptr<TPXBitmap> alpha = result->DetachAlphaChannel())
+        fOwner->ReplaceAlphaChannel(std::move(alpha));
+    fOwner->SetAlphaLocation(alphaLocation);
+    fOwner->Changed();
+    fOwner->UpdateOwner(pxurImageEdited);
+}
+
+TPXImageEffectsList& TPXBitmap::EffectsChain() {
+    if (!fEffectsChain)
+        fEffectsChain = std::make_unique<TPXImageEffectsList>(this);
+    return static_cast<TPXImageEffectsList&>(*fEffectsChain);
+}
+
+void TPXBitmap::SetEffectsChain_Enabled(bool value) {
+    if (value != EffectsChain_Enabled())
+        EffectsChain().SetEnabled(value);
+}
+
+}

@@ -1,0 +1,57 @@
+// TPixolanProc: effects by their record.
+#include "effects/pxxProcEffects.h"
+#include "foundation/pxwords.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+TPXImageEffect& TPixolanProc::IPDialogParams() {
+    if (!fIPDialogParams)
+        fIPDialogParams = std::make_shared<TPXImageEffect>();
+    return *fIPDialogParams;
+}
+
+QString TPixolanProc::ApplyAsOneStep(TPXBitmap& target, const std::function<QString()>& apply) {
+    const bool isOwn = &target == CurrentBitmap();
+    const QString caption = LookupMsgWord(PXMsg_ImageEffects);
+    if (isOwn)
+        SaveImageUndo(caption, 0);
+    SetProgressTask(pxtProcessing);
+    const QString applied = apply();
+    if (isOwn && fAutoUndo && !applied.isEmpty() && UndoCaptions(0) == caption)
+        SetUndoCaptions(0, applied);
+    if (isOwn)
+        Update();
+    else
+        target.UpdateOwner(pxurImageEdited);
+    DoFinishWork();
+    return applied;
+}
+
+QString TPixolanProc::ApplyPreviews(TPXBitmap& target, const TPXImageEffect& effect) {
+    // A copy: the effect may be one of the target's own chain, which an edit empties.
+    return ApplyAsOneStep(target, [this, &target, effect] {
+        return ApplyImageEffect(target, effect, {OnProgress, this}) ? effect.Description(true) : QString();
+    });
+}
+
+QString TPixolanProc::ApplyPreviews(TPXBitmap& target, const TPXImageEffectsList& effects, int minIndex,
+                                    int maxIndex) {
+    const int count = effects.Count(), first = std::max(minIndex, 0);
+    std::vector<TPXImageEffect> chosen;
+    for (int i = first; i < count && (maxIndex < 0 || i <= maxIndex); ++i)
+        chosen.push_back(effects.Items(i));
+    return ApplyAsOneStep(target, [&] {
+        QStringList applied;
+        int index = first;
+        for (const TPXImageEffect& effect : chosen) {
+            if (OnProgress)
+                OnProgress(this, RoundCoordinate(100.0 * index++ / count));
+            if (ApplyImageEffect(target, effect))
+                applied << effect.Description(true);
+        }
+        return applied.join(QStringLiteral(", "));
+    });
+}
+
+}
