@@ -99,6 +99,12 @@ void SaveOptions(TStage stage) {
     Say(io.DoPreviews({ppALL}) ? io.Params().FileTypeStr() : "cancelled");
 }
 
+void Effects(TStage stage) {
+    TPixolanProc& proc = stage.View.Proc();
+    while (proc.DoPreviews({peAll}))
+        Say(proc.PreviewsLog().join(", "));
+}
+
 template <TPXDialogType Type>
 void Print(TStage stage) {
     PXGlobalSettings().SetDialogMeasureUnit(pxduSelectableDefCm);
@@ -199,6 +205,8 @@ const std::map<QString, std::function<void(TStage)>> Exhibits = {
     {"brush", BrushDialogs},
     {"layer", LayerDialogs},
     {"layer-editor", LayerEditor},
+    // Effects
+    {"effects", Effects},
     // Files
     {"open", Open},
     {"preview-window", PreviewWindow},

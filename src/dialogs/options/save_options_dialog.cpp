@@ -8,6 +8,7 @@
 #include <QTabWidget>
 #include <QWheelEvent>
 
+#include "dialogs/forms/preview_view.h"
 #include "dialogs/options/format_pages.h"
 #include "foundation/text/numbers.h"
 #include "io/pixolanio.h"
@@ -20,22 +21,11 @@ namespace {
 
 constexpr int MillisecondsOfRest = 750; // after the last change, until the result is made anew
 
-TPixolanView* NewView() {
-    const TPXGlobalSettings& settings = PXGlobalSettings();
-    auto* view = new TPixolanView;
-    view->setMinimumSize(226, 140);
-    view->SetZoomFilter(settings.DefaultPreviewsZoomFilter());
-    view->SetChessboardStyle(12);
-    view->SetBackground(settings.PreviewImageBackgroundColor());
-    view->SetBackgroundStyle(settings.PreviewImageBackgroundStyle());
-    return view;
-}
-
 }
 
 TfIOPreviews::TfIOPreviews(const TPXBitmap& picture, TIOParams& params, QWidget* over)
-    : TPXDialogForm(over), Params(params), PixelFormat(picture.PixelFormat()), qznSource(NewView()),
-      qznPreview(NewView()), pbrPreview(new QProgressBar), PageControl1(new QTabWidget),
+    : TPXDialogForm(over), Params(params), PixelFormat(picture.PixelFormat()), qznSource(NewPreviewView()),
+      qznPreview(NewPreviewView()), pbrPreview(new QProgressBar), PageControl1(new QTabWidget),
       lblOriginalSize(new QLabel), lblCompressedSize(new QLabel),
       btnPreview(fCaptions.NewButton(PXMsg_Preview)), btnApply(fCaptions.NewButton(PXMsg_Apply)),
       chkLockPreview(fCaptions.NewCheckBox(PXMsg_LivePreview, PXMsg_LivePreviewHint)),

@@ -1,0 +1,176 @@
+#include "dialogs/effects/effect_page.h"
+
+#include <cmath>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QLabel>
+#include <QScopedValueRollback>
+#include <QSlider>
+
+#include "dialogs/forms/number_field.h"
+#include "dialogs/pxgradientbar.h"
+#include "dialogs/pxxColorButton.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+using enum TParameterKind;
+
+TEffectPage::TEffectPage(IEffectPageOwner& owner, const TEffectRow& row)
+    : Row(row), fOwner(owner), fColumns(new QHBoxLayout(this)), fGrid(new QGridLayout) {
+    fColumns->setContentsMargins({});
+    auto* column = new QVBoxLayout;
+    column->addLayout(fGrid);
+    column->addStretch(1);
+    fColumns->addLayout(column, 3);
+    fGrid->setColumnStretch(1, 1);
+    fGrid->setVerticalSpacing(4);
+    for (const TEffectParameter& parameter : row.Parameters)
+        if (parameter.Kind != ByHand)
+            AddParameter(parameter);
+}
+
+const TPXBitmap& TEffectPage::Source() const {
+    return *fOwner.SourceView().PXBitmap();
+}
+
+void TEffectPage::Fill() {
+    const QScopedValueRollback filling(fFilling, true);
+    for (const auto& show : fShow)
+        show();
+}
+
+void TEffectPage::Edit(const std::function<void(TPXImageEffect&)>& change) {
+    if (fFilling)
+        return;
+    change(Effect());
+    fOwner.Edited();
+}
+
+void TEffectPage::AddBelow(QWidget* widget) {
+    fGrid->addWidget(widget, fGrid->rowCount(), 0, 1, 3);
+}
+
+QString TEffectPage::AskForFile(QFileDialog::AcceptMode mode, TMsgLanguageWords kind, const char* extension) {
+    const QString suffix = QString::fromLatin1(extension);
+    QFileDialog dialog(
+        this, LookupMsgWord(kind), fOwner.FiltersFolder(),
+        QStringLiteral("%1 (*.%2);;%3 (*)").arg(LookupMsgWord(kind), suffix, LookupMsgWord(PXMsg_AllFiles)));
+    dialog.setAcceptMode(mode);
+    if (mode == QFileDialog::AcceptSave)
+        dialog.setDefaultSuffix(suffix);
+    else
+        dialog.setFileMode(QFileDialog::ExistingFile);
+    if (dialog.exec() != QDialog::Accepted)
+        return {};
+    fOwner.FiltersFolder() = dialog.directory().path();
+    return dialog.selectedFiles().value(0);
+}
+
+void TEffectPage::AddParameter(const TEffectParameter& parameter) {
+    TPXCaptions& captions = fOwner.Captions();
+    if (parameter.Heading != PXMsg_Count)
+        AddBelow(captions.NewHeading(parameter.Heading));
+    const auto set = [this, &parameter](double value) {
+        Edit([&](TPXImageEffect& effect) { parameter.Set(effect, value); });
+    };
+    const auto get = [this, &parameter] { return parameter.Get(Effect()); };
+
+    std::vector<QWidget*> controls;
+    if (parameter.Kind == Switch) {
+        QCheckBox* box = captions.NewCheckBox(parameter.Word);
+        connect(box, &QCheckBox::toggled, this, set);
+        OnFill([=] { box->setChecked(get() != 0); });
+        controls = {box};
+    } else if (parameter.Kind == Choice) {
+        std::vector<TPXWording> words;
+        for (const TEffectChoice& choice : parameter.Choices)
+            words.emplace_back(choice.Word);
+        QComboBox* list = captions.NewList(words);
+        for (int i = 0; i < list->count(); ++i)
+            list->setItemData(i, parameter.Choices[size_t(i)].Value);
+        connect(list, &QComboBox::currentIndexChanged, this, [=] { set(list->currentData().toInt()); });
+        OnFill([=] { list->setCurrentIndex(list->findData(int(get()))); });
+        controls = {list};
+    } else if (parameter.Kind == Color) {
+        auto* button = new TPXColorButton;
+        button->setFixedSize(60, 22);
+        button->OnSelectColor = [=](TPXColorButton& sender) { set(sender.SelectedColor()); };
+        OnFill([=] { button->SetSelectedColor(TColor(get())); });
+        controls = {button};
+    } else {
+        controls = NewNumberControls(parameter);
+    }
+
+    const int line = fGrid->rowCount();
+    fGrid->addWidget(controls.front(), line, 1, 1, controls.size() == 1 ? 2 : 1,
+                     parameter.Kind == Color ? Qt::AlignLeft : Qt::Alignment());
+    if (controls.size() > 1)
+        fGrid->addWidget(controls.back(), line, 2);
+    if (parameter.Kind != Switch) {
+        QLabel* label = captions.NewLabel({parameter.Word, ":"});
+        label->setBuddy(controls.back());
+        fGrid->addWidget(label, line, 0);
+        controls.push_back(label);
+    }
+    const auto showIfUsed = [this, &parameter, controls] {
+        for (QWidget* control : controls)
+            control->setVisible(Row.Uses(parameter, Effect()));
+    };
+    showIfUsed();
+    OnFill(showIfUsed);
+}
+
+// Something to slide, and a field beside it.
+std::vector<QWidget*> TEffectPage::NewNumberControls(const TEffectParameter& parameter) {
+    const double steps = std::pow(10, parameter.Decimals); // of the slider, to each unit
+    const auto set = [this, &parameter](double value) {
+        Edit([&](TPXImageEffect& effect) { parameter.Set(effect, value); });
+    };
+    const auto maximum = [this, &parameter] {
+        return parameter.Kind == Across ? SourceSize().Width - 1
+               : parameter.Kind == Down ? SourceSize().Height - 1
+                                        : parameter.Maximum;
+    };
+
+    auto* field = new TPXNumberField;
+    field->setDecimals(parameter.Decimals);
+    field->setSingleStep(parameter.Decimals > 1 ? 0.05 : 1);
+    field->setAlignment(Qt::AlignRight);
+    field->setFixedWidth(fontMetrics().horizontalAdvance(QStringLiteral("-000.0")) + 26);
+    connect(field, &QDoubleSpinBox::valueChanged, this, set);
+    OnFill([=, this, &parameter] {
+        // Each of these would write the text anew, under the hands of one who is typing.
+        if (field->minimum() != parameter.Minimum || field->maximum() != maximum())
+            field->setRange(parameter.Minimum, maximum());
+        if (field->value() != parameter.Get(Effect()))
+            field->setValue(parameter.Get(Effect()));
+    });
+
+    if (parameter.Kind == Level) {
+        auto* bar = new TPXGradientBar;
+        bar->SetDirection(gdHorizontal);
+        bar->SetEndColor(clBlack);
+        bar->SetBeginColor(clWhite);
+        bar->setFixedHeight(16);
+        bar->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+        bar->OnChange = [=](TPXGradientBar& sender) { set(sender.ColorIndex()); };
+        OnFill([=] { bar->SetColorIndex(int(field->value())); });
+        return {bar, field};
+    }
+    auto* slider = new QSlider(Qt::Horizontal);
+    slider->setFocusPolicy(Qt::ClickFocus);
+    connect(slider, &QSlider::valueChanged, this, [=](int position) { set(position / steps); });
+    OnFill([=] {
+        slider->setRange(RoundCoordinate(field->minimum() * steps),
+                         RoundCoordinate(field->maximum() * steps));
+        slider->setPageStep(
+            std::max((slider->maximum() - slider->minimum()) / 24, 1)); // 15 degrees of a turn
+        slider->setValue(RoundCoordinate(field->value() * steps));
+    });
+    return {slider, field};
+}
+
+}

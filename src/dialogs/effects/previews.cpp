@@ -1,0 +1,339 @@
+#include "dialogs/previews.h"
+
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QLabel>
+#include <QListWidget>
+#include <QPushButton>
+#include <QScrollBar>
+#include <QStackedWidget>
+
+#include "dialogs/forms/preview_view.h"
+#include "processing/resample/resampling.h"
+#include "processing/rows/allocation.h"
+#include "processing/rows/bands.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// The longer side of the reduced copy is at least this, so that small radii still show in it.
+constexpr int ShortestReducedSide = 640;
+
+TEffectPage* NewPage(IEffectPageOwner& owner, const TEffectRow& row) {
+    for (const auto make : {NewColorPage, NewFilterPage, NewGeometryPage})
+        if (TEffectPage* page = make(owner, row))
+            return page;
+    return new TEffectPage(owner, row);
+}
+
+QString Titled(TMsgLanguageWords word, TSize size) {
+    const QString title = LookupMsgWord(word) + QLatin1Char(':');
+    return size.Width > 0 ? QStringLiteral("%1 %2 × %3").arg(title).arg(size.Width).arg(size.Height) : title;
+}
+
+}
+
+TfPreviews::TfPreviews(const TPXBitmap& picture, const TRect& region, const TPXMask* mask, QWidget* over)
+    : TPXDialogForm(over), qznOrig(NewPreviewView()), qznPrev(NewPreviewView()), lstEffects(new QListWidget),
+      PageControl1(new QStackedWidget), btnReset(fCaptions.NewButton(PXMsg_Reset)),
+      chkActualSize(fCaptions.NewCheckBox(PXMsg_ActualSize)), fStages(new QStackedWidget),
+      fSourceTitle(new QLabel), fResultTitle(new QLabel) {
+    TPXBitmap& source = *qznOrig->PXBitmap();
+    source.AssignEx(picture, false);
+    if (source.IsEmpty() || !source.CheckFormat({px24RGB}, true))
+        throw std::bad_alloc();
+    const TRect box = ClipToBitmap(region, source);
+    if (!box.IsEmpty() && box != WholeBitmap(source)) {
+        fOtherSource.AssignRect(source, {box.Left, box.Top, box.Right - 1, box.Bottom - 1}, false);
+        source.Swap(fOtherSource);
+    }
+    if (mask && !mask->IsEmpty()) {
+        fMask.AllocateBits(box.Width(), box.Height(), 8);
+        for (int y = 0; y < box.Height(); ++y)
+            for (int x = 0; x < box.Width(); ++x) {
+                const int alpha = mask->GetPixel(box.Left + x, box.Top + y);
+                fMask.GetScanline(y)[x] = uint8_t(alpha && mask->BitsPerPixel() == 1 ? 255 : alpha);
+            }
+        fMask.SyncRect();
+    }
+    qznOrig->Update();
+
+    fCaptions.Caption(this, PXMsg_PreviewEffects);
+    fStages->addWidget(qznOrig);
+    for (const TEffectRow& row : EffectTable()) {
+        TEffectPage* page = NewPage(*this, row);
+        PageControl1->addWidget(page);
+        if (page->Stage())
+            fStages->addWidget(page->Stage());
+        auto* item = new QListWidgetItem(lstEffects);
+        fCaptions.Add([item, &row] { item->setText(LookupMsgWord(row.Word)); });
+    }
+    lstEffects->setCurrentRow(0);
+    LayOut();
+    ConnectMouse();
+
+    fResultTimer.setSingleShot(true);
+    connect(&fResultTimer, &QTimer::timeout, this, &TfPreviews::ShowResult);
+    connect(this, &QDialog::finished, &fResultTimer, &QTimer::stop);
+    connect(lstEffects, &QListWidget::currentRowChanged, this, &TfPreviews::PageChanged);
+    connect(btnReset, &QPushButton::clicked, this, &TfPreviews::ResetPage);
+    connect(chkActualSize, &QCheckBox::clicked, this, [this](bool actual) {
+        if (actual)
+            qznOrig->SetZoom(100);
+        else
+            FitSource();
+    });
+}
+
+// The controls call back into members, so they go first.
+TfPreviews::~TfPreviews() {
+    qznOrig->OnViewChange = nullptr;
+    lstEffects->disconnect(this);
+    delete PageControl1;
+}
+
+void TfPreviews::LayOut() {
+    lstEffects->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    for (TPixolanView* view : {qznOrig, qznPrev}) {
+        view->setMinimumSize(160, 120);
+        view->SetScrollBars(ssNone);
+    }
+    for (QWidget* half : std::initializer_list<QWidget*>{fStages, qznPrev, fSourceTitle, fResultTitle})
+        half->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+
+    auto* buttons = new QHBoxLayout;
+    buttons->addWidget(btnReset);
+    buttons->addWidget(chkActualSize);
+    buttons->addWidget(NewButtons(), 1);
+
+    auto* grid = new QGridLayout;
+    grid->addWidget(fSourceTitle, 0, 0);
+    grid->addWidget(fResultTitle, 0, 1);
+    grid->addWidget(fStages, 1, 0);
+    grid->addWidget(qznPrev, 1, 1);
+    grid->addWidget(PageControl1, 2, 0, 1, 2);
+    grid->addLayout(buttons, 3, 0, 1, 2);
+    grid->setRowStretch(1, 1);
+    grid->setColumnStretch(0, 1);
+    grid->setColumnStretch(1, 1);
+    auto* columns = new QHBoxLayout(this);
+    columns->addWidget(lstEffects);
+    columns->addLayout(grid, 1);
+}
+
+void TfPreviews::ConnectMouse() {
+    const auto pixel = [this](int x, int y) { return TPoint{qznOrig->XScr2Bmp(x), qznOrig->YScr2Bmp(y)}; };
+    qznOrig->OnMouseDown = [=, this](TMouseButton button, TShiftState, int x, int y) {
+        if (button == mbLeft)
+            Page().Press(pixel(x, y));
+    };
+    qznOrig->OnMouseMove = [=, this](TShiftState, int x, int y) {
+        if (qznOrig->MouseCapture())
+            Page().Drag(pixel(x, y));
+    };
+    qznOrig->OnDrawCanvas = [this](TPixolanView&, TCanvas& canvas, const TRect&) {
+        Page().DrawMarks(canvas);
+    };
+    qznOrig->OnViewChange = [this](TPXView&, int) { SourceViewChanged(); };
+    // Where the source's mouse is busy with the effect, the result is there to be dragged.
+    qznPrev->SetMouseInteractGeneral({miScroll});
+    qznPrev->OnViewChange = [this](TPXView&, int) {
+        if (qznPrev->MouseCapture() && !TakesWholePicture(ActiveTab()))
+            qznOrig->SetViewXY(qznPrev->ViewX(), qznPrev->ViewY());
+    };
+}
+
+// The tabs
+
+TEffectPage& TfPreviews::Page() const {
+    return static_cast<TEffectPage&>(*PageControl1->widget(std::max(lstEffects->currentRow(), 0)));
+}
+
+void TfPreviews::SetPreviewEffects(TPreviewEffects effects) {
+    fEffects = effects.IsEmpty() ? TPreviewEffects{peAll} : effects;
+    std::vector<int> offered;
+    for (int i = 0; i < lstEffects->count(); ++i) {
+        lstEffects->setRowHidden(i,
+                                 !fEffects.Has(peAll) && !fEffects.Has(EffectTable()[size_t(i)].Operation));
+        if (!lstEffects->isRowHidden(i))
+            offered.push_back(i);
+    }
+    lstEffects->setHidden(offered.size() < 2);
+    if (!offered.empty() && lstEffects->isRowHidden(lstEffects->currentRow()))
+        lstEffects->setCurrentRow(offered.front());
+}
+
+void TfPreviews::SetActiveTab(TPreviewEffect effect) {
+    for (int i = 0; i < lstEffects->count(); ++i)
+        if (EffectTable()[size_t(i)].Operation == effect && !lstEffects->isRowHidden(i))
+            lstEffects->setCurrentRow(i);
+}
+
+void TfPreviews::PageChanged() {
+    if (!fOpened)
+        return;
+    TEffectPage& page = Page();
+    IPDialogParams = Chosen();
+    if (std::exchange(fShowsWhole, TakesWholePicture(ActiveTab())) != fShowsWhole) {
+        fReduced.FreeImage();
+        if (!fOtherSource.IsEmpty()) {
+            qznOrig->PXBitmap()->Swap(fOtherSource);
+            qznOrig->PXBitmap()->Changed();
+            qznOrig->Update();
+        }
+        FitSource();
+    }
+    PageControl1->setCurrentWidget(&page);
+    fStages->setCurrentWidget(page.Stage() ? page.Stage() : qznOrig);
+    fSourceTitle->setText(page.Stage() ? page.Stage()->windowTitle() + QLatin1Char(':')
+                                       : Titled(PXMsg_Source, SourceSize()));
+    chkActualSize->setEnabled(!fShowsWhole);
+    qznOrig->SetMouseInteractGeneral(page.TakesMouse() ? TPXMouseInteract{} : TPXMouseInteract{miScroll});
+    qznOrig->Invalidate();
+    page.Enter();
+    Edited();
+}
+
+void TfPreviews::ResetPage() {
+    const TPXImageEffect from = PreviewsParams.Has(prppHardReset) ? TPXImageEffect() : fAtOpening;
+    for (const TEffectParameter& parameter : Page().Row.Parameters)
+        parameter.Copy(from, IPDialogParams);
+    Edited();
+}
+
+void TfPreviews::Edited() {
+    Page().Fill();
+    if (Page().TakesMouse())
+        qznOrig->Invalidate();
+    fResultTimer.start();
+}
+
+// What the user has chosen
+
+TPXImageEffect TfPreviews::Chosen() const {
+    TPXImageEffect effect = IPDialogParams;
+    effect.Operation = ActiveTab();
+    effect.Enabled = true;
+    return effect;
+}
+
+void TfPreviews::ApplyTo(TPXImageEffect& effect) const {
+    for (const TEffectRow& row : EffectTable())
+        for (const TEffectParameter& parameter : row.Parameters)
+            parameter.Copy(IPDialogParams, effect);
+    effect.Operation = ActiveTab();
+    effect.Enabled = true;
+}
+
+void TfPreviews::ApplyTo(TPXBitmap& bitmap, const TRect& region, const TPXMask* mask) const {
+    ApplyImageEffectWithin(bitmap, region, mask, Chosen(), Progress);
+}
+
+// The two pictures
+
+TSize TfPreviews::SourceSize() const {
+    return {qznOrig->PXBitmap()->Width(), qznOrig->PXBitmap()->Height()};
+}
+
+TSize TfPreviews::ReducedSize() const {
+    const TSize full = SourceSize();
+    const int longer = std::max(full.Width, full.Height);
+    // Doubling: not each step of the wheel needs a new copy.
+    const double shown = longer * (fShowsWhole ? qznOrig->GetIdealZoom() : qznOrig->Zoom()) / 100;
+    double side = ShortestReducedSide;
+    while (side < shown)
+        side *= 2;
+    const double scale = std::min(side / longer, 1.0);
+    return {std::max(RoundCoordinate(full.Width * scale), 1),
+            std::max(RoundCoordinate(full.Height * scale), 1)};
+}
+
+const TPXBitmap& TfPreviews::ReducedSource() {
+    const TSize size = ReducedSize();
+    if (fReduced.IsSize(size.Width, size.Height))
+        return fReduced;
+    if (size == SourceSize()) {
+        fReduced.AssignEx(*qznOrig->PXBitmap(), false);
+    } else {
+        AllocateBitmap(fReduced, size.Width, size.Height, px24RGB);
+        ResampleBitmap(*qznOrig->PXBitmap(), fReduced, rfTriangle);
+    }
+    fReducedMask =
+        fMask.IsEmpty() || fShowsWhole ? nullptr : fMask.CreateResampledMask(size.Width, size.Height);
+    if (fReducedMask)
+        fReducedMask->SetBox({0, 0, size.Width - 1, size.Height - 1});
+    return fReduced;
+}
+
+void TfPreviews::ShowResult() {
+    fResultTimer.stop();
+    const TControlScope lock = qznPrev->LockedPaint();
+    TSize size;
+    if (ActiveTab() == peResize)
+        size = ResizedSize(IPDialogParams, SourceSize());
+    if (const TRect kept = CroppedRect(IPDialogParams, SourceSize()); ActiveTab() == peCrop)
+        size = {kept.Width(), kept.Height()};
+    fResultTitle->setText(Titled(PXMsg_Result, size));
+    try {
+        TPXBitmap result;
+        result.AssignEx(ReducedSource(), false);
+        ApplyImageEffectWithin(result, WholeBitmap(result), fReducedMask.get(), Chosen(), {}, SourceSize());
+        qznPrev->Assign(result);
+    } catch (const std::exception& error) {
+        qznPrev->Blank();
+        fResultTitle->setText(QString::fromUtf8(error.what()));
+    }
+    PlaceResult();
+}
+
+// As large as the source is shown, and at the same place.
+void TfPreviews::PlaceResult() {
+    const TControlScope lock = qznPrev->LockedPaint();
+    if (fFitted || fShowsWhole)
+        return qznPrev->Fit();
+    const TPXBitmap& result = *qznPrev->PXBitmap();
+    if (result.IsEmpty() || qznPrev->MouseCapture())
+        return;
+    qznPrev->SetZoom(qznOrig->Zoom() * SourceSize().Width / result.Width());
+    qznPrev->SetViewXY(qznOrig->ViewX(), qznOrig->ViewY());
+}
+
+void TfPreviews::FitSource() {
+    qznOrig->Fit();
+    SourceViewChanged();
+}
+
+void TfPreviews::SourceViewChanged() {
+    if (!fOpened)
+        return;
+    fFitted = std::abs(qznOrig->Zoom() / qznOrig->GetIdealZoom() - 1) < 0.001;
+    chkActualSize->setChecked(qznOrig->Zoom() == 100);
+    PlaceResult();
+    if (const TSize size = ReducedSize(); !fReduced.IsSize(size.Width, size.Height))
+        fResultTimer.start();
+}
+
+// The window
+
+void TfPreviews::showEvent(QShowEvent* event) {
+    TPXDialogForm::showEvent(event);
+    if (std::exchange(fOpened, true))
+        return;
+    fAtOpening = IPDialogParams;
+    btnReset->setVisible(PreviewsParams.Has(prppShowResetButton));
+    lstEffects->setFixedWidth(lstEffects->sizeHintForColumn(0) + 2 * lstEffects->frameWidth() +
+                              lstEffects->verticalScrollBar()->sizeHint().width());
+    layout()->activate();
+    FitSource();
+    PageChanged();
+}
+
+void TfPreviews::resizeEvent(QResizeEvent* event) {
+    TPXDialogForm::resizeEvent(event);
+    if (fFitted)
+        FitSource();
+}
+
+}

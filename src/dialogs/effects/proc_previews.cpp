@@ -1,0 +1,106 @@
+// TPixolanProc: the effect editor.
+#include "dialogs/previews.h"
+#include "layers/pxxLayers.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr QSize UsualFormSize(619, 462);
+constexpr std::array DialogBounds{&TPXImageEffect::DialogLeft, &TPXImageEffect::DialogTop,
+                                  &TPXImageEffect::DialogWidth, &TPXImageEffect::DialogHeight};
+
+// What the caller asks for, else what is stored.
+TPXSizeRect OpeningBounds(const TRect& asked, const TPXImageEffect& stored) {
+    const bool placed = asked.Left >= 0 || asked.Top >= 0;
+    return {placed ? std::max(asked.Left, 0) : stored.DialogLeft,
+            placed ? std::max(asked.Top, 0) : stored.DialogTop,
+            asked.Width() > 0 ? asked.Width() : stored.DialogWidth,
+            asked.Height() > 0 ? asked.Height() : stored.DialogHeight};
+}
+
+}
+
+bool TPixolanProc::DoPreviews(TPreviewEffects effects, bool resizeable, int formWidth, int formHeight,
+                              int formLeft, int formTop) {
+    IPDialogParams();
+    const std::shared_ptr<TPXImageEffect> effect = fIPDialogParams; // outlasts this component
+    return ShowPreviews(effects, *effect, true, resizeable, Bounds(formLeft, formTop, formWidth, formHeight));
+}
+
+bool TPixolanProc::DoPreviews(TPreviewEffects effects, TPXImageEffect& target) {
+    IPDialogParams();
+    const std::shared_ptr<TPXImageEffect> last = fIPDialogParams;
+    for (const auto bound : DialogBounds)
+        if (target.*bound == -1)
+            target.*bound = *last.*bound;
+    const bool confirmed = ShowPreviews(effects, target, false, true, Bounds(-1, -1, -1, -1));
+    for (const auto bound : DialogBounds)
+        *last.*bound = target.*bound;
+    return confirmed;
+}
+
+bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect, bool apply, bool resizeable,
+                                const TRect& bounds) {
+    if (!PrepareProcBitmap({}) || fPXBitmap->IsEmpty() || fPXBitmap->IsSize(1, 1)) {
+        DoFinishWork();
+        return false;
+    }
+    // The view may go while the form is open, and this component with it.
+    const QPointer<TPixolanProc> alive(this);
+    const QPointer view = dynamic_cast<TPixolanView*>(AttachedPixolan());
+    const bool hadView = view;
+    const TSelection selection = GetReSel();
+    TfPreviews form(*fPXBitmap, selection.Rect, selection.Active ? selection.Mask : nullptr, view);
+    for (TPixolanView* half : {form.qznOrig, form.qznPrev}) {
+        half->SetBackground(Background());
+        if (view) {
+            half->SetEnableAlphaChannel(view->EnableAlphaChannel());
+            half->MouseWheelParams = view->MouseWheelParams;
+        }
+    }
+    form.UseFont(fPreviewFontEnabled, fPreviewFont);
+    form.PreviewsParams = fPreviewsParams;
+    form.FiltersInitialDir = fFiltersInitialDir;
+    form.Progress = {OnProgress, this};
+    form.IPDialogParams = effect;
+    form.SetPreviewEffects(effects);
+    form.SetActiveTab(effect.Operation);
+    TPXSizeRect place = OpeningBounds(bounds, effect);
+    form.resize(UsualFormSize);
+    form.KeepBoundsIn(place);
+    if (!resizeable)
+        form.setFixedSize(form.size());
+
+    SetProgressTask(pxtProcessing);
+    if (OnPreview)
+        OnPreview(*this, form);
+    const bool confirmed = form.ShowModal(view, pxfProcPreview);
+    effect.DialogLeft = place.Left;
+    effect.DialogTop = place.Top;
+    effect.DialogWidth = place.Width;
+    effect.DialogHeight = place.Height;
+    if (!alive || (hadView && !view))
+        return false;
+    if (confirmed) {
+        fPreviewsParams = form.PreviewsParams;
+        fPreviewsLog = form.OperationsLog();
+        form.ApplyTo(effect);
+    }
+    if (confirmed && apply) {
+        const TPXBusyCursor busy;
+        CheckActiveLayerBitmap();
+        SaveImageUndo(form.UndoCaption(), 0);
+        PrepareProcBitmap({px24RGB});
+        const TSelection now = GetReSel();
+        form.ApplyTo(*fPXBitmap, now.Rect, now.Active ? now.Mask : nullptr);
+        if (view && view->CurrentLayer() && (effect.Operation == peRotate || effect.Operation == peCrop))
+            view->CurrentLayer()->RestoreAspectRatio(true);
+        Update();
+    }
+    DoFinishWork();
+    return confirmed;
+}
+
+}

@@ -1,0 +1,165 @@
+// The effect editor applies what it shows, and only on OK.
+#include <QCheckBox>
+#include <QComboBox>
+#include <QListWidget>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QStackedWidget>
+
+#include "dialogs/hand.h"
+#include "dialogs/previews.h"
+#include "dialogs/pxxColorCurve.h"
+#include "support/scene.h"
+#include "support/view_driver.h"
+
+namespace pixolan {
+
+namespace {
+
+class EffectEditor : public TDrivenView {
+protected:
+    EffectEditor() { view.Assign(Scene(200, 150)); }
+
+    bool Edit(TPreviewEffects effects, const std::function<void(TfPreviews&)>& work) {
+        const hand::TInDialog<TfPreviews> user(work);
+        return proc.DoPreviews(effects);
+    }
+
+    template <typename Control>
+    static Control& Find(TfPreviews& form, int index = 0) {
+        return *form.PageControl1->currentWidget()->findChildren<Control*>().at(index);
+    }
+
+    static QPoint OnSource(TfPreviews& form, int x, int y) {
+        return {form.qznOrig->XBmp2Scr(x), form.qznOrig->YBmp2Scr(y)};
+    }
+
+    static void MoveAControl(TfPreviews& form) {
+        switch (form.ActiveTab()) {
+        case peColorCurve:
+            return void(Find<TPXColorCurve>(form).AddCurvePoint({100, 180}));
+        case peUserFilt:
+            return Find<QSpinBox>(form, 9).setValue(2);
+        case peResize:
+            return Find<QSpinBox>(form).setValue(300);
+        case pePixelize: // whole pixels in the copy too
+            return Find<QDoubleSpinBox>(form).setValue(100);
+        case peFFT:
+            return Find<QCheckBox>(form).click();
+        case peOtherColor:
+            return Find<QComboBox>(form).setCurrentIndex(pxceNegative);
+        case peTransparency:
+            return hand::Click(*form.qznOrig, OnSource(form, 500, 250));
+        default:
+            auto& field = Find<QDoubleSpinBox>(form);
+            field.setValue(field.minimum() + (field.maximum() - field.minimum()) * 0.3);
+        }
+    }
+
+    // The mean difference of what the two look like in a small size.
+    static double Unlikeness(const TPXBitmap& a, const TPXBitmap& b) {
+        TPXBitmap small[] = {TPXBitmap(a), TPXBitmap(b)};
+        for (TPXBitmap& picture : small) {
+            picture.RemoveAlphaChannel(true, clFuchsia);
+            picture.Resample(64, 40, rfTriangle);
+        }
+        double sum = 0;
+        for (int y = 0; y < 40; ++y)
+            for (int i = 0; i < 64 * 3; ++i)
+                sum += std::abs(small[0].Scanline(y)[i] - small[1].Scanline(y)[i]);
+        return sum / (64 * 40 * 3);
+    }
+
+    TPixolanProc& proc = view.Proc();
+    TPXBitmap& picture = *view.PXBitmap();
+};
+
+}
+
+TEST_F(EffectEditor, EveryTabAppliesWhatItsReducedPreviewShows) {
+    const TPXBitmap original = Scene(1280, 400);
+    view.Assign(original);
+    ASSERT_EQ(EffectTable().size(), 24u);
+    for (const TEffectRow& row : EffectTable()) {
+        SCOPED_TRACE(LookupMsgWord(row.Word).toStdString());
+        TPXBitmap preview;
+        ASSERT_TRUE(Edit({row.Operation}, [&](TfPreviews& form) {
+            form.resize(619, 462);
+            MoveAControl(form);
+            form.ShowResult();
+            preview.Assign(*form.qznPrev->PXBitmap());
+            form.accept();
+        }));
+        EXPECT_EQ(proc.IPDialogParams().Operation, row.Operation);
+        EXPECT_NE(proc.IPDialogParams().Description(true), TPXImageEffect(row.Operation).Description(true));
+        EXPECT_LT(preview.Width(), 1000);
+        EXPECT_FALSE(picture.Equals(original));
+        EXPECT_LT(Unlikeness(preview, picture), 2);
+        proc.Undo();
+        ASSERT_TRUE(picture.Equals(original));
+    }
+}
+
+TEST_F(EffectEditor, KeepsToTheSelectionUnlessTheSizeChanges) {
+    const TPXBitmap original(picture);
+    view.SelectEllipse(100, 60, 80, 40);
+    TPXBitmap preview;
+    Edit({}, [&](TfPreviews& form) {
+        form.SetActiveTab(peRotate);
+        EXPECT_TRUE(form.qznOrig->PXBitmap()->IsSize(200, 150));
+        form.SetActiveTab(peRGB);
+        Find<QDoubleSpinBox>(form).setValue(-255);
+        form.ShowResult();
+        preview.Assign(*form.qznPrev->PXBitmap());
+        form.accept();
+    });
+    EXPECT_EQ(picture.Pixels(100, 60).r, 0);
+    EXPECT_EQ(picture.Pixels(62, 42), original.Pixels(62, 42));
+    const TRect box = proc.SelectedRect();
+    EXPECT_TRUE(preview.Equals(TPXBitmap(picture, {box.Left, box.Top, box.Right - 1, box.Bottom - 1})));
+
+    Edit({peCrop}, [&](TfPreviews& form) {
+        hand::Drag(*form.qznOrig, OnSource(form, 150, 120), OnSource(form, 30, 20));
+        hand::Drag(*form.qznOrig, OnSource(form, 90, 70), OnSource(form, 190, 70)); // as far as it goes
+        form.accept();
+    });
+    EXPECT_NEAR(picture.Width(), 120, 2);
+    EXPECT_NEAR(picture.Height(), 100, 2);
+    EXPECT_EQ(proc.IPDialogParams().Crop_Right, 0);
+}
+
+TEST_F(EffectEditor, CancelKeepsOnlyTheBoundsAndResetGoesBack) {
+    const TPXBitmap original(picture);
+    proc.IPDialogParams().Operation = peRGB;
+    proc.IPDialogParams().RGB_Red = 7;
+    for (const bool hard : {true, false}) {
+        proc.SetPreviewsParams(hard ? TPRPreviewsParams{prppShowResetButton, prppHardReset}
+                                    : TPRPreviewsParams{prppShowResetButton});
+        EXPECT_FALSE(Edit({peAll}, [&](TfPreviews& form) {
+            EXPECT_EQ(form.size(), hard ? QSize(619, 462) : QSize(700, 500));
+            form.resize(700, 500);
+            Find<QDoubleSpinBox>(form).setValue(99);
+            form.btnReset->click();
+            EXPECT_EQ(Find<QDoubleSpinBox>(form).value(), hard ? 0 : 7);
+        }));
+    }
+    EXPECT_EQ(proc.IPDialogParams().RGB_Red, 7);
+
+    TPXImageEffect chosen;
+    const hand::TInDialog<TfPreviews> user([](TfPreviews& form) { form.accept(); });
+    EXPECT_TRUE(proc.DoPreviews({pePixelize}, chosen));
+    EXPECT_EQ(chosen.Operation, pePixelize);
+    EXPECT_EQ(chosen.DialogWidth, 700);
+    EXPECT_TRUE(picture.Equals(original));
+    EXPECT_FALSE(proc.CanUndo());
+}
+
+TEST_F(EffectEditor, OutlivesItsView) {
+    EXPECT_FALSE(Edit({}, [&](TfPreviews& form) {
+        owned.reset();
+        form.ShowResult();
+        form.accept();
+    }));
+}
+
+}
