@@ -47,12 +47,16 @@ TEST_F(ViewTransition, APanAndZoomLeavesTheViewAtItsEndUnlessAnotherTakesOver) {
     EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{200, 120}));
 }
 
-TEST_F(ViewTransition, ItEndsWhenTheViewIsResizedOrDestroyed) {
+TEST_F(ViewTransition, ItEndsWhenTheViewIsResizedClosedOrDestroyed) {
     QTimer::singleShot(0, [&] { view.resize(200, 200); });
     view.RunTransition(pxttCrossDissolve, Endless);
+    QTimer::singleShot(0, [&] { view.close(); });
+    view.RunTransition(pxttPanZoom, Endless);
+    view.show();
+    QCoreApplication::processEvents();
     QTimer::singleShot(0, [&] { owned.reset(); });
     view.RunTransition(pxttCrossDissolve, Endless);
-    EXPECT_EQ(stops, 1);
+    EXPECT_EQ(stops, 2);
 }
 
 }

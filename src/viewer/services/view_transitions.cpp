@@ -16,6 +16,8 @@ struct TViewTransition {
     TPXTransitionParams Params;
     TPXPanZoomRects Rects;
     std::unique_ptr<TPXBitmap> Source; // what was shown when it was prepared
+    // Of the newest run only: those that it has ended wait further down the stack, and may be many.
+    std::unique_ptr<TPXTransitionEffects> Engine;
     TPXBitmap Frame;
     int Running = 0; // the number of the run that goes on
     int Runs = 0;
@@ -26,10 +28,11 @@ namespace {
 constexpr int FrameMilliseconds = 20;
 constexpr int LastStep = 1024;
 
-void ProcessEventsFor(int64_t milliseconds) {
+// False when the program is ending.
+bool ProcessEventsFor(int64_t milliseconds) {
     QEventLoop loop;
     QTimer::singleShot(int(std::max<int64_t>(milliseconds, 0)), Qt::PreciseTimer, &loop, &QEventLoop::quit);
-    loop.exec();
+    return loop.exec() == 0;
 }
 
 std::unique_ptr<TPXBitmap> Capture(TPixolanView& view) {
@@ -62,9 +65,10 @@ void TPixolanView::AbortTransition() {
 }
 
 void TPixolanView::PrepareTransition() {
+    const bool midway = TransitionRunning() && fTransition->Frame.IsSize(ClientWidth(), ClientHeight());
     AbortTransition();
     if (!ClientRect().IsEmpty())
-        Transition().Source = Capture(*this);
+        Transition().Source = midway ? std::make_unique<TPXBitmap>(fTransition->Frame) : Capture(*this);
 }
 
 void TPixolanView::FollowLoadWithTransition(TPXIOWorkType workType) {
@@ -88,7 +92,7 @@ void TPixolanView::RunTransition(TPXTransitionType effect, const TPanZoom& panZo
         rects = CalcPanZoomRects(ClientSize(), picture, panZoom.Effect, panZoom.EffectZoom);
     for (TRect* rect : {&rects.StartRect, &rects.EndRect})
         if (panZoom.MaintainAspectRatio && !rect->IsEmpty() && !ClientRect().IsEmpty())
-            *rect = AdjustRectToAspect(*rect, picture, ClientSize(), amOutside);
+            *rect = AdjustRectToAspect(*rect, picture, ClientSize(), amInside);
     Transition().Rects = rects;
     Transition().Params.PanZoomSmoothing = panZoom.Smoothing;
     RunTransition(effect, duration);
@@ -109,12 +113,17 @@ void TPixolanView::RunTransition(TPXTransitionType effect, int duration) {
 void TPixolanView::RunPreparedTransition(TPXTransitionType effect, int duration) {
     Transition();
     const std::shared_ptr<TViewTransition> state = fTransition;
-    TPXTransitionEffects engine;
+    TPXPanZoomRects rects = std::exchange(state->Rects, {});
+    if (effect == pxttPanZoom && rects.StartRect.IsEmpty() && rects.EndRect.IsEmpty())
+        rects = CalcPanZoomRects(ClientSize(), {fPXBitmap->Width(), fPXBitmap->Height()}, pxpzZoomIn,
+                                 TPanZoom().EffectZoom);
+    state->Engine = std::make_unique<TPXTransitionEffects>();
+    TPXTransitionEffects& engine = *state->Engine;
     engine.Transition = effect;
     engine.Params = state->Params;
     engine.Background = fBackground;
-    engine.StartRect = state->Rects.StartRect;
-    engine.EndRect = state->Rects.EndRect;
+    engine.StartRect = rects.StartRect;
+    engine.EndRect = rects.EndRect;
     try {
         const std::unique_ptr<TPXBitmap> source = std::move(state->Source), target = Capture(*this);
         // One that was captured at another size is of no use.
@@ -132,7 +141,12 @@ void TPixolanView::RunPreparedTransition(TPXTransitionType effect, int duration)
     const auto end = qScopeGuard([&] {
         if (alive && state->Running == run)
             AbortTransition();
+        if (state->Runs == run) {
+            state->Engine.reset();
+            state->Frame.FreeImage();
+        }
     });
+    const bool wasVisible = isVisible();
     QElapsedTimer clock;
     clock.start();
     // By the clock: a slow machine drops frames.
@@ -146,15 +160,17 @@ void TPixolanView::RunPreparedTransition(TPXTransitionType effect, int duration)
         Fire(OnTransitionStep, *this, step);
         if (part == 1)
             break;
-        ProcessEventsFor(FrameMilliseconds - (clock.elapsed() - begun));
+        const bool goesOn = ProcessEventsFor(FrameMilliseconds - (clock.elapsed() - begun));
+        if (alive && (!goesOn || (wasVisible && !isVisible())))
+            AbortTransition();
         part = std::min(double(clock.elapsed()) / duration, 1.0);
     }
     if (!alive)
         return;
     if (state->Running == run) {
         AbortTransition();
-        if (effect == pxttPanZoom && !engine.EndRect.IsEmpty())
-            SetVisibleBitmapRect(engine.EndRect);
+        if (effect == pxttPanZoom && !rects.EndRect.IsEmpty())
+            SetVisibleBitmapRect(rects.EndRect);
     }
     Fire(OnTransitionStop, *this);
 }
