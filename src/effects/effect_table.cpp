@@ -226,6 +226,12 @@ void Crop(const TEffectTarget& on, const E& e) {
     on.Proc.Crop(kept.Left, kept.Top, kept.Right - 1, kept.Bottom - 1);
 }
 
+void Sharpen(const TEffectTarget& on, const E& e) {
+    // A pixel without neighbours would be compared with black, and glare.
+    if (e.Sharpen_Size >= 2 && on.Bitmap.Width() > 1 && on.Bitmap.Height() > 1)
+        on.Proc.Sharpen(e.Sharpen_Intensity, e.Sharpen_Size);
+}
+
 void MakeTransparent(const TEffectTarget& on, const E& e) {
     const TRGB color = ColorToTRGB(e.Transparency_Color);
     const auto pixel = [](int side, double percent) {
@@ -426,7 +432,7 @@ std::vector<TEffectRow> MakeTable() {
          PXMsg_Sharpen,
          {Whole(PXMsg_Intensity, &E::Sharpen_Intensity, 1, 100, 10),
           Whole(PXMsg_Size, &E::Sharpen_Size, 2, 40, 4, Length)},
-         [](On on, const E& e) { on.Proc.Sharpen(e.Sharpen_Intensity, e.Sharpen_Size); }},
+         Sharpen},
         {peSmoothing,
          PXMsg_Smoothing,
          {OneOf(PXMsg_Method, &E::Smoothing_Method,

@@ -110,7 +110,7 @@ void TEffectPage::AddParameter(const TEffectParameter& parameter) {
     if (controls.size() > 1)
         fGrid->addWidget(controls.back(), line, 2);
     if (parameter.Kind != Switch) {
-        QLabel* label = captions.NewLabel({parameter.Word, ":"});
+        QLabel* label = captions.NewLabel({parameter.Word, parameter.Kind == Percent ? " (%):" : ":"});
         label->setBuddy(controls.back());
         fGrid->addWidget(label, line, 0);
         controls.push_back(label);
