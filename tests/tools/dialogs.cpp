@@ -252,5 +252,5 @@ int main(int argc, char** argv) {
     QApplication::processEvents();
     exhibit->second({view, controls});
     // A dialog has run by now.
-    return controls.isEmpty() ? 0 : application.exec();
+    return controls.count() == 0 ? 0 : application.exec();
 }

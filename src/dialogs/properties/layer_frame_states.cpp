@@ -104,8 +104,8 @@ void TPXBaseLayerPropsFrame::UpdateTextStates(TPXLayer& layer) {
     ShowControls(!isFormatted, plainFont);
     // Text without a colour is seen by its outline alone.
     btnFontColor->SetEnableTransparency(updTextBorder->value() > 0);
-    EnableControls(hasText, {lblAlignment, cmbAlignment, chkReadOnly});
-    EnableControls(text, {lblTextLayout, cmbTextLayout, chkAutoSize, chkWordWrap});
+    EnableControls(hasText, {lblAlignment, cmbAlignment, chkReadOnly, chkAutoSize});
+    EnableControls(text, {lblTextLayout, cmbTextLayout, chkWordWrap});
     const bool shapeShows = !text || layer.FillColor() != clNone || layer.ScaledBorderWidth(1) > 0;
     EnableControls(hasText && layer.SupportsFeature(pxlfShape) && shapeShows, {lblTextShape, cmbTextShape});
 }
