@@ -111,7 +111,8 @@ public:
 
     // Connected afterwards unless the video engine is missing; a source that is missing fails in `Run`.
     void Connect();
-    void Disconnect();
+    // False when the chain has a recorder whose file could not be made, or got no pictures.
+    bool Disconnect();
     bool Connected() const override { return fConnected; }
     TPXDSRunResult Run();
     void Pause();
@@ -204,7 +205,7 @@ private:
     void ChooseCaptureFormat(TSize size, const QByteArray& format, int bitRate);
     void ConnectSources();
     void ConnectDisc();
-    void StartPlayer(bool playSound, std::unique_ptr<TRecorder> recorder);
+    void StartPlayer(bool playSound);
     std::unique_ptr<TRecorder> MakeRecorder(const TStreamFormat* filmSound);
     bool HasClock() const;
     void ListCameraAbilities();
@@ -237,6 +238,7 @@ private:
     std::optional<double> fCodecQuality;
     bool fHasRenderer = false;
     QStringList fChainText;
+    std::unique_ptr<TRecorder> fRecorder;
     std::unique_ptr<TPlayer> fPlayer;
 
     TRect fRenderSource, fRenderDest;

@@ -23,7 +23,8 @@ public:
     TFakeCameras() { SetDeviceCalls(this); }
     ~TFakeCameras() override { SetDeviceCalls(nullptr); }
 
-    std::atomic<bool> InUseElsewhere = false, HasBuffers = false;
+    std::atomic<bool> InUseElsewhere = false, HasBuffers = false, Asleep = false;
+    std::atomic<int> Waits = 0;
     int LastOpened = -1, Input = 0;
     v4l2_pix_format Format{64, 32, V4L2_PIX_FMT_YUYV};
     v4l2_fract Interval{1, 25};
@@ -37,7 +38,10 @@ public:
     void Close(int) override {}
     void* Map(int, size_t, int64_t) override { return fPixels.data(); }
     void Unmap(void*, size_t) override {}
-    void WaitForData(int, int) override { std::this_thread::sleep_for(std::chrono::milliseconds(10)); }
+    void WaitForData(int, int) override {
+        ++Waits;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
 
     int Control(int, unsigned long request, void* argument) override {
         auto as = [&]<typename T>(T) -> T& { return *static_cast<T*>(argument); };
@@ -93,7 +97,7 @@ public:
         case VIDIOC_QUERYBUF:
             return as(v4l2_buffer()).length = uint32_t(fPixels.size()), 0;
         case VIDIOC_DQBUF:
-            return ++fAsked % 2 ? EAGAIN : (as(v4l2_buffer()).bytesused = Draw(fAsked / 2), 0);
+            return Asleep || ++fAsked % 2 ? EAGAIN : (as(v4l2_buffer()).bytesused = Draw(fAsked / 2), 0);
         case VIDIOC_QBUF:
         case VIDIOC_STREAMON:
         case VIDIOC_STREAMOFF:

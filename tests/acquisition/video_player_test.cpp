@@ -91,6 +91,18 @@ TEST_F(VideoPlayer, PlaysInTimeToTheEndWithAllItsSound) {
     EXPECT_EQ(player.Position(), player.Duration());
 }
 
+TEST_F(VideoPlayer, ASilentLoudspeakerGetsNoSoundBeforeItsTime) {
+    player.RenderAudio = true;
+    OpenFilm("mpeg1.mpg");
+    QElapsedTimer time;
+    time.start();
+    player.Run();
+    ASSERT_TRUE(WaitUntil([&] { return Grabbed() >= 3; }));
+    player.Pause();
+    EXPECT_LT(FileBytes(played).size(),
+              (TSoundFormat{44100, 1}.BytesOf((time.elapsed() + 60) * cMediaMillisecond)));
+}
+
 TEST_F(VideoPlayer, TheViewShowsTheVideoUnderWhatItsOwnerDraws) {
     view.OnDrawBackBuffer = [](TPixolanView& v) { v.BackBuffer().Canvas().SetPixels(5, 5, clRed); };
     player.RenderVideo = true;
@@ -175,7 +187,7 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
         player.Connect();
         ASSERT_EQ(player.Run(), pxdsSuccess);
         ASSERT_TRUE(WaitForPictures(12));
-        player.Disconnect();
+        EXPECT_TRUE(player.Disconnect());
         const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(player.FileOutput);
         ASSERT_TRUE(frames);
         EXPECT_GE(frames->Count(), 5);
@@ -184,7 +196,7 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
     player.FileOutput = folder.filePath("take.AVI");
     const QByteArray older = FileBytes(player.FileOutput);
     player.Connect();
-    player.Disconnect();
+    EXPECT_FALSE(player.Disconnect());
     EXPECT_TRUE(FileBytes(player.FileOutput) == older) << "nothing was recorded";
 
     player.SetAudioInput(-1);
@@ -194,6 +206,26 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
     player.Connect();
     player.Run();
     EXPECT_TRUE(WaitUntil([&] { return event == EC_ERRORABORT; }));
-    player.Disconnect();
+    EXPECT_FALSE(player.Disconnect());
     EXPECT_TRUE(FileBytes(player.FileOutput) == older);
+}
+
+TEST_F(VideoPlayer, WhatIsHeardBeforeTheCameraWakesUpIsNotRecorded) {
+    player.SetVideoInput(0);
+    player.SetAudioInput(0);
+    player.EnableSampleGrabber = true;
+    player.FileOutput = folder.filePath("take.avi");
+    player.Connect();
+    cameras.Asleep = true;
+    ASSERT_EQ(player.Run(), pxdsSuccess);
+    QThread::msleep(400);
+    // Asked for a picture, it has emptied the microphone just before.
+    ASSERT_TRUE(WaitUntil([&, before = cameras.Waits.load()] { return cameras.Waits > before + 1; }));
+    QElapsedTimer awake;
+    awake.start();
+    cameras.Asleep = false;
+    ASSERT_TRUE(WaitForPictures(2));
+    player.Disconnect();
+    const int64_t longest = (awake.elapsed() + 300) * cMediaMillisecond;
+    EXPECT_LT(SoundOf(player.FileOutput).size(), (TSoundFormat{44100, 2}.BytesOf(longest)));
 }

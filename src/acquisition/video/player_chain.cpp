@@ -124,9 +124,9 @@ void TPXDirectShow::SetVideoCodecQuality(double quality) {
     if (!fCodecQuality || !(quality <= 1))
         return;
     fCodecQuality = quality;
-    if (fPlayer && fPlayer->Recorder())
+    if (fRecorder)
         fPlayer->Interrupt([&] {
-            fPlayer->Recorder()->Setup().Quality = quality;
+            fRecorder->Setup().Quality = quality;
             return false;
         });
 }
@@ -179,7 +179,8 @@ void TPXDirectShow::ConnectSources() {
         return;
     if (fromFile)
         fFilmDuration = fPictureFormat || !fGrabberFormat ? fSource->Duration() : 0;
-    StartPlayer(RenderAudio && (sound || !fSource), MakeRecorder(sound));
+    fRecorder = MakeRecorder(sound);
+    StartPlayer(RenderAudio && (sound || !fSource));
 }
 
 std::unique_ptr<TRecorder> TPXDirectShow::MakeRecorder(const TStreamFormat* filmSound) {
@@ -206,7 +207,7 @@ bool TPXDirectShow::HasClock() const {
     return ReferenceClock < std::size(present) && present[ReferenceClock];
 }
 
-void TPXDirectShow::StartPlayer(bool playSound, std::unique_ptr<TRecorder> recorder) {
+void TPXDirectShow::StartPlayer(bool playSound) {
     if (fGrabberFormat)
         fChainText += "Sample grabber: " + MediaSubtypeName(*fGrabberFormat);
     if (fHasRenderer)
@@ -215,16 +216,17 @@ void TPXDirectShow::StartPlayer(bool playSound, std::unique_ptr<TRecorder> recor
         fChainText += "Loudspeaker";
     fPlayer = std::make_unique<TPlayer>(TPlayerSetup{.Source = fSource.get(),
                                                      .Microphone = fMicrophone.get(),
+                                                     .Recorder = fRecorder.get(),
                                                      .PlaySound = playSound,
                                                      .Paced = HasClock(),
-                                                     .Recorder = std::move(recorder),
                                                      .OnPicture = [this] { AnnouncePicture(); },
                                                      .OnEnd = [this] { AddEvent(EC_COMPLETE); },
                                                      .OnError = [this] { AddEvent(EC_ERRORABORT); }});
 }
 
-void TPXDirectShow::Disconnect() {
+bool TPXDirectShow::Disconnect() {
     fPlayer.reset();
+    const bool recorded = !fRecorder || std::exchange(fRecorder, {})->Finish();
     if (IsRendering())
         AskForRepaint();
     fState = gsStopped;
@@ -242,6 +244,7 @@ void TPXDirectShow::Disconnect() {
     fRendered.reset();
     fRenderedImage = {};
     fEvents.clear();
+    return recorded;
 }
 
 TPXDSRunResult TPXDirectShow::Run() {

@@ -15,7 +15,7 @@ void TPXDirectShow::ConnectDisc() {
     if (const int pictures = fDisc->FirstStream(TStreamKind::Pictures); pictures >= 0)
         fPictureFormat = fDisc->Streams()[size_t(pictures)].Format;
     fChainText += "Disc: " + path;
-    StartPlayer(true, nullptr);
+    StartPlayer(true);
 }
 
 void TPXDirectShow::CommandDisc(const std::function<bool(TDiscNavigator&)>& command) {

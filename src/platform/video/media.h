@@ -137,6 +137,9 @@ struct TMediaSample {
     TSoundFormat Sound; // of decoded sound
 };
 
+// Sound that may pile up while a picture is looked for: several minutes. Some films have no further picture.
+inline constexpr size_t cMostWaitingSamples = 16384;
+
 // Nothing: a device has no sample yet; ask again.
 enum class TReadResult : uint8_t { Sample, Nothing, End, Error };
 enum class TStartResult : uint8_t { Started, Busy, Failed };

@@ -5,8 +5,10 @@
 
 namespace pixolan {
 
-// Sound is handed over this long before it is due.
-static constexpr TMediaTime SoundLead = 150 * cMediaMillisecond;
+// A loudspeaker that is playing is given its sound this long before it is due.
+static constexpr TMediaTime PlayingLead = 150 * cMediaMillisecond;
+// A silent one doesn't begin with sound that is later than this: it would stay behind the lips for good.
+static constexpr TMediaTime LatestSound = 120 * cMediaMillisecond;
 static constexpr TMediaTime Tick = 10 * cMediaMillisecond;
 // Pictures that may wait while their sound is looked for.
 static constexpr size_t MostWaitingPictures = 16;
@@ -21,8 +23,6 @@ TPlayer::~TPlayer() {
     for (IMediaSource* source : {fSetup.Source, fSetup.Microphone})
         if (source)
             source->Stop();
-    if (fSetup.Recorder)
-        fSetup.Recorder->Finish();
 }
 
 // Commands
@@ -178,7 +178,9 @@ bool TPlayer::Capture() {
         if (result == TReadResult::Error)
             return Fail();
         if (result == TReadResult::Sample) {
-            Record(sample);
+            // A camera takes its time to wake up, and a recording begins with its first picture.
+            if (fSetup.Recorder && !fSetup.Recorder->AwaitsPicture())
+                Record(sample);
             if (IsLive())
                 Hear(sample);
         }
@@ -210,7 +212,8 @@ bool TPlayer::Play() {
             SetClock(picture.Time, true);
         return true;
     }
-    const bool soundLasts = !fSounds.empty() && fSounds.back().Time > position + 10 * cMediaSecond;
+    const bool soundLasts = fSounds.size() >= cMostWaitingSamples ||
+                            (!fSounds.empty() && fSounds.back().Time > position + 10 * cMediaSecond);
     const bool needsPicture = fPictures.empty() && (fShown ? !soundLasts : fSounds.empty());
     const bool needsSound = fSetup.PlaySound && fSounds.empty() && fPictures.size() < MostWaitingPictures &&
                             fSetup.Source->FirstStream(TStreamKind::Sound) >= 0;
@@ -222,7 +225,7 @@ bool TPlayer::Play() {
         return position < fEndTime ? SleepUntil(fEndTime) : EndPiece();
     TMediaTime next = fPictures.empty() ? INT64_MAX : fPictures.front().Time;
     if (!fSounds.empty())
-        next = std::min(next, loudspeakerFull ? position + Tick : fSounds.front().Time - SoundLead);
+        next = std::min(next, loudspeakerFull ? position + Tick : fSounds.front().Time - SoundLead());
     return (fSetup.Paced || !loudspeakerFull || Sleep(Tick)) && SleepUntil(next);
 }
 
@@ -284,7 +287,7 @@ void TPlayer::ReadSample() {
 bool TPlayer::Cue() {
     if (fSetup.Source->FirstStream(TStreamKind::Pictures) < 0)
         return false;
-    while (fPictures.empty() && !fEnd)
+    while (fPictures.empty() && !fEnd && fSounds.size() < cMostWaitingSamples)
         ReadSample();
     if (fPictures.empty())
         return false;
@@ -341,9 +344,18 @@ void TPlayer::Hear(TMediaSample& sample) {
     sample.Time += sample.Sound.TimeOf(std::max<int64_t>(taken, 0));
 }
 
+// A silent loudspeaker begins at once with what it is given.
+TMediaTime TPlayer::SoundLead() {
+    return fLoudspeaker && fLoudspeaker->Delay() > 0 ? PlayingLead : 0;
+}
+
 // False when the loudspeaker is full.
 bool TPlayer::FeedSound(TMediaTime position) {
-    for (; !fSounds.empty() && fSounds.front().Time <= position + SoundLead; fSounds.pop_front()) {
+    for (; !fSounds.empty() && fSounds.front().Time <= position + SoundLead(); fSounds.pop_front()) {
+        const TMediaSample& sound = fSounds.front();
+        if (fSetup.Paced && sound.Time + sound.Sound.TimeOf(sound.Bytes.size()) < position - LatestSound &&
+            SoundLead() == 0)
+            continue;
         Hear(fSounds.front());
         if (!fSounds.front().Bytes.isEmpty())
             return false;

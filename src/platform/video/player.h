@@ -29,12 +29,12 @@ public:
 };
 
 struct TPlayerSetup {
-    // Both stay the caller's, with the streams in use that are wanted. One may be missing.
+    // All three stay the caller's. The sources have the streams in use that are wanted; one may be missing.
     IMediaSource* Source = nullptr;
     IMediaSource* Microphone = nullptr;
+    TRecorder* Recorder = nullptr;
     bool PlaySound = false;
     bool Paced = true; // else as fast as the source can be read
-    std::unique_ptr<TRecorder> Recorder;
 
     // Called on any thread; they must not call the player.
     std::function<void()> OnPicture;
@@ -47,7 +47,6 @@ struct TPlayerSetup {
 class TPlayer {
 public:
     explicit TPlayer(TPlayerSetup setup);
-    // Completes the recording.
     ~TPlayer();
 
     TStartResult Run();
@@ -67,7 +66,6 @@ public:
 
     // Null before the first. For any thread.
     TVideoPicture NewestPicture() const;
-    TRecorder* Recorder() { return fSetup.Recorder.get(); }
 
 private:
     bool IsLive() const { return !fSetup.Source || fSetup.Source->IsLive(); }
@@ -91,6 +89,7 @@ private:
     void Show(const TMediaSample& sample);
     void Record(const TMediaSample& sample);
     void Hear(TMediaSample& sample);
+    TMediaTime SoundLead();
     bool FeedSound(TMediaTime position);
 
     TPlayerSetup fSetup;

@@ -30,11 +30,12 @@ bool TRecorder::AddPicture(const TMediaSample& sample) {
         fTimeOfFrameZero = sample.Time - std::llround(double(fNextFrame) * frameTime);
         ahead = 0;
     }
-    // Cameras are not punctual: only a picture that is well off its place is dropped, or leaves a gap.
+    // Cameras are not punctual, and slow down in the dark. A late picture leaves a gap; those that then catch
+    // up are dropped only when they are well ahead of their place.
     if (ahead < -2)
         return true;
-    if (ahead > 2)
-        fNextFrame += int64_t(ahead);
+    if (ahead > 0.75)
+        fNextFrame += std::llround(ahead);
     return fWriter->WritePicture(*sample.Picture, fNextFrame++);
 }
 

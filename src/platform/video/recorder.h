@@ -19,6 +19,7 @@ public:
     bool Add(const TMediaSample& sample);
     // After a pause or a jump: the next picture follows the last, whatever its time.
     void Cut() { fTimeOfFrameZero.reset(); }
+    bool AwaitsPicture() const { return fSetup.Size.Width > 0 && !fTimeOfFrameZero; }
     // Puts the recording in the file's place, unless it has failed or lacks its pictures.
     bool Finish();
 

@@ -305,8 +305,11 @@ bool TFilmReader::Jump(TMediaTime time) {
 // cut.
 TMediaTime TFilmReader::MeasureDuration() {
     const TMediaTime claimed = ToMediaTime(fContainer->duration, {1, AV_TIME_BASE}).value_or(0);
-    if (fMain < 0 || !(fBytes->seekable & AVIO_SEEKABLE_NORMAL))
-        return std::max<TMediaTime>(claimed, 0);
+    if (fMain < 0 || !(fBytes->seekable & AVIO_SEEKABLE_NORMAL)) {
+        const bool guessed =
+            fMain >= 0 && fContainer->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
+        return guessed ? 0 : std::max<TMediaTime>(claimed, 0);
+    }
     const TMediaTime frameTime = FrameTime();
     const TMediaTime resume = fLastPicture ? fLastPicture->Time + frameTime : fSoundFrom;
     std::optional<TMediaTime> last;
@@ -365,7 +368,7 @@ bool TFilmReader::ReadsOnlyPictures() const {
 std::optional<TMediaTime> TFilmReader::NextPictureTime() {
     for (size_t i = 0;; ++i) {
         while (i >= fSamples.size())
-            if (!Fill())
+            if (i >= cMostWaitingSamples || !Fill())
                 return std::nullopt;
         if (fSamples[i].Stream == fMain)
             return fSamples[i].Time;

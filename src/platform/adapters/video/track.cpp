@@ -24,9 +24,10 @@ bool TTrack::SetUse(TStreamUse use, bool quickly) {
         decoder.reset(codec ? avcodec_alloc_context3(codec) : nullptr);
         if (!decoder || avcodec_parameters_to_context(decoder.get(), fParameters.get()) < 0)
             return false;
-        // Each thread keeps pictures of its own.
+        // Each thread keeps pictures of its own, and holds one back: in a slide show for seconds.
         const bool huge = int64_t(fFormat.Size.Width) * fFormat.Size.Height > cMostPixels / 4;
-        decoder->thread_count = quickly || huge ? 1 : 0;
+        const bool slow = fFormat.FrameRate.Period() > cMediaSecond / 5;
+        decoder->thread_count = quickly || huge || slow ? 1 : 0;
         decoder->max_pixels = cMostPixels;
         decoder->pkt_timebase = fUnit;
         if (avcodec_open2(decoder.get(), codec, nullptr) < 0)
