@@ -209,7 +209,7 @@ TEST_F(RichEdit, LinksAreClickedWherePressedAndReleased) {
     Type(" and www.example.org, ");
     edit.SetSelStart(21);
     Type("s");
-    EXPECT_TRUE(edit.RTFText().contains("HYPERLINK \"www.examples.org\""));
+    EXPECT_TRUE(edit.RTFText().contains("HYPERLINK \"http://www.examples.org\""));
     edit.SetRTFText(edit.RTFText());
     for (const auto& [down, up] : {std::pair(1, 3), {1, 14}, {7, 7}, {14, 16}}) {
         edit.SetSelStart(0);

@@ -131,6 +131,8 @@ TEST(RichText, HostileFilesEndInSomeText) {
         R"(\intbl\itap2000000000 a\nestcell\nestrow\cell\row)",
         R"(\fs999999999\li-99999999\sl-2147483648\up99999999999\trleft-99999\cellx-5 a\cell\row)",
         R"({\pict\pngblip 89504e470d0a1a0a0000000d494844527fffffff7fffffff}{\pict\wmetafile8 0100})"};
+    files << R"(\tldot\tx30000)" + QString(R"(\tab )").repeated(1000);
+    EXPECT_GT(Read("{\\rtf1 " + files.back())->Document().blockCount(), 1);
     for (QString& file : files)
         file.prepend("{\\rtf1 ");
     for (qsizetype length = 6; length < EverySort.size(); length += 37)

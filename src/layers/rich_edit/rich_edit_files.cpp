@@ -113,7 +113,10 @@ bool TPXRichEdit::ImportFromWord(const QString& fileName) {
     const std::optional<QByteArray> rtf = ImportWordDocument(fileName);
     if (!alive || !rtf)
         return false;
-    ReplaceAllText([&] { fText->SetContent(ReadRTF(*rtf, fText->DefaultStyle())); });
+    TPXTextContent content = ReadRTF(*rtf, fText->DefaultStyle());
+    if (!content.IsComplete)
+        return false;
+    ReplaceAllText([&] { fText->SetContent(std::move(content)); });
     return true;
 }
 

@@ -61,19 +61,26 @@ void Run(const QStringList& arguments) {
     }
 }
 
+// The reader is named. Left to guess, it takes a web page for a document and fetches its style sheets.
+struct TFormat {
+    QString Extension;
+    QString Reader;
+};
+
 // In a private folder, with a profile of its own: two runs on one profile lose a result. The exit code is 0
 // whatever happens, so only the file tells; it raises when there is none.
-QByteArray Convert(const QByteArray& document, const QString& from, const QString& to) {
+QByteArray Convert(const QByteArray& document, const TFormat& from, const QString& to) {
     const QTemporaryDir folder(QDir::temp().filePath(QStringLiteral("~import-XXXXXX")));
     if (!folder.isValid() || !QDir(folder.path()).mkpath(QStringLiteral("profile/user")))
         throw EFileError("Cannot create", folder.path());
     TFileStream(folder.filePath("profile/user/registrymodifications.xcu"), fmCreate)
         .WriteBytes(ProfileSettings);
-    const QString source = folder.filePath("document." + from);
+    const QString source = folder.filePath("document." + from.Extension);
     TFileStream(source, fmCreate).WriteBytes(document);
     Run({"-env:UserInstallation=" +
              QUrl::fromLocalFile(folder.filePath("profile")).toString(QUrl::FullyEncoded),
-         "--headless", "--convert-to", to, "--outdir", folder.filePath("result"), source});
+         "--headless", "--infilter=" + from.Reader, "--convert-to", to, "--outdir", folder.filePath("result"),
+         source});
     return ReadWhole(folder.filePath("result/document." + to));
 }
 
@@ -95,12 +102,16 @@ bool IsWordProcessorAvailable() {
 }
 
 std::optional<QByteArray> ImportWordDocument(const QString& fileName) try {
-    const QString extension = GetFileExtLower(fileName, false);
-    if (extension == u"pdf")
-        return TextOfPDF(ReadWhole(fileName));
-    if (!IsWordProcessorAvailable())
+    const QByteArray document = ReadWhole(fileName);
+    if (IsRTF(document)) // many programs write it under the name of a Word file
+        return document;
+    if (GetFileExtLower(fileName, false) == u"pdf")
+        return TextOfPDF(document);
+    const bool isArchive = document.startsWith("PK");
+    if (!IsWordProcessorAvailable() || !(isArchive || document.startsWith("\xD0\xCF\x11\xE0")))
         return std::nullopt;
-    return Convert(ReadWhole(fileName), extension == u"doc" ? "doc" : "docx", "rtf");
+    return Convert(document, isArchive ? TFormat{"docx", "MS Word 2007 XML"} : TFormat{"doc", "MS Word 97"},
+                   "rtf");
 } catch (const EPlatformError&) {
     return std::nullopt;
 }
@@ -110,8 +121,8 @@ bool ExportWordDocument(const QByteArray& rtf, const QString& fileName) try {
         return false;
     const QString extension = GetFileExtLower(fileName, false);
     TFileReplacement file(fileName);
-    file.Stream().WriteBytes(
-        Convert(rtf, "rtf", extension == u"pdf" || extension == u"doc" ? extension : "docx"));
+    file.Stream().WriteBytes(Convert(rtf, {"rtf", "Rich Text Format"},
+                                     extension == u"pdf" || extension == u"doc" ? extension : "docx"));
     file.Commit();
     return true;
 } catch (const EPlatformError&) {

@@ -4,6 +4,7 @@
 
 #include <QRegularExpression>
 
+#include "foundation/definitions/temporarily.h"
 #include "layers/rich_text/list_markers.h"
 #include "layers/rich_text/rich_text.h"
 #include "layers/rtf/rtf.h"
@@ -16,6 +17,9 @@ namespace pixolan {
 namespace {
 
 constexpr size_t DeepestGroup = 200;
+// The time to lay a paragraph out grows with the square of these, so one that has more is divided.
+constexpr qsizetype MostLetters = 100'000;
+constexpr qsizetype MostTabLetters = 400;
 
 // What a group's text is for.
 enum class TTarget : uint8_t {
@@ -182,7 +186,7 @@ private:
         Group().Target = target == TTarget::Note && !wasText ? TTarget::Nothing : target;
         Group().BeginsTarget = true;
         if (Group().Target == TTarget::Note)
-            AddText(QStringLiteral(" ["));
+            AddBracket(QStringLiteral(" ["));
         else if (target == TTarget::Object)
             fObject = TPXTextObject{.Kind = TPXObjectKind::Embedded};
         else if (target == TTarget::Picture)
@@ -199,7 +203,7 @@ private:
         fGroups.pop_back();
         switch (closed.BeginsTarget ? closed.Target : TTarget::Nothing) {
         case TTarget::Note:
-            AddText(QStringLiteral("]"));
+            AddBracket(QStringLiteral("]"));
             break;
         case TTarget::Settings:
             Group().Letters = closed.Letters;
@@ -333,9 +337,24 @@ private:
         text.removeIf([](QChar c) { return (c < u' ' && c != u'\t') || c == QChar::ParagraphSeparator; });
         if (Group().Letters.AllCapitals)
             text = text.toUpper();
+        for (qsizetype at = 0; at < text.size(); at += MostTabLetters)
+            AddLetters(text.mid(at, MostTabLetters));
+    }
+
+    // Of a note, whose call is mostly raised.
+    void AddBracket(const QString& text) {
+        const TTemporarily level(Group().Letters.Style.Subscript, sbNone);
+        AddText(text);
+    }
+
+    void AddLetters(const QString& text) {
+        if ((fLetterCount > MostLetters || fTabCount > MostTabLetters) && !text[0].isLowSurrogate())
+            EndParagraph(Group().Paragraph.TableDepth);
+        fLetterCount += text.size();
+        fTabCount += text.count(u'\t');
         if (!fRuns.empty() && !fRuns.back().Object && fRuns.back().Style == Group().Letters.Style)
             fRuns.back().Text += text;
-        else if (!text.isEmpty())
+        else
             fRuns.push_back({Group().Letters.Style, text, nullptr});
     }
 
@@ -371,6 +390,7 @@ private:
             block.Runs.insert(block.Runs.begin(), {block.MarkStyle, WithoutStructure(marker), nullptr});
         fTables.AddParagraph(std::move(block), depth);
         fEndedParagraph = true;
+        fLetterCount = fTabCount = 0;
     }
 
     TPXParaStyle ParagraphStyle() {
@@ -454,6 +474,8 @@ private:
     QString fCollected;
     QString fListMarker;
     std::vector<TPXTextRun> fRuns;
+    qsizetype fLetterCount = 0; // in them
+    qsizetype fTabCount = 0;
     bool fEndedParagraph = false;
     TRtfTables fTables;
     TRtfRowDefinition fRows[2]; // outermost and nested

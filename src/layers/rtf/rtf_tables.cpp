@@ -96,7 +96,7 @@ bool TRtfRowDefinition::Take(const TRtfToken& word, const TRtfHeader& header) {
         fRow.Left = std::min(length, LongestTwips);
     } else if (name == "trrh") {
         fRow.Height = std::abs(length);
-    } else if (name == "trgaph" || name == "trpaddl" || name == "clpadl") {
+    } else if (name == "trgaph" || name == "trpaddl" || name == "clpadt") { // Word's "t" is the left one
         fRow.CellMargin = std::clamp(length, 0, UsualCellWidth);
     } else if (name == "clcbpat") {
         fCell.Background = header.Color(word.Number, clNone);

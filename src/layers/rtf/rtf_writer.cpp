@@ -36,7 +36,7 @@ public:
             if (c == u'\t' || c == QChar::LineSeparator)
                 Word(c == u'\t' ? "tab " : "line ");
             else if (c < u' ' || c > u'~')
-                Word("u", int16_t(c.unicode())) << "?";
+                Word("u", int16_t(c.unicode())) << "\\'3f"; // behind a bare "?" some skip a letter
             else if (c == u'\\' || c == u'{' || c == u'}')
                 fBytes.append('\\').append(c.toLatin1());
             else
@@ -57,6 +57,14 @@ public:
 private:
     QByteArray fBytes;
 };
+
+// Others know no link without an address, so one that is its own says it twice.
+QString AddressOf(const TPXTextRun& run) {
+    if (!run.Style.Link || !run.Style.URL.isEmpty())
+        return run.Style.Link ? run.Style.URL : QString();
+    const QString address = AddressPattern().match(run.Text).captured();
+    return address.startsWith(u"www.", Qt::CaseInsensitive) ? "http://" + address : address;
+}
 
 class TRtfWriter {
 public:
@@ -149,9 +157,10 @@ private:
         }
         for (const TPXTextRun& run : block.Runs)
             WriteRun(run);
-        // A paragraph's own mark has no address.
+        // A paragraph's own mark has no address. LibreOffice takes a raised one for that of a footnote.
         TPXCharStyle mark = block.Runs.empty() ? block.MarkStyle : block.Runs.back().Style;
         mark.Link = mark.Hidden = false;
+        mark.Subscript = sbNone;
         fBody << "\\plain";
         WriteCharStyle(mark);
         fBody << end << (end.empty() ? "" : "\\plain");
@@ -207,10 +216,7 @@ private:
     }
 
     void WriteRun(const TPXTextRun& run) {
-        // Others know no link without an address.
-        QString address = !run.Style.Link           ? QString()
-                          : run.Style.URL.isEmpty() ? AddressPattern().match(run.Text).captured()
-                                                    : run.Style.URL;
+        QString address = AddressOf(run);
         const bool isField = !address.isEmpty();
         if (isField) {
             address.replace(u'\\', QLatin1String("\\\\")).replace(u'"', QLatin1String("%22"));
