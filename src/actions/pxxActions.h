@@ -30,6 +30,7 @@ enum TPXActionProperty : uint8_t {
     iapSupportsPdfViewer
 };
 using TPXActionProperties = TSet<TPXActionProperty, uint8_t>;
+using TViewCommand = TCommand<TPixolanView&, TPXActionProperty>;
 
 class TBasePXViewAction : public TTargetAction<TPixolanView, TPXActionProperty> {
 public:

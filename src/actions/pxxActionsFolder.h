@@ -10,6 +10,7 @@ enum TPXFolderNeed : uint8_t {
     fnRealFolder, // not the list of drives or devices
     fnSelectedFile
 };
+using TFolderCommand = TCommand<TPixolanFolderMView&, TPXFolderNeed>;
 
 class TBasePXFolderMViewAction : public TTargetAction<TPixolanFolderMView, TPXFolderNeed> {
 public:

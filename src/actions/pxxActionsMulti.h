@@ -15,6 +15,7 @@ enum TPXGridNeed : uint8_t {
     gnSelection,
     gnCurrentImage // the selected entry is a picture
 };
+using TGridCommand = TCommand<TPXCustomMView&, TPXGridNeed>;
 
 class TBasePixolanMViewAction : public TTargetAction<TPXCustomMView, TPXGridNeed> {
 public:
@@ -57,7 +58,7 @@ public:
     bool AutoSaveChanges; // the picture is written back to its file, at full size
     // Without a handler the user is told.
     TPXAutoSaveErrorEvent OnAutoSaveError;
-    // False for a picture without a file, for a layers file, and for a file that holds more than one image.
+    // False for a picture without a file, and for a file that may hold layers or holds more than one image.
     bool CanAutoSaveChanges(QObject* target) const;
 
 protected:

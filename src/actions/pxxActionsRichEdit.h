@@ -15,6 +15,7 @@ enum TPXEditorNeed : uint8_t {
     enWritable,
     enSelection
 };
+using TTextCommand = TCommand<TEditor, TPXEditorNeed>;
 
 // Finds a TPXRichEdit or a QTextEdit by itself, and can be bound to any editor. Bound to a viewer, it works
 // on the text that is being edited there.

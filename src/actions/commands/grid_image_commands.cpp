@@ -1,0 +1,160 @@
+// Changing the current picture of a grid, and writing it back to its file.
+#include <algorithm>
+#include <array>
+
+#include "actions/commands/preview_pages.h"
+#include "actions/commands/prompts.h"
+#include "actions/pxxActionsMulti.h"
+#include "foundation/desktop/file_names.h"
+#include "io/editing/jpeg_transforms.h"
+#include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
+#include "io/pxmio.h"
+#include "multiview/pxxFolderMView.h"
+#include "platform/text/text.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+namespace {
+
+int CurrentIndex(const TPXCustomMView& view) {
+    return view.DisplayMode() == mdSingle ? view.VisibleFrame() : view.SelectedImage();
+}
+
+// The processing component works on the selected image. Null when that is no picture.
+TPixolanMView* ReadyForProcessing(TPXCustomMView& view) {
+    auto* grid = dynamic_cast<TPixolanMView*>(&view);
+    if (!grid)
+        RefuseActionTarget();
+    if (!view.isEnabled())
+        return nullptr;
+    if (view.DisplayMode() == mdSingle)
+        view.SetSelectedImage(view.VisibleFrame());
+    if (view.GetPXBitmap())
+        return grid;
+    TellNotLoaded();
+    return nullptr;
+}
+
+void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQuality) {
+    // Never the thumbnail, which is all that a folder view keeps of a picture.
+    TPXBitmap picture;
+    view.CopyToPXBitmap(idx, picture, true);
+    TIOParams* params = view.MIO().Params(idx);
+    if (params && jpegQuality > 0)
+        params->JPEG_Quality = jpegQuality;
+    if (picture.IsEmpty() || !picture.Write(fileName, params))
+        throw EPXException(FormatText("Unable to save to %s", fileName));
+}
+
+// The eight ways to turn and mirror, in the order of the orientation tag: each is what makes a picture with
+// that tag upright. It takes (x, y) to (M[0] x + M[1] y, M[2] x + M[3] y), with y pointing down.
+struct TTurn {
+    TJpegTransform Transform;
+    std::array<int, 4> M;
+};
+constexpr TTurn Turns[] = {{jtNone, {1, 0, 0, 1}}, {jtFlipHorizontal, {-1, 0, 0, 1}}, {jtRotate180, {-1, 0, 0, -1}}, {jtFlipVertical, {1, 0, 0, -1}},
+    {jtTranspose, {0, 1, 1, 0}}, {jtRotate90, {0, -1, 1, 0}}, {jtTransverse, {0, -1, -1, 0}}, {jtRotate270, {0, 1, -1, 0}}};
+
+TJpegTransform UprightAndThen(int orientation, TJpegTransform transform) {
+    if (orientation < 2 || orientation > 8)
+        return transform;
+    const auto &first = Turns[orientation - 1].M, &then = std::ranges::find(Turns, transform, &TTurn::Transform)->M;
+    const std::array both{then[0] * first[0] + then[1] * first[2], then[0] * first[1] + then[1] * first[3],
+                          then[2] * first[0] + then[3] * first[2], then[2] * first[1] + then[3] * first[3]};
+    return std::ranges::find(Turns, both, &TTurn::M)->Transform;
+}
+
+void TransformLosslessly(TPixolanMView& view, int idx, const QString& fileName, TJpegTransform transform) {
+    auto* folder = dynamic_cast<TPixolanFolderMView*>(&view);
+    const bool refreshes = folder && folder->AutoRefresh();
+    if (refreshes)
+        folder->SetAutoRefresh(false);
+    const TControlScope restore(view, [&] {
+        if (refreshes)
+            folder->SetAutoRefresh(true);
+    });
+    // The file's tag becomes 1, so its pixels must also get the turn that the view has given them for showing.
+    TIOParams* shown = view.MIO().Params(idx);
+    TIOParams stored;
+    if ((shown ? *shown : stored).JPEG_EnableAdjustOrientation && stored.Read(fileName, ioJPEG))
+        transform = UprightAndThen(stored.EXIF_Orientation(), transform);
+    if (!JpegTransformFileInPlace(fileName, {.Transform = transform}, true, false))
+        throw EPXException("Error performing lossless transformation");
+    if (shown)
+        shown->SetEXIF_Orientation(1);
+}
+
+}
+
+bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
+    TPXCustomMView* view = TargetView(target);
+    const QString name = view && view->isEnabled() ? view->ImageFileName(CurrentIndex(*view)) : QString();
+    if (name.isEmpty() || name.contains(u"::"))
+        return false;
+    // The grid has only the merged picture of layers, and only the first of many pages.
+    const TIOFileType type = GetBuiltinFileTypeByExtension(name, elBuiltin);
+    return type != ioPXN && type != ioPSD && type != ioSVG && type != ioPDF && GetFileImageCount(name) <= 1;
+}
+
+void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<void(int, const QString&)>& save) {
+    const int idx = CurrentIndex(view);
+    const QString name = view.ImageFileName(idx);
+    try {
+        if (!AutoSaveChanges || !CanAutoSaveChanges(&view))
+            return;
+        save(idx, name);
+        view.UpdateAttachedPixolanView(true);
+    } catch (const std::exception& error) {
+        if (const auto handler = OnAutoSaveError)
+            handler(view, name, QString::fromUtf8(error.what()));
+        else
+            TellNotSaved(name);
+    }
+}
+
+bool TPixolanMViewPreviewsAction::Run(TPXCustomMView& view) {
+    TPixolanMView* grid = ReadyForProcessing(view);
+    if (!grid)
+        return false;
+    if (Guarded(view, [&] { return grid->Proc().DoPreviews(TPreviewEffects::FromBits(uint32_t(fRow.value))); }))
+        AutoSave(*grid, [&](int idx, const QString& name) { Reencode(*grid, idx, name, OverrideJpegQuality); });
+    return true;
+}
+
+constinit const TGridCommand TPixolanMViewDoAdjustPreviews::Row{.image = 28, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = {PXMsg_AdjustColors, "..."}, .hint = PXMsg_PerformColorEnhancementFunctionsOnTheImage, .value = int(AdjustPages.ToBits())};
+
+constinit const TGridCommand TPixolanMViewDoEffectPreviews::Row{.image = 29, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = {PXMsg_ImageEffects, "..."}, .hint = PXMsg_PerformEffectsOnTheImage, .value = int(EffectPages.ToBits())};
+
+constinit const TGridCommand TPixolanMViewDoEditPreviews::Row{.image = 111, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = {PXMsg_EditImage, "..."}, .hint = PXMsg_PerformEditingFunctionsOnTheImage, .value = int(EditPages.ToBits())};
+
+bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
+    TPixolanMView* grid = ReadyForProcessing(view);
+    if (!grid)
+        return false;
+    const auto transform = TJpegTransform(fRow.value);
+    Guarded(view, [&] {
+        if (transform == jtRotate90 || transform == jtRotate270)
+            grid->Proc().Rotate(transform == jtRotate90 ? 270 : 90);
+        else
+            grid->Proc().Flip(transform == jtFlipHorizontal ? fdHorizontal : fdVertical);
+    });
+    AutoSave(*grid, [&](int idx, const QString& name) {
+        if (QStringList{"jpg", "jpeg", "jpe", "jif"}.contains(GetFileExtLower(name, false)))
+            TransformLosslessly(*grid, idx, name, transform);
+        else
+            Reencode(*grid, idx, name, 0);
+    });
+    return true;
+}
+
+constinit const TGridCommand TPixolanMViewFlipHorizontal::Row{.image = 16, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = PXMsg_FlipHorizontal, .hint = PXMsg_FlipTheImageFromLeftToRight, .value = jtFlipHorizontal};
+
+constinit const TGridCommand TPixolanMViewFlipVertical::Row{.image = 17, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = PXMsg_FlipVertical, .hint = PXMsg_FlipTheImageFromTopToBottom, .value = jtFlipVertical};
+
+constinit const TGridCommand TPixolanMViewRotateRight::Row{.image = 15, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = PXMsg_RotateRight, .hint = PXMsg_RotateTheImage90Clockwise, .value = jtRotate90};
+
+constinit const TGridCommand TPixolanMViewRotateLeft::Row{.image = 13, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = PXMsg_RotateLeft, .hint = PXMsg_RotateTheImage90CounterClockwise, .value = jtRotate270};
+
+}

@@ -1,0 +1,49 @@
+#include "actions/commands/prompts.h"
+
+#include "foundation/desktop/dialogs.h"
+#include "foundation/pxxDefs.h"
+#include "platform/controls/application.h"
+#include "platform/desktop/windows.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+void TellFailure(const QString& text) {
+    try {
+        throw EPXException(text);
+    } catch (const EPXException&) {
+        ReportCaughtException();
+    }
+}
+
+void TellNotLoaded() {
+    TellFailure("The image could not be loaded.");
+}
+
+void TellNotSaved(const QString& fileName) {
+    TellFailure(FormatText("Unable to save to %s", fileName));
+}
+
+std::optional<QString> AskText(TPXAction& action, QObject& target, TMsgLanguageWords title,
+                               TMsgLanguageWords prompt, const QString& text) {
+    return action.Guarded(
+        target, [&] { return ExecuteInputDialog(LookupMsgWord(title), LookupMsgWord(prompt) + u':', text); });
+}
+
+std::optional<int> AskSize(TPXAction& action, QObject& target, TMsgLanguageWords title, int size) {
+    const int answer = AskText(action, target, title, title, QString::number(size)).value_or(QString()).toInt();
+    return answer > 0 ? std::optional(answer) : std::nullopt;
+}
+
+std::optional<TColor> AskColor(TPXAction& action, QObject& target, TColor color) {
+    const bool confirmed =
+        action.Guarded(target, [&] { return ExecuteColorDialogBelow(color, action.ActionComponent()); });
+    return confirmed ? std::optional(color) : std::nullopt;
+}
+
+TDialogPlace DialogPlaceOf(const TPXAction& action) {
+    const QWidget* button = action.ActionComponent();
+    return button ? TDialogPlace(GetPointBelowControl(*button)) : std::nullopt;
+}
+
+}
