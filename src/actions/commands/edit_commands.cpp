@@ -25,7 +25,12 @@ void Seek(TPixolanView& view) {
 
 }
 
-constinit const TViewCommand TPixolanViewCutToClipboard::Row{.image = 0, .shortcut = "Ctrl+X", .needs = {iapSupportsPdfViewer}, .caption = PXMsg_Cut, .hint = PXMsg_CutTheSelectionToTheClipboard, .notify = pxlAction};
+constinit const TViewCommand TPixolanViewCutToClipboard::Row{.image = 0,
+                                                             .shortcut = "Ctrl+X",
+                                                             .needs = {iapSupportsPdfViewer},
+                                                             .caption = PXMsg_Cut,
+                                                             .hint = PXMsg_CutTheSelectionToTheClipboard,
+                                                             .notify = pxlAction};
 
 bool TPixolanViewCutToClipboard::CanRun(TPixolanView& view) {
     return view.Proc().CanCutToClipboard(CutSource);
@@ -36,7 +41,12 @@ bool TPixolanViewCutToClipboard::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPixolanViewCopyToClipboard::Row{.image = 1, .shortcut = "Ctrl+C", .needs = {iapSupportsPdfViewer}, .caption = PXMsg_Copy, .hint = PXMsg_CopyCurrentImageOrSelectionToTheClipboard};
+constinit const TViewCommand TPixolanViewCopyToClipboard::Row{
+    .image = 1,
+    .shortcut = "Ctrl+C",
+    .needs = {iapSupportsPdfViewer},
+    .caption = PXMsg_Copy,
+    .hint = PXMsg_CopyCurrentImageOrSelectionToTheClipboard};
 
 bool TPixolanViewCopyToClipboard::CanRun(TPixolanView& view) {
     return view.Proc().CanCopyToClipboard(CopySource);
@@ -47,12 +57,18 @@ bool TPixolanViewCopyToClipboard::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPixolanViewPasteFromClipboard::Row{.image = 2, .shortcut = "Ctrl+V", .needs = {iapSupportsPdfViewer}, .caption = PXMsg_Paste, .hint = PXMsg_PasteFromTheClipboard, .notify = pxlAction};
+constinit const TViewCommand TPixolanViewPasteFromClipboard::Row{.image = 2,
+                                                                 .shortcut = "Ctrl+V",
+                                                                 .needs = {iapSupportsPdfViewer},
+                                                                 .caption = PXMsg_Paste,
+                                                                 .hint = PXMsg_PasteFromTheClipboard,
+                                                                 .notify = pxlAction};
 
 bool TPixolanViewPasteFromClipboard::CanRun(TPixolanView& view) {
     const bool hasDocument = view.IsPdfViewerEnabled() && view.PdfViewer().DocValid();
     const int state = PasteDest << 3 | view.Selected() << 2 | view.IsPdfViewerEnabled() << 1 | hasDocument;
-    return TActionList::Instance().OncePerClipboard(&Row, uint64_t(state), [&] { return view.Proc().CanPasteFromClipboard(PasteDest, true); });
+    return TActionList::Instance().OncePerClipboard(
+        &Row, uint64_t(state), [&] { return view.Proc().CanPasteFromClipboard(PasteDest, true); });
 }
 
 bool TPixolanViewPasteFromClipboard::Run(TPixolanView& view) {
@@ -60,7 +76,14 @@ bool TPixolanViewPasteFromClipboard::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPixolanViewUndo::Row{.image = 3, .shortcut = "Ctrl+Z", .caption = PXMsg_Undo, .hint = PXMsg_UndoTheLastAction, .enabled = [](TPixolanView& view) { return view.Proc().CanUndo(); }, .notify = pxlAction, .execute = [](TPixolanView& view) { view.Proc().Undo(true); }};
+constinit const TViewCommand TPixolanViewUndo::Row{
+    .image = 3,
+    .shortcut = "Ctrl+Z",
+    .caption = PXMsg_Undo,
+    .hint = PXMsg_UndoTheLastAction,
+    .enabled = [](TPixolanView& view) { return view.Proc().CanUndo(); },
+    .notify = pxlAction,
+    .execute = [](TPixolanView& view) { view.Proc().Undo(true); }};
 
 void TPixolanViewUndo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
@@ -68,7 +91,14 @@ void TPixolanViewUndo::UpdateTarget(QObject* target) {
     SetCaption(CaptionWithStep(PXMsg_Undo, named ? TargetView(target)->Proc().UndoCaptions(0) : QString()));
 }
 
-constinit const TViewCommand TPixolanViewRedo::Row{.image = 4, .shortcut = "Ctrl+Y", .caption = PXMsg_Redo, .hint = PXMsg_RedoTheLastActionThatWasUndone, .enabled = [](TPixolanView& view) { return view.Proc().CanRedo(); }, .notify = pxlAction, .execute = [](TPixolanView& view) { view.Proc().Redo(true); }};
+constinit const TViewCommand TPixolanViewRedo::Row{
+    .image = 4,
+    .shortcut = "Ctrl+Y",
+    .caption = PXMsg_Redo,
+    .hint = PXMsg_RedoTheLastActionThatWasUndone,
+    .enabled = [](TPixolanView& view) { return view.Proc().CanRedo(); },
+    .notify = pxlAction,
+    .execute = [](TPixolanView& view) { view.Proc().Redo(true); }};
 
 void TPixolanViewRedo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
@@ -76,19 +106,44 @@ void TPixolanViewRedo::UpdateTarget(QObject* target) {
     SetCaption(CaptionWithStep(PXMsg_Redo, named ? TargetView(target)->Proc().RedoCaptions(0) : QString()));
 }
 
-constinit const TViewCommand TPixolanViewDoPrintPreviewDialog::Row{.image = 27, .shortcut = "Ctrl+P", .needs = {iapRequiresImage, iapSupportsPdfViewer}, .caption = {PXMsg_PrintPreview, "..."}, .hint = PXMsg_DisplayAPreviewOfThisImageForPrinting};
+constinit const TViewCommand TPixolanViewDoPrintPreviewDialog::Row{
+    .image = 27,
+    .shortcut = "Ctrl+P",
+    .needs = {iapRequiresImage, iapSupportsPdfViewer},
+    .caption = {PXMsg_PrintPreview, "..."},
+    .hint = PXMsg_DisplayAPreviewOfThisImageForPrinting};
 
 bool TPixolanViewDoPrintPreviewDialog::Run(TPixolanView& view) {
     view.IO().DoPrintPreviewDialog(DialogType, PrintTitle, false, {}, true);
     return true;
 }
 
-constinit const TViewCommand TPixolanViewSeekFirst::Row{.image = 18, .needs = {iapSupportsPdfViewer}, .caption = PXMsg_FirstFrame, .hint = PXMsg_DisplayTheFirstFrameOfThisImage, .enabled = CanSeek<pxioSeekFirst>, .execute = Seek<pxioSeekFirst>};
+constinit const TViewCommand TPixolanViewSeekFirst::Row{.image = 18,
+                                                        .needs = {iapSupportsPdfViewer},
+                                                        .caption = PXMsg_FirstFrame,
+                                                        .hint = PXMsg_DisplayTheFirstFrameOfThisImage,
+                                                        .enabled = CanSeek<pxioSeekFirst>,
+                                                        .execute = Seek<pxioSeekFirst>};
 
-constinit const TViewCommand TPixolanViewSeekPrior::Row{.image = 19, .needs = {iapSupportsPdfViewer}, .caption = PXMsg_PreviousFrame, .hint = PXMsg_DisplayThePriorFrameOfThisImage, .enabled = CanSeek<pxioSeekPrior>, .execute = Seek<pxioSeekPrior>};
+constinit const TViewCommand TPixolanViewSeekPrior::Row{.image = 19,
+                                                        .needs = {iapSupportsPdfViewer},
+                                                        .caption = PXMsg_PreviousFrame,
+                                                        .hint = PXMsg_DisplayThePriorFrameOfThisImage,
+                                                        .enabled = CanSeek<pxioSeekPrior>,
+                                                        .execute = Seek<pxioSeekPrior>};
 
-constinit const TViewCommand TPixolanViewSeekNext::Row{.image = 20, .needs = {iapSupportsPdfViewer}, .caption = PXMsg_NextFrame, .hint = PXMsg_DisplayTheNextFrameOfThisImage, .enabled = CanSeek<pxioSeekNext>, .execute = Seek<pxioSeekNext>};
+constinit const TViewCommand TPixolanViewSeekNext::Row{.image = 20,
+                                                       .needs = {iapSupportsPdfViewer},
+                                                       .caption = PXMsg_NextFrame,
+                                                       .hint = PXMsg_DisplayTheNextFrameOfThisImage,
+                                                       .enabled = CanSeek<pxioSeekNext>,
+                                                       .execute = Seek<pxioSeekNext>};
 
-constinit const TViewCommand TPixolanViewSeekLast::Row{.image = 21, .needs = {iapSupportsPdfViewer}, .caption = PXMsg_LastFrame, .hint = PXMsg_DisplayTheLastFrameOfThisImage, .enabled = CanSeek<pxioSeekLast>, .execute = Seek<pxioSeekLast>};
+constinit const TViewCommand TPixolanViewSeekLast::Row{.image = 21,
+                                                       .needs = {iapSupportsPdfViewer},
+                                                       .caption = PXMsg_LastFrame,
+                                                       .hint = PXMsg_DisplayTheLastFrameOfThisImage,
+                                                       .enabled = CanSeek<pxioSeekLast>,
+                                                       .execute = Seek<pxioSeekLast>};
 
 }

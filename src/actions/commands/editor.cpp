@@ -59,12 +59,14 @@ void Insert(auto& edit, const QString& text) {
 }
 
 // By TPXParaAlignment.
-constexpr Qt::AlignmentFlag Alignments[] = {Qt::AlignLeft, Qt::AlignRight, Qt::AlignHCenter, Qt::AlignJustify};
+constexpr Qt::AlignmentFlag Alignments[] = {Qt::AlignLeft, Qt::AlignRight, Qt::AlignHCenter,
+                                            Qt::AlignJustify};
 
 }
 
 bool TEditor::IsEditor(const QObject& object) {
-    return dynamic_cast<const TPXRichEdit*>(&object) || qobject_cast<const QTextEdit*>(&object) || qobject_cast<const QPlainTextEdit*>(&object) || qobject_cast<const QLineEdit*>(&object);
+    return dynamic_cast<const TPXRichEdit*>(&object) || qobject_cast<const QTextEdit*>(&object) ||
+           qobject_cast<const QPlainTextEdit*>(&object) || qobject_cast<const QLineEdit*>(&object);
 }
 
 QTextEdit* TEditor::Foreign() const {
@@ -77,7 +79,8 @@ bool TEditor::ReadOnly() const {
 }
 
 bool TEditor::HasSelection() const {
-    return Own() ? Own()->SelLength() > 0 : OnQtEditor(*fControl, [](auto& edit) { return HasSelected(edit); });
+    return Own() ? Own()->SelLength() > 0
+                 : OnQtEditor(*fControl, [](auto& edit) { return HasSelected(edit); });
 }
 
 bool TEditor::CanPaste() const {
@@ -201,7 +204,8 @@ void TEditor::SetBullets(bool on) const {
     }
     const int end = cursor.selectionEnd();
     cursor.beginEditBlock();
-    for (QTextBlock block = cursor.document()->findBlock(cursor.selectionStart()); block.isValid() && block.position() <= end; block = block.next()) {
+    for (QTextBlock block = cursor.document()->findBlock(cursor.selectionStart());
+         block.isValid() && block.position() <= end; block = block.next()) {
         QTextBlockFormat format = block.blockFormat();
         if (QTextList* list = block.textList()) {
             list->remove(block);

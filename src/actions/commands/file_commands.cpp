@@ -18,7 +18,8 @@ using TDialogOptions = TPixolanIO::TFileDialogOptions;
 // Hands on the outcome of a work that the view's IO component does in the background. A child of the view.
 class TAwaitedWork : public QTimer {
 public:
-    TAwaitedWork(TPixolanView& view, std::function<void(bool done)> then) : QTimer(&view), fView(view), fThen(std::move(then)) {
+    TAwaitedWork(TPixolanView& view, std::function<void(bool done)> then)
+        : QTimer(&view), fView(view), fThen(std::move(then)) {
         callOnTimeout(this, [this] {
             if (fView.IO().ThreadsCount() == 0)
                 Settle();
@@ -46,7 +47,8 @@ private:
     std::function<void(bool)> fThen;
 };
 
-void RunFileWork(TPXAction& action, TPixolanView& view, const std::function<bool()>& work, std::function<void(bool done)> then) {
+void RunFileWork(TPXAction& action, TPixolanView& view, const std::function<bool()>& work,
+                 std::function<void(bool done)> then) {
     action.Guarded(view, [&] { TAwaitedWork::SettleAll(view); });
     view.IO().SetAborting(false);
     const bool accepted = action.Guarded(view, [&] {
@@ -87,11 +89,8 @@ bool NeedsMerging(TPixolanView& view, const QString& fileName) {
 }
 
 bool WriteLayers(TPixolanView& view, const QString& fileName, bool mayMerge) {
-    return mayMerge && NeedsMerging(view, fileName) ? view.LayersSaveMergedTo(fileName, false) : Write(view, fileName);
-}
-
-QString AskOpenName(TPXAction& action, TPixolanView& view, const TDialogOptions& options) {
-    return action.Guarded(view, [&] { return view.IO().ExecuteOpenDialog(options); });
+    return mayMerge && NeedsMerging(view, fileName) ? view.LayersSaveMergedTo(fileName, false)
+                                                    : Write(view, fileName);
 }
 
 QString AskSaveName(TPXAction& action, TPixolanView& view, const TDialogOptions& options) {
@@ -99,11 +98,15 @@ QString AskSaveName(TPXAction& action, TPixolanView& view, const TDialogOptions&
 }
 
 TDialogOptions ForPictures(const QString& title = {}, TIOFileType preferred = -1, TIOFileType only = -1) {
-    return {.Title = title, .DefaultFileType = preferred, .LimitToFileType = only, .ShowFormats = pxsfImagesOnly};
+    return {
+        .Title = title, .DefaultFileType = preferred, .LimitToFileType = only, .ShowFormats = pxsfImagesOnly};
 }
 
 TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false) {
-    return {.Title = title, .DefaultFileType = ioPXN, .LimitToFileType = onlyLayersFiles ? ioPXN : -1, .ShowFormats = pxsfLayerFormatsPriority};
+    return {.Title = title,
+            .DefaultFileType = ioPXN,
+            .LimitToFileType = onlyLayersFiles ? ioPXN : -1,
+            .ShowFormats = pxsfLayerFormatsPriority};
 }
 
 // How the picture can go back into the file that it came from without harm to what else is there.
@@ -113,7 +116,8 @@ TWayBack WayBack(TPixolanView& view, const QString& fileName) try {
     // An address, a member of an archive and a file on a camera stand in no folder.
     if (fileName.isEmpty() || !QFileInfo(QFileInfo(fileName).path()).isDir())
         return TWayBack::None;
-    const TIOFileType loaded = view.IO().Params().FileType, named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    const TIOFileType loaded = view.IO().Params().FileType,
+                      named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(named != 0 ? named : loaded);
     if (!format || !format->WriteFunction || loaded == ioRAW)
         return TWayBack::None;
@@ -133,7 +137,8 @@ bool ReplacePage(TPixolanView& view, const QString& fileName, TWayBack way) {
 
 }
 
-void TPixolanViewFileAction::Open(TPixolanView& view, const QString& fileName, const std::function<bool()>& load) {
+void TPixolanViewFileAction::Open(TPixolanView& view, const QString& fileName,
+                                  const std::function<bool()>& load) {
     RunFileWork(*this, view, load, [self = QPointer(this), &view, fileName](bool done) {
         if (!done)
             return TellNotLoaded();
@@ -148,7 +153,8 @@ void TPixolanViewFileAction::Open(TPixolanView& view, const QString& fileName, c
     });
 }
 
-void TPixolanViewFileAction::Save(TPixolanView& view, const QString& fileName, const std::function<bool()>& save) {
+void TPixolanViewFileAction::Save(TPixolanView& view, const QString& fileName,
+                                  const std::function<bool()>& save) {
     RunFileWork(*this, view, save, [self = QPointer(this), &view, fileName](bool done) {
         if (!done)
             return TellNotSaved(fileName);
@@ -160,16 +166,24 @@ void TPixolanViewFileAction::Save(TPixolanView& view, const QString& fileName, c
 
 // ---- Pictures ---------------------------------------------------------------------------------------------
 
-constinit const TViewCommand TPixolanViewPromptToOpen::Row{.image = 7, .shortcut = "Ctrl+O", .needs = {iapSupportsPdfViewer}, .caption = {PXMsg_OpenFile, "..."}, .hint = PXMsg_LoadAnImageFromFile};
+constinit const TViewCommand TPixolanViewPromptToOpen::Row{.image = 7,
+                                                           .shortcut = "Ctrl+O",
+                                                           .needs = {iapSupportsPdfViewer},
+                                                           .caption = {PXMsg_OpenFile, "..."},
+                                                           .hint = PXMsg_LoadAnImageFromFile};
 
 bool TPixolanViewPromptToOpen::Run(TPixolanView& view) {
-    const QString name = AskOpenName(*this, view, ForPictures(DialogTitle, DefaultFilter, LimitToFileType));
-    if (!name.isEmpty())
-        Open(view, name, [&] { return Load(view, name); });
+    const TChosenFile file = AskFile(*this, view, ForPictures(DialogTitle, DefaultFilter, LimitToFileType));
+    if (!file.Name.isEmpty())
+        Open(view, file.Name, [&] { return Load(view, file.Name + "::" + QString::number(file.Frame)); });
     return false; // `Open` tells the owner, when the picture is there
 }
 
-constinit const TViewCommand TPixolanViewSave::Row{.image = 8, .shortcut = "Ctrl+S", .needs = {iapRequiresImage, iapSupportsPdfViewer}, .caption = PXMsg_Save, .hint = PXMsg_SaveChangesToThisImageToFile};
+constinit const TViewCommand TPixolanViewSave::Row{.image = 8,
+                                                   .shortcut = "Ctrl+S",
+                                                   .needs = {iapRequiresImage, iapSupportsPdfViewer},
+                                                   .caption = PXMsg_Save,
+                                                   .hint = PXMsg_SaveChangesToThisImageToFile};
 
 bool TPixolanViewSave::CanRun(TPixolanView& view) {
     if (!EnableOnlyWhenChanged)
@@ -193,7 +207,11 @@ bool TPixolanViewSave::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPixolanViewPromptToSave::Row{.image = 9, .shortcut = "Ctrl+Alt+S", .needs = {iapRequiresImage, iapSupportsPdfViewer}, .caption = {PXMsg_SaveAs, "..."}, .hint = PXMsg_SaveThisImageToANewFilename};
+constinit const TViewCommand TPixolanViewPromptToSave::Row{.image = 9,
+                                                           .shortcut = "Ctrl+Alt+S",
+                                                           .needs = {iapRequiresImage, iapSupportsPdfViewer},
+                                                           .caption = {PXMsg_SaveAs, "..."},
+                                                           .hint = PXMsg_SaveThisImageToANewFilename};
 
 bool TPixolanViewPromptToSave::Run(TPixolanView& view) {
     const QString name = AskSaveName(*this, view, ForPictures(DialogTitle, DefaultFilter, LimitToFileType));
@@ -204,17 +222,19 @@ bool TPixolanViewPromptToSave::Run(TPixolanView& view) {
 
 // ---- Layers -----------------------------------------------------------------------------------------------
 
-constinit const TViewCommand TPixolanViewLayersPromptToOpen::Row{.image = 7, .shortcut = "Ctrl+O", .caption = {PXMsg_OpenFile, "..."}, .hint = PXMsg_LoadAnImageFromFile};
+constinit const TViewCommand TPixolanViewLayersPromptToOpen::Row{
+    .image = 7, .shortcut = "Ctrl+O", .caption = {PXMsg_OpenFile, "..."}, .hint = PXMsg_LoadAnImageFromFile};
 
 bool TPixolanViewLayersPromptToOpen::Run(TPixolanView& view) {
-    const QString name = AskOpenName(*this, view, ForLayers(DialogTitle, LockToQZN));
+    const QString name = AskFile(*this, view, ForLayers(DialogTitle, LockToQZN)).Name;
     const bool isLayersFile = GetBuiltinFileTypeByExtension(name, elBuiltin) == ioPXN;
     if (!name.isEmpty())
         Open(view, name, [&] { return isLayersFile ? Load(view, name) : Import(view, name); });
     return false;
 }
 
-constinit const TViewCommand TPixolanViewLayersSave::Row{.image = 8, .shortcut = "Ctrl+S", .caption = PXMsg_Save, .hint = PXMsg_SaveChangesToThisImageToFile};
+constinit const TViewCommand TPixolanViewLayersSave::Row{
+    .image = 8, .shortcut = "Ctrl+S", .caption = PXMsg_Save, .hint = PXMsg_SaveChangesToThisImageToFile};
 
 bool TPixolanViewLayersSave::CanRun(TPixolanView& view) {
     return !view.IO().Params().Filename.isEmpty() && (!EnableOnlyWhenChanged || view.Modified());
@@ -229,11 +249,15 @@ bool TPixolanViewLayersSave::Run(TPixolanView& view) {
         name = AskSaveName(*this, view, ForLayers());
     if (name.isEmpty())
         return false;
-    Save(view, name, [&] { return onePage ? ReplacePage(view, name, way) : WriteLayers(view, name, AutoSaveMerged); });
+    Save(view, name,
+         [&] { return onePage ? ReplacePage(view, name, way) : WriteLayers(view, name, AutoSaveMerged); });
     return true;
 }
 
-constinit const TViewCommand TPixolanViewLayersPromptToSave::Row{.image = 9, .shortcut = "Ctrl+Alt+S", .caption = {PXMsg_SaveAs, "..."}, .hint = PXMsg_SaveThisImageToANewFilename};
+constinit const TViewCommand TPixolanViewLayersPromptToSave::Row{.image = 9,
+                                                                 .shortcut = "Ctrl+Alt+S",
+                                                                 .caption = {PXMsg_SaveAs, "..."},
+                                                                 .hint = PXMsg_SaveThisImageToANewFilename};
 
 bool TPixolanViewLayersPromptToSave::Run(TPixolanView& view) {
     const QString name = AskSaveName(*this, view, ForLayers(DialogTitle, LockToQZN));

@@ -15,19 +15,23 @@ void PutOnClipboard(TPixolanFolderMView& view, TTransfer transfer) {
     try {
         transfer == Moving ? view.CutSelectedFilesToClipboard() : view.CopySelectedFilesToClipboard();
     } catch (const std::exception&) {
-        TellFailure(transfer == Moving ? "Unable to cut your selection to the clipboard." : "Unable to copy your selection to the clipboard.");
+        TellFailure(transfer == Moving ? "Unable to cut your selection to the clipboard."
+                                       : "Unable to copy your selection to the clipboard.");
     }
 }
 
 bool CanPasteFiles(TPixolanFolderMView& view) {
     static constexpr char question = 0;
-    return TActionList::Instance().OncePerClipboard(&question, 0, [&] { return view.CanPasteFilesFromClipboard(); });
+    return TActionList::Instance().OncePerClipboard(&question, 0,
+                                                    [&] { return view.CanPasteFilesFromClipboard(); });
 }
 
 QString VerbCaption(TShellExecuteVerb verb, bool forFolder) {
     const bool english = PXGlobalSettings().MsgLanguage_IsEnglish();
     if (english && forFolder)
-        return verb == sevExplore ? "Open in new window..." : verb == sevProperties ? "Folder Properties..." : "Open Folder...";
+        return verb == sevExplore      ? "Open in new window..."
+               : verb == sevProperties ? "Folder Properties..."
+                                       : "Open Folder...";
     if (verb == sevProperties)
         return english ? "File Properties..." : LookupMsgWord(PXMsg_Properties) + "...";
     if (verb == sevEdit)
@@ -43,31 +47,85 @@ QString VerbHint(TShellExecuteVerb verb, bool forFolder) {
     if (!PXGlobalSettings().MsgLanguage_IsEnglish())
         return {};
     if (forFolder)
-        return verb == sevProperties ? "Display properties for the folder" : "Open the folder in a new window";
-    return verb == sevEdit ? "Open the selected file in the default editor" : verb == sevExplore ? "Open the selected folder in a new window" : verb == sevPrint ? "Print the selected file" : "Display properties for the selected file";
+        return verb == sevProperties ? "Display properties for the folder"
+                                     : "Open the folder in a new window";
+    return verb == sevEdit      ? "Open the selected file in the default editor"
+           : verb == sevExplore ? "Open the selected folder in a new window"
+           : verb == sevPrint   ? "Print the selected file"
+                                : "Display properties for the selected file";
 }
 
 }
 
 bool TBasePXFolderMViewAction::MeetsNeeds(TPixolanFolderMView& view) const {
-    return !view.Folder().isEmpty() && (!fRow.needs.Has(fnRealFolder) || !TPixolanFolderMView::NormalizeFolder(view.Folder()).isEmpty()) && (!fRow.needs.Has(fnSelectedFile) || !view.SelectedFilename().isEmpty());
+    return !view.Folder().isEmpty() &&
+           (!fRow.needs.Has(fnRealFolder) ||
+            !TPixolanFolderMView::NormalizeFolder(view.Folder()).isEmpty()) &&
+           (!fRow.needs.Has(fnSelectedFile) || !view.SelectedFilename().isEmpty());
 }
 
-constinit const TFolderCommand TPXFolderMViewCreateNewFolder::Row{.image = 109, .needs = {fnRealFolder}, .caption = {PXMsg_CreateFolder, "..."}, .hint = PXMsg_CreateANewFolderAtTheCurrentLocation, .execute = [](TPixolanFolderMView& view) { if (!view.Folder().isEmpty()) view.CreateNewFolder({}, true); }};
+constinit const TFolderCommand TPXFolderMViewCreateNewFolder::Row{
+    .image = 109,
+    .needs = {fnRealFolder},
+    .caption = {PXMsg_CreateFolder, "..."},
+    .hint = PXMsg_CreateANewFolderAtTheCurrentLocation,
+    .execute = [](TPixolanFolderMView& view) {
+        if (!view.Folder().isEmpty())
+            view.CreateNewFolder({}, true);
+    }};
 
-constinit const TFolderCommand TPXFolderMViewRefreshFileList::Row{.image = 99, .shortcut = "F5", .caption = PXMsg_Refresh, .hint = PXMsg_RefreshTheFileListing, .execute = [](TPixolanFolderMView& view) { view.RefreshFileList(); }};
+constinit const TFolderCommand TPXFolderMViewRefreshFileList::Row{
+    .image = 99,
+    .shortcut = "F5",
+    .caption = PXMsg_Refresh,
+    .hint = PXMsg_RefreshTheFileListing,
+    .execute = [](TPixolanFolderMView& view) { view.RefreshFileList(); }};
 
-constinit const TFolderCommand TPXFolderMViewOpenParentFolder::Row{.image = 101, .caption = PXMsg_GoUp, .hint = PXMsg_OpenTheParentOfTheCurrentFolder, .enabled = [](TPixolanFolderMView& view) { return view.CanOpenParentFolder(); }, .execute = [](TPixolanFolderMView& view) { view.OpenParentFolder(); }};
+constinit const TFolderCommand TPXFolderMViewOpenParentFolder::Row{
+    .image = 101,
+    .caption = PXMsg_GoUp,
+    .hint = PXMsg_OpenTheParentOfTheCurrentFolder,
+    .enabled = [](TPixolanFolderMView& view) { return view.CanOpenParentFolder(); },
+    .execute = [](TPixolanFolderMView& view) { view.OpenParentFolder(); }};
 
-constinit const TFolderCommand TPXFolderMViewPasteFilesFromClipboard::Row{.image = 106, .shortcut = "Ctrl+V", .needs = {fnRealFolder}, .caption = PXMsg_PasteFilesFromClipboard, .hint = PXMsg_PasteFilesFromTheClipboardToThisFolder, .enabled = CanPasteFiles, .execute = [](TPixolanFolderMView& view) { view.PasteFilesFromClipboard(); }};
+constinit const TFolderCommand TPXFolderMViewPasteFilesFromClipboard::Row{
+    .image = 106,
+    .shortcut = "Ctrl+V",
+    .needs = {fnRealFolder},
+    .caption = PXMsg_PasteFilesFromClipboard,
+    .hint = PXMsg_PasteFilesFromTheClipboardToThisFolder,
+    .enabled = CanPasteFiles,
+    .execute = [](TPixolanFolderMView& view) { view.PasteFilesFromClipboard(); }};
 
-constinit const TFolderCommand TPXFolderMViewDeleteSelectedFilesFromFolder::Row{.image = 104, .shortcut = "Ctrl+Del", .needs = {fnSelectedFile}, .caption = PXMsg_DeleteFiles, .hint = PXMsg_DeleteTheSelectedFilesFromTheFolder, .execute = [](TPixolanFolderMView& view) { view.DeleteSelectedFilesFromFolder(); }};
+constinit const TFolderCommand TPXFolderMViewDeleteSelectedFilesFromFolder::Row{
+    .image = 104,
+    .shortcut = "Ctrl+Del",
+    .needs = {fnSelectedFile},
+    .caption = PXMsg_DeleteFiles,
+    .hint = PXMsg_DeleteTheSelectedFilesFromTheFolder,
+    .execute = [](TPixolanFolderMView& view) { view.DeleteSelectedFilesFromFolder(); }};
 
-constinit const TFolderCommand TPXFolderMViewCopySelectedFilesToClipboard::Row{.image = 105, .shortcut = "Ctrl+C", .needs = {fnSelectedFile}, .caption = PXMsg_CopyFilesToClipboard, .hint = PXMsg_CopyTheSelectedFilesToTheClipboard, .execute = [](TPixolanFolderMView& view) { PutOnClipboard(view, Copying); }};
+constinit const TFolderCommand TPXFolderMViewCopySelectedFilesToClipboard::Row{
+    .image = 105,
+    .shortcut = "Ctrl+C",
+    .needs = {fnSelectedFile},
+    .caption = PXMsg_CopyFilesToClipboard,
+    .hint = PXMsg_CopyTheSelectedFilesToTheClipboard,
+    .execute = [](TPixolanFolderMView& view) { PutOnClipboard(view, Copying); }};
 
-constinit const TFolderCommand TPXFolderMViewCutSelectedFilesToClipboard::Row{.image = 105, .shortcut = "Ctrl+X", .needs = {fnSelectedFile}, .caption = PXMsg_CutFilesToClipboard, .hint = PXMsg_CutTheSelectedFilesToTheClipboard, .execute = [](TPixolanFolderMView& view) { PutOnClipboard(view, Moving); }};
+constinit const TFolderCommand TPXFolderMViewCutSelectedFilesToClipboard::Row{
+    .image = 105,
+    .shortcut = "Ctrl+X",
+    .needs = {fnSelectedFile},
+    .caption = PXMsg_CutFilesToClipboard,
+    .hint = PXMsg_CutTheSelectedFilesToTheClipboard,
+    .execute = [](TPixolanFolderMView& view) { PutOnClipboard(view, Moving); }};
 
-constinit const TFolderCommand TPXFolderMViewRenameSelectedFile::Row{.image = 107, .needs = {fnSelectedFile}, .caption = {PXMsg_RenameFile, "..."}, .hint = PXMsg_SpecifyANewNameForTheSelectedFile};
+constinit const TFolderCommand TPXFolderMViewRenameSelectedFile::Row{
+    .image = 107,
+    .needs = {fnSelectedFile},
+    .caption = {PXMsg_RenameFile, "..."},
+    .hint = PXMsg_SpecifyANewNameForTheSelectedFile};
 
 bool TPXFolderMViewRenameSelectedFile::Run(TPixolanFolderMView& view) {
     return view.RenameFile(InplaceEditing);
@@ -75,7 +133,8 @@ bool TPXFolderMViewRenameSelectedFile::Run(TPixolanFolderMView& view) {
 
 bool TPXFolderMViewTransferAction::Run(TPixolanFolderMView& view) {
     const bool moves = fRow.value == Moving;
-    const QString title = LookupMsgWord(moves ? PXMsg_WhereDoYouWantToMoveTheseFiles : PXMsg_WhereDoYouWantToCopyTheseFiles);
+    const QString title =
+        LookupMsgWord(moves ? PXMsg_WhereDoYouWantToMoveTheseFiles : PXMsg_WhereDoYouWantToCopyTheseFiles);
     if (fLastDirectory.isEmpty())
         fLastDirectory = view.Folder();
     QString folder = fLastDirectory;
@@ -86,9 +145,19 @@ bool TPXFolderMViewTransferAction::Run(TPixolanFolderMView& view) {
     return true;
 }
 
-constinit const TFolderCommand TPXFolderMViewMoveSelectedFilesToFolder::Row{.image = 102, .needs = {fnSelectedFile}, .caption = {PXMsg_MoveFiles, "..."}, .hint = PXMsg_MoveTheSelectedFilesToANewFolder, .value = Moving};
+constinit const TFolderCommand TPXFolderMViewMoveSelectedFilesToFolder::Row{
+    .image = 102,
+    .needs = {fnSelectedFile},
+    .caption = {PXMsg_MoveFiles, "..."},
+    .hint = PXMsg_MoveTheSelectedFilesToANewFolder,
+    .value = Moving};
 
-constinit const TFolderCommand TPXFolderMViewCopySelectedFilesToFolder::Row{.image = 103, .needs = {fnSelectedFile}, .caption = {PXMsg_CopyFiles, "..."}, .hint = PXMsg_CopyTheSelectedFilesToANewFolder, .value = Copying};
+constinit const TFolderCommand TPXFolderMViewCopySelectedFilesToFolder::Row{
+    .image = 103,
+    .needs = {fnSelectedFile},
+    .caption = {PXMsg_CopyFiles, "..."},
+    .hint = PXMsg_CopyTheSelectedFilesToANewFolder,
+    .value = Copying};
 
 // ---- Opening, printing, properties ------------------------------------------------------------------------
 
@@ -119,8 +188,10 @@ bool TPXFolderMViewVerbAction::Run(TPixolanFolderMView& view) {
     return true;
 }
 
-constinit const TFolderCommand TPXFolderMViewExecuteFolder::Row{.image = 211, .needs = {fnRealFolder, fnSelectedFile}};
+constinit const TFolderCommand TPXFolderMViewExecuteFolder::Row{.image = 211,
+                                                                .needs = {fnRealFolder, fnSelectedFile}};
 
-constinit const TFolderCommand TPXFolderMViewExecuteSelectedFile::Row{.image = 100, .needs = {fnSelectedFile}};
+constinit const TFolderCommand TPXFolderMViewExecuteSelectedFile::Row{.image = 100,
+                                                                      .needs = {fnSelectedFile}};
 
 }

@@ -23,7 +23,8 @@ std::vector<TPXPixolanMViewDefaultText> ColumnsOf(const TPXCustomMView& view) {
 }
 
 bool TBasePixolanMViewAction::IsTargetKind(const QObject& object) const {
-    return fRow.needs.Has(gnPictureGrid) ? dynamic_cast<const TPixolanMView*>(&object) != nullptr : TTargetAction::IsTargetKind(object);
+    return fRow.needs.Has(gnPictureGrid) ? dynamic_cast<const TPixolanMView*>(&object) != nullptr
+                                         : TTargetAction::IsTargetKind(object);
 }
 
 bool TBasePixolanMViewAction::MeetsNeeds(TPXCustomMView& view) const {
@@ -34,14 +35,37 @@ bool TBasePixolanMViewAction::MeetsNeeds(TPXCustomMView& view) const {
            (view.StoreType() == pxtNormal && view.ImageWidth(idx) >= 2 && view.ImageHeight(idx) >= 2);
 }
 
-constinit const TGridCommand TPixolanMViewSelectAll::Row{.image = 11, .shortcut = "Ctrl+A", .needs = {gnPictureGrid, gnFiles}, .caption = PXMsg_SelectAll, .hint = PXMsg_SelectAllImagesInTheGrid, .visible = [](TPXCustomMView& view) { return view.EnableMultiSelect() && view.DisplayMode() == mdGrid; }, .execute = [](TPXCustomMView& view) { view.SelectAll(); }};
+constinit const TGridCommand TPixolanMViewSelectAll::Row{
+    .image = 11,
+    .shortcut = "Ctrl+A",
+    .needs = {gnPictureGrid, gnFiles},
+    .caption = PXMsg_SelectAll,
+    .hint = PXMsg_SelectAllImagesInTheGrid,
+    .visible = [](TPXCustomMView& view) { return view.EnableMultiSelect() && view.DisplayMode() == mdGrid; },
+    .execute = [](TPXCustomMView& view) { view.SelectAll(); }};
 
-constinit const TGridCommand TPixolanMViewShowText::Row{.image = 216, .type = pxaCheckbox, .needs = {gnSelection}, .caption = PXMsg_DisplayThumbnailText, .hint = PXMsg_DisplayTextForThumbnails, .enabled = [](TPXCustomMView& view) { return view.Style() == pxmsFlat; }, .checked = [](TPXCustomMView& view) { return view.ShowText(); }, .checkRule = TCheckRule::OffWithCommand, .execute = [](TPXCustomMView& view) { view.SetShowText(!view.ShowText()); }};
+constinit const TGridCommand TPixolanMViewShowText::Row{
+    .image = 216,
+    .type = pxaCheckbox,
+    .needs = {gnSelection},
+    .caption = PXMsg_DisplayThumbnailText,
+    .hint = PXMsg_DisplayTextForThumbnails,
+    .enabled = [](TPXCustomMView& view) { return view.Style() == pxmsFlat; },
+    .checked = [](TPXCustomMView& view) { return view.ShowText(); },
+    .checkRule = TCheckRule::OffWithCommand,
+    .execute = [](TPXCustomMView& view) { view.SetShowText(!view.ShowText()); }};
 
-constinit const TGridCommand TPixolanMViewViewImage::Row{.image = 250, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = {PXMsg_ViewImage, "..."}, .hint = PXMsg_ShowAPreviewOfTheSelectedImage};
+constinit const TGridCommand TPixolanMViewViewImage::Row{
+    .image = 250,
+    .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage},
+    .caption = {PXMsg_ViewImage, "..."},
+    .hint = PXMsg_ShowAPreviewOfTheSelectedImage};
 
 bool TPixolanMViewViewImage::Run(TPXCustomMView& view) {
-    ShowMViewPreviewForm(dynamic_cast<TPixolanMView*>(&view), {.AutoShrink = AutoShrink, .AutoStretch = AutoStretch, .Maximized = Maximized, .ShowButtons = ShowButtons});
+    ShowMViewPreviewForm(dynamic_cast<TPixolanMView*>(&view), {.AutoShrink = AutoShrink,
+                                                               .AutoStretch = AutoStretch,
+                                                               .Maximized = Maximized,
+                                                               .ShowButtons = ShowButtons});
     return true;
 }
 
@@ -51,7 +75,8 @@ TPixolanMViewBaseStyleAction::TPixolanMViewBaseStyleAction(const TRow& row, QObj
     : TBasePixolanMViewAction(row, owner), ThumbnailZoom(ZoomOfStyle(TPXMStyle(row.value))) {}
 
 bool TPixolanMViewBaseStyleAction::IsOn(TPXCustomMView& view) {
-    return view.Style() == fRow.value && (view.Style() != pxmsFlat || (ThumbnailZoom == 100 ? view.Zoom() == 100 : view.Zoom() > 100));
+    return view.Style() == fRow.value &&
+           (view.Style() != pxmsFlat || (ThumbnailZoom == 100 ? view.Zoom() == 100 : view.Zoom() > 100));
 }
 
 bool TPixolanMViewBaseStyleAction::Run(TPXCustomMView& view) {
@@ -67,19 +92,45 @@ bool TPixolanMViewBaseStyleAction::Run(TPXCustomMView& view) {
     return true;
 }
 
-constinit const TGridCommand TPixolanMViewStyleShowThumbs::Row{.image = 112, .type = pxaRadioButton, .needs = {gnFiles}, .caption = PXMsg_ThumbnailView, .hint = PXMsg_DisplayThumbnails, .value = pxmsFlat};
+constinit const TGridCommand TPixolanMViewStyleShowThumbs::Row{.image = 112,
+                                                               .type = pxaRadioButton,
+                                                               .needs = {gnFiles},
+                                                               .caption = PXMsg_ThumbnailView,
+                                                               .hint = PXMsg_DisplayThumbnails,
+                                                               .value = pxmsFlat};
 
-constinit const TGridCommand TPixolanMViewStyleShowLargeThumbs::Row{.image = 130, .type = pxaRadioButton, .needs = {gnFiles}, .caption = PXMsg_LargeThumbnailView, .hint = PXMsg_DisplayLargeThumbnails, .value = pxmsLargeFlat};
+constinit const TGridCommand TPixolanMViewStyleShowLargeThumbs::Row{.image = 130,
+                                                                    .type = pxaRadioButton,
+                                                                    .needs = {gnFiles},
+                                                                    .caption = PXMsg_LargeThumbnailView,
+                                                                    .hint = PXMsg_DisplayLargeThumbnails,
+                                                                    .value = pxmsLargeFlat};
 
-constinit const TGridCommand TPixolanMViewStyleShowDetails::Row{.image = 113, .type = pxaRadioButton, .needs = {gnFiles}, .caption = PXMsg_DetailView, .hint = PXMsg_DisplayFileDetails, .value = pxmsFlatAndWide};
+constinit const TGridCommand TPixolanMViewStyleShowDetails::Row{.image = 113,
+                                                                .type = pxaRadioButton,
+                                                                .needs = {gnFiles},
+                                                                .caption = PXMsg_DetailView,
+                                                                .hint = PXMsg_DisplayFileDetails,
+                                                                .value = pxmsFlatAndWide};
 
-constinit const TGridCommand TPixolanMViewStyleShowColumns::Row{.image = 128, .type = pxaRadioButton, .needs = {gnFiles}, .caption = PXMsg_ColumnView, .hint = PXMsg_DisplayFileColumns, .value = pxmsColumns};
+constinit const TGridCommand TPixolanMViewStyleShowColumns::Row{.image = 128,
+                                                                .type = pxaRadioButton,
+                                                                .needs = {gnFiles},
+                                                                .caption = PXMsg_ColumnView,
+                                                                .hint = PXMsg_DisplayFileColumns,
+                                                                .value = pxmsColumns};
 
-constinit const TGridCommand TPixolanMViewStyleShowFileList::Row{.image = 129, .type = pxaRadioButton, .needs = {gnFiles}, .caption = PXMsg_FileListView, .hint = PXMsg_DisplayFileList, .value = pxmsFilenames};
+constinit const TGridCommand TPixolanMViewStyleShowFileList::Row{.image = 129,
+                                                                 .type = pxaRadioButton,
+                                                                 .needs = {gnFiles},
+                                                                 .caption = PXMsg_FileListView,
+                                                                 .hint = PXMsg_DisplayFileList,
+                                                                 .value = pxmsFilenames};
 
 // ---- Sorting ----------------------------------------------------------------------------------------------
 
-TPixolanMViewBaseSortAction::TPixolanMViewBaseSortAction(const TRow& row, QObject* owner) : TBasePixolanMViewAction(row, owner) {
+TPixolanMViewBaseSortAction::TPixolanMViewBaseSortAction(const TRow& row, QObject* owner)
+    : TBasePixolanMViewAction(row, owner) {
     TPixolanMViewBaseSortAction::UpdateLanguage();
 }
 
@@ -101,21 +152,57 @@ bool TPixolanMViewBaseSortAction::Run(TPXCustomMView& view) {
     return true;
 }
 
-constinit const TGridCommand TPixolanMViewSortByFilename::Row{.image = 114, .type = pxaRadioButton, .needs = {gnPictureGrid, gnFiles, gnSelection}, .caption = PXMsg_Filename, .value = pxsbFilenameWithoutPath, .checkRule = TCheckRule::KeptWithControl};
+constinit const TGridCommand TPixolanMViewSortByFilename::Row{.image = 114,
+                                                              .type = pxaRadioButton,
+                                                              .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                              .caption = PXMsg_Filename,
+                                                              .value = pxsbFilenameWithoutPath,
+                                                              .checkRule = TCheckRule::KeptWithControl};
 
-constinit const TGridCommand TPixolanMViewSortByFileType::Row{.image = 115, .type = pxaRadioButton, .needs = {gnPictureGrid, gnFiles, gnSelection}, .caption = PXMsg_Type, .value = pxsbFileType, .checkRule = TCheckRule::KeptWithControl};
+constinit const TGridCommand TPixolanMViewSortByFileType::Row{.image = 115,
+                                                              .type = pxaRadioButton,
+                                                              .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                              .caption = PXMsg_Type,
+                                                              .value = pxsbFileType,
+                                                              .checkRule = TCheckRule::KeptWithControl};
 
-constinit const TGridCommand TPixolanMViewSortByFileSize::Row{.image = 116, .type = pxaRadioButton, .needs = {gnPictureGrid, gnFiles, gnSelection}, .caption = PXMsg_Size, .value = pxsbFileSize, .checkRule = TCheckRule::KeptWithControl};
+constinit const TGridCommand TPixolanMViewSortByFileSize::Row{.image = 116,
+                                                              .type = pxaRadioButton,
+                                                              .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                              .caption = PXMsg_Size,
+                                                              .value = pxsbFileSize,
+                                                              .checkRule = TCheckRule::KeptWithControl};
 
-constinit const TGridCommand TPixolanMViewSortByCreateDate::Row{.image = 117, .type = pxaRadioButton, .needs = {gnPictureGrid, gnFiles, gnSelection}, .caption = PXMsg_DateCreated, .value = pxsbCreateDate, .checkRule = TCheckRule::KeptWithControl};
+constinit const TGridCommand TPixolanMViewSortByCreateDate::Row{
+    .image = 117,
+    .type = pxaRadioButton,
+    .needs = {gnPictureGrid, gnFiles, gnSelection},
+    .caption = PXMsg_DateCreated,
+    .value = pxsbCreateDate,
+    .checkRule = TCheckRule::KeptWithControl};
 
-constinit const TGridCommand TPixolanMViewSortByEditDate::Row{.image = 118, .type = pxaRadioButton, .needs = {gnPictureGrid, gnFiles, gnSelection}, .caption = PXMsg_DateModified, .value = pxsbEditDate, .checkRule = TCheckRule::KeptWithControl};
+constinit const TGridCommand TPixolanMViewSortByEditDate::Row{.image = 118,
+                                                              .type = pxaRadioButton,
+                                                              .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                              .caption = PXMsg_DateModified,
+                                                              .value = pxsbEditDate,
+                                                              .checkRule = TCheckRule::KeptWithControl};
 
-constinit const TGridCommand TPixolanMViewSortByImageSize::Row{.image = 119, .type = pxaRadioButton, .needs = {gnPictureGrid, gnFiles, gnSelection}, .caption = PXMsg_Dimensions, .value = pxsbImageSize, .checkRule = TCheckRule::KeptWithControl};
+constinit const TGridCommand TPixolanMViewSortByImageSize::Row{.image = 119,
+                                                               .type = pxaRadioButton,
+                                                               .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                               .caption = PXMsg_Dimensions,
+                                                               .value = pxsbImageSize,
+                                                               .checkRule = TCheckRule::KeptWithControl};
 
 // ---- Columns ----------------------------------------------------------------------------------------------
 
-constinit const TGridCommand TPixolanMViewShowColumn::Row{.image = 131, .type = pxaCheckbox, .needs = {gnFiles, gnSelection}, .enabled = [](TPXCustomMView& view) { return view.Style() == pxmsColumns; }, .checkRule = TCheckRule::KeptWithControl};
+constinit const TGridCommand TPixolanMViewShowColumn::Row{
+    .image = 131,
+    .type = pxaCheckbox,
+    .needs = {gnFiles, gnSelection},
+    .enabled = [](TPXCustomMView& view) { return view.Style() == pxmsColumns; },
+    .checkRule = TCheckRule::KeptWithControl};
 
 TPixolanMViewShowColumn::TPixolanMViewShowColumn(QObject* owner, TPXPixolanMViewDefaultText column)
     : TBasePixolanMViewAction(Row, owner), fColumn(column) {

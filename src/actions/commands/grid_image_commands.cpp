@@ -54,13 +54,16 @@ struct TTurn {
     TJpegTransform Transform;
     std::array<int, 4> M;
 };
-constexpr TTurn Turns[] = {{jtNone, {1, 0, 0, 1}}, {jtFlipHorizontal, {-1, 0, 0, 1}}, {jtRotate180, {-1, 0, 0, -1}}, {jtFlipVertical, {1, 0, 0, -1}},
-    {jtTranspose, {0, 1, 1, 0}}, {jtRotate90, {0, -1, 1, 0}}, {jtTransverse, {0, -1, -1, 0}}, {jtRotate270, {0, 1, -1, 0}}};
+constexpr TTurn Turns[] = {{jtNone, {1, 0, 0, 1}},         {jtFlipHorizontal, {-1, 0, 0, 1}},
+                           {jtRotate180, {-1, 0, 0, -1}},  {jtFlipVertical, {1, 0, 0, -1}},
+                           {jtTranspose, {0, 1, 1, 0}},    {jtRotate90, {0, -1, 1, 0}},
+                           {jtTransverse, {0, -1, -1, 0}}, {jtRotate270, {0, 1, -1, 0}}};
 
 TJpegTransform UprightAndThen(int orientation, TJpegTransform transform) {
     if (orientation < 2 || orientation > 8)
         return transform;
-    const auto &first = Turns[orientation - 1].M, &then = std::ranges::find(Turns, transform, &TTurn::Transform)->M;
+    const auto &first = Turns[orientation - 1].M,
+               &then = std::ranges::find(Turns, transform, &TTurn::Transform)->M;
     const std::array both{then[0] * first[0] + then[1] * first[2], then[0] * first[1] + then[1] * first[3],
                           then[2] * first[0] + then[3] * first[2], then[2] * first[1] + then[3] * first[3]};
     return std::ranges::find(Turns, both, &TTurn::M)->Transform;
@@ -75,7 +78,8 @@ void TransformLosslessly(TPixolanMView& view, int idx, const QString& fileName, 
         if (refreshes)
             folder->SetAutoRefresh(true);
     });
-    // The file's tag becomes 1, so its pixels must also get the turn that the view has given them for showing.
+    // The file's tag becomes 1, so its pixels must also get the turn that the view has given them for
+    // showing.
     TIOParams* shown = view.MIO().Params(idx);
     TIOParams stored;
     if ((shown ? *shown : stored).JPEG_EnableAdjustOrientation && stored.Read(fileName, ioJPEG))
@@ -98,7 +102,8 @@ bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
     return type != ioPXN && type != ioPSD && type != ioSVG && type != ioPDF && GetFileImageCount(name) <= 1;
 }
 
-void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<void(int, const QString&)>& save) {
+void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
+                                       const std::function<void(int, const QString&)>& save) {
     const int idx = CurrentIndex(view);
     const QString name = view.ImageFileName(idx);
     try {
@@ -118,16 +123,33 @@ bool TPixolanMViewPreviewsAction::Run(TPXCustomMView& view) {
     TPixolanMView* grid = ReadyForProcessing(view);
     if (!grid)
         return false;
-    if (Guarded(view, [&] { return grid->Proc().DoPreviews(TPreviewEffects::FromBits(uint32_t(fRow.value))); }))
-        AutoSave(*grid, [&](int idx, const QString& name) { Reencode(*grid, idx, name, OverrideJpegQuality); });
+    if (Guarded(view,
+                [&] { return grid->Proc().DoPreviews(TPreviewEffects::FromBits(uint32_t(fRow.value))); }))
+        AutoSave(*grid,
+                 [&](int idx, const QString& name) { Reencode(*grid, idx, name, OverrideJpegQuality); });
     return true;
 }
 
-constinit const TGridCommand TPixolanMViewDoAdjustPreviews::Row{.image = 28, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = {PXMsg_AdjustColors, "..."}, .hint = PXMsg_PerformColorEnhancementFunctionsOnTheImage, .value = int(AdjustPages.ToBits())};
+constinit const TGridCommand TPixolanMViewDoAdjustPreviews::Row{
+    .image = 28,
+    .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage},
+    .caption = {PXMsg_AdjustColors, "..."},
+    .hint = PXMsg_PerformColorEnhancementFunctionsOnTheImage,
+    .value = int(AdjustPages.ToBits())};
 
-constinit const TGridCommand TPixolanMViewDoEffectPreviews::Row{.image = 29, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = {PXMsg_ImageEffects, "..."}, .hint = PXMsg_PerformEffectsOnTheImage, .value = int(EffectPages.ToBits())};
+constinit const TGridCommand TPixolanMViewDoEffectPreviews::Row{
+    .image = 29,
+    .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage},
+    .caption = {PXMsg_ImageEffects, "..."},
+    .hint = PXMsg_PerformEffectsOnTheImage,
+    .value = int(EffectPages.ToBits())};
 
-constinit const TGridCommand TPixolanMViewDoEditPreviews::Row{.image = 111, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = {PXMsg_EditImage, "..."}, .hint = PXMsg_PerformEditingFunctionsOnTheImage, .value = int(EditPages.ToBits())};
+constinit const TGridCommand TPixolanMViewDoEditPreviews::Row{
+    .image = 111,
+    .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage},
+    .caption = {PXMsg_EditImage, "..."},
+    .hint = PXMsg_PerformEditingFunctionsOnTheImage,
+    .value = int(EditPages.ToBits())};
 
 bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
     TPixolanMView* grid = ReadyForProcessing(view);
@@ -149,12 +171,32 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
     return true;
 }
 
-constinit const TGridCommand TPixolanMViewFlipHorizontal::Row{.image = 16, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = PXMsg_FlipHorizontal, .hint = PXMsg_FlipTheImageFromLeftToRight, .value = jtFlipHorizontal};
+constinit const TGridCommand TPixolanMViewFlipHorizontal::Row{
+    .image = 16,
+    .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage},
+    .caption = PXMsg_FlipHorizontal,
+    .hint = PXMsg_FlipTheImageFromLeftToRight,
+    .value = jtFlipHorizontal};
 
-constinit const TGridCommand TPixolanMViewFlipVertical::Row{.image = 17, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = PXMsg_FlipVertical, .hint = PXMsg_FlipTheImageFromTopToBottom, .value = jtFlipVertical};
+constinit const TGridCommand TPixolanMViewFlipVertical::Row{
+    .image = 17,
+    .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage},
+    .caption = PXMsg_FlipVertical,
+    .hint = PXMsg_FlipTheImageFromTopToBottom,
+    .value = jtFlipVertical};
 
-constinit const TGridCommand TPixolanMViewRotateRight::Row{.image = 15, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = PXMsg_RotateRight, .hint = PXMsg_RotateTheImage90Clockwise, .value = jtRotate90};
+constinit const TGridCommand TPixolanMViewRotateRight::Row{
+    .image = 15,
+    .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage},
+    .caption = PXMsg_RotateRight,
+    .hint = PXMsg_RotateTheImage90Clockwise,
+    .value = jtRotate90};
 
-constinit const TGridCommand TPixolanMViewRotateLeft::Row{.image = 13, .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage}, .caption = PXMsg_RotateLeft, .hint = PXMsg_RotateTheImage90CounterClockwise, .value = jtRotate270};
+constinit const TGridCommand TPixolanMViewRotateLeft::Row{
+    .image = 13,
+    .needs = {gnPictureGrid, gnFiles, gnSelection, gnCurrentImage},
+    .caption = PXMsg_RotateLeft,
+    .hint = PXMsg_RotateTheImage90CounterClockwise,
+    .value = jtRotate270};
 
 }

@@ -64,8 +64,10 @@ QString BorderWidthLine(int width) {
 }
 
 bool ChangeBorderWidth(TPXAction& action, TPixolanView& view) {
-    const int old = view.FirstSelectedLayer().BorderWidth(), step = ActionStepFromCursor(action.ActionComponent());
-    const std::optional<int> width = step != 0 ? std::max(old + step, 0) : AskSize(action, view, PXMsg_BorderWidth, old);
+    const int old = view.FirstSelectedLayer().BorderWidth(),
+              step = ActionStepFromCursor(action.ActionComponent());
+    const std::optional<int> width =
+        step != 0 ? std::max(old + step, 0) : AskSize(action, view, PXMsg_BorderWidth, old);
     if (width)
         SetSelectedProperties(view, {BorderWidthLine(*width)}, PXMsg_Border);
     return width.has_value();
@@ -84,9 +86,24 @@ bool ToggleFill(TPXAction& action, TPixolanView& view) {
 
 }
 
-constinit const TViewCommand TPXImageLayerExecuteOpenDialog::Row{.image = 163, .needs = {iapRequiresSelectedLayer}, .caption = {PXMsg_SelectImage, "..."}, .hint = PXMsg_BrowseForAnImageToLoadIntoTheLayer, .enabled = IsSelected<TPXImageLayer>, .notify = pxlAction, .attempt = [](TPXAction&, TPixolanView& view) { auto* layer = SelectedAs<TPXImageLayer>(view); return layer && layer->ExecuteOpenDialog(); }};
+constinit const TViewCommand TPXImageLayerExecuteOpenDialog::Row{
+    .image = 163,
+    .needs = {iapRequiresSelectedLayer},
+    .caption = {PXMsg_SelectImage, "..."},
+    .hint = PXMsg_BrowseForAnImageToLoadIntoTheLayer,
+    .enabled = IsSelected<TPXImageLayer>,
+    .notify = pxlAction,
+    .attempt = [](TPXAction&, TPixolanView& view) {
+        auto* layer = SelectedAs<TPXImageLayer>(view);
+        return layer && layer->ExecuteOpenDialog();
+    }};
 
-constinit const TViewCommand TPXLayerEditText::Row{.image = 173, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_EditLayerText, .hint = PXMsg_EditTheTextOfTheSelectedLayer, .enabled = [](TPixolanView& view) { return SelectedText(view).has_value(); }};
+constinit const TViewCommand TPXLayerEditText::Row{
+    .image = 173,
+    .needs = {iapRequiresSelectedLayer},
+    .caption = PXMsg_EditLayerText,
+    .hint = PXMsg_EditTheTextOfTheSelectedLayer,
+    .enabled = [](TPixolanView& view) { return SelectedText(view).has_value(); }};
 
 bool TPXLayerEditText::Run(TPixolanView& view) {
     auto* text = SelectedAs<TPXTextLayer>(view);
@@ -98,7 +115,8 @@ bool TPXLayerEditText::Run(TPixolanView& view) {
         return true;
     }
     const std::optional<QString> old = SelectedText(view);
-    const std::optional<QString> answer = old ? AskText(*this, view, PXMsg_EditLayerText, PXMsg_EditLayerText, *old) : std::nullopt;
+    const std::optional<QString> answer =
+        old ? AskText(*this, view, PXMsg_EditLayerText, PXMsg_EditLayerText, *old) : std::nullopt;
     if (!answer || answer == old)
         return false;
     SaveUndoIfAuto(view, LookupMsgWord(PXMsg_EditLayerText), pxuLayer, pxopLayerProperties);
@@ -123,11 +141,28 @@ bool TPXLayerBaseRotate::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPXLayerRotateLeft::Row{.image = 13, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_RotateLeft, .hint = PXMsg_RotateTheLayerCounterClockwise, .value = 1, .autoUndo = true, .notify = pxlRotated};
+constinit const TViewCommand TPXLayerRotateLeft::Row{.image = 13,
+                                                     .needs = {iapRequiresSelectedLayer},
+                                                     .caption = PXMsg_RotateLeft,
+                                                     .hint = PXMsg_RotateTheLayerCounterClockwise,
+                                                     .value = 1,
+                                                     .autoUndo = true,
+                                                     .notify = pxlRotated};
 
-constinit const TViewCommand TPXLayerRotateRight::Row{.image = 15, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_RotateRight, .hint = PXMsg_RotateTheLayerClockwise, .value = -1, .autoUndo = true, .notify = pxlRotated};
+constinit const TViewCommand TPXLayerRotateRight::Row{.image = 15,
+                                                      .needs = {iapRequiresSelectedLayer},
+                                                      .caption = PXMsg_RotateRight,
+                                                      .hint = PXMsg_RotateTheLayerClockwise,
+                                                      .value = -1,
+                                                      .autoUndo = true,
+                                                      .notify = pxlRotated};
 
-constinit const TViewCommand TPXLayerConvertToImageLayer::Row{.image = 165, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_ConvertToImageLayer, .hint = PXMsg_ConvertTheLayerToAnImage, .autoUndo = true, .notify = pxlAction};
+constinit const TViewCommand TPXLayerConvertToImageLayer::Row{.image = 165,
+                                                              .needs = {iapRequiresSelectedLayer},
+                                                              .caption = PXMsg_ConvertToImageLayer,
+                                                              .hint = PXMsg_ConvertTheLayerToAnImage,
+                                                              .autoUndo = true,
+                                                              .notify = pxlAction};
 
 bool TPXLayerConvertToImageLayer::CanRun(TPixolanView& view) {
     return view.LayersCurrent() > 0 && (ConvertImages || !IsSelected<TPXImageLayer>(view));
@@ -138,15 +173,49 @@ bool TPXLayerConvertToImageLayer::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPXLayerRename::Row{.image = 215, .shortcut = "F2", .needs = {iapRequiresSelectedLayer}, .caption = {PXMsg_RenameLayer, "..."}, .hint = PXMsg_SpecifyDisplayNameForLayer, .notify = pxlAction, .attempt = [](TPXAction& action, TPixolanView& view) { const QString old = view.CurrentLayer()->Name();
-  const QString name = AskText(action, view, PXMsg_RenameLayer, PXMsg_SpecifyNewName, old).value_or(old).trimmed();
-  if (name.isEmpty() || name == old.trimmed()) return false;
-  SaveUndoIfAuto(view, LookupMsgWord(PXMsg_RenameLayer), pxuLayer, pxopLayerProperties);
-  view.CurrentLayer()->SetName(name); view.Update(); return true; }};
+constinit const TViewCommand TPXLayerRename::Row{
+    .image = 215,
+    .shortcut = "F2",
+    .needs = {iapRequiresSelectedLayer},
+    .caption = {PXMsg_RenameLayer, "..."},
+    .hint = PXMsg_SpecifyDisplayNameForLayer,
+    .notify = pxlAction,
+    .attempt = [](TPXAction& action, TPixolanView& view) {
+        const QString old = view.CurrentLayer()->Name();
+        const QString name =
+            AskText(action, view, PXMsg_RenameLayer, PXMsg_SpecifyNewName, old).value_or(old).trimmed();
+        if (name.isEmpty() || name == old.trimmed())
+            return false;
+        SaveUndoIfAuto(view, LookupMsgWord(PXMsg_RenameLayer), pxuLayer, pxopLayerProperties);
+        view.CurrentLayer()->SetName(name);
+        view.Update();
+        return true;
+    }};
 
-constinit const TViewCommand TPXLineLayerShowLabel::Row{.image = 172, .type = pxaCheckbox, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_ShowLabel, .hint = PXMsg_AttachATextLabelToThisLine, .enabled = IsSelected<TPXLineLayer>, .checked = ShowsLabel, .checkRule = TCheckRule::OffWithCommand, .notify = pxlAction, .execute = [](TPixolanView& view) { SaveUndoIfAuto(view, LookupMsgWord(PXMsg_ShowLabel), pxuLayer, pxopLayerProperties); ShowLabels(view, !ShowsLabel(view)); }};
+constinit const TViewCommand TPXLineLayerShowLabel::Row{
+    .image = 172,
+    .type = pxaCheckbox,
+    .needs = {iapRequiresSelectedLayer},
+    .caption = PXMsg_ShowLabel,
+    .hint = PXMsg_AttachATextLabelToThisLine,
+    .enabled = IsSelected<TPXLineLayer>,
+    .checked = ShowsLabel,
+    .checkRule = TCheckRule::OffWithCommand,
+    .notify = pxlAction,
+    .execute = [](TPixolanView& view) {
+        SaveUndoIfAuto(view, LookupMsgWord(PXMsg_ShowLabel), pxuLayer, pxopLayerProperties);
+        ShowLabels(view, !ShowsLabel(view));
+    }};
 
-constinit const TViewCommand TPXLayerBorder::Row{.image = 202, .type = pxaCheckbox, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_Border, .hint = PXMsg_AddAColoredBorder, .enabled = Supports<pxlfBorder>, .checked = HasBorder, .checkRule = TCheckRule::KeptWithCommand, .notify = pxlAction};
+constinit const TViewCommand TPXLayerBorder::Row{.image = 202,
+                                                 .type = pxaCheckbox,
+                                                 .needs = {iapRequiresSelectedLayer},
+                                                 .caption = PXMsg_Border,
+                                                 .hint = PXMsg_AddAColoredBorder,
+                                                 .enabled = Supports<pxlfBorder>,
+                                                 .checked = HasBorder,
+                                                 .checkRule = TCheckRule::KeptWithCommand,
+                                                 .notify = pxlAction};
 
 bool TPXLayerBorder::Run(TPixolanView& view) {
     QStringList lines{BorderWidthLine(0)};
@@ -162,9 +231,24 @@ bool TPXLayerBorder::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPXLayerBorderWidth::Row{.image = 205, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_BorderWidth, .hint = PXMsg_SetTheWidthOfTheLayerBorder, .enabled = Supports<pxlfBorder>, .notify = pxlAction, .attempt = ChangeBorderWidth};
+constinit const TViewCommand TPXLayerBorderWidth::Row{.image = 205,
+                                                      .needs = {iapRequiresSelectedLayer},
+                                                      .caption = PXMsg_BorderWidth,
+                                                      .hint = PXMsg_SetTheWidthOfTheLayerBorder,
+                                                      .enabled = Supports<pxlfBorder>,
+                                                      .notify = pxlAction,
+                                                      .attempt = ChangeBorderWidth};
 
-constinit const TViewCommand TPXLayerFill::Row{.image = 203, .type = pxaCheckbox, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_Fill, .hint = PXMsg_FillWithColor, .enabled = Supports<pxlfFill>, .checked = HasFill, .checkRule = TCheckRule::KeptWithCommand, .notify = pxlAction, .attempt = ToggleFill};
+constinit const TViewCommand TPXLayerFill::Row{.image = 203,
+                                               .type = pxaCheckbox,
+                                               .needs = {iapRequiresSelectedLayer},
+                                               .caption = PXMsg_Fill,
+                                               .hint = PXMsg_FillWithColor,
+                                               .enabled = Supports<pxlfFill>,
+                                               .checked = HasFill,
+                                               .checkRule = TCheckRule::KeptWithCommand,
+                                               .notify = pxlAction,
+                                               .attempt = ToggleFill};
 
 bool TPXLineLayerBaseCurve::Run(TPixolanView& view) {
     const auto* line = SelectedAs<TPXLineLayer>(view);
@@ -177,10 +261,30 @@ bool TPXLineLayerBaseCurve::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPXLineLayerIncreaseCurve::Row{.image = 200, .caption = PXMsg_IncreaseCurve, .hint = PXMsg_AdjustTheCurvatureOfTheLine, .value = 1, .visible = [](TPixolanView& view) { return ViewEnabled(view) && IsSelected<TPXLineLayer>(view); }, .notify = pxlMovedPoint};
+constinit const TViewCommand TPXLineLayerIncreaseCurve::Row{
+    .image = 200,
+    .caption = PXMsg_IncreaseCurve,
+    .hint = PXMsg_AdjustTheCurvatureOfTheLine,
+    .value = 1,
+    .visible = [](TPixolanView& view) { return ViewEnabled(view) && IsSelected<TPXLineLayer>(view); },
+    .notify = pxlMovedPoint};
 
-constinit const TViewCommand TPXLineLayerDecreaseCurve::Row{.image = 201, .caption = PXMsg_DecreaseCurve, .hint = PXMsg_AdjustTheCurvatureOfTheLine, .value = -1, .visible = [](TPixolanView& view) { return ViewEnabled(view) && IsSelected<TPXLineLayer>(view); }, .notify = pxlMovedPoint};
+constinit const TViewCommand TPXLineLayerDecreaseCurve::Row{
+    .image = 201,
+    .caption = PXMsg_DecreaseCurve,
+    .hint = PXMsg_AdjustTheCurvatureOfTheLine,
+    .value = -1,
+    .visible = [](TPixolanView& view) { return ViewEnabled(view) && IsSelected<TPXLineLayer>(view); },
+    .notify = pxlMovedPoint};
 
-constinit const TViewCommand TPixolanViewLayersShowPropertiesDialog::Row{.image = 77, .shortcut = "Alt+Return", .caption = {PXMsg_SetLayerProperties, "..."}, .hint = PXMsg_DisplayTheLayerPropertiesDialog, .enabled = [](TPixolanView& view) { return view.LayersCurrent() > 0 || !view.IsEmpty(true); }, .autoUndo = true, .silent = true, .execute = [](TPixolanView& view) { view.LayersShowPropertiesDialog(pxliSelected); }};
+constinit const TViewCommand TPixolanViewLayersShowPropertiesDialog::Row{
+    .image = 77,
+    .shortcut = "Alt+Return",
+    .caption = {PXMsg_SetLayerProperties, "..."},
+    .hint = PXMsg_DisplayTheLayerPropertiesDialog,
+    .enabled = [](TPixolanView& view) { return view.LayersCurrent() > 0 || !view.IsEmpty(true); },
+    .autoUndo = true,
+    .silent = true,
+    .execute = [](TPixolanView& view) { view.LayersShowPropertiesDialog(pxliSelected); }};
 
 }

@@ -4,9 +4,11 @@
 
 namespace pixolan {
 
-TPixolanViewMouseInteractLayers::TPixolanViewMouseInteractLayers(const TRow& row, QObject* owner, bool allowEditing)
+TPixolanViewMouseInteractLayers::TPixolanViewMouseInteractLayers(const TRow& row, QObject* owner,
+                                                                 bool allowEditing)
     : TBasePixolanViewAction(row, owner), AllowEditing(allowEditing) {
-    const bool makesBoxes = Item() == mlCreateImageLayers || Item() == mlCreateShapeLayers || Item() == mlCreateTextLayers;
+    const bool makesBoxes =
+        Item() == mlCreateImageLayers || Item() == mlCreateShapeLayers || Item() == mlCreateTextLayers;
     fExtraInteracts = makesBoxes ? TransformingModes : TPXMouseInteractLayers{mlEditLayerPoints};
 }
 
@@ -52,18 +54,60 @@ void TPixolanViewMouseCreateImageLayers::SwitchedOn(TPixolanView& view) {
     view.SetLayerOptions(PromptForImage ? view.LayerOptions() + prompting : view.LayerOptions() - prompting);
 }
 
-constinit const TViewCommand TPixolanViewMouseEditLayers::Row{.image = 188, .type = pxaRadioButton, .caption = PXMsg_EditLayers, .hint = PXMsg_UseTheMouseToMoveResizeAndRotateLayers, .value = mlMoveLayers, .checkRule = TCheckRule::Always};
+constinit const TViewCommand TPixolanViewMouseEditLayers::Row{
+    .image = 188,
+    .type = pxaRadioButton,
+    .caption = PXMsg_EditLayers,
+    .hint = PXMsg_UseTheMouseToMoveResizeAndRotateLayers,
+    .value = mlMoveLayers,
+    .checkRule = TCheckRule::Always};
 
-constinit const TViewCommand TPixolanViewMouseCreateImageLayers::Row{.image = 141, .type = pxaRadioButton, .caption = PXMsg_AddImageLayers, .hint = PXMsg_ClickAndDragToCreateAnImageLayer, .value = mlCreateImageLayers, .checkRule = TCheckRule::Always};
+constinit const TViewCommand TPixolanViewMouseCreateImageLayers::Row{
+    .image = 141,
+    .type = pxaRadioButton,
+    .caption = PXMsg_AddImageLayers,
+    .hint = PXMsg_ClickAndDragToCreateAnImageLayer,
+    .value = mlCreateImageLayers,
+    .checkRule = TCheckRule::Always};
 
-constinit const TViewCommand TPixolanViewMouseCreateShapeLayers::Row{.image = 142, .type = pxaRadioButton, .caption = PXMsg_AddShapeLayers, .hint = PXMsg_ClickAndDragToCreateAShapeLayer, .value = mlCreateShapeLayers, .checkRule = TCheckRule::Always};
+constinit const TViewCommand TPixolanViewMouseCreateShapeLayers::Row{
+    .image = 142,
+    .type = pxaRadioButton,
+    .caption = PXMsg_AddShapeLayers,
+    .hint = PXMsg_ClickAndDragToCreateAShapeLayer,
+    .value = mlCreateShapeLayers,
+    .checkRule = TCheckRule::Always};
 
-constinit const TViewCommand TPixolanViewMouseCreateTextLayers::Row{.image = 145, .type = pxaRadioButton, .caption = PXMsg_AddTextLayers, .hint = PXMsg_ClickAndDragToCreateATextLayer, .value = mlCreateTextLayers, .checkRule = TCheckRule::Always};
+constinit const TViewCommand TPixolanViewMouseCreateTextLayers::Row{.image = 145,
+                                                                    .type = pxaRadioButton,
+                                                                    .caption = PXMsg_AddTextLayers,
+                                                                    .hint =
+                                                                        PXMsg_ClickAndDragToCreateATextLayer,
+                                                                    .value = mlCreateTextLayers,
+                                                                    .checkRule = TCheckRule::Always};
 
-constinit const TViewCommand TPixolanViewMouseClickCreateLineLayers::Row{.image = 143, .type = pxaRadioButton, .caption = PXMsg_AddLineLayers, .hint = PXMsg_ClickAndDragToCreateALineLayer, .value = mlClickCreateLineLayers, .checkRule = TCheckRule::Always};
+constinit const TViewCommand TPixolanViewMouseClickCreateLineLayers::Row{
+    .image = 143,
+    .type = pxaRadioButton,
+    .caption = PXMsg_AddLineLayers,
+    .hint = PXMsg_ClickAndDragToCreateALineLayer,
+    .value = mlClickCreateLineLayers,
+    .checkRule = TCheckRule::Always};
 
-constinit const TViewCommand TPixolanViewMouseClickCreatePolylineLayers::Row{.image = 144, .type = pxaRadioButton, .caption = PXMsg_AddPolylineLayers, .hint = PXMsg_ClickMultiplePointsToCreateAPolylineLayer, .value = mlClickCreatePolylineLayers, .checkRule = TCheckRule::Always};
+constinit const TViewCommand TPixolanViewMouseClickCreatePolylineLayers::Row{
+    .image = 144,
+    .type = pxaRadioButton,
+    .caption = PXMsg_AddPolylineLayers,
+    .hint = PXMsg_ClickMultiplePointsToCreateAPolylineLayer,
+    .value = mlClickCreatePolylineLayers,
+    .checkRule = TCheckRule::Always};
 
-constinit const TViewCommand TPixolanViewMouseClickCreateAngleLayers::Row{.image = 82, .type = pxaRadioButton, .caption = PXMsg_AddAngleLayers, .hint = PXMsg_ClickThreePointsToCreateAnAngleLayer, .value = mlClickCreateAngleLayers, .checkRule = TCheckRule::Always};
+constinit const TViewCommand TPixolanViewMouseClickCreateAngleLayers::Row{
+    .image = 82,
+    .type = pxaRadioButton,
+    .caption = PXMsg_AddAngleLayers,
+    .hint = PXMsg_ClickThreePointsToCreateAnAngleLayer,
+    .value = mlClickCreateAngleLayers,
+    .checkRule = TCheckRule::Always};
 
 }

@@ -21,17 +21,52 @@ std::optional<QString> TPXLayersSetPropertiesAction::NewValue(TPixolanView& view
     return BoolToText(!IsOn(view), false);
 }
 
-constinit const TViewCommand TPXLayerSizeToFit::Row{.image = 159, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_SizeToFit, .hint = PXMsg_ResizeTheLayerToMatchItsContent, .property = "PXLP_SizeToFit", .enabled = IsSelected<TPXTextLayer>, .notify = pxlResized};
+constinit const TViewCommand TPXLayerSizeToFit::Row{.image = 159,
+                                                    .needs = {iapRequiresSelectedLayer},
+                                                    .caption = PXMsg_SizeToFit,
+                                                    .hint = PXMsg_ResizeTheLayerToMatchItsContent,
+                                                    .property = "PXLP_SizeToFit",
+                                                    .enabled = IsSelected<TPXTextLayer>,
+                                                    .notify = pxlResized};
 
-constinit const TViewCommand TPXImageLayerRestoreSize::Row{.image = 162, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_ResetSize, .hint = PXMsg_RestoreTheOriginalSizeOfTheSelectedLayer, .property = "PXLP_RestoreSize", .enabled = [](TPixolanView& view) { return IsSelected<TPXImageLayer>(view) && !TargetLayer(view)->IsOriginalSize(); }, .notify = pxlResized};
+constinit const TViewCommand TPXImageLayerRestoreSize::Row{
+    .image = 162,
+    .needs = {iapRequiresSelectedLayer},
+    .caption = PXMsg_ResetSize,
+    .hint = PXMsg_RestoreTheOriginalSizeOfTheSelectedLayer,
+    .property = "PXLP_RestoreSize",
+    .enabled =
+        [](TPixolanView& view) {
+            return IsSelected<TPXImageLayer>(view) && !TargetLayer(view)->IsOriginalSize();
+        },
+    .notify = pxlResized};
 
-constinit const TViewCommand TPXLayerRestoreAspectRatio::Row{.image = 158, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_RestoreAspectRatio, .hint = PXMsg_RestoreTheOriginalAspectRatioOfTheSelectedLayer, .enabled = [](TPixolanView& view) { return TargetLayer(view)->SupportsFeature(pxlfAspectRatio); }, .notify = pxlResized};
+constinit const TViewCommand TPXLayerRestoreAspectRatio::Row{
+    .image = 158,
+    .needs = {iapRequiresSelectedLayer},
+    .caption = PXMsg_RestoreAspectRatio,
+    .hint = PXMsg_RestoreTheOriginalAspectRatioOfTheSelectedLayer,
+    .enabled = [](TPixolanView& view) { return TargetLayer(view)->SupportsFeature(pxlfAspectRatio); },
+    .notify = pxlResized};
 
 QString TPXLayerRestoreAspectRatio::LayerProp() const {
     return PreferredOnly ? "PXLP_RestorePreferredAspectRatio" : "PXLP_RestoreAspectRatio";
 }
 
-constinit const TViewCommand TPXPolylineLayerPolylineClosed::Row{.image = 164, .type = pxaCheckbox, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_PolylineClosed, .hint = PXMsg_JoinTheFirstAndLastPointsOfThePolylineToCreateAPolygon, .property = "PXLP_PolylineClosed", .enabled = IsSelected<TPXPolylineLayer>, .checked = [](TPixolanView& view) { return IsSelected<TPXPolylineLayer>(view) && SelectedAs<TPXPolylineLayer>(view)->PolylineClosed(); }, .checkRule = TCheckRule::KeptWithCommand, .notify = pxlAction};
+constinit const TViewCommand TPXPolylineLayerPolylineClosed::Row{
+    .image = 164,
+    .type = pxaCheckbox,
+    .needs = {iapRequiresSelectedLayer},
+    .caption = PXMsg_PolylineClosed,
+    .hint = PXMsg_JoinTheFirstAndLastPointsOfThePolylineToCreateAPolygon,
+    .property = "PXLP_PolylineClosed",
+    .enabled = IsSelected<TPXPolylineLayer>,
+    .checked =
+        [](TPixolanView& view) {
+            return IsSelected<TPXPolylineLayer>(view) && SelectedAs<TPXPolylineLayer>(view)->PolylineClosed();
+        },
+    .checkRule = TCheckRule::KeptWithCommand,
+    .notify = pxlAction};
 
 // ---- Flipping ---------------------------------------------------------------------------------------------
 
@@ -43,9 +78,25 @@ std::optional<QString> TPXLayerBaseFlip::NewValue(TPixolanView& view) {
     return QString::number(IsOn(view) ? int(fdNone) : fRow.value);
 }
 
-constinit const TViewCommand TPXLayerFlipHorz::Row{.image = 16, .type = pxaCheckbox, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_FlipHorizontal, .hint = PXMsg_FlipTheImageFromLeftToRight, .value = fdHorizontal, .property = "PXLP_Flip", .checkRule = TCheckRule::KeptWithCommand, .notify = pxlAction};
+constinit const TViewCommand TPXLayerFlipHorz::Row{.image = 16,
+                                                   .type = pxaCheckbox,
+                                                   .needs = {iapRequiresSelectedLayer},
+                                                   .caption = PXMsg_FlipHorizontal,
+                                                   .hint = PXMsg_FlipTheImageFromLeftToRight,
+                                                   .value = fdHorizontal,
+                                                   .property = "PXLP_Flip",
+                                                   .checkRule = TCheckRule::KeptWithCommand,
+                                                   .notify = pxlAction};
 
-constinit const TViewCommand TPXLayerFlipVert::Row{.image = 17, .type = pxaCheckbox, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_FlipVertical, .hint = PXMsg_FlipTheImageFromTopToBottom, .value = fdVertical, .property = "PXLP_Flip", .checkRule = TCheckRule::KeptWithCommand, .notify = pxlAction};
+constinit const TViewCommand TPXLayerFlipVert::Row{.image = 17,
+                                                   .type = pxaCheckbox,
+                                                   .needs = {iapRequiresSelectedLayer},
+                                                   .caption = PXMsg_FlipVertical,
+                                                   .hint = PXMsg_FlipTheImageFromTopToBottom,
+                                                   .value = fdVertical,
+                                                   .property = "PXLP_Flip",
+                                                   .checkRule = TCheckRule::KeptWithCommand,
+                                                   .notify = pxlAction};
 
 // ---- The ends of a line -----------------------------------------------------------------------------------
 
@@ -77,19 +128,51 @@ std::optional<QString> TPXLineLayerBaseShape::NewValue(TPixolanView& view) {
     return QString::number(Shape != *current ? Shape : int(Shape == pxesNone ? pxesArrow : pxesNone));
 }
 
-constinit const TViewCommand TPXLineLayerStartShape::Row{.image = 209, .type = pxaCheckbox, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_LineStartShape, .hint = PXMsg_SpecifyTheStartingShapeForTheLine, .value = pxlpAtStart, .property = "PXLP_LineStartShape", .checkRule = TCheckRule::KeptWithCommand, .notify = pxlAction};
+constinit const TViewCommand TPXLineLayerStartShape::Row{.image = 209,
+                                                         .type = pxaCheckbox,
+                                                         .needs = {iapRequiresSelectedLayer},
+                                                         .caption = PXMsg_LineStartShape,
+                                                         .hint = PXMsg_SpecifyTheStartingShapeForTheLine,
+                                                         .value = pxlpAtStart,
+                                                         .property = "PXLP_LineStartShape",
+                                                         .checkRule = TCheckRule::KeptWithCommand,
+                                                         .notify = pxlAction};
 
-constinit const TViewCommand TPXLineLayerEndShape::Row{.image = 210, .type = pxaCheckbox, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_LineEndShape, .hint = PXMsg_SpecifyTheEndingShapeForTheLine, .value = pxlpAtEnd, .property = "PXLP_LineEndShape", .checkRule = TCheckRule::KeptWithCommand, .notify = pxlAction};
+constinit const TViewCommand TPXLineLayerEndShape::Row{.image = 210,
+                                                       .type = pxaCheckbox,
+                                                       .needs = {iapRequiresSelectedLayer},
+                                                       .caption = PXMsg_LineEndShape,
+                                                       .hint = PXMsg_SpecifyTheEndingShapeForTheLine,
+                                                       .value = pxlpAtEnd,
+                                                       .property = "PXLP_LineEndShape",
+                                                       .checkRule = TCheckRule::KeptWithCommand,
+                                                       .notify = pxlAction};
 
 // ---- Angles -----------------------------------------------------------------------------------------------
 
-constinit const TViewCommand TPXAngleLayerIncreaseAngle::Row{.image = 207, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_IncreaseAngle, .property = "PXLP_IncreaseAngle", .enabled = IsSelected<TPXAngleLayer>, .notify = pxlAction};
+constinit const TViewCommand TPXAngleLayerIncreaseAngle::Row{.image = 207,
+                                                             .needs = {iapRequiresSelectedLayer},
+                                                             .caption = PXMsg_IncreaseAngle,
+                                                             .property = "PXLP_IncreaseAngle",
+                                                             .enabled = IsSelected<TPXAngleLayer>,
+                                                             .notify = pxlAction};
 
-constinit const TViewCommand TPXAngleLayerDecreaseAngle::Row{.image = 208, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_DecreaseAngle, .property = "PXLP_DecreaseAngle", .enabled = IsSelected<TPXAngleLayer>, .notify = pxlAction};
+constinit const TViewCommand TPXAngleLayerDecreaseAngle::Row{.image = 208,
+                                                             .needs = {iapRequiresSelectedLayer},
+                                                             .caption = PXMsg_DecreaseAngle,
+                                                             .property = "PXLP_DecreaseAngle",
+                                                             .enabled = IsSelected<TPXAngleLayer>,
+                                                             .notify = pxlAction};
 
-constinit const TViewCommand TPXAngleLayerInvertAngle::Row{.image = 192, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_InvertAngle, .property = "PXLP_InvertAngle", .enabled = IsSelected<TPXAngleLayer>, .notify = pxlAction};
+constinit const TViewCommand TPXAngleLayerInvertAngle::Row{.image = 192,
+                                                           .needs = {iapRequiresSelectedLayer},
+                                                           .caption = PXMsg_InvertAngle,
+                                                           .property = "PXLP_InvertAngle",
+                                                           .enabled = IsSelected<TPXAngleLayer>,
+                                                           .notify = pxlAction};
 
-TPXAngleLayerInvertAngle::TPXAngleLayerInvertAngle(QObject* owner) : TPXLayersSetPropertiesAction(Row, owner) {
+TPXAngleLayerInvertAngle::TPXAngleLayerInvertAngle(QObject* owner)
+    : TPXLayersSetPropertiesAction(Row, owner) {
     TPXAngleLayerInvertAngle::UpdateLanguage();
 }
 

@@ -31,7 +31,8 @@ bool CanBringForward(TPixolanView& view) {
 }
 
 void Arrange(TPixolanView& view, int newIndex) {
-    view.LayersArrangeEx(pxliSelected, newIndex, HasOption(view, loAutoUndoChangesByUser), true, HasOption(view, loSwapBackgroundProps));
+    view.LayersArrangeEx(pxliSelected, newIndex, HasOption(view, loAutoUndoChangesByUser), true,
+                         HasOption(view, loSwapBackgroundProps));
 }
 
 }
@@ -50,7 +51,9 @@ bool TPixolanViewLayersAdd::Run(TPixolanView& view) {
     }
     QString fileName;
     if (fLayerKind == pxlkImage && HasOption(view, loAutoPromptForImage)) {
-        fileName = Guarded(view, [&] { return view.IO().ExecuteOpenDialog({.DefaultFileType = -1, .LimitToFileType = -1, .ShowFormats = pxsfImagesOnly}); });
+        fileName = AskFile(*this, view,
+                           {.DefaultFileType = -1, .LimitToFileType = -1, .ShowFormats = pxsfImagesOnly})
+                       .Name;
         if (fileName.isEmpty())
             return false;
     }
@@ -65,10 +68,11 @@ bool TPixolanViewLayersAdd::Run(TPixolanView& view) {
 // The dialog's layer takes its shape and text from the settings.
 void TPixolanViewLayersAdd::AddByDialog(TPixolanView& view) {
     TPXGlobalSettings& settings = PXGlobalSettings();
-    const TControlScope restore(*qApp, [&settings, shape = settings.DefaultLayerShape(), text = settings.DefaultLayerText()] {
-        settings.SetDefaultLayerShape(shape);
-        settings.SetDefaultLayerText(text);
-    });
+    const TControlScope restore(
+        *qApp, [&settings, shape = settings.DefaultLayerShape(), text = settings.DefaultLayerText()] {
+            settings.SetDefaultLayerShape(shape);
+            settings.SetDefaultLayerText(text);
+        });
     if (fLayerKind == pxlkShape)
         settings.SetDefaultLayerShape(Shape);
     if (fLayerKind == pxlkText)
@@ -91,45 +95,135 @@ int TPixolanViewLayersAdd::Insert(TPixolanView& view, const QString& fileName) {
     return index;
 }
 
-constinit const TViewCommand TPixolanViewLayersAdd::Row{.image = 44, .caption = PXMsg_NewLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkImage};
+constinit const TViewCommand TPixolanViewLayersAdd::Row{
+    .image = 44, .caption = PXMsg_NewLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkImage};
 
-constinit const TViewCommand TPixolanViewImageLayersAdd::Row{.image = 166, .caption = PXMsg_NewImageLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkImage};
+constinit const TViewCommand TPixolanViewImageLayersAdd::Row{
+    .image = 166, .caption = PXMsg_NewImageLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkImage};
 
-constinit const TViewCommand TPixolanViewShapeLayersAdd::Row{.image = 167, .caption = PXMsg_NewShapeLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkShape};
+constinit const TViewCommand TPixolanViewShapeLayersAdd::Row{
+    .image = 167, .caption = PXMsg_NewShapeLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkShape};
 
-constinit const TViewCommand TPixolanViewLineLayersAdd::Row{.image = 168, .caption = PXMsg_NewLineLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkLine};
+constinit const TViewCommand TPixolanViewLineLayersAdd::Row{
+    .image = 168, .caption = PXMsg_NewLineLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkLine};
 
-constinit const TViewCommand TPixolanViewPolylineLayersAdd::Row{.image = 169, .caption = PXMsg_NewPolylineLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkPolyline};
+constinit const TViewCommand TPixolanViewPolylineLayersAdd::Row{.image = 169,
+                                                                .caption = PXMsg_NewPolylineLayer,
+                                                                .hint = PXMsg_AddANewLayerToThisImage,
+                                                                .value = pxlkPolyline};
 
-constinit const TViewCommand TPixolanViewAngleLayersAdd::Row{.image = 193, .caption = PXMsg_NewAngleLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkAngle};
+constinit const TViewCommand TPixolanViewAngleLayersAdd::Row{
+    .image = 193, .caption = PXMsg_NewAngleLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkAngle};
 
-constinit const TViewCommand TPixolanViewTextLayersAdd::Row{.image = 170, .caption = PXMsg_NewTextLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkText};
+constinit const TViewCommand TPixolanViewTextLayersAdd::Row{
+    .image = 170, .caption = PXMsg_NewTextLayer, .hint = PXMsg_AddANewLayerToThisImage, .value = pxlkText};
 
 // ---- Merging, removing, arranging, grouping ---------------------------------------------------------------
 
-constinit const TViewCommand TPixolanViewLayersMerge::Row{.image = 123, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_MergeLayers, .hint = PXMsg_MergeSelectedLayersIntoASingleLayer, .enabled = SelectsSeveral, .autoUndo = true, .notify = pxlMerged, .execute = [](TPixolanView& view) { view.LayersMergeSelected(false); }};
+constinit const TViewCommand TPixolanViewLayersMerge::Row{
+    .image = 123,
+    .needs = {iapRequiresSelectedLayer},
+    .caption = PXMsg_MergeLayers,
+    .hint = PXMsg_MergeSelectedLayersIntoASingleLayer,
+    .enabled = SelectsSeveral,
+    .autoUndo = true,
+    .notify = pxlMerged,
+    .execute = [](TPixolanView& view) { view.LayersMergeSelected(false); }};
 
-constinit const TViewCommand TPixolanViewLayersMergeToBackground::Row{.image = 204, .caption = PXMsg_MergeToBackground, .hint = PXMsg_MergeTheSelectedLayerWithTheBackgroundImage, .enabled = [](TPixolanView& view) { return view.LayersCurrent() > 0; }, .autoUndo = true, .notify = pxlMerged, .execute = [](TPixolanView& view) { view.LayersMergeSelected(true); }};
+constinit const TViewCommand TPixolanViewLayersMergeToBackground::Row{
+    .image = 204,
+    .caption = PXMsg_MergeToBackground,
+    .hint = PXMsg_MergeTheSelectedLayerWithTheBackgroundImage,
+    .enabled = [](TPixolanView& view) { return view.LayersCurrent() > 0; },
+    .autoUndo = true,
+    .notify = pxlMerged,
+    .execute = [](TPixolanView& view) { view.LayersMergeSelected(true); }};
 
-constinit const TViewCommand TPixolanViewLayersMergeAll::Row{.image = 46, .caption = PXMsg_MergeAllLayers, .hint = PXMsg_MergeAllLayersOfTheImageIntoASingleOne, .enabled = [](TPixolanView& view) { return view.LayersCount() > 1; }, .autoUndo = true, .notify = pxlMerged, .execute = [](TPixolanView& view) { view.LayersMergeAll(true); }};
+constinit const TViewCommand TPixolanViewLayersMergeAll::Row{
+    .image = 46,
+    .caption = PXMsg_MergeAllLayers,
+    .hint = PXMsg_MergeAllLayersOfTheImageIntoASingleOne,
+    .enabled = [](TPixolanView& view) { return view.LayersCount() > 1; },
+    .autoUndo = true,
+    .notify = pxlMerged,
+    .execute = [](TPixolanView& view) { view.LayersMergeAll(true); }};
 
-constinit const TViewCommand TPixolanViewLayersRemoveCurrent::Row{.image = 45, .caption = PXMsg_RemoveLayer, .hint = PXMsg_RemoveTheSelectedLayersFromTheImage, .enabled = [](TPixolanView& view) { return view.LayersSelCount(false) > 0 && !HasOption(view, loPreventLayerDelete); }, .execute = [](TPixolanView& view) { view.LayersRemoveEx(pxliSelected, HasOption(view, loAutoUndoChangesByUser), true, HasOption(view, loSwapBackgroundProps), true); }};
+constinit const TViewCommand TPixolanViewLayersRemoveCurrent::Row{
+    .image = 45,
+    .caption = PXMsg_RemoveLayer,
+    .hint = PXMsg_RemoveTheSelectedLayersFromTheImage,
+    .enabled =
+        [](TPixolanView& view) {
+            return view.LayersSelCount(false) > 0 && !HasOption(view, loPreventLayerDelete);
+        },
+    .execute =
+        [](TPixolanView& view) {
+            view.LayersRemoveEx(pxliSelected, HasOption(view, loAutoUndoChangesByUser), true,
+                                HasOption(view, loSwapBackgroundProps), true);
+        }};
 
-constinit const TViewCommand TPixolanViewLayersMoveSendToBack::Row{.image = 91, .caption = PXMsg_SendToBack, .hint = PXMsg_PositionTheSelectedLayerBehindAllOthers, .enabled = CanSendBack, .execute = [](TPixolanView& view) { Arrange(view, HasOption(view, loProtectBackground) ? 1 : TPixolanView::ToBottom); }};
+constinit const TViewCommand TPixolanViewLayersMoveSendToBack::Row{
+    .image = 91,
+    .caption = PXMsg_SendToBack,
+    .hint = PXMsg_PositionTheSelectedLayerBehindAllOthers,
+    .enabled = CanSendBack,
+    .execute = [](TPixolanView& view) {
+        Arrange(view, HasOption(view, loProtectBackground) ? 1 : TPixolanView::ToBottom);
+    }};
 
-constinit const TViewCommand TPixolanViewLayersMoveSendBackward::Row{.image = 92, .caption = PXMsg_SendBackward, .hint = PXMsg_MoveTheSelectedLayerBackward, .enabled = CanSendBack, .execute = [](TPixolanView& view) { Arrange(view, TPixolanView::OneDown); }};
+constinit const TViewCommand TPixolanViewLayersMoveSendBackward::Row{
+    .image = 92,
+    .caption = PXMsg_SendBackward,
+    .hint = PXMsg_MoveTheSelectedLayerBackward,
+    .enabled = CanSendBack,
+    .execute = [](TPixolanView& view) { Arrange(view, TPixolanView::OneDown); }};
 
-constinit const TViewCommand TPixolanViewLayersMoveBringForward::Row{.image = 93, .caption = PXMsg_BringForward, .hint = PXMsg_MoveTheSelectedLayerForward, .enabled = CanBringForward, .execute = [](TPixolanView& view) { Arrange(view, TPixolanView::OneUp); }};
+constinit const TViewCommand TPixolanViewLayersMoveBringForward::Row{
+    .image = 93,
+    .caption = PXMsg_BringForward,
+    .hint = PXMsg_MoveTheSelectedLayerForward,
+    .enabled = CanBringForward,
+    .execute = [](TPixolanView& view) { Arrange(view, TPixolanView::OneUp); }};
 
-constinit const TViewCommand TPixolanViewLayersMoveBringToFront::Row{.image = 94, .caption = PXMsg_BringToFront, .hint = PXMsg_BringTheSelectedLayerToTheFrontOfAllOthers, .enabled = CanBringForward, .execute = [](TPixolanView& view) { Arrange(view, TPixolanView::ToTop); }};
+constinit const TViewCommand TPixolanViewLayersMoveBringToFront::Row{
+    .image = 94,
+    .caption = PXMsg_BringToFront,
+    .hint = PXMsg_BringTheSelectedLayerToTheFrontOfAllOthers,
+    .enabled = CanBringForward,
+    .execute = [](TPixolanView& view) { Arrange(view, TPixolanView::ToTop); }};
 
-constinit const TViewCommand TPixolanViewLayersSelectAll::Row{.image = 124, .caption = PXMsg_SelectAll, .hint = PXMsg_SelectAllLayersOfTheImage, .enabled = [](TPixolanView& view) { return view.LayersCount() > 1; }, .notify = pxlSelected, .execute = [](TPixolanView& view) { view.LayersSelectAll(true); }};
+constinit const TViewCommand TPixolanViewLayersSelectAll::Row{
+    .image = 124,
+    .caption = PXMsg_SelectAll,
+    .hint = PXMsg_SelectAllLayersOfTheImage,
+    .enabled = [](TPixolanView& view) { return view.LayersCount() > 1; },
+    .notify = pxlSelected,
+    .execute = [](TPixolanView& view) { view.LayersSelectAll(true); }};
 
-constinit const TViewCommand TPixolanViewLayersGroup::Row{.image = 126, .caption = PXMsg_GroupLayers, .hint = PXMsg_AddSelectedLayersToASelectionGroup, .enabled = SelectsSeveral, .autoUndo = true, .notify = pxlGrouped, .execute = [](TPixolanView& view) { view.LayersGroup(true); }};
+constinit const TViewCommand TPixolanViewLayersGroup::Row{
+    .image = 126,
+    .caption = PXMsg_GroupLayers,
+    .hint = PXMsg_AddSelectedLayersToASelectionGroup,
+    .enabled = SelectsSeveral,
+    .autoUndo = true,
+    .notify = pxlGrouped,
+    .execute = [](TPixolanView& view) { view.LayersGroup(true); }};
 
-constinit const TViewCommand TPixolanViewLayersUngroup::Row{.image = 127, .needs = {iapRequiresSelectedLayer}, .caption = PXMsg_UngroupLayers, .hint = PXMsg_RemoveSelectedLayersFromSelectionGroup, .enabled = [](TPixolanView& view) { return TargetLayer(view)->GroupIndex() > 0; }, .autoUndo = true, .notify = pxlGrouped, .execute = [](TPixolanView& view) { view.LayersUngroup(true); }};
+constinit const TViewCommand TPixolanViewLayersUngroup::Row{
+    .image = 127,
+    .needs = {iapRequiresSelectedLayer},
+    .caption = PXMsg_UngroupLayers,
+    .hint = PXMsg_RemoveSelectedLayersFromSelectionGroup,
+    .enabled = [](TPixolanView& view) { return TargetLayer(view)->GroupIndex() > 0; },
+    .autoUndo = true,
+    .notify = pxlGrouped,
+    .execute = [](TPixolanView& view) { view.LayersUngroup(true); }};
 
-constinit const TViewCommand TPixolanViewLayersCropBackground::Row{.image = 154, .caption = PXMsg_CropBackgroundToSelection, .hint = PXMsg_CropTheBackgroundImageToMatchSelectedLayers, .enabled = [](TPixolanView& view) { return view.LayersSelCount(false) > 0; }};
+constinit const TViewCommand TPixolanViewLayersCropBackground::Row{
+    .image = 154,
+    .caption = PXMsg_CropBackgroundToSelection,
+    .hint = PXMsg_CropTheBackgroundImageToMatchSelectedLayers,
+    .enabled = [](TPixolanView& view) { return view.LayersSelCount(false) > 0; }};
 
 bool TPixolanViewLayersCropBackground::Run(TPixolanView& view) {
     Guarded(view, [&] {
@@ -151,20 +245,68 @@ bool TPixolanViewLayersAlign::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPixolanViewLayersAlignLeftEdges::Row{.image = 146, .caption = PXMsg_AlignLeftEdges, .hint = PXMsg_AlignSelectedLayersToTheEdgeOfTheLeftmostLayer, .value = ilaAlignLeftEdges, .autoUndo = true, .notify = pxlMoved};
+constinit const TViewCommand TPixolanViewLayersAlignLeftEdges::Row{
+    .image = 146,
+    .caption = PXMsg_AlignLeftEdges,
+    .hint = PXMsg_AlignSelectedLayersToTheEdgeOfTheLeftmostLayer,
+    .value = ilaAlignLeftEdges,
+    .autoUndo = true,
+    .notify = pxlMoved};
 
-constinit const TViewCommand TPixolanViewLayersAlignRightEdges::Row{.image = 147, .caption = PXMsg_AlignRightEdges, .hint = PXMsg_AlignSelectedLayersToTheEdgeOfTheRightmostLayer, .value = ilaAlignRightEdges, .autoUndo = true, .notify = pxlMoved};
+constinit const TViewCommand TPixolanViewLayersAlignRightEdges::Row{
+    .image = 147,
+    .caption = PXMsg_AlignRightEdges,
+    .hint = PXMsg_AlignSelectedLayersToTheEdgeOfTheRightmostLayer,
+    .value = ilaAlignRightEdges,
+    .autoUndo = true,
+    .notify = pxlMoved};
 
-constinit const TViewCommand TPixolanViewLayersAlignTopEdges::Row{.image = 148, .caption = PXMsg_AlignTopEdges, .hint = PXMsg_AlignSelectedLayersToTheEdgeOfTheTopmostLayer, .value = ilaAlignTopEdges, .autoUndo = true, .notify = pxlMoved};
+constinit const TViewCommand TPixolanViewLayersAlignTopEdges::Row{
+    .image = 148,
+    .caption = PXMsg_AlignTopEdges,
+    .hint = PXMsg_AlignSelectedLayersToTheEdgeOfTheTopmostLayer,
+    .value = ilaAlignTopEdges,
+    .autoUndo = true,
+    .notify = pxlMoved};
 
-constinit const TViewCommand TPixolanViewLayersAlignBottomEdges::Row{.image = 149, .caption = PXMsg_AlignBottomEdges, .hint = PXMsg_AlignSelectedLayersToTheEdgeOfTheBottommostLayer, .value = ilaAlignBottomEdges, .autoUndo = true, .notify = pxlMoved};
+constinit const TViewCommand TPixolanViewLayersAlignBottomEdges::Row{
+    .image = 149,
+    .caption = PXMsg_AlignBottomEdges,
+    .hint = PXMsg_AlignSelectedLayersToTheEdgeOfTheBottommostLayer,
+    .value = ilaAlignBottomEdges,
+    .autoUndo = true,
+    .notify = pxlMoved};
 
-constinit const TViewCommand TPixolanViewLayersAlignHorizontalCenters::Row{.image = 150, .caption = PXMsg_AlignHorizontalCenters, .hint = PXMsg_AlignSelectedLayersToHaveTheSameHorizontalCenter, .value = ilaAlignHorizontalCenters, .autoUndo = true, .notify = pxlMoved};
+constinit const TViewCommand TPixolanViewLayersAlignHorizontalCenters::Row{
+    .image = 150,
+    .caption = PXMsg_AlignHorizontalCenters,
+    .hint = PXMsg_AlignSelectedLayersToHaveTheSameHorizontalCenter,
+    .value = ilaAlignHorizontalCenters,
+    .autoUndo = true,
+    .notify = pxlMoved};
 
-constinit const TViewCommand TPixolanViewLayersAlignVerticalCenters::Row{.image = 151, .caption = PXMsg_AlignVerticalCenters, .hint = PXMsg_AlignSelectedLayersToHaveTheSameVerticalCenter, .value = ilaAlignVerticalCenters, .autoUndo = true, .notify = pxlMoved};
+constinit const TViewCommand TPixolanViewLayersAlignVerticalCenters::Row{
+    .image = 151,
+    .caption = PXMsg_AlignVerticalCenters,
+    .hint = PXMsg_AlignSelectedLayersToHaveTheSameVerticalCenter,
+    .value = ilaAlignVerticalCenters,
+    .autoUndo = true,
+    .notify = pxlMoved};
 
-constinit const TViewCommand TPixolanViewLayersMatchWidth::Row{.image = 152, .caption = PXMsg_MatchWidth, .hint = PXMsg_ResizeAllSelectedLayersToTheWidthOfTheWidestLayer, .value = ilaMatchWidth, .autoUndo = true, .notify = pxlResized};
+constinit const TViewCommand TPixolanViewLayersMatchWidth::Row{
+    .image = 152,
+    .caption = PXMsg_MatchWidth,
+    .hint = PXMsg_ResizeAllSelectedLayersToTheWidthOfTheWidestLayer,
+    .value = ilaMatchWidth,
+    .autoUndo = true,
+    .notify = pxlResized};
 
-constinit const TViewCommand TPixolanViewLayersMatchHeight::Row{.image = 153, .caption = PXMsg_MatchHeight, .hint = PXMsg_ResizeAllSelectedLayersToTheHeightOfTheTallestLayer, .value = ilaMatchHeight, .autoUndo = true, .notify = pxlResized};
+constinit const TViewCommand TPixolanViewLayersMatchHeight::Row{
+    .image = 153,
+    .caption = PXMsg_MatchHeight,
+    .hint = PXMsg_ResizeAllSelectedLayersToTheHeightOfTheTallestLayer,
+    .value = ilaMatchHeight,
+    .autoUndo = true,
+    .notify = pxlResized};
 
 }

@@ -80,9 +80,11 @@ bool TPXLayersSetTextPropertiesAction::CanRun(TPixolanView& view) {
 bool TPXLayersSetTextPropertiesAction::IsOn(TPixolanView& view) {
     const auto [adjust, value] = TTextChange::Of(fRow.value);
     if (TPXRichEdit* edit = RichEditorOf(view))
-        return adjust == pxtaSetAlignment ? edit->Paragraph().Alignment() == value : TEditor(*edit).HasStyle(TFontStyle(value));
+        return adjust == pxtaSetAlignment ? edit->Paragraph().Alignment() == value
+                                          : TEditor(*edit).HasStyle(TFontStyle(value));
     const TPXLayer& layer = *view.CurrentLayer();
-    return adjust == pxtaSetAlignment ? AlignmentOf(layer) == value : layer.Font() && layer.Font()->Style().Has(TFontStyle(value));
+    return adjust == pxtaSetAlignment ? AlignmentOf(layer) == value
+                                      : layer.Font() && layer.Font()->Style().Has(TFontStyle(value));
 }
 
 bool TPXLayersSetTextPropertiesAction::Run(TPixolanView& view) {
@@ -99,7 +101,9 @@ bool TPXLayersSetTextPropertiesAction::Run(TPixolanView& view) {
     const TFont* current = view.CurrentLayer()->Font();
     if (!current)
         return false;
-    const auto saveUndo = [&] { SaveUndoIfAuto(view, LookupMsgWord(PXMsg_EditLayerText), pxuLayer, pxopLayerProperties); };
+    const auto saveUndo = [&] {
+        SaveUndoIfAuto(view, LookupMsgWord(PXMsg_EditLayerText), pxuLayer, pxopLayerProperties);
+    };
 
     if (change.Adjust == pxtaPromptForFont || change.Adjust == pxtaPromptForColor) {
         const std::optional<TFont> font = AskFont(*this, view, *current, change.Adjust == pxtaPromptForColor);
@@ -128,22 +132,66 @@ bool TPXLayersSetTextPropertiesAction::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPXLayerFontSelect::Row{.image = 70, .caption = {PXMsg_SelectFont, "..."}, .hint = PXMsg_SelectANewFontForLayer, .value = TTextChange{pxtaPromptForFont}, .notify = pxlEdited};
+constinit const TViewCommand TPXLayerFontSelect::Row{.image = 70,
+                                                     .caption = {PXMsg_SelectFont, "..."},
+                                                     .hint = PXMsg_SelectANewFontForLayer,
+                                                     .value = TTextChange{pxtaPromptForFont},
+                                                     .notify = pxlEdited};
 
-constinit const TViewCommand TPXLayerFontColorSelect::Row{.image = 66, .caption = {PXMsg_FontColor, "..."}, .value = TTextChange{pxtaPromptForColor}, .notify = pxlEdited};
+constinit const TViewCommand TPXLayerFontColorSelect::Row{.image = 66,
+                                                          .caption = {PXMsg_FontColor, "..."},
+                                                          .value = TTextChange{pxtaPromptForColor},
+                                                          .notify = pxlEdited};
 
-constinit const TViewCommand TPXLayerFontSize::Row{.image = 205, .caption = PXMsg_FontSize, .hint = PXMsg_SpecifyTheFontSize, .value = TTextChange{pxtaAdjustFontSize}, .notify = pxlEdited};
+constinit const TViewCommand TPXLayerFontSize::Row{.image = 205,
+                                                   .caption = PXMsg_FontSize,
+                                                   .hint = PXMsg_SpecifyTheFontSize,
+                                                   .value = TTextChange{pxtaAdjustFontSize},
+                                                   .notify = pxlEdited};
 
-constinit const TViewCommand TPXLayerFontBold::Row{.image = 194, .type = pxaCheckbox, .caption = PXMsg_Bold, .value = TTextChange{pxtaToggleStyle, fsBold}, .checkRule = TCheckRule::OffWithCommand, .notify = pxlEdited};
+constinit const TViewCommand TPXLayerFontBold::Row{.image = 194,
+                                                   .type = pxaCheckbox,
+                                                   .caption = PXMsg_Bold,
+                                                   .value = TTextChange{pxtaToggleStyle, fsBold},
+                                                   .checkRule = TCheckRule::OffWithCommand,
+                                                   .notify = pxlEdited};
 
-constinit const TViewCommand TPXLayerFontItalic::Row{.image = 195, .type = pxaCheckbox, .caption = PXMsg_Italic, .value = TTextChange{pxtaToggleStyle, fsItalic}, .checkRule = TCheckRule::OffWithCommand, .notify = pxlEdited};
+constinit const TViewCommand TPXLayerFontItalic::Row{.image = 195,
+                                                     .type = pxaCheckbox,
+                                                     .caption = PXMsg_Italic,
+                                                     .value = TTextChange{pxtaToggleStyle, fsItalic},
+                                                     .checkRule = TCheckRule::OffWithCommand,
+                                                     .notify = pxlEdited};
 
-constinit const TViewCommand TPXLayerFontUnderline::Row{.image = 196, .type = pxaCheckbox, .caption = PXMsg_Underline, .value = TTextChange{pxtaToggleStyle, fsUnderline}, .checkRule = TCheckRule::OffWithCommand, .notify = pxlEdited};
+constinit const TViewCommand TPXLayerFontUnderline::Row{.image = 196,
+                                                        .type = pxaCheckbox,
+                                                        .caption = PXMsg_Underline,
+                                                        .value = TTextChange{pxtaToggleStyle, fsUnderline},
+                                                        .checkRule = TCheckRule::OffWithCommand,
+                                                        .notify = pxlEdited};
 
-constinit const TViewCommand TPXLayerTextAlignLeft::Row{.image = 78, .type = pxaCheckbox, .caption = PXMsg_AlignTextLeft, .hint = PXMsg_AlignTextOnLeft, .value = TTextChange{pxtaSetAlignment, pxjLeft}, .checkRule = TCheckRule::OffWithCommand, .notify = pxlEdited};
+constinit const TViewCommand TPXLayerTextAlignLeft::Row{.image = 78,
+                                                        .type = pxaCheckbox,
+                                                        .caption = PXMsg_AlignTextLeft,
+                                                        .hint = PXMsg_AlignTextOnLeft,
+                                                        .value = TTextChange{pxtaSetAlignment, pxjLeft},
+                                                        .checkRule = TCheckRule::OffWithCommand,
+                                                        .notify = pxlEdited};
 
-constinit const TViewCommand TPXLayerTextAlignRight::Row{.image = 79, .type = pxaCheckbox, .caption = PXMsg_AlignTextRight, .hint = PXMsg_AlignTextOnRight, .value = TTextChange{pxtaSetAlignment, pxjRight}, .checkRule = TCheckRule::OffWithCommand, .notify = pxlEdited};
+constinit const TViewCommand TPXLayerTextAlignRight::Row{.image = 79,
+                                                         .type = pxaCheckbox,
+                                                         .caption = PXMsg_AlignTextRight,
+                                                         .hint = PXMsg_AlignTextOnRight,
+                                                         .value = TTextChange{pxtaSetAlignment, pxjRight},
+                                                         .checkRule = TCheckRule::OffWithCommand,
+                                                         .notify = pxlEdited};
 
-constinit const TViewCommand TPXLayerTextAlignCenter::Row{.image = 80, .type = pxaCheckbox, .caption = PXMsg_CenterText, .hint = PXMsg_AlignTextToCenter, .value = TTextChange{pxtaSetAlignment, pxjCenter}, .checkRule = TCheckRule::OffWithCommand, .notify = pxlEdited};
+constinit const TViewCommand TPXLayerTextAlignCenter::Row{.image = 80,
+                                                          .type = pxaCheckbox,
+                                                          .caption = PXMsg_CenterText,
+                                                          .hint = PXMsg_AlignTextToCenter,
+                                                          .value = TTextChange{pxtaSetAlignment, pxjCenter},
+                                                          .checkRule = TCheckRule::OffWithCommand,
+                                                          .notify = pxlEdited};
 
 }

@@ -6,8 +6,12 @@
 namespace pixolan {
 
 // They go with any other mode.
-inline constexpr TPXMouseInteract ModifierModes{miMovingScroll, miSmoothZoom, miPdfSelectText, miDblClickZoom, miSpaceBarToScroll};
+inline constexpr TPXMouseInteract ModifierModes{miMovingScroll, miSmoothZoom, miPdfSelectText, miDblClickZoom,
+                                                miSpaceBarToScroll};
 inline constexpr TPXMouseInteractLayers TransformingModes{mlMoveLayers, mlResizeLayers, mlRotateLayers};
-inline constexpr TPXMouseInteractLayers CreatingModes{mlCreateImageLayers, mlCreateShapeLayers, mlCreateLineLayers, mlCreatePolylineLayers, mlCreateAngleLayers, mlCreateTextLayers, mlClickCreateLineLayers, mlClickCreatePolylineLayers, mlDrawCreatePolylineLayers, mlClickCreateAngleLayers};
+inline constexpr TPXMouseInteractLayers CreatingModes{
+    mlCreateImageLayers,        mlCreateShapeLayers,     mlCreateLineLayers,      mlCreatePolylineLayers,
+    mlCreateAngleLayers,        mlCreateTextLayers,      mlClickCreateLineLayers, mlClickCreatePolylineLayers,
+    mlDrawCreatePolylineLayers, mlClickCreateAngleLayers};
 
 }

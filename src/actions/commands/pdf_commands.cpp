@@ -23,7 +23,16 @@ void MovePage(TPXPdfViewer& viewer, int step) {
 
 }
 
-constinit const TViewCommand TPXPdfViewerShowAllPages::Row{.image = 244, .type = pxaCheckbox, .needs = {iapRequiresPdfViewer}, .caption = PXMsg_ShowAllPages, .hint = PXMsg_DisplayAllPagesOfDocument, .checked = [](TPixolanView& view) { return view.PdfViewer().ShowAllPages(); }, .checkRule = TCheckRule::OffWithCommand, .silent = true, .execute = ToggleAllPages};
+constinit const TViewCommand TPXPdfViewerShowAllPages::Row{
+    .image = 244,
+    .type = pxaCheckbox,
+    .needs = {iapRequiresPdfViewer},
+    .caption = PXMsg_ShowAllPages,
+    .hint = PXMsg_DisplayAllPagesOfDocument,
+    .checked = [](TPixolanView& view) { return view.PdfViewer().ShowAllPages(); },
+    .checkRule = TCheckRule::OffWithCommand,
+    .silent = true,
+    .execute = ToggleAllPages};
 
 bool TPXPdfViewerBaseRotateView::IsOn(TPixolanView& view) {
     return view.IsPdfViewerEnabled() && view.PdfViewer().ViewRotation() == fRow.value;
@@ -34,25 +43,63 @@ bool TPXPdfViewerBaseRotateView::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPXPdfViewerRotateViewNormal::Row{.image = 240, .type = pxaCheckbox, .needs = {iapRequiresPdfViewer}, .caption = PXMsg_Normal, .hint = PXMsg_ShowImageWithDefaultRotation, .value = pxprNormal, .silent = true};
+constinit const TViewCommand TPXPdfViewerRotateViewNormal::Row{.image = 240,
+                                                               .type = pxaCheckbox,
+                                                               .needs = {iapRequiresPdfViewer},
+                                                               .caption = PXMsg_Normal,
+                                                               .hint = PXMsg_ShowImageWithDefaultRotation,
+                                                               .value = pxprNormal,
+                                                               .silent = true};
 
-constinit const TViewCommand TPXPdfViewerRotateView90::Row{.image = 241, .type = pxaCheckbox, .needs = {iapRequiresPdfViewer}, .caption = PXMsg_RotateRight, .hint = PXMsg_RotateTheImage90Clockwise, .value = pxpr90Clockwise, .silent = true};
+constinit const TViewCommand TPXPdfViewerRotateView90::Row{.image = 241,
+                                                           .type = pxaCheckbox,
+                                                           .needs = {iapRequiresPdfViewer},
+                                                           .caption = PXMsg_RotateRight,
+                                                           .hint = PXMsg_RotateTheImage90Clockwise,
+                                                           .value = pxpr90Clockwise,
+                                                           .silent = true};
 
-constinit const TViewCommand TPXPdfViewerRotateView180::Row{.image = 242, .type = pxaCheckbox, .needs = {iapRequiresPdfViewer}, .caption = PXMsg_Rotate180, .hint = PXMsg_RotateTheImage180Clockwise, .value = pxpr180, .silent = true};
+constinit const TViewCommand TPXPdfViewerRotateView180::Row{.image = 242,
+                                                            .type = pxaCheckbox,
+                                                            .needs = {iapRequiresPdfViewer},
+                                                            .caption = PXMsg_Rotate180,
+                                                            .hint = PXMsg_RotateTheImage180Clockwise,
+                                                            .value = pxpr180,
+                                                            .silent = true};
 
-constinit const TViewCommand TPXPdfViewerRotateView270::Row{.image = 243, .type = pxaCheckbox, .needs = {iapRequiresPdfViewer}, .caption = PXMsg_RotateLeft, .hint = PXMsg_RotateTheImage90CounterClockwise, .value = pxpr270Clockwise, .silent = true};
+constinit const TViewCommand TPXPdfViewerRotateView270::Row{.image = 243,
+                                                            .type = pxaCheckbox,
+                                                            .needs = {iapRequiresPdfViewer},
+                                                            .caption = PXMsg_RotateLeft,
+                                                            .hint = PXMsg_RotateTheImage90CounterClockwise,
+                                                            .value = pxpr270Clockwise,
+                                                            .silent = true};
 
-constinit const TViewCommand TPXPdfViewerFindDialog::Row{.image = 231, .needs = {iapRequiresPdfViewer}, .caption = {PXMsg_Find, "..."}, .hint = PXMsg_SearchForTextInYourDocument, .enabled = [](TPixolanView& view) { return view.PdfViewer().PageCount() > 0; }, .silent = true};
+constinit const TViewCommand TPXPdfViewerFindDialog::Row{
+    .image = 231,
+    .needs = {iapRequiresPdfViewer},
+    .caption = {PXMsg_Find, "..."},
+    .hint = PXMsg_SearchForTextInYourDocument,
+    .enabled = [](TPixolanView& view) { return view.PdfViewer().PageCount() > 0; },
+    .silent = true};
 
 bool TPXPdfViewerFindDialog::Run(TPixolanView& view) {
     view.PdfViewer().FindDialog({}, AllPages);
     return true;
 }
 
-constinit const TViewCommand TPXPdfViewerImportPages::Row{.image = 232, .needs = {iapRequiresPdfViewer}, .caption = {PXMsg_ImportPages, "..."}, .hint = PXMsg_ImportPagesIntoCurrentDocument, .enabled = [](TPixolanView& view) { return view.PdfViewer().PageCount() > 0; }, .silent = true};
+constinit const TViewCommand TPXPdfViewerImportPages::Row{
+    .image = 232,
+    .needs = {iapRequiresPdfViewer},
+    .caption = {PXMsg_ImportPages, "..."},
+    .hint = PXMsg_ImportPagesIntoCurrentDocument,
+    .enabled = [](TPixolanView& view) { return view.PdfViewer().PageCount() > 0; },
+    .silent = true};
 
 bool TPXPdfViewerImportPages::Run(TPixolanView& view) {
-    const QString name = Guarded(view, [&] { return view.IO().ExecuteOpenDialog({.DefaultFileType = -1, .LimitToFileType = ioPDF, .ShowFormats = pxsfImagesOnly}); });
+    const QString name =
+        AskFile(*this, view, {.DefaultFileType = -1, .LimitToFileType = ioPDF, .ShowFormats = pxsfImagesOnly})
+            .Name;
     if (name.isEmpty())
         return false;
     TPXPdfViewer& viewer = view.PdfViewer();
@@ -65,11 +112,33 @@ bool TPXPdfViewerImportPages::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPXPdfViewerPromotePage::Row{.image = 233, .needs = {iapRequiresPdfViewer}, .caption = PXMsg_MovePageForward, .hint = PXMsg_MovePageTowardStartOfDocument, .enabled = [](TPixolanView& view) { return view.PdfViewer().PageIndex() > 0; }, .silent = true, .execute = [](TPixolanView& view) { MovePage(view.PdfViewer(), -1); }};
+constinit const TViewCommand TPXPdfViewerPromotePage::Row{
+    .image = 233,
+    .needs = {iapRequiresPdfViewer},
+    .caption = PXMsg_MovePageForward,
+    .hint = PXMsg_MovePageTowardStartOfDocument,
+    .enabled = [](TPixolanView& view) { return view.PdfViewer().PageIndex() > 0; },
+    .silent = true,
+    .execute = [](TPixolanView& view) { MovePage(view.PdfViewer(), -1); }};
 
-constinit const TViewCommand TPXPdfViewerDemotePage::Row{.image = 234, .needs = {iapRequiresPdfViewer}, .caption = PXMsg_MovePageBack, .hint = PXMsg_MovePageTowardEndOfDocument, .enabled = [](TPixolanView& view) { return view.PdfViewer().PageIndex() < view.PdfViewer().PageCount() - 1; }, .silent = true, .execute = [](TPixolanView& view) { MovePage(view.PdfViewer(), 1); }};
+constinit const TViewCommand TPXPdfViewerDemotePage::Row{
+    .image = 234,
+    .needs = {iapRequiresPdfViewer},
+    .caption = PXMsg_MovePageBack,
+    .hint = PXMsg_MovePageTowardEndOfDocument,
+    .enabled =
+        [](TPixolanView& view) { return view.PdfViewer().PageIndex() < view.PdfViewer().PageCount() - 1; },
+    .silent = true,
+    .execute = [](TPixolanView& view) { MovePage(view.PdfViewer(), 1); }};
 
 // No reader opens a document without pages.
-constinit const TViewCommand TPXPdfViewerDeletePage::Row{.image = 236, .needs = {iapRequiresPdfViewer}, .caption = PXMsg_DeletePage, .hint = PXMsg_DeletePageFromDocument, .enabled = [](TPixolanView& view) { return view.PdfViewer().PageCount() > 1; }, .silent = true, .execute = [](TPixolanView& view) { view.PdfViewer().DeletePages(view.PdfViewer().PageIndex()); }};
+constinit const TViewCommand TPXPdfViewerDeletePage::Row{
+    .image = 236,
+    .needs = {iapRequiresPdfViewer},
+    .caption = PXMsg_DeletePage,
+    .hint = PXMsg_DeletePageFromDocument,
+    .enabled = [](TPixolanView& view) { return view.PdfViewer().PageCount() > 1; },
+    .silent = true,
+    .execute = [](TPixolanView& view) { view.PdfViewer().DeletePages(view.PdfViewer().PageIndex()); }};
 
 }

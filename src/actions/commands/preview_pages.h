@@ -5,8 +5,11 @@
 
 namespace pixolan {
 
-inline constexpr TPreviewEffects AdjustPages{peContrast, peHSV, peHSL, peRGB, peEqualize, peGamma, peAutoEnhance, peColorCurve, peLevels, peOtherColor};
-inline constexpr TPreviewEffects EffectPages{peUserFilt, peBumpMap, peLens, peMorph, peFFT, pePixelize, peOtherEffects};
-inline constexpr TPreviewEffects EditPages{peRotate, peSharpen, peResize, peSoftShadow, peCrop, peSmoothing, peTransparency};
+inline constexpr TPreviewEffects AdjustPages{peContrast, peHSV,         peHSL,        peRGB,    peEqualize,
+                                             peGamma,    peAutoEnhance, peColorCurve, peLevels, peOtherColor};
+inline constexpr TPreviewEffects EffectPages{peUserFilt, peBumpMap,  peLens,        peMorph,
+                                             peFFT,      pePixelize, peOtherEffects};
+inline constexpr TPreviewEffects EditPages{peRotate, peSharpen,   peResize,      peSoftShadow,
+                                           peCrop,   peSmoothing, peTransparency};
 
 }

@@ -31,7 +31,8 @@ std::optional<QString> AskText(TPXAction& action, QObject& target, TMsgLanguageW
 }
 
 std::optional<int> AskSize(TPXAction& action, QObject& target, TMsgLanguageWords title, int size) {
-    const int answer = AskText(action, target, title, title, QString::number(size)).value_or(QString()).toInt();
+    const int answer =
+        AskText(action, target, title, title, QString::number(size)).value_or(QString()).toInt();
     return answer > 0 ? std::optional(answer) : std::nullopt;
 }
 
@@ -39,6 +40,14 @@ std::optional<TColor> AskColor(TPXAction& action, QObject& target, TColor color)
     const bool confirmed =
         action.Guarded(target, [&] { return ExecuteColorDialogBelow(color, action.ActionComponent()); });
     return confirmed ? std::optional(color) : std::nullopt;
+}
+
+TChosenFile AskFile(TPXAction& action, TPixolanView& view, const TPixolanIO::TFileDialogOptions& options) {
+    TPixolanIO io;
+    io.AutoAdjustDPI = view.IO().AutoAdjustDPI;
+    io.FilteredAdjustDPI = view.IO().FilteredAdjustDPI;
+    const QString name = action.Guarded(view, [&] { return io.ExecuteOpenDialog(options); });
+    return {name, std::max(io.Params().ImageIndex(), 0)};
 }
 
 TDialogPlace DialogPlaceOf(const TPXAction& action) {

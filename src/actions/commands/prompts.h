@@ -5,7 +5,9 @@
 
 #include "actions/commands/action.h"
 #include "foundation/pxwords.h"
+#include "io/pixolanio.h"
 #include "platform/desktop/dialogs.h"
+#include "viewer/pixolanview.h"
 
 namespace pixolan {
 
@@ -20,6 +22,14 @@ std::optional<QString> AskText(TPXAction& action, QObject& target, TMsgLanguageW
 // Also nothing for an answer that is no number above 0.
 std::optional<int> AskSize(TPXAction& action, QObject& target, TMsgLanguageWords title, int size);
 std::optional<TColor> AskColor(TPXAction& action, QObject& target, TColor color);
+
+struct TChosenFile {
+    QString Name; // empty when the user cancels
+    int Frame = 0;
+};
+// Unlike the dialog of the view's IO component it leaves the parameters alone: they say which page of its
+// file the picture is, and so which one Save replaces.
+TChosenFile AskFile(TPXAction& action, TPixolanView& view, const TPixolanIO::TFileDialogOptions& options);
 
 // Below the command's button, if it has one.
 TDialogPlace DialogPlaceOf(const TPXAction& action);

@@ -29,8 +29,10 @@ inline std::vector<TPXLayer*> SelectedLayers(TPixolanView& view) {
 }
 
 // Lines such as "PXLP_BorderWidth=2", as one undo step.
-inline void SetSelectedProperties(TPixolanView& view, const QStringList& lines, TMsgLanguageWords undoCaption) {
-    view.LayersSetPropertiesEx(pxliSelected, lines, view.LayerOptions().Has(loAutoUndoChangesByUser), LookupMsgWord(undoCaption));
+inline void SetSelectedProperties(TPixolanView& view, const QStringList& lines,
+                                  TMsgLanguageWords undoCaption) {
+    view.LayersSetPropertiesEx(pxliSelected, lines, view.LayerOptions().Has(loAutoUndoChangesByUser),
+                               LookupMsgWord(undoCaption));
 }
 
 }

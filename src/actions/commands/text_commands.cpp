@@ -17,7 +17,8 @@ bool TakesObjects(TEditor editor) {
 
 bool InsertLink(TPXAction& action, TEditor editor) {
     static QString lastLink;
-    const std::optional<QString> link = AskText(action, editor.Control(), PXMsg_AddLinkToText, PXMsg_InsertLink, lastLink);
+    const std::optional<QString> link =
+        AskText(action, editor.Control(), PXMsg_AddLinkToText, PXMsg_InsertLink, lastLink);
     if (!link)
         return false;
     lastLink = *link;
@@ -54,7 +55,8 @@ bool TBasePXRichEditAction::Suits(TEditor editor) const {
 }
 
 bool TBasePXRichEditAction::MeetsNeeds(TEditor editor) const {
-    return Suits(editor) && !(fRow.needs.Has(enWritable) && editor.ReadOnly()) && (!fRow.needs.Has(enSelection) || editor.HasSelection());
+    return Suits(editor) && !(fRow.needs.Has(enWritable) && editor.ReadOnly()) &&
+           (!fRow.needs.Has(enSelection) || editor.HasSelection());
 }
 
 void TBasePXRichEditAction::UpdateTarget(QObject* target) {
@@ -69,15 +71,21 @@ void TBasePXRichEditAction::ExecuteTarget(QObject* target) {
 
 // ---- Documents --------------------------------------------------------------------------------------------
 
-constinit const TTextCommand TPXRichEditNewDocument::Row{.image = 25, .shortcut = "Ctrl+N", .needs = {enRichText}, .caption = PXMsg_Clear, .execute = [](TEditor editor) { editor.Clear(); }};
+constinit const TTextCommand TPXRichEditNewDocument::Row{.image = 25,
+                                                         .shortcut = "Ctrl+N",
+                                                         .needs = {enRichText},
+                                                         .caption = PXMsg_Clear,
+                                                         .execute = [](TEditor editor) { editor.Clear(); }};
 
-constinit const TTextCommand TPXRichEditPromptToOpen::Row{.image = 7, .shortcut = "Ctrl+O", .needs = {enOwnEditor}, .caption = {PXMsg_OpenFile, "..."}};
+constinit const TTextCommand TPXRichEditPromptToOpen::Row{
+    .image = 7, .shortcut = "Ctrl+O", .needs = {enOwnEditor}, .caption = {PXMsg_OpenFile, "..."}};
 
 bool TPXRichEditPromptToOpen::Run(TEditor editor) {
     return editor.Own()->PromptToOpen(DialogTitle, AllowImport);
 }
 
-constinit const TTextCommand TPXRichEditSave::Row{.image = 8, .shortcut = "Ctrl+S", .needs = {enOwnEditor}, .caption = PXMsg_Save};
+constinit const TTextCommand TPXRichEditSave::Row{
+    .image = 8, .shortcut = "Ctrl+S", .needs = {enOwnEditor}, .caption = PXMsg_Save};
 
 bool TPXRichEditSave::CanRun(TEditor editor) {
     return !EnableOnlyWhenChanged || editor.Own()->Modified();
@@ -93,16 +101,19 @@ bool TPXRichEditSave::Run(TEditor editor) {
     return saved;
 }
 
-constinit const TTextCommand TPXRichEditPromptToSave::Row{.image = 9, .shortcut = "Ctrl+Alt+S", .needs = {enOwnEditor}, .caption = {PXMsg_SaveAs, "..."}};
+constinit const TTextCommand TPXRichEditPromptToSave::Row{
+    .image = 9, .shortcut = "Ctrl+Alt+S", .needs = {enOwnEditor}, .caption = {PXMsg_SaveAs, "..."}};
 
 bool TPXRichEditPromptToSave::Run(TEditor editor) {
     return editor.Own()->PromptToSave(DialogTitle, AllowExport);
 }
 
-constinit const TTextCommand TPXRichEditPromptToPrint::Row{.image = 26, .needs = {enRichText}, .caption = {PXMsg_Print, "..."}};
+constinit const TTextCommand TPXRichEditPromptToPrint::Row{
+    .image = 26, .needs = {enRichText}, .caption = {PXMsg_Print, "..."}};
 
 bool TPXRichEditPromptToPrint::Run(TEditor editor) {
-    if (!Guarded(editor.Control(), [] { return Printer().ExecutePrintDialog(QApplication::activeWindow(), 1); }))
+    if (!Guarded(editor.Control(),
+                 [] { return Printer().ExecutePrintDialog(QApplication::activeWindow(), 1); }))
         return false;
     editor.Print(PrintTitle);
     return true;
@@ -110,36 +121,97 @@ bool TPXRichEditPromptToPrint::Run(TEditor editor) {
 
 // ---- Clipboard, undo, selection ---------------------------------------------------------------------------
 
-constinit const TTextCommand TPXRichEditCut::Row{.needs = {enWritable, enSelection}, .caption = PXMsg_Cut, .execute = [](TEditor editor) { editor.Cut(); }};
+constinit const TTextCommand TPXRichEditCut::Row{.needs = {enWritable, enSelection},
+                                                 .caption = PXMsg_Cut,
+                                                 .execute = [](TEditor editor) { editor.Cut(); }};
 
-constinit const TTextCommand TPXRichEditCopy::Row{.needs = {enWritable, enSelection}, .caption = PXMsg_Copy, .execute = [](TEditor editor) { editor.Copy(); }};
+constinit const TTextCommand TPXRichEditCopy::Row{.needs = {enWritable, enSelection},
+                                                  .caption = PXMsg_Copy,
+                                                  .execute = [](TEditor editor) { editor.Copy(); }};
 
-constinit const TTextCommand TPXRichEditPaste::Row{.needs = {enWritable}, .caption = PXMsg_Paste, .enabled = [](TEditor editor) { return editor.CanPaste(); }, .execute = [](TEditor editor) { editor.Paste(); }};
+constinit const TTextCommand TPXRichEditPaste::Row{
+    .needs = {enWritable},
+    .caption = PXMsg_Paste,
+    .enabled = [](TEditor editor) { return editor.CanPaste(); },
+    .execute = [](TEditor editor) { editor.Paste(); }};
 
-constinit const TTextCommand TPXRichEditPasteSpecial::Row{.needs = {enRichText, enWritable}, .caption = PXMsg_PastePlain, .enabled = [](TEditor editor) { return editor.CanPaste(); }, .execute = [](TEditor editor) { editor.PastePlain(); }};
+constinit const TTextCommand TPXRichEditPasteSpecial::Row{
+    .needs = {enRichText, enWritable},
+    .caption = PXMsg_PastePlain,
+    .enabled = [](TEditor editor) { return editor.CanPaste(); },
+    .execute = [](TEditor editor) { editor.PastePlain(); }};
 
-constinit const TTextCommand TPXRichEditDelete::Row{.needs = {enWritable, enSelection}, .caption = PXMsg_Delete, .hint = PXMsg_DeleteSelection, .execute = [](TEditor editor) { editor.Delete(); }};
+constinit const TTextCommand TPXRichEditDelete::Row{.needs = {enWritable, enSelection},
+                                                    .caption = PXMsg_Delete,
+                                                    .hint = PXMsg_DeleteSelection,
+                                                    .execute = [](TEditor editor) { editor.Delete(); }};
 
-constinit const TTextCommand TPXRichEditUndo::Row{.caption = PXMsg_Undo, .enabled = [](TEditor editor) { return editor.CanUndo(); }, .execute = [](TEditor editor) { editor.Undo(); }};
+constinit const TTextCommand TPXRichEditUndo::Row{.caption = PXMsg_Undo,
+                                                  .enabled = [](TEditor editor) { return editor.CanUndo(); },
+                                                  .execute = [](TEditor editor) { editor.Undo(); }};
 
-constinit const TTextCommand TPXRichEditRedo::Row{.needs = {enOwnEditor}, .caption = PXMsg_Redo, .enabled = [](TEditor editor) { return editor.Own()->CanRedo(); }, .execute = [](TEditor editor) { editor.Own()->Redo(); }};
+constinit const TTextCommand TPXRichEditRedo::Row{
+    .needs = {enOwnEditor},
+    .caption = PXMsg_Redo,
+    .enabled = [](TEditor editor) { return editor.Own()->CanRedo(); },
+    .execute = [](TEditor editor) { editor.Own()->Redo(); }};
 
-constinit const TTextCommand TPXRichEditSelectAll::Row{.caption = PXMsg_SelectAll, .execute = [](TEditor editor) { editor.SelectAll(); }};
+constinit const TTextCommand TPXRichEditSelectAll::Row{.caption = PXMsg_SelectAll,
+                                                       .execute = [](TEditor editor) { editor.SelectAll(); }};
 
 // ---- Searching, inserting ---------------------------------------------------------------------------------
 
-constinit const TTextCommand TPXRichEditFindDialog::Row{.needs = {enOwnEditor}, .caption = {PXMsg_Find, "..."}, .hint = PXMsg_SearchForTextInYourDocument, .execute = [](TEditor editor) { editor.Own()->SetHideSelection(false); editor.Own()->FindDialog(); }};
+constinit const TTextCommand TPXRichEditFindDialog::Row{.needs = {enOwnEditor},
+                                                        .caption = {PXMsg_Find, "..."},
+                                                        .hint = PXMsg_SearchForTextInYourDocument,
+                                                        .execute = [](TEditor editor) {
+                                                            editor.Own()->SetHideSelection(false);
+                                                            editor.Own()->FindDialog();
+                                                        }};
 
-constinit const TTextCommand TPXRichEditFindNext::Row{.needs = {enOwnEditor}, .caption = PXMsg_FindNext, .hint = PXMsg_FindNextInstanceOfTheText, .enabled = [](TEditor editor) { return editor.Own()->CanFindNext(); }, .execute = [](TEditor editor) { editor.Own()->FindNext(); }};
+constinit const TTextCommand TPXRichEditFindNext::Row{
+    .needs = {enOwnEditor},
+    .caption = PXMsg_FindNext,
+    .hint = PXMsg_FindNextInstanceOfTheText,
+    .enabled = [](TEditor editor) { return editor.Own()->CanFindNext(); },
+    .execute = [](TEditor editor) { editor.Own()->FindNext(); }};
 
-constinit const TTextCommand TPXRichEditReplaceDialog::Row{.needs = {enOwnEditor}, .caption = {PXMsg_Replace, "..."}, .hint = PXMsg_BatchFindAndReplaceTextInYourDocument, .execute = [](TEditor editor) { editor.Own()->SetHideSelection(false); editor.Own()->ReplaceDialog(); }};
+constinit const TTextCommand TPXRichEditReplaceDialog::Row{.needs = {enOwnEditor},
+                                                           .caption = {PXMsg_Replace, "..."},
+                                                           .hint =
+                                                               PXMsg_BatchFindAndReplaceTextInYourDocument,
+                                                           .execute = [](TEditor editor) {
+                                                               editor.Own()->SetHideSelection(false);
+                                                               editor.Own()->ReplaceDialog();
+                                                           }};
 
-constinit const TTextCommand TPXRichEditInsertLink::Row{.needs = {enOwnEditor, enWritable}, .caption = {PXMsg_InsertLink, "..."}, .hint = PXMsg_AddLinkToText, .visible = [](TEditor editor) { return editor.Own() != nullptr; }, .attempt = InsertLink};
+constinit const TTextCommand TPXRichEditInsertLink::Row{
+    .needs = {enOwnEditor, enWritable},
+    .caption = {PXMsg_InsertLink, "..."},
+    .hint = PXMsg_AddLinkToText,
+    .visible = [](TEditor editor) { return editor.Own() != nullptr; },
+    .attempt = InsertLink};
 
-constinit const TTextCommand TPXRichEditInsertImage::Row{.needs = {enOwnEditor, enWritable}, .caption = {PXMsg_InsertImage, "..."}, .hint = PXMsg_BrowseForAnImageToInsertIntoYourDocument, .visible = TakesObjects, .attempt = InsertImage};
+constinit const TTextCommand TPXRichEditInsertImage::Row{.needs = {enOwnEditor, enWritable},
+                                                         .caption = {PXMsg_InsertImage, "..."},
+                                                         .hint =
+                                                             PXMsg_BrowseForAnImageToInsertIntoYourDocument,
+                                                         .visible = TakesObjects,
+                                                         .attempt = InsertImage};
 
-constinit const TTextCommand TPXRichEditInsertObjectDialog::Row{.needs = {enOwnEditor, enWritable}, .caption = {PXMsg_InsertObject, "..."}, .hint = PXMsg_InsertAnObjectIntoYourDocument, .visible = TakesObjects, .execute = [](TEditor editor) { editor.Own()->InsertObjectDialog(); }};
+constinit const TTextCommand TPXRichEditInsertObjectDialog::Row{
+    .needs = {enOwnEditor, enWritable},
+    .caption = {PXMsg_InsertObject, "..."},
+    .hint = PXMsg_InsertAnObjectIntoYourDocument,
+    .visible = TakesObjects,
+    .execute = [](TEditor editor) { editor.Own()->InsertObjectDialog(); }};
 
-constinit const TTextCommand TPXRichEditObjectPropertiesDialog::Row{.needs = {enOwnEditor}, .caption = {PXMsg_Properties, "..."}, .hint = PXMsg_SpecifyAdvancedPropertiesForThisImage, .visible = TakesObjects, .enabled = [](TEditor editor) { return editor.Own()->SelectionType() == TPXSelectionTypes{slObject}; }, .execute = [](TEditor editor) { editor.Own()->ObjectPropertiesDialog(); }};
+constinit const TTextCommand TPXRichEditObjectPropertiesDialog::Row{
+    .needs = {enOwnEditor},
+    .caption = {PXMsg_Properties, "..."},
+    .hint = PXMsg_SpecifyAdvancedPropertiesForThisImage,
+    .visible = TakesObjects,
+    .enabled = [](TEditor editor) { return editor.Own()->SelectionType() == TPXSelectionTypes{slObject}; },
+    .execute = [](TEditor editor) { editor.Own()->ObjectPropertiesDialog(); }};
 
 }

@@ -87,7 +87,8 @@ bool TPixolanViewToolAction::Run(TPixolanView& view) {
 // ---- Brushes ----------------------------------------------------------------------------------------------
 
 TPixolanViewBaseBrushTool::TPixolanViewBaseBrushTool(const TRow& row, QObject* owner)
-    : TPixolanViewToolAction(row, owner, miBrushTool), EraserOpacity(IsEraser(TPXBrushFill(row.value)) ? 100 : 0), fBrushFill(TPXBrushFill(row.value)) {
+    : TPixolanViewToolAction(row, owner, miBrushTool),
+      EraserOpacity(IsEraser(TPXBrushFill(row.value)) ? 100 : 0), fBrushFill(TPXBrushFill(row.value)) {
     TPixolanViewBaseBrushTool::UpdateLanguage();
 }
 
@@ -118,13 +119,17 @@ void TPixolanViewBaseBrushTool::SetUp(TPixolanView& view) {
         view.BrushTool().EraserOpacity = EraserOpacity / 100.0;
 }
 
-constinit const TViewCommand TPixolanViewBrushTool::Row{.image = 176, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxbfSolid};
+constinit const TViewCommand TPixolanViewBrushTool::Row{
+    .image = 176, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxbfSolid};
 
-constinit const TViewCommand TPixolanViewSprayTool::Row{.image = 177, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxbfTexturedSpray};
+constinit const TViewCommand TPixolanViewSprayTool::Row{
+    .image = 177, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxbfTexturedSpray};
 
-constinit const TViewCommand TPixolanViewEraserTool::Row{.image = 182, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxbfEraser};
+constinit const TViewCommand TPixolanViewEraserTool::Row{
+    .image = 182, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxbfEraser};
 
-constinit const TViewCommand TPixolanViewBackgroundEraserTool::Row{.image = 216, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxbfSmartEraser};
+constinit const TViewCommand TPixolanViewBackgroundEraserTool::Row{
+    .image = 216, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxbfSmartEraser};
 
 // ---- Retouching -------------------------------------------------------------------------------------------
 
@@ -147,27 +152,46 @@ void TPixolanViewBaseRetouchTool::SetUp(TPixolanView& view) {
     view.RetouchTool().SetRetouchMode(RetouchMode);
 }
 
-constinit const TViewCommand TPixolanViewSmudgeTool::Row{.image = 218, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmSmudge};
+constinit const TViewCommand TPixolanViewSmudgeTool::Row{
+    .image = 218, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmSmudge};
 
-constinit const TViewCommand TPixolanViewBlurTool::Row{.image = 219, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmBlur};
+constinit const TViewCommand TPixolanViewBlurTool::Row{
+    .image = 219, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmBlur};
 
-constinit const TViewCommand TPixolanViewMotionBlurTool::Row{.image = 220, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmMotionBlur};
+constinit const TViewCommand TPixolanViewMotionBlurTool::Row{
+    .image = 220, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmMotionBlur};
 
-constinit const TViewCommand TPixolanViewSmoothTool::Row{.image = 221, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmSmooth};
+constinit const TViewCommand TPixolanViewSmoothTool::Row{
+    .image = 221, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmSmooth};
 
-constinit const TViewCommand TPixolanViewPixelizeTool::Row{.image = 222, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmPixelize};
+constinit const TViewCommand TPixolanViewPixelizeTool::Row{
+    .image = 222, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmPixelize};
 
-constinit const TViewCommand TPixolanViewBrightnessTool::Row{.image = 223, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmBrightness};
+constinit const TViewCommand TPixolanViewBrightnessTool::Row{
+    .image = 223, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmBrightness};
 
-constinit const TViewCommand TPixolanViewInpaintTool::Row{.image = 224, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmPXVisionInpaint};
+constinit const TViewCommand TPixolanViewInpaintTool::Row{
+    .image = 224, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmPXVisionInpaint};
 
-constinit const TViewCommand TPixolanViewWarpTool::Row{.image = 254, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmWarp};
+constinit const TViewCommand TPixolanViewWarpTool::Row{
+    .image = 254, .type = pxaCheckbox, .needs = {iapRequiresImage}, .value = pxrmWarp};
 
-constinit const TViewCommand TPixolanViewCloneTool::Row{.image = 175, .type = pxaCheckbox, .needs = {iapRequiresImage}, .caption = PXMsg_CloneBrushTool, .hint = {PXMsg_CloneContentFromOneAreaOfTheImageToAnother, SnapHint}};
+constinit const TViewCommand TPixolanViewCloneTool::Row{
+    .image = 175,
+    .type = pxaCheckbox,
+    .needs = {iapRequiresImage},
+    .caption = PXMsg_CloneBrushTool,
+    .hint = {PXMsg_CloneContentFromOneAreaOfTheImageToAnother, SnapHint}};
 
 // ---- Turning, colour, size --------------------------------------------------------------------------------
 
-constinit const TViewCommand TPixolanViewRotateTool::Row{.image = 178, .type = pxaCheckbox, .needs = {iapRequiresImage}, .caption = PXMsg_DragToRotate, .hint = {PXMsg_DragTheImageToFreelyRotate, TEnglishOnly{"\nHold down the Shift key to snap the 15° increments"}}};
+constinit const TViewCommand TPixolanViewRotateTool::Row{
+    .image = 178,
+    .type = pxaCheckbox,
+    .needs = {iapRequiresImage},
+    .caption = PXMsg_DragToRotate,
+    .hint = {PXMsg_DragTheImageToFreelyRotate,
+             TEnglishOnly{"\nHold down the Shift key to snap the 15° increments"}}};
 
 bool TPixolanViewRotateTool::IsSetUp(TPixolanView& view) {
     return !view.RotateTool().AutoCrop;
@@ -186,12 +210,17 @@ void TPixolanViewRotateTool::TearDown(TPixolanView& view) {
         view.SetDisplayGridKind(fFormerGrid);
 }
 
-constinit const TViewCommand TPixolanViewPromptForColor::Row{.image = 66, .caption = {PXMsg_SelectColor, "..."}, .hint = PXMsg_DisplayTheColorSelector};
+constinit const TViewCommand TPixolanViewPromptForColor::Row{
+    .image = 66, .caption = {PXMsg_SelectColor, "..."}, .hint = PXMsg_DisplayTheColorSelector};
 
 bool TPixolanViewPromptForColor::CanRun(TPixolanView& view) {
     const bool border = ColorSelectActions.Has(pxccLayerBorder), fill = ColorSelectActions.Has(pxccLayerFill);
-    const bool onlyForLayers = (border || fill) && (ColorSelectActions - TPXColorSelectActions{pxccLayerBorder, pxccLayerFill}).IsEmpty();
-    return !onlyForLayers || (view.LayersCurrent() > 0 && (border == fill || view.CurrentLayer()->SupportsFeature(fill ? pxlfFill : pxlfBorder)));
+    const bool onlyForLayers =
+        (border || fill) &&
+        (ColorSelectActions - TPXColorSelectActions{pxccLayerBorder, pxccLayerFill}).IsEmpty();
+    return !onlyForLayers ||
+           (view.LayersCurrent() > 0 &&
+            (border == fill || view.CurrentLayer()->SupportsFeature(fill ? pxlfFill : pxlfBorder)));
 }
 
 bool TPixolanViewPromptForColor::Run(TPixolanView& view) {
@@ -204,6 +233,10 @@ bool TPixolanViewPromptForColor::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPixolanViewBrushSize::Row{.image = 205, .needs = {iapRequiresImage}, .caption = PXMsg_BrushSize, .notify = pxlAction, .attempt = ChangeBrushSize};
+constinit const TViewCommand TPixolanViewBrushSize::Row{.image = 205,
+                                                        .needs = {iapRequiresImage},
+                                                        .caption = PXMsg_BrushSize,
+                                                        .notify = pxlAction,
+                                                        .attempt = ChangeBrushSize};
 
 }

@@ -4,18 +4,25 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
 #include "layers/pxxRichEdit.h"
+#include "layers/rich_edit/text_printing.h"
 #include "layers/rich_text/rich_text.h"
 #include "layers/rich_text/word_processor.h"
 #include "layers/rtf/rtf.h"
 #include "platform/desktop/dialogs.h"
-#include "platform/desktop/printer.h"
 #include "platform/files/files.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 
 namespace {
 
-constexpr int PageMargin = 48; // pixels, within what the printer can print
+// The caller of a prompt can't tell a failure from a cancelled dialog, so the user is told here.
+bool Refused(const char* pattern, const QString& fileName) try {
+    throw EPXException(FormatText(pattern, fileName));
+} catch (const EPXException&) {
+    ReportCaughtException();
+    return false;
+}
 
 bool IsForWordProcessor(const QString& fileName) {
     const QString extension = GetFileExtLower(fileName, false);
@@ -85,10 +92,11 @@ bool TPXRichEdit::PromptToOpen(QString caption, bool allowImport) {
                                "Word Files (*.docx, *.doc)|*.docx;*.doc|All Files|*.*"
                              : "All Document Types|*.rtf;*.txt|Rich Text Files (*.rtf)|*.rtf|Text Files "
                                "(*.txt)|*.txt|All Files|*.*";
-    return OpenFromFile(
+    const QString name =
         ExecuteOpenDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_OpenFile) : caption,
                            .Filter = filter,
-                           .FileName = fFilename}));
+                           .FileName = fFilename});
+    return !name.isEmpty() && (OpenFromFile(name) || Refused("Unable to open %s", name));
 }
 
 bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
@@ -99,7 +107,7 @@ bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
         ExecuteSaveDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_SaveAs) : caption,
                            .Filter = filter,
                            .FileName = fFilename});
-    return !name.isEmpty() && SaveToFile(name);
+    return !name.isEmpty() && (SaveToFile(name) || Refused("Unable to save to %s", name));
 }
 
 bool TPXRichEdit::CanImportExport() {
@@ -126,25 +134,9 @@ bool TPXRichEdit::ExportToWord(const QString& fileName) {
 }
 
 void TPXRichEdit::Print(const QString& title) const {
-    TPrinter& printer = Printer();
-    const double scale = printer.Resolution() / 96.0;
-    const QSizeF page(std::floor(printer.PageWidth() / scale) - 2 * PageMargin,
-                      std::floor(printer.PageHeight() / scale) - 2 * PageMargin);
     const TPXRichText text(*fText);
-    text.Document().setPageSize(page.expandedTo({PageMargin, PageMargin}));
-    printer.SetTitle(title);
-    TPrintJob job(printer);
-    for (int number = 0; number < text.Document().pageCount(); ++number) {
-        if (number > 0)
-            printer.NewPage();
-        const QRectF area({0, number * page.height()}, page);
-        TPainting painter(printer.Canvas());
-        painter->scale(scale, scale);
-        painter->translate(PageMargin, PageMargin - area.top());
-        painter->setClipRect(area);
-        text.Draw(*painter, area.adjusted(0, 1, 0, -1)); // not the lines that merely touch the page
-    }
-    job.Finish();
+    PrintTextPages(text.Document(), title,
+                   [&](QPainter& painter, const QRectF& area) { text.Draw(painter, area); });
 }
 
 }
