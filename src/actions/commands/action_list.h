@@ -8,11 +8,9 @@
 #include <QObject>
 #include <QPointer>
 
-#include "foundation/definitions/records.h"
+#include "actions/commands/action.h"
 
 namespace pixolan {
-
-class TPXAction;
 
 // A child of the application object, which is how a change of the language reaches it.
 class TActionList : public QObject, public IPXLanguageUpdatable {
