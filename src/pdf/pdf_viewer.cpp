@@ -6,6 +6,7 @@
 #include "foundation/pxsettings.h"
 #include "pdf/find_dialog.h"
 #include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
 
 namespace pixolan {
 
@@ -168,6 +169,7 @@ void TPXPdfViewer::MakeCurrent(int page) {
     fPageIndex = page;
     fSynced = false;
     if (fShowAllPages) {
+        fParent.RulerParams().Update(true);
         fParent.UpdateAutoToolbar();
     } else {
         SelectText({}, {});
@@ -195,7 +197,7 @@ void TPXPdfViewer::SetPageIndex(int index) {
 void TPXPdfViewer::SetPageToScrollPos(bool scrollingDown) {
     if (!fShowAllPages || fDragAnchor || fParent.IsEditingSelection())
         return;
-    const std::vector<int> seen = PagesIn(fParent.ClientRect());
+    const std::vector<int> seen = PagesIn(fParent.AreaInsideRulers());
     if (!seen.empty() && std::ranges::count(seen, fPageIndex) == 0)
         MakeCurrent(scrollingDown ? seen.front() : seen.back());
 }

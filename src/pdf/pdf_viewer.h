@@ -155,6 +155,7 @@ private:
     // For the view
     TRect DocumentRect() const override { return fDocumentRect; }
     TRect PageRect() const override { return RectOfPage(fPageIndex); }
+    int PixelsPerInch() const override { return fSettings.DPI; }
     TSize LargestPageSize() const override { return fLargestPage; }
     void PaintPages(TPXBitmap& dest, const TRect& area) override;
     void PickPageAt(TPoint client) override;

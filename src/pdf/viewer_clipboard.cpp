@@ -84,7 +84,8 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
         return false;
 
     const QRectF page({}, fDocument->PageSize(fPageIndex));
-    QRectF seen = PageToScreen(fPageIndex).inverted().mapRect(QRectF(fParent.ClientRect().ToQt())) & page;
+    QRectF seen =
+        PageToScreen(fPageIndex).inverted().mapRect(QRectF(fParent.AreaInsideRulers().ToQt())) & page;
     if (seen.isEmpty())
         seen = page;
     const double margin = std::min({PasteMargin, seen.width() / 4, seen.height() / 4});

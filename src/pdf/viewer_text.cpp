@@ -65,7 +65,7 @@ TPdfCaret TPXPdfViewer::CaretAt(TPoint client) const {
 
 void TPXPdfViewer::ScrollIntoView(int page, const QRectF& box) {
     const QRect seen = PageToScreen(page).mapRect(box).toAlignedRect();
-    const QRect client = fParent.ClientRect().ToQt();
+    const QRect client = fParent.AreaInsideRulers().ToQt();
     const QPoint away = seen.center() - client.center();
     const bool fitsAcross = seen.left() >= client.left() && seen.right() <= client.right();
     if (!client.contains(seen))

@@ -10,6 +10,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/input/file_drag_drop.h"
 #include "viewer/input/layer_mouse.h"
+#include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
@@ -18,6 +19,7 @@ TPixolanView::TPixolanView(QWidget* parent)
     : TPXView(parent), fLayerMouse(std::make_unique<TLayerMouse>(*this)),
       fVectorizedSelection(std::make_unique<TPXVectorizedSelection>()) {
     fLockUpdate = 1;
+    fRulerParams = std::make_unique<TPXViewRulerParams>(*this);
     MouseWheelParams.Action = pxmwZoom;
     MouseWheelParamsAlt.Action = pxmwNone;
     // The view doesn't take part in the Tab order; a click gives it the focus.

@@ -33,6 +33,7 @@
 //   showing it                               selection/view_selection_outline.cpp
 //   saving it                                selection/view_selection_files.cpp
 //   alpha channel, the selected area         selection/view_alpha.cpp
+//   rulers                                   rulers/view_rulers.cpp
 //   IO and processing                        services/view_components.cpp
 //   a document in place of the picture       services/view_document.cpp
 //   transitions                              services/view_transitions.cpp
@@ -202,6 +203,7 @@ public:
     int ViewAreaWidth() const;
     int ViewAreaHeight() const;
     TSize ViewClientSize() const;
+    TRect AreaInsideRulers() const;
     // Where the picture lies in the client area, and how much of it fits.
     int OffsetX() const override { return fOffX; }
     int OffsetY() const override { return fOffY; }
@@ -874,9 +876,6 @@ public:
     std::function<void(TPixolanView&, TPixolanViewHoverToolbar&, TPXHoverToolbarEventType)> OnHoverToolbar;
     TPXVButtons ShowButtons();
     void SetShowButtons(TPXVButtons buttons);
-    TRulerDirs ShowRulers() const { return fShowRulers; }
-    void SetShowRulers(TRulerDirs rulers);
-    TPXViewRulerParams& RulerParams();
     struct THintPlace {
         int X = 0;
         int Y = 0;
@@ -908,6 +907,18 @@ public:
     void SetScale(double pixels, double value, TPXUnits units);
     void SetScale(double pixelsX, double valueX, double pixelsY, double valueY, TPXUnits units);
     void ChangeResolution(int newDPI, TResampleFilter filter);
+
+    // ---- Rulers -------------------------------------------------------------------------------------------
+
+    TRulerDirs ShowRulers() const { return fShowRulers; }
+    void SetShowRulers(TRulerDirs rulers);
+    TPXViewRulerParams& RulerParams() { return *fRulerParams; } // rulers/ruler_params.h
+    void InvalidateRulers();
+    TRulerGripPosChangeEvent OnRulerGripPosChange;
+    TRulerGripClickEvent OnRulerGripClick;
+    TRulerGripClickEvent OnRulerGripDblClick;
+    TRulerClickEvent OnRulerClick;
+    TRulerGetTextEvent OnRulerGetText;
 
     // ---- For the components, the layers and the tools -----------------------------------------------------
 
@@ -977,6 +988,7 @@ private:
     friend class TPXButtonInteraction;
     friend class TPXLayerPointsInteraction;
     friend class TPXRotateToolInteraction;
+    friend class TPXViewRulerParams;
     struct TZoneCursor {
         TPXCursorShape Shape = pxcsDefault;
         TSize Size{50, 50};
@@ -985,8 +997,7 @@ private:
     // Layout
     TEdges CalcEdges(bool noVertSB, bool noHorizSB) const;
     // How thick the rulers are on each side.
-    TEdges RulerAreas() const { return {}; }
-    TRect AreaInsideRulers() const;
+    TEdges RulerAreas() const;
     void StoreZoom(TAxis axis, double zoom);
     void ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, double zoom);
     void ZoomAtCenter(TAxis axis, double zoom);
@@ -1062,6 +1073,7 @@ private:
     bool IsOverLayerHandle(int x, int y);
     void RememberPress(int x, int y);
     void FollowMouse(TShiftState shift, int x, int y);
+    bool RulersTakeMove(TShiftState shift, int x, int y);
     void Hover(TShiftState shift, TPoint point, TPoint& clamped);
     void Drag(TShiftState shift, TPoint& point, TPoint clamped);
     bool Release(TMouseButton button, TShiftState shift, int x, int y);
@@ -1412,6 +1424,7 @@ private:
     bool fToolbarUpdatePosted = false;
     TPXViewModes fAutoToolbars;
     TRulerDirs fShowRulers;
+    std::unique_ptr<TPXViewRulerParams> fRulerParams;
     QString fInteractionHint;
     THintPlace fInteractionHintPlace;
     int fInteractionHintOp = 0;

@@ -16,6 +16,7 @@ namespace pixolan {
 
 class TPXBitmap;
 class TPXView;
+class TCustomControl;
 class TPixolanView;
 class TCanvas;
 
@@ -207,6 +208,12 @@ using TPXNavigatorOptions = TSet<TPXNavigatorOption, uint8_t>;
 using TPXVButtonClickEvent =
     std::function<void(TPixolanView&, TPXVButton, TMouseButton, TShiftState, bool& handled)>;
 using TPXVButtonStateEvent = std::function<void(TPixolanView&, TPXVButton, bool& visible, bool& enabled)>;
+
+// The sender is the control that owns the ruler. Positions are in the ruler's units.
+using TRulerGripPosChangeEvent = std::function<void(TCustomControl&, TRulerDir, int grip, double newPos)>;
+using TRulerGripClickEvent = std::function<void(TCustomControl&, TRulerDir, int grip, double gripPos)>;
+using TRulerClickEvent = std::function<void(TCustomControl&, TRulerDir, double pos)>;
+using TRulerGetTextEvent = std::function<void(TCustomControl&, TRulerDir, double value, QString& text)>;
 
 struct TPXScrollBarParams {
     int LineStep = -1; // in picture pixels; -1: one

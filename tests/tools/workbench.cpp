@@ -97,6 +97,7 @@ int main(int argc, char** argv) {
                           {"zoom", "The zoom to begin with.", "percent", "100"},
                           {"sample-layers", "Adds a few layers."},
                           {"navigator", "Shows a navigator."},
+                          {"rulers", "Shows rulers; their menu has the units."},
                           {"play", "Plays the frames of the file."}});
     arguments.addPositionalArgument("file", "The picture.", "[FILE]");
     arguments.process(application);
@@ -123,6 +124,8 @@ int main(int argc, char** argv) {
         columns->addWidget(navigator, 0, Qt::AlignTop);
         view.SetNavigator(navigator);
     }
+    if (arguments.isSet("rulers"))
+        view.SetShowRulers({rdHorizontal, rdVertical});
     view.SetZoom(arguments.value("zoom").toDouble());
     view.SetPlaying(arguments.isSet("play"));
     view.Proc().SetAutoUndo(true);

@@ -32,6 +32,22 @@ protected:
     void wheelEvent(QWheelEvent* event) override { event->ignore(); }
 };
 
+// From 24 bits to 32.
+void CopyRows(const TBitmap& source, QImage& dest, const QRect& rect) {
+    for (int y = rect.top(); y <= rect.bottom(); ++y) {
+        const uint8_t* from = source.ScanLine(y) + 3 * rect.left();
+        auto* to = reinterpret_cast<uint32_t*>(dest.scanLine(y)) + rect.left();
+        // Four bytes at a time: three of this pixel, one of the next.
+        const int last = rect.width() - 1;
+        for (int x = 0; x < last; ++x, from += 3) {
+            uint32_t pixel;
+            std::memcpy(&pixel, from, sizeof pixel);
+            to[x] = pixel | 0xFF000000;
+        }
+        to[last] = 0xFF000000 | uint32_t(from[2]) << 16 | uint32_t(from[1]) << 8 | from[0];
+    }
+}
+
 }
 
 // The picture of the client area that the screen gets.
@@ -213,18 +229,9 @@ void TCustomControl::CopyFrom(const TBitmap& source, const TRect& rect) {
         return;
     }
     QImage front = fFront->Begin();
-    for (int y = part.Top; y < part.Bottom; ++y) {
-        const uint8_t* from = source.ScanLine(y) + 3 * part.Left;
-        auto* to = reinterpret_cast<uint32_t*>(front.scanLine(y)) + part.Left;
-        // Four bytes at a time: three of this pixel, one of the next.
-        const int last = part.Width() - 1;
-        for (int x = 0; x < last; ++x, from += 3) {
-            uint32_t pixel;
-            std::memcpy(&pixel, from, sizeof pixel);
-            to[x] = pixel | 0xFF000000;
-        }
-        to[last] = 0xFF000000 | uint32_t(from[2]) << 16 | uint32_t(from[1]) << 8 | from[0];
-    }
+    // Between the pieces of the clip stands what was drawn over the last copy.
+    for (const QRect& piece : fCanvas->Clip().value_or(QRegion(part.ToQt())) & part.ToQt())
+        CopyRows(source, front, piece);
     fFront->End(part.ToQt());
 }
 

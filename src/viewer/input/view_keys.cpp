@@ -3,6 +3,7 @@
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
 
 namespace pixolan {
 
@@ -74,6 +75,7 @@ bool TPixolanView::SpecialKey(uint16_t key, TShiftState shift) {
     if (handled || !IsArrow(key) || shift.Has(ssAlt))
         return handled;
     ProcessArrowKey(key, shift);
+    fRulerParams->HandleArrowKey(key, shift);
     return true;
 }
 

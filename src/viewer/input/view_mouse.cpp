@@ -1,5 +1,5 @@
-// What the mouse does: the owner's events first, then tools that take the event for themselves, then the
-// view's own behaviour, and at the end all tools.
+// What the mouse does: the owner's events first, then the rulers, then tools that take the event for
+// themselves, then the view's own behaviour, and at the end all tools.
 #include <algorithm>
 #include <cmath>
 
@@ -8,6 +8,7 @@
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
 #include "viewer/services/view_document.h"
 
@@ -52,16 +53,21 @@ void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int 
     TPXView::MouseDown(button, shift, x, y);
     if (button == mbRight && shift.Has(ssLeft))
         return;
-    if (TPXViewDocument* document = ShownDocument())
+    const bool overRuler = fRulerParams->PtOverRuler(x, y);
+    if (TPXViewDocument* document = ShownDocument(); document && !overRuler)
         document->PickPageAt({x, y});
-    const bool selectionAllowed = PickLayerBeforeSelecting(button, shift, x, y);
+    const bool selectionAllowed = !overRuler && PickLayerBeforeSelecting(button, shift, x, y);
     if (DelayZoomFilter)
         fActiveZoomFilter = rfNone;
     const TControlScope base = InClientPixels();
     RememberPress(x, y);
     if (button == mbLeft)
         LayersCancelEditor(true);
-    if (!fInteractionList.MouseDownExclusive(button, shift, x, y)) {
+    const auto rulersTake = [&] {
+        const TControlScope ownersBase = InOwnersBase();
+        return fRulerParams->HandleMouseDown(button, shift, x, y);
+    };
+    if (!rulersTake() && !fInteractionList.MouseDownExclusive(button, shift, x, y)) {
         if (button == mbLeft && !PressSelecting(shift, x, y, selectionAllowed))
             fLayerMouse->Press(shift, {x, y});
         if (button == mbRight && fSelectionOptions.Has(pxsoRightButtonSelectLayers))
@@ -121,10 +127,11 @@ void TPixolanView::FollowMouse(TShiftState shift, int x, int y) {
     const bool moved = fPredL != TPoint{x, y};
     fLastMouseMove = {x, y};
     fLastShift = shift;
+    const bool onRulers = RulersTakeMove(shift, x, y);
     const TControlScope base = InClientPixels();
     TPoint point{x, y};
     TPoint clamped = ClampToCurrentLayer(x, y);
-    if (!fInteractionList.MouseMoveExclusive(shift, x, y, MouseCapture())) {
+    if (!onRulers && !fInteractionList.MouseMoveExclusive(shift, x, y, MouseCapture())) {
         if (MouseCapture() && !fDoubleClicking)
             Drag(shift, point, clamped);
         else
@@ -135,6 +142,10 @@ void TPixolanView::FollowMouse(TShiftState shift, int x, int y) {
     if (moved && fCurrZoneCursor.Shape != pxcsDefault)
         InvalidateZoneCursor(x, y);
     FlushPendingInvalidate();
+    if (onRulers) {
+        fPredL = point;
+        return;
+    }
     if (moved && fMouseInteractGeneral.Has(miMovingScroll) && !MouseCapture())
         ScrollByHovering(x, y);
     const bool scrollsOnly =
@@ -271,13 +282,14 @@ void TPixolanView::ShiftMouseCoords(int dx, int dy) {
 
 void TPixolanView::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
     TPXView::MouseUp(button, shift, x, y);
+    const bool onRulers = fRulerParams->HandleMouseUp(button, shift, x, y);
     if (fDoubleClicking)
         return;
     SetInteractionHint({}, {});
     {
         const TControlScope base = InClientPixels();
-        const bool changed =
-            !fInteractionList.MouseUpExclusive(button, shift, x, y) && Release(button, shift, x, y);
+        const bool changed = !onRulers && !fInteractionList.MouseUpExclusive(button, shift, x, y) &&
+                             Release(button, shift, x, y);
         fInteractionList.MouseUp(button, shift, x, y);
         if (button == mbLeft) {
             fAutoScrollTimer.SetEnabled(false);
@@ -288,7 +300,7 @@ void TPixolanView::MouseUp(TMouseButton button, TShiftState shift, int x, int y)
             if (changed)
                 DoSelectionChange();
         }
-        if (ClosesPolygon(button, x, y))
+        if (!onRulers && ClosesPolygon(button, x, y))
             ClosePolygon();
         if (std::exchange(fActiveZoomFilter, fZoomFilter) != fZoomFilter)
             Update();
@@ -327,7 +339,7 @@ void TPixolanView::ClickZoom(TMouseButton button, TShiftState shift, int x, int 
 
 void TPixolanView::DblClick(TMouseButton button, TShiftState shift, int x, int y) {
     TPXView::DblClick(button, shift, x, y);
-    if (button != mbLeft)
+    if (button != mbLeft || fRulerParams->PtOverRuler(x, y))
         return;
     if (fPolySelecting && !fLassoSelecting) {
         fVectorizedSelection->RemoveLastPoint(); // both presses gave the same corner

@@ -2,6 +2,7 @@
 #include <QTabletEvent>
 
 #include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
 
 namespace pixolan {
 
@@ -47,6 +48,9 @@ void TPixolanView::tabletEvent(QTabletEvent* event) {
         Fire(OnPointer, *this, type, button, shift, x, y, pressure);
     Fire(OnPointerEx, *this, type, button, shift, x, y, pressure, FlagsOf(*event, contact), *event);
     if (type != pxpeDown && type != pxpeMove && type != pxpeUp)
+        return;
+    // The rulers get the pen as a mouse.
+    if (type == pxpeDown ? fRulerParams->PtOverRuler(x, y) : fRulerParams->IsPressed())
         return;
     if (isNew)
         fInteractionList.PointerEvent(type, button, shift, x, y, pressure);

@@ -4,6 +4,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
 
 namespace pixolan {
@@ -220,6 +221,7 @@ void TPixolanView::Update() {
     }
     UpdateExtents();
     UpdateSourceAndTables();
+    fRulerParams->Update(false);
     fInteractionList.ControlUpdated();
     fUpdateBackBuffer = true;
     fFullUpdateRequest = true;

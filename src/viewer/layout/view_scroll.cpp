@@ -5,6 +5,7 @@
 #include "foundation/geometry/fitting.h"
 #include "io/pixolanio.h"
 #include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
 
 namespace pixolan {
 
@@ -52,12 +53,14 @@ void TPixolanView::MoveOrigin(std::optional<int> x, std::optional<int> y) {
 
 void TPixolanView::CenterImage() {
     SetViewXY(TruncCoordinate((fPXBitmap->Width() * fZoomD100X - ViewAreaWidth()) / 2),
-              TruncCoordinate((fPXBitmap->Height() * fZoomD100Y - ViewClientSize().Height) / 2));
+              TruncCoordinate((fPXBitmap->Height() * fZoomD100Y - AreaInsideRulers().Height()) / 2));
 }
 
 TRect TPixolanView::VisibleBitmapRect() {
+    const TEdges rulers = RulerAreas();
     return {RoundCoordinate(fViewX / fZoomX * 100), RoundCoordinate(fViewY / fZoomY * 100),
-            XScr2Bmp(ViewAreaWidth() - fOffX), YScr2Bmp(ViewAreaHeight() - fOffY)};
+            XScr2Bmp(rulers.Left + ViewAreaWidth() - (fOffX - rulers.Left)),
+            YScr2Bmp(rulers.Top + ViewAreaHeight() - (fOffY - rulers.Top))};
 }
 
 void TPixolanView::SetVisibleBitmapRect(const TRect& rect) {
@@ -67,16 +70,17 @@ void TPixolanView::SetVisibleBitmapRect(const TRect& rect) {
         area.Width > 0 && area.Height > 0 ? AdjustRectToAspect(rect, bitmap, area, amOutside) : rect;
     if (shown.IsEmpty())
         return;
-    const TSize client = ViewClientSize();
+    const TRect client = AreaInsideRulers();
     const TControlScope lock = LockedPaint();
     const double factor =
-        std::min(client.Width / double(shown.Width()), client.Height / double(shown.Height()));
+        std::min(client.Width() / double(shown.Width()), client.Height() / double(shown.Height()));
     SetZoom(factor * 100);
     SetViewX(RoundCoordinate(shown.Left * factor));
     SetViewY(RoundCoordinate(shown.Top * factor));
 }
 
 void TPixolanView::DoViewChange(int change) {
+    fRulerParams->Update(false);
     fInteractionList.ViewChanged(change);
     PositionTextEditor(change == 1);
     Fire(OnViewChange, *this, change);

@@ -8,6 +8,7 @@
 #include "viewer/painting/background.h"
 #include "viewer/painting/shading.h"
 #include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
 
 namespace pixolan {
 
@@ -21,9 +22,13 @@ void TPixolanView::Paint() {
         return;
     // A handler that fails costs its part of the picture, never the texts below.
     try {
-        if (fLockPaint == 0)
-            PaintImage();
-        fFullUpdateRequest = false;
+        // Each move of the mouse repaints the rulers, and only them.
+        const std::optional<QRegion>& clip = Canvas().Clip();
+        if (!clip || clip->intersects(AreaInsideRulers().ToQt())) {
+            if (fLockPaint == 0)
+                PaintImage();
+            fFullUpdateRequest = false;
+        }
         DrawSelectionOutline();
         if (OnPaint)
             OnPaint(*this);
@@ -32,6 +37,8 @@ void TPixolanView::Paint() {
     const TEdges rulers = RulerAreas();
     PaintDebugInfo(std::max(rulers.Left, rulers.Top) + fOuterMargin);
     PaintVersionText(std::max(rulers.Right, rulers.Bottom) + fOuterMargin);
+    if (fLockPaint == 0)
+        fRulerParams->Paint(Canvas());
     if (!fInteractionHint.isEmpty() && EnableInteractionHints) {
         Canvas().Font() = GetScaledDialogFont(this);
         DrawViewHintBox(Canvas(), {fInteractionHintPlace.X, fInteractionHintPlace.Y},
@@ -47,6 +54,9 @@ void TPixolanView::PaintImage() {
     switch (EffectiveGridKind()) {
     case pxdgGuideLines:
         PaintGuideLines();
+        break;
+    case pxdgRulerGuides:
+        fRulerParams->PaintRulerGuides(Canvas());
         break;
     case pxdgSnapPoints:
         PaintSnapPoints();

@@ -82,6 +82,9 @@ void TPixolanView::DrawSelectionOutline() {
         return;
     if (IsSelectionAnimated())
         fSelectionTimer.SetEnabled(true);
+    const TControlScope unclip =
+        AtEnd([this, state = Canvas().SaveState()] { Canvas().RestoreState(state); });
+    Canvas().IntersectClip(AreaInsideRulers());
     const bool byPolygons =
         !fVectorizedSelection->IsEmpty() && (fSelectionMask->IsEmpty() || IsEditingSelection());
     const bool waits = DelayDisplaySelection && fSelStable > 0 && !IsEditingSelection();

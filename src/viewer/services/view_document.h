@@ -25,6 +25,7 @@ public:
 
     virtual TRect DocumentRect() const = 0;
     virtual TRect PageRect() const = 0; // of the current page
+    virtual int PixelsPerInch() const = 0;
     virtual TSize LargestPageSize() const = 0;
     virtual void PaintPages(TPXBitmap& dest, const TRect& area) = 0;
 

@@ -10,6 +10,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
 #include "viewer/services/view_extensions.h"
 
 namespace pixolan {
@@ -67,13 +68,16 @@ bool TPixolanView::ContextPopup(TPoint mousePos) {
     if (mousePos == TPoint{-1, -1})
         mousePos = {ClientWidth() / 2, ClientHeight() / 2};
     QMenu* menu = PopupMenu;
-    if (const std::optional<TPXViewMode> mode = menu ? std::nullopt : PopupMenuMode(mousePos)) {
+    const auto newMenu = [&]() -> QMenu& {
         // Not at once: it may be running one of its commands.
         if (fPopup)
             fPopup->deleteLater();
-        menu = fPopup = new QMenu(this);
-        ViewExtensions().FillPopupMenu(*this, *mode, *menu);
-    }
+        return *(menu = fPopup = new QMenu(this));
+    };
+    if (fRulerParams->EnablePopupMenu && fRulerParams->PtOverRuler(mousePos.X, mousePos.Y))
+        fRulerParams->AddItemsToPopupMenu(newMenu());
+    else if (const std::optional<TPXViewMode> mode = menu ? std::nullopt : PopupMenuMode(mousePos))
+        ViewExtensions().FillPopupMenu(*this, *mode, newMenu());
     if (!menu || menu->isEmpty())
         return false;
     menu->popup(mapToGlobal(ToWidget({mousePos.X, mousePos.Y, 1, 1}).topLeft()));
@@ -97,6 +101,9 @@ void TPixolanView::changeEvent(QEvent* event) {
     TPXView::changeEvent(event);
     if (event->type() == QEvent::EnabledChange || event->type() == QEvent::ActivationChange)
         AskForToolbarUpdate();
+    else if (!fShowRulers.IsEmpty() && !fDestroying &&
+             (event->type() == QEvent::FontChange || event->type() == QEvent::PaletteChange))
+        fRulerParams->Update(true);
 }
 
 void TPixolanView::showEvent(QShowEvent*) {

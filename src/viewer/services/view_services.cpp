@@ -5,6 +5,7 @@
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
 
 namespace pixolan {
 
@@ -18,10 +19,12 @@ int TPixolanView::DpiY() {
 
 void TPixolanView::SetDpiX(int dpi) {
     IO().Params().SetDpiX(dpi);
+    fRulerParams->Update(true);
 }
 
 void TPixolanView::SetDpiY(int dpi) {
     IO().Params().SetDpiY(dpi);
+    fRulerParams->Update(true);
 }
 
 void TPixolanView::SetDPI(int dpiX, int dpiY) {
@@ -30,13 +33,17 @@ void TPixolanView::SetDPI(int dpiX, int dpiY) {
 }
 
 void TPixolanView::SetScaleX(double scale) {
-    if (std::exchange(fScaleX, scale) != scale)
-        RenderAgain();
+    if (std::exchange(fScaleX, scale) == scale)
+        return;
+    RenderAgain();
+    fRulerParams->Update(false);
 }
 
 void TPixolanView::SetScaleY(double scale) {
-    if (std::exchange(fScaleY, scale) != scale)
-        RenderAgain();
+    if (std::exchange(fScaleY, scale) == scale)
+        return;
+    RenderAgain();
+    fRulerParams->Update(false);
 }
 
 void TPixolanView::SetScale(double pixels, double value, TPXUnits units) {
@@ -54,11 +61,6 @@ void TPixolanView::SetScale(double pixelsX, double valueX, double pixelsY, doubl
     fScaleY = y;
     LayersCacheReset(pxliAll);
     Update();
-}
-
-void TPixolanView::SetShowRulers(TRulerDirs rulers) {
-    if (std::exchange(fShowRulers, rulers) != rulers)
-        ComponentStuffChanged();
 }
 
 void TPixolanView::SetInteractionHint(const QString& text, const THintPlace& place) {
