@@ -12,6 +12,7 @@
 #include "support/printed_pages.h"
 #include "support/view_driver.h"
 #include "viewer/layers/plain_text_editor.h"
+#include "viewer/rulers/ruler_params.h"
 
 using namespace pixolan;
 using namespace pixolan::judges;
@@ -40,6 +41,18 @@ protected:
     QTemporaryDir folder;
     const QString file = folder.filePath("open.pdf");
 };
+
+TEST_F(PdfViewer, RulersMeasureTheCurrentPageInItsOwnResolution) {
+    view.SetShowRulers({rdHorizontal, rdVertical});
+    view.RulerParams().SetUnits(pxuInches);
+    pdf.SetShowAllPages(true);
+    view.SetZoom(200);
+    for (const int page : {0, 2}) {
+        pdf.SetPageIndex(page);
+        EXPECT_NEAR(40 + view.RulerParams().HorzRuler().PixelOf(1), view.XBmp2Scr(72), 1);
+        EXPECT_NEAR(40 + view.RulerParams().VertRuler().PixelOf(1), view.YBmp2Scr(72), 1);
+    }
+}
 
 TEST_F(PdfViewer, PagesAreShownAtTheViewsZoomAndTurnedBySeeking) {
     EXPECT_FALSE(view.IsEmpty());
