@@ -22,9 +22,10 @@
 
 using namespace pixolan;
 
-// The simulated scanner loses the buffer of a page that is called off.
+// The simulated scanner loses the buffer of a page that is called off, and the camera library its list of USB
+// devices when that is empty.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
-    return "leak:libsane";
+    return "leak:libsane\nleak:libusb_get_device_list";
 }
 
 // The simulated scanner has its reading thread killed wherever it stands, once in a hundred cancels with a

@@ -343,7 +343,8 @@ public:
         std::vector<TDeviceInfo> cameras;
         try {
             const TOwned<CameraList> found = Make(gp_list_new, gp_list_unref);
-            Checked(gp_abilities_list_detect(Drivers(), Ports().get(), found.get(), nullptr));
+            if (const TOwned<GPPortInfoList> ports = Ports(); HasUsbDevice(*ports))
+                Checked(gp_abilities_list_detect(Drivers(), ports.get(), found.get(), nullptr));
             for (int index = 0; index < gp_list_count(found.get()); ++index) {
                 const char* model = nullptr;
                 const char* port = nullptr;
@@ -383,6 +384,20 @@ private:
         TOwned<GPPortInfoList> ports = Make(gp_port_info_list_new, gp_port_info_list_free);
         Checked(gp_port_info_list_load(ports.get()));
         return ports;
+    }
+
+    // Without any, the library would load all its drivers and scan the empty bus once for each of their
+    // models, losing memory each time.
+    static bool HasUsbDevice(GPPortInfoList& ports) {
+        for (int index = 0; index < gp_port_info_list_count(&ports); ++index) {
+            GPPortInfo port = nullptr;
+            char* path = nullptr;
+            Checked(gp_port_info_list_get_info(&ports, index, &port));
+            Checked(gp_port_info_get_path(port, &path));
+            if (QByteArrayView(path).startsWith("usb") && QByteArrayView(path) != "usb:")
+                return true;
+        }
+        return false;
     }
 
     CameraAbilities AbilitiesOf(const QString& model) {
