@@ -7,7 +7,6 @@
 #include "foundation/geometry/fitting.h"
 #include "processing/effects/pencil_sketch.h"
 #include "processing/effects/stylizing.h"
-#include "processing/filters/convolution.h"
 #include "processing/pixolanproc.h"
 #include "processing/pxfft.h"
 #include "processing/resample/resampling.h"
@@ -85,6 +84,14 @@ TEffectParameter For(std::initializer_list<int> methods, TEffectParameter parame
 TEffectParameter Under(TMsgLanguageWords heading, TEffectParameter parameter) {
     parameter.Heading = heading;
     return parameter;
+}
+
+// "(0 -1 0 | -1 5 -1 | 0 -1 0) / 1"
+QString FilterText(const E& e) {
+    QStringList rows;
+    for (const auto& row : e.UserFilt_Values.Values)
+        rows << QStringLiteral("%1 %2 %3").arg(row[0]).arg(row[1]).arg(row[2]);
+    return QStringLiteral("(%1) / %2").arg(rows.join(QStringLiteral(" | "))).arg(e.UserFilt_Values.Divisor);
 }
 
 // ---- The calls that take more than a line ----
@@ -194,7 +201,8 @@ void Stylize(const TEffectTarget& on, const E& e) {
                              e.PencilSketch_Lightness, usual.AntialiasedLines);
     } else if (e.OtherEffects_Method == pxoeCartoon) {
         const TCartoon usual;
-        on.Proc.Cartoonify(std::max(e.Cartoon_Radius, 1), usual.RemoveNoiseSize, usual.ThresholdWindowSize,
+        on.Proc.Cartoonify(clBlack, e.Cartoon_Overlay, e.Cartoon_Radius, usual.RemoveNoiseSize,
+                           std::max(RoundCoordinate(usual.ThresholdWindowSize * on.Scale), 1),
                            usual.ThresholdOffset, e.Cartoon_Contrast);
     } else {
         on.Proc.Wave(e.Wave_Amplitude, std::max(e.Wave_WaveLength, 1), e.Wave_Phase, e.Wave_Reflective);
@@ -241,7 +249,8 @@ void MakeTransparent(const TEffectTarget& on, const E& e) {
         on.Proc.CastAlpha(pixel(on.Bitmap.Width(), e.Transparency_Left),
                           pixel(on.Bitmap.Height(), e.Transparency_Top), 0, e.Transparency_Tolerance);
     else if (e.Transparency_Method == pxtmChromaKey)
-        on.Proc.RemoveChromaKey(color, e.Transparency_Tolerance, e.Transparency_Saturation, 0, 0, false);
+        on.Proc.RemoveChromaKey(color, e.Transparency_Tolerance / 100.0, e.Transparency_Saturation, 0, 0,
+                                false);
     else
         on.Proc.SetTransparentColorsAround(color, e.Transparency_Tolerance, 0);
     if (e.Transparency_Feathering > 0)
@@ -335,8 +344,7 @@ std::vector<TEffectRow> MakeTable() {
         // Filters
         {peUserFilt,
          PXMsg_UserFilter,
-         {Other(PXMsg_FilterValues, &E::UserFilt_Values, unchanged,
-                [](const E& e) { return FormatGraphFilter(e.UserFilt_Values); })},
+         {Other(PXMsg_FilterValues, &E::UserFilt_Values, unchanged, FilterText)},
          [](On on, const E& e) { on.Proc.ApplyFilter(e.UserFilt_Values); }},
         {peBumpMap,
          PXMsg_BumpMap,
@@ -392,7 +400,8 @@ std::vector<TEffectRow> MakeTable() {
           For({pxoePencilSketch}, Real(PXMsg_Brightness, &E::PencilSketch_Lightness, 0.5, 4, 1.8)),
           For({pxoePencilSketch}, Check(PXMsg_GrayScale, &E::PencilSketch_GrayScale, true)),
           For({pxoeCartoon}, Whole(PXMsg_Radius, &E::Cartoon_Radius, 1, 20, 4, Length)),
-          For({pxoeCartoon}, Whole(PXMsg_Contrast, &E::Cartoon_Contrast, 0, 100, 30))},
+          For({pxoeCartoon}, Whole(PXMsg_Contrast, &E::Cartoon_Contrast, 0, 100, 30)),
+          For({pxoeCartoon}, Check(PXMsg_Overlay, &E::Cartoon_Overlay, true))},
          Stylize},
 
         // Editing

@@ -85,6 +85,7 @@ public:
     bool PencilSketch_GrayScale;
     double PencilSketch_Lightness;
     int Cartoon_Radius, Cartoon_Contrast;
+    bool Cartoon_Overlay; // the lines lie on the picture, else on white
 
     // ---- Editing ------------------------------------------------------------------------------------------
 
@@ -108,7 +109,8 @@ public:
     TPXTransparencyMethod Transparency_Method;
     TColor Transparency_Color;
     double Transparency_Left, Transparency_Top; // where the flood starts, percent of the picture
-    int Transparency_Tolerance, Transparency_Saturation, Transparency_Feathering;
+    int Transparency_Tolerance;                 // levels; for a chroma key hundredths of its own measure
+    int Transparency_Saturation, Transparency_Feathering;
 };
 
 // False when nothing was done: the effect is none or not enabled, the bitmap is empty, or the caller has

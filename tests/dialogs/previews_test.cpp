@@ -100,6 +100,22 @@ TEST_F(EffectEditor, EveryTabAppliesWhatItsReducedPreviewShows) {
     }
 }
 
+TEST_F(EffectEditor, SharpeningTooFineForTheReducedCopyShowsAtActualSize) {
+    const TPXBitmap original = Scene(2600, 400);
+    view.Assign(original);
+    Edit({peSharpen}, [&](TfPreviews& form) {
+        const TPXBitmap& preview = *form.qznPrev->PXBitmap();
+        form.ShowResult();
+        EXPECT_LT(Unlikeness(preview, original), 2);
+        form.chkActualSize->click();
+        form.ShowResult();
+        TPXBitmap sharpened(original);
+        form.ApplyTo(sharpened, {0, 0, 2600, 400}, nullptr);
+        EXPECT_TRUE(preview.Equals(sharpened));
+        EXPECT_EQ(form.qznPrev->Zoom(), 100);
+    });
+}
+
 TEST_F(EffectEditor, KeepsToTheSelectionUnlessTheSizeChanges) {
     const TPXBitmap original(picture);
     view.SelectEllipse(100, 60, 80, 40);

@@ -65,7 +65,7 @@ TEST(Effects, EqualTheirOperationsCalledDirectly) {
         {pePixelize, [](E&) {}, [](P& p) { p.Pixelize(20, false); }},
         {peOtherEffects, [](E& e) { e.Wave_Phase = 90; }, [](P& p) { p.Wave(10, 40, 90, false); }},
         {peOtherEffects, [](E& e) { e.OtherEffects_Method = pxoeCartoon; },
-         [](P& p) { p.Cartoonify(4, 10, 4, 4, 30); }},
+         [](P& p) { p.Cartoonify(clBlack, true, 4, 10, 4, 4, 30); }},
         {peRotate, [](E& e) { e.Rotate_Angle = 90, e.Rotate_FlipVertical = true; },
          [](P& p) { p.Flip(fdVertical), p.Rotate(270); }},
         {peResize, [](E& e) { e.Resize_Width = 45, e.Resize_Height = -1; },
@@ -80,6 +80,10 @@ TEST(Effects, EqualTheirOperationsCalledDirectly) {
          [](P& p) { p.AddSoftShadow(8, 10, -10); }},
         {peTransparency, [](E& e) { e.Transparency_Method = pxtmFloodFill, e.Transparency_Feathering = 3; },
          [](P& p) { p.CastAlpha(0, 0, 0, 30), p.FeatherAlphaEdges(3); }},
+        {peTransparency, [](E& e) { e.Transparency_Method = pxtmChromaKey, e.Transparency_Color = 0x1E2896; },
+         [](P& p) {
+             p.RemoveChromaKey(TRGB{30, 40, 150}, 0.3, 30, 0, 0, false);
+         }},
     };
     const TPXBitmap original = Scene(120, 80);
     for (const auto& [operation, set, direct] : cases) {

@@ -308,6 +308,9 @@ void TfPreviews::FitSource() {
 void TfPreviews::SourceViewChanged() {
     if (!fOpened)
         return;
+    // Smaller than that shows nothing more.
+    if (qznOrig->Zoom() < 0.999 * std::min(qznOrig->GetIdealZoom(), 100.0))
+        qznOrig->Fit();
     fFitted = std::abs(qznOrig->Zoom() / qznOrig->GetIdealZoom() - 1) < 0.001;
     chkActualSize->setChecked(qznOrig->Zoom() == 100);
     PlaceResult();

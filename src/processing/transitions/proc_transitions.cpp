@@ -39,6 +39,8 @@ void TPixolanProc::PrepareTransitionBitmaps(const TPXBitmap* start, const TPXBit
     TSize size = images.Size;
     if (size.Width < 1 || size.Height < 1)
         size = {std::max(start->Width(), end->Width()), std::max(start->Height(), end->Height())};
+    if (size.Width < 1 || size.Height < 1)
+        throw EPXException("StartBitmap is empty");
 
     auto engine = std::make_shared<TPXTransitionEffects>();
     engine->Transition = effect;
