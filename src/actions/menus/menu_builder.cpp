@@ -1,0 +1,124 @@
+#include "actions/menus/menu_builder.h"
+
+#include <QActionGroup>
+#include <QMenu>
+#include <QStyle>
+
+#include "actions/menus/button_icons.h"
+#include "actions/pxxActions.h"
+#include "actions/pxxMenus.h"
+#include "foundation/pxwords.h"
+
+namespace pixolan {
+
+namespace {
+
+QIcon MenuIcon(const QMenu& menu, int imageID) {
+    const int hue = PXGlobalSettings().PopupMenuImageHue();
+    const int size = menu.style()->pixelMetric(QStyle::PM_SmallIconSize, nullptr, &menu);
+    return hue == NoMenuImages ? QIcon() : ButtonIcon(ImageIndexOf(imageID), menu, size, hue);
+}
+
+void AddCustomItems(QMenu& menu, int beforeID) {
+    const auto ask = [&](int id, TPXCustomButton& button) {
+        TellAllSettings(&TPXGlobalSettings::OnAddCustomPopupMenuItem, &menu, id, button);
+    };
+    for (const TPXCustomButton& custom : CustomButtonsBefore(beforeID, ask)) {
+        if (custom.Caption == u"-") {
+            menu.addSeparator();
+            continue;
+        }
+        QAction* item = menu.addAction(MenuIcon(menu, custom.ImageID), custom.Caption);
+        item->setToolTip(custom.Hint);
+        item->setData(custom.ID);
+        const auto tell = [item, id = custom.ID](TPXActionEvent TPXGlobalSettings::*event) {
+            bool handled = false;
+            TellAllSettings(event, item, id, handled);
+        };
+        QObject::connect(item, &QAction::triggered, [tell] { tell(&TPXGlobalSettings::OnToolbarButtonExecute); });
+        tell(&TPXGlobalSettings::OnToolbarButtonUpdate);
+    }
+}
+
+TPXAction& AddAdopted(const TMenuBuilder& builder, QMenu& menu, TNewAction make, int id) {
+    TPXAction& action = *make(&menu);
+    action.Tag = id;
+    builder.Bind(action);
+    AddMenuItem(menu, action);
+    return action;
+}
+
+void AddEntry(const TMenuBuilder& builder, const TEntry& entry) {
+    QMenu& menu = builder.Menu;
+    if (entry.Kind == TEntry::DropDown) {
+        QMenu& submenu = *menu.addMenu(MenuIcon(menu, entry.Icon), LookupMsgWord(entry.Word));
+        submenu.menuAction()->setData(entry.ID);
+        builder.FillSubmenu ? builder.FillSubmenu(submenu, entry.ID) : builder.AddGroup(submenu, entry.ID);
+        return;
+    }
+    AddCustomItems(menu, entry.ID);
+    TPXAction& action = AddAdopted(builder, menu, entry.New, entry.ID);
+    const bool hasIcon = action.ActionType() == pxaButton;
+    action.ImageIndex = hasIcon ? ImageIndexOf(entry.Icon) : -1;
+    if (hasIcon)
+        action.setIcon(MenuIcon(menu, entry.Icon));
+}
+
+}
+
+void ClearPopupMenu(QMenu& menu) {
+    menu.clear();
+    qDeleteAll(menu.findChildren<QMenu*>(Qt::FindDirectChildrenOnly));
+}
+
+void AddMenuItem(QMenu& menu, TPXAction& action) {
+    action.setShortcuts(QList<QKeySequence>());
+    // The control's state says which one is on. A group of one only makes the mark round.
+    if (action.ActionType() == pxaRadioButton) {
+        auto* group = new QActionGroup(&action);
+        group->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);
+        group->addAction(&action);
+    }
+    menu.addAction(&action);
+    action.Update();
+}
+
+void TMenuBuilder::Bind(TPXAction& action) const {
+    if (Adopt)
+        Adopt(action);
+    else
+        action.BindTo(&Control);
+}
+
+void TMenuBuilder::AddCommand(QMenu& menu, TNewAction make, int id) const {
+    AddAdopted(*this, menu, make, id);
+}
+
+void TMenuBuilder::AddGroup(QMenu& submenu, int id) const {
+    AddDropDownActions(submenu, id, [this](TPXAction& action) { Bind(action); });
+}
+
+void TMenuBuilder::Build(const TLayout& layout) const {
+    ClearPopupMenu(Menu);
+    AddCustomItems(Menu, 0);
+    bool separated = true, askedForLast = false;
+    for (const TEntry& entry : layout.Entries) {
+        if (entry.Kind == TEntry::Separator) {
+            if (!std::exchange(separated, true))
+                Menu.addSeparator();
+        } else if (entry.Kind == TEntry::CustomItems) {
+            AddCustomItems(Menu, entry.ID);
+            askedForLast = true;
+        } else if (layout.Applies(entry)) {
+            bool include = layout.Wants(entry);
+            TellAllSettings(&TPXGlobalSettings::OnAddPopupMenuItem, &Control, MenuID, entry.ID, include);
+            if (include)
+                AddEntry(*this, entry);
+            separated = separated && !include;
+        }
+    }
+    if (!askedForLast)
+        AddCustomItems(Menu, LastCustomItems.ID);
+}
+
+}

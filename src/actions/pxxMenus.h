@@ -1,0 +1,48 @@
+// The menus that a right click brings up, for a program that wants them in a menu of its own.
+//
+//   of a view                       menus/view_menu.cpp     of the grids    menus/grid_menus.cpp
+//   of the editors                  menus/editor_menu.cpp   the groups      menus/drop_downs.cpp
+//
+// Each builder first empties the menu. The commands that it makes belong to the menu, work on the control that
+// was named, have no shortcuts, and carry their ID as tag. The settings' OnAddPopupMenuItem and
+// OnAddCustomPopupMenuItem leave items out and add others.
+#pragma once
+
+#include <functional>
+
+#include "foundation/settings/settings_types.h"
+
+class QMenu;
+class QWidget;
+
+namespace pixolan {
+
+class TPixolanView;
+class TPXAction;
+class TPXCustomMView;
+
+// What the settings' events get as `toolbarID`.
+inline constexpr int ViewMenuID = 11000;        // + TPXViewMode
+inline constexpr int MViewMenuID = 12000;       // + TPXMViewMenu
+inline constexpr int FolderMViewMenuID = 12002; // + TPXMViewMenu
+inline constexpr int LayerMViewMenuID = 12004;  // + TPXMViewMenu
+inline constexpr int RichEditMenuID = 14000;
+
+void BuildViewPopupMenu(QMenu& menu, TPixolanView& view, TPixolanViewButtons buttons, int menuID);
+// For a TPXRichEdit or a TPXEdit; for any other control the menu stays empty.
+void BuildRichEditPopupMenu(QMenu& menu, QWidget& editor, TPXRichEditButtons buttons);
+void BuildMViewPopupMenu(QMenu& menu, TPXCustomMView& grid, TPixolanMViewButtons buttons, int menuID);
+// The commands for layers work on the view that is attached to the list.
+void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMViewButtons buttons, int menuID);
+
+// Appends the commands that belong to the drop-down button or submenu with this ID, which becomes their tag.
+// `adopt` sees each of them first. An ID without a group adds nothing.
+void AddDropDownActions(QMenu& menu, int buttonID, const std::function<void(TPXAction&)>& adopt = {});
+
+// Frees the menu's items and submenus.
+void ClearPopupMenu(QMenu& menu);
+
+// From now on views, grids and editors show these menus and their hover toolbars. Part of the library's start.
+void OfferMenusAndToolbars();
+
+}

@@ -1,0 +1,261 @@
+// Toolbars that fill themselves. A program puts one into its window and names the control:
+//
+//   auto* toolbar = new TPixolanViewToolbar(&window);
+//   toolbar->SetAttachedPixolanView(&view);
+//   window.addToolBar(toolbar);
+//
+// By subject, and the file of each in toolbars/:
+//   properties, events, when to rebuild   toolbar.cpp           which buttons, in order   toolbar_layouts.cpp
+//   making the buttons                    toolbar_builder.cpp   what is no plain command  special_controls.cpp
+//   the windows that hover                hover_toolbars.cpp    how boxes look            painted_box.cpp
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include <QFrame>
+#include <QPointer>
+#include <QToolBar>
+
+#include "actions/menus/layout_table.h"
+#include "foundation/definitions/records.h"
+#include "platform/controls/control_scope.h"
+#include "platform/controls/timer.h"
+#include "processing/convert/button_images.h"
+#include "viewer/view_types.h"
+
+namespace pixolan {
+
+class TPXLayer;
+
+// What the events get as `toolbarID`.
+inline constexpr int ViewToolbarID = 10000; // + TPXViewMode
+inline constexpr int RichEditToolbarID = 13000;
+// The program's own buttons have IDs from here on.
+inline constexpr int FirstCustomButtonID = 30000;
+// As a toolbar's hue: that of the settings.
+inline constexpr int SettingsHue = -1000;
+
+TPixolanViewToolbarParams& ToolbarParamsOf(TPXViewMode mode);
+
+// The layer's kind, or this for text with formats.
+inline constexpr int FormattedTextKind = 104;
+int GetEffectiveLayerKind(const TPXLayer& layer);
+
+// The buttons are made anew when something changes that they depend on, but never while one of them is at work
+// or has its menu open: that waits.
+class TCustomPixolanToolbar : public QToolBar, public IPXLanguageUpdatable, public IPXAutomaticToolbar {
+public:
+    ~TCustomPixolanToolbar() override;
+
+    // The one that was named; else the first that suits among the parent's children, then in its window.
+    virtual QWidget* GetAttachedControl() const = 0;
+
+    bool WideToolbar() const { return fWideToolbar; } // single buttons in place of drop-down groups
+    void SetWideToolbar(bool wide) { Change(fWideToolbar, wide); }
+    bool KeyboardShortcuts() const { return fKeyboardShortcuts; }
+    void SetKeyboardShortcuts(bool on) { Change(fKeyboardShortcuts, on); }
+    int ImageHue() const { return fImageHue; } // see TPXImageListOptions::Tint
+    void SetImageHue(int hue) { Change(fImageHue, hue); }
+    double Scaling() const { return fScaling; } // beyond that of the screen
+    void SetScaling(double scaling) { Change(fScaling, scaling); }
+    // The program's pictures in place of the library's; borrowed.
+    const TPXImageList* Images() const { return fImages; }
+    void SetImages(const TPXImageList* images) { Change(fImages, images); }
+    bool LockUpdate() const { return fLockUpdate; }
+    void SetLockUpdate(bool lock);
+
+    // Makes the buttons anew, now if it can.
+    void UpdateButtons();
+    // A moment later. A full update makes the buttons anew, the other only when it has to.
+    void UpdateToolbar(bool fullUpdate) override;
+    void UpdateSize();
+    void UpdateLanguage() override;
+    bool IsToolbarVisible() const override { return isVisible(); }
+
+    // Separators count. Null outside the list.
+    QWidget* GetButton(int index) const;
+    // The ID of one of `actions()`; 0 for a separator.
+    static int ButtonID(const QAction& action);
+    // What GetEffectiveLayerKind said of the selected layer when the buttons were made; -1 without one.
+    int CurrentStateID() const { return fCurrentStateID; }
+
+    // Each is followed by the event of the same meaning in the settings.
+    TPXAddButtonEvent OnAddButton;
+    TPXAddButtonImageEvent OnAddButtonImage;
+    TPXAddCustomButtonEvent OnAddCustomButton;
+    TPXActionEvent OnActionExecute;
+    TPXActionEvent OnActionUpdate;
+
+protected:
+    TCustomPixolanToolbar(QWidget* parent, bool wide);
+
+    // All that the buttons depend on, besides the properties above and the language.
+    struct TPlan {
+        QWidget* Control = nullptr;
+        int ToolbarID = 0;
+        int Hue = 0;
+        std::vector<TLayout> Layouts = {}; // from right to left
+        bool Histories = false;
+        bool Boxes = false;
+        bool Dark = false;
+        double PixelRatio = 1;
+
+        friend bool operator==(const TPlan&, const TPlan&) = default;
+    };
+    virtual TPlan Plan() const = 0;
+    void Attach(QWidget* control);
+    QWidget* Attached() const { return fControl; }
+    QWidget* FindControl(bool (*suits)(const QWidget&)) const;
+    TFacts WidthFact() const { return {fWideToolbar ? ifWide : ifNarrow}; }
+    template <typename T>
+    void Change(T& member, T value) {
+        if (std::exchange(member, value) != value && !fLockUpdate)
+            UpdateButtons();
+    }
+
+    bool event(QEvent* event) override;
+
+private:
+    friend class TToolbarBuilder;
+    friend class TPXHoverToolbar;
+
+    TPlan WholePlan() const;
+    void RefreshState();
+    void RefreshControls();
+    bool IsBusy() const;
+    [[nodiscard]] TControlScope Busy();
+    // Both answer whether a handler has handled it.
+    bool DoButtonExecute(QObject& sender, int id);
+    bool DoButtonUpdate(QObject& sender, int id);
+    bool AskHandlers(TPXActionEvent own, TPXActionEvent TPXGlobalSettings::*shared, QObject& sender, int id);
+    QIcon Icon(int imageID);
+
+    QPointer<QWidget> fControl;
+    bool fWideToolbar;
+    bool fKeyboardShortcuts = true;
+    int fImageHue = SettingsHue;
+    double fScaling = 1;
+    const TPXImageList* fImages = nullptr;
+    bool fLockUpdate = false;
+
+    TPlan fBuilt;
+    int fCurrentStateID = -1;
+    std::map<int, QMenu*> fPopupMenus; // by the ID of their button, which they outlive
+    TTimer fUpdateTimer;
+    bool fFullUpdatePending = true;
+    int fBusy = 0;
+};
+
+class TPixolanViewToolbar : public TCustomPixolanToolbar {
+public:
+    explicit TPixolanViewToolbar(QWidget* parent = nullptr) : TCustomPixolanToolbar(parent, false) {}
+
+    // Borrowed; either may go first. The buttons work on it wherever the focus is.
+    TPixolanView* AttachedPixolanView() const;
+    void SetAttachedPixolanView(TPixolanView* view);
+    QWidget* GetAttachedControl() const override;
+
+    TPixolanViewButtons Buttons() const { return fButtons; } // empty: those of the settings for the mode
+    void SetButtons(TPixolanViewButtons buttons) { Change(fButtons, buttons); }
+    TPXViewMode ButtonMode() const { return fButtonMode; }
+    void SetButtonMode(TPXViewMode mode);
+    TPixolanViewButtons CurrentPixolanViewButtons() const;
+    // Only the buttons for the kind of the selected layer are there.
+    bool AutoHideButtons() const { return fAutoHideButtons; }
+    void SetAutoHideButtons(bool hide) { Change(fAutoHideButtons, hide); }
+
+protected:
+    TPlan Plan() const override;
+
+private:
+    TPixolanViewButtons fButtons;
+    TPXViewMode fButtonMode = pxvEditing;
+    bool fAutoHideButtons = true;
+};
+
+class TPXRichEditToolbar : public TCustomPixolanToolbar {
+public:
+    explicit TPXRichEditToolbar(QWidget* parent = nullptr) : TCustomPixolanToolbar(parent, true) {}
+
+    // A TPXRichEdit, a QTextEdit, or a view whose text layers are edited in place. Anything else is none.
+    QWidget* AttachedRichEdit() const { return Attached(); }
+    void SetAttachedRichEdit(QWidget* editor);
+    QWidget* GetAttachedControl() const override;
+
+    TPXRichEditButtons Buttons() const { return fButtons; } // empty: those of the settings
+    void SetButtons(TPXRichEditButtons buttons) { Change(fButtons, buttons); }
+
+protected:
+    TPlan Plan() const override;
+
+private:
+    TPXRichEditButtons fButtons{irbRichEditFont,    irbRichEditFontStyle, irbRichEditAlignment,
+                                irbRichEditBullets, irbRichEditClipboard, irbRichEditUndo,
+                                irbFindAndReplace,  irbObjects,           irbRichEditSpellChecking};
+};
+
+// ---- Toolbars that hover beside their control -------------------------------------------------------------
+
+// A window without a frame that never takes the focus, and follows its control while it is shown.
+class TPXHoverToolbar : public QFrame {
+public:
+    bool LockUpdate() const { return fToolbar->LockUpdate(); }
+    void SetLockUpdate(bool lock) { fToolbar->SetLockUpdate(lock); }
+    // Takes the size of its buttons and the place that the settings give it.
+    void Reposition();
+    void setVisible(bool visible) override;
+
+protected:
+    // Takes the toolbar over, and locks it.
+    TPXHoverToolbar(QWidget* owner, TCustomPixolanToolbar* toolbar);
+
+    // On the screen.
+    virtual QPoint Place(QWidget& control) = 0;
+    virtual void Repositioned() = 0;
+    // Beside `reference`, wherever the screen ends.
+    QPoint Beside(const QRect& reference, TPXToolbarPosition position, TAlignment alignment) const;
+    int LowestTop(const QRect& workArea) const;
+
+    TCustomPixolanToolbar* const fToolbar;
+
+private:
+    void Arrange();
+
+    TTimer fTimer;
+};
+
+class TPixolanViewHoverToolbar : public TPXHoverToolbar {
+public:
+    explicit TPixolanViewHoverToolbar(QWidget* owner, bool startLocked = false);
+
+    TPixolanViewToolbar& Toolbar() const { return static_cast<TPixolanViewToolbar&>(*fToolbar); }
+    TPixolanView* AttachedPixolanView() const { return Toolbar().AttachedPixolanView(); }
+    void SetAttachedPixolanView(TPixolanView* view) { Toolbar().SetAttachedPixolanView(view); }
+    TPXViewMode ButtonMode() const { return Toolbar().ButtonMode(); }
+    void SetButtonMode(TPXViewMode mode) { Toolbar().SetButtonMode(mode); }
+    TPixolanViewButtons CurrentPixolanViewButtons() const { return Toolbar().CurrentPixolanViewButtons(); }
+    int CurrentStateID() const { return Toolbar().CurrentStateID(); }
+
+    // Shows the view's own for a mode, or hides it.
+    static void ShowFor(TPixolanView& view, std::optional<TPXViewMode> mode);
+
+protected:
+    QPoint Place(QWidget& control) override;
+    void Repositioned() override;
+};
+
+class TPXRichEditHoverToolbar : public TPXHoverToolbar {
+public:
+    explicit TPXRichEditHoverToolbar(QWidget* owner, bool startLocked = false);
+
+    TPXRichEditToolbar& Toolbar() const { return static_cast<TPXRichEditToolbar&>(*fToolbar); }
+    QWidget* AttachedRichEdit() const { return Toolbar().AttachedRichEdit(); }
+    void SetAttachedRichEdit(QWidget* editor) { Toolbar().SetAttachedRichEdit(editor); }
+
+protected:
+    QPoint Place(QWidget& control) override;
+    void Repositioned() override;
+};
+
+}

@@ -1,0 +1,198 @@
+#include <algorithm>
+
+#include <QScreen>
+
+#include "actions/pxxToolbars.h"
+#include "layers/pxxRichEdit.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int Frame = 1;       // pixels around the toolbar
+constexpr int Gap = 4;         // between the window and what it stands above or below
+constexpr int Overhang = 2;    // by which it stands left of its place when it isn't centred
+constexpr int LineHeight = 30; // taken for the last line of selected text
+constexpr char OwnToolbarName[] = "AutoToolbar";
+
+bool FollowsSelection(TPXToolbarPosition position) {
+    return position == pxpAboveSelection || position == pxpBelowSelection;
+}
+
+QRect OnScreen(const QWidget& control) {
+    return {control.mapToGlobal(QPoint()), control.size()};
+}
+
+// A view counts in the pixels of the device.
+QRect OnScreen(const TPixolanView& view, const TRect& box) {
+    const double ratio = view.devicePixelRatioF();
+    return {view.ClientToScreen({box.Left, box.Top}).ToQt() / ratio, QSize(box.Width(), box.Height()) / ratio};
+}
+
+QRect ReferenceOf(TPixolanView& view, TPXViewMode mode, TPXToolbarPosition position) {
+    if (FollowsSelection(position) && mode == pxvSelection && view.Selected())
+        return OnScreen(view, {view.XBmp2Scr(view.SelX1(), true), view.YBmp2Scr(view.SelY1(), true),
+                               view.XBmp2Scr(view.SelX2(), true), view.YBmp2Scr(view.SelY2(), true)});
+    if (FollowsSelection(position) && mode == pxvLayerSelection && view.FirstSelectedLayer().Selectable())
+        return OnScreen(view, view.FirstSelectedLayer().ClientAreaBox());
+    return OnScreen(view);
+}
+
+QRect WorkAreaOf(const QWidget& control) {
+    return control.window()->screen()->availableGeometry();
+}
+
+}
+
+// Of all kinds of windows only a tool tip stands exactly where it is put and leaves the focus alone.
+TPXHoverToolbar::TPXHoverToolbar(QWidget* owner, TCustomPixolanToolbar* toolbar)
+    : QFrame(owner, Qt::ToolTip), fToolbar(toolbar) {
+    setAttribute(Qt::WA_ShowWithoutActivating);
+    setAttribute(Qt::WA_AlwaysShowToolTips);
+    setFrameStyle(QFrame::StyledPanel | QFrame::Plain);
+    toolbar->SetLockUpdate(true);
+    toolbar->SetKeyboardShortcuts(false);
+    toolbar->setParent(this);
+    toolbar->move(Frame, Frame);
+    fTimer.OnTimer = [this] { Reposition(); };
+}
+
+void TPXHoverToolbar::setVisible(bool visible) {
+    const bool appears = visible && !isVisible();
+    fTimer.SetInterval(std::max(PXGlobalSettings().ProcessingDelayInterval(), 1));
+    fTimer.SetEnabled(visible);
+    // Before it is seen, or it would jump.
+    if (appears) {
+        fToolbar->RefreshState();
+        Arrange();
+    }
+    QFrame::setVisible(visible);
+    if (appears)
+        Reposition();
+}
+
+void TPXHoverToolbar::Reposition() {
+    if (!isVisible() || !fToolbar->Attached())
+        return;
+    Arrange();
+    Repositioned();
+}
+
+void TPXHoverToolbar::Arrange() {
+    if (!fToolbar->Attached())
+        return;
+    const QSize frame(2 * Frame, 2 * Frame);
+    fToolbar->resize(fToolbar->sizeHint().boundedTo(WorkAreaOf(*fToolbar->Attached()).size() - frame));
+    resize(fToolbar->size() + frame);
+    move(Place(*fToolbar->Attached()));
+}
+
+QPoint TPXHoverToolbar::Beside(const QRect& reference, TPXToolbarPosition position, TAlignment alignment) const {
+    const int right = reference.x() + reference.width(), bottom = reference.y() + reference.height();
+    const int x = alignment == taRightJustify ? right - width() - Overhang
+                  : alignment == taCenter     ? reference.x() + (reference.width() - fToolbar->width()) / 2
+                                              : reference.x() - Overhang;
+    switch (position) {
+    case pxpTop:
+        return {x, reference.y() - 2 * Frame};
+    case pxpBottom:
+        return {x, bottom - height()};
+    case pxpBelow:
+    case pxpBelowSelection:
+        return {x, bottom + Gap};
+    default:
+        return {x, reference.y() - height() - Gap};
+    }
+}
+
+int TPXHoverToolbar::LowestTop(const QRect& workArea) const {
+    return workArea.y() + workArea.height() + 2 * Frame - fToolbar->height();
+}
+
+// For a view
+
+TPixolanViewHoverToolbar::TPixolanViewHoverToolbar(QWidget* owner, bool startLocked)
+    : TPXHoverToolbar(owner, new TPixolanViewToolbar) {
+    Toolbar().SetWideToolbar(PXGlobalSettings().ImageEditingToolbar().WideToolbar());
+    SetLockUpdate(startLocked);
+}
+
+QPoint TPixolanViewHoverToolbar::Place(QWidget& control) {
+    const TPixolanViewToolbarParams& params = ToolbarParamsOf(ButtonMode());
+    const QRect area = WorkAreaOf(control);
+    const QRect reference = ReferenceOf(static_cast<TPixolanView&>(control), ButtonMode(), params.Position);
+    const QPoint place = Beside(reference, params.Position, params.Alignment);
+    return {std::max(std::min(place.x(), area.x() + area.width() - width() - Overhang), area.x()),
+            std::min(std::max(place.y(), area.y()), LowestTop(area))};
+}
+
+void TPixolanViewHoverToolbar::Repositioned() {
+    auto* view = dynamic_cast<TPixolanView*>(parentWidget());
+    if (const auto handler = view ? view->OnHoverToolbar : nullptr)
+        handler(*view, *this, pxhtPosition);
+}
+
+TPixolanViewHoverToolbar* TPixolanView::Toolbar() {
+    return dynamic_cast<TPixolanViewHoverToolbar*>(findChild<QFrame*>(OwnToolbarName, Qt::FindDirectChildrenOnly));
+}
+
+// One window serves all modes and goes with the view, so none is freed under a dialog that it has opened.
+void TPixolanViewHoverToolbar::ShowFor(TPixolanView& view, std::optional<TPXViewMode> mode) {
+    TPixolanViewHoverToolbar* window = view.Toolbar();
+    if (!mode) {
+        if (window && window->isVisible()) {
+            view.Fire(view.OnHoverToolbar, view, *window, pxhtHide);
+            window->hide();
+        }
+        return;
+    }
+    if (!window) {
+        window = new TPixolanViewHoverToolbar(&view, true);
+        window->setObjectName(OwnToolbarName);
+        window->SetAttachedPixolanView(&view);
+        window->SetButtonMode(*mode);
+        window->SetLockUpdate(false);
+    } else if (window->isVisible() && window->ButtonMode() == *mode) {
+        return;
+    }
+    window->hide();
+    window->SetButtonMode(*mode);
+    view.Fire(std::function([window] { window->show(); }));
+    view.Fire(view.OnHoverToolbar, view, *window, pxhtShow);
+}
+
+// For formatted text
+
+TPXRichEditHoverToolbar::TPXRichEditHoverToolbar(QWidget* owner, bool startLocked)
+    : TPXHoverToolbar(owner, new TPXRichEditToolbar) {
+    Toolbar().SetButtons({});
+    Toolbar().SetWideToolbar(PXGlobalSettings().RichEditorToolbar().WideToolbar());
+    SetLockUpdate(startLocked);
+}
+
+QPoint TPXRichEditHoverToolbar::Place(QWidget& control) {
+    const TPXRichEditToolbarParams& params = PXGlobalSettings().RichEditorToolbar();
+    QRect reference = OnScreen(control);
+    if (const auto* editor = dynamic_cast<TPXRichEdit*>(&control); editor && FollowsSelection(params.Position)) {
+        const QPoint first = editor->GetCharPos(editor->SelStart()).ToQt();
+        const QPoint span = editor->GetCharPos(editor->SelStart() + editor->SelLength()).ToQt() - first;
+        reference = {reference.topLeft() + first, QSize(span.x(), span.y() + LineHeight)};
+    }
+    const bool overLayer = dynamic_cast<TPixolanView*>(control.parentWidget()) != nullptr;
+    QPoint place = Beside(reference, params.Position, overLayer ? taCenter : params.Alignment);
+    const QRect area = WorkAreaOf(control);
+    if (params.Position != pxpBelow && params.Position != pxpBelowSelection)
+        place.setY(std::max(place.y(), area.y()));
+    else if (place.y() + height() > area.y() + area.height())
+        place.setY(LowestTop(area));
+    return place;
+}
+
+void TPXRichEditHoverToolbar::Repositioned() {
+    auto* editor = dynamic_cast<TPXRichEdit*>(parentWidget());
+    if (const auto handler = editor ? editor->OnHoverToolbar : nullptr)
+        handler(*editor, this, pxhtPosition);
+}
+
+}

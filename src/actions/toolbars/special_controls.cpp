@@ -1,0 +1,366 @@
+#include "actions/toolbars/special_controls.h"
+
+#include <QComboBox>
+#include <QMenu>
+#include <QTextEdit>
+
+#include "actions/menus/layout_table.h"
+#include "actions/pxxActionsLayers.h"
+#include "dialogs/forms/dialog_form.h"
+#include "foundation/desktop/dialogs.h"
+#include "io/pixolanio.h"
+#include "layers/kinds/shape_layer.h"
+#include "layers/pxxRichEdit.h"
+#include "pdf/pdf_viewer.h"
+#include "platform/desktop/windows.h"
+#include "platform/graphics/color_names.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/tools/fill_tool.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int LongestHistory = 30;
+constexpr int FirstAlignmentIcon = 2005; // in the order of TPXParaAlignment
+
+TPXRichEdit* RichEditOf(const TServed& served) {
+    return dynamic_cast<TPXRichEdit*>(served.Editor.data());
+}
+
+TPXParaAlignment AlignmentOf(const TServed& served) {
+    TPXRichEdit* editor = RichEditOf(served);
+    return editor ? editor->Paragraph().Alignment() : paLeftJustify;
+}
+
+TPXLayer* SelectedLayerWith(TPixolanView* view, TPXLayerFeatures feature) {
+    return view && view->FirstSelectedLayer().SupportsFeature(feature) ? &view->FirstSelectedLayer() : nullptr;
+}
+
+// Faces
+
+TBoxFace Swatch(const QWidget* control, TColor color) {
+    return {TBoxFace::Swatch, control && control->isEnabled() ? color : clNone};
+}
+
+TBoxFace OneText(const QString& text) {
+    return {TBoxFace::OneText, clNone, text};
+}
+
+QString BrushSizeText(const TPXBrushToolInteraction& brush) {
+    const int width = brush.BrushWidth(), height = brush.BrushHeight();
+    return width != height && width + height < 200 ? QStringLiteral("%1/%2").arg(width).arg(height)
+                                                   : QString::number(width);
+}
+
+// Of the layer or the selected text.
+struct TShownFont {
+    QString Name;
+    QString Size;
+    TColor Color = clNone;
+};
+
+TShownFont FontOf(const TServed& served, bool ofLayer) {
+    if (const TFont* font = ofLayer && served.View ? served.View->CurrentLayer()->Font() : nullptr)
+        return {font->Name(), QString::number(std::abs(font->Size())), font->Color()};
+    if (TPXRichEdit* editor = ofLayer ? nullptr : RichEditOf(served)) {
+        const TPXTextAttributes& text = editor->SelAttributes();
+        return {text.Name(), QString::number(text.Size()), text.Color()};
+    }
+    if (const auto* editor = ofLayer ? nullptr : qobject_cast<QTextEdit*>(served.Editor))
+        return {editor->currentFont().family(), QString::number(QFontInfo(editor->currentFont()).pointSize()),
+                FromQRgb(editor->textColor().rgb())};
+    return {};
+}
+
+// Clicks
+
+// Raises EControlDestroyed when the view has gone meanwhile.
+bool AskColor(TPixolanView& view, TColor& color, QWidget& box) {
+    bool confirmed = false;
+    view.Fire(std::function([&] { confirmed = ExecuteColorDialogBelow(color, &box); }));
+    return confirmed;
+}
+
+void ChooseBrushColor(TPixolanView& view, QWidget& box) {
+    if (TColor color = view.BrushTool().BrushColor; AskColor(view, color, box))
+        view.ChromaKeyOptions.KeyColor = view.BrushTool().BrushColor = view.FillTool().ColorFillValue = color;
+}
+
+void ChooseLayerColor(TPixolanView& view, QWidget& box, bool ofBorder) {
+    const TPXLayer* layer = SelectedLayerWith(&view, ofBorder ? pxlfBorder : pxlfFill);
+    TColor color = !layer ? clNone : ofBorder ? layer->BorderColor() : layer->FillColor();
+    if (color == clNone)
+        color = ofBorder ? clBlack : clWhite;
+    if (!AskColor(view, color, box))
+        return;
+    QStringList lines{(ofBorder ? u"PXLP_BorderColor=" : u"PXLP_FillColor=") + ColorToString(color)};
+    if (ofBorder && view.FirstSelectedLayer().BorderWidth() == 0)
+        lines.append(QStringLiteral("PXLP_BorderWidth=1"));
+    view.LayersSetPropertiesEx(pxliSelected, lines, view.LayerOptions().Has(loAutoUndoChangesByUser),
+                               LookupMsgWord(ofBorder ? PXMsg_Border : PXMsg_Fill));
+    view.DoLayerNotify(view.LayersCurrent(), pxlAction);
+}
+
+void ChooseBorderStyle(TPixolanView& view) {
+    view.Fire(std::function([&] { view.LayersShowPropertiesDialog(pxliSelected); }));
+    view.DoLayerNotify(view.LayersCurrent(), pxlAction);
+}
+
+void PromptInEditor(TPXRichEdit& editor, const QWidget& box, bool forColor) {
+    const QPointer<TPXRichEdit> alive(&editor);
+    const TPoint below = GetPointBelowControl(box);
+    forColor ? editor.PromptForColor(below.X, below.Y) : editor.PromptForFont(below.X, below.Y);
+    if (alive)
+        editor.setFocus();
+}
+
+// The command knows when an undo step is due. The box is reported in its place.
+template <typename Command>
+void RunUnreported(TPixolanView& view, QWidget& box) {
+    Command command;
+    command.BindTo(&view);
+    const TControlScope unreported = view.Temporarily(view.OnActionExecute, {});
+    command.Execute(&box);
+}
+
+void ChooseShape(TPixolanView& view, TPXShape shape) {
+    view.setFocus();
+    const auto current = [&] { return dynamic_cast<TPXShapeLayer*>(view.CurrentLayer()); };
+    if (!current() || current()->Shape() == shape)
+        return;
+    view.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_Shape, pxuLayer, pxopLayerProperties);
+    if (TPXShapeLayer* layer = current()) {
+        layer->SetShape(shape);
+        if (layer->AspectRatioLocked())
+            layer->RestoreAspectRatio(true);
+        view.Update();
+    }
+}
+
+void AddLayerFromFile(TPixolanView& view) {
+    QString fileName;
+    view.Fire(std::function([&] { fileName = view.IO().ExecuteOpenDialog({}); }));
+    if (fileName.isEmpty())
+        return;
+    int index = -1;
+    {
+        const TControlScope asTheUsers = BeginAutoUndo(view);
+        index = view.LayersAdd(fileName);
+    }
+    if (index < 0)
+        ShowErrorMessage(&view, QStringLiteral("The image could not be loaded."));
+}
+
+void TurnDocument(TPixolanView& view) {
+    if (view.isEnabled() && view.IsPdfViewerEnabled())
+        view.PdfViewer().SetViewRotation(TPXPdfPageRotation((view.PdfViewer().ViewRotation() + 1) % 4));
+}
+
+int ClickForView(int id, QWidget& control, TPixolanView& view, TPXRichEdit* editor) {
+    switch (id) {
+    case idZoom:
+        RoundCoordinate(view.Zoom()) != 100 ? view.SetZoom(100) : view.Fit();
+        break;
+    case idBrushColor:
+        ChooseBrushColor(view, control);
+        break;
+    case idBrush:
+        return view.BrushShowPropertiesDialog(true) ? idBrushSize : 0;
+    case idBorderColor:
+    case idFillColor:
+        ChooseLayerColor(view, control, id == idBorderColor);
+        break;
+    case idBorderWidth:
+        ChooseBorderStyle(view);
+        break;
+    case idLayerFont:
+        editor ? PromptInEditor(*editor, control, false) : RunUnreported<TPXLayerFontSelect>(view, control);
+        break;
+    case idLayerFontColor:
+        editor ? PromptInEditor(*editor, control, true) : RunUnreported<TPXLayerFontColorSelect>(view, control);
+        break;
+    case idShape:
+        ChooseShape(view, TPXShape(static_cast<QComboBox&>(control).currentIndex()));
+        return 0;
+    case idSelect:
+        view.SetMouseInteractGeneral({miSelect});
+        break;
+    case idMeasure:
+        view.SetMouseInteractGeneral({miMeasureLength});
+        break;
+    case idAddLayers:
+        view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers, mlCreateImageLayers});
+        break;
+    case idAdjustColors:
+        view.Proc().DoPreviews({peContrast, peHSV, peHSL, peRGB, peEqualize, peGamma, peAutoEnhance, peColorCurve,
+                                peLevels, peOtherColor});
+        break;
+    case idRetouch:
+        view.SetMouseInteractGeneral({miRetouchTool});
+        break;
+    case idPdfRotation:
+        TurnDocument(view);
+        break;
+    case idNewLayer:
+        AddLayerFromFile(view);
+        break;
+    }
+    return id;
+}
+
+void Align(const TServed& served, TPXParaAlignment alignment) {
+    if (TPXRichEdit* editor = RichEditOf(served)) {
+        editor->Paragraph().SetAlignment(alignment);
+        editor->setFocus();
+    }
+}
+
+// States
+
+bool IsEnabled(int id, TPixolanView& view) {
+    switch (id) {
+    case idSelect:
+        return !view.IsEmpty(true);
+    case idMeasure:
+    case idAdjustColors:
+    case idRetouch:
+        return !view.IsEmpty(false);
+    case idPdfSelect:
+    case idPdfRotation:
+        return view.IsPdfViewerEnabled() && view.PdfViewer().DocValid();
+    case idShape:
+        return view.CurrentLayer()->Kind() == pxlkShape;
+    case idArrangeLayers:
+        return view.LayersCount() > 1;
+    case idMoveLayers:
+        return view.LayersSelCount(true) > 1;
+    default:
+        return true;
+    }
+}
+
+// Nothing for a button that stands for no modes.
+std::optional<bool> IsDown(int id, TPixolanView& view) {
+    const auto any = [&](TPXMouseInteract modes) { return !(view.MouseInteractGeneral() * modes).IsEmpty(); };
+    constexpr TPXMouseInteractLayers Creating{mlCreateImageLayers,         mlCreateShapeLayers,
+                                              mlCreateTextLayers,          mlClickCreateLineLayers,
+                                              mlClickCreatePolylineLayers, mlClickCreateAngleLayers};
+    switch (id) {
+    case idSelect:
+        return any({miSelect, miSelectPolygon, miSelectCircle, miSelectMagicWand, miSelectLasso, miSelectChromaKey});
+    case idMeasure:
+        return any({miMeasureLength, miMeasureRect, miMeasureEllipse, miMeasurePath, miMeasureAngle});
+    case idAddLayers:
+        return !(view.MouseInteractLayers() * Creating).IsEmpty();
+    case idRetouch:
+        return any({miRetouchTool}) || (any({miBrushTool}) && view.BrushTool().BrushFill() == pxbfSmartEraser);
+    case idPdfSelect:
+        return any({miSelect, miSelectPolygon, miSelectCircle, miSelectZoom, miSelectLasso, miPdfSelectRgn});
+    default:
+        return {};
+    }
+}
+
+// Menus
+
+void FillHistory(QMenu& menu, TPixolanView& view, bool redo) {
+    TPixolanProc& proc = view.Proc();
+    const int count = std::min(redo ? proc.RedoCount() : proc.UndoCount(), LongestHistory);
+    if (count == 0)
+        menu.addAction(LookupMsgWord(PXMsg_None))->setEnabled(false);
+    for (int step = 0; step < count; ++step) {
+        QString caption = redo ? proc.RedoCaptions(step) : proc.UndoCaptions(step);
+        menu.addAction(caption.replace(u'&', QStringLiteral("&&")), &view, [&view, redo, step] {
+            redo ? view.Proc().RedoAt(step, true) : view.Proc().UndoAt(step, true);
+        });
+    }
+}
+
+void FillAlignments(QMenu& menu, const TServed& served) {
+    constexpr TMsgLanguageWords Words[] = {PXMsg_AlignTextLeft, PXMsg_AlignTextRight, PXMsg_CenterText,
+                                           PXMsg_JustifyText};
+    for (const TPXParaAlignment alignment : {paLeftJustify, paRightJustify, paCenter, paJustify}) {
+        QAction* item = menu.addAction(LookupMsgWord(Words[alignment]), [=] { Align(served, alignment); });
+        item->setCheckable(true);
+        item->setChecked(alignment == AlignmentOf(served));
+    }
+}
+
+}
+
+TServed::TServed(QWidget* control)
+    : View(dynamic_cast<TPixolanView*>(control)), Editor(View ? View->LayersTextEditor() : control) {}
+
+TBoxFace FaceOfBox(int id, const TServed& served) {
+    TPixolanView* view = served.View;
+    const TPXLayer* layer = SelectedLayerWith(view, id == idFillColor ? pxlfFill : pxlfBorder);
+    const bool bordered = layer && layer->BorderColor() != clNone && layer->BorderWidth() > 0;
+    switch (id) {
+    case idZoom:
+        return OneText(view ? QString::number(RoundCoordinate(view->Zoom())) + u'%' : QStringLiteral("---"));
+    case idBrushColor:
+        return Swatch(view, view ? view->BrushTool().BrushColor : clNone);
+    case idBrush:
+        return OneText(view ? BrushSizeText(view->BrushTool()) : QString());
+    case idBorderColor:
+        return Swatch(view, bordered ? layer->BorderColor() : clNone);
+    case idBorderWidth:
+        return OneText(bordered ? QString::number(layer->BorderWidth()) : QStringLiteral("-"));
+    case idFillColor:
+        return Swatch(view, layer ? layer->FillColor() : clNone);
+    case idLayerFontColor:
+        return Swatch(view, FontOf(served, true).Color);
+    case idEditorFontColor:
+        return Swatch(served.Editor, FontOf(served, false).Color);
+    default:
+        const TShownFont font = FontOf(served, id == idLayerFont);
+        return {TBoxFace::TwoTexts, clNone, font.Name, font.Size};
+    }
+}
+
+int ClickSpecialControl(int id, QWidget& control, const TServed& served) {
+    if (id == idAlignment)
+        Align(served, TPXParaAlignment((AlignmentOf(served) + 1) % 4));
+    else if (id != idEditorFont && id != idEditorFontColor)
+        return served.View           ? ClickForView(id, control, *served.View, RichEditOf(served))
+               : id == idBorderWidth ? id
+                                     : 0;
+    else if (TPXRichEdit* editor = RichEditOf(served); editor && !editor->ReadOnly())
+        PromptInEditor(*editor, control, id == idEditorFontColor);
+    return 0;
+}
+
+void RefreshSpecialControl(int id, QAction& action, QWidget& control, const TServed& served) {
+    TPixolanView* view = served.View;
+    auto* shapes = qobject_cast<QComboBox*>(&control);
+    if (id == idAlignment) {
+        action.setEnabled(RichEditOf(served) && served.Editor->isEnabled() && !RichEditOf(served)->ReadOnly());
+    } else if (action.menu() || shapes) {
+        action.setEnabled(view && view->isEnabled() && IsEnabled(id, *view));
+        const std::optional<bool> down = view ? IsDown(id, *view) : std::nullopt;
+        action.setCheckable(down.has_value());
+        action.setChecked(down.value_or(false));
+    } else {
+        control.update();
+    }
+    if (const auto* layer = shapes && view ? dynamic_cast<TPXShapeLayer*>(view->CurrentLayer()) : nullptr)
+        shapes->setCurrentIndex(layer->Shape());
+}
+
+bool FillSpecialMenu(int id, QMenu& menu, const TServed& served) {
+    if (id != idUndo && id != idRedo && id != idAlignment)
+        return false;
+    menu.clear();
+    if (id == idAlignment)
+        FillAlignments(menu, served);
+    else if (served.View)
+        FillHistory(menu, *served.View, id == idRedo);
+    return true;
+}
+
+int AlignmentIcon(const TServed& served) {
+    return FirstAlignmentIcon + AlignmentOf(served);
+}
+
+}

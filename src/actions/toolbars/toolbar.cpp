@@ -1,0 +1,308 @@
+#include <algorithm>
+
+#include <QApplication>
+#include <QMenu>
+#include <QTextEdit>
+
+#include "actions/commands/action.h"
+#include "actions/menus/button_icons.h"
+#include "actions/pxxToolbars.h"
+#include "actions/toolbars/special_controls.h"
+#include "actions/toolbars/toolbar_builder.h"
+#include "actions/toolbars/toolbar_layouts.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/pxxRichEdit.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int IconSize = 24;
+constexpr TPixolanViewButtons GroupsByLayerKind{ivbLayersSize, ivbLayersFont, ivbLayersFontStyle,
+                                                ivbLayersFontAlignment, ivbLayersProps};
+
+template <typename Control>
+bool Is(const QWidget& widget) {
+    return dynamic_cast<const Control*>(&widget) != nullptr;
+}
+
+// Dialogs have controls of their own.
+QWidget* FindChild(const QWidget& parent, bool (*suits)(const QWidget&), bool deep) {
+    for (QWidget* child : parent.findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
+        if (child->isWindow())
+            continue;
+        if (QWidget* found = suits(*child) ? child : deep ? FindChild(*child, suits, true) : nullptr)
+            return found;
+    }
+    return nullptr;
+}
+
+}
+
+TPixolanViewToolbarParams& ToolbarParamsOf(TPXViewMode mode) {
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    switch (mode) {
+    case pxvEditing:
+        return settings.ImageEditingToolbar();
+    case pxvLayerEditing:
+        return settings.LayerEditingToolbar();
+    case pxvSelection:
+        return settings.ImageSelectionToolbar();
+    case pxvLayerSelection:
+        return settings.LayerSelectionToolbar();
+    case pxvPdfViewing:
+        return settings.PdfViewingToolbar();
+    case pxvPdfEditing:
+        return settings.PdfEditingToolbar();
+    default:
+        return settings.ImageViewingToolbar();
+    }
+}
+
+int GetEffectiveLayerKind(const TPXLayer& layer) {
+    const auto* text = dynamic_cast<const TPXTextLayer*>(&layer);
+    return text && text->IsFormatted() ? FormattedTextKind : int(layer.Kind());
+}
+
+TCustomPixolanToolbar::TCustomPixolanToolbar(QWidget* parent, bool wide) : QToolBar(parent), fWideToolbar(wide) {
+    fUpdateTimer.OnTimer = [this] { RefreshState(); };
+    UpdateSize();
+    PXGlobalSettings().RegisterToolbar(*this);
+}
+
+TCustomPixolanToolbar::~TCustomPixolanToolbar() {
+    PXGlobalSettings().UnregisterToolbar(*this);
+}
+
+// The control
+
+void TCustomPixolanToolbar::Attach(QWidget* control) {
+    fControl = control;
+    // At once, or the buttons would go on working on the one before.
+    if (actions().isEmpty() || fLockUpdate)
+        UpdateToolbar(true);
+    else
+        UpdateButtons();
+}
+
+QWidget* TCustomPixolanToolbar::FindControl(bool (*suits)(const QWidget&)) const {
+    if (!parentWidget())
+        return nullptr;
+    QWidget* found = FindChild(*parentWidget(), suits, false);
+    if (!found)
+        found = FindChild(*parentWidget(), suits, true);
+    return found ? found : FindChild(*parentWidget()->window(), suits, true);
+}
+
+// Updating
+
+void TCustomPixolanToolbar::SetLockUpdate(bool lock) {
+    fLockUpdate = lock;
+    if (!lock)
+        UpdateButtons();
+}
+
+void TCustomPixolanToolbar::UpdateLanguage() {
+    if (!fLockUpdate)
+        UpdateButtons();
+}
+
+void TCustomPixolanToolbar::UpdateSize() {
+    const int size = std::clamp(qRound(fScaling * IconSize), 1, 1024);
+    setIconSize({size, size});
+}
+
+// A running timer is left alone: a view that plays a film would put it off for ever.
+void TCustomPixolanToolbar::UpdateToolbar(bool fullUpdate) {
+    fFullUpdatePending = fFullUpdatePending || fullUpdate;
+    if (fUpdateTimer.Enabled() || !isVisible())
+        return;
+    fUpdateTimer.SetInterval(std::max(PXGlobalSettings().ProcessingDelayInterval(), 1));
+    fUpdateTimer.SetEnabled(true);
+}
+
+TCustomPixolanToolbar::TPlan TCustomPixolanToolbar::WholePlan() const {
+    TPlan plan = Plan();
+    auto* view = dynamic_cast<TPixolanView*>(plan.Control);
+    if (fImageHue > SettingsHue)
+        plan.Hue = fImageHue;
+    plan.Histories = view && view->Proc().AutoUndo();
+    plan.Boxes = PXGlobalSettings().ToolbarsAllowExtraControls();
+    plan.Dark = HasDarkBackground(*this);
+    plan.PixelRatio = devicePixelRatioF();
+    return plan;
+}
+
+void TCustomPixolanToolbar::UpdateButtons() {
+    if (IsBusy())
+        return UpdateToolbar(true);
+    fFullUpdatePending = false;
+    fBuilt = WholePlan();
+    auto* view = dynamic_cast<TPixolanView*>(fBuilt.Control);
+    fCurrentStateID = view ? GetEffectiveLayerKind(view->FirstSelectedLayer()) : -1;
+    UpdateSize();
+    {
+        const TControlScope building = Busy();
+        TToolbarBuilder(*this).Rebuild();
+    }
+    RefreshControls();
+}
+
+void TCustomPixolanToolbar::RefreshState() {
+    fUpdateTimer.SetEnabled(false);
+    if (fLockUpdate)
+        return;
+    if (fFullUpdatePending || WholePlan() != fBuilt)
+        UpdateButtons();
+    else
+        RefreshControls();
+}
+
+// Commands see to themselves.
+void TCustomPixolanToolbar::RefreshControls() {
+    const TControlScope busy = Busy();
+    for (QAction* action : actions()) {
+        const int id = action->data().toInt();
+        if (id >= FirstCustomButtonID)
+            DoButtonUpdate(*action, id);
+        else if (id == idAlignment)
+            action->setIcon(Icon(AlignmentIcon(TServed(GetAttachedControl()))));
+        if (id != 0)
+            RefreshSpecialControl(id, *action, *widgetForAction(action), TServed(GetAttachedControl()));
+    }
+}
+
+bool TCustomPixolanToolbar::IsBusy() const {
+    if (fBusy > 0)
+        return true;
+    // The lists and menus that drop down run their own loop inside their button.
+    for (const QWidget* widget = QApplication::activePopupWidget(); widget; widget = widget->parentWidget())
+        if (widget == this)
+            return true;
+    const QList<QAction*> all = findChildren<QAction*>();
+    return std::any_of(all.begin(), all.end(), [](const QAction* action) {
+        const auto* command = dynamic_cast<const TPXAction*>(action);
+        return command && command->IsRunning();
+    });
+}
+
+TControlScope TCustomPixolanToolbar::Busy() {
+    ++fBusy;
+    return {*this, [this] { --fBusy; }};
+}
+
+bool TCustomPixolanToolbar::event(QEvent* event) {
+    const QEvent::Type type = event->type();
+    const bool result = QToolBar::event(event);
+    // Polishing comes before the window is laid out for the first time.
+    if (type == QEvent::Polish || type == QEvent::Show)
+        RefreshState();
+    else if (type == QEvent::Hide)
+        fUpdateTimer.SetEnabled(false);
+    else if (type == QEvent::ParentChange || type == QEvent::PaletteChange || type == QEvent::StyleChange)
+        UpdateToolbar(false);
+    return result;
+}
+
+// Buttons and their events
+
+QWidget* TCustomPixolanToolbar::GetButton(int index) const {
+    return widgetForAction(actions().value(index));
+}
+
+int TCustomPixolanToolbar::ButtonID(const QAction& action) {
+    const auto* command = dynamic_cast<const TPXAction*>(&action);
+    return command ? command->Tag : action.data().toInt();
+}
+
+QIcon TCustomPixolanToolbar::Icon(int imageID) {
+    const int index = ImageIndexOf(imageID);
+    if (!fImages)
+        return ButtonIcon(index, *this, iconSize().width(), fBuilt.Hue, OnAddButtonImage, this);
+    return size_t(index) < fImages->size() ? QIcon(QPixmap::fromImage((*fImages)[index])) : QIcon();
+}
+
+bool TCustomPixolanToolbar::AskHandlers(TPXActionEvent own, TPXActionEvent TPXGlobalSettings::*shared,
+                                        QObject& sender, int id) {
+    const TControlScope busy = Busy();
+    const QPointer<QObject> alive(this);
+    bool handled = false;
+    if (own)
+        own(&sender, id, handled);
+    if (alive)
+        TellAllSettings(shared, &sender, id, handled);
+    return handled || !alive;
+}
+
+bool TCustomPixolanToolbar::DoButtonExecute(QObject& sender, int id) {
+    return AskHandlers(OnActionExecute, &TPXGlobalSettings::OnToolbarButtonExecute, sender, id);
+}
+
+bool TCustomPixolanToolbar::DoButtonUpdate(QObject& sender, int id) {
+    return AskHandlers(OnActionUpdate, &TPXGlobalSettings::OnToolbarButtonUpdate, sender, id);
+}
+
+// For a view
+
+TPixolanView* TPixolanViewToolbar::AttachedPixolanView() const {
+    return dynamic_cast<TPixolanView*>(Attached());
+}
+
+void TPixolanViewToolbar::SetAttachedPixolanView(TPixolanView* view) {
+    Attach(view);
+}
+
+QWidget* TPixolanViewToolbar::GetAttachedControl() const {
+    return Attached() ? Attached() : FindControl(Is<TPixolanView>);
+}
+
+void TPixolanViewToolbar::SetButtonMode(TPXViewMode mode) {
+    if (std::exchange(fButtonMode, mode) != mode)
+        UpdateToolbar(false);
+}
+
+TPixolanViewButtons TPixolanViewToolbar::CurrentPixolanViewButtons() const {
+    return fButtons.IsEmpty() ? ToolbarParamsOf(fButtonMode).Buttons() : fButtons;
+}
+
+TCustomPixolanToolbar::TPlan TPixolanViewToolbar::Plan() const {
+    auto* view = dynamic_cast<TPixolanView*>(GetAttachedControl());
+    TLayout layout = LayoutForView(ViewToolbarEntries(), view, CurrentPixolanViewButtons());
+    layout.Facts = layout.Facts + WidthFact();
+    // Where the kind makes no difference, its change mustn't look like one.
+    if (!fAutoHideButtons || !layout.Groups.Meets(GroupsByLayerKind))
+        layout.Facts = layout.Facts + LayerKindFacts;
+    return {view, ViewToolbarID + fButtonMode, ToolbarParamsOf(fButtonMode).ImageHue(), {layout}};
+}
+
+// For formatted text
+
+void TPXRichEditToolbar::SetAttachedRichEdit(QWidget* editor) {
+    const bool suits = editor && (Is<TPXRichEdit>(*editor) || Is<QTextEdit>(*editor) || Is<TPixolanView>(*editor));
+    Attach(suits ? editor : nullptr);
+}
+
+QWidget* TPXRichEditToolbar::GetAttachedControl() const {
+    // The editor inside a view comes and goes.
+    const auto standsAlone = [](const QWidget& widget) {
+        return Is<TPXRichEdit>(widget) && !Is<TPixolanView>(*widget.parentWidget());
+    };
+    QWidget* control = Attached() ? Attached() : FindControl(standsAlone);
+    return control ? control : FindControl(Is<TPixolanView>);
+}
+
+TCustomPixolanToolbar::TPlan TPXRichEditToolbar::Plan() const {
+    const TPXRichEditToolbarParams& params = PXGlobalSettings().RichEditorToolbar();
+    TPlan plan{GetAttachedControl(), RichEditToolbarID, params.ImageHue()};
+    // None of a view's buttons is wanted, but a handler may want some.
+    if (auto* view = dynamic_cast<TPixolanView*>(plan.Control)) {
+        plan.Layouts.push_back(LayoutForView(ViewToolbarEntries(), view, {}));
+        plan.Layouts.back().Facts = plan.Layouts.back().Facts + WidthFact() + LayerKindFacts;
+    }
+    plan.Layouts.push_back({EditorToolbarEntries(), fButtons.IsEmpty() ? params.Buttons() : fButtons, WidthFact()});
+    return plan;
+}
+
+}

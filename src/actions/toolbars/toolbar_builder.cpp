@@ -1,0 +1,241 @@
+#include "actions/toolbars/toolbar_builder.h"
+
+#include <QMenu>
+#include <QToolButton>
+#include <QWidgetAction>
+
+#include "actions/commands/action.h"
+#include "actions/menus/button_icons.h"
+#include "actions/pxxMenus.h"
+#include "actions/toolbars/painted_box.h"
+#include "actions/toolbars/special_controls.h"
+#include "dialogs/forms/list_items.h"
+#include "foundation/pxwords.h"
+#include "platform/controls/application.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr int ButtonMargin = 6; // pixels by which a button is higher than its picture
+constexpr TColor SampleShapeColor = 0x3539E5;
+constexpr char PlacedMark[] = "placedByToolbar";
+
+bool OnlyDropsDown(int id) {
+    return id == idArrangeLayers || id == idMoveLayers;
+}
+
+QString SelectingHelp() {
+    return PXGlobalSettings().MsgLanguage_IfEnglish(
+        QStringLiteral("\nHold down the Shift key to add to the existing selection"
+                       "\nHold down the Alt key to lock the aspect ratio"),
+        {});
+}
+
+}
+
+void TToolbarBuilder::Rebuild() {
+    // What the program has added by itself stays.
+    for (QAction* action : fBar.actions()) {
+        if (!action->property(PlacedMark).toBool())
+            continue;
+        // Qt would free the button some time later, and until then a screen reader would find it.
+        QWidget* button = qobject_cast<QWidgetAction*>(action) ? nullptr : fBar.widgetForAction(action);
+        fBar.removeAction(action);
+        delete button;
+        delete action;
+    }
+    // Also when a handler raises: the next rebuild frees what stands in the toolbar.
+    const TControlScope end(fBar, [this] {
+        fBar.insertActions(fBar.actions().value(0), fPlaced);
+        for (QAction* action : std::as_const(fPlaced))
+            if (OnlyDropsDown(action->data().toInt()))
+                static_cast<QToolButton*>(fBar.widgetForAction(action))->setPopupMode(QToolButton::InstantPopup);
+    });
+    PlaceCustomButtons(-1);
+    for (const TLayout& layout : fPlan.Layouts) {
+        for (auto entry = layout.Entries.rbegin(); entry != layout.Entries.rend(); ++entry)
+            Add(layout, *entry);
+        fSeparatorDue = true;
+    }
+    PlaceCustomButtons(0);
+}
+
+void TToolbarBuilder::Add(const TLayout& layout, const TEntry& entry) {
+    const bool boxRefused = entry.Kind == TEntry::Box && !fPlan.Boxes;
+    if (entry.Kind == TEntry::Separator)
+        fSeparatorDue = true;
+    if (entry.Kind == TEntry::Separator || !layout.Applies(entry) || (boxRefused && !entry.New))
+        return;
+    bool include = layout.Wants(entry);
+    if (const TPXAddButtonEvent handler = fBar.OnAddButton)
+        handler(&fBar, fPlan.ToolbarID, entry.ID, include);
+    TellAllSettings(&TPXGlobalSettings::OnAddToolbarButton, &fBar, fPlan.ToolbarID, entry.ID, include);
+    if (!include)
+        return;
+    if (entry.Kind == TEntry::Command || boxRefused) {
+        TPXAction& command = *NewCommand(entry);
+        Place(&command);
+        if (layout.Facts.Has(ifPdf))
+            PreferDocuments(command);
+    } else if (entry.Kind == TEntry::DropDown) {
+        Place(NewDropDown(entry));
+    } else {
+        Place(entry.Kind == TEntry::Box ? NewBox(entry) : NewShapeList(entry));
+    }
+    PlaceCustomButtons(entry.ID);
+}
+
+void TToolbarBuilder::Place(QAction* action) {
+    if (std::exchange(fSeparatorDue, false) && !fPlaced.isEmpty()) {
+        auto* separator = new QAction(&fBar);
+        separator->setSeparator(true);
+        Place(separator);
+    }
+    action->setProperty(PlacedMark, true);
+    fPlaced.prepend(action);
+}
+
+void TToolbarBuilder::PlaceCustomButtons(int beforeID) {
+    const auto ask = [this](int id, TPXCustomButton& button) {
+        if (const TPXAddCustomButtonEvent handler = fBar.OnAddCustomButton)
+            handler(&fBar, id, button);
+        TellAllSettings(&TPXGlobalSettings::OnAddCustomToolbarButton, &fBar, id, button);
+    };
+    for (const TPXCustomButton& custom : CustomButtonsBefore(beforeID, ask)) {
+        auto* action = new QAction(fBar.Icon(custom.ImageID), custom.Caption, &fBar);
+        action->setToolTip(custom.Hint);
+        action->setData(custom.ID);
+        QObject::connect(action, &QAction::triggered,
+                         [&bar = fBar, action, id = custom.ID] { bar.DoButtonExecute(*action, id); });
+        Place(action);
+    }
+}
+
+// Commands
+
+void TToolbarBuilder::Adopt(TCustomPixolanToolbar& bar, TPXAction& command) {
+    command.BindTo(bar.fControl);
+    command.OnExecute = [&bar](TPXAction& action, bool& handled) {
+        handled = bar.DoButtonExecute(action, action.Tag);
+    };
+    command.OnUpdate = [&bar](TPXAction& action, bool& handled) {
+        handled = bar.DoButtonUpdate(action, action.Tag);
+    };
+    // After the command has run: a mode or a value that a toolbar shows may have changed.
+    QObject::connect(&command, &QAction::triggered, [] { PXGlobalSettings().UpdateToolbars(false); });
+}
+
+TPXAction* TToolbarBuilder::NewCommand(const TEntry& entry) {
+    TPXAction* command = entry.New(&fBar);
+    command->Tag = entry.ID;
+    command->ImageIndex = ImageIndexOf(entry.Icon);
+    command->setIcon(fBar.Icon(entry.Icon));
+    if (!fBar.fKeyboardShortcuts)
+        command->setShortcuts(QList<QKeySequence>());
+    if (fPlan.Histories && (entry.ID == idUndo || entry.ID == idRedo))
+        command->setMenu(MenuOf(entry.ID));
+    Adopt(fBar, *command);
+    return command;
+}
+
+// Drop-down buttons
+
+QAction* TToolbarBuilder::NewDropDown(const TEntry& entry) {
+    const QString caption = LookupMsgWord(entry.Word) + (entry.ID == idSelect ? SelectingHelp() : QString());
+    auto* action = new QAction(fBar.Icon(entry.Icon), caption, &fBar);
+    action->setToolTip(caption);
+    action->setData(entry.ID);
+    action->setMenu(MenuOf(entry.ID));
+    if (!OnlyDropsDown(entry.ID))
+        QObject::connect(action, &QAction::triggered, [&bar = fBar, action, id = entry.ID] {
+            Click(bar, *bar.widgetForAction(action), id, false);
+        });
+    return action;
+}
+
+QMenu* TToolbarBuilder::MenuOf(int id) {
+    QMenu*& menu = fBar.fPopupMenus[id];
+    if (!menu) {
+        menu = new QMenu(&fBar);
+        QObject::connect(menu, &QMenu::aboutToShow, [&bar = fBar, menu, id] { FillMenu(bar, *menu, id); });
+    }
+    return menu;
+}
+
+// A group's commands are kept: some remember the mode that they have ended.
+void TToolbarBuilder::FillMenu(TCustomPixolanToolbar& bar, QMenu& menu, int id) {
+    if (FillSpecialMenu(id, menu, TServed(bar.GetAttachedControl())))
+        return;
+    if (menu.isEmpty())
+        AddDropDownActions(menu, id, [&](TPXAction& command) { Adopt(bar, command); });
+    for (QAction* action : menu.actions()) {
+        if (auto* command = dynamic_cast<TPXAction*>(action)) {
+            command->BindTo(bar.fControl);
+            command->Update();
+        }
+    }
+}
+
+// Boxes and the list of shapes
+
+void TToolbarBuilder::Click(TCustomPixolanToolbar& bar, QWidget& control, int id, bool askFirst) {
+    const QPointer<QObject> alive(&control);
+    const TControlScope busy = bar.Busy();
+    try {
+        if (askFirst && bar.DoButtonExecute(control, id))
+            return;
+        const int reported = ClickSpecialControl(id, control, TServed(bar.GetAttachedControl()));
+        if (alive && reported != 0)
+            bar.DoButtonExecute(control, reported);
+        TPixolanView* view = alive && reported != 0 ? TServed(bar.GetAttachedControl()).View.data() : nullptr;
+        if (view)
+            view->Fire(view->OnActionExecute, *view, control, reported);
+    } catch (const EControlDestroyed&) {
+        // By a handler, or while a dialog was open.
+    } catch (...) {
+        ReportCaughtException();
+    }
+    if (alive)
+        bar.RefreshControls();
+    PXGlobalSettings().UpdateToolbars(false);
+}
+
+QAction* TToolbarBuilder::Hold(QWidget* widget, const TEntry& entry) {
+    const QString hint = LookupMsgWord(entry.Word);
+    widget->setFixedSize(qRound(entry.Width * fBar.fScaling), fBar.iconSize().height() + ButtonMargin);
+    widget->setToolTip(hint);
+    widget->setAccessibleName(hint);
+    widget->setFocusPolicy(Qt::NoFocus);
+    auto* action = new QWidgetAction(&fBar);
+    action->setDefaultWidget(widget);
+    action->setData(entry.ID);
+    return action;
+}
+
+QAction* TToolbarBuilder::NewBox(const TEntry& entry) {
+    auto* box = new TPaintedBox(fBar.fScaling);
+    box->Face = [&bar = fBar, box, id = entry.ID] {
+        const bool handled = bar.DoButtonUpdate(*box, id);
+        const TBoxFace face = FaceOfBox(id, TServed(bar.GetAttachedControl()));
+        return !handled ? face : face.Kind == TBoxFace::Swatch ? TBoxFace{TBoxFace::Swatch} : TBoxFace{};
+    };
+    QObject::connect(box, &QAbstractButton::clicked,
+                     [&bar = fBar, box, id = entry.ID] { Click(bar, *box, id, true); });
+    return Hold(box, entry);
+}
+
+QAction* TToolbarBuilder::NewShapeList(const TEntry& entry) {
+    auto* list = new TPXOwnerDrawComboBox(fBar.iconSize().height());
+    for (const TPXWording& name : ShapeNames())
+        list->addItem(name.Text());
+    list->setMaxVisibleItems(16);
+    list->OnDrawItem = [](TCanvas& canvas, const TRect& rect, int index, bool enabled) {
+        DrawShapeComboItem(canvas, rect, enabled, true, SampleShapeColor, TPXShape(index));
+    };
+    QObject::connect(list, &QComboBox::activated, [&bar = fBar, list] { Click(bar, *list, idShape, true); });
+    return Hold(list, entry);
+}
+
+}
