@@ -3,8 +3,8 @@
 //   of a view                       menus/view_menu.cpp     of the grids    menus/grid_menus.cpp
 //   of the editors                  menus/editor_menu.cpp   the groups      menus/drop_downs.cpp
 //
-// Each builder first empties the menu. The commands that it makes belong to the menu, work on the control that
-// was named, have no shortcuts, and carry their ID as tag. The settings' OnAddPopupMenuItem and
+// Each builder first empties the menu. The commands that it makes belong to the menu, work on the control
+// that was named, have no shortcuts, and carry their ID as tag. The settings' OnAddPopupMenuItem and
 // OnAddCustomPopupMenuItem leave items out and add others.
 #pragma once
 
@@ -33,7 +33,8 @@ void BuildViewPopupMenu(QMenu& menu, TPixolanView& view, TPixolanViewButtons but
 void BuildRichEditPopupMenu(QMenu& menu, QWidget& editor, TPXRichEditButtons buttons);
 void BuildMViewPopupMenu(QMenu& menu, TPXCustomMView& grid, TPixolanMViewButtons buttons, int menuID);
 // The commands for layers work on the view that is attached to the list.
-void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMViewButtons buttons, int menuID);
+void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMViewButtons buttons,
+                              int menuID);
 
 // Appends the commands that belong to the drop-down button or submenu with this ID, which becomes their tag.
 // `adopt` sees each of them first. An ID without a group adds nothing.
@@ -42,7 +43,8 @@ void AddDropDownActions(QMenu& menu, int buttonID, const std::function<void(TPXA
 // Frees the menu's items and submenus.
 void ClearPopupMenu(QMenu& menu);
 
-// From now on views, grids and editors show these menus and their hover toolbars. Part of the library's start.
+// From now on views, grids and editors show these menus and their hover toolbars. Part of the library's
+// start.
 void OfferMenusAndToolbars();
 
 }

@@ -42,8 +42,8 @@ TPixolanViewToolbarParams& ToolbarParamsOf(TPXViewMode mode);
 inline constexpr int FormattedTextKind = 104;
 int GetEffectiveLayerKind(const TPXLayer& layer);
 
-// The buttons are made anew when something changes that they depend on, but never while one of them is at work
-// or has its menu open: that waits.
+// The buttons are made anew when something changes that they depend on, but never while one of them is at
+// work or has its menu open: that waits.
 class TCustomPixolanToolbar : public QToolBar, public IPXLanguageUpdatable, public IPXAutomaticToolbar {
 public:
     ~TCustomPixolanToolbar() override;

@@ -1,19 +1,39 @@
-// A window with a view, to try by hand or by script what the program doesn't show.
+// A small image editor made of the library's parts, to try them by hand or by script.
 //
-//   workbench [--mode NAME]... [--zoom PERCENT] [--sample-layers] [--navigator] [--play] [FILE]
+//   workbench [--hover] [--zoom PERCENT] [--sample-layers] [--navigator] [--play] [FILE | FOLDER]
+//   workbench --bare | --mode NAME... [...]
 //
-// Modes are named as in the code: miSelect, mlMoveLayers... Ctrl+Z undoes, Ctrl+Y redoes, Ctrl+D deselects.
-// After each change of the selection or of a layer by the user a line about it goes to the standard output.
+// The second form shows the view alone. Modes are named as in the code: miSelect, mlMoveLayers... There
+// Ctrl+Z undoes, Ctrl+Y redoes, Ctrl+D deselects. After each change of the selection or of a layer by the
+// user a line about it goes to the standard output.
+#include <QAbstractEventDispatcher>
+#include <QCloseEvent>
 #include <QCommandLineParser>
+#include <QDir>
+#include <QDockWidget>
 #include <QHBoxLayout>
+#include <QLabel>
+#include <QMainWindow>
+#include <QMenuBar>
+#include <QMessageBox>
 #include <QShortcut>
+#include <QStatusBar>
 #include <QTextStream>
 
+#include "actions/menus/button_icons.h"
+#include "actions/pxxActionsFolder.h"
+#include "actions/pxxActionsLayers.h"
+#include "actions/pxxMenus.h"
+#include "actions/pxxToolbars.h"
+#include "foundation/desktop/dialogs.h"
+#include "foundation/desktop/file_names.h"
 #include "foundation/startup.h"
 #include "io/pixolanio.h"
+#include "layers/pxxRichEdit.h"
+#include "multiview/layer_mview.h"
+#include "multiview/pxxFolderMView.h"
+#include "pdf/pdf_viewer.h"
 #include "platform/controls/application.h"
-#include "processing/pixolanproc.h"
-#include "viewer/pixolanview.h"
 
 using namespace pixolan;
 
@@ -86,6 +106,227 @@ void AddKeys(QWidget& window, TPixolanView& view) {
     new QShortcut(QKeySequence("Ctrl+D"), &window, [&] { view.Deselect(); });
 }
 
+bool Load(TPixolanView& view, const QString& fileName) {
+    view.PdfViewer().SetEnabled(FileHasExt(fileName, ".pdf"));
+    if (!view.IO().LoadFromFile(fileName, true))
+        return false;
+    view.Proc().ClearAllUndo();
+    view.Proc().ClearAllRedo();
+    view.SetModified(false);
+    return true;
+}
+
+// A folder at the left, the picture in the middle, its layers at the right, notes below.
+class TEditorWindow : public QMainWindow {
+public:
+    TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) {
+        resize(1240, 820);
+        setCentralWidget(&center);
+        view.SetBorder(false);
+        view.SetBackground(0x585858);
+        view.PopupMenus = {pxvEditing, pxvSelection, pxvLayerSelection, pxvPdfEditing};
+        view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
+        AddToolbars();
+        AddFolder();
+        AddLayerList();
+        AddNotes();
+        AddMenus();
+        AddStatusBar();
+    }
+
+    TPXRichEdit& Notes() { return fNotes; }
+    void Browse(const QString& path) {
+        const QFileInfo file(path);
+        fFolder.SetFolder(file.isDir() ? file.absoluteFilePath() : file.absolutePath());
+        fFolder.SetSelectedImage(fFolder.FilenameToIndex(file.absoluteFilePath()));
+    }
+
+protected:
+    void closeEvent(QCloseEvent* event) override {
+        event->setAccepted(MayDiscardPicture() && MayDiscardNotes());
+    }
+
+private:
+    // They bring the keys, too.
+    void AddToolbars() {
+        const auto add = [this](const QString& title, TPixolanViewButtons buttons) {
+            auto* toolbar = new TPixolanViewToolbar(this);
+            toolbar->setWindowTitle(title);
+            toolbar->SetAttachedPixolanView(&fView);
+            toolbar->SetButtons(buttons);
+            addToolBar(toolbar);
+            return toolbar;
+        };
+        const TPixolanViewButtons editing = PXGlobalSettings().ImageEditingToolbar().Buttons();
+        const TPixolanViewButtons tools{ivbImageEditTools};
+        add("Picture", editing - tools + TPixolanViewButtons{ivbImageSeek, ivbImagePrint, ivbMouseMeasure})
+            ->OnActionExecute = [this](void*, int id, bool& handled) {
+            handled = id == OpenID && !MayDiscardPicture();
+        };
+        addToolBarBreak();
+        add("Tools", tools + TPixolanViewButtons{ivbMouseLayerEditing});
+        add("Layers",
+            {ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersMoveAndAlign, ivbLayersPropsDlg});
+    }
+
+    QDockWidget* AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar, QWidget& control) {
+        auto* dock = new QDockWidget(title, this);
+        auto* page = new QWidget;
+        auto* rows = new QVBoxLayout(page);
+        rows->setContentsMargins({});
+        rows->setSpacing(0);
+        if (toolbar)
+            rows->addWidget(toolbar);
+        rows->addWidget(&control, 1);
+        dock->setWidget(page);
+        addDockWidget(area, dock);
+        return dock;
+    }
+
+    void AddFolder() {
+        auto* toolbar = new QToolBar;
+        const auto add = [&](QAction* action, int icon) {
+            action->setIcon(ButtonIcon(ImageIndexOf(icon), *toolbar, toolbar->iconSize().width(), 0));
+            toolbar->addAction(action);
+        };
+        auto* choose = new QAction("Choose Folder...", this);
+        connect(choose, &QAction::triggered, [this] {
+            if (QString folder = fFolder.Folder(); BrowseForFolder({}, folder))
+                fFolder.SetFolder(folder);
+        });
+        add(choose, 2017);
+        add(new TPXFolderMViewOpenParentFolder(this), 2095);
+        add(new TPXFolderMViewRefreshFileList(this), 2094);
+        QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
+        resizeDocks({dock}, {250}, Qt::Horizontal);
+        auto* name = new QLabel;
+        toolbar->addWidget(name);
+        name->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+        name->setMinimumWidth(1);
+        fFolder.SetBorder(false);
+        fFolder.SetModernStyling(true, 110, 110);
+        fFolder.SetAutoRefresh(true);
+        fFolder.AutoAdjustStyle = fFolder.SelectedImageAlwaysVisible = true;
+        fFolder.PopupMenus = {pxmvDefault, pxmvSelection};
+        fFolder.OnFolderChanged = [name](TPixolanFolderMView& folder) {
+            name->setText(' ' + QDir(folder.Folder()).dirName());
+            name->setToolTip(folder.Folder());
+        };
+        // After the click, which a question would interrupt.
+        fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
+            QMetaObject::invokeMethod(
+                this, [this, file = fFolder.ImageFileName(idx)] { Open(file); }, Qt::QueuedConnection);
+        };
+    }
+
+    void AddLayerList() {
+        auto& list = *new TPixolanLayerMView;
+        list.SetBorder(false);
+        list.AutoAdjustStyle = true;
+        list.SetModernStyling(true, 150, 110);
+        list.PopupMenus = {pxmvDefault, pxmvSelection};
+        list.SetAttachedPixolanView(&fView);
+        resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, list)}, {180}, Qt::Horizontal);
+    }
+
+    void AddNotes() {
+        auto* toolbar = new TPXRichEditToolbar;
+        toolbar->SetAttachedRichEdit(&fNotes);
+        toolbar->SetButtons(toolbar->Buttons() - TPXRichEditButtons{irbRichEditClipboard, irbObjects} +
+                            TPXRichEditButtons{irbRichEditOpen, irbRichEditSave});
+        toolbar->OnActionExecute = [this](void*, int id, bool& handled) {
+            handled = id == OpenNotesID && !MayDiscardNotes();
+        };
+        setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
+        setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
+        resizeDocks({AddDock("Notes", Qt::BottomDockWidgetArea, toolbar, fNotes)}, {140}, Qt::Vertical);
+    }
+
+    // What they offer depends on the view, so they are filled as they open.
+    void AddMenus() {
+        const auto add = [this](const QString& title, TPixolanViewButtons buttons,
+                                std::function<void(QMenu&)> more = {}) {
+            QMenu* menu = menuBar()->addMenu(title);
+            connect(menu, &QMenu::aboutToShow, [=, this] {
+                BuildViewPopupMenu(*menu, fView, buttons, 0);
+                if (more)
+                    more(*menu);
+            });
+        };
+        add("&File", {ivbImageOpen, ivbImageSave, ivbImagePrint}, [this](QMenu& menu) {
+            static_cast<TPXAction*>(menu.actions().front())->OnExecute = [this](TPXAction&, bool& handled) {
+                handled = !MayDiscardPicture();
+            };
+            menu.addSeparator();
+            menu.addAction("&Quit", this, &QWidget::close);
+        });
+        add("&Edit", {ivbImageClipboard, ivbMouseSelect, ivbImageEditUndo});
+        add("&View", {ivbImageSeek, ivbImageZoom, ivbMouseZoomAndScroll, ivbMouseMeasure},
+            [this](QMenu& menu) {
+                for (QDockWidget* dock : findChildren<QDockWidget*>())
+                    menu.addAction(dock->toggleViewAction());
+            });
+        add("&Image", {ivbImageEditRotate, ivbImageEditFlip, ivbImageEditOther, ivbImageEditDialogPreview,
+                       ivbImageEditColors, ivbImageEditColorPreview});
+        add("&Tools", {ivbImageEditTools});
+        add("&Layer",
+            {ivbLayersOpenSave, ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup,
+             ivbLayersRotate, ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign});
+    }
+
+    void AddStatusBar() {
+        auto* facts = new QLabel;
+        statusBar()->addPermanentWidget(facts);
+        connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, facts,
+                [=, this] {
+                    const QString name = ExtractFileName(fView.IO().Params().FileName);
+                    setWindowTitle((name.isEmpty() ? "Untitled" : name) + "[*] - Workbench");
+                    setWindowModified(fView.Modified());
+                    const TPXLayer& base = fView.GetLayer(0);
+                    facts->setText(QString("%1 x %2 pixels").arg(base.Width()).arg(base.Height()));
+                });
+    }
+
+    void Open(const QString& fileName) {
+        if (!CheckFileExists(fileName) || !MayDiscardPicture())
+            return;
+        if (!Load(fView, fileName))
+            statusBar()->showMessage(ExtractFileName(fileName) + " could not be loaded.", 5000);
+        else
+            fView.Fit(false);
+    }
+
+    bool MayDiscard(const QString& what, const std::function<bool()>& modified,
+                    const std::function<void()>& save) {
+        if (!modified())
+            return true;
+        const auto answer =
+            QMessageBox::question(this, "Workbench", "Save the changes to the " + what + "?",
+                                  QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+        if (answer == QMessageBox::Save)
+            save();
+        return answer == QMessageBox::Discard || !modified();
+    }
+    bool MayDiscardPicture() {
+        return MayDiscard(
+            "picture", [this] { return fView.Modified(); },
+            [this] {
+                TPixolanViewSave save;
+                save.SetPixolanView(&fView);
+                save.Execute();
+            });
+    }
+    bool MayDiscardNotes() {
+        return MayDiscard(
+            "notes", [this] { return fNotes.Modified(); }, [this] { fNotes.PromptToSave(); });
+    }
+
+    static constexpr int OpenID = 1000, OpenNotesID = 6001;
+    TPixolanView& fView;
+    TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
+    TPXRichEdit& fNotes = *new TPXRichEdit;
+};
+
 }
 
 int main(int argc, char** argv) {
@@ -93,26 +334,30 @@ int main(int argc, char** argv) {
     const TPXLibrary library;
     QCommandLineParser arguments;
     arguments.addHelpOption();
-    arguments.addOptions({{"mode", "What the mouse does.", "name"},
+    arguments.addOptions({{"bare", "Shows the view alone."},
+                          {"mode", "What the mouse does; implies --bare.", "name"},
+                          {"hover", "Lets a toolbar hover over the view and the notes at all times."},
                           {"zoom", "The zoom to begin with.", "percent", "100"},
                           {"sample-layers", "Adds a few layers."},
                           {"navigator", "Shows a navigator."},
                           {"rulers", "Shows rulers; their menu has the units."},
                           {"play", "Plays the frames of the file."}});
-    arguments.addPositionalArgument("file", "The picture.", "[FILE]");
+    arguments.addPositionalArgument("file", "The picture, or a folder.", "[FILE]");
     arguments.process(application);
+    const bool bare = arguments.isSet("bare") || arguments.isSet("mode");
+    const QString path = arguments.positionalArguments().value(0, QDir::currentPath());
 
-    QWidget window;
-    window.setWindowTitle("Workbench");
-    window.resize(800, 600);
-    auto* columns = new QHBoxLayout(&window);
+    std::unique_ptr<QWidget> window = std::make_unique<QWidget>();
+    window->setWindowTitle("Workbench");
+    window->resize(800, 600);
+    auto* columns = new QHBoxLayout(window.get());
     columns->setContentsMargins({});
     auto& view = *new TPixolanView;
     columns->addWidget(&view, 1);
 
-    if (arguments.positionalArguments().isEmpty())
+    if (IsDirectoryPath(path))
         view.Assign(TPXBitmap(640, 480, clWhite));
-    else if (!view.IO().LoadFromFile(arguments.positionalArguments().front(), true))
+    else if (bare ? !view.IO().LoadFromFile(path, true) : !Load(view, path))
         return 1;
     if (arguments.isSet("sample-layers"))
         AddSampleLayers(view);
@@ -131,9 +376,21 @@ int main(int argc, char** argv) {
     view.Proc().SetAutoUndo(true);
     view.Proc().SetUndoLimit(100);
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser});
+    view.SetModified(false);
     ReportChanges(view);
-    AddKeys(window, view);
-    window.show();
+    if (bare) {
+        AddKeys(*window, view);
+    } else {
+        auto editor = std::make_unique<TEditorWindow>(view, *window.release());
+        editor->Browse(path);
+        editor->Notes().SetAutoToolbar(arguments.isSet("hover"));
+        window = std::move(editor);
+    }
+    if (arguments.isSet("hover"))
+        view.SetAutoToolbars({pxvEditing, pxvSelection, pxvLayerSelection, pxvPdfEditing});
+    window->show();
+    if (!bare && !arguments.isSet("zoom"))
+        view.Fit(false);
     view.setFocus();
     return application.exec();
 }

@@ -36,14 +36,17 @@ void FillGridMenu(QMenu& menu, TPXCustomMView& grid, TPXMViewMenu kind) {
     const bool onImage = kind == pxmvSelection;
     if (dynamic_cast<TPixolanLayerMView*>(&grid))
         BuildLayerMViewPopupMenu(menu, grid,
-            onImage ? settings.LayerMViewSelectionPopupMenu() : settings.LayerMViewDefaultPopupMenu(),
-            LayerMViewMenuID + kind);
+                                 onImage ? settings.LayerMViewSelectionPopupMenu()
+                                         : settings.LayerMViewDefaultPopupMenu(),
+                                 LayerMViewMenuID + kind);
     else if (dynamic_cast<TPixolanFolderMView*>(&grid))
         BuildMViewPopupMenu(menu, grid,
-            onImage ? settings.FolderMViewSelectionPopupMenu() : settings.FolderMViewDefaultPopupMenu(),
-            FolderMViewMenuID + kind);
+                            onImage ? settings.FolderMViewSelectionPopupMenu()
+                                    : settings.FolderMViewDefaultPopupMenu(),
+                            FolderMViewMenuID + kind);
     else
-        BuildMViewPopupMenu(menu, grid, onImage ? settings.MViewSelectionPopupMenu() : settings.MViewDefaultPopupMenu(),
+        BuildMViewPopupMenu(menu, grid,
+                            onImage ? settings.MViewSelectionPopupMenu() : settings.MViewDefaultPopupMenu(),
                             MViewMenuID + kind);
 }
 
@@ -67,8 +70,9 @@ void OfferMenusAndToolbars() {
     };
     ViewExtensions().ShowHoverToolbar = TPixolanViewHoverToolbar::ShowFor;
     SetMViewMenuBuilder(FillGridMenu);
-    TPXEdit::SetPopupBuilder(
-        [](QMenu& menu, TPXEdit& edit, TPXRichEditButtons buttons) { BuildRichEditPopupMenu(menu, edit, buttons); });
+    TPXEdit::SetPopupBuilder([](QMenu& menu, TPXEdit& edit, TPXRichEditButtons buttons) {
+        BuildRichEditPopupMenu(menu, edit, buttons);
+    });
     static TRichEditCommands commands;
     SetRichEditCommands(&commands);
 }

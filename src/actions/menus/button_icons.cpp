@@ -20,7 +20,8 @@ std::map<std::tuple<int, int, int, bool>, QIcon>& KeptIcons() {
 
 bool SettingsChangeImages() {
     const std::vector<TPXGlobalSettings*> all = TPXGlobalSettings::Instances();
-    return std::any_of(all.begin(), all.end(), [](auto* each) { return bool(each->OnAddToolbarButtonImage); });
+    return std::any_of(all.begin(), all.end(),
+                       [](auto* each) { return bool(each->OnAddToolbarButtonImage); });
 }
 
 }

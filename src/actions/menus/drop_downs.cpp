@@ -12,35 +12,78 @@ namespace {
 
 constexpr TNewAction Line = nullptr;
 
-constexpr TNewAction Selecting[] = {New<TPixolanViewMouseSelect>, New<TPixolanViewMouseSelectCircle>, New<TPixolanViewMouseSelectLasso>, New<TPixolanViewMouseSelectPolygon>, New<TPixolanViewMouseSelectMagicWand>, New<TPixolanViewMouseSelectZoom>, Line, New<TPixolanViewInvertSelection>, New<TPixolanViewDeselect>};
+constexpr TNewAction Selecting[] = {New<TPixolanViewMouseSelect>,
+                                    New<TPixolanViewMouseSelectCircle>,
+                                    New<TPixolanViewMouseSelectLasso>,
+                                    New<TPixolanViewMouseSelectPolygon>,
+                                    New<TPixolanViewMouseSelectMagicWand>,
+                                    New<TPixolanViewMouseSelectZoom>,
+                                    Line,
+                                    New<TPixolanViewInvertSelection>,
+                                    New<TPixolanViewDeselect>};
 
-constexpr TNewAction SelectingInDocuments[] = {New<TPixolanViewMousePdfSelect>, New<TPixolanViewMouseSelectZoom>, Line, New<TPixolanViewMouseSelect>, New<TPixolanViewMouseSelectCircle>, New<TPixolanViewMouseSelectLasso>, New<TPixolanViewMouseSelectPolygon>, Line, New<TPixolanViewDeselect>};
+constexpr TNewAction SelectingInDocuments[] = {New<TPixolanViewMousePdfSelect>,
+                                               New<TPixolanViewMouseSelectZoom>,
+                                               Line,
+                                               New<TPixolanViewMouseSelect>,
+                                               New<TPixolanViewMouseSelectCircle>,
+                                               New<TPixolanViewMouseSelectLasso>,
+                                               New<TPixolanViewMouseSelectPolygon>,
+                                               Line,
+                                               New<TPixolanViewDeselect>};
 
-constexpr TNewAction Measuring[] = {New<TPixolanViewMouseMeasureLength>, New<TPixolanViewMouseMeasureRect>, New<TPixolanViewMouseMeasureEllipse>, New<TPixolanViewMouseMeasurePath>, New<TPixolanViewMouseMeasureAngle>};
+constexpr TNewAction Measuring[] = {New<TPixolanViewMouseMeasureLength>, New<TPixolanViewMouseMeasureRect>,
+                                    New<TPixolanViewMouseMeasureEllipse>, New<TPixolanViewMouseMeasurePath>,
+                                    New<TPixolanViewMouseMeasureAngle>};
 
 // The layers that these modes draw can be moved and resized at once.
-constexpr TNewAction DrawingLayers[] = {New<TPixolanViewMouseCreateImageLayers, true>, New<TPixolanViewMouseCreateShapeLayers, true>, New<TPixolanViewMouseClickCreateLineLayers, true>, New<TPixolanViewMouseClickCreatePolylineLayers, true>, New<TPixolanViewMouseClickCreateAngleLayers, true>, New<TPixolanViewMouseCreateTextLayers, true>};
+constexpr TNewAction DrawingLayers[] = {
+    New<TPixolanViewMouseCreateImageLayers, true>,      New<TPixolanViewMouseCreateShapeLayers, true>,
+    New<TPixolanViewMouseClickCreateLineLayers, true>,  New<TPixolanViewMouseClickCreatePolylineLayers, true>,
+    New<TPixolanViewMouseClickCreateAngleLayers, true>, New<TPixolanViewMouseCreateTextLayers, true>};
 
-constexpr TNewAction Colors[] = {New<TPixolanViewAutoImageEnhance>, New<TPixolanViewHistAutoEqualize>, New<TPixolanViewConvertToGray>, New<TPixolanViewNegative>, New<TPixolanViewAutoSharp>, Line, New<TPixolanViewDoAdjustPreviews>, New<TPixolanViewDoEffectPreviews>};
+constexpr TNewAction Colors[] = {New<TPixolanViewAutoImageEnhance>, New<TPixolanViewHistAutoEqualize>,
+                                 New<TPixolanViewConvertToGray>,    New<TPixolanViewNegative>,
+                                 New<TPixolanViewAutoSharp>,        Line,
+                                 New<TPixolanViewDoAdjustPreviews>, New<TPixolanViewDoEffectPreviews>};
 
-constexpr TNewAction Retouching[] = {New<TPixolanViewSmudgeTool>, New<TPixolanViewBlurTool>, New<TPixolanViewMotionBlurTool>, New<TPixolanViewSmoothTool>, New<TPixolanViewPixelizeTool>, New<TPixolanViewBrightnessTool>, New<TPixolanViewInpaintTool>, Line, New<TPixolanViewWarpTool>, New<TPixolanViewBackgroundEraserTool>};
+constexpr TNewAction Retouching[] = {New<TPixolanViewSmudgeTool>,     New<TPixolanViewBlurTool>,
+                                     New<TPixolanViewMotionBlurTool>, New<TPixolanViewSmoothTool>,
+                                     New<TPixolanViewPixelizeTool>,   New<TPixolanViewBrightnessTool>,
+                                     New<TPixolanViewInpaintTool>,    Line,
+                                     New<TPixolanViewWarpTool>,       New<TPixolanViewBackgroundEraserTool>};
 
-constexpr TNewAction Aligning[] = {New<TPixolanViewLayersAlignLeftEdges>, New<TPixolanViewLayersAlignRightEdges>, New<TPixolanViewLayersAlignTopEdges>, New<TPixolanViewLayersAlignBottomEdges>, New<TPixolanViewLayersAlignHorizontalCenters>, New<TPixolanViewLayersAlignVerticalCenters>, New<TPixolanViewLayersMatchWidth>, New<TPixolanViewLayersMatchHeight>};
+constexpr TNewAction Aligning[] = {New<TPixolanViewLayersAlignLeftEdges>,
+                                   New<TPixolanViewLayersAlignRightEdges>,
+                                   New<TPixolanViewLayersAlignTopEdges>,
+                                   New<TPixolanViewLayersAlignBottomEdges>,
+                                   New<TPixolanViewLayersAlignHorizontalCenters>,
+                                   New<TPixolanViewLayersAlignVerticalCenters>,
+                                   New<TPixolanViewLayersMatchWidth>,
+                                   New<TPixolanViewLayersMatchHeight>};
 
-constexpr TNewAction Stacking[] = {New<TPixolanViewLayersMoveSendToBack>, New<TPixolanViewLayersMoveSendBackward>, New<TPixolanViewLayersMoveBringForward>, New<TPixolanViewLayersMoveBringToFront>};
+constexpr TNewAction Stacking[] = {
+    New<TPixolanViewLayersMoveSendToBack>, New<TPixolanViewLayersMoveSendBackward>,
+    New<TPixolanViewLayersMoveBringForward>, New<TPixolanViewLayersMoveBringToFront>};
 
-constexpr TNewAction NewLayers[] = {New<TPixolanViewImageLayersAdd>, New<TPixolanViewShapeLayersAdd>, New<TPixolanViewLineLayersAdd>, New<TPixolanViewPolylineLayersAdd>, New<TPixolanViewAngleLayersAdd>, New<TPixolanViewTextLayersAdd>};
+constexpr TNewAction NewLayers[] = {New<TPixolanViewImageLayersAdd>, New<TPixolanViewShapeLayersAdd>,
+                                    New<TPixolanViewLineLayersAdd>,  New<TPixolanViewPolylineLayersAdd>,
+                                    New<TPixolanViewAngleLayersAdd>, New<TPixolanViewTextLayersAdd>};
 
-constexpr TNewAction ViewRotations[] = {New<TPXPdfViewerRotateViewNormal>, New<TPXPdfViewerRotateView90>, New<TPXPdfViewerRotateView180>, New<TPXPdfViewerRotateView270>};
+constexpr TNewAction ViewRotations[] = {New<TPXPdfViewerRotateViewNormal>, New<TPXPdfViewerRotateView90>,
+                                        New<TPXPdfViewerRotateView180>, New<TPXPdfViewerRotateView270>};
 
 struct TGroup {
     int ID;
     std::span<const TNewAction> Commands;
 };
 
-constexpr TGroup Groups[] = {{idSelect, Selecting}, {idPdfSelect, SelectingInDocuments}, {idMeasure, Measuring},
-    {idAddLayers, DrawingLayers}, {idAdjustColors, Colors}, {idRetouch, Retouching}, {idMoveLayers, Aligning},
-    {idArrangeLayers, Stacking}, {idNewLayer, NewLayers}, {idLayerListNewLayer, NewLayers}, {idPdfRotation, ViewRotations}};
+constexpr TGroup Groups[] = {{idSelect, Selecting},         {idPdfSelect, SelectingInDocuments},
+                             {idMeasure, Measuring},        {idAddLayers, DrawingLayers},
+                             {idAdjustColors, Colors},      {idRetouch, Retouching},
+                             {idMoveLayers, Aligning},      {idArrangeLayers, Stacking},
+                             {idNewLayer, NewLayers},       {idLayerListNewLayer, NewLayers},
+                             {idPdfRotation, ViewRotations}};
 
 std::span<const TNewAction> CommandsOf(int id) {
     for (const TGroup& group : Groups)
@@ -58,7 +101,8 @@ void AddDropDownActions(QMenu& menu, int buttonID, const std::function<void(TPXA
             continue;
         }
         TPXAction& action = *command(&menu);
-        if (dynamic_cast<TPixolanViewInpaintTool*>(&action) && !PXGlobalSettings().PlugInAvailable({pxpiPXVision})) {
+        if (dynamic_cast<TPixolanViewInpaintTool*>(&action) &&
+            !PXGlobalSettings().PlugInAvailable({pxpiPXVision})) {
             delete &action;
             continue;
         }

@@ -56,7 +56,8 @@ constexpr TEntry EditorItems[] = {
 void BuildRichEditPopupMenu(QMenu& menu, QWidget& editor, TPXRichEditButtons buttons) {
     const bool rich = dynamic_cast<TPXRichEdit*>(&editor) != nullptr;
     if (rich || dynamic_cast<TPXEdit*>(&editor))
-        TMenuBuilder{menu, editor, RichEditMenuID}.Build({EditorItems, buttons, rich ? TFacts{ifRich} : TFacts{}});
+        TMenuBuilder{menu, editor, RichEditMenuID}.Build(
+            {EditorItems, buttons, rich ? TFacts{ifRich} : TFacts{}});
     else
         ClearPopupMenu(menu);
 }

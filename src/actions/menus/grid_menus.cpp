@@ -78,11 +78,12 @@ constexpr TEntry LayerListItems[] = {
 };
 
 constexpr TNewAction Styles[] = {New<TPixolanMViewStyleShowFileList>, New<TPixolanMViewStyleShowThumbs>,
-    New<TPixolanMViewStyleShowLargeThumbs>, New<TPixolanMViewStyleShowDetails>, New<TPixolanMViewStyleShowColumns>};
+                                 New<TPixolanMViewStyleShowLargeThumbs>, New<TPixolanMViewStyleShowDetails>,
+                                 New<TPixolanMViewStyleShowColumns>};
 
 constexpr TNewAction SortOrders[] = {New<TPixolanMViewSortByFilename>, New<TPixolanMViewSortByFileType>,
-    New<TPixolanMViewSortByFileSize>, New<TPixolanMViewSortByCreateDate>, New<TPixolanMViewSortByEditDate>,
-    New<TPixolanMViewSortByImageSize>};
+                                     New<TPixolanMViewSortByFileSize>, New<TPixolanMViewSortByCreateDate>,
+                                     New<TPixolanMViewSortByEditDate>, New<TPixolanMViewSortByImageSize>};
 
 template <TPXPixolanMViewDefaultText... Column>
 constexpr TNewAction Columns[] = {New<TPixolanMViewShowColumn, Column>...};
@@ -136,11 +137,14 @@ void BuildMViewPopupMenu(QMenu& menu, TPXCustomMView& grid, TPixolanMViewButtons
             change->AutoSaveChanges = true;
     };
     Build({menu, grid, menuID, adopt}, {GridItems, buttons, FactsOf(grid)},
-          {Styles, Columns<pxdtFilename, pxdtFilePath, pxdtImageDimensions, pxdtImageDimAndSize, pxdtFileSize,
-                           pxdtFileCreateDate, pxdtFileEditDate, pxdtFileType>, buttons.Has(imbViewOther)});
+          {Styles,
+           Columns<pxdtFilename, pxdtFilePath, pxdtImageDimensions, pxdtImageDimAndSize, pxdtFileSize,
+                   pxdtFileCreateDate, pxdtFileEditDate, pxdtFileType>,
+           buttons.Has(imbViewOther)});
 }
 
-void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMViewButtons buttons, int menuID) {
+void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMViewButtons buttons,
+                              int menuID) {
     const auto adopt = [&](TPXAction& action) {
         if (action.BindTo(&list) || (list.AttachedPixolanView() && action.BindTo(list.AttachedPixolanView())))
             return;
@@ -152,7 +156,8 @@ void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMV
     };
     // Layers are no files.
     Build({menu, list, menuID, adopt}, {LayerListItems, buttons, FactsOf(list)},
-          {std::span(Styles).subspan(1), Columns<pxdtLayerNameKind, pxdtLayerDescription, pxdtLayerKind, pxdtLayerSizeAndPos>,
+          {std::span(Styles).subspan(1),
+           Columns<pxdtLayerNameKind, pxdtLayerDescription, pxdtLayerKind, pxdtLayerSizeAndPos>,
            buttons.Has(ilbViewOther)});
 }
 

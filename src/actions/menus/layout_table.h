@@ -55,7 +55,8 @@ enum TEntryID {
 // clang-format on
 using TFacts = TSet<TFact>;
 
-inline constexpr TFacts LayerKindFacts{ifImageLayer, ifShape, ifLine, ifPolyline, ifText, ifAngle, ifPlainText};
+inline constexpr TFacts LayerKindFacts{ifImageLayer, ifShape, ifLine,     ifPolyline,
+                                       ifText,       ifAngle, ifPlainText};
 
 using TNewAction = TPXAction* (*)(QObject* owner);
 
@@ -90,7 +91,9 @@ struct TLayout {
     TGroups Groups;
     TFacts Facts;
 
-    bool Applies(const TEntry& entry) const { return entry.When.IsEmpty() || !(entry.When * Facts).IsEmpty(); }
+    bool Applies(const TEntry& entry) const {
+        return entry.When.IsEmpty() || !(entry.When * Facts).IsEmpty();
+    }
     bool Wants(const TEntry& entry) const { return entry.Groups == TGroups() || entry.Groups.Meets(Groups); }
 
     friend bool operator==(const TLayout& a, const TLayout& b) {
@@ -114,6 +117,7 @@ void TellAllSettings(Event TPXGlobalSettings::*event, Arguments&&... arguments) 
 
 // The program's own buttons or items before the one with this ID, in the order in which they were named.
 // `ask` is called again with each new ID, until it adds nothing or names an ID for the second time.
-std::vector<TPXCustomButton> CustomButtonsBefore(int id, const std::function<void(int, TPXCustomButton&)>& ask);
+std::vector<TPXCustomButton> CustomButtonsBefore(int id,
+                                                 const std::function<void(int, TPXCustomButton&)>& ask);
 
 }

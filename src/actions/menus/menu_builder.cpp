@@ -35,7 +35,8 @@ void AddCustomItems(QMenu& menu, int beforeID) {
             bool handled = false;
             TellAllSettings(event, item, id, handled);
         };
-        QObject::connect(item, &QAction::triggered, [tell] { tell(&TPXGlobalSettings::OnToolbarButtonExecute); });
+        QObject::connect(item, &QAction::triggered,
+                         [tell] { tell(&TPXGlobalSettings::OnToolbarButtonExecute); });
         tell(&TPXGlobalSettings::OnToolbarButtonUpdate);
     }
 }

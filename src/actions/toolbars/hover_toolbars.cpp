@@ -27,7 +27,8 @@ QRect OnScreen(const QWidget& control) {
 // A view counts in the pixels of the device.
 QRect OnScreen(const TPixolanView& view, const TRect& box) {
     const double ratio = view.devicePixelRatioF();
-    return {view.ClientToScreen({box.Left, box.Top}).ToQt() / ratio, QSize(box.Width(), box.Height()) / ratio};
+    return {view.ClientToScreen({box.Left, box.Top}).ToQt() / ratio,
+            QSize(box.Width(), box.Height()) / ratio};
 }
 
 QRect ReferenceOf(TPixolanView& view, TPXViewMode mode, TPXToolbarPosition position) {
@@ -88,7 +89,8 @@ void TPXHoverToolbar::Arrange() {
     move(Place(*fToolbar->Attached()));
 }
 
-QPoint TPXHoverToolbar::Beside(const QRect& reference, TPXToolbarPosition position, TAlignment alignment) const {
+QPoint TPXHoverToolbar::Beside(const QRect& reference, TPXToolbarPosition position,
+                               TAlignment alignment) const {
     const int right = reference.x() + reference.width(), bottom = reference.y() + reference.height();
     const int x = alignment == taRightJustify ? right - width() - Overhang
                   : alignment == taCenter     ? reference.x() + (reference.width() - fToolbar->width()) / 2
@@ -134,7 +136,8 @@ void TPixolanViewHoverToolbar::Repositioned() {
 }
 
 TPixolanViewHoverToolbar* TPixolanView::Toolbar() {
-    return dynamic_cast<TPixolanViewHoverToolbar*>(findChild<QFrame*>(OwnToolbarName, Qt::FindDirectChildrenOnly));
+    return dynamic_cast<TPixolanViewHoverToolbar*>(
+        findChild<QFrame*>(OwnToolbarName, Qt::FindDirectChildrenOnly));
 }
 
 // One window serves all modes and goes with the view, so none is freed under a dialog that it has opened.
@@ -174,7 +177,8 @@ TPXRichEditHoverToolbar::TPXRichEditHoverToolbar(QWidget* owner, bool startLocke
 QPoint TPXRichEditHoverToolbar::Place(QWidget& control) {
     const TPXRichEditToolbarParams& params = PXGlobalSettings().RichEditorToolbar();
     QRect reference = OnScreen(control);
-    if (const auto* editor = dynamic_cast<TPXRichEdit*>(&control); editor && FollowsSelection(params.Position)) {
+    if (const auto* editor = dynamic_cast<TPXRichEdit*>(&control);
+        editor && FollowsSelection(params.Position)) {
         const QPoint first = editor->GetCharPos(editor->SelStart()).ToQt();
         const QPoint span = editor->GetCharPos(editor->SelStart() + editor->SelLength()).ToQt() - first;
         reference = {reference.topLeft() + first, QSize(span.x(), span.y() + LineHeight)};

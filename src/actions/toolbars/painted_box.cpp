@@ -9,7 +9,8 @@ namespace pixolan {
 QString ShortenedToFit(QString text, const QFontMetrics& metrics, int room) {
     if (metrics.horizontalAdvance(text) <= room)
         return text;
-    while (!text.isEmpty() && (text.back().isHighSurrogate() || metrics.horizontalAdvance(text + u"...") > room))
+    while (!text.isEmpty() &&
+           (text.back().isHighSurrogate() || metrics.horizontalAdvance(text + u"...") > room))
         text.chop(1);
     return text + u"...";
 }
@@ -40,7 +41,8 @@ void TPaintedBox::paintEvent(QPaintEvent*) {
     };
     const int margin = std::max(4, (h - 2 * textHeight) / 2);
     if (face.Kind == TBoxFace::Swatch) {
-        field(5, (h - std::min(w - 10, h)) / 2, w - 5, face.Color == clNone ? QBrush() : ToQColor(face.Color));
+        field(5, (h - std::min(w - 10, h)) / 2, w - 5,
+              face.Color == clNone ? QBrush() : ToQColor(face.Color));
     } else if (face.Kind == TBoxFace::OneText) {
         painter.drawText(field(2, margin, w - 5, {}), Qt::AlignCenter | Qt::TextDontClip, face.Text);
     } else if (face.Kind == TBoxFace::TwoTexts) {

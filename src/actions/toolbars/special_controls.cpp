@@ -7,6 +7,7 @@
 #include "actions/menus/layout_table.h"
 #include "actions/pxxActionsLayers.h"
 #include "dialogs/forms/dialog_form.h"
+#include "dialogs/pxxLayerPropsForm.h"
 #include "foundation/desktop/dialogs.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/shape_layer.h"
@@ -22,6 +23,7 @@ namespace pixolan {
 namespace {
 
 constexpr int LongestHistory = 30;
+constexpr int StylePage = 1;             // of the dialog for layers
 constexpr int FirstAlignmentIcon = 2005; // in the order of TPXParaAlignment
 
 TPXRichEdit* RichEditOf(const TServed& served) {
@@ -34,7 +36,8 @@ TPXParaAlignment AlignmentOf(const TServed& served) {
 }
 
 TPXLayer* SelectedLayerWith(TPixolanView* view, TPXLayerFeatures feature) {
-    return view && view->FirstSelectedLayer().SupportsFeature(feature) ? &view->FirstSelectedLayer() : nullptr;
+    return view && view->FirstSelectedLayer().SupportsFeature(feature) ? &view->FirstSelectedLayer()
+                                                                       : nullptr;
 }
 
 // Faces
@@ -103,6 +106,7 @@ void ChooseLayerColor(TPixolanView& view, QWidget& box, bool ofBorder) {
 }
 
 void ChooseBorderStyle(TPixolanView& view) {
+    TPXLayerPropertiesDlg::LastPage = StylePage;
     view.Fire(std::function([&] { view.LayersShowPropertiesDialog(pxliSelected); }));
     view.DoLayerNotify(view.LayersCurrent(), pxlAction);
 }
@@ -145,7 +149,11 @@ void AddLayerFromFile(TPixolanView& view) {
         return;
     int index = -1;
     {
-        const TControlScope asTheUsers = BeginAutoUndo(view);
+        // The user adds it, though by way of a call.
+        const TPXLayerOptions options = view.LayerOptions();
+        const TControlScope restore = view.AtEnd([&] { view.SetLayerOptions(options); });
+        if (options.Has(loAutoUndoChangesByUser))
+            view.SetLayerOptions(options + TPXLayerOptions{loAutoUndoChangesByCode});
         index = view.LayersAdd(fileName);
     }
     if (index < 0)
@@ -178,7 +186,8 @@ int ClickForView(int id, QWidget& control, TPixolanView& view, TPXRichEdit* edit
         editor ? PromptInEditor(*editor, control, false) : RunUnreported<TPXLayerFontSelect>(view, control);
         break;
     case idLayerFontColor:
-        editor ? PromptInEditor(*editor, control, true) : RunUnreported<TPXLayerFontColorSelect>(view, control);
+        editor ? PromptInEditor(*editor, control, true)
+               : RunUnreported<TPXLayerFontColorSelect>(view, control);
         break;
     case idShape:
         ChooseShape(view, TPXShape(static_cast<QComboBox&>(control).currentIndex()));
@@ -193,8 +202,8 @@ int ClickForView(int id, QWidget& control, TPixolanView& view, TPXRichEdit* edit
         view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers, mlCreateImageLayers});
         break;
     case idAdjustColors:
-        view.Proc().DoPreviews({peContrast, peHSV, peHSL, peRGB, peEqualize, peGamma, peAutoEnhance, peColorCurve,
-                                peLevels, peOtherColor});
+        view.Proc().DoPreviews({peContrast, peHSV, peHSL, peRGB, peEqualize, peGamma, peAutoEnhance,
+                                peColorCurve, peLevels, peOtherColor});
         break;
     case idRetouch:
         view.SetMouseInteractGeneral({miRetouchTool});
@@ -248,13 +257,15 @@ std::optional<bool> IsDown(int id, TPixolanView& view) {
                                               mlClickCreatePolylineLayers, mlClickCreateAngleLayers};
     switch (id) {
     case idSelect:
-        return any({miSelect, miSelectPolygon, miSelectCircle, miSelectMagicWand, miSelectLasso, miSelectChromaKey});
+        return any(
+            {miSelect, miSelectPolygon, miSelectCircle, miSelectMagicWand, miSelectLasso, miSelectChromaKey});
     case idMeasure:
         return any({miMeasureLength, miMeasureRect, miMeasureEllipse, miMeasurePath, miMeasureAngle});
     case idAddLayers:
         return !(view.MouseInteractLayers() * Creating).IsEmpty();
     case idRetouch:
-        return any({miRetouchTool}) || (any({miBrushTool}) && view.BrushTool().BrushFill() == pxbfSmartEraser);
+        return any({miRetouchTool}) ||
+               (any({miBrushTool}) && view.BrushTool().BrushFill() == pxbfSmartEraser);
     case idPdfSelect:
         return any({miSelect, miSelectPolygon, miSelectCircle, miSelectZoom, miSelectLasso, miPdfSelectRgn});
     default:
@@ -335,7 +346,8 @@ void RefreshSpecialControl(int id, QAction& action, QWidget& control, const TSer
     TPixolanView* view = served.View;
     auto* shapes = qobject_cast<QComboBox*>(&control);
     if (id == idAlignment) {
-        action.setEnabled(RichEditOf(served) && served.Editor->isEnabled() && !RichEditOf(served)->ReadOnly());
+        action.setEnabled(RichEditOf(served) && served.Editor->isEnabled() &&
+                          !RichEditOf(served)->ReadOnly());
     } else if (action.menu() || shapes) {
         action.setEnabled(view && view->isEnabled() && IsEnabled(id, *view));
         const std::optional<bool> down = view ? IsDown(id, *view) : std::nullopt;

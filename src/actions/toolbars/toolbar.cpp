@@ -66,7 +66,8 @@ int GetEffectiveLayerKind(const TPXLayer& layer) {
     return text && text->IsFormatted() ? FormattedTextKind : int(layer.Kind());
 }
 
-TCustomPixolanToolbar::TCustomPixolanToolbar(QWidget* parent, bool wide) : QToolBar(parent), fWideToolbar(wide) {
+TCustomPixolanToolbar::TCustomPixolanToolbar(QWidget* parent, bool wide)
+    : QToolBar(parent), fWideToolbar(wide) {
     fUpdateTimer.OnTimer = [this] { RefreshState(); };
     UpdateSize();
     PXGlobalSettings().RegisterToolbar(*this);
@@ -280,7 +281,8 @@ TCustomPixolanToolbar::TPlan TPixolanViewToolbar::Plan() const {
 // For formatted text
 
 void TPXRichEditToolbar::SetAttachedRichEdit(QWidget* editor) {
-    const bool suits = editor && (Is<TPXRichEdit>(*editor) || Is<QTextEdit>(*editor) || Is<TPixolanView>(*editor));
+    const bool suits =
+        editor && (Is<TPXRichEdit>(*editor) || Is<QTextEdit>(*editor) || Is<TPixolanView>(*editor));
     Attach(suits ? editor : nullptr);
 }
 
@@ -301,7 +303,8 @@ TCustomPixolanToolbar::TPlan TPXRichEditToolbar::Plan() const {
         plan.Layouts.push_back(LayoutForView(ViewToolbarEntries(), view, {}));
         plan.Layouts.back().Facts = plan.Layouts.back().Facts + WidthFact() + LayerKindFacts;
     }
-    plan.Layouts.push_back({EditorToolbarEntries(), fButtons.IsEmpty() ? params.Buttons() : fButtons, WidthFact()});
+    plan.Layouts.push_back(
+        {EditorToolbarEntries(), fButtons.IsEmpty() ? params.Buttons() : fButtons, WidthFact()});
     return plan;
 }
 

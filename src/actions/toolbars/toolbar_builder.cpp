@@ -51,7 +51,8 @@ void TToolbarBuilder::Rebuild() {
         fBar.insertActions(fBar.actions().value(0), fPlaced);
         for (QAction* action : std::as_const(fPlaced))
             if (OnlyDropsDown(action->data().toInt()))
-                static_cast<QToolButton*>(fBar.widgetForAction(action))->setPopupMode(QToolButton::InstantPopup);
+                static_cast<QToolButton*>(fBar.widgetForAction(action))
+                    ->setPopupMode(QToolButton::InstantPopup);
     });
     PlaceCustomButtons(-1);
     for (const TLayout& layout : fPlan.Layouts) {

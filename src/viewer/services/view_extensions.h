@@ -1,4 +1,5 @@
-// What a view leaves to the menus, toolbars and dialogs above it. Those set these at their start.
+// What a view leaves to the menus, toolbars and dialogs above it. Those set these at their start;
+// without them a view has no menu and no toolbar.
 #pragma once
 
 #include <functional>

@@ -6,12 +6,12 @@
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
 #include "platform/desktop/dialogs.h"
-#include "platform/not_built.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/view_extensions.h"
+#include "viewer/tools/layer_creation.h"
 
 namespace pixolan {
 
@@ -29,6 +29,15 @@ std::optional<TPXViewMode> DocumentMode(const TPixolanView& view, TPXViewModes m
     return {};
 }
 
+// Also while a list drops down from its toolbar, but not in a dialog or in the editor over a layer.
+bool HoldsFocus(const QWidget& view) {
+    const QWidget* widget = QApplication::focusWidget();
+    const bool inPopup = widget && widget->window()->windowFlags().testFlag(Qt::Popup);
+    while (inPopup && widget && widget != &view)
+        widget = widget->parentWidget();
+    return widget == &view;
+}
+
 // The modes that hold whatever is selected.
 std::optional<TPXViewMode> GeneralMode(TPXViewModes modes) {
     for (const TPXViewMode mode : {pxvLayerEditing, pxvEditing, pxvViewing})
@@ -41,10 +50,10 @@ std::optional<TPXViewMode> GeneralMode(TPXViewModes modes) {
 
 TPXViewExtensions& ViewExtensions() {
     static TPXViewExtensions extensions{
-        [](TPixolanView&, TPXViewMode, QMenu&) { NotBuilt("TPXViewExtensions::FillPopupMenu"); },
-        [](TPixolanView&, std::optional<TPXViewMode>) { NotBuilt("TPXViewExtensions::ShowHoverToolbar"); },
-        {},
-        AskDesktopForImageFile};
+        .FillPopupMenu = [](TPixolanView&, TPXViewMode, QMenu&) {},
+        .ShowHoverToolbar = [](TPixolanView&, std::optional<TPXViewMode>) {},
+        .ShowLayerProperties = [](TPixolanView&, int, const QString&) { return false; },
+        .ChooseImageFile = AskDesktopForImageFile};
     return extensions;
 }
 
@@ -115,11 +124,7 @@ void TPixolanView::hideEvent(QHideEvent*) {
 }
 
 std::optional<TPXViewMode> TPixolanView::AutoToolbarMode() {
-    // The toolbar is a child of the view, and so are the lists that drop down from it.
-    bool focused = false;
-    for (const QWidget* widget = QApplication::focusWidget(); widget; widget = widget->parentWidget())
-        focused = focused || widget == this;
-    if (!isVisible() || !isEnabled() || window()->isMinimized() || !focused)
+    if (!isVisible() || !isEnabled() || window()->isMinimized() || !HoldsFocus(*this))
         return {};
     if (const std::optional<TPXViewMode> mode = DocumentMode(*this, fAutoToolbars))
         return mode;
@@ -130,7 +135,8 @@ std::optional<TPXViewMode> TPixolanView::AutoToolbarMode() {
         return RectWithinRectTolerance(box, area, 0.5) ? std::optional(mode) : std::nullopt;
     };
     if (fAutoToolbars.Has(pxvLayerSelection) && fLayersCurrent > 0 && CurrentLayer()->Selected())
-        return whenSeen(pxvLayerSelection, FirstSelectedLayer().ClientAreaBox());
+        return LayerCreateTool().Active() ? std::nullopt
+                                          : whenSeen(pxvLayerSelection, FirstSelectedLayer().ClientAreaBox());
     if (fAutoToolbars.Has(pxvSelection) && fSelected)
         return fRectSelecting || fCircSelecting || fPolySelecting
                    ? std::nullopt

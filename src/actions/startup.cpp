@@ -1,0 +1,11 @@
+#include "foundation/startup.h"
+
+#include "actions/pxxMenus.h"
+
+namespace pixolan {
+
+void AddActionsStartUp() {
+    AddStartStep(TPXStartPlace::Others, OfferMenusAndToolbars, nullptr);
+}
+
+}
