@@ -279,7 +279,7 @@ private:
         statusBar()->addPermanentWidget(facts);
         connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, facts,
                 [=, this] {
-                    const QString name = ExtractFileName(fView.IO().Params().FileName);
+                    const QString name = ExtractFileName(fView.IO().Params().Filename);
                     setWindowTitle((name.isEmpty() ? "Untitled" : name) + "[*] - Workbench");
                     setWindowModified(fView.Modified());
                     const TPXLayer& base = fView.GetLayer(0);

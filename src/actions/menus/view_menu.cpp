@@ -145,7 +145,7 @@ void BuildViewPopupMenu(QMenu& menu, TPixolanView& view, TPixolanViewButtons but
         PreferDocuments(action);
         // A document is printed without a preview.
         if (dynamic_cast<TPixolanViewDoPrintPreviewDialog*>(&action))
-            action.setText(LookupMsgWord(PXMsg_Print) + u"...");
+            action.setText(LookupMsgWord(PXMsg_Print) + "...");
     };
     builder.FillSubmenu = [&](QMenu& submenu, int id) {
         builder.AddGroup(submenu, id);

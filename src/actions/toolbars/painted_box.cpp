@@ -10,9 +10,9 @@ QString ShortenedToFit(QString text, const QFontMetrics& metrics, int room) {
     if (metrics.horizontalAdvance(text) <= room)
         return text;
     while (!text.isEmpty() &&
-           (text.back().isHighSurrogate() || metrics.horizontalAdvance(text + u"...") > room))
+           (text.back().isHighSurrogate() || metrics.horizontalAdvance(text + "...") > room))
         text.chop(1);
-    return text + u"...";
+    return text + "...";
 }
 
 TPaintedBox::TPaintedBox(double scale) : fScale(scale) {

@@ -97,7 +97,7 @@ void ChooseLayerColor(TPixolanView& view, QWidget& box, bool ofBorder) {
         color = ofBorder ? clBlack : clWhite;
     if (!AskColor(view, color, box))
         return;
-    QStringList lines{(ofBorder ? u"PXLP_BorderColor=" : u"PXLP_FillColor=") + ColorToString(color)};
+    QStringList lines{(ofBorder ? "PXLP_BorderColor=" : "PXLP_FillColor=") + ColorToString(color)};
     if (ofBorder && view.FirstSelectedLayer().BorderWidth() == 0)
         lines.append(QStringLiteral("PXLP_BorderWidth=1"));
     view.LayersSetPropertiesEx(pxliSelected, lines, view.LayerOptions().Has(loAutoUndoChangesByUser),

@@ -1,0 +1,143 @@
+#include "actions/pxxMenus.h"
+
+#include <QApplication>
+#include <QLineEdit>
+
+#include "actions/button_lists.h"
+#include "actions/pxxActionsMulti.h"
+#include "layers/pxxRichEdit.h"
+#include "multiview/layer_mview.h"
+#include "multiview/pxxFolderMView.h"
+#include "viewer/layers/plain_text_editor.h"
+
+namespace pixolan {
+namespace {
+
+class PopupMenus : public TViewInWindow {
+protected:
+    QMenu menu;
+
+    std::string Built(TPixolanViewButtons buttons) {
+        BuildViewPopupMenu(menu, view, buttons, 77);
+        return IDs(menu);
+    }
+};
+
+TEST_F(PopupMenus, FollowWhatTheViewShows) {
+    EXPECT_EQ(Built(settings.ImageEditingPopupMenu()),
+              "1009 1010 1011 | 1012 1013 1014 | 1020 1021 1025 | 1044 1045 |");
+    EXPECT_EQ(Built({ivbMouseSelect, ivbImagePrint}), "1016 | 1007");
+    view.LayersAdd(TPoint{10, 10}, TPoint{90, 40}, clRed, 2);
+    EXPECT_EQ(Built(settings.LayerSelectionPopupMenu()),
+              "2012 2016 | 2036 2037 2038 2039 2045 2046 2047 | 2018 2019 | 2024 |");
+    Built({ivbLayersMoveAndAlign});
+    EXPECT_FALSE(ActionOf(menu, 2048).isEnabled()) << "a line can't go below the background";
+    view.LayersAdd(pxlkShape);
+    Built({ivbLayersMoveAndAlign});
+    EXPECT_TRUE(ActionOf(menu, 2048).isEnabled());
+    EXPECT_FALSE(ActionOf(menu, 2053).isEnabled());
+
+    ShowDocument();
+    EXPECT_EQ(Built(settings.PdfViewingPopupMenu()), "1009 1010 1011 1509 | 1511 1513 1512 1513 | 1007");
+    EXPECT_EQ(ActionOf(menu, 1007).text(), "Print...");
+    EXPECT_EQ(Built({ivbMouseSelect, ivbImageEditRotate, ivbImageEditOther, ivbLayersEdit}),
+              "1501 | 1020 1021 1505 |");
+}
+
+TEST_F(PopupMenus, TakeTheProgramsItemsAndLeaveItsActionsAlone) {
+    const QPointer<QAction> programs = new QAction(&view);
+    menu.addAction(programs);
+    settings.OnAddPopupMenuItem = [&](void*, int menuID, int id, bool& include) {
+        include = menuID == 77 && include && id != 1013;
+    };
+    settings.OnAddCustomPopupMenuItem = [](void*, int before, TPXCustomButton& item) {
+        if (before == 0 || before == 30000) // for ever, if it were let
+            item = {true, 30000, "First", {}};
+        else if (before == 1014)
+            item = {true, 30001, "-", {}};
+    };
+    int clicked = 0;
+    settings.OnToolbarButtonExecute = [&](void*, int id, bool&) { clicked = id; };
+    EXPECT_EQ(Built({ivbImageClipboard, ivbImageEditTools}),
+              "30000 1012 | 1014 | 1035 1036 1037 1042 1038 1041 1043 |");
+    ActionOf(menu, 30000).trigger();
+    EXPECT_EQ(clicked, 30000);
+    EXPECT_TRUE(ActionOf(menu, 1012).shortcut().isEmpty());
+
+    settings.OnAddCustomPopupMenuItem = nullptr;
+    EXPECT_EQ(Built({}), "");
+    EXPECT_TRUE(menu.findChildren<QMenu*>().isEmpty());
+    EXPECT_TRUE(programs);
+}
+
+TEST_F(PopupMenus, OfEditorsLeaveOutWhatPlainTextLacks) {
+    TPXEdit plain;
+    TPXRichEdit rich;
+    QLineEdit other;
+    BuildRichEditPopupMenu(menu, plain, settings.TextEditorPopupMenu());
+    EXPECT_EQ(IDs(menu), "6026 | 6020 6021 6022 6025 6024 | 6019 |");
+    plain.SetText("some words");
+    ActionOf(menu, 6019).trigger();
+    EXPECT_EQ(plain.textCursor().selectedText(), "some words");
+    BuildRichEditPopupMenu(menu, rich, settings.RichEditorPopupMenu());
+    EXPECT_EQ(IDs(menu), "6026 6027 | 6020 6021 6022 6023 | 6019 |");
+    BuildRichEditPopupMenu(menu, other, settings.RichEditorPopupMenu());
+    EXPECT_EQ(IDs(menu), "");
+}
+
+TEST_F(PopupMenus, OfGridsOfferWhatTheirKindAndStyleAllow) {
+    TPixolanMView grid;
+    TPixolanFolderMView folder;
+    grid.SetEnableMultiSelect(true);
+    BuildMViewPopupMenu(menu, grid,
+                        settings.MViewSelectionPopupMenu() + settings.FolderMViewSelectionPopupMenu(), 0);
+    EXPECT_EQ(IDs(menu), "3000 | 3006 3007 |");
+    BuildMViewPopupMenu(menu, folder, settings.FolderMViewSelectionPopupMenu(), 0);
+    EXPECT_EQ(IDs(menu), "4005 4006 | 3006 3007 | 4007 4008 4009 | 4014 |");
+    EXPECT_TRUE(dynamic_cast<TPixolanMViewProcAction&>(ActionOf(menu, 3007)).AutoSaveChanges);
+
+    BuildMViewPopupMenu(menu, grid, settings.MViewDefaultPopupMenu(), 0);
+    EXPECT_EQ(IDs(menu), "3001 3004 |");
+    ActionOf(menu, 3001).menu()->actions().back()->trigger();
+    BuildMViewPopupMenu(menu, grid, settings.MViewDefaultPopupMenu(), 0);
+    EXPECT_EQ(IDs(menu), "3001 3002 3004 |");
+}
+
+TEST_F(PopupMenus, OfALayerListWorkOnItsOwnViewOnly) {
+    TPixolanView& second = AddView();
+    view.LayersAdd(pxlkShape);
+    second.LayersAdd(pxlkShape);
+    view.setFocus();
+    ASSERT_TRUE(WaitUntil([&] { return view.hasFocus(); }));
+    TPixolanLayerMView list(&window);
+    BuildLayerMViewPopupMenu(menu, list, settings.LayerMViewSelectionPopupMenu(), 0);
+    EXPECT_EQ(IDs(menu), "5003 5004 5005 | 5006 5007 | 5008 | 5009 |");
+    EXPECT_FALSE(ActionOf(menu, 5004).isEnabled());
+
+    list.SetAttachedPixolanView(&second);
+    BuildLayerMViewPopupMenu(menu, list, {ilbLayersEdit, ilbLayersEditCurrent}, 0);
+    ActionOf(menu, 5004).trigger();
+    EXPECT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(second.LayersCount(), 1);
+    EXPECT_EQ(ActionOf(menu, 5000).menu()->actions().size(), 6);
+}
+
+TEST_F(PopupMenus, ComeUpByTheViewsMode) {
+    int menuID = 0;
+    settings.OnAddPopupMenuItem = [&](void*, int id, int, bool&) { menuID = id; };
+    view.PopupMenus = {pxvViewing, pxvPdfViewing};
+    const auto askByKey = [&] {
+        QContextMenuEvent event(QContextMenuEvent::Keyboard, {}, {});
+        QApplication::sendEvent(&view, &event);
+        ASSERT_TRUE(QApplication::activePopupWidget());
+        QApplication::activePopupWidget()->close();
+    };
+    askByKey();
+    EXPECT_EQ(menuID, 11000);
+    ShowDocument();
+    askByKey();
+    EXPECT_EQ(menuID, 11005);
+}
+
+}
+}

@@ -1,0 +1,276 @@
+#include "actions/pxxToolbars.h"
+
+#include <QApplication>
+#include <QColorDialog>
+#include <QComboBox>
+#include <QTimer>
+
+#include "actions/button_lists.h"
+#include "actions/toolbars/painted_box.h"
+#include "layers/kinds/shape_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/pxxRichEdit.h"
+#include "support/printing.h"
+#include "viewer/brushes/brush_tool.h"
+
+namespace pixolan {
+namespace {
+
+TPaintedBox& BoxOf(const QToolBar& toolbar, int id) {
+    return dynamic_cast<TPaintedBox&>(*toolbar.widgetForAction(&ActionOf(toolbar, id)));
+}
+
+// Clicks the box, and confirms red after `meanwhile`.
+void ChooseRed(TPaintedBox& box, const std::function<void()>& meanwhile) {
+    QTimer::singleShot(0, [&] {
+        auto* dialog = qobject_cast<QColorDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        meanwhile();
+        dialog->setCurrentColor(Qt::red);
+        dialog->accept();
+    });
+    box.click();
+}
+
+void LetTimersRun() {
+    bool over = false;
+    QTimer::singleShot(10, [&] { over = true; });
+    WaitUntil([&] { return over; });
+}
+
+class Toolbars : public TViewInWindow {
+protected:
+    TPixolanViewToolbar& bar = *new TPixolanViewToolbar;
+
+    Toolbars() {
+        rows.insertWidget(0, &bar);
+        bar.SetAttachedPixolanView(&view);
+        bar.show();
+    }
+    // The toolbar finds out by itself.
+    void ExpectSoon(const std::string& ids) {
+        WaitUntil([&] { return IDs(bar) == ids; });
+        EXPECT_EQ(IDs(bar), ids);
+    }
+};
+
+TEST_F(Toolbars, HaveTheButtonsOfTheirMode) {
+    EXPECT_EQ(IDs(bar), "1000 1001 1002 | 1008 1009 1010 1011 | 1012 1013 1014 | 1015 1016 | "
+                        "1020 1021 1022 1023 1024 1025 1026 | 1031 | "
+                        "1035 1034 1039 1040 1036 1037 1042 1038 1041 1043 | 1044 1045");
+    for (const QAction* action : bar.actions())
+        EXPECT_TRUE(action->isSeparator() || !action->icon().isNull() || action->inherits("QWidgetAction"));
+    bar.SetButtonMode(pxvSelection);
+    bar.SetWideToolbar(true);
+    EXPECT_EQ(IDs(bar), "1012 1013 1014 | 1025 1026 | 1027 1029 1030 1032 1033");
+    bar.SetButtons({ivbImageOpen, ivbLayersOpenSave});
+    EXPECT_EQ(IDs(bar), "1000 | 2001 2002");
+
+    bar.SetButtons(settings.ImageEditingToolbar().Buttons());
+    ShowDocument();
+    ExpectSoon(
+        "1000 1001 1002 | 1504 1502 1503 | 1008 1009 1010 1011 1510 1509 | 1012 1013 1014 | 1015 1500 | "
+        "1508 1507 1506 1505 | 1020 1021");
+    ActionOf(bar, 1502).trigger();
+    EXPECT_EQ(view.PdfViewer().ViewRotation(), pxpr90Clockwise);
+}
+
+TEST_F(Toolbars, FollowTheKindOfTheSelectedLayer) {
+    bar.SetButtons({ivbLayersFont, ivbLayersFontStyle, ivbLayersProps, ivbLayersSize});
+    for (const auto& [kind, ids] : std::vector<std::pair<TPXLayerKind, std::string>>{
+             {pxlkShape, "2035 | 2024 2022"},
+             {pxlkLine, "2025 2026 2027 2028 | 2036 2037 2038 2039 2045 2046 | 2024"},
+             {pxlkPolyline, "2041 | 2024"},
+             {pxlkAngle, "2025 2026 2027 2028 | 2042 2043 2044 | 2024"},
+             {pxlkImage, "2040 | 2024 2022"},
+             {pxlkText, "2025 2026 2027 2028 | 2029 2030 2031 | 2036 | 2023 2024"}}) {
+        view.LayersAdd(kind);
+        ExpectSoon(ids);
+    }
+    auto& text = static_cast<TPXTextLayer&>(*view.CurrentLayer());
+    text.SetEnableFormatting(true);
+    text.SetRichText(R"({\rtf1 \b bold})");
+    view.Update();
+    ExpectSoon("2036 | 2023 2024");
+    EXPECT_EQ(bar.CurrentStateID(), FormattedTextKind);
+
+    settings.SetToolbarsAllowExtraControls(false);
+    bar.SetButtons({ivbLayersFont});
+    bar.SetAutoHideButtons(false);
+    settings.SetToolbarsAllowExtraControls(true);
+    EXPECT_EQ(IDs(bar), "2025 2027 2028");
+    EXPECT_FALSE(ActionOf(bar, 2028).icon().isNull());
+}
+
+TEST_F(Toolbars, LetTheProgramAddRemoveAndOverrule) {
+    std::vector<int> executed;
+    bar.OnAddButton = [](void*, int toolbarID, int id, bool& include) {
+        include = toolbarID == 10001 && include && id != 1010;
+    };
+    settings.OnAddCustomToolbarButton = [](void*, int before, TPXCustomButton& button) {
+        if (before == 1009 || before >= 30000) // for ever, if it were let
+            button = {true, before == 30001 ? 30002 : 30001, "Mine", {}, 2000};
+    };
+    bar.OnActionExecute = [&](void*, int id, bool& handled) {
+        executed.push_back(id);
+        handled = id == 1009;
+    };
+    bar.SetButtons({ivbImageZoom, ivbMouseSelect});
+    EXPECT_EQ(IDs(bar), "1008 30002 30001 1009 1011 | 1016");
+    ActionOf(bar, 30001).trigger();
+    ActionOf(bar, 1009).trigger();
+    EXPECT_EQ(view.Zoom(), 100);
+    Opened(*ActionOf(bar, 1016).menu()).actions()[2]->trigger();
+    EXPECT_EQ(executed, (std::vector{30001, 1009, 1016}));
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miSelectLasso));
+    EXPECT_TRUE(WaitUntil([&] { return ActionOf(bar, 1016).isChecked(); }));
+}
+
+TEST_F(Toolbars, WorkOnTheirOwnViewWhereverTheFocusIs) {
+    TPixolanView& other = AddView();
+    other.show();
+    other.setFocus();
+    ASSERT_TRUE(WaitUntil([&] { return other.hasFocus(); }));
+    ActionOf(bar, 1009).trigger();
+    Opened(*ActionOf(bar, 1016).menu()).actions()[1]->trigger();
+    EXPECT_GT(view.Zoom(), 100);
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miSelectCircle));
+    EXPECT_EQ(other.Zoom(), 100);
+    EXPECT_FALSE(other.MouseInteractGeneral().Has(miSelectCircle));
+}
+
+TEST_F(Toolbars, BoxesShowAndChangeTheirValues) {
+    view.SetZoom(250);
+    EXPECT_EQ(BoxOf(bar, 1008).Face().Text, "250%");
+    BoxOf(bar, 1008).click();
+    EXPECT_EQ(view.Zoom(), 100);
+    view.SetZoom(99.6);
+    BoxOf(bar, 1008).click();
+    EXPECT_GT(view.Zoom(), 150) << "fitted";
+
+    view.BrushTool().SetBrushSize(300010);
+    EXPECT_EQ(BoxOf(bar, 1039).Face().Text, "30/10");
+    view.BrushTool().SetBrushSize(1500060);
+    EXPECT_EQ(BoxOf(bar, 1039).Face().Text, "150");
+    ChooseRed(BoxOf(bar, 1034), [] {});
+    EXPECT_EQ(view.BrushTool().BrushColor, clRed);
+
+    view.LayersAdd(pxsEllipse, TRect{10, 10, 90, 60}, clNavy, 3, clAqua);
+    view.CurrentLayer()->SetBorderWidth(0);
+    bar.SetButtons({ivbLayersStyle});
+    EXPECT_EQ(BoxOf(bar, 2014).Face().Text, "-");
+    ChooseRed(BoxOf(bar, 2013), [] {});
+    EXPECT_EQ(BoxOf(bar, 2013).Face().Color, clRed);
+    EXPECT_EQ(BoxOf(bar, 2014).Face().Text, "1");
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
+}
+
+TEST_F(Toolbars, ChoosingAShapeIsAStepOfTheHistory) {
+    view.LayersAdd(pxsEllipse, TRect{10, 10, 90, 60}, clNavy, 3, clAqua);
+    bar.SetButtons({ivbLayersProps, ivbImageEditUndo});
+    auto& list = dynamic_cast<QComboBox&>(*bar.GetButton(0));
+    EXPECT_EQ(list.count(), 124);
+    EXPECT_EQ(list.currentIndex(), pxsEllipse);
+    for (int shape = 10; shape < 45; ++shape) {
+        list.setCurrentIndex(shape);
+        emit list.activated(shape);
+    }
+    const auto shape = [&] { return int(static_cast<TPXShapeLayer&>(view.GetLayer(1)).Shape()); };
+    EXPECT_EQ(shape(), 44);
+    EXPECT_FALSE(Opened(*ActionOf(bar, 1045).menu()).actions().front()->isEnabled());
+    const QList<QAction*> history = Opened(*ActionOf(bar, 1044).menu()).actions();
+    ASSERT_EQ(history.size(), 30);
+    history[2]->trigger();
+    EXPECT_EQ(shape(), 41);
+    EXPECT_TRUE(WaitUntil([&] { return list.currentIndex() == 41; }));
+}
+
+TEST_F(Toolbars, KeepTheirButtonsWhileOneOfThemRuns) {
+    bar.OnActionExecute = [&](void*, int, bool&) { bar.SetButtons({ivbImageOpen}); };
+    view.OnActionExecute = [&](TPXView&, QObject&, int) {
+        LetTimersRun();
+        EXPECT_NO_THROW(ActionOf(bar, 1009));
+    };
+    ActionOf(bar, 1009).trigger();
+    EXPECT_GT(view.Zoom(), 100);
+    ExpectSoon("1000");
+}
+
+TEST_F(Toolbars, ForTextFindTheirEditor) {
+    auto& editor = *new TPXRichEdit;
+    auto& text = *new TPXRichEditToolbar;
+    rows.addWidget(&editor);
+    rows.addWidget(&text);
+    text.show();
+    EXPECT_EQ(text.GetAttachedControl(), &editor);
+    EXPECT_EQ(IDs(text), "6005 6006 6007 6008 | 6009 6010 6011 | 6013 6015 6014 6016 | 6017 6018 | "
+                         "6031 6032 6033 6034 | 6020 6021 6022 6023 | 6026 6027 6028 6029 6030 6038");
+    text.SetWideToolbar(false);
+    for (const TPXParaAlignment next : {paRightJustify, paCenter, paJustify, paLeftJustify}) {
+        ActionOf(text, 6012).trigger();
+        EXPECT_EQ(editor.Paragraph().Alignment(), next);
+        EXPECT_TRUE(Opened(*ActionOf(text, 6012).menu()).actions()[next]->isChecked());
+    }
+    editor.SelAttributes().SetSize(17);
+    EXPECT_EQ(BoxOf(text, 6006).Face().Size, "17");
+}
+
+class HoverToolbars : public TViewInWindow {
+protected:
+    std::vector<TPXHoverToolbarEventType> events;
+
+    HoverToolbars() {
+        view.OnHoverToolbar = [this](TPixolanView&, TPixolanViewHoverToolbar&,
+                                     TPXHoverToolbarEventType event) {
+            if (event != pxhtPosition)
+                events.push_back(event);
+        };
+        view.SelectionBase = pxsbBitmap;
+        view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
+        view.setFocus();
+        WaitUntil([&] { return view.hasFocus(); });
+    }
+    bool Shows(TPXViewMode mode) {
+        return WaitUntil([&] {
+            // The screenless platform activates every window that it shows.
+            window.activateWindow();
+            return view.Toolbar() && view.Toolbar()->isVisible() && view.Toolbar()->ButtonMode() == mode;
+        });
+    }
+};
+
+TEST_F(HoverToolbars, StandAboveTheSelectionWhileThereIsOne) {
+    EXPECT_FALSE(view.Toolbar());
+    view.Select(50, 60, 250, 160);
+    ASSERT_TRUE(Shows(pxvSelection));
+    const QRect place = view.Toolbar()->geometry();
+    const TPoint middle = view.ClientToScreen({view.XBmp2Scr(150), view.YBmp2Scr(60)});
+    EXPECT_NEAR(place.center().x(), middle.X, 2);
+    EXPECT_EQ(place.y() + place.height(), middle.Y - 4);
+    EXPECT_EQ(IDs(view.Toolbar()->Toolbar()), "1012 1013 1014 | 1025 1026 | 1031");
+    EXPECT_TRUE(ActionOf(view.Toolbar()->Toolbar(), 1013).shortcut().isEmpty());
+
+    view.Deselect();
+    EXPECT_TRUE(WaitUntil([&] { return view.Toolbar()->isHidden(); }));
+    EXPECT_EQ(events, (std::vector{pxhtShow, pxhtHide}));
+}
+
+TEST_F(HoverToolbars, OutlastWhateverChangesUnderTheirDialog) {
+    view.LayersAdd(pxsEllipse, TRect{10, 10, 90, 60}, clNavy, 3, clAqua);
+    ASSERT_TRUE(Shows(pxvLayerSelection));
+    TPixolanViewToolbar& bar = view.Toolbar()->Toolbar();
+    const QPointer<TPaintedBox> box = &BoxOf(bar, 2017);
+    ChooseRed(*box, [&] {
+        view.LayersAdd(pxlkText);
+        settings.UpdateLanguage();
+        bar.SetAttachedPixolanView(&view);
+        LetTimersRun();
+        EXPECT_TRUE(box);
+    });
+    EXPECT_EQ(view.CurrentLayer()->FillColor(), clRed);
+    ASSERT_TRUE(Shows(pxvLayerSelection));
+    EXPECT_TRUE(WaitUntil([&] { return bar.CurrentStateID() == pxlkText; }));
+}
+
+}
+}
