@@ -1,6 +1,7 @@
 #include "actions/pxxMenus.h"
 
 #include <QApplication>
+#include <QContextMenuEvent>
 #include <QLineEdit>
 
 #include "actions/button_lists.h"
