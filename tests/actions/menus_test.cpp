@@ -90,6 +90,7 @@ TEST_F(PopupMenus, OfGridsOfferWhatTheirKindAndStyleAllow) {
     TPixolanMView grid;
     TPixolanFolderMView folder;
     grid.SetEnableMultiSelect(true);
+    grid.AppendImage(TPXBitmap(20, 10, clRed));
     BuildMViewPopupMenu(menu, grid,
                         settings.MViewSelectionPopupMenu() + settings.FolderMViewSelectionPopupMenu(), 0);
     EXPECT_EQ(IDs(menu), "3000 | 3006 3007 |");

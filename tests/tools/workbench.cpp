@@ -107,6 +107,7 @@ void AddKeys(QWidget& window, TPixolanView& view) {
 }
 
 bool Load(TPixolanView& view, const QString& fileName) {
+    view.LayersClear(false);
     view.PdfViewer().SetEnabled(FileHasExt(fileName, ".pdf"));
     if (!view.IO().LoadFromFile(fileName, true))
         return false;
@@ -147,7 +148,7 @@ protected:
     }
 
 private:
-    // They bring the keys, too.
+    // They bring the keys, too. Pictures are saved by the commands for layers, which write all that is seen.
     void AddToolbars() {
         const auto add = [this](const QString& title, TPixolanViewButtons buttons) {
             auto* toolbar = new TPixolanViewToolbar(this);
@@ -159,9 +160,16 @@ private:
         };
         const TPixolanViewButtons editing = PXGlobalSettings().ImageEditingToolbar().Buttons();
         const TPixolanViewButtons tools{ivbImageEditTools};
-        add("Picture", editing - tools + TPixolanViewButtons{ivbImageSeek, ivbImagePrint, ivbMouseMeasure})
-            ->OnActionExecute = [this](void*, int id, bool& handled) {
-            handled = id == OpenID && !MayDiscardPicture();
+        TPixolanViewToolbar* picture =
+            add("Picture",
+                editing - tools - TPixolanViewButtons{ivbImageSave} +
+                    TPixolanViewButtons{ivbLayersOpenSave, ivbImageSeek, ivbImagePrint, ivbMouseMeasure});
+        picture->OnAddButton = [this](void*, int, int id, bool& include) {
+            include = include || (fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID));
+        };
+        picture->OnActionExecute = [this](void*, int id, bool& handled) {
+            if ((handled = id == OpenID))
+                AskAndOpen();
         };
         addToolBarBreak();
         add("Tools", tools + TPixolanViewButtons{ivbMouseLayerEditing});
@@ -222,14 +230,19 @@ private:
     void AddLayerList() {
         auto& list = *new TPixolanLayerMView;
         list.SetBorder(false);
-        list.AutoAdjustStyle = true;
-        list.SetModernStyling(true, 150, 110);
+        list.SetModernStyling(false);
+        list.SetEnableMultiSelect(true);
         list.PopupMenus = {pxmvDefault, pxmvSelection};
         list.SetAttachedPixolanView(&fView);
-        resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, list)}, {180}, Qt::Horizontal);
+        resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, list)}, {220}, Qt::Horizontal);
     }
 
     void AddNotes() {
+        TFont font;
+        font.SetName("Arial");
+        font.SetSize(11);
+        fNotes.SetFont(font);
+        fNotes.SetModified(false);
         auto* toolbar = new TPXRichEditToolbar;
         toolbar->SetAttachedRichEdit(&fNotes);
         toolbar->SetButtons(toolbar->Buttons() - TPXRichEditButtons{irbRichEditClipboard, irbObjects} +
@@ -253,10 +266,15 @@ private:
                     more(*menu);
             });
         };
-        add("&File", {ivbImageOpen, ivbImageSave, ivbImagePrint}, [this](QMenu& menu) {
-            static_cast<TPXAction*>(menu.actions().front())->OnExecute = [this](TPXAction&, bool& handled) {
-                handled = !MayDiscardPicture();
-            };
+        add("&File", {ivbImageSave, ivbLayersOpenSave, ivbImagePrint}, [this](QMenu& menu) {
+            for (QAction* item : menu.actions()) {
+                const int id = TCustomPixolanToolbar::ButtonID(*item);
+                if (id == OpenLayersID || (!fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID)))
+                    delete item;
+            }
+            auto* open = new QAction(ButtonIcon(ImageIndexOf(2017), menu, 16, 0), "&Open...", &menu);
+            connect(open, &QAction::triggered, [this] { AskAndOpen(); });
+            menu.insertAction(menu.actions().front(), open);
             menu.addSeparator();
             menu.addAction("&Quit", this, &QWidget::close);
         });
@@ -269,9 +287,8 @@ private:
         add("&Image", {ivbImageEditRotate, ivbImageEditFlip, ivbImageEditOther, ivbImageEditDialogPreview,
                        ivbImageEditColors, ivbImageEditColorPreview});
         add("&Tools", {ivbImageEditTools});
-        add("&Layer",
-            {ivbLayersOpenSave, ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup,
-             ivbLayersRotate, ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign});
+        add("&Layer", {ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup,
+                       ivbLayersRotate, ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign});
     }
 
     void AddStatusBar() {
@@ -287,13 +304,19 @@ private:
                 });
     }
 
-    void Open(const QString& fileName) {
+    void AskAndOpen() {
+        const QString fileName = fView.IO().ExecuteOpenDialog({.InitialDir = fFolder.Folder()});
+        if (Open(fileName))
+            Browse(fileName);
+    }
+
+    bool Open(const QString& fileName) {
         if (!CheckFileExists(fileName) || !MayDiscardPicture())
-            return;
-        if (!Load(fView, fileName))
-            statusBar()->showMessage(ExtractFileName(fileName) + " could not be loaded.", 5000);
-        else
-            fView.Fit(false);
+            return false;
+        const bool loaded = Load(fView, fileName);
+        statusBar()->showMessage(loaded ? QString() : ExtractFileName(fileName) + " could not be loaded.");
+        fView.Fit(false);
+        return loaded;
     }
 
     bool MayDiscard(const QString& what, const std::function<bool()>& modified,
@@ -307,13 +330,20 @@ private:
             save();
         return answer == QMessageBox::Discard || !modified();
     }
+    template <typename Command>
+    bool Run() {
+        Command command;
+        command.SetPixolanView(&fView);
+        return command.Execute();
+    }
     bool MayDiscardPicture() {
         return MayDiscard(
             "picture", [this] { return fView.Modified(); },
             [this] {
-                TPixolanViewSave save;
-                save.SetPixolanView(&fView);
-                save.Execute();
+                if (fView.IsPdfViewerEnabled())
+                    Run<TPixolanViewSave>();
+                else if (!Run<TPixolanViewLayersSave>())
+                    Run<TPixolanViewLayersPromptToSave>();
             });
     }
     bool MayDiscardNotes() {
@@ -321,7 +351,8 @@ private:
             "notes", [this] { return fNotes.Modified(); }, [this] { fNotes.PromptToSave(); });
     }
 
-    static constexpr int OpenID = 1000, OpenNotesID = 6001;
+    static constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, OpenLayersID = 2000,
+                         OpenNotesID = 6001;
     TPixolanView& fView;
     TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;

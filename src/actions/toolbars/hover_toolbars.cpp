@@ -86,7 +86,7 @@ void TPXHoverToolbar::Arrange() {
     const QSize frame(2 * Frame, 2 * Frame);
     fToolbar->resize(fToolbar->sizeHint().boundedTo(WorkAreaOf(*fToolbar->Attached()).size() - frame));
     resize(fToolbar->size() + frame);
-    move(Place(*fToolbar->Attached()));
+    setGeometry({Place(*fToolbar->Attached()), size()});
 }
 
 QPoint TPXHoverToolbar::Beside(const QRect& reference, TPXToolbarPosition position,
