@@ -305,6 +305,7 @@ TEST_F(RichEdit, AFailedFileLeavesTextAndName) {
     ASSERT_TRUE(edit.OpenFromFile(good));
     Type("x");
     EXPECT_FALSE(edit.OpenFromFile(Write("cut.rtf", EverySort.left(300).toLatin1())));
+    EXPECT_FALSE(edit.OpenFromFile(Write("cut.doc", EverySort.left(300).toLatin1())));
     EXPECT_FALSE(edit.SaveToFile(folder.filePath("none/a.rtf")));
     EXPECT_EQ(edit.Filename(), good);
     EXPECT_TRUE(edit.Modified());

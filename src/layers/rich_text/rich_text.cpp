@@ -31,6 +31,20 @@ protected:
     }
 };
 
+// Answers the pixel's new alpha.
+uint8_t BlendOver(TRGB& pixel, int alpha, QRgb premultiplied) {
+    // Weights in 255ths of 255ths.
+    const int under = alpha * (255 - qAlpha(premultiplied)), total = qAlpha(premultiplied) * 255 + under;
+    const float share = 1.0f / float(std::max(total, 1));
+    const auto mix = [&](int over, int old) {
+        return uint8_t(std::min(float(over * 255 * 255 + old * under) * share + 0.5f, 255.0f));
+    };
+    pixel.r = mix(qRed(premultiplied), pixel.r);
+    pixel.g = mix(qGreen(premultiplied), pixel.g);
+    pixel.b = mix(qBlue(premultiplied), pixel.b);
+    return uint8_t((total + 127) / 255);
+}
+
 void SetLineWidth(QTextDocument& document, double width) {
     if (document.textWidth() != width)
         document.setTextWidth(width);
@@ -183,23 +197,12 @@ void TPXRichText::Paint(TPXBitmap& bitmap, const TPXTextPlacement& placement) {
         const auto* letters = reinterpret_cast<const QRgb*>(scratch.constScanLine(y));
         TRGB* pixels = bitmap.Row<TRGB>(box.Top + y) + box.Left;
         uint8_t* alpha = alphas ? alphas->Scanline(box.Top + y) + box.Left : nullptr;
-        for (int x = 0; x < box.Width(); ++x) {
-            const QRgb over = letters[x];
-            if (over == 0)
-                continue;
-            // Weights in 255ths of 255ths.
-            const int under = (alpha ? alpha[x] : 255) * (255 - qAlpha(over)),
-                      total = qAlpha(over) * 255 + under;
-            const auto mix = [&](int premultiplied, int old) {
-                return uint8_t(std::min(
-                    (premultiplied * 255 * 255 + old * under + total / 2) / std::max(total, 1), 255));
-            };
-            pixels[x].r = mix(qRed(over), pixels[x].r);
-            pixels[x].g = mix(qGreen(over), pixels[x].g);
-            pixels[x].b = mix(qBlue(over), pixels[x].b);
-            if (alpha)
-                alpha[x] = uint8_t((total + 127) / 255);
-        }
+        for (int x = 0; x < box.Width(); ++x)
+            if (letters[x] != 0) {
+                const uint8_t covered = BlendOver(pixels[x], alpha ? alpha[x] : 255, letters[x]);
+                if (alpha)
+                    alpha[x] = covered;
+            }
     }
     if (alphas)
         alphas->SyncFull();
