@@ -57,6 +57,16 @@ TEST_F(Disc, TellsItsTitlesAndFindsChaptersAndTimes) {
     EXPECT_EQ(Grabbed(), 200);
 }
 
+TEST_F(Disc, AmericanTimeCodesRunSlowerThanTheClock) {
+    // Title 1 claims to last two hours at 30 frames to the second.
+    Insert(ChangedCopy("VTS_01_0.IFO", [](QByteArray& bytes) {
+        bytes.replace(QByteArray("\0\0\x01\x51", 4), QByteArray("\x02\0\0\xC0", 4));
+    }));
+    player.DVDPlayAt(1, 1);
+    EXPECT_EQ(player.DVDGetProperty("TOTALTITLETIME"), "02: 00: 00: 00");
+    EXPECT_EQ(player.Duration(), 7'207'200 * cMediaMillisecond);
+}
+
 TEST_F(Disc, ButtonsLightUpAndLeadToTheirTitles) {
     player.ReferenceClock = rcNone;
     Insert(Film("disc"));

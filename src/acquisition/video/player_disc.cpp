@@ -45,7 +45,7 @@ void TPXDirectShow::DVDPlayAt(int title, int chapter) {
 }
 
 void TPXDirectShow::DVDPlayAt(int title, int hours, int minutes, int seconds, int frames) {
-    const TMediaTime time = ((uint8_t(hours) * 60 + uint8_t(minutes)) * 60 + uint8_t(seconds)) * cMediaSecond;
+    const int time = (uint8_t(hours) * 60 + uint8_t(minutes)) * 60 + uint8_t(seconds);
     CommandDisc([&](TDiscNavigator& disc) { return disc.PlayTime(title, time, uint8_t(frames)); });
 }
 
@@ -59,7 +59,10 @@ void TPXDirectShow::DVDShowMenu(TPXDVDMenu menu) {
 }
 
 static QByteArray TimeCode(TMediaTime time, TMediaTime frameTime) {
-    const int64_t seconds = time / cMediaSecond, frames = time % cMediaSecond / frameTime;
+    // Times of cells and pictures are cut to whole units, and may add up to a little less than a frame's own.
+    time += cMediaMillisecond;
+    const TMediaTime second = TimeOfCode(1, 0, frameTime);
+    const int64_t seconds = time / second, frames = frameTime ? time % second / frameTime : 0;
     QByteArrayList fields;
     for (int64_t field : {seconds / 3600, seconds / 60 % 60, seconds % 60, frames})
         fields += QByteArray::number(qlonglong(field)).rightJustified(2, '0');
@@ -86,12 +89,9 @@ QByteArray TPXDirectShow::DVDGetProperty(const QByteArray& prop, const QByteArra
         const size_t title = size_t(isNumber ? given : 1) - 1;
         return QByteArray::number(title < tables.Titles.size() ? tables.Titles[title].Chapters : 0);
     }
-    // Discs count 30 frames to the second where 29.97 are shown.
-    const TMediaTime frameTime =
-        location.FrameTime == cMediaSecond / 25 ? location.FrameTime : cMediaSecond / 30;
     if (name == "TIME")
-        return TimeCode(Position(), frameTime);
-    return name == "TOTALTITLETIME" ? TimeCode(location.TotalTime, frameTime) : "Invalid Property";
+        return TimeCode(Position(), location.FrameTime);
+    return name == "TOTALTITLETIME" ? TimeCode(location.TotalTime, location.FrameTime) : "Invalid Property";
 }
 
 }

@@ -40,15 +40,19 @@ int CountIn(TBytes table, int claimed, int most, int first, int entrySize) {
     return std::clamp(int((int64_t(table.size()) - first) / entrySize), 0, std::min(claimed, most));
 }
 
-// Hours, minutes, seconds and frames, a digit in each half byte. The top bits of the frames give their rate.
+// The top bits of a time's last byte give the rate.
+TMediaTime FrameTimeAt(TBytes data, int64_t offset) {
+    return (Small(data, offset + 3, 1) >> 6 == 1 ? TRatio{25, 1} : TRatio{30000, 1001}).Period();
+}
+
+// Hours, minutes, seconds and frames, a digit in each half byte.
 TMediaTime TimeAt(TBytes data, int64_t offset) {
     auto field = [&](int index, int mask) {
         const int digits = Small(data, offset + index, 1) & mask;
-        return TMediaTime(digits >> 4) * 10 + (digits & 15);
+        return (digits >> 4) * 10 + (digits & 15);
     };
-    const int rate = Small(data, offset + 3, 1) >> 6 == 1 ? 25 : 30;
-    return ((field(0, 255) * 60 + field(1, 255)) * 60 + field(2, 255)) * cMediaSecond +
-           field(3, 63) * cMediaSecond / rate;
+    return TimeOfCode((field(0, 255) * 60 + field(1, 255)) * 60 + field(2, 255), field(3, 63),
+                      FrameTimeAt(data, offset));
 }
 
 uint32_t ColorOf(uint64_t yCrCb) {
@@ -72,8 +76,7 @@ void ReadCells(TBytes table, int claimed, TProgramChain& chain) {
 
 TProgramChain ReadChain(TBytes data) {
     TProgramChain chain{.Length = TimeAt(data, 4),
-                        .FrameTime =
-                            (Small(data, 7, 1) >> 6 == 1 ? TRatio{25, 1} : TRatio{30000, 1001}).Period(),
+                        .FrameTime = FrameTimeAt(data, 4),
                         .Next = Small(data, 0x9C, 2),
                         .Previous = Small(data, 0x9E, 2),
                         .Above = Small(data, 0xA0, 2),
@@ -150,6 +153,11 @@ uint64_t DiscNumber(std::span<const uint8_t> data, int64_t offset, int count) {
         for (uint8_t byte : data.subspan(size_t(offset), size_t(count)))
             number = number << 8 | byte;
     return number;
+}
+
+TMediaTime TimeOfCode(int64_t seconds, int frames, TMediaTime frameTime) {
+    return seconds * (frameTime == cMediaSecond / 25 ? cMediaSecond : cMediaSecond * 1001 / 1000) +
+           frames * frameTime;
 }
 
 QString TDiscTables::FindMounted() {

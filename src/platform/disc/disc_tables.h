@@ -18,6 +18,9 @@ inline constexpr int cSectorSize = 2048;
 // A number of `count` bytes, the highest first. What lies outside the data is 0.
 uint64_t DiscNumber(std::span<const uint8_t> data, int64_t offset, int count);
 
+// Discs count 30 frames to the second where 29.97 are shown: 3.6 seconds too few in an hour.
+TMediaTime TimeOfCode(int64_t seconds, int frames, TMediaTime frameTime);
+
 struct TDiscCell {
     uint32_t FirstSector;
     uint32_t LastSector;

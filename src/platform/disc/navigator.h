@@ -29,7 +29,7 @@ public:
 
     // The user's commands answer whether something else is played now. Numbers count from 1.
     bool PlayChapter(int title, int chapter);
-    bool PlayTime(int title, TMediaTime time, int frames);
+    bool PlayTime(int title, int seconds, int frames);
     // 2 the disc's titles, 3 root, 4 subpictures, 5 sound, 6 angles, 7 chapters.
     bool ShowMenu(int kind);
     bool SelectAt(TPoint point);

@@ -195,10 +195,10 @@ bool TDiscNavigator::PlayChapter(int title, int chapter) {
     return true;
 }
 
-bool TDiscNavigator::PlayTime(int title, TMediaTime time, int frames) {
+bool TDiscNavigator::PlayTime(int title, int seconds, int frames) {
     if (!PlayChapter(title, 1))
         return false;
-    Seek(time + frames * Chain().FrameTime);
+    Seek(TimeOfCode(seconds, frames, Chain().FrameTime));
     return true;
 }
 

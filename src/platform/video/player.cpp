@@ -253,13 +253,14 @@ bool TPlayer::EndPiece() {
 
 // Films can't be decoded backwards: some pictures a second are looked up.
 bool TPlayer::PlayBackwards() {
-    const TMediaTime position = Position();
+    const TMediaTime position = Position(), began = SystemMediaTime();
     fSetup.Source->Seek(position);
     Restart();
     Cue();
     if (position == 0)
         fRate = 1;
-    SetClock(position, true);
+    // The time that the search took counts too.
+    SetClock(position == 0 ? 0 : position + std::llround(double(SystemMediaTime() - began) * fRate), true);
     return position == 0 || Sleep(cMediaSecond / 12);
 }
 
