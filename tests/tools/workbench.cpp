@@ -121,7 +121,7 @@ bool Load(TPixolanView& view, const QString& fileName) {
 class TEditorWindow : public QMainWindow {
 public:
     TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) {
-        resize(1240, 820);
+        resize(1260, 820);
         setCentralWidget(&center);
         view.SetBorder(false);
         view.SetBackground(0x585858);
@@ -230,11 +230,12 @@ private:
     void AddLayerList() {
         auto& list = *new TPixolanLayerMView;
         list.SetBorder(false);
-        list.SetModernStyling(false);
+        list.SetModernStyling();
+        list.SetStyle(pxmsFlatAndWide);
         list.SetEnableMultiSelect(true);
         list.PopupMenus = {pxmvDefault, pxmvSelection};
         list.SetAttachedPixolanView(&fView);
-        resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, list)}, {220}, Qt::Horizontal);
+        resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, list)}, {270}, Qt::Horizontal);
     }
 
     void AddNotes() {
@@ -297,15 +298,20 @@ private:
         connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, facts,
                 [=, this] {
                     const QString name = ExtractFileName(fView.IO().Params().Filename);
-                    setWindowTitle((name.isEmpty() ? "Untitled" : name) + "[*] - Workbench");
-                    setWindowModified(fView.Modified());
+                    // Not by setWindowModified, which wakes the window manager even when nothing changes.
+                    setWindowTitle((name.isEmpty() ? "Untitled" : name) + (fView.Modified() ? "*" : "") +
+                                   " - Workbench");
                     const TPXLayer& base = fView.GetLayer(0);
-                    facts->setText(QString("%1 x %2 pixels").arg(base.Width()).arg(base.Height()));
+                    facts->setText(fView.IsPdfViewerEnabled()
+                                       ? QString("Page %1 of %2")
+                                             .arg(fView.PdfViewer().PageIndex() + 1)
+                                             .arg(fView.PdfViewer().PageCount())
+                                       : QString("%1 x %2 pixels").arg(base.Width()).arg(base.Height()));
                 });
     }
 
     void AskAndOpen() {
-        const QString fileName = fView.IO().ExecuteOpenDialog({.InitialDir = fFolder.Folder()});
+        const QString fileName = TPixolanIO().ExecuteOpenDialog({.InitialDir = fFolder.Folder()});
         if (Open(fileName))
             Browse(fileName);
     }

@@ -4,12 +4,11 @@
 #include <QMenu>
 #include <QTextEdit>
 
+#include "actions/commands/prompts.h"
 #include "actions/menus/layout_table.h"
 #include "actions/pxxActionsLayers.h"
-#include "dialogs/forms/dialog_form.h"
 #include "dialogs/pxxLayerPropsForm.h"
 #include "foundation/desktop/dialogs.h"
-#include "io/pixolanio.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "pdf/pdf_viewer.h"
@@ -143,8 +142,9 @@ void ChooseShape(TPixolanView& view, TPXShape shape) {
 }
 
 void AddLayerFromFile(TPixolanView& view) {
+    // Not by the dialog of the view's IO component, which would forget what page of its file the picture is.
     QString fileName;
-    view.Fire(std::function([&] { fileName = view.IO().ExecuteOpenDialog({}); }));
+    view.Fire(std::function([&] { fileName = view.ChooseImageFile(); }));
     if (fileName.isEmpty())
         return;
     int index = -1;
@@ -157,7 +157,7 @@ void AddLayerFromFile(TPixolanView& view) {
         index = view.LayersAdd(fileName);
     }
     if (index < 0)
-        ShowErrorMessage(&view, QStringLiteral("The image could not be loaded."));
+        TellNotLoaded();
 }
 
 void TurnDocument(TPixolanView& view) {
