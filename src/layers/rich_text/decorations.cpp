@@ -67,8 +67,7 @@ public:
         const QTextLine line = fLayout.lineAt(0);
         const QFont font = ListMarkerFont(fBlock);
         const QString marker = ListMarker(style, number);
-        const double room =
-            double(LayoutToTwips(fBlock.blockFormat().textIndent()) + style.LeftIndent) / TwipsPerPixel;
+        const double room = fBlock.blockFormat().textIndent() + TwipsToIndent(style.LeftIndent);
         const QRectF text = line.naturalTextRect();
         const double x = fBlock.textDirection() == Qt::RightToLeft
                              ? text.right() + room - QFontMetricsF(font).horizontalAdvance(marker)

@@ -101,7 +101,7 @@ void FitListMarkers(QTextDocument& document, int from, int to) {
         const double marker = QFontMetricsF(ListMarkerFont(block))
                                   .horizontalAdvance(ListMarker(style, counter.Next(style)) + u' ');
         const int room = std::max(RoundCoordinate(std::ceil(marker)) * TwipsPerPixel, style.NumberingTab);
-        const double indent = TwipsToLayout(std::max(room - style.LeftIndent, 0));
+        const double indent = TwipsToIndent(std::max(room - style.LeftIndent, 0));
         if (QTextBlockFormat format = block.blockFormat(); format.textIndent() != indent) {
             format.setTextIndent(indent);
             QTextCursor(block).setBlockFormat(format);

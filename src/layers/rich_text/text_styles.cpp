@@ -123,6 +123,14 @@ int LayoutToTwips(double length) {
     return std::clamp(RoundCoordinate(length / LayoutPerTwip()), -4 * LongestTwips, 4 * LongestTwips);
 }
 
+double TwipsToIndent(int twips) {
+    return double(twips) / TwipsPerPixel;
+}
+
+int IndentToTwips(double indent) {
+    return LayoutToTwips(indent * TwipsPerPixel * LayoutPerTwip());
+}
+
 // Letters
 
 TFontStyles TPXCharStyle::Styles() const {
@@ -267,9 +275,9 @@ TPXParaStyle ParaStyleOf(const QTextBlock& block) {
                                     : alignment & Qt::AlignRight   ? paRightJustify
                                                                    : paLeftJustify,
                        .RightToLeft = format.layoutDirection() == Qt::RightToLeft,
-                       .FirstIndent = LayoutToTwips(format.leftMargin() + format.textIndent()),
-                       .LeftIndent = LayoutToTwips(-format.textIndent()),
-                       .RightIndent = LayoutToTwips(format.rightMargin()),
+                       .FirstIndent = IndentToTwips(format.leftMargin() + format.textIndent()),
+                       .LeftIndent = IndentToTwips(-format.textIndent()),
+                       .RightIndent = IndentToTwips(format.rightMargin()),
                        .SpaceBefore = LayoutToTwips(format.topMargin()),
                        .SpaceAfter = LayoutToTwips(format.bottomMargin()),
                        .LineSpacingRule = TPXLineSpacing(format.intProperty(pxtpLineSpacingRule)),
@@ -284,7 +292,7 @@ TPXParaStyle ParaStyleOf(const QTextBlock& block) {
                        .RowHeight = format.intProperty(pxtpRowHeight)};
     if (style.Numbering != nbNone) {
         style.LeftIndent = format.intProperty(pxtpLeftIndent);
-        style.FirstIndent = LayoutToTwips(format.leftMargin()) - style.LeftIndent;
+        style.FirstIndent = IndentToTwips(format.leftMargin()) - style.LeftIndent;
     } else if (const QTextList* list = block.textList()) {
         ReadForeignList(list->format(), style);
     }
@@ -304,13 +312,13 @@ QTextBlockFormat ToFormat(const TPXParaStyle& style) {
     if (style.RightToLeft)
         format.setLayoutDirection(Qt::RightToLeft);
     const int first = Clamped(style.FirstIndent), hanging = Clamped(style.LeftIndent, -first);
-    format.setLeftMargin(TwipsToLayout(first + hanging));
+    format.setLeftMargin(TwipsToIndent(first + hanging));
     // The number stands where the first line would begin; FitListMarkers indents that line as far as needed.
     if (style.Numbering == nbNone)
-        format.setTextIndent(TwipsToLayout(-hanging));
+        format.setTextIndent(TwipsToIndent(-hanging));
     else
         setUnlessZero(pxtpLeftIndent, hanging);
-    format.setRightMargin(TwipsToLayout(Clamped(style.RightIndent)));
+    format.setRightMargin(TwipsToIndent(Clamped(style.RightIndent)));
     format.setTopMargin(TwipsToLayout(Clamped(style.SpaceBefore)));
     format.setBottomMargin(TwipsToLayout(Clamped(style.SpaceAfter)));
     SetLineHeight(format, style);

@@ -52,6 +52,9 @@ inline constexpr int MostTabs = 31;
 // Qt scales the lengths of a format from the screen's resolution to that of the layout. These undo it.
 double TwipsToLayout(int twips);
 int LayoutToTwips(double length);
+// A paragraph's left, right and first indent it takes as they are.
+double TwipsToIndent(int twips);
+int IndentToTwips(double indent);
 
 struct TPXCharStyle {
     QString Name = QStringLiteral("Tahoma");
