@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QColorDialog>
 #include <QComboBox>
+#include <QMouseEvent>
 #include <QTimer>
 
 #include "actions/button_lists.h"
@@ -253,6 +254,22 @@ TEST_F(HoverToolbars, StandAboveTheSelectionWhileThereIsOne) {
     view.Deselect();
     EXPECT_TRUE(WaitUntil([&] { return view.Toolbar()->isHidden(); }));
     EXPECT_EQ(events, (std::vector{pxhtShow, pxhtHide}));
+}
+
+TEST_F(HoverToolbars, WaitUntilALayerIsDrawnOverThePicture) {
+    view.SetMouseInteractLayers({mlMoveLayers, mlCreateShapeLayers});
+    const auto mouse = [&](QEvent::Type type, int x, Qt::MouseButton button, Qt::MouseButtons held) {
+        const QPointF place(view.XBmp2Scr(x), view.YBmp2Scr(x));
+        QMouseEvent event(type, place, place, button, held, {});
+        QApplication::sendEvent(&view, &event);
+    };
+    mouse(QEvent::MouseButtonPress, 20, Qt::LeftButton, Qt::LeftButton);
+    mouse(QEvent::MouseMove, 90, Qt::NoButton, Qt::LeftButton);
+    ASSERT_EQ(view.LayersCount(), 2);
+    view.UpdateAutoToolbar();
+    EXPECT_FALSE(view.Toolbar());
+    mouse(QEvent::MouseButtonRelease, 90, Qt::LeftButton, {});
+    EXPECT_TRUE(Shows(pxvLayerSelection));
 }
 
 TEST_F(HoverToolbars, OutlastWhateverChangesUnderTheirDialog) {

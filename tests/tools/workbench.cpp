@@ -125,7 +125,13 @@ public:
         setCentralWidget(&center);
         view.SetBorder(false);
         view.SetBackground(0x585858);
-        view.PopupMenus = {pxvEditing, pxvSelection, pxvLayerSelection, pxvPdfEditing};
+        // The background is a layer too, but its menu is that of the picture.
+        view.OnContextPopup = [&view](auto&&...) {
+            view.PopupMenus = {pxvEditing, pxvSelection, pxvPdfEditing};
+            if (view.LayersCurrent() > 0)
+                view.PopupMenus.Include(pxvLayerSelection);
+            return false;
+        };
         view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
         AddToolbars();
         AddFolder();
@@ -155,6 +161,7 @@ private:
             toolbar->setWindowTitle(title);
             toolbar->SetAttachedPixolanView(&fView);
             toolbar->SetButtons(buttons);
+            toolbar->setMinimumHeight(39); // a document leaves some empty
             addToolBar(toolbar);
             return toolbar;
         };

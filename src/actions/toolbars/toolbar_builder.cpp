@@ -1,5 +1,7 @@
 #include "actions/toolbars/toolbar_builder.h"
 
+#include <QAbstractItemView>
+#include <QCursor>
 #include <QMenu>
 #include <QToolButton>
 #include <QWidgetAction>
@@ -161,6 +163,12 @@ QMenu* TToolbarBuilder::MenuOf(int id) {
     if (!menu) {
         menu = new QMenu(&fBar);
         QObject::connect(menu, &QMenu::aboutToShow, [&bar = fBar, menu, id] { FillMenu(bar, *menu, id); });
+        // Qt doesn't tell the button that the mouse has left it for its menu, and it would stay lit.
+        QObject::connect(menu, &QMenu::aboutToHide, &fBar, [&bar = fBar] {
+            for (QToolButton* button : bar.findChildren<QToolButton*>())
+                if (button->underMouse() && !button->rect().contains(button->mapFromGlobal(QCursor::pos())))
+                    button->setAttribute(Qt::WA_UnderMouse, false);
+        });
     }
     return menu;
 }
@@ -232,6 +240,8 @@ QAction* TToolbarBuilder::NewShapeList(const TEntry& entry) {
     for (const TPXWording& name : ShapeNames())
         list->addItem(name.Text());
     list->setMaxVisibleItems(16);
+    // The long names need more room than the closed list has.
+    list->view()->setMinimumWidth(qRound(1.7 * entry.Width * fBar.fScaling));
     list->OnDrawItem = [](TCanvas& canvas, const TRect& rect, int index, bool enabled) {
         DrawShapeComboItem(canvas, rect, enabled, true, SampleShapeColor, TPXShape(index));
     };

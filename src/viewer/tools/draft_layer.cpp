@@ -97,7 +97,9 @@ void TakeBackUndoStep(TPixolanView& view, TPXOperation operation) {
 }
 
 bool IsOverLayerOrGrip(TPixolanView& view, TPoint point) {
-    return view.FindLayerAt(point.X, point.Y, true, view.SelectsTransparentPixels()) >= 0 ||
+    const int layer = view.FindLayerAt(point.X, point.Y, true, view.SelectsTransparentPixels());
+    // A locked background can't be handled, and it is what new layers are drawn on.
+    return layer > 0 || (layer == 0 && !view.GetLayer(0).Locked()) ||
            view.FindGripOfAnySelLayer(point.X, point.Y, true).Grip != pxNone;
 }
 
