@@ -8,6 +8,9 @@
 
 namespace pixolan {
 
+// No screen is larger.
+static constexpr int64_t LargestSmoothArea = 8192 * 4608;
+
 // The newest picture knows best: a stream may change its size on the way.
 TSize TPXDirectShow::VideoSize() const {
     const TVideoPicture picture = fPlayer && !fCamera ? fPlayer->NewestPicture() : nullptr;
@@ -132,7 +135,14 @@ void TPXDirectShow::RepaintVideo(TCanvas& canvas) {
     }
     TRect source, dest;
     GetVideoRenderRect(source, dest);
-    canvas.DrawImage(dest, fRenderedImage, source);
+    const QRect part = source.ToQt() & fRenderedImage.rect();
+    if (part.isEmpty() || part.size() == dest.ToQt().size() || dest.Area() > LargestSmoothArea)
+        return canvas.DrawImage(dest, fRenderedImage, source);
+    // The canvas stretches by the nearest pixel, which makes fine patterns flicker in a moving picture.
+    const QImage shown(fRenderedImage.constScanLine(part.top()) + 4 * part.left(), part.width(),
+                       part.height(), fRenderedImage.bytesPerLine(), QImage::Format_RGB32);
+    canvas.DrawImage(dest, shown.scaled(dest.ToQt().size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation),
+                     Bounds(0, 0, dest.Width(), dest.Height()));
 }
 
 }
