@@ -133,9 +133,10 @@ TEST_F(Films, AVIFilesAreWrittenAndReadAgain) {
         }
         ASSERT_EQ(io.OpenAVIFile(name), 4);
         EXPECT_DOUBLE_EQ(io.Params().AVI_FrameDelayTime, 100000.0 / 2997);
-        for (int frame = 0; frame < 4; ++frame) {
+        for (int frame : {2, 3, 1, 0}) {
             ASSERT_TRUE(io.LoadFromAVI(frame));
             EXPECT_NEAR(picture.Pixels(30, 2).r, 255, tolerance);
+            EXPECT_NEAR(picture.Pixels(36, 2).r, 255, tolerance) << "the odd column";
             EXPECT_NEAR(picture.Pixels(30, 19).g, 40 + 50 * frame, tolerance);
         }
         EXPECT_EQ(io.Params().SamplesPerPixel, samples);

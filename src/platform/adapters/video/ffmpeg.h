@@ -47,6 +47,11 @@ using TByteAccess = std::unique_ptr<AVIOContext, void (*)(AVIOContext*)>;
 // The stream stays the caller's.
 TByteAccess AccessStream(TStream& stream, bool forWriting);
 
+// Left alone, the scaler takes its colours from pairs of RGB pixels, and one of the last pair may be missing.
+inline int ScalerFlags(int sourceWidth) {
+    return SWS_BICUBIC | (sourceWidth % 2 ? SWS_FULL_CHR_H_INP : 0);
+}
+
 // Keeps its tables from one picture to the next. For any thread.
 class TScaler {
 public:

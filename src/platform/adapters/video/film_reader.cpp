@@ -402,11 +402,13 @@ bool TFilmReader::Seek(TMediaTime time) {
     if (fMain < 0 || fTracks[size_t(fMain)].Use() != TStreamUse::Decoded)
         return (time > 0 && Jump(time)) || Rewind();
     const TMediaTime half = FrameTime() / 2;
+    // Palettes stand between the pictures and in no index: a jump would pass them.
+    const bool mayJump = !fTracks[size_t(fMain)].HasPalette();
     if (ReadsOnlyPictures() && fLastPicture && time >= fLastPicture->Time - half &&
-        time - fLastPicture->Time <= std::max(NearAhead, 3 * half))
+        (!mayJump || time - fLastPicture->Time <= std::max(NearAhead, 3 * half)))
         return DecodeUpTo(time, std::exchange(fLastPicture, {}));
     // Sound may be stored some way before its picture.
-    for (TMediaTime back = ReadsOnlyPictures() ? 0 : cMediaSecond; back < time;
+    for (TMediaTime back = ReadsOnlyPictures() ? 0 : cMediaSecond; mayJump && back < time;
          back = back * 3 + cMediaSecond)
         if (Jump(time - back))
             if (const auto first = NextPictureTime(); first && *first <= time + half)

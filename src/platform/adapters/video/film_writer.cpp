@@ -139,8 +139,8 @@ bool TFilmWriter::AddCodedPictures() {
         encoder.global_quality = int(quantizer * FF_QP2LAMBDA);
     }
     fScaler.reset(sws_getContext(encoder.width, encoder.height, AV_PIX_FMT_BGRA, encoder.width,
-                                 encoder.height, encoder.pix_fmt, SWS_BICUBIC | SWS_ACCURATE_RND, nullptr,
-                                 nullptr, nullptr));
+                                 encoder.height, encoder.pix_fmt,
+                                 ScalerFlags(encoder.width) | SWS_ACCURATE_RND, nullptr, nullptr, nullptr));
     return fScaler && OpenEncoder(fPictures);
 }
 

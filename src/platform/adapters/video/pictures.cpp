@@ -138,7 +138,7 @@ bool TScaler::Prepare(const AVFrame& source, AVPixelFormat format, TSize size) {
     fPreparedFor = task;
     fAside.reset();
     fContext.reset(sws_getContext(source.width, source.height, AVPixelFormat(source.format), size.Width,
-                                  size.Height, format, SWS_BICUBIC, nullptr, nullptr, nullptr));
+                                  size.Height, format, ScalerFlags(source.width), nullptr, nullptr, nullptr));
     if (!fContext)
         return false;
     int *sourceTable, *targetTable, sourceFull, targetFull, brightness, contrast, saturation;

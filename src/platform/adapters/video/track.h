@@ -17,6 +17,7 @@ public:
     TTrack(int index, const AVStream& stream, const TStreamFormat& format);
 
     int ContainerIndex() const { return fContainerIndex; }
+    bool HasPalette() const { return fParameters->format == AV_PIX_FMT_PAL8; }
     TStreamUse Use() const { return fUse; }
     // `quickly`: for a single picture, which threads would only hold back.
     bool SetUse(TStreamUse use, bool quickly = false);
