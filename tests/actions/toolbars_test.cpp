@@ -7,6 +7,7 @@
 #include <QTimer>
 
 #include "actions/button_lists.h"
+#include "actions/commands/action.h"
 #include "actions/toolbars/painted_box.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
@@ -124,7 +125,8 @@ TEST_F(Toolbars, LetTheProgramAddRemoveAndOverrule) {
     Opened(*ActionOf(bar, 1016).menu()).actions()[2]->trigger();
     EXPECT_EQ(executed, (std::vector{30001, 1009, 1016}));
     EXPECT_TRUE(view.MouseInteractGeneral().Has(miSelectLasso));
-    EXPECT_TRUE(WaitUntil([&] { return ActionOf(bar, 1016).isChecked(); }));
+    TPXAction::UpdateAll();
+    EXPECT_TRUE(ActionOf(bar, 1016).isChecked());
 }
 
 TEST_F(Toolbars, WorkOnTheirOwnViewWhereverTheFocusIs) {

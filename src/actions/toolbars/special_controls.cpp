@@ -106,8 +106,11 @@ void ChooseLayerColor(TPixolanView& view, QWidget& box, bool ofBorder) {
 
 void ChooseBorderStyle(TPixolanView& view) {
     TPXLayerPropertiesDlg::LastPage = StylePage;
-    view.Fire(std::function([&] { view.LayersShowPropertiesDialog(pxliSelected); }));
-    view.DoLayerNotify(view.LayersCurrent(), pxlAction);
+    bool confirmed = false;
+    view.Fire(std::function([&] { confirmed = view.LayersShowPropertiesDialog(pxliSelected); }));
+    // The notice marks the picture as changed.
+    if (confirmed)
+        view.DoLayerNotify(view.LayersCurrent(), pxlAction);
 }
 
 void PromptInEditor(TPXRichEdit& editor, const QWidget& box, bool forColor) {
@@ -227,28 +230,6 @@ void Align(const TServed& served, TPXParaAlignment alignment) {
 
 // States
 
-bool IsEnabled(int id, TPixolanView& view) {
-    switch (id) {
-    case idSelect:
-        return !view.IsEmpty(true);
-    case idMeasure:
-    case idAdjustColors:
-    case idRetouch:
-        return !view.IsEmpty(false);
-    case idPdfSelect:
-    case idPdfRotation:
-        return view.IsPdfViewerEnabled() && view.PdfViewer().DocValid();
-    case idShape:
-        return view.CurrentLayer()->Kind() == pxlkShape;
-    case idArrangeLayers:
-        return view.LayersCount() > 1;
-    case idMoveLayers:
-        return view.LayersSelCount(true) > 1;
-    default:
-        return true;
-    }
-}
-
 // Nothing for a button that stands for no modes.
 std::optional<bool> IsDown(int id, TPixolanView& view) {
     const auto any = [&](TPXMouseInteract modes) { return !(view.MouseInteractGeneral() * modes).IsEmpty(); };
@@ -343,21 +324,47 @@ int ClickSpecialControl(int id, QWidget& control, const TServed& served) {
 }
 
 void RefreshSpecialControl(int id, QAction& action, QWidget& control, const TServed& served) {
-    TPixolanView* view = served.View;
-    auto* shapes = qobject_cast<QComboBox*>(&control);
     if (id == idAlignment) {
         action.setEnabled(RichEditOf(served) && served.Editor->isEnabled() &&
                           !RichEditOf(served)->ReadOnly());
-    } else if (action.menu() || shapes) {
-        action.setEnabled(view && view->isEnabled() && IsEnabled(id, *view));
-        const std::optional<bool> down = view ? IsDown(id, *view) : std::nullopt;
-        action.setCheckable(down.has_value());
-        action.setChecked(down.value_or(false));
+    } else if (id == idShape) {
+        const auto* layer = served.View ? dynamic_cast<TPXShapeLayer*>(served.View->CurrentLayer()) : nullptr;
+        action.setEnabled(layer && served.View->isEnabled());
+        if (layer)
+            static_cast<QComboBox&>(control).setCurrentIndex(layer->Shape());
     } else {
         control.update();
     }
-    if (const auto* layer = shapes && view ? dynamic_cast<TPXShapeLayer*>(view->CurrentLayer()) : nullptr)
-        shapes->setCurrentIndex(layer->Shape());
+}
+
+bool TViewDropDown::CanRun(TPixolanView& view) {
+    switch (Tag) {
+    case idSelect:
+        return !view.IsEmpty(true);
+    case idMeasure:
+    case idAdjustColors:
+    case idRetouch:
+        return HasImage(view, false);
+    case idPdfSelect:
+    case idPdfRotation:
+        return view.IsPdfViewerEnabled() && view.PdfViewer().DocValid();
+    case idArrangeLayers:
+        return view.LayersCount() > 1;
+    case idMoveLayers:
+        return view.LayersSelCount(true) > 1;
+    default:
+        return true;
+    }
+}
+
+void TViewDropDown::UpdateTarget(QObject* target) {
+    TPixolanView* view = TargetView(target);
+    setCheckable(view && IsDown(Tag, *view).has_value());
+    TBasePixolanViewAction::UpdateTarget(target);
+}
+
+bool TViewDropDown::IsOn(TPixolanView& view) {
+    return IsDown(Tag, view).value_or(false);
 }
 
 bool FillSpecialMenu(int id, QMenu& menu, const TServed& served) {

@@ -147,6 +147,8 @@ void TCustomPixolanToolbar::UpdateButtons() {
     {
         const TControlScope building = Busy();
         TToolbarBuilder(*this).Rebuild();
+        // Before the buttons are painted for the first time.
+        TPXAction::UpdateAll();
     }
     RefreshControls();
 }

@@ -52,7 +52,7 @@ void TToolbarBuilder::Rebuild() {
     const TControlScope end(fBar, [this] {
         fBar.insertActions(fBar.actions().value(0), fPlaced);
         for (QAction* action : std::as_const(fPlaced))
-            if (OnlyDropsDown(action->data().toInt()))
+            if (OnlyDropsDown(TCustomPixolanToolbar::ButtonID(*action)))
                 static_cast<QToolButton*>(fBar.widgetForAction(action))
                     ->setPopupMode(QToolButton::InstantPopup);
     });
@@ -147,9 +147,19 @@ TPXAction* TToolbarBuilder::NewCommand(const TEntry& entry) {
 
 QAction* TToolbarBuilder::NewDropDown(const TEntry& entry) {
     const QString caption = LookupMsgWord(entry.Word) + (entry.ID == idSelect ? SelectingHelp() : QString());
-    auto* action = new QAction(fBar.Icon(entry.Icon), caption, &fBar);
+    QAction* action = nullptr;
+    if (entry.ID == idAlignment) {
+        action = new QAction(&fBar);
+        action->setData(entry.ID);
+    } else {
+        auto* command = new TViewDropDown(&fBar);
+        command->Tag = entry.ID;
+        command->BindTo(fPlan.Control);
+        action = command;
+    }
+    action->setIcon(fBar.Icon(entry.Icon));
+    action->setText(caption);
     action->setToolTip(caption);
-    action->setData(entry.ID);
     action->setMenu(MenuOf(entry.ID));
     if (!OnlyDropsDown(entry.ID))
         QObject::connect(action, &QAction::triggered, [&bar = fBar, action, id = entry.ID] {
