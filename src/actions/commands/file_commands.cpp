@@ -139,13 +139,15 @@ bool ReplacePage(TPixolanView& view, const QString& fileName, TWayBack way) {
 
 void TPixolanViewFileAction::Open(TPixolanView& view, const QString& fileName,
                                   const std::function<bool()>& load) {
-    RunFileWork(*this, view, load, [self = QPointer(this), &view, fileName](bool done) {
-        if (!done)
-            return TellNotLoaded();
-        if (view.Proc().AutoUndo()) {
+    const QString formerName = view.IO().Params().Filename;
+    RunFileWork(*this, view, load, [self = QPointer(this), &view, fileName, formerName](bool done) {
+        // What could be read of a damaged file has replaced the picture too.
+        if ((done || view.IO().Params().Filename != formerName) && view.Proc().AutoUndo()) {
             view.Proc().ClearAllUndo();
             view.Proc().ClearAllRedo();
         }
+        if (!done)
+            return TellNotLoaded();
         if (!self)
             return;
         self->fFilename = fileName;

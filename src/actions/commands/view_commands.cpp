@@ -17,8 +17,12 @@ void SetFitting(TPixolanView& view, bool on, TPXFitMode mode) {
     view.Update();
 }
 
+// The ideal zoom leaves room for the frame once more than `FitToWidth` does.
 bool FitsWidth(TPixolanView& view) {
-    return std::nearbyint(view.Zoom()) == std::nearbyint(view.GetIdealZoomXY(true).X);
+    const double zoom = std::nearbyint(view.Zoom());
+    const double fitting =
+        view.GetIdealZoomXY(false).X * view.ViewAreaWidth() / std::max(view.IdealImageWidth(), 1);
+    return zoom == std::nearbyint(view.GetIdealZoomXY(true).X) || zoom == std::nearbyint(fitting);
 }
 
 }

@@ -70,9 +70,18 @@ bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
             return load();
         if (*index > 0 && HoldsOnePicture(DetectFileFormat(fileName, dmContentThenExtension)))
             return void(RefuseWork());
+        const int formerIndex = Params().ImageIndex();
         Params().SetImageIndex(*index);
-        const QScopeGuard tie([&] { Params().TieImageIndexTo(fileName); });
+        bool loaded = false;
+        const QScopeGuard tie([&] {
+            // A picture of another file that has stayed keeps its number: replacing a page goes by it.
+            if (loaded || Params().Filename == fileName)
+                Params().TieImageIndexTo(fileName);
+            else
+                Params().SetImageIndex(formerIndex);
+        });
         load();
+        loaded = !Aborting();
     });
 }
 

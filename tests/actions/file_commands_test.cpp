@@ -1,0 +1,174 @@
+#include <QPainter>
+#include <QPdfWriter>
+
+#include "actions/command_fixture.h"
+#include "pdf/pdf_viewer.h"
+#include "support/full_disk.h"
+#include "support/test_data.h"
+
+namespace pixolan {
+
+namespace {
+
+class FileCommands : public TCommandTest {
+protected:
+    FileCommands() { ShowPicture(view); }
+
+    void OpenAndChange(const QString& name) {
+        ASSERT_TRUE(view.IO().LoadFromFile(Path(name), true));
+        EXPECT_FALSE(IsEnabled(save));
+        For<TPixolanViewNegative>(view).trigger();
+    }
+
+    void ExpectUnsaved() {
+        EXPECT_TRUE(IsEnabled(save));
+        EXPECT_TRUE(view.Proc().CanUndo());
+        EXPECT_EQ(save.Filename(), "");
+    }
+
+    void WritePdf(const QString& name, const QStringList& pages) {
+        QPdfWriter writer(Path(name));
+        QPainter painter(&writer);
+        for (const QString& text : pages) {
+            if (text != pages.first())
+                writer.newPage();
+            painter.drawText(500, 500, text);
+        }
+    }
+
+    TPixolanView view;
+    TPixolanViewSave& save = For<TPixolanViewSave>(view);
+    TPixolanViewPromptToOpen& open = For<TPixolanViewPromptToOpen>(view);
+};
+
+}
+
+TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
+    Shell("echo broken > broken.png");
+    for (const QString name : {"pages.tif", "pages.gif"}) {
+        SCOPED_TRACE(qPrintable(name));
+        const auto greys = [&] {
+            return Shell(
+                "convert " + name +
+                " -coalesce -sample '1x1!' -depth 8 rgb:- | od -An -v -tu1 -w3 | awk '{print $2}' | xargs");
+        };
+        Shell("convert -size 16x12 $(for i in $(seq 20); do echo \"xc:rgb(1,$i,2)\"; done) -depth 8 " + name);
+        OpenAndChange(name + "::2");
+        // The dialog of a failed opening must not change which page is meant.
+        Choose(open, Path("broken.png"));
+        EXPECT_EQ(Complaints(), QStringList{"The image could not be loaded."});
+        EXPECT_EQ(Choose(save, {}), 0);
+        EXPECT_EQ(greys(), "1 2 252 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20");
+        EXPECT_FALSE(IsEnabled(save));
+    }
+}
+
+TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
+    QFile::copy(TestData("camera_raw/camera.dng"), Path("camera.dng"));
+    Shell("convert -size 16x16 xc:red xc:blue pages.dcx");
+    for (const QString name : {"camera.dng", "pages.dcx"}) {
+        const QByteArray old = Bytes(name);
+        OpenAndChange(name);
+        EXPECT_EQ(Choose(save, {}), 1);
+        EXPECT_EQ(Bytes(name), old);
+        ExpectUnsaved();
+    }
+    Choose(save, Path("copy.png"));
+    EXPECT_EQ(Shell("identify -format %m copy.png"), "PNG");
+    EXPECT_FALSE(IsEnabled(save));
+}
+
+TEST_F(FileCommands, OnlyASaveThatSucceededCounts) {
+    Shell("convert -size 200x200 plasma: -depth 8 photo.bmp");
+    for (const bool async : {false, true}) {
+        SCOPED_TRACE(async);
+        auto& command = For<TPixolanViewSave>(view);
+        const QByteArray old = Bytes("photo.bmp");
+        view.IO().AsyncMode = false;
+        OpenAndChange("photo.bmp");
+        view.IO().AsyncMode = async;
+        {
+            const TFullDisk full(65536);
+            command.Execute();
+            EXPECT_EQ(NextComplaints(), QStringList{"Unable to save to " + Path("photo.bmp")});
+        }
+        EXPECT_EQ(Bytes("photo.bmp"), old);
+        ExpectUnsaved();
+        command.Execute();
+        EXPECT_TRUE(WaitUntil([&] { return !command.Filename().isEmpty(); }));
+        EXPECT_NE(Bytes("photo.bmp"), old);
+        EXPECT_FALSE(view.Modified());
+    }
+}
+
+TEST_F(FileCommands, OpeningEndsTheUndoStepsOnlyWhenAPictureCame) {
+    Shell("convert -size 30x20 xc:red good.tif; echo broken > broken.tif");
+    for (const bool async : {false, true}) {
+        SCOPED_TRACE(async);
+        view.SetAsyncLoading(async);
+        view.Proc().Negative();
+        Choose(open, Path("broken.tif"));
+        EXPECT_EQ(NextComplaints().size(), 1);
+        EXPECT_TRUE(view.Proc().CanUndo());
+        Choose(open, Path("good.tif"));
+        EXPECT_TRUE(WaitUntil([&] { return !view.Proc().CanUndo(); }));
+        EXPECT_EQ(view.PXBitmap_Width(), 30);
+        EXPECT_EQ(open.Filename(), Path("good.tif"));
+        EXPECT_EQ(view.IO().Params().Filename, Path("good.tif"));
+    }
+}
+
+TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
+    view.LayersAdd(pxsRectangle, TRect{60, 20, 100, 60}, clBlue, 1, clBlue);
+    auto& saveAs = For<TPixolanViewLayersPromptToSave>(view);
+    auto& saveLayers = For<TPixolanViewLayersSave>(view);
+    auto& openLayers = For<TPixolanViewLayersPromptToOpen>(view);
+    Choose(saveAs, Path("flat.png"));
+    EXPECT_EQ(Shell("convert flat.png -alpha off -format '%[hex:p{80,40}] %[hex:p{20,20}]' info:"),
+              "0000FF FF0000");
+    for (const QString name : {"a.psd", "a.svg", "a.pdf", "a.qzn"}) {
+        Choose(saveAs, Path(name));
+        view.SetModified(true);
+        EXPECT_EQ(Choose(saveLayers, {}), 0) << qPrintable(name);
+        EXPECT_EQ(saveLayers.Filename(), Path(name));
+    }
+
+    Shell("echo broken > broken.png");
+    Choose(openLayers, Path("broken.png"));
+    EXPECT_EQ(Complaints().size(), 1);
+    EXPECT_EQ(view.LayersCount(), 2);
+    Choose(openLayers, Path("flat.png"));
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_EQ(view.IO().Params().Filename, "");
+    Choose(openLayers, Path("a.qzn"));
+    EXPECT_EQ(view.LayersCount(), 2);
+}
+
+TEST_F(FileCommands, PagesOfADocumentAreMovedImportedDeletedAndSaved) {
+    WritePdf("book.pdf", {"one", "two", "three"});
+    WritePdf("more.pdf", {"four", "six"});
+    Shell("echo broken > broken.pdf");
+    auto& import = For<TPXPdfViewerImportPages>(view);
+    auto& remove = For<TPXPdfViewerDeletePage>(view);
+    EXPECT_FALSE(import.Enabled());
+    view.PdfViewer().SetEnabled(true);
+    Choose(open, Path("book.pdf"));
+    EXPECT_FALSE(For<TPixolanViewNegative>(view).Enabled() || For<TPXPdfViewerPromotePage>(view).Enabled());
+
+    For<TPXPdfViewerDemotePage>(view).trigger();
+    EXPECT_EQ(view.PdfViewer().PageIndex(), 1);
+    Choose(import, Path("broken.pdf"));
+    EXPECT_EQ(Complaints().size(), 1);
+    Choose(import, Path("more.pdf"));
+    remove.trigger();
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_EQ(Shell("pdftotext book.pdf - | tr -s '[:space:]' ' '"), "two six one three");
+    EXPECT_FALSE(IsEnabled(save));
+
+    for (int i = 0; i < 5; ++i)
+        remove.Execute();
+    EXPECT_EQ(view.PdfViewer().PageCount(), 1);
+    EXPECT_FALSE(remove.Enabled());
+}
+
+}

@@ -1,0 +1,145 @@
+#include "actions/command_fixture.h"
+#include "actions/pxxActionsFolder.h"
+#include "actions/pxxActionsMulti.h"
+#include "foundation/pxsettings.h"
+#include "support/test_data.h"
+
+namespace pixolan {
+
+namespace {
+
+class GridCommands : public TCommandTest {
+protected:
+    GridCommands() {
+        view.resize(400, 300);
+        view.SetFolder(folder.path());
+    }
+    ~GridCommands() override { PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = false; }
+
+    void Select(const QString& name) {
+        view.RefreshFileList();
+        view.SetSelectedImage(view.FilenameToIndex(Path(name)));
+        ASSERT_GE(view.SelectedImage(), 0);
+    }
+
+    // The largest difference of a sample, from 0 to 1; 1 for pictures of different sizes.
+    double Difference(const QString& a, const QString& b) {
+        const QStringList found =
+            Shell("convert " + a + " " + b +
+                  " -format '%wx%h ' -write info: -compose difference -composite -format '%[max]' info:")
+                .split(u' ');
+        return found.size() == 3 && found[0] == found[1] ? found[2].toDouble() / 65535 : 1;
+    }
+
+    TPixolanFolderMView view;
+};
+
+}
+
+TEST_F(GridCommands, ATurnedPictureGoesBackToItsFileAtFullSize) {
+    Shell("convert -size 700x500 plasma: -depth 8 a.png; convert a.png -rotate 90 turned.ppm\n"
+          "convert a.png -sampling-factor 2x2 b.JPG; jpegtran -rotate 90 -trim b.JPG > turned.jpg");
+    for (const auto& [name, expected] : {std::pair{"a.png", "turned.ppm"}, {"b.JPG", "turned.jpg"}}) {
+        Select(name);
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        EXPECT_EQ(Difference(name, expected), 0) << name;
+    }
+}
+
+TEST_F(GridCommands, TheFileGetsTheTurnOfItsTagAndThatOfTheCommand) {
+    PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
+    Shell("convert -size 48x32 plasma: -sampling-factor 1x1 -quality 95 source.jpg");
+    const std::pair<TPXAction&, QString> commands[] = {
+        {For<TPixolanMViewRotateRight>(view, true), "-rotate 90"},
+        {For<TPixolanMViewFlipHorizontal>(view, true), "-flop"}};
+    for (int tag = 2; tag <= 8; ++tag) {
+        const auto& [command, same] = commands[tag == 7 || tag == 8];
+        const QString name = QString("tag%1.jpg").arg(tag);
+        TPXBitmap picture;
+        TIOParams params;
+        ASSERT_TRUE(picture.Read(Path("source.jpg"), &params));
+        params.EXIF_HasEXIFData = true;
+        params.SetEXIF_Orientation(tag);
+        ASSERT_TRUE(picture.Write(Path(name), &params));
+        EXPECT_EQ(Shell("identify -format '%[exif:orientation]' " + name), QString::number(tag));
+        Shell("convert " + name + " -auto-orient " + same + " expected.ppm");
+        Select(name);
+        command.Execute();
+        Shell("convert " + name + " -auto-orient found.ppm");
+        EXPECT_LT(Difference("found.ppm", "expected.ppm"), 0.03) << tag;
+    }
+}
+
+TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
+    Shell("convert -size 16x12 xc:red xc:blue pages.tif");
+    QFile::copy(TestData("camera_raw/camera.dng"), Path("camera.dng"));
+    const QByteArray pages = Bytes("pages.tif"), raw = Bytes("camera.dng");
+    auto& turn = For<TPixolanMViewRotateLeft>(view, true);
+    Select("pages.tif");
+    turn.Execute();
+    EXPECT_EQ(view.ImageWidth(view.SelectedImage()), 12);
+    EXPECT_EQ(Bytes("pages.tif"), pages);
+
+    Select("camera.dng");
+    turn.Execute();
+    EXPECT_EQ(Complaints(), QStringList{"Unable to save to " + Path("camera.dng")});
+    QString failed;
+    turn.OnAutoSaveError = [&](TPixolanMView&, const QString& name, const QString&) { failed = name; };
+    turn.Execute();
+    EXPECT_EQ(failed, Path("camera.dng"));
+    EXPECT_EQ(Bytes("camera.dng"), raw);
+}
+
+TEST_F(GridCommands, StylesColumnsAndOrder) {
+    EXPECT_FALSE(For<TPixolanMViewStyleShowColumns>(view).Enabled());
+    Shell("convert -size 30x30 xc:red a.bmp; convert -size 5x5 xc:red b.bmp");
+    Select("a.bmp");
+    auto& dimensions = For<TPixolanMViewShowColumn>(view, pxdtImageDimensions);
+    EXPECT_FALSE(dimensions.Enabled());
+    For<TPixolanMViewStyleShowColumns>(view).trigger();
+    view.SetDefaultTopText(pxdtFilename);
+    view.SetDefaultInfoText(pxdtFileSize);
+    view.SetDefaultBottomText(pxdtFileType);
+    for (const TPXPixolanMViewDefaultText third : {pxdtImageDimensions, pxdtNone}) {
+        dimensions.Execute();
+        EXPECT_EQ(view.DefaultInfoText(), pxdtFileSize);
+        EXPECT_EQ(view.DefaultBottomText(), third);
+    }
+    auto& bySize = For<TPixolanMViewSortByFileSize>(view);
+    bySize.trigger();
+    EXPECT_EQ(view.ImageFileName(0), Path("b.bmp"));
+    EXPECT_TRUE(bySize.Checked());
+    EXPECT_EQ(bySize.Hint(), "Sort by Size");
+    auto& thumbs = For<TPixolanMViewStyleShowThumbs>(view);
+    thumbs.trigger();
+    EXPECT_TRUE(thumbs.Checked());
+    view.SetZoom(120);
+    EXPECT_FALSE(IsChecked(thumbs));
+}
+
+TEST_F(GridCommands, FolderCommandsFollowWhatIsSelected) {
+    Shell("mkdir sub; convert -size 5x5 xc:red a.png");
+    auto& explore = For<TPXFolderMViewExecuteSelectedFile>(view, sevExplore);
+    auto& edit = For<TPXFolderMViewExecuteSelectedFile>(view, sevEdit);
+    auto& paste = For<TPXFolderMViewPasteFilesFromClipboard>(view);
+    EXPECT_FALSE(explore.Enabled() || edit.Enabled());
+    Select("sub");
+    EXPECT_TRUE(IsEnabled(explore) && !IsEnabled(edit));
+    Select("a.png");
+    EXPECT_TRUE(!IsEnabled(explore) && IsEnabled(edit));
+
+    For<TPXFolderMViewCopySelectedFilesToClipboard>(view).trigger();
+    view.SetFolder(DrivesFolder);
+    EXPECT_FALSE(IsEnabled(paste));
+    view.SetFolder(Path("sub"));
+    paste.Execute();
+    EXPECT_EQ(Bytes("sub/a.png"), Bytes("a.png"));
+
+    edit.SetVerb(sevPrint);
+    EXPECT_EQ(edit.Caption(), "Print File");
+    edit.SetCaption("Mine");
+    edit.SetVerb(sevOpen);
+    EXPECT_EQ(edit.Caption(), "Mine");
+}
+
+}

@@ -1,0 +1,180 @@
+#include <QColorDialog>
+#include <QFontDialog>
+
+#include "actions/command_fixture.h"
+#include "layers/kinds/angle_layer.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "layers/kinds/text_layer.h"
+
+namespace pixolan {
+
+namespace {
+
+class LayerCommands : public TCommandTest {
+protected:
+    LayerCommands() { ShowPicture(view); }
+
+    template <typename Layer, typename Command>
+    Layer& Add() {
+        For<Command>(view).trigger();
+        return dynamic_cast<Layer&>(*view.CurrentLayer());
+    }
+
+    TPixolanView view;
+};
+
+}
+
+TEST_F(LayerCommands, ANewLayerGoesAboveTheCurrentOneAndCanBeUndone) {
+    const TPXLayerOptions options = view.LayerOptions();
+    std::vector<int> created;
+    view.OnLayerNotify = [&](TPixolanView&, int layer, TPXLayerEvent event) {
+        if (event == pxlCreated)
+            created.push_back(layer);
+    };
+    auto& text = For<TPixolanViewTextLayersAdd>(view);
+    text.SetLayerKind(pxlkLine);
+    text.trigger();
+    view.SetLayersCurrent(0);
+    For<TPixolanViewShapeLayersAdd>(view).trigger();
+    EXPECT_EQ(view.GetLayer(1).Kind(), pxlkShape);
+    EXPECT_EQ(view.GetLayer(2).Kind(), pxlkText);
+    EXPECT_THAT(created, testing::ElementsAre(1, 1));
+
+    Shell("echo broken > broken.png");
+    Choose(For<TPixolanViewImageLayersAdd>(view), Path("broken.png"));
+    EXPECT_EQ(Complaints(), QStringList{"The image could not be loaded."});
+    EXPECT_EQ(view.LayersCount(), 3);
+    EXPECT_EQ(view.Proc().UndoCount(), 2);
+
+    view.OnLayerNotify = [](TPixolanView&, int, TPXLayerEvent) { throw EPXException("refused"); };
+    EXPECT_THROW(text.Execute(), EPXException);
+    EXPECT_TRUE(view.LayerOptions() == options);
+}
+
+TEST_F(LayerCommands, SeveralLayersAreAlignedGroupedArrangedAndMerged) {
+    view.LayersAdd(pxsRectangle, 10, 5, 20, 20);
+    view.LayersAdd(pxsEllipse, 50, 40, 30, 20);
+    auto& align = For<TPixolanViewLayersAlignLeftEdges>(view);
+    auto& back = For<TPixolanViewLayersMoveSendBackward>(view);
+    EXPECT_FALSE(align.Enabled() || For<TPixolanViewLayersMoveBringForward>(view).Enabled());
+    back.trigger();
+    EXPECT_EQ(view.GetLayer(1).Width(), 30);
+    EXPECT_FALSE(back.Enabled());
+
+    view.SetLayersSelectedList({1, 2});
+    view.Proc().ClearAllUndo();
+    align.Execute();
+    For<TPixolanViewLayersMatchWidth>(view).trigger();
+    EXPECT_EQ(view.GetLayer(1).PosX(), 10);
+    EXPECT_EQ(view.GetLayer(2).Width(), 30);
+    EXPECT_EQ(view.Proc().UndoCount(), 2);
+    For<TPixolanViewLayersGroup>(view).trigger();
+    EXPECT_TRUE(For<TPixolanViewLayersUngroup>(view).Enabled());
+    For<TPixolanViewLayersMerge>(view).trigger();
+    EXPECT_EQ(view.LayersCount(), 2);
+    For<TPixolanViewLayersRemoveCurrent>(view).trigger();
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_FALSE(For<TPixolanViewLayersRemoveCurrent>(view).Enabled());
+}
+
+TEST_F(LayerCommands, ALineThatIsBentAndBentBackIsStraight) {
+    auto& more = For<TPXLineLayerIncreaseCurve>(view);
+    auto& less = For<TPXLineLayerDecreaseCurve>(view);
+    EXPECT_FALSE(more.isVisible());
+    const auto& line = Add<TPXLineLayer, TPixolanViewLineLayersAdd>();
+    more.Execute();
+    EXPECT_EQ(line.Curve(), 5);
+    for (int i = 0; i < 6; ++i)
+        more.Execute();
+    for (int i = 0; i < 7; ++i)
+        less.Execute();
+    EXPECT_EQ(line.Curve(), 0);
+}
+
+TEST_F(LayerCommands, PropertiesReachTheirLayers) {
+    auto& line = Add<TPXLineLayer, TPixolanViewLineLayersAdd>();
+    line.SetLabelText({});
+    auto& end = For<TPXLineLayerEndShape>(view);
+    line.SetEndShape(TPXLineEndShape(8));
+    end.trigger();
+    EXPECT_EQ(line.EndShape(), 9);
+    end.trigger();
+    EXPECT_EQ(line.EndShape(), pxesNone);
+    For<TPXLineLayerStartShape>(view).trigger();
+    EXPECT_EQ(line.StartShape(), pxesArrow);
+    line.SetLabelPosition(pxlpHide);
+    Answer(For<TPXLayerEditText>(view), "far");
+    EXPECT_FALSE(IsEnabled(end));
+    For<TPXLineLayerShowLabel>(view).trigger();
+    EXPECT_EQ(line.LabelPosition(), pxlpHide);
+
+    const auto& polyline = Add<TPXPolylineLayer, TPixolanViewPolylineLayersAdd>();
+    const bool closed = polyline.PolylineClosed();
+    For<TPXPolylineLayerPolylineClosed>(view).trigger();
+    EXPECT_NE(polyline.PolylineClosed(), closed);
+    For<TPXLayerFlipVert>(view).trigger();
+    for (const TFlipDir expected : {fdHorizontal, fdNone}) {
+        For<TPXLayerFlipHorz>(view).trigger();
+        EXPECT_EQ(polyline.Flip(), expected);
+    }
+
+    auto& angle = Add<TPXAngleLayer, TPixolanViewAngleLayersAdd>();
+    const double sweep = std::abs(angle.SweepAngle());
+    For<TPXAngleLayerIncreaseAngle>(view).trigger();
+    EXPECT_NEAR(std::abs(angle.SweepAngle()), sweep + 5, 1);
+}
+
+TEST_F(LayerCommands, BorderAndFillTakeTurnsWithNone) {
+    auto& layer = Add<TPXLayer, TPixolanViewShapeLayersAdd>();
+    layer.SetBorderWidth(0);
+    layer.SetFillColor(clNone);
+    {
+        const hand::TInDialog<QColorDialog> user([](QColorDialog& dialog) {
+            dialog.setCurrentColor(QColor(1, 2, 3));
+            dialog.accept();
+        });
+        For<TPXLayerBorder>(view).trigger();
+        For<TPXLayerFill>(view).trigger();
+    }
+    EXPECT_EQ(layer.BorderColor(), TColor(0x030201));
+    EXPECT_EQ(layer.FillColor(), TColor(0x030201));
+    Answer(For<TPXLayerBorderWidth>(view), "-3");
+    EXPECT_EQ(layer.BorderWidth(), 2);
+    For<TPXLayerBorder>(view).trigger();
+    For<TPXLayerFill>(view).trigger();
+    EXPECT_EQ(layer.BorderWidth(), 0);
+    EXPECT_EQ(layer.FillColor(), clNone);
+}
+
+TEST_F(LayerCommands, AnUndoStepIsSavedOnlyWhenSomethingChanges) {
+    Add<TPXTextLayer, TPixolanViewTextLayersAdd>();
+    auto& text = Add<TPXTextLayer, TPixolanViewTextLayersAdd>();
+    text.SetAlignment(pxjLeft);
+    view.Proc().ClearAllUndo();
+    {
+        const hand::TInDialog<> cancelling([](QDialog&) {});
+        For<TPXLayerFontSelect>(view).trigger();
+        For<TPXLayerFontColorSelect>(view).trigger();
+        For<TPXLayerFontSize>(view).trigger();
+        For<TPXLayerRename>(view).trigger();
+        EXPECT_EQ(cancelling.Count, 4);
+    }
+    For<TPXLayerTextAlignLeft>(view).trigger();
+    Answer(For<TPXLayerRename>(view), "  ");
+    EXPECT_EQ(view.Proc().UndoCount(), 0);
+
+    Answer(For<TPXLayerRename>(view), " Title ");
+    EXPECT_EQ(text.Name(), "Title");
+    view.SetLayersSelectedList({1, 2});
+    Answer(For<TPXLayerFontSize>(view), "31");
+    For<TPXLayerFontBold>(view).trigger();
+    for (int index : {1, 2}) {
+        EXPECT_EQ(view.GetLayer(index).Font()->Size(), 31);
+        EXPECT_TRUE(view.GetLayer(index).Font()->Style().Has(fsBold));
+    }
+    EXPECT_EQ(view.Proc().UndoCount(), 3);
+}
+
+}

@@ -1,0 +1,234 @@
+#include <QClipboard>
+#include <QColorDialog>
+#include <QEventLoop>
+#include <QShortcutEvent>
+#include <QToolButton>
+
+#include "actions/command_fixture.h"
+#include "actions/pxxActionsRichEdit.h"
+#include "foundation/pxsettings.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/brushes/clone_tool.h"
+
+namespace pixolan {
+
+namespace {
+
+class ViewCommands : public TCommandTest {
+protected:
+    ViewCommands() { ShowPicture(view); }
+
+    void Focus(QWidget& control) {
+        window.show();
+        QApplication::setActiveWindow(&window);
+        control.show();
+        control.setFocus();
+    }
+
+    static void Rest() {
+        QEventLoop loop;
+        QTimer::singleShot(5, &loop, [&] { QTimer::singleShot(20, &loop, &QEventLoop::quit); });
+        loop.exec();
+    }
+
+    QWidget window;
+    TPixolanView view{&window};
+};
+
+}
+
+TEST_F(ViewCommands, TheBoundViewComesBeforeTheFocusedOneAndThatBeforeTheFirst) {
+    TPixolanView second(&window);
+    QLineEdit field(&window);
+    TPixolanViewZoomIn command(&window);
+    Focus(second);
+    EXPECT_EQ(command.FindTarget(), &second);
+    Focus(field);
+    EXPECT_EQ(command.FindTarget(), &view);
+    view.setEnabled(false);
+    EXPECT_EQ(command.FindTarget(), &second);
+    view.setEnabled(true);
+
+    Focus(second);
+    EXPECT_FALSE(command.BindTo(&field));
+    command.SetPixolanView(&view);
+    command.trigger();
+    EXPECT_GT(view.Zoom(), 100);
+    EXPECT_EQ(second.Zoom(), 100);
+    command.RequiresFocus = true;
+    EXPECT_FALSE(IsEnabled(command));
+    EXPECT_THROW(command.ExecuteTarget(&field), EPXException);
+}
+
+TEST_F(ViewCommands, StateFollowsTheViewWhenTheProgramRests) {
+    auto& crop = For<TPixolanViewCrop>(view);
+    auto& paste = For<TPixolanViewPasteFromClipboard>(view);
+    QApplication::clipboard()->setText("no picture");
+    TPXAction::UpdateAll();
+    EXPECT_FALSE(crop.Enabled() || paste.Enabled());
+    view.SelectionBase = pxsbBitmap;
+    view.Select(10, 10, 40, 30);
+    For<TPixolanViewCopyToClipboard>(view).trigger();
+    EXPECT_TRUE(WaitUntil([&] { return Rest(), crop.Enabled() && paste.Enabled(); }));
+    crop.trigger();
+    EXPECT_LT(view.PXBitmap_Width(), 32);
+    EXPECT_FALSE(view.Selected() || crop.Enabled());
+
+    auto& undo = For<TPixolanViewUndo>(view);
+    undo.ShowUndoAction = true;
+    undo.Update();
+    EXPECT_EQ(undo.Caption(), "Undo " + view.Proc().UndoCaptions(0));
+    undo.trigger();
+    EXPECT_EQ(view.PXBitmap_Width(), 120);
+    EXPECT_EQ(undo.Caption(), "Undo");
+}
+
+TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
+    TPXRichEdit edit(&window);
+    TPixolanViewPromptToOpen inMenu(&window), inToolbar(&window);
+    TPXRichEditPromptToOpen ofText(&window);
+    std::vector<TPXAction*> ran;
+    for (TPXAction* command : std::vector<TPXAction*>{&inMenu, &inToolbar, &ofText}) {
+        window.addAction(command);
+        command->OnExecute = [&](TPXAction& action, bool& handled) {
+            ran.push_back(&action);
+            handled = true;
+        };
+    }
+    for (QWidget* focused : std::vector<QWidget*>{&edit, &view}) {
+        Focus(*focused);
+        TPXAction::UpdateAll();
+        QShortcutEvent key(QKeySequence("Ctrl+O"), 0, true);
+        QApplication::sendEvent(&inToolbar, &key);
+    }
+    EXPECT_THAT(ran, testing::ElementsAre(&ofText, &inMenu));
+}
+
+TEST_F(ViewCommands, CommandsWithoutOwnerChangeTheirLanguageToo) {
+    TPixolanViewSprayTool spray;
+    EXPECT_TRUE(spray.Hint().contains("\nHold down the Shift key"));
+    TPXGlobalSettings& settings = PXGlobalSettings();
+    const TMsgLanguage language = settings.MsgLanguage();
+    settings.OnGetLanguageWord = [](TMsgLanguageWords, QString& word) { word = word.toUpper(); };
+    settings.UpdateLanguage();
+    EXPECT_EQ(spray.Caption(), "SPRAY CAN");
+    settings.OnGetLanguageWord = {};
+    settings.SetMsgLanguage(language);
+    settings.UpdateLanguage();
+}
+
+TEST_F(ViewCommands, AViewMayGoWhileADialogOfItsCommandIsOpen) {
+    auto doomed = std::make_unique<TPixolanView>();
+    auto& command = For<TPixolanViewPromptForColor>(*doomed);
+    const hand::TInDialog<QColorDialog> user([&](QColorDialog& dialog) {
+        EXPECT_TRUE(command.IsRunning());
+        doomed.reset();
+        dialog.accept();
+    });
+    command.trigger();
+    EXPECT_EQ(user.Count, 1);
+    EXPECT_FALSE(TPXAction::IsAnyRunning());
+}
+
+TEST_F(ViewCommands, FittingCommandsShowWhatTheViewDoes) {
+    Focus(view);
+    auto& fit = For<TPixolanViewAutoFit>(view);
+    auto& actual = For<TPixolanViewViewFullSize>(view);
+    auto& width = For<TPixolanViewFitToWidth>(view);
+    std::vector<int> told;
+    view.OnActionExecute = [&](TPXView&, QObject&, int id) { told.push_back(id); };
+    for (int click = 0; click < 2; ++click) {
+        fit.trigger();
+        EXPECT_TRUE(fit.Checked() && !IsChecked(actual));
+    }
+    actual.trigger();
+    EXPECT_TRUE(actual.Checked() && !IsChecked(fit));
+    width.trigger();
+    EXPECT_GT(view.Zoom(), 200);
+    width.trigger();
+    EXPECT_EQ(view.Zoom(), 100);
+    EXPECT_THAT(told, testing::ElementsAre(41, 41, 24, 43, 43));
+    view.setEnabled(false);
+    EXPECT_FALSE(IsChecked(actual) || actual.Enabled());
+}
+
+TEST_F(ViewCommands, MouseModesKeepOnlyWhatGoesWithThem) {
+    struct TCase {
+        TPXAction& Command;
+        TPXMouseInteract Before;
+        TPXMouseInteractLayers LayersBefore;
+        TPXMouseInteract After;
+        TPXMouseInteractLayers LayersAfter;
+    };
+    const TPXMouseInteractLayers editing{mlMoveLayers, mlResizeLayers, mlRotateLayers};
+    const TCase cases[] = {
+        {For<TPixolanViewMouseMeasureLength>(view),
+         {miSpaceBarToScroll},
+         {mlMoveLayers, mlCreateTextLayers},
+         {miSpaceBarToScroll, miMeasureLength},
+         {}},
+        {For<TPixolanViewMouseZoomAndScroll>(view), {miSmoothZoom}, editing, {miZoom, miScroll}, {}},
+        {For<TPixolanViewMouseZoomAndScroll>(view), {miZoom, miScroll}, {}, {}, {}},
+        {For<TPixolanViewMouseSelectLasso>(view), {miSelectLasso}, {}, {miZoom, miScroll}, {}},
+        {For<TPixolanViewMouseSelectLasso>(view),
+         {miSelect, miDblClickZoom},
+         {},
+         {miSelectLasso, miDblClickZoom},
+         {}},
+        {For<TPixolanViewMouseEditLayers>(view), {miScroll, miDblClickZoom}, {}, {}, editing},
+        {For<TPixolanViewMouseEditLayers>(view), {}, editing, {miScroll, miDblClickZoom}, {}},
+        {For<TPixolanViewMouseCreateShapeLayers>(view),
+         {},
+         {mlMoveLayers, mlCreateTextLayers},
+         {},
+         {mlMoveLayers, mlCreateShapeLayers}},
+        {For<TPixolanViewMouseClickCreateLineLayers>(view, true),
+         {miSelect},
+         {},
+         {},
+         {mlClickCreateLineLayers, mlEditLayerPoints}},
+    };
+    for (const TCase& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        view.SetMouseInteractLayers({});
+        view.SetMouseInteractGeneral(each.Before);
+        view.SetMouseInteractLayers(each.LayersBefore);
+        each.Command.trigger();
+        EXPECT_EQ(view.MouseInteractGeneral().ToBits(), each.After.ToBits());
+        EXPECT_EQ(view.MouseInteractLayers().ToBits(), each.LayersAfter.ToBits());
+    }
+}
+
+TEST_F(ViewCommands, AToolGoesBackToTheModeItFoundButNeverToItsOwn) {
+    auto& eraser = For<TPixolanViewEraserTool>(view);
+    auto& brush = For<TPixolanViewBrushTool>(view);
+    view.SetMouseInteractGeneral({miSelect});
+    eraser.trigger();
+    EXPECT_EQ(view.BrushTool().BrushFill(), pxbfEraser);
+    EXPECT_TRUE(eraser.Checked() && !IsChecked(brush));
+    eraser.trigger();
+    EXPECT_TRUE(view.MouseInteractGeneral() == TPXMouseInteract{miSelect});
+    for (TPXAction* click : std::vector<TPXAction*>{&eraser, &brush, &brush})
+        click->trigger();
+    EXPECT_FALSE(view.MouseInteractGeneral().Has(miBrushTool));
+}
+
+TEST_F(ViewCommands, TheHalvesOfTheButtonStepBothSidesOfTheBrush) {
+    auto& size = For<TPixolanViewBrushSize>(view);
+    QToolButton button(&window);
+    button.resize(20, 20);
+    Focus(button);
+    view.BrushTool().SetBrushSize(20'0001);
+    for (const auto& [y, expected] : {std::pair{10, 19'0001}, {9, 20'0002}}) {
+        QCursor::setPos(button.mapToGlobal(QPoint(5, y)));
+        size.Execute(&button);
+        EXPECT_EQ(view.CloneTool().BrushSize(), expected);
+    }
+    for (const char* nonsense : {"abc", "0", "-4"})
+        Answer(size, nonsense);
+    EXPECT_EQ(view.BrushTool().BrushSize(), 20'0002);
+    Answer(size, "7");
+    EXPECT_EQ(view.RetouchTool().BrushSize(), 7);
+}
+
+}
