@@ -50,6 +50,8 @@ protected:
     static int TargetLayerCount(TPixolanView& view, bool countBackgroundLayer);
     // Layer -1 is the current one. OnActionExecute follows.
     void NotifyLayerChange(TPixolanView& view, TPXLayerEvent event, int layerIndex = -1);
+    // The same with pxlAction, where that leaves nothing to be saved.
+    void NotifyWithoutChange(TPixolanView& view);
     // Until the scope ends, a view that keeps undo steps for the user's changes does so for the program's.
     [[nodiscard]] static TControlScope BeginAutoUndo(TPixolanView& view);
     static void SaveUndoIfAuto(TPixolanView& view, const QString& caption, TPXUndoSource source,
@@ -383,7 +385,11 @@ public:
     TColor SelectedColor = clWhite;
 };
 
-PX_ACTION(TPixolanViewBrushSize, TBasePixolanViewAction);
+class TPixolanViewBrushSize : public TBasePixolanViewAction {
+    PX_ACTION_ROW(TPixolanViewBrushSize, TBasePixolanViewAction);
+
+    bool Run(TPixolanView& view) override;
+};
 
 // ---- PDF --------------------------------------------------------------------------------------------------
 

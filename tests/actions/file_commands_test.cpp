@@ -26,6 +26,20 @@ protected:
         EXPECT_EQ(save.Filename(), "");
     }
 
+    // Page n is of the grey n. All but the first have the width `laterWidth`.
+    void WritePages(const QString& name, int count, int laterWidth) {
+        for (int page = 1; page <= count; ++page) {
+            TPXBitmap picture(page == 1 ? 16 : laterWidth, 12, px24RGB, page * 0x010101);
+            TPixolanIO io(picture);
+            io.Params().GIF_Action = ioGIF_DontRemove;
+            io.Params().SetImageIndex(page - 1);
+            if (page == 1)
+                io.SaveToFile(Path(name), 0);
+            else
+                name.endsWith("gif") ? io.InsertToFileGIF(Path(name)) : io.InsertToFileTIFF(Path(name));
+        }
+    }
+
     void WritePdf(const QString& name, const QStringList& pages) {
         QPdfWriter writer(Path(name));
         QPainter painter(&writer);
@@ -52,13 +66,13 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
                 "convert " + name +
                 " -coalesce -sample '1x1!' -depth 8 rgb:- | od -An -v -tu1 -w3 | awk '{print $2}' | xargs");
         };
-        Shell("convert -size 16x12 $(for i in $(seq 20); do echo \"xc:rgb(1,$i,2)\"; done) -depth 8 " + name);
+        WritePages(name, 6, 16);
         OpenAndChange(name + "::2");
         // The dialog of a failed opening must not change which page is meant.
         Choose(open, Path("broken.png"));
         EXPECT_EQ(Complaints(), QStringList{"The image could not be loaded."});
         EXPECT_EQ(Choose(save, {}), 0);
-        EXPECT_EQ(greys(), "1 2 252 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20");
+        EXPECT_EQ(greys(), "1 2 252 4 5 6");
         EXPECT_FALSE(IsEnabled(save));
     }
 }
@@ -66,7 +80,8 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
 TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     QFile::copy(TestData("camera_raw/camera.dng"), Path("camera.dng"));
     Shell("convert -size 16x16 xc:red xc:blue pages.dcx");
-    for (const QString name : {"camera.dng", "pages.dcx"}) {
+    WritePages("overlaid.gif", 3, 8);
+    for (const QString name : {"camera.dng", "pages.dcx", "overlaid.gif"}) {
         const QByteArray old = Bytes(name);
         OpenAndChange(name);
         EXPECT_EQ(Choose(save, {}), 1);
@@ -113,9 +128,19 @@ TEST_F(FileCommands, OpeningEndsTheUndoStepsOnlyWhenAPictureCame) {
         Choose(open, Path("good.tif"));
         EXPECT_TRUE(WaitUntil([&] { return !view.Proc().CanUndo(); }));
         EXPECT_EQ(view.PXBitmap_Width(), 30);
+        EXPECT_FALSE(view.Modified());
         EXPECT_EQ(open.Filename(), Path("good.tif"));
         EXPECT_EQ(view.IO().Params().Filename, Path("good.tif"));
     }
+}
+
+TEST_F(FileCommands, AnUpperLayerDoesNotTakeThePlaceOfThePhotograph) {
+    Shell("convert -size 30x20 xc:red photo.bmp");
+    OpenAndChange("photo.bmp");
+    TPXBitmap sticker(4, 4, px24RGB, clBlue);
+    view.LayersAdd(sticker, 2, 2);
+    save.Execute();
+    EXPECT_EQ(Shell("identify -format %wx%h photo.bmp"), "30x20");
 }
 
 TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {

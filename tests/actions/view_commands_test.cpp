@@ -83,6 +83,19 @@ TEST_F(ViewCommands, StateFollowsTheViewWhenTheProgramRests) {
     EXPECT_EQ(undo.Caption(), "Undo");
 }
 
+TEST_F(ViewCommands, ABlankLayerCountsAsAPictureOnceItIsPaintedOn) {
+    view.LayersAdd(40, 30, px24RGB);
+    view.SetModified(false);
+    auto& negative = For<TPixolanViewNegative>(view);
+    TPXAction::UpdateAll();
+    EXPECT_FALSE(negative.Enabled());
+    view.PXBitmap()->FillRect(1, 1, 5, 5, clRed);
+    view.ImageChange(1);
+    view.SetModified(false);
+    TPXAction::UpdateAll();
+    EXPECT_TRUE(negative.Enabled());
+}
+
 TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
     TPXRichEdit edit(&window);
     TPixolanViewPromptToOpen inMenu(&window), inToolbar(&window);
@@ -163,9 +176,9 @@ TEST_F(ViewCommands, MouseModesKeepOnlyWhatGoesWithThem) {
     const TPXMouseInteractLayers editing{mlMoveLayers, mlResizeLayers, mlRotateLayers};
     const TCase cases[] = {
         {For<TPixolanViewMouseMeasureLength>(view),
-         {miSpaceBarToScroll},
+         {miDblClickZoom},
          {mlMoveLayers, mlCreateTextLayers},
-         {miSpaceBarToScroll, miMeasureLength},
+         {miDblClickZoom, miMeasureLength},
          {}},
         {For<TPixolanViewMouseZoomAndScroll>(view), {miSmoothZoom}, editing, {miZoom, miScroll}, {}},
         {For<TPixolanViewMouseZoomAndScroll>(view), {miZoom, miScroll}, {}, {}, {}},
@@ -227,7 +240,9 @@ TEST_F(ViewCommands, TheHalvesOfTheButtonStepBothSidesOfTheBrush) {
     for (const char* nonsense : {"abc", "0", "-4"})
         Answer(size, nonsense);
     EXPECT_EQ(view.BrushTool().BrushSize(), 20'0002);
+    view.SetModified(false);
     Answer(size, "7");
+    EXPECT_FALSE(view.Modified());
     EXPECT_EQ(view.RetouchTool().BrushSize(), 7);
 }
 

@@ -46,7 +46,6 @@ void TActionList::UpdateAll() {
             ReportCaughtException();
         }
     }
-    fPassAnswers.clear();
     fPassWidgets.clear();
     fInPass = false;
 }
@@ -55,14 +54,6 @@ void TActionList::UpdateLanguage() {
     for (const QPointer<TPXAction>& action : Actions())
         if (action)
             action->UpdateLanguage();
-}
-
-bool TActionList::OncePerPass(const void* question, const std::function<bool()>& ask) {
-    if (!fInPass)
-        return ask();
-    if (const auto known = fPassAnswers.find(question); known != fPassAnswers.end())
-        return known->second;
-    return fPassAnswers[question] = ask();
 }
 
 bool TActionList::OncePerClipboard(const void* question, uint64_t state, const std::function<bool()>& ask) {

@@ -25,9 +25,8 @@ public:
     void UpdateLanguage() override;
     bool IsInPass() const { return fInPass; }
 
-    // Answers that cost too much to be found by every command. `question` is any address that stands for it.
-    bool OncePerPass(const void* question, const std::function<bool()>& ask);
-    // Kept until the clipboard changes or `state`, which is all else that the answer depends on.
+    // Asking the clipboard takes a round trip to its owner, so an answer is kept until that changes, or
+    // `state`, which is all else that it depends on. `question` is any address that stands for it.
     bool OncePerClipboard(const void* question, uint64_t state, const std::function<bool()>& ask);
     // All widgets of a window, parents first.
     QList<QPointer<QWidget>> WidgetsOf(QWidget& window);
@@ -39,7 +38,6 @@ private:
 
     std::vector<TPXAction*> fActions;
     bool fInPass = false;
-    std::map<const void*, bool> fPassAnswers;
     std::map<const QWidget*, QList<QPointer<QWidget>>> fPassWidgets;
     std::map<std::pair<const void*, uint64_t>, bool> fClipboardAnswers;
 };

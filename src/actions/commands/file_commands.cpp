@@ -109,6 +109,21 @@ TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false
             .ShowFormats = pxsfLayerFormatsPriority};
 }
 
+// The frames of an animation are often painted over one another: a change would then show in the later ones.
+bool NextGifFrameDepends(const QString& fileName, int index) {
+    TPXBitmap frame;
+    TIOParams params;
+    const auto fillsScreen = [&](int which) {
+        params.GIF_RAWLoad = true;
+        return frame.Read(fileName + "::" + QString::number(which), &params) && params.GIF_XPos == 0 &&
+               params.GIF_YPos == 0 && frame.Width() >= params.GIF_WinWidth &&
+               frame.Height() >= params.GIF_WinHeight;
+    };
+    if (fillsScreen(index) && params.GIF_Action == ioGIF_DrawBackground)
+        return false;
+    return !fillsScreen(index + 1) || frame.HasAlphaChannel(true) || params.GIF_Action == ioGIF_RestorePrev;
+}
+
 // How the picture can go back into the file that it came from without harm to what else is there.
 enum class TWayBack : uint8_t { None, WholeFile, TiffPage, GifFrame };
 
@@ -122,10 +137,14 @@ TWayBack WayBack(TPixolanView& view, const QString& fileName) try {
     if (!format || !format->WriteFunction || loaded == ioRAW)
         return TWayBack::None;
     const bool holdsAllPages = view.IsPdfViewerEnabled() && view.PdfViewer().DocValid();
-    if (holdsAllPages || GetFileImageCount(fileName) <= 1)
+    const int count = holdsAllPages ? 1 : GetFileImageCount(fileName),
+              index = view.IO().Params().ImageIndex();
+    if (count <= 1)
         return TWayBack::WholeFile;
     const TIOFileType found = DetectFileFormat(fileName, dmContent);
-    return found == ioTIFF ? TWayBack::TiffPage : found == ioGIF ? TWayBack::GifFrame : TWayBack::None;
+    if (found == ioGIF && (index == count - 1 || !NextGifFrameDepends(fileName, index)))
+        return TWayBack::GifFrame;
+    return found == ioTIFF ? TWayBack::TiffPage : TWayBack::None;
 } catch (const EPlatformError&) {
     return TWayBack::None;
 }
@@ -151,7 +170,7 @@ void TPixolanViewFileAction::Open(TPixolanView& view, const QString& fileName,
         if (!self)
             return;
         self->fFilename = fileName;
-        self->NotifyLayerChange(view, pxlAction);
+        self->NotifyWithoutChange(view);
     });
 }
 
@@ -201,11 +220,15 @@ bool TPixolanViewSave::Run(TPixolanView& view) {
         return false;
     QString name = view.IO().Params().Filename;
     const TWayBack way = WayBack(view, name);
-    if (way == TWayBack::None)
+    // The IO component writes the current picture: that of an upper layer must not take the photograph's
+    // place.
+    const bool upperLayer = view.LayersCurrent() > 0 && view.IsPXBitmapValid(true);
+    const bool onePage = (way == TWayBack::TiffPage || way == TWayBack::GifFrame) && !upperLayer;
+    if (way != TWayBack::WholeFile && !onePage)
         name = AskSaveName(*this, view, ForPictures());
-    const bool onePage = way == TWayBack::TiffPage || way == TWayBack::GifFrame;
     if (!name.isEmpty())
-        Save(view, name, [&] { return onePage ? ReplacePage(view, name, way) : Write(view, name); });
+        Save(view, name,
+             [&] { return onePage ? ReplacePage(view, name, way) : WriteLayers(view, name, upperLayer); });
     return true;
 }
 

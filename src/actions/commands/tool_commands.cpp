@@ -233,10 +233,13 @@ bool TPixolanViewPromptForColor::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPixolanViewBrushSize::Row{.image = 205,
-                                                        .needs = {iapRequiresImage},
-                                                        .caption = PXMsg_BrushSize,
-                                                        .notify = pxlAction,
-                                                        .attempt = ChangeBrushSize};
+constinit const TViewCommand TPixolanViewBrushSize::Row{
+    .image = 205, .needs = {iapRequiresImage}, .caption = PXMsg_BrushSize};
+
+bool TPixolanViewBrushSize::Run(TPixolanView& view) {
+    if (ChangeBrushSize(*this, view))
+        NotifyWithoutChange(view);
+    return false; // the owner has been told
+}
 
 }

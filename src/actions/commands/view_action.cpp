@@ -5,6 +5,42 @@
 
 namespace pixolan {
 
+namespace {
+
+// To find a layer blank, all its pixels are compared. This child of the view remembers it, so that moving the
+// mouse doesn't cost that.
+class TEmptiness : public QObject {
+public:
+    static bool Of(TPixolanView& view) {
+        if (!TActionList::Instance().IsInPass() || view.IsPdfViewerEnabled() || view.IsEmpty(true))
+            return view.IsEmpty(false);
+        for (QObject* child : view.children())
+            if (auto* known = dynamic_cast<TEmptiness*>(child))
+                return known->Ask(view);
+        return (new TEmptiness(view))->Ask(view);
+    }
+
+private:
+    explicit TEmptiness(TPixolanView& view) : QObject(&view) {
+        view.RegisterBitmapChangeEvent([this](TPXView&, TPXChangeType change) {
+            if (change == pxctGeneral || change == pxctImageChange)
+                fAskedOf = nullptr;
+        });
+    }
+
+    bool Ask(TPixolanView& view) {
+        const TPXBitmap* bitmap = view.PXBitmap();
+        if (std::exchange(fAskedOf, bitmap) != bitmap || bitmap->Modified())
+            fIsEmpty = view.IsEmpty(false);
+        return fIsEmpty;
+    }
+
+    const TPXBitmap* fAskedOf = nullptr;
+    bool fIsEmpty = false;
+};
+
+}
+
 void TBasePXViewAction::UpdateTarget(QObject* target) {
     // Questions about a picture that is on its way would wait for it.
     TPixolanView* view = TargetView(target);
@@ -43,7 +79,7 @@ bool TBasePXViewAction::MeetsNeeds(TPixolanView& view) const {
 bool TBasePXViewAction::HasImage(TPixolanView& view, bool allowBaseLayer) {
     if (!ViewEnabled(view))
         return false;
-    if (!TActionList::Instance().OncePerPass(&view, [&] { return view.IsEmpty(false); }))
+    if (!TEmptiness::Of(view))
         return true;
     const TPXBitmap* base = allowBaseLayer ? view.GetLayer(0).Bitmap() : nullptr;
     return base && (base->Width() > 1 || base->Height() > 1);
@@ -61,6 +97,15 @@ void TBasePXViewAction::NotifyLayerChange(TPixolanView& view, TPXLayerEvent even
     if (!ViewEnabled(view))
         return;
     Guarded(view, [&] { view.DoLayerNotify(layerIndex < 0 ? view.LayersCurrent() : layerIndex, event); });
+    DoActionExecute(view);
+}
+
+void TBasePXViewAction::NotifyWithoutChange(TPixolanView& view) {
+    if (!ViewEnabled(view))
+        return;
+    const bool modified = view.Modified();
+    Guarded(view, [&] { view.DoLayerNotify(view.LayersCurrent(), pxlAction); });
+    view.SetModified(modified);
     DoActionExecute(view);
 }
 
