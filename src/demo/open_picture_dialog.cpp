@@ -2,9 +2,11 @@
 
 #include <QFileInfo>
 #include <QLabel>
+#include <QScopeGuard>
 
 #include "bitmap/pxxBitmaps.h"
 #include "dialogs/files/file_dialog_parts.h"
+#include "foundation/pxsettings.h"
 #include "params/io_params.h"
 #include "platform/graphics/bitmap.h"
 
@@ -38,6 +40,11 @@ TOpenPictureDialog::TOpenPictureDialog(QWidget* parent) : QFileDialog(parent), f
 
 void TOpenPictureDialog::ShowPreview(const QString& fileName) {
     fPreview->clear();
+    // The password is asked for when the file is opened, not for a glance at it.
+    TPXGlobalSettings& settings = PXGlobalSettings();
+    const auto restore = qScopeGuard(
+        [&, asks = settings.AutoPromptForPassword()] { settings.SetAutoPromptForPassword(asks); });
+    settings.SetAutoPromptForPassword(false);
     try {
         TPXBitmap picture, small;
         if (!IsQuickToRead(fileName) || !picture.Read(fileName) || picture.IsEmpty())

@@ -19,8 +19,10 @@
 #include "demo/open_picture_dialog.h"
 #include "demo/path_texts.h"
 #include "foundation/desktop/file_names.h"
+#include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
+#include "pdf/pdf_viewer.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "viewer/pixolanview.h"
@@ -97,7 +99,12 @@ bool TForm1::OpenFile(const QString& fileName) {
         params.PNG_Background = {};
     }
     PixolanView1->SetLayersCurrent(0);
+    // A document's pages can be turned, and are sharp at every zoom.
+    TPXPdfViewer& pdf = PixolanView1->PdfViewer();
+    if (DetectFileFormat(fileName, dmContentThenExtension) == ioPDF && PDFiumAvailable())
+        pdf.SetEnabled(true);
     PixolanView1->IO().LoadFromFile(fileName, true);
+    pdf.SetEnabled(pdf.DocValid());
     PixolanView1->Update();
     if (PixolanView1->IO().Aborting()) {
         ShowLoadError();
@@ -223,6 +230,8 @@ void TForm1::PixolanView1MouseMove(TShiftState shift, int x, int y) {
         fMoved = {x, y};
     const int column = view.XScr2Bmp(x);
     const int row = view.YScr2Bmp(y);
+    if (view.IsPdfViewerEnabled() && view.PdfViewer().NeedSync())
+        view.PdfViewer().SyncToBitmap();
     TPXBitmap& picture = *view.PXBitmap();
     if (column >= 0 && row >= 0 && column < picture.Width() && row < picture.Height()) {
         StatusPanels[spRow]->setText(QStringLiteral("Row: ") + IntToStrThousands(row + 1));

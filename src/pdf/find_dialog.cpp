@@ -12,6 +12,12 @@
 
 namespace pixolan {
 
+namespace {
+
+constexpr int CornerGap = 24; // leaves the scroll bar free
+
+}
+
 TPdfFindDialog::TPdfFindDialog(TPXPdfViewer& viewer, QWidget* parent)
     : QDialog(parent), fViewer(viewer), fText(new QLineEdit),
       fMatchCase(new QCheckBox(LookupMsgWord(PXMsg_MatchCase))), fStatus(new QLabel) {
@@ -46,6 +52,12 @@ void TPdfFindDialog::Open(const QString& text, bool allPages) {
         fText->setText(text);
     fText->selectAll();
     fText->setFocus();
+    // In a corner of the view: hits are brought to its middle.
+    if (!isVisible()) {
+        adjustSize();
+        move(parentWidget()->mapToGlobal(
+            QPoint(std::max(parentWidget()->width() - width() - CornerGap, 0), 0)));
+    }
     show();
     raise();
     activateWindow();

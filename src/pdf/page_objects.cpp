@@ -106,9 +106,10 @@ void TPdfObject::SetBounds(const TDRect& bounds) const {
     const QTransform change = toPage * RectOnto(fBounds, ToQRect(bounds)) * toPage.inverted();
     if (!change.isInvertible())
         return;
-    const TPdfTextBlocks content(fDocument->Structure(), fPage);
-    fDocument->Structure().SetContent(fPage, content.WithTransformed(content.Blocks().at(fBlock), change));
-    fDocument->Changed(fPage);
+    fDocument->Change(fPage, [&](IPdfStructure& structure) {
+        const TPdfTextBlocks content(structure, fPage);
+        structure.SetContent(fPage, content.WithTransformed(content.Blocks().at(fBlock), change));
+    });
 }
 
 void TPdfObject::Remove() const {
@@ -160,21 +161,21 @@ void TPdfAnnotation::SetText(const QString& text) const {
         look->AddText(TRect{2, 2, size.width() - 2, size.height() - 2}, {text, font, 11});
         look->FinishPage();
     }
-    fDocument->Structure().SetAnnotationText(fPage, fIndex, text, look ? &look->Document() : nullptr,
-                                             QTransform().rotate(90 * fDocument->GetPageRotation(fPage)));
-    fDocument->Changed(fPage);
+    const QTransform turn = QTransform().rotate(90 * fDocument->GetPageRotation(fPage));
+    fDocument->Change(fPage, [&](IPdfStructure& structure) {
+        structure.SetAnnotationText(fPage, fIndex, text, look ? &look->Document() : nullptr, turn);
+    });
 }
 
 void TPdfAnnotation::SetBounds(const TDRect& bounds) const {
     const QTransform toUser = fDocument->UserToPage(fPage).inverted();
-    fDocument->Structure().TransformAnnotation(
-        fPage, fIndex, RectOnto(toUser.mapRect(fData.Box), toUser.mapRect(ToQRect(bounds))));
-    fDocument->Changed(fPage);
+    const QTransform change = RectOnto(toUser.mapRect(fData.Box), toUser.mapRect(ToQRect(bounds)));
+    fDocument->Change(
+        fPage, [&](IPdfStructure& structure) { structure.TransformAnnotation(fPage, fIndex, change); });
 }
 
 void TPdfAnnotation::Remove() const {
-    fDocument->Structure().RemoveAnnotation(fPage, fIndex);
-    fDocument->Changed(fPage);
+    fDocument->Change(fPage, [&](IPdfStructure& structure) { structure.RemoveAnnotation(fPage, fIndex); });
 }
 
 }

@@ -7,6 +7,19 @@ namespace pixolan {
 
 namespace {
 
+// What one types for a sign of fine print: a ligature, a curly quote, a dash.
+QString Typed(QChar sign) {
+    if (sign.unicode() < 0x80)
+        return sign;
+    if (QStringView(u"‘’").contains(sign))
+        return QStringLiteral("'");
+    if (QStringView(u"“”„").contains(sign))
+        return QStringLiteral("\"");
+    if (sign.category() == QChar::Punctuation_Dash || sign == QChar(0x2212))
+        return QStringLiteral("-");
+    return sign.decompositionTag() == QChar::Compat ? sign.decomposition().remove(' ') : QString(sign);
+}
+
 // A text as it is searched, and where each of its letters stood.
 struct TSearchable {
     QString Text;
@@ -17,11 +30,12 @@ struct TSearchable {
         const auto isDivision = [](QChar c) {
             return c == QChar(2) || c == QChar(0xAD) || c == QChar(0xFFFE);
         };
-        for (int i = 0; i < text.size(); ++i)
-            if (!text[i].isSpace() && !isDivision(text[i])) {
-                Text += text[i];
-                Places.push_back(i);
-            }
+        for (int i = 0; i < text.size(); ++i) {
+            if (text[i].isSpace() || isDivision(text[i]))
+                continue;
+            Text += Typed(text[i]);
+            Places.resize(size_t(Text.size()), i);
+        }
     }
 };
 

@@ -8,6 +8,7 @@
 #include <QPainter>
 #include <QPdfWriter>
 
+#include "bitmap/canvas/text_align.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/shapes/shapes.h"
 #include "foundation/definitions/temporarily.h"
@@ -266,19 +267,20 @@ void TPXPDFBuilder::AddLinePath(std::span<const TPoint> points, bool closed, con
 }
 
 void TPXPDFBuilder::AddText(const TRect& box, const TPXPDFText& text) {
-    AddTextRun(TPoint{box.Left, box.Top}, false, std::max(box.Width(), 1), text);
+    AddTextRun(QRectF(box.Left, box.Top, std::max(box.Width(), 1), box.Height()), false, text);
 }
 
-void TPXPDFBuilder::AddText(TDPoint corner, const TPXPDFText& text) {
-    AddTextRun(corner, false, 0, text);
+void TPXPDFBuilder::AddText(TDPoint anchor, const TPXPDFText& text) {
+    AddTextRun(QRectF(anchor.X, anchor.Y, 0, 0), false, text);
 }
 
 void TPXPDFBuilder::AddTextOnBaseline(TDPoint start, const TPXPDFText& text) {
-    AddTextRun(start, true, 0, text);
+    AddTextRun(QRectF(start.X, start.Y, 0, 0), true, text);
 }
 
-// Each text is a form of its own, so that it can be selected and changed later.
-void TPXPDFBuilder::AddTextRun(TDPoint place, bool isBaseline, double width, const TPXPDFText& text) {
+// Each text is a form of its own, so that it can be selected and changed later. A box without width wraps
+// nothing.
+void TPXPDFBuilder::AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFText& text) {
     if (text.Text.trimmed().isEmpty() || !(text.FontSize > 0) || text.Font.Color() == clNone)
         return;
     TFont sized = text.Font;
@@ -286,18 +288,22 @@ void TPXPDFBuilder::AddTextRun(TDPoint place, bool isBaseline, double width, con
     const QFont font = ToQFont(sized);
     const double scale = text.FontSize / LayoutFontSize;
     const double ascent = QFontMetricsF(font).ascent();
-    QTransform baseline = QTransform::fromTranslate(place.X, place.Y);
-    baseline.rotate(-text.Rotation).translate(0, isBaseline ? 0 : ascent * scale);
+    const auto lines =
+        std::make_shared<TTextLayout>(text.Text, font, box.width() / scale, ToTextAlign(text.Alignment));
+    const double spare = box.height() - lines->Size().height() * scale;
+    const double top = text.Layout == pxlTop ? 0 : text.Layout == pxlCenter ? spare / 2 : spare;
+    QTransform baseline = QTransform::fromTranslate(box.left(), box.top());
+    baseline.rotate(-text.Rotation).translate(0, onBaseline ? 0 : top + ascent * scale);
 
     const QColor color = Translucent(text.Font.Color(), text.Opacity);
     TRun& run = NewRun();
     run.TextStyle =
         TPdfTextStyle{text.Font.Name() + (font.bold() ? "-Bold" : "-") + (font.italic() ? "Italic" : ""),
                       text.FontSize, color.rgb(), baseline};
-    run.Drawing.push_back([=, words = text.Text](QPainter& painter) {
+    run.Drawing.push_back([=](QPainter& painter) {
         painter.setTransform(QTransform::fromScale(scale, scale) * baseline);
         painter.setPen(color);
-        TTextLayout(words, font, width / scale).Draw(painter, {0, -ascent});
+        lines->Draw(painter, {0, -ascent});
     });
 }
 

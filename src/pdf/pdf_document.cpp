@@ -29,6 +29,10 @@ std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& struct
     return display;
 }
 
+EPdfError DamagedPages() {
+    return EPdfError(QStringLiteral("The pages of the PDF document are damaged"));
+}
+
 bool AreDifferentPages(std::vector<int> pages, int count) {
     std::ranges::sort(pages);
     return !pages.empty() && pages.front() >= 0 && pages.back() < count &&
@@ -133,7 +137,7 @@ TPdfDocument::TPage& TPdfDocument::Page(int page) const {
 // The two engines mend a damaged tree of pages differently, and a change would then meet the wrong page.
 IPdfStructure& TPdfDocument::Structure() const {
     if (!Active() || fStructure->PageCount() != PageCount())
-        throw EPdfError(QStringLiteral("The pages of the PDF document are damaged"));
+        throw DamagedPages();
     return *fStructure;
 }
 
@@ -142,9 +146,20 @@ QTransform TPdfDocument::UserToPage(int page) const {
     return pixolan::UserToPage(Structure().Frame(page));
 }
 
-void TPdfDocument::Changed(int page) {
-    fBytes = fStructure->Write();
-    fDisplay = Show(fBytes, *fStructure, fPassword);
+void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& edit) {
+    IPdfStructure& structure = Structure();
+    try {
+        edit(structure);
+        const QByteArray bytes = structure.Write();
+        auto display = Show(bytes, structure, fPassword);
+        if (display->PageCount() != structure.PageCount())
+            throw DamagedPages();
+        fDisplay = std::move(display);
+        fBytes = bytes;
+    } catch (...) {
+        fStructure = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
+        throw;
+    }
     if (page < 0)
         fPages.assign(size_t(fDisplay->PageCount()), {});
     else
@@ -168,20 +183,18 @@ TPXPdfPageRotation TPdfDocument::GetPageRotation(int page) const {
 }
 
 void TPdfDocument::SetPageRotation(int page, TPXPdfPageRotation rotation) {
-    if (GetPageRotation(page) == rotation)
-        return;
-    Structure().SetRotation(page, rotation);
-    Changed(-1);
+    if (GetPageRotation(page) != rotation)
+        Change(-1, [&](IPdfStructure& structure) { structure.SetRotation(page, rotation); });
 }
 
 bool TPdfDocument::DeletePages(std::vector<int> pages) {
     if (!AreDifferentPages(pages, PageCount()) || std::ssize(pages) == PageCount())
         return false;
-    IPdfStructure& structure = Structure();
     std::ranges::sort(pages, std::greater());
-    for (const int page : pages)
-        structure.DeletePage(page);
-    Changed(-1);
+    Change(-1, [&](IPdfStructure& structure) {
+        for (const int page : pages)
+            structure.DeletePage(page);
+    });
     return true;
 }
 
@@ -189,8 +202,7 @@ bool TPdfDocument::MovePages(const std::vector<int>& pages, int destIndex) {
     if (!AreDifferentPages(pages, PageCount()) || destIndex < 0 ||
         destIndex > PageCount() - std::ssize(pages))
         return false;
-    Structure().MovePages(pages, destIndex);
-    Changed(-1);
+    Change(-1, [&](IPdfStructure& structure) { structure.MovePages(pages, destIndex); });
     return true;
 }
 
@@ -200,18 +212,20 @@ bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int i
         return false;
     // From a copy: the source may be this document, and pages that are imported twice are to be two.
     const auto copy = Engine<IPdfStructureEngine>().Open(source.fBytes, source.fPassword.toUtf8());
-    source.Structure();
-    Structure().ImportPages(*copy, *pages, insertIndex < 0 ? PageCount() : insertIndex);
-    Changed(-1);
+    if (copy->PageCount() != source.PageCount())
+        throw DamagedPages();
+    const int index = insertIndex < 0 ? PageCount() : insertIndex;
+    Change(-1, [&](IPdfStructure& structure) { structure.ImportPages(*copy, *pages, index); });
     return true;
 }
 
 void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw) {
     Page(page);
-    TPXPDFBuilder builder(Structure(), page);
-    draw(builder);
-    builder.FinishPage();
-    Changed(page);
+    Change(page, [&](IPdfStructure& structure) {
+        TPXPDFBuilder builder(structure, page);
+        draw(builder);
+        builder.FinishPage();
+    });
 }
 
 }

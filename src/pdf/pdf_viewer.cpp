@@ -36,6 +36,9 @@ void TPXPdfViewer::SetEnabled(bool enabled) {
     fParent.WaitForImageReady();
     ClearSelection();
     delete fFindDialog;
+    // Else it would come back later under the file name of another picture, and be saved over that.
+    if (!enabled && DocValid())
+        fParent.Blank();
     fEnabled = enabled;
     ApplyMouseModes();
     Rearrange();

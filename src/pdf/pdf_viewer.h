@@ -36,7 +36,8 @@ struct TPdfCaret {
 };
 
 // While it is enabled and has a document, the view paints the visible parts of the pages at its zoom, and its
-// bitmap stays empty. A picture that is loaded into the view closes the document.
+// bitmap stays empty. A picture that is loaded into the view closes the document, and so does
+// switching the viewer off.
 class TPXPdfViewer final : public TPXViewDocument {
 public:
     explicit TPXPdfViewer(TPixolanView& parent);

@@ -49,7 +49,7 @@ public:
     void AddEllipse(const TDRect& box, const TPXPDFPaint& paint) override;
     void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint) override;
     void AddText(const TRect& box, const TPXPDFText& text) override;
-    void AddText(TDPoint corner, const TPXPDFText& text) override;
+    void AddText(TDPoint anchor, const TPXPDFText& text) override;
     void AddTextOnBaseline(TDPoint start, const TPXPDFText& text);
 
     // Without a creation date in `info` it is now. Raises for a document without pages, which is none.
@@ -68,7 +68,7 @@ private:
     TRun& NewRun();
     void AddCodedImage(const TDRect& place, TPdfImage image, double rotation, double opacity);
     void AddPath(const QPainterPath& path, const TPXPDFPaint& paint);
-    void AddTextRun(TDPoint place, bool isBaseline, double width, const TPXPDFText& text);
+    void AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFText& text);
     std::unique_ptr<IPdfStructure> DrawRuns(const std::vector<TRun>& runs, QSize size);
 
     std::unique_ptr<IPdfStructure> fOwnDocument;

@@ -105,7 +105,7 @@ struct TPdfSearch {
 };
 
 // For any thread, one at a time. Errors of the engines raise EPdfError, the index of a page that isn't there
-// EPXException.
+// EPXException. A change that fails leaves the document as it was.
 class TPdfDocument {
 public:
     TPdfDocument();
@@ -182,7 +182,8 @@ private:
     IPdfStructure& Structure() const;
     QTransform UserToPage(int page) const;
     TPdfText InPagePoints(int page, TPdfText text) const;
-    void Changed(int page);
+    // `page` as for `OnChange`.
+    void Change(int page, const std::function<void(IPdfStructure&)>& edit);
 
     QByteArray fBytes;
     QString fPassword;

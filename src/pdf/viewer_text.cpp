@@ -68,7 +68,10 @@ void TPXPdfViewer::ScrollIntoView(int page, const QRectF& box) {
     const QRect client = fParent.AreaInsideRulers().ToQt();
     const QPoint away = seen.center() - client.center();
     const bool fitsAcross = seen.left() >= client.left() && seen.right() <= client.right();
-    if (!client.contains(seen))
+    const bool covered = fFindDialog && fFindDialog->isVisible() &&
+                         fFindDialog->frameGeometry().contains(
+                             fParent.mapToGlobal(seen.center() / fParent.devicePixelRatioF()));
+    if (covered || !client.contains(seen))
         fParent.SetViewXY(fParent.ViewX() + (fitsAcross ? 0 : away.x()), fParent.ViewY() + away.y());
 }
 

@@ -137,10 +137,15 @@ void TPixolanView::Clear() {
     fImageHasContent = hadContent;
 }
 
+// A picture would lie behind its pages.
+static void CloseDocument(TPXAttachedPdfViewer* document) {
+    if (document)
+        document->Close();
+}
+
 void TPixolanView::Blank() {
     AbortTransition();
-    if (TPXAttachedPdfViewer* document = AttachedPdfViewer())
-        document->Close();
+    CloseDocument(AttachedPdfViewer());
     WaitForImageReady();
     if (fPXBitmapValid)
         fPXBitmap->Allocate(1, 1, px24RGB);
@@ -175,6 +180,7 @@ void TPixolanView::Assign(TPixolanView& source) {
         return;
     WaitForImageReady();
     source.WaitForImageReady();
+    CloseDocument(AttachedPdfViewer());
     {
         const TControlScope lock = LockedUpdate();
         SetNavigator(nullptr);
@@ -196,6 +202,7 @@ void TPixolanView::Assign(TPixolanView& source) {
 
 void TPixolanView::Assign(const TPXBitmap& source) {
     WaitForImageReady();
+    CloseDocument(AttachedPdfViewer());
     SetLayersCurrent(0);
     fPXBitmap->Assign(source);
     Update();
@@ -204,6 +211,7 @@ void TPixolanView::Assign(const TPXBitmap& source) {
 
 void TPixolanView::Assign(TBitmap& source) {
     WaitForImageReady();
+    CloseDocument(AttachedPdfViewer());
     SetLayersCurrent(0);
     fPXBitmap->Assign(source);
     Update();
@@ -212,6 +220,7 @@ void TPixolanView::Assign(TBitmap& source) {
 
 void TPixolanView::Assign(const QImage& source) {
     WaitForImageReady();
+    CloseDocument(AttachedPdfViewer());
     SetLayersCurrent(0);
     fPXBitmap->Assign(source);
     Update();

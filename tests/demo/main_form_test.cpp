@@ -13,6 +13,8 @@
 #include <QToolButton>
 
 #include "demo/uMain.h"
+#include "io/pixolanio.h"
+#include "support/test_data.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -76,6 +78,20 @@ TEST_F(MainForm, LayersOfAFileGoWhenAPictureIsOpened) {
     ASSERT_TRUE(form.OpenFile(folder.filePath("<b>x&y.png")));
     EXPECT_EQ(view.LayersCount(), 1);
     EXPECT_EQ(view.GetLayer(0).LayerRect(), (TRect{0, 0, 1200, 900}));
+}
+
+TEST_F(MainForm, ThePagesOfADocumentAreTurnedUntilAPictureIsOpened) {
+    ASSERT_TRUE(form.OpenFile(TestData("pdf/sample.pdf")));
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_PageDown, {});
+    QApplication::sendEvent(&view, &key);
+    EXPECT_EQ(view.IO().Params().ImageIndex(), 1);
+    const QPoint point(view.XBmp2Scr(60), view.YBmp2Scr(60));
+    QMouseEvent move(QEvent::MouseMove, point, point, Qt::NoButton, Qt::NoButton, {});
+    QApplication::sendEvent(&view, &move);
+    EXPECT_EQ(form.StatusPanels[4]->text(), "Alpha: 255");
+    ASSERT_TRUE(form.OpenFile(folder.filePath("<b>x&y.png")));
+    EXPECT_FALSE(view.IsPdfViewerEnabled());
+    EXPECT_EQ(view.PXBitmap()->Width(), 1200);
 }
 
 TEST_F(MainForm, FitBoxShrinksThePictureAndLetsItGo) {

@@ -112,6 +112,24 @@ TEST_F(PdfDocument, HitsLieOnTheirWords) {
     }
 }
 
+TEST_F(PdfDocument, FinePrintIsFoundAsItIsTyped) {
+    document.Objects(1)[0].SetText("it’s “fine” 1–2");
+    for (const char* typed : {"it's \"fine\" 1-2", "ﬁne"})
+        EXPECT_TRUE(document.Find(1, {typed}, 0)) << typed;
+}
+
+TEST_F(PdfDocument, AChangeThatFailsHalfWayLeavesNoTrace) {
+    const QString before = TextOf(Saved());
+    EXPECT_THROW(document.DrawOnPage(0,
+                                     [](TPXPDFBuilder& builder) {
+                                         builder.Document().SetContent(0, {});
+                                         throw EPdfError(QString("Half done"));
+                                     }),
+                 EPdfError);
+    document.SetPageRotation(1, pxpr180);
+    EXPECT_EQ(TextOf(Saved()), before);
+}
+
 TEST_F(PdfDocument, PagesAreMovedImportedAndTurned) {
     EXPECT_FALSE(document.MovePages({0, 0}, 1));
     EXPECT_FALSE(document.MovePages({0, 1}, 3));

@@ -74,6 +74,26 @@ TEST_F(PdfViewer, PagesAreShownAtTheViewsZoomAndTurnedBySeeking) {
     EXPECT_EQ(pdf.PageIndex(), 3);
 }
 
+// Else it would be shown, and saved, under the name of what came after it.
+TEST_F(PdfViewer, WhateverTakesTheDocumentsPlaceClosesIt) {
+    const TPXBitmap picture(20, 20, clRed);
+    TPixolanView other;
+    other.Assign(picture);
+    other.LayersAdd(pxsEllipse, 2, 2, 9, 9);
+    view.IO().Params().PSD_LoadLayers = true;
+    for (const char* name : {"a.qzn", "a.psd", "a.svg"}) {
+        other.IO().SaveToFile(folder.filePath(name), 0);
+        ASSERT_TRUE(view.IO().LoadFromFile(folder.filePath(name), true));
+        EXPECT_FALSE(pdf.DocValid()) << name;
+        pdf.LoadFromFile(file);
+    }
+    view.Assign(picture);
+    EXPECT_FALSE(pdf.DocValid());
+    pdf.LoadFromFile(file);
+    pdf.SetEnabled(false);
+    EXPECT_FALSE(pdf.DocValid());
+}
+
 TEST_F(PdfViewer, AmongAllPagesTheCurrentOneFollowsScrolling) {
     view.SetMouseInteractGeneral({miSelect});
     pdf.SetShowAllPages(true);

@@ -3,6 +3,7 @@
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/layer_samples.h"
 #include "pdf/judges.h"
 #include "pdf/pxpdf.h"
 #include "support/numbered_pictures.h"
@@ -133,6 +134,37 @@ TEST_F(PdfWriting, LayersLookAsInTheViewAndTextStaysText) {
     EXPECT_TRUE(IsSound(file));
     EXPECT_LT(Difference(PictureOf(file), ImageOf(merged)).Share, 0.04);
     EXPECT_EQ(TextOf(file), "Müller Привет");
+}
+
+TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
+    const std::tuple<TPXLayerKind, const char*> cases[] = {
+        {pxlkText, "TextAlignment=2|TextLayout=1"},
+        {pxlkText, "TextAlignment=1|TextLayout=2|WordWrap=0"},
+        {pxlkText, "FillColor=clWhite|HorzMargin=0.2|VertMargin=0.3"},
+        {pxlkLine, "LinePoints=20,150,280,50|LineColor=clWhite|LabelPosition=3"},
+        {pxlkLine, "LinePoints=20,100,280,100|LineColor=clWhite|LabelPosition=3"}};
+    const auto ink = [](const QImage& page) {
+        QRect box;
+        for (int y = 0; y < page.height(); ++y)
+            for (int x = 0; x < page.width(); ++x)
+                if (qGray(page.pixel(x, y)) < 128)
+                    box |= QRect(x, y, 1, 1);
+        return box;
+    };
+    for (const auto& [kind, properties] : cases) {
+        TPixolanView view;
+        view.Assign(TPXBitmap(300, 200, clWhite));
+        view.LayersAdd(kind, 20, 20, 260, 160);
+        Change(view.GetLayer(1), QString("Text=Words|LabelText=Words|BorderColor=clNone|") + properties);
+        view.IO().Params().PDF_PaperWidth = 300;
+        view.IO().Params().PDF_PaperHeight = 200;
+        view.IO().SaveToFile(file, 0);
+        TPXBitmap merged;
+        view.LayersSaveMergedTo(merged, false);
+        const QRect shown = ink(ImageOf(merged));
+        EXPECT_FALSE(shown.isEmpty()) << properties;
+        EXPECT_LE((ink(PictureOf(file)).center() - shown.center()).manhattanLength(), 4) << properties;
+    }
 }
 
 TEST_F(PdfWriting, PageByPageReplacesTheFileOnlyWhenThereIsAPage) {

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "bitmap/canvas/smooth_painting.h"
+#include "bitmap/canvas/text_align.h"
 #include "platform/graphics/text_layout.h"
 
 namespace pixolan {
@@ -10,12 +11,6 @@ namespace {
 
 // What a text without outline is measured with when its letters are drawn as a path.
 constexpr int kInvisiblePen = 8;
-
-TTextAlign ToTextAlign(TPXAlignment alignment) {
-    return alignment == pxjRight    ? TTextAlign::Far
-           : alignment == pxjCenter ? TTextAlign::Center
-                                    : TTextAlign::Near;
-}
 
 bool IsSmooth(TPXTextRenderingHintMode hint) {
     return hint != pxtrTextRenderingHintSingleBitPerPixel &&

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
@@ -40,11 +41,22 @@ public:
         ChangePoints(points, {}, [this](TDPoint p) { return fPlacement.OnPage(p); });
         fCanvas.AddLinePath(DPointsToPoints(points), closed, Paint(look));
     }
-    void Text(const TRect& box, const QString& text) {
-        fCanvas.AddText(fPlacement.OnPage(box).ToRect(), Styled(text, 0));
+    struct TPlacing {
+        TPXAlignment Alignment = pxjLeft;
+        TPXLayout Layout = pxlTop;
+        double Rotation = 0;
+    };
+    void WrappedText(const TRect& box, const QString& text, const TPlacing& placing) {
+        fCanvas.AddText(fPlacement.OnPage(box).ToRect(), Styled(text, placing));
     }
-    void Text(TPoint corner, const QString& text, double rotation = 0) {
-        fCanvas.AddText(fPlacement.OnPage(corner), Styled(text, rotation));
+    void Text(const TDRect& box, const QString& text, const TPlacing& placing) {
+        const double across = placing.Alignment == pxjCenter ? 0.5 : placing.Alignment == pxjRight ? 1 : 0;
+        const double down = placing.Layout == pxlCenter ? 0.5 : placing.Layout == pxlBottom ? 1 : 0;
+        const TDPoint anchor{box.Left + across * box.Width(), box.Top + down * box.Height()};
+        fCanvas.AddText(fPlacement.OnPage(anchor), Styled(text, placing));
+    }
+    void Text(TDPoint corner, const QString& text) {
+        Text({corner.X, corner.Y, corner.X, corner.Y}, text, {});
     }
 
 private:
@@ -52,8 +64,14 @@ private:
         return {look.LineWidth > 0 ? look.LineColor : clNone, look.LineWidth * fPlacement.Scale, fOpacity,
                 look.FillColor, fOpacity};
     }
-    TPXPDFText Styled(const QString& text, double rotation) const {
-        return {text, *fFont, std::abs(fFont->Size()) * fPlacement.Scale * 96 / 72, rotation, fOpacity};
+    TPXPDFText Styled(const QString& text, const TPlacing& placing) const {
+        return {text,
+                *fFont,
+                std::abs(fFont->Size()) * fPlacement.Scale * 96 / 72,
+                placing.Rotation,
+                fOpacity,
+                placing.Alignment,
+                placing.Layout};
     }
 
     TPXPDFCanvas& fCanvas;
@@ -125,7 +143,14 @@ bool TPXLineLayer::AddToPDF(TPXPDFCanvas& dest) {
     }
     if (const auto& label = layout.Label) {
         page.Shape(label->Rect, fLabelShape, 0, {fBorderColor, label->BorderWidth, label->FillColor});
-        page.Text(label->TextPos, label->Text, label->Rotation);
+        // The rectangle of a level label along the line reaches further down than its text.
+        const TDRect box = label->Rect;
+        if (NormalizeAngleInt(RoundCoordinate(label->Rotation)) != 0)
+            page.Text(box, label->Text, {pxjCenter, pxlCenter, label->Rotation});
+        else if (label->Alignment == pxjCenter)
+            page.Text({box.Left, double(label->TextPos.Y), box.Right, box.Bottom}, label->Text, {pxjCenter});
+        else
+            page.Text(label->TextPos, label->Text);
     }
     return true;
 }
@@ -167,11 +192,17 @@ bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (fBorderColor != clNone || fFillColor != clNone)
         page.Shape(box, fBorderShape, fBorderRotate, {fBorderColor, fBorderWidth, fFillColor});
     const int border = ScaledBorderWidth(1);
-    const TPoint corner{box.Left + 2 * border, box.Top + 2 * border};
+    TPoint margin;
+    if (Frame().IsVisible() && !fAutoSize)
+        margin = {RoundCoordinate(box.Width() * fHorzMargin), RoundCoordinate(box.Height() * fVertMargin)};
+    TRect room{box.Left + 2 * border + margin.X, box.Top + 2 * border + margin.Y,
+               box.Right - border - margin.X, box.Bottom - border - margin.Y};
+    room.Offset(RoundCoordinate(box.Width() * fTextOffsetX), RoundCoordinate(box.Height() * fTextOffsetY));
+    const TPage::TPlacing placing{fAutoSize ? pxjCenter : fAlignment, fAutoSize ? pxlCenter : fLayout};
     if (fWordWrap)
-        page.Text(TRect{corner.X, corner.Y, box.Right - border, box.Bottom - border}, ShownText());
+        page.WrappedText(room, ShownText(), placing);
     else
-        page.Text(corner, ShownText());
+        page.Text(room, ShownText(), placing);
     return true;
 }
 

@@ -28,6 +28,8 @@ struct TPXPDFText {
     double FontSize = 0; // in place of the font's own
     double Rotation = 0; // degrees counter-clockwise
     double Opacity = 1;
+    TPXAlignment Alignment = pxjLeft;
+    TPXLayout Layout = pxlTop;
 };
 
 // Coordinates are points from the top left of the current page.
@@ -45,8 +47,8 @@ public:
     virtual void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint) = 0;
     // Wrapped in the box.
     virtual void AddText(const TRect& box, const TPXPDFText& text) = 0;
-    // Not wrapped, from its top left corner.
-    virtual void AddText(TDPoint corner, const TPXPDFText& text) = 0;
+    // Not wrapped. Alignment and layout say which point of the text lies at the anchor; it turns about that.
+    virtual void AddText(TDPoint anchor, const TPXPDFText& text) = 0;
 };
 
 // From the picture to the page that all layers of a view fill.

@@ -84,6 +84,8 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
             Params().ReadFrom(fileName, ioPXN, read);
         if (!loaded)
             return;
+        if (TPXAttachedPdfViewer* document = append ? nullptr : PagedDocument())
+            document->Close();
         Update();
         ClearModified(true);
     });

@@ -47,6 +47,8 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
     };
     {
         const TControlScope lock = fView.LockedUpdate();
+        if (replace && fView.AttachedPdfViewer())
+            fView.AttachedPdfViewer()->Close();
         if (replace)
             fView.LayersClear(true);
         if (area)

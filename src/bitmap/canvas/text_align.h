@@ -1,0 +1,15 @@
+// The library's alignments as the platform lays text out. Justified text is left-aligned.
+#pragma once
+
+#include "foundation/pxxDefs.h"
+#include "platform/graphics/text_layout.h"
+
+namespace pixolan {
+
+inline TTextAlign ToTextAlign(TPXAlignment alignment) {
+    return alignment == pxjRight    ? TTextAlign::Far
+           : alignment == pxjCenter ? TTextAlign::Center
+                                    : TTextAlign::Near;
+}
+
+}
