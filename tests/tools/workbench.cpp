@@ -108,7 +108,10 @@ void AddKeys(QWidget& window, TPixolanView& view) {
 
 bool Load(TPixolanView& view, const QString& fileName) {
     view.LayersClear(false);
-    view.PdfViewer().SetEnabled(FileHasExt(fileName, ".pdf"));
+    const bool isDocument = FileHasExt(fileName, ".pdf");
+    view.PdfViewer().SetEnabled(isDocument);
+    view.MouseWheelParams.Action = isDocument ? pxmwVScroll : pxmwZoom;
+    view.MouseWheelParamsAlt.Action = isDocument ? pxmwZoom : pxmwNone;
     if (!view.IO().LoadFromFile(fileName, true))
         return false;
     view.Proc().ClearAllUndo();
@@ -401,7 +404,7 @@ int main(int argc, char** argv) {
 
     if (IsDirectoryPath(path))
         view.Assign(TPXBitmap(640, 480, clWhite));
-    else if (bare ? !view.IO().LoadFromFile(path, true) : !Load(view, path))
+    else if (!Load(view, path))
         return 1;
     if (arguments.isSet("sample-layers"))
         AddSampleLayers(view);
