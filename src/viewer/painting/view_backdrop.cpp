@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "foundation/geometry/fitting.h"
+#include "foundation/pxxThemes.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "processing/filters/blur.h"
@@ -26,6 +27,8 @@ TPXBackground TPXView::BaseBackground() const {
 
 TPXBackground TPixolanView::BackgroundSettings() const {
     TPXBackground background = BaseBackground();
+    background.Color = GetThemedColor(palette(), tcrPanel, background.Color);
+    background.GradientEndColor = GetThemedColor(palette(), tcrGradientBase, background.GradientEndColor);
     background.LiveBackground = fLiveBackground.get();
     return background;
 }

@@ -6,6 +6,7 @@
 #include <QFontInfo>
 
 #include "bitmap/pxgdiplus.h"
+#include "foundation/pxsettings.h"
 #include "foundation/pxxThemes.h"
 #include "foundation/text/numbers.h"
 #include "viewer/pixolanview.h"
@@ -35,8 +36,12 @@ TColor TPXRuler::Themed(TStyleElement element, int role, TColor color) const {
 
 TColor TPXRuler::ElementColor(TElement element) const {
     switch (element) {
-    case TElement::Band:
-        return Themed(seClient, LegacyStyle ? tcrToolBarEnd : tcrToolBarBase, RulerColor);
+    case TElement::Band: {
+        const TColor band = Themed(seClient, LegacyStyle ? tcrToolBarEnd : tcrToolBarBase, RulerColor);
+        // Grey numbers can't be read on this grey, which is there for a theme to replace.
+        const bool isThemed = StyleElements.Has(seClient) && PXGlobalSettings().EnableTheming();
+        return band == clBtnShadow && isThemed ? TColor(clWindow) : band;
+    }
     case TElement::GripRow:
         if (fInBox)
             return Themed(seClient, tcrSystemColor, clBtnFace);
@@ -44,7 +49,8 @@ TColor TPXRuler::ElementColor(TElement element) const {
             return Themed(seClient, tcrToolBarBase, clBtnFace);
         if (Background != clNone)
             return Themed(seClient, tcrToolBarEnd, Background);
-        return fView ? fView->Background() : Themed(seClient, tcrToolBarEnd, clBtnFace);
+        return fView ? GetThemedColor(fView->palette(), tcrPanel, fView->Background())
+                     : Themed(seClient, tcrToolBarEnd, clBtnFace);
     case TElement::Text:
         return LegacyStyle ? Themed(seFont, tcrText, GetLabelFont().Color())
                            : Themed(seFont, tcrGrayText2, TextColor);

@@ -113,6 +113,8 @@ void TPixolanView::changeEvent(QEvent* event) {
     else if (!fShowRulers.IsEmpty() && !fDestroying &&
              (event->type() == QEvent::FontChange || event->type() == QEvent::PaletteChange))
         fRulerParams->Update(true);
+    if (event->type() == QEvent::PaletteChange && !fDestroying)
+        UpdateRect(ClientRect(), false);
 }
 
 void TPixolanView::showEvent(QShowEvent*) {
