@@ -46,10 +46,14 @@ protected:
         Press(at, button);
         Release(at, button);
     }
-    void DoubleClick(TPoint at) {
-        Click(at);
+    // The second press of a double click.
+    void PressAgain(TPoint at) {
         fButtons |= Qt::LeftButton;
         Send(QEvent::MouseButtonDblClick, at, Qt::LeftButton);
+    }
+    void DoubleClick(TPoint at) {
+        Click(at);
+        PressAgain(at);
         Release(at);
     }
     void Drag(const std::vector<TPoint>& way) {

@@ -145,7 +145,45 @@ TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {
             EXPECT_EQ(Hash(), before) << &setUp - setUps;
             EXPECT_EQ(Shown(), shown) << &setUp - setUps;
             EXPECT_EQ(view.InteractionState(), pxisNone);
+            EXPECT_EQ(view.Proc().UndoCount(), 0);
         }
+    }
+}
+
+TEST_F(Brushes, AStrokeRightAfterAnotherIsNoDoubleClick) {
+    view.OnLayerNotify = [](TPixolanView&, int, TPXLayerEvent) {};
+    view.SetMouseInteractGeneral({miBrushTool, miDblClickZoom});
+    Click({100, 100});
+    PressAgain({100, 100});
+    Move({200, 100});
+    Release({200, 100});
+    EXPECT_EQ(BlackIn({110, 100, 200, 101}), 90);
+    EXPECT_EQ(view.Zoom(), 100);
+}
+
+TEST_F(Brushes, AMoveComputesOnlyItsSurroundingsAlsoBetweenRulers) {
+    struct TWatched : TPXRetouchToolInteraction {
+        using TPXRetouchToolInteraction::TPXRetouchToolInteraction;
+        void ApplyToBrushedArea(TPXBitmap& bitmap) override { Widest = std::max(Widest, bitmap.Width()); }
+        int Widest = 0;
+    };
+    view.SetMouseInteractGeneral({});
+    view.SetShowRulers({rdHorizontal, rdVertical});
+    view.AutoCursors = false;
+    auto& tool = static_cast<TWatched&>(view.InteractionList().Add(std::make_unique<TWatched>(view)));
+    tool.SetEnabled(true);
+    tool.SetBrushSize(10);
+    for (const TPXRetouchMode mode : {pxrmBrightness, pxrmPencilSketch}) {
+        tool.SetRetouchMode(mode);
+        Press({50, 50});
+        Move({380, 280});
+        view.Repaint();
+        tool.Widest = 0;
+        Move({383, 283});
+        view.Repaint();
+        EXPECT_GT(tool.Widest, 0) << mode;
+        EXPECT_LT(tool.Widest, 200) << mode;
+        Release({383, 283});
     }
 }
 
@@ -175,6 +213,10 @@ TEST_F(Brushes, APenWidensTheStrokeAndItsOtherEndErases) {
     Pen(QEvent::TabletRelease, {350, 150}, 0);
     for (int x = 80; x <= 320; x += 40)
         EXPECT_NEAR(BlackIn({x, 0, x + 1, 300}), 9 + (x - 50) / 10.0, 2) << x;
+
+    Pen(QEvent::TabletPress, {20, 20}, 0.1);
+    Pen(QEvent::TabletRelease, {20, 20}, 0);
+    EXPECT_EQ(brush.CurrentBrushSizeX(), 40);
 
     Pen(QEvent::TabletPress, {200, 150}, 1, QPointingDevice::PointerType::Eraser);
     Pen(QEvent::TabletRelease, {200, 150}, 0, QPointingDevice::PointerType::Eraser);
@@ -211,6 +253,12 @@ TEST_F(Brushes, BlurAndMosaicBelongToThePictureWhereverTheStrokeRuns) {
     retouch.SetRetouchMode(pxrmBlur);
     Drag({{300, 100}, {103, 104}});
     EXPECT_EQ(Picture().Pixels(200, 100), blurred->Pixels(200, 100));
+
+    // Through all the parts in which a long stroke is merged.
+    view.Assign(*Pattern(400, 300));
+    Drag({{20, 10}, {300, 290}});
+    for (int y = 10; y <= 290; ++y)
+        ASSERT_EQ(Picture().Pixels(y + 10, y), blurred->Pixels(y + 10, y)) << y;
 
     retouch.SetRetouchMode(pxrmPixelize);
     Drag({{303, 207}, {111, 207}});

@@ -54,6 +54,20 @@ TEST_F(Cropping, LimitsKeepTheLastPixelsOfAReducedPictureAndATurnedFrameInside) 
     EXPECT_EQ(crop.GetBitmapPolygon().Width(), 300);
 }
 
+TEST_F(Cropping, CornersOutsideTheWindowStayWhereTheyAre) {
+    crop.Options.Include(pxcoLimitToBounds);
+    Show(*Pattern(1000, 700), 100);
+    Press({50, 60});
+    Move({100, 100});
+    view.SetViewXY(500, 300);
+    view.Repaint();
+    Move({300, 200});
+    Release({300, 200});
+    EXPECT_EQ(crop.GetBitmapPolygon(), (TRect{50, 60, 800, 500}));
+    Drag({{300, 200}, {310, 220}});
+    EXPECT_EQ(crop.GetBitmapPolygon(), (TRect{50, 60, 810, 520}));
+}
+
 TEST_F(Cropping, ALockedRatioHoldsInEveryDirectionAndOnEveryGrip) {
     crop.LockAspectRatio = 1.5;
     crop.Options.Include(pxcoSideGripsRespectLocks);

@@ -143,6 +143,25 @@ TEST_F(LayerTools, MeasuringTellsTheValueAndChangesNothing) {
     }
 }
 
+TEST_F(LayerTools, AMeasurementBeginsAtItsPixelHoweverTheViewMoves) {
+    view.Assign(*Pattern(1000, 700));
+    double measured = 0;
+    view.OnMeasure = [&](TPixolanView&, TPXMeasureType, TPXLayer&, double value, TPXUnits&) {
+        measured = value;
+    };
+    for (const auto& [mode, expected] : {std::pair{miMeasureLength, 500}, {miMeasureRect, 300 * 400}}) {
+        view.SetViewXY(0, 0);
+        view.SetMouseInteractGeneral({mode});
+        Press({50, 50});
+        Move({100, 100});
+        view.SetViewXY(0, 200);
+        view.Repaint();
+        Move({350, 250});
+        EXPECT_NEAR(measured, expected, 0.5);
+        Release({350, 250});
+    }
+}
+
 TEST_F(LayerTools, LinesAnglesAndPolylinesAreDrawnPointByPoint) {
     view.SetMouseInteractLayers({mlClickCreateLineLayers});
     Clicks({{20, 20}, {120, 60}});

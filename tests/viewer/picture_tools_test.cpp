@@ -65,7 +65,8 @@ TEST_F(PictureTools, NoDraftOfATurnOutlivesItsDrag) {
             EXPECT_EQ(view.Zoom(), 25);
             EXPECT_EQ(view.InteractionState(), pxisNone);
         }
-    Click({100, 100});
+    view.SetMouseInteractGeneral({miRotateTool, miDblClickZoom});
+    DoubleClick({100, 100});
     EXPECT_EQ(view.InteractionState(), pxisNone);
 }
 
@@ -89,6 +90,9 @@ TEST_F(PictureTools, AFillStartsUnderTheMouseAlsoInASelection) {
     view.Select(150, 100, 350, 200);
     view.Repaint();
     Click({50, 50});
+    Press({160, 110});
+    Key(Qt::Key_Escape);
+    Release({160, 110});
     EXPECT_EQ(view.Proc().UndoCount(), 0);
     Click({160, 110});
     EXPECT_EQ(Picture().Pixels(190, 190).ToColor(), clRed);

@@ -141,6 +141,8 @@ void TPXCursorToolInteraction::ImageChanged(int changeSource) {
     // What was kept of the old pixels doesn't belong on new ones.
     if (fStroke && !fOwnChanges && changeSource != LayersChanged)
         fStroke->Changes = {};
+    if (fStroke && !fOwnChanges)
+        fStroke->UndoStep.reset();
     TPXUserInteraction::ImageChanged(changeSource);
 }
 
@@ -221,8 +223,9 @@ void TPXCursorToolInteraction::PointerEvent(TPXPointerEventType event, TMouseBut
     const bool restarts = event == pxpeMove && fPressed && erases != fTemporaryEraseMode;
     if (event == pxpeUp || restarts)
         StrokeMouseUp();
+    // Previews and strokes from code don't depend on how the pen was lifted.
     if (event == pxpeUp)
-        return;
+        return TakePressure(shift, FullPressure);
     TakePressure(shift, pressure);
     if (event == pxpeDown || restarts) {
         fTemporaryEraseMode = erases;

@@ -9,6 +9,7 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include <QElapsedTimer>
 
@@ -102,6 +103,8 @@ public:
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
     bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
     bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    // A stroke that follows another at once is no double click.
+    bool DoubleClickExclusive(int, int) override { return fPressed; }
     bool PopupMenuExclusive(TPoint mousePos) override;
     void PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift, int x, int y,
                       int pressure) override;
@@ -160,6 +163,8 @@ protected:
     virtual void FreeStrokeBuffers() {}
     // What `ApplyToBrushedArea` has to be given to get `part` right.
     virtual TRect AreaNeededFor(const TRect& part) const { return part; }
+    // The same while the stroke is under way, when nearly right may have to do.
+    virtual TRect AreaNeededToShow(const TRect& part) const { return AreaNeededFor(part); }
     // Both are px24RGB with alpha, and of one size.
     virtual void MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const;
     virtual TPXRenderOptions PrepareShowing(TPXBitmap& stroke) const;
@@ -173,6 +178,7 @@ protected:
         TPictureChanges Changes;
         TPoint Start;
         TPoint Last;
+        std::optional<TPXOperation> UndoStep; // that it has saved
         bool Direct = false;
         bool HasGrown = false; // beyond its first dab
     };
@@ -204,8 +210,9 @@ private:
         TRect Place;
         std::unique_ptr<TPXBitmap> Pixels;
     };
-    TPiece FinishedPiece(const TRect& part);
-    void MergeOverlay(const TRect& area);
+    TPiece FinishedPiece(const TRect& area);
+    std::vector<TRect> PartsToMerge(const TRect& area);
+    void MergeOverlay(const TRect& part);
     int FeatherReach() const;
     TRect ToClient(const TRect& rect) const;
 

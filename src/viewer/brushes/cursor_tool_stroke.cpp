@@ -16,6 +16,7 @@ namespace {
 constexpr int OverlayMargin = 30;
 // A deeper ramp would rise by less than one level a pixel.
 constexpr int DeepestFeathering = 256;
+constexpr TSize MergedTile{64, 256};
 
 TPoint SnapToBrushStep(TPoint corner, int grid) {
     if (grid < 2)
@@ -105,6 +106,8 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
     if (fUndoPending && !Intersection(touched, picture).IsEmpty()) {
         fUndoPending = false;
         const auto [caption, operation] = UndoName();
+        if (fParent.WantsLayersUndo(loAutoUndoChangesByUser))
+            fStroke->UndoStep = operation;
         fParent.SaveLayersUndo(loAutoUndoChangesByUser, caption, pxuImage, operation);
         if (!StrokeHasItsPicture())
             return {};
@@ -122,7 +125,7 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
         PaintLine(from, to, dabbing);
 
     const TRect changed =
-        ToClient(dabbing.Direct ? touched : AreaNeededFor(Inflated(touched, FeatherReach())));
+        ToClient(dabbing.Direct ? touched : AreaNeededToShow(Inflated(touched, FeatherReach())));
     if (dabbing.Direct)
         fParent.Update();
     else
@@ -166,9 +169,9 @@ TRect TPXCursorToolInteraction::ToClient(const TRect& rect) const {
             std::max(fParent.YBmp2Scr(rect.Bottom, true), top + 1)};
 }
 
-// With effect and feathering; right within `part`, and perhaps larger.
-TPXCursorToolInteraction::TPiece TPXCursorToolInteraction::FinishedPiece(const TRect& part) {
-    TPiece piece{Intersection(AreaNeededFor(Inflated(part, FeatherReach())), fStroke->Overlay.Area())};
+// With effect and feathering.
+TPXCursorToolInteraction::TPiece TPXCursorToolInteraction::FinishedPiece(const TRect& area) {
+    TPiece piece{Intersection(area, fStroke->Overlay.Area())};
     piece.Pixels = fStroke->Overlay.Copy(piece.Place);
     ApplyToBrushedArea(*piece.Pixels);
     if (fFeathering > 0)
@@ -187,7 +190,7 @@ void TPXCursorToolInteraction::PaintBackBuffer(TPXBitmap& backBuffer) {
         Intersection(Inflated(seen, 2), Intersection(fStroke->Overlay.Area(), fStroke->PictureRect));
     if (part.IsEmpty())
         return;
-    const TPiece piece = FinishedPiece(part);
+    const TPiece piece = FinishedPiece(AreaNeededToShow(Inflated(part, FeatherReach())));
     TPXRenderOptions options = PrepareShowing(*piece.Pixels);
     options.UpdRect = &clip;
     piece.Pixels->RenderToTPXBitmap(
@@ -220,7 +223,9 @@ TRect TPXCursorToolInteraction::EndStroke() {
         if (area.IsEmpty())
             return {};
         changed = ToClient(area);
-        MergeOverlay(area);
+        for (const TRect& part : PartsToMerge(area))
+            if (StrokeHasItsPicture())
+                MergeOverlay(part);
     }
     if (!StrokeHasItsPicture())
         return {};
@@ -230,18 +235,37 @@ TRect TPXCursorToolInteraction::EndStroke() {
     return changed;
 }
 
-void TPXCursorToolInteraction::MergeOverlay(const TRect& area) {
-    const TPiece piece = FinishedPiece(area);
+// A long stroke leaves most of its box untouched.
+std::vector<TRect> TPXCursorToolInteraction::PartsToMerge(const TRect& area) {
+    const bool needsAllAtOnce = Intersection(AreaNeededFor(Bounds(area.Left, area.Top, 1, 1)), area) == area;
+    if (needsAllAtOnce)
+        return {area};
+    std::vector<TRect> parts;
+    for (int top = area.Top; top < area.Bottom; top += MergedTile.Height)
+        for (int left = area.Left; left < area.Right; left += MergedTile.Width) {
+            const TRect tile = Intersection(Bounds(left, top, MergedTile.Width, MergedTile.Height), area);
+            if (!fStroke->Overlay.IsPaintedIn(Inflated(tile, FeatherReach())))
+                continue;
+            if (!parts.empty() && parts.back().Top == top && parts.back().Right == left)
+                parts.back().Right = tile.Right;
+            else
+                parts.push_back(tile);
+        }
+    return parts;
+}
+
+void TPXCursorToolInteraction::MergeOverlay(const TRect& part) {
+    const TPiece piece = FinishedPiece(AreaNeededFor(Inflated(part, FeatherReach())));
     if (!StrokeHasItsPicture())
         return;
-    if (piece.Place != area) {
-        TRect inner = area;
+    if (piece.Place != part) {
+        TRect inner = part;
         inner.Offset(-piece.Place.Left, -piece.Place.Top);
         piece.Pixels->Crop(inner.Left, inner.Top, inner.Right - 1, inner.Bottom - 1);
     }
-    const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), area);
+    const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), part);
     MergeStroke(*piece.Pixels, *pixels);
-    fStroke->Changes.Write(*fParent.PXBitmap(), {area.Left, area.Top}, *pixels);
+    fStroke->Changes.Write(*fParent.PXBitmap(), {part.Left, part.Top}, *pixels);
 }
 
 void TPXCursorToolInteraction::MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const {
@@ -262,6 +286,8 @@ void TPXCursorToolInteraction::DropStroke() {
     const std::unique_ptr<TStroke> stroke = std::move(fStroke);
     FreeStrokeBuffers();
     fParent.UpdateRect(fParent.ClientRect(), false);
+    if (stroke && stroke->UndoStep)
+        TakeBackUndoStep(fParent, *stroke->UndoStep);
     TPXBitmap* picture = stroke ? stroke->Layer.Bitmap() : nullptr;
     if (picture && picture->IsSize(stroke->PictureRect.Right, stroke->PictureRect.Bottom) &&
         stroke->Changes.Revert(*picture))

@@ -265,6 +265,17 @@ TRect TPXRetouchToolInteraction::AreaNeededFor(const TRect& part) const {
                  : BoxAround(part, fStroke->Overlay.Area());
 }
 
+// These look much the same piece by piece, and all of a long stroke would hold up each move of the mouse.
+TRect TPXRetouchToolInteraction::AreaNeededToShow(const TRect& part) const {
+    constexpr int Context = 32;
+    const int64_t size = fStroke->Overlay.Area().Area();
+    const bool isSlow =
+        fRetouchMode == pxrmPencilSketch
+            ? size > 128 * 128
+            : (fRetouchMode == pxrmAutoSharpen || fRetouchMode == pxrmMotionBlur) && size > 512 * 512;
+    return isSlow && !EffectReach() ? Inflated(part, Context) : AreaNeededFor(part);
+}
+
 double TPXRetouchToolInteraction::MotionAngle() const {
     const bool follows = MotionBlurAngle < 0 && fStroke;
     return NormalizeAngleDeg(follows ? RadiansToDegrees(CalcLineAngle(fStroke->Start, fStroke->Last))

@@ -91,6 +91,7 @@ protected:
     void FinishDirectStroke() override;
     void FreeStrokeBuffers() override;
     TRect AreaNeededFor(const TRect& part) const override;
+    TRect AreaNeededToShow(const TRect& part) const override;
 
 private:
     TPXRetouchMode EffectiveMode() const;

@@ -79,6 +79,14 @@ void TStrokeOverlay::FillColors(const TRect& rect, TRGB color) {
     ForEachRun(rect, [&](const TRun& run) { std::fill_n(run.Colors, run.Count, color); });
 }
 
+bool TStrokeOverlay::IsPaintedIn(const TRect& rect) {
+    bool painted = false;
+    ForEachRun(rect, [&](const TRun& run) {
+        painted = painted || std::count(run.Alpha, run.Alpha + run.Count, 0) < run.Count;
+    });
+    return painted;
+}
+
 std::unique_ptr<TPXBitmap> TStrokeOverlay::Copy(const TRect& part) const {
     std::unique_ptr<TPXBitmap> copy = UnfilledWithAlpha(part);
     CopyPart(*fPixels, fRoom, *copy, part, part);

@@ -38,6 +38,7 @@ public:
             work(Run(y, part.Left, part.Right));
     }
     void FillColors(const TRect& rect, TRGB color);
+    bool IsPaintedIn(const TRect& rect);
     // px24RGB with an alpha channel. `part` lies in the area.
     std::unique_ptr<TPXBitmap> Copy(const TRect& part) const;
 

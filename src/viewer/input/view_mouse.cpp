@@ -352,6 +352,9 @@ void TPixolanView::DblClick(TMouseButton button, TShiftState shift, int x, int y
         DblClickLayer(shift);
     if (!fMouseInteractGeneral.Has(miDblClickZoom))
         return;
+    // A tool that has taken the press must hear of its end.
+    if (!fDoubleClicking && fInteractionList.InteractionState() != pxisNone)
+        MouseUp(mbLeft, shift - TShiftState{ssLeft}, x, y);
     fDoubleClicking = true;
     if (fSavedScreenCursor)
         RestoreCursor();

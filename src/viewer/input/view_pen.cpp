@@ -57,6 +57,7 @@ void TPixolanView::tabletEvent(QTabletEvent* event) {
     if (IsAnyCursorToolEnabled()) {
         event->accept();
         setFocus();
+        fRulerParams->MoveCursorGrips(x, y);
         InvalidateZoneCursor(x, y);
         FlushPendingInvalidate();
     }

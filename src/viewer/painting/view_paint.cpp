@@ -50,7 +50,13 @@ void TPixolanView::Paint() {
 
 void TPixolanView::PaintImage() {
     const TRect client = ClientRect();
-    PaintRect(Intersection(fFullUpdateRequest ? client : Canvas().ClipRect(), AreaInsideRulers()));
+    {
+        // The rulers follow every move of the mouse, and would stretch the box of what is invalid.
+        const TControlScope restore =
+            AtEnd([this, state = Canvas().SaveState()] { Canvas().RestoreState(state); });
+        Canvas().IntersectClip(AreaInsideRulers());
+        PaintRect(Intersection(fFullUpdateRequest ? client : Canvas().ClipRect(), AreaInsideRulers()));
+    }
     switch (EffectiveGridKind()) {
     case pxdgGuideLines:
         PaintGuideLines();

@@ -172,6 +172,7 @@ public:
     bool HandleMouseUp(TMouseButton button, TShiftState shift, int x, int y);
     bool HasMouse() const { return fHasMouse; } // they took the last press or move
     bool IsPressed() const { return fPressed; }
+    void MoveCursorGrips(int x, int y);
     void HandleArrowKey(uint16_t key, TShiftState shift);
 
 private:
@@ -203,7 +204,6 @@ private:
     void PlaceGrip(TPXRuler& ruler, int userGrip, double pos);
     void SnapAllGrips();
     void ScrollToGrip(const TPXRuler& ruler, int grip);
-    void MoveCursorGrips(int x, int y);
 
     TPixolanView& fOwner;
     TPXRuler fHorzRuler;

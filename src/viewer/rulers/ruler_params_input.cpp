@@ -146,7 +146,7 @@ bool TPXViewRulerParams::HandleMouseMove(TShiftState shift, int x, int y) {
 }
 
 void TPXViewRulerParams::MoveCursorGrips(int x, int y) {
-    if (GripHeight() == 0 || CursorGripKind() == gkNone)
+    if (fOwner.ShowRulers().IsEmpty() || GripHeight() == 0 || CursorGripKind() == gkNone)
         return;
     for (const auto& [ruler, client] : {std::pair{&fHorzRuler, x}, std::pair{&fVertRuler, y}}) {
         ruler->SetGripsCount(std::max(ruler->GripsCount(), 1));

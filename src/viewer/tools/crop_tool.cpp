@@ -79,42 +79,38 @@ void TPXCropToolInteraction::SetMode(TPXCropToolInteractionMode mode) {
                          .ToRect());
 }
 
-TCropFrame TPXCropToolInteraction::ScreenPolygon() const {
-    TCropFrame frame = fBitmapPolygon;
+TCropFrame TPXCropToolInteraction::ToScreen(TCropFrame frame) const {
     for (TDPoint& corner : frame)
-        corner = {XLayerBmp2Scr(corner.X), YLayerBmp2Scr(corner.Y)};
+        corner = ToScreen(corner);
     return frame;
 }
 
 TCropFrame TPXCropToolInteraction::ToBitmap(TCropFrame frame) const {
     for (TDPoint& corner : frame)
-        corner = {XScr2LayerBmp(corner.X), YScr2LayerBmp(corner.Y)};
+        corner = ToBitmap(corner);
     return frame;
 }
 
-// Where the layer was drawn, if the frame has to stay on it.
+// The layer's first and last pixels on the screen, if the frame has to stay on it. They may lie outside the
+// window.
 std::optional<TDRect> TPXCropToolInteraction::Limits() const {
-    const TPXDrawingInfo& drawn = fParent.CurrentLayer()->DrawingInfo();
     if (!Options.Has(pxcoLimitToBounds))
         return {};
-    return TDRect(drawn.XDst, drawn.YDst, drawn.XDst + drawn.WidthDst - 1, drawn.YDst + drawn.HeightDst - 1);
+    const TDPoint first = ToScreen(TDPoint(0, 0));
+    const TDPoint end = ToScreen(TDPoint(fParent.PXBitmap_Width(), fParent.PXBitmap_Height()));
+    return TDRect(first.X, first.Y, RoundCoordinate(end.X) - 1, RoundCoordinate(end.Y) - 1);
 }
 
 void TPXCropToolInteraction::TakeFrame(TCropFrame screenFrame) {
     const std::optional<TDRect> limits = Limits();
-    for (size_t i = 0; limits && i < screenFrame.size(); ++i)
-        screenFrame[i] = ClampInto(screenFrame[i], *limits);
     fBitmapPolygon = ToBitmap(screenFrame);
-    if (!limits)
-        return;
-    // The last pixel on the screen stands for all that is left of a reduced picture.
-    const TDPoint last(fParent.CurrentLayer()->OriginalWidth() - 1,
-                       fParent.CurrentLayer()->OriginalHeight() - 1);
-    for (size_t i = 0; i < screenFrame.size(); ++i) {
-        if (screenFrame[i].X > limits->Right - 0.01 && XScr2LayerBmp(limits->Right + 2) > last.X)
-            fBitmapPolygon[i].X = last.X;
-        if (screenFrame[i].Y > limits->Bottom - 0.01 && YScr2LayerBmp(limits->Bottom + 2) > last.Y)
-            fBitmapPolygon[i].Y = last.Y;
+    for (size_t i = 0; limits && i < screenFrame.size(); ++i) {
+        fBitmapPolygon[i] = ToBitmap(ClampInto(screenFrame[i], *limits));
+        // The last pixel on the screen stands for all that is left of a reduced picture.
+        if (screenFrame[i].X > limits->Right - 0.01)
+            fBitmapPolygon[i].X = fParent.PXBitmap_Width() - 1;
+        if (screenFrame[i].Y > limits->Bottom - 0.01)
+            fBitmapPolygon[i].Y = fParent.PXBitmap_Height() - 1;
     }
 }
 
@@ -186,8 +182,8 @@ bool TPXCropToolInteraction::MouseDownExclusive(TMouseButton button, TShiftState
     RequireImageLayer(fParent, "Cropping");
     if (fParent.PXBitmap()->IsEmpty())
         return true;
-    fMouseDownCoords = {x, y};
-    fMouseDownScreenPolygon = ScreenPolygon();
+    fMouseDownCoords = ToBitmap(TDPoint(x, y));
+    fMouseDownPolygon = fBitmapPolygon;
     fMouseDownRotation = Rotation;
     const TPXCropToolInteractionState hit = HitTest({x, y});
     if (hit != pxctisUNSELECTED)
@@ -237,10 +233,10 @@ void TPXCropToolInteraction::Hover(TPoint point) {
 }
 
 void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
-    if (!fSelectionValid && point == fMouseDownCoords)
+    if (!fSelectionValid && ToBitmap(point) == fMouseDownCoords)
         return;
     fSelectionValid = true;
-    TDPoint from = fMouseDownCoords, to = point;
+    TDPoint from = ToScreen(fMouseDownCoords), to = point;
     if (const std::optional<TDRect> limits = Limits()) {
         from = ClampInto(from, *limits);
         to = ClampInto(to, *limits);
@@ -251,9 +247,8 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
 
 void TPXCropToolInteraction::Resize(TShiftState shift, TPoint point) {
     const TPXGrip grip = GripOf(fState);
-    Constrain(
-        DragGrip(Turned(fMouseDownScreenPolygon, Rotation), Rotation, grip, point, fMode == pxctmPerspective),
-        grip, shift);
+    const TCropFrame shown = Turned(ToScreen(fMouseDownPolygon), Rotation);
+    Constrain(DragGrip(shown, Rotation, grip, point, fMode == pxctmPerspective), grip, shift);
     DoUserInteraction(pxiCropSizing, grip);
 }
 
@@ -273,9 +268,9 @@ void TPXCropToolInteraction::Constrain(TCropFrame frame, TPXGrip grip, TShiftSta
 }
 
 void TPXCropToolInteraction::Rotate(TShiftState shift, TPoint point) {
-    const TDPoint center = MiddleOf(fMouseDownScreenPolygon);
+    const TDPoint center = ToScreen(MiddleOf(fMouseDownPolygon));
     double turn = NormalizeAngleDegSigned(
-        RadiansToDegrees(CalcLineAngle(center, point) - CalcLineAngle(center, fMouseDownCoords)));
+        RadiansToDegrees(CalcLineAngle(center, point) - CalcLineAngle(center, ToScreen(fMouseDownCoords))));
     if (IsHeldFor(fParent, shift, pxssShift_RotateLock))
         turn = SnapToStep(turn, RotationStep, 0, 0);
     Rotation = fMouseDownRotation + turn;
@@ -283,9 +278,9 @@ void TPXCropToolInteraction::Rotate(TShiftState shift, TPoint point) {
 }
 
 void TPXCropToolInteraction::Move(TPoint point) {
-    TCropFrame frame = fMouseDownScreenPolygon;
-    OffsetDPoints(frame, point.X - fMouseDownCoords.X, point.Y - fMouseDownCoords.Y);
-    fBitmapPolygon = ToBitmap(frame);
+    const TDPoint mouse = ToBitmap(point);
+    fBitmapPolygon = fMouseDownPolygon;
+    OffsetDPoints(fBitmapPolygon, mouse.X - fMouseDownCoords.X, mouse.Y - fMouseDownCoords.Y);
     if (Options.Has(pxcoLimitToBounds)) {
         const TDPoint shift = ShiftInto(RotatedBitmapPolygon(), TDRect(0, 0, fParent.PXBitmap_Width() - 1,
                                                                        fParent.PXBitmap_Height() - 1));

@@ -69,7 +69,7 @@ public:
     void GetBitmapPolygon(std::span<TDPoint> points) const;
     void SetBitmapPolygon(std::span<const TDPoint> points);
     // In client pixels: before it is turned, and as it is shown.
-    TCropFrame ScreenPolygon() const;
+    TCropFrame ScreenPolygon() const { return ToScreen(fBitmapPolygon); }
     TCropFrame RotatedPolygon() const { return Turned(ScreenPolygon(), Rotation); }
     TCropFrame RotatedBitmapPolygon() const { return ToBitmap(RotatedPolygon()); }
 
@@ -91,6 +91,9 @@ public:
     }
 
 private:
+    TDPoint ToScreen(TDPoint point) const { return {XLayerBmp2Scr(point.X), YLayerBmp2Scr(point.Y)}; }
+    TDPoint ToBitmap(TDPoint point) const { return {XScr2LayerBmp(point.X), YScr2LayerBmp(point.Y)}; }
+    TCropFrame ToScreen(TCropFrame frame) const;
     TCropFrame ToBitmap(TCropFrame frame) const;
     std::optional<TDRect> Limits() const;
     void TakeFrame(TCropFrame screenFrame);
@@ -119,9 +122,9 @@ private:
     bool fPictureWasCut = false;
     TKeptRendering fRendering;
 
-    // As they were at the press.
-    TPoint fMouseDownCoords;
-    TCropFrame fMouseDownScreenPolygon;
+    // As they were at the press; in the bitmap, for the view may scroll or zoom during a drag.
+    TDPoint fMouseDownCoords;
+    TCropFrame fMouseDownPolygon;
     double fMouseDownRotation = 0;
 };
 

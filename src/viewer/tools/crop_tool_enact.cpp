@@ -51,14 +51,13 @@ bool TPXCropToolInteraction::CutLayer() {
         fMode == pxctmPerspective ? fBitmapPolygon[0] : TDPoint(CutRect().Left, CutRect().Top);
     const TDPoint origin(scaleX * corner.X, scaleY * corner.Y);
 
-    TPixolanProc& proc = fParent.Proc();
-    bool takeStepBack = proc.AutoUndo();
+    bool takeStepBack = fParent.Proc().AutoUndo();
     if (takeStepBack)
         SaveUndoStep(fParent, LookupMsgWord(PXMsg_CropImage), pxuFullLayer, pxopCrop);
     {
         const TControlScope onFailure = fParent.AtEnd([&] {
-            if (takeStepBack && proc.GetUndoInfo(0).Operation == pxopCrop)
-                proc.ClearUndo();
+            if (takeStepBack)
+                TakeBackUndoStep(fParent, pxopCrop);
         });
         const TControlScope oneStep = WithoutAutoUndo(fParent);
         if (!CutBitmap())

@@ -7,7 +7,6 @@
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
-#include "processing/pixolanproc.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/pixolanview.h"
@@ -89,11 +88,6 @@ void TDraftLayer::Remove() {
     if (fUndoStep)
         TakeBackUndoStep(fView, *fUndoStep);
     fView.LayersRemoveEx(index, false, true, false, false);
-}
-
-void TakeBackUndoStep(TPixolanView& view, TPXOperation operation) {
-    if (view.Proc().GetUndoInfo(0).Operation == operation)
-        view.Proc().ClearUndo();
 }
 
 bool IsOverLayerOrGrip(TPixolanView& view, TPoint point) {

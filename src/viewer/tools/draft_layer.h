@@ -34,9 +34,6 @@ private:
     std::optional<TPXOperation> fUndoStep;
 };
 
-// Unless the newest step is another one by now.
-void TakeBackUndoStep(TPixolanView& view, TPXOperation operation);
-
 // A press there is meant for a layer that exists.
 bool IsOverLayerOrGrip(TPixolanView& view, TPoint point);
 

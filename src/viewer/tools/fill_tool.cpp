@@ -48,6 +48,7 @@ void TPXFillToolInteraction::SetEnabled(bool enabled) {
         return;
     RestoreCursor();
     fLastMouse.reset();
+    fCancelled = false;
 }
 
 std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(int x, int y) {
@@ -87,7 +88,13 @@ bool TPXFillToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, bool)
     return true;
 }
 
+void TPXFillToolInteraction::Cancel() {
+    fCancelled = fParent.MouseCapture();
+}
+
 bool TPXFillToolInteraction::MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) {
+    if (std::exchange(fCancelled, false))
+        return true;
     const std::optional<TTarget> target = TargetAt(x, y);
     if (!target)
         RestoreCursor();

@@ -32,6 +32,7 @@ public:
     void SetEnabled(bool enabled) override;
     bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
     bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
+    void Cancel() override; // the button that is held does nothing when it is let go
 
 private:
     struct TTarget {
@@ -45,6 +46,7 @@ private:
 
     TPXFillToolMode fMode = pxftmColorFill;
     std::optional<TPoint> fLastMouse;
+    bool fCancelled = false;
 };
 
 }

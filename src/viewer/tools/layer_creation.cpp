@@ -63,6 +63,7 @@ void TPXLayerCreateInteraction::SetSel(int x, int y, int width, int height) {
         std::swap(box.Top, box.Bottom);
     fScreenPt1 = {box.Left, box.Top};
     fScreenPt2 = {box.Right, box.Bottom};
+    fAnchor = {fParent, fScreenPt1};
 }
 
 // Pressing
@@ -86,6 +87,7 @@ bool TPXLayerCreateInteraction::MouseDownExclusive(TMouseButton button, TShiftSt
     fCreatingLayer = true;
     fPreviousLayer = LayerToReturnTo(fParent);
     fScreenPt1 = fScreenPt2 = fLastMousePos = {x, y};
+    fAnchor = {fParent, fScreenPt1};
     fLastShift = shift;
     if (!IsRuler) {
         fParent.DoLayerNotify(-1, pxlBeginCreating);
@@ -157,13 +159,16 @@ TDRect TPXLayerCreateInteraction::TargetBox(const TPXLayer& layer) const {
 // After each event the layer is looked up anew: its handler may have removed it.
 void TPXLayerCreateInteraction::Step() {
     const TControlScope own = OwnChanges();
+    fScreenPt1 = fAnchor.Client();
     if (LockAspectRatio <= 0)
         ApplyLocks();
     fScreenPt2 = Snapped(fScreenPt2);
-    if (!fDraft.Exists()) {
+    if (!fDraft.Exists())
         fScreenPt1 = Snapped(fScreenPt1);
+    if (fScreenPt1 != fAnchor.Client())
+        fAnchor = {fParent, fScreenPt1};
+    if (!fDraft.Exists())
         fDraft.Insert(LayerKind, Sel(), IsRuler);
-    }
     if (!IsRuler && fDraft.Layer())
         fParent.DoLayerNotify(fDraft.Index(), pxlCreating);
     if (!fDraft.Layer())

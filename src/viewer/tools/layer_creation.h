@@ -63,6 +63,7 @@ private:
     bool fCreatingLayer = false; // from the press on
     TPoint fScreenPt1;           // where the drag began
     TPoint fScreenPt2;
+    TPinnedPoint fAnchor; // the first of these, between two steps
     TPoint fLastMousePos;
     TShiftState fLastShift;
     int fPreviousLayer = 0;

@@ -164,7 +164,7 @@ void TPXLayerPointsInteraction::DeletePoint() {
         fCreatingPtCount = info - 1;
         fCreatingPtConfirmed = false;
         polyline->SetPoint(fCreatingPtCount, fScreenPt2.X, fScreenPt2.Y, pxpbClientArea);
-        fScreenPtPrev = polyline->GetPoints(fCreatingPtCount - 1, pxpbClientArea).ToPoint();
+        fScreenPtPrev = {fParent, polyline->GetPoints(fCreatingPtCount - 1, pxpbClientArea).ToPoint()};
     }
     polyline->Update(true);
     Refresh();

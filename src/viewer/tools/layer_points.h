@@ -83,10 +83,9 @@ private:
     void UndoEditing();
 
     TTask fTask = TTask::None;
-    // Client pixels: where it began, where the mouse is, and the last point that was fixed.
-    TPoint fScreenPt1;
-    TPoint fScreenPt2;
-    TPoint fScreenPtPrev;
+    TPinnedPoint fScreenPt1;    // where it began
+    TPoint fScreenPt2;          // where the mouse is
+    TPinnedPoint fScreenPtPrev; // the last point that was fixed
     std::optional<TPoint> fLastMousePos;
     bool fTakesMenu = false;
 

@@ -26,7 +26,8 @@ void TPXLayerPointsInteraction::StartCreating(TPoint point) {
     if (LayerKind != pxlkPolyline && LayerKind != pxlkAngle)
         LayerKind = pxlkLine;
     fTask = TTask::Creating;
-    fScreenPt1 = fScreenPt2 = ClampToBackground(point);
+    fScreenPt2 = ClampToBackground(point);
+    fScreenPt1 = {fParent, fScreenPt2};
     fCreatingPtCount = 0;
     fCreatingPtConfirmed = false;
     fPreviousLayer = LayerToReturnTo(fParent);
@@ -40,16 +41,17 @@ void TPXLayerPointsInteraction::FixPoint(TPoint point) {
     const TPXLayerKind kind = fDraft.Layer()->Kind();
     if (kind == pxlkLine || (kind == pxlkAngle && fCreatingPtCount == 2)) {
         Enact();
-    } else if (point = ClampToBackground(point); Apart(point, fScreenPtPrev) > 1 && !fCreatingPtConfirmed) {
+    } else if (point = ClampToBackground(point);
+               Apart(point, fScreenPtPrev.Client()) > 1 && !fCreatingPtConfirmed) {
         fCreatingPtConfirmed = true;
         ++fCreatingPtCount;
-        fScreenPtPrev = point;
+        fScreenPtPrev = {fParent, point};
     }
 }
 
 // After each event the layer is looked up anew: its handler may have removed it.
 bool TPXLayerPointsInteraction::CreationStep(TShiftState shift, TPoint point) {
-    if (fCreatingPtCount == 0 && point == fScreenPt1)
+    if (fCreatingPtCount == 0 && point == fScreenPt1.Client())
         return false;
     fScreenPt2 = ClampToBackground(point);
     if (!fDraft.Exists())
@@ -65,7 +67,7 @@ bool TPXLayerPointsInteraction::CreationStep(TShiftState shift, TPoint point) {
     TPXMeasureType measure = pxmLength;
     bool added = false;
     if (auto* line = dynamic_cast<TPXLineLayer*>(layer)) {
-        const TPoint start = ToPicture(fScreenPt1), end = ToPicture(fScreenPt2);
+        const TPoint start = fScreenPt1.Pixel(), end = ToPicture(fScreenPt2);
         line->SetPoints(start.X, start.Y, end.X, end.Y, pxpbBitmap, Snaps(shift), true);
         fCreatingPtCount = 2;
     } else if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(layer)) {
@@ -95,8 +97,8 @@ bool TPXLayerPointsInteraction::CreationStep(TShiftState shift, TPoint point) {
 void TPXLayerPointsInteraction::TellOfCreating() {
     if (fDraft.Layer())
         fParent.DoLayerNotify(fDraft.Index(), pxlCreating);
-    const TRect box =
-        OrderRect(fParent.RectScr2Bmp({fScreenPt1.X, fScreenPt1.Y, fScreenPt2.X, fScreenPt2.Y}));
+    const TPoint start = fScreenPt1.Pixel(), end = ToPicture(fScreenPt2);
+    const TRect box = OrderRect({start.X, start.Y, end.X, end.Y});
     double x = box.Left, y = box.Top, width = box.Width(), height = box.Height();
     if (fDraft.Layer())
         fParent.Fire(fParent.OnLayerMoveSize, fParent, fDraft.Index(), pxlCreating, x, y, width, height);
@@ -106,7 +108,7 @@ void TPXLayerPointsInteraction::TellOfCreating() {
 bool TPXLayerPointsInteraction::FollowWithPolyline(TPXPolylineLayer& polyline, bool snap) {
     if (fCreatingPtCount == 0) {
         polyline.ClearAllPoints();
-        polyline.AddPoint(fScreenPt1, pxpbClientArea);
+        polyline.AddPoint(fScreenPt1.Client(), pxpbClientArea);
         fScreenPtPrev = fScreenPt1;
         fCreatingPtCount = 1;
     }
@@ -117,10 +119,11 @@ bool TPXLayerPointsInteraction::FollowWithPolyline(TPXPolylineLayer& polyline, b
         polyline.SetPoint(fCreatingPtCount, fScreenPt2.X, fScreenPt2.Y, pxpbClientArea, snap);
     else
         polyline.AddPoint(fScreenPt2, pxpbClientArea, snap);
-    if (Continuous && std::min(std::abs(fScreenPt2.X - fScreenPtPrev.X),
-                               std::abs(fScreenPt2.Y - fScreenPtPrev.Y)) >= DrawingStep) {
+    const TPoint fixed = fScreenPtPrev.Client();
+    if (Continuous &&
+        std::min(std::abs(fScreenPt2.X - fixed.X), std::abs(fScreenPt2.Y - fixed.Y)) >= DrawingStep) {
         ++fCreatingPtCount;
-        fScreenPtPrev = fScreenPt2;
+        fScreenPtPrev = {fParent, fScreenPt2};
     }
     return polyline.PointCount() > before;
 }
@@ -128,7 +131,7 @@ bool TPXLayerPointsInteraction::FollowWithPolyline(TPXPolylineLayer& polyline, b
 bool TPXLayerPointsInteraction::FollowWithAngle(TPXAngleLayer& angle, bool snap) {
     if (fCreatingPtCount == 0) {
         angle.Clear();
-        angle.SetPoints(0, fScreenPt1.X, fScreenPt1.Y, pxpbClientArea, false);
+        angle.SetPoints(0, fScreenPt1.Client().X, fScreenPt1.Client().Y, pxpbClientArea, false);
         fScreenPtPrev = fScreenPt1;
         fCreatingPtCount = 1;
     }
@@ -144,7 +147,7 @@ bool TPXLayerPointsInteraction::EndsAtRelease(TPoint point) const {
     if (LayerKind != pxlkPolyline || IsRuler)
         return false;
     return Continuous || (fParent.LayersAutoClosePolylines != pxcmDisabled && fCreatingPtCount > 2 &&
-                          Apart(point, fScreenPt1) < PXGlobalSettings().PolygonAutoCloseDistance());
+                          Apart(point, fScreenPt1.Client()) < PXGlobalSettings().PolygonAutoCloseDistance());
 }
 
 // False when what has been drawn is no figure.

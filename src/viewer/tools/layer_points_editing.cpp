@@ -87,16 +87,17 @@ void TPXLayerPointsInteraction::BeginChanging(TTask task, int layer) {
 void TPXLayerPointsInteraction::StartEditing(int layer, int pointIndex, TShiftState shift, TPoint point) {
     BeginChanging(TTask::Editing, layer);
     fEditingLayerPt = pointIndex;
-    fScreenPt1 = fScreenPt2 = point;
-    if (const auto* line = dynamic_cast<TPXLineLayer*>(fEdited.Layer()))
-        fScreenPt1 = line->GetPoints(pointIndex, pxpbClientArea).ToPoint();
+    const auto* line = dynamic_cast<TPXLineLayer*>(fEdited.Layer());
+    fScreenPt1 = {fParent, line ? line->GetPoints(pointIndex, pxpbClientArea).ToPoint() : point};
+    fScreenPt2 = point;
     if (IsHeldFor(fParent, shift, pxssCtrl_DelPoint))
         DeletePoint();
 }
 
 void TPXLayerPointsInteraction::InsertAndEdit(int layer, int afterIndex, TPoint point) {
     BeginChanging(TTask::Editing, layer);
-    fScreenPt1 = fScreenPt2 = point;
+    fScreenPt1 = {fParent, point};
+    fScreenPt2 = point;
     if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(fEdited.Layer())) {
         polyline->InsertPoint(afterIndex, point.X, point.Y, pxpbClientArea);
         fEditingLayerPt = afterIndex + 1;
@@ -130,8 +131,9 @@ void TPXLayerPointsInteraction::Bend(TShiftState shift, TPoint point) {
 // Dragging a point
 
 bool TPXLayerPointsInteraction::EditStep(TShiftState shift, TPoint point) {
-    fHasMoved = fHasMoved ||
-                std::max(std::abs(point.X - fScreenPt1.X), std::abs(point.Y - fScreenPt1.Y)) >= SmallestMove;
+    const TPoint start = fScreenPt1.Client();
+    fHasMoved =
+        fHasMoved || std::max(std::abs(point.X - start.X), std::abs(point.Y - start.Y)) >= SmallestMove;
     TPXLayer* layer = fEdited.Layer();
     if (!fHasMoved || !layer || fEditingLayerPt < 0)
         return false;

@@ -6,6 +6,7 @@
 
 #include <QUuid>
 
+#include "processing/component/operation_codes.h"
 #include "viewer/pxxUserInteractions.h"
 
 namespace pixolan {
@@ -27,6 +28,24 @@ bool IsHeldFor(const TPixolanView& view, TShiftState shift, TPXShiftLockItem pur
 
 // Raises "<work> only supported for image layers" unless the current layer is one.
 void RequireImageLayer(TPixolanView& view, const char* work);
+
+// Unless the newest step is another one by now.
+void TakeBackUndoStep(TPixolanView& view, TPXOperation operation);
+
+// A place of the mouse that stays on its pixel of the picture when the view scrolls or zooms.
+class TPinnedPoint {
+public:
+    TPinnedPoint() = default;
+    TPinnedPoint(TPixolanView& view, TPoint client);
+
+    TPoint Client() const;
+    TPoint Pixel() const { return fPixel; }
+
+private:
+    TPixolanView* fView = nullptr;
+    TPoint fClient;
+    TPoint fPixel;
+};
 
 // Finds a layer again, whatever a handler or a key has done to the stack in the middle of a drag.
 class TLayerRef {

@@ -126,7 +126,7 @@ bool TPXTransformToolInteraction::MouseDownExclusive(TMouseButton button, TShift
     if (button != mbLeft)
         return false;
     RequireImageLayer(fParent, "Warp Transformation");
-    fMouseDownCoords = {x, y};
+    fMouseDownCoords = ToBitmap({x, y});
     if (Selected())
         fActiveGrip = GripAt({x, y});
     else
@@ -142,7 +142,7 @@ bool TPXTransformToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, 
     } else if (!captured) {
         RestoreCursor();
     } else if (fState == pxctisCREATING) {
-        const TDPoint from = ToBitmap(fMouseDownCoords), to = ToBitmap({x, y});
+        const TDPoint from = fMouseDownCoords, to = ToBitmap({x, y});
         PlaceGrips({from.X, from.Y, to.X, to.Y});
         fSelectionValid = true;
         Refresh();
@@ -158,7 +158,7 @@ bool TPXTransformToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, 
 
 void TPXTransformToolInteraction::MouseUp(TMouseButton, TShiftState, int x, int y) {
     if (fState == pxctisCREATING) {
-        const TDPoint from = ToBitmap(fMouseDownCoords), to = ToBitmap({x, y});
+        const TDPoint from = fMouseDownCoords, to = ToBitmap({x, y});
         SetSelection(TruncCoordinate(from.X), TruncCoordinate(from.Y), TruncCoordinate(to.X),
                      TruncCoordinate(to.Y));
     } else if (std::exchange(fActiveGrip, -1) >= 0) {
@@ -194,6 +194,7 @@ void TPXTransformToolInteraction::ApplyWarp() {
     RequireImageLayer(fParent, "Warp Transformation");
     const TControlScope own = OwnChanges();
     if (!fOriginalBitmap || !fLayer.IsCurrent()) {
+        fSavedUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
         fParent.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_Warp, pxuImage, pxopWarp);
         fLayer = {fParent, fParent.LayersCurrent()};
         fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
@@ -223,6 +224,8 @@ void TPXTransformToolInteraction::Cancel() {
     TPXBitmap* picture = fOriginalBitmap ? fLayer.Bitmap() : nullptr;
     if (picture)
         picture->AssignEx(*fOriginalBitmap, false);
+    if (picture && fSavedUndo)
+        TakeBackUndoStep(fParent, pxopWarp);
     Reset();
     fParent.Update();
     if (picture)

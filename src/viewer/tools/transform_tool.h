@@ -64,11 +64,12 @@ private:
     std::vector<TDPoint> fGripsSrc; // where they were placed
     std::vector<TDPoint> fGrips;
     int fActiveGrip = -1;
-    TPoint fMouseDownCoords;
+    TDPoint fMouseDownCoords; // in the bitmap, like the grips
     TPXTransformToolFillMode fFillMode = pxtfReplicate;
     TColor fFillColor = clBlack;
     // Every warp starts from the picture as it was before the first.
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
+    bool fSavedUndo = false;
     TLayerRef fLayer;
     TKeptRendering fRendering;
 };
