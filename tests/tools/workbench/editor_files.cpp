@@ -1,0 +1,146 @@
+#include <QCloseEvent>
+#include <QFileInfo>
+#include <QMessageBox>
+#include <QStatusBar>
+
+#include "acquisition/pxxAcquire.h"
+#include "actions/pxxActionsLayers.h"
+#include "editor_window.h"
+#include "foundation/desktop/file_names.h"
+#include "io/pxmio.h"
+#include "pdf/pdf_viewer.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+template <typename Command>
+static bool Run(TPixolanView& view) {
+    Command command;
+    command.SetPixolanView(&view);
+    return command.Execute();
+}
+
+static void ForgetChanges(TPixolanView& view) {
+    view.Proc().ClearAllUndo();
+    view.Proc().ClearAllRedo();
+    view.SetModified(false);
+}
+
+bool ShowFile(TPixolanView& view, const QString& fileName, int frame) {
+    view.LayersClear(false);
+    const bool isDocument = FileHasExt(fileName, ".pdf");
+    view.PdfViewer().SetEnabled(isDocument);
+    view.MouseWheelParams.Action = isDocument ? pxmwVScroll : pxmwZoom;
+    view.MouseWheelParamsAlt.Action = isDocument ? pxmwZoom : pxmwNone;
+    const bool loaded = view.IO().LoadFromFile(fileName + "::" + QString::number(frame), true);
+    ForgetChanges(view);
+    return loaded;
+}
+
+QString TEditorWindow::FileName() const {
+    return fView.IO().Params().Filename;
+}
+
+void TEditorWindow::Browse(const QString& path) {
+    const QFileInfo file(path);
+    fFolder.SetFolder(file.isDir() ? file.absoluteFilePath() : file.absolutePath());
+    fFolder.SetSelectedImage(fFolder.FilenameToIndex(file.absoluteFilePath()));
+}
+
+void TEditorWindow::AskAndOpen() {
+    TPixolanIO chooser;
+    const QString fileName = chooser.ExecuteOpenDialog({.InitialDir = fFolder.Folder()});
+    if (Open(fileName, chooser.Params().ImageIndex()))
+        Browse(fileName);
+}
+
+bool TEditorWindow::Open(const QString& fileName, int frame) {
+    if (!CheckFileExists(fileName) || !MayDiscardPicture())
+        return false;
+    const bool loaded = ShowFile(fView, fileName, frame);
+    statusBar()->showMessage(loaded ? QString() : ExtractFileName(fileName) + " could not be loaded.");
+    fView.Fit(false);
+    return loaded;
+}
+
+// A document keeps the changes to its pages; any other frame is read anew.
+void TEditorWindow::LeaveFrame(int& nextFrame) {
+    const int frame = fView.IO().Params().ImageIndex();
+    if (fView.IsPdfViewerEnabled() || nextFrame == frame)
+        return;
+    const QString fileName = FileName();
+    // What was saved under another name has no next frame.
+    if (!MayDiscardPicture() || FileName() != fileName) {
+        nextFrame = fView.IO().Params().ImageIndex();
+        return;
+    }
+    fView.LayersClear(false);
+    ForgetChanges(fView);
+}
+
+// The name comes first: nobody shall scan a stack of paper and then lose it with one Cancel.
+void TEditorWindow::ScanToFile() {
+    TPixolanMIO pages;
+    const QString fileName = pages.ExecuteSaveDialog({.InitialDir = fFolder.Folder(),
+                                                      .Title = "Scan to TIFF File",
+                                                      .DefaultFileType = ioTIFF,
+                                                      .LimitToFileType = ioTIFF});
+    if (fileName.isEmpty())
+        return;
+    pages.AcquireParams().SetSourceByStr(AcquireSourceToStr(fView.IO().SelectedAcquireSource()));
+    pages.OnAfterAcquireBitmap = [&](void*, int idx) {
+        pages.Params(idx)->TIFF_Compression = ioTIFF_LZW;
+        statusBar()->showMessage(QString("Page %1 has been scanned.").arg(idx + 1));
+    };
+    pages.Acquire();
+    if (pages.ParamsCount() == 0)
+        return statusBar()->showMessage("Nothing was scanned.");
+    pages.SaveToFileTIFF(fileName);
+    if (pages.Aborting())
+        QMessageBox::warning(this, "Workbench", ExtractFileName(fileName) + " could not be saved.");
+    else if (Open(fileName))
+        Browse(fileName);
+}
+
+// A grid that nobody sees loads them one by one, as they are printed.
+void TEditorWindow::PrintPages() {
+    TPixolanMView pages(this);
+    for (int page = 0; page < fView.IO().Params().ImageCount(); ++page) {
+        pages.SetImageFileName(pages.AppendImage(), FileName() + "::" + QString::number(page));
+        pages.SetImageBottomText(page, QString::number(page + 1));
+    }
+    pages.MIO().DoPrintPreviewDialog(ExtractFileName(FileName()), false, {}, true);
+}
+
+void TEditorWindow::closeEvent(QCloseEvent* event) {
+    event->setAccepted(MayDiscardPicture() && MayDiscardNotes());
+}
+
+bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>& modified,
+                               const std::function<void()>& save) {
+    if (!modified())
+        return true;
+    const auto answer = QMessageBox::question(this, "Workbench", "Save the changes to the " + what + "?",
+                                              QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+    if (answer == QMessageBox::Save)
+        save();
+    return answer == QMessageBox::Discard || !modified();
+}
+
+bool TEditorWindow::MayDiscardPicture() {
+    return MayDiscard(
+        "picture", [this] { return fView.Modified(); },
+        [this] {
+            if (fView.IsPdfViewerEnabled())
+                Run<TPixolanViewSave>(fView);
+            else if (!Run<TPixolanViewLayersSave>(fView))
+                Run<TPixolanViewLayersPromptToSave>(fView);
+        });
+}
+
+bool TEditorWindow::MayDiscardNotes() {
+    return MayDiscard(
+        "notes", [this] { return fNotes.Modified(); }, [this] { fNotes.PromptToSave(); });
+}
+
+}

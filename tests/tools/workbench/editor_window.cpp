@@ -1,0 +1,272 @@
+#include "editor_window.h"
+
+#include <QAbstractEventDispatcher>
+#include <QDir>
+#include <QDockWidget>
+#include <QLabel>
+#include <QMenuBar>
+#include <QSlider>
+#include <QStatusBar>
+#include <QVBoxLayout>
+
+#include "actions/menus/button_icons.h"
+#include "actions/pxxActionsFolder.h"
+#include "actions/pxxMenus.h"
+#include "actions/pxxToolbars.h"
+#include "foundation/desktop/dialogs.h"
+#include "foundation/desktop/file_names.h"
+#include "io/pxmio.h"
+#include "multiview/layer_mview.h"
+#include "pdf/pdf_viewer.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+constexpr int OpenID = 1000, SaveID = 1001, SaveAsID = 1002, OpenLayersID = 2000, OpenNotesID = 6001;
+
+void SetEditorDefaults() {
+    TIOParamDefaults& files = PXGlobalSettings().IOParamDefaults();
+    files.EnableAdjustOrientation = files.RAW_UseCameraWB = true;
+    PXGlobalSettings().SetDefaultLayerEnableFormatting(true);
+}
+
+void KeepUndoSteps(TPixolanView& view) {
+    view.Proc().SetAutoUndo(true);
+    view.Proc().SetUndoLimit(100);
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser});
+}
+
+TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) {
+    resize(1260, 820);
+    setCentralWidget(&center);
+    view.SetBorder(false);
+    view.SetBackground(0x585858);
+    view.IO().Params().PSD_LoadLayers = true;
+    // The background is a layer too, but its menu is that of the picture.
+    view.OnContextPopup = [&view](auto&&...) {
+        view.PopupMenus = {pxvEditing, pxvSelection, pxvPdfEditing};
+        if (view.LayersCurrent() > 0)
+            view.PopupMenus.Include(pxvLayerSelection);
+        return false;
+    };
+    view.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
+        LeaveFrame(frame);
+    };
+    view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
+    AddToolbars();
+    AddFolder();
+    AddLayerList();
+    AddNotes();
+    AddMenus();
+    AddStatusBar();
+}
+
+// They bring the keys, too. Pictures are saved by the commands for layers, which write all that is seen.
+void TEditorWindow::AddToolbars() {
+    const auto add = [this](const QString& title, TPixolanViewButtons buttons) {
+        auto* toolbar = new TPixolanViewToolbar(this);
+        toolbar->setWindowTitle(title);
+        toolbar->SetAttachedPixolanView(&fView);
+        toolbar->SetButtons(buttons);
+        toolbar->setMinimumHeight(39); // a document leaves some empty
+        addToolBar(toolbar);
+        return toolbar;
+    };
+    const TPixolanViewButtons editing = PXGlobalSettings().ImageEditingToolbar().Buttons();
+    const TPixolanViewButtons tools{ivbImageEditTools};
+    TPixolanViewToolbar* picture = add(
+        "Picture", editing - tools - TPixolanViewButtons{ivbImageSave} +
+                       TPixolanViewButtons{ivbLayersOpenSave, ivbImageSeek, ivbImagePrint, ivbMouseMeasure});
+    picture->OnAddButton = [this](void*, int, int id, bool& include) {
+        include = include || (fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID));
+    };
+    picture->UpdateToolbar(true);
+    picture->OnActionExecute = [this](void*, int id, bool& handled) {
+        if ((handled = id == OpenID))
+            AskAndOpen();
+    };
+    addToolBarBreak();
+
+    // The library has no command for this tool.
+    QToolBar* crop = addToolBar("Crop");
+    fCropTool.setIcon(ButtonIcon(ImageIndexOf(2038), *crop, crop->iconSize().width(), 0));
+    fCropTool.setCheckable(true);
+    fCropTool.setStatusTip("Drag a frame, then press Enter");
+    connect(&fCropTool, &QAction::triggered, [this](bool on) {
+        fView.SetLayersCurrent(0);
+        fView.SetMouseInteractLayers({});
+        fView.SetMouseInteractGeneral({on ? miCropTool : miScroll});
+        fView.setFocus();
+    });
+    crop->addAction(&fCropTool);
+    add("Tools", tools + TPixolanViewButtons{ivbMouseLayerEditing});
+    add("Layers",
+        {ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersMoveAndAlign, ivbLayersPropsDlg});
+}
+
+QDockWidget* TEditorWindow::AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar,
+                                    QWidget& control) {
+    auto* dock = new QDockWidget(title, this);
+    auto* page = new QWidget;
+    auto* rows = new QVBoxLayout(page);
+    rows->setContentsMargins({});
+    rows->setSpacing(0);
+    if (toolbar)
+        rows->addWidget(toolbar);
+    rows->addWidget(&control, 1);
+    dock->setWidget(page);
+    addDockWidget(area, dock);
+    return dock;
+}
+
+void TEditorWindow::AddFolder() {
+    auto* toolbar = new QToolBar;
+    const auto add = [&](QAction* action, int icon) {
+        action->setIcon(ButtonIcon(ImageIndexOf(icon), *toolbar, toolbar->iconSize().width(), 0));
+        toolbar->addAction(action);
+    };
+    auto* choose = new QAction("Choose Folder...", this);
+    connect(choose, &QAction::triggered, [this] {
+        if (QString folder = fFolder.Folder(); BrowseForFolder({}, folder))
+            fFolder.SetFolder(folder);
+    });
+    add(choose, 2017);
+    add(new TPXFolderMViewOpenParentFolder(this), 2095);
+    add(new TPXFolderMViewRefreshFileList(this), 2094);
+    QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
+    resizeDocks({dock}, {250}, Qt::Horizontal);
+    auto* name = new QLabel;
+    toolbar->addWidget(name);
+    name->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    name->setMinimumWidth(1);
+    fFolder.SetBorder(false);
+    fFolder.SetModernStyling(true, 110, 110);
+    fFolder.SetFileTypes(pxfAllImagesAndVideos);
+    fFolder.SetAutoRefresh(true);
+    fFolder.AutoAdjustStyle = fFolder.SelectedImageAlwaysVisible = true;
+    fFolder.PopupMenus = {pxmvDefault, pxmvSelection};
+    fFolder.OnFolderChanged = [name](TPixolanFolderMView& folder) {
+        name->setText(' ' + QDir(folder.Folder()).dirName());
+        name->setToolTip(folder.Folder());
+    };
+    // After the click, which a question would interrupt.
+    fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
+        QMetaObject::invokeMethod(
+            this, [this, file = fFolder.ImageFileName(idx)] { Open(file); }, Qt::QueuedConnection);
+    };
+}
+
+void TEditorWindow::AddLayerList() {
+    auto& list = *new TPixolanLayerMView;
+    list.SetBorder(false);
+    list.SetModernStyling();
+    list.SetStyle(pxmsFlatAndWide);
+    list.SetEnableMultiSelect(true);
+    list.PopupMenus = {pxmvDefault, pxmvSelection};
+    list.SetAttachedPixolanView(&fView);
+    resizeDocks({AddDock("Layers", Qt::RightDockWidgetArea, nullptr, list)}, {270}, Qt::Horizontal);
+}
+
+void TEditorWindow::AddNotes() {
+    TFont font;
+    font.SetName("Arial");
+    font.SetSize(11);
+    fNotes.SetFont(font);
+    fNotes.SetModified(false);
+    auto* toolbar = new TPXRichEditToolbar;
+    toolbar->SetAttachedRichEdit(&fNotes);
+    toolbar->SetButtons(toolbar->Buttons() - TPXRichEditButtons{irbRichEditClipboard, irbObjects} +
+                        TPXRichEditButtons{irbRichEditOpen, irbRichEditSave});
+    toolbar->OnActionExecute = [this](void*, int id, bool& handled) {
+        handled = id == OpenNotesID && !MayDiscardNotes();
+    };
+    setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
+    setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
+    resizeDocks({AddDock("Notes", Qt::BottomDockWidgetArea, toolbar, fNotes)}, {140}, Qt::Vertical);
+}
+
+// What they offer depends on the view, so they are filled as they open.
+void TEditorWindow::AddMenus() {
+    const auto add = [this](const QString& title, TPixolanViewButtons buttons,
+                            std::function<void(QMenu&)> more = {}) {
+        QMenu* menu = menuBar()->addMenu(title);
+        connect(menu, &QMenu::aboutToShow, [=, this] {
+            BuildViewPopupMenu(*menu, fView, buttons, 0);
+            if (more)
+                more(*menu);
+        });
+    };
+    add("&File", {ivbImageSave, ivbLayersOpenSave, ivbImagePrint},
+        [this](QMenu& menu) { CompleteFileMenu(menu); });
+    add("&Edit", {ivbImageClipboard, ivbMouseSelect, ivbImageEditUndo});
+    add("&View", {ivbImageSeek, ivbImageZoom, ivbMouseZoomAndScroll, ivbMouseMeasure}, [this](QMenu& menu) {
+        for (QDockWidget* dock : findChildren<QDockWidget*>())
+            menu.addAction(dock->toggleViewAction());
+    });
+    add("&Image", {ivbImageEditRotate, ivbImageEditFlip, ivbImageEditOther, ivbImageEditDialogPreview,
+                   ivbImageEditColors, ivbImageEditColorPreview});
+    add("&Tools", {ivbImageEditTools},
+        [this](QMenu& menu) { menu.insertAction(menu.actions().value(0), &fCropTool); });
+    add("&Layer", {ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersRotate,
+                   ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign});
+}
+
+void TEditorWindow::CompleteFileMenu(QMenu& menu) {
+    for (QAction* item : menu.actions()) {
+        const int id = TCustomPixolanToolbar::ButtonID(*item);
+        if (id == OpenLayersID || (!fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID)))
+            delete item;
+    }
+    auto* open = new QAction(ButtonIcon(ImageIndexOf(2017), menu, 16, 0), "&Open...", &menu);
+    connect(open, &QAction::triggered, [this] { AskAndOpen(); });
+    menu.insertAction(menu.actions().front(), open);
+    menu.addAction("Contact Sheets of the &Pages...", [this] { PrintPages(); })
+        ->setEnabled(fView.IO().Params().ImageCount() > 1);
+    menu.addAction("Contact Sheets of the &Folder...",
+                   [this] { fFolder.MIO().DoPrintPreviewDialog({}, false, {}, true); })
+        ->setEnabled(fFolder.ImageCount() > 0);
+    menu.addSeparator();
+    menu.addAction("Select S&canner...", [this] { fView.IO().SelectAcquireSource({}, 0); });
+    menu.addAction("Scan to &TIFF File...", [this] { ScanToFile(); });
+    menu.addSeparator();
+    menu.addAction("&Quit", this, &QWidget::close);
+}
+
+// The slider goes through the pages of a document and the frames of a film.
+void TEditorWindow::AddStatusBar() {
+    auto* frames = new QSlider(Qt::Horizontal);
+    frames->setFixedWidth(300);
+    frames->setFocusPolicy(Qt::ClickFocus);
+    connect(frames, &QSlider::actionTriggered, [=, this] {
+        if (fView.IsPdfViewerEnabled())
+            fView.PdfViewer().SetPageIndex(frames->sliderPosition());
+        else if (frames->sliderPosition() != fView.IO().Params().ImageIndex())
+            Open(FileName(), frames->sliderPosition());
+    });
+    auto* facts = new QLabel;
+    statusBar()->addPermanentWidget(facts);
+    statusBar()->addPermanentWidget(frames);
+    connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, facts, [=, this] {
+        const QString name = ExtractFileName(FileName());
+        // Not by setWindowModified, which wakes the window manager even when nothing changes.
+        setWindowTitle((name.isEmpty() ? "Untitled" : name) + (fView.Modified() ? "*" : "") + " - Workbench");
+        const int index = fView.IO().Params().ImageIndex(), count = fView.IO().Params().ImageCount();
+        const TPXLayer& base = fView.GetLayer(0);
+        QStringList texts;
+        if (!fView.IsPdfViewerEnabled())
+            texts += QString("%1 x %2 pixels").arg(base.Width()).arg(base.Height());
+        if (count > 1)
+            texts += QString("%1 of %2").arg(index + 1).arg(count);
+        facts->setText(texts.join(", "));
+        frames->setVisible(count > 1);
+        if (!frames->isSliderDown()) {
+            frames->setRange(0, count - 1);
+            frames->setPageStep(std::max(count / 10, 1));
+            frames->setValue(index);
+        }
+        fCropTool.setEnabled(!fView.IsPdfViewerEnabled());
+        fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));
+    });
+}
+
+}

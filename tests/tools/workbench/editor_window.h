@@ -1,0 +1,68 @@
+// A small image editor made of the library's parts: a folder at the left, the picture in the middle, its
+// layers at the right, notes below.
+//
+//   toolbars, docks, menus, status bar    editor_window.cpp
+//   opening, saving, scanning, printing   editor_files.cpp
+#pragma once
+
+#include <functional>
+
+#include <QMainWindow>
+
+#include "layers/pxxRichEdit.h"
+#include "multiview/pxxFolderMView.h"
+#include "viewer/pixolanview.h"
+
+class QMenu;
+class QToolBar;
+
+namespace pixolan {
+
+// The settings that an editor of photographs wants. Before the first component is made.
+void SetEditorDefaults();
+void KeepUndoSteps(TPixolanView& view);
+// In place of all layers and undo steps.
+bool ShowFile(TPixolanView& view, const QString& fileName, int frame = 0);
+
+class TEditorWindow : public QMainWindow {
+public:
+    // `center` holds the view, or is the view, and becomes the window's.
+    TEditorWindow(TPixolanView& view, QWidget& center);
+
+    TPXRichEdit& Notes() { return fNotes; }
+    TPixolanFolderMView& Folder() { return fFolder; }
+    // Lists the folder, or that of the file.
+    void Browse(const QString& path);
+    // Asks about unsaved changes first.
+    bool Open(const QString& fileName, int frame = 0);
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    void AddToolbars();
+    QDockWidget* AddDock(const QString& title, Qt::DockWidgetArea area, QToolBar* toolbar, QWidget& control);
+    void AddFolder();
+    void AddLayerList();
+    void AddNotes();
+    void AddMenus();
+    void CompleteFileMenu(QMenu& menu);
+    void AddStatusBar();
+
+    QString FileName() const;
+    void AskAndOpen();
+    void LeaveFrame(int& nextFrame);
+    void ScanToFile();
+    void PrintPages();
+    bool MayDiscard(const QString& what, const std::function<bool()>& modified,
+                    const std::function<void()>& save);
+    bool MayDiscardPicture();
+    bool MayDiscardNotes();
+
+    TPixolanView& fView;
+    TPixolanFolderMView& fFolder = *new TPixolanFolderMView;
+    TPXRichEdit& fNotes = *new TPXRichEdit;
+    QAction& fCropTool = *new QAction("Crop Tool", this);
+};
+
+}
