@@ -115,6 +115,7 @@ protected:
     }
 
     bool event(QEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
     friend class TToolbarBuilder;

@@ -199,6 +199,18 @@ TEST_F(Toolbars, KeepTheirButtonsWhileOneOfThemRuns) {
     ExpectSoon("1000");
 }
 
+TEST_F(Toolbars, MayGoWhileAClickedButtonsCommandRuns) {
+    const QPointer<QWidget> button = bar.widgetForAction(&ActionOf(bar, 1009));
+    view.OnActionExecute = [&](TPXView&, QObject&, int) { delete &bar; };
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+        QMouseEvent event(type, QPointF(5, 5), QPointF(5, 5), Qt::LeftButton, {}, {});
+        QApplication::sendEvent(button, &event);
+    }
+    EXPECT_TRUE(button) << "freed inside its own handler";
+    EXPECT_TRUE(WaitUntil([&] { return !button; }));
+    EXPECT_GT(view.Zoom(), 100);
+}
+
 TEST_F(Toolbars, ForTextFindTheirEditor) {
     auto& editor = *new TPXRichEdit;
     auto& text = *new TPXRichEditToolbar;

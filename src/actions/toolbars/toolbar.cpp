@@ -2,7 +2,9 @@
 
 #include <QApplication>
 #include <QMenu>
+#include <QMouseEvent>
 #include <QTextEdit>
+#include <QToolButton>
 
 #include "actions/commands/action.h"
 #include "actions/menus/button_icons.h"
@@ -210,6 +212,18 @@ bool TCustomPixolanToolbar::event(QEvent* event) {
 }
 
 // Buttons and their events
+
+// A tool button touches itself after its click, though the toolbar may have gone under the command's dialog.
+// So the click comes a moment after the release.
+bool TCustomPixolanToolbar::eventFilter(QObject* watched, QEvent* event) {
+    auto* button =
+        event->type() == QEvent::MouseButtonRelease ? qobject_cast<QToolButton*>(watched) : nullptr;
+    if (button && button->isDown() && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton) {
+        button->setDown(false);
+        QMetaObject::invokeMethod(button, &QAbstractButton::click, Qt::QueuedConnection);
+    }
+    return QToolBar::eventFilter(watched, event);
+}
 
 QWidget* TCustomPixolanToolbar::GetButton(int index) const {
     return widgetForAction(actions().value(index));

@@ -51,10 +51,13 @@ void TToolbarBuilder::Rebuild() {
     // Also when a handler raises: the next rebuild frees what stands in the toolbar.
     const TControlScope end(fBar, [this] {
         fBar.insertActions(fBar.actions().value(0), fPlaced);
-        for (QAction* action : std::as_const(fPlaced))
-            if (OnlyDropsDown(TCustomPixolanToolbar::ButtonID(*action)))
-                static_cast<QToolButton*>(fBar.widgetForAction(action))
-                    ->setPopupMode(QToolButton::InstantPopup);
+        for (QAction* action : std::as_const(fPlaced)) {
+            auto* button = qobject_cast<QToolButton*>(fBar.widgetForAction(action));
+            if (button && OnlyDropsDown(TCustomPixolanToolbar::ButtonID(*action)))
+                button->setPopupMode(QToolButton::InstantPopup);
+            else if (button)
+                button->installEventFilter(&fBar);
+        }
     });
     PlaceCustomButtons(-1);
     for (const TLayout& layout : fPlan.Layouts) {
