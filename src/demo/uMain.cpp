@@ -110,6 +110,8 @@ bool TForm1::OpenFile(const QString& fileName) {
         ShowLoadError();
         return false;
     }
+    if (pdf.DocValid())
+        PixolanView1->setFocus(); // for the keys that turn pages
     if (params.FileType != ioPXN)
         ShowBackgroundAlone(*PixolanView1);
     PixolanView1->SetEnableAlphaChannel(true);

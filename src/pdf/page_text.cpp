@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "pdf/page_space.h"
+
 namespace pixolan {
 
 namespace {
@@ -39,6 +41,13 @@ struct TSearchable {
     }
 };
 
+bool RunsDown(const TPdfText& text) {
+    QSizeF sum(0, 0);
+    for (const QRectF& box : text.Boxes)
+        sum += box.size();
+    return sum.height() > sum.width();
+}
+
 QPointF Nearest(QPointF point, const QRectF& box) {
     return {std::clamp(point.x(), box.left(), box.right()), std::clamp(point.y(), box.top(), box.bottom())};
 }
@@ -52,11 +61,25 @@ TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
     return text;
 }
 
+// The engine mixes up lines that it sees running down the page.
 const TPdfText& TPdfDocument::PageText(int page) const {
-    std::optional<TPdfText>& text = Page(page).Text;
-    if (!text)
-        text = InPagePoints(page, fDisplay->Text(page));
-    return *text;
+    TPage& known = Page(page);
+    if (!known.Text) {
+        const TPdfText shown = InPagePoints(page, fDisplay->Text(page));
+        known.Sideways = GetPageRotation(page) % 2 == 1 && RunsDown(shown);
+        known.Text = known.Sideways ? InPagePoints(page, Unturned().Text(page)) : shown;
+    }
+    return *known.Text;
+}
+
+IPdfDisplay& TPdfDocument::TextSource(int page) const {
+    PageText(page);
+    return Page(page).Sideways ? Unturned() : *fDisplay;
+}
+
+QTransform TPdfDocument::PageToReading(int page) const {
+    PageText(page);
+    return QuarterTurns(Page(page).Sideways ? -GetPageRotation(page) : 0, PageSize(page));
 }
 
 TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
@@ -64,7 +87,7 @@ TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
     const int first = std::clamp(range.First, 0, length), count = std::clamp(range.Count, 0, length - first);
     if (count == length)
         return PageText(page);
-    return count == 0 ? TPdfText() : InPagePoints(page, fDisplay->Text(page, first, count));
+    return count == 0 ? TPdfText() : InPagePoints(page, TextSource(page).Text(page, first, count));
 }
 
 bool TPdfDocument::HasTextAt(int page, QPointF point) const {
@@ -77,20 +100,24 @@ int TPdfDocument::CaretAt(int page, QPointF point) const {
     const TPdfText& text = PageText(page);
     if (text.Boxes.empty())
         return 0;
+    const QTransform turn = PageToReading(page);
+    const QPointF read = turn.map(point);
     // Beside a line is nearer to it than above it.
     const auto distance = [&](const QRectF& box) {
-        const QPointF away = point - Nearest(point, box);
+        const QPointF away = read - turn.map(Nearest(point, box));
         return std::abs(away.x()) + 20 * std::abs(away.y());
     };
     const QRectF box = *std::ranges::min_element(text.Boxes, {}, distance);
-    if (box == text.Boxes.back() && point.y() > box.bottom() + box.height())
+    const QRectF line = turn.mapRect(box);
+    if (box == text.Boxes.back() && read.y() > line.bottom() + line.height())
         return int(text.Text.size());
-    if (box == text.Boxes.front() && point.y() < box.top() - box.height())
+    if (box == text.Boxes.front() && read.y() < line.top() - line.height())
         return 0;
     const TPdfText first = TextOf(page, {int(text.Text.indexOf(text.Text.trimmed().left(1))), 1});
     const QTransform toUser = UserToPage(page).inverted();
     const QPointF start = (first.Boxes.empty() ? text.Boxes : first.Boxes).front().center();
-    const int caret = fDisplay->LettersBefore(page, toUser.map(start), toUser.map(Nearest(point, box)));
+    const int caret =
+        TextSource(page).LettersBefore(page, toUser.map(start), toUser.map(Nearest(point, box)));
     return std::clamp(caret, 0, int(text.Text.size()));
 }
 

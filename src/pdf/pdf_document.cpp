@@ -20,10 +20,15 @@ namespace {
 constexpr int MostPasswordRequests = 3;
 
 // The engine draws no form fields, unless they are a part of the pages.
+QByteArray WithFormOnPages(const QByteArray& bytes, IPdfStructure& structure) try {
+    return structure.HasForm() ? structure.WriteFlattened() : bytes;
+} catch (const EPdfError&) {
+    return bytes; // the pages are worth showing without a damaged form
+}
+
 std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure,
                                   const QString& password) {
-    auto display =
-        Engine<IPdfDisplayEngine>().Open(structure.HasForm() ? structure.WriteFlattened() : bytes, password);
+    auto display = Engine<IPdfDisplayEngine>().Open(WithFormOnPages(bytes, structure), password);
     if (display->PageCount() < 1)
         throw EPdfError(QStringLiteral("The PDF document has no pages"));
     return display;
@@ -87,6 +92,7 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
         }
     }
     fDisplay = Show(bytes, *structure, tried);
+    fUnturned.reset();
     fStructure = std::move(structure);
     fBytes = bytes;
     fPassword = tried;
@@ -102,6 +108,7 @@ void TPdfDocument::LoadFromFile(const QString& fileName, const QString& password
 void TPdfDocument::Close() {
     fPages.clear();
     fDisplay.reset();
+    fUnturned.reset();
     fStructure.reset();
     fBytes.clear();
     fPassword.clear();
@@ -146,6 +153,17 @@ QTransform TPdfDocument::UserToPage(int page) const {
     return pixolan::UserToPage(Structure().Frame(page));
 }
 
+// The document with the rotation of its pages taken away.
+IPdfDisplay& TPdfDocument::Unturned() const {
+    if (!fUnturned) {
+        const auto copy = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
+        for (int page = 0; page < PageCount(); ++page)
+            copy->SetRotation(page, 0);
+        fUnturned = Show(copy->Write(), *copy, fPassword);
+    }
+    return *fUnturned;
+}
+
 void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& edit) {
     IPdfStructure& structure = Structure();
     try {
@@ -155,6 +173,7 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
         if (display->PageCount() != structure.PageCount())
             throw DamagedPages();
         fDisplay = std::move(display);
+        fUnturned.reset();
         fBytes = bytes;
     } catch (...) {
         fStructure = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
@@ -163,7 +182,7 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
     if (page < 0)
         fPages.assign(size_t(fDisplay->PageCount()), {});
     else
-        Page(page) = {{}, {}, {}, {}, std::move(Page(page).BlockTexts)};
+        Page(page) = {.BlockTexts = std::move(Page(page).BlockTexts)};
     if (const auto handler = OnChange)
         handler(page);
 }

@@ -153,6 +153,8 @@ public:
     // Text. Boxes are page points.
     const TPdfText& PageText(int page) const;
     TPdfText TextOf(int page, TPdfTextRange range) const;
+    // Turns page points so that the lines run across.
+    QTransform PageToReading(int page) const;
     bool HasTextAt(int page, QPointF point) const;
     // How many letters come before the one that is nearest to the point.
     int CaretAt(int page, QPointF point) const;
@@ -171,16 +173,19 @@ private:
 
     // What has been found out about a page.
     struct TPage {
-        std::optional<QSizeF> Size;
-        std::optional<TPdfText> Text;
-        std::optional<std::vector<TPdfObject>> Objects;
-        std::optional<std::vector<TPdfAnnotation>> Annotations;
-        QHash<QByteArray, TPdfText> BlockTexts; // by the content that shows a block alone
+        std::optional<QSizeF> Size = {};
+        std::optional<TPdfText> Text = {};
+        bool Sideways = false; // the text, because the page is turned
+        std::optional<std::vector<TPdfObject>> Objects = {};
+        std::optional<std::vector<TPdfAnnotation>> Annotations = {};
+        QHash<QByteArray, TPdfText> BlockTexts = {}; // by the content that shows a block alone
     };
 
     TPage& Page(int page) const;
     IPdfStructure& Structure() const;
     QTransform UserToPage(int page) const;
+    IPdfDisplay& Unturned() const;
+    IPdfDisplay& TextSource(int page) const;
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` as for `OnChange`.
     void Change(int page, const std::function<void(IPdfStructure&)>& edit);
@@ -190,6 +195,7 @@ private:
     QString fFileName;
     std::unique_ptr<IPdfStructure> fStructure;
     std::unique_ptr<IPdfDisplay> fDisplay;
+    mutable std::unique_ptr<IPdfDisplay> fUnturned;
     mutable std::vector<TPage> fPages;
 };
 

@@ -34,15 +34,18 @@ void Tint(TPXBitmap& dest, const QRect& area, TColor color) {
 }
 
 // Neighbours on a line become one box, when no more than `reach` times their height lies between them.
-std::vector<QRectF> Merged(const std::vector<QRectF>& boxes, int reach) {
+std::vector<QRectF> Merged(const std::vector<QRectF>& boxes, const QTransform& toReading, int reach) {
     std::vector<QRectF> merged;
-    for (const QRectF& box : boxes) {
+    for (const QRectF& onPage : boxes) {
+        const QRectF box = toReading.mapRect(onPage);
         const double gap = merged.empty() ? 0 : reach * std::max(box.height(), merged.back().height());
         if (gap > 0 && merged.back().adjusted(0, 0, gap, 0).intersects(box))
             merged.back() |= box;
         else
             merged.push_back(box);
     }
+    for (QRectF& box : merged)
+        box = toReading.inverted().mapRect(box.adjusted(-0.5, -1, 0.5, 1));
     return merged;
 }
 
@@ -176,12 +179,11 @@ void TPXPdfViewer::PaintSelectedText(TPXBitmap& dest, int page, const TRect& vis
     if (!HasSelectedText() || page < fTextFrom.Page || page > fTextTo.Page)
         return;
     if (!fTextBoxes.contains(page))
-        fTextBoxes[page] =
-            Merged(fDocument->TextOf(page, SelectedRange(page)).Boxes, fSettings.SelectionMerging);
+        fTextBoxes[page] = Merged(fDocument->TextOf(page, SelectedRange(page)).Boxes,
+                                  fDocument->PageToReading(page), fSettings.SelectionMerging);
     QRegion marked;
     for (const QRectF& box : fTextBoxes[page])
-        marked +=
-            PageToScreen(page).mapRect(box.adjusted(-0.5, -1, 0.5, 1)).intersected(visible.ToQt()).toRect();
+        marked += PageToScreen(page).mapRect(box).intersected(visible.ToQt()).toRect();
     for (const QRect& rect : marked.intersected(visible.ToQt()))
         Tint(dest, rect, fTextIsHit ? fSettings.HighlightColor : fSettings.SelectionColor);
 }

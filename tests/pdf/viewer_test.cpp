@@ -126,6 +126,12 @@ TEST_F(PdfViewer, TextIsSelectedFromTheMarginAndAcrossPages) {
     pdf.SetViewRotation(pxpr90Clockwise);
     DoubleClick({105, 40});
     EXPECT_EQ(pdf.SelectedText(), "Second");
+
+    // The page itself is turned: its lines run down, the first one at the right.
+    pdf.SetViewRotation(pxprNormal);
+    pdf.SetPageRotation(0, pxpr90Clockwise);
+    Drag({{167, 2}, {105, 290}});
+    EXPECT_EQ(pdf.SelectedText(), "Alpha first\nSecond block");
 }
 
 TEST_F(PdfViewer, ARegionIsCopiedAsAPictureAndPastedOntoAPage) {
