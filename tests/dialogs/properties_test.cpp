@@ -156,6 +156,30 @@ TEST_F(LayerProperties, CancelRestoresTheLayerExactlyAndDropsTheUndoStep) {
     }
 }
 
+TEST_F(LayerProperties, CancelLeavesAFullUndoListAndASavedPictureAsTheyWere) {
+    TPixolanProc& proc = View.Proc();
+    AddOdd(pxlkShape);
+    proc.SetAutoUndo(true);
+    proc.SetUndoLimit(1);
+    proc.SaveUndo("earlier", pxuLayer);
+    proc.SaveRedo("later", pxuLayer);
+    View.SetModified(false);
+    const auto state = [&] {
+        return std::tuple(proc.UndoCount(), proc.UndoCaptions(0) == "earlier", proc.RedoCount(),
+                          View.Modified());
+    };
+    const auto work = [](TFrame& f) { f.chkAspectRatio->click(); };
+    Edit(work, false);
+    EXPECT_EQ(state(), std::tuple(1, true, 1, false));
+    {
+        const TInDialog<> cancels([](QDialog&) {});
+        View.LayersNewLayerDialog(pxlkText, false, -1);
+    }
+    EXPECT_EQ(state(), std::tuple(1, true, 1, false));
+    Edit(work);
+    EXPECT_EQ(state(), std::tuple(1, false, 0, true));
+}
+
 TEST_F(LayerProperties, ControlsWriteTheirOwnPropertiesAndWhatFollowsFromThem) {
     const struct {
         TPXLayerKind Kind;

@@ -38,15 +38,19 @@ bool TPXLayerPropertiesDlg::ShowProperties(TPixolanView& view, int layerIdx, con
     TPXBusyCursor busy;
     TPXLayerPropertiesDlg form(view, layerIdx, dlgCaption);
     busy.End();
+    const bool wasModified = view.Modified();
     const bool confirmed = form.ShowModal(&view, pxfLayerProperties);
     TPXLayerProps& editor = *form.PXLayerProps;
     if (!editor.AttachedPixolanView())
         throw EControlDestroyed();
     LastPage = editor.Frame().pgcLayers->currentIndex();
-    if (confirmed)
+    if (confirmed) {
         editor.ApplyChanges();
-    else if (revertOnCancel)
+    } else if (revertOnCancel) {
         editor.CancelChanges();
+        if (!wasModified && editor.AttachedPixolanView())
+            view.SetModified(false);
+    }
     return confirmed;
 }
 

@@ -17,6 +17,43 @@ namespace pixolan {
 
 namespace {
 
+// An undo step for a dialog. Until it is kept it pushes no older step out of the list, and what can be redone
+// stays.
+class TTentativeUndo {
+public:
+    TTentativeUndo(TPixolanView& view, bool wanted, TMsgLanguageWords caption, TPXUndoSource source,
+                   int operation)
+        : fView(&view) {
+        TPixolanProc& proc = view.Proc();
+        const int limit = proc.UndoLimit(), steps = proc.UndoCount();
+        if (!wanted || limit == 0)
+            return;
+        const TControlScope restore = view.AtEnd([&] { proc.SetUndoLimit(limit); });
+        proc.SetUndoLimit(steps + 1);
+        view.Fire(std::function([&] { proc.SaveUndo(LookupMsgWord(caption), source, false, operation); }));
+        fWaits = proc.UndoCount() > steps;
+    }
+    ~TTentativeUndo() {
+        if (fWaits && fView)
+            fView->Proc().ClearUndo();
+    }
+    TTentativeUndo(const TTentativeUndo&) = delete;
+    TTentativeUndo& operator=(const TTentativeUndo&) = delete;
+
+    void Keep() {
+        if (!std::exchange(fWaits, false))
+            return;
+        TPixolanProc& proc = fView->Proc();
+        proc.ClearAllRedo();
+        for (int oldest = proc.UndoCount() - 1; oldest >= proc.UndoLimit(); --oldest)
+            proc.ClearUndoAt(oldest);
+    }
+
+private:
+    QPointer<TPixolanView> fView;
+    bool fWaits = false;
+};
+
 QString AskDesktopForImageFile(TPixolanView&) {
     return ExecuteOpenDialog({.Title = LookupMsgWord(PXMsg_OpenFile),
                               .Filter = BuildFileDialogFilter(false, pxsfImagesOnly, 0, 0, {})});
@@ -165,22 +202,20 @@ QString TPixolanView::ChooseImageFile() {
 }
 
 bool TPixolanView::LayersShowPropertiesDialog(int layer) {
-    const int steps = Proc().UndoCount();
-    SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_SetLayerProperties, pxuLayer, pxopLayerProperties);
+    TTentativeUndo undo(*this, WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_SetLayerProperties, pxuLayer,
+                        pxopLayerProperties);
     if (!IsLayerIndex(layer))
         layer = fLayersCurrent;
-    if (!ViewExtensions().ShowLayerProperties(*this, layer, {})) {
-        if (Proc().UndoCount() > steps)
-            Proc().ClearUndo();
+    if (!ViewExtensions().ShowLayerProperties(*this, layer, {}))
         return false;
-    }
+    undo.Keep();
     Update();
     DoLayerNotify(layer, pxlEditedProps);
     return true;
 }
 
 bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, int insertPos) {
-    TNewLayer wanted{.Kind = kind, .DoSaveUndo = WantsLayersUndo(loAutoUndoChangesByUser)};
+    TNewLayer wanted{.Kind = kind};
     TPXBitmap picture;
     if (kind == pxlkImage && promptForImage) {
         const QString fileName = ChooseImageFile();
@@ -188,17 +223,22 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
             return false;
         wanted.SrcBitmap = &picture;
     }
+    const bool wasModified = Modified();
     Deselect();
+    TTentativeUndo undo(*this, WantsLayersUndo(loAutoUndoChangesByUser), NewLayerCaption(kind),
+                        pxuObjectsAndLayers, NewLayerOperation(kind));
     const int index =
         LayersInsertEx(insertPos < 0 ? WithMasks({fLayersCurrent}).back() + 1 : insertPos, wanted);
     DoNewLayer(index, kind);
     bool confirmed = false;
     const TControlScope end = AtEnd([&] {
-        if (!confirmed)
+        if (confirmed)
+            undo.Keep();
+        else
             LayersRemoveEx(index, false, false, false, true);
-        if (!confirmed && wanted.DoSaveUndo)
-            Proc().ClearUndo();
         ImageChange(3);
+        if (!confirmed && !wasModified)
+            SetModified(false);
         Update();
     });
     confirmed = ViewExtensions().ShowLayerProperties(*this, index, LookupMsgWord(NewLayerCaption(kind)));
