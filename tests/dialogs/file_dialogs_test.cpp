@@ -6,6 +6,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QInputDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -20,6 +21,7 @@
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
+#include "support/test_data.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -90,6 +92,21 @@ TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
     });
     ASSERT_TRUE(dialog.Execute());
     EXPECT_EQ(dialog.Files(), QStringList{photo});
+}
+
+TEST_F(FileDialogs, FilmsAreShownAndLockedDocumentsAskNothing) {
+    const TInDialog<QInputDialog> password([](QInputDialog&) {});
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        for (const char* film : {"video/mpeg1.mpg", "video/h264.mp4"}) {
+            TypeName(window, TestData(film));
+            EXPECT_THAT(Child<QLabel>(window, "PicLabel2").text().toStdString(), testing::EndsWith("frames"))
+                << film;
+        }
+        TypeName(window, TestData("pdf/protected.pdf"));
+    });
+    TOpenPixolanDialog().Execute();
+    EXPECT_EQ(password.Count, 0);
+    EXPECT_TRUE(PXGlobalSettings().AutoPromptForPassword());
 }
 
 TEST_F(FileDialogs, APipeIsNeitherShownNorAccepted) {

@@ -17,6 +17,7 @@
 #include "foundation/text/numbers.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
+#include "io/formats/video_masks.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
@@ -223,10 +224,15 @@ void TPXFilePreview::Clear() {
 }
 
 void TPXFilePreview::LoadPreview(bool loadImage, bool fullSize) {
-    // A handler, or the question for a password, lets events in.
+    // A handler may let events in.
     if (fLoading)
         return;
     const TTemporarily loading(fLoading, true);
+    // Who walks through a folder is not to be stopped at every locked document.
+    const TControlScope askAgain(*PicturePanel, [asks = PXGlobalSettings().AutoPromptForPassword()] {
+        PXGlobalSettings().SetAutoPromptForPassword(asks);
+    });
+    PXGlobalSettings().SetAutoPromptForPassword(false);
     Clear();
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fFileName);
     if (!file || file->IsFolder || !file->IsOrdinary)
@@ -245,7 +251,7 @@ void TPXFilePreview::LoadPreview(bool loadImage, bool fullSize) {
             if (fDialog.ShowAllFrames && IsForThumbnails(fFileName, type, frames))
                 loaded = LoadFrames();
             else
-                loaded = LoadPicture(fullSize, frames);
+                loaded = LoadPicture(fullSize, type, frames);
         }
     } catch (const std::exception&) {
         // The file can still be chosen, and whoever opens it says what is wrong.
@@ -270,7 +276,7 @@ bool TPXFilePreview::LoadParams() {
     return true;
 }
 
-bool TPXFilePreview::LoadPicture(bool fullSize, int frames) {
+bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
     TPixolanView& view = *fPixolanView;
     TPixolanIO& io = view.IO();
     const TControlScope locked = view.LockedPaint();
@@ -281,14 +287,15 @@ bool TPXFilePreview::LoadPicture(bool fullSize, int frames) {
     }
     io.AutoAdjustDPI = fDialog.AutoAdjustDPI;
     io.FilteredAdjustDPI = fDialog.FilteredAdjustDPI;
+    const TIOFileType film = type == 0 ? MediaTypeOfFileName(fFileName) : 0;
     if (fDialog.OnPreviewFile)
         fDialog.OnPreviewFile(fDialog, view, fFileName, false);
-    else if (!io.LoadFromFileAuto(fFileName))
+    else if (!(film ? io.LoadFromFile(fFileName, film) : io.LoadFromFileAuto(fFileName)))
         return false;
     else if (view.LayersCount() > 1)
         view.LayersMergeAll(true);
     const TIOParams& params = io.Params();
-    fFrames = params.FileType == ioAVI ? params.AVI_FrameCount() : frames;
+    fFrames = film || type == ioAVI ? params.ImageCount() : frames;
     fPreviewIsFullSize = fullSize || (view.PXBitmap()->Width() >= params.OriginalWidth &&
                                       view.PXBitmap()->Height() >= params.OriginalHeight);
     ShowLabels(&params);

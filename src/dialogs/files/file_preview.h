@@ -6,6 +6,7 @@
 #include <QElapsedTimer>
 
 #include "dialogs/forms/captions.h"
+#include "foundation/definitions/file_types.h"
 
 class QProgressBar;
 class QToolButton;
@@ -41,7 +42,7 @@ private:
 
     void LoadPreview(bool loadImage, bool fullSize);
     bool LoadParams();
-    bool LoadPicture(bool fullSize, int frames);
+    bool LoadPicture(bool fullSize, TIOFileType type, int frames);
     bool LoadFrames();
     void ShowFrameInfo(int frame);
     void Play(bool playing);

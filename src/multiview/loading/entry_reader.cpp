@@ -6,6 +6,7 @@
 #include "io/component/image_index.h"
 #include "io/formats/detection.h"
 #include "io/formats/format_methods.h"
+#include "io/formats/video_masks.h"
 
 namespace pixolan {
 
@@ -81,7 +82,9 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     }
 
     TPixolanIO& io = ComponentFor(file.Name);
-    const TIOFileType type = DetectFileFormat(file.Name, dmContentThenExtension);
+    TIOFileType type = DetectFileFormat(file.Name, dmContentThenExtension);
+    if (type == 0 && file.Index)
+        type = MediaTypeOfFileName(file.Name);
     read.NeedsGuiThread = !IsGuiThread() && !LoadsOnAnyThread(io, type);
     if (read.NeedsGuiThread)
         return;
