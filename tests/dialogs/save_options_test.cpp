@@ -95,6 +95,15 @@ TEST_F(SaveOptions, ShowTheSizeAndThePixelsOfTheFile) {
     }
 }
 
+TEST_F(SaveOptions, TheChosenColorSpaceIsThatOfTheTiffFile) {
+    for (const auto& [item, written] : {std::pair("CMYK", ioTIFF_CMYK), {"CIELab", ioTIFF_CIELAB}})
+        Edit(ppTIFF, [&, item = item, written = written](TfIOPreviews& form) {
+            Choose(form, "cmbTiffPhotometric", item);
+            form.btnPreview->click();
+            EXPECT_EQ(form.qznPreview->IO().Params().TIFF_PhotometInterpret, written);
+        });
+}
+
 TEST_F(SaveOptions, KeepWhatTheControlsCannotShow) {
     view.PXBitmap()->SetPixelFormat(px48RGB);
     TIOParams& params = io.Params();

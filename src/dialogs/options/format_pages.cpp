@@ -159,7 +159,8 @@ private:
 
     void Choose(TColors colors, TIOTIFFPhotometInterpret photometric) {
         fParams.TIFF_PhotometInterpret = photometric;
-        SetDepth(photometric == ioTIFF_CMYK ? TColorDepth{8, 4, pxCMYK} : Depths[colors]);
+        // The writer makes inks of three samples. Four it takes for a leftover of the file that was read.
+        SetDepth(photometric == ioTIFF_CMYK ? TColorDepth{8, 3, pxCMYK} : Depths[colors]);
         if (colors == Byte && IsGray(photometric))
             fOwner.Imply(px8g);
         const bool hasBytes = fParams.BitsPerSample == 8 && photometric != ioTIFF_RGBPALETTE;
