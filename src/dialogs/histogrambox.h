@@ -22,7 +22,8 @@ public:
     // Borrowed; it may go at any time. Null clears the box.
     TPixolanProc* AttachedPixolanProc() const;
     void SetAttachedPixolanProc(TPixolanProc* proc);
-    // Counts the attached component's picture anew. Without one it draws the last histogram again.
+    // Counts the attached component's picture anew, which stays as it is. Without one it draws the last
+    // histogram again.
     void Update();
     void UpdateFromBitmap(const TPXBitmap& bitmap);
     void UpdateFromHistogram(const TPXHistogram& histogram);
@@ -60,8 +61,8 @@ public:
     TColor SelectionColor() const { return fSelectionColor; }
     void SetSelectionColor(TColor color);
     // 0 to 255, for hues alone to 359; negative without a selection. Setting a negative one removes it.
-    int MinSelected() const { return LevelAt(fEnds[0]); }
-    int MaxSelected() const { return LevelAt(fEnds[fMouseInteract == mhSelectValue ? 0 : 1]); }
+    int MinSelected() const { return std::min(fEnds[0], LastLevel()); }
+    int MaxSelected() const { return std::min(fEnds[fMouseInteract == mhSelectValue ? 0 : 1], LastLevel()); }
     void SetMinSelected(int level) { SetEnd(0, level); }
     void SetMaxSelected(int level) { SetEnd(1, level); }
 
@@ -84,6 +85,8 @@ private:
     void Show(const TPXHistogram& histogram);
     int LastLevel() const { return fLook.Kind == THistogramKind{hkHue} ? 359 : 255; }
     int LevelAt(int x) const;
+    int ColumnOf(int level) const;
+    int DistanceTo(int end, int x) const { return std::abs(x - ColumnOf(fEnds[end])); }
     void SetEnd(int end, int level);
     void OrderEnds();
 
@@ -98,7 +101,7 @@ private:
 
     THistogramMouseInteract fMouseInteract = mhNone;
     TColor fSelectionColor = clRed;
-    std::array<int, 2> fEnds{}; // columns of the lower and the upper end; -1: no selection
+    std::array<int, 2> fEnds{-1, -1}; // levels of the lower and the upper end; -1: no selection
     int fDraggedEnd = -1;
 };
 

@@ -29,7 +29,8 @@ public:
     TColor FrameColor() const { return fFrameColor; } // clNone: no frame
     void SetFrameColor(TColor color);
     TColor DisabledColor = clBtnFace; // clNone: the selected one stays in sight
-    // Lines as the settings' ColorDialogCustomColors has them. None: those of the settings.
+    // Lines as the settings' ColorDialogCustomColors has them, which all pickers share. Those that the owner
+    // puts here replace them when the picker opens; afterwards these are the settings' again.
     QStringList CustomColors;
 
     // Below the button unless `centered`. False when the user cancels.
@@ -53,6 +54,7 @@ private:
     TColor fSelectedColor = clWhite;
     TColor fPriorColor = clWhite;
     TColor fFrameColor = cl3DDkShadow;
+    QStringList fCustomColorsRead; // from the settings, when the picker last closed
     bool fEnableTransparency = false;
     bool fPromptWaits = false;
     uint16_t fPressedKey = 0;

@@ -35,6 +35,10 @@ TEST(ColorButton, ReturnOpensOnePickerAndTheUsersColorsSurvive) {
     EXPECT_EQ(picker.Count, 1);
     EXPECT_EQ(button.SelectedColor(), clRed);
     EXPECT_TRUE(PXGlobalSettings().ColorDialogCustomColors().startsWith("ColorA=123456"));
+    // Also those that were added at another button meanwhile.
+    PXGlobalSettings().SetColorDialogCustomColors("ColorA=654321");
+    button.PromptForColor(true);
+    EXPECT_TRUE(PXGlobalSettings().ColorDialogCustomColors().startsWith("ColorA=654321"));
 
     button.SetEnableTransparency(true);
     Click(button, {5, 5}, Qt::LeftButton, Qt::ShiftModifier);
@@ -90,6 +94,14 @@ TEST(HistogramBox, BarsAreAsHighAsTheirCounts) {
     Click(box, {100, 5});
     Drag(box, {10, 5}, {999, 5});
     EXPECT_EQ(std::pair(box.MinSelected(), box.MaxSelected()), std::pair(100, 255));
+    box.resize(90, 100);
+    EXPECT_EQ(std::pair(box.MinSelected(), box.MaxSelected()), std::pair(100, 255));
+
+    picture.SetPixelFormat(px48RGB);
+    box.resize(256, 100);
+    box.Update();
+    EXPECT_EQ(barAt(7), 100);
+    EXPECT_EQ(picture.PixelFormat(), px48RGB);
 }
 
 TEST(HistogramBox, TheClippedScaleLetsThreeSpikesPass) {

@@ -40,7 +40,7 @@ bool TPXColorButton::PromptForColor(bool centered) {
     Fire(OnGetPalette, *this, palette);
     const QPoint below = mapToGlobal(QPoint(-2, height() + 2));
     const TDialogPlace place = centered ? TDialogPlace() : TPoint{below.x(), below.y()};
-    if (palette.empty() && !CustomColors.isEmpty())
+    if (palette.empty() && !CustomColors.isEmpty() && CustomColors != fCustomColorsRead)
         PXGlobalSettings().SetColorDialogCustomColors(CustomColors.join(QLatin1String("\r\n")));
 
     const QPointer<QObject> alive(this);
@@ -53,6 +53,7 @@ bool TPXColorButton::PromptForColor(bool centered) {
     if (palette.empty()) {
         static const QRegularExpression LineEnd(QStringLiteral("[\r\n]"));
         CustomColors = PXGlobalSettings().ColorDialogCustomColors().split(LineEnd, Qt::SkipEmptyParts);
+        fCustomColorsRead = CustomColors;
     }
     Invalidate();
     if (!chosen)

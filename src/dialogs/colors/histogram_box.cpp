@@ -6,6 +6,19 @@
 
 namespace pixolan {
 
+namespace {
+
+TPXHistogram CountInAnyFormat(const TPXBitmap& bitmap, const TRect& region, THistogramKind kind,
+                              const TPXMask* mask = nullptr) {
+    if (TPXPixelFormats{pxNull, px8g, px16g, px24RGB, px32RGB}.Has(bitmap.PixelFormat()))
+        return CalcHistogram(bitmap, region, kind, mask);
+    TPXBitmap colors(bitmap.Width(), bitmap.Height(), px24RGB);
+    colors.CopyAndConvertFormat(bitmap);
+    return CalcHistogram(colors, region, kind, mask);
+}
+
+}
+
 THistogramBox::THistogramBox(QWidget* parent) : TPXColorControl(parent, {256, 105}) {
     fLook.Font = GetScaledDialogFont(nullptr);
     Update();
@@ -30,21 +43,18 @@ void THistogramBox::Update() {
         return;
     }
     auto* view = dynamic_cast<TPixolanView*>(proc->AttachedPixolan());
-    if (view && view->IsEmpty())
+    if (view && view->IsEmpty()) {
         Clear();
-    else
-        Show(proc->GetHistogram(fLook.Kind));
+        return;
+    }
+    // The component's own count would convert the picture, and cost a deep one its depth.
+    const TPixolanProc::TSelection selection = proc->GetReSel();
+    Show(CountInAnyFormat(*proc->AttachedPXBitmap(), selection.Rect, fLook.Kind,
+                          selection.Active ? selection.Mask : nullptr));
 }
 
 void THistogramBox::UpdateFromBitmap(const TPXBitmap& bitmap) {
-    const TRect whole{0, 0, bitmap.Width(), bitmap.Height()};
-    if (TPXPixelFormats{pxNull, px8g, px16g, px24RGB, px32RGB}.Has(bitmap.PixelFormat())) {
-        UpdateFromHistogram(CalcHistogram(bitmap, whole, fLook.Kind));
-        return;
-    }
-    TPXBitmap colors(whole.Right, whole.Bottom, px24RGB);
-    colors.CopyAndConvertFormat(bitmap);
-    UpdateFromHistogram(CalcHistogram(colors, whole, fLook.Kind));
+    UpdateFromHistogram(CountInAnyFormat(bitmap, {0, 0, bitmap.Width(), bitmap.Height()}, fLook.Kind));
 }
 
 void THistogramBox::UpdateFromHistogram(const TPXHistogram& histogram) {
@@ -93,17 +103,18 @@ void THistogramBox::LookChanged() {
 
 void THistogramBox::Paint() {
     CopyFrom(fPicture, ClientRect());
-    if (fMouseInteract == mhNone || fEnds[0] < fPlotLeft)
+    if (fMouseInteract == mhNone || MinSelected() < 0 || MaxSelected() < 0)
         return;
     OrderEnds();
+    const int left = ColumnOf(MinSelected());
     TCanvas& canvas = Canvas();
     canvas.Pen().SetColor(fSelectionColor);
     canvas.Brush().SetStyle(bsClear);
     if (fMouseInteract == mhSelectRange) {
-        canvas.Rectangle({fEnds[0], 0, fEnds[1] + 1, ClientHeight()});
+        canvas.Rectangle({left, 0, ColumnOf(MaxSelected()) + 1, ClientHeight()});
     } else {
-        canvas.MoveTo(fEnds[0], 0);
-        canvas.LineTo(fEnds[0], ClientHeight());
+        canvas.MoveTo(left, 0);
+        canvas.LineTo(left, ClientHeight());
     }
 }
 
@@ -120,16 +131,19 @@ void THistogramBox::SetSelectionColor(TColor color) {
 }
 
 int THistogramBox::LevelAt(int x) const {
-    const int span = ClientWidth() - fPlotLeft - 1;
-    return x < 0 || span < 1 ? -1 : int(std::lround(double(LastLevel()) * (x - fPlotLeft) / span));
+    const double span = std::max(ClientWidth() - fPlotLeft - 1, 1);
+    return ClampInt(int(std::lround(LastLevel() * (double(x) - fPlotLeft) / span)), 0, LastLevel());
+}
+
+int THistogramBox::ColumnOf(int level) const {
+    return fPlotLeft + int(std::lround((ClientWidth() - fPlotLeft - 1.0) * level / LastLevel()));
 }
 
 void THistogramBox::SetEnd(int end, int level) {
-    const double span = ClientWidth() - fPlotLeft - 1;
     if (level < 0)
         fEnds = {-1, -1};
     else
-        fEnds[end] = fPlotLeft + int(std::lround(span * std::min(level, LastLevel()) / LastLevel()));
+        fEnds[end] = std::min(level, LastLevel());
     Invalidate();
 }
 
@@ -148,10 +162,10 @@ void THistogramBox::MouseDown(TMouseButton button, TShiftState shift, int x, int
     if (fMouseInteract == mhSelectValue) {
         fDraggedEnd = 0;
     } else {
-        fDraggedEnd = std::abs(x - fEnds[0]) < std::abs(x - fEnds[1]) ? 0 : 1;
-        fEnds[1 - fDraggedEnd] = std::max(fEnds[1 - fDraggedEnd], fPlotLeft);
+        fDraggedEnd = DistanceTo(0, x) < DistanceTo(1, x) ? 0 : 1;
+        fEnds[1 - fDraggedEnd] = std::max(fEnds[1 - fDraggedEnd], 0);
     }
-    fEnds[fDraggedEnd] = x;
+    fEnds[fDraggedEnd] = LevelAt(x);
     OrderEnds();
     Invalidate();
 }
@@ -161,12 +175,12 @@ void THistogramBox::MouseMove(TShiftState shift, int x, int y) {
     if (fMouseInteract == mhNone)
         return;
     if (fDraggedEnd >= 0) {
-        fEnds[fDraggedEnd] = ClampInt(x, fPlotLeft, ClientWidth() - 1);
+        fEnds[fDraggedEnd] = LevelAt(x);
         OrderEnds();
         Invalidate();
         Fire(OnSelectionChanging, *this);
     }
-    const bool nearEnd = std::min(std::abs(x - fEnds[0]), std::abs(x - fEnds[1])) <= Scaled(3);
+    const bool nearEnd = fEnds[0] >= 0 && std::min(DistanceTo(0, x), DistanceTo(1, x)) <= Scaled(3);
     setCursor(CursorOf(nearEnd && x >= fPlotLeft - 1 ? crSizeWE : crDefault));
 }
 

@@ -112,10 +112,6 @@ public:
 
     void Enter() override { fBox->UpdateFromBitmap(fOwner.ReducedSource()); }
 
-protected:
-    // The box counts its selection in pixels.
-    void resizeEvent(QResizeEvent*) override { Fill(); }
-
 private:
     THistogramBox* fBox = new THistogramBox;
 };
