@@ -42,6 +42,7 @@ void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& pr
     plain.JPEG_CromaSubsampling = params.JPEG_CromaSubsampling;
     plain.JPEG_ColorSpace = ioJPEG_YCbCr;
     TPXBitmap copy(bitmap);
+    copy.RemoveAlphaChannel(); // the encoder would blend it in, and the page's mask once more
     JpegWriteStream(coded, copy, plain, progress);
 }
 

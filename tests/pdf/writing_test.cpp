@@ -105,6 +105,10 @@ TEST_F(PdfWriting, AlphaAndTextsAreKeptAndTheCallersBitmapStays) {
     EXPECT_THAT(Info(), HasSubstr("Title: Ω and more"));
     EXPECT_THAT(Info(), HasSubstr("595 x 842"));
     EXPECT_NEAR(qGray(PictureOf(file).pixel(100, 100)), 127, 1);
+    bitmap.Fill(100.0);
+    io.Params().PDF_Compression = ioPDF_JPEG;
+    io.SaveToFilePDF(file);
+    EXPECT_NEAR(qGray(PictureOf(file).pixel(100, 100)), (100 + 255) / 2, 2);
 
     // Loaded and saved again, the paper is the same.
     TPixolanIO again;
