@@ -11,13 +11,18 @@ namespace pixolan {
 
 namespace {
 
+constexpr int PauseWhileMoving = 100; // ms
+
 TActionList* theList = nullptr;
 
 }
 
 TActionList::TActionList() : QObject(qApp) {
     connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, this,
-            &TActionList::UpdateAll);
+            &TActionList::Idle);
+    fPause.setSingleShot(true);
+    fPause.setInterval(PauseWhileMoving);
+    qApp->installEventFilter(this);
     connect(QApplication::clipboard(), &QClipboard::dataChanged, this, [this] { fClipboardAnswers.clear(); });
     // Not every desktop tells a program in the background about the clipboard.
     connect(qApp, &QApplication::applicationStateChanged, this, [this] { fClipboardAnswers.clear(); });
@@ -33,6 +38,22 @@ TActionList& TActionList::Instance() {
 void TActionList::Forget(TPXAction& action) {
     if (theList)
         std::erase(theList->fActions, &action);
+}
+
+bool TActionList::eventFilter(QObject*, QEvent* event) {
+    if (event->isInputEvent() && event->spontaneous())
+        fMouseMovedLast = event->type() == QEvent::MouseMove || event->type() == QEvent::HoverMove;
+    return false;
+}
+
+// A mouse sends hundreds of moves a second, and a pass costs as much as the view's answer to one. The end of
+// the pause wakes the program for the pass that is owed.
+void TActionList::Idle() {
+    if (fMouseMovedLast && fPause.isActive())
+        return;
+    if (std::exchange(fMouseMovedLast, false))
+        fPause.start();
+    UpdateAll();
 }
 
 void TActionList::UpdateAll() {

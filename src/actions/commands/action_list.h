@@ -7,6 +7,7 @@
 
 #include <QObject>
 #include <QPointer>
+#include <QTimer>
 
 #include "actions/commands/action.h"
 
@@ -35,9 +36,13 @@ public:
 
 private:
     TActionList();
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    void Idle();
 
     std::vector<TPXAction*> fActions;
     bool fInPass = false;
+    bool fMouseMovedLast = false; // no button, key or pass since
+    QTimer fPause;                // runs after a pass that followed a move
     std::map<const QWidget*, QList<QPointer<QWidget>>> fPassWidgets;
     std::map<std::pair<const void*, uint64_t>, bool> fClipboardAnswers;
 };
