@@ -90,6 +90,8 @@ bool TPXPdfViewer::FindStep(const TPdfSearch& search, int step) {
     if (page != fPageIndex)
         SetPageIndex(page);
     SelectText({page, hit->First}, {page, hit->First + hit->Count});
+    if (!HasSelectedText())
+        return false; // a handler has closed the document
     fTextIsHit = true;
     if (const TPdfText found = fDocument->TextOf(page, *hit); !found.Boxes.empty())
         ScrollIntoView(page, found.Boxes.front());
