@@ -8,7 +8,7 @@
 #include "dialogs/printing/list_forms.h"
 #include "dialogs/printing/picture_forms.h"
 #include "io/pxmio.h"
-#include "multiview/pxmview.h"
+#include "multiview/pxxFolderMView.h"
 #include "support/numbered_pictures.h"
 #include "support/printed_pages.h"
 #include "viewer/pixolanview.h"
@@ -106,6 +106,63 @@ TEST_F(PrintForms, ARangeOfImagesIsPrintedUnderTheirOwnNumbers) {
     EXPECT_EQ(fPrinted.Text().simplified(), "Image2 Image3 Image7");
     ASSERT_TRUE(view.MIO().DoPrintPreviewDialog({}, false, {}, true));
     EXPECT_EQ(fPrinted.Text().simplified(), "Sheet1 Sheet2");
+}
+
+TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
+    // The desktop's dialog, told by its title from the form and from its own question.
+    bool confirms = true;
+    int setups = 0;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!open || open->windowTitle() != "Print Setup")
+            return;
+        ++setups;
+        confirms ? open->accept() : open->reject();
+    });
+    user.start(1);
+    Printer().SetPaper(QPageSize(QPageSize::A5));
+    ASSERT_TRUE(Printer().ExecuteSetupDialog(nullptr));
+    const int width = Printer().PageWidth();
+
+    fIO.ResetPrinter = true;
+    confirms = false;
+    const hand::TInDialog<TfpxPrnForm2> printing([](TfpxPrnForm2& form) { form.btnPrint->click(); });
+    ASSERT_TRUE(fIO.DoPrintPreviewDialog());
+    EXPECT_EQ(Printer().PageWidth(), width);
+    EXPECT_EQ(setups, 1);
+
+    fPicture.Fill(clBlue);
+    EXPECT_FALSE(fIO.DoPrintPreviewDialog());
+    EXPECT_EQ(setups, 2);
+    EXPECT_FALSE(BoxOfColor(fPrinted.Pages().value(0), Qt::red).isEmpty());
+}
+
+TEST_F(PrintForms, AFolderIsPrintedAroundItsSubfoldersAndDamagedFiles) {
+    const QTemporaryDir folder;
+    QDir(folder.path()).mkdir("sub");
+    fPicture.SaveToFile(folder.filePath("a.png"));
+    fPicture.SaveToFile(folder.filePath("c.png"));
+    QFile(folder.filePath("b.png")).open(QIODevice::WriteOnly);
+    TPixolanFolderMView view;
+    view.SetFolder(folder.path());
+    const hand::TInDialog<TfpxPrnForm3> many([](TfpxPrnForm3& form) {
+        form.PrintPreview();
+        EXPECT_EQ(form.PageCount(), 1) << qPrintable(form.windowTitle());
+        form.btnPrint->click();
+    });
+    const hand::TInDialog<QMessageBox> complaints([](QMessageBox&) {});
+    ASSERT_TRUE(view.MIO().DoPrintPreviewDialog({}, false, {}, true));
+    EXPECT_EQ(fPrinted.Text().simplified(), "a.png b.png c.png");
+    view.MIO().PrintPreviewParams().PrintThumbnails = false;
+    ASSERT_TRUE(view.MIO().DoPrintPreviewDialog());
+    EXPECT_EQ(fPrinted.Pages().size(), 2);
+
+    const hand::TInDialog<TfpxPrnForm2> one([](TfpxPrnForm2& form) { form.btnPrint->click(); });
+    EXPECT_FALSE(view.ExecuteFile(0, sevPrint));
+    ASSERT_TRUE(view.ExecuteFile(1, sevPrint));
+    EXPECT_EQ(fPrinted.Pages().size(), 1);
+    EXPECT_EQ(complaints.Count, 0);
 }
 
 TEST_F(PrintForms, NoContactSheetReplacesAFileUnasked) {

@@ -55,6 +55,22 @@ TEST_F(ContactSheets, HaveEachImageCentredInItsCell) {
     EXPECT_THAT((std::vector{at(30, 30), at(100, 30), at(170, 30)}), ElementsAre(50, 20, 200));
 }
 
+TEST_F(ContactSheets, APhotographCastsAsWideAShadowAsItsThumbnail) {
+    const auto shadowWidth = [](int side) {
+        TPixolanMIO io;
+        io.PXMBitmap()->AppendImage(TPXBitmap(side, side, TColor(clRed)));
+        TPXBitmap sheet;
+        io.PrintImagesToBitmap(&sheet, {300, 300},
+                               {.Columns = 1, .Rows = 1, .CellBorder = false, .DropShadow = true}, 0);
+        int grey = 0;
+        for (int x = 150; x < 300; ++x)
+            grey += sheet.Pixels(x, 150).r < 220;
+        return grey;
+    };
+    EXPECT_GT(shadowWidth(150), 4);
+    EXPECT_NEAR(shadowWidth(1500), shadowWidth(150), 3);
+}
+
 TEST_F(ContactSheets, AreSavedUnderNumberedNamesOrNotAtAll) {
     const QTemporaryDir folder;
     const TPrintedPages printed;

@@ -94,7 +94,8 @@ bool TPixolanFolderMView::ExecuteFile(int idx, TShellExecuteVerb verb) {
     if ((verb == sevDefault || verb == sevOpen) && OpenSubfolder(idx))
         return true;
     if (verb == sevPrint)
-        return GetImageType(idx) != pxftUnknown && Attempt(*this, [&] { return PrintEntry(*this, idx); });
+        return GetImageType(idx) != pxftUnknown && GetImageType(idx) != pxftFolder &&
+               Attempt(*this, [&] { return PrintEntry(*this, idx); });
     return Execute(*this, ImageFileName(idx), verb);
 }
 

@@ -109,6 +109,7 @@ void TPXImageSelector::AddThumbnail(int idx) {
 
 void TPXImageSelector::FillSelector(const TIOPrintPreviewParams& params, bool showAnnotations) {
     TPXAttachedMView* view = mio.AttachedMView();
+    auto* grid = dynamic_cast<TPXCustomMView*>(view);
     TPixolanMView& list = *PixolanMView1;
     list.LockUpdate();
     list.SetAnnotationsVisible(showAnnotations);
@@ -119,6 +120,8 @@ void TPXImageSelector::FillSelector(const TIOPrintPreviewParams& params, bool sh
     }
     for (int idx = 0; idx < mio.PXMBitmap()->Count(); ++idx) {
         AddThumbnail(idx);
+        if (!grid || grid->GetImageType(idx) == pxftSupportedImage)
+            fPictures.push_back(idx);
         const TPXImageInfo& source = *mio.PXMBitmap()->GetImageInfo(idx);
         TPXImageInfo& entry = *list.PXMBitmap().GetImageInfo(idx);
         entry.BottomText = view ? view->GetDefaultText(idx, pxtpBottom) : source.BottomText;
@@ -130,9 +133,11 @@ void TPXImageSelector::FillSelector(const TIOPrintPreviewParams& params, bool sh
             entry.TopText = QStringLiteral("Image %1").arg(idx + 1);
     }
     fShowText = params.ThumbnailShowText;
-    list.SetSelectedImage(0);
-    if (view && !view->MultiSelectedImagesList().empty())
-        list.SetMultiSelectedImagesList(view->MultiSelectedImagesList());
+    list.SetSelectedImage(fPictures.empty() ? 0 : fPictures.front());
+    std::vector<int> selected = view ? view->MultiSelectedImagesList() : std::vector<int>();
+    std::erase_if(selected, [&](int idx) { return !IsPicture(idx); });
+    if (!selected.empty())
+        list.SetMultiSelectedImagesList(selected);
     list.UnlockUpdate();
     cmbPrintSelector->setCurrentIndex(params.PrintSelected ? Selected : All);
     ShowSelection();
@@ -160,8 +165,7 @@ std::optional<std::vector<int>> TPXImageSelector::Subset() {
 
 std::vector<int> TPXImageSelector::ChosenImages() {
     std::vector<int> images = Subset().value_or(mio.ImagesToWrite(false));
-    if (auto* view = dynamic_cast<TPXCustomMView*>(mio.AttachedMView()))
-        std::erase_if(images, [&](int idx) { return view->GetImageType(idx) != pxftSupportedImage; });
+    std::erase_if(images, [&](int idx) { return !IsPicture(idx); });
     return images;
 }
 
@@ -171,6 +175,7 @@ TPXContactSheet TPXImageSelector::NewSheet(int style) {
     sheet.DropShadow = style == ptSoftShadow;
     sheet.ImageBorder = style == ptBorder;
     sheet.CellBorder = style == ptCellBorder;
+    sheet.AllowUnreadable = true;
     sheet.BorderColor = clGray;
     sheet.ShowText = fShowText;
     return sheet;

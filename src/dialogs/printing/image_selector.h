@@ -1,6 +1,7 @@
 // The left column of the forms for many images: their thumbnails, and which of them are wanted.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <vector>
 
@@ -35,6 +36,9 @@ protected:
     static QComboBox* NewStyleList(TPXCaptions& captions);
     void FillSelector(const TIOPrintPreviewParams& params, bool showAnnotations);
 
+    // As far as was known when the form opened: a file that fails later must not shift the cells of the
+    // sheets that the user has seen.
+    bool IsPicture(int idx) const { return std::ranges::binary_search(fPictures, idx); }
     // Indexes of the opener's list, without folders and other entries that are no pictures.
     std::vector<int> ChosenImages();
     // With what the column and the style decide.
@@ -50,6 +54,7 @@ private:
     // Nothing when all are meant.
     std::optional<std::vector<int>> Subset();
 
+    std::vector<int> fPictures;
     bool fShowText = false;
 };
 

@@ -26,7 +26,7 @@ protected:
     void SaveParameters() override;
     void UpdateSizeControls() override;
     TPreviewPage DrawPreview(TBitmap& page, TSize maximum) override;
-    bool Execute() override;
+    bool Print() override;
 
 private:
     bool PrintsThumbnails() const;

@@ -1,9 +1,11 @@
 // The form that prints the images of a list.
 #include <QComboBox>
 #include <QLabel>
+#include <QScopeGuard>
 #include <QVBoxLayout>
 
 #include "dialogs/printing/list_forms.h"
+#include "io/printing/print_sheet.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
 #include "platform/desktop/printer.h"
@@ -77,16 +79,21 @@ TPXPrintForm::TPreviewPage TfpxPrnForm3::DrawPreview(TBitmap& page, TSize maximu
         return {count, PageOf(count)};
     }
     const int shown = PixolanMView1->SelectedImage();
-    if (shown < 0)
+    if (!IsPicture(shown))
         return {0, PrinterPart()};
     const int count =
         mio.PreviewPrintImage(shown, page, maximum, nullptr, Layout(), PrintAnnotations, PageIndex());
-    return {count, " (" + FormatText(LookupMsgWord(PXMsg_X_Pages), int(ChosenImages().size())) + ')' +
-                       PrinterPart()};
+    const int images = int(ChosenImages().size());
+    // How many pages the other posters take depends on pictures that have not been loaded.
+    if (Layout().Size == pxsMultiplePages)
+        return {count, PageOf(count) + " - " + LookupMsgWord(PXMsg_ImageCount) + ": " +
+                           QString::number(images) + PrinterPart()};
+    return {count, " (" + FormatText(LookupMsgWord(PXMsg_X_Pages), images) + ')' + PrinterPart()};
 }
 
 // A file that can't be read is left out, and leaves no empty page.
 void TfpxPrnForm3::PrintOneByOne() {
+    TPXPrintSheet::On(Printer().Canvas()).RequireRoomFor(Layout());
     std::optional<TPrintJob> job;
     for (int idx : ChosenImages()) {
         if (!mio.AccessImageBitmap(idx, true))
@@ -95,19 +102,17 @@ void TfpxPrnForm3::PrintOneByOne() {
         job ? Printer().NewPage() : void(job.emplace(Printer()));
         mio.PrintImage(idx, nullptr, Layout(), PrintAnnotations);
     }
-    mio.SetAborting(!job);
-    if (job)
-        job->Finish();
+    if (!job)
+        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+    job->Finish();
 }
 
-bool TfpxPrnForm3::Execute() {
-    const TPXBusyCursor busy;
+bool TfpxPrnForm3::Print() {
     if (ChosenImages().empty())
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
-    Printer().SetTitle(fTaskName);
     if (!PrintsThumbnails()) {
         PrintOneByOne();
-        return !mio.Aborting();
+        return true;
     }
     mio.PrintImages(nullptr, Sheet());
     const bool isPrinted = !mio.Aborting();

@@ -80,6 +80,18 @@ TPXPageForm::TPXPageForm(TIOPrintPreviewParams& params, QWidget* over, int delay
     edtGamma->setSingleStep(0.1);
 }
 
+bool TPXPageForm::Execute() {
+    if (Printer().NeedsSetup()) {
+        // The form closes meanwhile when its opener goes.
+        if (!Printer().ExecuteSetupDialog(this) || !isVisible())
+            return false;
+        PrintPreview();
+    }
+    const TPXBusyCursor busy;
+    Printer().SetTitle(fTaskName);
+    return Print();
+}
+
 // ---- Layout ----
 
 TPXNumberField* TPXPageForm::NewLengthField(const TPXWording& hint) {

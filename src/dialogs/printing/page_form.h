@@ -42,6 +42,9 @@ protected:
 
     void LoadParameters() override;
     void SaveParameters() override;
+    bool Execute() final;
+    // The job itself, when it is settled where it goes. False when it was stopped.
+    virtual bool Print() = 0;
     virtual void UpdateSizeControls();
     TPXPrintLayout Layout() const;
 

@@ -6,7 +6,6 @@
 #include <QPushButton>
 
 #include "io/pixolanio.h"
-#include "platform/desktop/printer.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/overlay_buttons.h"
 
@@ -35,9 +34,7 @@ TPXPrintForm::TPreviewPage TPXPictureForm::DrawPreview(TBitmap& page, TSize maxi
     return {count, (count > 1 ? PageOf(count) : QString()) + PrinterPart()};
 }
 
-bool TPXPictureForm::Execute() {
-    const TPXBusyCursor busy;
-    Printer().SetTitle(fTaskName);
+bool TPXPictureForm::Print() {
     IO.PrintImageEx(fPrintBitmap, nullptr, {}, Layout());
     return true;
 }

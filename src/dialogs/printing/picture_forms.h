@@ -15,7 +15,7 @@ protected:
 
     void LoadParameters() override;
     TPreviewPage DrawPreview(TBitmap& page, TSize maximum) override;
-    bool Execute() override;
+    bool Print() override;
 
 private:
     TPixolanIO& IO;

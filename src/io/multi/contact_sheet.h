@@ -21,6 +21,7 @@ struct TPXContactSheet {
     bool ImageBorder = false;
     bool ShowText = true;
     bool DropShadow = false;
+    bool AllowUnreadable = false; // such an image leaves only its captions; else it raises EPXException
     TColor BorderColor = clBlack;
     TColor BackgroundColor = clWhite; // paper is always white
     // "###" in its text stands for the number of the page, from the second on.

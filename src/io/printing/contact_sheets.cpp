@@ -38,6 +38,7 @@ private:
     void DrawCell(int idx, const TPXPrintRectangle& cell);
     double DrawCaption(int idx, TPXTextPos position, const TPXPrintRectangle& cell, double taken);
     TPXBitmap PictureOf(int idx);
+    void AddShadow(TPXBitmap& picture, const TPXPrintRectangle& cell) const;
     void Outline(const TPXPrintRectangle& rect);
     TPXShortenSide TruncSide() const {
         return fIO.AttachedMView() ? fIO.AttachedMView()->TextTruncSide() : pxshEnd;
@@ -120,18 +121,34 @@ double TContactSheets::DrawCaption(int idx, TPXTextPos position, const TPXPrintR
 
 TPXBitmap TContactSheets::PictureOf(int idx) {
     const TPXBitmap* lent = fIO.AccessImageBitmap(idx, fPictures == TPictures::Whole);
+    if (!lent && fLayout.AllowUnreadable && fIO.HasImageList() && fIO.PXMBitmap()->HasIndex(idx))
+        return TPXBitmap();
     if (!lent)
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
     const QScopeGuard giveBack([&] { fIO.ReleaseImageBitmap(idx, false); });
     return TPXBitmap(*lent);
 }
 
+// The shadow grows with the picture: three pixels of a photograph would not be seen on the sheet, though the
+// preview shows them around its thumbnail.
+void TContactSheets::AddShadow(TPXBitmap& picture, const TPXPrintRectangle& cell) const {
+    constexpr double ThumbnailSide = 150, ThumbnailShadow = 3;
+    const auto side = [&] { return double(std::max(picture.Width(), picture.Height())); };
+    const double enough =
+        std::max({2 * cell.Width * fPaper.DpiX, 2 * cell.Height * fPaper.DpiY, ThumbnailSide});
+    if (side() > enough)
+        picture.Resample(RoundCoordinate(enough), RoundCoordinate(enough), fIO.PrintingFilterOnSubsampling,
+                         true);
+    const int size = RoundCoordinate(ThumbnailShadow * std::max(side() / ThumbnailSide, 1.0));
+    TPixolanProc(picture).AddSoftShadow(size, size, size, true, clBlack, 100, 128);
+}
+
 void TContactSheets::DrawCell(int idx, const TPXPrintRectangle& cell) {
     TPXBitmap picture = PictureOf(idx);
-    if (fLayout.DropShadow || picture.HasAlphaChannel()) {
+    if (!picture.IsEmpty() && (fLayout.DropShadow || picture.HasAlphaChannel())) {
         picture.SetPixelFormat(px24RGB);
         if (fLayout.DropShadow)
-            TPixolanProc(picture).AddSoftShadow(3.0, 3, 3, true, clBlack, 100, 128);
+            AddShadow(picture, cell);
         picture.RemoveAlphaChannel(true, fLayout.BackgroundColor);
     }
     const double above = DrawCaption(idx, pxtpTop, cell, 0);

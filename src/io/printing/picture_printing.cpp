@@ -88,7 +88,7 @@ int TPixolanIO::PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPX
     const TPicturePages pages(*this, turned ? *turned : bitmap, own, sheet, {sheet.DpiX, sheet.DpiY}, layout,
                               heading);
     if (pages.Count() == 0)
-        throw EPXException("The margins and the size leave no room for the image");
+        throw NoRoomForImage();
 
     std::optional<TPrintJob> job;
     if (!canvas)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "io/printing/page_layout.h"
 #include "platform/desktop/printer.h"
 #include "platform/graphics/bitmap.h"
 
@@ -31,6 +32,15 @@ std::optional<TPXPrintSheet> TPXPrintSheet::Preview(TBitmap& destination, TSize 
         return std::nullopt;
     // The resolution keeps its fraction, or the page would be larger in inches than the printer's.
     return TPXPrintSheet{destination.Canvas(), dpi * scale, dpi * scale, width / dpi, height / dpi};
+}
+
+EPXException NoRoomForImage() {
+    return EPXException("The margins and the size leave no room for the image");
+}
+
+void TPXPrintSheet::RequireRoomFor(const TPXPrintLayout& layout) const {
+    if (!LayOutPicture({1, 1, 1, 1}, Width, Height, 0, layout, true))
+        throw NoRoomForImage();
 }
 
 TRect TPXPrintSheet::ToPixels(const TPXPrintRectangle& rect) const {

@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "foundation/pxxDefs.h"
 #include "foundation/text/texts.h"
 #include "io/printing/printing_types.h"
 #include "platform/geometry.h"
@@ -29,6 +30,9 @@ struct TPXPrintSheet {
     // when an inch would be less than a pixel.
     static std::optional<TPXPrintSheet> Preview(TBitmap& destination, TSize maximum, const TPrinter& printer);
 
+    // Raises EPXException when no picture at all would find room. To be asked before a job begins: a spooler
+    // prints the empty page of one that is given up.
+    void RequireRoomFor(const TPXPrintLayout& layout) const;
     TRect ToPixels(const TPXPrintRectangle& rect) const;
     // The dotted frame of a preview.
     void OutlineMargins(const TPXPrintMargins& margins) const;
@@ -41,5 +45,7 @@ struct TPXPrintSheet {
     // In the canvas's font, centred below the top margin.
     void DrawHeading(const QString& text, const TPXPrintMargins& margins) const;
 };
+
+EPXException NoRoomForImage();
 
 }

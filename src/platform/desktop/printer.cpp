@@ -116,11 +116,31 @@ void TPrinter::ResetDeviceMode() {
     SetOutputFile(old.OutputFile);
     SetCopies(old.Copies);
     SetOrientation(orientation);
+    if (fIsPaperConfirmed)
+        Change([&](TPrinterSettings& settings) {
+            settings.Page = old.Page;
+            settings.Resolution = old.Resolution;
+        });
+}
+
+void TPrinter::NoteConfirmation() {
+    fIsPaperConfirmed = true;
+    fConfirmedFile = OutputFile();
+    fIsConfirmedFileWritten = false;
+}
+
+bool TPrinter::NeedsSetup() const {
+    const QString file = OutputFile();
+    return file.isEmpty() ? PrinterName().isEmpty()
+                          : file == fConfirmedFile && fIsConfirmedFileWritten && QFileInfo::exists(file);
 }
 
 bool TPrinter::ExecuteSetupDialog(QWidget* parent) {
     CheckPrinting(false);
-    return Device().AskForSetup(parent);
+    if (!Device().AskForSetup(parent))
+        return false;
+    NoteConfirmation();
+    return true;
 }
 
 std::optional<std::vector<int>> TPrinter::ExecutePrintDialog(QWidget* parent, int pageCount,
@@ -129,6 +149,7 @@ std::optional<std::vector<int>> TPrinter::ExecutePrintDialog(QWidget* parent, in
     QPageRanges chosen;
     if (!Device().AskForJob(parent, pageCount, currentPage + 1, chosen))
         return std::nullopt;
+    NoteConfirmation();
     std::vector<int> pages;
     for (int page = 0; page < pageCount; ++page)
         if (chosen.isEmpty() || chosen.contains(page + 1))
@@ -197,6 +218,7 @@ void TPrinter::EndDoc() {
     if (!IsCompletePDF(output->Stream()))
         throw EFileError("Cannot write", fOutputFile, ENOSPC);
     output->Commit();
+    fIsConfirmedFileWritten = fIsConfirmedFileWritten || fOutputFile == fConfirmedFile;
 }
 
 void TPrinter::Abort() {

@@ -52,11 +52,15 @@ public:
     // Dots per inch in both directions. Pictures are rendered at it: 300 unless set.
     int Resolution() const { return Device().Settings().Resolution; }
     void SetResolution(int dpi);
-    // Forgets what was chosen for the printer. Copies, orientation, title and output file stay.
+    // Back to the printer's own defaults. Copies, orientation, title and output file stay, and so do paper
+    // and resolution once the user has confirmed them in one of the dialogs.
     void ResetDeviceMode();
 
     // The desktop's dialog for choosing printer and paper. False when the user cancels.
     bool ExecuteSetupDialog(QWidget* parent);
+    // Whether the user should see that dialog before a job: there is nowhere to print to, or the file that
+    // was chosen in it holds an earlier job by now.
+    bool NeedsSetup() const;
     // The same before printing a document. The answer is the chosen pages, counted from 0 as `currentPage`
     // is; nothing when the user cancels.
     std::optional<std::vector<int>> ExecutePrintDialog(QWidget* parent, int pageCount, int currentPage = -1);
@@ -87,6 +91,7 @@ private:
     IPrintDevice& Device() const;
     void Change(const std::function<void(TPrinterSettings&)>& change);
     void CheckPrinting(bool expected) const;
+    void NoteConfirmation();
     bool CloseJob();
 
     mutable std::unique_ptr<IPrintDevice> fDevice; // made on first use
@@ -96,6 +101,9 @@ private:
     QPainter fPainter;
     TCanvas fCanvas{*this};
     int fPageNumber = 0;
+    bool fIsPaperConfirmed = false;
+    QString fConfirmedFile; // chosen by the user, who agreed to its being written once
+    bool fIsConfirmedFileWritten = false;
 };
 
 // The program's printer. It goes with the application object.

@@ -2,6 +2,7 @@
 // here.
 #include <QScopeGuard>
 
+#include "io/printing/print_sheet.h"
 #include "io/pxmio.h"
 #include "platform/desktop/printer.h"
 
@@ -39,14 +40,16 @@ void TPixolanMIO::PrintImage(int imageIndex, TCanvas* canvas, const TPXPrintLayo
     SetAborting(indexes.empty());
     if (indexes.empty())
         return;
+    TPXPrintSheet::On(canvas ? *canvas : Printer().Canvas()).RequireRoomFor(layout);
     std::optional<TPrintJob> job;
-    if (!canvas)
-        job.emplace(Printer());
     TPrinter* const ofCanvas = canvas ? TPrinter::OfCanvas(*canvas) : nullptr;
     for (size_t k = 0; k < indexes.size(); ++k) {
-        if (k > 0)
-            (ofCanvas ? *ofCanvas : Printer()).NewPage();
+        // A page is begun only for an image that is there.
         WithImage(*this, indexes[k], [&](TPixolanIO& io) {
+            if (k > 0)
+                (ofCanvas ? *ofCanvas : Printer()).NewPage();
+            else if (!canvas)
+                job.emplace(Printer());
             io.PrintImage(canvas, layout, {.Annotations = printAnnotations}, heading, autoOrient);
         });
     }
