@@ -69,7 +69,8 @@ void TakeDeveloped(TRawPicture picture, const TCopyRawRows& copyRows, TPXBitmap&
         throw EImageDataError("Camera RAW", "a picture of this size is not supported");
     if (picture.Colors == 3) {
         AllocateFor(picture, bitmap);
-        return copyRows(bitmap.Scanline(0), int(bitmap.Scanline(1) - bitmap.Scanline(0)), picture.Bits == 8);
+        if (uint8_t* top = bitmap.Scanline(0); bitmap.FragmentsCount() == 0)
+            return copyRows(top, int(bitmap.Scanline(1) - top), picture.Bits == 8);
     }
     QByteArray samples(RowSizeOf(picture) * picture.Height, Qt::Uninitialized);
     copyRows(reinterpret_cast<uint8_t*>(samples.data()), int(RowSizeOf(picture)), false);
