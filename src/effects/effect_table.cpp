@@ -184,12 +184,17 @@ void ClearFrequencies(const TEffectTarget& on, const E& e) {
     const auto steps = [&](double frequency) {
         return RoundCoordinate(std::clamp(frequency / on.Scale, -1.0, 1.0) * side);
     };
+    bool keepsMean = true;
     for (const QRectF& zone : e.FFT_Zones) {
         const TRect box{steps(zone.left()), steps(zone.top()), steps(zone.right()), steps(zone.bottom())};
         transform->ClearZone(middle + box.Left, middle + box.Top, middle + box.Right, middle + box.Bottom);
         transform->ClearZone(middle - box.Right, middle - box.Bottom, middle - box.Left, middle - box.Top);
+        keepsMean &= box.Left > 0 || box.Right < 0 || box.Top > 0 || box.Bottom < 0;
     }
-    on.Proc.FTConvertFrom(*transform);
+    // Taking out a pattern must not tint the picture. Without its mean only faint edges are left, which show
+    // when they are stretched.
+    transform->BuildBitmap(on.Bitmap, keepsMean);
+    on.Proc.Update();
 }
 
 void Stylize(const TEffectTarget& on, const E& e) {
@@ -278,7 +283,11 @@ std::vector<TEffectRow> MakeTable() {
          {Whole(PXMsg_Hue, &E::HSV_Hue, -180, 180, 0),
           Whole(PXMsg_Saturation, &E::HSV_Saturation, -100, 100, 0),
           Whole(PXMsg_Value, &E::HSV_Value, -100, 100, 0)},
-         [](On on, const E& e) { on.Proc.HSVvar(e.HSV_Hue, e.HSV_Saturation, e.HSV_Value); }},
+         [](On on, const E& e) {
+             // The way through whole degrees and percents changes colours by itself.
+             if (e.HSV_Hue != 0 || e.HSV_Saturation != 0 || e.HSV_Value != 0)
+                 on.Proc.HSVvar(e.HSV_Hue, e.HSV_Saturation, e.HSV_Value);
+         }},
         {peHSL,
          PXMsg_HSL,
          {Whole(PXMsg_Hue, &E::HSL_Hue, -180, 180, 0),

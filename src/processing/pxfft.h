@@ -2,6 +2,7 @@
 // The zero frequency lies in the middle. Its code is in filters/fourier_image.cpp.
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "processing/filters/complex_plane.h"
@@ -39,8 +40,9 @@ public:
     // The magnitudes on a logarithmic scale, as a px24RGB square. These two leave the bitmap alone before
     // something was built.
     void GetFTImage(TPXBitmap& bitmap) const;
-    // Back to px24RGB pixels, each channel stretched to 0 to 255. The bitmap keeps its alpha channel.
-    void BuildBitmap(TPXBitmap& bitmap);
+    // Back to px24RGB pixels, each channel stretched to 0 to 255 or, with `keepLevels`, as light as it was.
+    // The bitmap keeps its alpha channel.
+    void BuildBitmap(TPXBitmap& bitmap, bool keepLevels = false);
 
     TPXFtImageType Imagetype() const { return fImageType; }
     int ComplexWidth() const { return fSide; }
@@ -67,6 +69,7 @@ private:
     int fSide = 0;
     TRect fImageArea;                   // within the square
     std::vector<TComplexPlane> fPlanes; // red, green and blue, or grey
+    std::array<uint8_t, 3> fLightest{}; // the level that is 1 in each
 };
 
 }

@@ -1,10 +1,13 @@
 // The effect editor applies what it shows, and only on OK.
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLineEdit>
 #include <QListWidget>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QSpinBox>
 #include <QStackedWidget>
+#include <QTemporaryDir>
 
 #include "dialogs/hand.h"
 #include "dialogs/previews.h"
@@ -168,6 +171,34 @@ TEST_F(EffectEditor, CancelKeepsOnlyTheBoundsAndResetGoesBack) {
     EXPECT_EQ(chosen.DialogWidth, 700);
     EXPECT_TRUE(picture.Equals(original));
     EXPECT_FALSE(proc.CanUndo());
+}
+
+TEST_F(EffectEditor, FiltersAndCurvesComeBackFromTheirFiles) {
+    QTemporaryDir folder;
+    proc.SetFiltersInitialDir(folder.path());
+    QFile(folder.filePath("empty")).open(QIODevice::WriteOnly);
+    for (const auto& tab : {std::pair{peUserFilt, "mine.flt"}, {peColorCurve, "mine.acv"}})
+        Edit({tab.first}, [&](TfPreviews& form) {
+            const hand::TInDialog<QMessageBox> complaints([](QMessageBox&) {});
+            const auto press = [&](int button, const QString& name) {
+                const hand::TInDialog<QFileDialog> user([&](QDialog& dialog) {
+                    dialog.findChild<QLineEdit*>("fileNameEdit")->setText(name);
+                    dialog.accept();
+                });
+                Find<QPushButton>(form, button).click();
+            };
+            constexpr int Load = 0, Save = 1;
+            MoveAControl(form);
+            const QString chosen = form.UndoCaption();
+            press(Save, "mine");
+            form.btnReset->click();
+            EXPECT_NE(form.UndoCaption(), chosen);
+            press(Load, tab.second);
+            EXPECT_EQ(form.UndoCaption(), chosen);
+            press(Load, "empty");
+            EXPECT_EQ(form.UndoCaption(), chosen);
+            EXPECT_EQ(complaints.Count, 1);
+        });
 }
 
 TEST_F(EffectEditor, OutlivesItsView) {

@@ -99,6 +99,15 @@ TEST(Effects, EqualTheirOperationsCalledDirectly) {
     }
 }
 
+TEST(Effects, SlidersAtRestChangeNothing) {
+    const TPXBitmap original = Scene(60, 40);
+    for (const TPreviewEffect operation : {peContrast, peHSV, peHSL, peRGB, peEqualize, peGamma, peLevels}) {
+        TPXBitmap picture(original);
+        ApplyImageEffect(picture, E(operation));
+        EXPECT_TRUE(picture.Equals(original)) << int(operation);
+    }
+}
+
 TEST(Effects, AZoneTakesAPatternOutOfThePictureAndOutOfItsReducedCopy) {
     E effect(peFFT);
     effect.FFT_Zones = {{0.04, -0.05, 0.05, 0.1}}; // a wave of 16 pixels
@@ -108,11 +117,16 @@ TEST(Effects, AZoneTakesAPatternOutOfThePictureAndOutOfItsReducedCopy) {
             for (int x = 0; x < side; ++x) {
                 const auto gray =
                     uint8_t((y < side / 2 ? 60 : 180) + 50 * std::sin(2 * M_PI * x * 16 / side));
-                picture.SetPixels(x, y, {gray, gray, gray});
+                picture.SetPixels(x, y, {.b = 90, .g = gray, .r = uint8_t(gray / 2)});
             }
         ApplyImageEffectWithin(picture, {0, 0, side, side}, nullptr, effect, {}, {256, 256});
         const int crest = side / 2 + side / 64, trough = crest + side / 32;
-        EXPECT_NEAR(picture.Pixels(crest, side / 4).g, picture.Pixels(trough, side / 4).g, 8) << side;
+        for (const int x : {crest, trough}) {
+            const TRGB color = picture.Pixels(x, side / 4);
+            EXPECT_NEAR(color.r, 30, 2) << side;
+            EXPECT_NEAR(color.g, 60, 2) << side;
+            EXPECT_EQ(color.b, 90) << side;
+        }
     }
 }
 

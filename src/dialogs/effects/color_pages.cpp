@@ -3,7 +3,6 @@
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QLabel>
-#include <QPushButton>
 
 #include "dialogs/effects/effect_page.h"
 #include "dialogs/histogrambox.h"
@@ -124,25 +123,17 @@ public:
         fCurve->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
         fColumns->insertWidget(0, fCurve, 6);
         QComboBox* channels = captions.NewList({PXMsg_RGB, PXMsg_Red, PXMsg_Green, PXMsg_Blue});
-        QPushButton *load = captions.NewButton({PXMsg_Load, "..."}),
-                    *save = captions.NewButton({PXMsg_Save, "..."});
-        for (QWidget* control : std::initializer_list<QWidget*>{channels, load, save})
-            AddBelow(control);
+        AddBelow(channels);
+        AddFileButton(PXMsg_Load, QFileDialog::AcceptOpen, PXMsg_ColorCurve, "acv",
+                      [this](const QString& name) {
+                          fCurve->LoadCurveFromFile(name);
+                          TakeCurves();
+                      });
+        AddFileButton(PXMsg_Save, QFileDialog::AcceptSave, PXMsg_ColorCurve, "acv",
+                      [this](const QString& name) { fCurve->SaveCurveToFile(name); });
 
         connect(channels, &QComboBox::currentIndexChanged, this,
                 [this](int index) { fCurve->SetChannel(TPXCurveChannel(index)); });
-        connect(load, &QPushButton::clicked, this, [this] {
-            if (const QString name = AskForFile(QFileDialog::AcceptOpen, PXMsg_ColorCurve, "acv");
-                !name.isEmpty()) {
-                fCurve->LoadCurveFromFile(name);
-                TakeCurves();
-            }
-        });
-        connect(save, &QPushButton::clicked, this, [this] {
-            if (const QString name = AskForFile(QFileDialog::AcceptSave, PXMsg_ColorCurve, "acv");
-                !name.isEmpty())
-                fCurve->SaveCurveToFile(name);
-        });
         fCurve->OnChange = [this](TPXColorCurve&) { TakeCurves(); };
         OnFill([this] {
             if (Effect().ColorCurve_Points == Points())

@@ -6,9 +6,11 @@
 #include <QComboBox>
 #include <QGridLayout>
 #include <QLabel>
+#include <QPushButton>
 #include <QScopedValueRollback>
 #include <QSlider>
 
+#include "dialogs/forms/dialog_form.h"
 #include "dialogs/forms/number_field.h"
 #include "dialogs/pxgradientbar.h"
 #include "dialogs/pxxColorButton.h"
@@ -51,6 +53,22 @@ void TEffectPage::Edit(const std::function<void(TPXImageEffect&)>& change) {
 
 void TEffectPage::AddBelow(QWidget* widget) {
     fGrid->addWidget(widget, fGrid->rowCount(), 0, 1, 3);
+}
+
+void TEffectPage::AddFileButton(TMsgLanguageWords caption, QFileDialog::AcceptMode mode,
+                                TMsgLanguageWords kind, const char* extension,
+                                const std::function<void(const QString&)>& use) {
+    QPushButton* button = fOwner.Captions().NewButton({caption, "..."});
+    AddBelow(button);
+    connect(button, &QPushButton::clicked, this, [=, this] {
+        const QString name = AskForFile(mode, kind, extension);
+        try {
+            if (!name.isEmpty())
+                use(name);
+        } catch (const std::exception& error) {
+            ShowErrorMessage(this, QString::fromUtf8(error.what()));
+        }
+    });
 }
 
 QString TEffectPage::AskForFile(QFileDialog::AcceptMode mode, TMsgLanguageWords kind, const char* extension) {

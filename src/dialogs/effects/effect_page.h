@@ -59,13 +59,17 @@ protected:
     void OnFill(std::function<void()> show) { fShow.push_back(std::move(show)); }
     // Below the table's controls.
     void AddBelow(QWidget* widget);
-    // A file of settings, in the folder of the last one. Empty when the user cancels.
-    QString AskForFile(QFileDialog::AcceptMode mode, TMsgLanguageWords kind, const char* extension);
+    // A button that asks for a file of settings, in the folder of the last one. The user is told what `use`
+    // raises.
+    void AddFileButton(TMsgLanguageWords caption, QFileDialog::AcceptMode mode, TMsgLanguageWords kind,
+                       const char* extension, const std::function<void(const QString&)>& use);
 
     IEffectPageOwner& fOwner;
     QHBoxLayout* fColumns; // the last one has the table's controls
 
 private:
+    // Empty when the user cancels.
+    QString AskForFile(QFileDialog::AcceptMode mode, TMsgLanguageWords kind, const char* extension);
     void AddParameter(const TEffectParameter& parameter);
     std::vector<QWidget*> NewNumberControls(const TEffectParameter& parameter);
 

@@ -32,17 +32,12 @@ public:
         grid->setRowStretch(5, 1);
         fColumns->insertLayout(0, grid);
 
-        QPushButton *load = captions.NewButton({PXMsg_LoadFilter, "..."}),
-                    *save = captions.NewButton({PXMsg_SaveFilter, "..."});
-        for (QWidget* control : std::initializer_list<QWidget*>{captions.NewLabel({PXMsg_Presets, ":"}),
-                                                                NewPresets(), load, save})
-            AddBelow(control);
-        connect(load, &QPushButton::clicked, this, [this] { Load(); });
-        connect(save, &QPushButton::clicked, this, [this] {
-            if (const QString name = AskForFile(QFileDialog::AcceptSave, PXMsg_Filter, "flt");
-                !name.isEmpty())
-                SaveGraphFilterToFile(name, Effect().UserFilt_Values);
-        });
+        AddBelow(captions.NewLabel({PXMsg_Presets, ":"}));
+        AddBelow(NewPresets());
+        AddFileButton(PXMsg_LoadFilter, QFileDialog::AcceptOpen, PXMsg_Filter, "flt",
+                      [this](const QString& name) { Load(name); });
+        AddFileButton(PXMsg_SaveFilter, QFileDialog::AcceptSave, PXMsg_Filter, "flt",
+                      [this](const QString& name) { SaveGraphFilterToFile(name, Effect().UserFilt_Values); });
     }
 
 private:
@@ -74,10 +69,7 @@ private:
         return list;
     }
 
-    void Load() {
-        const QString name = AskForFile(QFileDialog::AcceptOpen, PXMsg_Filter, "flt");
-        if (name.isEmpty())
-            return;
+    void Load(const QString& name) {
         if (TGraphFilter filter; LoadGraphFilterFromFile(name, filter))
             Edit([&](TPXImageEffect& effect) { effect.UserFilt_Values = filter; });
         else

@@ -192,6 +192,8 @@ void TfPreviews::PageChanged() {
     chkActualSize->setEnabled(!fShowsWhole);
     qznOrig->SetMouseInteractGeneral(page.TakesMouse() ? TPXMouseInteract{} : TPXMouseInteract{miScroll});
     qznOrig->Invalidate();
+    // On a plain background, what has become transparent may look as it did.
+    qznPrev->SetBackgroundStyle(ActiveTab() == peTransparency ? pxbsChessboard : qznOrig->BackgroundStyle());
     page.Enter();
     Edited();
 }

@@ -22,8 +22,8 @@ TRect SquareOf(const TComplexPlane& plane) {
 }
 
 // `channel` nullptr takes the greys. Every other value is negated, which moves the zero frequency to the
-// middle.
-void LoadPlane(const TPXBitmap& bitmap, uint8_t TRGB::*channel, const TRect& area, TComplexPlane& plane) {
+// middle. Answers the lightest level.
+uint8_t LoadPlane(const TPXBitmap& bitmap, uint8_t TRGB::*channel, const TRect& area, TComplexPlane& plane) {
     TColorRows colors(bitmap);
     TGrayRows grays(bitmap);
     const int width = area.Width();
@@ -52,6 +52,7 @@ void LoadPlane(const TPXBitmap& bitmap, uint8_t TRGB::*channel, const TRect& are
         for (int x = area.Left; x < area.Right; ++x)
             real[x] = values[(x + y) & 1][*level++];
     });
+    return lightest;
 }
 
 struct TValueRange {
@@ -72,6 +73,15 @@ TValueRange MeasurePlane(TComplexPlane& plane, Measure measure) {
     for (TValueRange row : rows)
         range = {std::min(range.Lowest, row.Lowest), std::max(range.Highest, row.Highest)};
     return range;
+}
+
+// Undoes the negating. The range is that of 0 to 255, half a level lower so that storing rounds.
+TValueRange RestoreSigns(TComplexPlane& plane, uint8_t lightest) {
+    ForEachRow(SquareOf(plane), {}, [&](int y) {
+        for (int x = 1 - (y & 1); x < plane.Side(); x += 2)
+            plane.Real(y)[x] = -plane.Real(y)[x];
+    });
+    return {-0.5 / lightest, 254.5 / lightest};
 }
 
 // The real parts of an area, stretched to 0 to 255. `channel` nullptr writes greys.
@@ -107,6 +117,7 @@ void TPXFtImage::Assign(const TPXFtImage& source) {
     fPlanes = std::vector<TComplexPlane>(source.fPlanes);
     fImageType = source.fImageType;
     fSide = source.fSide;
+    fLightest = source.fLightest;
     fImageArea = source.fImageArea;
     OnProgress = source.OnProgress;
 }
@@ -139,7 +150,7 @@ void TPXFtImage::BuildFT(const TPXBitmap& bitmap, TPXFtImageType imageType) {
     std::vector<TComplexPlane> planes;
     for (size_t i = 0; i < PlaneCount(); ++i) {
         TComplexPlane& plane = planes.emplace_back(fSide);
-        LoadPlane(bitmap, ChannelOf(fImageType, i), fImageArea, plane);
+        fLightest[i] = LoadPlane(bitmap, ChannelOf(fImageType, i), fImageArea, plane);
         Transform(plane, i, TComplexPlane::TDirection::Forward);
     }
     fPlanes = std::move(planes);
@@ -163,15 +174,16 @@ void TPXFtImage::GetFTImage(TPXBitmap& bitmap) const {
     bitmap.TakePixels(*spectrum);
 }
 
-void TPXFtImage::BuildBitmap(TPXBitmap& bitmap) {
+void TPXFtImage::BuildBitmap(TPXBitmap& bitmap, bool keepLevels) {
     if (fPlanes.empty())
         return;
     auto pixels = NewBitmap(fImageArea.Width(), fImageArea.Height(), px24RGB);
     for (size_t i = 0; i < fPlanes.size(); ++i) {
         TComplexPlane plane(fPlanes[i]);
         Transform(plane, i, TComplexPlane::TDirection::Inverse);
-        // This also undoes the negating.
-        const TValueRange range = MeasurePlane(plane, [](float real, float) { return std::fabs(real); });
+        const TValueRange range =
+            keepLevels ? RestoreSigns(plane, fLightest[i])
+                       : MeasurePlane(plane, [](float real, float) { return std::fabs(real); });
         StorePlane(plane, fImageArea, range, ChannelOf(fImageType, i), *pixels);
     }
     bitmap.SetAlphaLocation(iaAlphaChannel);
