@@ -114,6 +114,8 @@ public:
     void CopyToPXBitmap(int idx, TPXBitmap& bitmap, bool fullResolution = true) override;
     TPXBitmap* GetTPXBitmap(int idx, bool fullResolution = false) override;
     void ReleaseBitmap(int idx, bool saveChanges = false) override;
+    // The edited picture has been written to the entry's file, which stands for it again from now on.
+    void ImageSaved(int idx);
     // Loads the picture into the list, whatever `fullResolution` says; or only its parameters.
     bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) override;
 
@@ -254,8 +256,8 @@ public:
 
     // ---- Sorting ------------------------------------------------------------------------------------------
 
-    // Folders come first, and with pxsNaturalSorting numbers in names count by their value. Reads headers at
-    // most.
+    // Folders come first, equals stand by their names, and with pxsNaturalSorting numbers in names count by
+    // their value. Reads headers at most.
     virtual void Sort(TPXPixolanMViewSortBy orderBy, bool ascending = true, bool caseSensitive = false);
     // Those of the last call.
     TPXPixolanMViewSortBy SortOrder() const { return fSortOrder; }
@@ -358,6 +360,7 @@ private:
 
     std::optional<TEntryRequest> RequestFor(int idx, TSize box);
     void TakeFacts(int idx, TEntryRead& read);
+    bool IsEdited(int idx) const;
     bool IsSpare(int idx);
 
     std::pair<int, int> CellsInSight() const;
@@ -375,6 +378,7 @@ private:
     TCellParts PartsOf(int idx, const TGridLayout& layout);
     void FontsChanged();
     void UpdateScrollBars();
+    TPoint ViewAfterReflow() const;
 
     void PaintCell(int idx, const TGridLayout& layout);
     void PaintPicture(int idx, const TRect& box);
@@ -424,6 +428,7 @@ private:
     int fGridWidth = -1;
     double fZoom = 100;
     TPoint fView;
+    TSize fLaidOutFor; // the client area that fView was last meant for
     bool fUpdating = false;
 
     bool fFillThumbnail = false;
@@ -452,7 +457,8 @@ private:
     QMenu* fOwnMenu = nullptr; // the last one that was shown, a child
 
     QPointer<TPXView> fViewer;
-    uint64_t fViewerShows = 0; // a cell's serial number
+    TCellRef fViewerCell;
+    uint64_t fViewerShows = 0; // its serial number
     TTimer fViewerTimer;
 };
 

@@ -43,7 +43,14 @@ TEST_F(GridCommands, ATurnedPictureGoesBackToItsFileAtFullSize) {
         Select(name);
         For<TPixolanMViewRotateRight>(view, true).trigger();
         EXPECT_EQ(Difference(name, expected), 0) << name;
+        view.RefreshFileList();
+        EXPECT_TRUE(view.Proc().CanUndo()) << name;
     }
+    // What another program makes of it then is not written over with the old pixels.
+    Shell("convert -size 30x20 plasma: -depth 8 a.png; convert a.png -rotate 90 turned.ppm");
+    Select("a.png");
+    For<TPixolanMViewRotateRight>(view, true).trigger();
+    EXPECT_EQ(Difference("a.png", "turned.ppm"), 0);
 }
 
 TEST_F(GridCommands, TheFileGetsTheTurnOfItsTagAndThatOfTheCommand) {
@@ -105,6 +112,7 @@ TEST_F(GridCommands, StylesColumnsAndOrder) {
         EXPECT_EQ(view.DefaultInfoText(), pxdtFileSize);
         EXPECT_EQ(view.DefaultBottomText(), third);
     }
+    view.Deselect();
     auto& bySize = For<TPixolanMViewSortByFileSize>(view);
     bySize.trigger();
     EXPECT_EQ(view.ImageFileName(0), Path("b.bmp"));

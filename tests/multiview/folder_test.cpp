@@ -5,6 +5,8 @@
 #include "foundation/desktop/file_names.h"
 #include "multiview/grid_fixture.h"
 #include "multiview/pxxFolderMView.h"
+#include "processing/pixolanproc.h"
+#include "viewer/pixolanview.h"
 
 using namespace pixolan;
 
@@ -35,13 +37,14 @@ TEST_F(FolderView, ListsFoldersFirstAndGoesUpAndDown) {
     Save("z/inner.bmp", 5);
     WriteText("broken.png");
     WriteText("notes.txt");
+    Save("c.bmp", 6, 50, 50);
     view.SetFolder(folder.path());
-    EXPECT_EQ(Names(), "z a::1.bmp B9.bmp b10.bmp broken.png");
+    EXPECT_EQ(Names(), "z a::1.bmp B9.bmp b10.bmp broken.png c.bmp");
     EXPECT_EQ(NumberShown(1), 3);
     EXPECT_EQ(view.GetImageType(4), pxftFile);
     view.SetSortOptions({pxsDescending});
     view.SetSortOrder(pxsbFileSize);
-    EXPECT_EQ(Names(), "z B9.bmp a::1.bmp b10.bmp broken.png");
+    EXPECT_EQ(Names(), "z B9.bmp a::1.bmp b10.bmp c.bmp broken.png");
     view.SetFileTypesMask("*.TXT");
     view.SetFileTypes(pxfCustom);
     EXPECT_EQ(Names(), "z notes.txt");
@@ -77,6 +80,32 @@ TEST_F(FolderView, ARefreshKeepsSelectionAndPlace) {
     EXPECT_EQ(view.MultiSelectedImagesList(), (std::vector{25, 26}));
     EXPECT_EQ(view.ImageRect(25), place);
     EXPECT_EQ(NumberShown(25), 99);
+}
+
+TEST_F(FolderView, AFileWhosePixelsAreAllLostIsNoBlackPicture) {
+    QFile::resize(Save("half.bmp", 1), 20000);
+    QFile::resize(Save("none.bmp", 2), 54);
+    view.SetFolder(folder.path());
+    ColorShown(0);
+    EXPECT_EQ(view.GetImageType(0), pxftSupportedImage);
+    EXPECT_EQ(view.GetImageType(1), pxftFile);
+    EXPECT_EQ(view.GetTPXBitmap(1, true), nullptr);
+}
+
+TEST_F(FolderView, TheViewerFollowsItsFileUntilItIsWorkedOn) {
+    TPixolanView viewer;
+    Save("a.bmp", 10);
+    view.SetFolder(folder.path());
+    view.SetAttachedPixolanView(&viewer);
+    view.SetSelectedImage(0);
+    Save("a.bmp", 20, 50, 50);
+    view.RefreshFileList();
+    viewer.Proc().Negative();
+    Save("a.bmp", 30, 60, 60);
+    view.SetAnnotationsVisible(true);
+    view.RefreshFileList();
+    EXPECT_EQ(NumberShown(0), 30);
+    EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 235);
 }
 
 TEST_F(FolderView, RenamesCopiesAndMovesFiles) {

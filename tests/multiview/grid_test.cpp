@@ -40,6 +40,16 @@ TEST_F(Grid, MouseAndKeysSelect) {
     EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(0, 1, 2, 3));
 }
 
+TEST_F(Grid, AnotherWidthKeepsThePlace) {
+    AppendNumbered(view.PXMBitmap(), std::vector(200, 0));
+    view.SetViewY(view.ImageRect(100).Top);
+    for (int width : {460, 140, 260}) {
+        view.resize(width, 190);
+        QCoreApplication::processEvents();
+        EXPECT_NEAR(view.ImageAtPos(40, 30), 100, 4) << width;
+    }
+}
+
 TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
     AppendNumbered(view.PXMBitmap(), {10, 20, 30, 40, 50});
     auto viewer = std::make_unique<TPixolanView>();

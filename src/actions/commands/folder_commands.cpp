@@ -188,8 +188,7 @@ bool TPXFolderMViewVerbAction::Run(TPixolanFolderMView& view) {
     return true;
 }
 
-constinit const TFolderCommand TPXFolderMViewExecuteFolder::Row{.image = 211,
-                                                                .needs = {fnRealFolder, fnSelectedFile}};
+constinit const TFolderCommand TPXFolderMViewExecuteFolder::Row{.image = 211, .needs = {fnRealFolder}};
 
 constinit const TFolderCommand TPXFolderMViewExecuteSelectedFile::Row{.image = 100,
                                                                       .needs = {fnSelectedFile}};

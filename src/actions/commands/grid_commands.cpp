@@ -154,43 +154,42 @@ bool TPixolanMViewBaseSortAction::Run(TPXCustomMView& view) {
 
 constinit const TGridCommand TPixolanMViewSortByFilename::Row{.image = 114,
                                                               .type = pxaRadioButton,
-                                                              .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                              .needs = {gnPictureGrid, gnFiles},
                                                               .caption = PXMsg_Filename,
                                                               .value = pxsbFilenameWithoutPath,
                                                               .checkRule = TCheckRule::KeptWithControl};
 
 constinit const TGridCommand TPixolanMViewSortByFileType::Row{.image = 115,
                                                               .type = pxaRadioButton,
-                                                              .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                              .needs = {gnPictureGrid, gnFiles},
                                                               .caption = PXMsg_Type,
                                                               .value = pxsbFileType,
                                                               .checkRule = TCheckRule::KeptWithControl};
 
 constinit const TGridCommand TPixolanMViewSortByFileSize::Row{.image = 116,
                                                               .type = pxaRadioButton,
-                                                              .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                              .needs = {gnPictureGrid, gnFiles},
                                                               .caption = PXMsg_Size,
                                                               .value = pxsbFileSize,
                                                               .checkRule = TCheckRule::KeptWithControl};
 
-constinit const TGridCommand TPixolanMViewSortByCreateDate::Row{
-    .image = 117,
-    .type = pxaRadioButton,
-    .needs = {gnPictureGrid, gnFiles, gnSelection},
-    .caption = PXMsg_DateCreated,
-    .value = pxsbCreateDate,
-    .checkRule = TCheckRule::KeptWithControl};
+constinit const TGridCommand TPixolanMViewSortByCreateDate::Row{.image = 117,
+                                                                .type = pxaRadioButton,
+                                                                .needs = {gnPictureGrid, gnFiles},
+                                                                .caption = PXMsg_DateCreated,
+                                                                .value = pxsbCreateDate,
+                                                                .checkRule = TCheckRule::KeptWithControl};
 
 constinit const TGridCommand TPixolanMViewSortByEditDate::Row{.image = 118,
                                                               .type = pxaRadioButton,
-                                                              .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                              .needs = {gnPictureGrid, gnFiles},
                                                               .caption = PXMsg_DateModified,
                                                               .value = pxsbEditDate,
                                                               .checkRule = TCheckRule::KeptWithControl};
 
 constinit const TGridCommand TPixolanMViewSortByImageSize::Row{.image = 119,
                                                                .type = pxaRadioButton,
-                                                               .needs = {gnPictureGrid, gnFiles, gnSelection},
+                                                               .needs = {gnPictureGrid, gnFiles},
                                                                .caption = PXMsg_Dimensions,
                                                                .value = pxsbImageSize,
                                                                .checkRule = TCheckRule::KeptWithControl};
@@ -200,7 +199,7 @@ constinit const TGridCommand TPixolanMViewSortByImageSize::Row{.image = 119,
 constinit const TGridCommand TPixolanMViewShowColumn::Row{
     .image = 131,
     .type = pxaCheckbox,
-    .needs = {gnFiles, gnSelection},
+    .needs = {gnFiles},
     .enabled = [](TPXCustomMView& view) { return view.Style() == pxmsColumns; },
     .checkRule = TCheckRule::KeptWithControl};
 

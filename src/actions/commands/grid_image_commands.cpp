@@ -110,6 +110,7 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
         if (!AutoSaveChanges || !CanAutoSaveChanges(&view))
             return;
         save(idx, name);
+        view.ImageSaved(idx);
         view.UpdateAttachedPixolanView(true);
     } catch (const std::exception& error) {
         if (const auto handler = OnAutoSaveError)

@@ -32,7 +32,7 @@ static TSize WantedSize(const TIOParams& params, bool enabled) {
             enabled && params.LoadToHeight > 0 ? params.LoadToHeight : -1};
 }
 
-static bool IsForAnyThread(TPixolanIO& io, TIOFileType fileType) {
+bool LoadsOnAnyThread(TPixolanIO& io, TIOFileType fileType) {
     const TPXFormatMethods* methods = FindFormatMethods(fileType);
     return !methods || (methods->AnyThread && !(methods->LoadsOnGuiThread && methods->LoadsOnGuiThread(io)));
 }
@@ -90,7 +90,7 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
     if (GetURLProtocol(file.Name) != pxurlNone)
         return LoadFromURL(fileName);
     const TIOFileType named = IsArchivePath(file.Name, false, true) ? ioPlugInArchive : TypeByName(file.Name);
-    if (IsForAnyThread(*this, named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
+    if (LoadsOnAnyThread(*this, named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
         return named != ioTIFF && named != ioGIF;
     if (IsPortableDevicePath(file.Name))
         return LoadFromDevice(file.Name, file.Index, named, checkUnknown);
@@ -119,7 +119,7 @@ bool TPixolanIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) {
     if (GetURLProtocol(file.Name) != pxurlNone)
         return LoadFromURL(fileName);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(fileFormat);
-    if (IsForAnyThread(*this, fileFormat) && LoadLater([=, this] { LoadFromFile(fileName, fileFormat); }))
+    if (LoadsOnAnyThread(*this, fileFormat) && LoadLater([=, this] { LoadFromFile(fileName, fileFormat); }))
         return fileFormat != ioTIFF && fileFormat != ioGIF && (!format || format->InternalFormat);
     if (IsPortableDevicePath(file.Name))
         return LoadFromDevice(file.Name, file.Index, fileFormat, fileFormat == 0);
@@ -186,7 +186,7 @@ bool TPixolanIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
         if (fileFormat == 0)
             return RunOperation([this] { SetAborting(true); });
     }
-    if (IsForAnyThread(*this, fileFormat) &&
+    if (LoadsOnAnyThread(*this, fileFormat) &&
         Queued([=, this, &stream] { LoadFromStream(stream, fileFormat); }))
         return true;
     return RunOperation([&] {

@@ -40,5 +40,7 @@ void RegisterCodecFormats();
 const TPXFormatMethods* FindFormatMethods(TIOFileType fileType);
 // Those that loading and saving by type use: the above, or a plug-in's. All are missing for an unknown type.
 TPXFormatMethods MethodsOf(TIOFileType fileType);
+// Whether the component's next load of that type may run beside the GUI thread.
+bool LoadsOnAnyThread(TPixolanIO& io, TIOFileType fileType);
 
 }

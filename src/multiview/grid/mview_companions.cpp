@@ -65,6 +65,12 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     const uint64_t serial = idx >= 0 ? CellAt(idx)->Serial : 0;
     if (std::exchange(fViewerShows, serial) == serial && !force)
         return;
+    const bool isSameEntry = idx >= 0 && IndexOf(fViewerCell) == idx;
+    fViewerCell = idx >= 0 ? CellAt(idx) : nullptr;
+    // A file that has changed on the disk, perhaps by the viewer's own saving, doesn't end the work there.
+    if (TPixolanView& shown = *AttachedPixolanView();
+        !force && isSameEntry && !IsEdited(idx) && (shown.Modified() || shown.Proc().CanUndo()))
+        return;
 
     TPXBitmap picture;
     if (const TPXBitmap* lent = GetTPXBitmap(idx, true)) {

@@ -162,7 +162,7 @@ void TPXCustomMView::SetImageFileName(int idx, const QString& fileName) {
 
 void TPXCustomMView::ForgetFile(int idx) {
     TPXCell& cell = *CellAt(idx);
-    if (HasPixels(idx) && (!cell.IsAsInFile || cell.Loans > 0))
+    if (IsEdited(idx) || cell.Loans > 0)
         return;
     fList->DropPixels(idx);
     TPXImageInfo& info = *fList->GetImageInfo(idx);

@@ -44,7 +44,8 @@ void TPXCustomMView::MouseDown(TMouseButton button, TShiftState shift, int x, in
         const bool keeps = IsSelected(idx) && (!modified || button == mbRight);
         if (button == mbLeft)
             fPress = {{x, y}, fView, idx >= 0 ? CellAt(idx) : nullptr, keeps};
-        if (MouseInteract.Has(mmiSelect) && !keeps && (idx >= 0 || (fEnableMultiSelect && !modified)))
+        const bool deselects = fEnableMultiSelect && !modified && button == mbLeft;
+        if (MouseInteract.Has(mmiSelect) && !keeps && (idx >= 0 || deselects))
             SelectByUser(idx, button == mbLeft ? shift : TShiftState());
         if (fPress)
             fPress->View = fView;

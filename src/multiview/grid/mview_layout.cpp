@@ -209,9 +209,20 @@ void TPXCustomMView::UpdateScrollBars() {
     ShowScrollBar(sbHorizontal, horizontal);
     ShowScrollBar(sbVertical, vertical);
     const TSize content = Layout().Content();
-    SetViewXY(fView.X, fView.Y);
+    const TPoint view = ViewAfterReflow();
+    fLaidOutFor = ClientSize();
+    SetViewXY(view.X, view.Y);
     SetScrollInfo(sbHorizontal, content.Width - 1, ClientWidth(), fView.X);
     SetScrollInfo(sbVertical, content.Height - 1, ClientHeight(), fView.Y);
+}
+
+// Another width makes other rows. The cell in the middle of the top row stays in the top row.
+TPoint TPXCustomMView::ViewAfterReflow() const {
+    const TGridLayout old = LayoutFor(fLaidOutFor), now = Layout();
+    if (old.Columns == now.Columns || fView.Y == 0)
+        return fView;
+    const int idx = fView.Y / old.Step().Height * old.Columns + old.Columns / 2;
+    return {fView.X, fView.Y + now.CellRect(idx).Top - old.CellRect(idx).Top};
 }
 
 void TPXCustomMView::Resized() {

@@ -108,18 +108,20 @@ void TPXCustomMView::Sort(TPXPixolanMViewSortBy orderBy, bool ascending, bool ca
         }
     }
 
+    const bool namesDescend = !ascending && (orderBy == pxsbFilename || orderBy == pxsbFilenameWithoutPath);
     std::vector<int> order(keys.size());
     std::iota(order.begin(), order.end(), 0);
     std::ranges::stable_sort(order, [&](int first, int second) {
-        if (keys[size_t(first)].IsFolder != keys[size_t(second)].IsFolder)
-            return keys[size_t(first)].IsFolder;
-        const TSortKey &a = keys[size_t(ascending ? first : second)],
-                       &b = keys[size_t(ascending ? second : first)];
+        const TSortKey &a = keys[size_t(first)], &b = keys[size_t(second)];
+        if (a.IsFolder != b.IsFolder)
+            return a.IsFolder;
         if (a.Number != b.Number)
-            return a.Number < b.Number;
+            return (a.Number < b.Number) == ascending;
         if (a.Text != b.Text)
-            return a.Text < b.Text;
-        return fSortOptions.Has(pxsNaturalSorting) ? CompareNames(a.Name, b.Name) < 0 : a.Name < b.Name;
+            return (a.Text < b.Text) == ascending;
+        const int names =
+            fSortOptions.Has(pxsNaturalSorting) ? CompareNames(a.Name, b.Name) : a.Name.compare(b.Name);
+        return namesDescend ? names > 0 : names < 0;
     });
     if (!std::ranges::is_sorted(order))
         fList->Reorder(order);

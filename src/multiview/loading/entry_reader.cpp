@@ -12,11 +12,6 @@ namespace pixolan {
 
 namespace {
 
-bool LoadsOnAnyThread(TPixolanIO& io, TIOFileType type) {
-    const TPXFormatMethods* methods = FindFormatMethods(type);
-    return !methods || (methods->AnyThread && !(methods->LoadsOnGuiThread && methods->LoadsOnGuiThread(io)));
-}
-
 void AskForSize(TIOParams& params, const TEntryRequest& request) {
     params.OptimizeLoadingParams(request.Box.Width, request.Box.Height, false);
     if (request.TakeEmbedded && request.Box.Width > 0)
@@ -92,10 +87,10 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     io.FilteredAdjustDPI = request.FilteredAdjustDPI;
     AskForSize(io.Params(), request);
     io.Params().SetImageIndex(0);
-    io.LoadFromFile(request.FileName, type);
-    // What came of a damaged file is shown too.
+    const bool isComplete = io.LoadFromFile(request.FileName, type);
+    // What came of a damaged file is shown too, unless that is only the room for its pixels.
     io.PXBitmap()->SwitchTo(*picture);
-    if (picture->IsEmpty())
+    if (picture->IsEmpty() || (!isComplete && picture->IsBlank()))
         return;
 
     const TSize loaded{picture->Width(), picture->Height()};

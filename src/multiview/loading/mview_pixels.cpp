@@ -93,7 +93,27 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool, bool paramsOnly) {
     return true;
 }
 
-// Pages stay: whoever asks for them may be saving the list over their file.
+bool TPXCustomMView::IsEdited(int idx) const {
+    return HasPixels(idx) && !CellAt(idx)->IsAsInFile;
+}
+
+// With the file's new size and date, the next refresh of a folder sees no change in it.
+void TPXCustomMView::ImageSaved(int idx) {
+    const std::optional<TPXFileFacts> file = GetFileSizeAndDates(ImageFileName(idx));
+    if (!file || !HasPixels(idx))
+        return;
+    TPXImageInfo& info = *fList->GetImageInfo(idx);
+    info.FileSize = file->Size;
+    info.EditDate = DateTimeToDays(file->Modified);
+    info.ImageOriginalWidth = fList->ImageWidth(idx);
+    info.ImageOriginalHeight = fList->ImageHeight(idx);
+    CellAt(idx)->IsAsInFile = true;
+    if (IsSpare(idx))
+        fList->DropPixels(idx);
+    Invalidate();
+}
+
+// Pages stay: finding one in its file again may take reading all before it.
 bool TPXCustomMView::IsSpare(int idx) {
     const TPXCell& cell = *CellAt(idx);
     return fStoreType != pxtNormal && cell.IsAsInFile && cell.Loans == 0 &&

@@ -71,8 +71,10 @@ void TPXCustomMView::InvalidateThumbnail(int idx) {
 void TPXCustomMView::SetAnnotationsVisible(bool visible) {
     if (std::exchange(fAnnotationsVisible, visible) == visible)
         return;
+    // The pictures keep their serial numbers: the viewer and `Proc` go on with them.
     for (int idx = 0; idx < ImageCount(); ++idx)
-        InvalidateThumbnail(idx);
+        CellAt(idx)->ThumbnailSerial = 0;
+    Invalidate();
 }
 
 // The cells in sight, then those that the user will reach next: a windowful in each direction.
