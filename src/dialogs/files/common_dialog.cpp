@@ -9,6 +9,7 @@
 #include "dialogs/pxopensavedlg.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
+#include "platform/desktop/windows.h"
 
 namespace pixolan {
 
@@ -84,7 +85,9 @@ bool TPXCommonDialog::TaskModalDialog() {
     fWindow->findChild<QWidget*>("sidebar")->setVisible(ShowPlacesBar);
     static_cast<TWindow&>(*fWindow).Over = QApplication::activeWindow();
     if (!fWindow->testAttribute(Qt::WA_Moved))
-        fWindow->resize(fWindow->sizeHint().expandedTo({ShowPlacesBar ? 900 : 780, 480}));
+        fWindow->resize(fWindow->sizeHint()
+                            .expandedTo({ShowPlacesBar ? 900 : 780, 480})
+                            .boundedTo(GetMonitorArea().ToQt().size()));
     CenterWindowOnActiveMonitor(*fWindow);
     const TTemporarily running(fRunning, true);
     const bool accepted = fWindow->exec() == QDialog::Accepted;
