@@ -78,9 +78,9 @@ bool TPXDialogForm::ShowModal(TPXView* view, TPXDlgType kind) {
 
 QDialogButtonBox* TPXDialogForm::NewButtons(Qt::Orientation orientation) {
     auto* buttons = new QDialogButtonBox(orientation);
+    // The box makes OK the default when it is shown. Told so before it has a form, the form would forget.
     btnOK = fCaptions.Caption(buttons->addButton(QString(), QDialogButtonBox::AcceptRole), PXMsg_OK);
     btnCancel = fCaptions.Caption(buttons->addButton(QString(), QDialogButtonBox::RejectRole), PXMsg_Cancel);
-    btnOK->setDefault(true);
     if (PXGlobalSettings().UseButtonGlyphsInDialogs()) {
         btnOK->setIcon(style()->standardIcon(QStyle::SP_DialogOkButton));
         btnCancel->setIcon(style()->standardIcon(QStyle::SP_DialogCancelButton));
