@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QFileDialog>
+#include <QFontDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -233,8 +234,13 @@ TEST_F(LayerProperties, ControlsWriteTheirOwnPropertiesAndWhatFollowsFromThem) {
 TEST_F(LayerProperties, ANameConfirmedWithReturnIsStored) {
     const TPXLayer& layer = AddOdd(pxlkShape);
     const TInDialog<TPXLayerPropertiesDlg> user([](TPXLayerPropertiesDlg& dialog) {
-        Type(*dialog.PXLayerProps->Frame().edtName, "Sky");
-        Key(*dialog.PXLayerProps->Frame().edtName, QEvent::KeyPress, Qt::Key_Return);
+        TFrame& f = dialog.PXLayerProps->Frame();
+        // Return is the button's that has the focus, and OK's again afterwards.
+        QApplication::setActiveWindow(&dialog);
+        dialog.btnCancel->setFocus();
+        f.edtName->setFocus();
+        Type(*f.edtName, "Sky");
+        Key(*f.edtName, QEvent::KeyPress, Qt::Key_Return);
     });
     EXPECT_TRUE(View.LayersShowPropertiesDialog(1));
     EXPECT_EQ(layer.Name(), "Sky");
@@ -320,6 +326,22 @@ TEST_F(LayerProperties, FormattedTextKeepsItsFormats) {
         EXPECT_FALSE(f.memText->isHidden());
     });
     EXPECT_FALSE(text.EnableFormatting());
+}
+
+TEST_F(LayerProperties, AnotherSizeFromTheFontDialogKeepsAFamilyThatIsNotInstalled) {
+    TFont& font = *AddOdd(pxlkText).Font();
+    font.SetName("Elsewhere Gothic");
+    Edit([](TFrame& f) {
+        const TInDialog<QFontDialog> chooser([](QFontDialog& dialog) {
+            QFont larger = dialog.currentFont();
+            larger.setPointSize(36);
+            dialog.setCurrentFont(larger);
+            dialog.accept();
+        });
+        f.btnSetFont->click();
+    });
+    EXPECT_EQ(font.Size(), 36);
+    EXPECT_EQ(font.Name(), "Elsewhere Gothic");
 }
 
 TEST_F(LayerProperties, ANewLayerThatIsCancelledIsGone) {

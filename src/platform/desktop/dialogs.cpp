@@ -4,6 +4,7 @@
 #include <QColorDialog>
 #include <QFileDialog>
 #include <QFontDialog>
+#include <QFontInfo>
 #include <QInputDialog>
 #include <QMessageBox>
 
@@ -96,12 +97,14 @@ std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prom
 }
 
 bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
-    QFont initial(font.Name(), std::max(font.Size(), 1));
+    // The list shows what stands in for a family that isn't installed.
+    QFont initial(QFontInfo(ToQFont(font)).family(), std::max(font.Size(), 1));
     initial.setBold(font.Style().Has(fsBold));
     initial.setItalic(font.Style().Has(fsItalic));
     initial.setUnderline(font.Style().Has(fsUnderline));
     initial.setStrikeOut(font.Style().Has(fsStrikeOut));
     QFontDialog dialog(initial, QApplication::activeWindow());
+    const QString shownFamily = dialog.currentFont().family();
     Place(dialog, place);
     if (dialog.exec() != QDialog::Accepted)
         return false;
@@ -112,7 +115,8 @@ bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
           std::pair(chosen.underline(), fsUnderline), std::pair(chosen.strikeOut(), fsStrikeOut)})
         if (has)
             styles.Include(style);
-    font.SetName(chosen.family());
+    if (chosen.family() != shownFamily)
+        font.SetName(chosen.family());
     font.SetSize(chosen.pointSize());
     font.SetStyle(styles);
     return true;
