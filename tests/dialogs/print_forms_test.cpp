@@ -9,6 +9,7 @@
 #include "dialogs/printing/picture_forms.h"
 #include "io/pxmio.h"
 #include "multiview/pxxFolderMView.h"
+#include "support/full_disk.h"
 #include "support/numbered_pictures.h"
 #include "support/printed_pages.h"
 #include "viewer/pixolanview.h"
@@ -78,7 +79,14 @@ TEST_F(PrintForms, AJobThatFailsLeavesTheFormOpenAndCancelKeepsOnlyTheSize) {
             form.btnPrint->click();
             EXPECT_TRUE(form.isVisible());
         }
-        EXPECT_EQ(reader.Count, 2);
+        Printer().SetOutputFile(fPrinted.FileName());
+        form.edtMarginLeft->setValue(1.5);
+        {
+            const TFullDisk disk(500);
+            form.btnPrint->click();
+        }
+        EXPECT_TRUE(form.isVisible());
+        EXPECT_EQ(reader.Count, 3);
         form.resize(900, 600);
     });
     EXPECT_FALSE(fIO.DoPrintPreviewDialog());

@@ -17,10 +17,15 @@ namespace {
 
 constexpr int ThumbSide = 150, ZoomStep = 20, LargestThumbSide = 410;
 
+// The list counts the screen's own pixels.
+int OnScreen(const QWidget& list, int length) {
+    return qRound(length * list.devicePixelRatioF());
+}
+
 TPixolanMView* NewThumbnailList(TPXCaptions& captions) {
     auto* list = new TPixolanMView;
     list->SetStoreType(pxtThumb);
-    list->SetModernStyling(false, ThumbSide, ThumbSide);
+    list->SetModernStyling(false, OnScreen(*list, ThumbSide), OnScreen(*list, ThumbSide));
     list->SetGridWidth(1);
     list->SetHorizBorder(8);
     list->SetLeftGap(6);
@@ -35,7 +40,8 @@ TPixolanMView* NewThumbnailList(TPXCaptions& captions) {
     for (const auto& [word, step] :
          {std::pair(PXMsg_ZoomIn, ZoomStep), std::pair(PXMsg_ZoomOut, -ZoomStep)}) {
         QAction* action = list->PopupMenu->addAction(QString(), [list, by = step] {
-            const int side = std::clamp(list->ThumbWidth() + by, 50, LargestThumbSide);
+            const int side =
+                std::clamp(list->ThumbWidth() + OnScreen(*list, by), 50, OnScreen(*list, LargestThumbSide));
             list->SetThumbWidth(side);
             list->SetThumbHeight(side);
         });

@@ -42,6 +42,11 @@ static TIOFileType PictureTypeOf(const QByteArray& bytes) {
     return IfPicture(DetectStreamFormat(stream));
 }
 
+// No format has that many zeros before its header.
+static bool IsPadding(const QByteArray& beginning) {
+    return beginning.size() >= 4096 && beginning.count('\0') == beginning.size();
+}
+
 TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, bool prompt) {
     if (index < 0 || index >= archive.ItemCount() || archive.Item(index).Kind != TArchiveMember::File)
         return {};
@@ -52,7 +57,8 @@ TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, bool prompt) {
     const auto collect = [&](int64_t position, QByteArrayView piece) {
         bytes.truncate(position);
         bytes += piece;
-        return isWanted = position > 0 || named != 0 || PictureTypeOf(bytes) != 0;
+        // A name alone is no reason to unpack gigabytes of zeros.
+        return isWanted = position > 0 || (named != 0 && !IsPadding(bytes)) || PictureTypeOf(bytes) != 0;
     };
     archive.ExtractItem(index, collect, prompt);
     if (!isWanted)

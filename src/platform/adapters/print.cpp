@@ -1,5 +1,8 @@
 // Printers through Qt's print support.
+#include <QApplication>
+#include <QComboBox>
 #include <QDialogButtonBox>
+#include <QPointer>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QPrinterInfo>
@@ -51,14 +54,14 @@ public:
         if (auto* buttons = dialog.findChild<QDialogButtonBox*>(QString(), Qt::FindDirectChildrenOnly))
             if (QPushButton* button = buttons->button(QDialogButtonBox::Ok))
                 button->setText("OK");
-        return dialog.exec() == QDialog::Accepted;
+        return Execute(dialog);
     }
 
     bool AskForJob(QWidget* parent, int pageCount, int currentPage, QPageRanges& chosen) override {
         QPrintDialog dialog(&fPrinter, parent);
         dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage > 0);
         dialog.setMinMax(1, pageCount);
-        const bool accepted = dialog.exec() == QDialog::Accepted;
+        const bool accepted = Execute(dialog);
         chosen.clear();
         if (fPrinter.printRange() == QPrinter::CurrentPage)
             chosen.addPage(currentPage);
@@ -71,6 +74,31 @@ public:
     }
 
 private:
+    // Qt's dialog begins with a printer's default paper every time, and OK puts that in place of the paper
+    // that was chosen before, also when nobody has opened the properties.
+    bool Execute(QPrintDialog& dialog) {
+        const TPrinterSettings before = Settings();
+        QPointer<QDialog> properties;
+        bool arePropertiesConfirmed = false;
+        const auto watch = QObject::connect(qApp, &QApplication::focusChanged, &dialog, [&] {
+            auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            if (!open || open == &dialog || open == properties)
+                return;
+            properties = open;
+            QObject::connect(open, &QDialog::accepted, &dialog, [&] { arePropertiesConfirmed = true; });
+            if (auto* papers = open->findChild<QComboBox*>("pageSizeCombo");
+                papers && !arePropertiesConfirmed)
+                for (int i = 0; i < papers->count(); ++i)
+                    if (papers->itemData(i).value<QPageSize>() == before.Page.pageSize())
+                        papers->setCurrentIndex(i);
+        });
+        const bool accepted = dialog.exec() == QDialog::Accepted;
+        QObject::disconnect(watch);
+        if (!arePropertiesConfirmed && fPrinter.printerName() == before.PrinterName)
+            fPrinter.setPageLayout(before.Page);
+        return accepted;
+    }
+
     QPrinter fPrinter;
 };
 
