@@ -154,7 +154,9 @@ TEST_F(PrintForms, AFolderIsPrintedAroundItsSubfoldersAndDamagedFiles) {
     QFile(folder.filePath("b.png")).open(QIODevice::WriteOnly);
     TPixolanFolderMView view;
     view.SetFolder(folder.path());
-    const hand::TInDialog<TfpxPrnForm3> many([](TfpxPrnForm3& form) {
+    view.SetAutoRefresh(true);
+    const hand::TInDialog<TfpxPrnForm3> many([&](TfpxPrnForm3& form) {
+        EXPECT_FALSE(view.AutoRefresh());
         form.PrintPreview();
         EXPECT_EQ(form.PageCount(), 1) << qPrintable(form.windowTitle());
         form.btnPrint->click();
@@ -162,6 +164,7 @@ TEST_F(PrintForms, AFolderIsPrintedAroundItsSubfoldersAndDamagedFiles) {
     const hand::TInDialog<QMessageBox> complaints([](QMessageBox&) {});
     ASSERT_TRUE(view.MIO().DoPrintPreviewDialog({}, false, {}, true));
     EXPECT_EQ(fPrinted.Text().simplified(), "a.png b.png c.png");
+    EXPECT_TRUE(view.AutoRefresh());
     view.MIO().PrintPreviewParams().PrintThumbnails = false;
     ASSERT_TRUE(view.MIO().DoPrintPreviewDialog());
     EXPECT_EQ(fPrinted.Pages().size(), 2);

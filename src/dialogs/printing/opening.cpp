@@ -1,10 +1,12 @@
 // How the IO components open the forms for printing and for contact sheets.
 #include <QLineEdit>
+#include <QPointer>
 
 #include "dialogs/printing/list_forms.h"
 #include "dialogs/printing/picture_forms.h"
 #include "foundation/desktop/system.h"
 #include "io/pxmio.h"
+#include "multiview/pxxFolderMView.h"
 #include "platform/desktop/printer.h"
 #include "viewer/pixolanview.h"
 
@@ -25,6 +27,20 @@ bool ResetsPrinter(QWidget* over) {
 
 QString TaskName(const QString& given) {
     return given.isEmpty() ? DefaultPrintTitle() : given;
+}
+
+// The form knows the images by their numbers, which a file that comes or goes meanwhile would shift.
+bool RunWithListAtRest(TPXPrintForm& form, TPXView* view, TPXDlgType kind) {
+    const QPointer<TPixolanFolderMView> folder = dynamic_cast<TPixolanFolderMView*>(view);
+    if (!folder || !folder->AutoRefresh())
+        return form.Run(view, kind);
+    folder->SetAutoRefresh(false);
+    const bool isDone = form.Run(view, kind);
+    if (folder) {
+        folder->SetAutoRefresh(true);
+        folder->RefreshFileList();
+    }
+    return isDone;
 }
 
 template <typename Component>
@@ -70,7 +86,7 @@ bool TPixolanMIO::DoPrintPreviewDialog(const QString& taskName, bool printAnnota
     form.fTaskName = TaskName(taskName);
     form.PrintAnnotations = printAnnotations;
     Dress(form, *this, caption, PXMsg_Print);
-    return form.Run(view, pxfMultiPrintPreview);
+    return RunWithListAtRest(form, view, pxfMultiPrintPreview);
 }
 
 bool TPixolanMIO::DoSavePreviewDialog(const QString& caption, const QString& heading) {
@@ -80,7 +96,7 @@ bool TPixolanMIO::DoSavePreviewDialog(const QString& caption, const QString& hea
     TfpxPrnForm4 form(*this, view);
     Dress(form, *this, caption, PXMsg_SaveContactSheets);
     form.edtHeading->setText(heading);
-    return form.Run(view, pxfMultiSavePreview);
+    return RunWithListAtRest(form, view, pxfMultiSavePreview);
 }
 
 }
