@@ -376,6 +376,7 @@ private:
     TGridLayout LayoutFor(TSize client) const;
     TGridLayout Layout() const;
     TCellParts PartsOf(int idx, const TGridLayout& layout);
+    void ChangeCells(const std::function<void()>& change);
     void FontsChanged();
     void UpdateScrollBars();
     TPoint ViewAfterReflow() const;
@@ -389,7 +390,7 @@ private:
     QString ImageText(int idx, TPXTextPos position);
     void SetImageText(int idx, TPXTextPos position, const QString& text);
 
-    void SelectByUser(int idx, TShiftState shift);
+    void SelectByUser(int idx, TShiftState shift, bool scroll = false);
     int SeekTarget(TPXSeek destination) const;
     void PruneSelection() const;
     void ClickHeader(int x);

@@ -38,9 +38,15 @@ TEST_F(Grid, MouseAndKeysSelect) {
     Key(Qt::Key_Down, Qt::ShiftModifier);
     Key(Qt::Key_Left, Qt::ShiftModifier);
     EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(0, 1, 2, 3));
+
+    // A cell that is cut off stays under the mouse, for a double click or a menu.
+    view.SelectedImageAlwaysVisible = true;
+    view.SetViewY(20);
+    Click(1);
+    EXPECT_EQ(view.ViewY(), 20);
 }
 
-TEST_F(Grid, AnotherWidthKeepsThePlace) {
+TEST_F(Grid, AnotherWidthOrZoomKeepsThePlace) {
     AppendNumbered(view.PXMBitmap(), std::vector(200, 0));
     view.SetViewY(view.ImageRect(100).Top);
     for (int width : {460, 140, 260}) {
@@ -48,6 +54,10 @@ TEST_F(Grid, AnotherWidthKeepsThePlace) {
         QCoreApplication::processEvents();
         EXPECT_NEAR(view.ImageAtPos(40, 30), 100, 4) << width;
     }
+    const int last = view.ImageAtPos(230, 170);
+    view.SetSelectedImage(last);
+    view.SetZoom(200);
+    EXPECT_EQ(Intersection(view.ImageRect(last), view.ClientRect()), view.ImageRect(last));
 }
 
 TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {

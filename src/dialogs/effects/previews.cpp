@@ -155,9 +155,12 @@ void TfPreviews::SetPreviewEffects(TPreviewEffects effects) {
     fEffects = effects.IsEmpty() ? TPreviewEffects{peAll} : effects;
     std::vector<int> offered;
     for (int i = 0; i < lstEffects->count(); ++i) {
-        lstEffects->setRowHidden(i,
-                                 !fEffects.Has(peAll) && !fEffects.Has(EffectTable()[size_t(i)].Operation));
-        if (!lstEffects->isRowHidden(i))
+        const bool isOffered = fEffects.Has(peAll) || fEffects.Has(EffectTable()[size_t(i)].Operation);
+        lstEffects->setRowHidden(i, !isOffered);
+        // The pictures get the room that only other tabs would need.
+        const auto policy = isOffered ? QSizePolicy::Preferred : QSizePolicy::Ignored;
+        PageControl1->widget(i)->setSizePolicy(policy, policy);
+        if (isOffered)
             offered.push_back(i);
     }
     lstEffects->setHidden(offered.size() < 2);

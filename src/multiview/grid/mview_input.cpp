@@ -47,8 +47,6 @@ void TPXCustomMView::MouseDown(TMouseButton button, TShiftState shift, int x, in
         const bool deselects = fEnableMultiSelect && !modified && button == mbLeft;
         if (MouseInteract.Has(mmiSelect) && !keeps && (idx >= 0 || deselects))
             SelectByUser(idx, button == mbLeft ? shift : TShiftState());
-        if (fPress)
-            fPress->View = fView;
     }
     TPXView::MouseDown(button, shift, x, y);
 }
@@ -98,7 +96,7 @@ void TPXCustomMView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift)
         return;
     key = 0;
     if (const int idx = SeekTarget(*seek); idx >= 0)
-        SelectByUser(idx, shift * TShiftState{ssShift});
+        SelectByUser(idx, shift * TShiftState{ssShift}, true);
 }
 
 // ---- Menus and hints ----

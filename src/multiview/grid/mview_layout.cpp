@@ -24,7 +24,7 @@ bool Allows(TScrollStyle bars, TScrollStyle bar) {
 // ---- Style ----
 
 void TPXCustomMView::SetStyle(TPXMStyle style) {
-    KeepingPlace([&] {
+    ChangeCells([&] {
         fStyle = style;
         if (!AutoAdjustStyle)
             return;
@@ -111,9 +111,13 @@ TGridLayout TPXCustomMView::LayoutFor(TSize client) const {
 
     const int fitting = (client.Width - layout.Spacing.Width) / layout.Step().Width;
     layout.Columns = std::max(fGridWidth < 0 ? fitting : fGridWidth == 0 ? layout.Count : fGridWidth, 1);
-    // Full rows share what is left of the width.
+    // Full rows share what is left of the width. A text beside its picture has a use for it.
     const int left = client.Width - layout.Content().Width;
-    if (fGridWidth != 0 && layout.Count >= layout.Columns && left > 0)
+    if (fGridWidth == 0 || layout.Count < layout.Columns || left <= 0)
+        return layout;
+    if (fStyle == pxmsFlatAndWide || fStyle == pxmsFilenames)
+        layout.Cell.Width += left / layout.Columns;
+    else
         layout.Spacing.Width += left / (layout.Columns + 1);
     return layout;
 }
@@ -276,6 +280,14 @@ void TPXCustomMView::KeepingPlace(const std::function<void()>& change) {
         }
 }
 
+// Whoever was looking at the selected image goes on seeing it.
+void TPXCustomMView::ChangeCells(const std::function<void()>& change) {
+    const bool wasInSight = !Intersection(ImageRect(SelectedImage()), ClientRect()).IsEmpty();
+    KeepingPlace(change);
+    if (wasInSight)
+        ScrollIntoView(SelectedImage());
+}
+
 void TPXCustomMView::ScrollBarMoved(TScrollBarKind kind, TScrollCode code, int position) {
     const bool horizontal = kind == sbHorizontal;
     const TPXScrollBarParams& params = horizontal ? HScrollBarParams : VScrollBarParams;
@@ -302,7 +314,7 @@ void TPXCustomMView::SetZoom(double percent) {
     percent = std::clamp(percent, LeastZoom, MaxZoom > LeastZoom ? MaxZoom : MostZoom);
     if (percent == fZoom || std::isnan(percent))
         return;
-    KeepingPlace([&] { fZoom = percent; });
+    ChangeCells([&] { fZoom = percent; });
     DoViewChange(1);
 }
 

@@ -64,7 +64,7 @@ void TPXCustomMView::Select(const std::vector<int>& indexes, int current) {
         fVisibleFrame = fSelected;
     if (fSelection.size() <= 1)
         fAnchor = fSelected;
-    if (SelectedImageAlwaysVisible)
+    if (SelectedImageAlwaysVisible && !fUserAction)
         ScrollIntoView(SelectedImage());
     SelectionChanged();
 }
@@ -113,7 +113,8 @@ void TPXCustomMView::MultiSelectSortList() {
     std::ranges::sort(fSelection, {}, [this](const TCellRef& cell) { return IndexOf(cell); });
 }
 
-void TPXCustomMView::SelectByUser(int idx, TShiftState shift) {
+// A click doesn't scroll: a second click, or the menu, would meet another cell.
+void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
     {
         const TControlScope user = Temporarily(fUserAction, true);
         const int anchor = IndexOf(fAnchor);
@@ -128,7 +129,8 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift) {
         } else {
             SetSelectedImage(idx);
         }
-        ScrollIntoView(idx);
+        if (scroll)
+            ScrollIntoView(idx);
     }
     Fire(OnImageSelect, *this, SelectedImage());
 }
@@ -170,7 +172,7 @@ int TPXCustomMView::SeekTarget(TPXSeek destination) const {
 
 void TPXCustomMView::SelectSeek(TPXSeek destination) {
     if (const int idx = SeekTarget(destination); idx >= 0)
-        SelectByUser(idx, {});
+        SelectByUser(idx, {}, true);
 }
 
 }
