@@ -18,8 +18,9 @@
 class TTestScreen {
 public:
     TTestScreen(int width, int height) : fOldDisplay(qgetenv("DISPLAY")) {
+        // -r: a key that stays down for a while on a busy machine does not repeat.
         fServer.start("Xvfb",
-                      {"-displayfd", "1", "-screen", "0", QString("%1x%2x24").arg(width).arg(height)});
+                      {"-r", "-displayfd", "1", "-screen", "0", QString("%1x%2x24").arg(width).arg(height)});
         if (!fServer.waitForReadyRead(20000))
             return;
         qputenv("DISPLAY", ":" + fServer.readLine().trimmed());

@@ -33,6 +33,9 @@ bool ShowFile(TPixolanView& view, const QString& fileName, int frame) {
     view.MouseWheelParams.Action = isDocument ? pxmwVScroll : pxmwZoom;
     view.MouseWheelParamsAlt.Action = isDocument ? pxmwZoom : pxmwNone;
     const bool loaded = view.IO().LoadFromFile(fileName + "::" + QString::number(frame), true);
+    // Only a layers file says that its background stays in place.
+    view.GetLayer(0).SetLocked(true);
+    view.SetLayersCurrent(0);
     ForgetChanges(view);
     return loaded;
 }
@@ -58,6 +61,9 @@ bool TEditorWindow::Open(const QString& fileName, int frame) {
     if (!CheckFileExists(fileName) || !MayDiscardPicture())
         return false;
     const bool loaded = ShowFile(fView, fileName, frame);
+    // A photograph that is saved as a document fills its page.
+    fView.IO().Params().SetPDF_PaperSize(pxpAuto);
+    fView.IO().Params().PDF_Compression = ioPDF_JPEG;
     statusBar()->showMessage(loaded ? QString() : ExtractFileName(fileName) + " could not be loaded.");
     fView.Fit(false);
     return loaded;
@@ -80,16 +86,16 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
 
 // The name comes first: nobody shall scan a stack of paper and then lose it with one Cancel.
 void TEditorWindow::ScanToFile() {
-    TPixolanMIO pages;
-    const QString fileName = pages.ExecuteSaveDialog({.InitialDir = fFolder.Folder(),
-                                                      .Title = "Scan to TIFF File",
-                                                      .DefaultFileType = ioTIFF,
-                                                      .LimitToFileType = ioTIFF});
+    TPixolanIO chooser;
+    chooser.Params().TIFF_Compression = ioTIFF_LZW;
+    const QString fileName = chooser.ExecuteSaveDialog(
+        {.Title = "Scan to TIFF File", .DefaultFileType = ioTIFF, .LimitToFileType = ioTIFF});
     if (fileName.isEmpty())
         return;
+    TPixolanMIO pages;
     pages.AcquireParams().SetSourceByStr(AcquireSourceToStr(fView.IO().SelectedAcquireSource()));
     pages.OnAfterAcquireBitmap = [&](void*, int idx) {
-        pages.Params(idx)->TIFF_Compression = ioTIFF_LZW;
+        pages.Params(idx)->TIFF_Compression = chooser.Params().TIFF_Compression;
         statusBar()->showMessage(QString("Page %1 has been scanned.").arg(idx + 1));
     };
     pages.Acquire();
@@ -109,6 +115,7 @@ void TEditorWindow::PrintPages() {
         pages.SetImageFileName(pages.AppendImage(), FileName() + "::" + QString::number(page));
         pages.SetImageBottomText(page, QString::number(page + 1));
     }
+    pages.SetSelectedImage(0);
     pages.MIO().DoPrintPreviewDialog(ExtractFileName(FileName()), false, {}, true);
 }
 

@@ -16,6 +16,7 @@
 #include "foundation/desktop/dialogs.h"
 #include "foundation/desktop/file_names.h"
 #include "io/pxmio.h"
+#include "layers/kinds/line_layer.h"
 #include "multiview/layer_mview.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
@@ -36,6 +37,24 @@ void KeepUndoSteps(TPixolanView& view) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser});
 }
 
+// The library's hairlines and small black letters would be lost on a photograph.
+static void DressNewLayer(TPixolanView& view, int index, TPXLayerKind kind) {
+    const int unit = std::max(std::max(view.GetLayer(0).Width(), view.GetLayer(0).Height()) / 200, 2);
+    TPXLayer& layer = view.GetLayer(index);
+    if (TFont* font = layer.Font()) {
+        font->SetHeight(-8 * unit);
+        font->SetColor(clRed);
+    }
+    if (kind == pxlkImage || kind == pxlkText)
+        return;
+    layer.SetBorderColor(clRed);
+    layer.SetBorderWidth(unit);
+    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
+        line->SetShapeSize(6 * unit);
+        line->SetShapeFillColor(clRed);
+    }
+}
+
 TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) {
     resize(1260, 820);
     setCentralWidget(&center);
@@ -52,6 +71,8 @@ TEditorWindow::TEditorWindow(TPixolanView& view, QWidget& center) : fView(view) 
     view.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
         LeaveFrame(frame);
     };
+    view.OnNewLayer = DressNewLayer;
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
     view.SetAutoToolbars({pxvSelection, pxvLayerSelection});
     AddToolbars();
     AddFolder();
@@ -148,6 +169,7 @@ void TEditorWindow::AddFolder() {
     fFolder.OnFolderChanged = [name](TPixolanFolderMView& folder) {
         name->setText(' ' + QDir(folder.Folder()).dirName());
         name->setToolTip(folder.Folder());
+        QDir::setCurrent(folder.Folder()); // where the dialogs for files begin
     };
     // After the click, which a question would interrupt.
     fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {

@@ -7,7 +7,7 @@
 // Ctrl+Z undoes, Ctrl+Y redoes, Ctrl+D deselects. After each change of the selection or of a layer by the
 // user a line about it goes to the standard output.
 #include <QCommandLineParser>
-#include <QDir>
+#include <QFileInfo>
 #include <QHBoxLayout>
 #include <QShortcut>
 #include <QTextStream>
@@ -108,7 +108,8 @@ int main(int argc, char** argv) {
     arguments.addPositionalArgument("file", "The picture, or a folder.", "[FILE]");
     arguments.process(application);
     const bool bare = arguments.isSet("bare") || arguments.isSet("mode");
-    const QString path = arguments.positionalArguments().value(0, QDir::currentPath());
+    const QString given = arguments.positionalArguments().value(0, ".");
+    const QString path = QFileInfo::exists(given) ? QFileInfo(given).absoluteFilePath() : given;
 
     if (!bare)
         SetEditorDefaults();

@@ -1,0 +1,293 @@
+// The parts together: a user browses, edits, saves, scans and prints in the workbench's window.
+#include <thread>
+
+#include <QFile>
+#include <QPainter>
+#include <QScopeGuard>
+#include <QSlider>
+#include <QStatusBar>
+
+#include <gmock/gmock.h>
+
+#include "acquisition/test_scanner.h"
+#include "foundation/startup.h"
+#include "io/pixolanio.h"
+#include "layers/kinds/text_layer.h"
+#include "pdf/pdf_viewer.h"
+#include "platform/controls/application.h"
+#include "processing/pixolanproc.h"
+#include "support/numbered_films.h"
+#include "support/pictures.h"
+#include "support/printed_pages.h"
+#include "support/printing.h"
+#include "support/test_screen.h"
+#include "tools/workbench/editor_window.h"
+#include "user.h"
+#include "viewer/tools/crop_tool.h"
+
+using namespace pixolan;
+using namespace user;
+
+namespace {
+
+QString OutputOf(const QString& program, const QStringList& arguments) {
+    QProcess judge;
+    judge.start(program, arguments);
+    judge.waitForFinished(-1);
+    return judge.readAllStandardOutput();
+}
+
+// Lenient, as JPEG thins out the colour of fine lines.
+QRect RedWithin(const QImage& picture, QRect area) {
+    QRect box;
+    for (int y = area.top(); y <= area.bottom(); ++y)
+        for (int x = area.left(); x <= area.right(); ++x)
+            if (qRed(picture.pixel(x, y)) > qGreen(picture.pixel(x, y)) + 60)
+                box |= QRect(x, y, 1, 1);
+    return box;
+}
+
+// Upright it is 600 x 400: sky over grass, with a white sun at the left. The camera was held on its side.
+void PutPhotograph(const QString& fileName) {
+    QImage scene(600, 400, QImage::Format_RGB32);
+    scene.fill(QColor(70, 130, 220));
+    {
+        QPainter painter(&scene);
+        painter.fillRect(0, 280, 600, 120, QColor(40, 140, 40));
+        painter.fillRect(100, 200, 40, 40, Qt::white);
+    }
+    scene.transformed(QTransform().rotate(-90)).save(fileName, "JPEG", 95);
+    const QByteArray turnRight = QByteArray::fromHex("ffe1 0022 457869660000 4d4d002a00000008"
+                                                     "0001 0112 0003 00000001 00060000 00000000");
+    PutFile(fileName, BytesOf(fileName).insert(2, turnRight));
+}
+
+// Its steps run on the user's thread.
+class TJourney {
+public:
+    TJourney() {
+        PutPhotograph(fFolder.filePath("photo.jpg"));
+        QFile::copy(Film("h264.mp4"), fFolder.filePath("film.mp4"));
+        KeepUndoSteps(fView);
+        fWindow.Browse(fFolder.path());
+        fWindow.show();
+    }
+    ~TJourney() { QDir::setCurrent(QDir::rootPath()); }
+
+    void EditPhotograph() {
+        AwaitWindow("Untitled");
+        OpenFromFolder("photo.jpg");
+        const QImage original = Merged();
+        ASSERT_EQ(original.size(), QSize(600, 400));
+        EXPECT_EQ(Look([&] { return fView.Zoom(); }), 100);
+
+        ClickButton("Crop Tool");
+        DragOverPicture({50, 50}, {549, 349});
+        Await("the frame", [&] { return fView.CropTool().Selected(); });
+        Press("Return");
+        Await("the crop", [&] { return fView.GetLayer(0).Width() < 600; });
+        const QImage cropped = Merged();
+        ASSERT_EQ(cropped, original.copy(50, 50, 500, 300));
+
+        ChooseFromMenuBar({"Tools", "Retouch", "Smudge"});
+        DragOverPicture({70, 170}, {130, 170});
+        Await("the sun smeared into the sky", [&] { return fView.PXBitmap()->Pixels(95, 170).r > 100; });
+
+        ChooseFromMenuBar({"Layer", "Add Layers", "Add Line Layers"});
+        DragOverPicture({220, 120}, {100, 150});
+        Await("the line", [&] { return fView.LayersCount() == 2 && fView.GetLayer(1).Width() > 100; });
+        const int beforeArrow = UndoSteps();
+        Click(fView, InView({160, 135}), 3);
+        ChooseFromOpenMenu("Line Start Shape");
+        Await("the arrow", [&] { return fView.Proc().UndoCount() > beforeArrow; });
+
+        ChooseFromMenuBar({"Layer", "Add Layers", "Add Text Layers"});
+        DragOverPicture({250, 180}, {480, 225});
+        Await("the text editor", [&] { return fView.TextEditingLayer() == 2; });
+        Type("The ");
+        Press("ctrl+b");
+        Type("sun");
+        Click(fView, InView({20, 280}));
+        Await("the text", [&] { return fView.TextEditingLayer() < 0; });
+        EXPECT_THAT(Look([&] { return Caption()->RichText().toStdString(); }),
+                    testing::ContainsRegex(R"(The .*\\b[ \\].*sun)"));
+
+        fEdited = Merged();
+        const int steps = UndoSteps();
+        for (int left = steps; left-- > 0;)
+            StepByKey("ctrl+z", left);
+        EXPECT_EQ(Merged(), original);
+        for (int done = 1; done <= steps; ++done)
+            StepByKey("ctrl+y", done);
+        EXPECT_EQ(Merged(), fEdited);
+    }
+
+    void SaveAndOpenAgain() {
+        for (const char* name : {"edited.qzn", "edited.psd", "edited.jpg", "edited.pdf"})
+            SaveAs(name);
+
+        const struct {
+            const char* Name;
+            int Layers;
+            double MeanDifference;
+        } pictures[] = {{"edited.jpg", 1, 2}, {"edited.psd", 3, 0.05}, {"edited.qzn", 3, 0}};
+        for (const auto& picture : pictures) {
+            SCOPED_TRACE(picture.Name);
+            OpenFromFolder(picture.Name);
+            EXPECT_EQ(Look([&] { return fView.LayersCount(); }), picture.Layers);
+            const QImage opened = Merged();
+            ASSERT_EQ(opened.size(), fEdited.size());
+            EXPECT_LE(Difference(opened, fEdited).Mean, picture.MeanDifference);
+            ExpectArrowAndText(opened);
+        }
+        EXPECT_EQ(Look([&] { return Caption() ? Caption()->Text() : QString(); }), "The sun");
+
+        OpenFromFolder("edited.pdf");
+        EXPECT_EQ(Look([&] { return fView.PdfViewer().PageCount(); }), 1);
+        const QString document = fFolder.filePath("edited.pdf");
+        EXPECT_EQ(OutputOf("pdftotext", {document, "-"}).trimmed(), "The sun");
+        const QTemporaryDir pages;
+        OutputOf("pdftoppm", {"-singlefile", "-scale-to", "500", document, pages.filePath("page")});
+        ExpectArrowAndText(QImage(pages.filePath("page.ppm")));
+    }
+
+    void ScanAndPrint() {
+        ChooseFromMenuBar({"File", "Scan to TIFF File"});
+        AnswerFileDialog("Scan to TIFF File", "scans.tif");
+        AwaitWindow(FirstScanner);
+        ChooseFromList("Automatic Document Feeder");
+        ClickButton("Scan");
+        AwaitWindow("scans.tif");
+        EXPECT_EQ(OutputOf("identify", {"-format", "%p", fFolder.filePath("scans.tif")}), "0123456789");
+
+        ChooseFromMenuBar({"File", "Contact Sheets of the Pages"});
+        AwaitWindow("Print");
+        ClickButton("Print");
+        AwaitWindow("scans.tif");
+        EXPECT_EQ(fPrinted.Text().simplified(), "1 2 3 4 5 6 7 8 9 10");
+        int upright = 0; // captions lie flat
+        for (const QString& line : OutputOf("pdfimages", {"-list", fPrinted.FileName()}).split('\n')) {
+            const QStringList columns = line.simplified().split(' ');
+            upright += columns.value(2) == "image" && columns.value(3).toInt() < columns.value(4).toInt();
+        }
+        EXPECT_EQ(upright, 10);
+    }
+
+    void TakeFrameFromFilm() {
+        OpenFromFolder("film.mp4");
+        // A click beside the slider's handle goes a tenth of the 50 frames.
+        QSlider& slider = *Look([&] { return fWindow.statusBar()->findChild<QSlider*>(); });
+        Click(slider, Look([&] { return slider.rect().center(); }));
+        Await("a later frame", [&] { return NumberShown(*fView.PXBitmap()) >= 5; });
+        const int next = Look([&] { return NumberShown(*fView.PXBitmap()); }) + 1;
+        ClickButton("Next Frame");
+        Await("the next frame", [&] { return NumberShown(*fView.PXBitmap()) == next; });
+        SaveAs("frame.png");
+        TPXBitmap frame;
+        frame.Read(fFolder.filePath("frame.png"));
+        EXPECT_EQ(NumberShown(frame), next);
+    }
+
+private:
+    QImage Merged() {
+        return Look([&] {
+            TPXBitmap merged;
+            fView.LayersSaveMergedTo(merged, false);
+            QImage picture(merged.Width(), merged.Height(), QImage::Format_RGB32);
+            for (int y = 0; y < picture.height(); ++y)
+                for (int x = 0; x < picture.width(); ++x) {
+                    const TRGB pixel = merged.Pixels(x, y);
+                    picture.setPixel(x, y, qRgb(pixel.r, pixel.g, pixel.b));
+                }
+            return picture;
+        });
+    }
+    const TPXTextLayer* Caption() {
+        return dynamic_cast<TPXTextLayer*>(&fView.GetLayer(fView.LayersCount() - 1));
+    }
+    int UndoSteps() {
+        return Look([&] { return fView.Proc().UndoCount(); });
+    }
+    static void ExpectArrowAndText(const QImage& picture) {
+        // Beside the sun the head is wider than the shaft, which is two pixels thick.
+        EXPECT_GE(RedWithin(picture, {110, 120, 3, 60}).height(), 5);
+        EXPECT_GE(RedWithin(picture, {250, 180, 230, 45}).width(), 40);
+    }
+
+    QPoint InView(QPoint inPicture) {
+        return Look([&] { return QPoint(fView.XBmp2Scr(inPicture.x()), fView.YBmp2Scr(inPicture.y())); });
+    }
+    void DragOverPicture(QPoint from, QPoint to) { Drag(fView, InView(from), InView(to)); }
+    void StepByKey(const QString& key, int undoSteps) {
+        Press(key);
+        Await(key, [&] { return fView.Proc().UndoCount() == undoSteps; });
+    }
+
+    void OpenFromFolder(const QString& name) {
+        TPixolanFolderMView& grid = fWindow.Folder();
+        TRect cell;
+        Await(name + " in the folder", [&] {
+            const int index = grid.FilenameToIndex(fFolder.filePath(name));
+            if (index >= 0)
+                cell = grid.ImageRect(index);
+            return index >= 0;
+        });
+        Click(grid, {cell.Left + cell.Width() / 2, cell.Top + cell.Height() / 2});
+        AwaitWindow(name + " -");
+    }
+    void AnswerFileDialog(const QString& title, const QString& name) {
+        AwaitWindow(title);
+        Type(name);
+        Press("Return");
+    }
+    void SaveAs(const QString& name) {
+        ChooseFromMenuBar({"File", "Save As"});
+        AnswerFileDialog("Save As", name);
+        Await(name, [&] {
+            return fWindow.isActiveWindow() && fWindow.Folder().FilenameToIndex(fFolder.filePath(name)) >= 0;
+        });
+    }
+
+    const QTemporaryDir fFolder;
+    const TPrintedPages fPrinted;
+    TPixolanView& fView = *new TPixolanView;
+    TEditorWindow fWindow{fView, fView};
+    QImage fEdited;
+};
+
+TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {
+    UseSimulatedScanners();
+    SetEditorDefaults();
+    SetExceptionViewer([](const QString& text) { ADD_FAILURE() << text.toStdString(); });
+    TJourney journey;
+    const std::jthread person([&] {
+        // Also ends the dialogs that a failed step has left open.
+        const QScopeGuard leave([] { QMetaObject::invokeMethod(qApp, [] { QApplication::exit(); }); });
+        try {
+            for (const auto step : {&TJourney::EditPhotograph, &TJourney::SaveAndOpenAgain,
+                                    &TJourney::ScanAndPrint, &TJourney::TakeFrameFromFilm})
+                if (!HasFatalFailure())
+                    (journey.*step)();
+        } catch (const std::exception& error) {
+            ADD_FAILURE() << error.what();
+        }
+    });
+    QApplication::exec();
+}
+
+}
+
+int main(int argc, char** argv) {
+    testing::InitGoogleTest(&argc, argv);
+    const QTemporaryDir home;
+    for (const char* variable : {"XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
+        qputenv(variable, home.path().toUtf8());
+    qputenv("LC_ALL", "C.UTF-8");
+    qputenv("QT_QPA_PLATFORM", "xcb");
+    const TTestScreen screen(1400, 1000);
+    if (!screen.IsReady())
+        return 1;
+    TApplication application(argc, argv);
+    const TPXLibrary library;
+    return RUN_ALL_TESTS();
+}
