@@ -1,5 +1,6 @@
 #include "foundation/startup.h"
 
+#include "dialogs/files/folder_verbs.h"
 #include "dialogs/pxopensavedlg.h"
 #include "dialogs/pxxLayerPropsForm.h"
 #include "foundation/pxsettings.h"
@@ -28,6 +29,7 @@ void OfferDialogsToViews() {
 
 void AddDialogsStartUp() {
     AddStartStep(TPXStartPlace::Others, OfferDialogsToViews, nullptr);
+    AddStartStep(TPXStartPlace::Others, OfferOwnVerbs, nullptr);
 }
 
 }

@@ -7,6 +7,7 @@
 #include "dialogs/hand.h"
 #include "dialogs/printing/list_forms.h"
 #include "dialogs/printing/picture_forms.h"
+#include "foundation/desktop/folders.h"
 #include "io/pxmio.h"
 #include "multiview/pxxFolderMView.h"
 #include "support/full_disk.h"
@@ -49,6 +50,26 @@ TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
     ASSERT_TRUE(fIO.DoPrintPreviewDialog(pxdtMaxi));
     EXPECT_EQ(fPrinted.Pages().size(), 2);
     EXPECT_EQ(fIO.PrintPreviewParams().Width, 2);
+}
+
+TEST_F(PrintForms, TheShellsVerbsPrintAllPagesOfAFileAndDescribeIt) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("pages.tif");
+    TPXMultiBitmap pages;
+    for (const TColor color : {clRed, clBlue, clLime})
+        pages.AppendImage(TPXBitmap(40, 30, color));
+    ASSERT_TRUE(pages.Write(name));
+    QStringList titles;
+    const hand::TInDialog<> user([&](QDialog& dialog) {
+        titles += dialog.windowTitle();
+        if (auto* form = dynamic_cast<TfpxPrnForm3*>(&dialog))
+            form->btnPrint->click();
+    });
+    ShellExecuteFile(name, sevPrint);
+    EXPECT_EQ(fPrinted.Pages().size(), 3);
+    ShellExecuteFile(name, sevProperties);
+    EXPECT_EQ(titles.value(1), "pages.tif - Properties");
+    EXPECT_THROW(ShellExecuteFile(folder.path(), sevPrint), EPXException);
 }
 
 TEST_F(PrintForms, LengthsStayTheSameOnPaperWhateverTheUnit) {

@@ -9,6 +9,7 @@
 #include "io/formats/detection.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
+#include "support/numbered_films.h"
 #include "support/printing.h"
 #include "tiny_format.h"
 
@@ -49,6 +50,13 @@ TEST_F(Magick, RegistersItsRowsOnce) {
     EXPECT_EQ(GetFileTypeByExtension("webp"), ioPlugInWebP);
     EXPECT_FALSE(GetFileFormatInfoByType(ioPlugInPS));
     EXPECT_FALSE(GetFileFormatInfoByExtension("json")->ReadFunction);
+}
+
+TEST_F(Magick, LeavesFilmsToTheLibrary) {
+    for (const char* film : {"h264.mp4::7", "mpeg1.mpg::7"}) {
+        EXPECT_TRUE(fIO.LoadFromFile(Film(film), true)) << film;
+        EXPECT_EQ(NumberShown(*fIO.PXBitmap()), 7) << film;
+    }
 }
 
 TEST_F(Magick, ReadsPagesByContentWhateverTheName) {

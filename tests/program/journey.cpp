@@ -175,6 +175,12 @@ public:
 
     void TakeFrameFromFilm() {
         OpenFromFolder("film.mp4");
+        EXPECT_EQ(Look([&] {
+                      TPXBitmap cover;
+                      fWindow.Folder().CopyToPXBitmap(fWindow.Folder().SelectedImage(), cover, true);
+                      return NumberShown(cover);
+                  }),
+                  0);
         // A click beside the slider's handle goes a tenth of the 50 frames.
         QSlider& slider = *Look([&] { return fWindow.statusBar()->findChild<QSlider*>(); });
         Click(slider, Look([&] { return slider.rect().center(); }));

@@ -39,6 +39,7 @@ TEST(PsdLayers, ReplaceTheStackAtOnceAndOnlyWhenTheyCanBeRead) {
     ASSERT_TRUE(view.IO().LoadFromFile(TestData("psd/layers.psb"), true));
     EXPECT_EQ(Stack(view), stack);
     EXPECT_EQ(view.IO().Params().FileType, ioPSD);
+    EXPECT_FALSE(view.GetLayer(0).Selected()); // or a drag would take it along with the top layer
 
     EXPECT_FALSE(view.IO().LoadFromFilePSD(TestData("psd/refused/huge_layer.psd")));
     EXPECT_EQ(Stack(view), stack);

@@ -1,4 +1,7 @@
-// What a folder view does when a file or folder is to be opened, printed or looked at.
+// What a folder view, and ShellExecuteFile, do when a file or folder is to be opened, printed or looked at.
+#include "dialogs/files/folder_verbs.h"
+
+#include <QApplication>
 #include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QLabel>
@@ -7,6 +10,7 @@
 
 #include "dialogs/forms/dialog_form.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/desktop/own_verbs.h"
 #include "foundation/text/numbers.h"
 #include "io/pxmio.h"
 #include "multiview/loading/entry_reader.h"
@@ -18,13 +22,13 @@ namespace pixolan {
 
 namespace {
 
-void ShowProperties(QWidget& over, const QString& fileName) {
+void ShowProperties(QWidget* over, const QString& fileName) {
     const QString path = fileName.size() > 1 && fileName.endsWith('/') ? fileName.chopped(1) : fileName;
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(path);
     if (!file)
         throw EFileError("Cannot open", path, ENOENT);
 
-    TPXDialogForm form(&over);
+    TPXDialogForm form(over);
     form.setWindowTitle(GetShellDisplayName(path) + " - " + LookupMsgWord(PXMsg_Properties));
     auto* rows = new QFormLayout(&form);
     rows->setSizeConstraint(QLayout::SetFixedSize);
@@ -68,6 +72,14 @@ bool PrintEntry(TPixolanFolderMView& view, int idx) {
     return isPrinted;
 }
 
+// All its pages, each loaded when its turn comes.
+void PrintFile(const QString& fileName) {
+    TPixolanMView pages;
+    if (!pages.LoadFromFileOnDemand(fileName) || pages.ImageWidth(0) <= 0)
+        throw EPXException(QStringLiteral("Shell execute error: \"%1\"").arg(fileName));
+    pages.MIO().DoPrintPreviewDialog(ExtractFileName(fileName));
+}
+
 // Tells the user why it failed.
 bool Attempt(QWidget& view, const std::function<bool()>& command) {
     const QPointer<QWidget> alive(&view);
@@ -81,11 +93,16 @@ bool Attempt(QWidget& view, const std::function<bool()>& command) {
 
 bool Execute(QWidget& view, const QString& path, TShellExecuteVerb verb) {
     return !path.isEmpty() && Attempt(view, [&] {
-        verb == sevProperties ? ShowProperties(view, path) : ShellExecuteFile(path, verb);
+        verb == sevProperties ? ShowProperties(&view, path) : ShellExecuteFile(path, verb);
         return true;
     });
 }
 
+}
+
+void OfferOwnVerbs() {
+    OwnVerbs() = {PrintFile,
+                  [](const QString& fileName) { ShowProperties(QApplication::activeWindow(), fileName); }};
 }
 
 bool TPixolanFolderMView::ExecuteFile(int idx, TShellExecuteVerb verb) {

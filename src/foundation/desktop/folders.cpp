@@ -11,6 +11,7 @@
 
 #include "foundation/definitions/errors.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/desktop/own_verbs.h"
 #include "platform/files/native_names.h"
 #include <QSysInfo>
 
@@ -64,10 +65,19 @@ QString GetThisPCDisplayName() {
     return name.isEmpty() ? QStringLiteral("This PC") : name;
 }
 
+TOwnVerbs& OwnVerbs() {
+    static TOwnVerbs verbs;
+    return verbs;
+}
+
 void ShellExecuteFile(const QString& fileName, TShellExecuteVerb verb) {
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fileName);
     const QString name = AbsoluteName(fileName);
-    if (verb == sevPrint || verb == sevProperties || !file ||
+    const bool isOwn = verb == sevPrint || verb == sevProperties;
+    if (const auto own = verb == sevPrint ? OwnVerbs().Print : OwnVerbs().ShowProperties;
+        isOwn && own && file)
+        return own(name);
+    if (isOwn || !file ||
         !QDesktopServices::openUrl(
             UrlOfFile(verb == sevExplore && !file->IsFolder ? ExtractFilePath(name) : name)))
         throw EPXException(QStringLiteral("Shell execute error: \"%1\"").arg(fileName));

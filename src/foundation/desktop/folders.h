@@ -19,9 +19,8 @@ QString GetShellDisplayName(const QString& fileName);
 QString GetThisPCDisplayName();
 
 enum TShellExecuteVerb : uint8_t { sevDefault, sevEdit, sevExplore, sevOpen, sevPrint, sevProperties };
-// Opens the file in the program that the desktop has for it; `sevExplore` shows its folder. Raises
-// EPXException when that fails, and for printing and properties, which desktops have no common way to ask
-// for.
+// Opens the file in the program that the desktop has for it; `sevExplore` shows its folder. Printing
+// and properties open the library's own dialogs (own_verbs.h). Raises EPXException when it fails.
 void ShellExecuteFile(const QString& fileName, TShellExecuteVerb verb);
 
 // Marks the file as read now; it doesn't matter when that fails.

@@ -52,7 +52,10 @@ static TIOFileType TypeByName(const QString& fileName) {
 static TIOFileType VideoType(const QString& fileName, TIOFileType fileFormat) {
     if (fileFormat == ioAVI)
         return ioAVI;
-    if (fileFormat == 0 || GetFileFormatInfoByType(fileFormat))
+    // ImageMagick claims two kinds, but needs an outside program for them, and unpacks the whole film.
+    constexpr TIOFileType MagickMPEG = 0x200C, MagickMP4 = 0x2010;
+    const bool isClaimed = fileFormat == MagickMPEG || fileFormat == MagickMP4;
+    if (fileFormat == 0 || (GetFileFormatInfoByType(fileFormat) && !isClaimed))
         return 0;
     return MediaTypeOfFileName(fileName);
 }

@@ -78,7 +78,7 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
 
     TPixolanIO& io = ComponentFor(file.Name);
     TIOFileType type = DetectFileFormat(file.Name, dmContentThenExtension);
-    if (type == 0 && file.Index)
+    if (type == 0)
         type = MediaTypeOfFileName(file.Name);
     read.NeedsGuiThread = !IsGuiThread() && !LoadsOnAnyThread(io, type);
     if (read.NeedsGuiThread)

@@ -56,7 +56,7 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
         for (const auto& layer : layers)
             take(*layer);
     }
-    fView.SetLayersCurrent(top);
+    fView.SetLayersCurrentEx(top, false, /*deselectOthers=*/true, true);
 }
 
 std::vector<TPXLayer*> TLayeredView::LayerList() {

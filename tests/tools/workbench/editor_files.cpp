@@ -35,7 +35,6 @@ bool ShowFile(TPixolanView& view, const QString& fileName, int frame) {
     const bool loaded = view.IO().LoadFromFile(fileName + "::" + QString::number(frame), true);
     // Only a layers file says that its background stays in place.
     view.GetLayer(0).SetLocked(true);
-    view.SetLayersCurrent(0);
     ForgetChanges(view);
     return loaded;
 }

@@ -1,0 +1,8 @@
+// The dialogs behind the verbs "print" and "properties".
+#pragma once
+
+namespace pixolan {
+
+void OfferOwnVerbs();
+
+}
