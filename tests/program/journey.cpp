@@ -283,11 +283,20 @@ TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {
 
 }
 
+// On a real screen Qt looks for the desktop's message bus, whose library keeps a block to the end.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libdbus-1";
+}
+
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     const QTemporaryDir home;
     for (const char* variable : {"XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
         qputenv(variable, home.path().toUtf8());
+    // Nothing of the desktop that the tests are started from.
+    for (const char* variable : {"XDG_CURRENT_DESKTOP", "DESKTOP_SESSION", "QT_QPA_PLATFORMTHEME",
+                                 "QT_SCALE_FACTOR", "QT_IM_MODULE"})
+        qunsetenv(variable);
     qputenv("LC_ALL", "C.UTF-8");
     qputenv("QT_QPA_PLATFORM", "xcb");
     const TTestScreen screen(1400, 1000);
