@@ -11,6 +11,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <optional>
 
 #include <QFrame>
@@ -92,7 +93,7 @@ protected:
 
     // All that the buttons depend on, besides the properties above and the language.
     struct TPlan {
-        QWidget* Control = nullptr;
+        QPointer<QWidget> Control = {};
         int ToolbarID = 0;
         int Hue = 0;
         std::vector<TLayout> Layouts = {}; // from right to left
@@ -122,6 +123,7 @@ private:
     friend class TPXHoverToolbar;
 
     TPlan WholePlan() const;
+    void ListenTo(QWidget* control);
     void RefreshState();
     void RefreshControls();
     bool IsBusy() const;
@@ -133,6 +135,7 @@ private:
     QIcon Icon(int imageID);
 
     QPointer<QWidget> fControl;
+    std::unique_ptr<QObject> fListener; // to the signals of the control that the buttons were made for
     bool fWideToolbar;
     bool fKeyboardShortcuts = true;
     int fImageHue = SettingsHue;

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QLineEdit>
+#include <QTimer>
 
 #include "actions/button_lists.h"
 #include "actions/pxxActionsMulti.h"
@@ -84,6 +85,18 @@ TEST_F(PopupMenus, OfEditorsLeaveOutWhatPlainTextLacks) {
     EXPECT_EQ(IDs(menu), "6026 6027 | 6020 6021 6022 6023 | 6019 |");
     BuildRichEditPopupMenu(menu, other, settings.RichEditorPopupMenu());
     EXPECT_EQ(IDs(menu), "");
+}
+
+TEST_F(PopupMenus, GoWithTheEditorThatShowsThem) {
+    auto* edit = new TPXEdit(&window);
+    QTimer::singleShot(0, edit, [&] {
+        EXPECT_TRUE(QApplication::activePopupWidget());
+        delete std::exchange(edit, nullptr);
+    });
+    QContextMenuEvent event(QContextMenuEvent::Mouse, {}, {});
+    QApplication::sendEvent(edit->viewport(), &event);
+    EXPECT_TRUE(WaitUntil([&] { return !edit; }));
+    EXPECT_FALSE(QApplication::activePopupWidget());
 }
 
 TEST_F(PopupMenus, OfGridsOfferWhatTheirKindAndStyleAllow) {

@@ -211,6 +211,50 @@ TEST_F(Toolbars, MayGoWhileAClickedButtonsCommandRuns) {
     EXPECT_GT(view.Zoom(), 100);
 }
 
+TEST_F(Toolbars, MayGoInAnyOfTheirHandlers) {
+    for (const bool whileBuilding : {true, false}) {
+        const QPointer doomed = new TPixolanViewToolbar(&window);
+        doomed->OnAddCustomButton = [&](void*, int before, TPXCustomButton& button) {
+            if (before == 1009 && whileBuilding)
+                delete doomed;
+            else if (before == 1009)
+                button = {true, 30001, "Mine", {}};
+        };
+        doomed->OnActionUpdate = [&](void*, int id, bool&) {
+            if (id == 30001)
+                delete doomed;
+        };
+        doomed->UpdateButtons();
+        EXPECT_FALSE(doomed);
+    }
+}
+
+TEST_F(Toolbars, CancelTheirDialogWhenTheWindowGoes) {
+    auto* other = new QWidget;
+    auto& doomed = *new TPixolanViewToolbar(other);
+    doomed.SetAttachedPixolanView(&view);
+    other->show();
+    other->activateWindow();
+    ASSERT_TRUE(WaitUntil([&] { return other->isActiveWindow(); }));
+    const TColor before = view.BrushTool().BrushColor;
+    QTimer::singleShot(0, [&] {
+        qobject_cast<QColorDialog*>(QApplication::activeModalWidget())->setCurrentColor(Qt::red);
+        delete other;
+    });
+    BoxOf(doomed, 1034).click();
+    EXPECT_EQ(view.BrushTool().BrushColor, before);
+}
+
+TEST_F(Toolbars, DoNotTakeTheProgramsNumbersForTheirOwn) {
+    bar.OnAddCustomButton = [](void*, int before, TPXCustomButton& button) {
+        button = {before == 1000, idShape, "Mine", {}};
+    };
+    bar.addAction("Also mine")->setData(int(idAlignment));
+    bar.SetButtons({ivbImageOpen});
+    EXPECT_TRUE(ActionOf(bar, idShape).isEnabled());
+    EXPECT_TRUE(ActionOf(bar, idAlignment).isEnabled());
+}
+
 TEST_F(Toolbars, ForTextFindTheirEditor) {
     auto& editor = *new TPXRichEdit;
     auto& text = *new TPXRichEditToolbar;
@@ -268,6 +312,12 @@ TEST_F(HoverToolbars, StandAboveTheSelectionWhileThereIsOne) {
     view.Deselect();
     EXPECT_TRUE(WaitUntil([&] { return view.Toolbar()->isHidden(); }));
     EXPECT_EQ(events, (std::vector{pxhtShow, pxhtHide}));
+
+    settings.ImageEditingToolbar().SetWideToolbar(true);
+    view.SetAutoToolbars({pxvEditing});
+    EXPECT_TRUE(Shows(pxvEditing));
+    EXPECT_NO_THROW(ActionOf(view.Toolbar()->Toolbar(), 1029));
+    settings.ImageEditingToolbar().SetWideToolbar(false);
 }
 
 TEST_F(HoverToolbars, WaitUntilALayerIsDrawnOverThePicture) {

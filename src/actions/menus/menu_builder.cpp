@@ -19,9 +19,19 @@ QIcon MenuIcon(const QMenu& menu, int imageID) {
     return hue == NoMenuImages ? QIcon() : ButtonIcon(ImageIndexOf(imageID), menu, size, hue);
 }
 
-void AddCustomItems(QMenu& menu, int beforeID) {
+// Raises EControlDestroyed when a handler has freed the menu or its control.
+template <typename Event, typename... Arguments>
+void Ask(const TMenuBuilder& builder, Event TPXGlobalSettings::*event, Arguments&&... arguments) {
+    const QPointer<QObject> menu(&builder.Menu), control(&builder.Control);
+    TellAllSettings(event, arguments...);
+    if (!menu || !control)
+        throw EControlDestroyed();
+}
+
+void AddCustomItems(const TMenuBuilder& builder, int beforeID) {
+    QMenu& menu = builder.Menu;
     const auto ask = [&](int id, TPXCustomButton& button) {
-        TellAllSettings(&TPXGlobalSettings::OnAddCustomPopupMenuItem, &menu, id, button);
+        Ask(builder, &TPXGlobalSettings::OnAddCustomPopupMenuItem, &menu, id, button);
     };
     for (const TPXCustomButton& custom : CustomButtonsBefore(beforeID, ask)) {
         if (custom.Caption == u"-") {
@@ -31,13 +41,12 @@ void AddCustomItems(QMenu& menu, int beforeID) {
         QAction* item = menu.addAction(MenuIcon(menu, custom.ImageID), custom.Caption);
         item->setToolTip(custom.Hint);
         item->setData(custom.ID);
-        const auto tell = [item, id = custom.ID](TPXActionEvent TPXGlobalSettings::*event) {
+        QObject::connect(item, &QAction::triggered, [item, id = custom.ID] {
             bool handled = false;
-            TellAllSettings(event, item, id, handled);
-        };
-        QObject::connect(item, &QAction::triggered,
-                         [tell] { tell(&TPXGlobalSettings::OnToolbarButtonExecute); });
-        tell(&TPXGlobalSettings::OnToolbarButtonUpdate);
+            TellAllSettings(&TPXGlobalSettings::OnToolbarButtonExecute, item, id, handled);
+        });
+        bool handled = false;
+        Ask(builder, &TPXGlobalSettings::OnToolbarButtonUpdate, item, custom.ID, handled);
     }
 }
 
@@ -57,7 +66,7 @@ void AddEntry(const TMenuBuilder& builder, const TEntry& entry) {
         builder.FillSubmenu ? builder.FillSubmenu(submenu, entry.ID) : builder.AddGroup(submenu, entry.ID);
         return;
     }
-    AddCustomItems(menu, entry.ID);
+    AddCustomItems(builder, entry.ID);
     TPXAction& action = AddAdopted(builder, menu, entry.New, entry.ID);
     const bool hasIcon = action.ActionType() == pxaButton;
     action.ImageIndex = hasIcon ? ImageIndexOf(entry.Icon) : -1;
@@ -101,25 +110,25 @@ void TMenuBuilder::AddGroup(QMenu& submenu, int id) const {
 
 void TMenuBuilder::Build(const TLayout& layout) const {
     ClearPopupMenu(Menu);
-    AddCustomItems(Menu, 0);
+    AddCustomItems(*this, 0);
     bool separated = true, askedForLast = false;
     for (const TEntry& entry : layout.Entries) {
         if (entry.Kind == TEntry::Separator) {
             if (!std::exchange(separated, true))
                 Menu.addSeparator();
         } else if (entry.Kind == TEntry::CustomItems) {
-            AddCustomItems(Menu, entry.ID);
+            AddCustomItems(*this, entry.ID);
             askedForLast = true;
         } else if (layout.Applies(entry)) {
             bool include = layout.Wants(entry);
-            TellAllSettings(&TPXGlobalSettings::OnAddPopupMenuItem, &Control, MenuID, entry.ID, include);
+            Ask(*this, &TPXGlobalSettings::OnAddPopupMenuItem, &Control, MenuID, entry.ID, include);
             if (include)
                 AddEntry(*this, entry);
             separated = separated && !include;
         }
     }
     if (!askedForLast)
-        AddCustomItems(Menu, LastCustomItems.ID);
+        AddCustomItems(*this, LastCustomItems.ID);
 }
 
 }

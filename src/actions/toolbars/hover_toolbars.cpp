@@ -65,7 +65,10 @@ void TPXHoverToolbar::setVisible(bool visible) {
     fTimer.SetEnabled(visible);
     // Before it is seen, or it would jump.
     if (appears) {
+        const QPointer<QObject> alive(this);
         fToolbar->RefreshState();
+        if (!alive)
+            return;
         Arrange();
     }
     QFrame::setVisible(visible);
@@ -142,27 +145,34 @@ TPixolanViewHoverToolbar* TPixolanView::Toolbar() {
 
 // One window serves all modes and goes with the view, so none is freed under a dialog that it has opened.
 void TPixolanViewHoverToolbar::ShowFor(TPixolanView& view, std::optional<TPXViewMode> mode) {
-    TPixolanViewHoverToolbar* window = view.Toolbar();
+    QPointer<TPixolanViewHoverToolbar> window = view.Toolbar();
     if (!mode) {
-        if (window && window->isVisible()) {
+        if (window && window->isVisible())
             view.Fire(view.OnHoverToolbar, view, *window, pxhtHide);
+        if (window)
             window->hide();
-        }
         return;
     }
     if (!window) {
         window = new TPixolanViewHoverToolbar(&view, true);
         window->setObjectName(OwnToolbarName);
         window->SetAttachedPixolanView(&view);
-        window->SetButtonMode(*mode);
-        window->SetLockUpdate(false);
     } else if (window->isVisible() && window->ButtonMode() == *mode) {
         return;
     }
     window->hide();
-    window->SetButtonMode(*mode);
-    view.Fire(std::function([window] { window->show(); }));
-    view.Fire(view.OnHoverToolbar, view, *window, pxhtShow);
+    view.Fire(std::function([&] {
+        if (window->LockUpdate() || window->ButtonMode() != *mode) {
+            window->SetLockUpdate(true);
+            window->SetButtonMode(*mode);
+            window->Toolbar().SetWideToolbar(PXGlobalSettings().ImageEditingToolbar().WideToolbar());
+            window->SetLockUpdate(false);
+        }
+        if (window)
+            window->show();
+    }));
+    if (window)
+        view.Fire(view.OnHoverToolbar, view, *window, pxhtShow);
 }
 
 // For formatted text

@@ -128,7 +128,7 @@ void TCustomPixolanToolbar::UpdateToolbar(bool fullUpdate) {
 
 TCustomPixolanToolbar::TPlan TCustomPixolanToolbar::WholePlan() const {
     TPlan plan = Plan();
-    auto* view = dynamic_cast<TPixolanView*>(plan.Control);
+    auto* view = dynamic_cast<TPixolanView*>(plan.Control.data());
     if (fImageHue > SettingsHue)
         plan.Hue = fImageHue;
     plan.Histories = view && view->Proc().AutoUndo();
@@ -143,16 +143,31 @@ void TCustomPixolanToolbar::UpdateButtons() {
         return UpdateToolbar(true);
     fFullUpdatePending = false;
     fBuilt = WholePlan();
-    auto* view = dynamic_cast<TPixolanView*>(fBuilt.Control);
+    auto* view = dynamic_cast<TPixolanView*>(fBuilt.Control.data());
     fCurrentStateID = view ? GetEffectiveLayerKind(view->FirstSelectedLayer()) : -1;
     UpdateSize();
-    {
+    ListenTo(fBuilt.Control);
+    const QPointer<QObject> alive(this);
+    try {
         const TControlScope building = Busy();
         TToolbarBuilder(*this).Rebuild();
         // Before the buttons are painted for the first time.
         TPXAction::UpdateAll();
+    } catch (const EControlDestroyed&) {
+        // By a handler.
     }
-    RefreshControls();
+    if (alive)
+        RefreshControls();
+}
+
+// The library's controls tell the toolbars of their changes through the settings, but not of their end.
+void TCustomPixolanToolbar::ListenTo(QWidget* control) {
+    fListener = std::make_unique<QObject>();
+    if (control)
+        connect(control, &QObject::destroyed, fListener.get(), [this] { UpdateToolbar(true); });
+    if (const auto* editor = qobject_cast<QTextEdit*>(control))
+        connect(editor, &QTextEdit::currentCharFormatChanged, fListener.get(),
+                [this] { UpdateToolbar(false); });
 }
 
 void TCustomPixolanToolbar::RefreshState() {
@@ -168,14 +183,21 @@ void TCustomPixolanToolbar::RefreshState() {
 // Commands see to themselves.
 void TCustomPixolanToolbar::RefreshControls() {
     const TControlScope busy = Busy();
-    for (QAction* action : actions()) {
+    const QList<QAction*> all = actions();
+    // A handler may free any of them, and the toolbar with all that it has placed.
+    for (const QPointer<QAction>& action : QList<QPointer<QAction>>(all.begin(), all.end())) {
+        if (!action)
+            continue;
+        const TPlacedAs kind = PlacedAs(*action);
         const int id = action->data().toInt();
-        if (id >= FirstCustomButtonID)
+        if (kind == TPlacedAs::Custom && id >= FirstCustomButtonID) {
             DoButtonUpdate(*action, id);
-        else if (id == idAlignment)
-            action->setIcon(Icon(AlignmentIcon(TServed(GetAttachedControl()))));
-        if (id != 0)
-            RefreshSpecialControl(id, *action, *widgetForAction(action), TServed(GetAttachedControl()));
+        } else if (kind == TPlacedAs::Standard && id != 0) {
+            const TServed served(GetAttachedControl());
+            RefreshSpecialControl(id, *action, *widgetForAction(action), served);
+            if (id == idAlignment)
+                action->setIcon(Icon(AlignmentIcon(served)));
+        }
     }
 }
 
@@ -315,7 +337,7 @@ TCustomPixolanToolbar::TPlan TPXRichEditToolbar::Plan() const {
     const TPXRichEditToolbarParams& params = PXGlobalSettings().RichEditorToolbar();
     TPlan plan{GetAttachedControl(), RichEditToolbarID, params.ImageHue()};
     // None of a view's buttons is wanted, but a handler may want some.
-    if (auto* view = dynamic_cast<TPixolanView*>(plan.Control)) {
+    if (auto* view = dynamic_cast<TPixolanView*>(plan.Control.data())) {
         plan.Layouts.push_back(LayoutForView(ViewToolbarEntries(), view, {}));
         plan.Layouts.back().Facts = plan.Layouts.back().Facts + WidthFact() + LayerKindFacts;
     }

@@ -37,10 +37,25 @@ QString SelectingHelp() {
 
 }
 
+TPlacedAs PlacedAs(const QAction& action) {
+    return TPlacedAs(action.property(PlacedMark).toInt());
+}
+
+template <typename Event, typename... Arguments>
+void TToolbarBuilder::Ask(Event own, Event TPXGlobalSettings::*shared, Arguments&&... arguments) {
+    const QPointer<QObject> alive(&fBar);
+    if (own)
+        own(&fBar, arguments...);
+    if (alive)
+        TellAllSettings(shared, &fBar, arguments...);
+    if (!alive)
+        throw EControlDestroyed();
+}
+
 void TToolbarBuilder::Rebuild() {
     // What the program has added by itself stays.
     for (QAction* action : fBar.actions()) {
-        if (!action->property(PlacedMark).toBool())
+        if (PlacedAs(*action) == TPlacedAs::NotByToolbar)
             continue;
         // Qt would free the button some time later, and until then a screen reader would find it.
         QWidget* button = qobject_cast<QWidgetAction*>(action) ? nullptr : fBar.widgetForAction(action);
@@ -53,7 +68,7 @@ void TToolbarBuilder::Rebuild() {
         fBar.insertActions(fBar.actions().value(0), fPlaced);
         for (QAction* action : std::as_const(fPlaced)) {
             auto* button = qobject_cast<QToolButton*>(fBar.widgetForAction(action));
-            if (button && OnlyDropsDown(TCustomPixolanToolbar::ButtonID(*action)))
+            if (button && action->menu() && OnlyDropsDown(TCustomPixolanToolbar::ButtonID(*action)))
                 button->setPopupMode(QToolButton::InstantPopup);
             else if (button)
                 button->installEventFilter(&fBar);
@@ -75,9 +90,7 @@ void TToolbarBuilder::Add(const TLayout& layout, const TEntry& entry) {
     if (entry.Kind == TEntry::Separator || !layout.Applies(entry) || (boxRefused && !entry.New))
         return;
     bool include = layout.Wants(entry);
-    if (const TPXAddButtonEvent handler = fBar.OnAddButton)
-        handler(&fBar, fPlan.ToolbarID, entry.ID, include);
-    TellAllSettings(&TPXGlobalSettings::OnAddToolbarButton, &fBar, fPlan.ToolbarID, entry.ID, include);
+    Ask(fBar.OnAddButton, &TPXGlobalSettings::OnAddToolbarButton, fPlan.ToolbarID, entry.ID, include);
     if (!include)
         return;
     if (entry.Kind == TEntry::Command || boxRefused) {
@@ -93,21 +106,19 @@ void TToolbarBuilder::Add(const TLayout& layout, const TEntry& entry) {
     PlaceCustomButtons(entry.ID);
 }
 
-void TToolbarBuilder::Place(QAction* action) {
+void TToolbarBuilder::Place(QAction* action, TPlacedAs kind) {
     if (std::exchange(fSeparatorDue, false) && !fPlaced.isEmpty()) {
         auto* separator = new QAction(&fBar);
         separator->setSeparator(true);
         Place(separator);
     }
-    action->setProperty(PlacedMark, true);
+    action->setProperty(PlacedMark, int(kind));
     fPlaced.prepend(action);
 }
 
 void TToolbarBuilder::PlaceCustomButtons(int beforeID) {
     const auto ask = [this](int id, TPXCustomButton& button) {
-        if (const TPXAddCustomButtonEvent handler = fBar.OnAddCustomButton)
-            handler(&fBar, id, button);
-        TellAllSettings(&TPXGlobalSettings::OnAddCustomToolbarButton, &fBar, id, button);
+        Ask(fBar.OnAddCustomButton, &TPXGlobalSettings::OnAddCustomToolbarButton, id, button);
     };
     for (const TPXCustomButton& custom : CustomButtonsBefore(beforeID, ask)) {
         auto* action = new QAction(fBar.Icon(custom.ImageID), custom.Caption, &fBar);
@@ -115,7 +126,7 @@ void TToolbarBuilder::PlaceCustomButtons(int beforeID) {
         action->setData(custom.ID);
         QObject::connect(action, &QAction::triggered,
                          [&bar = fBar, action, id = custom.ID] { bar.DoButtonExecute(*action, id); });
-        Place(action);
+        Place(action, TPlacedAs::Custom);
     }
 }
 

@@ -12,6 +12,7 @@
 #include "layers/rich_edit/spelling_marks.h"
 #include "layers/rich_edit/text_area.h"
 #include "layers/rich_text/list_markers.h"
+#include "platform/controls/control_scope.h"
 
 namespace pixolan {
 
@@ -314,19 +315,25 @@ bool TPXRichEdit::WantsToolbar() const {
 }
 
 void TPXRichEdit::UpdateAutoToolbar() {
-    if (fUpdatingToolbar)
+    if (std::exchange(fUpdatingToolbar, true))
         return;
-    const TTemporarily updating(fUpdatingToolbar, true);
+    // A handler may free the toolbar, or the editor.
+    const QPointer<QObject> alive(this);
+    const TControlScope updating(*this, [this] { fUpdatingToolbar = false; });
     if (WantsToolbar()) {
         if (!fToolbar)
             fToolbar = gCommands->CreateHoverToolbar(*this);
         if (fToolbar && !fToolbar->isVisible()) {
             fToolbar->show();
+            if (!alive || !fToolbar)
+                return;
             setFocus();
             Fire(OnHoverToolbar, fToolbar.data(), pxhtShow);
         }
     } else if (fToolbar && !fToolbar->isHidden()) {
         Fire(OnHoverToolbar, fToolbar.data(), pxhtHide);
+        if (!alive || !fToolbar)
+            return;
         fToolbar->hide();
         // Not while a dialog or a menu is open: one of the toolbar's own commands may be waiting for it.
         const QWidget* modal = QApplication::activeModalWidget();

@@ -39,6 +39,17 @@ private:
     QStringList fFilters;
 };
 
+// A window that goes while its dialog is open cancels it, and must not free it: it stands on the stack.
+bool Confirmed(QDialog& dialog) {
+    const QObject whileOpen;
+    if (const QWidget* window = dialog.parentWidget())
+        QObject::connect(window, &QObject::destroyed, &whileOpen, [&dialog] {
+            dialog.reject();
+            dialog.setParent(nullptr, dialog.windowFlags());
+        });
+    return dialog.exec() == QDialog::Accepted;
+}
+
 void Place(QDialog& dialog, const TDialogPlace& place) {
     if (!place)
         return;
@@ -50,19 +61,19 @@ void Place(QDialog& dialog, const TDialogPlace& place) {
 
 QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options) {
     TFileDialog dialog(options, QFileDialog::ExistingFiles, QFileDialog::AcceptOpen);
-    return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles() : QStringList();
+    return Confirmed(dialog) ? dialog.selectedFiles() : QStringList();
 }
 
 QString ExecuteOpenDialog(const TFileDialogOptions& options) {
     TFileDialog dialog(options, QFileDialog::ExistingFile, QFileDialog::AcceptOpen);
-    return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
+    return Confirmed(dialog) ? dialog.selectedFiles().value(0) : QString();
 }
 
 QString ExecuteSaveDialog(const TFileDialogOptions& options) {
     TFileDialog dialog(options, QFileDialog::AnyFile, QFileDialog::AcceptSave);
     // Its own question would be about the name without the extension.
     dialog.setOption(QFileDialog::DontConfirmOverwrite);
-    while (dialog.exec() == QDialog::Accepted) {
+    while (Confirmed(dialog)) {
         QString name = dialog.selectedFiles().value(0);
         if (QFileInfo(name).suffix().isEmpty())
             name += GetFilterExtension(options.Filter, dialog.FilterIndex());
@@ -106,7 +117,7 @@ bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
     QFontDialog dialog(initial, QApplication::activeWindow());
     const QString shownFamily = dialog.currentFont().family();
     Place(dialog, place);
-    if (dialog.exec() != QDialog::Accepted)
+    if (!Confirmed(dialog))
         return false;
     const QFont chosen = dialog.selectedFont();
     TFontStyles styles;
@@ -128,7 +139,7 @@ bool ExecuteColorDialog(TColor& color, std::vector<TColor>& customColors, const 
         QColorDialog::setCustomColor(i, ToQColor(customColors[i]));
     QColorDialog dialog(ToQColor(color), QApplication::activeWindow());
     Place(dialog, place);
-    const bool accepted = dialog.exec() == QDialog::Accepted;
+    const bool accepted = Confirmed(dialog);
     for (int i = 0; i < count; ++i)
         customColors[i] = FromQRgb(QColorDialog::customColor(i).rgb());
     if (accepted)

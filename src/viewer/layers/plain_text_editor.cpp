@@ -123,17 +123,15 @@ void TPXEdit::mouseReleaseEvent(QMouseEvent* event) {
 
 void TPXEdit::contextMenuEvent(QContextMenuEvent* event) {
     event->accept();
-    if (PopupMenu) {
-        PopupMenu->exec(event->globalPos());
-        return;
-    }
+    if (PopupMenu)
+        return PopupMenu->popup(event->globalPos());
     if (!PopupMenuAuto)
         return;
-    std::unique_ptr<QMenu> menu(gPopupBuilder ? new QMenu(this) : createStandardContextMenu());
+    QMenu* menu = gPopupBuilder ? new QMenu(this) : createStandardContextMenu();
+    menu->setAttribute(Qt::WA_DeleteOnClose);
     if (gPopupBuilder)
         gPopupBuilder(*menu, *this, PXGlobalSettings().TextEditorPopupMenu());
-    if (!menu->isEmpty())
-        menu->exec(event->globalPos());
+    menu->isEmpty() ? menu->deleteLater() : menu->popup(event->globalPos());
 }
 
 }
