@@ -186,6 +186,10 @@ TEST_F(Toolbars, ChoosingAShapeIsAStepOfTheHistory) {
     history[2]->trigger();
     EXPECT_EQ(shape(), 41);
     EXPECT_TRUE(WaitUntil([&] { return list.currentIndex() == 41; }));
+
+    view.OnImageChange = [&](auto&) { delete &view; };
+    EXPECT_NO_THROW(history[0]->trigger());
+    EXPECT_TRUE(WaitUntil([&] { return !bar.GetAttachedControl() && IDs(bar) == "1044 1045"; }));
 }
 
 TEST_F(Toolbars, KeepTheirButtonsWhileOneOfThemRuns) {

@@ -8,6 +8,7 @@
 #include "actions/pxxActions.h"
 #include "actions/pxxMenus.h"
 #include "foundation/pxwords.h"
+#include "platform/controls/application.h"
 
 namespace pixolan {
 
@@ -41,7 +42,7 @@ void AddCustomItems(const TMenuBuilder& builder, int beforeID) {
         QAction* item = menu.addAction(MenuIcon(menu, custom.ImageID), custom.Caption);
         item->setToolTip(custom.Hint);
         item->setData(custom.ID);
-        QObject::connect(item, &QAction::triggered, [item, id = custom.ID] {
+        WhenTriggered(*item, [item, id = custom.ID] {
             bool handled = false;
             TellAllSettings(&TPXGlobalSettings::OnToolbarButtonExecute, item, id, handled);
         });
@@ -79,6 +80,16 @@ void AddEntry(const TMenuBuilder& builder, const TEntry& entry) {
 void ClearPopupMenu(QMenu& menu) {
     menu.clear();
     qDeleteAll(menu.findChildren<QMenu*>(Qt::FindDirectChildrenOnly));
+}
+
+void WhenTriggered(QAction& action, std::function<void()> work) {
+    QObject::connect(&action, &QAction::triggered, [work = std::move(work)] {
+        try {
+            work();
+        } catch (...) {
+            ReportCaughtException();
+        }
+    });
 }
 
 void AddMenuItem(QMenu& menu, TPXAction& action) {

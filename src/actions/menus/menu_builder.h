@@ -3,6 +3,7 @@
 
 #include "actions/menus/layout_table.h"
 
+class QAction;
 class QMenu;
 class QWidget;
 
@@ -26,6 +27,9 @@ struct TMenuBuilder {
     void AddCommand(QMenu& menu, TNewAction make, int id) const;
     void AddGroup(QMenu& submenu, int id) const;
 };
+
+// For a button or an item that is no command. As with a command, what `work` raises becomes a message.
+void WhenTriggered(QAction& action, std::function<void()> work);
 
 // Without its shortcut, and with the mark that suits its type.
 void AddMenuItem(QMenu& menu, TPXAction& action);

@@ -5,7 +5,7 @@
 #include <QTextEdit>
 
 #include "actions/commands/prompts.h"
-#include "actions/menus/layout_table.h"
+#include "actions/menus/menu_builder.h"
 #include "actions/pxxActionsLayers.h"
 #include "dialogs/pxxLayerPropsForm.h"
 #include "foundation/desktop/dialogs.h"
@@ -113,12 +113,17 @@ void ChooseBorderStyle(TPixolanView& view) {
         view.DoLayerNotify(view.LayersCurrent(), pxlAction);
 }
 
-void PromptInEditor(TPXRichEdit& editor, const QWidget& box, bool forColor) {
+// False when nothing was changed.
+bool PromptInEditor(TPXRichEdit& editor, const QWidget& box, bool forColor) {
+    if (editor.ReadOnly())
+        return false;
     const QPointer<TPXRichEdit> alive(&editor);
     const TPoint below = GetPointBelowControl(box);
-    forColor ? editor.PromptForColor(below.X, below.Y) : editor.PromptForFont(below.X, below.Y);
+    const bool confirmed =
+        forColor ? editor.PromptForColor(below.X, below.Y) : editor.PromptForFont(below.X, below.Y);
     if (alive)
         editor.setFocus();
+    return alive && confirmed;
 }
 
 // The command knows when an undo step is due. The box is reported in its place.
@@ -128,6 +133,16 @@ void RunUnreported(TPixolanView& view, QWidget& box) {
     command.BindTo(&view);
     const TControlScope unreported = view.Temporarily(view.OnActionExecute, {});
     command.Execute(&box);
+}
+
+void ChooseLayerFont(TPixolanView& view, TPXRichEdit* editor, QWidget& box, bool forColor) {
+    if (!editor) {
+        forColor ? RunUnreported<TPXLayerFontColorSelect>(view, box)
+                 : RunUnreported<TPXLayerFontSelect>(view, box);
+    } else if (PromptInEditor(*editor, box, forColor)) {
+        view.Update();
+        view.DoLayerNotify(view.LayersCurrent(), pxlAction);
+    }
 }
 
 void ChooseShape(TPixolanView& view, TPXShape shape) {
@@ -186,11 +201,8 @@ int ClickForView(int id, QWidget& control, TPixolanView& view, TPXRichEdit* edit
         ChooseBorderStyle(view);
         break;
     case idLayerFont:
-        editor ? PromptInEditor(*editor, control, false) : RunUnreported<TPXLayerFontSelect>(view, control);
-        break;
     case idLayerFontColor:
-        editor ? PromptInEditor(*editor, control, true)
-               : RunUnreported<TPXLayerFontColorSelect>(view, control);
+        ChooseLayerFont(view, editor, control, id == idLayerFontColor);
         break;
     case idShape:
         ChooseShape(view, TPXShape(static_cast<QComboBox&>(control).currentIndex()));
@@ -223,8 +235,8 @@ int ClickForView(int id, QWidget& control, TPixolanView& view, TPXRichEdit* edit
 
 void Align(const TServed& served, TPXParaAlignment alignment) {
     if (TPXRichEdit* editor = RichEditOf(served)) {
-        editor->Paragraph().SetAlignment(alignment);
         editor->setFocus();
+        editor->Paragraph().SetAlignment(alignment);
     }
 }
 
@@ -263,8 +275,10 @@ void FillHistory(QMenu& menu, TPixolanView& view, bool redo) {
         menu.addAction(LookupMsgWord(PXMsg_None))->setEnabled(false);
     for (int step = 0; step < count; ++step) {
         QString caption = redo ? proc.RedoCaptions(step) : proc.UndoCaptions(step);
-        menu.addAction(caption.replace(u'&', QStringLiteral("&&")), &view, [&view, redo, step] {
-            redo ? view.Proc().RedoAt(step, true) : view.Proc().UndoAt(step, true);
+        QAction& item = *menu.addAction(caption.replace(u'&', QStringLiteral("&&")));
+        WhenTriggered(item, [view = QPointer(&view), redo, step] {
+            if (view)
+                redo ? view->Proc().RedoAt(step, true) : view->Proc().UndoAt(step, true);
         });
     }
 }
@@ -273,7 +287,8 @@ void FillAlignments(QMenu& menu, const TServed& served) {
     constexpr TMsgLanguageWords Words[] = {PXMsg_AlignTextLeft, PXMsg_AlignTextRight, PXMsg_CenterText,
                                            PXMsg_JustifyText};
     for (const TPXParaAlignment alignment : {paLeftJustify, paRightJustify, paCenter, paJustify}) {
-        QAction* item = menu.addAction(LookupMsgWord(Words[alignment]), [=] { Align(served, alignment); });
+        QAction* item = menu.addAction(LookupMsgWord(Words[alignment]));
+        WhenTriggered(*item, [=] { Align(served, alignment); });
         item->setCheckable(true);
         item->setChecked(alignment == AlignmentOf(served));
     }
@@ -318,7 +333,7 @@ int ClickSpecialControl(int id, QWidget& control, const TServed& served) {
         return served.View           ? ClickForView(id, control, *served.View, RichEditOf(served))
                : id == idBorderWidth ? id
                                      : 0;
-    else if (TPXRichEdit* editor = RichEditOf(served); editor && !editor->ReadOnly())
+    else if (TPXRichEdit* editor = RichEditOf(served))
         PromptInEditor(*editor, control, id == idEditorFontColor);
     return 0;
 }

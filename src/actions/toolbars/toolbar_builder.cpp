@@ -8,6 +8,7 @@
 
 #include "actions/commands/action.h"
 #include "actions/menus/button_icons.h"
+#include "actions/menus/menu_builder.h"
 #include "actions/pxxMenus.h"
 #include "actions/toolbars/painted_box.h"
 #include "actions/toolbars/special_controls.h"
@@ -124,8 +125,7 @@ void TToolbarBuilder::PlaceCustomButtons(int beforeID) {
         auto* action = new QAction(fBar.Icon(custom.ImageID), custom.Caption, &fBar);
         action->setToolTip(custom.Hint);
         action->setData(custom.ID);
-        QObject::connect(action, &QAction::triggered,
-                         [&bar = fBar, action, id = custom.ID] { bar.DoButtonExecute(*action, id); });
+        WhenTriggered(*action, [&bar = fBar, action, id = custom.ID] { bar.DoButtonExecute(*action, id); });
         Place(action, TPlacedAs::Custom);
     }
 }
