@@ -14,6 +14,7 @@
 #pragma once
 
 #include "actions/commands/target_action.h"
+#include "io/pixolanio.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/retouch_tool.h"
 #include "viewer/pixolanview.h"
@@ -56,6 +57,8 @@ protected:
     [[nodiscard]] static TControlScope BeginAutoUndo(TPixolanView& view);
     static void SaveUndoIfAuto(TPixolanView& view, const QString& caption, TPXUndoSource source,
                                int operation);
+    // When another picture has come: a step of the former one would put its pixels under the new one's name.
+    static void ForgetUndoSteps(TPixolanView& view);
 };
 
 class TBasePixolanViewAction : public TBasePXViewAction {
@@ -224,10 +227,17 @@ public:
     QString PrintTitle;
 };
 
-PX_ACTION(TPixolanViewSeekFirst, TBasePixolanViewAction);
-PX_ACTION(TPixolanViewSeekPrior, TBasePixolanViewAction);
-PX_ACTION(TPixolanViewSeekNext, TBasePixolanViewAction);
-PX_ACTION(TPixolanViewSeekLast, TBasePixolanViewAction);
+class TPixolanViewBaseSeek : public TBasePixolanViewAction {
+protected:
+    TPixolanViewBaseSeek(const TRow& row, QObject* owner) : TBasePixolanViewAction(row, owner) {}
+    bool CanRun(TPixolanView& view) override;
+    bool Run(TPixolanView& view) override;
+};
+
+PX_ACTION(TPixolanViewSeekFirst, TPixolanViewBaseSeek);
+PX_ACTION(TPixolanViewSeekPrior, TPixolanViewBaseSeek);
+PX_ACTION(TPixolanViewSeekNext, TPixolanViewBaseSeek);
+PX_ACTION(TPixolanViewSeekLast, TPixolanViewBaseSeek);
 
 // ---- Opening and saving -----------------------------------------------------------------------------------
 
@@ -239,12 +249,17 @@ public:
 
 protected:
     TPixolanViewFileAction(const TRow& row, QObject* owner) : TBasePixolanViewAction(row, owner) {}
-    // `load` and `save` answer whether they succeeded. With an asynchronous IO component they return at once,
-    // and what follows a success waits for the end of the work.
+    // With an asynchronous IO component these return at once, and what follows a success waits for the end of
+    // the work. `load` answers false when it has failed already.
     void Open(TPixolanView& view, const QString& fileName, const std::function<bool()>& load);
-    void Save(TPixolanView& view, const QString& fileName, const std::function<bool()>& save);
+    // False when the user cancels. The view stays modified when layers are neither written nor merged.
+    bool SaveAs(TPixolanView& view, const TPixolanIO::TFileDialogOptions& options, bool mayMerge);
+    // To the picture's own file. Where that would harm what else is in it, the user is asked for another.
+    bool SaveBack(TPixolanView& view, TPixolanIO::TFileDialogOptions options, bool mayMerge);
 
 private:
+    void Save(TPixolanView& view, const QString& fileName, bool mayMerge);
+
     QString fFilename;
 };
 

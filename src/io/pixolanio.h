@@ -187,6 +187,9 @@ public:
     int ThreadsCount();
     int AsyncRunning() { return ThreadsCount(); }
     bool CalledFromWorkerThread() const;
+    // For one who needs the outcome of a work of his own, whatever else is in line. False when `start` has
+    // put none in line. Else the worker calls `ended`, after it has posted that work's finish notice.
+    bool FollowWork(const std::function<void()>& start, std::function<void(TPXWorkOutcome)> ended);
 
     // Loading whatever it is. A name may end in "::" and the number of the picture in the file.
 
@@ -541,6 +544,11 @@ public:
 
     // For the methods that load and save, and for those of other folders.
 
+    // Where the last loaded picture came from. Unlike the parameters, no dialog and no caller changes it.
+    struct TPictureSource {
+        QString FileName;
+        int ImageIndex = 0;
+    } PictureSource;
     // Raises when there is nothing to load into, or nothing to save.
     void CheckBitmapAvailable(bool forSave);
     // False when there is no bitmap, or it can't get one of the allowed pixel formats (none: any will do).

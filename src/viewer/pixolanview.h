@@ -941,6 +941,7 @@ public:
     bool HasBeforeDrawLayer() const override { return bool(OnBeforeDrawLayer); }
     void DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) override;
     QString ChooseImageFile() override;
+    void LayerImageWillChange(TPXLayer& layer) override;
     int LayersClientWidth() const override { return ClientWidth(); }
     TIOParams& LayersIOParams() override;
     void ConvertLayer(int index, TPXLayerKind kind, double qualityFactor, bool cropAlpha,

@@ -81,7 +81,12 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     QFile::copy(TestData("camera_raw/camera.dng"), Path("camera.dng"));
     Shell("convert -size 16x16 xc:red xc:blue pages.dcx");
     WritePages("overlaid.gif", 3, 8);
-    for (const QString name : {"camera.dng", "pages.dcx", "overlaid.gif"}) {
+    WritePdf("text.pdf", {"one"});
+    Shell("convert -size 16x16 xc:red xc:blue moving.webp; convert -size 16x16 xc:red xc:red xc:blue "
+          "layers.psd");
+    for (const QString name :
+         {"camera.dng", "pages.dcx", "overlaid.gif", "moving.webp", "text.pdf", "layers.psd"}) {
+        SCOPED_TRACE(qPrintable(name));
         const QByteArray old = Bytes(name);
         OpenAndChange(name);
         EXPECT_EQ(Choose(save, {}), 1);
@@ -91,6 +96,73 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     Choose(save, Path("copy.png"));
     EXPECT_EQ(Shell("identify -format %m copy.png"), "PNG");
     EXPECT_FALSE(IsEnabled(save));
+}
+
+TEST_F(FileCommands, APageThatCannotBeReplacedGetsAnotherFile) {
+    WritePages("pages.tif", 4, 16);
+    const QByteArray old = Bytes("pages.tif");
+    OpenAndChange("pages.tif::2");
+    {
+        const TFullDisk full(100);
+        EXPECT_EQ(Choose(save, {}), 1);
+    }
+    // As after an open dialog whose file was not loaded.
+    view.IO().Params().SetImageIndex(0);
+    EXPECT_EQ(Choose(save, {}), 1);
+    EXPECT_EQ(Bytes("pages.tif"), old);
+    ExpectUnsaved();
+}
+
+TEST_F(FileCommands, AnUndoStepDoesNotFollowToAnotherPage) {
+    WritePages("pages.tif", 2, 16);
+    OpenAndChange("pages.tif");
+    For<TPixolanViewSeekNext>(view).trigger();
+    EXPECT_EQ(view.IO().Params().ImageIndex(), 1);
+    EXPECT_FALSE(view.Proc().CanUndo());
+}
+
+TEST_F(FileCommands, ASaveInTheBackgroundAnswersForItselfAlone) {
+    Shell("convert -size 30x20 xc:red photo.bmp");
+    OpenAndChange("photo.bmp");
+    view.IO().AsyncMode = true;
+    view.IO().SuspendThreads();
+    save.Execute();
+    view.IO().SaveToFile(Path("no/folder.bmp"), 0);
+    view.Proc().Negative();
+    view.IO().ResumeThreads();
+    EXPECT_TRUE(WaitUntil([&] { return !save.Filename().isEmpty(); }));
+    EXPECT_EQ(Shell("convert photo.bmp -format '%[hex:p{0,0}]' info:"), "00FFFF");
+    EXPECT_TRUE(view.Modified());
+}
+
+TEST_F(FileCommands, LayersThatWereNotWrittenAreStillToBeSaved) {
+    Shell("convert -size 30x20 xc:red photo.bmp");
+    OpenAndChange("photo.bmp");
+    view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
+    view.SetLayersCurrent(0);
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_TRUE(view.Modified());
+
+    const QByteArray photo = Bytes("photo.bmp");
+    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("copy.png"));
+    EXPECT_FALSE(view.Modified());
+    view.SetModified(true);
+    EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0);
+    EXPECT_EQ(Bytes("photo.bmp"), photo);
+}
+
+TEST_F(FileCommands, APictureChosenForALayerCanBeUndone) {
+    Shell("convert -size 30x20 xc:red good.png; echo broken > broken.png");
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser});
+    TPXBitmap sticker(4, 4, px24RGB, clBlue);
+    view.LayersAdd(sticker, 2, 2);
+    auto& choose = For<TPXImageLayerExecuteOpenDialog>(view);
+    Choose(choose, Path("broken.png"));
+    EXPECT_FALSE(view.Proc().CanUndo());
+    Choose(choose, Path("good.png"));
+    EXPECT_EQ(view.GetLayer(1).Bitmap()->Width(), 30);
+    view.Proc().Undo();
+    EXPECT_EQ(view.GetLayer(1).Bitmap()->Width(), 4);
 }
 
 TEST_F(FileCommands, OnlyASaveThatSucceededCounts) {

@@ -6,6 +6,7 @@
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/pxxRichEdit.h"
 
 namespace pixolan {
 
@@ -146,6 +147,28 @@ TEST_F(LayerCommands, BorderAndFillTakeTurnsWithNone) {
     For<TPXLayerFill>(view).trigger();
     EXPECT_EQ(layer.BorderWidth(), 0);
     EXPECT_EQ(layer.FillColor(), clNone);
+}
+
+TEST_F(LayerCommands, WhileFormattedTextIsEditedTheFontCommandsChangeItsSelection) {
+    auto& text = Add<TPXTextLayer, TPixolanViewTextLayersAdd>();
+    text.SetEnableFormatting(true);
+    view.show();
+    For<TPXLayerEditText>(view).trigger();
+    auto* editor = dynamic_cast<TPXRichEdit*>(view.LayersTextEditor());
+    ASSERT_TRUE(editor);
+    editor->SelectAll();
+    const int steps = view.Proc().UndoCount();
+    auto& bold = For<TPXLayerFontBold>(view);
+    bold.trigger();
+    Answer(For<TPXLayerFontSize>(view), "31");
+    For<TPXLayerTextAlignRight>(view).trigger();
+    EXPECT_TRUE(IsChecked(bold));
+    EXPECT_EQ(editor->SelAttributes().Size(), 31);
+    EXPECT_EQ(editor->Paragraph().Alignment(), paRightJustify);
+    EXPECT_EQ(view.Proc().UndoCount(), steps);
+    EXPECT_FALSE(text.Font()->Style().Has(fsBold));
+    For<TPXLayerEditText>(view).trigger();
+    EXPECT_TRUE(text.IsFormatted());
 }
 
 TEST_F(LayerCommands, AnUndoStepIsSavedOnlyWhenSomethingChanges) {

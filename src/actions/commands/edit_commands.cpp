@@ -13,16 +13,6 @@ QString CaptionWithStep(TMsgLanguageWords word, QString step) {
     return step.isEmpty() ? LookupMsgWord(word) : LookupMsgWord(word) + u' ' + step.replace(u'&', "&&");
 }
 
-template <TPXIOSeekDestination Destination>
-bool CanSeek(TPixolanView& view) {
-    return view.CanSeek(Destination, false);
-}
-
-template <TPXIOSeekDestination Destination>
-void Seek(TPixolanView& view) {
-    view.Seek(Destination, false);
-}
-
 }
 
 constinit const TViewCommand TPixolanViewCutToClipboard::Row{.image = 0,
@@ -118,32 +108,41 @@ bool TPixolanViewDoPrintPreviewDialog::Run(TPixolanView& view) {
     return true;
 }
 
+bool TPixolanViewBaseSeek::CanRun(TPixolanView& view) {
+    return view.CanSeek(TPXIOSeekDestination(fRow.value), false);
+}
+
+bool TPixolanViewBaseSeek::Run(TPixolanView& view) {
+    view.IO().WaitThreads(false);
+    const int page = view.IO().PictureSource.ImageIndex;
+    Guarded(view, [&] { view.Seek(TPXIOSeekDestination(fRow.value), false); });
+    if (view.IO().ThreadsCount() > 0 || view.IO().PictureSource.ImageIndex != page)
+        ForgetUndoSteps(view);
+    return true;
+}
+
 constinit const TViewCommand TPixolanViewSeekFirst::Row{.image = 18,
                                                         .needs = {iapSupportsPdfViewer},
                                                         .caption = PXMsg_FirstFrame,
                                                         .hint = PXMsg_DisplayTheFirstFrameOfThisImage,
-                                                        .enabled = CanSeek<pxioSeekFirst>,
-                                                        .execute = Seek<pxioSeekFirst>};
+                                                        .value = pxioSeekFirst};
 
 constinit const TViewCommand TPixolanViewSeekPrior::Row{.image = 19,
                                                         .needs = {iapSupportsPdfViewer},
                                                         .caption = PXMsg_PreviousFrame,
                                                         .hint = PXMsg_DisplayThePriorFrameOfThisImage,
-                                                        .enabled = CanSeek<pxioSeekPrior>,
-                                                        .execute = Seek<pxioSeekPrior>};
+                                                        .value = pxioSeekPrior};
 
 constinit const TViewCommand TPixolanViewSeekNext::Row{.image = 20,
                                                        .needs = {iapSupportsPdfViewer},
                                                        .caption = PXMsg_NextFrame,
                                                        .hint = PXMsg_DisplayTheNextFrameOfThisImage,
-                                                       .enabled = CanSeek<pxioSeekNext>,
-                                                       .execute = Seek<pxioSeekNext>};
+                                                       .value = pxioSeekNext};
 
 constinit const TViewCommand TPixolanViewSeekLast::Row{.image = 21,
                                                        .needs = {iapSupportsPdfViewer},
                                                        .caption = PXMsg_LastFrame,
                                                        .hint = PXMsg_DisplayTheLastFrameOfThisImage,
-                                                       .enabled = CanSeek<pxioSeekLast>,
-                                                       .execute = Seek<pxioSeekLast>};
+                                                       .value = pxioSeekLast};
 
 }

@@ -1,13 +1,15 @@
 // Opening and saving, of pictures and of layers.
 #include <QFileInfo>
-#include <QTimer>
 
 #include "actions/commands/prompts.h"
+#include "actions/commands/write_back.h"
 #include "actions/pxxActionsLayers.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "pdf/pdf_viewer.h"
+#include "platform/controls/messages.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 
@@ -15,53 +17,69 @@ namespace {
 
 using TDialogOptions = TPixolanIO::TFileDialogOptions;
 
-// Hands on the outcome of a work that the view's IO component does in the background. A child of the view.
-class TAwaitedWork : public QTimer {
+struct TWorkResult {
+    TPXWorkOutcome Outcome;
+    QString FileName;              // what the parameters named when the work ended
+    bool ChangedMeanwhile = false; // the view, while the work ran in the background
+};
+
+// Hands on the result of a work that the view's IO component does in the background. A child of the view.
+class TAwaitedWork : public QObject {
 public:
-    TAwaitedWork(TPixolanView& view, std::function<void(bool done)> then)
-        : QTimer(&view), fView(view), fThen(std::move(then)) {
-        callOnTimeout(this, [this] {
-            if (fView.IO().ThreadsCount() == 0)
-                Settle();
-        });
-        start(10);
+    TAwaitedWork(TPixolanView& view, std::function<void(const TWorkResult&)> then)
+        : QObject(&view), fView(view), fThen(std::move(then)),
+          fReceiver([this](const TMessage&) { Settle(); }),
+          fSubscription(view.RegisterBitmapChangeEvent([this](TPXView&, TPXChangeType change) {
+              fChanged = fChanged || change == pxctImageChange;
+          })) {}
+
+    // For the worker. The message arrives just behind the work's finish notice.
+    std::function<void(TPXWorkOutcome)> Follower() {
+        return [&io = fView.IO(), result = fResult, number = fReceiver.Number()](TPXWorkOutcome outcome) {
+            *result = {outcome, io.Params().Filename};
+            PostControlMessage(number, {});
+        };
     }
 
-    // The component knows the outcome of its last work only, so this comes before it gets another.
-    static void SettleAll(TPixolanView& view) {
-        for (QObject* child : QObjectList(view.children()))
-            if (auto* work = dynamic_cast<TAwaitedWork*>(child); work && work->isActive())
-                return work->Settle();
+    void SettleAtOnce(bool done) {
+        *fResult = {done ? TPXWorkOutcome::Done : TPXWorkOutcome::Failed, fView.IO().Params().Filename};
+        fChanged = false;
+        Settle();
     }
 
 private:
     void Settle() {
-        stop();
+        fView.RemoveBitmapChangeEvent(fSubscription);
         deleteLater();
-        fView.IO().WaitThreads(false);
         const auto then = std::move(fThen);
-        then(!fView.IO().Aborting());
+        try {
+            then({fResult->Outcome, fResult->FileName, fChanged});
+        } catch (const EControlDestroyed&) {
+        }
     }
 
     TPixolanView& fView;
-    std::function<void(bool)> fThen;
+    std::function<void(const TWorkResult&)> fThen;
+    std::shared_ptr<TWorkResult> fResult = std::make_shared<TWorkResult>();
+    bool fChanged = false;
+    TMessageReceiver fReceiver;
+    void* fSubscription;
 };
 
 void RunFileWork(TPXAction& action, TPixolanView& view, const std::function<bool()>& work,
-                 std::function<void(bool done)> then) {
-    action.Guarded(view, [&] { TAwaitedWork::SettleAll(view); });
+                 std::function<void(const TWorkResult&)> then) {
+    const QPointer<TAwaitedWork> awaited = new TAwaitedWork(view, std::move(then));
+    const QPointer<TPXAction> self(&action);
+    bool accepted = false, inLine = false;
     view.IO().SetAborting(false);
-    const bool accepted = action.Guarded(view, [&] {
-        try {
-            return work();
-        } catch (const std::exception&) {
-            return false;
-        }
-    });
-    if (accepted && view.IO().ThreadsCount() > 0)
-        new TAwaitedWork(view, std::move(then));
-    else
-        then(accepted && !view.IO().Aborting());
+    try {
+        inLine = view.IO().FollowWork([&] { accepted = work(); }, awaited->Follower());
+    } catch (const std::exception&) {
+    }
+    if (awaited && !inLine)
+        awaited->SettleAtOnce(accepted && !view.IO().Aborting());
+    if (!awaited || !self)
+        throw EControlDestroyed{};
 }
 
 // The answer of these two is the component's `Aborting`, which may come later.
@@ -83,18 +101,24 @@ bool Import(TPixolanView& view, const QString& fileName) {
     return true;
 }
 
-bool NeedsMerging(TPixolanView& view, const QString& fileName) {
+// A file of such a type is more than the one picture that can be made of it.
+bool HoldsLayers(const QString& fileName) {
     const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    return view.LayersCount() > 1 && type != ioPDF && type != ioPSD && type != ioPXN && type != ioSVG;
+    return type == ioPDF || type == ioPSD || type == ioPXN || type == ioSVG;
 }
 
 bool WriteLayers(TPixolanView& view, const QString& fileName, bool mayMerge) {
-    return mayMerge && NeedsMerging(view, fileName) ? view.LayersSaveMergedTo(fileName, false)
-                                                    : Write(view, fileName);
-}
-
-QString AskSaveName(TPXAction& action, TPixolanView& view, const TDialogOptions& options) {
-    return action.Guarded(view, [&] { return view.IO().ExecuteSaveDialog(options); });
+    if (!mayMerge || view.LayersCount() == 1 || HoldsLayers(fileName))
+        return Write(view, fileName);
+    if (!view.LayersSaveMergedTo(fileName, false))
+        return false;
+    // The next Save must not go to the photograph that this copy was to spare. A file of layers stays the
+    // document.
+    if (TIOParams& params = view.IO().Params(); !HoldsLayers(params.Filename)) {
+        params.Filename = fileName;
+        params.FileType = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    }
+    return true;
 }
 
 TDialogOptions ForPictures(const QString& title = {}, TIOFileType preferred = -1, TIOFileType only = -1) {
@@ -134,13 +158,19 @@ TWayBack WayBack(TPixolanView& view, const QString& fileName) try {
     const TIOFileType loaded = view.IO().Params().FileType,
                       named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(named != 0 ? named : loaded);
-    if (!format || !format->WriteFunction || loaded == ioRAW)
+    if (!format || !format->WriteFunction || loaded == ioRAW || IsUncountedAnimation(fileName))
         return TWayBack::None;
     const bool holdsAllPages = view.IsPdfViewerEnabled() && view.PdfViewer().DocValid();
+    const TPixolanIO::TPictureSource& source = view.IO().PictureSource;
+    if (!holdsAllPages && source.FileName == fileName && HoldsLayers(fileName))
+        return TWayBack::None;
     const int count = holdsAllPages ? 1 : GetFileImageCount(fileName),
               index = view.IO().Params().ImageIndex();
     if (count <= 1)
         return TWayBack::WholeFile;
+    // An open dialog sets the index for the file that it has chosen, whether or not that is loaded.
+    if (source.FileName != fileName || source.ImageIndex != index)
+        return TWayBack::None;
     const TIOFileType found = DetectFileFormat(fileName, dmContent);
     if (found == ioGIF && (index == count - 1 || !NextGifFrameDepends(fileName, index)))
         return TWayBack::GifFrame;
@@ -158,31 +188,72 @@ bool ReplacePage(TPixolanView& view, const QString& fileName, TWayBack way) {
 
 void TPixolanViewFileAction::Open(TPixolanView& view, const QString& fileName,
                                   const std::function<bool()>& load) {
+    view.IO().WaitThreads(false);
     const QString formerName = view.IO().Params().Filename;
-    RunFileWork(*this, view, load, [self = QPointer(this), &view, fileName, formerName](bool done) {
-        // What could be read of a damaged file has replaced the picture too.
-        if ((done || view.IO().Params().Filename != formerName) && view.Proc().AutoUndo()) {
-            view.Proc().ClearAllUndo();
-            view.Proc().ClearAllRedo();
-        }
-        if (!done)
-            return TellNotLoaded();
-        if (!self)
-            return;
-        self->fFilename = fileName;
-        self->NotifyWithoutChange(view);
-    });
+    RunFileWork(*this, view, load,
+                [self = QPointer(this), &view, fileName, formerName](const TWorkResult& result) {
+                    const bool done = result.Outcome == TPXWorkOutcome::Done;
+                    // What could be read of a damaged file has replaced the picture too.
+                    if (done || result.FileName != formerName)
+                        ForgetUndoSteps(view);
+                    if (result.Outcome == TPXWorkOutcome::Failed)
+                        TellNotLoaded();
+                    if (!done || !self)
+                        return;
+                    self->fFilename = fileName;
+                    self->NotifyWithoutChange(view);
+                });
 }
 
-void TPixolanViewFileAction::Save(TPixolanView& view, const QString& fileName,
-                                  const std::function<bool()>& save) {
-    RunFileWork(*this, view, save, [self = QPointer(this), &view, fileName](bool done) {
-        if (!done)
-            return TellNotSaved(fileName);
-        view.SetModified(false);
-        if (self)
-            self->fFilename = fileName;
-    });
+void TPixolanViewFileAction::Save(TPixolanView& view, const QString& fileName, bool mayMerge) {
+    const bool writesAll = mayMerge || view.LayersCount() == 1 || HoldsLayers(fileName);
+    RunFileWork(
+        *this, view, [&] { return WriteLayers(view, fileName, mayMerge); },
+        [self = QPointer(this), &view, fileName, writesAll](const TWorkResult& result) {
+            if (result.Outcome != TPXWorkOutcome::Done)
+                return TellNotSaved(fileName);
+            if (HoldsLayers(fileName) && view.IO().ThreadsCount() == 0)
+                view.IO().PictureSource = {};
+            if (writesAll && !result.ChangedMeanwhile)
+                view.SetModified(false);
+            if (self)
+                self->fFilename = fileName;
+        });
+}
+
+bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& options, bool mayMerge) {
+    const QString name = Guarded(view, [&] { return view.IO().ExecuteSaveDialog(options); });
+    if (!name.isEmpty())
+        Save(view, name, mayMerge);
+    return !name.isEmpty();
+}
+
+bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options, bool mayMerge) {
+    // Name and page are those of the picture that is still on its way.
+    view.IO().WaitThreads(false);
+    const QString name = view.IO().Params().Filename;
+    const TWayBack way = WayBack(view, name);
+    // A page is replaced by one picture, not by layers.
+    if (way == TWayBack::None || (way != TWayBack::WholeFile && view.LayersCount() > 1))
+        return SaveAs(view, options, mayMerge);
+    if (way == TWayBack::WholeFile) {
+        Save(view, name, mayMerge);
+        return true;
+    }
+    options.Title = FormatText("Unable to save to %s", name);
+    RunFileWork(
+        *this, view, [&] { return ReplacePage(view, name, way); },
+        [self = QPointer(this), &view, name, options](const TWorkResult& result) {
+            if (result.Outcome == TPXWorkOutcome::Failed && self)
+                return void(self->SaveAs(view, options, false));
+            if (result.Outcome != TPXWorkOutcome::Done)
+                return TellNotSaved(name);
+            if (!result.ChangedMeanwhile)
+                view.SetModified(false);
+            if (self)
+                self->fFilename = name;
+        });
+    return true;
 }
 
 // ---- Pictures ---------------------------------------------------------------------------------------------
@@ -218,17 +289,9 @@ bool TPixolanViewSave::CanRun(TPixolanView& view) {
 bool TPixolanViewSave::Run(TPixolanView& view) {
     if (!ViewEnabled(view))
         return false;
-    QString name = view.IO().Params().Filename;
-    const TWayBack way = WayBack(view, name);
     // The IO component writes the current picture: that of an upper layer must not take the photograph's
     // place.
-    const bool upperLayer = view.LayersCurrent() > 0 && view.IsPXBitmapValid(true);
-    const bool onePage = (way == TWayBack::TiffPage || way == TWayBack::GifFrame) && !upperLayer;
-    if (way != TWayBack::WholeFile && !onePage)
-        name = AskSaveName(*this, view, ForPictures());
-    if (!name.isEmpty())
-        Save(view, name,
-             [&] { return onePage ? ReplacePage(view, name, way) : WriteLayers(view, name, upperLayer); });
+    SaveBack(view, ForPictures(), view.LayersCurrent() > 0 && view.IsPXBitmapValid(true));
     return true;
 }
 
@@ -239,9 +302,7 @@ constinit const TViewCommand TPixolanViewPromptToSave::Row{.image = 9,
                                                            .hint = PXMsg_SaveThisImageToANewFilename};
 
 bool TPixolanViewPromptToSave::Run(TPixolanView& view) {
-    const QString name = AskSaveName(*this, view, ForPictures(DialogTitle, DefaultFilter, LimitToFileType));
-    if (!name.isEmpty())
-        Save(view, name, [&] { return Write(view, name); });
+    SaveAs(view, ForPictures(DialogTitle, DefaultFilter, LimitToFileType), false);
     return true;
 }
 
@@ -266,17 +327,7 @@ bool TPixolanViewLayersSave::CanRun(TPixolanView& view) {
 }
 
 bool TPixolanViewLayersSave::Run(TPixolanView& view) {
-    QString name = view.IO().Params().Filename;
-    const TWayBack way = WayBack(view, name);
-    // A page is replaced by one picture, not by merged layers.
-    const bool onePage = (way == TWayBack::TiffPage || way == TWayBack::GifFrame) && view.LayersCount() == 1;
-    if (way != TWayBack::WholeFile && !onePage)
-        name = AskSaveName(*this, view, ForLayers());
-    if (name.isEmpty())
-        return false;
-    Save(view, name,
-         [&] { return onePage ? ReplacePage(view, name, way) : WriteLayers(view, name, AutoSaveMerged); });
-    return true;
+    return SaveBack(view, ForLayers(), AutoSaveMerged);
 }
 
 constinit const TViewCommand TPixolanViewLayersPromptToSave::Row{.image = 9,
@@ -285,11 +336,7 @@ constinit const TViewCommand TPixolanViewLayersPromptToSave::Row{.image = 9,
                                                                  .hint = PXMsg_SaveThisImageToANewFilename};
 
 bool TPixolanViewLayersPromptToSave::Run(TPixolanView& view) {
-    const QString name = AskSaveName(*this, view, ForLayers(DialogTitle, LockToQZN));
-    if (name.isEmpty())
-        return false;
-    Save(view, name, [&] { return WriteLayers(view, name, AutoSaveMerged); });
-    return true;
+    return SaveAs(view, ForLayers(DialogTitle, LockToQZN), AutoSaveMerged);
 }
 
 }

@@ -123,4 +123,11 @@ void TBasePXViewAction::SaveUndoIfAuto(TPixolanView& view, const QString& captio
         view.Proc().SaveUndo(caption, source, true, operation);
 }
 
+void TBasePXViewAction::ForgetUndoSteps(TPixolanView& view) {
+    if (!view.Proc().AutoUndo())
+        return;
+    view.Proc().ClearAllUndo();
+    view.Proc().ClearAllRedo();
+}
+
 }

@@ -35,17 +35,29 @@ bool TPixolanIO::Queued(std::function<void()> work) {
         fViewBackground = fPixolanView->Background();
         HandOver();
     }
-    fQueue->Add([this, work = std::move(work)] {
+    fQueue->Add([this, work = std::move(work), ended = std::exchange(fOperation->Follower, {})] {
+        bool done = false, stopped = false;
         try {
-            RunOperation([&] {
+            done = RunOperation([&] {
                 if (!Aborting())
                     work();
+                stopped = fOperation->StopRequested();
             });
         } catch (const std::exception&) {
             // `Aborting` and the last notice have told it.
         }
+        if (ended)
+            ended(done ? TPXWorkOutcome::Done : stopped ? TPXWorkOutcome::Stopped : TPXWorkOutcome::Failed);
     });
     return true;
+}
+
+bool TPixolanIO::FollowWork(const std::function<void()>& start, std::function<void(TPXWorkOutcome)> ended) {
+    // A handler of work that is done at once may destroy the component.
+    const std::shared_ptr<TPXIOOperation> operation = fOperation;
+    const TTemporarily follower(operation->Follower, std::move(ended));
+    start();
+    return !operation->Follower;
 }
 
 bool TPixolanIO::QueuedSave(std::function<void()> work) {

@@ -21,6 +21,8 @@ enum TPXGIFFrameCaching : uint8_t {
     pxfcAllFrames, // with a view: all frames of the file are composed at once, and kept
 };
 
+enum class TPXWorkOutcome : uint8_t { Done, Failed, Stopped };
+
 enum TPXTextFormat : uint8_t { pxtfPascal, pxtfHex, pxtfBase64, pxtfASCIIArt };
 
 // What a screen capture takes. Those ending in 2 take the window's place on the screen without its side and

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "io/component/attached_view.h"
+#include "io/component/io_types.h"
 
 namespace pixolan {
 
@@ -36,6 +37,8 @@ public:
 
     // While the GUI thread hears of the end of work that was in line: whether that work failed.
     std::optional<bool> ReportedFailure;
+    // Goes with the next work that is put in line.
+    std::function<void(TPXWorkOutcome)> Follower;
 
 private:
     mutable std::mutex fMutex;

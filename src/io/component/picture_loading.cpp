@@ -84,8 +84,10 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             picture.SetModified(false);
         });
-        if (replaced)
-            ClearModified(false);
+        if (!replaced)
+            return;
+        PictureSource = {fileName, Params().ImageIndex()};
+        ClearModified(false);
     });
 }
 

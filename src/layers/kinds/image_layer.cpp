@@ -222,11 +222,21 @@ bool TPXImageLayer::ExecuteOpenDialog() {
     if (!fOwner)
         return false;
     fOwner->WaitForImageReady();
-    const QString fileName = fOwner->ChooseImageFile();
-    if (fileName.isEmpty())
+    TPXLayerHost& owner = *fOwner;
+    const QString fileName = owner.ChooseImageFile();
+    // The program may have removed the layer while the dialog was open.
+    bool exists = false;
+    for (int index = 0; index < owner.LayersCount(); ++index)
+        exists = exists || &owner.GetLayer(index) == this;
+    if (!exists || fileName.isEmpty())
         return false;
     LayerChanged(true, true);
-    const bool read = fBitmap->Read(fileName);
+    TPXBitmap picture;
+    const bool read = picture.Read(fileName);
+    if (read) {
+        fOwner->LayerImageWillChange(*this);
+        fBitmap->Assign(picture);
+    }
     RestoreAspectRatio(true);
     fOwner->Update();
     return read;

@@ -82,8 +82,10 @@ public:
     virtual bool HasBeforeDrawLayer() const = 0;
     virtual void DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) = 0;
 
-    // Asks for a picture file, and saves an undo step for it when the options want one. Empty: cancelled.
+    // Asks for a picture file. Empty: cancelled.
     virtual QString ChooseImageFile() = 0;
+    // The user has chosen another picture for the layer: an undo step, when the options want one.
+    virtual void LayerImageWillChange(TPXLayer& layer) = 0;
 };
 
 }

@@ -198,7 +198,15 @@ void TPixolanView::UpdateAutoToolbar() {
 // Dialogs
 
 QString TPixolanView::ChooseImageFile() {
-    return ViewExtensions().ChooseImageFile(*this);
+    QString fileName;
+    Fire(std::function([&] { fileName = ViewExtensions().ChooseImageFile(*this); }));
+    return fileName;
+}
+
+void TPixolanView::LayerImageWillChange(TPXLayer& layer) {
+    // A step for a picture is always one of the current layer.
+    SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_SelectImage,
+                   &layer == CurrentLayer() ? pxuImage : pxuObjectsAndLayers, pxopChooseLayerImage);
 }
 
 bool TPixolanView::LayersShowPropertiesDialog(int layer) {
