@@ -53,6 +53,36 @@ TEST_F(GridCommands, ATurnedPictureGoesBackToItsFileAtFullSize) {
     EXPECT_EQ(Difference("a.png", "turned.ppm"), 0);
 }
 
+TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
+    Shell("convert -size 40x30 plasma: -depth 16 deep.png; convert deep.png deep.tif\n"
+          "convert deep.png -colorspace gray grey.png; convert deep.png -depth 8 -colorspace cmyk inks.tif\n"
+          "convert deep.png -depth 8 -define webp:lossless=true exact.webp; convert deep.png -depth 8 "
+          "exact.jp2");
+    for (const QString name : {"deep.tif", "grey.png", "inks.tif", "exact.webp", "exact.jp2"}) {
+        SCOPED_TRACE(qPrintable(name));
+        const QString facts = " -format '%wx%h %z %[channels] %#' info:";
+        const QString expected = Shell("convert " + name + " -rotate 90" + facts);
+        Select(name);
+        For<TPixolanMViewRotateRight>(view, true).trigger();
+        EXPECT_EQ(Shell("convert " + name + facts), expected);
+    }
+}
+
+TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {
+    Shell("convert -size 80x60 plasma: -depth 16 deep.png; convert deep.png -quality 95 fine.jpg\n"
+          "convert deep.png -depth 8 png:- | head -c -500 > cut.png");
+    const hand::TInDialog<> user([](QDialog& editor) { editor.accept(); });
+    auto& edit = For<TPixolanMViewDoAdjustPreviews>(view, true);
+    for (const QString name : {"fine.jpg", "deep.png", "cut.png"}) {
+        const QByteArray old = Bytes(name);
+        Select(name);
+        edit.Execute();
+        EXPECT_EQ(Bytes(name) == old, name != "fine.jpg") << qPrintable(name);
+        EXPECT_EQ(Complaints().isEmpty(), name == "fine.jpg") << qPrintable(name);
+    }
+    EXPECT_EQ(Shell("identify -format %Q fine.jpg"), "95");
+}
+
 TEST_F(GridCommands, TheFileGetsTheTurnOfItsTagAndThatOfTheCommand) {
     PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
     Shell("convert -size 48x32 plasma: -sampling-factor 1x1 -quality 95 source.jpg");
@@ -86,6 +116,12 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     turn.Execute();
     EXPECT_EQ(view.ImageWidth(view.SelectedImage()), 12);
     EXPECT_EQ(Bytes("pages.tif"), pages);
+
+    Shell("convert -size 16x12 xc:red xc:blue moving.webp");
+    const QByteArray moving = Bytes("moving.webp");
+    Select("moving.webp");
+    turn.Execute();
+    EXPECT_EQ(Bytes("moving.webp"), moving);
 
     Select("camera.dng");
     turn.Execute();

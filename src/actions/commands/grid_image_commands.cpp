@@ -4,6 +4,7 @@
 
 #include "actions/commands/preview_pages.h"
 #include "actions/commands/prompts.h"
+#include "actions/commands/write_back.h"
 #include "actions/pxxActionsMulti.h"
 #include "foundation/desktop/file_names.h"
 #include "io/editing/jpeg_transforms.h"
@@ -37,15 +38,57 @@ TPixolanMView* ReadyForProcessing(TPXCustomMView& view) {
     return nullptr;
 }
 
-void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQuality) {
+void Turn(TPixolanProc& proc, TJpegTransform transform) {
+    if (transform == jtRotate90 || transform == jtRotate270)
+        proc.Rotate(transform == jtRotate90 ? 270 : 90);
+    else
+        proc.Flip(transform == jtFlipHorizontal ? fdHorizontal : fdVertical);
+}
+
+// Not every writer has the deep samples that its reader knows, so it is tried.
+bool KeepsDepth(TPXBitmap& picture, const TIOParams& params, int bitsPerSample) {
+    if (bitsPerSample <= 8)
+        return true;
+    TIOParams used, written;
+    used.Assign(params);
+    TMemoryStream trial;
+    if (picture.BitCount() / picture.ChannelCount() <= 8 || !picture.Write(trial, params.FileType, &used))
+        return false;
+    trial.SetPosition(0);
+    return written.Read(trial, params.FileType) && written.BitsPerSample >= bitsPerSample;
+}
+
+// `turn` is the change that the picture has had; jtNone for any other.
+void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQuality, TJpegTransform turn) {
+    const auto require = [&](bool holds) {
+        if (!holds)
+            throw EPXException(FormatText("Unable to save to %s", fileName));
+    };
     // Never the thumbnail, which is all that a folder view keeps of a picture.
     TPXBitmap picture;
     view.CopyToPXBitmap(idx, picture, true);
-    TIOParams* params = view.MIO().Params(idx);
-    if (params && jpegQuality > 0)
-        params->JPEG_Quality = jpegQuality;
-    if (picture.IsEmpty() || !picture.Write(fileName, params))
-        throw EPXException(FormatText("Unable to save to %s", fileName));
+    require(!picture.IsEmpty());
+
+    // The grid may have less than the file: the readable part of a damaged one, 8 bits of 16, RGB for inks.
+    TPXBitmap stored;
+    TIOParams storedParams;
+    storedParams.NativePixelFormat = true;
+    require(!CheckFileExists(fileName) || stored.Read(fileName, &storedParams, true));
+    const int bits = storedParams.BitsPerSample;
+    const bool holdsMore = stored.PixelFormat() != picture.PixelFormat() &&
+                           TPXPixelFormats{px16g, px32f, px48RGB, pxCMYK, pxCIELab}.Has(stored.PixelFormat());
+    if (holdsMore && turn != jtNone) {
+        TPixolanProc proc(stored);
+        Turn(proc, turn);
+        KeepQualityOfFile(fileName, storedParams);
+        return require(KeepsDepth(stored, storedParams, bits) && stored.Write(fileName, &storedParams));
+    }
+
+    TIOParams& params = view.MIO().Params(idx) ? *view.MIO().Params(idx) : storedParams;
+    KeepQualityOfFile(fileName, params);
+    if (jpegQuality > 0)
+        params.JPEG_Quality = jpegQuality;
+    require(KeepsDepth(picture, params, bits) && picture.Write(fileName, &params));
 }
 
 // The eight ways to turn and mirror, in the order of the orientation tag: each is what makes a picture with
@@ -99,7 +142,8 @@ bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
         return false;
     // The grid has only the merged picture of layers, and only the first of many pages.
     const TIOFileType type = GetBuiltinFileTypeByExtension(name, elBuiltin);
-    return type != ioPXN && type != ioPSD && type != ioSVG && type != ioPDF && GetFileImageCount(name) <= 1;
+    return type != ioPXN && type != ioPSD && type != ioSVG && type != ioPDF && GetFileImageCount(name) <= 1 &&
+           !IsUncountedAnimation(name);
 }
 
 void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
@@ -126,8 +170,9 @@ bool TPixolanMViewPreviewsAction::Run(TPXCustomMView& view) {
         return false;
     if (Guarded(view,
                 [&] { return grid->Proc().DoPreviews(TPreviewEffects::FromBits(uint32_t(fRow.value))); }))
-        AutoSave(*grid,
-                 [&](int idx, const QString& name) { Reencode(*grid, idx, name, OverrideJpegQuality); });
+        AutoSave(*grid, [&](int idx, const QString& name) {
+            Reencode(*grid, idx, name, OverrideJpegQuality, jtNone);
+        });
     return true;
 }
 
@@ -157,17 +202,12 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
     if (!grid)
         return false;
     const auto transform = TJpegTransform(fRow.value);
-    Guarded(view, [&] {
-        if (transform == jtRotate90 || transform == jtRotate270)
-            grid->Proc().Rotate(transform == jtRotate90 ? 270 : 90);
-        else
-            grid->Proc().Flip(transform == jtFlipHorizontal ? fdHorizontal : fdVertical);
-    });
+    Guarded(view, [&] { Turn(grid->Proc(), transform); });
     AutoSave(*grid, [&](int idx, const QString& name) {
         if (QStringList{"jpg", "jpeg", "jpe", "jif"}.contains(GetFileExtLower(name, false)))
             TransformLosslessly(*grid, idx, name, transform);
         else
-            Reencode(*grid, idx, name, 0);
+            Reencode(*grid, idx, name, 0, transform);
     });
     return true;
 }
