@@ -25,12 +25,18 @@ void Prepare(TOpenPixolanDialog& dialog, const Component& component,
 }
 
 template <typename Component>
-QString AskWhereToSave(Component& component, const TPixolanIO::TFileDialogOptions& options) {
+QString AskWhereToSave(Component& component, const QObject* view,
+                       const TPixolanIO::TFileDialogOptions& options) {
     TSavePixolanDialog dialog;
     Prepare(dialog, component, options);
     if (options.OverwritePrompt)
         dialog.Options.Include(ofOverwritePrompt);
     dialog.SetAttachedPixolanIO(&component);
+    // A view that is closed meanwhile takes its component with it.
+    const QObject whileOpen;
+    if (view)
+        QObject::connect(view, &QObject::destroyed, &whileOpen,
+                         [&] { dialog.SetAttachedPixolanIO(nullptr); });
     return dialog.Execute() ? dialog.FileName() : QString();
 }
 
@@ -47,7 +53,7 @@ QString TPixolanIO::ExecuteOpenDialog(const TFileDialogOptions& options) {
 }
 
 QString TPixolanIO::ExecuteSaveDialog(const TFileDialogOptions& options) {
-    return AskWhereToSave(*this, options);
+    return AskWhereToSave(*this, dynamic_cast<QObject*>(AttachedPixolan()), options);
 }
 
 QStringList TPixolanMIO::ExecuteOpenDialog(const TPixolanIO::TFileDialogOptions& options, bool multiSelect) {
@@ -60,7 +66,7 @@ QStringList TPixolanMIO::ExecuteOpenDialog(const TPixolanIO::TFileDialogOptions&
 }
 
 QString TPixolanMIO::ExecuteSaveDialog(const TPixolanIO::TFileDialogOptions& options) {
-    return AskWhereToSave(*this, options);
+    return AskWhereToSave(*this, dynamic_cast<QObject*>(AttachedMView()), options);
 }
 
 }

@@ -22,7 +22,15 @@ namespace {
 // Rows of fields above OK and Cancel.
 class TFieldsDialog : public QDialog {
 public:
-    TFieldsDialog(QWidget* parent, const QString& title) : QDialog(parent) { setWindowTitle(title); }
+    TFieldsDialog(QWidget* parent, const QString& title) : QDialog(parent) {
+        setWindowTitle(title);
+        // It stands on the stack: a parent that goes meanwhile must not delete it.
+        if (parent)
+            connect(parent, &QObject::destroyed, this, [this] {
+                reject();
+                setParent(nullptr);
+            });
+    }
 
     template <typename TField>
     TField* Add(TMsgLanguageWords caption, TField* field) {

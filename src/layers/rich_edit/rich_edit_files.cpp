@@ -92,22 +92,24 @@ bool TPXRichEdit::PromptToOpen(QString caption, bool allowImport) {
                                "Word Files (*.docx, *.doc)|*.docx;*.doc|All Files|*.*"
                              : "All Document Types|*.rtf;*.txt|Rich Text Files (*.rtf)|*.rtf|Text Files "
                                "(*.txt)|*.txt|All Files|*.*";
+    const QPointer<QObject> alive(this);
     const QString name =
         ExecuteOpenDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_OpenFile) : caption,
                            .Filter = filter,
                            .FileName = fFilename});
-    return !name.isEmpty() && (OpenFromFile(name) || Refused("Unable to open %s", name));
+    return alive && !name.isEmpty() && (OpenFromFile(name) || Refused("Unable to open %s", name));
 }
 
 bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
     QString filter = "Rich Text Files (*.rtf)|*.RTF|Text Files (*.txt)|*.txt";
     if (allowExport && CanImportExport())
         filter += "|Word Files (*.docx)|*.docx|PDF File (*.pdf)|*.pdf";
+    const QPointer<QObject> alive(this);
     const QString name =
         ExecuteSaveDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_SaveAs) : caption,
                            .Filter = filter,
                            .FileName = fFilename});
-    return !name.isEmpty() && (SaveToFile(name) || Refused("Unable to save to %s", name));
+    return alive && !name.isEmpty() && (SaveToFile(name) || Refused("Unable to save to %s", name));
 }
 
 bool TPXRichEdit::CanImportExport() {

@@ -363,7 +363,8 @@ bool TPXRichEdit::PromptForFont(int posX, int posY) {
     TFont old;
     fSelAttributes.AssignTo(old);
     TFont font = old;
-    if (!ExecuteFontDialog(font, PlaceOf(posX, posY)))
+    const QPointer<QObject> alive(this);
+    if (!ExecuteFontDialog(font, PlaceOf(posX, posY)) || !alive)
         return false;
     TPXCharStyle chosen;
     chosen.SetFont(font);
@@ -381,7 +382,8 @@ bool TPXRichEdit::PromptForFont(int posX, int posY) {
 
 bool TPXRichEdit::PromptForColor(int posX, int posY) {
     TColor color = fSelAttributes.Color();
-    if (!ExecuteColorDialog(color, PlaceOf(posX, posY)))
+    const QPointer<QObject> alive(this);
+    if (!ExecuteColorDialog(color, PlaceOf(posX, posY)) || !alive)
         return false;
     fSelAttributes.SetColor(color);
     return true;

@@ -8,6 +8,7 @@
 
 #include <QCoreApplication>
 #include <QMessageBox>
+#include <QPointer>
 #include <QProgressDialog>
 
 #include "platform/files/files.h"
@@ -98,15 +99,31 @@ bool IsInside(const fs::path& path, const fs::path& folder) {
     return false;
 }
 
+// Cancel when the parent goes meanwhile, and takes the box with it.
+int ShowBox(QWidget* parent, QMessageBox::Icon icon, const QString& text,
+            QMessageBox::StandardButtons buttons, QMessageBox::StandardButton preset) {
+    const QPointer<QMessageBox> box = new QMessageBox(icon, {}, text, buttons, parent);
+    box->setTextFormat(Qt::PlainText);
+    box->setDefaultButton(preset);
+    const int answer = box->exec();
+    if (!box)
+        return QMessageBox::Cancel;
+    delete box;
+    return answer;
+}
+
 class TFileWork {
 public:
     TFileWork(QWidget* parent, TFileOperationOptions options) : fParent(parent), fOptions(options) {
         if (!options.Has(pxfoShowProgress))
             return;
-        fProgress = std::make_unique<QProgressDialog>(parent);
+        fProgress = new QProgressDialog(parent);
         fProgress->setWindowModality(Qt::WindowModal);
         fProgress->setRange(0, 0);
     }
+    ~TFileWork() { delete fProgress; }
+    TFileWork(const TFileWork&) = delete;
+    TFileWork& operator=(const TFileWork&) = delete;
 
     template <typename F>
     bool ForEach(const QStringList& names, F work) {
@@ -120,9 +137,10 @@ public:
         } catch (const TStopped&) {
             fComplete = false;
         }
-        fProgress.reset();
+        delete fProgress;
         if (!fErrors.isEmpty() && fOptions.Has(pxfoShowErrors))
-            QMessageBox::warning(fParent, {}, fErrors.mid(0, 10).join(QLatin1Char('\n')));
+            ShowBox(fParent, QMessageBox::Warning, fErrors.mid(0, 10).join(QLatin1Char('\n')),
+                    QMessageBox::Ok, QMessageBox::Ok);
         return fComplete && fErrors.isEmpty() && !names.isEmpty();
     }
 
@@ -160,16 +178,17 @@ private:
             return;
         QCoreApplication::processEvents(fProgress->isVisible() ? QEventLoop::AllEvents
                                                                : QEventLoop::ExcludeUserInputEvents);
-        if (fProgress->wasCanceled())
+        if (!fProgress || fProgress->wasCanceled())
             throw TStopped();
     }
 
     bool MayReplace(const fs::path& path) {
         if (!fOptions.Has(pxfoConfirm))
             return true;
-        const auto answer = QMessageBox::question(
-            fParent, {}, QStringLiteral("\"%1\" exists already. Replace it?").arg(NameOf(path)),
-            QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
+        const auto answer =
+            ShowBox(fParent, QMessageBox::Question,
+                    QStringLiteral("\"%1\" exists already. Replace it?").arg(NameOf(path)),
+                    QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
         if (answer == QMessageBox::Cancel)
             throw TStopped();
         return answer == QMessageBox::Yes;
@@ -262,9 +281,9 @@ private:
         Check(Rename(written, to, replace), "Cannot write", to);
     }
 
-    QWidget* fParent;
+    QPointer<QWidget> fParent;
     TFileOperationOptions fOptions;
-    std::unique_ptr<QProgressDialog> fProgress;
+    QPointer<QProgressDialog> fProgress; // goes with the parent
     QStringList fErrors;
     bool fComplete = true;
 };
@@ -298,7 +317,8 @@ bool ShellDeleteFiles(QWidget* parent, const QStringList& files, bool allowUndo,
                                                : QStringLiteral("%1 files").arg(files.size());
         const QString question = allowUndo ? QStringLiteral("Move %1 to the wastebasket?")
                                            : QStringLiteral("Delete %1? This can't be undone.");
-        if (QMessageBox::question(parent, {}, question.arg(what)) != QMessageBox::Yes)
+        if (ShowBox(parent, QMessageBox::Question, question.arg(what), QMessageBox::Yes | QMessageBox::No,
+                    QMessageBox::Yes) != QMessageBox::Yes)
             return false;
     }
     return TFileWork(parent, options).ForEach(files, [allowUndo](const fs::path& path) {
