@@ -239,7 +239,11 @@ private:
             return index >= 0;
         });
         Click(grid, {cell.Left + cell.Width() / 2, cell.Top + cell.Height() / 2});
-        AwaitWindow(name + " -");
+        AwaitWindow(name);
+        EXPECT_FALSE(Look([&] {
+            fView.Update();
+            return fView.Modified();
+        })) << name.toStdString();
     }
     void AnswerFileDialog(const QString& title, const QString& name) {
         AwaitWindow(title);

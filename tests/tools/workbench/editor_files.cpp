@@ -21,6 +21,7 @@ static bool Run(TPixolanView& view) {
 }
 
 static void ForgetChanges(TPixolanView& view) {
+    view.Update(); // changes of layers count only then
     view.Proc().ClearAllUndo();
     view.Proc().ClearAllRedo();
     view.SetModified(false);

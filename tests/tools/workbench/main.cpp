@@ -151,6 +151,7 @@ int main(int argc, char** argv) {
     view.SetZoom(arguments.value("zoom").toDouble());
     view.SetPlaying(arguments.isSet("play"));
     KeepUndoSteps(view);
+    view.Update();
     view.SetModified(false);
     ReportChanges(view);
     if (arguments.isSet("hover"))
