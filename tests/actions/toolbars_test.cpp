@@ -174,10 +174,9 @@ TEST_F(Toolbars, ChoosingAShapeIsAStepOfTheHistory) {
     auto& list = dynamic_cast<QComboBox&>(*bar.GetButton(0));
     EXPECT_EQ(list.count(), 124);
     EXPECT_EQ(list.currentIndex(), pxsEllipse);
-    for (int shape = 10; shape < 45; ++shape) {
-        list.setCurrentIndex(shape);
+    for (int shape = 10; shape < 45; ++shape)
         emit list.activated(shape);
-    }
+    QApplication::sendPostedEvents(&list);
     const auto shape = [&] { return int(static_cast<TPXShapeLayer&>(view.GetLayer(1)).Shape()); };
     EXPECT_EQ(shape(), 44);
     EXPECT_FALSE(Opened(*ActionOf(bar, 1045).menu()).actions().front()->isEnabled());

@@ -269,7 +269,12 @@ QAction* TToolbarBuilder::NewShapeList(const TEntry& entry) {
     list->OnDrawItem = [](TCanvas& canvas, const TRect& rect, int index, bool enabled) {
         DrawShapeComboItem(canvas, rect, enabled, true, SampleShapeColor, TPXShape(index));
     };
-    QObject::connect(list, &QComboBox::activated, [&bar = fBar, list] { Click(bar, *list, idShape, true); });
+    const auto choose = [&bar = fBar, list](int index) {
+        list->setCurrentIndex(index);
+        Click(bar, *list, idShape, true);
+    };
+    // A moment later: the list touches itself after its signal, and a handler may free the toolbar.
+    QObject::connect(list, &QComboBox::activated, list, choose, Qt::QueuedConnection);
     return Hold(list, entry);
 }
 
