@@ -50,6 +50,7 @@ void TPXPrintForm::SetDialogCaption(const QString& caption) {
 
 QPushButton* TPXPrintForm::NewMainButton(TMsgLanguageWords word) {
     btnOK = fCaptions.NewButton(word);
+    btnOK->setParent(this); // told so before it has a form, the form would forget
     btnOK->setDefault(true);
     if (PXGlobalSettings().UseButtonGlyphsInDialogs())
         btnOK->setIcon(QIcon::fromTheme(word == PXMsg_Print ? "document-print" : "document-save"));
