@@ -341,6 +341,10 @@ public:
     virtual void SetKeyInteract(TPXVKeyInteract interact) { fKeyInteract = interact; }
     virtual void ShiftMouseCoords(int dx, int dy);
     TPXShiftLock ShiftKeyLock; // keys that count as held
+    bool ForceALTkey() const { return ShiftKeyLock.Has(pxssAlt_MaintainAR); }
+    void SetForceALTkey(bool held) {
+        held ? ShiftKeyLock.Include(pxssAlt_MaintainAR) : ShiftKeyLock.Exclude(pxssAlt_MaintainAR);
+    }
     bool EnableShiftKey = true;
     TPXInteractionState InteractionState() override;
     // One step now, unless the last one was less than `scrollInterval` milliseconds ago. While the button is
@@ -412,6 +416,11 @@ public:
 
     TPXLayerOptions LayerOptions() const override { return fLayerOptions; }
     void SetLayerOptions(TPXLayerOptions options);
+    bool AutoFixRotationBorders() const { return fLayerOptions.Has(loAutoFixBorders); }
+    void SetAutoFixRotationBorders(bool fix) {
+        const TPXLayerOptions option{loAutoFixBorders};
+        SetLayerOptions(fix ? fLayerOptions + option : fLayerOptions - option);
+    }
     QStringList& LayerDefaults(); // properties of new layers
     bool LayersCropped() const override { return fLayersCropped; }
     void SetLayersCropped(bool cropped);
@@ -768,6 +777,9 @@ public:
     void AssignSelTo(TBitmap& dest);
     void CopySelectionToBitmap(TPXBitmap& dest, bool fillBackground = true);
     void CopySelectionToBitmap(TBitmap& dest, bool fillBackground = true);
+    void CopySelectionToPXBitmap(TPXBitmap& dest, bool fillBackground = true) {
+        CopySelectionToBitmap(dest, fillBackground);
+    }
     void CopyToBitmapWithAlpha(TBitmap& dest, int x, int y);
     void SetSelectedPixelsColor(TRGB color);
     void SetAlphaRangePixelsColor(int alphaMin, int alphaMax, TRGB color);
