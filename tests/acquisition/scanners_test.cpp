@@ -22,12 +22,6 @@
 
 using namespace pixolan;
 
-// The simulated scanner loses the buffer of a page that is called off, and the camera library its list of USB
-// devices when that is empty.
-extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
-    return "leak:libsane\nleak:libusb_get_device_list";
-}
-
 // The simulated scanner has its reading thread killed wherever it stands, once in a hundred cancels with a
 // lock of the C library in its hand. This leaves the thread to end where it waits.
 extern "C" [[gnu::visibility("default")]] int pthread_setcanceltype(int, int* old) {

@@ -1,4 +1,6 @@
 // Single records, in files that are put together here from the numbers that the formats prescribe.
+#include <gtest/gtest.h>
+
 #include <ctime>
 #include <random>
 

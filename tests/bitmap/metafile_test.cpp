@@ -1,4 +1,6 @@
 // The drawings in tests/data/metafiles and their picture were exported from one SVG by another program.
+#include <gtest/gtest.h>
+
 #include <random>
 
 #include <QFile>

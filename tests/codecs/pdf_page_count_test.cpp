@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "codecs/bridges/pdf_page_count.h"
 
 #include "platform/files/streams.h"

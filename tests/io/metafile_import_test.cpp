@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "io/doors/metafile_door.h"
 
 #include <QTemporaryFile>

@@ -1,4 +1,6 @@
 // What is expected here follows from the SVG standard, not from our own drawing.
+#include <gtest/gtest.h>
+
 #include <ctime>
 
 #include "bitmap/pxxBitmaps.h"

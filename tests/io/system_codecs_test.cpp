@@ -16,11 +16,6 @@
 
 using namespace pixolan;
 
-// The HEVC encoder loses a kilobyte of its own for every picture.
-extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
-    return "leak:libx265";
-}
-
 namespace {
 
 void Paint(TPXBitmap& bitmap, TPXPixelFormat format, bool withAlpha) {

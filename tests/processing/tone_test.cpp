@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "processing/tone/tone.h"
 
 #include "bitmap/pxxBitmaps.h"

@@ -287,11 +287,6 @@ TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {
 
 }
 
-// On a real screen Qt looks for the desktop's message bus, whose library keeps a block to the end.
-extern "C" const char* __lsan_default_suppressions() {
-    return "leak:libdbus-1";
-}
-
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     const QTemporaryDir home;

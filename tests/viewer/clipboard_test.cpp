@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
