@@ -66,6 +66,10 @@ TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
         For<TPixolanMViewRotateRight>(view, true).trigger();
         EXPECT_EQ(Shell("convert " + name + facts), expected);
     }
+    Shell("convert deep.png -monochrome -units PixelsPerInch -density 204x98 fax.tif");
+    Select("fax.tif");
+    For<TPixolanMViewRotateLeft>(view, true).trigger();
+    EXPECT_EQ(Shell("identify -format %xx%y fax.tif"), "98x204");
 }
 
 TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {

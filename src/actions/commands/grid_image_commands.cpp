@@ -77,6 +77,12 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
     const int bits = storedParams.BitsPerSample;
     const bool holdsMore = stored.PixelFormat() != picture.PixelFormat() &&
                            TPXPixelFormats{px16g, px32f, px48RGB, pxCMYK, pxCIELab}.Has(stored.PixelFormat());
+    TIOParams& params = view.MIO().Params(idx) ? *view.MIO().Params(idx) : storedParams;
+    // The pixels of a fax are not square.
+    if (const int across = params.DpiX(), down = params.DpiY(); turn == jtRotate90 || turn == jtRotate270) {
+        params.UpdateDpi(down, across);
+        storedParams.UpdateDpi(down, across);
+    }
     if (holdsMore && turn != jtNone) {
         TPixolanProc proc(stored);
         Turn(proc, turn);
@@ -84,7 +90,6 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
         return require(KeepsDepth(stored, storedParams, bits) && stored.Write(fileName, &storedParams));
     }
 
-    TIOParams& params = view.MIO().Params(idx) ? *view.MIO().Params(idx) : storedParams;
     KeepQualityOfFile(fileName, params);
     if (jpegQuality > 0)
         params.JPEG_Quality = jpegQuality;
