@@ -1,3 +1,5 @@
+#include <QObject>
+
 #include "dialogs/pxopensavedlg.h"
 #include "foundation/pxsettings.h"
 #include "io/pxmio.h"
