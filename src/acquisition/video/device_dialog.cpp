@@ -1,5 +1,7 @@
 #include "acquisition/video/device_dialog.h"
 
+#include "platform/desktop/windows.h"
+
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
@@ -65,7 +67,7 @@ void ExecuteDeviceDialog(const QString& title, const std::vector<TCameraControl>
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
     QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
     form->addRow(buttons);
-    if (dialog.exec() == QDialog::Accepted)
+    if (ExecuteModal(dialog))
         return;
     for (size_t i = 0; i < controls.size(); ++i)
         if (changed[i] && controls[i].Value >= controls[i].Minimum)

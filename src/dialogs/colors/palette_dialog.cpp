@@ -37,7 +37,7 @@ void TPixolanPaletteDialog::SetCustomPos(TPoint position) {
 bool TPixolanPaletteDialog::Execute() {
     if (fPalette.empty())
         throw EPXException(QStringLiteral("Invalid Palette!"));
-    return exec() == Accepted;
+    return ExecuteModal(*this);
 }
 
 void TPixolanPaletteDialog::paintEvent(QPaintEvent*) {

@@ -13,6 +13,7 @@
 
 #include "foundation/pxwords.h"
 #include "platform/desktop/dialogs.h"
+#include "platform/desktop/windows.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -52,7 +53,7 @@ public:
         buttons->button(QDialogButtonBox::Cancel)->setText(LookupMsgWord(PXMsg_Cancel));
         connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-        return exec() == Accepted;
+        return ExecuteModal(*this);
     }
 
 private:

@@ -8,6 +8,7 @@
 #include <QPrinterInfo>
 #include <QPushButton>
 
+#include "platform/desktop/windows.h"
 #include "platform/engines/print_engine.h"
 
 namespace pixolan {
@@ -92,7 +93,7 @@ private:
                     if (papers->itemData(i).value<QPageSize>() == before.Page.pageSize())
                         papers->setCurrentIndex(i);
         });
-        const bool accepted = dialog.exec() == QDialog::Accepted;
+        const bool accepted = ExecuteModal(dialog);
         QObject::disconnect(watch);
         if (!arePropertiesConfirmed && fPrinter.printerName() == before.PrinterName)
             fPrinter.setPageLayout(before.Page);

@@ -39,17 +39,6 @@ private:
     QStringList fFilters;
 };
 
-// A window that goes while its dialog is open cancels it, and must not free it: it stands on the stack.
-bool Confirmed(QDialog& dialog) {
-    const QObject whileOpen;
-    if (const QWidget* window = dialog.parentWidget())
-        QObject::connect(window, &QObject::destroyed, &whileOpen, [&dialog] {
-            dialog.reject();
-            dialog.setParent(nullptr, dialog.windowFlags());
-        });
-    return dialog.exec() == QDialog::Accepted;
-}
-
 void Place(QDialog& dialog, const TDialogPlace& place) {
     if (!place)
         return;
@@ -61,19 +50,19 @@ void Place(QDialog& dialog, const TDialogPlace& place) {
 
 QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options) {
     TFileDialog dialog(options, QFileDialog::ExistingFiles, QFileDialog::AcceptOpen);
-    return Confirmed(dialog) ? dialog.selectedFiles() : QStringList();
+    return ExecuteModal(dialog) ? dialog.selectedFiles() : QStringList();
 }
 
 QString ExecuteOpenDialog(const TFileDialogOptions& options) {
     TFileDialog dialog(options, QFileDialog::ExistingFile, QFileDialog::AcceptOpen);
-    return Confirmed(dialog) ? dialog.selectedFiles().value(0) : QString();
+    return ExecuteModal(dialog) ? dialog.selectedFiles().value(0) : QString();
 }
 
 QString ExecuteSaveDialog(const TFileDialogOptions& options) {
     TFileDialog dialog(options, QFileDialog::AnyFile, QFileDialog::AcceptSave);
     // Its own question would be about the name without the extension.
     dialog.setOption(QFileDialog::DontConfirmOverwrite);
-    while (Confirmed(dialog)) {
+    while (ExecuteModal(dialog)) {
         QString name = dialog.selectedFiles().value(0);
         if (QFileInfo(name).suffix().isEmpty())
             name += GetFilterExtension(options.Filter, dialog.FilterIndex());
@@ -117,7 +106,7 @@ bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
     QFontDialog dialog(initial, QApplication::activeWindow());
     const QString shownFamily = dialog.currentFont().family();
     Place(dialog, place);
-    if (!Confirmed(dialog))
+    if (!ExecuteModal(dialog))
         return false;
     const QFont chosen = dialog.selectedFont();
     TFontStyles styles;
@@ -139,7 +128,7 @@ bool ExecuteColorDialog(TColor& color, std::vector<TColor>& customColors, const 
         QColorDialog::setCustomColor(i, ToQColor(customColors[i]));
     QColorDialog dialog(ToQColor(color), QApplication::activeWindow());
     Place(dialog, place);
-    const bool accepted = Confirmed(dialog);
+    const bool accepted = ExecuteModal(dialog);
     for (int i = 0; i < count; ++i)
         customColors[i] = FromQRgb(QColorDialog::customColor(i).rgb());
     if (accepted)

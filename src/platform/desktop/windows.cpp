@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <QApplication>
+#include <QDialog>
 #include <QScreen>
 #include <QWidget>
 
@@ -47,6 +48,16 @@ int GetDisplayRotation() {
 
 double GetControlScale(const QWidget& control) {
     return control.devicePixelRatioF() * control.logicalDpiX() / 96;
+}
+
+bool ExecuteModal(QDialog& dialog) {
+    const QObject whileOpen;
+    if (const QWidget* window = dialog.parentWidget())
+        QObject::connect(window, &QObject::destroyed, &whileOpen, [&dialog] {
+            dialog.reject();
+            dialog.setParent(nullptr, dialog.windowFlags());
+        });
+    return dialog.exec() == QDialog::Accepted;
 }
 
 }

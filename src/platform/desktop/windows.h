@@ -1,8 +1,9 @@
-// Where windows stand on the screen.
+// Where windows stand on the screen, and how a dialog runs over one.
 #pragma once
 
 #include "platform/geometry.h"
 
+class QDialog;
 class QWidget;
 
 namespace pixolan {
@@ -25,5 +26,9 @@ int GetDisplayRotation();
 
 // Pixels of the control for each pixel of a screen with 96 dots per inch.
 double GetControlScale(const QWidget& control);
+
+// True when the user has confirmed. A window that goes while its dialog is open cancels it and doesn't free
+// it, so the dialog may stand on the stack.
+bool ExecuteModal(QDialog& dialog);
 
 }

@@ -7,6 +7,7 @@
 #include <QVBoxLayout>
 
 #include "platform/controls/messages.h"
+#include "platform/desktop/windows.h"
 #include "platform/imaging/imaging_devices.h"
 #include "platform/scanners/scan_dialog.h"
 #include "platform/scanners/scan_job.h"
@@ -88,7 +89,7 @@ QImage SnapInViewfinder(const TImagingDeviceInfo& info, const QWidget* owner) {
     });
     if (camera)
         refresh.start(10);
-    return dialog.exec() == QDialog::Accepted ? shown : QImage();
+    return ExecuteModal(dialog) ? shown : QImage();
 }
 
 class TWebcamPicture : public TImagingItem {

@@ -8,6 +8,8 @@
 
 #include "platform/scanners/scan_dialog.h"
 
+#include "platform/desktop/windows.h"
+
 namespace pixolan {
 
 namespace {
@@ -34,7 +36,7 @@ public:
 
     std::vector<int> Choose() {
         std::vector<int> chosen;
-        if (exec() == Accepted)
+        if (ExecuteModal(*this))
             for (int row = 0; row < List->count(); ++row)
                 if (List->item(row)->isSelected())
                     chosen.push_back(row);
