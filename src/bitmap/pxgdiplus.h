@@ -154,7 +154,6 @@ public:
     void SetGradient(TPXGDIPlusGradient direction, const TRect& rect);
     void SetGradient(TPXGDIPlusGradient direction, int width, int height);
     bool HasGradient() const { return fHasGradient; }
-    const TPXGradientPoints& GradientPoints() const { return fGradPoints; }
 
     bool IsVisible() const;
     QBrush ToQBrush() const;

@@ -128,7 +128,6 @@ public:
     void SetSelRTFText(const QString& rtf);
 
     // Lines are those on the screen.
-    int LineCount() const;
     int LineFromChar(int charIndex) const;
     int GetLineIndex(int lineNo) const; // -1 behind the last
     int GetLineLength(int charIndex) const;

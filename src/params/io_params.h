@@ -246,13 +246,11 @@ public:
     bool InputICCProfile_Assigned() const { return fInputICCProfile != nullptr; }
     bool OutputICCProfile_Assigned() const { return fOutputICCProfile != nullptr; }
     bool DefaultICCProfile_Assigned() const { return fDefaultICCProfile != nullptr; }
-    void FreeInputICCProfile();
 
     TPXImagingAnnot& ImagingAnnot() const { return *fImagingAnnot; }
     TPXPixolanAnnot& PixolanAnnot() const { return *fPixolanAnnot; }
     // Created on first use, with the transfer syntax of DICOM_Compression in it.
     TPXDicomTags& DICOM_Tags();
-    bool DICOM_Tags_Assigned() const { return fDicomTags != nullptr; }
 
     // ---- From one file to the next (io_params_last_file.cpp) ----
     // Forgets the metadata, the colour spaces that a reader has set, and an index that was tied to another

@@ -106,10 +106,6 @@ TPXICC& TIOParams::DefaultICCProfile() {
     return CreatedOnUse(fDefaultICCProfile);
 }
 
-void TIOParams::FreeInputICCProfile() {
-    fInputICCProfile.reset();
-}
-
 void TIOParams::SetEXIF_Bitmap(std::unique_ptr<TPXBitmap> thumbnail) {
     fExifBitmap = std::move(thumbnail);
 }

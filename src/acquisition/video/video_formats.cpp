@@ -11,7 +11,6 @@ namespace {
 
 struct TSubtype {
     const char* Name;
-    int Bits;
     TPXMediaSubtype Number = 0; // 0: the letters of the name
 
     TPXMediaSubtype Value() const { return Number ? Number : qFromLittleEndian<uint32_t>(Name); }
@@ -19,12 +18,11 @@ struct TSubtype {
 
 // clang-format off
 constexpr TSubtype Subtypes[] = {
-    {"CLPL", 12}, {"YUYV", 16}, {"IYUV", 12}, {"YVU9", 9}, {"Y411", 12}, {"Y41P", 12}, {"YUY2", 16}, {"YVYU", 16},
-    {"UYVY", 16}, {"Y211", 8}, {"YV12", 12}, {"CLJR", 8}, {"IF09", 9}, {"CPLA", 0}, {"MJPG", 0}, {"TVMJ", 0},
-    {"WAKE", 0}, {"CFCC", 0}, {"IJPG", 0}, {"Plum", 0}, {"DVCS", 0}, {"DVSD", 0}, {"MDVF", 0},
-    {"RGB1", 1, 118}, {"RGB4", 4, 42}, {"RGB8", 8, 41}, {"RGB565", 16, MEDIASUBTYPE_RGB565},
-    {"RGB555", 16, MEDIASUBTYPE_RGB555}, {"RGB24", 24, MEDIASUBTYPE_RGB24}, {"RGB32", 32, MEDIASUBTYPE_RGB32},
-    {"ARGB1555", 16, 25}, {"ARGB4444", 16, 26}, {"ARGB32", 32, 21}, {"AYUV", 32}, {"AI44", 0}, {"IA44", 0}};
+    {"CLPL"}, {"YUYV"}, {"IYUV"}, {"YVU9"}, {"Y411"}, {"Y41P"}, {"YUY2"}, {"YVYU"}, {"UYVY"}, {"Y211"},
+    {"YV12"}, {"CLJR"}, {"IF09"}, {"CPLA"}, {"MJPG"}, {"TVMJ"}, {"WAKE"}, {"CFCC"}, {"IJPG"}, {"Plum"},
+    {"DVCS"}, {"DVSD"}, {"MDVF"}, {"RGB1", 118}, {"RGB4", 42}, {"RGB8", 41}, {"RGB565", MEDIASUBTYPE_RGB565},
+    {"RGB555", MEDIASUBTYPE_RGB555}, {"RGB24", MEDIASUBTYPE_RGB24}, {"RGB32", MEDIASUBTYPE_RGB32},
+    {"ARGB1555", 25}, {"ARGB4444", 26}, {"ARGB32", 21}, {"AYUV"}, {"AI44"}, {"IA44"}};
 
 // In the order of TPXTVStandard.
 constexpr std::pair<uint64_t, const char*> Standards[] = {
@@ -60,11 +58,6 @@ std::span<const TBand> BandsOf(uint64_t standardBits) {
 QByteArray MediaSubtypeName(TPXMediaSubtype subtype) {
     const TSubtype* row = FindSubtype(subtype);
     return row ? row->Name : "";
-}
-
-int MediaSubtypeBits(TPXMediaSubtype subtype) {
-    const TSubtype* row = FindSubtype(subtype);
-    return row ? row->Bits : 0;
 }
 
 TPXMediaSubtype MediaSubtypeOfName(const QByteArray& name) {

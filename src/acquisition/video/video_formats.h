@@ -17,9 +17,8 @@ inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB32 = cCodingRGB32;
 inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB565 = 23;
 inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB555 = 24;
 
-// Empty, and 0, for a subtype that is not in the table.
+// Empty for a subtype that is not in the table.
 QByteArray MediaSubtypeName(TPXMediaSubtype subtype);
-int MediaSubtypeBits(TPXMediaSubtype subtype);
 // The case counts. An unknown name stands for "CLPL", which no device has.
 TPXMediaSubtype MediaSubtypeOfName(const QByteArray& name);
 

@@ -256,10 +256,6 @@ void TPXRichEdit::SetSelRTFText(const QString& rtf) {
 
 // Lines
 
-int TPXRichEdit::LineCount() const {
-    return LineFromChar(GetTextLengthEx()) + 1;
-}
-
 int TPXRichEdit::LineFromChar(int charIndex) const {
     charIndex = charIndex < 0 ? SelStart() : std::min(charIndex, GetTextLengthEx());
     const QTextBlock own = Document().findBlock(charIndex);

@@ -318,10 +318,6 @@ void TCustomControl::SetScrollPos(TScrollBarKind kind, int position) {
         bar.setValue(fScrollPos[kind]);
 }
 
-int TCustomControl::ScrollPos(TScrollBarKind kind) const {
-    return fScrollPos[kind];
-}
-
 void TCustomControl::EnableScrollBar(TScrollBarKind kind, bool enabled) {
     fBars[kind]->setEnabled(enabled);
 }

@@ -82,7 +82,6 @@ public:
     // The thumb moves from 0 to `maximum` - `page` + 1.
     void SetScrollInfo(TScrollBarKind kind, int maximum, int page, int position);
     void SetScrollPos(TScrollBarKind kind, int position);
-    int ScrollPos(TScrollBarKind kind) const;
     void EnableScrollBar(TScrollBarKind kind, bool enabled);
     // Thickness of a bar in device pixels.
     int ScrollBarSize(TScrollBarKind kind) const;
