@@ -4,6 +4,7 @@
 #include "acquisition/pxwia.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/errors.h"
+#include "foundation/storage/bits.h"
 #include "foundation/text/texts.h"
 #include "platform/scanners/scanner.h"
 
@@ -163,7 +164,7 @@ bool TPXWia::GetItemThumbnail(TPXWiaItem* item, TPXBitmap& bitmap) {
     const QByteArray rows = GetItemProperty(WIA_IPC_THUMBNAIL, item).toByteArray();
     const int width = GetItemProperty(WIA_IPC_THUMB_WIDTH, item).toInt();
     const int height = GetItemProperty(WIA_IPC_THUMB_HEIGHT, item).toInt();
-    const int64_t step = (int64_t(width) * 3 + 3) / 4 * 4;
+    const int64_t step = CalcRowLength(width, 24);
     if (width < 1 || height < 1 || rows.size() / step < height || !bitmap.Allocate(width, height, px24RGB))
         return false;
     for (int row = 0; row < height; ++row)

@@ -4,6 +4,7 @@
 
 #include <QtEndian>
 
+#include "foundation/storage/bits.h"
 #include "foundation/text/numbers.h"
 
 namespace pixolan {
@@ -99,7 +100,7 @@ int DefaultStrideOf(const TPXMediaType& type) {
     constexpr std::pair<uint32_t, int> RGBBytes[] = {{20, 3}, {21, 4}, {22, 4}, {23, 2}, {24, 2}, {41, 1}};
     for (const auto& [known, bytes] : RGBBytes)
         if (known == subType)
-            return -((width * bytes + 3) & ~3);
+            return -int(CalcRowLength(width, bytes * 8));
     if (subType == FourCC("UYVY") || subType == FourCC("YVYU"))
         return TightStep(TPixelLayout::YUY2, width);
     if (subType == FourCC("YV12") || subType == FourCC("IYUV"))

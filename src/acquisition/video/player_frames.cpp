@@ -2,6 +2,7 @@
 #include "acquisition/pxds.h"
 #include "acquisition/video/video_samples.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/storage/bits.h"
 #include "io/video/film_frames.h"
 #include "platform/disc/navigator.h"
 #include "platform/graphics/canvas.h"
@@ -39,7 +40,7 @@ bool TPXDirectShow::BufferToTPXBitmap(std::span<const uint8_t> buffer, TPXBitmap
         return false;
     }
     if (!buffer.empty()) {
-        const int step = has24Bits ? (width * 3 + 3) & ~3 : width * 4;
+        const int step = int(CalcRowLength(width, has24Bits ? 24 : 32));
         return FindVideoSampleDecoder(has24Bits ? "RGB24" : "RGB32")
             ->Decode(width, height, -step, buffer, destBitmap);
     }
