@@ -1,3 +1,4 @@
+#include <QApplication>
 #include <QDir>
 #include <QLineEdit>
 #include <QTimer>
@@ -135,4 +136,16 @@ TEST_F(FolderView, RenamesCopiesAndMovesFiles) {
     EXPECT_EQ(Names(), "new x (2).bmp");
     view.SetFolder(folder.filePath("new"));
     EXPECT_EQ(Names(), "m.bmp x.bmp");
+}
+
+TEST_F(FolderView, MayGoWhileItComplainsOfAFolderThatIsThere) {
+    QDir(folder.path()).mkdir("taken");
+    auto doomed = std::make_unique<TPixolanFolderMView>();
+    doomed->SetFolder(folder.path());
+    QTimer::singleShot(0, &view, [&] {
+        EXPECT_TRUE(QApplication::activeModalWidget());
+        doomed.reset();
+    });
+    EXPECT_FALSE(doomed->CreateNewFolder("taken", false));
+    EXPECT_FALSE(doomed);
 }

@@ -11,6 +11,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
 #include "multiview/pxxFolderMView.h"
+#include "platform/desktop/windows.h"
 #include "platform/files/file_operations.h"
 #include "platform/files/native_names.h"
 
@@ -225,8 +226,9 @@ bool TPixolanFolderMView::CreateNewFolder(const QString& folderName, bool prompt
     if (name.contains('/') ||
         !std::filesystem::create_directory(NativeName(parent + name).toStdString(), error)) {
         const int reason = name.contains('/') ? EINVAL : error ? error.value() : EEXIST;
-        QMessageBox::critical(this, LookupMsgWord(PXMsg_CreateFolder),
-                              EFileError("Cannot create", parent + name, reason).Text());
+        QMessageBox box(QMessageBox::Critical, LookupMsgWord(PXMsg_CreateFolder),
+                        EFileError("Cannot create", parent + name, reason).Text(), QMessageBox::Ok, this);
+        ExecuteModal(box);
         return false;
     }
     RefreshFileList();
