@@ -141,15 +141,18 @@ TEST(MotionBlur, DrawsATrailAgainstTheDirection) {
     } cases[] = {{0, -1, 0}, {90, 0, -1}, {180, 1, 0}, {270, 0, 1}, {45, -1, -1}};
     for (const auto& c : cases) {
         TPXBitmap picture(31, 31, px24RGB, clBlack);
-        picture.AlphaChannel()->Fill(0);
         picture.SetPixels(15, 15, {255, 255, 255});
-        picture.SetAlpha(15, 15, 255);
+        TPXBitmap cutOut(picture); // the dot without the ground
+        cutOut.AlphaChannel()->Fill(0);
+        cutOut.SetAlpha(15, 15, 255);
         MotionBlurBitmap(picture, c.Angle, 5, 2);
+        MotionBlurBitmap(cutOut, c.Angle, 5, 2);
         const int own = picture.Pixels(15, 15).g, trail = picture.Pixels(15 + c.X, 15 + c.Y).g;
         EXPECT_GT(own, 30) << c.Angle;
         EXPECT_GT(trail, 30) << c.Angle;
         EXPECT_EQ(picture.Pixels(15 - c.X, 15 - c.Y).g, 0) << c.Angle;
-        EXPECT_EQ(picture.Alpha(15 + c.X, 15 + c.Y), trail) << c.Angle;
+        EXPECT_NEAR(cutOut.Alpha(15 + c.X, 15 + c.Y), trail, 1) << c.Angle;
+        EXPECT_EQ(cutOut.Pixels(15 + c.X, 15 + c.Y).g, 255) << c.Angle;
     }
     TPXBitmap even(300, 240, px8g, 200);
     MotionBlurBitmap(even, 30, 40, 9);

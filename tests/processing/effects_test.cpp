@@ -64,15 +64,24 @@ TEST_F(Effects, AlphaMovesWithTheColours) {
         [&] { fProc.Lens(18, 12, 26, 18, -2.5); },
         [&] { fProc.Wave(3, 5, 40, false); },
         [&] { fProc.RadialStretch(0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 2); },
+        [&] { fProc.Swirl(0.37); },
+        [&] {
+            fProc.Warp({18, 12}, 5, 3, 8);
+        },
     };
+    const TPXBitmap before(fImage);
     for (const auto& change : changes) {
+        fImage.Assign(before);
+        change();
+        const TPXBitmap opaque(fImage);
+        fImage.Assign(before);
         for (int y = 0; y < fImage.Height(); ++y)
             for (int x = 0; x < fImage.Width(); ++x)
                 fImage.SetAlpha(x, y, fImage.Pixels(x, y).b);
         change();
         for (int y = 0; y < fImage.Height(); ++y)
             for (int x = 0; x < fImage.Width(); ++x)
-                ASSERT_EQ(fImage.Alpha(x, y), fImage.Pixels(x, y).b) << &change - changes;
+                ASSERT_NEAR(fImage.Alpha(x, y), opaque.Pixels(x, y).b, 1) << &change - changes;
     }
 }
 

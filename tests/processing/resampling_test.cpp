@@ -46,7 +46,7 @@ TEST(Resampling, PartsAreEqualToTheWhole) {
                     int x1 = int(random() % size.Width), x2 = int(random() % size.Width);
                     int y1 = int(random() % size.Height), y2 = int(random() % size.Height);
                     TRect rect{std::min(x1, x2), std::min(y1, y2), std::max(x1, x2), std::max(y1, y2)};
-                    ResampleFiltered(source, part, filter, nullptr, &rect);
+                    ResampleFiltered(source, part, filter, &rect);
                     for (int y = rect.Top; y <= rect.Bottom; ++y)
                         for (int x = rect.Left; x <= rect.Right; ++x)
                             ASSERT_EQ(part.Pixels(x, y), whole.Pixels(x, y))
@@ -89,7 +89,8 @@ TEST(Resampling, FormatsOfTheResult) {
     for (TCase c : {TCase{px8p, rfNone, px8p}, TCase{px8p, rfLanczos3, px24RGB},
                     TCase{px1g, rfProjectWB, px1g}, TCase{px1g, rfBilinear, px24RGB},
                     TCase{px1g, rfMitchell, px24RGB}, TCase{px48RGB, rfBicubic, px48RGB},
-                    TCase{px32RGB, rfWICFant, px32RGB}, TCase{px16g, rfHermite, px16g}}) {
+                    TCase{px32RGB, rfWICFant, px32RGB}, TCase{px16g, rfHermite, px16g},
+                    TCase{px48RGB, rfLanczos3, px48RGB}, TCase{pxCMYK, rfFastLinear, pxCMYK}}) {
         TPXBitmap bitmap(40, 30, c.Source, 0);
         ResampleBitmapInPlace(bitmap, {23, 50}, c.Filter);
         EXPECT_TRUE(bitmap.IsSize(23, 50, c.Result)) << "format " << c.Source << " filter " << c.Filter;

@@ -11,7 +11,6 @@
 #include "layers/pxxLayers.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
-#include "processing/geometry/rotation.h"
 #include "processing/resample/resampling.h"
 
 namespace pixolan {
@@ -186,11 +185,9 @@ void TPXImageLayer::PrepareRotated(TWorking& working, int layerIndex, const TPXL
             view->ReplaceAlphaChannel(std::move(alpha));
             working.Take(std::move(view));
         } else {
-            TPXBitmap& sourceAlpha = *source.AlphaChannel();
             auto view = std::make_unique<TPXBitmap>();
-            DrawRotatedBitmap(source, *view, fRotate, painting.RotationFilter, clBlack);
-            DrawRotatedBitmap8(sourceAlpha, *view->AlphaChannel(), fRotate, painting.RotationFilter, 0);
-            view->AlphaChannel()->SyncFull();
+            view->AssignEx(source, false);
+            view->Rotate(fRotate, painting.RotationFilter, clNone);
             working.Take(std::move(view));
         }
         working.StoreInCache = CanCacheContent(layerIndex);

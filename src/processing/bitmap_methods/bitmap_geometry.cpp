@@ -7,6 +7,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/fitting.h"
 #include "processing/geometry/cropping.h"
+#include "processing/geometry/mixing.h"
 #include "processing/geometry/rotation.h"
 #include "processing/geometry/turning.h"
 #include "processing/resample/resampling.h"
@@ -28,21 +29,38 @@ int AlignedOffset(int oldLength, int newLength, int align) {
     return align == 0 ? 0 : align == 1 ? (newLength - oldLength) / 2 : newLength - oldLength;
 }
 
-// Puts `image` at a place of a canvas of another size.
-void ChangeCanvas(TPXBitmap& image, TSize size, TPoint place, double background) {
+// Puts the pixels at a place of a canvas of another size. `background` is a sample of their format.
+void MovePixels(TPXBitmap& image, TSize size, TPoint place, double background) {
     TPXBitmap canvas;
     canvas.SetMinFileSize(image.MinFileSize());
     canvas.SetBitAlignment(image.BitAlignment());
     canvas.SetPaletteUsed(image.PaletteUsed());
     AllocateBitmap(canvas, size.Width, size.Height, image.PixelFormat());
     image.CopyPaletteTo(canvas);
-    bool covered = place.X <= 0 && place.Y <= 0 && place.X + image.Width() >= size.Width &&
-                   place.Y + image.Height() >= size.Height;
-    if (!covered)
+    if (background != pxNoFill)
         canvas.Fill(background);
     image.CopyRectTo(canvas, std::max(0, -place.X), std::max(0, -place.Y), std::max(0, place.X),
                      std::max(0, place.Y), size.Width, size.Height);
     image.TakePixels(canvas);
+}
+
+// Puts the picture at a place of a canvas of another size. What it doesn't cover gets the background and that
+// alpha, 0 for clNone.
+void ChangeCanvas(TPXBitmap& image, TSize size, TPoint place, TColor background, int fillAlpha) {
+    if (background == clNone)
+        fillAlpha = 0;
+    const bool covers = place.X <= 0 && place.Y <= 0 && place.X + image.Width() >= size.Width &&
+                        place.Y + image.Height() >= size.Height;
+    const bool showsThrough = !covers && fillAlpha < 255;
+    TPXBitmap* alpha =
+        showsThrough && image.AlphaLocation() != iaRGBA ? image.AlphaChannel() : image.AlphaChannelOpt();
+    const bool staysFull = alpha && alpha->Full() && !showsThrough;
+    MovePixels(image, size, place, covers ? pxNoFill : BackgroundSample(image, background, fillAlpha));
+    if (alpha) {
+        MovePixels(*alpha, size, place, covers ? pxNoFill : fillAlpha);
+        alpha->SetFull(staysFull);
+    }
+    image.Changed();
 }
 
 }
@@ -51,74 +69,35 @@ void TPXBitmap::Resize(int newWidth, int newHeight, double backgroundValue, int 
                        TPXHAlign horizAlign, TPXVAlign vertAlign) {
     if (newWidth < 0 || newHeight < 0)
         throw EPXException(QStringLiteral("Invalid size"));
-    int width = Width(), height = Height();
-    if (newWidth == width && newHeight == height)
+    if (newWidth == Width() && newHeight == Height())
         return;
     if (fIsVirtual || newWidth == 0 || newHeight == 0)
         return SetSize(newWidth, newHeight);
-    if (backgroundValue == clNone)
-        fillAlpha = 0;
-    if (IsEmpty()) {
-        if (PixelFormat() == pxNull)
-            SetPixelFormat(px24RGB);
-        SetSize(newWidth, newHeight);
-        Fill(backgroundValue);
-        if (!fIsAlpha && (fillAlpha < 255 || fAlphaChannel))
-            AlphaChannel()->Fill(fillAlpha);
-        return;
-    }
-    bool showsThrough = fillAlpha < 255 && (newWidth > width || newHeight > height);
-    TPXBitmap* alpha = showsThrough ? AlphaChannel() : AlphaChannelOpt();
-    bool staysFull = alpha && alpha->Full() && !showsThrough;
-
-    TSize size{newWidth, newHeight};
-    TPoint place{AlignedOffset(width, newWidth, horizAlign), AlignedOffset(height, newHeight, vertAlign)};
-    ChangeCanvas(*this, size, place, backgroundValue);
-    if (alpha) {
-        ChangeCanvas(*alpha, size, place, fillAlpha);
-        alpha->SetFull(staysFull);
-    }
-    Changed();
+    if (PixelFormat() == pxNull)
+        SetPixelFormat(px24RGB);
+    ChangeCanvas(
+        *this, {newWidth, newHeight},
+        {AlignedOffset(Width(), newWidth, horizAlign), AlignedOffset(Height(), newHeight, vertAlign)},
+        TColor(int64_t(backgroundValue)), fillAlpha);
 }
 
 void TPXBitmap::ResizeBorders(int addLeft, int addTop, int addRight, int addBottom, double backgroundValue,
                               int fillAlpha) {
-    int width = Width(), height = Height();
-    int64_t newWidth = int64_t(addLeft) + width + addRight, newHeight = int64_t(addTop) + height + addBottom;
+    int64_t newWidth = int64_t(addLeft) + Width() + addRight,
+            newHeight = int64_t(addTop) + Height() + addBottom;
     if (std::min(newWidth, newHeight) < 0 || std::max(newWidth, newHeight) > INT32_MAX)
         throw EPXException(QStringLiteral("Invalid size"));
-    if (backgroundValue == clNone)
-        fillAlpha = 0;
-    if (fillAlpha < 255)
-        AlphaChannel();
-    if (-addLeft < width && -addTop < height) {
-        if (addLeft != 0 || addTop != 0)
-            Resize(width + addLeft, height + addTop, backgroundValue, fillAlpha, pxhRight, pxvBottom);
-        if (addRight != 0 || addBottom != 0)
-            Resize(Width() + addRight, Height() + addBottom, backgroundValue, fillAlpha);
-        return;
-    }
-    // Nothing is left of the old content.
-    if (!Allocate(int(newWidth), int(newHeight), PixelFormat(), backgroundValue, fillAlpha))
-        Clear();
+    if (newWidth == 0 || newHeight == 0)
+        return Clear();
+    ChangeCanvas(*this, {int(newWidth), int(newHeight)}, {addLeft, addTop}, TColor(int64_t(backgroundValue)),
+                 fillAlpha);
 }
 
 void TPXBitmap::Crop(int x1, int y1, int x2, int y2, TColor fillColor) {
-    int width = Width(), height = Height();
-    bool whole = x1 == 0 && y1 == 0 && x2 == width - 1 && y2 == height - 1;
+    bool whole = x1 == 0 && y1 == 0 && x2 == Width() - 1 && y2 == Height() - 1;
     if (whole || x1 > x2 || y1 > y2 || IsEmpty())
         return;
-    bool beyond = x1 < 0 || y1 < 0 || x2 >= width || y2 >= height;
-    bool unfilled = beyond && fillColor == clNone;
-    TPXBitmap* alpha = unfilled ? AlphaChannel() : AlphaChannelOpt();
-    TSize size{x2 - x1 + 1, y2 - y1 + 1};
-    ChangeCanvas(*this, size, {-x1, -y1}, unfilled ? 0 : fillColor);
-    if (alpha) {
-        bool staysFull = alpha->Full() && !unfilled;
-        ChangeCanvas(*alpha, size, {-x1, -y1}, unfilled ? 0 : 255);
-        alpha->SetFull(staysFull);
-    }
-    Changed();
+    ChangeCanvas(*this, {x2 - x1 + 1, y2 - y1 + 1}, {-x1, -y1}, fillColor, 255);
 }
 
 void TPXBitmap::Crop(const TRect& rect, TColor fillColor) {
@@ -181,32 +160,39 @@ void TPXBitmap::RotateEx(double angle, TPXAntialiasMode mode, TColor background,
                          const TPXProgressEvent& onProgress) {
     if (angle == 0 || IsEmpty())
         return;
-    TPXBitmap* alpha = background == clNone ? AlphaChannel() : AlphaChannelOpt();
-    TPXPixelFormat format = PixelFormat();
-    bool quarters = QuarterTurnsOf(angle) >= 0;
-    TPercentEvent onPercent = PercentFor(this, onProgress);
+    const TPXPixelFormat format = PixelFormat();
+    const TPercentEvent onPercent = PercentFor(this, onProgress);
+    const bool isSmoothed = mode != pxrNone && QuarterTurnsOf(angle) < 0 && format != px1g && format != px8p;
+    const bool hasAlpha = background == clNone || HasAlphaChannel() || AlphaLocation() == iaRGBA;
 
-    // The alpha channel always takes the route that gives the image's new size. Its uncovered corners are
-    // transparent.
-    if (mode == pxrNone || (format != px24RGB && format != px1g)) {
-        RotateBitmapResized(*this, angle, background, onPercent);
-        if (alpha)
-            RotateBitmapResized(*alpha, angle, 0);
-    } else if (format == px1g) {
-        ShearRotateBitmap(*this, angle, true, ColorToTRGB(background), onPercent);
-        if (alpha)
-            RotateGray8Nearest(*alpha, angle, 0);
-    } else if (mode == pxrFast || quarters) {
-        ShearRotateBitmap(*this, angle, true, ColorToTRGB(background), onPercent);
-        if (alpha)
-            ShearRotateGray8(*alpha, angle, true, 0);
+    if (isSmoothed && !hasAlpha && format == px24RGB) {
+        if (mode == pxrFast)
+            ShearRotateBitmap(*this, angle, true, ColorToTRGB(background), onPercent);
+        else
+            RotateBitmapInPlace(*this, angle, mode, background, onPercent);
+    } else if (isSmoothed) {
+        auto turn = [&](const TMixedChannel& channel) {
+            if (mode == pxrFast)
+                ShearRotateChannel(channel.Samples, angle, true, channel.Uncovered, channel.OnPercent);
+            else
+                RotateChannelInPlace(channel.Samples, angle, mode, channel.Uncovered, channel.OnPercent);
+        };
+        MixPixels(*this, turn, {background, hasAlpha ? 0 : 255}, onPercent);
     } else {
-        RotateBitmapInPlace(*this, angle, mode, background, onPercent);
-        if (alpha)
-            RotateBitmap8InPlace(*alpha, angle, mode, 0);
+        // The alpha channel takes the route that gives the image's new size. Its uncovered corners are
+        // transparent.
+        TPXBitmap* alpha =
+            background == clNone && AlphaLocation() != iaRGBA ? AlphaChannel() : AlphaChannelOpt();
+        const bool cutsSizes = format == px1g && mode != pxrNone;
+        if (cutsSizes)
+            ShearRotateBitmap(*this, angle, true, ColorToTRGB(background), onPercent);
+        else
+            RotateBitmapResized(*this, angle, background, onPercent);
+        if (alpha) {
+            cutsSizes ? RotateGray8Nearest(*alpha, angle, 0) : RotateBitmapResized(*alpha, angle, clBlack);
+            alpha->SyncFull();
+        }
     }
-    if (alpha)
-        alpha->SyncFull();
     Changed();
 }
 

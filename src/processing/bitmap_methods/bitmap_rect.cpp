@@ -59,6 +59,16 @@ bool IsPaletteBlack(const TPXBitmap& bitmap) {
     return std::all_of(palette, palette + bitmap.PaletteLength(), [](TRGB color) { return color == TRGB{}; });
 }
 
+// After a rectangle of the bitmap was written: is every sample still the largest?
+void UpdateFull(TPXBitmap& bitmap, const TRun& x, const TRun& y) {
+    auto isFull = [&](int row) {
+        const uint8_t* first = bitmap.Scanline(row) + x.Dst;
+        return std::all_of(first, first + x.Size, [](uint8_t sample) { return sample == 255; });
+    };
+    for (int i = 0; i < y.Size && bitmap.Full(); ++i)
+        bitmap.SetFull(bitmap.PixelFormat() == px8g && isFull(y.Dst + i));
+}
+
 }
 
 void TPXBitmap::CopyRectTo(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY, int width, int height,
@@ -111,6 +121,8 @@ void TPXBitmap::CopyToEx(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY
         if (coversAll || IsPaletteBlack(dest))
             CopyPaletteTo(dest);
     }
+    if (x.Size > 0)
+        UpdateFull(dest, x, y);
     dest.Changed();
 }
 
@@ -137,6 +149,7 @@ void TPXBitmap::MergeRectTo(TPXBitmap& dest, int srcX, int srcY, int dstX, int d
             if (!ellipticalMerge || isInside(k, i))
                 target[k] = MergePixel(source[k], target[k], method, mergePercent);
     }
+    UpdateFull(dest, x, y);
     dest.Changed();
 }
 

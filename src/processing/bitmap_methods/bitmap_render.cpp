@@ -98,7 +98,9 @@ void TakePiece(TAxis& axis, TInterval visible, int srcSize) {
 std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& box) {
     if (image.IsVirtual())
         return std::make_unique<TPXBitmap>(image, box);
-    return std::make_unique<TPXVirtualClippedBitmap>(const_cast<TPXBitmap&>(image), box); // read only
+    auto view = std::make_unique<TPXVirtualClippedBitmap>(const_cast<TPXBitmap&>(image), box); // read only
+    view->SetAlphaLocation(image.AlphaLocation());
+    return view;
 }
 
 }
@@ -212,20 +214,30 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     const bool usesChannel = options.EnableAlpha && HasAlphaChannel() && !hasAlphaInPixels;
     const bool keepsFormat = format == px24RGB || format == px8g || format == px16g || hasAlphaInPixels;
     const bool staysBilevel = options.Filter == rfProjectBW || options.Filter == rfProjectWB;
+    const auto channel = usesChannel ? FittedAlphaChannel() : nullptr;
+    const bool isTranslucent = options.EnableAlpha && MixesPixels(options.Filter) &&
+                               (hasAlphaInPixels || (channel && !channel->Full()));
 
     TPXBitmap scaled(dst.width, dst.height,
                      keepsFormat                      ? format
                      : format == px1g && staysBilevel ? px1g
                                                       : px24RGB);
-    if (keepsFormat) {
+    if (isTranslucent) {
+        TPXBitmap shown;
+        if (!keepsFormat)
+            CopyAsShown(src, shown);
+        const auto colors = keepsFormat ? PieceOf(*this, srcBox) : nullptr;
+        const auto alpha = channel ? PieceOf(*channel, srcBox) : nullptr;
+        ResampleTranslucent(colors ? *colors : shown, alpha.get(), scaled, options.Filter, &part);
+    } else if (keepsFormat) {
         ResampleFiltered(*PieceOf(*this, srcBox), scaled, hasAlphaInPixels ? rfWICFant : options.Filter,
-                         nullptr, &part);
+                         &part);
         scaled.SetAlphaLocation(AlphaLocation());
     } else if (format != px1g) {
         // The filters make px24RGB of these, and their settings mean something else there.
         TPXBitmap shown;
         CopyAsShown(src, shown);
-        ResampleFiltered(shown, scaled, options.Filter, nullptr, &part);
+        ResampleFiltered(shown, scaled, options.Filter, &part);
     } else if (dst.width <= src.width && !usesChannel && !staysBilevel) {
         Resample1BitToGray24(*this, srcBox, scaled);
     } else {
@@ -233,8 +245,7 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         CopyRectTo(bits, src.x, src.y, 0, 0, src.width, src.height);
         Resample1BitBitmap(bits, scaled, options.Filter);
     }
-    if (usesChannel) {
-        const auto channel = FittedAlphaChannel();
+    if (channel && !isTranslucent) {
         ResampleGray8(*PieceOf(*channel, srcBox), *scaled.AlphaChannel(), options.Filter, &part);
         scaled.AlphaChannel()->SetFull(channel->Full());
     }

@@ -16,6 +16,7 @@ void TPXBitmap::Negative() {
 
 void TPXBitmap::Negative(TPXChannels channels) {
     InvertBitmapColors(*this, {0, 0, Width(), Height()}, channels, Report(*this));
+    SyncFull();
     Changed();
 }
 

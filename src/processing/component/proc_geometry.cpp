@@ -100,11 +100,10 @@ void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mod
 }
 
 void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
-    constexpr TPXPixelFormats byteFormats{px8g, px24RGB, pxCMYK, pxCIELab, px32RGB};
     CheckActiveLayerBitmap();
     if (quadrilateral.size() < 4 || !CalcStraightenedSize(*fPXBitmap, quadrilateral.first<4>()))
         return;
-    TOperation operation = BeginWholeImageProcessing(byteFormats, LookupMsgWord(PXMsg_CropImage), pxopCrop);
+    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropImage), pxopCrop);
     if (!operation)
         return;
     CropQuadrilateral(*fPXBitmap, quadrilateral.first<4>());

@@ -5,6 +5,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pixels/warp.h"
+#include "processing/geometry/mixing.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
@@ -42,14 +43,15 @@ struct TNeighbours {
           Second(std::min(First + 1, length - 1)), Share(position - std::floor(position)) {}
 };
 
-void Interpolate(const TPXBitmap& source, const TNeighbours& x, const TNeighbours& y, int64_t pixelSize,
-                 uint8_t* out) {
-    const uint8_t *upper = source.Scanline(y.First), *lower = source.Scanline(y.Second);
-    for (int64_t i = 0; i < pixelSize; ++i) {
-        const int64_t left = x.First * pixelSize + i, right = x.Second * pixelSize + i;
+template <typename T>
+void Interpolate(const TPXBitmap& source, const TNeighbours& x, const TNeighbours& y, int64_t samples,
+                 T* out) {
+    const T *upper = source.Row<T>(y.First), *lower = source.Row<T>(y.Second);
+    for (int64_t i = 0; i < samples; ++i) {
+        const int64_t left = x.First * samples + i, right = x.Second * samples + i;
         const double above = upper[left] + (upper[right] - upper[left]) * x.Share;
         const double below = lower[left] + (lower[right] - lower[left]) * x.Share;
-        out[i] = uint8_t(above + (below - above) * y.Share);
+        out[i] = T(above + (below - above) * y.Share);
     }
 }
 
@@ -93,14 +95,11 @@ void LensBitmap(TPXBitmap& bitmap, TPoint center, TSize size, double refraction,
         alpha->SyncFull();
 }
 
-void WaveBitmap(TPXBitmap& bitmap, const TWave& wave, const TPercentEvent& onPercent) {
-    if (wave.Amplitude == 0 || wave.WaveLength == 0 || bitmap.IsEmpty() ||
-        !TPXPixelFormats{px8g, px24RGB, pxCMYK, px32RGB}.Has(bitmap.PixelFormat()))
-        return;
-    TPXBitmap* alpha = FitAlphaChannel(bitmap);
-    const auto source = CopyPixelsOf(bitmap), sourceAlpha = alpha ? CopyPixelsOf(*alpha) : nullptr;
+template <typename T>
+static void DrawWaves(TPXBitmap& bitmap, const TWave& wave, const TPercentEvent& onPercent) {
+    const auto source = CopyPixelsOf(bitmap);
     const int width = bitmap.Width(), height = bitmap.Height();
-    const int64_t pixelSize = bitmap.BitCount() / 8;
+    const int64_t samples = bitmap.BitCount() / 8 / int(sizeof(T));
     const TDPoint center{(width - 1) / 2.0, (height - 1) / 2.0};
     // The rings have the shape of the image.
     const TDPoint stretch{std::max(double(height) / width, 1.0), std::max(double(width) / height, 1.0)};
@@ -118,13 +117,21 @@ void WaveBitmap(TPXBitmap& bitmap, const TWave& wave, const TPercentEvent& onPer
         for (int x = 0; x < width; ++x) {
             const TDPoint from = sourceOf(x, y);
             const TNeighbours columns(from.X, width), rows(from.Y, height);
-            Interpolate(*source, columns, rows, pixelSize, bitmap.Scanline(y) + x * pixelSize);
-            if (alpha)
-                Interpolate(*sourceAlpha, columns, rows, 1, alpha->Scanline(y) + x);
+            Interpolate(*source, columns, rows, samples, bitmap.Row<T>(y) + x * samples);
         }
     });
-    if (alpha)
-        alpha->SyncFull();
+}
+
+void WaveBitmap(TPXBitmap& bitmap, const TWave& wave, const TPercentEvent& onPercent) {
+    if (wave.Amplitude == 0 || wave.WaveLength == 0 || bitmap.IsEmpty() ||
+        !TPXPixelFormats{px8g, px24RGB, pxCMYK, px32RGB}.Has(bitmap.PixelFormat()))
+        return;
+    if (!IsTranslucent(bitmap))
+        return DrawWaves<uint8_t>(bitmap, wave, onPercent);
+    auto draw = [&](const TMixedChannel& channel) {
+        DrawWaves<float>(channel.Samples, wave, channel.OnPercent);
+    };
+    MixPixels(bitmap, draw, {}, onPercent);
 }
 
 void SwirlBitmap(TPXBitmap& bitmap, TDPoint center, double radius, double twists, const TPXMask* mask,
@@ -145,7 +152,8 @@ void SwirlBitmap(TPXBitmap& bitmap, TDPoint center, double radius, double twists
     const TRect area = ClipToBitmap({int(centerX - reach - 1), int(centerY - reach - 1),
                                      int(centerX + reach + 1), int(centerY + reach + 1)},
                                     bitmap);
-    const auto source = CopyPixelsOf(bitmap);
+    TPXBitmap* alpha = FitAlphaChannel(bitmap);
+    const auto source = CopyPixelsOf(bitmap), sourceAlpha = alpha ? CopyPixelsOf(*alpha) : nullptr;
     ForEachRow(area, onPercent, [&](int y) {
         for (int x = area.Left; x < area.Right; ++x) {
             const float dx = float(x) - centerX, dy = float(y) - centerY,
@@ -159,8 +167,12 @@ void SwirlBitmap(TPXBitmap& bitmap, TDPoint center, double radius, double twists
             const int fromY =
                 std::clamp(RoundToEven(centerY + distance * std::sin(angle)), 0, source->Height() - 1);
             bitmap.Row<TRGB>(y)[x] = source->Row<TRGB>(fromY)[fromX];
+            if (alpha)
+                alpha->Scanline(y)[x] = sourceAlpha->Scanline(fromY)[fromX];
         }
     });
+    if (alpha)
+        alpha->SyncFull();
 }
 
 void RadialStretchBitmap(TPXBitmap& bitmap, const TStretchCurve& red, const TStretchCurve& green,
@@ -205,7 +217,7 @@ void WarpBitmap(TPXBitmap& bitmap, TPoint origin, TPoint target, int brushSize) 
     warper.UpdateWarp(target);
     const TPXBitmap& warped = warper.WarpedImage();
     const TPoint place = warper.WarpedImagePosition();
-    warped.CopyRectTo(bitmap, 0, 0, place.X, place.Y, warped.Width(), warped.Height());
+    warped.CopyRectTo(bitmap, 0, 0, place.X, place.Y, warped.Width(), warped.Height(), true);
 }
 
 }

@@ -11,6 +11,7 @@
 #include "processing/convert/bilevel.h"
 #include "processing/filters/blur.h"
 #include "processing/filters/noise.h"
+#include "processing/geometry/mixing.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/tone/tone.h"
@@ -52,23 +53,50 @@ void CartoonifyLinesBitmap(TPXBitmap& bitmap, const TCartoon& cartoon, TColor li
 
 // ---- Coarse pixels ----
 
-// The last blocks of a region take in what lies beyond it in the image.
-static std::vector<TRGB> MeansOfBlocks(const TPXBitmap& bitmap, const TRect& area, int top, int blockSize) {
-    const int bottom = top + std::min(blockSize, bitmap.Height() - top);
-    std::vector<TRGB> means;
-    for (int left = area.Left, right; left < area.Right; left = right) {
-        right = left + std::min(blockSize, bitmap.Width() - left);
-        int64_t blue = 0, green = 0, red = 0;
-        for (int y = top; y < bottom; ++y)
-            for (TRGB color : std::span(bitmap.Row<TRGB>(y) + left, size_t(right - left))) {
-                blue += color.b;
-                green += color.g;
-                red += color.r;
+static TRGB MeanOfBlock(const TPXBitmap& bitmap, const TRect& block, TRGB) {
+    int64_t blue = 0, green = 0, red = 0;
+    for (int y = block.Top; y < block.Bottom; ++y)
+        for (TRGB color : std::span(bitmap.Row<TRGB>(y) + block.Left, size_t(block.Width()))) {
+            blue += color.b;
+            green += color.g;
+            red += color.r;
+        }
+    const int64_t count = block.Area();
+    return {uint8_t(blue / count), uint8_t(green / count), uint8_t(red / count)};
+}
+
+static float MeanOfBlock(const TPXBitmap& bitmap, const TRect& block, float) {
+    double sum = 0;
+    for (int y = block.Top; y < block.Bottom; ++y)
+        for (float sample : std::span(bitmap.Row<float>(y) + block.Left, size_t(block.Width())))
+            sum += sample;
+    return float(sum / double(block.Area()));
+}
+
+template <typename TPixel>
+static void PixelizeArea(TPXBitmap& bitmap, const TRect& area, int blockSize, const TPXMask* mask,
+                         const TPercentEvent& onPercent) {
+    const int blockRows = (area.Height() - 1) / blockSize + 1;
+    RunInBandCount(
+        GetImageProcThreadCount(area.Width(), area.Height()), blockRows, [&](int band, int first, int end) {
+            TPercentReporter report(onPercent);
+            for (int blockRow = first; blockRow < end; ++blockRow) {
+                const int top = area.Top + blockRow * blockSize;
+                // The last blocks of a region take in what lies beyond it in the image.
+                std::vector<TPixel> means;
+                for (int left = area.Left; left < area.Right; left += blockSize)
+                    means.push_back(MeanOfBlock(
+                        bitmap, ClipToBitmap(Bounds(left, top, blockSize, blockSize), bitmap), TPixel()));
+                for (int y = top; y < area.Bottom && y - top < blockSize; ++y) {
+                    TPixel* row = bitmap.Row<TPixel>(y);
+                    for (int x = area.Left; x < area.Right; ++x)
+                        if (!mask || mask->IsPointInside(x, y))
+                            row[x] = means[size_t((x - area.Left) / blockSize)];
+                }
+                if (band == 0)
+                    report.BitmapRow(blockRow + 1, end);
             }
-        const int64_t count = int64_t(right - left) * (bottom - top);
-        means.push_back({uint8_t(blue / count), uint8_t(green / count), uint8_t(red / count)});
-    }
-    return means;
+        });
 }
 
 void PixelizeBitmap(TPXBitmap& bitmap, const TRect& region, int blockSize, const TPXMask* mask,
@@ -76,25 +104,15 @@ void PixelizeBitmap(TPXBitmap& bitmap, const TRect& region, int blockSize, const
     const TRect area = ClipToBitmap(region, bitmap);
     if (bitmap.PixelFormat() != px24RGB || blockSize < 2 || area.Width() < 1 || area.Height() < 1)
         return;
+    blockSize = std::min(blockSize, std::max(bitmap.Width(), bitmap.Height()));
     if (mask && mask->IsEmpty())
         mask = nullptr;
-    const int blockRows = (area.Height() - 1) / blockSize + 1;
-    RunInBandCount(GetImageProcThreadCount(area.Width(), area.Height()), blockRows,
-                   [&](int band, int first, int end) {
-                       TPercentReporter report(onPercent);
-                       for (int blockRow = first; blockRow < end; ++blockRow) {
-                           const int top = area.Top + blockRow * blockSize;
-                           const std::vector<TRGB> means = MeansOfBlocks(bitmap, area, top, blockSize);
-                           for (int y = top; y < area.Bottom && y - top < blockSize; ++y) {
-                               TRGB* row = bitmap.Row<TRGB>(y);
-                               for (int x = area.Left; x < area.Right; ++x)
-                                   if (!mask || mask->IsPointInside(x, y))
-                                       row[x] = means[size_t((x - area.Left) / blockSize)];
-                           }
-                           if (band == 0)
-                               report.BitmapRow(blockRow + 1, end);
-                       }
-                   });
+    if (!IsTranslucent(bitmap))
+        return PixelizeArea<TRGB>(bitmap, area, blockSize, mask, onPercent);
+    auto pixelize = [&](const TMixedChannel& channel) {
+        PixelizeArea<float>(channel.Samples, area, blockSize, mask, channel.OnPercent);
+    };
+    MixPixels(bitmap, pixelize, {}, onPercent);
 }
 
 // ---- Noise ----

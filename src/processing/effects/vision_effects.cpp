@@ -6,6 +6,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "platform/engines/vision.h"
+#include "processing/geometry/mixing.h"
 
 namespace pixolan {
 
@@ -25,16 +26,10 @@ std::vector<QPointF> QtPoints(std::span<const TDPoint> points) {
     return converted;
 }
 
-void WarpPlane(TPXBitmap& plane, std::span<const TDPoint> from, std::span<const TDPoint> to,
-               std::optional<TColor> fillColor) {
-    const auto image = plane.GetPXVisionImage(true);
-    std::shared_ptr<TPXVisionImage> fill;
-    if (fillColor) {
-        TPXBitmap pixel(1, 1, plane.PixelFormat());
-        pixel.SetPixels(0, 0, ColorToTRGB(*fillColor));
-        fill = pixel.GetPXVisionImage(true);
-    }
-    TakeRows(plane, *Engine<IVisionEngine>().Warp(*image, QtPoints(from), QtPoints(to), fill.get()));
+// `fill` is a single pixel, or empty.
+void Warp(TPXBitmap& bitmap, std::span<const TDPoint> from, std::span<const TDPoint> to, TPXBitmap& fill) {
+    const auto image = bitmap.GetPXVisionImage(true), pixel = fill.GetPXVisionImage(true);
+    TakeRows(bitmap, *Engine<IVisionEngine>().Warp(*image, QtPoints(from), QtPoints(to), pixel.get()));
 }
 
 }
@@ -45,11 +40,22 @@ void WarpBitmapByPoints(TPXBitmap& bitmap, std::span<const TDPoint> from, std::s
         return;
     if (bitmap.PixelFormat() == px1g || bitmap.PixelFormat() == px8p)
         bitmap.SetPixelFormat(px24RGB);
-    WarpPlane(bitmap, from, to, fillColor);
-    if (TPXBitmap* alpha = bitmap.AlphaChannelOpt(); alpha && !alpha->SyncFull()) {
-        WarpPlane(*alpha, from, to, fillColor ? std::optional<TColor>(clWhite) : std::nullopt);
-        alpha->SyncFull();
+    TPXBitmap fill;
+    if (!IsTranslucent(bitmap) && bitmap.PixelFormat() != pxCIELab) {
+        if (fillColor) {
+            fill.Allocate(1, 1, bitmap.PixelFormat());
+            fill.SetPixels(0, 0, ColorToTRGB(*fillColor));
+        }
+        return Warp(bitmap, from, to, fill);
     }
+    auto warp = [&](const TMixedChannel& channel) {
+        if (fillColor) {
+            fill.Allocate(1, 1, px32f);
+            fill.Row<float>(0)[0] = channel.Uncovered;
+        }
+        Warp(channel.Samples, from, to, fill);
+    };
+    MixPixels(bitmap, warp, {fillColor.value_or(clBlack)});
 }
 
 void InpaintBitmap(TPXBitmap& bitmap, TPXBitmap& mask, int radius, int method) {

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <vector>
 
+#include "processing/geometry/mixing.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/lanes.h"
 
@@ -25,8 +26,13 @@ public:
     // `count` samples that follow each other. Their neighbours lie `step` samples apart, Radius of them
     // before and behind. Reads up to 15 samples more than it blurs.
     void Blur(const float* samples, int64_t step, int count, uint8_t* out) const;
+    void Blur(const float* samples, int64_t step, int count, float* out) const;
 
 private:
+    // Calls `store` with the place of every 16 sums and the sums, in units of 1/65536.
+    template <typename TStore>
+    void AddUp(const float* samples, int64_t step, int count, float start, TStore store) const;
+
     std::vector<float> fWeights; // the centre first, then one side
     bool fChangesNothing = false;
 };
@@ -47,14 +53,15 @@ TGaussian::TGaussian(double sigma) {
     fChangesNothing = fWeights[0] > 65536 - 64;
 }
 
-void TGaussian::Blur(const float* samples, int64_t step, int count, uint8_t* out) const {
+template <typename TStore>
+void TGaussian::AddUp(const float* samples, int64_t step, int count, float start, TStore store) const {
     using TLoose [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
     auto load = [](const float* p) { return TLanes(*reinterpret_cast<const TLoose*>(p)); };
     for (int i = 0; i < count; i += 16) {
         const float* p = samples + i;
-        const float centre = fWeights[0], half = 32768;
-        TLanes a = load(p) * centre + half, b = load(p + 4) * centre + half;
-        TLanes c = load(p + 8) * centre + half, d = load(p + 12) * centre + half;
+        const float centre = fWeights[0];
+        TLanes a = load(p) * centre + start, b = load(p + 4) * centre + start;
+        TLanes c = load(p + 8) * centre + start, d = load(p + 12) * centre + start;
         const float *before = p, *behind = p;
         for (size_t t = 1; t < fWeights.size(); ++t) {
             before -= step;
@@ -65,11 +72,25 @@ void TGaussian::Blur(const float* samples, int64_t step, int count, uint8_t* out
             c += (load(before + 8) + load(behind + 8)) * weight;
             d += (load(before + 12) + load(behind + 12)) * weight;
         }
-        constexpr float unit = 1 / 65536.0f;
+        store(i, a, b, c, d);
+    }
+}
+
+void TGaussian::Blur(const float* samples, int64_t step, int count, uint8_t* out) const {
+    constexpr float half = 32768, unit = 1 / 65536.0f;
+    AddUp(samples, step, count, half, [&](int i, TLanes a, TLanes b, TLanes c, TLanes d) {
         const uint32_t blurred[4] = {CutToBytes(a * unit), CutToBytes(b * unit), CutToBytes(c * unit),
                                      CutToBytes(d * unit)};
         std::memcpy(out + i, blurred, size_t(std::min(16, count - i)));
-    }
+    });
+}
+
+void TGaussian::Blur(const float* samples, int64_t step, int count, float* out) const {
+    constexpr float unit = 1 / 65536.0f;
+    AddUp(samples, step, count, 0, [&](int i, TLanes a, TLanes b, TLanes c, TLanes d) {
+        const TLanes blurred[4] = {a * unit, b * unit, c * unit, d * unit};
+        std::memcpy(out + i, blurred, size_t(std::min(16, count - i)) * sizeof(float));
+    });
 }
 
 void CopyToFloats(const uint8_t* bytes, int count, float* out) {
@@ -82,9 +103,14 @@ void CopyToFloats(const uint8_t* bytes, int count, float* out) {
         out[i] = bytes[i];
 }
 
+void CopyToFloats(const float* samples, int count, float* out) {
+    std::copy_n(samples, count, out);
+}
+
 // `count` samples of one row, of which every `channels`-th belongs to the same channel. Beyond the ends the
 // first and the last pixel go on.
-void BlurRow(const TGaussian& gaussian, uint8_t* row, int count, int channels, std::vector<float>& line) {
+template <typename T>
+void BlurRow(const TGaussian& gaussian, T* row, int count, int channels, std::vector<float>& line) {
     const int border = gaussian.Radius() * channels;
     line.resize(size_t(count) + 2 * border + 16);
     float* samples = line.data() + border;
@@ -99,6 +125,7 @@ void BlurRow(const TGaussian& gaussian, uint8_t* row, int count, int channels, s
 // At most so many samples side by side are blurred downwards at once.
 constexpr int StripWidth = 64;
 
+template <typename T>
 void BlurStrip(const TGaussian& gaussian, TPXBaseBitmap& bitmap, const TRect& area, int first, int count,
                std::vector<float>& window) {
     constexpr int rowsAtOnce = 128;
@@ -113,15 +140,16 @@ void BlurStrip(const TGaussian& gaussian, TPXBaseBitmap& bitmap, const TRect& ar
         const int end = std::min(top + rowsAtOnce, area.Bottom);
         for (; loaded < end + radius; ++loaded) {
             const int row = std::clamp(loaded, area.Top, area.Bottom - 1);
-            CopyToFloats(bitmap.GetScanline(row) + first, count,
+            CopyToFloats(ReadRow<T>(bitmap, row) + first, count,
                          &window[size_t(loaded - top + radius) * StripWidth]);
         }
         for (int y = top; y < end; ++y)
             gaussian.Blur(&window[size_t(y - top + radius) * StripWidth], StripWidth, count,
-                          bitmap.GetScanline(y) + first);
+                          WriteRow<T>(bitmap, y) + first);
     }
 }
 
+template <typename T>
 void BlurRegion(TPXBaseBitmap& bitmap, const TRect& area, double sigma, const TPercentEvent& onPercent) {
     const TGaussian gaussian(sigma);
     if (area.IsEmpty() || gaussian.ChangesNothing())
@@ -135,7 +163,7 @@ void BlurRegion(TPXBaseBitmap& bitmap, const TRect& area, double sigma, const TP
     RunRowsInBands(area.Top, area.Bottom, bands, [&](int band, int top, int end) {
         std::vector<float> line;
         for (int y = top; y < end; ++y) {
-            BlurRow(gaussian, bitmap.GetScanline(y) + first, count, channels, line);
+            BlurRow(gaussian, WriteRow<T>(bitmap, y) + first, count, channels, line);
             if (band == 0)
                 report(double(y - top) / (end - top) * area.Height() * 100 / lines);
         }
@@ -145,7 +173,7 @@ void BlurRegion(TPXBaseBitmap& bitmap, const TRect& area, double sigma, const TP
         std::vector<float> window;
         for (int strip = begin; strip < end; ++strip) {
             const int left = strip * StripWidth;
-            BlurStrip(gaussian, bitmap, area, first + left, std::min(StripWidth, count - left), window);
+            BlurStrip<T>(gaussian, bitmap, area, first + left, std::min(StripWidth, count - left), window);
             if (band == 0)
                 report((double(strip - begin) / (end - begin) * area.Width() + area.Height()) * 100 / lines);
         }
@@ -154,14 +182,20 @@ void BlurRegion(TPXBaseBitmap& bitmap, const TRect& area, double sigma, const TP
 
 }
 
-void GaussianBlurBitmap(TPXBaseBitmap& bitmap, double radius, const TPercentEvent& onPercent) {
-    if (radius > 0 && (bitmap.GetPixelFormat() == px8g || bitmap.GetPixelFormat() == px24RGB))
-        BlurRegion(bitmap, WholeBitmap(bitmap), radius, onPercent);
+void GaussianBlurBitmap(TPXBitmap& bitmap, double radius, const TPercentEvent& onPercent) {
+    if (!(radius > 0) || (bitmap.PixelFormat() != px8g && bitmap.PixelFormat() != px24RGB))
+        return;
+    if (!IsTranslucent(bitmap))
+        return BlurRegion<uint8_t>(bitmap, WholeBitmap(bitmap), radius, onPercent);
+    auto blur = [radius](const TMixedChannel& channel) {
+        BlurRegion<float>(channel.Samples, WholeBitmap(channel.Samples), radius, channel.OnPercent);
+    };
+    MixPixels(bitmap, blur, {}, onPercent);
 }
 
 void GaussianBlurGray8Rect(TPXBaseBitmap& bitmap, const TRect& region, double radius) {
     if (radius >= 1 && bitmap.GetPixelFormat() == px8g)
-        BlurRegion(bitmap, ClipToBitmap(region, bitmap), radius, {});
+        BlurRegion<uint8_t>(bitmap, ClipToBitmap(region, bitmap), radius, {});
 }
 
 }

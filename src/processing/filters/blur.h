@@ -9,8 +9,8 @@ namespace pixolan {
 class TPXBitmap;
 class TPXBaseBitmap;
 
-// px8g and px24RGB, the whole bitmap; `radius` is the standard deviation in pixels.
-void GaussianBlurBitmap(TPXBaseBitmap& bitmap, double radius, const TPercentEvent& onPercent = {});
+// px8g and px24RGB, the whole bitmap with its alpha; `radius` is the standard deviation in pixels.
+void GaussianBlurBitmap(TPXBitmap& bitmap, double radius, const TPercentEvent& onPercent = {});
 void GaussianBlurGray8Rect(TPXBaseBitmap& bitmap, const TRect& region, double radius);
 
 void SharpenBitmap(TPXBitmap& bitmap, const TRect& region, int intensity, int neighbourhood,
@@ -24,7 +24,7 @@ struct TUnsharpMask {
 void UnsharpMaskBitmap(TPXBitmap& bitmap, const TRect& region, const TUnsharpMask& mask,
                        const TPercentEvent& onPercent = {});
 
-// Whole bitmaps.
+// Whole bitmaps, the second one with its alpha.
 void AutoSharpBitmap(TPXBitmap& bitmap, int intensity, double rate, const TPercentEvent& onPercent = {});
 void MotionBlurBitmap(TPXBitmap& bitmap, double angle, int radius, int sigma,
                       const TPercentEvent& onPercent = {});

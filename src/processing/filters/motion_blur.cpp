@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <vector>
 
 #include "processing/filters/blur.h"
+#include "processing/geometry/mixing.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/scratch.h"
 
@@ -46,9 +46,11 @@ std::vector<TTrailTap> MakeTrail(double angle, int radius, int sigma) {
 }
 
 // Beyond the borders the outermost pixels go on.
+template <typename T>
 void DrawTrails(TPXBitmap& bitmap, const std::vector<TTrailTap>& trail, const TPercentEvent& onPercent) {
     constexpr int block = 16;
-    const int width = bitmap.Width(), height = bitmap.Height(), channels = bitmap.BitCount() / 8;
+    const int width = bitmap.Width(), height = bitmap.Height(),
+              channels = bitmap.BitCount() / 8 / int(sizeof(T));
     int left = 0, right = 0;
     for (const TTrailTap& tap : trail) {
         left = std::max(left, std::min(-tap.X, width));
@@ -56,12 +58,12 @@ void DrawTrails(TPXBitmap& bitmap, const std::vector<TTrailTap>& trail, const TP
     }
     // A copy whose rows are lengthened by the reach of the trail.
     const int64_t rowSize = int64_t(left + width + right) * channels + block;
-    TScratch<uint8_t> copy(rowSize * height);
+    TScratch<T> copy(rowSize * height);
     const int bands = GetImageProcThreadCount(width, height);
     RunInBandCount(bands, height, [&](int, int first, int end) {
         for (int y = first; y < end; ++y) {
-            uint8_t* row = copy.Data() + y * rowSize + int64_t(left) * channels;
-            std::memcpy(row, bitmap.Scanline(y), size_t(width) * channels);
+            T* row = copy.Data() + y * rowSize + int64_t(left) * channels;
+            std::copy_n(bitmap.Row<T>(y), int64_t(width) * channels, row);
             for (int64_t i = 1; i <= int64_t(left) * channels; ++i)
                 row[-i] = row[channels - i];
             for (int64_t i = int64_t(width) * channels; i < int64_t(width + right) * channels; ++i)
@@ -71,24 +73,24 @@ void DrawTrails(TPXBitmap& bitmap, const std::vector<TTrailTap>& trail, const TP
 
     RunInBandCount(bands, height, [&](int band, int first, int end) {
         TPercentReporter report(onPercent);
-        std::vector<const uint8_t*> starts(trail.size());
+        std::vector<const T*> starts(trail.size());
         for (int y = first; y < end; ++y) {
             for (size_t t = 0; t < trail.size(); ++t) {
                 const int64_t row = std::clamp<int64_t>(int64_t(y) + trail[t].Y, 0, height - 1);
                 starts[t] = copy.Data() + row * rowSize +
                             int64_t(left + std::clamp(trail[t].X, -width, width)) * channels;
             }
-            uint8_t* out = bitmap.Scanline(y);
+            T* out = bitmap.Row<T>(y);
             for (int64_t x = 0, count = int64_t(width) * channels; x < count; x += block) {
                 double sum[block] = {};
                 for (size_t t = 0; t < trail.size(); ++t) {
-                    const uint8_t* p = starts[t] + x;
+                    const T* p = starts[t] + x;
                     const double weight = trail[t].Weight;
                     for (int i = 0; i < block; ++i)
                         sum[i] += weight * p[i];
                 }
                 for (int i = 0; i < std::min<int64_t>(block, count - x); ++i)
-                    out[x + i] = uint8_t(sum[i] + 1e-9); // even areas keep their colour
+                    out[x + i] = T(sum[i] + 1e-9); // even areas keep their colour
             }
             if (band == 0)
                 report.BitmapRow(y, end);
@@ -104,11 +106,12 @@ void MotionBlurBitmap(TPXBitmap& bitmap, double angle, int radius, int sigma,
         (bitmap.PixelFormat() != px8g && bitmap.PixelFormat() != px24RGB))
         return;
     const std::vector<TTrailTap> trail = MakeTrail(angle, radius, sigma);
-    DrawTrails(bitmap, trail, onPercent);
-    if (TPXBitmap* alpha = bitmap.AlphaChannelOpt()) {
-        DrawTrails(*alpha, trail, {});
-        alpha->SyncFull();
-    }
+    if (!IsTranslucent(bitmap))
+        return DrawTrails<uint8_t>(bitmap, trail, onPercent);
+    auto blur = [&](const TMixedChannel& channel) {
+        DrawTrails<float>(channel.Samples, trail, channel.OnPercent);
+    };
+    MixPixels(bitmap, blur, {}, onPercent);
 }
 
 }

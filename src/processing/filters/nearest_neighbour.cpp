@@ -1,6 +1,8 @@
 // Smoothing that keeps edges: of two pixels that lie opposite each other, the one more like the centre
 // counts.
 
+#include <algorithm>
+
 #include "processing/filters/local_filters.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
@@ -18,11 +20,10 @@ void SymmetricNearestNeighbourBitmap(TPXBitmap& bitmap, int radius, const TPerce
         return;
     const int width = bitmap.Width(), height = bitmap.Height();
     const auto source = CopyTo24Bit(bitmap);
-    // Outside the image all is black; pairs that are out on both sides add nothing.
-    const std::vector<TRGB> blackRow(static_cast<size_t>(width));
-    auto rowAt = [&](int y) { return y >= 0 && y < height ? source->Row<TRGB>(y) : blackRow.data(); };
+    // Beyond the borders the outermost pixels go on.
+    auto rowAt = [&](int y) { return source->Row<TRGB>(std::clamp(y, 0, height - 1)); };
     const int reachX = std::min(radius, width), reachY = std::min(radius, height);
-    const int64_t count = (radius + int64_t(1)) * (radius + int64_t(1));
+    const int64_t count = (reachX + int64_t(1)) * (reachY + int64_t(1));
 
     ForEachRow(WholeBitmap(bitmap), onPercent, [&](int y) {
         const TRGB* centers = rowAt(y);
@@ -32,8 +33,8 @@ void SymmetricNearestNeighbourBitmap(TPXBitmap& bitmap, int radius, const TPerce
             for (int down = 0; down <= reachY; ++down) {
                 const TRGB *above = rowAt(y - down), *below = rowAt(y + down);
                 for (int across = 0; across <= reachX; ++across) {
-                    const TRGB first = across <= x ? above[x - across] : TRGB{};
-                    const TRGB second = across < width - x ? below[x + across] : TRGB{};
+                    const TRGB first = above[std::max(x - across, 0)];
+                    const TRGB second = below[std::min(x + across, width - 1)];
                     // By arithmetic: a branch would go wrong every other time.
                     const int isFirst = ColorDistance(centers[x], first) < ColorDistance(centers[x], second);
                     red += second.r + isFirst * (first.r - second.r);

@@ -3,10 +3,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
+#include "processing/geometry/mixing.h"
 #include "processing/geometry/projective_map.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
@@ -15,20 +15,42 @@ namespace pixolan {
 
 namespace {
 
-// Bytes of `source` at a place between four pixels; those beyond the last column or row count as 0.
-void Blend(const TPXBitmap& source, TDPoint place, int bytes, uint8_t* out) {
+uint8_t Between(uint8_t v00, uint8_t v01, uint8_t v10, uint8_t v11, TDPoint place) {
+    return uint8_t(BilinearInterpolate(v00, v01, v10, v11, place.X, place.Y));
+}
+float Between(float v00, float v01, float v10, float v11, TDPoint place) {
+    const double fx = place.X - std::floor(place.X), fy = place.Y - std::floor(place.Y);
+    return float((1 - fx) * ((1 - fy) * v00 + fy * v01) + fx * ((1 - fy) * v10 + fy * v11));
+}
+
+// Samples of `source` at a place between four pixels; those beyond the last column or row count as 0.
+template <typename T>
+void Blend(const TPXBitmap& source, TDPoint place, int samples, T* out) {
     bool inside = place.X > -1 && place.Y > -1 && place.X < source.Width() && place.Y < source.Height();
     if (!inside) {
-        std::memset(out, 0, size_t(bytes));
+        std::fill_n(out, samples, T(0));
         return;
     }
     int x = int(place.X), y = int(place.Y);
     bool right = x + 1 < source.Width(), below = y + 1 < source.Height();
-    const uint8_t* upper = source.Scanline(y) + int64_t(x) * bytes;
-    const uint8_t* lower = below ? source.Scanline(y + 1) + int64_t(x) * bytes : nullptr;
-    for (int i = 0; i < bytes; ++i)
-        out[i] = uint8_t(BilinearInterpolate(upper[i], lower ? lower[i] : 0, right ? upper[i + bytes] : 0,
-                                             right && lower ? lower[i + bytes] : 0, place.X, place.Y));
+    const T* upper = source.Row<T>(y) + int64_t(x) * samples;
+    const T* lower = below ? source.Row<T>(y + 1) + int64_t(x) * samples : nullptr;
+    for (int i = 0; i < samples; ++i)
+        out[i] = Between(upper[i], lower ? lower[i] : T(0), right ? upper[i + samples] : T(0),
+                         right && lower ? lower[i + samples] : T(0), place);
+}
+
+template <typename T>
+void Straighten(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map) {
+    TPXBitmap straight;
+    AllocateBitmap(straight, size.Width, size.Height, bitmap.PixelFormat());
+    const int samples = bitmap.BitCount() / 8 / int(sizeof(T));
+    ForEachRow(WholeBitmap(straight), {}, [&](int y) {
+        T* out = straight.Row<T>(y);
+        for (int x = 0; x < size.Width; ++x, out += samples)
+            Blend(bitmap, map.Map(double(x) / size.Width, double(y) / size.Height), samples, out);
+    });
+    bitmap.TakePixels(straight);
 }
 
 }
@@ -43,25 +65,16 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
     TRect box{int(std::floor(bounds.Left)) - 2, int(std::floor(bounds.Top)) - 2,
               int(std::ceil(bounds.Right)) + 2, int(std::ceil(bounds.Bottom)) + 2};
 
-    TPXBitmap cut;
-    AllocateBitmap(cut, box.Width() + 1, box.Height() + 1, bitmap.PixelFormat(), pxNoFill, 0);
-    bitmap.CopyPaletteTo(cut);
-    bitmap.AlphaChannel();
-    bitmap.CopyRectTo(cut, std::max(0, box.Left), std::max(0, box.Top), -std::min(0, box.Left),
-                      -std::min(0, box.Top), box.Width() + 1, box.Height() + 1, true);
-    cut.AlphaChannel()->SetFull(false);
+    const int right = bitmap.Width() - 1, bottom = bitmap.Height() - 1;
+    const TRect inside{std::clamp(box.Left, 0, right), std::clamp(box.Top, 0, bottom),
+                       std::clamp(box.Right, 0, right), std::clamp(box.Bottom, 0, bottom)};
+    TPXBitmap cut(bitmap, inside);
+    box.Offset(-inside.Left, -inside.Top);
+    cut.Crop(box); // transparent where it reaches beyond the picture
     cut.Rotate(-rotation, mode, clWhite);
-
-    TRect part = CenterRectCoordsInBox(rect, {0, 0, cut.Width() - 1, cut.Height() - 1});
-    TPXBitmap straight;
-    int width = rect.Right - rect.Left + 1, height = rect.Bottom - rect.Top + 1;
-    AllocateBitmap(straight, width, height, cut.PixelFormat(), pxNoFill, 0);
-    cut.CopyPaletteTo(straight);
-    cut.CopyRectTo(straight, std::max(0, part.Left), std::max(0, part.Top), -std::min(0, part.Left),
-                   -std::min(0, part.Top), width, height, true);
-    bitmap.AssignImage(straight);
-    bitmap.AlphaChannel()->AssignImage(*straight.AlphaChannel());
-    bitmap.AlphaChannel()->SyncFull();
+    cut.Crop(CenterRectCoordsInBox(rect, {0, 0, cut.Width() - 1, cut.Height() - 1}));
+    bitmap.AssignImage(cut);
+    bitmap.ReplaceAlphaChannel(cut.DetachAlphaChannel());
     bitmap.HasAlphaChannel(true);
 }
 
@@ -84,32 +97,20 @@ std::optional<TSize> CalcStraightenedSize(const TPXBitmap& bitmap, std::span<con
 }
 
 void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
-    const int bytes = bitmap.BitCount() / 8;
     const std::optional<TSize> size = CalcStraightenedSize(bitmap, corners);
-    if (!size || bytes < 1)
+    if (!size)
         return;
-    const int width = size->Width, height = size->Height;
-    const std::optional<TProjectiveMap> map = TProjectiveMap::ToCorners(corners);
-
-    TPXBitmap straight;
-    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
-    AllocateBitmap(straight, width, height, bitmap.PixelFormat());
-    TPXBitmap* straightAlpha = alpha ? straight.AlphaChannel() : nullptr;
-    RunRowsInBands(0, height, GetImageProcThreadCount(width, height), [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) {
-            uint8_t* out = straight.Scanline(y);
-            for (int x = 0; x < width; ++x, out += bytes) {
-                TDPoint place = map->Map(double(x) / width, double(y) / height);
-                Blend(bitmap, place, bytes, out);
-                if (alpha)
-                    Blend(*alpha, place, 1, straightAlpha->Scanline(y) + x);
-            }
+    const TProjectiveMap map = *TProjectiveMap::ToCorners(corners);
+    const bool hasPlainBytes = TPXPixelFormats{px8g, px24RGB, pxCMYK, px32RGB}.Has(bitmap.PixelFormat());
+    if (hasPlainBytes && !IsTranslucent(bitmap)) {
+        Straighten<uint8_t>(bitmap, *size, map);
+        if (TPXBitmap* alpha = bitmap.AlphaChannelOpt()) {
+            Straighten<uint8_t>(*alpha, *size, map);
+            alpha->SyncFull();
         }
-    });
-    bitmap.AssignImage(straight);
-    if (straightAlpha) {
-        bitmap.AlphaChannel()->AssignImage(*straightAlpha);
-        bitmap.AlphaChannel()->SyncFull();
+    } else {
+        MixPixels(bitmap,
+                  [&](const TMixedChannel& channel) { Straighten<float>(channel.Samples, *size, map); });
     }
 }
 

@@ -1,6 +1,7 @@
 // Turning and mirroring. Angles are in degrees; a positive one turns the picture counter-clockwise on the
 // screen. All routines but the Draw ones work in place, and the bitmap takes the size of the turned picture.
-// An alpha channel is the caller's business unless a routine says otherwise.
+// TPXBitmap::RotateEx chooses among them; those that smooth know nothing of alpha, for which there is
+// mixing.h.
 #pragma once
 
 #include <cstdint>
@@ -18,9 +19,9 @@ class TPXBitmap;
 // RotateBinaryNearest.
 void ShearRotateBitmap(TPXBitmap& bitmap, double angle, bool antialias, TRGB background,
                        const TPercentEvent& onPercent = {});
-// px8g and px8p.
-void ShearRotateGray8(TPXBitmap& bitmap, double angle, bool antialias, uint8_t background,
-                      const TPercentEvent& onPercent = {});
+// px8g and px32f.
+void ShearRotateChannel(TPXBitmap& channel, double angle, bool antialias, float background,
+                        const TPercentEvent& onPercent = {});
 
 // Nearest pixel. px1g.
 void RotateBinaryNearest(TPXBitmap& bitmap, double angle, bool whiteBackground,
@@ -28,14 +29,14 @@ void RotateBinaryNearest(TPXBitmap& bitmap, double angle, bool whiteBackground,
 // px8g and px8p.
 void RotateGray8Nearest(TPXBitmap& bitmap, double angle, uint8_t background);
 
-// Bilinear, or bicubic with pxrBicubic. Formats other than px24RGB, px8g and px8p become px24RGB.
+// Bilinear, or bicubic with pxrBicubic. Formats other than px24RGB become px24RGB.
 void RotateBitmapInPlace(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TColor background,
                          const TPercentEvent& onPercent = {});
 void DrawRotatedBitmap(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialiasMode mode,
                        TColor background, const TPercentEvent& onPercent = {});
-void RotateBitmap8InPlace(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, uint8_t background);
-void DrawRotatedBitmap8(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialiasMode mode,
-                        uint8_t background);
+// px8g and px32f.
+void RotateChannelInPlace(TPXBitmap& channel, double angle, TPXAntialiasMode mode, float background,
+                          const TPercentEvent& onPercent = {});
 
 // Every pixel format; multiples of 90 degrees are exact copies, others take the nearest pixel.
 void RotateBitmapResized(TPXBitmap& bitmap, double angle, TColor background,

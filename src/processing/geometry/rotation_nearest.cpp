@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "foundation/geometry/geometry.h"
+#include "processing/geometry/mixing.h"
 #include "processing/geometry/rotation.h"
 #include "processing/geometry/turning.h"
 #include "processing/rows/allocation.h"
@@ -114,8 +115,10 @@ void RotateBitmapResized(TPXBitmap& bitmap, double angle, TColor background, con
     int quarters = QuarterTurnsOf(angle);
     if (quarters >= 0)
         return TurnQuarters(bitmap, quarters);
+    // Pictures with alpha in the fourth byte get transparent corners, as those with a channel do.
+    const double sample = BackgroundSample(bitmap, background, bitmap.AlphaLocation() == iaRGBA ? 0 : 255);
     auto target = NewTarget(bitmap, CalcRotatedExtent(bitmap.Width(), bitmap.Height(), angle));
-    target->Fill(bitmap.PixelFormat() == px1g ? 0 : background);
+    target->Fill(sample);
 
     double radians = angle * std::numbers::pi / 180;
     double c = std::cos(radians), s = std::sin(radians);

@@ -17,8 +17,8 @@ namespace pixolan {
 
 namespace {
 
-template <int Channels>
-using TColorOf = std::array<uint8_t, Channels>;
+template <typename T, int Channels>
+using TPixelOf = std::array<T, Channels>;
 
 // A shift by whole pixels and by a part of one, in 1/4096.
 struct TShift {
@@ -28,34 +28,37 @@ struct TShift {
     TShift(double offset, bool antialias)
         : Whole(int(offset)), Part(antialias ? int((offset - Whole) * 4096) : 0) {}
 
-    uint8_t Blend(int previous, int current) const {
+    uint8_t Blend(uint8_t previous, uint8_t current) const {
         return uint8_t((previous * Part + current * (4096 - Part) + 2048) >> 12);
+    }
+    float Blend(float previous, float current) const {
+        return (previous * float(Part) + current * float(4096 - Part)) / 4096;
     }
 };
 
 // Moves a row of `count` pixels into another one, to begin at `column` there. The rest is background; pixels
 // that fall outside are lost.
-template <int Channels>
-void ShiftRow(const uint8_t* source, int count, const TShift& shift, int column,
-              const TColorOf<Channels>& background, uint8_t* target, int targetWidth) {
+template <typename T, int Channels>
+void ShiftRow(const T* source, int count, const TShift& shift, int column,
+              const TPixelOf<T, Channels>& background, T* target, int targetWidth) {
     auto fill = [&](int from, int to) {
         for (int x = std::max(0, from); x < std::min(to, targetWidth); ++x)
-            std::memcpy(target + int64_t(x) * Channels, background.data(), Channels);
+            std::memcpy(target + int64_t(x) * Channels, background.data(), sizeof background);
     };
     fill(0, column);
     fill(column + count, targetWidth);
     int first = std::max(0, -column), end = std::min(count, targetWidth - column);
     if (first < end) {
-        const uint8_t* in = source + int64_t(first) * Channels;
-        uint8_t* out = target + int64_t(first + column) * Channels;
-        int64_t bytes = int64_t(end - first) * Channels;
+        const T* in = source + int64_t(first) * Channels;
+        T* out = target + int64_t(first + column) * Channels;
+        int64_t samples = int64_t(end - first) * Channels;
         for (int c = 0; c < Channels; ++c)
             out[c] = shift.Blend(background[size_t(c)], in[c]);
         int64_t i = Channels;
-        for (; i + 16 <= bytes; i += 16)
+        for (; i + 16 <= samples; i += 16)
             for (int k = 0; k < 16; ++k)
                 out[i + k] = shift.Blend(in[i + k - Channels], in[i + k]);
-        for (; i < bytes; ++i)
+        for (; i < samples; ++i)
             out[i] = shift.Blend(in[i - Channels], in[i]);
     }
     int behind = column + count;
@@ -67,9 +70,9 @@ void ShiftRow(const uint8_t* source, int count, const TShift& shift, int column,
                             background[size_t(c)]);
 }
 
-template <int Channels>
+template <typename T, int Channels>
 std::unique_ptr<TPXBitmap> Sheared(const TPXBitmap& source, double degrees, bool antialias,
-                                   const TColorOf<Channels>& background, const TPercentEvent& onPercent) {
+                                   const TPixelOf<T, Channels>& background, const TPercentEvent& onPercent) {
     double angle = degrees * std::numbers::pi / 180;
     int w = source.Width(), h = source.Height();
     double t = std::fabs(std::sin(angle / 2) / std::cos(angle / 2));
@@ -83,14 +86,14 @@ std::unique_ptr<TPXBitmap> Sheared(const TPXBitmap& source, double degrees, bool
 
     TPercentReporter report(onPercent);
     int bands = GetImageProcThreadCount(width1, height);
-    int64_t rowBytes = int64_t(width1) * Channels;
+    int64_t rowSamples = int64_t(width1) * Channels;
 
-    TScratch<uint8_t> first(rowBytes * h);
+    TScratch<T> first(rowSamples * h);
     RunRowsInBands(0, h, bands, [&](int band, int from, int to) {
         for (int y = from; y < to; ++y) {
             TShift shift((angle > 0 ? y : h - y) * t, antialias);
-            ShiftRow<Channels>(source.Scanline(y), w, shift, shift.Whole, background,
-                               first.Data() + y * rowBytes, width1);
+            ShiftRow<T, Channels>(source.Row<T>(y), w, shift, shift.Whole, background,
+                                  first.Data() + y * rowSamples, width1);
             if (band == 0)
                 report((y - from) * 33 / (to - from));
         }
@@ -100,16 +103,15 @@ std::unique_ptr<TPXBitmap> Sheared(const TPXBitmap& source, double degrees, bool
     std::vector<TShift> shifts;
     for (int x = 0; x < width1; ++x)
         shifts.emplace_back((angle > 0 ? width1 - x : x) * s, antialias);
-    TScratch<uint8_t> second(rowBytes * height);
+    TScratch<T> second(rowSamples * height);
     RunRowsInBands(0, height, bands, [&](int band, int from, int to) {
         for (int y = from; y < to; ++y) {
-            uint8_t* out = second.Data() + y * rowBytes;
+            T* out = second.Data() + y * rowSamples;
             for (int x = 0; x < width1; ++x, out += Channels) {
                 const TShift& shift = shifts[size_t(x)];
                 int row = y - shift.Whole + lead1;
-                const uint8_t* current = first.Data() + row * rowBytes + int64_t(x) * Channels;
-                const uint8_t* previous =
-                    row > 0 && row <= h && y > 0 ? current - rowBytes : background.data();
+                const T* current = first.Data() + row * rowSamples + int64_t(x) * Channels;
+                const T* previous = row > 0 && row <= h && y > 0 ? current - rowSamples : background.data();
                 if (row < 0 || row >= h)
                     current = background.data();
                 for (int c = 0; c < Channels; ++c)
@@ -124,8 +126,8 @@ std::unique_ptr<TPXBitmap> Sheared(const TPXBitmap& source, double degrees, bool
     RunRowsInBands(0, height, bands, [&](int band, int from, int to) {
         for (int y = from; y < to; ++y) {
             TShift shift((angle > 0 ? y : height - y) * t, antialias);
-            ShiftRow<Channels>(second.Data() + y * rowBytes, width1, shift, shift.Whole - lead2, background,
-                               result->Scanline(y), width);
+            ShiftRow<T, Channels>(second.Data() + y * rowSamples, width1, shift, shift.Whole - lead2,
+                                  background, result->Row<T>(y), width);
             if (band == 0)
                 report(66 + (y - from) * 33 / (to - from));
         }
@@ -133,8 +135,8 @@ std::unique_ptr<TPXBitmap> Sheared(const TPXBitmap& source, double degrees, bool
     return result;
 }
 
-template <int Channels>
-void ShearRotate(TPXBitmap& bitmap, double angle, bool antialias, const TColorOf<Channels>& background,
+template <typename T, int Channels>
+void ShearRotate(TPXBitmap& bitmap, double angle, bool antialias, const TPixelOf<T, Channels>& background,
                  const TPercentEvent& onPercent) {
     if (angle == 0 || !std::isfinite(angle) || bitmap.IsEmpty())
         return;
@@ -150,7 +152,7 @@ void ShearRotate(TPXBitmap& bitmap, double angle, bool antialias, const TColorOf
     }
     if (rest == 0)
         return;
-    std::unique_ptr<TPXBitmap> turned = Sheared<Channels>(bitmap, rest, antialias, background, onPercent);
+    std::unique_ptr<TPXBitmap> turned = Sheared<T, Channels>(bitmap, rest, antialias, background, onPercent);
     bitmap.CopyPaletteTo(*turned);
     bitmap.TakePixels(*turned);
 }
@@ -160,17 +162,20 @@ void ShearRotate(TPXBitmap& bitmap, double angle, bool antialias, const TColorOf
 void ShearRotateBitmap(TPXBitmap& bitmap, double angle, bool antialias, TRGB background,
                        const TPercentEvent& onPercent) {
     if (bitmap.PixelFormat() == px24RGB)
-        ShearRotate<3>(bitmap, angle, antialias, {background.b, background.g, background.r}, onPercent);
+        ShearRotate<uint8_t, 3>(bitmap, angle, antialias, {background.b, background.g, background.r},
+                                onPercent);
     else if (bitmap.PixelFormat() == px1g)
         RotateBinaryNearest(bitmap, angle, background.r && background.g && background.b, onPercent);
     else
         RotateBitmapResized(bitmap, angle, background.ToColor(), onPercent);
 }
 
-void ShearRotateGray8(TPXBitmap& bitmap, double angle, bool antialias, uint8_t background,
-                      const TPercentEvent& onPercent) {
-    if (bitmap.PixelFormat() == px8g || bitmap.PixelFormat() == px8p)
-        ShearRotate<1>(bitmap, angle, antialias, {background}, onPercent);
+void ShearRotateChannel(TPXBitmap& channel, double angle, bool antialias, float background,
+                        const TPercentEvent& onPercent) {
+    if (channel.PixelFormat() == px32f)
+        ShearRotate<float, 1>(channel, angle, antialias, {background}, onPercent);
+    else if (channel.PixelFormat() == px8g)
+        ShearRotate<uint8_t, 1>(channel, angle, antialias, {uint8_t(background)}, onPercent);
 }
 
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <type_traits>
 #include <vector>
 
 #include "foundation/colors/color_spaces.h"
@@ -19,18 +20,23 @@ namespace pixolan {
 
 namespace {
 
-template <int Channels>
-TLanes Load(const uint8_t* p) {
+// Pixels of three channels have bytes, single channels bytes or floats.
+template <typename T, int Channels>
+TLanes Load(const T* p) {
     if constexpr (Channels == 3)
         return TLanes{float(p[0]), float(p[1]), float(p[2]), 0};
     else
         return TLanes{float(p[0]), 0, 0, 0};
 }
 
-template <int Channels>
-void Store(TLanes value, uint8_t* p) {
-    uint32_t bytes = CutToBytes(value);
-    std::memcpy(p, &bytes, Channels);
+template <typename T, int Channels>
+void Store(TLanes value, T* p) {
+    if constexpr (std::is_floating_point_v<T>) {
+        *p = value[0];
+    } else {
+        uint32_t bytes = CutToBytes(value);
+        std::memcpy(p, &bytes, Channels);
+    }
 }
 
 // Where the target pixels of a row lie on the source.
@@ -78,22 +84,27 @@ std::array<float, 4> CubicWeights(double t) {
             float(-t * t * (1 - t))};
 }
 
-template <int Channels>
+template <typename T, int Channels>
 class TSampler {
 public:
     TSampler(const TPXBitmap& source, TLanes background)
         : fBackground(background), fWidth(source.Width()), fHeight(source.Height()) {
         for (int y = 0; y < fHeight; ++y)
-            fRows.push_back(source.Scanline(y));
+            fRows.push_back(source.Row<T>(y));
     }
 
     // All four neighbours lie inside, and so do the four bytes behind them.
     TLanes BilinearInside(double x, double y) const {
         int column = int(x), row = int(y);
-        const uint8_t* upper = fRows[size_t(row)] + int64_t(column) * Channels;
-        const uint8_t* lower = fRows[size_t(row) + 1] + int64_t(column) * Channels;
-        return Mix(FourBytes(upper), FourBytes(upper + Channels), FourBytes(lower),
-                   FourBytes(lower + Channels), float(x - column), float(y - row));
+        const T* upper = fRows[size_t(row)] + int64_t(column) * Channels;
+        const T* lower = fRows[size_t(row) + 1] + int64_t(column) * Channels;
+        const float right = float(x - column), down = float(y - row);
+        if constexpr (std::is_floating_point_v<T>)
+            return Mix(Load<T, 1>(upper), Load<T, 1>(upper + 1), Load<T, 1>(lower), Load<T, 1>(lower + 1),
+                       right, down);
+        else
+            return Mix(FourBytes(upper), FourBytes(upper + Channels), FourBytes(lower),
+                       FourBytes(lower + Channels), right, down);
     }
     TLanes Bilinear(double x, double y) const {
         int column = int(std::floor(x)), row = int(std::floor(y));
@@ -110,32 +121,35 @@ public:
                 line += At(column - 1 + i, row - 1 + j) * across[size_t(i)];
             sum += line * down[size_t(j)];
         }
-        for (int c = 0; c < Channels; ++c)
-            sum[c] = float(std::clamp(RoundToEven(sum[c]), 0, 255));
+        if constexpr (!std::is_floating_point_v<T>)
+            for (int c = 0; c < Channels; ++c)
+                sum[c] = float(std::clamp(RoundToEven(sum[c]), 0, 255));
         return sum;
     }
 
 private:
-    // Blended values lie a little below whole numbers at times, and are cut.
+    // Blended bytes lie a little below whole numbers at times, and are cut.
+    static constexpr float AboveCut = std::is_floating_point_v<T> ? 0 : 5e-4f;
+
     static TLanes Mix(TLanes a, TLanes b, TLanes c, TLanes d, float fx, float fy) {
         TLanes top = a + (b - a) * fx;
         TLanes bottom = c + (d - c) * fx;
-        return top + (bottom - top) * fy + 5e-4f;
+        return top + (bottom - top) * fy + AboveCut;
     }
     TLanes At(int x, int y) const {
         if (x < 0 || y < 0 || x >= fWidth || y >= fHeight)
             return fBackground;
-        return Load<Channels>(fRows[size_t(y)] + int64_t(x) * Channels);
+        return Load<T, Channels>(fRows[size_t(y)] + int64_t(x) * Channels);
     }
 
-    std::vector<const uint8_t*> fRows;
+    std::vector<const T*> fRows;
     TLanes fBackground;
     int fWidth, fHeight;
 };
 
-template <int Channels>
+template <typename T, int Channels>
 void Draw(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialiasMode mode,
-          const std::array<uint8_t, 3>& background, const TPercentEvent& onPercent) {
+          const std::array<T, Channels>& background, const TPercentEvent& onPercent) {
     int w = source.Width(), h = source.Height();
     TSize size = CalcRotatedSizeInt(w, h, {(w - 1) / 2.0, (h - 1) / 2.0}, angle);
     AllocateBitmap(target, size.Width, size.Height, source.PixelFormat());
@@ -144,12 +158,12 @@ void Draw(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialias
     double radians = angle * std::numbers::pi / 180;
     double c = std::cos(radians), s = std::sin(radians);
     double targetX = (size.Width - 1) / 2.0, targetY = (size.Height - 1) / 2.0;
-    TSampler<Channels> sampler(source, Load<Channels>(background.data()));
+    TSampler<T, Channels> sampler(source, Load<T, Channels>(background.data()));
     TPercentReporter report(onPercent);
     RunRowsInBands(
         0, size.Height, GetImageProcThreadCount(size.Width, size.Height), [&](int band, int top, int end) {
             for (int y = top; y < end; ++y) {
-                uint8_t* out = target.Scanline(y);
+                T* out = target.Row<T>(y);
                 TPath path{-targetX * c + (w - 1) / 2.0 - (y - targetY) * s,
                            -targetX * s + (h - 1) / 2.0 + (y - targetY) * c, c, s};
                 // Outside the source's reach there is background only, in the inner run no neighbour is
@@ -157,15 +171,15 @@ void Draw(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialias
                 auto [reachFirst, reachEnd] = path.Run(size.Width, -2, w, h);
                 auto [innerFirst, innerEnd] = path.Run(size.Width, 0, w - 5, h - 1);
                 auto fill = [&](int first, int last) {
-                    for (uint8_t* p = out + int64_t(first) * Channels; first < last; ++first, p += Channels)
-                        std::memcpy(p, background.data(), Channels);
+                    for (T* p = out + int64_t(first) * Channels; first < last; ++first, p += Channels)
+                        std::memcpy(p, background.data(), sizeof background);
                 };
                 fill(0, reachFirst);
                 auto blend = [&](int first, int last) {
                     for (int x = first; x < last; ++x) {
                         TLanes value = mode == pxrBicubic ? sampler.Bicubic(path.XAt(x), path.YAt(x))
                                                           : sampler.Bilinear(path.XAt(x), path.YAt(x));
-                        Store<Channels>(value, out + int64_t(x) * Channels);
+                        Store<T, Channels>(value, out + int64_t(x) * Channels);
                     }
                 };
                 if (mode == pxrBicubic || innerFirst >= innerEnd) {
@@ -173,8 +187,8 @@ void Draw(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialias
                 } else {
                     blend(reachFirst, innerFirst);
                     for (int x = innerFirst; x < innerEnd; ++x)
-                        Store<Channels>(sampler.BilinearInside(path.XAt(x), path.YAt(x)),
-                                        out + int64_t(x) * Channels);
+                        Store<T, Channels>(sampler.BilinearInside(path.XAt(x), path.YAt(x)),
+                                           out + int64_t(x) * Channels);
                     blend(innerEnd, reachEnd);
                 }
                 fill(reachEnd, size.Width);
@@ -190,19 +204,9 @@ void DrawRotatedBitmap(const TPXBitmap& source, TPXBitmap& target, double angle,
                        TColor background, const TPercentEvent& onPercent) {
     if (source.IsEmpty() || !std::isfinite(angle))
         return;
-    TRGB color = ColorToTRGB(background);
-    if (source.PixelFormat() == px8g || source.PixelFormat() == px8p)
-        return DrawRotatedBitmap8(source, target, angle, mode, color.r);
-    if (source.PixelFormat() == px24RGB)
-        return Draw<3>(source, target, angle, mode, {color.b, color.g, color.r}, onPercent);
-    Draw<3>(*CopyTo24Bit(source), target, angle, mode, {color.b, color.g, color.r}, onPercent);
-}
-
-void DrawRotatedBitmap8(const TPXBitmap& source, TPXBitmap& target, double angle, TPXAntialiasMode mode,
-                        uint8_t background) {
-    if ((source.PixelFormat() == px8g || source.PixelFormat() == px8p) && !source.IsEmpty() &&
-        std::isfinite(angle))
-        Draw<1>(source, target, angle, mode, {background, background, background}, {});
+    const TRGB color = ColorToTRGB(background);
+    const std::unique_ptr<TPXBitmap> copy = source.PixelFormat() == px24RGB ? nullptr : CopyTo24Bit(source);
+    Draw<uint8_t, 3>(copy ? *copy : source, target, angle, mode, {color.b, color.g, color.r}, onPercent);
 }
 
 void RotateBitmapInPlace(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TColor background,
@@ -213,11 +217,17 @@ void RotateBitmapInPlace(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode,
         bitmap.TakePixels(turned);
 }
 
-void RotateBitmap8InPlace(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, uint8_t background) {
+void RotateChannelInPlace(TPXBitmap& channel, double angle, TPXAntialiasMode mode, float background,
+                          const TPercentEvent& onPercent) {
+    if (channel.IsEmpty() || !std::isfinite(angle))
+        return;
     TPXBitmap turned;
-    DrawRotatedBitmap8(bitmap, turned, angle, mode, background);
+    if (channel.PixelFormat() == px32f)
+        Draw<float, 1>(channel, turned, angle, mode, {background}, onPercent);
+    else if (channel.PixelFormat() == px8g)
+        Draw<uint8_t, 1>(channel, turned, angle, mode, {uint8_t(background)}, onPercent);
     if (!turned.IsEmpty())
-        bitmap.TakePixels(turned);
+        channel.TakePixels(turned);
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <optional>
 #include <type_traits>
 #include <vector>
@@ -30,9 +31,9 @@ struct TSteps {
 
 enum class TAxis { Columns, Rows };
 
-// Colour images. Enlarged ones are centred: their first columns repeat source column 0, their first rows
-// continue what source rows 0 and 1 begin.
-TSteps ColorSteps(TAxis axis, int source, int target, int begin, int end) {
+// Enlarged images are centred: their first columns repeat source column 0, their first rows continue what
+// source rows 0 and 1 begin.
+TSteps MakeSteps(TAxis axis, int source, int target, int begin, int end) {
     double scale = double(target) / source;
     TSteps steps{scale > 1, begin, {}};
     int offset = steps.Enlarged ? RoundToEven(scale * 0.5 - 0.5) : 0;
@@ -51,29 +52,10 @@ TSteps ColorSteps(TAxis axis, int source, int target, int begin, int end) {
     return steps;
 }
 
-// Grey images and alpha channels, whose columns begin at the nearest source pixel.
-TSteps GraySteps(TAxis axis, int source, int target, int begin, int end) {
-    double scale = double(target) / source;
-    TSteps steps{scale > 1, begin, {}};
-    for (int i = begin; i < end; ++i) {
-        double place = i / scale;
-        if (steps.Enlarged) {
-            int first = std::min(axis == TAxis::Columns ? RoundToEven(place) : int(place), source - 1);
-            steps.Steps.push_back({first, std::min(first + 1, source - 1), place - first});
-        } else {
-            double nudge = axis == TAxis::Columns ? 0.0000000001 : 0;
-            int first = std::min(RoundToEven(place), source - 1);
-            int last = RoundToEven(std::min(i + 1, target - 1) / scale + nudge);
-            steps.Steps.push_back({first, std::clamp(last, first, source - 1), 0});
-        }
-    }
-    return steps;
-}
-
 // Divides by a number that is the same for many sums.
 class TMean {
 public:
-    explicit TMean(int count = 1) : fCount(count), fInverse((uint64_t(1) << 40) / uint64_t(count) + 1) {}
+    explicit TMean(int count) : fCount(count), fInverse((uint64_t(1) << 40) / uint64_t(count) + 1) {}
     uint32_t operator()(uint64_t sum) const {
         // The inverse is exact enough for 16-bit samples and less than 4096 of them.
         return uint32_t(fCount < 4096 ? sum * fInverse >> 40 : sum / uint64_t(fCount));
@@ -84,10 +66,42 @@ private:
     uint64_t fInverse;
 };
 
+// How samples are added up and divided.
+template <typename T>
+struct TSampleMath {
+    using TValue = int32_t; // between the passes over columns and rows
+    using TSum = std::conditional_t<sizeof(T) == 1, int32_t, int64_t>;
+    using TPixelSum = uint64_t;
+    using TDivider = TMean;
+
+    static int32_t Nearest(double value) { return RoundToEven(value); }
+    static uint64_t AsPixelSum(TSum sum) { return uint64_t(std::max<TSum>(0, sum)); }
+    static T Cut(int32_t value) {
+        constexpr int max = std::numeric_limits<T>::max();
+        return T(value < 0 ? 0 : value > max ? max : value);
+    }
+};
+
+template <>
+struct TSampleMath<float> {
+    using TValue = float;
+    using TSum = float;
+    using TPixelSum = float;
+    struct TDivider {
+        float Count;
+        explicit TDivider(int count) : Count(float(count)) {}
+        float operator()(float sum) const { return sum / Count; }
+    };
+
+    static float Nearest(double value) { return float(value); }
+    static float AsPixelSum(float sum) { return sum; }
+    static float Cut(float value) { return value; }
+};
+
 template <typename T, int Channels>
 class TFastLinear {
-    using TSum = std::conditional_t<sizeof(T) == 1, int32_t, int64_t>;
-    static constexpr int Max = sizeof(T) == 1 ? 255 : 65535;
+    using TMath = TSampleMath<T>;
+    using TValue = typename TMath::TValue;
 
 public:
     TFastLinear(const TPXBaseBitmap& source, const TSteps& columns) : fSource(source), fColumns(columns) {
@@ -102,34 +116,32 @@ public:
 
     void MakeRow(const TStep& rows, bool enlarged, T* target) {
         if (enlarged) {
-            const int32_t* first = Row(rows.First);
-            const int32_t* last = Row(rows.Last);
+            const TValue* first = Row(rows.First);
+            const TValue* last = Row(rows.Last);
             for (size_t i = 0; i < fSamples; ++i)
-                target[i] = Cut(RoundToEven(first[i] + (last[i] - first[i]) * rows.Fraction));
+                target[i] = TMath::Cut(TMath::Nearest(first[i] + (last[i] - first[i]) * rows.Fraction));
             return;
         }
         std::fill(fSums.begin(), fSums.end(), 0);
         for (int y = rows.First; y <= rows.Last; ++y) {
-            const int32_t* row = Row(y);
+            const TValue* row = Row(y);
             for (size_t i = 0; i < fSamples; ++i)
                 fSums[i] += row[i];
         }
-        TMean mean(rows.Last - rows.First + 1);
+        const typename TMath::TDivider mean(rows.Last - rows.First + 1);
         for (size_t i = 0; i < fSamples; ++i)
-            target[i] = T(std::min<uint32_t>(mean(uint64_t(std::max<TSum>(0, fSums[i]))), Max));
+            target[i] = TMath::Cut(TValue(mean(TMath::AsPixelSum(fSums[i]))));
     }
 
 private:
     struct TKept {
         int Row = -1;
-        std::vector<int32_t> Samples;
+        std::vector<TValue> Samples;
     };
-
-    static T Cut(int value) { return T(value < 0 ? 0 : value > Max ? Max : value); }
 
     // A source row in the target's width. The last two stay, for the next target row begins where this one
     // ended.
-    const int32_t* Row(int y) {
+    const TValue* Row(int y) {
         if (fKept[0].Row != y) {
             std::swap(fKept[0], fKept[1]);
             if (fKept[0].Row != y) {
@@ -140,34 +152,34 @@ private:
         return fKept[0].Samples.data();
     }
 
-    void FillRow(const T* source, int32_t* out) const {
+    void FillRow(const T* source, TValue* out) const {
         if (fColumns.Enlarged) {
             for (const TStep& step : fColumns.Steps) {
                 const T* first = source + int64_t(step.First) * Channels;
                 const T* last = source + int64_t(step.Last) * Channels;
                 for (int c = 0; c < Channels; ++c)
-                    *out++ = RoundToEven(first[c] + (last[c] - first[c]) * step.Fraction);
+                    *out++ = TMath::Nearest(first[c] + (last[c] - first[c]) * step.Fraction);
             }
             return;
         }
         for (size_t i = 0; i < fColumns.Steps.size(); ++i) {
             const TStep& step = fColumns.Steps[i];
             const T* pixel = source + int64_t(step.First) * Channels;
-            uint64_t sum[Channels] = {};
+            typename TMath::TPixelSum sum[Channels] = {};
             for (int n = step.First; n <= step.Last; ++n, pixel += Channels)
                 for (int c = 0; c < Channels; ++c)
                     sum[c] += pixel[c];
             for (int c = 0; c < Channels; ++c)
-                *out++ = int32_t(fMeans[i](sum[c]));
+                *out++ = TValue(fMeans[i](sum[c]));
         }
     }
 
     const TPXBaseBitmap& fSource;
     const TSteps& fColumns;
-    std::vector<TMean> fMeans;
+    std::vector<typename TMath::TDivider> fMeans;
     size_t fSamples = 0;
     std::array<TKept, 2> fKept;
-    std::vector<TSum> fSums;
+    std::vector<typename TMath::TSum> fSums;
 };
 
 // Colour images that get smaller on both sides, as the viewer shows photographs: the same means as above,
@@ -218,9 +230,8 @@ private:
 template <typename T, int Channels>
 void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
               const TPercentEvent& onPercent) {
-    auto makeSteps = Channels == 3 ? ColorSteps : GraySteps;
-    TSteps columns = makeSteps(TAxis::Columns, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
-    TSteps rows = makeSteps(TAxis::Rows, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
+    TSteps columns = MakeSteps(TAxis::Columns, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
+    TSteps rows = MakeSteps(TAxis::Rows, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
 
     TPercentReporter report(onPercent);
     int sourceRows = rows.Steps.back().Last - rows.Steps[0].First + 1;
@@ -261,6 +272,9 @@ void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, cons
         break;
     case px16g:
         Resample<uint16_t, 1>(source, target, part, onPercent);
+        break;
+    case px32f:
+        Resample<float, 1>(source, target, part, onPercent);
         break;
     default:
         break;

@@ -6,8 +6,8 @@
 
 namespace pixolan {
 
-// px24RGB, px8g and px16g to themselves. `part` names the pixels of the target that are needed, without right
-// and bottom.
+// px24RGB, px8g, px16g and px32f to themselves. `part` names the pixels of the target that are needed,
+// without right and bottom.
 void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
                         const TPercentEvent& onPercent = {});
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <type_traits>
 #include <vector>
 
 #include "processing/rows/bands.h"
@@ -67,13 +69,17 @@ struct TNeighbours {
 
 template <typename T, int Channels>
 class TFootprintEngine {
-    static constexpr double Max = sizeof(T) == 1 ? 255 : 65535;
+    // Plain samples are whole numbers from 0 to their largest one.
+    static double Whole(double value) { return std::is_floating_point_v<T> ? value : std::nearbyint(value); }
+    static double Clamped(double value) {
+        return std::is_floating_point_v<T> ? value
+                                           : std::clamp(value, 0.0, double(std::numeric_limits<T>::max()));
+    }
 
 public:
-    TFootprintEngine(const TPXBaseBitmap& source, const TPXBaseBitmap* alpha, bool bicubic, int targetWidth,
-                     int targetHeight)
-        : fSource(source), fAlpha(Channels == 3 && sizeof(T) == 1 ? alpha : nullptr), fBicubic(bicubic),
-          fX(CutSpans(source.GetWidth(), targetWidth)), fY(CutSpans(source.GetHeight(), targetHeight)) {
+    TFootprintEngine(const TPXBaseBitmap& source, bool bicubic, int targetWidth, int targetHeight)
+        : fSource(source), fBicubic(bicubic), fX(CutSpans(source.GetWidth(), targetWidth)),
+          fY(CutSpans(source.GetHeight(), targetHeight)) {
         for (const TSegment& segment : fX.Segments)
             fColumns.emplace_back(segment, source.GetWidth());
     }
@@ -86,31 +92,27 @@ public:
             const T* rows[4];
             for (int i = 0; i < 4; ++i)
                 rows[i] = ReadRow<T>(fSource, lines.Index[i]);
-            const uint8_t* alphas[2] = {};
-            if (fAlpha)
-                for (int i = 0; i < 2; ++i)
-                    alphas[i] = ReadRow(*fAlpha, lines.Index[i + 1]);
             double* sum = sums.data();
             for (int column = left; column < right; ++column, sum += Channels)
                 for (size_t x = fX.FirstOf[size_t(column)]; x < fX.FirstOf[size_t(column) + 1]; ++x) {
                     double area = fX.Segments[x].Length * vertical.Length;
-                    std::array<double, Channels> value = Sample(x, vertical.Fraction, lines, rows, alphas);
+                    std::array<double, Channels> value = Sample(x, vertical.Fraction, lines, rows);
                     for (int c = 0; c < Channels; ++c)
                         sum[c] += value[c] * area;
                 }
         }
         double factor = 1 / (fX.Size * fY.Size);
         for (double sum : sums)
-            *target++ = T(std::clamp(std::nearbyint(sum * factor), 0.0, Max));
+            *target++ = T(Clamped(Whole(sum * factor)));
     }
 
 private:
     static double Cubic(double a, double b, double c, double d, const std::array<double, 4>& weight) {
-        return std::clamp(a * weight[0] + b * weight[1] + c * weight[2] + d * weight[3], 0.0, Max);
+        return Clamped(a * weight[0] + b * weight[1] + c * weight[2] + d * weight[3]);
     }
 
-    std::array<double, Channels> Sample(size_t x, double ty, const TNeighbours& lines, const T* const* rows,
-                                        const uint8_t* const* alphas) const {
+    std::array<double, Channels> Sample(size_t x, double ty, const TNeighbours& lines,
+                                        const T* const* rows) const {
         const TNeighbours& columns = fColumns[x];
         double tx = fX.Segments[x].Fraction;
         std::array<double, Channels> value;
@@ -129,7 +131,7 @@ private:
                                               : at(row, 1, c);
                 if (fX.Enlarged() && fY.Enlarged())
                     for (double& v : line)
-                        v = std::nearbyint(v);
+                        v = Whole(v);
                 value[c] = fY.Enlarged() ? Cubic(line[0], line[1], line[2], line[3], lines.Weight) : line[1];
             }
         } else if (!fY.Enlarged()) {
@@ -138,9 +140,6 @@ private:
         } else if (!fX.Enlarged()) {
             for (int c = 0; c < Channels; ++c)
                 value[c] = (1 - ty) * at(1, 1, c) + ty * at(2, 1, c);
-        } else if (const int winner = fAlpha ? MostOpaque(columns, alphas) : -1; winner >= 0) {
-            for (int c = 0; c < Channels; ++c)
-                value[c] = at(1 + winner / 2, 1 + winner % 2, c);
         } else {
             for (int c = 0; c < Channels; ++c)
                 value[c] = (1 - ty) * ((1 - tx) * at(1, 1, c) + tx * at(1, 2, c)) +
@@ -149,29 +148,16 @@ private:
         return value;
     }
 
-    // Of the four neighbours (upper left, upper right, lower left, lower right) the last one that is more
-    // opaque than another; -1 when they are alike.
-    static int MostOpaque(const TNeighbours& columns, const uint8_t* const* alphas) {
-        std::array<int, 4> alpha{alphas[0][columns.Index[1]], alphas[0][columns.Index[2]],
-                                 alphas[1][columns.Index[1]], alphas[1][columns.Index[2]]};
-        int least = *std::min_element(alpha.begin(), alpha.end());
-        for (int i = 3; i >= 0; --i)
-            if (alpha[size_t(i)] > least)
-                return i;
-        return -1;
-    }
-
     const TPXBaseBitmap& fSource;
-    const TPXBaseBitmap* fAlpha;
     bool fBicubic;
     TFootprint fX, fY;
     std::vector<TNeighbours> fColumns;
 };
 
 template <typename T, int Channels>
-bool Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool bicubic, const TPXBaseBitmap* alpha,
-              const TRect& part, const TPercentEvent& onPercent) {
-    TFootprintEngine<T, Channels> engine(source, alpha, bicubic, target.GetWidth(), target.GetHeight());
+bool Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool bicubic, const TRect& part,
+              const TPercentEvent& onPercent) {
+    TFootprintEngine<T, Channels> engine(source, bicubic, target.GetWidth(), target.GetHeight());
     TPercentReporter report(onPercent);
     int bands = GetImageProcThreadCount(std::max(source.GetWidth(), part.Width()),
                                         std::max(source.GetHeight(), part.Height()));
@@ -189,21 +175,23 @@ bool Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool bicubic, 
 
 }
 
-bool ResampleFootprint(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool bicubic,
-                       const TPXBaseBitmap* sourceAlpha, const TRect& part, const TPercentEvent& onPercent) {
+bool ResampleFootprint(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool bicubic, const TRect& part,
+                       const TPercentEvent& onPercent) {
     if (source.GetPixelFormat() != target.GetPixelFormat())
         return false;
     switch (source.GetPixelFormat()) {
     case px8g:
-        return Resample<uint8_t, 1>(source, target, bicubic, sourceAlpha, part, onPercent);
+        return Resample<uint8_t, 1>(source, target, bicubic, part, onPercent);
     case px24RGB:
-        return Resample<uint8_t, 3>(source, target, bicubic, sourceAlpha, part, onPercent);
+        return Resample<uint8_t, 3>(source, target, bicubic, part, onPercent);
     case px32RGB:
-        return Resample<uint8_t, 4>(source, target, bicubic, sourceAlpha, part, onPercent);
+        return Resample<uint8_t, 4>(source, target, bicubic, part, onPercent);
     case px16g:
-        return Resample<uint16_t, 1>(source, target, bicubic, nullptr, part, onPercent);
+        return Resample<uint16_t, 1>(source, target, bicubic, part, onPercent);
     case px48RGB:
-        return Resample<uint16_t, 3>(source, target, bicubic, nullptr, part, onPercent);
+        return Resample<uint16_t, 3>(source, target, bicubic, part, onPercent);
+    case px32f:
+        return Resample<float, 1>(source, target, bicubic, part, onPercent);
     default:
         return false;
     }

@@ -15,6 +15,8 @@ namespace {
 
 template <typename T>
 T CutToSample(float value) {
+    if constexpr (std::is_floating_point_v<T>)
+        return value;
     constexpr float max = sizeof(T) == 1 ? 255 : 65535;
     return T(value <= 0 ? 0 : value >= max ? max : value);
 }
@@ -184,6 +186,8 @@ void ResampleWithKernel(const TPXBaseBitmap& source, TPXBaseBitmap& target, TRes
         return ResampleBytes(source, target, columns, rows, part, onPercent);
     case px16g:
         return Resample<TSingleRows<uint16_t>>(source, target, columns, rows, part, onPercent);
+    case px32f:
+        return Resample<TSingleRows<float>>(source, target, columns, rows, part, onPercent);
     case px1g:
         return Resample<TBitRows, 3>(source, target, columns, rows, part, onPercent);
     default:

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 #include <vector>
 
 #include "foundation/pxxDefs.h"
@@ -39,7 +40,9 @@ TTaps KernelTaps(TResampleFilter filter, int sourceLength, int targetLength, int
 // and their quotients at least 1/400 away from the next whole number; sums of 16-bit ones may be off by a
 // little.
 template <typename T>
-constexpr float AboveRounding = sizeof(T) == 1 ? 0.001f : 0.02f;
+constexpr float AboveRounding = std::is_floating_point_v<T> ? 0
+                                : sizeof(T) == 1            ? 0.001f
+                                                            : 0.02f;
 
 // Pixels beyond the edges: the image is mirrored.
 inline int MirroredIndex(int index, int length) {

@@ -6,6 +6,7 @@
 
 #include "foundation/geometry/fitting.h"
 #include "foundation/pxsettings.h"
+#include "processing/geometry/mixing.h"
 #include "processing/resample/resample_bilevel.h"
 #include "processing/resample/resample_fast_linear.h"
 #include "processing/resample/resample_footprint.h"
@@ -90,10 +91,26 @@ bool AlphaInPixels(const TPXBaseBitmap& bitmap) {
     return image && image->AlphaLocation() == iaRGBA;
 }
 
+// Other pictures would become px24RGB on the way.
+bool KeepsFormat(TResampleFilter filter, TPXPixelFormat format) {
+    const bool isFootprint = filter == rfBilinear || filter == rfBicubic;
+    switch (format) {
+    case px48RGB:
+    case px32RGB:
+        return isFootprint || IsWIC(filter);
+    case pxCMYK:
+        return IsWIC(filter);
+    case pxCIELab:
+        return false;
+    default:
+        return true;
+    }
+}
+
 void ResampleSingleChannel(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
                            const TRect& part) {
     if (filter == rfBilinear || filter == rfBicubic)
-        ResampleFootprint(source, target, filter == rfBicubic, nullptr, part);
+        ResampleFootprint(source, target, filter == rfBicubic, part);
     else if (IsWIC(filter))
         ResampleWithWIC(source, target, filter, false, part);
     else if (IsKernel(filter))
@@ -105,8 +122,7 @@ void ResampleSingleChannel(const TPXBaseBitmap& source, TPXBaseBitmap& target, T
 }
 
 void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
-                      const TPXBaseBitmap* sourceAlpha, const TRect* partOfTarget,
-                      const TPercentEvent& onPercent) {
+                      const TRect* partOfTarget, const TPercentEvent& onPercent) {
     if (IsEmpty(source) || IsEmpty(target))
         return;
     if (source.GetWidth() == 1 && source.GetHeight() == 1)
@@ -114,7 +130,7 @@ void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResam
     TRect part = NeededPart(target, partOfTarget);
     TPXPixelFormat format = source.GetPixelFormat();
     if (filter == rfBilinear || filter == rfBicubic) {
-        if (ResampleFootprint(source, target, filter == rfBicubic, sourceAlpha, part, onPercent))
+        if (ResampleFootprint(source, target, filter == rfBicubic, part, onPercent))
             return;
         filter = DefaultFilter();
     }
@@ -129,7 +145,7 @@ void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResam
             ResampleWithWIC(source, target, filter, AlphaInPixels(source), part, onPercent);
         return;
     }
-    if (format == target.GetPixelFormat() && (format == px8g || format == px16g))
+    if (format == target.GetPixelFormat() && (format == px8g || format == px16g || format == px32f))
         return ResampleSingleChannel(source, target, filter, part);
 
     std::unique_ptr<TPXBitmap> copy;
@@ -241,6 +257,22 @@ void ResampleNearest(const TPXBaseBitmap& source, TPXBaseBitmap& target, const T
     });
 }
 
+bool MixesPixels(TResampleFilter filter) {
+    return filter != rfNone && filter != rfWICNearestNeighbor && filter != rfProjectBW &&
+           filter != rfProjectWB;
+}
+
+void ResampleTranslucent(const TPXBitmap& colors, const TPXBitmap* alpha, TPXBitmap& target,
+                         TResampleFilter filter, const TRect* part, const TPercentEvent& onPercent) {
+    const TSize size{target.Width(), target.Height()};
+    auto resample = [&](const TMixedChannel& channel) {
+        const auto scaled = NewBitmap(size.Width, size.Height, px32f);
+        ResampleFiltered(channel.Samples, *scaled, filter, part, channel.OnPercent);
+        channel.Samples.TakePixels(*scaled);
+    };
+    MixPixels(colors, alpha, target, resample, {}, onPercent);
+}
+
 void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter filter,
                     const TPercentEvent& onPercent) {
     if (source.Width() == target.Width() && source.Height() == target.Height()) {
@@ -251,9 +283,13 @@ void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter 
     // A computed image has one row at a time, and the filters read several, on several threads.
     if (source.IsVirtual() || (hasAlpha && source.AlphaChannelOpt()->IsVirtual()))
         return ResampleBitmap(TPXBitmap(source), target, filter, onPercent);
-    // Filters for three channels would drop what the fourth byte holds.
-    if (source.AlphaLocation() == iaRGBA && filter != rfNone && filter != rfBilinear && filter != rfBicubic)
-        filter = IsWIC(filter) ? filter : rfWICFant;
+    // Black and white have no room for what the fourth byte holds.
+    if (source.AlphaLocation() == iaRGBA && (filter == rfProjectBW || filter == rfProjectWB))
+        filter = rfWICFant;
+    if (MixesPixels(filter) && (IsTranslucent(source) || source.AlphaLocation() == iaRGBA ||
+                                !KeepsFormat(filter, source.PixelFormat())))
+        return ResampleTranslucent(source, source.FittedAlphaChannel().get(), target, filter, nullptr,
+                                   onPercent);
     if (filter == rfNone) {
         ResampleNearest(source, target, onPercent);
     } else if (source.PixelFormat() == px1g) {
@@ -262,7 +298,7 @@ void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter 
             return;
         Resample1BitBitmap(source, target, filter);
     } else {
-        ResampleFiltered(source, target, filter, source.AlphaChannelOpt(), nullptr, onPercent);
+        ResampleFiltered(source, target, filter, nullptr, onPercent);
     }
     if (!hasAlpha)
         return;

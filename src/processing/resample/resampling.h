@@ -31,8 +31,16 @@ void AntialiasBySupersampling(TPXBitmap& bitmap, TResampleFilter filter);
 // exactly the values that the whole target would give them. Pixels outside may be left as they were.
 
 void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
-                      const TPXBaseBitmap* sourceAlpha = nullptr, const TRect* part = nullptr,
-                      const TPercentEvent& onPercent = {});
+                      const TRect* part = nullptr, const TPercentEvent& onPercent = {});
+
+// Other filters take over pixels as they are.
+bool MixesPixels(TResampleFilter filter);
+
+// For pictures with transparency and filters that mix pixels: colours count by their alpha, which may be null
+// where it lies in the pixels. The target gets both, in the format of `colors` (px24RGB for px1g and px8p).
+void ResampleTranslucent(const TPXBitmap& colors, const TPXBitmap* alpha, TPXBitmap& target,
+                         TResampleFilter filter, const TRect* part = nullptr,
+                         const TPercentEvent& onPercent = {});
 
 // Takes the pixel in the upper left corner of each block. Both bitmaps have the same pixel format.
 void ResampleNearest(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TPercentEvent& onPercent = {});

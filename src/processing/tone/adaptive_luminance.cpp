@@ -17,7 +17,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr int Border = 8; // black columns at the left and rows at the bottom: no line is too short to filter
 constexpr int TileSide = 384;
 constexpr double FirstSigma = 3, SecondSigma = 1.5;
 constexpr int FirstReach = 40, SecondReach = 20; // pixels
@@ -160,15 +159,15 @@ void AdaptLuminanceBitmap(TPXBitmap& bitmap, const TAdaptiveLuminance& options,
     options.Check();
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
         return;
-    const auto lumas = NewBitmap(bitmap.Width() + Border, bitmap.Height() + Border, px8g, 0);
+    const auto lumas = NewBitmap(bitmap.Width(), bitmap.Height(), px8g);
     ForEachRow(WholeBitmap(bitmap), PercentRange(onPercent, 0, 9), [&](int y) {
         const auto colors = PixelsOf<TRGB>(bitmap, y);
-        std::transform(colors.begin(), colors.end(), lumas->Scanline(y) + Border,
+        std::transform(colors.begin(), colors.end(), lumas->Scanline(y),
                        [](TRGB color) { return uint8_t(TRGBToYCbCr(color).Y); });
     });
 
     // The ambient light of each step is half the mean of what goes into it.
-    const double ambientShare = 0.5 / (lumas->Width() - 1) / (lumas->Height() - 1);
+    const double ambientShare = 0.5 / lumas->Width() / lumas->Height();
     const double firstAmbient = ambientShare / 255 * SumOverTiles(*lumas, {}, [&](const TRect& tile) {
                                     return SumOver(tile, [&](int x, int y) { return lumas->Scanline(y)[x]; });
                                 });
@@ -186,13 +185,13 @@ void AdaptLuminanceBitmap(TPXBitmap& bitmap, const TAdaptiveLuminance& options,
         TTile adapted(*lumas, tile, FirstReach + SecondReach);
         adapted.Adapt(FirstSigma, firstAmbient);
         adapted.Adapt(SecondSigma, secondAmbient);
-        for (int y = tile.Top; y < std::min(tile.Bottom, bitmap.Height()); ++y)
-            for (int x = std::max(tile.Left, Border); x < tile.Right; ++x) {
+        for (int y = tile.Top; y < tile.Bottom; ++y)
+            for (int x = tile.Left; x < tile.Right; ++x) {
                 const double ratio = adapted.At(x, y) * 255.0 / encode[lumas->Scanline(y)[x]];
                 auto light = [&](uint8_t level) {
                     return decode[ClampByte(int(encode[level] * ratio + 1e-9))];
                 };
-                TRGB& color = bitmap.Row<TRGB>(y)[x - Border];
+                TRGB& color = bitmap.Row<TRGB>(y)[x];
                 color = {light(color.b), light(color.g), light(color.r)};
             }
         return 0.0;

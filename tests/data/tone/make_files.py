@@ -110,14 +110,14 @@ def repeating_gauss(plane, sigma):
 
 
 def adapt_luminance(rgb, gamma):
-    lumas = np.pad(luma(rgb), ((0, 8), (8, 0)))
+    lumas = luma(rgb)
     x = lumas / 255
     for sigma in 3, 1.5:
-        around = repeating_gauss(x, sigma) + 0.5 * x.sum() / (x.shape[0] - 1) / (x.shape[1] - 1)
+        around = repeating_gauss(x, sigma) + 0.5 * x.mean()
         x = x * (around + 1) / (x + around)
     encode, decode = (np.rint((np.arange(256) / 255)**(1 / g) * 255) for g in (2.2, gamma))
     encode[0] = 1
-    ratio = (x * 255 / encode[lumas])[:-8, 8:, None]
+    ratio = (x * 255 / encode[lumas])[..., None]
     return decode[np.minimum(encode[rgb] * ratio, 255).astype(int)]
 
 

@@ -1,0 +1,224 @@
+#include "processing/geometry/mixing.h"
+
+#include <algorithm>
+#include <cmath>
+#include <type_traits>
+
+#include "foundation/colors/color_spaces.h"
+#include "foundation/colors/palettes.h"
+#include "foundation/pxsettings.h"
+#include "processing/rows/allocation.h"
+#include "processing/rows/bands.h"
+#include "processing/rows/row_conversion.h"
+
+namespace pixolan {
+
+namespace {
+
+// What a fully transparent pixel weighs, beside 1 for an opaque one. Too little to show, but among its likes
+// a hidden colour stays what it is.
+constexpr float Trace = 1.0f / (1 << 22);
+
+// Calls `visit` with the first sample of a channel in the row, and the samples from pixel to pixel.
+template <typename TByte, typename TVisit>
+void VisitChannel(TPXPixelFormat format, TByte* row, int channel, TVisit visit) {
+    auto samples = [&]<typename T>(T, int step) {
+        using TSample = std::conditional_t<std::is_const_v<TByte>, const T, T>;
+        visit(reinterpret_cast<TSample*>(row) + channel, step);
+    };
+    switch (format) {
+    case px8g:
+        return samples(uint8_t(), 1);
+    case px24RGB:
+        return samples(uint8_t(), 3);
+    case pxCMYK:
+    case px32RGB:
+        return samples(uint8_t(), 4);
+    case pxCIELab:
+        return channel == 0 ? samples(uint8_t(), 3) : samples(int8_t(), 3);
+    case px16g:
+        return samples(uint16_t(), 1);
+    case px48RGB:
+        return samples(uint16_t(), 3);
+    case px32f:
+        return samples(float(), 1);
+    default:
+        return;
+    }
+}
+
+template <typename T>
+T NearestSample(float value) {
+    if constexpr (std::is_floating_point_v<T>)
+        return value;
+    else
+        return T(std::nearbyint(
+            std::clamp(value, float(std::numeric_limits<T>::min()), float(std::numeric_limits<T>::max()))));
+}
+
+// How much the pixels of a picture weigh.
+class TWeights {
+public:
+    TWeights(const TPXBitmap& colors, const TPXBitmap* alpha)
+        : fInPixels(colors.AlphaLocation() == iaRGBA ? &colors : nullptr), fAlpha(alpha) {}
+
+    float operator()(int x, int y) const {
+        const int alpha = fInPixels ? fInPixels->Row<TRGBA>(y)[x].a : fAlpha ? fAlpha->Scanline(y)[x] : 255;
+        return float(alpha) / 255 + Trace;
+    }
+
+private:
+    const TPXBitmap* fInPixels;
+    const TPXBitmap* fAlpha;
+};
+
+std::unique_ptr<TPXBitmap> TakeWeights(const TPXBitmap& colors, const TWeights& weights) {
+    auto plane = NewBitmap(colors.Width(), colors.Height(), px32f);
+    ForEachRow(WholeBitmap(*plane), {}, [&](int y) {
+        for (int x = 0; x < plane->Width(); ++x)
+            plane->Row<float>(y)[x] = weights(x, y);
+    });
+    return plane;
+}
+
+std::unique_ptr<TPXBitmap> TakeChannel(const TPXBitmap& colors, int channel, const TWeights* weights) {
+    auto plane = NewBitmap(colors.Width(), colors.Height(), px32f);
+    ForEachRow(WholeBitmap(*plane), {}, [&](int y) {
+        float* out = plane->Row<float>(y);
+        VisitChannel(colors.PixelFormat(), colors.Scanline(y), channel, [&](const auto* samples, int step) {
+            for (int x = 0; x < plane->Width(); ++x)
+                out[x] = float(samples[int64_t(x) * step]) * (weights ? (*weights)(x, y) : 1);
+        });
+    });
+    return plane;
+}
+
+void PutChannel(const TPXBitmap& plane, const TPXBitmap* weights, TPXBitmap& target, int channel) {
+    ForEachRow(WholeBitmap(target), {}, [&](int y) {
+        const float* in = plane.Row<float>(y);
+        const float* weight = weights ? weights->Row<float>(y) : nullptr;
+        VisitChannel(target.PixelFormat(), target.Scanline(y), channel, [&]<typename T>(T* out, int step) {
+            for (int x = 0; x < target.Width(); ++x) {
+                // Kernels with negative parts may leave nothing to divide by.
+                const bool isEmpty = weight && std::fabs(weight[x]) < Trace / 16;
+                out[int64_t(x) * step] = NearestSample<T>(isEmpty ? 0 : weight ? in[x] / weight[x] : in[x]);
+            }
+        });
+    });
+}
+
+void PutAlpha(const TPXBitmap& weights, TPXBitmap& target, bool intoPixels) {
+    TPXBitmap* alpha = intoPixels ? nullptr : target.AlphaChannel();
+    ForEachRow(WholeBitmap(target), {}, [&](int y) {
+        for (int x = 0; x < target.Width(); ++x) {
+            const auto value = NearestSample<uint8_t>((weights.Row<float>(y)[x] - Trace) * 255);
+            (alpha ? alpha->Scanline(y)[x] : target.Row<TRGBA>(y)[x].a) = value;
+        }
+    });
+    if (alpha)
+        alpha->SyncFull();
+}
+
+}
+
+double BackgroundSample(TPXBitmap& picture, TColor color, int alpha) {
+    const TRGB wanted = ColorToTRGB(color);
+    const int gray = PXGlobalSettings().RGBToGray(wanted);
+    switch (picture.PixelFormat()) {
+    case px1g:
+        return wanted.b && wanted.g && wanted.r;
+    case px8p: {
+        const int used = std::clamp(picture.PaletteUsed(), 1, 256);
+        const int nearest = NearestPaletteIndex({picture.PaletteBuffer(), size_t(used)}, wanted);
+        if (picture.Palette(nearest) == wanted || used == 256)
+            return nearest;
+        picture.SetPalette(used, wanted);
+        picture.SetPaletteUsed(used + 1);
+        return used;
+    }
+    case px8g:
+        return gray;
+    case px16g:
+        return gray * 257;
+    case px32f:
+        return gray / 255.0;
+    case px32RGB:
+        return double(wanted.ToColor() | TColor(alpha) << 24);
+    default:
+        return wanted.ToColor();
+    }
+}
+
+bool IsTranslucent(const TPXBitmap& bitmap) {
+    if (bitmap.AlphaLocation() == iaRGBA) {
+        for (int y = 0; y < bitmap.Height(); ++y)
+            if (const TRGBA* row = bitmap.Row<TRGBA>(y);
+                std::any_of(row, row + bitmap.Width(), [](TRGBA pixel) { return pixel.a != 255; }))
+                return true;
+        return false;
+    }
+    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
+    if (!alpha || alpha->Full())
+        return false;
+    for (int y = 0; y < alpha->Height(); ++y)
+        if (const uint8_t* row = alpha->Scanline(y);
+            std::any_of(row, row + alpha->Width(), [](uint8_t value) { return value != 255; }))
+            return true;
+    return false;
+}
+
+void MixPixels(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& target, const TChannelWork& work,
+               TUncovered uncovered, const TPercentEvent& onPercent) {
+    if (source.Width() < 1 || source.Height() < 1)
+        return;
+    const TPXPixelFormat format = source.PixelFormat();
+    if (format == px1g || format == px8p)
+        return MixPixels(*CopyTo24Bit(source), alpha, target, work, uncovered, onPercent);
+
+    const bool alphaInPixels = source.AlphaLocation() == iaRGBA;
+    const bool isWeighed = alphaInPixels || alpha || uncovered.Alpha < 255;
+    const int channels = alphaInPixels ? 3 : PixelFormatChannelCount(format);
+    const TWeights weights(source, alpha);
+    const float uncoveredWeight = isWeighed ? float(uncovered.Alpha) / 255 + Trace : 1;
+    TPXBitmap pixel(1, 1, format); // an uncovered one
+    pixel.SetPixels(0, 0, ColorToTRGB(uncovered.Color));
+
+    int done = 0;
+    auto mix = [&](std::unique_ptr<TPXBitmap> plane, float uncoveredSample) {
+        TPercentEvent ofThisOne;
+        if (onPercent)
+            ofThisOne = [&](int percent) { onPercent((done * 100 + percent) / (channels + isWeighed)); };
+        work({*plane, uncoveredSample, ofThisOne});
+        ++done;
+        return plane;
+    };
+    const auto mixedWeights = isWeighed ? mix(TakeWeights(source, weights), uncoveredWeight) : nullptr;
+    TPXBitmap result;
+    for (int channel = 0; channel < channels; ++channel) {
+        float sample = 0;
+        VisitChannel(format, pixel.Scanline(0), channel,
+                     [&](const auto* first, int) { sample = float(*first); });
+        const auto plane =
+            mix(TakeChannel(source, channel, isWeighed ? &weights : nullptr), sample * uncoveredWeight);
+        if (channel == 0)
+            AllocateBitmap(result, plane->Width(), plane->Height(), format);
+        PutChannel(*plane, mixedWeights.get(), result, channel);
+    }
+    if (isWeighed)
+        PutAlpha(*mixedWeights, result, alphaInPixels);
+
+    std::unique_ptr<TPXBitmap> resultAlpha = result.DetachAlphaChannel();
+    target.TakePixels(result);
+    if (resultAlpha)
+        target.ReplaceAlphaChannel(std::move(resultAlpha));
+    if (alphaInPixels)
+        target.SetAlphaLocation(iaRGBA);
+}
+
+void MixPixels(TPXBitmap& bitmap, const TChannelWork& work, TUncovered uncovered,
+               const TPercentEvent& onPercent) {
+    const auto alpha = bitmap.FittedAlphaChannel();
+    MixPixels(bitmap, alpha.get(), bitmap, work, uncovered, onPercent);
+}
+
+}

@@ -1,0 +1,49 @@
+// The frame for operations that mix neighbouring pixels, for every pixel format and for transparency.
+//
+// A colour counts as much as its pixel can be seen: what lies hidden under transparent pixels, mostly black,
+// doesn't get into the edges of a logo. Opaque px24RGB and px8g pictures don't need the frame and are faster
+// without it.
+#pragma once
+
+#include <functional>
+
+#include "foundation/pxxDefs.h"
+#include "platform/graphics/colors.h"
+#include "processing/rows/percent.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+
+// What TPXBitmap::Fill takes to fill the picture with a colour: the nearest sample of its format. A palette
+// gets an entry for it while it has room. The alpha is for the fourth byte of px32RGB.
+double BackgroundSample(TPXBitmap& picture, TColor color, int alpha = 255);
+
+// Does the background show through any pixel?
+bool IsTranslucent(const TPXBitmap& bitmap);
+
+// One channel of a picture. Its samples are weighed, so that only linear work makes sense: means, sums with
+// weights, moves.
+struct TMixedChannel {
+    TPXBitmap& Samples; // px32f; may get another size, the same for each channel
+    float Uncovered;    // the sample for pixels that no old one covers
+    const TPercentEvent& OnPercent;
+};
+using TChannelWork = std::function<void(const TMixedChannel& channel)>;
+
+// What pixels become that no old one covers.
+struct TUncovered {
+    TColor Color = clBlack;
+    int Alpha = 255;
+};
+
+// Runs the work on every channel and on the alpha. An opaque picture gets an alpha channel when uncovered
+// pixels are to be transparent. px1g and px8p become px24RGB.
+void MixPixels(TPXBitmap& bitmap, const TChannelWork& work, TUncovered uncovered = {},
+               const TPercentEvent& onPercent = {});
+// The same with the result in another bitmap. `alpha` is px8g, of the source's size, and may be null; the
+// fourth byte counts where the source says that it is alpha.
+void MixPixels(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& target, const TChannelWork& work,
+               TUncovered uncovered = {}, const TPercentEvent& onPercent = {});
+
+}

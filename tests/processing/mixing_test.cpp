@@ -1,0 +1,92 @@
+// Pictures with transparency: what lies hidden under transparent pixels doesn't show after any operation.
+#include "processing/geometry/mixing.h"
+
+#include <cmath>
+
+#include "pictures.h"
+#include "processing/pixolanproc.h"
+
+namespace pixolan {
+
+namespace {
+
+struct TChange {
+    const char* Name;
+    void (*Run)(TPixolanProc& p);
+};
+#define CHANGE(...)                                                                                          \
+    TChange {                                                                                                \
+#__VA_ARGS__, [](TPixolanProc & p) { p.__VA_ARGS__; }                                                \
+    }
+
+const TChange Changes[] = {
+    CHANGE(Resample(130, 130, rfLanczos3)),
+    CHANGE(Resample(37, 31, rfLanczos3)),
+    CHANGE(Resample(130, 130, rfTriangle)),
+    CHANGE(Resample(130, 130, rfFastLinear)),
+    CHANGE(Resample(31, 37, rfFastLinear)),
+    CHANGE(Resample(130, 130, rfBilinear)),
+    CHANGE(Resample(130, 130, rfBicubic)),
+    CHANGE(Resample(31, 37, rfBicubic)),
+    CHANGE(Resample(130, 130, rfWICCubicHQ)),
+    CHANGE(Resample(31, 37, rfWICFant)),
+    CHANGE(Rotate(30, pxrFast, clRed)),
+    CHANGE(Rotate(30, pxrBilinear, clRed)),
+    CHANGE(Rotate(130, pxrBicubic, clNone)),
+    CHANGE(RotateAndCrop(10, pxrBicubic)),
+    CHANGE(Crop(TRect{8, 6, 50, 55}, 20, pxrBilinear)),
+    CHANGE(Crop(std::array{TDPoint(2, 3), TDPoint(58, 8), TDPoint(55, 52), TDPoint(5, 60)})),
+    CHANGE(ImageResizeBorders(3, 4, 5, 6, 0, clRed)),
+    CHANGE(Blur(6)),
+    CHANGE(MotionBlur(30, 9, 5)),
+    CHANGE(Pixelize(12, false)),
+    CHANGE(Wave(4, 7, 30, false)),
+    CHANGE(Swirl(0.6)),
+    CHANGE(Warp({32, 12}, 9, 9, 12)),
+};
+
+// Transparent black around it, as most programs store it, and a soft edge.
+void DrawDisc(TPXBitmap& image, TRGB color) {
+    image.Allocate(64, 64, px24RGB, 0, 0);
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 64; ++x)
+            if (double alpha = std::clamp(24.5 - std::hypot(x - 31.5, y - 31.5), 0.0, 1.0); alpha > 0) {
+                image.SetPixels(x, y, color);
+                image.SetAlpha(x, y, uint8_t(alpha * 255));
+            }
+}
+
+}
+
+TEST(TransparentPictures, HiddenColoursDontComeToLight) {
+    for (TPXPixelFormat format : {px24RGB, px8g, px16g, px32f, px48RGB, pxCMYK, pxCIELab, px32RGB})
+        for (const TChange& change : Changes) {
+            TPXBitmap image;
+            DrawDisc(image, {40, 200, 90});
+            image.SetPixelFormat(format);
+            if (format == px32RGB)
+                image.SetAlphaLocation(iaRGBA);
+            const TRGB color = image.Pixels(32, 32);
+            TPixolanProc proc(image);
+            change.Run(proc);
+            int visible = 0;
+            for (int y = 0; y < image.Height(); ++y)
+                for (int x = 0; x < image.Width(); ++x)
+                    if (image.Alpha(x, y) > 0) {
+                        ++visible;
+                        const TRGB now = image.Pixels(x, y);
+                        // What a step of the format's samples may make of a colour.
+                        const int tolerance = format == pxCIELab || format == pxCMYK ? 3 : 1;
+                        EXPECT_TRUE(std::abs(now.b - color.b) <= tolerance &&
+                                    std::abs(now.g - color.g) <= tolerance &&
+                                    std::abs(now.r - color.r) <= tolerance)
+                            << change.Name << ", format " << format << " at " << x << ", " << y << ": "
+                            << int(now.r) << ' ' << int(now.g) << ' ' << int(now.b) << ", alpha "
+                            << int(image.Alpha(x, y));
+                    }
+            ASSERT_GT(visible, 300) << change.Name << ", format " << format;
+            ASSERT_LT(visible, image.Width() * image.Height()) << change.Name << ", format " << format;
+        }
+}
+
+}
