@@ -184,16 +184,12 @@ void ClearFrequencies(const TEffectTarget& on, const E& e) {
     const auto steps = [&](double frequency) {
         return RoundCoordinate(std::clamp(frequency / on.Scale, -1.0, 1.0) * side);
     };
-    bool keepsMean = true;
     for (const QRectF& zone : e.FFT_Zones) {
         const TRect box{steps(zone.left()), steps(zone.top()), steps(zone.right()), steps(zone.bottom())};
         transform->ClearZone(middle + box.Left, middle + box.Top, middle + box.Right, middle + box.Bottom);
         transform->ClearZone(middle - box.Right, middle - box.Bottom, middle - box.Left, middle - box.Top);
-        keepsMean &= box.Left > 0 || box.Right < 0 || box.Top > 0 || box.Bottom < 0;
     }
-    // Taking out a pattern must not tint the picture. Without its mean only faint edges are left, which show
-    // when they are stretched.
-    transform->BuildBitmap(on.Bitmap, keepsMean);
+    transform->BuildBitmap(on.Bitmap);
     on.Proc.Update();
 }
 

@@ -40,9 +40,9 @@ public:
     // The magnitudes on a logarithmic scale, as a px24RGB square. These two leave the bitmap alone before
     // something was built.
     void GetFTImage(TPXBitmap& bitmap) const;
-    // Back to px24RGB pixels, each channel stretched to 0 to 255 or, with `keepLevels`, as light as it was.
-    // The bitmap keeps its alpha channel.
-    void BuildBitmap(TPXBitmap& bitmap, bool keepLevels = false);
+    // Back to px24RGB pixels, as light as they were. Without the zero frequency, which holds the mean, only
+    // faint edges are left: each channel is then stretched to 0 to 255. The bitmap keeps its alpha channel.
+    void BuildBitmap(TPXBitmap& bitmap);
 
     TPXFtImageType Imagetype() const { return fImageType; }
     int ComplexWidth() const { return fSide; }

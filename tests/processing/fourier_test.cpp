@@ -50,9 +50,16 @@ TEST(Fourier, ComesBackAndLosesWhatWasFilteredOut) {
     smoothed.Assign(*transform);
     smoothed.LoPass(31);
     proc.FTConvertFrom(smoothed);
-    EXPECT_NEAR(result.Pixels(10, 30).r, 255, 1);
-    EXPECT_NEAR(result.Pixels(11, 3).r, 0, 1);
+    EXPECT_NEAR(result.Pixels(10, 30).r, 205, 1);
+    EXPECT_NEAR(result.Pixels(11, 3).r, 50, 1);
     EXPECT_EQ(result.Alpha(5, 5), 9);
+
+    TPXFtImage withoutMean;
+    withoutMean.Assign(*transform);
+    withoutMean.HiPass(0);
+    proc.FTConvertFrom(withoutMean);
+    EXPECT_NEAR(result.Pixels(10, 3).r, 255, 1) << "the farthest from the mean";
+    EXPECT_NEAR(result.Pixels(10, 30).r, 0, 1);
 
     proc.FTDisplayFrom(*transform);
     EXPECT_EQ(result.Pixels(32, 32).r, 255) << "the zero frequency";

@@ -174,16 +174,19 @@ void TPXFtImage::GetFTImage(TPXBitmap& bitmap) const {
     bitmap.TakePixels(*spectrum);
 }
 
-void TPXFtImage::BuildBitmap(TPXBitmap& bitmap, bool keepLevels) {
+void TPXFtImage::BuildBitmap(TPXBitmap& bitmap) {
     if (fPlanes.empty())
         return;
+    const bool hasMean = std::any_of(fPlanes.begin(), fPlanes.end(), [middle = fSide / 2](auto& plane) {
+        return plane.Real(middle)[middle] != 0 || plane.Imaginary(middle)[middle] != 0;
+    });
     auto pixels = NewBitmap(fImageArea.Width(), fImageArea.Height(), px24RGB);
     for (size_t i = 0; i < fPlanes.size(); ++i) {
         TComplexPlane plane(fPlanes[i]);
         Transform(plane, i, TComplexPlane::TDirection::Inverse);
         const TValueRange range =
-            keepLevels ? RestoreSigns(plane, fLightest[i])
-                       : MeasurePlane(plane, [](float real, float) { return std::fabs(real); });
+            hasMean ? RestoreSigns(plane, fLightest[i])
+                    : MeasurePlane(plane, [](float real, float) { return std::fabs(real); });
         StorePlane(plane, fImageArea, range, ChannelOf(fImageType, i), *pixels);
     }
     bitmap.SetAlphaLocation(iaAlphaChannel);
