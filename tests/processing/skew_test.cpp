@@ -47,6 +47,14 @@ TEST(Skew, OrientationSurvivesATilt) {
     }
 }
 
+// Enlarged to 600 columns this strip would have 12 million rows.
+TEST(Skew, ANarrowStripIsNotEnlarged) {
+    TPXBitmap strip(1, 20000, clWhite);
+    TPixolanProc proc(strip);
+    EXPECT_EQ(proc.SkewDetection(), 0);
+    EXPECT_EQ(proc.SkewDetectionFine(0, 0.5, 2, false), 0);
+}
+
 TEST(Skew, OrientationAndPagesWithoutAnAnswer) {
     TPXBitmap page;
     MakePage(page, 0);

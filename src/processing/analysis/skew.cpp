@@ -81,10 +81,11 @@ double HoughSkewAngle(const TPXBitmap& page, int angleRange, int stepsPerDegree,
     return double(best - votes.begin() - stepsToEachSide) / stepsPerDegree;
 }
 
-std::unique_ptr<TPXBitmap> ResampledToWidth(const TPXBitmap& bitmap, int width, TResampleFilter filter) {
-    const int64_t height =
-        std::clamp<int64_t>(int64_t(bitmap.Height()) * width / bitmap.Width(), 1, INT32_MAX);
-    auto copy = NewBitmap(width, int(height), bitmap.PixelFormat());
+// Never enlarged: a narrow strip would take gigabytes, and show nothing more.
+std::unique_ptr<TPXBitmap> ReducedToWidth(const TPXBitmap& bitmap, int width, TResampleFilter filter) {
+    width = std::min(width, bitmap.Width());
+    const int height = int(std::max<int64_t>(int64_t(bitmap.Height()) * width / bitmap.Width(), 1));
+    auto copy = NewBitmap(width, height, bitmap.PixelFormat());
     ResampleBitmap(bitmap, *copy, filter);
     copy->RemoveAlphaChannel();
     return copy;
@@ -145,9 +146,9 @@ double DetectSkew(const TPXBitmap& bitmap, const TSkewSearch& search, const TPer
         return 0;
     const bool byEdges = search.EdgeDetect || bitmap.PixelFormat() != px1g;
     std::unique_ptr<TPXBitmap> copy;
-    if (search.ResampleWidth > 0 && search.ResampleWidth != bitmap.Width())
-        copy = ResampledToWidth(bitmap, search.ResampleWidth,
-                                byEdges ? PXGlobalSettings().DefaultResampleFilter() : rfNone);
+    if (search.ResampleWidth > 0 && search.ResampleWidth < bitmap.Width())
+        copy = ReducedToWidth(bitmap, search.ResampleWidth,
+                              byEdges ? PXGlobalSettings().DefaultResampleFilter() : rfNone);
     if (byEdges) {
         copy = CopyTo24Bit(copy ? *copy : bitmap);
         ShenCastanEdges(*copy, *copy, {});
@@ -163,8 +164,8 @@ double DetectSkewFine(const TPXBitmap& bitmap, const TFineSkewSearch& search,
         return search.StartingAngle;
     std::unique_ptr<TPXBitmap> reduced;
     if (!search.MaxQuality) {
-        reduced = ResampledToWidth(bitmap, std::max(bitmap.Width() / 8, 256),
-                                   PXGlobalSettings().DefaultResampleFilter());
+        reduced = ReducedToWidth(bitmap, std::max(bitmap.Width() / 8, 256),
+                                 PXGlobalSettings().DefaultResampleFilter());
         reduced->SetPixelFormat(px24RGB);
     }
     TPercentReporter report(onPercent);

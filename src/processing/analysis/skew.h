@@ -9,7 +9,7 @@ namespace pixolan {
 class TPXBitmap;
 
 struct TSkewSearch {
-    int ResampleWidth = 0;   // of the copy that is searched; 0: the image's own
+    int ResampleWidth = 0;   // of a reduced copy that is searched; 0: the image itself
     int AngleRange = 30;     // half of it to each side; at most 180
     double Precision = 0.1;  // 0.1 to 1
     bool EdgeDetect = false; // px1g only: colours are always searched by their edges
