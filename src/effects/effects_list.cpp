@@ -1,6 +1,10 @@
 // The list of effects, and the chain that it makes for a bitmap.
 #include "effects/pxxProcEffects.h"
 
+#include <algorithm>
+#include <functional>
+#include <string_view>
+
 namespace pixolan {
 
 namespace {
@@ -11,6 +15,16 @@ std::unique_ptr<TPXBitmap> CopyOf(const TPXBitmap& bitmap) {
     if (copy->IsEmpty())
         throw std::bad_alloc();
     return copy;
+}
+
+// Tells the picture from every other, at the speed of the memory.
+size_t DigestOf(const TPXBitmap& bitmap) {
+    size_t digest = size_t(bitmap.PixelFormat());
+    const auto length = size_t((int64_t(bitmap.Width()) * bitmap.BitCount() + 7) / 8);
+    for (int y = 0; y < bitmap.Height(); ++y)
+        digest = digest * 31 + std::hash<std::string_view>()({bitmap.Row<char>(y), length});
+    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
+    return alpha ? digest * 31 + DigestOf(*alpha) : digest;
 }
 
 }
@@ -52,6 +66,8 @@ void TPXImageEffectsList::Reset(bool) {
 void TPXImageEffectsList::Update() {
     if (!fEnabled || !fOwner || fOwner->IsEmpty() || fEffects == fShown)
         return;
+    if (fOriginal && DigestOf(*fOwner) != fShownDigest)
+        ForgetShown();
     if (!fOriginal)
         fOriginal = CopyOf(*fOwner);
     // Also if an effect fails: the picture then stays as it was, and the next update doesn't fail again.
@@ -68,8 +84,18 @@ void TPXImageEffectsList::Update() {
     if (std::unique_ptr<TPXBitmap> alpha = result->DetachAlphaChannel())
         fOwner->ReplaceAlphaChannel(std::move(alpha));
     fOwner->SetAlphaLocation(alphaLocation);
+    fShownDigest = DigestOf(*fOwner);
     fOwner->Changed();
     fOwner->UpdateOwner(pxurImageEdited);
+}
+
+// Somebody has drawn on the picture, or replaced it, without a word: the effects that it shows are a part of
+// it now, and those that came since begin from there.
+void TPXImageEffectsList::ForgetShown() {
+    const auto differing = std::mismatch(fEffects.begin(), fEffects.end(), fShown.begin(), fShown.end());
+    fEffects.erase(fEffects.begin(), differing.first);
+    fShown.clear();
+    fOriginal.reset();
 }
 
 TPXImageEffectsList& TPXBitmap::EffectsChain() {

@@ -141,11 +141,13 @@ public:
 
 private:
     static size_t Checked(int index, int count);
+    void ForgetShown();
 
     TPXBitmap* fOwner;
     bool fEnabled = false;
     std::vector<TPXImageEffect> fEffects;
     std::vector<TPXImageEffect> fShown;   // in the owner's pixels
+    size_t fShownDigest = 0;              // of these
     std::unique_ptr<TPXBitmap> fOriginal; // null while those are the original
 };
 

@@ -196,6 +196,20 @@ TEST_F(EffectsChain, LeavesWhatOthersDoToThePicture) {
     view.Update();
     EXPECT_TRUE(picture.Equals(painted));
     EXPECT_TRUE(picture.EffectsChain_Enabled());
+
+    // Through the bitmap itself, which tells nobody.
+    picture.EffectsChain().Add(Brighter(-50));
+    view.Update();
+    picture.Assign(TPXBitmap(30, 20, RGB(100, 100, 100)));
+    view.Update();
+    picture.EffectsChain().Add(Brighter(10));
+    view.Update();
+    EXPECT_TRUE(picture.IsSize(30, 20));
+    EXPECT_EQ(picture.Pixels(5, 5).r, 110);
+    picture.Canvas().FillRect({0, 0, 30, 20});
+    picture.EffectsChain().Clear();
+    view.Update();
+    EXPECT_EQ(picture.Pixels(5, 5).r, 255);
 }
 
 }
