@@ -103,7 +103,7 @@ bool ApplyImageEffectWithin(TPXBitmap& bitmap, const TRect& region, const TPXMas
         rectangle.AllocateBits(bitmap.Width(), bitmap.Height(), 1, 255);
         rectangle.SetBox({box.Left, box.Top, box.Right - 1, box.Bottom - 1});
     }
-    const std::unique_ptr<TPXBitmap> piece = CopyOfBox(bitmap, box, true);
+    const std::unique_ptr<TPXBitmap> piece = TakeOutBox(bitmap, box);
     if (!Apply(*piece, effect, progress, standsFor))
         return false;
     PutBoxBack(*piece, bitmap, masked ? *mask : rectangle, true);

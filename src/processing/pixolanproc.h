@@ -96,7 +96,8 @@ public:
     // when a view is attached, and receives the view's picture. nullptr for a view gives the component an
     // empty bitmap of its own, for the others it does nothing while something else is attached.
     TPXView* AttachedPixolan() const;
-    void SetAttachedPixolan(TPXView* view); // defined in the viewer
+    // Defined in the viewer. Raises EPXException for a grid, which has a component of its own.
+    void SetAttachedPixolan(TPXView* view);
     void AttachView(std::unique_ptr<TPXProcessedView> view);
     TPXBitmap* AttachedPXBitmap() const { return fPXBitmap; }
     void SetAttachedPXBitmap(TPXBitmap* bitmap);
@@ -141,14 +142,15 @@ public:
         explicit operator bool() const { return fBitmap != nullptr; }
         TPXBitmap& Bitmap() const { return *fBitmap; }
         const TRect& Region() const { return fRegion; } // of Bitmap, without right and bottom
-        TPXMask* Mask() const { return fMask; }
-        bool IsCopy() const { return fCopy != nullptr; }
+        TPXMask* Mask() const { return fMask; }         // of the image; nullptr when nothing is selected
 
         // Puts a copy back into the image where the selection is, updates the view and reports the end.
         void Commit();
 
     private:
         friend class TPixolanProc;
+        void WorkOn(std::unique_ptr<TPXBitmap> copy);
+
         TPixolanProc* fProc = nullptr;
         TPXBitmap* fBitmap = nullptr;
         std::unique_ptr<TPXBitmap> fCopy;
@@ -157,17 +159,45 @@ public:
         bool fAnalysis = false;
     };
 
+    // The same for measuring, which changes nothing: an image that has another pixel format than the allowed
+    // ones is measured on a copy. Commit only reports the end.
+    class TAnalysis : private TOperation {
+    public:
+        using TOperation::Commit, TOperation::Mask, TOperation::Region, TOperation::operator bool;
+        const TPXBitmap& Bitmap() const { return TOperation::Bitmap(); }
+
+    private:
+        friend class TPixolanProc;
+        TAnalysis() = default;
+    };
+
     enum class TExtract : uint8_t { WholeImage, SelectionBox };
 
-    // False for a pixel format that is refused. `allowed` empty takes every format.
-    TOperation BeginImageProcessing(TPXPixelFormats allowed, const QString& caption, int operation,
+    // What an undo entry says: a word of the library, or a text.
+    struct TCaption {
+        TCaption() = default;
+        TCaption(TMsgLanguageWords word);
+        TCaption(QString text) : Text(std::move(text)) {}
+        QString Text;
+    };
+
+    // A whole operation: `work` changes the bitmap within the region. False, and nothing done, for a pixel
+    // format that is refused; `allowed` empty takes every format.
+    bool Process(TPXPixelFormats allowed, const TCaption& caption, int operation,
+                 const std::function<void(TPXBitmap&, const TRect& region)>& work,
+                 TExtract extract = TExtract::SelectionBox);
+    // The same for operations that take the whole image, whatever is selected.
+    bool ProcessWholeImage(TPXPixelFormats allowed, const TCaption& caption, int operation,
+                           const std::function<void(TPXBitmap&)>& work, TPXTask task = pxtProcessing);
+
+    // For operations that have more to do between their begin and their end. False for a format that is
+    // refused.
+    TOperation BeginImageProcessing(TPXPixelFormats allowed, const TCaption& caption, int operation,
                                     TExtract extract = TExtract::SelectionBox);
-    // For operations that only read: no undo entry, and Commit only reports the end.
-    TOperation BeginImageAnalysis(TPXPixelFormats allowed);
-    // The same two for operations that take the whole image, whatever is selected.
-    TOperation BeginWholeImageProcessing(TPXPixelFormats allowed, const QString& caption, int operation,
+    TOperation BeginWholeImageProcessing(TPXPixelFormats allowed, const TCaption& caption, int operation,
                                          TPXTask task = pxtProcessing);
-    TOperation BeginWholeImageAnalysis(TPXPixelFormats allowed, TPXTask task = pxtAnalysis);
+    TAnalysis BeginImageAnalysis(TPXPixelFormats allowed);
+    TAnalysis BeginWholeImageAnalysis(TPXPixelFormats allowed, TPXTask task = pxtAnalysis);
     // The size of the bitmap that an operation on the selection's box would get, for refusing arguments
     // before an undo entry is stored. Raises EPXException when there is no bitmap.
     TSize WorkingSize();
@@ -659,13 +689,10 @@ private:
     // The bitmap to work on now: the view's current layer may have changed, and a TBitmap its size.
     TPXBitmap* CurrentBitmap();
     bool AcceptsFormat(TPXPixelFormats allowed);
-    TOperation BeginOperation(TPXPixelFormats allowed, const QString& caption, int operation, TPXTask task);
+    void Open(TOperation& operation, TPXTask task);
     void NarrowToSelection(TOperation& operation, TExtract extract);
+    TAnalysis BeginAnalysis(TPXPixelFormats allowed, TPXTask task, bool ofSelection);
     void SaveImageUndo(const QString& caption, int operation); // only with automatic undo
-    // A whole operation: `work` gets the bitmap and the region to work on, unless the format is refused.
-    void Process(TPXPixelFormats allowed, TMsgLanguageWords caption, int operation,
-                 const std::function<void(TPXBitmap&, const TRect& region)>& work,
-                 TExtract extract = TExtract::SelectionBox);
     bool ChangeHiddenData(qsizetype size, const std::function<void(TPXBitmap&)>& change);
     void PutBack(TPXBitmap& copy, const TPXMask& mask);
     void CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha);

@@ -8,7 +8,6 @@ namespace pixolan {
 namespace {
 
 enum TReach {
-    Reads,      // changes nothing
     WholeImage, // whatever is selected
     Selection,  // keeps to the selection of a view
     Rectangle,  // and to SelectedRect without one
@@ -105,10 +104,6 @@ const TOperationCase Operations[] = {
     OPERATION(Selection, AutoImageEnhance2(3, 7, 0, 5000, true)),
     OPERATION(Selection, AutoImageEnhance3()),
     // Channels, colour ranges, colour cubes
-    OPERATION(Reads, GetRGBChannel(pxcGreen)),
-    OPERATION(Reads, GetHSVChannel(0)),
-    OPERATION(Reads, GetCMYKChannels(3)),
-    OPERATION(Reads, MatchHSVRange(0, 200, 0, 99, 0, 99, {}, {})),
     OPERATION(WholeImage, SetFromRGBChannels(Stamp(), Stamp(), Stamp())),
     OPERATION(Selection, DisposeChannels("R0G")),
     OPERATION(Selection, ShiftChannel(2, INT32_MIN, pxcGreen, -1)),
@@ -137,7 +132,6 @@ const TOperationCase Operations[] = {
     // Hidden data, scrambling
     OPERATION(WholeImage, WriteHiddenText("text")),
     OPERATION(WholeImage, ClearHiddenText()),
-    OPERATION(Reads, ReadHiddenText()),
     OPERATION(WholeImage, Encrypt("phrase", pxeaTEA)),
     OPERATION(WholeImage, Decrypt("phrase")),
     // Filters
@@ -178,22 +172,6 @@ const TOperationCase Operations[] = {
     OPERATION(Selection, SymmetricNearestNeighbour(20)),
     OPERATION(WholeImage, Deinterlace(pxdIntelliMerge)),
     OPERATION(Selection, FTClearZone(0, 0, 40, 300, false)),
-    // Measuring
-    OPERATION(Reads, FTCreateImage(pxitGrayscale, 20, -1)),
-    OPERATION(Reads, SkewDetection(20, 180, 1)),
-    OPERATION(Reads, SkewDetectionFine(1, 0.5, 2, true)),
-    OPERATION(Reads, CalcOrientation()),
-    OPERATION(Reads, TextOut({1, 1, 9, 9}, "Text", TFont(), 0, true)),
-    OPERATION(Reads, SeparateObjects(4, true, 2)),
-    OPERATION(Reads, CalcAverageRGB(20)),
-    OPERATION(Reads, CalcStdDev()),
-    OPERATION(Reads, GetHistogram(THistogramKind{})),
-    OPERATION(Reads, CalcImageNumColors()),
-    OPERATION(Reads, CalcImageTransparency()),
-    OPERATION(Reads, CalcDensityHistogram(100, 100)),
-    OPERATION(Reads, GetDominantColor()),
-    OPERATION(Reads, GuessChromaKeyColor()),
-    OPERATION(Reads, CompareWith(Stamp(), {})),
 };
 
 enum TAlpha { Opaque, InChannel, InFourthByte };
@@ -204,6 +182,8 @@ void MakePicture(TPXBitmap& image, TSize size, TPXPixelFormat format, TAlpha alp
     FillRandomly(noise, 5);
     for (int i = 0; i < noise.PaletteLength(); ++i)
         noise.SetPalette(i, {uint8_t(i * 7), uint8_t(i), uint8_t(i * 31)});
+    if (format == px16g || format == px32f)
+        noise.SetPixelFormat(px8g); // levels that px24RGB has too
     noise.SetPixelFormat(format);
     if (alpha != Opaque) {
         FillRandomly(*noise.AlphaChannel(), 6);
@@ -259,8 +239,6 @@ void Check(const TOperationCase& operation, TSize size, TPXPixelFormat format, T
         proc->SetSelected(true);
         proc->SetSelectedRect({box.Left, box.Top, box.Right + 1, box.Bottom + 1});
     }
-    // Measuring converts the image too, and that is not undone.
-    proc->SetAutoConvertFormat(operation.Reach != Reads);
 
     operation.Run(*proc);
 
@@ -268,12 +246,90 @@ void Check(const TOperationCase& operation, TSize size, TPXPixelFormat format, T
     if (operation.Reach >= Selection && selected != Nothing) {
         ASSERT_TRUE(OutsideIsUnchanged(original, image, document.Mask));
     }
-    ASSERT_LE(proc->UndoCount(), operation.Reach == Reads ? 0 : 1);
-    if (size.Width == 1 && operation.Reach != Reads)
+    ASSERT_LE(proc->UndoCount(), 1);
+    if (size.Width == 1)
         return; // no snapshot is taken of the single pixel of a blank view
     proc->Undo();
     ASSERT_TRUE(Content(image) == Content(original));
 }
+
+// ---- Measuring ----
+
+QString Text(double value) {
+    return QString::number(value, 'g', 6) + u' ';
+}
+
+QString Text(const TRect& rect) {
+    return Text(rect.Left) + Text(rect.Top) + Text(rect.Right) + Text(rect.Bottom);
+}
+
+template <typename T>
+QString Text(const std::vector<T>& values) {
+    QString text;
+    for (const T& value : values)
+        text += Text(value);
+    return text;
+}
+
+QString Text(const std::unique_ptr<TPXBitmap>& image) {
+    return QString::fromLatin1(image->GetHash().toHex());
+}
+
+QString Text(const TPXHistogram& histogram) {
+    std::vector<double> counts(3 * 256);
+    for (size_t i = 0; i < histogram.size(); ++i) {
+        const size_t level = i * 256 / histogram.size();
+        counts[level] += histogram[i].R;
+        counts[256 + level] += histogram[i].B;
+        counts[512 + level] += histogram[i].Gray;
+    }
+    return Text(counts);
+}
+
+struct TMeasurement {
+    const char* Name;
+    QString (*Run)(TPixolanProc& p);
+};
+
+#define MEASURE(...)                                                                                         \
+    TMeasurement {                                                                                           \
+#__VA_ARGS__, [](TPixolanProc & p) { return Text(__VA_ARGS__); }                                     \
+    }
+
+const TMeasurement Measurements[] = {
+    MEASURE(p.CalcAverageRGB(0).ToColor()),
+    MEASURE(p.CalcAverageRGB(20).ToColor()),
+    MEASURE(p.CalcAverageRGB(-9).ToColor()),
+    MEASURE(p.CalcStdDev()),
+    MEASURE(p.GetHistogram({hkRed, hkBlue, hkGray})),
+    MEASURE(p.CalcImageNumColors()),
+    MEASURE(p.CalcImageTransparency(100)),
+    MEASURE(p.CalcDensityHistogram(100, 100).Rows),
+    MEASURE(p.GetDominantColor().Color),
+    MEASURE(p.GetDominantColors(3, 250, 5)),
+    MEASURE(p.CompareWith(Stamp(), {})),
+    MEASURE(p.CompareHistogramWith(Stamp(), pxcmpHamming, false)),
+    MEASURE(p.SkewDetection(0, 180, 1, true)),
+    MEASURE(p.SkewDetectionFine(1, 0.5, 2, true)),
+    MEASURE(p.CalcOrientation()),
+    MEASURE(p.SeparateObjects(4, true, 2)),
+    MEASURE(p.SeparateObjects(4, true, Dark, Light, 2)),
+    MEASURE(p.AutoCrop(100, clNone, false)),
+    MEASURE(p.AutoCrop2(6, false)),
+    MEASURE(p.GuessChromaKeyColor().ToColor()),
+    MEASURE(p.MatchHSVRange(0, 200, 0, 99, 0, 99, {}, {})),
+    MEASURE(p.GetRGBChannel(pxcGreen)),
+    MEASURE(p.GetHSVChannel(0)),
+    MEASURE(p.GetCMYKChannels(3)),
+    MEASURE(p.FTCreateImage(pxitGrayscale, 20, -1)->ComplexWidth()),
+    MEASURE(p.TextOut({1, 1, 9, 9}, "Text", TFont(), 0, true)),
+    MEASURE(p.GetHiddenDataSpace()),
+    MEASURE(p.ReadHiddenText().size()),
+    MEASURE([&] {
+        std::array<TRGB, 4> palette;
+        return p.CalcImagePalette(palette) + palette[0].ToColor();
+    }()),
+};
 
 }
 
@@ -289,10 +345,39 @@ TEST(Operations, KeepToTheSelectionAndAreUndoneInEveryFormat) {
                                 continue;
                             ASSERT_NO_FATAL_FAILURE(
                                 Check(operation, size, TPXPixelFormat(format), alpha, selected))
-                                << operation.Name << ": format " << format << ", alpha " << alpha
+                                << operation.Name << ": format " << int(format) << ", alpha " << alpha
                                 << ", selection " << selected << ", width " << size.Width;
                         }
         }();
+}
+
+TEST(Measuring, ChangesNothingAndReadsEveryFormatAsColours) {
+    for (const TMeasurement& measurement : Measurements)
+        for (int format = px1g; format <= px32RGB; ++format)
+            for (TAlpha alpha : {Opaque, InChannel, InFourthByte})
+                for (bool selected : {false, true}) {
+                    if (alpha == InFourthByte && format != px32RGB)
+                        continue;
+                    SCOPED_TRACE(testing::Message() << measurement.Name << ": format " << format << ", alpha "
+                                                    << alpha << ", selected " << selected);
+                    TFakeDocument document, colors;
+                    MakePicture(document.Layers[0], {40, 30}, TPXPixelFormat(format), alpha);
+                    const TPXBitmap original(document.Layers[0]);
+                    colors.Layers[0].Assign(original);
+                    colors.Layers[0].SetPixelFormat(px24RGB);
+                    if (selected) {
+                        document.Select({5, 3, 30, 21});
+                        colors.Select({5, 3, 30, 21});
+                    }
+                    const auto proc = NewProc(document, 2);
+
+                    const QString found = measurement.Run(*proc);
+
+                    EXPECT_EQ(found.toStdString(), measurement.Run(*NewProc(colors, 2)).toStdString());
+                    EXPECT_TRUE(Content(document.Layers[0]) == Content(original));
+                    EXPECT_EQ(proc->UndoCount(), 0);
+                    EXPECT_EQ(document.Edits, 0);
+                }
 }
 
 }

@@ -101,7 +101,7 @@ TEST(Operations, ChangeOnlyWhatIsSelected) {
     auto proc = NewProc(document, 1);
     EXPECT_EQ(proc->SelectedRect(), (TRect{3, 4, 8, 10}));
     {
-        auto operation = proc->BeginImageProcessing({px24RGB}, "Test", 1);
+        auto operation = proc->BeginImageProcessing({px24RGB}, QStringLiteral("Test"), 1);
         ASSERT_TRUE(operation);
         EXPECT_TRUE(operation.Bitmap().IsSize(5, 6));
         EXPECT_EQ(operation.Region(), (TRect{0, 0, 5, 6}));
@@ -117,7 +117,7 @@ TEST(Operations, ChangeOnlyWhatIsSelected) {
     EXPECT_EQ(image.Alpha(2, 4), 255);
 
     // Making it opaque again counts as well.
-    auto operation = proc->BeginImageProcessing({px24RGB}, "Test", 1);
+    auto operation = proc->BeginImageProcessing({px24RGB}, QStringLiteral("Test"), 1);
     operation.Bitmap().AlphaFill(255);
     operation.Commit();
     EXPECT_EQ(image.Alpha(3, 4), 255);
@@ -127,7 +127,7 @@ TEST(Operations, EndWithTheirScope) {
     TPXBitmap image(10, 10, clWhite);
     TPixolanProc proc(image);
     try {
-        auto operation = proc.BeginImageProcessing({}, "Test", 1);
+        auto operation = proc.BeginImageProcessing({}, QStringLiteral("Test"), 1);
         EXPECT_EQ(proc.ProgressTask(), pxtProcessing);
         throw 1;
     } catch (int) {

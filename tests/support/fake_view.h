@@ -13,6 +13,7 @@ struct TFakeDocument {
     std::array<TPXBitmap, 3> Layers;
     std::array<int, 3> Places{}; // stands for the properties of the layers
     int Current = 0;
+    int Edits = 0; // that the view was told of
     bool IsSelected = false;
     TPXMask Mask;
     std::function<void(bool)> OnBitmapChange;
@@ -47,7 +48,7 @@ public:
         return this;
     }
     void UnsubscribeBitmapChange(void*) override { fDocument.OnBitmapChange = {}; }
-    void ImageEdited() override {}
+    void ImageEdited() override { ++fDocument.Edits; }
     void UndoneOrRedone() override {}
     TColor Background() override { return clBlue; }
     void SetBackground(TColor) override {}

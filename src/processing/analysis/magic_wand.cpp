@@ -23,8 +23,10 @@ class TSeedTest {
 public:
     TSeedTest(const TPXBitmap& bitmap, const TWandSeed& seed, bool checkAlpha)
         : fBitmap(bitmap), fHasPlainRows(bitmap.PixelFormat() == px24RGB && !bitmap.IsVirtual()),
-          fAlpha(checkAlpha ? bitmap.AlphaChannelOpt() : nullptr), fTolerance(seed.Tolerance) {
+          fAlpha(checkAlpha ? bitmap.AlphaChannelOpt() : nullptr), fTolerance(seed.Tolerance),
+          fSkipsHidden(seed.SkipHidden && (bitmap.HasAlphaChannel() || bitmap.AlphaLocation() == iaRGBA)) {
         const auto [x, y] = seed.Point;
+        fIsHidden = fSkipsHidden && IsHidden(x, y);
         const int reach = std::min(seed.SampleSize / 2, 1 << 20);
         if (reach < 1) {
             fColor = bitmap.Pixels(x, y);
@@ -36,6 +38,8 @@ public:
     }
 
     bool operator()(int x, int y) const {
+        if (fSkipsHidden && (fIsHidden || IsHidden(x, y)))
+            return fIsHidden && IsHidden(x, y);
         const TRGB color = fHasPlainRows ? fBitmap.Row<TRGB>(y)[x] : fBitmap.Pixels(x, y);
         return IsNear(color.r, fColor.r) && IsNear(color.g, fColor.g) && IsNear(color.b, fColor.b) &&
                (!fAlpha || IsNear(fAlpha->Scanline(y)[x], fOpacity));
@@ -43,11 +47,17 @@ public:
 
 private:
     bool IsNear(int a, int b) const { return std::abs(a - b) <= fTolerance; }
+    bool IsHidden(int x, int y) const {
+        const TPXBitmap* channel = fBitmap.AlphaChannelOpt();
+        return (channel ? channel->Scanline(y)[x] : fBitmap.Pixels_px32RGB(x, y).a) == 0;
+    }
 
     const TPXBitmap& fBitmap;
     bool fHasPlainRows;
     const TPXBitmap* fAlpha;
     int fTolerance;
+    bool fSkipsHidden;
+    bool fIsHidden = false;
     TRGB fColor;
     int fOpacity = 255;
 };

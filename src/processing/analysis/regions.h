@@ -21,6 +21,7 @@ struct TWandSeed {
     int SampleSize = 1;      // side of the square whose average is the reference colour
     bool MaxFilter = false;  // every pixel brings its eight neighbours along
     bool CheckAlpha = false; // outlines only: the alpha has to be within the tolerance too
+    bool SkipHidden = false; // pixels that are fully transparent are alike, whatever colours they hide
 };
 
 // Areas are connected across the sides of pixels, not their corners. A seed outside the image finds nothing.

@@ -16,26 +16,26 @@ namespace pixolan {
 
 TRGB TPixolanProc::CalcAverageRGB(int sampleCount) {
     constexpr int fromBorder = -9;
-    TOperation operation = BeginImageAnalysis({px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginImageAnalysis({px24RGB});
+    if (!analysis)
         return {};
-    const TPXMask* mask = operation.IsCopy() ? operation.Mask() : nullptr;
+    const TPXMask* mask = analysis.Mask();
     TRGB color =
         sampleCount > 0
-            ? CalcAverageColorSampled(operation.Bitmap(), operation.Region(), sampleCount, false, mask).Color
-        : sampleCount == fromBorder ? EstimateBackgroundColor(operation.Bitmap())
-                                    : CalcAverageColor(operation.Bitmap(), operation.Region(), mask);
-    operation.Commit();
+            ? CalcAverageColorSampled(analysis.Bitmap(), analysis.Region(), sampleCount, false, mask).Color
+        : sampleCount == fromBorder ? EstimateBackgroundColor(analysis.Bitmap())
+                                    : CalcAverageColor(analysis.Bitmap(), analysis.Region(), mask);
+    analysis.Commit();
     return color;
 }
 
 double TPixolanProc::CalcStdDev() {
-    TOperation operation = BeginImageAnalysis({px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginImageAnalysis({px24RGB});
+    if (!analysis)
         return 0;
-    const TPXBitmap& bitmap = operation.Bitmap();
-    const TPXMask* mask = operation.IsCopy() ? operation.Mask() : nullptr;
-    TRect region = ClipToBitmap(operation.Region(), bitmap);
+    const TPXBitmap& bitmap = analysis.Bitmap();
+    const TPXMask* mask = analysis.Mask();
+    TRect region = ClipToBitmap(analysis.Region(), bitmap);
     TChannelFactors mean = CalcChannelMeans(bitmap);
     double blue = 0, green = 0, red = 0, count = 0;
     for (int y = region.Top; y < region.Bottom; ++y) {
@@ -49,45 +49,48 @@ double TPixolanProc::CalcStdDev() {
             ++count;
         }
     }
-    operation.Commit();
+    analysis.Commit();
     return count == 0 ? 0 : (std::sqrt(blue / count) + std::sqrt(green / count) + std::sqrt(red / count)) / 3;
 }
 
 TPXHistogram TPixolanProc::GetHistogram(THistogramKind content) {
-    if (!PrepareProcBitmap({px8g, px16g, px24RGB}))
+    TAnalysis analysis = BeginWholeImageAnalysis({px8g, px16g, px24RGB});
+    if (!analysis)
         return {};
     TSelection selection = GetReSel();
-    return CalcHistogram(*fPXBitmap, selection.Rect, content, selection.Active ? selection.Mask : nullptr);
+    return CalcHistogram(analysis.Bitmap(), selection.Rect, content,
+                         selection.Active ? selection.Mask : nullptr);
 }
 
 int TPixolanProc::CalcImageNumColors() {
-    TOperation operation = BeginImageAnalysis({px1g, px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginImageAnalysis({px1g, px24RGB});
+    if (!analysis)
         return 0;
-    int count = CountImageColors(operation.Bitmap(), operation.Region());
-    operation.Commit();
+    int count = CountImageColors(analysis.Bitmap(), analysis.Region());
+    analysis.Commit();
     return count;
 }
 
 double TPixolanProc::CalcImageTransparency(uint8_t maxAlpha) {
-    TOperation operation = BeginWholeImageAnalysis({px1g, px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginWholeImageAnalysis({px1g, px24RGB});
+    if (!analysis)
         return 0;
     int64_t count = 0;
-    if (const TPXBitmap* alpha = fPXBitmap->AlphaChannelOpt())
+    const TPXBitmap& bitmap = analysis.Bitmap();
+    if (const TPXBitmap* alpha = bitmap.AlphaChannelOpt())
         for (int y = 0; y < alpha->Height(); ++y)
             for (int x = 0; x < alpha->Width(); ++x)
                 count += alpha->Scanline(y)[x] <= maxAlpha;
-    double pixels = double(fPXBitmap->Width()) * fPXBitmap->Height();
-    operation.Commit();
+    double pixels = double(bitmap.Width()) * bitmap.Height();
+    analysis.Commit();
     return count == 0 ? 0 : double(count) / pixels * 100;
 }
 
 TDensityProfiles TPixolanProc::CalcDensityHistogram(int rowsMax, int columnsMax) {
-    TOperation operation = BeginImageAnalysis({});
-    if (!operation)
+    TAnalysis analysis = BeginImageAnalysis({});
+    if (!analysis)
         return {};
-    TDensityProfiles profiles = CalcDensityProfiles(operation.Bitmap(), operation.Region(), OnPercent());
+    TDensityProfiles profiles = CalcDensityProfiles(analysis.Bitmap(), analysis.Region(), OnPercent());
     auto scale = [](std::vector<int>& sums, int max) {
         int largest = sums.empty() ? 0 : *std::max_element(sums.begin(), sums.end());
         for (int& sum : sums)
@@ -95,112 +98,114 @@ TDensityProfiles TPixolanProc::CalcDensityHistogram(int rowsMax, int columnsMax)
     };
     scale(profiles.Rows, rowsMax);
     scale(profiles.Columns, columnsMax);
-    operation.Commit();
+    analysis.Commit();
     return profiles;
 }
 
 TColorShare TPixolanProc::GetDominantColor(std::span<const TColor> excludeColors) {
-    TOperation operation = BeginWholeImageAnalysis({px1g, px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginImageAnalysis({px1g, px24RGB});
+    if (!analysis)
         return {};
     TColorFilter filter;
     filter.ExcludeColors = excludeColors;
-    std::vector<TColorShare> found = FindDominantColors(*fPXBitmap, GetReSel().Rect, 1, filter);
-    operation.Commit();
+    std::vector<TColorShare> found = FindDominantColors(analysis.Bitmap(), analysis.Region(), 1, filter);
+    analysis.Commit();
     return found.empty() ? TColorShare() : found[0];
 }
 
 std::vector<TColor> TPixolanProc::GetDominantColors(int count, double excludeLighterThan,
                                                     double excludeDarkerThan) {
-    TOperation operation = BeginWholeImageAnalysis({px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginImageAnalysis({px24RGB});
+    if (!analysis)
         return {};
     std::vector<TColor> colors;
-    for (const TColorShare& share :
-         FindDominantColors(*fPXBitmap, GetReSel().Rect, count, {excludeLighterThan, excludeDarkerThan, {}}))
+    for (const TColorShare& share : FindDominantColors(analysis.Bitmap(), analysis.Region(), count,
+                                                       {excludeLighterThan, excludeDarkerThan, {}}))
         colors.push_back(share.Color);
-    operation.Commit();
+    analysis.Commit();
     return colors;
 }
 
 std::optional<TImageErrors> TPixolanProc::ComputeImageEquality(const TPXBitmap& second) {
-    TOperation operation = BeginWholeImageAnalysis({});
-    if (!operation)
+    TAnalysis analysis = BeginWholeImageAnalysis({});
+    if (!analysis)
         return {};
-    std::optional<TImageErrors> errors = CalcImageErrorStats(*fPXBitmap, second);
-    operation.Commit();
+    std::optional<TImageErrors> errors = CalcImageErrorStats(analysis.Bitmap(), second);
+    analysis.Commit();
     return errors;
 }
 
 double TPixolanProc::CompareWith(const TPXBitmap& second, const TCompareOptions& options) {
-    TOperation operation = BeginWholeImageAnalysis({});
-    if (!operation)
+    TAnalysis analysis = BeginWholeImageAnalysis({});
+    if (!analysis)
         return -1;
-    double likeness = CompareBitmaps(*fPXBitmap, second, options);
-    operation.Commit();
+    double likeness = CompareBitmaps(analysis.Bitmap(), second, options);
+    analysis.Commit();
     return likeness;
 }
 
 double TPixolanProc::CompareWith(const TRect& rect, const TPXBitmap& second, const TRect& secondRect,
                                  const TCompareOptions& options) {
-    TOperation operation = BeginWholeImageAnalysis({});
-    if (!operation)
+    TAnalysis analysis = BeginWholeImageAnalysis({});
+    if (!analysis)
         return -1;
     TCompareOptions withoutAlpha = options;
     withoutAlpha.CheckAlpha = false;
-    double likeness = CompareBitmapRects(*fPXBitmap, rect, second, secondRect, withoutAlpha);
-    operation.Commit();
+    double likeness = CompareBitmapRects(analysis.Bitmap(), rect, second, secondRect, withoutAlpha);
+    analysis.Commit();
     return likeness;
 }
 
 double TPixolanProc::CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mode, bool grayScale) {
-    TOperation operation = BeginWholeImageAnalysis({px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginWholeImageAnalysis({px24RGB});
+    if (!analysis)
         return 0;
-    double likeness = 1 - CompareBitmapHistograms(*fPXBitmap, second, mode, grayScale);
-    operation.Commit();
+    double likeness = 1 - CompareBitmapHistograms(analysis.Bitmap(), second, mode, grayScale);
+    analysis.Commit();
     return likeness;
 }
 
 // ---- Scanned pages ----
 
 double TPixolanProc::SkewDetection(int resampleWidth, int angleRange, double precision, bool edgeDetect) {
-    TOperation operation = BeginImageAnalysis({px1g, px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginImageAnalysis({px1g, px24RGB});
+    if (!analysis)
         return 0;
     const double angle =
-        DetectSkew(operation.Bitmap(), {resampleWidth, angleRange, precision, edgeDetect}, OnPercent());
-    operation.Commit();
+        DetectSkew(analysis.Bitmap(), {resampleWidth, angleRange, precision, edgeDetect}, OnPercent());
+    analysis.Commit();
     return angle;
 }
 
 double TPixolanProc::SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality) {
-    TOperation operation = BeginImageAnalysis({px1g, px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginImageAnalysis({px1g, px24RGB});
+    if (!analysis)
         return startingAngle;
     const double angle =
-        DetectSkewFine(operation.Bitmap(), {startingAngle, resolution, range, maxQuality}, OnPercent());
-    operation.Commit();
+        DetectSkewFine(analysis.Bitmap(), {startingAngle, resolution, range, maxQuality}, OnPercent());
+    analysis.Commit();
     return angle;
 }
 
 int TPixolanProc::CalcOrientation() {
-    TOperation operation = BeginWholeImageAnalysis({});
-    if (!operation)
+    TAnalysis analysis = BeginWholeImageAnalysis({});
+    if (!analysis)
         return 0;
-    const int angle = DetectOrientation(operation.Bitmap(), OnPercent());
-    operation.Commit();
+    const int angle = DetectOrientation(analysis.Bitmap(), OnPercent());
+    analysis.Commit();
     return angle;
 }
 
 // ---- Objects ----
 
 static std::vector<TRect> FindObjects(TPixolanProc& proc, const TObjectSearch& search) {
-    auto operation = proc.BeginImageAnalysis({});
-    if (!operation)
+    // A range of colours is looked for in colours only.
+    auto analysis = proc.BeginImageAnalysis(search.Background ? TPXPixelFormats{px24RGB}
+                                                              : TPXPixelFormats{px1g, px24RGB});
+    if (!analysis)
         return {};
-    std::vector<TRect> boxes = FindObjectBoxes(operation.Bitmap(), search);
-    operation.Commit();
+    std::vector<TRect> boxes = FindObjectBoxes(analysis.Bitmap(), search);
+    analysis.Commit();
     return boxes;
 }
 

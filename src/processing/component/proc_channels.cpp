@@ -15,11 +15,11 @@ namespace {
 
 // False when the format is refused.
 bool Split(TPixolanProc& proc, TColorModel model, std::array<TPXBitmap*, 4> targets) {
-    TPixolanProc::TOperation operation = proc.BeginWholeImageAnalysis({px24RGB});
-    if (!operation)
+    auto analysis = proc.BeginWholeImageAnalysis({px24RGB});
+    if (!analysis)
         return false;
-    SplitChannels(operation.Bitmap(), model, targets, proc.OnPercent());
-    operation.Commit();
+    SplitChannels(analysis.Bitmap(), model, targets, proc.OnPercent());
+    analysis.Commit();
     return true;
 }
 
@@ -67,12 +67,8 @@ void TPixolanProc::GetCMYKChannels(TPXBitmap& cyan, TPXBitmap& magenta, TPXBitma
 
 void TPixolanProc::SetFromRGBChannels(const TPXBitmap& red, const TPXBitmap& green, const TPXBitmap& blue) {
     CheckChannelImages(red, green, blue);
-    TOperation operation =
-        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_AdjustRgb), pxopSetFromRGBChannels);
-    if (!operation)
-        return;
-    JoinChannels(red, green, blue, operation.Bitmap(), OnPercent());
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_AdjustRgb, pxopSetFromRGBChannels,
+                      [&](TPXBitmap& bitmap) { JoinChannels(red, green, blue, bitmap, OnPercent()); });
 }
 
 // ---- Order and place ----
@@ -109,16 +105,17 @@ void TPixolanProc::CastColorRange(TRGB oldColor, TRGB newColor, int tolerance) {
 
 int TPixolanProc::MatchHSVRange(int hueBegin, int hueEnd, int satBegin, int satEnd, int valBegin, int valEnd,
                                 std::optional<TRGB> matchColor, std::optional<TRGB> nonMatchColor) {
-    TOperation operation =
-        matchColor || nonMatchColor
-            ? BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_MatchHsvRange), pxopMatchHSVRange)
-            : BeginImageAnalysis({px24RGB});
-    if (!operation)
-        return 0;
-    const THSVMatch match{
-        {hueBegin, satBegin, valBegin}, {hueEnd, satEnd, valEnd}, matchColor, nonMatchColor};
-    const int64_t count = MatchHSVRangeBitmap(operation.Bitmap(), operation.Region(), match, OnPercent());
-    operation.Commit();
+    const THSVRange range{{hueBegin, satBegin, valBegin}, {hueEnd, satEnd, valEnd}};
+    int64_t count = 0;
+    if (matchColor || nonMatchColor) {
+        Process({px24RGB}, PXMsg_MatchHsvRange, pxopMatchHSVRange,
+                [&](TPXBitmap& bitmap, const TRect& region) {
+                    count = ReplaceHSVRange(bitmap, region, range, matchColor, nonMatchColor, OnPercent());
+                });
+    } else if (TAnalysis analysis = BeginImageAnalysis({px24RGB})) {
+        count = CountHSVRange(analysis.Bitmap(), analysis.Region(), range, OnPercent());
+        analysis.Commit();
+    }
     return int(std::min<int64_t>(count, INT32_MAX));
 }
 

@@ -5,9 +5,11 @@
 #include "bitmap/neurquant.h"
 #include "foundation/pxwords.h"
 #include "platform/text/text.h"
+#include "processing/component/selection_box.h"
 #include "processing/convert/bilevel.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
 
 namespace pixolan {
@@ -28,22 +30,20 @@ void ConvertToBlackAndWhite(TPXBitmap& bitmap, TPXDitherMethod method, const TPe
 void TPixolanProc::ConvertTo(int colorCount, TPXDitherMethod method) {
     if (colorCount > MaxPaletteColors)
         return;
-    TOperation operation = BeginWholeImageProcessing(
-        {px24RGB}, FormatText(LookupMsgWord(PXMsg_ConvertToXColors), colorCount), pxopConvertToColors);
-    if (!operation)
-        return;
-    if (colorCount < 3) {
-        ConvertToBlackAndWhite(*fPXBitmap, method, OnPercent());
-    } else if (method == pxDithering && colorCount <= 256) {
-        TPXBitmap dithered;
-        DitherToPalette(*fPXBitmap, dithered, colorCount);
-        if (fPXBitmap->Location() == pxTBitmap)
-            dithered.SetPixelFormat(px24RGB);
-        fPXBitmap->AssignImage(std::as_const(dithered));
-    } else {
-        QuantizeInPlace(*fPXBitmap, colorCount, {}, OnPercent());
-    }
-    operation.Commit();
+    const QString caption = FormatText(LookupMsgWord(PXMsg_ConvertToXColors), colorCount);
+    ProcessWholeImage({px24RGB}, caption, pxopConvertToColors, [&](TPXBitmap& bitmap) {
+        if (colorCount < 3) {
+            ConvertToBlackAndWhite(bitmap, method, OnPercent());
+        } else if (method == pxDithering && colorCount <= 256) {
+            TPXBitmap dithered;
+            DitherToPalette(bitmap, dithered, colorCount);
+            if (bitmap.Location() == pxTBitmap)
+                dithered.SetPixelFormat(px24RGB);
+            bitmap.AssignImage(std::as_const(dithered));
+        } else {
+            QuantizeInPlace(bitmap, colorCount, {}, OnPercent());
+        }
+    });
 }
 
 bool TPixolanProc::ConvertTo(TPXPixelFormat format, TPXPaletteType palette, TPXDitherType dither,
@@ -67,7 +67,7 @@ bool TPixolanProc::ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> 
                           format != pxCIELab && !outgrowsBitmap;
     if (!possible || checkOnly || fPXBitmap->IsEmpty())
         return possible;
-    TOperation operation = BeginWholeImageProcessing(allowed, LookupMsgWord(PXMsg_ConvertToPalette), code);
+    TOperation operation = BeginWholeImageProcessing(allowed, PXMsg_ConvertToPalette, code);
     if (!operation)
         return false;
     TPXBitmap converted;
@@ -81,86 +81,66 @@ bool TPixolanProc::ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> 
 void TPixolanProc::ConvertToPalette(int colorCount, std::span<TRGB> palette, TPXDitherMethod method) {
     if (colorCount <= 0 || colorCount > MaxPaletteColors)
         return;
-    TOperation operation =
-        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_ConvertToPalette), pxopConvertToPalette);
-    if (!operation)
-        return;
-    if (colorCount < 3) {
-        ConvertToBlackAndWhite(*fPXBitmap, method, OnPercent());
-        constexpr std::array<TRGB, 2> blackAndWhite{TRGB{0, 0, 0}, TRGB{255, 255, 255}};
-        std::copy_n(blackAndWhite.begin(), std::min<size_t>(2, palette.size()), palette.begin());
-    } else {
-        QuantizeInPlace(*fPXBitmap, colorCount, palette, OnPercent());
-    }
-    operation.Commit();
+    ProcessWholeImage({px24RGB}, PXMsg_ConvertToPalette, pxopConvertToPalette, [&](TPXBitmap& bitmap) {
+        if (colorCount < 3) {
+            ConvertToBlackAndWhite(bitmap, method, OnPercent());
+            constexpr std::array<TRGB, 2> blackAndWhite{TRGB{0, 0, 0}, TRGB{255, 255, 255}};
+            std::copy_n(blackAndWhite.begin(), std::min<size_t>(2, palette.size()), palette.begin());
+        } else {
+            QuantizeInPlace(bitmap, colorCount, palette, OnPercent());
+        }
+    });
 }
 
 void TPixolanProc::ConvertTo24Bit() {
     CheckActiveLayerBitmap();
     if (fPXBitmap->PixelFormat() != px1g)
         return;
-    TOperation operation =
-        BeginWholeImageProcessing({px1g}, LookupMsgWord(PXMsg_ConvertTo24bit), pxopConvertTo24Bit);
-    if (!operation)
-        return;
-    TPXBitmap expanded;
-    Expand1BitTo24(*fPXBitmap, expanded, OnPercent());
-    fPXBitmap->TakePixels(expanded);
-    operation.Commit();
+    ProcessWholeImage({px1g}, PXMsg_ConvertTo24bit, pxopConvertTo24Bit, [&](TPXBitmap& bitmap) {
+        TPXBitmap expanded;
+        Expand1BitTo24(bitmap, expanded, OnPercent());
+        bitmap.TakePixels(expanded);
+    });
 }
 
 int TPixolanProc::CalcImagePalette(std::span<TRGB> palette) {
-    if (!PrepareProcBitmap({px24RGB}))
+    const TAnalysis analysis = BeginImageAnalysis({px24RGB});
+    if (!analysis)
         return -1;
-    if (palette.empty() || fPXBitmap->IsEmpty())
+    const TPXBitmap& bitmap = analysis.Bitmap();
+    if (palette.empty() || bitmap.IsEmpty())
         return 0;
-    TSelection selection = GetReSel();
     std::unique_ptr<TPXBitmap> part;
-    if (selection.Active) {
-        TRect r = selection.Rect;
-        part = std::make_unique<TPXBitmap>(*fPXBitmap, TRect{r.Left, r.Top, r.Right - 1, r.Bottom - 1});
-    }
-    int found = TPXQuantizer(part ? *part : *fPXBitmap, palette, true).FoundColors();
+    if (analysis.Region() != WholeBitmap(bitmap))
+        part = CopyOfBox(bitmap, analysis.Region());
+    int found = TPXQuantizer(part ? *part : bitmap, palette, true).FoundColors();
     for (size_t i = size_t(std::max(0, found)); i < palette.size(); ++i)
         palette[i] = {255, 255, 255};
     return found;
 }
 
 void TPixolanProc::ConvertToBWOrdered() {
-    TOperation operation =
-        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Monochrome), pxopConvertToBWOrdered);
-    if (!operation)
-        return;
-    DitherToBWOrdered(*fPXBitmap, OnPercent());
-    operation.Commit();
+    ProcessWholeImage({px24RGB}, PXMsg_Monochrome, pxopConvertToBWOrdered,
+                      [&](TPXBitmap& bitmap) { DitherToBWOrdered(bitmap, OnPercent()); });
 }
 
 int TPixolanProc::ConvertToBWThreshold(int threshold) {
-    TOperation operation =
-        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Monochrome), pxopConvertToBWThreshold);
-    if (!operation)
-        return -1;
-    threshold = ConvertToBilevelThreshold(*fPXBitmap, threshold, OnPercent());
-    operation.Commit();
-    return threshold;
+    int used = -1;
+    ProcessWholeImage({px24RGB}, PXMsg_Monochrome, pxopConvertToBWThreshold, [&](TPXBitmap& bitmap) {
+        used = ConvertToBilevelThreshold(bitmap, threshold, OnPercent());
+    });
+    return used;
 }
 
 void TPixolanProc::ConvertToBW_FloydSteinberg() {
-    TOperation operation =
-        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Monochrome), pxopConvertToBW_FloydSteinberg);
-    if (!operation)
-        return;
-    FloydSteinbergTo1Bit(*fPXBitmap, OnPercent());
-    operation.Commit();
+    ProcessWholeImage({px24RGB}, PXMsg_Monochrome, pxopConvertToBW_FloydSteinberg,
+                      [&](TPXBitmap& bitmap) { FloydSteinbergTo1Bit(bitmap, OnPercent()); });
 }
 
 void TPixolanProc::ConvertToBWLocalThreshold(int windowSize, TPXThreshMode mode, int offset) {
-    TOperation operation =
-        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Monochrome), pxopConvertToBWLocalThreshold);
-    if (!operation)
-        return;
-    LocalThresholdTo1Bit(*fPXBitmap, *fPXBitmap, windowSize, mode, offset, OnPercent());
-    operation.Commit();
+    ProcessWholeImage({px24RGB}, PXMsg_Monochrome, pxopConvertToBWLocalThreshold, [&](TPXBitmap& bitmap) {
+        LocalThresholdTo1Bit(bitmap, bitmap, windowSize, mode, offset, OnPercent());
+    });
 }
 
 }

@@ -35,8 +35,7 @@ void TPixolanProc::Wave(int amplitude, int waveLength, int phase, bool reflectiv
 }
 
 void TPixolanProc::Swirl(double twists) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Swirl), pxopSwirl, TExtract::WholeImage);
+    TOperation operation = BeginImageProcessing({px24RGB}, PXMsg_Swirl, pxopSwirl, TExtract::WholeImage);
     if (!operation)
         return;
     const TRect& box = operation.Region();
@@ -79,12 +78,9 @@ void TPixolanProc::Warp(TPoint origin, int warpX, int warpY, int brushSize) {
 }
 
 void TPixolanProc::Reflection(int minAlpha, int maxAlpha, int percentage) {
-    TOperation operation =
-        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Reflection), pxopReflection);
-    if (!operation)
-        return;
-    ReflectBitmap(operation.Bitmap(), {minAlpha, maxAlpha, percentage}, OnPercent());
-    operation.Commit();
+    ProcessWholeImage({px24RGB}, PXMsg_Reflection, pxopReflection, [&](TPXBitmap& bitmap) {
+        ReflectBitmap(bitmap, {minAlpha, maxAlpha, percentage}, OnPercent());
+    });
 }
 
 // ---- Drawings, coarse pixels, noise ----
@@ -122,7 +118,7 @@ void TPixolanProc::Pixelize(double amount, bool amountIsPercentage) {
     if (!(amount > 0))
         return;
     TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Pixelize), pxopPixelize, TExtract::WholeImage);
+        BeginImageProcessing({px24RGB}, PXMsg_Pixelize, pxopPixelize, TExtract::WholeImage);
     if (!operation)
         return;
     TPXBitmap& bitmap = operation.Bitmap();
@@ -144,13 +140,10 @@ void TPixolanProc::Random(double mean, double standardDeviation) {
 
 void TPixolanProc::AddSoftShadow(double radius, int offsetX, int offsetY, bool adaptSize, TColor color,
                                  int intensity, int alphaThreshold) {
-    TOperation operation =
-        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_AddSoftShadow), pxopAddSoftShadow);
-    if (!operation)
-        return;
-    ApplySoftShadow(*fPXBitmap, {offsetX, offsetY, radius, ColorToTRGB(color)},
-                    {intensity, adaptSize, alphaThreshold}, OnPercent());
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_AddSoftShadow, pxopAddSoftShadow, [&](TPXBitmap& bitmap) {
+        ApplySoftShadow(bitmap, {offsetX, offsetY, radius, ColorToTRGB(color)},
+                        {intensity, adaptSize, alphaThreshold}, OnPercent());
+    });
 }
 
 void TPixolanProc::AddSoftShadow(double radius, int offset, TPXShadowPosition position, bool adaptSize,
@@ -165,12 +158,9 @@ void TPixolanProc::AddSoftShadow(double radius, int offset, TPXShadowPosition po
 }
 
 void TPixolanProc::AddInnerShadow(double radius, int offsetX, int offsetY, TColor color) {
-    TOperation operation =
-        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_AddInnerShadow), pxopAddInnerShadow);
-    if (!operation)
-        return;
-    ApplyInnerShadow(*fPXBitmap, {offsetX, offsetY, radius, ColorToTRGB(color)}, OnPercent());
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_AddInnerShadow, pxopAddInnerShadow, [&](TPXBitmap& bitmap) {
+        ApplyInnerShadow(bitmap, {offsetX, offsetY, radius, ColorToTRGB(color)}, OnPercent());
+    });
 }
 
 }

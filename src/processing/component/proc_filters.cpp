@@ -18,19 +18,15 @@ void TPixolanProc::Convolve(std::span<const double> kernel, int kernelWidth, int
     const TKernel weights{kernel, {kernelWidth, kernelHeight}, factor};
     if (!weights.IsUsable())
         return DoFinishWork();
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Convolve), pxopConvolve);
-    if (!operation)
-        return;
-    ConvolveBitmap(operation.Bitmap(), operation.Region(), weights, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_Convolve, pxopConvolve, [&](TPXBitmap& bitmap, const TRect& region) {
+        ConvolveBitmap(bitmap, region, weights, OnPercent());
+    });
 }
 
 void TPixolanProc::ApplyFilter(const TGraphFilter& filter) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Filter), pxopApplyFilter);
-    if (!operation)
-        return;
-    ApplyFilterToBitmap(operation.Bitmap(), operation.Region(), filter, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_Filter, pxopApplyFilter, [&](TPXBitmap& bitmap, const TRect& region) {
+        ApplyFilterToBitmap(bitmap, region, filter, OnPercent());
+    });
 }
 
 void TPixolanProc::ApplyFilterPreset(int preset) {
@@ -40,45 +36,31 @@ void TPixolanProc::ApplyFilterPreset(int preset) {
 // ---- Blurring and sharpening ----
 
 void TPixolanProc::Blur(double radius) {
-    TOperation operation = BeginImageProcessing({px8g, px24RGB}, LookupMsgWord(PXMsg_Blur), pxopBlur);
-    if (!operation)
-        return;
-    GaussianBlurBitmap(operation.Bitmap(), radius, OnPercent());
-    operation.Commit();
+    Process({px8g, px24RGB}, PXMsg_Blur, pxopBlur,
+            [&](TPXBitmap& bitmap, const TRect&) { GaussianBlurBitmap(bitmap, radius, OnPercent()); });
 }
 
 void TPixolanProc::Sharpen(int intensity, int neighbourhood) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB, px32RGB}, LookupMsgWord(PXMsg_Sharpen), pxopSharpen);
-    if (!operation)
-        return;
-    SharpenBitmap(operation.Bitmap(), operation.Region(), intensity, neighbourhood, OnPercent());
-    operation.Commit();
+    Process({px24RGB, px32RGB}, PXMsg_Sharpen, pxopSharpen, [&](TPXBitmap& bitmap, const TRect& region) {
+        SharpenBitmap(bitmap, region, intensity, neighbourhood, OnPercent());
+    });
 }
 
 void TPixolanProc::UnsharpMask(double radius, double amount, double threshold) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Unsharpen), pxopUnsharpMask);
-    if (!operation)
-        return;
-    UnsharpMaskBitmap(operation.Bitmap(), operation.Region(), {radius, amount, threshold}, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_Unsharpen, pxopUnsharpMask, [&](TPXBitmap& bitmap, const TRect& region) {
+        UnsharpMaskBitmap(bitmap, region, {radius, amount, threshold}, OnPercent());
+    });
 }
 
 void TPixolanProc::AutoSharp(int intensity, double rate) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_AutoSharpen), pxopAutoSharp);
-    if (!operation)
-        return;
-    AutoSharpBitmap(operation.Bitmap(), intensity, rate, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_AutoSharpen, pxopAutoSharp,
+            [&](TPXBitmap& bitmap, const TRect&) { AutoSharpBitmap(bitmap, intensity, rate, OnPercent()); });
 }
 
 void TPixolanProc::MotionBlur(double angle, int radius, int sigma) {
-    TOperation operation =
-        BeginImageProcessing({px8g, px24RGB}, LookupMsgWord(PXMsg_MotionBlur), pxopMotionBlur);
-    if (!operation)
-        return;
-    MotionBlurBitmap(operation.Bitmap(), angle, radius, sigma, OnPercent());
-    operation.Commit();
+    Process({px8g, px24RGB}, PXMsg_MotionBlur, pxopMotionBlur, [&](TPXBitmap& bitmap, const TRect&) {
+        MotionBlurBitmap(bitmap, angle, radius, sigma, OnPercent());
+    });
 }
 
 // ---- Windows that are ranked or measured ----
@@ -88,36 +70,28 @@ void TPixolanProc::MedianFilter(int windowX, int windowY, int brightness, int co
     const TMedianFilter filter{windowX, windowY, brightness, contrast, multiplier, threshold, kind};
     if (!filter.IsUsable())
         return DoFinishWork();
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_MedianFilter), pxopMedianFilter);
-    if (!operation)
-        return;
-    MedianFilterBitmap(operation.Bitmap(), operation.Region(), filter, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_MedianFilter, pxopMedianFilter, [&](TPXBitmap& bitmap, const TRect& region) {
+        MedianFilterBitmap(bitmap, region, filter, OnPercent());
+    });
 }
 
 void TPixolanProc::WallisFilter(int windowWidth, int windowHeight, int mean, int standardDeviation,
                                 int innerGain, int edge, int limit, bool thresholding) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_WallisFilter), pxopWallisFilter);
-    if (!operation)
-        return;
-    WallisFilterBitmap(
-        operation.Bitmap(), operation.Region(),
-        {windowWidth, windowHeight, mean, standardDeviation, innerGain, edge, limit, thresholding},
-        OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_WallisFilter, pxopWallisFilter, [&](TPXBitmap& bitmap, const TRect& region) {
+        WallisFilterBitmap(
+            bitmap, region,
+            {windowWidth, windowHeight, mean, standardDeviation, innerGain, edge, limit, thresholding},
+            OnPercent());
+    });
 }
 
 static void RunMorphology(TPixolanProc& proc, TMorphology kind, int windowSize, TMsgLanguageWords caption,
                           int code) {
     if (windowSize < 1)
         return proc.DoFinishWork();
-    auto operation = proc.BeginImageProcessing({px1g, px24RGB}, LookupMsgWord(caption), code);
-    if (!operation)
-        return;
-    ApplyMinMaxFilter(operation.Bitmap(), operation.Region(), windowSize, kind, proc.OnPercent());
-    operation.Commit();
+    proc.Process({px1g, px24RGB}, caption, code, [&](TPXBitmap& bitmap, const TRect& region) {
+        ApplyMinMaxFilter(bitmap, region, windowSize, kind, proc.OnPercent());
+    });
 }
 
 void TPixolanProc::Maximum(int windowSize) {
@@ -139,12 +113,9 @@ void TPixolanProc::Closing(int windowSize) {
 void TPixolanProc::SymmetricNearestNeighbour(int radius) {
     if (radius < 1)
         return DoFinishWork();
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Smoothing), pxopSymmetricNearestNeighbour);
-    if (!operation)
-        return;
-    SymmetricNearestNeighbourBitmap(operation.Bitmap(), radius, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_Smoothing, pxopSymmetricNearestNeighbour, [&](TPXBitmap& bitmap, const TRect&) {
+        SymmetricNearestNeighbourBitmap(bitmap, radius, OnPercent());
+    });
 }
 
 // The whole image, whatever is selected.
@@ -152,12 +123,8 @@ void TPixolanProc::Deinterlace(TPXDeinterlaceMode mode) {
     CheckActiveLayerBitmap();
     if (mode == pxdIntelliMerge && !LooksInterlaced(*fPXBitmap))
         return DoFinishWork();
-    TOperation operation =
-        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Deinterlace), pxopDeinterlace);
-    if (!operation)
-        return;
-    DiscardOneField(operation.Bitmap());
-    operation.Commit();
+    ProcessWholeImage({px24RGB}, PXMsg_Deinterlace, pxopDeinterlace,
+                      [&](TPXBitmap& bitmap) { DiscardOneField(bitmap); });
 }
 
 // ---- Noise ----
@@ -168,53 +135,40 @@ void TPixolanProc::RemoveIsolatedPixels(int noiseColor, int pixelsCount, bool ch
     if (pixelsCount == 0)
         return;
     const bool isBilevel = noiseColor == 0 || noiseColor == 1;
-    TOperation operation = BeginImageProcessing(
-        {isBilevel ? px1g : px24RGB}, LookupMsgWord(PXMsg_RemoveIsolatedPixels), pxopRemoveIsolatedPixels);
-    if (!operation)
-        return;
-    if (isBilevel)
-        RemoveIsolatedPixels1Bit(operation.Bitmap(), operation.Region(), noiseColor == 1, pixelsCount,
-                                 checkDiagonals, OnPercent());
-    else
-        RemoveIsolatedPixelsBitmap(operation.Bitmap(), operation.Region(), pixelsCount, checkDiagonals,
-                                   OnPercent());
-    operation.Commit();
+    Process({isBilevel ? px1g : px24RGB}, PXMsg_RemoveIsolatedPixels, pxopRemoveIsolatedPixels,
+            [&](TPXBitmap& bitmap, const TRect& region) {
+                if (isBilevel)
+                    RemoveIsolatedPixels1Bit(bitmap, region, noiseColor == 1, pixelsCount, checkDiagonals,
+                                             OnPercent());
+                else
+                    RemoveIsolatedPixelsBitmap(bitmap, region, pixelsCount, checkDiagonals, OnPercent());
+            });
 }
 
 void TPixolanProc::RemoveNoise(int iterations, bool invertImage) {
     CheckActiveLayerBitmap();
     if (iterations == 0)
         return;
-    TOperation operation = BeginImageProcessing({px1g}, LookupMsgWord(PXMsg_RemoveNoise), pxopRemoveNoise);
-    if (!operation)
-        return;
-    TKFill fill;
-    fill.Invert = invertImage;
-    fill.Iterations = iterations;
-    KFillBitmap(operation.Bitmap(), fill);
-    operation.Commit();
+    Process({px1g}, PXMsg_RemoveNoise, pxopRemoveNoise, [&](TPXBitmap& bitmap, const TRect&) {
+        TKFill fill;
+        fill.Invert = invertImage;
+        fill.Iterations = iterations;
+        KFillBitmap(bitmap, fill);
+    });
 }
 
 // ---- Edges: the whole image, whatever is selected ----
 
 void TPixolanProc::EdgeDetect_Sobel() {
-    TOperation operation =
-        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_EdgeDetect), pxopEdgeDetect_Sobel);
-    if (!operation)
-        return;
-    SobelBitmap(*fPXBitmap, OnPercent());
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_EdgeDetect, pxopEdgeDetect_Sobel,
+                      [&](TPXBitmap& bitmap) { SobelBitmap(bitmap, OnPercent()); });
 }
 
 void TPixolanProc::EdgeDetect_ShenCastan(double ratio, double smooth, int windowSize, int thinFactor,
                                          bool doHysteresis) {
-    TOperation operation =
-        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_EdgeDetect), pxopEdgeDetect_ShenCastan);
-    if (!operation)
-        return;
-    ShenCastanEdges(*fPXBitmap, *fPXBitmap, {ratio, smooth, windowSize, thinFactor, doHysteresis},
-                    OnPercent());
-    operation.Commit();
+    ProcessWholeImage({px24RGB}, PXMsg_EdgeDetect, pxopEdgeDetect_ShenCastan, [&](TPXBitmap& bitmap) {
+        ShenCastanEdges(bitmap, bitmap, {ratio, smooth, windowSize, thinFactor, doHysteresis}, OnPercent());
+    });
 }
 
 }

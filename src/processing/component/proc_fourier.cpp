@@ -12,10 +12,10 @@ namespace pixolan {
 
 std::unique_ptr<TPXFtImage> TPixolanProc::FTCreateImage(TPXFtImageType imageType, int newWidth,
                                                         int newHeight) {
-    TOperation operation = BeginWholeImageAnalysis({px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginWholeImageAnalysis({px24RGB});
+    if (!analysis)
         return nullptr;
-    const TPXBitmap& image = operation.Bitmap();
+    const TPXBitmap& image = analysis.Bitmap();
     TPXBitmap stretched;
     if ((newWidth >= 0 || newHeight >= 0) && !image.IsEmpty()) {
         const TSize size = CalcResampleSize({std::max(newWidth, -1), std::max(newHeight, -1)},
@@ -26,43 +26,32 @@ std::unique_ptr<TPXFtImage> TPixolanProc::FTCreateImage(TPXFtImageType imageType
     auto transform = std::make_unique<TPXFtImage>();
     transform->OnProgress = OnProgress;
     transform->BuildFT(stretched.IsEmpty() ? image : stretched, imageType);
-    operation.Commit();
+    analysis.Commit();
     return transform;
 }
 
 void TPixolanProc::FTConvertFrom(TPXFtImage& transform) {
-    TOperation operation = BeginWholeImageProcessing({}, {}, pxopNoUndo);
-    if (!operation)
-        return;
-    transform.BuildBitmap(operation.Bitmap());
-    operation.Commit();
+    ProcessWholeImage({}, {}, pxopNoUndo, [&](TPXBitmap& bitmap) { transform.BuildBitmap(bitmap); });
 }
 
 void TPixolanProc::FTDisplayFrom(TPXFtImage& transform) {
-    TOperation operation = BeginWholeImageProcessing({}, {}, pxopNoUndo);
-    if (!operation)
-        return;
-    transform.GetFTImage(operation.Bitmap());
-    operation.Commit();
+    ProcessWholeImage({}, {}, pxopNoUndo, [&](TPXBitmap& bitmap) { transform.GetFTImage(bitmap); });
 }
 
 void TPixolanProc::FTClearZone(int x1, int y1, int x2, int y2, bool grayScale) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_FtClearZone), pxopFTClearZone);
-    if (!operation)
-        return;
-    TPXBitmap& image = operation.Bitmap();
-    TPXFtImage transform;
-    transform.OnProgress = OnProgress;
-    transform.BuildFT(image, grayScale ? pxitGrayscale : pxitRGB);
-    const int side = transform.ComplexWidth();
-    const int shownSide =
-        TPXFtImage::CalcFFTImageSize(TPXFtImage::CalcSuitableSourceSize({image.Width(), image.Height()}));
-    auto scaled = [&](int64_t shown) {
-        return int(std::clamp<int64_t>(shown * side / shownSide, 0, side - 1));
-    };
-    transform.ClearZone(scaled(x1), scaled(y1), scaled(x2), scaled(y2));
-    transform.BuildBitmap(image);
-    operation.Commit();
+    Process({px24RGB}, PXMsg_FtClearZone, pxopFTClearZone, [&](TPXBitmap& image, const TRect&) {
+        TPXFtImage transform;
+        transform.OnProgress = OnProgress;
+        transform.BuildFT(image, grayScale ? pxitGrayscale : pxitRGB);
+        const int side = transform.ComplexWidth();
+        const int shownSide =
+            TPXFtImage::CalcFFTImageSize(TPXFtImage::CalcSuitableSourceSize({image.Width(), image.Height()}));
+        auto scaled = [&](int64_t shown) {
+            return int(std::clamp<int64_t>(shown * side / shownSide, 0, side - 1));
+        };
+        transform.ClearZone(scaled(x1), scaled(y1), scaled(x2), scaled(y2));
+        transform.BuildBitmap(image);
+    });
 }
 
 }

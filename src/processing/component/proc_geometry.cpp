@@ -34,41 +34,38 @@ void TPixolanProc::Rotate(double angle, TPXAntialiasMode mode, TColor background
         return;
     if (fView && fView->RotatePage(-RoundCoordinate(angle / 90)))
         return;
-    TOperation operation =
-        BeginWholeImageProcessing({}, TurnCaption(PXMsg_Rotate, angle), pxopRotate, pxtRotating);
-    if (!operation)
-        return;
-    fPXBitmap->RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background,
-                        OwnProgress());
-    operation.Commit();
+    ProcessWholeImage(
+        {}, TurnCaption(PXMsg_Rotate, angle), pxopRotate,
+        [&](TPXBitmap& bitmap) {
+            bitmap.RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background,
+                            OwnProgress());
+        },
+        pxtRotating);
 }
 
 void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rate,
                                  TPXCropAlgorithm algorithm) {
     if (!std::isfinite(angle))
         return;
-    TOperation operation = BeginWholeImageProcessing({}, TurnCaption(PXMsg_RotateAndCrop, angle),
-                                                     pxopRotateAndCrop, pxtRotating);
-    if (!operation)
-        return;
-    TSize old{fPXBitmap->Width(), fPXBitmap->Height()};
-    fPXBitmap->RotateEx(angle, mode, Background(), OwnProgress());
-    TSize size = algorithm == pxcaAngledPhoto ? CalcAngledPhotoSize(old, angle)
-                                              : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
-    if (size.Width > 0 && size.Height > 0)
-        fPXBitmap->Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
-    operation.Commit();
+    ProcessWholeImage(
+        {}, TurnCaption(PXMsg_RotateAndCrop, angle), pxopRotateAndCrop,
+        [&](TPXBitmap& bitmap) {
+            TSize old{bitmap.Width(), bitmap.Height()};
+            bitmap.RotateEx(angle, mode, Background(), OwnProgress());
+            TSize size = algorithm == pxcaAngledPhoto
+                             ? CalcAngledPhotoSize(old, angle)
+                             : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
+            if (size.Width > 0 && size.Height > 0)
+                bitmap.Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
+        },
+        pxtRotating);
 }
 
 void TPixolanProc::Flip(TFlipDir direction) {
     const bool horizontal = direction == fdHorizontal;
     const int code = direction == fdNone ? pxopNoUndo : horizontal ? pxopFlipHorizontal : pxopFlipVertical;
-    TOperation operation = BeginWholeImageProcessing(
-        {}, LookupMsgWord(horizontal ? PXMsg_FlipHorizontal : PXMsg_FlipVertical), code);
-    if (!operation)
-        return;
-    FlipBitmap(*fPXBitmap, direction);
-    operation.Commit();
+    ProcessWholeImage({}, LookupMsgWord(horizontal ? PXMsg_FlipHorizontal : PXMsg_FlipVertical), code,
+                      [&](TPXBitmap& bitmap) { FlipBitmap(bitmap, direction); });
 }
 
 // ---- Cropping ----
@@ -77,11 +74,9 @@ void TPixolanProc::Crop(int x1, int y1, int x2, int y2, TColor fillColor) {
     if (!PrepareProcBitmap({}) || x2 < x1 || y2 < y1 ||
         (x1 == 0 && y1 == 0 && x2 + 1 == fPXBitmap->Width() && y2 + 1 == fPXBitmap->Height()))
         return;
-    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropImage), pxopCrop);
-    if (!operation)
-        return;
-    fPXBitmap->Crop(x1, y1, x2, y2, fillColor == pxBackgroundColor ? Background() : fillColor);
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_CropImage, pxopCrop, [&](TPXBitmap& bitmap) {
+        bitmap.Crop(x1, y1, x2, y2, fillColor == pxBackgroundColor ? Background() : fillColor);
+    });
 }
 
 void TPixolanProc::Crop(const TRect& rect, TColor fillColor) {
@@ -92,22 +87,16 @@ void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mod
     CheckActiveLayerBitmap();
     if (fPXBitmap->IsEmpty() || rect.Right < rect.Left || rect.Bottom < rect.Top)
         return;
-    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropImage), pxopCrop);
-    if (!operation)
-        return;
-    CropRotatedRect(*fPXBitmap, rect, rotation, mode);
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_CropImage, pxopCrop,
+                      [&](TPXBitmap& bitmap) { CropRotatedRect(bitmap, rect, rotation, mode); });
 }
 
 void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
     CheckActiveLayerBitmap();
     if (quadrilateral.size() < 4 || !CalcStraightenedSize(*fPXBitmap, quadrilateral.first<4>()))
         return;
-    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropImage), pxopCrop);
-    if (!operation)
-        return;
-    CropQuadrilateral(*fPXBitmap, quadrilateral.first<4>());
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_CropImage, pxopCrop,
+                      [&](TPXBitmap& bitmap) { CropQuadrilateral(bitmap, quadrilateral.first<4>()); });
 }
 
 // The image becomes the mask's box, transparent where the mask is, or merged over the fill colour.
@@ -137,14 +126,12 @@ void TPixolanProc::CropShape(const TRect& rect, TPXShape shape, TColor fillColor
                   shapeModifier, antiAlias);
     if (mask.IsEmpty())
         return;
-    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropImage), pxopCrop);
-    if (!operation)
-        return;
-    fPXBitmap->AlphaChannel();
-    CropToMask(mask, fillColor, true);
-    if (fView)
-        fView->Deselect();
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_CropImage, pxopCrop, [&](TPXBitmap& bitmap) {
+        bitmap.AlphaChannel();
+        CropToMask(mask, fillColor, true);
+        if (fView)
+            fView->Deselect();
+    });
 }
 
 void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
@@ -152,19 +139,17 @@ void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
     const TSelection selection = GetReSel();
     if (!selection.Active || !selection.Mask || selection.Mask->IsEmpty())
         return DoFinishWork();
-    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_CropToSelection), pxopCropSel);
-    if (!operation)
-        return;
-    if (transparencyOnly) {
-        fPXBitmap->AlphaChannel()->CopyFromTPXMask(selection.Mask);
-        fPXBitmap->AlphaChannel()->SyncFull();
-    } else {
-        if (fillColor != clNone)
-            fPXBitmap->AlphaChannel();
-        CropToMask(*selection.Mask, fillColor, fPXBitmap->HasAlphaChannel());
-    }
-    fView->Deselect();
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_CropToSelection, pxopCropSel, [&](TPXBitmap& bitmap) {
+        if (transparencyOnly) {
+            bitmap.AlphaChannel()->CopyFromTPXMask(selection.Mask);
+            bitmap.AlphaChannel()->SyncFull();
+        } else {
+            if (fillColor != clNone)
+                bitmap.AlphaChannel();
+            CropToMask(*selection.Mask, fillColor, bitmap.HasAlphaChannel());
+        }
+        fView->Deselect();
+    });
 }
 
 TRect TPixolanProc::AutoCrop(int tolerance, TRGB background, bool doCrop, bool innerCrop, double threshold) {

@@ -13,13 +13,7 @@ bool TPixolanProc::ChangeHiddenData(qsizetype size, const std::function<void(TPX
     CheckActiveLayerBitmap();
     if (size > CalcHiddenDataSpace({fPXBitmap->Width(), fPXBitmap->Height()}))
         return false;
-    TOperation operation =
-        BeginWholeImageProcessing({px24RGB}, LookupMsgWord(PXMsg_WriteHiddenData), pxopWriteHiddenData);
-    if (!operation)
-        return false;
-    change(operation.Bitmap());
-    operation.Commit();
-    return true;
+    return ProcessWholeImage({px24RGB}, PXMsg_WriteHiddenData, pxopWriteHiddenData, change);
 }
 
 int TPixolanProc::WriteHiddenData(const QByteArray& data) {
@@ -40,24 +34,27 @@ void TPixolanProc::ClearHiddenText() {
 }
 
 int TPixolanProc::ReadHiddenData(std::span<char> buffer) {
-    TOperation operation = BeginWholeImageAnalysis({px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginWholeImageAnalysis({px24RGB});
+    if (!analysis)
         return 0;
-    const int length = ReadHiddenBytes(operation.Bitmap(), buffer);
-    operation.Commit();
+    const int length = ReadHiddenBytes(analysis.Bitmap(), buffer);
+    analysis.Commit();
     return length;
 }
 
 QByteArray TPixolanProc::ReadHiddenData() {
-    if (!PrepareProcBitmap({px24RGB}))
+    TAnalysis analysis = BeginWholeImageAnalysis({px24RGB});
+    if (!analysis)
         return {};
-    QByteArray data(ReadHiddenBytes(*fPXBitmap, {}), 0);
-    ReadHiddenData(data);
+    QByteArray data(ReadHiddenBytes(analysis.Bitmap(), {}), 0);
+    ReadHiddenBytes(analysis.Bitmap(), data);
+    analysis.Commit();
     return data;
 }
 
 int TPixolanProc::GetHiddenDataSpace() {
-    return PrepareProcBitmap({px24RGB})
+    CheckActiveLayerBitmap();
+    return AcceptsFormat({px24RGB})
                ? std::max(CalcHiddenDataSpace({fPXBitmap->Width(), fPXBitmap->Height()}), 0)
                : 0;
 }
@@ -65,21 +62,15 @@ int TPixolanProc::GetHiddenDataSpace() {
 // ---- Scrambling ----
 
 static void Scramble(TPixolanProc& proc, const TScramblingKey& key, TPXEncryptionAlgorithm algorithm) {
-    TPixolanProc::TOperation operation =
-        proc.BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_Encrypt), pxopEncrypt);
-    if (!operation)
-        return;
-    ScrambleBitmap(operation.Bitmap(), key, algorithm, proc.OnPercent());
-    operation.Commit();
+    proc.ProcessWholeImage({}, PXMsg_Encrypt, pxopEncrypt, [&](TPXBitmap& bitmap) {
+        ScrambleBitmap(bitmap, key, algorithm, proc.OnPercent());
+    });
 }
 
 static void Unscramble(TPixolanProc& proc, const TScramblingKey& key, TPXEncryptionAlgorithm algorithm) {
-    TPixolanProc::TOperation operation =
-        proc.BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_Decrypt), pxopDecrypt);
-    if (!operation)
-        return;
-    UnscrambleBitmap(operation.Bitmap(), key, algorithm, proc.OnPercent());
-    operation.Commit();
+    proc.ProcessWholeImage({}, PXMsg_Decrypt, pxopDecrypt, [&](TPXBitmap& bitmap) {
+        UnscrambleBitmap(bitmap, key, algorithm, proc.OnPercent());
+    });
 }
 
 void TPixolanProc::Encrypt(std::span<const uint8_t> key, TPXEncryptionAlgorithm algorithm) {

@@ -43,109 +43,83 @@ constexpr bool IsBetween(uint8_t value, uint8_t a, uint8_t b) {
 }
 
 void TPixolanProc::HSLvar(int hue, int saturation, int lightness) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB, px32RGB}, LookupMsgWord(PXMsg_AdjustHsl), pxopHSLvar);
-    if (!operation)
-        return;
-    AdjustHSLBitmap(operation.Bitmap(), operation.Region(), {hue, saturation, lightness}, OnPercent());
-    operation.Commit();
+    Process({px24RGB, px32RGB}, PXMsg_AdjustHsl, pxopHSLvar, [&](TPXBitmap& bitmap, const TRect& region) {
+        AdjustHSLBitmap(bitmap, region, {hue, saturation, lightness}, OnPercent());
+    });
 }
 
 void TPixolanProc::HSVvar(int hue, int saturation, int value) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB, px32RGB}, LookupMsgWord(PXMsg_AdjustHsv), pxopHSVvar);
-    if (!operation)
-        return;
-    AdjustHSVBitmap(operation.Bitmap(), operation.Region(), {hue, saturation, value}, OnPercent());
-    operation.Commit();
+    Process({px24RGB, px32RGB}, PXMsg_AdjustHsv, pxopHSVvar, [&](TPXBitmap& bitmap, const TRect& region) {
+        AdjustHSVBitmap(bitmap, region, {hue, saturation, value}, OnPercent());
+    });
 }
 
 void TPixolanProc::AdjustSaturation(int amount) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Saturation), pxopAdjustSaturation);
-    if (!operation)
-        return;
-    AdjustSaturationBitmap(operation.Bitmap(), amount + 100, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_Saturation, pxopAdjustSaturation, [&](TPXBitmap& bitmap, const TRect&) {
+        AdjustSaturationBitmap(bitmap, amount + 100, OnPercent());
+    });
 }
 
 void TPixolanProc::AdjustTint(int amount) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_AdjustTint), pxopAdjustTint);
-    if (!operation)
-        return;
-    const THueTurn turn(amount);
-    ChangeColors(operation.Bitmap(), WholeBitmap(operation.Bitmap()), OnPercent(),
-                 [&](TRGB& c) { c = turn(c); });
-    operation.Commit();
+    Process({px24RGB}, PXMsg_AdjustTint, pxopAdjustTint, [&](TPXBitmap& bitmap, const TRect&) {
+        const THueTurn turn(amount);
+        ChangeColors(bitmap, WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) { c = turn(c); });
+    });
 }
 
 void TPixolanProc::AdjustTint(int amount, TRGB fixedColorStart, TRGB fixedColorEnd) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_AdjustTint), pxopAdjustTint);
-    if (!operation)
-        return;
-    const THueTurn turn(amount);
-    ChangeColors(operation.Bitmap(), WholeBitmap(operation.Bitmap()), OnPercent(), [&](TRGB& c) {
-        const bool fixed = IsBetween(c.r, fixedColorStart.r, fixedColorEnd.r) &&
-                           IsBetween(c.g, fixedColorStart.g, fixedColorEnd.g) &&
-                           IsBetween(c.b, fixedColorStart.b, fixedColorEnd.b);
-        if (!fixed)
-            c = turn(c);
+    Process({px24RGB}, PXMsg_AdjustTint, pxopAdjustTint, [&](TPXBitmap& bitmap, const TRect&) {
+        const THueTurn turn(amount);
+        ChangeColors(bitmap, WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) {
+            const bool fixed = IsBetween(c.r, fixedColorStart.r, fixedColorEnd.r) &&
+                               IsBetween(c.g, fixedColorStart.g, fixedColorEnd.g) &&
+                               IsBetween(c.b, fixedColorStart.b, fixedColorEnd.b);
+            if (!fixed)
+                c = turn(c);
+        });
     });
-    operation.Commit();
 }
 
 void TPixolanProc::AdjustTint(int amount, TPoint fixedColorPosition) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_AdjustTint), pxopAdjustTint);
-    if (!operation)
-        return;
-    const TPXBitmap& bitmap = operation.Bitmap();
-    const bool inside = WholeBitmap(bitmap).Contains(fixedColorPosition);
-    const TRGB fixed = inside ? bitmap.Row<TRGB>(fixedColorPosition.Y)[fixedColorPosition.X] : TRGB{};
-    const THueTurn turn(amount);
-    ChangeColors(operation.Bitmap(), WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) {
-        if (!inside || c != fixed)
-            c = turn(c);
+    Process({px24RGB}, PXMsg_AdjustTint, pxopAdjustTint, [&](TPXBitmap& bitmap, const TRect&) {
+        const bool inside = WholeBitmap(bitmap).Contains(fixedColorPosition);
+        const TRGB fixed = inside ? bitmap.Row<TRGB>(fixedColorPosition.Y)[fixedColorPosition.X] : TRGB{};
+        const THueTurn turn(amount);
+        ChangeColors(bitmap, WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) {
+            if (!inside || c != fixed)
+                c = turn(c);
+        });
     });
-    operation.Commit();
 }
 
 void TPixolanProc::Colorize(int hue, int saturation, double luminosity) {
-    TOperation operation = BeginImageProcessing({px8p, px24RGB}, LookupMsgWord(PXMsg_Colorize), pxopColorize);
-    if (!operation)
-        return;
-    const auto weights = PXGlobalSettings().GetColorToGrayCoefficients();
-    auto colorized = [&](TRGB c) {
-        const int gray = (c.r * weights.Red + c.g * weights.Green + c.b * weights.Blue) >> 8;
-        return HSVToTRGB({hue, saturation, TruncCoordinate(luminosity * gray)});
-    };
-    TPXBitmap& bitmap = operation.Bitmap();
-    if (bitmap.PixelFormat() == px8p)
-        for (int i = 0; i < bitmap.PaletteLength(); ++i)
-            bitmap.SetPalette(i, colorized(bitmap.Palette(i)));
-    else
-        ChangeColors(bitmap, WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) { c = colorized(c); });
-    operation.Commit();
+    Process({px8p, px24RGB}, PXMsg_Colorize, pxopColorize, [&](TPXBitmap& bitmap, const TRect&) {
+        const auto weights = PXGlobalSettings().GetColorToGrayCoefficients();
+        auto colorized = [&](TRGB c) {
+            const int gray = (c.r * weights.Red + c.g * weights.Green + c.b * weights.Blue) >> 8;
+            return HSVToTRGB({hue, saturation, TruncCoordinate(luminosity * gray)});
+        };
+        if (bitmap.PixelFormat() == px8p)
+            for (int i = 0; i < bitmap.PaletteLength(); ++i)
+                bitmap.SetPalette(i, colorized(bitmap.Palette(i)));
+        else
+            ChangeColors(bitmap, WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) { c = colorized(c); });
+    });
 }
 
 void TPixolanProc::ConvertToSepia(int depth) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Sepia), pxopConvertToSepia);
-    if (!operation)
-        return;
-    const int warmth = depth & 255;
-    ChangeColors(operation.Bitmap(), operation.Region(), OnPercent(), [warmth](TRGB& c) {
-        const int gray = (c.b + c.g + c.r) / 3;
-        c = CreateTRGB(ClampByte(gray + 2 * warmth), ClampByte(gray + warmth), uint8_t(gray));
+    Process({px24RGB}, PXMsg_Sepia, pxopConvertToSepia, [&](TPXBitmap& bitmap, const TRect& region) {
+        const int warmth = depth & 255;
+        ChangeColors(bitmap, region, OnPercent(), [warmth](TRGB& c) {
+            const int gray = (c.b + c.g + c.r) / 3;
+            c = CreateTRGB(ClampByte(gray + 2 * warmth), ClampByte(gray + warmth), uint8_t(gray));
+        });
     });
-    operation.Commit();
 }
 
 void TPixolanProc::ConvertToGray() {
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_ConvertToGray), pxopConvertToGray);
-    if (!operation)
-        return;
-    ConvertRectToGray(operation.Bitmap(), operation.Region(), OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_ConvertToGray, pxopConvertToGray,
+            [&](TPXBitmap& bitmap, const TRect& region) { ConvertRectToGray(bitmap, region, OnPercent()); });
 }
 
 }

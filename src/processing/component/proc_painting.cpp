@@ -13,11 +13,9 @@ namespace pixolan {
 // ---- Fills ----
 
 void TPixolanProc::Clear() {
-    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_Clear), pxopClear);
-    if (!operation)
-        return;
-    FillRegion(operation.Bitmap(), operation.Region(), ColorToTRGB(Background()));
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_Clear, pxopClear, [&](TPXBitmap& bitmap) {
+        FillRegion(bitmap, WholeBitmap(bitmap), ColorToTRGB(Background()));
+    });
 }
 
 void TPixolanProc::ClearSel(bool clearAlpha, uint8_t alpha) {
@@ -25,28 +23,23 @@ void TPixolanProc::ClearSel(bool clearAlpha, uint8_t alpha) {
     const TPXMask* mask = GetReSel().Mask;
     if (!mask || mask->IsEmpty())
         return DoFinishWork();
-    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_ClearSelection), pxopClearSel);
-    if (!operation)
-        return;
-    TPXBitmap& image = operation.Bitmap();
-    ClearMasked(image, *mask, ColorToTRGB(Background()));
-    if (clearAlpha) {
-        image.SetAlphaLocation(iaAlphaChannel);
-        ClearMasked(*image.AlphaChannel(), *mask, alpha);
-        image.AlphaChannel()->SyncFull();
-    }
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_ClearSelection, pxopClearSel, [&](TPXBitmap& bitmap) {
+        ClearMasked(bitmap, *mask, ColorToTRGB(Background()));
+        if (clearAlpha) {
+            bitmap.SetAlphaLocation(iaAlphaChannel);
+            ClearMasked(*bitmap.AlphaChannel(), *mask, alpha);
+            bitmap.AlphaChannel()->SyncFull();
+        }
+    });
 }
 
 void TPixolanProc::Fill(TRGB color, double opacity) {
-    TOperation operation = BeginImageProcessing({}, LookupMsgWord(PXMsg_Fill), pxopFill);
-    if (!operation)
-        return;
-    if (opacity < 1)
-        BlendRegion(operation.Bitmap(), operation.Region(), color, ClampByte(RoundCoordinate(opacity * 255)));
-    else
-        FillRegion(operation.Bitmap(), operation.Region(), color, OnPercent());
-    operation.Commit();
+    Process({}, PXMsg_Fill, pxopFill, [&](TPXBitmap& bitmap, const TRect& region) {
+        if (opacity < 1)
+            BlendRegion(bitmap, region, color, ClampByte(RoundCoordinate(opacity * 255)));
+        else
+            FillRegion(bitmap, region, color, OnPercent());
+    });
 }
 
 void TPixolanProc::Fill(TColor color, double opacity) {
@@ -58,11 +51,9 @@ void TPixolanProc::GradientFill(TColor startColor, TColor endColor, TPXGradientD
 }
 
 void TPixolanProc::GradientFill(TColor startColor, TColor endColor, TPXGDIPlusGradient direction) {
-    TOperation operation = BeginImageProcessing({}, LookupMsgWord(PXMsg_Fill), pxopFill);
-    if (!operation)
-        return;
-    GradientFillRegion(operation.Bitmap(), operation.Region(), startColor, endColor, direction);
-    operation.Commit();
+    Process({}, PXMsg_Fill, pxopFill, [&](TPXBitmap& bitmap, const TRect& region) {
+        GradientFillRegion(bitmap, region, startColor, endColor, direction);
+    });
 }
 
 void TPixolanProc::AlphaFill(uint8_t value) {
@@ -70,14 +61,10 @@ void TPixolanProc::AlphaFill(uint8_t value) {
 }
 
 void TPixolanProc::AlphaFill(uint8_t startValue, uint8_t endValue, TPXGradientDir direction) {
-    TOperation operation = BeginImageProcessing({}, LookupMsgWord(PXMsg_Fill), pxopFill);
-    if (!operation)
-        return;
-    const TRect& r = operation.Region();
-    operation.Bitmap().SetAlphaLocation(iaAlphaChannel);
-    operation.Bitmap().AlphaFillRect(r.Left, r.Top, r.Right - 1, r.Bottom - 1, startValue, endValue,
-                                     direction);
-    operation.Commit();
+    Process({}, PXMsg_Fill, pxopFill, [&](TPXBitmap& bitmap, const TRect& r) {
+        bitmap.SetAlphaLocation(iaAlphaChannel);
+        bitmap.AlphaFillRect(r.Left, r.Top, r.Right - 1, r.Bottom - 1, startValue, endValue, direction);
+    });
 }
 
 // ---- Merging ----
@@ -86,11 +73,9 @@ void TPixolanProc::Merge(const TPXBitmap& source, int percentage) {
     if (source.IsEmpty())
         return DoFinishWork();
     const QString caption = LookupMsgWord(PXMsg_Merge) + u' ' + QString::number(percentage) + u'%';
-    TOperation operation = BeginImageProcessing({px24RGB}, caption, pxopMerge);
-    if (!operation)
-        return;
-    MergeByPercentage(operation.Bitmap(), operation.Region(), source, percentage, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, caption, pxopMerge, [&](TPXBitmap& bitmap, const TRect& region) {
+        MergeByPercentage(bitmap, region, source, percentage, OnPercent());
+    });
 }
 
 void TPixolanProc::Merge(TBitmap& source, int percentage) {
@@ -104,22 +89,16 @@ void TPixolanProc::Merge(const TPXBitmap& source, const TPXBitmap& mask) {
     const auto [width, height] = WorkingSize();
     if (!source.IsSize(width, height, px24RGB) || !mask.IsSize(width, height, px8g))
         return DoFinishWork();
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_MergeWithMask), pxopMergeWithMask);
-    if (!operation)
-        return;
-    MergeByWeights(operation.Bitmap(), operation.Region(), source, mask);
-    operation.Commit();
+    Process({px24RGB}, PXMsg_MergeWithMask, pxopMergeWithMask,
+            [&](TPXBitmap& bitmap, const TRect& region) { MergeByWeights(bitmap, region, source, mask); });
 }
 
 // ---- Marks ----
 
 void TPixolanProc::PaintMark(int frequency, TRGB color) {
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_PaintMark), pxopPaintMark);
-    if (!operation)
-        return;
-    PaintDotGrid(operation.Bitmap(), operation.Region(), frequency, color, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_PaintMark, pxopPaintMark, [&](TPXBitmap& bitmap, const TRect& region) {
+        PaintDotGrid(bitmap, region, frequency, color, OnPercent());
+    });
 }
 
 void TPixolanProc::PaintPenMarker(int x, int y, int width, TColor color, TColor background, int tolerance) {
@@ -146,26 +125,20 @@ void TPixolanProc::CastColor(int x, int y, TColor newColor, int tolerance, int s
                              int newAlpha) {
     if (!IsInside({x, y}, WorkingSize()))
         return DoFinishWork();
-    TOperation operation =
-        BeginImageProcessing({px24RGB, px32RGB}, LookupMsgWord(PXMsg_FloodFill), pxopCastColor);
-    if (!operation)
-        return;
-    FloodFillBitmap(operation.Bitmap(), {{x, y}, tolerance, sampleSize, maxFilter}, newColor, newAlpha,
-                    OnPercent());
-    operation.Commit();
+    Process({}, PXMsg_FloodFill, pxopCastColor, [&](TPXBitmap& bitmap, const TRect&) {
+        FloodFillBitmap(bitmap, {{x, y}, tolerance, sampleSize, maxFilter}, newColor, newAlpha);
+    });
 }
 
 void TPixolanProc::CastAlpha(int x, int y, int newAlpha, int tolerance, int sampleSize, bool maxFilter,
                              TColor colorFill) {
     if (!IsInside({x, y}, WorkingSize()))
         return DoFinishWork();
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_AlphaFill), pxopCastAlpha);
-    if (!operation)
-        return;
-    operation.Bitmap().AlphaChannel();
-    FloodFillBitmap(operation.Bitmap(), {{x, y}, tolerance, sampleSize, maxFilter}, colorFill, newAlpha,
-                    OnPercent());
-    operation.Commit();
+    Process({}, PXMsg_AlphaFill, pxopCastAlpha, [&](TPXBitmap& bitmap, const TRect&) {
+        if (bitmap.AlphaLocation() != iaRGBA)
+            bitmap.AlphaChannel();
+        FloodFillBitmap(bitmap, {{x, y}, tolerance, sampleSize, maxFilter}, colorFill, newAlpha);
+    });
 }
 
 }

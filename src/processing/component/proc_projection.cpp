@@ -11,24 +11,20 @@ static TPXQuadCoords DrawCard(TPixolanProc& proc, const TPXBitmap& source, const
     const TPXQuadCoords corners = CalcProjectedCorners(card);
     if (!EnclosesArea(corners)) // seen from its edge
         return corners;
-    auto operation = proc.BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_ProjectDraw), pxopProjectDraw);
-    if (!operation)
-        return {};
-    DrawProjectedCard(source, operation.Bitmap(), corners, alpha);
-    operation.Commit();
-    return corners;
+    const bool drawn =
+        proc.Process({px24RGB}, PXMsg_ProjectDraw, pxopProjectDraw, [&](TPXBitmap& bitmap, const TRect&) {
+            DrawProjectedCard(source, bitmap, corners, alpha);
+        });
+    return drawn ? corners : TPXQuadCoords{};
 }
 
 void TPixolanProc::PerspectiveDraw(const TPXBitmap& source, const TPXQuadCoords& corners, int alphaMin,
                                    int alphaMax, bool mergeAlpha) {
     if (!EnclosesArea(corners))
         return;
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_PerspectiveDraw), pxopPerspectiveDraw);
-    if (!operation)
-        return;
-    DrawBitmapPerspective(source, operation.Bitmap(), corners, {alphaMin, alphaMax, mergeAlpha});
-    operation.Commit();
+    Process({px24RGB}, PXMsg_PerspectiveDraw, pxopPerspectiveDraw, [&](TPXBitmap& bitmap, const TRect&) {
+        DrawBitmapPerspective(source, bitmap, corners, {alphaMin, alphaMax, mergeAlpha});
+    });
 }
 
 TPXQuadCoords TPixolanProc::ProjectDraw(const TPXBitmap& source, TPoint center, TSize size, double depth,
@@ -50,29 +46,24 @@ TPXQuadCoords TPixolanProc::ProjectDraw(const TPXBitmap& source, TPoint center, 
 void TPixolanProc::MakeTile(int columns, int rows) {
     if (columns < 1 || rows < 1 || !PrepareProcBitmap({}) || fPXBitmap->IsEmpty())
         return;
-    TOperation operation = BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_TileImage), pxopMakeTile);
-    if (!operation)
-        return;
-    TPXBitmap tile;
-    tile.AssignEx(*fPXBitmap, false);
-    int width = tile.Width(), height = tile.Height();
-    int64_t newWidth = int64_t(columns) * width, newHeight = int64_t(rows) * height;
-    if (newWidth > INT32_MAX || newHeight > INT32_MAX)
-        throw std::bad_alloc();
-    fPXBitmap->Resize(int(newWidth), int(newHeight));
-    for (int row = 0; row < rows; ++row)
-        for (int column = 0; column < columns; ++column)
-            tile.CopyRectTo(*fPXBitmap, 0, 0, column * width, row * height, width, height,
-                            tile.HasAlphaChannel());
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_TileImage, pxopMakeTile, [&](TPXBitmap& bitmap) {
+        TPXBitmap tile;
+        tile.AssignEx(bitmap, false);
+        int width = tile.Width(), height = tile.Height();
+        int64_t newWidth = int64_t(columns) * width, newHeight = int64_t(rows) * height;
+        if (newWidth > INT32_MAX || newHeight > INT32_MAX)
+            throw std::bad_alloc();
+        bitmap.Resize(int(newWidth), int(newHeight));
+        for (int row = 0; row < rows; ++row)
+            for (int column = 0; column < columns; ++column)
+                tile.CopyRectTo(bitmap, 0, 0, column * width, row * height, width, height,
+                                tile.HasAlphaChannel());
+    });
 }
 
 int TPixolanProc::JoinBitmaps(const TPXBitmap& source1, const TPXBitmap& source2, bool joinVertically,
                               TColor background, bool stripOverlap, double minEquality, bool exhaustive,
                               double coverage) {
-    TOperation operation = BeginWholeImageProcessing({px24RGB}, {}, pxopNoUndo);
-    if (!operation)
-        return 0;
     TJoinOptions options;
     options.Vertically = joinVertically;
     options.Background = background == pxBackgroundColor ? Background() : background;
@@ -81,8 +72,10 @@ int TPixolanProc::JoinBitmaps(const TPXBitmap& source1, const TPXBitmap& source2
     options.Exhaustive = exhaustive;
     options.MaxOverlap = 0.5;
     options.Coverage = coverage;
-    int overlap = JoinTwoBitmaps(*fPXBitmap, source1, source2, options, OnPercent());
-    operation.Commit();
+    int overlap = 0;
+    ProcessWholeImage({px24RGB}, {}, pxopNoUndo, [&](TPXBitmap& bitmap) {
+        overlap = JoinTwoBitmaps(bitmap, source1, source2, options, OnPercent());
+    });
     return overlap;
 }
 

@@ -18,6 +18,11 @@ TPixolanProc::TOperation::~TOperation() {
         fProc->SetProgressTask(pxtUnknown);
 }
 
+void TPixolanProc::TOperation::WorkOn(std::unique_ptr<TPXBitmap> copy) {
+    fCopy = std::move(copy);
+    fBitmap = fCopy.get();
+}
+
 void TPixolanProc::TOperation::Commit() {
     TPixolanProc* proc = std::exchange(fProc, nullptr);
     if (!proc)
@@ -32,38 +37,46 @@ void TPixolanProc::TOperation::Commit() {
     proc->DoFinishWork();
 }
 
-// The one opening of all operations. The snapshot is taken when the format is known to be accepted, and
-// before the image is converted to it.
-TPixolanProc::TOperation TPixolanProc::BeginOperation(TPXPixelFormats allowed, const QString& caption,
-                                                      int operation, TPXTask task) {
+TPixolanProc::TCaption::TCaption(TMsgLanguageWords word) : Text(LookupMsgWord(word)) {}
+
+void TPixolanProc::Open(TOperation& operation, TPXTask task) {
+    operation.fProc = this;
+    operation.fBitmap = fPXBitmap;
+    operation.fRegion = WholeBitmap(*fPXBitmap);
+    SetProgressTask(task);
+}
+
+void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {
+    const TSelection selection = GetReSel();
+    operation.fRegion = selection.Rect;
+    if (!selection.Mask || selection.Mask->IsEmpty())
+        return;
+    const TPXMask& mask = *(operation.fMask = selection.Mask);
+    if (extract != TExtract::SelectionBox)
+        return;
+    const TRect box{mask.X1, mask.Y1, mask.X2 + 1, mask.Y2 + 1};
+    operation.WorkOn(operation.fAnalysis ? CopyOfBox(*fPXBitmap, box) : TakeOutBox(*fPXBitmap, box));
+    operation.fRegion = WholeBitmap(operation.Bitmap());
+}
+
+// ---- Changing ----
+
+// The snapshot is taken when the format is known to be accepted, and before the image is converted to it.
+TPixolanProc::TOperation TPixolanProc::BeginWholeImageProcessing(TPXPixelFormats allowed,
+                                                                 const TCaption& caption, int operation,
+                                                                 TPXTask task) {
     CheckActiveLayerBitmap();
     TOperation begun;
     if (!AcceptsFormat(allowed))
         return begun;
     if (operation != pxopNoUndo)
-        SaveImageUndo(caption, operation);
-    if (!PrepareProcBitmap(allowed))
-        return begun;
-    begun.fProc = this;
-    begun.fBitmap = fPXBitmap;
-    begun.fRegion = WholeBitmap(*fPXBitmap);
-    SetProgressTask(task);
+        SaveImageUndo(caption.Text, operation);
+    if (PrepareProcBitmap(allowed))
+        Open(begun, task);
     return begun;
 }
 
-TPixolanProc::TOperation TPixolanProc::BeginWholeImageProcessing(TPXPixelFormats allowed,
-                                                                 const QString& caption, int operation,
-                                                                 TPXTask task) {
-    return BeginOperation(allowed, caption, operation, task);
-}
-
-TPixolanProc::TOperation TPixolanProc::BeginWholeImageAnalysis(TPXPixelFormats allowed, TPXTask task) {
-    TOperation begun = BeginOperation(allowed, {}, pxopNoUndo, task);
-    begun.fAnalysis = true;
-    return begun;
-}
-
-TPixolanProc::TOperation TPixolanProc::BeginImageProcessing(TPXPixelFormats allowed, const QString& caption,
+TPixolanProc::TOperation TPixolanProc::BeginImageProcessing(TPXPixelFormats allowed, const TCaption& caption,
                                                             int operation, TExtract extract) {
     TOperation begun = BeginWholeImageProcessing(allowed, caption, operation);
     if (begun)
@@ -71,34 +84,54 @@ TPixolanProc::TOperation TPixolanProc::BeginImageProcessing(TPXPixelFormats allo
     return begun;
 }
 
-TPixolanProc::TOperation TPixolanProc::BeginImageAnalysis(TPXPixelFormats allowed) {
-    TOperation begun = BeginWholeImageAnalysis(allowed);
-    if (begun)
+bool TPixolanProc::Process(TPXPixelFormats allowed, const TCaption& caption, int operation,
+                           const std::function<void(TPXBitmap&, const TRect&)>& work, TExtract extract) {
+    TOperation begun = BeginImageProcessing(allowed, caption, operation, extract);
+    if (!begun)
+        return false;
+    work(begun.Bitmap(), begun.Region());
+    begun.Commit();
+    return true;
+}
+
+bool TPixolanProc::ProcessWholeImage(TPXPixelFormats allowed, const TCaption& caption, int operation,
+                                     const std::function<void(TPXBitmap&)>& work, TPXTask task) {
+    TOperation begun = BeginWholeImageProcessing(allowed, caption, operation, task);
+    if (!begun)
+        return false;
+    work(begun.Bitmap());
+    begun.Commit();
+    return true;
+}
+
+// ---- Measuring ----
+
+TPixolanProc::TAnalysis TPixolanProc::BeginAnalysis(TPXPixelFormats allowed, TPXTask task, bool ofSelection) {
+    CheckActiveLayerBitmap();
+    TAnalysis begun;
+    if (!AcceptsFormat(allowed))
+        return begun;
+    Open(begun, task);
+    begun.fAnalysis = true;
+    if (ofSelection)
         NarrowToSelection(begun, TExtract::SelectionBox);
+    if (!allowed.IsEmpty() && !allowed.Has(fPXBitmap->PixelFormat())) {
+        if (!begun.fCopy)
+            begun.WorkOn(CopyOfBox(*fPXBitmap, WholeBitmap(*fPXBitmap)));
+        begun.fCopy->CheckFormat(allowed, true);
+    }
     return begun;
 }
 
-void TPixolanProc::Process(TPXPixelFormats allowed, TMsgLanguageWords caption, int operation,
-                           const std::function<void(TPXBitmap&, const TRect&)>& work, TExtract extract) {
-    TOperation begun = BeginImageProcessing(allowed, LookupMsgWord(caption), operation, extract);
-    if (!begun)
-        return;
-    work(begun.Bitmap(), begun.Region());
-    begun.Commit();
+TPixolanProc::TAnalysis TPixolanProc::BeginImageAnalysis(TPXPixelFormats allowed) {
+    return BeginAnalysis(allowed, pxtAnalysis, true);
 }
 
-void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {
-    const TSelection selection = GetReSel();
-    operation.fRegion = selection.Rect;
-    operation.fMask = selection.Mask;
-    if (extract != TExtract::SelectionBox || !selection.Mask || selection.Mask->IsEmpty())
-        return;
-    const TPXMask& mask = *selection.Mask;
-    const auto [width, height] = WorkingSize();
-    operation.fCopy = CopyOfBox(*fPXBitmap, Bounds(mask.X1, mask.Y1, width, height), !operation.fAnalysis);
-    operation.fBitmap = operation.fCopy.get();
-    operation.fRegion = {0, 0, width, height};
+TPixolanProc::TAnalysis TPixolanProc::BeginWholeImageAnalysis(TPXPixelFormats allowed, TPXTask task) {
+    return BeginAnalysis(allowed, task, false);
 }
+
+// ---- The image ----
 
 TSize TPixolanProc::WorkingSize() {
     CheckActiveLayerBitmap();

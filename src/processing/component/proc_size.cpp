@@ -15,12 +15,9 @@ void TPixolanProc::Resample(int newWidth, int newHeight, TResampleFilter filter,
     TSize size = CalcResampleSize({newWidth, newHeight}, old, maintainAspectRatio);
     if (size == old)
         return;
-    TOperation operation =
-        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_ResizeImage), pxopResample, pxtResampling);
-    if (!operation)
-        return;
-    ResampleBitmapInPlace(*fPXBitmap, size, filter, OnPercent());
-    operation.Commit();
+    ProcessWholeImage(
+        {}, PXMsg_ResizeImage, pxopResample,
+        [&](TPXBitmap& bitmap) { ResampleBitmapInPlace(bitmap, size, filter, OnPercent()); }, pxtResampling);
 }
 
 void TPixolanProc::Resample(double scaleBy, TResampleFilter filter) {
@@ -34,12 +31,13 @@ void TPixolanProc::ResampleTo(TPXBitmap& target, int targetWidth, int targetHeig
                               bool maintainAspectRatio) {
     if (!PrepareProcBitmap({}) || fPXBitmap->IsEmpty() || (targetWidth < 0 && targetHeight < 0))
         return;
-    TOperation operation = BeginWholeImageAnalysis({}, pxtResampling);
-    TSize size = CalcResampleSize({targetWidth, targetHeight}, {fPXBitmap->Width(), fPXBitmap->Height()},
-                                  maintainAspectRatio);
-    AllocateBitmap(target, size.Width, size.Height, fPXBitmap->PixelFormat());
-    ResampleBitmap(*fPXBitmap, target, filter, OnPercent());
-    operation.Commit();
+    TAnalysis analysis = BeginWholeImageAnalysis({}, pxtResampling);
+    const TPXBitmap& image = analysis.Bitmap();
+    TSize size =
+        CalcResampleSize({targetWidth, targetHeight}, {image.Width(), image.Height()}, maintainAspectRatio);
+    AllocateBitmap(target, size.Width, size.Height, image.PixelFormat());
+    ResampleBitmap(image, target, filter, OnPercent());
+    analysis.Commit();
 }
 
 void TPixolanProc::ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign, TPXVAlign vertAlign,
@@ -47,20 +45,19 @@ void TPixolanProc::ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign
     if (newWidth <= 0 || newHeight <= 0 || !PrepareProcBitmap({}) ||
         (newWidth == fPXBitmap->Width() && newHeight == fPXBitmap->Height()))
         return;
-    TOperation operation = BeginWholeImageProcessing(
-        {}, FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), newWidth, newHeight), pxopImageResize);
-    if (!operation)
-        return;
-    if (background == pxBackgroundColor)
-        background = Background();
-    if (fPXBitmap->Width() < 2 && fPXBitmap->Height() < 2) {
-        // A new canvas: what the empty image held doesn't show on it.
-        TPXPixelFormat format = fPXBitmap->PixelFormat() == pxNull ? px24RGB : fPXBitmap->PixelFormat();
-        AllocateBitmap(*fPXBitmap, newWidth, newHeight, format, background, fillAlpha);
-    } else {
-        fPXBitmap->Resize(newWidth, newHeight, background, fillAlpha, horizAlign, vertAlign);
-    }
-    operation.Commit();
+    ProcessWholeImage(
+        {}, FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), newWidth, newHeight), pxopImageResize,
+        [&](TPXBitmap& bitmap) {
+            if (background == pxBackgroundColor)
+                background = Background();
+            if (bitmap.Width() < 2 && bitmap.Height() < 2) {
+                // A new canvas: what the empty image held doesn't show on it.
+                TPXPixelFormat format = bitmap.PixelFormat() == pxNull ? px24RGB : bitmap.PixelFormat();
+                AllocateBitmap(bitmap, newWidth, newHeight, format, background, fillAlpha);
+            } else {
+                bitmap.Resize(newWidth, newHeight, background, fillAlpha, horizAlign, vertAlign);
+            }
+        });
 }
 
 void TPixolanProc::ImageResizeBorders(int addLeft, int addTop, int addRight, int addBottom, int fillAlpha,
@@ -72,13 +69,12 @@ void TPixolanProc::ImageResizeBorders(int addLeft, int addTop, int addRight, int
         ImageResize(width, height, pxhLeft, pxvTop, fillAlpha, background);
         return;
     }
-    TOperation operation = BeginWholeImageProcessing(
-        {}, FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), width, height), pxopImageResize);
-    if (!operation)
-        return;
-    fPXBitmap->ResizeBorders(addLeft, addTop, addRight, addBottom,
-                             background == pxBackgroundColor ? Background() : background, fillAlpha);
-    operation.Commit();
+    ProcessWholeImage({}, FormatText(LookupMsgWord(PXMsg_ResizeCanvasXX), width, height), pxopImageResize,
+                      [&](TPXBitmap& bitmap) {
+                          bitmap.ResizeBorders(addLeft, addTop, addRight, addBottom,
+                                               background == pxBackgroundColor ? Background() : background,
+                                               fillAlpha);
+                      });
 }
 
 }

@@ -41,12 +41,6 @@ struct TMeasuringCanvas {
     TPXCanvas Canvas{Bitmap.Canvas()};
 };
 
-TPixolanProc::TOperation BeginText(TPixolanProc& proc, bool measureOnly) {
-    if (measureOnly)
-        return proc.BeginWholeImageAnalysis({});
-    return proc.BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_InsertText), pxopTextOut);
-}
-
 // What is drawn reaches the image when the canvas goes; nullptr when the region lies outside. Formats with
 // more than the canvas can hold get only the text laid over them, and keep the other pixels as they are.
 std::unique_ptr<TPXCanvas> CanvasOver(TPXBitmap& image, const TRect& region, bool antiAlias) {
@@ -69,20 +63,25 @@ std::unique_ptr<TPXCanvas> CanvasOver(TPXBitmap& image, const TRect& region, boo
 
 TRect TPixolanProc::PaintText(TPoint position, TSize box, const QString& text, const TFont& font, int angle,
                               bool antiAlias, bool autoEnlarge, bool measureOnly) {
-    TOperation operation = BeginText(*this, measureOnly);
-    if (!operation)
-        return {};
-    TPXBitmap& image = operation.Bitmap();
     TMeasuringCanvas measuring;
     measuring.Canvas.Font() = font;
     const TSize upright = measuring.Canvas.MeasureText(text);
     const TSize size =
         angle == 0 ? upright : CalcRotatedRectExtent({0, 0, upright.Width, upright.Height}, angle);
-    const auto [x, y] = ResolvePosition(position, image, size);
-    const TRect bounds{x, y, SaturatedSum(x, size.Width), SaturatedSum(y, size.Height)};
-
-    if (!measureOnly) {
-        const int width = image.Width(), height = image.Height();
+    auto boundsIn = [&](const TPXBitmap& image) {
+        const auto [x, y] = ResolvePosition(position, image, size);
+        return TRect{x, y, SaturatedSum(x, size.Width), SaturatedSum(y, size.Height)};
+    };
+    TRect bounds;
+    if (measureOnly) {
+        TAnalysis analysis = BeginWholeImageAnalysis({});
+        bounds = boundsIn(analysis.Bitmap());
+        analysis.Commit();
+        return bounds;
+    }
+    ProcessWholeImage({}, PXMsg_InsertText, pxopTextOut, [&](TPXBitmap& image) {
+        bounds = boundsIn(image);
+        const int x = bounds.Left, y = bounds.Top, width = image.Width(), height = image.Height();
         // Never smaller: a text that begins left of the image or above it cuts nothing off.
         if (autoEnlarge && (bounds.Right > width || bounds.Bottom > height))
             image.Resize(std::max(width, SaturatedSum(std::max(width, size.Width), x)),
@@ -93,19 +92,19 @@ TRect TPixolanProc::PaintText(TPoint position, TSize box, const QString& text, c
         const TRect reach = hasBox ? TRect{x, y, INT32_MAX, INT32_MAX}
                                    : TRect{x, y, SaturatedSum(bounds.Right, upright.Height),
                                            SaturatedSum(bounds.Bottom, upright.Height)};
-        if (const auto canvas = CanvasOver(image, reach, antiAlias)) {
-            if (!antiAlias)
-                canvas->SetTextRendering(pxtrTextRenderingHintSingleBitPerPixel);
-            canvas->Brush().SetColor(font.Color());
-            canvas->Font() = font;
-            if (hasBox)
-                canvas->DrawText(text, {x, y, SaturatedSum(x, box.Width), SaturatedSum(y, box.Height)},
-                                 -angle, pxjLeft);
-            else
-                canvas->DrawText(text, x, y, -angle, pxjLeft);
-        }
-    }
-    operation.Commit();
+        const auto canvas = CanvasOver(image, reach, antiAlias);
+        if (!canvas)
+            return;
+        if (!antiAlias)
+            canvas->SetTextRendering(pxtrTextRenderingHintSingleBitPerPixel);
+        canvas->Brush().SetColor(font.Color());
+        canvas->Font() = font;
+        if (hasBox)
+            canvas->DrawText(text, {x, y, SaturatedSum(x, box.Width), SaturatedSum(y, box.Height)}, -angle,
+                             pxjLeft);
+        else
+            canvas->DrawText(text, x, y, -angle, pxjLeft);
+    });
     return bounds;
 }
 
@@ -178,19 +177,20 @@ static TPXFrameStyle CanvasStyleOf(const TPixolanProc::TTextFrame& frame) {
 TSize TPixolanProc::TextOutEx(int x, int y, int width, int height, const QString& text, const TFont& font,
                               int angle, const TTextStyle& style, const TTextFrame& frame,
                               bool calculateOnly) {
-    TOperation operation = BeginText(*this, calculateOnly);
-    if (!operation)
-        return {};
-    TPXBitmap& image = operation.Bitmap();
     const TPXTextStyle textStyle = CanvasStyleOf(style, font, angle, frame.Margin);
     const TPXFrameStyle frameStyle = CanvasStyleOf(frame);
     TSize size = TMeasuringCanvas().Canvas.AdvancedDrawText(0, 0, width, height, text, textStyle, frameStyle,
                                                             style.AntiAlias, true);
-    const TPoint at = ResolvePosition({x, y}, image, size);
-    if (const auto canvas = calculateOnly ? nullptr : CanvasOver(image, WholeBitmap(image), style.AntiAlias))
-        size =
-            canvas->AdvancedDrawText(at.X, at.Y, width, height, text, textStyle, frameStyle, style.AntiAlias);
-    operation.Commit();
+    if (calculateOnly) {
+        BeginWholeImageAnalysis({}).Commit();
+        return size;
+    }
+    ProcessWholeImage({}, PXMsg_InsertText, pxopTextOut, [&](TPXBitmap& image) {
+        const auto [left, top] = ResolvePosition({x, y}, image, size);
+        if (const auto canvas = CanvasOver(image, WholeBitmap(image), style.AntiAlias))
+            size = canvas->AdvancedDrawText(left, top, width, height, text, textStyle, frameStyle,
+                                            style.AntiAlias);
+    });
     return size;
 }
 

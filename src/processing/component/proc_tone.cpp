@@ -59,39 +59,28 @@ std::array<int, 256> TriangleOffsets(int lowLimit, int highLimit, int change, st
 }
 
 void TPixolanProc::Contrast(double change) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB, px32RGB}, LookupMsgWord(PXMsg_Contrast), pxopContrast);
-    if (!operation)
-        return;
-    // The means of the whole image, so that a selection fits into what surrounds it.
-    const TChannelAverages averages = CalcAverageRGBAll(*fPXBitmap);
-    AdjustContrastBitmap(operation.Bitmap(), operation.Region(),
-                         {averages.Red, averages.Green, averages.Blue}, change, OnPercent());
-    operation.Commit();
+    Process({px24RGB, px32RGB}, PXMsg_Contrast, pxopContrast, [&](TPXBitmap& bitmap, const TRect& region) {
+        // The means of the whole image, so that a selection fits into what surrounds it.
+        const TChannelAverages averages = CalcAverageRGBAll(*fPXBitmap);
+        AdjustContrastBitmap(bitmap, region, {averages.Red, averages.Green, averages.Blue}, change,
+                             OnPercent());
+    });
 }
 
 void TPixolanProc::Contrast3(int change, int midpoint, bool doRed, bool doGreen, bool doBlue) {
     if (change == 0)
         return;
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Contrast), pxopContrast3);
-    if (!operation)
-        return;
     change = ClampInt(change, -255, 255);
     const int pivot = ClampInt(midpoint, -100, 100) + 100;
     const double factor = change > 0 ? 1 + change / 50.0 : 1 / (5 - (change + 100) / 25.0);
-    MapChannels(operation.Bitmap(), MakeByteTable([=](int i) {
-                    return ClampByte(TruncCoordinate((i - pivot) * factor + pivot));
-                }),
-                ChannelSet(doRed, doGreen, doBlue), OnPercent());
-    operation.Commit();
+    const TByteTable levels =
+        MakeByteTable([=](int i) { return ClampByte(TruncCoordinate((i - pivot) * factor + pivot)); });
+    Process({px24RGB}, PXMsg_Contrast, pxopContrast3, [&](TPXBitmap& bitmap, const TRect&) {
+        MapChannels(bitmap, levels, ChannelSet(doRed, doGreen, doBlue), OnPercent());
+    });
 }
 
 void TPixolanProc::AdjustBrightnessContrastSaturation(int brightness, int contrast, int saturation) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_AdjustBrightnessContrastSaturation),
-                             pxopAdjustBrightnessContrastSaturation);
-    if (!operation)
-        return;
     auto factor256 = [](int percent) {
         return TruncCoordinate((ClampInt(percent, -1000, 1000) / 100.0 + 1) * 256);
     };
@@ -104,25 +93,24 @@ void TPixolanProc::AdjustBrightnessContrastSaturation(int brightness, int contra
         [=](int i) { return ClampByte(RoundCoordinate((i - pivot) * contrastFactor + pivot)); });
     const TByteTable levels =
         MakeByteTable([&](int i) { return contrasts[ClampByte(((i - 1) * brightnessFactor + 256) / 256)]; });
-
     std::array<int, 256> saturated;
     for (int i = 0; i < 256; ++i)
         saturated[i] = (saturationFactor * (i + 1)) >> 8;
-    ChangeColors(operation.Bitmap(), WholeBitmap(operation.Bitmap()), OnPercent(), [&](TRGB& c) {
-        const int mean = (c.r + c.g + c.b) / 3, gray = mean - saturated[mean];
-        auto channel = [&](uint8_t value) { return levels[ClampByte(gray + saturated[value])]; };
-        c = {channel(c.b), channel(c.g), channel(c.r)};
-    });
-    operation.Commit();
+    Process({px24RGB}, PXMsg_AdjustBrightnessContrastSaturation, pxopAdjustBrightnessContrastSaturation,
+            [&](TPXBitmap& bitmap, const TRect&) {
+                ChangeColors(bitmap, WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) {
+                    const int mean = (c.r + c.g + c.b) / 3, gray = mean - saturated[mean];
+                    auto channel = [&](uint8_t value) { return levels[ClampByte(gray + saturated[value])]; };
+                    c = {channel(c.b), channel(c.g), channel(c.r)};
+                });
+            });
 }
 
 void TPixolanProc::IntensityRGBAll(int red, int green, int blue) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB, px32RGB}, LookupMsgWord(PXMsg_AdjustRgb), pxopIntensityRGBAll);
-    if (!operation)
-        return;
-    AdjustIntensityRGB(operation.Bitmap(), operation.Region(), {red, green, blue}, OnPercent());
-    operation.Commit();
+    Process({px24RGB, px32RGB}, PXMsg_AdjustRgb, pxopIntensityRGBAll,
+            [&](TPXBitmap& bitmap, const TRect& region) {
+                AdjustIntensityRGB(bitmap, region, {red, green, blue}, OnPercent());
+            });
 }
 
 void TPixolanProc::Intensity(int lowLimit, int highLimit, int change, bool useAverageRGB, bool doRed,
@@ -131,29 +119,27 @@ void TPixolanProc::Intensity(int lowLimit, int highLimit, int change, bool useAv
     highLimit = ClampInt(highLimit, 0, 255);
     if (change == 0 || highLimit - lowLimit < 2)
         return;
-    TOperation operation = BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_Intensity), pxopIntensity);
-    if (!operation)
-        return;
     std::array<int, 256> levels;
     for (int i = 0; i < 256; ++i)
         levels[i] = i;
     const auto offsets = TriangleOffsets(lowLimit, highLimit, ClampInt(change, -65536, 65536), levels);
     const TPXChannels channels = ChannelSet(doRed, doGreen, doBlue);
-    if (useAverageRGB) {
-        ChangeColors(operation.Bitmap(), WholeBitmap(operation.Bitmap()), OnPercent(), [&](TRGB& c) {
-            const int offset = offsets[(c.r + c.g + c.b) / 3];
-            if (doRed)
-                c.r = ClampByte(c.r + offset);
-            if (doGreen)
-                c.g = ClampByte(c.g + offset);
-            if (doBlue)
-                c.b = ClampByte(c.b + offset);
-        });
-    } else {
-        MapChannels(operation.Bitmap(), MakeByteTable([&](int i) { return ClampByte(levels[i]); }), channels,
-                    OnPercent());
-    }
-    operation.Commit();
+    Process({px24RGB}, PXMsg_Intensity, pxopIntensity, [&](TPXBitmap& bitmap, const TRect&) {
+        if (useAverageRGB) {
+            ChangeColors(bitmap, WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) {
+                const int offset = offsets[(c.r + c.g + c.b) / 3];
+                if (doRed)
+                    c.r = ClampByte(c.r + offset);
+                if (doGreen)
+                    c.g = ClampByte(c.g + offset);
+                if (doBlue)
+                    c.b = ClampByte(c.b + offset);
+            });
+        } else {
+            MapChannels(bitmap, MakeByteTable([&](int i) { return ClampByte(levels[i]); }), channels,
+                        OnPercent());
+        }
+    });
 }
 
 void TPixolanProc::GammaCorrect(double gamma, TPXChannels channels) {
@@ -161,18 +147,16 @@ void TPixolanProc::GammaCorrect(double gamma, TPXChannels channels) {
         return;
     if (channels.IsEmpty())
         channels = {pxcRed, pxcGreen, pxcBlue};
-    TOperation operation = BeginImageProcessing({px24RGB, px48RGB, px32RGB},
-                                                LookupMsgWord(PXMsg_GammaCorrection), pxopGammaCorrect);
-    if (!operation)
-        return;
-    if (operation.Bitmap().PixelFormat() == px48RGB)
-        GammaCorrect48(operation.Bitmap(), 1 / gamma, channels, OnPercent());
-    else
-        MapChannels(operation.Bitmap(), MakeByteTable([=](int i) {
-                        return ClampByte(RoundCoordinate(std::pow(i / 255.0, 1 / gamma) * 255));
-                    }),
-                    channels, OnPercent());
-    operation.Commit();
+    Process({px24RGB, px48RGB, px32RGB}, PXMsg_GammaCorrection, pxopGammaCorrect,
+            [&](TPXBitmap& bitmap, const TRect&) {
+                if (bitmap.PixelFormat() == px48RGB)
+                    GammaCorrect48(bitmap, 1 / gamma, channels, OnPercent());
+                else
+                    MapChannels(bitmap, MakeByteTable([=](int i) {
+                                    return ClampByte(RoundCoordinate(std::pow(i / 255.0, 1 / gamma) * 255));
+                                }),
+                                channels, OnPercent());
+            });
 }
 
 void TPixolanProc::Negative() {
@@ -180,11 +164,9 @@ void TPixolanProc::Negative() {
 }
 
 void TPixolanProc::Negative(TPXChannels channels) {
-    TOperation operation = BeginImageProcessing({}, LookupMsgWord(PXMsg_Negative), pxopNegative);
-    if (!operation)
-        return;
-    InvertBitmapColors(operation.Bitmap(), operation.Region(), channels, OnPercent());
-    operation.Commit();
+    Process({}, PXMsg_Negative, pxopNegative, [&](TPXBitmap& bitmap, const TRect& region) {
+        InvertBitmapColors(bitmap, region, channels, OnPercent());
+    });
 }
 
 }

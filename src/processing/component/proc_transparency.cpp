@@ -11,12 +11,10 @@
 namespace pixolan {
 
 void TPixolanProc::SetTransparentColors(TRGB minColor, TRGB maxColor, int alpha) {
-    TOperation operation = BeginImageProcessing(
-        {px1g, px24RGB, px32RGB}, LookupMsgWord(PXMsg_TransparentColor), pxopSetTransparentColors);
-    if (!operation)
-        return;
-    SetTransparentColorRange(operation.Bitmap(), operation.Region(), minColor, maxColor, alpha, OnPercent());
-    operation.Commit();
+    Process({px1g, px24RGB, px32RGB}, PXMsg_TransparentColor, pxopSetTransparentColors,
+            [&](TPXBitmap& bitmap, const TRect& region) {
+                SetTransparentColorRange(bitmap, region, minColor, maxColor, alpha, OnPercent());
+            });
 }
 
 void TPixolanProc::SetTransparentColors(TColor minColor, TColor maxColor, int alpha) {
@@ -34,26 +32,20 @@ void TPixolanProc::RemoveChromaKey(int keyPixelX, int keyPixelY, double toleranc
     const bool guess = keyPixelX == -1 && keyPixelY == -1;
     if (!guess && !TRect{0, 0, box.Width, box.Height}.Contains({keyPixelX, keyPixelY}))
         return;
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_RemoveChromaKey), pxopRemoveChromaKey);
-    if (!operation)
-        return;
-    const TRGB key = guess ? DetectChromaKeyColor(operation.Bitmap(), false).Color
-                           : operation.Bitmap().Pixels(keyPixelX, keyPixelY);
-    ChromaKeyToAlpha(operation.Bitmap(),
-                     {key, tolerance, saturation, featherEdges, hueReduction, removeNoise}, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_RemoveChromaKey, pxopRemoveChromaKey, [&](TPXBitmap& bitmap, const TRect&) {
+        const TRGB key =
+            guess ? DetectChromaKeyColor(bitmap, false).Color : bitmap.Pixels(keyPixelX, keyPixelY);
+        ChromaKeyToAlpha(bitmap, {key, tolerance, saturation, featherEdges, hueReduction, removeNoise},
+                         OnPercent());
+    });
 }
 
 void TPixolanProc::RemoveChromaKey(TRGB keyColor, double tolerance, int saturation, int featherEdges,
                                    int hueReduction, bool removeNoise) {
-    TOperation operation =
-        BeginImageProcessing({px24RGB}, LookupMsgWord(PXMsg_RemoveChromaKey), pxopRemoveChromaKey);
-    if (!operation)
-        return;
-    ChromaKeyToAlpha(operation.Bitmap(),
-                     {keyColor, tolerance, saturation, featherEdges, hueReduction, removeNoise}, OnPercent());
-    operation.Commit();
+    Process({px24RGB}, PXMsg_RemoveChromaKey, pxopRemoveChromaKey, [&](TPXBitmap& bitmap, const TRect&) {
+        ChromaKeyToAlpha(bitmap, {keyColor, tolerance, saturation, featherEdges, hueReduction, removeNoise},
+                         OnPercent());
+    });
 }
 
 TRGB TPixolanProc::GuessChromaKeyColor() {
@@ -72,24 +64,20 @@ TRGB TPixolanProc::GuessChromaKeyColor(double& tolerance) {
         tolerance = guessed.Tolerance;
         return guessed.Color;
     }
-    TOperation operation = BeginImageAnalysis({px24RGB});
-    if (!operation)
+    TAnalysis analysis = BeginImageAnalysis({px24RGB});
+    if (!analysis)
         return {};
-    const TPXMask* mask = operation.IsCopy() ? operation.Mask() : nullptr;
+    const TPXBitmap& bitmap = analysis.Bitmap();
     const TRGB key =
-        CalcAverageColorSampled(operation.Bitmap(), operation.Region(), samples, false, mask).Color;
-    tolerance = EstimateChromaTolerance(operation.Bitmap(), mask, operation.Region(), key);
-    operation.Commit();
+        CalcAverageColorSampled(bitmap, analysis.Region(), samples, false, analysis.Mask()).Color;
+    tolerance = EstimateChromaTolerance(bitmap, analysis.Mask(), analysis.Region(), key);
+    analysis.Commit();
     return key;
 }
 
 void TPixolanProc::FeatherAlphaEdges(int depth) {
-    TOperation operation =
-        BeginWholeImageProcessing({}, LookupMsgWord(PXMsg_FeatherEdges), pxopFeatherAlphaEdges);
-    if (!operation)
-        return;
-    fPXBitmap->FeatherAlphaEdges(depth, false);
-    operation.Commit();
+    ProcessWholeImage({}, PXMsg_FeatherEdges, pxopFeatherAlphaEdges,
+                      [&](TPXBitmap& bitmap) { bitmap.FeatherAlphaEdges(depth, false); });
 }
 
 }

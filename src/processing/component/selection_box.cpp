@@ -1,19 +1,32 @@
 #include "processing/component/selection_box.h"
 
+#include <new>
+
 #include "bitmap/mask/mask.h"
 #include "processing/convert/color_reduction.h"
-#include "processing/rows/allocation.h"
 
 namespace pixolan {
 
-std::unique_ptr<TPXBitmap> CopyOfBox(TPXBitmap& image, const TRect& box, bool withAlpha) {
-    // A mask carries the fourth byte over only where it has one bit a pixel.
-    if (withAlpha)
-        image.SetAlphaLocation(iaAlphaChannel);
-    auto copy = NewBitmap(box.Width(), box.Height(), image.PixelFormat());
-    image.CopyPaletteTo(*copy);
-    image.CopyRectTo(*copy, box.Left, box.Top, 0, 0, box.Width(), box.Height(), withAlpha);
+std::unique_ptr<TPXBitmap> CopyOfBox(const TPXBitmap& image, const TRect& box) {
+    auto copy = std::make_unique<TPXBitmap>();
+    copy->AssignRect(image, {box.Left, box.Top, box.Right - 1, box.Bottom - 1}, false);
+    if (copy->IsEmpty() && !image.IsEmpty())
+        throw std::bad_alloc();
     return copy;
+}
+
+std::unique_ptr<TPXBitmap> TakeOutBox(TPXBitmap& image, const TRect& box) {
+    // A mask carries the fourth byte over only where it has one bit a pixel.
+    image.SetAlphaLocation(iaAlphaChannel);
+    return CopyOfBox(image, box);
+}
+
+void AdaptToImage(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage) {
+    piece.SetAlphaLocation(iaAlphaChannel);
+    image.SetAlphaLocation(iaAlphaChannel);
+    MatchPixelFormat(piece, image, mayWidenImage);
+    if (image.HasAlphaChannel())
+        piece.AlphaChannel(); // an opaque picture also covers what is transparent
 }
 
 void PutBoxBack(TPXBitmap& copy, TPXBitmap& image, const TPXMask& mask, bool mayWidenImage) {

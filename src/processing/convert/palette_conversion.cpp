@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numeric>
 #include <set>
+#include <tuple>
 #include <vector>
 
 #include "bitmap/neurquant.h"
@@ -303,6 +304,56 @@ bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelForm
     return true;
 }
 
+std::span<const TRGB> UsedEntries(const TPXBitmap& image) {
+    return {image.PaletteBuffer(), size_t(std::clamp(image.PaletteUsed(), 1, 256))};
+}
+
+static std::vector<TRGB> ColorsMissingIn(std::span<const TRGB> palette, const TPXBitmap& piece) {
+    constexpr auto isLess = [](TRGB a, TRGB b) { return std::tie(a.r, a.g, a.b) < std::tie(b.r, b.g, b.b); };
+    std::set<TRGB, decltype(isLess)> missing;
+    TNearestColors nearest(palette);
+    TColorRows rows(piece);
+    for (int y = 0; y < piece.Height(); ++y)
+        for (TRGB color : std::span(rows[y], size_t(piece.Width())))
+            if (palette[size_t(nearest(color))] != color)
+                missing.insert(color);
+    return {missing.begin(), missing.end()};
+}
+
+// First those behind the palette's end.
+static std::vector<int> EntriesWithoutPixels(const TPXBitmap& image) {
+    std::array<bool, 256> isUsed{};
+    for (int y = 0; y < image.Height(); ++y)
+        for (uint8_t index : std::span(image.Scanline(y), size_t(image.Width())))
+            isUsed[index] = true;
+    std::vector<int> free;
+    for (int i = 0; i < 256; ++i)
+        if (const int index = (i + int(UsedEntries(image).size())) % 256; !isUsed[size_t(index)])
+            free.push_back(index);
+    return free;
+}
+
+bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNothing) {
+    std::vector<TRGB> colors = ColorsMissingIn(UsedEntries(image), piece);
+    if (colors.empty())
+        return true;
+    const std::vector<int> free = EntriesWithoutPixels(image);
+    const bool hasRoom = colors.size() <= free.size();
+    if (!hasRoom && (allOrNothing || free.empty()))
+        return false;
+    if (!hasRoom) {
+        TPXBitmap all(int(colors.size()), 1, px24RGB);
+        std::copy(colors.begin(), colors.end(), all.Row<TRGB>(0));
+        colors.resize(std::max<size_t>(free.size(), 2));
+        colors.resize(size_t(std::clamp(TPXQuantizer(all, colors).FoundColors(), 0, int(free.size()))));
+    }
+    for (size_t i = 0; i < colors.size(); ++i) {
+        image.SetPalette(free[i], colors[i]);
+        image.SetPaletteUsed(std::max(image.PaletteUsed(), free[i] + 1));
+    }
+    return hasRoom;
+}
+
 void MatchPixelFormat(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage) {
     // A fixed level: the piece's mean says nothing about the picture, and would turn a dark piece white.
     if (image.PixelFormat() == px1g)
@@ -314,23 +365,18 @@ void MatchPixelFormat(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage) {
     const std::span<const TRGB> entries(image.PaletteBuffer(), 256);
     if (piece.PixelFormat() == px8p && std::equal(entries.begin(), entries.end(), piece.PaletteBuffer()))
         return;
-    const std::span<const TRGB> palette = entries.first(size_t(std::clamp(image.PaletteUsed(), 1, 256)));
+    if (!ExtendPalette(image, piece, mayWidenImage) && mayWidenImage) {
+        image.SetPixelFormat(px24RGB);
+        piece.SetPixelFormat(px24RGB);
+        return;
+    }
     auto indexes = NewBitmap(piece.Width(), piece.Height(), px8p);
     image.CopyPaletteTo(*indexes);
-    TNearestColors nearest(palette);
+    TNearestColors nearest(UsedEntries(image));
     TColorRows rows(piece);
-    for (int y = 0; y < piece.Height(); ++y) {
-        const TRGB* row = rows[y];
-        uint8_t* out = indexes->Scanline(y);
-        for (int x = 0; x < piece.Width(); ++x) {
-            out[x] = uint8_t(nearest(row[x]));
-            if (mayWidenImage && palette[out[x]] != row[x]) {
-                image.SetPixelFormat(px24RGB);
-                piece.SetPixelFormat(px24RGB);
-                return;
-            }
-        }
-    }
+    for (int y = 0; y < piece.Height(); ++y)
+        std::transform(rows[y], rows[y] + piece.Width(), indexes->Scanline(y),
+                       [&](TRGB color) { return uint8_t(nearest(color)); });
     piece.SetAlphaLocation(iaAlphaChannel);
     piece.TakePixels(*indexes);
 }

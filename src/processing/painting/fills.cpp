@@ -5,7 +5,6 @@
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxgdiplus.h"
 #include "foundation/colors/color_spaces.h"
-#include "foundation/colors/palettes.h"
 #include "foundation/storage/bits.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/painting/painting.h"
@@ -43,6 +42,8 @@ void FillThroughMask(TPXBitmap& bitmap, const TPXMask& mask, const std::function
         return;
     auto box = CopyOfArea(bitmap, {mask.X1, mask.Y1, mask.X2 + 1, mask.Y2 + 1});
     fill(*box);
+    if (bitmap.PixelFormat() == px8p)
+        MatchPixelFormat(*box, bitmap, false); // it may have got an entry that others use outside the box
     mask.CopyPXBitmap(bitmap, *box, false, true, false);
     bitmap.SetFull(false);
 }
@@ -55,13 +56,11 @@ void FillRegion(TPXBitmap& bitmap, const TRect& region, TRGB color, const TPerce
         return;
     const TPXPixelFormat format = bitmap.PixelFormat();
     // One pixel is made in the bitmap's format, the others are copies of it.
-    TPXBitmap sample(1, 1, format);
-    if (format == px8p) {
-        const size_t used = size_t(std::clamp(bitmap.PaletteUsed(), 1, 256));
-        sample.SetPixels_px8(0, 0, uint8_t(NearestPaletteIndex({bitmap.PaletteBuffer(), used}, color)));
-    } else if (format != px1g) {
+    TPXBitmap sample(1, 1, format == px8p ? px24RGB : format);
+    if (format != px1g)
         sample.SetPixels(0, 0, color);
-    }
+    if (format == px8p)
+        MatchPixelFormat(sample, bitmap, false);
     const size_t bytes = size_t(bitmap.BitCount() / 8);
     TPercentReporter report(onPercent);
     for (int y = area.Top; y < area.Bottom; ++y) {

@@ -55,36 +55,27 @@ void PaintMarkerDot(TPXBitmap& bitmap, const TPenMarker& marker) {
     bitmap.Changed();
 }
 
-void FloodFillBitmap(TPXBitmap& bitmap, const TWandSeed& seed, TColor color, int alpha,
-                     const TPercentEvent& onPercent) {
-    const bool hasFourthByte = bitmap.PixelFormat() == px32RGB;
-    if (bitmap.PixelFormat() != px24RGB && !hasFourthByte)
-        return;
+void FloodFillBitmap(TPXBitmap& bitmap, const TWandSeed& seed, TColor color, int alpha) {
     TPXMask area;
     area.AllocateBits(bitmap.Width(), bitmap.Height(), 1);
-    MagicWandFloodMask(bitmap, seed, area, 255);
+    TWandSeed visible = seed;
+    visible.SkipHidden = true;
+    MagicWandFloodMask(bitmap, visible, area, 255);
     if (area.IsEmpty())
         return;
-    const TRGB paint = ColorToTRGB(color);
-    const uint8_t opacity = alpha < 0 ? 255 : ClampByte(alpha);
-    TPXBitmap* channel = alpha >= 0 ? bitmap.AlphaChannelOpt() : nullptr;
-    TPercentReporter report(onPercent);
-    for (int y = area.Y1; y <= area.Y2; ++y) {
-        const uint8_t* selected = area.GetScanline(y);
-        for (int x = area.X1; x <= area.X2; ++x) {
-            if (!GetBufferBit(selected, x))
-                continue;
-            if (color != clNone)
-                std::memcpy(bitmap.Scanline(y) + int64_t(x) * (hasFourthByte ? 4 : 3), &paint, sizeof paint);
-            if (hasFourthByte)
-                bitmap.Row<TRGBA>(y)[x].a = opacity;
-            if (channel)
-                channel->Scanline(y)[x] = opacity;
-        }
-        report.BitmapRow(y - area.Y1, area.Y2 - area.Y1 + 1);
-    }
-    if (channel)
+    if (color != clNone)
+        ClearMasked(bitmap, area, ColorToTRGB(color));
+    if (alpha < 0)
+        return;
+    if (TPXBitmap* channel = bitmap.AlphaChannelOpt()) {
+        ClearMasked(*channel, area, ClampByte(alpha));
         channel->SyncFull();
+    } else if (bitmap.AlphaLocation() == iaRGBA) {
+        for (int y = area.Y1; y <= area.Y2; ++y)
+            for (int x = area.X1; x <= area.X2; ++x)
+                if (area.IsPointInside(x, y))
+                    bitmap.Row<TRGBA>(y)[x].a = ClampByte(alpha);
+    }
 }
 
 }

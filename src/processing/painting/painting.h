@@ -13,7 +13,8 @@ class TPXMask;
 
 // ---- Every pixel format ----
 
-// Grey images take the colour's grey, palette images the nearest entry; px1g is black where red is 0.
+// Grey images take the colour's grey, palette images the nearest entry when they have no free one; px1g is
+// black where red is 0.
 void FillRegion(TPXBitmap& bitmap, const TRect& region, TRGB color, const TPercentEvent& onPercent = {});
 // `alpha` 0 changes nothing, 255 covers.
 void BlendRegion(TPXBitmap& bitmap, const TRect& region, TRGB color, uint8_t alpha);
@@ -24,6 +25,10 @@ void GradientFillRegion(TPXBitmap& bitmap, const TRect& region, TColor start, TC
 void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, double value);
 // The same with a colour, as FillRegion takes it.
 void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, TRGB color);
+
+// Recolours the area around the seed. clNone keeps the colours, a negative alpha the transparency, and an
+// opaque bitmap stays opaque.
+void FloodFillBitmap(TPXBitmap& bitmap, const TWandSeed& seed, TColor color, int alpha);
 
 // ---- px24RGB ----
 
@@ -47,9 +52,5 @@ struct TPenMarker {
 };
 void PaintMarkerDot(TPXBitmap& bitmap, const TPenMarker& marker);
 
-// Recolours the area around the seed; px32RGB too. clNone keeps the colours. A negative alpha keeps the
-// alpha channel, and makes the fourth byte opaque.
-void FloodFillBitmap(TPXBitmap& bitmap, const TWandSeed& seed, TColor color, int alpha,
-                     const TPercentEvent& onPercent = {});
 
 }

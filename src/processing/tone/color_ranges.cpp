@@ -23,26 +23,40 @@ void CastColorRangeBitmap(TPXBitmap& bitmap, const TRect& region, TRGB first, TR
     });
 }
 
-int64_t MatchHSVRangeBitmap(TPXBitmap& bitmap, const TRect& region, const THSVMatch& match,
-                            const TPercentEvent& onPercent) {
+// Calls `visit` with each pixel and whether it lies within the range. The number of those that do.
+template <typename Bitmap, typename Visit>
+static int64_t MatchHSVRange(Bitmap& bitmap, const TRect& region, const THSVRange& range,
+                             const TPercentEvent& onPercent, Visit visit) {
     if (bitmap.PixelFormat() != px24RGB)
         return 0;
     const TRect area = ClipToBitmap(region, bitmap);
     std::atomic<int64_t> matches = 0;
     ForEachRow(area, onPercent, [&](int y) {
         int inRow = 0;
-        for (TRGB& color : PixelsOf<TRGB>(bitmap, y).subspan(size_t(area.Left), size_t(area.Width()))) {
+        for (auto& color : std::span(bitmap.template Row<TRGB>(y) + area.Left, size_t(area.Width()))) {
             const THSV hsv = TRGBToHSV(color);
-            const bool isMatch = IsWithin(hsv.H, match.First.H, match.Last.H) &&
-                                 IsWithin(hsv.S, match.First.S, match.Last.S) &&
-                                 IsWithin(hsv.V, match.First.V, match.Last.V);
+            const bool isMatch = IsWithin(hsv.H, range.First.H, range.Last.H) &&
+                                 IsWithin(hsv.S, range.First.S, range.Last.S) &&
+                                 IsWithin(hsv.V, range.First.V, range.Last.V);
             inRow += isMatch;
-            if (const auto& replacement = isMatch ? match.MatchColor : match.NonMatchColor)
-                color = *replacement;
+            visit(color, isMatch);
         }
         matches += inRow;
     });
     return matches;
+}
+
+int64_t CountHSVRange(const TPXBitmap& bitmap, const TRect& region, const THSVRange& range,
+                      const TPercentEvent& onPercent) {
+    return MatchHSVRange(bitmap, region, range, onPercent, [](TRGB, bool) {});
+}
+
+int64_t ReplaceHSVRange(TPXBitmap& bitmap, const TRect& region, const THSVRange& range,
+                        std::optional<TRGB> matchColor, std::optional<TRGB> nonMatchColor,
+                        const TPercentEvent& onPercent) {
+    return MatchHSVRange(bitmap, region, range, onPercent, [&](TRGB& color, bool isMatch) {
+        color = (isMatch ? matchColor : nonMatchColor).value_or(color);
+    });
 }
 
 void MapGrayToColorBitmap(TPXBitmap& bitmap, const TRect& region, std::span<const TRGB> map) {

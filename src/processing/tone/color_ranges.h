@@ -17,13 +17,16 @@ void CastColorRangeBitmap(TPXBitmap& bitmap, const TRect& region, TRGB first, TR
                           const TPercentEvent& onPercent = {});
 
 // Hue 0..359, which does not wrap around; saturation and value 0..99.
-struct THSVMatch {
+struct THSVRange {
     THSV First, Last;
-    std::optional<TRGB> MatchColor, NonMatchColor; // none: those pixels stay
 };
 // The number of pixels within the range.
-int64_t MatchHSVRangeBitmap(TPXBitmap& bitmap, const TRect& region, const THSVMatch& match,
-                            const TPercentEvent& onPercent = {});
+int64_t CountHSVRange(const TPXBitmap& bitmap, const TRect& region, const THSVRange& range,
+                      const TPercentEvent& onPercent = {});
+// The same, and gives those within and those without a colour. No colour: they stay.
+int64_t ReplaceHSVRange(TPXBitmap& bitmap, const TRect& region, const THSVRange& range,
+                        std::optional<TRGB> matchColor, std::optional<TRGB> nonMatchColor,
+                        const TPercentEvent& onPercent = {});
 
 // The entries share the greys evenly, from black on. An empty map changes nothing.
 void MapGrayToColorBitmap(TPXBitmap& bitmap, const TRect& region, std::span<const TRGB> map);
