@@ -159,6 +159,7 @@ TEST_F(Grid, AThumbnailNeverStandsInForItsPicture) {
     view.DeleteImage(0);
     view.SetSelectedImage(1);
     EXPECT_FALSE(view.Proc().CanRedo());
+    EXPECT_THROW(TPixolanProc().SetAttachedPixolan(&view), EPXException);
 
     // Twice: the pages have other numbers in the file after the first time.
     for (int i = 0; i < 2; ++i)

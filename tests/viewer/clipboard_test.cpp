@@ -4,6 +4,7 @@
 #include <QGuiApplication>
 #include <QMimeData>
 
+#include "platform/controls/image_control.h"
 #include "support/fake_view.h"
 #include "support/printing.h"
 #include "viewer/pixolanview.h"
@@ -116,6 +117,18 @@ TEST(ProcClipboard, ADamagedFormGivesWayToTheNextOrToNothing) {
     Offer({{RawFormat, cut}, {"image/png", png}});
     EXPECT_TRUE(proc.PasteFromClipboard());
     EXPECT_TRUE(image.IsSize(6, 6));
+}
+
+TEST(ProcClipboard, ACutEmptiesTheBitmapThatIsAttached) {
+    TImage control;
+    control.Bitmap() = TBitmap(8, 6, pf24bit);
+    QObject owner;
+    TPixolanProc proc(&owner);
+    proc.SetAttachedTImage(&control);
+    EXPECT_TRUE(proc.CutToClipboard(pxcpFullImage));
+    EXPECT_TRUE(control.Bitmap().Empty());
+    proc.Undo();
+    EXPECT_EQ(control.Bitmap().Width(), 8);
 }
 
 TEST(ProcClipboard, LayersAreCutAndComeBackAsLayers) {

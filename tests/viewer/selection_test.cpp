@@ -219,3 +219,16 @@ TEST_F(Selection, PictureThatIsPutIntoItShowsWhereAllWasTransparent) {
     EXPECT_EQ(view.PXBitmap()->Alpha(20, 20), 255);
     EXPECT_EQ(view.PXBitmap()->Alpha(40, 20), 0);
 }
+
+TEST_F(Selection, TakesAPictureInEveryFormat) {
+    for (int format = px1g; format <= px32RGB; ++format) {
+        TPXBitmap white(40, 40, clWhite), tile(5, 5, clBlack);
+        white.SetPixelFormat(TPXPixelFormat(format));
+        view.Assign(white);
+        view.Select(10, 10, 30, 30);
+        view.ApplyBitmapToSelection(tile, false, false, true);
+        EXPECT_EQ(view.PXBitmap()->PixelFormat(), format);
+        EXPECT_LT(view.PXBitmap()->Pixels(20, 20).g, 5) << format;
+        EXPECT_GT(view.PXBitmap()->Pixels(5, 20).g, 250) << format;
+    }
+}

@@ -4,8 +4,10 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/fitting.h"
+#include "processing/component/selection_box.h"
 #include "processing/geometry/projection.h"
 #include "processing/painting/painting.h"
+#include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 #include "viewer/selection/vectorized_selection.h"
 
@@ -106,9 +108,7 @@ void TPixolanView::ApplyBitmapToSelection(TPXBitmap& source, bool mergeAlpha, bo
         mask.CombineWithAlpha(*fitted.AlphaChannel(), box.Left, box.Top, false);
         fitted.RemoveAlphaChannel();
     }
-    // Where the picture was transparent, what is put there must show.
-    if (fPXBitmap->HasAlphaChannel())
-        fitted.AlphaChannel();
+    AdaptToImage(fitted, *fPXBitmap, Proc().AutoConvertFormat());
     mask.SetBox(box);
     fitted.CopyWithMask2(*fPXBitmap, mask);
     Update();

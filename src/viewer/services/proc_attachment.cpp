@@ -109,6 +109,9 @@ private:
 
 void TPixolanProc::SetAttachedPixolan(TPXView* view) {
     auto* viewer = dynamic_cast<TPixolanView*>(view);
+    if (view && !viewer)
+        throw EPXException(
+            QStringLiteral("Only a view of one picture can be attached: a grid has a Proc of its own"));
     AttachView(viewer ? std::make_unique<TProcessedPixolanView>(*viewer) : nullptr);
 }
 

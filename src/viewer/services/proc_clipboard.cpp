@@ -7,6 +7,7 @@
 #include "foundation/pxwords.h"
 #include "io/component/bitmap_clipboard.h"
 #include "processing/component/processed_view.h"
+#include "processing/component/selection_box.h"
 #include "processing/painting/painting.h"
 #include "processing/pixolanproc.h"
 #include "processing/resample/resampling.h"
@@ -30,15 +31,6 @@ TPXDocumentClipboard* DocumentFor(TPXProcessedView* view, TPXCopyPasteType type)
 
 TClipboardCopy CopyFor(TPixolanProc& proc) {
     return {PXGlobalSettings().ClipboardCopyFormats(), {proc.GetClipboardDpiX(), proc.GetClipboardDpiY()}};
-}
-
-// Brings what was pasted to the form in which it can be copied into the image.
-void AdaptToImage(TPXBitmap& pasted, TPXBitmap& image, bool mayConvertImage) {
-    pasted.SetAlphaLocation(iaAlphaChannel);
-    image.SetAlphaLocation(iaAlphaChannel);
-    MatchPixelFormat(pasted, image, mayConvertImage);
-    if (image.HasAlphaChannel())
-        pasted.AlphaChannel(); // an opaque picture also covers what is transparent
 }
 
 }
@@ -118,7 +110,10 @@ bool TPixolanProc::CopyOrCutImage(TClipboardAction action) {
     if (TPixolanView* viewer = ViewerOf(*this)) {
         viewer->Blank();
     } else {
-        fPXBitmap->Clear();
+        if (fBitmap)
+            fBitmap->SetSize(0, 0); // the wrapper would only let go of it
+        else
+            fPXBitmap->Clear();
         Update();
     }
     return true;

@@ -53,7 +53,10 @@ void TPXFillToolInteraction::SetEnabled(bool enabled) {
 
 std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(int x, int y) {
     fParent.WaitForImageReady();
-    const int index = fParent.FindLayerAt(x, y, true, false);
+    int index = fParent.FindLayerAt(x, y, true, false);
+    // Transparent pixels are passed over for what shows through them, if there is anything.
+    if (index < 0 && fMode != pxftmColorPicker)
+        index = fParent.FindLayerAt(x, y, true, true);
     if (index < 0)
         return {};
     const TPXLayer& layer = fParent.GetLayer(index);
