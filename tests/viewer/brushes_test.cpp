@@ -92,8 +92,9 @@ TEST_F(Brushes, PixelsBesideAStrokeKeepEveryBit) {
         brush.BrushColor = clWhite;
         Drag({{100, 100}, {200, 200}});
         ASSERT_EQ(Picture().PixelFormat(), format);
-        EXPECT_GT(Picture().Pixels(150, 150).g, 245) << format;
-        for (int y = 0; y < 140 && format != px8p; ++y) {
+        // This palette is full: a new colour takes the nearest entry, and the others keep theirs.
+        EXPECT_GT(Picture().Pixels(150, 150).g, format == px8p ? 215 : 245) << format;
+        for (int y = 0; y < 140; ++y) {
             const int from = 150 * before->BitCount() / 8, to = 400 * before->BitCount() / 8;
             ASSERT_TRUE(std::equal(before->Scanline(y) + from, before->Scanline(y) + to,
                                    Picture().Scanline(y) + from))
@@ -280,5 +281,109 @@ TEST_F(Brushes, CloningCopiesAtTheOffsetOfItsFirstStroke) {
         EXPECT_EQ(clone.SourceOffset(), (TPoint{-200, -100}));
         EXPECT_EQ(Picture().Pixels(230, 160), before->Pixels(30, 60));
         EXPECT_EQ(Picture().Pixels(120, 150), (clips ? before->Pixels(120, 150) : TRGB{255, 0, 0}));
+    }
+}
+
+namespace {
+
+// Everything that paints by hand, as a drag or a click near the rim of a disc.
+struct TPainter {
+    const char* Name;
+    bool ChangesAlpha; // where it has something to paint or to erase
+    std::function<void(TPixolanView&)> Choose;
+};
+
+std::vector<TPainter> Painters() {
+    std::vector<TPainter> painters{
+        {"clone", true,
+         [](TPixolanView& view) {
+             view.SetMouseInteractGeneral({miCloneTool});
+             view.CloneTool().SetBrushSize(20);
+             view.CloneTool().SetSourceOffset({-25, 0});
+         }},
+        {"colour fill", true, [](TPixolanView& view) { view.SetMouseInteractGeneral({miColorFill}); }},
+        {"alpha fill", true, [](TPixolanView& view) { view.SetMouseInteractGeneral({miAlphaFill}); }},
+    };
+    for (int fill = pxbfSolid; fill <= pxbfSmartEraser; ++fill)
+        painters.push_back({"brush", true, [fill](TPixolanView& view) {
+                                view.SetMouseInteractGeneral({miBrushTool});
+                                view.BrushTool().BrushImage().Allocate(16, 12, clRed);
+                                view.BrushTool().SetBrushFill(TPXBrushFill(fill));
+                            }});
+    for (int mode = pxrmSmudge; mode <= pxrmCustom; ++mode)
+        painters.push_back({"retouch", mode == pxrmSmudge || mode == pxrmWarp, [mode](TPixolanView& view) {
+                                view.SetMouseInteractGeneral({miRetouchTool});
+                                view.RetouchTool().SetBrushSize(20);
+                                view.RetouchTool().SetRetouchMode(TPXRetouchMode(mode));
+                            }});
+    return painters;
+}
+
+// A light disc, 100 pixels wide, on a ground that is opaque, or transparent over a colour that nobody sees.
+std::unique_ptr<TPXBitmap> Disc(TPXPixelFormat format, std::optional<TColor> hidden) {
+    auto picture = std::make_unique<TPXBitmap>(200, 150, px24RGB, hidden.value_or(RGB(170, 180, 190)));
+    for (int y = 0; y < 150; ++y)
+        for (int x = 0; x < 200; ++x) {
+            const bool inside = std::hypot(x - 100, y - 75) < 50;
+            if (inside)
+                picture->SetPixels(x, y, {uint8_t(200 + x % 8), uint8_t(200 + y % 8), 210});
+            if (hidden)
+                picture->SetAlpha(x, y, inside ? 255 : 0);
+        }
+    picture->SetPixelFormat(format);
+    return picture;
+}
+
+}
+
+TEST_F(Brushes, KeepTheFormatAndWhateverTheyDontTouch) {
+    for (const TPainter& painter : Painters())
+        for (int format = px1g; format <= px32RGB; ++format)
+            for (const bool transparent : {false, true}) {
+                SCOPED_TRACE(testing::Message() << painter.Name << " " << &painter << ": format " << format
+                                                << ", " << transparent);
+                const auto before =
+                    Disc(TPXPixelFormat(format), transparent ? std::optional(clBlack) : std::nullopt);
+                const TPXBitmap unchanged(*before); // reading an alpha may make a channel
+                view.Assign(*before);
+                view.Proc().ClearAllUndo();
+                painter.Choose(view);
+                const bool fills = view.MouseInteractGeneral().Has(miColorFill) ||
+                                   view.MouseInteractGeneral().Has(miAlphaFill);
+                view.Repaint();
+                const QImage shown = Shown();
+                Press({140, 70});
+                if (!fills)
+                    Move({152, 74});
+                view.Repaint();
+                Release(fills ? TPoint{140, 70} : TPoint{152, 74});
+
+                ASSERT_EQ(Picture().PixelFormat(), format);
+                for (int y = 0; y < 150; ++y)
+                    for (int x = 0; x < 200; ++x) {
+                        const bool near = fills || (x > 95 && x < 195 && y > 25 && y < 120);
+                        ASSERT_TRUE(near || Picture().Pixels(x, y) == before->Pixels(x, y)) << x << ", " << y;
+                        ASSERT_TRUE((near && painter.ChangesAlpha) ||
+                                    Picture().Alpha(x, y) == before->Alpha(x, y))
+                            << x << ", " << y;
+                    }
+                view.Proc().Undo();
+                EXPECT_TRUE(Picture().Equals(unchanged));
+                EXPECT_EQ(Shown(), shown);
+            }
+}
+
+TEST_F(Brushes, NeverShowTheColoursUnderTransparentPixels) {
+    for (const TPainter& painter : Painters()) {
+        if (painter.Name != std::string("retouch"))
+            continue;
+        std::array<QImage, 2> results;
+        for (size_t i = 0; i < 2; ++i) {
+            view.Assign(*Disc(px24RGB, i == 0 ? clBlack : clWhite));
+            painter.Choose(view);
+            Drag({{140, 70}, {152, 74}});
+            results[i] = Shown();
+        }
+        EXPECT_LE(LargestDifference(results[0], results[1]), 1) << view.RetouchTool().RetouchMode();
     }
 }

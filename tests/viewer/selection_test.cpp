@@ -228,7 +228,7 @@ TEST_F(Selection, TakesAPictureInEveryFormat) {
         view.Select(10, 10, 30, 30);
         view.ApplyBitmapToSelection(tile, false, false, true);
         EXPECT_EQ(view.PXBitmap()->PixelFormat(), format);
-        EXPECT_LT(view.PXBitmap()->Pixels(20, 20).g, 5) << format;
+        EXPECT_LT(view.PXBitmap()->Pixels(20, 20).g, 30) << format; // as black as CMYK can be
         EXPECT_GT(view.PXBitmap()->Pixels(5, 20).g, 250) << format;
     }
 }

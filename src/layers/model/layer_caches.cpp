@@ -35,6 +35,9 @@ bool TPXLayer::CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerC
     case pxisCreatingLineLayer:
     case pxisEditingLineLayer:
     case pxisResizingLayer:
+    case pxisBrushPainting:
+    case pxisRetouching:
+    case pxisCloning:
         return false;
     default:
         return true;

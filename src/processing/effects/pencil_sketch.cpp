@@ -132,9 +132,10 @@ private:
     void BuildTextures(const TPercentEvent& onPercent) {
         std::erase_if(fCells, [this](const TCell& cell) { return DarknessOf(ColorOf(cell)) == 0; });
         std::vector<TPencilTexture> sheets;
+        const TPencil pencil{fOptions.LineThickness, fOptions.LineAlpha, fOptions.AntialiasedLines};
         for (int i = GetImageProcThreadCount(fWidth, fHeight); i > 0; --i)
-            sheets.emplace_back(TSize{fWidth, fHeight}, TPencil{fOptions.LineThickness, fOptions.LineAlpha,
-                                                                fOptions.AntialiasedLines});
+            sheets.emplace_back(TSize{fWidth, fHeight}, pencil,
+                                fOptions.Seed ? fOptions.Seed + unsigned(i) : std::random_device()());
         TPercentReporter report(onPercent);
         for (size_t done = 0; done < fCells.size(); done += sheets.size()) {
             report.BitmapRow(int(done), int(fCells.size()));

@@ -19,12 +19,13 @@ struct TPencilSketch {
     double LineDensity = 0.5;
     double Lightness = 1.8;
     bool AntialiasedLines = true;
+    unsigned Seed = 0; // of the strokes; 0: they are others on each call
 
     // False for a pencil that leaves no mark. Raises EPXException for fewer than two levels.
     bool CanDraw() const;
 };
 
-// px24RGB of at least 2 x 2 pixels; others stay as they are. The strokes are others on each call.
+// px24RGB of at least 2 x 2 pixels; others stay as they are.
 void PencilSketchBitmap(TPXBitmap& bitmap, const TPencilSketch& sketch, const TPercentEvent& onPercent = {});
 
 }

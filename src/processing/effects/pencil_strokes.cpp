@@ -7,8 +7,8 @@
 
 namespace pixolan {
 
-TPencilTexture::TPencilTexture(TSize size, const TPencil& pencil)
-    : fSize(size), fPencil(pencil), fTexels(size_t(size.Width) * size_t(size.Height)) {}
+TPencilTexture::TPencilTexture(TSize size, const TPencil& pencil, unsigned seed)
+    : fSize(size), fPencil(pencil), fTexels(size_t(size.Width) * size_t(size.Height)), fRandom(seed) {}
 
 void TPencilTexture::DrawTexture(const THatching& hatching) {
     std::fill(fTexels.begin(), fTexels.end(), 255);

@@ -24,7 +24,7 @@ struct THatching {
 // One byte a pixel: 255 is paper, less is graphite.
 class TPencilTexture {
 public:
-    TPencilTexture(TSize size, const TPencil& pencil);
+    TPencilTexture(TSize size, const TPencil& pencil, unsigned seed);
 
     // On a fresh sheet.
     void DrawTexture(const THatching& hatching);
@@ -38,7 +38,7 @@ private:
     TSize fSize;
     TPencil fPencil;
     std::vector<uint8_t> fTexels;
-    std::mt19937 fRandom{std::random_device()()};
+    std::mt19937 fRandom;
 };
 
 }

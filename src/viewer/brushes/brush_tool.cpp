@@ -335,16 +335,4 @@ void TPXBrushToolInteraction::MergeStroke(TPXBitmap& stroke, TPXBitmap& picture)
     }
 }
 
-TPXRenderOptions TPXBrushToolInteraction::PrepareShowing(TPXBitmap& stroke) const {
-    if (EffectiveBrushFill() == pxbfEraser)
-        return {.Transparency = RoundCoordinate(std::clamp(EraserOpacity, 0.0, 1.0) * 255)};
-    if (TransparencyMode != pxtmReplace)
-        return TPXCursorToolInteraction::PrepareShowing(stroke);
-    // What the stroke replaces doesn't shine through.
-    for (int y = 0; y < stroke.Height(); ++y)
-        for (TRGB& color : std::span(stroke.Row<TRGB>(y), size_t(stroke.Width())))
-            color = Mixed({255, 255, 255}, color, std::clamp(Transparency, 0, 255));
-    return {.RenderOperation = Operation};
-}
-
 }

@@ -62,7 +62,6 @@ protected:
     void PaintDab(const TRect& dab) override;
     void FreeStrokeBuffers() override { fBrushTempSrc.reset(); }
     void MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const override;
-    TPXRenderOptions PrepareShowing(TPXBitmap& stroke) const override;
 
 private:
     bool LacksItsImage() const;

@@ -76,22 +76,26 @@ bool TPXCloneToolInteraction::EndCloning(bool deselectAfter) {
 }
 
 void TPXCloneToolInteraction::PaintDab(const TRect& dab) {
-    const TPXBitmap& picture = Picture();
+    TRect source = dab;
+    source.Offset(fCloneSourceOffset.X, fCloneSourceOffset.Y);
+    const TRect inside = Intersection(source, fStroke->PictureRect);
+    const std::unique_ptr<TPXBitmap> pixels = inside.IsEmpty() ? nullptr : PictureBefore(inside);
     const TRGB background = ColorToTRGB(fParent.Background());
     const int strength = RoundCoordinate(CurrentOpacity() * 255);
     std::vector<uint8_t> alpha(static_cast<size_t>(dab.Width()));
     ForEachRunOf(
         fStroke->Overlay, dab, EffectiveBrushShape() == pxcsCircle, [&](const TStrokeOverlay::TRun run) {
-            const TPoint source{run.Start.X + fCloneSourceOffset.X, run.Start.Y + fCloneSourceOffset.Y};
-            const TRect inside = Intersection(Bounds(source.X, source.Y, run.Count, 1), fStroke->PictureRect);
-            if (inside.Width() < run.Count) {
+            const int left = run.Start.X + fCloneSourceOffset.X, y = run.Start.Y + fCloneSourceOffset.Y;
+            const TRect known = Intersection(Bounds(left, y, run.Count, 1), inside);
+            if (known.Width() < run.Count) {
                 std::fill_n(alpha.begin(), run.Count, ClipToBounds ? 0 : 255);
                 std::fill_n(run.Colors, run.Count, background);
             }
-            if (!inside.IsEmpty()) {
-                const int skipped = inside.Left - source.X;
-                ReadColors(picture, {inside.Left, inside.Top}, inside.Width(), run.Colors + skipped);
-                ReadAlpha(picture, {inside.Left, inside.Top}, inside.Width(), alpha.data() + skipped);
+            if (!known.IsEmpty()) {
+                const int column = known.Left - inside.Left, row = known.Top - inside.Top;
+                std::copy_n(pixels->Row<TRGB>(row) + column, known.Width(), run.Colors + (known.Left - left));
+                std::copy_n(pixels->AlphaChannel()->Scanline(row) + column, known.Width(),
+                            alpha.data() + (known.Left - left));
             }
             for (int i = 0; i < run.Count; ++i)
                 run.Alpha[i] = std::max(run.Alpha[i], uint8_t(alpha[size_t(i)] * strength / 255));

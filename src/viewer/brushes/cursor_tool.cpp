@@ -140,7 +140,7 @@ void TPXCursorToolInteraction::Reset() {
 void TPXCursorToolInteraction::ImageChanged(int changeSource) {
     // What was kept of the old pixels doesn't belong on new ones.
     if (fStroke && !fOwnChanges && changeSource != LayersChanged)
-        fStroke->Changes = {};
+        fStroke->Before = {};
     if (fStroke && !fOwnChanges)
         fStroke->UndoStep.reset();
     TPXUserInteraction::ImageChanged(changeSource);

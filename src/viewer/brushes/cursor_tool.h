@@ -1,7 +1,7 @@
 // The base of the tools that paint with a brush: the brush itself, retouching and cloning.
 //
-// A stroke is painted dab by dab into an overlay, shown over the picture while it grows, and merged into the
-// current layer when it ends.
+// A stroke is painted dab by dab into an overlay. What the overlay makes of the current layer is written into
+// that before each painting of the view: what shows while the mouse moves is what stays.
 //
 //   the brush, its cursor, mouse and pen   cursor_tool.cpp
 //   the stroke                             cursor_tool_stroke.cpp
@@ -109,14 +109,14 @@ public:
     void PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift, int x, int y,
                       int pressure) override;
     bool NeedBackBufferUpdate() override { return fStroke != nullptr; }
-    void PaintBackBuffer(TPXBitmap& backBuffer) override;
+    void BeforePaintBackBuffer(TPXBitmap& backBuffer) override;
     void ImageChanged(int changeSource) override;
     // Leaves the picture as it was before the stroke. Nothing is painted until the next press.
     void Cancel() override;
     void Reset() override;
     TPXInteractionState InteractionState() const override { return fActive ? fKind.State : pxisNone; }
 
-    // The tool's effect on a piece of the stroke, before that is shown or merged.
+    // The tool's effect on a piece of the stroke, before that is merged.
     virtual void ApplyToBrushedArea(TPXBitmap&) {}
 
 protected:
@@ -165,9 +165,12 @@ protected:
     virtual TRect AreaNeededFor(const TRect& part) const { return part; }
     // The same while the stroke is under way, when nearly right may have to do.
     virtual TRect AreaNeededToShow(const TRect& part) const { return AreaNeededFor(part); }
+    // The parts of an area that are merged one by one. A long stroke leaves most of its box untouched.
+    virtual std::vector<TRect> PartsToMerge(const TRect& area);
+    // Before the effect sees the piece of the stroke that lies at `place`.
+    virtual void PrepareForEffect(TPXBitmap& /*stroke*/, const TRect& /*place*/) {}
     // Both are px24RGB with alpha, and of one size.
     virtual void MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const;
-    virtual TPXRenderOptions PrepareShowing(TPXBitmap& stroke) const;
 
     // ---- While a stroke is under way ----------------------------------------------------------------------
 
@@ -175,7 +178,9 @@ protected:
         TLayerRef Layer;
         TRect PictureRect;
         TStrokeOverlay Overlay;
-        TPictureChanges Changes;
+        TImagePatch Before;   // the picture without it
+        TRect Unmerged;       // where the picture lacks what was painted last
+        bool IsRough = false; // somewhere the picture has what is only nearly right
         TPoint Start;
         TPoint Last;
         std::optional<TPXOperation> UndoStep; // that it has saved
@@ -183,6 +188,10 @@ protected:
         bool HasGrown = false; // beyond its first dab
     };
     const TPXBitmap& Picture() const;
+    bool PictureIsOpaque() const; // there is no alpha
+    // As it was before the stroke.
+    std::unique_ptr<TPXBitmap> PictureBefore(const TRect& area) const;
+    int FeatherReach() const;
     // For dabs that go directly into the picture. `pixels` lie in it.
     void ChangePicture(TPoint place, const TPXBitmap& pixels);
 
@@ -206,14 +215,9 @@ private:
     bool StrokeHasItsPicture() const;
     TRect PaintStrokeTo(TPoint point);
     void PaintLine(TPoint from, TPoint to, const TDabbing& dabbing);
-    struct TPiece {
-        TRect Place;
-        std::unique_ptr<TPXBitmap> Pixels;
-    };
-    TPiece FinishedPiece(const TRect& area);
-    std::vector<TRect> PartsToMerge(const TRect& area);
-    void MergeOverlay(const TRect& part);
-    int FeatherReach() const;
+    enum class TMerging : uint8_t { ToShow, ToKeep };
+    void MergeOverlay(TRect area, TMerging merging);
+    void MergePart(const TRect& part, const TRect& needed);
     TRect ToClient(const TRect& rect) const;
 
     TKind fKind;

@@ -44,6 +44,8 @@ void TPXCursorToolInteraction::OpenStroke(TPoint point) {
     RequireImageLayer(fParent, "Brush");
     if (fStroke && fStroke->Direct)
         EndStroke();
+    else if (fStroke)
+        fStroke->Before.PutBackAll(*fParent.PXBitmap());
     FreeStrokeBuffers();
     TPXBitmap& picture = *fParent.PXBitmap();
     if (const TPXBitmap* alpha = picture.AlphaChannelOpt();
@@ -66,6 +68,10 @@ bool TPXCursorToolInteraction::StrokeHasItsPicture() const {
 
 const TPXBitmap& TPXCursorToolInteraction::Picture() const {
     return *fParent.PXBitmap();
+}
+
+bool TPXCursorToolInteraction::PictureIsOpaque() const {
+    return !Picture().HasAlphaChannel() && Picture().AlphaLocation() != iaRGBA;
 }
 
 // Painting
@@ -124,12 +130,14 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
     else
         PaintLine(from, to, dabbing);
 
-    const TRect changed =
-        ToClient(dabbing.Direct ? touched : AreaNeededToShow(Inflated(touched, FeatherReach())));
-    if (dabbing.Direct)
+    if (dabbing.Direct) {
         fParent.Update();
-    else
-        fParent.InvalidateRect(Inflated(changed, 1));
+        return ToClient(touched);
+    }
+    const TRect unmerged = AreaNeededToShow(Inflated(touched, FeatherReach()));
+    fStroke->Unmerged = BoxAround(fStroke->Unmerged, unmerged);
+    const TRect changed = ToClient(unmerged);
+    fParent.InvalidateRect(Inflated(changed, 1));
     return changed;
 }
 
@@ -151,12 +159,15 @@ void TPXCursorToolInteraction::ColorNewArea(const TRect& area) {
     fStroke->Overlay.FillColors(area, ColorToTRGB(fParent.Background()));
 }
 
-void TPXCursorToolInteraction::ChangePicture(TPoint place, const TPXBitmap& pixels) {
-    fStroke->Changes.Keep(Picture(), Bounds(place.X, place.Y, pixels.Width(), pixels.Height()));
-    fStroke->Changes.Write(*fParent.PXBitmap(), place, pixels);
+std::unique_ptr<TPXBitmap> TPXCursorToolInteraction::PictureBefore(const TRect& area) const {
+    return ReadAreaBefore(Picture(), fStroke->Before, area);
 }
 
-// Showing
+void TPXCursorToolInteraction::ChangePicture(TPoint place, const TPXBitmap& pixels) {
+    WriteArea(*fParent.PXBitmap(), fStroke->Before, place, pixels);
+}
+
+// Merging
 
 int TPXCursorToolInteraction::FeatherReach() const {
     return fFeathering > 0 ? 2 * std::min(fFeathering, DeepestFeathering) + 1 : 0;
@@ -169,40 +180,11 @@ TRect TPXCursorToolInteraction::ToClient(const TRect& rect) const {
             std::max(fParent.YBmp2Scr(rect.Bottom, true), top + 1)};
 }
 
-// With effect and feathering.
-TPXCursorToolInteraction::TPiece TPXCursorToolInteraction::FinishedPiece(const TRect& area) {
-    TPiece piece{Intersection(area, fStroke->Overlay.Area())};
-    piece.Pixels = fStroke->Overlay.Copy(piece.Place);
-    ApplyToBrushedArea(*piece.Pixels);
-    if (fFeathering > 0)
-        piece.Pixels->FeatherAlphaEdges(std::min(fFeathering, DeepestFeathering));
-    return piece;
+// All moves since the last painting at once.
+void TPXCursorToolInteraction::BeforePaintBackBuffer(TPXBitmap&) {
+    if (StrokeHasItsPicture() && !fStroke->Unmerged.IsEmpty())
+        MergeOverlay(fStroke->Unmerged, TMerging::ToShow);
 }
-
-// Only what is being painted anew is computed: a move costs the same however long the stroke is.
-void TPXCursorToolInteraction::PaintBackBuffer(TPXBitmap& backBuffer) {
-    if (!StrokeHasItsPicture())
-        return;
-    const TRect clip = fParent.Canvas().ClipRect();
-    const TRect seen{fParent.XScr2Bmp(clip.Left, true), fParent.YScr2Bmp(clip.Top, true),
-                     fParent.XScr2Bmp(clip.Right, true), fParent.YScr2Bmp(clip.Bottom, true)};
-    const TRect part =
-        Intersection(Inflated(seen, 2), Intersection(fStroke->Overlay.Area(), fStroke->PictureRect));
-    if (part.IsEmpty())
-        return;
-    const TPiece piece = FinishedPiece(AreaNeededToShow(Inflated(part, FeatherReach())));
-    TPXRenderOptions options = PrepareShowing(*piece.Pixels);
-    options.UpdRect = &clip;
-    piece.Pixels->RenderToTPXBitmap(
-        backBuffer, RectToRectangle(ToClient(part)),
-        {part.Left - piece.Place.Left, part.Top - piece.Place.Top, part.Width(), part.Height()}, options);
-}
-
-TPXRenderOptions TPXCursorToolInteraction::PrepareShowing(TPXBitmap&) const {
-    return {.Transparency = Transparency, .RenderOperation = Operation};
-}
-
-// Ending
 
 TRect TPXCursorToolInteraction::EndStroke() {
     if (!StrokeHasItsPicture()) {
@@ -211,6 +193,8 @@ TRect TPXCursorToolInteraction::EndStroke() {
     }
     const TControlScope own = OwnChanges();
     const TControlScope end = fParent.AtEnd([this] {
+        if (StrokeHasItsPicture()) // an effect has failed
+            fStroke->Before.PutBackAll(*fParent.PXBitmap());
         fStroke.reset();
         FreeStrokeBuffers();
         fParent.UpdateRect(fParent.ClientRect(), false);
@@ -223,21 +207,19 @@ TRect TPXCursorToolInteraction::EndStroke() {
         if (area.IsEmpty())
             return {};
         changed = ToClient(area);
-        for (const TRect& part : PartsToMerge(area))
-            if (StrokeHasItsPicture())
-                MergeOverlay(part);
+        MergeOverlay(fStroke->IsRough ? area : fStroke->Unmerged, TMerging::ToKeep);
     }
     if (!StrokeHasItsPicture())
         return {};
-    std::exchange(fStroke, nullptr)->Changes.Finish(*fParent.PXBitmap());
+    fStroke.reset();
     fParent.Update();
     fParent.ImageChange(2);
     return changed;
 }
 
-// A long stroke leaves most of its box untouched.
 std::vector<TRect> TPXCursorToolInteraction::PartsToMerge(const TRect& area) {
-    const bool needsAllAtOnce = Intersection(AreaNeededFor(Bounds(area.Left, area.Top, 1, 1)), area) == area;
+    const TRect all = Intersection(fStroke->Overlay.Area(), fStroke->PictureRect);
+    const bool needsAllAtOnce = Intersection(AreaNeededFor(Bounds(area.Left, area.Top, 1, 1)), all) == all;
     if (needsAllAtOnce)
         return {area};
     std::vector<TRect> parts;
@@ -254,18 +236,41 @@ std::vector<TRect> TPXCursorToolInteraction::PartsToMerge(const TRect& area) {
     return parts;
 }
 
-void TPXCursorToolInteraction::MergeOverlay(const TRect& part) {
-    const TPiece piece = FinishedPiece(AreaNeededFor(Inflated(part, FeatherReach())));
+void TPXCursorToolInteraction::MergeOverlay(TRect area, TMerging merging) {
+    fStroke->Unmerged = {};
+    area = Intersection(area, Intersection(fStroke->Overlay.Area(), fStroke->PictureRect));
+    if (area.IsEmpty())
+        return;
+    for (const TRect& part : PartsToMerge(area)) {
+        if (!StrokeHasItsPicture())
+            return;
+        const TRect reached = Inflated(part, FeatherReach());
+        const TRect exact = AreaNeededFor(reached);
+        const TRect needed = merging == TMerging::ToShow ? AreaNeededToShow(reached) : exact;
+        fStroke->IsRough |= needed != exact;
+        MergePart(part, needed);
+    }
+    if (TPXLayer* layer = fParent.CurrentLayer())
+        layer->InvalidateCache();
+}
+
+void TPXCursorToolInteraction::MergePart(const TRect& part, const TRect& needed) {
+    const TRect place = Intersection(needed, fStroke->Overlay.Area());
+    const std::unique_ptr<TPXBitmap> stroke = fStroke->Overlay.Copy(place);
+    PrepareForEffect(*stroke, place);
+    ApplyToBrushedArea(*stroke);
     if (!StrokeHasItsPicture())
         return;
-    if (piece.Place != part) {
+    if (fFeathering > 0)
+        stroke->FeatherAlphaEdges(std::min(fFeathering, DeepestFeathering));
+    if (place != part) {
         TRect inner = part;
-        inner.Offset(-piece.Place.Left, -piece.Place.Top);
-        piece.Pixels->Crop(inner.Left, inner.Top, inner.Right - 1, inner.Bottom - 1);
+        inner.Offset(-place.Left, -place.Top);
+        stroke->Crop(inner.Left, inner.Top, inner.Right - 1, inner.Bottom - 1);
     }
-    const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), part);
-    MergeStroke(*piece.Pixels, *pixels);
-    fStroke->Changes.Write(*fParent.PXBitmap(), {part.Left, part.Top}, *pixels);
+    const std::unique_ptr<TPXBitmap> pixels = PictureBefore(part);
+    MergeStroke(*stroke, *pixels);
+    WriteArea(*fParent.PXBitmap(), fStroke->Before, {part.Left, part.Top}, *pixels);
 }
 
 void TPXCursorToolInteraction::MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const {
@@ -286,12 +291,16 @@ void TPXCursorToolInteraction::DropStroke() {
     const std::unique_ptr<TStroke> stroke = std::move(fStroke);
     FreeStrokeBuffers();
     fParent.UpdateRect(fParent.ClientRect(), false);
-    if (stroke && stroke->UndoStep)
+    if (!stroke)
+        return;
+    if (stroke->UndoStep)
         TakeBackUndoStep(fParent, *stroke->UndoStep);
-    TPXBitmap* picture = stroke ? stroke->Layer.Bitmap() : nullptr;
+    TPXBitmap* picture = stroke->Layer.Bitmap();
     if (picture && picture->IsSize(stroke->PictureRect.Right, stroke->PictureRect.Bottom) &&
-        stroke->Changes.Revert(*picture))
+        !stroke->Before.IsEmpty()) {
+        stroke->Before.PutBackAll(*picture);
         fParent.Update();
+    }
 }
 
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "foundation/pxsettings.h"
+#include "processing/convert/color_reduction.h"
 #include "processing/rows/allocation.h"
 
 namespace pixolan {
@@ -18,6 +19,38 @@ void WritePixel(TPXBitmap& picture, int x, int y, TRGB color) {
         pixel = {color.b, color.g, color.r, pixel.a};
     } else {
         picture.SetPixels(x, y, color);
+    }
+}
+
+void WriteColors(TPXBitmap& picture, TPoint place, const TPXBitmap& pixels) {
+    const int width = pixels.Width();
+    const TPXBitmap* alpha = pixels.AlphaChannelOpt();
+    const bool isOpaque = !picture.HasAlphaChannel() && picture.AlphaLocation() != iaRGBA;
+    std::unique_ptr<TPXBitmap> indexes;
+    if (picture.PixelFormat() == px8p) {
+        indexes = CopyPixelsOf(pixels);
+        MatchPixelFormat(*indexes, picture, false);
+    }
+    std::vector<TRGB> old(static_cast<size_t>(width));
+    std::vector<uint8_t> oldAlpha(old.size());
+    for (int y = 0; y < pixels.Height(); ++y) {
+        const TPoint start{place.X, place.Y + y};
+        const TRGB* row = pixels.Row<TRGB>(y);
+        if (isOpaque && picture.PixelFormat() == px24RGB) {
+            std::copy_n(row, width, picture.Row<TRGB>(start.Y) + start.X);
+            continue;
+        }
+        ReadColors(picture, start, width, old.data());
+        ReadAlpha(picture, start, width, oldAlpha.data());
+        for (int x = 0; x < width; ++x) {
+            const bool isHidden = oldAlpha[size_t(x)] == 0 && (!alpha || alpha->Scanline(y)[x] == 0);
+            if (isHidden || row[x] == old[size_t(x)])
+                continue;
+            if (indexes)
+                picture.Scanline(start.Y)[start.X + x] = indexes->Scanline(y)[x];
+            else
+                WritePixel(picture, start.X + x, start.Y, row[x]);
+        }
     }
 }
 
@@ -75,66 +108,59 @@ std::unique_ptr<TPXBitmap> ReadArea(const TPXBitmap& picture, const TRect& area)
     return pixels;
 }
 
-void TPictureChanges::Keep(const TPXBitmap& picture, const TRect& area) {
-    if (fWithPalette)
-        return;
-    if (fTiles.empty())
-        fHadAlpha = picture.HasAlphaChannel();
-    for (int top = area.Top / TileSize * TileSize; top < area.Bottom; top += TileSize)
-        for (int left = area.Left / TileSize * TileSize; left < area.Right; left += TileSize)
-            if (std::unique_ptr<TPXBitmap>& tile = fTiles[{left, top}]; !tile) {
-                tile = std::make_unique<TPXBitmap>();
-                tile->AssignRect(picture,
-                                 {left, top, std::min(left + TileSize, picture.Width()) - 1,
-                                  std::min(top + TileSize, picture.Height()) - 1},
-                                 false);
-            }
+std::unique_ptr<TPXBitmap> ReadAreaBefore(const TPXBitmap& picture, const TImagePatch& before,
+                                          const TRect& area) {
+    std::unique_ptr<TPXBitmap> pixels = ReadArea(picture, area);
+    before.ForEachPiece(area, [&](const TPXBitmap& piece, const TRect& place) {
+        const TRect part = Intersection(place, area);
+        const std::unique_ptr<TPXBitmap> old =
+            ReadArea(piece, {part.Left - place.Left, part.Top - place.Top, part.Right - place.Left,
+                             part.Bottom - place.Top});
+        old->CopyRectTo(*pixels, 0, 0, part.Left - area.Left, part.Top - area.Top, part.Width(),
+                        part.Height(), true);
+    });
+    pixels->AlphaChannel()->SyncFull();
+    return pixels;
 }
 
-void TPictureChanges::Write(TPXBitmap& picture, TPoint place, const TPXBitmap& pixels) {
+void WriteArea(TPXBitmap& picture, TImagePatch& before, TPoint place, const TPXBitmap& pixels) {
+    const TRect area = Bounds(place.X, place.Y, pixels.Width(), pixels.Height());
+    before.Keep(picture, area);
+    before.PutBack(picture, area);
     WriteColors(picture, place, pixels);
     if (const TPXBitmap* alpha = pixels.AlphaChannelOpt())
         WriteAlpha(picture, place, *alpha);
     picture.Changed();
 }
 
-void TPictureChanges::WriteColors(TPXBitmap& picture, TPoint place, const TPXBitmap& pixels) {
-    for (int y = 0; y < pixels.Height(); ++y) {
-        const TRGB* row = pixels.Row<TRGB>(y);
-        if (picture.PixelFormat() == px24RGB) {
-            std::copy_n(row, pixels.Width(), picture.Row<TRGB>(place.Y + y) + place.X);
-            continue;
+void CoverHiddenColors(TPXBitmap& colors, const TPXBitmap& alpha) {
+    constexpr int Unknown = INT32_MAX / 2;
+    const int width = colors.Width(), height = colors.Height();
+    // How far away each pixel's colour comes from.
+    std::vector<int> distances(size_t(width) * size_t(height));
+    for (int y = 0; y < height; ++y)
+        std::transform(alpha.Scanline(y), alpha.Scanline(y) + width, distances.begin() + int64_t(y) * width,
+                       [](uint8_t opacity) { return opacity == 0 ? Unknown : 0; });
+    const auto takeFrom = [&](int x, int y, int fromX, int fromY) {
+        if (fromX < 0 || fromY < 0 || fromX >= width || fromY >= height)
+            return;
+        int& distance = distances[size_t(y) * size_t(width) + size_t(x)];
+        const int other = distances[size_t(fromY) * size_t(width) + size_t(fromX)];
+        if (other + 1 < distance) {
+            distance = other + 1;
+            colors.Row<TRGB>(y)[x] = colors.Row<TRGB>(fromY)[fromX];
         }
-        for (int x = 0; x < pixels.Width(); ++x) {
-            if (row[x] == picture.Pixels(place.X + x, place.Y + y))
-                continue;
-            if (picture.PixelFormat() == px8p) {
-                fWithPalette = std::make_unique<TPXBitmap>(picture);
-                picture.SetPixelFormat(px24RGB);
-            }
-            WritePixel(picture, place.X + x, place.Y + y, row[x]);
+    };
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            takeFrom(x, y, x - 1, y);
+            takeFrom(x, y, x, y - 1);
         }
-    }
-}
-
-void TPictureChanges::Finish(TPXBitmap& picture) {
-    if (std::exchange(fWithPalette, nullptr))
-        picture.SetPixelFormat(px8p);
-    fTiles.clear();
-}
-
-bool TPictureChanges::Revert(TPXBitmap& picture) {
-    if (fTiles.empty())
-        return false;
-    if (fWithPalette)
-        picture.AssignEx(*std::exchange(fWithPalette, nullptr), false);
-    for (const auto& [place, tile] : std::exchange(fTiles, {}))
-        tile->CopyRectTo(picture, 0, 0, place.first, place.second, tile->Width(), tile->Height(), true);
-    if (!fHadAlpha)
-        picture.RemoveAlphaChannel();
-    else if (TPXBitmap* channel = picture.AlphaChannelOpt())
-        channel->SyncFull();
-    return true;
+    for (int y = height - 1; y >= 0; --y)
+        for (int x = width - 1; x >= 0; --x) {
+            takeFrom(x, y, x + 1, y);
+            takeFrom(x, y, x, y + 1);
+        }
 }
 
 }

@@ -1,10 +1,9 @@
 // The picture under a brush, whatever its pixel format, as px24RGB with alpha.
 #pragma once
 
-#include <map>
 #include <memory>
 
-#include "bitmap/pxxBitmaps.h"
+#include "processing/component/image_patch.h"
 
 namespace pixolan {
 
@@ -12,25 +11,18 @@ namespace pixolan {
 void ReadColors(const TPXBitmap& picture, TPoint start, int count, TRGB* colors);
 void ReadAlpha(const TPXBitmap& picture, TPoint start, int count, uint8_t* alpha);
 std::unique_ptr<TPXBitmap> ReadArea(const TPXBitmap& picture, const TRect& area);
+// The same as it was before the stroke that has changed it.
+std::unique_ptr<TPXBitmap> ReadAreaBefore(const TPXBitmap& picture, const TImagePatch& before,
+                                          const TRect& area);
 
-// The changes of one stroke. Only pixels that differ are written: all others keep every bit that they have.
-class TPictureChanges {
-public:
-    // Remembers what `Write` is going to change there, for `Revert`.
-    void Keep(const TPXBitmap& picture, const TRect& area);
-    // A picture with a palette is px24RGB from its first new colour until `Finish`.
-    void Write(TPXBitmap& picture, TPoint place, const TPXBitmap& pixels);
-    void Finish(TPXBitmap& picture);
-    // False when there was nothing to put back.
-    bool Revert(TPXBitmap& picture);
+// Gives an area its new pixels, in place of all that the stroke has written there. Only those that differ
+// from the picture's own are written: the others have every bit that they had. A palette gets new entries
+// where it has room, and an opaque picture an alpha channel when it needs one. Pixels without an alpha keep
+// the picture's.
+void WriteArea(TPXBitmap& picture, TImagePatch& before, TPoint place, const TPXBitmap& pixels);
 
-private:
-    void WriteColors(TPXBitmap& picture, TPoint place, const TPXBitmap& pixels);
-
-    static constexpr int TileSize = 128;
-    std::map<std::pair<int, int>, std::unique_ptr<TPXBitmap>> fTiles; // by their left and top
-    bool fHadAlpha = false;
-    std::unique_ptr<TPXBitmap> fWithPalette; // all of it, as it was before it was converted
-};
+// Gives each pixel that is transparent in `alpha` the colour of one nearby that isn't, so that what lies
+// hidden there doesn't reach those that show.
+void CoverHiddenColors(TPXBitmap& colors, const TPXBitmap& alpha);
 
 }

@@ -26,6 +26,14 @@ namespace {
 
 // Beyond this many standard deviations a Gaussian blur has no weights.
 constexpr double GaussianReach = 5;
+// A sketch of all of a long stroke takes many seconds. Drawn block by block it costs what the stroke covers,
+// and only once.
+constexpr int SketchBlock = 64, SketchContext = 16;
+
+// Blocks that lie side by side get different strokes, and each the same ones every time.
+unsigned SketchSeedAt(TPoint place) {
+    return unsigned(place.Y) * 65537 + unsigned(place.X) + 1;
+}
 
 TRect MadeSquare(TRect rect) {
     const int surplus = rect.Height() - rect.Width();
@@ -99,7 +107,7 @@ TPXCursorToolInteraction::TDabbing TPXRetouchToolInteraction::Dabbing() const {
 }
 
 int TPXRetouchToolInteraction::BlockSize() const {
-    return std::clamp(PixelizeBlockSize, 1, LargestSide);
+    return fRetouchMode == pxrmPencilSketch ? SketchBlock : std::clamp(PixelizeBlockSize, 1, LargestSide);
 }
 
 // Blocks are counted from the picture's corner, so that the mosaic stands still while the stroke grows.
@@ -111,9 +119,11 @@ TRect TPXRetouchToolInteraction::WholeBlocks(const TRect& rect) const {
 }
 
 TRect TPXRetouchToolInteraction::OverlayAreaFor(const TRect& wanted) const {
-    return Intersection(fRetouchMode == pxrmPixelize ? WholeBlocks(wanted)
-                        : fRetouchMode == pxrmSwirl  ? MadeSquare(wanted)
-                                                     : wanted,
+    const bool inBlocks = fRetouchMode == pxrmPixelize || fRetouchMode == pxrmPencilSketch;
+    const int context = fRetouchMode == pxrmPencilSketch ? SketchContext + 1 + FeatherReach() : 0;
+    return Intersection(inBlocks                    ? Inflated(WholeBlocks(wanted), context)
+                        : fRetouchMode == pxrmSwirl ? MadeSquare(wanted)
+                                                    : wanted,
                         fStroke->PictureRect);
 }
 
@@ -157,19 +167,18 @@ void TPXRetouchToolInteraction::Smudge(const TRect& dab) {
         fCarried = NewBitmap(width, height, px24RGB, clBlack, 0);
         fSmudgePreviousPt = {dab.Left, dab.Top};
     }
-    const TPXBitmap& picture = Picture();
     const TRect from = Bounds(fSmudgePreviousPt.X, fSmudgePreviousPt.Y, width, height);
-    std::vector<TRGB> colors(static_cast<size_t>(width));
-    std::vector<uint8_t> alpha(colors.size());
-    for (int y = std::max(from.Top, 0); y < std::min(from.Bottom, picture.Height()); ++y) {
+    const TRect inside = Intersection(from, fStroke->PictureRect);
+    const std::unique_ptr<TPXBitmap> picture = inside.IsEmpty() ? nullptr : PictureBefore(inside);
+    for (int y = inside.Top; y < inside.Bottom; ++y) {
         auto [left, right] =
             EffectiveBrushShape() == pxcsCircle ? EllipseColumns(from, y) : std::pair{from.Left, from.Right};
-        left = std::max(left, 0);
-        const int count = std::min(right, picture.Width()) - left;
+        left = std::max(left, inside.Left);
+        const int count = std::min(right, inside.Right) - left;
         if (count <= 0)
             continue;
-        ReadColors(picture, {left, y}, count, colors.data());
-        ReadAlpha(picture, {left, y}, count, alpha.data());
+        const TRGB* colors = picture->Row<TRGB>(y - inside.Top) + (left - inside.Left);
+        const uint8_t* alpha = picture->AlphaChannel()->Scanline(y - inside.Top) + (left - inside.Left);
         TRGB* carried = fCarried->Row<TRGB>(y - from.Top) + (left - from.Left);
         uint8_t* carriedAlpha = fCarried->AlphaChannel()->Scanline(y - from.Top) + (left - from.Left);
         for (size_t i = 0; i < size_t(count); ++i) {
@@ -182,7 +191,23 @@ void TPXRetouchToolInteraction::Smudge(const TRect& dab) {
         }
     }
     fSmudgePreviousPt = {dab.Left, dab.Top};
+    ClearHiddenColorsUnder(dab);
     MergeDabIntoOverlay(fStroke->Overlay, *fCarried, fSmudgePreviousPt, TDabMerging::OverPicture);
+}
+
+// The carried colour doesn't mix with what lies under full transparency.
+void TPXRetouchToolInteraction::ClearHiddenColorsUnder(const TRect& dab) {
+    const TRect inside = Intersection(dab, fStroke->PictureRect);
+    if (inside.IsEmpty() || PictureIsOpaque())
+        return;
+    const std::unique_ptr<TPXBitmap> alpha = PictureBefore(inside)->DetachAlphaChannel();
+    fStroke->Overlay.ForEachRun(inside, [&](const TStrokeOverlay::TRun& run) {
+        const uint8_t* opacity = alpha->Scanline(run.Start.Y - inside.Top) + (run.Start.X - inside.Left);
+        const TRGB* carried = fCarried->Row<TRGB>(run.Start.Y - dab.Top) + (run.Start.X - dab.Left);
+        for (int i = 0; i < run.Count; ++i)
+            if (opacity[i] == 0 && run.Alpha[i] == 0)
+                run.Colors[i] = carried[i];
+    });
 }
 
 void TPXRetouchToolInteraction::Inpaint(const TRect& dab) {
@@ -198,7 +223,10 @@ void TPXRetouchToolInteraction::Inpaint(const TRect& dab) {
     ForEachRunOf(hole, dab, EffectiveBrushShape() == pxcsCircle,
                  [](const auto& run) { std::fill_n(run.Alpha, run.Count, 255); });
     const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), area);
+    std::unique_ptr<TPXBitmap> alpha = pixels->DetachAlphaChannel();
+    CoverHiddenColors(*pixels, *alpha);
     InpaintBitmap(*pixels, *hole.Copy(area)->AlphaChannel(), range, InpaintMethod);
+    pixels->ReplaceAlphaChannel(std::move(alpha));
     ChangePicture({area.Left, area.Top}, *pixels);
 }
 
@@ -213,7 +241,9 @@ void TPXRetouchToolInteraction::Warp(const TRect& dab) {
         const TRect area =
             Intersection(Inflated(dab, 8 * std::max(dab.Width(), dab.Height())), fStroke->PictureRect);
         fWarpOrigin = {area.Left, area.Top};
-        fWarper = std::make_unique<TPXWarper>(*ReadArea(Picture(), area));
+        const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), area);
+        CoverHiddenColors(*pixels, *pixels->AlphaChannel());
+        fWarper = std::make_unique<TPXWarper>(*pixels);
         fWarper->BeginWarp({point.X - area.Left, point.Y - area.Top}, {dab.Width(), dab.Height()});
     }
 }
@@ -249,6 +279,8 @@ std::optional<double> TPXRetouchToolInteraction::EffectReach() const {
         return SmoothRadius;
     case pxrmPXVisionSmooth:
         return DenoiseReach;
+    case pxrmPencilSketch:
+        return SketchContext;
     case pxrmBrightness:
     case pxrmSaturation:
         return 0;
@@ -268,12 +300,43 @@ TRect TPXRetouchToolInteraction::AreaNeededFor(const TRect& part) const {
 // These look much the same piece by piece, and all of a long stroke would hold up each move of the mouse.
 TRect TPXRetouchToolInteraction::AreaNeededToShow(const TRect& part) const {
     constexpr int Context = 32;
-    const int64_t size = fStroke->Overlay.Area().Area();
-    const bool isSlow =
-        fRetouchMode == pxrmPencilSketch
-            ? size > 128 * 128
-            : (fRetouchMode == pxrmAutoSharpen || fRetouchMode == pxrmMotionBlur) && size > 512 * 512;
+    const bool isSlow = (fRetouchMode == pxrmAutoSharpen || fRetouchMode == pxrmMotionBlur) &&
+                        fStroke->Overlay.Area().Area() > 512 * 512;
     return isSlow && !EffectReach() ? Inflated(part, Context) : AreaNeededFor(part);
+}
+
+std::vector<TRect> TPXRetouchToolInteraction::PartsToMerge(const TRect& area) {
+    if (fRetouchMode != pxrmPencilSketch)
+        return TPXCursorToolInteraction::PartsToMerge(area);
+    std::vector<TRect> parts;
+    const TRect blocks = WholeBlocks(area);
+    for (int top = blocks.Top; top < blocks.Bottom; top += SketchBlock)
+        for (int left = blocks.Left; left < blocks.Right; left += SketchBlock)
+            if (const TRect block =
+                    Intersection(Bounds(left, top, SketchBlock, SketchBlock), fStroke->PictureRect);
+                fStroke->Overlay.IsPaintedIn(Inflated(block, FeatherReach())))
+                parts.push_back(block);
+    return parts;
+}
+
+// The colours under full transparency are none of the picture's.
+void TPXRetouchToolInteraction::PrepareForEffect(TPXBitmap& stroke, const TRect& place) {
+    fEffectPlace = {place.Left, place.Top};
+    if (PictureIsOpaque())
+        return;
+    const std::unique_ptr<TPXBitmap> alpha =
+        PictureBefore(Intersection(place, fStroke->PictureRect))->DetachAlphaChannel();
+    if (EffectiveMode() == pxrmSmudge)
+        stroke.AlphaChannel()->MergeRectTo(*alpha, 0, 0, 0, 0, alpha->Width(), alpha->Height(), pxmmMax);
+    CoverHiddenColors(stroke, *alpha);
+}
+
+void TPXRetouchToolInteraction::MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const {
+    if (EffectiveMode() == pxrmSmudge)
+        return TPXCursorToolInteraction::MergeStroke(stroke, picture);
+    std::unique_ptr<TPXBitmap> alpha = picture.DetachAlphaChannel();
+    TPXCursorToolInteraction::MergeStroke(stroke, picture);
+    picture.ReplaceAlphaChannel(std::move(alpha));
 }
 
 double TPXRetouchToolInteraction::MotionAngle() const {
@@ -283,6 +346,16 @@ double TPXRetouchToolInteraction::MotionAngle() const {
 }
 
 void TPXRetouchToolInteraction::ApplyToBrushedArea(TPXBitmap& bitmap) {
+    if (fRetouchMode == pxrmCustom)
+        return ApplyCustomEffect(bitmap);
+    // The dabs are a mask, and not how transparent the picture is.
+    std::unique_ptr<TPXBitmap> mask = bitmap.DetachAlphaChannel();
+    ApplyEffect(bitmap);
+    if (mask)
+        bitmap.ReplaceAlphaChannel(std::move(mask));
+}
+
+void TPXRetouchToolInteraction::ApplyEffect(TPXBitmap& bitmap) {
     const int width = bitmap.Width(), height = bitmap.Height();
     const TRect all{0, 0, width, height};
     switch (EffectiveMode()) {
@@ -316,13 +389,13 @@ void TPXRetouchToolInteraction::ApplyToBrushedArea(TPXBitmap& bitmap) {
                                            .LevelSteps = PencilSketchLevels,
                                            .LineThickness = PencilSketchThickness,
                                            .LineAlpha = PencilSketchAlpha,
-                                           .LineDensity = PencilSketchDensity});
+                                           .LineDensity = PencilSketchDensity,
+                                           .Seed = SketchSeedAt(fEffectPlace)});
     case pxrmPXVisionSmooth:
         return DenoiseBitmap(bitmap, DenoiseFilterStrength);
     case pxrmSwirl:
         return SwirlBitmap(bitmap, {width / 2.0, height / 2.0}, std::max(width, height) / 2.0, SwirlTwists);
     case pxrmCustom:
-        return ApplyCustomEffect(bitmap);
     case pxrmPXVisionInpaint:
     case pxrmWarp:
         return;

@@ -1,7 +1,8 @@
 // Applies an effect where it is brushed.
 //
 // For most effects the stroke holds the unchanged picture, and its dabs are the mask through which the effect
-// shows. Smudging carries colour from dab to dab; inpainting and warping change the picture at once.
+// shows; it changes colours, never the transparency. Smudging carries colour from dab to dab; inpainting and
+// warping change the picture at once.
 #pragma once
 
 #include "viewer/brushes/cursor_tool.h"
@@ -92,15 +93,20 @@ protected:
     void FreeStrokeBuffers() override;
     TRect AreaNeededFor(const TRect& part) const override;
     TRect AreaNeededToShow(const TRect& part) const override;
+    std::vector<TRect> PartsToMerge(const TRect& area) override;
+    void PrepareForEffect(TPXBitmap& stroke, const TRect& place) override;
+    void MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const override;
 
 private:
     TPXRetouchMode EffectiveMode() const;
-    int BlockSize() const;
+    int BlockSize() const; // of the effects that work in blocks
     TRect WholeBlocks(const TRect& rect) const;
     std::optional<double> EffectReach() const;
     double MotionAngle() const;
+    void ApplyEffect(TPXBitmap& colors);
     void ApplyCustomEffect(TPXBitmap& bitmap);
     void Smudge(const TRect& dab);
+    void ClearHiddenColorsUnder(const TRect& dab);
     void Inpaint(const TRect& dab);
     void Warp(const TRect& dab);
     void ShowWarp();
@@ -112,6 +118,7 @@ private:
     std::unique_ptr<TPXWarper> fWarper;
     TPoint fWarpOrigin; // where the part of the picture begins that the warper has
     bool fHasWarped = false;
+    TPoint fEffectPlace; // of what the effect is being applied to
 };
 
 }
