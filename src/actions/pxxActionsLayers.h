@@ -32,6 +32,7 @@ protected:
 
 private:
     static const TRow Row;
+    TControlScope SetLayerDefaults();
     void AddByDialog(TPixolanView& view);
     int Insert(TPixolanView& view, const QString& fileName);
 
@@ -156,7 +157,12 @@ public:
 };
 
 PX_ACTION(TPixolanViewMouseCreateShapeLayers, TPixolanViewMouseInteractLayers);
-PX_ACTION(TPixolanViewMouseCreateTextLayers, TPixolanViewMouseInteractLayers);
+class TPixolanViewMouseCreateTextLayers : public TPixolanViewMouseInteractLayers {
+    PX_ACTION_ROW(TPixolanViewMouseCreateTextLayers, TPixolanViewMouseInteractLayers);
+
+    void SwitchedOn(TPixolanView& view) override;
+};
+
 PX_ACTION(TPixolanViewMouseClickCreateLineLayers, TPixolanViewMouseInteractLayers);
 PX_ACTION(TPixolanViewMouseClickCreatePolylineLayers, TPixolanViewMouseInteractLayers);
 PX_ACTION(TPixolanViewMouseClickCreateAngleLayers, TPixolanViewMouseInteractLayers);

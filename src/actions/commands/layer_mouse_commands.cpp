@@ -6,7 +6,8 @@ namespace pixolan {
 
 TPixolanViewMouseInteractLayers::TPixolanViewMouseInteractLayers(const TRow& row, QObject* owner,
                                                                  bool allowEditing)
-    : TBasePixolanViewAction(row, owner), AllowEditing(allowEditing) {
+    // A text that has just been drawn wants to be written and moved.
+    : TBasePixolanViewAction(row, owner), AllowEditing(allowEditing || Item() == mlCreateTextLayers) {
     const bool makesBoxes =
         Item() == mlCreateImageLayers || Item() == mlCreateShapeLayers || Item() == mlCreateTextLayers;
     fExtraInteracts = makesBoxes ? TransformingModes : TPXMouseInteractLayers{mlEditLayerPoints};
@@ -52,6 +53,10 @@ bool TPixolanViewMouseInteractLayers::Run(TPixolanView& view) {
 void TPixolanViewMouseCreateImageLayers::SwitchedOn(TPixolanView& view) {
     const TPXLayerOptions prompting{loAutoPromptForImage, loAutoTextEditing};
     view.SetLayerOptions(PromptForImage ? view.LayerOptions() + prompting : view.LayerOptions() - prompting);
+}
+
+void TPixolanViewMouseCreateTextLayers::SwitchedOn(TPixolanView& view) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
 }
 
 constinit const TViewCommand TPixolanViewMouseEditLayers::Row{

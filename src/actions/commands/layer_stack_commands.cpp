@@ -58,31 +58,40 @@ bool TPixolanViewLayersAdd::Run(TPixolanView& view) {
             return false;
     }
     const TControlScope undo = BeginAutoUndo(view);
-    if (const int index = Guarded(view, [&] { return Insert(view, fileName); }); index >= 0)
+    const int index = Guarded(view, [&] { return Insert(view, fileName); });
+    if (index >= 0) {
+        view.Deselect(); // not before, so that undoing selects it again
         NotifyLayerChange(view, pxlCreated, index);
-    else
+    } else {
         TellNotLoaded();
+    }
     return false; // the owner has been told, with the new layer's index
 }
 
-// The dialog's layer takes its shape and text from the settings.
-void TPixolanViewLayersAdd::AddByDialog(TPixolanView& view) {
+// A new layer takes its shape and text from the settings, and by them the view knows a text that only waits
+// to be replaced.
+TControlScope TPixolanViewLayersAdd::SetLayerDefaults() {
     TPXGlobalSettings& settings = PXGlobalSettings();
-    const TControlScope restore(
-        *qApp, [&settings, shape = settings.DefaultLayerShape(), text = settings.DefaultLayerText()] {
-            settings.SetDefaultLayerShape(shape);
-            settings.SetDefaultLayerText(text);
-        });
+    const TPXShape shape = settings.DefaultLayerShape();
+    const QString text = settings.DefaultLayerText();
     if (fLayerKind == pxlkShape)
         settings.SetDefaultLayerShape(Shape);
     if (fLayerKind == pxlkText)
         settings.SetDefaultLayerText(DefaultText);
+    return {*qApp, [&settings, shape, text] {
+                settings.SetDefaultLayerShape(shape);
+                settings.SetDefaultLayerText(text);
+            }};
+}
+
+void TPixolanViewLayersAdd::AddByDialog(TPixolanView& view) {
+    const TControlScope defaults = SetLayerDefaults();
     view.LayersNewLayerDialog(fLayerKind, HasOption(view, loAutoPromptForImage));
 }
 
 int TPixolanViewLayersAdd::Insert(TPixolanView& view, const QString& fileName) {
+    const TControlScope defaults = SetLayerDefaults();
     const int position = std::min(view.LayersCurrent() + 1, view.LayersCount());
-    view.Deselect();
     if (fLayerKind == pxlkShape)
         return view.LayersInsert(position, Shape);
     if (fLayerKind == pxlkText)

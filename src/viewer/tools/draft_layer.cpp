@@ -7,6 +7,7 @@
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "processing/pixolanproc.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/pixolanview.h"
@@ -88,6 +89,19 @@ void TDraftLayer::Remove() {
     if (fUndoStep)
         TakeBackUndoStep(fView, *fUndoStep);
     fView.LayersRemoveEx(index, false, true, false, false);
+}
+
+void RemoveEmptyText(TPixolanView& view, int layer) {
+    const auto* text = layer > 0 && layer < view.LayersCount()
+                           ? dynamic_cast<const TPXTextLayer*>(&view.GetLayer(layer))
+                           : nullptr;
+    if (!text || !view.LayerOptions().Has(loAutoTextEditing) || !text->Text().isEmpty() || text->IsRuler() ||
+        text->BorderColor() != clNone || text->FillColor() != clNone)
+        return;
+    const bool isNew = view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText);
+    if (isNew)
+        view.Proc().ClearUndo();
+    view.LayersRemoveEx(layer, !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser), true, false, true);
 }
 
 bool IsOverLayerOrGrip(TPixolanView& view, TPoint point) {

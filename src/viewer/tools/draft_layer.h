@@ -34,6 +34,9 @@ private:
     std::optional<TPXOperation> fUndoStep;
 };
 
+// When the user has ended the editing: a text that was drawn and left empty would stay without being seen.
+void RemoveEmptyText(TPixolanView& view, int layer);
+
 // A press there is meant for a layer that exists.
 bool IsOverLayerOrGrip(TPixolanView& view, TPoint point);
 
