@@ -5,6 +5,7 @@
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
 #include "io/pixolanio.h"
+#include "layers/kinds/line_layer.h"
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -22,6 +23,23 @@ struct TSpan {
 
 TSpan SpanOf(const TRect& rect, bool vertical) {
     return vertical ? TSpan{rect.Top, rect.Height()} : TSpan{rect.Left, rect.Width()};
+}
+
+// All that is measured in pixels besides place and size.
+void ScaleStyle(TPXLayer& layer, double factor) {
+    const auto scaled = [factor](int length) {
+        return length == 0 ? 0 : std::max(RoundCoordinate(length * factor), 1);
+    };
+    layer.SetBorderWidth(scaled(layer.BorderWidth()));
+    if (TFont* font = layer.Font())
+        font->SetHeight(RoundCoordinate(font->Height() * factor));
+    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer))
+        line->SetShapeSize(scaled(line->ShapeSize()));
+    for (TPXVSoftShadow* effect : {&layer.SoftShadow, &layer.InnerGlow}) {
+        effect->Radius = scaled(effect->Radius);
+        effect->SetOffsetX(effect->ExactOffsetX() * factor);
+        effect->SetOffsetY(effect->ExactOffsetY() * factor);
+    }
 }
 
 }
@@ -193,6 +211,7 @@ void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
     fProgressTask = pxtProcessing;
     const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
     ChangeLayers(pxliAll, [&](int index, TPXLayer& layer) {
+        ScaleStyle(layer, factor);
         const double x = index > 0 ? scaled(layer.PosXD()) : layer.PosXD();
         const double y = index > 0 ? scaled(layer.PosYD()) : layer.PosYD();
         if (layer.Kind() == pxlkImage && layer.IsOriginalSize())

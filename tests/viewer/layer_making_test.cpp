@@ -1,0 +1,246 @@
+// Layers that are made of what is there, and changes to the whole stack: what the picture shows stays where
+// it is.
+#include "foundation/colors/color_spaces.h"
+#include "io/pixolanio.h"
+#include "processing/pixolanproc.h"
+#include "support/pictures.h"
+#include "support/view_driver.h"
+
+using namespace pixolan;
+
+namespace {
+
+class LayerMaking : public TDrivenView {
+protected:
+    LayerMaking() {
+        view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAllowMultiSelect});
+        // Another colour in each corner, and a bright square.
+        TPXBitmap picture(120, 90, clNavy);
+        picture.FillRect(60, 0, 119, 44, clMaroon);
+        picture.FillRect(0, 45, 59, 89, clGreen);
+        picture.FillRect(30, 20, 49, 39, clYellow);
+        view.Assign(picture);
+    }
+    TPXLayer& AddTile(const TRect& place, TColor color) {
+        TPXBitmap tile(place.Width(), place.Height(), color);
+        return view.GetLayer(view.LayersAdd(tile, place.Left, place.Top));
+    }
+    QImage Flattened() {
+        TPXBitmap merged;
+        view.LayersSaveMergedTo(merged, false);
+        TBitmap result;
+        merged.AssignTo(result);
+        return result.AsImage().convertToFormat(QImage::Format_RGB32).copy();
+    }
+    // Without marks for what is selected.
+    QImage Window() {
+        view.LayersDeselectAll();
+        view.LayersFastDrawing = pxfNormal;
+        view.Update();
+        return Shown();
+    }
+    bool IsNear(QRgb color, TColor wanted) {
+        const TRGB rgb = ColorToTRGB(wanted);
+        return std::max({std::abs(qRed(color) - rgb.r), std::abs(qGreen(color) - rgb.g),
+                         std::abs(qBlue(color) - rgb.b)}) < 16;
+    }
+};
+
+}
+
+TEST_F(LayerMaking, ACopyOfTheSelectionCoversWhatItWasTakenFrom) {
+    view.Proc().SetAutoUndo(true);
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    for (const bool stretched : {false, true}) {
+        SCOPED_TRACE(stretched);
+        if (stretched)
+            view.GetLayer(0).SetBounds(100, 100, 240, 180);
+        const QImage before = Window();
+        view.SetLayersCurrent(0);
+        view.Select(10, 20, 40, 35);
+        const int index = view.LayersCreateFromSelection();
+        ASSERT_EQ(index, 1);
+        EXPECT_EQ(view.GetLayer(1).LayerRect(),
+                  stretched ? Bounds(120, 140, 60, 30) : Bounds(10, 20, 30, 15));
+        EXPECT_FALSE(view.Selected());
+        EXPECT_LT(Difference(Window(), before).Share, 0.002);
+        view.Proc().Undo();
+        EXPECT_EQ(view.LayersCount(), 1);
+        EXPECT_TRUE(view.Selected());
+        view.Deselect();
+    }
+    EXPECT_EQ(view.LayersCreateFromSelection(), 1);
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), view.GetLayer(0).LayerRect());
+}
+
+TEST_F(LayerMaking, AnAreaOfOneColourGivesItsOutline) {
+    const int index = view.LayersCreateFromEdge(35, 30, 10, false, -1, false);
+    ASSERT_EQ(index, 1);
+    const TRect box = view.GetLayer(1).LayerRect();
+    EXPECT_NEAR(box.Left, 30, 1);
+    EXPECT_NEAR(box.Top, 20, 1);
+    EXPECT_NEAR(box.Right, 50, 1);
+    EXPECT_NEAR(box.Bottom, 40, 1);
+    view.SetLayersCurrent(0);
+    EXPECT_EQ(view.LayersCreateFromEdge(500, 30, 10, false, -1, false), -1);
+}
+
+TEST_F(LayerMaking, TransparencyBecomesAPictureAndBack) {
+    view.PXBitmap()->AlphaChannel()->FillRect(0, 0, 59, 89, 100.0);
+    const int index = view.LayersCreateFromAlpha();
+    ASSERT_EQ(index, 1);
+    EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(20, 20).ToColor(), RGB(100, 100, 100));
+    EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(80, 20).ToColor(), clWhite);
+
+    view.PXBitmap()->Negative();
+    view.SetModified(false);
+    view.LayersCopyToAlpha(0);
+    EXPECT_TRUE(view.Modified());
+    EXPECT_EQ(view.GetLayer(0).Bitmap()->Alpha(20, 20), 155);
+    EXPECT_EQ(view.GetLayer(0).Bitmap()->Alpha(80, 20), 0);
+    view.SetLayersCurrent(view.LayersAdd(pxsEllipse, 3, 3, 20, 20));
+    EXPECT_THROW(view.LayersCreateFromAlpha(), EPXException);
+    EXPECT_THROW(view.LayersCopyToAlpha(0), EPXException);
+}
+
+TEST_F(LayerMaking, AWordIsAPictureOfItsLettersAlone) {
+    TPixolanView::TTextPicture text{.Text = "Word", .FontName = "Arial", .FontSize = 20, .FontColor = clRed};
+    const auto size = [&] {
+        TPXBitmap& bitmap = *view.GetLayer(view.LayersCreateFromText(text)).Bitmap();
+        int opaque = 0;
+        for (int y = 0; y < bitmap.Height(); ++y)
+            for (int x = 0; x < bitmap.Width(); ++x)
+                if (bitmap.Alpha(x, y) == 255) {
+                    EXPECT_EQ(bitmap.Pixels(x, y).ToColor(), clRed);
+                    ++opaque;
+                }
+        EXPECT_GT(opaque, bitmap.Width() * bitmap.Height() / 10);
+        EXPECT_LT(opaque, bitmap.Width() * bitmap.Height() * 2 / 3);
+        return TSize{bitmap.Width(), bitmap.Height()};
+    };
+    const TSize upright = size();
+    EXPECT_GT(upright.Width, 2 * upright.Height);
+    text.Angle = 90;
+    const TSize turned = size();
+    EXPECT_NEAR(turned.Width, upright.Height, 3);
+    EXPECT_NEAR(turned.Height, upright.Width, 3);
+}
+
+TEST_F(LayerMaking, TheBackgroundIsCutToTheLayersAndNothingSlides) {
+    struct TCase {
+        bool Reduce, Enlarge;
+        TSize Size;
+        TPoint Origin; // of the old picture in the new one
+    };
+    for (const TCase& now : {TCase{true, true, {80, 90}, {-20, 10}}, TCase{true, false, {80, 80}, {-20, 0}},
+                             TCase{false, true, {120, 100}, {0, 10}}})
+        for (const double scale : {1., 2.}) {
+            SCOPED_TRACE(testing::Message() << now.Reduce << now.Enlarge << " scale " << scale);
+            view.LayersClear(true);
+            TPXBitmap picture(120, 90, clNavy);
+            picture.FillRect(30, 20, 49, 39, clYellow);
+            view.Assign(picture);
+            if (scale != 1)
+                view.GetLayer(0).SetBounds(0, 0, 120 * scale, 90 * scale);
+            const auto scaled = [&](int value) { return RoundCoordinate(value * scale); };
+            const auto tile = [&](const TRect& place, TColor color) {
+                AddTile(Bounds(scaled(place.Left), scaled(place.Top), scaled(place.Width()),
+                               scaled(place.Height())),
+                        color)
+                    .SetPosY(scaled(place.Top));
+            };
+            tile(Bounds(20, -10, 10, 10), clRed);
+            tile(Bounds(35, 25, 10, 10), clLime);
+            tile(Bounds(90, 70, 10, 10), clAqua);
+            view.LayersCropBackground(false, 255, now.Reduce, now.Enlarge);
+            EXPECT_EQ(view.GetLayer(0).LayerRect(),
+                      Bounds(0, 0, scaled(now.Size.Width), scaled(now.Size.Height)));
+            const QImage shown = Window();
+            const auto is = [&](int x, int y, TColor color) {
+                return IsNear(shown.pixel(scaled(x + now.Origin.X), scaled(y + now.Origin.Y)), color);
+            };
+            EXPECT_TRUE(is(40, 30, clLime));
+            EXPECT_TRUE(is(47, 22, clYellow));
+            EXPECT_TRUE(is(95, 75, clAqua));
+            EXPECT_TRUE(is(55, 30, clNavy));
+        }
+}
+
+TEST_F(LayerMaking, AnotherResolutionScalesTheWholePicture) {
+    view.SetDPI(100, 100);
+    AddTile({60, 50, 80, 70}, clRed);
+    view.LayersAdd(pxsEllipse, TRect{10, 50, 50, 80}, clWhite, 4, clFuchsia);
+    view.LayersAdd(TPoint{60, 10}, TPoint{100, 40}, clLime, 6);
+    view.LayersAdd(QStringLiteral("Word"), 14, clWhite, QStringLiteral("Arial"), TFontStyles{}, 2, 2);
+    const QImage before = Flattened();
+    view.ChangeResolution(200, rfLinear);
+    EXPECT_EQ(view.DpiX(), 200);
+    EXPECT_EQ(view.GetLayer(0).LayerRect(), Bounds(0, 0, 240, 180));
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), Bounds(120, 100, 40, 40));
+    const QImage after = Flattened().scaled(before.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    EXPECT_LT(Difference(after, before).Share, 0.05);
+}
+
+TEST_F(LayerMaking, ContentMovesToAnotherView) {
+    AddTile({5, 5, 25, 25}, clRed);
+    const QImage before = Flattened();
+    view.Proc().SetAutoUndo(true);
+    view.Proc().Negative();
+    view.Proc().Undo();
+    view.IO().Params().SetDpiX(123);
+    TPixolanView other;
+    other.LayersAdd(9, 9, px24RGB);
+    view.MoveContentTo(other);
+    EXPECT_EQ(other.LayersCount(), 2);
+    EXPECT_EQ(other.DpiX(), 123);
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_TRUE(view.IsEmpty());
+    TPXBitmap merged;
+    other.LayersSaveMergedTo(merged, false);
+    TBitmap moved;
+    merged.AssignTo(moved);
+    EXPECT_LT(Difference(moved.AsImage(), before).Share, 0.001);
+}
+
+TEST_F(LayerMaking, ThePointerFindsTheTopmostLayerThatCanBeHad) {
+    AddTile({10, 10, 60, 60}, clRed);
+    AddTile({20, 20, 50, 50}, clLime);
+    TPXLayer& hidden = AddTile({30, 30, 40, 40}, clBlue);
+    TPXLayer& glass = AddTile({10, 10, 60, 60}, clWhite);
+    glass.Bitmap()->AlphaFill(0);
+    TPXLayer& turned = AddTile({80, 20, 120, 30}, clAqua);
+    turned.SetRotate(90);
+    view.LayersDeselectAll();
+    view.Update();
+    Shown();
+    EXPECT_EQ(view.FindLayerAt(35, 35, true, true), 4);
+    EXPECT_EQ(view.FindLayerAt(35, 35, true, false), 3);
+    hidden.SetVisible(false);
+    view.GetLayer(2).SetSelectable(false);
+    EXPECT_EQ(view.FindLayerAt(35, 35, false, false), 2);
+    EXPECT_EQ(view.FindLayerAt(35, 35, true, false), 1);
+    EXPECT_EQ(view.FindLayerAt(100, 10, true, false), 5) << "as it is turned";
+    EXPECT_EQ(view.FindLayerAt(85, 25, true, false), 0);
+
+    const TPXArrayOfInteger none;
+    view.LayersSelectRange({5, 5, 15, 15});
+    EXPECT_EQ(view.LayersSelectedList(), none) << "a click that slipped";
+    view.LayersSelectRange({70, 70, 40, 40});
+    EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{0, 1, 4}));
+    EXPECT_EQ(view.LayersCurrent(), 4);
+}
+
+TEST_F(LayerMaking, ConvertedLayersLookAsBefore) {
+    view.LayersAdd(pxsEllipse, TRect{10, 10, 50, 40}, clWhite, 3, clFuchsia);
+    view.LayersAdd(TPoint{60, 10}, TPoint{100, 40}, clLime, 6);
+    const TPoint corners[] = {{20, 50}, {60, 55}, {40, 80}};
+    view.LayersAdd(std::span<const TPoint>(corners), true, clBlack, 2, clYellow);
+    view.LayersDeselectAll();
+    const QImage before = Flattened();
+    for (const TPXLayerKind kind : {pxlkPolyline, pxlkImage}) {
+        view.LayersConvertLayersEx(pxliAll, {.DestType = kind, .SmoothEdges = true});
+        for (int i = 1; i < 4; ++i)
+            EXPECT_EQ(view.GetLayer(i).Kind(), kind);
+        EXPECT_LT(Difference(Flattened(), before).Share, 0.04) << kind; // a curve may slip by a pixel
+    }
+}
