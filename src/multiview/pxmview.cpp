@@ -40,12 +40,13 @@ public:
     TPXMask* SelectionMask() override { return nullptr; }
     std::vector<TPoint> SelectionPolygon() override { return {}; }
     bool HasLayers() override { return false; }
-    int LayersCount() override { return 0; }
     int LayersCurrent() override { return -1; }
-    TPXBitmap* LayerBitmap(int) override { return nullptr; }
+    QUuid LayerIdentity(int) override { return {}; }
+    bool HasLayer(const QUuid&) override { return false; }
+    TPXBitmap* LayerBitmap(const QUuid&) override { return nullptr; }
     void SaveSelection(TStream&) override {}
     void LoadSelection(TStream&) override {}
-    void SaveLayerRecords(TStream&, bool) override {}
+    void SaveLayerRecords(TStream&, const QUuid&) override {}
     void LoadLayerRecords(TStream&) override {}
     void SaveLayers(TStream&) override {}
     void LoadLayers(TStream&) override {}

@@ -269,7 +269,7 @@ public:
     virtual void ClearRedo() { ClearRedoAt(0); }
     virtual void ClearRedoAt(int position);
     virtual void ClearAllRedo() { fRedoList.ClearAll(); }
-    void ClearUndoOfLayer(int layerIndex);
+    void ClearUndoOfLayer(int layerIndex); // the steps that hold nothing but its image
 
     // ---- Clipboard ----------------------------------------------------------------------------------------
 
@@ -715,13 +715,15 @@ private:
     bool CopyOrCutLayers(TClipboardAction action);
     bool PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio, bool canStretch);
 
+    TPXUndoInfo UndoInfo(TPXUndoSource source, int operation, const QString& caption) const;
     std::optional<TPXUndoEntry> TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap = nullptr);
     std::unique_ptr<TPXBitmap> CopyForUndo(const TPXBitmap& bitmap) const;
     std::unique_ptr<TStream> StreamForUndo(TPXUndoSource source) const;
-    bool Store(TPXUndoStore& store, const TPXUndoInfo& info, const TPXBitmap* bitmap = nullptr);
+    bool Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap* bitmap = nullptr);
     void Step(TUndoDirection direction, int position, bool moveEntries);
     bool Restore(TPXUndoEntry& entry, TUndoDirection direction);
-    TPXBitmap* BitmapOfLayer(int layerIndex);
+    bool LostItsLayer(const TPXUndoInfo& info) const;
+    TPXBitmap* BitmapOf(const TPXUndoInfo& info) const;
 
     std::unique_ptr<TPXProcessedView> fView;
     std::unique_ptr<TPXProcessedView> fLeavingView;
@@ -741,6 +743,7 @@ private:
     int fUndoLimit = 1;
     TPXLocation fUndoLocation = pxFile;
     int fMViewIndex = -1;
+    int fLastUndoId = 0;
     TPXUndoStore fUndoList;
     TPXUndoStore fRedoList;
 

@@ -54,6 +54,7 @@ TPixolanView::TPixolanView(QWidget* parent)
 
 TPixolanView::~TPixolanView() {
     fDestroying = true;
+    fTypedText.reset();
     AbortTransition();
     SetNavigator(nullptr);
     if (fNavigatorSource)
@@ -230,7 +231,15 @@ void TPixolanView::Assign(const QImage& source) {
 void TPixolanView::ImageChange(int changeSource) {
     if (fDestroying || fInteractionList.ImageChangedExclusive(changeSource))
         return;
-    SetModified(true);
+    constexpr int Undone = 4;
+    if (changeSource == Undone && fSavedContent && *fSavedContent == ContentHash())
+        NoteSaved();
+    else
+        fModified = true;
+    TellImageChange(changeSource);
+}
+
+void TPixolanView::TellImageChange(int changeSource) {
     if (IPXEffectsChain* chain = fPXBitmap->EnabledEffectsChain(); chain && changeSource != 3)
         chain->Reset(changeSource == 0);
     if (changeSource == 0 && !fPlaying)
@@ -247,13 +256,27 @@ void TPixolanView::ImageChange(int changeSource) {
 }
 
 bool TPixolanView::Modified() {
-    return fModified || (fPXBitmap && fPXBitmap->Modified());
+    return fModified || (fPendingLayersChange && !fPendingChangeIsSaved) ||
+           std::any_of(fLayers.begin(), fLayers.end(), [](const std::unique_ptr<TPXLayer>& layer) {
+               return layer->Kind() == pxlkImage && layer->Bitmap()->Modified();
+           });
 }
 
+// What makes the owner say so, undoing doesn't take back.
 void TPixolanView::SetModified(bool modified) {
-    fModified = modified;
-    if (!modified)
-        fPXBitmap->SetModified(false);
+    fSavedContent.reset();
+    if (modified)
+        fModified = true;
+    else
+        NoteSaved();
+}
+
+void TPixolanView::NoteSaved() {
+    fModified = false;
+    fPendingChangeIsSaved = true;
+    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+        if (layer->Kind() == pxlkImage)
+            layer->Bitmap()->SetModified(false);
 }
 
 void TPixolanView::SetBackground(TColor color) {

@@ -41,6 +41,7 @@
 //   video                                    services/view_video.cpp
 //   state                                    services/view_state.cpp
 //   navigator                                services/view_navigator.cpp
+//   what undo steps keep besides the content services/view_undo.cpp
 //   menus, toolbar, dialogs                  services/view_menus.cpp
 //   hints, scale                             services/view_services.cpp
 //
@@ -107,6 +108,7 @@ struct TPXPostFramesTarget;
 struct TPXUndoEntry;
 struct TMergeSettings;
 struct TStoredSelection;
+struct TTypedText;
 struct TViewTransition;
 enum TPXUndoSource : uint8_t;
 enum TPXTransitionType : uint8_t;
@@ -151,7 +153,7 @@ public:
     void MoveContentTo(TPixolanView& destination);
     bool Modified();
     void SetModified(bool modified) override;
-    // 0 another picture, 1 and 2 changed pixels, 3 changed layers.
+    // 0 another picture, 1 and 2 changed pixels, 3 changed layers, 4 something was undone or redone.
     void ImageChange(int changeSource) override;
     void ImageChange() override { ImageChange(0); }
     std::function<void(TPixolanView&)> OnImageChange;
@@ -398,7 +400,7 @@ public:
     TPXLayer& GetLayer(int index) override;
     TPXLayer* CurrentLayer();
     int LayersCurrent() override { return fLayersCurrent; }
-    void SetLayersCurrent(int index) override { SetLayersCurrentEx(index, false, false, true); }
+    void SetLayersCurrent(int index) { SetLayersCurrentEx(index, false, false, true); }
     bool SetLayersCurrentEx(int index, bool userAction, bool deselectOthers, bool doUpdate);
     TPXLayer& FirstSelectedLayer();
     bool IsLayerTransforming() const; // by the mouse
@@ -937,7 +939,8 @@ public:
     TControlNumber MessageNumber() override;
     void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) override;
     void UnsubscribeBitmapChange(void* subscription) override;
-    void MoveCurrentLayer(int x, int y) override;
+    TPXBitmap* FileBitmap() override { return fPXBitmap; }
+    void MoveFileLayer(int x, int y) override;
     void DoIOProgress(int percent) override;
     void DoIOFinished() override;
     void UpdateAfterIO() override;
@@ -949,7 +952,10 @@ public:
     void LayerSelectionChanged(TPXLayer& layer) override;
     void ReplaceCurrentBitmap(TPXBitmap& oldBitmap, TPXBitmap& newBitmap) override;
     bool ShowsDocumentWithLayers() override;
-    void LayersWillChange() override { fPendingLayersChange = true; }
+    void LayersWillChange() override {
+        fPendingLayersChange = true;
+        fPendingChangeIsSaved = false;
+    }
     bool HasBeforeDrawLayer() const override { return bool(OnBeforeDrawLayer); }
     void DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) override;
     QString ChooseImageFile() override;
@@ -961,6 +967,12 @@ public:
     void SetPlainTextEditorFont(const TFont& font) override;
     bool SelectsTransparentPixels() const { return fSelectionOptions.Has(pxsoSelectTranspLayers); }
     bool IsSpaceBarScrolling() const { return !fCurrInteractGeneral.IsEmpty(); }
+    // The layers and the part of the picture that are selected.
+    QByteArray SaveSelected();
+    void LoadSelected(const QByteArray& selected);
+    // Before a change that can be taken back. ImageChange(4) then finds out whether the view holds again what
+    // the file does.
+    void RememberSaved();
 
 protected:
     QSize sizeHint() const override { return {105, 105}; }
@@ -1130,6 +1142,7 @@ private:
     bool ToolsKey(uint16_t key, uint32_t keyData, bool keyDown);
     bool SpecialKey(uint16_t key, TShiftState shift);
     void ProcessArrowKey(uint16_t key, TShiftState shift);
+    void NudgeLayers(int dx, int dy, bool sizing);
     void FollowAltKey(uint16_t key, TShiftState shift);
 
     // Selection. Points and rectangles are pixels of the current layer unless they are called "given": those
@@ -1179,6 +1192,7 @@ private:
     std::unique_ptr<TPXLayer> CreateBackgroundLayer();
     std::unique_ptr<TPXLayer> CreateLayerFor(const TNewLayer& wanted);
     void CascadeLayer(TPXLayer& layer);
+    void GiveOwnIdentity(TPXLayer& newcomer);
     using TLayerSetUp = std::function<void(TPXLayer&)>;
     int InsertLayer(int position, const TNewLayer& wanted, const TLayerSetUp& setUp);
     int InsertLayerAndTell(int position, TPXLayerOption who, TNewLayer wanted, const TLayerSetUp& setUp = {});
@@ -1204,6 +1218,8 @@ private:
     bool IsOverLayerText(int layer, TPoint point);
     void TextEditorKeyDown(uint16_t& key, TShiftState shift);
     void TextEditorChange();
+    void TakeTypedText();
+    bool IsPlaceholder(const QString& text) const;
     void ActivateRichEditor(int layer);
     void PositionRichEditor(bool setZoom);
 
@@ -1224,6 +1240,11 @@ private:
     bool PaintTransitionFrame();
     void RunPreparedTransition(TPXTransitionType effect, int duration);
     void FollowLoadWithTransition(TPXIOWorkType workType);
+
+    // Undo
+    size_t ContentHash();
+    void NoteSaved();
+    void TellImageChange(int changeSource);
 
     // Services
     void StartFrameTimer(int spent = 0);
@@ -1248,7 +1269,9 @@ private:
     TSize fBitmapSize;              // seen by the last update
     bool fImageHasContent = false;
     bool fModified = false;
-    bool fPendingLayersChange = false;
+    bool fPendingLayersChange = false;   // that the next `Update` tells of
+    bool fPendingChangeIsSaved = false;  // the file has it already
+    std::optional<size_t> fSavedContent; // the hash of what the file holds, when that is known
     TColor fBackgroundOuter = clNone;
 
     // Layout
@@ -1366,6 +1389,9 @@ private:
     int fLayersRotateStep = 45;
     TPXTextRotateMode fLayersTextRotateMode = pxrmTextOnly;
     int fTextEditingLayer = -1;
+    std::shared_ptr<TTypedText> fTypedText; // from the first change in the editor on
+    QString fTextPlaceholder;               // what the last new text layer began with
+    int fNudgeStep = 0;                     // the undo step of the arrow keys that are being pressed
     TPXGripStyle fGripStyle;
     TPXGripStyle fLayersGripStyle;
     TPen fLayerBoxPen;

@@ -22,7 +22,7 @@ public:
     bool LoadsAsync = false;
 
     TControlNumber MessageNumber() override { return fReceiver.Number(); }
-    TPXBitmap* GetPXBitmap() override { return &Bitmap; }
+    TPXBitmap* FileBitmap() override { return &Bitmap; }
     void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) override {
         fFollower = std::move(handler);
         return this;
@@ -32,8 +32,7 @@ public:
     void WaitForImageReady() override {}
     int LayersCount() override { return 1; }
     int LayersCurrent() override { return 0; }
-    void SetLayersCurrent(int) override {}
-    void MoveCurrentLayer(int, int) override {}
+    void MoveFileLayer(int, int) override {}
     void DoIONotify(TPXIOWorkType workType) override { Told << "work " + QString::number(workType); }
     void SetProgressTask(TPXTask) override {}
     void DoIOProgress(int) override {}

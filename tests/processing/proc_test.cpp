@@ -13,7 +13,7 @@ TEST(Undo, EditsOfSeveralLayersAndKindsComeBackOneByOneAndTogether) {
     std::vector<QByteArray> states{document.Hash()};
     for (int i = 0; i < 200; ++i) {
         document.Current = int(random() % 3);
-        switch (random() % 4) {
+        switch (random() % 5) {
         case 0:
             proc->Flip(random() % 2 ? fdHorizontal : fdVertical);
             break;
@@ -29,6 +29,11 @@ TEST(Undo, EditsOfSeveralLayersAndKindsComeBackOneByOneAndTogether) {
             proc->SaveUndo("Draw", pxuImage);
             document.Layers[size_t(document.Current)].SetPixels(int(random() % 10), int(random() % 10),
                                                                 {uint8_t(random()), 1, 2});
+            break;
+        case 4:
+            proc->SaveUndo("Crop", pxuFullLayer);
+            document.Places[size_t(document.Current)] = int(random());
+            document.Layers[size_t(document.Current)].Allocate(10 + int(random() % 9), 12, px24RGB, clRed);
             break;
         }
         if (proc->UndoCount() == int(states.size()))
@@ -81,6 +86,19 @@ TEST(Undo, LimitAndRefusedOperations) {
     proc.SetUndoLimit(-5);
     proc.Flip(fdVertical);
     EXPECT_EQ(proc.UndoCount(), 0);
+}
+
+TEST(Undo, WhatHasBecomeTinyIsRedone) {
+    for (const TSize size : {TSize{1, 10}, TSize{1, 1}}) {
+        TPXBitmap image(20, 10, clRed);
+        TPixolanProc proc(image);
+        proc.SetAutoUndo(true);
+        proc.Crop(0, 0, size.Width - 1, size.Height - 1);
+        proc.Undo();
+        EXPECT_TRUE(image.IsSize(20, 10));
+        proc.Redo();
+        EXPECT_TRUE(image.IsSize(size.Width, size.Height));
+    }
 }
 
 TEST(Undo, BringsARectangleBack) {

@@ -11,6 +11,7 @@ namespace pixolan {
 // What a view with three image layers and a selection would answer.
 struct TFakeDocument {
     std::array<TPXBitmap, 3> Layers;
+    const std::array<QUuid, 3> Identities{QUuid::createUuid(), QUuid::createUuid(), QUuid::createUuid()};
     std::array<int, 3> Places{}; // stands for the properties of the layers
     int Current = 0;
     int Edits = 0; // that the view was told of
@@ -55,18 +56,31 @@ public:
     bool Selected() override { return fDocument.IsSelected; }
     TPXMask* SelectionMask() override { return &fDocument.Mask; }
     bool HasLayers() override { return true; }
-    int LayersCount() override { return 3; }
     int LayersCurrent() override { return fDocument.Current; }
-    TPXBitmap* LayerBitmap(int index) override { return &fDocument.Layers[size_t(index)]; }
+    QUuid LayerIdentity(int index) override { return fDocument.Identities[size_t(index)]; }
+    bool HasLayer(const QUuid& layer) override { return LayerBitmap(layer) != nullptr; }
+    TPXBitmap* LayerBitmap(const QUuid& layer) override {
+        for (size_t i = 0; i < 3; ++i)
+            if (fDocument.Identities[i] == layer)
+                return &fDocument.Layers[i];
+        return nullptr;
+    }
     void Deselect() override { fDocument.IsSelected = false; }
     std::vector<TPoint> SelectionPolygon() override { return {}; }
     void SaveSelection(TStream&) override {}
     void LoadSelection(TStream&) override {}
     void SaveLayers(TStream&) override {}
     void LoadLayers(TStream&) override {}
-    void SaveLayerRecords(TStream& stream, bool) override { stream.WriteValue(fDocument.Places); }
+    void SaveLayerRecords(TStream& stream, const QUuid& withImageOf) override {
+        stream.WriteValue(fDocument.Places);
+        stream.WriteValue(withImageOf);
+        if (TPXBitmap* image = LayerBitmap(withImageOf))
+            image->SaveRawToStream(stream);
+    }
     void LoadLayerRecords(TStream& stream) override {
         fDocument.Places = stream.ReadValue<std::array<int, 3>>();
+        if (TPXBitmap* image = LayerBitmap(stream.ReadValue<QUuid>()))
+            image->LoadRawFromStream(stream);
     }
 
 private:

@@ -135,6 +135,7 @@ TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {
         view.SetMouseInteractGeneral({miBrushTool});
         for (const auto& setUp : setUps) {
             setUp();
+            view.SetModified(false);
             const QByteArray before = Hash();
             const QImage shown = Shown();
             Press({100, 100});
@@ -147,6 +148,7 @@ TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {
             EXPECT_EQ(Shown(), shown) << &setUp - setUps;
             EXPECT_EQ(view.InteractionState(), pxisNone);
             EXPECT_EQ(view.Proc().UndoCount(), 0);
+            EXPECT_FALSE(view.Modified()) << &setUp - setUps;
         }
     }
 }

@@ -61,8 +61,9 @@ public:
     // Where posted messages go; 0 while the view has no parent: then it hears of no start and end of work.
     virtual TControlNumber MessageNumber() = 0;
 
-    // The bitmap of the current layer; nullptr when it has none.
-    virtual TPXBitmap* GetPXBitmap() = 0;
+    // The one that files are read into and written from: that of the current layer, or of layer 0 where the
+    // current one has none.
+    virtual TPXBitmap* FileBitmap() = 0;
     // Called after each change of that bitmap, and with `destroying` before the view goes. The result ends
     // the subscription.
     virtual void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) = 0;
@@ -74,8 +75,8 @@ public:
 
     virtual int LayersCount() = 0;
     virtual int LayersCurrent() = 0;
-    virtual void SetLayersCurrent(int index) = 0;
-    virtual void MoveCurrentLayer(int x, int y) = 0;
+    // The layer of that bitmap.
+    virtual void MoveFileLayer(int x, int y) = 0;
 
     virtual void DoIONotify(TPXIOWorkType workType) = 0;
     // Also called on worker threads.

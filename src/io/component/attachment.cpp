@@ -55,7 +55,7 @@ void TPixolanIO::StopFollowingView() {
 }
 
 void TPixolanIO::SetAttachedPixolan(TPXAttachedView* view) {
-    TPXBitmap* bitmap = view ? view->GetPXBitmap() : nullptr;
+    TPXBitmap* bitmap = view ? view->FileBitmap() : nullptr;
     if (view && !bitmap)
         throw EPXException("PXBitmap invalid!");
     StopFollowingView();
@@ -81,7 +81,7 @@ void TPixolanIO::ViewBitmapChanged(bool destroying) {
         OwnNewBitmap();
         return;
     }
-    TPXBitmap* bitmap = fPixolanView->GetPXBitmap();
+    TPXBitmap* bitmap = fPixolanView->FileBitmap();
     if (fBitmap) {
         if (bitmap)
             bitmap->CopyToTBitmap(*fBitmap);
@@ -229,10 +229,6 @@ void TPixolanIO::CheckBitmapAvailable(bool forSave) {
     if (TPXAttachedPdfViewer* document = fPixolanView->AttachedPdfViewer();
         document && forSave && document->NeedSync())
         document->SyncToBitmap();
-    if (!fPixolanView->GetPXBitmap())
-        fPixolanView->SetLayersCurrent(0);
-    if (!fPixolanView->GetPXBitmap())
-        throw EPXException("Active layer does not contain a bitmap");
 }
 
 bool TPixolanIO::PrepareBitmap(bool forSave, TPXPixelFormats allowedFormats, bool syncAlpha) {

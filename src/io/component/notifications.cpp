@@ -25,7 +25,7 @@ bool HandleIOMessage(TPXAttachedView& view, const TMessage& message) {
         view.SetBackground(TColor(message.WParam));
         return true;
     case PXM_IO_MOVELAYER:
-        view.MoveCurrentLayer(int(message.WParam), int(message.LParam));
+        view.MoveFileLayer(int(message.WParam), int(message.LParam));
         return true;
     case PXM_IO_PROGRESS:
         view.DoIOProgress(int(message.WParam));

@@ -76,7 +76,8 @@ void TPXLayer::LayerChanged(bool invalidate, bool setModified) {
     }
     if (invalidate)
         InvalidateCache();
-    if (fOwner)
+    // One that is still being made, or is only rendered, is no part of the picture.
+    if (LayerIndex() >= 0)
         fOwner->LayersWillChange();
 }
 

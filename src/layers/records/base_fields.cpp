@@ -145,6 +145,8 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
         if (record.IsReading())
             fModifiedDate = DaysToDateTime(days);
     }
+    if (version == MemoryLayerVersion)
+        record.Field(fMaskIsTemporary);
 }
 
 void TPXLayer::ReadRecord(TPXLayerRecord& record) {

@@ -20,6 +20,11 @@ constexpr TIOFileType RawPlain = -2;
 // A request of 10000 + a format asks for JPEG where nothing is transparent, and for that format elsewhere.
 constexpr TIOFileType JpegOr = 10000;
 
+// Files leave it out.
+bool IsBlankPicture(const TPXBitmap& bitmap) {
+    return int64_t(bitmap.Width()) * bitmap.Height() <= 1;
+}
+
 bool IsOpaque(TPXBitmap& bitmap) {
     if (bitmap.AlphaLocation() == iaRGBA)
         return TPXBitmap(bitmap).AlphaChannel()->SyncFull();
@@ -113,7 +118,7 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     TPXLayerRecord record(stream, fKind, version);
     TransferBaseFields(record);
     TransferFields(record);
-    bool hasPicture = !metaOnly && int64_t(fBitmap->Width()) * fBitmap->Height() > 1;
+    bool hasPicture = !metaOnly && (!IsBlankPicture(*fBitmap) || version == MemoryLayerVersion);
     TIOFileType format = StorageFormat(compressionFormat, *fBitmap);
     record.Field(hasPicture);
     record.Field(format);
@@ -137,6 +142,8 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
         if (fOwner)
             fOwner->WaitForImageReady();
         fBitmap->AssignEx(*picture, false);
+    } else if (trial.fMaskInverted != fMaskInverted && !IsBlankPicture(*fBitmap)) {
+        fBitmap->Negative(); // as inverting did
     }
     ReadRecord(record);
 }

@@ -67,8 +67,9 @@ TPXLayerRecord::TPXLayerRecord(TStream& stream, TPXLayerKind kind) : fStream(str
     if (fVersion > NewestLayerVersion && fVersion <= 99999)
         throw EPXException("Unsupported QZN file version. Update software to newer version");
     Field(storedKind);
-    if (fVersion < OldestLayerVersion || fVersion > NewestLayerVersion || uint8_t(storedKind) != kind ||
-        size <= FrameSize || size - FrameSize > BytesLeft(stream))
+    const bool known =
+        (fVersion >= OldestLayerVersion && fVersion <= NewestLayerVersion) || fVersion == MemoryLayerVersion;
+    if (!known || uint8_t(storedKind) != kind || size <= FrameSize || size - FrameSize > BytesLeft(stream))
         RaiseCorrupt();
     fBytes.CopyFrom(stream, size - FrameSize);
     fSize = size;
@@ -125,6 +126,8 @@ void TPXLayerRecord::Field(bool& value) {
 }
 
 void TPXLayerRecord::Whole(double& value, int stored) {
+    if (fVersion == MemoryLayerVersion)
+        return Field(value);
     Field(stored);
     if (fIsReading)
         value = UsableCoordinate(stored);

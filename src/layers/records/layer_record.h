@@ -14,6 +14,8 @@ namespace pixolan {
 
 inline constexpr int OldestLayerVersion = 6400;
 inline constexpr int NewestLayerVersion = 13600;
+// Of records that never leave the program, such as those of undo steps: they keep fractions of a pixel too.
+inline constexpr int MemoryLayerVersion = 1'000'000;
 
 // What is written when `version` is asked for.
 constexpr int LayerVersionToWrite(int version) {
@@ -65,7 +67,7 @@ public:
     void Field(QString& text);
     void Field(QByteArray& block);
     void Field(TFont& font);
-    // Stored as a whole number, `stored`.
+    // Files have a whole number in its place, `stored`.
     void Whole(double& value, int stored);
     // One byte. An ordinal that the type doesn't have reads as `byDefault`.
     template <typename Enum>

@@ -37,18 +37,16 @@ std::unique_ptr<TStream> TPixolanProc::StreamForUndo(TPXUndoSource source) const
 // `bitmap`: the image to keep in place of the present one.
 std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap) {
     TPXUndoEntry entry;
-    if (info.Source == pxuImage) {
-        if (!bitmap)
-            bitmap = BitmapOfLayer(info.LayerIndex);
-        if (!bitmap || bitmap->Width() < 2 || bitmap->Height() < 2)
-            return {};
-        entry.Bitmap = CopyForUndo(*bitmap);
-        if (!entry.Bitmap)
-            return {};
-    } else {
-        if (!fView || !fView->HasLayers())
-            return {};
-        try {
+    try {
+        if (info.Source == pxuImage) {
+            if (!bitmap)
+                bitmap = BitmapOf(info);
+            entry.Bitmap = bitmap ? CopyForUndo(*bitmap) : nullptr;
+            if (!entry.Bitmap)
+                return {};
+        } else {
+            if (!fView || !fView->HasLayers())
+                return {};
             entry.Stream = StreamForUndo(info.Source);
             switch (info.Source) {
             case pxuSelection:
@@ -56,7 +54,7 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
                 break;
             case pxuLayer:
             case pxuFullLayer:
-                fView->SaveLayerRecords(*entry.Stream, info.Source == pxuFullLayer);
+                fView->SaveLayerRecords(*entry.Stream, info.Source == pxuFullLayer ? info.Layer : QUuid());
                 break;
             case pxuObjectsAndLayers:
                 fView->SaveLayers(*entry.Stream);
@@ -64,33 +62,58 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
             default:
                 return {};
             }
-        } catch (const std::exception&) {
-            return {};
+            // A view that can't save this kind has nothing to bring back later.
+            if (entry.Stream->Size() == 0)
+                return {};
         }
-        // A view that can't save this kind has nothing to bring back later.
-        if (entry.Stream->Size() == 0)
-            return {};
+        if (fView)
+            entry.Selected = fView->SaveSelected();
+    } catch (const std::exception&) {
+        return {};
     }
     entry.Info = std::move(info);
     return entry;
 }
 
-bool TPixolanProc::Store(TPXUndoStore& store, const TPXUndoInfo& info, const TPXBitmap* bitmap) {
-    // A view has something to keep also while its current layer has no bitmap.
-    if (fUndoLimit == 0 || !(CurrentBitmap() || fView))
+bool TPixolanProc::Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap* bitmap) {
+    if (fUndoLimit == 0)
         return false;
-    std::optional<TPXUndoEntry> entry = TakeSnapshot(info, bitmap);
-    if (entry)
-        store.Add(std::move(*entry), fUndoLimit);
-    return entry.has_value();
+    info.Id = ++fLastUndoId;
+    std::optional<TPXUndoEntry> entry = TakeSnapshot(std::move(info), bitmap);
+    if (!entry)
+        return false;
+    // Most steps in a row have the same selection: they share its mask.
+    if (store.Count() > 0 && store[store.Count() - 1].Selected == entry->Selected)
+        entry->Selected = store[store.Count() - 1].Selected;
+    store.Add(std::move(*entry), fUndoLimit);
+    return true;
+}
+
+TPXUndoInfo TPixolanProc::UndoInfo(TPXUndoSource source, int operation, const QString& caption) const {
+    TPXUndoInfo info{source, operation, caption, fMViewIndex};
+    if (fView && fView->HasLayers()) {
+        info.LayerIndex = fView->LayersCurrent();
+        info.Layer = fView->LayerIdentity(info.LayerIndex);
+    }
+    return info;
 }
 
 // ---- Saving ----
 
 void TPixolanProc::SaveUndo(const QString& caption, TPXUndoSource source, bool clearRedo, int operation,
                             const TPXBitmap* undoBitmap) {
-    int layer = fView && fView->HasLayers() ? fView->LayersCurrent() : -1;
-    if (!Store(fUndoList, {source, operation, caption, fMViewIndex, layer}, undoBitmap))
+    // A view has something to keep also while its current layer has no bitmap.
+    if (!(CurrentBitmap() || fView))
+        return;
+    const TPXUndoInfo info = UndoInfo(source, operation, caption);
+    // There is nothing in a blank view that anybody would want back.
+    const TPXBitmap* image = source != pxuImage ? nullptr : undoBitmap ? undoBitmap : BitmapOf(info);
+    const bool isAlone = !fView || fView->LayerIdentity(1).isNull();
+    if (isAlone && image && image->Width() < 2 && image->Height() < 2)
+        return;
+    if (fView)
+        fView->StepBegins();
+    if (!Store(fUndoList, info, undoBitmap))
         return;
     if (clearRedo)
         ClearAllRedo();
@@ -112,8 +135,8 @@ void TPixolanProc::SaveUndoCaptioned(const QString& caption, TPXUndoSource sourc
 }
 
 void TPixolanProc::SaveRedo(const QString& caption, TPXUndoSource source) {
-    int layer = fView && fView->HasLayers() ? fView->LayersCurrent() : -1;
-    Store(fRedoList, {source, 0, caption, fMViewIndex, layer});
+    if (CurrentBitmap() || fView)
+        Store(fRedoList, UndoInfo(source, 0, caption));
 }
 
 void TPixolanProc::SaveRedo(TPXUndoSource source) {
@@ -126,10 +149,13 @@ void TPixolanProc::SaveRedoCaptioned(const QString& caption, TPXUndoSource sourc
 
 // ---- Undoing and redoing ----
 
-TPXBitmap* TPixolanProc::BitmapOfLayer(int layerIndex) {
-    if (!fView || !fView->HasLayers() || layerIndex < 0)
-        return fPXBitmap;
-    return fView->LayerBitmap(std::clamp(layerIndex, 0, std::max(0, fView->LayersCount() - 1)));
+// Somebody has taken it away without a step that would bring it back.
+bool TPixolanProc::LostItsLayer(const TPXUndoInfo& info) const {
+    return info.Source == pxuImage && !info.Layer.isNull() && !(fView && fView->HasLayer(info.Layer));
+}
+
+TPXBitmap* TPixolanProc::BitmapOf(const TPXUndoInfo& info) const {
+    return fView && !info.Layer.isNull() ? fView->LayerBitmap(info.Layer) : fPXBitmap;
 }
 
 // False when the state could not be brought back; the entry still has it.
@@ -137,27 +163,32 @@ bool TPixolanProc::Restore(TPXUndoEntry& entry, TUndoDirection direction) {
     bool handled = false;
     if (OnUndoRedo)
         OnUndoRedo(*this, direction == TUndoDirection::Undo, entry, handled);
-    if (handled)
+    if (handled || LostItsLayer(entry.Info))
         return true;
     try {
         if (entry.Info.Source == pxuImage) {
-            TPXBitmap* bitmap = BitmapOfLayer(entry.Info.LayerIndex);
+            TPXBitmap* bitmap = BitmapOf(entry.Info);
             if (!bitmap)
                 return false;
             bitmap->AssignEx(*entry.Bitmap, false);
-            bool restored = bitmap->IsSize(entry.Bitmap->Width(), entry.Bitmap->Height());
+            bitmap->Changed();
+            const bool restored = bitmap->IsSize(entry.Bitmap->Width(), entry.Bitmap->Height());
             Update();
-            return restored;
+            if (!restored)
+                return false;
+        } else {
+            if (!fView || !entry.Stream)
+                return false;
+            entry.Stream->SetPosition(0);
+            if (entry.Info.Source == pxuSelection)
+                fView->LoadSelection(*entry.Stream);
+            else if (entry.Info.Source == pxuObjectsAndLayers)
+                fView->LoadLayers(*entry.Stream);
+            else
+                fView->LoadLayerRecords(*entry.Stream);
         }
-        if (!fView || !entry.Stream)
-            return false;
-        entry.Stream->SetPosition(0);
-        if (entry.Info.Source == pxuSelection)
-            fView->LoadSelection(*entry.Stream);
-        else if (entry.Info.Source == pxuObjectsAndLayers)
-            fView->LoadLayers(*entry.Stream);
-        else
-            fView->LoadLayerRecords(*entry.Stream);
+        if (fView)
+            fView->LoadSelected(entry.Selected);
         return true;
     } catch (const std::exception&) {
         return false;
@@ -168,9 +199,17 @@ bool TPixolanProc::Restore(TPXUndoEntry& entry, TUndoDirection direction) {
 // snapshot of step i + 1, and only the last has to be restored. Where the kind or the layer changes, the
 // steps are gone one by one.
 void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries) {
+    if (!(CurrentBitmap() || fView))
+        return;
+    if (fView) {
+        fView->EndEditing();
+        fView->StepBegins();
+    }
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
     TPXUndoStore& other = direction == TUndoDirection::Undo ? fRedoList : fUndoList;
-    if (!(CurrentBitmap() || fView) || position < 0 || position >= store.Count())
+    while (store.Count() > 0 && LostItsLayer(store[store.Count() - 1].Info))
+        store.ClearAt(store.Count() - 1);
+    if (position < 0 || position >= store.Count())
         return;
     int target = store.Count() - 1 - position;
     if (!moveEntries) {
@@ -178,16 +217,17 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
     } else {
         int limit = std::max(fUndoLimit, position + 1);
         std::optional<TPXUndoEntry> state; // the one to restore next
+        bool hasWayBack = false;           // from it: the newest entry of the other list
         while (store.Count() > target) {
             TPXUndoEntry entry = store.Take(store.Count() - 1);
             TPXUndoInfo info = entry.Info;
-            bool sameThing = state && state->Info.Source == info.Source &&
-                             state->Info.LayerIndex == info.LayerIndex &&
+            bool sameThing = state && state->Info.Source == info.Source && state->Info.Layer == info.Layer &&
                              state->Info.MViewIndex == info.MViewIndex;
             if (state && !sameThing && !Restore(*state, direction)) {
                 store.Add(std::move(entry), INT32_MAX);
                 break;
             }
+            hasWayBack = true;
             if (sameThing) {
                 state->Info = info;
                 other.Add(std::move(*state), limit);
@@ -195,12 +235,15 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
                 other.Add(std::move(*present), limit);
                 if (direction == TUndoDirection::Redo && OnSaveUndo)
                     OnSaveUndo(*this, info.Source);
+            } else {
+                hasWayBack = false;
             }
             state = std::move(entry);
         }
         if (state && !Restore(*state, direction)) {
             // Nothing was gained: the step can be tried again.
-            other.ClearAt(other.Count() - 1);
+            if (hasWayBack)
+                other.ClearAt(other.Count() - 1);
             store.Add(std::move(*state), INT32_MAX);
         }
     }
@@ -269,8 +312,13 @@ void TPixolanProc::ClearRedoAt(int position) {
 }
 
 void TPixolanProc::ClearUndoOfLayer(int layerIndex) {
-    fUndoList.ClearOfLayer(layerIndex);
-    fRedoList.ClearOfLayer(layerIndex);
+    const QUuid layer = fView ? fView->LayerIdentity(layerIndex) : QUuid();
+    const auto isOfLayer = [&](const TPXUndoInfo& info) {
+        return info.Source == pxuImage &&
+               (layer.isNull() ? info.LayerIndex == layerIndex : info.Layer == layer);
+    };
+    fUndoList.Clear(isOfLayer);
+    fRedoList.Clear(isOfLayer);
 }
 
 }

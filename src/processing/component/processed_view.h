@@ -5,6 +5,9 @@
 #include <functional>
 #include <vector>
 
+#include <QByteArray>
+#include <QUuid>
+
 #include "platform/geometry.h"
 #include "platform/graphics/colors.h"
 
@@ -46,6 +49,10 @@ public:
 
     // The image was edited: the view resets the effects chain of its bitmap and paints anew.
     virtual void ImageEdited() = 0;
+    // Before an undo step is saved, an undo or a redo: what the user is still typing becomes a step of its
+    // own before the latter two.
+    virtual void StepBegins() {}
+    virtual void EndEditing() {}
     // An undo or redo has ended.
     virtual void UndoneOrRedone() = 0;
     virtual void SetProgressTask(TPXTask) {}
@@ -70,14 +77,19 @@ public:
 
     // Snapshots for undo. `HasLayers` says whether the view has what the others need.
     virtual bool HasLayers() = 0;
-    virtual int LayersCount() = 0;
     virtual int LayersCurrent() = 0;
-    virtual TPXBitmap* LayerBitmap(int index) = 0;
+    // By its identity a layer is found wherever it lies. Null for an index outside the stack.
+    virtual QUuid LayerIdentity(int index) = 0;
+    virtual bool HasLayer(const QUuid& layer) = 0;
+    virtual TPXBitmap* LayerBitmap(const QUuid& layer) = 0; // nullptr when it has none
     virtual void SaveSelection(TStream& stream) = 0;
     virtual void LoadSelection(TStream& stream) = 0;
-    // The properties of every layer, with the image of the current one if wanted. Loading finds the layers by
+    // Which layers, and which part of the picture, are selected.
+    virtual QByteArray SaveSelected() { return {}; }
+    virtual void LoadSelected(const QByteArray&) {}
+    // The properties of every layer, and the image of one unless that is null. Loading finds the layers by
     // their identity and leaves out those that are gone.
-    virtual void SaveLayerRecords(TStream& stream, bool withCurrentImage) = 0;
+    virtual void SaveLayerRecords(TStream& stream, const QUuid& withImageOf) = 0;
     virtual void LoadLayerRecords(TStream& stream) = 0;
     virtual void SaveLayers(TStream& stream) = 0;
     virtual void LoadLayers(TStream& stream) = 0;

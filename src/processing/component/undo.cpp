@@ -29,10 +29,8 @@ void TPXUndoStore::ClearAt(int index) {
         fEntries.erase(fEntries.begin() + index);
 }
 
-void TPXUndoStore::ClearOfLayer(int layerIndex) {
-    std::erase_if(fEntries, [&](const TPXUndoEntry& entry) {
-        return entry.Info.Source == pxuImage && entry.Info.LayerIndex == layerIndex;
-    });
+void TPXUndoStore::Clear(const std::function<bool(const TPXUndoInfo&)>& which) {
+    std::erase_if(fEntries, [&](const TPXUndoEntry& entry) { return which(entry.Info); });
 }
 
 }

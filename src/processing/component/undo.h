@@ -2,10 +2,13 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
+#include <QByteArray>
 #include <QString>
+#include <QUuid>
 
 namespace pixolan {
 
@@ -18,7 +21,7 @@ enum TPXUndoSource : uint8_t {
     pxuSelection,        // the view's selection
     pxuObject,           // nothing is stored for it
     pxuLayer,            // the properties of all layers
-    pxuFullLayer,        // those and the image of the current layer
+    pxuFullLayer,        // those and the image of the layer that the step is of
     pxuObjectsAndLayers, // all layers
 };
 
@@ -27,14 +30,17 @@ struct TPXUndoInfo {
     int Operation = 0;
     QString Caption;
     int MViewIndex = -1; // image of a multi-view, -1 for none
-    int LayerIndex = -1; // -1 for none
+    int LayerIndex = -1; // of the layer that the step is of, when it was saved; -1 for none
+    QUuid Layer;         // by which that layer is found again, wherever it lies by now
+    int Id = 0;          // counts all entries
 };
 
-// One of the two is set: the bitmap for pxuImage, the stream for the others.
+// Bitmap is set for pxuImage, Stream for the others.
 struct TPXUndoEntry {
     TPXUndoInfo Info;
     std::unique_ptr<TPXBitmap> Bitmap;
     std::unique_ptr<TStream> Stream;
+    QByteArray Selected; // the layers and the part of the picture that were, as the view writes them
 
     TPXUndoEntry();
     TPXUndoEntry(TPXUndoEntry&&) noexcept;
@@ -55,8 +61,7 @@ public:
     void ClearAll() { fEntries.clear(); }
     // An index outside the store does nothing.
     void ClearAt(int index);
-    // The image snapshots that were taken of a layer.
-    void ClearOfLayer(int layerIndex);
+    void Clear(const std::function<bool(const TPXUndoInfo&)>& which);
 
 private:
     std::vector<TPXUndoEntry> fEntries;

@@ -51,6 +51,7 @@ void TPXCursorToolInteraction::OpenStroke(TPoint point) {
     if (const TPXBitmap* alpha = picture.AlphaChannelOpt();
         alpha && !alpha->IsSize(picture.Width(), picture.Height(), px8g))
         picture.SyncAlphaChannel();
+    fParent.RememberSaved();
     const TRect whole{0, 0, picture.Width(), picture.Height()};
     fStroke = std::make_unique<TStroke>(TStroke{.Layer = {fParent, fParent.LayersCurrent()},
                                                 .PictureRect = whole,
@@ -300,6 +301,7 @@ void TPXCursorToolInteraction::DropStroke() {
         !stroke->Before.IsEmpty()) {
         stroke->Before.PutBackAll(*picture);
         fParent.Update();
+        fParent.ImageChange(4);
     }
 }
 

@@ -1,4 +1,8 @@
 // The keyboard: who hears of a key, the arrows, the space bar and the modifiers.
+#include <algorithm>
+
+#include "foundation/pxwords.h"
+#include "processing/pixolanproc.h"
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
@@ -17,6 +21,8 @@ bool IsArrow(uint16_t key) {
 
 void TPixolanView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) {
     const uint16_t pressed = key;
+    if (!IsArrow(pressed) && pressed != VK_SHIFT && pressed != VK_CONTROL)
+        fNudgeStep = 0;
     // While a tool is in use, Delete is meant for what it is making.
     const bool toolInUse = IsDrawingLayer(fInteractionList.InteractionState());
     bool handled = SpecialKey(pressed, shift);
@@ -89,11 +95,29 @@ void TPixolanView::ProcessArrowKey(uint16_t key, TShiftState shift) {
         MoveSelection(dx, dy, sizing);
         DoSelectionChange();
     } else if (fLayersCurrent > 0 && fKeyInteract.Has(vkiLayerEditing)) {
-        LayersRepositionAll(dx, dy, true, sizing, false);
-        DoLayerNotify(fLayersCurrent, sizing ? pxlResized : pxlMoved);
+        NudgeLayers(dx, dy, sizing);
     } else if (fKeyInteract.Has(vkiScrollView)) {
         SetViewXY(fViewX + dx, fViewY + dy);
     }
+}
+
+// A run of presses is one undo step.
+void TPixolanView::NudgeLayers(int dx, int dy, bool sizing) {
+    const std::vector<int> selected = LayersOf(pxliSelected);
+    if (std::all_of(selected.begin(), selected.end(), [this](int index) { return LayerAt(index).Locked(); }))
+        return;
+    const TPXOperation operation = sizing ? pxopResizeLayers : pxopMoveLayers;
+    const auto goesOn = [&] {
+        const TPXUndoInfo newest = Proc().GetUndoInfo(0);
+        return fNudgeStep != 0 && newest.Id == fNudgeStep && newest.Operation == operation;
+    };
+    if (!goesOn()) {
+        SaveLayersUndo(loAutoUndoChangesByUser, sizing ? PXMsg_ResizeLayers : PXMsg_MoveLayers, pxuLayer,
+                       operation);
+        fNudgeStep = Proc().GetUndoInfo(0).Id;
+    }
+    LayersRepositionAll(dx, dy, true, sizing, false);
+    DoLayerNotify(fLayersCurrent, sizing ? pxlResized : pxlMoved);
 }
 
 // While Alt is held, the grip of an angle turns its other arm.

@@ -11,6 +11,7 @@
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
 #include "viewer/services/view_document.h"
+#include "viewer/tools/draft_layer.h"
 
 namespace pixolan {
 
@@ -51,6 +52,7 @@ TPoint TPixolanView::ClampToCurrentLayer(int x, int y) {
 
 void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
     TPXView::MouseDown(button, shift, x, y);
+    fNudgeStep = 0;
     if (button == mbRight && shift.Has(ssLeft))
         return;
     const bool overRuler = fRulerParams->PtOverRuler(x, y);
@@ -61,8 +63,11 @@ void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int 
         fActiveZoomFilter = rfNone;
     const TControlScope base = InClientPixels();
     RememberPress(x, y);
-    if (button == mbLeft)
+    if (button == mbLeft) {
+        const int edited = fTextEditingLayer;
         LayersCancelEditor(true);
+        RemoveEmptyText(*this, edited);
+    }
     const auto rulersTake = [&] {
         const TControlScope ownersBase = InOwnersBase();
         return fRulerParams->HandleMouseDown(button, shift, x, y);

@@ -138,7 +138,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
                         layers[i], settings.Cropped && firstIsBackground, firstIsBackground, settings);
     }
     result->SetLocked(first.Locked());
-    result->SetVisibleBox(first.VisibleBox());
+    result->SetVisibleBox(first.VisibleBox() && !firstIsBackground);
     result->SetSelectable(first.Selectable());
     return result;
 }

@@ -1,6 +1,7 @@
 // Undo steps that the view saves for itself.
 #pragma once
 
+#include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
@@ -10,5 +11,44 @@ namespace pixolan {
 inline void SaveUndoStep(TPixolanView& view, const QString& caption, TPXUndoSource source, int operation) {
     view.Fire(std::function([&] { view.Proc().SaveUndo(caption, source, true, operation); }));
 }
+
+// A step for what may still be called off: a dialog, or text that is being typed. Until it is kept it pushes
+// no older step out of the list, and what can be redone stays.
+class TTentativeUndo {
+public:
+    TTentativeUndo(TPixolanView& view, bool wanted, TMsgLanguageWords caption, TPXUndoSource source,
+                   int operation)
+        : fView(&view) {
+        TPixolanProc& proc = view.Proc();
+        const int limit = proc.UndoLimit(), steps = proc.UndoCount();
+        if (!wanted || limit == 0)
+            return;
+        const TControlScope restore = view.AtEnd([&] { proc.SetUndoLimit(limit); });
+        proc.SetUndoLimit(steps + 1);
+        view.Fire(std::function([&] { proc.SaveUndo(LookupMsgWord(caption), source, false, operation); }));
+        if (proc.UndoCount() > steps)
+            fId = proc.GetUndoInfo(0).Id;
+    }
+    ~TTentativeUndo() {
+        for (int i = 0; fId != 0 && fView && i < fView->Proc().UndoCount(); ++i)
+            if (fView->Proc().GetUndoInfo(i).Id == fId)
+                fView->Proc().ClearUndoAt(i);
+    }
+    TTentativeUndo(const TTentativeUndo&) = delete;
+    TTentativeUndo& operator=(const TTentativeUndo&) = delete;
+
+    void Keep() {
+        if (std::exchange(fId, 0) == 0 || !fView)
+            return;
+        TPixolanProc& proc = fView->Proc();
+        proc.ClearAllRedo();
+        for (int oldest = proc.UndoCount() - 1; oldest >= proc.UndoLimit(); --oldest)
+            proc.ClearUndoAt(oldest);
+    }
+
+private:
+    QPointer<TPixolanView> fView;
+    int fId = 0; // 0: there is none
+};
 
 }

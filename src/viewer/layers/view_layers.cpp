@@ -88,6 +88,7 @@ bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectO
         while (LayersSelectConstrains && index > 0 && !LayerAt(index).Selectable())
             --index;
         fLayersCurrent = index;
+        fNudgeStep = 0;
         UseCurrentLayerBitmap();
         if (fSelected && oldPosition)
             SelectionFollowsLayer(*oldPosition);
@@ -231,7 +232,7 @@ void TPixolanView::SetLayersCaching(int caching) {
 
 void TPixolanView::LayersCacheReset(int) {
     for (const std::unique_ptr<TPXLayer>& layer : fLayers)
-        layer->SetProperties(QStringLiteral("PXLP_LAYER_CACHE_CLEAR"), QStringLiteral("True"));
+        layer->InvalidateCache();
 }
 
 // Notification

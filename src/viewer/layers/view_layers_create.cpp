@@ -33,13 +33,14 @@ int TPixolanView::LayersCreateFromSelection(int index) {
     const bool resized = !CurrentLayer()->IsOriginalSize();
     const int width = resized ? RoundCoordinate(last.X - first.X) : -1;
     const int height = resized ? RoundCoordinate(last.Y - first.Y) : -1;
-    Deselect();
-    return InsertLayerAndTell(index, loAutoUndoChangesByCode,
-                              {pxlkImage, 0, 0, width, height, bitmap.release(), false},
-                              [&](TPXLayer& layer) {
-                                  layer.SetPosX(RoundCoordinate(first.X));
-                                  layer.SetPosY(RoundCoordinate(first.Y));
-                              });
+    const int created =
+        InsertLayerAndTell(index, loAutoUndoChangesByCode,
+                           {pxlkImage, 0, 0, width, height, bitmap.release(), false}, [&](TPXLayer& layer) {
+                               layer.SetPosX(RoundCoordinate(first.X));
+                               layer.SetPosY(RoundCoordinate(first.Y));
+                           });
+    Deselect(); // only now, so that undoing selects it again
+    return created;
 }
 
 int TPixolanView::InsertOutlineLayer(int position, std::span<const TDPoint> outline, bool closed) {
@@ -65,10 +66,10 @@ int TPixolanView::LayersCreatePolylineFromSelection(int index, bool closePolygon
                 outlines.back().push_back(CurrentLayerToPicture(point));
         }
     const TControlScope lock = LockedUpdate();
-    Deselect();
     int last = -1;
     for (const TPXDPointArray& outline : outlines)
         last = InsertOutlineLayer(index < 0 || last < 0 ? index : last + 1, outline, closePolygon);
+    Deselect();
     return last;
 }
 
@@ -142,6 +143,7 @@ void TPixolanView::LayersCopyToAlpha(int destLayer) {
     alpha.SyncFull();
     layer.InvalidateCache();
     Update();
+    ImageChange(2);
 }
 
 // Somebody else's bitmap

@@ -63,15 +63,19 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     if (callLayerNotify)
         DoLayerNotify(layer, pxlBeforeRemove);
     WaitForImageReady();
-    LayersCancelEditor(!Holds(LayersOf(layer), fTextEditingLayer));
-    saveUndo = saveUndo && Proc().AutoUndo();
-    if (saveUndo)
+    LayersCancelEditor(true);
+    const auto leaving = [&] {
+        std::vector<int> indexes = LayersOf(layer);
+        if (layer == pxliSelected && fLayerOptions.Has(loProtectBackground))
+            std::erase(indexes, 0);
+        return WithMasks(indexes);
+    };
+    if (leaving().empty())
+        return;
+    if (saveUndo && Proc().AutoUndo())
         SaveUndoStep(*this, LookupMsgWord(PXMsg_RemoveLayer), pxuObjectsAndLayers, pxopRemoveLayer);
-
-    std::vector<int> going = LayersOf(layer);
-    if (layer == pxliSelected && fLayerOptions.Has(loProtectBackground))
-        std::erase(going, 0);
-    going = WithMasks(going);
+    // Handlers have been called.
+    std::vector<int> going = leaving();
     if (going.empty())
         return;
     const int lowest = going.front();
@@ -86,9 +90,6 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
             SwapBackgroundProps(LayerAt(0), LayerAt(next));
         }
     }
-    if (saveUndo)
-        for (const int index : going)
-            Proc().ClearUndoOfLayer(index);
     const auto below = std::lower_bound(going.begin(), going.end(), fLayersCurrent) - going.begin();
     const int current = fLayersCurrent - int(below);
     const TLayers gone = TakeLayers(going);
@@ -165,10 +166,15 @@ void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool 
     if (swapBackgroundProps && order.front() != 0)
         SwapBackgroundProps(LayerAt(0), LayerAt(order.front()));
     const int current = int(std::find(order.begin(), order.end(), fLayersCurrent) - order.begin());
+    const std::vector<int> selected = LayersOf(pxliSelected);
     fLayers = TakeLayers(order);
     StackChanged(current, false);
+    for (int i = 0; i < count; ++i)
+        MarkLayer(i, Holds(selected, order[size_t(i)]), false);
     if (callLayerNotify)
         DoLayerNotify(fLayersCurrent, pxlArranged);
+    else
+        ImageChange(3);
 }
 
 // Properties by name

@@ -1,8 +1,6 @@
 // The whole stack to a layers file and back, and the layers of other files.
 #include <algorithm>
 
-#include <QSet>
-
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
@@ -73,11 +71,7 @@ bool TPixolanView::LayersLoadFromStream(TStream& stream, bool append, const TPXP
     if (!header)
         return false;
     const TControlScope lock = LockedUpdate();
-    TLayers layers;
-    {
-        const TControlScope unchanged = Temporarily(fPendingLayersChange, false);
-        layers = ReadLayerRecords(stream, *header, this, report);
-    }
+    TLayers layers = ReadLayerRecords(stream, *header, this, report);
     if (fPixolanIO) {
         TLayersHeader known = *header;
         if (known.PictureSize == TSize{} && !layers.empty())
@@ -100,14 +94,9 @@ void TPixolanView::TakeLoadedLayers(TLayers layers, bool append, bool withBackgr
     std::vector<int> going = append ? std::vector<int>() : LayersOf(pxliAll);
     if (!withBackground || layers.front()->Kind() != pxlkImage || layers.front()->IsMask())
         std::erase(going, 0);
-    // Undo finds layers by their identity, which one that comes a second time must not share.
-    QSet<QUuid> known;
-    for (size_t i = 0; append && i < fLayers.size(); ++i)
-        known << fLayers[i]->Guid();
     const TLayers gone = TakeLayers(going);
     for (std::unique_ptr<TPXLayer>& layer : layers) {
-        if (known.contains(layer->Guid()))
-            layer->SetGuid(QUuid::createUuid());
+        GiveOwnIdentity(*layer);
         fLayers.push_back(std::move(layer));
     }
     LayersWillChange();

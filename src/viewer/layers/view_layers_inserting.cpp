@@ -83,12 +83,21 @@ void TPixolanView::CascadeLayer(TPXLayer& layer) {
     layer.SetPosY(fNextLayerPosition);
 }
 
+// Undo finds layers by their identity, which one that comes a second time must not share.
+void TPixolanView::GiveOwnIdentity(TPXLayer& newcomer) {
+    if (std::any_of(fLayers.begin(), fLayers.end(),
+                    [&](const auto& layer) { return layer->Guid() == newcomer.Guid(); }))
+        newcomer.SetGuid(QUuid::createUuid());
+}
+
 // The layer is complete before it joins the stack: a failure leaves that as it was.
 int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLayerSetUp& setUp) {
     WaitForImageReady();
     std::unique_ptr<TPXLayer> layer = CreateLayerFor(wanted);
     if (!layer)
         return -1;
+    if (const auto* text = dynamic_cast<const TPXTextLayer*>(layer.get()); text && !text->Text().isEmpty())
+        fTextPlaceholder = text->Text();
     if (wanted.PosX != -1 && wanted.PosY != -1) {
         layer->SetPosX(wanted.PosX);
         layer->SetPosY(wanted.PosY);
@@ -99,6 +108,7 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
         layer->SetProperties(fLayerDefaults);
     if (setUp)
         setUp(*layer);
+    GiveOwnIdentity(*layer);
     if (wanted.DoSaveUndo)
         SaveUndoStep(*this, LookupMsgWord(NewLayerCaption(wanted.Kind)), pxuObjectsAndLayers,
                      NewLayerOperation(wanted.Kind));
@@ -117,6 +127,7 @@ int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLaye
     fLayers.insert(fLayers.begin() + position, std::move(layer));
     if (position <= fTextEditingLayer && fTextEditingLayer < FirstPdfObject)
         ++fTextEditingLayer;
+    LayersWillChange();
     StackChanged(wanted.SelLayer ? position : fLayersCurrent + (position <= fLayersCurrent), true);
     return position;
 }

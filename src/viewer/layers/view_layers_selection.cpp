@@ -45,6 +45,7 @@ bool TPixolanView::MarkLayer(int index, bool select, bool notify) {
     if (!fLayerOptions.Has(loAllowMultiSelect) || !IsLayerIndex(index) || LayerAt(index).Selected() == select)
         return false;
     LayerAt(index).StoreSelected(select);
+    fNudgeStep = 0;
     RenderAgain();
     if (notify)
         DoLayerNotify(index, select ? pxlSelected : pxlDeselected);

@@ -1,4 +1,7 @@
 // Editing the text of a layer, or the label of a line, where it stands.
+//
+// What is typed goes into the layer at once, so that whoever saves, merges or prints it has the words. The
+// layer keeps what it had until the editing ends, in case that is to come back.
 #include <algorithm>
 
 #include <QTextBlock>
@@ -11,10 +14,11 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/formatted_text.h"
-#include "processing/component/undo.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/layers/plain_text_editor.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/view_document.h"
+#include "viewer/tools/draft_layer.h"
 
 namespace pixolan {
 
@@ -46,6 +50,27 @@ TEditedText EditedTextOf(TPXLayer& layer) {
             text.ReadOnly(),  text.TextOverflow() == pxoShrink ? text.TextDrawFontHeight() : 0};
 }
 
+QString PlainTextOf(TPXLayer& layer) {
+    return EditedTextOf(layer).Text;
+}
+
+QString RichTextOf(const TPXLayer& layer) {
+    const auto* text = dynamic_cast<const TPXTextLayer*>(&layer);
+    return text ? text->RichText() : QString();
+}
+
+// Files and programs end lines in either way.
+bool IsSameText(QString a, QString b) {
+    return a.remove(u'\r') == b.remove(u'\r');
+}
+
+void SetPlainText(TPXLayer& layer, const QString& text) {
+    if (layer.Kind() == pxlkLine)
+        static_cast<TPXLineLayer&>(layer).SetLabelText(text);
+    else
+        static_cast<TPXTextLayer&>(layer).SetText(text);
+}
+
 // Where the layer has no colour of its own, one on which its text can be read.
 TColor EditorBackground(TColor fill, TColor text) {
     if (fill != clNone)
@@ -67,6 +92,35 @@ TRect TextBoxOf(TPXLayer& layer, double factorX, double factorY) {
 
 }
 
+// What the layer had before.
+struct TTypedText {
+    TTypedText(TPixolanView& view, TPXLayer& layer)
+        : Text(PlainTextOf(layer)), RichText(RichTextOf(layer)), Place(layer.PosXD(), layer.PosYD()),
+          Size(layer.WidthD(), layer.HeightD()), Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser),
+                                                      PXMsg_EditLayerText, pxuLayer, pxopLayerProperties) {}
+
+    void Restore(TPXLayer& layer) const {
+        if (auto* text = dynamic_cast<TPXTextLayer*>(&layer))
+            text->SetRichText(RichText);
+        SetPlainText(layer, Text);
+        if (layer.Kind() == pxlkText)
+            layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
+    }
+    // The box grows with what is typed into it, and with nothing else.
+    void FitBox(TPXTextLayer& layer) const {
+        if (layer.AutoSize() || layer.TextOverflow() == pxoShrink)
+            return;
+        layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
+        layer.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
+    }
+
+    QString Text;
+    QString RichText;
+    TDPoint Place;
+    TDPoint Size;
+    TTentativeUndo Undo;
+};
+
 QWidget* TPixolanView::LayersTextEditor() {
     if (fTextEditingLayer >= FirstPdfObject)
         return fDocumentEditor;
@@ -81,6 +135,10 @@ bool TPixolanView::IsOverLayerText(int index, TPoint point) {
 }
 
 // Beginning
+
+bool TPixolanView::IsPlaceholder(const QString& text) const {
+    return text == PXGlobalSettings().DefaultLayerText() || text == fTextPlaceholder;
+}
 
 void TPixolanView::LayersActivateTextEditor(int index) {
     if (index >= FirstPdfObject)
@@ -115,7 +173,7 @@ void TPixolanView::LayersActivateTextEditor(int index) {
     fTextEditor->SetColors(layer.Font()->Color(), EditorBackground(edited.Background, layer.Font()->Color()));
     fTextEditingLayer = index;
     PositionTextEditor(true);
-    if (edited.Text == PXGlobalSettings().DefaultLayerText())
+    if (IsPlaceholder(edited.Text))
         fTextEditor->selectAll();
     else
         fTextEditor->moveCursor(QTextCursor::End);
@@ -149,7 +207,7 @@ void TPixolanView::ActivateRichEditor(int index) {
     fRichEditor->SetAutoToolbar(fLayerOptions.Has(loShowRichTextToolbar));
     fTextEditingLayer = index;
     PositionTextEditor(true);
-    if (layer.Text() == PXGlobalSettings().DefaultLayerText())
+    if (IsPlaceholder(layer.Text()))
         fRichEditor->SelectAll();
     else
         fRichEditor->SetSelStart(fRichEditor->GetTextLengthEx());
@@ -228,10 +286,13 @@ void TPixolanView::TextEditorKeyDown(uint16_t& key, TShiftState shift) {
     if (!fKeyInteract.Has(vkiLayerEditing) || (!saves && key != VK_ESCAPE))
         return;
     key = 0;
+    const int edited = fTextEditingLayer;
     LayersCancelEditor(saves);
+    RemoveEmptyText(*this, edited);
 }
 
 void TPixolanView::TextEditorChange() {
+    TakeTypedText();
     if (fTextEditingLayer < 0)
         return;
     PositionTextEditor(false);
@@ -239,34 +300,62 @@ void TPixolanView::TextEditorChange() {
     DoLayerNotify(fTextEditingLayer, pxlTextEditorChange);
 }
 
+void TPixolanView::TakeTypedText() {
+    const auto isTyped = [this] {
+        return IsLayerIndex(fTextEditingLayer) &&
+               (fRichEditor ? fRichEditor->Modified()
+                            : !IsSameText(fTextEditor->Text(), PlainTextOf(LayerAt(fTextEditingLayer))));
+    };
+    if (!isTyped())
+        return;
+    const bool isFirst = !fTypedText;
+    if (isFirst) {
+        RememberSaved();
+        const auto before = std::make_shared<TTypedText>(*this, LayerAt(fTextEditingLayer));
+        // The owner has heard of the undo step, and may have ended the editing.
+        if (!isTyped())
+            return;
+        fTypedText = before;
+    }
+    TPXLayer& layer = LayerAt(fTextEditingLayer);
+    if (fRichEditor)
+        static_cast<TPXTextLayer&>(layer).SetRichText(fRichEditor->RTFText());
+    else
+        SetPlainText(layer, fTextEditor->Text());
+    if (layer.Kind() == pxlkText)
+        fTypedText->FitBox(static_cast<TPXTextLayer&>(layer));
+    if (isFirst)
+        ImageChange(3);
+}
+
 // Ending
 
 void TPixolanView::LayersCancelEditor(bool saveChanges) {
     if (fTextEditingLayer >= FirstPdfObject)
         return EndDocumentEditing(saveChanges);
+    if (saveChanges)
+        TakeTypedText();
     const int index = std::exchange(fTextEditingLayer, -1);
     if (index < 0)
         return;
-    QWidget* editor = fRichEditor ? static_cast<QWidget*>(fRichEditor) : fTextEditor;
-    TPXLayer* layer = saveChanges ? &GetLayer(index) : nullptr;
-    if (layer && (fRichEditor ? fRichEditor->Modified() : fTextEditor->Text() != EditedTextOf(*layer).Text)) {
-        SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_EditLayerText, pxuLayer, pxopLayerProperties);
-        if (fRichEditor) {
-            static_cast<TPXTextLayer*>(layer)->SetRichText(fRichEditor->RTFText());
-            fRichEditor->SelAttributes().AssignTo(*layer->Font());
-        } else if (layer->Kind() == pxlkLine) {
-            static_cast<TPXLineLayer*>(layer)->SetLabelText(fTextEditor->Text());
-        } else {
-            static_cast<TPXTextLayer*>(layer)->SetText(fTextEditor->Text());
-        }
+    std::shared_ptr<TTypedText> before = std::exchange(fTypedText, nullptr);
+    const bool changed = before != nullptr;
+    if (before && saveChanges) {
+        if (fRichEditor)
+            fRichEditor->SelAttributes().AssignTo(*GetLayer(index).Font());
+        before->Undo.Keep();
+    } else if (before) {
+        before->Restore(GetLayer(index));
     }
+    before.reset(); // with a step that wasn't kept
+    QWidget* editor = fRichEditor ? static_cast<QWidget*>(fRichEditor) : fTextEditor;
     // Before it is hidden, or the focus would go on to the next control.
     if (editor->hasFocus())
         setFocus();
     editor->hide();
     Fire(OnDeactivateTextEditor, *this, index, editor);
-    if (saveChanges)
-        DoLayerNotify(index, pxlEdited);
+    if (changed)
+        saveChanges ? DoLayerNotify(index, pxlEdited) : ImageChange(4);
     Update();
 }
 

@@ -257,7 +257,7 @@ void TPixolanView::UpdateLayers() {
         LayerAt(i).Update(false);
     }
     if (std::exchange(fPendingLayersChange, false))
-        ImageChange(3);
+        fPendingChangeIsSaved ? TellImageChange(3) : ImageChange(3);
 }
 
 void TPixolanView::ApplyAutoFit() {

@@ -154,11 +154,18 @@ bool LoadLayersKeepingParams(TPixolanView& view, TStream& stream, bool append) {
     TIOParams& params = view.IO().Params();
     const TControlScope kept =
         view.AtEnd([&params, count = params.ImageCount(), compression = params.QZN_Compression,
-                    description = params.QZN_Description] {
+                    description = params.QZN_Description, version = params.QZN_Version(),
+                    layers = params.QZN_LayerCount(), size = TSize{params.Width, params.Height},
+                    originalSize = TSize{params.OriginalWidth, params.OriginalHeight}] {
             if (params.ImageCount() != count)
                 params.SetImageCount(count);
             params.QZN_Compression = compression;
             params.QZN_Description = description;
+            params.SetLayersFileInfo(version, layers);
+            params.Width = size.Width;
+            params.Height = size.Height;
+            params.OriginalWidth = originalSize.Width;
+            params.OriginalHeight = originalSize.Height;
         });
     return view.LayersLoadFromStream(stream, append);
 }

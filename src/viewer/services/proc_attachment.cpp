@@ -27,6 +27,8 @@ public:
         fView.Update();
         fView.ImageChange(1);
     }
+    void StepBegins() override { fView.RememberSaved(); }
+    void EndEditing() override { fView.LayersCancelEditor(true); }
     void UndoneOrRedone() override {
         fView.Update();
         fView.ImageChange(4);
@@ -49,11 +51,14 @@ public:
     bool Selected() override { return fView.Selected(); }
     TPXMask* SelectionMask() override { return &fView.SelectionMask(); }
     bool HasLayers() override { return true; }
-    int LayersCount() override { return fView.LayersCount(); }
     int LayersCurrent() override { return fView.LayersCurrent(); }
-    TPXBitmap* LayerBitmap(int index) override {
-        TPXLayer& layer = fView.GetLayer(index);
-        return layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
+    QUuid LayerIdentity(int index) override {
+        return index >= 0 && index < fView.LayersCount() ? fView.GetLayer(index).Guid() : QUuid();
+    }
+    bool HasLayer(const QUuid& guid) override { return LayerOf(guid) != nullptr; }
+    TPXBitmap* LayerBitmap(const QUuid& guid) override {
+        TPXLayer* layer = LayerOf(guid);
+        return layer && layer->Kind() == pxlkImage ? layer->Bitmap() : nullptr;
     }
     void Deselect() override { fView.Deselect(); }
     std::vector<TPoint> SelectionPolygon() override { return fView.PolySelPoints(); }
@@ -62,10 +67,12 @@ public:
         if (!fView.LoadSelectionFromStream(stream))
             TPXLayerRecord::RaiseCorrupt();
     }
-    void SaveLayerRecords(TStream& stream, bool withCurrentImage) override {
+    QByteArray SaveSelected() override { return fView.SaveSelected(); }
+    void LoadSelected(const QByteArray& selected) override { fView.LoadSelected(selected); }
+    void SaveLayerRecords(TStream& stream, const QUuid& withImageOf) override {
         for (int i = 0; i < fView.LayersCount(); ++i) {
-            const bool withImage = withCurrentImage && i == fView.LayersCurrent();
-            fView.GetLayer(i).SaveToStream(stream, !withImage, Uncompressed, NewestLayerVersion);
+            TPXLayer& layer = fView.GetLayer(i);
+            layer.SaveToStream(stream, layer.Guid() != withImageOf, Uncompressed, MemoryLayerVersion);
         }
     }
     void LoadLayerRecords(TStream& stream) override {
@@ -73,20 +80,18 @@ public:
         while (stream.Position() < stream.Size()) {
             const TPXLayerHeader header = ReadLayerHeader(stream, true);
             const int64_t next = stream.Position() + header.Size;
-            if (TPXLayer* layer = LayerOf(header))
+            if (TPXLayer* layer = LayerOf(header.Guid); layer && layer->Kind() == header.Kind)
                 layer->LoadFromStream(stream);
             stream.SetPosition(next);
         }
     }
     void SaveLayers(TStream& stream) override {
-        fView.LayersSaveToStream(stream, Uncompressed, false, false, false, false, {});
-        stream.WriteValue(int32_t(fView.LayersCurrent()));
+        fView.LayersSaveToStream(stream, Uncompressed, false, false, false, false, {}, MemoryLayerVersion);
     }
     void LoadLayers(TStream& stream) override {
         const TControlScope lock = fView.LockedUpdate();
         if (!LoadLayersKeepingParams(fView, stream, false))
             TPXLayerRecord::RaiseCorrupt();
-        fView.SetLayersCurrent(stream.ReadValue<int32_t>());
     }
 
 private:
@@ -94,10 +99,9 @@ private:
 
     TPXViewDocument* Document() { return static_cast<TPXViewDocument*>(fView.AttachedPdfViewer()); }
 
-    TPXLayer* LayerOf(const TPXLayerHeader& header) {
+    TPXLayer* LayerOf(const QUuid& guid) {
         for (int i = 0; i < fView.LayersCount(); ++i)
-            if (TPXLayer& layer = fView.GetLayer(i);
-                layer.Guid() == header.Guid && layer.Kind() == header.Kind)
+            if (TPXLayer& layer = fView.GetLayer(i); layer.Guid() == guid)
                 return &layer;
         return nullptr;
     }

@@ -41,13 +41,7 @@ TPXProgressEvent WhileImageStays(TPixolanView& view, std::weak_ptr<TPixolanProc>
 TPixolanIO& TPixolanView::IO() {
     if (!fPixolanIO) {
         fPixolanIO = std::make_shared<TPixolanIO>();
-        {
-            // It refuses a view without a bitmap, which this is while the current layer is no picture.
-            const TControlScope withBitmap = Temporarily(fPXBitmapValid, true);
-            fPixolanIO->SetAttachedPixolan(this);
-        }
-        if (!fPXBitmapValid)
-            CallBitmapChangeEvents(pxctGeneral);
+        fPixolanIO->SetAttachedPixolan(this);
         fPixolanIO->OnProgress = fOnProgress;
         fPixolanIO->OnFinishWork = fOnFinishWork;
         fPixolanIO->OnAcquireBitmap = fOnAcquireBitmap;
@@ -131,11 +125,10 @@ void TPixolanView::UnsubscribeBitmapChange(void* subscription) {
     RemoveBitmapChangeEvent(subscription);
 }
 
-void TPixolanView::MoveCurrentLayer(int x, int y) {
-    if (TPXLayer* layer = CurrentLayer()) {
-        layer->SetPosX(x);
-        layer->SetPosY(y);
-    }
+void TPixolanView::MoveFileLayer(int x, int y) {
+    TPXLayer& layer = fPXBitmapValid ? *CurrentLayer() : LayerAt(0);
+    layer.SetPosX(x);
+    layer.SetPosY(y);
 }
 
 // The component outlives a view that a handler destroys, and ends its work by itself.

@@ -8,6 +8,7 @@
 #include "platform/desktop/dialogs.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/layer_captions.h"
+#include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/view_extensions.h"
@@ -16,43 +17,6 @@
 namespace pixolan {
 
 namespace {
-
-// An undo step for a dialog. Until it is kept it pushes no older step out of the list, and what can be redone
-// stays.
-class TTentativeUndo {
-public:
-    TTentativeUndo(TPixolanView& view, bool wanted, TMsgLanguageWords caption, TPXUndoSource source,
-                   int operation)
-        : fView(&view) {
-        TPixolanProc& proc = view.Proc();
-        const int limit = proc.UndoLimit(), steps = proc.UndoCount();
-        if (!wanted || limit == 0)
-            return;
-        const TControlScope restore = view.AtEnd([&] { proc.SetUndoLimit(limit); });
-        proc.SetUndoLimit(steps + 1);
-        view.Fire(std::function([&] { proc.SaveUndo(LookupMsgWord(caption), source, false, operation); }));
-        fWaits = proc.UndoCount() > steps;
-    }
-    ~TTentativeUndo() {
-        if (fWaits && fView)
-            fView->Proc().ClearUndo();
-    }
-    TTentativeUndo(const TTentativeUndo&) = delete;
-    TTentativeUndo& operator=(const TTentativeUndo&) = delete;
-
-    void Keep() {
-        if (!std::exchange(fWaits, false))
-            return;
-        TPixolanProc& proc = fView->Proc();
-        proc.ClearAllRedo();
-        for (int oldest = proc.UndoCount() - 1; oldest >= proc.UndoLimit(); --oldest)
-            proc.ClearUndoAt(oldest);
-    }
-
-private:
-    QPointer<TPixolanView> fView;
-    bool fWaits = false;
-};
 
 QString AskDesktopForImageFile(TPixolanView&) {
     return ExecuteOpenDialog({.Title = LookupMsgWord(PXMsg_OpenFile),
@@ -232,9 +196,10 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
         wanted.SrcBitmap = &picture;
     }
     const bool wasModified = Modified();
-    Deselect();
+    const QByteArray selected = SaveSelected();
     TTentativeUndo undo(*this, WantsLayersUndo(loAutoUndoChangesByUser), NewLayerCaption(kind),
                         pxuObjectsAndLayers, NewLayerOperation(kind));
+    Deselect();
     const int index =
         LayersInsertEx(insertPos < 0 ? WithMasks({fLayersCurrent}).back() + 1 : insertPos, wanted);
     DoNewLayer(index, kind);
@@ -244,6 +209,8 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
             undo.Keep();
         else
             LayersRemoveEx(index, false, false, false, true);
+        if (!confirmed)
+            LoadSelected(selected);
         ImageChange(3);
         if (!confirmed && !wasModified)
             SetModified(false);

@@ -162,6 +162,9 @@ void TPixolanView::MoveContentTo(TPixolanView& destination) {
     for (TPixolanView* view : {this, &destination}) {
         view->WaitForImageReady();
         view->LayersCancelEditor(view == this);
+        // Their steps lead back to what is no longer there.
+        view->Proc().ClearAllUndo();
+        view->Proc().ClearAllRedo();
     }
     destination.IO().AssignParams(IO());
     const TControlScope ownLock = LockedUpdate(), otherLock = destination.LockedUpdate();

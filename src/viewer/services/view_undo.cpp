@@ -1,0 +1,105 @@
+// What an undo step keeps besides the content: the selected layers and the selected part of the picture. And
+// whether undoing has led back to what the file holds.
+#include <algorithm>
+
+#include <QHashFunctions>
+
+#include "bitmap/mask/mask.h"
+#include "platform/files/streams.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+size_t HashOf(const TPXBitmap& pixels, size_t seed) {
+    // Their unused bits may be anything, and a palette belongs to them.
+    if (pixels.BitCount() < 8 || pixels.PixelFormat() == px8p)
+        return qHash(pixels.GetHash(), seed);
+    const size_t bytes = size_t(pixels.Width()) * size_t(pixels.BitCount() / 8);
+    for (int y = 0; y < pixels.Height(); ++y)
+        seed = qHashBits(pixels.Scanline(y), bytes, seed);
+    return seed;
+}
+
+bool HidesSomething(const TPXBitmap& alpha) {
+    for (int y = 0; y < alpha.Height(); ++y) {
+        const uint8_t* row = alpha.Scanline(y);
+        if (std::any_of(row, row + alpha.Width(), [](uint8_t level) { return level != 255; }))
+            return true;
+    }
+    return false;
+}
+
+}
+
+QByteArray TPixolanView::SaveSelected() {
+    TMemoryStream stream;
+    stream.WriteValue(fLayersCurrent);
+    stream.WriteValue(CurrentLayer()->Guid());
+    stream.WriteValue(LayersCount());
+    for (const std::unique_ptr<TPXLayer>& layer : fLayers) {
+        stream.WriteValue(layer->Guid());
+        stream.WriteValue(layer->Selected());
+    }
+    stream.WriteValue(fSelected);
+    if (fSelected)
+        SaveSelectionToStream(stream);
+    return stream.Bytes();
+}
+
+// Layers that have come since are left unselected.
+void TPixolanView::LoadSelected(const QByteArray& selected) {
+    if (selected.isEmpty() || selected == SaveSelected())
+        return;
+    TMemoryStream stream(selected);
+    const TControlScope lock = LockedUpdate();
+    const auto indexOf = [this](const QUuid& guid) {
+        const auto found = std::find_if(fLayers.begin(), fLayers.end(),
+                                        [&](const auto& layer) { return layer->Guid() == guid; });
+        return found == fLayers.end() ? -1 : int(found - fLayers.begin());
+    };
+    const int place = stream.ReadValue<int>(), current = indexOf(stream.ReadValue<QUuid>());
+    fLayersCurrent = current >= 0 ? current : std::clamp(place, 0, LayersCount() - 1);
+    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+        layer->StoreSelected(false);
+    for (int count = stream.ReadValue<int>(); count > 0; --count) {
+        const int index = indexOf(stream.ReadValue<QUuid>());
+        if (stream.ReadValue<bool>() && index >= 0)
+            LayerAt(index).StoreSelected(true);
+    }
+    UseCurrentLayerBitmap();
+    if (stream.ReadValue<bool>())
+        LoadSelectionFromStream(stream);
+    else if (fSelected)
+        Deselect();
+    DoLayerSelectionChange();
+}
+
+void TPixolanView::RememberSaved() {
+    if (!fSavedContent && !Modified())
+        fSavedContent = ContentHash();
+}
+
+// Of all that a file would hold. What is selected is none of that.
+size_t TPixolanView::ContentHash() {
+    size_t hash = 0;
+    for (const std::unique_ptr<TPXLayer>& layer : fLayers) {
+        QStringList properties;
+        layer->GetProperties(properties);
+        for (const QString& line : properties)
+            if (!line.startsWith(QLatin1String("PXLP_Selected=")))
+                hash = qHash(line, hash);
+        for (const double side : {layer->PosXD(), layer->PosYD(), layer->WidthD(), layer->HeightD()})
+            hash = qHash(side, hash);
+        if (layer->Kind() != pxlkImage)
+            continue;
+        const TPXBitmap& bitmap = *layer->Bitmap();
+        hash = HashOf(bitmap, hash);
+        if (const TPXBitmap* alpha = bitmap.AlphaChannelOpt(); alpha && HidesSomething(*alpha))
+            hash = HashOf(*alpha, hash);
+    }
+    return hash;
+}
+
+}

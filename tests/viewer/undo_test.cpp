@@ -1,0 +1,317 @@
+// Undo and redo of everything that can be done to a picture and its layers.
+#include <random>
+
+#include "bitmap/mask/mask.h"
+#include "io/pixolanio.h"
+#include "layers/kinds/text_layer.h"
+#include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
+#include "support/view_driver.h"
+
+using namespace pixolan;
+
+namespace {
+
+class UndoSteps : public TDrivenView {
+protected:
+    UndoSteps() {
+        view.Proc().SetAutoUndo(true);
+        view.Proc().SetUndoLimit(1000);
+        view.Proc().SetUndoLocation(pxMemory);
+        view.SetLayerOptions(view.LayerOptions() +
+                             TPXLayerOptions{loAllowMultiSelect, loAutoUndoChangesByCode});
+        view.SetModified(false);
+    }
+
+    // What a file would hold.
+    QString Content() {
+        QStringList lines;
+        for (int i = 0; i < view.LayersCount(); ++i) {
+            TPXLayer& layer = view.GetLayer(i);
+            QStringList properties;
+            layer.GetProperties(properties);
+            properties.removeIf([](const QString& line) { return line.startsWith("PXLP_Selected="); });
+            lines << properties.join(' ') << QString::number(layer.PosXD()) << QString::number(layer.PosYD())
+                  << QString::number(layer.WidthD()) << QString::number(layer.HeightD());
+            if (layer.Kind() == pxlkImage)
+                lines << layer.Bitmap()->GetHash(QCryptographicHash::Md5, 0, true);
+        }
+        return lines.join('\n');
+    }
+    QString Selected() {
+        QStringList layers;
+        for (int i = 0; i < view.LayersCount(); ++i)
+            if (view.GetLayer(i).Selected())
+                layers << QString::number(i);
+        TPXMask& mask = view.SelectionMask();
+        const QByteArray bits(reinterpret_cast<const char*>(mask.Bits()), mask.RowLen() * mask.Height());
+        return QStringLiteral("current %1, selected %2, part %3")
+            .arg(view.LayersCurrent())
+            .arg(layers.join(','))
+            .arg(view.Selected() ? qHash(bits) : 0);
+    }
+    TPXTextLayer& AddText(const QString& words) {
+        const int index = view.LayersAdd(words, 14, clBlack, QStringLiteral("Arial"), TFontStyles{}, 20, 20);
+        return static_cast<TPXTextLayer&>(view.GetLayer(index));
+    }
+    void Type(const QString& letters) {
+        for (const QChar letter : letters)
+            Key(Qt::Key(letter.toUpper().unicode()), letter, view.LayersTextEditor());
+    }
+};
+
+}
+
+// A long day's work. After each step, undoing goes back through all states to the first, and redoing to the
+// last.
+TEST_F(UndoSteps, EverythingComesBackAndReturns) {
+    std::mt19937 random(7);
+    const auto below = [&](int limit) { return int(random() % unsigned(limit)); };
+    const auto any = [&] { return below(view.LayersCount()); };
+    const auto place = [&] { return Bounds(below(50), below(40), 8 + below(20), 8 + below(20)); };
+    view.Assign(TPXBitmap(70, 60, clWhite));
+    view.SetModified(false);
+
+    struct TState {
+        QString Content;
+        QString Selected;
+    };
+    std::vector<TState> states; // each before the step of that number
+    QString saved = Content();
+    const auto onImage = [&](const std::function<void(TPixolanProc&)>& edit) {
+        return [&, edit] {
+            if (view.IsPXBitmapValid())
+                edit(view.Proc());
+        };
+    };
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"negative", onImage([](TPixolanProc& proc) { proc.Negative(); })},
+        {"draw", onImage([&](TPixolanProc& proc) {
+             proc.SaveUndo("Draw", pxuImage);
+             view.PXBitmap()->FillRect(2, 2, 5 + below(9), 6, TColor(below(0xFFFFFF)));
+             view.Update();
+         })},
+        {"flip", onImage([](TPixolanProc& proc) { proc.Flip(fdHorizontal); })},
+        {"crop", onImage([&](TPixolanProc& proc) {
+             if (view.PXBitmap()->Width() > 20 && view.PXBitmap()->Height() > 20)
+                 proc.Crop(1, 2, view.PXBitmap()->Width() - 2, view.PXBitmap()->Height() - 1);
+         })},
+        {"grey", onImage([](TPixolanProc& proc) { proc.ConvertToGray(); })},
+        {"rotate", onImage([](TPixolanProc& proc) { proc.Rotate(90); })},
+        {"resample", onImage([&](TPixolanProc& proc) { proc.Resample(30 + below(50), 40, rfLinear); })},
+        {"erase", onImage([](TPixolanProc& proc) { proc.CutToClipboard(pxcpSelection, true, true); })},
+        {"add picture",
+         [&] {
+             TPXBitmap tile(10 + below(20), 12, TColor(below(0xFFFFFF)));
+             view.LayersAdd(tile, below(40), below(40));
+         }},
+        {"add shape", [&] { view.LayersAdd(pxsEllipse, place(), clNavy, 3, clAqua); }},
+        {"add line",
+         [&] {
+             view.LayersAdd(TPoint{below(40), 3}, TPoint{30, 40}, clRed, 4);
+         }},
+        {"add angle", [&] { view.LayersAdd(pxlkAngle, place()); }},
+        {"add text", [&] { AddText("Words"); }},
+        {"add mask", [&] { view.LayersAdd(TPixolanView::TGradientMask{}, 3, 3, 20, 20); }},
+        {"layer of the selection", onImage([&](TPixolanProc&) { view.LayersCreateFromSelection(); })},
+        {"remove", [&] { view.LayersRemove(pxliSelected); }},
+        {"arrange", [&] { view.LayersArrange(any(), any(), false); }},
+        {"group", [&] { view.LayersGroup(true); }},
+        {"merge", [&] { view.LayersMergeSelected(below(2)); }},
+        {"convert", [&] { view.LayersConvertToImageLayers(any()); }},
+        {"turn", [&] { view.LayersRotateAll(below(90), true, false); }},
+        {"opacity", [&] { view.LayersSetProperties(any(), "Opacity", "0.5"); }},
+        {"align", [&] { view.LayersAlign(TPXAlignLayers(below(14)), pxliSelected); }},
+        {"crop to layers", [&] { view.LayersCropBackground(true, 255, false, true); }},
+        {"nudge",
+         [&] {
+             Key(Qt::Key_F5); // ends the run before
+             for (int i = below(4); i >= 0; --i)
+                 Key(Qt::Key_Right);
+         }},
+        {"type",
+         [&] {
+             view.LayersActivateTextEditor(any());
+             if (view.LayersTextEditor())
+                 Type("ab");
+             if (below(2))
+                 view.LayersCancelEditor(true);
+         }},
+        {"give up typing",
+         [&] {
+             view.LayersActivateTextEditor(any());
+             if (view.LayersTextEditor())
+                 Type("xy");
+             view.LayersCancelEditor(false);
+         }},
+        {"save",
+         [&] {
+             view.LayersCancelEditor(true);
+             view.SetModified(false);
+             saved = Content();
+         }},
+    };
+    const auto choose = [&] {
+        switch (below(6)) {
+        case 0:
+            view.SetLayersCurrent(any());
+            break;
+        case 1:
+            view.LayersDeselectAll();
+            break;
+        case 2:
+            view.SetLayersSelectedList({any(), any()});
+            break;
+        case 3:
+            if (view.IsPXBitmapValid())
+                view.Select(place());
+            break;
+        case 4:
+            view.Deselect();
+            break;
+        }
+    };
+    const auto expectState = [&](const TState& state, int at) {
+        ASSERT_EQ(Content().toStdString(), state.Content.toStdString()) << "at step " << at;
+        ASSERT_EQ(Selected().toStdString(), state.Selected.toStdString()) << "at step " << at;
+        ASSERT_EQ(view.Modified(), state.Content != saved) << "at step " << at;
+    };
+    int made = 0;
+    for (int round = 0; round < 500; ++round) {
+        view.LayersCancelEditor(true);
+        choose();
+        const TState before{Content(), Selected()};
+        const int steps = view.Proc().UndoCount();
+        const auto& [name, change] = changes[below(std::size(changes))];
+        SCOPED_TRACE(testing::Message() << "round " << round << ", " << name);
+        change();
+        const int count = view.Proc().UndoCount();
+        ASSERT_LE(count, steps + 1) << "one change is one step";
+        made += count - steps;
+        states.resize(size_t(steps));
+        if (count > steps)
+            states.push_back(before);
+        else
+            ASSERT_EQ(Content().toStdString(), before.Content.toStdString()) << "unless nothing has changed";
+
+        const TState end{Content(), Selected()};
+        const int stop = round % 10 == 0 ? 0 : std::max(count - 3, 0);
+        for (int at = count - 1; at >= stop; --at) {
+            view.Proc().Undo();
+            ASSERT_NO_FATAL_FAILURE(expectState(states[size_t(at)], at));
+        }
+        for (int at = stop + 1; at <= count; ++at) {
+            view.Proc().Redo();
+            ASSERT_NO_FATAL_FAILURE(expectState(at < count ? states[size_t(at)] : end, at));
+        }
+        ASSERT_FALSE(view.Proc().CanRedo());
+        // Enough of this one, or nothing left in a view that then saves no steps.
+        if (view.LayersCount() > 12 || (view.LayersCount() == 1 && view.PXBitmap()->Width() < 2)) {
+            view.ResetState();
+            view.Assign(TPXBitmap(70, 60, clWhite));
+            view.SetModified(false);
+            saved = Content();
+            states.clear();
+        }
+    }
+    EXPECT_GT(made, 250);
+}
+
+TEST_F(UndoSteps, WordsAreInThePictureAsSoonAsTheyAreTyped) {
+    for (const bool formatted : {false, true}) {
+        SCOPED_TRACE(formatted);
+        TPXTextLayer& layer = AddText("Old");
+        if (formatted) {
+            layer.SetEnableFormatting(true);
+            layer.SetRichText(R"({\rtf1\fs20 Old})");
+        }
+        const int index = layer.LayerIndex();
+        const auto text = [&] { return static_cast<TPXTextLayer&>(view.GetLayer(index)).Text(); };
+        view.Update();
+        view.SetModified(false);
+        const QString before = Content();
+        const int steps = view.Proc().UndoCount();
+
+        view.LayersActivateTextEditor(index);
+        EXPECT_FALSE(view.Modified());
+        Type("er");
+        EXPECT_EQ(text(), "Older");
+        EXPECT_TRUE(view.Modified());
+        view.LayersCancelEditor(false);
+        EXPECT_EQ(Content().toStdString(), before.toStdString());
+        EXPECT_FALSE(view.Modified());
+        EXPECT_EQ(view.Proc().UndoCount(), steps);
+
+        view.LayersActivateTextEditor(index);
+        Type("er");
+        view.Proc().Undo();
+        EXPECT_EQ(view.TextEditingLayer(), -1);
+        EXPECT_EQ(text(), "Old");
+        view.Proc().Redo();
+        EXPECT_EQ(text(), "Older");
+        view.LayersActivateTextEditor(index);
+        Type("s");
+        view.LayersRemove(index);
+        view.Proc().Undo();
+        EXPECT_EQ(text(), "Olders");
+    }
+}
+
+TEST_F(UndoSteps, TheBoxOfATextGrowsWithIt) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAllowReturnsInPlainText});
+    TPXTextLayer& layer = AddText("One");
+    const TRect box = layer.LayerRect();
+    view.LayersActivateTextEditor(1);
+    Key(Qt::Key_Return, "\r", view.LayersTextEditor());
+    Type("two");
+    EXPECT_GE(layer.Height(), box.Height() * 3 / 2);
+    EXPECT_EQ(layer.LayerRect().Left, box.Left);
+    EXPECT_EQ(layer.LayerRect().Top, box.Top);
+    view.LayersCancelEditor(false);
+    EXPECT_EQ(layer.LayerRect(), box);
+}
+
+TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    Drag({{50, 50}, {150, 90}});
+    ASSERT_EQ(view.TextEditingLayer(), 1);
+    Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_FALSE(view.Proc().CanUndo());
+    Drag({{50, 50}, {150, 90}});
+    Type("a");
+    Press({300, 200});
+    Release({300, 200});
+    EXPECT_EQ(view.LayersCount(), 2);
+}
+
+// Saving, printing and looking.
+TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
+    AddText("Words");
+    view.LayersAdd(pxsEllipse, TRect{60, 60, 90, 90}, clNavy, 3, clAqua);
+    view.Update();
+    view.SetModified(false);
+    const QString selected = Selected();
+    TMemoryStream stream;
+    const std::pair<const char*, std::function<void()>> deeds[] = {
+        {"save", [&] { view.IO().SaveToStream(stream, ioPNG); }},
+        {"merge into a file", [&] { view.LayersSaveMergedTo(stream, ioPNG, false); }},
+        {"zoom", [&] { view.ZoomIn(); }},
+        {"drop caches", [&] { view.LayersCacheReset(0); }},
+        {"draw", [&] {
+             TPXBitmap drawn;
+             view.LayersDrawTo(drawn, true);
+         }}};
+    for (const auto& [name, deed] : deeds) {
+        deed();
+        view.Update();
+        EXPECT_FALSE(view.Modified()) << name;
+        EXPECT_EQ(Selected().toStdString(), selected.toStdString()) << name;
+    }
+    view.LayersArrange(1, 2, false);
+    EXPECT_TRUE(view.Modified());
+    view.SetModified(false);
+    view.Update();
+    EXPECT_FALSE(view.Modified());
+}
