@@ -64,6 +64,30 @@ TEST(DicomTags, TextIsWrittenInTheCharacterSet) {
     }
 }
 
+TEST(DicomTags, ReadsTheStandardsCharacterSets) {
+    constexpr const char* Name = "Иванов";
+    const std::tuple<const char*, QByteArray, const char*> cases[] = {
+        {"ISO_IR 144", "\xB8\xD2\xD0\xDD\xDE\xD2", Name},
+        {"ISO_IR 101", "Dvo\xF8\xE1k ", "Dvořák"},
+        {"\\ISO 2022 IR 87", "\x1B$B;3ED\x1B(B", "山田"},
+        {"\\ISO 2022 IR 149", "\x1B$)C\xB1\xE8", "김"},
+        {"GB18030", "\xCD\xF5", "王"}};
+    for (const auto& [characterSet, bytes, text] : cases) {
+        TPXDicomTags tags;
+        tags.SetCharacterSet(characterSet);
+        tags.AddTag(0x0010, 0x0010, dvPN, bytes);
+        EXPECT_EQ(tags.GetTagString(0x0010, 0x0010).trimmed(), text) << characterSet;
+    }
+    // A name that doesn't fit takes all texts along.
+    TPXDicomTags tags;
+    tags.SetCharacterSet("ISO_IR 100");
+    tags.SetTagString(0x0010, 0x4000, "Müller");
+    tags.SetTagString(0x0010, 0x0010, Name);
+    EXPECT_EQ(tags.CharacterSet(), "ISO_IR 192");
+    EXPECT_EQ(tags.GetTag(0x0010, 0x0010)->Data, QByteArray(Name));
+    EXPECT_EQ(tags.GetTagString(0x0010, 0x4000).trimmed(), "Müller");
+}
+
 TEST(DicomTags, SequencesAreSearchedAndAnonymized) {
     TPXDicomTags tags = WithSequence();
     EXPECT_EQ(tags.FindNestedTag(0x0028, 0x1050).Tags, &tags.GetTagChildren(0x0028, 0x3110)->back());

@@ -90,16 +90,28 @@ TEST(IPTCInfoList, WritesTheStandardForm) {
     TPXIPTCInfoList list;
     EXPECT_EQ(list.SaveToStandardBuffer(true), QByteArray());
     list.AddBufferItem(2, 0, "\4\2");
-    EXPECT_EQ(list.SaveToStandardBuffer(true).size(), 26);
+    EXPECT_EQ(list.SaveToStandardBuffer(true).size(), 34);
     EXPECT_EQ(list.SaveToStandardBuffer(false).size(), 8);
     list.AddStringItem(2, 120, "abc");
-    EXPECT_EQ(list.SaveToStandardBuffer(false), QByteArray("\x1C\x02\0\0\x02\0\x02\x1C\x02\x78\0\x03"
+    EXPECT_EQ(list.SaveToStandardBuffer(false), QByteArray("\x1C\x02\0\0\x02\4\x02\x1C\x02\x78\0\x03"
                                                            "abc\0",
                                                            16));
     list.AddBufferItem(2, 121, QByteArray(40000, 'x'));
     QByteArray buffer = list.SaveToStandardBuffer(true);
     ASSERT_TRUE(list.LoadFromStandardBuffer(buffer));
     EXPECT_EQ(list.GetItemLength(list.IndexOf(2, 121)), 40000);
+}
+
+TEST(IPTCInfoList, SaysInWhichLettersItsTextsAre) {
+    TPXIPTCInfoList list;
+    list.AddStringItem(2, 80, QStringLiteral("Jérôme"));
+    EXPECT_EQ(list.SaveToStandardBuffer(false), "\x1C\x02\0\0\x02\0\x02\x1C\x02\x50\0\x06J\xE9r\xF4me"_qba);
+    list.AddStringItem(2, 120, QStringLiteral("Łódź"));
+    // Record 1 with the name of UTF-8, then record 2 with its version.
+    EXPECT_EQ(list.SaveToStandardBuffer(false),
+              "\x1C\x01\x5A\0\x03\x1B%G\x1C\x02\0\0\x02\0\x02\x1C\x02\x50\0\x08J\xC3\xA9r\xC3\xB4me"
+              "\x1C\x02\x78\0\x07\xC5\x81\xC3\xB3"
+              "d\xC5\xBA"_qba);
 }
 
 TEST(IPTCInfoList, StopsAtDamage) {

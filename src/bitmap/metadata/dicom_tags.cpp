@@ -7,6 +7,7 @@
 
 #include "foundation/definitions/errors.h"
 #include "platform/files/streams.h"
+#include "platform/text/charsets.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -64,8 +65,51 @@ static std::optional<double> FirstNumber(const QByteArray& data, TPXDicomTagType
     }
 }
 
-bool TPXDicomTags::HasUtf8Text(uint16_t group, uint16_t element) const {
-    return (group != 0x0008 || element != 0x0005) && CharacterSet() == "ISO_IR 192";
+// ---- Character sets ----
+
+// Kinds of text that may leave ASCII.
+static bool FollowsCharacterSet(TPXDicomTagType type) {
+    constexpr TPXDicomTagType Types[] = {dvSH, dvLO, dvST, dvLT, dvUT, dvPN};
+    return std::ranges::count(Types, type) > 0;
+}
+
+// The system's name of a set; nullptr for ASCII, Latin 1 and unknown ones. Of several names the last is that
+// of the texts' own letters, to which escape sequences lead.
+static const char* SystemCharset(const QString& characterSet) {
+    static constexpr std::pair<const char*, const char*> Sets[] = {
+        {"IR 101", "ISO-8859-2"}, {"IR 109", "ISO-8859-3"},   {"IR 110", "ISO-8859-4"},
+        {"IR 144", "ISO-8859-5"}, {"IR 127", "ISO-8859-6"},   {"IR 126", "ISO-8859-7"},
+        {"IR 138", "ISO-8859-8"}, {"IR 148", "ISO-8859-9"},   {"IR 203", "ISO-8859-15"},
+        {"IR 166", "TIS-620"},    {"IR 87", "ISO-2022-JP-2"}, {"IR 159", "ISO-2022-JP-2"},
+        {"IR 13", "JIS_X0201"},   {"IR 149", "EUC-KR"},       {"IR 58", "GB2312"},
+        {"IR 192", "UTF-8"},      {"GB18030", "GB18030"},     {"GBK", "GBK"}};
+    const QString last = characterSet.section('\\', -1).trimmed().replace("ISO_IR", "IR").remove("ISO 2022 ");
+    for (const auto& [name, charset] : Sets)
+        if (last == name)
+            return charset;
+    return nullptr;
+}
+
+static QString DecodeField(const QByteArray& field, const char* charset) {
+    if (!charset)
+        return AnsiFieldToText(field);
+    QByteArray bytes(field.constData()); // up to the first zero
+    // What designates a set of two bytes that is in use from the start.
+    for (const char* escape : {"\x1B$)C", "\x1B$)A"})
+        bytes.replace(escape, "");
+    return DecodeText(bytes, charset).value_or(AnsiFieldToText(field));
+}
+
+void TPXDicomTags::UseUtf8(const char* charset) {
+    for (TPXDicomTag& tag : fTags) {
+        if (FollowsCharacterSet(tag.DataType)) {
+            tag.Data = DecodeField(tag.Data, charset).toUtf8();
+            tag.Data += QByteArray(tag.Data.size() % 2, ' ');
+        }
+        for (TPXDicomTags& item : tag.Children)
+            if (item.CharacterSet().isEmpty())
+                item.UseUtf8(charset);
+    }
 }
 
 QString TPXDicomTags::GetTagString(int index) const {
@@ -76,8 +120,8 @@ QString TPXDicomTags::GetTagString(int index) const {
                                  : tag->DataType == dvUSorSS ? dvSS
                                                              : tag->DataType;
     if (!IsDicomNumberType(type))
-        return HasUtf8Text(tag->Group, tag->Element) ? QString::fromUtf8(tag->Data.constData())
-                                                     : AnsiFieldToText(tag->Data);
+        return DecodeField(tag->Data,
+                           FollowsCharacterSet(tag->DataType) ? SystemCharset(CharacterSet()) : nullptr);
     const std::optional<double> number = FirstNumber(tag->Data, type);
     if (!number)
         return {};
@@ -173,7 +217,16 @@ void TPXDicomTags::SetTagString(uint16_t group, uint16_t element, const QString&
     const TPXDicomTagType type = GetDicomDictType(group, element, dvCS);
     if (!IsDicomTextType(type))
         throw CannotBe(group, element, "a string");
-    QByteArray data = HasUtf8Text(group, element) ? value.toUtf8() : TextToAnsi(value);
+    QByteArray data = TextToAnsi(value);
+    if (FollowsCharacterSet(type)) {
+        const char* charset = SystemCharset(CharacterSet());
+        const std::optional<QByteArray> encoded = EncodeText(value, charset ? charset : "ISO-8859-1");
+        if (!encoded) {
+            UseUtf8(charset);
+            SetCharacterSet("ISO_IR 192");
+        }
+        data = encoded.value_or(value.toUtf8());
+    }
     while (data.isEmpty() || data.size() % 2)
         data += type == dvUI ? '\0' : ' ';
     Insert({group, element, type, data, {}}, replaceIfExist);

@@ -87,7 +87,8 @@ public:
     void DeleteTag(uint16_t group, uint16_t element, bool deleteAllInstances = false);
     void DeleteGroup(uint16_t group);
 
-    // Tag (0008,0005). With "ISO_IR 192" texts are UTF-8, else ANSI.
+    // Tag (0008,0005). Texts are read and written in it. One that doesn't fit makes UTF-8 of them all, which
+    // is "ISO_IR 192".
     QString CharacterSet() const;
     void SetCharacterSet(const QString& value);
 
@@ -98,7 +99,7 @@ public:
 
 private:
     int Insert(TPXDicomTag tag, bool replaceIfExist);
-    bool HasUtf8Text(uint16_t group, uint16_t element) const;
+    void UseUtf8(const char* charset); // of the texts as they are
     void Load(TStream& stream, int depth);
 
     std::vector<TPXDicomTag> fTags;

@@ -134,9 +134,27 @@ bool TPXMarkerList::LoadFromStream(TStream& stream) {
 // ---- IPTC ----
 
 // Dataset 1:90 names the character set of all texts; this is UTF-8's name.
-QByteArray TPXIPTCInfoList::Encode(const QString& text) const {
-    bool isUTF8 = GetItemData(IndexOf(1, 90)) == "\x1B%G";
-    return isUTF8 ? text.toUtf8() : TextToAnsi(text);
+static constexpr QByteArrayView Utf8Name = "\x1B%G";
+
+QByteArray TPXIPTCInfoList::Encode(const QString& text) {
+    const QByteArray utf8 = text.toUtf8(), ansi = TextToAnsi(text);
+    if (GetItemData(IndexOf(1, 90)) == Utf8Name)
+        return utf8;
+    if (ansi == utf8 && text != QString::fromLatin1(text.toLatin1()))
+        UseUtf8();
+    return ansi;
+}
+
+void TPXIPTCInfoList::UseUtf8() {
+    constexpr int Binary[] = {0, 125, 150, 151, 152, 153, 154, 200, 201, 202}; // versions, pictures, sounds
+    for (TItem& item : fItems)
+        if (item.RecordNumber == 2 && std::ranges::count(Binary, item.DataSet) == 0)
+            item.Value = AnsiToText(item.Value).toUtf8();
+    // At the end, where it moves no other.
+    if (const int index = IndexOf(1, 90); index >= 0)
+        fItems[size_t(index)].Value = Utf8Name.toByteArray();
+    else
+        AddBufferItem(1, 90, Utf8Name.toByteArray());
 }
 
 int TPXIPTCInfoList::AddBufferItem(int recordNumber, int dataSet, const QByteArray& value) {
@@ -251,32 +269,39 @@ static void AppendBigEndian(QByteArray& bytes, T value) {
     bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
+static void AppendDataset(QByteArray& datasets, int record, int dataSet, const QByteArray& value) {
+    datasets.append(TagMarker);
+    datasets.append(char(record));
+    datasets.append(char(dataSet));
+    if (value.size() < 32768) {
+        AppendBigEndian(datasets, uint16_t(value.size()));
+    } else {
+        AppendBigEndian(datasets, uint16_t(0x8004));
+        AppendBigEndian(datasets, uint32_t(value.size()));
+    }
+    datasets.append(value);
+}
+
 QByteArray TPXIPTCInfoList::SaveToStandardBuffer(bool writeHeader) const {
     if (fItems.empty())
         return {};
+    std::vector<TItem> items = fItems;
+    std::erase_if(items, [](const TItem& item) { return item.Value.isEmpty(); });
+    if (IndexOf(2, 0) < 0 && std::ranges::count(items, 2, &TItem::RecordNumber) > 0)
+        items.push_back({2, 0, QByteArray("\0\2", 2)});
+    // Record by record; the version comes first in its own.
+    std::ranges::stable_sort(items, {}, [](const TItem& item) {
+        return std::pair(item.RecordNumber, item.RecordNumber == 2 && item.DataSet != 0);
+    });
     QByteArray datasets;
-    for (const TItem& item : fItems) {
-        if (item.Value.isEmpty() || (item.RecordNumber == 2 && item.DataSet == 0))
-            continue;
-        datasets.append(TagMarker);
-        datasets.append(char(item.RecordNumber));
-        datasets.append(char(item.DataSet));
-        if (item.Value.size() < 32768) {
-            AppendBigEndian(datasets, uint16_t(item.Value.size()));
-        } else {
-            AppendBigEndian(datasets, uint16_t(0x8004));
-            AppendBigEndian(datasets, uint32_t(item.Value.size()));
-        }
-        datasets.append(item.Value);
-    }
+    for (const TItem& item : items)
+        AppendDataset(datasets, item.RecordNumber, item.DataSet, item.Value);
     QByteArray buffer;
     if (writeHeader) {
         buffer = QByteArray("Photoshop 3.0\0"
                             "8BIM\x04\x04\0\0",
                             22);
         AppendBigEndian(buffer, uint32_t(datasets.size()));
-    } else {
-        buffer = QByteArray("\x1C\x02\0\0\x02\0\x02", 7);
     }
     buffer.append(datasets);
     if (buffer.size() % 2 != 0)

@@ -87,7 +87,9 @@ private:
         int DataSet;
         QByteArray Value;
     };
-    QByteArray Encode(const QString& text) const;
+    // As the list's texts are written. One outside Latin 1 makes UTF-8 of them all.
+    QByteArray Encode(const QString& text);
+    void UseUtf8();
 
     std::vector<TItem> fItems;
     bool fUserChanged = false;

@@ -1,0 +1,32 @@
+#include "platform/text/charsets.h"
+
+#include <iconv.h>
+
+namespace pixolan {
+
+static std::optional<QByteArray> Convert(QByteArray bytes, const char* from, const char* to) {
+    const iconv_t converter = iconv_open(to, from);
+    if (converter == iconv_t(-1))
+        return std::nullopt;
+    constexpr int MostForAByte = 4, MostForClosing = 16;
+    QByteArray result(bytes.size() * MostForAByte + MostForClosing, '\0');
+    char *input = bytes.data(), *output = result.data();
+    size_t inputLeft = size_t(bytes.size()), outputLeft = size_t(result.size());
+    // The second call writes what brings the text back to its first state.
+    const bool isDone = iconv(converter, &input, &inputLeft, &output, &outputLeft) == 0 &&
+                        iconv(converter, nullptr, nullptr, &output, &outputLeft) != size_t(-1);
+    iconv_close(converter);
+    result.chop(qsizetype(outputLeft));
+    return isDone ? std::optional(result) : std::nullopt;
+}
+
+std::optional<QString> DecodeText(const QByteArray& bytes, const char* charset) {
+    const std::optional<QByteArray> utf8 = Convert(bytes, charset, "UTF-8");
+    return utf8 ? std::optional(QString::fromUtf8(*utf8)) : std::nullopt;
+}
+
+std::optional<QByteArray> EncodeText(const QString& text, const char* charset) {
+    return Convert(text.toUtf8(), "UTF-8", charset);
+}
+
+}
