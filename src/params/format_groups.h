@@ -43,6 +43,7 @@ struct TIOGIFGroup {
     int GIF_XPos = 0; // place of the frame on the logical screen
     int GIF_YPos = 0;
     int GIF_DelayTime = 0; // hundredths of a second
+    int GIF_LoopCount = 0; // how often the animation repeats; 0 for ever, -1 not at all
     bool GIF_FlagTranspColor = false;
     TRGB GIF_TranspColor = {};
     bool GIF_Interlaced = false;

@@ -60,6 +60,55 @@ TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Content().count("NETSCAPE2.0"), 1);
 }
 
+// Later frames hold only what changes, as in most animations.
+TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
+    auto shown = [&] {
+        QProcess convert;
+        convert.start("convert", {fFile, "-coalesce", "-background", "gray", "-alpha", "remove", "-depth",
+                                  "8", "rgb:-"});
+        convert.waitForFinished();
+        const QByteArray pixels = convert.readAllStandardOutput();
+        constexpr int FrameBytes = 40 * 30 * 3;
+        QByteArrayList frames;
+        for (qsizetype at = 0; at < pixels.size(); at += FrameBytes)
+            frames += pixels.mid(at, FrameBytes);
+        return frames;
+    };
+    auto without = [](QByteArrayList frames, int place) {
+        frames.removeAt(place);
+        return frames;
+    };
+    for (const char* disposal : {"none", "background", "previous"}) {
+        SCOPED_TRACE(disposal);
+        const QString options =
+            "-delay 10 -loop 3 -size 40x30 xc:red -dispose %1 "
+            "( -size 8x6 xc:blue -repage 40x30+4+4 ) ( -size 9x9 xc:lime -repage 40x30+8+6 ) "
+            "( -size 5x20 xc:yellow -repage 40x30+2+8 )";
+        QProcess::execute("convert", options.arg(disposal).split(' ') << fFile);
+        const QByteArray animation = Content();
+        const QByteArray loop = animation.mid(animation.indexOf("NETSCAPE2.0"), 16);
+        const QByteArrayList before = shown();
+        ASSERT_EQ(before.size(), 4);
+        for (int place : {0, 2}) {
+            SCOPED_TRACE(place);
+            fIO.Params().SetImageIndex(place);
+            ASSERT_TRUE(fIO.LoadFromFile(fFile, ioGIF));
+            EXPECT_EQ(fIO.ReplaceFileGIF(fFile), 4);
+            EXPECT_TRUE(shown() == before) << "put back as it was";
+
+            TFileStream(fFile, fmCreate).WriteBytes(animation);
+            EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, place));
+            EXPECT_TRUE(shown() == without(before, place));
+
+            TFileStream(fFile, fmCreate).WriteBytes(animation);
+            EXPECT_EQ(Frame(40, clBlack, place).InsertToFileGIF(fFile), 5);
+            EXPECT_TRUE(without(shown(), place) == before);
+            EXPECT_TRUE(Content().contains(loop)) << "it repeats as often as it did";
+            TFileStream(fFile, fmCreate).WriteBytes(animation);
+        }
+    }
+}
+
 TEST_F(GifFrames, OfADamagedFileStay) {
     QLoggingCategory::setFilterRules("pixolan.codecs=false");
     Frame(10, clRed, 0).SaveToFileGIF(fFile);

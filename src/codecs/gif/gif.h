@@ -19,6 +19,7 @@ struct TGifBookmark {
     int NextFrame = 0; // 0: nothing is known yet
     int64_t Position = 0;
     int FrameCount = 0;
+    int LoopCount = -1; // as TIOParams::GIF_LoopCount
     QStringList Comments;
 };
 
@@ -64,8 +65,10 @@ int GifInsertFrameStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, 
 int DeleteGIFFrame(const QString& fileName, int index, bool save);
 std::optional<int> CopyGIFWithoutFrame(TStream& source, TStream& target, int index);
 
-// How often the animation repeats, 0 for ever, and the least size of its screen. False when refused.
+// How often the animation repeats, 0 for ever, and the least size of its screen. Without a count it repeats
+// as it did; one of two frames, which was a picture before, for ever. False when refused.
 bool WriteGIFLoopExtension(const QString& fileName, int loopCount, int minWidth, int minHeight);
-bool CopyGIFWithLoop(TStream& source, TStream& target, int loopCount, int minWidth, int minHeight);
+bool CopyGIFWithLoop(TStream& source, TStream& target, std::optional<int> loopCount, int minWidth,
+                     int minHeight);
 
 }

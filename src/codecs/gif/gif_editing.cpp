@@ -34,11 +34,13 @@ public:
     void DeleteFrame(int index);
     void EnlargeScreen(int minWidth, int minHeight);
     void SetLoop(int loopCount);
+    bool HasLoop() const { return std::ranges::any_of(fBlocks, IsLoop); }
 
 private:
     using TPlace = std::vector<QByteArray>::iterator;
 
     static bool IsImage(const QByteArray& block) { return block.startsWith(ImageMark); }
+    static bool IsLoop(const QByteArray& block) { return block.startsWith(LoopStart); }
     static bool IsControl(const QByteArray& block) { return block.startsWith(GraphicControlStart); }
     static qsizetype TableSize(char flags) { return flags & 0x80 ? 3 << ((flags & 7) + 1) : 0; }
     TPlace Behind(int frames);
@@ -127,7 +129,7 @@ void TGifBlocks::EnlargeScreen(int minWidth, int minHeight) {
 }
 
 void TGifBlocks::SetLoop(int loopCount) {
-    std::erase_if(fBlocks, [](const QByteArray& block) { return block.startsWith(LoopStart); });
+    std::erase_if(fBlocks, IsLoop);
     const int count = std::clamp(loopCount, 0, 0xFFFF);
     fBlocks.insert(fBlocks.begin(), LoopStart.toByteArray() + "\3\1" + char(count) + char(count >> 8) + '\0');
 }
@@ -231,12 +233,14 @@ int DeleteGIFFrame(const QString& fileName, int index, bool save) {
     return file.FrameCount();
 }
 
-bool CopyGIFWithLoop(TStream& source, TStream& target, int loopCount, int minWidth, int minHeight) {
+bool CopyGIFWithLoop(TStream& source, TStream& target, std::optional<int> loopCount, int minWidth,
+                     int minHeight) {
     TGifBlocks file;
     if (!file.Read(source) || file.IsDamaged())
         return false;
     file.EnlargeScreen(minWidth, minHeight);
-    file.SetLoop(loopCount);
+    if (loopCount || (file.FrameCount() == 2 && !file.HasLoop()))
+        file.SetLoop(loopCount.value_or(0));
     file.Write(target);
     return true;
 }

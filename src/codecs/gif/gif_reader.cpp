@@ -17,7 +17,7 @@ namespace pixolan {
 namespace {
 
 enum TBlockType : uint8_t { btImage = 0x2C, btExtension = 0x21, btTrailer = 0x3B };
-enum TExtensionType : uint8_t { etGraphicControl = 0xF9, etComment = 0xFE };
+enum TExtensionType : uint8_t { etGraphicControl = 0xF9, etComment = 0xFE, etApplication = 0xFF };
 
 struct TColorTable {
     std::array<TRGB, 256> Colors = {}; // black where the file has none
@@ -150,6 +150,12 @@ void TGifReader::ReadExtension() {
         for (QByteArray text = ReadDataBlock(); !text.isEmpty(); text = ReadDataBlock())
             fParams.GIF_Comments += AnsiToText(text);
         return;
+    } else if (type == etApplication) {
+        const QByteArray name = ReadDataBlock(), data = name == "NETSCAPE2.0" ? ReadDataBlock() : name;
+        if (data.size() == 3 && data[0] == 1)
+            fBookmark.LoopCount = qFromLittleEndian<uint16_t>(data.constData() + 1);
+        if (data.isEmpty())
+            return;
     }
     SkipDataBlocks();
 }
@@ -277,6 +283,7 @@ void TGifReader::Read() {
         fBookmark.Comments = fParams.GIF_Comments;
     }
     fParams.SetImageCount(fFrameCount);
+    fParams.GIF_LoopCount = fFrameCount > 1 ? fBookmark.LoopCount : 0;
     if (!fIsDone)
         throw EImageDataError("GIF", FormatTextDot("there is no frame %d, the file has %d",
                                                    fParams.GIF_ImageIndex() + 1, fFrameCount));

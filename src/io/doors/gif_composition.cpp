@@ -22,6 +22,13 @@ void TGIFComposer::DisposeOfLast() {
         FillTransparent(fPicture, fLastRect, fLast.Background);
 }
 
+const TPXBitmap& TGIFComposer::Ground() {
+    if (!fPicture.IsEmpty())
+        DisposeOfLast();
+    fLast.Action = ioGIF_None;
+    return fPicture;
+}
+
 void TGIFComposer::Enlarge(int width, int height, TRGB background, int64_t dataBytes) {
     if (width <= fPicture.Width() && height <= fPicture.Height())
         return;

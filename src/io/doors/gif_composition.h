@@ -25,6 +25,8 @@ public:
     void Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataBytes);
     // px24RGB with an alpha channel.
     const TPXBitmap& Picture() const { return fPicture; }
+    // What the last frame leaves behind for the next one.
+    const TPXBitmap& Ground();
 
 private:
     void DisposeOfLast();
