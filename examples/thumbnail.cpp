@@ -1,6 +1,7 @@
 // thumbnail FILE SMALL: opens a file or an address, saves a small copy and shows it.
 #include <QApplication>
 
+#include "foundation/pxsettings.h"
 #include "foundation/startup.h"
 #include "io/pixolanio.h"
 #include "processing/pixolanproc.h"
@@ -9,6 +10,8 @@
 int main(int argc, char** argv) {
     QApplication application(argc, argv);
     const pixolan::TPXLibrary library;
+    // Photographs that were taken upright are shown so.
+    pixolan::PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
     pixolan::TPixolanView view;
     if (argc != 3 || !view.IO().LoadFromFile(argv[1], true))
         return 1;

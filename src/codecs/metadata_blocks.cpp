@@ -1,13 +1,16 @@
 #include "codecs/metadata_blocks.h"
 
+#include <QCryptographicHash>
 #include <QRegularExpression>
 
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
+#include "params/tiff/tiff_bytes.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 
@@ -37,6 +40,7 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
     CopyExifFields(block, params, false);
     params.SetEXIF_Orientation(block.EXIF_Orientation());
     params.EXIF_HasEXIFData = true;
+    params.EXIF_Block = data;
 
     // The thumbnail is the second page.
     params.SetEXIF_Bitmap(nullptr);
@@ -56,66 +60,134 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
     return true;
 }
 
-static QByteArray BuildBlock(TIOParams& params, const TPXBitmap* thumbnail, bool withHeader) {
-    std::atomic<bool> aborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
-    TMemoryStream stream;
-    TiffWriteStream(stream, false, nullptr, params, progress);
-    if (thumbnail && !thumbnail->IsEmpty()) {
-        TPXBitmap stored(*thumbnail);
-        UndoExifOrientation(stored, params.EXIF_Orientation());
-        TIOParams page;
-        page.SetImageIndex(1);
-        page.TIFF_Compression = ioTIFF_OLDJPEG;
-        page.TIFF_NewSubfileType = 1; // a reduced picture
-        stream.SetPosition(0);
-        stored.SetPixelFormat(px24RGB);
-        TiffWriteStream(stream, true, &stored, page, progress);
+TMetadataBlocks MetadataToWrite(TIOParams& params) {
+    TMetadataBlocks blocks{.Xmp = params.XMP_Info()};
+    if (HasExifToWrite(params))
+        blocks.Exif = BuildExifBlock(params, false);
+    if (params.InputICCProfile_Assigned()) {
+        const TPXICC& profile = params.InputICCProfile();
+        if (profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == "RGB ")
+            blocks.Profile = profile.Raw();
     }
-    if (aborting)
-        throw EImageDataError("EXIF", "the block can't be built");
-    return withHeader ? QByteArray("Exif\0\0", ExifHeaderSize) + stream.Bytes() : stream.Bytes();
+    return blocks;
 }
 
-QByteArray BuildExifBlock(TIOParams& params, bool withHeader) {
-    return BuildBlock(params, params.EXIF_Bitmap(), withHeader);
+void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params) {
+    if (params.GetMetaData) {
+        if (!blocks.Exif.isEmpty())
+            ParseExifBlock(blocks.Exif, params, IsExifMarker(blocks.Exif));
+        params.SetXMP_Info(blocks.Xmp);
+    }
+    if (!blocks.Profile.isEmpty())
+        params.InputICCProfile().LoadFromBuffer(blocks.Profile);
 }
 
-QByteArray BuildExifMarker(TIOParams& params) {
-    QByteArray marker = BuildExifBlock(params, true);
-    if (marker.size() > LongestMarkerData)
-        marker = BuildBlock(params, nullptr, true);
-    if (marker.size() > LongestMarkerData)
-        throw EImageDataError("EXIF", FormatTextDot("%d bytes, where a JPEG marker holds %d", marker.size(),
-                                                    LongestMarkerData));
-    return marker;
-}
+// ---- XMP in JPEG markers ----
+//
+// A packet that no marker holds is cut into pieces, each behind the packet's digest, its size and the piece's
+// offset. The marker for usual packets then names the digest.
 
-static constexpr QByteArrayView XmpIdentifier("http://ns.adobe.com/xap/1.0/\0", 29);
+static constexpr QByteArrayView XmpIdentifier("http://ns.adobe.com/xap/1.0/\0", 29),
+    PieceIdentifier("http://ns.adobe.com/xmp/extension/\0", 35);
+static constexpr qsizetype DigestSize = 32, PieceHeaderSize = PieceIdentifier.size() + DigestSize + 8;
+
+static QByteArray PacketNaming(const QByteArray& digest) {
+    return "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\"><rdf:RDF "
+           "xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"><rdf:Description rdf:about=\"\" "
+           "xmlns:xmpNote=\"http://ns.adobe.com/xmp/note/\" xmpNote:HasExtendedXMP=\"" +
+           digest + "\"/></rdf:RDF></x:xmpmeta>";
+}
 
 QByteArray FindXmpPacket(const QByteArray& markerData) {
     return markerData.startsWith(XmpIdentifier) ? markerData.mid(XmpIdentifier.size()) : QByteArray();
 }
 
-bool ReadXmpMarker(const QByteArray& markerData, TIOParams& params) {
-    const QByteArray packet = FindXmpPacket(markerData);
-    if (!packet.isEmpty())
-        params.SetXMP_Info(packet);
-    return !packet.isEmpty();
+// The packet in pieces; empty when they aren't all there, or hold only the rest of a shorter one.
+static QByteArray JoinPieces(const QList<QByteArray>& markers, const QByteArray& packet) {
+    QByteArray joined;
+    qsizetype found = 0;
+    for (const QByteArray& marker : markers) {
+        const QByteArray digest = marker.mid(PieceIdentifier.size(), DigestSize);
+        if (!marker.startsWith(PieceIdentifier) || marker.size() < PieceHeaderSize ||
+            packet != PacketNaming(digest))
+            continue;
+        const char* numbers = marker.constData() + PieceIdentifier.size() + DigestSize;
+        const qsizetype size = qFromBigEndian<uint32_t>(numbers), at = qFromBigEndian<uint32_t>(numbers + 4);
+        const QByteArray piece = marker.mid(PieceHeaderSize);
+        if (size > markers.size() * LongestMarkerData || at + piece.size() > size)
+            return {};
+        joined.resize(size);
+        joined.replace(at, piece.size(), piece);
+        found += piece.size();
+    }
+    return found == joined.size() ? joined : QByteArray();
 }
 
-QByteArray BuildXmpMarker(const TIOParams& params) {
-    return XmpIdentifier.toByteArray() + params.XMP_Info();
+void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params) {
+    for (const QByteArray& marker : markers)
+        if (const QByteArray packet = FindXmpPacket(marker); !packet.isEmpty()) {
+            const QByteArray whole = JoinPieces(markers, packet);
+            return params.SetXMP_Info(whole.isEmpty() ? packet : whole);
+        }
 }
 
-QByteArray UprightXmpMarker(QByteArray markerData) {
-    // A property is an attribute or an element.
-    const QRegularExpression digit(
-        R"((?:\stiff:Orientation\s*=\s*["']|<tiff:Orientation(?:\s[^<>]*)?>)\s*([2-8])\s*["'<])");
-    for (const QRegularExpressionMatch& found :
-         digit.globalMatch(QString::fromLatin1(FindXmpPacket(markerData))))
-        markerData[XmpIdentifier.size() + found.capturedStart(1)] = '1';
-    return markerData;
+static QList<QByteArray> BuildXmpMarkers(const QByteArray& packet) {
+    if (packet.isEmpty())
+        return {};
+    if (XmpIdentifier.size() + packet.size() <= LongestMarkerData)
+        return {XmpIdentifier.toByteArray() + packet};
+    const QByteArray digest = QCryptographicHash::hash(packet, QCryptographicHash::Md5).toHex().toUpper();
+    QList<QByteArray> markers{XmpIdentifier.toByteArray() + PacketNaming(digest)};
+    constexpr qsizetype PieceSize = 65400;
+    for (qsizetype at = 0; at < packet.size(); at += PieceSize)
+        markers += PieceIdentifier.toByteArray() + digest + TiffBytes(uint32_t(packet.size()), false) +
+                   TiffBytes(uint32_t(at), false) + packet.mid(at, PieceSize);
+    return markers;
+}
+
+QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params) {
+    QList<QByteArray> fresh = BuildXmpMarkers(params.XMP_Info()), result;
+    // The pieces of a packet that goes, go too.
+    const bool dropsPieces = fresh.size() != 1 || std::ranges::any_of(markers, [&](const QByteArray& marker) {
+                                 return !JoinPieces(markers, FindXmpPacket(marker)).isEmpty();
+                             });
+    for (const QByteArray& marker : markers)
+        if (!FindXmpPacket(marker).isEmpty())
+            result += std::exchange(fresh, {});
+        else if (!dropsPieces || !marker.startsWith(PieceIdentifier))
+            result += marker;
+    return result + fresh;
+}
+
+// The number of a property, which is an attribute or an element. No other byte changes.
+static void SetXmpNumber(QByteArray& packet, const QString& property, int value) {
+    const QRegularExpression digits(
+        QStringLiteral(R"((?:\s%1\s*=\s*["']|<%1(?:\s[^<>]*)?>)\s*(\d+)\s*["'<])").arg(property));
+    qsizetype from = 0;
+    for (;;) {
+        const auto found = digits.match(QString::fromLatin1(packet), from);
+        if (!found.hasMatch())
+            return;
+        const QByteArray number = QByteArray::number(value);
+        packet.replace(found.capturedStart(1), found.capturedLength(1), number);
+        from = found.capturedStart(1) + number.size();
+    }
+}
+
+QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orientation) {
+    if (orientation)
+        SetXmpNumber(packet, "tiff:Orientation", *orientation);
+    for (const char* property : {"tiff:ImageWidth", "exif:PixelXDimension"})
+        SetXmpNumber(packet, property, size.Width);
+    for (const char* property : {"tiff:ImageLength", "exif:PixelYDimension"})
+        SetXmpNumber(packet, property, size.Height);
+    for (const QByteArray name : {"xmp:Thumbnails", "xap:Thumbnails"}) {
+        const QByteArray last = "</" + name + '>';
+        const qsizetype start = packet.indexOf('<' + name), end = packet.indexOf(last, start);
+        if (start >= 0 && end > start)
+            packet.remove(start, end + last.size() - start);
+    }
+    return packet;
 }
 
 }

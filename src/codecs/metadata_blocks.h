@@ -1,13 +1,18 @@
 // The blocks in which JPEG, PNG, PSD and other files carry EXIF and XMP data.
 #pragma once
 
-#include <QByteArray>
+#include <optional>
 
+#include <QByteArray>
+#include <QList>
+
+#include "platform/geometry.h"
 #include "processing/geometry/exif_orientation.h"
 
 namespace pixolan {
 
 class TIOParams;
+class TPXBitmap;
 class TStream;
 
 // "Exif" and a zero byte stand before the data in JPEG markers.
@@ -15,11 +20,25 @@ bool IsExifMarker(const QByteArray& data);
 // Fills the EXIF fields, and the thumbnail where there is one. Without `hasHeader` the data is the bare TIFF
 // structure. False when it is none.
 bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader);
-// The EXIF fields as a TIFF structure, with the thumbnail as its second page.
+// Whether there is something to say: the data of a file, or any field that was set without one.
+bool HasExifToWrite(const TIOParams& params);
+// The block that the parameters have from a file, equal to the byte unless a field or the thumbnail was
+// changed; then with the changes in it (exif/exif_block.h). Without one, all fields.
 QByteArray BuildExifBlock(TIOParams& params, bool withHeader);
 // The same for a JPEG marker, without the thumbnail where there is no room for it. Raises EImageDataError
 // when the rest is too long as well.
 QByteArray BuildExifMarker(TIOParams& params);
+
+QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail);
+
+// What formats with places for them carry beside the pixels.
+struct TMetadataBlocks {
+    QByteArray Exif = {}; // a TIFF structure
+    QByteArray Xmp = {};
+    QByteArray Profile = {}; // of pixels in red, green and blue
+};
+TMetadataBlocks MetadataToWrite(TIOParams& params);
+void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params);
 
 // The position of the TIFF header of an EXIF block, from the stream's position on; -1 when there is none.
 int64_t FindExifInStream(TStream& stream);
@@ -27,11 +46,12 @@ int64_t FindExifInStream(TStream& stream);
 // False when there is none.
 bool ReadExifTiffBlock(TStream& stream, TIOParams& params, bool readXMP);
 
-// The XMP packet of a JPEG marker; empty when it holds something else.
-QByteArray FindXmpPacket(const QByteArray& markerData);
-bool ReadXmpMarker(const QByteArray& markerData, TIOParams& params);
-QByteArray BuildXmpMarker(const TIOParams& params);
-// The marker with the orientation 1 in its XMP packet, where it has one. No other byte changes.
-QByteArray UprightXmpMarker(QByteArray markerData);
+// The data of all APP1 markers of a JPEG file, from which the XMP packet is read, and the same with the
+// parameters' packet in its place.
+void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params);
+QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params);
+// The packet with what it says of the picture made true: its size, and its orientation where one is given. A
+// thumbnail goes.
+QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orientation);
 
 }

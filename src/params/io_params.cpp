@@ -71,6 +71,16 @@ void TIOParams::UpdateDpi(TPXDpiAction action) {
     UpdateDpi(value, value);
 }
 
+void TIOParams::SetFileDpi(double xRes, double yRes) {
+    const double x = fXResolution, y = fYResolution;
+    const bool saysNothing = EXIF_HasEXIFData && xRes <= 0 && yRes <= 0;
+    saysNothing ? UpdateDpi(x, y) : UpdateDpi(xRes, yRes);
+    if (EXIF_HasEXIFData) {
+        fXResolution = x;
+        fYResolution = y;
+    }
+}
+
 void TIOParams::SetEXIF_XResolution(double value) {
     UpdateDpi(std::trunc(value), -1);
     fXResolution = value;

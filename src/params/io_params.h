@@ -124,6 +124,9 @@ public:
     // -1 leaves an axis as it is; results below 2 become the default resolution.
     void UpdateDpi(double xRes, double yRes);
     void UpdateDpi(TPXDpiAction action);
+    // What a file says beside its EXIF data, if it has any; that may name another resolution and stays as it
+    // is. 0: nothing.
+    void SetFileDpi(double xRes, double yRes);
     double EXIF_XResolution() const { return fXResolution; }
     void SetEXIF_XResolution(double value);
     double EXIF_YResolution() const { return fYResolution; }
@@ -167,7 +170,7 @@ public:
     void SetGetThumbnail(bool value);
     bool JPEG_GetExifThumbnail() const { return fJPEGGetExifThumbnail; }
     void SetJPEG_GetExifThumbnail(bool value);
-    bool EnableAdjustOrientation() const { return fEnableAdjustOrientation; }
+    bool EnableAdjustOrientation() const { return fEnableAdjustOrientation; } // readers turn pictures upright
     void SetEnableAdjustOrientation(bool value);
     int TIFF_Orientation() const { return fTIFFOrientation; }
     void SetTIFF_Orientation(int value);

@@ -103,6 +103,49 @@ TEST(ExifBlock, KeepsAnUnknownMakerNoteAsTheSettingSays) {
     }
 }
 
+TEST(ExifBlock, ChangesOnlyWhatWasEdited) {
+    // The orientation, a tag without a field, and an EXIF directory with another and a maker note of no known
+    // structure, which names its own place.
+    for (bool little : {true, false}) {
+        auto entry = [&](int tag, int type, int count, uint32_t value) {
+            return TiffBytes(uint16_t(tag), little) + TiffBytes(uint16_t(type), little) +
+                   TiffBytes(uint32_t(count), little) + TiffBytes(value, little);
+        };
+        auto shortValue = [&](int value) { return uint32_t(little ? value : value << 16); };
+        const QByteArray end(4, 0), note = "a note at 92";
+        const QByteArray block = TiffHeaderBytes(little, TiffVersion, 8) + TiffBytes(uint16_t(3), little) +
+                                 entry(274, tdShort, 1, shortValue(6)) +
+                                 entry(316, tdAscii, 4, little ? 0x00636261 : 0x61626300) +
+                                 entry(34665, tdLong, 1, 50) + end + TiffBytes(uint16_t(2), little) +
+                                 entry(36881, tdAscii, 7, 80 + 24) + entry(37500, tdUndefined, 12, 92) + end +
+                                 QByteArray(12, 0) + note + "+02:00\0"_qba;
+        TIOParams params;
+        ASSERT_TRUE(ParseExifBlock(block, params, false));
+        EXPECT_EQ(BuildExifBlock(params, false), block);
+        params.EXIF_Artist = "Somebody with a name that is longer than the room before the note";
+        const QByteArray changed = BuildExifBlock(params, false);
+        EXPECT_EQ(changed.left(2), little ? "II" : "MM");
+        EXPECT_EQ(changed.mid(92, 12), note);
+        for (const char* kept : {"abc", "+02:00", "Somebody"})
+            EXPECT_TRUE(changed.contains(kept)) << kept;
+        EXPECT_EQ(BuildExifBlock(params, false), changed);
+        params.EXIF_Artist.clear();
+        EXPECT_FALSE(BuildExifBlock(params, false).contains("Somebody"));
+    }
+}
+
+TEST(ExifBlock, AnyFieldCounts) {
+    TIOParams params;
+    params.SetEXIF_Orientation(6);
+    params.SetDpi(300);
+    EXPECT_FALSE(HasExifToWrite(params)) << "every picture has these";
+    params.SetEXIF_GPSLatitude(47.5);
+    EXPECT_TRUE(HasExifToWrite(params));
+    BuildExifBlock(params, false);
+    params.EXIF_HasEXIFData = false;
+    EXPECT_FALSE(HasExifToWrite(params)) << "what was there is to go";
+}
+
 TEST(ExifBlock, DoesNotTurnTheThumbnailWithEachSave) {
     for (int orientation = 1; orientation <= 8; ++orientation) {
         TIOParams params, again;

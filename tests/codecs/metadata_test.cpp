@@ -105,7 +105,7 @@ TEST(Metadata, ShowsAJPEGQuickly) {
         TIOJPEGScale Scale;
         TSize Size;
     } cases[] = {
-        {"metadata/thumbnail.jpg", true, ioJPEG_FULLSIZE, {6, 8}}, // upright
+        {"metadata/thumbnail.jpg", true, ioJPEG_FULLSIZE, {8, 6}}, // lies as the picture does
         {"jpeg/ycc420.jpg", true, ioJPEG_FULLSIZE, {53, 41}},      // has none
         {"jpeg/ycc420.jpg", false, ioJPEG_EIGHTH, {7, 6}},
     };

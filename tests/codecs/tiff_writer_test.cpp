@@ -49,7 +49,7 @@ protected:
 
     int Write(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params) {
         fAborting = false;
-        return TiffWriteStream(stream, insert, &bitmap, params, fProgress);
+        return TiffWriteStream(stream, insert, bitmap, params, fProgress);
     }
 
     std::atomic<bool> fAborting = false;

@@ -11,6 +11,7 @@
 #include "bitmap/metadata/pixolan_annot.h"
 #include "io/editing/jpeg_transforms.h"
 #include "io/pixolanio.h"
+#include "params/tiff/tiff_bytes.h"
 #include "support/printing.h"
 #include "tiny_format.h"
 
@@ -122,14 +123,15 @@ TEST_F(JpegEditing, ATurnResetsTheOrientationOfTheXmpPacket) {
 }
 
 TEST_F(JpegEditing, ATurnKeepsTagsThatTheParametersDoNotKnow) {
-    // Big-endian: orientation 6, and the tag 0xC4A5 with eight bytes.
-    const QByteArray exif = QByteArray::fromHex("457869660000 4D4D002A00000008 0002 0112000300000001 00060000"
-                                                "C4A5000700000008 00000026 00000000") +
-                            "stranger";
     Save();
     const QByteArray plain = ReadFile(fFile);
     // The second leaves no room for a thumbnail.
-    for (const QByteArray& marker : {exif, exif.leftJustified(65500, 'x')}) {
+    for (int length : {8, 65400}) {
+        // Big-endian: orientation 6, and the tag 0xC4A5 with so many bytes.
+        const QByteArray marker =
+            QByteArray::fromHex("457869660000 4D4D002A00000008 0002 0112000300000001 00060000 C4A50007") +
+            TiffBytes(uint32_t(length), false) + QByteArray::fromHex("00000026 00000000") +
+            QByteArray("stranger").leftJustified(length, 'x');
         const char head[] = {'\xFF', '\xE1', char((marker.size() + 2) >> 8), char(marker.size() + 2)};
         QByteArray file = QByteArray(plain).insert(2, QByteArray(head, 4) + marker);
         for (int turns = 1; turns <= 2; ++turns) {
@@ -141,8 +143,8 @@ TEST_F(JpegEditing, ATurnKeepsTagsThatTheParametersDoNotKnow) {
             output.SetPosition(0);
             ASSERT_TRUE(turned.Read(output, ioJPEG));
             EXPECT_EQ(turned.EXIF_Orientation(), 1);
-            EXPECT_EQ(file.count("\xFF\xD8\xFF"), marker == exif ? 2 : 1);
-            if (marker == exif) {
+            EXPECT_EQ(file.count("\xFF\xD8\xFF"), length == 8 ? 2 : 1);
+            if (length == 8) {
                 ASSERT_TRUE(turned.EXIF_Bitmap());
                 EXPECT_EQ(turned.EXIF_Bitmap()->Width() > turned.EXIF_Bitmap()->Height(), turns == 2);
             }
@@ -153,11 +155,10 @@ TEST_F(JpegEditing, ATurnKeepsTagsThatTheParametersDoNotKnow) {
 TEST_F(JpegEditing, FurtherPicturesAreFoundAfterAnInjection) {
     // An index with one picture, whose size and offset are its last bytes but four.
     const QByteArray index =
-        QByteArray::fromHex("4D504600 4D4D002A00000008 0001 B002000700000010 0000001A 00000000"
+        QByteArray::fromHex("FFE20030 4D504600 4D4D002A00000008 0001 B002000700000010 0000001A 00000000"
                             "00000000 00000006 00000000 00000000");
-    fIO.Params().JPEG_MarkerList().AddMarker(226, index);
     Save();
-    QByteArray file = ReadFile(fFile);
+    QByteArray file = ReadFile(fFile).insert(2, index);
     auto baseOf = [](const QByteArray& jpeg) { return jpeg.indexOf("MPF") + 4; };
     constexpr int OffsetAt = 0x1A + 8;
     qToBigEndian(uint32_t(file.size() - baseOf(file)), file.data() + baseOf(file) + OffsetAt);

@@ -171,7 +171,7 @@ TEST(SystemCodecs, ServeJpegAndPngAsTheEngineOrForFastLoading) {
             EXPECT_EQ(reader.Params().WIC_CodecInfo.Name.isEmpty(), !bySystem);
             EXPECT_EQ(reader.PXBitmap()->PixelFormat(), bySystem && type == ioPNG ? px32RGB : px24RGB);
             EXPECT_EQ(reader.PXBitmap()->Alpha(3, 60), type == ioPNG ? 100 : 255);
-            EXPECT_EQ(reader.Params().RAW_Camera, bySystem && type == ioJPEG ? "Box" : "");
+            EXPECT_EQ(reader.Params().RAW_Camera, bySystem ? "Box" : "");
             EXPECT_LE(Distance(reader.PXBitmap()->Pixels(50, 9), writer.PXBitmap()->Pixels(50, 9)), 8);
         }
     }

@@ -3,6 +3,8 @@
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/bridges/webp_container.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
@@ -84,6 +86,7 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         WebPLibAvailable(false, true);
         IWebPEngine& engine = Engine<IWebPEngine>();
         // Other data may follow the length that the first chunk tells.
+        const int64_t start = stream.Position();
         const bool hasLength = IsWebPStream(stream);
         QByteArray file = stream.ReadBytes(30);
         if (bitmap && hasLength)
@@ -93,6 +96,9 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         if (!facts)
             throw EPXException("WebP read error");
         FactsToParams(*facts, params);
+        stream.SetPosition(start);
+        TakeMetadata(ReadWebPMetadata(stream), params);
+        stream.SetPosition(std::min<int64_t>(start + file.size(), stream.Size()));
         if (!bitmap)
             return;
 
@@ -120,6 +126,7 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
                 bitmap->SetAlphaLocation(iaRGBA);
             else if (facts->HasAlpha)
                 bitmap->SynchronizeRGBA(true, true);
+            ApplyInputProfile(*bitmap, params);
         }
         if (rows < facts->Height && isWanted)
             throw EPXException("WebP decode error");
@@ -141,7 +148,8 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
         params.Lossless ? std::nullopt : std::optional(float(std::clamp(quality, 0.0, 100.0))));
     if (file.isEmpty())
         throw EPXException("WebP encoding failed");
-    stream.WriteBytes(file);
+    stream.WriteBytes(AddWebPMetadata(file, {picture.Width(), picture.Height()},
+                                      picture.PixelFormat() == px32RGB, MetadataToWrite(params)));
     NotifyProgress(progress, 100);
 }
 

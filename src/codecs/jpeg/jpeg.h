@@ -2,7 +2,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
+
+#include <QByteArray>
 
 namespace pixolan {
 
@@ -64,8 +67,11 @@ bool TransformJpegCoefficients(TStream& input, TStream& output, const TJpegTrans
 // no place for it, and for data that no segment holds. Input and output may be one stream.
 bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& iptc, TProgressRec& progress);
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress);
-// The same with the finished data of the marker.
-bool InjectExifMarkerIntoJpeg(TStream& input, TStream& output, const QByteArray& marker,
-                              TProgressRec& progress);
+bool InjectXMPIntoJpeg(TStream& input, TStream& output, const TIOParams& params, TProgressRec& progress);
+
+// The changed picture with all that follows the original in its file: films, and further pictures, whose
+// index goes along. `change` gets each of these, and returns what takes its place; that can't be longer.
+QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& changed,
+                               const std::function<QByteArray(const QByteArray& picture)>& change);
 
 }

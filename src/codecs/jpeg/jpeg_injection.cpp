@@ -6,12 +6,12 @@
 
 #include <QtEndian>
 
-#include "codecs/exif/tag_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
+#include "codecs/tiff/tiff_tree.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
@@ -80,26 +80,44 @@ qsizetype SizeOf(TPieces::iterator first, TPieces::iterator last) {
                            [](qsizetype sum, const TPiece& piece) { return sum + piece.Bytes.size(); });
 }
 
-// It has 16 bytes for each picture, with its size and its offset from the index; the first has the offset 0.
-// An index that is damaged stays as it is.
-void CorrectPictureIndex(TPiece& index, qsizetype growth, qsizetype growthBehindIndex) {
+struct TIndexedPicture {
+    qsizetype EntryAt; // in the segment's payload
+    uint32_t Size;
+    uint32_t Offset; // from the index; 0 for the first
+};
+
+// 16 bytes for each picture. Nothing when the index is damaged.
+std::vector<TIndexedPicture> ReadPictureIndex(const TPiece& index, bool& littleEndian) {
     constexpr uint16_t PictureList = 0xB002;
-    try {
-        TTagBlock block(index.Payload().mid(PictureIndexHeader.size()));
-        const int64_t entry = block.Find(block.FirstDirectory(), PictureList);
-        if (!entry)
-            return;
-        const int64_t start = block.Value(entry), end = start + block.Get(entry + 4, 4);
-        for (int64_t picture = start; picture + 16 <= end; picture += 16) {
-            const int64_t sizeAt = picture + 4, offsetAt = picture + 8;
-            if (const uint32_t offset = block.Get(offsetAt, 4))
-                block.Put(offsetAt, 4, uint32_t(offset + growthBehindIndex));
-            else if (picture == start)
-                block.Put(sizeAt, 4, uint32_t(block.Get(sizeAt, 4) + growth));
-        }
-        index = Segment(jmAPP2, PictureIndexHeader.toByteArray() + block.Bytes);
-    } catch (const EImageDataError&) {
+    const std::optional<TTIFFTree> tree =
+        ReadTIFFTree(std::make_shared<TMemoryStream>(index.Payload().mid(PictureIndexHeader.size())));
+    const TTIFFEntry* list = tree && !tree->Pages.empty() ? tree->Pages[0].Find(PictureList) : nullptr;
+    std::vector<TIndexedPicture> pictures;
+    for (qsizetype at = 0; list && at + 16 <= list->Values.size(); at += 16) {
+        const char* entry = list->Values.constData() + at;
+        pictures.push_back({PictureIndexHeader.size() + list->OldPosition + at,
+                            TiffNumber<uint32_t>(entry + 4, tree->LittleEndian),
+                            TiffNumber<uint32_t>(entry + 8, tree->LittleEndian)});
     }
+    littleEndian = tree && tree->LittleEndian;
+    return pictures;
+}
+
+void CorrectPictureIndex(TPiece& index, qsizetype growth, qsizetype growthBehindIndex) {
+    bool littleEndian = false;
+    QByteArray payload = index.Payload();
+    bool isFirst = true;
+    for (const TIndexedPicture& picture : ReadPictureIndex(index, littleEndian)) {
+        auto put = [&](int at, qsizetype value) {
+            payload.replace(picture.EntryAt + at, 4, TiffBytes(uint32_t(value), littleEndian));
+        };
+        if (picture.Offset != 0)
+            put(8, picture.Offset + growthBehindIndex);
+        else if (isFirst)
+            put(4, picture.Size + growth);
+        isFirst = false;
+    }
+    index = Segment(jmAPP2, payload);
 }
 
 // `change` gets the input's pieces. The output is touched only when the result is whole.
@@ -160,7 +178,8 @@ void ReplaceExif(TPieces& pieces, const QByteArray& marker) {
         segments.push_back(Segment(jmAPP1, marker));
     auto place = std::ranges::find_if(
         pieces, [](const TPiece& piece) { return piece.Marker == jmAPP0 || piece.Marker == jmAPP1; });
-    Replace(pieces, place == pieces.end() ? place : place + 1, segments, IsExif);
+    // The first piece is the start marker.
+    Replace(pieces, (place == pieces.end() ? pieces.begin() : place) + 1, segments, IsExif);
 }
 
 // Behind the first run of lower application segments, at the latest before the quantisation tables.
@@ -193,13 +212,61 @@ bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& 
 
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress) {
     return Rewrite(input, output, progress, [&](TPieces& pieces) {
-        ReplaceExif(pieces, params.EXIF_HasEXIFData ? BuildExifMarker(params) : QByteArray());
+        ReplaceExif(pieces, HasExifToWrite(params) ? BuildExifMarker(params) : QByteArray());
     });
 }
 
-bool InjectExifMarkerIntoJpeg(TStream& input, TStream& output, const QByteArray& marker,
-                              TProgressRec& progress) {
-    return Rewrite(input, output, progress, [&](TPieces& pieces) { ReplaceExif(pieces, marker); });
+bool InjectXMPIntoJpeg(TStream& input, TStream& output, const TIOParams& params, TProgressRec& progress) {
+    return Rewrite(input, output, progress, [&](TPieces& pieces) {
+        constexpr auto isAPP1 = [](const TPiece& piece) { return piece.Marker == jmAPP1; };
+        QList<QByteArray> old;
+        for (const TPiece& piece : pieces)
+            if (isAPP1(piece))
+                old << piece.Payload();
+        TPieces segments;
+        for (const QByteArray& payload : ReplaceXmpMarkers(old, params))
+            segments.push_back(Segment(jmAPP1, payload));
+        const auto place = std::ranges::find_if(pieces, isAPP1);
+        Replace(pieces, place == pieces.end() ? pieces.begin() + 1 : place, segments, isAPP1);
+    });
+}
+
+// ---- What follows the picture ----
+
+QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& changed,
+                               const std::function<QByteArray(const QByteArray& picture)>& change) {
+    TMemoryStream stream(original);
+    const qsizetype length = GetJpegStreamLength(stream);
+    if (length >= original.size())
+        return changed;
+    QByteArray rest = original.mid(length);
+    TPieces pieces = SplitIntoPieces(original), changedPieces = SplitIntoPieces(changed);
+    const auto index = FindPictureIndex(pieces), changedIndex = FindPictureIndex(changedPieces);
+    if (index == pieces.end())
+        return changed + rest;
+
+    bool littleEndian = false;
+    constexpr int SegmentHeader = 4;
+    const qsizetype indexAt = SizeOf(pieces.begin(), index) + SegmentHeader + PictureIndexHeader.size();
+    for (const TIndexedPicture& picture : ReadPictureIndex(*index, littleEndian)) {
+        const qsizetype at = indexAt + picture.Offset - length;
+        if (picture.Offset == 0 || at < 0 || at + picture.Size > rest.size())
+            continue;
+        // Films and others behind it are found from the end of the file, or by the size that it had.
+        const QByteArray fresh = change(rest.mid(at, picture.Size));
+        if (fresh.size() > picture.Size)
+            throw EImageDataError("JPEG", "a further picture in the file has no room for its change");
+        rest.replace(at, picture.Size, fresh.leftJustified(picture.Size, 0));
+    }
+    if (changedIndex != changedPieces.end()) {
+        const qsizetype behindIndex = length - SizeOf(pieces.begin(), index);
+        CorrectPictureIndex(*changedIndex, changed.size() - length,
+                            SizeOf(changedIndex, changedPieces.end()) - behindIndex);
+    }
+    QByteArray result;
+    for (const TPiece& piece : changedPieces)
+        result += piece.Bytes;
+    return result + rest;
 }
 
 }

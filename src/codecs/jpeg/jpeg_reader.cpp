@@ -168,7 +168,7 @@ void TJpegReader::ReadMetadata() {
     if (ReadFirst(markers, jmAPP1,
                   [&](const QByteArray& data) { return ParseExifBlock(data, fParams, true); }))
         ReadExif();
-    ReadFirst(markers, jmAPP1, [&](const QByteArray& data) { return ReadXmpMarker(data, fParams); });
+    ReadXmpMarkers(markers.DataOfAll(jmAPP1), fParams);
     ReadFirst(markers, jmAPP1, [&](const QByteArray& data) {
         fParams.PixolanAnnot().LoadFromBuffer(data);
         return !fParams.PixolanAnnot().IsEmpty();
@@ -180,9 +180,7 @@ void TJpegReader::ReadExif() {
     if (fEngine->Decomp_GetXDensity() == 1 && fEngine->Decomp_GetYDensity() == 1) {
         const double unit = fParams.EXIF_ResolutionUnit == 3 ? 2.54 : 1;
         const double x = fParams.EXIF_XResolution(), y = fParams.EXIF_YResolution();
-        fParams.UpdateDpi(std::trunc(x * unit), std::trunc(y * unit));
-    } else {
-        ReadResolution();
+        fParams.SetFileDpi(std::trunc(x * unit), std::trunc(y * unit));
     }
     fTurnsUpright = fParams.JPEG_EnableAdjustOrientation;
 }
@@ -343,7 +341,10 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     const bool hasThumbnail = params.EXIF_Bitmap() && !params.EXIF_Bitmap()->IsEmpty();
     const bool decodesSmall = !hasThumbnail && options.MakesThumbnail && params.JPEG_Scale == ioJPEG_FULLSIZE;
     if (hasThumbnail) {
+        // It lies as the whole picture would.
         bitmap.AssignEx(*params.EXIF_Bitmap());
+        if (!params.JPEG_EnableAdjustOrientation)
+            UndoExifOrientation(bitmap, params.EXIF_Orientation());
     } else if (decodesSmall) {
         params.LoadToWidth = params.LoadToHeight = 300;
         params.JPEG_Scale = ioJPEG_AUTOCALC;

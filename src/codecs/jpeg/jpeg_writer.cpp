@@ -55,10 +55,16 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
 
 static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
+    auto drop = [&](QByteArrayView identifier) {
+        for (int i = markers.Count() - 1; i >= 0; --i)
+            if (markers.GetMarkerType(i) == jmAPP2 && markers.GetMarkerData(i).startsWith(identifier))
+                markers.DeleteMarker(i);
+    };
+    drop("MPF"); // the index of pictures that followed this one in its old file
     if (params.InputICCProfile_Assigned()) {
         const TPXICC& profile = params.InputICCProfile();
         if (profile.IsValid() && !profile.IsApplied()) {
-            markers.DeleteMarkerInstances(jmAPP2);
+            drop("ICC_PROFILE");
             for (const QByteArray& segment : TICCSegments::Split(profile.Raw()))
                 markers.AddMarker(jmAPP2, segment);
         }

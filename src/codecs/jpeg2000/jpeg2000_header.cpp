@@ -5,8 +5,12 @@
 
 #include <QtEndian>
 
+#include "bitmap/metadata/meta_lists.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg2000/jpeg2000.h"
+#include "codecs/metadata_blocks.h"
+#include "params/io_params.h"
+#include "params/tiff/tiff_bytes.h"
 
 namespace pixolan {
 
@@ -135,6 +139,76 @@ void ReadMainHeader(TStream& stream, TJ2kHeader& header) {
     header.FirstTile = stream.Position() - 2;
 }
 
+}
+
+// By these a box of the type "uuid" tells what it holds.
+static constexpr QByteArrayView ExifId = "JpgTiffExif->JP2",
+                                XmpId = "\xBE\x7A\xCF\xCB\x97\xA9\x42\xE8\x9C\x71\x99\x94\x91\xE3\xAF\xAC",
+                                IptcId = "\x33\xC7\xA4\xD2\xB8\x1D\x47\x23\xA0\xBA\xF1\xA3\xE0\x97\xAD\x38";
+
+void ReadJ2kMetadata(TStream& stream, TIOParams& params) {
+    constexpr QByteArrayView ProfileMethod("\2\0\0", 3);
+    TMetadataBlocks found;
+    PeekStream(stream, false, [&] {
+        if (!J2kIsJp2Stream(stream))
+            return false;
+        for (;;) {
+            const int64_t start = stream.Position();
+            const QByteArray head = stream.ReadBytes(8), name = head.mid(4);
+            uint64_t length = head.size() == 8 ? qFromBigEndian<uint32_t>(head.constData()) : 0;
+            if (length == 1)
+                length = Read<quint64>(stream);
+            if (name == "jp2h")
+                continue;
+            const int64_t size = int64_t(length) - (stream.Position() - start);
+            if (length < 8 || size < 0 || size > BytesLeft(stream))
+                return true;
+            if ((name == "uuid" || name == "colr") && size <= MaxInflatedMetadata) {
+                const QByteArray data = stream.ReadBytes(size);
+                if (name == "colr" && data.startsWith(ProfileMethod.first(1)))
+                    found.Profile = data.mid(ProfileMethod.size());
+                else if (name == "uuid" && data.startsWith(ExifId))
+                    found.Exif = data.mid(ExifId.size());
+                else if (name == "uuid" && data.startsWith(XmpId))
+                    found.Xmp = data.mid(XmpId.size());
+                else if (name == "uuid" && data.startsWith(IptcId) && params.GetMetaData)
+                    params.IPTC_Info().LoadFromStandardBuffer(data.mid(IptcId.size()));
+            }
+            stream.SetPosition(start + int64_t(length));
+        }
+    });
+    TakeMetadata(found, params);
+}
+
+static QByteArray Box(const char* name, const QByteArray& data) {
+    return TiffBytes(uint32_t(8 + data.size()), false) + name + data;
+}
+
+// In place of the name of a usual colour space, which the library writes.
+static QByteArray PutProfile(QByteArray file, const QByteArray& profile) {
+    constexpr QByteArrayView UsualColors("\0\0\0\x0F"
+                                         "colr\1",
+                                         9);
+    const qsizetype header = file.indexOf("jp2h") - 4, colors = file.indexOf(UsualColors, header);
+    if (header < 0 || colors < 0)
+        return file;
+    const QByteArray box = Box("colr", QByteArray("\2\0\0", 3) + profile);
+    constexpr qsizetype OldSize = 15;
+    const uint32_t size = qFromBigEndian<uint32_t>(file.constData() + header);
+    file.replace(header, 4, TiffBytes(uint32_t(size + box.size() - OldSize), false));
+    return file.replace(colors, OldSize, box);
+}
+
+QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, bool isRGB) {
+    const TMetadataBlocks metadata = MetadataToWrite(params);
+    const QByteArray iptc =
+        params.IPTC_Info().Count() > 0 ? params.IPTC_Info().SaveToStandardBuffer(false) : QByteArray();
+    QByteArray result = isRGB && !metadata.Profile.isEmpty() ? PutProfile(file, metadata.Profile) : file;
+    for (const auto& [id, data] :
+         {std::pair(ExifId, metadata.Exif), std::pair(XmpId, metadata.Xmp), std::pair(IptcId, iptc)})
+        if (!data.isEmpty())
+            result += Box("uuid", id.toByteArray() + data);
+    return result;
 }
 
 TJ2kHeader ReadJ2kHeader(TStream& stream) {

@@ -8,6 +8,9 @@
 
 namespace pixolan {
 
+class TIOParams;
+class TStream;
+
 struct TJ2kHeader {
     enum TColors : uint8_t { Grey, RGB, YCbCr, CMYK };
 
@@ -24,6 +27,10 @@ struct TJ2kHeader {
 
     int ColorCount() const { return Colors == Grey ? 1 : Colors == CMYK ? 4 : 3; }
 };
+
+// What a file carries beside its picture, from and into the boxes around it. Damaged ones are passed over.
+void ReadJ2kMetadata(TStream& stream, TIOParams& params);
+QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, bool isRGB);
 
 // Raises EImageDataError. The stream stands anywhere afterwards.
 TJ2kHeader ReadJ2kHeader(TStream& stream);

@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/color_conversion.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "codecs/jpeg2000/jpeg2000_header.h"
@@ -28,7 +29,7 @@ int HeaderToParams(const TJ2kHeader& header, TIOParams& params) {
     params.SetImageCount(1);
     params.BitsPerSample = header.Components[0].Precision;
     params.SamplesPerPixel = int(header.Components.size()) - header.HasAlpha;
-    params.UpdateDpi(dpiResetToDefault);
+    params.SetFileDpi(0, 0);
     params.FreeColorMap();
     params.OriginalWidth = int(header.Width);
     params.OriginalHeight = int(header.Height);
@@ -233,6 +234,9 @@ void RequireEngine() {
 void J2kReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
     RunCodec(progress, [&] {
         RequireEngine();
+        const int64_t start = stream.Position();
+        ReadJ2kMetadata(stream, params);
+        stream.SetPosition(start);
         TJ2kReader reader(stream, params, false);
         if (!bitmap)
             return;
@@ -240,6 +244,7 @@ void J2kReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
         if (params.NativePixelFormat || bitmap->Location() != pxTBitmap ||
             (format != px16g && format != px48RGB)) {
             reader.Read(*bitmap, progress);
+            ApplyInputProfile(*bitmap, params);
             return;
         }
         TPXBitmap deep;

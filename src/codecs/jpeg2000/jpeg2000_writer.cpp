@@ -1,6 +1,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg2000/jpeg2000.h"
+#include "codecs/jpeg2000/jpeg2000_header.h"
 #include "codecs/row_progress.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/thread_pool.h"
@@ -131,12 +132,16 @@ void J2kWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         const TJ2kEncoding encoding = ChooseEncoding(picture, alpha, params, container);
         TRowProgress pixels(progress,
                             int64_t(encoding.Width) * encoding.Height * int64_t(encoding.Components.size()));
+        TMemoryStream file;
         Engine<IJpeg2000Engine>().Encode(
-            stream, encoding, [&](int component, int column, int row, std::span<uint16_t> samples) {
+            container == jkFile ? file : stream, encoding,
+            [&](int component, int column, int row, std::span<uint16_t> samples) {
                 FetchSamples(picture, alpha, encoding, component, column, row, samples);
                 const TJ2kSampleFormat& format = encoding.Components[component];
                 return pixels.Advance(int64_t(samples.size()) * format.StepX * format.StepY);
             });
+        if (container == jkFile)
+            stream.WriteBytes(AddJ2kMetadata(file.Bytes(), params, encoding.Colors == TJ2kEncoding::RGB));
     });
 }
 

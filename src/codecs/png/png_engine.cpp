@@ -270,6 +270,7 @@ TPngEncoder::TPngEncoder(TStream& stream, std::atomic<bool>* aborting, const TPn
     const int itemCount = int(texts.size());
     const auto* alpha = reinterpret_cast<png_const_bytep>(header.PaletteAlpha.constData());
     const auto* profile = reinterpret_cast<png_const_bytep>(encoding.ColorProfile.constData());
+    auto* exif = reinterpret_cast<png_bytep>(const_cast<char*>(encoding.Exif.constData()));
     const png_color_16 background = header.Background ? ToPngBackground(header) : png_color_16{};
     fState->Guarded([=] {
         png_set_benign_errors(png, 1);
@@ -286,6 +287,8 @@ TPngEncoder::TPngEncoder(TStream& stream, std::atomic<bool>* aborting, const TPn
         if (!how->ColorProfile.isEmpty())
             png_set_iCCP(png, info, "ICC profile", PNG_COMPRESSION_TYPE_BASE, profile,
                          png_uint_32(how->ColorProfile.size()));
+        if (!how->Exif.isEmpty())
+            png_set_eXIf_1(png, info, png_uint_32(how->Exif.size()), exif);
         if (itemCount > 0)
             png_set_text(png, info, items, itemCount);
         png_set_filter(png, PNG_FILTER_TYPE_DEFAULT, how->Filters);

@@ -75,6 +75,7 @@ struct TPngEncoding {
     int CompressionLevel = 5; // 0 to 9
     std::vector<TPngText> Texts;
     QByteArray ColorProfile;
+    QByteArray Exif; // a TIFF structure
 };
 
 // Row `y` with its samples as they stand in the file. Called on several threads.

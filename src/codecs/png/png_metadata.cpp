@@ -1,6 +1,8 @@
+#include <QStringConverter>
 #include <QtEndian>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "codecs/guard.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/png/png_metadata.h"
@@ -10,6 +12,8 @@
 namespace pixolan {
 
 static constexpr QByteArrayView Signature("\x89PNG\r\n\x1A\n", 8);
+
+static constexpr const char* XmpKey = "XML:com.adobe.xmp";
 
 namespace {
 
@@ -84,6 +88,42 @@ static QByteArray DecodeRawProfile(QByteArray text, QByteArrayView kind) {
     return QByteArray::fromHex(digits);
 }
 
+static QString EncodeRawProfile(const QByteArray& block, const char* kind) {
+    constexpr qsizetype DigitsInLine = 72;
+    const QByteArray digits = block.toHex();
+    QByteArray text = QByteArray("\n") + kind + '\n' + QByteArray::number(block.size()).rightJustified(8);
+    for (qsizetype at = 0; at < digits.size(); at += DigitsInLine)
+        text += '\n' + digits.mid(at, DigitsInLine);
+    return QString::fromLatin1(text + '\n');
+}
+
+// A packet may be in UTF-16, and begins with "<".
+static QString XmpText(const QByteArray& packet) {
+    const auto encoding = packet.startsWith('\0')             ? QStringConverter::Utf16BE
+                          : packet.mid(1, 1).startsWith('\0') ? QStringConverter::Utf16LE
+                                                              : QStringConverter::Utf8;
+    return QStringDecoder(encoding)(packet);
+}
+
+std::vector<TPngText> PngTexts(const TIOParams& params) {
+    std::vector<TPngText> texts;
+    for (qsizetype i = 0; i < std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size()); ++i) {
+        // As they were read; the parameters may say something else by now.
+        const QString& key = params.PNG_TextKeys[i];
+        if (key != XmpKey && !key.startsWith("Raw profile type "))
+            texts.push_back({key, params.PNG_TextValues[i]});
+    }
+    if (!params.XMP_Info().isEmpty())
+        texts.push_back({XmpKey, XmpText(params.XMP_Info())});
+    if (params.IPTC_Info().Count() > 0) {
+        // As in a JPEG file, without the name of the program that began it.
+        constexpr int NameSize = 14;
+        const QByteArray records = params.IPTC_Info().SaveToStandardBuffer(true).mid(NameSize);
+        texts.push_back({"Raw profile type iptc", EncodeRawProfile(records, "iptc")});
+    }
+    return texts;
+}
+
 void TMetadataReader::TakeText(const TText& text) {
     const QString key = QString::fromLatin1(text.Key);
     const QString value = text.IsUnicode ? QString::fromUtf8(text.Value) : QString::fromLatin1(text.Value);
@@ -98,7 +138,9 @@ void TMetadataReader::TakeText(const TText& text) {
         const QByteArray packet = DecodeRawProfile(text.Value, "xmp");
         if (!packet.isEmpty())
             fParams.SetXMP_Info(packet);
-    } else if (text.Key == "XML:com.adobe.xmp") {
+    } else if (text.Key == "Raw profile type iptc") {
+        fParams.IPTC_Info().LoadFromStandardBuffer(DecodeRawProfile(text.Value, "iptc"));
+    } else if (text.Key == XmpKey) {
         QByteArray packet = text.Value;
         fParams.SetXMP_Info(TakeField(packet));
     } else if (!key.isEmpty() && !value.isEmpty()) {

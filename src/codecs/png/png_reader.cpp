@@ -32,7 +32,7 @@ static void HeaderToParams(const TPngHeader& header, TIOParams& params) {
     params.BitsPerSample = header.ColorType == pngPalette ? 8 : header.BitDepth;
     params.SamplesPerPixel = header.Samples();
     constexpr double MetresPerInch = 0.0254;
-    params.UpdateDpi(header.PixelsPerMetreX * MetresPerInch, header.PixelsPerMetreY * MetresPerInch);
+    params.SetFileDpi(header.PixelsPerMetreX * MetresPerInch, header.PixelsPerMetreY * MetresPerInch);
     params.FreeColorMap();
     if (header.ColorType == pngPalette)
         params.InitColorMap(int(header.Palette.size()), header.Palette.data());

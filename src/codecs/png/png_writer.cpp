@@ -3,12 +3,13 @@
 
 #include <QtEndian>
 
-#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/png/png.h"
 #include "codecs/png/png_engine.h"
+#include "codecs/png/png_metadata.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/thread_pool.h"
 #include "params/io_params.h"
@@ -157,16 +158,13 @@ static TPngEncoding EncodingFor(TPngColorType colorType, TIOParams& params) {
     TPngEncoding encoding;
     encoding.Filters = filters[std::min<size_t>(params.PNG_Filter, filters.size() - 1)];
     encoding.CompressionLevel = std::clamp(params.PNG_Compression, 0, 9);
-    const qsizetype texts = std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size());
-    for (qsizetype i = 0; i < texts; ++i)
-        encoding.Texts.push_back({params.PNG_TextKeys[i], params.PNG_TextValues[i]});
+    encoding.Texts = PngTexts(params);
 
     // Without their profile, colours that aren't sRGB would look wrong.
-    if (params.InputICCProfile_Assigned() && colorType != pngGray) {
-        const TPXICC& profile = params.InputICCProfile();
-        if (profile.IsValid() && !profile.IsApplied() && profile.InputColorSpace() == "RGB ")
-            encoding.ColorProfile = profile.Raw();
-    }
+    const TMetadataBlocks metadata = MetadataToWrite(params);
+    encoding.Exif = metadata.Exif;
+    if (colorType != pngGray)
+        encoding.ColorProfile = metadata.Profile;
     return encoding;
 }
 

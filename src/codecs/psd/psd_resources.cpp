@@ -58,7 +58,7 @@ static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResour
     if (found.HasThumbnail)
         thumbnail = std::make_unique<TPXBitmap>(*params.EXIF_Bitmap());
     if (ParseExifBlock(data, params, IsExifMarker(data)))
-        params.UpdateDpi(dpiX, dpiY);
+        params.SetFileDpi(dpiX, dpiY);
     if (thumbnail)
         params.SetEXIF_Bitmap(std::move(thumbnail));
 }
@@ -165,23 +165,17 @@ static QByteArray ProfileBlock(TIOParams& params, TPXPixelFormat format) {
     return !profile.IsApplied() && profile.InputColorSpace() == colors ? profile.Raw() : QByteArray();
 }
 
-static QByteArray ThumbnailBlock(TPXBitmap* thumbnail) {
+static QByteArray ThumbnailBlock(const TPXBitmap* thumbnail) {
     if (!thumbnail || thumbnail->IsEmpty())
         return {};
-    TMemoryStream jpeg;
-    TIOParams jpegParams;
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
-    JpegWriteStream(jpeg, *thumbnail, jpegParams, progress);
-    if (failed)
-        return {};
+    const QByteArray jpeg = ThumbnailAsJpeg(*thumbnail);
     const int64_t width = thumbnail->Width(), height = thumbnail->Height();
     TMemoryStream block;
-    for (int64_t number : {int64_t(1), width, height, width * 3, width * height * 3, jpeg.Size()})
+    for (int64_t number : {int64_t(1), width, height, width * 3, width * height * 3, int64_t(jpeg.size())})
         WriteBigEndian<uint32_t>(block, uint32_t(number));
     WriteBigEndian<uint16_t>(block, 24); // bits a pixel
     WriteBigEndian<uint16_t>(block, 1);  // planes
-    return block.Bytes() + jpeg.Bytes();
+    return block.Bytes() + jpeg;
 }
 
 static QByteArray VersionBlock(const TIOParams& params) {
@@ -208,7 +202,7 @@ void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merg
     WriteResource(stream, ridThumbnail, ThumbnailBlock(params.EXIF_Bitmap()));
     WriteResource(stream, ridVersion, VersionBlock(params));
     WriteResource(stream, ridXMP, params.XMP_Info());
-    if (params.EXIF_HasEXIFData)
+    if (HasExifToWrite(params))
         WriteResource(stream, ridEXIF, BuildExifBlock(params, false));
     length.Fill();
 }

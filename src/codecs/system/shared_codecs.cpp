@@ -9,6 +9,7 @@
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/png/png.h"
 #include "codecs/system/frame_pixels.h"
 #include "codecs/tiff/tiff.h"
@@ -147,7 +148,7 @@ static void WriteJpeg(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPr
     std::atomic<bool> refused = false;
     TProgressRec silent = InitProgressRecNoEvent(refused, true);
     TMemoryStream described;
-    const bool isDescribed = params.EXIF_HasEXIFData && InjectEXIFIntoJpeg(plain, described, params, silent);
+    const bool isDescribed = HasExifToWrite(params) && InjectEXIFIntoJpeg(plain, described, params, silent);
     stream.WriteBytes(isDescribed ? described.Bytes() : plain.Bytes());
 }
 
@@ -174,7 +175,7 @@ void WriteShared(TStream& stream, TIOFileType fileType, const TPXBitmap& source,
     case ioBMP:
         return BmpWriteStream(stream, bitmap, params, progress, keepsAlpha);
     default:
-        TiffWriteStream(stream, append, &bitmap, params, progress);
+        TiffWriteStream(stream, append, bitmap, params, progress);
     }
 }
 

@@ -8,6 +8,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bridges/webp.h"
 #include "codecs/color_conversion.h"
+#include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/metadata_blocks.h"
@@ -145,7 +146,10 @@ QByteArray WicExifBlock(TStream& stream, int index) {
 
 static void ReadMetadata(const TFrameFacts& facts, TIOParams& params) {
     params.UpdateDpi(dpiResetToDefault);
-    if (params.GetMetaData && !facts.Exif.isEmpty() && ParseExifBlock(facts.Exif, params, false)) {
+    TMetadataBlocks blocks{facts.Exif, facts.Xmp};
+    if (params.GetMetaData && params.FileType == ioHDP)
+        blocks = MetadataOfFile(facts.Exif);
+    if (params.GetMetaData && !blocks.Exif.isEmpty() && ParseExifBlock(blocks.Exif, params, false)) {
         // An HD Photo file is such a structure also when it holds none of the fields.
         params.EXIF_HasEXIFData =
             !params.EXIF_Tags().empty() ||
@@ -158,23 +162,11 @@ static void ReadMetadata(const TFrameFacts& facts, TIOParams& params) {
             params.SetEXIF_Orientation(1);
     }
     if (facts.DpiX > 0 && facts.DpiY > 0)
-        params.UpdateDpi(facts.DpiX, facts.DpiY);
+        params.SetFileDpi(facts.DpiX, facts.DpiY);
+    if (params.GetMetaData && !blocks.Xmp.isEmpty())
+        params.SetXMP_Info(blocks.Xmp);
     if (!facts.Profile.isEmpty())
         params.InputICCProfile().LoadFromBuffer(facts.Profile);
-}
-
-static void ApplyProfile(TPXBitmap& bitmap, TIOParams& params) {
-    if (!params.InputICCProfile_Assigned())
-        return;
-    TPXICC& profile = params.InputICCProfile();
-    if (PXGlobalSettings().EnableCMS() && bitmap.PixelFormat() == px24RGB && profile.CheckTransform(pxcmsBGR))
-        for (int y = 0; y < bitmap.Height(); ++y)
-            ConvertColorRow(bitmap.Scanline(y), pxcmsBGR, bitmap.Scanline(y), pxcmsBGR, bitmap.Width(),
-                            &params);
-    if (profile.IsTransforming())
-        profile.FreeTransform();
-    else
-        bitmap.ColorProfile().Assign(profile);
 }
 
 static void ReadPixels(IFrameDecoder& decoder, const TFrameFacts& facts, TPXBitmap& bitmap,
@@ -189,7 +181,7 @@ static void ReadPixels(IFrameDecoder& decoder, const TFrameFacts& facts, TPXBitm
             params.JPEG_Scale_Used = divisor;
     }
     CopyFrameToBitmap(frame, facts.IsCMYK, params.NativePixelFormat, bitmap);
-    ApplyProfile(bitmap, params);
+    ApplyInputProfile(bitmap, params);
     params.Width = bitmap.Width();
     params.Height = bitmap.Height();
 }

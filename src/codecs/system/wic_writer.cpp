@@ -5,7 +5,10 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/exif/exif_block.h"
+#include "codecs/exif/exif_writer.h"
 #include "codecs/guard.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/system/dds.h"
 #include "codecs/system/frame_pixels.h"
 #include "codecs/system/shared_codecs.h"
@@ -81,7 +84,8 @@ void TPXWICWriter::TakeOptions(const TIOParams& params) {
 }
 
 void TPXWICWriter::GiveOptions(TIOParams& params, TPXPixelFormat format) const {
-    params.UpdateDpi(DpiX, DpiY);
+    if (params.DpiX() != DpiX || params.DpiY() != DpiY)
+        params.UpdateDpi(DpiX, DpiY);
     if (ImageQuality >= 0)
         params.JPEG_Quality = int(std::lround(std::clamp(ImageQuality, 0.01, 1.0) * 100));
     if (CompressionQuality >= 0)
@@ -119,6 +123,27 @@ static QByteArray ProfileToWrite(TIOParams& params, const QImage& frame, bool is
     return fits ? profile.Raw() : QByteArray();
 }
 
+// Its library writes neither EXIF data nor an XMP packet, but the file is a TIFF structure.
+static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params) {
+    constexpr uint16_t XmpTag = 700;
+    std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TMemoryStream>(file));
+    if (!tree || tree->Pages.empty() || !tree->IsWhole())
+        return file;
+    if (HasExifToWrite(params))
+        for (TTIFFEntry& entry : ExifDirectory(params, tree->LittleEndian).Entries)
+            tree->Pages[0].Put(std::move(entry));
+    if (!params.XMP_Info().isEmpty())
+        tree->Pages[0].Put({XmpTag, tdByte, params.XMP_Info()});
+    TMemoryStream result;
+    WriteTIFFTree(result, *tree, tree->Pages);
+    try {
+        WicEngine(ioHDP).Open(result.Bytes());
+    } catch (const EPlatformError&) {
+        return file; // its library doesn't take every tag
+    }
+    return result.Bytes();
+}
+
 QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) const {
     std::optional<TPXBitmap> withoutInk;
     if (bitmap.PixelFormat() == pxCMYK && fFileType != ioHDP)
@@ -128,11 +153,15 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) cons
     if (fFileType == ioDDS)
         return EncodeDDS(frame);
     const bool isCMYK = frame.format() == QImage::Format_RGBX8888;
+    const TMetadataBlocks metadata = MetadataToWrite(params);
     const TFrameFacts facts{.Size = frame.size(),
                             .IsCMYK = isCMYK,
                             .DpiX = double(params.DpiX()),
                             .DpiY = double(params.DpiY()),
-                            .Profile = ProfileToWrite(params, frame, isCMYK)};
+                            .Profile = ProfileToWrite(params, frame, isCMYK),
+                            .Exif = metadata.Exif,
+                            .Xmp = metadata.Xmp,
+                            .Orientation = OrientationToWrite(params)};
     TFrameEncoding encoding{.IsLossless = Lossless,
                             .IsAV1 = HEIFCoding == hcAV1,
                             .HorizontalCuts = std::clamp(HorizontalTileSlices, 0, 4095),
@@ -145,7 +174,8 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) cons
         encoding.Overlap = std::clamp(Overlap, 0, 2);
         encoding.Subsampling = std::clamp(Subsampling, 0, 3);
     }
-    return WicEngine(fFileType).Encode(frame, facts, encoding);
+    const QByteArray file = WicEngine(fFileType).Encode(frame, facts, encoding);
+    return fFileType == ioHDP ? AddMetadataToHDPhoto(file, params) : file;
 }
 
 void TPXWICWriter::PutFrame(const TPXBitmap& srcBitmap, TIOParams* ioParams, TProgressRec& progress) {

@@ -33,10 +33,10 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
 enum TTiffOffsets : uint8_t { toFromHeader, toFromStream };
 
 // Writes the bitmap as a new file at the stream's position, or inserts it as page TIFF_ImageIndex into the
-// file that begins there. Without a bitmap the new file is an EXIF block. Depth, colours and compression in
-// the parameters become what was possible. The result is the number of pages afterwards, 0 after a failure; a
-// stream to insert into is then as it was. It must be a classic, little-endian file.
-int TiffWriteStream(TStream& stream, bool insert, TPXBitmap* bitmap, TIOParams& params,
+// file that begins there. Depth, colours and compression in the parameters become what was possible. The
+// result is the number of pages afterwards, 0 after a failure; a stream to insert into is then as it was. It
+// must be a classic, little-endian file.
+int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets = toFromHeader);
 
 bool IsTIFFStream(TStream& stream);

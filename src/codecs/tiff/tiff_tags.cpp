@@ -6,6 +6,7 @@
 #include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/metadata/pixolan_annot.h"
+#include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/tiff/tiff_context.h"
 #include "foundation/pxsettings.h"
@@ -462,6 +463,9 @@ void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount) {
     GPSTagsToParams(page.GpsIFD, params);
     params.EXIF_InteropIndex = page.InteropIFD.ReadString(1, true);
     params.EXIF_InteropVersion = page.InteropIFD.ReadString(2, true);
+    params.EXIF_Block = params.GetMetaData && page.ExifIFD.NumTags() > 0
+                            ? ExifBlockOfPage(ifd, page.ExifIFD, page.GpsIFD, page.InteropIFD)
+                            : QByteArray();
 }
 
 }

@@ -54,6 +54,8 @@ struct TTIFFTree {
     uint16_t Version = TiffVersion;
     TTIFFChain Pages;
     bool IsCutOff = false; // more pages were promised
+    // The first page's maker note is written at the offset that it had: many hold others that nobody knows.
+    bool NotesStay = false;
 
     bool IsWhole() const;
 };
@@ -70,5 +72,8 @@ void WriteTIFFTree(TStream& stream, const TTIFFTree& tree, std::span<const TTIFF
                    const std::function<void(int index)>& onPage = {});
 // The same for one directory without a header.
 void WriteBareTIFFDirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian);
+// For a file that is being written: offsets count from the beginning of the stream. Returns that of the
+// directory.
+uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian);
 
 }

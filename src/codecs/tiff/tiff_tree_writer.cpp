@@ -10,14 +10,20 @@ namespace pixolan {
 
 namespace {
 
-constexpr uint16_t JPEGStreamTag = 513, MakerNoteTag = 37500;
+constexpr uint16_t JPEGStreamTag = 513, ExifTag = 34665, MakerNoteTag = 37500;
 
 // Each directory is followed by what it points to.
 class TTreeWriter {
 public:
-    TTreeWriter(TStream& stream, bool littleEndian)
-        : fStream(stream, stream.Position()), fLittleEndian(littleEndian) {}
+    // Offsets count from `base`.
+    TTreeWriter(TStream& stream, int64_t base, bool littleEndian)
+        : fStream(stream, base), fLittleEndian(littleEndian) {}
 
+    // The values of this entry go where they were, and everything else around them.
+    void KeepPlaceOf(const TTIFFEntry& entry) {
+        fKeptStart = entry.OldPosition;
+        fKeptEnd = entry.OldPosition + entry.Values.size();
+    }
     void WriteHeader(uint16_t version, bool hasPages) {
         fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, hasPages ? sizeof(TTIFFHeader) : 0));
     }
@@ -26,7 +32,8 @@ public:
 
 private:
     uint32_t Here(int64_t bytesToCome = 0) const;
-    uint32_t EvenPosition();
+    uint32_t EvenPosition(int64_t bytesToCome);
+    void SkipKeptPlace(int64_t bytesToCome);
     QByteArray WriteEntries(const TTIFFDirectory& directory);
     QByteArray WriteTargets(const TTIFFEntry& entry, const TTIFFDirectory& directory);
     uint32_t WritePiece(const TTIFFPiece& piece);
@@ -34,6 +41,7 @@ private:
 
     TShiftedStream fStream;
     bool fLittleEndian;
+    int64_t fKeptStart = 0, fKeptEnd = 0;
     // What several entries share is written once.
     std::map<std::tuple<const TStream*, int64_t, int64_t>, uint32_t> fPieces;
     std::map<std::pair<const char*, qsizetype>, uint32_t> fValues;
@@ -46,23 +54,34 @@ uint32_t TTreeWriter::Here(int64_t bytesToCome) const {
     return uint32_t(position);
 }
 
-uint32_t TTreeWriter::EvenPosition() {
+void TTreeWriter::SkipKeptPlace(int64_t bytesToCome) {
+    const int64_t here = fStream.Position();
+    if (here < fKeptEnd && here + bytesToCome > fKeptStart)
+        fStream.SetPosition(fKeptEnd);
+}
+
+uint32_t TTreeWriter::EvenPosition(int64_t bytesToCome) {
+    SkipKeptPlace(bytesToCome + 1);
     if (Here() % 2 != 0)
         fStream.WriteValue(uint8_t(0));
     return Here();
 }
 
+static int64_t TableSize(const TTIFFDirectory& directory) {
+    return 2 + int64_t(directory.Entries.size() * sizeof(TTIFFTAG)) + 4;
+}
+
 uint32_t TTreeWriter::WriteChain(std::span<const TTIFFDirectory> chain,
                                  const std::function<void(int)>& onPage) {
-    const uint32_t first = chain.empty() ? 0 : EvenPosition();
+    const uint32_t first = chain.empty() ? 0 : EvenPosition(TableSize(chain[0]));
     for (size_t i = 0; i < chain.size(); ++i) {
         const size_t count = chain[i].Entries.size();
         if (count > UINT16_MAX)
             throw EImageDataError("TIFF", "a directory has too many entries");
         const uint32_t start = Here();
-        fStream.WriteBytes(QByteArray(qsizetype(2 + count * sizeof(TTIFFTAG) + 4), '\0'));
+        fStream.WriteBytes(QByteArray(TableSize(chain[i]), '\0'));
         const QByteArray entries = WriteEntries(chain[i]);
-        const uint32_t next = i + 1 < chain.size() ? EvenPosition() : 0, end = Here();
+        const uint32_t next = i + 1 < chain.size() ? EvenPosition(TableSize(chain[i + 1])) : 0, end = Here();
         fStream.SetPosition(start);
         fStream.WriteBytes(TiffBytes(uint16_t(count), fLittleEndian) + entries +
                            TiffBytes(next, fLittleEndian));
@@ -112,6 +131,7 @@ uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
         return 0;
     const auto [known, isNew] = fPieces.try_emplace({piece.Source.get(), piece.Offset, piece.Size});
     if (isNew) {
+        SkipKeptPlace(piece.Size);
         known->second = Here(piece.Size);
         piece.Source->SetPosition(piece.Offset);
         fStream.CopyFrom(*piece.Source, piece.Size);
@@ -124,7 +144,14 @@ uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& val
     uint32_t& position = entry.IsPointer() ? unshared : fValues[{values.constData(), values.size()}];
     if (position != 0)
         return position;
-    position = EvenPosition();
+    if (entry.Tag == MakerNoteTag && entry.OldPosition != 0 && entry.OldPosition == fKeptStart) {
+        const int64_t end = fStream.Position();
+        fStream.SetPosition(fKeptStart);
+        fStream.WriteBytes(values);
+        fStream.SetPosition(end);
+        return position = uint32_t(fKeptStart);
+    }
+    position = EvenPosition(values.size());
     if (entry.Tag == MakerNoteTag && entry.OldPosition != 0) {
         TMemoryStream note(values);
         TShiftedStream atOldPosition(note, -entry.OldPosition);
@@ -139,15 +166,29 @@ uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& val
 
 }
 
+// In the EXIF directory of a page; nullptr when it has none, or one that fits into its entry.
+static const TTIFFEntry* FindMakerNote(const TTIFFDirectory& page) {
+    const TTIFFEntry* exif = page.Find(ExifTag);
+    const bool hasDirectory = exif && !exif->Chains.empty() && !exif->Chains[0].empty();
+    const TTIFFEntry* note = hasDirectory ? exif->Chains[0][0].Find(MakerNoteTag) : nullptr;
+    return note && note->OldPosition >= int64_t(sizeof(TTIFFHeader)) ? note : nullptr;
+}
+
 void WriteTIFFTree(TStream& stream, const TTIFFTree& tree, std::span<const TTIFFDirectory> pages,
                    const std::function<void(int)>& onPage) {
-    TTreeWriter writer(stream, tree.LittleEndian);
+    TTreeWriter writer(stream, stream.Position(), tree.LittleEndian);
+    if (const TTIFFEntry* note = tree.NotesStay && !pages.empty() ? FindMakerNote(pages[0]) : nullptr)
+        writer.KeepPlaceOf(*note);
     writer.WriteHeader(tree.Version, !pages.empty());
     writer.WriteChain(pages, onPage);
 }
 
 void WriteBareTIFFDirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian) {
-    TTreeWriter(stream, littleEndian).WriteChain({&directory, 1});
+    TTreeWriter(stream, stream.Position(), littleEndian).WriteChain({&directory, 1});
+}
+
+uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian) {
+    return TTreeWriter(stream, 0, littleEndian).WriteChain({&directory, 1});
 }
 
 }

@@ -6,8 +6,10 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/exif/exif_block.h"
 #include "codecs/exif/exif_writer.h"
 #include "codecs/guard.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_page.h"
 #include "foundation/pxsettings.h"
@@ -21,16 +23,37 @@ namespace {
 
 constexpr int FirstLink = 4; // in the header
 
-// Resolution and description, with the EXIF data where there is some.
-void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params,
-                      std::atomic<bool>& aborting) {
-    if (params.EXIF_HasEXIFData)
-        return WriteExifFields(directory, stream, params, aborting);
+void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params) {
     constexpr int Inch = 2;
-    WriteText(directory, stream, 270, params.TIFF_ImageDescription);
     directory.WriteSingleRational(stream, 282, params.DpiX());
     directory.WriteSingleRational(stream, 283, params.DpiY());
     directory.WriteSingleShort(296, Inch);
+}
+
+void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) {
+    TTIFFDirectory exif = ExifDirectory(params, true);
+    if (!params.EXIF_HasEXIFData) {
+        exif.Remove(270);
+        WriteText(directory, stream, 270, params.TIFF_ImageDescription);
+    }
+    if (!exif.Find(282)) {
+        exif.Remove(296);
+        WriteResolution(directory, stream, params);
+    }
+    for (const TTIFFEntry& entry : exif.Entries)
+        if (entry.IsPointer())
+            directory.WriteSingleLong(entry.Tag,
+                                      WriteTIFFSubdirectory(stream, entry.Chains.at(0).at(0), true));
+        else
+            directory.WriteValues(stream, entry.Tag, entry.Type, entry.Values);
+}
+
+// Resolution and description, with the EXIF data where there is some.
+void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) {
+    if (HasExifToWrite(params))
+        return WriteExif(directory, stream, params);
+    WriteText(directory, stream, 270, params.TIFF_ImageDescription);
+    WriteResolution(directory, stream, params);
     if (const uint16_t orientation = OrientationToWrite(params); orientation != 1)
         directory.WriteSingleShort(274, orientation);
 }
@@ -123,7 +146,7 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
         throw EImageDataError("TIFF", "there is no picture to write");
     const TTIFFWriterContext page(bitmap, params);
     TPXTIFFIFDWriter directory(*progress.Aborting);
-    WriteLeadingTags(directory, stream, params, *progress.Aborting);
+    WriteLeadingTags(directory, stream, params);
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
         return 0;
@@ -140,16 +163,10 @@ void WriteLink(TStream& stream, int64_t link, uint32_t directory) {
     stream.SetPosition(end);
 }
 
-void WriteFile(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
+void WriteFile(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     const int64_t start = stream.Position();
     stream.WriteBytes(TiffHeaderBytes(true, TiffVersion, 0));
-    const uint32_t directory =
-        bitmap ? WritePage(stream, *bitmap, params, progress, 0)
-               : WriteDirectoryAndValues(stream, *progress.Aborting,
-                                         [&](TPXTIFFIFDWriter& tags, TStream& values) {
-                                             WriteLeadingTags(tags, values, params, *progress.Aborting);
-                                         });
-    WriteLink(stream, start + FirstLink, directory);
+    WriteLink(stream, start + FirstLink, WritePage(stream, bitmap, params, progress, 0));
 }
 
 // Where the directory at `offset` names the next one.
@@ -217,7 +234,7 @@ int InsertPage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressR
 
 }
 
-int TiffWriteStream(TStream& stream, bool insert, TPXBitmap* bitmap, TIOParams& params,
+int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets) {
     std::atomic<bool> aborting = false;
     TProgressRec flagged = progress;
@@ -226,12 +243,10 @@ int TiffWriteStream(TStream& stream, bool insert, TPXBitmap* bitmap, TIOParams& 
     int pages = 1;
     const bool isWritten = RunCodec(flagged, [&] {
         TShiftedStream file(stream, offsets == toFromHeader ? stream.Position() : 0);
-        if (!insert)
-            WriteFile(file, bitmap, params, flagged);
-        else if (bitmap)
-            pages = InsertPage(file, *bitmap, params, flagged);
+        if (insert)
+            pages = InsertPage(file, bitmap, params, flagged);
         else
-            throw EImageDataError("TIFF", "there is no picture to insert");
+            WriteFile(file, bitmap, params, flagged);
     });
     return isWritten ? pages : 0;
 }

@@ -5,6 +5,7 @@
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "io/component/picture_metadata.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "params/buffered_streams.h"
@@ -121,9 +122,12 @@ static TPXBitmap& PictureForFile(TPXBitmap& bitmap, const TCodecFormat& format,
 static void SavePicture(TPixolanIO& io, const TCodecFormat& format, bool hasHeader,
                         const std::function<void(const std::function<void(TStream&)>& writer)>& write) {
     io.RunWork(pxftBeforeSave, [&] {
-        std::unique_ptr<TPXBitmap> copy;
-        TPXBitmap& bitmap = PictureForFile(*io.PXBitmap(), format, copy);
         TIOParams& params = io.Params();
+        FitMetadataToPicture(params, *io.PXBitmap());
+        const std::unique_ptr<TPXBitmap> converted =
+            PictureWithoutProfile(*io.PXBitmap(), params, format.FileType);
+        std::unique_ptr<TPXBitmap> copy;
+        TPXBitmap& bitmap = PictureForFile(converted ? *converted : *io.PXBitmap(), format, copy);
         if (PXGlobalSettings().AutoSetBitDepth())
             params.UpdateBitDepth(bitmap.PixelFormat(), format.FileType);
         TProgressRec progress = io.ProgressRecord();

@@ -4,6 +4,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
+#include "io/component/picture_metadata.h"
 #include "io/pixolanio.h"
 
 namespace pixolan {
@@ -82,6 +83,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
     return RunWork(pxftBeforeLoad, [&] {
         const bool replaced = ReplacePicture([&](TPXBitmap& picture) {
             Params().ReadFrom(fileName, fileType, [&] { read(picture); });
+            TurnUprightAsWanted(Params(), picture);
+            TieMetadataToPicture(Params(), picture);
             picture.SetModified(false);
         });
         if (!replaced)

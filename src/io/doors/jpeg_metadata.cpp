@@ -8,8 +8,6 @@
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
-#include "foundation/pxsettings.h"
-#include "params/exif/maker_note.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -19,7 +17,8 @@ namespace pixolan {
 static void UpdateJpegResolutionResource(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     const int index = markers.IndexOf(jmAPP13);
-    if (index < 0)
+    // A file that names several resolutions keeps them until one is set.
+    if (index < 0 || params.EXIF_XResolution() != params.DpiX())
         return;
     QByteArray data = markers.GetMarkerData(index);
     const qsizetype start = data.indexOf("8BIM\x03\xED");
@@ -76,44 +75,18 @@ static void UpdateIPTC(TIOParams& params) {
         markers.AddMarker(jmAPP13, segment);
 }
 
-// Whether the marker says what the parameters say.
-static bool IsUpToDate(const QByteArray& marker, TIOParams& params) {
-    TIOParams stored;
-    if (PXGlobalSettings().EXIFMakerNotesHandling() == pxmhDiscard || !ParseExifBlock(marker, stored, true))
-        return false;
-    return BuildExifBlock(stored, false) == BuildExifBlock(params, false);
-}
-
-// Other formats have room for longer maker notes than a marker has. The picture is worth more than they are.
-static QByteArray BuildFirstExifMarker(TIOParams& params) {
-    try {
-        return BuildExifMarker(params);
-    } catch (const EImageDataError&) {
-        TIOParams shorter;
-        CopyExifFields(params, shorter, true);
-        shorter.EXIF_MakerNote().Clear();
-        return BuildExifMarker(shorter);
-    }
-}
-
-// A marker in which nothing was changed stays as it is, with the tags that the parameters don't know.
 static void UpdateEXIF(TIOParams& params) {
-    if (!params.EXIF_HasEXIFData)
-        return;
-    TPXMarkerList& markers = params.JPEG_MarkerList();
-    const int index = FindAPP1(markers, IsExifMarker);
-    if (index < 0)
-        markers.AddMarker(jmAPP1, BuildFirstExifMarker(params));
-    else if (!IsUpToDate(markers.GetMarkerData(index), params))
-        markers.SetMarker(index, jmAPP1, BuildExifMarker(params));
+    if (HasExifToWrite(params))
+        ReplaceMarker(params.JPEG_MarkerList(), jmAPP1, FindAPP1(params.JPEG_MarkerList(), IsExifMarker),
+                      BuildExifMarker(params));
 }
 
 static void UpdateXMP(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
-    const int index =
-        FindAPP1(markers, [](const QByteArray& data) { return !FindXmpPacket(data).isEmpty(); });
-    ReplaceMarker(markers, jmAPP1, index,
-                  params.XMP_Info().isEmpty() ? QByteArray() : BuildXmpMarker(params));
+    const QList<QByteArray> replaced = ReplaceXmpMarkers(markers.DataOfAll(jmAPP1), params);
+    markers.DeleteMarkerInstances(jmAPP1);
+    for (const QByteArray& data : replaced)
+        markers.AddMarker(jmAPP1, data);
 }
 
 static void UpdateAnnotations(TIOParams& params) {

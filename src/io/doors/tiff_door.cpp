@@ -19,7 +19,7 @@ static const TCodecFormat TIFFFormat = {
         },
     .Write =
         [](TCodecSave& save) {
-            TiffWriteStream(save.Stream, false, &save.Bitmap, save.Params, save.Progress,
+            TiffWriteStream(save.Stream, false, save.Bitmap, save.Params, save.Progress,
                             save.HasHeader ? toFromStream : toFromHeader);
         },
     .HeaderUse = shWhenAsked,
@@ -40,7 +40,7 @@ static int InsertPicture(TPixolanIO& io, TStream& stream) {
         io.Params().UpdateBitDepth(bitmap.PixelFormat(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
     stream.SetPosition(0);
-    return TiffWriteStream(stream, true, &bitmap, io.Params(), progress);
+    return TiffWriteStream(stream, true, bitmap, io.Params(), progress);
 }
 
 int TPixolanIO::InsertToFileTIFF(const QString& fileName) {

@@ -1,51 +1,77 @@
 #include "io/editing/jpeg_transforms.h"
 
-#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/exif/exif_renewal.h"
+#include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
-#include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
 #include "foundation/tasks/progress.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
-#include "processing/pixolanproc.h"
 
 namespace pixolan {
 
 static constexpr int ThumbnailSide = 160;
 
-static QByteArray ThumbnailOf(TPXBitmap& picture) {
-    TPixolanIO io;
-    TPixolanProc(picture).ResampleTo(*io.PXBitmap(), ThumbnailSide, ThumbnailSide, rfTriangle, true);
-    TMemoryStream jpeg;
-    io.SaveToStreamJpeg(jpeg);
-    if (io.Aborting())
-        throw EImageDataError("JPEG", "the thumbnail can't be made");
-    return jpeg.Bytes();
+// The turn as the EXIF orientation that asks for it, 1 for none.
+static int OrientationOf(TJpegTransform transform) {
+    switch (transform) {
+    case jtFlipHorizontal:
+        return 2;
+    case jtRotate180:
+        return 3;
+    case jtFlipVertical:
+        return 4;
+    case jtTranspose:
+        return 5;
+    case jtRotate90:
+        return 6;
+    case jtTransverse:
+        return 7;
+    case jtRotate270:
+        return 8;
+    default:
+        return 1;
+    }
 }
 
-// Empty where the marker can't be changed in its place.
-static QByteArray RenewedMarker(TPixolanIO& io, TJpegTransform transform) {
-    TIOParams& params = io.Params();
-    for (const QByteArray& marker : params.JPEG_MarkerList().DataOfAll(jmAPP1))
-        if (IsExifMarker(marker))
-            return RenewExifMarker(marker, {params.OriginalWidth, params.OriginalHeight}, transform != jtCrop,
-                                   ThumbnailOf(*io.PXBitmap()));
-    return {};
+// Of a photograph of the given size, what the cut leaves of a smaller picture of the same.
+static TRect ScaledCut(const TRect& cut, TSize photo, TSize picture) {
+    auto scale = [](int value, int from, int to) { return int(int64_t(value) * to / std::max(from, 1)); };
+    const int left = scale(cut.Left, photo.Width, picture.Width),
+              top = scale(cut.Top, photo.Height, picture.Height);
+    return {left, top, std::max(scale(cut.Right + 1, photo.Width, picture.Width) - 1, left),
+            std::max(scale(cut.Bottom + 1, photo.Height, picture.Height) - 1, top)};
 }
 
-// Programs that go by the XMP packet would turn the picture once more.
-static void ResetXmpOrientation(TMemoryStream& jpeg, TIOParams& params) {
-    for (const QByteArray& marker : params.JPEG_MarkerList().DataOfAll(jmAPP1))
-        if (const QByteArray upright = UprightXmpMarker(marker); upright != marker) {
-            jpeg.SetPosition(jpeg.Bytes().indexOf(marker));
-            jpeg.WriteBytes(upright);
-        }
+// A preview or a gain map takes the same turn or cut as its photograph, and no more room than it had.
+static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOptions& options, TSize photo) {
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TMemoryStream stream(picture);
+    TPXBitmap bitmap;
+    TIOParams params;
+    params.SetEnableAdjustOrientation(false);
+    JpegReadStream(stream, &bitmap, params, progress);
+    if (failed)
+        return picture; // nothing that shows the photograph
+    if (options.Transform == jtCrop)
+        bitmap.Crop(ScaledCut(options.CutRect, photo, {bitmap.Width(), bitmap.Height()}));
+    ApplyExifOrientation(bitmap, OrientationOf(options.Transform));
+    params.JPEG_OptimalHuffman = true;
+    QByteArray result;
+    for (int quality : {95, 90, 80, 65, 45}) {
+        TMemoryStream jpeg;
+        params.JPEG_Quality = quality;
+        JpegWriteStream(jpeg, bitmap, params, progress);
+        result = jpeg.Bytes();
+        if (failed || result.size() <= picture.size())
+            break;
+    }
+    return failed ? QByteArray() : result;
 }
 
-static bool UpdateEXIF(TMemoryStream& jpeg, TJpegTransform transform) {
+static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform) {
     TPixolanIO io;
     TIOParams& params = io.Params();
     params.OptimizeLoadingParams(ThumbnailSide, ThumbnailSide, false);
@@ -53,34 +79,50 @@ static bool UpdateEXIF(TMemoryStream& jpeg, TJpegTransform transform) {
     jpeg.SetPosition(0);
     if (!io.LoadFromStreamJpeg(jpeg))
         return false;
+    std::optional<int> orientation;
     if (transform != jtCrop)
-        ResetXmpOrientation(jpeg, params);
-    jpeg.SetPosition(0);
-    if (const QByteArray marker = RenewedMarker(io, transform); !marker.isEmpty()) {
-        TProgressRec progress;
-        return InjectExifMarkerIntoJpeg(jpeg, jpeg, marker, progress);
+        params.SetEXIF_Orientation(orientation.emplace(1));
+    TProgressRec progress;
+    if (!params.XMP_Info().isEmpty()) {
+        const TSize size{params.OriginalWidth, params.OriginalHeight};
+        params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), size, orientation));
+        jpeg.SetPosition(0);
+        if (!InjectXMPIntoJpeg(jpeg, jpeg, params, progress))
+            return false;
     }
-    // A marker that is built anew has only what the parameters know.
     if (!params.EXIF_HasEXIFData)
         return true;
-    if (transform != jtCrop)
-        params.SetEXIF_Orientation(1);
-    if (params.EXIF_ExifImageWidth() > 0) {
+    if (params.EXIF_ExifImageWidth() > 0 || PictureFactsOfExif(params.EXIF_Block).HasSize) {
         params.SetEXIF_ExifImageWidth(params.OriginalWidth);
         params.SetEXIF_ExifImageHeight(params.OriginalHeight);
     }
     params.UpdateEXIFThumbnail(ThumbnailSide, ThumbnailSide, rfTriangle, true);
-    return io.InjectJpegEXIF(jpeg, jpeg);
+    jpeg.SetPosition(0);
+    return InjectEXIFIntoJpeg(jpeg, jpeg, params, progress);
 }
 
 void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
                       const TJpegTransformOptions& options, bool updateEXIF) {
     RunCodec(progress, [&] {
+        const int64_t start = FindJpegStart(input);
         TMemoryStream result;
         if (!TransformJpegCoefficients(input, result, options, progress))
             return;
-        if (updateEXIF && !UpdateEXIF(result, options.Transform))
-            throw EImageDataError("JPEG", "the EXIF data can't be renewed");
+        if (options.CopyMarkers == jcAll) {
+            input.SetPosition(start);
+            const QByteArray original = ReadExactly(input, BytesLeft(input), "JPEG");
+            TIOParams params;
+            TMemoryStream photo(original);
+            params.Read(photo, ioJPEG);
+            const QByteArray whole =
+                WithWhatFollowsJpeg(original, result.Bytes(), [&](const QByteArray& picture) {
+                    return Transformed(picture, options, {params.OriginalWidth, params.OriginalHeight});
+                });
+            result.Clear();
+            result.WriteBytes(whole);
+        }
+        if (updateEXIF && !UpdateMetadata(result, options.Transform))
+            throw EImageDataError("JPEG", "the metadata can't be renewed");
         output.WriteBytes(result.Bytes());
     });
 }

@@ -11,7 +11,8 @@ class TStream;
 struct TProgressRec;
 
 // With `updateEXIF` the result gets a new thumbnail and its new size, and unless it was only cropped, the
-// orientation 1. A picture that is cut off or damaged is refused, and the output gets nothing.
+// orientation 1. What follows the picture in its file comes along: films as they are, previews and gain maps
+// turned or cut like it. A picture that is cut off or damaged is refused, and the output gets nothing.
 
 // Failure is the abort flag.
 void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,

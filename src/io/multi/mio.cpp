@@ -8,6 +8,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/image_index.h"
+#include "io/component/picture_metadata.h"
 #include "io/component/square_pixels.h"
 #include "io/formats/detection.h"
 #include "io/pxmio.h"
@@ -404,6 +405,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& params = *Params(source);
             params.SetImageIndex(index);
+            FitMetadataToPicture(params, bitmap);
             if (PXGlobalSettings().AutoSetBitDepth())
                 params.UpdateBitDepth(bitmap.PixelFormat(), fileType);
             TPXImageWrite image{index, count, source, bitmap, params, silent, delayTime};

@@ -28,7 +28,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     SaveImages(ioTIFF, selectedOnly, [&](TPXImageWrite& page) {
         stream.SetPosition(start);
         page.Params.TIFF_Pages = std::move(pages);
-        TiffWriteStream(stream, page.Index > 0, &page.Bitmap, page.Params, page.Progress);
+        TiffWriteStream(stream, page.Index > 0, page.Bitmap, page.Params, page.Progress);
         pages = std::exchange(page.Params.TIFF_Pages, {});
     });
 }
@@ -42,6 +42,10 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
             // Only the parameters of a GIF follow the delay time of their entry.
             if (frame.Params.FileType != ioGIF && frame.Params.GIF_DelayTime == 0)
                 frame.Params.GIF_DelayTime = std::clamp(RoundCoordinate(frame.DelayTime / 10), 0, 0xFFFF);
+            // An animation goes on as it did.
+            if (frame.Index == 0 && frame.Params.FileType == ioGIF && frame.Params.ImageCount() > 1)
+                loopCount =
+                    frame.Params.GIF_LoopCount < 0 ? std::nullopt : std::optional(frame.Params.GIF_LoopCount);
             animation.Add(frame.Bitmap, frame.Params, frame.Progress);
         },
         [&] { animation.Write(stream, loopCount); });

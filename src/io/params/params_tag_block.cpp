@@ -2,11 +2,16 @@
 
 #include "bitmap/metadata/imaging_annot.h"
 #include "codecs/exif/exif_writer.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_tree.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 
 namespace pixolan {
+
+// Has the EXIF data as the picture's file had it.
+static constexpr uint16_t FileBlockTag = 65000;
 
 QByteArray BuildTagBlock(const TIOParams& params) {
     std::atomic<bool> aborting = false;
@@ -16,8 +21,9 @@ QByteArray BuildTagBlock(const TIOParams& params) {
     header.PosIFD = WriteDirectoryAndValues(block, aborting, [&](TPXTIFFIFDWriter& tags, TStream& values) {
         // A directory needs an entry.
         tags.WriteSingleLong(254, 0);
-        if (params.EXIF_HasEXIFData)
+        if (HasExifToWrite(params))
             WriteExifFields(tags, values, params, aborting);
+        tags.WriteArrayOfByte(values, FileBlockTag, tdUndefined, params.EXIF_Block);
         tags.WriteArrayOfByte(values, 700, tdByte, params.XMP_Info());
         tags.WriteArrayOfByte(values, ImagingAnnotTIFFTag, tdByte,
                               params.ImagingAnnot().SaveToStandardBuffer());
@@ -41,6 +47,9 @@ bool ReadTagBlock(const QByteArray& block, TIOParams& params) {
         return false;
     if (!read.EXIF_HasEXIFData)
         read.ResetEXIF();
+    const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TMemoryStream>(block));
+    const TTIFFEntry* fileBlock = tree && !tree->Pages.empty() ? tree->Pages[0].Find(FileBlockTag) : nullptr;
+    read.EXIF_Block = fileBlock ? fileBlock->Values : QByteArray();
     CopyExifFields(read, params, true);
     params.SetXMP_Info(read.XMP_Info());
     params.ImagingAnnot().Assign(read.ImagingAnnot());

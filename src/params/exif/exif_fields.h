@@ -30,6 +30,11 @@ private:
 class TIOExifFields {
 public:
     bool EXIF_HasEXIFData = false;
+    // The data as a file had it last, bare or as a JPEG marker. Writers lay the fields into it, so that what
+    // has no field here stays.
+    QByteArray EXIF_Block;
+    // Of the pixels for which that, its thumbnail and the XMP packet were made; 0: not known.
+    size_t EXIF_PixelHash = 0;
 
     QByteArray EXIF_ImageDescription;
     QByteArray EXIF_Make;

@@ -158,7 +158,16 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
     if (at + 2 > note.size())
         return false;
     littleEndian = IsLittleEndian(littleEndian);
-    const int count = TiffNumber<uint16_t>(note.constData() + at, littleEndian);
+    auto isCount = [&](int entries) {
+        return entries > 0 && entries <= MostMakerNoteEntries && entries * EntrySize <= note.size();
+    };
+    int count = TiffNumber<uint16_t>(note.constData() + at, littleEndian);
+    // Programs that copy tags between files leave a note in the order that it had.
+    if (const int swapped = TiffNumber<uint16_t>(note.constData() + at, !littleEndian);
+        device.byteOrder == pxboFromEXIF && !isCount(count) && isCount(swapped)) {
+        littleEndian = !littleEndian;
+        count = swapped;
+    }
     if (count > MostMakerNoteEntries || count * EntrySize > note.size())
         return false;
     fLayout = {at, origin, littleEndian};

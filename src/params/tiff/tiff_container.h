@@ -173,6 +173,8 @@ public:
     void WriteWideString(TStream& stream, uint16_t tag, const QString& text);
     void WriteArrayOfByte(TStream& stream, uint16_t tag, uint16_t dataType, const QByteArray& bytes);
     void WriteStream(TStream& stream, uint16_t tag, uint16_t dataType, TStream* input);
+    // Little-endian values of any type, as they stand in another directory.
+    void WriteValues(TStream& stream, uint16_t tag, uint16_t dataType, const QByteArray& values);
 
     // Writes the directory itself at the next even position and returns that; the link to the next one is
     // `nextIFD`.

@@ -117,6 +117,13 @@ void TPXTIFFIFDWriter::WriteArrayOfByte(TStream& stream, uint16_t tag, uint16_t 
                              : WriteOutside(stream, bytes.constData(), bytes.size()));
 }
 
+void TPXTIFFIFDWriter::WriteValues(TStream& stream, uint16_t tag, uint16_t dataType,
+                                   const QByteArray& values) {
+    AddTag(tag, dataType, uint32_t(values.size() / std::max(GetTiffDataTypeSize(dataType), 1)),
+           values.size() <= 4 ? InlineBytes(values.constData(), values.size())
+                              : WriteOutside(stream, values.constData(), values.size()));
+}
+
 void TPXTIFFIFDWriter::WriteStream(TStream& stream, uint16_t tag, uint16_t dataType, TStream* input) {
     if (!input)
         return;

@@ -80,15 +80,25 @@ QImage DecodeImage(const heif_image_handle* handle) {
     return pixels;
 }
 
+// The first block of a type and, where that is named, of a content type.
+QByteArray MetadataOf(const heif_image_handle* handle, const char* type, QByteArrayView contentType = {}) {
+    std::vector<heif_item_id> ids(size_t(heif_image_handle_get_number_of_metadata_blocks(handle, type)));
+    heif_image_handle_get_list_of_metadata_block_IDs(handle, type, ids.data(), int(ids.size()));
+    for (heif_item_id id : ids) {
+        QByteArray block(qsizetype(heif_image_handle_get_metadata_size(handle, id)), 0);
+        if ((contentType.isEmpty() ||
+             contentType == heif_image_handle_get_metadata_content_type(handle, id)) &&
+            heif_image_handle_get_metadata(handle, id, block.data()).code == heif_error_Ok)
+            return block;
+    }
+    return {};
+}
+
 // The block begins with the distance to its TIFF header.
 QByteArray ExifOf(const heif_image_handle* handle) {
-    heif_item_id id;
-    if (heif_image_handle_get_list_of_metadata_block_IDs(handle, "Exif", &id, 1) < 1)
-        return {};
-    QByteArray block(qsizetype(heif_image_handle_get_metadata_size(handle, id)), 0);
-    if (block.size() < 4 || heif_image_handle_get_metadata(handle, id, block.data()).code != heif_error_Ok)
-        return {};
-    return block.mid(4 + qsizetype(qFromBigEndian<uint32_t>(block.constData())));
+    const QByteArray block = MetadataOf(handle, "Exif");
+    return block.size() < 4 ? QByteArray()
+                            : block.mid(4 + qsizetype(qFromBigEndian<uint32_t>(block.constData())));
 }
 
 class THeifDecoder final : public IFrameDecoder {
@@ -115,6 +125,7 @@ public:
             .Format = FormatOf(handle.get()),
             .Profile = profile,
             .Exif = ExifOf(handle.get()),
+            .Xmp = MetadataOf(handle.get(), "mime", "application/rdf+xml"),
             .IsUpright = true};
     }
 
@@ -197,10 +208,17 @@ public:
         if (!facts.Profile.isEmpty())
             Check(heif_image_set_raw_color_profile(image.get(), "prof", facts.Profile.constData(),
                                                    size_t(facts.Profile.size())));
-        Take<THandle>([&](auto result) {
+        options->image_orientation = heif_orientation(facts.Orientation);
+        const THandle frame = Take<THandle>([&](auto result) {
             return heif_context_encode_image(context.get(), image.get(), encoder.get(), options.get(),
                                              result);
         });
+        if (!facts.Exif.isEmpty())
+            Check(heif_context_add_exif_metadata(context.get(), frame.get(), facts.Exif.constData(),
+                                                 int(facts.Exif.size())));
+        if (!facts.Xmp.isEmpty())
+            Check(heif_context_add_XMP_metadata(context.get(), frame.get(), facts.Xmp.constData(),
+                                                int(facts.Xmp.size())));
 
         QByteArray file;
         heif_writer writer{1, [](heif_context*, const void* data, size_t size, void* bytes) {

@@ -19,7 +19,9 @@ struct TFrameFacts {
     double DpiY = 0;
     QByteArray Profile = {};
     QByteArray Exif = {};   // a TIFF structure
+    QByteArray Xmp = {};    // a packet
     bool IsUpright = false; // the frame comes turned, whatever orientation that names
+    int Orientation = 1;    // of a frame that is written, as EXIF numbers them
 };
 
 // One file in memory. Indexes are below `FrameCount`.

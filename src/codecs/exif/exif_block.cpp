@@ -1,0 +1,384 @@
+#include "codecs/exif/exif_block.h"
+
+#include <algorithm>
+
+#include "bitmap/pixels/pixel_hash.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/exif/exif_writer.h"
+#include "codecs/guard.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/metadata_blocks.h"
+#include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
+#include "params/exif/maker_note.h"
+#include "params/io_params.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+enum : uint16_t {
+    ImageWidth = 256,
+    ImageHeight = 257,
+    Compression = 259,
+    Orientation = 274,
+    XResolution = 282,
+    YResolution = 283,
+    ResolutionUnit = 296,
+    ThumbnailStart = 513,
+    ThumbnailLength = 514,
+    ExifPointer = 34665,
+    GPSPointer = 34853,
+    MakerNote = 37500,
+    UserComment = 37510,
+    InteroperabilityPointer = 40965,
+};
+
+constexpr qsizetype MarkerHeaderSize = 6;
+
+QByteArray WithMarkerHeader(const QByteArray& block) {
+    return QByteArray("Exif\0\0", MarkerHeaderSize) + block;
+}
+
+// ---- Entries ----
+
+TTIFFEntry* Find(TTIFFDirectory& directory, uint16_t tag) {
+    const int index = directory.IndexOf(tag);
+    return index < 0 ? nullptr : &directory.Entries[size_t(index)];
+}
+
+// The directory that an entry points to; nullptr when there is none.
+TTIFFDirectory* Target(TTIFFEntry* entry) {
+    return entry && !entry->Chains.empty() && !entry->Chains[0].empty() ? &entry->Chains[0][0] : nullptr;
+}
+
+// Itself, or in the directory that it points to.
+bool HasValues(const TTIFFEntry& entry) {
+    if (entry.Chains.empty())
+        return entry.Count() > 0;
+    return std::ranges::any_of(entry.Chains[0], [](const TTIFFDirectory& directory) {
+        return std::ranges::any_of(directory.Entries, HasValues);
+    });
+}
+
+// A maker note has an order of its own: bytes that nobody knows can't be turned.
+void SwapByteOrder(TTIFFDirectory& directory) {
+    for (TTIFFEntry& entry : directory.Entries) {
+        entry.Values = SwapTiffValues(entry.Type, entry.Values);
+        if (entry.Tag == UserComment && entry.Values.startsWith("UNICODE"))
+            entry.Values = entry.Values.left(8) + SwapTiffValues(tdShort, entry.Values.mid(8));
+        for (TTIFFChain& chain : entry.Chains)
+            std::ranges::for_each(chain, SwapByteOrder);
+    }
+}
+
+TTIFFTree ReadBlock(const QByteArray& block) {
+    return ReadTIFFTree(std::make_shared<TMemoryStream>(block)).value_or(TTIFFTree());
+}
+
+QByteArray WriteBlock(const TTIFFTree& tree) {
+    TMemoryStream block;
+    WriteTIFFTree(block, tree, tree.Pages);
+    return block.Bytes();
+}
+
+// ---- The fields of the parameters ----
+
+// All of them, little-endian.
+TTIFFDirectory FieldsOf(const TIOParams& params) {
+    std::atomic<bool> aborting = false;
+    TMemoryStream block;
+    block.WriteBytes(TiffHeaderBytes(true, TiffVersion, 0));
+    const uint32_t first =
+        WriteDirectoryAndValues(block, aborting, [&](TPXTIFFIFDWriter& tags, TStream& values) {
+            WriteExifFields(tags, values, params, aborting);
+        });
+    block.SetPosition(0);
+    block.WriteBytes(TiffHeaderBytes(true, TiffVersion, first));
+    TTIFFTree tree = ReadBlock(block.Bytes());
+    if (aborting || tree.Pages.empty())
+        throw EImageDataError("EXIF", "the block can't be built");
+    return std::move(tree.Pages[0]);
+}
+
+// What differs between two states of the fields, laid into the directory of a file.
+class TFieldChanges {
+public:
+    TFieldChanges(const TIOParams& before, const TIOParams& after, bool littleEndian)
+        : fBefore(FieldsOf(before)), fAfter(FieldsOf(after)) {
+        if (!littleEndian) {
+            SwapByteOrder(fBefore);
+            SwapByteOrder(fAfter);
+        }
+        const TPXTagsHandler &old = before.EXIF_MakerNote(), &present = after.EXIF_MakerNote();
+        fHasNewNote =
+            old.UnparsedData() != present.UnparsedData() || old.Data().Bytes() != present.Data().Bytes();
+    }
+
+    // False when there are none.
+    bool LayInto(TTIFFDirectory& page) { return Lay(fBefore, fAfter, page); }
+
+private:
+    bool Lay(TTIFFDirectory& before, TTIFFDirectory& after, TTIFFDirectory& target);
+    bool IsSame(const TTIFFEntry& before, const TTIFFEntry& after) const {
+        // A note holds offsets, which depend on its place.
+        return before.Tag == MakerNote ? !fHasNewNote
+                                       : before.Type == after.Type && before.Values == after.Values;
+    }
+
+    TTIFFDirectory fBefore, fAfter;
+    bool fHasNewNote;
+};
+
+bool TFieldChanges::Lay(TTIFFDirectory& before, TTIFFDirectory& after, TTIFFDirectory& target) {
+    bool isChanged = false;
+    for (const TTIFFEntry& old : before.Entries)
+        if (!after.Find(old.Tag) && target.Find(old.Tag)) {
+            target.Remove(old.Tag);
+            isChanged = true;
+        }
+    for (TTIFFEntry& entry : after.Entries) {
+        TTIFFEntry* old = Find(before, entry.Tag);
+        TTIFFDirectory *oldTarget = Target(old), *newTarget = Target(&entry),
+                       *ownTarget = Target(Find(target, entry.Tag));
+        if (oldTarget && newTarget && ownTarget) {
+            isChanged |= Lay(*oldTarget, *newTarget, *ownTarget);
+        } else if (oldTarget && newTarget) {
+            TTIFFDirectory fresh;
+            if (Lay(*oldTarget, *newTarget, fresh)) {
+                target.Put({entry.Tag, tdLong, QByteArray(4, 0), 0, {}, {{std::move(fresh)}}});
+                isChanged = true;
+            }
+        } else if (!old || !IsSame(*old, entry)) {
+            target.Put(entry);
+            isChanged = true;
+            // The fields are in inches, whatever the file had.
+            if (entry.Tag == XResolution || entry.Tag == YResolution)
+                for (uint16_t tag : {XResolution, YResolution, ResolutionUnit})
+                    if (const TTIFFEntry* whole = after.Find(tag))
+                        target.Put(*whole);
+        }
+    }
+    return isChanged;
+}
+
+// ---- Thumbnail ----
+
+bool IsSamePicture(const TPXBitmap* one, const TPXBitmap* other) {
+    return one && other ? HashOfPixels(*one) == HashOfPixels(*other) : !one && !other;
+}
+
+// `old` has what the thumbnail's directory says besides, empty when there was none.
+TTIFFDirectory ThumbnailDirectory(const TPXBitmap& upright, int orientation, bool littleEndian,
+                                  TTIFFDirectory old) {
+    TPXBitmap stored(upright);
+    UndoExifOrientation(stored, orientation);
+    const auto jpeg = std::make_shared<TMemoryStream>(ThumbnailAsJpeg(stored));
+    auto word = [=](int value) { return TiffBytes(uint16_t(value), littleEndian); };
+    auto number = [=](int64_t value) { return TiffBytes(uint32_t(value), littleEndian); };
+    constexpr int JPEG = 6, Inch = 2;
+    std::erase_if(old.Entries, [](const TTIFFEntry& entry) { return BelongsToPicture(entry.Tag); });
+    if (old.Find(Orientation))
+        old.Put({Orientation, tdShort, word(orientation)});
+    if (!old.Find(XResolution) || !old.Find(YResolution)) {
+        const QByteArray resolution = number(72) + number(1);
+        old.Put({XResolution, tdRational, resolution});
+        old.Put({YResolution, tdRational, resolution});
+        old.Put({ResolutionUnit, tdShort, word(Inch)});
+    }
+    old.Put({Compression, tdShort, word(JPEG)});
+    old.Put({ThumbnailStart, tdLong, number(0), 0, {{jpeg, 0, jpeg->Size()}}});
+    old.Put({ThumbnailLength, tdLong, number(jpeg->Size())});
+    return old;
+}
+
+// ---- Blocks ----
+
+// The old block with the changes; `isChanged` tells whether there are any.
+TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool& isChanged) {
+    TTIFFTree tree = ReadBlock(oldBlock);
+    TIOParams before;
+    isChanged = tree.Pages.empty();
+    if (isChanged) {
+        tree = {};
+        tree.Pages = {FieldsOf(params)};
+        if (const TTIFFEntry* exif = tree.Pages[0].Find(ExifPointer);
+            exif && !params.EXIF_HasEXIFData && !HasValues(*exif))
+            tree.Pages[0].Remove(ExifPointer);
+    } else {
+        ParseExifBlock(oldBlock, before, false);
+        isChanged = TFieldChanges(before, params, tree.LittleEndian).LayInto(tree.Pages[0]);
+        if (before.EXIF_ExifImageWidth() != params.EXIF_ExifImageWidth() ||
+            before.EXIF_ExifImageHeight() != params.EXIF_ExifImageHeight())
+            for (const auto& [tag, side] : {std::pair(ImageWidth, params.EXIF_ExifImageWidth()),
+                                            std::pair(ImageHeight, params.EXIF_ExifImageHeight())})
+                if (tree.Pages[0].Find(tag))
+                    tree.Pages[0].Put({tag, tdLong, TiffBytes(uint32_t(side), tree.LittleEndian)});
+    }
+    if (PXGlobalSettings().EXIFMakerNotesHandling() == pxmhDiscard)
+        if (TTIFFDirectory* exif = Target(Find(tree.Pages[0], ExifPointer)); exif && exif->Find(MakerNote)) {
+            exif->Remove(MakerNote);
+            isChanged = true;
+        }
+    const TPXBitmap* thumbnail = params.EXIF_Bitmap();
+    const int orientation = OrientationToWrite(params);
+    if (!IsSamePicture(before.EXIF_Bitmap(), thumbnail) ||
+        (thumbnail && OrientationToWrite(before) != orientation)) {
+        tree.Pages.resize(2);
+        if (thumbnail && !thumbnail->IsEmpty())
+            tree.Pages[1] = ThumbnailDirectory(*thumbnail, orientation, tree.LittleEndian, tree.Pages[1]);
+        else
+            tree.Pages.resize(1);
+        isChanged = true;
+    }
+    tree.NotesStay = true;
+    return tree;
+}
+
+// Without the header that it may have.
+QByteArray OldBlock(const TIOParams& params) {
+    return IsExifMarker(params.EXIF_Block) ? params.EXIF_Block.mid(MarkerHeaderSize) : params.EXIF_Block;
+}
+
+}
+
+bool HasExifToWrite(const TIOParams& params) {
+    // Who has switched off what was read, or written before, wants it to go.
+    if (params.EXIF_HasEXIFData || !params.EXIF_Block.isEmpty())
+        return params.EXIF_HasEXIFData;
+    // Resolution and orientation alone are no EXIF data, nor is a directory without values.
+    return std::ranges::any_of(FieldsOf(params).Entries, [](const TTIFFEntry& entry) {
+        constexpr uint16_t OfAnyPicture[] = {Orientation, XResolution, YResolution, ResolutionUnit};
+        return HasValues(entry) && std::ranges::count(OfAnyPicture, entry.Tag) == 0;
+    });
+}
+
+QByteArray BuildExifBlock(TIOParams& params, bool withHeader) {
+    const QByteArray old = OldBlock(params);
+    bool isChanged = false;
+    const TTIFFTree tree = ChangedTree(params, old, isChanged);
+    const QByteArray block = isChanged ? WriteBlock(tree) : old;
+    params.EXIF_Block = block;
+    params.EXIF_HasEXIFData = true;
+    return withHeader ? WithMarkerHeader(block) : block;
+}
+
+QByteArray BuildExifMarker(TIOParams& params) {
+    const QByteArray old = OldBlock(params);
+    const QByteArray marker = BuildExifBlock(params, true);
+    if (marker.size() <= LongestMarkerData)
+        return marker;
+    TTIFFTree tree = ReadBlock(OldBlock(params));
+    tree.NotesStay = true;
+    tree.Pages.resize(1);
+    QByteArray shorter = WithMarkerHeader(WriteBlock(tree));
+    // Other formats have room for longer maker notes than a marker has. The picture is worth more than they
+    // are.
+    const bool isFromMarker = !old.isEmpty() && old.size() + MarkerHeaderSize <= LongestMarkerData;
+    if (TTIFFDirectory* exif = Target(Find(tree.Pages[0], ExifPointer));
+        exif && shorter.size() > LongestMarkerData && !isFromMarker) {
+        exif->Remove(MakerNote);
+        shorter = WithMarkerHeader(WriteBlock(tree));
+    }
+    if (shorter.size() > LongestMarkerData)
+        throw EImageDataError("EXIF", FormatTextDot("%d bytes, where a JPEG marker holds %d", shorter.size(),
+                                                    LongestMarkerData));
+    return shorter;
+}
+
+QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail) {
+    TPXBitmap picture(thumbnail);
+    TMemoryStream jpeg;
+    TIOParams params;
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    JpegWriteStream(jpeg, picture, params, progress);
+    if (failed)
+        throw EImageDataError("EXIF", "the thumbnail can't be written");
+    return jpeg.Bytes();
+}
+
+// ---- Directories of TIFF files ----
+
+bool BelongsToPicture(uint16_t tag) {
+    constexpr std::pair<uint16_t, uint16_t> Ranges[] = {
+        {254, 269},     {273, 273},     {277, 281},     {284, 293},     {297, 301},
+        {317, 317},     {320, 528},     {530, 530},     {559, 700},     {32781, 33431},
+        {33445, 33449}, {33550, 33550}, {33723, 33723}, {33922, 34377}, {34675, 34750},
+        {37724, 37724}, {42112, 42113}, {48129, 48327}, {50674, 52600}};
+    return std::ranges::any_of(
+               Ranges, [=](const auto& range) { return tag >= range.first && tag <= range.second; }) ||
+           tag == PXGlobalSettings().ObjectsTIFFTag();
+}
+
+TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian) {
+    bool isChanged = false;
+    TTIFFTree tree = ChangedTree(params, OldBlock(params), isChanged);
+    if (tree.LittleEndian != littleEndian)
+        SwapByteOrder(tree.Pages[0]);
+    std::erase_if(tree.Pages[0].Entries, [](const TTIFFEntry& entry) { return BelongsToPicture(entry.Tag); });
+    return std::move(tree.Pages[0]);
+}
+
+static TTIFFDirectory DirectoryOf(const TPXTIFFIFDReader& reader, int64_t& room) {
+    constexpr uint16_t Pointers[] = {ExifPointer, GPSPointer, InteroperabilityPointer};
+    TTIFFDirectory directory;
+    for (int i = 0; i < reader.NumTags(); ++i) {
+        const uint16_t tag = reader.GetTagID(i), type = reader.GetDataType(i);
+        const int64_t size = reader.GetDataLengthInBytes(i);
+        if (type >= tdIFD || size > room || BelongsToPicture(tag) || std::ranges::count(Pointers, tag) > 0)
+            continue;
+        const QByteArray values = reader.GetRawValues(i);
+        if (values.size() != size)
+            continue;
+        room -= size;
+        directory.Entries.push_back({tag, type, values, reader.GetDataPos(i)});
+    }
+    return directory;
+}
+
+QByteArray ExifBlockOfPage(const TPXTIFFIFDReader& page, const TPXTIFFIFDReader& exif,
+                           const TPXTIFFIFDReader& gps, const TPXTIFFIFDReader& interoperability) {
+    int64_t room = 16 << 20; // values may overlap, but not again and again
+    auto directoryOf = [&](const TPXTIFFIFDReader& reader) { return DirectoryOf(reader, room); };
+    auto hang = [&](TTIFFDirectory& parent, uint16_t pointer, TTIFFDirectory directory) {
+        if (!directory.Entries.empty())
+            parent.Put({pointer, tdLong, QByteArray(4, 0), 0, {}, {{std::move(directory)}}});
+    };
+    TTIFFDirectory fields = directoryOf(exif);
+    hang(fields, InteroperabilityPointer, directoryOf(interoperability));
+    TTIFFTree tree;
+    tree.LittleEndian = page.LittleEndian;
+    tree.Pages.resize(1);
+    tree.Pages[0] = directoryOf(page);
+    hang(tree.Pages[0], ExifPointer, std::move(fields));
+    hang(tree.Pages[0], GPSPointer, directoryOf(gps));
+    return WriteBlock(tree);
+}
+
+TMetadataBlocks MetadataOfFile(const QByteArray& file) {
+    constexpr uint16_t XmpTag = 700;
+    TTIFFTree tree = ReadBlock(file);
+    if (tree.Pages.empty())
+        return {};
+    tree.Pages.resize(1);
+    TTIFFDirectory& page = tree.Pages[0];
+    const TTIFFEntry* xmp = page.Find(XmpTag);
+    TMetadataBlocks blocks{.Xmp = xmp ? xmp->Values : QByteArray()};
+    std::erase_if(page.Entries, [](const TTIFFEntry& entry) { return BelongsToPicture(entry.Tag); });
+    if (!page.Entries.empty())
+        blocks.Exif = WriteBlock(tree);
+    return blocks;
+}
+
+TExifPictureFacts PictureFactsOfExif(const QByteArray& block) {
+    const TTIFFTree tree = ReadBlock(IsExifMarker(block) ? block.mid(MarkerHeaderSize) : block);
+    const TTIFFEntry* orientation = tree.Pages.empty() ? nullptr : tree.Pages[0].Find(Orientation);
+    return {.Orientation = orientation ? int(orientation->Integer(0, tree.LittleEndian)) : 1,
+            .HasSize = !tree.Pages.empty() && tree.Pages[0].Find(ImageWidth),
+            .HasThumbnail = tree.Pages.size() > 1};
+}
+
+}

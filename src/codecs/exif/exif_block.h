@@ -1,0 +1,35 @@
+// EXIF data for a file: the block that the parameters have from another, with what was changed laid into its
+// tree. What they know nothing of stays.
+#pragma once
+
+#include "codecs/metadata_blocks.h"
+#include "codecs/tiff/tiff_tree.h"
+
+namespace pixolan {
+
+class TIOParams;
+class TPXTIFFIFDReader;
+
+// The first directory, with all that hangs on it, in the byte order that is wanted.
+TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian);
+
+// Whether a tag of the first directory says how the pixels lie in their file, or is a container that the
+// parameters hold apart. Such tags never go from one file to another.
+bool BelongsToPicture(uint16_t tag);
+
+// The EXIF data of a TIFF page as a block of its own. The readers of directories that it lacks are empty.
+QByteArray ExifBlockOfPage(const TPXTIFFIFDReader& page, const TPXTIFFIFDReader& exif,
+                           const TPXTIFFIFDReader& gps, const TPXTIFFIFDReader& interoperability);
+
+// The same, and the XMP packet, of a file that is such a structure whatever its picture is.
+TMetadataBlocks MetadataOfFile(const QByteArray& file);
+
+// What a block says of the picture that it was made for.
+struct TExifPictureFacts {
+    int Orientation = 1;
+    bool HasSize = false;
+    bool HasThumbnail = false; // or a directory for one
+};
+TExifPictureFacts PictureFactsOfExif(const QByteArray& block);
+
+}

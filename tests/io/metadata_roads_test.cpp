@@ -1,0 +1,202 @@
+// EXIF data, XMP packets, IPTC records and colour profiles from one file to the next. exiftool writes what
+// the library has no fields for, and reads what came of it.
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/color_profile/icc.h"
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "io/editing/jpeg_transforms.h"
+#include "io/pixolanio.h"
+#include "params/tiff/tiff_bytes.h"
+#include "platform/files/files.h"
+#include "processing/pixolanproc.h"
+#include "support/printing.h"
+
+using namespace pixolan;
+
+namespace {
+
+class MetadataRoads : public testing::Test {
+protected:
+    // A photograph of 96 x 64 pixels that lies on its side, red on its left.
+    void SetUp() override {
+        TPixolanIO io;
+        io.PXBitmap()->Allocate(96, 64, clBlue);
+        io.PXBitmap()->FillRect(0, 0, 31, 63, clRed);
+        io.Params().EXIF_Make = "Maker";
+        io.Params().SetEXIF_Orientation(6);
+        io.Params().SetEXIF_ExifImageWidth(96);
+        io.Params().SetEXIF_ExifImageHeight(64);
+        io.Params().UpdateEXIFThumbnail(48, 48, rfTriangle, true);
+        io.SaveToFile(fPhoto, ioJPEG);
+        Exiftool({"-overwrite_original", "-OffsetTime=+02:00", "-LensInfo=24 70 2.8 4",
+                  "-ComponentsConfiguration=Y, Cb, Cr, -", "-HostComputer=host", "-XMP-dc:Title=title",
+                  "-XMP-tiff:Orientation#=6", fPhoto});
+    }
+
+    static QString Exiftool(const QStringList& arguments) {
+        QProcess exiftool;
+        exiftool.start("exiftool", arguments);
+        EXPECT_TRUE(exiftool.waitForFinished() && exiftool.exitCode() == 0)
+            << exiftool.readAllStandardError().toStdString();
+        return QString::fromUtf8(exiftool.readAllStandardOutput());
+    }
+
+    // Everything but what describes the file as such.
+    static QStringList Tags(const QString& file) {
+        QStringList tags;
+        for (const QString& line : Exiftool({"-G1", "-a", "-s", "-e", "--File:all", "--ExifTool:all",
+                                             "--System:all", "--JFIF:all", file})
+                                       .split('\n', Qt::SkipEmptyParts))
+            if (!line.contains("Thumbnail"))
+                tags += line.simplified();
+        return tags;
+    }
+
+    static QString Tag(const QString& file, const QString& name) {
+        return Exiftool({"-s3", "-n", "-" + name, file}).trimmed();
+    }
+
+    QString Path(const QString& name) const { return fFolder.filePath(name); }
+
+    QTemporaryDir fFolder;
+    const QString fPhoto = fFolder.filePath("photo.jpg");
+};
+
+}
+
+TEST_F(MetadataRoads, OnlyTheEditedFieldChanges) {
+    const QStringList before = Tags(fPhoto);
+    ASSERT_TRUE(before.contains("[ExifIFD] OffsetTime : +02:00")) << before.join("\n").toStdString();
+    for (bool isEdited : {false, true}) {
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+        if (isEdited)
+            io.Params().EXIF_Artist = "Ada";
+        io.SaveToFile(Path("saved.jpg"), ioJPEG);
+        QStringList after = Tags(Path("saved.jpg"));
+        EXPECT_EQ(after.removeAll("[IFD0] Artist : Ada"), isEdited);
+        EXPECT_EQ(after, before);
+    }
+}
+
+TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.Params().InputICCProfile().Assign_AdobeRGB1998();
+    const TPXICC& profile = io.Params().InputICCProfile();
+    for (const char* name : {"a.png", "a.tif", "a.webp", "a.jp2", "a.jxr", "a.avif", "a.psd"}) {
+        SCOPED_TRACE(name);
+        io.SaveToFile(Path(name), 0);
+        ASSERT_FALSE(io.Aborting());
+        TPixolanIO again;
+        ASSERT_TRUE(again.LoadFromFile(Path(name), false));
+        EXPECT_EQ(again.Params().InputICCProfile().Raw(), profile.Raw());
+        again.SaveToFile(Path("back.jpg"), ioJPEG);
+        EXPECT_EQ(Tag(Path("back.jpg"), "Make"), "Maker");
+        EXPECT_EQ(Tag(Path("back.jpg"), "OffsetTime"), "+02:00");
+        EXPECT_EQ(Tag(Path("back.jpg"), "LensInfo"), "24 70 2.8 4");
+        EXPECT_EQ(Tag(Path("back.jpg"), "HostComputer"), "host");
+        EXPECT_EQ(Tag(Path("back.jpg"), "XMP:Title"), "title");
+    }
+}
+
+TEST_F(MetadataRoads, WithoutAPlaceForItsProfileAPictureIsSRGB) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 8, RGB(200, 60, 50));
+    io.Params().InputICCProfile().Assign_AdobeRGB1998();
+    for (const char* name : {"a.bmp", "a.gif", "a.tga"}) {
+        io.SaveToFile(Path(name), 0);
+        TPixolanIO again;
+        ASSERT_TRUE(again.LoadFromFile(Path(name), false)) << name;
+        again.PXBitmap()->SetPixelFormat(px24RGB);
+        const TRGB color = again.PXBitmap()->Pixels(3, 3);
+        EXPECT_NEAR(color.r, 231, 2) << name;
+        EXPECT_NEAR(color.g, 57, 2) << name;
+        EXPECT_NEAR(color.b, 46, 2) << name;
+    }
+    EXPECT_EQ(io.PXBitmap()->Pixels(3, 3).r, 200) << "the open picture stays";
+}
+
+TEST_F(MetadataRoads, SizeAndThumbnailAreThoseOfThePictureThatIsSaved) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    TPixolanProc(*io.PXBitmap()).Crop(40, 0, 95, 63);
+    io.SaveToFile(Path("cropped.jpg"), ioJPEG);
+    EXPECT_EQ(Tag(Path("cropped.jpg"), "ExifImageWidth"), "56");
+    TIOParams cropped;
+    ASSERT_TRUE(cropped.Read(Path("cropped.jpg"), ioJPEG));
+    ASSERT_TRUE(cropped.EXIF_Bitmap());
+    for (int y = 0; y < cropped.EXIF_Bitmap()->Height(); y += 8)
+        EXPECT_LT(cropped.EXIF_Bitmap()->Pixels(0, y).r, 60) << "the red part was cut away";
+
+    // Turned upright by hand, and by the reader.
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    TPixolanProc(*io.PXBitmap()).Rotate(270);
+    io.SaveToFile(Path("turned.jpg"), ioJPEG);
+    EXPECT_EQ(Tag(Path("turned.jpg"), "EXIF:Orientation"), "1");
+    EXPECT_EQ(Tag(Path("turned.jpg"), "XMP-tiff:Orientation"), "1");
+    TPixolanIO upright;
+    upright.Params().SetEnableAdjustOrientation(true);
+    ASSERT_TRUE(upright.LoadFromFile(fPhoto, ioJPEG));
+    upright.SaveToFile(Path("upright.jpg"), ioJPEG);
+    EXPECT_EQ(Tag(Path("upright.jpg"), "ExifImageWidth"), "64");
+    EXPECT_EQ(Tag(Path("upright.jpg"), "EXIF:Orientation"), "1");
+    EXPECT_EQ(Tag(Path("upright.jpg"), "XMP-tiff:Orientation"), "1");
+}
+
+TEST_F(MetadataRoads, APacketThatNoMarkerHoldsGoesIntoSeveral) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    QByteArray packet = io.Params().XMP_Info();
+    packet.replace("title</rdf:li>", QByteArray(150000, 'x') + "</rdf:li>");
+    ASSERT_GT(packet.size(), 150000);
+    io.Params().SetXMP_Info(packet);
+    for (int save = 0; save < 2; ++save) {
+        io.SaveToFile(Path("long.jpg"), ioJPEG);
+        EXPECT_EQ(Tag(Path("long.jpg"), "XMP-dc:Title").size(), 150000);
+        ASSERT_TRUE(io.LoadFromFile(Path("long.jpg"), ioJPEG));
+        EXPECT_TRUE(io.Params().XMP_Info() == packet);
+    }
+    io.Params().SetXMP_Info({});
+    io.SaveToFile(Path("long.jpg"), ioJPEG);
+    EXPECT_EQ(Tag(Path("long.jpg"), "XMP-dc:Title"), "");
+}
+
+TEST_F(MetadataRoads, ATurnKeepsWhatFollowsThePicture) {
+    // A preview, which the index names, and a film, which is found from the end of the file.
+    TPixolanIO preview;
+    preview.PXBitmap()->Allocate(48, 32, clBlue);
+    preview.PXBitmap()->FillRect(0, 0, 15, 31, clRed);
+    preview.Params().JPEG_Quality = 98;
+    preview.SaveToFile(Path("preview.jpg"), ioJPEG);
+    auto content = [](const QString& name) { return TFileStream(name, fmOpenRead).ReadBytes(INT64_MAX); };
+    const QByteArray film(3000, 'f'), second = content(Path("preview.jpg"));
+    QByteArray index =
+        QByteArray::fromHex("FFE2 0040 4D504600 4D4D002A00000008 0001 B002000700000020 0000001A 00000000"
+                            "00000000 00000000 00000000 00000000 00000000 00000000 00000000 00000000");
+    QByteArray file = content(fPhoto);
+    file.insert(2, index);
+    auto put = [&](int at, qsizetype value) {
+        const QByteArray number = TiffBytes(uint32_t(value), false);
+        file.replace(2 + 8 + 0x1A + at, 4, number);
+    };
+    put(4, file.size());
+    put(16 + 4, second.size());
+    put(16 + 8, file.size() - 10);
+    TFileStream(fPhoto, fmCreate).WriteBytes(file + second + film);
+
+    ASSERT_TRUE(JpegTransformFileInPlace(fPhoto, {jtRotate90}, true, false));
+    const QByteArray turned = content(fPhoto);
+    EXPECT_TRUE(turned.endsWith(film));
+    QProcess extract;
+    extract.start("exiftool", {"-b", "-MPImage2", fPhoto});
+    ASSERT_TRUE(extract.waitForFinished());
+    const QByteArray found = extract.readAllStandardOutput();
+    TPXBitmap turnedPreview(found.constData(), found.size(), ioJPEG);
+    ASSERT_TRUE(turnedPreview.IsSize(32, 48)) << turnedPreview.Width();
+    EXPECT_GT(turnedPreview.Pixels(16, 4).r, 180) << "its left side is up now";
+}
