@@ -329,6 +329,13 @@ public:
     void TextRect(const TRect& rect, int x, int y, const QString& text);
     TSize MeasureText(const QString& text, int angle = 0);
     TSize MeasureText(const QString& text, const TRect& boundingRect, int angle);
+    // The text with its lines broken as they have to be where it is turned within `room`. Upright lines that
+    // don't fit are left out.
+    QString WrapText(const QString& text, TSize room, int angle);
+    // Breaks no more lines. They are aligned among themselves; the bounds of all, turned and enlarged, begin at
+    // `corner`.
+    void DrawTextLines(const QString& lines, TPoint corner, int angle, TPXAlignment alignment,
+                       double scale = 1);
     TSize TextExtent(const QString& text);
     int TextWidth(const QString& text) { return TextExtent(text).Width; }
     int TextHeight(const QString& text) { return TextExtent(text).Height; }
@@ -371,16 +378,14 @@ private:
 
     void RequireGDIPlus() const;
     void DrawFigure(const QPainterPath& figure); // filling below, outline above
-    void DrawPath(const QPainterPath& figure);   // the other way round
     void DrawEllipseArc(const TRect& box, TPoint from, TPoint to, bool isPie);
     void DrawSpline(std::span<const TDPoint> points);
     QFont TextFont() const;
     bool IsTextStyled() const;
     double TextPadding() const;
     TSize MeasureTextCore(const QString& text, const QSizeF& box);
+    void DrawPlainLines(const QString& lines, TPoint corner, double scale);
     void DrawTextCore(const QString& text, const QRectF& box, TPXAlignment alignment);
-    void DrawTextAngled(const QString& text, const QRectF& box, TPXAlignment alignment, int angle,
-                        bool retry);
     bool DrawQImage(const QImage& image, double x, double y, double width, double height);
 
     std::shared_ptr<void> fROIBitmap;

@@ -1,19 +1,32 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/pxgdiplus.h"
+#include "bitmap/pxxCanvasUtils.h"
 
 using namespace pixolan;
 
 namespace {
 
-QRect InkOf(const TBitmap& bitmap) {
+// What is dark. A red frame may count as background.
+QRect InkOf(const TBitmap& bitmap, bool withoutRed = false) {
     QImage image = bitmap.AsImage();
     QRect ink;
     for (int y = 0; y < image.height(); ++y)
-        for (int x = 0; x < image.width(); ++x)
-            if (qGray(image.pixel(x, y)) < 128)
+        for (int x = 0; x < image.width(); ++x) {
+            const QRgb pixel = image.pixel(x, y);
+            if (withoutRed ? qRed(pixel) < 128 : qGray(pixel) < 128)
                 ink |= QRect(x, y, 1, 1);
+        }
     return ink;
+}
+
+int InkCount(const TBitmap& bitmap) {
+    QImage image = bitmap.AsImage();
+    int count = 0;
+    for (int y = 0; y < image.height(); ++y)
+        for (int x = 0; x < image.width(); ++x)
+            count += qGray(image.pixel(x, y)) < 128;
+    return count;
 }
 
 }
@@ -123,6 +136,57 @@ TEST(CanvasText, WrappedTextKeepsAllItsWordsWhenTurned) {
         for (int size = 100; size < 210; size += 4)
             EXPECT_NEAR(ink(size, angle) / whole, 1, 0.03) << size << " at " << angle;
     }
+    for (int angle : {10, 45, 120, 200, 315}) {
+        const double whole = ink(280, angle);
+        for (int size = 140; size < 250; size += 10)
+            EXPECT_NEAR(ink(size, angle) / whole, 1, 0.04) << size << " at " << angle;
+    }
+}
+
+TEST(CanvasText, StaysInsideItsFrameAndBreaksAlikeAtEveryZoom) {
+    const QString text = "A frame around some longer text that has to wrap inside of it";
+    TFont font;
+    font.SetName("Arial");
+    font.SetHeight(-19);
+    TPXFrameStyle frame;
+    frame.Border = {.Color = clRed, .Width = 3};
+    for (TPXAlignment align : {pxjLeft, pxjCenter, pxjRight})
+        for (int width = 80; width < 300; width += 5) {
+            const TPXTextStyle style{.Font = &font, .Align = align, .WordWrap = true};
+            QString lines;
+            for (double zoom : {1.0, 0.4, 2.5}) {
+                const TRect box = Bounds(0, 0, RoundCoordinate(width * zoom), RoundCoordinate(300 * zoom));
+                TBitmap bitmap(box.Width(), box.Height(), pf24bit);
+                TPXCanvas canvas(bitmap.Canvas());
+                const TPXTextResult result = DrawTextOnCanvas(canvas, box, text, style, frame,
+                                                              {.ZoomX = box.Width() / double(width),
+                                                               .ZoomY = box.Height() / 300.0});
+                if (zoom == 1) {
+                    lines = result.Lines;
+                    const QRect ink = InkOf(bitmap, true);
+                    EXPECT_TRUE(QRect(3, 3, width - 6, 294).contains(ink)) << width << " aligned " << align;
+                    EXPECT_GT(ink.width(), width / 4);
+                }
+                EXPECT_EQ(result.Lines, lines) << width << " at " << zoom;
+            }
+        }
+}
+
+TEST(CanvasText, TurnedTextObeysTheClipAndPlainCanvasesShowLetters) {
+    TBitmap bitmap(200, 200, pf24bit);
+    TPXCanvas canvas(bitmap.Canvas());
+    canvas.SetClipRect({0, 0, 60, 60});
+    canvas.DrawText("Hello", 100, 100, 30);
+    canvas.DrawText("Hello", TRect{100, 100, 180, 180}, 30, pxjLeft);
+    EXPECT_TRUE(InkOf(bitmap).isEmpty());
+
+    TPXCanvas plain(bitmap.Canvas(), false, false);
+    plain.AdvancedDrawText(10, 10, 150, 60, "Some words to read", {.WordWrap = true});
+    const int ink = InkCount(bitmap);
+    EXPECT_GT(ink, 60);
+    EXPECT_LT(ink, 2000) << "a box";
+    plain.DrawCurvedLine(20, 150, 180, 150, 30);
+    EXPECT_GT(InkCount(bitmap), ink + 100);
 }
 
 TEST(CanvasText, BoxWithoutHeightGrowsToItsText) {

@@ -133,12 +133,15 @@ TPXDPointArray GetCurvedLinePoints(TPoint from, TPoint to, double curve) {
 }
 
 void TPXCanvas::DrawCurvedLine(double x1, double y1, double x2, double y2, double curve) {
-    RequireGDIPlus();
     if (curve == 0) {
         DrawLine(x1, y1, x2, y2);
         return;
     }
-    DrawSpline(CurvePoints(TDPoint(x1, y1).ToPoint(), TDPoint(x2, y2).ToPoint(), curve));
+    const TPXDPointArray points = CurvePoints(TDPoint(x1, y1).ToPoint(), TDPoint(x2, y2).ToPoint(), curve);
+    if (fUseGDIPlus)
+        DrawSpline(points);
+    else
+        Polyline(DPointsToPoints(points));
 }
 
 void TPXCanvas::ExtendByCurvedLine(TRect& bounds, double x1, double y1, double x2, double y2, double curve) {

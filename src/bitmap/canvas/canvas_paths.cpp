@@ -219,26 +219,12 @@ void TPXCanvas::DrawShape(const TRect& rect, TPXShape shape) {
     PolygonD(GetShapePoints(shape, rect));
 }
 
-// The filling lies over the inner half of the outline.
-void TPXCanvas::DrawPath(const QPainterPath& figure) {
-    QPainterPath path = figure;
-    path.setFillRule(fBrush.FillMode() == pxfmFillModeWinding ? Qt::WindingFill : Qt::OddEvenFill);
-    TSmoothPainting painting(*this, path.boundingRect());
-    if (fPen.IsVisible())
-        fPen.Stroke(*painting, path);
-    if (fBrush.Style() != bsClear && fBrush.Transparency() > 0) {
-        if (fBrush.BackQBrush().style() != Qt::NoBrush)
-            painting->fillPath(path, fBrush.BackQBrush());
-        painting->fillPath(path, fBrush.ToQBrush());
-    }
-}
-
 void TPXCanvas::DrawLinesPath(std::span<const TDPoint> points, bool closePath) {
-    DrawPath(PathThrough(points, closePath));
+    DrawFigure(PathThrough(points, closePath));
 }
 
 void TPXCanvas::DrawLinesPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats) {
-    DrawPath(FormattedPath(points, formats));
+    DrawFigure(FormattedPath(points, formats));
 }
 
 TPXDPointArray FlattenFormattedPath(std::span<const TDPoint> points,

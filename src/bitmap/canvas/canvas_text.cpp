@@ -1,5 +1,6 @@
 // Text: measured and drawn from one layout.
 #include <cmath>
+#include <limits>
 
 #include "bitmap/canvas/smooth_painting.h"
 #include "bitmap/canvas/text_align.h"
@@ -124,28 +125,53 @@ void TPXCanvas::DrawTextCore(const QString& text, const QRectF& box, TPXAlignmen
     painting->fillPath(path, brush.ToQBrush());
 }
 
-void TPXCanvas::DrawTextAngled(const QString& text, const QRectF& box, TPXAlignment alignment, int angle,
-                               bool retry) {
-    if (angle == 0) {
-        DrawTextCore(text, box, alignment);
+QString TPXCanvas::WrapText(const QString& text, TSize room, int angle) {
+    const QFont font = TextFont();
+    const double padding = TextPadding();
+    const auto layOut = [&](double width, double height) {
+        return TTextLayout(text, font, LineWidth(width, padding), TTextAlign::Near, height);
+    };
+    const QSizeF box(room.Width + 1, room.Height + 1);
+    if (angle % 90 == 0)
+        return (angle % 180 == 0 ? layOut(box.width(), box.height()) : layOut(box.height(), box.width()))
+            .Lines();
+
+    // The longest lines whose turned block fits, or else those that reach out least.
+    constexpr double shorter = 0.92;
+    QString best;
+    double leastExcess = std::numeric_limits<double>::infinity();
+    const double shortest = font.pixelSize() + 2 * padding;
+    for (double width = std::hypot(box.width(), box.height()); leastExcess > 1 && width > shortest;
+         width *= shorter) {
+        const TTextLayout layout = layOut(width, 0);
+        const QSizeF turned = Rotated(layout.Size() + QSizeF(2 * padding, 0), angle);
+        const double excess = std::max(turned.width() / box.width(), turned.height() / box.height());
+        if (excess < leastExcess) {
+            leastExcess = excess;
+            best = layout.Lines();
+        }
+    }
+    return best;
+}
+
+void TPXCanvas::DrawTextLines(const QString& lines, TPoint corner, int angle, TPXAlignment alignment,
+                              double scale) {
+    if (!fUseGDIPlus) {
+        DrawPlainLines(lines, corner, scale);
         return;
     }
-    QTransform oldTransform = fTransform;
-    std::optional<QRegion> oldClip = fClip;
-    SetClipRect(
-        Bounds(int(box.x()), int(box.y()), int(std::ceil(box.width())), int(std::ceil(box.height()))));
-    QSizeF turned = Rotated(box.size(), angle);
-    QSizeF size = ToQt(MeasureTextCore(text, turned));
-    if (retry && size.isEmpty())
-        size = ToQt(MeasureTextCore(text, turned * 2));
-    QSizeF covered = Rotated(size, angle);
-    fTransform.translate(box.x() + int(covered.width()) / 2, box.y() + int(covered.height()) / 2);
+    const QSizeF size = ToQt(MeasureText(lines));
+    if (angle == 0 && scale == 1) {
+        DrawTextCore(lines, QRectF(QPointF(corner.X, corner.Y), size), alignment);
+        return;
+    }
+    const QSizeF covered = angle == 0 ? size * scale : Rotated(size * scale, angle);
+    const QTransform transform = fTransform;
+    fTransform.translate(corner.X + covered.width() / 2, corner.Y + covered.height() / 2);
     fTransform.rotate(angle);
-    bool hasBox = box.width() >= 1 && box.height() >= 1;
-    QPointF corner(-(int(size.width()) / 2), -(int(size.height()) / 2));
-    DrawTextCore(text, QRectF(corner, hasBox ? size : QSizeF(0, 0)), alignment);
-    fTransform = oldTransform;
-    fClip = oldClip;
+    fTransform.scale(scale, scale);
+    DrawTextCore(lines, QRectF(QPointF(-size.width() / 2, -size.height() / 2), size), alignment);
+    fTransform = transform;
 }
 
 void TPXCanvas::DrawText(const QString& text, const TRect& boundingRect, TPXAlignment alignment) {
@@ -157,23 +183,29 @@ void TPXCanvas::DrawText(const QString& text, const TRect& boundingRect, TPXAlig
 }
 
 void TPXCanvas::DrawText(const QString& text, const TRect& boundingRect, int angle, TPXAlignment alignment) {
-    if (fUseGDIPlus)
-        DrawTextAngled(text, QRectF(QPointF(boundingRect.Left, boundingRect.Top), Inclusive(boundingRect)),
-                       alignment, angle, false);
-    else
-        GDITextRect(boundingRect, boundingRect.Left, boundingRect.Top, text, true);
+    if (!fUseGDIPlus || angle == 0) {
+        DrawText(text, boundingRect, alignment);
+        return;
+    }
+    const std::optional<QRegion> clip = fClip;
+    SetClipRect(boundingRect);
+    if (clip)
+        fClip = *fClip & *clip;
+    DrawTextLines(WrapText(text, {boundingRect.Width(), boundingRect.Height()}, angle),
+                  {boundingRect.Left, boundingRect.Top}, angle, alignment);
+    fClip = clip;
 }
 
 void TPXCanvas::DrawText(const QString& text, int x, int y, int angle, TPXAlignment alignment) {
-    if (!fUseGDIPlus) {
+    if (!fUseGDIPlus)
         GDITextOut(x, y, text);
-        return;
-    }
-    // A gradient spans the text, so the text needs a box; otherwise it has none.
-    QSizeF size(0, 0);
-    if (angle != 0 || fTextStyling.FillGradient != gpgNone)
-        size = ToQt(MeasureText(text, angle));
-    DrawTextAngled(text, QRectF(QPointF(x, y), size), alignment, angle, true);
+    else if (angle != 0)
+        DrawTextLines(text, {x, y}, angle, alignment);
+    else // a gradient spans the text, so the text needs a box; otherwise it has none
+        DrawTextCore(text,
+                     QRectF(QPointF(x, y), fTextStyling.FillGradient != gpgNone ? ToQt(MeasureText(text))
+                                                                                : QSizeF(0, 0)),
+                     alignment);
 }
 
 void TPXCanvas::TextRect(const TRect& rect, int x, int y, const QString& text) {
@@ -189,8 +221,7 @@ TSize TPXCanvas::MeasureText(const QString& text, int angle) {
 }
 
 TSize TPXCanvas::MeasureText(const QString& text, const TRect& boundingRect, int angle) {
-    QSizeF box = Inclusive(boundingRect);
-    return MeasureTextCore(text, angle % 180 == 0 ? box : Rotated(box, angle));
+    return MeasureText(WrapText(text, {boundingRect.Width(), boundingRect.Height()}, angle));
 }
 
 TSize TPXCanvas::TextExtent(const QString& text) {
@@ -202,6 +233,21 @@ void TPXCanvas::GDITextRect(const TRect& rect, int x, int y, const QString& text
     if (!opaque)
         fCanvas.Brush().SetStyle(bsClear);
     fCanvas.TextRect(rect, x, y, text);
+    fCanvas.Brush() = brush;
+}
+
+// Upright, and without a background.
+void TPXCanvas::DrawPlainLines(const QString& lines, TPoint corner, double scale) {
+    const TFont font = fCanvas.Font();
+    const TBrush brush = fCanvas.Brush();
+    fCanvas.Font().SetHeight(RoundCoordinate(font.Height() * scale));
+    fCanvas.Brush().SetStyle(bsClear);
+    const int lineHeight = fCanvas.TextHeight(QStringLiteral("X"));
+    for (const QString& line : lines.split(u'\n')) {
+        fCanvas.TextOut(corner.X, corner.Y, line);
+        corner.Y += lineHeight;
+    }
+    fCanvas.Font() = font;
     fCanvas.Brush() = brush;
 }
 

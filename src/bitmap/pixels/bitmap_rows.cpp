@@ -336,10 +336,6 @@ void ApplyColorMap(const std::vector<TRGB>& colorsOfGreys, TRGB* pixels, int cou
     }
 }
 
-bool HonoursOperation(TPXPixelFormat format) {
-    return format == px24RGB || format == px32RGB || format == px48RGB;
-}
-
 }
 
 void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colorMap) const {
@@ -354,7 +350,7 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
     int count = span.X2 - span.X1 + 1;
     TRowReader reader(*this, span.Columns, count);
     bool isMixing = span.UseAlpha || span.Transparency < 255 || span.Opacity < 1;
-    bool isBlending = span.RenderOperation != pxlNormal && HonoursOperation(PixelFormat());
+    bool isBlending = span.RenderOperation != pxlNormal;
     std::vector<TRGB> colorsOfGreys;
     if (!colorMap.empty())
         colorsOfGreys = ColorsOfGreys(colorMap);

@@ -228,7 +228,7 @@ void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameS
                             bool antiAlias) {
     TPXShape shape = box.Width() == 1 || box.Height() == 1 ? pxsRectangle : figure.Shape;
     TKeepQuality keep(canvas);
-    SetSmoothing(canvas, antiAlias && shape != pxsRectangle && !IsGradient(figure.Fill));
+    SetSmoothing(canvas, antiAlias && shape != pxsRectangle);
 
     int border = figure.Border.Color == clNone ? 0 : figure.Border.Width;
     TPXPen& pen = canvas.Pen();

@@ -51,17 +51,22 @@ public:
           fIsLabel(drawing.Mode == pxdmMeasureLabel), fAlign(style.Align), fLayout(style.Layout),
           fAngle(NormalizeAngleInt(style.Angle)) {
         double zoom = std::min(drawing.ZoomX, drawing.ZoomY);
-        fFontScale = style.ScaleFont ? zoom : 1;
+        fFontScale = style.ScaleFont && style.Font ? zoom : 1;
         double frameScale = frame.Border.ScaleWidth ? zoom : 1;
-        fInset = frame.HasBorder() ? RoundCoordinate((frame.Border.Width + 3) * frameScale) : 0;
+        const double inset = frame.HasBorder() ? (frame.Border.Width + 3) * frameScale : 0;
+        fInset = RoundCoordinate(inset);
+        fInsetOfText = RoundCoordinate(inset / fFontScale);
         fPad = drawing.Draws() && fAlign == pxjCenter ? 0
                : fIsLabel                             ? RoundCoordinate(2 * fFontScale)
                           : RoundCoordinate(2 - style.Styling.BorderWidth() * fFontScale);
     }
 
     TPXTextResult Run() {
-        SetFont();
+        if (fStyle.Font)
+            fCanvas.Font() = *fStyle.Font;
         SetBox();
+        if (BreaksLines())
+            BreakLines();
         Measure();
         if (fStyle.AutoSize)
             GrowToText();
@@ -76,13 +81,42 @@ public:
     }
 
 private:
-    void SetFont() {
-        if (!fStyle.Font)
-            return;
-        TFont& font = fCanvas.Font();
-        font = *fStyle.Font;
-        double height = fStyle.Font->Height() * fFontScale;
-        font.SetHeight(fDrawing.Draws() ? int(height) : RoundCoordinate(height));
+    // The text is always measured and broken at its own size, and enlarged when it is drawn. So its lines are
+    // the same at each zoom.
+    TSize Measured(const QString& text) const {
+        const TSize size = fCanvas.MeasureText(text);
+        return {RoundUp(size.Width * fFontScale), RoundUp(size.Height * fFontScale)};
+    }
+    static int RoundUp(double value) { return int(std::ceil(value - 1e-6)); }
+
+    bool BreaksLines() const { return fStyle.WordWrap && !fIsLabel; }
+
+    // Between border and margins, in pixels of the text at its own size.
+    TSize RoomForText() const {
+        const auto unzoomed = [this](int side, double zoom) {
+            const int own = RoundCoordinate(side / zoom);
+            return std::abs(own * fFontScale - side) <= 1 ? own : int(side / fFontScale);
+        };
+        const TSize box{unzoomed(fWidth, fDrawing.ZoomX), unzoomed(fHeight, fDrawing.ZoomY)};
+        const bool hasMargins = fFrame.IsVisible();
+        const auto side = [&](int length, double margin) {
+            return length - 2 * (fInsetOfText + (hasMargins ? RoundCoordinate(length * margin) : 0));
+        };
+        return {std::max(side(box.Width, fStyle.HorzMargin), 1), side(box.Height, fStyle.VertMargin)};
+    }
+
+    void BreakLines() {
+        TSize room = RoomForText();
+        if (fStyle.AutoHeight || room.Height < 1)
+            room.Height = kUnboundedHeight;
+        QString lines = fCanvas.WrapText(fText, room, -fAngle);
+        // Without a text, the frame keeps its height.
+        if (lines.isEmpty() && !fText.isEmpty()) {
+            lines = fCanvas.WrapText(fText, {room.Width, kUnboundedHeight}, -fAngle);
+            fHeight = Measured(lines).Height;
+            fBox.Bottom = fBox.Top + fHeight;
+        }
+        fText = lines;
     }
 
     void SetBox() {
@@ -108,22 +142,9 @@ private:
     }
 
     void Measure() {
-        auto wrapped = [&](int width, int height) {
-            return fCanvas.MeasureText(fText, Bounds(fBox.Left, fBox.Top, width, height), -fAngle);
-        };
-        TSize size;
-        if (fStyle.WordWrap && !fIsLabel) {
-            size = wrapped(fWidth, fHeight);
-            if (size == TSize{} && !fText.isEmpty()) { // without a text, the frame keeps its height
-                size = wrapped(fWidth, kUnboundedHeight);
-                fBox.Bottom = fBox.Top + size.Height;
-            }
-        } else if (fStyle.WordWrap && fStyle.WrapWidth > 0) {
-            size = wrapped(fStyle.WrapWidth, kUnboundedHeight);
-        } else {
-            size = fCanvas.MeasureText(fText);
-        }
-        SetTextSize(size);
+        if (fIsLabel && fStyle.WordWrap && fStyle.WrapWidth > 0)
+            fText = fCanvas.WrapText(fText, {fStyle.WrapWidth, kUnboundedHeight}, -fAngle);
+        SetTextSize(Measured(fText));
     }
 
     void GrowToText() {
@@ -139,10 +160,6 @@ private:
     }
 
     void GrowToTextHeight() {
-        if (fStyle.WordWrap) {
-            const int lineWidth = std::max(1, fWidth - 2 * (fInset + fMarginX));
-            SetTextSize(fCanvas.MeasureText(fText, Bounds(0, 0, lineWidth, kUnboundedHeight), -fAngle));
-        }
         fMarginY = RoundCoordinate(fTextHeight * fStyle.VertMargin);
         fHeight = CalcRotatedExtent(fTextWidth, fTextHeight, fAngle).Height + 2 * (fInset + fMarginY);
         fBox.Bottom = fBox.Top + fHeight;
@@ -177,7 +194,7 @@ private:
         TSize size;
         while (fits + 1 < tooLong) {
             qsizetype middle = (fits + tooLong) / 2;
-            TSize measured = fCanvas.MeasureText(fText.left(TrimmedEnd(fText, middle)) + kEllipsis);
+            TSize measured = Measured(fText.left(TrimmedEnd(fText, middle)) + kEllipsis);
             if (measured.Width + 2 * fPad <= width) {
                 fits = middle;
                 size = measured;
@@ -198,7 +215,7 @@ private:
         int fits = 0, tooLarge = std::abs(font.Height());
         auto measure = [&](int height) {
             font.SetHeight(sign * height);
-            SetTextSize(fCanvas.MeasureText(fText));
+            SetTextSize(Measured(fText));
         };
         for (int smallest = kSmallestFont; smallest < tooLarge;) {
             int middle = (smallest + tooLarge) / 2;
@@ -251,16 +268,16 @@ private:
 
         TSize extra;
         if (fIsLabel && fFrame.Shape != pxsRectangle && fFrame.Shape != pxsRoundRect) {
-            extra = fCanvas.MeasureText(QStringLiteral("W"));
+            extra = Measured(QStringLiteral("W"));
             if (fFrame.IsVisible()) {
                 extra.Width += RoundCoordinate(2 * fStyle.HorzMargin * (right + 1 + extra.Width));
                 extra.Height += RoundCoordinate(2 * fStyle.VertMargin * (bottom + 1 + extra.Height));
             }
         }
-        // Right-aligned text keeps twice the distance from its edge, but not at the cost of a broken line.
-        if (!fIsLabel && fAlign == pxjRight) {
+        // A single line that is right-aligned keeps twice the distance from its edge when it can.
+        if (!fIsLabel && fAlign == pxjRight && !fStyle.WordWrap) {
             right -= fInset + fMarginX;
-            if (!fStyle.WordWrap && fAngle == 0)
+            if (fAngle == 0)
                 right = std::max(right, std::min(left + fTextWidth, fBox.Right));
         }
 
@@ -272,7 +289,7 @@ private:
         if (fAngle == 0)
             fTextRect.Bottom += fTextHeight;
 
-        TPXTextResult result;
+        TPXTextResult result{.Lines = fText, .UprightSize = fCanvas.MeasureText(fText)};
         result.Size = {right + 1 + extra.Width, bottom + 1 + extra.Height};
         result.TextRectUnzoomed = {RoundCoordinate(fTextRect.Left / fDrawing.ZoomX),
                                    RoundCoordinate(fTextRect.Top / fDrawing.ZoomY),
@@ -292,12 +309,17 @@ private:
         DrawShapeOnCanvas(fCanvas, fFrameBox.value_or(fBox), frame, fDrawing);
         if (fText.isEmpty())
             return;
-        fCanvas.Brush().SetStyle(bsSolid);
-        fCanvas.Brush().SetColor(fCanvas.Font().Color());
-        TRect rect = fTextRect;
-        rect.Offset(RoundCoordinate(fBox.Width() * fStyle.OffsetX),
-                    RoundCoordinate(fBox.Height() * fStyle.OffsetY));
-        fCanvas.DrawText(fText, rect, -fAngle, fAlign);
+        const TSize size = Measured(fText);
+        const int width = CalcRotatedExtent(size.Width, size.Height, fAngle).Width;
+        TPoint corner{fTextRect.Left, fTextRect.Top};
+        if (fAlign == pxjRight)
+            corner.X = fTextRect.Right + 1 - width;
+        else if (fAlign != pxjLeft)
+            corner.X += (fTextRect.Width() + 1 - width) / 2;
+        fCanvas.DrawTextLines(fText,
+                              {corner.X + RoundCoordinate(fBox.Width() * fStyle.OffsetX),
+                               corner.Y + RoundCoordinate(fBox.Height() * fStyle.OffsetY)},
+                              -fAngle, fAlign, fFontScale);
     }
 
     TPXCanvas& fCanvas;
@@ -314,6 +336,7 @@ private:
     int fAngle;
     double fFontScale = 1;
     int fInset = 0;
+    int fInsetOfText = 0; // at its own size
     int fPad = 0;
     int fWidth = 0;
     int fHeight = 0;
@@ -335,9 +358,7 @@ TPXTextResult DrawTextOnCanvas(TPXCanvas& canvas, const TRect& box, const QStrin
         TPXCanvasTextStyling& Styling;
         ~TNoOutline() { Styling.SetBorderWidth(0); }
     } noOutline{canvas.TextStyling()};
-    double fontScale = style.ScaleFont ? std::min(drawing.ZoomX, drawing.ZoomY) : 1;
     canvas.TextStyling() = style.Styling;
-    canvas.TextStyling().SetBorderWidth(RoundCoordinate(style.Styling.BorderWidth() * fontScale));
     return TTextBox(canvas, box, text, style, frame, drawing).Run();
 }
 

@@ -263,6 +263,20 @@ TPXTextStyle TPXTextLayer::Style() const {
             .Styling = *fTextStyling};
 }
 
+TPXTextLayer::TLines TPXTextLayer::ShownLines() {
+    TLines lines;
+    Measure([&](TPXCanvas& canvas) {
+        const TRect box = LayerRect();
+        const TPXTextResult text = DrawText(canvas, box, {.Mode = pxdmCalculate});
+        lines.Text = text.Lines;
+        lines.UprightSize = text.UprightSize;
+        lines.Box = text.TextRectUnzoomed;
+        lines.Box.Offset(RoundCoordinate(box.Width() * fTextOffsetX),
+                         RoundCoordinate(box.Height() * fTextOffsetY));
+    });
+    return lines;
+}
+
 void TPXTextLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
                                bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) {
     fastDrawing = fastDrawing && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleNoTextSmoothing);
@@ -275,9 +289,7 @@ void TPXTextLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int 
         TPXVectorLayer::RenderLayer(dest, width, height, fastDrawing, enableAlpha, useDisplayAR, mode);
 }
 
-void TPXTextLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& asked) {
-    TPXDrawing drawing = asked;
-    drawing.AntiAliasText = drawing.AntiAlias;
+TPXTextResult TPXTextLayer::DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) {
     TPXTextStyle style = Style();
     // The box has its size already. The engine would let it grow once more, beyond the bitmap.
     if (std::exchange(style.AutoSize, false)) {
@@ -287,7 +299,13 @@ void TPXTextLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& a
         style.Overflow = pxoTruncate;
         style.MaxLineWidth = INT_MAX;
     }
-    const TRect text = DrawTextOnCanvas(canvas, box, ShownText(), style, Frame(), drawing).TextRectUnzoomed;
+    return DrawTextOnCanvas(canvas, box, ShownText(), style, Frame(), drawing);
+}
+
+void TPXTextLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& asked) {
+    TPXDrawing drawing = asked;
+    drawing.AntiAliasText = drawing.AntiAlias;
+    const TRect text = DrawText(canvas, box, drawing).TextRectUnzoomed;
     if (drawing.Mode != pxdmDraw && (drawing.ZoomX == 1 || drawing.ZoomY == 1)) {
         fTextDrawPos = {text.Left, text.Top};
         fTextDrawFontH = canvas.Font().Height();

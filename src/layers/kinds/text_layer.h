@@ -77,6 +77,14 @@ public:
     void SetBorderShape(TPXShape shape) { Reshape(fBorderShape, shape); }
     double BorderRotate() const { return fBorderRotate; }
     void SetBorderRotate(double degrees) { Restyle(fBorderRotate, degrees); }
+    // Plain text as it is broken in the box, and where its turned lines stand in the picture: from the top on,
+    // aligned between left and right.
+    struct TLines {
+        QString Text;
+        TRect Box;
+        TSize UprightSize;
+    };
+    TLines ShownLines();
     // Where, from the layer's position, and how large the text was last drawn at its own size.
     TPoint TextDrawPos() const { return fTextDrawPos; }
     int TextDrawFontHeight() const { return fTextDrawFontH; }
@@ -135,6 +143,7 @@ private:
     TPXTextStyle Style() const;
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);
+    TPXTextResult DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing);
 
     std::shared_ptr<TPXRichText> EnsureRichEditor();
     std::shared_ptr<TPXRichText> FormattedText(); // null for a layer that isn't formatted

@@ -154,12 +154,20 @@ QString TPXTextLayer::GetAsSVG() {
     look.LineOpacity = FillOpacity(); // the frame fades as a whole
     // Formatted text turns in quarters only.
     const double angle = EnableFormatting() ? std::trunc((Rotate() + 45) / 90) * 90 : Rotate();
-    const TSvgTextPlace place{
+    TSvgTextPlace place{
         LayerRect(), AutoSize() ? pxjCenter : Alignment(),     AutoSize() ? pxlCenter : Layout(),
         angle,       TextMargin(BorderColor(), BorderWidth()), Flip(),
         LayerRect()};
+    QString text = ShownText();
+    if (!IsFormatted()) {
+        const TLines lines = ShownLines();
+        text = lines.Text;
+        place.Box = lines.Box;
+        place.Layout = pxlTop;
+        place.Margin = 0;
+    }
     return SvgLink(ShapeAsSVG(*this, BorderShape(), BorderRotate() == 0, WithoutId(look)) +
-                       SvgTextBox(ShownText(), *Font(), place, look, WordWrap()),
+                       SvgTextBox(text, *Font(), place, look, WordWrap() && IsFormatted()),
                    URL());
 }
 

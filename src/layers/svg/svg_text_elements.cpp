@@ -89,7 +89,7 @@ QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& 
     TCanvas& canvas = surface.Canvas();
     canvas.Font() = font;
     const TRect& box = place.Box;
-    const int room = CalcRotatedExtent(box.Width(), box.Height(), place.Angle).Width - place.Margin;
+    const int room = CalcRotatedExtent(box.Width(), box.Height(), place.Angle).Width - 2 * place.Margin;
     const QStringList lines =
         WrapLines(text, [&](const QString& line) { return wordWrap && canvas.TextWidth(line) >= room; });
 
@@ -98,10 +98,7 @@ QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& 
     TSize size{0, lineHeight * int(lines.size())};
     for (const QString& line : lines)
         size.Width = std::max(size.Width, canvas.TextWidth(line));
-    TRect bounds = Aligned(CalcRotatedExtent(size.Width, size.Height, place.Angle), place);
-    // But turned lines are right-aligned only among themselves, and begin at the box's left edge.
-    if (place.Alignment == pxjRight && RoundCoordinate(place.Angle) % 360 != 0)
-        bounds.Offset(box.Left - bounds.Left, 0);
+    const TRect bounds = Aligned(CalcRotatedExtent(size.Width, size.Height, place.Angle), place);
     const TPoint center{bounds.Left + bounds.Width() / 2, bounds.Top + bounds.Height() / 2};
     // Each line is placed by its baseline: many viewers know no other.
     const int ascent = RoundCoordinate(QFontMetricsF(ToQFont(font, true)).ascent());

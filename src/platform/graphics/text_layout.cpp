@@ -65,6 +65,18 @@ TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, T
         fSize = QSizeF(widest, y - metrics.leading());
 }
 
+QString TTextLayout::Lines() const {
+    QStringList lines;
+    for (int i = 0; i < fLayout.lineCount(); ++i) {
+        const QTextLine line = fLayout.lineAt(i);
+        QString text = fLayout.text().mid(line.textStart(), line.textLength());
+        while (!text.isEmpty() && text.back().isSpace())
+            text.chop(1);
+        lines << text;
+    }
+    return lines.join(u'\n');
+}
+
 QRectF TTextLayout::Area(QPointF position) const {
     QRectF area;
     for (int i = 0; i < fLayout.lineCount(); ++i)

@@ -23,6 +23,8 @@ public:
     TTextLayout(const QString& text, const QFont& font, double width = 0, TTextAlign align = TTextAlign::Near,
                 double height = 0);
 
+    // The text as it was broken: a line feed between every two lines.
+    QString Lines() const;
     // The widest line without its trailing blanks, and the height of all lines.
     QSizeF Size() const { return fSize; }
     // What a drawing call at `position` may touch, with room for letters that reach out of their line.

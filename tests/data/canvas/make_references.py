@@ -135,8 +135,7 @@ def paths():
           '<rect width="360" height="300" fill="white"/><g transform="translate(0.5 0.5)">'
     for commands in sheet:
         data = " ".join(" ".join(map(str, command)) for command in commands)
-        svg += f'<path d="{data}" stroke="black" stroke-width="3" stroke-linejoin="bevel" fill="none"/>' \
-               f'<path d="{data}" fill="red" fill-rule="nonzero"/>'
+        svg += f'<path d="{data}" stroke="black" stroke-width="3" stroke-linejoin="bevel" fill="red"/>'
     subprocess.run(["rsvg-convert", "-o", "paths.png"], input=(svg + "</g></svg>").encode(), check=True)
 
 
