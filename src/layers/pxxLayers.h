@@ -6,6 +6,7 @@
 //   position, size, aspect ratio, rotation .... layer_geometry.cpp
 //   screen and picture coordinates, hits ...... layer_mapping.cpp
 //   copying and exchanging .................... layer_assign.cpp
+//   what it looks like ........................ layer_look.h
 //   painting and caches ....................... layer_paint.cpp, layer_caches.cpp
 //   properties by name ........................ layer_vocabulary.cpp
 //   features, text adjustments, converting .... layer_features.cpp
@@ -40,9 +41,11 @@ class TPXCanvasTextStyling;
 class TPXDPointsList;
 class TPXLayerRecord;
 class TPXPDFCanvas;
+class TPlacedBitmap;
 struct TPXSVGTag;
 struct TSVGContext;
 class TStream;
+struct TLookOptions;
 struct TPXPDFPlacement;
 struct TPXRenderOptions;
 
@@ -227,8 +230,6 @@ public:
     void SetMaskIsTemporary(bool temporary) { fMaskIsTemporary = temporary; }
     TPXLayer* GetLayerMask() const;
     int GetLayerMaskIndex() const; // -1: none
-    // The alpha that the mask gave this layer; the view keeps it here.
-    std::unique_ptr<TPXBitmap>& CachedLayerMask() { return fCachedLayerMask; }
 
     // ---- On the screen ------------------------------------------------------------------------------------
 
@@ -308,6 +309,8 @@ public:
     bool CanCacheRendering(int layerIndex) const;
     bool ContentCacheValid(int layerIndex, int width, int height) const;
     bool DrawCacheValid(int layerIndex, int width, int height) const;
+    // The figure of a kind without a bitmap, upright in its box and without effects.
+    TPlacedBitmap Drawn(TSize size, const TLookOptions& how);
     TColor EdgeSmoothingColor() const;
 
 protected:
@@ -352,26 +355,20 @@ protected:
     void TransferBaseFields(TPXLayerRecord& record);
     void ReadRecord(TPXLayerRecord& record);
     TPXPDFPlacement GetPDFPlacement() const;
+    bool AddLookToPDF(TPXPDFCanvas& dest);
 
-    // Returned and stored: where a rendering of this size goes, and which part of it.
-    TPXDrawingInfo ComputeDrawingInfo(int width, int height);
-    // Applies the effects and paints `source`. A disposable source may be changed by them.
-    struct TCompositing {
-        std::span<const int> XLUT;
-        std::span<const int> YLUT;
-        const TRect* UpdRect = nullptr;
-        TPXDrawingInfo Info;
-        bool EnableAlpha = true;
-        bool SolidBackground = false;
-        TResampleFilter Filter = rfNone;
-        bool FastDrawing = false;
-        bool AllowDrawCache = false;
-    };
-    void CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, bool sourceDisposable,
-                     const TCompositing& how);
-    bool PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXBitmap& source, const TCompositing& how);
-    void KeepDrawCache(TPXBitmap& source, TSize size, TResampleFilter filter);
-    TPXRenderOptions RenderOptions(const TCompositing& how) const;
+    // Works the layer's look out, paints it, and keeps it for the next time when it may.
+    void PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool mayKeep);
+    // Pixels to work with for each one of the picture.
+    virtual TDPoint WorkingScale(const TPXBitmap& dest, bool fast);
+    void LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLayerPainting& painting);
+    // Stored: where `place` of the picture lies on the screen, and which part of a bitmap of this size is
+    // seen there.
+    void ComputeDrawingInfo(const TRect& place, TSize bitmap);
+    TRect ScreenBox(const TRect& place) const;
+    TPXRenderOptions RenderOptions(const TPXLayerPainting& painting) const;
+    bool PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
+    bool KeepDrawCache(TPlacedBitmap& look, const TPXLayerPainting& painting);
     bool CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const;
     void RenderGeometryOnly();
 
@@ -388,11 +385,19 @@ protected:
     std::unique_ptr<TPXBitmap> fCachedLayerBitmap;
     bool fCachedLayerBitmapValid = false;
     bool fCachedLayerBitmapFastDrawn = false;
-    std::unique_ptr<TPXBitmap> fCachedDrawBitmap;
+    std::unique_ptr<TPlacedBitmap> fCachedDrawBitmap;
     bool fCachedDrawBitmapValid = false;
     int fCachedDrawBitmapZoom = 0;
     double fCachedDrawBitmapScaling = 1;
-    std::unique_ptr<TPXBitmap> fCachedLayerMask;
+    TPoint fCachedDrawPos; // the layer's position then
+    // The mask then, and where it was from the layer's position.
+    struct TMaskPlace {
+        const TPXLayer* Mask = nullptr;
+        TRect Box;
+        friend bool operator==(const TMaskPlace&, const TMaskPlace&) = default;
+    };
+    TMaskPlace PlaceOf(const TPXLayer* mask) const;
+    TMaskPlace fCachedDrawMask;
     bool fForceLayerCaching = false;
 
     bool fIsMask = false;
@@ -518,7 +523,7 @@ public:
     bool UseResampleFilter() const { return fUseResampleFilter; }
     void SetUseResampleFilter(bool use);
     TPXLayerMagnification Magnify{false, 2, pxmRectangle, pxmCanvas};
-    // The colour that a merge smooths the edges with: that of the layer that this one was made of, or clNone.
+    // The colour that the edges are smoothed with: that of the layer that this one was made of, or clNone.
     TColor ApplySmoothing() const { return fApplySmoothing; }
     void SetApplySmoothing(TColor color) { fApplySmoothing = color; }
 
@@ -541,20 +546,17 @@ protected:
     void AssignKind(TPXLayer& source) override;
     void SwapKind(TPXLayer& other) override;
     TPXBitmap* OwnBitmap() const override { return fBitmap; }
+    TColor KindEdgeSmoothingColor() const override { return fApplySmoothing; }
+    TDPoint WorkingScale(const TPXBitmap& dest, bool fast) override;
     void TransferFields(TPXLayerRecord& record) override;
 
 private:
     friend class TPXLayerVocabulary;
     std::array<TPoint, 4> TurnedCorners() const; // from the layer's position
-    struct TWorking;
-    void PaintDirectly(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool fast,
-                       bool allowDrawCache);
-    void PaintTransformed(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool fast,
-                          bool allowDrawCache);
-    void PrepareRotated(TWorking& working, int layerIndex, const TPXLayerPainting& painting);
+    bool IsPictureAlone(int layerIndex) const;
+    void PaintDirectly(TPXBitmap& dest, const TPXLayerPainting& painting);
+    void UpdateRotatedClientAreaPts();
     void FillMagnifier(TPXBitmap& dest, TResampleFilter filter);
-    std::unique_ptr<TPXBitmap> ResampledWithBorder(int width, int height, TResampleFilter filter,
-                                                   bool& borderDrawn);
 
     std::shared_ptr<TPXBitmap> fOwnedBitmap;
     TPXBitmap* fBitmap; // that one, or one that is borrowed

@@ -20,7 +20,6 @@
 #include "pdf/image_coding.h"
 #include "pdf/page_space.h"
 #include "platform/graphics/text_layout.h"
-#include "viewer/painting/layer_mask.h"
 
 namespace pixolan {
 
@@ -139,9 +138,6 @@ int TPXPDFBuilder::AddPageWithLayers(TPXLayerHost& layers, const TIOParams& para
         const bool blank = bitmap && (bitmap->IsEmpty() || (i == 0 && bitmap->IsSize(1, 1)));
         if (!layer.Visible() || layer.IsMask() || blank)
             continue;
-        std::optional<TAppliedMask> masked;
-        if (bitmap && i + 1 < layers.LayersCount() && layers.GetLayer(i + 1).IsMask() && layer.Rotate() == 0)
-            masked.emplace(layer, layers.GetLayer(i + 1), nullptr);
         layer.AddToPDF(*this);
     }
     FinishPage();

@@ -602,6 +602,8 @@ public:
     void LayersMergeTo(int layer1, int layer2, TPXBitmap& destination);
     void LayersMergeAll(bool alphaCompositing);
     void LayersDrawTo(TPXBitmap& destination, bool adjustBitmap);
+    // All that is shown, with its place in the picture. The stack stays as it is.
+    std::unique_ptr<TPXImageLayer> MergedStack(TColor background);
     bool LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput);
     bool LayersSaveMergedTo(const QString& fileName, bool fastOutput);
     bool LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput);
@@ -1072,7 +1074,6 @@ private:
     bool PictureCovers(const TPXBitmap& dest, bool transparent);
     void RebuildLiveBackground();
     bool HasLayerToPaint(int index);
-    TPXLayer* MaskOf(int index, std::unique_ptr<TPXLayer>& temporary);
     void PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground, bool first);
     TResampleFilter FilterOf(TPXLayer& layer);
     void ApplySoftCrop(TPXBitmap& dest);

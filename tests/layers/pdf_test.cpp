@@ -53,7 +53,7 @@ TEST(LayersToPDF, EachKindLandsOnThePageWithoutHavingBeenPainted) {
     params.PDF_PageMargin = 10;
     const std::tuple<TPXLayerKind, const char*, const char*> cases[] = {
         {pxlkImage, "PosX=20|Width=40|Height=60|Rotate=30", "image 20,10,40,40 30"},
-        {pxlkShape, "Rotate=30|FillColor=clNone", "shape 10,10,60,60 -30"},
+        {pxlkShape, "Rotate=30|FillColor=clNone", "shape 10.25,10.25,59.75,59.75 -30"},
         {pxlkLine, "LineStartShape=1|LineEndShape=2",
          "line of 2 from 10,10|polygon of 3 from .* filled|ellipse 5,5,15,15 filled"},
         {pxlkLine, "LinePoints=100,100,0,0|LineCurve=2|LabelText=Up|LabelPosition=5",
@@ -61,7 +61,7 @@ TEST(LayersToPDF, EachKindLandsOnThePageWithoutHavingBeenPainted) {
         {pxlkPolyline, "PolylinePoints=0,0,1000,0,0,1000|BorderWidth=20", "line of 3 from 10,10"},
         {pxlkAngle, "", "line of 2 from 10,60|line of 2 from 10,60|text 270° 0"},
         {pxlkText, "Text=Hi|FontSize=12|BorderColor=0|BorderWidth=4|BorderRotate=20|Rotate=9",
-         "shape 10,10,60,60 -20|text 14,14,58,58 Hi 8"},
+         "shape 11,11,59,59 -20|text Hi 9"},
         {pxlkText, "Text=Hi|Rotate=10", "image 10,10,60,60 0"}};
     for (const auto& [kind, properties, expected] : cases) {
         TRecorder page;

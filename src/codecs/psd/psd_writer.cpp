@@ -23,10 +23,10 @@ struct TWrittenLayer {
 class TPsdWriter {
 public:
     TPsdWriter(TStream& stream, TPXBitmap& merged, TIOParams& params);
-    void Write(const std::vector<TPXLayer*>& layers, TProgressRec& progress);
+    void Write(const std::vector<TPXLayer*>& layers, TPoint corner, TProgressRec& progress);
 
 private:
-    void PrepareLayers(const std::vector<TPXLayer*>& layers);
+    void PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corner);
     int64_t CountRows() const;
     void WritePalette();
     bool WriteLayerSection(TRowProgress& progress);
@@ -76,15 +76,20 @@ TPsdWriter::TPsdWriter(TStream& stream, TPXBitmap& merged, TIOParams& params)
 
 // ---- Layers ----
 
-void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers) {
+void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corner) {
     if (fHeader.Mode == psdBitmap) // such documents have none
         return;
+    const auto render = [&](TPXLayer& layer) {
+        TPsdPicture picture = RenderPsdLayer(layer, fMerged);
+        picture.Position = {picture.Position.X - corner.X, picture.Position.Y - corner.Y};
+        return picture;
+    };
     for (size_t i = 0; i < layers.size(); ++i) {
         if (layers[i]->IsMask())
             continue;
-        TWrittenLayer layer{layers[i], RenderPsdLayer(*layers[i], fMerged)};
+        TWrittenLayer layer{layers[i], render(*layers[i])};
         if (i + 1 < layers.size() && layers[i + 1]->IsMask())
-            layer.Mask = RenderPsdLayer(*layers[i + 1], fMerged);
+            layer.Mask = render(*layers[i + 1]);
         if (layer.Image.Bitmap)
             fLayers.push_back(std::move(layer));
     }
@@ -193,8 +198,8 @@ void TPsdWriter::WriteMergedImage(TRowProgress& progress) {
     WritePsdChannels(fStream, fHeader, channels, progress);
 }
 
-void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TProgressRec& progress) {
-    PrepareLayers(layers);
+void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TPoint corner, TProgressRec& progress) {
+    PrepareLayers(layers, corner);
     if (fLayers.empty())
         fParams.PSD_HasMergedImage = true;
     fHeader.Write(fStream);
@@ -206,15 +211,15 @@ void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TProgressRec& progr
 }
 
 void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
-                    const std::vector<TPXLayer*>& layers) {
+                    const std::vector<TPXLayer*>& layers, TPoint corner) {
     RunCodec(progress, [&] {
         CheckWrittenSize("PSD", bitmap);
         TPsdWriter writer(stream, bitmap, params);
         if (!layers.empty() || !bitmap.HasAlphaChannel())
-            return writer.Write(layers, progress);
+            return writer.Write(layers, corner, progress);
         TPXImageLayer only(nullptr, std::make_unique<TPXBitmap>(bitmap));
         params.PSD_HasMergedImage = true;
-        writer.Write({&only}, progress);
+        writer.Write({&only}, {}, progress);
     });
 }
 

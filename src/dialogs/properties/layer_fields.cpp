@@ -260,13 +260,7 @@ void TLayerFields::LoadPropertyLines(TPXLayer& layer) {
 void TLayerFields::StorePropertyLines(TPXLayer& layer) {
     QStringList lines = LinesOf(*fFrame.memProps);
     lines.removeIf([this](const QString& line) { return fPropertyLines.contains(line); });
-    const bool wasInverted = layer.MaskInverted();
     layer.SetProperties(lines);
-    // That line sets the flag alone; the pixels of a mask have to agree with it.
-    if (const bool isInverted = layer.MaskInverted(); isInverted != wasInverted) {
-        layer.TPXLayer::SetMaskInverted(wasInverted);
-        layer.SetMaskInverted(isInverted);
-    }
 }
 
 // The table

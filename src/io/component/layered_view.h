@@ -23,8 +23,13 @@ public:
                                        TSize documentSize) = 0;
     // The stack, the lowest first.
     virtual std::vector<TPXLayer*> LayerList() = 0;
-    // The stack as one picture from (0, 0) on, in the pixel format of layer 0.
-    virtual std::unique_ptr<TPXBitmap> DrawDocument() = 0;
+    // All that is shown as one picture, in the pixel format of layer 0, and the point of the stack that lies at
+    // its corner.
+    struct TDrawnDocument {
+        std::unique_ptr<TPXBitmap> Picture;
+        TPoint Corner;
+    };
+    virtual TDrawnDocument DrawDocument() = 0;
 };
 
 // Set by the start of the viewer. It answers nullptr for a view without a stack of layers.

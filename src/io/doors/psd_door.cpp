@@ -111,8 +111,10 @@ static void SaveDocument(TPixolanIO& io, std::optional<bool> isLarge,
         to.Params.PSD_LargeDocumentFormat = isLarge.value_or(to.Params.PSD_LargeDocumentFormat);
         if (!hasLayers)
             return PSDFormat.Write(to);
-        const std::unique_ptr<TPXBitmap> drawn = hasSeveral ? view->DrawDocument() : nullptr;
-        PsdWriteStream(to.Stream, drawn ? *drawn : to.Bitmap, to.Params, to.Progress, view->LayerList());
+        const IPXLayeredView::TDrawnDocument drawn =
+            hasSeveral ? view->DrawDocument() : IPXLayeredView::TDrawnDocument{};
+        PsdWriteStream(to.Stream, drawn.Picture ? *drawn.Picture : to.Bitmap, to.Params, to.Progress,
+                       view->LayerList(), drawn.Corner);
     };
     if (hasLayers)
         io.RunOperation([&] { save(format); });

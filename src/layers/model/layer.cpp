@@ -2,6 +2,7 @@
 #include "bitmap/canvas/points_list.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 
 namespace pixolan {
@@ -85,7 +86,6 @@ void TPXLayer::InvalidateCache() {
     fCachedLayerBitmapValid = false;
     fCachedDrawBitmapValid = false;
     fCachedShapePoints->Clear();
-    fCachedLayerMask.reset(); // it holds the layer's own alpha too
     // A mask shows in the layer below it.
     if (const int index = LayerIndex(); fIsMask && index > 0)
         fOwner->GetLayer(index - 1).InvalidateCache();

@@ -4,6 +4,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "layers/model/layer_look.h"
 #include "layers/model/layer_work.h"
 #include "layers/pxxLayers.h"
 
@@ -58,8 +59,9 @@ bool TPXLayer::ContentCacheValid(int layerIndex, int width, int height) const {
 }
 
 bool TPXLayer::DrawCacheValid(int layerIndex, int width, int height) const {
-    if (!fCachedDrawBitmap || !fCachedDrawBitmapValid || std::abs(fCachedDrawBitmap->Width() - width) > 1 ||
-        std::abs(fCachedDrawBitmap->Height() - height) > 1 || !CanCacheRendering(layerIndex))
+    if (!fCachedDrawBitmap || !fCachedDrawBitmapValid ||
+        std::abs(fCachedDrawBitmap->Own.Width() - width) > 1 ||
+        std::abs(fCachedDrawBitmap->Own.Height() - height) > 1 || !CanCacheRendering(layerIndex))
         return false;
     return fKind != pxlkText || (fOwner && fCachedDrawBitmapZoom == RoundCoordinate(fOwner->ZoomX()));
 }
@@ -72,6 +74,26 @@ double ComputeDrawCacheScale(double zoom, double minWidth, double minHeight, dou
             return scale;
     }
     return 1;
+}
+
+TPlacedBitmap TPXLayer::Drawn(TSize size, const TLookOptions& how) {
+    std::unique_ptr<TPXBitmap> passing;
+    if (!how.ForScreen) {
+        CopyToBitmap(passing, size.Width, size.Height, how.EnableAlpha, false);
+        return {std::move(passing), LayerRect()};
+    }
+    const int index = LayerIndex();
+    const bool isKept = CanCacheContent(index);
+    if (isKept && !how.FastDrawing && fCachedLayerBitmapFastDrawn)
+        fCachedLayerBitmapValid = false;
+    if (!isKept || !ContentCacheValid(index, size.Width, size.Height))
+        RenderLayer(isKept ? fCachedLayerBitmap : passing, size.Width, size.Height, how.FastDrawing,
+                    how.EnableAlpha, false, pxlrPaint);
+    if (!isKept)
+        return {std::move(passing), LayerRect()};
+    fCachedLayerBitmapValid = true;
+    fCachedLayerBitmapFastDrawn = how.FastDrawing;
+    return {*fCachedLayerBitmap, LayerRect()};
 }
 
 TPXBitmap* TPXLayer::GetBitmap() {

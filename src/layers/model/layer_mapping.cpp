@@ -23,6 +23,10 @@ TRect TPXLayer::UpdateClientAreaBox(bool force) {
                             (fKind == pxlkText && fOwner->TextEditingLayer() == LayerIndex());
     if (!force && !notPainted)
         return fClientAreaBox;
+    return fClientAreaBox = ScreenBox(LayerRect());
+}
+
+TRect TPXLayer::ScreenBox(const TRect& place) const {
     // The conversion may land one screen pixel beside the column it was asked for.
     const auto snapX = [this](int column) {
         const int x = fOwner->XBmp2Scr(column);
@@ -34,13 +38,11 @@ TRect TPXLayer::UpdateClientAreaBox(bool force) {
         const int shown = fOwner->YScr2Bmp(y);
         return shown < row ? y + 1 : shown > row ? y - 1 : y;
     };
-    const int left = snapX(PosX());
-    const int top = snapY(PosY());
+    const int left = snapX(place.Left);
+    const int top = snapY(place.Top);
     if (fScaleLocking.Has(pxslSize))
-        fClientAreaBox = Bounds(left, top, Width(), Height());
-    else
-        fClientAreaBox = {left, top, snapX(PosX() + Width()), snapY(PosY() + Height())};
-    return fClientAreaBox;
+        return Bounds(left, top, place.Width(), place.Height());
+    return {left, top, snapX(place.Right), snapY(place.Bottom)};
 }
 
 void TPXLayer::SetClientAreaBox(const TRect& box) {

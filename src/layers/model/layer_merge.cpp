@@ -1,159 +1,31 @@
-// Two layers into one bitmap, in pixels of the picture. All work is done on copies.
+#include "layers/model/layer_merge.h"
+
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <cmath>
 
-#include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/blending.h"
 #include "foundation/colors/color_spaces.h"
-#include "foundation/geometry/geometry.h"
-#include "foundation/pxsettings.h"
 #include "foundation/tasks/thread_pool.h"
-#include "layers/model/layer_border.h"
-#include "layers/model/layer_shadows.h"
-#include "layers/pxxLayers.h"
+#include "processing/rows/allocation.h"
 
 namespace pixolan {
 
 namespace {
-
-// A layer's pixels at their place in the picture: px24RGB, or px8g of a mask.
-class TPlacedBitmap {
-public:
-    TPlacedBitmap(const TPXBitmap& bitmap, TPoint position) : Position(position), fBitmap(&bitmap) {}
-
-    const TPXBitmap& operator*() const { return *fBitmap; }
-    const TPXBitmap* operator->() const { return fBitmap; }
-    // The layer's own bitmap is copied when the first change comes.
-    TPXBitmap& Change() {
-        if (!fCopy)
-            Take(std::make_unique<TPXBitmap>(*fBitmap));
-        return *fCopy;
-    }
-    void Take(std::unique_ptr<TPXBitmap> bitmap) {
-        fCopy = std::move(bitmap);
-        fBitmap = fCopy.get();
-    }
-    TRect Rect() const { return Bounds(Position.X, Position.Y, fBitmap->Width(), fBitmap->Height()); }
-
-    TPoint Position;
-
-private:
-    const TPXBitmap* fBitmap;
-    std::unique_ptr<TPXBitmap> fCopy;
-};
 
 TRect Union(const TRect& a, const TRect& b) {
     return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right),
             std::max(a.Bottom, b.Bottom)};
 }
 
-std::unique_ptr<TPXBitmap> FilledBitmap(TSize size, TPXPixelFormat format, double fill, int alpha) {
-    auto bitmap = std::make_unique<TPXBitmap>();
-    if (!bitmap->Allocate(size.Width, size.Height, format, fill, alpha))
-        throw std::bad_alloc();
-    return bitmap;
-}
-
-// Preparing
-
-void DrawBorder(TPXBitmap& bitmap, TColor color, int width) {
-    const TRect whole = Bounds(0, 0, bitmap.Width(), bitmap.Height());
-    DrawLayerBorder(bitmap, whole, color, width);
-    // On the screen, the border runs past transparent pixels too.
-    if (bitmap.HasAlphaChannel())
-        DrawLayerBorder(*bitmap.AlphaChannel(), whole, clWhite, width);
-}
-
-void Turn(TPlacedBitmap& picture, TPXImageLayer& layer) {
-    TPXBitmap& bitmap = picture.Change();
-    bitmap.AlphaChannel();
-    bitmap.Rotate(layer.Rotate(), pxrBilinear, clNone);
-    const TDRect bounds = GetDPointsBounds(layer.Outline().Points);
-    picture.Position = {TruncCoordinate(bounds.Left), TruncCoordinate(bounds.Top)};
-}
-
-// `scale` is the size that the layer is shown at, over its bitmap's.
-void ApplyEffects(TPlacedBitmap& picture, const TPXImageLayer& layer, bool castsShadow, double scale) {
-    if (layer.Flip() != fdNone)
-        picture.Change().Flip(layer.Flip());
-    if (layer.AlphaEdgeFeathering() >= 1)
-        picture.Change().FeatherAlphaEdges(TruncCoordinate(layer.AlphaEdgeFeathering() * scale), false);
-    if (layer.InnerGlow.Enabled)
-        ApplyInnerShadow(picture.Change(), ScaledShadow(layer.InnerGlow, scale));
-    if (layer.SoftShadow.Enabled && castsShadow) {
-        const TRect before = picture.Rect();
-        ApplySoftShadow(picture.Change(), ScaledShadow(layer.SoftShadow, scale),
-                        {.Intensity = layer.SoftShadow.Intensity,
-                         .AlphaThreshold = PXGlobalSettings().LayerShadowAlphaThreshold()});
-        picture.Position.X -= (picture->Width() - before.Width()) / 2;
-        picture.Position.Y -= (picture->Height() - before.Height()) / 2;
-    } else if (layer.ApplySmoothing() != clNone) {
-        ApplyInnerShadow(picture.Change(), {0, 0, std::trunc(scale), ColorToTRGB(layer.ApplySmoothing())});
-    }
-}
-
-TPlacedBitmap PrepareMergeBitmap(TPXImageLayer& layer, bool castsShadow, TResampleFilter filter) {
-    TPlacedBitmap picture(*layer.Bitmap(), {layer.PosX(), layer.PosY()});
-    const TSize size{layer.Width(), layer.Height()};
-    if (!layer.Visible() || picture->IsEmpty() || (size.Width < 2 && size.Height < 2)) {
-        picture.Take(FilledBitmap(size, px24RGB, clWhite, 0));
-        return picture;
-    }
-    if (picture->PixelFormat() != px24RGB || picture->IsVirtual()) {
-        picture.Change().SetAlphaLocation(iaAlphaChannel);
-        picture.Change().SetPixelFormat(px24RGB);
-    }
-    if (const TPXBitmap* alpha = picture->AlphaChannelOpt();
-        alpha && !alpha->IsSize(picture->Width(), picture->Height(), px8g))
-        picture.Change().SyncAlphaChannel();
-    const double scale =
-        (double(size.Width) / picture->Width() + double(size.Height) / picture->Height()) / 2;
-    if (!picture->IsSize(size.Width, size.Height))
-        picture.Change().Resample(size.Width, size.Height,
-                                  layer.UseResampleFilter() ? layer.ResampleFilter() : filter);
-    if (const int border = layer.ScaledBorderWidth(1); border > 0)
-        DrawBorder(picture.Change(), layer.BorderColor(), border);
-    if (layer.Rotate() != 0)
-        Turn(picture, layer);
-    ApplyEffects(picture, layer, castsShadow, scale);
-    return picture;
-}
-
-TPlacedBitmap Prepare(TPXLayer& layer, TResampleFilter filter, const TPXBitmap& dest) {
-    const bool castsShadow = layer.LayerIndex() != 0;
-    std::optional<TPXImageLayer> converted;
-    auto* image = dynamic_cast<TPXImageLayer*>(&layer);
-    if (!image)
-        image = &converted.emplace(layer.Owner(), layer, 1, false);
-    TPlacedBitmap picture = PrepareMergeBitmap(*image, castsShadow, filter);
-    if (converted || &*picture == &dest)
-        picture.Change();
-    return picture;
-}
-
-// A copy: a drawn mask's bitmap lasts only until the next layer renders.
-TPlacedBitmap PrepareMask(TPXLayer& layer, TResampleFilter filter) {
-    TPlacedBitmap mask(*layer.Bitmap(), {layer.PosX(), layer.PosY()});
-    if (mask->IsEmpty())
-        mask.Take(FilledBitmap({layer.Width(), layer.Height()}, px8g, 255, 255));
-    TPXBitmap& grey = mask.Change();
-    grey.RemoveAlphaChannel();
-    grey.SetPixelFormat(px8g);
-    if (!grey.IsSize(layer.Width(), layer.Height()))
-        grey.Resample(layer.Width(), layer.Height(), filter);
-    return mask;
-}
-
 // Compositing
 
 // What each alpha of a layer's bitmap comes to under the layer's transparency and opacity.
 struct TAlphaTables {
-    explicit TAlphaTables(const TPXLayer& layer) {
-        const double opacity = std::clamp(layer.Opacity(), 0.0, 1.0);
+    explicit TAlphaTables(const TMergePart& part) {
+        const double opacity = std::clamp(part.Opacity, 0.0, 1.0);
         for (int alpha = 0; alpha < 256; ++alpha) {
-            const double value = std::clamp(layer.Transparency(), 0, alpha) * opacity;
+            const double value = std::clamp(part.Transparency, 0, alpha) * opacity;
             Alone[size_t(alpha)] = uint8_t(TruncCoordinate(value));
             Share[size_t(alpha)] = float(value / 255);
         }
@@ -183,7 +55,6 @@ public:
     struct TLayers {
         const TPlacedBitmap& Lower;
         const TPlacedBitmap& Upper;
-        const TPlacedBitmap* Mask;
         TAlphaTables LowerAlpha;
         TAlphaTables UpperAlpha;
         TPXRenderOperation Operation;
@@ -192,16 +63,13 @@ public:
     };
 
     explicit TRowMerger(const TLayers& layers)
-        : fLayers(layers), fOpaque(size_t(layers.Result.Width()), 255), fMasked(fOpaque.size()),
-          fBlended(fOpaque.size()) {}
+        : fLayers(layers), fOpaque(size_t(layers.Result.Width()), 255), fBlended(fOpaque.size()) {}
 
     // `y` is a row of the picture.
     void MergeRow(int y, TRGB* colors, uint8_t* alphas) {
         const int width = fLayers.Result.Width();
         const TSpan lower = SpanOf(fLayers.Lower, y);
-        TSpan upper = SpanOf(fLayers.Upper, y);
-        if (fLayers.Mask && upper.Count > 0)
-            upper.Alphas = Masked(upper, y);
+        const TSpan upper = SpanOf(fLayers.Upper, y);
         if (lower.Count < width && upper.Count < width) {
             std::fill_n(colors, width, fLayers.Background);
             std::fill_n(alphas, width, 0);
@@ -239,24 +107,13 @@ private:
 
     TSpan SpanOf(const TPlacedBitmap& picture, int y) const {
         const TRect& result = fLayers.Result;
-        const TRect part = Intersection(picture.Rect(), {result.Left, y, result.Right, y + 1});
+        const TRect part = Intersection(picture.Seen(), {result.Left, y, result.Right, y + 1});
         if (part.IsEmpty())
             return {};
-        const int column = part.Left - picture.Position.X, row = y - picture.Position.Y;
-        const TPXBitmap* alpha = picture->AlphaChannelOpt();
+        const int column = part.Left - picture.Rect().Left, row = y - picture.Rect().Top;
+        const TPXBitmap* alpha = picture.Alpha();
         return {part.Left - result.Left, part.Width(), picture->Row<TRGB>(row) + column,
                 alpha ? alpha->Scanline(row) + column : fOpaque.data()};
-    }
-
-    const uint8_t* Masked(const TSpan& upper, int y) {
-        const TPlacedBitmap& mask = *fLayers.Mask;
-        const int left = fLayers.Result.Left + upper.First;
-        const TRect open = Intersection(mask.Rect(), Bounds(left, y, upper.Count, 1));
-        std::fill_n(fMasked.begin(), upper.Count, 0);
-        const uint8_t* values = open.IsEmpty() ? nullptr : mask->Scanline(y - mask.Position.Y);
-        for (int x = open.Left; x < open.Right; ++x)
-            fMasked[size_t(x - left)] = std::min(upper.Alphas[x - left], values[x - mask.Position.X]);
-        return fMasked.data();
     }
 
     static void CopyAlone(const TSpan& span, const TAlphaTables& table, TRGB* colors, uint8_t* alphas) {
@@ -301,34 +158,53 @@ private:
 
     const TLayers& fLayers;
     std::vector<uint8_t> fOpaque;
-    std::vector<uint8_t> fMasked;
     std::vector<TRGB> fBlended;
 };
 
 }
 
-TRect TPXLayer::MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower, bool lowerIsNotBackground,
-                               TColor backgroundColor, TResampleFilter filter, TPXBitmap& dest) {
-    if (fOwner)
-        fOwner->WaitForImageReady();
-    const TPlacedBitmap below = Prepare(*this, filter, dest);
-    const TPlacedBitmap above = Prepare(upper, filter, dest);
-    const std::optional<TPlacedBitmap> opening =
-        mask ? std::optional(PrepareMask(*mask, filter)) : std::nullopt;
-    const bool crop = cropToLower || (upper.Cropped() && !lowerIsNotBackground);
-    const TRect result = crop ? below.Rect() : Union(below.Rect(), above.Rect());
+TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& settings, bool castsShadow,
+                       const std::optional<TRect>& background) {
+    TPXLayer& layer = *masked.Layer;
+    if (layer.Owner())
+        layer.Owner()->WaitForImageReady();
+    const TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
+    const TSize size{layer.Width(), layer.Height()};
+    const bool isNothing =
+        !layer.Visible() || (bitmap && bitmap->IsEmpty()) || (size.Width < 2 && size.Height < 2);
+    TMergePart part{isNothing ? TPlacedBitmap(NewBitmap(size.Width, size.Height, px24RGB, clWhite, 0),
+                                              layer.LayerRect())
+                              : LookOf(layer, masked.Mask, {1, 1},
+                                       {.Filter = settings.Filter,
+                                        .RotationFilter = settings.RotationFilter,
+                                        .CastsShadow = castsShadow}),
+                    layer.Transparency(), layer.Opacity(), layer.Operation()};
+    if (background && (layer.Cropped() || settings.Cropped))
+        part.Look.Crop(*background);
+    return part;
+}
+
+void CheckMergedArea(const TRect& all, double coveredPixels) {
+    constexpr double large = 1 << 28, mostEmpty = 16;
+    const double area = (double(all.Right) - all.Left) * (double(all.Bottom) - all.Top);
+    if (area > large && area > mostEmpty * coveredPixels)
+        throw EPXException("The layers lie too far apart for one picture");
+}
+
+TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitmap& dest) {
+    const TRect below = lower.Look.Seen(), above = upper.Look.Seen();
+    const TRect result = above.IsEmpty() ? below : below.IsEmpty() ? above : Union(below, above);
+    CheckMergedArea(result, double(below.Area()) + double(above.Area()));
+    for (TMergePart* part : {&lower, &upper})
+        if (&*part->Look == &dest)
+            part->Look.Change();
 
     dest.RemoveAlphaChannel();
-    if (!dest.Allocate(result.Width(), result.Height(), px24RGB))
-        throw std::bad_alloc();
+    AllocateBitmap(dest, result.Width(), result.Height(), px24RGB);
     TPXBitmap& alpha = *dest.AlphaChannel();
-    const TRowMerger::TLayers layers{below,
-                                     above,
-                                     opening ? &*opening : nullptr,
-                                     TAlphaTables(*this),
-                                     TAlphaTables(upper),
-                                     upper.Operation(),
-                                     ColorToTRGB(backgroundColor),
+    const TRowMerger::TLayers layers{lower.Look,      upper.Look,
+                                     TAlphaTables(lower), TAlphaTables(upper),
+                                     upper.Operation, ColorToTRGB(background),
                                      result};
     std::atomic<bool> opaque = true;
     RunInBands(result.Width(), result.Height(), [&](int, int first, int end) {
@@ -346,17 +222,32 @@ TRect TPXLayer::MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower
     return result;
 }
 
+TRect TPXLayer::MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower, bool lowerIsNotBackground,
+                               TColor backgroundColor, TResampleFilter filter, TPXBitmap& dest) {
+    const TMergeSettings settings{.Filter = filter, .RotationFilter = pxrBilinear};
+    TMergePart below = MergePartOf({this}, settings, true, std::nullopt);
+    TMergePart above = MergePartOf({&upper, mask}, settings, true, std::nullopt);
+    if (cropToLower || (upper.Cropped() && !lowerIsNotBackground))
+        above.Look.Crop(below.Look.Rect());
+    return MergeParts(std::move(below), std::move(above), backgroundColor, dest);
+}
+
 void MergeMaskBitmaps(TPXLayer& mask, TPXLayer& other) {
     auto* image = dynamic_cast<TPXImageLayer*>(&mask);
     if (!image)
         throw EPXException(FormatPXError(pxerImageLayersOnly));
-    const TPlacedBitmap parts[] = {PrepareMask(mask, rfFastLinear), PrepareMask(other, rfFastLinear)};
-    const TRect both = Union(parts[0].Rect(), parts[1].Rect());
-    const std::unique_ptr<TPXBitmap> joined = FilledBitmap({both.Width(), both.Height()}, px8g, 0, 255);
-    for (const TPlacedBitmap& part : parts)
-        part->MergeRectTo(*joined, 0, 0, part.Position.X - both.Left, part.Position.Y - both.Top,
-                          part->Width(), part->Height(), pxmmMax);
+    const TRect both = Union(CoveredRect(mask), CoveredRect(other));
+    CheckMergedArea(both, double(mask.LayerRect().Area()) + double(other.LayerRect().Area()));
+    // What shows of a plain area through each of them.
+    TPXImageLayer area(nullptr, NewBitmap(both.Width(), both.Height(), px24RGB, clWhite));
+    area.SetBounds(both.Left, both.Top, 0, 0);
+    const auto joined = NewBitmap(both.Width(), both.Height(), px8g, 0);
+    for (TPXLayer* each : {&mask, &other})
+        LookOf(area, each, {1, 1}, {}).Alpha()->MergeRectTo(*joined, 0, 0, 0, 0, both.Width(), both.Height(),
+                                                            pxmmMax);
     image->SetBitmapEx(*joined);
+    image->SetRotate(0);
+    image->SetFlip(fdNone);
     image->SetBounds(both.Left, both.Top, 0, 0);
     image->Update(true);
 }

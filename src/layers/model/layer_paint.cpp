@@ -1,10 +1,10 @@
-// A layer on its way into the view's back buffer: rendered, given its effects, laid over what is there.
+// A layer on its way into the view's back buffer: its look is worked out, kept, and laid over what is there.
 #include <algorithm>
 #include <cmath>
 
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
+#include "layers/model/layer_look.h"
 #include "layers/model/layer_shadows.h"
 #include "layers/model/layer_work.h"
 #include "layers/pxxLayers.h"
@@ -43,12 +43,8 @@ double AffordableDetail(const TPXLayer& figure, TPXLayerHost& view, const TPXBit
     return std::sqrt(budget / (width * height));
 }
 
-// For a rendering that is stretched afterwards, and its shadow with it.
-TShadow Reduced(TShadow shadow, double detail) {
-    shadow.OffsetX = RoundCoordinate(shadow.OffsetX * detail);
-    shadow.OffsetY = RoundCoordinate(shadow.OffsetY * detail);
-    shadow.Radius = RoundCoordinate(shadow.Radius * detail);
-    return shadow;
+TRect Inclusive(const TRect& r) {
+    return {r.Left, r.Top, r.Right - 1, r.Bottom - 1};
 }
 
 }
@@ -56,76 +52,64 @@ TShadow Reduced(TShadow shadow, double detail) {
 void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {
     if (fOriginalAspectRatio == 0)
         UpdateOriginalAspectRatio();
-    const TPXLayerFastDrawingEffects effects = PXGlobalSettings().LayerFastDrawingEffects();
-    bool fast = painting.FastDrawing || (effects.Has(pxleNoAntiAlias) && fForceLayerCaching);
-    if (fKind == pxlkLine && fOwner->ZoomX() < 100)
-        fast = false;
-    const bool useCache = CanCacheContent(layerIndex);
-
-    int width = Width();
-    int height = Height();
-    const bool drawnAtZoom =
-        fKind == pxlkLine || fKind == pxlkPolyline || fKind == pxlkAngle || useCache || !fast;
-    if (!fForceLayerCaching && drawnAtZoom && !fScaleLocking.Has(pxslSize)) {
-        width = std::max(RoundCoordinate(width * fOwner->ZoomX() / 100), 1);
-        height = std::max(RoundCoordinate(height * fOwner->ZoomY() / 100), 1);
-        if (useCache && fKind != pxlkText) {
-            if (std::abs(width - fClientAreaBox.Width()) == 1)
-                width = fClientAreaBox.Width();
-            if (std::abs(height - fClientAreaBox.Height()) == 1)
-                height = fClientAreaBox.Height();
-        }
-    }
-
-    const double detail = fForceLayerCaching ? 1 : AffordableDetail(*this, *fOwner, dest, {width, height});
-    if (detail < 1) {
-        width = std::max(RoundCoordinate(width * detail), 1);
-        height = std::max(RoundCoordinate(height * detail), 1);
-    }
-
-    TCompositing how;
-    how.UpdRect = painting.UpdRect;
-    how.Info = ComputeDrawingInfo(width, height);
-    how.EnableAlpha = painting.EnableAlpha;
-    how.SolidBackground = painting.SolidBackground;
-    how.Filter = painting.Filter;
-    if (fast && DrawCacheValid(layerIndex, width, height))
-        fast = false;
-    how.FastDrawing = fast;
-    how.AllowDrawCache = !fast && detail == 1; // that cache has the full size
-    if (!useCache) {
-        RenderLayer(LayerWorkBitmap(), width, height, fast, painting.EnableAlpha, false, pxlrPaint);
-        CompositeTo(dest, layerIndex, *LayerWorkBitmap(), true, how);
-        return;
-    }
-    if (!fast && fCachedLayerBitmapFastDrawn)
-        fCachedLayerBitmapValid = false;
-    if (!ContentCacheValid(layerIndex, width, height)) {
-        RenderLayer(fCachedLayerBitmap, width, height, fast, painting.EnableAlpha, false, pxlrPaint);
-        fCachedLayerBitmapFastDrawn = fast;
-    }
-    CompositeTo(dest, layerIndex, *fCachedLayerBitmap, false, how);
-    fCachedLayerBitmapValid = true;
+    if (!PaintDrawCache(dest, layerIndex, painting))
+        PaintLook(dest, layerIndex, painting, true);
 }
 
-TPXDrawingInfo TPXLayer::ComputeDrawingInfo(int width, int height) {
-    const TRect box = UpdateClientAreaBox(true);
+void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool mayKeep) {
+    const TPXLayerFastDrawingEffects left = PXGlobalSettings().LayerFastDrawingEffects();
+    // Lines keep their smoothness where they are thin.
+    const bool fast = painting.FastDrawing && !(fKind == pxlkLine && fOwner->ZoomX() < 100);
+    const bool effects = fOwner->ZoomX() <= EffectsZoomLimit;
+    const TLookOptions how{.Filter = painting.SizeFilter,
+                           .RotationFilter = painting.RotationFilter,
+                           .ForScreen = true,
+                           .EnableAlpha = painting.EnableAlpha,
+                           .FastDrawing = fast || (fForceLayerCaching && left.Has(pxleNoAntiAlias)),
+                           .Feathers = effects && !(fast && left.Has(pxleNoFeathering)),
+                           .Shades = effects && !(fast && left.Has(pxleNoSoftShadows)),
+                           .CastsShadow = layerIndex > 0};
+    TPXLayer* mask = fast && left.Has(pxleNoMasks) ? nullptr : painting.Mask;
+    UpdateClientAreaBox(true);
+    TPlacedBitmap look = !mask && ShowsPlainBitmap(*this) && (IsOriginalSize() || painting.Filter == rfNone)
+                             ? TPlacedBitmap(*OwnBitmap(), LayerRect())
+                             : LookOf(*this, mask, WorkingScale(dest, fast), how);
+    fClientAreaBox = ScreenBox(look.Place);
+    if (mayKeep && !fast && CanCacheRendering(layerIndex) && KeepDrawCache(look, painting))
+        LayDown(dest, *fCachedDrawBitmap, painting);
+    else
+        LayDown(dest, look, painting);
+}
+
+// Drawn layers have the pixels of the screen.
+TDPoint TPXLayer::WorkingScale(const TPXBitmap& dest, bool fast) {
+    // What is good for one painting only is made at the layer's own size, and stretched.
+    const bool isPassing =
+        fast && (fKind == pxlkShape || fKind == pxlkText) && !CanCacheContent(LayerIndex());
+    if (fForceLayerCaching || isPassing)
+        return {1, 1};
+    const TRect& box = fClientAreaBox;
+    const double detail = AffordableDetail(*this, *fOwner, dest, {box.Width(), box.Height()});
+    return {detail * box.Width() / Width(), detail * box.Height() / Height()};
+}
+
+void TPXLayer::ComputeDrawingInfo(const TRect& place, TSize bitmap) {
+    const TRect& box = fClientAreaBox;
+    const auto [width, height] = bitmap;
     TPXDrawingInfo info{box.Left, box.Top, box.Width(), box.Height(), 0, 0, width, height};
     if (fOwner && (fCropped || fOwner->LayersCropped())) {
         const TRect picture = fOwner->GetLayer(0).LayerRect();
-        const int layerWidth = Width();
-        const int layerHeight = Height();
         if (fOwner->XScr2Bmp(info.XDst) < picture.Left) {
-            info.XSrc = -TruncCoordinate(double(PosX() - picture.Left) * width / layerWidth);
+            info.XSrc = -TruncCoordinate(double(place.Left - picture.Left) * width / place.Width());
             info.WidthSrc = width - info.XSrc;
             info.XDst = fOwner->XBmp2Scr(picture.Left);
-            info.WidthDst = fOwner->XBmp2Scr(PosX() + layerWidth) - info.XDst;
+            info.WidthDst = fOwner->XBmp2Scr(place.Right) - info.XDst;
         }
         if (fOwner->YScr2Bmp(info.YDst) < picture.Top) {
-            info.YSrc = -TruncCoordinate(double(PosY() - picture.Top) * height / layerHeight);
+            info.YSrc = -TruncCoordinate(double(place.Top - picture.Top) * height / place.Height());
             info.HeightSrc = height - info.YSrc;
             info.YDst = fOwner->YBmp2Scr(picture.Top);
-            info.HeightDst = fOwner->YBmp2Scr(PosY() + layerHeight) - info.YDst;
+            info.HeightDst = fOwner->YBmp2Scr(place.Bottom) - info.YDst;
         }
         if (fOwner->XScr2Bmp(info.XDst + info.WidthDst) > picture.Right && box.Width() > 0) {
             info.WidthDst = fOwner->XBmp2Scr(picture.Right) - info.XDst;
@@ -137,148 +121,113 @@ TPXDrawingInfo TPXLayer::ComputeDrawingInfo(int width, int height) {
         }
     }
     fDrawingInfo = info;
-    return info;
 }
 
-bool TPXLayer::PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXBitmap& source,
-                              const TCompositing& how) {
-    const double scale = fCachedDrawBitmapScaling;
-    const int boxWidth = fClientAreaBox.Width();
-    const int boxHeight = fClientAreaBox.Height();
-    if (source.IsEmpty() ||
-        !DrawCacheValid(layerIndex, RoundCoordinate(boxWidth * scale), RoundCoordinate(boxHeight * scale)))
+TPXRenderOptions TPXLayer::RenderOptions(const TPXLayerPainting& painting) const {
+    return {.EnableAlpha = painting.EnableAlpha,
+            .SolidBackground = painting.SolidBackground,
+            .Transparency = fTransparency,
+            .Filter = painting.Filter,
+            .RenderOperation = fOperation,
+            .Opacity = fOpacity,
+            .UpdRect = painting.UpdRect};
+}
+
+void TPXLayer::LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLayerPainting& painting) {
+    const TRect& own = look.Own;
+    const TRect box = fClientAreaBox = ScreenBox(look.Place);
+    const bool isUprightPicture = OwnBitmap() && fRotate == 0;
+    ComputeDrawingInfo(look.Place, isUprightPicture ? TSize{OriginalWidth(), OriginalHeight()}
+                                   : OwnBitmap()    ? TSize{look.Place.Width(), look.Place.Height()}
+                                                    : TSize{own.Width(), own.Height()});
+    const double scaleX = double(box.Width()) / own.Width();
+    const double scaleY = double(box.Height()) / own.Height();
+    const TPXRectangle from{0, 0, look->Width(), look->Height()};
+    TPXRectangle to{box.Left - RoundCoordinate(own.Left * scaleX), box.Top - RoundCoordinate(own.Top * scaleY),
+                    RoundCoordinate(from.width * scaleX), RoundCoordinate(from.height * scaleY)};
+    // Small layers keep their pixels, and what was made for the screen isn't resampled for one pixel.
+    const bool isKept = &look == fCachedDrawBitmap.get();
+    const auto settle = [isKept](int& shown, int stored, double zoom) {
+        if (std::abs(shown - stored) <= 1 && (isKept || (shown < 5 && zoom < 100)))
+            shown = stored;
+    };
+    settle(to.width, from.width, fOwner->ZoomX());
+    settle(to.height, from.height, fOwner->ZoomY());
+
+    TPXRenderOptions options = RenderOptions(painting);
+    const bool isCropped = fCropped || fOwner->LayersCropped();
+    if (!isCropped && painting.OutsideAlpha >= 255) {
+        look->RenderToTPXBitmap(dest, to, from, options);
+        return;
+    }
+    const TRect all = painting.UpdRect ? *painting.UpdRect : TRect{0, 0, dest.Width() - 1, dest.Height() - 1};
+    const auto paintWithin = [&](const TRect& area, int transparency) {
+        const TRect part{std::max(all.Left, area.Left), std::max(all.Top, area.Top),
+                         std::min(all.Right, area.Right), std::min(all.Bottom, area.Bottom)};
+        if (part.Left > part.Right || part.Top > part.Bottom)
+            return;
+        options.UpdRect = &part;
+        options.Transparency = std::min(fTransparency, transparency);
+        look->RenderToTPXBitmap(dest, to, from, options);
+    };
+    const TRect inside = Inclusive(ScreenBox(fOwner->GetLayer(0).LayerRect()));
+    paintWithin(inside, 255);
+    if (isCropped)
+        return;
+    paintWithin({all.Left, all.Top, all.Right, inside.Top - 1}, painting.OutsideAlpha);
+    paintWithin({all.Left, inside.Top, inside.Left - 1, inside.Bottom}, painting.OutsideAlpha);
+    paintWithin({inside.Right + 1, inside.Top, all.Right, inside.Bottom}, painting.OutsideAlpha);
+    paintWithin({all.Left, inside.Bottom + 1, all.Right, all.Bottom}, painting.OutsideAlpha);
+}
+
+// The draw cache holds the layer with its effects as it lies on the screen. Transparency, opacity and blend
+// mode are applied each time that it is painted.
+
+TPXLayer::TMaskPlace TPXLayer::PlaceOf(const TPXLayer* mask) const {
+    if (!mask)
+        return {};
+    return {mask,
+            Bounds(mask->PosX() - PosX(), mask->PosY() - PosY(), mask->Width(), mask->Height())};
+}
+
+bool TPXLayer::PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {
+    if (!fCachedDrawBitmap || fCachedDrawMask != PlaceOf(painting.Mask))
         return false;
-    const double scaleX = double(fCachedDrawBitmap->Width()) / source.Width();
-    const double scaleY = double(fCachedDrawBitmap->Height()) / source.Height();
-    const TPXDrawingInfo& info = how.Info;
-    const TPXRectangle from{RoundCoordinate(info.XSrc * scaleX), RoundCoordinate(info.YSrc * scaleY),
-                            RoundCoordinate(info.WidthSrc * scaleX),
-                            RoundCoordinate(info.HeightSrc * scaleY)};
-    // One pixel more or less isn't worth resampling.
-    TPXRectangle to = info.Dst();
-    if (std::abs(from.width - to.width) <= 1)
-        to.width = from.width;
-    if (std::abs(from.height - to.height) <= 1)
-        to.height = from.height;
-    fCachedDrawBitmap->RenderToTPXBitmap(dest, to, from, RenderOptions(how));
+    const TPoint moved{PosX() - fCachedDrawPos.X, PosY() - fCachedDrawPos.Y};
+    fCachedDrawPos = {PosX(), PosY()};
+    fCachedDrawBitmap->Place.Offset(moved.X, moved.Y);
+    const TRect box = ScreenBox(fCachedDrawBitmap->Place);
+    if (!DrawCacheValid(layerIndex, RoundCoordinate(box.Width() * fCachedDrawBitmapScaling),
+                        RoundCoordinate(box.Height() * fCachedDrawBitmapScaling)))
+        return false;
+    LayDown(dest, *fCachedDrawBitmap, painting);
     return true;
 }
 
-TPXRenderOptions TPXLayer::RenderOptions(const TCompositing& how) const {
-    TPXRenderOptions options;
-    options.EnableAlpha = how.EnableAlpha;
-    options.SolidBackground = how.SolidBackground;
-    options.Transparency = fTransparency;
-    options.Filter = how.Filter;
-    options.RenderOperation = fOperation;
-    options.Opacity = fOpacity;
-    options.UpdRect = how.UpdRect;
-    options.XLUT = how.XLUT;
-    options.YLUT = how.YLUT;
-    return options;
-}
-
-void TPXLayer::CompositeTo(TPXBitmap& dest, int layerIndex, TPXBitmap& source, bool sourceDisposable,
-                           const TCompositing& how) {
-    if (source.IsEmpty() || PaintDrawCache(dest, layerIndex, source, how))
-        return;
-    const double zoom = fOwner->ZoomX();
-    const bool effects = zoom <= EffectsZoomLimit;
-    const TColor smoothing = EdgeSmoothingColor();
-    bool feather = effects && fAlphaEdgeFeathering > 0;
-    bool shadow = effects && SoftShadow.Enabled && layerIndex > 0;
-    bool glow = effects && InnerGlow.Enabled;
-    bool smooth = effects && !glow && smoothing != clNone;
-    const double detail =
-        OwnBitmap() || fForceLayerCaching
-            ? 1
-            : AffordableDetail(*this, *fOwner, dest, {fClientAreaBox.Width(), fClientAreaBox.Height()});
-    bool fast = how.FastDrawing;
-    if (fast) {
-        const TPXLayerFastDrawingEffects left = PXGlobalSettings().LayerFastDrawingEffects();
-        if (left.Has(pxleNoFeathering))
-            feather = false;
-        else
-            fast = false;
-        if (left.Has(pxleNoSoftShadows)) {
-            shadow = glow = smooth = false;
-            fast = true;
-        }
-    }
-    const bool needsWork = feather || shadow || glow || smooth || fFlip != fdNone;
-    if (needsWork && !sourceDisposable) {
-        TPXBitmap copy(source);
-        TCompositing again = how;
-        again.AllowDrawCache = how.AllowDrawCache && !fast;
-        CompositeTo(dest, layerIndex, copy, true, again);
-        return;
-    }
-
-    TCompositing placed = how;
-    TPXDrawingInfo& info = placed.Info;
-    TSize grown;
-    if (fFlip != fdNone)
-        source.Flip(fFlip);
-    if (feather)
-        source.FeatherAlphaEdges(std::max(RoundCoordinate(fAlphaEdgeFeathering * detail), 1), false);
-    const double scale = fScaleLocking.Has(pxslSize) ? 1 : (fOwner->ZoomX() + fOwner->ZoomY()) / 200;
-    if (glow)
-        ApplyInnerShadow(source, Reduced(ScaledShadow(InnerGlow, scale), detail));
-    if (shadow) {
-        const TSize before{source.Width(), source.Height()};
-        TSoftShadowOptions options;
-        options.Intensity = SoftShadow.Intensity;
-        options.AlphaThreshold = PXGlobalSettings().LayerShadowAlphaThreshold();
-        ApplySoftShadow(source, Reduced(ScaledShadow(SoftShadow, scale), detail), options);
-        grown = {source.Width() - before.Width, source.Height() - before.Height};
-        const double shareX = double(Width()) * grown.Width / before.Width * scale;
-        const double shareY = double(Height()) * grown.Height / before.Height * scale;
-        // Of an odd number of new pixels, the one left over lies right of the layer and below it.
-        info.XDst -= RoundCoordinate(Width() * scale * (grown.Width / 2) / before.Width);
-        info.YDst -= RoundCoordinate(Height() * scale * (grown.Height / 2) / before.Height);
-        info.WidthDst += RoundCoordinate(shareX);
-        info.HeightDst += RoundCoordinate(shareY);
-        info.XSrc = std::max(0, info.XSrc - grown.Width / 2);
-        info.YSrc = std::max(0, info.YSrc - grown.Height / 2);
-        info.WidthSrc += grown.Width;
-        info.HeightSrc += grown.Height;
-    } else if (smooth) {
-        ApplyInnerShadow(source, {0, 0, std::trunc(scale), ColorToTRGB(smoothing)});
-    }
-
-    // Tiny layers keep their pixels.
-    if (info.WidthDst < 5 && std::abs(info.WidthDst - info.WidthSrc) <= 1 && fOwner->ZoomX() < 100)
-        info.WidthDst = info.WidthSrc;
-    if (info.HeightDst < 5 && std::abs(info.HeightDst - info.HeightSrc) <= 1 && fOwner->ZoomY() < 100)
-        info.HeightDst = info.HeightSrc;
-    source.RenderToTPXBitmap(dest, info.Dst(), info.Src(), RenderOptions(placed));
-
-    const int boxWidth = fClientAreaBox.Width();
-    const int boxHeight = fClientAreaBox.Height();
-    const bool changed = needsWork ? shadow || glow || smooth
-                                   : (OwnBitmap() && Rotate() != 0) || source.Width() != boxWidth ||
-                                         source.Height() != boxHeight;
-    if (changed && how.AllowDrawCache && !fast && boxWidth > 0 && boxHeight > 0 &&
-        CanCacheRendering(layerIndex))
-        KeepDrawCache(source, {boxWidth + grown.Width, boxHeight + grown.Height}, how.Filter);
-}
-
-// Without transparency, opacity and blend mode: those are applied each time that the cache is painted.
-void TPXLayer::KeepDrawCache(TPXBitmap& source, TSize size, TResampleFilter filter) {
-    const double zoom = fOwner->ZoomX();
-    double scale = 1;
-    if (zoom >= 200 && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleCachingScaleLarge))
-        scale = ComputeDrawCacheScale(zoom, 1000, 1000, size.Height, size.Width);
+// False when painting `look` itself is as good; else it is used up.
+bool TPXLayer::KeepDrawCache(TPlacedBitmap& look, const TPXLayerPainting& painting) {
+    const TRect& box = fClientAreaBox;
+    const double stretchX = double(box.Width()) / look.Own.Width();
+    const double stretchY = double(box.Height()) / look.Own.Height();
+    const bool isFitting = stretchX == 1 && stretchY == 1;
     fCachedDrawBitmapValid = false;
-    if (size.Width * scale * size.Height * scale > MostRenderedPixels)
-        return;
-    fCachedDrawBitmapScaling = scale;
-    fCachedDrawBitmap = std::make_unique<TPXBitmap>(RoundCoordinate(size.Width * scale),
-                                                    RoundCoordinate(size.Height * scale), clNone, 255);
-    fCachedDrawBitmap->MergeWithAlpha(source, 0, 0, fCachedDrawBitmap->Width(), fCachedDrawBitmap->Height(),
-                                      255, filter);
+    if (box.IsEmpty() || (isFitting ? look.IsBorrowed() : painting.Filter == rfNone))
+        return false;
+    const double width = look->Width() * stretchX;
+    const double height = look->Height() * stretchY;
+    double scale = 1;
+    if (fOwner->ZoomX() >= 200 && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleCachingScaleLarge))
+        scale = ComputeDrawCacheScale(fOwner->ZoomX(), 1000, 1000, height, width);
+    if (width * scale * height * scale > MostRenderedPixels)
+        return false;
+    look.Stretch(stretchX * scale, stretchY * scale, painting.Filter);
+    fCachedDrawBitmap = std::make_unique<TPlacedBitmap>(std::move(look));
     fCachedDrawBitmapValid = true;
-    fCachedDrawBitmapZoom = RoundCoordinate(zoom);
+    fCachedDrawBitmapScaling = scale;
+    fCachedDrawBitmapZoom = RoundCoordinate(fOwner->ZoomX());
+    fCachedDrawPos = {PosX(), PosY()};
+    fCachedDrawMask = PlaceOf(painting.Mask);
+    return true;
 }
 
 void TPXLayer::DrawToCanvas(TCanvas& dest, int width, int height, bool useDisplayAR) {

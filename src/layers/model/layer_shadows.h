@@ -1,4 +1,5 @@
-// A layer's soft shadow or inner glow at the size that the layer is drawn at.
+// A layer's soft shadow or inner glow, which are measured in pixels of the picture, at the scale that the layer
+// is drawn at.
 #pragma once
 
 #include <algorithm>
@@ -13,10 +14,10 @@ namespace pixolan {
 inline TShadow ScaledShadow(const TPXVSoftShadow& effect, double scale) {
     constexpr double largestRadius = 100, largestOffset = 2000;
     const auto offset = [=](int pixels) {
-        return TruncCoordinate(std::clamp(pixels * scale, -largestOffset, largestOffset));
+        return RoundCoordinate(std::clamp(pixels * scale, -largestOffset, largestOffset));
     };
     return {offset(effect.OffsetX()), offset(effect.OffsetY()),
-            std::trunc(std::clamp(effect.Radius * scale, 0.0, largestRadius)), effect.ShadowColor};
+            std::clamp(std::trunc(effect.Radius) * scale, 0.0, largestRadius), effect.ShadowColor};
 }
 
 }

@@ -8,6 +8,8 @@
 
 namespace pixolan {
 
+class TPXLayer;
+
 // clang-format off
 
 enum TPXLayerKind : uint8_t {
@@ -95,9 +97,12 @@ struct TPXLayerPainting {
     bool FastDrawing = false;
     bool EnableAlpha = true;
     bool SolidBackground = false;
-    TResampleFilter Filter = rfNone;
+    TResampleFilter Filter = rfNone;     // for the zoom
+    TResampleFilter SizeFilter = rfNone; // for pictures that have another size in the document
     TPXAntialiasMode RotationFilter = pxrNone;
     bool ResizingLayer = false;
+    TPXLayer* Mask = nullptr; // the layer is seen through it
+    int OutsideAlpha = 255;   // what lies outside the picture shows no more than so much
 };
 
 }

@@ -271,7 +271,7 @@ private:
             .Field("Hint", &L::fHint)
             .Field("URL", &L::fURL)
             .Field("IsMask", &L::fIsMask)
-            .Field("MaskInverted", &L::fMaskInverted)
+            .Property("MaskInverted", &L::MaskInverted, &L::SetMaskInverted) // which inverts a picture, too
             .Field("DrawOuter", &L::fDrawOuter)
             .Field("AlphaEdgeFeathering", &L::fAlphaEdgeFeathering)
             .AtMost(LargestBlur)

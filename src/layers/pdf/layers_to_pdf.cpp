@@ -1,4 +1,4 @@
-// Each kind of layer on a PDF page. Gradients, shadows and blend modes stay behind.
+// Each kind of layer on a PDF page. Blend modes stay behind.
 #include <cmath>
 
 #include "bitmap/pxxBitmaps.h"
@@ -9,6 +9,8 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
+#include "layers/model/layer_work.h"
 #include "layers/pdf/pdf_canvas.h"
 #include "params/io_params.h"
 
@@ -31,8 +33,12 @@ public:
         TColor FillColor = clNone;
     };
 
+    // The whole border lies inside the box.
     void Shape(const TRect& box, TPXShape shape, double rotation, const TLook& look) {
-        fCanvas.AddShape(fPlacement.OnPage(box), shape, -RoundCoordinate(rotation), Paint(look));
+        const double half = look.LineColor == clNone ? 0 : std::max(look.LineWidth, 0) / 2.0;
+        const TDRect line(box.Left + half, box.Top + half, std::max(box.Right - half, box.Left + half),
+                          std::max(box.Bottom - half, box.Top + half));
+        fCanvas.AddShape(fPlacement.OnPage(line), shape, -RoundCoordinate(rotation), Paint(look));
     }
     void Ellipse(const TRect& box, const TLook& look) {
         fCanvas.AddEllipse(fPlacement.OnPage(box), Paint(look));
@@ -46,9 +52,6 @@ public:
         TPXLayout Layout = pxlTop;
         double Rotation = 0;
     };
-    void WrappedText(const TRect& box, const QString& text, const TPlacing& placing) {
-        fCanvas.AddText(fPlacement.OnPage(box).ToRect(), Styled(text, placing));
-    }
     void Text(const TDRect& box, const QString& text, const TPlacing& placing) {
         const double across = placing.Alignment == pxjCenter ? 0.5 : placing.Alignment == pxjRight ? 1 : 0;
         const double down = placing.Layout == pxlCenter ? 0.5 : placing.Layout == pxlBottom ? 1 : 0;
@@ -96,10 +99,31 @@ TPXPDFPlacement TPXLayer::GetPDFPlacement() const {
     return {scale, margin, -all.x, -all.y};
 }
 
+// A page has no shadows, no soft edges, no gradients and no masks: such a layer comes as a picture of itself.
+// False for others.
+bool TPXLayer::AddLookToPDF(TPXPDFCanvas& dest) {
+    constexpr double sharpness = 3; // of what could have been drawn
+    TPXLayer* mask = fIsMask ? nullptr : GetLayerMask();
+    const bool isPicture = OwnBitmap();
+    const bool hasGradient = !isPicture && SupportsFeature(pxlfFill) && fFillColor != clNone &&
+                             fFillColor2 != clNone && fFillColor2 != fFillColor && fFillGradient != gpgNone;
+    const bool hasFrame = isPicture && ScaledBorderWidth(1) > 0;
+    if (!mask && !HasEffects(*this) && !hasGradient && !hasFrame)
+        return false;
+    double scale = isPicture ? std::max(double(OriginalWidth()) / Width(), 1.0) : sharpness;
+    scale = std::min(scale, std::max(std::sqrt(MostRenderedPixels / (double(Width()) * Height())), 1.0));
+    const TPlacedBitmap look = LookOf(*this, mask, {scale, scale}, {});
+    dest.AddImage(GetPDFPlacement().OnPage(look.Extent()), *look, 0, CombinedOpacity(),
+                  fOwner->LayersIOParams());
+    return true;
+}
+
 bool TPXImageLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (!fOwner)
         throw EPXException("Owner not assigned");
     fOwner->WaitForImageReady();
+    if (AddLookToPDF(dest))
+        return true;
     const TPXPDFPlacement placement = GetPDFPlacement();
     const TDPoint corner = placement.OnPage(TPoint{PosX(), PosY()});
     const TDRect place(corner.X, corner.Y, corner.X + RoundCoordinate(Width() * placement.Scale),
@@ -116,6 +140,8 @@ bool TPXImageLayer::AddToPDF(TPXPDFCanvas& dest) {
 bool TPXShapeLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (!fOwner)
         return false;
+    if (AddLookToPDF(dest))
+        return true;
     TPage page(dest, GetPDFPlacement(), *this);
     const TPage::TLook look{fBorderColor, fBorderWidth, fFillColor};
     // A page knows shapes only as they come, filling their box.
@@ -131,6 +157,8 @@ bool TPXShapeLayer::AddToPDF(TPXPDFCanvas& dest) {
 bool TPXLineLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (!fOwner)
         return false;
+    if (AddLookToPDF(dest))
+        return true;
     TPage page(dest, GetPDFPlacement(), *this);
     page.Path(Outline().Points, false, {fLineColor, fLineWidth});
     const TPXLineExport layout = ExportLayout();
@@ -158,6 +186,8 @@ bool TPXLineLayer::AddToPDF(TPXPDFCanvas& dest) {
 bool TPXPolylineLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (!fOwner)
         return false;
+    if (AddLookToPDF(dest))
+        return true;
     FixRotation();
     const TPointRuns runs = SplitIntoRuns(Outline());
     const bool closed =
@@ -173,6 +203,8 @@ bool TPXPolylineLayer::AddToPDF(TPXPDFCanvas& dest) {
 bool TPXAngleLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (!fOwner || PointCount() < 3)
         return false;
+    if (AddLookToPDF(dest))
+        return true;
     TPage page(dest, GetPDFPlacement(), *this);
     const TPXDPointArray points = Outline().Points;
     page.Path({points[1], points[0]}, false, {fBorderColor, fBorderWidth});
@@ -185,24 +217,24 @@ bool TPXAngleLayer::AddToPDF(TPXPDFCanvas& dest) {
 bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (!fOwner)
         return false;
+    if (AddLookToPDF(dest))
+        return true;
     if (std::abs(fRotate) >= FlatTextLimit)
         return TPXImageLayer(fOwner, *this, 1, false).AddToPDF(dest);
     TPage page(dest, GetPDFPlacement(), *this);
     const TRect box = LayerRect();
     if (fBorderColor != clNone || fFillColor != clNone)
         page.Shape(box, fBorderShape, fBorderRotate, {fBorderColor, fBorderWidth, fFillColor});
-    const int border = ScaledBorderWidth(1);
-    TPoint margin;
-    if (Frame().IsVisible() && !fAutoSize)
-        margin = {RoundCoordinate(box.Width() * fHorzMargin), RoundCoordinate(box.Height() * fVertMargin)};
-    TRect room{box.Left + 2 * border + margin.X, box.Top + 2 * border + margin.Y,
-               box.Right - border - margin.X, box.Bottom - border - margin.Y};
-    room.Offset(RoundCoordinate(box.Width() * fTextOffsetX), RoundCoordinate(box.Height() * fTextOffsetY));
-    const TPage::TPlacing placing{fAutoSize ? pxjCenter : fAlignment, fAutoSize ? pxlCenter : fLayout};
-    if (fWordWrap)
-        page.WrappedText(room, ShownText(), placing);
-    else
-        page.Text(room, ShownText(), placing);
+    // Turned lines turn about the middle of their bounds, and on a page about the point that they are aligned at.
+    const auto [text, place, size] = ShownLines();
+    const TPXAlignment alignment = fAutoSize ? pxjCenter : fAlignment;
+    const double side = alignment == pxjLeft ? -0.5 : alignment == pxjRight ? 0.5 : 0;
+    const TSize turned = CalcRotatedExtent(size.Width, size.Height, fRotate);
+    const TDPoint middle(place.Left + (side + 0.5) * place.Width() - side * turned.Width,
+                         place.Top + turned.Height / 2.0);
+    const TDPoint anchor = RotateDPointXY({middle.X + side * size.Width, middle.Y - size.Height / 2.0}, middle,
+                                          RoundCoordinate(fRotate));
+    page.Text({anchor.X, anchor.Y, anchor.X, anchor.Y}, text, {alignment, pxlTop, fRotate});
     return true;
 }
 

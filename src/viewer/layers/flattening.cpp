@@ -9,43 +9,6 @@
 
 namespace pixolan {
 
-namespace {
-
-// The layer itself where it is an upright picture; else such a copy of it, which `copy` keeps.
-TPXLayer& Upright(TPXLayer& layer, const TMergeSettings& settings, bool isBackground,
-                  std::unique_ptr<TPXImageLayer>& copy) {
-    if (layer.Kind() != pxlkImage || layer.Rotate() == 0)
-        return layer;
-    copy = std::make_unique<TPXImageLayer>(nullptr);
-    copy->Assign(layer);
-    if (isBackground)
-        copy->SoftShadow.Enabled = false;
-    // Shearing doesn't keep a picture in the middle of its result.
-    TMergeSettings centered = settings;
-    if (centered.RotationFilter == pxrFast)
-        centered.RotationFilter = pxrBilinear;
-    FixLayerRotation(*copy, centered, !isBackground);
-    return *copy;
-}
-
-std::unique_ptr<TPXImageLayer> Merged(TPXLayerHost* owner, TPXLayer& lower, const TMaskedLayer& upper,
-                                      bool cropToLower, bool lowerIsBackground,
-                                      const TMergeSettings& settings) {
-    std::unique_ptr<TPXImageLayer> copy;
-    // The view shows a turned layer without its mask.
-    TPXLayer* mask = upper.Layer->Rotate() == 0 ? upper.Mask : nullptr;
-    auto bitmap = std::make_unique<TPXBitmap>();
-    const TRect place =
-        lower.MergeWithLayer(Upright(*upper.Layer, settings, false, copy), mask, cropToLower,
-                             !lowerIsBackground, settings.Background, settings.Filter, *bitmap);
-    auto merged = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
-    merged->SetPosXD(place.Left);
-    merged->SetPosYD(place.Top);
-    return merged;
-}
-
-}
-
 bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings) {
     if (layer.IsOriginalSize())
         return false;
@@ -81,24 +44,22 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
     if (angle == 0 || bitmap.IsEmpty())
         return false;
     FixLayerSize(layer, settings);
-    // Where the view paints the turned picture.
-    const TDRect bounds = GetDPointsBounds(layer.Outline().Points);
-    const TSize shown = CalcRotatedExtent(bitmap.Width(), bitmap.Height(), angle);
     bitmap.AlphaChannel();
     if (layer.ScaledBorderWidth(1) > 0) {
         DrawLayerBorder(bitmap, {0, 0, bitmap.Width(), bitmap.Height()}, layer.BorderColor(),
                         layer.BorderWidth());
         layer.SetBorderWidth(0);
     }
-    bitmap.Rotate(angle, settings.RotationFilter, clNone);
+    // Shearing doesn't keep a picture in the middle of its result.
+    bitmap.Rotate(angle, settings.RotationFilter == pxrFast ? pxrBilinear : settings.RotationFilter, clNone);
+    const TRect place = TurnedPlace(layer, {bitmap.Width(), bitmap.Height()});
     // On the screen too, it is turned first and flipped then.
     if (layer.Flip() != fdNone) {
         bitmap.Flip(layer.Flip());
         layer.SetFlip(fdNone);
     }
     layer.SetRotate(0);
-    layer.SetBounds(TruncCoordinate(bounds.Left) + (shown.Width - bitmap.Width()) / 2,
-                    TruncCoordinate(bounds.Top) + (shown.Height - bitmap.Height()) / 2, 0, 0);
+    layer.SetBounds(place.Left, place.Top, 0, 0);
     if (cropAlpha)
         FixLayerBorders(layer);
     return true;
@@ -118,25 +79,40 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
                                            bool firstIsBackground, const TMergeSettings& settings,
                                            const std::function<void(int)>& onProgress) {
     TPXLayer& first = *layers.front().Layer;
-    std::unique_ptr<TPXImageLayer> result;
-    // The bottom one goes through its mask, and one that is alone through its effects, by being laid over
-    // nothing.
-    if (layers.front().Mask || layers.size() == 1) {
-        TPXImageLayer nothing(nullptr, std::make_unique<TPXBitmap>(1, 1, clBlack, 0));
-        const TDPoint pivot(first.Width() * first.RotateCenterX(), first.Height() * first.RotateCenterY());
-        const TDPoint middle = RotateDPointXY({first.Width() / 2.0, first.Height() / 2.0}, pivot,
-                                              first.Kind() == pxlkImage ? first.Rotate() : 0);
-        nothing.SetPosXD(first.PosX() + std::floor(middle.X));
-        nothing.SetPosYD(first.PosY() + std::floor(middle.Y));
-        result = Merged(owner, nothing, layers.front(), false, false, settings);
-    }
-    std::unique_ptr<TPXImageLayer> turned;
+    std::optional<TRect> background;
+    if (firstIsBackground)
+        background = first.LayerRect();
+    else if (first.Owner())
+        background = first.Owner()->GetLayer(0).LayerRect();
+
+    TMergeSettings how = settings;
+    how.Cropped = settings.Cropped && firstIsBackground;
+
+    const auto partOf = [&](const TMaskedLayer& layer) { return MergePartOf(layer, how, true, background); };
+    TMergePart merged =
+        firstIsBackground ? MergePartOf(layers.front(), how, false, std::nullopt) : partOf(layers.front());
+    std::unique_ptr<TPXBitmap> bitmap;
+    TRect place;
+    const auto layOver = [&](TMergePart lower, TMergePart upper) {
+        auto both = std::make_unique<TPXBitmap>();
+        place = MergeParts(std::move(lower), std::move(upper), settings.Background, *both);
+        bitmap = std::move(both);
+    };
+    if (layers.size() == 1) // over nothing, for its opacity
+        layOver({TPlacedBitmap(std::make_unique<TPXBitmap>(1, 1, clBlack, 0),
+                               Bounds(merged.Look.Seen().Left, merged.Look.Seen().Top, 1, 1))},
+                std::move(merged));
     for (size_t i = 1; i < layers.size(); ++i) {
         if (onProgress)
             onProgress(int(i * 100 / layers.size()));
-        result = Merged(owner, result ? *result : Upright(first, settings, firstIsBackground, turned),
-                        layers[i], settings.Cropped && firstIsBackground, firstIsBackground, settings);
+        layOver(i == 1 ? std::move(merged) : TMergePart{TPlacedBitmap(*bitmap, place)}, partOf(layers[i]));
     }
+    auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
+    result->SetPosXD(place.Left);
+    result->SetPosYD(place.Top);
+    result->SetCropped(!firstIsBackground && std::ranges::all_of(layers, [](const TMaskedLayer& each) {
+        return each.Layer->Cropped();
+    }));
     result->SetLocked(first.Locked());
     result->SetVisibleBox(first.VisibleBox() && !firstIsBackground);
     result->SetSelectable(first.Selectable());

@@ -6,26 +6,15 @@
 #include <span>
 #include <vector>
 
-#include "layers/pxxLayers.h"
+#include "layers/model/layer_merge.h"
 
 namespace pixolan {
-
-struct TMergeSettings {
-    TColor Background = clWhite;
-    TResampleFilter Filter = rfLanczos3;
-    TPXAntialiasMode RotationFilter = pxrFast;
-    bool Cropped = false; // to the background layer
-};
 
 // What is only shown becomes the bitmap's pixels. Each answers whether there was anything to do.
 bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings);
 bool FixLayerBorders(TPXImageLayer& layer);
 bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool cropAlpha);
 
-struct TMaskedLayer {
-    TPXLayer* Layer;
-    TPXLayer* Mask = nullptr;
-};
 // All layers that are no masks, each with its own.
 std::vector<TMaskedLayer> PairWithMasks(std::span<const std::unique_ptr<TPXLayer>> layers);
 

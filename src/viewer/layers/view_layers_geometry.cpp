@@ -6,6 +6,9 @@
 #include "foundation/pxwords.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/line_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/rich_text/text_content.h"
+#include "layers/rtf/rtf.h"
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
@@ -23,23 +26,6 @@ struct TSpan {
 
 TSpan SpanOf(const TRect& rect, bool vertical) {
     return vertical ? TSpan{rect.Top, rect.Height()} : TSpan{rect.Left, rect.Width()};
-}
-
-// All that is measured in pixels besides place and size.
-void ScaleStyle(TPXLayer& layer, double factor) {
-    const auto scaled = [factor](int length) {
-        return length == 0 ? 0 : std::max(RoundCoordinate(length * factor), 1);
-    };
-    layer.SetBorderWidth(scaled(layer.BorderWidth()));
-    if (TFont* font = layer.Font())
-        font->SetHeight(RoundCoordinate(font->Height() * factor));
-    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer))
-        line->SetShapeSize(scaled(line->ShapeSize()));
-    for (TPXVSoftShadow* effect : {&layer.SoftShadow, &layer.InnerGlow}) {
-        effect->Radius = scaled(effect->Radius);
-        effect->SetOffsetX(effect->ExactOffsetX() * factor);
-        effect->SetOffsetY(effect->ExactOffsetY() * factor);
-    }
 }
 
 }
@@ -200,18 +186,72 @@ void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool a
     background.InvalidateCache();
 }
 
+static void ScaleText(TPXTextBlocks& blocks, double factor) {
+    for (TPXTextBlock& block : blocks) {
+        TPXParaStyle& style = block.Style;
+        for (int* length : {&style.FirstIndent, &style.LeftIndent, &style.RightIndent, &style.SpaceBefore,
+                            &style.SpaceAfter, &block.MarkStyle.Size})
+            *length = RoundCoordinate(*length * factor);
+        for (TPXTextRun& run : block.Runs)
+            run.Style.Size = RoundCoordinate(run.Style.Size * factor);
+        for (TPXTableRow& row : block.Rows) {
+            for (int* length : {&row.Style.Left, &row.Style.Height, &row.Style.CellMargin})
+                *length = RoundCoordinate(*length * factor);
+            for (TPXCellStyle& cell : row.Style.Cells)
+                cell.Right = RoundCoordinate(cell.Right * factor);
+            for (TPXTextBlocks& cell : row.Cells)
+                ScaleText(cell, factor);
+        }
+    }
+}
+
+static QString ScaledRTF(const TPXTextLayer& layer, double factor) {
+    TPXCharStyle plain;
+    plain.SetFont(*layer.Font());
+    TPXTextContent content = ReadRTF(RTFBytes(layer.RichText()), plain);
+    ScaleText(content.Blocks, factor);
+    return QString::fromLatin1(WriteRTF(content));
+}
+
+// What else a layer measures in pixels of the picture: its lines, fonts and effects.
+static void ScaleDetails(TPXLayer& layer, double factor) {
+    const auto scaled = [factor](int pixels) {
+        return pixels == 0 ? 0 : std::max(RoundCoordinate(std::abs(pixels) * factor), 1) * (pixels < 0 ? -1 : 1);
+    };
+    layer.SetBorderWidth(scaled(layer.BorderWidth()));
+    if (layer.AlphaEdgeFeathering() > 0)
+        layer.SetAlphaEdgeFeathering(scaled(layer.AlphaEdgeFeathering()));
+    for (TPXVSoftShadow* effect : {&layer.SoftShadow, &layer.InnerGlow}) {
+        effect->SetOffsetX(effect->ExactOffsetX() * factor);
+        effect->SetOffsetY(effect->ExactOffsetY() * factor);
+        effect->Radius *= factor;
+    }
+    if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
+        line->SetShapeSize(scaled(line->ShapeSize()));
+        line->SetLabelBorderWidth(scaled(line->LabelBorderWidth()));
+    }
+    if (!layer.Font())
+        return;
+    layer.TextStyling().SetBorderWidth(scaled(layer.TextStyling().BorderWidth()));
+    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && !text->RichText().isEmpty())
+        text->SetRichText(ScaledRTF(*text, factor));
+    layer.Font()->SetHeight(scaled(layer.Font()->Height()));
+}
+
 void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
     WaitForImageReady();
     const int oldDpiX = DpiX(), oldDpiY = DpiY();
     if (newDPI <= 0 || oldDpiX <= 0 || oldDpiY <= 0)
         return;
+    LayersCancelEditor(true);
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_Resolution, pxuObjectsAndLayers, pxopResample);
     const double factor = double(newDPI) / oldDpiY;
     const auto scaled = [factor](double value) { return std::nearbyint(value * factor); };
     const TControlScope lock = LockedUpdate();
     fProgressTask = pxtProcessing;
     const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
     ChangeLayers(pxliAll, [&](int index, TPXLayer& layer) {
-        ScaleStyle(layer, factor);
+        ScaleDetails(layer, factor);
         const double x = index > 0 ? scaled(layer.PosXD()) : layer.PosXD();
         const double y = index > 0 ? scaled(layer.PosYD()) : layer.PosYD();
         if (layer.Kind() == pxlkImage && layer.IsOriginalSize())

@@ -147,14 +147,19 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
     PaintToEx(destination, nullptr, false, false);
 }
 
+std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background) {
+    TMergeSettings settings = MergeSettings();
+    settings.Background = background;
+    return MergedLayer(nullptr, PairWithMasks(fLayers), true, settings);
+}
+
 bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput) {
     WaitForImageReady();
     const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
-    if (LayersCount() == 1)
-        destination.AssignEx(*LayerAt(0).Bitmap(), false);
-    else
-        destination.AssignEx(*MergedLayer(nullptr, PairWithMasks(fLayers), true, MergeSettings())->Bitmap(),
-                             false);
+    const TPXLayer& picture = LayerAt(0);
+    const bool isAlone = LayersCount() == 1 && ShowsPlainBitmap(picture) && picture.IsOriginalSize() &&
+                         picture.CombinedOpacity() >= 1;
+    destination.AssignEx(isAlone ? *LayerAt(0).Bitmap() : *MergedStack(fBackground)->Bitmap(), false);
     return true;
 }
 

@@ -249,13 +249,8 @@ void TPixolanView::UnlockUpdateEx() {
 }
 
 void TPixolanView::UpdateLayers() {
-    for (int i = 0; i < LayersCount(); ++i) {
-        // While layers are dragged, the masks of the others stay what they are.
-        const bool dragged = LayerAt(i).Selected() || (IsLayerIndex(i + 1) && LayerAt(i + 1).Selected());
-        if (!IsLayerTransforming() || dragged)
-            LayerAt(i).CachedLayerMask().reset();
+    for (int i = 0; i < LayersCount(); ++i)
         LayerAt(i).Update(false);
-    }
     if (std::exchange(fPendingLayersChange, false))
         fPendingChangeIsSaved ? TellImageChange(3) : ImageChange(3);
 }

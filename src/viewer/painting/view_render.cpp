@@ -5,7 +5,6 @@
 #include "foundation/pxsettings.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
-#include "viewer/painting/layer_mask.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/view_document.h"
 
@@ -61,22 +60,6 @@ bool TPixolanView::HasLayerToPaint(int index) {
     return !bitmap || bitmap->Width() >= fMinBitmapSize || bitmap->Height() >= fMinBitmapSize;
 }
 
-TPXLayer* TPixolanView::MaskOf(int index, std::unique_ptr<TPXLayer>& temporary) {
-    TPXLayer& layer = *fLayers[size_t(index)];
-    const bool noMasks =
-        LayersFastDrawingActive() && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleNoMasks);
-    if (index + 1 < LayersCount() && fLayers[size_t(index) + 1]->IsMask() && !layer.IsMask() &&
-        layer.Rotate() == 0 && !noMasks)
-        return fLayers[size_t(index) + 1].get();
-    if (index == 0 || fSoftCrop != pxsfAlphaBlend || !layer.Bitmap())
-        return nullptr;
-    // All of the layer, so that only what lies outside the picture gets another alpha.
-    auto bitmap = std::make_unique<TPXBitmap>(layer.Bitmap()->Width(), layer.Bitmap()->Height(), px8g, 255.0);
-    temporary = std::make_unique<TPXImageLayer>(nullptr, std::move(bitmap));
-    temporary->SetBounds(layer.PosXD(), layer.PosYD(), layer.Width(), layer.Height());
-    return temporary.get();
-}
-
 TResampleFilter TPixolanView::FilterOf(TPXLayer& layer) {
     if (!IsLayerEditingMode() && fViewStable != 0)
         return rfNone;
@@ -99,14 +82,6 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
         AfterLayerPaint(index, dest, updateRect);
         return;
     }
-    std::unique_ptr<TPXLayer> temporaryMask;
-    std::optional<TAppliedMask> applied;
-    if (TPXLayer* mask = MaskOf(index, temporaryMask)) {
-        const TPXBitmap& background = *fLayers.front()->Bitmap();
-        const TOutsideAlpha outside{{background.Width(), background.Height()}, fSoftCropValue};
-        applied.emplace(layer, *mask, fSoftCrop == pxsfAlphaBlend ? &outside : nullptr);
-    }
-
     bool transparent = true;
     if (layer.Kind() == pxlkImage) {
         TPXBitmap& bitmap = *layer.Bitmap();
@@ -130,8 +105,12 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
         painting.EnableAlpha = fEnableAlphaChannel;
         painting.SolidBackground = fBackgroundStyle == pxbsSolid && first;
         painting.Filter = FilterOf(layer);
+        painting.SizeFilter = painting.Filter == rfNone ? rfNone : LayersMergeFilter; // as in a merge
         painting.RotationFilter = LayersRotationUseFilterOnPreview ? LayersRotationFilter : pxrNone;
         painting.ResizingLayer = InteractionState() == pxisResizingLayer;
+        painting.Mask = layer.IsMask() ? nullptr : layer.GetLayerMask();
+        if (index > 0 && fSoftCrop == pxsfAlphaBlend)
+            painting.OutsideAlpha = fSoftCropValue;
         layer.PaintTo(dest, index, painting);
     }
     AfterLayerPaint(index, dest, updateRect);

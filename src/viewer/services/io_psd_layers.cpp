@@ -16,7 +16,7 @@ public:
     void AssignPSDLayersToView(bool replace, const std::vector<std::unique_ptr<TPXLayer>>& layers,
                                TSize documentSize) override;
     std::vector<TPXLayer*> LayerList() override;
-    std::unique_ptr<TPXBitmap> DrawDocument() override;
+    TDrawnDocument DrawDocument() override;
 
 private:
     TPixolanView& fView;
@@ -66,19 +66,18 @@ std::vector<TPXLayer*> TLayeredView::LayerList() {
     return list;
 }
 
-std::unique_ptr<TPXBitmap> TLayeredView::DrawDocument() {
+TLayeredView::TDrawnDocument TLayeredView::DrawDocument() {
     // On white, as other programs expect it, and not on the colour of the view.
-    const TPXRectangle all = fView.LayersRect(false, false);
-    TPXBitmap drawn;
-    AllocateBitmap(drawn, std::max(all.width, 1), std::max(all.height, 1), px24RGB, clWhite);
-    fView.LayersDrawTo(drawn, false);
-    auto document =
-        NewBitmap(std::max(all.x + all.width, 1), std::max(all.y + all.height, 1), px24RGB, clWhite);
-    drawn.CopyRectTo(*document, 0, 0, all.x, all.y, drawn.Width(), drawn.Height());
+    const auto merged = fView.MergedStack(clWhite);
+    const TRect all = merged->LayerRect();
+    const TPoint corner{std::min(all.Left, 0), std::min(all.Top, 0)};
+    auto document = NewBitmap(std::max(all.Right, 1) - corner.X, std::max(all.Bottom, 1) - corner.Y, px24RGB,
+                              clWhite);
+    merged->Bitmap()->DrawToTPXBitmap(*document, all.Left - corner.X, all.Top - corner.Y);
     // One bit a pixel would be a document without layers; a fourth byte would be its transparency.
     const TPXPixelFormat format = fView.GetLayer(0).Bitmap()->PixelFormat();
     document->SetPixelFormat(format == px1g || format == px32RGB ? px24RGB : format);
-    return document;
+    return {std::move(document), corner};
 }
 
 void OfferLayersToPSD() {

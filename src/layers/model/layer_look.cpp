@@ -1,0 +1,290 @@
+#include "layers/model/layer_look.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <QTransform>
+
+#include "bitmap/pxxVirtualBitmaps.h"
+#include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/pxsettings.h"
+#include "layers/model/layer_border.h"
+#include "layers/model/layer_shadows.h"
+#include "layers/pxxLayers.h"
+#include "processing/rows/allocation.h"
+#include "processing/resample/resampling.h"
+#include "processing/rows/bands.h"
+
+namespace pixolan {
+
+namespace {
+
+// Drawn layers turn inside their box.
+bool IsTurned(const TPXLayer& layer) {
+    return layer.Kind() == pxlkImage && layer.Rotate() != 0;
+}
+
+TSize BitmapSize(const TPXBitmap& bitmap) {
+    return {bitmap.Width(), bitmap.Height()};
+}
+
+// Turns points around the layer's pivot.
+QTransform Turning(const TPXLayer& layer) {
+    const double x = layer.PosX() + std::trunc(layer.Width() * layer.RotateCenterX());
+    const double y = layer.PosY() + std::trunc(layer.Height() * layer.RotateCenterY());
+    return QTransform::fromTranslate(-x, -y) * QTransform().rotate(-layer.Rotate()) *
+           QTransform::fromTranslate(x, y);
+}
+
+// From the pixels of a layer that is neither turned nor flipped yet to the points of the picture where they
+// will be shown.
+QTransform ToPicture(const TPXLayer& layer, TSize pixels) {
+    QTransform map =
+        QTransform::fromScale(double(layer.Width()) / pixels.Width, double(layer.Height()) / pixels.Height) *
+        QTransform::fromTranslate(layer.PosX(), layer.PosY());
+    if (IsTurned(layer))
+        map *= Turning(layer);
+    const TRect place = CoveredRect(layer);
+    if (layer.Flip() == fdHorizontal)
+        map *= QTransform(-1, 0, 0, 1, place.Left + place.Right, 0);
+    else if (layer.Flip() == fdVertical)
+        map *= QTransform(1, 0, 0, -1, 0, place.Top + place.Bottom);
+    return map;
+}
+
+// The pixels of a mask, read at points between them. Outside it is closed.
+class TMaskReader {
+public:
+    explicit TMaskReader(const TPXBitmap& values) : fWidth(values.Width()), fHeight(values.Height()) {
+        for (int y = 0; y < fHeight; ++y)
+            fRows.push_back(values.Scanline(y));
+    }
+
+    int At(double x, double y) const {
+        if (!(x >= 0 && y >= 0 && x < fWidth && y < fHeight))
+            return 0;
+        x = std::clamp(x - 0.5, 0.0, fWidth - 1.0);
+        y = std::clamp(y - 0.5, 0.0, fHeight - 1.0);
+        const int column = int(x), row = int(y);
+        const int right = std::min(column + 1, fWidth - 1);
+        const uint8_t* upper = fRows[size_t(row)];
+        const uint8_t* lower = fRows[size_t(std::min(row + 1, fHeight - 1))];
+        const double fx = x - column, fy = y - row;
+        const double above = upper[column] + (upper[right] - upper[column]) * fx;
+        const double below = lower[column] + (lower[right] - lower[column]) * fx;
+        return int(above + (below - above) * fy + 0.5);
+    }
+    // The lower one of `alphas` and of what the mask has from (x, y) on, pixel for pixel.
+    void Limit(uint8_t* alphas, int count, int x, int y) const {
+        const int first = std::clamp(-x, 0, count), end = std::clamp(fWidth - x, first, count);
+        const uint8_t* row = y >= 0 && y < fHeight ? fRows[size_t(y)] : nullptr;
+        std::fill(alphas, alphas + (row ? first : count), 0);
+        for (int i = first; row && i < end; ++i)
+            alphas[i] = std::min(alphas[i], row[x + i]);
+        std::fill(alphas + end, alphas + count, 0);
+    }
+
+private:
+    int fWidth, fHeight;
+    std::vector<const uint8_t*> fRows;
+};
+
+void ApplyMask(TPlacedBitmap& look, const TPXLayer& layer, TPXLayer& mask) {
+    const TPXBitmap* values = mask.Bitmap();
+    if (values->IsEmpty())
+        return;
+    std::optional<TPXBitmap> grey;
+    if (values->PixelFormat() != px8g || values->IsVirtual()) {
+        grey.emplace(*values).RemoveAlphaChannel();
+        grey->SetPixelFormat(px8g);
+        values = &*grey;
+    }
+    const QTransform map =
+        ToPicture(layer, BitmapSize(*look)) * ToPicture(mask, BitmapSize(*values)).inverted();
+    const QPointF offset(std::nearbyint(map.dx()), std::nearbyint(map.dy()));
+    const bool isAligned = map.type() <= QTransform::TxTranslate && QPointF(map.dx(), map.dy()) == offset;
+
+    const TMaskReader reader(*values);
+    const int width = look->Width();
+    auto alpha = TPXBitmap::CreateAsAlphaChannel(width, look->Height());
+    const TPXBitmap* own = look.Alpha();
+    RunInBands(width, look->Height(), [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            uint8_t* row = alpha->Scanline(y);
+            if (own)
+                std::copy_n(own->Scanline(y), width, row);
+            if (isAligned) {
+                reader.Limit(row, width, int(offset.x()), y + int(offset.y()));
+                continue;
+            }
+            const QPointF start = map.map(QPointF(0.5, y + 0.5));
+            for (int x = 0; x < width; ++x)
+                row[x] = uint8_t(std::min<int>(
+                    row[x], reader.At(start.x() + x * map.m11(), start.y() + x * map.m12())));
+        }
+    });
+    alpha->SetFull(false);
+    look.ReplaceAlpha(std::move(alpha));
+}
+
+// The frame of a picture shows where the picture itself is transparent, too.
+void DrawBorder(TPXBitmap& bitmap, TColor color, int width) {
+    const TRect whole = Bounds(0, 0, bitmap.Width(), bitmap.Height());
+    DrawLayerBorder(bitmap, whole, color, width);
+    if (bitmap.HasAlphaChannel())
+        DrawLayerBorder(*bitmap.AlphaChannel(), whole, clWhite, width);
+}
+
+// Of a bitmap that is read only: it turns it as it is read, so that only what is seen costs time.
+template <typename TSource>
+std::unique_ptr<TPXBitmap> TurnedView(TSource&& source, double angle) {
+    return std::make_unique<TPXVirtualRotatedBitmap>(std::forward<TSource>(source), angle, clBlack);
+}
+
+void TurnView(TPlacedBitmap& look, double angle) {
+    auto* alpha = const_cast<TPXBitmap*>(look->AlphaChannelOpt());
+    auto turnedAlpha = alpha ? TurnedView(*alpha, angle)
+                             : TurnedView(TPXBitmap::CreateAsAlphaChannel(look->Width(), look->Height()), angle);
+    turnedAlpha->SetFull(false);
+    std::unique_ptr<TPXBitmap> own = look.Release();
+    auto turned = own ? TurnedView(std::move(own), angle) : TurnedView(const_cast<TPXBitmap&>(*look), angle);
+    turned->ReplaceAlphaChannel(std::move(turnedAlpha));
+    look.Take(std::move(turned));
+}
+
+void Turn(TPlacedBitmap& look, const TPXLayer& layer, const TLookOptions& how) {
+    const TSize upright = BitmapSize(*look);
+    if (how.ForScreen && how.RotationFilter == pxrNone)
+        TurnView(look, layer.Rotate());
+    else // shearing doesn't keep a picture in the middle of its result
+        look.Change().Rotate(layer.Rotate(), how.RotationFilter == pxrFast ? pxrBilinear : how.RotationFilter,
+                             clNone);
+    const double stretch = layer.Width() > layer.Height() ? double(layer.Width()) / upright.Width
+                                                          : double(layer.Height()) / upright.Height;
+    look.Own = Bounds(0, 0, look->Width(), look->Height());
+    look.Place = TurnedPlace(
+        layer, {RoundCoordinate(look->Width() * stretch), RoundCoordinate(look->Height() * stretch)});
+}
+
+bool IsPaintedAsStored(const TPXBitmap& bitmap) {
+    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
+    const bool hasOffset = bitmap.GetChannelOffset(pxcRed) != 0 || bitmap.GetChannelOffset(pxcGreen) != 0 ||
+                           bitmap.GetChannelOffset(pxcBlue) != 0;
+    return bitmap.PixelFormat() == px24RGB && !bitmap.IsVirtual() && bitmap.Contrast() == 0 && !hasOffset &&
+           bitmap.BlackValue() == bitmap.WhiteValue() && bitmap.ColorMap().empty() &&
+           (!alpha || alpha->IsSize(bitmap.Width(), bitmap.Height(), px8g));
+}
+
+TPlacedBitmap Upright(TPXImageLayer& layer, TSize size, TResampleFilter filter) {
+    const TPXBitmap& own = *layer.Bitmap();
+    TPlacedBitmap look(own, layer.LayerRect());
+    look.Stretch(double(size.Width) / own.Width(), double(size.Height) / own.Height(),
+                 layer.UseResampleFilter() ? layer.ResampleFilter() : filter);
+    return look;
+}
+
+void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
+    if (how.Feathers && layer.AlphaEdgeFeathering() > 0) {
+        look.Change().AlphaChannel();
+        look.Change().FeatherAlphaEdges(std::max(RoundCoordinate(layer.AlphaEdgeFeathering() * scale), 1),
+                                        false);
+    }
+    if (!how.Shades)
+        return;
+    if (layer.InnerGlow.Enabled)
+        ApplyInnerShadow(look.Change(), ScaledShadow(layer.InnerGlow, scale));
+    if (layer.SoftShadow.Enabled && how.CastsShadow && layer.LayerIndex() != 0) {
+        const TSize before = BitmapSize(*look);
+        ApplySoftShadow(look.Change(), ScaledShadow(layer.SoftShadow, scale),
+                        {.Intensity = layer.SoftShadow.Intensity,
+                         .AlphaThreshold = PXGlobalSettings().LayerShadowAlphaThreshold()});
+        look.Own.Offset((look->Width() - before.Width) / 2, (look->Height() - before.Height) / 2);
+    } else if (const TColor smoothing = layer.EdgeSmoothingColor();
+               smoothing != clNone && !layer.InnerGlow.Enabled) {
+        ApplyInnerShadow(look.Change(), {0, 0, scale, ColorToTRGB(smoothing)});
+    }
+}
+
+}
+
+void TPlacedBitmap::Stretch(double x, double y, TResampleFilter filter) {
+    if (!IsPaintedAsStored(*fBitmap))
+        Take(AsShown(*fBitmap));
+    const TSize size{std::max(RoundCoordinate(fBitmap->Width() * x), 1),
+                     std::max(RoundCoordinate(fBitmap->Height() * y), 1)};
+    if (!fBitmap->IsSize(size.Width, size.Height)) {
+        auto stretched = NewBitmap(size.Width, size.Height, px24RGB);
+        ResampleBitmap(*fBitmap, *stretched, filter);
+        Take(std::move(stretched));
+    }
+    Own = Bounds(RoundCoordinate(Own.Left * x), RoundCoordinate(Own.Top * y),
+                 std::max(RoundCoordinate(Own.Width() * x), 1), std::max(RoundCoordinate(Own.Height() * y), 1));
+}
+
+TDRect TPlacedBitmap::Extent() const {
+    const double x = double(Place.Width()) / Own.Width(), y = double(Place.Height()) / Own.Height();
+    const double left = Place.Left - Own.Left * x, top = Place.Top - Own.Top * y;
+    return {left, top, left + fBitmap->Width() * x, top + fBitmap->Height() * y};
+}
+
+TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how) {
+    const TSize size{std::max(RoundCoordinate(layer.Width() * scale.X), 1),
+                     std::max(RoundCoordinate(layer.Height() * scale.Y), 1)};
+    const double meanScale = (scale.X + scale.Y) / 2;
+    auto* picture = dynamic_cast<TPXImageLayer*>(&layer);
+    TPlacedBitmap look = picture ? Upright(*picture, size, how.Filter) : layer.Drawn(size, how);
+    if (mask)
+        ApplyMask(look, layer, *mask);
+    if (mask && how.ForScreen)
+        look.Change(); // painting asks the bitmap for its alpha
+    if (picture) {
+        if (const int border = layer.ScaledBorderWidth(meanScale); border > 0)
+            DrawBorder(look.Change(), layer.BorderColor(), border);
+        if (layer.Rotate() != 0)
+            Turn(look, layer, how);
+        if (TPXLayerHost* view = layer.Owner(); view && view->HasBeforeDrawLayer())
+            view->DoBeforeDrawLayer(look.Change(), layer.LayerIndex());
+    }
+    if (layer.Flip() != fdNone)
+        look.Change().Flip(layer.Flip());
+    ApplyEffects(look, layer, meanScale, how);
+    return look;
+}
+
+TRect TurnedPlace(const TPXLayer& layer, TSize size) {
+    const TRect box = layer.LayerRect();
+    const QPointF middle =
+        Turning(layer).map(QPointF(box.Left + box.Width() / 2.0, box.Top + box.Height() / 2.0));
+    return Bounds(int(std::floor(middle.x() - size.Width / 2.0 + 0.5)),
+                  int(std::floor(middle.y() - size.Height / 2.0 + 0.5)), size.Width, size.Height);
+}
+
+TRect CoveredRect(const TPXLayer& layer) {
+    return IsTurned(layer) ? TurnedPlace(layer, CalcRotatedExtent(layer.Width(), layer.Height(), layer.Rotate()))
+                           : layer.LayerRect();
+}
+
+bool HasEffects(const TPXLayer& layer) {
+    return layer.AlphaEdgeFeathering() > 0 || layer.InnerGlow.Enabled ||
+           (layer.SoftShadow.Enabled && layer.LayerIndex() != 0);
+}
+
+bool ShowsPlainBitmap(const TPXLayer& layer) {
+    return layer.Kind() == pxlkImage && layer.Rotate() == 0 && layer.Flip() == fdNone &&
+           layer.ScaledBorderWidth(1) < 1 && !HasEffects(layer) && layer.EdgeSmoothingColor() == clNone &&
+           !(layer.Owner() && layer.Owner()->HasBeforeDrawLayer());
+}
+
+std::unique_ptr<TPXBitmap> AsShown(const TPXBitmap& bitmap) {
+    const TPXRectangle whole{0, 0, bitmap.Width(), bitmap.Height()};
+    auto shown = NewBitmap(whole.width, whole.height, px24RGB);
+    bitmap.RenderToTPXBitmap(*shown, whole, whole, {.EnableAlpha = false});
+    if (bitmap.AlphaLocation() == iaRGBA)
+        shown->ReplaceAlphaChannel(TPXBitmap(bitmap).DetachAlphaChannel(true));
+    else if (const auto alpha = bitmap.FittedAlphaChannel())
+        shown->ReplaceAlphaChannel(std::make_unique<TPXBitmap>(*alpha));
+    return shown;
+}
+
+}

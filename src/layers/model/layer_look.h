@@ -1,0 +1,98 @@
+// What a layer looks like: the one answer for the window, for a merge and for every kind of file.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "bitmap/pxxBitmaps.h"
+
+namespace pixolan {
+
+class TPXLayer;
+
+// Pixels and their place in the picture. What belongs to somebody else is borrowed until the first change.
+class TPlacedBitmap {
+public:
+    TPlacedBitmap(const TPXBitmap& bitmap, const TRect& place)
+        : Place(place), Own(Bounds(0, 0, bitmap.Width(), bitmap.Height())), fBitmap(&bitmap) {}
+    TPlacedBitmap(std::unique_ptr<TPXBitmap> bitmap, const TRect& place) : TPlacedBitmap(*bitmap, place) {
+        fTaken = std::move(bitmap);
+    }
+
+    const TPXBitmap& operator*() const { return *fBitmap; }
+    const TPXBitmap* operator->() const { return fBitmap; }
+    const TPXBitmap* Alpha() const { return fAlpha ? fAlpha.get() : fBitmap->AlphaChannelOpt(); }
+    TPXBitmap& Change() {
+        if (!fTaken || fTaken->IsVirtual()) {
+            Take(std::make_unique<TPXBitmap>(*fBitmap));
+            if (fAlpha)
+                fTaken->ReplaceAlphaChannel(std::move(fAlpha));
+        }
+        return *fTaken;
+    }
+    void Take(std::unique_ptr<TPXBitmap> bitmap) {
+        fBitmap = bitmap.get();
+        fTaken = std::move(bitmap);
+    }
+    // Needs no copy of the colours.
+    void ReplaceAlpha(std::unique_ptr<TPXBitmap> alpha) {
+        (fTaken ? fTaken->ReplaceAlphaChannel(std::move(alpha)) : void(fAlpha = std::move(alpha)));
+    }
+    bool IsBorrowed() const { return !fTaken; }
+    std::unique_ptr<TPXBitmap> Release() { return std::move(fTaken); } // null for a borrowed bitmap
+    // Changes the number of pixels, not the place.
+    void Stretch(double x, double y, TResampleFilter filter);
+
+    // The part of the picture that the layer covers, and the part of the bitmap that lies there. A shadow
+    // reaches beyond both.
+    TRect Place;
+    TRect Own;
+
+    // Where the whole bitmap lies when it has as many pixels as its place, and what is left of that when it is
+    // cropped.
+    TRect Rect() const {
+        return Bounds(Place.Left - Own.Left, Place.Top - Own.Top, fBitmap->Width(), fBitmap->Height());
+    }
+    TDRect Extent() const; // whatever the number of its pixels
+    TRect Seen() const { return fCrop ? Intersection(Rect(), *fCrop) : Rect(); }
+    void Crop(const TRect& rect) { fCrop = rect; }
+
+private:
+    const TPXBitmap* fBitmap;
+    std::unique_ptr<TPXBitmap> fTaken;
+    std::unique_ptr<TPXBitmap> fAlpha; // in place of a borrowed bitmap's own
+    std::optional<TRect> fCrop;
+};
+
+struct TLookOptions {
+    TResampleFilter Filter = rfFastLinear;         // brings pictures to their size, unless they have their own
+    TPXAntialiasMode RotationFilter = pxrBilinear; // turns pictures
+    bool ForScreen = false;   // to be painted: the layer may keep its drawing, and be turned as it is read
+    bool EnableAlpha = true;  // drawn layers are transparent around their figure
+    bool FastDrawing = false; // drawn layers may leave out their smoothing
+    bool Feathers = true;
+    bool Shades = true;       // inner glow, soft shadow, smoothed edges
+    bool CastsShadow = true;  // the background never does
+};
+
+// The layer, seen through `mask` when there is one, with `scale` pixels for each pixel of the picture. All
+// that is given to it is measured in pixels of the picture, and applied in this order: the mask at its place
+// in the picture, a picture's border, turning, flipping, feathering, inner glow, soft shadow. Opacity and
+// blending are left to whoever lays it over something.
+TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how);
+
+// The part of the picture that the layer covers, effects aside: its box, and that of a turned picture.
+TRect CoveredRect(const TPXLayer& layer);
+// A turned picture of this size is shown around the point that the layer's middle has come to.
+TRect TurnedPlace(const TPXLayer& layer, TSize size);
+
+// The layer has more than its figure or its picture: a shadow, a glow or soft edges.
+bool HasEffects(const TPXLayer& layer);
+// Nothing of all that has to be done: the layer shows its own bitmap as it is.
+bool ShowsPlainBitmap(const TPXLayer& layer);
+
+// The bitmap's colours as they are painted, whatever its format and its settings for contrast and range, in
+// px24RGB; with its alpha.
+std::unique_ptr<TPXBitmap> AsShown(const TPXBitmap& bitmap);
+
+}
