@@ -12,6 +12,7 @@
 #include "processing/component/undo.h"
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
+#include "viewer/layers/automatic_fixes.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
 
@@ -80,7 +81,7 @@ bool TLayerMouse::BeginResizing(TPoint point) {
         return false;
     fView.SelectLayerByUser(layer, {});
     if (Wants(loAutoFixRotation))
-        fView.LayersFixRotations(pxliAll);
+        FixRotationsByItself(fView);
     fState = pxisResizingLayer;
     fLayerResizing = grip;
     fView.DoLayerNotify(fView.LayersCurrent(), pxlBeginResizing);
@@ -226,6 +227,7 @@ void TLayerMouse::MoveSelectedLayers(int dx, int dy) {
 }
 
 void TLayerMouse::MoveRotationCenter(TPoint point) {
+    SaveUndoOnce(PXMsg_RotateLayers, pxuLayer, pxopRotateLayers);
     TPXLayer& layer = *fView.CurrentLayer();
     layer.SetRotateCenterX(double(layer.ConvXScr2Bmp(point.X)) / std::max(layer.OriginalWidth(), 1));
     layer.SetRotateCenterY(double(layer.ConvYScr2Bmp(point.Y)) / std::max(layer.OriginalHeight(), 1));
@@ -277,8 +279,8 @@ void TLayerMouse::Release(TShiftState shift, TPoint point) {
     if (state != pxisNone) {
         if (std::exchange(fMovResRotLayerStarted, false))
             fView.DoLayerNotify(fView.LayersCurrent(), state == pxisMovingLayer     ? pxlMoved
-                                                       : state == pxisRotatingLayer ? pxlRotated
-                                                                                    : pxlResized);
+                                                       : state == pxisResizingLayer ? pxlResized
+                                                                                    : pxlRotated);
         fView.Update();
     }
     if (Can(mlRotateLayers) && !Can(mlResizeLayers) && !Can(mlMoveLayers) && point == fView.fMouseDown)

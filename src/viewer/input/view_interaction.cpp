@@ -4,6 +4,7 @@
 #include "params/io_params.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
+#include "viewer/layers/automatic_fixes.h"
 #include "viewer/pixolanview.h"
 #include "viewer/selection/vectorized_selection.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -56,9 +57,9 @@ void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteract
     }
     if (old.Layers.Has(mlRotateLayers)) {
         if (mode.Layers.Has(mlRotateLayers) && fLayerOptions.Has(loAutoFixBorders))
-            LayersFixBorders(pxliAll);
+            FixBordersByItself(*this);
         if (!mode.Layers.Has(mlRotateLayers) && fLayerOptions.Has(loAutoFixRotation))
-            LayersFixRotations(pxliAll);
+            FixRotationsByItself(*this);
     }
     fMouseInteractGeneral = mode.General;
     fMouseInteractLayers = mode.Layers;

@@ -8,6 +8,7 @@
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/painting/grips.h"
+#include "viewer/layers/automatic_fixes.h"
 #include "viewer/pixolanview.h"
 #include "viewer/selection/vectorized_selection.h"
 #include "viewer/services/view_document.h"
@@ -122,7 +123,7 @@ bool TPixolanView::PressSelecting(TShiftState shift, int x, int y, bool selectio
 // True when the press takes hold of the selection that is there.
 bool TPixolanView::GrabSelection(TShiftState shift, int x, int y) {
     if (fLayerOptions.Has(loAutoFixRotation))
-        LayersFixRotations(pxliAll);
+        FixRotationsByItself(*this);
     {
         const TControlScope base = InOwnersBase();
         Fire(OnBeforeSelectionChange, *this);
