@@ -165,7 +165,7 @@ TEST_F(LayerCommands, WhileFormattedTextIsEditedTheFontCommandsChangeItsSelectio
     EXPECT_TRUE(IsChecked(bold));
     EXPECT_EQ(editor->SelAttributes().Size(), 31);
     EXPECT_EQ(editor->Paragraph().Alignment(), paRightJustify);
-    EXPECT_EQ(view.Proc().UndoCount(), steps);
+    EXPECT_EQ(view.Proc().UndoCount(), steps + 1) << "all that is done in the editor is one step";
     EXPECT_FALSE(text.Font()->Style().Has(fsBold));
     For<TPXLayerEditText>(view).trigger();
     EXPECT_TRUE(text.IsFormatted());

@@ -73,6 +73,8 @@ std::optional<TFont> AskFont(TPXAction& action, TPixolanView& view, const TFont 
 }
 
 bool TPXLayersSetTextPropertiesAction::CanRun(TPixolanView& view) {
+    if (RichEditorOf(view))
+        return true;
     const auto* text = dynamic_cast<TPXTextLayer*>(view.CurrentLayer());
     return view.CurrentLayer()->SupportsFeature(pxlfTextEditing) && !(text && text->IsFormatted());
 }
