@@ -265,11 +265,16 @@ public:
 
     virtual void ClearUndo() { ClearUndoAt(0); }
     void ClearUndoAt(int position);
-    virtual void ClearAllUndo() { fUndoList.ClearAll(); }
+    virtual void ClearAllUndo() {
+        fUndoList.ClearAll();
+        fDisplaced = {};
+    }
     virtual void ClearRedo() { ClearRedoAt(0); }
     virtual void ClearRedoAt(int position);
     virtual void ClearAllRedo() { fRedoList.ClearAll(); }
     void ClearUndoOfLayer(int layerIndex); // the steps that hold nothing but its image
+    // For what was called off: the newest step goes, and what saving it has pushed out of both lists returns.
+    void TakeBackUndo();
 
     // ---- Clipboard ----------------------------------------------------------------------------------------
 
@@ -746,6 +751,12 @@ private:
     int fLastUndoId = 0;
     TPXUndoStore fUndoList;
     TPXUndoStore fRedoList;
+    struct TDisplacedSteps {
+        int By = 0; // the id of a step
+        std::vector<TPXUndoEntry> Undo;
+        TPXUndoStore Redo;
+    };
+    TDisplacedSteps fDisplaced;
 
     // Their classes live higher up; the pointers know how to delete them.
     std::shared_ptr<TPXImageEffect> fIPDialogParams;

@@ -70,6 +70,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
     const auto any = [&] { return below(view.LayersCount()); };
     const auto place = [&] { return Bounds(below(50), below(40), 8 + below(20), 8 + below(20)); };
     view.Assign(TPXBitmap(70, 60, clWhite));
+    view.SetMouseInteractLayers({mlMoveLayers});
     view.SetModified(false);
 
     struct TState {
@@ -77,6 +78,8 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
         QString Selected;
     };
     std::vector<TState> states; // each before the step of that number
+    TState before;
+    const auto begin = [&] { before = {Content(), Selected()}; };
     QString saved = Content();
     const auto onImage = [&](const std::function<void(TPixolanProc&)>& edit) {
         return [&, edit] {
@@ -137,6 +140,27 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
              if (below(2))
                  view.LayersCancelEditor(true);
          }},
+        {"merge all", [&] { view.LayersMergeAll(below(2)); }},
+        {"paste layers",
+         [&] {
+             if (view.Proc().CopyToClipboard(pxcpLayer))
+                 view.Proc().PasteFromClipboard(pxcpLayer);
+         }},
+        {"cut layers", [&] { view.Proc().CutToClipboard(pxcpLayer); }},
+        {"drag a layer",
+         [&] {
+             const TPoint from{below(60), below(50)};
+             Click(from);
+             begin();
+             Drag({from, {from.X + 9, from.Y + 4}});
+         }},
+        {"paint", onImage([&](TPixolanProc&) {
+             view.SetMouseInteractGeneral({miBrushTool});
+             begin();
+             Drag({{below(60), below(50)}, {below(60), below(50)}});
+             view.SetMouseInteractGeneral({});
+             view.SetMouseInteractLayers({mlMoveLayers});
+         })},
         {"give up typing",
          [&] {
              view.LayersActivateTextEditor(any());
@@ -180,7 +204,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
     for (int round = 0; round < 500; ++round) {
         view.LayersCancelEditor(true);
         choose();
-        const TState before{Content(), Selected()};
+        begin();
         const int steps = view.Proc().UndoCount();
         const auto& [name, change] = changes[below(std::size(changes))];
         SCOPED_TRACE(testing::Message() << "round " << round << ", " << name);
@@ -209,6 +233,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
         if (view.LayersCount() > 12 || (view.LayersCount() == 1 && view.PXBitmap()->Width() < 2)) {
             view.ResetState();
             view.Assign(TPXBitmap(70, 60, clWhite));
+            view.SetMouseInteractLayers({mlMoveLayers});
             view.SetModified(false);
             saved = Content();
             states.clear();
@@ -284,6 +309,44 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     Press({300, 200});
     Release({300, 200});
     EXPECT_EQ(view.LayersCount(), 2);
+}
+
+TEST_F(UndoSteps, WhatIsCalledOffTakesNoOtherStepAlong) {
+    view.Proc().SetUndoLimit(1);
+    view.SetMouseInteractGeneral({miBrushTool});
+    const auto beginAndGiveUp = [&] {
+        Press({50, 50});
+        Move({90, 70});
+        Key(Qt::Key_Escape);
+        Release({90, 70});
+    };
+    const QString white = Content();
+    view.Proc().Negative();
+    beginAndGiveUp();
+    view.Proc().Undo();
+    EXPECT_EQ(Content(), white);
+    EXPECT_FALSE(view.Modified());
+    beginAndGiveUp();
+    EXPECT_TRUE(view.Proc().CanRedo());
+    view.Proc().Redo();
+    EXPECT_NE(Content(), white);
+}
+
+// Changing the mouse's mode crops clear borders.
+TEST_F(UndoSteps, StepsFromBeforeAnAutomaticChangeStillFit) {
+    TPXBitmap tile(40, 40, clRed);
+    tile.AlphaChannel()->Fill(0.0);
+    tile.AlphaChannel()->FillRect(10, 10, 29, 29, 255.0);
+    view.LayersAdd(tile, 20, 20);
+    view.Proc().ClearAllUndo();
+    view.SetMouseInteractLayers({mlMoveLayers, mlRotateLayers});
+    const QString before = Content();
+    Drag({{40, 40}, {90, 80}});
+    view.SetMouseInteractLayers({mlMoveLayers, mlRotateLayers, mlResizeLayers});
+    EXPECT_EQ(view.GetLayer(1).Width(), 20);
+    while (view.Proc().CanUndo())
+        view.Proc().Undo();
+    EXPECT_EQ(Content().toStdString(), before.toStdString());
 }
 
 // Saving, printing and looking.

@@ -85,7 +85,8 @@ bool TPixolanProc::Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap*
     // Most steps in a row have the same selection: they share its mask.
     if (store.Count() > 0 && store[store.Count() - 1].Selected == entry->Selected)
         entry->Selected = store[store.Count() - 1].Selected;
-    store.Add(std::move(*entry), fUndoLimit);
+    fDisplaced = {.By = entry->Info.Id};
+    fDisplaced.Undo = store.Add(std::move(*entry), fUndoLimit);
     return true;
 }
 
@@ -115,8 +116,10 @@ void TPixolanProc::SaveUndo(const QString& caption, TPXUndoSource source, bool c
         fView->StepBegins();
     if (!Store(fUndoList, info, undoBitmap))
         return;
-    if (clearRedo)
+    if (clearRedo) {
+        fDisplaced.Redo = std::exchange(fRedoList, {});
         ClearAllRedo();
+    }
     if (OnSaveUndo)
         OnSaveUndo(*this, source);
 }
@@ -205,6 +208,7 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
         fView->EndEditing();
         fView->StepBegins();
     }
+    fDisplaced = {};
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
     TPXUndoStore& other = direction == TUndoDirection::Undo ? fRedoList : fUndoList;
     while (store.Count() > 0 && LostItsLayer(store[store.Count() - 1].Info))
@@ -301,6 +305,16 @@ QString TPixolanProc::RedoCaptions(int position) const {
 void TPixolanProc::SetUndoCaptions(int position, const QString& caption) {
     if (position >= 0 && position < UndoCount())
         fUndoList[UndoCount() - 1 - position].Info.Caption = caption;
+}
+
+void TPixolanProc::TakeBackUndo() {
+    if (UndoCount() > 0 && GetUndoInfo(0).Id == fDisplaced.By) {
+        fUndoList.AddOldest(std::move(fDisplaced.Undo));
+        if (fDisplaced.Redo.Count() > 0)
+            fRedoList = std::move(fDisplaced.Redo);
+    }
+    ClearUndo();
+    fDisplaced = {};
 }
 
 void TPixolanProc::ClearUndoAt(int position) {

@@ -12,10 +12,18 @@ TPXUndoEntry::TPXUndoEntry(TPXUndoEntry&&) noexcept = default;
 TPXUndoEntry& TPXUndoEntry::operator=(TPXUndoEntry&&) noexcept = default;
 TPXUndoEntry::~TPXUndoEntry() = default;
 
-void TPXUndoStore::Add(TPXUndoEntry entry, int limit) {
-    while (!fEntries.empty() && Count() >= limit)
-        fEntries.erase(fEntries.begin());
+std::vector<TPXUndoEntry> TPXUndoStore::Add(TPXUndoEntry entry, int limit) {
+    const auto kept = fEntries.begin() + std::clamp(Count() - limit + 1, 0, Count());
+    std::vector<TPXUndoEntry> removed(std::make_move_iterator(fEntries.begin()),
+                                      std::make_move_iterator(kept));
+    fEntries.erase(fEntries.begin(), kept);
     fEntries.push_back(std::move(entry));
+    return removed;
+}
+
+void TPXUndoStore::AddOldest(std::vector<TPXUndoEntry> entries) {
+    fEntries.insert(fEntries.begin(), std::make_move_iterator(entries.begin()),
+                    std::make_move_iterator(entries.end()));
 }
 
 TPXUndoEntry TPXUndoStore::Take(int index) {

@@ -55,8 +55,9 @@ public:
     TPXUndoEntry& operator[](int index) { return fEntries[size_t(index)]; }
     const TPXUndoEntry& operator[](int index) const { return fEntries[size_t(index)]; }
 
-    // Removes the oldest entries so that there are at most `limit`.
-    void Add(TPXUndoEntry entry, int limit);
+    // Removes the oldest entries so that there are at most `limit`. The answer has them.
+    std::vector<TPXUndoEntry> Add(TPXUndoEntry entry, int limit);
+    void AddOldest(std::vector<TPXUndoEntry> entries);
     TPXUndoEntry Take(int index);
     void ClearAll() { fEntries.clear(); }
     // An index outside the store does nothing.

@@ -100,7 +100,7 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
         return;
     const bool isNew = view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText);
     if (isNew)
-        view.Proc().ClearUndo();
+        view.Proc().TakeBackUndo();
     view.LayersRemoveEx(layer, !isNew && view.WantsLayersUndo(loAutoUndoChangesByUser), true, false, true);
 }
 

@@ -21,7 +21,7 @@ void RequireImageLayer(TPixolanView& view, const char* work) {
 
 void TakeBackUndoStep(TPixolanView& view, TPXOperation operation) {
     if (view.Proc().GetUndoInfo(0).Operation == operation)
-        view.Proc().ClearUndo();
+        view.Proc().TakeBackUndo();
 }
 
 TPinnedPoint::TPinnedPoint(TPixolanView& view, TPoint client)
