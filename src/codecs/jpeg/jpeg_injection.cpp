@@ -80,19 +80,19 @@ qsizetype SizeOf(TPieces::iterator first, TPieces::iterator last) {
                            [](qsizetype sum, const TPiece& piece) { return sum + piece.Bytes.size(); });
 }
 
-struct TIndexedPicture {
+struct TListedPicture {
     qsizetype EntryAt; // in the segment's payload
     uint32_t Size;
     uint32_t Offset; // from the index; 0 for the first
 };
 
 // 16 bytes for each picture. Nothing when the index is damaged.
-std::vector<TIndexedPicture> ReadPictureIndex(const TPiece& index, bool& littleEndian) {
+std::vector<TListedPicture> ReadPictureIndex(const TPiece& index, bool& littleEndian) {
     constexpr uint16_t PictureList = 0xB002;
     const std::optional<TTIFFTree> tree =
         ReadTIFFTree(std::make_shared<TMemoryStream>(index.Payload().mid(PictureIndexHeader.size())));
     const TTIFFEntry* list = tree && !tree->Pages.empty() ? tree->Pages[0].Find(PictureList) : nullptr;
-    std::vector<TIndexedPicture> pictures;
+    std::vector<TListedPicture> pictures;
     for (qsizetype at = 0; list && at + 16 <= list->Values.size(); at += 16) {
         const char* entry = list->Values.constData() + at;
         pictures.push_back({PictureIndexHeader.size() + list->OldPosition + at,
@@ -107,7 +107,7 @@ void CorrectPictureIndex(TPiece& index, qsizetype growth, qsizetype growthBehind
     bool littleEndian = false;
     QByteArray payload = index.Payload();
     bool isFirst = true;
-    for (const TIndexedPicture& picture : ReadPictureIndex(index, littleEndian)) {
+    for (const TListedPicture& picture : ReadPictureIndex(index, littleEndian)) {
         auto put = [&](int at, qsizetype value) {
             payload.replace(picture.EntryAt + at, 4, TiffBytes(uint32_t(value), littleEndian));
         };
@@ -248,7 +248,7 @@ QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& cha
     bool littleEndian = false;
     constexpr int SegmentHeader = 4;
     const qsizetype indexAt = SizeOf(pieces.begin(), index) + SegmentHeader + PictureIndexHeader.size();
-    for (const TIndexedPicture& picture : ReadPictureIndex(*index, littleEndian)) {
+    for (const TListedPicture& picture : ReadPictureIndex(*index, littleEndian)) {
         const qsizetype at = indexAt + picture.Offset - length;
         if (picture.Offset == 0 || at < 0 || at + picture.Size > rest.size())
             continue;
