@@ -2,6 +2,7 @@
 #include <QFontDialog>
 
 #include "actions/command_fixture.h"
+#include "foundation/pxsettings.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
@@ -147,6 +148,38 @@ TEST_F(LayerCommands, BorderAndFillTakeTurnsWithNone) {
     For<TPXLayerFill>(view).trigger();
     EXPECT_EQ(layer.BorderWidth(), 0);
     EXPECT_EQ(layer.FillColor(), clNone);
+}
+
+TEST_F(LayerCommands, ATextIsWrittenWithoutMoreAdo) {
+    const auto type = [&] {
+        ASSERT_TRUE(view.LayersTextEditor());
+        QKeyEvent press(QEvent::KeyPress, Qt::Key_X, {}, "x");
+        QApplication::sendEvent(view.LayersTextEditor(), &press);
+    };
+    view.show();
+    auto& waiting = Add<TPXTextLayer, TPixolanViewTextLayersAdd>();
+    view.LayersActivateTextEditor(1);
+    type();
+    EXPECT_EQ(waiting.Text(), "x") << "in place of the words that ask for it";
+    view.LayersCancelEditor(true);
+    EXPECT_EQ(PXGlobalSettings().DefaultLayerText(), QString());
+
+    For<TPixolanViewMouseCreateTextLayers>(view).trigger();
+    const auto send = [&](QEvent::Type kind, QPointF at) {
+        const bool moves = kind == QEvent::MouseMove;
+        QMouseEvent event(kind, at, view.mapToGlobal(at), moves ? Qt::NoButton : Qt::LeftButton,
+                          kind == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, {});
+        QApplication::sendEvent(&view, &event);
+    };
+    view.SetLayersCurrent(0);
+    view.GetLayer(1).SetVisible(false);
+    view.LayersDeselectAll();
+    send(QEvent::MouseButtonPress, {20, 20});
+    send(QEvent::MouseMove, {60, 40});
+    send(QEvent::MouseMove, {90, 60});
+    send(QEvent::MouseButtonRelease, {90, 60});
+    type();
+    EXPECT_EQ(dynamic_cast<TPXTextLayer&>(*view.CurrentLayer()).Text(), "x");
 }
 
 TEST_F(LayerCommands, WhileFormattedTextIsEditedTheFontCommandsChangeItsSelection) {

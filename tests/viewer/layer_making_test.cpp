@@ -181,6 +181,15 @@ TEST_F(LayerMaking, AnotherResolutionScalesTheWholePicture) {
     EXPECT_LT(Difference(after, before).Share, 0.05);
 }
 
+// A box that the layer below had would be seen around every picture that is opened later.
+TEST_F(LayerMaking, AFlattenedPictureHasNoBox) {
+    view.GetLayer(0).SetVisibleBox(true);
+    AddTile({5, 5, 25, 25}, clRed);
+    view.LayersMerge({});
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_FALSE(view.GetLayer(0).VisibleBox());
+}
+
 TEST_F(LayerMaking, ContentMovesToAnotherView) {
     AddTile({5, 5, 25, 25}, clRed);
     const QImage before = Flattened();
