@@ -231,7 +231,10 @@ void TPixolanView::Assign(const QImage& source) {
 void TPixolanView::ImageChange(int changeSource) {
     if (fDestroying || fInteractionList.ImageChangedExclusive(changeSource))
         return;
-    constexpr int Undone = 4;
+    constexpr int AnotherPicture = 0, Undone = 4;
+    if (changeSource == AnotherPicture)
+        fSavedContent
+            .reset(); // and with it whatever else belongs to a picture: no step leads back from there
     if (changeSource == Undone && fSavedContent && *fSavedContent == ContentHash())
         NoteSaved();
     else

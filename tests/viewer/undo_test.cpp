@@ -372,6 +372,16 @@ TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
         EXPECT_FALSE(view.Modified()) << name;
         EXPECT_EQ(Selected().toStdString(), selected.toStdString()) << name;
     }
+    // What no step knows of isn't taken back by undoing.
+    for (const std::function<void()>& change :
+         {std::function<void()>([&] { view.SetModified(true); }), {[&] { view.ImageChange(); }}}) {
+        view.SetModified(false);
+        view.LayersGroup(false);
+        change();
+        view.Proc().Undo();
+        EXPECT_TRUE(view.Modified());
+    }
+    view.SetModified(false);
     view.LayersArrange(1, 2, false);
     EXPECT_TRUE(view.Modified());
     view.SetModified(false);
