@@ -56,6 +56,7 @@
 namespace pixolan {
 
 class TImage;
+class TImagePatch;
 class TPX3DLutArray;
 class TPXFtImage;
 class TPXImageEffect;
@@ -251,6 +252,9 @@ public:
                           int operation = 0, const TPXBitmap* undoBitmap = nullptr);
     virtual void SaveUndo(TPXUndoSource source = pxuImage, bool clearRedo = true);
     void SaveUndoCaptioned(const QString& caption, TPXUndoSource source = pxuImage);
+    // For strokes, which change little of a large image. `before` is still empty, and gets each part before
+    // that is changed for the first time.
+    void SaveUndoOfStroke(const QString& caption, int operation, std::shared_ptr<TImagePatch> before);
     virtual void SaveRedo(const QString& caption, TPXUndoSource source);
     virtual void SaveRedo(TPXUndoSource source = pxuImage);
     void SaveRedoCaptioned(const QString& caption, TPXUndoSource source = pxuImage);
@@ -721,14 +725,18 @@ private:
     bool PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio, bool canStretch);
 
     TPXUndoInfo UndoInfo(TPXUndoSource source, int operation, const QString& caption) const;
-    std::optional<TPXUndoEntry> TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap = nullptr);
+    std::optional<TPXUndoEntry> TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap = nullptr,
+                                             std::shared_ptr<TImagePatch> parts = nullptr);
     std::unique_ptr<TPXBitmap> CopyForUndo(const TPXBitmap& bitmap) const;
     std::unique_ptr<TStream> StreamForUndo(TPXUndoSource source) const;
-    bool Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap* bitmap = nullptr);
+    bool Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap* bitmap = nullptr,
+               std::shared_ptr<TImagePatch> parts = nullptr);
     void Step(TUndoDirection direction, int position, bool moveEntries);
     bool Restore(TPXUndoEntry& entry, TUndoDirection direction);
     bool LostItsLayer(const TPXUndoInfo& info) const;
     TPXBitmap* BitmapOf(const TPXUndoInfo& info) const;
+    void RestoreWithoutMoving(TUndoDirection direction, int index);
+    std::shared_ptr<TImagePatch> PresentOf(const TPXUndoEntry& entry) const;
 
     std::unique_ptr<TPXProcessedView> fView;
     std::unique_ptr<TPXProcessedView> fLeavingView;

@@ -119,6 +119,47 @@ TEST_F(Brushes, UndoIsSavedOnlyOnceTheBrushTouchesThePicture) {
     }
 }
 
+TEST_F(Brushes, StrokesAreUndoneAmongStepsThatKeepTheWholePicture) {
+    std::vector<QByteArray> states{Hash()};
+    const std::function<void()> steps[] = {[&] {
+                                               Drag({{50, 50}, {350, 175}});
+                                           },
+                                           [&] { view.Proc().Negative(); },
+                                           [&] {
+                                               brush.PaintMode = pxpmDiscrete;
+                                               Drag({{50, 50}, {60, 55}, {300, 50}});
+                                           },
+                                           [&] {
+                                               brush.SetBrushFill(pxbfEraser); // makes an alpha channel
+                                               Drag({{20, 20}, {60, 55}});
+                                           },
+                                           [&] { view.Proc().Resample(200, 150, rfNone); }};
+    for (const auto& step : steps) {
+        step();
+        states.push_back(Hash());
+        ASSERT_NE(states.back(), states[states.size() - 2]);
+    }
+    const size_t last = states.size() - 1;
+    EXPECT_EQ(view.Proc().UndoCount(), int(last));
+    for (size_t i = last; i-- > 0;) {
+        view.Proc().Undo();
+        EXPECT_EQ(Hash(), states[i]) << i;
+    }
+    for (size_t i = 1; i <= last; ++i) {
+        view.Proc().Redo();
+        EXPECT_EQ(Hash(), states[i]) << i;
+    }
+    for (int steps = 1; steps <= int(last); ++steps) {
+        view.Proc().UndoAt(steps - 1);
+        EXPECT_EQ(Hash(), states[last - size_t(steps)]) << steps << " at once";
+        view.Proc().RedoAt(steps - 1);
+        EXPECT_EQ(Hash(), states[last]) << steps << " at once";
+    }
+    view.Proc().UndoAt(2, false);
+    EXPECT_EQ(Hash(), states[last - 3]);
+    EXPECT_EQ(view.Proc().UndoCount(), int(last));
+}
+
 TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {
     view.ChromaKeyOptions.Tolerance = 1;
     const std::function<void()> setUps[] = {[] {},

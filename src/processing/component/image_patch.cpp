@@ -7,8 +7,11 @@
 namespace pixolan {
 
 void TImagePatch::Keep(const TPXBitmap& image, const TRect& area) {
-    if (fTiles.empty())
+    if (fTiles.empty()) {
+        fImageSize = {image.Width(), image.Height()};
         fHadAlpha = image.HasAlphaChannel();
+    }
+    const TPXBitmap* firstTile = fTiles.empty() ? nullptr : fTiles.begin()->second.get();
     for (int top = area.Top / TileSize * TileSize; top < area.Bottom; top += TileSize)
         for (int left = area.Left / TileSize * TileSize; left < area.Right; left += TileSize) {
             std::unique_ptr<TPXBitmap>& tile = fTiles[{top, left}];
@@ -17,7 +20,8 @@ void TImagePatch::Keep(const TPXBitmap& image, const TRect& area) {
             tile = NewBitmap(std::min(TileSize, image.Width() - left),
                              std::min(TileSize, image.Height() - top), image.PixelFormat());
             tile->SetAlphaLocation(image.AlphaLocation());
-            image.CopyPaletteTo(*tile);
+            // All get the first palette, whose entries keep their colours.
+            (firstTile ? *firstTile : image).CopyPaletteTo(*tile);
             image.CopyRectTo(*tile, left, top, 0, 0, tile->Width(), tile->Height(), true);
         }
 }
@@ -38,6 +42,20 @@ void TImagePatch::PutBack(TPXBitmap& image, const TRect& area) const {
         if (TPXBitmap* alpha = image.AlphaChannelOpt(); alpha && !tile.HasAlphaChannel())
             alpha->FillRect(part.Left, part.Top, part.Right - 1, part.Bottom - 1, 255);
     });
+}
+
+bool TImagePatch::Fits(const TPXBitmap& image) const {
+    return fTiles.empty() ||
+           image.IsSize(fImageSize.Width, fImageSize.Height, fTiles.begin()->second->PixelFormat());
+}
+
+std::shared_ptr<TImagePatch> TImagePatch::PresentIn(const TPXBitmap& image) const {
+    if (!Fits(image))
+        return nullptr;
+    auto present = std::make_shared<TImagePatch>();
+    for (const auto& [corner, tile] : fTiles)
+        present->Keep(image, Bounds(corner.second, corner.first, tile->Width(), tile->Height()));
+    return present;
 }
 
 void TImagePatch::PutBackAll(TPXBitmap& image) const {

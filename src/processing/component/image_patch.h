@@ -20,6 +20,10 @@ public:
     void PutBack(TPXBitmap& image, const TRect& area) const;
     // All of them, and the palette and the alpha channel too.
     void PutBackAll(TPXBitmap& image) const;
+    // Is it still the image that the parts are of?
+    bool Fits(const TPXBitmap& image) const;
+    // The same parts as they are now; nullptr when it is another image.
+    std::shared_ptr<TImagePatch> PresentIn(const TPXBitmap& image) const;
     // Calls `work` with each piece that is kept of the area, and where that lies in the image.
     void ForEachPiece(const TRect& area,
                       const std::function<void(const TPXBitmap&, const TRect&)>& work) const;
@@ -27,6 +31,7 @@ public:
 private:
     static constexpr int TileSize = 128;
     std::map<std::pair<int, int>, std::unique_ptr<TPXBitmap>> fTiles; // by their top and left
+    TSize fImageSize;
     bool fHadAlpha = false;
 };
 

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "platform/files/files.h"
+#include "processing/component/image_patch.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/bands.h"
 
 namespace pixolan {
 
@@ -34,11 +36,14 @@ std::unique_ptr<TStream> TPixolanProc::StreamForUndo(TPXUndoSource source) const
     return file;
 }
 
-// `bitmap`: the image to keep in place of the present one.
-std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap) {
+// `bitmap`: the image to keep in place of the present one. `parts`: those to keep in place of all of it.
+std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap,
+                                                       std::shared_ptr<TImagePatch> parts) {
     TPXUndoEntry entry;
     try {
-        if (info.Source == pxuImage) {
+        if (parts) {
+            entry.Parts = std::move(parts);
+        } else if (info.Source == pxuImage) {
             if (!bitmap)
                 bitmap = BitmapOf(info);
             entry.Bitmap = bitmap ? CopyForUndo(*bitmap) : nullptr;
@@ -75,11 +80,17 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
     return entry;
 }
 
-bool TPixolanProc::Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap* bitmap) {
+std::shared_ptr<TImagePatch> TPixolanProc::PresentOf(const TPXUndoEntry& entry) const {
+    const TPXBitmap* image = entry.Parts ? BitmapOf(entry.Info) : nullptr;
+    return image ? entry.Parts->PresentIn(*image) : nullptr;
+}
+
+bool TPixolanProc::Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap* bitmap,
+                         std::shared_ptr<TImagePatch> parts) {
     if (fUndoLimit == 0)
         return false;
     info.Id = ++fLastUndoId;
-    std::optional<TPXUndoEntry> entry = TakeSnapshot(std::move(info), bitmap);
+    std::optional<TPXUndoEntry> entry = TakeSnapshot(std::move(info), bitmap, std::move(parts));
     if (!entry)
         return false;
     // Most steps in a row have the same selection: they share its mask.
@@ -133,6 +144,19 @@ void TPixolanProc::SaveImageUndo(const QString& caption, int operation) {
         SaveUndo(caption, pxuImage, true, operation);
 }
 
+void TPixolanProc::SaveUndoOfStroke(const QString& caption, int operation,
+                                    std::shared_ptr<TImagePatch> before) {
+    if (!CurrentBitmap())
+        return;
+    if (fView)
+        fView->StepBegins();
+    if (!Store(fUndoList, UndoInfo(pxuImage, operation, caption), nullptr, std::move(before)))
+        return;
+    ClearAllRedo();
+    if (OnSaveUndo)
+        OnSaveUndo(*this, pxuImage);
+}
+
 void TPixolanProc::SaveUndoCaptioned(const QString& caption, TPXUndoSource source) {
     SaveUndo(caption, source, false);
 }
@@ -173,9 +197,15 @@ bool TPixolanProc::Restore(TPXUndoEntry& entry, TUndoDirection direction) {
             TPXBitmap* bitmap = BitmapOf(entry.Info);
             if (!bitmap)
                 return false;
-            bitmap->AssignEx(*entry.Bitmap, false);
+            if (entry.Parts && !entry.Parts->Fits(*bitmap))
+                return false;
+            if (entry.Parts)
+                entry.Parts->PutBackAll(*bitmap);
+            else
+                bitmap->AssignEx(*entry.Bitmap, false);
             bitmap->Changed();
-            const bool restored = bitmap->IsSize(entry.Bitmap->Width(), entry.Bitmap->Height());
+            const bool restored =
+                entry.Parts || bitmap->IsSize(entry.Bitmap->Width(), entry.Bitmap->Height());
             Update();
             if (!restored)
                 return false;
@@ -198,6 +228,14 @@ bool TPixolanProc::Restore(TPXUndoEntry& entry, TUndoDirection direction) {
     }
 }
 
+void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
+    TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
+    // Parts belong on the image that the step after theirs leads back to.
+    if (store[index].Parts && index + 1 < store.Count())
+        RestoreWithoutMoving(direction, index + 1);
+    Restore(store[index], direction);
+}
+
 // Entries of one kind and layer are states of the same thing: the one that step i leads back from is the
 // snapshot of step i + 1, and only the last has to be restored. Where the kind or the layer changes, the
 // steps are gone one by one.
@@ -217,7 +255,7 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
         return;
     int target = store.Count() - 1 - position;
     if (!moveEntries) {
-        Restore(store[target], direction);
+        RestoreWithoutMoving(direction, target);
     } else {
         int limit = std::max(fUndoLimit, position + 1);
         std::optional<TPXUndoEntry> state; // the one to restore next
@@ -225,8 +263,8 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
         while (store.Count() > target) {
             TPXUndoEntry entry = store.Take(store.Count() - 1);
             TPXUndoInfo info = entry.Info;
-            bool sameThing = state && state->Info.Source == info.Source && state->Info.Layer == info.Layer &&
-                             state->Info.MViewIndex == info.MViewIndex;
+            bool sameThing = state && !state->Parts && !entry.Parts && state->Info.Source == info.Source &&
+                             state->Info.Layer == info.Layer && state->Info.MViewIndex == info.MViewIndex;
             if (state && !sameThing && !Restore(*state, direction)) {
                 store.Add(std::move(entry), INT32_MAX);
                 break;
@@ -235,7 +273,7 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
             if (sameThing) {
                 state->Info = info;
                 other.Add(std::move(*state), limit);
-            } else if (std::optional<TPXUndoEntry> present = TakeSnapshot(info)) {
+            } else if (std::optional<TPXUndoEntry> present = TakeSnapshot(info, nullptr, PresentOf(entry))) {
                 other.Add(std::move(*present), limit);
                 if (direction == TUndoDirection::Redo && OnSaveUndo)
                     OnSaveUndo(*this, info.Source);
@@ -270,8 +308,12 @@ void TPixolanProc::UndoRect(int x1, int y1, int x2, int y2) {
     if (newest.Info.Source != pxuImage)
         return;
     int left = std::min(x1, x2), top = std::min(y1, y2);
-    newest.Bitmap->CopyRectTo(*fPXBitmap, left, top, left, top, std::max(x1, x2) - left + 1,
-                              std::max(y1, y2) - top + 1, newest.Bitmap->HasAlphaChannel());
+    int width = std::max(x1, x2) - left + 1, height = std::max(y1, y2) - top + 1;
+    if (newest.Parts)
+        newest.Parts->PutBack(*fPXBitmap, ClipToBitmap(Bounds(left, top, width, height), *fPXBitmap));
+    else
+        newest.Bitmap->CopyRectTo(*fPXBitmap, left, top, left, top, width, height,
+                                  newest.Bitmap->HasAlphaChannel());
     Update();
 }
 

@@ -4,6 +4,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "platform/files/streams.h"
+#include "processing/component/image_patch.h"
 
 namespace pixolan {
 

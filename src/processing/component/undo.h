@@ -12,12 +12,13 @@
 
 namespace pixolan {
 
+class TImagePatch;
 class TPXBitmap;
 class TStream;
 
 enum TPXUndoSource : uint8_t {
     pxuUnknown,
-    pxuImage,            // a copy of the bitmap
+    pxuImage,            // a copy of the bitmap, or of the parts that a stroke has changed
     pxuSelection,        // the view's selection
     pxuObject,           // nothing is stored for it
     pxuLayer,            // the properties of all layers
@@ -35,10 +36,11 @@ struct TPXUndoInfo {
     int Id = 0;          // counts all entries
 };
 
-// Bitmap is set for pxuImage, Stream for the others.
+// One of the three is set: the bitmap or the parts of it for pxuImage, the stream for the others.
 struct TPXUndoEntry {
     TPXUndoInfo Info;
     std::unique_ptr<TPXBitmap> Bitmap;
+    std::shared_ptr<TImagePatch> Parts;
     std::unique_ptr<TStream> Stream;
     QByteArray Selected; // the layers and the part of the picture that were, as the view writes them
 

@@ -5,8 +5,8 @@
 #include <type_traits>
 
 #include "foundation/colors/color_spaces.h"
-#include "foundation/colors/palettes.h"
 #include "foundation/pxsettings.h"
+#include "processing/convert/color_reduction.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
@@ -128,13 +128,9 @@ double BackgroundSample(TPXBitmap& picture, TColor color, int alpha) {
     case px1g:
         return wanted.b && wanted.g && wanted.r;
     case px8p: {
-        const int used = std::clamp(picture.PaletteUsed(), 1, 256);
-        const int nearest = NearestPaletteIndex({picture.PaletteBuffer(), size_t(used)}, wanted);
-        if (picture.Palette(nearest) == wanted || used == 256)
-            return nearest;
-        picture.SetPalette(used, wanted);
-        picture.SetPaletteUsed(used + 1);
-        return used;
+        TPXBitmap sample(1, 1, wanted.ToColor());
+        MatchPixelFormat(sample, picture, false);
+        return sample.Pixels_px8(0, 0);
     }
     case px8g:
         return gray;

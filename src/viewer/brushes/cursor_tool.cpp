@@ -143,6 +143,8 @@ void TPXCursorToolInteraction::ImageChanged(int changeSource) {
         fStroke->Before = {};
     if (fStroke && !fOwnChanges)
         fStroke->UndoStep.reset();
+    if (!fOwnChanges)
+        fStep.reset();
     TPXUserInteraction::ImageChanged(changeSource);
 }
 

@@ -192,7 +192,7 @@ protected:
     // As it was before the stroke.
     std::unique_ptr<TPXBitmap> PictureBefore(const TRect& area) const;
     int FeatherReach() const;
-    // For dabs that go directly into the picture. `pixels` lie in it.
+    // `pixels` lie in the picture.
     void ChangePicture(TPoint place, const TPXBitmap& pixels);
 
     std::unique_ptr<TStroke> fStroke;
@@ -226,6 +226,8 @@ private:
     TMouseButton fButton = mbLeft;
     bool fTakesMenu = false;
     bool fUndoPending = false; // until the first dab that touches the picture
+    // What the undo step of all dabs since then leads back to, while nobody else changes the picture.
+    std::shared_ptr<TImagePatch> fStep;
     TPoint fSnapOffset;
     std::optional<TPoint> fLastStepPt;
     bool fPenMode = false;

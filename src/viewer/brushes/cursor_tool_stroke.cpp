@@ -4,7 +4,7 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/rectangles.h"
-#include "processing/component/undo.h"
+#include "processing/pixolanproc.h"
 #include "viewer/brushes/cursor_tool.h"
 #include "viewer/pixolanview.h"
 
@@ -33,8 +33,10 @@ TRect DabAt(TPoint corner, TSize size, int enlargement = 0) {
 // Beginning
 
 TRect TPXCursorToolInteraction::BeginStroke(TPoint point, bool userAction) {
-    if (userAction)
+    if (userAction) {
         fUndoPending = true;
+        fStep.reset();
+    }
     OpenStroke(point);
     const TRect changed = PaintStrokeTo(point);
     return PaintMode == pxpmContinuous ? changed : BoxAround(changed, EndStroke());
@@ -113,9 +115,13 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
     if (fUndoPending && !Intersection(touched, picture).IsEmpty()) {
         fUndoPending = false;
         const auto [caption, operation] = UndoName();
-        if (fParent.WantsLayersUndo(loAutoUndoChangesByUser))
+        if (fParent.WantsLayersUndo(loAutoUndoChangesByUser)) {
             fStroke->UndoStep = operation;
-        fParent.SaveLayersUndo(loAutoUndoChangesByUser, caption, pxuImage, operation);
+            fStep = std::make_shared<TImagePatch>();
+            // A handler may do anything.
+            fParent.Fire(std::function(
+                [&] { fParent.Proc().SaveUndoOfStroke(LookupMsgWord(caption), operation, fStep); }));
+        }
         if (!StrokeHasItsPicture())
             return {};
     }
@@ -165,7 +171,10 @@ std::unique_ptr<TPXBitmap> TPXCursorToolInteraction::PictureBefore(const TRect& 
 }
 
 void TPXCursorToolInteraction::ChangePicture(TPoint place, const TPXBitmap& pixels) {
-    WriteArea(*fParent.PXBitmap(), fStroke->Before, place, pixels);
+    TPXBitmap& picture = *fParent.PXBitmap();
+    if (fStep)
+        fStep->Keep(picture, Bounds(place.X, place.Y, pixels.Width(), pixels.Height()));
+    WriteArea(picture, fStroke->Before, place, pixels);
 }
 
 // Merging
@@ -271,7 +280,7 @@ void TPXCursorToolInteraction::MergePart(const TRect& part, const TRect& needed)
     }
     const std::unique_ptr<TPXBitmap> pixels = PictureBefore(part);
     MergeStroke(*stroke, *pixels);
-    WriteArea(*fParent.PXBitmap(), fStroke->Before, {part.Left, part.Top}, *pixels);
+    ChangePicture({part.Left, part.Top}, *pixels);
 }
 
 void TPXCursorToolInteraction::MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const {
