@@ -123,6 +123,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
         {"merge", [&] { view.LayersMergeSelected(below(2)); }},
         {"convert", [&] { view.LayersConvertToImageLayers(any()); }},
         {"turn", [&] { view.LayersRotateAll(below(90), true, false); }},
+        {"size", [&] { view.LayersSizeAll(0.9 + 0.07 * below(4), 1.05, true, below(2), false); }},
         {"opacity", [&] { view.LayersSetProperties(any(), "Opacity", "0.5"); }},
         {"align", [&] { view.LayersAlign(TPXAlignLayers(below(14)), pxliSelected); }},
         {"crop to layers", [&] { view.LayersCropBackground(true, 255, false, true); }},

@@ -85,6 +85,8 @@ void TPixolanView::LayersRotateAll(double degrees, bool selectedOnly, bool fixRo
 
 void TPixolanView::LayersSizeAll(double horizontal, double vertical, bool selectedOnly, bool fixSizes,
                                  bool scalePosition) {
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_ResizeLayers, fixSizes ? pxuObjectsAndLayers : pxuLayer,
+                   pxopResizeLayers);
     const auto scaled = [&](double position, double size, double factor) {
         const double newSize = std::max(size * factor, 1.0);
         if (size > 1 && newSize > 1)
