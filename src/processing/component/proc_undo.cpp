@@ -152,6 +152,7 @@ void TPixolanProc::SaveUndoOfStroke(const QString& caption, int operation,
         fView->StepBegins();
     if (!Store(fUndoList, UndoInfo(pxuImage, operation, caption), nullptr, std::move(before)))
         return;
+    fDisplaced.Redo = std::exchange(fRedoList, {});
     ClearAllRedo();
     if (OnSaveUndo)
         OnSaveUndo(*this, pxuImage);
