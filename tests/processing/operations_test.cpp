@@ -351,6 +351,36 @@ TEST(Operations, KeepToTheSelectionAndAreUndoneInEveryFormat) {
         }();
 }
 
+// What an operation does to a picture must not depend on how its pixels are stored. CMYK and Lab can't hold
+// the colours of this noise, and what changes the size of a picture is tried on gentler ones elsewhere.
+TEST(Operations, GiveEveryFormatWhatTheyGiveA24BitCopy) {
+    for (const TOperationCase& operation : Operations) {
+        // These work by chance.
+        const std::string name = operation.Name;
+        if (operation.Reach == WholeImage || name.starts_with("Random") || name.starts_with("PencilSketch"))
+            continue;
+        for (TPXPixelFormat format : {px8p, px8g, px16g, px32f, px48RGB, px32RGB})
+            for (TAlpha alpha : {Opaque, InChannel}) {
+                TFakeDocument document, colors;
+                TPXBitmap& image = document.Layers[0];
+                TPXBitmap& expected = colors.Layers[0];
+                MakePicture(image, {13, 9}, format, alpha);
+                expected.Assign(image);
+                expected.SetPixelFormat(px24RGB);
+                operation.Run(*NewProc(document, 1));
+                operation.Run(*NewProc(colors, 1));
+                // Greys take the same way through what their format can hold.
+                for (TPXBitmap* result : {&image, &expected})
+                    if (const TPXPixelFormat stored = image.PixelFormat(); stored != px8p) {
+                        result->SetPixelFormat(px24RGB);
+                        result->SetPixelFormat(stored);
+                    }
+                EXPECT_LE(LargestDifference(image, expected), 2)
+                    << name << ": format " << int(format) << ", alpha " << alpha;
+            }
+    }
+}
+
 TEST(Measuring, ChangesNothingAndReadsEveryFormatAsColours) {
     for (const TMeasurement& measurement : Measurements)
         for (int format = px1g; format <= px32RGB; ++format)

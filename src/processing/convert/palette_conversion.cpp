@@ -308,36 +308,32 @@ std::span<const TRGB> UsedEntries(const TPXBitmap& image) {
     return {image.PaletteBuffer(), size_t(std::clamp(image.PaletteUsed(), 1, 256))};
 }
 
-static std::vector<TRGB> ColorsMissingIn(std::span<const TRGB> palette, const TPXBitmap& piece) {
+bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNothing) {
+    std::array<bool, 256> isTaken{}; // by pixels of the image, or for some of the piece
+    for (int y = 0; y < image.Height(); ++y)
+        for (uint8_t index : std::span(image.Scanline(y), size_t(image.Width())))
+            isTaken[index] = true;
     constexpr auto isLess = [](TRGB a, TRGB b) { return std::tie(a.r, a.g, a.b) < std::tie(b.r, b.g, b.b); };
     std::set<TRGB, decltype(isLess)> missing;
+    const std::span<const TRGB> palette = UsedEntries(image);
     TNearestColors nearest(palette);
     TColorRows rows(piece);
     for (int y = 0; y < piece.Height(); ++y)
-        for (TRGB color : std::span(rows[y], size_t(piece.Width())))
-            if (palette[size_t(nearest(color))] != color)
+        for (TRGB color : std::span(rows[y], size_t(piece.Width()))) {
+            const auto index = size_t(nearest(color));
+            if (palette[index] == color)
+                isTaken[index] = true;
+            else
                 missing.insert(color);
-    return {missing.begin(), missing.end()};
-}
-
-// First those behind the palette's end.
-static std::vector<int> EntriesWithoutPixels(const TPXBitmap& image) {
-    std::array<bool, 256> isUsed{};
-    for (int y = 0; y < image.Height(); ++y)
-        for (uint8_t index : std::span(image.Scanline(y), size_t(image.Width())))
-            isUsed[index] = true;
-    std::vector<int> free;
-    for (int i = 0; i < 256; ++i)
-        if (const int index = (i + int(UsedEntries(image).size())) % 256; !isUsed[size_t(index)])
-            free.push_back(index);
-    return free;
-}
-
-bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNothing) {
-    std::vector<TRGB> colors = ColorsMissingIn(UsedEntries(image), piece);
-    if (colors.empty())
+        }
+    if (missing.empty())
         return true;
-    const std::vector<int> free = EntriesWithoutPixels(image);
+
+    std::vector<TRGB> colors(missing.begin(), missing.end());
+    std::vector<int> free; // first those behind the palette's end
+    for (size_t i = 0; i < 256; ++i)
+        if (const size_t index = (i + palette.size()) % 256; !isTaken[index])
+            free.push_back(int(index));
     const bool hasRoom = colors.size() <= free.size();
     if (!hasRoom && (allOrNothing || free.empty()))
         return false;
