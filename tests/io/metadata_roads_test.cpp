@@ -83,6 +83,19 @@ TEST_F(MetadataRoads, OnlyTheEditedFieldChanges) {
     }
 }
 
+TEST_F(MetadataRoads, APositionThatIsClearedLeavesNoTrace) {
+    Exiftool({"-overwrite_original", "-GPSLatitude=47.5", "-GPSLatitudeRef=N", "-GPSLongitude=8.5",
+              "-GPSLongitudeRef=E", "-GPSAreaInformation=at home", "-GPSDateStamp=2024:05:01", fPhoto});
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.Params().SetEXIF_GPSLatitude(0);
+    io.Params().SetEXIF_GPSLongitude(0);
+    io.SaveToFile(fPhoto, ioJPEG);
+    for (const char* gone : {"GPSLatitude", "GPSLongitude", "GPSAreaInformation"})
+        EXPECT_EQ(Tag(fPhoto, gone), "") << gone;
+    EXPECT_EQ(Tag(fPhoto, "GPSDateStamp"), "2024:05:01");
+}
+
 TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));

@@ -23,6 +23,7 @@ void Fill(TIOParams& params) {
     params.SetImageIndex(3);
     params.EXIF_HasEXIFData = true;
     params.EXIF_Make = "Maker";
+    params.EXIF_Block = "as the file had it";
     params.SetEXIF_FNumber(2.8);
     params.SetEXIF_GPSLatitude(-12.5);
     params.SetXMP_Info("<x:xmpmeta><title>Rose</title></x:xmpmeta>");
@@ -55,6 +56,7 @@ TEST(ParamsStream, BringsEverythingBackButPasswords) {
     EXPECT_EQ(read.Filename, written.Filename);
     EXPECT_EQ(read.TIFF_ImageIndex(), 3);
     EXPECT_EQ(read.EXIF_Make, "Maker");
+    EXPECT_EQ(read.EXIF_Block, written.EXIF_Block);
     EXPECT_DOUBLE_EQ(read.EXIF_FNumber(), 2.8);
     EXPECT_DOUBLE_EQ(read.EXIF_GPSLatitude(), -12.5);
     EXPECT_EQ(read.XMP_Info(), written.XMP_Info());

@@ -20,6 +20,9 @@ namespace pixolan {
 namespace {
 
 enum : uint16_t {
+    GPSLatitude = 2,
+    GPSAreaInformation = 28,
+    GPSPositioningError = 31,
     ImageWidth = 256,
     ImageHeight = 257,
     Compression = 259,
@@ -138,6 +141,11 @@ bool TFieldChanges::Lay(TTIFFDirectory& before, TTIFFDirectory& after, TTIFFDire
         if (!after.Find(old.Tag) && target.Find(old.Tag)) {
             target.Remove(old.Tag);
             isChanged = true;
+            // With the position go the name of the place and how exact it was, for which there are no fields.
+            if (old.Tag == GPSLatitude) {
+                target.Remove(GPSAreaInformation);
+                target.Remove(GPSPositioningError);
+            }
         }
     for (TTIFFEntry& entry : after.Entries) {
         TTIFFEntry* old = Find(before, entry.Tag);
@@ -204,9 +212,13 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
     if (isChanged) {
         tree = {};
         tree.Pages = {FieldsOf(params)};
-        if (const TTIFFEntry* exif = tree.Pages[0].Find(ExifPointer);
-            exif && !params.EXIF_HasEXIFData && !HasValues(*exif))
-            tree.Pages[0].Remove(ExifPointer);
+        // A few words about a picture need neither the usual orientation nor an empty directory.
+        if (TTIFFDirectory& page = tree.Pages[0]; !params.EXIF_HasEXIFData) {
+            if (OrientationToWrite(params) == 1)
+                page.Remove(Orientation);
+            if (const TTIFFEntry* exif = page.Find(ExifPointer); exif && !HasValues(*exif))
+                page.Remove(ExifPointer);
+        }
     } else {
         ParseExifBlock(oldBlock, before, false);
         isChanged = TFieldChanges(before, params, tree.LittleEndian).LayInto(tree.Pages[0]);
