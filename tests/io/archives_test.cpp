@@ -1,5 +1,7 @@
 #include "io/pxxSevenZip.h"
 
+#include <filesystem>
+
 #include <QDirIterator>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
@@ -8,6 +10,7 @@
 #include "io/fake_mview.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
+#include "platform/files/native_names.h"
 #include "support/numbered_pictures.h"
 #include "support/test_data.h"
 
@@ -119,6 +122,10 @@ TEST_F(Archives, FilesAreExtractedAllByNameOrBySelection) {
     EXPECT_TRUE(TPixolanIO().ExtractFromFileZIP(album + "/album/notes.txt", 0, fFolder.filePath("2"), true));
     EXPECT_FALSE(io.ExtractFromFileZIP(album + "/missing", 2, fFolder.filePath("2"), true));
     EXPECT_TRUE(io.ExtractFromFileZIP(album, false, fFolder.filePath("3"), false));
+    const QString oddFolder = fFolder.path() + "/" + NameFromNative("d\xE9");
+    EXPECT_TRUE(TPixolanIO().ExtractFromFileZIP(album + "/album/notes.txt", 0, oddFolder, false));
+    EXPECT_THAT(ListFolder(oddFolder), ElementsAre("notes.txt"));
+    std::filesystem::remove_all(NativeName(oddFolder).toStdString());
     EXPECT_THAT(Written(), ElementsAre("1/a.ppm", "1/c.ppm", "2/album/notes.txt", "3/._a.ppm", "3/a.ppm",
                                        "3/c.ppm", "3/notes.txt", "3/unnamed"));
 }

@@ -1,12 +1,13 @@
 // Members of an archive as files in a folder. Their names were chosen by somebody else.
+#include <filesystem>
 #include <numeric>
 
-#include <QDir>
 #include <QRegularExpression>
 
 #include "foundation/desktop/file_names.h"
 #include "io/pxxSevenZip.h"
 #include "platform/files/files.h"
+#include "platform/files/native_names.h"
 
 namespace pixolan {
 
@@ -22,11 +23,14 @@ static QStringList PartsOf(const QString& path) {
 
 // Makes the folders on the way, and passes through no link.
 static QString PrepareTarget(QString path, const QStringList& parts) {
+    const auto native = [&] { return std::filesystem::path(NativeName(path).toStdString()); };
+    std::error_code error;
     for (const QString& part : parts) {
-        if (!QDir().mkpath(path))
+        std::filesystem::create_directories(native(), error);
+        if (!IsDirectoryPath(path))
             throw EFileError("Cannot create", path);
         path = AddTrailingPathDelimiter(path) + part;
-        if (QFileInfo(path).isSymbolicLink())
+        if (std::filesystem::is_symlink(native(), error))
             throw EPX7zException("A member of the archive would be written through a link: " + path);
     }
     return path;
