@@ -18,6 +18,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/retouch_tool.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -249,16 +250,16 @@ public:
 
 protected:
     TPixolanViewFileAction(const TRow& row, QObject* owner) : TBasePixolanViewAction(row, owner) {}
-    // With an asynchronous IO component these return at once, and what follows a success waits for the end of
-    // the work. `load` answers false when it has failed already.
-    void Open(TPixolanView& view, const QString& fileName, const std::function<bool()>& load);
+    // When the view works in the background these return at once, and what follows a success waits for the
+    // end of the work.
+    void Open(TPixolanView& view, const TPictureToOpen& picture);
     // False when the user cancels. The view stays modified when layers are neither written nor merged.
     bool SaveAs(TPixolanView& view, const TPixolanIO::TFileDialogOptions& options, bool mayMerge);
     // To the picture's own file. Where that would harm what else is in it, the user is asked for another.
     bool SaveBack(TPixolanView& view, TPixolanIO::TFileDialogOptions options, bool mayMerge);
 
 private:
-    void Save(TPixolanView& view, const QString& fileName, bool mayMerge);
+    TFileWorkEnded AfterSaving(const QString& fileName);
 
     QString fFilename;
 };

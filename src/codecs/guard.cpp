@@ -2,16 +2,14 @@
 
 #include <algorithm>
 
-#include <QLoggingCategory>
 #include <zlib.h>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
 #include "platform/memory.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
-
-Q_LOGGING_CATEGORY(CodecLog, "pixolan.codecs")
 
 EImageDataError::EImageDataError(const char* format, const QString& reason)
     : EPXException(QString::fromLatin1(format) + ": " + reason) {}
@@ -26,7 +24,7 @@ bool RunCodec(TProgressRec& progress, const std::function<void()>& body) {
     } catch (const std::exception& error) {
         reason = QString::fromUtf8(error.what());
     }
-    qCWarning(CodecLog).noquote() << reason;
+    ReportFailureReason(reason);
     if (progress.Aborting)
         *progress.Aborting = true;
     return false;

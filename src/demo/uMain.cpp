@@ -26,23 +26,13 @@
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
 namespace {
 
 enum TStatusPanel : size_t { spFolder, spFileName, spRow, spColumn, spAlpha };
-
-// A picture replaces only the pixels of layer 0: the rest of a layers file that was open would stay over it.
-void ShowBackgroundAlone(TPixolanView& view) {
-    if (view.LayersCount() > 1)
-        view.LayersClear(false);
-    TPXLayer& background = view.GetLayer(0);
-    background.SetDefaults();
-    background.SetVisibleBox(false);
-    background.SetLocked(true);
-    view.Update();
-}
 
 constexpr int FolderWidth = 300;
 constexpr int FileNameWidth = 150;
@@ -52,10 +42,12 @@ constexpr int DefaultLineWidth = 3;
 
 // Opening
 
-void TForm1::ShowLoadError() {
+void TForm1::ShowLoadError(const QString& reason) {
     QApplication::beep();
-    QMessageBox::critical(this, QApplication::applicationDisplayName(),
-                          QStringLiteral("The image could not be loaded."));
+    QMessageBox box(QMessageBox::Critical, QApplication::applicationDisplayName(),
+                    QStringLiteral("The image could not be loaded."), QMessageBox::Ok, this);
+    box.setInformativeText(reason);
+    box.exec();
 }
 
 int TForm1::TextWidth(const QString& text) const {
@@ -88,32 +80,21 @@ void TForm1::Open1Click() {
 bool TForm1::OpenFile(const QString& fileName) {
     if (!CheckFileExists(fileName))
         return false;
-    const QString extension = QFileInfo(fileName).suffix().toLower();
     TIOParams& params = PixolanView1->IO().Params();
-    if (extension == QLatin1String("ico")) {
-        params.SetImageIndex(0);
-        params.ICO_Background = {};
-    } else if (extension == QLatin1String("gif")) {
-        params.SetImageIndex(0);
-    } else if (extension == QLatin1String("png")) {
-        params.PNG_Background = {};
-    }
-    PixolanView1->SetLayersCurrent(0);
+    params.ICO_Background = params.PNG_Background = {};
     // A document's pages can be turned, and are sharp at every zoom.
     TPXPdfViewer& pdf = PixolanView1->PdfViewer();
     if (DetectFileFormat(fileName, dmContentThenExtension) == ioPDF && PDFiumAvailable())
         pdf.SetEnabled(true);
-    PixolanView1->IO().LoadFromFile(fileName, true);
+    const bool opened = OpenPicture(*PixolanView1, {fileName});
     pdf.SetEnabled(pdf.DocValid());
     PixolanView1->Update();
-    if (PixolanView1->IO().Aborting()) {
-        ShowLoadError();
+    if (!opened) {
+        ShowLoadError(PixolanView1->IO().FailureText());
         return false;
     }
     if (pdf.DocValid())
         PixolanView1->setFocus(); // for the keys that turn pages
-    if (params.FileType != ioPXN)
-        ShowBackgroundAlone(*PixolanView1);
     PixolanView1->SetEnableAlphaChannel(true);
     PixolanView1->IO().Params().BMP_HandleTransparency = true;
     ShowFileName(fileName);
@@ -159,7 +140,7 @@ void TForm1::Capture(TPXCSSource source, const QString& fileName) {
         PixolanView1->SetLayersCurrent(0);
         captured = PixolanView1->IO().CaptureFromScreen(source);
         if (captured) {
-            ShowBackgroundAlone(*PixolanView1);
+            PixolanView1->BeginDocument();
             const QString desktop = QStandardPaths::writableLocation(QStandardPaths::DesktopLocation);
             if (desktop.isEmpty())
                 throw EPXException(QStringLiteral("Could not find Documents folder location."));
@@ -170,7 +151,7 @@ void TForm1::Capture(TPXCSSource source, const QString& fileName) {
         PixolanView1->Update();
     }
     if (!captured)
-        ShowLoadError();
+        ShowLoadError(PixolanView1->IO().CaptureError());
 }
 
 // Lines over the picture

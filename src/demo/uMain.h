@@ -52,7 +52,7 @@ private:
     void Open1Click();
     void Fit1Click();
     void Capture(TPXCSSource source, const QString& fileName);
-    void ShowLoadError();
+    void ShowLoadError(const QString& reason);
     void ShowFileName(const QString& path);
     int TextWidth(const QString& text) const;
 

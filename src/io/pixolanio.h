@@ -160,6 +160,8 @@ public:
     bool Aborting() const;
     // True stops the operation that is running at its next step.
     void SetAborting(bool value);
+    // Why the last one failed, with the file's name, as it stands in the log. Empty when that isn't known.
+    QString FailureText() const;
     TPXTask ProgressTask() const { return fProgressTask; }
     // With a view attached, both are called on the GUI thread.
     TPXProgressEvent OnProgress;
@@ -191,13 +193,18 @@ public:
     // put none in line. Else the worker calls `ended`, after it has posted that work's finish notice.
     bool FollowWork(const std::function<void()>& start, std::function<void(TPXWorkOutcome)> ended);
 
-    // Loading whatever it is. A name may end in "::" and the number of the picture in the file.
+    // Loading whatever it is. A name may end in "::" and the number of the picture in the file. Of a JPEG
+    // that is cut off or damaged comes what is there, with True: `Params().JPEG_WarningTot` tells it from a
+    // whole one.
 
     // 0 means that the content decides.
     virtual bool LoadFromFile(const QString& fileName, TIOFileType fileFormat);
     // By the extension. With `checkUnknown` the content has the last word: where the extension says nothing,
     // or the file turns out to be something else.
     virtual bool LoadFromFile(const QString& fileName, bool checkUnknown);
+    // The same in place of all that the attached view shows: its other layers, their undo steps and its
+    // selection go when the picture has come. `OpenPicture` of the viewer does it for every kind of file.
+    bool LoadDocument(const QString& fileName, int index = 0);
     // By the content; the extension decides where that says nothing.
     virtual bool LoadFromFileAuto(const QString& fileName);
     virtual bool LoadFromFileFormat(const QString& fileName, TIOFileType fileFormat);
@@ -555,7 +562,8 @@ public:
     bool PrepareBitmap(bool forSave, TPXPixelFormats allowedFormats, bool syncAlpha);
     // Puts the work in line and answers True when it is not to be done now.
     bool Queued(std::function<void()> work);
-    // The same for work that reads the picture: at its turn `PXBitmap` is what it is to save.
+    // The same for work that reads the picture: at its turn `PXBitmap` is what it is to save. It fails when
+    // the load before it has failed, and nobody had heard of that yet.
     bool QueuedSave(std::function<void()> work);
     // Runs `body` now, as one operation: what it calls is not put in line, and however many works it runs,
     // there is one notice of their start and one of their end. False when it ends with `Aborting`.
@@ -595,9 +603,10 @@ private:
     bool WorksInBackground() const;
     bool IsInsideWork() const;
     TPXHandOver& HandOver();
-    bool LoadLater(std::function<void()> load);
+    bool PutInLine(std::function<void()> work, std::function<void(bool done)> then = {});
+    bool LoadLater(std::function<void()> load, bool opensDocument = false);
     bool TakeLoadedPicture();
-    void TakeOver(TPXBitmap& picture);
+    void TakeOver(TPXBitmap& picture, bool asDocument);
 
     TPXBitmap* CurrentBitmap() override { return PXBitmap(); }
     std::optional<TPdfPage> PdfPage() const override;
@@ -635,10 +644,13 @@ private:
     std::shared_ptr<TPXIOOperation> fOperation;
     std::atomic<TPXTask> fProgressTask = pxtUnknown;
     std::unique_ptr<TPXHandOver> fHandOver; // made when work for a view is first put in line
+    // Of the last work in line that brings a picture: whether it has failed. None when its end was heard of.
+    std::shared_ptr<std::atomic<bool>> fLoadInLine;
     std::unique_ptr<TPXIOQueue> fQueue;
 
     std::shared_ptr<TPXVideoState> fVideoState; // made on first use
 
+    bool fTakingOver = false; // the GUI thread puts a loaded picture in
     bool fSeeking = false;
     bool fLoading = false; // the image index is that of the file being read, not of the view's document
     std::shared_ptr<TPdfOutput> fPDFOutput;

@@ -461,6 +461,7 @@ private:
     TCellRef fViewerCell;
     uint64_t fViewerShows = 0; // its serial number
     TTimer fViewerTimer;
+    bool fViewerWaits = false; // for a handler that hears of the selection
 };
 
 // The grid for pictures and their files.

@@ -5,6 +5,7 @@
 #include "foundation/containers/dictionary.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
+#include "io/component/operation.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 #include "pdf/pdf_viewer.h"
@@ -142,6 +143,8 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
                 RenderPdfPageToBitmap(nullptr, *document, page, {}, clWhite, Params());
             });
         }
+        if (fOperation->OpensDocument)
+            fPixolanView->BeginDocument();
         viewer->ShowDocument(std::move(document), page);
         Update();
         ClearModified(false);

@@ -133,7 +133,9 @@ void TPXPdfViewer::Close() {
 void TPXPdfViewer::MarkSaved(const QString& fileName) {
     fDocument->SetFileName(fileName);
     fDocModified = fPageModified = false;
-    fParent.SetModified(false);
+    // Layers over the pages are not in the file.
+    if (fParent.LayersCount() == 1)
+        fParent.SetModified(false);
 }
 
 void TPXPdfViewer::DocumentChanged(int page) {

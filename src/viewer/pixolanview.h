@@ -943,6 +943,8 @@ public:
     void UnsubscribeBitmapChange(void* subscription) override;
     TPXBitmap* FileBitmap() override { return fPXBitmap; }
     void MoveFileLayer(int x, int y) override;
+    void BeginPicture() override;
+    void BeginDocument() override;
     void DoIOProgress(int percent) override;
     void DoIOFinished() override;
     void UpdateAfterIO() override;

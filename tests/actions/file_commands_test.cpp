@@ -1,5 +1,6 @@
 #include <QPainter>
 #include <QPdfWriter>
+#include <QTextEdit>
 
 #include "actions/command_fixture.h"
 #include "pdf/pdf_viewer.h"
@@ -70,7 +71,10 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
         OpenAndChange(name + "::2");
         // The dialog of a failed opening must not change which page is meant.
         Choose(open, Path("broken.png"));
-        EXPECT_EQ(Complaints(), QStringList{"The image could not be loaded."});
+        const QString complaint = Complaints().join('|');
+        EXPECT_TRUE(complaint.startsWith("The image could not be loaded.") &&
+                    complaint.contains("broken.png: "))
+            << qPrintable(complaint);
         EXPECT_EQ(Choose(save, {}), 0);
         EXPECT_EQ(greys(), "1 2 252 4 5 6");
         EXPECT_FALSE(IsEnabled(save));
@@ -135,13 +139,26 @@ TEST_F(FileCommands, ASaveInTheBackgroundAnswersForItselfAlone) {
     EXPECT_TRUE(view.Modified());
 }
 
-TEST_F(FileCommands, LayersThatWereNotWrittenAreStillToBeSaved) {
+TEST_F(FileCommands, WhatIsSavedDoesNotDependOnTheSelectedLayer) {
     Shell("convert -size 30x20 xc:red photo.bmp");
     OpenAndChange("photo.bmp");
     view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
-    view.SetLayersCurrent(0);
-    EXPECT_EQ(Choose(save, {}), 0);
-    EXPECT_TRUE(view.Modified());
+    TPXBitmap sticker(4, 4, px24RGB, clLime);
+    view.LayersAdd(sticker, 20, 10);
+    for (int layer = 0; layer < 3; ++layer) {
+        SCOPED_TRACE(layer);
+        const QString copy = QString("copy%1.png").arg(layer);
+        view.SetLayersCurrentEx(layer, true, true, true);
+        view.SetModified(true);
+        EXPECT_EQ(Choose(save, {}), 0);
+        EXPECT_FALSE(view.Modified());
+        Choose(For<TPixolanViewPromptToSave>(view), Path(copy));
+        for (const QString& name : {QString("photo.bmp"), copy})
+            EXPECT_EQ(Shell("convert " + name +
+                            " -alpha off -format '%wx%h %[hex:p{0,0}] %[hex:p{5,5}] %[hex:p{22,12}]' info:"),
+                      "30x20 00FFFF 0000FF 00FF00");
+        view.IO().Params().Filename = Path("photo.bmp");
+    }
 
     const QByteArray photo = Bytes("photo.bmp");
     Choose(For<TPixolanViewLayersPromptToSave>(view), Path("copy.png"));
@@ -189,21 +206,106 @@ TEST_F(FileCommands, OnlyASaveThatSucceededCounts) {
 }
 
 TEST_F(FileCommands, OpeningEndsTheUndoStepsOnlyWhenAPictureCame) {
-    Shell("convert -size 30x20 xc:red good.tif; echo broken > broken.tif");
+    Shell("convert -size 30x20 xc:red good0.tif; cp good0.tif good1.tif; echo broken > broken.tif");
     for (const bool async : {false, true}) {
         SCOPED_TRACE(async);
+        const QString good = Path(QString("good%1.tif").arg(async));
         view.SetAsyncLoading(async);
         view.Proc().Negative();
         Choose(open, Path("broken.tif"));
         EXPECT_EQ(NextComplaints().size(), 1);
         EXPECT_TRUE(view.Proc().CanUndo());
-        Choose(open, Path("good.tif"));
-        EXPECT_TRUE(WaitUntil([&] { return !view.Proc().CanUndo(); }));
+        Choose(open, good);
+        EXPECT_TRUE(WaitUntil([&] { return open.Filename() == good; }));
+        EXPECT_FALSE(view.Proc().CanUndo());
         EXPECT_EQ(view.PXBitmap_Width(), 30);
         EXPECT_FALSE(view.Modified());
-        EXPECT_EQ(open.Filename(), Path("good.tif"));
-        EXPECT_EQ(view.IO().Params().Filename, Path("good.tif"));
+        EXPECT_EQ(view.IO().Params().Filename, good);
     }
+}
+
+TEST_F(FileCommands, AFileTakesThePlaceOfAllThatTheOneBeforeHadLeft) {
+    Shell("convert -size 30x20 xc:red a.png; convert -size 20x10 xc:blue b.png");
+    const auto words = [&] { view.LayersAdd("Words", 9, clBlack, "Arial", TFontStyles{}, 1, 1); };
+    const auto sticker = [&] {
+        TPXBitmap picture(4, 4, px24RGB, clLime);
+        view.LayersAdd(picture, 2, 2);
+    };
+    const std::function<void()> changes[] = {words, sticker, [&] { view.GetLayer(0).SetFlip(fdHorizontal); },
+                                             [&] { view.GetLayer(0).SetPosX(-9); },
+                                             [&] {
+                                                 sticker();
+                                                 view.LayersRemove(0);
+                                             }};
+    for (const auto& change : changes)
+        for (const bool asLayers : {false, true}) {
+            Choose(open, Path("a.png"));
+            change();
+            const QByteArray old = Bytes("a.png");
+            if (asLayers)
+                Choose(For<TPixolanViewLayersPromptToOpen>(view), Path("b.png"));
+            else
+                Choose(open, Path("b.png"));
+            ASSERT_EQ(view.LayersCount(), 1);
+            const TPXLayer& picture = view.GetLayer(0);
+            EXPECT_TRUE(picture.PosX() == 0 && picture.Flip() == fdNone && picture.Locked());
+            EXPECT_EQ(view.IO().Params().Filename, Path("b.png"));
+            EXPECT_FALSE(view.Modified() || view.Proc().CanUndo());
+            view.Proc().Negative();
+            EXPECT_EQ(Choose(save, {}), 0);
+            EXPECT_EQ(Shell("convert b.png -format '%wx%h %[hex:p{1,1}]' info:"), "20x10 FFFF00");
+            EXPECT_EQ(Bytes("a.png"), old);
+            Shell("convert -size 20x10 xc:blue b.png");
+        }
+}
+
+TEST_F(FileCommands, WhatIsBeingTypedIsSaved) {
+    const int index = view.LayersAdd("Old", 30, clBlack, "Arial", TFontStyles{}, 40, 40);
+    view.IO().Params().Filename = Path("typed.png");
+    for (const QString name : {"typed.png", "typed.qzn"}) {
+        Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
+        const QByteArray before = Bytes(name);
+        view.LayersActivateTextEditor(index);
+        auto* editor = qobject_cast<QTextEdit*>(view.LayersTextEditor());
+        ASSERT_TRUE(editor);
+        editor->setPlainText(name.endsWith("png") ? "Hi" : "No");
+        EXPECT_TRUE(SavePicture(view, Path(name)));
+        EXPECT_TRUE(Bytes(name) != before) << qPrintable(name);
+        EXPECT_FALSE(view.Modified());
+    }
+}
+
+TEST_F(FileCommands, ThePictureIsSavedAsItsLayerShowsIt) {
+    Shell("convert -size 15x20 xc:red -size 15x20 xc:blue +append photo.png");
+    for (const QString name : {"mirrored.png", "mirrored.psd"}) {
+        Choose(open, Path("photo.png"));
+        view.GetLayer(0).SetFlip(fdHorizontal);
+        view.GetLayer(0).SetSelected(true);
+        Choose(For<TPixolanViewPromptToSave>(view), Path(name));
+        EXPECT_EQ(
+            Shell("convert '" + name + "[0]' -alpha off -format '%wx%h %[hex:p{1,1}] %[hex:p{28,1}]' info:"),
+            "30x20 0000FF FF0000");
+    }
+}
+
+TEST_F(FileCommands, ADrawingThatIsCutOffChangesNothing) {
+    Shell("convert -size 30x20 xc:red photo.png; echo '<svg width=\"40\" height=\"40\"><rect width=\"9\" "
+          "height=\"9\"/><circle r=\"4\"' > cut.svg");
+    Choose(open, Path("photo.png"));
+    Choose(For<TPixolanViewLayersPromptToOpen>(view), Path("cut.svg"));
+    EXPECT_EQ(Complaints().size(), 1);
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_EQ(view.PXBitmap_Width(), 30);
+    EXPECT_EQ(view.IO().Params().Filename, Path("photo.png"));
+}
+
+TEST_F(FileCommands, SavingSelectsNothing) {
+    Shell("convert -size 30x20 xc:red photo.png");
+    Choose(open, Path("photo.png"));
+    view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
+    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("a.psd"));
+    view.IO().SaveToFile(Path("b.png"), 0);
+    EXPECT_EQ(view.LayersSelectedList(), TPXArrayOfInteger{1});
 }
 
 TEST_F(FileCommands, AnUpperLayerDoesNotTakeThePlaceOfThePhotograph) {
@@ -236,7 +338,8 @@ TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
     EXPECT_EQ(view.LayersCount(), 2);
     Choose(openLayers, Path("flat.png"));
     EXPECT_EQ(view.LayersCount(), 1);
-    EXPECT_EQ(view.IO().Params().Filename, "");
+    EXPECT_EQ(view.IO().Params().Filename, Path("flat.png"));
+    EXPECT_FALSE(view.Modified());
     Choose(openLayers, Path("a.qzn"));
     EXPECT_EQ(view.LayersCount(), 2);
 }

@@ -117,6 +117,31 @@ TEST_F(Async, AbortsWhatRunsAndWhatWaits) {
     EXPECT_FALSE(io.Aborting()) << "the next one is a new one";
 }
 
+TEST_F(Async, ASaveBehindALoadThatFailedFailsToo) {
+    const QString bad = fFolder.filePath("bad.tny"), first = fFolder.filePath("first.tny"),
+                  second = fFolder.filePath("second.tny"), third = fFolder.filePath("third.tny");
+    WriteFile(bad, "no picture");
+    TPXBitmap own(2, 2, px24RGB);
+    for (const bool forView : {true, false}) {
+        TPixolanIO io;
+        forView ? io.SetAttachedPixolan(&fView) : io.SetAttachedPXBitmap(&own);
+        io.AsyncMode = true;
+        io.LoadFromFile(fRed, true);
+        io.SaveToFile(first, 0);
+        io.LoadFromFile(bad, true);
+        QThread::msleep(50); // it may have failed before the save is asked for
+        io.SaveToFile(second, 0);
+        io.WaitThreads(false);
+        EXPECT_TRUE(io.Aborting());
+        EXPECT_EQ(ReadFile(first), ReadFile(fRed));
+        EXPECT_FALSE(QFile::exists(second));
+        io.SaveToFile(third, 0);
+        io.WaitThreads(false);
+        EXPECT_EQ(ReadFile(third), ReadFile(fRed)) << "who has waited may save what is there";
+        QFile::remove(third);
+    }
+}
+
 TEST_F(Async, FinishesBeforeTheComponentGoes) {
     auto io = std::make_unique<TPixolanIO>();
     io->SetAttachedPixolan(&fView);

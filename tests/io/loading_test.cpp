@@ -125,6 +125,35 @@ TEST_F(Loading, ALoadWithoutPixelsChangesNothing) {
     }
 }
 
+TEST_F(Loading, WhatAHandlerCallsOffChangesNothing) {
+    TPixolanIO io;
+    const QString good = File("good.tny", fRed), other = File("other.tny", TinyFile(7, 20, {}));
+    ASSERT_TRUE(io.LoadFromFile(good, true));
+    const int width = io.PXBitmap()->Width();
+    io.OnProgress = [&](void*, int percent) { io.SetAborting(percent >= 50); };
+    EXPECT_FALSE(io.LoadFromFile(other, true));
+    EXPECT_EQ(io.PXBitmap()->Width(), width);
+    EXPECT_EQ(io.Params().Filename, good);
+}
+
+TEST_F(Loading, SaysWhyAFileIsNoPicture) {
+    TPixolanIO io;
+    for (const QString& bad :
+         {File("a.png", "no picture"), File("b.txt", "words"), File("missing", "x") + "."}) {
+        bool failed = false;
+        try {
+            failed = !io.LoadFromFile(bad, true);
+        } catch (const EFileError&) {
+            failed = true;
+        }
+        EXPECT_TRUE(failed);
+        EXPECT_TRUE(io.FailureText().contains(bad) && io.FailureText().size() > bad.size() + 5)
+            << qPrintable(io.FailureText());
+    }
+    EXPECT_TRUE(io.LoadFromFile(File("good.tny", fRed), true));
+    EXPECT_EQ(io.FailureText(), "");
+}
+
 TEST_F(Loading, ForgetsTheColourSpaceOfTheFileBefore) {
     for (TIOJPEGColorspace callers : {ioJPEG_YCbCr, ioJPEG_RGB}) {
         TPixolanIO io;

@@ -79,6 +79,16 @@ TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
     bool handled = true;
     viewer->ButtonParams().OnButtonClickEx(*viewer, pxbtNext, mbLeft, {}, handled);
     EXPECT_TRUE(WaitUntil([&] { return shown() == 50; }));
+    // A program asks here whether to save what the viewer shows.
+    int duringHandler = 0;
+    view.OnImageSelect = [&](auto&&...) {
+        QThread::msleep(5);
+        QCoreApplication::processEvents();
+        duringHandler = shown();
+    };
+    viewer->ButtonParams().OnButtonClickEx(*viewer, pxbtPrevious, mbLeft, {}, handled);
+    EXPECT_EQ(duringHandler, 50);
+    EXPECT_TRUE(WaitUntil([&] { return shown() == 30; }));
     viewer.reset();
     view.Clear();
     EXPECT_EQ(view.MultiSelectedImagesCount(), 0);

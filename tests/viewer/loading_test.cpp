@@ -65,6 +65,26 @@ TEST(Loading, PictureComesLaterWhenTheViewLoadsOnTheSide) {
     EXPECT_EQ(view.OffsetX(), (view.ClientWidth() - 36) / 2) << "the view has followed";
 }
 
+TEST(Loading, EachPictureIsFittedAlsoAfterAZoom) {
+    for (const bool async : {false, true}) {
+        TPixolanView view;
+        view.resize(300, 200);
+        view.show();
+        view.SetAutoFit(true);
+        view.SetAsyncLoading(async);
+        view.Assign(TPXBitmap(600, 400, clRed));
+        view.ZoomIn();
+        const QString name =
+            QDir::tempPath() + QStringLiteral("/fitted%1.png").arg(QCoreApplication::applicationPid());
+        ASSERT_TRUE(TPXBitmap(1200, 100, clBlue).Write(name));
+        view.IO().LoadFromFile(name, true);
+        view.WaitForImageReady();
+        QCoreApplication::processEvents();
+        QFile::remove(name);
+        EXPECT_NEAR(view.Zoom(), 25, 0.5) << async;
+    }
+}
+
 TEST(Loading, ViewMayGoWhileItsPictureIsComing) {
     for (int i = 0; i < 30; ++i) {
         auto view = std::make_unique<TPixolanView>();

@@ -4,10 +4,10 @@
 
 #include "actions/commands/preview_pages.h"
 #include "actions/commands/prompts.h"
-#include "actions/commands/write_back.h"
 #include "actions/pxxActionsMulti.h"
 #include "foundation/desktop/file_names.h"
 #include "io/editing/jpeg_transforms.h"
+#include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
@@ -143,12 +143,8 @@ void TransformLosslessly(TPixolanMView& view, int idx, const QString& fileName, 
 bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
     TPXCustomMView* view = TargetView(target);
     const QString name = view && view->isEnabled() ? view->ImageFileName(CurrentIndex(*view)) : QString();
-    if (name.isEmpty() || name.contains(u"::"))
-        return false;
     // The grid has only the merged picture of layers, and only the first of many pages.
-    const TIOFileType type = GetBuiltinFileTypeByExtension(name, elBuiltin);
-    return type != ioPXN && type != ioPSD && type != ioSVG && type != ioPDF && GetFileImageCount(name) <= 1 &&
-           !IsUncountedAnimation(name);
+    return !name.isEmpty() && !name.contains(u"::") && HoldsOnePictureAlone(name);
 }
 
 void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,

@@ -16,8 +16,9 @@ void TellFailure(const QString& text) {
     }
 }
 
-void TellNotLoaded() {
-    TellFailure("The image could not be loaded.");
+void TellNotLoaded(const QString& reason) {
+    TellFailure(reason.isEmpty() ? QString("The image could not be loaded.")
+                                 : "The image could not be loaded.\n\n" + reason);
 }
 
 void TellNotSaved(const QString& fileName) {
@@ -46,6 +47,7 @@ TChosenFile AskFile(TPXAction& action, TPixolanView& view, const TPixolanIO::TFi
     TPixolanIO io;
     io.AutoAdjustDPI = view.IO().AutoAdjustDPI;
     io.FilteredAdjustDPI = view.IO().FilteredAdjustDPI;
+    io.Params().Filename = view.IO().Params().Filename; // the dialog begins in its folder
     const QString name = action.Guarded(view, [&] { return io.ExecuteOpenDialog(options); });
     return {name, std::max(io.Params().ImageIndex(), 0)};
 }

@@ -13,7 +13,8 @@ namespace pixolan {
 
 // In a box of its own, when the command has returned.
 void TellFailure(const QString& text);
-void TellNotLoaded();
+// With the reason, where it is known.
+void TellNotLoaded(const QString& reason = {});
 void TellNotSaved(const QString& fileName);
 
 // Nothing when the user cancels. Like `TPXAction::Guarded` they raise when command or target are gone.

@@ -38,21 +38,22 @@ static std::shared_ptr<TPXBitmap> CopyOf(const TPXBitmap& picture) {
     return copy;
 }
 
-void TPXHandOver::PostPicture(std::unique_ptr<TPXBitmap> picture) {
+void TPXHandOver::PostPicture(TPicture picture) {
     std::lock_guard lock(fMutex);
     std::shared_ptr<TPXBitmap> copy;
     for (const auto& waiting : fBookings)
         if (TBooking booking = waiting.lock()) {
             if (!copy)
-                copy = CopyOf(*picture);
+                copy = CopyOf(*picture.Bitmap);
             *booking = copy;
         }
+    picture.IsDocument |= fPicture.IsDocument;
     fPicture = std::move(picture);
 }
 
-std::unique_ptr<TPXBitmap> TPXHandOver::TakePicture() {
+TPXHandOver::TPicture TPXHandOver::TakePicture() {
     std::lock_guard lock(fMutex);
-    return std::move(fPicture);
+    return std::exchange(fPicture, {});
 }
 
 TPXHandOver::TBooking TPXHandOver::Book() {

@@ -26,8 +26,12 @@ public:
     std::deque<TMessage> TakeNotices();
 
     // A picture that was loaded. It takes the place of one that nobody has fetched yet.
-    void PostPicture(std::unique_ptr<TPXBitmap> picture);
-    std::unique_ptr<TPXBitmap> TakePicture();
+    struct TPicture {
+        std::unique_ptr<TPXBitmap> Bitmap;
+        bool IsDocument = false; // it replaces all that the view shows
+    };
+    void PostPicture(TPicture picture);
+    TPicture TakePicture();
 
     // The picture for a save that waits in line: what the loads before it bring, else the view's own as it
     // was when the save was asked for. Book first, then fetch what has arrived, then fill in.
@@ -42,7 +46,7 @@ private:
     TMessageReceiver fReceiver;
     std::mutex fMutex;
     std::deque<TMessage> fNotices;
-    std::unique_ptr<TPXBitmap> fPicture;
+    TPicture fPicture;
     std::vector<TBooking::weak_type> fBookings;
 };
 

@@ -24,6 +24,14 @@ TPXHandOver& TPixolanIO::HandOver() {
 }
 
 bool TPixolanIO::Queued(std::function<void()> work) {
+    const auto failed = std::make_shared<std::atomic<bool>>(false);
+    const bool queued = PutInLine(std::move(work), [failed](bool done) { *failed = !done; });
+    if (queued)
+        fLoadInLine = failed;
+    return queued;
+}
+
+bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool done)> then) {
     if (IsInsideWork())
         return false;
     if (!WorksInBackground()) {
@@ -35,7 +43,8 @@ bool TPixolanIO::Queued(std::function<void()> work) {
         fViewBackground = fPixolanView->Background();
         HandOver();
     }
-    fQueue->Add([this, work = std::move(work), ended = std::exchange(fOperation->Follower, {})] {
+    fQueue->Add([this, work = std::move(work), then = std::move(then),
+                 ended = std::exchange(fOperation->Follower, {})] {
         bool done = false, stopped = false;
         try {
             done = RunOperation([&] {
@@ -46,6 +55,8 @@ bool TPixolanIO::Queued(std::function<void()> work) {
         } catch (const std::exception&) {
             // `Aborting` and the last notice have told it.
         }
+        if (then)
+            then(done);
         if (ended)
             ended(done ? TPXWorkOutcome::Done : stopped ? TPXWorkOutcome::Stopped : TPXWorkOutcome::Failed);
     });
@@ -60,13 +71,17 @@ bool TPixolanIO::FollowWork(const std::function<void()>& start, std::function<vo
     return !operation->Follower;
 }
 
-bool TPixolanIO::QueuedSave(std::function<void()> work) {
+bool TPixolanIO::QueuedSave(std::function<void()> save) {
+    // The picture from before a load that has failed must not get the new one's name.
+    const auto work = [this, save = std::move(save), loadFailed = fLoadInLine] {
+        loadFailed&&* loadFailed ? SetAborting(true) : save();
+    };
     if (IsInsideWork() || !WorksInBackground() || !fPixolanView || !fPXBitmap)
-        return Queued(std::move(work));
+        return PutInLine(work);
     const TPXHandOver::TBooking booking = HandOver().Book();
     TakeLoadedPicture();
     HandOver().FillIn(booking, *fPXBitmap);
-    return Queued([this, booking, work = std::move(work)] {
+    return PutInLine([this, booking, work] {
         const std::shared_ptr<TPXBitmap> picture = *booking;
         const TTemporarily saved(fWorkerBitmap, picture.get());
         work();
@@ -74,11 +89,11 @@ bool TPixolanIO::QueuedSave(std::function<void()> work) {
 }
 
 // For a view that loads in the background, the load takes the place of the one that is on its way.
-bool TPixolanIO::LoadLater(std::function<void()> load) {
+bool TPixolanIO::LoadLater(std::function<void()> load, bool opensDocument) {
     if (IsInsideWork() || fOwnBitmap || !fPXBitmap)
         return false;
     const bool inBackground =
-        fPixolanView && fPixolanView->AsyncLoading() && fPixolanView->LayersCurrent() == 0;
+        fPixolanView && fPixolanView->AsyncLoading() && (opensDocument || fPixolanView->LayersCurrent() == 0);
     if (!AsyncMode && !inBackground)
         return false;
     if (!AsyncMode)
@@ -89,18 +104,21 @@ bool TPixolanIO::LoadLater(std::function<void()> load) {
 }
 
 bool TPixolanIO::TakeLoadedPicture() {
-    const std::unique_ptr<TPXBitmap> picture =
-        fHandOver && IsGuiThread() ? fHandOver->TakePicture() : nullptr;
-    if (!picture || !fPXBitmap)
+    if (!fHandOver || !IsGuiThread())
         return false;
-    TakeOver(*picture);
+    const TPXHandOver::TPicture picture = fHandOver->TakePicture();
+    if (!picture.Bitmap || !fPXBitmap)
+        return false;
+    TakeOver(*picture.Bitmap, picture.IsDocument);
     return true;
 }
 
 void TPixolanIO::WaitThreads(bool abortAll) {
-    if (CalledFromWorkerThread())
+    // A view that makes room for a picture must not get a later one first.
+    if (CalledFromWorkerThread() || fTakingOver)
         return;
     fQueue->Wait(abortAll);
+    fLoadInLine.reset();
     TakeLoadedPicture();
 }
 

@@ -77,6 +77,11 @@ public:
     virtual int LayersCurrent() = 0;
     // The layer of that bitmap.
     virtual void MoveFileLayer(int x, int y) = 0;
+    // Called before a loaded picture is put in. Alone in the view, its layer is to show it as it is.
+    virtual void BeginPicture() {}
+    // Called in its place for another document: what belongs to the old one goes, and layer 0 is as in a new
+    // view.
+    virtual void BeginDocument() {}
 
     virtual void DoIONotify(TPXIOWorkType workType) = 0;
     // Also called on worker threads.

@@ -215,8 +215,8 @@ void TPixolanIO::CheckBitmapAvailable(bool forSave) {
     if (!fPixolanView) {
         // With work in line, a save looks at the bitmap when its turn has come.
         const bool later = !IsInsideWork() && WorksInBackground() && fQueue->Count() > 0;
-        if (forSave && !later)
-            WaitThreads(false);
+        if (forSave && !later && !CalledFromWorkerThread())
+            fQueue->Wait(false);
         if (!fPXBitmap || (forSave && !later && fPXBitmap->IsEmpty()))
             throw EPXException("Bitmap is not valid");
         return;

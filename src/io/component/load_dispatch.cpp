@@ -15,6 +15,7 @@
 #include "io/background/async_queue.h"
 #include "io/component/device_paths.h"
 #include "io/component/image_index.h"
+#include "io/component/operation.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
@@ -45,6 +46,8 @@ static bool HoldsOnePicture(TIOFileType fileType) {
 }
 
 static TIOFileType TypeByName(const QString& fileName) {
+    if (IsArchivePath(fileName, false, true))
+        return ioPlugInArchive;
     return GetFileExtLower(fileName, true) == ".avi" ? ioAVI : GetFileTypeByFileName(fileName);
 }
 
@@ -69,6 +72,8 @@ static bool LoadsFast(TPixolanIO& io, TIOFileType fileType) {
 bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
                              const std::function<void()>& load) {
     return RunOperation([&] {
+        if (!fileName.isEmpty())
+            fOperation->FileName = fileName;
         if (!index)
             return load();
         if (*index > 0 && HoldsOnePicture(DetectFileFormat(fileName, dmContentThenExtension)))
@@ -88,11 +93,25 @@ bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
     });
 }
 
+bool TPixolanIO::LoadDocument(const QString& fileName, int index) {
+    const TIndexedFileName file = SplitFileNameAndIndex(fileName);
+    const QString picture = file.Name + "::" + QString::number(file.Index.value_or(index));
+    const auto load = [=, this] {
+        return RunOperation([&] {
+            fOperation->OpensDocument = true;
+            LoadFromFile(picture, true);
+        });
+    };
+    const bool onAnyThread =
+        GetURLProtocol(file.Name) != pxurlNone || LoadsOnAnyThread(*this, TypeByName(file.Name));
+    return (onAnyThread && LoadLater(load, true)) || load();
+}
+
 bool TPixolanIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
     const TIndexedFileName file = SplitFileNameAndIndex(fileName);
     if (GetURLProtocol(file.Name) != pxurlNone)
         return LoadFromURL(fileName);
-    const TIOFileType named = IsArchivePath(file.Name, false, true) ? ioPlugInArchive : TypeByName(file.Name);
+    const TIOFileType named = TypeByName(file.Name);
     if (LoadsOnAnyThread(*this, named) && LoadLater([=, this] { LoadFromFile(fileName, checkUnknown); }))
         return named != ioTIFF && named != ioGIF;
     if (IsPortableDevicePath(file.Name))

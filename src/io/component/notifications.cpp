@@ -1,6 +1,7 @@
 // What the component tells its view and the program.
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/temporarily.h"
+#include "io/background/async_queue.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
 #include "io/pixolanio.h"
@@ -50,7 +51,7 @@ void TPixolanIO::TellView(uint32_t message, intptr_t wParam, intptr_t lParam) {
 void TPixolanIO::DeliverNotice(const TMessage& notice) {
     if (!fPixolanView)
         return;
-    if (notice.Msg == PXM_IO_UPDATE)
+    if (notice.Msg == PXM_IO_UPDATE || notice.Msg == PXM_IO_MOVELAYER)
         TakeLoadedPicture();
     if (notice.Msg == PXM_IO_FINISHED)
         DeliverFinish(TPXIOWorkType(notice.WParam), notice.LParam != 0);
@@ -61,6 +62,8 @@ void TPixolanIO::DeliverNotice(const TMessage& notice) {
 }
 
 void TPixolanIO::DeliverFinish(TPXIOWorkType workType, bool failed) {
+    if (fQueue->Count() == 0)
+        fLoadInLine.reset();
     // The last handler may destroy the component.
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
     const TTemporarily outcome(operation->ReportedFailure, std::optional(failed));

@@ -1,8 +1,12 @@
 // What every operation of the component goes through: its outcome, and one notice at each end.
 #include "io/component/operation.h"
 
+#include <QScopeGuard>
+
+#include "codecs/failure_reasons.h"
 #include "foundation/tasks/progress.h"
 #include "io/background/async_queue.h"
+#include "io/component/image_index.h"
 #include "io/pixolanio.h"
 #include "platform/controls/messages.h"
 
@@ -12,8 +16,10 @@ void TPXIOOperation::Begin(bool stopped) {
     std::lock_guard lock(fMutex);
     fThread = std::this_thread::get_id();
     fFailed = fStopRequested = stopped;
-    StartSent = FinishSent = false;
+    StartSent = FinishSent = OpensDocument = false;
     Finish.reset();
+    FileName.clear();
+    fFailureText.clear();
 }
 
 bool TPXIOOperation::End() {
@@ -40,9 +46,37 @@ void TPXIOOperation::SetAborting(bool value) {
         fFailed = fStopRequested = true;
 }
 
+QString TPXIOOperation::FailureText() const {
+    std::lock_guard lock(fMutex);
+    return fFailureText;
+}
+
+void TPXIOOperation::SetFailureText(const QString& text) {
+    std::lock_guard lock(fMutex);
+    fFailureText = text;
+}
+
 void TPXIOOperation::ForgetFailure() {
     std::lock_guard lock(fMutex);
     fFailed = fStopRequested.load();
+}
+
+QString TPixolanIO::FailureText() const {
+    return fOperation->FailureText();
+}
+
+// Each reason with the file's name, in the log; the last one is why it failed.
+static void TellReasons(TPXIOOperation& operation, QStringList reasons) {
+    const QString name = WithoutLogin(operation.FileName);
+    if (operation.Aborting() && !operation.StopRequested() && reasons.isEmpty() && !name.isEmpty())
+        reasons += QStringLiteral("There is no picture in it that can be read");
+    for (QString& reason : reasons) {
+        if (!reason.contains(name))
+            reason = name + QStringLiteral(": ") + reason;
+        ReportFailureReason(reason);
+    }
+    if (operation.Aborting() && !reasons.isEmpty())
+        operation.SetFailureText(reasons.last());
 }
 
 bool TPixolanIO::Aborting() const {
@@ -69,12 +103,20 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
         operation.ReportedFailure.reset();
     fQueue->Begin([&](bool stopped) { operation.Begin(stopped); });
     std::exception_ptr error;
+    QStringList reasons;
     try {
+        TFailureReasons collected;
+        const QScopeGuard keep([&] { reasons = collected.Texts; });
         body();
+    } catch (const EPlatformError& raised) {
+        reasons += raised.Text();
+        error = std::current_exception();
     } catch (...) {
-        SetAborting(true);
         error = std::current_exception();
     }
+    if (error)
+        SetAborting(true);
+    TellReasons(operation, reasons);
     // Whoever put the work in line waits for its notice, however early it has ended.
     if (CalledFromWorkerThread() && !operation.Finish && !operation.FinishSent)
         operation.Finish = Aborting() ? pxftAborted : pxftAfterOther;
@@ -115,7 +157,10 @@ bool TPixolanIO::RefuseWork() {
 TProgressRec TPixolanIO::ProgressRecord() {
     return InitProgressRec(this, fOperation->Flag(), [this](void* sender, int percent) {
         fQueue->Pause();
+        const bool failed = Aborting();
         DoProgress(sender, percent);
+        if (!failed && Aborting())
+            fOperation->CallOff();
     });
 }
 

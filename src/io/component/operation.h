@@ -6,6 +6,8 @@
 #include <optional>
 #include <thread>
 
+#include <QString>
+
 #include "io/component/attached_view.h"
 #include "io/component/io_types.h"
 
@@ -29,11 +31,21 @@ public:
     bool StopRequested() const { return fStopRequested; }
     // What readers and writers watch and raise.
     std::atomic<bool>& Flag() { return fFailed; }
+    // A handler that the operation itself has called wants it to stop.
+    void CallOff() { fFailed = fStopRequested = true; }
+
+    // Why the last one failed. Empty while one runs, and when that is not known.
+    QString FailureText() const;
+    void SetFailureText(const QString& text);
 
     // The notices of the running operation; only its thread looks at them.
     bool StartSent = false;
     bool FinishSent = false;
     std::optional<TPXIOWorkType> Finish;
+    // What it loads takes the place of all that the view shows; likewise.
+    bool OpensDocument = false;
+    // The file that it reads, for the log.
+    QString FileName;
 
     // While the GUI thread hears of the end of work that was in line: whether that work failed.
     std::optional<bool> ReportedFailure;
@@ -45,6 +57,7 @@ private:
     std::atomic<std::thread::id> fThread;
     std::atomic<bool> fFailed = false;
     std::atomic<bool> fStopRequested = false;
+    QString fFailureText;
 };
 
 }

@@ -1,6 +1,7 @@
 // How a new picture takes the place of the component's: read aside, and put in when there is one.
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/definitions/temporarily.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
@@ -15,11 +16,14 @@ static bool FitsSurface(TPXPixelFormat format) {
 }
 
 // The bitmap keeps its place, its layout and its settings; all that describes pixels comes with the picture.
-void TPixolanIO::TakeOver(TPXBitmap& picture) {
-    TPXBitmap& bitmap = *fPXBitmap;
+void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
+    const TTemporarily taking(fTakingOver, true);
     // The picture would lie behind the pages.
     if (TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr)
         document->Close();
+    if (fPixolanView)
+        asDocument ? fPixolanView->BeginDocument() : fPixolanView->BeginPicture();
+    TPXBitmap& bitmap = *fPXBitmap;
     if (IPXEffectsChain* chain = bitmap.EnabledEffectsChain())
         chain->Reset(true);
     if (bitmap.EncapsulatedFromTBitmap() && !FitsSurface(picture.PixelFormat()))
@@ -65,15 +69,18 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     // A medical report has tags and no pixels.
     const bool isReport = params.FileType == ioDICOM && !params.DICOM_ContainsImage && !Aborting();
     // Who has called a load off does not want to see its first rows.
-    if ((picture->IsEmpty() && !isReport) || (forView && fOperation->StopRequested())) {
+    if ((picture->IsEmpty() && !isReport) || fOperation->StopRequested()) {
         params.Assign(before);
         SetAborting(true);
         return false;
     }
     if (forView)
-        fHandOver->PostPicture(std::move(picture));
+        fHandOver->PostPicture({std::move(picture), fOperation->OpensDocument});
     else
-        TakeOver(*picture);
+        TakeOver(*picture, fOperation->OpensDocument);
+    // The frame of an animation lies somewhere on its screen.
+    if (params.FileType == ioGIF && params.GIF_RAWLoad && fPixolanView)
+        TellView(PXM_IO_MOVELAYER, params.GIF_XPos, params.GIF_YPos);
     Update();
     return true;
 }
@@ -81,6 +88,8 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
 bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                              const std::function<void(TPXBitmap& picture)>& read) {
     return RunWork(pxftBeforeLoad, [&] {
+        if (!fileName.isEmpty())
+            fOperation->FileName = fileName;
         const bool replaced = ReplacePicture([&](TPXBitmap& picture) {
             Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             TurnUprightAsWanted(Params(), picture);
@@ -89,6 +98,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
         });
         if (!replaced)
             return;
+        if (fileType == ioJPEG && Params().JPEG_WarningTot > 0)
+            ReportFailureReason("JPEG: the data is damaged, and a part of the picture may be missing");
         PictureSource = {fileName, Params().ImageIndex()};
         ClearModified(false);
     });

@@ -30,7 +30,7 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         CheckBitmapAvailable(true);
     if (const TPXFormatMethods methods = MethodsOf(imageFormat); methods.SaveToFile)
         methods.SaveToFile(*this, fileName);
-    else if (!Queued([this] { SetAborting(true); }))
+    else if (!QueuedSave([this] { SetAborting(true); }))
         SetAborting(true);
 }
 
@@ -40,7 +40,7 @@ void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {
         CheckBitmapAvailable(true);
     if (const TPXFormatMethods methods = MethodsOf(fileType); methods.SaveToStream)
         methods.SaveToStream(*this, stream);
-    else if (!Queued([this] { SetAborting(true); }))
+    else if (!QueuedSave([this] { SetAborting(true); }))
         SetAborting(true);
 }
 

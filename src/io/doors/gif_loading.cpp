@@ -57,8 +57,6 @@ void TPixolanIO::LoadGIFComposed(TCodecLoad& load) {
         ComposeGIF(load);
     if (load.Bitmap->IsEmpty())
         return;
-    if (params.GIF_RAWLoad && fPixolanView)
-        TellView(PXM_IO_MOVELAYER, params.GIF_XPos, params.GIF_YPos);
     SetBackground((params.GIF_FlagTranspColor ? params.GIF_TranspColor : params.GIF_Background).ToColor());
 }
 

@@ -4,6 +4,7 @@
 #include "multiview/pxmview.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 #include "viewer/tools/overlay_buttons.h"
 
 namespace pixolan {
@@ -59,7 +60,7 @@ void TPXCustomMView::DisconnectViewer(TPixolanView& viewer) {
 
 void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     fViewerTimer.SetEnabled(false);
-    if (!fViewer)
+    if (!fViewer || (fViewerWaits && !force))
         return;
     const int idx = fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage();
     const uint64_t serial = idx >= 0 ? CellAt(idx)->Serial : 0;
@@ -80,17 +81,10 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     TPixolanView* viewer = AttachedPixolanView();
     if (!viewer)
         return;
-    const TControlScope lock = viewer->LockedUpdate();
-    viewer->Deselect();
-    viewer->Proc().ClearAllUndo();
-    viewer->Proc().ClearAllRedo();
-    viewer->ClearAll();
     if (picture.IsEmpty())
-        return;
-    picture.SwitchTo(*viewer->PXBitmap());
-    viewer->IO().AssignParams(*fList->Params(idx));
-    viewer->IO().Update();
-    viewer->SetModified(false);
+        viewer->ClearAll();
+    else
+        ShowPicture(*viewer, picture, *fList->Params(idx));
 }
 
 }

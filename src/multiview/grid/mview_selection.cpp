@@ -132,7 +132,13 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
         if (scroll)
             ScrollIntoView(idx);
     }
-    Fire(OnImageSelect, *this, SelectedImage());
+    {
+        // The handler may ask whether to save what the viewer shows, and wait for the answer.
+        const TControlScope keepsViewer = Temporarily(fViewerWaits, true);
+        Fire(OnImageSelect, *this, SelectedImage());
+    }
+    if (fViewer)
+        fViewerTimer.SetEnabled(true);
 }
 
 int TPXCustomMView::SeekTarget(TPXSeek destination) const {

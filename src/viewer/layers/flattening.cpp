@@ -9,6 +9,10 @@
 
 namespace pixolan {
 
+bool LooksLikeItsBitmap(const TPXLayer& layer) {
+    return ShowsPlainBitmap(layer) && layer.IsOriginalSize() && layer.CombinedOpacity() >= 1;
+}
+
 bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings) {
     if (layer.IsOriginalSize())
         return false;

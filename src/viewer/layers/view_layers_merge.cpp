@@ -156,9 +156,7 @@ std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background) {
 bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput) {
     WaitForImageReady();
     const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
-    const TPXLayer& picture = LayerAt(0);
-    const bool isAlone = LayersCount() == 1 && ShowsPlainBitmap(picture) && picture.IsOriginalSize() &&
-                         picture.CombinedOpacity() >= 1;
+    const bool isAlone = LayersCount() == 1 && LooksLikeItsBitmap(LayerAt(0));
     destination.AssignEx(isAlone ? *LayerAt(0).Bitmap() : *MergedStack(fBackground)->Bitmap(), false);
     return true;
 }

@@ -6,6 +6,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/input/file_drag_drop.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -157,6 +158,9 @@ void TPixolanView::DoIOFinished() {
 }
 
 void TPixolanView::UpdateAfterIO() {
+    // A zoom of the user's was for the picture before.
+    if (!fPlaying)
+        fTempDisableAutoFit = false;
     SetUpdateReason(pxurIO);
     Update();
 }
@@ -200,7 +204,7 @@ void TPixolanView::SetAllowDrop(bool allow) {
             bool load = effect != pxdeNone;
             Fire(OnDropFile, *this, files.front(), load);
             if (load)
-                IO().LoadFromFile(files.front(), true);
+                OpenPicture(*this, {files.front()});
             else
                 effect = pxdeNone;
         };

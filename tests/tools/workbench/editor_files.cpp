@@ -28,16 +28,14 @@ static void ForgetChanges(TPixolanView& view) {
 }
 
 bool ShowFile(TPixolanView& view, const QString& fileName, int frame) {
-    view.LayersClear(false);
-    const bool isDocument = FileHasExt(fileName, ".pdf");
-    view.PdfViewer().SetEnabled(isDocument);
-    view.MouseWheelParams.Action = isDocument ? pxmwVScroll : pxmwZoom;
-    view.MouseWheelParamsAlt.Action = isDocument ? pxmwZoom : pxmwNone;
-    const bool loaded = view.IO().LoadFromFile(fileName + "::" + QString::number(frame), true);
-    // Only a layers file says that its background stays in place.
-    view.GetLayer(0).SetLocked(true);
-    ForgetChanges(view);
-    return loaded;
+    TPXPdfViewer& pdf = view.PdfViewer();
+    if (FileHasExt(fileName, ".pdf"))
+        pdf.SetEnabled(true);
+    const bool opened = OpenPicture(view, {fileName, frame});
+    pdf.SetEnabled(pdf.DocValid());
+    view.MouseWheelParams.Action = pdf.DocValid() ? pxmwVScroll : pxmwZoom;
+    view.MouseWheelParamsAlt.Action = pdf.DocValid() ? pxmwZoom : pxmwNone;
+    return opened;
 }
 
 QString TEditorWindow::FileName() const {

@@ -1,0 +1,135 @@
+#include "io/editing/way_back.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include <QtEndian>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/jpeg/jpeg_scans.h"
+#include "foundation/desktop/file_names.h"
+#include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
+#include "io/pixolanio.h"
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+// The names of the chunks of a PNG or WebP file, as far as the first that holds pixels. None for other files.
+QByteArrayList ChunksUpToPixels(const QString& fileName) {
+    TFileStream file(fileName, fmOpenRead);
+    const auto read = [&](int64_t place, int64_t count) {
+        file.SetPosition(place);
+        return file.ReadBytes(std::clamp(file.Size() - place, int64_t(0), count));
+    };
+    const QByteArray head = read(0, 12);
+    const bool isPNG = head.startsWith("\x89PNG");
+    if (!isPNG && !(head.startsWith("RIFF") && head.endsWith("WEBP")))
+        return {};
+    const QByteArrayList pixels{"IDAT", "VP8 ", "VP8L", "ANMF"};
+    QByteArrayList names;
+    for (int64_t place = isPNG ? 8 : 12; names.size() < 10000;) {
+        const QByteArray header = read(place, 8);
+        if (header.size() < 8)
+            break;
+        names += header.mid(isPNG ? 4 : 0, 4);
+        if (pixels.contains(names.last()))
+            break;
+        // A PNG chunk ends in a check sum, one of WebP at an even place.
+        place += isPNG ? 12 + int64_t(qFromBigEndian<quint32>(header.data()))
+                       : 8 + (int64_t(qFromLittleEndian<quint32>(header.data() + 4)) + 1) / 2 * 2;
+    }
+    return names;
+}
+
+// The quality at which the standard table for brightness is as fine as the file's. 0 when it has none.
+int JpegQualityOf(const QString& fileName) try {
+    constexpr double standardSum = 3688;
+    TFileStream file(fileName, fmOpenRead);
+    const QByteArray bytes = file.ReadBytes(file.Size());
+    if (!bytes.startsWith("\xFF\xD8"))
+        return 0;
+    const TJpegScans scans(bytes);
+    const std::array<uint16_t, 64>& table = scans.Quantization(0);
+    const double percent = 100 * std::accumulate(table.begin(), table.end(), 0) / standardSum;
+    if (percent == 0)
+        return 0;
+    return int(std::lround(percent <= 100 ? 100 - percent / 2 : 5000 / percent));
+} catch (const std::exception&) {
+    return 0;
+}
+
+// An animated PNG or WebP file, of which only the first frame is read and counted.
+bool IsUncountedAnimation(const QString& fileName) {
+    const QByteArrayList chunks = ChunksUpToPixels(fileName);
+    return chunks.contains("acTL") || chunks.contains("ANMF");
+}
+
+// The frames of an animation are often painted over one another: a change would then show in the later ones.
+bool NextGifFrameDepends(const QString& fileName, int index) {
+    TPXBitmap frame;
+    TIOParams params;
+    const auto fillsScreen = [&](int which) {
+        params.GIF_RAWLoad = true;
+        return frame.Read(fileName + "::" + QString::number(which), &params) && params.GIF_XPos == 0 &&
+               params.GIF_YPos == 0 && frame.Width() >= params.GIF_WinWidth &&
+               frame.Height() >= params.GIF_WinHeight;
+    };
+    if (fillsScreen(index) && params.GIF_Action == ioGIF_DrawBackground)
+        return false;
+    return !fillsScreen(index + 1) || frame.HasAlphaChannel(true) || params.GIF_Action == ioGIF_RestorePrev;
+}
+
+}
+
+bool HoldsLayers(const QString& fileName) {
+    const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    return type == ioPDF || type == ioPSD || type == ioPXN || type == ioSVG;
+}
+
+bool HoldsOnePictureAlone(const QString& fileName) {
+    return !HoldsLayers(fileName) && GetFileImageCount(fileName) <= 1 && !IsUncountedAnimation(fileName);
+}
+
+TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
+    // An address, a member of an archive and a file on a camera stand in no folder.
+    const QString folder = ExtractFilePath(fileName);
+    if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))
+        return TWayBack::None;
+    const TIOFileType loaded = io.Params().FileType,
+                      named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    const TPXFileFormatInfo* format = GetFileFormatInfoByType(named != 0 ? named : loaded);
+    if (!format || !format->WriteFunction || loaded == ioRAW)
+        return TWayBack::None;
+    // A document keeps all its pages.
+    if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
+        return TWayBack::WholeFile;
+    const TPixolanIO::TPictureSource& source = io.PictureSource;
+    if (IsUncountedAnimation(fileName) || (source.FileName == fileName && HoldsLayers(fileName)))
+        return TWayBack::None;
+    const int count = GetFileImageCount(fileName), index = io.Params().ImageIndex();
+    if (count <= 1)
+        return TWayBack::WholeFile;
+    // An open dialog sets the index for the file that it has chosen, whether or not that is loaded.
+    if (source.FileName != fileName || source.ImageIndex != index)
+        return TWayBack::None;
+    const TIOFileType found = DetectFileFormat(fileName, dmContent);
+    if (found == ioGIF && (index == count - 1 || !NextGifFrameDepends(fileName, index)))
+        return TWayBack::GifFrame;
+    return found == ioTIFF ? TWayBack::TiffPage : TWayBack::None;
+} catch (const EPlatformError&) {
+    return TWayBack::None;
+}
+
+void KeepQualityOfFile(const QString& fileName, TIOParams& params) {
+    params.J2000_Rate = 1;
+    if (!CheckFileExists(fileName))
+        return;
+    params.JPEG_Quality = std::max(params.JPEG_Quality, JpegQualityOf(fileName));
+    params.Lossless = params.Lossless || ChunksUpToPixels(fileName).contains("VP8L");
+}
+
+}

@@ -1,0 +1,26 @@
+// What must be known of a file before a picture is written over it, or into it.
+#pragma once
+
+#include <cstdint>
+
+#include <QString>
+
+namespace pixolan {
+
+class TIOParams;
+class TPixolanIO;
+
+// How the picture can go back into its file without harm to what else is there.
+enum class TWayBack : uint8_t { None, WholeFile, TiffPage, GifFrame };
+// `fileName` is where the component's picture came from, or was saved to last.
+TWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
+
+// By its name, a type that is more than the one picture that can be made of it.
+bool HoldsLayers(const QString& fileName);
+// One picture is all that the file holds: no layers, pages or frames.
+bool HoldsOnePictureAlone(const QString& fileName);
+
+// Has the writer compress no harder than the file is compressed now, which readers don't report.
+void KeepQualityOfFile(const QString& fileName, TIOParams& params);
+
+}

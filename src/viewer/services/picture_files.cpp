@@ -1,0 +1,300 @@
+#include "viewer/services/picture_files.h"
+
+#include <tuple>
+
+#include "codecs/failure_reasons.h"
+#include "io/component/image_index.h"
+#include "io/editing/way_back.h"
+#include "io/formats/detection.h"
+#include "io/pixolanio.h"
+#include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
+#include "viewer/layers/flattening.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+namespace {
+
+// Hands on the outcome of a work that the view's IO component may do in the background. A child of the view.
+class TAwaitedWork : public QObject {
+public:
+    // `then` also hears whether the picture has changed since the work began.
+    using TThen = std::function<void(TPXWorkOutcome, bool changedMeanwhile)>;
+
+    TAwaitedWork(TPixolanView& view, TThen then)
+        : QObject(&view), fView(view), fThen(std::move(then)),
+          fReceiver([this](const TMessage&) { Settle(*fOutcome, fChanged); }),
+          fSubscription(view.RegisterBitmapChangeEvent([this](TPXView&, TPXChangeType change) {
+              fChanged = fChanged || change == pxctImageChange;
+          })) {}
+
+    // For the worker. The message arrives just behind the work's finish notice.
+    std::function<void(TPXWorkOutcome)> Follower() {
+        return [result = fOutcome, number = fReceiver.Number()](TPXWorkOutcome outcome) {
+            *result = outcome;
+            PostControlMessage(number, {});
+        };
+    }
+
+    void Settle(TPXWorkOutcome outcome, bool changedMeanwhile) {
+        fView.RemoveBitmapChangeEvent(fSubscription);
+        deleteLater();
+        const auto then = std::move(fThen);
+        try {
+            then(outcome, changedMeanwhile);
+        } catch (const EControlDestroyed&) {
+        }
+    }
+
+private:
+    TPixolanView& fView;
+    TThen fThen;
+    std::shared_ptr<TPXWorkOutcome> fOutcome = std::make_shared<TPXWorkOutcome>();
+    bool fChanged = false;
+    TMessageReceiver fReceiver;
+    void* fSubscription;
+};
+
+// `work` answers false when it has failed already; errors of the component count too. False when the work is
+// over and has failed.
+bool Run(TPixolanView& view, const std::function<bool()>& work, TAwaitedWork::TThen then) {
+    const QPointer<TAwaitedWork> awaited = new TAwaitedWork(view, std::move(then));
+    bool accepted = false, inLine = false;
+    view.IO().SetAborting(false);
+    try {
+        inLine = view.IO().FollowWork([&] { accepted = work(); }, awaited->Follower());
+    } catch (const EControlDestroyed&) {
+        throw;
+    } catch (const std::exception&) {
+        accepted = false;
+    }
+    if (!awaited)
+        return false;
+    if (inLine)
+        return true;
+    const bool done = accepted && !view.IO().Aborting();
+    awaited->Settle(done ? TPXWorkOutcome::Done : TPXWorkOutcome::Failed, false);
+    return done;
+}
+
+bool BecomesLayers(TPixolanView& view, TIOFileType type, bool asLayers) {
+    return type == ioPXN || (type == ioPSD && (asLayers || view.IO().Params().PSD_LoadLayers)) ||
+           (type == ioSVG && asLayers);
+}
+
+// The drawing's own frame cuts off what lies outside it.
+bool ReadDrawing(TPixolanView& reader, const QString& fileName) {
+    bool isWhole = false;
+    reader.IO().Params().ReadFrom(fileName, ioSVG,
+                                  [&] { isWhole = reader.LayersImport(fileName, false, 0) >= 0; });
+    for (int i = 1; i < reader.LayersCount(); ++i)
+        reader.GetLayer(i).SetCropped(true);
+    if (!isWhole)
+        ReportFailureReason(fileName + ": SVG: the drawing is damaged, or too large");
+    return isWhole;
+}
+
+// The layers are read into a view that nobody sees, so that a file which turns out to be damaged changes
+// nothing.
+void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type) {
+    TPixolanIO& io = view.IO();
+    io.RunOperation([&] {
+        io.FinishWith(pxftAfterLoad);
+        io.ClearAborting();
+        io.DoStartWork(pxftBeforeLoad);
+        TPixolanView reader;
+        reader.IO().AssignParams(io);
+        reader.IO().Params().PSD_LoadLayers = reader.IO().Params().PSD_ReplaceLayers = true;
+        reader.IO().OnProgress = [&](void*, int percent) {
+            io.DoProgress(&io, percent);
+            if (io.Aborting())
+                reader.IO().SetAborting(true);
+        };
+        const bool loaded =
+            type == ioSVG ? ReadDrawing(reader, fileName) : reader.IO().LoadFromFile(fileName, type);
+        if (!loaded)
+            return io.SetAborting(true);
+        reader.IO().Params().PSD_LoadLayers = io.Params().PSD_LoadLayers;
+        reader.IO().Params().PSD_ReplaceLayers = io.Params().PSD_ReplaceLayers;
+        if (TPXAttachedPdfViewer* document = view.AttachedPdfViewer())
+            document->Close();
+        {
+            const TControlScope lock = view.LockedUpdate();
+            view.BeginDocument();
+            reader.MoveContentTo(view);
+        }
+        io.PictureSource =
+            type == ioPXN ? TPixolanIO::TPictureSource{} : TPixolanIO::TPictureSource{fileName};
+        io.Update();
+        io.ClearModified(true);
+    });
+}
+
+}
+
+void TPixolanView::BeginPicture() {
+    TPXLayer& layer = LayerAt(0);
+    if (LayersCount() > 1 || (layer.PosX() == 0 && layer.PosY() == 0 && LooksLikeItsBitmap(layer)))
+        return;
+    const bool locked = layer.Locked(), selectable = layer.Selectable(), hasBox = layer.VisibleBox();
+    layer.SetDefaults();
+    layer.SetLocked(locked);
+    layer.SetSelectable(selectable);
+    layer.SetVisibleBox(hasBox);
+    fPendingLayersChange = false;
+}
+
+// The layer and its bitmap stay the same ones: the bitmap may be the program's.
+void TPixolanView::BeginDocument() {
+    const TControlScope lock = Temporarily(fLockUpdate, fLockUpdate + 1);
+    LayersCancelEditor(false);
+    if (LayersCount() > 1)
+        LayersClear(false);
+    TPXLayer& background = LayerAt(0);
+    background.SetDefaults();
+    background.SetVisibleBox(false);
+    background.SetLocked(true);
+    fNextLayerPosition = 0;
+    fPendingLayersChange = false;
+    Deselect();
+    if (fPixolanProc && fPixolanProc->AutoUndo()) {
+        fPixolanProc->ClearAllUndo();
+        fPixolanProc->ClearAllRedo();
+    }
+}
+
+bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnded ended) {
+    const QString fileName = SplitFileNameAndIndex(picture.FileName).Name;
+    const auto work = [&] {
+        const TIOFileType type = DetectFileFormat(fileName, dmContentThenExtension);
+        if (BecomesLayers(view, type, picture.AsLayers))
+            OpenLayers(view, fileName, type);
+        else
+            view.IO().LoadDocument(picture.FileName, picture.Index);
+        return true;
+    };
+    return Run(view, work, [ended = std::move(ended)](TPXWorkOutcome outcome, bool) {
+        if (ended)
+            ended(outcome);
+    });
+}
+
+void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params) {
+    view.IO().WaitThreads(false);
+    if (TPXAttachedPdfViewer* document = view.AttachedPdfViewer())
+        document->Close();
+    {
+        const TControlScope lock = view.LockedUpdate();
+        view.BeginDocument();
+        picture.SwitchTo(*view.PXBitmap());
+        view.IO().AssignParams(params);
+        view.IO().PictureSource = {};
+    }
+    view.IO().Update();
+    view.SetModified(false);
+}
+
+// Whether the file gets layers with all that belongs to them, or the picture that they make.
+static bool WritesLayers(TPixolanView& view, const QString& fileName) {
+    if (!HoldsLayers(fileName))
+        return false;
+    const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+    return view.LayersCount() > 1 || type == ioPXN || type == ioSVG;
+}
+
+// The view's bitmap is all that it shows.
+static bool IsFlat(TPixolanView& view) {
+    return view.LayersCount() == 1 && (view.AttachedPdfViewer() || LooksLikeItsBitmap(view.GetLayer(0)));
+}
+
+// `save` gets a component that has the picture which the view shows.
+static bool SaveFlat(TPixolanView& view, const std::function<void(TPixolanIO&)>& save) {
+    if (IsFlat(view)) {
+        save(view.IO());
+        return true;
+    }
+    TPixolanIO flat;
+    flat.AssignParams(view.IO());
+    flat.SetBackground(view.Background());
+    flat.OnProgress = view.IO().OnProgress;
+    flat.OnFinishWork = view.IO().OnFinishWork;
+    view.LayersSaveMergedTo(*flat.PXBitmap(), false);
+    save(flat);
+    return !flat.Aborting();
+}
+
+bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, TFileWorkEnded ended) {
+    view.IO().WaitThreads(false);
+    view.LayersCancelEditor(true);
+    const QString name = view.IO().Params().Filename;
+    const TIOFileType type = view.IO().Params().FileType;
+    TPXAttachedPdfViewer* document = view.AttachedPdfViewer();
+    if (document && document->NeedSync())
+        document->SyncToBitmap();
+    const bool hasLayers = view.LayersCount() > 1, asLayers = WritesLayers(view, fileName),
+               merges = !asLayers && (mergeLayers || !hasLayers);
+    // A file of pages or layers stays the document: a picture of it is a copy that holds less.
+    const bool isCopy = merges && !HoldsLayers(fileName) && HoldsLayers(name) && (hasLayers || document);
+    // Layers over the pages of a document don't go into its file.
+    const bool holdsAll = merges ? !isCopy : asLayers && !document;
+    // Else the view's component has taken the new name.
+    const bool setsName = isCopy || (merges && !IsFlat(view));
+
+    const auto work = [&] {
+        const auto save = [&](TPixolanIO& io) { io.SaveToFile(fileName, 0); };
+        if (merges)
+            return SaveFlat(view, save);
+        save(view.IO());
+        return true;
+    };
+    const auto settle = [=, &view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
+        if (outcome == TPXWorkOutcome::Done) {
+            // The next save must not go to the photograph that this one was to spare.
+            if (setsName) {
+                TIOParams& params = view.IO().Params();
+                params.Filename = isCopy ? name : fileName;
+                params.FileType = isCopy ? type : GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
+            }
+            // All that is in the file now came from here.
+            if (HoldsLayers(fileName) && view.IO().ThreadsCount() == 0)
+                view.IO().PictureSource = {};
+            if (holdsAll && !changedMeanwhile)
+                view.SetModified(false);
+        }
+        if (ended)
+            ended(outcome);
+    };
+    return Run(view, work, settle);
+}
+
+bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWorkEnded ended) {
+    view.IO().WaitThreads(false);
+    const QString name = view.IO().Params().Filename;
+    if (way == TWayBack::WholeFile) {
+        TIOParams& params = view.IO().Params();
+        const std::tuple before(params.JPEG_Quality, params.Lossless, params.J2000_Rate);
+        KeepQualityOfFile(name, params);
+        return SavePicture(view, name, mergeLayers, [=, &view, ended = std::move(ended)](auto outcome) {
+            // That was for this file alone.
+            TIOParams& after = view.IO().Params();
+            std::tie(after.JPEG_Quality, after.Lossless, after.J2000_Rate) = before;
+            if (ended)
+                ended(outcome);
+        });
+    }
+    view.LayersCancelEditor(true);
+    const auto replace = [&](TPixolanIO& io) {
+        way == TWayBack::TiffPage ? io.ReplaceFileTIFF(name) : io.ReplaceFileGIF(name);
+    };
+    const auto settle = [&view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
+        if (outcome == TPXWorkOutcome::Done && !changedMeanwhile)
+            view.SetModified(false);
+        if (ended)
+            ended(outcome);
+    };
+    return Run(
+        view, [&] { return SaveFlat(view, replace); }, settle);
+}
+
+}

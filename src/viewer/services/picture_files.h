@@ -1,0 +1,43 @@
+// The one way to open a file in a view, and the one way to save what the view shows. Programs, commands,
+// dropped files and grids all come here; `IO().LoadFromFile` and `SaveToFile` are about one layer's picture.
+#pragma once
+
+#include <functional>
+
+#include <QString>
+
+#include "io/component/io_types.h"
+
+namespace pixolan {
+
+class TIOParams;
+class TPixolanView;
+class TPXBitmap;
+enum class TWayBack : uint8_t;
+
+// Called on the GUI thread when the work is done: before the function returns, unless the view works in the
+// background. Never for a view that is gone.
+using TFileWorkEnded = std::function<void(TPXWorkOutcome)>;
+
+struct TPictureToOpen {
+    QString FileName;      // may end in "::" and the number of the picture in the file
+    int Index = 0;         // that number, where the name has none
+    bool AsLayers = false; // drawings and Photoshop files become layers; otherwise one picture
+};
+// Until the new picture is there, nothing changes. Then it takes the place of all that the view shows:
+// layers, selection, undo steps, name. False when it has failed, or was called off, before this returns.
+bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnded ended = {});
+
+// The same with a picture that is at hand, such as one of a list. Its pixels move into the view.
+void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params);
+
+// Text that is being typed is taken over first. Files that hold layers get them; in others stands what the
+// view shows, whichever layer is the current one. `Modified` is cleared when all of it has been written.
+// Without `mergeLayers` those other files get the current layer's picture alone.
+bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers = true,
+                 TFileWorkEnded ended = {});
+
+// The same into the picture's own file, by the way that `WayBackInto` has found there.
+bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers = true, TFileWorkEnded ended = {});
+
+}
