@@ -1,7 +1,10 @@
 #include <QObject>
 
 #include "dialogs/pxopensavedlg.h"
+#include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "io/component/image_index.h"
+#include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 
 namespace pixolan {
@@ -26,6 +29,22 @@ void Prepare(TOpenPixolanDialog& dialog, const Component& component,
     dialog.FilteredAdjustDPI = component.FilteredAdjustDPI;
 }
 
+// Where the caller says nothing, a dialog begins beside the picture's file.
+TPixolanIO::TFileDialogOptions BesidePicture(TPixolanIO& io, TPixolanIO::TFileDialogOptions options) {
+    const QString folder = ExtractFilePath(SplitFileNameAndIndex(io.Params().Filename).Name);
+    if (options.InitialDir.isEmpty() && options.InitialFileName.isEmpty() && IsDirectoryPath(folder))
+        options.InitialDir = folder;
+    return options;
+}
+
+// The picture's name, as a file of the type that is offered.
+QString NameToPropose(const QString& pictureName, TIOFileType offered) {
+    const TPXFileFormatInfo* format = offered > 0 ? GetFileFormatInfoByType(offered) : nullptr;
+    if (!format || GetFileTypeByFileName(pictureName) == offered)
+        return ExtractFileName(pictureName);
+    return ExtractFileNameNoExt(pictureName) + QLatin1Char('.') + format->SuitableExtension();
+}
+
 template <typename Component>
 QString AskWhereToSave(Component& component, const QObject* view,
                        const TPixolanIO::TFileDialogOptions& options) {
@@ -46,7 +65,7 @@ QString AskWhereToSave(Component& component, const QObject* view,
 
 QString TPixolanIO::ExecuteOpenDialog(const TFileDialogOptions& options) {
     TOpenPixolanDialog dialog;
-    Prepare(dialog, *this, options);
+    Prepare(dialog, *this, BesidePicture(*this, options));
     if (!dialog.Execute())
         return {};
     Params().SetImageIndex(dialog.SelectedFrame);
@@ -55,7 +74,10 @@ QString TPixolanIO::ExecuteOpenDialog(const TFileDialogOptions& options) {
 }
 
 QString TPixolanIO::ExecuteSaveDialog(const TFileDialogOptions& options) {
-    return AskWhereToSave(*this, dynamic_cast<QObject*>(AttachedPixolan()), options);
+    TFileDialogOptions place = BesidePicture(*this, options);
+    if (place.InitialDir != options.InitialDir)
+        place.InitialFileName = NameToPropose(Params().Filename, options.DefaultFileType);
+    return AskWhereToSave(*this, dynamic_cast<QObject*>(AttachedPixolan()), place);
 }
 
 QStringList TPixolanMIO::ExecuteOpenDialog(const TPixolanIO::TFileDialogOptions& options, bool multiSelect) {

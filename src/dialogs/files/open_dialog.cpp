@@ -31,6 +31,12 @@ QString WithDot(const QString& extension) {
                                                                          : QLatin1Char('.') + extension;
 }
 
+// A file that is selected in the list wins over the name that is typed.
+void DeselectListed(QFileDialog& window) {
+    for (QAbstractItemView* list : window.findChildren<QAbstractItemView*>("listView"))
+        list->clearSelection();
+}
+
 }
 
 TOpenPixolanDialog::TOpenPixolanDialog()
@@ -175,7 +181,12 @@ bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtensi
     if (const QString folder = ExtractFilePath(fFileName); !folder.isEmpty() || !fInitialDir.isEmpty())
         window.setDirectory(QDir(fInitialDir).filePath(folder));
     NameEdit().clear();
-    window.selectFile(ExtractFileName(fFileName));
+    if (IsSaveDialog()) {
+        NameEdit().setText(ExtractFileName(fFileName));
+        DeselectListed(Window());
+    } else {
+        window.selectFile(ExtractFileName(fFileName));
+    }
     fLastSelection.clear();
     fPreview->Prepare(showPreview);
 
@@ -209,8 +220,7 @@ void TOpenPixolanDialog::CompleteName() {
         return;
     // Qt follows the text with its selection only while the field has the focus.
     NameEdit().setFocus();
-    for (QAbstractItemView* list : Window().findChildren<QAbstractItemView*>("listView"))
-        list->clearSelection();
+    DeselectListed(Window());
     NameEdit().setText((typed.endsWith(QLatin1Char('.')) ? typed.chopped(1) : typed) + fMissingExtension);
 }
 
