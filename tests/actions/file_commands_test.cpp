@@ -84,12 +84,11 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
 TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     QFile::copy(TestData("camera_raw/camera.dng"), Path("camera.dng"));
     Shell("convert -size 16x16 xc:red xc:blue pages.dcx");
-    WritePages("overlaid.gif", 3, 8);
     WritePdf("text.pdf", {"one"});
     Shell("convert -size 16x16 xc:red xc:blue moving.webp; convert -size 16x16 xc:red xc:red xc:blue "
           "layers.psd");
     for (const QString name :
-         {"camera.dng", "pages.dcx", "overlaid.gif", "moving.webp", "text.pdf", "layers.psd"}) {
+         {"camera.dng", "pages.dcx", "moving.webp", "text.pdf", "layers.psd"}) {
         SCOPED_TRACE(qPrintable(name));
         const QByteArray old = Bytes(name);
         OpenAndChange(name);

@@ -6,7 +6,6 @@
 
 #include <QtEndian>
 
-#include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg_scans.h"
 #include "foundation/desktop/file_names.h"
 #include "io/formats/detection.h"
@@ -68,21 +67,6 @@ bool IsUncountedAnimation(const QString& fileName) {
     return chunks.contains("acTL") || chunks.contains("ANMF");
 }
 
-// The frames of an animation are often painted over one another: a change would then show in the later ones.
-bool NextGifFrameDepends(const QString& fileName, int index) {
-    TPXBitmap frame;
-    TIOParams params;
-    const auto fillsScreen = [&](int which) {
-        params.GIF_RAWLoad = true;
-        return frame.Read(fileName + "::" + QString::number(which), &params) && params.GIF_XPos == 0 &&
-               params.GIF_YPos == 0 && frame.Width() >= params.GIF_WinWidth &&
-               frame.Height() >= params.GIF_WinHeight;
-    };
-    if (fillsScreen(index) && params.GIF_Action == ioGIF_DrawBackground)
-        return false;
-    return !fillsScreen(index + 1) || frame.HasAlphaChannel(true) || params.GIF_Action == ioGIF_RestorePrev;
-}
-
 }
 
 bool HoldsLayers(const QString& fileName) {
@@ -110,16 +94,13 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
     if (IsUncountedAnimation(fileName) || (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
-    const int count = GetFileImageCount(fileName), index = io.Params().ImageIndex();
-    if (count <= 1)
+    if (GetFileImageCount(fileName) <= 1)
         return TWayBack::WholeFile;
     // An open dialog sets the index for the file that it has chosen, whether or not that is loaded.
-    if (source.FileName != fileName || source.ImageIndex != index)
+    if (source.FileName != fileName || source.ImageIndex != io.Params().ImageIndex())
         return TWayBack::None;
     const TIOFileType found = DetectFileFormat(fileName, dmContent);
-    if (found == ioGIF && (index == count - 1 || !NextGifFrameDepends(fileName, index)))
-        return TWayBack::GifFrame;
-    return found == ioTIFF ? TWayBack::TiffPage : TWayBack::None;
+    return found == ioTIFF ? TWayBack::TiffPage : found == ioGIF ? TWayBack::GifFrame : TWayBack::None;
 } catch (const EPlatformError&) {
     return TWayBack::None;
 }
