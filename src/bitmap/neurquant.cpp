@@ -5,6 +5,8 @@
 #include "bitmap/palette/color_numbers.h"
 #include "bitmap/palette/median_cut.h"
 #include "bitmap/palette/neural_palette.h"
+#include "bitmap/palette/palette_refinement.h"
+#include "bitmap/palette/palette_search.h"
 #include "foundation/pxsettings.h"
 
 namespace pixolan {
@@ -54,19 +56,18 @@ void TPXQuantizer::ReduceColors(std::span<TRGB> colorMap) {
     enum { Automatic = -1, MedianCut = 1 };
     int algorithm = PXGlobalSettings().ColorReductionAlgorithm();
     if (algorithm == MedianCut || (algorithm == Automatic && fColors < 128))
-        fMedianCut = std::make_unique<TMedianCut>(fImage, colorMap);
+        CutPalette(fImage, colorMap);
     else
-        fNetwork =
-            std::make_unique<TNeuralPalette>(fImage, colorMap, PXGlobalSettings().ColorReductionQuality());
+        LearnPalette(fImage, colorMap, PXGlobalSettings().ColorReductionQuality());
+    RefinePalette(fImage, colorMap);
+    fSearch = std::make_unique<TPaletteSearch>(colorMap);
 }
 
 int TPXQuantizer::GetRGBIndex(TRGB color) const {
     if (fExact)
         return fExact->IndexOf(color);
-    if (fNetwork)
-        return fNetwork->IndexOf(color);
-    if (fMedianCut)
-        return fMedianCut->IndexOf(color);
+    if (fSearch)
+        return fSearch->IndexOf(color);
     if (fImage.PixelFormat() == px8p) {
         const TRGB* palette = fImage.PaletteBuffer();
         return int(std::find(palette, palette + fImage.PaletteLength(), color) - palette);

@@ -9,8 +9,7 @@
 namespace pixolan {
 
 class TColorNumbers;
-class TMedianCut;
-class TNeuralPalette;
+class TPaletteSearch;
 
 // Fills a palette of up to 1024 colours for an image and then finds the entry of any of its colours. Images
 // with no more colours than that keep them exactly; grey ones get a ramp; the others go through a neural
@@ -40,8 +39,7 @@ private:
     int fFoundColors;
     bool fGrayScale = false;
     std::unique_ptr<TColorNumbers> fExact;
-    std::unique_ptr<TNeuralPalette> fNetwork;
-    std::unique_ptr<TMedianCut> fMedianCut;
+    std::unique_ptr<TPaletteSearch> fSearch;
 };
 
 }

@@ -131,13 +131,14 @@ TEST_F(Quantizer, FindsTheNearestEntry) {
     std::vector<TRGB> palette(200);
     TPXQuantizer quantizer(Picture(), palette);
     auto distance = [](TRGB a, TRGB b) {
-        return std::abs(a.r - b.r) + std::abs(a.g - b.g) + std::abs(a.b - b.b);
+        const int red = a.r - b.r, green = a.g - b.g, blue = a.b - b.b;
+        return red * red + green * green + blue * blue;
     };
     for (int pass : {1, 2})
         for (int y = 0; y < Picture().Height(); y += 50)
             for (int x = 0; x < Picture().Width(); ++x) {
                 TRGB color = Picture().Pixels_px24RGB(x, y);
-                int nearest = 1000;
+                int nearest = INT32_MAX;
                 for (TRGB entry : palette)
                     nearest = std::min(nearest, distance(entry, color));
                 ASSERT_EQ(distance(palette[size_t(quantizer.GetRGBIndex(color))], color), nearest) << pass;

@@ -1,13 +1,53 @@
 #include "bitmap/palette/median_cut.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <optional>
+#include <vector>
 
 #include "bitmap/pxxBitmaps.h"
 
 namespace pixolan {
 
-static constexpr size_t Cells = 1 << 15;
+namespace {
+
+constexpr size_t Cells = 1 << 15;
+
+// Works on 5 bits of each channel.
+class TMedianCut {
+public:
+    TMedianCut(const TPXBitmap& image, std::span<TRGB> colorMap);
+
+private:
+    static constexpr int Bins = 32;
+    enum { Red, Green, Blue, Channels };
+    using THistogram = std::array<int64_t, Bins>;
+
+    struct TBox {
+        double Error = 0; // the share in the image's squared error
+        std::array<double, Channels> Mean{};
+        int64_t Count = 0;
+        std::array<THistogram, Channels> Histogram{};
+        std::array<int, Channels> First{};
+        std::array<int, Channels> End{}; // one past the last
+    };
+    struct TSplit {
+        TBox Low, High;
+    };
+
+    static size_t Cell(int red, int green, int blue) { return size_t(red << 10 | green << 5 | blue); }
+    void CountColors(const TPXBitmap& image);
+    template <typename Visit>
+    void VisitCells(const TBox& box, Visit visit) const;
+    void Measure(TBox& box) const;
+    std::optional<TSplit> Split(const TBox& box) const;
+    std::optional<TSplit> Split(const TBox& box, int channel) const;
+
+    std::vector<int64_t> fCounts;
+    int64_t fPixels;
+    std::vector<TBox> fBoxes;
+};
 
 template <typename Visit>
 void TMedianCut::VisitCells(const TBox& box, Visit visit) const {
@@ -18,7 +58,7 @@ void TMedianCut::VisitCells(const TBox& box, Visit visit) const {
 }
 
 TMedianCut::TMedianCut(const TPXBitmap& image, std::span<TRGB> colorMap)
-    : fCounts(Cells), fPixels(int64_t(image.Width()) * image.Height()), fBoxOfCell(Cells) {
+    : fCounts(Cells), fPixels(int64_t(image.Width()) * image.Height()) {
     CountColors(image);
     while (fBoxes.size() < colorMap.size()) {
         auto worst = std::max_element(fBoxes.begin(), fBoxes.end(),
@@ -38,7 +78,6 @@ TMedianCut::TMedianCut(const TPXBitmap& image, std::span<TRGB> colorMap)
             return uint8_t(int(std::nearbyint(box.Mean[size_t(channel)])) << 3);
         };
         colorMap[i] = {level(Blue), level(Green), level(Red)};
-        VisitCells(box, [&](int r, int g, int b) { fBoxOfCell[Cell(r, g, b)] = uint16_t(i); });
     }
 }
 
@@ -145,6 +184,12 @@ std::optional<TMedianCut::TSplit> TMedianCut::Split(const TBox& box, int channel
         Measure(*part);
     }
     return parts;
+}
+
+}
+
+void CutPalette(const TPXBitmap& image, std::span<TRGB> colorMap) {
+    TMedianCut(image, colorMap);
 }
 
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <vector>
 
 #include "bitmap/pxxBitmaps.h"
 
@@ -37,10 +38,23 @@ int SampleStep(int64_t pixels) {
     return 503;
 }
 
-}
+// Samples of the image pull the neurons, which begin as a grey ramp, to where its colours are.
+class TNeuralPalette {
+public:
+    TNeuralPalette(const TPXBitmap& image, std::span<TRGB> colorMap, int quality);
 
-TNeuralPalette::TNeuralPalette(const TPXBitmap& image, std::span<TRGB> colorMap, int quality)
-    : fKnown(1 << 16) {
+private:
+    void Learn(const TPXBitmap& image, int sampleFactor);
+    int Contest(int blue, int green, int red);
+    void Move(size_t neuron, int blue, int green, int red, int weight, int unit);
+
+    // A channel each, so that the contest runs over all neurons at once. 1/16 of a colour step.
+    std::vector<int> fBlue, fGreen, fRed;
+    std::vector<int> fFrequency, fBias;
+    std::vector<int> fDistance, fBiasedDistance;
+};
+
+TNeuralPalette::TNeuralPalette(const TPXBitmap& image, std::span<TRGB> colorMap, int quality) {
     int count = int(colorMap.size());
     for (int i = 0; i < count; ++i)
         fBlue.push_back((i << (8 + ColorShift)) / count);
@@ -56,10 +70,8 @@ TNeuralPalette::TNeuralPalette(const TPXBitmap& image, std::span<TRGB> colorMap,
     };
     for (int i = 0; i < count; ++i) {
         auto n = size_t(i);
-        fNeurons.push_back({unbias(fBlue[n]), unbias(fGreen[n]), unbias(fRed[n]), i});
-        colorMap[n] = {uint8_t(fNeurons[n].Blue), uint8_t(fNeurons[n].Green), uint8_t(fNeurons[n].Red)};
+        colorMap[n] = {uint8_t(unbias(fBlue[n])), uint8_t(unbias(fGreen[n])), uint8_t(unbias(fRed[n]))};
     }
-    BuildGreenIndex();
 }
 
 void TNeuralPalette::Learn(const TPXBitmap& image, int sampleFactor) {
@@ -133,71 +145,10 @@ void TNeuralPalette::Move(size_t neuron, int blue, int green, int red, int weigh
     fRed[neuron] -= (fRed[neuron] - red) * weight / unit;
 }
 
-// Sorts the neurons and notes for each green value where to begin a search: in the middle of its neurons.
-void TNeuralPalette::BuildGreenIndex() {
-    int count = int(fNeurons.size()), last = count - 1;
-    int previous = 0, start = 0;
-    for (int i = 0; i < count; ++i) {
-        auto from = fNeurons.begin() + i;
-        std::iter_swap(from, std::min_element(from, fNeurons.end(), [](const TNeuron& a, const TNeuron& b) {
-                           return a.Green < b.Green;
-                       }));
-        int green = from->Green;
-        if (green != previous) {
-            fGreenIndex[size_t(previous)] = (start + i) / 2;
-            std::fill(fGreenIndex.begin() + previous + 1, fGreenIndex.begin() + green, i);
-            previous = green;
-            start = i;
-        }
-    }
-    fGreenIndex[size_t(previous)] = (start + last) / 2;
-    std::fill(fGreenIndex.begin() + previous + 1, fGreenIndex.end(), last);
 }
 
-int TNeuralPalette::IndexOf(TRGB color) const {
-    // An odd factor sends 24 bits to 24 bits one to one.
-    uint32_t key = (uint32_t(color.r) << 16 | uint32_t(color.g) << 8 | color.b) * 0x9E3779B1u & 0xFFFFFF;
-    std::atomic<uint32_t>& known = fKnown[key >> 8];
-    uint32_t answer = known.load(std::memory_order_relaxed), rest = key & 0xFF;
-    if (answer != 0 && answer >> 24 == rest)
-        return int(answer & 0xFFFFFF) - 1;
-    int index = Search(color);
-    known.store(rest << 24 | uint32_t(index + 1), std::memory_order_relaxed);
-    return index;
-}
-
-// From the colour's green outwards, up and down in turn, until green alone is farther than the best.
-int TNeuralPalette::Search(TRGB color) const {
-    const int count = int(fNeurons.size());
-    int best = -1, smallest = 1000;
-    auto compare = [&](const TNeuron& neuron, int greenDistance) {
-        int distance = std::abs(greenDistance) + std::abs(neuron.Blue - color.b);
-        if (distance >= smallest)
-            return;
-        distance += std::abs(neuron.Red - color.r);
-        if (distance < smallest) {
-            smallest = distance;
-            best = neuron.Index;
-        }
-    };
-    int up = fGreenIndex[color.g], down = up - 1;
-    while (up < count || down >= 0) {
-        if (up < count) {
-            const TNeuron& neuron = fNeurons[size_t(up)];
-            int distance = neuron.Green - color.g;
-            up = distance >= smallest ? count : up + 1;
-            if (distance < smallest)
-                compare(neuron, distance);
-        }
-        if (down >= 0) {
-            const TNeuron& neuron = fNeurons[size_t(down)];
-            int distance = color.g - neuron.Green;
-            down = distance >= smallest ? -1 : down - 1;
-            if (distance < smallest)
-                compare(neuron, distance);
-        }
-    }
-    return best;
+void LearnPalette(const TPXBitmap& image, std::span<TRGB> colorMap, int quality) {
+    TNeuralPalette(image, colorMap, quality);
 }
 
 }

@@ -1,0 +1,35 @@
+// The nearest entry of a palette, by squared distance.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "foundation/definitions/records.h"
+
+namespace pixolan {
+
+class TPaletteSearch {
+public:
+    explicit TPaletteSearch(std::span<const TRGB> palette);
+
+    // Callable from several threads at once.
+    int IndexOf(TRGB color) const;
+
+private:
+    struct TEntry {
+        TRGB Color;
+        int Index;
+    };
+
+    int Search(TRGB color) const;
+
+    std::vector<TEntry> fEntries;          // by green
+    std::array<int, 256> fFirstNotBelow{}; // for each green value
+    // The answers given last: 8 bits of the colour that the slot does not say, and the index + 1.
+    mutable std::vector<std::atomic<uint32_t>> fKnown;
+};
+
+}
