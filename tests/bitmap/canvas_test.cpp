@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "support/pictures.h"
 #include "support/test_data.h"
@@ -295,6 +296,17 @@ TEST(Canvas, PathBounds) {
     EXPECT_EQ(GetFormattedPathBounds(TPXDPointArray{{40, 40}, {50, 45}}, TPXPointFormatArray{lineTo, curve}),
               TDRect(0, 5, 50, 90));
     EXPECT_THROW(GetFormattedPathBounds({}, {}), EPXException);
+}
+
+// Most 32-bit pictures have 0 there.
+TEST(Canvas, AFourthByteThatIsNoAlphaHidesNothing) {
+    TPXBitmap image(300, 200, px32RGB, clYellow);
+    image.PXCanvas().Pen().SetColor(clYellow);
+    image.PXCanvas().DrawLine(20, 20, 100, 30);
+    image.PXCanvas().DrawLine(90, 160, 170, 20);
+    for (int y = 0; y < 200; ++y)
+        for (int x = 0; x < 300; ++x)
+            ASSERT_EQ(image.Pixels(x, y).ToColor(), clYellow) << x << ", " << y;
 }
 
 TEST(Canvas, EachEndOfALineHasItsOwnCap) {

@@ -113,6 +113,7 @@ void DrawGraphicToBitmap(const TPXMetafile& graphic, TPXBitmap& bitmap, int widt
                          bool nativeFormat) {
     TPXBitmap drawn(width > 0 ? width : graphic.Width(), height > 0 ? height : graphic.Height(), px32RGB,
                     clWhite); // with alpha 0
+    drawn.SetAlphaLocation(iaRGBA);
     if (!drawn.IsEmpty())
         drawn.PXCanvas().Draw(graphic, 0, 0, drawn.Width(), drawn.Height());
     TakeGraphic(drawn.VclBitmap(), bitmap, nativeFormat);

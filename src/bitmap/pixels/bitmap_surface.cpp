@@ -33,7 +33,9 @@ TBitmap& TPXBitmap::VclBitmap() {
 }
 
 TCanvas& TPXBitmap::Canvas() {
-    return VclBitmap().Canvas();
+    TCanvas& canvas = VclBitmap().Canvas();
+    canvas.SetFourthByteUnused(AlphaLocation() == iaAlphaChannel);
+    return canvas;
 }
 
 TPXCanvas& TPXBitmap::PXCanvas() {

@@ -33,6 +33,7 @@ void EnsureLayerBitmap32(std::unique_ptr<TPXBitmap>& bitmap, int width, int heig
     EnsureLayerBitmap(bitmap, width, height, px32RGB);
     for (int y = 0; y < height; ++y)
         std::fill_n(bitmap->Row<uint32_t>(y), width, qRgba(255, 255, 255, 0));
+    bitmap->SetAlphaLocation(iaRGBA);
 }
 
 // Creation and changes

@@ -98,6 +98,8 @@ public:
 
     // Where and how drawing lands
     TSize SurfaceSize() const { return fSurface.Size(); }
+    // The fourth byte of 32-bit pixels is no alpha: what is drawn is blended with their colours.
+    void SetFourthByteUnused(bool value) { fFourthByteUnused = value; }
     // In surface pixels, before the transform; no region draws everywhere.
     const std::optional<QRegion>& Clip() const { return fState.clip; }
     void SetClip(const std::optional<QRegion>& clip) { fState.clip = clip; }
@@ -127,6 +129,7 @@ private:
     TBrush fBrush;
     TPoint fPenPos;
     TCopyMode fCopyMode = cmSrcCopy;
+    bool fFourthByteUnused = false;
     TState fState;
 };
 

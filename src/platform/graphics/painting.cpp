@@ -45,6 +45,8 @@ TPainting::TPainting(TCanvas& canvas, const TCanvas::TState& state, const QRect&
     } else {
         fPainter = &fOwnPainter;
         fImage = fSurface.Begin();
+        if (canvas.fFourthByteUnused && fImage.format() == QImage::Format_ARGB32)
+            fImage.reinterpretAsFormat(QImage::Format_RGB32);
         if (fImage.isNull() || fChanged.isEmpty()) {
             fChanged = QRect();
             fAside = QImage(1, 1, QImage::Format_ARGB32_Premultiplied);

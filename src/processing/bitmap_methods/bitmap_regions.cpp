@@ -106,6 +106,7 @@ std::unique_ptr<TPXBitmap> TPXBitmap::CreateROIBitmap(TRect rect, TPXPixelFormat
     if (performAlphaCompositing) {
         region =
             std::make_unique<TPXBitmap>(rect.Right - rect.Left + 1, rect.Bottom - rect.Top + 1, px32RGB, 0);
+        region->SetAlphaLocation(iaRGBA);
     } else {
         region = CutOut(*this, rect, format);
     }
@@ -172,8 +173,10 @@ void TPXBitmap::FillWithShape(TPXShape shape, int width, int height, TColor bord
         Allocate(width, height, px32RGB, 0xFFFFFF);
     else
         Allocate(width, height, px24RGB, fIsAlpha ? clBlack : clWhite);
-    if (alphaFill)
+    if (alphaFill) {
+        SetAlphaLocation(iaRGBA);
         PXCanvas().SetCompositingMode(pxCompositingModeSourceOver);
+    }
 
     TPXFrameStyle figure;
     figure.Shape = shape;
