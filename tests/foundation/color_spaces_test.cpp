@@ -55,6 +55,22 @@ TEST(ColorSpaces, ConversionsLeadBack) {
     });
 }
 
+// As another program has them, by profiles.
+TEST(ColorSpaces, LabIsThatOfFiles) {
+    const std::pair<TRGB, TCIELab> cases[] = {{CreateTRGB(90, 16, 254), {90, 69, -102}},
+                                              {CreateTRGB(255, 0, 0), {138, 81, 70}},
+                                              {CreateTRGB(0, 255, 0), {224, -79, 81}},
+                                              {CreateTRGB(200, 160, 40), {174, 7, 63}},
+                                              {CreateTRGB(12, 60, 30), {55, -23, 14}}};
+    for (const auto& [color, expected] : cases) {
+        const TCIELab lab = TRGBToCIELab(color);
+        EXPECT_NEAR(lab.l, expected.l, 1);
+        EXPECT_NEAR(lab.a, expected.a, 1);
+        EXPECT_NEAR(lab.b, expected.b, 1);
+        EXPECT_LE(Distance(CIELabToTRGB(expected), color), 14); // a whole step of a dark channel
+    }
+}
+
 TEST(ColorSpaces, HueWrapsAndTiesGoToRed) {
     EXPECT_EQ(HSLToTRGB({0, 1, 0.5}), red);
     EXPECT_DOUBLE_EQ(TRGBToHSL(blue).H, 2.0 / 3);

@@ -201,6 +201,10 @@ TRGB YUVToTRGB(int y, int u, int v) {
                       RoundToByte(e + 2.018 * (u - 128)));
 }
 
+// Lab has the white of printing paper, D50, as files and profiles have it. The screen's D65 is adapted to it
+// by the Bradford matrix, which the numbers below include.
+constexpr struct { double X = 0.96422, Z = 0.82521; } LabWhite;
+
 TCIELab TRGBToCIELab(TRGB color) {
     static const auto linear = [] {
         std::array<double, 256> table;
@@ -213,14 +217,12 @@ TCIELab TRGBToCIELab(TRGB color) {
     auto f = [](double t) { return t > 0.008856 ? std::cbrt(t) : 7.787 * t + 16.0 / 116; };
 
     double r = linear[color.r], g = linear[color.g], b = linear[color.b];
-    double x = (0.412453 * r + 0.357580 * g + 0.180423 * b) / 0.95047;
-    double y = 0.212671 * r + 0.715160 * g + 0.072169 * b;
-    double z = (0.019334 * r + 0.119193 * g + 0.950227 * b) / 1.08883;
+    double x = (0.4360747 * r + 0.3850649 * g + 0.1430804 * b) / LabWhite.X;
+    double y = 0.2225045 * r + 0.7168786 * g + 0.0606169 * b;
+    double z = (0.0139322 * r + 0.0971045 * g + 0.7141733 * b) / LabWhite.Z;
     double lightness = y > 0.008856 ? 116 * f(y) - 16 : 903.3 * y;
-    // White comes out a hair below 255.
-    constexpr double hair = 1e-9;
-    return {ClampByte(int(lightness * 2.55 + hair)), int8_t(500 * (f(x) - f(y)) + hair),
-            int8_t(200 * (f(y) - f(z)) + hair)};
+    return {RoundToByte(lightness * 2.55), int8_t(std::nearbyint(500 * (f(x) - f(y)))),
+            int8_t(std::nearbyint(200 * (f(y) - f(z))))};
 }
 
 TRGB CIELabToTRGB(TCIELab lab) {
@@ -229,13 +231,14 @@ TRGB CIELabToTRGB(TCIELab lab) {
         double cube = t * t * t;
         return cube > 0.008856 ? cube : (t - 0.13793103448) / 7.787;
     };
-    double x = 0.95047 * cubed(fy + lab.a / 500.0), y = cubed(fy), z = 1.08883 * cubed(fy - lab.b / 200.0);
+    double x = LabWhite.X * cubed(fy + lab.a / 500.0), y = cubed(fy),
+           z = LabWhite.Z * cubed(fy - lab.b / 200.0);
     auto channel = [](double v) {
         return RoundToByte((v > 0.0031308 ? 1.055 * std::pow(v, 1 / 2.4) - 0.055 : 12.92 * v) * 255);
     };
-    return CreateTRGB(channel(3.2406 * x - 1.5372 * y - 0.4986 * z),
-                      channel(-0.9689 * x + 1.8758 * y + 0.0415 * z),
-                      channel(0.0557 * x - 0.2040 * y + 1.0570 * z));
+    return CreateTRGB(channel(3.1338561 * x - 1.6168667 * y - 0.4906146 * z),
+                      channel(-0.9787684 * x + 1.9161415 * y + 0.0334540 * z),
+                      channel(0.0719453 * x - 0.2289914 * y + 1.4052427 * z));
 }
 
 QString ColorToHtml(TColor color, bool allowNone) {
