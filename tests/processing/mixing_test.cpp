@@ -89,4 +89,89 @@ TEST(TransparentPictures, HiddenColoursDontComeToLight) {
         }
 }
 
+constexpr TPXPixelFormat AllFormats[] = {px1g,  px8p,   px8g,    px16g,    px24RGB,
+                                         px32f, pxCMYK, px48RGB, pxCIELab, px32RGB};
+
+TEST(Backgrounds, AreTheWantedColourInEveryFormat) {
+    const TChange changes[] = {
+        CHANGE(ImageResizeBorders(9, 9, 9, 9)),
+        CHANGE(ImageResize(90, 70, pxhCenter, pxvBottom)),
+        CHANGE(Crop(-5, -5, 50, 30, clWhite)),
+        CHANGE(Rotate(20, pxrNone)),
+        CHANGE(Rotate(20, pxrFast)),
+        CHANGE(Rotate(20, pxrBicubic)),
+        CHANGE(CropShape({3, 3, 50, 30}, pxsEllipse, clWhite)),
+    };
+    for (TPXPixelFormat format : AllFormats)
+        for (const TChange& change : changes) {
+            TPXBitmap image;
+            LoadPicture("photo.png", image);
+            TPixolanProc proc(image);
+            proc.SetBackground(clWhite);
+            if (format == px8p)
+                proc.ConvertTo(16, pxDithering);
+            else
+                image.SetPixelFormat(format);
+            change.Run(proc);
+            const TRGB corner = image.Pixels(0, 0);
+            EXPECT_GE(std::min({corner.r, corner.g, corner.b}), 254) << change.Name << ", format " << format;
+        }
+
+    TPXBitmap logo(8, 8, px32RGB, clRed);
+    logo.Fill(TRGBA{0, 0, 255, 255});
+    logo.SetAlphaLocation(iaRGBA);
+    logo.ResizeBorders(2, 2, 2, 2, clWhite, 255);
+    EXPECT_EQ(logo.Pixels_px32RGB(0, 0), (TRGBA{255, 255, 255, 255}));
+}
+
+TEST(Backgrounds, ShowThroughInEveryFormat) {
+    for (TPXPixelFormat format : AllFormats)
+        for (TPXAlphaLocation place : {iaAlphaChannel, iaRGBA}) {
+            if (place == iaRGBA && format != px32RGB)
+                continue;
+            TPXBitmap hidden(40, 30, px24RGB, clBlack, 0), joined;
+            hidden.SetPixelFormat(format);
+            hidden.SetAlphaLocation(place);
+            joined.JoinBitmaps(&hidden, &hidden, false, clWhite);
+            EXPECT_EQ(joined.Pixels(50, 9).ToColor(), clWhite) << format;
+            TPixolanProc proc(hidden);
+            proc.CropShape({5, 5, 30, 25}, pxsRectangle, clWhite);
+            const TRGB middle = hidden.Pixels(9, 9);
+            EXPECT_GE(std::min({middle.r, middle.g, middle.b}), 254) << format;
+        }
+}
+
+TEST(Straightening, MixesSignedColours) {
+    TPXBitmap stripes(40, 30, px24RGB);
+    for (int x = 0; x < 40; ++x)
+        stripes.FillRect(x, 0, x, 29, x / 5 % 2 ? RGB(150, 155, 160) : RGB(160, 150, 150));
+    stripes.SetPixelFormat(pxCIELab);
+    stripes.Crop(std::array{TDPoint(2, 2), TDPoint(36, 4), TDPoint(33, 26), TDPoint(4, 24)});
+    for (int y = 0; y < stripes.Height(); ++y)
+        for (int x = 0; x < stripes.Width(); ++x) {
+            const TRGB color = stripes.Pixels(x, y);
+            ASSERT_LE(std::max({color.r, color.g, color.b}) - std::min({color.r, color.g, color.b}), 16);
+        }
+}
+
+// Near the borders too.
+TEST(UniformPictures, StayUniform) {
+    const TChange changes[] = {
+        CHANGE(SymmetricNearestNeighbour(6)),
+        CHANGE(AutoImageEnhance3(0.35, 80)),
+        CHANGE(Blur(6)),
+        CHANGE(MotionBlur(30, 9, 5)),
+        CHANGE(UnsharpMask(3, 2, 0)),
+        CHANGE(Sharpen(30, 5)),
+        CHANGE(Pixelize(7, false)),
+        CHANGE(MedianFilter(5, 5, 50, 50, 1, 0, mfMedianFilter)),
+    };
+    for (const TChange& change : changes) {
+        TPXBitmap image(60, 40, px24RGB, RGB(40, 40, 40));
+        TPixolanProc proc(image);
+        change.Run(proc);
+        EXPECT_TRUE(image.IsBlank()) << change.Name;
+    }
+}
+
 }

@@ -69,24 +69,6 @@ void TPXBitmap::RemoveAlphaChannel(bool merge, TColor backgroundColor) {
     Changed();
 }
 
-// Only px24RGB. The divisor is 256: an opaque pixel brighter than the background comes out one step darker.
-void TPXBitmap::ComposeOnto(TColor backgroundColor) {
-    if (PixelFormat() != px24RGB || !fAlphaChannel)
-        return;
-    TRGB background = ColorToTRGB(backgroundColor);
-    const TPXBitmap& channel = fAlphaChannel->GetAtSize(fWidth, fHeight, px8g);
-    for (int y = 0; y < fHeight; ++y) {
-        TRGB* pixel = Row<TRGB>(y);
-        const uint8_t* alpha = channel.Scanline(y);
-        for (int x = 0; x < fWidth; ++x, ++pixel) {
-            int a = alpha[x];
-            pixel->b = uint8_t((pixel->b * a + background.b * (256 - a)) >> 8);
-            pixel->g = uint8_t((pixel->g * a + background.g * (256 - a)) >> 8);
-            pixel->r = uint8_t((pixel->r * a + background.r * (256 - a)) >> 8);
-        }
-    }
-}
-
 void TPXBitmap::SetColorFromAlpha(int minAlpha, int maxAlpha, TRGB color) {
     if (PixelFormat() != px24RGB || !fAlphaChannel)
         return;

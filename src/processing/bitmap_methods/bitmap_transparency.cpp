@@ -1,5 +1,6 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
+#include "processing/geometry/mixing.h"
 #include "processing/transparency/transparency.h"
 
 namespace pixolan {
@@ -15,6 +16,11 @@ void TPXBitmap::SetTransparentColors(TColor minColor, TColor maxColor, int alpha
 
 void TPXBitmap::SetTransparentColorsAround(TRGB color, int tolerance, int alpha) {
     SetTransparentColors(OffsetTRGB(color, -tolerance), OffsetTRGB(color, tolerance), alpha);
+}
+
+void TPXBitmap::ComposeOnto(TColor backgroundColor) {
+    if (const auto alpha = FittedAlphaChannel())
+        BlendOver(*this, *alpha, backgroundColor);
 }
 
 void TPXBitmap::FeatherAlphaEdges(int featherDepth, bool quick) {

@@ -12,6 +12,7 @@
 #include "processing/analysis/statistics.h"
 #include "processing/component/processed_view.h"
 #include "processing/geometry/cropping.h"
+#include "processing/geometry/mixing.h"
 #include "processing/geometry/rotation.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/allocation.h"
@@ -101,9 +102,10 @@ void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
 
 // The image becomes the mask's box, transparent where the mask is, or merged over the fill colour.
 void TPixolanProc::CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha) {
-    TPXBitmap cut;
-    AllocateBitmap(cut, mask.X2 - mask.X1 + 1, mask.Y2 - mask.Y1 + 1, fPXBitmap->PixelFormat(), Background());
-    fPXBitmap->CopyPaletteTo(cut);
+    const double background = BackgroundSample(*fPXBitmap, Background());
+    TPXBitmap cut(*fPXBitmap, mask.Box());
+    if (!withAlpha)
+        cut.Fill(background);
     mask.CopyPXBitmap(cut, *fPXBitmap, true, false, withAlpha);
     std::unique_ptr<TPXBitmap> alpha = cut.DetachAlphaChannel();
     fPXBitmap->RemoveAlphaChannel();

@@ -49,15 +49,6 @@ int FindOverlap(const TPXBitmap& first, const TPXBitmap& second, TAxis axis, con
     return best;
 }
 
-void Place(const TPXBitmap& image, TPXBitmap& target, int x, int y) {
-    if (image.HasAlphaChannel()) {
-        TPXBitmap copy(image);
-        target.MergeWithAlpha(copy, x, y);
-    } else {
-        image.DrawToTPXBitmap(target, x, y);
-    }
-}
-
 }
 
 int JoinTwoBitmaps(TPXBitmap& target, const TPXBitmap& first, const TPXBitmap& second,
@@ -83,7 +74,7 @@ int JoinTwoBitmaps(TPXBitmap& target, const TPXBitmap& first, const TPXBitmap& s
                    options.Background);
     auto place = [&](const TPXBitmap& image, int at) {
         int side = (breadth - axis.Breadth(image)) / 2;
-        Place(image, joined, axis.Vertical ? side : at, axis.Vertical ? at : side);
+        image.DrawToTPXBitmap(joined, axis.Vertical ? side : at, axis.Vertical ? at : side);
     };
     place(first, 0);
     if (overlap > 0) {

@@ -163,6 +163,33 @@ bool IsTranslucent(const TPXBitmap& bitmap) {
     return false;
 }
 
+void BlendOver(TPXBitmap& picture, const TPXBitmap& alpha, TColor background) {
+    const TPXPixelFormat format = picture.PixelFormat();
+    TPXBitmap pixel(1, 1, format, BackgroundSample(picture, background));
+    ForEachRow(WholeBitmap(picture), {}, [&](int y) {
+        const uint8_t* weights = alpha.Scanline(y);
+        uint8_t* row = picture.Scanline(y);
+        if (format == px1g || format == px8p) {
+            for (int x = 0; x < picture.Width(); ++x)
+                if (weights[x] < 128 && format == px8p)
+                    row[x] = pixel.Pixels_px8(0, 0);
+                else if (weights[x] < 128)
+                    SetBufferBit(row, x, pixel.Pixels_px1g(0, 0));
+            return;
+        }
+        for (int channel = 0; channel < PixelFormatChannelCount(format); ++channel) {
+            float below = 0;
+            VisitChannel(format, pixel.Scanline(0), channel,
+                         [&](const auto* sample, int) { below = float(*sample); });
+            VisitChannel(format, row, channel, [&]<typename T>(T* samples, int step) {
+                for (int x = 0; x < picture.Width(); ++x)
+                    if (T& sample = samples[int64_t(x) * step]; weights[x] < 255)
+                        sample = NearestSample<T>(below + (float(sample) - below) * float(weights[x]) / 255);
+            });
+        }
+    });
+}
+
 void MixPixels(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& target, const TChannelWork& work,
                TUncovered uncovered, const TPercentEvent& onPercent) {
     if (source.Width() < 1 || source.Height() < 1)

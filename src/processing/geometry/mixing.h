@@ -22,6 +22,10 @@ double BackgroundSample(TPXBitmap& picture, TColor color, int alpha = 255);
 // Does the background show through any pixel?
 bool IsTranslucent(const TPXBitmap& bitmap);
 
+// Lays the colours over another one by this alpha, px8g and of the picture's size. px1g and px8p pixels take
+// over whichever shows more.
+void BlendOver(TPXBitmap& picture, const TPXBitmap& alpha, TColor background);
+
 // One channel of a picture. Its samples are weighed, so that only linear work makes sense: means, sums with
 // weights, moves.
 struct TMixedChannel {
