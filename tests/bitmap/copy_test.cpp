@@ -1,4 +1,6 @@
 // Whole images and rectangles from one bitmap to another.
+#include <functional>
+
 #include <gtest/gtest.h>
 
 #include "bitmap/mask/mask.h"
@@ -122,6 +124,46 @@ TEST(Copying, AssignToFitsAndNeverEnlarges) {
     image.AssignToScaled(target, 0.5);
     EXPECT_EQ(target.Pixels(199, 99), (TRGB{0, 0, 255}));
     EXPECT_EQ(target.Alpha(199, 99), 0);
+}
+
+TEST(Copying, IntoItselfAndIntoACallersBitmap) {
+    TPXBitmap image(40, 20, px24RGB, clRed);
+    image.AssignTo(image, 10, 10);
+    EXPECT_TRUE(image.IsSize(10, 5));
+    EXPECT_EQ(image.Pixels(3, 3).ToColor(), clRed);
+
+    for (TPXPixelFormat format : {px16g, px32f, px48RGB, pxCMYK, pxCIELab}) {
+        TBitmap callers(4, 4, pf24bit);
+        TPXBitmap wrapper;
+        wrapper.EncapsulateTBitmap(&callers);
+        TPXBitmap white(6, 5, px24RGB, clWhite);
+        white.SetPixelFormat(format);
+        wrapper.Assign(white);
+        ASSERT_EQ(callers.Width(), 6) << format;
+        EXPECT_EQ(callers.Canvas().Pixels(5, 4), clWhite) << format;
+    }
+}
+
+TEST(Copying, TheAlphaChannelFollowsTheSizeAndKnowsWhetherItIsOpaque) {
+    TPXBitmap image(8, 8, px24RGB, clRed, 0), larger(32, 32, clRed);
+    image.AssignImage(larger);
+    EXPECT_TRUE(image.AlphaChannel()->IsSize(32, 32));
+    image.SetTransparentColors(clRed, clRed, 7);
+    EXPECT_EQ(image.Alpha(31, 31), 7);
+
+    const std::function<void(TPXBitmap & opaque)> changes[] = {
+        [&](TPXBitmap& opaque) { image.MergeAlphaRectTo(opaque, 0, 0, 0, 0, 9, 9, pxmmMin); },
+        [&](TPXBitmap& opaque) {
+            image.AlphaChannel()->CopyRectTo(*opaque.AlphaChannel(), 0, 0, 3, 3, 9, 9);
+        },
+        [](TPXBitmap& opaque) { opaque.AlphaChannel()->Negative(); },
+    };
+    for (const auto& change : changes) {
+        TPXBitmap opaque(32, 32, clWhite);
+        opaque.AlphaChannel();
+        change(opaque);
+        EXPECT_FALSE(opaque.AlphaChannel()->Full()) << &change - changes;
+    }
 }
 
 TEST(Copying, MasksAndBitmaps) {

@@ -110,6 +110,10 @@ TEST_P(Mask, InvertsIntersectsAndChangesItsSize) {
     mask->SetBitsPerPixel(9 - GetParam());
     EXPECT_EQ(CountSelected(*mask), selected);
     EXPECT_EQ(CountSelected(*mask->CreateResampledMask(10, 90)), 6 * selected);
+    for (int size : {4, 7, 10, 33}) {
+        const auto scaled = mask->CreateResampledMask(size, size);
+        EXPECT_EQ(scaled->Box(), BoxOfPixels(*scaled)) << size;
+    }
 }
 
 TEST_P(Mask, DrawsPolygonsAndEllipsesWhereAPainterDoes) {

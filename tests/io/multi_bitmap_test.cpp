@@ -140,6 +140,15 @@ TEST(MultiBitmap, AVirtualListAsksItsProgram) {
     EXPECT_EQ(list.Count(), 0);
 }
 
+TEST(MultiBitmap, AnOldCopyIsNotTakenForTheNewImage) {
+    TPXMultiBitmap list;
+    list.AppendImage(TPXBitmap(100, 100, clRed));
+    EXPECT_EQ(list.GetAsTempBitmap(0, 1, 100, 50)->Canvas().Pixels(1, 1), clRed);
+    EXPECT_EQ(list.GetAsTempBitmap(0, 1, 50, 200)->Width(), 50);
+    list.SetImage(0, TPXBitmap(100, 100, clBlue));
+    EXPECT_EQ(list.GetAsTempBitmap(0, 1, 50, 200)->Canvas().Pixels(1, 1), clBlue);
+}
+
 TEST(MultiBitmap, DuplicatesAreEqualInShapeAndAlphaToo) {
     TPXMultiBitmap list;
     TPXBitmap veiled = NumberedPicture(7, 10, 20);

@@ -124,9 +124,16 @@ std::unique_ptr<TPXMask> TPXMask::CreateResampledMask(int newWidth, int newHeigh
                 target[x / 8] |= uint8_t(0x80 >> (x % 8));
         }
     }
-    if (!IsEmpty())
-        mask->SetBox({scale(X1, fWidth, newWidth), scale(Y1, fHeight, newHeight), scale(X2, fWidth, newWidth),
-                      scale(Y2, fHeight, newHeight)});
+    // The new pixels that show one between `first` and `last`.
+    auto range = [](int64_t first, int64_t last, int from, int to) {
+        const int start = std::min(int((first * to + from - 1) / from), to - 1);
+        return std::pair(start, std::clamp(int(((last + 1) * to + from - 1) / from) - 1, start, to - 1));
+    };
+    if (!IsEmpty()) {
+        const auto [left, right] = range(X1, X2, fWidth, newWidth);
+        const auto [top, bottom] = range(Y1, Y2, fHeight, newHeight);
+        mask->SetBox({left, top, right, bottom});
+    }
     mask->fFull = fFull;
     return mask;
 }

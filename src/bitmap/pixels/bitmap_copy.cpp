@@ -21,9 +21,21 @@ static void CopyProfile(const std::shared_ptr<TPXICC>& source, std::shared_ptr<T
     }
 }
 
+// A caller's TBitmap stays the caller's, also where it has no format for the picture. Null where it has.
+static std::unique_ptr<TPXBitmap> FitForTBitmap(const TPXBitmap& source) {
+    const TPXPixelFormat format = source.PixelFormat();
+    if (!TPXPixelFormats{px16g, px32f, px48RGB, pxCMYK, pxCIELab}.Has(format))
+        return nullptr;
+    auto copy = std::make_unique<TPXBitmap>(source);
+    copy->SetPixelFormat(format == px16g ? px8g : px24RGB);
+    return copy;
+}
+
 void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
     if (&source == this || (fLocation == pxTBitmap && source.IsEmpty()))
         return;
+    if (const auto fitted = fEncapsulatedFromTBitmap ? FitForTBitmap(source) : nullptr)
+        return AssignEx(*fitted, assignParams);
     if (&source == fAlphaChannel.get())
         return AssignEx(TPXBitmap(source), assignParams);
     // Fresh memory costs several times what the copying does.
@@ -70,9 +82,17 @@ void TPXBitmap::CopyAttributes(const TPXBitmap& source, bool assignParams) {
         CopyParams(source);
 }
 
-// An alpha channel of another size is scaled when it is read, which one without pixels cannot be.
-static std::unique_ptr<TPXBitmap> UnlessEmpty(std::unique_ptr<TPXBitmap> channel) {
-    return channel && !channel->IsEmpty() ? std::move(channel) : nullptr;
+// The alpha channel that a picture of another size had, for this one.
+static std::unique_ptr<TPXBitmap> AdaptChannel(std::unique_ptr<TPXBitmap> channel, TSize size) {
+    if (!channel || channel->IsEmpty())
+        return nullptr;
+    if (channel->IsSize(size.Width, size.Height))
+        return channel;
+    if (channel->Full())
+        return TPXBitmap::CreateAsAlphaChannel(size.Width, size.Height);
+    channel->SetPixelFormat(px8g);
+    channel->Resample(size.Width, size.Height, rfBicubic);
+    return channel;
 }
 
 void TPXBitmap::AssignImage(TPXBaseBitmap& source) {
@@ -83,7 +103,7 @@ void TPXBitmap::AssignImage(TPXBaseBitmap& source) {
             SetAlphaLocation(iaAlphaChannel);
         std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
         AllocatePixels(source.Width(), source.Height(), source.PixelFormat());
-        fAlphaChannel = UnlessEmpty(std::move(channel));
+        fAlphaChannel = AdaptChannel(std::move(channel), {Width(), Height()});
         CopyRows(source, *this);
         source.CopyPaletteTo(*this);
         Changed();
@@ -93,11 +113,13 @@ void TPXBitmap::AssignImage(TPXBaseBitmap& source) {
 void TPXBitmap::AssignImage(const TPXBitmap& source) {
     if (&source == this || source.IsEmpty())
         return;
+    if (const auto fitted = fEncapsulatedFromTBitmap ? FitForTBitmap(source) : nullptr)
+        return AssignImage(*fitted);
     if (source.PixelFormat() != px32RGB)
         SetAlphaLocation(iaAlphaChannel); // the fourth bytes go
     std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
     AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
-    fAlphaChannel = UnlessEmpty(std::move(channel));
+    fAlphaChannel = AdaptChannel(std::move(channel), {Width(), Height()});
     CopyRows(source, *this);
     source.CopyPaletteTo(*this);
     CopyProfile(source.fColorProfile, fColorProfile);
@@ -158,6 +180,8 @@ TSize TPXBitmap::SizeFor(int maxWidth, int maxHeight) const {
 }
 
 void TPXBitmap::AssignTo(TBitmap& dest, int maxWidth, int maxHeight, TResampleFilter filter) const {
+    if (&dest == fStore.Bitmap().get())
+        return TPXBitmap(*this).AssignTo(dest, maxWidth, maxHeight, filter);
     TSize size = SizeFor(maxWidth, maxHeight);
     if (size == TSize{Width(), Height()}) {
         CopyToTBitmap(dest);
@@ -171,6 +195,8 @@ void TPXBitmap::AssignTo(TBitmap& dest, int maxWidth, int maxHeight, TResampleFi
 }
 
 void TPXBitmap::AssignTo(TPXBitmap& dest, int maxWidth, int maxHeight, TResampleFilter filter) const {
+    if (&dest == this)
+        return TPXBitmap(*this).AssignTo(dest, maxWidth, maxHeight, filter);
     TSize size = SizeFor(maxWidth, maxHeight);
     if (size == TSize{Width(), Height()}) {
         dest.AssignEx(*this);

@@ -65,7 +65,7 @@ void TPXCustomMultiBitmap::ResampleAll(int newWidth, int newHeight, TResampleFil
 
 TBitmap* TPXCustomMultiBitmap::GetAsTempBitmap(int imageIndex, int id, int maxWidth, int maxHeight,
                                                double scale) {
-    const std::tuple key{imageIndex, id, int64_t(maxWidth) * maxHeight};
+    const std::tuple key{imageIndex, id, int64_t(maxWidth) << 32 | uint32_t(maxHeight)};
     if (fTempBitmap && key == fTempBitmapKey)
         return fTempBitmap.get();
     fTempBitmap.reset();
