@@ -197,9 +197,9 @@ void Stylize(const TEffectTarget& on, const E& e) {
     if (e.OtherEffects_Method == pxoePencilSketch) {
         const TPencilSketch usual;
         on.Proc.PencilSketch(e.PencilSketch_GrayScale, usual.LevelSteps, usual.MaxTextures,
-                             usual.EdgeBlurAmount, usual.EdgeAmount, usual.LineThickness,
-                             usual.DarkeningFactor, usual.LineAlpha, usual.LineDensity,
-                             e.PencilSketch_Lightness, usual.AntialiasedLines);
+                             std::max(RoundCoordinate(usual.EdgeBlurAmount * on.Scale), 1), usual.EdgeAmount,
+                             usual.LineThickness * on.Scale, usual.DarkeningFactor, usual.LineAlpha,
+                             usual.LineDensity, e.PencilSketch_Lightness, usual.AntialiasedLines);
     } else if (e.OtherEffects_Method == pxoeCartoon) {
         const TCartoon usual;
         on.Proc.Cartoonify(clBlack, e.Cartoon_Overlay, e.Cartoon_Radius, usual.RemoveNoiseSize,

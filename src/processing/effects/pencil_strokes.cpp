@@ -16,7 +16,10 @@ void TPencilTexture::DrawTexture(const THatching& hatching) {
     constexpr double MostLayers = 1024;
     const auto area = double(fTexels.size());
     const double length = 0.2 * std::sqrt(area);
-    const double layers = std::min(hatching.Density / fPencil.Thickness / fPencil.Alpha, MostLayers);
+    // What a stroke leaves on its way, by the coverage of the pixels across it.
+    const double thickness = fPencil.Thickness,
+                 width = thickness < 1 ? std::pow((thickness + 1) / 2, 2) : thickness;
+    const double layers = std::min(hatching.Density / width / fPencil.Alpha, MostLayers);
     const bool isThin = fPencil.Thickness == 1 && !fPencil.Antialiased;
     std::uniform_real_distribution<double> uniform;
     for (double strokes = area * layers / length; strokes >= 1; --strokes) {
