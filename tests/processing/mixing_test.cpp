@@ -43,6 +43,14 @@ const TChange Changes[] = {
     CHANGE(Wave(4, 7, 30, false)),
     CHANGE(Swirl(0.6)),
     CHANGE(Warp({32, 12}, 9, 9, 12)),
+    CHANGE(Sharpen(30, 5)),
+    CHANGE(UnsharpMask(2, 1, 0)),
+    CHANGE(AutoSharp(60, 0.035)),
+    CHANGE(Convolve(std::vector<double>(25, 1), 5, 5, 0.04)),
+    CHANGE(MedianFilter(5, 5, 50, 50, 1, 0, mfMedianFilter)),
+    CHANGE(SymmetricNearestNeighbour(5)),
+    CHANGE(Maximum(2)),
+    CHANGE(Minimum(2)),
 };
 
 // Transparent black around it, as most programs store it, and a soft edge.

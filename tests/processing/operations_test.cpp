@@ -352,31 +352,40 @@ TEST(Operations, KeepToTheSelectionAndAreUndoneInEveryFormat) {
 }
 
 // What an operation does to a picture must not depend on how its pixels are stored. CMYK and Lab can't hold
-// the colours of this noise, and what changes the size of a picture is tried on gentler ones elsewhere.
+// the colours of this noise, and a palette has none between its own, which turning and scaling need.
 TEST(Operations, GiveEveryFormatWhatTheyGiveA24BitCopy) {
     for (const TOperationCase& operation : Operations) {
-        // These work by chance.
         const std::string name = operation.Name;
-        if (operation.Reach == WholeImage || name.starts_with("Random") || name.starts_with("PencilSketch"))
-            continue;
+        const bool isWhole = operation.Reach == WholeImage;
+        if (name.starts_with("Random") || name.starts_with("PencilSketch") || name.starts_with("Encrypt") ||
+            name.starts_with("Decrypt"))
+            continue; // others each time, or nothing but noise
         for (TPXPixelFormat format : {px8p, px8g, px16g, px32f, px48RGB, px32RGB})
             for (TAlpha alpha : {Opaque, InChannel}) {
+                if (isWhole && format == px8p)
+                    continue;
                 TFakeDocument document, colors;
                 TPXBitmap& image = document.Layers[0];
                 TPXBitmap& expected = colors.Layers[0];
-                MakePicture(image, {13, 9}, format, alpha);
+                MakePicture(image, isWhole ? TSize{40, 30} : TSize{13, 9}, format, alpha);
                 expected.Assign(image);
                 expected.SetPixelFormat(px24RGB);
+                if (isWhole) {
+                    document.Select({5, 3, 30, 21});
+                    colors.Select({5, 3, 30, 21});
+                }
                 operation.Run(*NewProc(document, 1));
                 operation.Run(*NewProc(colors, 1));
-                // Greys take the same way through what their format can hold.
-                for (TPXBitmap* result : {&image, &expected})
-                    if (const TPXPixelFormat stored = image.PixelFormat(); stored != px8p) {
-                        result->SetPixelFormat(px24RGB);
+                const TPXPixelFormat stored = image.PixelFormat();
+                for (TPXBitmap* result : {&image, &expected}) {
+                    result->SetPixelFormat(px24RGB);
+                    result->SetColorFromAlpha(0, 0, clBlack); // nobody sees what is there
+                    if (stored != px8p) // greys take the same way through what their format can hold
                         result->SetPixelFormat(stored);
-                    }
-                EXPECT_LE(LargestDifference(image, expected), 2)
-                    << name << ": format " << int(format) << ", alpha " << alpha;
+                }
+                SCOPED_TRACE(testing::Message() << name << ": format " << int(format) << ", alpha " << alpha);
+                EXPECT_LE(LargestDifference(image, expected), 2);
+                EXPECT_LE(LargestDifference(*image.AlphaChannel(), *expected.AlphaChannel()), 2);
             }
     }
 }

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <vector>
 
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/lanes.h"
 #include "processing/rows/scratch.h"
@@ -120,6 +121,7 @@ void Convolve(TPXBitmap& bitmap, const TRect& region, std::span<const double> we
     const TRect area = ClipToBitmap(region, bitmap);
     if (bitmap.PixelFormat() != px24RGB || area.IsEmpty())
         return;
+    CoverHiddenColors(bitmap, area);
     const int count = std::min(GetImageProcThreadCount(area.Width(), area.Height()), area.Height());
     auto topOf = [&](int band) { return area.Top + int(int64_t(area.Height()) * band / count); };
     std::vector<TKernelRows> bands;

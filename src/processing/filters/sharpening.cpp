@@ -4,6 +4,7 @@
 
 #include "processing/filters/blur.h"
 #include "processing/filters/edges.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -99,6 +100,7 @@ void SharpenBitmap(TPXBitmap& bitmap, const TRect& region, int intensity, int ne
     const TRect area = ClipToBitmap(region, bitmap);
     if (area.IsEmpty() || (bitmap.PixelFormat() != px24RGB && bitmap.PixelFormat() != px32RGB))
         return;
+    CoverHiddenColors(bitmap, area);
     TPXBitmap source;
     source.AssignImage(bitmap);
     SharpenRegion(source, bitmap, area, neighbourhood / 2, onPercent, [=](int, int) { return intensity; });
@@ -107,6 +109,7 @@ void SharpenBitmap(TPXBitmap& bitmap, const TRect& region, int intensity, int ne
 void AutoSharpBitmap(TPXBitmap& bitmap, int intensity, double rate, const TPercentEvent& onPercent) {
     if (bitmap.IsEmpty() || bitmap.PixelFormat() != px24RGB)
         return;
+    CoverHiddenColors(bitmap, WholeBitmap(bitmap));
     TPXBitmap edges;
     TShenCastan detector;
     detector.Ratio = rate;
@@ -128,6 +131,7 @@ void UnsharpMaskBitmap(TPXBitmap& bitmap, const TRect& region, const TUnsharpMas
     const TRect area = ClipToBitmap(region, bitmap);
     if (area.IsEmpty() || bitmap.PixelFormat() != px24RGB)
         return;
+    CoverHiddenColors(bitmap, area);
     TPXBitmap blurred;
     blurred.AssignImage(bitmap);
     GaussianBlurBitmap(blurred, mask.Radius, onPercent);

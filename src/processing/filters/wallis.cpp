@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/colors/color_spaces.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/filters/local_filters.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
@@ -88,6 +89,7 @@ void WallisFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TWallisFil
     if (bitmap.PixelFormat() != px24RGB || area.IsEmpty())
         return;
     const int width = bitmap.Width(), height = bitmap.Height();
+    CoverHiddenColors(bitmap, area);
     const auto source = CopyTo24Bit(bitmap);
 
     const int64_t shorter = std::min(width, height) + 2 * Border - 1;
