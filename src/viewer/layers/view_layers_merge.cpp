@@ -1,6 +1,7 @@
 // Merging layers, and flattening the whole stack.
 #include <algorithm>
 
+#include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
 #include "io/pixolanio.h"
 #include "processing/component/undo.h"
@@ -114,6 +115,12 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
     WaitForImageReady();
     Settle();
     const TPXRectangle all = LayersRect(false, false);
+    if (adjustBitmap) {
+        double covered = 0;
+        for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+            covered += double(layer->Width()) * layer->Height();
+        CheckMergedArea(RectangleToRect(all), covered);
+    }
     if (destination.IsEmpty() && adjustBitmap)
         destination.Allocate(all.width, all.height, ColorToRGB(fBackground));
     destination.SetPixelFormat(px24RGB);
