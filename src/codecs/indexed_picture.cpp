@@ -8,7 +8,8 @@
 
 namespace pixolan {
 
-TIndexedPicture::TIndexedPicture(TPXBitmap& bitmap, int colors) : fImage(&bitmap) {
+TIndexedPicture::TIndexedPicture(TPXBitmap& bitmap, int colors)
+    : fImage(&bitmap), fAlpha(bitmap.FittedAlphaChannel()) {
     if (!KeepIndexes(colors))
         Quantize(colors);
 }
@@ -34,10 +35,11 @@ bool TIndexedPicture::KeepIndexes(int colors) {
     if (fImage->PixelFormat() != px8p && fImage->PixelFormat() != px8g)
         return false;
     std::array<bool, 256> isUsed = {};
-    for (int y = 0; y < fImage->Height(); ++y)
-        for (const uint8_t *index = fImage->Scanline(y), *end = index + fImage->Width(); index != end;
-             ++index)
-            isUsed[*index] = true;
+    for (int y = 0; y < fImage->Height(); ++y) {
+        const uint8_t *indexes = fImage->Scanline(y), *alpha = fAlpha ? fAlpha->Scanline(y) : nullptr;
+        for (int x = 0; x < fImage->Width(); ++x)
+            isUsed[indexes[x]] |= !alpha || alpha[x] != 0;
+    }
 
     const std::vector<TRGB> own = OwnPalette(*fImage);
     const auto lastUsed = std::find(isUsed.rbegin(), isUsed.rend(), true).base() - isUsed.begin();
@@ -59,12 +61,29 @@ bool TIndexedPicture::KeepIndexes(int colors) {
 }
 
 void TIndexedPicture::Quantize(int colors) {
-    if (fImage->PixelFormat() != px24RGB) {
+    if (fImage->PixelFormat() != px24RGB || fAlpha) {
         fCopy = CopyTo24Bit(*fImage);
         fImage = fCopy.get();
     }
+    if (fAlpha)
+        DropTransparentColors();
     fPalette.resize(size_t(colors));
     fQuantizer = std::make_unique<TPXQuantizer>(*fImage, fPalette);
+}
+
+// They all become the first colour that is seen.
+void TIndexedPicture::DropTransparentColors() {
+    std::optional<TRGB> seen;
+    for (int y = 0; y < fImage->Height() && !seen; ++y) {
+        const uint8_t *alpha = fAlpha->Scanline(y), *end = alpha + fImage->Width();
+        const uint8_t* visible = std::find_if(alpha, end, [](uint8_t value) { return value != 0; });
+        if (visible != end)
+            seen = fImage->Row<TRGB>(y)[visible - alpha];
+    }
+    for (int y = 0; y < fImage->Height(); ++y)
+        for (int x = 0; x < fImage->Width(); ++x)
+            if (fAlpha->Scanline(y)[x] == 0)
+                fImage->Row<TRGB>(y)[x] = seen.value_or(TRGB{});
 }
 
 bool TIndexedPicture::IsGrayScale() const {

@@ -15,8 +15,8 @@ class TPXQuantizer;
 
 class TIndexedPicture {
 public:
-    // At most `colors` entries, 2 to 256. Pictures that have no more colours keep them exactly. The bitmap
-    // outlives this object.
+    // At most `colors` entries, 2 to 256. Pictures that have no more colours keep them exactly; with an alpha
+    // channel those of its transparent pixels don't count. The bitmap outlives this object.
     TIndexedPicture(TPXBitmap& bitmap, int colors);
     ~TIndexedPicture();
 
@@ -29,8 +29,10 @@ public:
 private:
     bool KeepIndexes(int colors);
     void Quantize(int colors);
+    void DropTransparentColors();
 
     TPXBitmap* fImage;
+    std::shared_ptr<const TPXBitmap> fAlpha;
     std::unique_ptr<TPXBitmap> fCopy;
     std::unique_ptr<TPXQuantizer> fQuantizer;
     std::vector<TRGB> fPalette;

@@ -60,6 +60,7 @@ private:
     void LayOut();
     TFormatPage& Page() const;
     void PageChanged();
+    void FillPage();
     bool MakeResult();
     void MirrorSource();
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "foundation/desktop/file_names.h"
+#include "params/file_form.h"
 #include "platform/geometry.h"
 #include <QRegularExpression>
 
@@ -36,27 +37,27 @@ void TIOPSGroup::SetPS_PaperSize(TIOPDFPaperSize size) {
     PS_PaperHeight = PaperSizes[size].Height;
 }
 
-TPXPageLayout TIOPDFGroup::PDF_PaperLayout() const {
+TPXPageLayout TIOPDFPaper::PDF_PaperLayout() const {
     if (IsLedgerOrTabloid({PDF_PaperWidth, PDF_PaperHeight}))
         return pxlPortrait;
     return PDF_PaperHeight < PDF_PaperWidth ? pxlLandscape : pxlPortrait;
 }
 
-void TIOPDFGroup::SetPDF_PaperLayout(TPXPageLayout layout) {
+void TIOPDFPaper::SetPDF_PaperLayout(TPXPageLayout layout) {
     if (IsLedgerOrTabloid({PDF_PaperWidth, PDF_PaperHeight}) || PDF_PaperWidth == PDF_PaperHeight)
         return;
     if (layout != PDF_PaperLayout())
         std::swap(PDF_PaperWidth, PDF_PaperHeight);
 }
 
-TIOPDFPaperSize TIOPDFGroup::PDF_PaperSize() const {
+TIOPDFPaperSize TIOPDFPaper::PDF_PaperSize() const {
     if (PDF_PaperWidth == 0 && PDF_PaperHeight == 0)
         return pxpAuto;
     return PDF_PaperLayout() == pxlLandscape ? FindPaperSize({PDF_PaperHeight, PDF_PaperWidth})
                                              : FindPaperSize({PDF_PaperWidth, PDF_PaperHeight});
 }
 
-void TIOPDFGroup::SetPDF_PaperSize(TIOPDFPaperSize size) {
+void TIOPDFPaper::SetPDF_PaperSize(TIOPDFPaperSize size) {
     if (size == pxpUnknown)
         return;
     TSize paper = size == pxpAuto ? TSize{} : PaperSizes[size];

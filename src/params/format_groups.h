@@ -1,5 +1,5 @@
 // The parameters that belong to one file format, as plain values with their defaults. TIOParams is made of
-// them; values that pull others along are accessors of TIOParams itself.
+// them and of file_form.h; values that pull others along are accessors of TIOParams itself.
 #pragma once
 
 #include <array>
@@ -13,64 +13,36 @@
 namespace pixolan {
 
 struct TIOTIFFGroup {
-    TIOTIFFCompression TIFF_Compression = ioTIFF_UNCOMPRESSED;
     int TIFF_SubIndex = -1; // sub-image of the page to read, -1 the page itself
-    TIOTIFFPhotometInterpret TIFF_PhotometInterpret = ioTIFF_RGB;
-    int TIFF_PlanarConf = 1;
-    int TIFF_NewSubfileType = 0;
-    int TIFF_XPos = 0;
-    int TIFF_YPos = 0;
-    int TIFF_GetTile = -1; // tile to read alone, -1 the whole image
+    int TIFF_GetTile = -1;  // tile to read alone, -1 the whole image
     QByteArray TIFF_DocumentName;
     QByteArray TIFF_ImageDescription;
     QByteArray TIFF_PageName;
-    int TIFF_PageNumber = -1;
-    int TIFF_PageCount = -1;
     bool TIFF_EnableAdjustOrientation = false;
     int TIFF_JPEGQuality = 80;
-    TIOJPEGColorspace TIFF_JPEGColorSpace = ioJPEG_YCbCr;
-    int TIFF_FillOrder = 1;
     int TIFF_ZIPCompression = 1; // 0 fastest, 1 default, 2 smallest
     int TIFF_StripCount = 0;     // 0 lets the writer choose
-    TIOByteOrder TIFF_ByteOrder = ioLittleEndian;
     QByteArray TIFF_PhotoshopImageResources;
-    bool TIFF_BigTIFF = false;
     bool TIFF_Normalize32fImages = true;
 };
 
 struct TIOGIFGroup {
-    QByteArray GIF_Version = "GIF89a";
-    int GIF_XPos = 0; // place of the frame on the logical screen
-    int GIF_YPos = 0;
-    int GIF_DelayTime = 0; // hundredths of a second
-    int GIF_LoopCount = 0; // how often the animation repeats; 0 for ever, -1 not at all
-    bool GIF_FlagTranspColor = false;
-    TRGB GIF_TranspColor = {};
-    bool GIF_Interlaced = false;
-    int GIF_WinWidth = 0; // the logical screen
-    int GIF_WinHeight = 0;
-    TRGB GIF_Background = {};
-    int GIF_Ratio = 0;
     QStringList GIF_Comments;
-    TPXGIFAction GIF_Action = ioGIF_DrawBackground;
     bool GIF_RAWLoad = false;
 };
 
 struct TIOJPEGGroup {
-    TIOJPEGColorspace JPEG_ColorSpace = ioJPEG_YCbCr;
     int JPEG_Quality = 80; // 1 to 100
     TIOJPEGDctMethod JPEG_DCTMethod = ioJPEG_ISLOW;
     TIOJPEGCromaSubsampling JPEG_CromaSubsampling = ioJPEG_HIGH;
     bool JPEG_OptimalHuffman = false;
     int JPEG_Smooth = 0;
-    bool JPEG_Progressive = false;
     TIOJPEGScale JPEG_Scale = ioJPEG_FULLSIZE;
     int JPEG_Scale_Used = 1; // the divisor that the reader applied
     bool JPEG_EnableAdjustOrientation = false;
 };
 
 struct TIOJ2000Group {
-    TIOJ2000ColorSpace J2000_ColorSpace = ioJ2000_RGB;
     double J2000_Rate = 0.95;
     TIOJ2000ScalableBy J2000_ScalableBy = ioJ2000_Rate;
     int J2000_SubSamplingH = 1;
@@ -79,32 +51,12 @@ struct TIOJ2000Group {
     double J2000_Quality = 100.0;
 };
 
-struct TIOPCXGroup {
-    int PCX_Version = 5;
-    TIOPCXCompression PCX_Compression = ioPCX_RLE;
-};
-
-struct TIOBMPGroup {
-    TIOBMPVersion BMP_Version = ioBMP_BM3;
-    TIOBMPCompression BMP_Compression = ioBMP_UNCOMPRESSED;
-    bool BMP_HandleTransparency = false;
-};
-
 struct TIOIconGroup {
-    static constexpr int MaxImages = 32;
-
     TRGB ICO_Background = {255, 255, 255};
-    TIOICOFormat ICO_Format = pxifICO;
-    std::array<TSize, MaxImages> ICO_Sizes = {}; // of the images in the icon; unused ones are 0 x 0
-    std::array<int, MaxImages> ICO_BitCount = {8};
-    int CUR_XHotSpot = 0;
-    int CUR_YHotSpot = 0;
     TRGB CUR_Background = {255, 255, 255};
 };
 
 struct TIOPNGGroup {
-    bool PNG_Interlaced = false;
-    TRGB PNG_Background = {};
     TIOPNGFilter PNG_Filter = ioPNG_FILTER_NONE;
     int PNG_Compression = 5;  // 0 to 9
     QStringList PNG_TextKeys; // the texts: key and value have the same index
@@ -120,7 +72,6 @@ struct TIODICOMGroup {
     double DICOM_WindowCenter = 0;
     double DICOM_WindowWidth = 0;
     bool DICOM_RangeAdjusted = false;
-    bool DICOM_ContainsImage = true;
     int DICOM_JPEGQuality = 80;
     double DICOM_J2000Rate = 0.07;
 };
@@ -129,23 +80,14 @@ struct TIOPSDGroup {
     bool PSD_LoadLayers = false;
     bool PSD_ReplaceLayers = true;
     bool PSD_HasPremultipliedAlpha = false;
-    bool PSD_HasMergedImage = true;
     bool PSD_LargeDocumentFormat = false;
     QByteArray PSD_SelectLayer;
 };
 
 struct TIOTGAGroup {
-    int TGA_XPos = 0;
-    int TGA_YPos = 0;
-    bool TGA_Compressed = true;
     QByteArray TGA_Descriptor;
     QByteArray TGA_Author;
     QByteArray TGA_ImageName;
-    double TGA_Date = 0; // days since 1899-12-30; a reset takes the present time
-    TRGB TGA_Background = {};
-    double TGA_AspectRatio = 1.0;
-    double TGA_Gamma = 2.2;
-    bool TGA_GrayLevel = false;
 };
 
 struct TIOPXMGroup {
@@ -169,8 +111,6 @@ struct TIOPSGroup {
 double PDFDateToDateTime(const QString& text);
 
 struct TIOPDFGroup {
-    int PDF_PaperWidth = 595; // points
-    int PDF_PaperHeight = 842;
     int PDF_PageMargin = 0;
     TIOPDFImageOptions PDF_ImageOptions;
     TIOPDFCompression PDF_Compression = ioPDF_G4FAX;
@@ -183,12 +123,6 @@ struct TIOPDFGroup {
     QString PDF_CreateDate;
     QString PDF_ModifyDate;
     QString PDF_FileVersion;
-
-    // Ledger and Tabloid are one sheet in two orientations; both count as portrait and are never turned.
-    TPXPageLayout PDF_PaperLayout() const;
-    void SetPDF_PaperLayout(TPXPageLayout layout);
-    TIOPDFPaperSize PDF_PaperSize() const;
-    void SetPDF_PaperSize(TIOPDFPaperSize size);
 
     // Days since 1899-12-30, 0 when the text is empty or no PDF date.
     double PDF_CreateDate2() const;
@@ -237,7 +171,6 @@ struct TIOBMPRAWGroup {
 };
 
 struct TIOQZNGroup {
-    int QZN_Compression = -1;
     QString QZN_Description;
     int QZN_SaveAsVersion = -1;
     bool QZN_GetThumbnail = false;

@@ -4,6 +4,7 @@
 //
 //   general values, size, resolution, aliases      io_params.cpp
 //   defaults and copies                            io_params_assign.cpp
+//   how a file holds its picture                   file_form.h
 //   values of single formats                       format_groups.h, format_groups.cpp
 //   EXIF and GPS fields and their texts            exif_fields.h, exif_fields.cpp, exif_texts.cpp
 //   IPTC, XMP, dictionary, colour profiles         io_params_metadata.cpp
@@ -20,10 +21,10 @@
 #include <vector>
 
 #include "params/exif/exif_fields.h"
+#include "params/file_form.h"
 #include "params/format_groups.h"
 #include "params/tiff/tiff_container.h"
 #include <functional>
-#include <tuple>
 
 namespace pixolan {
 
@@ -55,13 +56,12 @@ protected:
     ~TIOParamsOwner() = default;
 };
 
-class TIOParams : public TIOExifFields,
+class TIOParams : public TIOFileForm,
+                  public TIOExifFields,
                   public TIOTIFFGroup,
                   public TIOGIFGroup,
                   public TIOJPEGGroup,
                   public TIOJ2000Group,
-                  public TIOPCXGroup,
-                  public TIOBMPGroup,
                   public TIOIconGroup,
                   public TIOPNGGroup,
                   public TIODICOMGroup,
@@ -94,8 +94,6 @@ public:
     // ---- General ----
     QString Filename;
     TIOFileType FileType = {}; // of the last read or write, 0 none
-    int BitsPerSample = 8;
-    int SamplesPerPixel = 3;
     int Width = 0;
     int Height = 0;
     int OriginalWidth = 0; // in the file, before any scaling while loading
@@ -106,6 +104,9 @@ public:
     bool NativePixelFormat = false; // readers keep the file's pixel format instead of giving 24 bits
     bool GetMetaData = true;
     bool IsResource = false; // no file header
+    // The colour that a reader has given the view, and the one before; clNone unless a reader has.
+    TColor FileBackground = clNone;
+    TColor FormerBackground = clNone;
     bool Lossless = false;
 
     QString FileTypeStr() const;
@@ -256,11 +257,27 @@ public:
     TPXDicomTags& DICOM_Tags();
 
     // ---- From one file to the next (io_params_last_file.cpp) ----
-    // Forgets the metadata, the colour spaces that a reader has set, and an index that was tied to another
+    // Forgets the metadata, what only a reader has set of the form, and an index that was tied to another
     // file.
     void ForgetLastFile(const QString& nextFileName);
-    // Does that, takes name and type, and runs the reader.
+    // Does that, takes name and type, and runs the reader. Whoever brings a picture by another way than the
+    // IO component's sets its form in here too.
     void ReadFrom(const QString& fileName, TIOFileType fileType, const std::function<void()>& read);
+    // The present form counts as what a reader has left.
+    void TakeFormAsRead() { fFormAfterRead = *this; }
+    void TakeCodingAsRead(const TIOPixelCoding& coding);
+    // Files get this depth, even where a reader has just reported the same.
+    void AskForDepth(int bitsPerSample, int samplesPerPixel);
+    // Whether the caller has set the depth since. Otherwise a file gets the one that its picture needs.
+    bool IsDepthSetByCaller() const {
+        return BitsPerSample != fFormAfterRead.BitsPerSample ||
+               SamplesPerPixel != fFormAfterRead.SamplesPerPixel;
+    }
+    // A field of the form as the caller wants it, whatever the last file had there.
+    template <typename T, typename TForm>
+    const T& WantedByCaller(T TForm::*field) const {
+        return this->*field == fFormAfterRead.*field ? fFormBeforeRead.*field : this->*field;
+    }
     // Until it is set anew, the index holds for this file only; without a name, for no further one.
     void TieImageIndexTo(const QString& fileName) { fIndexedFile = fileName; }
 
@@ -292,9 +309,6 @@ private:
         int AVI = 0;
         int MediaFile = 0;
     };
-    using TColorSpaces =
-        std::tuple<TIOJPEGColorspace, TIOJ2000ColorSpace, TIOTIFFPhotometInterpret, TIOJPEGColorspace, bool>;
-    auto ColorSpaces();
 
     TIOParamsOwner* fOwner = nullptr;
     TPXBitmap* fOwnerBitmap = nullptr;
@@ -304,8 +318,8 @@ private:
     TIndexes fIndexes;
     TCounts fCounts;
     std::optional<QString> fIndexedFile;
-    TColorSpaces fColorSpacesBeforeRead; // the caller's
-    TColorSpaces fColorSpacesAfterRead;
+    TIOFileForm fFormBeforeRead; // the caller's
+    TIOFileForm fFormAfterRead;
     bool fGetThumbnail = false;
     bool fJPEGGetExifThumbnail = false;
     bool fEnableAdjustOrientation = false;

@@ -26,9 +26,9 @@ struct TGroupList {
     }
 };
 using TPlainGroups =
-    TGroupList<TIOTIFFGroup, TIOGIFGroup, TIOJPEGGroup, TIOJ2000Group, TIOPCXGroup, TIOBMPGroup, TIOIconGroup,
-               TIOPNGGroup, TIODICOMGroup, TIOPSDGroup, TIOTGAGroup, TIOPXMGroup, TIOPSGroup, TIOPDFGroup,
-               TIORAWGroup, TIOBMPRAWGroup, TIOQZNGroup, TIOSVGGroup, TIOWICGroup>;
+    TGroupList<TIOFileForm, TIOTIFFGroup, TIOGIFGroup, TIOJPEGGroup, TIOJ2000Group, TIOIconGroup, TIOPNGGroup,
+               TIODICOMGroup, TIOPSDGroup, TIOTGAGroup, TIOPXMGroup, TIOPSGroup, TIOPDFGroup, TIORAWGroup,
+               TIOBMPRAWGroup, TIOQZNGroup, TIOSVGGroup, TIOWICGroup>;
 
 }
 
@@ -39,8 +39,6 @@ void TIOParams::SetDefaultParams() {
     FreeColorMap();
     Filename.clear();
     FileType = 0;
-    BitsPerSample = 8;
-    SamplesPerPixel = 3;
     NativePixelFormat = false;
     const TPXBitmap* image = PXBitmap();
     Width = image ? image->Width() : 0;
@@ -58,7 +56,8 @@ void TIOParams::SetDefaultParams() {
     IsResource = false;
 
     TPlainGroups::Reset(*this);
-    fColorSpacesBeforeRead = fColorSpacesAfterRead = {};
+    TGA_Date = DateTimeToDays(QDateTime::currentDateTime());
+    fFormBeforeRead = fFormAfterRead = *this;
     fEnableAdjustOrientation = TIFF_EnableAdjustOrientation = JPEG_EnableAdjustOrientation =
         defaults.EnableAdjustOrientation;
     fTIFFOrientation = 1;
@@ -73,7 +72,6 @@ void TIOParams::SetDefaultParams() {
     fDicomCompression = pxdcUncompressed;
     fDicomTags.reset();
     PSD_LoadLayers = defaults.PSD_LoadLayers;
-    TGA_Date = DateTimeToDays(QDateTime::currentDateTime());
     AVI_FrameDelayTime = 0;
     RAW_HalfSize = defaults.RAW_HalfSize;
     RAW_QuickInterpolate = defaults.RAW_QuickInterpolate;
@@ -128,8 +126,6 @@ void TIOParams::Assign(const TIOParams& source) {
 
     Filename = source.Filename;
     FileType = source.FileType;
-    BitsPerSample = source.BitsPerSample;
-    SamplesPerPixel = source.SamplesPerPixel;
     Width = source.Width;
     Height = source.Height;
     OriginalWidth = source.OriginalWidth;
@@ -143,12 +139,14 @@ void TIOParams::Assign(const TIOParams& source) {
     fIndexes = source.fIndexes;
     fCounts = source.fCounts;
     fIndexedFile = source.fIndexedFile;
-    fColorSpacesBeforeRead = source.fColorSpacesBeforeRead;
-    fColorSpacesAfterRead = source.fColorSpacesAfterRead;
+    fFormBeforeRead = source.fFormBeforeRead;
+    fFormAfterRead = source.fFormAfterRead;
     fGetThumbnail = source.fGetThumbnail;
     fJPEGGetExifThumbnail = source.fJPEGGetExifThumbnail;
     GetMetaData = source.GetMetaData;
     IsResource = source.IsResource;
+    FileBackground = source.FileBackground;
+    FormerBackground = source.FormerBackground;
     fEnableAdjustOrientation = source.fEnableAdjustOrientation;
     fImageQuality = source.fImageQuality;
     Lossless = source.Lossless;
@@ -187,40 +185,27 @@ void CopyExifFields(const TIOParams& source, TIOParams& destination, bool withTh
 }
 
 void TIOParams::AssignCompressionInfo(const TIOParams& source, bool includePDFInfo) {
-    BitsPerSample = source.BitsPerSample;
-    SamplesPerPixel = source.SamplesPerPixel;
+    // With the knowledge of who has set what.
+    static_cast<TIOPixelCoding&>(*this) = source;
+    static_cast<TIOPixelCoding&>(fFormBeforeRead) = source.fFormBeforeRead;
+    static_cast<TIOPixelCoding&>(fFormAfterRead) = source.fFormAfterRead;
 
-    TIFF_Compression = source.TIFF_Compression;
-    TIFF_PhotometInterpret = source.TIFF_PhotometInterpret;
-    TIFF_PlanarConf = source.TIFF_PlanarConf;
     SetTIFF_Orientation(source.TIFF_Orientation());
     TIFF_EnableAdjustOrientation = source.TIFF_EnableAdjustOrientation;
     TIFF_JPEGQuality = source.TIFF_JPEGQuality;
-    TIFF_JPEGColorSpace = source.TIFF_JPEGColorSpace;
-    TIFF_FillOrder = source.TIFF_FillOrder;
     TIFF_ZIPCompression = source.TIFF_ZIPCompression;
     TIFF_StripCount = source.TIFF_StripCount;
     TIFF_Normalize32fImages = source.TIFF_Normalize32fImages;
 
-    GIF_Interlaced = source.GIF_Interlaced;
-
-    JPEG_ColorSpace = source.JPEG_ColorSpace;
     JPEG_Quality = source.JPEG_Quality;
     JPEG_DCTMethod = source.JPEG_DCTMethod;
     JPEG_CromaSubsampling = source.JPEG_CromaSubsampling;
     JPEG_OptimalHuffman = source.JPEG_OptimalHuffman;
     JPEG_Smooth = source.JPEG_Smooth;
-    JPEG_Progressive = source.JPEG_Progressive;
 
     static_cast<TIOJ2000Group&>(*this) = source;
-    static_cast<TIOPCXGroup&>(*this) = source;
-    static_cast<TIOBMPGroup&>(*this) = source;
-    ICO_Format = source.ICO_Format;
-    PNG_Interlaced = source.PNG_Interlaced;
     PNG_Filter = source.PNG_Filter;
     PNG_Compression = source.PNG_Compression;
-    TGA_Compressed = source.TGA_Compressed;
-    TGA_GrayLevel = source.TGA_GrayLevel;
     PS_Compression = source.PS_Compression;
     PDF_Compression = source.PDF_Compression;
     if (includePDFInfo) {
@@ -233,7 +218,6 @@ void TIOParams::AssignCompressionInfo(const TIOParams& source, bool includePDFIn
     SetDICOM_Compression(source.DICOM_Compression());
     DICOM_JPEGQuality = source.DICOM_JPEGQuality;
     DICOM_J2000Rate = source.DICOM_J2000Rate;
-    QZN_Compression = source.QZN_Compression;
     SVG_ImageCompression = source.SVG_ImageCompression;
     PSD_LargeDocumentFormat = source.PSD_LargeDocumentFormat;
     fImageQuality = source.fImageQuality;

@@ -3,34 +3,54 @@
 
 namespace pixolan {
 
-// Readers report in them what writers then obey.
-auto TIOParams::ColorSpaces() {
-    return std::tie(JPEG_ColorSpace, J2000_ColorSpace, TIFF_PhotometInterpret, TIFF_JPEGColorSpace,
-                    TGA_GrayLevel);
+// Calls `work` with each field of tuples of the same kind.
+template <typename F, typename TFields, typename... TOthers>
+static void ForEachField(F&& work, TFields fields, TOthers... others) {
+    [&]<size_t... I>(std::index_sequence<I...>) {
+        const auto workOn = [&]<size_t N>(std::integral_constant<size_t, N>) {
+            work(std::get<N>(fields), std::get<N>(others)...);
+        };
+        (workOn(std::integral_constant<size_t, I>()), ...);
+    }
+    (std::make_index_sequence<std::tuple_size_v<TFields>>());
 }
 
 void TIOParams::ForgetLastFile(const QString& nextFileName) {
     ResetInfo({});
-    DICOM_ContainsImage = true;
+    fTIFFOrientation = 1;
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);
-    // One that differs from what the reader left has been set by the caller since.
-    auto restore = [](auto& value, auto before, auto after) {
-        if (value == after)
-            value = before;
-    };
-    [&]<size_t... I>(std::index_sequence<I...>) {
-        (restore(std::get<I>(ColorSpaces()), std::get<I>(fColorSpacesBeforeRead),
-                 std::get<I>(fColorSpacesAfterRead)),
-         ...);
-    }
-    (std::make_index_sequence<std::tuple_size_v<TColorSpaces>>());
-    fColorSpacesBeforeRead = fColorSpacesAfterRead = ColorSpaces();
+    ForEachField(
+        [](auto& value, const auto& before, const auto& after) {
+            // One that differs from what the reader left has been set by the caller since.
+            if (value == after)
+                value = before;
+        },
+        Fields(), fFormBeforeRead.Fields(), fFormAfterRead.Fields());
+    DICOM_ContainsImage = true; // a report without pixels is one file's affair, whoever has asked for it
+    fFormBeforeRead = fFormAfterRead = *this;
+}
+
+void TIOParams::TakeCodingAsRead(const TIOPixelCoding& coding) {
+    TIOPixelCoding read = coding;
+    ForEachField(
+        [](auto& value, auto& after, const auto& now) {
+            if (value != now)
+                value = after = now;
+        },
+        CodingFields(), fFormAfterRead.CodingFields(), read.CodingFields());
+}
+
+void TIOParams::AskForDepth(int bitsPerSample, int samplesPerPixel) {
+    BitsPerSample = bitsPerSample;
+    SamplesPerPixel = samplesPerPixel;
+    fFormAfterRead.BitsPerSample = 0; // what no reader reports
 }
 
 void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const std::function<void()>& read) {
     ForgetLastFile(fileName);
     const std::optional<QString> indexedFile = fIndexedFile;
+    const TIOFileForm callers = fFormBeforeRead;
     Filename = fileName;
     FileType = fileType;
     read();
@@ -40,7 +60,8 @@ void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const st
     // That one stands for many, and its reader says which it was.
     if (fileType != ioOtherWIC)
         FileType = fileType;
-    fColorSpacesAfterRead = ColorSpaces();
+    fFormBeforeRead = callers;
+    TakeFormAsRead();
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/exact_colors.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/row_progress.h"
@@ -57,9 +58,14 @@ QByteArray AlphaSamples(const TPXBitmap& bitmap) {
 
 }
 
-TIOPDFCompression SuitablePdfCompression(TIOPDFCompression wanted, TPXPixelFormat format) {
-    if (format == px1g)
+// The fax codings, one of which is the default, say nothing about colours: photographs go as JPEG, drawings
+// unchanged.
+static TIOPDFCompression SuitableCompression(TIOPDFCompression wanted, const TPXBitmap& bitmap) {
+    const bool isFax = wanted == ioPDF_G4FAX || wanted == ioPDF_G3FAX2D;
+    if (bitmap.PixelFormat() == px1g)
         return wanted == ioPDF_JPEG ? ioPDF_G4FAX : wanted;
+    if (isFax)
+        return IndexExactly(bitmap, 256).Bitmap ? ioPDF_LZW : ioPDF_JPEG;
     return wanted == ioPDF_JPEG || wanted == ioPDF_LZW ? wanted : ioPDF_UNCOMPRESSED;
 }
 
@@ -75,8 +81,7 @@ TPdfImage CodePdfImage(const TPXBitmap& bitmap, const TIOParams& params, TProgre
     image.Alpha = AlphaSamples(bitmap);
     TMemoryStream coded;
     std::atomic<bool> failed = false;
-    const TIOPDFCompression compression =
-        SuitablePdfCompression(params.PDF_Compression, bitmap.PixelFormat());
+    const TIOPDFCompression compression = SuitableCompression(params.PDF_Compression, bitmap);
     switch (compression) {
     case ioPDF_G4FAX:
     case ioPDF_G3FAX2D: {

@@ -10,9 +10,6 @@ namespace pixolan {
 class TIOParams;
 class TPXBitmap;
 
-// What is written when `wanted` doesn't suit the picture.
-TIOPDFCompression SuitablePdfCompression(TIOPDFCompression wanted, TPXPixelFormat format);
-
 // One bit a pixel for px1g, else red, green and blue. Incomplete when `progress` was told to stop.
 TPdfImage CodePdfImage(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress);
 

@@ -2,6 +2,7 @@
 #include "pdf/io_pdf.h"
 
 #include "codecs/guard.h"
+#include "codecs/written_picture.h"
 #include "foundation/containers/dictionary.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
@@ -45,10 +46,10 @@ void AddPage(TPixolanIO& io, TPXPDFBuilder& builder) {
     }
     if (!io.PrepareBitmap(true, {}, false) || io.PXBitmap()->IsEmpty())
         return io.SetAborting(true);
-    const TPXBitmap& bitmap = *io.PXBitmap();
-    if (PXGlobalSettings().AutoSetBitDepth())
-        io.Params().UpdateBitDepth(bitmap.PixelFormat() == px1g ? px1g : px24RGB, ioPDF);
-    RunCodec(progress, [&] { builder.AddPageWithImage(bitmap, io.Params(), progress); });
+    RunCodec(progress, [&] {
+        TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioPDF);
+        builder.AddPageWithImage(picture.Bitmap(), io.Params(), progress);
+    });
 }
 
 void WriteDocument(TPixolanIO& io, TStream& stream) {

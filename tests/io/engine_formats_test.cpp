@@ -3,6 +3,7 @@
 
 #include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/written_picture.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include "support/printing.h"
@@ -35,6 +36,8 @@ TEST(EngineFormats, ComeBackByTheirContentFromTheMiddleOfAStream) {
             loader.Params().NativePixelFormat = isNative;
             ASSERT_TRUE(loader.LoadFromStream(stream, 0));
             EXPECT_EQ(loader.Params().FileType, type);
+            if (type == ioDICOM) // has no transparency
+                LayOverWhite(*saver.PXBitmap());
             for (const auto& [x, y] : {std::pair(0, 0), {36, 3}, {11, 19}}) {
                 EXPECT_EQ(loader.PXBitmap()->Pixels(x, y), saver.PXBitmap()->Pixels(x, y));
                 EXPECT_EQ(loader.PXBitmap()->Alpha(x, y), type == ioDICOM ? 255 : 100 + x + y);

@@ -190,15 +190,15 @@ TEST(SimpleFormats, DcxTakesPagesAnywhere) {
     EXPECT_EQ(ReadFile(name), "no container");
 }
 
-TEST(SimpleFormats, PortableMapsKeepSixteenBitsInFilesOnly) {
-    QTemporaryDir folder;
+TEST(SimpleFormats, PortableMapsKeepSixteenBits) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(1, 1, px48RGB);
     io.PXBitmap()->SetPixels_px48RGB(0, 0, {0x4142, 0x4344, 0x4546});
     io.Params().PXM_Comments << "note";
-    EXPECT_EQ(Saved(io, ioPXM), "P6 \n# note\n1 1 255\nACE");
-    io.SaveToFile(folder.filePath("a.ppm"), 0);
-    EXPECT_EQ(ReadFile(folder.filePath("a.ppm")), "P6 \n# note\n1 1 65535\nABCDEF");
+    EXPECT_EQ(Saved(io, ioPXM), "P6 \n# note\n1 1 65535\nABCDEF");
+    io.PXBitmap()->Allocate(1, 1, px16g);
+    io.PXBitmap()->SetPixels_px16g(0, 0, 0x4142);
+    EXPECT_EQ(Saved(io, ioPXM), "P5 \n# note\n1 1 65535\nAB");
     ASSERT_TRUE(Load(io, "P2 #  two words \n1 1 1000 500"));
     EXPECT_EQ(io.Params().PXM_Comments, QStringList{"two words"});
     EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).g, 127);

@@ -233,8 +233,7 @@ TEST(SystemCodecs, PagesOfATiffFileAreFramesWithTheirOwnTags) {
     EXPECT_EQ(reader.QueryMetadata("/ifd/{ushort=259}").toInt(), 5);
     EXPECT_EQ(reader.QueryMetadata("/ifd/{ushort=271}").toString(), "Maker");
     EXPECT_EQ(reader.QueryMetadata("/ifd/exif/{ushort=33437}").toDouble(), 2.5);
-    // The transparent half lies over white.
-    EXPECT_LE(Distance(frame.Pixels(0, 0), {155, 155, 255}), 1);
+    EXPECT_EQ(frame.Alpha(0, 0), 100);
     EXPECT_FALSE(reader.GetFrame(2, &frame));
 }
 

@@ -122,6 +122,7 @@ bool TPXWia::ReadPage(const QUuid& format, const QByteArray& bytes) {
             params->UpdateDpi(read.DpiX(), read.DpiY());
             params->BitsPerSample = read.BitsPerSample;
             params->SamplesPerPixel = read.SamplesPerPixel;
+            params->TakeFormAsRead();
             params->Width = read.Width;
             params->Height = read.Height;
         } else if (params) {

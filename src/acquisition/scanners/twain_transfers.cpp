@@ -54,6 +54,7 @@ public:
     void Describe(TIOParams& params) const {
         params.SamplesPerPixel = fInfo.SamplesPerPixel;
         params.BitsPerSample = fInfo.BitsPerPixel / std::max(fInfo.SamplesPerPixel, 1);
+        params.TakeFormAsRead();
         // Who has made the pixels square has set the resolution that goes with them.
         if (Bitmap.Width() == fSize.width() && Bitmap.Height() == fSize.height())
             params.UpdateDpi(DpiX(), DpiY());

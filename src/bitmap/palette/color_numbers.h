@@ -9,16 +9,18 @@
 
 namespace pixolan {
 
-class TColorNumbers {
+// For TRGB and TRGBA.
+template <typename TColor>
+class TColorTable {
 public:
-    explicit TColorNumbers(int capacity)
+    explicit TColorTable(int capacity)
         : fCapacity(size_t(capacity)), fSlots(std::bit_ceil(size_t(capacity) * 4 + 1)) {}
 
     // -1 for a colour that is not there.
-    int IndexOf(TRGB color) const { return fSlots[Find(color)] - 1; }
+    int IndexOf(TColor color) const { return fSlots[Find(color)] - 1; }
 
     // False for a new colour when there is no room left.
-    bool Add(TRGB color) {
+    bool Add(TColor color) {
         int& slot = fSlots[Find(color)];
         if (slot != 0)
             return true;
@@ -29,12 +31,14 @@ public:
         return true;
     }
 
-    const std::vector<TRGB>& Colors() const { return fColors; }
+    const std::vector<TColor>& Colors() const { return fColors; }
 
 private:
     // Where the colour is or would be. Three slots of four are empty.
-    size_t Find(TRGB color) const {
+    size_t Find(TColor color) const {
         uint32_t key = uint32_t(color.r) << 16 | uint32_t(color.g) << 8 | color.b;
+        if constexpr (requires { color.a; })
+            key |= uint32_t(color.a) << 24;
         size_t i = (key * 2654435761u >> 8) & (fSlots.size() - 1);
         while (fSlots[i] != 0 && fColors[size_t(fSlots[i] - 1)] != color)
             i = (i + 1) & (fSlots.size() - 1);
@@ -43,7 +47,12 @@ private:
 
     size_t fCapacity;
     std::vector<int> fSlots; // numbers from 1 on, 0 for none
-    std::vector<TRGB> fColors;
+    std::vector<TColor> fColors;
+};
+
+class TColorNumbers : public TColorTable<TRGB> {
+public:
+    using TColorTable::TColorTable;
 };
 
 }

@@ -16,7 +16,7 @@ static bool IsBlackAndWhite(const std::vector<TRGB>& palette) {
 }
 
 TPXPixelFormat BmpPixelFormat(const TBmpHeader& header, bool isNative) {
-    if (header.BitCount == 1 && (isNative || IsBlackAndWhite(header.Palette)))
+    if (header.BitCount == 1 && IsBlackAndWhite(header.Palette))
         return px1g;
     if (header.BitCount <= 8)
         return isNative ? px8p : px24RGB;

@@ -95,7 +95,7 @@ void TIconReader::DescribeImages(const std::vector<TIconDirectoryEntry>& entries
     if (fType == itCursor)
         return;
     fParams.ICO_Sizes = {};
-    for (size_t i = 0; i < std::min<size_t>(entries.size(), TIOIconGroup::MaxImages); ++i) {
+    for (size_t i = 0; i < std::min<size_t>(entries.size(), TIOFileForm::MostIconImages); ++i) {
         if (entries[i].Reserved != 0 && entries[i].Width != entries[i].Height)
             throw EImageDataError("ICO", "the directory holds something else");
         fParams.ICO_Sizes[i] = entries[i].Size();

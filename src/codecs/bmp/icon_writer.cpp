@@ -8,6 +8,7 @@
 #include "codecs/png/png.h"
 #include "codecs/row_progress.h"
 #include "foundation/definitions/pixel_formats.h"
+#include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/bits.h"
 #include "params/io_params.h"
@@ -55,8 +56,11 @@ TIconBitmapWriter::TIconBitmapWriter(TStream& stream, TPXBitmap& image, int bitC
 void TIconBitmapWriter::PreparePicture() {
     if (fBitCount == 1) {
         fPalette = {{0, 0, 0}, {255, 255, 255}};
-        if (fImage->PixelFormat() != px1g)
-            fCopy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod).Bitmap;
+        if (fImage->PixelFormat() != px1g) {
+            TBilevelCopy copy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod);
+            fPalette.assign(copy.Colors.begin(), copy.Colors.end());
+            fCopy = std::move(copy.Bitmap);
+        }
     } else if (fBitCount <= 8) {
         fReservesBlack = fContent == TIconContent::OnePictureInSizes && fImage->PixelFormat() != px8p;
         fIndexed = std::make_unique<TIndexedPicture>(*fImage, (1 << fBitCount) - fReservesBlack);
@@ -137,6 +141,23 @@ void TIconBitmapWriter::Write(TIOParams& params) {
     WriteMask();
 }
 
+// The directory has no room for more.
+static TSize FitIcon(TSize size) {
+    constexpr int LongestSide = 256;
+    return std::max(size.Width, size.Height) <= LongestSide
+               ? size
+               : CalcProportionalFit(size, {LongestSide, LongestSide});
+}
+
+static void ResizeImage(TPXBitmap& image, TSize size) {
+    if (image.IsSize(size.Width, size.Height))
+        return;
+    if (image.PixelFormat() == px8p)
+        image.SetPixelFormat(px24RGB);
+    image.Resample(size.Width, size.Height,
+                   image.PixelFormat() == px1g ? rfNone : PXGlobalSettings().DefaultResampleFilter());
+}
+
 // ---- The directory ----
 
 // A side of 256 or more is told as 0; the image itself knows better.
@@ -207,17 +228,15 @@ void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::
     RunCodec(progress, [&] {
         CheckWrittenSize("ICO", bitmap);
         params.FreeColorMap();
-        const bool isBilevel = bitmap.PixelFormat() == px1g;
-        if (isBilevel)
+        if (bitmap.PixelFormat() == px1g)
             params.BitsPerSample = params.SamplesPerPixel = 1;
         WriteIcon(stream, sizes.size(), progress, [&](size_t i) {
-            const TSize size = sizes[i];
-            if (size.Width < 1 || size.Height < 1)
-                throw EImageDataError("ICO",
-                                      FormatTextDot("an image of %d x %d pixels", size.Width, size.Height));
+            if (sizes[i].Width < 1 || sizes[i].Height < 1)
+                throw EImageDataError(
+                    "ICO", FormatTextDot("an image of %d x %d pixels", sizes[i].Width, sizes[i].Height));
+            const TSize size = FitIcon(sizes[i]);
             TPXBitmap image(bitmap);
-            image.Resample(size.Width, size.Height,
-                           isBilevel ? rfNone : PXGlobalSettings().DefaultResampleFilter());
+            ResizeImage(image, size);
             const int asked = i < bitCounts.size() ? bitCounts[i] : 0;
             const TPXSampleLayout layout = asked == 0
                                                ? TPXSampleLayout{params.BitsPerSample, params.SamplesPerPixel}
@@ -237,6 +256,7 @@ void IcoWriteMultiStream(TStream& stream, const std::vector<TIconImage>& images,
             TPXBitmap& image = *images[i].Bitmap;
             TIOParams& params = *images[i].Params;
             CheckWrittenSize("ICO", image);
+            ResizeImage(image, FitIcon({image.Width(), image.Height()}));
             if (image.PixelFormat() == px1g) {
                 params.BitsPerSample = params.SamplesPerPixel = 1;
             } else if (image.PixelFormat() != px8p && HasPartialAlpha(image)) {

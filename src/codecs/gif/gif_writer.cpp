@@ -95,12 +95,14 @@ static void WriteColorTable(TStream& stream, const TIndexes& picture) {
             stream.WriteValue(value);
 }
 
-static void WriteScreen(TStream& stream, const TPXBitmap& bitmap, const TIndexes& picture, TRGB background) {
+// It has room for the frame where that stands.
+static void WriteScreen(TStream& stream, const TPXBitmap& bitmap, const TIndexes& picture,
+                        const TIOParams& params) {
     stream.WriteBytes("GIF89a");
-    stream.WriteValue(uint16_t(bitmap.Width()));
-    stream.WriteValue(uint16_t(bitmap.Height()));
+    stream.WriteValue(uint16_t(std::min(params.GIF_XPos + bitmap.Width(), 0xFFFF)));
+    stream.WriteValue(uint16_t(std::min(params.GIF_YPos + bitmap.Height(), 0xFFFF)));
     stream.WriteValue(uint8_t(0x80 | (picture.Bits - 1) << 4 | (picture.Bits - 1)));
-    stream.WriteValue(uint8_t(FindNearestPaletteColor(picture.Palette, background)));
+    stream.WriteValue(uint8_t(FindNearestPaletteColor(picture.Palette, params.GIF_Background)));
     stream.WriteValue(uint8_t(0)); // square pixels
     WriteColorTable(stream, picture);
 }
@@ -161,7 +163,7 @@ void GifWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         const TIndexes picture = PrepareFrame(bitmap, params, params.BitsPerSample);
         if (!NotifyProgress(progress, 30))
             return;
-        WriteScreen(stream, bitmap, picture, params.GIF_Background);
+        WriteScreen(stream, bitmap, picture, params);
         WriteGraphicControl(stream, params, picture.TransparentIndex);
         if (!NotifyProgress(progress, 70))
             return;

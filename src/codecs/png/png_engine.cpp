@@ -234,9 +234,10 @@ static png_color_16 ToPngBackground(const TPngHeader& header) {
         const int gray = (color.r * 299 + color.g * 587 + color.b * 114 + 500) / 1000;
         background.gray = png_uint_16(gray * ((1 << header.BitDepth) - 1) / 255);
     } else {
-        background.red = color.r;
-        background.green = color.g;
-        background.blue = color.b;
+        const int scale = header.BitDepth == 16 ? 257 : 1;
+        background.red = png_uint_16(color.r * scale);
+        background.green = png_uint_16(color.g * scale);
+        background.blue = png_uint_16(color.b * scale);
     }
     return background;
 }

@@ -4,6 +4,7 @@
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/exact_colors.h"
 #include "codecs/guard.h"
 #include "codecs/indexed_picture.h"
 #include "codecs/metadata_blocks.h"
@@ -31,9 +32,11 @@ public:
 
 private:
     void ChooseForm(const TIOParams& params);
-    void UseSamples(TPXPixelFormat format);
-    void UseColors();
+    void UseSamples();
+    void UseTwoColors();
+    void UseColors(bool isDeep);
     void UsePalette();
+    void FillDeepRow(int y, uint8_t* row) const;
     void FillColorRow(int y, uint8_t* row) const;
     void FillPaletteRow(int y, uint8_t* row) const;
 
@@ -42,6 +45,7 @@ private:
     std::unique_ptr<TPXBitmap> fCopy;
     TPXBitmap* fAlpha = nullptr; // nothing when the picture is opaque
     std::unique_ptr<TIndexedPicture> fIndexed;
+    bool fReservesClear = false; // entry 0 stands for the transparent pixels
 };
 
 }
@@ -64,43 +68,67 @@ TPngPicture::TPngPicture(TPXBitmap& bitmap, const TIOParams& params) : fImage(&b
 
 void TPngPicture::ChooseForm(const TIOParams& params) {
     const TPXPixelFormat format = fImage->PixelFormat();
-    if (params.BitsPerSample == 1 && !fAlpha)
-        UseSamples(px1g);
+    const bool isDeep = params.BitsPerSample == 16;
+    if (!fAlpha && format == px1g && params.SamplesPerPixel == 1)
+        UseSamples();
+    else if (!fAlpha && params.BitsPerSample == 1)
+        UseTwoColors();
     else if (params.SamplesPerPixel > 1)
-        UseColors();
-    else if (format == px16g && params.BitsPerSample == 16 && !fAlpha)
-        UseSamples(px16g);
+        UseColors(isDeep && format == px48RGB);
+    else if (!fAlpha && isDeep && format == px16g)
+        UseSamples();
     else
         UsePalette();
 }
 
-void TPngPicture::UseSamples(TPXPixelFormat format) {
-    if (format == px1g && fImage->PixelFormat() != px1g) {
-        fCopy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod).Bitmap;
-        fImage = fCopy.get();
-    }
+void TPngPicture::UseSamples() {
     fHeader.ColorType = pngGray;
     fHeader.BitDepth = fImage->BitCount();
 }
 
-void TPngPicture::UseColors() {
-    if (fImage->PixelFormat() != px24RGB) {
+void TPngPicture::UseTwoColors() {
+    TBilevelCopy copy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod);
+    fCopy = std::move(copy.Bitmap);
+    fImage = fCopy.get();
+    UseSamples();
+    if (copy.Colors == std::array<TRGB, 2>{TRGB{0, 0, 0}, TRGB{255, 255, 255}})
+        return;
+    fHeader.ColorType = pngPalette;
+    fHeader.Palette.assign(copy.Colors.begin(), copy.Colors.end());
+}
+
+void TPngPicture::UseColors(bool isDeep) {
+    if (fImage->PixelFormat() != px24RGB && !isDeep) {
         fCopy = CopyTo24Bit(*fImage);
         fImage = fCopy.get();
     }
     fHeader.ColorType = fAlpha ? pngRGBA : pngRGB;
+    fHeader.BitDepth = isDeep ? 16 : 8;
 }
 
 void TPngPicture::UsePalette() {
-    // With transparency, entry 0 marks the transparent pixels.
-    fIndexed = std::make_unique<TIndexedPicture>(*fImage, fAlpha ? 255 : 256);
+    if (fAlpha) {
+        // Each entry has its own alpha, if 256 will do.
+        if (TExactColors few = IndexExactly(*fImage, 256); few.Bitmap) {
+            for (const TRGBA& color : few.Colors) {
+                fHeader.Palette.push_back({color.b, color.g, color.r});
+                fHeader.PaletteAlpha += char(color.a);
+            }
+            fHeader.ColorType = pngPalette;
+            fCopy = std::move(few.Bitmap);
+            fIndexed = std::make_unique<TIndexedPicture>(*fCopy, 256);
+            return;
+        }
+        fReservesClear = true;
+    }
+    fIndexed = std::make_unique<TIndexedPicture>(*fImage, fReservesClear ? 255 : 256);
     if (!fAlpha && fIndexed->IsGrayScale()) {
         fHeader.ColorType = pngGray;
         return;
     }
     fHeader.ColorType = pngPalette;
     fHeader.Palette = fIndexed->Palette();
-    if (fAlpha) {
+    if (fReservesClear) {
         fHeader.Palette.insert(fHeader.Palette.begin(), *fHeader.Background);
         fHeader.PaletteAlpha = QByteArray(1, '\0');
     }
@@ -116,12 +144,12 @@ int TPngPicture::ThreadCount() const {
 void TPngPicture::GetRow(int y, uint8_t* row) const {
     if (fIndexed)
         FillPaletteRow(y, row);
+    else if (fHeader.BitDepth == 16)
+        FillDeepRow(y, row);
     else if (fAlpha)
         FillColorRow(y, row);
     else if (fHeader.ColorType == pngRGB)
         CopySwapRedBlue24(fImage->Scanline(y), row, fImage->Width());
-    else if (fHeader.BitDepth == 16)
-        qToBigEndian<uint16_t>(fImage->Scanline(y), fImage->Width(), row);
     else
         CopyPixels(fImage->Scanline(y), row, fImage->Width(), fHeader.BitDepth);
 }
@@ -136,9 +164,22 @@ void TPngPicture::FillColorRow(int y, uint8_t* row) const {
     }
 }
 
+// The samples in their order, then those of the alpha.
+void TPngPicture::FillDeepRow(int y, uint8_t* row) const {
+    const uint16_t* sample = fImage->Row<uint16_t>(y);
+    if (!fAlpha)
+        return qToBigEndian<uint16_t>(sample, int64_t(fImage->Width()) * fImage->ChannelCount(), row);
+    for (const uint8_t alpha : std::span(fAlpha->Scanline(y), size_t(fImage->Width()))) {
+        qToBigEndian<uint16_t>(sample, 3, row);
+        row[6] = row[7] = alpha;
+        sample += 3;
+        row += 8;
+    }
+}
+
 void TPngPicture::FillPaletteRow(int y, uint8_t* row) const {
     fIndexed->GetRow(y, row);
-    if (!fAlpha)
+    if (!fReservesClear)
         return;
     const int threshold = PXGlobalSettings().DefaultAlphaThreshold();
     const uint8_t* alpha = fAlpha->Scanline(y);

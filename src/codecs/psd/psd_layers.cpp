@@ -4,8 +4,8 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/psd/psd.h"
+#include "codecs/written_picture.h"
 #include "layers/pxxLayers.h"
-#include "processing/convert/color_reduction.h"
 #include "processing/rows/allocation.h"
 
 namespace pixolan {
@@ -48,11 +48,30 @@ static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers)
     bitmap.HasAlphaChannel(true);
 }
 
+// Then the layer has the colours as they were before they were mixed with white.
+static bool IsLayerOverWhite(const TPXBitmap& merged, TPXLayer& layer) {
+    TPXBitmap picture(*layer.Bitmap());
+    LayOverWhite(picture);
+    const int64_t pixelBytes = picture.BitCount() / 8;
+    if (picture.PixelFormat() != merged.PixelFormat() || pixelBytes == 0 || layer.PosX() < 0 ||
+        layer.PosY() < 0 || layer.PosX() + picture.Width() > merged.Width() ||
+        layer.PosY() + picture.Height() > merged.Height())
+        return false;
+    for (int y = 0; y < picture.Height(); ++y)
+        if (std::memcmp(picture.Scanline(y), merged.Scanline(layer.PosY() + y) + layer.PosX() * pixelBytes,
+                        size_t(picture.Width() * pixelBytes)) != 0)
+            return false;
+    return true;
+}
+
 void CompletePsdPicture(TPXBitmap& bitmap, TSize documentSize, const TPsdLayers& layers) {
     if (bitmap.IsEmpty() && !layers.empty()) {
         MergeLayers(bitmap, documentSize, layers);
     } else if (layers.size() == 1 && layers[0]->Bitmap()->HasAlphaChannel()) {
         TPXLayer& layer = *layers[0];
+        if (IsLayerOverWhite(bitmap, layer))
+            layer.Bitmap()->CopyRectTo(bitmap, 0, 0, layer.PosX(), layer.PosY(), layer.Bitmap()->Width(),
+                                       layer.Bitmap()->Height());
         bitmap.ReplaceAlphaChannel(
             PlacePlane(*layer.Bitmap()->AlphaChannel(), {layer.PosX(), layer.PosY()}, bitmap));
     }
@@ -100,17 +119,6 @@ static TPsdPicture Render(TPXLayer& layer) {
     return picture;
 }
 
-// All layers of an indexed document share its palette.
-static void ConvertToPalette(TPXBitmap& bitmap, const TPXBitmap& merged) {
-    const std::span<const TRGB> palette(merged.PaletteBuffer(), size_t(merged.PaletteLength()));
-    if (bitmap.PixelFormat() == px8p && std::equal(palette.begin(), palette.end(), bitmap.PaletteBuffer()))
-        return;
-    bitmap.SetPixelFormat(px24RGB);
-    TPXBitmap indexed;
-    ConvertWithPalette(bitmap, indexed, px8p, palette, pxdtSolid);
-    bitmap.TakePixels(indexed);
-}
-
 TPsdPicture RenderPsdLayer(TPXLayer& layer, const TPXBitmap& merged) {
     TPsdPicture picture = Render(layer);
     TPXBitmap& bitmap = *picture.Bitmap;
@@ -120,10 +128,7 @@ TPsdPicture RenderPsdLayer(TPXLayer& layer, const TPXBitmap& merged) {
         bitmap.SetPixelFormat(px8g);
         return picture;
     }
-    if (merged.PixelFormat() == px8p)
-        ConvertToPalette(bitmap, merged);
-    else
-        bitmap.SetPixelFormat(merged.PixelFormat() == px32RGB ? px24RGB : merged.PixelFormat());
+    bitmap.SetPixelFormat(merged.PixelFormat());
     bitmap.SyncAlphaChannel();
     return picture;
 }

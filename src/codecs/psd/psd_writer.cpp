@@ -3,6 +3,7 @@
 #include "codecs/psd/psd_channels.h"
 #include "codecs/psd/psd_layers.h"
 #include "codecs/psd/psd_resources.h"
+#include "codecs/written_picture.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
@@ -77,8 +78,6 @@ TPsdWriter::TPsdWriter(TStream& stream, TPXBitmap& merged, TIOParams& params)
 // ---- Layers ----
 
 void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corner) {
-    if (fHeader.Mode == psdBitmap) // such documents have none
-        return;
     const auto render = [&](TPXLayer& layer) {
         TPsdPicture picture = RenderPsdLayer(layer, fMerged);
         picture.Position = {picture.Position.X - corner.X, picture.Position.Y - corner.Y};
@@ -214,8 +213,13 @@ void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
                     const std::vector<TPXLayer*>& layers, TPoint corner) {
     RunCodec(progress, [&] {
         CheckWrittenSize("PSD", bitmap);
-        TPsdWriter writer(stream, bitmap, params);
-        if (!layers.empty() || !bitmap.HasAlphaChannel())
+        if (layers.empty() && !bitmap.HasAlphaChannel())
+            return TPsdWriter(stream, bitmap, params).Write({}, {}, progress);
+        // Beside layers, which only colours and greys can have, stands a picture without transparency.
+        TPXBitmap merged(bitmap);
+        LayOverWhite(merged);
+        TPsdWriter writer(stream, merged, params);
+        if (!layers.empty())
             return writer.Write(layers, corner, progress);
         TPXImageLayer only(nullptr, std::make_unique<TPXBitmap>(bitmap));
         params.PSD_HasMergedImage = true;

@@ -134,10 +134,10 @@ void TPcxWriter::Write(TProgressRec& progress) {
 
 void PcxWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     RunCodec(progress, [&] {
-        params.SamplesPerPixel = std::min(params.SamplesPerPixel, 3);
-        const int depth = params.BitsPerSample == 1 ? 1 : params.BitsPerSample * params.SamplesPerPixel;
-        if (depth != 1 && depth != 4 && depth != 8 && depth != 24)
-            throw EImageDataError("PCX", FormatTextDot("there is no layout for %d bits a pixel", depth));
+        const int depth = params.BitsPerSample == 1     ? 1
+                          : params.SamplesPerPixel != 1 ? 24
+                          : params.BitsPerSample <= 4   ? 4
+                                                        : 8;
         CheckWrittenSize("PCX", bitmap, 0xFFFE); // the even length of a line has to fit 16 bits
         TPcxWriter(stream, bitmap, params, depth).Write(progress);
     });

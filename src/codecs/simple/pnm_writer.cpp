@@ -22,8 +22,8 @@ struct TPnmLayout {
     int BitCount;
 };
 
-constexpr TPnmLayout Bitmap{"P4 ", "", 1}, Graymap{"P5 ", " 255", 8}, Pixmap{"P6 ", " 255", 24},
-    WidePixmap{"P6 ", " 65535", 48};
+constexpr TPnmLayout Bitmap{"P4 ", "", 1}, Graymap{"P5 ", " 255", 8}, WideGraymap{"P5 ", " 65535", 16},
+    Pixmap{"P6 ", " 255", 24}, WidePixmap{"P6 ", " 65535", 48};
 
 }
 
@@ -35,6 +35,8 @@ static const TPnmLayout& ChooseLayout(TPXPixelFormat format, const TIOParams& pa
         return Bitmap;
     if (asks(8, 1))
         return Graymap;
+    if (format == px16g)
+        return WideGraymap;
     return asks(16, 3) || format == px48RGB ? WidePixmap : Pixmap;
 }
 
@@ -53,7 +55,10 @@ static std::unique_ptr<TPXBitmap> CopyFor(const TPnmLayout& layout, const TPXBit
     if (&layout == &Bitmap)
         return format == px1g ? nullptr
                               : CreateBilevelCopy(bitmap, TBilevelFallback::BitmapDitherMethod).Bitmap;
-    return format == px24RGB || (format == px48RGB && &layout == &WidePixmap) ? nullptr : CopyTo24Bit(bitmap);
+    const bool isReady = format == px24RGB || (format == px48RGB && &layout == &WidePixmap) ||
+                         (format == px16g && &layout == &WideGraymap) ||
+                         (format == px8g && &layout == &Graymap);
+    return isReady ? nullptr : CopyTo24Bit(bitmap);
 }
 
 static void FillRow(const TPnmLayout& layout, const TPXBitmap& image, int y, TIOParams& params,
@@ -63,13 +68,15 @@ static void FillRow(const TPnmLayout& layout, const TPXBitmap& image, int y, TIO
     if (&layout == &Bitmap) {
         CopyPixels(source, row.data(), width, 1);
         InvertBytes(row.data(), int64_t(row.size()));
+    } else if (image.PixelFormat() == px8g) {
+        std::copy_n(source, row.size(), row.begin());
     } else if (&layout == &Graymap) {
         ConvertColorRow(source, pxcmsBGR, row.data(), pxcmsGray8, width, &params);
     } else if (&layout == &Pixmap) {
         CopySwapRedBlue24(source, row.data(), width);
-    } else if (image.PixelFormat() == px48RGB) {
+    } else if (image.PixelFormat() == px48RGB || image.PixelFormat() == px16g) {
         std::copy_n(source, row.size(), row.begin());
-        SwapWordBuffer(row.data(), int64_t(width) * 3);
+        SwapWordBuffer(row.data(), std::ssize(row) / 2);
     } else {
         auto next = row.begin();
         for (const TRGB& pixel : std::span(image.Row<TRGB>(y), size_t(width)))

@@ -41,6 +41,7 @@ private:
     bool fIsGray = false;
     std::unique_ptr<TPXBitmap> fCopy;
     std::unique_ptr<TIndexedPicture> fIndexed;
+    std::vector<TRGB> fPalette;
     std::array<uint8_t, 256> fGrays = {}; // of the palette's entries
     std::vector<uint8_t> fRow;
 };
@@ -51,12 +52,10 @@ TTgaWriter::TTgaWriter(TStream& stream, TPXBitmap& bitmap, TIOParams& params, co
     : fStream(stream), fImage(&bitmap), fParams(params), fAlpha(alphaMask) {
     if (params.SamplesPerPixel != 1) {
         fDepth = alphaMask ? 32 : 24;
-    } else if (params.BitsPerSample == 1) {
-        fDepth = 1;
     } else {
-        // Sixteen colours take a byte each too: nobody reads four bits a pixel.
+        // Few colours take a byte each too: hardly anybody reads fewer bits a pixel.
         fDepth = 8;
-        fColors = params.BitsPerSample == 4 ? 16 : 256;
+        fColors = params.BitsPerSample == 1 ? 2 : params.BitsPerSample == 4 ? 16 : 256;
         fIsGray = fColors == 256 && params.TGA_GrayLevel;
     }
     if (fDepth != 24 && fColors != 256)
@@ -65,14 +64,18 @@ TTgaWriter::TTgaWriter(TStream& stream, TPXBitmap& bitmap, TIOParams& params, co
 }
 
 void TTgaWriter::PreparePicture() {
+    if (fColors == 2 && fImage->PixelFormat() != px1g) {
+        TBilevelCopy copy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod);
+        fPalette.assign(copy.Colors.begin(), copy.Colors.end());
+        fCopy = std::move(copy.Bitmap);
+    }
     if (fColors > 0) {
-        fIndexed = std::make_unique<TIndexedPicture>(*fImage, fColors);
-        const std::vector<TRGB>& palette = fIndexed->Palette();
-        fParams.InitColorMap(int(palette.size()), palette.data());
-        std::transform(palette.begin(), palette.end(), fGrays.begin(),
+        fIndexed = std::make_unique<TIndexedPicture>(fCopy ? *fCopy : *fImage, fColors);
+        if (fPalette.empty())
+            fPalette = fIndexed->Palette();
+        fParams.InitColorMap(int(fPalette.size()), fPalette.data());
+        std::transform(fPalette.begin(), fPalette.end(), fGrays.begin(),
                        [](TRGB color) { return uint8_t(PXGlobalSettings().RGBToGray(color)); });
-    } else if (fDepth == 1 && fImage->PixelFormat() != px1g) {
-        fCopy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod).Bitmap;
     } else if (fDepth >= 24 && fImage->PixelFormat() != px24RGB) {
         fCopy = CopyTo24Bit(*fImage);
     }
@@ -82,7 +85,7 @@ void TTgaWriter::PreparePicture() {
 
 void TTgaWriter::WriteHeader() {
     const QByteArray id = fParams.TGA_Descriptor.left(254) + '\0';
-    const TTgaKind kind = fDepth >= 24 ? tkTrueColor : fDepth == 1 || fIsGray ? tkGray : tkColorMapped;
+    const TTgaKind kind = fDepth >= 24 ? tkTrueColor : fIsGray ? tkGray : tkColorMapped;
     fStream.WriteValue(TTgaHeader{
         .IdLength = uint8_t(id.size()),
         .ColorMapType = kind == tkColorMapped,
@@ -99,9 +102,8 @@ void TTgaWriter::WriteHeader() {
     });
     fStream.WriteBytes(id);
     if (kind == tkColorMapped) {
-        std::vector<TRGB> palette = fIndexed->Palette();
-        palette.resize(size_t(fColors));
-        fStream.WriteBuffer(palette.data(), fColors * int64_t(sizeof(TRGB)));
+        fPalette.resize(size_t(fColors));
+        fStream.WriteBuffer(fPalette.data(), fColors * int64_t(sizeof(TRGB)));
     }
 }
 

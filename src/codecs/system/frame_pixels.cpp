@@ -120,16 +120,13 @@ void CopyFrameToBitmap(const QImage& frame, bool isCMYK, bool native, TPXBitmap&
     }
 }
 
-QImage FrameOfBitmap(const TPXBitmap& source, bool withAlpha) {
+QImage FrameOfBitmap(const TPXBitmap& source) {
     TPXBitmap bitmap(source);
     if (bitmap.AlphaLocation() == iaRGBA)
         bitmap.SynchronizeRGBA(true, true);
-    withAlpha = withAlpha && bitmap.HasAlphaChannel(true);
-    if (bitmap.HasAlphaChannel(true) ||
-        !TPXPixelFormats{px1g, px8g, px16g, px48RGB, pxCMYK}.Has(bitmap.PixelFormat()))
+    const bool withAlpha = bitmap.HasAlphaChannel(true);
+    if (withAlpha || !TPXPixelFormats{px1g, px8g, px16g, px48RGB, pxCMYK}.Has(bitmap.PixelFormat()))
         bitmap.SetPixelFormat(px24RGB);
-    if (!withAlpha)
-        bitmap.RemoveAlphaChannel(true, clWhite);
 
     const TPXPixelFormat format = bitmap.PixelFormat();
     QImage frame = Checked(QImage(bitmap.Width(), bitmap.Height(),

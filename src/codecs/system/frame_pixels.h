@@ -17,6 +17,6 @@ void CopyFrameToBitmap(const QImage& frame, bool isCMYK, bool native, TPXBitmap&
 void IndexTwoColors(TPXBitmap& bitmap, TRGB first, TRGB second);
 
 // One of the formats that frame engines take; pxCMYK gives ink in the bytes of RGBX8888.
-QImage FrameOfBitmap(const TPXBitmap& bitmap, bool withAlpha);
+QImage FrameOfBitmap(const TPXBitmap& bitmap);
 
 }

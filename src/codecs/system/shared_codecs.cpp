@@ -13,19 +13,19 @@
 #include "codecs/png/png.h"
 #include "codecs/system/frame_pixels.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/written_picture.h"
 #include "foundation/tasks/progress.h"
+#include "params/format_table.h"
 #include "params/io_params.h"
 
 namespace pixolan {
 
 bool HasSharedWriter(TIOFileType fileType) {
-    return fileType == ioJPEG || fileType == ioPNG || fileType == ioTIFF || fileType == ioGIF ||
-           fileType == ioBMP;
+    return IsSharedCodec(fileType) && FormatRow(fileType).Is(ftWrittenBySystem);
 }
 
 bool IsSharedCodec(TIOFileType fileType) {
-    return HasSharedWriter(fileType) || fileType == ioICO || fileType == ioCUR || fileType == ioWEBP ||
-           fileType == ioRAW;
+    return FormatRow(fileType).Is(ftSharedCodec);
 }
 
 TIOFileType SharedTypeOf(TStream& stream) {
@@ -154,16 +154,15 @@ static void WriteJpeg(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPr
 
 void WriteShared(TStream& stream, TIOFileType fileType, const TPXBitmap& source,
                  const TIOParams& sourceParams, TProgressRec& progress, bool append) {
-    TPXBitmap bitmap(source);
-    const bool keepsAlpha = (fileType == ioPNG && bitmap.PixelFormat() == px24RGB) ||
-                            (fileType != ioJPEG && bitmap.PixelFormat() == px32RGB);
-    if (bitmap.PixelFormat() == px32RGB || fileType == ioJPEG)
-        bitmap.SetPixelFormat(px24RGB);
-    if (!keepsAlpha && bitmap.HasAlphaChannel())
-        bitmap.RemoveAlphaChannel(true, clWhite);
     TIOParams params;
     params.Assign(sourceParams);
-    params.UpdateBitDepth(bitmap.PixelFormat(), fileType);
+    params.BitsPerSample = 8;
+    params.SamplesPerPixel = 3;
+    params.TakeFormAsRead(); // the bitmap alone decides
+    params.BMP_HandleTransparency = source.PixelFormat() == px32RGB;
+    TPXBitmap copy(source);
+    TWrittenPicture picture(copy, params, fileType);
+    TPXBitmap& bitmap = picture.Bitmap();
     switch (fileType) {
     case ioJPEG:
         return WriteJpeg(stream, bitmap, params, progress);
@@ -173,7 +172,7 @@ void WriteShared(TStream& stream, TIOFileType fileType, const TPXBitmap& source,
     case ioGIF:
         return GifWriteStream(stream, bitmap, params, progress);
     case ioBMP:
-        return BmpWriteStream(stream, bitmap, params, progress, keepsAlpha);
+        return BmpWriteStream(stream, bitmap, params, progress, params.BMP_HandleTransparency);
     default:
         TiffWriteStream(stream, append, bitmap, params, progress);
     }

@@ -43,8 +43,8 @@ bool WicReadStream(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIO
 
 enum THEIFCoding : uint8_t { hcHEVC, hcAV1 };
 THEIFCoding HEIFCodingOfName(const QString& fileName);
-// One frame with a TPXWICWriter. HEIF and PNG keep transparency; the others keep that of px32RGB, and lay any
-// other picture over white. For JPEG the bitmap itself becomes px24RGB.
+// One frame with a TPXWICWriter. All but JPEG and BMP keep transparency, and BMP that of px32RGB. For JPEG
+// the bitmap itself becomes px24RGB.
 void WicWriteStream(TStream& stream, TIOFileType fileType, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, THEIFCoding coding = hcHEVC);
 

@@ -15,12 +15,11 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "params/format_table.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
 
 namespace pixolan {
-
-static constexpr TIOFileType WrittenTypes[] = {ioJPEG, ioPNG, ioTIFF, ioGIF, ioBMP, ioHDP, ioDDS, ioHEIF};
 
 TPXWICWriter::TPXWICWriter()
     : DpiX(PXGlobalSettings().DefaultDpiX()), DpiY(PXGlobalSettings().DefaultDpiY()) {}
@@ -31,7 +30,7 @@ TPXWICWriter::~TPXWICWriter() {
 }
 
 std::optional<TWicCodec> TPXWICWriter::EncoderInfo(TIOFileType fileFormat) {
-    return std::ranges::count(WrittenTypes, fileFormat) ? FindWicCodec(fileFormat) : std::nullopt;
+    return FormatRow(fileFormat).Is(ftWrittenBySystem) ? FindWicCodec(fileFormat) : std::nullopt;
 }
 
 bool TPXWICWriter::Open(TStream& stream, TIOFileType fileType) {
@@ -46,9 +45,10 @@ bool TPXWICWriter::Open(TStream& stream, TIOFileType fileType) {
 bool TPXWICWriter::Open(const QString& fileName, TIOFileType fileType) {
     Close();
     const QString extension = "." + fileName.section('.', -1).toLower();
-    for (TIOFileType type : WrittenTypes)
-        if (fileType == 0 && WicExtensions(type).split(',').contains(extension))
-            fileType = type;
+    for (const TFormatRow& row : FormatTable())
+        if (fileType == 0 && row.Is(ftWrittenBySystem) &&
+            WicExtensions(row.FileType).split(',').contains(extension))
+            fileType = row.FileType;
     if (!EncoderInfo(fileType))
         return false;
     HEIFCoding = HEIFCodingOfName(fileName);
@@ -148,8 +148,7 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params) cons
     std::optional<TPXBitmap> withoutInk;
     if (bitmap.PixelFormat() == pxCMYK && fFileType != ioHDP)
         withoutInk.emplace(bitmap).SetPixelFormat(px24RGB);
-    const QImage frame = FrameOfBitmap(withoutInk ? *withoutInk : bitmap,
-                                       fFileType == ioHEIF || bitmap.PixelFormat() == px32RGB);
+    const QImage frame = FrameOfBitmap(withoutInk ? *withoutInk : bitmap);
     if (fFileType == ioDDS)
         return EncodeDDS(frame);
     const bool isCMYK = frame.format() == QImage::Format_RGBX8888;

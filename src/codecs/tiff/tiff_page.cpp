@@ -1,6 +1,7 @@
 #include "codecs/tiff/tiff_page.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "bitmap/pxxBitmaps.h"
@@ -54,11 +55,11 @@ void TTIFFWriterContext::Normalize(TIOParams& params) {
         bits = 8;
         samples = samples == 1 ? 1 : 3;
     }
-    if (fImage->PixelFormat() == px24RGB && samples <= 2 && bits == 8) {
-        if (fAlpha)
-            params.TIFF_Compression = ioTIFF_UNCOMPRESSED;
-        fAlpha ? become(4, 8, ioTIFF_RGB) : become(1, 8, ioTIFF_RGBPALETTE);
-    }
+    // A palette would lose the transparency.
+    if (fAlpha && samples <= 2 && bits > 1)
+        become(4, 8, ioTIFF_RGB);
+    else if (fImage->PixelFormat() == px24RGB && samples <= 2 && bits == 8)
+        become(1, 8, ioTIFF_RGBPALETTE);
     ChooseBilevel(params);
     if (Quantize(params))
         return;
@@ -117,6 +118,8 @@ bool TTIFFWriterContext::Quantize(TIOParams& params) {
         return false;
     if (format == px8g)
         ConvertImage(px24RGB);
+    if (bits < 8) // readers know 1, 2, 4 and 8
+        bits = int(std::bit_ceil(unsigned(bits)));
 
     fIndexed = std::make_unique<TIndexedPicture>(*fImage, 1 << std::min(bits, 8));
     params.SamplesPerPixel = 1;
@@ -158,7 +161,7 @@ void TTIFFWriterContext::ChooseSamples(const TIOParams& params) {
                       : Photometric <= tpBlackIsZero || Photometric == tpPalette ? 1
                                                                                  : 3;
 
-    if (SamplesPerPixel < 3 || (Compression != tcNone && Compression != tcLZW && Compression != tcPackBits))
+    if (SamplesPerPixel < 3 || IsJPEG() || IsFax())
         fAlpha = nullptr;
     if (Compression == tcLZW && BitsPerSample == 8 && SamplesPerPixel == 3 && !fAlpha)
         Predictor = 2;

@@ -21,6 +21,7 @@
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
+#include "params/format_table.h"
 #include "platform/text/text.h"
 #include "viewer/pixolanview.h"
 
@@ -52,22 +53,16 @@ QLabel* NewInfoLabel(const QString& name) {
     return label;
 }
 
-bool IsOneOf(TIOFileType type, std::initializer_list<TIOFileType> types) {
-    return std::ranges::find(types, type) != types.end();
-}
-
 // Of the formats where counting is quick.
 int CountFrames(const QString& fileName, TIOFileType type) {
-    return IsOneOf(type, {ioTIFF, ioGIF, ioICO, ioDCX, ioDICOM, ioHDP, ioDDS, ioHEIF, ioWEBP, ioOtherWIC})
-               ? GetFileImageCount(fileName)
-               : 1;
+    return FormatRow(type).Is(ftQuickCount) ? GetFileImageCount(fileName) : 1;
 }
 
 bool IsForThumbnails(const QString& fileName, TIOFileType type, int frames) {
     const QString extension = GetFileExtLower(fileName, false);
     const QStringList further =
         PXGlobalSettings().PreviewAdditionalMultipageExts().split(QLatin1Char(','), Qt::SkipEmptyParts);
-    return IsOneOf(type, {ioAVI, ioDCX}) || (frames > 1 && type != ioICO) ||
+    return type == ioAVI || type == ioDCX || (frames > 1 && type != ioICO) ||
            further.contains(extension, Qt::CaseInsensitive);
 }
 

@@ -47,8 +47,7 @@ void TFormatPage::Store(const std::function<void()>& store, bool changesResult) 
 }
 
 void TFormatPage::SetDepth(const TColorDepth& depth) {
-    fParams.BitsPerSample = depth.BitsPerSample;
-    fParams.SamplesPerPixel = depth.SamplesPerPixel;
+    fParams.AskForDepth(depth.BitsPerSample, depth.SamplesPerPixel);
     fOwner.Imply(depth.Format);
 }
 

@@ -210,8 +210,7 @@ public:
 
 private:
     void SetBits(int bits) {
-        fParams.BitsPerSample = bits;
-        fParams.SamplesPerPixel = 1;
+        fParams.AskForDepth(bits, 1);
         if (bits == 1 || bits == 8)
             fOwner.Imply(bits == 1 ? px1g : px8p);
     }
@@ -302,7 +301,9 @@ private:
         const TIOPDFCompression chosen = fParams.PDF_Compression;
         if (fOwner.SourceFormat() == px1g)
             return chosen == ioPDF_JPEG ? ioPDF_G4FAX : chosen;
-        return chosen >= ioPDF_RLE && chosen <= ioPDF_G3FAX2D ? ioPDF_UNCOMPRESSED : chosen;
+        return chosen == ioPDF_RLE                                ? ioPDF_UNCOMPRESSED
+               : chosen == ioPDF_G4FAX || chosen == ioPDF_G3FAX2D ? ioPDF_JPEG
+                                                                  : chosen;
     }
 
     QCheckBox* fLandscape;

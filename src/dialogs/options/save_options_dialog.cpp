@@ -8,6 +8,7 @@
 #include <QTabWidget>
 #include <QWheelEvent>
 
+#include "codecs/written_picture.h"
 #include "dialogs/forms/preview_view.h"
 #include "dialogs/options/format_pages.h"
 #include "foundation/text/numbers.h"
@@ -127,14 +128,25 @@ TFormatPage& TfIOPreviews::Page() const {
 void TfIOPreviews::PageChanged() {
     if (!fInitialized)
         return;
-    CurrentParams.Assign(Params);
     PixelFormat = fAppliedFormat;
-    Page().Fill();
+    FillPage();
     btnApply->setEnabled(false);
     fResultIsCurrent = false;
     lblCompressedSize->clear();
     if (chkLockPreview->isChecked())
         ShowResultPreview();
+}
+
+// With the form that the file would get now.
+void TfIOPreviews::FillPage() {
+    CurrentParams.Assign(Params);
+    TIOPixelCoding coding;
+    {
+        TWrittenPicture written(*qznSource->PXBitmap(), CurrentParams, Page().FileType);
+        coding = CurrentParams;
+    }
+    CurrentParams.TakeCodingAsRead(coding);
+    Page().Fill();
 }
 
 TPXPixelFormat TfIOPreviews::SourceFormat() {
@@ -236,8 +248,7 @@ void TfIOPreviews::showEvent(QShowEvent* event) {
         return;
     chkLockPreview->setChecked(DefaultLockPreview);
     fInitialized = true;
-    CurrentParams.Assign(Params);
-    Page().Fill();
+    FillPage();
     btnApply->setEnabled(false);
     qznSource->Fit();
     // When the window is there to look at.

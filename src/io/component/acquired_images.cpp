@@ -21,6 +21,7 @@ void TPixolanIO::DoAcquireBitmap(TPXBitmap& bitmap, TIOParams*& params, int dpiX
         return;
     params = &Params();
     ReplacePicture([&](TPXBitmap& picture) {
+        params->ForgetLastFile({});
         params->UpdateDpi(dpiX, dpiY);
         params->Width = bitmap.Width();
         params->Height = bitmap.Height();

@@ -35,8 +35,6 @@ public:
     }
 
     bool Save(const std::function<void()>& save) {
-        if (!fParams)
-            IO.Params().SetBitDepthFromPixelFormat(fBitmap.PixelFormat());
         save();
         return !IO.Aborting();
     }

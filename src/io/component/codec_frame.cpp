@@ -4,7 +4,9 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/written_picture.h"
 #include "foundation/pxsettings.h"
+#include "io/component/file_background.h"
 #include "io/component/picture_metadata.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
@@ -82,11 +84,12 @@ std::optional<int> LoadCodecFile(TPixolanIO& io, const TCodecFormat& format, con
     if (io.Queued([&io, format, fileName] { LoadCodecFile(io, format, fileName); }))
         return std::nullopt;
     int pageCount = 0;
-    const bool loaded = io.LoadPicture(fileName, format.FileType, [&](TPXBitmap& picture) {
+    const auto read = [&](TPXBitmap& picture) {
         TFileStream file(fileName, fmOpenRead);
         pageCount = ReadPicture(io, format, file, {.Length = file.Size()}, picture);
-    });
-    return loaded ? pageCount : -1;
+    };
+    const auto load = [&] { return io.LoadPicture(fileName, format.FileType, read); };
+    return LoadOnFormerBackground(io, load) ? pageCount : -1;
 }
 
 std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream) {
@@ -94,29 +97,15 @@ std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, T
     if (io.Queued([&io, format, &stream] { LoadCodecStream(io, format, stream); }))
         return std::nullopt;
     int pageCount = 0;
-    const bool loaded = io.LoadPicture({}, format.FileType, [&](TPXBitmap& picture) {
+    const auto read = [&](TPXBitmap& picture) {
         if (TPicturePlace place; FindPicture(io, format, stream, place))
             pageCount = ReadPicture(io, format, stream, place, picture);
-    });
-    return loaded ? pageCount : -1;
+    };
+    const auto load = [&] { return io.LoadPicture({}, format.FileType, read); };
+    return LoadOnFormerBackground(io, load) ? pageCount : -1;
 }
 
 // Saving
-
-// The open picture, or a copy of it where the file needs something else.
-static TPXBitmap& PictureForFile(TPXBitmap& bitmap, const TCodecFormat& format,
-                                 std::unique_ptr<TPXBitmap>& copy) {
-    bool convert = !format.WrittenFormats.IsEmpty() && !format.WrittenFormats.Has(bitmap.PixelFormat());
-    bool syncAlpha = format.SyncAlpha && PXGlobalSettings().AutoOptimizeOnSave() && bitmap.HasAlphaChannel();
-    if (!convert && !syncAlpha)
-        return bitmap;
-    copy = std::make_unique<TPXBitmap>(bitmap);
-    if (convert)
-        copy->SetPixelFormat(px24RGB);
-    if (syncAlpha)
-        copy->SyncAlphaChannel();
-    return *copy;
-}
 
 // `write` gets the stream ready and calls the writer that it is given.
 static void SavePicture(TPixolanIO& io, const TCodecFormat& format, bool hasHeader,
@@ -126,14 +115,15 @@ static void SavePicture(TPixolanIO& io, const TCodecFormat& format, bool hasHead
         FitMetadataToPicture(params, *io.PXBitmap());
         const std::unique_ptr<TPXBitmap> converted =
             PictureWithoutProfile(*io.PXBitmap(), params, format.FileType);
-        std::unique_ptr<TPXBitmap> copy;
-        TPXBitmap& bitmap = PictureForFile(converted ? *converted : *io.PXBitmap(), format, copy);
-        if (PXGlobalSettings().AutoSetBitDepth())
-            params.UpdateBitDepth(bitmap.PixelFormat(), format.FileType);
+        TPXBitmap& bitmap = converted ? *converted : *io.PXBitmap();
+        std::optional<TPXBitmap> cleaned;
+        if (format.SyncAlpha && PXGlobalSettings().AutoOptimizeOnSave() && bitmap.HasAlphaChannel())
+            cleaned.emplace(bitmap).SyncAlphaChannel();
+        TWrittenPicture picture(cleaned ? *cleaned : bitmap, params, format.FileType);
         TProgressRec progress = io.ProgressRecord();
         write([&](TStream& stream) {
             TPXBufferedWriteStream buffered(stream, BufferSize);
-            TCodecSave save{io, buffered, bitmap, params, progress, hasHeader};
+            TCodecSave save{io, buffered, picture.Bitmap(), params, progress, hasHeader};
             format.Write(save);
             if (!buffered.Flush())
                 io.SetAborting(true);

@@ -34,7 +34,7 @@ struct TCodecLoad {
 struct TCodecSave {
     TPixolanIO& IO;
     TStream& Stream;
-    TPXBitmap& Bitmap; // in one of the pixel formats that the writer takes
+    TPXBitmap& Bitmap; // in the form that the file gets (codecs/written_picture.h)
     TIOParams& Params;
     TProgressRec& Progress;
     bool HasHeader = false; // a stream header stands before the picture
@@ -50,8 +50,6 @@ struct TCodecFormat {
     TIOFileType FileType;
     std::function<void(TCodecLoad&)> Read = {};
     std::function<void(TCodecSave&)> Write = {};
-    // Any other becomes px24RGB in the file. Empty: the writer takes them all.
-    TPXPixelFormats WrittenFormats = {};
     TStreamHeaderUse HeaderUse = shNone;
     const char* HeaderTag = "";
     bool HasResolution = true; // the pixels may be made square after a load

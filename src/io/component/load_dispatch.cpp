@@ -21,6 +21,7 @@
 #include "io/formats/format_methods.h"
 #include "io/formats/video_masks.h"
 #include "io/pixolanio.h"
+#include "params/format_table.h"
 #include "platform/engines/download.h"
 #include "platform/files/streams.h"
 #include <QScopeGuard>
@@ -36,13 +37,6 @@ static TSize WantedSize(const TIOParams& params, bool enabled) {
 bool LoadsOnAnyThread(TPixolanIO& io, TIOFileType fileType) {
     const TPXFormatMethods* methods = FindFormatMethods(fileType);
     return !methods || (methods->AnyThread && !(methods->LoadsOnGuiThread && methods->LoadsOnGuiThread(io)));
-}
-
-// Their readers don't look at the index, which may still be that of a page that was inserted somewhere.
-static bool HoldsOnePicture(TIOFileType fileType) {
-    constexpr TIOFileType Types[] = {ioJPEG, ioPNG, ioBMP, ioPCX, ioTGA, ioPXM, ioWBMP,
-                                     ioJP2,  ioJ2K, ioPSD, ioWMF, ioEMF, ioSVG, ioWEBP};
-    return std::ranges::count(Types, fileType) > 0;
 }
 
 static TIOFileType TypeByName(const QString& fileName) {
@@ -76,7 +70,8 @@ bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
             fOperation->FileName = fileName;
         if (!index)
             return load();
-        if (*index > 0 && HoldsOnePicture(DetectFileFormat(fileName, dmContentThenExtension)))
+        // The index may still be that of a page that was inserted somewhere.
+        if (*index > 0 && FormatRow(DetectFileFormat(fileName, dmContentThenExtension)).Is(ftOnePicture))
             return void(RefuseWork());
         const int formerIndex = Params().ImageIndex();
         Params().SetImageIndex(*index);

@@ -4,13 +4,9 @@
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
+#include "params/format_table.h"
 
 namespace pixolan {
-
-// These are made of a view's layers or document, which may be there without a bitmap.
-static bool NeedsBitmap(TIOFileType fileType) {
-    return fileType != ioPDF && fileType != ioPXN && fileType != ioSVG;
-}
 
 static TIOFileType TypeOrDefault(TIOFileType fileType, TPixolanIO& io) {
     if (fileType != 0)
@@ -26,7 +22,7 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
     if (imageFormat == ioWEBP && GetFileFormatInfoByType(ioPlugInWebP))
         imageFormat = ioPlugInWebP;
     imageFormat = TypeOrDefault(imageFormat, *this);
-    if (NeedsBitmap(imageFormat))
+    if (!FormatRow(imageFormat).Is(ftMadeByView))
         CheckBitmapAvailable(true);
     if (const TPXFormatMethods methods = MethodsOf(imageFormat); methods.SaveToFile)
         methods.SaveToFile(*this, fileName);
@@ -36,7 +32,7 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
 
 void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {
     fileType = TypeOrDefault(fileType, *this);
-    if (NeedsBitmap(fileType))
+    if (!FormatRow(fileType).Is(ftMadeByView))
         CheckBitmapAvailable(true);
     if (const TPXFormatMethods methods = MethodsOf(fileType); methods.SaveToStream)
         methods.SaveToStream(*this, stream);

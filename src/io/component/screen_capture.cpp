@@ -65,6 +65,7 @@ bool TPixolanIO::CaptureFromScreen(TPXCSSource source, bool withMouseCursor, uin
             TIOParams& params = Params();
             params.ForgetLastFile({});
             params.SetBitDepthFromPixelFormat(px24RGB);
+            params.TakeFormAsRead();
             params.UpdateDpi(PXGlobalSettings().SystemDpiX(), PXGlobalSettings().SystemDpiY());
         });
     });

@@ -9,6 +9,7 @@
 #include "codecs/system/wic_formats.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
+#include "io/component/file_background.h"
 #include "io/doors/door.h"
 #include "io/doors/jpeg_metadata.h"
 #include "processing/convert/color_reduction.h"
@@ -68,17 +69,16 @@ static const TCodecFormat ICOFormat = {
             TIOParams& params = save.Params;
             auto sizes = params.ICO_Sizes;
             auto bitCounts = params.ICO_BitCount;
-            // For this picture alone. A mask would make holes of all that isn't quite opaque.
+            // A mask would make holes of all that isn't quite opaque.
             if (sizes[0].Width <= 0) {
                 sizes = {TSize{save.Bitmap.Width(), save.Bitmap.Height()}};
-                bitCounts[0] = HasPartialAlpha(save.Bitmap) ? 32 : save.Bitmap.BitCount();
+                bitCounts[0] = HasPartialAlpha(save.Bitmap) ? 32 : 0;
             }
             const auto unused =
                 std::find_if(sizes.begin(), sizes.end(), [](TSize size) { return size.Width <= 0; });
             IcoWriteStream(save.Stream, save.Bitmap, params, bitCounts, {sizes.begin(), unused},
                            save.Progress);
         },
-    .WrittenFormats = {px1g, px24RGB},
 };
 
 static const TCodecFormat JpegFormat = {
@@ -102,7 +102,6 @@ static const TCodecFormat JpegFormat = {
             TPXBitmap converted(save.Bitmap);
             WicWriteStream(save.Stream, ioJPEG, converted, save.Params, save.Progress);
         },
-    .WrittenFormats = {px1g, px24RGB},
     .HeaderUse = shReadAlways,
     .HeaderTag = "JFIF",
 };
@@ -118,7 +117,7 @@ static const TCodecFormat PNGFormat = {
                 PngReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
             load.Params.UpdateDpi(dpiCheckValidity);
             if (load.Bitmap)
-                load.IO.SetBackground(load.Params.PNG_Background.ToColor());
+                ShowFileBackground(load.IO, load.Params.PNG_Background.ToColor());
         },
     .Write =
         [](TCodecSave& save) {

@@ -17,8 +17,6 @@ static void WriteFrame(TCodecSave& save, TPXBitmap& bitmap, TIOParams& params) {
 }
 
 static void Write(TCodecSave& save) {
-    if (!TPXPixelFormats{px1g, px8g, px16g, px24RGB, px32f}.Has(save.Bitmap.PixelFormat()))
-        throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
     if (save.Params.DICOM_Range != pxdrSetBlackWhite || !save.Params.DICOM_ContainsImage) {
         WriteFrame(save, save.Bitmap, save.Params);
         return;

@@ -4,6 +4,7 @@
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
+#include "codecs/written_picture.h"
 #include "foundation/tasks/progress.h"
 #include "io/doors/door.h"
 #include "io/doors/gif_composition.h"
@@ -165,7 +166,11 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
     int frames = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
         TIOParams& params = io.Params();
-        TPXBitmap& bitmap = *io.PXBitmap();
+        const int x = params.GIF_XPos, y = params.GIF_YPos;
+        TWrittenPicture picture(*io.PXBitmap(), params, ioGIF);
+        TPXBitmap& bitmap = picture.Bitmap();
+        params.GIF_XPos = x;
+        params.GIF_YPos = y;
         params.GIF_WinWidth = std::max(params.GIF_WinWidth, params.GIF_XPos + bitmap.Width());
         params.GIF_WinHeight = std::max(params.GIF_WinHeight, params.GIF_YPos + bitmap.Height());
         const int place = params.GIF_ImageIndex();

@@ -6,6 +6,7 @@
 #include "codecs/guard.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/codec_frame.h"
+#include "io/component/file_background.h"
 #include "io/component/file_stamp.h"
 #include "io/doors/door.h"
 #include "io/doors/gif_composition.h"
@@ -57,7 +58,8 @@ void TPixolanIO::LoadGIFComposed(TCodecLoad& load) {
         ComposeGIF(load);
     if (load.Bitmap->IsEmpty())
         return;
-    SetBackground((params.GIF_FlagTranspColor ? params.GIF_TranspColor : params.GIF_Background).ToColor());
+    ShowFileBackground(
+        *this, (params.GIF_FlagTranspColor ? params.GIF_TranspColor : params.GIF_Background).ToColor());
 }
 
 void TPixolanIO::ComposeGIF(TCodecLoad& load) {

@@ -19,12 +19,8 @@ static void Write(TCodecSave& save) {
     J2kWriteStream(save.Stream, cleaned ? *cleaned : save.Bitmap, save.Params, save.Progress, Container);
 }
 
-static constexpr TPXPixelFormats Written = {px1g, px8g, px16g, px24RGB, px48RGB};
-
-static const TCodecFormat JP2Format = {
-    .FileType = ioJP2, .Read = Read, .Write = Write<jkFile>, .WrittenFormats = Written};
-static const TCodecFormat J2KFormat = {
-    .FileType = ioJ2K, .Read = Read, .Write = Write<jkCodestream>, .WrittenFormats = Written};
+static const TCodecFormat JP2Format = {.FileType = ioJP2, .Read = Read, .Write = Write<jkFile>};
+static const TCodecFormat J2KFormat = {.FileType = ioJ2K, .Read = Read, .Write = Write<jkCodestream>};
 
 PX_LOAD_METHODS(JP2)
 PX_SAVE_METHODS(JP2)

@@ -1,6 +1,7 @@
 // A PostScript document that is written page by page.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/simple/postscript.h"
+#include "codecs/written_picture.h"
 #include "io/pixolanio.h"
 #include "params/buffered_streams.h"
 #include "platform/files/files.h"
@@ -48,11 +49,9 @@ void TPixolanIO::SaveToPS() {
         if (!fPSFile || !fPSFile->Document)
             return SetAborting(true);
         std::unique_ptr<TPSDocument> document = std::move(fPSFile->Document);
-        TPXBitmap page(*PXBitmap());
-        if (page.PixelFormat() != px1g)
-            page.SetPixelFormat(px24RGB);
+        TWrittenPicture page(*PXBitmap(), Params(), ioPS);
         TProgressRec progress = ProgressRecord();
-        AddPSPage(*document, *fPSFile->Stream, page, Params(), progress);
+        AddPSPage(*document, *fPSFile->Stream, page.Bitmap(), Params(), progress);
         if (!Aborting())
             fPSFile->Document = std::move(document);
     });

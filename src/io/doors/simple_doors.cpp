@@ -5,7 +5,7 @@
 #include "codecs/simple/postscript.h"
 #include "codecs/simple/tga.h"
 #include "codecs/simple/wbmp.h"
-#include "foundation/pxsettings.h"
+#include "codecs/written_picture.h"
 #include "io/doors/door.h"
 
 namespace pixolan {
@@ -28,7 +28,6 @@ static const TCodecFormat PCXFormat = {
             PcxReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, load.Length);
         },
     .Write = Writer(PcxWriteStream),
-    .WrittenFormats = {px1g, px24RGB},
     .HeaderUse = shWhenAsked,
     .HeaderTag = "PCX2",
 };
@@ -39,7 +38,6 @@ static const TCodecFormat DCXFormat = {
     .FileType = ioDCX,
     .Read = Reader(DcxReadPage),
     .Write = Writer(DcxWritePage),
-    .WrittenFormats = {px1g, px24RGB},
 };
 PX_LOAD_METHODS(DCX)
 
@@ -62,13 +60,11 @@ void TPixolanIO::InsertToFileDCX(const QString& fileName) {
     if (QueuedSave([=, this] { InsertToFileDCX(fileName); }))
         return;
     RunWork(pxftBeforeOther, [&] {
-        TPXBitmap& bitmap = *PXBitmap();
-        if (PXGlobalSettings().AutoSetBitDepth())
-            Params().UpdateBitDepth(bitmap.PixelFormat() == px1g ? px1g : px24RGB, ioDCX);
+        TWrittenPicture picture(*PXBitmap(), Params(), ioDCX);
         if (!RewriteFile(fileName, [&](TStream& source, TStream& target) {
                 TMemoryStream container(source.ReadBytes(source.Size()));
                 TProgressRec progress = ProgressRecord();
-                DcxWritePage(container, bitmap, Params(), progress);
+                DcxWritePage(container, picture.Bitmap(), Params(), progress);
                 target.WriteBytes(container.Bytes());
                 return !Aborting();
             }))
@@ -86,37 +82,27 @@ static const TCodecFormat TGAFormat = {
         },
     .Write =
         [](TCodecSave& save) {
-            TPXBitmap& bitmap = save.Bitmap;
+            const std::shared_ptr<const TPXBitmap> channel = save.Bitmap.FittedAlphaChannel();
             TPXMask alpha;
-            if (bitmap.HasAlphaChannel())
-                bitmap.FittedAlphaChannel()->CopyToTPXMask(alpha);
-            TgaWriteStream(save.Stream, bitmap, save.Params, save.Progress,
-                           bitmap.HasAlphaChannel() ? &alpha : nullptr);
+            if (channel)
+                channel->CopyToTPXMask(alpha);
+            const bool isTransparent = channel && !alpha.SyncFull();
+            TgaWriteStream(save.Stream, save.Bitmap, save.Params, save.Progress,
+                           isTransparent ? &alpha : nullptr);
         },
-    .WrittenFormats = {px1g, px24RGB},
 };
 PX_LOAD_METHODS(TGA)
 PX_SAVE_METHODS(TGA)
 
-// Portable maps: only a file gets samples of 16 bits.
+// Portable maps
 
 static const TCodecFormat PXMFormat = {
     .FileType = ioPXM,
     .Read = Reader(PxmReadStream),
     .Write = Writer(PxmWriteStream),
-    .WrittenFormats = {px1g, px24RGB, px48RGB},
 };
 PX_LOAD_METHODS(PXM)
-
-void TPixolanIO::SaveToFilePXM(const QString& fileName) {
-    SaveCodecFile(*this, PXMFormat, fileName);
-}
-
-void TPixolanIO::SaveToStreamPXM(TStream& stream) {
-    TCodecFormat narrow = PXMFormat;
-    narrow.WrittenFormats = {px1g, px24RGB};
-    SaveCodecStream(*this, narrow, stream);
-}
+PX_SAVE_METHODS(PXM)
 
 // Wireless bitmaps
 
@@ -124,7 +110,6 @@ static const TCodecFormat WBMPFormat = {
     .FileType = ioWBMP,
     .Read = Reader(WbmpReadStream),
     .Write = Writer(WbmpWriteStream),
-    .WrittenFormats = {px1g, px24RGB},
     .HasResolution = false,
 };
 PX_LOAD_METHODS(WBMP)
@@ -135,22 +120,16 @@ PX_SAVE_METHODS(WBMP)
 static const TCodecFormat PSFormat = {
     .FileType = ioPS,
     .Write = Writer(PsWriteStream),
-    .WrittenFormats = {px1g, px24RGB},
 };
 PX_SAVE_METHODS(PS)
 
-static void RegisterWithStreamSave(const TCodecFormat& format, void (TPixolanIO::*saveToStream)(TStream&)) {
-    TPXFormatMethods methods = MethodsThroughFrame(format);
-    methods.SaveToStream = saveToStream;
-    methods.Codec = &format;
-    RegisterFormatMethods(format.FileType, methods);
-}
-
 void OpenSimpleDoors() {
-    for (const TCodecFormat* format : {&PCXFormat, &TGAFormat, &WBMPFormat, &PSFormat})
+    for (const TCodecFormat* format :
+         {&PCXFormat, &DCXFormat, &TGAFormat, &PXMFormat, &WBMPFormat, &PSFormat})
         RegisterCodecFormat(*format);
-    RegisterWithStreamSave(DCXFormat, &TPixolanIO::SaveToStreamDCX);
-    RegisterWithStreamSave(PXMFormat, &TPixolanIO::SaveToStreamPXM);
+    TPXFormatMethods dcx = *FindFormatMethods(ioDCX);
+    dcx.SaveToStream = &TPixolanIO::SaveToStreamDCX;
+    RegisterFormatMethods(ioDCX, dcx);
 }
 
 }

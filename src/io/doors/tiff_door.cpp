@@ -1,7 +1,7 @@
 // TIFF files: loading, saving, and changing single pages.
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
-#include "foundation/pxsettings.h"
+#include "codecs/written_picture.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
 
@@ -35,12 +35,10 @@ void OpenTIFFDoor() {
 
 // The number of pages afterwards, 0 when it failed.
 static int InsertPicture(TPixolanIO& io, TStream& stream) {
-    TPXBitmap& bitmap = *io.PXBitmap();
-    if (PXGlobalSettings().AutoSetBitDepth())
-        io.Params().UpdateBitDepth(bitmap.PixelFormat(), ioTIFF);
+    TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
     stream.SetPosition(0);
-    return TiffWriteStream(stream, true, bitmap, io.Params(), progress);
+    return TiffWriteStream(stream, true, picture.Bitmap(), io.Params(), progress);
 }
 
 int TPixolanIO::InsertToFileTIFF(const QString& fileName) {

@@ -44,7 +44,6 @@ static const TCodecFormat WebPFormat = {
     .FileType = ioWEBP,
     .Read = Read,
     .Write = Write,
-    .WrittenFormats = {px24RGB, px32RGB},
     .SyncAlpha = true,
 };
 

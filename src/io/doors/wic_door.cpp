@@ -6,12 +6,12 @@
 #include "io/doors/jpeg_metadata.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
+#include "params/format_table.h"
 
 namespace pixolan {
 
 static bool IsWICType(TIOFileType fileType) {
-    return fileType == ioHDP || fileType == ioDDS || fileType == ioHEIF || fileType == ioOtherWIC ||
-           IsSharedCodec(fileType);
+    return FormatRow(fileType).Is(ftSystemCodec) || IsSharedCodec(fileType);
 }
 
 // The settings may send any extension here.
@@ -41,7 +41,6 @@ static TCodecFormat FormatOf(TIOFileType fileType, THEIFCoding coding = hcHEVC) 
                 if (fileType != ioJPEG || RunCodec(save.Progress, [&] { UpdateJpegMarkers(save.Params); }))
                     WicWriteStream(save.Stream, fileType, save.Bitmap, save.Params, save.Progress, coding);
             },
-        .WrittenFormats = fileType == ioJPEG ? TPXPixelFormats{px24RGB} : TPXPixelFormats{},
         .HeaderUse = fileType == ioJPEG ? shReadAlways : shNone,
         .HeaderTag = "JFIF",
         .SyncAlpha = true,

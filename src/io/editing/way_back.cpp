@@ -11,6 +11,7 @@
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
+#include "params/format_table.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -70,8 +71,7 @@ bool IsUncountedAnimation(const QString& fileName) {
 }
 
 bool HoldsLayers(const QString& fileName) {
-    const TIOFileType type = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    return type == ioPDF || type == ioPSD || type == ioPXN || type == ioSVG;
+    return FormatRow(GetBuiltinFileTypeByExtension(fileName, elWithRegistry)).Is(ftLayers);
 }
 
 bool HoldsOnePictureAlone(const QString& fileName) {

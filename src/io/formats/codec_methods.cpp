@@ -34,7 +34,7 @@ void RegisterCodecFormat(const TCodecFormat& format) {
 }
 
 static TCodecFormat PlugInCodec(const TPXFileFormatInfo& info) {
-    TCodecFormat format{.FileType = info.FileType, .WrittenFormats = {px1g, px24RGB}};
+    TCodecFormat format{.FileType = info.FileType};
     if (info.ReadFunction)
         format.Read = [read = info.ReadFunction](TCodecLoad& load) {
             read(load.Stream, load.Bitmap, load.Params, load.Progress);

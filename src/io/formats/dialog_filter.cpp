@@ -4,6 +4,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "io/formats/file_formats.h"
+#include "params/format_table.h"
 
 namespace pixolan {
 
@@ -13,7 +14,6 @@ namespace {
 constexpr TIOFileType CommonFormats[] = {ioJPEG, ioPNG,  ioBMP, ioTIFF, ioGIF, ioDICOM, ioRAW,
                                          ioPXN,  ioPSD,  ioSVG, ioPDF,  ioPS,  ioJP2,   ioJ2K,
                                          ioHEIF, ioWEBP, ioHDP, ioWMF,  ioEMF, ioICO,   ioCUR};
-constexpr TIOFileType LayerFormats[] = {ioPXN, ioPSD, ioSVG, ioPDF};
 
 // Entries are "description|masks".
 class TFilterBuilder {
@@ -50,27 +50,6 @@ private:
 
 }
 
-// How many masks the description of a format shows.
-static int ShownMaskCount(TIOFileType fileType) {
-    switch (fileType) {
-    case ioBMP:
-        return 1;
-    case ioJPEG:
-    case ioTGA:
-    case ioPXN:
-    case ioDICOM:
-    case ioHDP:
-        return 2;
-    case ioTIFF:
-    case ioHEIF:
-        return 3;
-    case ioRAW:
-        return 7;
-    default:
-        return -1;
-    }
-}
-
 bool TFilterBuilder::CanBeListed(const TPXFileFormatInfo& format) const {
     if (format.FileType == ioPDF)
         return PXGlobalSettings().ActivePDFEngine(!fForSave) != pxenNone;
@@ -95,13 +74,14 @@ void TFilterBuilder::AddFormat(TIOFileType fileType) {
     const QStringList masks = GetFileFormatExtensionMasks(fileType).split(';');
     fAllMasks << masks.mid(0, fMaxExtensions > 0 ? fMaxExtensions : -1);
     fFirstMasks << masks.first();
-    AddEntry(fileType, format->FullName, masks.mid(0, ShownMaskCount(fileType)), masks);
+    AddEntry(fileType, format->FullName, masks.mid(0, FormatRow(fileType).ShownExtensions), masks);
 }
 
 void TFilterBuilder::AddImageFormats() {
     if (Shows({pxsfLayerFormatsOnly, pxsfLayerFormatsPriority}))
-        for (TIOFileType fileType : LayerFormats)
-            AddFormat(fileType);
+        for (TIOFileType fileType : CommonFormats)
+            if (FormatRow(fileType).Is(ftLayers))
+                AddFormat(fileType);
     if (Shows({pxsfVideosOnly, pxsfLayerFormatsOnly}))
         return;
     if (!ShowsMultiImages())

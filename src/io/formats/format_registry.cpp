@@ -3,6 +3,7 @@
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/video_masks.h"
+#include "params/format_table.h"
 
 namespace pixolan {
 
@@ -85,29 +86,7 @@ bool CanReadFileExtension(const QString& fileName, bool videoResult) {
 }
 
 TPXMetaInfoItems GetFileMetaInfoSupport(TIOFileType fileType) {
-    switch (fileType) {
-    case ioTIFF:
-        return {pxrAnnotations, pxrEXIF, pxrICC, pxrIPTC, pxrXMP, pxrOtherTextMeta, pxrOtherResources};
-    case ioJPEG:
-        return {pxrAnnotations, pxrEXIF, pxrICC, pxrIPTC, pxrJPEGMarkers, pxrXMP};
-    case ioPNG:
-        return {pxrEXIF, pxrICC, pxrXMP, pxrOtherTextMeta};
-    case ioPSD:
-        return {pxrEXIF, pxrICC, pxrXMP};
-    case ioRAW:
-    case ioHDP:
-        return {pxrEXIF};
-    case ioDICOM:
-        return {pxrDicomTags};
-    case ioGIF:
-    case ioTGA:
-    case ioPXM:
-    case ioPDF:
-    case ioPXN:
-        return {pxrOtherTextMeta};
-    default:
-        return {};
-    }
+    return FormatRow(fileType).Metadata;
 }
 
 }

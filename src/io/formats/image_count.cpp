@@ -10,23 +10,18 @@
 #include "io/formats/file_formats.h"
 #include "io/pxxSevenZip.h"
 #include "params/buffered_streams.h"
+#include "params/format_table.h"
 #include "params/io_params.h"
 #include "platform/video/film_files.h"
 
 namespace pixolan {
 
 bool IsMIOReadableType(TIOFileType fileType) {
-    constexpr TIOFileType Types[] = {ioTIFF,         ioGIF,      ioICO,   ioAVI,       ioDCX,
-                                     ioWMV,          ioMPEG,     ioDICOM, ioDDS,       ioHEIF,
-                                     ioWEBP,         ioOtherWIC, ioPDF,   ioPlugInPDF, ioPlugInPDFReader,
-                                     ioPlugInArchive};
-    return std::count(std::begin(Types), std::end(Types), fileType) > 0;
+    return FormatRow(fileType).Is(ftListRead);
 }
 
 bool IsMIOWritableType(TIOFileType fileType) {
-    constexpr TIOFileType Types[] = {ioTIFF,           ioGIF, ioICO, ioAVI, ioPS, ioPDF, ioDCX, ioDICOM,
-                                     ioPlugInPDFReader};
-    return std::count(std::begin(Types), std::end(Types), fileType) > 0;
+    return FormatRow(fileType).Is(ftListWritten);
 }
 
 static int CountGIFFrames(TStream& stream) {

@@ -62,8 +62,10 @@ bool TPXCustomMultiBitmap::ReadSnapshot(TStream& stream, int version,
         if (records.back()->image && !owned.insert(records.back()->image).second)
             return false;
         params.Allocate(idx + 1);
-        if (withParams)
+        if (withParams) {
             params.GetParams(idx)->LoadFromStream(stream, true);
+            params.GetParams(idx)->TakeFormAsRead();
+        }
     }
     if (int(owned.size()) != images->ImageCount() || !isComplete())
         return false;

@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QScopeGuard>
 
+#include "codecs/written_picture.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
@@ -302,6 +303,7 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
             params.NativePixelFormat = NativePixelFormat;
             TPXImageRead image{index, bitmap, params, silent, count};
             read(image);
+            params.TakeFormAsRead();
             if (fAborting)
                 return;
             count = image.Count;
@@ -406,9 +408,8 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             TIOParams& params = *Params(source);
             params.SetImageIndex(index);
             FitMetadataToPicture(params, bitmap);
-            if (PXGlobalSettings().AutoSetBitDepth())
-                params.UpdateBitDepth(bitmap.PixelFormat(), fileType);
-            TPXImageWrite image{index, count, source, bitmap, params, silent, delayTime};
+            TWrittenPicture picture(bitmap, params, fileType);
+            TPXImageWrite image{index, count, source, picture.Bitmap(), params, silent, delayTime};
             write(image);
             DoProgress(int(int64_t(index) * 100 / count));
         }

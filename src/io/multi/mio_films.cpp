@@ -43,7 +43,7 @@ void TPixolanMIO::SaveToFileAVI(const QString& fileName, const QByteArray& codec
     const std::optional<uint32_t> coding = ChooseAVICoding(codec);
     if (!coding)
         return SetAborting(true);
-    const bool withPalette = Params(0)->BitsPerSample == 8 && Params(0)->SamplesPerPixel == 1;
+    const bool withPalette = WantsPaletteFilm(*Params(0));
     RunOperation(pxtSaving, [&] {
         const std::optional<TRatio> rate = AVIRate(1000 / std::clamp(List().ImageDelayTime(0), 1.0, 1e8));
         if (!rate)

@@ -13,15 +13,6 @@
 
 namespace pixolan {
 
-// For writers that know only some pixel formats: any other becomes px24RGB.
-static void ConvertUnless(TPXPixelFormats written, TIOFileType fileType, TPXImageWrite& image) {
-    if (written.Has(image.Bitmap.PixelFormat()))
-        return;
-    image.Bitmap.SetPixelFormat(px24RGB);
-    if (PXGlobalSettings().AutoSetBitDepth())
-        image.Params.UpdateBitDepth(px24RGB, fileType);
-}
-
 void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const int64_t start = stream.Position();
     TTIFFPageTable pages;
@@ -65,7 +56,6 @@ void TPixolanMIO::SaveToStreamDCX(TStream& stream, bool selectedOnly) {
     SaveImages(
         ioDCX, selectedOnly,
         [&](TPXImageWrite& page) {
-            ConvertUnless({px1g, px24RGB}, ioDCX, page);
             TMemoryStream picture;
             PcxWriteStream(picture, page.Bitmap, page.Params, page.Progress);
             pages.push_back(picture.Bytes());
@@ -82,7 +72,6 @@ void TPixolanMIO::SaveToStreamPS(TStream& stream, bool selectedOnly) {
     SaveImages(
         ioPS, selectedOnly,
         [&](TPXImageWrite& page) {
-            ConvertUnless({px1g, px24RGB}, ioPS, page);
             if (!document)
                 document = BeginPSFile(buffered, page.Params);
             AddPSPage(*document, buffered, page.Bitmap, page.Params, page.Progress);
@@ -103,7 +92,6 @@ void TPixolanMIO::SaveToStreamICO(TStream& stream, bool selectedOnly) {
     SaveThese(
         ioICO, sources,
         [&](TPXImageWrite& image) {
-            ConvertUnless({px1g, px8p, px24RGB}, ioICO, image);
             const TIconImage icon{&bitmaps[icons.size()], &params[icons.size()]};
             image.Bitmap.SwitchTo(*icon.Bitmap);
             icon.Params->Assign(image.Params);
@@ -122,8 +110,6 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
         bitmap.StretchValues();
         params.DICOM_Range = pxdrAdjust;
     }
-    if (!TPXPixelFormats{px1g, px8g, px16g, px24RGB, px32f}.Has(bitmap.PixelFormat()))
-        throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
     const TPXSampleLayout samples = PixelFormatSamples(bitmap.PixelFormat());
     params.Width = bitmap.Width();
     params.Height = bitmap.Height();

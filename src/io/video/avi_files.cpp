@@ -85,8 +85,7 @@ void TPixolanIO::SaveToAVI() {
     CheckBitmapAvailable(true);
     if (!fVideoState || !fVideoState->AVIWriter || !PrepareBitmap(true, {}, false))
         return;
-    if (!fVideoState->AVIWriter->AddFrame(*PXBitmap(),
-                                          Params().SamplesPerPixel == 1 && Params().BitsPerSample == 8))
+    if (!fVideoState->AVIWriter->AddFrame(*PXBitmap(), WantsPaletteFilm(Params())))
         SetAborting(true);
 }
 

@@ -5,8 +5,10 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/text/numbers.h"
+#include "params/io_params.h"
 #include "platform/desktop/dialogs.h"
 #include "platform/video/film_files.h"
+#include "processing/convert/color_reduction.h"
 
 namespace pixolan {
 
@@ -54,12 +56,18 @@ void CheckAVISound(const QString& wavFileName) {
         throw EPXException("Only WAV supported for AVI audio");
 }
 
+bool WantsPaletteFilm(const TIOParams& params) {
+    return params.IsDepthSetByCaller() && params.BitsPerSample == 8 && params.SamplesPerPixel == 1;
+}
+
 static TVideoPicture PictureOf(const TPXBitmap& bitmap, TPixelLayout layout) {
     TPXBitmap copy(bitmap);
     copy.SetLocation(pxMemory);
     std::array<uint32_t, 256> palette{};
     if (copy.PixelFormat() != px8p || layout != TPixelLayout::Palette8)
         copy.SetPixelFormat(px24RGB);
+    // Players don't look at the alpha.
+    FillTransparentPixels(copy, {255, 255, 255});
     if (layout == TPixelLayout::Palette8) {
         copy.SetPixelFormat(px8p);
         const TPXBaseBitmap& indexed = copy;

@@ -8,6 +8,7 @@
 
 namespace pixolan {
 
+class TIOParams;
 class TPXBitmap;
 
 // The engine's coding for four letters in any case, or without any the one that the user chooses; 0 stands
@@ -17,6 +18,7 @@ std::optional<uint32_t> ChooseAVICoding(const QByteArray& codec);
 std::optional<TRatio> AVIRate(double framesPerSecond);
 // Raises EPXException for a name that is neither empty nor that of a WAV file.
 void CheckAVISound(const QString& wavFileName);
+bool WantsPaletteFilm(const TIOParams& params);
 
 // Without `Close` the old file stays.
 class TAVIWriter {

@@ -5,6 +5,7 @@
 #include "foundation/text/numbers.h"
 #include "layers/pxxLayers.h"
 #include "layers/records/layer_record.h"
+#include "params/format_table.h"
 #include "params/io_params.h"
 #include "platform/files/zlib_streams.h"
 #include "platform/text/text.h"
@@ -34,26 +35,19 @@ bool IsOpaque(TPXBitmap& bitmap) {
 TIOFileType StorageFormat(TIOFileType asked, TPXBitmap& bitmap) {
     if (asked == ioTIFF || asked == JpegOr + ioTIFF)
         return RawDeflated;
+    const bool isOpaque = IsOpaque(bitmap);
     if (asked >= JpegOr + RawPlain)
-        asked = IsOpaque(bitmap) ? ioJPEG : asked - JpegOr;
-    // Never what the reader would refuse.
-    return asked == RawPlain || IsEmbeddablePictureType(asked) ? asked : RawDeflated;
+        asked = isOpaque ? ioJPEG : asked - JpegOr;
+    // Never what the reader would refuse, or what would cover the layers below.
+    const bool isHeld =
+        IsEmbeddablePictureType(asked) && (isOpaque || FormatRow(asked).Alpha == TAlphaKept::All);
+    return asked == RawPlain || isHeld ? asked : RawDeflated;
 }
 
 void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format) {
     if (format != RawDeflated && format != RawPlain) {
-        TIOParams params;
-        // Grey with alpha would be written with a palette, which knows only one transparent entry.
-        const TPXPixelFormat own = bitmap.PixelFormat();
-        const TPXPixelFormat pixels = (own == px1g || own == px8g) && IsOpaque(bitmap) ? own : px24RGB;
-        params.SetBitDepthFromPixelFormat(pixels);
-        std::optional<TPXBitmap> converted;
-        if (pixels != own) {
-            converted.emplace(bitmap).SetAlphaLocation(iaAlphaChannel);
-            converted->SetPixelFormat(pixels);
-        }
         TMemoryStream file;
-        if (!(converted ? *converted : bitmap).Write(file, format, &params))
+        if (!bitmap.Write(file, format))
             throw EPXException(FormatPXError(pxerWrite));
         stream.WriteBytes(file.Bytes());
         return;

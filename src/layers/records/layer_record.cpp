@@ -4,6 +4,7 @@
 
 #include "foundation/storage/stored_text.h"
 #include "foundation/text/numbers.h"
+#include "params/format_table.h"
 
 namespace pixolan {
 
@@ -52,10 +53,7 @@ bool IsLayersStream(TStream& stream) {
 }
 
 bool IsEmbeddablePictureType(TIOFileType type) {
-    constexpr TIOFileType types[] = {ioTIFF, ioGIF, ioJPEG,  ioPCX, ioBMP,  ioICO,  ioCUR,
-                                     ioPNG,  ioTGA, ioPXM,   ioJP2, ioJ2K,  ioWBMP, ioDCX,
-                                     ioPSD,  ioHDP, ioDICOM, ioDDS, ioHEIF, ioWEBP};
-    return std::find(std::begin(types), std::end(types), type) != std::end(types);
+    return FormatRow(type).Is(ftInLayersFile);
 }
 
 // The frame

@@ -1,6 +1,7 @@
 // The whole stack to a layers file and back, and the layers of other files.
 #include <algorithm>
 
+#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
@@ -48,6 +49,8 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     for (size_t i = 0; i < saved.size(); ++i) {
         if (progress)
             Fire(progress, &IO(), int((i + 1) * 100 / (saved.size() + 1)));
+        int& quality = PXGlobalSettings().IOParamDefaults().JPEG_Quality;
+        const TTemporarily own(quality, fPixolanIO ? fPixolanIO->Params().JPEG_Quality : quality);
         GetLayer(saved[i]).SaveToStream(stream, false, header.Compression, header.Version);
     }
 }

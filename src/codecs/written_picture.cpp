@@ -1,0 +1,203 @@
+#include "codecs/written_picture.h"
+
+#include <algorithm>
+#include <limits>
+#include <span>
+
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/exact_colors.h"
+#include "foundation/definitions/pixel_formats.h"
+#include "foundation/pxsettings.h"
+#include "processing/convert/color_reduction.h"
+
+namespace pixolan {
+
+TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
+    : fRow(FormatRow(fileType)), fParams(params), fFormBefore(params), fBitmap(&picture) {
+    if (fRow.Pixels.IsEmpty())
+        return;
+    // What the last file said of itself alone.
+    const auto forget = [&](auto... fields) { ((params.*fields = params.WantedByCaller(fields)), ...); };
+    forget(&TIOFileForm::GIF_XPos, &TIOFileForm::GIF_YPos, &TIOFileForm::GIF_FlagTranspColor,
+           &TIOFileForm::GIF_TranspColor, &TIOFileForm::ICO_Sizes, &TIOFileForm::ICO_BitCount);
+
+    // Brings the alpha of the fourth bytes into a channel.
+    if (picture.PixelFormat() == px32RGB)
+        Copy().SetPixelFormat(px24RGB);
+    AdjustAlpha();
+    UseFewColors();
+    ConvertForWriter();
+    ChooseDepth();
+    ChooseCompression();
+}
+
+TWrittenPicture::~TWrittenPicture() {
+    static_cast<TIOFileForm&>(fParams) = fFormBefore;
+}
+
+void TWrittenPicture::Replace(std::unique_ptr<TPXBitmap> picture) {
+    picture->SetDefaultDitherMethod(fBitmap->DefaultDitherMethod());
+    fCopy = std::move(picture);
+    fBitmap = fCopy.get();
+}
+
+TPXBitmap& TWrittenPicture::Copy() {
+    if (!fCopy)
+        Replace(std::make_unique<TPXBitmap>(*fBitmap));
+    return *fCopy;
+}
+
+// ---- Transparency ----
+
+template <typename T>
+static void LayRowsOverWhite(TPXBitmap& picture, const TPXBitmap& alpha) {
+    constexpr int64_t White = std::numeric_limits<T>::max(), Opaque = 255;
+    const int channels = picture.ChannelCount();
+    for (int y = 0; y < picture.Height(); ++y) {
+        T* sample = picture.Row<T>(y);
+        for (const uint8_t opacity : std::span(alpha.Scanline(y), size_t(picture.Width())))
+            for (int channel = 0; channel < channels; ++channel, ++sample)
+                *sample = T(White - ((White - *sample) * opacity + Opaque / 2) / Opaque);
+    }
+}
+
+void LayOverWhite(TPXBitmap& picture) {
+    if (!TPXPixelFormats{px8g, px16g, px24RGB, px48RGB, pxCMYK}.Has(picture.PixelFormat()))
+        picture.SetPixelFormat(px24RGB);
+    if (const std::shared_ptr<const TPXBitmap> alpha = picture.FittedAlphaChannel()) {
+        const bool isDeep = picture.PixelFormat() == px16g || picture.PixelFormat() == px48RGB;
+        (isDeep ? LayRowsOverWhite<uint16_t> : LayRowsOverWhite<uint8_t>)(picture, *alpha);
+    }
+    picture.RemoveAlphaChannel();
+}
+
+void TWrittenPicture::AdjustAlpha() {
+    TPXBitmap* const alpha = fBitmap->AlphaChannelOpt();
+    fHasAlpha = alpha && !alpha->SyncFull();
+    if (!fHasAlpha)
+        return;
+    const bool isKept =
+        fRow.Alpha != TAlphaKept::None || (fRow.FileType == ioBMP && fParams.BMP_HandleTransparency);
+    if (!isKept) {
+        LayOverWhite(Copy());
+        fHasAlpha = false;
+    } else if (fRow.Alpha == TAlphaKept::OnOff && HasPartialAlpha(*fBitmap)) {
+        MakeAlphaOnOff();
+    }
+}
+
+// All that can be seen at all lies over white.
+void TWrittenPicture::MakeAlphaOnOff() {
+    auto alpha = std::make_unique<TPXBitmap>(*fBitmap->FittedAlphaChannel());
+    LayOverWhite(Copy());
+    for (int y = 0; y < alpha->Height(); ++y)
+        for (uint8_t& value : std::span(alpha->Scanline(y), size_t(alpha->Width())))
+            value = value != 0 ? 255 : 0;
+    fCopy->ReplaceAlphaChannel(std::move(alpha));
+}
+
+// ---- Pixels ----
+
+// A file that had a palette, greys or black and white keeps them as long as the picture has no more colours.
+void TWrittenPicture::UseFewColors() {
+    const TPXPixelFormat format = fBitmap->PixelFormat();
+    const bool hadFewColors = (fParams.SamplesPerPixel == 1 && fParams.BitsPerSample <= 8) ||
+                              fParams.JPEG_ColorSpace == ioJPEG_GRAYLEV ||
+                              fParams.J2000_ColorSpace == ioJ2000_GRAYLEV;
+    const bool isIndexed = format == px8p || format == px8g;
+    const bool mayHaveFew =
+        (format == px24RGB && (hadFewColors || !fRow.Pixels.Has(px24RGB))) || (isIndexed && fHasAlpha);
+    if (!mayHaveFew || fRow.Is(ftOneCodingForAll) || (fHasAlpha && fRow.AlphaNeedsColors))
+        return;
+    TExactColors few = IndexExactly(*fBitmap, 256);
+    if (!few.Bitmap)
+        return;
+    const bool isGray = std::ranges::all_of(
+        few.Colors, [](TRGBA color) { return color.r == color.g && color.g == color.b && color.a == 255; });
+    const bool isBilevel =
+        isGray && few.Colors.size() <= 2 &&
+        std::ranges::all_of(few.Colors, [](TRGBA color) { return color.r == 0 || color.r == 255; });
+    if (!isGray && fRow.PaletteBits.IsEmpty())
+        return;
+    fColorCount = int(few.Colors.size());
+    Replace(std::move(few.Bitmap));
+    if (isGray)
+        fCopy->SetPixelFormat(isBilevel ? px1g : px8g);
+}
+
+// To the nearest format that the writer takes and that holds the picture.
+void TWrittenPicture::ConvertForWriter() {
+    TPXPixelFormat format = fBitmap->PixelFormat();
+    if (fHasAlpha && fRow.AlphaNeedsColors && fBitmap->ChannelCount() == 1)
+        format = format == px16g && fRow.Pixels.Has(px48RGB) ? px48RGB : px24RGB;
+    while (!fRow.Pixels.Has(format) && format != px24RGB)
+        format = format == px1g ? px8g : format == px32f ? px16g : format == px16g ? px8g : px24RGB;
+    if (format != fBitmap->PixelFormat())
+        Copy().SetPixelFormat(format);
+}
+
+// ---- Parameters ----
+
+void TWrittenPicture::ChooseDepth() {
+    TIOFileForm needed = fParams;
+    needed.SamplesPerPixel = fBitmap->ChannelCount();
+    needed.BitsPerSample = fBitmap->BitCount() / fBitmap->ChannelCount();
+    if (fBitmap->PixelFormat() == px8p)
+        // Writers take one bit for two colours, never for a single one.
+        for (int bits = 8; bits >= 1 && fColorCount <= 1 << bits; --bits)
+            if (fRow.PaletteBits.Has(bits) && (bits > 1 || fColorCount == 2))
+                needed.BitsPerSample = bits;
+    // The setting makes the caller's depth an upper limit.
+    const bool isMore =
+        fParams.BitsPerSample * fParams.SamplesPerPixel >= needed.BitsPerSample * needed.SamplesPerPixel;
+    const bool isCallers = fParams.IsDepthSetByCaller() && !(PXGlobalSettings().AutoSetBitDepth() && isMore);
+    ChooseColorSpaces(isCallers);
+    if (isCallers)
+        return;
+    fParams.BitsPerSample = needed.BitsPerSample;
+    fParams.SamplesPerPixel = needed.SamplesPerPixel;
+}
+
+// Greys that only the last file has left would take the picture's colours away.
+void TWrittenPicture::ChooseColorSpaces(bool hasCallersDepth) {
+    const TPXPixelFormat format = fBitmap->PixelFormat();
+    const bool isGray = TPXPixelFormats{px1g, px8g, px16g, px32f}.Has(format);
+    const auto choose = [&](auto field, auto gray, auto color) {
+        const auto wanted = fParams.WantedByCaller(field);
+        auto& space = fParams.*field;
+        if (isGray && !hasCallersDepth && space == color)
+            space = gray;
+        else if (!isGray && space == gray && wanted != gray)
+            space = color;
+    };
+    choose(&TIOFileForm::JPEG_ColorSpace, ioJPEG_GRAYLEV, ioJPEG_YCbCr);
+    choose(&TIOFileForm::TIFF_JPEGColorSpace, ioJPEG_GRAYLEV, ioJPEG_YCbCr);
+    choose(&TIOFileForm::J2000_ColorSpace, ioJ2000_GRAYLEV, ioJ2000_RGB);
+    choose(&TIOFileForm::TGA_GrayLevel, true, false);
+    if (hasCallersDepth)
+        return;
+    const TIOTIFFPhotometInterpret wanted = fParams.WantedByCaller(&TIOFileForm::TIFF_PhotometInterpret);
+    TIOTIFFPhotometInterpret& colors = fParams.TIFF_PhotometInterpret;
+    if (isGray)
+        colors = colors == ioTIFF_WHITEISZERO ? colors : ioTIFF_BLACKISZERO;
+    else
+        colors = format == px8p                               ? ioTIFF_RGBPALETTE
+                 : format == pxCMYK                           ? ioTIFF_CMYK
+                 : format == pxCIELab                         ? ioTIFF_CIELAB
+                 : format == px24RGB && wanted >= ioTIFF_CMYK ? wanted
+                                                              : ioTIFF_RGB;
+}
+
+// The last file's coding may not do for this picture. The caller's is his own affair.
+void TWrittenPicture::ChooseCompression() {
+    TIOTIFFCompression& coding = fParams.TIFF_Compression;
+    if (coding == fParams.WantedByCaller(&TIOFileForm::TIFF_Compression))
+        return;
+    const TPXPixelFormat format = fBitmap->PixelFormat();
+    const bool isFax = coding >= ioTIFF_CCITT1D && coding <= ioTIFF_G4FAX;
+    const bool isJPEG = coding == ioTIFF_JPEG || coding == ioTIFF_OLDJPEG;
+    if ((isFax && format != px1g) || (isJPEG && (fHasAlpha || (format != px8g && format != px24RGB))))
+        coding = ioTIFF_LZW;
+}
+
+}

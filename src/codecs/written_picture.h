@@ -1,0 +1,49 @@
+// A picture in the form in which a file will have it: with the fewest bits that hold its colours and its
+// transparency, as well as the format can, unless the caller has asked for a depth of his own.
+#pragma once
+
+#include <memory>
+
+#include "params/format_table.h"
+#include "params/io_params.h"
+
+namespace pixolan {
+
+class TPXBitmap;
+
+// What is transparent becomes white. Pixel formats in which white isn't the largest value become px24RGB.
+void LayOverWhite(TPXBitmap& picture);
+
+class TWrittenPicture {
+public:
+    // As long as the object lives, the parameters say how the picture is to be coded. Both must outlive it,
+    // and are afterwards as they were.
+    TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType);
+    ~TWrittenPicture();
+    TWrittenPicture(const TWrittenPicture&) = delete;
+    TWrittenPicture& operator=(const TWrittenPicture&) = delete;
+
+    // The picture itself where that will do.
+    TPXBitmap& Bitmap() { return *fBitmap; }
+
+private:
+    TPXBitmap& Copy();
+    void Replace(std::unique_ptr<TPXBitmap> picture);
+    void AdjustAlpha();
+    void MakeAlphaOnOff();
+    void UseFewColors();
+    void ConvertForWriter();
+    void ChooseDepth();
+    void ChooseColorSpaces(bool hasCallersDepth);
+    void ChooseCompression();
+
+    const TFormatRow& fRow;
+    TIOParams& fParams;
+    const TIOFileForm fFormBefore;
+    TPXBitmap* fBitmap;
+    std::unique_ptr<TPXBitmap> fCopy;
+    bool fHasAlpha = false;
+    int fColorCount = 256; // of the palette, when the picture has one
+};
+
+}

@@ -1,0 +1,189 @@
+// What is saved is what was seen, in whatever form the file was stored that the picture, or the one before
+// it, came from.
+#include <QDir>
+#include <QImage>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/pxsettings.h"
+#include "io/pixolanio.h"
+#include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
+
+using namespace pixolan;
+
+namespace {
+
+constexpr int Width = 48, Height = 36;
+
+constexpr char MakeSources[] = R"(
+export MAGICK_THREAD_LIMIT=1
+size="-size 48x36"
+convert $size xc:yellow -fill red +antialias -draw 'rectangle 9,9 30,30' two.gif
+convert $size -seed 7 plasma:fractal -alpha set -fill none -draw 'color 0,0 point rectangle 0,0 9,35' -colors 256 full.gif
+convert $size -seed 3 plasma:fractal -threshold 50% -compress Group4 fax.tif
+convert $size gradient: -depth 8 grey.jpg
+convert $size gradient: -depth 16 grey16.png
+convert $size gradient:red-blue -depth 16 -define png:color-type=2 rgb16.png
+convert $size gradient:red-blue -depth 8 -colorspace CMYK -compress zip inked.tif
+convert $size gradient:lime-blue -depth 8 -alpha set -channel A -fx 'i/w' +channel rgba.png
+convert $size gradient:red-blue -depth 8 -compress jpeg jpeg.tif
+convert $size xc:black -fill white -draw 'circle 20,20 20,6' \( -clone 0 -resize 16x12! \) icon.ico
+convert $size gradient:red-blue -depth 8 -colors 9 -repage 200x200+70+90 frame.gif
+)";
+
+class WrittenForms : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        fFolder = std::make_unique<QTemporaryDir>();
+        PXGlobalSettings().SetUseCMYKProfile(false); // others don't know that of a press
+        Run(MakeSources);
+        // Each entry of the palette has an alpha of its own.
+        QImage soft(Width, Height, QImage::Format_Indexed8);
+        for (int i = 0; i < Width; ++i)
+            soft.setColor(i, qRgba(255 - i, 40, 4 * i, 5 * i));
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < Width; ++x)
+                soft.setPixel(x, y, uint(x));
+        soft.save(fFolder->filePath("soft.png"));
+        fSources = QDir(fFolder->path()).entryList(QDir::Files);
+    }
+    static void TearDownTestSuite() { fFolder.reset(); }
+
+    static QByteArray Run(const QString& script) {
+        QProcess shell;
+        shell.setWorkingDirectory(fFolder->path());
+        shell.start("bash", {"-ec", script});
+        shell.waitForFinished(-1);
+        const QByteArray output = shell.readAllStandardOutput();
+        EXPECT_EQ(shell.exitCode(), 0) << shell.readAllStandardError().constData();
+        return output;
+    }
+
+    static inline std::unique_ptr<QTemporaryDir> fFolder;
+    static inline QStringList fSources;
+};
+
+// Red, green and blue of each pixel.
+QByteArray OnWhite(const TPXBitmap& picture) {
+    TPXBitmap colors(picture);
+    colors.SetAlphaLocation(iaAlphaChannel);
+    colors.SetPixelFormat(px24RGB);
+    QByteArray samples;
+    for (int y = 0; y < colors.Height(); ++y)
+        for (int x = 0; x < colors.Width(); ++x) {
+            const TRGB color = colors.Pixels_px24RGB(x, y);
+            const int alpha = colors.HasAlphaChannel() ? colors.Alpha(x, y) : 255;
+            for (int sample : {color.r, color.g, color.b})
+                samples += char((sample * alpha + 255 * (255 - alpha) + 127) / 255);
+        }
+    return samples;
+}
+
+double MeanDifference(QByteArrayView found, QByteArrayView wanted) {
+    if (found.size() != wanted.size())
+        return 255;
+    double sum = 0;
+    for (qsizetype i = 0; i < wanted.size(); ++i)
+        sum += std::abs(uint8_t(found[i]) - uint8_t(wanted[i]));
+    return sum / double(wanted.size());
+}
+
+}
+
+TEST_F(WrittenForms, ShowWhatTheViewShowed) {
+    const struct {
+        const char* Name;
+        void (*Make)(TPXBitmap&);
+    } changes[] = {
+        {"unchanged", [](TPXBitmap&) {}},
+        {"reduced",
+         [](TPXBitmap& picture) {
+             TPixolanProc(picture).Resample(Width / 2, Height / 2, rfLanczos3, false);
+         }},
+        {"in black and white", [](TPXBitmap& picture) { TPixolanProc(picture).ConvertToBWThreshold(-1); }},
+        {"with a red mark",
+         [](TPXBitmap& picture) {
+             picture.SetPixelFormat(px24RGB);
+             picture.FillRect(2, 2, 12, 12, clRed);
+         }},
+    };
+    // ImageMagick doesn't take every file of the last three kinds; others do.
+    const struct {
+        const char* Extension;
+        double Tolerance; // of the mean difference
+        bool IsForImageMagick = true;
+    } targets[] = {{"png", 0.7},        {"tif", 2.5},        {"tga", 0.5},       {"ico", 0.5},
+                   {"bmp", 0.5},        {"ppm", 0.7},        {"gif", 8},         {"jpg", 12},
+                   {"pcx", 0.5, false}, {"dcx", 0.5, false}, {"psd", 0.5, false}};
+
+    struct TSaved {
+        QString Name;
+        QByteArray Expected;
+        double Tolerance;
+    };
+    std::vector<TSaved> files;
+    QString list;
+    for (const bool isNative : {false, true})
+        for (const QString& source : fSources)
+            for (const auto& change : changes)
+                for (const auto& target : targets) {
+                    TPixolanIO io;
+                    io.Params().NativePixelFormat = isNative;
+                    ASSERT_TRUE(io.LoadFromFile(fFolder->filePath(source), true)) << qPrintable(source);
+                    change.Make(*io.PXBitmap());
+                    const QString name =
+                        QString("%1, %2%3.%4")
+                            .arg(source, change.Name, isNative ? ", native" : "", target.Extension);
+                    io.SaveToFile(fFolder->filePath(name), 0);
+                    EXPECT_FALSE(io.Aborting()) << qPrintable(name);
+                    const QByteArray expected = OnWhite(*io.PXBitmap());
+                    if (target.IsForImageMagick) {
+                        files.push_back({name, expected, target.Tolerance});
+                        list += "'" + name + "[0]' ";
+                    } else {
+                        const TPXBitmap saved(fFolder->filePath(name));
+                        EXPECT_LE(MeanDifference(OnWhite(saved), expected), target.Tolerance)
+                            << qPrintable(name);
+                    }
+                }
+    const QByteArray seen =
+        Run("convert " + list + "-background white -alpha remove -colorspace sRGB -depth 8 rgb:-");
+    qsizetype at = 0;
+    for (const TSaved& file : files) {
+        const qsizetype size = file.Expected.size();
+        ASSERT_LE(at + size, seen.size());
+        EXPECT_LE(MeanDifference(QByteArrayView(seen).sliced(at, size), file.Expected), file.Tolerance)
+            << qPrintable(file.Name);
+        at += size;
+    }
+    EXPECT_EQ(at, seen.size());
+}
+
+TEST_F(WrittenForms, AreThoseOfAFreshComponent) {
+    const TIOFileType targets[] = {ioPNG, ioTIFF, ioGIF, ioJPEG, ioBMP,  ioPCX,
+                                   ioTGA, ioPXM,  ioICO, ioPSD,  ioDICOM};
+    for (const QString& source : fSources) {
+        const auto save = [&](TPixolanIO& io, TIOFileType type) {
+            EXPECT_TRUE(io.LoadFromFile(fFolder->filePath(source), true));
+            io.Params().TGA_Date = 0;
+            TMemoryStream file;
+            io.SaveToStream(file, type);
+            EXPECT_FALSE(io.Aborting());
+            return file.Bytes();
+        };
+        for (const TIOFileType type : targets) {
+            TPixolanIO fresh;
+            const QByteArray expected = save(fresh, type);
+            for (const QString& before : fSources) {
+                TPixolanIO used;
+                ASSERT_TRUE(used.LoadFromFile(fFolder->filePath(before), true));
+                EXPECT_TRUE(save(used, type) == expected)
+                    << qPrintable(before) << ", then " << qPrintable(source) << " as type " << type;
+            }
+        }
+    }
+}
