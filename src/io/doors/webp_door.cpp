@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-static void Read(TCodecLoad& load) {
+static void ReadWebP(TCodecLoad& load) {
     const TPXImagingEngine engine = PXGlobalSettings().ActiveWebPEngine(true);
     const auto plugIn = engine == pxenLegacy ? FindCodecFormat(ioPlugInWebP) : std::nullopt;
     if (engine == pxenWIC)
@@ -29,7 +29,7 @@ static void RefuseSave(TPixolanIO& io) {
     io.SetAborting(true);
 }
 
-static void Write(TCodecSave& save) {
+static void WriteWebP(TCodecSave& save) {
     const TPXImagingEngine engine = PXGlobalSettings().ActiveWebPEngine(false);
     const auto plugIn = engine == pxenLegacy ? FindCodecFormat(ioPlugInWebP) : std::nullopt;
     if (engine == pxenDLL)
@@ -42,8 +42,8 @@ static void Write(TCodecSave& save) {
 
 static const TCodecFormat WebPFormat = {
     .FileType = ioWEBP,
-    .Read = Read,
-    .Write = Write,
+    .Read = ReadWebP,
+    .Write = WriteWebP,
     .SyncAlpha = true,
 };
 
