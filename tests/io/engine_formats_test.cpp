@@ -19,6 +19,9 @@ static void MakePicture(TPXBitmap& bitmap) {
                                      {.b = uint8_t(x * y * 5), .g = uint8_t(255 - y), .r = uint8_t(x * 7)});
             bitmap.SetAlpha(x, y, uint8_t(100 + x + y));
         }
+    // DICOM pictures are shown from their darkest to their brightest value.
+    bitmap.SetPixels_px24RGB(1, 1, {});
+    bitmap.SetAlpha(1, 1, 255);
 }
 
 TEST(EngineFormats, ComeBackByTheirContentFromTheMiddleOfAStream) {
