@@ -78,13 +78,21 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
         frames.removeAt(place);
         return frames;
     };
-    for (const char* disposal : {"none", "background", "previous"}) {
-        SCOPED_TRACE(disposal);
-        const QString options =
-            "-delay 10 -loop 3 -size 40x30 xc:red -dispose %1 "
-            "( -size 8x6 xc:blue -repage 40x30+4+4 ) ( -size 9x9 xc:lime -repage 40x30+8+6 ) "
-            "( -size 5x20 xc:yellow -repage 40x30+2+8 )";
-        QProcess::execute("convert", options.arg(disposal).split(' ') << fFile);
+    const struct {
+        const char *Disposal, *First, *Patch;
+    } cases[] = {{"none", "xc:red", "xc:blue"},
+                 {"background", "xc:red", "xc:blue"},
+                 {"previous", "xc:red", "xc:blue"},
+                 // Together they have more colours than a frame can hold.
+                 {"none", "plasma:", "plasma:"},
+                 {"previous", "plasma:", "plasma:"}};
+    for (const auto& [disposal, first, patch] : cases) {
+        SCOPED_TRACE(std::string(disposal) + " " + first);
+        const bool hasFewColors = *first == 'x';
+        const QString options = "-seed 1 -delay 10 -loop 3 ( -size 40x30 %2 -colors 256 ) -dispose %1 "
+                                "( -size 8x6 %3 -repage 40x30+4+4 ) ( -size 9x9 xc:lime -repage 40x30+8+6 ) "
+                                "( -size 5x20 %3 -repage 40x30+2+8 )";
+        QProcess::execute("convert", options.arg(disposal, first, patch).split(' ') << fFile);
         const QByteArray animation = Content();
         const QByteArray loop = animation.mid(animation.indexOf("NETSCAPE2.0"), 16);
         const QByteArrayList before = shown();
@@ -94,11 +102,16 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
             fIO.Params().SetImageIndex(place);
             ASSERT_TRUE(fIO.LoadFromFile(fFile, ioGIF));
             EXPECT_EQ(fIO.ReplaceFileGIF(fFile), 4);
-            EXPECT_TRUE(shown() == before) << "put back as it was";
+            if (hasFewColors || place == 0)
+                EXPECT_TRUE(shown() == before) << "put back as it was";
+            EXPECT_TRUE(without(shown(), place) == without(before, place));
 
-            TFileStream(fFile, fmCreate).WriteBytes(animation);
-            EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, place));
-            EXPECT_TRUE(shown() == without(before, place));
+            // The next frame then has to hold the ground of all others and its own colours.
+            if (hasFewColors || place > 0) {
+                TFileStream(fFile, fmCreate).WriteBytes(animation);
+                EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, place));
+                EXPECT_TRUE(shown() == without(before, place));
+            }
 
             TFileStream(fFile, fmCreate).WriteBytes(animation);
             EXPECT_EQ(Frame(40, clBlack, place).InsertToFileGIF(fFile), 5);

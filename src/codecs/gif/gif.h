@@ -3,8 +3,11 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include <QStringList>
+
+#include "params/io_enums.h"
 
 namespace pixolan {
 
@@ -64,6 +67,13 @@ int GifInsertFrameStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, 
 // The number of frames that stay, 0 when refused; the file only changes with `save`.
 int DeleteGIFFrame(const QString& fileName, int index, bool save);
 std::optional<int> CopyGIFWithoutFrame(TStream& source, TStream& target, int index);
+
+struct TGifFrameChange {
+    int Index = 0;
+    TPXGIFAction Action = ioGIF_None; // what becomes of the frame before the next one
+    TGifFrameBlocks Frame = {};       // takes its place; empty for the frame as it is
+};
+bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGifFrameChange>& changes);
 
 // How often the animation repeats, 0 for ever, and the least size of its screen. Without a count it repeats
 // as it did; one of two frames, which was a picture before, for ever. False when refused.

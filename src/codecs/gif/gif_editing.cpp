@@ -32,6 +32,7 @@ public:
     bool IsDamaged() const { return fIsCutOff || fHasLostTrack; }
     void InsertFrame(int index, const QByteArray& control, const QByteArray& image);
     void DeleteFrame(int index);
+    void SetAction(int index, TPXGIFAction action);
     void EnlargeScreen(int minWidth, int minHeight);
     void SetLoop(int loopCount);
     bool HasLoop() const { return std::ranges::any_of(fBlocks, IsLoop); }
@@ -119,6 +120,18 @@ void TGifBlocks::DeleteFrame(int index) {
     fBlocks.erase(std::remove_if(first, end,
                                  [](const QByteArray& block) { return IsControl(block) || IsImage(block); }),
                   end);
+}
+
+void TGifBlocks::SetAction(int index, TPXGIFAction action) {
+    const TPlace image = std::find_if(Behind(index), fBlocks.end(), IsImage);
+    TPlace control = std::find_if(Behind(index), image, IsControl);
+    if (image == fBlocks.end())
+        return;
+    if (control == image)
+        control = fBlocks.insert(image, GraphicControlStart.toByteArray() + '\4' + QByteArray(5, 0));
+    constexpr int FlagsAt = 3, ActionBits = 0x1C;
+    char& flags = control->data()[FlagsAt];
+    flags = char((flags & ~ActionBits) | action << 2);
 }
 
 void TGifBlocks::EnlargeScreen(int minWidth, int minHeight) {
@@ -231,6 +244,21 @@ int DeleteGIFFrame(const QString& fileName, int index, bool save) {
     if (file.Read(source))
         file.DeleteFrame(index);
     return file.FrameCount();
+}
+
+bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGifFrameChange>& changes) {
+    TGifBlocks file;
+    if (!file.Read(source) || file.IsDamaged())
+        return false;
+    for (const TGifFrameChange& change : changes) {
+        if (!change.Frame.Image.isEmpty()) {
+            file.DeleteFrame(change.Index);
+            file.InsertFrame(change.Index, change.Frame.Control, change.Frame.Image);
+        }
+        file.SetAction(change.Index, change.Action);
+    }
+    file.Write(target);
+    return true;
 }
 
 bool CopyGIFWithLoop(TStream& source, TStream& target, std::optional<int> loopCount, int minWidth,

@@ -14,20 +14,6 @@ namespace pixolan {
 
 namespace {
 
-struct TWholeFrame {
-    int Index;
-    TPXBitmap Picture; // of the whole screen
-    TIOParams Params;
-
-    void Put(const TPXBitmap& picture, TPXGIFAction action) {
-        Picture.AssignEx(picture, false);
-        Params.GIF_XPos = Params.GIF_YPos = 0;
-        Params.GIF_Action = action;
-        Params.BitsPerSample = 8;
-        Params.GIF_FlagTranspColor = Picture.HasAlphaChannel(true);
-    }
-};
-
 // The frames of a file, one after the other.
 class TFrameReader {
 public:
@@ -46,25 +32,17 @@ public:
         ReadGIFFrame(fStream, frame, Params, progress, fCount, &fBookmark);
         if (failed || frame.IsEmpty())
             throw EImageDataError("GIF", "a frame behind the changed one can't be read");
-        Shown->Add(frame, PlaceOf(Params), fLength);
+        Shown.Add(frame,
+                  {Params.GIF_XPos, Params.GIF_YPos, Params.GIF_WinWidth, Params.GIF_WinHeight,
+                   Params.GIF_Action, Params.GIF_Background},
+                  fLength);
         return true;
-    }
-    // As if the present frame were a whole one.
-    void Replace(const TWholeFrame& frame) {
-        TPXBitmap picture(frame.Picture);
-        Shown = std::make_unique<TGIFComposer>();
-        Shown->Add(picture, PlaceOf(frame.Params), fLength);
     }
 
     TIOParams Params; // of the present frame
-    std::unique_ptr<TGIFComposer> Shown = std::make_unique<TGIFComposer>();
+    TGIFComposer Shown;
 
 private:
-    static TGIFFrame PlaceOf(const TIOParams& params) {
-        return {params.GIF_XPos,      params.GIF_YPos,   params.GIF_WinWidth,
-                params.GIF_WinHeight, params.GIF_Action, params.GIF_Background};
-    }
-
     TStream& fStream;
     const int64_t fStart, fLength;
     TGifBookmark fBookmark;
@@ -72,66 +50,123 @@ private:
     int fCount = INT_MAX;
 };
 
-// Calls `test` with the pixels of both where either is opaque; nullptr for a transparent one. False when one
-// fails.
-template <typename F>
-bool AllPixels(const TPXBitmap& one, const TPXBitmap& other, F&& test) {
-    auto pixel = [](const TPXBitmap& picture, int x, int y) -> const TRGB* {
-        const bool isOpaque = x < picture.Width() && y < picture.Height() &&
-                              (!picture.HasAlphaChannel() || picture.AlphaChannelOpt()->Scanline(y)[x] != 0);
-        return isOpaque ? picture.Row<TRGB>(y) + x : nullptr;
-    };
-    for (int y = 0; y < std::max(one.Height(), other.Height()); ++y)
-        for (int x = 0; x < std::max(one.Width(), other.Width()); ++x)
-            if (!test(pixel(one, x, y), pixel(other, x, y)))
-                return false;
-    return true;
+// nullptr for a transparent pixel.
+const TRGB* OpaquePixel(const TPXBitmap& picture, int x, int y) {
+    const bool isOpaque = x < picture.Width() && y < picture.Height() &&
+                          (!picture.HasAlphaChannel() || picture.AlphaChannelOpt()->Scanline(y)[x] != 0);
+    return isOpaque ? picture.Row<TRGB>(y) + x : nullptr;
+}
+
+bool IsSamePixel(const TRGB* one, const TRGB* other) {
+    return one && other ? *one == *other : one == other;
+}
+
+// How many pixels a frame has to draw to make the picture of the ground; nothing when it can't, since one has
+// to go.
+std::optional<int64_t> PixelsToDraw(const TPXBitmap& ground, const TPXBitmap& picture) {
+    int64_t count = 0;
+    for (int y = 0; y < std::max(ground.Height(), picture.Height()); ++y)
+        for (int x = 0; x < std::max(ground.Width(), picture.Width()); ++x) {
+            const TRGB *below = OpaquePixel(ground, x, y), *above = OpaquePixel(picture, x, y);
+            if (below && !above)
+                return std::nullopt;
+            count += !IsSamePixel(below, above);
+        }
+    return count;
 }
 
 bool LooksAlike(const TPXBitmap& one, const TPXBitmap& other) {
-    return AllPixels(one, other, [](const TRGB* a, const TRGB* b) { return a && b ? *a == *b : a == b; });
+    return PixelsToDraw(one, other) == 0;
 }
 
-bool Covers(const TPXBitmap& picture, const TPXBitmap& ground) {
-    return AllPixels(picture, ground, [](const TRGB* above, const TRGB* below) { return above || !below; });
+// The frame that makes the picture of the ground. Few pixels have few colours, so that mostly none is lost.
+TGifFrameBlocks EncodeDifference(const TPXBitmap& ground, const TPXBitmap& picture, const TIOParams& shown) {
+    TPXBitmap frame(picture);
+    TRect changed{INT_MAX, INT_MAX, 0, 0};
+    for (int y = 0; y < frame.Height(); ++y)
+        for (int x = 0; x < frame.Width(); ++x)
+            if (IsSamePixel(OpaquePixel(ground, x, y), OpaquePixel(picture, x, y)))
+                frame.AlphaChannel()->Scanline(y)[x] = 0;
+            else
+                changed = {std::min(changed.Left, x), std::min(changed.Top, y), std::max(changed.Right, x),
+                           std::max(changed.Bottom, y)};
+    if (changed.Left > changed.Right)
+        changed = {0, 0, 0, 0}; // a frame has a pixel at least
+    frame.Crop(changed);
+    TIOParams params;
+    params.Assign(shown);
+    params.GIF_XPos = changed.Left;
+    params.GIF_YPos = changed.Top;
+    params.GIF_FlagTranspColor = false;
+    params.BitsPerSample = 8;
+    return EncodeGIFFrame(frame, params);
 }
 
-// Later frames often hold only what changes. Where a frame was put in, replaced or taken out, those that no
-// longer find what they are drawn on are written whole, as the old file showed them. `shift` is the number of
-// frames that have come in before them.
-std::vector<std::unique_ptr<TWholeFrame>> FramesToRenew(TStream& oldFile, TStream& newFile, int place,
-                                                        int shift) {
+// Later frames often hold only what changes. Where a frame was put in, replaced or taken out, the one before
+// the place may leave something else behind, which nobody sees of itself: what the next one needs, or comes
+// closest to it. The next one then draws what is missing, and so on until one finds what it did in the old
+// file. `shift` is the number of frames that have come in before them.
+std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile, int place, int shift) {
     TFrameReader old(oldFile), present(newFile);
     for (int i = 0; i < place + (shift > 0 ? 0 : 1); ++i)
         old.Advance();
-    bool hasPrevious = false;
-    for (int i = 0; i < place + (shift < 0 ? 0 : 1); ++i)
-        hasPrevious = present.Advance();
+    int last = place - (shift < 0 ? 1 : 0);
+    TPXBitmap before;
+    for (int i = 0; i <= last; ++i) {
+        if (i == last)
+            before.AssignEx(present.Shown.Ground(), false);
+        present.Advance();
+    }
+    TPXBitmap picture(present.Shown.Picture()), left(present.Shown.Ground());
+    TPXGIFAction action = present.Params.GIF_Action;
 
-    std::vector<std::unique_ptr<TWholeFrame>> renewed;
-    auto renew = [&](int index, const TIOParams& params, const TPXBitmap& picture, TPXGIFAction action) {
-        if (renewed.empty() || renewed.back()->Index != index) {
-            renewed.push_back(std::make_unique<TWholeFrame>(index));
-            renewed.back()->Params.Assign(params);
+    std::vector<TGifFrameChange> changes;
+    for (;; ++last) {
+        const TPXBitmap expected(old.Shown.Ground());
+        if (!old.Advance())
+            return changes;
+        const TPXBitmap& wanted = old.Shown.Picture();
+
+        // Programs differ in what they restore behind the first frame, but not in how they clear it.
+        struct {
+            TPXGIFAction Action;
+            const TPXBitmap& Left;
+        } const choices[] = {{action, left},
+                             {ioGIF_DontRemove, picture},
+                             {last > 0 ? ioGIF_RestorePrev : ioGIF_DrawBackground, before}};
+        const auto* chosen = std::ranges::find_if(
+            choices, [&](const auto& choice) { return LooksAlike(choice.Left, expected); });
+        const bool isDone = chosen != std::end(choices);
+        int64_t fewest = INT64_MAX;
+        for (const auto& choice : choices)
+            if (const auto count = PixelsToDraw(choice.Left, wanted); !isDone && count && *count < fewest) {
+                fewest = *count;
+                chosen = &choice;
+            }
+
+        auto changeOfLast = [&]() -> TGifFrameChange& {
+            if (changes.empty())
+                changes.push_back({last});
+            return changes.back();
+        };
+        TPXBitmap ground;
+        if (chosen == std::end(choices)) {
+            // What has to go, goes with a frame that holds all of it.
+            changeOfLast() = {last, ioGIF_DrawBackground,
+                              EncodeDifference(TPXBitmap(), picture, present.Params)};
+        } else {
+            ground.AssignEx(chosen->Left, false);
+            if (last >= 0 && chosen->Action != action)
+                changeOfLast().Action = chosen->Action;
         }
-        renewed.back()->Put(picture, action);
-    };
-    for (int index = place + (shift < 0 ? 0 : 1);; ++index) {
-        const TPXBitmap previous(present.Shown->Picture());
-        TIOParams previousParams;
-        previousParams.Assign(present.Params);
-        const TPXBitmap ground(present.Shown->Ground());
-        if (LooksAlike(ground, old.Shown->Ground()) || !old.Advance() || !present.Advance())
-            return renewed;
-        const TPXBitmap& wanted = old.Shown->Picture();
-        if (!LooksAlike(present.Shown->Picture(), wanted)) {
-            if (hasPrevious && !Covers(wanted, ground))
-                renew(index - 1, previousParams, previous, ioGIF_DrawBackground);
-            const bool stays = old.Params.GIF_Action <= ioGIF_DontRemove;
-            renew(index, old.Params, wanted, stays ? ioGIF_DontRemove : ioGIF_DrawBackground);
-            present.Replace(*renewed.back());
-        }
-        hasPrevious = true;
+        if (isDone)
+            return changes;
+        changes.push_back({last + 1, ioGIF_DontRemove, EncodeDifference(ground, wanted, old.Params)});
+        present.Params.Assign(old.Params);
+        action = ioGIF_DontRemove;
+        before.AssignEx(ground, false);
+        picture.AssignEx(wanted, false);
+        left.AssignEx(wanted, false);
     }
 }
 
@@ -140,22 +175,9 @@ bool CopyWithLaterFrames(TStream& source, int64_t start, TMemoryStream& work, TS
                          int shift) {
     source.SetPosition(start);
     work.SetPosition(0);
-    for (const std::unique_ptr<TWholeFrame>& frame : FramesToRenew(source, work, place, shift)) {
-        TMemoryStream without;
-        std::atomic<bool> failed = false;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
-        work.SetPosition(0);
-        if (!CopyGIFWithoutFrame(work, without, frame->Index))
-            return false;
-        without.SetPosition(0);
-        frame->Params.SetImageIndex(frame->Index);
-        if (GifInsertFrameStream(without, frame->Picture, frame->Params, progress) == 0)
-            return false;
-        work.Clear();
-        work.WriteBytes(without.Bytes());
-    }
-    target.WriteBytes(work.Bytes());
-    return true;
+    const std::vector<TGifFrameChange> changes = ChangesOfOthers(source, work, place, shift);
+    work.SetPosition(0);
+    return CopyGIFWithChanges(work, target, changes);
 }
 
 }
