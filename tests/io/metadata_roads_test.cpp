@@ -185,6 +185,8 @@ TEST_F(MetadataRoads, ATurnKeepsWhatFollowsThePicture) {
     preview.PXBitmap()->Allocate(48, 32, clBlue);
     preview.PXBitmap()->FillRect(0, 0, 15, 31, clRed);
     preview.Params().JPEG_Quality = 98;
+    preview.Params().EXIF_Make = "Maker";
+    preview.Params().SetEXIF_Orientation(6);
     preview.SaveToFile(Path("preview.jpg"), ioJPEG);
     auto content = [](const QString& name) { return TFileStream(name, fmOpenRead).ReadBytes(INT64_MAX); };
     const QByteArray film(3000, 'f'), second = content(Path("preview.jpg"));
@@ -212,4 +214,6 @@ TEST_F(MetadataRoads, ATurnKeepsWhatFollowsThePicture) {
     TPXBitmap turnedPreview(found.constData(), found.size(), ioJPEG);
     ASSERT_TRUE(turnedPreview.IsSize(32, 48)) << turnedPreview.Width();
     EXPECT_GT(turnedPreview.Pixels(16, 4).r, 180) << "its left side is up now";
+    TFileStream(Path("preview.jpg"), fmCreate).WriteBytes(found);
+    EXPECT_EQ(Tag(Path("preview.jpg"), "EXIF:Orientation"), "1") << "and nobody turns it once more";
 }

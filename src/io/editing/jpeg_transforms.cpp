@@ -6,6 +6,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/metadata_blocks.h"
 #include "foundation/tasks/progress.h"
+#include "io/doors/jpeg_metadata.h"
 #include "io/pixolanio.h"
 #include "platform/files/files.h"
 
@@ -44,8 +45,21 @@ static TRect ScaledCut(const TRect& cut, TSize photo, TSize picture) {
             std::max(scale(cut.Bottom + 1, photo.Height, picture.Height) - 1, top)};
 }
 
+// What the metadata says of the picture itself.
+static void FitMetadata(TIOParams& params, TSize size, TJpegTransform transform) {
+    std::optional<int> orientation;
+    if (transform != jtCrop)
+        params.SetEXIF_Orientation(orientation.emplace(1));
+    params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), size, orientation));
+    if (params.EXIF_ExifImageWidth() > 0 || PictureFactsOfExif(params.EXIF_Block).HasSize) {
+        params.SetEXIF_ExifImageWidth(size.Width);
+        params.SetEXIF_ExifImageHeight(size.Height);
+    }
+}
+
 // A preview or a gain map takes the same turn or cut as its photograph, and no more room than it had.
-static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOptions& options, TSize photo) {
+static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOptions& options, TSize photo,
+                              bool updateEXIF) {
     std::atomic<bool> failed = false;
     TProgressRec progress = InitProgressRecNoEvent(failed, true);
     TMemoryStream stream(picture);
@@ -58,6 +72,11 @@ static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOpt
     if (options.Transform == jtCrop)
         bitmap.Crop(ScaledCut(options.CutRect, photo, {bitmap.Width(), bitmap.Height()}));
     ApplyExifOrientation(bitmap, OrientationOf(options.Transform));
+    if (updateEXIF) {
+        FitMetadata(params, {bitmap.Width(), bitmap.Height()}, options.Transform);
+        params.SetEXIF_Bitmap(nullptr); // small enough without one
+        UpdateJpegMarkers(params);
+    }
     params.JPEG_OptimalHuffman = true;
     QByteArray result;
     for (int quality : {95, 90, 80, 65, 45}) {
@@ -79,23 +98,15 @@ static bool UpdateMetadata(TMemoryStream& jpeg, TJpegTransform transform) {
     jpeg.SetPosition(0);
     if (!io.LoadFromStreamJpeg(jpeg))
         return false;
-    std::optional<int> orientation;
-    if (transform != jtCrop)
-        params.SetEXIF_Orientation(orientation.emplace(1));
+    FitMetadata(params, {params.OriginalWidth, params.OriginalHeight}, transform);
     TProgressRec progress;
     if (!params.XMP_Info().isEmpty()) {
-        const TSize size{params.OriginalWidth, params.OriginalHeight};
-        params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), size, orientation));
         jpeg.SetPosition(0);
         if (!InjectXMPIntoJpeg(jpeg, jpeg, params, progress))
             return false;
     }
     if (!params.EXIF_HasEXIFData)
         return true;
-    if (params.EXIF_ExifImageWidth() > 0 || PictureFactsOfExif(params.EXIF_Block).HasSize) {
-        params.SetEXIF_ExifImageWidth(params.OriginalWidth);
-        params.SetEXIF_ExifImageHeight(params.OriginalHeight);
-    }
     params.UpdateEXIFThumbnail(ThumbnailSide, ThumbnailSide, rfTriangle, true);
     jpeg.SetPosition(0);
     return InjectEXIFIntoJpeg(jpeg, jpeg, params, progress);
@@ -116,7 +127,8 @@ void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
             params.Read(photo, ioJPEG);
             const QByteArray whole =
                 WithWhatFollowsJpeg(original, result.Bytes(), [&](const QByteArray& picture) {
-                    return Transformed(picture, options, {params.OriginalWidth, params.OriginalHeight});
+                    return Transformed(picture, options, {params.OriginalWidth, params.OriginalHeight},
+                                       updateEXIF);
                 });
             result.Clear();
             result.WriteBytes(whole);
