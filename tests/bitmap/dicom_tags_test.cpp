@@ -88,6 +88,29 @@ TEST(DicomTags, ReadsTheStandardsCharacterSets) {
     EXPECT_EQ(tags.GetTagString(0x0010, 0x4000).trimmed(), "Müller");
 }
 
+TEST(DicomTags, TextsOfItemsFollowTheListAroundThem) {
+    // As a reader makes them: the innermost first.
+    TPXDicomTags inner, item, tags;
+    inner.AddTag(0x0010, 0x0010, dvPN, "\xB8\xD2\xD0\xDD"); // in the set of Cyrillic letters
+    item.AddTag(0x0040, 0x0275, dvSQ, {}, {inner});
+    tags.SetCharacterSet("ISO_IR 144");
+    tags.AddTag(0x0040, 0x0275, dvSQ, {}, {item});
+    auto found = [](TPXDicomTags& list) {
+        const auto [owner, index] = list.FindNestedTag(0x0010, 0x0010);
+        return owner->GetTagString(index);
+    };
+    EXPECT_EQ(found(tags), "Иван");
+    TMemoryStream stream;
+    tags.SaveToStream(stream);
+    stream.SetPosition(0);
+    TPXDicomTags loaded;
+    loaded.LoadFromStream(stream);
+    EXPECT_EQ(found(loaded), "Иван");
+    tags.SetTagString(0x0010, 0x4000, "日本");
+    EXPECT_EQ(tags.CharacterSet(), "ISO_IR 192");
+    EXPECT_EQ(found(tags), "Иван");
+}
+
 TEST(DicomTags, SequencesAreSearchedAndAnonymized) {
     TPXDicomTags tags = WithSequence();
     EXPECT_EQ(tags.FindNestedTag(0x0028, 0x1050).Tags, &tags.GetTagChildren(0x0028, 0x3110)->back());

@@ -67,6 +67,8 @@ static std::optional<double> FirstNumber(const QByteArray& data, TPXDicomTagType
 
 // ---- Character sets ----
 
+static constexpr uint32_t CharacterSetNumber = 0x00080005;
+
 // Kinds of text that may leave ASCII.
 static bool FollowsCharacterSet(TPXDicomTagType type) {
     constexpr TPXDicomTagType Types[] = {dvSH, dvLO, dvST, dvLT, dvUT, dvPN};
@@ -112,6 +114,20 @@ void TPXDicomTags::UseUtf8(const char* charset) {
     }
 }
 
+QString TPXDicomTags::SetOfTexts() const {
+    const QString own = CharacterSet();
+    return own.isEmpty() ? fOuterSet : own;
+}
+
+void TPXDicomTags::PassOnSetOfTexts(TPXDicomItems& items) const {
+    const QString set = SetOfTexts();
+    for (TPXDicomTags& item : items) {
+        item.fOuterSet = set;
+        for (TPXDicomTag& tag : item.fTags)
+            item.PassOnSetOfTexts(tag.Children);
+    }
+}
+
 QString TPXDicomTags::GetTagString(int index) const {
     const TPXDicomTag* tag = GetTag(index);
     if (!tag)
@@ -121,7 +137,7 @@ QString TPXDicomTags::GetTagString(int index) const {
                                                              : tag->DataType;
     if (!IsDicomNumberType(type))
         return DecodeField(tag->Data,
-                           FollowsCharacterSet(tag->DataType) ? SystemCharset(CharacterSet()) : nullptr);
+                           FollowsCharacterSet(tag->DataType) ? SystemCharset(SetOfTexts()) : nullptr);
     const std::optional<double> number = FirstNumber(tag->Data, type);
     if (!number)
         return {};
@@ -181,8 +197,11 @@ int TPXDicomTags::Insert(TPXDicomTag tag, bool replaceIfExist) {
         if (place != fTags.end() && place->Number() == number)
             ++place;
     }
+    place = fTags.insert(place, std::move(tag));
     const int index = int(place - fTags.begin());
-    fTags.insert(place, std::move(tag));
+    for (TPXDicomTag& other : fTags)
+        if (number == CharacterSetNumber || &other == &*place)
+            PassOnSetOfTexts(other.Children);
     return index;
 }
 
@@ -219,7 +238,7 @@ void TPXDicomTags::SetTagString(uint16_t group, uint16_t element, const QString&
         throw CannotBe(group, element, "a string");
     QByteArray data = TextToAnsi(value);
     if (FollowsCharacterSet(type)) {
-        const char* charset = SystemCharset(CharacterSet());
+        const char* charset = SystemCharset(SetOfTexts());
         const std::optional<QByteArray> encoded = EncodeText(value, charset ? charset : "ISO-8859-1");
         if (!encoded) {
             UseUtf8(charset);
@@ -316,6 +335,8 @@ void TPXDicomTags::LoadFromStream(TStream& stream) {
     TPXDicomTags loaded;
     loaded.Load(stream, 0);
     std::move(loaded.fTags.begin(), loaded.fTags.end(), std::back_inserter(fTags));
+    for (TPXDicomTag& tag : fTags)
+        PassOnSetOfTexts(tag.Children);
 }
 
 // Lists grow with what really comes, so a count that lies ends at the end of the stream.

@@ -87,8 +87,8 @@ public:
     void DeleteTag(uint16_t group, uint16_t element, bool deleteAllInstances = false);
     void DeleteGroup(uint16_t group);
 
-    // Tag (0008,0005). Texts are read and written in it. One that doesn't fit makes UTF-8 of them all, which
-    // is "ISO_IR 192".
+    // Tag (0008,0005). Texts are read and written in it; those of an item without one in that of the list
+    // around it. A text that doesn't fit makes UTF-8 of them all, which is "ISO_IR 192".
     QString CharacterSet() const;
     void SetCharacterSet(const QString& value);
 
@@ -100,9 +100,12 @@ public:
 private:
     int Insert(TPXDicomTag tag, bool replaceIfExist);
     void UseUtf8(const char* charset); // of the texts as they are
+    QString SetOfTexts() const;
+    void PassOnSetOfTexts(TPXDicomItems& items) const;
     void Load(TStream& stream, int depth);
 
     std::vector<TPXDicomTag> fTags;
+    QString fOuterSet; // the character set of the list around this item
     bool fSorted = true;
 };
 
