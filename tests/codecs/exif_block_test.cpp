@@ -70,23 +70,28 @@ TEST(ExifBlock, CarriesMakerNotesOfEveryKindToAnotherPlace) {
 }
 
 TEST(ExifBlock, MovesTheDirectoriesInsideAMakerNote) {
-    // The note's only entry points to a second directory, and it ends with its own offset.
-    auto noteAt = [](uint32_t at, bool little) {
-        return QByteArray("OLYMP\0\2\0", 8) + TiffBytes(uint16_t(1), little) +
+    // A number, and a second directory that the note points to; it ends with its own offset.
+    auto noteAt = [](uint32_t at, bool little, uint16_t number) {
+        return QByteArray("OLYMP\0\2\0", 8) + TiffBytes(uint16_t(2), little) +
+               TiffBytes(uint16_t(1), little) + TiffBytes(uint16_t(tdShort), little) +
+               TiffBytes(uint32_t(1), little) + TiffBytes(number, little) + QByteArray(2, 0) +
                TiffBytes(uint16_t(0x2010), little) + TiffBytes(uint16_t(tdIFD), little) +
-               TiffBytes(uint32_t(1), little) + TiffBytes(at + 26, little) + QByteArray(4, 0) +
-               Directory(at + 26 + TableSize, little) + TiffHeaderBytes(little, TiffVersion, at);
+               TiffBytes(uint32_t(1), little) + TiffBytes(at + 38, little) + QByteArray(4, 0) +
+               Directory(at + 38 + TableSize, little) + TiffHeaderBytes(little, TiffVersion, at);
     };
-    for (bool little : {true, false}) {
-        TPXTagsHandler note;
-        ReadNote(note, noteAt(1000, little), 1000, little);
-        TMemoryStream stream(QByteArray(40, 0));
-        stream.SetPosition(40);
-        note.WriteToStream(stream, 0);
-        EXPECT_EQ(stream.Bytes().mid(40), noteAt(40, true));
-        TPXTagsHandlerRelocator(stream, 40, 500, true).Relocate();
-        EXPECT_EQ(stream.Bytes().mid(40), noteAt(540, true));
-    }
+    for (bool little : {true, false})
+        for (uint16_t number : {7, 9}) {
+            TPXTagsHandler note;
+            ReadNote(note, noteAt(1000, little, 7), 1000, little);
+            note.Data().Memory()[2 + 8] = char(number);
+            note.Update();
+            TMemoryStream stream(QByteArray(40, 0));
+            stream.SetPosition(40);
+            note.WriteToStream(stream, 0);
+            EXPECT_EQ(stream.Bytes().mid(40), noteAt(40, true, number));
+            TPXTagsHandlerRelocator(stream, 40, 500, true).Relocate();
+            EXPECT_EQ(stream.Bytes().mid(40), noteAt(540, true, number));
+        }
 }
 
 TEST(ExifBlock, KeepsAnUnknownMakerNoteAsTheSettingSays) {

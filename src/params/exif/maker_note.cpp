@@ -193,18 +193,46 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
 
 // ---- Writing ----
 
+// The note with the values of `data` in the places that they had, which spares what its entries only point
+// to: directories inside it, and preview pictures. Empty when `data` differs from what was read by more than
+// values of the same length.
+static QByteArray ChangedInPlace(QByteArray note, const TMakerNoteLayout& layout, const QByteArray& data,
+                                 const QByteArray& dataAsRead) {
+    if (data == dataAsRead)
+        return note;
+    if (data.size() != dataAsRead.size() || dataAsRead.size() < 2)
+        return {};
+    const int count = TiffNumber<uint16_t>(dataAsRead.constData(), true);
+    for (qsizetype entryAt = 2; entryAt < 2 + count * EntrySize; entryAt += EntrySize) {
+        const TTIFFTAG tag = ReadTiffEntry(data.constData() + entryAt, true);
+        const qsizetype size = TiffValueBytes(tag);
+        const bool isInside = size <= 4;
+        if (data.mid(entryAt, isInside ? 8 : EntrySize) != dataAsRead.mid(entryAt, isInside ? 8 : EntrySize))
+            return {};
+        const qsizetype at = isInside ? entryAt + 8 : tag.DataPos;
+        const QByteArray values = data.mid(at, size);
+        if (values == dataAsRead.mid(at, size))
+            continue;
+        const qsizetype oldEntryAt = layout.Directory + entryAt;
+        const TTIFFTAG old = ReadTiffEntry(note.constData() + oldEntryAt, layout.LittleEndian);
+        note.replace(isInside ? oldEntryAt + 8 : layout.Origin + old.DataPos, size,
+                     layout.LittleEndian ? values : SwapTiffValues(tag.DataType, values));
+    }
+    return note;
+}
+
 QByteArray TPXTagsHandler::Build(int64_t position, int64_t exifSegmentPos, bool littleEndian) const {
     const TPXEXIFMakerNoteDeviceInfo& device = fEXIFMakerInfo;
     littleEndian = IsLittleEndian(littleEndian);
-    // As it was read, the note also has what its entries only point to: directories inside it, and preview
-    // pictures. With offsets and a byte order of its own it is right wherever it stands.
-    if (fData.Bytes() == fDataAsRead && fUnparsedData.size() <= LongestNote) {
+    const QByteArray note = ChangedInPlace(fUnparsedData, fLayout, fData.Bytes(), fDataAsRead);
+    if (!note.isEmpty() && note.size() <= LongestNote) {
         const int64_t origin = device.base == pxmnAbsolute      ? -position
                                : device.base == pxmnEXIFSegment ? -position - exifSegmentPos
                                                                 : fLayout.Origin;
+        // With offsets and a byte order of its own it is right wherever it stands.
         return device.base == pxmnTIFFHeader && littleEndian == fLayout.LittleEndian
-                   ? fUnparsedData
-                   : MoveMakerNote(fUnparsedData, fLayout, fLayout.Origin - origin, littleEndian);
+                   ? note
+                   : MoveMakerNote(note, fLayout, fLayout.Origin - origin, littleEndian);
     }
 
     QByteArray head = device.signature.toByteArray();
