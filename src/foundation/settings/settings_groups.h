@@ -17,7 +17,7 @@ struct TPXHintStyle {
 
 // What new image parameters start with.
 struct TIOParamDefaults {
-    bool EnableAdjustOrientation = false;
+    bool EnableAdjustOrientation = false; // readers turn photographs upright; off: as they lie in the file
     bool RAW_AutoAdjustColors = false;
     bool RAW_HalfSize = false;
     bool RAW_GetEmbeddedJpeg = false;
