@@ -16,10 +16,7 @@ void TPencilTexture::DrawTexture(const THatching& hatching) {
     constexpr double MostLayers = 1024;
     const auto area = double(fTexels.size());
     const double length = 0.2 * std::sqrt(area);
-    // What a stroke leaves on its way, by the coverage of the pixels across it.
-    const double thickness = fPencil.Thickness,
-                 width = thickness < 1 ? std::pow((thickness + 1) / 2, 2) : thickness;
-    const double layers = std::min(hatching.Density / width / fPencil.Alpha, MostLayers);
+    const double layers = std::min(hatching.Density / fPencil.Thickness / fPencil.Alpha, MostLayers);
     const bool isThin = fPencil.Thickness == 1 && !fPencil.Antialiased;
     std::uniform_real_distribution<double> uniform;
     for (double strokes = area * layers / length; strokes >= 1; --strokes) {
@@ -69,8 +66,9 @@ void TPencilTexture::DarkenWideLine(TPoint from, TPoint to) {
     const double length = from == to ? 1 : std::hypot(dx, dy), perError = 1 / length;
     const double halfWidth = (std::min<double>(fPencil.Thickness, fSize.Width + fSize.Height) + 1) / 2;
     const auto reach = int64_t(std::ceil(length * halfWidth));
+    const double most = std::min(fPencil.Thickness, 1.0); // a fine stroke covers a part of a pixel
     auto darken = [&](int x, int y, int64_t error) {
-        DarkenTexel(x, y, std::clamp(halfWidth - double(std::abs(error)) * perError, 0.0, 1.0));
+        DarkenTexel(x, y, std::clamp(halfWidth - double(std::abs(error)) * perError, 0.0, most));
     };
 
     int64_t error = dx - dy;
