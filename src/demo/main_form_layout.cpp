@@ -228,6 +228,7 @@ void TForm1::BuildStatusBar() {
         yielding->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     }
     setStatusBar(StatusBar1);
+    PixolanView1->OnViewChange = [this](TPXView&, int) { ShowPixelUnderMouse(); };
 }
 
 }

@@ -209,8 +209,20 @@ void TForm1::PixolanView1MouseDown(TMouseButton button, int x, int y) {
 
 void TForm1::PixolanView1MouseMove(TShiftState shift, int x, int y) {
     TPixolanView& view = *PixolanView1;
+    fMouse = {x, y};
     if (shift.Has(ssLeft))
         fMoved = {x, y};
+    ShowPixelUnderMouse();
+    if (UseOnMouseMove1->isChecked())
+        view.Update();
+}
+
+// Also when the picture has moved and the mouse hasn't.
+void TForm1::ShowPixelUnderMouse() {
+    TPixolanView& view = *PixolanView1;
+    const auto [x, y] = fMouse;
+    if (fMouse == TPoint{-1, -1})
+        return;
     const int column = view.XScr2Bmp(x);
     const int row = view.YScr2Bmp(y);
     if (view.IsPdfViewerEnabled() && view.PdfViewer().NeedSync())
@@ -226,8 +238,6 @@ void TForm1::PixolanView1MouseMove(TShiftState shift, int x, int y) {
         const int alpha = picture.HasAlphaChannel() ? picture.Alpha(column, row) : 255;
         StatusPanels[spAlpha]->setText(QStringLiteral("Alpha: %1").arg(alpha));
     }
-    if (UseOnMouseMove1->isChecked())
-        view.Update();
 }
 
 void TForm1::PixolanView1MouseUp() {

@@ -59,12 +59,14 @@ private:
     void PixolanView1DrawBackBuffer();
     void PixolanView1MouseDown(TMouseButton button, int x, int y);
     void PixolanView1MouseMove(TShiftState shift, int x, int y);
+    void ShowPixelUnderMouse(); // in the status bar
     void PixolanView1MouseUp();
     void SetUpPen(TCanvas& canvas);
     void DrawCrosshairs(TCanvas& canvas);
 
     // Client pixels of the view: where the left button went down, and where it was moved to last.
     TPoint fPressed;
+    TPoint fMouse{-1, -1}; // (-1, -1): not seen yet
     TPoint fMoved;
 };
 

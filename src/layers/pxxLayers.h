@@ -33,6 +33,8 @@
 #include "layers/model/layer_types.h"
 #include "platform/graphics/graphics.h"
 
+class QTransform;
+
 namespace pixolan {
 
 class TCanvas;
@@ -221,6 +223,8 @@ public:
     void SetLocked(bool locked);
     int GroupIndex() const { return fGroupIndex; } // 0: in no group
     void SetGroupIndex(int index);
+    // The number itself, whatever is selected.
+    void StoreGroupIndex(int index) { fGroupIndex = index; }
     // A mask shapes the layer directly below it.
     bool IsMask() const { return fIsMask; }
     void SetIsMask(bool isMask);
@@ -238,7 +242,16 @@ public:
     // As it was when the layer was painted last, unless it wasn't painted in the usual way or `force` is set.
     TRect UpdateClientAreaBox(bool force);
     const TPXDrawingInfo& DrawingInfo() const { return fDrawingInfo; }
-    // Client pixels to pixels of the layer's own bitmap and back.
+    // The layer's own bitmap and the client area, through the layer's size, rotation and mirroring. A pixel
+    // reaches from its own coordinates to the next ones, and points lie between pixels. Whole ones go by the
+    // view's tables, to the first screen pixel of a pixel and back.
+    TPoint PixelAt(TPoint client) const; // the one that is seen there
+    TPoint ScreenToBitmap(TPoint point) const;
+    TPoint BitmapToScreen(TPoint point) const;
+    TDPoint ExactScreenToBitmap(TDPoint point) const;
+    TDPoint ExactBitmapToScreen(TDPoint point) const;
+    TDPoint BitmapToPicture(TDPoint point) const;
+    // One axis by itself, which says nothing of a layer that is turned.
     int ConvXScr2Bmp(int x) const;
     int ConvYScr2Bmp(int y) const;
     int ConvXBmp2Scr(int x) const;
@@ -248,7 +261,7 @@ public:
     TPoint GetDrawnPoints(int index);
     int GetBoxMarginX() const { return BoxMargin().Width; }
     int GetBoxMarginY() const { return BoxMargin().Height; }
-    // A visible, turned image layer, whose corners are known.
+    // A visible, turned image layer.
     virtual bool IsRotatedImageLayer() const { return false; }
     void DrawToCanvas(TCanvas& dest, int width, int height, bool useDisplayAR);
 
@@ -351,6 +364,10 @@ protected:
     TDPoint Flipped(TDPoint point) const;
     TDPoint MeasuringDpi() const;
     bool DiffersFromAspectRatio(double ratio) const;
+    // False where the layer is transparent, and is so within `tolerance`.
+    bool IsSeenAt(TPoint client, int tolerance) const;
+    QTransform OntoPicture() const;
+    QTransform OntoScreen() const;
 
     void TransferBaseFields(TPXLayerRecord& record);
     void ReadRecord(TPXLayerRecord& record);
@@ -538,8 +555,10 @@ public:
     bool CropAlpha();
     void RestoreSize();
     bool ExecuteOpenDialog();
-    // The corners on the screen when a turned layer was painted last.
-    const std::array<TPoint, 4>& RotatedClientAreaPts() const { return fRotatedClientAreaPts; }
+    // The corners on the screen, clockwise, from the one that is the top left before the layer is turned.
+    std::array<TPoint, 4> RotatedClientAreaPts() const;
+    // As it is seen: a mirrored layer turns the other way.
+    double GetRotationForInteraction(bool alternate) const override;
 
 protected:
     void SetKindDefaults() override;
@@ -549,13 +568,13 @@ protected:
     TColor KindEdgeSmoothingColor() const override { return fApplySmoothing; }
     TDPoint WorkingScale(const TPXBitmap& dest, bool fast) override;
     void TransferFields(TPXLayerRecord& record) override;
+    void TurnBy(bool alternate, double delta) override;
 
 private:
     friend class TPXLayerVocabulary;
-    std::array<TPoint, 4> TurnedCorners() const; // from the layer's position
+    std::array<TDPoint, 4> Corners() const; // of the bitmap, in the order in which they are seen
     bool IsPictureAlone(int layerIndex) const;
     void PaintDirectly(TPXBitmap& dest, const TPXLayerPainting& painting);
-    void UpdateRotatedClientAreaPts();
     void FillMagnifier(TPXBitmap& dest, TResampleFilter filter);
 
     std::shared_ptr<TPXBitmap> fOwnedBitmap;
@@ -563,7 +582,6 @@ private:
     TResampleFilter fResampleFilter = rfFastLinear;
     bool fUseResampleFilter = false;
     TColor fApplySmoothing = clNone;
-    std::array<TPoint, 4> fRotatedClientAreaPts{{{-1, -1}}};
 };
 
 }

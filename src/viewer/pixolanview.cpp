@@ -10,6 +10,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/input/file_drag_drop.h"
 #include "viewer/input/layer_mouse.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
 
@@ -17,7 +18,8 @@ namespace pixolan {
 
 TPixolanView::TPixolanView(QWidget* parent)
     : TPXView(parent), fLayerMouse(std::make_unique<TLayerMouse>(*this)),
-      fVectorizedSelection(std::make_unique<TPXVectorizedSelection>()) {
+      fVectorizedSelection(std::make_unique<TPXVectorizedSelection>()),
+      fSelectionMouse(std::make_unique<TSelectionMouse>(*this)) {
     fLockUpdate = 1;
     fRulerParams = std::make_unique<TPXViewRulerParams>(*this);
     MouseWheelParams.Action = pxmwZoom;
@@ -338,6 +340,8 @@ void TPixolanView::Resized() {
 
 void TPixolanView::FocusChanged(bool focused) {
     TPXView::FocusChanged(focused);
+    if (!focused)
+        EndSpaceBarScrolling(); // the release will go to whoever has the focus then
     AskForToolbarUpdate();
     Invalidate();
 }

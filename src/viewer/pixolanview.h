@@ -11,7 +11,8 @@
 //   painting the back buffer                 painting/view_render.cpp, painting/view_backdrop.cpp
 //   cursors                                  input/view_cursors.cpp
 //   what mouse and keys are meant to do      input/view_interaction.cpp
-//   mouse                                    input/view_mouse.cpp, input/view_mouse_selecting.cpp
+//   mouse                                    input/view_mouse.cpp
+//   the modifiers of selecting               input/view_mouse_selecting.cpp
 //   keys                                     input/view_keys.cpp, input/view_shortcuts.cpp
 //   pen, touch                               input/view_pen.cpp, input/view_gestures.cpp
 //   the tools, and which of them are on      tools/view_tools.cpp
@@ -69,6 +70,7 @@
 #include "platform/controls/timer.h"
 #include "processing/component/operation_codes.h"
 #include "viewer/layout/coordinate_tables.h"
+#include "viewer/layout/pinned_point.h"
 #include "viewer/pxview.h"
 #include "viewer/pxxUserInteractions.h"
 
@@ -102,6 +104,7 @@ class TPXTransitionParams;
 class TPXVectorizedSelection;
 class TPXViewDocument;
 class TPXViewRulerParams;
+class TSelectionMouse;
 class TStream;
 struct TPXBackground;
 struct TPXPostFramesTarget;
@@ -279,7 +282,8 @@ public:
 
     // ---- Screen and picture coordinates -------------------------------------------------------------------
     //
-    // `currentLayer`: pixels of the current layer's own bitmap.
+    // `currentLayer`: pixels of the current layer's own bitmap, if that isn't turned. Points of any layer are
+    // converted by the layer.
 
     int XScr2Bmp(int x, bool currentLayer = false) override;
     int YScr2Bmp(int y, bool currentLayer = false) override;
@@ -293,6 +297,8 @@ public:
     TRect GetViewAreaRect() const;
     // Of the picture, or of all the pages of a document, in client pixels.
     TPoint TopLeftCorner() const;
+    // Of the picture, or of the current page.
+    TDPoint PictureCorner() const override;
 
     // ---- Painting -----------------------------------------------------------------------------------------
 
@@ -622,6 +628,9 @@ public:
     void LayersFixSizes(int layer);
     void LayersFixBorders(int layer);
     void LayersFixRotations(int layer);
+    // For whatever works with frames on the screen, which are frames of the layer's pixels only then. The
+    // selection stays on its part of the picture, and a turn is an undo step of its own.
+    void MakeCurrentLayerUpright();
 
     // Creating from what is there. Index -1: on top; the answer is -1 when nothing was created.
     int LayersCreateFromSelection(int index = -1);
@@ -699,6 +708,7 @@ public:
     int PolySelCount();
     std::vector<TPoint> PolySelPoints();
     TPXGrip GetGripAt(int x, int y);
+    TRect SelectionScreenBox(); // in client pixels
     // 0 free, 1 rectangle, 2 ellipse, 3 rounded rectangle, 10 and more a shape.
     int SelectionType();
     double CalcSelectionArea(TPXUnits units);
@@ -1018,11 +1028,14 @@ private:
     friend class TPXLayerPointsInteraction;
     friend class TPXRotateToolInteraction;
     friend class TPXViewRulerParams;
+    friend class TSelectionMouse;
     struct TZoneCursor {
         TPXCursorShape Shape = pxcsDefault;
         TSize Size{50, 50};
         std::unique_ptr<TPXBitmap> Bitmap;
+        bool IsOfLayer = false; // measured in the current layer's own pixels
     };
+    TSize ZoneCursorOnScreen();
     // Layout
     TEdges CalcEdges(bool noVertSB, bool noHorizSB) const;
     // How thick the rulers are on each side.
@@ -1035,6 +1048,8 @@ private:
     double ZoomAfterWheel(const TPXMouseWheelParams& params, int direction);
     void SmoothScrollStep();
     void ZoomSmoothlyTo(double zoom);
+    // `picture`, which counts from the first page, comes to lie at `client`.
+    void ZoomAbout(TDPoint picture, TPoint client, double zoom);
     void SmoothZoomStep();
     void EndSmoothTask(TPXSmoothTask task);
     void DoZoomIn(double& zoom);
@@ -1097,6 +1112,7 @@ private:
     [[nodiscard]] TControlScope InClientPixels();
     [[nodiscard]] TControlScope InOwnersBase();
     TPoint ClampToCurrentLayer(int x, int y);
+    TPoint DragStart(); // clamped, and where it is now
     bool PickLayerBeforeSelecting(TMouseButton button, TShiftState shift, int x, int y);
     bool IsOverLayerHandle(int x, int y);
     void RememberPress(int x, int y);
@@ -1115,27 +1131,12 @@ private:
     void AddPendingInvalidateRect(const TRect& rect);
     void FlushPendingInvalidate();
 
-    // Selecting with the mouse
+    // Selecting with the mouse: see input/selection_mouse.h
     bool HasAddModifier(TShiftState shift) const;
     bool HasSubtractModifier(TShiftState shift) const;
     bool HasAspectModifier(TShiftState shift) const;
     TPXSelOp SelOpOf(TShiftState shift) const;
-    bool WouldMoveSelection(TShiftState shift, int x, int y);
-    bool PressSelecting(TShiftState shift, int x, int y, bool selectionAllowed);
-    bool GrabSelection(TShiftState shift, int x, int y);
-    void AddPolygonVertex(TShiftState shift, TPoint clamped);
-    TPoint SnapToLastVertex(TShiftState shift, TPoint clamped);
-    void HoverSelection(TShiftState shift, int x, int y);
     bool ShowModifierCursor(TShiftState shift);
-    void DragSelecting(TShiftState shift, TPoint clamped);
-    TPXSelOp RestartDraggedShape(TShiftState shift);
-    void DragRectSelection(TPoint clamped, TShiftState shift);
-    void DragCircleSelection(TPoint clamped, TShiftState shift);
-    bool ReleaseSelecting(TShiftState shift, int x, int y);
-    void EndSelectionDrag();
-    bool ClosesPolygon(TMouseButton button, int x, int y);
-    void ClosePolygon();
-    void ResetSelectingStates();
     void DoSelectionChanging();
     void DoSelectionChange();
 
@@ -1143,7 +1144,8 @@ private:
     void ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteractLayers layers);
     void EnableTools(TPXMouseInteract general, TPXMouseInteractLayers layers);
     bool ToolsKey(uint16_t key, uint32_t keyData, bool keyDown);
-    bool SpecialKey(uint16_t key, TShiftState shift);
+    bool OwnerTakesSpecialKey(uint16_t key, TShiftState shift);
+    void EndSpaceBarScrolling();
     void ProcessArrowKey(uint16_t key, TShiftState shift);
     void NudgeLayers(int dx, int dy, bool sizing);
     void FollowAltKey(uint16_t key, TShiftState shift);
@@ -1152,7 +1154,8 @@ private:
     // are what `SelectionBase` says.
     bool PrepareSelecting();
     TSize SelectionSpace();
-    TPoint ToSelectionPoint(int givenX, int givenY);
+    TPoint ToSelectionPoint(int givenX, int givenY); // points lie between pixels
+    TPoint ToSelectedPixel(int givenX, int givenY);
     TPoint SelectionPointToScreen(TPoint point);
     TSize Unzoomed(int width, int height) const;
     struct TSelectionShape {
@@ -1172,10 +1175,12 @@ private:
     void SelectionFollowsLayer(TPoint oldLayerPosition);
     void TakeSelection(TStoredSelection& stored, TPXRSOptions options);
     TRect SelectionBox();
-    TRect SelectionScreenBox();
     bool HasBoxGrips(bool forRectangle) const;
-    TPXGrip ResizeSelectionByGrip(TPXGrip grip, TPoint point, bool keepAspect, bool exact);
-    void FitSelectionIntoBox(const TRect& box);
+    // Resizing starts from `figure`, the selection as it was. Unless `exact`, the pixel at `point` belongs to
+    // the result.
+    void ResizeSelection(const TPXVectorizedSelection& figure, TPXGrip grip, TPoint point, bool keepAspect,
+                         bool exact);
+    void FitSelectionIntoBox(const TPXVectorizedSelection& figure, const TRect& box);
     void MoveSelectionBy(int dx, int dy, bool cut);
     TPXDrawingInfo SelectionMaskOnScreen();
     void DrawSelectionOutline();
@@ -1196,10 +1201,10 @@ private:
     std::unique_ptr<TPXLayer> CreateLayerFor(const TNewLayer& wanted);
     void CascadeLayer(TPXLayer& layer);
     void GiveOwnIdentity(TPXLayer& newcomer);
+    int NewGroupIndex() const;
     using TLayerSetUp = std::function<void(TPXLayer&)>;
     int InsertLayer(int position, const TNewLayer& wanted, const TLayerSetUp& setUp);
     int InsertLayerAndTell(int position, TPXLayerOption who, TNewLayer wanted, const TLayerSetUp& setUp = {});
-    TDPoint CurrentLayerToPicture(TDPoint point);
     int InsertOutlineLayer(int position, std::span<const TDPoint> outline, bool closed);
     // The layers that leave must live until this has run: others may still point to their bitmaps.
     void StackChanged(int current, bool deselectOthers);
@@ -1317,7 +1322,7 @@ private:
     TPoint fSmoothScrollDest;
     TTimer fSmoothZoomTimer;
     double fSmoothZoomDest = 100;
-    TPoint fSmoothZoomPos;
+    TPinnedPoint fSmoothZoomPos; // stays where it is
 
     // Coordinates: the part of the picture that is seen, and its size on the screen
     int fScX = 0;
@@ -1359,11 +1364,15 @@ private:
                                  vkiLayerEditing, vkiPdfViewer,     vkiMiscellaneous};
     TPXMouseInteract fCurrInteractGeneral;               // put aside while the space bar scrolls
     std::optional<TPXSelectionBase> fSavedSelectionBase; // the owner's, while a mouse event is handled
-    TPoint fMouseDown;
-    TPoint fMDView; // ViewX and ViewY then
-    TPoint fAnchor; // the press, clamped; it moves with the picture when that scrolls
-    TPoint fPred;   // the move before this one, clamped
-    TPoint fPredL;  // and as it came
+    TPinnedPoint fPress;
+    // The view follows the mouse from here on; a new beginning whenever something else has moved the view.
+    struct TScrollDrag {
+        TPoint Mouse;
+        TPoint View;
+        TPoint Reached;
+    } fScrollDrag;
+    TPoint fPred;        // the move before this one, clamped
+    TPinnedPoint fPredL; // and as it came
     TPoint fLastMouseMove;
     TShiftState fLastShift;
     TTimer fAutoScrollTimer;
@@ -1410,15 +1419,7 @@ private:
     std::unique_ptr<TPXVectorizedSelection> fVectorizedSelection;
     bool fPolygonsArePartial = false; // they are being added to such a mask
     bool fInsideSelection = false;    // between BeginSelect and EndSelect
-    bool fRectSelecting = false;
-    bool fCircSelecting = false;
-    bool fPolySelecting = false;
-    bool fLassoSelecting = false; // only together with fPolySelecting
-    bool fSelectMoving = false;
-    TPXGrip fSelectResizing = pxNone;
-    TRect fBoxAtPress;
-    int fStartingPolyCount = 0; // points at the press
-    int fPolygonStart = 0;      // the first point of the polygon that is being made
+    std::unique_ptr<TSelectionMouse> fSelectionMouse;
     int fAniSelCounter = 0;
     std::vector<QByteArray> fSavedSelections;
     int fSelectionMaskDepth = 1;

@@ -42,29 +42,12 @@ TControlScope TPXUserInteraction::OwnChanges() {
     return fParent.Temporarily(fOwnChanges, true);
 }
 
-double TPXUserInteraction::XScr2LayerBmp(double x) const {
-    const TPXLayer& layer = *fParent.CurrentLayer();
-    const TPXDrawingInfo& drawn = layer.DrawingInfo();
-    return layer.OriginalWidth() * ((x - drawn.XDst) / (fParent.ZoomX() / 100) + drawn.XSrc) / layer.Width();
+TDPoint TPXUserInteraction::ToBitmap(TDPoint point) const {
+    return fParent.CurrentLayer()->ExactScreenToBitmap(point);
 }
 
-double TPXUserInteraction::YScr2LayerBmp(double y) const {
-    const TPXLayer& layer = *fParent.CurrentLayer();
-    const TPXDrawingInfo& drawn = layer.DrawingInfo();
-    return layer.OriginalHeight() * ((y - drawn.YDst) / (fParent.ZoomY() / 100) + drawn.YSrc) /
-           layer.Height();
-}
-
-double TPXUserInteraction::XLayerBmp2Scr(double x) const {
-    const TPXLayer& layer = *fParent.CurrentLayer();
-    const TPXDrawingInfo& drawn = layer.DrawingInfo();
-    return (layer.Width() * x / layer.OriginalWidth() - drawn.XSrc) * (fParent.ZoomX() / 100) + drawn.XDst;
-}
-
-double TPXUserInteraction::YLayerBmp2Scr(double y) const {
-    const TPXLayer& layer = *fParent.CurrentLayer();
-    const TPXDrawingInfo& drawn = layer.DrawingInfo();
-    return (layer.Height() * y / layer.OriginalHeight() - drawn.YSrc) * (fParent.ZoomY() / 100) + drawn.YDst;
+TDPoint TPXUserInteraction::ToScreen(TDPoint point) const {
+    return fParent.CurrentLayer()->ExactBitmapToScreen(point);
 }
 
 // The list. Tools that are added by a handler hear of the next event.

@@ -87,11 +87,9 @@ protected:
     // Until the end of the scope, changes of the picture are the tool's own.
     [[nodiscard]] TControlScope OwnChanges();
 
-    // Client pixels to pixels of the current layer's own bitmap and back, as it was drawn last.
-    double XScr2LayerBmp(double x) const;
-    double YScr2LayerBmp(double y) const;
-    double XLayerBmp2Scr(double x) const;
-    double YLayerBmp2Scr(double y) const;
+    // Client pixels to pixels of the current layer's own bitmap and back.
+    TDPoint ToBitmap(TDPoint point) const;
+    TDPoint ToScreen(TDPoint point) const;
 
     TPixolanView& fParent;
     bool fEnabled = false;

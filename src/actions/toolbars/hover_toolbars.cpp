@@ -33,8 +33,7 @@ QRect OnScreen(const TPixolanView& view, const TRect& box) {
 
 QRect ReferenceOf(TPixolanView& view, TPXViewMode mode, TPXToolbarPosition position) {
     if (FollowsSelection(position) && mode == pxvSelection && view.Selected())
-        return OnScreen(view, {view.XBmp2Scr(view.SelX1(), true), view.YBmp2Scr(view.SelY1(), true),
-                               view.XBmp2Scr(view.SelX2(), true), view.YBmp2Scr(view.SelY2(), true)});
+        return OnScreen(view, view.SelectionScreenBox());
     if (FollowsSelection(position) && mode == pxvLayerSelection && view.FirstSelectedLayer().Selectable())
         return OnScreen(view, view.FirstSelectedLayer().ClientAreaBox());
     return OnScreen(view);

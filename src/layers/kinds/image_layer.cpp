@@ -72,7 +72,6 @@ void TPXImageLayer::SetKindDefaults() {
     fBorderWidth = 1;
     fResampleFilter = rfFastLinear;
     fUseResampleFilter = false;
-    fRotatedClientAreaPts[0] = {-1, -1};
     Magnify = {false, 2, pxmRectangle, pxmCanvas};
 }
 
@@ -123,27 +122,41 @@ void TPXImageLayer::RestoreSize() {
 }
 
 bool TPXImageLayer::IsRotatedImageLayer() const {
-    return Visible() && fRotate != 0 && !fBitmap->IsEmpty() && fRotatedClientAreaPts[0] != TPoint{-1, -1};
+    return fOwner && Visible() && fRotate != 0 && !fBitmap->IsEmpty();
 }
 
 bool TPXImageLayer::PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) {
-    return IsRotatedImageLayer() ? PointInPolygon(x, y, fRotatedClientAreaPts)
-                                 : TPXLayer::PointOverLayer(x, y, canSelectAlpha, tolerance);
+    if (!IsRotatedImageLayer())
+        return TPXLayer::PointOverLayer(x, y, canSelectAlpha, tolerance);
+    return PointInPolygon(x, y, RotatedClientAreaPts()) &&
+           (canSelectAlpha || fIsMask || IsSeenAt({x, y}, tolerance));
 }
 
-std::array<TPoint, 4> TPXImageLayer::TurnedCorners() const {
-    const int width = Width();
-    const int height = Height();
-    std::array<TPoint, 4> corners{{{0, 0}, {width, 0}, {width, height}, {0, height}}};
-    const TPoint center{TruncCoordinate(width * fRotateCenterX), TruncCoordinate(height * fRotateCenterY)};
-    RotateIntPoints(corners, center, fRotate);
-    return corners;
+std::array<TDPoint, 4> TPXImageLayer::Corners() const {
+    const double left = fFlip == fdHorizontal ? OriginalWidth() : 0, right = OriginalWidth() - left;
+    const double top = fFlip == fdVertical ? OriginalHeight() : 0, bottom = OriginalHeight() - top;
+    return {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
+}
+
+std::array<TPoint, 4> TPXImageLayer::RotatedClientAreaPts() const {
+    std::array<TPoint, 4> points;
+    std::ranges::transform(Corners(), points.begin(),
+                           [this](TDPoint corner) { return ExactBitmapToScreen(corner).ToPoint(); });
+    return points;
+}
+
+double TPXImageLayer::GetRotationForInteraction(bool) const {
+    return fFlip == fdNone ? fRotate : -fRotate;
+}
+
+void TPXImageLayer::TurnBy(bool, double delta) {
+    SetRotate(fRotate + (fFlip == fdNone ? delta : -delta));
 }
 
 TPXLayerOutline TPXImageLayer::Outline() {
-    const std::array<TPoint, 4> corners = TurnedCorners();
-    TPXLayerOutline outline{{corners.begin(), corners.end()}, {}, true};
-    OffsetDPoints(outline.Points, fPosX, fPosY);
+    TPXLayerOutline outline{{}, {}, true};
+    for (const TDPoint corner : Corners())
+        outline.Points.push_back(BitmapToPicture(corner));
     return outline;
 }
 

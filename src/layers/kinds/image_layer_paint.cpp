@@ -17,8 +17,6 @@ void TPXImageLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPaint
     fOwner->WaitForImageReady();
     if (fBitmap->IsEmpty())
         return;
-    if (fRotate != 0)
-        UpdateRotatedClientAreaPts();
     const bool magnifies = layerIndex >= 1 && Magnify.Enabled && Magnify.Rate >= 1;
     if (!magnifies && PaintDrawCache(dest, layerIndex, asked))
         return;
@@ -60,8 +58,8 @@ void TPXImageLayer::PaintDirectly(TPXBitmap& dest, const TPXLayerPainting& paint
     fBitmap->RenderToTPXBitmap(dest, place, fDrawingInfo.Src(), options);
 }
 
-// A picture has its pixels in the document, or those that its bitmap has more when it is seen enlarged. So what
-// is done to it looks the same at each zoom, unless it would take far more memory than the bitmap.
+// A picture has its pixels in the document, or those that its bitmap has more when it is seen enlarged. So
+// what is done to it looks the same at each zoom, unless it would take far more memory than the bitmap.
 TDPoint TPXImageLayer::WorkingScale(const TPXBitmap&, bool) {
     const double zoom = std::max(fOwner->ZoomX() / 100, 1.0);
     double scale = std::clamp(std::min(OriginalWidth() / WidthD(), OriginalHeight() / HeightD()), 1.0, zoom);
@@ -69,17 +67,6 @@ TDPoint TPXImageLayer::WorkingScale(const TPXBitmap&, bool) {
     const double most = std::max(MostRenderedPixels, 4.0 * OriginalWidth() * OriginalHeight());
     scale = std::min(scale, std::sqrt(most / (turned.X * turned.Y)));
     return {scale, scale};
-}
-
-void TPXImageLayer::UpdateRotatedClientAreaPts() {
-    const std::array<TPoint, 4> corners = TurnedCorners();
-    const bool zoomed = !fScaleLocking.Has(pxslSize);
-    const double scaleX = zoomed ? fOwner->ZoomX() / 100 : 1;
-    const double scaleY = zoomed ? fOwner->ZoomY() / 100 : 1;
-    for (size_t i = 0; i < corners.size(); ++i)
-        fRotatedClientAreaPts[i] = {
-            TruncCoordinate((corners[i].X + fPosX) * scaleX) + fOwner->OffsetX() - fOwner->ViewX(),
-            TruncCoordinate((corners[i].Y + fPosY) * scaleY) + fOwner->OffsetY() - fOwner->ViewY()};
 }
 
 // The layer as a glass over what lies below: its own bitmap receives the enlarged part.

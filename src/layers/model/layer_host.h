@@ -30,6 +30,8 @@ public:
     virtual int YScr2Bmp(int y, bool currentLayer = false) = 0;
     virtual int XBmp2Scr(int x, bool currentLayer = false) = 0;
     virtual int YBmp2Scr(int y, bool currentLayer = false) = 0;
+    // Where the picture's first corner lies in the client area, or would lie: it may be scrolled out of that.
+    virtual TDPoint PictureCorner() const = 0;
     virtual int LayersClientWidth() const = 0;
 
     // Of the picture: its resolution, and how it is written.

@@ -12,8 +12,8 @@
 #include "layers/model/layer_border.h"
 #include "layers/model/layer_shadows.h"
 #include "layers/pxxLayers.h"
-#include "processing/rows/allocation.h"
 #include "processing/resample/resampling.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 
 namespace pixolan {
@@ -35,22 +35,6 @@ QTransform Turning(const TPXLayer& layer) {
     const double y = layer.PosY() + std::trunc(layer.Height() * layer.RotateCenterY());
     return QTransform::fromTranslate(-x, -y) * QTransform().rotate(-layer.Rotate()) *
            QTransform::fromTranslate(x, y);
-}
-
-// From the pixels of a layer that is neither turned nor flipped yet to the points of the picture where they
-// will be shown.
-QTransform ToPicture(const TPXLayer& layer, TSize pixels) {
-    QTransform map =
-        QTransform::fromScale(double(layer.Width()) / pixels.Width, double(layer.Height()) / pixels.Height) *
-        QTransform::fromTranslate(layer.PosX(), layer.PosY());
-    if (IsTurned(layer))
-        map *= Turning(layer);
-    const TRect place = CoveredRect(layer);
-    if (layer.Flip() == fdHorizontal)
-        map *= QTransform(-1, 0, 0, 1, place.Left + place.Right, 0);
-    else if (layer.Flip() == fdVertical)
-        map *= QTransform(1, 0, 0, -1, 0, place.Top + place.Bottom);
-    return map;
 }
 
 // The pixels of a mask, read at points between them. Outside it is closed.
@@ -120,8 +104,8 @@ void ApplyMask(TPlacedBitmap& look, const TPXLayer& layer, TPXLayer& mask) {
             }
             const QPointF start = map.map(QPointF(0.5, y + 0.5));
             for (int x = 0; x < width; ++x)
-                row[x] = uint8_t(std::min<int>(
-                    row[x], reader.At(start.x() + x * map.m11(), start.y() + x * map.m12())));
+                row[x] = uint8_t(
+                    std::min<int>(row[x], reader.At(start.x() + x * map.m11(), start.y() + x * map.m12())));
         }
     });
     alpha->SetFull(false);
@@ -144,8 +128,9 @@ std::unique_ptr<TPXBitmap> TurnedView(TSource&& source, double angle) {
 
 void TurnView(TPlacedBitmap& look, double angle) {
     auto* alpha = const_cast<TPXBitmap*>(look->AlphaChannelOpt());
-    auto turnedAlpha = alpha ? TurnedView(*alpha, angle)
-                             : TurnedView(TPXBitmap::CreateAsAlphaChannel(look->Width(), look->Height()), angle);
+    auto turnedAlpha =
+        alpha ? TurnedView(*alpha, angle)
+              : TurnedView(TPXBitmap::CreateAsAlphaChannel(look->Width(), look->Height()), angle);
     turnedAlpha->SetFull(false);
     std::unique_ptr<TPXBitmap> own = look.Release();
     auto turned = own ? TurnedView(std::move(own), angle) : TurnedView(const_cast<TPXBitmap&>(*look), angle);
@@ -218,8 +203,9 @@ void TPlacedBitmap::Stretch(double x, double y, TResampleFilter filter) {
         ResampleBitmap(*fBitmap, *stretched, filter);
         Take(std::move(stretched));
     }
-    Own = Bounds(RoundCoordinate(Own.Left * x), RoundCoordinate(Own.Top * y),
-                 std::max(RoundCoordinate(Own.Width() * x), 1), std::max(RoundCoordinate(Own.Height() * y), 1));
+    Own =
+        Bounds(RoundCoordinate(Own.Left * x), RoundCoordinate(Own.Top * y),
+               std::max(RoundCoordinate(Own.Width() * x), 1), std::max(RoundCoordinate(Own.Height() * y), 1));
 }
 
 TDRect TPlacedBitmap::Extent() const {
@@ -252,6 +238,20 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
     return look;
 }
 
+QTransform ToPicture(const TPXLayer& layer, TSize pixels) {
+    QTransform map =
+        QTransform::fromScale(double(layer.Width()) / pixels.Width, double(layer.Height()) / pixels.Height) *
+        QTransform::fromTranslate(layer.PosX(), layer.PosY());
+    if (IsTurned(layer))
+        map *= Turning(layer);
+    const TRect place = CoveredRect(layer);
+    if (layer.Flip() == fdHorizontal)
+        map *= QTransform(-1, 0, 0, 1, place.Left + place.Right, 0);
+    else if (layer.Flip() == fdVertical)
+        map *= QTransform(1, 0, 0, -1, 0, place.Top + place.Bottom);
+    return map;
+}
+
 TRect TurnedPlace(const TPXLayer& layer, TSize size) {
     const TRect box = layer.LayerRect();
     const QPointF middle =
@@ -261,8 +261,9 @@ TRect TurnedPlace(const TPXLayer& layer, TSize size) {
 }
 
 TRect CoveredRect(const TPXLayer& layer) {
-    return IsTurned(layer) ? TurnedPlace(layer, CalcRotatedExtent(layer.Width(), layer.Height(), layer.Rotate()))
-                           : layer.LayerRect();
+    return IsTurned(layer)
+               ? TurnedPlace(layer, CalcRotatedExtent(layer.Width(), layer.Height(), layer.Rotate()))
+               : layer.LayerRect();
 }
 
 bool HasEffects(const TPXLayer& layer) {

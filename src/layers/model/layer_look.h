@@ -6,6 +6,8 @@
 
 #include "bitmap/pxxBitmaps.h"
 
+class QTransform;
+
 namespace pixolan {
 
 class TPXLayer;
@@ -48,8 +50,8 @@ public:
     TRect Place;
     TRect Own;
 
-    // Where the whole bitmap lies when it has as many pixels as its place, and what is left of that when it is
-    // cropped.
+    // Where the whole bitmap lies when it has as many pixels as its place, and what is left of that when it
+    // is cropped.
     TRect Rect() const {
         return Bounds(Place.Left - Own.Left, Place.Top - Own.Top, fBitmap->Width(), fBitmap->Height());
     }
@@ -65,14 +67,14 @@ private:
 };
 
 struct TLookOptions {
-    TResampleFilter Filter = rfFastLinear;         // brings pictures to their size, unless they have their own
+    TResampleFilter Filter = rfFastLinear; // brings pictures to their size, unless they have their own
     TPXAntialiasMode RotationFilter = pxrBilinear; // turns pictures
     bool ForScreen = false;   // to be painted: the layer may keep its drawing, and be turned as it is read
     bool EnableAlpha = true;  // drawn layers are transparent around their figure
     bool FastDrawing = false; // drawn layers may leave out their smoothing
     bool Feathers = true;
-    bool Shades = true;       // inner glow, soft shadow, smoothed edges
-    bool CastsShadow = true;  // the background never does
+    bool Shades = true;      // inner glow, soft shadow, smoothed edges
+    bool CastsShadow = true; // the background never does
 };
 
 // The layer, seen through `mask` when there is one, with `scale` pixels for each pixel of the picture. All
@@ -80,6 +82,10 @@ struct TLookOptions {
 // in the picture, a picture's border, turning, flipping, feathering, inner glow, soft shadow. Opacity and
 // blending are left to whoever lays it over something.
 TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how);
+
+// From the `pixels` of a layer that is neither turned nor flipped yet to the points of the picture where they
+// are shown.
+QTransform ToPicture(const TPXLayer& layer, TSize pixels);
 
 // The part of the picture that the layer covers, effects aside: its box, and that of a turned picture.
 TRect CoveredRect(const TPXLayer& layer);

@@ -2,14 +2,32 @@
 #include <algorithm>
 #include <cmath>
 
+#include <QTransform>
+
 #include "bitmap/canvas/points_list.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 
 namespace pixolan {
+
+namespace {
+
+TDPoint Mapped(const QTransform& map, TDPoint point) {
+    const QPointF mapped = map.map(QPointF(point.X, point.Y));
+    return {mapped.x(), mapped.y()};
+}
+
+// That the point is in or at the beginning of, whatever turning has left of whole numbers.
+TPoint FirstPixel(TDPoint point) {
+    constexpr double Rounding = 1e-6;
+    return {TruncCoordinate(std::floor(point.X + Rounding)), TruncCoordinate(std::floor(point.Y + Rounding))};
+}
+
+}
 
 // The box on the screen
 
@@ -53,34 +71,87 @@ void TPXLayer::SetClientAreaBox(const TRect& box) {
                   fOwner->YScr2Bmp(box.Bottom)});
 }
 
-// Client pixels and pixels of the layer's own bitmap
+// The client area and the layer's own bitmap
+
+QTransform TPXLayer::OntoPicture() const {
+    const TSize pixels{OriginalWidth(), OriginalHeight()};
+    if (pixels.Width < 1 || pixels.Height < 1 || Width() < 1 || Height() < 1)
+        return QTransform::fromTranslate(PosX(), PosY());
+    return ToPicture(*this, pixels);
+}
+
+QTransform TPXLayer::OntoScreen() const {
+    const TDPoint corner = fOwner->PictureCorner();
+    const double zoomX = fOwner->ZoomX() / 100, zoomY = fOwner->ZoomY() / 100;
+    if (!fScaleLocking.Has(pxslSize))
+        return OntoPicture() * QTransform(zoomX, 0, 0, zoomY, corner.X, corner.Y);
+    // It lies on the picture, and has its size on the screen.
+    return OntoPicture() *
+           QTransform::fromTranslate(corner.X + PosX() * (zoomX - 1), corner.Y + PosY() * (zoomY - 1));
+}
+
+TDPoint TPXLayer::BitmapToPicture(TDPoint point) const {
+    return Mapped(OntoPicture(), point);
+}
+
+TDPoint TPXLayer::ExactScreenToBitmap(TDPoint point) const {
+    return fOwner ? Mapped(OntoScreen().inverted(), point) : TDPoint();
+}
+
+TDPoint TPXLayer::ExactBitmapToScreen(TDPoint point) const {
+    return fOwner ? Mapped(OntoScreen(), point) : TDPoint();
+}
+
+TPoint TPXLayer::PixelAt(TPoint client) const {
+    if (!fOwner)
+        return {};
+    TDPoint middle(client.X + 0.5, client.Y + 0.5);
+    if (!fScaleLocking.Has(pxslSize)) {
+        // The tables say which pixel of the picture is painted there; the layer may have finer ones.
+        const auto within = [](double position, double corner, double zoom, int pixel) {
+            const double exact = (position - corner) / zoom;
+            return exact < 0 ? position : corner + zoom * std::clamp(exact, pixel + 0.001, pixel + 0.999);
+        };
+        const TDPoint corner = fOwner->PictureCorner();
+        middle = {within(middle.X, corner.X, fOwner->ZoomX() / 100, fOwner->XScr2Bmp(client.X)),
+                  within(middle.Y, corner.Y, fOwner->ZoomY() / 100, fOwner->YScr2Bmp(client.Y))};
+    }
+    return FirstPixel(ExactScreenToBitmap(middle));
+}
+
+TPoint TPXLayer::ScreenToBitmap(TPoint point) const {
+    if (!fOwner || fScaleLocking.Has(pxslSize))
+        return FirstPixel(ExactScreenToBitmap(point));
+    return FirstPixel(
+        Mapped(OntoPicture().inverted(), TPoint{fOwner->XScr2Bmp(point.X), fOwner->YScr2Bmp(point.Y)}));
+}
+
+TPoint TPXLayer::BitmapToScreen(TPoint point) const {
+    if (!fOwner || fScaleLocking.Has(pxslSize))
+        return FirstPixel(ExactBitmapToScreen(point));
+    const TDPoint place = BitmapToPicture(point);
+    const TPoint pixel = FirstPixel(place);
+    const auto rest = [](double from, double to, double zoom) {
+        return TruncCoordinate(std::max(to - from, 0.0) * zoom / 100);
+    };
+    return {fOwner->XBmp2Scr(pixel.X) + rest(pixel.X, place.X, fOwner->ZoomX()),
+            fOwner->YBmp2Scr(pixel.Y) + rest(pixel.Y, place.Y, fOwner->ZoomY())};
+}
 
 int TPXLayer::ConvXScr2Bmp(int x) const {
-    if (!fOwner)
-        return 0;
-    const int shifted = x - TruncCoordinate(PosX() * fOwner->ZoomX() / 100);
-    return TruncCoordinate(double(fOwner->XScr2Bmp(shifted)) * OriginalWidth() / Width());
+    return PixelAt({x, 0}).X;
 }
 
 int TPXLayer::ConvYScr2Bmp(int y) const {
-    if (!fOwner)
-        return 0;
-    const int shifted = y - TruncCoordinate(PosY() * fOwner->ZoomY() / 100);
-    return TruncCoordinate(double(fOwner->YScr2Bmp(shifted)) * OriginalHeight() / Height());
+    return PixelAt({0, y}).Y;
 }
 
 int TPXLayer::ConvXBmp2Scr(int x) const {
-    if (!fOwner || OriginalWidth() == 0)
-        return 0;
-    return fOwner->XBmp2Scr(TruncCoordinate(double(Width()) * x / OriginalWidth())) +
-           TruncCoordinate(PosX() * fOwner->ZoomX() / 100);
+    return BitmapToScreen(TPoint{x, 0}).X;
 }
 
 int TPXLayer::ConvYBmp2Scr(int y) const {
-    if (!fOwner || OriginalHeight() == 0)
-        return 0;
-    return fOwner->YBmp2Scr(TruncCoordinate(double(Height()) * y / OriginalHeight())) +
-           TruncCoordinate(PosY() * fOwner->ZoomY() / 100);
+    return BitmapToScreen(TPoint{0, y}).Y;
 }
 
 int TPXLayer::DrawnPointCount() const {
@@ -142,8 +213,10 @@ bool TPXLayer::PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) 
     const TRect& box = fClientAreaBox;
     const bool inside = x >= box.Left - tolerance && x <= box.Right + tolerance && y >= box.Top - tolerance &&
                         y <= box.Bottom + tolerance;
-    if (canSelectAlpha || !inside || fIsMask)
-        return inside;
+    return inside && (canSelectAlpha || fIsMask || IsSeenAt({x, y}, tolerance));
+}
+
+bool TPXLayer::IsSeenAt(TPoint client, int tolerance) const {
     TPXBitmap* bitmap = OwnBitmap();
     double scaleX = 1, scaleY = 1;
     if (!bitmap && fOwner) {
@@ -158,16 +231,12 @@ bool TPXLayer::PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) 
     }
     if (!bitmap || bitmap->IsEmpty() || !bitmap->HasAlphaChannel())
         return true;
-    const auto isVisibleAt = [&](int px, int py) {
-        int column = RoundCoordinate(ConvXScr2Bmp(px) * scaleX);
-        int row = RoundCoordinate(ConvYScr2Bmp(py) * scaleY);
-        if (fFlip == fdHorizontal)
-            column = bitmap->Width() - 1 - column;
-        else if (fFlip == fdVertical)
-            row = bitmap->Height() - 1 - row;
-        return bitmap->Alpha(std::clamp(column, 0, bitmap->Width() - 1),
-                             std::clamp(row, 0, bitmap->Height() - 1)) > 0;
+    const auto isVisibleAt = [&](int x, int y) {
+        const TPoint pixel = PixelAt({x, y});
+        return bitmap->Alpha(std::clamp(RoundCoordinate(pixel.X * scaleX), 0, bitmap->Width() - 1),
+                             std::clamp(RoundCoordinate(pixel.Y * scaleY), 0, bitmap->Height() - 1)) > 0;
     };
+    const auto [x, y] = client;
     if (isVisibleAt(x, y))
         return true;
     for (int d = 1; d <= tolerance; ++d)

@@ -26,6 +26,19 @@ QString TurnCaption(TMsgLanguageWords word, double angle) {
     return LookupMsgWord(word) + FormatText(QStringLiteral(" %d%s"), int(NegateAngleDeg(angle)), QChar(176));
 }
 
+// A step that holds only the image would not take back what becomes of its layer.
+void Turn(TPixolanProc& proc, TPXProcessedView* view, double angle, const QString& caption, int operation,
+          const std::function<void(TPXBitmap&)>& turn) {
+    if (!view || !view->PlacesPicture()) {
+        proc.ProcessWholeImage({}, caption, operation, turn, pxtRotating);
+        return;
+    }
+    proc.CheckActiveLayerBitmap();
+    if (proc.AutoUndo())
+        proc.SaveUndo(caption, pxuFullLayer, true, operation);
+    view->TurnPlacedPicture(angle, [&] { proc.ProcessWholeImage({}, {}, pxopNoUndo, turn, pxtRotating); });
+}
+
 }
 
 // ---- Rotation ----
@@ -35,31 +48,26 @@ void TPixolanProc::Rotate(double angle, TPXAntialiasMode mode, TColor background
         return;
     if (fView && fView->RotatePage(-RoundCoordinate(angle / 90)))
         return;
-    ProcessWholeImage(
-        {}, TurnCaption(PXMsg_Rotate, angle), pxopRotate,
-        [&](TPXBitmap& bitmap) {
-            bitmap.RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background,
-                            OwnProgress());
-        },
-        pxtRotating);
+    Turn(*this, fView.get(), angle, TurnCaption(PXMsg_Rotate, angle), pxopRotate, [&](TPXBitmap& bitmap) {
+        bitmap.RotateEx(angle, mode, background == pxBackgroundColor ? Background() : background,
+                        OwnProgress());
+    });
 }
 
 void TPixolanProc::RotateAndCrop(double angle, TPXAntialiasMode mode, double rate,
                                  TPXCropAlgorithm algorithm) {
     if (!std::isfinite(angle))
         return;
-    ProcessWholeImage(
-        {}, TurnCaption(PXMsg_RotateAndCrop, angle), pxopRotateAndCrop,
-        [&](TPXBitmap& bitmap) {
-            TSize old{bitmap.Width(), bitmap.Height()};
-            bitmap.RotateEx(angle, mode, Background(), OwnProgress());
-            TSize size = algorithm == pxcaAngledPhoto
-                             ? CalcAngledPhotoSize(old, angle)
-                             : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
-            if (size.Width > 0 && size.Height > 0)
-                bitmap.Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
-        },
-        pxtRotating);
+    Turn(*this, fView.get(), angle, TurnCaption(PXMsg_RotateAndCrop, angle), pxopRotateAndCrop,
+         [&](TPXBitmap& bitmap) {
+             TSize old{bitmap.Width(), bitmap.Height()};
+             bitmap.RotateEx(angle, mode, Background(), OwnProgress());
+             TSize size = algorithm == pxcaAngledPhoto
+                              ? CalcAngledPhotoSize(old, angle)
+                              : CalcSkewedDocumentSize(old, angle, rate > 0 ? rate : 1);
+             if (size.Width > 0 && size.Height > 0)
+                 bitmap.Resize(size.Width, size.Height, Background(), 255, pxhCenter, pxvCenter);
+         });
 }
 
 void TPixolanProc::Flip(TFlipDir direction) {

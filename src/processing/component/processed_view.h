@@ -64,6 +64,10 @@ public:
 
     // Turns the page of a document that the view shows in place of its bitmap. False when there is none.
     virtual bool RotatePage(int /*clockwiseQuarters*/) { return false; }
+    // The picture is that of a layer whose place or size isn't just what the picture gives.
+    virtual bool PlacesPicture() { return false; }
+    // Runs `turn`, which turns that picture. It keeps its scale, and its middle among other layers.
+    virtual void TurnPlacedPicture(double /*angle*/, const std::function<void()>& turn) { turn(); }
     // nullptr when there is none.
     virtual TPXDocumentClipboard* DocumentClipboard() { return nullptr; }
     virtual void Deselect() = 0;

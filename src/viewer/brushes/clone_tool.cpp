@@ -106,14 +106,17 @@ void TPXCloneToolInteraction::PaintDab(const TRect& dab) {
 
 TPoint TPXCloneToolInteraction::MarkerCenter() const {
     if (fCloneState == pxclSourceSelected)
-        return {fParent.XBmp2Scr(fCloneSourcePt.X, true), fParent.YBmp2Scr(fCloneSourcePt.Y, true)};
-    return {TruncCoordinate(fMouse.X + std::trunc(fCloneSourceOffset.X * fParent.ZoomX() / 100)),
-            TruncCoordinate(fMouse.Y + std::trunc(fCloneSourceOffset.Y * fParent.ZoomY() / 100))};
+        return fParent.CurrentLayer()->BitmapToScreen(fCloneSourcePt);
+    const TDPoint mouse = ToBitmap(fMouse);
+    return ToScreen({mouse.X + fCloneSourceOffset.X, mouse.Y + fCloneSourceOffset.Y}).ToPoint();
 }
 
 TSize TPXCloneToolInteraction::MarkerSize() const {
-    return {TruncCoordinate(fBrushSize.Width * fParent.ZoomX() / 100),
-            TruncCoordinate(fBrushSize.Height * fParent.ZoomY() / 100)};
+    const TPXLayer& layer = *fParent.CurrentLayer();
+    const double x = layer.WidthD() / std::max(layer.OriginalWidth(), 1),
+                 y = layer.HeightD() / std::max(layer.OriginalHeight(), 1);
+    return {TruncCoordinate(fBrushSize.Width * x * fParent.ZoomX() / 100),
+            TruncCoordinate(fBrushSize.Height * y * fParent.ZoomY() / 100)};
 }
 
 void TPXCloneToolInteraction::MoveMarker(TPoint mouse) {

@@ -178,7 +178,7 @@ int TPXCursorToolInteraction::SnapGrid() const {
 bool TPXCursorToolInteraction::StrokeMouseDown(int x, int y) {
     RequireImageLayer(fParent, "Brush");
     fLastStepPt.reset();
-    const TPoint point{fParent.XScr2Bmp(x, true), fParent.YScr2Bmp(y, true)};
+    const TPoint point = fParent.CurrentLayer()->PixelAt({x, y});
     // The grid runs through the first point, also when Shift comes later.
     fSnapOffset = {point.X - Snapped(point.X, SnapGrid()), point.Y - Snapped(point.Y, SnapGrid())};
     if (BeginStroke(point, true).IsEmpty())
@@ -191,7 +191,7 @@ bool TPXCursorToolInteraction::StrokeMouseDown(int x, int y) {
 bool TPXCursorToolInteraction::StrokeMouseMove(TShiftState shift, int x, int y) {
     if (!fPressed)
         return false;
-    TPoint point{fParent.XScr2Bmp(x, true), fParent.YScr2Bmp(y, true)};
+    TPoint point = fParent.CurrentLayer()->PixelAt({x, y});
     if (IsHeldFor(fParent, shift, pxssShift_MoveSnapping))
         point = {Snapped(point.X, SnapGrid()) + fSnapOffset.X, Snapped(point.Y, SnapGrid()) + fSnapOffset.Y};
     if (PaintMode == pxpmDiscrete)

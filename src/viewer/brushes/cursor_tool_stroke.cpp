@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/cursor_tool.h"
@@ -185,9 +186,13 @@ int TPXCursorToolInteraction::FeatherReach() const {
 
 // At least one pixel, however small the zoom.
 TRect TPXCursorToolInteraction::ToClient(const TRect& rect) const {
-    const int left = fParent.XBmp2Scr(rect.Left, true), top = fParent.YBmp2Scr(rect.Top, true);
-    return {left, top, std::max(fParent.XBmp2Scr(rect.Right, true), left + 1),
-            std::max(fParent.YBmp2Scr(rect.Bottom, true), top + 1)};
+    const TPXLayer& layer = *fParent.CurrentLayer();
+    const TPoint corners[] = {layer.BitmapToScreen(TPoint{rect.Left, rect.Top}),
+                              layer.BitmapToScreen(TPoint{rect.Right, rect.Top}),
+                              layer.BitmapToScreen(TPoint{rect.Right, rect.Bottom}),
+                              layer.BitmapToScreen(TPoint{rect.Left, rect.Bottom})};
+    const TRect box = GetPointsBounds(corners);
+    return {box.Left, box.Top, std::max(box.Right, box.Left + 1), std::max(box.Bottom, box.Top + 1)};
 }
 
 // All moves since the last painting at once.

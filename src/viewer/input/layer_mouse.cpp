@@ -144,6 +144,7 @@ int TLayerMouse::CopyLayer(int index) {
     return fView.InsertLayerAndTell(above, loAutoUndoChangesByUser, {source.Kind(), 0, 0, 1, 1},
                                     [&](TPXLayer& copy) {
                                         copy.Assign(source);
+                                        copy.StoreGroupIndex(0);
                                         copy.SetPosXD(source.PosXD() + 10);
                                         copy.SetPosYD(source.PosYD() + 10);
                                     });
@@ -197,8 +198,8 @@ void TLayerMouse::Move(TPoint& point) {
     if (fView.SelectionOptions().Has(pxsoCanScroll))
         fView.AutoScrollTowardCursor(fView.AutoScrollInterval);
     SnapMouseToLayerPos(point);
-    const int dx = fView.XScr2Bmp(point.X) - fView.XScr2Bmp(fView.fPredL.X);
-    const int dy = fView.YScr2Bmp(point.Y) - fView.YScr2Bmp(fView.fPredL.Y);
+    const TPoint last = fView.fPredL.Pixel();
+    const int dx = fView.XScr2Bmp(point.X) - last.X, dy = fView.YScr2Bmp(point.Y) - last.Y;
     if (dx != 0 || dy != 0) {
         SaveUndoOnce(PXMsg_MoveLayers, pxuLayer, pxopMoveLayers);
         MoveSelectedLayers(dx, dy);
@@ -229,8 +230,9 @@ void TLayerMouse::MoveSelectedLayers(int dx, int dy) {
 void TLayerMouse::MoveRotationCenter(TPoint point) {
     SaveUndoOnce(PXMsg_RotateLayers, pxuLayer, pxopRotateLayers);
     TPXLayer& layer = *fView.CurrentLayer();
-    layer.SetRotateCenterX(double(layer.ConvXScr2Bmp(point.X)) / std::max(layer.OriginalWidth(), 1));
-    layer.SetRotateCenterY(double(layer.ConvYScr2Bmp(point.Y)) / std::max(layer.OriginalHeight(), 1));
+    // The centre is the one point that a turn leaves where it is.
+    layer.SetRotateCenterX(double(fView.XScr2Bmp(point.X) - layer.PosX()) / std::max(layer.Width(), 1));
+    layer.SetRotateCenterY(double(fView.YScr2Bmp(point.Y) - layer.PosY()) / std::max(layer.Height(), 1));
     ShowHint(pxopMoveLayers,
              PositionText(TruncCoordinate(layer.Width() * layer.RotateCenterX()),
                           TruncCoordinate(layer.Height() * layer.RotateCenterY())),
@@ -283,7 +285,7 @@ void TLayerMouse::Release(TShiftState shift, TPoint point) {
                                                                                     : pxlRotated);
         fView.Update();
     }
-    if (Can(mlRotateLayers) && !Can(mlResizeLayers) && !Can(mlMoveLayers) && point == fView.fMouseDown)
+    if (Can(mlRotateLayers) && !Can(mlResizeLayers) && !Can(mlMoveLayers) && point == fView.fPress.Given())
         Pick(shift, point);
     if (std::exchange(fDragSelectingLayers, false)) {
         fView.RenderAgain();
@@ -291,11 +293,9 @@ void TLayerMouse::Release(TShiftState shift, TPoint point) {
     }
 }
 
-// Its first corner moves with the picture.
 TRect TLayerMouse::RubberBand() const {
-    return OrderRect({fView.fMouseDown.X + fView.fMDView.X - fView.ViewX(),
-                      fView.fMouseDown.Y + fView.fMDView.Y - fView.ViewY(), fView.fLastMouseMove.X,
-                      fView.fLastMouseMove.Y});
+    const TPoint press = fView.fPress.Client();
+    return OrderRect({press.X, press.Y, fView.fLastMouseMove.X, fView.fLastMouseMove.Y});
 }
 
 void TLayerMouse::PaintRubberBand(TPXBitmap& dest) const {
@@ -323,7 +323,8 @@ void TLayerMouse::Hover(TPoint point) {
         fView.SetTempCursor_Rotation(point.X, point.Y, center.X, center.Y);
     } else if (grip != pxNone) {
         const TPXLayer& gripped = fView.GetLayer(layer);
-        fView.SetTempCursor_Sizing(GripAngle(grip) - (gripped.Kind() == pxlkImage ? gripped.Rotate() : 0));
+        fView.SetTempCursor_Sizing(
+            GripAngle(grip) - (gripped.Kind() == pxlkImage ? gripped.GetRotationForInteraction(false) : 0));
     } else if (const int under = LayerAt(point);
                Can(mlMoveLayers) && under >= 0 && !fView.GetLayer(under).Locked()) {
         fView.SetTempCursor(crMove, false);

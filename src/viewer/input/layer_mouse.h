@@ -64,7 +64,8 @@ private:
     // layer_resizing.cpp
     struct TStretch;
     bool KeepsAspect(const TPXLayer& layer, bool modifier) const;
-    TStretch StretchOf(TPXLayer& layer, TPoint point, bool keepAspect, bool asGroup) const;
+    TStretch StretchOf(TPXLayer& layer, TPoint point, bool keepAspect,
+                       const std::optional<TDRect>& group) const;
     void ResizeLayersByGrip(TPoint point, bool modifier);
     // What layers must stay within, if anything.
     std::optional<TDRect> Limits() const;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/painting/grips.h"
@@ -31,12 +32,15 @@ struct TLayerMouse::TStretch {
     }
 
     // A turned picture turns about a centre that moves as it grows: this is where its box must lie so that
-    // the corner opposite the grip is drawn where it was.
+    // the corner opposite the grip is drawn where it was. Mirroring leaves the picture's middle in its place.
     TDRect ApplyTurned(const TDRect& box, const TPXLayer& layer) const {
         const auto fixedCorner = [&](double width, double height) {
-            return RotateDPointXY({Sides.X < 0 ? width : 0, Sides.Y < 0 ? height : 0},
-                                  {width * layer.RotateCenterX(), height * layer.RotateCenterY()},
-                                  layer.Rotate());
+            const TDPoint middle = RotateDPointXY(
+                {width / 2, height / 2}, {width * layer.RotateCenterX(), height * layer.RotateCenterY()},
+                layer.Rotate());
+            return DAdd(middle, RotateDPointXY({Sides.X < 0 ? width / 2 : -width / 2,
+                                                Sides.Y < 0 ? height / 2 : -height / 2},
+                                               {}, layer.GetRotationForInteraction(false)));
         };
         const double width = std::max(box.Width() * Factor.X, 1.0),
                      height = std::max(box.Height() * Factor.Y, 1.0);
@@ -90,21 +94,27 @@ bool TLayerMouse::KeepsAspect(const TPXLayer& layer, bool modifier) const {
     return false;
 }
 
+// Of a group, what lies between the grip and the group's other side is stretched: so the grip stays under the
+// mouse, whichever layer it belongs to.
 TLayerMouse::TStretch TLayerMouse::StretchOf(TPXLayer& layer, TPoint point, bool keepAspect,
-                                             bool asGroup) const {
-    const TDRect box = BoxOf(layer, fView);
+                                             const std::optional<TDRect>& group) const {
+    TDRect box = BoxOf(layer, fView);
     const bool turned = layer.IsRotatedImageLayer();
     TPoint sides = GripSides(fLayerResizing);
+    if (group)
+        box = {sides.X > 0 ? group->Left : box.Left, sides.Y > 0 ? group->Top : box.Top,
+               sides.X < 0 ? group->Right : box.Right, sides.Y < 0 ? group->Bottom : box.Bottom};
+    const double aspect = group ? box.Height() / box.Width() : fLayersResizingAR;
     const bool corner = sides.X != 0 && sides.Y != 0;
     const TDPoint mouse(fView.XScr2Bmp(point.X), fView.YScr2Bmp(point.Y));
 
     // A corner goes to the mouse; everything else moves as far as the mouse did.
     TDPoint move(mouse.X - (sides.X < 0 ? box.Left : box.Right),
                  mouse.Y - (sides.Y < 0 ? box.Top : box.Bottom));
-    if (!corner || turned || asGroup || layer.Kind() == pxlkLine)
-        move = {mouse.X - fView.XScr2Bmp(fView.fPredL.X), mouse.Y - fView.YScr2Bmp(fView.fPredL.Y)};
+    if (const TPoint last = fView.fPredL.Pixel(); !corner || turned || layer.Kind() == pxlkLine)
+        move = {mouse.X - last.X, mouse.Y - last.Y};
     if (turned)
-        move = RotateDPointXY(move, {}, -layer.Rotate());
+        move = RotateDPointXY(move, {}, -layer.GetRotationForInteraction(false));
     double width = box.Width() + sides.X * move.X, height = box.Height() + sides.Y * move.Y;
     if (sides.X != 0)
         width = std::max<double>(width, layer.GetBoxMarginX());
@@ -113,10 +123,10 @@ TLayerMouse::TStretch TLayerMouse::StretchOf(TPXLayer& layer, TPoint point, bool
 
     if (keepAspect) {
         if (turned && corner)
-            width = (width + height / fLayersResizingAR) / 2;
+            width = (width + height / aspect) / 2;
         else if (sides.X == 0)
-            width = height / fLayersResizingAR;
-        height = width * fLayersResizingAR;
+            width = height / aspect;
+        height = width * aspect;
         // A side takes one of its corners along.
         sides = {sides.X != 0 ? sides.X : sides.Y, sides.Y != 0 ? sides.Y : 1};
     }
@@ -127,14 +137,14 @@ void TLayerMouse::ResizeLayersByGrip(TPoint point, bool modifier) {
     const std::vector<int> selected = fView.LayersOf(pxliSelected);
     const bool asGroup = Wants(loScaleMultipleLayersAsGroup) && selected.size() > 1;
     const bool keepAspect = KeepsAspect(*fView.CurrentLayer(), modifier);
-    const TStretch stretch = StretchOf(*fView.CurrentLayer(), point, keepAspect, asGroup);
-
     TDRect group(HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL);
     for (const int index : selected) {
         const TDRect box = BoxOf(fView.GetLayer(index), fView);
         group = {std::min(group.Left, box.Left), std::min(group.Top, box.Top),
                  std::max(group.Right, box.Right), std::max(group.Bottom, box.Bottom)};
     }
+    const TStretch stretch =
+        StretchOf(*fView.CurrentLayer(), point, keepAspect, asGroup ? std::optional(group) : std::nullopt);
     const std::optional<TDRect> limits = Limits();
     fView.ChangeUnlockedLayers(true, [&](int index, TPXLayer& layer) {
         const TDRect old = BoxOf(layer, fView);

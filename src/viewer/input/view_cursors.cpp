@@ -97,15 +97,24 @@ void TPixolanView::SetZoneCursorBitmap(const TPXBitmap* bitmap) {
         return;
     }
     fCurrZoneCursor = {
-        pxcsRectangle, {bitmap->Width(), bitmap->Height()}, std::make_unique<TPXBitmap>(*bitmap)};
+        pxcsRectangle, {bitmap->Width(), bitmap->Height()}, std::make_unique<TPXBitmap>(*bitmap), true};
     RestoreCursor();
 }
 
 void TPixolanView::SetTempZoneCursor(TPXCursorShape shape, int width, int height) {
     if (width <= 0)
         return;
-    fCurrZoneCursor = {shape, {width, height > 0 ? height : width}, nullptr};
+    fCurrZoneCursor = {shape, {width, height > 0 ? height : width}, nullptr, true};
     RestoreCursor();
+}
+
+TSize TPixolanView::ZoneCursorOnScreen() {
+    const auto [width, height] = fCurrZoneCursor.Size;
+    const TPXLayer& layer = *CurrentLayer();
+    const bool isStretched = fCurrZoneCursor.IsOfLayer && !layer.IsOriginalSize();
+    const double x = isStretched ? layer.WidthD() / std::max(layer.OriginalWidth(), 1) : 1;
+    const double y = isStretched ? layer.HeightD() / std::max(layer.OriginalHeight(), 1) : 1;
+    return {TruncCoordinate(width * x * fZoomD100X), TruncCoordinate(height * y * fZoomD100Y)};
 }
 
 }

@@ -4,6 +4,7 @@
 #include "params/io_params.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/layers/automatic_fixes.h"
 #include "viewer/pixolanview.h"
 #include "viewer/selection/vectorized_selection.h"
@@ -40,12 +41,12 @@ void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteract
         PXVisionAvailable(false, true);
     const TControlScope lock = LockedUpdate();
     CancelTools();
-    if (fRectSelecting && old.General.Has(miSelectZoom)) {
-        EndSelectionDrag();
+    if (fSelectionMouse->State() == pxisSelectingRect && old.General.Has(miSelectZoom)) {
+        fSelectionMouse->EndDrag();
     } else if (IsEditingSelection()) {
-        if (fPolySelecting && !fLassoSelecting)
+        if (fSelectionMouse->IsAddingCorners())
             fVectorizedSelection->RemoveLastPoint();
-        ResetSelectingStates();
+        fSelectionMouse->Forget();
         RebuildSelectionMask();
     }
     fCurrInteractGeneral = {};
@@ -74,7 +75,7 @@ void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteract
 }
 
 bool TPixolanView::IsEditingSelection() const {
-    return fRectSelecting || fCircSelecting || fPolySelecting || fSelectMoving || fSelectResizing != pxNone;
+    return fSelectionMouse->IsActive();
 }
 
 bool TPixolanView::IsLayerTransforming() const {
@@ -82,11 +83,7 @@ bool TPixolanView::IsLayerTransforming() const {
 }
 
 TPXInteractionState TPixolanView::InteractionState() {
-    return fSelectResizing != pxNone          ? pxisResizingSelection
-           : fSelectMoving                    ? pxisMovingSelection
-           : fRectSelecting                   ? pxisSelectingRect
-           : fPolySelecting                   ? pxisSelectingPolygon
-           : fCircSelecting                   ? pxisSelectingEllipse
+    return fSelectionMouse->IsActive()        ? fSelectionMouse->State()
            : fLayerMouse->State() != pxisNone ? fLayerMouse->State()
                                               : fInteractionList.InteractionState();
 }

@@ -25,10 +25,14 @@ void TPixolanView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) {
         fNudgeStep = 0;
     // While a tool is in use, Delete is meant for what it is making.
     const bool toolInUse = IsDrawingLayer(fInteractionList.InteractionState());
-    bool handled = SpecialKey(pressed, shift);
-    if (ToolsKey(pressed, keyData, true))
+    bool handled = OwnerTakesSpecialKey(pressed, shift);
+    if (ToolsKey(pressed, keyData, true)) {
         handled = true;
-    else if (pressed == VK_SPACE && fMouseInteractGeneral.Has(miSpaceBarToScroll) && !MouseCapture()) {
+    } else if (IsArrow(pressed) && !handled && !shift.Has(ssAlt)) { // with Alt they are shortcuts
+        ProcessArrowKey(pressed, shift);
+        fRulerParams->HandleArrowKey(pressed, shift);
+        handled = true;
+    } else if (pressed == VK_SPACE && fMouseInteractGeneral.Has(miSpaceBarToScroll) && !MouseCapture()) {
         fCurrInteractGeneral = std::exchange(fMouseInteractGeneral, {miScroll});
         if (CanScroll())
             SetTempCursor(crScrollHand, false);
@@ -48,12 +52,7 @@ void TPixolanView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) {
 void TPixolanView::KeyUp(uint16_t& key, uint32_t keyData, TShiftState shift) {
     const uint16_t released = key;
     const bool handled = ToolsKey(released, keyData, false);
-    if (!fCurrInteractGeneral.IsEmpty()) {
-        fMouseInteractGeneral = std::exchange(fCurrInteractGeneral, {});
-        RestoreCursor();
-        if (!ShowButtons().IsEmpty())
-            Invalidate();
-    }
+    EndSpaceBarScrolling();
     TPXView::KeyUp(key, keyData, shift);
     const bool showsAdding = fCurrentCursor == crAddToSelection || fCurrentCursor == crSmallCrossAdding;
     if ((showsAdding && !HasAddModifier(shift)) ||
@@ -64,6 +63,15 @@ void TPixolanView::KeyUp(uint16_t& key, uint32_t keyData, TShiftState shift) {
         key = 0;
 }
 
+void TPixolanView::EndSpaceBarScrolling() {
+    if (fCurrInteractGeneral.IsEmpty())
+        return;
+    fMouseInteractGeneral = std::exchange(fCurrInteractGeneral, {});
+    RestoreCursor();
+    if (!ShowButtons().IsEmpty())
+        Invalidate();
+}
+
 bool TPixolanView::ToolsKey(uint16_t key, uint32_t keyData, bool keyDown) {
     bool handled = false;
     fInteractionList.VirtualKey(key, keyData, keyDown, handled);
@@ -71,18 +79,12 @@ bool TPixolanView::ToolsKey(uint16_t key, uint32_t keyData, bool keyDown) {
     return handled;
 }
 
-// The keys that a dialog would use to move among its controls. True when the view has used this one.
-bool TPixolanView::SpecialKey(uint16_t key, TShiftState shift) {
-    if (!IsArrow(key) && key != VK_TAB && key != VK_RETURN && key != VK_ESCAPE)
-        return false;
+// The keys that a dialog would use to move among its controls.
+bool TPixolanView::OwnerTakesSpecialKey(uint16_t key, TShiftState shift) {
     bool handled = false;
-    Fire(OnSpecialKey, *this, key, shift, handled);
-    // With Alt the arrows are shortcuts.
-    if (handled || !IsArrow(key) || shift.Has(ssAlt))
-        return handled;
-    ProcessArrowKey(key, shift);
-    fRulerParams->HandleArrowKey(key, shift);
-    return true;
+    if (IsArrow(key) || key == VK_TAB || key == VK_RETURN || key == VK_ESCAPE)
+        Fire(OnSpecialKey, *this, key, shift, handled);
+    return handled;
 }
 
 void TPixolanView::ProcessArrowKey(uint16_t key, TShiftState shift) {

@@ -7,6 +7,7 @@
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
@@ -48,6 +49,11 @@ TPoint TPixolanView::ClampToCurrentLayer(int x, int y) {
     return {std::max(std::min(x, box.Right + 1), box.Left), std::max(std::min(y, box.Bottom + 1), box.Top)};
 }
 
+TPoint TPixolanView::DragStart() {
+    const TPoint press = fPress.Client();
+    return ClampToCurrentLayer(press.X, press.Y);
+}
+
 // Pressing
 
 void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
@@ -73,7 +79,7 @@ void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int 
         return fRulerParams->HandleMouseDown(button, shift, x, y);
     };
     if (!rulersTake() && !fInteractionList.MouseDownExclusive(button, shift, x, y)) {
-        if (button == mbLeft && !PressSelecting(shift, x, y, selectionAllowed))
+        if (button == mbLeft && !fSelectionMouse->Press(shift, {x, y}, selectionAllowed))
             fLayerMouse->Press(shift, {x, y});
         if (button == mbRight && fSelectionOptions.Has(pxsoRightButtonSelectLayers))
             fLayerMouse->Pick(shift, {x, y});
@@ -88,7 +94,7 @@ void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int 
 // for the selection.
 bool TPixolanView::PickLayerBeforeSelecting(TMouseButton button, TShiftState shift, int x, int y) {
     const bool picks = button == mbLeft && HasSelectionMouseInteract(fMouseInteractGeneral) &&
-                       IsLayerEditInteractOnly(fMouseInteractLayers) && !fPolySelecting;
+                       IsLayerEditInteractOnly(fMouseInteractLayers) && !fSelectionMouse->IsMakingPolygon();
     if (picks && GetCurrentLayerGripAt(x, y) == pxNone) {
         const int layer = FindLayerAt(x, y, true, SelectsTransparentPixels());
         if (layer >= 0 && layer != fLayersCurrent)
@@ -109,10 +115,10 @@ bool TPixolanView::IsOverLayerHandle(int x, int y) {
 
 void TPixolanView::RememberPress(int x, int y) {
     fDoubleClicking = false;
-    fMouseDown = fPredL = fLastMouseMove = {x, y};
-    fAnchor = fPred = ClampToCurrentLayer(x, y);
-    fMDView = {fViewX, fViewY};
-    fStartingPolyCount = PolySelCount();
+    fLastMouseMove = {x, y};
+    fPress = fPredL = {*this, {x, y}};
+    fPred = ClampToCurrentLayer(x, y);
+    fScrollDrag = {{x, y}, {fViewX, fViewY}, {fViewX, fViewY}};
     fBaseBlackValue = fPXBitmap->BlackValue();
     fBaseWhiteValue = fPXBitmap->WhiteValue();
     if (fBaseBlackValue == 0 && fBaseWhiteValue == 0)
@@ -129,7 +135,7 @@ void TPixolanView::MouseMove(TShiftState shift, int x, int y) {
 }
 
 void TPixolanView::FollowMouse(TShiftState shift, int x, int y) {
-    const bool moved = fPredL != TPoint{x, y};
+    const bool moved = fPredL.Given() != TPoint{x, y};
     fLastMouseMove = {x, y};
     fLastShift = shift;
     const bool onRulers = RulersTakeMove(shift, x, y);
@@ -148,7 +154,7 @@ void TPixolanView::FollowMouse(TShiftState shift, int x, int y) {
         InvalidateZoneCursor(x, y);
     FlushPendingInvalidate();
     if (onRulers) {
-        fPredL = point;
+        fPredL = {*this, point};
         return;
     }
     if (moved && fMouseInteractGeneral.Has(miMovingScroll) && !MouseCapture())
@@ -163,7 +169,7 @@ void TPixolanView::FollowMouse(TShiftState shift, int x, int y) {
         RestoreCursor();
     ShowLayerHintOrLink(x, y);
     fPred = clamped;
-    fPredL = point;
+    fPredL = {*this, point};
     if (OnMouseInSel && IsPointInsideSelection(clamped.X, clamped.Y)) {
         const TControlScope ownersBase = InOwnersBase();
         Fire(OnMouseInSel, *this);
@@ -174,12 +180,12 @@ void TPixolanView::Hover(TShiftState shift, TPoint point, TPoint& clamped) {
     const bool selects = HasSelectionMouseInteract(fMouseInteractGeneral) &&
                          (fMouseInteractLayers.IsEmpty() || (IsLayerEditInteractOnly(fMouseInteractLayers) &&
                                                              !IsOverLayerHandle(point.X, point.Y)));
-    if (fPolySelecting && !fLassoSelecting) {
-        clamped = SnapToLastVertex(shift, clamped);
+    if (fSelectionMouse->IsAddingCorners()) {
+        clamped = fSelectionMouse->SnapToLastCorner(shift, clamped);
         Invalidate(); // the rubber band
         DoSelectionChanging();
     } else if (selects) {
-        HoverSelection(shift, point.X, point.Y);
+        fSelectionMouse->Hover(shift, point);
     } else {
         fLayerMouse->Hover(point);
     }
@@ -192,14 +198,21 @@ void TPixolanView::Drag(TShiftState shift, TPoint& point, TPoint clamped) {
     else if (fMouseInteractGeneral.Has(miAdjustBlackWhite) && fPXBitmapValid)
         AdjustBlackWhite(point.X, point.Y);
     else if (IsEditingSelection())
-        DragSelecting(shift, clamped);
+        fSelectionMouse->Drag(shift, clamped);
     else
         fLayerMouse->Drag(shift, point);
 }
 
 void TPixolanView::DragScroll(int x, int y) {
-    SetViewXY(TruncCoordinate(fMDView.X - std::trunc((x - fMouseDown.X) * MouseScrollRate)),
-              TruncCoordinate(fMDView.Y - std::trunc((y - fMouseDown.Y) * MouseScrollRate)));
+    const TPoint now{fViewX, fViewY};
+    auto& [mouse, view, reached] = fScrollDrag;
+    if (now != reached) {
+        mouse = fPredL.Given();
+        view = now;
+    }
+    SetViewXY(TruncCoordinate(view.X - std::trunc((x - mouse.X) * MouseScrollRate)),
+              TruncCoordinate(view.Y - std::trunc((y - mouse.Y) * MouseScrollRate)));
+    reached = {fViewX, fViewY};
 }
 
 // The place of the mouse in the window is the place of the window in the picture.
@@ -217,8 +230,8 @@ void TPixolanView::AdjustBlackWhite(int x, int y) {
     if (MouseScrollRate == 0 || ClientRect().IsEmpty())
         return;
     const TPXPixelFormat format = fPXBitmap->PixelFormat();
-    const double across = double(x - fMouseDown.X) / ClientWidth(),
-                 down = double(y - fMouseDown.Y) / ClientHeight();
+    const TPoint press = fPress.Given();
+    const double across = double(x - press.X) / ClientWidth(), down = double(y - press.Y) / ClientHeight();
     const double range = std::clamp(
         (fBaseWhiteValue - fBaseBlackValue + 1) * std::exp2(across * 8 / MouseScrollRate), 0.01, 1e30);
     const double step = format == px16g ? 65535 / 24.0 : format == px32f ? 1 / 24.0 : 255;
@@ -266,7 +279,6 @@ bool TPixolanView::AutoScrollTowardCursor(int scrollInterval) {
     SetViewXY(fViewX + beyond(mouse.X, fOffX, fExtX), fViewY + beyond(mouse.Y, fOffY, fExtY));
     if (old == TPoint{fViewX, fViewY})
         return false;
-    fAnchor = {fAnchor.X + old.X - fViewX, fAnchor.Y + old.Y - fViewY};
     ShiftMouseCoords(fViewX - old.X, fViewY - old.Y);
     fAutoScrollTimer.OnTimer = [this] {
         fAutoScrollTimer.SetEnabled(false);
@@ -279,8 +291,7 @@ bool TPixolanView::AutoScrollTowardCursor(int scrollInterval) {
 }
 
 void TPixolanView::ShiftMouseCoords(int dx, int dy) {
-    for (TPoint* point : {&fPred, &fPredL})
-        *point = {point->X - dx, point->Y - dy};
+    fPred = {fPred.X - dx, fPred.Y - dy};
 }
 
 // Releasing
@@ -298,15 +309,15 @@ void TPixolanView::MouseUp(TMouseButton button, TShiftState shift, int x, int y)
         fInteractionList.MouseUp(button, shift, x, y);
         if (button == mbLeft) {
             fAutoScrollTimer.SetEnabled(false);
-            EndSelectionDrag();
+            fSelectionMouse->EndDrag();
             fLayerMouse->Release(shift, {x, y});
             if (fSavedScreenCursor)
                 RestoreCursor();
             if (changed)
                 DoSelectionChange();
         }
-        if (!onRulers && ClosesPolygon(button, x, y))
-            ClosePolygon();
+        if (!onRulers && fSelectionMouse->ClosesPolygon(button, {x, y}))
+            fSelectionMouse->ClosePolygon();
         if (std::exchange(fActiveZoomFilter, fZoomFilter) != fZoomFilter)
             Update();
     }
@@ -323,12 +334,12 @@ bool TPixolanView::Release(TMouseButton button, TShiftState shift, int x, int y)
     const bool clickZooms = fMouseInteractGeneral.Has(miZoom) || fMouseInteractGeneral.Has(miSmoothZoom);
     if (const int link = button == mbLeft ? FindLayerLinkAt(x, y, true) : -1; link >= 0)
         Fire(OnClickLink, *this, x, y, link, QString(LayerAt(link).URL()));
-    else if (clickZooms && fMouseDown == TPoint{x, y})
+    else if (clickZooms && fPress.Given() == TPoint{x, y})
         ClickZoom(button, shift, x, y);
     else if (button == mbLeft && fMouseInteractGeneral.Has(miScroll) && CanScroll())
         DragScroll(x, y);
     else if (button == mbLeft)
-        return ReleaseSelecting(shift, x, y);
+        return fSelectionMouse->Release(shift, {x, y});
     return false;
 }
 
@@ -346,9 +357,9 @@ void TPixolanView::DblClick(TMouseButton button, TShiftState shift, int x, int y
     TPXView::DblClick(button, shift, x, y);
     if (button != mbLeft || fRulerParams->PtOverRuler(x, y))
         return;
-    if (fPolySelecting && !fLassoSelecting) {
+    if (fSelectionMouse->IsAddingCorners()) {
         fVectorizedSelection->RemoveLastPoint(); // both presses gave the same corner
-        ClosePolygon();
+        fSelectionMouse->ClosePolygon();
         return;
     }
     if (fInteractionList.DoubleClickExclusive(x, y))
@@ -357,20 +368,20 @@ void TPixolanView::DblClick(TMouseButton button, TShiftState shift, int x, int y
         DblClickLayer(shift);
     if (!fMouseInteractGeneral.Has(miDblClickZoom))
         return;
-    // A tool that has taken the press must hear of its end.
-    if (!fDoubleClicking && fInteractionList.InteractionState() != pxisNone)
+    // Whoever has taken the press must hear of its end.
+    if (!fDoubleClicking && (IsEditingSelection() || fInteractionList.InteractionState() != pxisNone))
         MouseUp(mbLeft, shift - TShiftState{ssLeft}, x, y);
     fDoubleClicking = true;
     if (fSavedScreenCursor)
         RestoreCursor();
     if (shift.Has(ssCtrl) || shift.Has(ssShift))
-        ZoomOut(false, fMouseDown.X, fMouseDown.Y);
+        ZoomOut(false, x, y);
     else
-        ZoomIn(false, fMouseDown.X, fMouseDown.Y);
+        ZoomIn(false, x, y);
 }
 
 void TPixolanView::DblClickLayer(TShiftState shift) {
-    const auto [x, y] = fMouseDown;
+    const auto [x, y] = fPress.Given();
     // The press has ended before an editor or a dialog takes the mouse.
     MouseUp(mbLeft, shift - TShiftState{ssLeft, ssDouble}, x, y);
     fDoubleClicking = true;
@@ -397,11 +408,9 @@ void TPixolanView::MouseLeave() {
 }
 
 void TPixolanView::InvalidateZoneCursor(int x, int y) {
-    const auto half = [](int size, double zoom) {
-        return RoundCoordinate(std::ceil(std::clamp(size * zoom, 13.0, 1e6)));
-    };
-    const int halfWidth = half(fCurrZoneCursor.Size.Width, fZoomD100X);
-    const int halfHeight = half(fCurrZoneCursor.Size.Height, fZoomD100Y);
+    const TSize size = ZoneCursorOnScreen();
+    const int halfWidth = std::clamp(size.Width + 1, 13, 1'000'000);
+    const int halfHeight = std::clamp(size.Height + 1, 13, 1'000'000);
     AddPendingInvalidateRect({x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight});
     AddPendingInvalidateRect(std::exchange(fLastZoneCursorRect, {}));
 }

@@ -19,7 +19,7 @@ constexpr TRect NoGrip{-1, 0, -1, 0};
 // In grip sizes, from the layer's edge to the grip that turns it.
 constexpr int RotateGripDistance = 6;
 
-const std::array<TPoint, 4>& TurnedCorners(TPXLayer& layer) {
+std::array<TPoint, 4> TurnedCorners(TPXLayer& layer) {
     return static_cast<TPXImageLayer&>(layer).RotatedClientAreaPts();
 }
 

@@ -1,9 +1,13 @@
 // Turning layers into pictures or polygons, and making their size, border and rotation permanent.
 #include <cmath>
 
+#include <QTransform>
+
+#include "bitmap/mask/mask.h"
 #include "foundation/geometry/curves.h"
 #include "foundation/pxwords.h"
 #include "layers/kinds/polyline_layer.h"
+#include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
 #include "viewer/layers/flattening.h"
 #include "viewer/layers/layers_undo.h"
@@ -116,6 +120,46 @@ void TPixolanView::LayersFixRotations(int layer) {
             return false;
         static_cast<TPXPolylineLayer&>(each).FixRotation();
         return true;
+    });
+}
+
+void TPixolanView::MakeCurrentLayerUpright() {
+    const auto isUpright = [this] {
+        const TPXLayer& layer = *CurrentLayer();
+        return layer.Kind() != pxlkImage || !fPXBitmapValid || fPXBitmap->IsEmpty() ||
+               (layer.Rotate() == 0 && layer.Flip() == fdNone);
+    };
+    const auto toPicture = [this] {
+        return ToPicture(*CurrentLayer(), {fPXBitmap->Width(), fPXBitmap->Height()});
+    };
+    if (isUpright())
+        return;
+    SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_RotateLayers, pxuFullLayer, pxopRotateLayers);
+    if (isUpright()) // a handler has seen to it
+        return;
+    TPXMask selection;
+    if (fSelected)
+        selection.Assign(fSelectionMask.get());
+    const QTransform before = toPicture();
+    if (CurrentLayer()->Rotate() != 0) {
+        LayersFixRotations(fLayersCurrent);
+    } else {
+        fPXBitmap->Flip(CurrentLayer()->Flip());
+        CurrentLayer()->SetFlip(fdNone);
+        CurrentLayer()->InvalidateCache();
+        Update();
+    }
+    if (selection.IsEmpty())
+        return;
+    PrepareSelecting();
+    const QTransform toOldPixels = toPicture() * before.inverted();
+    SelectInMask(pxspReplace, [&](int) {
+        for (int y = 0; y < fPXBitmap->Height(); ++y)
+            for (int x = 0; x < fPXBitmap->Width(); ++x) {
+                const QPointF old = toOldPixels.map(QPointF(x + 0.5, y + 0.5));
+                if (const int value = selection.GetPixel(int(std::floor(old.x())), int(std::floor(old.y()))))
+                    fSelectionMask->SetPixel(x, y, value);
+            }
     });
 }
 

@@ -3,6 +3,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
 #include "layers/kinds/polyline_layer.h"
 #include "processing/analysis/regions.h"
 #include "processing/pixolanproc.h"
@@ -11,12 +12,6 @@
 namespace pixolan {
 
 // Where a point of the current layer's own bitmap lies in the picture.
-TDPoint TPixolanView::CurrentLayerToPicture(TDPoint point) {
-    const TPXLayer& layer = *CurrentLayer();
-    return {layer.PosX() + point.X * layer.Width() / std::max(layer.OriginalWidth(), 1),
-            layer.PosY() + point.Y * layer.Height() / std::max(layer.OriginalHeight(), 1)};
-}
-
 int TPixolanView::LayersCreateFromSelection(int index) {
     const TControlScope lock = LockedUpdate();
     auto bitmap = std::make_unique<TPXBitmap>();
@@ -28,16 +23,18 @@ int TPixolanView::LayersCreateFromSelection(int index) {
         WaitForImageReady();
         bitmap->AssignEx(*CurrentLayer()->Bitmap(), false);
     }
-    const TDPoint first = CurrentLayerToPicture(corner);
-    const TDPoint last = CurrentLayerToPicture({corner.X + bitmap->Width(), corner.Y + bitmap->Height()});
+    const TDPoint from = CurrentLayer()->BitmapToPicture(corner);
+    const TDPoint to =
+        CurrentLayer()->BitmapToPicture({corner.X + bitmap->Width(), corner.Y + bitmap->Height()});
+    const TDRect place = OrderDRect({from.X, from.Y, to.X, to.Y});
     const bool resized = !CurrentLayer()->IsOriginalSize();
-    const int width = resized ? RoundCoordinate(last.X - first.X) : -1;
-    const int height = resized ? RoundCoordinate(last.Y - first.Y) : -1;
+    const int width = resized ? RoundCoordinate(place.Width()) : -1;
+    const int height = resized ? RoundCoordinate(place.Height()) : -1;
     const int created =
         InsertLayerAndTell(index, loAutoUndoChangesByCode,
                            {pxlkImage, 0, 0, width, height, bitmap.release(), false}, [&](TPXLayer& layer) {
-                               layer.SetPosX(RoundCoordinate(first.X));
-                               layer.SetPosY(RoundCoordinate(first.Y));
+                               layer.SetPosX(RoundCoordinate(place.Left));
+                               layer.SetPosY(RoundCoordinate(place.Top));
                            });
     Deselect(); // only now, so that undoing selects it again
     return created;
@@ -63,7 +60,7 @@ int TPixolanView::LayersCreatePolylineFromSelection(int index, bool closePolygon
                 continue;
             outlines.emplace_back();
             for (const TPoint point : traced)
-                outlines.back().push_back(CurrentLayerToPicture(point));
+                outlines.back().push_back(CurrentLayer()->BitmapToPicture(point));
         }
     const TControlScope lock = LockedUpdate();
     int last = -1;
@@ -75,12 +72,12 @@ int TPixolanView::LayersCreatePolylineFromSelection(int index, bool closePolygon
 
 int TPixolanView::LayersCreateFromEdge(int x, int y, int tolerance, bool maxFilter, int index,
                                        bool checkAlpha) {
-    const TPoint seed = ToSelectionPoint(x, y);
+    const TPoint seed = ToSelectedPixel(x, y);
     if (!PrepareSelecting() || !TRect{0, 0, fPXBitmap->Width(), fPXBitmap->Height()}.Contains(seed))
         return -1;
     TPXDPointArray outline;
     for (const TPoint point : MagicWandOutline(*fPXBitmap, {seed, tolerance, 1, maxFilter, checkAlpha}))
-        outline.push_back(CurrentLayerToPicture(point));
+        outline.push_back(CurrentLayer()->BitmapToPicture(point));
     return outline.size() < 2 ? -1 : InsertOutlineLayer(index, outline, true);
 }
 

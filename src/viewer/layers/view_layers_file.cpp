@@ -1,5 +1,6 @@
 // The whole stack to a layers file and back, and the layers of other files.
 #include <algorithm>
+#include <map>
 
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
@@ -98,8 +99,12 @@ void TPixolanView::TakeLoadedLayers(TLayers layers, bool append, bool withBackgr
     if (!withBackground || layers.front()->Kind() != pxlkImage || layers.front()->IsMask())
         std::erase(going, 0);
     const TLayers gone = TakeLayers(going);
+    // Groups that come stay together, and apart from those that are there.
+    std::map<int, int> groups{{0, 0}};
     for (std::unique_ptr<TPXLayer>& layer : layers) {
         GiveOwnIdentity(*layer);
+        if (append)
+            layer->StoreGroupIndex(groups.try_emplace(layer->GroupIndex(), NewGroupIndex()).first->second);
         fLayers.push_back(std::move(layer));
     }
     LayersWillChange();

@@ -160,11 +160,16 @@ void TPixolanView::LayersSelectMaskOfLayer(int layer, bool select, bool userActi
         DoLayerSelectionChange();
 }
 
-void TPixolanView::LayersGroup(bool selectedOnly) {
-    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_GroupLayers, pxuLayer, pxopLayerProperties);
+int TPixolanView::NewGroupIndex() const {
     int group = 1000;
     for (const std::unique_ptr<TPXLayer>& layer : fLayers)
         group = std::max(group, std::min(layer->GroupIndex(), INT32_MAX - 1) + 1);
+    return group;
+}
+
+void TPixolanView::LayersGroup(bool selectedOnly) {
+    SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_GroupLayers, pxuLayer, pxopLayerProperties);
+    const int group = NewGroupIndex();
     ChangeLayers(selectedOnly ? pxliSelected : pxliAll, [group](int, TPXLayer& layer) {
         layer.SetGroupIndex(group);
         return true;

@@ -72,6 +72,11 @@ TPoint TPixolanView::TopLeftCorner() const {
     return {fOffX - AxisX().Snap(fViewX), fOffY - AxisY().Snap(fViewY)};
 }
 
+TDPoint TPixolanView::PictureCorner() const {
+    const TPoint corner = TopLeftCorner(), page = PageOrigin();
+    return {corner.X + page.X * fZoomD100X, corner.Y + page.Y * fZoomD100Y};
+}
+
 TPixolanView::TSourceSpan TPixolanView::CalcSourceSpan(const TZoomedAxis& axis, int view, int extent) {
     TSourceSpan span;
     if (axis.Zoomed != 0) {

@@ -51,7 +51,8 @@ void TPixolanView::SetZoomSmooth(double zoom, int x, int y) {
     if (!(zoom > 0))
         return;
     fSmoothZoomDest = zoom;
-    fSmoothZoomPos = {x, y};
+    if (!fSmoothZoomTimer.Enabled() || fSmoothZoomPos.Given() != TPoint{x, y})
+        fSmoothZoomPos = {*this, {x, y}};
     if (SmoothZoomValue <= 0)
         ZoomSmoothlyTo(zoom);
     else if (Start(fSmoothZoomTimer, [this] { SmoothZoomStep(); }))
@@ -59,10 +60,11 @@ void TPixolanView::SetZoomSmooth(double zoom, int x, int y) {
 }
 
 void TPixolanView::ZoomSmoothlyTo(double zoom) {
-    if (fSmoothZoomPos == TPoint{-1, -1})
+    const TPoint client = fSmoothZoomPos.Given(), pixel = fSmoothZoomPos.Pixel(), page = PageOrigin();
+    if (client == TPoint{-1, -1})
         SetZoom(zoom);
     else
-        ZoomAt(fSmoothZoomPos.X, fSmoothZoomPos.Y, zoom, false);
+        ZoomAbout({page.X + pixel.X + 0.5, page.Y + pixel.Y + 0.5}, client, zoom);
 }
 
 void TPixolanView::SmoothZoomStep() {

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "foundation/geometry/fitting.h"
+#include "foundation/geometry/rectangles.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -114,14 +115,20 @@ void TPixolanView::ZoomAt(int x, int y, double zoom, bool center) {
     const TControlScope lock = LockedPaint();
     const double pictureX = XScr2Bmp(x) + PageOrigin().X;
     const double pictureY = YScr2Bmp(y) + PageOrigin().Y;
+    if (!center)
+        return ZoomAbout({pictureX + 1, pictureY + 1}, {x, y}, zoom);
     SetZoom(zoom);
     const double factor = fZoomX / 100;
-    if (center)
-        SetViewXY(TruncCoordinate(pictureX * factor - ViewAreaWidth() / 2),
-                  TruncCoordinate(pictureY * factor - ViewAreaHeight() / 2));
-    else
-        SetViewXY(TruncCoordinate(pictureX * factor - x + RulerAreas().Left + fOuterMargin + factor),
-                  TruncCoordinate(pictureY * factor - y + RulerAreas().Top + fOuterMargin + factor));
+    SetViewXY(TruncCoordinate(pictureX * factor - ViewAreaWidth() / 2),
+              TruncCoordinate(pictureY * factor - ViewAreaHeight() / 2));
+}
+
+void TPixolanView::ZoomAbout(TDPoint picture, TPoint client, double zoom) {
+    const TControlScope lock = LockedPaint();
+    SetZoom(zoom);
+    const double factor = fZoomX / 100;
+    SetViewXY(TruncCoordinate(picture.X * factor - client.X + RulerAreas().Left + fOuterMargin),
+              TruncCoordinate(picture.Y * factor - client.Y + RulerAreas().Top + fOuterMargin));
 }
 
 void TPixolanView::DoZoomIn(double& zoom) {
@@ -189,9 +196,10 @@ void TPixolanView::ZoomToSelection(bool aspectRatio, bool withEvent) {
     const TRect box = SelectionBox();
     if (!fSelected || box.Left < 0 || box.Top < 0 || box.Width() < 1 || box.Height() < 1)
         return;
-    const TDPoint first = CurrentLayerToPicture(TPoint{box.Left, box.Top});
-    const TDPoint last = CurrentLayerToPicture(TPoint{box.Right + 1, box.Bottom + 1});
-    const TDPoint size(last.X - first.X, last.Y - first.Y);
+    const TDPoint from = CurrentLayer()->BitmapToPicture(TPoint{box.Left, box.Top});
+    const TDPoint to = CurrentLayer()->BitmapToPicture(TPoint{box.Right + 1, box.Bottom + 1});
+    const TDRect place = OrderDRect({from.X, from.Y, to.X, to.Y});
+    const TDPoint first(place.Left, place.Top), size(place.Width(), place.Height());
     const TPoint origin = PageOrigin();
     const TControlScope lock = LockedPaint();
     Deselect();

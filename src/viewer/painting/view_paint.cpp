@@ -72,9 +72,7 @@ void TPixolanView::PaintImage() {
     }
     if (fCurrZoneCursor.Shape != pxcsDefault) {
         const bool custom = fCurrZoneCursor.Shape == pxcsCustom;
-        TSize size = fCurrZoneCursor.Size;
-        if (!custom)
-            size = {int(size.Width * fZoomD100X), int(size.Height * fZoomD100Y)};
+        const TSize size = custom ? fCurrZoneCursor.Size : ZoneCursorOnScreen();
         fLastZoneCursorRect = PaintZoneCursor(Canvas(), custom ? pxcsCircle : fCurrZoneCursor.Shape,
                                               MousePos(), size, !custom, fCurrZoneCursor.Bitmap.get());
     }

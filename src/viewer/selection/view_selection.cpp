@@ -7,6 +7,7 @@
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/pixolanview.h"
 #include "viewer/selection/vectorized_selection.h"
 #include "viewer/services/view_document.h"
@@ -46,11 +47,17 @@ bool TPixolanView::PrepareSelecting() {
 TPoint TPixolanView::ToSelectionPoint(int givenX, int givenY) {
     if (SelectionBase == pxsbBitmap)
         return {givenX, givenY};
-    return {XScr2Bmp(givenX, true), YScr2Bmp(givenY, true)};
+    return CurrentLayer()->ScreenToBitmap(TPoint{givenX, givenY});
+}
+
+TPoint TPixolanView::ToSelectedPixel(int givenX, int givenY) {
+    if (SelectionBase == pxsbBitmap)
+        return {givenX, givenY};
+    return CurrentLayer()->PixelAt({givenX, givenY});
 }
 
 TPoint TPixolanView::SelectionPointToScreen(TPoint point) {
-    return {XBmp2Scr(point.X, true), YBmp2Scr(point.Y, true)};
+    return CurrentLayer()->BitmapToScreen(point);
 }
 
 TSize TPixolanView::Unzoomed(int width, int height) const {
@@ -97,7 +104,7 @@ void TPixolanView::SetSelectedRect(const TPXRectangle& clientRect) {
 }
 
 bool TPixolanView::IsPointInsideSelection(int x, int y) {
-    const TPoint point = ToSelectionPoint(x, y);
+    const TPoint point = ToSelectedPixel(x, y);
     return fSelectionMask->IsPointInside(point.X, point.Y);
 }
 
@@ -199,12 +206,15 @@ bool TPixolanView::BuildSelectionShape(const TRect& given, const TSelectionShape
     };
     const TPoint from = near(ToSelectionPoint(given.Left, given.Top));
     TPoint to = near(ToSelectionPoint(given.Right, given.Bottom));
+    // The height follows the width; to which side, the points say themselves.
+    const int wayX = to.X < from.X ? -1 : 1, wayY = to.Y < from.Y ? -1 : 1;
     if (const double ratio = fSelectionLockAspectRatio; ratio > 0) {
-        to.Y = RoundCoordinate(from.Y + std::nearbyint((to.X - from.X) / ratio));
+        to.Y = RoundCoordinate(from.Y + wayY * std::nearbyint(std::abs(double(to.X) - from.X) / ratio));
         if (to.Y >= space.Height || to.Y < 0)
-            to.X = RoundCoordinate(from.X + ratio * ((to.Y < 0 ? 0 : space.Height - 1) - from.Y));
+            to.X =
+                RoundCoordinate(from.X + wayX * ratio * std::abs((to.Y < 0 ? 0 : space.Height - 1) - from.Y));
     } else if (shape.Square && ratio == -1) {
-        to.Y = from.Y + (to.X - from.X);
+        to.Y = from.Y + wayY * std::abs(to.X - from.X);
     }
     to = near(to);
     TRect box = OrderRect({from.X, from.Y, to.X, to.Y});
@@ -276,7 +286,7 @@ void TPixolanView::Deselect() {
     fVectorizedSelection->Clear();
     fSelectionMask->Empty();
     fSelectionMask->SetFull(false);
-    ResetSelectingStates();
+    fSelectionMouse->Forget();
     RestoreCursor();
     SetUpdateReason(pxurSelectionChanged);
     Update();

@@ -42,7 +42,7 @@ void TPixolanView::SelectCustom() {
 void TPixolanView::SelectMagicWand(int x, int y, TPXSelOp op, bool checkAlpha) {
     if (!PrepareSelecting())
         return;
-    const TWandSeed seed{ToSelectionPoint(x, y), MagicWandTolerance, MagicWandSize, MagicWandMaxFilter,
+    const TWandSeed seed{ToSelectedPixel(x, y), MagicWandTolerance, MagicWandSize, MagicWandMaxFilter,
                          checkAlpha};
     if (!IsPixelOf(*fPXBitmap, seed.Point))
         return;
@@ -135,7 +135,7 @@ void TPixolanView::SelectChromaKey(int keyPixelX, int keyPixelY, TPXSelOp op) {
     if (keyPixelX == -1 || keyPixelY == -1) {
         ChromaKeyOptions.KeyColor = clNone;
     } else {
-        const TPoint point = ToSelectionPoint(keyPixelX, keyPixelY);
+        const TPoint point = ToSelectedPixel(keyPixelX, keyPixelY);
         if (!IsPixelOf(*fPXBitmap, point))
             return;
         ChromaKeyOptions.KeyColor = TRGBToColor(fPXBitmap->Pixels(point.X, point.Y));

@@ -5,6 +5,7 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
 #include "viewer/selection/vectorized_selection.h"
@@ -74,16 +75,18 @@ void KeepAspectInside(TRect& box, double ratio, TSize space) {
         box.Top = RoundCoordinate(box.Bottom - box.Right / ratio);
 }
 
-// One of the two edges goes to `position`; they never meet.
-void MoveEdge(int& first, int& last, int side, int position, int minimum) {
-    if (side > 0)
-        last = position == first ? first + 1 : position;
-    if (side < 0)
-        first = position == last ? last - 1 : position;
-    if (minimum > 0 && side > 0)
-        last = std::max(last, first + minimum);
-    if (minimum > 0 && side < 0)
-        first = std::min(first, last - minimum);
+// The edge that `side` names goes to `position`, or behind the pixel there unless that is `exact`. It may
+// pass the other edge, but they never meet.
+void MoveEdge(int& first, int& last, int side, int position, bool exact, int minimum) {
+    if (side == 0)
+        return;
+    const int fixed = side > 0 ? first : last;
+    int& moved = side > 0 ? last : first;
+    moved = position + (!exact && position >= fixed);
+    if (moved == fixed)
+        moved += side;
+    if (minimum > 0)
+        moved = side > 0 ? std::max(moved, fixed + minimum) : std::min(moved, fixed - minimum);
 }
 
 }
@@ -94,7 +97,7 @@ TRect TPixolanView::SelectionScreenBox() {
         box = {fSelectionMask->X1, fSelectionMask->Y1, fSelectionMask->X2 + 1, fSelectionMask->Y2 + 1};
     const TPoint first = SelectionPointToScreen({box.Left, box.Top});
     const TPoint last = SelectionPointToScreen({box.Right, box.Bottom});
-    return {first.X, first.Y, last.X, last.Y};
+    return OrderRect({first.X, first.Y, last.X, last.Y});
 }
 
 // Whether the box around the polygons has grips.
@@ -109,7 +112,7 @@ bool TPixolanView::HasBoxGrips(bool forRectangle) const {
 
 TPXGrip TPixolanView::GetGripAt(int x, int y) {
     if (!fVisibleSelection || !fSelectionOptions.Has(pxsoSizeable) || fVectorizedSelection->IsEmpty() ||
-        !HasBoxGrips(true) || fRectSelecting || fPolySelecting || fCircSelecting)
+        !HasBoxGrips(true) || fSelectionMouse->IsMakingFigure())
         return pxNone;
     const TRect box = SelectionScreenBox();
     const std::array<TPoint, 8> grips = GripPoints(box);
@@ -126,67 +129,61 @@ TPXGrip TPixolanView::GetGripAt(int x, int y) {
     return pxNone;
 }
 
-// The answer is the grip that is held afterwards: it changes sides when the box is turned inside out. Unless
-// `exact`, the pixel at `point` belongs to the selection.
-TPXGrip TPixolanView::ResizeSelectionByGrip(TPXGrip grip, TPoint point, bool keepAspect, bool exact) {
+void TPixolanView::ResizeSelection(const TPXVectorizedSelection& figure, TPXGrip grip, TPoint point,
+                                   bool keepAspect, bool exact) {
     if (SelectsDocumentItem() && ShownDocument()->IsSelectedItemLocked())
-        return grip;
+        return;
     const TSize space = SelectionSpace();
+    TRect box = figure.Box();
     TDraggedCorner dragged{grip, point};
     double ratio = fSelectionLockAspectRatio;
     if (keepAspect) {
-        if (fBoxAtPress.Width() < 0 || fBoxAtPress.Height() < 0)
-            return grip;
+        if (box.IsEmpty())
+            return;
         if (!(ratio > 0))
-            ratio = (fBoxAtPress.Width() + 1.0) / (fBoxAtPress.Height() + 1.0);
-        dragged = CornerOfAspect(grip, point, fBoxAtPress, ratio, space);
+            ratio = double(box.Width()) / box.Height();
+        dragged =
+            CornerOfAspect(grip, point, {box.Left, box.Top, box.Right - 1, box.Bottom - 1}, ratio, space);
     }
-    const TPoint side = GripSides(dragged.Grip);
-    if (!exact)
-        dragged.Point = {dragged.Point.X + (side.X > 0), dragged.Point.Y + (side.Y > 0)};
+    const TPoint sides = GripSides(dragged.Grip);
     const TSize minimum = SelectsDocumentItem()             ? TSize{10, 10}
                           : fSelectionLockAspectRatio == -2 ? TSize{SelectionAbsWidth, SelectionAbsHeight}
                                                             : TSize{};
-    TRect box = fVectorizedSelection->Box();
-    MoveEdge(box.Left, box.Right, side.X, dragged.Point.X, minimum.Width);
-    MoveEdge(box.Top, box.Bottom, side.Y, dragged.Point.Y, minimum.Height);
-
-    const TPoint held = GripSides(grip);
-    grip = GripOfSides({box.Right < box.Left ? -held.X : held.X, box.Bottom < box.Top ? -held.Y : held.Y});
+    MoveEdge(box.Left, box.Right, sides.X, dragged.Point.X, exact, minimum.Width);
+    MoveEdge(box.Top, box.Bottom, sides.Y, dragged.Point.Y, exact, minimum.Height);
     box = OrderRect(box);
     if (keepAspect)
         KeepAspectInside(box, ratio, space);
     box = OrderRect({std::clamp(box.Left, 0, space.Width), std::clamp(box.Top, 0, space.Height),
                      std::clamp(box.Right, 0, space.Width), std::clamp(box.Bottom, 0, space.Height)});
     if (!box.IsEmpty())
-        FitSelectionIntoBox(box);
+        FitSelectionIntoBox(figure, box);
     fInteractionList.SelectionChanged(true);
     Invalidate();
-    return grip;
 }
 
-// Figures are made anew, so that they stay smooth.
-void TPixolanView::FitSelectionIntoBox(const TRect& box) {
+// Figures are made anew, so that they stay smooth. Not all of them fill the box that they are made for.
+void TPixolanView::FitSelectionIntoBox(const TPXVectorizedSelection& figure, const TRect& box) {
     TPXVectorizedSelection& polygons = *fVectorizedSelection;
-    const int layout = polygons.Layout;
     const TSize rounding = Unzoomed(SelectionRounding, SelectionRounding);
     const auto anew = [&]() -> TPXVectorizedSelection& {
-        const int intensity = polygons.Values.empty() ? fSelectionIntensity : polygons.Values.front();
+        const int intensity = figure.Values.empty() ? fSelectionIntensity : figure.Values.front();
         polygons.Clear();
         polygons.BeginNewPolygon(intensity);
         return polygons;
     };
-    if (polygons.IsRectangle())
+    if (figure.IsRectangle())
         anew().SetRectanglePoints(box);
-    else if (layout == polygons.RoundRectLayout && rounding.Width > 0 && rounding.Height > 0)
+    else if (figure.Layout == figure.RoundRectLayout && rounding.Width > 0 && rounding.Height > 0)
         anew().SetRoundRectPoints(box, rounding, SelectionSpace());
-    else if (layout == polygons.EllipseLayout)
+    else if (figure.Layout == figure.EllipseLayout)
         anew().SetEllipsePoints({(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2},
                                 {box.Width(), box.Height()}, SelectionSpace());
-    else if (layout < polygons.FirstShapeLayout || SelectionShape == pxsRectangle)
-        polygons.FitInto(box);
+    else if (figure.Layout < figure.FirstShapeLayout || SelectionShape == pxsRectangle)
+        polygons = figure;
     else
-        anew().SetShapePoints(box, TPXShape(layout - polygons.FirstShapeLayout), 0, 0);
+        anew().SetShapePoints(box, TPXShape(figure.Layout - figure.FirstShapeLayout), 0, 0);
+    polygons.FitInto(box);
 }
 
 // Where there are polygons only they move: the mask is made of them when the move has ended.
@@ -208,16 +205,16 @@ void TPixolanView::MoveSelection(int moveX, int moveY, bool sizing) {
     if (!fSelected || (sizing && fVectorizedSelection->IsEmpty()))
         return;
     if (sizing) {
-        const TRect box = fVectorizedSelection->Box();
-        const TPoint screen = SelectionPointToScreen({box.Right, box.Bottom});
+        const TPXVectorizedSelection figure = *fVectorizedSelection;
+        const TRect box = figure.Box();
+        const TPoint corner = SelectionPointToScreen({box.Right, box.Bottom});
+        const TPoint there = CurrentLayer()->ScreenToBitmap(TPoint{corner.X + moveX, corner.Y + moveY});
         // By at least one pixel of the picture, however large that is on the screen.
         const auto moved = [](int old, int now, int move) {
             return move > 0 ? std::max(now, old + 1) : move < 0 ? std::min(now, old - 1) : old;
         };
-        ResizeSelectionByGrip(pxBottomRight,
-                              {moved(box.Right, XScr2Bmp(screen.X + moveX, true), moveX),
-                               moved(box.Bottom, YScr2Bmp(screen.Y + moveY, true), moveY)},
-                              false, true);
+        ResizeSelection(figure, pxBottomRight,
+                        {moved(box.Right, there.X, moveX), moved(box.Bottom, there.Y, moveY)}, false, true);
     } else {
         MoveSelectionBy(moveX, moveY, fSelectionOptions.Has(pxsoCutBorders));
     }

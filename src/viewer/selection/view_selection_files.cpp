@@ -40,6 +40,10 @@ void TPixolanView::TakeSelection(TStoredSelection& stored, TPXRSOptions options)
         mask.Resize(space.Width, space.Height);
         mask.SyncFull();
         mask.SyncRect();
+        // Polygons that reach beyond the picture don't describe what is left.
+        if (const TRect box = fVectorizedSelection->Box();
+            box.Right > space.Width || box.Bottom > space.Height)
+            fVectorizedSelection->Clear();
     }
     fSelected = !mask.IsEmpty();
     if (!fSelected)

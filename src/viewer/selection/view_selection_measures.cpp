@@ -4,6 +4,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/measuring.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/pixolanview.h"
 #include "viewer/selection/vectorized_selection.h"
 
@@ -86,7 +87,7 @@ double TPixolanView::CalcSelectionLen(TPXUnits units) {
     for (const std::span<const TDPoint>& polygon : polygons) {
         for (size_t i = 1; i < polygon.size(); ++i)
             length += distance(polygon[i - 1], polygon[i]);
-        if (&polygon != &polygons.back() || (!fPolySelecting && PolySelCount() >= 3))
+        if (&polygon != &polygons.back() || (!fSelectionMouse->IsMakingPolygon() && PolySelCount() >= 3))
             length += distance(polygon.back(), polygon.front());
     }
     return length;

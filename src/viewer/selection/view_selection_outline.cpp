@@ -7,6 +7,7 @@
 #include "bitmap/pxgdiplus.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/painting/dashed_lines.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
@@ -85,8 +86,10 @@ void TPixolanView::DrawSelectionOutline() {
     const TControlScope unclip =
         AtEnd([this, state = Canvas().SaveState()] { Canvas().RestoreState(state); });
     Canvas().IntersectClip(AreaInsideRulers());
+    // The mask can only be drawn upright.
+    const bool isTurned = CurrentLayer()->IsRotatedImageLayer() || CurrentLayer()->Flip() != fdNone;
     const bool byPolygons =
-        !fVectorizedSelection->IsEmpty() && (fSelectionMask->IsEmpty() || IsEditingSelection());
+        !fVectorizedSelection->IsEmpty() && (fSelectionMask->IsEmpty() || IsEditingSelection() || isTurned);
     const bool waits = DelayDisplaySelection && fSelStable > 0 && !IsEditingSelection();
     if ((!byPolygons || fPolygonsArePartial) && !fSelectionMask->IsEmpty() && !waits) {
         QElapsedTimer time;
@@ -108,10 +111,11 @@ void TPixolanView::DrawSelectionPolygons() {
     TDashedLines lines(ClientRect(), fAniSelCounter % 8);
     const TRect box = SelectionScreenBox();
     std::vector<std::vector<TPoint>> outlines;
-    if (fVectorizedSelection->IsRectangle()) {
+    if (fVectorizedSelection->IsRectangle() && !CurrentLayer()->IsRotatedImageLayer()) {
         const auto corners = GripPoints(TRect{box.Left, box.Top, box.Right - 1, box.Bottom - 1});
         outlines.emplace_back(corners.begin(), corners.begin() + 4);
-        if (fRectSelecting || fSelectMoving)
+        if (const TPXInteractionState state = fSelectionMouse->State();
+            state == pxisSelectingRect || state == pxisMovingSelection)
             DrawSelectionGrid(box.Left, box.Top, box.Right, box.Bottom);
     } else {
         for (const std::span<const TDPoint> polygon : fVectorizedSelection->Polygons()) {
@@ -124,7 +128,7 @@ void TPixolanView::DrawSelectionPolygons() {
     for (const std::vector<TPoint>& outline : outlines) {
         for (size_t i = 1; i < outline.size(); ++i)
             lines.Add(outline[i - 1], outline[i]);
-        if (!fPolySelecting || &outline != &outlines.back())
+        if (!fSelectionMouse->IsMakingPolygon() || &outline != &outlines.back())
             lines.Add(outline.back(), outline.front());
     }
     if (fSelectionOptions.Has(pxsoShowCenter) && !box.IsEmpty()) {
@@ -144,7 +148,7 @@ void TPixolanView::DrawSelectionPolygons() {
 }
 
 void TPixolanView::DrawSelectionGrips() {
-    if (IsEditingSelection() && fSelectResizing == pxNone)
+    if (IsEditingSelection() && fSelectionMouse->State() != pxisResizingSelection)
         return;
     const TRect box = SelectionScreenBox();
     DrawSelectionGrid(box.Left, box.Top, box.Right, box.Bottom);
@@ -177,7 +181,7 @@ void TPixolanView::DrawSelectionGrid(int x1, int y1, int x2, int y2) {
 
 // From the last corner of a polygon to the mouse.
 void TPixolanView::DrawRubberBand() {
-    if (!fPolySelecting || fLassoSelecting || fVectorizedSelection->IsEmpty() ||
+    if (!fSelectionMouse->IsAddingCorners() || fVectorizedSelection->IsEmpty() ||
         fVectorizedSelection->EndsWithMarker())
         return;
     const TPoint last = SelectionPointToScreen(GetPolySel(PolySelCount() - 1));

@@ -1,11 +1,15 @@
 // The view as the processing component sees it.
+#include <cmath>
+
 #include "bitmap/mask/mask.h"
+#include "foundation/geometry/measuring.h"
 #include "layers/records/layer_record.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/io_layers_file.h"
 #include "viewer/services/view_document.h"
+#include "viewer/tools/tool_support.h"
 
 namespace pixolan {
 
@@ -46,6 +50,34 @@ public:
         if (Document())
             Document()->RotateCurrentPage(clockwiseQuarters);
         return Document() != nullptr;
+    }
+    bool PlacesPicture() override {
+        return fView.LayersCurrent() > 0 || !fView.CurrentLayer()->IsOriginalSize();
+    }
+    void TurnPlacedPicture(double angle, const std::function<void()>& turn) override {
+        const TControlScope lock = fView.LockedUpdate();
+        const TLayerRef turned(fView, fView.LayersCurrent());
+        const TPXLayer& before = *turned.Layer();
+        const bool isScaled = !before.IsOriginalSize();
+        const TDPoint scale(before.WidthD() / before.OriginalWidth(),
+                            before.HeightD() / before.OriginalHeight());
+        const TDPoint middle(before.PosXD() + before.WidthD() / 2, before.PosYD() + before.HeightD() / 2);
+        turn();
+        TPXLayer* layer = turned.Layer();
+        if (!layer)
+            return;
+        // A quarter exchanges the scales of the two axes.
+        const double along = std::cos(DegreesToRadians(angle)), across = std::sin(DegreesToRadians(angle));
+        const auto scaled = [&](int pixels, double own, double other) {
+            return isScaled ? pixels * std::hypot(own * along, other * across) : pixels;
+        };
+        const double width = scaled(layer->OriginalWidth(), scale.X, scale.Y),
+                     height = scaled(layer->OriginalHeight(), scale.Y, scale.X);
+        // The background stays the picture's first corner.
+        const bool isBackground = turned.Index() == 0;
+        layer->SetBounds(isBackground ? layer->PosXD() : middle.X - width / 2,
+                         isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
+                         isScaled ? height : 0);
     }
     TPXDocumentClipboard* DocumentClipboard() override { return Document(); }
     bool Selected() override { return fView.Selected(); }

@@ -7,6 +7,7 @@
 #include "io/formats/file_formats.h"
 #include "platform/desktop/dialogs.h"
 #include "processing/pixolanproc.h"
+#include "viewer/input/selection_mouse.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
@@ -141,9 +142,8 @@ std::optional<TPXViewMode> TPixolanView::AutoToolbarMode() {
         return LayerCreateTool().Active() ? std::nullopt
                                           : whenSeen(pxvLayerSelection, FirstSelectedLayer().ClientAreaBox());
     if (fAutoToolbars.Has(pxvSelection) && fSelected)
-        return fRectSelecting || fCircSelecting || fPolySelecting
-                   ? std::nullopt
-                   : whenSeen(pxvSelection, SelectionScreenBox());
+        return fSelectionMouse->IsMakingFigure() ? std::nullopt
+                                                 : whenSeen(pxvSelection, SelectionScreenBox());
     return GeneralMode(fAutoToolbars);
 }
 

@@ -104,9 +104,9 @@ void LockSize(TCropFrame& frame, TPXGrip grip, TSize size, bool asMinimum) {
     // `far`: the corner at the other end of the side that begins at corner 0.
     const auto lock = [&](double TDPoint::*along, size_t far, int side, int length) {
         const double present = frame[2].*along - frame[0].*along;
-        if (length < 1 || side == 0 || (asMinimum && std::abs(present) >= length))
+        if (length < 1 || side == 0 || (asMinimum && std::abs(present) + 1 >= length))
             return;
-        const int towardsFar = present < 0 ? -length : length;
+        const int towardsFar = present < 0 ? 1 - length : length - 1;
         if (side > 0)
             frame[far].*along = frame[0].*along + towardsFar;
         else
@@ -137,6 +137,36 @@ void FitToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::option
         const TDPoint shift = ShiftInto(frame, *bounds);
         OffsetDPoints(frame, shift.X, shift.Y);
     }
+}
+
+void FitPixelsToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::optional<TDRect>& bounds) {
+    const size_t corner = CornersOf(grip).first;
+    const auto pixel = [](TDPoint point) {
+        return TDPoint(std::floor(point.X + 1e-6), std::floor(point.Y + 1e-6));
+    };
+    const TDPoint moved = pixel(frame[corner]),
+                  fixed = frame[Opposite(corner)] = pixel(frame[Opposite(corner)]);
+    const int wayX = moved.X < fixed.X ? -1 : 1, wayY = moved.Y < fixed.Y ? -1 : 1;
+    // The shorter side leads, so that rounding the other one changes the ratio least.
+    double width = std::abs(moved.X - fixed.X) + 1, height = std::abs(moved.Y - fixed.Y) + 1;
+    const auto follow = [&] {
+        if (ratio >= 1)
+            width = std::nearbyint((height = std::max(height, 1.0)) * ratio);
+        else
+            height = std::nearbyint((width = std::max(width, 1.0)) / ratio);
+    };
+    if (std::nearbyint(height * ratio) != width && std::nearbyint(width / ratio) != height)
+        follow();
+    if (bounds) {
+        const double roomX = wayX > 0 ? bounds->Right - fixed.X + 1 : fixed.X - bounds->Left + 1;
+        const double roomY = wayY > 0 ? bounds->Bottom - fixed.Y + 1 : fixed.Y - bounds->Top + 1;
+        while ((width > roomX || height > roomY) && std::min(width, height) > 1) {
+            --width;
+            --height;
+            follow();
+        }
+    }
+    MoveCorner(frame, corner, {fixed.X + wayX * (width - 1), fixed.Y + wayY * (height - 1)});
 }
 
 TDPoint ClampInto(TDPoint point, const TDRect& bounds) {

@@ -21,10 +21,14 @@ std::array<TDPoint, 8> GripPointsOf(const TCropFrame& frame);
 // moves alone.
 TCropFrame DragGrip(const TCropFrame& shown, double angle, TPXGrip grip, TDPoint point, bool perspective);
 
+// The rest is for frames in pixels of the picture, whose corners all belong to the crop.
+
 // The sides that the grip moves give way. A size below 1 is free.
 void LockSize(TCropFrame& frame, TPXGrip grip, TSize size, bool asMinimum);
 // `ratio` is width / height. What lies opposite the grip stays.
 void FitToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::optional<TDRect>& bounds);
+// The nearest whole pixels that have the ratio, from the pixel opposite the grip on.
+void FitPixelsToRatio(TCropFrame& frame, TPXGrip grip, double ratio, const std::optional<TDRect>& bounds);
 TDPoint ClampInto(TDPoint point, const TDRect& bounds);
 // What brings the frame inside, or at least its left and top.
 TDPoint ShiftInto(const TCropFrame& frame, const TDRect& bounds);

@@ -101,19 +101,6 @@ std::optional<TDRect> TPXCropToolInteraction::Limits() const {
     return TDRect(first.X, first.Y, RoundCoordinate(end.X) - 1, RoundCoordinate(end.Y) - 1);
 }
 
-void TPXCropToolInteraction::TakeFrame(TCropFrame screenFrame) {
-    const std::optional<TDRect> limits = Limits();
-    fBitmapPolygon = ToBitmap(screenFrame);
-    for (size_t i = 0; limits && i < screenFrame.size(); ++i) {
-        fBitmapPolygon[i] = ToBitmap(ClampInto(screenFrame[i], *limits));
-        // The last pixel on the screen stands for all that is left of a reduced picture.
-        if (screenFrame[i].X > limits->Right - 0.01)
-            fBitmapPolygon[i].X = fParent.PXBitmap_Width() - 1;
-        if (screenFrame[i].Y > limits->Bottom - 0.01)
-            fBitmapPolygon[i].Y = fParent.PXBitmap_Height() - 1;
-    }
-}
-
 void TPXCropToolInteraction::Clear() {
     fState = pxctisUNSELECTED;
     Rotation = 0;
@@ -182,6 +169,7 @@ bool TPXCropToolInteraction::MouseDownExclusive(TMouseButton button, TShiftState
     RequireImageLayer(fParent, "Cropping");
     if (fParent.PXBitmap()->IsEmpty())
         return true;
+    fParent.MakeCurrentLayerUpright();
     fMouseDownCoords = ToBitmap(TDPoint(x, y));
     fMouseDownPolygon = fBitmapPolygon;
     fMouseDownRotation = Rotation;
@@ -241,30 +229,42 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
         from = ClampInto(from, *limits);
         to = ClampInto(to, *limits);
     }
-    Constrain(FrameOfRect({from.X, from.Y, to.X, to.Y}), pxBottomRight, shift);
+    TakeFrame(FrameOfRect({from.X, from.Y, to.X, to.Y}), pxBottomRight, shift);
     DoUserInteraction(pxiCropCreating, 0);
 }
 
 void TPXCropToolInteraction::Resize(TShiftState shift, TPoint point) {
     const TPXGrip grip = GripOf(fState);
     const TCropFrame shown = Turned(ToScreen(fMouseDownPolygon), Rotation);
-    Constrain(DragGrip(shown, Rotation, grip, point, fMode == pxctmPerspective), grip, shift);
+    TakeFrame(DragGrip(shown, Rotation, grip, point, fMode == pxctmPerspective), grip, shift);
     DoUserInteraction(pxiCropSizing, grip);
 }
 
-// Sizes first, then the ratio, then the limits.
-void TPXCropToolInteraction::Constrain(TCropFrame frame, TPXGrip grip, TShiftState shift) {
+// Sizes first, then the ratio, then the limits; all in pixels of the picture, which are what will be cut.
+void TPXCropToolInteraction::TakeFrame(const TCropFrame& screenFrame, TPXGrip grip, TShiftState shift) {
+    const TDPoint last(fParent.PXBitmap_Width() - 1, fParent.PXBitmap_Height() - 1);
+    TCropFrame frame = ToBitmap(screenFrame);
+    std::optional<TDRect> bounds;
+    if (const std::optional<TDRect> limits = Limits()) {
+        bounds = TDRect(0, 0, last.X, last.Y);
+        // The last pixel on the screen stands for all that is left of a reduced picture.
+        for (size_t i = 0; i < frame.size(); ++i)
+            frame[i] = {screenFrame[i].X > limits->Right - 0.01 ? std::max(frame[i].X, last.X) : frame[i].X,
+                        screenFrame[i].Y > limits->Bottom - 0.01 ? std::max(frame[i].Y, last.Y) : frame[i].Y};
+    }
     const bool minimums = Options.Has(pxcoSizeLocksAreMinimums);
     if (LockAspectRatio <= 0 || minimums)
-        LockSize(frame, grip,
-                 {RoundCoordinate(LockWidth * fParent.ZoomX() / 100),
-                  RoundCoordinate(LockHeight * fParent.ZoomY() / 100)},
-                 minimums);
+        LockSize(frame, grip, {LockWidth, LockHeight}, minimums);
     const bool keepsRatio =
         (fMode != pxctmPerspective && LockAspectRatio > 0) || IsHeldFor(fParent, shift, pxssAlt_MaintainAR);
-    if (keepsRatio && (grip <= pxBottomLeft || Options.Has(pxcoSideGripsRespectLocks)))
-        FitToRatio(frame, grip, fAspectRatio, Limits());
-    TakeFrame(frame);
+    if (keepsRatio && (grip <= pxBottomLeft || Options.Has(pxcoSideGripsRespectLocks))) {
+        FitToRatio(frame, grip, fAspectRatio, bounds);
+        if (fMode != pxctmPerspective)
+            FitPixelsToRatio(frame, grip, fAspectRatio, bounds);
+    }
+    for (TDPoint& corner : frame)
+        corner = bounds ? ClampInto(corner, *bounds) : corner;
+    fBitmapPolygon = frame;
 }
 
 void TPXCropToolInteraction::Rotate(TShiftState shift, TPoint point) {

@@ -91,12 +91,10 @@ public:
     }
 
 private:
-    TDPoint ToScreen(TDPoint point) const { return {XLayerBmp2Scr(point.X), YLayerBmp2Scr(point.Y)}; }
-    TDPoint ToBitmap(TDPoint point) const { return {XScr2LayerBmp(point.X), YScr2LayerBmp(point.Y)}; }
+    using TPXUserInteraction::ToBitmap, TPXUserInteraction::ToScreen;
     TCropFrame ToScreen(TCropFrame frame) const;
     TCropFrame ToBitmap(TCropFrame frame) const;
     std::optional<TDRect> Limits() const;
-    void TakeFrame(TCropFrame screenFrame);
     void Clear();
 
     TDPoint BelowFrame(double distance) const;
@@ -105,7 +103,7 @@ private:
     void Hover(TPoint point);
     void Create(TShiftState shift, TPoint point);
     void Resize(TShiftState shift, TPoint point);
-    void Constrain(TCropFrame frame, TPXGrip grip, TShiftState shift);
+    void TakeFrame(const TCropFrame& screenFrame, TPXGrip grip, TShiftState shift);
     void Rotate(TShiftState shift, TPoint point);
     void Move(TPoint point);
 

@@ -19,7 +19,8 @@ TRect TPXCropToolInteraction::CutRect() const {
 
 // A rectangle that is turned over a stretched picture is no rectangle of its pixels.
 bool TPXCropToolInteraction::CutsQuadrilateral() const {
-    const double across = XLayerBmp2Scr(1) - XLayerBmp2Scr(0), down = YLayerBmp2Scr(1) - YLayerBmp2Scr(0);
+    const TDPoint first = ToScreen(TDPoint(0, 0)), next = ToScreen(TDPoint(1, 1));
+    const double across = next.X - first.X, down = next.Y - first.Y;
     return fMode == pxctmPerspective || (Rotation != 0 && std::abs(across / down - 1) > 0.005);
 }
 
@@ -49,7 +50,7 @@ bool TPXCropToolInteraction::CutLayer() {
     const bool isScaled = !before.IsOriginalSize();
     const TDPoint corner =
         fMode == pxctmPerspective ? fBitmapPolygon[0] : TDPoint(CutRect().Left, CutRect().Top);
-    const TDPoint origin(scaleX * corner.X, scaleY * corner.Y);
+    const TDPoint kept = before.BitmapToPicture(corner);
 
     bool takeStepBack = fParent.Proc().AutoUndo();
     if (takeStepBack)
@@ -64,15 +65,20 @@ bool TPXCropToolInteraction::CutLayer() {
             return false;
         takeStepBack = false;
     }
-    if (TPXLayer* layer = cut.Layer(); layer && isScaled) {
+    TPXLayer* layer = cut.Layer();
+    if (!layer)
+        return true;
+    if (isScaled) {
         layer->SetWidthD(scaleX * layer->OriginalWidth());
         layer->SetHeightD(scaleY * layer->OriginalHeight());
     }
-    if (TPXLayer* layer = cut.Layer(); cut.Index() > 0) {
-        layer->SetPosXD(layer->PosXD() + origin.X);
-        layer->SetPosYD(layer->PosYD() + origin.Y);
-    } else if (layer) {
-        fParent.LayersRepositionAll(-RoundCoordinate(origin.X), -RoundCoordinate(origin.Y), false, false,
+    const TDPoint shown = layer->BitmapToPicture({});
+    const TDPoint shift(kept.X - shown.X, kept.Y - shown.Y);
+    if (cut.Index() > 0) {
+        layer->SetPosXD(layer->PosXD() + shift.X);
+        layer->SetPosYD(layer->PosYD() + shift.Y);
+    } else {
+        fParent.LayersRepositionAll(-RoundCoordinate(shift.X), -RoundCoordinate(shift.Y), false, false,
                                     false);
         fParent.GetLayer(0).SetPosX(0);
         fParent.GetLayer(0).SetPosY(0);

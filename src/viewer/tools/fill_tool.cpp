@@ -60,7 +60,7 @@ std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(
     if (index < 0)
         return {};
     const TPXLayer& layer = fParent.GetLayer(index);
-    const TPoint pixel{layer.ConvXScr2Bmp(x), layer.ConvYScr2Bmp(y)};
+    const TPoint pixel = layer.PixelAt({x, y});
     if ((layer.Kind() != pxlkImage && fMode != pxftmColorPicker) ||
         !TRect{0, 0, layer.OriginalWidth(), layer.OriginalHeight()}.Contains(pixel))
         return {};

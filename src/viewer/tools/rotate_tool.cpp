@@ -68,8 +68,9 @@ bool TPXRotateToolInteraction::MouseDownExclusive(TMouseButton button, TShiftSta
 }
 
 bool TPXRotateToolInteraction::MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) {
-    fParent.SetTempCursor_Rotation(fParent.XScr2Bmp(x, true), fParent.YScr2Bmp(y, true),
-                                   fParent.PXBitmap_Width() / 2, fParent.PXBitmap_Height() / 2);
+    const TDPoint middle = fParent.CurrentLayer()->ExactBitmapToScreen(
+        {fParent.PXBitmap_Width() / 2.0, fParent.PXBitmap_Height() / 2.0});
+    fParent.SetTempCursor_Rotation(x, y, RoundCoordinate(middle.X), RoundCoordinate(middle.Y));
     if (!captured || !fActive || MouseRotateStep < 1)
         return false;
     Drag(shift, {x, y});
@@ -161,18 +162,28 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
 }
 
 void TPXRotateToolInteraction::KeepOriginal() {
-    fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate, pxuImage,
-                           AutoCrop ? pxopRotateAndCrop : pxopRotate);
+    const bool isPlaced = fParent.LayersCurrent() > 0 || !fParent.CurrentLayer()->IsOriginalSize();
+    fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
+                           isPlaced ? pxuFullLayer : pxuImage, AutoCrop ? pxopRotateAndCrop : pxopRotate);
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
+    const TPXLayer& layer = *fParent.CurrentLayer();
+    const TDPoint size = layer.IsOriginalSize() ? TDPoint() : TDPoint(layer.WidthD(), layer.HeightD());
+    fOriginalBounds = {layer.PosXD(), layer.PosYD(), layer.PosXD() + size.X, layer.PosYD() + size.Y};
+}
+
+void TPXRotateToolInteraction::PutOriginalBack(TPXLayer& layer) {
+    layer.Bitmap()->AssignEx(*fOriginalBitmap, false);
+    layer.SetBounds(fOriginalBounds.Left, fOriginalBounds.Top, fOriginalBounds.Width(),
+                    fOriginalBounds.Height());
 }
 
 // The small copy is shown at 100 %, which other layers beside it could not be.
 void TPXRotateToolInteraction::PutSourceIntoView(TQuality quality) {
     const double zoom = fActualZoom.value_or(fParent.Zoom());
     if (quality == TQuality::Full || !FastPreview || zoom >= LargestZoomOfSmallPreview ||
-        fParent.IsLayerEditingMode()) {
-        fParent.PXBitmap()->AssignEx(*fOriginalBitmap, false);
+        fParent.IsLayerEditingMode() || fOriginalBounds.Width() > 0) {
+        PutOriginalBack(*fParent.CurrentLayer());
         RestoreZoom();
         return;
     }
@@ -204,8 +215,8 @@ void TPXRotateToolInteraction::FinishDraft() {
 void TPXRotateToolInteraction::LeaveLayer() {
     if (!fOriginalBitmap || fLayer.IsCurrent())
         return;
-    if (TPXBitmap* picture = fLayer.Bitmap(); picture && fImageIsPreview)
-        picture->AssignEx(*fOriginalBitmap, false);
+    if (fLayer.Bitmap() && fImageIsPreview)
+        PutOriginalBack(*fLayer.Layer());
     Forget();
     fParent.Update();
 }

@@ -54,6 +54,7 @@ private:
     void PutSourceIntoView(TQuality quality);
     void RestoreZoom();
     void FinishDraft();
+    void PutOriginalBack(TPXLayer& layer);
     void LeaveLayer();
     void Forget();
 
@@ -67,6 +68,7 @@ private:
 
     TLayerRef fLayer;
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
+    TDRect fOriginalBounds;                    // without a size where the layer had that of its bitmap
     std::unique_ptr<TPXBitmap> fPreviewBitmap; // the same at the size at which it was shown
     bool fImageIsPreview = false;              // the view holds a draft, or an older angle
     std::optional<double> fActualZoom;         // while the view shows the small one

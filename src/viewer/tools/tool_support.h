@@ -7,6 +7,7 @@
 #include <QUuid>
 
 #include "processing/component/operation_codes.h"
+#include "viewer/layout/pinned_point.h"
 #include "viewer/pxxUserInteractions.h"
 
 namespace pixolan {
@@ -31,21 +32,6 @@ void RequireImageLayer(TPixolanView& view, const char* work);
 
 // Unless the newest step is another one by now.
 void TakeBackUndoStep(TPixolanView& view, TPXOperation operation);
-
-// A place of the mouse that stays on its pixel of the picture when the view scrolls or zooms.
-class TPinnedPoint {
-public:
-    TPinnedPoint() = default;
-    TPinnedPoint(TPixolanView& view, TPoint client);
-
-    TPoint Client() const;
-    TPoint Pixel() const { return fPixel; }
-
-private:
-    TPixolanView* fView = nullptr;
-    TPoint fClient;
-    TPoint fPixel;
-};
 
 // Finds a layer again, whatever a handler or a key has done to the stack in the middle of a drag.
 class TLayerRef {

@@ -96,8 +96,7 @@ size_t TPXTransformToolInteraction::CheckedGrip(int index) const {
 }
 
 TRect TPXTransformToolInteraction::GripRect(size_t index) const {
-    return GripRectAround({XLayerBmp2Scr(fGrips[index].X), YLayerBmp2Scr(fGrips[index].Y)},
-                          fParent.SelectionGripStyle().Size);
+    return GripRectAround(ToScreen(fGrips[index]), fParent.SelectionGripStyle().Size);
 }
 
 TPoint TPXTransformToolInteraction::GetGripRect(int index) const {
@@ -116,17 +115,14 @@ int TPXTransformToolInteraction::GripAt(TPoint point) const {
     return -1;
 }
 
-TDPoint TPXTransformToolInteraction::ToBitmap(TPoint point) const {
-    return {XScr2LayerBmp(point.X), YScr2LayerBmp(point.Y)};
-}
-
 // The mouse
 
 bool TPXTransformToolInteraction::MouseDownExclusive(TMouseButton button, TShiftState, int x, int y) {
     if (button != mbLeft)
         return false;
     RequireImageLayer(fParent, "Warp Transformation");
-    fMouseDownCoords = ToBitmap({x, y});
+    fParent.MakeCurrentLayerUpright();
+    fMouseDownCoords = ToBitmap(TPoint{x, y});
     if (Selected())
         fActiveGrip = GripAt({x, y});
     else
@@ -142,13 +138,13 @@ bool TPXTransformToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, 
     } else if (!captured) {
         RestoreCursor();
     } else if (fState == pxctisCREATING) {
-        const TDPoint from = fMouseDownCoords, to = ToBitmap({x, y});
+        const TDPoint from = fMouseDownCoords, to = ToBitmap(TPoint{x, y});
         PlaceGrips({from.X, from.Y, to.X, to.Y});
         fSelectionValid = true;
         Refresh();
         DoUserInteraction(pxiTransformCreating, 0);
     } else if (fActiveGrip >= 0) {
-        fGrips[size_t(fActiveGrip)] = ToBitmap({x, y});
+        fGrips[size_t(fActiveGrip)] = ToBitmap(TPoint{x, y});
         Refresh();
         if (LiveUpdate)
             ApplyWarp();
@@ -158,7 +154,7 @@ bool TPXTransformToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, 
 
 void TPXTransformToolInteraction::MouseUp(TMouseButton, TShiftState, int x, int y) {
     if (fState == pxctisCREATING) {
-        const TDPoint from = fMouseDownCoords, to = ToBitmap({x, y});
+        const TDPoint from = fMouseDownCoords, to = ToBitmap(TPoint{x, y});
         SetSelection(TruncCoordinate(from.X), TruncCoordinate(from.Y), TruncCoordinate(to.X),
                      TruncCoordinate(to.Y));
     } else if (std::exchange(fActiveGrip, -1) >= 0) {

@@ -55,7 +55,6 @@ private:
     size_t CheckedGrip(int index) const;
     TRect GripRect(size_t index) const;
     int GripAt(TPoint point) const;
-    TDPoint ToBitmap(TPoint point) const;
     void ApplyWarp();
 
     TPXCropToolInteractionState fState = pxctisUNSELECTED;

@@ -1,0 +1,417 @@
+// The point under the mouse is the point that changes: on every layer, at every zoom, and while the view
+// moves.
+#include "bitmap/mask/mask.h"
+#include "platform/files/streams.h"
+#include "support/tool_driver.h"
+#include "viewer/brushes/brush_tool.h"
+#include "viewer/tools/crop_tool.h"
+#include "viewer/tools/fill_tool.h"
+#include "viewer/tools/rotate_tool.h"
+
+using namespace pixolan;
+
+namespace {
+
+class Points : public TDrivenTool {
+protected:
+    TPXLayer& Layer(int index = 1) { return view.GetLayer(index); }
+    void AddPatch(TColor color, const TRect& place) {
+        TPXBitmap patch(place.Width(), place.Height(), color);
+        view.LayersAdd(patch, place.Left, place.Top);
+    }
+    TRect Box() {
+        const TPXRectangle box = view.SelectedRect();
+        return Bounds(box.x, box.y, box.width, box.height);
+    }
+    // The middle of everything on the screen that is as red as `isRed` wants.
+    static TDPoint MiddleOfRed(const QImage& shown) {
+        double x = 0, y = 0, weight = 0;
+        for (int row = 0; row < shown.height(); ++row)
+            for (int column = 0; column < shown.width(); ++column) {
+                const QColor color(shown.pixel(column, row));
+                const double red = std::max(0, color.red() - std::max(color.green(), color.blue()));
+                x += red * column;
+                y += red * row;
+                weight += red;
+            }
+        return {x / weight, y / weight};
+    }
+};
+
+struct TPlacing {
+    const char* Name;
+    double Width, Height, Rotate;
+    TFlipDir Flip;
+};
+
+}
+
+TEST_F(Points, EachToolWorksOnThePixelThatIsSeenUnderTheMouse) {
+    constexpr TPlacing Placings[] = {
+        {"as it is", 0, 0, 0, fdNone},          {"resized", 180, 80, 0, fdNone},
+        {"a quarter turned", 0, 0, 90, fdNone}, {"turned", 0, 0, 30, fdNone},
+        {"mirrored", 0, 0, 0, fdHorizontal},    {"all of it", 120, 80, 30, fdVertical}};
+    constexpr TPoint Target{40, 12};
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    // A handle for the mouse in an even, half transparent picture.
+    TPXBitmap picture(60, 40, px24RGB);
+    picture.Fill(double(clGray));
+    picture.AlphaFill(180, false);
+    view.LayersAdd(picture, 120, 100);
+    view.BrushTool().SetBrushSize(1);
+    view.BrushTool().BrushColor = clBlue;
+    view.FillTool().ColorFillValue = clBlue;
+    for (const TPlacing& placing : Placings)
+        for (const double zoom : {100.0, 250.0})
+            for (const TPXMouseInteractItem tool : {miBrushTool, miColorFill, miColorPicker}) {
+                SCOPED_TRACE(testing::Message() << placing.Name << " " << zoom << " " << tool);
+                view.SetMouseInteractGeneral({});
+                TPXLayer& layer = Layer();
+                layer.Bitmap()->Assign(picture);
+                layer.SetBounds(120, 100, placing.Width, placing.Height);
+                layer.SetRotate(placing.Rotate);
+                layer.SetFlip(placing.Flip);
+                layer.Bitmap()->FillRect(Target.X - 1, Target.Y - 1, Target.X + 1, Target.Y + 1, clRed);
+                layer.InvalidateCache();
+                view.SetZoom(zoom);
+                view.SetViewXY(int(100 * zoom / 100), int(60 * zoom / 100));
+                const TPoint mouse = MiddleOfRed(Shown()).ToPoint();
+                const TPXBitmap before(*layer.Bitmap());
+                view.SetMouseInteractGeneral({tool});
+                view.Repaint();
+                Click(mouse);
+                if (tool == miColorPicker) {
+                    EXPECT_EQ(view.BrushTool().BrushColor, clRed);
+                    view.BrushTool().BrushColor = view.FillTool().ColorFillValue = clBlue;
+                    continue;
+                }
+                TRect changed{1000, 1000, -1, -1};
+                int count = 0;
+                for (int y = 0; y < 40; ++y)
+                    for (int x = 0; x < 60; ++x) {
+                        if (layer.Bitmap()->Pixels(x, y) == before.Pixels(x, y)) {
+                            EXPECT_EQ(layer.Bitmap()->Alpha(x, y), 180);
+                            continue;
+                        }
+                        ++count;
+                        changed = {std::min(changed.Left, x), std::min(changed.Top, y),
+                                   std::max(changed.Right, x), std::max(changed.Bottom, y)};
+                    }
+                if (tool == miColorFill)
+                    EXPECT_EQ(changed, (TRect{Target.X - 1, Target.Y - 1, Target.X + 1, Target.Y + 1}));
+                else
+                    EXPECT_TRUE(count == 1 && std::abs(changed.Left - Target.X) <= 1 &&
+                                std::abs(changed.Top - Target.Y) <= 1)
+                        << count << " " << changed.Left << " " << changed.Top;
+            }
+}
+
+TEST_F(Points, WhatIsSelectedOnATurnedLayerIsWhatTheOutlineShows) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    AddPatch(0x806040, Bounds(150, 50, 200, 200));
+    for (const TFlipDir flip : {fdNone, fdHorizontal})
+        for (const bool byMouse : {false, true}) {
+            Layer().SetRotate(90);
+            Layer().SetFlip(flip);
+            view.Repaint();
+            view.SetMouseInteractGeneral({miSelect});
+            if (byMouse) {
+                Drag({{160, 60}, {240, 140}});
+            } else {
+                view.SelectionBase = pxsbClientArea;
+                view.Select(160, 60, 240, 140);
+                view.SelectionBase = pxsbBitmap;
+            }
+            const QImage before = Shown();
+            view.Proc().Negative();
+            const QImage after = Shown();
+            TRect changed{1000, 1000, 0, 0};
+            for (int y = 0; y < 300; ++y)
+                for (int x = 0; x < 400; ++x)
+                    if (before.pixel(x, y) != after.pixel(x, y))
+                        changed = {std::min(changed.Left, x), std::min(changed.Top, y),
+                                   std::max(changed.Right, x + 1), std::max(changed.Bottom, y + 1)};
+            EXPECT_EQ(changed, (TRect{160, 60, 240, 140})) << flip << byMouse;
+            view.Deselect();
+        }
+}
+
+TEST_F(Points, AGripOfTheSelectionStaysUnderTheMouseAndTheOtherSideWhereItWas) {
+    view.Assign(TPXBitmap(1000, 800, clWhite));
+    const std::function<void()> figures[] = {[&] {
+                                                 view.SetMouseInteractGeneral({miSelect});
+                                                 Drag({{150, 100}, {250, 200}});
+                                             },
+                                             [&] {
+                                                 view.SetMouseInteractGeneral({miSelectCircle});
+                                                 Drag({{200, 150}, {251, 200}});
+                                             },
+                                             [&] {
+                                                 view.SelectionShape = pxsHeart;
+                                                 view.SetMouseInteractGeneral({miSelect});
+                                                 Drag({{150, 100}, {250, 200}});
+                                             }};
+    for (const auto& select : figures)
+        for (const int side : {0, 1, 2, 3}) // left, top, right, bottom
+            for (const int way : {-40, 40})
+                for (const bool scrolls : {false, true}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << &select - figures << " " << side << " " << way << " " << scrolls);
+                    view.SelectionShape = pxsRectangle;
+                    view.SetViewXY(0, 0);
+                    view.Deselect();
+                    select();
+                    const TRect before = Box();
+                    const TPoint middle{(before.Left + before.Right) / 2, (before.Top + before.Bottom) / 2};
+                    const bool across = side % 2 == 0;
+                    const TPoint from{side == 0   ? before.Left
+                                      : side == 2 ? before.Right
+                                                  : middle.X,
+                                      side == 1   ? before.Top
+                                      : side == 3 ? before.Bottom
+                                                  : middle.Y};
+                    Press(from);
+                    for (int step = 1; step <= 20; ++step)
+                        Move({from.X + across * way * step / 20, from.Y + !across * way * step / 20});
+                    TPoint to{from.X + across * way, from.Y + !across * way};
+                    if (scrolls) {
+                        view.SetViewXY(30, 20);
+                        to = {to.X - 30, to.Y - 20};
+                        Move(to);
+                    }
+                    Release(to);
+                    TRect expected = before;
+                    (side == 0   ? expected.Left
+                     : side == 1 ? expected.Top
+                     : side == 2 ? expected.Right
+                                 : expected.Bottom) += way;
+                    const TRect after = Box();
+                    EXPECT_NEAR(after.Left, expected.Left, side == 0);
+                    EXPECT_NEAR(after.Top, expected.Top, side == 1);
+                    EXPECT_NEAR(after.Right, expected.Right, side == 2);
+                    EXPECT_NEAR(after.Bottom, expected.Bottom, side == 3);
+                }
+}
+
+TEST_F(Points, AKeyWidensAnEllipse) {
+    view.SetMouseInteractGeneral({miSelectCircle});
+    Drag({{200, 150}, {251, 200}});
+    const TRect before = Box();
+    view.MoveSelection(1, 0, true);
+    EXPECT_EQ(Box(), (TRect{before.Left, before.Top, before.Right + 1, before.Bottom}));
+}
+
+TEST_F(Points, ARatioIsKeptOnTheSideOfTheMouse) {
+    view.SetMouseInteractGeneral({miSelect});
+    for (const double ratio : {2.0, -1.0})
+        for (const TPoint way : {TPoint{-1, -1}, {1, -1}, {-1, 1}, {1, 1}}) {
+            view.Deselect();
+            view.SetSelectionLockAspectRatio(ratio);
+            held = ratio < 0 ? Qt::AltModifier : Qt::NoModifier;
+            Drag({{200, 150}, {200 + 100 * way.X, 150 + 90 * way.Y}});
+            held = {};
+            const int height = ratio < 0 ? 100 : 50;
+            EXPECT_EQ(Box(), Bounds(way.X < 0 ? 100 : 200, way.Y < 0 ? 150 - height : 150, 100, height))
+                << way.X << way.Y;
+        }
+    view.SetSelectionLockAspectRatio(-1);
+}
+
+TEST_F(Points, ADragBeginsAtItsPixelHoweverTheViewMoves) {
+    view.Assign(*Pattern(1000, 800));
+    view.SetMouseInteractGeneral({miSelect});
+    Press({100, 100});
+    Move({120, 120});
+    view.SetViewXY(0, 150);
+    Move({200, 100});
+    Release({200, 100});
+    EXPECT_EQ(Box(), (TRect{100, 100, 200, 250}));
+
+    Press({150, 50}); // a selection that is moved
+    view.SetViewXY(0, 0);
+    Move({150, 210});
+    Release({150, 210});
+    EXPECT_EQ(Box(), (TRect{100, 110, 200, 260}));
+    view.Deselect();
+
+    AddPatch(clRed, Bounds(100, 100, 50, 50));
+    view.SetMouseInteractGeneral({});
+    view.SetMouseInteractLayers({mlMoveLayers});
+    view.Repaint();
+    Press({120, 120});
+    Move({125, 120});
+    view.SetViewXY(30, 40);
+    Move({125, 120});
+    Release({125, 120});
+    EXPECT_EQ(Layer().LayerRect(), Bounds(135, 140, 50, 50));
+
+    view.SetMouseInteractLayers({});
+    view.SetMouseInteractGeneral({miScroll});
+    view.SetViewXY(100, 100);
+    Press({200, 150});
+    Move({180, 150});
+    view.ZoomAt(180, 150, 300, false);
+    const TPoint zoomed{view.ViewX(), view.ViewY()};
+    Move({179, 150});
+    EXPECT_EQ(view.ViewX(), zoomed.X + 1);
+    EXPECT_EQ(view.ViewY(), zoomed.Y);
+    Release({179, 150});
+}
+
+TEST_F(Points, ADoubleClickThatZoomsEndsTheDragOfTheSelection) {
+    view.SetMouseInteractGeneral({miSelect, miDblClickZoom});
+    view.Select(100, 100, 200, 200);
+    for (const TPoint at : {TPoint{150, 150}, {250, 220}}) {
+        Click(at);
+        Press(at);
+        PressAgain(at);
+        Release(at);
+        EXPECT_FALSE(view.IsEditingSelection());
+    }
+}
+
+TEST_F(Points, TheGripOfAGroupStaysUnderTheMouse) {
+    AddPatch(clRed, Bounds(50, 100, 120, 60));
+    AddPatch(clLime, Bounds(230, 100, 120, 60));
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+    view.SetLayersSelectedList({1, 2});
+    view.Repaint();
+    Press({350, 160});
+    for (const int x : {355, 365, 380})
+        Move({x, 160});
+    Release({380, 160});
+    EXPECT_NEAR(Layer(2).PosX() + Layer(2).Width(), 380, 1);
+    EXPECT_EQ(Layer(1).PosX(), 50);
+    EXPECT_NEAR(Layer(1).Width(), 132, 1);
+}
+
+TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {
+    view.LayersAdd(*Pattern(200, 100), 40, 80, 300, 150);
+    const TRect before = Layer().LayerRect();
+    const std::function<void()> turns[] = {[&] { view.Proc().Rotate(90); },
+                                           [&] {
+                                               view.SetMouseInteractGeneral({miRotateTool});
+                                               view.RotateTool().SetRotation(45);
+                                               view.RotateTool().SetRotation(90);
+                                               view.SetMouseInteractGeneral({});
+                                           }};
+    for (const auto& turn : turns) {
+        view.Proc().ClearAllUndo();
+        turn();
+        EXPECT_EQ(Layer().LayerRect(), Bounds(115, 5, 150, 300)) << &turn - turns;
+        EXPECT_EQ(view.Proc().UndoCount(), 1);
+        view.Proc().Undo();
+        EXPECT_EQ(Layer().LayerRect(), before);
+        EXPECT_EQ(Layer().Bitmap()->Width(), 200);
+    }
+}
+
+TEST_F(Points, AKeyThatTurnsALayerDoesNothingElse) {
+    view.LayersAdd(*Pattern(200, 100), 100, 100);
+    view.SetMouseInteractGeneral({miRotateTool});
+    view.RotateTool().KeyboardRotateStep = 10;
+    view.Proc().ClearAllUndo();
+    for (int i = 0; i < 9; ++i)
+        Key(Qt::Key_Left);
+    EXPECT_EQ(Layer().LayerRect(), Bounds(150, 50, 100, 200));
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
+}
+
+TEST_F(Points, ALockedCropHasItsSizeAtEveryZoom) {
+    view.Assign(*Pattern(2000, 1500));
+    view.SetMouseInteractGeneral({miCropTool});
+    TPXCropToolInteraction& crop = view.CropTool();
+    for (const double zoom : {17.0, 33.0, 100.0, 130.0}) {
+        view.SetZoom(zoom);
+        view.SetViewXY(0, 0);
+        view.Repaint();
+        for (const bool byRatio : {false, true}) {
+            crop.Cancel();
+            crop.LockWidth = byRatio ? 0 : 128;
+            crop.LockHeight = byRatio ? 0 : 72;
+            crop.LockAspectRatio = byRatio ? 1 : 0;
+            Drag({{20, 30}, {151, 148}});
+            const TRect rect = crop.GetBitmapPolygon();
+            const TSize size{rect.Width() + 1, rect.Height() + 1};
+            EXPECT_EQ(size, byRatio ? (TSize{size.Width, size.Width}) : (TSize{128, 72})) << zoom << byRatio;
+        }
+    }
+}
+
+TEST_F(Points, CopiesOfAGroupAreAGroupOfTheirOwn) {
+    AddPatch(clRed, Bounds(50, 50, 40, 40));
+    AddPatch(clLime, Bounds(150, 50, 40, 40));
+    view.SetLayersSelectedList({1, 2});
+    view.LayersGroup(true);
+    TMemoryStream stream;
+    view.LayersSaveToStream(stream, -2, true, true, false, false, {});
+    stream.SetPosition(0);
+    ASSERT_TRUE(view.LayersLoadFromStream(stream, true));
+    ASSERT_EQ(view.LayersCount(), 5);
+    EXPECT_EQ(Layer(1).GroupIndex(), Layer(2).GroupIndex());
+    EXPECT_EQ(Layer(3).GroupIndex(), Layer(4).GroupIndex());
+    EXPECT_NE(Layer(1).GroupIndex(), Layer(3).GroupIndex());
+
+    view.LayersRemove(4);
+    view.LayersRemove(3);
+    view.SetMouseInteractLayers({mlMoveLayers});
+    view.Repaint();
+    held = Qt::ControlModifier;
+    Drag({{60, 60}, {60, 160}});
+    held = {};
+    ASSERT_EQ(view.LayersCount(), 4);
+    EXPECT_EQ(Layer(1).PosY(), 50);
+    int copies = 0;
+    for (int i = 1; i < 4; ++i)
+        copies += Layer(i).GroupIndex() == 0 && Layer(i).PosY() == 160;
+    EXPECT_EQ(copies, 1);
+}
+
+TEST_F(Points, AMirroredTurnedLayerIsHitWhereItIsSeen) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    AddPatch(clRed, Bounds(100, 100, 200, 100));
+    Layer().SetRotate(30);
+    for (const TFlipDir flip : {fdHorizontal, fdVertical}) {
+        Layer().SetFlip(flip);
+        const QImage shown = Shown();
+        int wrong = 0;
+        for (int y = 0; y < 300; y += 3)
+            for (int x = 0; x < 400; x += 3)
+                wrong += (QColor(shown.pixel(x, y)).green() < 100) != Layer().PointOverLayer(x, y, true, 0);
+        EXPECT_LT(wrong, 120) << "only along the edges";
+    }
+}
+
+TEST_F(Points, SmoothZoomingHoldsItsPoint) {
+    view.Assign(*Pattern(1000, 800));
+    int finished = 0;
+    view.OnFinishSmoothTask = [&](TPixolanView&, TPXSmoothTask) { ++finished; };
+    view.SetViewXY(200, 200);
+    const int under = view.XScr2Bmp(310);
+    for (const double zoom : {140.0, 200.0, 280.0, 400.0}) {
+        const int before = finished;
+        view.SetZoomSmooth(zoom, 310, 210);
+        ASSERT_TRUE(WaitUntil([&] { return finished > before; }));
+    }
+    EXPECT_NEAR(view.XScr2Bmp(310), under, 1);
+}
+
+TEST_F(Points, SelectionRestoredOnASmallerPictureHasNothingBeyondIt) {
+    view.Select(100, 50, 300, 150);
+    view.SaveSelection();
+    view.Assign(TPXBitmap(200, 300, clWhite));
+    ASSERT_TRUE(view.RestoreSelection(true, pxrsNone));
+    EXPECT_EQ(Box(), (TRect{100, 50, 200, 150}));
+    view.MoveSelection(0, 1, false);
+    EXPECT_EQ(Box(), (TRect{100, 51, 200, 151}));
+}
+
+TEST_F(Points, TheSpaceBarLetsGoWhenTheViewLosesTheFocus) {
+    view.SetMouseInteractGeneral({miSelect, miSpaceBarToScroll});
+    QKeyEvent press(QEvent::KeyPress, Qt::Key_Space, Qt::NoModifier, " ");
+    QApplication::sendEvent(&view, &press);
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miScroll));
+    QFocusEvent away(QEvent::FocusOut);
+    QApplication::sendEvent(&view, &away);
+    EXPECT_TRUE(view.MouseInteractGeneral().Has(miSelect));
+}
