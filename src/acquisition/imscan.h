@@ -19,8 +19,9 @@ struct TTwainDestination {
     bool NativePixelFormat = false; // else 24 bits, or 1
 };
 
-// Returns when the pages have come or the dialog is closed. True when one came, or the settings were
-// confirmed; False also while another run is going on. Without a dialog any thread may call it.
+// Returns when the pages have come or the dialog is closed. True when all came, or the settings were
+// confirmed. False when a batch broke off, whose pages so far have been delivered, and while another run is
+// going on. Without a dialog any thread may call it.
 bool PXTW_Acquire(const TTwainDestination& destination, bool multiple, TPXTwainParams& params,
                   TProgressRec& progress);
 

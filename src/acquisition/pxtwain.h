@@ -103,9 +103,13 @@ public:
     // The source's own data, sent to it whenever it is opened.
     TMemoryStream& SourceSettings() { return fSourceSettings; }
     TPXTwainShared TwainShared;
-    // The return code of the last call that failed, harmless ones included, and the text of its condition.
+    // The return code of the last call that failed, and the text of its condition. 0 after a good scan.
     int LastError;
     QString LastErrorStr;
+    void ForgetLastError() {
+        LastError = 0;
+        LastErrorStr.clear();
+    }
     // One for the whole program; empty: none.
     static QString LogFile();
     static void SetLogFile(const QString& fileName);

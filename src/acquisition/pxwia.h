@@ -139,6 +139,7 @@ public:
 
     TPXBitmap* ProcessingBitmap = nullptr; // gets each page that could be read; borrowed
     TIOParams* ProcessingParams = nullptr; // get its description; null: the owner's
+    bool NativePixelFormat = false;        // grey scans stay grey; else 24 bits, or 1
     TPXMultiCallBack OnGetPage;
     TPXWiaOnProgress OnProgress;
     // A camera takes a new picture in place of giving an old one. Connecting clears it for cameras only.

@@ -42,6 +42,7 @@ public:
     void SetSelectedSourceApi(TPXAcquireApi api) { fSelectedSourceApi = api; }
     TPXAcquireSource SelectedSource();
     // Asks the user; a cancel changes nothing. Raises EPXException when there is nothing to choose from.
+    // While no scanner is known, this and `Acquire` search for one again.
     bool SelectSource(TPXAcquireApis apis, int deviceGlyphHue);
     // -1: the default source of that API.
     bool SetSource(TPXAcquireApi api, int index = -1);
@@ -49,7 +50,7 @@ public:
     // A name, or a stored identifier. Its name counts before its place, which shifts as devices come and go.
     bool SetSourceByStr(const QString& text);
 
-    // Acquiring. False when nothing came.
+    // Acquiring. False when nothing came, or not all: the pages before a fault have been delivered.
 
     // One picture. `bitmap` and `params`, which may be null, stay as they were when none comes.
     bool Acquire(TPXBitmap& bitmap, TIOParams* params, const TPXProgressEvent& onProgress,
@@ -127,6 +128,7 @@ private:
     TPXTwainParams* Twain() { return SelectedSourceApi() == pxaTwain ? AttachedTwainParams : nullptr; }
     TPXWia* Wia() { return SelectedSourceApi() == pxaWIA ? AttachedWIAParams() : nullptr; }
 
+    void LookAgain(TPXAcquireApis apis);
     int SourceCount(TPXAcquireApi api);
     TPXAcquireSource SourceInfo(TPXAcquireApi api, int index);
     int IndexOfName(TPXAcquireApi api, const QString& name);
@@ -135,7 +137,7 @@ private:
     bool Acquire(bool multiple, TPXBitmap* bitmap, TIOParams* params, const TPXMultiCallBack& onGetImage,
                  const TPXProgressEvent& onProgress, bool nativePixelFormat);
     bool AcquireWithWia(TPXWia& wia, bool multiple, TPXBitmap* bitmap, TIOParams* params,
-                        const TPXMultiCallBack& onGetImage);
+                        const TPXMultiCallBack& onGetImage, bool nativePixelFormat);
 
     struct TNumber;
     double Number(const TNumber& setting);

@@ -140,6 +140,34 @@ TEST_F(Scanners, CommonSettingsMeanTheSameToBothApis) {
     }
 }
 
+TEST_F(Scanners, APaperSizeIsTheAreaThatIsScanned) {
+    constexpr int A6 = 13;
+    for (const TPXAcquireApi api : {pxaTwain, pxaWIA}) {
+        ASSERT_TRUE(IO.SetAcquireSource(api, FirstScanner));
+        Front.SetVisibleDialog(false);
+        Front.SetXResolution(100);
+        Front.SetStandardSize(A6);
+        ASSERT_TRUE(IO.Acquire(true));
+        EXPECT_NEAR(IO.PXBitmap()->Width(), 413, 4);
+        EXPECT_NEAR(IO.PXBitmap()->Height(), 583, 4);
+        EXPECT_EQ(Front.StandardSize(), A6);
+    }
+    // The bed has 20 by 20 cm.
+    const std::vector<int>& offered = Twain.StandardSize().Items();
+    EXPECT_TRUE(std::ranges::count(offered, A6) == 1 && std::ranges::count(offered, 1) == 0);
+}
+
+TEST_F(Scanners, WithWiaOnlyWhatCanArriveIsOffered) {
+    ASSERT_TRUE(IO.SetAcquireSource(pxaWIA, FirstScanner));
+    Front.SetVisibleDialog(false);
+    Front.SetPixelType(pxap8BitGrayScale);
+    Front.SetBitDepth(16);
+    EXPECT_EQ(Front.BitDepth(), 8);
+    IO.SetNativePixelFormat(true);
+    ASSERT_TRUE(IO.Acquire(true));
+    EXPECT_EQ(IO.PXBitmap()->BitCount(), 8);
+}
+
 TEST_F(Scanners, SixteenBitsArriveWhole) {
     const QJsonObject options{{"mode", "Color"}, {"depth", 16}};
     SetUpScanner(Twain, options);

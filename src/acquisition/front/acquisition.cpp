@@ -66,8 +66,7 @@ std::shared_ptr<void> TPXAcquisition::TakeTurn() {
 bool TPXAcquisition::OpenModeless(bool nativePixelFormat) {
     const std::shared_ptr<TPXAcquisition> share = shared_from_this();
     Twain.FreeResources();
-    Twain.LastError = 0;
-    Twain.LastErrorStr.clear();
+    Twain.ForgetLastError();
     const auto onClose = [this] {
         const std::shared_ptr<TPXAcquisition> closing = shared_from_this();
         fgrec.reset();

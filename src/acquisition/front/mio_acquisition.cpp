@@ -100,6 +100,8 @@ bool TPixolanMIO::Acquire(bool appendAtEnd) {
     turn.reset();
     if (!acquisition->IsOwned())
         return false;
+    if (!hasCome)
+        SetAborting(true);
     Update();
     DoFinishWork();
     return hasCome;

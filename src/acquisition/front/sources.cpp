@@ -94,6 +94,16 @@ void TPXAcquireParams::Refresh(TPXAcquireApis apis) {
         AttachedDCIMParams->Refresh();
 }
 
+// What was switched off or not plugged in at the last look. A search for scanners takes seconds, so those
+// that are known will do.
+void TPXAcquireParams::LookAgain(TPXAcquireApis apis) {
+    const bool wantsScanners = Includes(apis, pxaTwain) || Includes(apis, pxaWIA);
+    if (wantsScanners && !AreScannersKnown())
+        fWiaParams ? fWiaParams->Refresh() : ForgetScanners();
+    if (Includes(apis, pxaDCIM) && AttachedDCIMParams)
+        AttachedDCIMParams->Refresh();
+}
+
 // Choosing
 
 TPXAcquireApi TPXAcquireParams::SelectedSourceApi() {
@@ -151,6 +161,7 @@ bool TPXAcquireParams::SetSourceByStr(const QString& text) {
 }
 
 bool TPXAcquireParams::SelectSource(TPXAcquireApis apis, int deviceGlyphHue) {
+    LookAgain(apis);
     if (apis == TPXAcquireApis{pxaTwain}) {
         QString name;
         return AttachedTwainParams &&
@@ -199,18 +210,17 @@ bool TPXAcquireParams::Acquire(bool multiple, TPXBitmap* bitmap, TIOParams* para
                                const TPXMultiCallBack& onGetImage, const TPXProgressEvent& onProgress,
                                bool nativePixelFormat) {
     Aborting = false;
+    if (const TPXAcquireApi api = SelectedSourceApi(); SourceCount(api) == 0)
+        LookAgain({api == pxaNone ? pxaTwain : api});
     if (TPXWia* wia = Wia())
-        return AcquireWithWia(*wia, multiple, bitmap, params, onGetImage);
+        return AcquireWithWia(*wia, multiple, bitmap, params, onGetImage, nativePixelFormat);
     if (SelectedSourceApi() == pxaDCIM && AttachedDCIMParams)
         return AttachedDCIMParams->AcquireEx(multiple, bitmap, params, onGetImage, {}, false, onProgress);
     TPXTwainParams* twain = Twain();
     if (!twain)
         return false;
     TProgressRec progress = InitProgressRec(fOwner ? fOwner->Component() : this, Aborting, onProgress);
-    if (!multiple) {
-        twain->LastError = 0;
-        twain->LastErrorStr.clear();
-    }
+    twain->ForgetLastError();
     const bool hasCome =
         PXTW_Acquire({bitmap, params, onGetImage, nativePixelFormat}, multiple, *twain, progress);
     if (QWidget* window = OwnerWindow(fOwner))
@@ -219,25 +229,25 @@ bool TPXAcquireParams::Acquire(bool multiple, TPXBitmap* bitmap, TIOParams* para
 }
 
 bool TPXAcquireParams::AcquireWithWia(TPXWia& wia, bool multiple, TPXBitmap* bitmap, TIOParams* params,
-                                      const TPXMultiCallBack& onGetImage) {
+                                      const TPXMultiCallBack& onGetImage, bool nativePixelFormat) {
     if (fWIAVisibleDialog && !wia.ShowAcquireDialog(true))
         return false;
     const TTemporarily target(wia.ProcessingBitmap, bitmap);
     const TTemporarily described(wia.ProcessingParams, params);
     const TTemporarily handler(wia.OnGetPage, onGetImage, bool(onGetImage));
+    const TTemporarily native(wia.NativePixelFormat, nativePixelFormat);
     if (multiple && fWIAVisibleDialog && wia.Device()->Children.size() > 1 && !wia.TakePicture) {
         // The tree holds the pictures that the user has picked; one that can't be read spoils no other.
         bool hasAny = false;
         for (size_t index = 0; wia.Device() && index < wia.Device()->Children.size() && !Aborting; ++index)
             hasAny |= wia.Transfer(wia.Device()->Children[index].get(), false);
-        return hasAny;
+        return hasAny && !Aborting;
     }
     multiple = multiple && WiaHas(WIA_DPS_DOCUMENT_HANDLING_SELECT, WIA_FEEDER);
     if (multiple) {
         // The user may have asked for both sides in the dialog.
         const bool duplex = fDuplex || (fWIAVisibleDialog && DuplexEnabled());
         wia.SetDeviceProperty(WIA_DPS_DOCUMENT_HANDLING_SELECT, WIA_FEEDER | (duplex ? WIA_DUPLEX : 0));
-        wia.SetDeviceProperty(WIA_DPS_PAGES, 0);
     }
     return wia.Transfer(nullptr, multiple);
 }

@@ -115,6 +115,7 @@ bool TPXWia::ReadPage(const QUuid& format, const QByteArray& bytes) {
 
     TPXBitmap page;
     TIOParams read;
+    read.NativePixelFormat = NativePixelFormat;
     if (!Decode(format, bytes, page, read))
         return false;
     const auto describe = [&](TIOParams* params) {

@@ -36,7 +36,7 @@ bool PXTW_Acquire(const TTwainDestination& destination, bool multiple, TPXTwainP
         return false;
     PXTW_ModalEventLoop(run);
     TwainLogWrite(__func__, "end");
-    return run.transferDone || (run.closedOK && run.uiOnly);
+    return (run.transferDone && !run.fAborting) || (run.closedOK && run.uiOnly);
 }
 
 // The modeless run

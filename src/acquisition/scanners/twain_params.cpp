@@ -14,8 +14,7 @@ void TPXTwainParams::SetDefaultParams() {
     ShowSettingsOnly = CompatibilityMode = false;
     Language = TWLG_USERLOCALE;
     Country = TWCY_USA;
-    LastError = 0;
-    LastErrorStr.clear();
+    ForgetLastError();
     fSourceListData.clear();
     fSelectedSource = 0;
     fSourceListDataValid = fCapabilitiesValid = false;
@@ -59,8 +58,11 @@ void TPXTwainParams::SetLogFile(const QString& fileName) {
 }
 
 void TPXTwainParams::FillSourceList() {
-    if (!fSourceListDataValid)
-        fSourceListDataValid = TwainFillSourceList(fSourceListData, TwainShared);
+    if (fSourceListDataValid && !fSourceListData.empty())
+        return;
+    // A scanner may have been found since the last time. What is known of none is not known of that one.
+    fSourceListDataValid = TwainFillSourceList(fSourceListData, TwainShared);
+    fCapabilitiesValid &= fSourceListData.empty();
 }
 
 int TPXTwainParams::SourceCount() {

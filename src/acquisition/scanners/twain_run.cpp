@@ -96,7 +96,15 @@ QString ConditionCodeText(int condition) {
         "File not found",
         "Operation failed because directory is not empty",
         FeederError,
-        FeederError};
+        FeederError,
+        "The file could not be written",
+        nullptr,
+        "A cover or lid is open",
+        nullptr,
+        nullptr,
+        nullptr,
+        nullptr,
+        "There is no paper in the feeder"};
     return size_t(condition) < std::size(Texts) && Texts[condition]
                ? Texts[condition]
                : QStringLiteral("Unknown Condition %1").arg(condition);
@@ -130,10 +138,11 @@ static void Call(TGrec& run, const char* tag, const TTwainCall& call) {
     }
 }
 
-static QString NoteFailure(TGrec& run) {
+// What a source can't do is asked all the time, and no error of the run.
+static QString NoteFailure(TGrec& run, bool isError = true) {
     run.condition = run.driverException ? TWCC_BUMMER : GetConditionCode(run);
     const QString text = ConditionCodeText(run.condition);
-    if (run.TWParams) {
+    if (run.TWParams && isError) {
         run.TWParams->LastError = run.rc;
         run.TWParams->LastErrorStr = text;
     }
@@ -143,8 +152,9 @@ static QString NoteFailure(TGrec& run) {
 bool PXTW_DS(TGrec& run, TTwainGroup group, TTwainData data, TTwainMessage message, const TTwainCall& call) {
     TwainLogWrite(__func__, QString::asprintf("DSM_Entry(%8X %4X %4X)", group, data, message));
     Call(run, __func__, call);
+    const bool asksAbility = data == DAT_CAPABILITY || data == DAT_IMAGELAYOUT || data == DAT_CUSTOMDSDATA;
     if (run.rc != TWRC_SUCCESS && run.rc != TWRC_XFERDONE && data != DAT_EVENT)
-        TwainLogWrite(__func__, NoteFailure(run));
+        TwainLogWrite(__func__, NoteFailure(run, !asksAbility));
     return run.rc == TWRC_SUCCESS;
 }
 
@@ -329,6 +339,15 @@ bool PXTW_UnloadSourceManager(TGrec& run, bool release) {
 
 // Events
 
+// The dialog has named the fault, and stays: the user puts it right and scans on, or closes it. A cancel ends
+// a modal run, as it always has.
+static bool IsLeftToTheUser(const TGrec& run) {
+    const bool isStoppedByProgram =
+        run.closing || (run.Progress && run.Progress->Aborting && *run.Progress->Aborting);
+    const std::optional<TScanFault> fault = run.Manager->FaultInDialog();
+    return fault && !isStoppedByProgram && !(run.modal && fault == TScanFault::Cancelled);
+}
+
 bool PXTW_MessageHook(TGrec& run) {
     if (run.nState < 5 || run.sending) {
         TwainLogWrite(__func__, QStringLiteral("state = %1").arg(run.nState));
@@ -342,7 +361,11 @@ bool PXTW_MessageHook(TGrec& run) {
     TwainLogWrite(__func__, QString::asprintf("Event.msg=$%.4X", message));
     if (message == MSG_XFERREADY) {
         run.nState = 6;
+        if (run.TWParams)
+            run.TWParams->ForgetLastError();
         run.gmulti ? PXTW_XferReadyMulti(run) : PXTW_XferReady(run);
+        if (run.fAborting && IsLeftToTheUser(run))
+            run.fAborting = run.transferDone = run.breakModalLoop = false;
         if (run.fAborting)
             PXTW_DisableSource(run);
         else if (run.TWParams->VisibleDialog)

@@ -174,7 +174,7 @@ private:
                 continue;
             }
             if (fRun.rc != TWRC_SUCCESS && fRun.rc != TWRC_XFERDONE)
-                return BreakOff();
+                return IsDone();
             fRun.nState = 7;
             // Some sources count the rows of a whole batch.
             firstRow = firstRow.value_or(fRun.gmulti ? strip.YOffset : 0);
@@ -189,17 +189,6 @@ private:
                 return false;
         } while (fRun.rc != TWRC_XFERDONE);
         return FinishStrips();
-    }
-
-    bool BreakOff() {
-        // The paper's troubles end a batch as a cancel does: the pages before them are good.
-        const bool isPaper = fRun.condition == TWCC_PAPERJAM || fRun.condition == TWCC_PAPERDOUBLEFEED ||
-                             fRun.condition == TWCC_NOMEDIA;
-        if (fRun.gmulti && fRun.rc == TWRC_FAILURE && isPaper)
-            Log("Cancelling");
-        else if (fRun.gmulti && fRun.rc == TWRC_FAILURE && fRun.Progress && fRun.Progress->Aborting)
-            *fRun.Progress->Aborting = true;
-        return IsDone();
     }
 
     // While the size is unknown, strips are kept.

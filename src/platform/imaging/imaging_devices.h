@@ -1,5 +1,6 @@
-// Scanners and cameras as trees of items with numbered properties. An item keeps its settings but not its
-// device open, so other programs can use it in between. One thread at a time; dialogs need the GUI thread.
+// Scanners and cameras as trees of items with numbered properties. An item keeps its settings, but its device
+// open for a few seconds at most, so other programs can use it in between. One thread at a time; dialogs need
+// the GUI thread.
 #pragma once
 
 #include <functional>

@@ -45,10 +45,19 @@ int HandlingBits(bool feeder, bool flatbed, bool duplex) {
     return (feeder ? WIA_FEEDER : 0) | (flatbed ? WIA_FLATBED : 0) | (duplex ? WIA_DUPLEX : 0);
 }
 
+constexpr int CustomPaper = 2;
+
 void AddPaperValues(const TScanOptions& options, TImagingValues& values) {
     if (const QSizeF bed = BedSize(options); !bed.isEmpty()) {
         values[WIA_DPS_HORIZONTAL_BED_SIZE] = {Whole(bed.width() * 1000)};
         values[WIA_DPS_VERTICAL_BED_SIZE] = {Whole(bed.height() * 1000)};
+        std::vector<int> sizes{CustomPaper};
+        for (const TPaperSize& paper : OfferedPapers(options))
+            if (paper.Wia >= 0)
+                sizes.push_back(paper.Wia);
+        const std::optional<TPaperSize> current = CurrentPaper(options);
+        values[WIA_DPS_PAGE_SIZE] =
+            WritableList(current && current->Wia >= 0 ? current->Wia : CustomPaper, sizes);
     }
     const TPaperHandling paper = PaperHandling(options);
     const int all = HandlingBits(paper.HasFeeder, paper.HasFlatbed, paper.HasDuplex);
@@ -59,21 +68,27 @@ void AddPaperValues(const TScanOptions& options, TImagingValues& values) {
     values[WIA_DPS_DOCUMENT_HANDLING_SELECT] = {used, Writable | WIA_PROP_FLAG, {used, all}};
 }
 
+// A page is sent as a DIB, which has 8 bits a channel at most.
+constexpr int MostBits = 8;
+
 void AddPixelValues(const TScanOptions& options, TImagingValues& values) {
     const TScanColors colors = CurrentColors(options);
     const int channels = colors == TScanColors::Color ? 3 : 1;
+    const int bits = std::min(CurrentDepth(options), MostBits);
+    std::vector<int> depths = OfferedDepths(options);
+    std::erase_if(depths, [](int depth) { return depth > MostBits; });
     std::vector<int> types;
     for (const TScanColors offered : OfferedColors(options))
         types.push_back(DataTypes[int(offered)]);
     std::vector<int> pixelDepths;
-    for (const int depth : OfferedDepths(options))
+    for (const int depth : depths)
         if ((depth == 1) == (colors == TScanColors::Bilevel))
             pixelDepths.push_back(depth * channels);
     values[WIA_IPA_DATATYPE] = WritableList(DataTypes[int(colors)], types);
     values[WIA_IPS_CUR_INTENT] = {Intents[int(colors)], Writable | WIA_PROP_FLAG, {Intents[int(colors)], 7}};
-    values[WIA_IPA_DEPTH] = WritableList(CurrentDepth(options) * channels, pixelDepths);
+    values[WIA_IPA_DEPTH] = WritableList(bits * channels, pixelDepths);
     values[WIA_IPA_CHANNELS_PER_PIXEL] = WritableList(channels, {1, 3});
-    values[WIA_IPA_BITS_PER_CHANNEL] = WritableList(CurrentDepth(options), OfferedDepths(options));
+    values[WIA_IPA_BITS_PER_CHANNEL] = WritableList(bits, depths);
     for (const auto& [property, name] : PlainOptions)
         if (const TScanOption* option = FindOption(options, name))
             values[property] = ValueOfOption(*option);
@@ -120,6 +135,12 @@ bool WriteSetting(TScanner& scanner, uint32_t property, int value) {
                SetColors(scanner, color ? TScanColors::Color : TScanColors::Gray);
     };
     switch (property) {
+    case WIA_DPS_PAGE_SIZE: {
+        const std::vector<TPaperSize> papers = OfferedPapers(scanner.Options());
+        const auto paper = std::ranges::find(papers, value, &TPaperSize::Wia);
+        return value == CustomPaper ||
+               (value >= 0 && paper != papers.end() && SetArea(scanner, QRectF({}, paper->Inches)));
+    }
     case WIA_DPS_DOCUMENT_HANDLING_SELECT:
         return SetFeeder(scanner, value & WIA_FEEDER) && SetDuplex(scanner, value & WIA_DUPLEX);
     case WIA_IPA_DATATYPE: {
@@ -133,10 +154,11 @@ bool WriteSetting(TScanner& scanner, uint32_t property, int value) {
     case WIA_IPA_CHANNELS_PER_PIXEL:
         return (value == 1 || value == 3) && setColor(value == 3);
     case WIA_IPA_BITS_PER_CHANNEL:
-        return SetDepth(scanner, value);
-    case WIA_IPA_DEPTH:
-        return colors == TScanColors::Color ? value % 3 == 0 && SetDepth(scanner, value / 3)
-                                            : SetDepth(scanner, value);
+        return value <= MostBits && SetDepth(scanner, value);
+    case WIA_IPA_DEPTH: {
+        const int channels = colors == TScanColors::Color ? 3 : 1;
+        return value <= MostBits * channels && value % channels == 0 && SetDepth(scanner, value / channels);
+    }
     case WIA_IPS_XRES:
     case WIA_IPS_YRES:
         return SetResolution(scanner, property == WIA_IPS_XRES ? Qt::Horizontal : Qt::Vertical, value);
@@ -157,6 +179,12 @@ class TScannerState {
 public:
     TScannerState(const TScannerInfo& scanner, const TImagingDeviceInfo& info)
         : fScanner(scanner), fInfo(info) {}
+    ~TScannerState() {
+        if (fOptions)
+            TScanner::CloseKept(this);
+    }
+    TScannerState(const TScannerState&) = delete;
+    TScannerState& operator=(const TScannerState&) = delete;
 
     std::optional<TImagingValue> Read(uint32_t property) {
         TImagingValues values = DeviceValues(fInfo);
@@ -194,6 +222,7 @@ public:
 
     bool Transfer(const TImagingCallback& callback) {
         return Use([&](TScanner& scanner) {
+            scanner.DontKeep();
             // The page is sent when it is whole; until then its progress is all there is to tell.
             TScanJob job(scanner, [&] { return !callback({IT_MSG_STATUS, job.Percent()}); });
             job.StartPage();
@@ -226,10 +255,11 @@ public:
     }
 
 private:
-    // Opens the scanner with the settings of the last time.
+    // Opens the scanner with the settings of the last time. Programs change one setting after the other and
+    // then scan: until then it stays open.
     bool Use(const std::function<bool(TScanner&)>& work) {
         try {
-            TScanner scanner(fScanner);
+            TScanner scanner(fScanner, this);
             if (fOptions)
                 RestoreScanSettings(scanner, SaveScanSettings(*fOptions));
             const bool isDone = work(scanner);

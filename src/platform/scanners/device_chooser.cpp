@@ -2,6 +2,7 @@
 
 #include <QDialogButtonBox>
 #include <QListWidget>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -46,6 +47,14 @@ public:
     QListWidget* const List = new QListWidget;
 };
 
+}
+
+void ShowDeviceFault(const QString& title, const QString& text, const QWidget* owner) {
+    QMessageBox box(QMessageBox::Critical, title, text, QMessageBox::Ok);
+    box.setTextFormat(Qt::PlainText);
+    box.setAttribute(Qt::WA_QuitOnClose, false);
+    KeepAbove(box, owner);
+    ExecuteModal(box);
 }
 
 int ChooseDevice(const QStringList& names, int preselected, const QWidget* owner) {

@@ -11,6 +11,8 @@ class QWidget;
 
 namespace pixolan {
 
+void ShowDeviceFault(const QString& title, const QString& text, const QWidget* owner);
+
 // The index of the chosen name; -1 when the user cancels.
 int ChooseDevice(const QStringList& names, int preselected, const QWidget* owner);
 

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QCheckBox>
+#include <QCloseEvent>
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QLabel>
@@ -138,6 +139,8 @@ void TScanDialog::SetBusy(bool busy) {
     fProgress->setVisible(busy);
     SetPercent(-1);
     ShowOptions();
+    if (!busy && std::exchange(fClosesWhenIdle, false))
+        QDialog::reject();
 }
 
 void TScanDialog::SetPercent(int percent) {
@@ -154,6 +157,16 @@ void TScanDialog::reject() {
         Cancel();
     else
         QDialog::reject();
+}
+
+// The program may be about to end, and would go on without a window if this one refused to close. So it goes
+// at once, and its owner hears of that when nothing of the scan is on the stack any more.
+void TScanDialog::closeEvent(QCloseEvent* event) {
+    if (!fIsBusy)
+        return QDialog::closeEvent(event);
+    Cancel();
+    fClosesWhenIdle = true;
+    event->accept();
 }
 
 void TScanDialog::Confirm() {

@@ -45,6 +45,9 @@ public:
 
     void reject() override;
 
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
 private:
     struct TRow {
         TOptionEditor Editor;
@@ -71,6 +74,7 @@ private:
     bool fIsBusy = false;
     bool fIsPreviewing = false;
     bool fIsCancelled = false;
+    bool fClosesWhenIdle = false;
 };
 
 // Keeps a window that has no parent above another, which may be null.

@@ -62,6 +62,9 @@ void TScanJob::StartPage() {
 bool TScanJob::StartNextPage() {
     if (!PaperHandling(fScanner.Options()).UsesFeeder)
         return false;
+    // Or a cancel between two pages would cost a sheet.
+    if (fShouldStop && fShouldStop())
+        throw EScanError(TScanFault::Cancelled, "The scan was cancelled");
     try {
         StartPage();
     } catch (const EScanError& error) {

@@ -169,6 +169,52 @@ bool SetArea(TScanner& scanner, const QRectF& area) {
 
 // Paper
 
+// In millimetres, upright.
+static constexpr struct {
+    int8_t Twain, Wia;
+    double Width, Height;
+} PaperSizes[] = {{1, 0, 210, 297},       {2, 44, 182, 257},   {3, 1, 215.9, 279.4},  {4, 3, 215.9, 355.6},
+                  {5, 11, 148, 210},      {6, 21, 250, 353},   {7, 23, 125, 176},     {9, 4, 279.4, 431.8},
+                  {10, -1, 184.2, 266.7}, {11, 10, 297, 420},  {12, 20, 353, 500},    {13, 12, 105, 148},
+                  {14, 32, 229, 324},     {15, 33, 162, 229},  {16, 34, 114, 162},    {17, -1, 1682, 2378},
+                  {18, -1, 1189, 1682},   {19, 7, 841, 1189},  {20, 8, 594, 841},     {21, 9, 420, 594},
+                  {22, 13, 74, 105},      {23, 14, 52, 74},    {24, 15, 37, 52},      {25, 16, 26, 37},
+                  {26, 17, 1000, 1414},   {27, 18, 707, 1000}, {28, 19, 500, 707},    {29, 22, 176, 250},
+                  {30, 24, 88, 125},      {31, 25, 62, 88},    {32, 26, 44, 62},      {33, 27, 31, 44},
+                  {34, 39, 1030, 1456},   {35, 40, 728, 1030}, {36, 41, 515, 728},    {37, 42, 364, 515},
+                  {38, 43, 257, 364},     {39, 45, 128, 182},  {40, 46, 91, 128},     {41, 47, 64, 91},
+                  {42, 48, 45, 64},       {43, 49, 32, 45},    {44, 28, 917, 1297},   {45, 29, 648, 917},
+                  {46, 30, 458, 648},     {47, 31, 324, 458},  {48, 35, 81, 114},     {49, 36, 57, 81},
+                  {50, 37, 40, 57},       {51, 38, 28, 40},    {52, 5, 139.7, 215.9}, {53, 6, 90, 55}};
+
+std::vector<TPaperSize> OfferedPapers(const TScanOptions& options) {
+    // Some beds are up to a centimetre shorter than the paper that they are made for: that is its margin.
+    constexpr double Tolerance = 0.4;
+    const QSizeF bed = BedSize(options);
+    std::vector<TPaperSize> papers;
+    for (const auto& [twain, wia, width, height] : PaperSizes)
+        if (const QSizeF inches(width / 25.4, height / 25.4);
+            inches.width() <= bed.width() + Tolerance && inches.height() <= bed.height() + Tolerance)
+            papers.push_back({twain, wia, inches});
+    return papers;
+}
+
+std::optional<TPaperSize> CurrentPaper(const TScanOptions& options) {
+    constexpr double Tolerance = 0.05; // scanners round to whole millimetres
+    const QRectF area = CurrentArea(options);
+    const QSizeF bed = BedSize(options);
+    if (area.left() > Tolerance || area.top() > Tolerance)
+        return std::nullopt;
+    const auto fits = [&](const TPaperSize& paper) {
+        const QSizeF inside = paper.Inches.boundedTo(bed);
+        return std::abs(inside.width() - area.width()) < Tolerance &&
+               std::abs(inside.height() - area.height()) < Tolerance;
+    };
+    const std::vector<TPaperSize> papers = OfferedPapers(options);
+    const auto found = std::ranges::find_if(papers, fits);
+    return found != papers.end() ? std::optional(*found) : std::nullopt;
+}
+
 static bool IsDuplex(const QVariant& value) {
     return Mentions(value, {"duplex"});
 }

@@ -29,6 +29,17 @@ QRectF CurrentArea(const TScanOptions& options);
 // What lies beyond the bed is cut off.
 bool SetArea(TScanner& scanner, const QRectF& area);
 
+// A size of paper, by its number in each of the two standards; -1 where one lacks it.
+struct TPaperSize {
+    int Twain;
+    int Wia;
+    QSizeF Inches;
+};
+// Those that fit on the bed.
+std::vector<TPaperSize> OfferedPapers(const TScanOptions& options);
+// The one that the area has, from the corner of the bed on; nothing for any other area.
+std::optional<TPaperSize> CurrentPaper(const TScanOptions& options);
+
 struct TPaperHandling {
     bool HasFlatbed = false;
     bool HasFeeder = false;

@@ -22,6 +22,8 @@ namespace {
 // until the program ends.
 class TScannerThread {
 public:
+    static bool IsCurrent() { return fIsCurrent; }
+
     static std::future<void> Post(std::function<void()> work) {
         static auto* const thread = new TScannerThread;
         const std::lock_guard lock(thread->fLock);
@@ -35,6 +37,8 @@ private:
     }
 
     [[noreturn]] void Serve() {
+        constexpr auto KeepingTime = 3s;
+        fIsCurrent = true;
         // Drivers write to pipes and sockets whose other end goes when a scan is called off.
         sigset_t brokenPipe;
         sigemptyset(&brokenPipe);
@@ -42,7 +46,13 @@ private:
         pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
         for (;;) {
             std::unique_lock lock(fLock);
-            fArrived.wait(lock, [this] { return !fQueue.empty(); });
+            const auto hasWork = [this] { return !fQueue.empty(); };
+            if (!fArrived.wait_for(lock, KeepingTime, hasWork)) {
+                lock.unlock();
+                TScanner::CloseKept();
+                lock.lock();
+                fArrived.wait(lock, hasWork);
+            }
             std::packaged_task<void()> work = std::move(fQueue.front());
             fQueue.pop_front();
             lock.unlock();
@@ -50,6 +60,7 @@ private:
         }
     }
 
+    static inline thread_local bool fIsCurrent = false;
     std::mutex fLock;
     std::condition_variable fArrived;
     std::deque<std::packaged_task<void()>> fQueue;
@@ -58,7 +69,10 @@ private:
 constexpr auto Heartbeat = 20ms;
 
 void RunBriefly(std::function<void()> work) {
-    TScannerThread::Post(std::move(work)).get();
+    if (TScannerThread::IsCurrent())
+        work();
+    else
+        TScannerThread::Post(std::move(work)).get();
 }
 
 // Windows are painted and timers tick, but clicks wait: the caller is in the middle of something.
@@ -104,6 +118,11 @@ void ForgetScanners() {
     FoundScanners.reset();
 }
 
+bool AreScannersKnown() {
+    const std::lock_guard lock(ListLock);
+    return FoundScanners && !FoundScanners->empty();
+}
+
 QString ScannerDriverVersion() {
     return ListScanners() ? Engine<IScannerEngine>().Version() : QString();
 }
@@ -117,12 +136,17 @@ struct TScanner::THandle {
 
     std::unique_ptr<IScannerDevice> Device;
     int Users = 0;
+    const void* Keeper = nullptr; // without users: for whom it stays open
     const TScanner* Scanning = nullptr;
 };
 
-TScanner::TScanner(const TScannerInfo& info) : fInfo(info) {
+TScanner::TScanner(const TScannerInfo& info, const void* keeper) : fInfo(info), fKeeper(keeper) {
     RunAtLength([this] {
         fHandle = &THandle::All()[fInfo.Id];
+        // Its settings are not those of a scanner that has just been opened.
+        if (fHandle->Users == 0 && fHandle->Keeper != fKeeper)
+            fHandle->Device.reset();
+        fHandle->Keeper = nullptr;
         ++fHandle->Users;
         try {
             if (!fHandle->Device)
@@ -141,8 +165,20 @@ TScanner::~TScanner() {
 }
 
 void TScanner::Release() {
-    if (--fHandle->Users == 0)
+    if (--fHandle->Users > 0)
+        return;
+    fHandle->Keeper = fHandle->Device ? fKeeper : nullptr;
+    if (!fHandle->Keeper)
         THandle::All().erase(fInfo.Id);
+}
+
+void TScanner::CloseKept(const void* keeper) {
+    RunBriefly([=] {
+        std::erase_if(THandle::All(), [=](const auto& entry) {
+            const THandle& handle = entry.second;
+            return handle.Users == 0 && (!keeper || handle.Keeper == keeper);
+        });
+    });
 }
 
 bool TScanner::SetOption(const QString& name, const QVariant& value) {

@@ -13,6 +13,8 @@ namespace pixolan {
 std::optional<std::vector<TScannerInfo>> ListScanners();
 // The next list comes from a new search.
 void ForgetScanners();
+// Whether a search has found any; False before the first.
+bool AreScannersKnown();
 // Of the drivers.
 QString ScannerDriverVersion();
 
@@ -23,11 +25,18 @@ using TShouldStop = std::function<bool()>;
 // have it when the last of them is gone.
 class TScanner {
 public:
-    // Raises EScanError.
-    explicit TScanner(const TScannerInfo& info);
+    // Raises EScanError. Who gives a `keeper`, any address of his own, finds the scanner as he left it when
+    // he comes back within a few seconds and nobody else has opened it meanwhile. Opening takes a second or
+    // more.
+    explicit TScanner(const TScannerInfo& info, const void* keeper = nullptr);
     ~TScanner();
     TScanner(const TScanner&) = delete;
     TScanner& operator=(const TScanner&) = delete;
+
+    // It is closed after its last user, as without a keeper.
+    void DontKeep() { fKeeper = nullptr; }
+    // Closes what is kept for him, or for all.
+    static void CloseKept(const void* keeper = nullptr);
 
     const TScannerInfo& Info() const { return fInfo; }
     // As they were after the last change, which ends all references into them.
@@ -54,6 +63,7 @@ private:
     void Release();
 
     TScannerInfo fInfo;
+    const void* fKeeper;
     THandle* fHandle = nullptr;
     TScanOptions fOptions;
 };

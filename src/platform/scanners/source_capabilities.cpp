@@ -125,6 +125,21 @@ std::optional<TSourceManager::TCapabilityAccess> TSourceManager::FindCapability(
         if (const QSizeF bed = BedSize(options); !bed.isEmpty())
             return fact(TWTY_FIX32, code == ICAP_PHYSICALWIDTH ? bed.width() : bed.height());
         return std::nullopt;
+    case ICAP_SUPPORTEDSIZES: {
+        constexpr int None = 0; // the area is any other
+        const std::vector<TPaperSize> papers = OfferedPapers(options);
+        if (papers.empty())
+            return std::nullopt;
+        const std::optional<TPaperSize> current = CurrentPaper(options);
+        std::vector<int> sizes{None};
+        std::ranges::transform(papers, std::back_inserter(sizes), &TPaperSize::Twain);
+        return TResult(TCapabilityAccess{
+            OneOf(TWTY_UINT16, sizes, current ? current->Twain : None), [&scanner, papers](double wanted) {
+                const auto paper = std::ranges::find(papers, wanted, &TPaperSize::Twain);
+                return wanted == None ||
+                       (paper != papers.end() && SetArea(scanner, QRectF({}, paper->Inches)));
+            }});
+    }
     case ICAP_BRIGHTNESS:
         return ofOption(FindOption(options, u"brightness"));
     case ICAP_CONTRAST:

@@ -94,6 +94,8 @@ public:
     // Draws in the next sheet when more are wanted. `pending` is -1 then: a feeder can't count.
     TTwainResult EndTransfer(int& pending);
     TTwainResult ResetTransfers();
+    // Why the last batch has broken off, while the dialog is there to say so and to begin another.
+    std::optional<TScanFault> FaultInDialog() const;
 
 private:
     struct TCapabilityAccess;
@@ -125,7 +127,8 @@ private:
     std::unique_ptr<TScanDialog> fDialog;
 
     std::unique_ptr<TScanJob> fJob;
-    std::optional<EScanError> fFault; // has ended the batch
+    std::optional<EScanError> fFault;     // has ended the batch
+    std::optional<EScanError> fLastFault; // of the batch before
     int fPagesDone = 0;
     QElapsedTimer fSilence;
     int fRowsHeard = 0;

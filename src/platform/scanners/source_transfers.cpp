@@ -40,12 +40,17 @@ bool TSourceManager::StartForDialog() {
 
 void TSourceManager::EndBatch() {
     fJob.reset();
-    fFault.reset();
+    fLastFault = std::exchange(fFault, {});
     fState = 5;
-    if (fDialog)
-        fDialog->SetBusy(false);
-    else
-        Post(MSG_CLOSEDSREQ);
+    if (!fDialog)
+        return Post(MSG_CLOSEDSREQ);
+    fDialog->SetBusy(false);
+    if (fLastFault)
+        fDialog->ShowFault(*fLastFault);
+}
+
+std::optional<TScanFault> TSourceManager::FaultInDialog() const {
+    return fDialog && fLastFault ? std::optional(fLastFault->Fault) : std::nullopt;
 }
 
 TTwainResult TSourceManager::GetImageInfo(TTwainImageInfo& info) {
@@ -129,12 +134,12 @@ TTwainResult TSourceManager::TransferMemory(TTwainStrip& strip) {
 TTwainResult TSourceManager::EndTransfer(int& pending) {
     return InState(6, 7, [&] {
         ++fPagesDone;
-        bool hasMore = !fFault && fJob && fJob->HasPageEnded() &&
-                       (fTransferCount < 0 || fPagesDone < fTransferCount) && !IsStopped();
+        bool hasMore =
+            !fFault && fJob && fJob->HasPageEnded() && (fTransferCount < 0 || fPagesDone < fTransferCount);
         try {
             hasMore = hasMore && fJob->StartNextPage();
         } catch (const EScanError& error) {
-            // A jam belongs to the next page: who asks for that hears of it.
+            // A jam or a cancel belongs to the next page: who asks for that hears of it.
             fFault = error;
         }
         pending = hasMore ? -1 : 0;

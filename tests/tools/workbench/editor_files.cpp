@@ -96,9 +96,13 @@ void TEditorWindow::ScanToFile() {
         pages.Params(idx)->TIFF_Compression = chooser.Params().TIFF_Compression;
         statusBar()->showMessage(QString("Page %1 has been scanned.").arg(idx + 1));
     };
-    pages.Acquire();
+    const bool isComplete = pages.Acquire();
     if (pages.ParamsCount() == 0)
         return statusBar()->showMessage("Nothing was scanned.");
+    if (!isComplete)
+        QMessageBox::warning(
+            this, "Workbench",
+            QString("The scan has broken off. Only %1 page(s) will be saved.").arg(pages.ParamsCount()));
     pages.SaveToFileTIFF(fileName);
     if (pages.Aborting())
         QMessageBox::warning(this, "Workbench", ExtractFileName(fileName) + " could not be saved.");

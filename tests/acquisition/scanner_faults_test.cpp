@@ -1,0 +1,242 @@
+// A scanner that jams, is switched off or takes its time: calls to its driver pass through here.
+#include <dlfcn.h>
+
+#include <QComboBox>
+#include <QElapsedTimer>
+#include <QLabel>
+#include <QListWidget>
+#include <QPushButton>
+
+#include <gtest/gtest.h>
+#include <sane/sane.h>
+
+#include "acquisition/pxwia.h"
+#include "acquisition/pxxAcquireForm.h"
+#include "dialogs/hand.h"
+#include "io/pxmio.h"
+#include "platform/scanners/scan_dialog.h"
+#include "test_scanner.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+struct TFaults {
+    int AtPage = 0; // 0: never
+    SANE_Status Fault = SANE_STATUS_JAMMED;
+    bool IsSlow = false;
+    bool IsOff = false;
+};
+
+std::mutex FaultsLock;
+TFaults WantedFaults;
+std::atomic<int> PagesStarted = 0, TimesOpened = 0;
+
+TFaults Faults() {
+    const std::lock_guard lock(FaultsLock);
+    return WantedFaults;
+}
+
+template <typename TFunction>
+TFunction* Real(TFunction&, const char* name) {
+    static void* const library = dlopen("libsane.so.1", RTLD_LAZY);
+    return reinterpret_cast<TFunction*>(dlsym(library, name));
+}
+
+}
+
+#define DRIVERS_OWN(function) Real(function, #function)
+
+extern "C" {
+
+[[gnu::visibility("default")]] SANE_Status sane_open(SANE_String_Const name, SANE_Handle* handle) {
+    ++TimesOpened;
+    return DRIVERS_OWN(sane_open)(name, handle);
+}
+
+[[gnu::visibility("default")]] SANE_Status sane_start(SANE_Handle handle) {
+    return ++PagesStarted == Faults().AtPage ? Faults().Fault : DRIVERS_OWN(sane_start)(handle);
+}
+
+[[gnu::visibility("default")]] SANE_Status sane_read(SANE_Handle handle, SANE_Byte* data, SANE_Int room,
+                                                     SANE_Int* length) {
+    if (Faults().IsSlow)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return DRIVERS_OWN(sane_read)(handle, data, Faults().IsSlow ? std::min(room, 50) : room, length);
+}
+
+[[gnu::visibility("default")]] SANE_Status sane_get_devices(const SANE_Device*** devices, SANE_Bool local) {
+    static const SANE_Device* none[] = {nullptr};
+    if (!Faults().IsOff)
+        return DRIVERS_OWN(sane_get_devices)(devices, local);
+    *devices = none;
+    return SANE_STATUS_GOOD;
+}
+}
+
+namespace {
+
+class ScannerFaults : public testing::Test {
+protected:
+    ScannerFaults() {
+        UseSimulatedScanners();
+        Prepare({});
+    }
+    ~ScannerFaults() override { Prepare({}); }
+
+    void Prepare(const TFaults& faults) {
+        const std::lock_guard lock(FaultsLock);
+        WantedFaults = faults;
+        PagesStarted = TimesOpened = 0;
+    }
+
+    void UseFeeder(TPXAcquireApi api) {
+        SetUpScanner(List.TwainParams());
+        List.SetAcquireSource(api, 0);
+        List.AcquireParams().SetVisibleDialog(false);
+        List.AcquireParams().SetFeederEnabled(true);
+    }
+
+    static TScanDialog* Dialog() {
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (auto* dialog = dynamic_cast<TScanDialog*>(window))
+                return dialog;
+        return nullptr;
+    }
+
+    static void Scan(bool fromFeeder) {
+        emit Dialog()->findChild<QComboBox*>("source")->activated(fromFeeder);
+        for (QPushButton* button : Dialog()->findChildren<QPushButton*>())
+            if (button->text() == "&Scan")
+                button->click();
+    }
+
+    static bool Names(const QString& fault) {
+        return std::ranges::any_of(Dialog()->findChildren<QLabel*>(),
+                                   [&](QLabel* label) { return label->text().contains(fault); });
+    }
+
+    int Pages() { return List.ParamsCount(); }
+
+    TPixolanMIO List;
+};
+
+}
+
+TEST_F(ScannerFaults, ABatchThatBreaksOffFailsAndKeepsItsPages) {
+    const struct {
+        TFaults Faults;
+        int Pages;
+        const char* Text;
+    } cases[] = {{{3, SANE_STATUS_JAMMED}, 2, "feeder error"},
+                 {{3, SANE_STATUS_IO_ERROR}, 2, "General failure"},
+                 {{1, SANE_STATUS_NO_DOCS}, 0, "no paper"}};
+    for (const TPXAcquireApi api : {pxaTwain, pxaWIA})
+        for (const auto& [faults, pages, text] : cases) {
+            SCOPED_TRACE(text);
+            UseFeeder(api);
+            const int before = Pages();
+            Prepare(faults);
+            EXPECT_FALSE(List.Acquire());
+            EXPECT_TRUE(List.Aborting());
+            EXPECT_EQ(Pages() - before, pages);
+            if (api == pxaTwain) {
+                EXPECT_TRUE(List.TwainParams().LastErrorStr.contains(text))
+                    << List.TwainParams().LastErrorStr.toStdString();
+            }
+            Prepare({});
+            EXPECT_TRUE(List.Acquire());
+            EXPECT_FALSE(List.Aborting());
+            EXPECT_EQ(Pages() - before, pages + 10);
+            EXPECT_EQ(List.TwainParams().LastError, 0);
+        }
+}
+
+TEST_F(ScannerFaults, TheDialogNamesTheFaultOfALaterPageAndStays) {
+    SetUpScanner(List.TwainParams());
+    List.TwainParams().VisibleDialog = true;
+    ASSERT_TRUE(List.TwainAcquireOpen());
+    Prepare({3});
+    Scan(true);
+    ASSERT_TRUE(WaitUntil([&] { return !Dialog() || (Pages() == 2 && !Dialog()->IsBusy()); }));
+    ASSERT_TRUE(Dialog());
+    EXPECT_TRUE(Names("jammed"));
+    Scan(false);
+    EXPECT_TRUE(WaitUntil([&] { return Pages() == 3 && !Dialog()->IsBusy(); }));
+    List.TwainAcquireClose();
+}
+
+TEST_F(ScannerFaults, ACancelInTheDialogIsNoSuccess) {
+    SetUpScanner(List.TwainParams());
+    List.TwainParams().VisibleDialog = true;
+    List.OnAfterAcquireBitmap = [&](void*, int index) {
+        if (index == 1)
+            Dialog()->Cancel();
+    };
+    QTimer::singleShot(0, [] { Scan(true); });
+    EXPECT_FALSE(List.Acquire());
+    EXPECT_TRUE(List.Aborting());
+    EXPECT_EQ(Pages(), 2);
+}
+
+TEST_F(ScannerFaults, AScannerThatIsSwitchedOnLaterIsFound) {
+    Prepare({.IsOff = true});
+    ForgetScanners();
+    TPixolanIO io;
+    EXPECT_THROW(io.SelectAcquireSource({}, 0), EPXException);
+    EXPECT_FALSE(io.Acquire(true));
+    Prepare({});
+    const hand::TInDialog<TPXAcquireForm> choose([](TPXAcquireForm& form) {
+        form.lbxSources->setCurrentRow(0);
+        form.btnOK->click();
+    });
+    EXPECT_TRUE(io.SelectAcquireSource({}, 0));
+
+    Prepare({.IsOff = true});
+    ForgetScanners();
+    TPixolanIO other;
+    EXPECT_FALSE(other.Acquire(true));
+    Prepare({});
+    other.TwainParams().VisibleDialog = false;
+    EXPECT_TRUE(other.Acquire(true));
+}
+
+TEST_F(ScannerFaults, SettingsAndScanOpenTheScannerOnce) {
+    UseFeeder(pxaWIA);
+    Prepare({});
+    List.AcquireParams().SetPixelType(pxapFullColor);
+    List.AcquireParams().SetXResolution(100);
+    List.AcquireParams().SetAcquireFrameRight(2);
+    List.AcquireParams().SetAcquireCount(2);
+    ASSERT_TRUE(List.Acquire());
+    EXPECT_EQ(Pages(), 2);
+    EXPECT_LE(TimesOpened, 1);
+    UseFeeder(pxaTwain);
+    Prepare({});
+    ASSERT_TRUE(List.Acquire());
+    EXPECT_LE(TimesOpened, 2);
+}
+
+TEST_F(ScannerFaults, ClosingTheMainWindowEndsTheScanAndTheProgram) {
+    constexpr int StillRunning = 99;
+    for (const bool previews : {false, true}) {
+        TPixolanView view;
+        SetUpScanner(view.IO().TwainParams());
+        view.IO().TwainParams().VisibleDialog = true;
+        view.show();
+        ASSERT_TRUE(view.IO().TwainAcquireOpen());
+        Prepare({.IsSlow = true});
+        QTimer::singleShot(0, [&] {
+            QTimer::singleShot(300, &view, &QWidget::close);
+            for (QPushButton* button : Dialog()->findChildren<QPushButton*>())
+                if (button->text() == (previews ? "&Preview" : "&Scan"))
+                    return button->click();
+        });
+        QTimer watch;
+        watch.callOnTimeout([] { QCoreApplication::exit(StillRunning); });
+        watch.start(10'000);
+        EXPECT_EQ(QCoreApplication::exec(), 0) << previews;
+        Prepare({});
+    }
+}
