@@ -65,13 +65,15 @@ struct TPXDirectShowSettings {
     // A film; it goes before a selected camera.
     QString FileInput;
     // ".avi" or ".asf"; other names record nothing. An older file stays until `Disconnect`, and for good when
-    // nothing was recorded.
+    // nothing was recorded. A recording that a full disk has cut short is kept too, beside an older file as
+    // "name (2).avi".
     QString FileOutput;
     // A disc's folder, or "default" for the first that is mounted. It goes before all else.
     QString DVDInputPath;
     // Keeps the newest picture for `GetSample`, unless a video codec is selected.
     bool EnableSampleGrabber = false;
     TPXMediaSubtype SampleGrabberCapturePixelFormat = MEDIASUBTYPE_RGB32;
+    // In the place of the current layer's picture: give the view one of the film's size first.
     bool RenderVideo = false;
     bool RenderAudio = false;
     TPXDSCapturemode CaptureMode = pxdscCapture;

@@ -1,3 +1,5 @@
+#include <QProcess>
+
 #include "acquisition/pxds.h"
 #include "io/pixolanio.h"
 #include "platform/video/film_files.h"
@@ -89,6 +91,51 @@ TEST_F(VideoPlayer, PlaysInTimeToTheEndWithAllItsSound) {
     EXPECT_GE(time.elapsed(), 395);
     EXPECT_GT(announced, 0);
     EXPECT_EQ(player.Position(), player.Duration());
+}
+
+TEST_F(VideoPlayer, EveryChannelReachesItsLoudspeaker) {
+    player.RenderAudio = true;
+    player.ReferenceClock = rcNone;
+    for (const auto& [layout, levels] : {std::pair("quad", ".1|.2|.3|.4"),
+                                         {"5.1", ".1|.2|.3|.4|.5|.6"},
+                                         {"7.1", ".1|.2|.3|.4|.5|.6|.7|.8"}}) {
+        SCOPED_TRACE(layout);
+        const QString film = folder.filePath("film.mkv");
+        const auto run = [](const QStringList& arguments) {
+            return QProcess::execute("ffmpeg", QStringList{"-v", "error", "-y"} + arguments);
+        };
+        ASSERT_EQ(run({"-f", "lavfi", "-i", "color=s=64x32:d=1", "-f", "lavfi", "-i",
+                       QString("aevalsrc=%1:c=%2:s=48000:d=1").arg(levels, layout), "-c:v", "mpeg4", "-c:a",
+                       "pcm_s16le", film}),
+                  0);
+        ASSERT_EQ(run({"-i", film, "-vn", "-f", "alsa", "default"}), 0);
+        const QByteArray expected = FileBytes(played).left(4800);
+        player.FileInput = film;
+        player.Connect();
+        ASSERT_EQ(player.Run(), pxdsSuccess);
+        ASSERT_TRUE(WaitUntil([&] { return player.EndOfStream(); }));
+        player.Disconnect();
+        ASSERT_EQ(expected.size(), 4800);
+        EXPECT_TRUE(FileBytes(played).left(4800) == expected);
+    }
+}
+
+TEST_F(VideoPlayer, ALoudspeakerThatWasInUseIsTriedAgain) {
+    const QByteArray settings = FileBytes(folder.filePath("sound.conf"));
+    WriteFileBytes(folder.filePath("sound.conf"), "pcm.default { type hw card 77 }");
+    player.RenderAudio = true;
+    OpenFilm("h264.mp4");
+    player.Run();
+    ASSERT_TRUE(WaitUntil([&] { return Grabbed() >= 5; }));
+    player.Pause();
+    EXPECT_TRUE(FileBytes(played).isEmpty());
+    WriteFileBytes(folder.filePath("sound.conf"), settings);
+    // The system looks at the file's time in seconds.
+    QFile file(folder.filePath("sound.conf"));
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.setFileTime(QDateTime::currentDateTime().addSecs(60),
+                                                                    QFileDevice::FileModificationTime));
+    player.Run();
+    EXPECT_TRUE(WaitUntil([&] { return !FileBytes(played).isEmpty(); }));
 }
 
 TEST_F(VideoPlayer, ASilentLoudspeakerGetsNoSoundBeforeItsTime) {
@@ -208,6 +255,9 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
     EXPECT_TRUE(WaitUntil([&] { return event == EC_ERRORABORT; }));
     EXPECT_FALSE(player.Disconnect());
     EXPECT_TRUE(FileBytes(player.FileOutput) == older);
+    const std::unique_ptr<TFilmFrames> kept = TFilmFrames::Open(folder.filePath("take (2).AVI"));
+    ASSERT_TRUE(kept);
+    EXPECT_GE(kept->Count(), 2);
 }
 
 TEST_F(VideoPlayer, WhatIsHeardBeforeTheCameraWakesUpIsNotRecorded) {

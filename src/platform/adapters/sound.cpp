@@ -1,5 +1,8 @@
 #include "platform/engines/sound_engine.h"
 
+#include <cstring>
+#include <span>
+
 #include <alsa/asoundlib.h>
 
 namespace pixolan {
@@ -8,13 +11,35 @@ namespace {
 
 constexpr unsigned BufferMicroseconds = 400'000;
 
+// The system has the back loudspeakers before the centre and the bass. Of the channels of one moment: where
+// ours stand that go to its first, second, ...
+std::span<const uint8_t> SystemsOrder(int channels) {
+    static constexpr uint8_t Orders[] = {0, 1, 4, 5, 2, 3, 6, 7};
+    static constexpr uint8_t OrderOfFive[] = {0, 1, 3, 4, 2}; // without a bass
+    if (channels == 5)
+        return OrderOfFive;
+    return std::span(Orders).first(channels == 6 || channels == 8 ? size_t(channels) : 0);
+}
+
 class TAlsaDevice final : public ISoundDevice {
 public:
     TAlsaDevice(snd_pcm_t* device, TSoundFormat format) : fDevice(device), fFormat(format) {}
     ~TAlsaDevice() override { snd_pcm_close(fDevice); }
 
     int64_t Play(const char* bytes, int64_t count) override {
-        return Outcome(snd_pcm_writei(fDevice, bytes, snd_pcm_uframes_t(count / fFormat.BlockSize())));
+        const std::span<const uint8_t> order = SystemsOrder(fFormat.Channels);
+        const int64_t blocks = count / fFormat.BlockSize();
+        if (!order.empty()) {
+            fReordered.resize(size_t(blocks * fFormat.BlockSize()));
+            char* target = fReordered.data();
+            for (int64_t block = 0; block < blocks; ++block, bytes += fFormat.BlockSize())
+                for (const uint8_t channel : order) {
+                    std::memcpy(target, bytes + channel * 2, 2);
+                    target += 2;
+                }
+            bytes = fReordered.data();
+        }
+        return Outcome(snd_pcm_writei(fDevice, bytes, snd_pcm_uframes_t(blocks)));
     }
     int64_t Record(char* bytes, int64_t count) override {
         return Outcome(snd_pcm_readi(fDevice, bytes, snd_pcm_uframes_t(count / fFormat.BlockSize())));
@@ -34,6 +59,7 @@ private:
 
     snd_pcm_t* fDevice;
     TSoundFormat fFormat;
+    std::vector<char> fReordered;
 };
 
 // By itself a device begins only when its buffer is full.

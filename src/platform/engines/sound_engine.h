@@ -19,7 +19,8 @@ class ISoundDevice {
 public:
     virtual ~ISoundDevice() = default;
 
-    // Both answer the bytes that went or came; -1 when the device has failed.
+    // Both answer the bytes that went or came; -1 when the device has failed. Channels stand in the order of
+    // platform/video/media.h.
     virtual int64_t Play(const char* bytes, int64_t count) = 0;
     virtual int64_t Record(char* bytes, int64_t count) = 0;
     // How long it takes until what it has been given is heard.

@@ -86,7 +86,8 @@ using TVideoPicture = std::shared_ptr<const IVideoPicture>;
 // Top row first, without gaps. Empty when it fails.
 QByteArray PictureToBytes(const IVideoPicture& picture, TPixelLayout layout);
 
-// Sound is always 16 bits with sign, the channels of one moment side by side.
+// Sound is always 16 bits with sign, the channels of one moment side by side: front left and right, centre,
+// bass, back left and right, side left and right. Four channels are the front and the back ones.
 struct TSoundFormat {
     int Rate = 0;
     int Channels = 0;
@@ -163,8 +164,10 @@ public:
     virtual TMediaTime Duration() { return 0; }
     // The next picture that is read is the one nearest to `time`.
     virtual bool Seek(TMediaTime /*time*/) { return false; }
-    // Ends a wait for the network, and makes all later ones fail.
+    // Ends a wait for the network, and makes all later ones fail until `ReadOn`.
     virtual void Interrupt() {}
+    // The next read goes on where the interrupted one began to wait.
+    virtual void ReadOn() {}
 
     // -1 when there is none.
     int FirstStream(TStreamKind kind) const {

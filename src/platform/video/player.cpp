@@ -38,6 +38,7 @@ TStartResult TPlayer::Run() {
     if (!IsLive() && !fShown)
         Cue();
     fEndReported = false;
+    fLoudspeakerFailed = false;
     fRunning = true;
     StartThread();
     return TStartResult::Started;
@@ -215,7 +216,7 @@ bool TPlayer::Play() {
     const bool soundLasts = fSounds.size() >= cMostWaitingSamples ||
                             (!fSounds.empty() && fSounds.back().Time > position + 10 * cMediaSecond);
     const bool needsPicture = fPictures.empty() && (fShown ? !soundLasts : fSounds.empty());
-    const bool needsSound = fSetup.PlaySound && fSounds.empty() && fPictures.size() < MostWaitingPictures &&
+    const bool needsSound = PlaysSound() && fSounds.empty() && fPictures.size() < MostWaitingPictures &&
                             fSetup.Source->FirstStream(TStreamKind::Sound) >= 0;
     if (!fEnd && (needsPicture || needsSound)) {
         ReadSample();
@@ -311,6 +312,7 @@ void TPlayer::Restart() {
     fEndTime = 0;
     fEndReported = false;
     fLoudspeaker.reset();
+    fLoudspeakerFailed = false;
     if (fSetup.Recorder)
         fSetup.Recorder->Cut();
 }
@@ -332,12 +334,12 @@ void TPlayer::Record(const TMediaSample& sample) {
 
 // Leaves in the sample what the loudspeaker has no room for. Without one the film goes on in silence.
 void TPlayer::Hear(TMediaSample& sample) {
-    if (fSetup.PlaySound && fRate == 1 && (!fLoudspeaker || fLoudspeakerFormat != sample.Sound)) {
+    if (PlaysSound() && fRate == 1 && (!fLoudspeaker || fLoudspeakerFormat != sample.Sound)) {
         fLoudspeaker.reset();
         if (ISoundEngine* engine = SoundEngineOpt())
             fLoudspeaker = engine->OpenLoudspeaker(sample.Sound).Device;
         fLoudspeakerFormat = sample.Sound;
-        fSetup.PlaySound = fLoudspeaker != nullptr;
+        fLoudspeakerFailed = fLoudspeaker == nullptr;
     }
     const int64_t taken =
         fLoudspeaker && fRate == 1 ? fLoudspeaker->Play(sample.Bytes.constData(), sample.Bytes.size()) : -1;

@@ -88,6 +88,7 @@ private:
     void Restart();
     void Show(const TMediaSample& sample);
     void Record(const TMediaSample& sample);
+    bool PlaysSound() const { return fSetup.PlaySound && !fLoudspeakerFailed; }
     void Hear(TMediaSample& sample);
     TMediaTime SoundLead();
     bool FeedSound(TMediaTime position);
@@ -108,6 +109,7 @@ private:
     bool fEndReported = false;
     bool fRecorderFailed = false;
     std::unique_ptr<ISoundDevice> fLoudspeaker;
+    bool fLoudspeakerFailed = false; // until the next run or jump
     TSoundFormat fLoudspeakerFormat;
 
     mutable std::mutex fLock;

@@ -1,11 +1,58 @@
 #include "platform/video/recorder.h"
 
+#include <cerrno>
 #include <cmath>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QFileInfo>
+
+#include "platform/files/native_names.h"
 
 namespace pixolan {
 
 // A longer gap is a jump of the source's clock.
 static constexpr double LongestGapSeconds = 30;
+
+// Writes into the file, and sets some room on the disk aside: when the rest is full, a film can still get its
+// last picture, its end and its index.
+class TRecorder::TOutput final : public TStream {
+public:
+    TOutput(TFileStream& file, int64_t reserve) : fFile(file) {
+        try {
+            fReserve.emplace(QFileInfo(file.FileName()).path(), UnfinishedFilePrefix);
+            fReserve->Unlink();
+            if (posix_fallocate(fReserve->Handle(), 0, reserve) != 0)
+                fReserve.reset();
+        } catch (const EFileError&) {
+        }
+    }
+
+    bool IsFull() const { return fIsFull; }
+
+    int64_t Read(void* buffer, int64_t count) override { return fFile.Read(buffer, count); }
+    int64_t Write(const void* buffer, int64_t count) override {
+        const int64_t done = fFile.Write(buffer, count);
+        if (done == count || !fReserve)
+            return done;
+        fIsFull = true;
+        fReserve.reset();
+        return done + fFile.Write(static_cast<const char*>(buffer) + done, count - done);
+    }
+    int64_t Position() const override { return fFile.Position(); }
+    void SetPosition(int64_t position) override { fFile.SetPosition(position); }
+    int64_t Size() const override { return fFile.Size(); }
+
+private:
+    TFileStream& fFile;
+    std::optional<TTemporaryFile> fReserve;
+    bool fIsFull = false;
+};
+
+TRecorder::TRecorder(const QString& fileName, const TRecordingSetup& setup)
+    : fFileName(fileName), fSetup(setup) {}
+TRecorder::~TRecorder() = default;
 
 bool TRecorder::Begin() {
     try {
@@ -13,7 +60,9 @@ bool TRecorder::Begin() {
     } catch (const EFileError&) {
         return false;
     }
-    fWriter = Engine<IVideoEngine>().CreateFilm(fFile->Stream(), fSetup);
+    const int64_t reserve = (1 << 20) + int64_t(fSetup.Size.Width) * fSetup.Size.Height * 4 * 2;
+    fOutput = std::make_unique<TOutput>(fFile->Stream(), reserve);
+    fWriter = Engine<IVideoEngine>().CreateFilm(*fOutput, fSetup);
     return fWriter != nullptr;
 }
 
@@ -51,16 +100,43 @@ bool TRecorder::Add(const TMediaSample& sample) {
     } else {
         fFailed = !((fWriter || Begin()) && fWriter->WriteSound(sample.Bytes));
     }
-    if (fFailed) {
-        fWriter.reset();
-        fFile.reset();
-    }
+    fHoldsSamples |= fWriter && !fFailed;
+    fFailed |= fOutput && fOutput->IsFull();
+    if (fFailed)
+        KeepUnfinished();
     return !fFailed;
+}
+
+// What a camera saw can't be had again, and a film can be read even without its end and its index. An older
+// recording is whole, and keeps its name.
+void TRecorder::KeepUnfinished() {
+    if (fWriter)
+        fWriter->Finish();
+    fWriter.reset();
+    fOutput.reset();
+    const std::unique_ptr<TFileReplacement> file = std::move(fFile);
+    if (!file || !fHoldsSamples)
+        return;
+    const QByteArray unfinished = NativeName(file->Stream().FileName());
+    const QFileInfo wanted(fFileName);
+    const QString start = wanted.path() + '/' + wanted.completeBaseName();
+    const auto takesName = [&](const QString& name) {
+        const QByteArray target = NativeName(name);
+        return renameat2(AT_FDCWD, unfinished.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) ==
+                   0 ||
+               (errno == EINVAL && link(unfinished.constData(), target.constData()) == 0);
+    };
+    bool isKept = takesName(fFileName);
+    for (int number = 2; !isKept && errno == EEXIST; ++number)
+        isKept = takesName(QStringLiteral("%1 (%2).%3").arg(start).arg(number).arg(wanted.suffix()));
 }
 
 bool TRecorder::Finish() {
     const bool complete = fWriter && fWriter->Finish();
+    if (!complete)
+        KeepUnfinished();
     fWriter.reset();
+    fOutput.reset();
     const std::unique_ptr<TFileReplacement> file = std::move(fFile);
     try {
         if (complete)

@@ -11,26 +11,32 @@ namespace pixolan {
 class TRecorder {
 public:
     // Nothing is written before the first sample, and the first picture decides the size.
-    TRecorder(const QString& fileName, const TRecordingSetup& setup) : fFileName(fileName), fSetup(setup) {}
+    TRecorder(const QString& fileName, const TRecordingSetup& setup);
+    ~TRecorder();
 
     // Counts until the first sample.
     TRecordingSetup& Setup() { return fSetup; }
-    // False when the file can't be written: the recording is lost then.
+    // False when the file can't be written. That ends the recording; what it has so far is kept.
     bool Add(const TMediaSample& sample);
     // After a pause or a jump: the next picture follows the last, whatever its time.
     void Cut() { fTimeOfFrameZero.reset(); }
     bool AwaitsPicture() const { return fSetup.Size.Width > 0 && !fTimeOfFrameZero; }
-    // Puts the recording in the file's place, unless it has failed or lacks its pictures.
+    // Puts the recording in the file's place, unless it lacks its pictures. False when it is not whole.
     bool Finish();
 
 private:
+    class TOutput;
+
     bool Begin();
     bool AddPicture(const TMediaSample& sample);
+    void KeepUnfinished();
 
     QString fFileName;
     TRecordingSetup fSetup;
     std::unique_ptr<TFileReplacement> fFile;
+    std::unique_ptr<TOutput> fOutput;
     std::unique_ptr<IFilmWriter> fWriter;
+    bool fHoldsSamples = false;
     bool fFailed = false;
     QByteArray fEarlySound; // that came before the first picture
     int64_t fNextFrame = 0;

@@ -66,6 +66,9 @@ private:
     TOwned<AVFrame> fAside;
 };
 
+// Where the loudspeakers of our sound stand.
+void SetSoundLayout(AVChannelLayout& layout, int channels);
+
 AVPixelFormat FormatOfLayout(TPixelLayout layout);
 // Null when the memory is missing.
 TOwned<AVFrame> NewFrame(AVPixelFormat format, TSize size);

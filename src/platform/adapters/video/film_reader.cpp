@@ -45,6 +45,7 @@ public:
     TMediaTime Duration() override;
     bool Seek(TMediaTime time) override;
     void Interrupt() override { fInterrupted = true; }
+    void ReadOn() override;
     TMediaTime Origin() const override { return fOrigin; }
 
 private:
@@ -60,6 +61,7 @@ private:
     TOwned<AVPacket> NextPacket();
     bool HasDoubtfulTime(const AVPacket& packet);
     bool Fill();
+    void ForgetFailure();
     void Forget(bool atBeginning);
     bool Rewind();
     bool Jump(TMediaTime time);
@@ -233,14 +235,18 @@ bool TFilmReader::Fill() {
     fAtBeginning = false;
     const size_t old = fSamples.size();
     const TOwned<AVPacket> packet = NextPacket();
+    if (!packet && fInterrupted) {
+        // The decoders are not told of an end: there may be more to come.
+        fEnd = TReadResult::Error;
+        return true;
+    }
     for (TTrack& track : fTracks)
         if (!packet || packet->stream_index == track.ContainerIndex())
             track.Take(packet.get(), fSamples);
     for (size_t i = old; i < fSamples.size(); ++i)
         fSamples[i].Time -= fOrigin;
     if (!packet) {
-        const bool broken =
-            !fContainer || fInterrupted || (fBytes->error < 0 && fBytes->error != AVERROR_EOF);
+        const bool broken = !fContainer || (fBytes->error < 0 && fBytes->error != AVERROR_EOF);
         fEnd = broken ? TReadResult::Error : TReadResult::End;
     }
     return true;
@@ -265,11 +271,24 @@ TReadResult TFilmReader::Read(TMediaSample& sample) {
     }
 }
 
+// The connection keeps the error of a jump that it couldn't make, though it reads on. One that is really
+// broken fails again.
+void TFilmReader::ForgetFailure() {
+    fBytes->error = 0;
+    fBytes->eof_reached = 0;
+    fEnd.reset();
+}
+
+void TFilmReader::ReadOn() {
+    if (fInterrupted.exchange(false) && fEnd == TReadResult::Error)
+        ForgetFailure();
+}
+
 void TFilmReader::Forget(bool atBeginning) {
     fReadAhead.clear();
     fSamples.clear();
     fLastPicture.reset();
-    fEnd.reset();
+    ForgetFailure();
     fAtBeginning = atBeginning;
     fLanding = TLanding::Sure;
     for (TTrack& track : fTracks)

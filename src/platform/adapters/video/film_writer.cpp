@@ -155,11 +155,11 @@ bool TFilmWriter::AddSound() {
     encoder.sample_fmt = codec->sample_fmts[0];
     encoder.sample_rate = plain || given.Rate == 48000 ? given.Rate : 44100;
     encoder.time_base = {1, encoder.sample_rate};
-    av_channel_layout_default(&encoder.ch_layout, plain ? given.Channels : std::min(given.Channels, 2));
+    SetSoundLayout(encoder.ch_layout, plain ? given.Channels : std::min(given.Channels, 2));
     if (!plain)
         encoder.bit_rate = 96'000 * encoder.ch_layout.nb_channels;
     AVChannelLayout channels;
-    av_channel_layout_default(&channels, given.Channels);
+    SetSoundLayout(channels, given.Channels);
     SwrContext* resampler = nullptr;
     swr_alloc_set_opts2(&resampler, &encoder.ch_layout, encoder.sample_fmt, encoder.sample_rate, &channels,
                         AV_SAMPLE_FMT_S16, given.Rate, 0, nullptr);

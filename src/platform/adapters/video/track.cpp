@@ -90,16 +90,24 @@ void TTrack::AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples) 
     samples.push_back(std::move(sample));
 }
 
+// Left alone, the library takes four channels for left, right, centre and one at the back.
+void SetSoundLayout(AVChannelLayout& layout, int channels) {
+    if (channels == 4)
+        av_channel_layout_from_mask(&layout, AV_CH_LAYOUT_QUAD);
+    else
+        av_channel_layout_default(&layout, channels);
+}
+
 // In the format that the stream began with, also when it changes on the way.
 QByteArray TTrack::SoundOf(const AVFrame& frame) {
     const TOwned<AVFrame> source(av_frame_clone(&frame));
     if (source->ch_layout.order == AV_CHANNEL_ORDER_UNSPEC)
-        av_channel_layout_default(&source->ch_layout, frame.ch_layout.nb_channels);
+        SetSoundLayout(source->ch_layout, frame.ch_layout.nb_channels);
     for (int attempt = 0; attempt < 2; ++attempt) {
         const TOwned<AVFrame> plain(av_frame_alloc());
         plain->format = AV_SAMPLE_FMT_S16;
         plain->sample_rate = fFormat.Sound.Rate;
-        av_channel_layout_default(&plain->ch_layout, fFormat.Sound.Channels);
+        SetSoundLayout(plain->ch_layout, fFormat.Sound.Channels);
         if (!fResampler)
             fResampler.reset(swr_alloc());
         if (swr_convert_frame(fResampler.get(), plain.get(), source.get()) == 0)
