@@ -91,6 +91,24 @@ TEST_F(Disc, ButtonsLightUpAndLeadToTheirTitles) {
     EXPECT_EQ(player.DVDGetProperty("TITLE"), "2");
 }
 
+TEST_F(Disc, OfABlockOfAnglesTheChosenOneIsPlayed) {
+    // Chapters 2 and 3 become two views of one scene, and the title's first command chooses the second.
+    Insert(ChangedCopy("VTS_01_0.IFO", [](QByteArray& bytes) {
+        bytes[0x1130] = 0x5A;
+        bytes[0x1148] = char(0xDA);
+        bytes.replace(0x1104, 4, QByteArray("\0\1\0\0", 4));
+        bytes.replace(0x110C, 8, QByteArray("\x51\0\0\0\0\x82\0\0", 8));
+    }));
+    player.DVDPlayAt(1, 1);
+    player.SetPosition(12 * 400'000);
+    EXPECT_EQ(Grabbed(), 12) << "a jump to a chapter runs no commands";
+    player.DVDShowMenu(pxdmROOT);
+    player.DVDActivateButton();
+    EXPECT_EQ(Grabbed(), 0);
+    player.SetPosition(12 * 400'000);
+    EXPECT_EQ(Grabbed(), 22);
+}
+
 TEST_F(Disc, EncryptedOnesAreRefusedAndDamagedOnesEnd) {
     Insert(ChangedCopy("VTS_01_1.VOB",
                        [](QByteArray& bytes) { bytes[2048 + 0x14] = char(bytes[2048 + 0x14] | 0x10); }));

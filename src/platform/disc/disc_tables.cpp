@@ -63,14 +63,14 @@ uint32_t ColorOf(uint64_t yCrCb) {
 }
 
 void ReadCells(TBytes table, int claimed, TProgramChain& chain) {
-    TMediaTime start = 0;
+    int angle = 0;
     for (int i = 0, count = CountIn(table, claimed, 255, 0, 24); i < count; ++i) {
         const TBytes cell = table.subspan(size_t(i) * 24);
-        const bool isOtherAngle = (cell[0] >> 4 & 3) == 1 && cell[0] >> 6 > 1;
-        chain.Cells.push_back({uint32_t(DiscNumber(cell, 8, 4)), uint32_t(DiscNumber(cell, 20, 4)), start,
-                               isOtherAngle ? 0 : TimeAt(cell, 4), cell[2], cell[3], isOtherAngle,
-                               (cell[0] & 4) != 0, (cell[0] & 2) != 0});
-        start += chain.Cells.back().Length;
+        const bool isInAngleBlock = (cell[0] >> 4 & 3) == 1, isFirstOfBlock = cell[0] >> 6 == 1;
+        angle = !isInAngleBlock ? 0 : isFirstOfBlock ? 1 : angle + 1;
+        chain.Cells.push_back({uint32_t(DiscNumber(cell, 8, 4)), uint32_t(DiscNumber(cell, 20, 4)),
+                               TimeAt(cell, 4), cell[2], cell[3], angle, (cell[0] & 4) != 0,
+                               (cell[0] & 2) != 0});
     }
 }
 

@@ -24,11 +24,10 @@ TMediaTime TimeOfCode(int64_t seconds, int frames, TMediaTime frameTime);
 struct TDiscCell {
     uint32_t FirstSector;
     uint32_t LastSector;
-    TMediaTime Start; // within its chain
     TMediaTime Length;
-    int StillSeconds;  // 255: until the user acts
-    int Command;       // from 1; 0: none
-    bool IsOtherAngle; // than the first
+    int StillSeconds; // 255: until the user acts
+    int Command;      // from 1; 0: none
+    int Angle;        // from 1, of a block of cells that show the same; 0: it is in no block
     bool IsInterleaved;
     bool RestartsClock;
 };

@@ -45,10 +45,8 @@ void TDiscNavigator::OpenPiece() {
         return;
     auto stream = std::make_unique<TCellStream>(
         fTables.FilmFiles(fPlace.Set, fPlace.Domain != TDomain::Titles), SubpictureStream(), fNotes);
-    for (int i = fPlace.Cell; i < int(cells.size()); ++i) {
+    for (int i = fPlace.Cell; i < int(cells.size()); i = CellOfAngle(BehindBlock(i))) {
         const TDiscCell& cell = cells[size_t(i)];
-        if (cell.IsOtherAngle)
-            continue;
         if (i > fPlace.Cell && cell.RestartsClock)
             break;
         stream->AddCell(i, cell);
@@ -56,7 +54,7 @@ void TDiscNavigator::OpenPiece() {
         if (cell.StillSeconds || cell.Command)
             break;
     }
-    fPieceStart = cells[size_t(fPlace.Cell)].Start;
+    fPieceStart = StartOf(fPlace.Cell);
     fFilm = Engine<IVideoEngine>().OpenFilm(std::move(stream), TContainers::ProgramStream);
     if (!fFilm)
         return;
@@ -120,9 +118,11 @@ bool TDiscNavigator::Seek(TMediaTime time) {
     if (cells.empty())
         return false;
     fPlace.Time = time = std::max<TMediaTime>(std::min(time, Chain().Length - Chain().FrameTime), 0);
-    for (size_t i = 0; i < cells.size(); ++i)
-        if (!cells[i].IsOtherAngle && cells[i].Start <= time)
-            fPlace.Cell = int(i);
+    TMediaTime start = 0;
+    for (int i = 0; i < int(cells.size()) && start <= time; i = BehindBlock(i)) {
+        fPlace.Cell = CellOfAngle(i);
+        start += cells[size_t(fPlace.Cell)].Length;
+    }
     OpenPiece();
     return true;
 }
@@ -132,7 +132,8 @@ TMediaTime TDiscNavigator::StillTime() {
     if (size_t(fLastCell) >= cells.size() || !fFilm)
         return 0;
     const int own = cells[size_t(fLastCell)].StillSeconds;
-    const int seconds = own == 0 && fLastCell + 1 == int(cells.size()) ? Chain().StillSeconds : own;
+    const bool isLast = BehindBlock(fLastCell) == int(cells.size());
+    const int seconds = own == 0 && isLast ? Chain().StillSeconds : own;
     return seconds == StillForEver ? cForEver : seconds * cMediaSecond;
 }
 

@@ -67,6 +67,12 @@ private:
 
     const std::vector<TProgramChain>& Chains();
     const TProgramChain& Chain();
+    // Of a block of angles, only the cell of the chosen one is played.
+    int FirstOfBlock(int cell);
+    int BehindBlock(int cell);
+    int CellOfAngle(int cell);
+    // Of a cell, within its chain.
+    TMediaTime StartOf(int cell);
     int CurrentProgram();
     int CurrentChapter();
     int FindMenu(int set, int kind);

@@ -21,6 +21,33 @@ const TProgramChain& TDiscNavigator::Chain() {
     return exists ? Chains()[size_t(fPlace.Chain - 1)] : none;
 }
 
+int TDiscNavigator::FirstOfBlock(int cell) {
+    const std::vector<TDiscCell>& cells = Chain().Cells;
+    return size_t(cell) < cells.size() ? std::max(cell - std::max(cells[size_t(cell)].Angle - 1, 0), 0)
+                                       : cell;
+}
+
+int TDiscNavigator::BehindBlock(int cell) {
+    const std::vector<TDiscCell>& cells = Chain().Cells;
+    do
+        ++cell;
+    while (size_t(cell) < cells.size() && cells[size_t(cell)].Angle > 1);
+    return cell;
+}
+
+// The first, where there are not so many.
+int TDiscNavigator::CellOfAngle(int cell) {
+    const int first = FirstOfBlock(cell), chosen = first + fMachine.System[TDiscMachine::Angle] - 1;
+    return chosen > first && chosen < BehindBlock(first) ? chosen : first;
+}
+
+TMediaTime TDiscNavigator::StartOf(int cell) {
+    TMediaTime start = 0;
+    for (int i = 0; i < FirstOfBlock(cell); i = BehindBlock(i))
+        start += Chain().Cells[size_t(CellOfAngle(i))].Length;
+    return start;
+}
+
 int TDiscNavigator::CurrentProgram() {
     return int(std::ranges::count_if(Chain().Programs, [&](int first) { return first <= fPlace.Cell; }));
 }
@@ -62,9 +89,9 @@ TDiscNavigator::TNext TDiscNavigator::Take(const TDiscJump& jump) {
     case TDiscJump::TopCell:
         return EnterCell(fPlace.Cell);
     case TDiscJump::NextCell:
-        return EnterCell(fPlace.Cell + 1);
+        return EnterCell(BehindBlock(fPlace.Cell));
     case TDiscJump::PreviousCell:
-        return EnterCell(std::max(fPlace.Cell - 1, 0));
+        return EnterCell(std::max(FirstOfBlock(fPlace.Cell) - 1, 0));
     case TDiscJump::Cell:
         return EnterCell(jump.Number - 1);
     case TDiscJump::TopProgram:
@@ -138,12 +165,10 @@ TDiscNavigator::TNext TDiscNavigator::EnterProgram(int program) {
 
 TDiscNavigator::TNext TDiscNavigator::EnterCell(int cell) {
     const std::vector<TDiscCell>& cells = Chain().Cells;
-    while (size_t(cell) < cells.size() && cells[size_t(cell)].IsOtherAngle)
-        ++cell;
     if (size_t(cell) >= cells.size())
         return TDiscJump{TDiscJump::TailOfChain};
-    fPlace.Cell = cell;
-    fPlace.Time = cells[size_t(cell)].Start;
+    fPlace.Cell = CellOfAngle(cell);
+    fPlace.Time = StartOf(cell);
     return std::nullopt;
 }
 
