@@ -54,13 +54,12 @@ public:
 private:
     bool InitDcimSources();
     void AddSourcesOf(const TPXPortableDevice& device);
-    bool Deliver(const QString& deviceID, const TPXWPDObject& object, TPXBitmap* bitmap, TIOParams* params,
-                 const TPXMultiCallBack& onGetImage);
 
     IPXAcquireOwner* fOwner;
     TPXPortableDevices fPortableDevices;
     std::vector<TPXPortableDevicesSource> fSources;
     bool fSourcesInitialized = false;
+    QString fWhyNotListed; // of a device that couldn't be opened
     QString fSelectedDeviceID;
     QString fSelectedFolderID;
 };

@@ -156,6 +156,26 @@ TEST_F(Cameras, OnlyANewPictureThatHasArrivedIsDeleted) {
     }
 }
 
+TEST(HeldCameras, SayWhoHoldsThem) {
+    UseSimulatedScanners();
+    const TAddedDevice held(
+        {.Id = MakeDeviceId({"held"}), .Name = "Held Camera", .Kind = TDeviceKind::Camera},
+        []() -> std::unique_ptr<IPortableDevice> {
+            throw EDeviceError(EDeviceError::HeldByOthers, "Close the file manager");
+        });
+    QStringList told;
+    const hand::TInDialog<QMessageBox> read([&](QMessageBox& box) { told << box.text(); });
+    TPixolanIO io;
+    ASSERT_TRUE(io.SetAcquireSource(pxaWIA, "Held Camera"));
+    EXPECT_FALSE(io.Acquire(true));
+    EXPECT_TRUE(told.size() == 1 && told[0].contains("Close the file manager"))
+        << told.join(u'/').toStdString();
+    TPXBitmap picture;
+    EXPECT_FALSE(io.DCIMParams().Acquire(picture, nullptr));
+    EXPECT_TRUE(WaitUntil([&] { return told.size() == 2; }));
+    EXPECT_TRUE(told.last().contains("Close the file manager")) << told.last().toStdString();
+}
+
 TEST_F(Cameras, AListGetsAllThatWerePicked) {
     PutFile(Card.filePath("DCIM/100/A.JPG"), "damaged");
     TPixolanMIO list;

@@ -76,9 +76,7 @@ std::shared_ptr<IPortableDevice> TPXPortableDevices::OpenDevice(const QString& d
         return device;
     } catch (const EDeviceError& error) {
         Log(QStringLiteral("PortableDev.Open Failure: %1").arg(error.Code));
-        fLastError = QStringLiteral("Unable to open device (%1)").arg(error.Code);
-        if (error.Code == EDeviceError::HeldByOthers)
-            fLastError += ": " + error.Text();
+        fLastError = OpenFailureText(error);
         return nullptr;
     }
 }

@@ -51,6 +51,7 @@ bool TPXDcimAcquire::InitDcimSources() {
     fSources.clear();
     if (!fPortableDevices.RefreshDevices())
         return false;
+    fWhyNotListed = fPortableDevices.LastError();
     for (int index = 0, count = fPortableDevices.DeviceCount(); index < count; ++index)
         AddSourcesOf(fPortableDevices.GetDevices(index));
     return fSourcesInitialized = true;
@@ -118,12 +119,10 @@ bool TPXDcimAcquire::CopyImages(const QString& folder, const TPXProgressEvent& o
     return AcquireEx(true, nullptr, nullptr, {}, folder, deleteFromSource, onProgress);
 }
 
-bool TPXDcimAcquire::Deliver(const QString& deviceID, const TPXWPDObject& object, TPXBitmap* bitmap,
-                             TIOParams* params, const TPXMultiCallBack& onGetImage) {
+static bool Deliver(TStream& file, TPXBitmap* bitmap, TIOParams* params, const TPXMultiCallBack& onGetImage) {
     TPXBitmap picture;
     TIOParams read;
-    if (TMemoryStream file; !fPortableDevices.CopyStreamFromDevice(deviceID, object.ID, file, false) ||
-                            !picture.Read(file, DetectStreamFormat(file), &read))
+    if (!picture.Read(file, DetectStreamFormat(file), &read))
         return false;
     if (bitmap)
         HandOverPage(picture, *bitmap);
@@ -145,6 +144,8 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
     if (!InitDcimSources())
         return false;
     Aborting = false;
+    if (fSelectedDeviceID.isEmpty() && fSources.empty())
+        Refresh();
     if (fSelectedDeviceID.isEmpty()) {
         fSelectedDeviceID = GetSources(0).DeviceID;
         fSelectedFolderID = GetSources(0).FolderID;
@@ -152,7 +153,7 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
     // Handlers may choose another source, or refresh the list, while the run goes on.
     const QString deviceID = fSelectedDeviceID;
     if (deviceID.isEmpty())
-        throw EPXException("No device available");
+        throw EPXException(fWhyNotListed.isEmpty() ? QString("No device available") : fWhyNotListed);
     const auto report = [&](size_t done, size_t count) {
         if (multiple)
             CallProgressEvent(this, int((done * 100 + count / 2) / count), onProgress);
@@ -163,7 +164,9 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
     const QString masks =
         AcquireFormats.isEmpty() ? GetFileFormatMasks(true, true, !folder.isEmpty()) : AcquireFormats;
     const std::shared_ptr<IPortableDevice> connection = fPortableDevices.OpenDevice(deviceID);
-    if (!connection || !fPortableDevices.FindFilesOfType(deviceID, fSelectedFolderID, masks, -1))
+    if (!connection)
+        throw EPXException("Cannot access device: " + fPortableDevices.LastError());
+    if (!fPortableDevices.FindFilesOfType(deviceID, fSelectedFolderID, masks, -1))
         throw EPXException("Cannot access device");
     std::vector<TPXWPDObject> objects;
     for (int index = 0; index < fPortableDevices.ObjectCount(); ++index)
@@ -171,12 +174,19 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
     if (objects.empty())
         PostErrorBox("No images were found on the specified device.");
 
+    // One that the device doesn't hand over spoils no other, but is not passed over in silence.
+    QString missing;
     bool hasAny = false;
     for (size_t index = 0; index < objects.size() && !Aborting && (multiple || !hasAny); ++index) {
         const TPXWPDObject& object = objects[index];
         report(index, objects.size());
-        if (bitmap || onGetImage)
-            hasAny |= Deliver(deviceID, object, bitmap, params, onGetImage);
+        if (bitmap || onGetImage) {
+            TMemoryStream file;
+            if (fPortableDevices.CopyStreamFromDevice(deviceID, object.ID, file, false))
+                hasAny |= Deliver(file, bitmap, params, onGetImage);
+            else
+                missing = object.Filename;
+        }
         if (folder.isEmpty())
             continue;
         const QString name = LocalNameForDeviceFile(object.Filename);
@@ -187,7 +197,9 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
             throw EPXException("Unable to copy to: " + target);
         hasAny = true;
     }
-    return hasAny;
+    if (!missing.isEmpty() && !Aborting && (multiple || !hasAny))
+        throw EPXException("Cannot read " + missing);
+    return hasAny && !Aborting;
 } catch (const std::exception& error) {
     PostErrorBox("Error encountered retrieving your images: " + QString::fromUtf8(error.what()));
     return false;

@@ -107,9 +107,16 @@ public:
     }
 
     TImagingItems ShowDialog(const QWidget* parent) override {
-        const std::shared_ptr<void> connection = KeepOpen();
-        if (!connection || !IsGuiThread())
+        if (!IsGuiThread())
             return {};
+        std::shared_ptr<void> connection;
+        try {
+            connection = OpenPortableDevice(fCamera->Info.Id);
+        } catch (const EDeviceError& error) {
+            // Many desktops mount a camera by themselves, and so hold it.
+            ShowDeviceFault(fCamera->Info.Name, OpenFailureText(error), parent);
+            return {};
+        }
         std::vector<std::shared_ptr<TCameraItem>> pictures;
         CollectPictures(pictures);
         QStringList names;

@@ -90,6 +90,11 @@ std::shared_ptr<IPortableDevice> OpenPortableDevice(const QString& deviceId) {
             }};
 }
 
+QString OpenFailureText(const EDeviceError& error) {
+    const QString text = QStringLiteral("Unable to open device (%1)").arg(error.Code);
+    return error.Code == EDeviceError::HeldByOthers ? text + ": " + error.Text() : text;
+}
+
 TAddedDevice::TAddedDevice(const TDeviceInfo& info, TOpener open) : fId(info.Id) {
     const std::lock_guard lock(Registry().Lock);
     Registry().Added.push_back({info, std::move(open)});

@@ -98,6 +98,9 @@ std::vector<TDeviceInfo> ListPortableDevices();
 // All who have a device open share one connection, which ends with the last of them. Raises EDeviceError.
 std::shared_ptr<IPortableDevice> OpenPortableDevice(const QString& deviceId);
 
+// Why a device can't be opened, for people.
+QString OpenFailureText(const EDeviceError& error);
+
 // Lists a device for as long as the object lives.
 class TAddedDevice {
 public:
