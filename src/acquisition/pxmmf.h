@@ -125,6 +125,9 @@ public:
 
     // From the beginning. False without a receiver, and for a device that is in use.
     bool StartCapture(bool enableVideoFormatRGB32 = false);
+    // A source that breaks off, such as a camera that is unplugged, sends a last pxmfnENDOFSTREAM, whose
+    // sample has MF_SOURCE_READERF_ERROR, and `Capturing` is False then.
+
     // Whether it was capturing. No sample arrives afterwards.
     bool PauseCapture();
     void ResumeCapture();
@@ -173,6 +176,9 @@ private:
     bool SetCurrentType(int streamIndex, const TCameraFormat& native, uint32_t subType);
     bool SetWantedType(int streamIndex, const TPXMediaType& wanted);
 
+    // For whatever touches the source. Nobody waits for the network here: a read that does is broken off, and
+    // made again.
+    std::unique_lock<std::mutex> TakeSource();
     bool BeginReading();
     void Work();
     std::optional<TPXMFReceivedSample> ReadSample();
@@ -202,9 +208,11 @@ private:
     bool fCapturing = false;
     bool fReading = false; // until the end or an error
     bool fQuit = false;
+    std::optional<TMediaTime> fSeekTarget; // where the thread goes before it reads on
+    bool fInterrupted = false;             // the read that the thread is making
 
     // Held while the source is read. What follows it is changed under both locks.
-    std::mutex fSourceLock;
+    std::mutex fSourceLock; // taken by `TakeSource`
     std::unique_ptr<IMediaSource> fSource;
     TCamera* fCamera = nullptr; // the source, when it is one
     std::vector<TReaderStream> fStreams;

@@ -1,5 +1,6 @@
 #include "acquisition/pxmmf.h"
 #include "io/pixolanio.h"
+#include "support/test_server.h"
 #include "video_bench.h"
 
 using namespace pixolan;
@@ -105,6 +106,69 @@ TEST_F(SourceReader, CapturesACameraAndLetsGoOfIt) {
     EXPECT_EQ(picture.Width(), 128);
     reader.StopCapture();
     EXPECT_FALSE(cameras.HasBuffers);
+}
+
+TEST_F(SourceReader, ASourceThatBreaksOffSaysSo) {
+    class TLast final : public IPXMediaFoundationReaderNotifyReceiver {
+    public:
+        void ReceiveNotify(TPXMediaFoundationSourceReader&, TPXMediaFountationNotifyType type,
+                           const TPXMFReceivedSample& sample) override {
+            Frames += type == pxmfnFRAME;
+            if (type == pxmfnENDOFSTREAM)
+                Flags = sample.StreamFlags;
+        }
+        std::atomic<int> Frames = 0;
+        std::atomic<uint32_t> Flags = 0;
+    };
+    const auto last = std::make_shared<TLast>();
+    TPXMediaFoundationSourceReader reader;
+    reader.PushNotifyReceiver(last);
+    ASSERT_TRUE(reader.SetVideoInput(0) && reader.StartCapture());
+    ASSERT_TRUE(WaitUntil([&] { return last->Frames > 2; }));
+    cameras.Unplugged = true;
+    ASSERT_TRUE(WaitUntil([&] { return last->Flags != 0; }));
+    EXPECT_EQ(last->Flags, MF_SOURCE_READERF_ERROR);
+    EXPECT_FALSE(reader.Capturing());
+}
+
+TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
+    const auto reply = [](const QByteArray& film, qsizetype length) {
+        return "HTTP/1.0 200 OK\r\nContent-Length: " + QByteArray::number(film.size()) + "\r\n\r\n" +
+               film.left(length);
+    };
+    const QByteArray film = FileBytes(Film("crowded.mpg")), part = FileBytes(Film("h264.mkv"));
+    TServer server{{"/whole.mpg", reply(film, film.size())}, {"/part.mkv", reply(part, part.size() * 2 / 3)}};
+    TPXMediaFoundationSourceReader& reader = view.IO().MediaFoundationSourceReader();
+    std::vector<int> numbers;
+    bool ended = false;
+    view.OnMediaFoundationNotify = [&](TPixolanView&, auto& sender, TPXMediaFountationNotifyType type) {
+        ended |= type == pxmfnENDOFSTREAM;
+        if (const int number = type == pxmfnFRAME ? Decoded(sender.GetNextSample()) : -1; number >= 0)
+            numbers.push_back(number);
+    };
+    const auto open = [&](const QString& path) {
+        numbers.clear();
+        ended = false;
+        return reader.SetURLInput(server.Url(path)) && reader.SelectMediaType("Video", 0) &&
+               reader.StartCapture();
+    };
+    ASSERT_TRUE(open("/whole.mpg"));
+    ASSERT_TRUE(WaitUntil([&] { return numbers.size() > 2; }));
+    // The server can't begin in the middle: the film goes on, and its end is still its end.
+    reader.SetPosition(90 * 400'000);
+    ASSERT_TRUE(WaitUntil([&] { return ended; }));
+    EXPECT_EQ(numbers.back(), 99);
+    EXPECT_TRUE(reader.Capturing());
+
+    server.FallsSilent = true;
+    ASSERT_TRUE(open("/part.mkv"));
+    ASSERT_TRUE(WaitUntil([&] { return numbers.size() > 2; }));
+    QThread::msleep(2000);
+    QElapsedTimer time;
+    time.start();
+    reader.SetPosition(0);
+    reader.SetSelectedStreams("Video", true);
+    EXPECT_LT(time.elapsed(), 1000);
 }
 
 TEST(MediaTypes, GoThroughTheirDescription) {

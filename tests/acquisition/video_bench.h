@@ -23,7 +23,7 @@ public:
     TFakeCameras() { SetDeviceCalls(this); }
     ~TFakeCameras() override { SetDeviceCalls(nullptr); }
 
-    std::atomic<bool> InUseElsewhere = false, HasBuffers = false, Asleep = false;
+    std::atomic<bool> InUseElsewhere = false, HasBuffers = false, Asleep = false, Unplugged = false;
     std::atomic<int> Waits = 0;
     int LastOpened = -1, Input = 0;
     v4l2_pix_format Format{64, 32, V4L2_PIX_FMT_YUYV};
@@ -97,6 +97,8 @@ public:
         case VIDIOC_QUERYBUF:
             return as(v4l2_buffer()).length = uint32_t(fPixels.size()), 0;
         case VIDIOC_DQBUF:
+            if (Unplugged)
+                return ENODEV;
             return Asleep || ++fAsked % 2 ? EAGAIN : (as(v4l2_buffer()).bytesused = Draw(fAsked / 2), 0);
         case VIDIOC_QBUF:
         case VIDIOC_STREAMON:

@@ -1,6 +1,7 @@
 // A web server on this machine.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -31,10 +32,14 @@ public:
         fThread = std::thread([this] { Serve(); });
     }
     ~TServer() {
+        FallsSilent = false;
         shutdown(fSocket, SHUT_RDWR);
         fThread.join();
         close(fSocket);
     }
+    // The connection stays open after the reply, whatever length that has announced.
+    std::atomic<bool> FallsSilent = false;
+
     QString Url(const QString& path) const { return QStringLiteral("http://127.0.0.1:%1").arg(fPort) + path; }
     QByteArray LastRequest() {
         std::lock_guard lock(fMutex);
@@ -47,10 +52,14 @@ private:
             char request[4096];
             const ssize_t length = recv(client, request, sizeof request, 0);
             const QByteArray path = QByteArray(request, qMax<ssize_t>(length, 0)).split(' ').value(1);
-            std::lock_guard lock(fMutex);
-            fLastRequest = QByteArray(request, qMax<ssize_t>(length, 0));
-            const QByteArray reply = fReplies[path];
-            send(client, reply.constData(), size_t(reply.size()), MSG_NOSIGNAL);
+            {
+                std::lock_guard lock(fMutex);
+                fLastRequest = QByteArray(request, qMax<ssize_t>(length, 0));
+                const QByteArray reply = fReplies[path];
+                send(client, reply.constData(), size_t(reply.size()), MSG_NOSIGNAL);
+            }
+            while (FallsSilent)
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
     }
 

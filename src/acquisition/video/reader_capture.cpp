@@ -65,7 +65,7 @@ bool TPXMediaFoundationSourceReader::BeginReading() {
         return false;
     if (fSource->IsLive()) {
         // What the device has kept meanwhile is stale.
-        const std::lock_guard sourceLock(fSourceLock);
+        const std::unique_lock sourceLock = TakeSource();
         ++fSeekNumber;
         fNotYetDue.reset();
         fSource->Stop();
@@ -91,7 +91,7 @@ void TPXMediaFoundationSourceReader::StopCapture() {
     PauseCapture();
     Flush();
     if (fSource && fSource->IsLive()) {
-        const std::lock_guard sourceLock(fSourceLock);
+        const std::unique_lock sourceLock = TakeSource();
         ++fSeekNumber;
         fSource->Stop();
     }
@@ -107,13 +107,28 @@ void TPXMediaFoundationSourceReader::SetPosition(int64_t position) {
     const bool wasCapturing = PauseCapture();
     Flush();
     if (fSource) {
-        const std::lock_guard sourceLock(fSourceLock);
+        const std::unique_lock sourceLock = TakeSource();
         ++fSeekNumber;
         fNotYetDue.reset();
-        fSource->Seek(position);
+        // Over a network it takes its time to find the place: that is left to the thread.
+        if (fAsynchronous)
+            fSeekTarget = position;
+        else
+            fSource->Seek(position);
     }
     if (wasCapturing)
         BeginReading();
+}
+
+std::unique_lock<std::mutex> TPXMediaFoundationSourceReader::TakeSource() {
+    std::unique_lock lock(fSourceLock, std::try_to_lock);
+    if (!lock) {
+        fInterrupted = true;
+        fSource->Interrupt();
+        lock.lock();
+        fSource->ReadOn();
+    }
+    return lock;
 }
 
 void TPXMediaFoundationSourceReader::Flush() {
@@ -181,13 +196,23 @@ void TPXMediaFoundationSourceReader::Work() {
         } else if (!fNotYetDue) {
             std::unique_lock sourceLock(fSourceLock);
             const uint64_t seekNumber = fSeekNumber;
+            const std::optional<TMediaTime> target = std::exchange(fSeekTarget, {});
+            fInterrupted = false;
             lock.unlock();
+            if (target)
+                fSource->Seek(*target);
             std::optional<TPXMFReceivedSample> sample = ReadSample();
             sourceLock.unlock();
             if (!sample)
                 std::this_thread::sleep_for(Breath);
             lock.lock();
-            if (seekNumber == fSeekNumber)
+            const bool isBrokenOff =
+                fInterrupted && sample && (sample->StreamFlags & MF_SOURCE_READERF_ERROR);
+            if (seekNumber != fSeekNumber)
+                continue;
+            if (isBrokenOff)
+                fSeekTarget = target;
+            else
                 fNotYetDue = std::move(sample);
         } else if (WaitUntilDue(lock)) {
             Deliver(*std::exchange(fNotYetDue, {}));
@@ -216,9 +241,9 @@ bool TPXMediaFoundationSourceReader::WaitUntilDue(std::unique_lock<std::recursiv
 void TPXMediaFoundationSourceReader::Deliver(TPXMFReceivedSample sample) {
     if (sample.StreamFlags != 0) {
         fReading = false;
-        if (sample.StreamFlags & MF_SOURCE_READERF_ENDOFSTREAM)
-            Notify(pxmfnENDOFSTREAM, sample);
-        return;
+        if (sample.StreamFlags & MF_SOURCE_READERF_ERROR)
+            fCapturing = false;
+        return Notify(pxmfnENDOFSTREAM, sample);
     }
     if (fVideoProcessor)
         fVideoProcessor->Process(sample);

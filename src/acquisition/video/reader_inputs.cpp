@@ -95,6 +95,7 @@ void TPXMediaFoundationSourceReader::CloseInput() {
     const std::lock_guard sourceLock(fSourceLock);
     ++fSeekNumber;
     fNotYetDue.reset();
+    fSeekTarget.reset();
     fCamera = nullptr;
     fSource.reset();
     fStreams.clear();
@@ -177,7 +178,7 @@ void TPXMediaFoundationSourceReader::SetSelectedStreams(int streamIndex, bool se
     if (!IsStream(streamIndex))
         return;
     const std::lock_guard lock(fLock);
-    const std::lock_guard sourceLock(fSourceLock);
+    const std::unique_lock sourceLock = TakeSource();
     TReaderStream& stream = fStreams[size_t(streamIndex)];
     if (fSource->Use(streamIndex, UseOf(selected, stream.Decoded)))
         stream.Selected = selected;
@@ -217,7 +218,7 @@ bool TPXMediaFoundationSourceReader::SelectMediaType(int streamIndex, int mediaT
     if (!GetMediaType(streamIndex, mediaTypeIndex))
         return false;
     const std::lock_guard lock(fLock);
-    const std::lock_guard sourceLock(fSourceLock);
+    const std::unique_lock sourceLock = TakeSource();
     const TReaderStream& stream = fStreams[size_t(streamIndex)];
     const TCameraFormat& native = stream.Types[size_t(mediaTypeIndex)].Format;
     fVideoFormatSupported = false;
@@ -245,7 +246,7 @@ static bool Fits(const TCameraFormat& native, const TPXMediaType& wanted) {
 // What the device delivers now is tried first, then its other types in their order; among both those that
 // need no conversion.
 bool TPXMediaFoundationSourceReader::SetWantedType(int streamIndex, const TPXMediaType& wanted) {
-    const std::lock_guard sourceLock(fSourceLock);
+    const std::unique_lock sourceLock = TakeSource();
     std::vector<TCameraFormat> natives;
     if (fCamera)
         natives.push_back(fCamera->Format());
