@@ -156,6 +156,27 @@ TEST_F(Cameras, OnlyANewPictureThatHasArrivedIsDeleted) {
     }
 }
 
+TEST_F(Cameras, WhatTheDeviceDoesNotHandOverIsNotPassedOverInSilence) {
+    PutPicture(Card.filePath("DCIM/102/IMG_0003.JPG"), 13);
+    Faults.BreaksOffIn = "101";
+    TPixolanMIO list;
+    ASSERT_TRUE(list.SetAcquireSource(pxaDCIM, "Test Camera"));
+    EXPECT_FALSE(list.Acquire());
+    EXPECT_TRUE(list.Aborting());
+    EXPECT_EQ(list.PXMBitmap()->Count(), 2);
+    EXPECT_TRUE(TakeMessage().contains("IMG_0001.JPG"));
+}
+
+TEST_F(Cameras, ACardThatIsPutInLaterIsOffered) {
+    TPixolanIO io;
+    const int before = io.DCIMParams().SourceCount();
+    PutPicture(Home.filePath("DCIM/1.JPG"), 14);
+    const TAddedDevice card(Home.path(), "Late Card");
+    const hand::TInDialog<> cancel([](QDialog&) {});
+    EXPECT_FALSE(io.SelectAcquireSource({pxaDCIM}, 0));
+    EXPECT_EQ(io.DCIMParams().SourceCount(), before + 1);
+}
+
 TEST(HeldCameras, SayWhoHoldsThem) {
     UseSimulatedScanners();
     const TAddedDevice held(
