@@ -46,6 +46,8 @@ TEST(ExifBlock, CarriesMakerNotesOfEveryKindToAnotherPlace) {
         {QByteArray("OLYMPUS\0II\3\0", 12) + Directory(12 + TableSize, true), false},
         {QByteArray("AOC\0MM", 6) + Directory(At + 6 + TableSize, false), false},
         {QByteArray("SIGMA\0\0\0\1\0", 10) + Directory(At + 10 + TableSize, true), true},
+        {QByteArray("RICOH\0\0\0", 8) + Directory(At + 8 + TableSize, false), false},
+        {QByteArray("Ricoh\xCF\0\0", 8) + Directory(At + 8 + TableSize, true), true},
         {QByteArray("Apple iOS\0\0\1MM", 14) + Directory(14 + TableSize, false), false},
         {QByteArray("LEICA\0\0\0", 8) + Directory(8 + TableSize, true), true},
         {QByteArray("FUJIFILM\14\0\0\0", 12) + Directory(12 + TableSize, true), false},
@@ -92,6 +94,25 @@ TEST(ExifBlock, MovesTheDirectoriesInsideAMakerNote) {
             TPXTagsHandlerRelocator(stream, 40, 500, true).Relocate();
             EXPECT_EQ(stream.Bytes().mid(40), noteAt(540, true, number));
         }
+}
+
+TEST(ExifBlock, MovesABigEndianDirectoryInsideAMakerNoteOfAnyOrder) {
+    auto noteAt = [](uint32_t at, bool little) {
+        const QByteArray inner =
+            QByteArray("[Ricoh Camera Info]\0", 20) + Directory(at + 46 + TableSize, false);
+        return QByteArray("Ricoh\0\0\0", 8) + TiffBytes(uint16_t(1), little) +
+               TiffBytes(uint16_t(0x2001), little) + TiffBytes(uint16_t(tdUndefined), little) +
+               TiffBytes(uint32_t(inner.size()), little) + TiffBytes(at + 26, little) + QByteArray(4, 0) +
+               inner;
+    };
+    for (bool little : {true, false}) {
+        TPXTagsHandler note;
+        ReadNote(note, noteAt(1000, little), 1000, little);
+        TMemoryStream stream(QByteArray(40, 0));
+        stream.SetPosition(40);
+        note.WriteToStream(stream, 0);
+        EXPECT_EQ(stream.Bytes().mid(40).toHex(), noteAt(40, true).toHex());
+    }
 }
 
 TEST(ExifBlock, KeepsAnUnknownMakerNoteAsTheSettingSays) {

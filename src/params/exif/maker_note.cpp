@@ -33,6 +33,8 @@ constexpr TPXEXIFMakerNoteDeviceInfo Devices[] = {
     {{"PENTAX \0MM", 10}, pxmnTIFFHeader, pxmnNONE, pxboBigEndian},
     {{"RICOH\0II", 8}, pxmnTIFFHeader, pxmnNONE, pxboLittleEndian},
     {{"RICOH\0MM", 8}, pxmnTIFFHeader, pxmnNONE, pxboBigEndian},
+    {{"RICOH\0\0\0", 8}},
+    {{"Ricoh", 5}, pxmnAbsolute, pxmnNONE, pxboFromEXIF, 3},
     {{"SIGMA\0\0\0", 8}, pxmnAbsolute, pxmnNONE, pxboFromEXIF, 2},
     {{"FOVEON\0\0", 8}, pxmnAbsolute, pxmnNONE, pxboFromEXIF, 2},
     {{"SANYO\0\x01\0", 8}},

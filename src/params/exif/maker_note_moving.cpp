@@ -31,6 +31,7 @@ private:
     void PutOffset(int64_t at) { Put(at, TiffBytes(uint32_t(Get<uint32_t>(at) + fShift), fLittleEndian)); }
 
     bool MoveDirectory(int64_t at, bool isMain);
+    void MoveRicohDirectory(int64_t at);
     void MoveEntry(int64_t at, bool isMain);
     void MoveFooter();
     bool NamesDirectory(uint16_t tag) const;
@@ -88,8 +89,31 @@ void TNoteMover::MoveEntry(int64_t at, bool isMain) {
     const bool isDirectory = isMain && size >= 4 &&
                              (entry.DataType == tdIFD || NamesDirectory(entry.IdTag)) &&
                              MoveDirectory(target, false);
+    if (constexpr uint16_t RicohDirectory = 0x2001; isMain && entry.IdTag == RicohDirectory)
+        MoveRicohDirectory(target);
     if (size > 4 || isDirectory || (isMain && size == 4 && NamesPreview(entry.IdTag) && Holds(target, 1)))
         PutOffset(field);
+}
+
+// A title and a directory, which is big-endian wherever it stands.
+void TNoteMover::MoveRicohDirectory(int64_t at) {
+    constexpr QByteArrayView Title = "[Ricoh Camera Info]";
+    if (!Holds(at, Title.size()) || !QByteArrayView(fOld).sliced(at).startsWith(Title))
+        return;
+    const int64_t directory = at + Title.size() + 1;
+    // Older cameras count offsets from the title, so that they hold at any place.
+    for (int64_t entryAt = directory + 2; Holds(entryAt, EntrySize); entryAt += EntrySize) {
+        const TTIFFTAG entry = ReadTiffEntry(fOld.constData() + entryAt, false);
+        if (const int64_t size = TiffValueBytes(entry); size > 4) {
+            if (!Holds(fLayout.Origin + entry.DataPos, size))
+                return;
+            break;
+        }
+    }
+    const QByteArray present = fNew;
+    TNoteMover inner(present, {fLayout.Directory, fLayout.Origin, false}, fShift, false);
+    inner.MoveDirectory(directory, false);
+    fNew = inner.fNew;
 }
 
 // Some notes end with a TIFF header that tells their own offset, by which readers notice a careless move.
