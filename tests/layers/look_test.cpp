@@ -1,7 +1,9 @@
 // A layer looks the same in the window, at every zoom, as in the merged picture.
 #include <QCoreApplication>
 
+#include "foundation/pxsettings.h"
 #include "layer_samples.h"
+#include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -132,6 +134,52 @@ TEST(LayerLook, IsTheSameInTheWindowAndInTheMergedPicture) {
                     << (isFlipped ? ", mirrored" : "") << (isMasked ? ", masked" : "") << ", format "
                     << int(format);
             }
+}
+
+// What a layer keeps of its last painting gives way to every change of it, of its mask and of their order.
+TEST(LayerLook, IsNeverAnOldOne) {
+    TPixolanView view;
+    view.LayersFastDrawing = pxfNormal;
+    view.SetLayersCaching(-1);
+    view.resize(Width, Height);
+    view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
+    view.Proc().SetAutoUndo(true);
+    view.show();
+    QCoreApplication::processEvents();
+    TPXBitmap red(60, 50, clRed), opening(70, 60, clWhite);
+    TPXLayer& picture = view.GetLayer(view.LayersAdd(red, 40, 30));
+    TPXLayer& mask = view.GetLayer(view.LayersAdd(opening, 50, 35));
+    view.LayersSetProperties(2, {"PXLP_IsMask=1", "PXLP_Visible=0"});
+    view.LayersSetProperties(1, {"PXLP_SoftShadowEnabled=1", "PXLP_SoftShadowOffsetX=6"});
+    view.LayersAdd(pxsEllipse, TRect{90, 70, 150, 120}, clBlack, 3, clYellow);
+
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"resized", [&] { picture.SetBounds(40, 30, 100, 80); }},
+        {"moved", [&] { picture.SetBounds(80, 40, 100, 80); }},
+        {"mask moved", [&] { mask.SetBounds(70, 45, 0, 0); }},
+        {"mask resized", [&] { mask.SetBounds(70, 45, 55, 30); }},
+        {"mask turned", [&] { view.LayersSetProperties(2, {"PXLP_Rotate=30"}); }},
+        {"mask given to another", [&] { view.LayersArrange(2, 3, false); }},
+        {"figure resized", [&] { view.GetLayer(2).SetBounds(80, 60, 90, 40); }},
+        {"mask removed", [&] { view.LayersRemoveEx(3, true, false, false, true); }},
+        {"mask back", [&] { view.Proc().Undo(); }}};
+    const auto painted = [&] {
+        auto window = std::make_unique<TPXBitmap>(view.width(), view.height(), clWhite);
+        view.PaintToEx(*window, nullptr, true, false);
+        return window;
+    };
+    auto before = painted();
+    for (const auto& [name, change] : changes) {
+        change();
+        const auto kept = painted();
+        const auto methods = PXGlobalSettings().LayerCacheMethods();
+        PXGlobalSettings().SetLayerCacheMethods({});
+        const auto drawn = painted();
+        PXGlobalSettings().SetLayerCacheMethods(methods);
+        EXPECT_EQ(CountDifferent(*kept, *drawn), 0) << name;
+        EXPECT_GT(CountDifferent(*drawn, *before), 0) << name << ": nothing to see";
+        before = painted();
+    }
 }
 
 }
