@@ -58,13 +58,11 @@ QByteArray AlphaSamples(const TPXBitmap& bitmap) {
 
 }
 
-// The fax codings, one of which is the default, say nothing about colours: photographs go as JPEG, drawings
-// unchanged.
+// The default, a coding for faxes, says nothing about colours: photographs go as JPEG, drawings unchanged.
 static TIOPDFCompression SuitableCompression(TIOPDFCompression wanted, const TPXBitmap& bitmap) {
-    const bool isFax = wanted == ioPDF_G4FAX || wanted == ioPDF_G3FAX2D;
     if (bitmap.PixelFormat() == px1g)
         return wanted == ioPDF_JPEG ? ioPDF_G4FAX : wanted;
-    if (isFax)
+    if (wanted == ioPDF_G4FAX)
         return IndexExactly(bitmap, 256).Bitmap ? ioPDF_LZW : ioPDF_JPEG;
     return wanted == ioPDF_JPEG || wanted == ioPDF_LZW ? wanted : ioPDF_UNCOMPRESSED;
 }

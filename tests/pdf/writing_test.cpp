@@ -42,7 +42,7 @@ TEST_F(PdfWriting, EveryCompressionGivesThePixelsBack) {
         const char* Colors;
     } cases[] = {{ioPDF_UNCOMPRESSED, "", ""},
                  {ioPDF_RLE, "/RunLengthDecode", ""},
-                 {ioPDF_G4FAX, "/CCITTFaxDecode", ""},
+                 {ioPDF_G4FAX, "/CCITTFaxDecode", "/DCTDecode"},
                  {ioPDF_G3FAX2D, "/CCITTFaxDecode", ""},
                  {ioPDF_JPEG, "/CCITTFaxDecode", "/DCTDecode"},
                  {ioPDF_LZW, "/LZWDecode", "/LZWDecode"}};
