@@ -136,6 +136,28 @@ TEST_F(Points, WhatIsSelectedOnATurnedLayerIsWhatTheOutlineShows) {
         }
 }
 
+TEST_F(Points, ASelectionIsMarkedWhereItsPixelsAreSeen) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    AddPatch(clWhite, Bounds(100, 100, 200, 100));
+    view.Select(0, 0, 60, 30);
+    view.SetSelectionOptions({pxsoMarkOuter});
+    view.SetSelectionMarkOuterStyle(255, clBlack, false);
+    Layer().SetFlip(fdHorizontal);
+    for (const auto& [angle, seen] :
+         {std::pair{0, TRect{240, 100, 300, 130}}, {90, TRect{220, 190, 250, 250}}}) {
+        Layer().SetRotate(angle);
+        view.Update();
+        const QImage shown = Shown();
+        TRect bright{1000, 1000, 0, 0};
+        for (int y = 0; y < 300; ++y)
+            for (int x = 0; x < 400; ++x)
+                if (QColor(shown.pixel(x, y)).green() > 200)
+                    bright = {std::min(bright.Left, x), std::min(bright.Top, y),
+                              std::max(bright.Right, x + 1), std::max(bright.Bottom, y + 1)};
+        EXPECT_EQ(bright, seen) << angle;
+    }
+}
+
 TEST_F(Points, AGripOfTheSelectionStaysUnderTheMouseAndTheOtherSideWhereItWas) {
     view.Assign(TPXBitmap(1000, 800, clWhite));
     const std::function<void()> figures[] = {[&] {

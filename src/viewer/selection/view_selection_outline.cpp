@@ -19,6 +19,53 @@ namespace {
 
 constexpr int ShortestTick = 210; // milliseconds
 
+bool IsUpright(const TPXLayer& layer) {
+    return !layer.IsRotatedImageLayer() && layer.Flip() == fdNone;
+}
+
+// A mask can only be drawn upright. Of a layer that isn't, this is the mask as the window shows it, with a
+// pixel more on each side, so that what goes on outside has no outline there.
+std::unique_ptr<TPXMask> SeenInWindow(const TPXMask& mask, const TPXLayer& layer, const TPXRectangle& place) {
+    auto seen = std::make_unique<TPXMask>();
+    seen->AllocateBits(place.width, place.height, mask.BitsPerPixel());
+    const TDPoint middle(place.x + 0.5, place.y + 0.5);
+    const TDPoint first = layer.ExactScreenToBitmap(middle);
+    const TDPoint right = layer.ExactScreenToBitmap({middle.X + 1, middle.Y});
+    const TDPoint below = layer.ExactScreenToBitmap({middle.X, middle.Y + 1});
+    for (int y = 0; y < place.height; ++y)
+        for (int x = 0; x < place.width; ++x) {
+            const double column = first.X + x * (right.X - first.X) + y * (below.X - first.X);
+            const double row = first.Y + x * (right.Y - first.Y) + y * (below.Y - first.Y);
+            if (column < 0 || row < 0 || column >= mask.Width() || row >= mask.Height())
+                continue;
+            if (const int value = mask.GetPixel(int(column), int(row)))
+                seen->SetPixel(x, y, value);
+        }
+    seen->SyncRect();
+    return seen;
+}
+
+// The mask to draw, and where.
+struct TShownMask {
+    TShownMask(TPXMask& mask, const TPXLayer& layer, TSize client, const TPXDrawingInfo& upright)
+        : Place(upright.Dst()), Part(upright.Src()), fMask(&mask) {
+        if (IsUpright(layer))
+            return;
+        Place = {-1, -1, client.Width + 2, client.Height + 2};
+        Part = {0, 0, Place.width, Place.height};
+        fSeen = SeenInWindow(mask, layer, Place);
+        fMask = fSeen.get();
+    }
+    TPXMask* operator->() const { return fMask; }
+
+    TPXRectangle Place;
+    TPXRectangle Part;
+
+private:
+    TPXMask* fMask;
+    std::unique_ptr<TPXMask> fSeen;
+};
+
 }
 
 // Settings
@@ -86,24 +133,21 @@ void TPixolanView::DrawSelectionOutline() {
     const TControlScope unclip =
         AtEnd([this, state = Canvas().SaveState()] { Canvas().RestoreState(state); });
     Canvas().IntersectClip(AreaInsideRulers());
-    // The mask can only be drawn upright.
-    const bool isTurned = CurrentLayer()->IsRotatedImageLayer() || CurrentLayer()->Flip() != fdNone;
     const bool byPolygons =
-        !fVectorizedSelection->IsEmpty() && (fSelectionMask->IsEmpty() || IsEditingSelection() || isTurned);
+        !fVectorizedSelection->IsEmpty() && (fSelectionMask->IsEmpty() || IsEditingSelection());
     const bool waits = DelayDisplaySelection && fSelStable > 0 && !IsEditingSelection();
     if ((!byPolygons || fPolygonsArePartial) && !fSelectionMask->IsEmpty() && !waits) {
         QElapsedTimer time;
         time.start();
-        const TPXDrawingInfo place = SelectionMaskOnScreen();
-        fSelectionMask->DrawOutline(Canvas(), place.Dst(), place.Src(), fAniSelCounter, fSelColor1,
-                                    fSelColor2);
+        const TShownMask mask(*fSelectionMask, *CurrentLayer(), ClientSize(), SelectionMaskOnScreen());
+        mask->DrawOutline(Canvas(), mask.Place, mask.Part, fAniSelCounter, fSelColor1, fSelColor2);
         if (fDelayTimer < 0)
             fSelectionTimer.SetInterval(
                 std::max(ShortestTick, int(time.elapsed() * 100 / -int64_t(fDelayTimer))));
     }
     if (byPolygons)
         DrawSelectionPolygons();
-    if (!fVectorizedSelection->IsEmpty())
+    if (!fVectorizedSelection->IsEmpty() && IsUpright(*CurrentLayer()))
         DrawSelectionGrips();
 }
 
@@ -111,7 +155,7 @@ void TPixolanView::DrawSelectionPolygons() {
     TDashedLines lines(ClientRect(), fAniSelCounter % 8);
     const TRect box = SelectionScreenBox();
     std::vector<std::vector<TPoint>> outlines;
-    if (fVectorizedSelection->IsRectangle() && !CurrentLayer()->IsRotatedImageLayer()) {
+    if (fVectorizedSelection->IsRectangle()) {
         const auto corners = GripPoints(TRect{box.Left, box.Top, box.Right - 1, box.Bottom - 1});
         outlines.emplace_back(corners.begin(), corners.begin() + 4);
         if (const TPXInteractionState state = fSelectionMouse->State();
@@ -198,12 +242,11 @@ void TPixolanView::DrawRubberBand() {
 void TPixolanView::PaintSelectionMarks(TPXBitmap& dest) {
     if (!fVisibleSelection || !fSelected || fSelectionMask->IsEmpty() || !CurrentLayer())
         return;
-    const TPXDrawingInfo place = SelectionMaskOnScreen();
+    const TShownMask mask(*fSelectionMask, *CurrentLayer(), ClientSize(), SelectionMaskOnScreen());
     if (fSelectionOptions.Has(pxsoFilled))
-        fSelectionMask->InvertCanvas(dest.Canvas(), place.Dst(), place.Src());
+        mask->InvertCanvas(dest.Canvas(), mask.Place, mask.Part);
     if (fSelectionOptions.Has(pxsoMarkOuter))
-        fSelectionMask->DrawOuter(dest.VclBitmap(), place.Dst(), place.Src(), fMarkOuterAlpha,
-                                  fMarkOuterColor);
+        mask->DrawOuter(dest.VclBitmap(), mask.Place, mask.Part, fMarkOuterAlpha, fMarkOuterColor);
 }
 
 }
