@@ -19,9 +19,11 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         cp photo.jpg $'caf\xe9.jpg'
         convert -size 16x16 xc:red xc:blue moving.webp
         cp moving.webp $'caf\xe9.webp'
-        convert -size 16x16 xc:red xc:blue pages.tif
+        convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
         convert -size 16x16 xc:red xc:blue pages.dcx
-        convert -size 16x16 xc:red xc:red xc:blue layers.psd)"});
+        convert -size 16x16 xc:red xc:red xc:blue layers.psd
+        convert -size 16x16 xc:gray -define png:bit-depth=16 -define png:color-type=0 deep.png
+        convert -size 16x16 xc:red -colorspace CMYK -depth 8 inks.tif)"});
     shell.waitForFinished(-1);
     ASSERT_EQ(shell.exitCode(), 0) << shell.readAllStandardError().data();
     const struct {
@@ -32,7 +34,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"photo.jpg", TWayBack::WholeFile, true}, {"caf\xE9.jpg", TWayBack::WholeFile, true},
         {"moving.webp", TWayBack::None, false},   {"caf\xE9.webp", TWayBack::None, false},
         {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
-        {"layers.psd", TWayBack::None, false},
+        {"layers.psd", TWayBack::None, false},    {"deep.png", TWayBack::None, true},
+        {"inks.tif", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);
@@ -44,5 +47,13 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
             KeepQualityOfFile(name, io.Params());
             EXPECT_EQ(io.Params().JPEG_Quality, 97) << native;
         }
+    }
+
+    // With all that these two hold in memory, nothing is lost.
+    for (const char* name : {"/deep.png", "/inks.tif"}) {
+        TPixolanIO io;
+        io.Params().NativePixelFormat = true;
+        ASSERT_TRUE(io.LoadFromFile(folder.path() + name, true)) << name;
+        EXPECT_EQ(WayBackInto(folder.path() + name, io), TWayBack::WholeFile) << name;
     }
 }

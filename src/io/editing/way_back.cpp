@@ -68,6 +68,22 @@ bool IsUncountedAnimation(const QString& fileName) {
     return chunks.contains("acTL") || chunks.contains("ANMF");
 }
 
+// The picture in memory has fewer bits a sample than the one in the file, or RGB for its inks.
+bool LosesDepthOrInks(const QString& fileName, int index, const TPXBitmap* picture) {
+    TPixolanIO file;
+    file.Params().SetImageIndex(index);
+    if (!picture || picture->IsEmpty() || !file.ParamsFromFile(fileName, TIOFileType(0)))
+        return false;
+    const TIOParams& stored = file.Params();
+    const bool hasInks =
+        stored.FileType == ioTIFF
+            ? stored.TIFF_PhotometInterpret == ioTIFF_CMYK || stored.TIFF_PhotometInterpret == ioTIFF_CIELAB
+            : stored.FileType == ioJPEG &&
+                  (stored.JPEG_ColorSpace == ioJPEG_CMYK || stored.JPEG_ColorSpace == ioJPEG_YCbCrK);
+    return (stored.BitsPerSample > 8 && picture->BitCount() / picture->ChannelCount() <= 8) ||
+           (hasInks && !TPXPixelFormats{pxCMYK, pxCIELab}.Has(picture->PixelFormat()));
+}
+
 }
 
 bool HoldsLayers(const QString& fileName) {
@@ -94,7 +110,10 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
     if (IsUncountedAnimation(fileName) || (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
-    if (GetFileImageCount(fileName) <= 1)
+    const bool isAlone = GetFileImageCount(fileName) <= 1;
+    if (LosesDepthOrInks(fileName, isAlone ? 0 : io.Params().ImageIndex(), io.PXBitmap()))
+        return TWayBack::None;
+    if (isAlone)
         return TWayBack::WholeFile;
     // An open dialog sets the index for the file that it has chosen, whether or not that is loaded.
     if (source.FileName != fileName || source.ImageIndex != io.Params().ImageIndex())
