@@ -21,11 +21,6 @@ constexpr TIOFileType RawPlain = -2;
 // A request of 10000 + a format asks for JPEG where nothing is transparent, and for that format elsewhere.
 constexpr TIOFileType JpegOr = 10000;
 
-// Files leave it out.
-bool IsBlankPicture(const TPXBitmap& bitmap) {
-    return int64_t(bitmap.Width()) * bitmap.Height() <= 1;
-}
-
 bool IsOpaque(TPXBitmap& bitmap) {
     if (bitmap.AlphaLocation() == iaRGBA)
         return TPXBitmap(bitmap).AlphaChannel()->SyncFull();
@@ -112,7 +107,7 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     TPXLayerRecord record(stream, fKind, version);
     TransferBaseFields(record);
     TransferFields(record);
-    bool hasPicture = !metaOnly && (!IsBlankPicture(*fBitmap) || version == MemoryLayerVersion);
+    bool hasPicture = !metaOnly && (!fBitmap->IsEmpty() || version == MemoryLayerVersion);
     TIOFileType format = StorageFormat(compressionFormat, *fBitmap);
     record.Field(hasPicture);
     record.Field(format);
@@ -136,7 +131,9 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
         if (fOwner)
             fOwner->WaitForImageReady();
         fBitmap->AssignEx(*picture, false);
-    } else if (trial.fMaskInverted != fMaskInverted && !IsBlankPicture(*fBitmap)) {
+    } else if (fBitmap->IsEmpty()) {
+        fBitmap->Allocate(1, 1, clWhite); // older files leave out a blank picture
+    } else if (trial.fMaskInverted != fMaskInverted) {
         fBitmap->Negative(); // as inverting did
     }
     ReadRecord(record);
