@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <QFile>
 #include <QTemporaryDir>
 
 #include "io/pixolanio.h"
@@ -75,6 +76,21 @@ TEST_F(QueuedWork, ALoadInTheBackgroundTakesThePlaceOfTheOneBefore) {
         PaintUntilDone();
         EXPECT_EQ(fView.PXBitmap()->Width(), last == fLarge ? 1500 : 30);
     }
+}
+
+TEST_F(QueuedWork, ASaveBehindALoadThatFailedWritesNothing) {
+    fView.SetLegacyBitmap(false);
+    fView.SetAsyncLoading(true);
+    const QString copy = fFolder.filePath("copy.png");
+    fView.IO().LoadFromFile(fSmall, true);
+    fView.IO().LoadFromFile(fFolder.filePath("missing.png"), true);
+    fView.IO().SaveToFile(copy, 0);
+    EXPECT_TRUE(fView.IO().Aborting());
+    EXPECT_FALSE(QFile::exists(copy));
+    PaintUntilDone();
+    QCoreApplication::processEvents();
+    fView.IO().SaveToFile(copy, 0);
+    EXPECT_TRUE(QFile::exists(copy)) << "once the failure was heard of, the old picture may be saved";
 }
 
 TEST_F(QueuedWork, EachWorkEndsWithItsOwnOutcome) {

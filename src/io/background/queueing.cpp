@@ -72,11 +72,23 @@ bool TPixolanIO::FollowWork(const std::function<void()>& start, std::function<vo
 }
 
 bool TPixolanIO::QueuedSave(std::function<void()> save) {
+    if (IsInsideWork())
+        return false;
     // The picture from before a load that has failed must not get the new one's name.
-    const auto work = [this, save = std::move(save), loadFailed = fLoadInLine] {
-        loadFailed&&* loadFailed ? SetAborting(true) : save();
+    const auto loadFailed = [load = fLoadInLine] { return load && *load; };
+    const auto work = [this, save = std::move(save), loadFailed] {
+        loadFailed() ? SetAborting(true) : save();
     };
-    if (IsInsideWork() || !WorksInBackground() || !fPixolanView || !fPXBitmap)
+    if (!WorksInBackground()) {
+        const auto load = fLoadInLine;
+        WaitThreads(false);
+        if (!loadFailed())
+            return false;
+        RefuseWork();
+        fLoadInLine = load; // until its notice arrives
+        return true;
+    }
+    if (!fPixolanView || !fPXBitmap)
         return PutInLine(work);
     const TPXHandOver::TBooking booking = HandOver().Book();
     TakeLoadedPicture();

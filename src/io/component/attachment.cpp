@@ -224,8 +224,12 @@ void TPixolanIO::CheckBitmapAvailable(bool forSave) {
     // Whoever put the work in line has looked at the view already.
     if (CalledFromWorkerThread())
         return;
-    if (fPixolanView->AsyncLoading())
+    if (fPixolanView->AsyncLoading()) {
+        // A save still has to know whether the load before it has failed.
+        const auto load = fLoadInLine;
         fPixolanView->WaitForImageReady();
+        fLoadInLine = load;
+    }
     if (TPXAttachedPdfViewer* document = fPixolanView->AttachedPdfViewer();
         document && forSave && document->NeedSync())
         document->SyncToBitmap();
