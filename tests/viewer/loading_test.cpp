@@ -9,6 +9,7 @@
 
 #include "io/pixolanio.h"
 #include "platform/graphics/bitmap.h"
+#include "processing/pixolanproc.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 
@@ -48,6 +49,26 @@ TEST(Loading, PictureReplacesTheOneBefore) {
     noPicture.close();
     EXPECT_FALSE(view.IO().LoadFromFile(noPicture.fileName(), true));
     EXPECT_TRUE(view.IO().Aborting());
+}
+
+// Undo would bring it back under the new file's name, and the next save would write it there.
+TEST(Loading, StepsOfThePictureBeforeGoWithIt) {
+    QTemporaryFile noPicture(QDir::tempPath() + "/XXXXXX.png");
+    ASSERT_TRUE(noPicture.open());
+    for (const bool async : {false, true}) {
+        TPixolanView view;
+        view.SetAsyncLoading(async);
+        view.Proc().SetAutoUndo(true);
+        view.Assign(TPXBitmap(60, 40, clRed));
+        view.Proc().Negative();
+        view.IO().LoadFromFile(noPicture.fileName(), true);
+        view.WaitForImageReady();
+        EXPECT_EQ(view.Proc().UndoCount(), 1) << "a load that fails changes nothing";
+        view.IO().LoadFromFile(TestData("viewer/pixels_300.png"), true);
+        view.WaitForImageReady();
+        EXPECT_EQ(view.Proc().UndoCount(), 0) << async;
+        EXPECT_EQ(view.PXBitmap()->Width(), 36);
+    }
 }
 
 TEST(Loading, PictureComesLaterWhenTheViewLoadsOnTheSide) {

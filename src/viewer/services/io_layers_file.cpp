@@ -12,6 +12,7 @@
 #include "viewer/layers/flattening.h"
 #include "viewer/layers/layers_file.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -89,6 +90,8 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
             return;
         if (TPXAttachedPdfViewer* document = append ? nullptr : PagedDocument())
             document->Close();
+        if (!append)
+            ForgetStepsToOtherFile(*ViewOf(*this));
         Update();
         ClearModified(true);
     });

@@ -4,6 +4,7 @@
 #include "io/component/layered_view.h"
 #include "processing/rows/allocation.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -49,8 +50,10 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
         const TControlScope lock = fView.LockedUpdate();
         if (replace && fView.AttachedPdfViewer())
             fView.AttachedPdfViewer()->Close();
-        if (replace)
+        if (replace) {
+            ForgetStepsToOtherFile(fView);
             fView.LayersClear(true);
+        }
         if (area)
             take(*area);
         for (const auto& layer : layers)

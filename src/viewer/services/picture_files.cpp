@@ -133,8 +133,18 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type) {
 
 }
 
+void ForgetStepsToOtherFile(TPixolanView& view) {
+    TPixolanProc& proc = view.Proc();
+    if (view.IO().Params().Filename.isEmpty() || !proc.AutoUndo())
+        return;
+    proc.ClearAllUndo();
+    proc.ClearAllRedo();
+}
+
 void TPixolanView::BeginPicture() {
     TPXLayer& layer = LayerAt(0);
+    if (layer.Bitmap() == fPXBitmap)
+        ForgetStepsToOtherFile(*this);
     if (LayersCount() > 1 || (layer.PosX() == 0 && layer.PosY() == 0 && LooksLikeItsBitmap(layer)))
         return;
     const bool locked = layer.Locked(), selectable = layer.Selectable(), hasBox = layer.VisibleBox();

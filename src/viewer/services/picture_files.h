@@ -31,6 +31,10 @@ bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnd
 // The same with a picture that is at hand, such as one of a list. Its pixels move into the view.
 void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params);
 
+// For loads that others ask the view's component for: undo would bring the picture before back under the new
+// file's name. Without such a name the steps stay.
+void ForgetStepsToOtherFile(TPixolanView& view);
+
 // Text that is being typed is taken over first. Files that hold layers get them; in others stands what the
 // view shows, whichever layer is the current one. `Modified` is cleared when all of it has been written.
 // Without `mergeLayers` those other files get the current layer's picture alone.
