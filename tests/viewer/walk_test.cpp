@@ -84,8 +84,10 @@ private:
     TRect AnyBox() { return Bounds(Below(60) - 10, Below(40) - 10, 10 + Below(50), 10 + Below(40)); }
     QString Path(const QString& name) { return fFolder + "/" + name; }
 
-    // What the user sees, and what the stack holds.
+    // What the user sees, and what the stack holds. A view paints no picture of a single pixel.
     static QImage Shown(TPixolanView& view) {
+        if (view.LayersCount() == 1 && view.PXBitmap()->IsSize(1, 1))
+            return ToImage(*view.PXBitmap());
         TPXBitmap drawn;
         view.LayersDrawTo(drawn, true);
         return ToImage(drawn);
@@ -203,9 +205,14 @@ private:
                       Stack(view, false).join('\n').toStdString());
         } else {
             Shell(fFolder, "convert '" + name + "[0]' -background white -flatten -depth 8 judged.png");
-            difference = Difference(QImage(Path("judged.png")).convertToFormat(QImage::Format_RGB32), shown);
+            // JPEG halves the resolution of colours, of which a small figure keeps little.
+            const auto compared = [&](const QImage& picture) {
+                return picture.convertToFormat(type == "jpg" ? QImage::Format_Grayscale8
+                                                             : QImage::Format_RGB32);
+            };
+            difference = Difference(compared(QImage(Path("judged.png"))), compared(shown));
         }
-        EXPECT_LT(difference.Share, type == "jpg" ? 0.25 : 0.03) << "another program sees another picture";
+        EXPECT_LT(difference.Share, type == "jpg" ? 0.1 : 0.03) << "another program sees another picture";
         view.ZoomIn();
         view.ZoomOut();
         const bool isCopy = view.IO().Params().Filename != name;

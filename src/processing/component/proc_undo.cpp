@@ -120,8 +120,8 @@ void TPixolanProc::SaveUndo(const QString& caption, TPXUndoSource source, bool c
     const TPXUndoInfo info = UndoInfo(source, operation, caption);
     // There is nothing in a blank view that anybody would want back.
     const TPXBitmap* image = source != pxuImage ? nullptr : undoBitmap ? undoBitmap : BitmapOf(info);
-    const bool isAlone = !fView || fView->LayerIdentity(1).isNull();
-    if (isAlone && image && image->Width() < 2 && image->Height() < 2)
+    const bool isTiny = image && image->Width() < 2 && image->Height() < 2;
+    if (isTiny && (!fView || (fView->LayerIdentity(1).isNull() && fView->IsBlank())))
         return;
     if (fView)
         fView->StepBegins();

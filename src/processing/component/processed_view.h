@@ -44,6 +44,8 @@ public:
     // subscription.
     virtual void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) = 0;
     virtual void UnsubscribeBitmapChange(void* subscription) = 0;
+    // Nothing has been put into it yet.
+    virtual bool IsBlank() { return true; }
     // Returns when files that are on their way have arrived and no tool is busy.
     virtual void WaitForImageReady() {}
 

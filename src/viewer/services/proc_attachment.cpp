@@ -25,6 +25,7 @@ public:
         return fView.SubscribeBitmapChange(std::move(handler));
     }
     void UnsubscribeBitmapChange(void* subscription) override { fView.UnsubscribeBitmapChange(subscription); }
+    bool IsBlank() override { return fView.IsEmpty(); }
     void WaitForImageReady() override { fView.WaitForImageReady(); }
     void ImageEdited() override {
         fView.SetUpdateReason(pxurImageEdited);
