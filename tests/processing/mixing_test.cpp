@@ -5,6 +5,7 @@
 
 #include "pictures.h"
 #include "processing/pixolanproc.h"
+#include "processing/resample/resampling.h"
 
 namespace pixolan {
 
@@ -94,6 +95,35 @@ TEST(TransparentPictures, HiddenColoursDontComeToLight) {
                     }
             ASSERT_GT(visible, 300) << change.Name << ", format " << format;
             ASSERT_LT(visible, image.Width() * image.Height()) << change.Name << ", format " << format;
+        }
+}
+
+// 24-bit colours take a road of their own when they are resampled.
+TEST(TransparentPictures, AreResampledInOnePassAsChannelByChannel) {
+    TPXBitmap image;
+    LoadPicture("photo.png", image);
+    for (int y = 0; y < image.Height(); ++y)
+        for (int x = 0; x < image.Width(); ++x)
+            image.SetAlpha(x, y, uint8_t(x % 23 < 9 ? 0 : x % 23 < 12 ? 255 : std::min(255, 7 * y)));
+    for (TResampleFilter filter : {rfTriangle, rfLanczos3, rfMitchell, rfFastLinear, rfBilinear, rfBicubic,
+                                   rfWICLinear, rfWICCubic, rfWICFant, rfWICCubicHQ})
+        for (const TSize size : {TSize{41, 33}, TSize{301, 290}, TSize{50, 310}}) {
+            TPXBitmap resampled(size.Width, size.Height, px24RGB), expected;
+            ResampleBitmap(image, resampled, filter);
+            MixPixels(image, image.AlphaChannelOpt(), expected, [&](const TMixedChannel& channel) {
+                TPXBitmap scaled(size.Width, size.Height, px32f);
+                ResampleFiltered(channel.Samples, scaled, filter);
+                channel.Samples.TakePixels(scaled);
+            });
+            for (int y = 0; y < size.Height; ++y)
+                for (int x = 0; x < size.Width; ++x) {
+                    const int alpha = expected.Alpha(x, y);
+                    ASSERT_NEAR(resampled.Alpha(x, y), alpha, 1) << "filter " << filter;
+                    const TRGB is = resampled.Pixels(x, y), was = expected.Pixels(x, y);
+                    for (const int off : {is.b - was.b, is.g - was.g, is.r - was.r})
+                        ASSERT_LE(std::abs(off) * alpha, 255)
+                            << "filter " << filter << " at " << x << ", " << y << ", alpha " << alpha;
+                }
         }
 }
 

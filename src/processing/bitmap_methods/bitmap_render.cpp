@@ -215,8 +215,8 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     const bool keepsFormat = format == px24RGB || format == px8g || format == px16g || hasAlphaInPixels;
     const bool staysBilevel = options.Filter == rfProjectBW || options.Filter == rfProjectWB;
     const auto channel = usesChannel ? FittedAlphaChannel() : nullptr;
-    const bool isTranslucent = options.EnableAlpha && MixesPixels(options.Filter) &&
-                               (hasAlphaInPixels || (channel && !channel->Full()));
+    const bool isTranslucent =
+        hasAlphaInPixels || (channel && !channel->Full() && MixesPixels(options.Filter));
 
     TPXBitmap scaled(dst.width, dst.height,
                      keepsFormat                      ? format
@@ -228,11 +228,10 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
             CopyAsShown(src, shown);
         const auto colors = keepsFormat ? PieceOf(*this, srcBox) : nullptr;
         const auto alpha = channel ? PieceOf(*channel, srcBox) : nullptr;
-        ResampleTranslucent(colors ? *colors : shown, alpha.get(), scaled, options.Filter, &part);
+        ResampleTranslucent(colors ? *colors : shown, alpha.get(), scaled,
+                            MixesPixels(options.Filter) ? options.Filter : rfWICFant, &part);
     } else if (keepsFormat) {
-        ResampleFiltered(*PieceOf(*this, srcBox), scaled, hasAlphaInPixels ? rfWICFant : options.Filter,
-                         &part);
-        scaled.SetAlphaLocation(AlphaLocation());
+        ResampleFiltered(*PieceOf(*this, srcBox), scaled, options.Filter, &part);
     } else if (format != px1g) {
         // The filters make px24RGB of these, and their settings mean something else there.
         TPXBitmap shown;

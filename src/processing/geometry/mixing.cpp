@@ -15,10 +15,6 @@ namespace pixolan {
 
 namespace {
 
-// What a fully transparent pixel weighs, beside 1 for an opaque one. Too little to show, but among its likes
-// a hidden colour stays what it is.
-constexpr float Trace = 1.0f / (1 << 22);
-
 // Calls `visit` with the first sample of a channel in the row, and the samples from pixel to pixel.
 template <typename TByte, typename TVisit>
 void VisitChannel(TPXPixelFormat format, TByte* row, int channel, TVisit visit) {
@@ -64,7 +60,7 @@ public:
 
     float operator()(int x, int y) const {
         const int alpha = fInPixels ? fInPixels->Row<TRGBA>(y)[x].a : fAlpha ? fAlpha->Scanline(y)[x] : 255;
-        return float(alpha) / 255 + Trace;
+        return float(alpha) / 255 + HiddenPixelWeight;
     }
 
 private:
@@ -100,7 +96,7 @@ void PutChannel(const TPXBitmap& plane, const TPXBitmap* weights, TPXBitmap& tar
         VisitChannel(target.PixelFormat(), target.Scanline(y), channel, [&]<typename T>(T* out, int step) {
             for (int x = 0; x < target.Width(); ++x) {
                 // Kernels with negative parts may leave nothing to divide by.
-                const bool isEmpty = weight && std::fabs(weight[x]) < Trace / 16;
+                const bool isEmpty = weight && std::fabs(weight[x]) < HiddenPixelWeight / 16;
                 out[int64_t(x) * step] = NearestSample<T>(isEmpty ? 0 : weight ? in[x] / weight[x] : in[x]);
             }
         });
@@ -111,7 +107,7 @@ void PutAlpha(const TPXBitmap& weights, TPXBitmap& target, bool intoPixels) {
     TPXBitmap* alpha = intoPixels ? nullptr : target.AlphaChannel();
     ForEachRow(WholeBitmap(target), {}, [&](int y) {
         for (int x = 0; x < target.Width(); ++x) {
-            const auto value = NearestSample<uint8_t>((weights.Row<float>(y)[x] - Trace) * 255);
+            const auto value = NearestSample<uint8_t>((weights.Row<float>(y)[x] - HiddenPixelWeight) * 255);
             (alpha ? alpha->Scanline(y)[x] : target.Row<TRGBA>(y)[x].a) = value;
         }
     });
@@ -202,7 +198,7 @@ void MixPixels(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& targe
     const bool isWeighed = alphaInPixels || alpha || uncovered.Alpha < 255;
     const int channels = alphaInPixels ? 3 : PixelFormatChannelCount(format);
     const TWeights weights(source, alpha);
-    const float uncoveredWeight = isWeighed ? float(uncovered.Alpha) / 255 + Trace : 1;
+    const float uncoveredWeight = isWeighed ? float(uncovered.Alpha) / 255 + HiddenPixelWeight : 1;
     TPXBitmap pixel(1, 1, format); // an uncovered one
     pixel.SetPixels(0, 0, ColorToTRGB(uncovered.Color));
 

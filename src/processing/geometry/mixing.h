@@ -15,6 +15,10 @@ namespace pixolan {
 
 class TPXBitmap;
 
+// What a fully transparent pixel weighs, beside 1 for an opaque one. Too little to show, but among its likes
+// a hidden colour stays what it is.
+constexpr float HiddenPixelWeight = 1.0f / (1 << 22);
+
 // What TPXBitmap::Fill takes to fill the picture with a colour: the nearest sample of its format. A palette
 // gets an entry for it while it has room. The alpha is for the fourth byte of px32RGB.
 double BackgroundSample(TPXBitmap& picture, TColor color, int alpha = 255);

@@ -29,8 +29,6 @@ struct TSteps {
     const TStep& operator[](int index) const { return Steps[size_t(index - Begin)]; }
 };
 
-enum class TAxis { Columns, Rows };
-
 // Enlarged images are centred: their first columns repeat source column 0, their first rows continue what
 // source rows 0 and 1 begin.
 TSteps MakeSteps(TAxis axis, int source, int target, int begin, int end) {
@@ -256,6 +254,22 @@ void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& p
     });
 }
 
+}
+
+TShares FastLinearShares(TAxis axis, int sourceLength, int targetLength, int begin, int end) {
+    const TSteps steps = MakeSteps(axis, sourceLength, targetLength, begin, end);
+    TShares shares(begin);
+    for (const TStep& step : steps.Steps) {
+        if (steps.Enlarged) {
+            shares.Add(step.First, 1 - step.Fraction);
+            shares.Add(step.Last, step.Fraction);
+        } else {
+            for (int i = step.First; i <= step.Last; ++i)
+                shares.Add(i, 1.0 / (step.Last - step.First + 1));
+        }
+        shares.EndPixel();
+    }
+    return shares;
 }
 
 void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,

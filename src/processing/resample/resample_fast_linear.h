@@ -2,6 +2,7 @@
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
+#include "processing/resample/resample_shares.h"
 #include "processing/rows/percent.h"
 
 namespace pixolan {
@@ -10,5 +11,9 @@ namespace pixolan {
 // without right and bottom.
 void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
                         const TPercentEvent& onPercent = {});
+
+// Columns and rows begin differently where the image is enlarged.
+enum class TAxis { Columns, Rows };
+TShares FastLinearShares(TAxis axis, int sourceLength, int targetLength, int begin, int end);
 
 }

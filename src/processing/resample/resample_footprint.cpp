@@ -175,6 +175,29 @@ bool Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool bicubic, 
 
 }
 
+TShares FootprintShares(bool bicubic, int sourceLength, int targetLength, int begin, int end) {
+    const TFootprint footprint = CutSpans(sourceLength, targetLength);
+    TShares shares(begin);
+    for (int i = begin; i < end; ++i) {
+        for (size_t k = footprint.FirstOf[size_t(i)]; k < footprint.FirstOf[size_t(i) + 1]; ++k) {
+            const TSegment& segment = footprint.Segments[k];
+            const double share = segment.Length / footprint.Size;
+            const TNeighbours neighbours(segment, sourceLength);
+            if (!footprint.Enlarged()) {
+                shares.Add(segment.Source, share);
+            } else if (bicubic) {
+                for (size_t n = 0; n < 4; ++n)
+                    shares.Add(neighbours.Index[n], share * neighbours.Weight[n]);
+            } else {
+                shares.Add(neighbours.Index[1], share * (1 - segment.Fraction));
+                shares.Add(neighbours.Index[2], share * segment.Fraction);
+            }
+        }
+        shares.EndPixel();
+    }
+    return shares;
+}
+
 bool ResampleFootprint(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool bicubic, const TRect& part,
                        const TPercentEvent& onPercent) {
     if (source.GetPixelFormat() != target.GetPixelFormat())

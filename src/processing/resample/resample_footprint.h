@@ -3,6 +3,7 @@
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
+#include "processing/resample/resample_shares.h"
 #include "processing/rows/percent.h"
 
 namespace pixolan {
@@ -11,5 +12,7 @@ namespace pixolan {
 // of the target that are needed, without right and bottom.
 bool ResampleFootprint(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool bicubic, const TRect& part,
                        const TPercentEvent& onPercent = {});
+
+TShares FootprintShares(bool bicubic, int sourceLength, int targetLength, int begin, int end);
 
 }

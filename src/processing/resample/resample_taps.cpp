@@ -99,4 +99,16 @@ TTaps KernelTaps(TResampleFilter filter, int sourceLength, int targetLength, int
     return taps;
 }
 
+TShares KernelShares(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end) {
+    const TTaps taps = KernelTaps(filter, sourceLength, targetLength, begin, end);
+    TShares shares(begin);
+    for (const TTapRange& range : taps.Ranges) {
+        for (int i = 0; i < range.Count; ++i)
+            shares.Add(MirroredIndex(range.First + i, sourceLength),
+                       taps.Weights[range.Weights + size_t(i)] / range.Divisor);
+        shares.EndPixel();
+    }
+    return shares;
+}
+
 }

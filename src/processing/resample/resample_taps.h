@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "foundation/pxxDefs.h"
+#include "processing/resample/resample_shares.h"
 
 namespace pixolan {
 
@@ -52,5 +53,8 @@ inline int MirroredIndex(int index, int length) {
         index = 2 * length - index - 1;
     return index < 0 ? 0 : index >= length ? length - 1 : index;
 }
+
+// The same, with the mirrored pixels named.
+TShares KernelShares(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end);
 
 }

@@ -13,32 +13,18 @@ namespace pixolan {
 
 namespace {
 
-struct TTap {
-    int Source;
-    float Weight;
-};
-
-struct TTaps {
-    std::vector<TTap> Taps;
-    std::vector<size_t> FirstOf; // tap of each index from Begin on, and one more for the end
-    int Begin;
-
-    std::span<const TTap> operator[](int index) const {
-        size_t first = FirstOf[size_t(index - Begin)];
-        return {Taps.data() + first, FirstOf[size_t(index - Begin) + 1] - first};
-    }
-};
-
 // Catmull-Rom
 double CubicWeight(double distance) {
     double d = std::fabs(distance);
     return d < 1 ? (1.5 * d - 2.5) * d * d + 1 : d < 2 ? ((-0.5 * d + 2.5) * d - 4) * d + 2 : 0;
 }
 
-TTaps MakeTaps(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end) {
+}
+
+TShares WICShares(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end) {
     double size = double(sourceLength) / targetLength; // of a target pixel in source pixels
     bool reduced = size > 1;
-    TTaps taps{{}, {0}, begin};
+    TShares shares(begin);
     for (int i = begin; i < end; ++i) {
         double left = i * size;
         double center = left + size / 2 - 0.5;
@@ -49,7 +35,7 @@ TTaps MakeTaps(TResampleFilter filter, int sourceLength, int targetLength, int b
             reach = 2 * (stretch = filter == rfWICCubicHQ && reduced ? size : 1);
         else
             reach = 1;
-        size_t first = taps.Taps.size();
+        size_t first = shares.All.size();
         double sum = 0;
         for (int j = int(std::ceil(center - reach)); j <= int(std::floor(center + reach)); ++j) {
             double weight;
@@ -61,15 +47,17 @@ TTaps MakeTaps(TResampleFilter filter, int sourceLength, int targetLength, int b
                 weight = 1 - std::fabs(j - center);
             if (filter == rfWICFant && weight <= 1e-9)
                 continue;
-            taps.Taps.push_back({std::clamp(j, 0, sourceLength - 1), float(weight)});
+            shares.Add(std::clamp(j, 0, sourceLength - 1), weight);
             sum += weight;
         }
-        for (size_t k = first; k < taps.Taps.size(); ++k)
-            taps.Taps[k].Weight = float(taps.Taps[k].Weight / sum);
-        taps.FirstOf.push_back(taps.Taps.size());
+        for (size_t k = first; k < shares.All.size(); ++k)
+            shares.All[k].Weight = float(shares.All[k].Weight / sum);
+        shares.EndPixel();
     }
-    return taps;
+    return shares;
 }
+
+namespace {
 
 template <typename T, int Channels>
 TLanes LoadPixel(const T* p, bool hasNeighbour) {
@@ -82,13 +70,13 @@ TLanes LoadPixel(const T* p, bool hasNeighbour) {
     return pixel;
 }
 
-template <typename T, int Channels, bool Alpha>
+template <typename T, int Channels>
 void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter, const TRect& part,
               const TPercentEvent& onPercent) {
-    TTaps columns = MakeTaps(filter, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
-    TTaps rows = MakeTaps(filter, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
-    auto bySource = [](const TTap& a, const TTap& b) { return a.Source < b.Source; };
-    auto [lowest, highest] = std::minmax_element(columns.Taps.begin(), columns.Taps.end(), bySource);
+    const TShares columns = WICShares(filter, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
+    const TShares rows = WICShares(filter, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
+    auto bySource = [](TShare a, TShare b) { return a.Source < b.Source; };
+    auto [lowest, highest] = std::minmax_element(columns.All.begin(), columns.All.end(), bySource);
     int first = lowest->Source;
     int count = highest->Source - first + 1;
 
@@ -99,24 +87,18 @@ void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilte
         std::vector<TLanes> sums(static_cast<size_t>(count));
         for (int y = bandFirst; y < bandEnd; ++y) {
             std::fill(sums.begin(), sums.end(), TLanes{});
-            for (TTap tap : rows[y]) {
+            for (TShare tap : rows[y]) {
                 const T* p = ReadRow<T>(source, tap.Source) + int64_t(first) * Channels;
                 for (int x = 0; x < count; ++x, p += Channels) {
                     TLanes pixel = LoadPixel<T, Channels>(p, x + 1 < count);
-                    if constexpr (Alpha)
-                        pixel *= TLanes{pixel[3], pixel[3], pixel[3], 1};
                     sums[size_t(x)] += pixel * tap.Weight;
                 }
             }
             T* out = WriteRow<T>(target, y) + int64_t(part.Left) * Channels;
             for (int x = part.Left; x < part.Right; ++x, out += Channels) {
                 TLanes pixel{};
-                for (TTap tap : columns[x])
+                for (TShare tap : columns[x])
                     pixel += sums[size_t(tap.Source - first)] * tap.Weight;
-                if constexpr (Alpha) {
-                    float inverse = pixel[3] > 0 ? 1 / pixel[3] : 0;
-                    pixel *= TLanes{inverse, inverse, inverse, 1};
-                }
                 for (int c = 0; c < Channels; ++c) {
                     if constexpr (std::is_floating_point_v<T>) {
                         out[c] = pixel[c];
@@ -136,27 +118,25 @@ void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilte
 }
 
 void ResampleWithWIC(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
-                     bool alphaInPixels, const TRect& part, const TPercentEvent& onPercent) {
+                     const TRect& part, const TPercentEvent& onPercent) {
     if (part.IsEmpty())
         return;
     if (filter == rfWICNearestNeighbor)
         return ResampleNearest(source, target, onPercent);
     switch (source.GetPixelFormat()) {
     case px8g:
-        return Resample<uint8_t, 1, false>(source, target, filter, part, onPercent);
+        return Resample<uint8_t, 1>(source, target, filter, part, onPercent);
     case px16g:
-        return Resample<uint16_t, 1, false>(source, target, filter, part, onPercent);
+        return Resample<uint16_t, 1>(source, target, filter, part, onPercent);
     case px32f:
-        return Resample<float, 1, false>(source, target, filter, part, onPercent);
+        return Resample<float, 1>(source, target, filter, part, onPercent);
     case px24RGB:
-        return Resample<uint8_t, 3, false>(source, target, filter, part, onPercent);
+        return Resample<uint8_t, 3>(source, target, filter, part, onPercent);
     case px48RGB:
-        return Resample<uint16_t, 3, false>(source, target, filter, part, onPercent);
+        return Resample<uint16_t, 3>(source, target, filter, part, onPercent);
     case pxCMYK:
-        return Resample<uint8_t, 4, false>(source, target, filter, part, onPercent);
     case px32RGB:
-        return alphaInPixels ? Resample<uint8_t, 4, true>(source, target, filter, part, onPercent)
-                             : Resample<uint8_t, 4, false>(source, target, filter, part, onPercent);
+        return Resample<uint8_t, 4>(source, target, filter, part, onPercent);
     default:
         return;
     }

@@ -11,6 +11,7 @@
 #include "processing/resample/resample_fast_linear.h"
 #include "processing/resample/resample_footprint.h"
 #include "processing/resample/resample_kernels.h"
+#include "processing/resample/resample_translucent.h"
 #include "processing/resample/resample_wic.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
@@ -86,11 +87,6 @@ bool Take24Bit(TPXBaseBitmap& target) {
            target.Allocate(target.GetWidth(), target.GetHeight(), px24RGB);
 }
 
-bool AlphaInPixels(const TPXBaseBitmap& bitmap) {
-    auto* image = dynamic_cast<const TPXBitmap*>(&bitmap);
-    return image && image->AlphaLocation() == iaRGBA;
-}
-
 // Other pictures would become px24RGB on the way.
 bool KeepsFormat(TResampleFilter filter, TPXPixelFormat format) {
     const bool isFootprint = filter == rfBilinear || filter == rfBicubic;
@@ -112,11 +108,21 @@ void ResampleSingleChannel(const TPXBaseBitmap& source, TPXBaseBitmap& target, T
     if (filter == rfBilinear || filter == rfBicubic)
         ResampleFootprint(source, target, filter == rfBicubic, part);
     else if (IsWIC(filter))
-        ResampleWithWIC(source, target, filter, false, part);
+        ResampleWithWIC(source, target, filter, part);
     else if (IsKernel(filter))
         ResampleWithKernel(source, target, filter, part);
     else
         FastLinear(source, target, part);
+}
+
+TShares SharesOf(TResampleFilter filter, TAxis axis, int sourceLength, int targetLength, int begin, int end) {
+    if (filter == rfBilinear || filter == rfBicubic)
+        return FootprintShares(filter == rfBicubic, sourceLength, targetLength, begin, end);
+    if (IsWIC(filter))
+        return WICShares(filter, sourceLength, targetLength, begin, end);
+    if (IsKernel(filter))
+        return KernelShares(filter, sourceLength, targetLength, begin, end);
+    return FastLinearShares(axis, sourceLength, targetLength, begin, end);
 }
 
 }
@@ -142,7 +148,7 @@ void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResam
     if (IsWIC(filter) && !indexed) {
         if (target.GetPixelFormat() == format ||
             target.Allocate(target.GetWidth(), target.GetHeight(), format))
-            ResampleWithWIC(source, target, filter, AlphaInPixels(source), part, onPercent);
+            ResampleWithWIC(source, target, filter, part, onPercent);
         return;
     }
     if (format == target.GetPixelFormat() && (format == px8g || format == px16g || format == px32f))
@@ -160,7 +166,7 @@ void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResam
     if (!Take24Bit(target))
         return;
     if (IsWIC(filter))
-        ResampleWithWIC(colors, target, filter, false, part, onPercent);
+        ResampleWithWIC(colors, target, filter, part, onPercent);
     else if (filter == rfFastLinear)
         FastLinear(colors, target, part, onPercent);
     else
@@ -265,6 +271,19 @@ bool MixesPixels(TResampleFilter filter) {
 void ResampleTranslucent(const TPXBitmap& colors, const TPXBitmap* alpha, TPXBitmap& target,
                          TResampleFilter filter, const TRect* part, const TPercentEvent& onPercent) {
     const TSize size{target.Width(), target.Height()};
+    const bool alphaInPixels = colors.AlphaLocation() == iaRGBA;
+    if (!IsEmpty(colors) && !IsEmpty(target) &&
+        (alphaInPixels || (alpha && colors.PixelFormat() == px24RGB))) {
+        if (target.PixelFormat() != colors.PixelFormat())
+            AllocateBitmap(target, size.Width, size.Height, colors.PixelFormat());
+        target.SetAlphaLocation(colors.AlphaLocation());
+        const TRect needed = NeededPart(target, part);
+        return ResampleWeighed(
+            colors, alphaInPixels ? nullptr : alpha, target,
+            SharesOf(filter, TAxis::Columns, colors.Width(), size.Width, needed.Left, needed.Right),
+            SharesOf(filter, TAxis::Rows, colors.Height(), size.Height, needed.Top, needed.Bottom), needed,
+            onPercent);
+    }
     auto resample = [&](const TMixedChannel& channel) {
         const auto scaled = NewBitmap(size.Width, size.Height, px32f);
         ResampleFiltered(channel.Samples, *scaled, filter, part, channel.OnPercent);

@@ -1,0 +1,31 @@
+// What every filter that mixes pixels comes down to, along one axis: the source pixels that a target pixel is
+// made of, and how much of each.
+#pragma once
+
+#include <span>
+#include <vector>
+
+namespace pixolan {
+
+struct TShare {
+    int Source; // lies inside the image
+    float Weight;
+};
+
+// For the target indices from `Begin` on.
+struct TShares {
+    int Begin;
+    std::vector<TShare> All;
+    std::vector<size_t> FirstOf = {0}; // share of each index, and one more for the end
+
+    explicit TShares(int begin) : Begin(begin) {}
+    void Add(int source, double weight) { All.push_back({source, float(weight)}); }
+    void EndPixel() { FirstOf.push_back(All.size()); }
+
+    std::span<const TShare> operator[](int index) const {
+        const size_t first = FirstOf[size_t(index - Begin)];
+        return {All.data() + first, FirstOf[size_t(index - Begin) + 1] - first};
+    }
+};
+
+}
