@@ -162,7 +162,8 @@ TEST(LayerLook, IsNeverAnOldOne) {
         {"mask given to another", [&] { view.LayersArrange(2, 3, false); }},
         {"figure resized", [&] { view.GetLayer(2).SetBounds(80, 60, 90, 40); }},
         {"mask removed", [&] { view.LayersRemoveEx(3, true, false, false, true); }},
-        {"mask back", [&] { view.Proc().Undo(); }}};
+        {"mask back", [&] { view.Proc().Undo(); }},
+        {"at the bottom", [&] { view.LayersArrange(1, 0, false); }}};
     const auto painted = [&] {
         auto window = std::make_unique<TPXBitmap>(view.width(), view.height(), clWhite);
         view.PaintToEx(*window, nullptr, true, false);

@@ -49,8 +49,10 @@ bool TPXLayer::CanCacheContent(int layerIndex) const {
     return CanCache(layerIndex, pxcmImageLayerContent, pxcmOtherLayerContent);
 }
 
+// The rendering has the shadow that a layer casts everywhere but at the bottom.
 bool TPXLayer::CanCacheRendering(int layerIndex) const {
-    return CanCache(layerIndex, pxcmImageLayerRendering, pxcmOtherLayerRendering);
+    return (layerIndex > 0 || !SoftShadow.Enabled) &&
+           CanCache(layerIndex, pxcmImageLayerRendering, pxcmOtherLayerRendering);
 }
 
 bool TPXLayer::ContentCacheValid(int layerIndex, int width, int height) const {
