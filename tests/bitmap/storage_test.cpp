@@ -5,6 +5,7 @@
 #include <new>
 #include <thread>
 
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "platform/files/streams.h"
 #include "platform/graphics/bitmap.h"
@@ -130,6 +131,31 @@ TEST(Storage, MovingTheStateKeepsListenersAndLeavesNothingBehind) {
     target.RestoreState();
     target.RestoreState();
     EXPECT_EQ(target.Pixels(0, 0), (TRGB{0, 0, 255}));
+}
+
+TEST(Storage, ASizeWithoutPixelsIsLeftAlone) {
+    TPXBitmap image, computed;
+    image.SetSize(10, 10);
+    computed.SetOnRenderVirtualPixel(
+        [](TPXBitmap&, int, int, void* pixel) { *static_cast<TRGB*>(pixel) = {}; });
+    computed.Allocate(10, 10, px24RGB);
+    computed.SetOnRenderVirtualPixel({});
+    for (TPXBitmap* each : {&image, &computed}) {
+        each->FillRect(0, 0, 5, 5, clRed);
+        each->GradientFill(clRed, clBlue, gdVertical);
+        EXPECT_NO_THROW(TPXBitmap{*each});
+        EXPECT_TRUE(each->IsEmpty());
+    }
+}
+
+TEST(Surface, CanvasGoesBeforeThePixels) {
+    for (const auto& clear :
+         {+[](TPXBitmap& image) { image.Clear(); }, +[](TPXBitmap& image) { image.SetWidth(0); }}) {
+        TPXBitmap image(8, 8, px24RGB, clWhite);
+        image.PXCanvas().DrawLine(0, 0, 5, 5);
+        clear(image);
+        EXPECT_TRUE(image.IsEmpty());
+    }
 }
 
 TEST(Surface, DrawingOnTheCanvasReachesTheRows) {

@@ -12,6 +12,7 @@
 
 #include "foundation/definitions/errors.h"
 #include "foundation/desktop/folder_watch.h"
+#include "platform/controls/application.h"
 #include "platform/files/files.h"
 
 namespace pixolan {
@@ -140,11 +141,33 @@ TEST_F(FolderWatch, AFolderThatGoesCausesOneError) {
 
 TEST_F(FolderWatch, AHandlerMayDestroyTheWatch) {
     auto watch = std::make_unique<TPXFolderWatch>();
-    watch->OnNotify = [&](void*, TWatchAction, const QString&) { watch.reset(); };
+    std::string last;
+    watch->OnNotify = [&, text = std::string(100, 'x')](void*, TWatchAction, const QString&) {
+        watch.reset();
+        last = text; // what the handler holds lives until its end
+    };
     watch->Start(fFolder.path());
     Write("a");
     Write("b");
     EXPECT_TRUE(WaitUntil([&] { return !watch; }));
+    EXPECT_EQ(last, std::string(100, 'x'));
+}
+
+TEST_F(FolderWatch, WhatAHandlerRaisesCostsNoOtherNotice) {
+    SetExceptionViewer([](const QString&) {});
+    fWatch.OnNotify = [&](void*, TWatchAction, const QString& fileName) {
+        fEvents.push_back(fileName.back().toLatin1() + std::string());
+        if (fEvents.size() == 1)
+            throw EPXException("Refused");
+    };
+    fWatch.SetWatchActions({waAdded});
+    fWatch.Start(fFolder.path());
+    for (const char* name : {"a", "b", "c"})
+        Write(name);
+    EXPECT_TRUE(WaitUntil([&] { return fEvents.size() == 3; }));
+    EXPECT_THAT(fEvents, ElementsAre("a", "b", "c"));
+    QCoreApplication::processEvents();
+    SetExceptionViewer({});
 }
 
 }

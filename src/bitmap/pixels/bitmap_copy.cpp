@@ -49,7 +49,7 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
     }
     if (fStore.IsEmpty())
         CopyRows(source, *this);
-    else
+    else if (!source.IsEmpty())
         for (int y = 0; y < fHeight; ++y)
             fStore.WriteRow(y, source.Scanline(y), std::min(fRowLen, source.RowLen()));
     fFull = source.fFull;

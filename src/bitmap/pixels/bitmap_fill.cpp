@@ -123,12 +123,13 @@ void TPXBitmap::Fill(TRGBA value) {
         AlphaChannel()->Fill(value.a);
 }
 
+// False also for a size without pixels.
 static bool ClipToImage(const TPXBitmap& image, int& x1, int& y1, int& x2, int& y2) {
     x1 = std::max(x1, 0);
     y1 = std::max(y1, 0);
     x2 = std::min(x2, image.Width() - 1);
     y2 = std::min(y2, image.Height() - 1);
-    return x1 <= x2 && y1 <= y2;
+    return x1 <= x2 && y1 <= y2 && !image.IsEmpty();
 }
 
 void TPXBitmap::FillRect(int x1, int y1, int x2, int y2, double value) {

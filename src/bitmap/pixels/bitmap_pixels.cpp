@@ -174,6 +174,11 @@ void TPXBitmap::CopyPaletteTo(TPXBaseBitmap& dest) const {
 void TPXBitmap::SetOnRenderVirtualPixel(TPXRenderVirtualPixel value) {
     fOnRenderVirtualPixel = std::move(value);
     fIsVirtual = fOnRenderVirtualPixel || fVirtualBitmapProvider;
+    // Without anybody who computes them there are no pixels, only a size.
+    if (fIsVirtual && fBitCount == 0)
+        MakeVirtual(fWidth, fHeight, fPixelFormat, fBitAlignment);
+    else if (!fIsVirtual && fStore.IsEmpty())
+        fRowLen = fBitCount = 0;
 }
 
 void TPXBitmap::SetVirtualBitmapProvider(std::unique_ptr<TPXVirtualBitmapProvider> value) {

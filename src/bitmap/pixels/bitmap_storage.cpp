@@ -292,8 +292,8 @@ void TPXBitmap::SetSize(int width, int height) {
         if (fIsVirtual) {
             MakeVirtual(width, height, fPixelFormat, fBitAlignment);
         } else {
+            fPXCanvas.reset(); // it draws on the pixels
             fStore.Free();
-            fPXCanvas.reset();
             fWidth = width;
             fHeight = height;
             fBitCount = 0;

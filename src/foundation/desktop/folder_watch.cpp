@@ -6,6 +6,7 @@
 
 #include "foundation/definitions/errors.h"
 #include "foundation/desktop/file_names.h"
+#include "platform/controls/application.h"
 
 namespace pixolan {
 
@@ -121,11 +122,17 @@ void TPXFolderWatch::Deliver() {
     if (!fQueue)
         return;
     for (const TQueue::TItem& item : fQueue->Take()) {
-        if (const auto* error = std::get_if<TQueue::TError>(&item)) {
-            if (OnError)
-                OnError(this, error->Code, error->Text);
-        } else if (const auto& event = std::get<TFolderEventInfo>(item); OnNotify && IsWanted(event)) {
-            OnNotify(this, TWatchAction(event.Event), AddTrailingPathDelimiter(fPath) + event.Name);
+        try {
+            // Copies: what a handler holds lives until its end.
+            if (const auto* error = std::get_if<TQueue::TError>(&item)) {
+                if (const auto handler = OnError)
+                    handler(this, error->Code, error->Text);
+            } else if (const auto& event = std::get<TFolderEventInfo>(item); IsWanted(event)) {
+                if (const auto handler = OnNotify)
+                    handler(this, TWatchAction(event.Event), AddTrailingPathDelimiter(fPath) + event.Name);
+            }
+        } catch (...) {
+            ReportCaughtException(); // the other changes are told all the same
         }
         if (queue.expired())
             return;
