@@ -49,6 +49,35 @@ TEST(Warp, ThePictureFollowsTheDrag) {
     }
 }
 
+TEST(Warp, HiddenColoursDontComeToLight) {
+    for (TPXAlphaLocation place : {iaAlphaChannel, iaRGBA}) {
+        TPXBitmap logo(100, 80, px24RGB, clBlack, 0);
+        for (int y = 30; y < 50; ++y)
+            for (int x = 40; x < 60; ++x) {
+                logo.SetPixels(x, y, {40, 200, 90});
+                logo.SetAlpha(x, y, 255);
+            }
+        if (place == iaRGBA)
+            logo.SetPixelFormat(px32RGB);
+        logo.SetAlphaLocation(place);
+        TPXWarper warper(logo);
+        for (const TPoint to : {TPoint{63, 37}, TPoint{48, 47}}) { // the second takes up what the first left
+            warper.BeginWarp({50, 40}, {12, 12});
+            warper.UpdateWarp(to);
+            warper.EndWarp();
+            TPXBitmap& warped = warper.WarpedImage();
+            int soft = 0;
+            for (int y = 0; y < warped.Height(); ++y)
+                for (int x = 0; x < warped.Width(); ++x)
+                    if (const int alpha = warped.Alpha(x, y); alpha > 0) {
+                        soft += alpha < 255;
+                        ASSERT_EQ(warped.Pixels(x, y), (TRGB{40, 200, 90})) << x << ", " << y;
+                    }
+            EXPECT_GT(soft, 10);
+        }
+    }
+}
+
 TEST(Warp, AnAlphaChannelOfAnotherSizeIsScaled) {
     TPXBitmap bitmap(2, 2, clRed, 90);
     bitmap.AssignImage(TPXBitmap(60, 60, clBlue));

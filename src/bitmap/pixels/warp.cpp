@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
@@ -39,8 +40,10 @@ TPXWarper::TPXWarper(const TPXBitmap& image) {
     if (image.PixelFormat() != px24RGB && image.PixelFormat() != px32RGB)
         throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
     fOriginal.Assign(image);
-    if (fOriginal.HasAlphaChannel() &&
-        !fOriginal.AlphaChannelOpt()->IsSize(image.Width(), image.Height(), px8g))
+    if (fOriginal.AlphaLocation() == iaRGBA)
+        fOriginal.DetachAlphaChannel();
+    else if (fOriginal.HasAlphaChannel() &&
+             !fOriginal.AlphaChannelOpt()->IsSize(image.Width(), image.Height(), px8g))
         fOriginal.ReplaceAlphaChannel(std::make_unique<TPXBitmap>(*image.FittedAlphaChannel()));
 }
 
@@ -61,6 +64,7 @@ void TPXWarper::BeginWarp(TPoint centerPos, TPoint brushSize) {
     fGrid.resize(size_t(fColumns) * fRows);
     fOffsets.resize(size_t(fArea.width) * fArea.height);
     fWarpedImage.Allocate(fArea.width, fArea.height, fOriginal.PixelFormat());
+    fWarpedImage.SetAlphaLocation(fOriginal.AlphaLocation());
     MoveGrid(fCenter);
 }
 
@@ -129,28 +133,49 @@ void TPXWarper::UpdateWarp(TPoint mouse) {
 void TPXWarper::EndWarp() {
     if (fGrid.empty())
         return;
-    size_t pixelSize = size_t(fOriginal.BitCount()) / 8;
+    const size_t pixelSize = size_t(fOriginal.BitCount()) / 8;
+    const bool alphaInPixels = fOriginal.AlphaLocation() == iaRGBA;
+    const size_t channels = alphaInPixels ? 3 : pixelSize;
+    TPXBitmap* alphaFrom = fOriginal.AlphaChannelOpt();
+    TPXBitmap* alphaTo = alphaFrom ? fWarpedImage.AlphaChannel() : nullptr;
     const TDPoint* offset = fOffsets.data();
     for (int y = 0; y < fArea.height; ++y) {
         uint8_t* to = fWarpedImage.Scanline(y);
-        for (int x = 0; x < fArea.width; ++x, ++offset) {
-            TNeighbours across = NeighboursOf(offset->X, fOriginal.Width());
-            TNeighbours down = NeighboursOf(offset->Y, fOriginal.Height());
-            const uint8_t* upper = fOriginal.Scanline(down.First);
-            const uint8_t* lower = fOriginal.Scanline(down.Second);
-            for (size_t i = 0; i < pixelSize; ++i) {
-                auto mixed = [&](const uint8_t* row) {
-                    return row[across.First * pixelSize + i] * (1 - across.Weight) +
-                           row[across.Second * pixelSize + i] * across.Weight;
-                };
-                to[x * pixelSize + i] =
-                    uint8_t(mixed(upper) * (1 - down.Weight) + mixed(lower) * down.Weight);
-            }
+        for (int x = 0; x < fArea.width; ++x, ++offset, to += pixelSize) {
+            const TNeighbours across = NeighboursOf(offset->X, fOriginal.Width());
+            const TNeighbours down = NeighboursOf(offset->Y, fOriginal.Height());
+            // Colours count as much as they can be seen; among hidden ones each has a trace of weight.
+            float colors[4] = {}, alpha = 0, weights = 0;
+            for (const auto& [row, rowShare] :
+                 {std::pair(down.First, 1 - down.Weight), std::pair(down.Second, down.Weight)})
+                for (const auto& [column, columnShare] :
+                     {std::pair(across.First, 1 - across.Weight), std::pair(across.Second, across.Weight)}) {
+                    const uint8_t* pixel = fOriginal.Scanline(row) + column * pixelSize;
+                    const uint8_t opacity = alphaInPixels ? pixel[3]
+                                            : alphaFrom   ? alphaFrom->Scanline(row)[column]
+                                                          : 255;
+                    const float share = rowShare * columnShare;
+                    const float weight = share * (opacity + 0.0001f);
+                    for (size_t i = 0; i < channels; ++i)
+                        colors[i] += pixel[i] * weight;
+                    alpha += opacity * share;
+                    weights += weight;
+                }
+            for (size_t i = 0; i < channels; ++i)
+                to[i] = uint8_t(colors[i] / weights + 0.5f);
+            if (alphaInPixels)
+                to[3] = uint8_t(alpha + 0.5f);
+            else if (alphaTo)
+                alphaTo->Scanline(y)[x] = uint8_t(alpha + 0.5f);
         }
     }
-    for (int y = 0; y < fArea.height; ++y)
+    for (int y = 0; y < fArea.height; ++y) {
         std::memcpy(fOriginal.Scanline(fArea.y + y) + fArea.x * pixelSize, fWarpedImage.Scanline(y),
                     fArea.width * pixelSize);
+        if (alphaTo)
+            std::memcpy(alphaFrom->Scanline(fArea.y + y) + fArea.x, alphaTo->Scanline(y),
+                        size_t(fArea.width));
+    }
 }
 
 }

@@ -31,17 +31,17 @@ struct TSteps {
 
 // Enlarged images are centred: their first columns repeat source column 0, their first rows continue what
 // source rows 0 and 1 begin.
-TSteps MakeSteps(TAxis axis, int source, int target, int begin, int end) {
+TSteps MakeSteps(TImageAxis axis, int source, int target, int begin, int end) {
     double scale = double(target) / source;
     TSteps steps{scale > 1, begin, {}};
     int offset = steps.Enlarged ? RoundToEven(scale * 0.5 - 0.5) : 0;
     for (int i = begin; i < end; ++i) {
         if (steps.Enlarged) {
-            double place = (axis == TAxis::Columns ? std::max(0, i - offset) : i - offset) / scale;
+            double place = (axis == TImageAxis::Columns ? std::max(0, i - offset) : i - offset) / scale;
             int first = std::clamp(int(place), 0, source - 1);
             steps.Steps.push_back({first, std::min(first + 1, source - 1), place - first});
         } else {
-            double nudge = axis == TAxis::Columns ? 0.0000000001 : 0;
+            double nudge = axis == TImageAxis::Columns ? 0.0000000001 : 0;
             int first = std::min(int(i / scale), source - 1);
             int last = int(std::min(i + 1, target - 1) / scale + nudge) - 1;
             steps.Steps.push_back({first, std::max(first, last), 0});
@@ -228,8 +228,9 @@ private:
 template <typename T, int Channels>
 void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
               const TPercentEvent& onPercent) {
-    TSteps columns = MakeSteps(TAxis::Columns, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
-    TSteps rows = MakeSteps(TAxis::Rows, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
+    TSteps columns =
+        MakeSteps(TImageAxis::Columns, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
+    TSteps rows = MakeSteps(TImageAxis::Rows, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
 
     TPercentReporter report(onPercent);
     int sourceRows = rows.Steps.back().Last - rows.Steps[0].First + 1;
@@ -256,7 +257,7 @@ void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& p
 
 }
 
-TShares FastLinearShares(TAxis axis, int sourceLength, int targetLength, int begin, int end) {
+TShares FastLinearShares(TImageAxis axis, int sourceLength, int targetLength, int begin, int end) {
     const TSteps steps = MakeSteps(axis, sourceLength, targetLength, begin, end);
     TShares shares(begin);
     for (const TStep& step : steps.Steps) {

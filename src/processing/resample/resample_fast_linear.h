@@ -13,7 +13,7 @@ void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, cons
                         const TPercentEvent& onPercent = {});
 
 // Columns and rows begin differently where the image is enlarged.
-enum class TAxis { Columns, Rows };
-TShares FastLinearShares(TAxis axis, int sourceLength, int targetLength, int begin, int end);
+enum class TImageAxis { Columns, Rows };
+TShares FastLinearShares(TImageAxis axis, int sourceLength, int targetLength, int begin, int end);
 
 }

@@ -115,7 +115,8 @@ void ResampleSingleChannel(const TPXBaseBitmap& source, TPXBaseBitmap& target, T
         FastLinear(source, target, part);
 }
 
-TShares SharesOf(TResampleFilter filter, TAxis axis, int sourceLength, int targetLength, int begin, int end) {
+TShares SharesOf(TResampleFilter filter, TImageAxis axis, int sourceLength, int targetLength, int begin,
+                 int end) {
     if (filter == rfBilinear || filter == rfBicubic)
         return FootprintShares(filter == rfBicubic, sourceLength, targetLength, begin, end);
     if (IsWIC(filter))
@@ -280,9 +281,9 @@ void ResampleTranslucent(const TPXBitmap& colors, const TPXBitmap* alpha, TPXBit
         const TRect needed = NeededPart(target, part);
         return ResampleWeighed(
             colors, alphaInPixels ? nullptr : alpha, target,
-            SharesOf(filter, TAxis::Columns, colors.Width(), size.Width, needed.Left, needed.Right),
-            SharesOf(filter, TAxis::Rows, colors.Height(), size.Height, needed.Top, needed.Bottom), needed,
-            onPercent);
+            SharesOf(filter, TImageAxis::Columns, colors.Width(), size.Width, needed.Left, needed.Right),
+            SharesOf(filter, TImageAxis::Rows, colors.Height(), size.Height, needed.Top, needed.Bottom),
+            needed, onPercent);
     }
     auto resample = [&](const TMixedChannel& channel) {
         const auto scaled = NewBitmap(size.Width, size.Height, px32f);
