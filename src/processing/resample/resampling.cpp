@@ -11,6 +11,7 @@
 #include "processing/resample/resample_fast_linear.h"
 #include "processing/resample/resample_footprint.h"
 #include "processing/resample/resample_kernels.h"
+#include "processing/resample/resample_taps.h"
 #include "processing/resample/resample_translucent.h"
 #include "processing/resample/resample_wic.h"
 #include "processing/rows/allocation.h"
