@@ -9,6 +9,7 @@
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
 #include "processing/convert/color_reduction.h"
+#include "processing/rows/pixel_rows.h"
 
 namespace pixolan {
 
@@ -98,6 +99,15 @@ void TWrittenPicture::MakeAlphaOnOff() {
 
 // ---- Pixels ----
 
+static bool HasOnlyGreys(const TPXBitmap& picture) {
+    TColorRows rows(picture);
+    for (int y = 0; y < picture.Height(); ++y)
+        if (!std::ranges::all_of(std::span(rows[y], size_t(picture.Width())),
+                                 [](TRGB color) { return color.r == color.g && color.g == color.b; }))
+            return false;
+    return true;
+}
+
 // A file that had a palette, greys or black and white keeps them as long as the picture has no more colours.
 void TWrittenPicture::UseFewColors() {
     const TPXPixelFormat format = fBitmap->PixelFormat();
@@ -107,7 +117,8 @@ void TWrittenPicture::UseFewColors() {
     const bool isIndexed = format == px8p || format == px8g;
     const bool mayHaveFew =
         (format == px24RGB && (hadFewColors || !fRow.Pixels.Has(px24RGB))) || (isIndexed && fHasAlpha);
-    if (!mayHaveFew || fRow.Is(ftOneCodingForAll) || (fHasAlpha && fRow.AlphaNeedsColors))
+    if (!mayHaveFew || fRow.Is(ftOneCodingForAll) || (fHasAlpha && fRow.AlphaNeedsColors) ||
+        (fRow.PaletteBits.IsEmpty() && !HasOnlyGreys(*fBitmap)))
         return;
     TExactColors few = IndexExactly(*fBitmap, 256);
     if (!few.Bitmap)
