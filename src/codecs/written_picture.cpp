@@ -141,6 +141,8 @@ void TWrittenPicture::ConvertForWriter() {
     TPXPixelFormat format = fBitmap->PixelFormat();
     if (fHasAlpha && fRow.AlphaNeedsColors && fBitmap->ChannelCount() == 1)
         format = format == px16g && fRow.Pixels.Has(px48RGB) ? px48RGB : px24RGB;
+    else if (fHasAlpha && format == px1g && fRow.PaletteBits.IsEmpty())
+        format = px8g; // many readers want all channels as deep as that of the alpha
     while (!fRow.Pixels.Has(format) && format != px24RGB)
         format = format == px1g ? px8g : format == px32f ? px16g : format == px16g ? px8g : px24RGB;
     if (format != fBitmap->PixelFormat())
