@@ -6,6 +6,7 @@
 
 #include <QtEndian>
 
+#include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg_scans.h"
 #include "foundation/desktop/file_names.h"
 #include "io/formats/detection.h"
