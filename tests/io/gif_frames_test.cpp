@@ -102,8 +102,9 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
             fIO.Params().SetImageIndex(place);
             ASSERT_TRUE(fIO.LoadFromFile(fFile, ioGIF));
             EXPECT_EQ(fIO.ReplaceFileGIF(fFile), 4);
-            if (hasFewColors || place == 0)
+            if (hasFewColors || place == 0) {
                 EXPECT_TRUE(shown() == before) << "put back as it was";
+            }
             EXPECT_TRUE(without(shown(), place) == without(before, place));
 
             // The next frame then has to hold the ground of all others and its own colours.

@@ -9,6 +9,7 @@
 #include "io/pixolanio.h"
 #include "params/multi_params.h"
 #include "platform/files/streams.h"
+#include "platform/graphics/canvas.h"
 #include "processing/transitions/transitions.h"
 #include "support/numbered_pictures.h"
 
