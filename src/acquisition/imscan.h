@@ -11,11 +11,11 @@ namespace pixolan {
 
 struct TGrec;
 
-// Where the pages of a run go: one into `Bitmap` and `Params`, or all of them to `OnPage`.
+// Where the pages of a run go: one into `Bitmap` and `Params`, or all of them to `TakePage`.
 struct TTwainDestination {
     TPXBitmap* Bitmap = nullptr; // stays as it was unless a whole page arrives
     TIOParams* Params = nullptr; // may be null
-    TPXMultiCallBack OnPage;
+    TPXMultiCallBack TakePage;
     bool NativePixelFormat = false; // else 24 bits, or 1
 };
 

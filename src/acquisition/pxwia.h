@@ -11,6 +11,7 @@
 #include <QVariant>
 
 #include "acquisition/front/acquire_types.h"
+#include "platform/events.h"
 #include "platform/imaging/imaging_devices.h"
 
 class QTreeWidget;
@@ -80,7 +81,7 @@ using TPXWiaOnProgress = std::function<bool(int percent)>;
 
 // Whatever needs a device connects to the first one when none is connected. A null item stands for the first
 // picture of the tree, which on a scanner is the scan. Failures are False or an empty value.
-class TPXWia : public TPXAcquireFrame {
+class TPXWia : public TPXAcquireFrame, public TEventSource {
 public:
     explicit TPXWia(IPXAcquireOwner* owner = nullptr) : fOwner(owner) {}
     TPXWia(const TPXWia&) = delete;

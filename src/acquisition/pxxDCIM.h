@@ -7,6 +7,7 @@
 #include "acquisition/front/acquire_types.h"
 #include "acquisition/pxxWPD.h"
 #include "foundation/definitions/records.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -21,7 +22,7 @@ struct TPXPortableDevicesSource {
 };
 
 // What goes wrong is told to the user in a message box, for which nobody waits, and the result is False.
-class TPXDcimAcquire {
+class TPXDcimAcquire : public TEventSource {
 public:
     explicit TPXDcimAcquire(IPXAcquireOwner* owner = nullptr);
     TPXDcimAcquire(const TPXDcimAcquire&) = delete;

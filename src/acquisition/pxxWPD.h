@@ -13,6 +13,7 @@
 
 #include "acquisition/portable/portable_types.h"
 #include "io/component/device_paths.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -25,7 +26,7 @@ struct TDeviceObject;
 //
 // An empty device ID stands for the active device where a method navigates; any other becomes the active one.
 // A depth of -1 has no limit, and 0 stays in the folder.
-class TPXPortableDevices {
+class TPXPortableDevices : public TEventSource {
 public:
     bool Sorted = true;            // folders first, then by name
     bool HideEmptyDevices = false; // those without a storage

@@ -20,8 +20,8 @@
 
 #include "actions/menus/layout_table.h"
 #include "foundation/definitions/records.h"
-#include "platform/controls/control_scope.h"
 #include "platform/controls/timer.h"
+#include "platform/events.h"
 #include "processing/convert/button_images.h"
 #include "viewer/view_types.h"
 
@@ -45,7 +45,10 @@ int GetEffectiveLayerKind(const TPXLayer& layer);
 
 // The buttons are made anew when something changes that they depend on, but never while one of them is at
 // work or has its menu open: that waits.
-class TCustomPixolanToolbar : public QToolBar, public IPXLanguageUpdatable, public IPXAutomaticToolbar {
+class TCustomPixolanToolbar : public QToolBar,
+                              public TEventSource,
+                              public IPXLanguageUpdatable,
+                              public IPXAutomaticToolbar {
 public:
     ~TCustomPixolanToolbar() override;
 

@@ -16,6 +16,7 @@
 
 #include "foundation/pxxDefs.h"
 #include "io/component/io_types.h"
+#include "platform/events.h"
 
 class QCheckBox;
 class QComboBox;
@@ -60,7 +61,7 @@ using TPXFileDlgPreviewEvent = std::function<void(TOpenPixolanDialog& sender, TP
                                                   const QString& fileName, bool paramsOnly)>;
 
 // Owns the window, which lasts from one run to the next.
-class TPXCommonDialog {
+class TPXCommonDialog : public TEventSource {
 public:
     virtual ~TPXCommonDialog();
     TPXCommonDialog(const TPXCommonDialog&) = delete;

@@ -16,6 +16,7 @@
 
 #include "dialogs/properties/layer_frame.h"
 #include "foundation/pxxDefs.h"
+#include "platform/events.h"
 #include "viewer/view_types.h"
 
 namespace pixolan {
@@ -32,7 +33,7 @@ using TPXLayerPropsEvent = std::function<void(TPXLayerProps& sender, TPXLayerPro
 
 // An edit reaches the layer after a short delay. It goes to the layer that the frame was loaded from, and
 // touches no other property than its own: what a control can't show exactly stays as it is.
-class TPXLayerProps : public QWidget, public IPXLanguageUpdatable {
+class TPXLayerProps : public QWidget, public TEventSource, public IPXLanguageUpdatable {
 public:
     explicit TPXLayerProps(QWidget* parent = nullptr);
     ~TPXLayerProps() override;

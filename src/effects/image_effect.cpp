@@ -56,7 +56,9 @@ bool Apply(TPXBitmap& bitmap, TPXImageEffect effect, const TProgressRec& progres
     }
     TPixolanProc proc(bitmap);
     if (progress.OnProgress)
-        proc.OnProgress = [&](void*, int percent) { progress.OnProgress(progress.Sender, percent); };
+        proc.OnProgress = [&](void*, int percent) {
+            CallHandler(progress.OnProgress, progress.Sender, percent);
+        };
     row->Call({proc, bitmap, standsFor, scale}, effect);
     return true;
 }

@@ -17,7 +17,11 @@ QString TPixolanProc::ApplyAsOneStep(TPXBitmap& target, const std::function<QStr
     if (isOwn)
         SaveImageUndo(caption, 0);
     SetProgressTask(pxtProcessing);
+    const TPXUse kept = Keep(this);
+    TPXUse use = Occupy(this), imageUse = Occupy(&target);
     const QString applied = apply();
+    use.reset();
+    imageUse.reset();
     if (isOwn && fAutoUndo && !applied.isEmpty() && UndoCaptions(0) == caption)
         SetUndoCaptions(0, applied);
     if (isOwn)
@@ -31,7 +35,7 @@ QString TPixolanProc::ApplyAsOneStep(TPXBitmap& target, const std::function<QStr
 QString TPixolanProc::ApplyPreviews(TPXBitmap& target, const TPXImageEffect& effect) {
     // A copy: the effect may be one of the target's own chain, which an edit empties.
     return ApplyAsOneStep(target, [this, &target, effect] {
-        return ApplyImageEffect(target, effect, {OnProgress, this}) ? effect.Description(true) : QString();
+        return ApplyImageEffect(target, effect, {OwnProgress(), this}) ? effect.Description(true) : QString();
     });
 }
 
@@ -46,7 +50,7 @@ QString TPixolanProc::ApplyPreviews(TPXBitmap& target, const TPXImageEffectsList
         int index = first;
         for (const TPXImageEffect& effect : chosen) {
             if (OnProgress)
-                OnProgress(this, RoundCoordinate(100.0 * index++ / count));
+                ReportProgress(RoundCoordinate(100.0 * index++ / count));
             if (ApplyImageEffect(target, effect))
                 applied << effect.Description(true);
         }

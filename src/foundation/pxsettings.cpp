@@ -12,6 +12,7 @@
 #include <QThread>
 
 #include "foundation/pxwords.h"
+#include "platform/events.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -229,7 +230,7 @@ std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, 
             continue;
         QString password;
         bool handled = false;
-        instance->OnPassword(sender, fileName, fileType, password, handled);
+        CallHandler(instance->OnPassword, sender, fileName, fileType, password, handled);
         if (handled)
             return given(password);
     }

@@ -16,6 +16,7 @@
 
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -179,8 +180,7 @@ QString LookupMsgWord(TMsgLanguageWords word) {
             text = QString::fromUtf16(cEnglishWords[word]);
     }
     for (TPXGlobalSettings* instance : TPXGlobalSettings::Instances())
-        if (instance->OnGetLanguageWord)
-            instance->OnGetLanguageWord(word, text);
+        CallHandler(instance->OnGetLanguageWord, word, text);
     return text;
 }
 

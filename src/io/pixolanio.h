@@ -39,6 +39,7 @@
 #include "io/printing/preview_params.h"
 #include "io/printing/printing_types.h"
 #include "params/io_params.h"
+#include "platform/events.h"
 #include "platform/geometry.h"
 #include "platform/graphics/graphics.h"
 
@@ -88,7 +89,7 @@ struct TPXVideoState;
 // A view goes on showing its old picture until the GUI thread has taken the new one over.
 //
 // A load that brings no pixels changes nothing: picture, parameters and `Modified` stay as they were.
-class TPixolanIO : public TIOParamsOwner {
+class TPixolanIO : public TIOParamsOwner, public TEventSource {
 public:
     TPixolanIO();
     // Attached to the bitmap, which stays the caller's.
@@ -629,7 +630,7 @@ private:
     bool LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append);
     void SaveLayers(const std::function<void()>& save);
 
-    std::unique_ptr<TIOParams> fParams;
+    std::shared_ptr<TIOParams> fParams;    // an operation may outlive the component
     std::unique_ptr<TPXBitmap> fOwnBitmap; // empty while another bitmap is worked on
     TPXBitmap* fPXBitmap = nullptr;
     TPXBitmap* fWorkerBitmap = nullptr; // what stands for it in work for a view; the worker's alone

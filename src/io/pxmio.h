@@ -21,6 +21,7 @@
 #include "io/multi/contact_sheet.h"
 #include "io/pixolanio.h"
 #include "params/multi_params.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -63,7 +64,7 @@ struct TPXImageWrite {
 //
 // Loading adds images behind the view's selected one, else at the end; those read before a failure stay.
 // Saving replaces a file when the new one is complete, and not before.
-class TPixolanMIO {
+class TPixolanMIO : public TEventSource {
 public:
     TPixolanMIO();
     // Attached to the list, which stays the caller's.
@@ -318,6 +319,7 @@ private:
     void WithViewLocked(const std::function<void()>& work);
     bool AddingImages(const std::function<void()>& add);
     bool InsertAndFill(int idx, const std::function<bool()>& fill);
+    int IndexAfterAdding(int idx, int countBefore) const;
     void AddImage(int idx, const TPXImageRead& image);
     bool ReadParams(const std::function<bool(TIOMultiParams&)>& read);
     bool LoadOneByOne(int count, const std::function<bool(int idx, int sourceIndex)>& load);
@@ -331,6 +333,7 @@ private:
     void* fMViewChangeHandle = nullptr;
     std::unique_ptr<TPXMultiBitmap> fOwnList; // empty while another list is worked on
     TPXCustomMultiBitmap* fPXMBitmap = nullptr;
+    std::weak_ptr<const void> fListLife; // the list may go in a handler
 
     std::atomic<bool> fAborting = false;
     bool fStopRequested = false; // by a handler of OnProgress, which is more than one file's failure

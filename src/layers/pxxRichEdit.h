@@ -21,6 +21,7 @@
 #include "platform/controls/application.h"
 #include "platform/controls/control_types.h"
 #include "platform/controls/input.h"
+#include "platform/events.h"
 
 class QTextDocument;
 
@@ -36,7 +37,7 @@ struct TPXTextObject;
 // A view that scales one ordinary text field, so that lines break at every zoom where a text layer breaks
 // them. Positions count from 0; a paragraph ends in one character, LF. Points and sizes are the widget's own,
 // zoom included. GUI thread only. A handler that wants the editor gone calls deleteLater.
-class TPXRichEdit : public QGraphicsView {
+class TPXRichEdit : public QGraphicsView, public TEventSource {
 public:
     explicit TPXRichEdit(QWidget* parent = nullptr);
     ~TPXRichEdit() override;

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "layers/svg/svg_tags.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -19,7 +20,7 @@ class TStream;
 // be opened raises.
 //
 // The forms with a file name read the stream instead, from its position, when one is given.
-class TPXSVGParser {
+class TPXSVGParser : public TEventSource {
 public:
     TPXProgressEvent OnProgress;
     // Told of the progress too, and asked whether to stop; borrowed. Stopping is no failure.

@@ -2,6 +2,7 @@
 #include "multiview/pxmview.h"
 
 #include "foundation/desktop/file_names.h"
+#include "foundation/tasks/occupancy.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
@@ -60,7 +61,12 @@ TPixolanMView::TPixolanMView(QWidget* parent) : TPXCustomMView(parent) {
 }
 
 TPixolanMView::~TPixolanMView() {
+    if (fProc)
+        fProc->setParent(nullptr);
     Shut();
+    // An operation that one of its handlers ends may still need them.
+    FreeAfterUse(std::exchange(fProc, nullptr));
+    FreeAfterUse(std::exchange(fEdited, nullptr));
 }
 
 bool TPixolanMView::LoadFromFileOnDemand(const QString& fileName, bool append) {
@@ -88,7 +94,7 @@ bool TPixolanMView::LoadFromFileOnDemand(const QString& fileName, bool append) {
 
 TPixolanProc& TPixolanMView::Proc() {
     if (!fProc) {
-        fProc = std::make_unique<TPixolanProc>(this);
+        fProc = std::make_shared<TPixolanProc>(this);
         fProc->AttachView(std::make_unique<TEditedImage>(*this));
         fProc->OnProgress = [this](void* sender, int percent) { Fire(OnProgress, sender, percent); };
     }
@@ -98,22 +104,22 @@ TPixolanProc& TPixolanMView::Proc() {
 TPXBitmap* TPixolanMView::GetPXBitmap() {
     const int idx = SelectedImage();
     if (idx >= 0 && CellAt(idx)->Serial == fEditedSerial)
-        return &fEdited;
+        return fEdited.get();
     DropEdited();
     const TPXBitmap* lent = GetTPXBitmap(idx, true);
     if (!lent)
         return nullptr;
     const TControlScope release = AtEnd([&] { ReleaseBitmap(idx, false); });
-    fEdited.AssignEx(*lent, false);
+    fEdited->AssignEx(*lent, false);
     fEditedCell = CellAt(idx);
     fEditedSerial = CellAt(idx)->Serial;
     if (fProc)
         fProc->SetMViewIndex(idx);
-    return &fEdited;
+    return fEdited.get();
 }
 
 void TPixolanMView::DropEdited() {
-    fEdited.FreeImage();
+    fEdited->FreeImage();
     fEditedCell.reset();
     fEditedSerial = 0;
     if (fProc) {
@@ -128,7 +134,7 @@ void TPixolanMView::PutBackEdited() {
         return;
     {
         const TControlScope lock = LockedUpdate();
-        SetPXBitmapEx(idx, fEdited);
+        SetPXBitmapEx(idx, *fEdited);
         if (const auto cell = fEditedCell.lock())
             fEditedSerial = cell->Serial;
     }

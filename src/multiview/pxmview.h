@@ -397,7 +397,7 @@ private:
 
     std::unique_ptr<TPXCustomMultiBitmap> fOwnList;
     TPXCustomMultiBitmap* fList;
-    std::unique_ptr<TPixolanMIO> fMIO; // made on first use
+    std::shared_ptr<TPixolanMIO> fMIO; // made on first use
     TPXStoreType fStoreType = pxtNormal;
     TPXTask fProgressTask = pxtUnknown;
     bool fShut = false;
@@ -495,8 +495,8 @@ private:
     void PlayNext();
     void WaitForFrame();
 
-    std::unique_ptr<TPixolanProc> fProc; // made on first use
-    TPXBitmap fEdited;
+    std::shared_ptr<TPixolanProc> fProc; // made on first use
+    std::shared_ptr<TPXBitmap> fEdited = std::make_shared<TPXBitmap>();
     TCellRef fEditedCell;
     uint64_t fEditedSerial = 0;
 

@@ -12,7 +12,7 @@
 //   clipboard                             viewer_clipboard.cpp
 //   printing                              viewer_printing.cpp
 //
-// A handler of `OnUserInteraction` may destroy the view: see `TCustomControl::Fire`.
+// A handler of `OnUserInteraction` may destroy the view: see `platform/events.h`.
 #pragma once
 
 #include <compare>

@@ -42,6 +42,8 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/tasks.h"
 #include "foundation/pxxDefs.h"
+#include "foundation/tasks/occupancy.h"
+#include "platform/events.h"
 #include "platform/graphics/graphics.h"
 #include "processing/analysis/comparison.h"
 #include "processing/analysis/statistics.h"
@@ -82,7 +84,7 @@ constexpr TColor pxBackgroundColor = TColor(-1);
 // operation does nothing, and stores no undo entry, when the bitmap's pixel format isn't one of those it
 // takes and can't be converted. Without a bitmap operations raise EPXException. Regions and points are those
 // of the image.
-class TPixolanProc : public QObject {
+class TPixolanProc : public QObject, public TEventSource {
 public:
     // With an owner every operation can be undone.
     explicit TPixolanProc(QObject* owner = nullptr);
@@ -133,6 +135,10 @@ public:
 
     // The bitmap to work on: the image itself, or a copy of the selection's box. Going out of scope without
     // `Commit` drops a copy and ends the task.
+    //
+    // Until then the operation has the image and the component for itself, whatever its handlers do: they
+    // can't load, undo or start another operation there (EPXException), another current layer waits for the
+    // end, and the operation ends when the image or its view is taken away.
     class TOperation {
     public:
         TOperation() = default;
@@ -143,7 +149,8 @@ public:
         explicit operator bool() const { return fBitmap != nullptr; }
         TPXBitmap& Bitmap() const { return *fBitmap; }
         const TRect& Region() const { return fRegion; } // of Bitmap, without right and bottom
-        TPXMask* Mask() const { return fMask; }         // of the image; nullptr when nothing is selected
+        // Of the image, as it was at the beginning; nullptr when nothing is selected.
+        TPXMask* Mask() const { return fMask.get(); }
 
         // Puts a copy back into the image where the selection is, updates the view and reports the end.
         void Commit();
@@ -153,10 +160,14 @@ public:
         void WorkOn(std::unique_ptr<TPXBitmap> copy);
 
         TPixolanProc* fProc = nullptr;
+        std::weak_ptr<const void> fProcLife;
+        TPXUse fKeptProc; // that of a view outlives it here
+        TPXUse fProcUse;
+        TPXUse fImageUse;
         TPXBitmap* fBitmap = nullptr;
         std::unique_ptr<TPXBitmap> fCopy;
         TRect fRegion;
-        TPXMask* fMask = nullptr;
+        std::shared_ptr<TPXMask> fMask; // the selection as it was at the beginning
         bool fAnalysis = false;
     };
 
@@ -713,6 +724,8 @@ private:
     QString ApplyAsOneStep(TPXBitmap& target, const std::function<QString()>& apply);
 
     TPXProgressEvent OwnProgress(); // OnProgress with this as the sender, whoever calls it
+    void ReportProgress(int percent);
+    void FollowView();
 
     TRect PaintText(TPoint position, TSize box, const QString& text, const TFont& font, int angle,
                     bool antiAlias, bool autoEnlarge, bool measureOnly);
@@ -738,6 +751,7 @@ private:
     void RestoreWithoutMoving(TUndoDirection direction, int index);
     std::shared_ptr<TImagePatch> PresentOf(const TPXUndoEntry& entry) const;
 
+    bool fHasMissedChange = false; // the view has had another bitmap since an operation began
     std::unique_ptr<TPXProcessedView> fView;
     std::unique_ptr<TPXProcessedView> fLeavingView;
     void* fViewSubscription = nullptr;

@@ -5,6 +5,7 @@
 #include <array>
 #include <vector>
 
+#include "platform/events.h"
 #include "processing/filters/complex_plane.h"
 #include "processing/pixolanproc.h"
 
@@ -22,7 +23,7 @@ struct TPXComplexColor {
     float* real_gray = nullptr;
 };
 
-class TPXFtImage {
+class TPXFtImage : public TEventSource {
 public:
     TPXFtImage() = default;
     TPXFtImage(const TPXFtImage&) = delete;

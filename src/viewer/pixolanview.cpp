@@ -5,6 +5,7 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/geometry/rectangles.h"
+#include "foundation/tasks/occupancy.h"
 #include "io/pixolanio.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
@@ -62,16 +63,22 @@ TPixolanView::~TPixolanView() {
     if (fNavigatorSource)
         fNavigatorSource->fNavigator = nullptr;
     // A borrowed bitmap lives on.
-    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         if (layer->Kind() == pxlkImage && layer->Bitmap()->Owner() == this)
             layer->Bitmap()->SetOwner(nullptr);
-    // The components wait for what their threads are doing; nothing that they report then may reach a view
-    // that is half gone.
+    // The components wait for what their threads are doing, and an operation that one of its handlers ends may
+    // hold them for longer. Nothing that they report then may reach a view that is half gone.
     if (fPixolanProc)
-        fPixolanProc->setParent(nullptr); // an operation that is being ended may still hold it
-    fPixolanProc.reset();
-    fPixolanIO.reset();
+        fPixolanProc->setParent(nullptr);
+    SetOnProgress({});
+    SetOnFinishWork({});
+    SetOnAcquireBitmap({});
+    SetOnPrintPage({});
+    SetOnSaveUndo({});
+    SetOnUndoRedo({});
     EndBitmapChangeEvents();
+    FreeAfterUse(std::exchange(fPixolanProc, nullptr));
+    FreeAfterUse(std::exchange(fPixolanIO, nullptr));
     if (fSavedScreenCursor)
         SetScreenCursor(*fSavedScreenCursor);
     FreeLayerWorkBitmap();
@@ -262,7 +269,7 @@ void TPixolanView::TellImageChange(int changeSource) {
 
 bool TPixolanView::Modified() {
     return fModified || (fPendingLayersChange && !fPendingChangeIsSaved) ||
-           std::any_of(fLayers.begin(), fLayers.end(), [](const std::unique_ptr<TPXLayer>& layer) {
+           std::any_of(fLayers.begin(), fLayers.end(), [](const std::shared_ptr<TPXLayer>& layer) {
                return layer->Kind() == pxlkImage && layer->Bitmap()->Modified();
            });
 }
@@ -279,7 +286,7 @@ void TPixolanView::SetModified(bool modified) {
 void TPixolanView::NoteSaved() {
     fModified = false;
     fPendingChangeIsSaved = true;
-    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         if (layer->Kind() == pxlkImage)
             layer->Bitmap()->SetModified(false);
 }
@@ -316,8 +323,7 @@ int TPixolanView::ImageDpi() const {
 }
 
 void TPixolanView::DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) {
-    if (OnBeforeDrawLayer)
-        OnBeforeDrawLayer(*this, rendering, layerIndex);
+    Fire(OnBeforeDrawLayer, *this, rendering, layerIndex);
 }
 
 // Messages and window

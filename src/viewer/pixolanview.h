@@ -46,7 +46,9 @@
 //   menus, toolbar, dialogs                  services/view_menus.cpp
 //   hints, scale                             services/view_services.cpp
 //
-// A handler of an event may change the layers, and may destroy the view: see `TCustomControl::Fire`.
+// A handler of an event may change the layers, and may destroy the view: see `platform/events.h`. One that
+// hears of painting (OnPaint, OnDraw...) does that with `deleteLater`: Qt needs the widget until it is
+// painted.
 #pragma once
 
 #include <algorithm>
@@ -955,8 +957,6 @@ public:
     void MoveFileLayer(int x, int y) override;
     void BeginPicture() override;
     void BeginDocument() override;
-    void DoIOProgress(int percent) override;
-    void DoIOFinished() override;
     void UpdateAfterIO() override;
     void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) override;
     TPXAttachedPdfViewer* AttachedPdfViewer() override;
@@ -1192,7 +1192,7 @@ private:
     void CheckImageLayer();
 
     // Layers
-    using TLayers = std::vector<std::unique_ptr<TPXLayer>>;
+    using TLayers = std::vector<std::shared_ptr<TPXLayer>>; // work on a layer holds it too
     TPXLayer& LayerAt(int index) const { return *fLayers[size_t(index)]; }
     bool IsLayerIndex(int index) const { return index >= 0 && index < int(fLayers.size()); }
     // Those that an index, pxliSelected or pxliAll stands for, from the bottom up.
@@ -1221,7 +1221,7 @@ private:
     TPXLayer* SetLayerBounds(int index, TPXLayerEvent event, double x, double y, double width, double height);
     TMergeSettings MergeSettings() const;
     void MergeLayers(const std::vector<int>& indexes, bool removeUpper, bool isAll);
-    void TakeLoadedLayers(TLayers layers, bool append, bool withBackground);
+    void TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layers, bool append, bool withBackground);
     bool SaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save);
     bool IsOverLayerText(int layer, TPoint point);
     void TextEditorKeyDown(uint16_t& key, TShiftState shift);

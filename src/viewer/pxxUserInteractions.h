@@ -9,9 +9,9 @@
 #include <typeinfo>
 #include <vector>
 
-#include "platform/controls/control_scope.h"
 #include "platform/controls/cursors.h"
 #include "platform/controls/input.h"
+#include "platform/events.h"
 #include "viewer/view_types.h"
 
 namespace pixolan {

@@ -35,8 +35,6 @@ public:
     void MoveFileLayer(int, int) override {}
     void DoIONotify(TPXIOWorkType workType) override { Told << "work " + QString::number(workType); }
     void SetProgressTask(TPXTask) override {}
-    void DoIOProgress(int) override {}
-    void DoIOFinished() override { Told << "finished"; }
     void UpdateAfterIO() override { Told << "update"; }
     void ImageChange() override { Told << "changed"; }
     void SetModified(bool) override { Told << "unmodified"; }

@@ -265,3 +265,17 @@ TEST(MultiBitmapTransitions, FramesLeadToTheNextImageOrToTheBackground) {
         EXPECT_EQ(NumbersOf(list), numbers);
     }
 }
+
+TEST(MultiBitmap, HandlerMeetsCompleteEntriesAndMayDropOthers) {
+    TPXMultiBitmap list;
+    list.OnChanged = [&](void*, int) {
+        while (list.Count() > 3)
+            list.DeleteImage(0);
+    };
+    for (int number = 1; number <= 6; ++number) {
+        const int idx = list.AppendImage(NumberedPicture(number));
+        EXPECT_EQ(idx, list.Count() - 1);
+        EXPECT_TRUE(TPXLentImage(list, idx)->Equals(NumberedPicture(number)));
+    }
+    EXPECT_EQ(list.Count(), 3);
+}

@@ -46,7 +46,7 @@ TEST(Download, OnlyACompleteReplyOfTheFileIsASuccess) {
 
     TMemoryStream stream;
     TDownloadOptions options;
-    options.OnProgress = [](int) { return false; };
+    options.TellProgress = [](int) { return false; };
     EXPECT_EQ(DownloadURLToStream(server.Url("/a"), stream, options), std::nullopt) << "stopped";
 }
 

@@ -7,6 +7,7 @@
 #include <QMimeData>
 #include <QUrl>
 
+#include "platform/controls/application.h"
 #include "support/printing.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
@@ -62,6 +63,28 @@ TEST(FileDragDrop, KeysAndHandlersChooseTheEffect) {
     EXPECT_EQ(Drop(control, files, {}, Qt::LinkAction | Qt::CopyAction), Qt::LinkAction);
     dragDrop.SetEnableDropping(false);
     EXPECT_EQ(Drop(control, files), Qt::IgnoreAction);
+}
+
+TEST(FileDragDrop, HandlerMayRaiseOrDestroyTheSender) {
+    QStringList shown;
+    SetExceptionViewer([&](const QString& text) { shown << text; });
+    QWidget control;
+    auto dragDrop = std::make_unique<TPXFileDragDrop>();
+    dragDrop->SetDropControl(&control);
+    dragDrop->SetEnableDropping(true);
+    QMimeData files;
+    files.setUrls({QUrl("file:///a.png")});
+    dragDrop->OnFileDrop = [](int, int, const QStringList&, TPXDropEffect&) {
+        throw EPXException("Damaged");
+    };
+    EXPECT_EQ(Drop(control, files, Qt::ShiftModifier), Qt::IgnoreAction)
+        << "the source must not delete the file";
+    dragDrop->OnFileDrop = [&](int, int, const QStringList&, TPXDropEffect&) { dragDrop.reset(); };
+    EXPECT_EQ(Drop(control, files), Qt::CopyAction);
+    EXPECT_FALSE(dragDrop);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(shown, QStringList("Damaged"));
+    SetExceptionViewer({});
 }
 
 TEST(FileDragDrop, ViewShowsTheFirstFileAndNeverMovesIt) {

@@ -51,7 +51,7 @@ TPXMultiCallBack TPXAcquisition::PageHandler() {
     return [this](TPXBitmap& bitmap, TIOParams*& params, int dpiX, int dpiY) {
         const std::shared_ptr<TPXAcquisition> share = shared_from_this();
         if (fIsOwned)
-            fComponent.OnPage(bitmap, params, dpiX, dpiY);
+            ForDriver([&] { fComponent.TakePage(bitmap, params, dpiX, dpiY); });
         if (!fIsOwned)
             params = nullptr;
     };
@@ -71,7 +71,7 @@ bool TPXAcquisition::OpenModeless(bool nativePixelFormat) {
         const std::shared_ptr<TPXAcquisition> closing = shared_from_this();
         fgrec.reset();
         if (fIsOwned)
-            fComponent.OnClose();
+            ForDriver([&] { fComponent.TellClosed(); });
     };
     {
         const TTemporarily opening(fIsOpening, true);

@@ -9,6 +9,15 @@
 
 namespace pixolan {
 
+// Calls what may destroy the component for a driver, through which nothing may be raised. `IsOwned` tells it.
+template <typename Call>
+void ForDriver(Call&& call) {
+    try {
+        call();
+    } catch (const EControlDestroyed&) {
+    }
+}
+
 // The component's side. None of it is called after the component has gone.
 struct TPXAcquiringComponent {
     void* Component = nullptr;
@@ -17,8 +26,8 @@ struct TPXAcquiringComponent {
     std::function<std::optional<TFont>()> DialogFont; // may be empty
     std::function<TIOParams*()> Params;               // may be empty
     TPXWiaOnProgress WiaProgress;
-    TPXMultiCallBack OnPage;
-    TPXTWCloseCallBack OnClose;
+    TPXMultiCallBack TakePage;
+    TPXTWCloseCallBack TellClosed;
 };
 
 // A scan lets events through, and any of their handlers may destroy the component. So whoever scans holds a

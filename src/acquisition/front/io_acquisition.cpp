@@ -14,8 +14,8 @@ std::shared_ptr<TPXAcquisition> TPixolanIO::Acquisition() {
             .DialogFont = [this] { return PreviewFontEnabled ? std::optional(PreviewFont) : std::nullopt; },
             .Params = [this] { return &Params(); },
             .WiaProgress = [this](int percent) { return WiaProgress(percent); },
-            .OnPage = std::bind_front(&TPixolanIO::DoAcquireBitmap, this),
-            .OnClose = [this] { DoAcquireClose(); }};
+            .TakePage = std::bind_front(&TPixolanIO::DoAcquireBitmap, this),
+            .TellClosed = [this] { DoAcquireClose(); }};
     });
 }
 
@@ -67,7 +67,7 @@ bool TPixolanIO::TwainAcquireOpen() {
 bool TPixolanIO::WiaProgress(int percent) {
     const std::weak_ptr<void> alive = fAcquisition.Life();
     SetProgressTask(pxtAcquisition);
-    DoProgress(this, percent);
+    ForDriver([&] { DoProgress(this, percent); });
     return !alive.expired() && !Aborting();
 }
 
@@ -96,7 +96,7 @@ bool TPixolanIO::Acquire(bool resetParams) {
         if (acquisition->IsOwned()) {
             if (!hasCome)
                 SetAborting(true);
-            DoFinishWork(pxftAfterAcquire);
+            ForDriver([&] { DoFinishWork(pxftAfterAcquire); });
         }
         return hasCome;
     };
@@ -112,14 +112,14 @@ bool TPixolanIO::Acquire(bool resetParams) {
         params.SetDefaultParams();
     const auto onProgress = [&](void* sender, int percent) {
         if (acquisition->IsOwned())
-            DoProgress(sender, percent);
+            ForDriver([&] { DoProgress(sender, percent); });
         // A stop may have come just before the front end cleared its flag.
         if (!acquisition->IsOwned() || Aborting())
             acquisition->SetAborting(true);
     };
     const auto announce = [&](TPXBitmap& picture) {
         bool handled = false;
-        FireAcquireBitmap(picture, params.DpiX(), params.DpiY(), handled);
+        ForDriver([&] { FireAcquireBitmap(picture, params.DpiX(), params.DpiY(), handled); });
         if (acquisition->IsOwned() && AutoAdjustDPI && acquisition->Front.SelectedSourceApi() == pxaTwain)
             AdjustDPI(picture);
     };

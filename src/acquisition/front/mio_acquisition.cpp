@@ -15,8 +15,8 @@ std::shared_ptr<TPXAcquisition> TPixolanMIO::Acquisition() {
                                      .IsMultiImage = true,
                                      .View = [this] { return dynamic_cast<TPXView*>(fMView); },
                                      .WiaProgress = [this](int percent) { return WiaProgressMIO(percent); },
-                                     .OnPage = onPage,
-                                     .OnClose = [this] { DoAcquireClose(); }};
+                                     .TakePage = onPage,
+                                     .TellClosed = [this] { DoAcquireClose(); }};
     });
 }
 
@@ -59,8 +59,7 @@ void TPixolanMIO::TwainAcquireClose() {
 bool TPixolanMIO::WiaProgressMIO(int percent) {
     const std::weak_ptr<void> alive = fAcquisition.Life();
     SetProgressTask(pxtAcquisition);
-    if (const TPXProgressEvent handler = OnProgress)
-        handler(this, percent);
+    ForDriver([&] { Fire(OnProgress, this, percent); });
     return !alive.expired() && !Aborting();
 }
 
@@ -88,8 +87,8 @@ bool TPixolanMIO::Acquire(bool appendAtEnd) {
     BeginAcquiring(appendAtEnd);
     SetProgressTask(pxtAcquisition);
     const auto onProgress = [&](void* sender, int percent) {
-        if (const TPXProgressEvent handler = acquisition->IsOwned() ? OnProgress : nullptr)
-            handler(sender, percent);
+        if (acquisition->IsOwned())
+            ForDriver([&] { Fire(OnProgress, sender, percent); });
     };
     bool hasCome = false;
     try {

@@ -187,8 +187,8 @@ bool TPXAcquireParams::ChooseFromAll(TPXAcquireApis apis, int deviceGlyphHue) {
     const std::optional<TFont> font = fOwner ? fOwner->DialogFont() : std::nullopt;
     form.setFont(ToQFont(font ? *font : GetScaledDialogFont(view)));
     KeepAbove(form, view);
-    if (view && view->OnShowDialog)
-        view->OnShowDialog(*view, pxfAcquireSource, form);
+    if (view)
+        view->Fire(view->OnShowDialog, *view, pxfAcquireSource, form);
     if (sources.isEmpty())
         throw EPXException("No acquisition devices could be located on your computer");
     return form.exec() == QDialog::Accepted && SetSourceByStr(form.SelectedSource());

@@ -184,8 +184,7 @@ bool TPXWia::IsItemDeleted(TPXWiaItem& item) {
 void TPXWia::NoteEvent(TImagingEvent event) {
     static_assert(int(TImagingEvent::ItemDeleted) + 1 == pxeItemDeleted);
     fLastEvent = TPXWiaEvent(int(event) + 1);
-    if (OnItemsTreeUpdated)
-        OnItemsTreeUpdated(this);
+    Fire(OnItemsTreeUpdated, this);
 }
 
 // Properties

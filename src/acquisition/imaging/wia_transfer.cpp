@@ -77,7 +77,7 @@ bool TPXWia::Transfer(TPXWiaItem* item, bool multiPage) {
                 return false;
             page.Clear();
         }
-        return !OnProgress || OnProgress(std::max(band.Percent, 0));
+        return !OnProgress || Fire(OnProgress, std::max(band.Percent, 0));
     });
     if (hasArrived && takesPicture && DeleteTakenPicture)
         source->Delete();

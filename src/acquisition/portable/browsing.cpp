@@ -63,8 +63,7 @@ struct TPXPortableDevices::TPathParts {
 };
 
 void TPXPortableDevices::Log(const QString& message) {
-    if (OnLog)
-        OnLog(this, message);
+    Fire(OnLog, this, message);
 }
 
 std::shared_ptr<IPortableDevice> TPXPortableDevices::OpenDevice(const QString& deviceID) {

@@ -25,10 +25,7 @@ static void PostErrorBox(const QString& text) {
 }
 
 TPXDcimAcquire::TPXDcimAcquire(IPXAcquireOwner* owner) : fOwner(owner) {
-    fPortableDevices.OnLog = [this](void* sender, const QString& message) {
-        if (OnLog)
-            OnLog(sender, message);
-    };
+    fPortableDevices.OnLog = [this](void* sender, const QString& message) { Fire(OnLog, sender, message); };
 }
 
 void TPXDcimAcquire::AddSourcesOf(const TPXPortableDevice& device) {

@@ -93,7 +93,7 @@ std::shared_ptr<TGrec> PXTWAINAcquireOpen(TPXTwainParams& params, bool nativePix
                                           TPXMultiCallBack onPage, TPXTWCloseCallBack onClose) {
     ReadListAndCapabilities(params);
     auto run = std::make_shared<TGrec>(params);
-    run->Destination = {.OnPage = std::move(onPage), .NativePixelFormat = nativePixelFormat};
+    run->Destination = {.TakePage = std::move(onPage), .NativePixelFormat = nativePixelFormat};
     run->closeCallbackProc = std::move(onClose);
     run->gmulti = true;
     if (OpenSelectedSource(*run) && PXTW_SetCapabilities(*run)) {

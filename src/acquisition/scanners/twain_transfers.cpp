@@ -273,7 +273,7 @@ void PXTW_XferReadyMulti(TGrec& run) {
         // Anew for each page: those of the page before are another image's.
         TIOParams* params = run.Destination.Params;
         // The handler may close the run, which takes the handler away and may take the parameters too.
-        if (const TPXMultiCallBack onPage = run.Destination.OnPage)
+        if (const TPXMultiCallBack onPage = run.Destination.TakePage)
             onPage(page.Bitmap, params, page.DpiX(), page.DpiY());
         if (params && !run.closing)
             page.Describe(*params);

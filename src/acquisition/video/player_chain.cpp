@@ -219,9 +219,9 @@ void TPXDirectShow::StartPlayer(bool playSound) {
                                                      .Recorder = fRecorder.get(),
                                                      .PlaySound = playSound,
                                                      .Paced = HasClock(),
-                                                     .OnPicture = [this] { AnnouncePicture(); },
-                                                     .OnEnd = [this] { AddEvent(EC_COMPLETE); },
-                                                     .OnError = [this] { AddEvent(EC_ERRORABORT); }});
+                                                     .TellPicture = [this] { AnnouncePicture(); },
+                                                     .TellEnd = [this] { AddEvent(EC_COMPLETE); },
+                                                     .TellError = [this] { AddEvent(EC_ERRORABORT); }});
 }
 
 bool TPXDirectShow::Disconnect() {

@@ -9,7 +9,7 @@
 #include <QWidget>
 
 #include "foundation/definitions/records.h"
-#include "platform/controls/control_scope.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -19,7 +19,7 @@ enum TPXActionType : uint8_t { pxaButton, pxaCheckbox, pxaRadioButton };
 // worked off its events. Of several commands with one key, that of the focused control runs.
 //
 // These classes have no Q_OBJECT: tell them apart by dynamic_cast, not by qobject_cast or findChild.
-class TPXAction : public QAction, public IPXLanguageUpdatable {
+class TPXAction : public QAction, public TEventSource, public IPXLanguageUpdatable {
 public:
     ~TPXAction() override;
 

@@ -4,6 +4,7 @@
 #include "bitmap/canvas/smooth_painting.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -58,8 +59,7 @@ TPXCanvas::TPXCanvas(TCanvas& canvas, bool antiAlias, bool useGDIPlus)
       fTextRendering(antiAlias ? pxtrTextRenderingHintAntiAlias : pxtrTextRenderingHintSystemDefault) {}
 
 TPXCanvas::~TPXCanvas() {
-    if (OnDestroy)
-        OnDestroy();
+    CallHandler(OnDestroy);
     fCanvas.RestoreState(fSavedState);
 }
 

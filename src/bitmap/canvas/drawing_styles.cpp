@@ -1,5 +1,7 @@
 #include "bitmap/canvas/drawing_styles.h"
 
+#include "platform/events.h"
+
 namespace pixolan {
 
 TPXCanvasTextStyling& TPXCanvasTextStyling::operator=(const TPXCanvasTextStyling& source) {
@@ -25,8 +27,7 @@ void TPXCanvasTextStyling::SetBorderWidth(int width) {
     if (fBorderWidth == width)
         return;
     fBorderWidth = width;
-    if (OnSizeChange)
-        OnSizeChange();
+    CallHandler(OnSizeChange);
 }
 
 }

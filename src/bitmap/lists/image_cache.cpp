@@ -5,6 +5,7 @@
 
 #include "foundation/containers/dictionary.h"
 #include "foundation/storage/bits.h"
+#include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
 #include "platform/files/streams.h"
 
@@ -68,7 +69,7 @@ struct TPXVirtualImageList::TImage {
 
 struct TPXVirtualImageList::TLoan {
     TImage* Image;
-    TPXBitmap Bitmap{};
+    std::shared_ptr<TPXBitmap> Bitmap = std::make_shared<TPXBitmap>(); // work on it may outlive the image
     int Count = 1;
 };
 
@@ -78,7 +79,10 @@ TPXVirtualImageList::TPXVirtualImageList(const QString& descriptor, bool useDisk
     SetStoreSize(fAllocationBlock);
 }
 
-TPXVirtualImageList::~TPXVirtualImageList() = default;
+TPXVirtualImageList::~TPXVirtualImageList() {
+    while (!fLoans.empty())
+        EndLoan(fLoans.back().get());
+}
 
 // ---- The store ----
 
@@ -296,6 +300,8 @@ TPXVirtualImageList::TLoan* TPXVirtualImageList::FindLoan(const TImage* image) c
 }
 
 void TPXVirtualImageList::EndLoan(const TLoan* loan) {
+    if (loan)
+        FreeAfterUse(loan->Bitmap);
     std::erase_if(fLoans, [=](const auto& candidate) { return candidate.get() == loan; });
 }
 
@@ -303,23 +309,23 @@ TPXBitmap* TPXVirtualImageList::GetBitmap(THandle image) {
     std::lock_guard lock(fLock);
     if (TLoan* loan = FindLoan(image)) {
         ++loan->Count;
-        return &loan->Bitmap;
+        return loan->Bitmap.get();
     }
     std::unique_ptr<TLoan> loan(new TLoan{image});
     try {
-        Read(*image, loan->Bitmap);
+        Read(*image, *loan->Bitmap);
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
-    loan->Bitmap.SetModified(false);
+    loan->Bitmap->SetModified(false);
     fLoans.push_back(std::move(loan));
-    return &fLoans.back()->Bitmap;
+    return fLoans.back()->Bitmap.get();
 }
 
 void TPXVirtualImageList::ReleaseBitmap(TPXBitmap* bitmap, bool changed) {
     std::lock_guard lock(fLock);
-    auto found =
-        std::find_if(fLoans.begin(), fLoans.end(), [=](const auto& loan) { return &loan->Bitmap == bitmap; });
+    auto found = std::find_if(fLoans.begin(), fLoans.end(),
+                              [=](const auto& loan) { return loan->Bitmap.get() == bitmap; });
     if (found == fLoans.end())
         return;
     TLoan* loan = found->get();
@@ -339,13 +345,20 @@ void TPXVirtualImageList::ReleaseBitmap(TPXBitmap* bitmap, bool changed) {
 void TPXVirtualImageList::ReleaseBitmapByImage(THandle image, bool changed) {
     std::lock_guard lock(fLock);
     if (TLoan* loan = FindLoan(image))
-        ReleaseBitmap(&loan->Bitmap, changed);
+        ReleaseBitmap(loan->Bitmap.get(), changed);
+}
+
+TPXVirtualImageList::THandle TPXVirtualImageList::FindLentImage(const TPXBitmap* bitmap) const {
+    std::lock_guard lock(fLock);
+    auto found = std::find_if(fLoans.begin(), fLoans.end(),
+                              [=](const auto& loan) { return loan->Bitmap.get() == bitmap; });
+    return found == fLoans.end() ? nullptr : (*found)->Image;
 }
 
 void TPXVirtualImageList::CopyToPXBitmap(THandle image, TPXBitmap& bitmap) {
     std::lock_guard lock(fLock);
     if (TLoan* loan = FindLoan(image))
-        bitmap.AssignEx(loan->Bitmap, false);
+        bitmap.AssignEx(*loan->Bitmap, false);
     else
         Read(*image, bitmap);
 }
@@ -372,13 +385,13 @@ void TPXVirtualImageList::CopyFromPXBitmap(THandle image, TPXBitmap& bitmap) {
 int TPXVirtualImageList::GetImageWidth(THandle image) {
     std::lock_guard lock(fLock);
     TLoan* loan = FindLoan(image);
-    return loan ? loan->Bitmap.Width() : image->Width;
+    return loan ? loan->Bitmap->Width() : image->Width;
 }
 
 int TPXVirtualImageList::GetImageHeight(THandle image) {
     std::lock_guard lock(fLock);
     TLoan* loan = FindLoan(image);
-    return loan ? loan->Bitmap.Height() : image->Height;
+    return loan ? loan->Bitmap->Height() : image->Height;
 }
 
 int TPXVirtualImageList::GetImageBitCount(THandle image) {
@@ -388,7 +401,7 @@ int TPXVirtualImageList::GetImageBitCount(THandle image) {
 TPXPixelFormat TPXVirtualImageList::GetImagePixelFormat(THandle image) {
     std::lock_guard lock(fLock);
     TLoan* loan = FindLoan(image);
-    return loan ? loan->Bitmap.PixelFormat() : image->Format;
+    return loan ? loan->Bitmap->PixelFormat() : image->Format;
 }
 
 const uint8_t* TPXVirtualImageList::GetImageBits(THandle image, TPXBitmapOrigin& origin) {
@@ -397,8 +410,8 @@ const uint8_t* TPXVirtualImageList::GetImageBits(THandle image, TPXBitmapOrigin&
     TLoan* loan = FindLoan(image);
     if (!loan)
         return View(*image);
-    origin = loan->Bitmap.Origin();
-    return loan->Bitmap.Memory();
+    origin = loan->Bitmap->Origin();
+    return loan->Bitmap->Memory();
 }
 
 const TRGB* TPXVirtualImageList::GetImagePalette(THandle image) {
@@ -406,7 +419,7 @@ const TRGB* TPXVirtualImageList::GetImagePalette(THandle image) {
     if (GetImagePixelFormat(image) != px8p)
         return nullptr;
     if (TLoan* loan = FindLoan(image))
-        return loan->Bitmap.PaletteBuffer();
+        return loan->Bitmap->PaletteBuffer();
     const uint8_t* data = View(*image);
     return data ? reinterpret_cast<const TRGB*>(data + image->PaletteOffset()) : nullptr;
 }
@@ -415,7 +428,7 @@ const uint8_t* TPXVirtualImageList::GetAlphaBits(THandle image, TPXBitmapOrigin&
     std::lock_guard lock(fLock);
     origin = pxboBOTTOMLEFT;
     if (TLoan* loan = FindLoan(image)) {
-        TPXBitmap* channel = loan->Bitmap.AlphaChannelOpt();
+        TPXBitmap* channel = loan->Bitmap->AlphaChannelOpt();
         if (!channel || channel->Full())
             return nullptr;
         origin = channel->Origin();
@@ -544,7 +557,8 @@ bool TPXVirtualImageList::LoadFromStream(TStream& stream, const TPXProgressEvent
         store->CopyFrom(done, piece.constData(), piece.size());
         done += piece.size();
     }
-    fLoans.clear();
+    while (!fLoans.empty())
+        EndLoan(fLoans.back().get());
     fViewed.clear();
     fFreeBlocks.clear();
     fImages = std::move(images);

@@ -43,6 +43,7 @@ public:
     // image stays as it was stored, when there is no room for it.
     void ReleaseBitmap(TPXBitmap* bitmap, bool changed);
     void ReleaseBitmapByImage(THandle image, bool changed);
+    THandle FindLentImage(const TPXBitmap* bitmap) const; // null when it is no loan, or none any more
     void CopyToPXBitmap(THandle image, TPXBitmap& bitmap);
     void CopyFromPXBitmap(THandle image, TPXBitmap& bitmap); // raises as ReleaseBitmap does
 
@@ -92,7 +93,7 @@ private:
     TLoan* FindLoan(const TImage* image) const;
     void EndLoan(const TLoan* loan);
 
-    std::recursive_mutex fLock;
+    mutable std::recursive_mutex fLock;
     QString fDescriptor;
     bool fUseDisk;
     std::unique_ptr<TPXFileBuffer> fStore;

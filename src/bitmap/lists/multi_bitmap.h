@@ -18,6 +18,7 @@
 #include <QStringList>
 
 #include "bitmap/lists/image_info.h"
+#include "platform/events.h"
 #include "platform/set.h"
 
 namespace pixolan {
@@ -60,7 +61,7 @@ public:
 //
 // It takes no lock: one thread at a time. Storing pixels raises std::bad_alloc when there is no room, and the
 // list stays as it was.
-class TPXCustomMultiBitmap {
+class TPXCustomMultiBitmap : public TEventSource {
 public:
     explicit TPXCustomMultiBitmap(bool cacheToDisk = true);
     virtual ~TPXCustomMultiBitmap();
@@ -158,7 +159,7 @@ public:
             InsertImage(idx, source...);
         else if (!InsertImage(idx, source...))
             return -1;
-        return idx;
+        return std::min(idx, Count() - 1); // OnChanged may have deleted some before it
     }
     // Cuts a picture into cells, row by row; at most `maxCount` when that is above 0. The number of them.
     int AppendSplit(const TPXBitmap& sourceGrid, int cellWidth, int cellHeight, int maxCount = 0);
@@ -270,6 +271,8 @@ public:
     // Entry i becomes the one that was at order[i]; every index stands there once. Only OnChanged is told.
     void Reorder(std::span<const int> order);
     void DoImageChanged(int idx);
+    // For an entry that is made in steps: OnChanged hears of all changes at once, at the end of the scope.
+    [[nodiscard]] TControlScope Filling();
 
     bool IsVirtual() const { return fIsVirtual; }
 
@@ -288,12 +291,14 @@ protected:
     void UpdateOnceAfter(const std::function<void()>& work);
 
 private:
+    friend class TPXLentImage;
     void CheckIndex(int idx) const;
-    std::unique_ptr<TPXVirtualImageList> NewImageList() const;
+    std::shared_ptr<TPXVirtualImageList> NewImageList() const;
     std::unique_ptr<TPXImageInfo> NewImageInfo();
     void ResizeVirtual(int count);
     TSize AskVirtual(int idx, TPXBitmap* image, TIOParams* params);
     TPXBitmap& FetchVirtualImage(int idx);
+    void TellChanged(int idx);
     void TellParams(TPXUpdateParamsOp operation, int index, int paramEx = 0);
     void DoProgress(int position, int count);
 
@@ -312,23 +317,26 @@ private:
     std::unique_ptr<TIOMultiParams> fParamsList;
     bool fParamsEnabled = true;
     int fLockUpdate = 0;
+    int fFilling = 0;
+    bool fHasUntoldChange = false;
     bool fModified = false;
     QString fFilename;
     TColor fBackground = clWindow;
     IPXMultiBitmapOwner* fOwner = nullptr;
-    std::unique_ptr<TPXVirtualImageList> fImageList;
+    std::shared_ptr<TPXVirtualImageList> fImageList;       // work on a loan holds it too
     std::vector<std::unique_ptr<TPXImageInfo>> fImageInfo; // null in a virtual list until they are asked for
 
     bool fIsVirtual = false;
     int fVirtualCount = 0;
-    std::unique_ptr<TPXBitmap> fVirtualImage;
+    std::shared_ptr<TPXBitmap> fVirtualImage;
     std::unique_ptr<TIOParams> fVirtualParams;
 
     std::unique_ptr<TBitmap> fTempBitmap;
     std::tuple<int, int, int64_t> fTempBitmapKey; // index, ID, area
 };
 
-// An image of a list, lent for as long as the object lives. Raises EPXException when it has no pixels.
+// An image of a list, lent for as long as the object lives, whatever becomes of its entry meanwhile. Raises
+// EPXException when it has no pixels.
 class TPXLentImage {
 public:
     TPXLentImage(TPXCustomMultiBitmap& list, int idx);
@@ -338,13 +346,18 @@ public:
 
     TPXBitmap& operator*() const { return *fBitmap; }
     TPXBitmap* operator->() const { return fBitmap; }
-    // Gives it back now, with its changes.
+    // Gives it back now, with its changes. They go with an entry that has been deleted.
     void SaveChanges();
 
 private:
+    void GiveBack(bool saveChanges);
+
     TPXCustomMultiBitmap& fList;
+    std::weak_ptr<const void> fListLife;
+    std::shared_ptr<TPXVirtualImageList> fStore;
     int fIndex;
     TPXBitmap* fBitmap;
+    std::shared_ptr<const void> fKept;
 };
 
 class TPXMultiBitmap : public TPXCustomMultiBitmap {

@@ -5,6 +5,8 @@
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/bits.h"
+#include "foundation/tasks/occupancy.h"
+#include "platform/events.h"
 #include "platform/memory.h"
 
 namespace pixolan {
@@ -146,6 +148,7 @@ void TPXBitmap::TakeStore(TPixelStore store, const TLayout& layout, TPXPixelForm
 // Frees the image, alpha included, and makes room for another one. A surface that somebody draws on stays
 // where the new format can live in its bitmap; in a caller's bitmap nothing else is possible.
 bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
+    CheckFree(this);
     bool keepsSurface = fLocation == pxTBitmap && SurfaceFormat(format) != pfCustom;
     bool isEncapsulated = fEncapsulatedFromTBitmap;
     TPixelStore surface;
@@ -181,6 +184,7 @@ bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
 }
 
 void TPXBitmap::TakePixels(TPXBitmap& source) {
+    CheckFree(this);
     TPXPixelFormat format = source.fPixelFormat;
     TLayout layout = Layout();
     layout.Width = source.fWidth;
@@ -222,6 +226,7 @@ bool TPXBitmap::Allocate(int width, int height, TPXPixelFormat format, double fi
 }
 
 void TPXBitmap::FreeImage(bool freeAlpha) {
+    CheckFree(this);
     if (freeAlpha)
         fAlphaChannel.reset();
     fRGBPalette.clear();
@@ -264,6 +269,7 @@ static void SizeAlphaChannel(TPXBitmap* channel, int width, int height) {
 
 // New storage for the same image. Raises std::bad_alloc with the image as it was.
 void TPXBitmap::MoveRows(TLayout layout) {
+    CheckFree(this);
     TPixelStore store;
     if (!MakeStore(store, layout, fPixelFormat))
         throw std::bad_alloc();
@@ -282,6 +288,7 @@ void TPXBitmap::SetSize(int width, int height) {
     height = std::max(height, 0);
     if (width == Width() && height == Height())
         return;
+    CheckFree(this);
     if (!fIsVirtual && width > 0 && height > 0 && fPixelFormat != pxNull) {
         TLayout layout = Layout();
         layout.Width = width;
@@ -412,6 +419,7 @@ uint8_t* TPXBitmap::Memory() {
 void TPXBitmap::SwitchTo(TPXBitmap& target) {
     if (&target == this)
         return;
+    CheckFree(this);
     bool targetIsAlpha = target.fIsAlpha;
     target.FreeImage();
     fPXCanvas.reset(); // it knows its bitmap
@@ -436,6 +444,8 @@ void TPXBitmap::SwitchTo(TPXBitmap& target) {
 }
 
 void TPXBitmap::Swap(TPXBitmap& target) {
+    CheckFree(this);
+    CheckFree(&target);
     fPXCanvas.reset();
     target.fPXCanvas.reset();
     std::swap(static_cast<TPXBitmapImage&>(*this), static_cast<TPXBitmapImage&>(target));
@@ -464,8 +474,7 @@ void TPXBitmap::RestoreState() {
 void TPXBitmap::Changed() {
     fModified = true;
     fModified_UpdateLayer = true;
-    if (OnChanged)
-        OnChanged(*this);
+    CallHandler(OnChanged, *this);
 }
 
 void TPXBitmap::SetModified(bool value) {

@@ -82,7 +82,7 @@ class TSpectrum : public QWidget {
 public:
     QImage Picture;
     std::vector<QRectF> Zones;
-    std::function<void(const QRectF& zone, bool isNew)> OnZone;
+    std::function<void(const QRectF& zone, bool isNew)> TakeZone;
 
 protected:
     void paintEvent(QPaintEvent*) override {
@@ -103,7 +103,7 @@ protected:
     }
     void mouseMoveEvent(QMouseEvent* event) override {
         if (event->buttons() & Qt::LeftButton)
-            OnZone(QRectF(fFrom, FrequencyAt(*event)).normalized(), !std::exchange(fHasZone, true));
+            TakeZone(QRectF(fFrom, FrequencyAt(*event)).normalized(), !std::exchange(fHasZone, true));
     }
 
 private:
@@ -129,7 +129,7 @@ public:
         AddBelow(captions.NewLabel(PXMsg_SelectTheRegionToClear));
         AddBelow(undo);
         captions.Caption(fSpectrum, PXMsg_FrequencyDomainImage)->setCursor(Qt::CrossCursor);
-        fSpectrum->OnZone = [this](const QRectF& zone, bool isNew) {
+        fSpectrum->TakeZone = [this](const QRectF& zone, bool isNew) {
             Edit([&](TPXImageEffect& effect) {
                 if (isNew || effect.FFT_Zones.empty())
                     effect.FFT_Zones.emplace_back();

@@ -74,8 +74,7 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         form.setFixedSize(form.size());
 
     SetProgressTask(pxtProcessing);
-    if (OnPreview)
-        OnPreview(*this, form);
+    Fire(OnPreview, *this, form);
     const bool confirmed = form.ShowModal(view, pxfProcPreview);
     effect.DialogLeft = place.Left;
     effect.DialogTop = place.Top;

@@ -263,7 +263,7 @@ void TPXFilePreview::LoadPreview(bool loadImage, bool fullSize) {
 bool TPXFilePreview::LoadParams() {
     TPixolanIO& io = fPixolanView->IO();
     if (fDialog.OnPreviewFile)
-        fDialog.OnPreviewFile(fDialog, *fPixolanView, fFileName, true);
+        fDialog.Fire(fDialog.OnPreviewFile, fDialog, *fPixolanView, fFileName, true);
     else if (!io.ParamsFromFile(fFileName, false))
         return false;
     fFrames = 1;
@@ -284,7 +284,7 @@ bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
     io.FilteredAdjustDPI = fDialog.FilteredAdjustDPI;
     const TIOFileType film = type == 0 ? MediaTypeOfFileName(fFileName) : 0;
     if (fDialog.OnPreviewFile)
-        fDialog.OnPreviewFile(fDialog, view, fFileName, false);
+        fDialog.Fire(fDialog.OnPreviewFile, fDialog, view, fFileName, false);
     else if (!(film ? io.LoadFromFile(fFileName, film) : io.LoadFromFileAuto(fFileName)))
         return false;
     else if (view.LayersCount() > 1)
@@ -307,7 +307,7 @@ bool TPXFilePreview::LoadFrames() {
     view.MIO().AutoAdjustDPI = fDialog.AutoAdjustDPI;
     view.MIO().FilteredAdjustDPI = fDialog.FilteredAdjustDPI;
     if (fDialog.OnPreviewFile)
-        fDialog.OnPreviewFile(fDialog, view, fFileName, false);
+        fDialog.Fire(fDialog.OnPreviewFile, fDialog, view, fFileName, false);
     else
         view.LoadFromFileOnDemand(fFileName);
     fFrames = view.MIO().ParamsCount();

@@ -66,7 +66,8 @@ QString AskWhereToSave(Component& component, const QObject* view,
 QString TPixolanIO::ExecuteOpenDialog(const TFileDialogOptions& options) {
     TOpenPixolanDialog dialog;
     Prepare(dialog, *this, BesidePicture(*this, options));
-    if (!dialog.Execute())
+    const std::weak_ptr<const void> life = Life();
+    if (!dialog.Execute() || life.expired())
         return {};
     Params().SetImageIndex(dialog.SelectedFrame);
     Params().TieImageIndexTo(dialog.FileName());

@@ -12,9 +12,9 @@
 #include "dialogs/pxopensavedlg.h"
 #include "foundation/desktop/file_names.h"
 #include "io/formats/file_formats.h"
-#include "platform/controls/control_scope.h"
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/dialogs.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -253,8 +253,7 @@ bool TOpenPixolanDialog::DoCanClose() {
     bool canClose = true;
     fFiles = names;
     const TControlScope forget(Window(), [this] { fFiles.clear(); });
-    if (OnCanClose)
-        OnCanClose(this, canClose);
+    Fire(OnCanClose, this, canClose);
     return canClose;
 }
 

@@ -8,6 +8,7 @@
 #include <QComboBox>
 
 #include "dialogs/forms/captions.h"
+#include "platform/events.h"
 #include "platform/graphics/canvas.h"
 #include "processing/convert/button_images.h"
 
@@ -38,7 +39,7 @@ using TPXDrawItemEvent = std::function<void(TCanvas& canvas, const TRect& rect, 
 void SetOwnerDraw(QAbstractItemView& list, TSize itemSize, TPXDrawItemEvent draw);
 
 // A drop-down list whose owner paints the items, also the chosen one while the list is closed.
-class TPXOwnerDrawComboBox : public QComboBox {
+class TPXOwnerDrawComboBox : public QComboBox, public TEventSource {
 public:
     explicit TPXOwnerDrawComboBox(int itemHeight = 22, QWidget* parent = nullptr);
 

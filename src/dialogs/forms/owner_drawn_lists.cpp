@@ -75,8 +75,7 @@ TPXOwnerDrawComboBox::TPXOwnerDrawComboBox(int itemHeight, QWidget* parent) : QC
 void TPXOwnerDrawComboBox::SetItemHeight(int height) {
     fItemHeight = height;
     SetOwnerDraw(*view(), {0, height}, [this](TCanvas& canvas, const TRect& rect, int index, bool enabled) {
-        if (OnDrawItem)
-            OnDrawItem(canvas, rect, index, enabled);
+        Fire(OnDrawItem, canvas, rect, index, enabled);
     });
     updateGeometry();
 }

@@ -15,8 +15,7 @@ namespace {
 template <typename Component>
 bool IsHandled(Component& io) {
     bool handled = false;
-    if (io.OnDoPreviews)
-        io.OnDoPreviews(&io, handled);
+    io.Fire(io.OnDoPreviews, &io, handled);
     return handled;
 }
 
@@ -57,8 +56,7 @@ bool TPixolanIO::DoPreviews(TPreviewParams pages) {
             Params().Assign(params);
     };
     QObject::connect(form.btnApply, &QPushButton::clicked, &form, takeOver);
-    if (OnIOPreview)
-        OnIOPreview(this, form);
+    Fire(OnIOPreview, this, form);
     if (!form.ShowModal(view, pxfIOPreview) || (hadView && !view))
         return false;
     takeOver();

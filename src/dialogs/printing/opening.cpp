@@ -66,8 +66,7 @@ bool TPixolanIO::DoPrintPreviewDialog(TPXDialogType dialogType, const QString& t
     const auto run = [&](TPXPictureForm&& form, TPXDlgType kind) {
         form.fTaskName = TaskName(taskName);
         Dress(form, *this, caption, PXMsg_Print);
-        if (OnIOPreview)
-            OnIOPreview(this, form);
+        Fire(OnIOPreview, this, form);
         return form.Run(view, kind);
     };
     if (dialogType == pxdtMaxi)

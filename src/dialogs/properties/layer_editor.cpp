@@ -17,6 +17,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "platform/controls/application.h"
 #include "platform/controls/page_control.h"
 #include "viewer/pixolanview.h"
 
@@ -74,8 +75,7 @@ TPXLayerProps::~TPXLayerProps() {
     if (fPixolanView)
         fPixolanView->RemoveBitmapChangeEvent(fPixolanViewChangeHandle);
     fPixolanView = nullptr;
-    if (OnDestroy)
-        OnDestroy(*this, *fFrame);
+    Guarded([this] { Fire(OnDestroy, *this, *fFrame); });
     // A field that loses the focus may still report a change, so the controls go before what they report to.
     delete fFrame;
 }
@@ -358,9 +358,10 @@ QSize TPXLayerProps::sizeHint() const {
 bool TPXLayerProps::event(QEvent* event) {
     const bool handled = QWidget::event(event);
     if (event->type() == QEvent::Polish && !std::exchange(fCreated, true)) {
-        if (OnCreate)
-            OnCreate(*this, *fFrame);
-        UnlockUpdate();
+        Guarded([this] {
+            const TControlScope unlock = AtEnd([this] { UnlockUpdate(); });
+            Fire(OnCreate, *this, *fFrame);
+        });
     } else if (event->type() == QEvent::EnabledChange) {
         Update();
     }

@@ -115,7 +115,7 @@ constexpr auto Nothing = [](TPXLayer&) {};
 // The table's machinery
 
 TLayerFields::TLayerFields(TPXBaseLayerPropsFrame& frame, TEditEvent onEdit)
-    : fFrame(frame), fOnEdit(std::move(onEdit)) {
+    : fFrame(frame), fTellEdit(std::move(onEdit)) {
     AddGeneral();
     AddPlace();
     AddStyle();
@@ -195,7 +195,7 @@ void TLayerFields::Edited(const QWidget* control, bool isTyped) {
         return;
     for (TField& field : fFields)
         field.IsEdited |= field.Control == control && field.Kinds.Has(fKind);
-    fOnEdit(isTyped);
+    fTellEdit(isTyped);
 }
 
 bool TLayerFields::HasEdits() const {

@@ -75,7 +75,7 @@ private:
     void LoadPropertyLines(TPXLayer& layer);
 
     TPXBaseLayerPropsFrame& fFrame;
-    const TEditEvent fOnEdit;
+    const TEditEvent fTellEdit;
     std::vector<TField> fFields;
     std::vector<const QWidget*> fWatched;
     QStringList fPropertyLines;

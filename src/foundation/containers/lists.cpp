@@ -85,8 +85,7 @@ void TPXNumberList<T>::SetRangePart(T& part, T value) {
 
 template <typename T>
 T TPXNumberList<T>::CurrentValue() {
-    if (fOnGetCurrentValue)
-        fOnGetCurrentValue(*this, fCurrentValue);
+    Fire(fOnGetCurrentValue, *this, fCurrentValue);
     return fCurrentValue;
 }
 
@@ -96,8 +95,7 @@ void TPXNumberList<T>::SetCurrentValue(T value) {
         return;
     fCurrentValue = value;
     fChanged.Include(pxlCurrentValue);
-    if (fOnSetCurrentValue)
-        fOnSetCurrentValue(*this, fCurrentValue);
+    Fire(fOnSetCurrentValue, *this, fCurrentValue);
 }
 
 static QString NumberText(int32_t value) {

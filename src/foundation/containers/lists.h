@@ -8,6 +8,7 @@
 
 #include "foundation/definitions/errors.h"
 #include "foundation/definitions/records.h"
+#include "platform/events.h"
 #include "platform/files/streams.h"
 #include "platform/set.h"
 
@@ -19,7 +20,7 @@ using TPXListChanges = TSet<TPXListChange, uint8_t>;
 // The allowed values of a setting, as a list or as a range, and its current value. `Changed` says which of
 // these were given. Lists of other records are plain vectors.
 template <typename T>
-class TPXNumberList {
+class TPXNumberList : public TEventSource {
 public:
     // Called before the current value is read, and after it was changed; may be empty.
     using TCurrentValueEvent = std::function<void(TPXNumberList& sender, T& value)>;

@@ -57,8 +57,7 @@ void TPXFolderWatch::Start(const QString& path) {
             });
         fQueue = std::move(queue);
     } catch (const std::exception& e) {
-        if (OnError)
-            OnError(this, 0, QString::fromUtf8(e.what()));
+        Fire(OnError, this, 0, QString::fromUtf8(e.what()));
     }
     Changed();
 }
@@ -81,8 +80,7 @@ void TPXFolderWatch::Restart() {
 }
 
 void TPXFolderWatch::Changed() {
-    if (OnChange)
-        OnChange(this);
+    Fire(OnChange, this);
 }
 
 void TPXFolderWatch::SetPath(const QString& path) {
@@ -123,14 +121,12 @@ void TPXFolderWatch::Deliver() {
         return;
     for (const TQueue::TItem& item : fQueue->Take()) {
         try {
-            // Copies: what a handler holds lives until its end.
-            if (const auto* error = std::get_if<TQueue::TError>(&item)) {
-                if (const auto handler = OnError)
-                    handler(this, error->Code, error->Text);
-            } else if (const auto& event = std::get<TFolderEventInfo>(item); IsWanted(event)) {
-                if (const auto handler = OnNotify)
-                    handler(this, TWatchAction(event.Event), AddTrailingPathDelimiter(fPath) + event.Name);
-            }
+            if (const auto* error = std::get_if<TQueue::TError>(&item))
+                Fire(OnError, this, error->Code, error->Text);
+            else if (const auto& event = std::get<TFolderEventInfo>(item); IsWanted(event))
+                Fire(OnNotify, this, TWatchAction(event.Event), AddTrailingPathDelimiter(fPath) + event.Name);
+        } catch (const EControlDestroyed&) {
+            throw;
         } catch (...) {
             ReportCaughtException(); // the other changes are told all the same
         }

@@ -7,6 +7,7 @@
 #include <QString>
 
 #include "platform/controls/messages.h"
+#include "platform/events.h"
 #include "platform/files/folder_monitor.h"
 #include "platform/set.h"
 
@@ -27,7 +28,7 @@ using TWatchOptions = TSet<TWatchOption, uint8_t>;
 enum TWatchAction : uint8_t { waAdded, waRemoved, waModified, waRenamedOld, waRenamedNew };
 using TWatchActions = TSet<TWatchAction, uint8_t>;
 
-class TPXFolderWatch {
+class TPXFolderWatch : public TEventSource {
 public:
     TPXFolderWatch();
     ~TPXFolderWatch();

@@ -7,6 +7,7 @@
 #include <QLocale>
 
 #include "platform/errors.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -55,6 +56,8 @@ TProgressRec InitProgressRecNoEvent(std::atomic<bool>& aborting, bool clearAbort
 bool NotifyProgressIfChanged(TProgressRec& progress, int percent, int& lastPercent) {
     try {
         CallProgressEventIfChanged(progress.Sender, percent, lastPercent, progress.OnProgress);
+    } catch (const EControlDestroyed&) {
+        throw; // whose work it is has gone
     } catch (...) {
         // A handler that fails must not spoil the work it watches.
         lastPercent = percent;

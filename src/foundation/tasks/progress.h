@@ -14,7 +14,7 @@ TProgressRec InitProgressRecNoEvent(std::atomic<bool>& aborting, bool clearAbort
 TProgressRec InitProgressRecNoEventPtr(std::atomic<bool>* aborting, bool clearAborting);
 
 // Reports `percent` when it differs from `lastPercent`. False when the caller wants the work to stop. An
-// exception of the handler is dropped: it never stops the work.
+// exception of the handler is dropped: it never stops the work, unless the one who works is gone.
 //
 //   for (int row = 0; row < rows; ++row)
 //       if (!NotifyProgressIfChanged(progress, int(row * progress.per1), last))

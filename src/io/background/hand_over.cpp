@@ -1,11 +1,16 @@
 #include "io/background/hand_over.h"
 
+#include <QTimer>
+
 #include "bitmap/pxxBitmaps.h"
 
 namespace pixolan {
 
-TPXHandOver::TPXHandOver(std::function<void(const TMessage&)> deliver)
-    : fDeliver(std::move(deliver)), fReceiver([this](const TMessage&) { DeliverNext(); }) {}
+static constexpr int RetryInterval = 20; // milliseconds
+
+TPXHandOver::TPXHandOver(std::function<void(const TMessage&)> deliver, std::function<bool()> isBusy)
+    : fDeliver(std::move(deliver)), fIsBusy(std::move(isBusy)),
+      fReceiver([this](const TMessage&) { DeliverNext(); }) {}
 
 TPXHandOver::~TPXHandOver() = default;
 
@@ -16,6 +21,10 @@ void TPXHandOver::PostNotice(const TMessage& notice) {
 }
 
 void TPXHandOver::DeliverNext() {
+    if (fIsBusy()) {
+        QTimer::singleShot(RetryInterval, [number = fReceiver.Number()] { PostControlMessage(number, {}); });
+        return;
+    }
     std::unique_lock lock(fMutex);
     if (fNotices.empty())
         return;

@@ -17,8 +17,8 @@ class TPXBitmap;
 // Made and destroyed on the GUI thread.
 class TPXHandOver {
 public:
-    // `deliver` gets each notice on the GUI thread, in order.
-    explicit TPXHandOver(std::function<void(const TMessage&)> deliver);
+    // `deliver` gets each notice on the GUI thread, in order. They wait while `isBusy` says so.
+    TPXHandOver(std::function<void(const TMessage&)> deliver, std::function<bool()> isBusy);
     ~TPXHandOver();
 
     void PostNotice(const TMessage& notice);
@@ -43,6 +43,7 @@ private:
     void DeliverNext();
 
     std::function<void(const TMessage&)> fDeliver;
+    std::function<bool()> fIsBusy;
     TMessageReceiver fReceiver;
     std::mutex fMutex;
     std::deque<TMessage> fNotices;

@@ -1,6 +1,7 @@
 // Which work goes to the component's own thread, and how its results come back.
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/temporarily.h"
+#include "foundation/tasks/occupancy.h"
 #include "io/background/async_queue.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
@@ -19,7 +20,8 @@ bool TPixolanIO::IsInsideWork() const {
 
 TPXHandOver& TPixolanIO::HandOver() {
     if (!fHandOver)
-        fHandOver = std::make_unique<TPXHandOver>([this](const TMessage& notice) { DeliverNotice(notice); });
+        fHandOver = std::make_unique<TPXHandOver>([this](const TMessage& notice) { DeliverNotice(notice); },
+                                                  [this] { return !IsFree(fPXBitmap); });
     return *fHandOver;
 }
 
@@ -93,7 +95,7 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
     const TPXHandOver::TBooking booking = HandOver().Book();
     TakeLoadedPicture();
     HandOver().FillIn(booking, *fPXBitmap);
-    return PutInLine([this, booking, work] {
+    return PutInLine([this, booking, work, inLine = fOperation->SaveInLine] {
         const std::shared_ptr<TPXBitmap> picture = *booking;
         const TTemporarily saved(fWorkerBitmap, picture.get());
         work();
@@ -115,8 +117,9 @@ bool TPixolanIO::LoadLater(std::function<void()> load, bool opensDocument) {
     return Queued(std::move(load));
 }
 
+// It waits while an operation works on the old one.
 bool TPixolanIO::TakeLoadedPicture() {
-    if (!fHandOver || !IsGuiThread())
+    if (!fHandOver || !IsGuiThread() || !fPXBitmap || !IsFree(fPXBitmap))
         return false;
     const TPXHandOver::TPicture picture = fHandOver->TakePicture();
     if (!picture.Bitmap || !fPXBitmap)

@@ -5,9 +5,7 @@
 namespace pixolan {
 
 void TPixolanIO::FireAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY, bool& handled) {
-    // The handler may destroy the component.
-    if (const TPXAcquireBitmapEvent handler = OnAcquireBitmap)
-        handler(this, bitmap, dpiX, dpiY, handled);
+    Fire(OnAcquireBitmap, this, bitmap, dpiX, dpiY, handled);
 }
 
 void TPixolanIO::DoAcquireBitmap(TPXBitmap& bitmap, TIOParams*& params, int dpiX, int dpiY) {
@@ -33,8 +31,7 @@ void TPixolanIO::DoAcquireBitmap(TPXBitmap& bitmap, TIOParams*& params, int dpiX
 }
 
 void TPixolanIO::DoAcquireClose() {
-    if (const TNotifyEvent handler = OnAcquireClose)
-        handler(this);
+    Fire(OnAcquireClose, this);
 }
 
 }

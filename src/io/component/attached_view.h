@@ -36,8 +36,9 @@ inline constexpr uint32_t PXM_IO_NOTIFY = 8026;     // WParam: TPXIOWorkType
 inline constexpr uint32_t PXM_IO_UNMODIFIED = 8028; // WParam: also when there are several layers
 inline constexpr uint32_t PXM_IO_BACKGROUND = 8029; // WParam: TColor
 inline constexpr uint32_t PXM_IO_MOVELAYER = 8030;  // WParam, LParam: x, y
-inline constexpr uint32_t PXM_IO_PROGRESS = 8046;   // WParam: percent
-inline constexpr uint32_t PXM_IO_FINISHED = 8047;   // WParam: TPXIOWorkType, LParam: the work failed
+// These two stay with the component, whose own handlers hear of them.
+inline constexpr uint32_t PXM_IO_PROGRESS = 8046; // WParam: percent
+inline constexpr uint32_t PXM_IO_FINISHED = 8047; // WParam: TPXIOWorkType, LParam: the work failed
 
 // The document that a view shows in place of its bitmap.
 class TPXAttachedPdfViewer {
@@ -86,9 +87,6 @@ public:
     virtual void DoIONotify(TPXIOWorkType workType) = 0;
     // Also called on worker threads.
     virtual void SetProgressTask(TPXTask task) = 0;
-    // The view's own OnProgress and OnFinishWork, for work on another thread.
-    virtual void DoIOProgress(int percent) = 0;
-    virtual void DoIOFinished() = 0;
     // `Update` with the reason pxurIO.
     virtual void UpdateAfterIO() = 0;
     virtual void ImageChange() = 0;

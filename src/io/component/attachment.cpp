@@ -1,6 +1,7 @@
 // Which bitmap the component works on.
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/occupancy.h"
 #include "io/background/async_queue.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
@@ -15,7 +16,7 @@ TPixolanIO::TPixolanIO()
     : fOperation(std::make_shared<TPXIOOperation>()),
       fQueue(std::make_unique<TPXIOQueue>([this] { SetAborting(true); })) {
     OwnNewBitmap();
-    fParams = std::make_unique<TIOParams>(this);
+    fParams = std::make_shared<TIOParams>(this);
 }
 
 TPixolanIO::TPixolanIO(TPXBitmap& bitmap) : TPixolanIO() {
@@ -47,7 +48,7 @@ void TPixolanIO::StopFollowingView() {
     WaitThreads(false);
     if (fPixolanView && fHandOver)
         for (const TMessage& notice : fHandOver->TakeNotices())
-            if (notice.Msg != PXM_IO_FINISHED)
+            if (notice.Msg != PXM_IO_FINISHED && notice.Msg != PXM_IO_PROGRESS)
                 PostControlMessage(fPixolanView->MessageNumber(), notice);
     if (fPixolanView && fViewSubscription)
         fPixolanView->UnsubscribeBitmapChange(fViewSubscription);
@@ -73,12 +74,20 @@ void TPixolanIO::SetAttachedPixolan(TPXAttachedView* view) {
 
 void TPixolanIO::ViewBitmapChanged(bool destroying) {
     if (destroying) {
-        // Saves must reach their files; what was loaded has nowhere to go.
+        // Saves must reach their files; what is loaded has nowhere to go.
+        fOperation->RefusesLoads = fOperation->SaveInLine.use_count() == 1;
+        if (fOperation->RefusesLoads && fProgressTask == pxtLoading && !fOperation->RunsOnThisThread())
+            SetAborting(true);
         fQueue->Wait(false);
+        fOperation->RefusesLoads = false;
         fHandOver.reset();
         fPixolanView = nullptr;
         fViewSubscription = nullptr;
         OwnNewBitmap();
+        return;
+    }
+    if (IsRefused(this)) {
+        fOperation->HasMissedChange = true;
         return;
     }
     TPXBitmap* bitmap = fPixolanView->FileBitmap();
@@ -224,7 +233,8 @@ void TPixolanIO::CheckBitmapAvailable(bool forSave) {
     // Whoever put the work in line has looked at the view already.
     if (CalledFromWorkerThread())
         return;
-    if (fPixolanView->AsyncLoading()) {
+    // Work in line for the component's own thread waits there.
+    if (fPixolanView->AsyncLoading() && !AsyncMode) {
         // A save still has to know whether the load before it has failed.
         const auto load = fLoadInLine;
         fPixolanView->WaitForImageReady();

@@ -29,8 +29,7 @@ public:
         if (fParams)
             fParams->Assign(IO.Params());
         fBitmap.UpdateOwner(pxurIO);
-        if (fBitmap.OnChanged)
-            fBitmap.OnChanged(fBitmap);
+        CallHandler(fBitmap.OnChanged, fBitmap);
         return !IO.Aborting();
     }
 

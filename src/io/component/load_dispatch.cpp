@@ -5,7 +5,6 @@
 #include <QUrl>
 
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/resources.h"
@@ -24,7 +23,6 @@
 #include "params/format_table.h"
 #include "platform/engines/download.h"
 #include "platform/files/streams.h"
-#include <QScopeGuard>
 
 namespace pixolan {
 
@@ -76,7 +74,7 @@ bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
         const int formerIndex = Params().ImageIndex();
         Params().SetImageIndex(*index);
         bool loaded = false;
-        const QScopeGuard tie([&] {
+        const TControlScope tie = AtEnd([&] {
             // A picture of another file that has stayed keeps its number: replacing a page goes by it.
             if (loaded || Params().Filename == fileName)
                 Params().TieImageIndexTo(fileName);
@@ -155,7 +153,7 @@ bool TPixolanIO::LoadFromDevice(const QString& path, std::optional<int> index, T
             return void(RefuseWork());
         if (index)
             Params().SetImageIndex(*index);
-        const QScopeGuard tie([&] {
+        const TControlScope tie = AtEnd([&] {
             if (index)
                 Params().TieImageIndexTo(path);
         });
@@ -272,7 +270,7 @@ bool TPixolanIO::LoadFromResource(const QString& name, TIOFileType format) {
 
 // Modules keep their bitmaps and icons without the header of a file.
 bool TPixolanIO::LoadModuleResource(const void* bytes, int64_t size, TIOFileType format) {
-    const TTemporarily isResource(Params().IsResource, true);
+    const TControlScope isResource = Temporarily(Params().IsResource, true);
     return LoadFromBuffer(bytes, size, format);
 }
 

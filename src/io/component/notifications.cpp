@@ -1,6 +1,7 @@
 // What the component tells its view and the program.
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/temporarily.h"
+#include "foundation/tasks/occupancy.h"
 #include "io/background/async_queue.h"
 #include "io/background/hand_over.h"
 #include "io/component/operation.h"
@@ -28,13 +29,6 @@ bool HandleIOMessage(TPXAttachedView& view, const TMessage& message) {
     case PXM_IO_MOVELAYER:
         view.MoveFileLayer(int(message.WParam), int(message.LParam));
         return true;
-    case PXM_IO_PROGRESS:
-        view.DoIOProgress(int(message.WParam));
-        return true;
-    case PXM_IO_FINISHED:
-        view.DoIOFinished();
-        view.SetProgressTask(pxtUnknown);
-        return true;
     default:
         return false;
     }
@@ -47,18 +41,18 @@ void TPixolanIO::TellView(uint32_t message, intptr_t wParam, intptr_t lParam) {
         HandleIOMessage(*fPixolanView, {message, wParam, lParam});
 }
 
-// The handlers of a view that has a parent take the place of the component's own.
 void TPixolanIO::DeliverNotice(const TMessage& notice) {
+    const TPXUse kept = Keep(this);
     if (!fPixolanView)
         return;
     if (notice.Msg == PXM_IO_UPDATE || notice.Msg == PXM_IO_MOVELAYER)
         TakeLoadedPicture();
     if (notice.Msg == PXM_IO_FINISHED)
         DeliverFinish(TPXIOWorkType(notice.WParam), notice.LParam != 0);
-    else if (notice.Msg != PXM_IO_PROGRESS || fPixolanView->MessageNumber())
+    else if (notice.Msg == PXM_IO_PROGRESS)
+        Fire(OnProgress, this, int(notice.WParam));
+    else
         TellView(notice.Msg, notice.WParam, notice.LParam);
-    else if (OnProgress)
-        OnProgress(this, int(notice.WParam));
 }
 
 void TPixolanIO::DeliverFinish(TPXIOWorkType workType, bool failed) {
@@ -68,12 +62,9 @@ void TPixolanIO::DeliverFinish(TPXIOWorkType workType, bool failed) {
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
     const TTemporarily outcome(operation->ReportedFailure, std::optional(failed));
     TellView(PXM_IO_NOTIFY, workType);
-    if (!OnFinishWork)
-        return;
-    if (fPixolanView && fPixolanView->MessageNumber())
-        TellView(PXM_IO_FINISHED);
-    else
-        OnFinishWork(this);
+    Fire(OnFinishWork, this);
+    if (fPixolanView)
+        fPixolanView->SetProgressTask(pxtUnknown);
 }
 
 void TPixolanIO::SetProgressTask(TPXTask task) {
@@ -112,8 +103,7 @@ void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
         if (fPixolanView)
             TellView(PXM_IO_NOTIFY, workType);
         DoProgress(this, 100);
-        if (OnFinishWork)
-            OnFinishWork(this);
+        Fire(OnFinishWork, this);
     }
     SetProgressTask(pxtUnknown);
 }
@@ -121,10 +111,14 @@ void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
 void TPixolanIO::DoProgress(void* sender, int percent) {
     if (!OnProgress)
         return;
-    if (fPixolanView && CalledFromWorkerThread())
+    const bool hadView = fPixolanView;
+    if (hadView && CalledFromWorkerThread())
         TellView(PXM_IO_PROGRESS, percent);
     else
-        OnProgress(sender, percent);
+        Fire(OnProgress, sender, percent);
+    // A load has nowhere to go without the view that it was for; a save goes to its file.
+    if (hadView && !fPixolanView && fProgressTask != pxtSaving)
+        SetAborting(true);
 }
 
 void TPixolanIO::Update() {

@@ -92,22 +92,30 @@ void TPixolanIO::ClearAborting() {
     fOperation->ForgetFailure();
 }
 
+// A handler may destroy the component, or the view that owns it. The operation then ends without a word.
 bool TPixolanIO::RunOperation(const std::function<void()>& body) {
-    TPXIOOperation& operation = *fOperation;
-    if (operation.RunsOnThisThread()) {
+    const std::shared_ptr<TPXIOOperation> operation = fOperation;
+    CheckFree(this);
+    if (operation->RunsOnThisThread()) {
         body();
         return !Aborting();
     }
     WaitThreads(false);
     if (IsGuiThread())
-        operation.ReportedFailure.reset();
-    fQueue->Begin([&](bool stopped) { operation.Begin(stopped); });
+        operation->ReportedFailure.reset();
+    const std::weak_ptr<const void> life = Life();
+    const TPXUse kept = Keep(this);
+    fQueue->Begin([&](bool stopped) { operation->Begin(stopped); });
     std::exception_ptr error;
     QStringList reasons;
     try {
         TFailureReasons collected;
         const QScopeGuard keep([&] { reasons = collected.Texts; });
         body();
+    } catch (const EControlDestroyed&) {
+        if (life.expired())
+            return false;
+        SetAborting(true);
     } catch (const EPlatformError& raised) {
         reasons += raised.Text();
         error = std::current_exception();
@@ -116,14 +124,22 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     }
     if (error)
         SetAborting(true);
-    TellReasons(operation, reasons);
+    TellReasons(*operation, reasons);
+    operation->LetGo();
+    if (std::exchange(operation->HasMissedChange, false) && fPixolanView)
+        ViewBitmapChanged(false);
     // Whoever put the work in line waits for its notice, however early it has ended.
-    if (CalledFromWorkerThread() && !operation.Finish && !operation.FinishSent)
-        operation.Finish = Aborting() ? pxftAborted : pxftAfterOther;
-    const std::optional<TPXIOWorkType> finish = operation.Finish;
-    const bool failed = operation.End();
-    if (finish)
-        DoFinishWork(*finish);
+    if (CalledFromWorkerThread() && !operation->Finish && !operation->FinishSent)
+        operation->Finish = Aborting() ? pxftAborted : pxftAfterOther;
+    const std::optional<TPXIOWorkType> finish = operation->Finish;
+    const bool failed = operation->End();
+    try {
+        if (finish)
+            DoFinishWork(*finish);
+    } catch (const EControlDestroyed&) {
+        if (life.expired())
+            return false;
+    }
     if (error)
         std::rethrow_exception(error);
     return !failed;
@@ -139,6 +155,16 @@ bool TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& bo
         }
         if (!std::exchange(fOperation->StartSent, true))
             DoStartWork(workType);
+        // A handler may have taken the bitmap away.
+        if (!fPXBitmap || (workType == pxftBeforeLoad && fOperation->RefusesLoads)) {
+            SetAborting(true);
+            return;
+        }
+        // On its own thread the component has a picture to itself.
+        if (!CalledFromWorkerThread()) {
+            fOperation->ComponentUse = Occupy(this);
+            fOperation->PictureUse = workType == pxftBeforeLoad ? nullptr : Occupy(PXBitmap());
+        }
         body();
     });
 }
@@ -155,13 +181,21 @@ bool TPixolanIO::RefuseWork() {
 }
 
 TProgressRec TPixolanIO::ProgressRecord() {
-    return InitProgressRec(this, fOperation->Flag(), [this](void* sender, int percent) {
+    const auto report = [this, life = Life(), operation = fOperation](void* sender, int percent) {
+        if (life.expired())
+            return;
         fQueue->Pause();
         const bool failed = Aborting();
-        DoProgress(sender, percent);
+        try {
+            DoProgress(sender, percent);
+        } catch (const EControlDestroyed&) {
+            operation->CallOff();
+            throw;
+        }
         if (!failed && Aborting())
-            fOperation->CallOff();
-    });
+            operation->CallOff();
+    };
+    return InitProgressRec(this, fOperation->Flag(), report);
 }
 
 }

@@ -8,6 +8,7 @@
 
 #include <QString>
 
+#include "foundation/tasks/occupancy.h"
 #include "io/component/attached_view.h"
 #include "io/component/io_types.h"
 
@@ -37,6 +38,20 @@ public:
     // Why the last one failed. Empty while one runs, and when that is not known.
     QString FailureText() const;
     void SetFailureText(const QString& text);
+
+    // What the operation doesn't share with its handlers: the component with its parameters, and the picture.
+    TPXUse ComponentUse;
+    TPXUse PictureUse;
+    void LetGo() {
+        ComponentUse.reset();
+        PictureUse.reset();
+    }
+    // The view's current layer has changed since.
+    bool HasMissedChange = false;
+    // Shared by the saves in line: they may need what the loads before them bring.
+    const std::shared_ptr<const void> SaveInLine = std::make_shared<char>();
+    // The view is going: what is loaded now has nowhere to go.
+    std::atomic<bool> RefusesLoads = false;
 
     // The notices of the running operation; only its thread looks at them.
     bool StartSent = false;

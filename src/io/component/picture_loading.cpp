@@ -1,4 +1,6 @@
 // How a new picture takes the place of the component's: read aside, and put in when there is one.
+#include <QScopeGuard>
+
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
@@ -17,7 +19,7 @@ static bool FitsSurface(TPXPixelFormat format) {
 
 // The bitmap keeps its place, its layout and its settings; all that describes pixels comes with the picture.
 void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
-    const TTemporarily taking(fTakingOver, true);
+    const TControlScope taking = Temporarily(fTakingOver, true);
     // The picture would lie behind the pages.
     if (TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr)
         document->Close();
@@ -53,7 +55,21 @@ void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
 
 bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& make) {
     const bool forView = CalledFromWorkerThread() && fPixolanView;
-    const TTemporarily loading(fLoading, true, IsGuiThread());
+    const bool onGui = IsGuiThread();
+    const TControlScope loading = AtEnd([this, onGui, was = onGui && fLoading] {
+        if (onGui)
+            fLoading = was;
+    });
+    if (onGui)
+        fLoading = true;
+    const std::weak_ptr<const void> life = Life();
+    const std::shared_ptr<TPXIOOperation> operation = fOperation;
+    const std::shared_ptr<TIOParams> kept = fParams;
+    const QScopeGuard letGo([&] { operation->LetGo(); });
+    if (!CalledFromWorkerThread()) {
+        operation->ComponentUse = Occupy(this);
+        operation->PictureUse = Occupy(fPXBitmap);
+    }
     TIOParams& params = Params();
     TIOParams before;
     before.Assign(params);
@@ -62,6 +78,10 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     try {
         const TTemporarily worked(fWorkerBitmap, picture.get(), forView);
         make(*picture);
+        if (life.expired())
+            throw EControlDestroyed();
+    } catch (const EControlDestroyed&) {
+        throw;
     } catch (...) {
         params.Assign(before);
         throw;
@@ -74,6 +94,8 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         SetAborting(true);
         return false;
     }
+    // The handlers that hear of the new picture may work on it at once.
+    operation->LetGo();
     if (forView)
         fHandOver->PostPicture({std::move(picture), fOperation->OpensDocument});
     else

@@ -1,7 +1,6 @@
 // Steps through the pictures of a file.
 #include <algorithm>
 
-#include "foundation/definitions/temporarily.h"
 #include "io/pixolanio.h"
 
 namespace pixolan {
@@ -51,7 +50,7 @@ int TPixolanIO::Seek(TPXIOSeekDestination destination, const QString& fileName) 
             return index;
     }
     auto load = [=, this] {
-        const TTemporarily seeking(fSeeking, true);
+        const TControlScope seeking = Temporarily(fSeeking, true);
         return LoadIndexed(name, index, [&] { LoadFromFile(name, true); });
     };
     return LoadLater(load) || load() ? index : -1;

@@ -2,6 +2,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/occupancy.h"
 #include "foundation/text/encoders.h"
 #include "io/pixolanio.h"
 #include "params/buffered_streams.h"
@@ -59,8 +60,10 @@ void TPixolanIO::SaveToText(const QString& fileName, TIOFileType imageFormat, TP
     CheckBitmapAvailable(true);
     TFileReplacement file(fileName);
     Params().Filename = fileName;
+    const std::weak_ptr<const void> life = Life();
+    const TPXUse kept = Keep(this);
     SaveToText(file.Stream(), imageFormat, textFormat);
-    if (!Aborting())
+    if (!life.expired() && !Aborting())
         file.Commit();
 }
 
@@ -76,8 +79,11 @@ void TPixolanIO::SaveToText(TStream& stream, TIOFileType imageFormat, TPXTextFor
     }
     const QString fileName = Params().Filename;
     TMemoryStream encoded;
+    const std::weak_ptr<const void> life = Life();
+    const TPXUse kept = Keep(this);
     if (!RunOperation([&] { SaveToStream(encoded, imageFormat); }) || encoded.Size() == 0) {
-        SetAborting(true);
+        if (!life.expired())
+            SetAborting(true);
         return;
     }
     switch (textFormat) {

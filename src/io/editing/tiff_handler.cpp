@@ -53,8 +53,7 @@ bool TPXTIFFHandler::ReadStream(TStream& stream) {
     Clear();
     if (!Insert(stream, 0, true))
         return false;
-    if (OnFinishWork)
-        OnFinishWork(this);
+    Fire(OnFinishWork, this);
     return true;
 }
 
@@ -111,10 +110,10 @@ void TPXTIFFHandler::WriteStream(TStream& stream, int page) {
         throw EImageDataError("TIFF", "a part of the file couldn't be read, and would be lost");
     WriteTIFFTree(stream, fTree, PagesToWrite(page), [&](int index) {
         if (!HasPage(page))
-            CallProgressEvent(this, int((int64_t(index) * 100 + PageCount() / 2) / PageCount()), OnProgress);
+            Fire(OnProgress, this, int((int64_t(index) * 100 + PageCount() / 2) / PageCount()));
     });
-    if (page == -1 && OnFinishWork)
-        OnFinishWork(this);
+    if (page == -1)
+        Fire(OnFinishWork, this);
 }
 
 bool TPXTIFFHandler::GetPageBitmap(TPXBitmap& dest, int page) {

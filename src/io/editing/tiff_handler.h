@@ -9,6 +9,7 @@
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/pxxDefs.h"
 #include "io/component/io_types.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -37,7 +38,7 @@ enum TPXTagType : uint16_t {
 
 // Holds everything in memory: the streams that were read may go. A file begins at its stream's position, and
 // its offsets count from there. An index that doesn't exist raises EPXException where nothing else is said.
-class TPXTIFFHandler {
+class TPXTIFFHandler : public TEventSource {
 public:
     TPXTIFFHandler() = default;
     explicit TPXTIFFHandler(const QString& fileName) { ReadFile(fileName); }

@@ -1,10 +1,8 @@
 // The list of images: its settings, what it says of each entry, lending, and whom it tells of changes.
 #include "bitmap/lists/multi_bitmap.h"
 
-#include <QScopeGuard>
-
 #include "foundation/pxsettings.h"
-#include "foundation/tasks/progress.h"
+#include "foundation/tasks/occupancy.h"
 #include "params/multi_params.h"
 #include "platform/graphics/bitmap.h"
 
@@ -18,8 +16,8 @@ TPXCustomMultiBitmap::~TPXCustomMultiBitmap() = default;
 
 // ---- The list ----
 
-std::unique_ptr<TPXVirtualImageList> TPXCustomMultiBitmap::NewImageList() const {
-    auto images = std::make_unique<TPXVirtualImageList>("ILIST", fImageCacheUseDisk);
+std::shared_ptr<TPXVirtualImageList> TPXCustomMultiBitmap::NewImageList() const {
+    auto images = std::make_shared<TPXVirtualImageList>("ILIST", fImageCacheUseDisk);
     images->SetMaxImagesInMemory(fImageCacheSize);
     return images;
 }
@@ -31,6 +29,7 @@ std::unique_ptr<TPXImageInfo> TPXCustomMultiBitmap::NewImageInfo() {
 }
 
 void TPXCustomMultiBitmap::Clear() {
+    CheckFree(this);
     fVirtualCount = 0;
     fImageInfo.clear();
     TellParams(pxpuClear, 0);
@@ -99,13 +98,12 @@ void TPXCustomMultiBitmap::RefuseVirtual() const {
 
 TSize TPXCustomMultiBitmap::AskVirtual(int idx, TPXBitmap* image, TIOParams* params) {
     TSize size{0, 0};
-    if (OnGetVirtual)
-        OnGetVirtual(this, idx, size.Width, size.Height, image, params);
+    Fire(OnGetVirtual, this, idx, size.Width, size.Height, image, params);
     return size;
 }
 
 TPXBitmap& TPXCustomMultiBitmap::FetchVirtualImage(int idx) {
-    fVirtualImage = std::make_unique<TPXBitmap>();
+    FreeAfterUse(std::exchange(fVirtualImage, std::make_shared<TPXBitmap>()));
     AskVirtual(idx, fVirtualImage.get(), nullptr);
     return *fVirtualImage;
 }
@@ -269,6 +267,7 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
 
 // The old pixels go last: `bitmap` may be their loan, and there may be no room for the new ones.
 void TPXCustomMultiBitmap::StorePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap) {
+    CheckFree(this);
     const auto image = fImageList->AddPXBitmap(const_cast<TPXBaseBitmap&>(bitmap));
     if (!image)
         throw std::bad_alloc();
@@ -319,7 +318,7 @@ TBitmap* TPXCustomMultiBitmap::GetBitmap(int idx) {
 
 void TPXCustomMultiBitmap::ReleaseBitmap(int idx, bool saveChanges) {
     if (fIsVirtual)
-        return fVirtualImage.reset();
+        return FreeAfterUse(std::exchange(fVirtualImage, nullptr));
     CheckIndex(idx);
     if (const auto image = GetImageInfo(idx)->image)
         fImageList->ReleaseBitmapByImage(image, saveChanges);
@@ -338,19 +337,35 @@ void TPXCustomMultiBitmap::CopyToPXBitmap(int idx, TPXBitmap& bitmap) {
 }
 
 TPXLentImage::TPXLentImage(TPXCustomMultiBitmap& list, int idx)
-    : fList(list), fIndex(idx), fBitmap(list.GetTPXBitmap(idx)) {
+    : fList(list), fListLife(list.Life()), fIndex(idx), fBitmap(list.GetTPXBitmap(idx)) {
     if (!fBitmap)
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
+    fStore = list.fImageList;
+    fKept = Keep(fBitmap);
 }
 
 TPXLentImage::~TPXLentImage() {
-    if (fBitmap && fList.HasIndex(fIndex))
-        fList.ReleaseBitmap(fIndex, false);
+    if (fBitmap)
+        GiveBack(false);
 }
 
 void TPXLentImage::SaveChanges() {
-    fBitmap = nullptr;
-    fList.ReleaseBitmap(fIndex, true);
+    GiveBack(true);
+}
+
+// The entry may have moved since, or gone with the list.
+void TPXLentImage::GiveBack(bool saveChanges) {
+    const TPXBitmap* bitmap = std::exchange(fBitmap, nullptr);
+    if (fListLife.expired() || fList.fImageList != fStore)
+        return;
+    if (fList.IsVirtual())
+        return fList.ReleaseBitmap(fIndex, saveChanges);
+    const auto image = fStore->FindLentImage(bitmap);
+    if (!image)
+        return;
+    for (int idx = 0; idx < fList.Count(); ++idx)
+        if (fList.GetImageInfo(idx)->image == image)
+            return fList.ReleaseBitmap(idx, saveChanges);
 }
 
 // ---- Notices ----
@@ -365,7 +380,7 @@ int TPXCustomMultiBitmap::UnlockUpdate() {
 
 void TPXCustomMultiBitmap::UpdateOnceAfter(const std::function<void()>& work) {
     LockUpdate();
-    const QScopeGuard unlock([this] { UnlockUpdate(); });
+    const TControlScope unlock = AtEnd([this] { UnlockUpdate(); });
     work();
 }
 
@@ -390,15 +405,33 @@ void TPXCustomMultiBitmap::DoImageChanged(int idx) {
             fOwner->DoChangedEx(last.Operation, last.Index, last.ParamEx);
         if (fOwner)
             fOwner->DoEntryChanged(idx);
-        if (OnChanged)
-            OnChanged(this, idx);
     } catch (const std::exception&) {
         // The change has been made, whatever a listener thinks of it.
     }
+    if (fFilling == 0)
+        TellChanged(idx);
+    else
+        fHasUntoldChange = true;
+}
+
+void TPXCustomMultiBitmap::TellChanged(int idx) {
+    try {
+        Fire(OnChanged, this, idx);
+    } catch (const std::exception&) {
+        // The same.
+    }
+}
+
+TControlScope TPXCustomMultiBitmap::Filling() {
+    ++fFilling;
+    return AtEnd([this] {
+        if (--fFilling == 0 && std::exchange(fHasUntoldChange, false))
+            TellChanged(-1);
+    });
 }
 
 void TPXCustomMultiBitmap::DoProgress(int position, int count) {
-    CallProgressEvent(this, int(int64_t(position) * 100 / count), OnProgress);
+    Fire(OnProgress, this, int(int64_t(position) * 100 / count));
 }
 
 }

@@ -5,6 +5,7 @@
 #include <QScopeGuard>
 
 #include "bitmap/lists/multi_bitmap.h"
+#include "foundation/tasks/occupancy.h"
 #include "params/multi_params.h"
 #include "platform/controls/image_control.h"
 
@@ -17,6 +18,7 @@ void TPXCustomMultiBitmap::InsertImage(int idx) {
         return SetVirtualCount(fVirtualCount + 1);
     if (idx < 0)
         CheckIndex(idx);
+    CheckFree(this);
     idx = std::min(idx, Count());
     fParamsList->Allocate(Count());
     fImageInfo.insert(fImageInfo.begin() + idx, NewImageInfo());
@@ -24,11 +26,12 @@ void TPXCustomMultiBitmap::InsertImage(int idx) {
     DoImageChanged(-1);
 }
 
-// The new entry stays only when `fill` succeeds.
+// The new entry stays only when `fill` succeeds. Handlers hear of it when it is complete.
 bool TPXCustomMultiBitmap::InsertAndFill(int idx, const std::function<bool(int idx)>& fill) {
     if (fIsVirtual)
         return false;
     idx = std::min(idx, Count());
+    const TControlScope filling = Filling();
     InsertImage(idx);
     QScopeGuard takeBack([&] {
         if (HasIndex(idx))
@@ -161,6 +164,7 @@ void TPXCustomMultiBitmap::DeleteImage(int idx) {
     if (fIsVirtual)
         return SetVirtualCount(fVirtualCount - 1);
     CheckIndex(idx);
+    CheckFree(this);
     DropPixels(idx);
     fImageInfo.erase(fImageInfo.begin() + idx);
     TellParams(pxpuDelete, idx);
@@ -172,6 +176,7 @@ void TPXCustomMultiBitmap::MoveImage(int idx, int destination) {
         throw EPXException("Not available for virtual multi-bitmaps");
     if (!HasIndex(idx) || destination < 0 || idx == destination)
         return;
+    CheckFree(this);
     destination = std::min(destination, Count() - 1);
     std::unique_ptr<TPXImageInfo> info = std::move(fImageInfo[size_t(idx)]);
     fImageInfo.erase(fImageInfo.begin() + idx);
@@ -184,6 +189,7 @@ void TPXCustomMultiBitmap::MoveImage(int idx, int destination) {
 void TPXCustomMultiBitmap::SwapImages(int idx1, int idx2) {
     CheckIndex(idx1);
     CheckIndex(idx2);
+    CheckFree(this);
     fImageInfo[size_t(idx1)].swap(fImageInfo[size_t(idx2)]);
     fParamsList->Allocate(Count());
     TellParams(pxpuSwap, idx1, idx2);
@@ -193,6 +199,7 @@ void TPXCustomMultiBitmap::SwapImages(int idx1, int idx2) {
 // By swaps along each cycle of the order: those leave the parameters that nobody has asked for uncreated.
 void TPXCustomMultiBitmap::Reorder(std::span<const int> order) {
     RefuseVirtual();
+    CheckFree(this);
     std::vector<bool> isPending(fImageInfo.size(), false);
     if (order.size() != isPending.size())
         CheckIndex(Count());

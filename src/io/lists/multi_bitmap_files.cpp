@@ -13,8 +13,11 @@ static bool RunWithComponent(TPXMultiBitmap& list, TIOMultiParams* params,
         list.Params(idx)->Assign(*params->GetParams(idx));
     TPixolanMIO io(list);
     io.AutoAdjustDPI = PXGlobalSettings().AutoAdjustDPI();
-    io.OnProgress = list.OnProgress;
+    io.OnProgress = list.Firing(list.OnProgress);
+    const std::weak_ptr<const void> life = list.Life();
     work(io);
+    if (life.expired())
+        throw EControlDestroyed();
     return !io.Aborting();
 }
 

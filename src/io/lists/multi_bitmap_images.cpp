@@ -156,7 +156,7 @@ static bool Export(TPXCustomMultiBitmap& list, int idx, const TIOParams* params,
                    const std::function<void(TPixolanIO&)>& save) {
     const TPXLentImage image(list, idx);
     TPixolanIO io(*image);
-    io.OnProgress = list.OnProgress;
+    io.OnProgress = list.Firing(list.OnProgress);
     if (params)
         io.AssignParams(*params);
     save(io);

@@ -11,7 +11,7 @@ namespace pixolan {
 
 void TPXCustomMultiBitmap::ChangeImage(int idx, const std::function<void(TPXBitmap&)>& change) {
     TPXLentImage image(*this, idx);
-    image->OnProgress = OnProgress;
+    image->OnProgress = Firing(OnProgress);
     change(*image);
     image.SaveChanges();
     Update();
@@ -21,7 +21,8 @@ void TPXCustomMultiBitmap::ChangeAll(const std::function<void(int idx)>& change)
     UpdateOnceAfter([&] {
         for (int idx = 0; idx < Count(); ++idx) {
             DoProgress(idx, Count());
-            change(idx);
+            if (HasIndex(idx)) // a handler may have deleted it
+                change(idx);
         }
     });
 }

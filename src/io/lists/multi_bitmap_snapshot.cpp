@@ -5,6 +5,7 @@
 
 #include "bitmap/lists/multi_bitmap.h"
 #include "foundation/storage/stored_text.h"
+#include "foundation/tasks/occupancy.h"
 #include "params/buffered_streams.h"
 #include "params/multi_params.h"
 #include "platform/files/files.h"
@@ -27,7 +28,10 @@ void TPXCustomMultiBitmap::SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions 
     const bool withParams = options.Has(pxssoSaveIOParams) && fParamsEnabled;
     body.WriteValue<int32_t>(Count());
     body.WriteValue<uint8_t>(withParams);
-    fImageList->SaveToStream(body, OnProgress, this);
+    {
+        const TPXUse use = Occupy(this); // the entries must be those that were counted
+        fImageList->SaveToStream(body, Firing(OnProgress), this);
+    }
     for (int idx = 0; idx < Count(); ++idx) {
         TMemoryStream record;
         GetImageInfo(idx)->SaveToStream(record, *fImageList);
@@ -50,8 +54,8 @@ bool TPXCustomMultiBitmap::ReadSnapshot(TStream& stream, int version,
                                         const std::function<bool()>& isComplete) {
     const int count = stream.ReadValue<int32_t>();
     const bool withParams = stream.ReadValue<uint8_t>() != 0;
-    std::unique_ptr<TPXVirtualImageList> images = NewImageList();
-    if (count < 0 || !images->LoadFromStream(stream, OnProgress, this))
+    std::shared_ptr<TPXVirtualImageList> images = NewImageList();
+    if (count < 0 || !images->LoadFromStream(stream, Firing(OnProgress), this))
         return false;
 
     std::vector<std::unique_ptr<TPXImageInfo>> records;

@@ -2,11 +2,11 @@
 #include <numeric>
 
 #include <QFileInfo>
-#include <QScopeGuard>
 
 #include "codecs/written_picture.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
 #include "io/component/image_index.h"
 #include "io/component/picture_metadata.h"
@@ -22,7 +22,9 @@ TPixolanMIO::TPixolanMIO() {
     SetAttachedMView(nullptr);
 }
 
-TPixolanMIO::TPixolanMIO(TPXCustomMultiBitmap& list) : fPXMBitmap(&list) {}
+TPixolanMIO::TPixolanMIO(TPXCustomMultiBitmap& list) {
+    SetPXMBitmap(&list);
+}
 
 TPixolanMIO::~TPixolanMIO() {
     LeaveView();
@@ -38,7 +40,7 @@ void TPixolanMIO::LeaveView() {
 void TPixolanMIO::SetAttachedMView(TPXAttachedMView* view) {
     LeaveView();
     fOwnList = view ? nullptr : std::make_unique<TPXMultiBitmap>();
-    fPXMBitmap = fOwnList.get();
+    SetPXMBitmap(fOwnList.get());
     fMView = view;
     if (view)
         fMViewChangeHandle = view->SubscribeDestroying([this] { fMView = nullptr; });
@@ -52,13 +54,16 @@ void TPixolanMIO::SetAttachedPXMBitmap(TPXCustomMultiBitmap* list) {
 }
 
 TPXCustomMultiBitmap* TPixolanMIO::PXMBitmap() const {
-    return fMView ? &fMView->PXMBitmap() : fPXMBitmap;
+    if (fMView)
+        return &fMView->PXMBitmap();
+    return fListLife.expired() ? nullptr : fPXMBitmap;
 }
 
 void TPixolanMIO::SetPXMBitmap(TPXCustomMultiBitmap* list) {
     if (list != fOwnList.get())
         fOwnList.reset();
     fPXMBitmap = list;
+    fListLife = list ? list->Life() : std::weak_ptr<const void>();
 }
 
 // ---- The list ----
@@ -97,15 +102,15 @@ TPXBitmap* TPixolanMIO::AccessImageBitmap(int idx, bool fullResolution) {
 void TPixolanMIO::ReleaseImageBitmap(int idx, bool saveChanges) {
     if (fMView)
         fMView->ReleaseBitmap(idx, saveChanges);
-    else if (fPXMBitmap)
-        fPXMBitmap->ReleaseBitmap(idx, false);
+    else if (HasImageList())
+        List().ReleaseBitmap(idx, false);
 }
 
 void TPixolanMIO::NotifyImageLoaded(int idx) {
     if (fMView)
         fMView->DoImageLoaded(idx);
-    else if (List().OnImageLoaded)
-        List().OnImageLoaded(&List(), idx);
+    else
+        List().Fire(List().OnImageLoaded, &List(), idx);
 }
 
 void TPixolanMIO::Update() {
@@ -193,19 +198,21 @@ TProgressRec TPixolanMIO::ProgressRecord() {
 
 bool TPixolanMIO::DoProgress(int percent) {
     const bool hadFailed = fAborting;
-    CallProgressEvent(this, percent, OnProgress);
+    Fire(OnProgress, this, percent);
     fStopRequested = fStopRequested || (fAborting && !hadFailed);
     return !fAborting;
 }
 
 void TPixolanMIO::DoFinishWork() {
-    CallProgressEvent(this, 100, OnProgress);
-    if (OnFinishWork)
-        OnFinishWork(this);
+    Fire(OnProgress, this, 100);
+    Fire(OnFinishWork, this);
     SetProgressTask(pxtUnknown);
 }
 
+// A handler may destroy the component, or the view that owns it. The operation then ends without a word.
 bool TPixolanMIO::RunOperation(TPXTask task, const std::function<void()>& body) {
+    const std::weak_ptr<const void> life = Life();
+    const TPXUse kept = Keep(this);
     const bool isOutermost = fOperationDepth == 0;
     fStopRequested = fStopRequested && !isOutermost;
     SetAborting(!HasImageList() || fStopRequested);
@@ -214,15 +221,26 @@ bool TPixolanMIO::RunOperation(TPXTask task, const std::function<void()>& body) 
     SetProgressTask(task);
     std::exception_ptr error;
     try {
-        const TTemporarily inside(fOperationDepth, fOperationDepth + 1);
+        const TControlScope inside = Temporarily(fOperationDepth, fOperationDepth + 1);
         body();
+    } catch (const EControlDestroyed&) {
+        if (!isOutermost)
+            throw;
+        if (life.expired())
+            return false;
+        SetAborting(true);
     } catch (...) {
         SetAborting(true);
         error = std::current_exception();
     }
     const bool isDone = !fAborting;
-    if (isOutermost)
-        DoFinishWork();
+    try {
+        if (isOutermost)
+            DoFinishWork();
+    } catch (const EControlDestroyed&) {
+        if (life.expired())
+            return false;
+    }
     if (error)
         std::rethrow_exception(error);
     return isDone;
@@ -238,7 +256,7 @@ void TPixolanMIO::WithViewLocked(const std::function<void()>& work) {
     TPXAttachedMView* const view = fMView;
     if (view)
         view->LockPaint();
-    const QScopeGuard unlock([&] {
+    const TControlScope unlock = AtEnd([this, view] {
         if (view && view == fMView)
             view->UnlockPaint();
     });
@@ -250,7 +268,7 @@ bool TPixolanMIO::AddingImages(const std::function<void()>& add) {
         WithViewLocked([&] {
             const bool wasModified = List().Modified();
             const int countBefore = List().Count();
-            const QScopeGuard settle([&] {
+            const TControlScope settle = AtEnd([=, this] {
                 Update();
                 // A load that has brought nothing must not make unsaved changes look saved.
                 if (HasImageList() && (!wasModified || List().Count() != countBefore))
@@ -262,15 +280,20 @@ bool TPixolanMIO::AddingImages(const std::function<void()>& add) {
 }
 
 bool TPixolanMIO::InsertAndFill(int idx, const std::function<bool()>& fill) {
+    const TControlScope filling = List().Filling();
+    bool isFilled = false;
     InsertImageAt(idx);
-    QScopeGuard takeBack([&] {
-        if (HasImageList() && List().HasIndex(idx))
+    const TControlScope takeBack = AtEnd([this, idx, &isFilled] {
+        if (!isFilled && HasImageList() && List().HasIndex(idx))
             DeleteImageAt(idx);
     });
-    if (!fill())
-        return false;
-    takeBack.dismiss();
-    return true;
+    isFilled = fill();
+    return isFilled;
+}
+
+// Where the next image goes. A handler may have dropped those that it doesn't want.
+int TPixolanMIO::IndexAfterAdding(int idx, int countBefore) const {
+    return HasImageList() ? std::clamp(idx + List().Count() - countBefore, 0, List().Count()) : 0;
 }
 
 void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
@@ -280,12 +303,12 @@ void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
         if (image.Describe)
             image.Describe(idx);
         StoreImageBitmap(idx, image.Bitmap);
+        if (image.Background)
+            List().SetImageBackground(idx, *image.Background);
+        if (image.DelayTime)
+            List().SetImageDelayTime(idx, *image.DelayTime);
         return true;
     });
-    if (image.Background)
-        List().SetImageBackground(idx, *image.Background);
-    if (image.DelayTime)
-        List().SetImageDelayTime(idx, *image.DelayTime);
     NotifyImageLoaded(idx);
 }
 
@@ -294,8 +317,8 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
                              const std::function<void(TPXImageRead&)>& read) {
     return AddingImages([&] {
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
-        const int first = InsertionIndex();
-        int idx = first;
+        int idx = InsertionIndex();
+        bool hasCome = false;
         for (int index = 0; index < count && !fAborting; ++index) {
             TPXBitmap bitmap;
             TIOParams params;
@@ -313,12 +336,16 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
             }
             if (AutoAdjustDPI && fileType != ioICO)
                 MakeSquarePixels(bitmap, params, FilteredAdjustDPI);
-            if (!bitmap.IsEmpty())
-                AddImage(idx++, image);
+            if (!bitmap.IsEmpty()) {
+                hasCome = true;
+                const int countBefore = List().Count();
+                AddImage(idx, image);
+                idx = IndexAfterAdding(idx, countBefore);
+            }
             if (!DoProgress(int(int64_t(index) * 100 / std::max(count, 1))) || !HasImageList())
                 SetAborting(true);
         }
-        if (idx == first)
+        if (!hasCome)
             SetAborting(true);
     });
 }
@@ -326,8 +353,8 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
 bool TPixolanMIO::LoadNamed(const QString& fileName, const std::function<void()>& load) {
     return RunOperation(pxtLoading, [&] {
         // The address that a temporary file came from goes before that file's name.
-        const TTemporarily loading(fLoadingFileName,
-                                   fLoadingFileName.isEmpty() ? fileName : fLoadingFileName);
+        const TControlScope loading =
+            Temporarily(fLoadingFileName, fLoadingFileName.isEmpty() ? fileName : fLoadingFileName);
         load();
         fLastFilename = fLoadingFileName;
         if (HasImageList())
@@ -344,12 +371,9 @@ bool TPixolanMIO::LoadFile(const QString& fileName, const std::function<void(TSt
 }
 
 TIOParams* TPixolanMIO::DoAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY) {
-    // Each handler may destroy the component.
-    const std::weak_ptr<void> alive = fAcquisition.Life();
     bool handled = false;
-    if (const TPXAcquireBitmapEvent handler = OnAcquireBitmap)
-        handler(this, bitmap, dpiX, dpiY, handled);
-    if (handled || alive.expired() || !HasImageList())
+    Fire(OnAcquireBitmap, this, bitmap, dpiX, dpiY, handled);
+    if (handled || !HasImageList())
         return nullptr;
     const int idx = std::clamp(fTwainNextToInsert, 0, List().Count());
     InsertAndFill(idx, [&] {
@@ -365,15 +389,13 @@ TIOParams* TPixolanMIO::DoAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY) {
     });
     fTwainNextToInsert = idx + 1;
     const int count = List().Count();
-    if (const TPXAfterAcquireBitmapEvent handler = OnAfterAcquireBitmap)
-        handler(this, idx);
+    Fire(OnAfterAcquireBitmap, this, idx);
     // A handler that has saved the page and taken it out has left another image in its place.
-    return alive.expired() || !HasImageList() || List().Count() < count ? nullptr : Params(idx);
+    return !HasImageList() || List().Count() < count ? nullptr : Params(idx);
 }
 
 void TPixolanMIO::DoAcquireClose() {
-    if (const TNotifyEvent handler = OnAcquireClose)
-        handler(this);
+    Fire(OnAcquireClose, this);
 }
 
 // ---- Writing images ----

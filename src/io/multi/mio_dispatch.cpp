@@ -69,15 +69,21 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
 // For types without a reader of lists: each image is loaded as a single picture.
 bool TPixolanMIO::LoadOneByOne(int count, const std::function<bool(int idx, int sourceIndex)>& load) {
     return AddingImages([&] {
-        const int first = InsertionIndex();
+        int idx = InsertionIndex();
         SetAborting(count < 1);
         for (int index = 0; index < count && !fAborting; ++index) {
-            const int idx = first + index;
-            if (!InsertAndFill(idx, [&] { return load(idx, index); }))
+            const int countBefore = List().Count();
+            const bool isLoaded = InsertAndFill(idx, [&] {
+                if (!load(idx, index))
+                    return false;
+                if (!fLoadingFileName.isEmpty())
+                    Params(idx)->Filename = fLoadingFileName;
+                return true;
+            });
+            if (!isLoaded)
                 return SetAborting(true);
-            if (!fLoadingFileName.isEmpty())
-                Params(idx)->Filename = fLoadingFileName;
             DoProgress(index * 100 / count);
+            idx = IndexAfterAdding(idx, countBefore);
         }
     });
 }
@@ -209,8 +215,9 @@ bool TPixolanMIO::LoadOneOfFiles(const QString& fileName, bool autoDetect, bool 
     } else {
         isLoaded = LoadFromFile(fileName, false);
     }
-    if (fMView && List().Count() > countBefore)
-        List().GetImageInfo(idx)->BottomText = ExtractFileName(fileName);
+    TPXImageInfo* info = fMView && List().Count() > countBefore ? List().GetImageInfo(idx) : nullptr;
+    if (info)
+        info->BottomText = ExtractFileName(fileName);
     return isLoaded;
 }
 

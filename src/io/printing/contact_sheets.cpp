@@ -58,7 +58,7 @@ QString TContactSheets::PrepareHeading(int page) {
     heading.Text.replace("###",
                          page == 0 ? QString() : ' ' + FormatText(LookupMsgWord(PXMsg_PageX), page + 1));
     fPaper.Canvas.Font() = {};
-    return fPaper.PrepareHeading(heading, fLayout.Margins, TruncSide(), fIO.OnPrintPage, &fIO,
+    return fPaper.PrepareHeading(heading, fLayout.Margins, TruncSide(), fIO.Firing(fIO.OnPrintPage), &fIO,
                                  {.Index = page, .ThumbnailPrinting = true});
 }
 
@@ -95,6 +95,8 @@ bool TContactSheets::Draw(int page, const std::function<void()>& begin) {
 double TContactSheets::DrawCaption(int idx, TPXTextPos position, const TPXPrintRectangle& cell,
                                    double taken) {
     TPXAttachedMView* view = fIO.AttachedMView();
+    if (!fIO.HasImageList() || !fIO.PXMBitmap()->HasIndex(idx))
+        throw EPXException(FormatPXError(pxerBitmapUnavailable)); // a handler has cleared the list
     const TPXImageInfo& info = *fIO.PXMBitmap()->GetImageInfo(idx);
     QString text = view                     ? view->GetDefaultText(idx, position)
                    : position == pxtpTop    ? info.TopText

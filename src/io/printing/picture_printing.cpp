@@ -26,7 +26,7 @@ public:
                   TResolution device, const TPXPrintLayout& layout, TPXPrintHeading heading)
         : fIO(io), fBitmap(bitmap), fSheet(sheet), fSettings(layout) {
         heading.Text.remove("###");
-        fHeading = sheet.PrepareHeading(heading, layout.Margins, pxshEnd, io.OnPrintPage, &io,
+        fHeading = sheet.PrepareHeading(heading, layout.Margins, pxshEnd, io.Firing(io.OnPrintPage), &io,
                                         {.Index = io.PrintIndex});
         const double headingHeight = sheet.Canvas.TextHeight(fHeading) / sheet.DpiY * HeadingLineSpacing;
         WriteDebugLog("TPixolanIO.PrintImageEx: setting page sizes");

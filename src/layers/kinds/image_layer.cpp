@@ -4,6 +4,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
+#include "foundation/tasks/occupancy.h"
 #include "layers/model/layer_border.h"
 #include "layers/pxxLayers.h"
 #include "platform/graphics/bitmap.h"
@@ -65,7 +66,9 @@ TPXImageLayer::TPXImageLayer(TPXLayerHost* owner, TPXLayer& source, double quali
     fUpdating = false;
 }
 
-TPXImageLayer::~TPXImageLayer() = default;
+TPXImageLayer::~TPXImageLayer() {
+    FreeAfterUse(std::move(fOwnedBitmap));
+}
 
 void TPXImageLayer::SetKindDefaults() {
     fBorderColor = clNone;
@@ -195,6 +198,7 @@ void TPXImageLayer::BorrowBitmap(TPXBitmap& bitmap) {
     TPXBitmap* old = std::exchange(fBitmap, &bitmap);
     if (fOwner)
         fOwner->ReplaceCurrentBitmap(*old, bitmap);
+    FreeAfterUse(owned);
     LayerChanged(true, true);
 }
 

@@ -7,6 +7,7 @@
 #include <QRadioButton>
 
 #include "foundation/pxwords.h"
+#include "platform/controls/application.h"
 
 namespace pixolan {
 
@@ -30,7 +31,7 @@ TFindDialog::TFindDialog(QWidget* parent)
     connect(close, &QPushButton::clicked, this, &QDialog::reject);
     fButtons->addWidget(close);
     fButtons->addStretch();
-    AddButton(LookupMsgWord(PXMsg_FindNext), [this] { OnFind ? OnFind() : void(); })->setDefault(true);
+    AddButton(LookupMsgWord(PXMsg_FindNext), [this] { Guarded([this] { Fire(OnFind); }); })->setDefault(true);
 }
 
 QPushButton* TFindDialog::AddButton(const QString& caption, const std::function<void()>& handler) {
@@ -86,8 +87,8 @@ TReplaceDialog::TReplaceDialog(QWidget* parent) : TFindDialog(parent), fReplaceT
     setWindowTitle(LookupMsgWord(PXMsg_Replace));
     fFields->insertRow(1, LookupMsgWord(PXMsg_Replace) + u':', fReplaceText);
     setTabOrder(fFields->itemAt(0, QFormLayout::FieldRole)->widget(), fReplaceText);
-    AddButton(LookupMsgWord(PXMsg_Replace), [this] { OnReplace ? OnReplace(false) : void(); });
-    AddButton(tr("Replace &All"), [this] { OnReplace ? OnReplace(true) : void(); });
+    AddButton(LookupMsgWord(PXMsg_Replace), [this] { Guarded([this] { Fire(OnReplace, false); }); });
+    AddButton(tr("Replace &All"), [this] { Guarded([this] { Fire(OnReplace, true); }); });
 }
 
 QString TReplaceDialog::ReplaceText() const {

@@ -5,6 +5,8 @@
 
 #include <QDialog>
 
+#include "platform/events.h"
+
 class QCheckBox;
 class QFormLayout;
 class QLineEdit;
@@ -14,7 +16,7 @@ class QVBoxLayout;
 
 namespace pixolan {
 
-class TFindDialog : public QDialog {
+class TFindDialog : public QDialog, public TEventSource {
 public:
     explicit TFindDialog(QWidget* parent);
 

@@ -12,7 +12,7 @@
 #include "layers/rich_edit/spelling_marks.h"
 #include "layers/rich_edit/text_area.h"
 #include "layers/rich_text/list_markers.h"
-#include "platform/controls/control_scope.h"
+#include "platform/events.h"
 
 namespace pixolan {
 

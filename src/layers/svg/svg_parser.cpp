@@ -109,8 +109,8 @@ void TPXSVGParser::ReadHeader(const TSVGElement& svg) {
 }
 
 bool TPXSVGParser::ReportProgress(int percent, int& lastPercent) {
-    if (percent != lastPercent && OnProgress)
-        OnProgress(this, percent);
+    if (percent != lastPercent)
+        Fire(OnProgress, this, percent);
     const bool goesOn = !Progress || NotifyProgressIfChanged(*Progress, percent, lastPercent);
     lastPercent = percent;
     return goesOn;

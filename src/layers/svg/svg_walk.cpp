@@ -66,7 +66,7 @@ private:
             fBudget -= OwnCost(element);
         if (fBudget < 0 || fDepth > kDeepestElement)
             throw EPXException("Max tag count exceeded");
-        fStopped = !fWalk.OnProgress(fPercent);
+        fStopped = !fWalk.TellProgress(fPercent);
 
         const TPXSVGTagType type = SVGTagTypeOf(element.Name);
         const TSVGStyle style = outer.Style.For(element, fWalk.Context.Definitions);
@@ -105,7 +105,7 @@ private:
         tag.TagType = type;
         tag.Content = content;
         tag.Title = title;
-        fWalk.OnTag(tag);
+        fWalk.TakeTag(tag);
     }
 
     void VisitChildren(const TSVGElement& container, const TScope& scope) {

@@ -16,9 +16,9 @@ struct TSVGWalk {
     bool ConvertTags;
     // Style sheets and gradients are definitions, not tags.
     bool ProcessDefines;
-    std::function<void(const TPXSVGTag&)> OnTag;
+    std::function<void(const TPXSVGTag&)> TakeTag;
     // Before each element; false ends the walk.
-    std::function<bool(int percent)> OnProgress;
+    std::function<bool(int percent)> TellProgress;
 };
 
 // Raises EPXException when `use` elements multiply the figures beyond reason.

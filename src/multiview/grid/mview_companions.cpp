@@ -11,7 +11,7 @@ namespace pixolan {
 
 TPixolanMIO& TPXCustomMView::MIO() {
     if (!fMIO) {
-        fMIO = std::make_unique<TPixolanMIO>();
+        fMIO = std::make_shared<TPixolanMIO>();
         fMIO->SetAttachedMView(this);
         fMIO->OnProgress = [this](void* sender, int percent) { Fire(OnProgress, sender, percent); };
     }

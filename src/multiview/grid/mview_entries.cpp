@@ -1,5 +1,6 @@
 // A thumbnail view and the entries of its list.
 #include "foundation/desktop/dialogs.h"
+#include "foundation/tasks/occupancy.h"
 #include "io/component/image_index.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
@@ -40,7 +41,7 @@ void TPXCustomMView::Shut() {
         return;
     EndBitmapChangeEvents();
     SetAttachedPixolanView(nullptr);
-    fMIO.reset();
+    FreeAfterUse(std::exchange(fMIO, nullptr));
     LetListGo();
 }
 

@@ -39,7 +39,7 @@ int ReportProgress(void* transfer, curl_off_t total, curl_off_t received, curl_o
     auto& state = *static_cast<TTransfer*>(transfer);
     try {
         int percent = total > 0 ? int(received * 100 / total) : 0;
-        return !state.Options.OnProgress || state.Options.OnProgress(percent) ? 0 : 1;
+        return !state.Options.TellProgress || state.Options.TellProgress(percent) ? 0 : 1;
     } catch (...) {
         state.Error = std::current_exception();
         return 1;

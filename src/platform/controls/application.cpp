@@ -7,7 +7,7 @@
 #include <QMessageBox>
 #include <QStringList>
 
-#include "platform/controls/control_scope.h"
+#include "platform/events.h"
 
 namespace pixolan {
 
@@ -23,11 +23,11 @@ TExceptionDisplay& Display() {
     return display;
 }
 
-std::optional<QString> CaughtText() {
+std::optional<QString> TextOf(const std::exception_ptr& raised) {
     try {
-        throw;
-    } catch (const EControlDestroyed&) {
-        return std::nullopt;
+        std::rethrow_exception(raised);
+    } catch (const EControlDestroyed& e) {
+        return e.Raised ? TextOf(e.Raised) : std::nullopt;
     } catch (const std::bad_alloc&) {
         return QStringLiteral("Out of memory");
     } catch (const std::exception& e) {
@@ -57,7 +57,7 @@ bool TApplication::notify(QObject* receiver, QEvent* event) {
 }
 
 void ReportCaughtException() {
-    const std::optional<QString> text = CaughtText();
+    const std::optional<QString> text = TextOf(std::current_exception());
     if (!text || !qApp || Display().Waiting.contains(*text))
         return;
     Display().Waiting.append(*text);

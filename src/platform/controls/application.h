@@ -21,6 +21,16 @@ public:
 // same text is not shown again while it is still on the screen.
 void ReportCaughtException();
 
+// For the slots and events of Qt, through which nothing may be raised where the application is not ours.
+template <typename Call>
+void Guarded(Call&& call) {
+    try {
+        call();
+    } catch (...) {
+        ReportCaughtException();
+    }
+}
+
 // Shows the texts in place of the message box; an empty function brings the box back.
 void SetExceptionViewer(std::function<void(const QString& text)> viewer);
 

@@ -10,14 +10,13 @@
 #include <functional>
 #include <memory>
 
-#include <QPointer>
 #include <QRegion>
 #include <QWidget>
 
-#include "platform/controls/control_scope.h"
 #include "platform/controls/cursors.h"
 #include "platform/controls/input.h"
 #include "platform/controls/messages.h"
+#include "platform/events.h"
 #include "platform/geometry.h"
 #include "platform/graphics/canvas.h"
 
@@ -43,7 +42,7 @@ enum TScrollCode : uint8_t {
     scEndScroll
 };
 
-class TCustomControl : public QWidget {
+class TCustomControl : public QWidget, public TEventSource {
 public:
     explicit TCustomControl(QWidget* parent = nullptr);
     ~TCustomControl() override;
@@ -104,25 +103,6 @@ public:
     std::function<void(uint16_t& key, TShiftState)> OnKeyDown;
     std::function<void(uint16_t& key, TShiftState)> OnKeyUp;
     std::function<void(QString& text)> OnKeyPress;
-
-    // Calls a handler of the owner, if there is one. Raises EControlDestroyed when that has destroyed the
-    // control, so that nobody goes on working with it.
-    template <typename Handler, typename... Arguments>
-    void Fire(const Handler& handler, Arguments&&... arguments) {
-        if (!handler)
-            return;
-        const QPointer<QObject> alive(this);
-        const Handler copy = handler;
-        copy(std::forward<Arguments>(arguments)...);
-        if (!alive)
-            throw EControlDestroyed();
-    }
-    [[nodiscard]] TControlScope AtEnd(std::function<void()> action) { return {*this, std::move(action)}; }
-    // Gives a member of the control a value until the end of the scope.
-    template <typename T>
-    [[nodiscard]] TControlScope Temporarily(T& member, std::type_identity_t<T> value) {
-        return AtEnd([&member, old = std::exchange(member, value)] { member = old; });
-    }
 
     QSize sizeHint() const override;
 

@@ -17,15 +17,6 @@ namespace {
 
 constexpr int WheelNotch = 120;
 
-template <typename Handler>
-void Guarded(Handler&& handler) {
-    try {
-        handler();
-    } catch (...) {
-        ReportCaughtException();
-    }
-}
-
 std::optional<TMouseButton> ButtonOf(const QMouseEvent& event) {
     switch (event.button()) {
     case Qt::LeftButton:
@@ -82,11 +73,11 @@ void TCustomControl::MouseLeave() {
 }
 
 bool TCustomControl::MouseWheel(TShiftState shift, int delta, TPoint mousePos) {
-    return OnMouseWheel && OnMouseWheel(shift, delta, mousePos);
+    return Fire(OnMouseWheel, shift, delta, mousePos);
 }
 
 bool TCustomControl::ContextPopup(TPoint mousePos) {
-    return OnContextPopup && OnContextPopup(mousePos);
+    return Fire(OnContextPopup, mousePos);
 }
 
 void TCustomControl::KeyDown(uint16_t& key, uint32_t, TShiftState shift) {
@@ -174,8 +165,8 @@ void TCustomControl::mouseReleaseEvent(QMouseEvent* event) {
     if (button == mbLeft)
         fCaptured = false;
     QPointer<TCustomControl> alive(this);
-    if (click && OnClick)
-        OnClick();
+    if (click)
+        Fire(OnClick);
     if (alive)
         MouseUp(*button, ShiftStateOf(event->modifiers(), event->buttons()), p.X, p.Y);
     if (alive && button == mbRight && inside)

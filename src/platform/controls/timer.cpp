@@ -5,16 +5,7 @@
 namespace pixolan {
 
 TTimer::TTimer() {
-    QObject::connect(&fTimer, &QTimer::timeout, [this] {
-        // A copy, because the handler may destroy the timer.
-        auto handler = OnTimer;
-        try {
-            if (handler)
-                handler();
-        } catch (...) {
-            ReportCaughtException();
-        }
-    });
+    QObject::connect(&fTimer, &QTimer::timeout, [this] { Guarded([this] { Fire(OnTimer); }); });
 }
 
 void TTimer::SetInterval(int milliseconds) {

@@ -5,9 +5,11 @@
 
 #include <QTimer>
 
+#include "platform/events.h"
+
 namespace pixolan {
 
-class TTimer {
+class TTimer : public TEventSource {
 public:
     // Off, 1000 ms.
     TTimer();

@@ -17,7 +17,7 @@ struct TDownloadOptions {
     QString ProxyUser;
     QString ProxyPassword;
     // Percent, 0 while the size isn't known. False stops the download.
-    std::function<bool(int percent)> OnProgress;
+    std::function<bool(int percent)> TellProgress;
 };
 
 class IDownloadEngine : public IEngine {

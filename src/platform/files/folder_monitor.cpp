@@ -35,8 +35,8 @@ QString SystemText(int code) {
 class TFolderMonitor::TWorker {
 public:
     TWorker(const QString& folder, bool subFolders, TEventHandler onEvent, TErrorHandler onError)
-        : fFolder(folder), fSubFolders(subFolders), fOnEvent(std::move(onEvent)),
-          fOnError(std::move(onError)), fNotify(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)),
+        : fFolder(folder), fSubFolders(subFolders), fTellEvent(std::move(onEvent)),
+          fTellError(std::move(onError)), fNotify(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)),
           fStop(eventfd(0, EFD_CLOEXEC)) {
         fRoot = fNotify < 0 || fStop < 0 ? -1 : inotify_add_watch(fNotify, NativeName(folder), cEvents);
         if (fRoot < 0) {
@@ -77,7 +77,7 @@ private:
     }
 
     void Report(TFolderEvent event, const QString& name, bool isFolder, bool isAttribute = false) {
-        fOnEvent({event, name, isFolder, isAttribute});
+        fTellEvent({event, name, isFolder, isAttribute});
     }
 
     // Watches the folders inside `name`. What was made before the watch stood never causes an event of its
@@ -103,7 +103,7 @@ private:
             WatchInside(name, isNew);
         } else if (errno == ENOSPC && !fLimitReported) {
             fLimitReported = true;
-            fOnError(ENOSPC, QStringLiteral("Too many folders to watch"));
+            fTellError(ENOSPC, QStringLiteral("Too many folders to watch"));
         }
     }
 
@@ -139,7 +139,7 @@ private:
 
     void Handle(const inotify_event& event) {
         if (event.mask & IN_Q_OVERFLOW) {
-            fOnError(EventsLost, QStringLiteral("Too many changes at once: some are lost"));
+            fTellError(EventsLost, QStringLiteral("Too many changes at once: some are lost"));
             if (fSubFolders)
                 WatchInside(QString(), false);
             return;
@@ -150,7 +150,7 @@ private:
         }
         if (event.wd == fRoot && (event.mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT))) {
             fEnded = true;
-            fOnError(ENOENT, QStringLiteral("%1: %2").arg(fFolder, SystemText(ENOENT)));
+            fTellError(ENOENT, QStringLiteral("%1: %2").arg(fFolder, SystemText(ENOENT)));
             return;
         }
         const auto watch = fNames.find(event.wd);
@@ -207,8 +207,8 @@ private:
 
     const QString fFolder;
     const bool fSubFolders;
-    const TEventHandler fOnEvent;
-    const TErrorHandler fOnError;
+    const TEventHandler fTellEvent;
+    const TErrorHandler fTellError;
     const int fNotify;
     const int fStop;
     int fRoot = -1;

@@ -6,6 +6,8 @@
 #include <QFontMetricsF>
 #include <QStringList>
 
+#include "platform/events.h"
+
 namespace pixolan {
 
 namespace {
@@ -57,8 +59,7 @@ TFont& TFont::operator=(const TFont& other) {
     fStyle = other.fStyle;
     fCharset = other.fCharset;
     fPitch = other.fPitch;
-    if (OnChange)
-        OnChange();
+    CallHandler(OnChange);
     return *this;
 }
 
@@ -72,8 +73,7 @@ void TFont::Set(T& field, const T& value) {
     if (field == value)
         return;
     field = value;
-    if (OnChange)
-        OnChange();
+    CallHandler(OnChange);
 }
 
 void TFont::SetName(const QString& name) {

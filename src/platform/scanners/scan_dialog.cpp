@@ -11,6 +11,7 @@
 #include <QScrollArea>
 #include <QWindow>
 
+#include "platform/controls/application.h"
 #include "platform/scanners/scan_job.h"
 #include "platform/scanners/scan_preview.h"
 #include "platform/scanners/scan_settings.h"
@@ -173,7 +174,7 @@ void TScanDialog::Confirm() {
     // A number that is still being typed counts.
     fConfirmButton->setFocus();
     if (OnScan)
-        OnScan();
+        Guarded([this] { Fire(OnScan); });
     else
         accept();
 }
@@ -209,8 +210,7 @@ void TScanDialog::Preview() {
     RestoreScanSettings(fScanner, settings);
     SetBusy(false);
     fIsPreviewing = false;
-    if (OnPreviewEnded)
-        OnPreviewEnded();
+    Guarded([this] { Fire(OnPreviewEnded); });
 }
 
 }

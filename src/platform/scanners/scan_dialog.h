@@ -5,6 +5,7 @@
 
 #include <QDialog>
 
+#include "platform/events.h"
 #include "platform/scanners/option_editors.h"
 #include "platform/scanners/scanner.h"
 
@@ -21,7 +22,7 @@ class TScanPreview;
 
 // Changes go to the scanner at once. The dialog belongs to whoever made it: `owner` is only the window that
 // it stays above, and may go first.
-class TScanDialog : public QDialog {
+class TScanDialog : public QDialog, public TEventSource {
 public:
     enum class TPurpose : uint8_t { Scan, Settings };
     TScanDialog(TScanner& scanner, TPurpose purpose, const QWidget* owner);

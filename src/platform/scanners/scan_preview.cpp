@@ -4,6 +4,8 @@
 #include <QPainter>
 #include <QPainterPath>
 
+#include "platform/controls/application.h"
+
 namespace pixolan {
 
 static constexpr double Reach = 6; // pixels from an edge within which it can be gripped
@@ -127,8 +129,7 @@ void TScanPreview::mouseReleaseEvent(QMouseEvent*) {
     const QRectF frame = BedToWidget().mapRect(fArea);
     if (frame.width() < Reach || frame.height() < Reach)
         fArea = QRectF({}, fBed);
-    if (OnAreaChosen)
-        OnAreaChosen(QRectF(fArea));
+    Guarded([this] { Fire(OnAreaChosen, QRectF(fArea)); });
 }
 
 }

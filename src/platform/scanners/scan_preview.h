@@ -6,10 +6,12 @@
 #include <QImage>
 #include <QWidget>
 
+#include "platform/events.h"
+
 namespace pixolan {
 
 // Sizes and areas are in inches.
-class TScanPreview : public QWidget {
+class TScanPreview : public QWidget, public TEventSource {
 public:
     explicit TScanPreview(QWidget* parent = nullptr);
 

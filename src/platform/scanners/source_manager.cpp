@@ -176,8 +176,7 @@ TTwainResult TSourceManager::CloseSource() {
 
 void TSourceManager::Post(TTwainMessage message) {
     fEvents.push_back(message);
-    if (OnEvent)
-        OnEvent();
+    Fire(OnEvent);
 }
 
 void TSourceManager::ShowDialog(const TTwainUserInterface& ui, bool settingsOnly) {

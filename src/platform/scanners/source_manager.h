@@ -12,6 +12,7 @@
 #include <QElapsedTimer>
 #include <QRectF>
 
+#include "platform/events.h"
 #include "platform/scanners/scan_job.h"
 #include "platform/scanners/twain_types.h"
 
@@ -30,7 +31,7 @@ struct TTwainUserInterface {
 
 // One session of one program with at most one source. Any thread may have one; dialogs need the GUI thread.
 // An operation out of its state fails with TWCC_SEQERROR.
-class TSourceManager {
+class TSourceManager : public TEventSource {
 public:
     TSourceManager();
     ~TSourceManager();

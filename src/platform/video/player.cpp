@@ -166,7 +166,7 @@ void TPlayer::Work() {
 
 bool TPlayer::Fail() {
     SetClock(Position(), false);
-    fSetup.OnError();
+    fSetup.TellError();
     return false;
 }
 
@@ -248,7 +248,7 @@ bool TPlayer::EndPiece() {
         }
     }
     if (!std::exchange(fEndReported, true))
-        fSetup.OnEnd();
+        fSetup.TellEnd();
     return false;
 }
 
@@ -324,12 +324,12 @@ void TPlayer::Show(const TMediaSample& sample) {
         const std::lock_guard lock(fLock);
         fNewest.swap(picture);
     }
-    fSetup.OnPicture();
+    fSetup.TellPicture();
 }
 
 void TPlayer::Record(const TMediaSample& sample) {
     if (fSetup.Recorder && !fSetup.Recorder->Add(sample) && !std::exchange(fRecorderFailed, true))
-        fSetup.OnError();
+        fSetup.TellError();
 }
 
 // Leaves in the sample what the loudspeaker has no room for. Without one the film goes on in silence.

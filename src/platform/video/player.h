@@ -37,9 +37,9 @@ struct TPlayerSetup {
     bool Paced = true; // else as fast as the source can be read
 
     // Called on any thread; they must not call the player.
-    std::function<void()> OnPicture;
-    std::function<void()> OnEnd;
-    std::function<void()> OnError;
+    std::function<void()> TellPicture;
+    std::function<void()> TellEnd;
+    std::function<void()> TellError;
 };
 
 // A thread reads the source, but only while the player runs. Every command ends that thread, does its work,

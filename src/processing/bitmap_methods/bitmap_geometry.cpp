@@ -6,6 +6,8 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/fitting.h"
+#include "foundation/tasks/occupancy.h"
+#include "processing/bitmap_methods/bitmap_progress.h"
 #include "processing/geometry/cropping.h"
 #include "processing/geometry/mixing.h"
 #include "processing/geometry/rotation.h"
@@ -21,7 +23,7 @@ namespace {
 TPercentEvent PercentFor(void* sender, const TPXProgressEvent& onProgress) {
     if (!onProgress)
         return {};
-    return [sender, &onProgress](int percent) { onProgress(sender, percent); };
+    return [sender, &onProgress](int percent) { CallHandler(onProgress, sender, percent); };
 }
 
 // Where the old content begins in the new width or height; negative when its beginning is cut off.
@@ -161,6 +163,7 @@ void TPXBitmap::RotateEx(double angle, TPXAntialiasMode mode, TColor background,
     if (angle == 0 || IsEmpty())
         return;
     const TPXPixelFormat format = PixelFormat();
+    TPXUse use = Occupy(this);
     const TPercentEvent onPercent = PercentFor(this, onProgress);
     const bool isSmoothed = mode != pxrNone && QuarterTurnsOf(angle) < 0 && format != px1g && format != px8p;
     const bool hasAlpha = background == clNone || HasAlphaChannel() || AlphaLocation() == iaRGBA;
@@ -193,6 +196,7 @@ void TPXBitmap::RotateEx(double angle, TPXAntialiasMode mode, TColor background,
             alpha->SyncFull();
         }
     }
+    use.reset();
     Changed();
 }
 
@@ -203,7 +207,7 @@ void TPXBitmap::Resample(int newWidth, int newHeight, TResampleFilter filter, bo
     TSize size = CalcResampleSize({newWidth, newHeight}, {Width(), Height()}, maintainAspectRatio);
     if (!shrinkOnly || (size.Width < Width() && size.Height < Height())) {
         std::shared_ptr<TPXICC> profile = fColorProfile; // the colours stay what they were
-        ResampleBitmapInPlace(*this, size, filter, PercentFor(this, OnProgress));
+        ResampleBitmapInPlace(*this, size, filter, ReportTo(*this));
         fColorProfile = profile;
     }
     Changed();

@@ -45,6 +45,7 @@ TPXView* TPixolanProc::AttachedPixolan() const {
 }
 
 void TPixolanProc::AttachView(std::unique_ptr<TPXProcessedView> view) {
+    CheckFree(this);
     TBitmap* linked = fImageControl ? nullptr : fBitmap;
     DropAttachments();
     fBitmap = linked;
@@ -57,6 +58,10 @@ void TPixolanProc::AttachView(std::unique_ptr<TPXProcessedView> view) {
     fView = std::move(view);
     fPXBitmap = fView->GetPXBitmap();
     fViewSubscription = fView->SubscribeBitmapChange([this](bool destroying) {
+        if (!destroying && IsRefused(this)) {
+            fHasMissedChange = true;
+            return;
+        }
         if (!destroying) {
             fPXBitmap = fView->GetPXBitmap();
             CopyViewToBitmap();
@@ -76,6 +81,7 @@ void TPixolanProc::CopyViewToBitmap() {
 void TPixolanProc::SetAttachedPXBitmap(TPXBitmap* bitmap) {
     if (!bitmap && HasAttachment())
         return;
+    CheckFree(this);
     DropAttachments();
     fPXBitmap = bitmap;
     fOwnBitmap.reset();
@@ -84,6 +90,7 @@ void TPixolanProc::SetAttachedPXBitmap(TPXBitmap* bitmap) {
 void TPixolanProc::SetAttachedBitmap(TBitmap* bitmap) {
     if (!bitmap && HasAttachment())
         return;
+    CheckFree(this);
     DropAttachments();
     OwnEmptyBitmap();
     fBitmap = bitmap;
@@ -93,6 +100,7 @@ void TPixolanProc::SetAttachedBitmap(TBitmap* bitmap) {
 void TPixolanProc::SetAttachedTImage(TImage* image) {
     if (!image) {
         if (fImageControl) {
+            CheckFree(this);
             DropAttachments();
             OwnEmptyBitmap();
         }
@@ -108,6 +116,8 @@ void TPixolanProc::SetAttachedTImage(TImage* image) {
 }
 
 TPXBitmap* TPixolanProc::CurrentBitmap() {
+    if (fView && !IsFree(this))
+        return fPXBitmap;
     if (fView) {
         fView->WaitForImageReady();
         if (fView) // it may have gone while it loaded

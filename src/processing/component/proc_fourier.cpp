@@ -41,7 +41,7 @@ void TPixolanProc::FTDisplayFrom(TPXFtImage& transform) {
 void TPixolanProc::FTClearZone(int x1, int y1, int x2, int y2, bool grayScale) {
     Process({px24RGB}, PXMsg_FtClearZone, pxopFTClearZone, [&](TPXBitmap& image, const TRect&) {
         TPXFtImage transform;
-        transform.OnProgress = OnProgress;
+        transform.OnProgress = OwnProgress();
         transform.BuildFT(image, grayScale ? pxitGrayscale : pxitRGB);
         const int side = transform.ComplexWidth();
         const int shownSide =

@@ -10,12 +10,18 @@
 namespace pixolan {
 
 TPixolanProc::TOperation::TOperation(TOperation&& other) noexcept
-    : fProc(std::exchange(other.fProc, nullptr)), fBitmap(std::exchange(other.fBitmap, nullptr)),
-      fCopy(std::move(other.fCopy)), fRegion(other.fRegion), fMask(other.fMask), fAnalysis(other.fAnalysis) {}
+    : fProc(std::exchange(other.fProc, nullptr)), fProcLife(std::move(other.fProcLife)),
+      fKeptProc(std::move(other.fKeptProc)), fProcUse(std::move(other.fProcUse)),
+      fImageUse(std::move(other.fImageUse)), fBitmap(std::exchange(other.fBitmap, nullptr)),
+      fCopy(std::move(other.fCopy)), fRegion(other.fRegion), fMask(std::move(other.fMask)),
+      fAnalysis(other.fAnalysis) {}
 
 TPixolanProc::TOperation::~TOperation() {
-    if (fProc)
-        fProc->SetProgressTask(pxtUnknown);
+    if (!fProc || fProcLife.expired())
+        return;
+    fProcUse.reset();
+    fProc->FollowView();
+    fProc->SetProgressTask(pxtUnknown);
 }
 
 void TPixolanProc::TOperation::WorkOn(std::unique_ptr<TPXBitmap> copy) {
@@ -24,23 +30,38 @@ void TPixolanProc::TOperation::WorkOn(std::unique_ptr<TPXBitmap> copy) {
 }
 
 void TPixolanProc::TOperation::Commit() {
-    TPixolanProc* proc = std::exchange(fProc, nullptr);
-    if (!proc)
+    if (!fProc)
         return;
-    if (!fAnalysis) {
-        if (fCopy)
-            proc->PutBack(*fCopy, *fMask);
-        proc->Update();
-    }
+    if (fProcLife.expired())
+        throw EControlDestroyed();
+    if (fCopy && !fAnalysis)
+        fProc->PutBack(*fCopy, *fMask);
     fBitmap = nullptr;
     fCopy.reset();
-    proc->DoFinishWork();
+    // The handlers that hear of the end may load and work again.
+    const TPXUse image = Keep(fProc->fPXBitmap);
+    fImageUse.reset();
+    fProcUse.reset();
+    try {
+        if (!fAnalysis)
+            fProc->Update();
+    } catch (const EControlDestroyed&) {
+        // The view has gone, but not the component that was at work.
+        if (fProcLife.expired())
+            throw;
+    }
+    fProc->FollowView();
+    std::exchange(fProc, nullptr)->DoFinishWork();
 }
 
 TPixolanProc::TCaption::TCaption(TMsgLanguageWords word) : Text(LookupMsgWord(word)) {}
 
 void TPixolanProc::Open(TOperation& operation, TPXTask task) {
     operation.fProc = this;
+    operation.fProcLife = Life();
+    operation.fKeptProc = Keep(this);
+    operation.fProcUse = Occupy(this);
+    operation.fImageUse = Occupy(fPXBitmap);
     operation.fBitmap = fPXBitmap;
     operation.fRegion = WholeBitmap(*fPXBitmap);
     SetProgressTask(task);
@@ -51,9 +72,11 @@ void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {
     operation.fRegion = selection.Rect;
     if (!selection.Mask || selection.Mask->IsEmpty())
         return;
-    const TPXMask& mask = *(operation.fMask = selection.Mask);
+    operation.fMask = std::make_shared<TPXMask>();
+    operation.fMask->Assign(selection.Mask);
     if (extract != TExtract::SelectionBox)
         return;
+    const TPXMask& mask = *operation.fMask;
     const TRect box{mask.X1, mask.Y1, mask.X2 + 1, mask.Y2 + 1};
     operation.WorkOn(operation.fAnalysis ? CopyOfBox(*fPXBitmap, box) : TakeOutBox(*fPXBitmap, box));
     operation.fRegion = WholeBitmap(operation.Bitmap());
@@ -65,7 +88,9 @@ void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {
 TPixolanProc::TOperation TPixolanProc::BeginWholeImageProcessing(TPXPixelFormats allowed,
                                                                  const TCaption& caption, int operation,
                                                                  TPXTask task) {
+    CheckFree(this);
     CheckActiveLayerBitmap();
+    CheckFree(fPXBitmap);
     TOperation begun;
     if (!AcceptsFormat(allowed))
         return begun;
@@ -166,10 +191,8 @@ void TPixolanProc::CheckLegacyBitmap(TPXPixelFormat newFormat) {
 }
 
 void TPixolanProc::DoFinishWork() {
-    if (OnProgress)
-        OnProgress(this, 100);
-    if (OnFinishWork)
-        OnFinishWork(*this);
+    Fire(OnProgress, this, 100);
+    Fire(OnFinishWork, *this);
     SetProgressTask(pxtUnknown);
 }
 
@@ -179,16 +202,35 @@ void TPixolanProc::SetProgressTask(TPXTask task) {
         fView->SetProgressTask(task);
 }
 
+// The view's current layer may have changed while an operation held on to its image.
+void TPixolanProc::FollowView() {
+    if (!fView || !IsFree(this) || !std::exchange(fHasMissedChange, false))
+        return;
+    try {
+        fPXBitmap = fView->GetPXBitmap();
+    } catch (const std::exception&) {
+        fPXBitmap = nullptr; // looked for again by the next operation
+    }
+}
+
+// A handler that removes the layer which is being worked on, or destroys the view, ends the operation.
+void TPixolanProc::ReportProgress(int percent) {
+    const TPXBitmap* image = fPXBitmap;
+    Fire(OnProgress, this, percent);
+    if (IsAbandoned(image))
+        throw EPXException("Bitmap is not valid");
+}
+
 TPXProgressEvent TPixolanProc::OwnProgress() {
     if (!OnProgress)
         return {};
-    return [this](void*, int percent) { OnProgress(this, percent); };
+    return [this](void*, int percent) { ReportProgress(percent); };
 }
 
 TPercentEvent TPixolanProc::OnPercent() {
     if (!OnProgress)
         return {};
-    return [this](int percent) { OnProgress(this, percent); };
+    return [this](int percent) { ReportProgress(percent); };
 }
 
 }

@@ -131,8 +131,7 @@ void TPixolanProc::SaveUndo(const QString& caption, TPXUndoSource source, bool c
         fDisplaced.Redo = std::exchange(fRedoList, {});
         ClearAllRedo();
     }
-    if (OnSaveUndo)
-        OnSaveUndo(*this, source);
+    Fire(OnSaveUndo, *this, source);
 }
 
 void TPixolanProc::SaveUndo(TPXUndoSource source, bool clearRedo) {
@@ -154,8 +153,7 @@ void TPixolanProc::SaveUndoOfStroke(const QString& caption, int operation,
         return;
     fDisplaced.Redo = std::exchange(fRedoList, {});
     ClearAllRedo();
-    if (OnSaveUndo)
-        OnSaveUndo(*this, pxuImage);
+    Fire(OnSaveUndo, *this, pxuImage);
 }
 
 void TPixolanProc::SaveUndoCaptioned(const QString& caption, TPXUndoSource source) {
@@ -189,8 +187,7 @@ TPXBitmap* TPixolanProc::BitmapOf(const TPXUndoInfo& info) const {
 // False when the state could not be brought back; the entry still has it.
 bool TPixolanProc::Restore(TPXUndoEntry& entry, TUndoDirection direction) {
     bool handled = false;
-    if (OnUndoRedo)
-        OnUndoRedo(*this, direction == TUndoDirection::Undo, entry, handled);
+    Fire(OnUndoRedo, *this, direction == TUndoDirection::Undo, entry, handled);
     if (handled || LostItsLayer(entry.Info))
         return true;
     try {
@@ -241,6 +238,10 @@ void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
 // snapshot of step i + 1, and only the last has to be restored. Where the kind or the layer changes, the
 // steps are gone one by one.
 void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries) {
+    CheckFree(this);
+    CheckFree(fPXBitmap);
+    // A view that goes in a handler leaves its component to the step.
+    const TPXUse kept = Keep(this);
     if (!(CurrentBitmap() || fView))
         return;
     if (fView) {
@@ -276,8 +277,8 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
                 other.Add(std::move(*state), limit);
             } else if (std::optional<TPXUndoEntry> present = TakeSnapshot(info, nullptr, PresentOf(entry))) {
                 other.Add(std::move(*present), limit);
-                if (direction == TUndoDirection::Redo && OnSaveUndo)
-                    OnSaveUndo(*this, info.Source);
+                if (direction == TUndoDirection::Redo)
+                    Fire(OnSaveUndo, *this, info.Source);
             } else {
                 hasWayBack = false;
             }

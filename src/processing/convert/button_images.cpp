@@ -6,6 +6,7 @@
 #include <QImageReader>
 
 #include "bitmap/pxxBitmaps.h"
+#include "platform/events.h"
 #include "processing/tone/hue_saturation.h"
 
 // Outside the namespace, as the resource compiler has it.
@@ -78,11 +79,9 @@ QImage LoadButtonImage(int number, int place, const TPXImageListOptions& options
         if (tint != 0)
             AdjustHSLBitmap(bitmap, Bounds(0, 0, bitmap.Width(), bitmap.Height()), TintChange(tint));
     }
-    if (options.OnAddImage)
-        options.OnAddImage(options.Sender, number, bitmap);
+    CallHandler(options.OnAddImage, options.Sender, number, bitmap);
     for (TPXGlobalSettings* settings : TPXGlobalSettings::Instances())
-        if (settings->OnAddToolbarButtonImage)
-            settings->OnAddToolbarButtonImage(options.Sender, number, bitmap);
+        CallHandler(settings->OnAddToolbarButtonImage, options.Sender, number, bitmap);
     TPXImageList list;
     bitmap.AddToImageList(list);
     return list.back();

@@ -133,7 +133,7 @@ int TPXFtImage::CalcFFTImageSize(TSize image) {
 }
 
 void TPXFtImage::Transform(TComplexPlane& plane, size_t index, TComplexPlane::TDirection direction) {
-    const TPercentEvent onPercent = [this](int percent) { OnProgress(this, percent); };
+    const TPercentEvent onPercent = [this](int percent) { Fire(OnProgress, this, percent); };
     TPercentReporter report(onPercent);
     plane.Transform(direction, [&](double done) {
         if (OnProgress)

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "processing/analysis/comparison.h"
+#include "processing/bitmap_methods/bitmap_progress.h"
 #include "processing/geometry/projection.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
@@ -98,11 +99,8 @@ int TPXBitmap::JoinBitmaps(const TPXBitmap* source1, const TPXBitmap* source2, b
     options.Exhaustive = exhaustive;
     options.MaxOverlap = 0.5;
     options.Coverage = coverage;
-    TPercentEvent onPercent;
-    if (OnProgress)
-        onPercent = [this](int percent) { OnProgress(this, percent); };
-    int overlap =
-        JoinTwoBitmaps(*this, source1 ? *source1 : *this, source2 ? *source2 : *this, options, onPercent);
+    int overlap = JoinTwoBitmaps(*this, source1 ? *source1 : *this, source2 ? *source2 : *this, options,
+                                 ReportTo(*this));
     Changed();
     UpdateOwner(pxurImageEdited);
     return overlap;

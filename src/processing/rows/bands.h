@@ -29,12 +29,12 @@ inline TRect WholeBitmap(const TPXBaseBitmap& bitmap) {
 // Reports each percentage once.
 class TPercentReporter {
 public:
-    explicit TPercentReporter(const TPercentEvent& onPercent) : fOnPercent(onPercent) {}
+    explicit TPercentReporter(const TPercentEvent& onPercent) : fTellPercent(onPercent) {}
 
     void operator()(int percent) {
-        if (fOnPercent && percent != fLast) {
+        if (fTellPercent && percent != fLast) {
             fLast = percent;
-            fOnPercent(percent);
+            fTellPercent(percent);
         }
     }
     void operator()(double percent) { operator()(int(percent)); }
@@ -47,7 +47,7 @@ public:
     void BitmapRow(int row, int height) { operator()(int(int64_t(row) * 100 / height)); }
 
 private:
-    const TPercentEvent& fOnPercent;
+    const TPercentEvent& fTellPercent;
     int fLast = -1;
 };
 

@@ -8,6 +8,7 @@
 
 #include "bitmap/pxxShellThumbnails.h"
 #include "foundation/desktop/clipboard_files.h"
+#include "platform/controls/application.h"
 #include "platform/files/native_names.h"
 
 namespace pixolan {
@@ -52,15 +53,13 @@ TPXDropEffect TPXFileDragDrop::EffectAt(const QDropEvent& event) const {
     const bool copies = DropActions.Has(pxdaCopy), moves = DropActions.Has(pxdaMove);
     const bool shift = event.modifiers() & Qt::ShiftModifier;
     TPXDropEffect effect = moves && (shift || !copies) ? pxdeMove : copies ? pxdeCopy : pxdeNone;
-    if (OnGetDragDropEffect) {
-        const TPoint at = Position(event);
-        OnGetDragDropEffect(at.X, at.Y, ShiftStateOf(event.modifiers(), event.buttons()), effect);
-    }
+    const TPoint at = Position(event);
+    Fire(OnGetDragDropEffect, at.X, at.Y, ShiftStateOf(event.modifiers(), event.buttons()), effect);
     return effect;
 }
 
 // False when the source doesn't offer the effect.
-bool TPXFileDragDrop::Accept(QDropEvent& event, TPXDropEffect effect) const {
+bool TPXFileDragDrop::Accept(QDropEvent& event, TPXDropEffect effect) {
     const Qt::DropAction action = ToDropAction(effect);
     const bool accepted = action != Qt::IgnoreAction && event.possibleActions().testFlag(action);
     event.setDropAction(accepted ? action : Qt::IgnoreAction);
@@ -77,14 +76,26 @@ QStringList TPXFileDragDrop::DroppedFiles(const QDropEvent& event) const {
     return text.isEmpty() ? QStringList() : QStringList(text);
 }
 
+// Nothing may be raised through Qt: where the application doesn't catch it, the program would end.
 bool TPXFileDragDrop::eventFilter(QObject* object, QEvent* event) {
     const QEvent::Type type = event->type();
     if (object != fDropControl ||
         (type != QEvent::DragEnter && type != QEvent::DragMove && type != QEvent::Drop))
         return false;
     auto& drop = static_cast<QDropEvent&>(*event);
-    if (type == QEvent::DragEnter && OnBeginFileDrop)
-        OnBeginFileDrop();
+    try {
+        return TakeDrag(drop);
+    } catch (...) {
+        ReportCaughtException();
+        Accept(drop, pxdeNone);
+        return true;
+    }
+}
+
+bool TPXFileDragDrop::TakeDrag(QDropEvent& drop) {
+    const QEvent::Type type = drop.type();
+    if (type == QEvent::DragEnter)
+        Fire(OnBeginFileDrop);
     const QStringList files = DroppedFiles(drop);
     TPXDropEffect effect = EffectAt(drop);
     const bool isWanted = !files.isEmpty() && OnFileDrop;
@@ -100,7 +111,12 @@ bool TPXFileDragDrop::eventFilter(QObject* object, QEvent* event) {
     }
     if (type == QEvent::Drop) {
         const TPoint at = Position(drop);
-        OnFileDrop(at.X, at.Y, files, effect);
+        try {
+            Fire(OnFileDrop, at.X, at.Y, files, effect);
+        } catch (const EControlDestroyed& e) {
+            if (e.Raised)
+                throw;
+        }
         Accept(drop, effect);
     }
     return true;

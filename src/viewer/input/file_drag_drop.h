@@ -10,6 +10,7 @@
 
 #include "foundation/definitions/enumerations.h"
 #include "platform/controls/input.h"
+#include "platform/events.h"
 #include "platform/geometry.h"
 
 class QDropEvent;
@@ -28,7 +29,7 @@ enum TPXDragResult : uint8_t {
 
 // Takes the files that are dropped on a control, and starts drags of its own. Positions are in the control's
 // pixels.
-class TPXFileDragDrop : private QObject {
+class TPXFileDragDrop : private QObject, public TEventSource {
 public:
     QWidget* DropControl() const { return fDropControl; }
     // Borrowed. Null also switches dropping off.
@@ -54,7 +55,8 @@ public:
 
 private:
     bool eventFilter(QObject* object, QEvent* event) override;
-    bool Accept(QDropEvent& event, TPXDropEffect effect) const;
+    bool TakeDrag(QDropEvent& event);
+    static bool Accept(QDropEvent& event, TPXDropEffect effect);
     TPXDropEffect EffectAt(const QDropEvent& event) const;
     TPoint Position(const QDropEvent& event) const;
     QStringList DroppedFiles(const QDropEvent& event) const;

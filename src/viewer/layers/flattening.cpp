@@ -69,16 +69,6 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
     return true;
 }
 
-std::vector<TMaskedLayer> PairWithMasks(std::span<const std::unique_ptr<TPXLayer>> layers) {
-    std::vector<TMaskedLayer> pairs;
-    for (const std::unique_ptr<TPXLayer>& layer : layers)
-        if (!layer->IsMask() || pairs.empty())
-            pairs.push_back({layer.get()});
-        else if (!pairs.back().Mask)
-            pairs.back().Mask = layer.get();
-    return pairs;
-}
-
 std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
                                            bool firstIsBackground, const TMergeSettings& settings,
                                            const std::function<void(int)>& onProgress) {

@@ -19,7 +19,16 @@ bool FixLayerBorders(TPXImageLayer& layer);
 bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool cropAlpha);
 
 // All layers that are no masks, each with its own.
-std::vector<TMaskedLayer> PairWithMasks(std::span<const std::unique_ptr<TPXLayer>> layers);
+template <typename Pointer>
+std::vector<TMaskedLayer> PairWithMasks(const std::vector<Pointer>& layers) {
+    std::vector<TMaskedLayer> pairs;
+    for (const Pointer& layer : layers)
+        if (!layer->IsMask() || pairs.empty())
+            pairs.push_back({layer.get()});
+        else if (!pairs.back().Mask)
+            pairs.back().Mask = layer.get();
+    return pairs;
+}
 
 // A new layer that shows what these show, the first one at the bottom; none of them is changed.
 // `firstIsBackground`: it is layer 0. `onProgress` gets percent.

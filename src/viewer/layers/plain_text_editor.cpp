@@ -49,7 +49,36 @@ bool Notify(const std::function<void(uint16_t&, TShiftState)> handler, const QKe
 TPXEdit::TPXEdit(QWidget* parent) : QTextEdit(parent) {
     setAcceptRichText(false);
     document()->setDocumentMargin(0); // what fits a layer fits its editor
-    connect(this, &QTextEdit::textChanged, this, [this] { Tell(OnChange); });
+    // Qt's text control goes on working after it has told of a change, so the handler has to wait for its
+    // end.
+    connect(this, &QTextEdit::textChanged, this, [this] {
+        fIsChanged = true;
+        if (fEventDepth == 0)
+            QMetaObject::invokeMethod(this, &TPXEdit::TellChange, Qt::QueuedConnection);
+    });
+}
+
+void TPXEdit::TellChange() {
+    if (std::exchange(fIsChanged, false))
+        Tell(OnChange);
+}
+
+// A handler of the event may have destroyed the editor.
+bool TPXEdit::Handle(const std::function<bool()>& handle) {
+    const std::weak_ptr<const void> life = Life();
+    ++fEventDepth;
+    const bool result = handle();
+    if (!life.expired() && --fEventDepth == 0)
+        TellChange();
+    return result;
+}
+
+bool TPXEdit::event(QEvent* event) {
+    return Handle([=, this] { return QTextEdit::event(event); });
+}
+
+bool TPXEdit::viewportEvent(QEvent* event) {
+    return Handle([=, this] { return QTextEdit::viewportEvent(event); });
 }
 
 QString TPXEdit::Text() const {

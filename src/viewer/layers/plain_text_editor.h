@@ -8,12 +8,13 @@
 #include "foundation/pxxDefs.h"
 #include "foundation/settings/settings_types.h"
 #include "platform/controls/input.h"
+#include "platform/events.h"
 
 class QMenu;
 
 namespace pixolan {
 
-class TPXEdit : public QTextEdit {
+class TPXEdit : public QTextEdit, public TEventSource {
 public:
     explicit TPXEdit(QWidget* parent = nullptr);
 
@@ -45,10 +46,19 @@ public:
     static void SetPopupBuilder(TPopupBuilder builder);
 
 protected:
+    bool event(QEvent* event) override;
+    bool viewportEvent(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
+
+private:
+    bool Handle(const std::function<bool()>& handle);
+    void TellChange();
+
+    int fEventDepth = 0;
+    bool fIsChanged = false;
 };
 
 }

@@ -52,17 +52,20 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     };
 
     // Without a record of the caller, the view's component shows the progress and can call the import off.
+    const std::weak_ptr<const void> alive = view->Life();
     TPixolanIO& io = view->IO();
     bool isWhole = false;
     io.RunOperation([&] {
         io.FinishWith(pxftAfterOther);
         TProgressRec progress = io.ProgressRecord();
         const QScopedValueRollback reporting(Progress, Progress ? Progress : &progress);
-        isWhole = DoParse(content, {prepare, [view](const TPXSVGTag& tag, const TSVGContext& context) {
+        isWhole = DoParse(content, {prepare, [&](const TPXSVGTag& tag, const TSVGContext& context) {
+                                        if (alive.expired())
+                                            throw EControlDestroyed();
                                         SVGTagToLayer(*view, tag, context);
                                     }});
     });
-    if (!countBefore)
+    if (alive.expired() || !countBefore)
         return -1;
     if (improveLayout)
         view->SetLayersCropped(true);

@@ -231,7 +231,7 @@ void TPixolanView::SetLayersCaching(int caching) {
 }
 
 void TPixolanView::LayersCacheReset(int) {
-    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         layer->InvalidateCache();
 }
 

@@ -211,8 +211,10 @@ void TPixolanView::ChangeLayers(int layer, const std::function<bool(int index, T
     WaitForImageReady();
     bool changed = false;
     for (const int index : LayersOf(layer))
-        if (IsLayerIndex(index))
-            changed |= change(index, LayerAt(index));
+        if (IsLayerIndex(index)) {
+            const std::shared_ptr<TPXLayer> held = fLayers[size_t(index)]; // a handler may remove it
+            changed |= change(index, *held);
+        }
     if (changed)
         Update();
 }

@@ -46,13 +46,16 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
         else
             LayersSaveMergedTo(*picture, side < 1000);
     }
+    TLayers layers; // a handler may remove them
+    for (const int index : saved)
+        layers.push_back(fLayers.at(size_t(index)));
     WriteLayersStreamHeader(stream, header, picture.get());
-    for (size_t i = 0; i < saved.size(); ++i) {
+    for (size_t i = 0; i < layers.size(); ++i) {
         if (progress)
-            Fire(progress, &IO(), int((i + 1) * 100 / (saved.size() + 1)));
+            Fire(progress, &IO(), int((i + 1) * 100 / (layers.size() + 1)));
         int& quality = PXGlobalSettings().IOParamDefaults().JPEG_Quality;
         const TTemporarily own(quality, fPixolanIO ? fPixolanIO->Params().JPEG_Quality : quality);
-        GetLayer(saved[i]).SaveToStream(stream, false, header.Compression, header.Version);
+        layers[i]->SaveToStream(stream, false, header.Compression, header.Version);
     }
 }
 
@@ -75,7 +78,7 @@ bool TPixolanView::LayersLoadFromStream(TStream& stream, bool append, const TPXP
     if (!header)
         return false;
     const TControlScope lock = LockedUpdate();
-    TLayers layers = ReadLayerRecords(stream, *header, this, report);
+    std::vector<std::unique_ptr<TPXLayer>> layers = ReadLayerRecords(stream, *header, this, report);
     if (fPixolanIO) {
         TLayersHeader known = *header;
         if (known.PictureSize == TSize{} && !layers.empty())
@@ -91,7 +94,8 @@ bool TPixolanView::LayersLoadFromFile(const QString& fileName, bool append) {
     return LayersLoadFromStream(file, append);
 }
 
-void TPixolanView::TakeLoadedLayers(TLayers layers, bool append, bool withBackground) {
+void TPixolanView::TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layers, bool append,
+                                    bool withBackground) {
     if (layers.empty())
         return;
     LayersCancelEditor(append);

@@ -176,7 +176,7 @@ void TPixolanView::LayersCropBackground(bool selectedOnly, int fillAlpha, bool a
     const TPoint origin =
         remains ? TPoint{old.Left - add.Left, old.Top - add.Top} : TPoint{wanted.Left, wanted.Top};
     // All of them, locked or not, so that each stays on its part of the picture.
-    for (const std::unique_ptr<TPXLayer>& layer : fLayers) {
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
         layer->SetPosXD(layer->PosXD() - origin.X);
         layer->SetPosYD(layer->PosYD() - origin.Y);
     }
@@ -264,7 +264,7 @@ void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
         if (layer.Kind() == pxlkImage) {
             layer.InvalidateCache();
             TPixolanProc proc(*layer.Bitmap());
-            proc.OnProgress = fOnProgress;
+            proc.OnProgress = Firing(fOnProgress);
             proc.OnFinishWork = ProcFinished();
             proc.Resample(-1, std::max(RoundCoordinate(layer.OriginalHeight() * factor), 1), filter);
         }

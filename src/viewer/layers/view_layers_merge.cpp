@@ -3,6 +3,7 @@
 
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
+#include "foundation/tasks/occupancy.h"
 #include "io/pixolanio.h"
 #include "processing/component/undo.h"
 #include "viewer/layers/flattening.h"
@@ -40,11 +41,20 @@ void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper
     fProgressTask = pxtLayers;
     const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
     const bool onBackground = std::find(merged.begin(), merged.end(), 0) != merged.end();
+    const TLayers stack = fLayers;
+    std::vector<TPXUse> uses;
+    for (const TMaskedLayer& source : sources)
+        for (TPXLayer* layer : {source.Layer, source.Mask})
+            if (layer && layer->Kind() == pxlkImage)
+                uses.push_back(Occupy(layer->Bitmap()));
     std::unique_ptr<TPXLayer> result =
         MergedLayer(this, sources, merged.front() == 0, MergeSettings(), [&](int percent) {
             if (isAll)
                 Fire(fOnProgress, this, percent);
         });
+    uses.clear();
+    if (fLayers != stack)
+        throw EPXException("The layers were changed while they were being merged");
     const std::vector<int> going = WithMasks(removeUpper ? merged : std::vector{merged.front()});
     const int below = int(std::lower_bound(going.begin(), going.end(), merged.front()) - going.begin());
     const int place = onBackground && removeUpper ? 0 : merged.front() - below;
@@ -117,7 +127,7 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
     const TPXRectangle all = LayersRect(false, false);
     if (adjustBitmap) {
         double covered = 0;
-        for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+        for (const std::shared_ptr<TPXLayer>& layer : fLayers)
             covered += double(layer->Width()) * layer->Height();
         CheckMergedArea(RectangleToRect(all), covered);
     }

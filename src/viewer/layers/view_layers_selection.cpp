@@ -162,7 +162,7 @@ void TPixolanView::LayersSelectMaskOfLayer(int layer, bool select, bool userActi
 
 int TPixolanView::NewGroupIndex() const {
     int group = 1000;
-    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         group = std::max(group, std::min(layer->GroupIndex(), INT32_MAX - 1) + 1);
     return group;
 }
@@ -240,7 +240,7 @@ bool TPixolanView::OnlyViewingByMouse() const {
 }
 
 QString TPixolanView::FindLayerHintAt(int x, int y) {
-    const auto hasHint = [](const std::unique_ptr<TPXLayer>& layer) { return !layer->Hint().isEmpty(); };
+    const auto hasHint = [](const std::shared_ptr<TPXLayer>& layer) { return !layer->Hint().isEmpty(); };
     if (IsPdfViewerEnabled() || !OnlyViewingByMouse() ||
         std::none_of(fLayers.begin(), fLayers.end(), hasHint))
         return {};

@@ -57,8 +57,7 @@ void TPixolanView::PaintBackground(TPXBitmap& dest, const TRect* updateRect, TCo
             {updateRect->Left, updateRect->Top, updateRect->Right + 1, updateRect->Bottom + 1});
     const TRect whole{0, 0, dest.Width(), dest.Height()};
     bool handled = false;
-    if (OnDrawBackground)
-        OnDrawBackground(*this, canvas, whole, handled);
+    Fire(OnDrawBackground, *this, canvas, whole, handled);
     if (!handled) {
         if (fNeedUpdateLiveBackground && fBackgroundStyle == pxbsBlurredImage)
             RebuildLiveBackground();

@@ -30,8 +30,9 @@ void TPixolanView::Paint() {
             fFullUpdateRequest = false;
         }
         DrawSelectionOutline();
-        if (OnPaint)
-            OnPaint(*this);
+        Fire(OnPaint, *this);
+    } catch (const EControlDestroyed&) {
+        throw;
     } catch (...) {
     }
     const TEdges rulers = RulerAreas();
@@ -76,8 +77,7 @@ void TPixolanView::PaintImage() {
         fLastZoneCursorRect = PaintZoneCursor(Canvas(), custom ? pxcsCircle : fCurrZoneCursor.Shape,
                                               MousePos(), size, !custom, fCurrZoneCursor.Bitmap.get());
     }
-    if (OnDrawCanvas)
-        OnDrawCanvas(*this, Canvas(), client);
+    Fire(OnDrawCanvas, *this, Canvas(), client);
     PaintNavigatorFrame();
 }
 
@@ -93,8 +93,7 @@ void TPixolanView::PaintRect(const TRect& rect) {
     if (fUpdateBackBuffer) {
         PaintToEx(*fBackBuffer, &rect, true, true);
         PaintVideo();
-        if (OnDrawBackBuffer)
-            OnDrawBackBuffer(*this);
+        Fire(OnDrawBackBuffer, *this);
         fLayerMouse->PaintRubberBand(*fBackBuffer);
         fUpdateBackBuffer = false;
     }

@@ -3,6 +3,7 @@
 
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/occupancy.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "viewer/pixolanview.h"
@@ -24,6 +25,7 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
             PaintBackground(dest, updateRect, fBackgroundOuter);
         document->PaintPages(dest, AreaInsideRulers());
     }
+    const TLayers painted = fLayers; // a handler may remove any of them
     bool first = !document;
     for (int i = document ? 1 : 0; i < LayersCount() && !(document && ForbidsLayers()); ++i) {
         if (!HasLayerToPaint(i))
@@ -35,7 +37,7 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         if (drawGadgets && i == fLayersCurrent && LayerAt(i).DrawOuter())
             DimOutsideLayer(dest, i);
         if (OnDrawLayer)
-            OnDrawLayer(*this, dest, i, LayerAt(i).UpdateClientAreaBox(false));
+            Fire(OnDrawLayer, *this, dest, i, LayerAt(i).UpdateClientAreaBox(false));
         else if (drawGadgets)
             PaintGroupMarker(dest, i);
     }
@@ -111,9 +113,12 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
         painting.Mask = layer.IsMask() ? nullptr : layer.GetLayerMask();
         if (index > 0 && fSoftCrop == pxsfAlphaBlend)
             painting.OutsideAlpha = fSoftCropValue;
+        TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
+        const TPXUse use = bitmap && IsFree(bitmap) ? Occupy(bitmap) : nullptr;
         layer.PaintTo(dest, index, painting);
     }
-    AfterLayerPaint(index, dest, updateRect);
+    if (IsLayerIndex(index))
+        AfterLayerPaint(index, dest, updateRect);
 }
 
 void TPixolanView::SetSoftCrop(TPXSoftCropMode mode) {

@@ -47,10 +47,10 @@ TFrequencies FrequenciesOf(TPXUnits units) {
 }
 
 TPXViewRulerParams::TPXViewRulerParams(TCustomControl& owner)
-    : OnRulerGripPosChange(AsView(owner).OnRulerGripPosChange),
-      OnRulerGripClick(AsView(owner).OnRulerGripClick),
-      OnRulerGripDblClick(AsView(owner).OnRulerGripDblClick), OnRulerClick(AsView(owner).OnRulerClick),
-      OnRulerGetText(AsView(owner).OnRulerGetText), fOwner(AsView(owner)), fHorzRuler(owner),
+    : OnRulerGripPosChange{AsView(owner).OnRulerGripPosChange},
+      OnRulerGripClick{AsView(owner).OnRulerGripClick},
+      OnRulerGripDblClick{AsView(owner).OnRulerGripDblClick}, OnRulerClick{AsView(owner).OnRulerClick},
+      OnRulerGetText{AsView(owner).OnRulerGetText}, fOwner(AsView(owner)), fHorzRuler(owner),
       fVertRuler(owner) {
     fVertRuler.RulerDir = rdVertical;
     for (TPXRuler* ruler : {&fHorzRuler, &fVertRuler}) {

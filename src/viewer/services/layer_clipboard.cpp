@@ -96,8 +96,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
             TMemoryStream stream(layers);
             LoadLayersKeepingParams(*view, stream, true);
         }
-        if (view->OnLayerSelectionChange)
-            view->OnLayerSelectionChange(*view, view->CurrentLayer());
+        view->Fire(view->OnLayerSelectionChange, *view, view->CurrentLayer());
         view->ImageChange(3);
         return view->LayersCurrent();
     }

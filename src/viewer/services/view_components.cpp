@@ -10,35 +10,6 @@
 
 namespace pixolan {
 
-namespace {
-
-// Holds what the operation's threads still work on, until it is caught behind them.
-struct EImageGone : EPXException {
-    EImageGone(std::shared_ptr<TPixolanProc> proc, std::shared_ptr<TPXBitmap> bitmap)
-        : EPXException("Bitmap is not valid"), Proc(std::move(proc)), Bitmap(std::move(bitmap)) {}
-    std::shared_ptr<TPixolanProc> Proc;
-    std::shared_ptr<TPXBitmap> Bitmap;
-};
-
-// A handler that removes the layer which is being worked on, or destroys the view, ends the operation.
-TPXProgressEvent WhileImageStays(TPixolanView& view, std::weak_ptr<TPixolanProc> owner,
-                                 TPXProgressEvent handler) {
-    if (!handler)
-        return {};
-    return [&view, owner, handler](void* sender, int percent) {
-        const auto* layer = dynamic_cast<TPXImageLayer*>(view.CurrentLayer());
-        const std::shared_ptr<TPXBitmap> bitmap = layer ? layer->ShareBitmap() : nullptr;
-        const std::shared_ptr<TPixolanProc> proc = owner.lock();
-        const QPointer<TPixolanView> alive(&view);
-        const TPXProgressEvent copy = handler;
-        copy(sender, percent);
-        if (!alive || bitmap.use_count() == 1)
-            throw EImageGone(proc, bitmap);
-    };
-}
-
-}
-
 TPixolanIO& TPixolanView::IO() {
     if (!fPixolanIO) {
         fPixolanIO = std::make_shared<TPixolanIO>();
@@ -55,7 +26,7 @@ TPixolanProc& TPixolanView::Proc() {
     if (!fPixolanProc) {
         fPixolanProc = std::make_shared<TPixolanProc>(this);
         fPixolanProc->SetAttachedPixolan(this);
-        fPixolanProc->OnProgress = WhileImageStays(*this, fPixolanProc, fOnProgress);
+        fPixolanProc->OnProgress = fOnProgress;
         fPixolanProc->OnFinishWork = ProcFinished();
         fPixolanProc->OnSaveUndo = fOnSaveUndo;
         fPixolanProc->OnUndoRedo = fOnUndoRedo;
@@ -68,7 +39,7 @@ void TPixolanView::SetOnProgress(TPXProgressEvent handler) {
     if (fPixolanIO)
         fPixolanIO->OnProgress = fOnProgress;
     if (fPixolanProc)
-        fPixolanProc->OnProgress = WhileImageStays(*this, fPixolanProc, fOnProgress);
+        fPixolanProc->OnProgress = fOnProgress;
 }
 
 void TPixolanView::SetOnFinishWork(TNotifyEvent handler) {
@@ -144,17 +115,6 @@ void TPixolanView::DoIONotify(TPXIOWorkType workType) {
         FollowLoadWithTransition(workType);
     } catch (const EControlDestroyed&) {
     }
-}
-
-void TPixolanView::DoIOProgress(int percent) {
-    if (fOnProgress)
-        fOnProgress(this, percent);
-}
-
-void TPixolanView::DoIOFinished() {
-    if (fOnFinishWork)
-        fOnFinishWork(fPixolanIO.get());
-    fProgressTask = pxtUnknown;
 }
 
 void TPixolanView::UpdateAfterIO() {

@@ -49,7 +49,7 @@ void TPixolanView::SetNavigator(TPixolanView* navigator, TPXNavigatorOptions opt
 void TPixolanView::ShareBitmapWithNavigator() {
     if (!fNavigator || !fNavigatorBitmap)
         return;
-    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         if (layer->Kind() == pxlkImage && layer->Bitmap() == fNavigatorBitmap)
             return;
     fNavigator->SetExternalBitmap(fNavigatorBitmap = LayerAt(0).Bitmap());

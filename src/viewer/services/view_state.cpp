@@ -170,16 +170,16 @@ void TPixolanView::MoveContentTo(TPixolanView& destination) {
     const TControlScope ownLock = LockedUpdate(), otherLock = destination.LockedUpdate();
     const TLayers gone = std::exchange(destination.fLayers, std::exchange(fLayers, {}));
     fLayers.push_back(CreateBackgroundLayer());
-    for (const std::unique_ptr<TPXLayer>& layer : destination.fLayers) {
+    for (const std::shared_ptr<TPXLayer>& layer : destination.fLayers) {
         layer->SetOwner(&destination);
         if (layer->Kind() == pxlkImage && layer->Bitmap()->Owner() == this)
             layer->Bitmap()->SetOwner(nullptr);
     }
-    // Neither may be seen with the other's index.
-    destination.fLayersCurrent = 0;
-    StackChanged(0, true);
-    destination.StackChanged(0, true);
     destination.fImageHasContent = std::exchange(fImageHasContent, false);
+    // Neither may be seen with the other's index, nor be left behind where a handler ends the first.
+    destination.fLayersCurrent = 0;
+    const TControlScope follow = destination.AtEnd([&] { destination.StackChanged(0, true); });
+    StackChanged(0, true);
 }
 
 }

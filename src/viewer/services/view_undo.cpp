@@ -38,7 +38,7 @@ QByteArray TPixolanView::SaveSelected() {
     stream.WriteValue(fLayersCurrent);
     stream.WriteValue(CurrentLayer()->Guid());
     stream.WriteValue(LayersCount());
-    for (const std::unique_ptr<TPXLayer>& layer : fLayers) {
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
         stream.WriteValue(layer->Guid());
         stream.WriteValue(layer->Selected());
     }
@@ -61,7 +61,7 @@ void TPixolanView::LoadSelected(const QByteArray& selected) {
     };
     const int place = stream.ReadValue<int>(), current = indexOf(stream.ReadValue<QUuid>());
     fLayersCurrent = current >= 0 ? current : std::clamp(place, 0, LayersCount() - 1);
-    for (const std::unique_ptr<TPXLayer>& layer : fLayers)
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         layer->StoreSelected(false);
     for (int count = stream.ReadValue<int>(); count > 0; --count) {
         const int index = indexOf(stream.ReadValue<QUuid>());
@@ -84,7 +84,7 @@ void TPixolanView::RememberSaved() {
 // Of all that a file would hold. What is selected is none of that.
 size_t TPixolanView::ContentHash() {
     size_t hash = 0;
-    for (const std::unique_ptr<TPXLayer>& layer : fLayers) {
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
         QStringList properties;
         layer->GetProperties(properties);
         for (const QString& line : properties)
