@@ -243,8 +243,8 @@ public:
     TRect UpdateClientAreaBox(bool force);
     const TPXDrawingInfo& DrawingInfo() const { return fDrawingInfo; }
     // The layer's own bitmap and the client area, through the layer's size, rotation and mirroring. A pixel
-    // reaches from its own coordinates to the next ones, and points lie between pixels. Whole ones go by the
-    // view's tables, to the first screen pixel of a pixel and back.
+    // reaches from its own coordinates to the next ones, and points lie between pixels. Whole ones go by what
+    // is painted, to the first screen pixel of a pixel and back.
     TPoint PixelAt(TPoint client) const; // the one that is seen there
     TPoint ScreenToBitmap(TPoint point) const;
     TPoint BitmapToScreen(TPoint point) const;
@@ -368,6 +368,10 @@ protected:
     bool IsSeenAt(TPoint client, int tolerance) const;
     QTransform OntoPicture() const;
     QTransform OntoScreen() const;
+    // It is painted by the tables of the view, as a picture alone is, or looks the same.
+    bool FollowsTables() const;
+    // The point of the picture, so far `within` its pixel.
+    TDPoint PaintedAt(TPoint client, double within) const;
 
     void TransferBaseFields(TPXLayerRecord& record);
     void ReadRecord(TPXLayerRecord& record);

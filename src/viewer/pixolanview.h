@@ -633,6 +633,7 @@ public:
     // For whatever works with frames on the screen, which are frames of the layer's pixels only then. The
     // selection stays on its part of the picture, and a turn is an undo step of its own.
     void MakeCurrentLayerUpright();
+    bool IsCurrentLayerUpright() const; // neither turned nor mirrored; a drawn layer always is
 
     // Creating from what is there. Index -1: on top; the answer is -1 when nothing was created.
     int LayersCreateFromSelection(int index = -1);
@@ -1331,8 +1332,8 @@ private:
     int fScH = 0;
     int fRW = 0;
     int fRH = 0;
-    TCoordinateWindow fWindowX;
-    TCoordinateWindow fWindowY;
+    std::vector<int> fShownColumns; // the picture pixels of the window's pixels
+    std::vector<int> fShownRows;
 
     // Painting
     bool fFullUpdateRequest = true;

@@ -106,6 +106,63 @@ TEST_F(Points, EachToolWorksOnThePixelThatIsSeenUnderTheMouse) {
             }
 }
 
+TEST_F(Points, EachScreenPixelIsThatOfThePixelItShows) {
+    // Every pixel has a colour of its own.
+    TPXBitmap numbered(250, 180, px24RGB);
+    for (int y = 0; y < numbered.Height(); ++y)
+        for (int x = 0; x < numbered.Width(); ++x)
+            numbered.Row<TRGB>(y)[x] = {0, uint8_t(y), uint8_t(x)};
+    view.Assign(TPXBitmap(500, 400, clBlue));
+    view.LayersAdd(numbered, 53, 47);
+    for (const TFlipDir flip : {fdNone, fdHorizontal})
+        for (const double zoom : {100.0, 110.0, 150.0, 250.0, 333.0, 800.0})
+            for (const TPoint scrolled : {TPoint{0, 0}, {237, 171}}) {
+                Layer().SetFlip(flip);
+                view.SetZoom(zoom);
+                view.SetViewXY(scrolled.X, scrolled.Y);
+                view.Update();
+                const QImage shown = Shown();
+                int wrong = 0;
+                for (int y = 0; y < shown.height(); y += 3)
+                    for (int x = 0; x < shown.width(); ++x)
+                        if (const QColor color(shown.pixel(x, y)); color.blue() == 0)
+                            wrong += Layer().PixelAt({x, y}) != TPoint{color.red(), color.green()};
+                EXPECT_EQ(wrong, 0) << flip << " " << zoom << " " << scrolled.X;
+            }
+}
+
+TEST_F(Points, AClickChangesNoLayer) {
+    AddPatch(clRed, Bounds(100, 100, 120, 60));
+    Layer().SetRotate(30);
+    for (const TPXMouseInteractItem mode : {miSelect, miSelectCircle, miSelectLasso, miCropTool}) {
+        view.SetMouseInteractGeneral({mode});
+        view.Proc().ClearAllUndo();
+        Click({160, 130});
+        EXPECT_EQ(Layer().Rotate(), 30) << mode;
+        EXPECT_EQ(view.Proc().UndoCount(), 0) << mode;
+    }
+    view.SetMouseInteractGeneral({miSelectMagicWand});
+    Click({350, 20}); // beside the layer
+    EXPECT_EQ(Layer().Rotate(), 30);
+    EXPECT_EQ(view.Proc().UndoCount(), 0);
+}
+
+TEST_F(Points, ALayerStaysWhereItIsSeenWhenItsTurnIsMadePermanent) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    AddPatch(clRed, Bounds(100, 100, 160, 60));
+    for (const double angle : {90.0, 30.0}) {
+        Layer().SetRotate(angle);
+        view.Update();
+        const TDPoint before = MiddleOfRed(Shown());
+        view.LayersFixRotations(1);
+        view.Update();
+        EXPECT_EQ(Layer().Rotate(), 0);
+        const TDPoint after = MiddleOfRed(Shown());
+        EXPECT_NEAR(after.X, before.X, 0.6) << angle;
+        EXPECT_NEAR(after.Y, before.Y, 0.6) << angle;
+    }
+}
+
 TEST_F(Points, WhatIsSelectedOnATurnedLayerIsWhatTheOutlineShows) {
     view.Assign(TPXBitmap(400, 300, clWhite));
     AddPatch(0x806040, Bounds(150, 50, 200, 200));
@@ -305,6 +362,43 @@ TEST_F(Points, TheGripOfAGroupStaysUnderTheMouse) {
     EXPECT_NEAR(Layer(2).PosX() + Layer(2).Width(), 380, 1);
     EXPECT_EQ(Layer(1).PosX(), 50);
     EXPECT_NEAR(Layer(1).Width(), 132, 1);
+}
+
+TEST_F(Points, WhatIsHeldComesBackToTheMouseAfterALimit) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loPreventOutOfBounds});
+    AddPatch(clRed, Bounds(100, 100, 120, 60));
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+    view.SetLayersSelectedList({1});
+    for (const double angle : {0.0, 90.0}) {
+        Layer().SetRotate(angle);
+        view.Repaint();
+        const TRect before = Layer().LayerRect();
+        // A side past the opposite one, then the whole layer past the picture's edge.
+        const TPoint side = angle == 0 ? TPoint{220, 130} : TPoint{160, 70};
+        Drag({side, {angle == 0 ? 20 : 160, angle == 0 ? 130 : 280}, side});
+        EXPECT_EQ(Layer().LayerRect(), before) << angle;
+        Drag({{150, 120}, {5, 5}, {150, 120}});
+        EXPECT_EQ(Layer().LayerRect(), before) << angle;
+    }
+}
+
+TEST_F(Points, ALayerIsTurnedAboutItsMiddleWhileTheViewScrolls) {
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loShowRotationGrip});
+    AddPatch(clRed, Bounds(150, 100, 60, 40));
+    view.SetMouseInteractLayers({mlRotateLayers});
+    view.SetLayersSelectedList({1});
+    view.SetZoom(200);
+    view.SetViewXY(200, 100);
+    view.Repaint();
+    const TRect grip = view.GetLayerGripRects(1)[pxRotate - pxTopLeft];
+    const TPoint from{(grip.Left + grip.Right) / 2, (grip.Top + grip.Bottom) / 2};
+    Press(from);
+    Move({from.X + 3, from.Y});
+    view.SetViewXY(240, 160);
+    const TPoint level{view.XBmp2Scr(180) + 90, view.YBmp2Scr(120)};
+    Move(level);
+    Release(level);
+    EXPECT_NEAR(std::abs(std::remainder(Layer().Rotate(), 180)), 90, 1);
 }
 
 TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {

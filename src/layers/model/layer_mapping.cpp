@@ -102,40 +102,58 @@ TDPoint TPXLayer::ExactBitmapToScreen(TDPoint point) const {
     return fOwner ? Mapped(OntoScreen(), point) : TDPoint();
 }
 
+bool TPXLayer::FollowsTables() const {
+    return PosX() == 0 && PosY() == 0 && IsOriginalSize() && (Kind() != pxlkImage || fRotate == 0);
+}
+
+// What the layer covers is stretched onto whole pixels of the screen, and each of them shows one of the
+// layer's. Of a turned layer they show points between its pixels.
+TDPoint TPXLayer::PaintedAt(TPoint client, double within) const {
+    const TRect covered = CoveredRect(*this), box = ScreenBox(covered);
+    const auto painted = [within](int position, int first, int length, double from, double size, int pixels) {
+        const double pixel = std::floor((double(position) - first) * pixels / std::max(length, 1) + 1e-9);
+        return from + (pixel + within) * size / std::max(pixels, 1);
+    };
+    const bool isTurned = Kind() == pxlkImage && fRotate != 0;
+    return {painted(client.X, box.Left, box.Width(), covered.Left, covered.Width(),
+                    isTurned ? box.Width() : OriginalWidth()),
+            painted(client.Y, box.Top, box.Height(), covered.Top, covered.Height(),
+                    isTurned ? box.Height() : OriginalHeight())};
+}
+
 TPoint TPXLayer::PixelAt(TPoint client) const {
     if (!fOwner)
         return {};
-    TDPoint middle(client.X + 0.5, client.Y + 0.5);
-    if (!fScaleLocking.Has(pxslSize)) {
-        // The tables say which pixel of the picture is painted there; the layer may have finer ones.
-        const auto within = [](double position, double corner, double zoom, int pixel) {
-            const double exact = (position - corner) / zoom;
-            return exact < 0 ? position : corner + zoom * std::clamp(exact, pixel + 0.001, pixel + 0.999);
-        };
-        const TDPoint corner = fOwner->PictureCorner();
-        middle = {within(middle.X, corner.X, fOwner->ZoomX() / 100, fOwner->XScr2Bmp(client.X)),
-                  within(middle.Y, corner.Y, fOwner->ZoomY() / 100, fOwner->YScr2Bmp(client.Y))};
-    }
-    return FirstPixel(ExactScreenToBitmap(middle));
+    if (fScaleLocking.Has(pxslSize))
+        return FirstPixel(ExactScreenToBitmap({client.X + 0.5, client.Y + 0.5}));
+    const TDPoint middle = FollowsTables()
+                               ? TDPoint(fOwner->XScr2Bmp(client.X) + 0.5, fOwner->YScr2Bmp(client.Y) + 0.5)
+                               : PaintedAt(client, 0.5);
+    return FirstPixel(Mapped(OntoPicture().inverted(), middle));
 }
 
 TPoint TPXLayer::ScreenToBitmap(TPoint point) const {
     if (!fOwner || fScaleLocking.Has(pxslSize))
         return FirstPixel(ExactScreenToBitmap(point));
-    return FirstPixel(
-        Mapped(OntoPicture().inverted(), TPoint{fOwner->XScr2Bmp(point.X), fOwner->YScr2Bmp(point.Y)}));
+    const TDPoint corner =
+        FollowsTables() ? TDPoint(fOwner->XScr2Bmp(point.X), fOwner->YScr2Bmp(point.Y)) : PaintedAt(point, 0);
+    return FirstPixel(Mapped(OntoPicture().inverted(), corner));
 }
 
 TPoint TPXLayer::BitmapToScreen(TPoint point) const {
     if (!fOwner || fScaleLocking.Has(pxslSize))
         return FirstPixel(ExactBitmapToScreen(point));
     const TDPoint place = BitmapToPicture(point);
-    const TPoint pixel = FirstPixel(place);
-    const auto rest = [](double from, double to, double zoom) {
-        return TruncCoordinate(std::max(to - from, 0.0) * zoom / 100);
+    if (FollowsTables()) {
+        const TPoint pixel = FirstPixel(place);
+        return {fOwner->XBmp2Scr(pixel.X), fOwner->YBmp2Scr(pixel.Y)};
+    }
+    const TRect covered = CoveredRect(*this), box = ScreenBox(covered);
+    const auto first = [](double at, double from, double size, int start, int length) {
+        return start + TruncCoordinate(std::ceil((at - from) * length / std::max(size, 1.0) - 1e-6));
     };
-    return {fOwner->XBmp2Scr(pixel.X) + rest(pixel.X, place.X, fOwner->ZoomX()),
-            fOwner->YBmp2Scr(pixel.Y) + rest(pixel.Y, place.Y, fOwner->ZoomY())};
+    return {first(place.X, covered.Left, covered.Width(), box.Left, box.Width()),
+            first(place.Y, covered.Top, covered.Height(), box.Top, box.Height())};
 }
 
 int TPXLayer::ConvXScr2Bmp(int x) const {

@@ -73,6 +73,12 @@ void TLayerMouse::Pick(TShiftState shift, TPoint point) {
 void TLayerMouse::StartMoving() {
     fState = pxisMovingLayer;
     fMovResRotLayerStarted = false;
+    HoldAt({double(fView.CurrentLayer()->PosX()), double(fView.CurrentLayer()->PosY())});
+}
+
+void TLayerMouse::HoldAt(TDPoint held) {
+    const TPoint press = fView.fPress.Pixel();
+    fFromHeld = {press.X - held.X, press.Y - held.Y};
 }
 
 bool TLayerMouse::BeginResizing(TPoint point) {
@@ -84,6 +90,7 @@ bool TLayerMouse::BeginResizing(TPoint point) {
         FixRotationsByItself(fView);
     fState = pxisResizingLayer;
     fLayerResizing = grip;
+    HoldAt(HeldGrip());
     fView.DoLayerNotify(fView.LayersCurrent(), pxlBeginResizing);
     return true;
 }
@@ -98,11 +105,11 @@ bool TLayerMouse::BeginRotating(TPoint point) {
         fView.SelectLayerByUser(layer, {});
     if (!fView.CurrentLayer()->SupportsFeature(pxlfRotation) || (grip != pxRotate && !IsBesideCorner(point)))
         return false;
-    fRotatingLayerCenter = RotationCenter();
+    fRotatingLayerCenter = {fView, RotationCenter()};
     // The grip for turning hangs below a layer that is not turned.
     fRotatingLayerOffset = grip == pxRotate
                                ? -90
-                               : RadiansToDegrees(CalcLineAngle(fRotatingLayerCenter, point)) -
+                               : RadiansToDegrees(CalcLineAngle(fRotatingLayerCenter.Client(), point)) -
                                      fView.CurrentLayer()->GetRotationForInteraction(RotatesAlternate);
     fView.CurrentLayer()->StoreUnrotatedSize();
     for (const int index : fView.LayersOf(pxliSelected))
@@ -131,7 +138,7 @@ void TLayerMouse::BeginMoving(TShiftState shift, TPoint point) {
             Wants(loAllowMultiSelect) && Wants(loDragSelection) && !shift.Has(ssCtrl) && !shift.Has(ssShift);
         return;
     }
-    fState = pxisMovingLayer;
+    StartMoving();
     fView.DoLayerNotify(fView.LayersCurrent(), pxlBeginMoving);
     fView.DrawLayersFastForAWhile();
     if (!fView.CurrentLayer()->Locked())
@@ -198,8 +205,9 @@ void TLayerMouse::Move(TPoint& point) {
     if (fView.SelectionOptions().Has(pxsoCanScroll))
         fView.AutoScrollTowardCursor(fView.AutoScrollInterval);
     SnapMouseToLayerPos(point);
-    const TPoint last = fView.fPredL.Pixel();
-    const int dx = fView.XScr2Bmp(point.X) - last.X, dy = fView.YScr2Bmp(point.Y) - last.Y;
+    // Measured from where the layer is now: so it comes back to the mouse after a limit has held it.
+    const int dx = RoundCoordinate(fView.XScr2Bmp(point.X) - fFromHeld.X) - fView.CurrentLayer()->PosX();
+    const int dy = RoundCoordinate(fView.YScr2Bmp(point.Y) - fFromHeld.Y) - fView.CurrentLayer()->PosY();
     if (dx != 0 || dy != 0) {
         SaveUndoOnce(PXMsg_MoveLayers, pxuLayer, pxopMoveLayers);
         MoveSelectedLayers(dx, dy);
@@ -244,7 +252,8 @@ void TLayerMouse::RotateSelectedLayers(bool snap, TPoint point) {
     SaveUndoOnce(PXMsg_RotateLayers, pxuFullLayer, pxopRotateLayers);
     TPXLayer& current = *fView.CurrentLayer();
     const double before = current.GetRotationForInteraction(RotatesAlternate);
-    double angle = RadiansToDegrees(CalcLineAngle(fRotatingLayerCenter, point)) - fRotatingLayerOffset;
+    double angle =
+        RadiansToDegrees(CalcLineAngle(fRotatingLayerCenter.Client(), point)) - fRotatingLayerOffset;
     if (snap && fView.LayersRotateStep() > 0) {
         const double turn = std::remainder(angle - before, 360);
         angle = SnapToStep(angle, fView.LayersRotateStep(), 0, std::abs(turn) < 2 ? 0 : turn > 0 ? 1 : -1);

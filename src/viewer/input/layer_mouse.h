@@ -5,6 +5,7 @@
 
 #include "platform/controls/input.h"
 #include "processing/component/operation_codes.h"
+#include "viewer/layout/pinned_point.h"
 #include "viewer/view_types.h"
 
 namespace pixolan {
@@ -50,6 +51,7 @@ private:
     bool BeginResizing(TPoint point);
     bool BeginRotating(TPoint point);
     void BeginMoving(TShiftState shift, TPoint point);
+    void HoldAt(TDPoint held);
     int CopyLayer(int index);
 
     void SaveUndoOnce(TMsgLanguageWords caption, TPXUndoSource source, TPXOperation operation);
@@ -63,6 +65,7 @@ private:
 
     // layer_resizing.cpp
     struct TStretch;
+    TDPoint HeldGrip() const;
     bool KeepsAspect(const TPXLayer& layer, bool modifier) const;
     TStretch StretchOf(TPXLayer& layer, TPoint point, bool keepAspect,
                        const std::optional<TDRect>& group) const;
@@ -76,7 +79,10 @@ private:
     bool fMovResRotLayerStarted = false;
     TPXGrip fLayerResizing = pxNone;
     double fLayersResizingAR = 1; // height / width
-    TPoint fRotatingLayerCenter;
+    // From the grip that is held, or from the position of a layer that is moved, to where the mouse took
+    // hold, in pixels of the picture.
+    TDPoint fFromHeld;
+    TPinnedPoint fRotatingLayerCenter;
     double fRotatingLayerOffset = 0; // from the layer's angle to that of the mouse
 };
 

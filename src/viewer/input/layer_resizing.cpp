@@ -10,6 +10,22 @@
 
 namespace pixolan {
 
+namespace {
+
+// Where the picture shows the middle of a turned layer's side, or a corner, when the layer has this box.
+// Mirroring leaves the layer's middle in its place.
+TDPoint TurnedGrip(const TPXLayer& layer, const TDRect& box, TPoint sides) {
+    const double width = box.Width(), height = box.Height();
+    const TDPoint middle =
+        RotateDPointXY({width / 2, height / 2},
+                       {width * layer.RotateCenterX(), height * layer.RotateCenterY()}, layer.Rotate());
+    const TDPoint grip = RotateDPointXY({sides.X * width / 2, sides.Y * height / 2}, {},
+                                        layer.GetRotationForInteraction(false));
+    return {box.Left + middle.X + grip.X, box.Top + middle.Y + grip.Y};
+}
+
+}
+
 // New size by old size, and the edges that move for it (see GripSides).
 struct TLayerMouse::TStretch {
     TDPoint Factor;
@@ -32,19 +48,14 @@ struct TLayerMouse::TStretch {
     }
 
     // A turned picture turns about a centre that moves as it grows: this is where its box must lie so that
-    // the corner opposite the grip is drawn where it was. Mirroring leaves the picture's middle in its place.
+    // the grip opposite the held one is drawn where it was.
     TDRect ApplyTurned(const TDRect& box, const TPXLayer& layer) const {
-        const auto fixedCorner = [&](double width, double height) {
-            const TDPoint middle = RotateDPointXY(
-                {width / 2, height / 2}, {width * layer.RotateCenterX(), height * layer.RotateCenterY()},
-                layer.Rotate());
-            return DAdd(middle, RotateDPointXY({Sides.X < 0 ? width / 2 : -width / 2,
-                                                Sides.Y < 0 ? height / 2 : -height / 2},
-                                               {}, layer.GetRotationForInteraction(false)));
-        };
+        const TPoint opposite{-Sides.X, -Sides.Y};
         const double width = std::max(box.Width() * Factor.X, 1.0),
                      height = std::max(box.Height() * Factor.Y, 1.0);
-        const TDPoint before = fixedCorner(box.Width(), box.Height()), after = fixedCorner(width, height);
+        const TDPoint before = TurnedGrip(layer, box, opposite),
+                      after = TurnedGrip(layer, {box.Left, box.Top, box.Left + width, box.Top + height},
+                                         opposite);
         const double left = box.Left + before.X - after.X, top = box.Top + before.Y - after.Y;
         return {left, top, left + width, top + height};
     }
@@ -94,6 +105,15 @@ bool TLayerMouse::KeepsAspect(const TPXLayer& layer, bool modifier) const {
     return false;
 }
 
+TDPoint TLayerMouse::HeldGrip() const {
+    const TPXLayer& layer = *fView.CurrentLayer();
+    const TPoint sides = GripSides(fLayerResizing);
+    const TDRect box = BoxOf(layer, fView);
+    if (layer.IsRotatedImageLayer())
+        return TurnedGrip(layer, box, sides);
+    return {sides.X < 0 ? box.Left : box.Right, sides.Y < 0 ? box.Top : box.Bottom};
+}
+
 // Of a group, what lies between the grip and the group's other side is stretched: so the grip stays under the
 // mouse, whichever layer it belongs to.
 TLayerMouse::TStretch TLayerMouse::StretchOf(TPXLayer& layer, TPoint point, bool keepAspect,
@@ -106,13 +126,13 @@ TLayerMouse::TStretch TLayerMouse::StretchOf(TPXLayer& layer, TPoint point, bool
                sides.X < 0 ? group->Right : box.Right, sides.Y < 0 ? group->Bottom : box.Bottom};
     const double aspect = group ? box.Height() / box.Width() : fLayersResizingAR;
     const bool corner = sides.X != 0 && sides.Y != 0;
-    const TDPoint mouse(fView.XScr2Bmp(point.X), fView.YScr2Bmp(point.Y));
 
-    // A corner goes to the mouse; everything else moves as far as the mouse did.
-    TDPoint move(mouse.X - (sides.X < 0 ? box.Left : box.Right),
-                 mouse.Y - (sides.Y < 0 ? box.Top : box.Bottom));
-    if (const TPoint last = fView.fPredL.Pixel(); !corner || turned || layer.Kind() == pxlkLine)
-        move = {mouse.X - last.X, mouse.Y - last.Y};
+    // Measured from where the grip is now: so it comes back to the mouse after a limit has held it.
+    const TDPoint grip = HeldGrip();
+    TDPoint move(fView.XScr2Bmp(point.X) - grip.X, fView.YScr2Bmp(point.Y) - grip.Y);
+    // A corner goes to the mouse itself.
+    if (!corner || turned || layer.Kind() == pxlkLine)
+        move.Offset(-fFromHeld.X, -fFromHeld.Y);
     if (turned)
         move = RotateDPointXY(move, {}, -layer.GetRotationForInteraction(false));
     double width = box.Width() + sides.X * move.X, height = box.Height() + sides.Y * move.Y;

@@ -15,7 +15,7 @@ namespace pixolan {
 
 void TSelectionMouse::Forget() {
     fState = pxisNone;
-    fIsLasso = false;
+    fIsLasso = fWaitsForDrag = false;
     fGrip = pxNone;
     fFigure.Clear();
     fMask.FreeBits();
@@ -65,25 +65,38 @@ bool TSelectionMouse::Press(TShiftState shift, TPoint point, bool selectionAllow
         fView.fSelectionOptions.Has(pxsoDisableNewSelection) && fView.fSelected && !IsMakingPolygon();
     if (Grab(shift, point) || keepsSelection || !(polygon || figure))
         return true;
+    const bool selectsAtOnce = figure ? fView.fSelectionLockAspectRatio == 0 : !mode.Has(miSelectLasso);
+    if (selectsAtOnce || fView.IsCurrentLayerUpright()) {
+        BeginFigure(shift);
+    } else {
+        fState = pxisSelectingRect;
+        fWaitsForDrag = true;
+    }
+    return true;
+}
+
+void TSelectionMouse::BeginFigure(TShiftState shift) {
+    const TPXMouseInteract mode = fView.fMouseInteractGeneral;
+    const bool polygon = mode.Has(miSelectPolygon) || mode.Has(miSelectLasso);
+    if (!fView.ShownDocument())
+        fView.MakeCurrentLayerUpright();
+    fPointsBefore = fView.PolySelCount();
     if (polygon) {
         AddCorner(shift, fView.DragStart());
         fIsLasso = mode.Has(miSelectLasso);
     } else {
         fState = mode.Has(miSelectCircle) ? pxisSelectingEllipse : pxisSelectingRect;
     }
-    if (figure && fView.fSelectionLockAspectRatio == 0)
+    if (!polygon && fView.fSelectionLockAspectRatio == 0)
         Drag(shift, fView.DragStart());
     else
         fView.DoSelectionChanging();
-    return true;
 }
 
 // True when the press takes hold of the selection that is there.
 bool TSelectionMouse::Grab(TShiftState shift, TPoint point) {
     if (fView.fLayerOptions.Has(loAutoFixRotation))
         FixRotationsByItself(fView);
-    if (!fView.ShownDocument())
-        fView.MakeCurrentLayerUpright();
     {
         const TControlScope base = fView.InOwnersBase();
         fView.Fire(fView.OnBeforeSelectionChange, fView);
@@ -130,6 +143,12 @@ void TSelectionMouse::AddCorner(TShiftState shift, TPoint clamped) {
 // Dragging
 
 void TSelectionMouse::Drag(TShiftState shift, TPoint clamped) {
+    if (fWaitsForDrag && clamped == fView.DragStart())
+        return;
+    if (fWaitsForDrag) {
+        Forget();
+        BeginFigure(shift);
+    }
     const TPXSelectionOptions options = fView.fSelectionOptions;
     if ((fState != pxisMovingSelection || options.Has(pxsoCanScroll)) &&
         fView.AutoScrollTowardCursor(fView.AutoScrollInterval))
@@ -251,6 +270,10 @@ bool TSelectionMouse::Release(TShiftState shift, TPoint point) {
     if (!byContent || fView.IsLayerTransforming() ||
         (options.Has(pxsoDisableNewSelection) && fView.fSelected))
         return false;
+    const TPoint pixel = fView.ToSelectedPixel(point.X, point.Y);
+    if (!fView.ShownDocument() &&
+        Bounds(0, 0, fView.PXBitmap_Width(), fView.PXBitmap_Height()).Contains(pixel))
+        fView.MakeCurrentLayerUpright();
     fView.SetTempCursor(crHourGlass, false);
     const TControlScope cursor = fView.AtEnd([this] { fView.RestoreCursor(); });
     if (mode.Has(miSelectChromaKey))

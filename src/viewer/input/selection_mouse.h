@@ -43,6 +43,7 @@ public:
 private:
     bool WouldMove(TShiftState shift, TPoint point);
     bool Grab(TShiftState shift, TPoint point);
+    void BeginFigure(TShiftState shift);
     void AddCorner(TShiftState shift, TPoint clamped);
     void MoveTo(TPoint pixel);
     TPXSelOp RestartFigure(TShiftState shift);
@@ -52,6 +53,8 @@ private:
     TPixolanView& fView;
     TPXInteractionState fState = pxisNone;
     bool fIsLasso = false;
+    // A click changes no layer: only a drag makes one upright, for the figure that it begins.
+    bool fWaitsForDrag = false;
 
     // Of a selection that is moved or resized, as it was at the press.
     TPXVectorizedSelection fFigure;

@@ -54,6 +54,8 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
                         layer.BorderWidth());
         layer.SetBorderWidth(0);
     }
+    // The box stays while the bitmap takes another size: it says where the layer's middle goes.
+    layer.SetBounds(layer.PosXD(), layer.PosYD(), layer.Width(), layer.Height());
     // Shearing doesn't keep a picture in the middle of its result.
     bitmap.Rotate(angle, settings.RotationFilter == pxrFast ? pxrBilinear : settings.RotationFilter, clNone);
     const TRect place = TurnedPlace(layer, {bitmap.Width(), bitmap.Height()});

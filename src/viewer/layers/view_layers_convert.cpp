@@ -123,19 +123,22 @@ void TPixolanView::LayersFixRotations(int layer) {
     });
 }
 
+bool TPixolanView::IsCurrentLayerUpright() const {
+    if (!IsLayerIndex(fLayersCurrent))
+        return true;
+    const TPXLayer& layer = *fLayers[size_t(fLayersCurrent)];
+    return layer.Kind() != pxlkImage || !fPXBitmapValid || fPXBitmap->IsEmpty() ||
+           (layer.Rotate() == 0 && layer.Flip() == fdNone);
+}
+
 void TPixolanView::MakeCurrentLayerUpright() {
-    const auto isUpright = [this] {
-        const TPXLayer& layer = *CurrentLayer();
-        return layer.Kind() != pxlkImage || !fPXBitmapValid || fPXBitmap->IsEmpty() ||
-               (layer.Rotate() == 0 && layer.Flip() == fdNone);
-    };
     const auto toPicture = [this] {
         return ToPicture(*CurrentLayer(), {fPXBitmap->Width(), fPXBitmap->Height()});
     };
-    if (isUpright())
+    if (IsCurrentLayerUpright())
         return;
     SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_RotateLayers, pxuFullLayer, pxopRotateLayers);
-    if (isUpright()) // a handler has seen to it
+    if (IsCurrentLayerUpright()) // a handler has seen to it
         return;
     TPXMask selection;
     if (fSelected)

@@ -6,6 +6,25 @@
 
 namespace pixolan {
 
+namespace {
+
+// Half of what a coordinate can hold leaves room for the sums that callers make.
+int Coordinate(int64_t value) {
+    constexpr int64_t Far = INT32_MAX / 2;
+    return int(std::clamp(value, -Far, Far));
+}
+
+// `place` counts from where the picture, or the part of it that is scrolled there, begins in the window.
+int PixelUnder(const TZoomedAxis& axis, int view, int64_t place) {
+    return Coordinate(axis.PixelAt(axis.Snap(view) + place));
+}
+
+int PlaceOfPixel(const TZoomedAxis& axis, int view, int64_t pixel) {
+    return Coordinate(axis.PositionOf(pixel) - axis.Snap(view));
+}
+
+}
+
 TZoomedAxis TPixolanView::AxisX() const {
     return {fZoomD100X, f100DZoomX, fLayersRect.width, fZZWW};
 }
@@ -15,37 +34,23 @@ TZoomedAxis TPixolanView::AxisY() const {
 }
 
 int TPixolanView::XScr2Bmp(int x, bool currentLayer) {
-    if (currentLayer)
-        return CurrentLayer()->ConvXScr2Bmp(x);
-    const int64_t d = int64_t(x) - fOffX;
-    return fWindowX.PixelAt(d).value_or(TruncCoordinate(double(d) * f100DZoomX + fScX)) - PageOrigin().X;
+    return currentLayer ? CurrentLayer()->ConvXScr2Bmp(x)
+                        : PixelUnder(AxisX(), fViewX, int64_t(x) - fOffX) - PageOrigin().X;
 }
 
 int TPixolanView::YScr2Bmp(int y, bool currentLayer) {
-    if (currentLayer)
-        return CurrentLayer()->ConvYScr2Bmp(y);
-    const int64_t d = int64_t(y) - fOffY;
-    return fWindowY.PixelAt(d).value_or(TruncCoordinate(double(d) * f100DZoomY + fScY)) - PageOrigin().Y;
+    return currentLayer ? CurrentLayer()->ConvYScr2Bmp(y)
+                        : PixelUnder(AxisY(), fViewY, int64_t(y) - fOffY) - PageOrigin().Y;
 }
 
 int TPixolanView::XBmp2Scr(int x, bool currentLayer) {
-    if (currentLayer)
-        return CurrentLayer()->ConvXBmp2Scr(x);
-    x += PageOrigin().X;
-    if (const std::optional<int> position = fWindowX.PositionOf(int64_t(x) - fScX))
-        return *position + fOffX;
-    const double first = std::nearbyint(-AxisX().Snap(fViewX) * f100DZoomX);
-    return RoundCoordinate((x + first) * fZoomD100X + fOffX);
+    return currentLayer ? CurrentLayer()->ConvXBmp2Scr(x)
+                        : PlaceOfPixel(AxisX(), fViewX, int64_t(x) + PageOrigin().X) + fOffX;
 }
 
 int TPixolanView::YBmp2Scr(int y, bool currentLayer) {
-    if (currentLayer)
-        return CurrentLayer()->ConvYBmp2Scr(y);
-    y += PageOrigin().Y;
-    if (const std::optional<int> position = fWindowY.PositionOf(int64_t(y) - fScY))
-        return *position + fOffY;
-    const double first = std::nearbyint(-AxisY().Snap(fViewY) * f100DZoomY);
-    return RoundCoordinate((y + first) * fZoomD100Y + fOffY);
+    return currentLayer ? CurrentLayer()->ConvYBmp2Scr(y)
+                        : PlaceOfPixel(AxisY(), fViewY, int64_t(y) + PageOrigin().Y) + fOffY;
 }
 
 TRect TPixolanView::RectBmp2Scr(const TRect& rect) {
@@ -108,12 +113,12 @@ void TPixolanView::UpdateSourceAndTables() {
     fScH = y.Count;
     fRH = y.Rendered;
     if (fRW <= 0 || fRH <= 0 || fLayersRect.width <= 0 || fLayersRect.height <= 0) {
-        fWindowX.Clear();
-        fWindowY.Clear();
+        fShownColumns.clear();
+        fShownRows.clear();
         return;
     }
-    fWindowX.Build(AxisX(), fViewX, fScX, fRW, fExtX + 1);
-    fWindowY.Build(AxisY(), fViewY, fScY, fRH, fExtY + 1);
+    fShownColumns = ShownPixels(AxisX(), fViewX, std::min(fRW, fExtX + 1));
+    fShownRows = ShownPixels(AxisY(), fViewY, std::min(fRH, fExtY + 1));
 }
 
 }

@@ -99,8 +99,8 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
 
     if (!fInteractionList.PaintLayerExclusive(dest, index)) {
         TPXLayerPainting painting;
-        painting.XLUT = fWindowX.Pixels();
-        painting.YLUT = fWindowY.Pixels();
+        painting.XLUT = fShownColumns;
+        painting.YLUT = fShownRows;
         painting.UpdRect = updateRect;
         painting.Picture = {fOffX, fOffY, fRW, fRH, fScX, fScY, fScW, fScH};
         painting.FastDrawing = LayersFastDrawingActive();

@@ -112,7 +112,7 @@ bool TPixolanView::HasBoxGrips(bool forRectangle) const {
 
 TPXGrip TPixolanView::GetGripAt(int x, int y) {
     if (!fVisibleSelection || !fSelectionOptions.Has(pxsoSizeable) || fVectorizedSelection->IsEmpty() ||
-        !HasBoxGrips(true) || fSelectionMouse->IsMakingFigure())
+        !HasBoxGrips(true) || !IsCurrentLayerUpright() || fSelectionMouse->IsMakingFigure())
         return pxNone;
     const TRect box = SelectionScreenBox();
     const std::array<TPoint, 8> grips = GripPoints(box);

@@ -19,10 +19,6 @@ namespace {
 
 constexpr int ShortestTick = 210; // milliseconds
 
-bool IsUpright(const TPXLayer& layer) {
-    return !layer.IsRotatedImageLayer() && layer.Flip() == fdNone;
-}
-
 // A mask can only be drawn upright. Of a layer that isn't, this is the mask as the window shows it, with a
 // pixel more on each side, so that what goes on outside has no outline there.
 std::unique_ptr<TPXMask> SeenInWindow(const TPXMask& mask, const TPXLayer& layer, const TPXRectangle& place) {
@@ -47,13 +43,14 @@ std::unique_ptr<TPXMask> SeenInWindow(const TPXMask& mask, const TPXLayer& layer
 
 // The mask to draw, and where.
 struct TShownMask {
-    TShownMask(TPXMask& mask, const TPXLayer& layer, TSize client, const TPXDrawingInfo& upright)
+    TShownMask(TPXMask& mask, TPixolanView& view, const TPXDrawingInfo& upright)
         : Place(upright.Dst()), Part(upright.Src()), fMask(&mask) {
-        if (IsUpright(layer))
+        if (view.IsCurrentLayerUpright())
             return;
+        const TSize client = view.ClientSize();
         Place = {-1, -1, client.Width + 2, client.Height + 2};
         Part = {0, 0, Place.width, Place.height};
-        fSeen = SeenInWindow(mask, layer, Place);
+        fSeen = SeenInWindow(mask, *view.CurrentLayer(), Place);
         fMask = fSeen.get();
     }
     TPXMask* operator->() const { return fMask; }
@@ -139,7 +136,7 @@ void TPixolanView::DrawSelectionOutline() {
     if ((!byPolygons || fPolygonsArePartial) && !fSelectionMask->IsEmpty() && !waits) {
         QElapsedTimer time;
         time.start();
-        const TShownMask mask(*fSelectionMask, *CurrentLayer(), ClientSize(), SelectionMaskOnScreen());
+        const TShownMask mask(*fSelectionMask, *this, SelectionMaskOnScreen());
         mask->DrawOutline(Canvas(), mask.Place, mask.Part, fAniSelCounter, fSelColor1, fSelColor2);
         if (fDelayTimer < 0)
             fSelectionTimer.SetInterval(
@@ -147,7 +144,7 @@ void TPixolanView::DrawSelectionOutline() {
     }
     if (byPolygons)
         DrawSelectionPolygons();
-    if (!fVectorizedSelection->IsEmpty() && IsUpright(*CurrentLayer()))
+    if (!fVectorizedSelection->IsEmpty() && IsCurrentLayerUpright())
         DrawSelectionGrips();
 }
 
@@ -242,7 +239,7 @@ void TPixolanView::DrawRubberBand() {
 void TPixolanView::PaintSelectionMarks(TPXBitmap& dest) {
     if (!fVisibleSelection || !fSelected || fSelectionMask->IsEmpty() || !CurrentLayer())
         return;
-    const TShownMask mask(*fSelectionMask, *CurrentLayer(), ClientSize(), SelectionMaskOnScreen());
+    const TShownMask mask(*fSelectionMask, *this, SelectionMaskOnScreen());
     if (fSelectionOptions.Has(pxsoFilled))
         mask->InvertCanvas(dest.Canvas(), mask.Place, mask.Part);
     if (fSelectionOptions.Has(pxsoMarkOuter))

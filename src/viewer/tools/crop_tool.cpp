@@ -169,7 +169,8 @@ bool TPXCropToolInteraction::MouseDownExclusive(TMouseButton button, TShiftState
     RequireImageLayer(fParent, "Cropping");
     if (fParent.PXBitmap()->IsEmpty())
         return true;
-    fParent.MakeCurrentLayerUpright();
+    if (fState != pxctisUNSELECTED)
+        fParent.MakeCurrentLayerUpright();
     fMouseDownCoords = ToBitmap(TDPoint(x, y));
     fMouseDownPolygon = fBitmapPolygon;
     fMouseDownRotation = Rotation;
@@ -180,8 +181,7 @@ bool TPXCropToolInteraction::MouseDownExclusive(TMouseButton button, TShiftState
         Clear();
     if (fState == pxctisUNSELECTED) {
         fState = pxctisCREATING;
-        fAspectRatio =
-            double(fParent.CurrentLayer()->OriginalWidth()) / fParent.CurrentLayer()->OriginalHeight();
+        fPress = {fParent, {x, y}};
     }
     if (LockAspectRatio > 0)
         fAspectRatio = LockAspectRatio;
@@ -223,7 +223,15 @@ void TPXCropToolInteraction::Hover(TPoint point) {
 void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
     if (!fSelectionValid && ToBitmap(point) == fMouseDownCoords)
         return;
-    fSelectionValid = true;
+    if (!std::exchange(fSelectionValid, true)) {
+        // A click changes no layer: only here does a frame begin.
+        const TControlScope own = OwnChanges();
+        fParent.MakeCurrentLayerUpright();
+        fMouseDownCoords = ToBitmap(fPress.Client());
+        const TPXLayer& layer = *fParent.CurrentLayer();
+        fAspectRatio =
+            LockAspectRatio > 0 ? LockAspectRatio : double(layer.OriginalWidth()) / layer.OriginalHeight();
+    }
     TDPoint from = ToScreen(fMouseDownCoords), to = point;
     if (const std::optional<TDRect> limits = Limits()) {
         from = ClampInto(from, *limits);

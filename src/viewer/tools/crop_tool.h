@@ -121,6 +121,7 @@ private:
     TKeptRendering fRendering;
 
     // As they were at the press; in the bitmap, for the view may scroll or zoom during a drag.
+    TPinnedPoint fPress; // that begins a frame
     TDPoint fMouseDownCoords;
     TCropFrame fMouseDownPolygon;
     double fMouseDownRotation = 0;

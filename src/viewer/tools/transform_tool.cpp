@@ -121,12 +121,13 @@ bool TPXTransformToolInteraction::MouseDownExclusive(TMouseButton button, TShift
     if (button != mbLeft)
         return false;
     RequireImageLayer(fParent, "Warp Transformation");
-    fParent.MakeCurrentLayerUpright();
     fMouseDownCoords = ToBitmap(TPoint{x, y});
-    if (Selected())
+    if (Selected()) {
         fActiveGrip = GripAt({x, y});
-    else
+    } else {
         fState = pxctisCREATING;
+        fPress = {fParent, {x, y}};
+    }
     return true;
 }
 
@@ -138,9 +139,14 @@ bool TPXTransformToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, 
     } else if (!captured) {
         RestoreCursor();
     } else if (fState == pxctisCREATING) {
+        if (!std::exchange(fSelectionValid, true)) {
+            // A click changes no layer: only here does a frame begin.
+            const TControlScope own = OwnChanges();
+            fParent.MakeCurrentLayerUpright();
+            fMouseDownCoords = ToBitmap(fPress.Client());
+        }
         const TDPoint from = fMouseDownCoords, to = ToBitmap(TPoint{x, y});
         PlaceGrips({from.X, from.Y, to.X, to.Y});
-        fSelectionValid = true;
         Refresh();
         DoUserInteraction(pxiTransformCreating, 0);
     } else if (fActiveGrip >= 0) {

@@ -63,6 +63,7 @@ private:
     std::vector<TDPoint> fGripsSrc; // where they were placed
     std::vector<TDPoint> fGrips;
     int fActiveGrip = -1;
+    TPinnedPoint fPress;      // that begins a frame
     TDPoint fMouseDownCoords; // in the bitmap, like the grips
     TPXTransformToolFillMode fFillMode = pxtfReplicate;
     TColor fFillColor = clBlack;
