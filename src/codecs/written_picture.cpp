@@ -13,6 +13,8 @@
 
 namespace pixolan {
 
+static constexpr TPXPixelFormats Greys = {px1g, px8g, px16g, px32f};
+
 TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
     : fRow(FormatRow(fileType)), fParams(params), fFormBefore(params), fBitmap(&picture) {
     if (fRow.Pixels.IsEmpty())
@@ -22,8 +24,9 @@ TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileT
     forget(&TIOFileForm::GIF_XPos, &TIOFileForm::GIF_YPos, &TIOFileForm::GIF_FlagTranspColor,
            &TIOFileForm::GIF_TranspColor, &TIOFileForm::ICO_Sizes, &TIOFileForm::ICO_BitCount);
 
-    // Brings the alpha of the fourth bytes into a channel.
-    if (picture.PixelFormat() == px32RGB)
+    // Brings the alpha of the fourth bytes into a channel. And inks that are mixed with white don't look like
+    // the same colours on a white screen.
+    if (picture.PixelFormat() == px32RGB || (picture.PixelFormat() == pxCMYK && !fRow.Pixels.Has(pxCMYK)))
         Copy().SetPixelFormat(px24RGB);
     AdjustAlpha();
     UseFewColors();
@@ -114,15 +117,19 @@ void TWrittenPicture::UseFewColors() {
     const bool hadFewColors = (fParams.SamplesPerPixel == 1 && fParams.BitsPerSample <= 8) ||
                               fParams.JPEG_ColorSpace == ioJPEG_GRAYLEV ||
                               fParams.J2000_ColorSpace == ioJ2000_GRAYLEV;
-    const bool isIndexed = format == px8p || format == px8g;
+    const bool hasSmallSamples = TPXPixelFormats{px1g, px8p, px8g}.Has(format);
     const bool mayHaveFew =
-        (format == px24RGB && (hadFewColors || !fRow.Pixels.Has(px24RGB))) || (isIndexed && fHasAlpha);
-    if (!mayHaveFew || fRow.Is(ftOneCodingForAll) || (fHasAlpha && fRow.AlphaNeedsColors) ||
+        (format == px24RGB && (hadFewColors || !fRow.Pixels.Has(px24RGB))) || (hasSmallSamples && fHasAlpha);
+    if (!mayHaveFew || fRow.Is(ftOneCodingForAll) || (fHasAlpha && !fRow.GreysWithAlpha.Has(px8p)) ||
         (fRow.PaletteBits.IsEmpty() && !HasOnlyGreys(*fBitmap)))
         return;
     TExactColors few = IndexExactly(*fBitmap, 256);
-    if (!few.Bitmap)
+    if (!few.Bitmap) {
+        // A palette has no room for each colour in each transparency.
+        if (hasSmallSamples && fRow.Alpha == TAlphaKept::All)
+            Copy().SetPixelFormat(px24RGB);
         return;
+    }
     const bool isGray = std::ranges::all_of(
         few.Colors, [](TRGBA color) { return color.r == color.g && color.g == color.b && color.a == 255; });
     const bool isBilevel =
@@ -138,13 +145,16 @@ void TWrittenPicture::UseFewColors() {
 
 // To the nearest format that the writer takes and that holds the picture.
 void TWrittenPicture::ConvertForWriter() {
+    TPXPixelFormats taken = fRow.Pixels;
+    if (fHasAlpha)
+        taken = taken - Greys - TPXPixelFormats{px8p} + fRow.GreysWithAlpha;
     TPXPixelFormat format = fBitmap->PixelFormat();
-    if (fHasAlpha && fRow.AlphaNeedsColors && fBitmap->ChannelCount() == 1)
-        format = format == px16g && fRow.Pixels.Has(px48RGB) ? px48RGB : px24RGB;
-    else if (fHasAlpha && format == px1g && fRow.PaletteBits.IsEmpty())
-        format = px8g; // many readers want all channels as deep as that of the alpha
-    while (!fRow.Pixels.Has(format) && format != px24RGB)
-        format = format == px1g ? px8g : format == px32f ? px16g : format == px16g ? px8g : px24RGB;
+    while (!taken.Has(format) && format != px24RGB)
+        format = format == px1g                                       ? px8g
+                 : format == px32f                                    ? px16g
+                 : format == px16g && fHasAlpha && taken.Has(px48RGB) ? px48RGB
+                 : format == px16g                                    ? px8g
+                                                                      : px24RGB;
     if (format != fBitmap->PixelFormat())
         Copy().SetPixelFormat(format);
 }
@@ -174,7 +184,7 @@ void TWrittenPicture::ChooseDepth() {
 // Greys that only the last file has left would take the picture's colours away.
 void TWrittenPicture::ChooseColorSpaces(bool hasCallersDepth) {
     const TPXPixelFormat format = fBitmap->PixelFormat();
-    const bool isGray = TPXPixelFormats{px1g, px8g, px16g, px32f}.Has(format);
+    const bool isGray = Greys.Has(format);
     const auto choose = [&](auto field, auto gray, auto color) {
         const auto wanted = fParams.WantedByCaller(field);
         auto& space = fParams.*field;

@@ -19,7 +19,9 @@ enum TFormatTrait : uint8_t {
     ftInLayersFile,    // pictures of layers may be stored this way
     ftSystemCodec,     // read by a codec of the system alone
     ftSharedCodec,     // by one of the library, which also serves as the system's
-    ftWrittenBySystem  // where the settings ask for its codec
+    ftWrittenBySystem, // where the settings ask for its codec
+    ftColorProfile,    // its files carry the profile of their colours
+    ftLiesAsStored     // its reader leaves upright photographs to others
 };
 using TFormatTraits = TSet<TFormatTrait, uint16_t>;
 
@@ -41,7 +43,7 @@ struct TFormatRow {
     TPXPixelFormats Pixels = {};
     TSet<int> PaletteBits = {}; // the depths of indexes that every reader takes
     TAlphaKept Alpha = TAlphaKept::None;
-    bool AlphaNeedsColors = false; // greys and indexes have none
+    TPXPixelFormats GreysWithAlpha = {}; // and indexes; all colours may have it
     TPXMetaInfoItems Metadata = {};
 
     bool Is(TFormatTrait trait) const { return Traits.Has(trait); }

@@ -110,6 +110,14 @@ TEST_F(WrittenForms, ShowWhatTheViewShowed) {
              picture.SetPixelFormat(px24RGB);
              picture.FillRect(2, 2, 12, 12, clRed);
          }},
+        // Ever more transparent to the left, with more pairs of grey and alpha than a palette has entries.
+        {"made translucent",
+         [](TPXBitmap& picture) {
+             picture.SetPixelFormat(px8g);
+             for (int y = 0; y < picture.Height(); ++y)
+                 for (int x = 0; x < picture.Width(); ++x)
+                     picture.SetAlpha(x, y, std::min(255, 512 * x / picture.Width()));
+         }},
     };
     // ImageMagick doesn't take every file of the last three kinds; others do.
     const struct {

@@ -48,18 +48,21 @@ static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers)
     bitmap.HasAlphaChannel(true);
 }
 
-// Then the layer has the colours as they were before they were mixed with white.
+// Then the layer has the colours as they were before they were mixed with white. Deep samples that were
+// reduced since may differ by one.
 static bool IsLayerOverWhite(const TPXBitmap& merged, TPXLayer& layer) {
     TPXBitmap picture(*layer.Bitmap());
     LayOverWhite(picture);
     const int64_t pixelBytes = picture.BitCount() / 8;
+    const auto isSame = [](uint8_t one, uint8_t other) { return std::abs(one - other) <= 1; };
     if (picture.PixelFormat() != merged.PixelFormat() || pixelBytes == 0 || layer.PosX() < 0 ||
         layer.PosY() < 0 || layer.PosX() + picture.Width() > merged.Width() ||
         layer.PosY() + picture.Height() > merged.Height())
         return false;
     for (int y = 0; y < picture.Height(); ++y)
-        if (std::memcmp(picture.Scanline(y), merged.Scanline(layer.PosY() + y) + layer.PosX() * pixelBytes,
-                        size_t(picture.Width() * pixelBytes)) != 0)
+        if (const uint8_t* row = picture.Scanline(y);
+            !std::equal(row, row + picture.Width() * pixelBytes,
+                        merged.Scanline(layer.PosY() + y) + layer.PosX() * pixelBytes, isSame))
             return false;
     return true;
 }

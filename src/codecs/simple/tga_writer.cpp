@@ -9,6 +9,7 @@
 #include "codecs/row_progress.h"
 #include "codecs/simple/tga.h"
 #include "codecs/simple/tga_header.h"
+#include "codecs/written_picture.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/bits.h"
@@ -50,7 +51,8 @@ private:
 
 TTgaWriter::TTgaWriter(TStream& stream, TPXBitmap& bitmap, TIOParams& params, const TPXMask* alphaMask)
     : fStream(stream), fImage(&bitmap), fParams(params), fAlpha(alphaMask) {
-    if (params.SamplesPerPixel != 1) {
+    // A palette would lose the transparency.
+    if (params.SamplesPerPixel != 1 || (alphaMask && params.BitsPerSample > 1)) {
         fDepth = alphaMask ? 32 : 24;
     } else {
         // Few colours take a byte each too: hardly anybody reads fewer bits a pixel.
@@ -65,7 +67,10 @@ TTgaWriter::TTgaWriter(TStream& stream, TPXBitmap& bitmap, TIOParams& params, co
 
 void TTgaWriter::PreparePicture() {
     if (fColors == 2 && fImage->PixelFormat() != px1g) {
-        TBilevelCopy copy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod);
+        TPXBitmap opaque(*fImage);
+        if (fAlpha)
+            LayOverWhite(opaque);
+        TBilevelCopy copy = CreateBilevelCopy(opaque, TBilevelFallback::BitmapDitherMethod);
         fPalette.assign(copy.Colors.begin(), copy.Colors.end());
         fCopy = std::move(copy.Bitmap);
     }

@@ -6,6 +6,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
+#include "codecs/written_picture.h"
 #include "params/io_params.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/rows/row_conversion.h"
@@ -97,7 +98,11 @@ void TTIFFWriterContext::ChooseBilevel(TIOParams& params) {
 
     const bool isBilevel = hasOneBit && (colors == ioTIFF_WHITEISZERO || colors == ioTIFF_BLACKISZERO);
     if (isBilevel && format != px1g) {
-        fAlpha = nullptr;
+        if (fAlpha) {
+            ConvertImage(px24RGB);
+            LayOverWhite(*fCopy);
+            fAlpha = nullptr;
+        }
         fCopy = CreateBilevelCopy(*fImage, TBilevelFallback::BitmapDitherMethod).Bitmap;
         fImage = fCopy.get();
     } else if (!isBilevel && format == px1g) {

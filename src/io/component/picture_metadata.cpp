@@ -9,6 +9,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/exif/exif_block.h"
 #include "codecs/metadata_blocks.h"
+#include "params/format_table.h"
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
 
@@ -21,9 +22,8 @@ static bool HasMetadata(const TIOParams& params) {
 }
 
 void TurnUprightAsWanted(TIOParams& params, TPXBitmap& picture) {
-    constexpr TIOFileType Formats[] = {ioPNG, ioWEBP, ioJP2, ioHDP};
     if (!params.EnableAdjustOrientation() || params.EXIF_Orientation() <= 1 ||
-        std::ranges::count(Formats, params.FileType) == 0 || picture.IsEmpty())
+        !FormatRow(params.FileType).Is(ftLiesAsStored) || picture.IsEmpty())
         return;
     ApplyExifOrientation(picture, params.EXIF_Orientation());
     params.SetEXIF_Orientation(1);
@@ -90,8 +90,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
 
 std::unique_ptr<TPXBitmap> PictureWithoutProfile(const TPXBitmap& picture, TIOParams& params,
                                                  TIOFileType fileType) {
-    constexpr TIOFileType Carriers[] = {ioJPEG, ioPNG, ioTIFF, ioPSD, ioHEIF, ioHDP, ioWEBP, ioJP2};
-    if (std::ranges::count(Carriers, fileType) > 0 || !params.InputICCProfile_Assigned())
+    if (FormatRow(fileType).Is(ftColorProfile) || !params.InputICCProfile_Assigned())
         return nullptr;
     const TPXICC& profile = params.InputICCProfile();
     if (!profile.IsValid() || profile.IsApplied() || profile.InputColorSpace() != "RGB " ||
