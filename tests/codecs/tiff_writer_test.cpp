@@ -119,6 +119,24 @@ TEST_F(TiffWriter, WritesWhatOthersRead) {
     }
 }
 
+// Other programs take every page of the old style that isn't grey for YCbCr.
+TEST_F(TiffWriter, JPEGOfTheOldStyleHasOneKindOfColours) {
+    for (const TIOJPEGColorspace colors : {ioJPEG_RGB, ioJPEG_YCbCr, ioJPEG_CMYK, ioJPEG_YCbCrK}) {
+        TPXBitmap bitmap(30, 20, clRed);
+        TIOParams params, found;
+        params.TIFF_Compression = ioTIFF_OLDJPEG;
+        params.TIFF_JPEGColorSpace = colors;
+        TMemoryStream stream;
+        ASSERT_EQ(Write(stream, false, bitmap, params), 1);
+        int pages = 0;
+        stream.SetPosition(0);
+        TiffReadStream(stream, &bitmap, found, fProgress, pages);
+        EXPECT_EQ(found.TIFF_PhotometInterpret, ioTIFF_YCBCR) << colors;
+        EXPECT_GT(bitmap.Pixels(15, 10).r, 250);
+        EXPECT_LT(bitmap.Pixels(15, 10).g, 5);
+    }
+}
+
 TEST_F(TiffWriter, LeavesAStreamAloneThatGetsNoPage) {
     QLoggingCategory::setFilterRules("pixolan.codecs=false");
     TPXBitmap bitmap(40, 40, clRed);

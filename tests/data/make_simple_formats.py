@@ -69,6 +69,7 @@ def targa(kind, depth, descriptor, data, palette=b"", first=0, entry=0, size=(WI
 noise = random.Random(4).randbytes(WIDTH * HEIGHT * 4)
 for name, options in [("runs_rgb", "-rgb"), ("runs_palette", "-cmap")]:
     put(f"tga/{name}.tga", run(f"pamtotga {options}", many), "tgatoppm")
+put("tga/gray_palette.tga", run("ppmtopgm | pamtotga -cmap", many), "tgatoppm")
 put("tga/gray.tga", run("ppmtopgm | pamtotga -mono -norle", many), "tgatoppm")
 put("tga/bottom_right_alpha.tga", targa(2, 32, 0x18, noise), "pillow")
 put("tga/gray_with_alpha.tga", targa(3, 16, 0x28, noise[:WIDTH * HEIGHT * 2]), "pillow")

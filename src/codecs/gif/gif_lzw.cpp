@@ -114,7 +114,8 @@ private:
 
 }
 
-// False when a code is impossible, or the data ends before the pixels or the end code do.
+// The end of the data ends the pixels, as the end code does. False when a code is impossible, or there is
+// none.
 static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int64_t count) {
     const int clear = 1 << rootBits, end = clear + 1;
     TStrings strings(clear);
@@ -123,7 +124,7 @@ static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int
     while (done < count) {
         const int code = reader.Read(width);
         if (code < 0 || code == end)
-            return code == end;
+            return code == end || done > 0;
         if (code == clear) {
             width = rootBits + 1;
             next = end + 1;

@@ -13,7 +13,7 @@ struct TGifPixels {
     bool Interlaced = false;
 };
 
-// False when the data is damaged or ends without its end code; the pixels decoded until then stand in
+// False when the data is damaged or there is none; the pixels decoded until then stand in
 // `pixels`.
 bool DecodeGIFLZW(TStream& stream, const TGifPixels& size, uint8_t* pixels);
 void EncodeGIFLZW(TStream& stream, const TGifPixels& size, int bits, const uint8_t* pixels);

@@ -288,7 +288,7 @@ void TGifReader::Read() {
         throw EImageDataError("GIF", FormatTextDot("there is no frame %d, the file has %d",
                                                    fParams.GIF_ImageIndex() + 1, fFrameCount));
     if (fIsDamaged)
-        throw EImageDataError("GIF", "the picture's data is damaged or ends early");
+        throw EImageDataError("GIF", "the picture's data is damaged or missing");
     NotifyProgress(fProgress, 100);
 }
 

@@ -63,8 +63,10 @@ static void ExtensionToParams(const TTgaExtension& area, TIOParams& params) {
 
 // ---- Colours ----
 
-// Of 2 (five bits a channel), 3 or 4 bytes.
+// Of 1 (grey), 2 (five bits a channel), 3 or 4 bytes.
 static TRGBA ColorAt(const uint8_t* bytes, int size) {
+    if (size == 1)
+        return {bytes[0], bytes[0], bytes[0], 255};
     if (size > 2)
         return {bytes[0], bytes[1], bytes[2], size == 4 ? bytes[3] : uint8_t(255)};
     const int word = bytes[0] | bytes[1] << 8;
@@ -77,6 +79,10 @@ static bool HasColorMap(const TTgaHeader& header) {
 
 static bool HasWideIndexes(const TTgaHeader& header) {
     return header.Depth == 16 && header.Kind() == tkColorMapped && HasColorMap(header);
+}
+
+static bool UsesColorMap(const TTgaHeader& header) {
+    return HasColorMap(header) && (header.Depth == 4 || header.Depth == 8 || HasWideIndexes(header));
 }
 
 // A byte of each.
@@ -101,7 +107,10 @@ static std::vector<TRGBA> ReadPalette(TStream& stream, const TTgaHeader& header)
 
     const int entrySize = (header.MapEntryBits + 7) / 8;
     const QByteArray map = ReadExactly(stream, header.MapLength * entrySize, "TGA");
-    if (entrySize >= 2 && entrySize <= 4)
+    const bool isKnownSize = entrySize >= 1 && entrySize <= 4;
+    if (!isKnownSize && UsesColorMap(header))
+        throw EImageDataError("TGA", FormatTextDot("colours of %d bits in the palette", header.MapEntryBits));
+    if (isKnownSize)
         for (int i = 0; i < header.MapLength && header.MapFirst + i < int(palette.size()); ++i)
             palette[size_t(header.MapFirst + i)] =
                 ColorAt(reinterpret_cast<const uint8_t*>(map.constData()) + i * entrySize, entrySize);
@@ -245,9 +254,8 @@ void TTgaDecoder::Decode(TPXBitmap& bitmap, TPXMask* alpha, TProgressRec& progre
 }
 
 static bool HasAlpha(const TTgaHeader& header) {
-    const bool isIndexed = header.Depth == 4 || header.Depth == 8 || HasWideIndexes(header);
     return header.Depth == 32 || IsGrayWithAlpha(header) ||
-           (isIndexed && HasColorMap(header) && header.MapEntryBits == 32);
+           (UsesColorMap(header) && header.MapEntryBits == 32);
 }
 
 void TgaReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,

@@ -5,6 +5,7 @@
 //   tiff_blocks.cpp   strips and tiles
 //   tiff_rows.cpp     one decompressed row after the other
 //   tiff_pixels.cpp   rows to pixels
+//   tiff_ycbcr.cpp    brightness and colour differences to colours
 //   tiff_jpeg.cpp     JPEG data in strips, tiles and old files
 #pragma once
 
@@ -12,6 +13,7 @@
 #include <mutex>
 #include <vector>
 
+#include "codecs/tiff/tiff_ycbcr.h"
 #include "foundation/pxxDefs.h"
 #include "params/tiff/tiff_container.h"
 
@@ -69,6 +71,7 @@ struct TTIFFReaderContext {
     QByteArray Software;
     std::vector<int64_t> ExtraSamples;
     std::array<int, 2> YCbCrSubSampling = {2, 2};
+    TTIFFYCbCrCoding YCbCrCoding; // for samples of 8 bits
     std::vector<int64_t> StripOffsets;
     std::vector<int64_t> StripByteCounts;
     std::vector<int64_t> TileOffsets;

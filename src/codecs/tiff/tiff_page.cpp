@@ -151,6 +151,9 @@ void TTIFFWriterContext::ChooseCompression(const TIOParams& params) {
     T4Options = params.TIFF_Compression == ioTIFF_G3FAX2D;
     FillOrder = IsFax() && params.TIFF_FillOrder == 2 ? 2 : 1;
     JPEGColorSpace = params.TIFF_JPEGColorSpace < ioJPEG_YCbCrK ? params.TIFF_JPEGColorSpace : ioJPEG_RGB;
+    // Of the old style, other programs know greys and YCbCr only.
+    if (Compression == tcOldJPEG && JPEGColorSpace != ioJPEG_GRAYLEV)
+        JPEGColorSpace = ioJPEG_YCbCr;
 }
 
 void TTIFFWriterContext::ChooseSamples(const TIOParams& params) {

@@ -44,7 +44,7 @@ TPXPixelFormat TIFFPixelFormat(const TTIFFReaderContext& page) {
 TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bitmap)
     : fPage(page), fBitmap(bitmap),
       fSamples(page.HasPlanes() ? int(page.NeededPlanes().size()) : page.SamplesPerPixel),
-      fAlphaSample(page.AlphaChannel ? page.AlphaSample() : -1) {
+      fAlphaSample(page.AlphaChannel ? page.AlphaSample() : -1), fYCbCrToRGB(page.YCbCrCoding) {
     const int colors = page.ColorSamples();
     const bool isPackedRGB =
         page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 1 && page.BitsPerSample == 16;
@@ -297,17 +297,21 @@ void TTIFFPixelWriter::WritePackedColors(int width, uint8_t* target) {
 
 void TTIFFPixelWriter::WriteFloats(int width, uint8_t* target) {
     const size_t count = size_t(fSamples);
+    if (fPage.PhotometricInterpretation == tpWhiteIsZero)
+        for (size_t x = 0; x < size_t(width); ++x)
+            fFloats[x * count] = 1 - fFloats[x * count];
     if (fBitmap.PixelFormat() == px32f) {
-        const bool isNegative = fPage.PhotometricInterpretation == tpWhiteIsZero;
         auto* numbers = reinterpret_cast<float*>(target);
-        for (int x = 0; x < width; ++x)
-            numbers[x] = isNegative ? 1 - fFloats[size_t(x) * count] : fFloats[size_t(x) * count];
+        for (size_t x = 0; x < size_t(width); ++x)
+            numbers[x] = fFloats[x * count];
         return;
     }
-    // Linear light to the gamma of screens.
+    // Colours are linear light and get the gamma of screens; greys are shown as they are, with and without
+    // alpha.
+    const float gamma = fPage.IsGrey() ? 1 : 0.45470692717584f;
     const size_t green = fPage.ColorSamples() == 3 ? 1 : 0, blue = 2 * green;
-    auto level = [](float value, int most) {
-        return std::min(std::pow(std::max(value, 0.0f), 0.45470692717584f) * float(most), float(most));
+    auto level = [gamma](float value, int most) {
+        return std::min(std::pow(std::max(value, 0.0f), gamma) * float(most), float(most));
     };
     for (int x = 0; x < width; ++x) {
         const float* pixel = fFloats.data() + size_t(x) * count;
@@ -355,7 +359,8 @@ void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
             Convert(fColors.data(), pxcmsCMYK, target, width);
         break;
     case tpYCbCr:
-        Convert(fColors.data(), pxcmsYCBCR, target, width);
+        fYCbCrToRGB.Convert(fColors.data(), width);
+        Convert(fColors.data(), pxcmsRGB, target, width);
         break;
     case tpRGB:
         Convert(fColors.data(), pxcmsRGB, target, width);

@@ -49,6 +49,7 @@ private:
     std::vector<uint16_t> fWords;
     std::vector<float> fFloats;
     std::vector<uint8_t> fColors;
+    const TTIFFYCbCrToRGB fYCbCrToRGB;
 };
 
 }

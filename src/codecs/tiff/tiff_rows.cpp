@@ -42,8 +42,11 @@ void TTIFFRowReader::Start(const QByteArray& data, int visibleWidth) {
         // Some writers end the tiles at the edge where the picture ends.
         fNeededBytes = int64_t(visibleWidth) * fForm.Samples;
         break;
-    case tcNone:
     case tcPackBits:
+        if (fPage.IsSubsampled())
+            UnpackBlock();
+        break;
+    case tcNone:
         break;
     default:
         throw EImageDataError("TIFF", FormatTextDot("compression %d is not known", fPage.Compression));
@@ -56,9 +59,9 @@ void TTIFFRowReader::StartInflating() {
     constexpr int64_t MostAtOnce = 128 << 20;
     fInflater.reset();
     if (const int64_t room = std::min(fForm.BlockBytes(), fSize * ExpansionDeflate); room <= MostAtOnce) {
-        fInflated.resize(room);
-        PreferLargePages(fInflated.data(), room);
-        auto* output = reinterpret_cast<uint8_t*>(fInflated.data());
+        fUnpacked.resize(room);
+        PreferLargePages(fUnpacked.data(), room);
+        auto* output = reinterpret_cast<uint8_t*>(fUnpacked.data());
         if (const int64_t size = InflateWhole({fData, size_t(fSize)}, {output, size_t(room)}); size >= 0) {
             fData = output;
             fSize = size;
@@ -103,7 +106,7 @@ int64_t TTIFFRowReader::Decompress(uint8_t* row) {
         DecodeFax(row);
         return hasData ? fForm.Bytes : 0;
     }
-    if (fPage.Compression == tcPackBits)
+    if (fPage.Compression == tcPackBits && !fPage.IsSubsampled())
         return UnpackRow(row);
     const int64_t count = std::min(fForm.Bytes, fSize - fPosition);
     std::memcpy(row, fData + fPosition, size_t(count));
@@ -111,7 +114,16 @@ int64_t TTIFFRowReader::Decompress(uint8_t* row) {
     return count;
 }
 
-// Each row is packed by itself.
+// Rows that share their colours are packed together, and runs cross from one into the next.
+void TTIFFRowReader::UnpackBlock() {
+    std::span<const uint8_t> packed(fData, size_t(fSize));
+    fUnpacked.resize(std::min(fForm.BlockBytes(), fSize * ExpansionRunLength));
+    auto* output = reinterpret_cast<uint8_t*>(fUnpacked.data());
+    fSize = DecodePackBits(packed, {output, size_t(fUnpacked.size())});
+    fData = output;
+}
+
+// Other rows are packed each by itself.
 int64_t TTIFFRowReader::UnpackRow(uint8_t* row) {
     std::span<const uint8_t> packed(fData + fPosition, size_t(fSize - fPosition));
     const int64_t done = DecodePackBits(packed, {row, size_t(fForm.Bytes)});

@@ -36,6 +36,7 @@ public:
 
 private:
     void StartInflating();
+    void UnpackBlock();
     int64_t Decompress(uint8_t* row);
     int64_t UnpackRow(uint8_t* row);
     void DecodeFax(uint8_t* row);
@@ -51,7 +52,7 @@ private:
 
     std::unique_ptr<TTIFFLZWDecoder> fLZW;
     std::unique_ptr<TInflater> fInflater;
-    QByteArray fInflated; // the whole block, where that works
+    QByteArray fUnpacked; // the whole block, where that works
     std::unique_ptr<TTIFFJPEGDecoder> fJPEG;
     struct TFax {
         TFax(const uint8_t* data, int64_t size, int width) : Input(data, size), Above(width), Row(width) {}

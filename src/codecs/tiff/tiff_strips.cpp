@@ -184,7 +184,7 @@ TStrips WriteJPEG(const TTIFFWriterContext& page, const TIOParams& params, TPXTI
     TStrips strips;
     strips.Rows = page.Image().Height();
     strips.Write(stream, jpeg.Bytes());
-    if (page.Photometric == tpYCbCr || page.Compression == tcOldJPEG)
+    if (page.Photometric == tpYCbCr)
         directory.WriteMultiShort(stream, 530, std::array<uint16_t, 2>{2, 2});
     if (page.Compression == tcOldJPEG) {
         directory.WriteSingleShort(512, 1);

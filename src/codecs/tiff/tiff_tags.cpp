@@ -1,5 +1,6 @@
 // Tags of a page, and of the EXIF, GPS and interoperability directories that hang on it.
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "bitmap/color_profile/icc.h"
@@ -79,6 +80,18 @@ static std::vector<TRGB> ReadColorMap(const TPXTIFFIFDReader& directory, int bit
     return map;
 }
 
+// Video counts from 16 to 235, and has other weights.
+static TTIFFYCbCrCoding ReadYCbCrCoding(const TPXTIFFIFDReader& directory, int bitsPerSample) {
+    TTIFFYCbCrCoding coding;
+    for (size_t i = 0; i < coding.Luma.size(); ++i)
+        coding.Luma[i] = directory.ReadURational(529, int64_t(i), coding.Luma[i]);
+    if (directory.HasTag(532))
+        for (size_t i = 0; i < coding.Reference.size(); ++i)
+            coding.Reference[i] =
+                std::ldexp(directory.ReadURational(532, int64_t(i), 0), 8 - std::max(bitsPerSample, 8));
+    return coding;
+}
+
 void ReadTIFFTags(TTIFFReaderContext& page) {
     const TPXTIFFIFDReader& ifd = page.MainIFD;
 
@@ -114,6 +127,7 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
         const int value = ReadInt(ifd, 530, 2, i);
         page.YCbCrSubSampling[size_t(i)] = value == 0 ? 2 : value;
     }
+    page.YCbCrCoding = ReadYCbCrCoding(ifd, page.BitsPerSample);
     page.StripOffsets = ifd.ReadArrayIntegers(273);
     page.StripByteCounts = ifd.ReadArrayIntegers(279);
     page.TileOffsets = ifd.ReadArrayIntegers(324);

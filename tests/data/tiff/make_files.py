@@ -64,6 +64,19 @@ blocks = samples.reshape(22, 2, 31, 2, 3).transpose(0, 2, 1, 3, 4).reshape(22, 3
 data = numpy.dstack([blocks[..., 0], blocks[..., 1:].mean(2)]).astype('uint8').tobytes()
 write('samples/ycbcr_2x2.tif', tiff({**YCBCR, 259: 1, 273: 8, 278: 43, 279: len(data)}, data))
 judged_by_libtiff('samples/ycbcr_2x2.tif')
+# Levels from 16 to 235, and runs that go on from one row into the next.
+run('ffmpeg -v error -y -i @/landscape.png -pix_fmt yuv420p -compression_algo packbits samples/ycbcr_video.tif')
+# libtiff rounds the colour differences first; this is the standard's formula.
+planes = numpy.frombuffer(run('ffmpeg -v error -i @/landscape.png -pix_fmt yuv420p -f rawvideo -'), 'uint8').astype(float)
+y, cb, cr = (planes[:43 * 61].reshape(43, 61) - 15) * 255 / 220, *(
+    (plane.reshape(22, 31).repeat(2, 0).repeat(2, 1)[:43, :61] - 128) * 127 / 112 for plane in numpy.split(planes[43 * 61:], 2))
+save('samples/ycbcr_video.tif.png', numpy.dstack([y + 1.402 * cr, y - 0.344136 * cb - 0.714136 * cr, y + 1.772 * cb]).clip(0, 255))
+
+greys = numpy.dstack([numpy.asarray(picture.convert('L')), numpy.full((43, 61), 200, 'uint8')])
+data = (greys / 255).astype('float32').tobytes()
+write('samples/float_gray_alpha.tif', tiff({256: 61, 257: 43, 258: [32, 32], 259: 1, 262: 1, 273: 8, 277: 2, 278: 43,
+                                            279: len(data), 338: 2, 339: [3, 3]}, data))
+save('samples/float_gray_alpha.tif.png', Image.fromarray(greys, 'LA').convert('RGBA'))
 
 # One JPEG stream whose restart intervals are the strips.
 write('@/in.ppm', encoded(picture, 'PPM'))
