@@ -47,6 +47,32 @@ void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& pr
     JpegWriteStream(coded, copy, plain, progress);
 }
 
+// Viewers reduce the colours without looking at the alpha, and those of transparent pixels would show as a
+// fringe.
+void SpreadColors(TPXBitmap& bitmap, const QByteArray& alpha) {
+    constexpr int reach = 4;
+    const int width = bitmap.Width(), height = bitmap.Height();
+    std::vector<uint8_t> known(alpha.begin(), alpha.end());
+    for (int step = 0; step < reach; ++step) {
+        const std::vector<uint8_t> before = known;
+        const auto take = [&](TRGB& pixel, size_t index, int x, int y, int dx, int dy) {
+            if (x + dx < 0 || x + dx >= width || y + dy < 0 || y + dy >= height ||
+                before[index + size_t(dy * width + dx)] == 0)
+                return false;
+            pixel = bitmap.Row<TRGB>(y + dy)[x + dx];
+            return true;
+        };
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                const size_t index = size_t(y) * size_t(width) + size_t(x);
+                TRGB& pixel = bitmap.Row<TRGB>(y)[x];
+                if (before[index] == 0)
+                    known[index] = take(pixel, index, x, y, -1, 0) || take(pixel, index, x, y, 1, 0) ||
+                                   take(pixel, index, x, y, 0, -1) || take(pixel, index, x, y, 0, 1);
+            }
+    }
+}
+
 // Empty for an opaque picture.
 QByteArray AlphaSamples(const TPXBitmap& bitmap) {
     const std::shared_ptr<const TPXBitmap> alpha = bitmap.FittedAlphaChannel();
@@ -67,16 +93,20 @@ static TIOPDFCompression SuitableCompression(TIOPDFCompression wanted, const TPX
     return wanted == ioPDF_JPEG || wanted == ioPDF_LZW ? wanted : ioPDF_UNCOMPRESSED;
 }
 
-TPdfImage CodePdfImage(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress) {
-    CheckWrittenSize("PDF", bitmap);
-    if (bitmap.PixelFormat() != px1g && bitmap.PixelFormat() != px24RGB) {
-        TPXBitmap converted(bitmap);
+TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgressRec& progress) {
+    CheckWrittenSize("PDF", picture);
+    if (picture.PixelFormat() != px1g && picture.PixelFormat() != px24RGB) {
+        TPXBitmap converted(picture);
         converted.SetAlphaLocation(iaAlphaChannel);
         converted.SetPixelFormat(px24RGB);
         return CodePdfImage(converted, params, progress);
     }
-    TPdfImage image{{bitmap.Width(), bitmap.Height()}, bitmap.PixelFormat() == px1g};
-    image.Alpha = AlphaSamples(bitmap);
+    TPdfImage image{{picture.Width(), picture.Height()}, picture.PixelFormat() == px1g};
+    image.Alpha = AlphaSamples(picture);
+    std::optional<TPXBitmap> spread;
+    if (!image.Alpha.isEmpty() && !image.Bilevel)
+        SpreadColors(spread.emplace(picture), image.Alpha);
+    const TPXBitmap& bitmap = spread ? *spread : picture;
     TMemoryStream coded;
     std::atomic<bool> failed = false;
     const TIOPDFCompression compression = SuitableCompression(params.PDF_Compression, bitmap);

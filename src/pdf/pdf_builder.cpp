@@ -14,6 +14,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/tasks/progress.h"
+#include "layers/model/layer_export.h"
 #include "layers/model/layer_host.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
@@ -125,7 +126,8 @@ int TPXPDFBuilder::AddPageWithLayers(TPXLayerHost& layers, const TIOParams& para
     // Layers find their places by the paper of their owner.
     const TTemporarily<TIOPDFGroup> paper(layers.LayersIOParams(), params);
     const TPXRectangle all = layers.LayersRect(false, false);
-    AddPage(PaperFor({all.width, all.height}, params), insertIndex);
+    const TSize points = PaperFor({all.width, all.height}, params);
+    AddPage(points, insertIndex);
     for (int i = 0; i < layers.LayersCount(); ++i) {
         if (!NotifyProgress(progress, 100 * i / layers.LayersCount())) {
             fRuns.clear();
@@ -138,10 +140,24 @@ int TPXPDFBuilder::AddPageWithLayers(TPXLayerHost& layers, const TIOParams& para
         const bool blank = bitmap && (bitmap->IsEmpty() || (i == 0 && bitmap->IsSize(1, 1)));
         if (!layer.Visible() || layer.IsMask() || blank)
             continue;
-        layer.AddToPDF(*this);
+        if (const TBlendModeName* mode = i > 0 ? BlendModeName(layer.Operation()) : nullptr)
+            AddBlended(layer, mode->Pdf, points);
+        else
+            layer.AddToPDF(*this);
     }
     FinishPage();
     return fPage;
+}
+
+// The parts of a layer blend as one, so they come as one form.
+void TPXPDFBuilder::AddBlended(TPXLayer& layer, const char* mode, TSize paper) {
+    TPXPDFBuilder alone;
+    alone.AddPage(paper);
+    layer.AddToPDF(alone);
+    alone.FinishPage();
+    TRun& run = NewRun();
+    run.Blended = std::move(alone.fOwnDocument);
+    run.BlendMode = mode;
 }
 
 std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& runs, QSize size) {
@@ -153,7 +169,7 @@ std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& 
     writer.setPageMargins({});
     QPainter painter;
     for (const TRun& run : runs) {
-        if (run.Image)
+        if (run.Drawing.empty())
             continue;
         if (!(painter.isActive() ? writer.newPage() : painter.begin(&writer)))
             throw EPdfError(QStringLiteral("A page of the PDF document can't be drawn"));
@@ -176,12 +192,17 @@ void TPXPDFBuilder::FinishPage() {
     const TPdfPageFrame frame = fDocument.Frame(fPage);
     const QTransform pageToUser = UserToPage(frame).inverted();
     const QSize size = QRectF({}, TurnedSize(frame.Quarters, frame.Box.size())).toAlignedRect().size();
-    const auto isDrawn = [](const TRun& run) { return !run.Image; };
+    const auto isDrawn = [](const TRun& run) { return !run.Drawing.empty(); };
     const auto drawn = std::ranges::any_of(runs, isDrawn) ? DrawRuns(runs, size) : nullptr;
     int drawnPage = 0;
     for (TRun& run : runs) {
         if (run.Image) {
             fDocument.DrawImage(fPage, *run.Image, run.ImagePlace * pageToUser, run.ImageOpacity);
+            continue;
+        }
+        if (run.Blended) {
+            const QTransform toPage = UserToPage(run.Blended->Frame(0));
+            fDocument.DrawPage(fPage, *run.Blended, 0, toPage * pageToUser, {}, run.BlendMode);
             continue;
         }
         const QTransform drawnToPage = UserToPage(drawn->Frame(drawnPage));
@@ -231,9 +252,13 @@ void TPXPDFBuilder::AddCodedImage(const TDRect& place, TPdfImage image, double r
         .translate(-0.5, -0.5);
 }
 
+void TPXPDFBuilder::AddDrawing(const std::function<void(QPainter&)>& draw) {
+    const bool goesOn = !fRuns.empty() && !fRuns.back().Drawing.empty() && !fRuns.back().TextStyle;
+    (goesOn ? fRuns.back() : NewRun()).Drawing.push_back(draw);
+}
+
 void TPXPDFBuilder::AddPath(const QPainterPath& path, const TPXPDFPaint& paint) {
-    const bool goesOn = !fRuns.empty() && !fRuns.back().Image && !fRuns.back().TextStyle;
-    (goesOn ? fRuns.back() : NewRun()).Drawing.push_back([=](QPainter& painter) {
+    AddDrawing([=](QPainter& painter) {
         if (paint.FillColor != clNone)
             painter.fillPath(path, Translucent(paint.FillColor, paint.FillOpacity));
         if (paint.LineColor != clNone && paint.LineWidth > 0)

@@ -16,6 +16,7 @@ class QPainter;
 
 namespace pixolan {
 
+class TPXLayer;
 class TPXLayerHost;
 class TStream;
 
@@ -49,6 +50,7 @@ public:
     void AddEllipse(const TDRect& box, const TPXPDFPaint& paint) override;
     void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint) override;
     void AddText(const TRect& box, const TPXPDFText& text) override;
+    void AddDrawing(const std::function<void(QPainter&)>& draw) override;
     void AddText(TDPoint anchor, const TPXPDFText& text) override;
     void AddTextOnBaseline(TDPoint start, const TPXPDFText& text);
 
@@ -56,18 +58,21 @@ public:
     void SaveToStream(TStream& stream, TPdfInfo info);
 
 private:
-    // What is waiting to go onto the page: a picture, one text, or the shapes between those.
+    // What is waiting to go onto the page: a picture, one text, a blended layer, or the shapes between those.
     struct TRun {
         std::vector<std::function<void(QPainter&)>> Drawing = {};
         std::optional<TPdfTextStyle> TextStyle = {};
         std::optional<TPdfImage> Image = {};
         QTransform ImagePlace = {};
         double ImageOpacity = 1;
+        std::unique_ptr<IPdfStructure> Blended = {}; // a page of its own
+        QByteArray BlendMode = {};
     };
 
     TRun& NewRun();
     void AddCodedImage(const TDRect& place, TPdfImage image, double rotation, double opacity);
     void AddPath(const QPainterPath& path, const TPXPDFPaint& paint);
+    void AddBlended(TPXLayer& layer, const char* mode, TSize paper);
     void AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFText& text);
     std::unique_ptr<IPdfStructure> DrawRuns(const std::vector<TRun>& runs, QSize size);
 

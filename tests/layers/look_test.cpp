@@ -2,7 +2,7 @@
 #include <QCoreApplication>
 
 #include "foundation/pxsettings.h"
-#include "layer_samples.h"
+#include "look_samples.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
@@ -11,57 +11,6 @@ using namespace pixolan;
 namespace {
 
 constexpr int Width = 200, Height = 160;
-
-// No pattern is finer than a pixel of the smallest zoom, so that neighbours differ by little but at edges.
-std::unique_ptr<TPXBitmap> Ramp(int width, int height, TPXPixelFormat format) {
-    auto picture = std::make_unique<TPXBitmap>(width, height, px24RGB);
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x)
-            picture->SetPixels(x, y, TRGB{uint8_t(60 + 100 * x / width), uint8_t(40 + 150 * y / height),
-                                          uint8_t(x < width / 3 ? 220 : 90)});
-    picture->SetPixelFormat(format);
-    return picture;
-}
-
-// The means of `factor` x `factor` pixels.
-std::unique_ptr<TPXBitmap> Reduced(const TPXBitmap& picture, int factor) {
-    auto reduced = std::make_unique<TPXBitmap>(picture.Width() / factor, picture.Height() / factor, px24RGB);
-    for (int y = 0; y < reduced->Height(); ++y)
-        for (int x = 0; x < reduced->Width(); ++x) {
-            TRGB mean;
-            for (uint8_t TRGB::*channel : {&TRGB::r, &TRGB::g, &TRGB::b}) {
-                int sum = 0;
-                for (int i = 0; i < factor * factor; ++i)
-                    sum += picture.Row<TRGB>(y * factor + i / factor)[x * factor + i % factor].*channel;
-                mean.*channel = uint8_t((sum + factor * factor / 2) / (factor * factor));
-            }
-            reduced->Row<TRGB>(y)[x] = mean;
-        }
-    return reduced;
-}
-
-// The pixels of `shown` that lie more than two levels outside the range of what `expected` has around them.
-int CountDifferent(const TPXBitmap& shown, const TPXBitmap& expected) {
-    int count = 0;
-    for (int y = 0; y < shown.Height(); ++y)
-        for (int x = 0; x < shown.Width(); ++x) {
-            int excess = 0;
-            for (uint8_t TRGB::*channel : {&TRGB::r, &TRGB::g, &TRGB::b}) {
-                int least = 255, most = 0;
-                for (int row = std::max(y - 1, 0); row <= std::min(y + 1, expected.Height() - 1); ++row)
-                    for (int column = std::max(x - 1, 0); column <= std::min(x + 1, expected.Width() - 1);
-                         ++column) {
-                        const int near = expected.Row<TRGB>(row)[column].*channel;
-                        least = std::min(least, near);
-                        most = std::max(most, near);
-                    }
-                const int value = shown.Row<TRGB>(y)[x].*channel;
-                excess = std::max({excess, least - value, value - most});
-            }
-            count += excess > 2;
-        }
-    return count;
-}
 
 const char* const Looks[] = {
     "",
@@ -77,7 +26,8 @@ const char* const Looks[] = {
 constexpr double Sizes[] = {0.5, 1, 4}; // against the bitmap
 constexpr int Zooms[] = {50, 100, 300};
 constexpr int Angles[] = {0, 5, 90};
-constexpr TPXPixelFormat Formats[] = {px24RGB, px8g, px32RGB, px1g, px48RGB, px8p, pxCMYK, px16g, pxCIELab, px32f};
+constexpr TPXPixelFormat Formats[] = {px24RGB, px8g,   px32RGB, px1g,     px48RGB,
+                                      px8p,    pxCMYK, px16g,   pxCIELab, px32f};
 
 TEST(LayerLook, IsTheSameInTheWindowAndInTheMergedPicture) {
     int number = 0;
@@ -126,9 +76,8 @@ TEST(LayerLook, IsTheSameInTheWindowAndInTheMergedPicture) {
                 merged->Bitmap()->DrawToTPXBitmap(flat, merged->PosX(), merged->PosY());
                 // The strokes of small letters are nothing but edges. What counts is where the words stand.
                 const int coarse = look.contains("Kind=text") && zoom != 100 ? 10 : 1;
-                const int different =
-                    CountDifferent(*Reduced(window, std::max(zoom / 100, 1) * coarse),
-                                   *Reduced(flat, std::max(100 / zoom, 1) * coarse));
+                const int different = CountDifferent(*Reduced(window, std::max(zoom / 100, 1) * coarse),
+                                                     *Reduced(flat, std::max(100 / zoom, 1) * coarse));
                 EXPECT_LE(different, zoom == 100 ? 0 : 24) // corners
                     << look.toStdString() << " x" << size << " at " << zoom << " %, turned " << angle
                     << (isFlipped ? ", mirrored" : "") << (isMasked ? ", masked" : "") << ", format "

@@ -1,5 +1,5 @@
 // Two layers into one bitmap.
-#include "layer_samples.h"
+#include "look_samples.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -86,25 +86,23 @@ TEST(LayerMerge, ChangesNoLayer) {
 }
 
 TEST(LayerMerge, ShowsWhatTheViewShowed) {
-    for (const char* properties : {"Flip=0", "Rotate=90|Flip=0", "Rotate=30|Flip=1",
-                                   "Rotate=30|SoftShadowEnabled=1|SoftShadowOffsetX=15"}) {
-        TPixolanView view;
-        view.PXBitmap()->Allocate(200, 200, clWhite);
-        TPXBitmap picture(90, 60, clRed), shown, merged;
-        picture.FillRect(0, 0, 44, 29, clBlue);
-        Change(view.GetLayer(view.LayersAdd(picture, 50, 70)), properties);
-        if (!QString(properties).contains("Rotate")) { // turned layers are shown without their masks
-            TPXBitmap open(40, 60, clWhite);
-            Change(view.GetLayer(view.LayersAdd(open, 50, 70)), "IsMask=1|Visible=0");
+    for (const char* properties :
+         {"Flip=0", "Rotate=90|Flip=0", "Rotate=30|Flip=1|BorderColor=clRed|BorderWidth=4",
+          "Rotate=30|SoftShadowEnabled=1|SoftShadowOffsetX=15"})
+        for (const bool isMasked : {false, true}) {
+            TPixolanView view;
+            view.PXBitmap()->Assign(*Ramp(200, 200, px24RGB));
+            Change(view.GetLayer(view.LayersAdd(*Ramp(90, 60, px24RGB), 50, 70)), properties);
+            if (isMasked) {
+                TPXBitmap open(40, 60, clWhite);
+                Change(view.GetLayer(view.LayersAdd(open, 50, 70)), "IsMask=1|Visible=0");
+            }
+            TPXBitmap shown, merged;
+            view.LayersDrawTo(shown, true);
+            view.LayersMergeTo(0, 1, merged);
+            ASSERT_TRUE(merged.IsSize(shown.Width(), shown.Height())) << properties;
+            EXPECT_EQ(CountDifferent(shown, merged), 0) << properties << (isMasked ? ", masked" : "");
         }
-        view.LayersDrawTo(shown, true);
-        view.LayersMergeTo(0, 1, merged);
-        int different = 0;
-        for (int y = 0; y < 200; ++y)
-            for (int x = 0; x < 200; ++x)
-                different += std::abs(shown.Pixels(x, y).r - merged.Pixels(x, y).r) > 100;
-        EXPECT_LT(different, 350) << properties; // the edges may lie a pixel apart
-    }
 }
 
 TEST(LayerMerge, ATransparentFillingKeepsItsColour) {

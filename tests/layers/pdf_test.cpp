@@ -34,6 +34,7 @@ public:
     void AddText(const TRect& box, const TPXPDFText& text) override {
         Calls << QString("text %1 %2 %3").arg(Text(box), text.Text).arg(text.FontSize);
     }
+    void AddDrawing(const std::function<void(QPainter&)>&) override { Calls << "drawing"; }
     void AddText(TDPoint, const TPXPDFText& text) override {
         Calls << QString("text %1 %2").arg(text.Text).arg(text.Rotation);
     }
@@ -59,7 +60,7 @@ TEST(LayersToPDF, EachKindLandsOnThePageWithoutHavingBeenPainted) {
         {pxlkLine, "LinePoints=100,100,0,0|LineCurve=2|LabelText=Up|LabelPosition=5",
          "line of \\d\\d+ from 60,60|shape [^f]*|text Up -45"},
         {pxlkPolyline, "PolylinePoints=0,0,1000,0,0,1000|BorderWidth=20", "line of 3 from 10,10"},
-        {pxlkAngle, "", "line of 2 from 10,60|line of 2 from 10,60|text 270° 0"},
+        {pxlkAngle, "", "image .* 0"},
         {pxlkText, "Text=Hi|FontSize=12|BorderColor=0|BorderWidth=4|BorderRotate=20|Rotate=9",
          "shape 11,11,59,59 -20|text Hi 9"},
         {pxlkText, "Text=Hi|Rotate=10", "image 10,10,60,60 0"}};

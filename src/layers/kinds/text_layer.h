@@ -6,6 +6,7 @@
 namespace pixolan {
 
 class TPXRichText;
+struct TPXTextPlacement;
 struct TPXTextRoom;
 
 struct TPXTextLayerFields {
@@ -77,8 +78,8 @@ public:
     void SetBorderShape(TPXShape shape) { Reshape(fBorderShape, shape); }
     double BorderRotate() const { return fBorderRotate; }
     void SetBorderRotate(double degrees) { Restyle(fBorderRotate, degrees); }
-    // Plain text as it is broken in the box, and where its turned lines stand in the picture: from the top on,
-    // aligned between left and right.
+    // Plain text as it is broken in the box, and where its turned lines stand in the picture: from the top
+    // on, aligned between left and right.
     struct TLines {
         QString Text;
         TRect Box;
@@ -90,6 +91,8 @@ public:
     int TextDrawFontHeight() const { return fTextDrawFontH; }
     // Where a formatted text of that measure would stand, upright.
     TPXTextRoom FormattedTextRoom(const std::function<TSize(int wrapWidth)>& measure) const;
+    // Where in the picture it stands, upright.
+    TPXTextPlacement FormattedPlacement();
 
     // ---- The size of the box ------------------------------------------------------------------------------
 

@@ -102,7 +102,7 @@ void TPXLayer::ResizeTo(double width, double height) {
     fResizedHeight = height;
     if (dw == 0 && dh == 0)
         return;
-    fCachedShapePoints->Clear(); // round parts are made for the box's proportions
+    fCachedShapePoints->Clear();    // round parts are made for the box's proportions
     fCachedDrawBitmapValid = false; // it is kept with its place
     Resized(dw, dh);
     if (RoundCoordinate(dw) != 0 || RoundCoordinate(dh) != 0)

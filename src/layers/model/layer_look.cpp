@@ -180,10 +180,12 @@ void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, cons
     if (layer.InnerGlow.Enabled)
         ApplyInnerShadow(look.Change(), ScaledShadow(layer.InnerGlow, scale));
     if (layer.SoftShadow.Enabled && how.CastsShadow && layer.LayerIndex() != 0) {
+        constexpr int everything = 256;
         const TSize before = BitmapSize(*look);
-        ApplySoftShadow(look.Change(), ScaledShadow(layer.SoftShadow, scale),
-                        {.Intensity = layer.SoftShadow.Intensity,
-                         .AlphaThreshold = PXGlobalSettings().LayerShadowAlphaThreshold()});
+        ApplySoftShadow(
+            look.Change(), ScaledShadow(layer.SoftShadow, scale),
+            {.Intensity = layer.SoftShadow.Intensity,
+             .AlphaThreshold = how.ShadowOnly ? everything : PXGlobalSettings().LayerShadowAlphaThreshold()});
         look.Own.Offset((look->Width() - before.Width) / 2, (look->Height() - before.Height) / 2);
     } else if (const TColor smoothing = layer.EdgeSmoothingColor();
                smoothing != clNone && !layer.InnerGlow.Enabled) {
@@ -275,6 +277,22 @@ bool ShowsPlainBitmap(const TPXLayer& layer) {
     return layer.Kind() == pxlkImage && layer.Rotate() == 0 && layer.Flip() == fdNone &&
            layer.ScaledBorderWidth(1) < 1 && !HasEffects(layer) && layer.EdgeSmoothingColor() == clNone &&
            !(layer.Owner() && layer.Owner()->HasBeforeDrawLayer());
+}
+
+void ShowOnly(TPXBitmap& bitmap, TPoint corner, const TRect& area) {
+    const TRect whole = Bounds(corner.X, corner.Y, bitmap.Width(), bitmap.Height());
+    const TRect kept = Intersection(whole, area);
+    if (kept == whole)
+        return;
+    TPXBitmap& alpha = *bitmap.AlphaChannel();
+    alpha.SetFull(false);
+    for (int y = whole.Top; y < whole.Bottom; ++y) {
+        uint8_t* row = alpha.Scanline(y - whole.Top);
+        const bool isSeen = y >= kept.Top && y < kept.Bottom && kept.Left < kept.Right;
+        std::fill_n(row, isSeen ? kept.Left - whole.Left : whole.Width(), 0);
+        if (isSeen)
+            std::fill(row + (kept.Right - whole.Left), row + whole.Width(), 0);
+    }
 }
 
 std::unique_ptr<TPXBitmap> AsShown(const TPXBitmap& bitmap) {

@@ -75,6 +75,7 @@ struct TLookOptions {
     bool Feathers = true;
     bool Shades = true;      // inner glow, soft shadow, smoothed edges
     bool CastsShadow = true; // the background never does
+    bool ShadowOnly = false; // the soft shadow, without what casts it
 };
 
 // The layer, seen through `mask` when there is one, with `scale` pixels for each pixel of the picture. All
@@ -96,6 +97,9 @@ TRect TurnedPlace(const TPXLayer& layer, TSize size);
 bool HasEffects(const TPXLayer& layer);
 // Nothing of all that has to be done: the layer shows its own bitmap as it is.
 bool ShowsPlainBitmap(const TPXLayer& layer);
+
+// The bitmap, whose first pixel lies at `corner`, becomes transparent outside `area`.
+void ShowOnly(TPXBitmap& bitmap, TPoint corner, const TRect& area);
 
 // The bitmap's colours as they are painted, whatever its format and its settings for contrast and range, in
 // px24RGB; with its alpha.

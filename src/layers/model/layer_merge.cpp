@@ -172,13 +172,13 @@ TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& setting
     const TSize size{layer.Width(), layer.Height()};
     const bool isNothing =
         !layer.Visible() || (bitmap && bitmap->IsEmpty()) || (size.Width < 2 && size.Height < 2);
-    TMergePart part{isNothing ? TPlacedBitmap(NewBitmap(size.Width, size.Height, px24RGB, clWhite, 0),
-                                              layer.LayerRect())
-                              : LookOf(layer, masked.Mask, {1, 1},
-                                       {.Filter = settings.Filter,
-                                        .RotationFilter = settings.RotationFilter,
-                                        .CastsShadow = castsShadow}),
-                    layer.Transparency(), layer.Opacity(), layer.Operation()};
+    TMergePart part{
+        isNothing ? TPlacedBitmap(NewBitmap(size.Width, size.Height, px24RGB, clWhite, 0), layer.LayerRect())
+                  : LookOf(layer, masked.Mask, {1, 1},
+                           {.Filter = settings.Filter,
+                            .RotationFilter = settings.RotationFilter,
+                            .CastsShadow = castsShadow}),
+        layer.Transparency(), layer.Opacity(), layer.Operation()};
     if (background && (layer.Cropped() || settings.Cropped))
         part.Look.Crop(*background);
     return part;
@@ -202,9 +202,12 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
     dest.RemoveAlphaChannel();
     AllocateBitmap(dest, result.Width(), result.Height(), px24RGB);
     TPXBitmap& alpha = *dest.AlphaChannel();
-    const TRowMerger::TLayers layers{lower.Look,      upper.Look,
-                                     TAlphaTables(lower), TAlphaTables(upper),
-                                     upper.Operation, ColorToTRGB(background),
+    const TRowMerger::TLayers layers{lower.Look,
+                                     upper.Look,
+                                     TAlphaTables(lower),
+                                     TAlphaTables(upper),
+                                     upper.Operation,
+                                     ColorToTRGB(background),
                                      result};
     std::atomic<bool> opaque = true;
     RunInBands(result.Width(), result.Height(), [&](int, int first, int end) {
@@ -222,6 +225,50 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
     return result;
 }
 
+std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
+                                           bool firstIsBackground, const TMergeSettings& settings,
+                                           const std::function<void(int)>& onProgress) {
+    TPXLayer& first = *layers.front().Layer;
+    std::optional<TRect> background;
+    if (firstIsBackground)
+        background = first.LayerRect();
+    else if (first.Owner())
+        background = first.Owner()->GetLayer(0).LayerRect();
+
+    TMergeSettings how = settings;
+    how.Cropped = settings.Cropped && firstIsBackground;
+
+    const auto partOf = [&](const TMaskedLayer& layer) { return MergePartOf(layer, how, true, background); };
+    TMergePart merged =
+        firstIsBackground ? MergePartOf(layers.front(), how, false, std::nullopt) : partOf(layers.front());
+    std::unique_ptr<TPXBitmap> bitmap;
+    TRect place;
+    const auto layOver = [&](TMergePart lower, TMergePart upper) {
+        auto both = std::make_unique<TPXBitmap>();
+        place = MergeParts(std::move(lower), std::move(upper), settings.Background, *both);
+        bitmap = std::move(both);
+    };
+    if (layers.size() == 1) // over nothing, for its opacity
+        layOver({TPlacedBitmap(std::make_unique<TPXBitmap>(1, 1, clBlack, 0),
+                               Bounds(merged.Look.Seen().Left, merged.Look.Seen().Top, 1, 1))},
+                std::move(merged));
+    for (size_t i = 1; i < layers.size(); ++i) {
+        if (onProgress)
+            onProgress(int(i * 100 / layers.size()));
+        layOver(i == 1 ? std::move(merged) : TMergePart{TPlacedBitmap(*bitmap, place)}, partOf(layers[i]));
+    }
+    auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
+    result->SetPosXD(place.Left);
+    result->SetPosYD(place.Top);
+    result->SetCropped(!firstIsBackground && std::ranges::all_of(layers, [](const TMaskedLayer& each) {
+        return each.Layer->Cropped();
+    }));
+    result->SetLocked(first.Locked());
+    result->SetVisibleBox(first.VisibleBox() && !firstIsBackground);
+    result->SetSelectable(first.Selectable());
+    return result;
+}
+
 TRect TPXLayer::MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower, bool lowerIsNotBackground,
                                TColor backgroundColor, TResampleFilter filter, TPXBitmap& dest) {
     const TMergeSettings settings{.Filter = filter, .RotationFilter = pxrBilinear};
@@ -232,19 +279,23 @@ TRect TPXLayer::MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower
     return MergeParts(std::move(below), std::move(above), backgroundColor, dest);
 }
 
+std::unique_ptr<TPXBitmap> MaskOver(const TRect& area, TPXLayer& mask) {
+    TPXImageLayer plain(nullptr, NewBitmap(area.Width(), area.Height(), px24RGB, clWhite));
+    plain.SetBounds(area.Left, area.Top, 0, 0);
+    const TPlacedBitmap seen = LookOf(plain, &mask, {1, 1}, {});
+    return seen.Alpha() ? std::make_unique<TPXBitmap>(*seen.Alpha()) : nullptr;
+}
+
 void MergeMaskBitmaps(TPXLayer& mask, TPXLayer& other) {
     auto* image = dynamic_cast<TPXImageLayer*>(&mask);
     if (!image)
         throw EPXException(FormatPXError(pxerImageLayersOnly));
     const TRect both = Union(CoveredRect(mask), CoveredRect(other));
     CheckMergedArea(both, double(mask.LayerRect().Area()) + double(other.LayerRect().Area()));
-    // What shows of a plain area through each of them.
-    TPXImageLayer area(nullptr, NewBitmap(both.Width(), both.Height(), px24RGB, clWhite));
-    area.SetBounds(both.Left, both.Top, 0, 0);
     const auto joined = NewBitmap(both.Width(), both.Height(), px8g, 0);
     for (TPXLayer* each : {&mask, &other})
-        LookOf(area, each, {1, 1}, {}).Alpha()->MergeRectTo(*joined, 0, 0, 0, 0, both.Width(), both.Height(),
-                                                            pxmmMax);
+        if (const auto seen = MaskOver(both, *each))
+            seen->MergeRectTo(*joined, 0, 0, 0, 0, both.Width(), both.Height(), pxmmMax);
     image->SetBitmapEx(*joined);
     image->SetRotate(0);
     image->SetFlip(fdNone);

@@ -1,7 +1,11 @@
 // One bitmap of several layers, in pixels of the picture. No layer is changed.
 #pragma once
 
+#include <functional>
+#include <memory>
 #include <optional>
+#include <span>
+#include <vector>
 
 #include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
@@ -35,8 +39,30 @@ TMergePart MergePartOf(const TMaskedLayer& layer, const TMergeSettings& settings
 // transparent.
 TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitmap& dest);
 
-// Raises when a picture of this area would be next to empty, and larger than anybody could want: one layer lies
-// far away, or a file gives it a damaged place.
+// All layers that are no masks, each with its own.
+template <typename Pointer>
+std::vector<TMaskedLayer> PairWithMasks(const std::vector<Pointer>& layers) {
+    std::vector<TMaskedLayer> pairs;
+    for (const Pointer& layer : layers)
+        if (!layer->IsMask() || pairs.empty())
+            pairs.push_back({&*layer});
+        else if (!pairs.back().Mask)
+            pairs.back().Mask = &*layer;
+    return pairs;
+}
+
+// A new layer that shows what these show, the first one at the bottom; none of them is changed.
+// `firstIsBackground`: it is layer 0. `onProgress` gets percent.
+std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
+                                           bool firstIsBackground, const TMergeSettings& settings,
+                                           const std::function<void(int)>& onProgress = {});
+
+// What can be seen of `area` through the mask, in px8g. Null for a mask without a picture, which hides
+// nothing.
+std::unique_ptr<TPXBitmap> MaskOver(const TRect& area, TPXLayer& mask);
+
+// Raises when a picture of this area would be next to empty, and larger than anybody could want: one layer
+// lies far away, or a file gives it a damaged place.
 void CheckMergedArea(const TRect& all, double coveredPixels);
 
 }

@@ -143,8 +143,9 @@ void TPXLayer::LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLaye
     const double scaleX = double(box.Width()) / own.Width();
     const double scaleY = double(box.Height()) / own.Height();
     const TPXRectangle from{0, 0, look->Width(), look->Height()};
-    TPXRectangle to{box.Left - RoundCoordinate(own.Left * scaleX), box.Top - RoundCoordinate(own.Top * scaleY),
-                    RoundCoordinate(from.width * scaleX), RoundCoordinate(from.height * scaleY)};
+    TPXRectangle to{box.Left - RoundCoordinate(own.Left * scaleX),
+                    box.Top - RoundCoordinate(own.Top * scaleY), RoundCoordinate(from.width * scaleX),
+                    RoundCoordinate(from.height * scaleY)};
     // Small layers keep their pixels, and what was made for the screen isn't resampled for one pixel.
     const bool isKept = &look == fCachedDrawBitmap.get();
     const auto settle = [isKept](int& shown, int stored, double zoom) {
@@ -186,8 +187,7 @@ void TPXLayer::LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLaye
 TPXLayer::TMaskPlace TPXLayer::PlaceOf(const TPXLayer* mask) const {
     if (!mask)
         return {};
-    return {mask,
-            Bounds(mask->PosX() - PosX(), mask->PosY() - PosY(), mask->Width(), mask->Height())};
+    return {mask, Bounds(mask->PosX() - PosX(), mask->PosY() - PosY(), mask->Width(), mask->Height())};
 }
 
 bool TPXLayer::PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {

@@ -438,7 +438,13 @@ private:
                           layer.fRichText.clear();
                           layer.fText = text;
                       })
-            .Field("RichText", own, &F::fRichText)
+            .Property("RichText", &L::RichText,
+                      [](L& layer, const QString& rtf) {
+                          const QString text = layer.fText;
+                          layer.SetRichText(rtf);
+                          if (!text.isEmpty()) // a full list has named it
+                              layer.fText = text;
+                      })
             .Field("EnableFormatting", own, &F::fEnableFormatting)
             .Property("AutoSize", &L::AutoSize, &L::SetAutoSize)
             .Field("ReadOnly", own, &F::fReadOnly)

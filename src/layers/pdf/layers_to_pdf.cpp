@@ -1,5 +1,7 @@
-// Each kind of layer on a PDF page. Blend modes stay behind.
+// Each kind of layer on a PDF page.
 #include <cmath>
+
+#include <QPainter>
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
@@ -9,9 +11,9 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
-#include "layers/model/layer_look.h"
-#include "layers/model/layer_work.h"
+#include "layers/model/layer_export.h"
 #include "layers/pdf/pdf_canvas.h"
+#include "layers/rich_text/rich_text.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -31,6 +33,8 @@ public:
         TColor LineColor;
         int LineWidth;
         TColor FillColor = clNone;
+        double FillOpacity = 1;
+        double LineOpacity = 1;
     };
 
     // The whole border lies inside the box.
@@ -64,8 +68,8 @@ public:
 
 private:
     TPXPDFPaint Paint(const TLook& look) const {
-        return {look.LineWidth > 0 ? look.LineColor : clNone, look.LineWidth * fPlacement.Scale, fOpacity,
-                look.FillColor, fOpacity};
+        return {look.LineWidth > 0 ? look.LineColor : clNone, look.LineWidth * fPlacement.Scale,
+                fOpacity * look.LineOpacity, look.FillColor, fOpacity * look.FillOpacity};
     }
     TPXPDFText Styled(const QString& text, const TPlacing& placing) const {
         return {text,
@@ -99,23 +103,17 @@ TPXPDFPlacement TPXLayer::GetPDFPlacement() const {
     return {scale, margin, -all.x, -all.y};
 }
 
-// A page has no shadows, no soft edges, no gradients and no masks: such a layer comes as a picture of itself.
-// False for others.
+// Adds what a page can't draw of the layer. False when the figure itself is still to come.
 bool TPXLayer::AddLookToPDF(TPXPDFCanvas& dest) {
-    constexpr double sharpness = 3; // of what could have been drawn
-    TPXLayer* mask = fIsMask ? nullptr : GetLayerMask();
-    const bool isPicture = OwnBitmap();
-    const bool hasGradient = !isPicture && SupportsFeature(pxlfFill) && fFillColor != clNone &&
-                             fFillColor2 != clNone && fFillColor2 != fFillColor && fFillGradient != gpgNone;
-    const bool hasFrame = isPicture && ScaledBorderWidth(1) > 0;
-    if (!mask && !HasEffects(*this) && !hasGradient && !hasFrame)
-        return false;
-    double scale = isPicture ? std::max(double(OriginalWidth()) / Width(), 1.0) : sharpness;
-    scale = std::min(scale, std::max(std::sqrt(MostRenderedPixels / (double(Width()) * Height())), 1.0));
-    const TPlacedBitmap look = LookOf(*this, mask, {scale, scale}, {});
-    dest.AddImage(GetPDFPlacement().OnPage(look.Extent()), *look, 0, CombinedOpacity(),
-                  fOwner->LayersIOParams());
-    return true;
+    const auto* text = dynamic_cast<const TPXTextLayer*>(this);
+    const bool isTurned =
+        fFlip != fdNone || std::abs(fRotate) >= (text && text->IsFormatted() ? 1 : FlatTextLimit);
+    const bool isFramed = OwnBitmap() && ScaledBorderWidth(1) > 0;
+    const TLayerExport parts = ExportOf(*this, isFramed || (text && isTurned));
+    if (parts.Picture)
+        dest.AddImage(GetPDFPlacement().OnPage(parts.Picture->Extent()), **parts.Picture, 0,
+                      CombinedOpacity(), fOwner->LayersIOParams());
+    return !parts.HasFigure;
 }
 
 bool TPXImageLayer::AddToPDF(TPXPDFCanvas& dest) {
@@ -143,7 +141,7 @@ bool TPXShapeLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (AddLookToPDF(dest))
         return true;
     TPage page(dest, GetPDFPlacement(), *this);
-    const TPage::TLook look{fBorderColor, fBorderWidth, fFillColor};
+    const TPage::TLook look{fBorderColor, fBorderWidth, fFillColor, fFillOpacity};
     // A page knows shapes only as they come, filling their box.
     if (fShapeModifier == 0 && fAutoCurving == 0 && fFlip == fdNone && Figure().AspectRatio == 0) {
         page.Shape(LayerRect(), fShape, fRotate, look);
@@ -196,7 +194,8 @@ bool TPXPolylineLayer::AddToPDF(TPXPDFCanvas& dest) {
                                                            [](const TPointRun& run) { return run.Closed; });
     if (!runs.empty())
         TPage(dest, GetPDFPlacement(), *this)
-            .Path(JoinRuns(runs, closed), closed, {fBorderColor, fBorderWidth, filled ? fFillColor : clNone});
+            .Path(JoinRuns(runs, closed), closed,
+                  {fBorderColor, fBorderWidth, filled ? fFillColor : clNone, fFillOpacity});
     return true;
 }
 
@@ -219,21 +218,33 @@ bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
         return false;
     if (AddLookToPDF(dest))
         return true;
-    if (std::abs(fRotate) >= FlatTextLimit)
-        return TPXImageLayer(fOwner, *this, 1, false).AddToPDF(dest);
     TPage page(dest, GetPDFPlacement(), *this);
     const TRect box = LayerRect();
     if (fBorderColor != clNone || fFillColor != clNone)
-        page.Shape(box, fBorderShape, fBorderRotate, {fBorderColor, fBorderWidth, fFillColor});
-    // Turned lines turn about the middle of their bounds, and on a page about the point that they are aligned at.
+        page.Shape(box, fBorderShape, fBorderRotate,
+                   {fBorderColor, fBorderWidth, fFillColor, fFillOpacity, fFillOpacity});
+    if (const std::shared_ptr<TPXRichText> formatted = FormattedText()) {
+        dest.AddDrawing([formatted, box, place = FormattedPlacement(), onPage = GetPDFPlacement(),
+                         opacity = CombinedOpacity()](QPainter& painter) {
+            const TDPoint corner = onPage.OnPage(TDPoint(0, 0));
+            painter.translate(corner.X, corner.Y);
+            painter.scale(onPage.Scale, onPage.Scale);
+            painter.setOpacity(opacity);
+            painter.setClipRect(box.ToQt());
+            formatted->Paint(painter, place);
+        });
+        return true;
+    }
+    // Turned lines turn about the middle of their bounds, and on a page about the point that they are aligned
+    // at.
     const auto [text, place, size] = ShownLines();
     const TPXAlignment alignment = fAutoSize ? pxjCenter : fAlignment;
     const double side = alignment == pxjLeft ? -0.5 : alignment == pxjRight ? 0.5 : 0;
     const TSize turned = CalcRotatedExtent(size.Width, size.Height, fRotate);
     const TDPoint middle(place.Left + (side + 0.5) * place.Width() - side * turned.Width,
                          place.Top + turned.Height / 2.0);
-    const TDPoint anchor = RotateDPointXY({middle.X + side * size.Width, middle.Y - size.Height / 2.0}, middle,
-                                          RoundCoordinate(fRotate));
+    const TDPoint anchor = RotateDPointXY({middle.X + side * size.Width, middle.Y - size.Height / 2.0},
+                                          middle, RoundCoordinate(fRotate));
     page.Text({anchor.X, anchor.Y, anchor.X, anchor.Y}, text, {alignment, pxlTop, fRotate});
     return true;
 }

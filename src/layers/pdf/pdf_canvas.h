@@ -1,11 +1,14 @@
 // The page of a PDF document that layers draw on. Whoever writes the document implements it.
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include <QString>
 
 #include "foundation/pxxDefs.h"
+
+class QPainter;
 
 namespace pixolan {
 
@@ -47,6 +50,8 @@ public:
     virtual void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint) = 0;
     // Wrapped in the box.
     virtual void AddText(const TRect& box, const TPXPDFText& text) = 0;
+    // What a painter draws in points of the page; later, but before the page is finished.
+    virtual void AddDrawing(const std::function<void(QPainter&)>& draw) = 0;
     // Not wrapped. Alignment and layout say which point of the text lies at the anchor; it turns about that.
     virtual void AddText(TDPoint anchor, const TPXPDFText& text) = 0;
 };

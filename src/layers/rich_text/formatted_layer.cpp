@@ -60,6 +60,13 @@ TPXTextRoom TPXTextLayer::FormattedTextRoom(const std::function<TSize(int wrapWi
     return room;
 }
 
+TPXTextPlacement TPXTextLayer::FormattedPlacement() {
+    const std::shared_ptr<TPXRichText> text = EnsureRichEditor();
+    TRect place = FormattedTextRoom([&](int wrapWidth) { return text->TextSize(wrapWidth); }).Text;
+    place.Offset(PosX(), PosY());
+    return {.Rect = place, .WordWrap = fWordWrap, .LineWidth = place.Width()};
+}
+
 TSize TPXTextLayer::NeededFormattedSize(TPXRichText& text, TPXCanvas& canvas, const TPXTextStyle& style) {
     const TSize size = DrawTextBox(canvas, {}, text, style, Frame(), {.Mode = pxdmMeasureLabel}).Size;
     const int quarters = QuartersOf(fRotate);

@@ -138,9 +138,12 @@ QString SegmentText(TDPoint end, const TPXPointFormat& format) {
     return {};
 }
 
-QString BoxText(const TRect& box) {
-    return FormatTextDot(R"(x="%dpx" y="%dpx" width="%dpx" height="%dpx")", box.Left, box.Top, box.Width(),
-                         box.Height());
+QString BoxText(const TDRect& box) {
+    const auto pixels = [](double value) {
+        return QString::number(std::round(value * 1000) / 1000, 'g', 12);
+    };
+    return FormatTextDot(R"(x="%spx" y="%spx" width="%spx" height="%spx")", pixels(box.Left), pixels(box.Top),
+                         pixels(box.Width()), pixels(box.Height()));
 }
 
 TRect Inside(const TRect& box, int inset) {
@@ -157,7 +160,8 @@ QString DataAddress(const TPXBitmap& bitmap, TIOFileType format) {
     if (copy.AlphaLocation() == iaRGBA)
         copy.SynchronizeRGBA(true, true);
     const bool isOpaque = !copy.HasAlphaChannel() || copy.AlphaChannel()->SyncFull();
-    copy.SetFileType(format > 0 ? format : isOpaque ? ioJPEG : ioPNG);
+    // JPEG would lose the transparency.
+    copy.SetFileType(format > 0 && (isOpaque || format != ioJPEG) ? format : isOpaque ? ioJPEG : ioPNG);
     QByteArray text = copy.AsBase64().replace("\r\n", "");
     if (text.isEmpty())
         throw EPXException(FormatPXError(pxerWrite));
@@ -247,12 +251,12 @@ QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double 
     return Element("rect", BoxText(inner) + corners, look, look.FillColor);
 }
 
-QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TRect& box, const TSvgLook& look,
+QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box, const TSvgLook& look,
                  double angle) {
     if (bitmap.Width() <= 1 || bitmap.Height() <= 1)
         return {};
-    const QString rotation = SvgRotateAttr(CenterOf(box), angle);
-    const bool isStretched = int64_t(box.Width()) * bitmap.Height() != int64_t(box.Height()) * bitmap.Width();
+    const QString rotation = SvgRotateAttr(CenterOf(box.ToRect()), angle);
+    const bool isStretched = box.Width() * bitmap.Height() != box.Height() * bitmap.Width();
     const QString image = FormatTextDot(
         R"(<image%s %s%s xlink:href="%s"%s%s alt="%s">%s</image>)", SvgIdAttr(look.Id), BoxText(box),
         isStretched ? R"( preserveAspectRatio="none")" : "", DataAddress(bitmap, format), rotation,
@@ -260,7 +264,7 @@ QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TRect& box, 
     if (look.LineWidth == 0 || look.LineColor == clNone)
         return image;
     // It turns with the picture, not inside the box as a shape does.
-    return image + Element("rect", BoxText(Inside(box, look.Inset())),
+    return image + Element("rect", BoxText(Inside(box.ToRect(), look.Inset())),
                            {look.LineWidth, look.LineColor, clNone, look.Opacity}, clNone, rotation);
 }
 

@@ -1,4 +1,4 @@
-// Each kind of layer as SVG. No layer is changed by it.
+// Each kind of layer as SVG, and a layer with all of its look. No layer is changed by it.
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/geometry.h"
 #include "layers/kinds/angle_layer.h"
@@ -6,6 +6,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_export.h"
 #include "layers/svg/svg_writer.h"
 #include "params/io_params.h"
 
@@ -169,6 +170,23 @@ QString TPXTextLayer::GetAsSVG() {
     return SvgLink(ShapeAsSVG(*this, BorderShape(), BorderRotate() == 0, WithoutId(look)) +
                        SvgTextBox(text, *Font(), place, look, WordWrap() && IsFormatted()),
                    URL());
+}
+
+QString SvgLayer(TPXLayer& layer) {
+    const auto* text = dynamic_cast<const TPXTextLayer*>(&layer);
+    const TLayerExport parts = ExportOf(layer, text && text->IsFormatted());
+    QString svg = parts.HasFigure ? layer.GetAsSVG() : QString();
+    if (parts.Picture) {
+        TSvgLook look = LookOf(layer);
+        look.LineWidth = 0; // the picture has it
+        const TIOFileType format =
+            layer.Owner() ? layer.Owner()->LayersIOParams().SVG_ImageCompression : ioPNG;
+        const QString picture = SvgImage(**parts.Picture, format, parts.Picture->Extent(), look);
+        svg.prepend(parts.HasFigure ? picture : SvgLink(picture, layer.URL()));
+    }
+    const TBlendModeName* mode = layer.LayerIndex() > 0 ? BlendModeName(layer.Operation()) : nullptr;
+    return mode && !svg.isEmpty() ? FormatTextDot(R"(<g style="mix-blend-mode:%s">%s</g>)", mode->Svg, svg)
+                                  : svg;
 }
 
 }

@@ -33,7 +33,7 @@ TSvgLayers SvgCollectLayers(TPXLayerHost& view, TProgressRec& progress) {
         TPXLayer& layer = view.GetLayer(i);
         if (!layer.Visible() || layer.IsMask() || (i == 0 && IsEmptyBackground(layer)))
             continue;
-        if (const QString line = layer.GetAsSVG(); !line.isEmpty())
+        if (const QString line = SvgLayer(layer); !line.isEmpty())
             result.Lines << line;
     }
     result.ViewBox = view.LayersRect(false, false);

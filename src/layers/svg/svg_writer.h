@@ -3,8 +3,8 @@
 // svg_elements.cpp: figures. svg_text_elements.cpp: text. svg_writer.cpp: documents. svg_layer_output.cpp:
 // what each kind of layer makes of them.
 //
-// Coordinates are whole pixels, angles degrees counter-clockwise. What has nothing to show gives an empty
-// text.
+// Coordinates are whole pixels, but for pictures; angles are degrees counter-clockwise. What has nothing to
+// show gives an empty text.
 #pragma once
 
 #include <span>
@@ -17,6 +17,7 @@
 namespace pixolan {
 
 class TPXBitmap;
+class TPXLayer;
 class TPXLayerHost;
 class TStream;
 
@@ -56,7 +57,7 @@ QString SvgShapeOutline(std::span<const TDPoint> points, bool closed, const TSvg
 QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double angle = 0,
                  int shapeModifier = 0);
 // Without a format: JPEG, or PNG where something is transparent. Raises when the picture can't be encoded.
-QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TRect& box, const TSvgLook& look,
+QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box, const TSvgLook& look,
                  double angle = 0);
 
 struct TSvgTextPlace {
@@ -74,6 +75,9 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
 // One element for each line.
 QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& place, const TSvgLook& look,
                    bool wordWrap = true);
+
+// What the view shows of the layer. Its figures and its text stay such where SVG can say all of its look.
+QString SvgLayer(TPXLayer& layer);
 
 struct TSvgLayers {
     QStringList Lines;

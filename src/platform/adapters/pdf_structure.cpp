@@ -322,15 +322,14 @@ public:
             }
             std::string state;
             if (opacity < 1) {
-                const TObject alpha = TObject::newDictionary({{"/ca", TObject::newReal(opacity, 3)}});
-                state = AddResource(page, "/ExtGState", alpha) + " gs ";
+                state = UseState(page, TObject::newDictionary({{"/ca", TObject::newReal(opacity, 3)}}));
             }
             Draw(page, stream, place, state);
         });
     }
 
     void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
-                  const std::optional<TPdfTextStyle>& textStyle) override {
+                  const std::optional<TPdfTextStyle>& textStyle, const QByteArray& blendMode) override {
         Guarded([&] {
             TObject form = FormOf(source, sourcePage);
             if (textStyle)
@@ -339,7 +338,13 @@ public:
                     TObject::newArray({NewText(textStyle->FontName), TObject::newReal(textStyle->Size, 3),
                                        TObject::newInteger(textStyle->Color & 0xFFFFFF),
                                        TObject::newFromMatrix(MatrixOf(textStyle->Baseline))}));
-            Draw(page, form, place, {});
+            std::string state;
+            if (!blendMode.isEmpty()) {
+                form.getDict().replaceKey("/Group",
+                                          TObject::parse("<< /S /Transparency /I true /CS /DeviceRGB >>"));
+                state = UseState(page, TObject::parse("<< /BM /" + blendMode.toStdString() + " >>"));
+            }
+            Draw(page, form, place, state);
         });
     }
 
@@ -545,6 +550,11 @@ private:
         while (resources.hasKey(name));
         resources.replaceKey(name, resource);
         return name;
+    }
+
+    // Puts the graphics state into force.
+    std::string UseState(int page, const TObject& state) {
+        return AddResource(page, "/ExtGState", state) + " gs ";
     }
 
     void Draw(int index, const TObject& object, const QTransform& place, const std::string& state) {

@@ -104,9 +104,11 @@ public:
 
     // Over what the page has. `place` maps the unit square, or the user space of the source's page.
     virtual void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) = 0;
-    // A source that is nothing but a text says so by its style: see `TextFormStyle`.
+    // A source that is nothing but a text says so by its style: see `TextFormStyle`. `blendMode`: "Multiply";
+    // the source blends as one.
     virtual void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
-                          const std::optional<TPdfTextStyle>& textStyle) = 0;
+                          const std::optional<TPdfTextStyle>& textStyle,
+                          const QByteArray& blendMode = {}) = 0;
 
     virtual TPdfContent Content(int page) = 0;
     virtual void SetContent(int page, const QByteArray& content) = 0;

@@ -71,48 +71,4 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
     return true;
 }
 
-std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
-                                           bool firstIsBackground, const TMergeSettings& settings,
-                                           const std::function<void(int)>& onProgress) {
-    TPXLayer& first = *layers.front().Layer;
-    std::optional<TRect> background;
-    if (firstIsBackground)
-        background = first.LayerRect();
-    else if (first.Owner())
-        background = first.Owner()->GetLayer(0).LayerRect();
-
-    TMergeSettings how = settings;
-    how.Cropped = settings.Cropped && firstIsBackground;
-
-    const auto partOf = [&](const TMaskedLayer& layer) { return MergePartOf(layer, how, true, background); };
-    TMergePart merged =
-        firstIsBackground ? MergePartOf(layers.front(), how, false, std::nullopt) : partOf(layers.front());
-    std::unique_ptr<TPXBitmap> bitmap;
-    TRect place;
-    const auto layOver = [&](TMergePart lower, TMergePart upper) {
-        auto both = std::make_unique<TPXBitmap>();
-        place = MergeParts(std::move(lower), std::move(upper), settings.Background, *both);
-        bitmap = std::move(both);
-    };
-    if (layers.size() == 1) // over nothing, for its opacity
-        layOver({TPlacedBitmap(std::make_unique<TPXBitmap>(1, 1, clBlack, 0),
-                               Bounds(merged.Look.Seen().Left, merged.Look.Seen().Top, 1, 1))},
-                std::move(merged));
-    for (size_t i = 1; i < layers.size(); ++i) {
-        if (onProgress)
-            onProgress(int(i * 100 / layers.size()));
-        layOver(i == 1 ? std::move(merged) : TMergePart{TPlacedBitmap(*bitmap, place)}, partOf(layers[i]));
-    }
-    auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
-    result->SetPosXD(place.Left);
-    result->SetPosYD(place.Top);
-    result->SetCropped(!firstIsBackground && std::ranges::all_of(layers, [](const TMaskedLayer& each) {
-        return each.Layer->Cropped();
-    }));
-    result->SetLocked(first.Locked());
-    result->SetVisibleBox(first.VisibleBox() && !firstIsBackground);
-    result->SetSelectable(first.Selectable());
-    return result;
-}
-
 }

@@ -4,6 +4,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
+#include "layers/model/layer_look.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "viewer/pixolanview.h"
@@ -107,7 +108,8 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
         painting.EnableAlpha = fEnableAlphaChannel;
         painting.SolidBackground = fBackgroundStyle == pxbsSolid && first;
         painting.Filter = FilterOf(layer);
-        painting.SizeFilter = painting.Filter == rfNone ? rfNone : LayersMergeFilter; // as in a merge
+        // As in a merge. Soft edges follow the pixels, so they need it also where the user wants none.
+        painting.SizeFilter = painting.Filter == rfNone && !HasEffects(layer) ? rfNone : LayersMergeFilter;
         painting.RotationFilter = LayersRotationUseFilterOnPreview ? LayersRotationFilter : pxrNone;
         painting.ResizingLayer = InteractionState() == pxisResizingLayer;
         painting.Mask = layer.IsMask() ? nullptr : layer.GetLayerMask();

@@ -1,0 +1,124 @@
+#include "layers/model/layer_export.h"
+
+#include <cmath>
+
+#include "foundation/colors/blending.h"
+#include "foundation/colors/color_spaces.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
+#include "layers/model/layer_merge.h"
+#include "layers/model/layer_work.h"
+
+namespace pixolan {
+
+namespace {
+
+constexpr double Sharpness = 3; // of what could have been drawn
+
+bool HasGradient(TPXLayer& layer) {
+    return layer.SupportsFeature(pxlfFill) && layer.FillColor() != clNone && layer.FillColor2() != clNone &&
+           layer.FillColor2() != layer.FillColor() && layer.FillGradient() != gpgNone;
+}
+
+bool HasDashes(const TPXLayer& layer) {
+    const auto* line = dynamic_cast<const TPXLineLayer*>(&layer);
+    const auto* polyline = dynamic_cast<const TPXPolylineLayer*>(&layer);
+    return (line && line->LineStyle() != pxgpSolid) || (polyline && polyline->LineStyle() != pxgpSolid);
+}
+
+bool HasStyledText(TPXLayer& layer) {
+    if (!layer.Font())
+        return false;
+    const TPXCanvasTextStyling& text = layer.TextStyling();
+    return (text.BorderWidth() > 0 && text.BorderColor != clNone) || text.FillGradient != gpgNone;
+}
+
+// Its figure is none that such a file could draw.
+bool IsOrnate(TPXLayer& layer) {
+    return layer.Kind() == pxlkAngle || // it has an arc
+           (layer.Kind() != pxlkImage && (HasGradient(layer) || HasDashes(layer) || HasStyledText(layer)));
+}
+
+double ScaleFor(const TPXLayer& layer) {
+    const double scale = layer.Kind() == pxlkImage
+                             ? std::max(std::ceil(double(layer.OriginalWidth()) / layer.Width()), 1.0)
+                             : Sharpness;
+    const double most = std::sqrt(MostRenderedPixels / (double(layer.Width()) * layer.Height()));
+    return std::min(scale, std::max(std::floor(most), 1.0));
+}
+
+TRGB Mixed(TRGB from, TRGB to, int share) {
+    const auto mix = [share](int a, int b) { return uint8_t((a * (255 - share) + b * share + 127) / 255); };
+    return CreateTRGB(mix(from.r, to.r), mix(from.g, to.g), mix(from.b, to.b));
+}
+
+}
+
+const TBlendModeName* BlendModeName(TPXRenderOperation operation) {
+    static constexpr std::pair<TPXRenderOperation, TBlendModeName> names[] = {
+        {pxlMul, {"multiply", "Multiply"}},
+        {pxlScreen, {"screen", "Screen"}},
+        {pxlOverlay, {"overlay", "Overlay"}},
+        {pxlHardLight, {"hard-light", "HardLight"}},
+        {pxlMIN, {"darken", "Darken"}},
+        {pxlMAX, {"lighten", "Lighten"}},
+        {pxlSub, {"difference", "Difference"}},
+        {pxlExclusion, {"exclusion", "Exclusion"}},
+        {pxlColorEdge, {"color-dodge", "ColorDodge"}},
+        {pxlColorBurn, {"color-burn", "ColorBurn"}}};
+    for (const auto& [mode, name] : names)
+        if (mode == operation)
+            return &name;
+    return nullptr;
+}
+
+void BlendWithStack(TPlacedBitmap& look, const TPXLayer& layer) {
+    TPXLayerHost& view = *layer.Owner();
+    std::vector<TPXLayer*> below;
+    for (int i = 0; i < layer.LayerIndex(); ++i)
+        below.push_back(&view.GetLayer(i));
+    const auto stack = MergedLayer(nullptr, PairWithMasks(below), true, {.Cropped = view.LayersCropped()});
+    TPXBitmap& bitmap = look.Change();
+    const TPXBitmap& lower = *stack->Bitmap();
+    const TRect place = stack->LayerRect(), whole = look.Rect(), both = Intersection(whole, place);
+    std::vector<TRGB> blended(size_t(std::max(both.Width(), 0)));
+    for (int y = both.Top; y < both.Bottom && !blended.empty(); ++y) {
+        TRGB* colors = bitmap.Row<TRGB>(y - whole.Top) + (both.Left - whole.Left);
+        std::copy_n(lower.Row<TRGB>(y - place.Top) + (both.Left - place.Left), blended.size(),
+                    blended.begin());
+        BlendRow(colors, blended.data(), int(blended.size()), layer.Operation(), y - place.Top);
+        const TPXBitmap* alpha = lower.AlphaChannelOpt();
+        const uint8_t* shares = alpha ? alpha->Scanline(y - place.Top) + (both.Left - place.Left) : nullptr;
+        for (size_t x = 0; x < blended.size(); ++x)
+            colors[x] = shares ? Mixed(colors[x], blended[x], shares[x]) : blended[x];
+    }
+}
+
+TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
+    TPXLayerHost* view = layer.Owner();
+    const bool isPicture = layer.Kind() == pxlkImage, isUpper = view && layer.LayerIndex() > 0;
+    TPXLayer* mask = layer.IsMask() ? nullptr : layer.GetLayerMask();
+    const bool blends = isUpper && layer.Operation() != pxlNormal && !BlendModeName(layer.Operation());
+    const bool castsShadow = layer.SoftShadow.Enabled && layer.LayerIndex() != 0;
+    std::optional<TRect> background;
+    if (isUpper && (layer.Cropped() || view->LayersCropped())) {
+        const TRect area = view->GetLayer(0).LayerRect(), covered = CoveredRect(layer);
+        if (castsShadow || Intersection(area, covered) != covered)
+            background = area;
+    }
+    // Figures fade with their shadow, not over it.
+    const bool isWhole = asPicture || mask || background || blends || layer.AlphaEdgeFeathering() > 0 ||
+                         layer.InnerGlow.Enabled || IsOrnate(layer) ||
+                         (castsShadow && (isPicture || layer.CombinedOpacity() < 1));
+    if (!isWhole && !castsShadow)
+        return {};
+    const double scale = blends || background ? 1 : ScaleFor(layer);
+    TPlacedBitmap look = LookOf(layer, mask, {scale, scale}, {.ShadowOnly = !isWhole});
+    if (blends)
+        BlendWithStack(look, layer);
+    if (background)
+        ShowOnly(look.Change(), {look.Rect().Left, look.Rect().Top}, *background);
+    return {std::move(look), !isWhole};
+}
+
+}

@@ -1,0 +1,93 @@
+// A document looks the same in every kind of file, as other programs read it.
+#include "io/pixolanio.h"
+#include "layers/look_samples.h"
+#include "pdf/judges.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+using namespace pixolan::judges;
+
+namespace {
+
+constexpr int Width = 200, Height = 160;
+
+const char* const Looks[] = {
+    "Kind=image",
+    "Kind=image|BorderColor=clBlue|BorderWidth=8",
+    "Kind=image|SoftShadowEnabled=1|SoftShadowOffsetX=12|SoftShadowOffsetY=8|SoftShadowRadius=4",
+    "Kind=image|InnerGlowEnabled=1|InnerGlowOffsetX=6|InnerGlowRadius=5",
+    "Kind=image|AlphaEdgeFeathering=12",
+    "Kind=image|Opacity=0.5|Transparency=200",
+    "Kind=image|Operation=4",
+    "Kind=image|Operation=10",
+    "Kind=image|Cropped=1|PosX=150",
+    "Kind=shape|FillColor=clYellow|BorderColor=clBlack|BorderWidth=6|FillOpacity=0.5",
+    "Kind=shape|FillColor=clYellow|FillColor2=clRed|FillGradient=2|BorderColor=clBlack|BorderWidth=6",
+    "Kind=shape|FillColor=clYellow|BorderWidth=2|SoftShadowEnabled=1|SoftShadowOffsetX=12|SoftShadowRadius=4",
+    "Kind=shape|FillColor=clYellow|Operation=9|Opacity=0.7",
+    "Kind=line|LineWidth=6|LineStyle=1|LineColor=clBlue",
+    "Kind=angle|BorderWidth=3",
+    "Kind=polyline|LineStyle=1|BorderWidth=4|PolylinePoints=0,0,1000,0,500,1000|PolylineClosed=1",
+    "Kind=text|Text=Some words that have to wrap inside of their frame|FontSize=11|FillColor=clWhite|"
+    "BorderColor=clGreen|BorderWidth=5",
+    "Kind=text|Text=Shadow|FontSize=20|SoftShadowEnabled=1|SoftShadowOffsetX=9|SoftShadowRadius=3",
+    "Kind=text|Text=Wide|FontSize=20|TextBorderWidth=2|TextBorderColor=clRed",
+    "Kind=text|EnableFormatting=1|RichText={\\rtf1 {\\fonttbl{\\f0 "
+    "Arial;}}{\\colortbl;\\red255\\green0\\blue0;}\\f0\\fs28 "
+    "Plain \\b\\cf1 bold\\b0\\cf0  and \\fs40 large}"};
+
+TPXLayerKind KindOf(const QString& look) {
+    const char* const names[] = {"image", "shape", "line", "polyline", "text", "angle"};
+    const QString name = look.section("Kind=", 1).section('|', 0, 0);
+    return TPXLayerKind(std::find(std::begin(names), std::end(names), name) - names);
+}
+
+QImage AsRead(const QString& file) {
+    return file.endsWith(".svg") ? QImage::fromData(Output("rsvg-convert", {"-b", "white", file}))
+           : file.endsWith(".pdf")
+               ? PictureOf(file)
+               : QImage::fromData(Output("convert", {file, "-background", "white", "-delete", "0", "-layers",
+                                                     "flatten", "png:-"}));
+}
+
+TEST(Looks, AreTheSameInEveryKindOfFile) {
+    QTemporaryDir folder;
+    int number = 0;
+    for (const QString look : Looks)
+        for (const bool isPlain : {true, false}) {
+            const int change = isPlain ? 0 : ++number % 3 + 1;
+            const QString turned = change == 1 ? "|Rotate=90" : change == 2 ? "|Flip=0" : "";
+            TPixolanView view;
+            view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
+            const TPXLayerKind kind = KindOf(look);
+            const int index = kind == pxlkImage ? view.LayersAdd(*Ramp(45, 35, px24RGB), 50, 40, 90, 70)
+                                                : view.LayersAdd(kind, 50, 40, 90, 70);
+            Change(view.GetLayer(index), look.section('|', 1) + turned);
+            if (change == 3) {
+                TPXBitmap opening(70, 60, clWhite);
+                Change(view.GetLayer(view.LayersAdd(opening, 60, 50)), "IsMask=1|Visible=0");
+            }
+            const auto merged = view.MergedStack(clWhite);
+            ASSERT_TRUE(merged->Bitmap()->IsSize(Width, Height));
+
+            TIOParams& params = view.IO().Params();
+            params.PDF_PaperWidth = Width;
+            params.PDF_PaperHeight = Height;
+            params.PDF_PageMargin = 0;
+            params.PDF_Compression = ioPDF_LZW;
+            params.SVG_ImageCompression = ioPNG;
+            for (const char* name : {"document.svg", "document.pdf", "document.psd"}) {
+                SCOPED_TRACE(testing::Message() << (look + turned).toStdString()
+                                                << (change == 3 ? ", masked" : "") << " in " << name);
+                view.IO().SaveToFile(folder.filePath(name), 0);
+                ASSERT_FALSE(view.IO().Aborting());
+                TPXBitmap shown;
+                shown.Assign(AsRead(folder.filePath(name)));
+                ASSERT_TRUE(shown.IsSize(Width, Height));
+                // Programs draw edges their own way. A shadow that is missing would be 500 pixels.
+                EXPECT_LE(CountDifferent(shown, *merged->Bitmap(), 16), 200);
+            }
+        }
+}
+
+}
