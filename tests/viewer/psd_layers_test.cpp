@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/psd/psd.h"
+#include "foundation/tasks/progress.h"
 #include "io/pixolanio.h"
 #include "support/printing.h"
 #include "support/test_data.h"
@@ -48,6 +50,72 @@ TEST(PsdLayers, ReplaceTheStackAtOnceAndOnlyWhenTheyCanBeRead) {
     view.IO().Params().PSD_SelectLayer = "Half";
     ASSERT_TRUE(view.IO().LoadFromFilePSD(TestData("psd/layers.psb")));
     EXPECT_EQ(Stack(view), stack + (QStringList{" 0,0 13x7", "Half 8,2 7x3"}));
+}
+
+// The document stays as large as it is, and its layers keep what reaches beyond it.
+TEST(PsdLayers, EndAtTheCanvas) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("wide.psd");
+    const struct {
+        TRect Lowest;
+        QStringList Stack;
+    } cases[] = {{{0, 0, 67, 43}, {" 0,0 67x43", "Wide -20,-10 200x133"}},
+                 {{0, 0, 90, 60}, {" 0,0 67x43", " 0,0 90x60", "Wide -20,-10 200x133"}},
+                 {{5, 5, 15, 15}, {" 0,0 67x43", " 5,5 10x10", "Wide -20,-10 200x133"}}};
+    for (const auto& [box, stack] : cases) {
+        TPXBitmap merged(67, 43, clWhite);
+        TPXImageLayer lowest(nullptr, std::make_unique<TPXBitmap>(box.Width(), box.Height(), clBlue));
+        TPXImageLayer wide(nullptr, std::make_unique<TPXBitmap>(200, 133, clRed));
+        lowest.SetBounds(box.Left, box.Top, 0, 0);
+        wide.SetBounds(-20, -10, 0, 0);
+        wide.SetName("Wide");
+        TIOParams params;
+        TProgressRec progress;
+        {
+            TFileStream file(name, fmCreate);
+            PsdWriteStream(file, merged, params, progress, {&lowest, &wide});
+        }
+        for (int round = 0; round < 2; ++round) {
+            TPixolanView view;
+            view.IO().Params().PSD_LoadLayers = true;
+            ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+            EXPECT_EQ(Stack(view), stack);
+            EXPECT_EQ(view.LayersRect(false, false).width, 67);
+            EXPECT_EQ(view.MergedStack(clWhite)->Bitmap()->Height(), 43);
+            view.IO().SaveToFile(name, 0);
+            ASSERT_FALSE(view.IO().Aborting());
+            EXPECT_TRUE(TPXBitmap(name).IsSize(67, 43));
+        }
+    }
+}
+
+TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("around.psd");
+    TPixolanView view, other;
+    view.PXBitmap()->Allocate(40, 30, clBlue);
+    TPXBitmap red(30, 20, clRed);
+    TPXLayer& layer = view.GetLayer(view.LayersAdd(red, -20, -10));
+    layer.SetName("Größe 大きさ");
+    view.LayersSetProperties(1, {"PXLP_BorderColor=clLime", "PXLP_BorderWidth=3"});
+    view.IO().SaveToFile(name, 0);
+    ASSERT_FALSE(view.IO().Aborting());
+    EXPECT_TRUE(TPXBitmap(name).IsSize(60, 40));
+    other.IO().Params().PSD_LoadLayers = true;
+    ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+    EXPECT_EQ(Stack(other), Stack(view));
+    EXPECT_EQ(other.GetLayer(1).Bitmap()->Pixels(1, 1).ToColor(), clLime);
+
+    view.LayersSetProperties(
+        1, {"PXLP_SoftShadowEnabled=1", "PXLP_SoftShadowOffsetX=6", "PXLP_PosX=2", "PXLP_PosY=5"});
+    TPXBitmap opening(8, 8, clWhite);
+    view.LayersSetProperties(view.LayersAdd(opening, 10, 10), {"PXLP_IsMask=1", "PXLP_Visible=0"});
+    view.IO().SaveToFile(name, 0);
+    ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+    EXPECT_EQ(other.LayersCount(), 2) << "the mask shapes the shadow, and can't stay apart";
+    const auto expected = view.MergedStack(clWhite), found = other.MergedStack(clWhite);
+    for (int x = 0; x < 40; ++x)
+        EXPECT_EQ(found->Bitmap()->Pixels(x, 14).ToColor(), expected->Bitmap()->Pixels(x, 14).ToColor()) << x;
 }
 
 TEST(PsdLayers, AreSavedWithTheirMergedPictureAndStayAsTheyAre) {

@@ -36,8 +36,8 @@ void PsdReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
 void CompletePsdPicture(TPXBitmap& bitmap, TSize documentSize, const TPsdLayers& layers);
 
 // `bitmap` is the merged picture, and decides the colour mode. The layers stay as they are. Without any, a
-// bitmap that has an alpha channel is written as a layer too, since that is where transparency is kept. `corner`
-// is the point of the layers that lies at the corner of the merged picture.
+// bitmap that has an alpha channel is written as a layer too, since that is where transparency is kept.
+// `corner` is the point of the layers that lies at the corner of the merged picture.
 void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                     const std::vector<TPXLayer*>& layers, TPoint corner = {});
 

@@ -1,10 +1,12 @@
 #include "codecs/psd/psd_layers.h"
 
-#include <QTransform>
-
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/psd/psd.h"
+#include "codecs/psd/psd_format.h"
 #include "codecs/written_picture.h"
+#include "layers/model/layer_export.h"
+#include "layers/model/layer_look.h"
+#include "layers/model/layer_merge.h"
 #include "layers/pxxLayers.h"
 #include "processing/rows/allocation.h"
 
@@ -87,53 +89,60 @@ TRect TPsdPicture::Bounds() const {
                   : TRect{};
 }
 
-// The middle of the picture goes round the layer's centre of rotation.
-static void Turn(TPsdPicture& picture, const TPXLayer& layer) {
-    TPXBitmap& bitmap = *picture.Bitmap;
-    const QPointF center(bitmap.Width() * layer.RotateCenterX(), bitmap.Height() * layer.RotateCenterY());
-    const QPointF middle =
-        center +
-        QTransform().rotate(-layer.Rotate()).map(QPointF(bitmap.Width(), bitmap.Height()) / 2 - center);
-    bitmap.AlphaChannel();
-    bitmap.Rotate(layer.Rotate(), pxrBicubic, layer.IsMask() ? clBlack : clWhite);
-    picture.Position.X += qRound(middle.x() - bitmap.Width() / 2.0);
-    picture.Position.Y += qRound(middle.y() - bitmap.Height() / 2.0);
+bool IsMaskedApart(const TPXLayer& layer) {
+    return !HasEffects(layer) && (layer.Kind() != pxlkImage || layer.ScaledBorderWidth(1) == 0);
 }
 
-static TPsdPicture Render(TPXLayer& layer) {
-    if (layer.Kind() != pxlkImage) {
-        TPXImageLayer rendered(nullptr, layer, 1, false);
-        return {std::make_unique<TPXBitmap>(*rendered.Bitmap()), {layer.PosX(), layer.PosY()}};
-    }
-    auto& image = static_cast<TPXImageLayer&>(layer);
-    TPsdPicture picture{std::make_unique<TPXBitmap>(*image.Bitmap()), {layer.PosX(), layer.PosY()}};
+// Keeps the depth and the colour mode that its bitmap has.
+static TPsdPicture RenderPicture(TPXImageLayer& layer) {
+    TPsdPicture picture{std::make_unique<TPXBitmap>(*layer.Bitmap()), {layer.PosX(), layer.PosY()}};
     TPXBitmap& bitmap = *picture.Bitmap;
-    if (bitmap.IsEmpty())
-        return picture;
     if (bitmap.PixelFormat() == px32RGB && !bitmap.HasAlphaChannel())
         bitmap.SynchronizeRGBA(true, true);
     if (!bitmap.IsSize(layer.Width(), layer.Height()))
         bitmap.Resample(layer.Width(), layer.Height(),
-                        image.UseResampleFilter() ? image.ResampleFilter() : rfNone);
-    if (layer.Rotate() != 0)
-        Turn(picture, layer);
+                        layer.UseResampleFilter() ? layer.ResampleFilter() : rfLanczos3);
+    if (layer.Rotate() != 0) {
+        bitmap.AlphaChannel();
+        bitmap.Rotate(layer.Rotate(), pxrBicubic, clWhite);
+        const TRect place = TurnedPlace(layer, {bitmap.Width(), bitmap.Height()});
+        picture.Position = {place.Left, place.Top};
+    }
     if (layer.Flip() != fdNone)
         bitmap.Flip(layer.Flip());
     return picture;
 }
 
-TPsdPicture RenderPsdLayer(TPXLayer& layer, const TPXBitmap& merged) {
-    TPsdPicture picture = Render(layer);
-    TPXBitmap& bitmap = *picture.Bitmap;
-    if (bitmap.IsEmpty())
+// Documents have no name for some of our blend modes.
+static bool BlendsUnnamed(const TPXLayer& layer) {
+    return layer.Owner() && layer.LayerIndex() > 0 && layer.Operation() != pxlNormal &&
+           OperationToPsdBlendKey(layer.Operation()) == OperationToPsdBlendKey(pxlNormal);
+}
+
+static TPsdPicture RenderLook(TPXLayer& layer, TPXLayer* mask) {
+    TPlacedBitmap look = LookOf(layer, mask, {1, 1}, {.Filter = rfLanczos3});
+    if (BlendsUnnamed(layer))
+        BlendWithStack(look, layer);
+    const TPoint corner{look.Rect().Left, look.Rect().Top};
+    look.Change();
+    return {look.Release(), corner};
+}
+
+TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& merged) {
+    auto* image = dynamic_cast<TPXImageLayer*>(&layer);
+    if (image && image->Bitmap()->IsEmpty())
         return {};
-    if (layer.IsMask()) {
-        bitmap.SetPixelFormat(px8g);
-        return picture;
-    }
-    bitmap.SetPixelFormat(merged.PixelFormat());
-    bitmap.SyncAlphaChannel();
+    TPsdPicture picture = image && !mask && IsMaskedApart(layer) && !BlendsUnnamed(layer)
+                              ? RenderPicture(*image)
+                              : RenderLook(layer, mask);
+    picture.Bitmap->SetPixelFormat(merged.PixelFormat());
+    picture.Bitmap->SyncAlphaChannel();
     return picture;
+}
+
+TPsdPicture RenderPsdMask(TPXLayer& mask) {
+    const TRect area = CoveredRect(mask);
+    return {MaskOver(area, mask), {area.Left, area.Top}};
 }
 
 }

@@ -19,7 +19,13 @@ struct TPsdPicture {
     TRect Bounds() const;
 };
 
-// What a layer of any kind shows, in the colour mode of `merged` and with an alpha channel; a mask as px8g.
-TPsdPicture RenderPsdLayer(TPXLayer& layer, const TPXBitmap& merged);
+// What a layer of any kind shows, in the colour mode of `merged` and with an alpha channel, but without its
+// opacity and its blend mode. With `mask`, seen through that.
+TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& merged);
+// In px8g.
+TPsdPicture RenderPsdMask(TPXLayer& mask);
+// A document cuts off by a mask also what lies around the layer: shadows, glows and borders need theirs
+// before.
+bool IsMaskedApart(const TPXLayer& layer);
 
 }

@@ -1,4 +1,6 @@
 #include <climits>
+#include <optional>
+#include <span>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
@@ -28,7 +30,8 @@ struct TLayerRecord {
     uint8_t Flags = 0;
     TRect MaskBounds;
     uint8_t MaskOutside = 0; // what the mask is beyond its rectangle
-    QByteArray Name;
+    QByteArray ShortName;
+    QString Name;
 };
 
 struct TLayerPictures {
@@ -47,11 +50,13 @@ private:
     void ReadPalette();
     bool FindLayerCount(int64_t end);
     bool ReadLayerSection(TPsdLayers* layers, bool loadLayers);
+    std::optional<QString> ReadUnicodeName(int64_t end);
     TLayerRecord ReadLayerRecord();
     bool IsSelected(const TLayerRecord& record) const;
     bool ReadLayer(const TLayerRecord& record, TPsdLayers& layers, TRowProgress& progress);
     bool ReadLayerChannel(const TLayerRecord& record, const TChannelRecord& channel, TLayerPictures& pictures,
                           TRowProgress& progress);
+    void PlaceStack(std::span<std::unique_ptr<TPXLayer>> layers);
     void ReadMergedImage(TPXBitmap& bitmap);
     void FinishPicture(TPXBitmap& bitmap);
 
@@ -148,6 +153,13 @@ static TPXBitmap& AlphaToFill(TPXBitmap& bitmap) {
 
 // ---- Layers ----
 
+// The length of these named blocks grows with the document.
+static bool IsLongPsdBlock(const QByteArray& name) {
+    static constexpr const char* Names[] = {"LMsk", "Lr16", "Lr32", "Layr", "Mt16", "Mt32", "Mtrn",
+                                            "Alph", "FMsk", "lnk2", "FEid", "FXid", "PxSD"};
+    return std::ranges::any_of(Names, [&](const char* each) { return name.endsWith(each); });
+}
+
 // Empty when it lies where no picture can.
 static TRect ReadRectangle(TStream& stream) {
     constexpr int Farthest = 1 << 29;
@@ -156,6 +168,29 @@ static TRect ReadRectangle(TStream& stream) {
         side = std::clamp(ReadBigEndian<int32_t>(stream), -Farthest, Farthest);
     const auto [top, left, bottom, right] = sides;
     return right > left && bottom > top ? TRect{left, top, right, bottom} : TRect{};
+}
+
+// One of the named blocks that end the record of a layer.
+std::optional<QString> TPSDReaderContext::ReadUnicodeName(int64_t end) {
+    constexpr int SmallestBlock = 12;
+    while (end - fStream.Position() >= SmallestBlock) {
+        const QByteArray name = fStream.ReadBytes(8);
+        if (!name.startsWith("8B"))
+            break;
+        const int64_t length = ReadPsdLength(fStream, IsLongPsdBlock(name) ? fHeader.LengthSize() : 4);
+        const int64_t next = fStream.Position() + length;
+        if (next > end)
+            break;
+        if (name.endsWith("luni") && length >= 4) {
+            const int64_t count = std::min<int64_t>(ReadBigEndian<uint32_t>(fStream), (length - 4) / 2);
+            QString text;
+            for (int64_t i = 0; i < count; ++i)
+                text += QChar(ReadBigEndian<uint16_t>(fStream));
+            return text.left(text.indexOf(QChar::Null));
+        }
+        fStream.SetPosition(next);
+    }
+    return std::nullopt;
 }
 
 TLayerRecord TPSDReaderContext::ReadLayerRecord() {
@@ -180,14 +215,18 @@ TLayerRecord TPSDReaderContext::ReadLayerRecord() {
         }
         fStream.SetPosition(maskEnd);
         fStream.SetPosition(ReadBlockEnd(4)); // blending ranges
-        record.Name = fStream.ReadBytes(fStream.ReadValue<uint8_t>());
+        const int nameLength = fStream.ReadValue<uint8_t>();
+        record.ShortName = fStream.ReadBytes(nameLength);
+        fStream.ReadBytes(-(nameLength + 1) & 3);
+        record.Name = ReadUnicodeName(end).value_or(AnsiToText(record.ShortName));
     }
     fStream.SetPosition(end);
     return record;
 }
 
 bool TPSDReaderContext::IsSelected(const TLayerRecord& record) const {
-    return fParams.PSD_SelectLayer.isEmpty() || fParams.PSD_SelectLayer == record.Name;
+    return fParams.PSD_SelectLayer.isEmpty() || fParams.PSD_SelectLayer == record.ShortName ||
+           AnsiToText(fParams.PSD_SelectLayer) == record.Name;
 }
 
 static const TRect& BoundsOf(const TLayerRecord& record, const TChannelRecord& channel) {
@@ -256,7 +295,7 @@ bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers
     layer.SetOperation(record.Operation);
     layer.SetOpacity(record.Opacity / 255.0);
     layer.SetCropped(record.Clipping != 0);
-    layer.SetName(AnsiToText(record.Name));
+    layer.SetName(record.Name);
     layer.SetVisible(!(record.Flags & PsdHiddenFlag));
     if (pictures.Mask)
         layers.push_back(MakeMaskLayer(std::move(pictures.Mask), record));
@@ -281,8 +320,7 @@ bool TPSDReaderContext::FindLayerCount(int64_t end) {
             return false;
         if (name.endsWith("Lr16") || name.endsWith("Lr32"))
             return ReadPsdLength(fStream, fHeader.LengthSize()) > 0;
-        const bool isLong = name.endsWith("Mt16") || name.endsWith("Mt32") || name.endsWith("Mtrn");
-        length = (ReadPsdLength(fStream, isLong ? fHeader.LengthSize() : 4) + 3) & ~3;
+        length = (ReadPsdLength(fStream, IsLongPsdBlock(name) ? fHeader.LengthSize() : 4) + 3) & ~3;
     }
     return false;
 }
@@ -355,6 +393,17 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap) {
         picture.SwitchTo(bitmap);
 }
 
+// A stack that reached beyond its background was moved for the canvas, and comes back to its place.
+void TPSDReaderContext::PlaceStack(std::span<std::unique_ptr<TPXLayer>> layers) {
+    const TPoint ground{layers.front()->PosX(), layers.front()->PosY()};
+    if (fResources.Ground != ground)
+        return; // somebody else has changed the document
+    for (const auto& layer : layers) {
+        layer->SetPosX(layer->PosX() - ground.X);
+        layer->SetPosY(layer->PosY() - ground.Y);
+    }
+}
+
 void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLayers) {
     ReadHeader();
     ReadPalette();
@@ -368,7 +417,7 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
                    fParams.InputICCProfile().IsValid() && !fParams.InputICCProfile().IsApplied() &&
                    fParams.OutputICCProfile().IsValid();
 
-    const bool selectsLayer = !fParams.PSD_SelectLayer.isEmpty();
+    const bool selectsLayer = !fParams.PSD_SelectLayer.isEmpty(), asStack = loadLayers;
     loadLayers = loadLayers || selectsLayer || !fParams.PSD_HasMergedImage;
     if (layers) // they may be laid out on a picture of this size
         CheckImageSize("PSD", fHeader.Columns, fHeader.Rows, px32RGB,
@@ -377,6 +426,8 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
     if (!ReadLayerSection(layers, loadLayers))
         return;
     const bool hasLayers = layers && layers->size() > countBefore;
+    if (asStack && hasLayers)
+        PlaceStack({layers->data() + countBefore, layers->size() - countBefore});
     if (layers && selectsLayer && !hasLayers)
         throw EImageDataError("PSD", FormatTextDot("there is no layer \"%s\"", fParams.PSD_SelectLayer));
     if (merged && !selectsLayer && !(loadLayers && hasLayers))

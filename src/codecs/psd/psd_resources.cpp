@@ -24,9 +24,11 @@ enum TResourceId : uint16_t {
     ridVersion = 1057,
     ridEXIF = 1058,
     ridXMP = 1060,
+    ridGround = 4000, // the first number for what a program stores for itself
 };
 
 constexpr int ThumbnailHeaderSize = 28;
+constexpr QByteArrayView GroundMark = "PixolanGround";
 
 }
 
@@ -96,14 +98,20 @@ static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsd
     case ridXMP:
         params.SetXMP_Info(data);
         break;
+    case ridGround:
+        if (data.startsWith(GroundMark) && data.size() == GroundMark.size() + 8) {
+            const char* numbers = data.constData() + GroundMark.size();
+            found.Ground = {qFromBigEndian<int32_t>(numbers), qFromBigEndian<int32_t>(numbers + 4)};
+        }
+        break;
     }
 }
 
 TPsdResources ReadPsdResources(TStream& stream, TIOParams& params) {
     constexpr int SmallestBlock = 12;
     const int64_t length = ReadPsdLength(stream, 4), end = stream.Position() + length;
-    std::vector<int> wanted = {ridResolution,       ridIPTC,    ridThumbnail, ridProfile,
-                               ridTransparentIndex, ridVersion, ridEXIF,      ridXMP};
+    std::vector<int> wanted = {ridResolution, ridIPTC, ridThumbnail, ridProfile, ridTransparentIndex,
+                               ridVersion,    ridEXIF, ridXMP,       ridGround};
     TPsdResources found;
     while (std::min(end - stream.Position(), BytesLeft(stream)) >= SmallestBlock &&
            stream.ReadBytes(4) == "8BIM") {
@@ -192,7 +200,17 @@ static QByteArray VersionBlock(const TIOParams& params) {
     return block.Bytes();
 }
 
-void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merged) {
+static QByteArray GroundBlock(TPoint ground) {
+    if (ground == TPoint{0, 0})
+        return {};
+    TMemoryStream block;
+    block.WriteBytes(GroundMark.toByteArray());
+    for (const int number : {ground.X, ground.Y})
+        WriteBigEndian<int32_t>(block, number);
+    return block.Bytes();
+}
+
+void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merged, TPoint ground) {
     TPsdLengthField length(stream, 4);
     WriteResource(stream, ridResolution, ResolutionBlock(params));
     WriteResource(stream, ridTransparentIndex, TransparentIndexBlock(merged));
@@ -202,6 +220,7 @@ void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merg
     WriteResource(stream, ridThumbnail, ThumbnailBlock(params.EXIF_Bitmap()));
     WriteResource(stream, ridVersion, VersionBlock(params));
     WriteResource(stream, ridXMP, params.XMP_Info());
+    WriteResource(stream, ridGround, GroundBlock(ground));
     if (HasExifToWrite(params))
         WriteResource(stream, ridEXIF, BuildExifBlock(params, false));
     length.Fill();

@@ -4,6 +4,7 @@
 #include "codecs/psd/psd_layers.h"
 #include "codecs/psd/psd_resources.h"
 #include "codecs/written_picture.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
@@ -11,6 +12,8 @@
 namespace pixolan {
 
 namespace {
+
+constexpr int LongestShortName = 255;
 
 struct TWrittenLayer {
     const TPXLayer* Source;
@@ -31,6 +34,7 @@ private:
     int64_t CountRows() const;
     void WritePalette();
     bool WriteLayerSection(TRowProgress& progress);
+    bool IsClipped(const TWrittenLayer& layer);
     void WriteLayerRecord(TWrittenLayer& layer);
     void WriteRectangle(const TRect& bounds);
     void WriteMergedImage(TRowProgress& progress);
@@ -77,20 +81,28 @@ TPsdWriter::TPsdWriter(TStream& stream, TPXBitmap& merged, TIOParams& params)
 
 // ---- Layers ----
 
+static bool IsCropped(const TPXLayer& layer) {
+    return layer.Cropped() || (layer.Owner() && layer.Owner()->LayersCropped());
+}
+
 void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corner) {
-    const auto render = [&](TPXLayer& layer) {
-        TPsdPicture picture = RenderPsdLayer(layer, fMerged);
-        picture.Position = {picture.Position.X - corner.X, picture.Position.Y - corner.Y};
-        return picture;
-    };
+    const TRect canvas = Bounds(corner.X, corner.Y, fMerged.Width(), fMerged.Height());
+    const TRect ground = layers.empty() ? canvas : layers.front()->LayerRect();
     for (size_t i = 0; i < layers.size(); ++i) {
         if (layers[i]->IsMask())
             continue;
-        TWrittenLayer layer{layers[i], render(*layers[i])};
-        if (i + 1 < layers.size() && layers[i + 1]->IsMask())
-            layer.Mask = render(*layers[i + 1]);
-        if (layer.Image.Bitmap)
-            fLayers.push_back(std::move(layer));
+        TPXLayer* mask = i + 1 < layers.size() && layers[i + 1]->IsMask() ? layers[i + 1] : nullptr;
+        const bool isApart = mask && IsMaskedApart(*layers[i]);
+        TWrittenLayer layer{layers[i], RenderPsdLayer(*layers[i], isApart ? nullptr : mask, fMerged)};
+        if (!layer.Image.Bitmap)
+            continue;
+        if (!fLayers.empty() && IsCropped(*layers[i]) && ground != canvas)
+            ShowOnly(*layer.Image.Bitmap, layer.Image.Position, ground);
+        if (isApart)
+            layer.Mask = RenderPsdMask(*mask);
+        for (TPoint* place : {&layer.Image.Position, &layer.Mask.Position})
+            *place = {place->X - corner.X, place->Y - corner.Y};
+        fLayers.push_back(std::move(layer));
     }
     if (fLayers.size() > INT16_MAX)
         throw EImageDataError("PSD", FormatTextDot("a document holds at most %d layers", INT16_MAX));
@@ -101,11 +113,34 @@ void TPsdWriter::WriteRectangle(const TRect& bounds) {
         WriteBigEndian<int32_t>(fStream, side);
 }
 
+// In full, where the short one can't be read everywhere.
+static QByteArray UnicodeName(const QString& name) {
+    if (std::ranges::all_of(name, [](QChar c) { return c.unicode() < 128; }) &&
+        name.size() <= LongestShortName)
+        return {};
+    TMemoryStream text;
+    WriteBigEndian<uint32_t>(text, uint32_t(name.size()));
+    for (const QChar character : name)
+        WriteBigEndian<uint16_t>(text, character.unicode());
+    const QByteArray bytes = text.Bytes() + QByteArray(-text.Size() & 3, '\0');
+    TMemoryStream block;
+    block.WriteBytes("8BIMluni");
+    WritePsdLength(block, 4, bytes.size());
+    return block.Bytes() + bytes;
+}
+
 // One byte of length, then the text.
 static QByteArray ShortName(const QString& name) {
-    constexpr int Longest = 255;
-    const QByteArray text = TextToAnsiField(name, Longest).left(TextToAnsi(name).size());
+    const QByteArray text = TextToAnsiField(name, LongestShortName).left(TextToAnsi(name).size());
     return char(text.size()) + text;
+}
+
+// A document clips a layer to what the next unclipped one below it shows, and we crop it to the background.
+bool TPsdWriter::IsClipped(const TWrittenLayer& layer) {
+    const TWrittenLayer* base = &layer;
+    while (base != &fLayers.front() && IsCropped(*base->Source))
+        --base;
+    return base != &layer && base == &fLayers.front() && base->Image.Bitmap->AlphaChannel()->SyncFull();
 }
 
 void TPsdWriter::WriteLayerRecord(TWrittenLayer& layer) {
@@ -126,7 +161,7 @@ void TPsdWriter::WriteLayerRecord(TWrittenLayer& layer) {
 
     fStream.WriteBytes("8BIM" + OperationToPsdBlendKey(source.Operation()));
     fStream.WriteValue(uint8_t(std::clamp(source.CombinedOpacity(), 0.0, 1.0) * 255 + 1e-9));
-    fStream.WriteValue(uint8_t(source.Cropped() && &layer != &fLayers.front())); // clipped to what lies below
+    fStream.WriteValue(uint8_t(IsClipped(layer)));
     fStream.WriteValue(uint8_t(source.Visible() ? 0 : PsdHiddenFlag));
     fStream.WriteValue(uint8_t(0));
 
@@ -139,6 +174,7 @@ void TPsdWriter::WriteLayerRecord(TWrittenLayer& layer) {
     WritePsdLength(fStream, 4, 0); // blending ranges
     fStream.WriteBytes(ShortName(source.Name()));
     fStream.WriteBytes(QByteArray(-extraLength.Counted() & 3, '\1'));
+    fStream.WriteBytes(UnicodeName(source.Name()));
     extraLength.Fill();
 }
 
@@ -203,7 +239,7 @@ void TPsdWriter::Write(const std::vector<TPXLayer*>& layers, TPoint corner, TPro
         fParams.PSD_HasMergedImage = true;
     fHeader.Write(fStream);
     WritePalette();
-    WritePsdResources(fStream, fParams, fMerged);
+    WritePsdResources(fStream, fParams, fMerged, {-corner.X, -corner.Y});
     TRowProgress rows(progress, CountRows());
     if (WriteLayerSection(rows))
         WriteMergedImage(rows);

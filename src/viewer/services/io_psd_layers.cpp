@@ -27,9 +27,21 @@ private:
 
 void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::unique_ptr<TPXLayer>>& layers,
                                          TSize documentSize) {
-    // Without a layer at its corner, the document's area stays as a background.
+    const TRect document{0, 0, documentSize.Width, documentSize.Height};
+    const TRect lowest = layers.front()->LayerRect();
+    QRect all = lowest.ToQt();
+    for (const auto& layer : layers)
+        if (!layer->IsMask() && !layer->Cropped())
+            all |= layer->LayerRect().ToQt();
+    // Layers that reach over the canvas end there.
+    const bool isWhole = all.size() == document.ToQt().size();
+    for (const auto& layer : layers)
+        if (replace && !isWhole && !layer->IsMask() &&
+            Intersection(layer->LayerRect(), document) != layer->LayerRect())
+            layer->SetCropped(true);
+    // Without a layer that fills it, the document's area stays as a background.
     std::unique_ptr<TPXImageLayer> area;
-    if (layers.front()->PosX() != 0 || layers.front()->PosY() != 0) {
+    if (lowest != document && !(isWhole && lowest.Left == 0 && lowest.Top == 0)) {
         area = std::make_unique<TPXImageLayer>(nullptr);
         AllocateBitmap(*area->Bitmap(), documentSize.Width, documentSize.Height, px24RGB, clWhite);
         area->SetLocked(true);
@@ -74,8 +86,8 @@ TLayeredView::TDrawnDocument TLayeredView::DrawDocument() {
     const auto merged = fView.MergedStack(clWhite);
     const TRect all = merged->LayerRect();
     const TPoint corner{std::min(all.Left, 0), std::min(all.Top, 0)};
-    auto document = NewBitmap(std::max(all.Right, 1) - corner.X, std::max(all.Bottom, 1) - corner.Y, px24RGB,
-                              clWhite);
+    auto document =
+        NewBitmap(std::max(all.Right, 1) - corner.X, std::max(all.Bottom, 1) - corner.Y, px24RGB, clWhite);
     merged->Bitmap()->DrawToTPXBitmap(*document, all.Left - corner.X, all.Top - corner.Y);
     // One bit a pixel would be a document without layers; a fourth byte would be its transparency.
     const TPXPixelFormat format = fView.GetLayer(0).Bitmap()->PixelFormat();
