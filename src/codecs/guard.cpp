@@ -14,11 +14,28 @@ namespace pixolan {
 EImageDataError::EImageDataError(const char* format, const QString& reason)
     : EPXException(QString::fromLatin1(format) + ": " + reason) {}
 
+static thread_local int gCodecLevels = 0;
+
+TInsideCodec::TInsideCodec() {
+    ++gCodecLevels;
+}
+
+TInsideCodec::~TInsideCodec() {
+    --gCodecLevels;
+}
+
 bool RunCodec(TProgressRec& progress, const std::function<void()>& body) {
     QString reason;
     try {
+        const TInsideCodec inside;
         body();
         return !progress.Aborting || !*progress.Aborting;
+    } catch (const EFileError& error) {
+        reason = error.Text();
+        if (progress.Aborting)
+            *progress.Aborting = true;
+        if (gCodecLevels > 0)
+            throw;
     } catch (const EPlatformError& error) {
         reason = error.Text();
     } catch (const std::exception& error) {
@@ -107,10 +124,11 @@ void ReadExactly(TStream& stream, void* buffer, int64_t count, const char* forma
         throw EImageDataError(format, FormatTextDot("the file ends inside a block of %d bytes", count));
 }
 
-int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count) noexcept {
+int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count, std::exception_ptr& error) noexcept {
     try {
         return stream.Read(bytes, count);
     } catch (...) {
+        error = std::current_exception();
         return 0;
     }
 }

@@ -7,10 +7,13 @@
 //   `alphaMask`; a caller that passes nullptr there doesn't want it.
 // - A writer takes the stream, the bitmap, the parameters and the progress record.
 // - Failure is the progress record's abort flag. What was decoded until then stays in the bitmap.
-// - Content tests and counters leave the stream's position as it was, and never raise.
+// - Content tests and counters leave the stream's position as it was. They raise nothing but the EFileError
+// of
+//   a device that fails.
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <functional>
 #include <memory>
 
@@ -31,17 +34,32 @@ public:
     EImageDataError(const char* format, const QString& reason);
 };
 
+// Some codecs call others and forgive what these can't read. That holds for damaged data, never for a device
+// that fails: while one of these lives on the thread, RunCodec lets an EFileError through.
+class TInsideCodec {
+public:
+    TInsideCodec();
+    ~TInsideCodec();
+    TInsideCodec(const TInsideCodec&) = delete;
+    TInsideCodec& operator=(const TInsideCodec&) = delete;
+};
+
 // Runs the body of a codec. An exception ends in the abort flag, and its text in the log; the result is false
 // when the flag is set afterwards.
 bool RunCodec(TProgressRec& progress, const std::function<void()>& body);
 
-// Runs a content test or a counter and puts the stream back where it was. An exception counts as `otherwise`.
+// Runs a content test or a counter and puts the stream back where it was. An exception counts as `otherwise`,
+// unless a device has failed: then nobody knows what the file holds.
 template <typename T, typename F>
 T PeekStream(TStream& stream, T otherwise, F&& body) {
     int64_t start = stream.Position();
     T result = otherwise;
+    const TInsideCodec inside;
     try {
         result = body();
+    } catch (const EFileError&) {
+        stream.SetPosition(start);
+        throw;
     } catch (const std::exception&) {
     }
     stream.SetPosition(start);
@@ -98,8 +116,9 @@ int64_t BytesLeft(TStream& stream);
 QByteArray ReadExactly(TStream& stream, int64_t count, const char* format);
 void ReadExactly(TStream& stream, void* buffer, int64_t count, const char* format);
 
-// For routines that a library calls back, which no exception may leave: 0 stands for one.
-int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count) noexcept;
+// For routines that a library calls back, which no exception may leave: 0 stands for one. That of a read is
+// kept, for the caller of the library to raise.
+int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count, std::exception_ptr& error) noexcept;
 int64_t WriteOrNothing(TStream& stream, const void* bytes, int64_t count) noexcept;
 
 // ---- Deflate ----

@@ -23,7 +23,8 @@ public:
     using EPlatformError::EPlatformError;
 };
 
-// A file cannot be opened, created, resized or replaced. The text names the file and the system's reason.
+// A file cannot be opened, created, read, resized or replaced. The text names the file and the
+// system's reason.
 class EFileError : public EStreamError {
 public:
     using EStreamError::EStreamError;

@@ -102,9 +102,8 @@ void TBmpReader::ReadRows() {
     for (int row = 0; row < fBitmap.Height(); ++row) {
         const int64_t got = fStream.Read(data.data(), rowSize);
         // The last row may lack the bytes that only fill it up.
-        if (got <= 0)
-            throw EImageDataError("BMP",
-                                  FormatTextDot("the data ends in row %d of %d", row, fBitmap.Height()));
+        if (got <= 0 || (got < rowSize && row + 1 < fBitmap.Height()))
+            throw DataEndsInRow("BMP", row, fBitmap.Height());
         std::fill(data.begin() + got, data.end(), 0);
         StoreRow(data.data(), row);
         if (!fProgress.Advance())

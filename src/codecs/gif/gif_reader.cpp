@@ -270,6 +270,8 @@ void TGifReader::Read() {
     }
     try {
         ReadBlocks(!goesOn);
+    } catch (const EFileError&) {
+        throw;
     } catch (const EPlatformError&) {
         // Frames behind the wanted one may be damaged.
         if (!fIsDone)

@@ -38,6 +38,7 @@ struct TSource {
     std::atomic<bool>* Aborting;
     bool AtStart;
     bool HasEnded; // only end markers come from now on
+    std::exception_ptr ReadError;
     JOCTET Buffer[BufferSize];
 };
 
@@ -93,7 +94,10 @@ void JpegInitSource(j_decompress_ptr info) {
 // A stream that ends early ends the picture there, as if its end marker had come.
 boolean JpegFillInput(j_decompress_ptr info) {
     auto* source = reinterpret_cast<TSource*>(info->src);
-    int64_t count = source->HasEnded ? 0 : ReadOrNothing(*source->Stream, source->Buffer, BufferSize);
+    int64_t count =
+        source->HasEnded ? 0 : ReadOrNothing(*source->Stream, source->Buffer, BufferSize, source->ReadError);
+    if (source->ReadError)
+        JpegErrorExit(j_common_ptr(info));
     if (count <= 0) {
         if (source->AtStart)
             SetFlag(source->Aborting);
@@ -242,6 +246,11 @@ public:
     void JTransformExecuteTransformation() override;
 
 private:
+    [[noreturn]] void RaiseFailure() const {
+        if (fSource && fSource->ReadError)
+            std::rethrow_exception(fSource->ReadError);
+        throw EPXJpegException(ErrorText(fErrors.Base.msg_code));
+    }
     TSize TargetSampling(int component) const;
     std::vector<TJpegBlock*> BlockRows(jvirt_barray_ptr blocks, int rows, bool forWriting);
 
@@ -250,7 +259,7 @@ private:
     template <typename F>
     void Guarded(F&& calls) {
         if (setjmp(fErrors.Jump))
-            throw EPXJpegException(ErrorText(fErrors.Base.msg_code));
+            RaiseFailure();
         calls();
     }
 
@@ -312,6 +321,7 @@ void TPXNativeJPEG::Decomp_SetupReadStream(TStream& stream, std::atomic<bool>* a
     fSource->Stream = &stream;
     fSource->Aborting = aborting;
     fSource->HasEnded = false;
+    fSource->ReadError = nullptr;
     fInput.src = &fSource->Base;
 }
 

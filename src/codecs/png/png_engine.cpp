@@ -26,11 +26,16 @@ struct TPngState {
     template <typename F>
     void Guarded(F&& calls) {
         if (setjmp(png_jmpbuf(Png)))
-            throw EImageDataError("PNG", QString::fromLatin1(Message));
+            RaiseFailure();
         calls();
     }
 
     void Destroy();
+    [[noreturn]] void RaiseFailure() const {
+        if (ReadError)
+            std::rethrow_exception(ReadError);
+        throw EImageDataError("PNG", QString::fromLatin1(Message));
+    }
 
     TStream& Stream;
     TDirection Direction;
@@ -38,6 +43,7 @@ struct TPngState {
     png_structp Png = nullptr;
     png_infop Info = nullptr;
     char Message[100] = "";
+    std::exception_ptr ReadError;
 };
 
 namespace {
@@ -57,7 +63,7 @@ void DropWarning(png_structp, png_const_charp) {}
 
 void ReadBytes(png_structp png, png_bytep bytes, size_t count) {
     auto* state = static_cast<TPngState*>(png_get_io_ptr(png));
-    if (ReadOrNothing(state->Stream, bytes, int64_t(count)) != int64_t(count))
+    if (ReadOrNothing(state->Stream, bytes, int64_t(count), state->ReadError) != int64_t(count))
         png_error(png, "the file ends too early");
 }
 

@@ -180,6 +180,8 @@ void ReadPngMetadata(TStream& stream, TIOParams& params) {
             if (length <= MaxInflatedMetadata && readable.contains(type)) {
                 try {
                     reader.ReadChunk(type, ReadExactly(stream, length, "PNG"));
+                } catch (const EFileError&) {
+                    throw;
                 } catch (const std::exception&) {
                     // One unusable piece doesn't spoil the others.
                 }

@@ -3,6 +3,7 @@
 #include "codecs/bridges/pdf_page_count.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/gif/gif.h"
+#include "codecs/guard.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
@@ -25,12 +26,14 @@ bool IsMIOWritableType(TIOFileType fileType) {
 }
 
 static int CountGIFFrames(TStream& stream) {
-    TIOParams params;
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
-    int count = 0;
-    GifReadStream(stream, nullptr, params, progress, count);
-    return failed ? 0 : count;
+    return PeekStream(stream, 0, [&] {
+        TIOParams params;
+        std::atomic<bool> failed = false;
+        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        int count = 0;
+        GifReadStream(stream, nullptr, params, progress, count);
+        return failed ? 0 : count;
+    });
 }
 
 int GetFileImageCount(const QString& fileName) {

@@ -27,8 +27,8 @@ void TPXCustomMultiBitmap::LoadOnDemand(int idx) {
     TPXBitmap bitmap;
     TPixolanIO io(bitmap);
     io.SetBackground(info.Background);
-    io.LoadFromFileAuto(info.Filename);
-    if (bitmap.Width() < 2 && bitmap.Height() < 2)
+    // What is left of a picture would be saved as if it were all of it.
+    if (!io.LoadFromFileAuto(info.Filename) || (bitmap.Width() < 2 && bitmap.Height() < 2))
         return;
     KeepLoadedImage(idx, bitmap, &io.Params());
     info.Background = io.Background();

@@ -48,6 +48,7 @@ private:
     archive* fArchive = archive_read_new();
     std::array<char, 16384> fBlock;
     QString fFailure;
+    std::exception_ptr fReadError;
 };
 
 TReader::TReader(TStream& stream, const QString& password) : fStream(stream) {
@@ -77,6 +78,7 @@ la_ssize_t TReader::ReadBlock(archive*, void* self, const void** block) noexcept
     *block = reader.fBlock.data();
     return reader.fStream.Read(reader.fBlock.data(), int64_t(reader.fBlock.size()));
 } catch (...) {
+    static_cast<TReader*>(self)->fReadError = std::current_exception();
     return ARCHIVE_FATAL;
 }
 
@@ -97,11 +99,15 @@ void TReader::Fail() {
 }
 
 std::optional<TArchiveMember> TReader::Next() {
+    if (fReadError)
+        std::rethrow_exception(fReadError);
     if (!fFailure.isEmpty())
         return std::nullopt;
     const TUtf8Scope utf8;
     archive_entry* entry = nullptr;
     const int status = archive_read_next_header(fArchive, &entry);
+    if (fReadError)
+        std::rethrow_exception(fReadError);
     if (status == ARCHIVE_EOF)
         return std::nullopt;
     if (status != ARCHIVE_OK && status != ARCHIVE_WARN) {
@@ -132,6 +138,8 @@ std::optional<TArchiveMember> TReader::Next() {
 
 int64_t TReader::Read(void* buffer, int64_t count) {
     const la_ssize_t done = fFailure.isEmpty() ? archive_read_data(fArchive, buffer, size_t(count)) : -1;
+    if (fReadError)
+        std::rethrow_exception(fReadError);
     if (done < 0 && fFailure.isEmpty())
         Fail();
     return std::max<int64_t>(done, -1);

@@ -16,6 +16,8 @@ class TRawStream final : public LibRaw_abstract_datastream {
 public:
     explicit TRawStream(TStream& stream) : fProvider(stream), fSize(fProvider.size()) { seek(0, SEEK_SET); }
 
+    void RethrowReadError() const { fProvider.RethrowReadError(); }
+
     int valid() override { return true; }
     INT64 size() override { return fSize; }
     INT64 tell() override { return fProvider.tell(); }
@@ -145,8 +147,10 @@ public:
     std::optional<TRawFacts> Identify(TStream& file, const TRawSettings& settings) override {
         TRawStream stream(file);
         const auto decoder = NewDecoder(settings);
-        if (decoder->open_datastream(&stream) != LIBRAW_SUCCESS ||
-            decoder->adjust_sizes_info_only() != LIBRAW_SUCCESS)
+        const bool isKnown = decoder->open_datastream(&stream) == LIBRAW_SUCCESS &&
+                             decoder->adjust_sizes_info_only() == LIBRAW_SUCCESS;
+        stream.RethrowReadError();
+        if (!isKnown)
             return std::nullopt;
         return FactsOf(decoder->imgdata);
     }
@@ -154,8 +158,11 @@ public:
     void Preview(TStream& file, const TTakeRawPicture& take) override {
         TRawStream stream(file);
         const auto decoder = NewDecoder({});
-        if (decoder->open_datastream(&stream) != LIBRAW_SUCCESS ||
-            decoder->imgdata.thumbnail.tlength > stream.size() || decoder->unpack_thumb() != LIBRAW_SUCCESS)
+        const bool hasPreview = decoder->open_datastream(&stream) == LIBRAW_SUCCESS &&
+                                decoder->imgdata.thumbnail.tlength <= stream.size() &&
+                                decoder->unpack_thumb() == LIBRAW_SUCCESS;
+        stream.RethrowReadError();
+        if (!hasPreview)
             return;
         if (const TImage image(decoder->dcraw_make_mem_thumb(), LibRaw::dcraw_clear_mem); image)
             Give(*image, take);

@@ -41,6 +41,7 @@ public:
     opj_codec_t* Codec() const { return fCodec.get(); }
     opj_stream_t* Stream() const { return fStream.get(); }
     void Require(bool success) const {
+        fProvider.RethrowReadError();
         if (!success)
             throw EPlatformError("JPEG 2000: " + (fError.isEmpty() ? "the data can't be processed" : fError));
     }

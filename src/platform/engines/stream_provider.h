@@ -8,7 +8,8 @@
 
 namespace pixolan {
 
-// The stream is borrowed. What raises answers as if nothing had been there.
+// The stream is borrowed. What raises answers as if nothing had been there. What a library makes of that is
+// no picture: behind each call that may have read, `RethrowReadError` raises what a read has raised.
 class TPXVCLStreamProvider {
 public:
     explicit TPXVCLStreamProvider(TStream& stream) : fStream(stream) {}
@@ -26,7 +27,12 @@ public:
 
     // The bytes that came or went.
     int64_t silent_read(void* buffer, int64_t count) noexcept {
-        return Silently<int64_t>(0, [&] { return fStream.Read(buffer, count); });
+        try {
+            return fStream.Read(buffer, count);
+        } catch (...) {
+            fReadError = std::current_exception();
+            return 0;
+        }
     }
     int64_t silent_write(const void* buffer, int64_t count) noexcept {
         return Silently<int64_t>(0, [&] { return fStream.Write(buffer, count); });
@@ -35,6 +41,11 @@ public:
     int silent_getc() noexcept {
         uint8_t byte;
         return silent_read(&byte, 1) == 1 ? byte : -1;
+    }
+
+    void RethrowReadError() const {
+        if (fReadError)
+            std::rethrow_exception(fReadError);
     }
 
 private:
@@ -48,6 +59,7 @@ private:
     }
 
     TStream& fStream;
+    std::exception_ptr fReadError;
 };
 
 }

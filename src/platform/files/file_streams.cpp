@@ -49,31 +49,46 @@ TFileStream::~TFileStream() {
     close(fHandle);
 }
 
+namespace {
+
+struct TTransfer {
+    int64_t Done = 0;
+    int Reason = 0; // why the device has failed, as the system numbers it
+};
+
+}
+
 // pread and pwrite take at most 2 GiB at once and may be interrupted.
 template <typename Byte, typename Call>
-static int64_t TransferAll(Call call, int handle, Byte* buffer, int64_t count, int64_t position) {
-    int64_t done = 0;
-    while (done < count) {
-        ssize_t part = call(handle, buffer + done, size_t(count - done), position + done);
+static TTransfer TransferAll(Call call, int handle, Byte* buffer, int64_t count, int64_t position) {
+    TTransfer transfer;
+    while (transfer.Done < count) {
+        const ssize_t part =
+            call(handle, buffer + transfer.Done, size_t(count - transfer.Done), position + transfer.Done);
         if (part < 0 && errno == EINTR)
             continue;
+        if (part < 0)
+            transfer.Reason = errno;
         if (part <= 0)
             break;
-        done += part;
+        transfer.Done += part;
     }
-    return done;
+    return transfer;
 }
 
 int64_t TFileStream::Read(void* buffer, int64_t count) {
-    int64_t done = TransferAll(pread, fHandle, static_cast<uint8_t*>(buffer), count, fPosition);
-    fPosition += done;
-    return done;
+    const TTransfer read = TransferAll(pread, fHandle, static_cast<uint8_t*>(buffer), count, fPosition);
+    if (read.Reason != 0)
+        throw EFileError("Cannot read", fFileName, read.Reason);
+    fPosition += read.Done;
+    return read.Done;
 }
 
 int64_t TFileStream::Write(const void* buffer, int64_t count) {
-    int64_t done = TransferAll(pwrite, fHandle, static_cast<const uint8_t*>(buffer), count, fPosition);
-    fPosition += done;
-    return done;
+    const TTransfer written =
+        TransferAll(pwrite, fHandle, static_cast<const uint8_t*>(buffer), count, fPosition);
+    fPosition += written.Done;
+    return written.Done;
 }
 
 void TFileStream::SetPosition(int64_t position) {

@@ -22,8 +22,11 @@ public:
     TStream& operator=(const TStream&) = delete;
     virtual ~TStream() = default;
 
-    // The bytes that came or went, 0 at the end. Never negative, also when the device fails.
+    // The bytes that came: fewer than asked at the end, and only there. A device that fails raises
+    // EFileError. Whoever forgives damaged data lets that error through: the picture on the device may be
+    // whole.
     virtual int64_t Read(void* buffer, int64_t count) = 0;
+    // The bytes that went. Fewer than asked when there was no room for them, or the device has failed.
     virtual int64_t Write(const void* buffer, int64_t count) = 0;
 
     // A position may lie behind the end; the gap is filled with zeros when something is written there.
