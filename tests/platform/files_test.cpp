@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "support/printing.h"
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <QDir>
@@ -65,6 +67,51 @@ TEST_F(TFiles, ReplacementKeepsPermissionsAndLinks) {
     Put(Path("usual"), "");
     EXPECT_EQ(Permissions(Path("real/b")), Permissions(Path("usual")));
     EXPECT_TRUE(QFileInfo(Path("link")).isSymLink());
+}
+
+// A folder that is shared may keep its files for those who may change them.
+TEST_F(TFiles, ReplacementInAClosedFolderGivesTheOldFileNewBytes) {
+    Put(Path("a"), "an old one that is longer");
+    const QByteArray folder = QFile::encodeName(fFolder.path()), name = QFile::encodeName(Path("a"));
+    chmod(folder.constData(), 0555);
+    chmod(name.constData(), 0666);
+    const pid_t child = fork();
+    if (child == 0) {
+        // Nothing is closed to root.
+        bool isDone = geteuid() != 0 || setuid(65534) == 0;
+        try {
+            TFileReplacement file(Path("a"));
+            file.Stream().WriteBytes("new");
+            isDone = isDone && Get(Path("a")).startsWith("an old one");
+            file.Commit();
+        } catch (const EFileError&) {
+            isDone = false;
+        }
+        _exit(isDone ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    chmod(folder.constData(), 0755);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(Get(Path("a")), "new");
+    EXPECT_EQ(Names(), QStringList{"a"});
+}
+
+TEST_F(TFiles, ReplacementOfAProgramThatIsKilledLeavesNothing) {
+    Put(Path("a"), "old");
+    const int probe = open(QFile::encodeName(fFolder.path()).constData(), O_TMPFILE | O_RDWR, 0600);
+    if (probe < 0)
+        GTEST_SKIP() << "this file system has no files without a name";
+    close(probe);
+    const pid_t child = fork();
+    if (child == 0) {
+        TFileReplacement file(Path("a"));
+        file.Stream().WriteBytes("half a pic");
+        _exit(0); // without the destructor
+    }
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ(Names(), QStringList{"a"});
+    EXPECT_EQ(Get(Path("a")), "old");
 }
 
 TEST_F(TFiles, ReplacementRefusesWhatCannotBeWritten) {

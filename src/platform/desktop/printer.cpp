@@ -175,7 +175,7 @@ void TPrinter::BeginDoc() {
     settings.Title = fTitle;
     if (!settings.OutputFile.isEmpty()) {
         fOutput = std::make_unique<TFileReplacement>(settings.OutputFile);
-        fOutputFile = std::exchange(settings.OutputFile, fOutput->Stream().FileName());
+        fOutputFile = std::exchange(settings.OutputFile, fOutput->Name());
     }
     Device().Apply(settings);
     if (!fPainter.begin(&Device().Pages())) {

@@ -1,6 +1,9 @@
 #include "platform/files/files.h"
 
 #include <cerrno>
+#include <cstring>
+#include <functional>
+#include <utility>
 #include <vector>
 
 #include <fcntl.h>
@@ -19,22 +22,38 @@ QString RandomFileName(const QString& prefix, const QString& extension) {
     return prefix + '-' + QString::number(number, 16).toUpper().rightJustified(8, '0') + extension;
 }
 
-static TFileStream::TOpenFile CreateUnderNewName(const QString& folder, const QString& prefix,
-                                                 const QString& extension, mode_t permissions,
-                                                 const QString& shownName = {}) {
+// Calls `take`, which answers as the system's functions do, with new names until one of them is free. Leaves
+// the last result in `result`.
+static QString TakeNewName(const QString& folder, const QString& prefix, const QString& extension,
+                           int& result, const std::function<int(const char* name)>& take) {
     for (;;) {
-        QString name = QDir(folder).filePath(RandomFileName(prefix, extension));
-        int handle = open(NativeName(name).constData(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, permissions);
-        if (handle >= 0)
-            return {handle, name};
-        if (errno != EEXIST && errno != EINTR)
-            throw EFileError("Cannot create", shownName.isEmpty() ? name : shownName);
+        const QString name = QDir(folder).filePath(RandomFileName(prefix, extension));
+        result = take(NativeName(name).constData());
+        if (result >= 0 || (errno != EEXIST && errno != EINTR))
+            return name;
     }
 }
 
-TTemporaryFile::TTemporaryFile(const QString& folder, const QString& prefix, const QString& extension)
-    : TFileStream(CreateUnderNewName(folder.isEmpty() ? QDir::tempPath() : folder, prefix, extension, 0600)) {
+static TFileStream::TOpenFile CreateUnderNewName(const QString& folder, const QString& prefix,
+                                                 const QString& extension, mode_t permissions) {
+    int handle = -1;
+    const QString name = TakeNewName(folder, prefix, extension, handle, [=](const char* name) {
+        return open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, permissions);
+    });
+    return {handle, name};
 }
+
+static TFileStream::TOpenFile CreateTemporary(const QString& folder, const QString& prefix,
+                                              const QString& extension) {
+    const TFileStream::TOpenFile file =
+        CreateUnderNewName(folder.isEmpty() ? QDir::tempPath() : folder, prefix, extension, 0600);
+    if (file.Handle < 0)
+        throw EFileError("Cannot create", file.Name);
+    return file;
+}
+
+TTemporaryFile::TTemporaryFile(const QString& folder, const QString& prefix, const QString& extension)
+    : TFileStream(CreateTemporary(folder, prefix, extension)) {}
 
 TTemporaryFile::~TTemporaryFile() {
     Unlink();
@@ -74,6 +93,10 @@ static void CopyAttributes(const QByteArray& from, int to) {
     }
 }
 
+static bool IsRefusal(int reason) {
+    return reason == EACCES || reason == EPERM;
+}
+
 TFileReplacement::TFileReplacement(const QString& fileName, TWriteProtection protection)
     : fTarget(FollowLinks(fileName)) {
     QByteArray target = NativeName(fTarget);
@@ -84,20 +107,76 @@ TFileReplacement::TFileReplacement(const QString& fileName, TWriteProtection pro
     if (exists && protection == TWriteProtection::Obey &&
         faccessat(AT_FDCWD, target.constData(), W_OK, AT_EACCESS) != 0)
         throw EFileError("Cannot write", fTarget);
-    QString folder = fTarget.left(fTarget.lastIndexOf('/') + 1);
-    fStream = std::make_unique<TFileStream>(CreateUnderNewName(
-        folder.isEmpty() ? "." : folder, UnfinishedFilePrefix, ".tmp", exists ? 0600 : 0666, fTarget));
+    const QString folder = fTarget.left(fTarget.lastIndexOf('/') + 1);
+    if (CreateIn(folder.isEmpty() ? "." : folder, exists ? 0600 : 0666))
+        return;
+    if (!exists || !IsRefusal(errno))
+        throw EFileError("Cannot create", fTarget);
+    const TFileStream writable(fTarget, fmOpenReadWrite); // raises when that road is closed too
+    fKeepsOldFile = true;
+    if (!CreateIn(QDir::tempPath(), 0600))
+        throw EFileError("Cannot create", fTarget);
+}
+
+// The path by which a file without a name is reached.
+static QByteArray PathOfHandle(int handle) {
+    return "/proc/self/fd/" + QByteArray::number(handle);
+}
+
+// False with the reason in errno.
+bool TFileReplacement::CreateIn(const QString& folder, mode_t permissions) {
+    fFolder = folder;
+    int handle = open(NativeName(folder).constData(), O_RDWR | O_TMPFILE | O_CLOEXEC, permissions);
+    if (handle >= 0 && access(PathOfHandle(handle).constData(), F_OK) != 0)
+        close(std::exchange(handle, -1));
+    if (handle < 0) {
+        const TFileStream::TOpenFile named =
+            CreateUnderNewName(folder, UnfinishedFilePrefix, ".tmp", permissions);
+        if (named.Handle < 0)
+            return false;
+        handle = named.Handle;
+        fName = named.Name;
+    }
+    fStream = std::make_unique<TFileStream>(TFileStream::TOpenFile{handle, fTarget});
+    return true;
 }
 
 TFileReplacement::~TFileReplacement() {
-    if (fStream)
-        unlink(NativeName(fStream->FileName()).constData());
+    if (!fName.isEmpty())
+        unlink(NativeName(fName).constData());
+}
+
+const QString& TFileReplacement::Name() {
+    if (!fName.isEmpty())
+        return fName;
+    int result = -1;
+    const QByteArray file = PathOfHandle(fStream->Handle());
+    const QString name = TakeNewName(fFolder, UnfinishedFilePrefix, ".tmp", result, [&](const char* name) {
+        return linkat(AT_FDCWD, file.constData(), AT_FDCWD, name, AT_SYMLINK_FOLLOW);
+    });
+    if (result != 0)
+        throw EFileError("Cannot write", fTarget);
+    return fName = name;
+}
+
+// The room is taken before the first old byte goes.
+void TFileReplacement::WriteIntoOldFile() {
+    TFileStream old(fTarget, fmOpenReadWrite);
+    const int64_t size = fStream->Size();
+    if (size > old.Size())
+        old.SetSize(size);
+    old.CopyFrom(*fStream);
+    old.SetSize(size);
+    old.Sync();
 }
 
 void TFileReplacement::Commit() {
+    if (fKeepsOldFile)
+        return WriteIntoOldFile();
     QByteArray target = NativeName(fTarget);
     struct stat old;
-    if (stat(target.constData(), &old) == 0) {
+    const bool exists = stat(target.constData(), &old) == 0;
+    if (exists) {
         // Who may not give the file to its old owner saves it as his own, in its old group where he is a
         // member.
         const bool isSameOwner = fchown(fStream->Handle(), old.st_uid, old.st_gid) == 0;
@@ -108,9 +187,13 @@ void TFileReplacement::Commit() {
     }
     // Otherwise a power cut could leave the new name with an empty file.
     fStream->Sync();
-    if (rename(NativeName(fStream->FileName()).constData(), target.constData()) != 0)
+    if (rename(NativeName(Name()).constData(), target.constData()) == 0)
+        fName.clear();
+    // A folder for all, such as /tmp, keeps each file for its owner.
+    else if (exists && IsRefusal(errno))
+        WriteIntoOldFile();
+    else
         throw EFileError("Cannot write", fTarget);
-    fStream.reset();
 }
 
 }

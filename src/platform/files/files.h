@@ -4,6 +4,7 @@
 #include <memory>
 
 #include <QString>
+#include <sys/types.h>
 
 #include "platform/files/streams.h"
 
@@ -19,7 +20,8 @@ enum class TWriteProtection : uint8_t { Obey, Ignore };
 //
 // Until `Commit` the old file stays as it was and can be read; without `Commit` (an exception, a cancel) it
 // stays for good. Permissions and owner are kept, and a symbolic link goes on pointing to the file that it
-// names.
+// names. In a folder where the user may change the file but put no other in its place, the finished bytes are
+// written into the old file.
 class TFileReplacement {
 public:
     // Raises EFileError when the folder or the existing file can't be written.
@@ -28,13 +30,23 @@ public:
     TFileReplacement(const TFileReplacement&) = delete;
     TFileReplacement& operator=(const TFileReplacement&) = delete;
 
+    // Its errors name the file that is replaced.
     TFileStream& Stream() { return *fStream; }
+    // For whoever opens the new file by name. It has none before somebody asks, where the file system can do
+    // that: a program that is killed then leaves nothing behind.
+    const QString& Name();
     // Puts the new file in the old one's place, once. Raises EFileError when that fails; the old file is then
     // whole.
     void Commit();
 
 private:
+    bool CreateIn(const QString& folder, mode_t permissions);
+    void WriteIntoOldFile();
+
     QString fTarget;
+    QString fFolder; // of the new file
+    QString fName;
+    bool fKeepsOldFile = false; // and only gives it new bytes
     std::unique_ptr<TFileStream> fStream;
 };
 

@@ -57,6 +57,7 @@ TRecorder::~TRecorder() = default;
 bool TRecorder::Begin() {
     try {
         fFile = std::make_unique<TFileReplacement>(fFileName);
+        fFile->Name(); // what is recorded outlives also a program that is killed
     } catch (const EFileError&) {
         return false;
     }
@@ -117,7 +118,7 @@ void TRecorder::KeepUnfinished() {
     const std::unique_ptr<TFileReplacement> file = std::move(fFile);
     if (!file || !fHoldsSamples)
         return;
-    const QByteArray unfinished = NativeName(file->Stream().FileName());
+    const QByteArray unfinished = NativeName(file->Name());
     const QFileInfo wanted(fFileName);
     const QString start = wanted.path() + '/' + wanted.completeBaseName();
     const auto takesName = [&](const QString& name) {
