@@ -50,6 +50,37 @@ TEST(Download, OnlyACompleteReplyOfTheFileIsASuccess) {
     EXPECT_EQ(DownloadURLToStream(server.Url("/a"), stream, options), std::nullopt) << "stopped";
 }
 
+TEST(Download, AReplyThatIsTooLongEndsIt) {
+    const TServer server({
+        {"/announced", "HTTP/1.1 200 OK\r\nContent-Length: 5000\r\n\r\n" + QByteArray(5000, 'x')},
+        {"/endless", "HTTP/1.1 200 OK\r\n\r\n" + QByteArray(5000, 'x')},
+    });
+    for (const char* path : {"/announced", "/endless"})
+        for (int64_t most : {4999, 5000}) {
+            TMemoryStream stream;
+            TDownloadOptions options;
+            options.LargestReply = most;
+            EXPECT_EQ(DownloadURLToStream(server.Url(path), stream, options).has_value(), most == 5000)
+                << path;
+            EXPECT_LE(stream.Size(), most);
+        }
+}
+
+TEST(Download, AProxyGetsALoginOnlyWhereThereIsOne) {
+    TServer proxy{{"http://example.invalid/a", "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\nx"}};
+    const auto noProxy = qgetenv("no_proxy");
+    qunsetenv("no_proxy");
+    for (const char* user : {"", "joe"}) {
+        TMemoryStream stream;
+        TDownloadOptions options;
+        options.ProxyAddress = proxy.Url("");
+        options.ProxyUser = user;
+        EXPECT_TRUE(DownloadURLToStream("http://example.invalid/a", stream, options));
+        EXPECT_EQ(proxy.LastRequest().contains("Proxy-Authorization"), *user != 0);
+    }
+    qputenv("no_proxy", noProxy);
+}
+
 TEST(Download, ALoginGoesOnlyToTheHostThatItIsFor) {
     TServer other{{"/a", "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\nx"}};
     const QByteArray elsewhere = other.Url("/a").replace("127.0.0.1", "localhost").toLatin1();

@@ -6,13 +6,13 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/desktop/file_names.h"
-#include "foundation/pxsettings.h"
 #include "foundation/storage/resources.h"
 #include "foundation/tasks/progress.h"
 #include "foundation/text/texts.h"
 #include "io/archives/archive_paths.h"
 #include "io/background/async_queue.h"
 #include "io/component/device_paths.h"
+#include "io/component/fetching.h"
 #include "io/component/image_index.h"
 #include "io/component/operation.h"
 #include "io/formats/detection.h"
@@ -21,7 +21,6 @@
 #include "io/formats/video_masks.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
-#include "platform/engines/download.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -245,18 +244,14 @@ bool TPixolanIO::LoadFromURL(const QString& url) {
 
 void TPixolanIO::Download(const QString& url) {
     TProgressRec progress = ProgressRecord();
-    const TPXGlobalSettings& settings = PXGlobalSettings();
-    TMemoryStream file;
-    const std::optional<QString> extension =
-        DownloadURLToStream(url, file,
-                            {settings.ProxyAddress(), settings.ProxyUser(), settings.ProxyPassword(),
-                             [&](int percent) { return NotifyProgress(progress, percent); }});
-    if (!extension)
+    const std::optional<TFetchedFile> fetched =
+        FetchFile(url, [&](int percent) { return NotifyProgress(progress, percent); });
+    if (!fetched)
         return SetAborting(true);
-    file.SetPosition(0);
+    TMemoryStream file(fetched->Bytes);
     TIOFileType fileType = DetectStreamFormat(file);
     if (fileType == 0)
-        fileType = GetFileTypeByExtension(*extension);
+        fileType = GetFileTypeByExtension(fetched->Extension);
     if (fileType == 0)
         fileType = GetFileTypeByFileName(QUrl(url).path());
     LoadFromStream(file, fileType);

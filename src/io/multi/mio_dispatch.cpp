@@ -3,8 +3,8 @@
 
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
-#include "foundation/pxsettings.h"
 #include "io/archives/archive_paths.h"
+#include "io/component/fetching.h"
 #include "io/component/image_index.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -12,7 +12,6 @@
 #include "io/formats/video_masks.h"
 #include "io/multi/multi_formats.h"
 #include "io/pxmio.h"
-#include "platform/engines/download.h"
 #include "platform/files/files.h"
 
 namespace pixolan {
@@ -162,15 +161,11 @@ bool TPixolanMIO::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFile
 
 bool TPixolanMIO::LoadFromURL(const QString& url) {
     return LoadNamed(WithoutLogin(url), [&] {
-        const TPXGlobalSettings& settings = PXGlobalSettings();
-        TMemoryStream reply;
-        const std::optional<QString> extension =
-            DownloadURLToStream(url, reply,
-                                {settings.ProxyAddress(), settings.ProxyUser(), settings.ProxyPassword(),
-                                 [this](int percent) { return DoProgress(percent); }});
-        if (!extension)
+        std::optional<TFetchedFile> fetched =
+            FetchFile(url, [this](int percent) { return DoProgress(percent); });
+        if (!fetched)
             return SetAborting(true);
-        reply.SetPosition(0);
+        TMemoryStream reply(fetched->Bytes);
         TIOFileType fileType = DetectStreamFormat(reply);
         if (fileType == 0)
             fileType = GetFileTypeByFileName(QUrl(url).path());
@@ -179,9 +174,10 @@ bool TPixolanMIO::LoadFromURL(const QString& url) {
 
         // Videos are read from files only.
         constexpr int LongestExtension = 8;
-        TTemporaryFile file({}, "pixolan", "." + extension->left(LongestExtension));
+        TTemporaryFile file({}, "pixolan", "." + fetched->Extension.left(LongestExtension));
         file.WriteBytes(reply.Bytes());
         reply.Clear();
+        fetched.reset();
         LoadFromFile(file.FileName(), true);
     });
 }

@@ -25,6 +25,8 @@ struct TTransfer {
 // No exception may pass through the library's C code: it is kept and raised afterwards.
 size_t Receive(char* data, size_t, size_t count, void* transfer) {
     auto& state = *static_cast<TTransfer*>(transfer);
+    if (int64_t(count) > state.Options.LargestReply - state.Received)
+        return 0;
     try {
         state.Destination.WriteBuffer(data, int64_t(count));
     } catch (...) {
@@ -84,8 +86,10 @@ std::optional<QString> TCurlEngine::Download(const QString& url, TStream& destin
     const QByteArray address = QUrl(url).toEncoded();
     set(CURLOPT_URL, address.constData());
     set(CURLOPT_PROTOCOLS_STR, "http,https,ftp");
-    set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_REDIR_PROTOCOLS_STR, address.startsWith("https:") ? "https" : "http,https");
     set(CURLOPT_FOLLOWLOCATION, 1L);
+    // An announced length; what comes unannounced is counted.
+    set(CURLOPT_MAXFILESIZE_LARGE, curl_off_t(options.LargestReply));
     // The text of an error page is no picture.
     set(CURLOPT_FAILONERROR, 1L);
     set(CURLOPT_MAXREDIRS, 10L);
@@ -103,8 +107,9 @@ std::optional<QString> TCurlEngine::Download(const QString& url, TStream& destin
     const QByteArray proxy = options.ProxyAddress.toUtf8();
     const QByteArray user = options.ProxyUser.toUtf8();
     const QByteArray password = options.ProxyPassword.toUtf8();
-    if (!proxy.isEmpty()) {
+    if (!proxy.isEmpty())
         set(CURLOPT_PROXY, proxy.constData());
+    if (!proxy.isEmpty() && !user.isEmpty()) {
         set(CURLOPT_PROXYUSERNAME, user.constData());
         set(CURLOPT_PROXYPASSWORD, password.constData());
     }

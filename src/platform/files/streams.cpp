@@ -94,9 +94,16 @@ void TMemoryStream::SetPosition(int64_t position) {
     fPosition = position;
 }
 
+// A long stream grows in steps that are compared with what the machine has left, however small the pieces are
+// that come.
 void TMemoryStream::Resize(int64_t size) {
-    if (size > fBytes.capacity() && !IsMemoryAvailable(size - fBytes.size()))
-        throw std::bad_alloc();
+    constexpr int64_t Step = 64 << 20;
+    if (size > Step && size > fBytes.capacity()) {
+        const int64_t moved = fBytes.isDetached() ? fBytes.size() : 0;
+        if (size > INT64_MAX - Step || size + Step - moved > AvailableMemory())
+            throw std::bad_alloc();
+        fBytes.reserve(size + Step);
+    }
     fBytes.resize(size);
 }
 
