@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include <QDirIterator>
+#include <QProcess>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
@@ -128,6 +129,27 @@ TEST_F(Archives, FilesAreExtractedAllByNameOrBySelection) {
     std::filesystem::remove_all(NativeName(oddFolder).toStdString());
     EXPECT_THAT(Written(), ElementsAre("1/a.ppm", "1/c.ppm", "2/album/notes.txt", "3/._a.ppm", "3/a.ppm",
                                        "3/c.ppm", "3/notes.txt", "3/unnamed"));
+}
+
+TEST_F(Archives, MembersOfOneNameDontReplaceEachOther) {
+    QDir(fFolder.path()).mkpath("out");
+    const QByteArray make = "import sys, zipfile\n"
+                            "with zipfile.ZipFile(sys.argv[1], 'w') as z:\n"
+                            "    for folder in 'abc': z.writestr(folder + '/x.txt', folder)\n";
+    ASSERT_EQ(QProcess::execute("python3", {"-c", make, fFolder.filePath("three.zip")}), 0);
+    const auto put = [&](const QString& name) {
+        TFileStream(fFolder.filePath(name), fmCreate).WriteBytes("old");
+    };
+    const auto get = [&](const QString& name) {
+        return TFileStream(fFolder.filePath(name), fmOpenRead).ReadBytes(9);
+    };
+    put("out/x.txt");
+    put("out/x (2).txt");
+    ASSERT_TRUE(TPixolanIO().ExtractFromFileZIP(fFolder.filePath("three.zip"), -1, fFolder.filePath("out"),
+                                                false, {}));
+    EXPECT_EQ(get("out/x.txt"), "a") << "what bears the asked name is replaced";
+    EXPECT_EQ(get("out/x (2).txt"), "old");
+    EXPECT_EQ(get("out/x (3).txt") + get("out/x (4).txt"), "bc");
 }
 
 TEST_F(Archives, NothingIsWrittenOutsideTheFolder) {

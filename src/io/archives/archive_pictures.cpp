@@ -47,7 +47,7 @@ static bool IsPadding(const QByteArray& beginning) {
     return beginning.size() >= 4096 && beginning.count('\0') == beginning.size();
 }
 
-TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, bool prompt) {
+TArchivedPicture ExtractPicture(T7zInArchive& archive, int index) {
     if (index < 0 || index >= archive.ItemCount() || archive.Item(index).Kind != TArchiveMember::File)
         return {};
     const TIOFileType named =
@@ -60,7 +60,7 @@ TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, bool prompt) {
         // A name alone is no reason to unpack gigabytes of zeros.
         return isWanted = position > 0 || (named != 0 && !IsPadding(bytes)) || PictureTypeOf(bytes) != 0;
     };
-    archive.ExtractItem(index, collect, prompt);
+    archive.ExtractItem(index, collect, true);
     if (!isWanted)
         return {};
     // Many cameras write a TIFF that only the name tells from an ordinary one.

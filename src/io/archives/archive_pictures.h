@@ -34,7 +34,7 @@ struct TArchivedPicture {
 };
 
 // Of a member that is no picture little more than its beginning is unpacked. Raises as ExtractItem does.
-TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, bool prompt);
+TArchivedPicture ExtractPicture(T7zInArchive& archive, int index);
 
 TPXFormatMethods ArchiveMethods();
 // Enters archives among the formats of both components.

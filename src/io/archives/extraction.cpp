@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include <QRegularExpression>
+#include <QSet>
 
 #include "foundation/desktop/file_names.h"
 #include "io/pxxSevenZip.h"
@@ -36,6 +37,18 @@ static QString PrepareTarget(QString path, const QStringList& parts) {
     return path;
 }
 
+// Without their folders, members may have one name. They don't replace each other, and under a new name no
+// file that stood there before: "notes.txt" is followed by "notes (2).txt".
+static QString DistinctName(const QString& name, const QString& folder, const QSet<QString>& taken) {
+    const QString stem = ExtractFileNameNoExt(name);
+    QString distinct = name;
+    for (int number = 2; taken.contains(distinct) ||
+                         (number > 2 && CheckFileExists(AddTrailingPathDelimiter(folder) + distinct));
+         ++number)
+        distinct = stem + QStringLiteral(" (%1)").arg(number) + name.mid(stem.size());
+    return distinct;
+}
+
 bool T7zInArchive::ExtractToFolder(std::optional<std::vector<uint32_t>> indexes, const QString& folder,
                                    bool fullPath, bool prompt,
                                    const std::function<bool(int percent)>& onProgress) {
@@ -50,9 +63,14 @@ bool T7zInArchive::ExtractToFolder(std::optional<std::vector<uint32_t>> indexes,
 
     double total = 1, done = 0;
     std::vector<QStringList> names;
+    QSet<QString> taken;
     for (uint32_t index : wanted) {
-        const QStringList parts = PartsOf(fItems[index].Path);
-        names.push_back(fullPath ? parts : parts.last(1));
+        names.push_back(PartsOf(fItems[index].Path));
+        if (!fullPath) {
+            const QString name = DistinctName(names.back().last(), folder, taken);
+            taken += name;
+            names.back() = {name};
+        }
         total += double(std::max<int64_t>(fItems[index].Size, 0));
     }
     for (size_t i = 0; i < wanted.size(); ++i) {

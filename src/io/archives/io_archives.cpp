@@ -21,7 +21,7 @@ struct TArchiveCache {
 };
 
 // `wanted` -1 is the first picture, whatever stands before it.
-static void FindPicture(const TArchiveSource& source, TArchiveCache& found, bool prompt) {
+static void FindPicture(const TArchiveSource& source, TArchiveCache& found) {
     T7zInArchive archive = source.Open();
     found.Count = archive.ItemCount();
     const bool searches = source.Member.isEmpty() && found.Wanted == -1;
@@ -29,7 +29,7 @@ static void FindPicture(const TArchiveSource& source, TArchiveCache& found, bool
         !source.Member.isEmpty() ? archive.FindItemByPath(source.Member) : std::max(found.Wanted, 0);
     try {
         for (;; ++found.Index) {
-            TArchivedPicture picture = ExtractPicture(archive, found.Index, prompt);
+            TArchivedPicture picture = ExtractPicture(archive, found.Index);
             if (picture.FileType != 0 && (!searches || picture.IsCertain || found.Index + 1 >= found.Count))
                 return void(found.Picture = std::move(picture));
             if (!searches || found.Index + 1 >= found.Count)
@@ -52,7 +52,7 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
             const TFileStamp file = StampOf(source.File);
             if (!cache || cache->File != file || cache->Member != source.Member || cache->Wanted != wanted) {
                 cache = std::make_shared<TArchiveCache>(TArchiveCache{file, source.Member, wanted});
-                FindPicture(source, *cache, !AsyncMode);
+                FindPicture(source, *cache);
             }
             if (cache->Picture.FileType == 0)
                 return SetAborting(true);

@@ -9,7 +9,7 @@ namespace pixolan {
 static bool ReadMember(T7zInArchive& archive, int index, TPXImageRead& image) {
     TArchivedPicture picture;
     try {
-        picture = ExtractPicture(archive, index, true);
+        picture = ExtractPicture(archive, index);
     } catch (const EPX7zException& error) {
         LogArchiveError(error);
         return false;
