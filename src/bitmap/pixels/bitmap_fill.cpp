@@ -1,6 +1,7 @@
 // Solid and gradient fills. Every one writes whole runs of one pixel value, or a value for each column.
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
@@ -172,10 +173,14 @@ void TPXBitmap::GradientFillRect(int x1, int y1, int x2, int y2, double startVal
         for (int y = y1; y <= y2; ++y)
             FillRun(Scanline(y), x1, x2, pixelAt(y - y1), fBitCount);
     } else {
-        for (int x = x1; x <= x2; ++x) {
-            TPixelBytes pixel = pixelAt(x - x1);
-            for (int y = y1; y <= y2; ++y)
-                FillRun(Scanline(y), x, x, pixel, fBitCount);
+        // Row after row, as the image lies in memory: it may be in a file.
+        std::vector<TPixelBytes> pixels;
+        for (int x = x1; x <= x2; ++x)
+            pixels.push_back(pixelAt(x - x1));
+        for (int y = y1; y <= y2; ++y) {
+            uint8_t* row = Scanline(y);
+            for (int x = x1; x <= x2; ++x)
+                FillRun(row, x, x, pixels[size_t(x - x1)], fBitCount);
         }
     }
     if (fIsAlpha)
