@@ -296,6 +296,9 @@ public:
     // channel, profile and settings stay. Nobody is told.
     void TakePixels(TPXBitmap& source);
     void Swap(TPXBitmap& target);
+    // Gives each the image of the other, with all that Assign copies but the parameters, and needs no room
+    // for it. False when one of them is a surface or lies with a caller. Nobody is told.
+    bool ExchangeImage(TPXBitmap& other);
     // A stack of copies: RestoreState brings the last one back.
     void SaveState();
     void RestoreState();
@@ -360,6 +363,9 @@ public:
     void SynchronizeRGBA(bool rgbaToAlpha, bool updatePixelFormat);
 
     // ---- Assigning and copying ----------------------------------------------------------------------------
+
+    // Where there is no room for the copy these raise std::bad_alloc. An image that is no surface is then as
+    // it was.
 
     // Pixels, alpha and rendering settings; `assignParams` also copies the source's own parameters.
     void Assign(const TPXBitmap& source) { AssignEx(source, true); }
@@ -727,7 +733,10 @@ private:
         TPXLocation Location;
         TPXBitmapOrigin Origin;
     };
-    TLayout Layout() const { return {fWidth, fHeight, fBitAlignment, fLocation, fOrigin}; }
+    TLayout Layout() const { return LayoutAt(fWidth, fHeight); }
+    TLayout LayoutAt(int width, int height) const {
+        return {width, height, fBitAlignment, fLocation, fOrigin};
+    }
     TPXLocation LocationFor(int64_t size) const;
     bool MakeStore(TPixelStore& store, TLayout& layout, TPXPixelFormat format) const;
     void MoveRows(TLayout layout);
@@ -736,6 +745,8 @@ private:
     void FollowTBitmap() const;
     void SetFormatWithoutPixels(TPXPixelFormat format);
     bool AllocatePixels(int width, int height, TPXPixelFormat format);
+    void MakeRoomForCopy(TLayout layout, TPXPixelFormat format, bool keepsAlpha = false);
+    void TakeSizeOf(const TPXBaseBitmap& source);
     void CopyAttributes(const TPXBitmap& source, bool assignParams);
     void CopyParams(const TPXBitmap& source);
     bool LoadRaw(TStream& stream, int64_t largestSize);

@@ -745,7 +745,12 @@ private:
     bool Store(TPXUndoStore& store, TPXUndoInfo info, const TPXBitmap* bitmap = nullptr,
                std::shared_ptr<TImagePatch> parts = nullptr);
     void Step(TUndoDirection direction, int position, bool moveEntries);
-    bool Restore(TPXUndoEntry& entry, TUndoDirection direction);
+    bool StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int target, int limit,
+                     TUndoDirection direction);
+    bool Exchange(TPXUndoEntry& entry, TUndoDirection direction);
+    bool NeedsNoRestoring(TPXUndoEntry& entry, TUndoDirection direction);
+    bool Restore(const TPXUndoEntry& entry);
+    bool ChangePlaces(TPXUndoEntry& entry);
     bool LostItsLayer(const TPXUndoInfo& info) const;
     TPXBitmap* BitmapOf(const TPXUndoInfo& info) const;
     void RestoreWithoutMoving(TUndoDirection direction, int index);

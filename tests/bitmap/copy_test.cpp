@@ -9,6 +9,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "platform/graphics/bitmap.h"
+#include "support/full_disk.h"
 #include "support/test_data.h"
 
 namespace pixolan {
@@ -35,6 +36,39 @@ TEST(Copying, AssignTakesPixelsAlphaPaletteAndSettings) {
     copy.AssignImage(plain);
     EXPECT_EQ(copy.Pixels(1, 1), (TRGB{0, 0, 255}));
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST(Copying, WithoutRoomRaisesAndLeavesTheOldImage) {
+    TPXBitmap large(8000, 6000, px24RGB, clRed); // more than the heap has kept
+    TBitmap graphic(8000, 6000, pf24bit);
+    const struct {
+        const char* Name;
+        std::function<void(TPXBitmap& target)> Copy;
+    } cases[] = {
+        {"Assign", [&](TPXBitmap& target) { target.Assign(large); }},
+        {"AssignImage", [&](TPXBitmap& target) { target.AssignImage(large); }},
+        {"AssignRect",
+         [&](TPXBitmap& target) {
+             target.AssignRect(large, {0, 0, 7999, 5999});
+         }},
+        {"AssignTo", [&](TPXBitmap& target) { large.AssignTo(target, 0, 0); }},
+        {"Assign of a TBitmap", [&](TPXBitmap& target) { target.Assign(graphic); }},
+        {"a copy", [&](TPXBitmap&) { TPXBitmap copy(large); }},
+        {"SaveState", [&](TPXBitmap&) { large.SaveState(); }},
+    };
+    for (const auto& c : cases) {
+        TPXBitmap target(3, 2, px8g, 77);
+        target.SetAlpha(1, 1, 5);
+        const QByteArray before = target.GetHash(QCryptographicHash::Md5, 0, true);
+        {
+            const TFullDisk disk(0);
+            const TFullMemory memory(8 << 20);
+            EXPECT_THROW(c.Copy(target), std::bad_alloc) << c.Name;
+        }
+        EXPECT_EQ(target.GetHash(QCryptographicHash::Md5, 0, true), before) << c.Name;
+    }
+}
+#endif
 
 TEST(Copying, RectanglesAreClipped) {
     TPXBitmap source(20, 20, px24RGB);

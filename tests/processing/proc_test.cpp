@@ -3,6 +3,7 @@
 #include "pictures.h"
 #include "platform/controls/image_control.h"
 #include "support/fake_view.h"
+#include "support/full_disk.h"
 
 namespace pixolan {
 
@@ -100,6 +101,34 @@ TEST(Undo, WhatHasBecomeTinyIsRedone) {
         EXPECT_TRUE(image.IsSize(size.Width, size.Height));
     }
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST(Undo, NeedsNoRoom) {
+    TPXBitmap image(6000, 4000, px24RGB);
+    image.GradientFill(clBlack, clWhite, gdHorizontal);
+    TPixolanProc proc(image);
+    proc.SetAutoUndo(true);
+    const QByteArray large = image.GetHash();
+    proc.ImageResize(300, 200, pxhLeft, pxvTop);
+    const QByteArray small = image.GetHash();
+    for (int i = 0; i < 2; ++i) {
+        {
+            const TFullDisk disk(0);
+            const TFullMemory memory(8 << 20);
+            proc.Undo();
+        }
+        EXPECT_EQ(image.GetHash(), large);
+        EXPECT_EQ(proc.RedoCount(), 1);
+        {
+            const TFullDisk disk(0);
+            const TFullMemory memory(8 << 20);
+            proc.Redo();
+        }
+        EXPECT_EQ(image.GetHash(), small);
+        EXPECT_EQ(proc.UndoCount(), 1);
+    }
+}
+#endif
 
 TEST(Undo, BringsARectangleBack) {
     TPXBitmap image(10, 10, clWhite);

@@ -1,9 +1,11 @@
-// A disk without room, for the tests of saving and editing.
+// A disk and a memory without room, for the tests of saving and editing.
 #pragma once
 
 #include <csignal>
+#include <fstream>
 
 #include <sys/resource.h>
+#include <unistd.h>
 
 // No file of this program may grow beyond the limit while it lives, as on a full disk.
 class TFullDisk {
@@ -16,6 +18,24 @@ public:
         setrlimit(RLIMIT_FSIZE, &full);
     }
     ~TFullDisk() { setrlimit(RLIMIT_FSIZE, &fOld); }
+
+private:
+    rlimit fOld;
+};
+
+// This program gets no more than `spare` bytes beyond what it has while this lives. The sanitizers can't work
+// so.
+class TFullMemory {
+public:
+    explicit TFullMemory(rlim_t spare) {
+        rlim_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        getrlimit(RLIMIT_AS, &fOld);
+        rlimit full = fOld;
+        full.rlim_cur = pages * rlim_t(sysconf(_SC_PAGESIZE)) + spare;
+        setrlimit(RLIMIT_AS, &full);
+    }
+    ~TFullMemory() { setrlimit(RLIMIT_AS, &fOld); }
 
 private:
     rlimit fOld;

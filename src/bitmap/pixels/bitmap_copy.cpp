@@ -1,5 +1,6 @@
 // Whole images from one bitmap to another.
 #include <algorithm>
+#include <new>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
@@ -38,15 +39,18 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
         return AssignEx(*fitted, assignParams);
     if (&source == fAlphaChannel.get())
         return AssignEx(TPXBitmap(source), assignParams);
+    std::unique_ptr<TPXBitmap> alpha;
+    if (const TPXBitmap* channel = fIsAlpha ? nullptr : source.AlphaChannelOpt()) {
+        alpha = std::make_unique<TPXBitmap>();
+        alpha->fIsAlpha = true;
+        alpha->AssignEx(*channel, false);
+    }
     // Fresh memory costs several times what the copying does.
     bool hasRoom = IsSize(source.Width(), source.Height(), source.PixelFormat()) &&
                    fBitAlignment == source.fBitAlignment && fOrigin == source.fOrigin && !fStore.IsEmpty() &&
                    !fIsVirtual && !fEncapsulatedFromMemory;
-    if (!hasRoom) {
-        fBitAlignment = source.fBitAlignment;
-        fOrigin = source.fOrigin;
-        AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
-    }
+    if (!hasRoom)
+        MakeRoomForCopy(source.Layout(), source.fPixelFormat);
     if (fStore.IsEmpty())
         CopyRows(source, *this);
     else if (!source.IsEmpty())
@@ -55,15 +59,8 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
     fFull = source.fFull;
     fAlphaLocation = source.AlphaLocation();
 
-    if (!fIsAlpha) {
-        if (const TPXBitmap* channel = source.AlphaChannelOpt()) {
-            fAlphaChannel = std::make_unique<TPXBitmap>();
-            fAlphaChannel->fIsAlpha = true;
-            fAlphaChannel->AssignEx(*channel, false);
-        } else {
-            fAlphaChannel.reset();
-        }
-    }
+    if (!fIsAlpha)
+        fAlphaChannel = std::move(alpha);
     CopyAttributes(source, assignParams);
     Changed();
 }
@@ -95,15 +92,18 @@ static std::unique_ptr<TPXBitmap> AdaptChannel(std::unique_ptr<TPXBitmap> channe
     return channel;
 }
 
+void TPXBitmap::TakeSizeOf(const TPXBaseBitmap& source) {
+    MakeRoomForCopy(LayoutAt(source.Width(), source.Height()), source.PixelFormat(), /*keepsAlpha=*/true);
+    fAlphaChannel = AdaptChannel(std::move(fAlphaChannel), {Width(), Height()});
+}
+
 void TPXBitmap::AssignImage(TPXBaseBitmap& source) {
     if (auto* bitmap = dynamic_cast<TPXBitmap*>(&source)) {
         AssignImage(std::as_const(*bitmap));
     } else if (source.Width() > 0 && source.Height() > 0) {
         if (source.PixelFormat() != px32RGB)
             SetAlphaLocation(iaAlphaChannel);
-        std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
-        AllocatePixels(source.Width(), source.Height(), source.PixelFormat());
-        fAlphaChannel = AdaptChannel(std::move(channel), {Width(), Height()});
+        TakeSizeOf(source);
         CopyRows(source, *this);
         source.CopyPaletteTo(*this);
         Changed();
@@ -117,9 +117,7 @@ void TPXBitmap::AssignImage(const TPXBitmap& source) {
         return AssignImage(*fitted);
     if (source.PixelFormat() != px32RGB)
         SetAlphaLocation(iaAlphaChannel); // the fourth bytes go
-    std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
-    AllocatePixels(source.Width(), source.Height(), source.fPixelFormat);
-    fAlphaChannel = AdaptChannel(std::move(channel), {Width(), Height()});
+    TakeSizeOf(source);
     CopyRows(source, *this);
     source.CopyPaletteTo(*this);
     CopyProfile(source.fColorProfile, fColorProfile);
@@ -135,7 +133,7 @@ void TPXBitmap::AssignRect(const TPXBitmap& source, const TRect& rect, bool assi
         AssignRect(copy, rect, assignParams);
         return;
     }
-    AllocatePixels(int(width), int(height), source.PixelFormat());
+    MakeRoomForCopy(LayoutAt(int(width), int(height)), source.PixelFormat());
     source.CopyRectTo(*this, rect.Left, rect.Top, 0, 0, int(width), int(height));
     if (!fIsAlpha) {
         fAlphaChannel.reset();
@@ -203,7 +201,8 @@ void TPXBitmap::AssignTo(TPXBitmap& dest, int maxWidth, int maxHeight, TResample
         return;
     }
     // Colour and alpha each for itself: the picture isn't mixed with what was there.
-    dest.Allocate(size.Width, size.Height, px24RGB, 0);
+    if (!dest.Allocate(size.Width, size.Height, px24RGB, 0))
+        throw std::bad_alloc();
     TPXRectangle whole{0, 0, size.Width, size.Height};
     if (HasAlphaChannel() || AlphaLocation() == iaRGBA)
         StretchRectTo(dest, whole, {0, 0, Width(), Height()}, filter);

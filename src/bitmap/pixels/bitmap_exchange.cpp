@@ -62,10 +62,9 @@ void TPXBitmap::CopyFromTBitmap(TBitmap& source, bool syncRGBA) {
                             : source.PixelFormat() == pf8bit  ? px8p
                             : source.PixelFormat() == pf32bit ? px32RGB
                                                               : px24RGB;
-    if (!AllocatePixels(source.Width(), source.Height(), format)) {
-        Changed();
-        return;
-    }
+    MakeRoomForCopy(LayoutAt(source.Width(), source.Height()), format);
+    if (IsEmpty())
+        return Changed();
     if (format == px8p) {
         const std::vector<TColor>& colors = source.Palette();
         for (size_t i = 0; i < colors.size() && i < 256; ++i)
@@ -140,7 +139,8 @@ void TPXBitmap::AddToImageList(std::vector<QImage>& dest, bool alpha32Bit) const
 
 void TPXBitmap::CopyFromTPXMask(TPXMask* source) {
     if (source) {
-        AllocatePixels(source->Width(), source->Height(), source->BitsPerPixel() == 1 ? px1g : px8g);
+        MakeRoomForCopy(LayoutAt(source->Width(), source->Height()),
+                        source->BitsPerPixel() == 1 ? px1g : px8g);
         for (int y = 0; y < fHeight; ++y)
             memcpy(Scanline(y), source->GetScanline(y), size_t(std::min(fRowLen, source->RowLen())));
         fFull = source->Full();
@@ -179,7 +179,7 @@ void TPXBitmap::CopyFromTDibBitmap(TPXDibbitmap* source) {
         });
         if (format == std::end(Formats))
             throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
-        AllocatePixels(source->Width(), source->Height(), *format);
+        MakeRoomForCopy(LayoutAt(source->Width(), source->Height()), *format);
         for (int y = 0; y < fHeight; ++y)
             memcpy(Scanline(y), source->Scanline(y), size_t(std::min(fRowLen, source->RowLen())));
     }

@@ -183,6 +183,30 @@ bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
     return true;
 }
 
+// Frees the image as AllocatePixels does, but not before there is room for the new one. Raises
+// std::bad_alloc.
+void TPXBitmap::MakeRoomForCopy(TLayout layout, TPXPixelFormat format, bool keepsAlpha) {
+    CheckFree(this);
+    const bool hasPixels = layout.Width > 0 && layout.Height > 0 && format != pxNull;
+    if (!hasPixels || fIsVirtual || fLocation == pxTBitmap) {
+        fBitAlignment = layout.BitAlignment;
+        fOrigin = layout.Origin;
+        std::unique_ptr<TPXBitmap> alpha = keepsAlpha ? std::move(fAlphaChannel) : nullptr;
+        const bool isAllocated = AllocatePixels(layout.Width, layout.Height, format);
+        fAlphaChannel = std::move(alpha);
+        if (hasPixels && !isAllocated)
+            throw std::bad_alloc();
+        return;
+    }
+    layout.Location = pxMemory;
+    TPixelStore store;
+    if (!MakeStore(store, layout, format))
+        throw std::bad_alloc();
+    FreeImage(!keepsAlpha);
+    fRGBPalette.assign(format == px8p ? 256 : 0, TRGB{});
+    TakeStore(std::move(store), layout, format);
+}
+
 void TPXBitmap::TakePixels(TPXBitmap& source) {
     CheckFree(this);
     TPXPixelFormat format = source.fPixelFormat;
@@ -452,6 +476,24 @@ void TPXBitmap::Swap(TPXBitmap& target) {
     std::swap(OnChanged, target.OnChanged);
     std::swap(OnProgress, target.OnProgress);
     std::swap(fModified, target.fModified);
+}
+
+bool TPXBitmap::ExchangeImage(TPXBitmap& other) {
+    for (TPXBitmap* bitmap : {this, &other}) {
+        CheckFree(bitmap);
+        if (bitmap->fLocation == pxTBitmap || bitmap->fIsVirtual || bitmap->fEncapsulatedFromMemory)
+            return false;
+    }
+    fPXCanvas.reset();
+    other.fPXCanvas.reset();
+    std::swap(static_cast<TPXBitmapImage&>(*this), static_cast<TPXBitmapImage&>(other));
+    std::swap(fBlackValue, other.fBlackValue);
+    std::swap(fWhiteValue, other.fWhiteValue);
+    std::swap(fChannelOffset, other.fChannelOffset);
+    std::swap(fEnableChannelOffset, other.fEnableChannelOffset);
+    std::swap(fContrast, other.fContrast);
+    std::swap(fColorMap, other.fColorMap);
+    return true;
 }
 
 void TPXBitmap::SaveState() {

@@ -1,6 +1,7 @@
 // TPixolanProc: undo and redo.
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/files/files.h"
 #include "processing/component/image_patch.h"
@@ -184,12 +185,15 @@ TPXBitmap* TPixolanProc::BitmapOf(const TPXUndoInfo& info) const {
     return fView && !info.Layer.isNull() ? fView->LayerBitmap(info.Layer) : fPXBitmap;
 }
 
-// False when the state could not be brought back; the entry still has it.
-bool TPixolanProc::Restore(TPXUndoEntry& entry, TUndoDirection direction) {
+// Has somebody else brought the state back, or is there nothing to bring it back to?
+bool TPixolanProc::NeedsNoRestoring(TPXUndoEntry& entry, TUndoDirection direction) {
     bool handled = false;
     Fire(OnUndoRedo, *this, direction == TUndoDirection::Undo, entry, handled);
-    if (handled || LostItsLayer(entry.Info))
-        return true;
+    return handled || LostItsLayer(entry.Info);
+}
+
+// False when the state could not be brought back; the entry still has it, and the picture is as it was.
+bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
     try {
         if (entry.Info.Source == pxuImage) {
             TPXBitmap* bitmap = BitmapOf(entry.Info);
@@ -202,11 +206,7 @@ bool TPixolanProc::Restore(TPXUndoEntry& entry, TUndoDirection direction) {
             else
                 bitmap->AssignEx(*entry.Bitmap, false);
             bitmap->Changed();
-            const bool restored =
-                entry.Parts || bitmap->IsSize(entry.Bitmap->Width(), entry.Bitmap->Height());
             Update();
-            if (!restored)
-                return false;
         } else {
             if (!fView || !entry.Stream)
                 return false;
@@ -226,17 +226,81 @@ bool TPixolanProc::Restore(TPXUndoEntry& entry, TUndoDirection direction) {
     }
 }
 
+// Needs no room: the picture and the kept one change places.
+bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
+    TPXBitmap* picture = entry.Bitmap ? BitmapOf(entry.Info) : nullptr;
+    const QByteArray selected = picture && fView ? fView->SaveSelected() : QByteArray();
+    if (!picture || !picture->ExchangeImage(*entry.Bitmap))
+        return false;
+    const QByteArray formerlySelected = std::exchange(entry.Selected, selected);
+    try {
+        picture->Changed();
+        Update();
+        if (fView)
+            fView->LoadSelected(formerlySelected);
+    } catch (const std::exception&) {
+        // The picture is back, whatever a listener thinks of it.
+    }
+    return true;
+}
+
+// Brings the entry's state back, and leaves the one before in the entry: none when it could not be kept.
+// False when nothing has changed.
+bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
+    std::optional<TPXUndoEntry> present = TakeSnapshot(entry.Info, nullptr, PresentOf(entry));
+    if (!NeedsNoRestoring(entry, direction)) {
+        const bool hasRoom = present || !entry.Bitmap;
+        if (!(hasRoom && Restore(entry)))
+            return ChangePlaces(entry);
+    }
+    TPXUndoInfo info = entry.Info;
+    entry = present ? std::move(*present) : TPXUndoEntry();
+    entry.Info = std::move(info);
+    return true;
+}
+
 void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
     // Parts belong on the image that the step after theirs leads back to.
     if (store[index].Parts && index + 1 < store.Count())
         RestoreWithoutMoving(direction, index + 1);
-    Restore(store[index], direction);
+    if (!NeedsNoRestoring(store[index], direction))
+        Restore(store[index]);
 }
 
-// Entries of one kind and layer are states of the same thing: the one that step i leads back from is the
-// snapshot of step i + 1, and only the last has to be restored. Where the kind or the layer changes, the
-// steps are gone one by one.
+static bool AreOfSameThing(const TPXUndoEntry& one, const TPXUndoEntry& other) {
+    return !one.Parts && !other.Parts && one.Info.Source == other.Info.Source &&
+           one.Info.Layer == other.Info.Layer && one.Info.MViewIndex == other.Info.MViewIndex;
+}
+
+// Takes the newest entries of one kind and layer: they are states of the same thing, of which only the last
+// has to be brought back. False when that can't be done; they are then where they were.
+bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int target, int limit,
+                               TUndoDirection direction) {
+    std::vector<TPXUndoEntry> run;
+    do
+        run.push_back(store.Take(store.Count() - 1));
+    while (store.Count() > target && AreOfSameThing(run.back(), store[store.Count() - 1]));
+    if (!Exchange(run.back(), direction)) {
+        for (; !run.empty(); run.pop_back())
+            store.Add(std::move(run.back()), INT32_MAX);
+        return false;
+    }
+    // A step leads back to the state that was before it was undone: that of the entry before, and for the
+    // first the one that Exchange has left.
+    for (size_t i = run.size() - 1; i > 0; --i) {
+        std::swap(run[i], run[i - 1]);
+        std::swap(run[i].Info, run[i - 1].Info);
+    }
+    const bool hasWayBack = run.front().HasState();
+    for (TPXUndoEntry& entry : run)
+        if (entry.HasState())
+            other.Add(std::move(entry), limit);
+    if (hasWayBack && direction == TUndoDirection::Redo)
+        Fire(OnSaveUndo, *this, run.front().Info.Source);
+    return true;
+}
+
 void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries) {
     CheckFree(this);
     CheckFree(fPXBitmap);
@@ -255,42 +319,12 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
         store.ClearAt(store.Count() - 1);
     if (position < 0 || position >= store.Count())
         return;
-    int target = store.Count() - 1 - position;
-    if (!moveEntries) {
+    const int target = store.Count() - 1 - position, limit = std::max(fUndoLimit, position + 1);
+    if (!moveEntries)
         RestoreWithoutMoving(direction, target);
-    } else {
-        int limit = std::max(fUndoLimit, position + 1);
-        std::optional<TPXUndoEntry> state; // the one to restore next
-        bool hasWayBack = false;           // from it: the newest entry of the other list
-        while (store.Count() > target) {
-            TPXUndoEntry entry = store.Take(store.Count() - 1);
-            TPXUndoInfo info = entry.Info;
-            bool sameThing = state && !state->Parts && !entry.Parts && state->Info.Source == info.Source &&
-                             state->Info.Layer == info.Layer && state->Info.MViewIndex == info.MViewIndex;
-            if (state && !sameThing && !Restore(*state, direction)) {
-                store.Add(std::move(entry), INT32_MAX);
-                break;
-            }
-            hasWayBack = true;
-            if (sameThing) {
-                state->Info = info;
-                other.Add(std::move(*state), limit);
-            } else if (std::optional<TPXUndoEntry> present = TakeSnapshot(info, nullptr, PresentOf(entry))) {
-                other.Add(std::move(*present), limit);
-                if (direction == TUndoDirection::Redo)
-                    Fire(OnSaveUndo, *this, info.Source);
-            } else {
-                hasWayBack = false;
-            }
-            state = std::move(entry);
+    else
+        while (store.Count() > target && StepOverRun(store, other, target, limit, direction)) {
         }
-        if (state && !Restore(*state, direction)) {
-            // Nothing was gained: the step can be tried again.
-            if (hasWayBack)
-                other.ClearAt(other.Count() - 1);
-            store.Add(std::move(*state), INT32_MAX);
-        }
-    }
     if (fView)
         fView->UndoneOrRedone();
 }

@@ -44,6 +44,8 @@ struct TPXUndoEntry {
     std::unique_ptr<TStream> Stream;
     QByteArray Selected; // the layers and the part of the picture that were, as the view writes them
 
+    bool HasState() const { return Bitmap || Parts || Stream; }
+
     TPXUndoEntry();
     TPXUndoEntry(TPXUndoEntry&&) noexcept;
     TPXUndoEntry& operator=(TPXUndoEntry&&) noexcept;
