@@ -596,6 +596,7 @@ private:
     void WrapBitmap();
     void StopFollowingView();
     void ViewBitmapChanged(bool destroying);
+    void LetGoOfPicture();
     void ForgetTImage();
     void TellView(uint32_t message, intptr_t wParam = 0, intptr_t lParam = 0);
     void DeliverNotice(const TMessage& notice);

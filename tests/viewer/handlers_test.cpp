@@ -1,10 +1,14 @@
 // A handler may do anything: end its caller, load, undo, raise. Every event meets every such deed in every
-// operation that fires it. The suite runs a part of the table; with PIXOLAN_ALL_HANDLERS=1, or the name of an
-// event there, all of it or of that event is run, which is meant for the address sanitizer.
+// operation that fires it. The suite runs a part of the table. PIXOLAN_ALL_HANDLERS=1 runs all of it, which
+// is meant for the address sanitizer; "OnProgress" or "OnProgress/Blur" there runs the part that it names.
+#include <cstdio>
 #include <random>
 
+#include <QApplication>
 #include <QDir>
 #include <QFileInfo>
+#include <QKeyEvent>
+#include <QMouseEvent>
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
@@ -14,7 +18,9 @@
 #include "params/io_params.h"
 #include "platform/controls/application.h"
 #include "platform/files/streams.h"
+#include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
+#include "processing/transitions/transitions.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
 
@@ -69,6 +75,7 @@ struct TBench {
         AddTile(*View, 45, clYellow);
         View->Proc().Negative();
         View->show();
+        QCoreApplication::processEvents(); // nothing is painted before
         IO->LoadFromFile(Files().Large(), true);
         MIO->SetAttachedPXMBitmap(List.get());
     }
@@ -130,25 +137,62 @@ std::vector<TEvent> AllEvents() {
     VIEW(OnLayerMoveSize);
     VIEW(OnSelectionChange);
     VIEW(OnSetCursor);
+    VIEW(OnBeforeSelectionChange);
+    VIEW(OnSelectionChanging);
+    VIEW(OnMouseMove);
+    VIEW(OnMouseUp);
+    VIEW(OnActivateTextEditor);
+    VIEW(OnDeactivateTextEditor);
+    VIEW(OnTransitionStep);
+    VIEW(OnTransitionStop);
     VIEW(OnDrawBackground, true);
     VIEW(OnDrawLayer, true);
     VIEW(OnBeforeDrawLayer, true);
     VIEW(OnDrawBackBuffer, true);
     VIEW(OnDrawCanvas, true);
     VIEW(OnPaint, true);
+    VIEW(OnTransitionPaint, true);
 #undef VIEW
     ofViewSet("OnProgress", &TPixolanView::SetOnProgress);
     ofViewSet("OnFinishWork", &TPixolanView::SetOnFinishWork);
     ofViewSet("OnSaveUndo", &TPixolanView::SetOnSaveUndo);
     ofViewSet("OnUndoRedo", &TPixolanView::SetOnUndoRedo);
+    ofViewSet("OnPrintPage", &TPixolanView::SetOnPrintPage);
     ofOther("IO.OnProgress", &TBench::IO, &TPixolanIO::OnProgress);
     ofOther("IO.OnFinishWork", &TBench::IO, &TPixolanIO::OnFinishWork);
+    ofOther("IO.OnPrintPage", &TBench::IO, &TPixolanIO::OnPrintPage);
     ofOther("List.OnChanged", &TBench::List, &TPXMultiBitmap::OnChanged);
     ofOther("List.OnImageLoaded", &TBench::List, &TPXMultiBitmap::OnImageLoaded);
     ofOther("List.OnProgress", &TBench::List, &TPXMultiBitmap::OnProgress);
     ofOther("MIO.OnProgress", &TBench::MIO, &TPixolanMIO::OnProgress);
     ofOther("MIO.OnFinishWork", &TBench::MIO, &TPixolanMIO::OnFinishWork);
+    ofOther("MIO.OnPrintPage", &TBench::MIO, &TPixolanMIO::OnPrintPage);
     return events;
+}
+
+// The user's hands
+
+void Drag(TBench& bench, TPoint from, TPoint to) {
+    const auto send = [&](QEvent::Type type, TPoint at, Qt::MouseButtons held) {
+        if (!bench.View)
+            return;
+        const Qt::MouseButton button = type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton;
+        const QPoint place(at.X, at.Y);
+        QMouseEvent event(type, place, bench.View->mapToGlobal(place), button, held, Qt::NoModifier);
+        QApplication::sendEvent(bench.View.get(), &event);
+    };
+    send(QEvent::MouseMove, from, Qt::NoButton);
+    send(QEvent::MouseButtonPress, from, Qt::LeftButton);
+    send(QEvent::MouseMove, {(from.X + to.X) / 2, (from.Y + to.Y) / 2}, Qt::LeftButton);
+    send(QEvent::MouseMove, to, Qt::LeftButton);
+    send(QEvent::MouseButtonRelease, to, Qt::NoButton);
+}
+
+void Type(TBench& bench, Qt::Key key, const QString& text) {
+    if (QWidget* editor = bench.View ? bench.View->LayersTextEditor() : nullptr) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text);
+        QApplication::sendEvent(editor, &event);
+    }
 }
 
 // What handlers do, and the operations that fire them
@@ -188,7 +232,32 @@ const std::vector<TStep>& Operations() {
         {"Undo and redo",
          [](TBench& b) {
              b.View->Proc().Undo();
-             b.View->Proc().Redo();
+             if (b.View)
+                 b.View->Proc().Redo();
+         }},
+        {"drag a layer",
+         [](TBench& b) {
+             b.View->SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+             Drag(b, {100, 75}, {115, 80});
+         }},
+        {"drag a selection",
+         [](TBench& b) {
+             b.View->SetMouseInteractGeneral({miSelect});
+             Drag(b, {70, 50}, {115, 80});
+         }},
+        {"type into a text",
+         [](TBench& b) {
+             b.View->LayersActivateTextEditor(2);
+             Type(b, Qt::Key_X, "x");
+             Type(b, Qt::Key_Return, "\r");
+             if (b.View)
+                 b.View->LayersCancelEditor(true);
+         }},
+        {"RunTransition", [](TBench& b) { b.View->RunTransition(pxttCrossDissolve, 30); }},
+        {"IO().PrintImage",
+         [](TBench& b) {
+             TBitmap paper(300, 200, pf24bit);
+             b.View->IO().PrintImage(&paper.Canvas(), {});
          }},
         {"IO().LoadFromFile", [](TBench& b) { b.View->IO().LoadFromFile(Files().Large(), true); }},
         {"IO().SaveToFile", [](TBench& b) { b.View->IO().SaveToFile(Files().Saved("view.png"), 0); }},
@@ -221,6 +290,12 @@ const std::vector<TStep>& Operations() {
              b.View->Repaint();
          }},
         {"LoadFromFile", [](TBench& b) { b.IO->LoadFromFile(Files().Large(), true); }},
+        {"LoadFromFilePNG", [](TBench& b) { b.IO->LoadFromFilePNG(Files().Large()); }},
+        {"PrintImage",
+         [](TBench& b) {
+             TBitmap paper(300, 200, pf24bit);
+             b.IO->PrintImage(&paper.Canvas(), {});
+         }},
         {"SaveToFile", [](TBench& b) { b.IO->SaveToFile(Files().Saved("io.png"), 0); }},
         {"List.Rotate", [](TBench& b) { b.List->Rotate(1, 30); }},
         {"List.ResampleAll", [](TBench& b) { b.List->ResampleAll(20, 10, rfLinear); }},
@@ -233,6 +308,16 @@ const std::vector<TStep>& Operations() {
         {"List.LoadFromFile", [](TBench& b) { b.List->LoadFromFile(Files().Pages()); }},
         {"MIO.LoadFromFile", [](TBench& b) { b.MIO->LoadFromFile(Files().Pages()); }},
         {"MIO.SaveToFile", [](TBench& b) { b.MIO->SaveToFile(Files().Saved("list.tif")); }},
+        {"MIO.PrintImage",
+         [](TBench& b) {
+             TBitmap paper(300, 200, pf24bit);
+             b.MIO->PrintImage(AllImages, &paper.Canvas(), {});
+         }},
+        {"MIO.PrintImages",
+         [](TBench& b) {
+             TBitmap paper(300, 200, pf24bit);
+             b.MIO->PrintImages(&paper.Canvas(), {});
+         }},
     };
     return operations;
 }
@@ -292,17 +377,21 @@ TEST(Handlers, MayDoAnythingInAnyOperation) {
         for (const TStep& operation : Operations())
             for (const TStep& deed : Deeds())
                 for (int call = 0; call < 2; ++call) {
-                    if (wanted.isEmpty() ? random() % 40 != 0 : wanted != "1" && wanted != event.Name)
+                    const QString name = event.Name + "/" + operation.Name;
+                    if (wanted.isEmpty() ? random() % 40 != 0
+                                         : wanted != "1" && wanted != event.Name && wanted != name)
                         continue;
                     // Qt goes on working with a widget that it has asked to paint.
                     const bool ends = QByteArray(deed.Name).startsWith("destroy");
                     if (event.IsPainting && ends)
                         continue;
+                    if (!wanted.isEmpty()) // the last one is what a sanitizer speaks of
+                        std::fprintf(stderr, "%s, %d: %s\n", qPrintable(name), call, deed.Name);
                     met += Meet(event, deed, operation, call);
                     if (HasFatalFailure())
                         return;
                 }
-    EXPECT_GT(met, wanted.isEmpty() || wanted == "1" ? 20 : 0);
+    EXPECT_GT(met, wanted.contains('/') ? -1 : wanted.isEmpty() || wanted == "1" ? 20 : 0);
     QCoreApplication::processEvents();
     SetExceptionViewer({});
 }
@@ -340,6 +429,60 @@ TEST(Handlers, CannotMixTwoPictures) {
         EXPECT_GT(refused, 0);
         EXPECT_EQ(view.PXBitmap()->Width(), each.Width);
         EXPECT_EQ(view.IO().Params().Filename, each.FileName);
+    }
+}
+
+// Once the work is done, its handlers may begin any other.
+TEST(Handlers, AreRefusedNothingAfterTheWork) {
+    TPixolanView view;
+    view.Proc().SetAutoUndo(true);
+    view.Proc().SetUndoLimit(9);
+    view.IO().LoadFromFile(Files().Small(), true);
+    int done = 0;
+    bool isInside = false;
+    const auto work = [&](auto&&...) {
+        if (std::exchange(isInside, true))
+            return;
+        view.Proc().Negative();
+        view.Proc().Undo();
+        AddTile(view, 5, clRed);
+        view.LayersMerge(TPXArrayOfInteger{});
+        view.IO().SaveToFile(Files().Saved("after.png"), 0);
+        view.IO().LoadFromFile(Files().Small(), true);
+        EXPECT_FALSE(view.IO().Aborting());
+        ++done;
+        isInside = false;
+    };
+    const std::function<void()> listen[] = {[&] { view.SetOnFinishWork(work); },
+                                            [&] { view.OnImageChange = work; },
+                                            [&] { view.SetOnUndoRedo(work); }};
+    for (const auto& each : listen) {
+        view.SetOnFinishWork({});
+        view.OnImageChange = {};
+        each();
+        const int before = done;
+        EXPECT_NO_THROW(view.Proc().Blur(2));
+        EXPECT_NO_THROW(view.Proc().Undo());
+        EXPECT_NO_THROW(view.IO().LoadFromFile(Files().Large(), true));
+        EXPECT_GT(done, before);
+    }
+}
+
+TEST(Handlers, OfPaintingEndTheViewLater) {
+    using TView = TPixolanView;
+    const std::function<void(TView&, std::function<void()>)> listen[] = {
+        [](TView& view, auto deed) { Hear(view.OnPaint, deed); },
+        [](TView& view, auto deed) { Hear(view.OnBeforeDrawLayer, deed); },
+        [](TView& view, auto deed) { Hear(view.OnDrawBackBuffer, deed); }};
+    for (const auto& each : listen) {
+        const QPointer<TView> view = new TView;
+        view->IO().LoadFromFile(Files().Small(), true);
+        each(*view, [&] { view->deleteLater(); });
+        view->show();
+        EXPECT_TRUE(WaitUntil([&] {
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+            return !view;
+        }));
     }
 }
 

@@ -31,6 +31,8 @@ TPixolanIO::~TPixolanIO() {
     fPDFOutput.reset();
     StopFollowingView();
     ForgetTImage();
+    // An operation that ends with the component may still have threads at work on its picture.
+    FreeAfterUse(std::shared_ptr<TPXBitmap>(std::move(fOwnBitmap)));
 }
 
 void TPixolanIO::OwnNewBitmap() {
@@ -59,6 +61,7 @@ void TPixolanIO::SetAttachedPixolan(TPXAttachedView* view) {
     TPXBitmap* bitmap = view ? view->FileBitmap() : nullptr;
     if (view && !bitmap)
         throw EPXException("PXBitmap invalid!");
+    CheckFree(this);
     StopFollowingView();
     fPixolanView = view;
     if (!view) {
@@ -101,6 +104,7 @@ void TPixolanIO::ViewBitmapChanged(bool destroying) {
 }
 
 void TPixolanIO::SetAttachedPXBitmap(TPXBitmap* bitmap) {
+    CheckFree(this);
     StopFollowingView();
     if (!bitmap && (fPixolanView || fTImage))
         return;
@@ -114,6 +118,7 @@ TPXBitmap* TPixolanIO::PXBitmap() const {
 }
 
 void TPixolanIO::SetPXBitmap(TPXBitmap* bitmap) {
+    CheckFree(this);
     WaitThreads(false);
     fBitmap = nullptr;
     fOwnBitmap.reset();
@@ -121,6 +126,7 @@ void TPixolanIO::SetPXBitmap(TPXBitmap* bitmap) {
 }
 
 void TPixolanIO::SetAttachedBitmap(TBitmap* bitmap) {
+    CheckFree(this);
     StopFollowingView();
     if (!bitmap && (fPixolanView || fTImage))
         return;
@@ -161,6 +167,7 @@ TBitmap* TPixolanIO::GetBitmap() {
 }
 
 void TPixolanIO::SetBitmap(TBitmap* bitmap) {
+    CheckFree(this);
     WaitThreads(false);
     fBitmap = bitmap;
     WrapBitmap();

@@ -89,7 +89,7 @@ std::optional<int> LoadCodecFile(TPixolanIO& io, const TCodecFormat& format, con
         pageCount = ReadPicture(io, format, file, {.Length = file.Size()}, picture);
     };
     const auto load = [&] { return io.LoadPicture(fileName, format.FileType, read); };
-    return LoadOnFormerBackground(io, load) ? pageCount : -1;
+    return io.RunOperation([&] { LoadOnFormerBackground(io, load); }) ? pageCount : -1;
 }
 
 std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream) {
@@ -102,7 +102,7 @@ std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, T
             pageCount = ReadPicture(io, format, stream, place, picture);
     };
     const auto load = [&] { return io.LoadPicture({}, format.FileType, read); };
-    return LoadOnFormerBackground(io, load) ? pageCount : -1;
+    return io.RunOperation([&] { LoadOnFormerBackground(io, load); }) ? pageCount : -1;
 }
 
 // Saving

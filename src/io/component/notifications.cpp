@@ -90,8 +90,11 @@ void TPixolanIO::DoStartWork(TPXIOWorkType workType) {
     default:
         throw EPXException(FormatPXError(pxerUnexpected, 11021));
     }
-    if (fPixolanView)
-        TellView(PXM_IO_NOTIFY, workType);
+    if (!fPixolanView)
+        return;
+    TellView(PXM_IO_NOTIFY, workType);
+    if (!fPixolanView) // nobody is left for whom the work could begin
+        throw EControlDestroyed();
 }
 
 void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {

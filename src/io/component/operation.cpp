@@ -105,6 +105,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
         operation->ReportedFailure.reset();
     const std::weak_ptr<const void> life = Life();
     const TPXUse kept = Keep(this);
+    const std::shared_ptr<TIOParams> params = fParams; // who describes the file goes back to them at its end
     fQueue->Begin([&](bool stopped) { operation->Begin(stopped); });
     std::exception_ptr error;
     QStringList reasons;
@@ -125,9 +126,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     if (error)
         SetAborting(true);
     TellReasons(*operation, reasons);
-    operation->LetGo();
-    if (std::exchange(operation->HasMissedChange, false) && fPixolanView)
-        ViewBitmapChanged(false);
+    LetGoOfPicture();
     // Whoever put the work in line waits for its notice, however early it has ended.
     if (CalledFromWorkerThread() && !operation->Finish && !operation->FinishSent)
         operation->Finish = Aborting() ? pxftAborted : pxftAfterOther;
@@ -155,8 +154,9 @@ bool TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& bo
         }
         if (!std::exchange(fOperation->StartSent, true))
             DoStartWork(workType);
-        // A handler may have taken the bitmap away.
-        if (!fPXBitmap || (workType == pxftBeforeLoad && fOperation->RefusesLoads)) {
+        // A handler may have taken the bitmap away, or emptied it.
+        if (!fPXBitmap || (workType == pxftBeforeLoad && fOperation->RefusesLoads) ||
+            (workType == pxftBeforeSave && PXBitmap()->IsEmpty())) {
             SetAborting(true);
             return;
         }
@@ -167,6 +167,13 @@ bool TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& bo
         }
         body();
     });
+}
+
+// The view's current layer may have changed meanwhile.
+void TPixolanIO::LetGoOfPicture() {
+    fOperation->LetGo();
+    if (std::exchange(fOperation->HasMissedChange, false) && fPixolanView)
+        ViewBitmapChanged(false);
 }
 
 void TPixolanIO::FinishWith(TPXIOWorkType workType) {

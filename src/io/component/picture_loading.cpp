@@ -1,6 +1,4 @@
 // How a new picture takes the place of the component's: read aside, and put in when there is one.
-#include <QScopeGuard>
-
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
@@ -63,12 +61,10 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     if (onGui)
         fLoading = true;
     const std::weak_ptr<const void> life = Life();
-    const std::shared_ptr<TPXIOOperation> operation = fOperation;
-    const std::shared_ptr<TIOParams> kept = fParams;
-    const QScopeGuard letGo([&] { operation->LetGo(); });
+    const TControlScope letGo = AtEnd([this] { LetGoOfPicture(); });
     if (!CalledFromWorkerThread()) {
-        operation->ComponentUse = Occupy(this);
-        operation->PictureUse = Occupy(fPXBitmap);
+        fOperation->ComponentUse = Occupy(this);
+        fOperation->PictureUse = Occupy(fPXBitmap);
     }
     TIOParams& params = Params();
     TIOParams before;
@@ -88,14 +84,15 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     }
     // A medical report has tags and no pixels.
     const bool isReport = params.FileType == ioDICOM && !params.DICOM_ContainsImage && !Aborting();
-    // Who has called a load off does not want to see its first rows.
-    if ((picture->IsEmpty() && !isReport) || fOperation->StopRequested()) {
+    // Who has called a load off does not want to see its first rows. And the layer that it was for may have
+    // been removed.
+    if ((picture->IsEmpty() && !isReport) || fOperation->StopRequested() || IsAbandoned(fPXBitmap)) {
         params.Assign(before);
         SetAborting(true);
         return false;
     }
     // The handlers that hear of the new picture may work on it at once.
-    operation->LetGo();
+    LetGoOfPicture();
     if (forView)
         fHandOver->PostPicture({std::move(picture), fOperation->OpensDocument});
     else

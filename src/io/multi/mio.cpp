@@ -198,7 +198,11 @@ TProgressRec TPixolanMIO::ProgressRecord() {
 
 bool TPixolanMIO::DoProgress(int percent) {
     const bool hadFailed = fAborting;
-    Fire(OnProgress, this, percent);
+    try {
+        Fire(OnProgress, this, percent);
+    } catch (const std::exception&) {
+        // A handler that fails must not spoil the work it watches.
+    }
     fStopRequested = fStopRequested || (fAborting && !hadFailed);
     return !fAborting;
 }
@@ -317,7 +321,12 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
                              const std::function<void(TPXImageRead&)>& read) {
     return AddingImages([&] {
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
-        int idx = InsertionIndex();
+        int idx = InsertionIndex(), known = List().Count();
+        // A handler may have dropped images that it doesn't want.
+        const auto follow = [&] {
+            idx = IndexAfterAdding(idx, known);
+            known = HasImageList() ? List().Count() : 0;
+        };
         bool hasCome = false;
         for (int index = 0; index < count && !fAborting; ++index) {
             TPXBitmap bitmap;
@@ -338,9 +347,9 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
                 MakeSquarePixels(bitmap, params, FilteredAdjustDPI);
             if (!bitmap.IsEmpty()) {
                 hasCome = true;
-                const int countBefore = List().Count();
+                follow();
                 AddImage(idx, image);
-                idx = IndexAfterAdding(idx, countBefore);
+                follow();
             }
             if (!DoProgress(int(int64_t(index) * 100 / std::max(count, 1))) || !HasImageList())
                 SetAborting(true);
@@ -420,6 +429,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
     RunOperation(pxtSaving, [&] {
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
         const int count = int(sources.size());
+        const TPXUse use = Occupy(&List()); // the images must be those that were counted
         SetAborting(count == 0);
         for (int index = 0; index < count && !fAborting; ++index) {
             const int source = sources[size_t(index)];
@@ -430,9 +440,11 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             TIOParams& params = *Params(source);
             params.SetImageIndex(index);
             FitMetadataToPicture(params, bitmap);
-            TWrittenPicture picture(bitmap, params, fileType);
-            TPXImageWrite image{index, count, source, picture.Bitmap(), params, silent, delayTime};
-            write(image);
+            {
+                TWrittenPicture picture(bitmap, params, fileType);
+                TPXImageWrite image{index, count, source, picture.Bitmap(), params, silent, delayTime};
+                write(image);
+            }
             DoProgress(int(int64_t(index) * 100 / count));
         }
         if (close && !fAborting)

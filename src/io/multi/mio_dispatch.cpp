@@ -54,15 +54,17 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
         const TIOFileType found = checkUnknown ? DetectFileFormat(fileName, dmContentThenExtension) : 0;
         return found != named ? found : 0;
     };
-    try {
-        if (named != 0 && LoadFromFile(fileName, named))
-            return true;
-    } catch (const EPlatformError&) {
-        if (otherType() == 0)
-            throw;
-    }
-    const TIOFileType other = otherType();
-    return other != 0 && LoadFromFile(fileName, other);
+    return RunOperation(pxtLoading, [&] {
+        try {
+            if (named != 0 && LoadFromFile(fileName, named))
+                return;
+        } catch (const EPlatformError&) {
+            if (otherType() == 0)
+                throw;
+        }
+        const TIOFileType other = otherType();
+        SetAborting(other == 0 || !LoadFromFile(fileName, other));
+    });
 }
 
 // For types without a reader of lists: each image is loaded as a single picture.
@@ -99,10 +101,8 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, TIOFileType fileFormat) 
         fileFormat != 0 ? fileFormat : DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContent);
     if (fileName.isEmpty() || fileType == 0)
         return Refuse();
-    if (const auto load = MultiMethodsOf(fileType).LoadFromFile) {
-        load(*this, fileName);
-        return !Aborting();
-    }
+    if (const auto load = MultiMethodsOf(fileType).LoadFromFile)
+        return RunOperation(pxtLoading, [&] { load(*this, fileName); });
     return LoadNamed(fileName, [&] {
         int count = 1;
         if (const TPXCountImageStream countImages = CountFunctionOf(fileType)) {
@@ -135,10 +135,8 @@ bool TPixolanMIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
         SetAborting(true);
         return false;
     }
-    if (const auto load = MultiMethodsOf(fileType).LoadFromStream) {
-        load(*this, stream);
-        return !Aborting();
-    }
+    if (const auto load = MultiMethodsOf(fileType).LoadFromStream)
+        return RunOperation(pxtLoading, [&] { load(*this, stream); });
     const int64_t start = stream.Position();
     const TPXCountImageStream countImages = CountFunctionOf(fileType);
     return LoadOneByOne(countImages ? countImages(stream) : 1, [&](int idx, int sourceIndex) {

@@ -1,6 +1,7 @@
 // One bitmap on paper or in a preview.
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
+#include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
 #include "io/pixolanio.h"
 #include "io/printing/page_layout.h"
@@ -59,6 +60,7 @@ public:
 private:
     TPixolanIO& fIO;
     const TPXBitmap& fBitmap;
+    const TPXUse fUse = Occupy(&fBitmap); // from the handler that writes the heading
     const TPXPrintSheet& fSheet;
     const TPXPrintLayout& fSettings;
     QString fHeading;

@@ -12,6 +12,7 @@
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/tool_support.h"
 
 namespace pixolan {
 
@@ -218,7 +219,8 @@ static QString ScaledRTF(const TPXTextLayer& layer, double factor) {
 // What else a layer measures in pixels of the picture: its lines, fonts and effects.
 static void ScaleDetails(TPXLayer& layer, double factor) {
     const auto scaled = [factor](int pixels) {
-        return pixels == 0 ? 0 : std::max(RoundCoordinate(std::abs(pixels) * factor), 1) * (pixels < 0 ? -1 : 1);
+        return pixels == 0 ? 0
+                           : std::max(RoundCoordinate(std::abs(pixels) * factor), 1) * (pixels < 0 ? -1 : 1);
     };
     layer.SetBorderWidth(scaled(layer.BorderWidth()));
     if (layer.AlphaEdgeFeathering() > 0)
@@ -266,7 +268,8 @@ void TPixolanView::ChangeResolution(int newDPI, TResampleFilter filter) {
             TPixolanProc proc(*layer.Bitmap());
             proc.OnProgress = Firing(fOnProgress);
             proc.OnFinishWork = ProcFinished();
-            proc.Resample(-1, std::max(RoundCoordinate(layer.OriginalHeight() * factor), 1), filter);
+            const int height = std::max(RoundCoordinate(layer.OriginalHeight() * factor), 1);
+            Outlive(*this, [&] { proc.Resample(-1, height, filter); });
         }
         return true;
     });

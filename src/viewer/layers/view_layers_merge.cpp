@@ -11,8 +11,22 @@
 
 namespace pixolan {
 
+static EPXException LayersChangedMeanwhile() {
+    return EPXException("The layers were changed while they were being merged");
+}
+
 TMergeSettings TPixolanView::MergeSettings() const {
     return {fBackground, LayersMergeFilter, LayersRotationFilter, fLayersCropped};
+}
+
+// Whatever a handler does, they don't change while they are looked at.
+static std::vector<TPXUse> OccupyPictures(std::span<const TMaskedLayer> layers) {
+    std::vector<TPXUse> uses;
+    for (const TMaskedLayer& each : layers)
+        for (TPXLayer* layer : {each.Layer, each.Mask})
+            if (layer && layer->Kind() == pxlkImage)
+                uses.push_back(Occupy(layer->Bitmap()));
+    return uses;
 }
 
 // Merging. The new layer is complete before any old one goes.
@@ -42,11 +56,7 @@ void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper
     const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
     const bool onBackground = std::find(merged.begin(), merged.end(), 0) != merged.end();
     const TLayers stack = fLayers;
-    std::vector<TPXUse> uses;
-    for (const TMaskedLayer& source : sources)
-        for (TPXLayer* layer : {source.Layer, source.Mask})
-            if (layer && layer->Kind() == pxlkImage)
-                uses.push_back(Occupy(layer->Bitmap()));
+    std::vector<TPXUse> uses = OccupyPictures(sources);
     std::unique_ptr<TPXLayer> result =
         MergedLayer(this, sources, merged.front() == 0, MergeSettings(), [&](int percent) {
             if (isAll)
@@ -54,7 +64,7 @@ void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper
         });
     uses.clear();
     if (fLayers != stack)
-        throw EPXException("The layers were changed while they were being merged");
+        throw LayersChangedMeanwhile();
     const std::vector<int> going = WithMasks(removeUpper ? merged : std::vector{merged.front()});
     const int below = int(std::lower_bound(going.begin(), going.end(), merged.front()) - going.begin());
     const int place = onBackground && removeUpper ? 0 : merged.front() - below;
@@ -94,6 +104,8 @@ void TPixolanView::LayersMergeTo(int layer1, int layer2, TPXBitmap& destination)
     const std::vector<TMaskedLayer> sources =
         upper.IsMask() ? std::vector<TMaskedLayer>{{&lower, &upper}}
                        : std::vector<TMaskedLayer>{{&lower}, {&upper, upper.GetLayerMask()}};
+    const TLayers stack = fLayers; // a handler may remove them
+    const std::vector<TPXUse> uses = OccupyPictures(sources);
     TMergeSettings settings = MergeSettings();
     settings.Cropped = false;
     const auto merged = MergedLayer(nullptr, sources, std::min(layer1, layer2) == 0, settings);
@@ -114,7 +126,13 @@ void TPixolanView::LayersMergeAll(bool alphaCompositing) {
     SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_MergeLayers, pxuObjectsAndLayers, pxopMergeLayers);
     const TPXRectangle place = LayersRect(false, false);
     TPXBitmap flat;
-    LayersDrawTo(flat, true);
+    {
+        const TLayers stack = fLayers;
+        const std::vector<TPXUse> uses = OccupyPictures(PairWithMasks(stack));
+        LayersDrawTo(flat, true);
+        if (fLayers != stack)
+            throw LayersChangedMeanwhile();
+    }
     const TControlScope lock = LockedUpdate();
     LayersClear(true);
     fPXBitmap->AssignEx(flat, false);
@@ -167,7 +185,10 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
 std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background) {
     TMergeSettings settings = MergeSettings();
     settings.Background = background;
-    return MergedLayer(nullptr, PairWithMasks(fLayers), true, settings);
+    const TLayers stack = fLayers; // a handler may remove them
+    const std::vector<TMaskedLayer> layers = PairWithMasks(stack);
+    const std::vector<TPXUse> uses = OccupyPictures(layers);
+    return MergedLayer(nullptr, layers, true, settings);
 }
 
 bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput) {

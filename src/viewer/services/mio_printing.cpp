@@ -1,7 +1,5 @@
 // The images of a list, each on a page of its own. Their annotations are drawn by a view, so this stands
 // here.
-#include <QScopeGuard>
-
 #include "io/printing/print_sheet.h"
 #include "io/pxmio.h"
 #include "platform/desktop/printer.h"
@@ -13,10 +11,10 @@ static void WithImage(TPixolanMIO& list, int idx, const std::function<void(TPixo
     TPXBitmap* bitmap = list.HasImageList() ? list.AccessImageBitmap(idx, true) : nullptr;
     if (!bitmap)
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
-    const QScopeGuard giveBack([&] { list.ReleaseImageBitmap(idx, false); });
+    const TControlScope giveBack = list.AtEnd([&] { list.ReleaseImageBitmap(idx, false); });
     TPixolanIO io(*bitmap);
     io.AssignParams(*list.Params(idx));
-    io.OnPrintPage = list.OnPrintPage;
+    io.OnPrintPage = list.Firing(list.OnPrintPage);
     io.PrintIndex = idx;
     io.PrintingMaintainAR = list.PrintingMaintainAR;
     io.PrintingFilterOnSubsampling = list.PrintingFilterOnSubsampling;

@@ -33,10 +33,12 @@ void TPXCropToolInteraction::ImageChanged(int changeSource) {
 bool TPXCropToolInteraction::CutBitmap() {
     const TControlScope listening = fParent.Temporarily(fEnabled, true);
     fPictureWasCut = false;
-    if (CutsQuadrilateral())
-        fParent.Proc().Crop(RotatedBitmapPolygon());
-    else
-        fParent.Proc().Crop(CutRect(), Rotation, AntialiasMode);
+    Outlive(fParent, [&] {
+        if (CutsQuadrilateral())
+            fParent.Proc().Crop(RotatedBitmapPolygon());
+        else
+            fParent.Proc().Crop(CutRect(), Rotation, AntialiasMode);
+    });
     return fPictureWasCut;
 }
 

@@ -131,11 +131,15 @@ void TPXFillToolInteraction::Fill(const TTarget& target, TShiftState shift) {
     const bool wide = shift.Has(ssShift);
     const int tolerance = Tolerance + (wide ? WiderTolerance : 0);
     if ((fMode == pxftmColorFill) != shift.Has(ssAlt)) {
-        fParent.Proc().CastColor(x, y, ColorFillValue, tolerance, SampleSize, MaxFilter || wide,
-                                 ColorFillAlpha);
+        Outlive(fParent, [&] {
+            fParent.Proc().CastColor(x, y, ColorFillValue, tolerance, SampleSize, MaxFilter || wide,
+                                     ColorFillAlpha);
+        });
         DoUserInteraction(pxiColorFill, int(ColorFillValue));
     } else {
-        fParent.Proc().CastAlpha(x, y, AlphaFillValue, tolerance, SampleSize, MaxFilter || wide, clNone);
+        Outlive(fParent, [&] {
+            fParent.Proc().CastAlpha(x, y, AlphaFillValue, tolerance, SampleSize, MaxFilter || wide, clNone);
+        });
         DoUserInteraction(pxiAlphaFill, AlphaFillValue);
     }
 }

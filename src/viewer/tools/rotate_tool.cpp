@@ -151,7 +151,7 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
     const int angle = fFlipped ? -fCurrentRotation : fCurrentRotation;
     const TPXAntialiasMode smoothing = rough ? pxrNone : AntialiasMode;
     if (fFlipped)
-        proc.Flip(fdVertical);
+        Outlive(fParent, [&] { proc.Flip(fdVertical); });
     if (angle == 0)
         fParent.ImageChange(2);
     else if (AutoCrop)

@@ -90,6 +90,13 @@ void TKeptRendering::Drop(TPixolanView& view) {
         view.UpdateRect(view.ClientRect(), false);
 }
 
+void Outlive(const TPixolanView& view, const std::function<void()>& work) {
+    const std::weak_ptr<const void> life = view.Life();
+    work();
+    if (life.expired())
+        throw EControlDestroyed();
+}
+
 // Scopes
 
 TControlScope WithoutAutoUndo(TPixolanView& view) {

@@ -2,8 +2,10 @@
 // things that hold for the length of a scope.
 #pragma once
 
+#include <functional>
 #include <memory>
 
+#include <QPointer>
 #include <QUuid>
 
 #include "processing/component/operation_codes.h"
@@ -45,7 +47,7 @@ public:
     TPXBitmap* Bitmap() const; // of image layers only
 
 private:
-    TPixolanView* fView = nullptr;
+    QPointer<TPixolanView> fView;
     QUuid fGuid;
 };
 
@@ -73,6 +75,9 @@ public:
 private:
     std::unique_ptr<TPXBitmap> fPixels;
 };
+
+// Does work in which a handler may destroy the view, and raises EControlDestroyed then.
+void Outlive(const TPixolanView& view, const std::function<void()>& work);
 
 // Until the end of the scope
 
