@@ -429,10 +429,14 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
     RunOperation(pxtSaving, [&] {
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
         const int count = int(sources.size());
-        const TPXUse use = Occupy(&List()); // the images must be those that were counted
+        std::vector<const TPXImageInfo*> entries;
+        for (const int source : sources)
+            entries.push_back(List().GetImageInfo(source));
         SetAborting(count == 0);
         for (int index = 0; index < count && !fAborting; ++index) {
             const int source = sources[size_t(index)];
+            if (List().GetImageInfo(source) != entries[size_t(index)])
+                throw EPXException("The list was changed while it was being saved");
             TPXBitmap bitmap;
             CopyImageToBitmap(source, bitmap);
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
