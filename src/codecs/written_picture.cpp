@@ -123,6 +123,10 @@ void TWrittenPicture::UseFewColors() {
     if (!mayHaveFew || fRow.Is(ftOneCodingForAll) || (fHasAlpha && !fRow.GreysWithAlpha.Has(px8p)) ||
         (fRow.PaletteBits.IsEmpty() && !HasOnlyGreys(*fBitmap)))
         return;
+    if (fRow.Pixels == TPXPixelFormats{px8g, px24RGB}) { // no colours need be counted
+        Copy().SetPixelFormat(px8g);
+        return;
+    }
     TExactColors few = IndexExactly(*fBitmap, 256);
     if (!few.Bitmap) {
         // A palette has no room for each colour in each transparency.
