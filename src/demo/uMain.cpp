@@ -220,14 +220,12 @@ void TForm1::PixolanView1MouseMove(TShiftState shift, int x, int y) {
 // Also when the picture has moved and the mouse hasn't.
 void TForm1::ShowPixelUnderMouse() {
     TPixolanView& view = *PixolanView1;
-    const auto [x, y] = fMouse;
     if (fMouse == TPoint{-1, -1})
         return;
-    const int column = view.XScr2Bmp(x);
-    const int row = view.YScr2Bmp(y);
     if (view.IsPdfViewerEnabled() && view.PdfViewer().NeedSync())
         view.PdfViewer().SyncToBitmap();
     TPXBitmap& picture = *view.PXBitmap();
+    const auto [column, row] = view.CurrentLayer()->PixelAt(fMouse);
     if (column >= 0 && row >= 0 && column < picture.Width() && row < picture.Height()) {
         StatusPanels[spRow]->setText(QStringLiteral("Row: ") + IntToStrThousands(row + 1));
         StatusPanels[spColumn]->setText(QStringLiteral("Column: ") + IntToStrThousands(column + 1));

@@ -163,6 +163,25 @@ TEST_F(Points, ALayerStaysWhereItIsSeenWhenItsTurnIsMadePermanent) {
     }
 }
 
+TEST_F(Points, ALayerMadeFromAPartOfAnotherCoversThatPart) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    view.LayersAdd(*Pattern(120, 60), 100, 100);
+    for (const TFlipDir flip : {fdNone, fdHorizontal, fdVertical})
+        for (const double angle : {0.0, 90.0, 180.0}) {
+            Layer().SetRotate(angle);
+            Layer().SetFlip(flip);
+            view.SetLayersCurrent(1);
+            view.Update();
+            const QImage before = Shown();
+            view.Select(20, 10, 80, 40);
+            const int created = view.LayersCreateFromSelection();
+            ASSERT_EQ(created, 2);
+            view.Update();
+            EXPECT_TRUE(Shown() == before) << flip << " " << angle;
+            view.LayersRemove(created);
+        }
+}
+
 TEST_F(Points, WhatIsSelectedOnATurnedLayerIsWhatTheOutlineShows) {
     view.Assign(TPXBitmap(400, 300, clWhite));
     AddPatch(0x806040, Bounds(150, 50, 200, 200));

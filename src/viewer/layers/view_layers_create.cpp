@@ -3,7 +3,6 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/geometry.h"
-#include "foundation/geometry/rectangles.h"
 #include "layers/kinds/polyline_layer.h"
 #include "processing/analysis/regions.h"
 #include "processing/pixolanproc.h"
@@ -11,7 +10,7 @@
 
 namespace pixolan {
 
-// Where a point of the current layer's own bitmap lies in the picture.
+// What is copied lies where it was seen: resized, turned and mirrored like its layer.
 int TPixolanView::LayersCreateFromSelection(int index) {
     const TControlScope lock = LockedUpdate();
     auto bitmap = std::make_unique<TPXBitmap>();
@@ -23,18 +22,24 @@ int TPixolanView::LayersCreateFromSelection(int index) {
         WaitForImageReady();
         bitmap->AssignEx(*CurrentLayer()->Bitmap(), false);
     }
-    const TDPoint from = CurrentLayer()->BitmapToPicture(corner);
-    const TDPoint to =
-        CurrentLayer()->BitmapToPicture({corner.X + bitmap->Width(), corner.Y + bitmap->Height()});
-    const TDRect place = OrderDRect({from.X, from.Y, to.X, to.Y});
-    const bool resized = !CurrentLayer()->IsOriginalSize();
-    const int width = resized ? RoundCoordinate(place.Width()) : -1;
-    const int height = resized ? RoundCoordinate(place.Height()) : -1;
+    const TPXLayer& source = *CurrentLayer();
+    const TDPoint seen = source.BitmapToPicture(corner);
+    const bool resized = !source.IsOriginalSize();
+    const auto scaled = [resized](int pixels, double size, int original) {
+        return resized ? RoundCoordinate(pixels * size / std::max(original, 1)) : -1;
+    };
+    const int width = scaled(bitmap->Width(), source.WidthD(), source.OriginalWidth());
+    const int height = scaled(bitmap->Height(), source.HeightD(), source.OriginalHeight());
+    const double angle = source.Kind() == pxlkImage ? source.Rotate() : 0;
+    const TFlipDir flip = source.Flip();
     const int created =
         InsertLayerAndTell(index, loAutoUndoChangesByCode,
                            {pxlkImage, 0, 0, width, height, bitmap.release(), false}, [&](TPXLayer& layer) {
-                               layer.SetPosX(RoundCoordinate(place.Left));
-                               layer.SetPosY(RoundCoordinate(place.Top));
+                               layer.SetRotate(angle);
+                               layer.SetFlip(flip);
+                               const TDPoint shown = layer.BitmapToPicture({});
+                               layer.SetPosX(layer.PosX() + RoundCoordinate(seen.X - shown.X));
+                               layer.SetPosY(layer.PosY() + RoundCoordinate(seen.Y - shown.Y));
                            });
     Deselect(); // only now, so that undoing selects it again
     return created;
