@@ -63,9 +63,10 @@ TPXGlobalSettings::~TPXGlobalSettings() {
     std::erase(InstanceList(), this);
 }
 
-std::vector<TPXGlobalSettings*> TPXGlobalSettings::Instances() {
+void TPXGlobalSettings::ForEachInstance(const std::function<void(const TPXGlobalSettings&)>& look) {
     std::lock_guard lock(gInstancesLock);
-    return InstanceList();
+    for (const TPXGlobalSettings* instance : InstanceList())
+        look(*instance);
 }
 
 TPXGlobalSettings::TValues& TPXGlobalSettings::DefaultValues() {
@@ -174,7 +175,7 @@ int TPXGlobalSettings::RGBToGray(TRGB color) const {
 }
 
 QString TPXGlobalSettings::ColorDialogCustomColors() const {
-    const QString& stored = Values().ColorDialogCustomColors;
+    const QString stored = Read(Values().ColorDialogCustomColors);
     return stored.isEmpty() ? BuiltinCustomColors() : stored;
 }
 
@@ -194,7 +195,7 @@ TPXFileFormatInfo* TPXGlobalSettings::GetFileFormat(int index) const {
 // Texts
 
 QString TPXGlobalSettings::AttributionStr() const {
-    const QString text = TrimRight(Values().AttributionStr);
+    const QString text = TrimRight(Read(Values().AttributionStr));
     const auto first = std::find_if(text.begin(), text.end(), [](QChar c) { return c.unicode() >= 33; });
     return text.mid(first - text.begin());
 }
@@ -225,12 +226,10 @@ std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, 
     auto given = [](const QString& password) {
         return password.isEmpty() ? std::nullopt : std::optional(password);
     };
-    for (TPXGlobalSettings* instance : Instances()) {
-        if (!instance->OnPassword)
-            continue;
+    for (const TPXPasswordEvent& ask : HandlersOf(&TPXGlobalSettings::OnPassword)) {
         QString password;
         bool handled = false;
-        CallHandler(instance->OnPassword, sender, fileName, fileType, password, handled);
+        CallHandler(ask, sender, fileName, fileType, password, handled);
         if (handled)
             return given(password);
     }

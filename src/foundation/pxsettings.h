@@ -12,6 +12,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -84,7 +85,8 @@ public:
 // but has events of its own; events that several instances may set are asked in the order in which the
 // instances were made.
 //
-// Settings are written on the GUI thread and read from any.
+// Settings are written on the GUI thread and read from any. Groups that are changed in place, and the events
+// of an instance, are set before workers begin.
 class TPXGlobalSettings {
 public:
     TPXGlobalSettings();
@@ -94,10 +96,10 @@ public:
 
 #define PX_SETTING(Type, Name, Default)                                                                      \
     Type Name() const {                                                                                      \
-        return Values().Name;                                                                                \
+        return Read(Values().Name);                                                                          \
     }                                                                                                        \
     void Set##Name(Type value) {                                                                             \
-        Values().Name = std::move(value);                                                                    \
+        Write(Values().Name, std::move(value));                                                              \
     }
 #include "foundation/settings/settings.inc"
 #undef PX_SETTING
@@ -256,16 +258,16 @@ public:
     // The credit in exported documents.
     QString AttributionStr() const;
     void SetAttributionStr(const QString& text) {
-        Values().AttributionStr = text;
+        Write(Values().AttributionStr, text);
     }
 
     // Dialogs
 
-    const QString& MeasureUnits(TPXUnits unit) const {
-        return Values().MeasureUnits.at(unit);
+    QString MeasureUnits(TPXUnits unit) const {
+        return Read(Values().MeasureUnits.at(unit));
     }
     void SetMeasureUnits(TPXUnits unit, const QString& name) {
-        Values().MeasureUnits.at(unit) = name;
+        Write(Values().MeasureUnits.at(unit), name);
     }
     TShortCut KeyboardShortcuts(TPXKeyboardShortcut key) const {
         return Values().KeyboardShortcuts.at(key);
@@ -282,7 +284,7 @@ public:
     // Lines of the form ColorX=BBGGRR, X from A to P. An empty text reads as the built-in colours.
     QString ColorDialogCustomColors() const;
     void SetColorDialogCustomColors(const QString& text) {
-        Values().ColorDialogCustomColors = text;
+        Write(Values().ColorDialogCustomColors, text);
     }
 
     // The password of a protected PDF or archive, from the first OnPassword handler that decides, else from
@@ -379,10 +381,42 @@ public:
     TPXActionEvent OnToolbarButtonExecute;
     TPXActionEvent OnToolbarButtonUpdate;
 
-    // All instances, in the order in which they were made.
-    static std::vector<TPXGlobalSettings*> Instances();
+    // The handlers that the instances have for an event, in the order in which those were made. They are
+    // copies: an instance may go while a worker calls them.
+    template <typename Handler>
+    static std::vector<Handler> HandlersOf(Handler TPXGlobalSettings::*event) {
+        std::vector<Handler> handlers;
+        ForEachInstance([&](const TPXGlobalSettings& instance) {
+            if (instance.*event)
+                handlers.push_back(instance.*event);
+        });
+        return handlers;
+    }
 
 private:
+    static void ForEachInstance(const std::function<void(const TPXGlobalSettings&)>& look);
+
+    // A text must not be read while it is being replaced.
+    template <typename T>
+    static T Read(const T& value) {
+        if constexpr (std::is_trivially_copyable_v<T>) {
+            return value;
+        } else {
+            const std::lock_guard lock(gTextLock);
+            return value;
+        }
+    }
+    template <typename T>
+    static void Write(T& target, std::type_identity_t<T> value) {
+        if constexpr (std::is_trivially_copyable_v<T>) {
+            target = value;
+        } else {
+            const std::lock_guard lock(gTextLock);
+            std::swap(target, value);
+        }
+    }
+    static inline std::mutex gTextLock;
+
     struct TValues {
 #define PX_SETTING(Type, Name, Default) Type Name = Default;
 #include "foundation/settings/settings.inc"

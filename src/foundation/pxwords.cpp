@@ -179,8 +179,9 @@ QString LookupMsgWord(TMsgLanguageWords word) {
         else
             text = QString::fromUtf16(cEnglishWords[word]);
     }
-    for (TPXGlobalSettings* instance : TPXGlobalSettings::Instances())
-        CallHandler(instance->OnGetLanguageWord, word, text);
+    for (const TPXGetLanguageWordEvent& change :
+         TPXGlobalSettings::HandlersOf(&TPXGlobalSettings::OnGetLanguageWord))
+        CallHandler(change, word, text);
     return text;
 }
 

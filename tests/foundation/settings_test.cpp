@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <atomic>
+#include <thread>
 
 #include <QApplication>
 #include <QClipboard>
@@ -11,6 +13,7 @@
 
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
+#include "foundation/pxwords.h"
 #include "foundation/startup.h"
 
 namespace pixolan {
@@ -25,6 +28,34 @@ protected:
     }
     TPXGlobalSettings& fSettings = PXGlobalSettings();
 };
+
+// Workers read while the GUI thread writes, and instances come and go.
+TEST_F(Settings, AreReadWhileTheyChange) {
+    std::atomic<bool> isDone = false;
+    std::atomic<int> torn = 0;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 4; ++i)
+        readers.emplace_back([&] {
+            while (!isDone) {
+                const QString path = fSettings.TempPath();
+                torn += !path.isEmpty() && path.size() != 40;
+                LookupMsgWord(PXMsg_Undo);
+            }
+        });
+    for (int i = 0; i < 100000; ++i) {
+        fSettings.SetTempPath(QString(40, QChar('a' + i % 26)));
+        if (i % 10 == 0) {
+            TPXGlobalSettings further;
+            further.OnGetLanguageWord = [text = QString(60, 'x')](TMsgLanguageWords, QString& word) {
+                word = text;
+            };
+        }
+    }
+    isDone = true;
+    for (std::thread& reader : readers)
+        reader.join();
+    EXPECT_EQ(torn, 0);
+}
 
 TEST_F(Settings, DefaultsOfWhatIsStoredOrMeasured) {
     EXPECT_EQ(fSettings.DefaultDpiX(), 300);

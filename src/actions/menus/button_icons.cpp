@@ -19,9 +19,7 @@ std::map<std::tuple<int, int, int, bool>, QIcon>& KeptIcons() {
 }
 
 bool SettingsChangeImages() {
-    const std::vector<TPXGlobalSettings*> all = TPXGlobalSettings::Instances();
-    return std::any_of(all.begin(), all.end(),
-                       [](auto* each) { return bool(each->OnAddToolbarButtonImage); });
+    return !TPXGlobalSettings::HandlersOf(&TPXGlobalSettings::OnAddToolbarButtonImage).empty();
 }
 
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "foundation/pxsettings.h"
+#include "platform/events.h"
 
 class QObject;
 
@@ -110,9 +111,8 @@ void PreferDocuments(TPXAction& action);
 // Calls the handler that each instance of the settings has for an event.
 template <typename Event, typename... Arguments>
 void TellAllSettings(Event TPXGlobalSettings::*event, Arguments&&... arguments) {
-    for (TPXGlobalSettings* settings : TPXGlobalSettings::Instances())
-        if (const Event handler = settings->*event)
-            handler(arguments...);
+    for (const Event& handler : TPXGlobalSettings::HandlersOf(event))
+        CallHandler(handler, arguments...);
 }
 
 // The program's own buttons or items before the one with this ID, in the order in which they were named.

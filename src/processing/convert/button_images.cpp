@@ -80,8 +80,9 @@ QImage LoadButtonImage(int number, int place, const TPXImageListOptions& options
             AdjustHSLBitmap(bitmap, Bounds(0, 0, bitmap.Width(), bitmap.Height()), TintChange(tint));
     }
     CallHandler(options.OnAddImage, options.Sender, number, bitmap);
-    for (TPXGlobalSettings* settings : TPXGlobalSettings::Instances())
-        CallHandler(settings->OnAddToolbarButtonImage, options.Sender, number, bitmap);
+    for (const TPXAddButtonImageEvent& draw :
+         TPXGlobalSettings::HandlersOf(&TPXGlobalSettings::OnAddToolbarButtonImage))
+        CallHandler(draw, options.Sender, number, bitmap);
     TPXImageList list;
     bitmap.AddToImageList(list);
     return list.back();

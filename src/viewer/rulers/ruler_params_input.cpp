@@ -186,7 +186,7 @@ void TPXViewRulerParams::AddItemsToPopupMenu(QMenu& popup) {
                                  pxuMillimeters, pxuCentimeters, pxuMeters, pxuKM}) {
         if (units == pxuInches || units == pxuMicrons)
             popup.addSeparator();
-        const QString& caption = PXGlobalSettings().MeasureUnits(units);
+        const QString caption = PXGlobalSettings().MeasureUnits(units);
         if (caption.isEmpty())
             continue;
         QAction* item = popup.addAction(caption);
