@@ -113,6 +113,21 @@ TEST(SvgReading, FiguresHaveTheirPaint) {
     }
 }
 
+TEST(SvgReading, TracedDrawingsAreOneLongPath) {
+    QString points = "M10 10";
+    for (int i = 0; i < 20000; ++i)
+        points += QStringLiteral("L%1 %2").arg(10 + i % 80).arg(10 + i / 250);
+    const QRect ink = InkOf("<path d='" + points + "z' stroke='black'/>");
+    EXPECT_GT(std::min(ink.width(), ink.height()), 75);
+}
+
+TEST(SvgReading, APaintThatCannotBeDrawnIsNone) {
+    const QString pattern =
+        "<defs><pattern id='p' width='9' height='9'><rect width='5' height='5'/></pattern></defs>";
+    EXPECT_TRUE(InkOf(pattern + "<rect width='50' height='50' fill='url(#p)'/>").isEmpty());
+    EXPECT_FALSE(InkOf(pattern + "<rect width='50' height='50' fill='url(#p) red'/>").isEmpty());
+}
+
 TEST(SvgReading, TextStandsOnItsAnchor) {
     const QString font = R"(<g font-family="'Arial', serif" font-size="20">%1</g>)";
     const QRect plain = InkOf(font.arg(R"(<text x="50" y="40" text-anchor="end">H H</text>)"));

@@ -240,6 +240,20 @@ TEST_F(LayerStack, FileBringsEveryKindBack) {
     EXPECT_LT(Difference(merged.AsImage(), flat).Share, 0.005);
 }
 
+TEST_F(LayerStack, DrawingsOfEverySizeBecomeLayers) {
+    const auto import = [&](const QByteArray& svg) {
+        TMemoryStream file(svg);
+        return view.LayersImport(file, ioSVG, false);
+    };
+    ASSERT_EQ(import("<svg width='12000' height='6000'><circle cx='3000' cy='3000' r='1000'/></svg>"), 1);
+    EXPECT_EQ(QSize(view.PXBitmap()->Width(), view.PXBitmap()->Height()), QSize(6000, 3000));
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), (TRect{1000, 1000, 2000, 2000}));
+
+    // A figure that no layer has room for is most of its drawing.
+    const QByteArray line = QByteArray("L1 1L9 9").repeated(4000);
+    EXPECT_EQ(import("<svg width='20' height='20'><path d='M0 0" + line + "'/></svg>"), -1);
+}
+
 TEST_F(LayerStack, FileThatIsCutOffLeavesTheStackAlone) {
     view.Assign(TPXBitmap(8, 8, clWhite));
     view.LayersAdd(pxsEllipse, TRect{1, 1, 6, 6}, clNavy, 1, clAqua);

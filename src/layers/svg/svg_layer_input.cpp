@@ -174,9 +174,9 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
     TSVGOutline outline{StyleOf(*this)};
     RequireRead((isPath ? ReadSVGPathTag : ReadSVGPolyTag)(tag, context, outline));
     const TSVGPathData& path = outline.Path;
-    Require(int64_t(path.Points.size()) <=
-                int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (isPath ? 1 : 2),
-            "Point count exceeded");
+    if (int64_t(path.Points.size()) >
+        int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (isPath ? 1 : 2))
+        throw ESVGPointCount();
 
     KeepFilling(outline);
     TakeStyle(*this, outline.Style);

@@ -17,11 +17,10 @@ namespace {
 constexpr double kUnspecifiedSize = 600;
 
 QImage WorkingImage(TSize size, TColor background) {
-    const int largest = std::max(PXGlobalSettings().SVGParams().MaxLayerSize, 1);
-    while (size.Width > largest || size.Height > largest)
-        size = {size.Width / 2, size.Height / 2};
+    const QSizeF page = LimitSVGPage(QSizeF(size.Width, size.Height));
     // Smooth drawing is many times faster on premultiplied pixels.
-    QImage image(std::max(size.Width, 1), std::max(size.Height, 1), QImage::Format_ARGB32_Premultiplied);
+    QImage image(std::max(int(page.width()), 1), std::max(int(page.height()), 1),
+                 QImage::Format_ARGB32_Premultiplied);
     if (image.isNull())
         throw std::bad_alloc();
     image.fill(background == clNone ? QColor(Qt::transparent) : ToQColor(background));

@@ -5,7 +5,6 @@
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
-#include "foundation/pxsettings.h"
 #include "layers/svg/svg_values.h"
 
 namespace pixolan {
@@ -114,14 +113,11 @@ private:
         // What follows a closed figure begins where that one did.
         if (std::exchange(fIsClosed, false))
             Add(fStart, {pxpaMoveTo});
-        if (int64_t(fPath.Points.size()) >= fMostPoints)
-            throw EPXException("Maximum Point Count Exceeded!");
         fPath.Points.push_back({end.x(), end.y()});
         fPath.Formats.push_back(format);
         fCurrent = end;
     }
 
-    const int64_t fMostPoints = 2 * int64_t(PXGlobalSettings().SVGParams().MaxPointCount);
     QStringView fData;
     qsizetype fPosition = 0;
     TSVGPathData fPath;

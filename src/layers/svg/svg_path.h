@@ -14,7 +14,7 @@ struct TSVGPathData {
     TPXPointFormatArray Formats; // empty: straight lines
 };
 
-// Raises EPXException for empty or malformed data, and at twice `MaxPointCount` points.
+// Raises EPXException for empty or malformed data.
 TSVGPathData ReadSVGPath(QStringView data);
 
 TDPoint TransformSVGPoint(QPointF point, const QTransform& transform);

@@ -45,9 +45,9 @@ TSVGPaint ReadPaint(const TSVGStyle& style, TSVGStyle::TProperty property, const
     if (!value.startsWith(u"url("))
         return {ParseSVGColor(value, fallback)};
     const auto gradient = context.Definitions ? context.Definitions->ResolveSVGPaintURL(value) : std::nullopt;
-    // A colour behind the reference stands in for it.
+    // A colour behind the reference stands in for it. Patterns, and what isn't there, paint nothing.
     return gradient.value_or(
-        TSVGPaint{ParseSVGColor(QStringView(value).sliced(value.indexOf(u')') + 1), fallback)});
+        TSVGPaint{ParseSVGColor(QStringView(value).sliced(value.indexOf(u')') + 1), clNone)});
 }
 
 QString FirstFamily(const QString& list) {

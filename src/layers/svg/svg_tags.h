@@ -3,6 +3,7 @@
 
 #include <QRectF>
 
+#include "foundation/definitions/errors.h"
 #include "layers/model/layer_types.h"
 #include "layers/svg/svg_path.h"
 #include "layers/svg/svg_style.h"
@@ -49,6 +50,11 @@ constexpr bool IsSVGFigure(TPXSVGTagType type) {
     return type >= pxstImage && type <= pxstText;
 }
 TPXLayerKind LayerKindOfSVGFigure(TPXSVGTagType figure);
+
+// A figure has more points than a layer may have.
+struct ESVGPointCount : EPXException {
+    ESVGPointCount() : EPXException("Point count exceeded") {}
+};
 
 // An element with all that it has from its containers.
 struct TPXSVGTag {

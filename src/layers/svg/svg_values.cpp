@@ -9,6 +9,7 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/definitions/errors.h"
+#include "foundation/pxsettings.h"
 #include "layers/svg/svg_document.h"
 #include "platform/text/text.h"
 
@@ -222,6 +223,13 @@ QString SVGTransformText(const QTransform& m) {
 
 double LimitSVGCoordinate(double value) {
     return std::isnan(value) ? 0 : std::clamp(value, -kFarthest, kFarthest);
+}
+
+QSizeF LimitSVGPage(QSizeF size) {
+    const int largest = std::max(PXGlobalSettings().SVGParams().MaxLayerSize, 1);
+    while (std::max(size.width(), size.height()) > largest)
+        size /= 2;
+    return size;
 }
 
 }

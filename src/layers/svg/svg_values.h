@@ -49,5 +49,7 @@ QString SVGTransformText(const QTransform& transform);
 
 // Farther out nothing can be seen, and sizes no longer fit an integer. Below the values of the path markers.
 double LimitSVGCoordinate(double value);
+// Halved until neither side is longer than `MaxLayerSize`.
+QSizeF LimitSVGPage(QSizeF size);
 
 }

@@ -3,10 +3,10 @@
 #include <QScopedValueRollback>
 
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "io/pixolanio.h"
 #include "layers/pxxSVG.h"
+#include "layers/svg/svg_values.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
@@ -21,19 +21,22 @@ bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& 
         return false;
     try {
         view.GetLayer(index).LoadFromSVGTag(tag, context);
-    } catch (const std::exception&) {
+    } catch (const std::exception& error) {
         view.LayersRemoveEx(index, false, false, false, true);
+        // Such a figure is most of its drawing, which is nothing without it.
+        if (dynamic_cast<const ESVGPointCount*>(&error))
+            throw;
         return false;
     }
     view.DoNewLayer(index, kind);
     return true;
 }
 
-static void StartEmpty(TPixolanView& view, TSize size, TColor background) {
+static void StartEmpty(TPixolanView& view, QSizeF page, TColor background) {
     view.ClearAll();
-    if (std::max(size.Width, size.Height) <= PXGlobalSettings().SVGParams().MaxLayerSize)
-        view.GetLayer(0).Bitmap()->Allocate(size.Width, size.Height,
-                                            background == clNone ? clWhite : ColorToRGB(background));
+    view.GetLayer(0).Bitmap()->Allocate(std::max(RoundCoordinate(page.width()), 1),
+                                        std::max(RoundCoordinate(page.height()), 1),
+                                        background == clNone ? clWhite : ColorToRGB(background));
 }
 
 int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool append, bool improveLayout) {
@@ -45,10 +48,11 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     const auto prepare = [&] {
         if (view->WantsLayersUndo(loAutoUndoChangesByCode))
             view->Proc().SaveUndo(LookupMsgWord(PXMsg_AddLayers), pxuObjectsAndLayers);
+        const QSizeF page = LimitSVGPage({SvgWidth(), SvgHeight()});
         if (!append)
-            StartEmpty(*view, {RoundCoordinate(SvgWidth()), RoundCoordinate(SvgHeight())}, SvgBackground());
+            StartEmpty(*view, page, SvgBackground());
         countBefore = view->LayersCount();
-        return QSizeF(SvgWidth(), SvgHeight());
+        return page;
     };
 
     // Without a record of the caller, the view's component shows the progress and can call the import off.
