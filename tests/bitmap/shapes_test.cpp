@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/pxgdiplus.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 
@@ -80,6 +81,25 @@ TEST(Shapes, CountsFollowTheStructure) {
     for (const auto& c : cases)
         EXPECT_EQ(GetShapePoints(c.shape, {0, 0, 100, 100}, {.Modifier = c.modifier}).size(), c.points)
             << c.shape;
+}
+
+// The dialogs' lists show them without a border.
+TEST(Shapes, EmblemsAreSeenWithoutABorder) {
+    const auto drawn = [](TPXShape shape) {
+        TBitmap bitmap(100, 100, pf24bit);
+        TPXCanvas canvas(bitmap.Canvas());
+        canvas.AdvancedDrawShape(0, 0, 100, 100, {.Shape = shape, .Fill = {.Color = clBlack}});
+        return bitmap.AsImage();
+    };
+    const QImage plus = drawn(pxsZoomIn), minus = drawn(pxsZoomOut);
+    EXPECT_GT(qGray(plus.pixel(38, 30)) + qGray(minus.pixel(38, 30)), 500);
+    EXPECT_GT(qGray(plus.pixel(38, 20)), 250);
+    EXPECT_LT(qGray(minus.pixel(38, 20)), 5);
+    int holes = 0;
+    const QImage earth = drawn(pxsEarth);
+    for (int x = 20; x < 80; ++x)
+        holes += qGray(earth.pixel(x, 50)) > 200;
+    EXPECT_GT(holes, 5);
 }
 
 TEST(Shapes, DirectionsPointWhereTheirNamesSay) {

@@ -184,11 +184,8 @@ bool FillRunsTogether(TPXCanvas& canvas, std::span<const TDPoint> points, const 
     return true;
 }
 
-// A sub-path within another: an emblem on one of our shapes, a hole in a caller's polygon.
-enum class TInnerRuns { Filled, Holes };
-
 TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
-                 const TPXPolylineStyle& style, const TPXDrawing& drawing, TInnerRuns innerRuns) {
+                 const TPXPolylineStyle& style, const TPXDrawing& drawing) {
     if (points.PointCount() == 0)
         return {};
     int lineWidth = ScaledWidth(style.Line, drawing);
@@ -215,7 +212,7 @@ TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& poin
         canvas.DrawLinesPath(figure.Points(), figure.Formats());
         canvas.Brush().SetFillMode(pxfmFillModeAlternate);
     } else {
-        if (innerRuns == TInnerRuns::Holes && FillRunsTogether(canvas, figure.Points(), style))
+        if (FillRunsTogether(canvas, figure.Points(), style))
             SetBrush(canvas, {.Color = clNone}, room.Place);
         canvas.DrawDPointsPolyline(figure.Points(), style.Closed, style.Curving, room.Fitted(room.Whole));
     }
@@ -269,7 +266,7 @@ TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle
     TPXDPointsList& outline = drawing.CachedPoints ? *drawing.CachedPoints : ownOutline;
     if (outline.PointCount() == 0)
         outline.SetPoints(UnplacedOutline(figure, box));
-    return DrawFigure(canvas, box, outline, PolylineStyleOf(figure), drawing, TInnerRuns::Filled);
+    return DrawFigure(canvas, box, outline, PolylineStyleOf(figure), drawing);
 }
 
 TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure) {
@@ -331,7 +328,7 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
 
 TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
                            const TPXPolylineStyle& style, const TPXDrawing& drawing) {
-    return DrawFigure(canvas, box, points, style, drawing, TInnerRuns::Holes);
+    return DrawFigure(canvas, box, points, style, drawing);
 }
 
 }

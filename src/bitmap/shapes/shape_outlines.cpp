@@ -420,6 +420,7 @@ void AddMagnifier(TOutlineBuilder& b, TPXShape shape) {
         inside, shape == pxsZoomIn ? TDRect(0.346, 0.16, 0.696, 0.51) : TDRect(0.3655, 0.25, 0.6855, 0.41),
         false);
     b.Add(inside);
+    b.AddMarker(kPathClose);
 }
 
 void AddCurvedTable(TOutlineBuilder& b, TPXShape shape) {
