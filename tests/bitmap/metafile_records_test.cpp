@@ -193,6 +193,10 @@ TEST(MetafileRecords, WhatCannotBeDrawnIsNoSuccess) {
     EXPECT_TRUE(Play(Emf({dual, plusEllipse, ellipse})).IsWhole);
     EXPECT_FALSE(Play(Emf({ellipse}).chopped(24)).IsWhole);
     EXPECT_FALSE(Play(Emf({ellipse, {3, 0, 0, 0, 0, 1000}})).IsWhole);
+    EXPECT_FALSE(Play(Emf(Text("MT Extra", u"&"))).IsWhole);
+    // Beside the frame, which is then a wrong one.
+    EXPECT_TRUE(Play(Emf({ellipse, ellipse, {42, 200, 0, 250, 50}})).IsWhole);
+    EXPECT_FALSE(Play(Emf({ellipse, {42, 200, 0, 250, 50}, {42, 300, 0, 350, 50}})).IsWhole);
 }
 
 TEST(MetafileRecords, PlaceableSizeComesFromItsUnits) {

@@ -358,7 +358,7 @@ bool PlayEmf(const QByteArray& file, const TMetafileHeader& header, QPainter& pa
         }
         return !device.IsExhausted();
     });
-    return reachedEnd && !device.IsPartial;
+    return reachedEnd && !device.IsPartial && !device.IsMostlyOutside();
 }
 
 }

@@ -39,7 +39,8 @@ QColor ColorFromRef(uint32_t color) {
 
 TMetafileDevice::TMetafileDevice(QPainter& painter, const QTransform& toTarget, const QRectF& target)
     : fPainter(painter), fToPixels(toTarget * painter.worldTransform()) {
-    fBounds = (painter.worldTransform().mapRect(target) & QRectF(painter.window())).toAlignedRect();
+    fPicture = painter.worldTransform().mapRect(target);
+    fBounds = (fPicture & QRectF(painter.window())).toAlignedRect();
     painter.setWorldTransform({});
     if (painter.hasClipping())
         fBounds &= painter.clipRegion();
@@ -217,6 +218,7 @@ void TMetafileDevice::DrawPath(bool fill, bool stroke) {
 }
 
 void TMetafileDevice::Draw(const QPainterPath& mapped, bool fill, bool stroke) {
+    CountPlace(mapped.controlPointRect().adjusted(-1, -1, 1, 1)); // lines have no area
     if (fill) {
         QPainterPath area = mapped;
         area.setFillRule(State.FillRule);

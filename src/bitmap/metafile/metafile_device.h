@@ -44,6 +44,8 @@ public:
     bool IsPartial = false;
     // The file has asked for more work than any real drawing needs.
     bool IsExhausted() const { return fWorkLeft < 0; }
+    // More was drawn beside the picture than in it: its header has a wrong frame.
+    bool IsMostlyOutside() const { return fDrawnOutside > fDrawnInside; }
 
     enum TMapMode : int {
         mmText = 1,
@@ -161,13 +163,17 @@ private:
     // With the clip of this moment. Files change it far more often than they draw.
     QPainter& Painter();
     void DrawLetters(const TMetafileText& text);
+    void CountPlace(const QRectF& pixels) { ++(pixels.intersects(fPicture) ? fDrawnInside : fDrawnOutside); }
 
     // Files may hold any number. Farther out nothing is visible, and dashes would take for ever.
     static constexpr double kFarthest = 100000;
 
     QPainter& fPainter;
     QTransform fToPixels; // from device units
-    QRegion fBounds;      // of the picture: nothing is drawn outside
+    QRectF fPicture;      // in pixels
+    QRegion fBounds;      // of what is seen of it: nothing is drawn outside
+    int fDrawnInside = 0; // figures and texts
+    int fDrawnOutside = 0;
     std::optional<QRegion> fPainterClip;
     int64_t fWorkLeft = 100'000'000; // in rectangles of regions
     std::vector<TState> fSaved;

@@ -4,6 +4,7 @@
 #include <span>
 
 #include <QFontDatabase>
+#include <QFontInfo>
 #include <QStringDecoder>
 
 #include "platform/text/text.h"
@@ -98,7 +99,16 @@ bool TMetafileFont::IsInstalled() const {
 
 // By name: writers give the symbol character set to ordinary fonts too, and the other way round.
 bool TMetafileFont::IsSymbolic() const {
-    return IsOneOf(Face, {u"Symbol", u"Wingdings", u"Wingdings 2", u"Wingdings 3", u"Webdings"});
+    return IsOneOf(Face, {u"Symbol", u"Wingdings", u"Wingdings 2", u"Wingdings 3", u"Webdings", u"Marlett",
+                          u"MT Extra", u"MT Symbol", u"Euclid Extra", u"Euclid Math One", u"Euclid Math Two",
+                          u"Monotype Sorts", u"ZapfDingbats", u"Bookshelf Symbol 7"});
+}
+
+bool TMetafileFont::IsUnknownSymbolic() const {
+    constexpr uint8_t symbolCharSet = 2;
+    const auto shown = [](const QString& face) { return QFontInfo(QFont(face)).family(); };
+    return CharSet == symbolCharSet && !Face.isEmpty() && !IsInstalled() &&
+           shown(Face) == shown(QStringLiteral("a font that nobody has"));
 }
 
 QString TMetafileFont::Decode(QByteArrayView bytes) const {

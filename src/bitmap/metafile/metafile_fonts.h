@@ -34,6 +34,8 @@ struct TMetafileFont {
 
     bool IsInstalled() const; // itself, not one in its place
     bool IsSymbolic() const;  // its codes are signs, not letters
+    // It says that it has signs, and neither it nor one for its place is installed.
+    bool IsUnknownSymbolic() const;
     // By the code page of the font's character set.
     QString Decode(QByteArrayView bytes) const;
 };

@@ -85,6 +85,8 @@ void TMetafileDevice::DrawLetters(const TMetafileText& source) {
         IsPartial |= !GlyphNumbersToText(text, State.Font);
     else if (!byGlyphs && State.Font.IsSymbolic() && !State.Font.IsInstalled())
         IsPartial |= !SymbolsToText(text, State.Font);
+    else
+        IsPartial |= State.Font.IsUnknownSymbolic();
 
     std::vector<double> advances;
     for (double advance : source.Advances)
@@ -107,9 +109,11 @@ void TMetafileDevice::DrawLetters(const TMetafileText& source) {
                                                : metrics.ascent());
     const bool atPosition = State.TextAlign & taUpdatePosition;
 
+    const QPointF place = Nearby(map.map(atPosition ? State.Position : source.Position));
+    CountPlace(QRectF(place, QSizeF()).adjusted(-size, -size, size, size));
     QPainter& painter = Painter();
     painter.save();
-    painter.translate(Nearby(map.map(atPosition ? State.Position : source.Position)));
+    painter.translate(place);
     // A y axis that points up leaves the letters as they are, but turns angles the other way.
     const double angle = map.determinant() < 0 ? -State.Font.Angle : State.Font.Angle;
     painter.rotate(std::atan2(map.m12(), map.m11()) * 180 / M_PI - angle);
