@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "platform/files/streams.h"
 
@@ -75,6 +76,22 @@ TEST(ColorProfile, AnEmptyOneConvertsNothing) {
     EXPECT_FALSE(lab.IsValid());
     EXPECT_TRUE(lab.CheckTransform(pxcmsBGR));
     EXPECT_FALSE(lab.InitTransform(screen, pxcmsCIELab, pxcmsBGR));
+}
+
+TEST(ColorProfile, WholeBitmapsGetPixelsOfTheRightLength) {
+    TPXICC adobe, screen;
+    adobe.Assign_AdobeRGB1998();
+    screen.Assign_sRGBProfile();
+    TPXBitmap picture(5, 3, px24RGB, clRed), converted, deep(5, 3, px48RGB);
+    ASSERT_TRUE(adobe.Apply(picture, pxcmsBGR, converted, pxcmsRGB48, screen));
+    EXPECT_EQ(converted.PixelFormat(), px48RGB);
+    EXPECT_EQ(QSize(converted.Width(), converted.Height()), QSize(5, 3));
+    EXPECT_EQ(converted.Pixels(4, 2), picture.Pixels(4, 2));
+
+    EXPECT_FALSE(adobe.Apply2(picture, pxcmsBGR, pxcmsRGB48, screen));
+    EXPECT_FALSE(adobe.Apply(deep, pxcmsRGB48, picture, pxcmsRGB48, screen));
+    EXPECT_FALSE(adobe.Apply(picture, pxcmsRGB48, deep, pxcmsRGB48, screen));
+    EXPECT_EQ(picture.Pixels(4, 2).ToColor(), clRed);
 }
 
 TEST(ColorProfile, AnotherDestinationIsAnotherTransform) {

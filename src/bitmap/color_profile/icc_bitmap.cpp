@@ -8,6 +8,23 @@ namespace pixolan {
 
 namespace {
 
+constexpr int BitsOf(TPXCMSColorSpace format) {
+    switch (format) {
+    case pxcmsGray8:
+        return 8;
+    case pxcmsGray16:
+        return 16;
+    case pxcmsCMYK:
+        return 32;
+    case pxcmsCMYK6:
+    case pxcmsRGB48:
+    case pxcmsRGB48_SE:
+        return 48;
+    default:
+        return 24;
+    }
+}
+
 std::optional<TPXCMSColorSpace> FormatOf(TPXPixelFormat format) {
     switch (format) {
     case px8g:
@@ -27,10 +44,26 @@ std::optional<TPXCMSColorSpace> FormatOf(TPXPixelFormat format) {
     }
 }
 
+// pxNull for what no bitmap holds.
+TPXPixelFormat PixelFormatOf(TPXCMSColorSpace format) {
+    for (const TPXPixelFormat candidate : {px8g, px16g, px24RGB, pxCMYK, px48RGB, pxCIELab})
+        if (FormatOf(candidate) == format)
+            return candidate;
+    return pxNull;
+}
+
 }
 
 bool TPXICC::Apply(TPXBaseBitmap& source, TPXCMSColorSpace sourceFormat, TPXBaseBitmap& destination,
                    TPXCMSColorSpace destinationFormat, const TPXICC& destinationProfile) {
+    if (source.BitCount() != BitsOf(sourceFormat) ||
+        !InitTransform(destinationProfile, sourceFormat, destinationFormat))
+        return false;
+    const bool isEmpty = destination.Width() == 0 || destination.Height() == 0;
+    if (isEmpty && !destination.Allocate(source.Width(), source.Height(), PixelFormatOf(destinationFormat)))
+        return false;
+    if (destination.BitCount() != BitsOf(destinationFormat))
+        return false;
     if (&source != &destination) {
         destination.SetWidth(source.Width());
         destination.SetHeight(source.Height());
