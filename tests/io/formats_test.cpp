@@ -1,11 +1,16 @@
 // The registry of formats, the table of extensions, and recognising content.
+#include <QFile>
+#include <QTemporaryDir>
+
 #include <gtest/gtest.h>
 
+#include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
 #include "support/printing.h"
+#include "support/test_data.h"
 #include "tiny_format.h"
 
 using namespace pixolan;
@@ -98,6 +103,16 @@ TEST_F(Formats, AreSavedByAFixedTable) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(GetBuiltinFileTypeByExtension(c.Name, c.Lookup), c.FileType) << c.Name;
+}
+
+TEST_F(Formats, AnOrdinaryTIFFMayHaveTheNameOfACamerasFile) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("scan.nef");
+    ASSERT_TRUE(QFile::copy(TestData("tiff/lzw_predictor.tif"), name));
+    for (const TDetectionMode mode : {dmContent, dmContentThenExtension})
+        EXPECT_EQ(DetectFileFormat(name, mode), ioTIFF);
+    TPXBitmap bitmap;
+    EXPECT_TRUE(bitmap.Read(name));
 }
 
 TEST_F(Formats, AreRecognisedByContent) {

@@ -239,6 +239,11 @@ bool IsCameraRawStream(TStream& stream) {
     });
 }
 
+bool IsRefusedAsCameraRaw(TStream& stream) {
+    return PXGlobalSettings().ActiveCameraRawEngine(false) != pxenNone &&
+           IsEngineAvailable<ICameraRawEngine>() && !IsCameraRawStream(stream);
+}
+
 // The system has no codec of its own for cameras, so pxenWIC reads as pxenDLL does.
 TRawOutcome CameraRawReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params,
                                 TProgressRec& progress) {

@@ -11,6 +11,8 @@ class TStream;
 struct TProgressRec;
 
 bool IsCameraRawStream(TStream& stream);
+// Not when the reader is switched off or missing, and so can't tell.
+bool IsRefusedAsCameraRaw(TStream& stream);
 
 // Both of the last set the abort flag.
 enum TRawOutcome : uint8_t { roRead, roStopped, roFailed };

@@ -182,19 +182,20 @@ static bool IsIconOrCursor(TIOFileType fileType) {
 TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode) {
     if (!CheckFileExists(fileName))
         return 0;
+    const QString extension = GetFileExtLower(fileName, true);
+    const TPXFileFormatInfo* named = GetFileFormatInfoByExtension(extension);
     TIOFileType content = 0;
     try {
         TFileStream file(fileName, fmOpenRead);
         content = DetectStreamFormat(file);
+        if (named && named->FileType == ioRAW) {
+            // Many cameras write a TIFF that only the name tells from an ordinary one, which may have it too.
+            if (content == ioTIFF)
+                return IsRefusedAsCameraRaw(file) ? ioTIFF : ioRAW;
+            if (content == ioOtherWIC && mode != dmContent)
+                return ioRAW;
+        }
     } catch (const EFileError&) {
-    }
-
-    const QString extension = GetFileExtLower(fileName, true);
-    const TPXFileFormatInfo* named = GetFileFormatInfoByExtension(extension);
-    if (named && named->FileType == ioRAW) {
-        // Many cameras write a TIFF that only the name tells from an ordinary one.
-        if (content == ioTIFF || (content == ioOtherWIC && mode != dmContent))
-            return ioRAW;
     }
     if (named && !named->InternalFormat)
         return named->FileType;
