@@ -69,6 +69,9 @@ void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelF
         return;
     const double samples =
         double(width * height) * double(data.BitsPerPixel ? data.BitsPerPixel : bitmapBits) / 8;
+    if (data.Bytes == 0 && data.Expansion == ExpansionUnlimited)
+        throw EImageDataError(format, FormatTextDot("%d x %d pixels take %.0f bytes, at most %d are possible",
+                                                    width, height, samples, LargestBlank));
     if (samples > data.MostSampleBytes())
         throw EImageDataError(
             format, FormatTextDot(

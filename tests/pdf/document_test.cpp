@@ -57,6 +57,13 @@ TEST(PdfLoading, APageComesAsAPicture) {
     EXPECT_EQ(view.GetLayer(1).Width(), 340);
 }
 
+TEST(PdfLoading, TheLargestPageHasRoomInMemory) {
+    const TPdfPageRaster raster = CalcPdfPageRaster({14400, 14400}, {});
+    EXPECT_GT(raster.Size.Width, 10000);
+    EXPECT_LT(int64_t(raster.Size.Width) * raster.Size.Height, 150'000'000);
+    EXPECT_NEAR(raster.XRes * 200, raster.Size.Width, 1);
+}
+
 TEST(PdfLoading, APasswordIsAskedForAndDamageIsAnError) {
     TPixolanIO io;
     const QString locked = TestData("pdf/protected.pdf");
