@@ -231,6 +231,25 @@ TEST(Control, RepeatedKeysComeWithoutReleases) {
     EXPECT_THAT(control.TakeLog(), ElementsAre("key down 39", "key down 39", "key up 39"));
 }
 
+TEST(Control, DigitsAreThoseOfTheKeyOnEveryKeyboard) {
+    const struct {
+        int Key;
+        quint32 ScanCode;
+        int Expected;
+    } cases[] = {
+        {Qt::Key_0, 19, '0'},
+        {Qt::Key_Agrave, 19, '0'}, // French
+        {Qt::Key_Ampersand, 10, '1'},
+        {Qt::Key_Ampersand, 16, '7'}, // French, American
+        {Qt::Key_Minus, 15, VK_OEM_MINUS},
+        {Qt::Key_Ampersand, 0, '7'}, // French; made by a program
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(VirtualKeyOf(QKeyEvent(QEvent::KeyPress, c.Key, Qt::ControlModifier, c.ScanCode, 0, 0)),
+                  c.Expected)
+            << c.Key << " " << c.ScanCode;
+}
+
 TEST(Control, SurvivesAHandlerThatDestroysIt) {
     auto* control = new TCustomControl;
     control->OnMouseUp = [&](TMouseButton, TShiftState, int, int) { delete control; };

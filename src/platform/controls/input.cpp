@@ -118,6 +118,13 @@ bool IsKeyDown(TVirtualKey key) {
     return CurrentShiftState().Has(key == VK_SHIFT ? ssShift : key == VK_CONTROL ? ssCtrl : ssAlt);
 }
 
+// The keys above the letters have their digits on every keyboard, also where these need Shift. 0 for others.
+static uint16_t DigitOfKey(const QKeyEvent& event) {
+    constexpr quint32 one = 10, zero = 19; // X11 and Wayland count from the same keys
+    const quint32 code = event.nativeScanCode();
+    return code == zero ? '0' : code >= one && code < zero ? uint16_t('1' + code - one) : 0;
+}
+
 uint16_t VirtualKeyOf(const QKeyEvent& event) {
     const int key = event.key();
     if (event.modifiers() & Qt::KeypadModifier) {
@@ -130,7 +137,9 @@ uint16_t VirtualKeyOf(const QKeyEvent& event) {
         return uint16_t(key);
     if (key >= Qt::Key_F1 && key <= Qt::Key_F24)
         return uint16_t(VK_F1 + key - Qt::Key_F1);
-    return Find(Keys, key);
+    const uint16_t found = Find(Keys, key), digit = DigitOfKey(event);
+    // Plus and minus are known by what they type: whoever zooms looks for the sign.
+    return digit == 0 || found == VK_OEM_PLUS || found == VK_OEM_MINUS ? found : digit;
 }
 
 }
