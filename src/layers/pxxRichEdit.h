@@ -402,6 +402,7 @@ private:
     bool fJoinsUndoStep = false;
     bool fQuiet = false; // events wait until an edit is complete
     bool fChangedQuietly = false;
+    bool fHasNewContent = false;
     bool fArranging = false;
     bool fUpdatingToolbar = false;
     int fGutterAnchor = -1; // while lines are being selected

@@ -196,6 +196,13 @@ TEST_F(RichEdit, ReplacesOnlyWhatIsLookedFor) {
         edit.Undo();
         EXPECT_EQ(edit.Text(), "a cat category");
     }
+    int changes = 0;
+    edit.OnChange = [&](auto&&...) { ++changes; };
+    edit.ReplaceDialog("no such text").OnReplace(true);
+    EXPECT_EQ(changes, 0);
+    edit.ReplaceDialog("cat").OnReplace(true);
+    EXPECT_EQ(changes, 1);
+    edit.SetText("a cat category");
     EXPECT_EQ(edit.FindText("cat", 8, 99, {stBackward}), 2);
     EXPECT_EQ(edit.FindText("cat", 3, 99, {stWholeWord}), -1);
     EXPECT_EQ(edit.FindText("cat", 0, 4, {}), -1);

@@ -47,7 +47,12 @@ TPXRichEdit::TPXRichEdit(QWidget* parent) : QGraphicsView(parent), fText(std::ma
     fVertBar = BarFor(*fArea->verticalScrollBar(), *this);
     for (const QScrollBar* hidden : {fArea->horizontalScrollBar(), fArea->verticalScrollBar()})
         connect(hidden, &QScrollBar::rangeChanged, this, &TPXRichEdit::Arrange, Qt::QueuedConnection);
-    connect(&Document(), &QTextDocument::contentsChanged, this, &TPXRichEdit::TextChanged);
+    // The second signal also ends an edit that found nothing to change.
+    connect(&Document(), &QTextDocument::contentsChange, this, [this] { fHasNewContent = true; });
+    connect(&Document(), &QTextDocument::contentsChanged, this, [this] {
+        if (std::exchange(fHasNewContent, false))
+            TextChanged();
+    });
     connect(&Document(), &QTextDocument::undoCommandAdded, this, &TPXRichEdit::UndoStepAdded);
     connect(fArea, &QTextEdit::cursorPositionChanged, this, &TPXRichEdit::SelectionChanged);
     connect(fArea, &QTextEdit::selectionChanged, this, &TPXRichEdit::SelectionChanged);
