@@ -8,6 +8,7 @@
 #include "dialogs/histogrambox.h"
 #include "dialogs/hsvbox.h"
 #include "dialogs/pxxColorCurve.h"
+#include "foundation/pxsettings.h"
 
 namespace pixolan {
 
@@ -88,6 +89,7 @@ public:
                    int TPXImageEffect::*high)
         : TEffectPage(owner, row) {
         fBox->SetHistogramKind({hkGray});
+        fBox->SetScale(PXGlobalSettings().DefaultPreviewHistogramScale());
         fBox->SetLabels({});
         fBox->setMinimumSize(170, 100);
         fBox->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);

@@ -1,6 +1,9 @@
 // From the back buffer to the window, and what is drawn over it.
 #include <algorithm>
 
+#include <QTimer>
+
+#include "bitmap/pxgdiplus.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/pxsettings.h"
 #include "platform/graphics/bitmap.h"
@@ -47,6 +50,10 @@ void TPixolanView::Paint() {
     }
     if (AutoCursors && std::exchange(fFirstTimeSetCursor, false))
         SetCursor(fCursor);
+    // The first drag writes sizes beside the mouse. All views share the fonts.
+    static bool areFontsReady = false;
+    if (!std::exchange(areFontsReady, true))
+        QTimer::singleShot(0, this, [this] { WarmUpCanvasText(Canvas()); });
 }
 
 void TPixolanView::PaintImage() {
