@@ -309,6 +309,25 @@ TEST(Canvas, AFourthByteThatIsNoAlphaHidesNothing) {
             ASSERT_EQ(image.Pixels(x, y).ToColor(), clYellow) << x << ", " << y;
 }
 
+TEST(Canvas, ALineLeavesThePixelsBesideItInEveryFormat) {
+    for (const TPXPixelFormat format : {px1g, px8g, px8p, px24RGB, px32RGB})
+        for (const bool smooth : {false, true}) {
+            TPXBitmap image(120, 80, px24RGB, clWhite);
+            image.SetPixelFormat(format);
+            TPXCanvas(image.Canvas(), smooth).DrawLine(10, 20, 110, 50);
+            for (int y = 0; y < 80; ++y)
+                for (int x = 0; x < 120; ++x) {
+                    // From the line through both ends, and beyond them.
+                    const double beside = std::abs((x - 10) * 30 - (y - 20) * 100) / std::hypot(100, 30);
+                    const int level = image.Pixels(x, y).g;
+                    if (beside > 1.5 || x < 8 || x > 112)
+                        ASSERT_EQ(level, 255) << format << smooth << " at " << x << ", " << y;
+                    else if (beside < 0.1 && x > 12 && x < 108)
+                        ASSERT_LT(level, 128) << format << smooth << " at " << x << ", " << y;
+                }
+        }
+}
+
 TEST(Canvas, EachEndOfALineHasItsOwnCap) {
     const struct {
         TPXCanvasPenLineCap Cap;

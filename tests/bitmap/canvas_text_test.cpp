@@ -116,13 +116,13 @@ TEST(CanvasImages, DrawsFilesAndSaysWhenItCannot) {
 }
 
 TEST(CanvasText, WrappedTextKeepsAllItsWordsWhenTurned) {
-    const auto ink = [](int boxSize, int angle) {
+    const auto ink = [](int boxSize, int angle, TPXAlignment align = pxjLeft) {
         TBitmap bitmap(300, 300, pf24bit);
         TPXCanvas canvas(bitmap.Canvas());
         canvas.Font().SetName("Arial");
         canvas.Font().SetHeight(-16);
         canvas.AdvancedDrawText(10, 10, boxSize, boxSize, "The quick brown fox jumps over the lazy dog",
-                                {.Angle = angle, .WordWrap = true});
+                                {.Align = align, .Angle = angle, .WordWrap = true});
         const QImage image = bitmap.AsImage();
         double sum = 0;
         for (int y = 0; y < image.height(); ++y)
@@ -139,7 +139,8 @@ TEST(CanvasText, WrappedTextKeepsAllItsWordsWhenTurned) {
     for (int angle : {10, 45, 120, 200, 315}) {
         const double whole = ink(280, angle);
         for (int size = 140; size < 250; size += 10)
-            EXPECT_NEAR(ink(size, angle) / whole, 1, 0.04) << size << " at " << angle;
+            for (const TPXAlignment align : {pxjLeft, pxjCenter, pxjRight})
+                EXPECT_NEAR(ink(size, angle, align) / whole, 1, 0.04) << size << " at " << angle << align;
     }
 }
 
@@ -158,9 +159,9 @@ TEST(CanvasText, StaysInsideItsFrameAndBreaksAlikeAtEveryZoom) {
                 const TRect box = Bounds(0, 0, RoundCoordinate(width * zoom), RoundCoordinate(300 * zoom));
                 TBitmap bitmap(box.Width(), box.Height(), pf24bit);
                 TPXCanvas canvas(bitmap.Canvas());
-                const TPXTextResult result = DrawTextOnCanvas(canvas, box, text, style, frame,
-                                                              {.ZoomX = box.Width() / double(width),
-                                                               .ZoomY = box.Height() / 300.0});
+                const TPXTextResult result =
+                    DrawTextOnCanvas(canvas, box, text, style, frame,
+                                     {.ZoomX = box.Width() / double(width), .ZoomY = box.Height() / 300.0});
                 if (zoom == 1) {
                     lines = result.Lines;
                     const QRect ink = InkOf(bitmap, true);

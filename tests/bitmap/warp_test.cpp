@@ -31,6 +31,16 @@ TDPoint MiddleOfSquare(TPXWarper& warper) {
 
 }
 
+TEST(Warp, TheGridGrowsUpToTheImage) {
+    TPXWarper warper(TPXBitmap(100, 80, px24RGB, clWhite));
+    warper.BeginWarp({50, 40}, {5, 5});
+    EXPECT_EQ(QSize(warper.WarpedImage().Width(), warper.WarpedImage().Height()), QSize(20, 20));
+    EXPECT_TRUE(warper.ResizeGrid({99, 10}));
+    EXPECT_EQ(warper.WarpedImagePosition(), (TPoint{40, 10}));
+    EXPECT_EQ(QSize(warper.WarpedImage().Width(), warper.WarpedImage().Height()), QSize(60, 40));
+    EXPECT_FALSE(warper.ResizeGrid({100, 10}));
+}
+
 TEST(Warp, ThePictureFollowsTheDrag) {
     for (TPXPixelFormat format : {px24RGB, px32RGB}) {
         TPXBitmap bitmap;

@@ -57,8 +57,23 @@ void TPXWarper::BeginWarp(TPoint centerPos, TPoint brushSize) {
     fArea.height = std::max(0, std::min(fOriginal.Height() - fArea.y, 4 * brushSize.Y));
     fGrid.clear();
     fOffsets.clear();
-    if (fArea.width == 0 || fArea.height == 0)
-        return;
+    if (fArea.width > 0 && fArea.height > 0)
+        StartGrid();
+}
+
+bool TPXWarper::ResizeGrid(TPoint point) {
+    if (fGrid.empty() || !PointInRectangle({0, 0, fOriginal.Width(), fOriginal.Height()}, point))
+        return false;
+    if (PointInRectangle(fArea, point))
+        return true;
+    const TRect area = RectangleToRect(fArea);
+    fArea = RectToRectangle({std::min(area.Left, point.X), std::min(area.Top, point.Y),
+                             std::max(area.Right, point.X + 1), std::max(area.Bottom, point.Y + 1)});
+    StartGrid();
+    return true;
+}
+
+void TPXWarper::StartGrid() {
     fColumns = (fArea.width + kGridStep - 1) / kGridStep + 1;
     fRows = (fArea.height + kGridStep - 1) / kGridStep + 1;
     fGrid.resize(size_t(fColumns) * fRows);

@@ -17,6 +17,8 @@ public:
     void BeginWarp(TPoint centerPos, TPoint brushSize);
     // From the centre to `mouse`, by nearest pixels.
     void UpdateWarp(TPoint mouse);
+    // Lets the brush reach `point`. False when that lies outside the image.
+    bool ResizeGrid(TPoint point);
     // Renders the last update smoothly and keeps it for the next drag.
     void EndWarp();
 
@@ -24,6 +26,7 @@ public:
     TPoint WarpedImagePosition() const { return {fArea.x, fArea.y}; }
 
 private:
+    void StartGrid();
     void MoveGrid(TPoint to);
     void CalcOffsets();
 
