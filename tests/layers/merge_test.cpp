@@ -105,6 +105,16 @@ TEST(LayerMerge, ShowsWhatTheViewShowed) {
         }
 }
 
+TEST(LayerMerge, AShadowOverTheEdgeMakesNoLargerPicture) {
+    TPixolanView view;
+    view.PXBitmap()->Allocate(100, 100, clWhite);
+    TPXBitmap picture(20, 20, clRed), saved;
+    Change(view.GetLayer(view.LayersAdd(picture, 75, 40)), "SoftShadowEnabled=1|SoftShadowOffsetX=12");
+    view.LayersSaveMergedTo(saved, false);
+    EXPECT_TRUE(saved.IsSize(100, 100));
+    EXPECT_LT(saved.Pixels(98, 50).g, 128) << "the shadow";
+}
+
 TEST(LayerMerge, ATransparentFillingKeepsItsColour) {
     TPixolanView view;
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loEdgeSmoothing});

@@ -238,7 +238,17 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     TMergeSettings how = settings;
     how.Cropped = settings.Cropped && firstIsBackground;
 
-    const auto partOf = [&](const TMaskedLayer& layer) { return MergePartOf(layer, how, true, background); };
+    // A document is as large as its layers. What they cast beyond its edge isn't seen in the window either.
+    TRect document = background.value_or(TRect{});
+    for (const TMaskedLayer& each : layers)
+        if (!each.Layer->Cropped() && !how.Cropped)
+            document = Union(document, CoveredRect(*each.Layer));
+    const auto partOf = [&](const TMaskedLayer& layer) {
+        TMergePart part = MergePartOf(layer, how, true, background);
+        if (firstIsBackground && part.Look.Seen() == part.Look.Rect())
+            part.Look.Crop(document);
+        return part;
+    };
     TMergePart merged =
         firstIsBackground ? MergePartOf(layers.front(), how, false, std::nullopt) : partOf(layers.front());
     std::unique_ptr<TPXBitmap> bitmap;
