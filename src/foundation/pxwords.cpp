@@ -7,6 +7,7 @@
 
 #include <iconv.h>
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -17,6 +18,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "platform/events.h"
+#include "platform/text/questions.h"
 
 namespace pixolan {
 
@@ -122,6 +124,7 @@ QFileInfoList WordFiles(const QString& folderOrFile) {
     QStringList folders = QStandardPaths::standardLocations(QStandardPaths::GenericDataLocation);
     for (QString& folder : folders)
         folder += QStringLiteral("/pixolan");
+    folders.prepend(QCoreApplication::applicationDirPath());
     if (!folderOrFile.isEmpty())
         folders.prepend(folderOrFile);
     for (const QString& folder : folders) {
@@ -183,6 +186,12 @@ QString LookupMsgWord(TMsgLanguageWords word) {
          TPXGlobalSettings::HandlersOf(&TPXGlobalSettings::OnGetLanguageWord))
         CallHandler(change, word, text);
     return text;
+}
+
+QString TranslatedQuestion(TQuestion question) {
+    constexpr TMsgLanguageWords words[quCount] = {PXMsg_ReplaceExistingFileX, PXMsg_MoveXToTheWastebasket,
+                                                  PXMsg_DeleteXForGood, PXMsg_XFiles};
+    return LookupMsgWord(words[question]);
 }
 
 void SetCustomizedWord(TMsgLanguage language, TMsgLanguageWords word, const QString& text) {

@@ -21,6 +21,10 @@ static_assert(PXMsg_EffectOrigin == 950, "language files know the words by numbe
 // The word in the current language. Callable from any thread.
 QString LookupMsgWord(TMsgLanguageWords word);
 
+// What the platform asks the user (SetQuestionTexts).
+enum TQuestion : uint8_t;
+QString TranslatedQuestion(TQuestion question);
+
 // Overrides a word in one language. An empty English text changes nothing; in other languages the word
 // becomes empty.
 void SetCustomizedWord(TMsgLanguage language, TMsgLanguageWords word, const QString& text);

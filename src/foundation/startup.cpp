@@ -8,6 +8,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "foundation/pxwords.h"
+#include "platform/text/questions.h"
 
 namespace pixolan {
 
@@ -43,6 +44,7 @@ std::exception_ptr StopSteps(size_t count) {
     };
     while (count > 0)
         guarded(Steps()[--count].Stop);
+    SetQuestionTexts(nullptr);
     guarded(UnloadPlugIns);
     guarded(ClearCustomizedWords);
     guarded(FreeGlobalSettings);
@@ -69,6 +71,7 @@ void LibraryStaticInitialize() {
         try {
             CreateGlobalSettings();
             RegisterBuiltinPlugIns();
+            SetQuestionTexts(TranslatedQuestion);
             for (const TStartStep& step : Steps()) {
                 if (step.Start)
                     step.Start();

@@ -1,6 +1,8 @@
 #include <thread>
 
+#include <QCoreApplication>
 #include <QFile>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include <QWidget>
@@ -10,6 +12,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "foundation/startup.h"
+#include "platform/text/questions.h"
 
 namespace pixolan {
 namespace {
@@ -60,6 +63,16 @@ TEST_F(Words, AWordFileTranslatesWhatItHolds) {
     EXPECT_EQ(LookupMsgWord(PXMsg_Save), "Save");
     fSettings.SetMsgLanguage(msEnglish);
     EXPECT_EQ(LookupMsgWord(PXMsg_Cancel), "Cancel");
+}
+
+TEST_F(Words, AWordFileLiesBesideTheProgram) {
+    QFile file(QCoreApplication::applicationDirPath() + "/pxlang.sl.txt");
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    const QScopeGuard gone([&] { file.remove(); });
+    file.write("PXMsg_ReplaceExistingFileX=%s?\n");
+    file.close();
+    fSettings.SetMsgLanguage(msSlovenian);
+    EXPECT_EQ(QuestionText(quReplaceFile), "%s?");
 }
 
 TEST_F(Words, CustomisedWordsWinAndTheEventHasTheLastSay) {

@@ -11,10 +11,12 @@
 #include "dialogs/forms/dialog_form.h"
 #include "dialogs/pxopensavedlg.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/pxwords.h"
 #include "io/formats/file_formats.h"
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/dialogs.h"
 #include "platform/events.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 
@@ -239,7 +241,7 @@ bool TOpenPixolanDialog::MayReturn(const QString& fileName) {
     if (!Options.Has(ofCreatePrompt))
         return refuse("was not found");
     return QMessageBox::question(&Window(), Window().windowTitle(),
-                                 QStringLiteral("\"%1\" does not exist. Create it?").arg(fileName)) ==
+                                 FormatText(LookupMsgWord(PXMsg_CreateMissingFileX), fileName)) ==
            QMessageBox::Yes;
 }
 

@@ -10,6 +10,8 @@
 
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/windows.h"
+#include "platform/text/questions.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 
@@ -67,8 +69,7 @@ QString ExecuteSaveDialog(const TFileDialogOptions& options) {
         if (QFileInfo(name).suffix().isEmpty())
             name += GetFilterExtension(options.Filter, dialog.FilterIndex());
         if (!QFileInfo::exists(name) ||
-            QMessageBox::question(&dialog, options.Title,
-                                  QStringLiteral("\"%1\" exists already. Replace it?").arg(name)) ==
+            QMessageBox::question(&dialog, options.Title, FormatText(QuestionText(quReplaceFile), name)) ==
                 QMessageBox::Yes)
             return name;
     }

@@ -14,6 +14,8 @@
 #include "platform/files/files.h"
 #include "platform/files/native_names.h"
 #include "platform/files/wastebasket.h"
+#include "platform/text/questions.h"
+#include "platform/text/text.h"
 #include <QScopeGuard>
 
 namespace pixolan {
@@ -186,8 +188,7 @@ private:
         if (!fOptions.Has(pxfoConfirm))
             return true;
         const auto answer =
-            ShowBox(fParent, QMessageBox::Question,
-                    QStringLiteral("\"%1\" exists already. Replace it?").arg(NameOf(path)),
+            ShowBox(fParent, QMessageBox::Question, FormatText(QuestionText(quReplaceFile), NameOf(path)),
                     QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
         if (answer == QMessageBox::Cancel)
             throw TStopped();
@@ -313,12 +314,11 @@ bool ShellDeleteFiles(QWidget* parent, const QStringList& files, bool allowUndo,
     if (files.isEmpty())
         return false;
     if (options.Has(pxfoConfirm)) {
-        const QString what = files.size() == 1 ? QStringLiteral("\"%1\"").arg(files.front())
-                                               : QStringLiteral("%1 files").arg(files.size());
-        const QString question = allowUndo ? QStringLiteral("Move %1 to the wastebasket?")
-                                           : QStringLiteral("Delete %1? This can't be undone.");
-        if (ShowBox(parent, QMessageBox::Question, question.arg(what), QMessageBox::Yes | QMessageBox::No,
-                    QMessageBox::Yes) != QMessageBox::Yes)
+        const QString what = files.size() == 1 ? '"' + files.front() + '"'
+                                               : FormatText(QuestionText(quManyFiles), files.size());
+        const QString question = QuestionText(allowUndo ? quMoveToWastebasket : quDeleteForGood);
+        if (ShowBox(parent, QMessageBox::Question, FormatText(question, what),
+                    QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes) != QMessageBox::Yes)
             return false;
     }
     return TFileWork(parent, options).ForEach(files, [allowUndo](const fs::path& path) {

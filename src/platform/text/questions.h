@@ -1,0 +1,26 @@
+// What the platform asks its user. Whoever has these texts in his language puts them in.
+#pragma once
+
+#include <QString>
+
+namespace pixolan {
+
+enum TQuestion : uint8_t {
+    quReplaceFile,
+    quMoveToWastebasket,
+    quDeleteForGood,
+    quManyFiles, // what the two before this one name in place of a single file
+    quCount
+};
+
+// In English; %s and %d stand for what is asked about.
+constexpr const char16_t* EnglishQuestions[quCount] = {u"\"%s\" exists already. Replace it?",
+                                                       u"Move %s to the wastebasket?",
+                                                       u"Delete %s? This can't be undone.", u"%d files"};
+
+using TQuestionTexts = QString (*)(TQuestion question);
+// nullptr: English again.
+void SetQuestionTexts(TQuestionTexts texts);
+QString QuestionText(TQuestion question);
+
+}
