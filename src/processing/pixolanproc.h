@@ -327,8 +327,9 @@ public:
 
     // ---- Rotation and cropping ----------------------------------------------------------------------------
 
-    // Degrees counter-clockwise.
-    void Rotate(double angle, TPXAntialiasMode mode = pxrFast, TColor background = pxBackgroundColor);
+    // Degrees counter-clockwise. Without a mode, that of the settings applies.
+    void Rotate(double angle);
+    void Rotate(double angle, TPXAntialiasMode mode, TColor background = pxBackgroundColor);
     void RotateAndCrop(double angle, TPXAntialiasMode mode = pxrFast, double rate = -1,
                        TPXCropAlgorithm algorithm = pxcaSkewedDocument);
     void Flip(TFlipDir direction);

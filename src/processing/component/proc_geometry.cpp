@@ -7,6 +7,7 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/fitting.h"
+#include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "platform/text/text.h"
 #include "processing/analysis/statistics.h"
@@ -42,6 +43,10 @@ void Turn(TPixolanProc& proc, TPXProcessedView* view, double angle, const QStrin
 }
 
 // ---- Rotation ----
+
+void TPixolanProc::Rotate(double angle) {
+    Rotate(angle, PXGlobalSettings().DefaultRotateAntiAlias());
+}
 
 void TPixolanProc::Rotate(double angle, TPXAntialiasMode mode, TColor background) {
     if (angle == 0 || !std::isfinite(angle))
