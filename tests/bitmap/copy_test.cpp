@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/mask/mask.h"
+#include "bitmap/palette/copied_palette.h"
 #include "bitmap/pixels/dib_bitmap.h"
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
@@ -69,6 +70,17 @@ TEST(Copying, WithoutRoomRaisesAndLeavesTheOldImage) {
     }
 }
 #endif
+
+TEST(Copying, APaletteGoesOnlyWhereThereIsOne) {
+    TBitmap source(2, 2, pf8bit);
+    source.SetPalette({clRed, clLime});
+    TPXBitmap indexed(2, 2, px8p), colors(2, 2, px24RGB, clBlue);
+    CopyPaletteFromVCLBitmap(source, indexed);
+    CopyPaletteFromVCLBitmap(source, colors);
+    EXPECT_EQ(indexed.Palette(0).ToColor(), clRed);
+    EXPECT_EQ(indexed.Palette(1).ToColor(), clLime);
+    EXPECT_EQ(colors.Pixels(1, 1).ToColor(), clBlue);
+}
 
 TEST(Copying, RectanglesAreClipped) {
     TPXBitmap source(20, 20, px24RGB);

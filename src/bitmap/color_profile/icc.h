@@ -40,6 +40,13 @@ public:
     void Assign_sRGBProfile();
     void Assign_AdobeRGB1998();
     void Assign_CMYKProfile();
+    // No such profiles are built in: these leave it empty.
+    void Assign_LabProfile(double /*whitePoint_x*/, double /*whitePoint_y*/, double /*whitePoint_Y_*/) {
+        Clear();
+    }
+    void Assign_LabProfileFromTemp(int /*tempK*/) { Clear(); }
+    void Assign_LabProfileD50() { Clear(); }
+    void Assign_XYZProfile() { Clear(); }
 
     const QByteArray& Raw() const { return fRaw; }
     int RawLen() const { return int(fRaw.size()); }
@@ -63,6 +70,8 @@ public:
     bool IsApplied() const { return fApplied; }
     bool Transform(const TPXICC& destination, TPXCMSColorSpace inputFormat, TPXCMSColorSpace outputFormat,
                    const void* input, void* output, int width);
+    // Whole bitmaps, whose pixels must be as long as those of the formats. An empty destination gets what it
+    // needs.
     bool Apply(TPXBaseBitmap& source, TPXCMSColorSpace sourceFormat, TPXBaseBitmap& destination,
                TPXCMSColorSpace destinationFormat, const TPXICC& destinationProfile);
     bool Apply2(TPXBaseBitmap& bitmap, TPXCMSColorSpace sourceFormat, TPXCMSColorSpace destinationFormat,
