@@ -5,14 +5,17 @@
 #include <QApplication>
 #include <QFile>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
 
+#include "platform/controls/application.h"
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/windows.h"
+#include "platform/errors.h"
 #include "support/printing.h"
 
 namespace pixolan {
@@ -58,6 +61,30 @@ TEST(SaveDialog, AsksAboutTheNameWithItsExtension) {
     EXPECT_EQ(ExecuteSaveDialog({.Filter = Filter, .FilterIndex = 5, .Folder = folder.path()}),
               folder.filePath("b.png"));
     EXPECT_EQ(questions, 1);
+}
+
+// The name of a file would make the box open what it names.
+TEST(MessageBoxes, ShowForeignWordsAsTheyStand) {
+    const QString text = "Cannot open \"holiday <img src=file:%2Fdev%2Fzero>.jpg\"";
+    QStringList shown;
+    const auto read = [&] {
+        auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(box);
+        for (const QLabel* label : box->findChildren<QLabel*>())
+            if (!label->text().isEmpty()) {
+                EXPECT_EQ(label->textFormat(), Qt::PlainText);
+                shown << label->text();
+            }
+        box->reject();
+    };
+    try {
+        throw EPlatformError(text);
+    } catch (...) {
+        ReportCaughtException();
+    }
+    QTimer::singleShot(0, read);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(shown, QStringList{text});
 }
 
 TEST(Windows, StayOnTheMonitor) {

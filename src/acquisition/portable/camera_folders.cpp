@@ -1,5 +1,4 @@
 #include <QApplication>
-#include <QMessageBox>
 
 #include "acquisition/pxxDCIM.h"
 #include "bitmap/pxxBitmaps.h"
@@ -8,15 +7,15 @@
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "params/io_params.h"
+#include "platform/desktop/message_box.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
 
 static void PostErrorBox(const QString& text) {
     const auto show = [text] {
-        auto* box = new QMessageBox(QMessageBox::Critical, QApplication::applicationDisplayName(), text,
+        auto* box = new TMessageBox(QMessageBox::Critical, QApplication::applicationDisplayName(), text,
                                     QMessageBox::Ok, QApplication::activeWindow());
-        box->setTextFormat(Qt::PlainText);
         box->setAttribute(Qt::WA_DeleteOnClose);
         box->setAttribute(Qt::WA_QuitOnClose, false);
         box->open();

@@ -3,7 +3,6 @@
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QLineEdit>
-#include <QMessageBox>
 #include <QRegularExpression>
 
 #include "dialogs/files/file_dialog_parts.h"
@@ -15,6 +14,7 @@
 #include "io/formats/file_formats.h"
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/dialogs.h"
+#include "platform/desktop/message_box.h"
 #include "platform/events.h"
 #include "platform/text/text.h"
 
@@ -240,9 +240,9 @@ bool TOpenPixolanDialog::MayReturn(const QString& fileName) {
         return true;
     if (!Options.Has(ofCreatePrompt))
         return refuse("was not found");
-    return QMessageBox::question(&Window(), Window().windowTitle(),
-                                 FormatText(LookupMsgWord(PXMsg_CreateMissingFileX), fileName)) ==
-           QMessageBox::Yes;
+    return ShowMessageBox(&Window(), QMessageBox::Question, Window().windowTitle(),
+                          FormatText(LookupMsgWord(PXMsg_CreateMissingFileX), fileName),
+                          QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
 }
 
 bool TOpenPixolanDialog::DoCanClose() {

@@ -1,13 +1,13 @@
 #include "dialogs/forms/dialog_form.h"
 
 #include <QApplication>
-#include <QMessageBox>
 #include <QPushButton>
 #include <QScreen>
 #include <QShowEvent>
 #include <QStyle>
 #include <QWindow>
 
+#include "platform/desktop/message_box.h"
 #include "platform/desktop/windows.h"
 #include "viewer/pxview.h"
 
@@ -40,12 +40,7 @@ void UseDialogFont(QWidget& widget) {
 }
 
 void ShowErrorMessage(QWidget* control, const QString& text) {
-    // The parent may go while the box is open, and then takes it along.
-    const QPointer box = new QMessageBox(QMessageBox::Critical, QApplication::applicationDisplayName(), text,
-                                         QMessageBox::Ok, WindowOf(control));
-    box->setTextFormat(Qt::PlainText);
-    box->exec();
-    delete box;
+    ShowMessageBox(WindowOf(control), QMessageBox::Critical, QApplication::applicationDisplayName(), text);
 }
 
 TPXDialogForm::TPXDialogForm(QWidget* over) : fOver(WindowOf(over)) {}

@@ -3,7 +3,6 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
-#include <QMessageBox>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -11,6 +10,7 @@
 #include "dialogs/pxxColorButton.h"
 #include "foundation/desktop/file_names.h"
 #include "io/pxmio.h"
+#include "platform/desktop/message_box.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -176,11 +176,9 @@ bool TfpxPrnForm4::MayReplace(int sheetCount) {
         return true;
     const QString names =
         existing.mid(0, MostNamed).join('\n') + (existing.size() > MostNamed ? "\n..." : "");
-    QMessageBox question(QMessageBox::Warning, DialogCaption(), "Replace the existing files?\n\n" + names,
-                         QMessageBox::Yes | QMessageBox::No, this);
-    question.setTextFormat(Qt::PlainText);
-    question.setDefaultButton(QMessageBox::No);
-    return question.exec() == QMessageBox::Yes;
+    return ShowMessageBox(this, QMessageBox::Warning, DialogCaption(),
+                          "Replace the existing files?\n\n" + names, QMessageBox::Yes | QMessageBox::No,
+                          QMessageBox::No) == QMessageBox::Yes;
 }
 
 bool TfpxPrnForm4::Execute() {

@@ -1,7 +1,6 @@
 // Pictures, and files as objects.
 #include <QDesktopServices>
 #include <QFileIconProvider>
-#include <QMessageBox>
 #include <QMimeData>
 #include <QPainter>
 
@@ -10,6 +9,7 @@
 #include "layers/rich_edit/object_dialogs.h"
 #include "layers/rich_edit/text_ranges.h"
 #include "platform/desktop/dialogs.h"
+#include "platform/desktop/message_box.h"
 #include "platform/files/files.h"
 
 namespace pixolan {
@@ -153,10 +153,8 @@ void TPXRichEdit::ActivateSelectedObject() {
     if (!file)
         return;
     if (object->Kind == TPXObjectKind::Linked) {
-        QMessageBox question(QMessageBox::Question, LookupMsgWord(PXMsg_OpenFile), file->Name,
-                             QMessageBox::Open | QMessageBox::Cancel, this);
-        question.setTextFormat(Qt::PlainText);
-        if (question.exec() == QMessageBox::Open)
+        if (ShowMessageBox(this, QMessageBox::Question, LookupMsgWord(PXMsg_OpenFile), file->Name,
+                           QMessageBox::Open | QMessageBox::Cancel) == QMessageBox::Open)
             QDesktopServices::openUrl(QUrl::fromLocalFile(file->Name));
         return;
     }

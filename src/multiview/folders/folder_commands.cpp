@@ -5,13 +5,12 @@
 #include <QInputDialog>
 #include <QKeyEvent>
 #include <QLineEdit>
-#include <QMessageBox>
 
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
 #include "multiview/pxxFolderMView.h"
-#include "platform/desktop/windows.h"
+#include "platform/desktop/message_box.h"
 #include "platform/files/file_operations.h"
 #include "platform/files/native_names.h"
 
@@ -226,9 +225,8 @@ bool TPixolanFolderMView::CreateNewFolder(const QString& folderName, bool prompt
     if (name.contains('/') ||
         !std::filesystem::create_directory(NativeName(parent + name).toStdString(), error)) {
         const int reason = name.contains('/') ? EINVAL : error ? error.value() : EEXIST;
-        QMessageBox box(QMessageBox::Critical, LookupMsgWord(PXMsg_CreateFolder),
-                        EFileError("Cannot create", parent + name, reason).Text(), QMessageBox::Ok, this);
-        ExecuteModal(box);
+        ShowMessageBox(this, QMessageBox::Critical, LookupMsgWord(PXMsg_CreateFolder),
+                       EFileError("Cannot create", parent + name, reason).Text());
         return false;
     }
     RefreshFileList();

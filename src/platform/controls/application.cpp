@@ -4,9 +4,9 @@
 #include <new>
 #include <optional>
 
-#include <QMessageBox>
 #include <QStringList>
 
+#include "platform/desktop/message_box.h"
 #include "platform/events.h"
 
 namespace pixolan {
@@ -41,7 +41,8 @@ void ShowText(const QString& text) {
     if (Display().Viewer)
         Display().Viewer(text);
     else
-        QMessageBox::critical(QApplication::activeWindow(), QApplication::applicationDisplayName(), text);
+        ShowMessageBox(QApplication::activeWindow(), QMessageBox::Critical,
+                       QApplication::applicationDisplayName(), text);
     Display().Waiting.removeOne(text);
 }
 

@@ -6,9 +6,9 @@
 #include <QFontDialog>
 #include <QFontInfo>
 #include <QInputDialog>
-#include <QMessageBox>
 
 #include "platform/desktop/dialog_filter.h"
+#include "platform/desktop/message_box.h"
 #include "platform/desktop/windows.h"
 #include "platform/text/questions.h"
 #include "platform/text/text.h"
@@ -69,8 +69,9 @@ QString ExecuteSaveDialog(const TFileDialogOptions& options) {
         if (QFileInfo(name).suffix().isEmpty())
             name += GetFilterExtension(options.Filter, dialog.FilterIndex());
         if (!QFileInfo::exists(name) ||
-            QMessageBox::question(&dialog, options.Title, FormatText(QuestionText(quReplaceFile), name)) ==
-                QMessageBox::Yes)
+            ShowMessageBox(&dialog, QMessageBox::Question, options.Title,
+                           FormatText(QuestionText(quReplaceFile), name),
+                           QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes)
             return name;
     }
     return {};

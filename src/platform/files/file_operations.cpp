@@ -7,10 +7,10 @@
 #include <sys/stat.h>
 
 #include <QCoreApplication>
-#include <QMessageBox>
 #include <QPointer>
 #include <QProgressDialog>
 
+#include "platform/desktop/message_box.h"
 #include "platform/files/files.h"
 #include "platform/files/native_names.h"
 #include "platform/files/wastebasket.h"
@@ -101,19 +101,6 @@ bool IsInside(const fs::path& path, const fs::path& folder) {
     return false;
 }
 
-// Cancel when the parent goes meanwhile, and takes the box with it.
-int ShowBox(QWidget* parent, QMessageBox::Icon icon, const QString& text,
-            QMessageBox::StandardButtons buttons, QMessageBox::StandardButton preset) {
-    const QPointer<QMessageBox> box = new QMessageBox(icon, {}, text, buttons, parent);
-    box->setTextFormat(Qt::PlainText);
-    box->setDefaultButton(preset);
-    const int answer = box->exec();
-    if (!box)
-        return QMessageBox::Cancel;
-    delete box;
-    return answer;
-}
-
 class TFileWork {
 public:
     TFileWork(QWidget* parent, TFileOperationOptions options) : fParent(parent), fOptions(options) {
@@ -141,8 +128,7 @@ public:
         }
         delete fProgress;
         if (!fErrors.isEmpty() && fOptions.Has(pxfoShowErrors))
-            ShowBox(fParent, QMessageBox::Warning, fErrors.mid(0, 10).join(QLatin1Char('\n')),
-                    QMessageBox::Ok, QMessageBox::Ok);
+            ShowMessageBox(fParent, QMessageBox::Warning, {}, fErrors.mid(0, 10).join(QLatin1Char('\n')));
         return fComplete && fErrors.isEmpty() && !names.isEmpty();
     }
 
@@ -188,8 +174,9 @@ private:
         if (!fOptions.Has(pxfoConfirm))
             return true;
         const auto answer =
-            ShowBox(fParent, QMessageBox::Question, FormatText(QuestionText(quReplaceFile), NameOf(path)),
-                    QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
+            ShowMessageBox(fParent, QMessageBox::Question, {},
+                           FormatText(QuestionText(quReplaceFile), NameOf(path)),
+                           QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
         if (answer == QMessageBox::Cancel)
             throw TStopped();
         return answer == QMessageBox::Yes;
@@ -317,8 +304,8 @@ bool ShellDeleteFiles(QWidget* parent, const QStringList& files, bool allowUndo,
         const QString what = files.size() == 1 ? '"' + files.front() + '"'
                                                : FormatText(QuestionText(quManyFiles), files.size());
         const QString question = QuestionText(allowUndo ? quMoveToWastebasket : quDeleteForGood);
-        if (ShowBox(parent, QMessageBox::Question, FormatText(question, what),
-                    QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes) != QMessageBox::Yes)
+        if (ShowMessageBox(parent, QMessageBox::Question, {}, FormatText(question, what),
+                           QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes) != QMessageBox::Yes)
             return false;
     }
     return TFileWork(parent, options).ForEach(files, [allowUndo](const fs::path& path) {

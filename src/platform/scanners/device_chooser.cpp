@@ -2,13 +2,13 @@
 
 #include <QDialogButtonBox>
 #include <QListWidget>
-#include <QMessageBox>
 #include <QPushButton>
 #include <QTimer>
 #include <QVBoxLayout>
 
 #include "platform/scanners/scan_dialog.h"
 
+#include "platform/desktop/message_box.h"
 #include "platform/desktop/windows.h"
 
 namespace pixolan {
@@ -50,8 +50,7 @@ public:
 }
 
 void ShowDeviceFault(const QString& title, const QString& text, const QWidget* owner) {
-    QMessageBox box(QMessageBox::Critical, title, text, QMessageBox::Ok);
-    box.setTextFormat(Qt::PlainText);
+    TMessageBox box(QMessageBox::Critical, title, text);
     box.setAttribute(Qt::WA_QuitOnClose, false);
     KeepAbove(box, owner);
     ExecuteModal(box);
