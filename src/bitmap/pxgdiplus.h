@@ -332,8 +332,8 @@ public:
     // The text with its lines broken as they have to be where it is turned within `room`. Upright lines that
     // don't fit are left out.
     QString WrapText(const QString& text, TSize room, int angle);
-    // Breaks no more lines. They are aligned among themselves; the bounds of all, turned and enlarged, begin at
-    // `corner`.
+    // Breaks no more lines. They are aligned among themselves; the bounds of all, turned and enlarged, begin
+    // at `corner`.
     void DrawTextLines(const QString& lines, TPoint corner, int angle, TPXAlignment alignment,
                        double scale = 1);
     TSize TextExtent(const QString& text);
@@ -353,7 +353,8 @@ public:
     bool DrawImage(TStream& stream, double x, double y, double width, double height);
     bool DrawImage(const TBitmap& bitmap, double x, double y, double width, double height);
     // False also when only a part could be drawn: the file is damaged, or has records that are not played.
-    bool Draw(const TPXMetafile& metafile, double x, double y, double width, double height);
+    bool Draw(const TPXMetafile& metafile, double x, double y, double width, double height,
+              const std::function<bool(int percent)>& progress = {});
 
     // ---- Complete figures (see pxxCanvasUtils.h). `calculateOnly` draws nothing
     // -----------------------------

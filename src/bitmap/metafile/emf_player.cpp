@@ -250,13 +250,15 @@ bool PlayRegion(uint32_t type, TMetafileRecord& r, TMetafileDevice& device) {
 
 // Calls `play` for each record until it returns false. True when the last one was reached.
 template <typename F>
-bool ForEachRecord(const QByteArray& file, F play) {
+bool ForEachRecord(const QByteArray& file, const TMetafileProgress& progress, F play) {
     constexpr int64_t frameSize = sizeof(TEmfFrame);
     const TMetafileRecord whole(file);
     for (int64_t position = 0; position + frameSize <= file.size();) {
         const auto frame = whole.At<TEmfFrame>(position);
         if (frame.Type == emfEnd)
             return true;
+        if (progress && !progress(int(100 * position / file.size())))
+            return false;
         if (frame.Size < frameSize || position + frame.Size > file.size())
             return false;
         TMetafileRecord record(whole.Part(position, frame.Size));
@@ -295,7 +297,7 @@ TMetafileHeader::TKind KindOf(const QByteArray& file) {
     constexpr uint16_t dualFlag = 1;
     std::optional<bool> saysDual;
     bool drawsPlus = false, drawsPlain = false;
-    ForEachRecord(file, [&](uint32_t type, TMetafileRecord& r) {
+    ForEachRecord(file, {}, [&](uint32_t type, TMetafileRecord& r) {
         drawsPlain = Draws(type, r);
         if (type != emfComment || r.Rest().size() < 8 || r.NextArray<uint32_t>(2)[1] != kPlusSignature)
             return !drawsPlain;
@@ -340,14 +342,15 @@ TMetafileHeader ReadEmfHeader(const QByteArray& file) {
     return header.Bounds.isEmpty() || header.Kind == TMetafileHeader::Unreadable ? TMetafileHeader() : header;
 }
 
-bool PlayEmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target) {
+bool PlayEmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target,
+             const TMetafileProgress& progress) {
     QTransform toTarget = QTransform::fromTranslate(-header.Bounds.x(), -header.Bounds.y());
     toTarget *= QTransform::fromScale(target.width() / header.Bounds.width(),
                                       target.height() / header.Bounds.height());
     toTarget *= QTransform::fromTranslate(target.x(), target.y());
     TMetafileDevice device(painter, toTarget, target);
     device.UnitsPerMillimeter = header.UnitsPerMillimeter;
-    const bool reachedEnd = ForEachRecord(file, [&](uint32_t type, TMetafileRecord& r) {
+    const bool reachedEnd = ForEachRecord(file, progress, [&](uint32_t type, TMetafileRecord& r) {
         try {
             if (!PlayState(type, r, device) && !PlayObject(type, r, device) && !PlayPath(type, device) &&
                 !PlayRegion(type, r, device) && !PlayEmfFigure(type, r, device) &&

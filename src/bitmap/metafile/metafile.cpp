@@ -55,7 +55,8 @@ bool TPXMetafile::IsEmfPlusDual() const {
     return fRecords->Header.Kind == TMetafileHeader::EmfPlusDual;
 }
 
-bool TPXCanvas::Draw(const TPXMetafile& metafile, double x, double y, double width, double height) {
+bool TPXCanvas::Draw(const TPXMetafile& metafile, double x, double y, double width, double height,
+                     const std::function<bool(int percent)>& progress) {
     const TMetafileHeader& header = metafile.fRecords->Header;
     if (header.Kind == TMetafileHeader::Unreadable)
         return false;
@@ -65,7 +66,7 @@ bool TPXCanvas::Draw(const TPXMetafile& metafile, double x, double y, double wid
     TSmoothPainting painting(*this);
     painting.UsePixelCorners();
     const auto play = metafile.IsWmf() ? PlayWmf : PlayEmf;
-    return play(metafile.fRecords->File, header, *painting, target);
+    return play(metafile.fRecords->File, header, *painting, target, progress);
 }
 
 }

@@ -38,9 +38,9 @@ QColor ColorFromRef(uint32_t color) {
 }
 
 TMetafileDevice::TMetafileDevice(QPainter& painter, const QTransform& toTarget, const QRectF& target)
-    : fPainter(painter), fToPixels(toTarget * painter.worldTransform()) {
-    fPicture = painter.worldTransform().mapRect(target);
-    fBounds = (fPicture & QRectF(painter.window())).toAlignedRect();
+    : fPainter(painter), fToPixels(toTarget * painter.worldTransform()),
+      fPicture(painter.worldTransform().mapRect(target)),
+      fBounds((fPicture & QRectF(painter.window())).toAlignedRect()), fPainted(fBounds.boundingRect()) {
     painter.setWorldTransform({});
     if (painter.hasClipping())
         fBounds &= painter.clipRegion();
@@ -225,11 +225,12 @@ void TMetafileDevice::Draw(const QPainterPath& mapped, bool fill, bool stroke) {
         Fill(area, State.Brush);
     }
     if (stroke && State.Draws && State.Pen.style() != Qt::NoPen)
-        Painter().strokePath(mapped, ScaledPen());
+        if (const QPen pen = ScaledPen(); fPainted.TakeStroke(mapped, pen))
+            Painter().strokePath(mapped, pen);
 }
 
 void TMetafileDevice::Fill(const QPainterPath& mapped, const QBrush& brush) {
-    if (!State.Draws || brush.style() == Qt::NoBrush)
+    if (!State.Draws || brush.style() == Qt::NoBrush || !fPainted.TakeFill(mapped))
         return;
     if (State.OpaqueBack && brush.style() >= Qt::HorPattern && brush.style() <= Qt::DiagCrossPattern)
         Painter().fillPath(mapped, State.BackColor);

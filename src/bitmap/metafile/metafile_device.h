@@ -16,6 +16,7 @@
 #include <QRegion>
 #include <QTransform>
 
+#include "bitmap/canvas/painting_budget.h"
 #include "bitmap/metafile/metafile_fonts.h"
 
 namespace pixolan {
@@ -43,7 +44,7 @@ public:
     // Something of the picture could not be drawn.
     bool IsPartial = false;
     // The file has asked for more work than any real drawing needs.
-    bool IsExhausted() const { return fWorkLeft < 0; }
+    bool IsExhausted() const { return fWork.IsSpent() || fPainted.IsSpent(); }
     // More was drawn beside the picture than in it: its header has a wrong frame.
     bool IsMostlyOutside() const { return fDrawnOutside > fDrawnInside; }
 
@@ -175,7 +176,8 @@ private:
     int fDrawnInside = 0; // figures and texts
     int fDrawnOutside = 0;
     std::optional<QRegion> fPainterClip;
-    int64_t fWorkLeft = 100'000'000; // in rectangles of regions
+    TBudget fWork{100'000'000}; // in rectangles of regions
+    TPaintingBudget fPainted;
     std::vector<TState> fSaved;
     std::vector<TObject> fObjects;
     size_t fFirstFree = 0; // no object below this one is free

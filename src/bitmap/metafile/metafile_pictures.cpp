@@ -15,6 +15,9 @@ void TMetafileDevice::Picture(const QImage& image, const QRectF& target, const Q
         IsPartial = true;
         return;
     }
+    const QTransform map = ToPixels();
+    if (!fPainted.TakeImage(map.mapRect(target.normalized())))
+        return;
     QPainter& painter = Painter();
     painter.save();
     painter.setOpacity(opacity);
@@ -25,7 +28,6 @@ void TMetafileDevice::Picture(const QImage& image, const QRectF& target, const Q
         painter.setCompositionMode(QPainter::CompositionMode_Plus);
     else if (rasterOp == ropXor)
         painter.setCompositionMode(QPainter::CompositionMode_Difference);
-    const QTransform map = ToPixels();
     if (map.type() <= QTransform::TxScale) {
         const QPointF a = Nearby(map.map(target.topLeft())), b = Nearby(map.map(target.bottomRight()));
         // A negative side turns the picture over.
@@ -63,7 +65,7 @@ void TMetafileDevice::FillTriangle(std::array<TMetafileVertex, 3> corners) {
     QImage image(box.size(), QImage::Format_ARGB32_Premultiplied);
     if (image.isNull() || std::abs(area) < 1e-6)
         return;
-    fWorkLeft -= int64_t(box.width()) * box.height() / 4;
+    fWork.Take(int64_t(box.width()) * box.height() / 4);
     const QRgb a = corners[0].Color.rgb(), b = corners[1].Color.rgb(), c = corners[2].Color.rgb();
     constexpr double onEdge = -1e-9;
     for (int y = 0; y < box.height(); ++y) {

@@ -52,7 +52,7 @@ QRegion TMetafileDevice::PixelsOf(const QPainterPath& mapped) {
     QImage mask(box.size(), QImage::Format_Alpha8);
     if (mask.isNull())
         return {};
-    fWorkLeft -= mask.sizeInBytes() / kPixelsPerRectangle;
+    fWork.Take(mask.sizeInBytes() / kPixelsPerRectangle);
     mask.fill(0);
     QPainter(&mask).fillPath(mapped.translated(-box.topLeft()), Qt::black);
     return RegionOfMask(mask, box.topLeft());
@@ -60,7 +60,7 @@ QRegion TMetafileDevice::PixelsOf(const QPainterPath& mapped) {
 
 void TMetafileDevice::CombineClip(const QRegion& pixels, int mode) {
     const QRegion old = State.Clip.value_or(fBounds.boundingRect());
-    fWorkLeft -= old.rectCount() + pixels.rectCount();
+    fWork.Take(old.rectCount() + pixels.rectCount());
     State.Clip = mode == cmAnd    ? State.Clip.value_or(pixels) & pixels
                  : mode == cmOr   ? old | pixels
                  : mode == cmXor  ? old ^ pixels
@@ -88,7 +88,7 @@ void TMetafileDevice::OffsetClip(QPointF offset) {
         return;
     const QTransform map = ToPixels();
     const int farthest = int(kFarthest);
-    fWorkLeft -= State.Clip->rectCount();
+    fWork.Take(State.Clip->rectCount());
     State.Clip = State.Clip->translated(Nearby(map.map(offset) - map.map(QPointF())).toPoint()) &
                  QRect(-farthest, -farthest, 2 * farthest, 2 * farthest);
 }
@@ -98,7 +98,7 @@ QPainter& TMetafileDevice::Painter() {
         fPainterClip = State.Clip;
         fPainter.setClipRegion(State.Clip ? *State.Clip & fBounds : fBounds);
     }
-    fWorkLeft -= State.Clip ? State.Clip->rectCount() : 0;
+    fWork.Take(State.Clip ? State.Clip->rectCount() : 0);
     return fPainter;
 }
 

@@ -306,7 +306,7 @@ bool IsPlaceable(const QByteArray& file) {
 
 // Calls `play` with the parameters of each record until it returns false. True when the last one was reached.
 template <typename F>
-bool ForEachRecord(const QByteArray& file, F play) {
+bool ForEachRecord(const QByteArray& file, const TMetafileProgress& progress, F play) {
     constexpr int64_t frameSize = sizeof(TWmfFrame);
     const TMetafileRecord whole(file);
     int64_t position = sizeof(TWmfHeader) + (IsPlaceable(file) ? sizeof(TWmfPlaceableHeader) : 0);
@@ -315,6 +315,8 @@ bool ForEachRecord(const QByteArray& file, F play) {
         const int64_t size = 2 * int64_t(frame.Words);
         if (frame.Function == wmfEnd)
             return true;
+        if (progress && !progress(int(100 * position / file.size())))
+            return false;
         if (size < frameSize || position + size > file.size() ||
             !play(frame.Function, TMetafileRecord(whole.Part(position + frameSize, size - frameSize))))
             return false;
@@ -326,7 +328,7 @@ bool ForEachRecord(const QByteArray& file, F play) {
 // Without a header of its own, the picture is as large as its first window.
 QRectF FirstWindow(const QByteArray& file) {
     QRectF window;
-    ForEachRecord(file, [&](uint16_t function, TMetafileRecord r) {
+    ForEachRecord(file, {}, [&](uint16_t function, TMetafileRecord r) {
         if ((function != wmfSetWindowOrg && function != wmfSetWindowExt) ||
             r.Size() < qsizetype(sizeof(TWmfPoint)))
             return true;
@@ -361,7 +363,8 @@ TMetafileHeader ReadWmfHeader(const QByteArray& file) {
     return header.Bounds.isEmpty() ? TMetafileHeader() : header;
 }
 
-bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target) {
+bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target,
+             const TMetafileProgress& progress) {
     // The window always fills the target: what the file says of the device's viewport was true of another
     // one.
     TMetafileDevice device(painter, QTransform::fromTranslate(target.x(), target.y()), target);
@@ -369,7 +372,7 @@ bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& pa
     device.State.ViewportExt = {target.width(), target.height()};
     device.State.WindowOrg = header.Bounds.topLeft();
     device.State.WindowExt = {header.Bounds.width(), header.Bounds.height()};
-    const bool reachedEnd = ForEachRecord(file, [&](uint16_t function, TMetafileRecord r) {
+    const bool reachedEnd = ForEachRecord(file, progress, [&](uint16_t function, TMetafileRecord r) {
         try {
             if (!PlayState(function, r, device) && !PlayObject(function, r, device) &&
                 !PlayRegion(function, r, device) && !PlayFigure(function, r, device))

@@ -10,6 +10,7 @@
 #include "foundation/pxsettings.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
+#include "platform/budget.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -53,6 +54,7 @@ private:
     std::optional<QString> ReadUnicodeName(int64_t end);
     TLayerRecord ReadLayerRecord();
     bool IsSelected(const TLayerRecord& record) const;
+    void CheckLayers(const std::vector<TLayerRecord>& records) const;
     bool ReadLayer(const TLayerRecord& record, TPsdLayers& layers, TRowProgress& progress);
     bool ReadLayerChannel(const TLayerRecord& record, const TChannelRecord& channel, TLayerPictures& pictures,
                           TRowProgress& progress);
@@ -325,6 +327,32 @@ bool TPSDReaderContext::FindLayerCount(int64_t end) {
     return false;
 }
 
+// Thousands of layers may each claim a modest picture. Together they are held to what one picture is: what
+// their data can stand for, and what the machine has.
+void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) const {
+    constexpr int64_t Ordinary = 1 << 30;
+    int64_t data = 0;
+    for (const TLayerRecord& record : records)
+        for (const TChannelRecord& channel : record.Channels)
+            data += IsSelected(record) ? std::min(channel.Length, fStream.Size()) : 0;
+    TBudget memory(
+        std::min(AvailableMemory(), std::max(Ordinary, std::min(data, fStream.Size()) * ExpansionDeflate)));
+    for (const TLayerRecord& record : records) {
+        const auto sizeOf = [](const TRect& bounds, int bits) {
+            return (int64_t(bounds.Width()) * bits + 7) / 8 * bounds.Height();
+        };
+        const bool hasPixels = std::ranges::any_of(
+            record.Channels, [](const TChannelRecord& channel) { return channel.Length > 2; });
+        if (hasPixels && IsSelected(record) &&
+            (!memory.Take(sizeOf(record.Bounds, PixelFormatBitCount(PixelFormat()) + 8)) ||
+             !memory.Take(sizeOf(record.MaskBounds, 8))))
+            throw EImageDataError("PSD",
+                                  FormatTextDot("%d layers take more memory than their %d bytes of data can "
+                                                "stand for, or than there is",
+                                                int64_t(records.size()), data));
+    }
+}
+
 // False when the caller wants to stop.
 bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
     const int64_t end = ReadBlockEnd(fHeader.LengthSize());
@@ -339,6 +367,7 @@ bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
         for (const TChannelRecord& channel : record.Channels)
             rowCount += IsSelected(record) ? BoundsOf(record, channel).Height() : 0;
     }
+    CheckLayers(records);
     // A layer that is read only for its transparency comes before the merged picture, which reports.
     TProgressRec silent = InitProgressRecNoEventPtr(fProgress.Aborting, false);
     TRowProgress progress(loadLayers ? fProgress : silent, rowCount);

@@ -3,9 +3,11 @@
 #include <cmath>
 
 #include "bitmap/metafile/sized_metafile.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
 #include "io/doors/door.h"
 #include "params/io_params.h"
 
@@ -47,10 +49,13 @@ void Describe(TIOParams& params, TSize size) {
 }
 
 // False for a partial picture.
-bool Draw(const TPXMetafile& metafile, TCanvas& canvas, const TRect& place, bool smooth) {
+bool Draw(TPixolanIO& io, const TPXMetafile& metafile, TCanvas& canvas, const TRect& place, bool smooth) {
     TPXCanvas drawing(canvas, smooth);
     drawing.SetInterpolationMode(pxiiHighQuality);
-    return drawing.Draw(metafile, place.Left, place.Top, place.Width(), place.Height());
+    TProgressRec progress = io.ProgressRecord();
+    int last = -1;
+    return drawing.Draw(metafile, place.Left, place.Top, place.Width(), place.Height(),
+                        [&](int percent) { return NotifyProgressIfChanged(progress, percent, last); });
 }
 
 // A partial picture stays, with `Aborting` set.
@@ -59,8 +64,10 @@ void Rasterize(TPixolanIO& io, const TPXMetafile& metafile, TPXBitmap& picture, 
     picture.SetLocation(pxTBitmap);
     if (!picture.Allocate(size.Width, size.Height, ColorToRGB(fill)))
         throw std::bad_alloc();
-    if (!Draw(metafile, picture.Canvas(), {0, 0, size.Width, size.Height}, smooth))
+    if (!Draw(io, metafile, picture.Canvas(), {0, 0, size.Width, size.Height}, smooth)) {
+        ReportFailureReason("The drawing is damaged, or paints too much: a part of it is missing");
         io.SetAborting(true);
+    }
 }
 
 // Where `keyed` shows the key, `picture` becomes transparent and takes the background.
@@ -129,7 +136,8 @@ TSize MergedSize(TSize own, TSize request) {
 }
 
 // Within `area`. The drawing is made in 24 bits, and only what it paints goes back: the rest keeps its depth.
-bool DrawOver(TPXBitmap& bitmap, const TRect& area, const TPXMetafile& metafile, TRect place) {
+bool DrawOver(TPixolanIO& io, TPXBitmap& bitmap, const TRect& area, const TPXMetafile& metafile,
+              TRect place) {
     TPXBitmap part;
     part.SetLocation(pxTBitmap);
     if (!part.Allocate(area.Width(), area.Height(), px24RGB))
@@ -142,7 +150,7 @@ bool DrawOver(TPXBitmap& bitmap, const TRect& area, const TPXMetafile& metafile,
             row[x] = bitmap.Pixels(area.Left + x, area.Top + y);
     }
     place.Offset(-area.Left, -area.Top);
-    const bool isWhole = Draw(metafile, part.Canvas(), place, false);
+    const bool isWhole = Draw(io, metafile, part.Canvas(), place, false);
     for (int y = 0; y < part.Height(); ++y) {
         const TRGB* row = part.Row<TRGB>(y);
         for (int x = 0; x < part.Width(); ++x)
@@ -238,7 +246,7 @@ void TPixolanIO::MergeMetafile(const QString& fileName, int x, int y, int width,
                          std::min(y + size.Height - 1, bitmap.Height())};
         if (area.Right <= area.Left || area.Bottom <= area.Top)
             return;
-        if (!DrawOver(bitmap, area, metafile, Bounds(x, y, size.Width, size.Height)))
+        if (!DrawOver(*this, bitmap, area, metafile, Bounds(x, y, size.Width, size.Height)))
             SetAborting(true);
         Update();
     });

@@ -1,4 +1,5 @@
 // SVG documents, drawn into the picture, and written from it or from the layers of the view.
+#include "codecs/failure_reasons.h"
 #include "io/doors/door.h"
 #include "layers/model/layer_host.h"
 #include "layers/pxxSVG.h"
@@ -14,8 +15,10 @@ static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
     parser.Progress = &load.Progress;
     TPXBitmap unused;
     if (!parser.ParseSVG({}, &load.Stream, load.Bitmap ? *load.Bitmap : unused, size, maintainAR,
-                         load.IO.NativePixelFormat(), !load.Bitmap))
+                         load.IO.NativePixelFormat(), !load.Bitmap)) {
+        ReportFailureReason("SVG: the drawing is damaged, or paints too much");
         load.IO.SetAborting(true);
+    }
     TIOParams& params = load.Params;
     params.Width = params.OriginalWidth = RoundCoordinate(parser.SvgWidth());
     params.Height = params.OriginalHeight = RoundCoordinate(parser.SvgHeight());

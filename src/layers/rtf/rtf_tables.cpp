@@ -12,7 +12,7 @@ constexpr int ThickestBorder = 20 * TwipsPerPixel;
 
 }
 
-void TRtfTables::GoTo(int depth) {
+bool TRtfTables::GoTo(int depth) {
     depth = std::clamp(depth, 0, DeepestTable);
     while (int(fLevels.size()) > depth + 1) {
         const int innermost = int(fLevels.size()) - 1;
@@ -24,7 +24,12 @@ void TRtfTables::GoTo(int depth) {
         if (!rows.empty())
             fLevels.back().Blocks.push_back({.Rows = std::move(rows)});
     }
-    fLevels.resize(size_t(depth) + 1);
+    while (int(fLevels.size()) <= depth) {
+        if (fLevels.size() > 1 && !fNested.Take(int64_t(1) << fLevels.size()))
+            return false;
+        fLevels.emplace_back();
+    }
+    return true;
 }
 
 void TRtfTables::AddParagraph(TPXTextBlock paragraph, int depth) {
@@ -36,7 +41,8 @@ void TRtfTables::AddParagraph(TPXTextBlock paragraph, int depth) {
 }
 
 void TRtfTables::EndCell(int depth) {
-    GoTo(depth);
+    if (!GoTo(depth))
+        return;
     TLevel& level = fLevels.back();
     TPXTextBlocks blocks = std::exchange(level.Blocks, {});
     if (level.Cells.size() < MostColumns)
@@ -46,7 +52,8 @@ void TRtfTables::EndCell(int depth) {
 }
 
 void TRtfTables::EndRow(int depth, const TPXRowStyle& style) {
-    GoTo(depth);
+    if (!GoTo(depth))
+        return;
     TLevel& level = fLevels.back();
     if (level.Cells.empty())
         return;

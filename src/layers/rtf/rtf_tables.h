@@ -4,6 +4,7 @@
 
 #include "layers/rich_text/text_content.h"
 #include "layers/rtf/rtf_header.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -21,9 +22,12 @@ private:
         std::vector<TPXTextBlocks> Cells; // of the row that is being read
         TPXTextBlocks Blocks;             // of its cell
     };
-    void GoTo(int depth);
+    // False when there are too many tables within tables: what the inner ones hold stays in the outer one's
+    // cell.
+    bool GoTo(int depth);
 
     std::vector<TLevel> fLevels{1};
+    TBudget fNested{50'000}; // each level doubles the work of laying a table out
 };
 
 // The words from \trowd to the last \cellx.

@@ -3,6 +3,7 @@
 #include <QFontMetricsF>
 #include <QPainter>
 
+#include "bitmap/canvas/painting_budget.h"
 #include "bitmap/canvas/smooth_painting.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
@@ -67,10 +68,11 @@ void FillWithinWindow(QPainter& painter, const QPainterPath& figure, const QColo
     painter.fillPath(visible, color);
 }
 
-void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& style) {
+void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& style,
+                const TSVGContext& context) {
     const int alpha = UnitFloatToByte(style.Opacity);
     figure.setFillRule(style.EvenOdd ? Qt::OddEvenFill : Qt::WindingFill);
-    if (style.FillColor != clNone)
+    if (style.FillColor != clNone && (!context.Painted || context.Painted->TakeFill(figure, alpha == 255)))
         FillWithinWindow(painter, figure, ToQColor(style.FillColor, alpha));
     if (style.StrokeColor == clNone || style.StrokeWidth <= 0)
         return;
@@ -78,6 +80,8 @@ void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& st
     QPen pen(ToQColor(style.StrokeColor, alpha), std::clamp(style.StrokeWidth, 1.001, kWidestPen),
              Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin);
     pen.setMiterLimit(kMiterLimit / 2); // the painter counts from the middle of the line
+    if (context.Painted && !context.Painted->TakeStroke(figure, pen))
+        return;
     if (ReachesFar(figure, pen.widthF(), painter.window()))
         FillWithinWindow(painter, QPainterPathStroker(pen).createStroke(figure), pen.color());
     else
@@ -92,7 +96,7 @@ bool DrawOutline(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& con
     TSVGPathData& path = outline.Path;
     if (path.Formats.empty())
         path = AsStraightPath(path.Points, outline.Closed);
-    DrawFigure(painter, FormattedPath(path.Points, path.Formats), outline.Style);
+    DrawFigure(painter, FormattedPath(path.Points, path.Formats), outline.Style, context);
     return true;
 }
 
@@ -107,7 +111,7 @@ bool DrawShape(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& conte
         figure.addEllipse(shape.Box.Source);
     else
         figure.addRoundedRect(shape.Box.Source, shape.CornerRadius.width(), shape.CornerRadius.height());
-    DrawFigure(painter, Transformed(std::move(figure), shape.Box.Transform), shape.Style);
+    DrawFigure(painter, Transformed(std::move(figure), shape.Box.Transform), shape.Style, context);
     return true;
 }
 
@@ -129,7 +133,7 @@ bool DrawText(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& contex
         const QMarginsF overhang = QMarginsF() + kSVGLayoutSize;
         if (placed.mapRect(place + overhang).intersects(painter.window()))
             DrawFigure(painter, Transformed(TTextLayout(piece, font).Outline(corner), placed),
-                       {.Opacity = text.Style.Opacity, .FillColor = text.Style.Color});
+                       {.Opacity = text.Style.Opacity, .FillColor = text.Style.Color}, context);
         corner = place.topRight();
         start = end;
     }
@@ -156,6 +160,8 @@ bool DrawImage(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& conte
         return false;
     if (image.Box.Source.isEmpty() || !place.intersects(painter.window()))
         return true;
+    if (context.Painted && !context.Painted->TakeImage(place))
+        return false;
     QImage picture = PremultipliedImage(bitmap);
     // The painter looks at four pixels only, which is too few for a picture that shrinks.
     const QSize shown = image.Box.Unturned().size().toSize().expandedTo({1, 1}).boundedTo(picture.size());

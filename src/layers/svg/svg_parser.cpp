@@ -1,5 +1,6 @@
 #include <QPainter>
 
+#include "bitmap/canvas/painting_budget.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
@@ -175,8 +176,14 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         painter.setRenderHint(QPainter::Antialiasing);
         return QSizeF(image.size());
     };
-    const auto draw = [&](const TPXSVGTag& tag, const TSVGContext& context) {
+    std::optional<TPaintingBudget> painted;
+    const auto draw = [&](const TPXSVGTag& tag, TSVGContext context) {
+        if (!painted)
+            painted.emplace(image.rect());
+        context.Painted = &*painted;
         DrawSVGTag(painter, tag, context);
+        if (painted->IsSpent())
+            throw EPXException("SVG: the drawing fills the picture too often");
     };
     const bool isWhole = DoParse(content, {.Prepare = prepare, .Take = draw, .IsLimited = false});
     if (!painter.isActive())

@@ -101,6 +101,8 @@ private:
     QHash<QString, QString> fGradientLinks; // of those without stops of their own
 };
 
+class TPaintingBudget;
+
 // What a tag is read in.
 struct TSVGContext {
     const TSVGDefinitions* Definitions = nullptr; // borrowed
@@ -108,6 +110,7 @@ struct TSVGContext {
     double ScaleX = 1, ScaleY = 1;
     bool Transform = true; // apply the transforms and the scale
     bool Reset = true;     // begin with the defaults, not with the values that the caller has put in
+    TPaintingBudget* Painted = nullptr; // borrowed; counts what is drawn
 };
 
 struct TSVGShapeStyle {

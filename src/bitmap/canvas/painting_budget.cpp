@@ -1,0 +1,77 @@
+#include "bitmap/canvas/painting_budget.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace pixolan {
+
+namespace {
+
+// A drawing with colour runs covers its picture a hundred times, and a small picture costs little.
+constexpr double MostFills = 100, AlwaysFree = 600e6;
+constexpr int TranslucentWeight = 3, ImageWeight = 10;
+
+double AreaOf(const QRectF& box) {
+    return std::max(box.width(), 0.0) * std::max(box.height(), 0.0);
+}
+
+// Every point that a figure covers lies in a triangle of some edge and the middle. So this is never less than
+// it covers, and for a narrow one that runs across the picture far less than its box.
+double AreaOfTriangles(const QPainterPath& figure, QPointF middle) {
+    double area = 0;
+    QPointF from = middle, start = middle;
+    const auto add = [&](QPointF to) {
+        const QPointF a = from - middle, b = to - middle;
+        area += std::abs(a.x() * b.y() - a.y() * b.x()) / 2;
+        from = to;
+    };
+    for (int i = 0; i < figure.elementCount(); ++i) {
+        const QPainterPath::Element element = figure.elementAt(i);
+        if (element.isMoveTo()) {
+            add(start);
+            from = start = element;
+        } else {
+            add(element);
+        }
+    }
+    add(start);
+    return area;
+}
+
+// No less than the length: curves are taken along their control points.
+double LengthOf(const QPainterPath& line) {
+    double length = 0;
+    for (int i = 1; i < line.elementCount(); ++i) {
+        const QPointF step = QPointF(line.elementAt(i)) - QPointF(line.elementAt(i - 1));
+        length += line.elementAt(i).isMoveTo() ? 0 : std::hypot(step.x(), step.y());
+    }
+    return length;
+}
+
+}
+
+TPaintingBudget::TPaintingBudget(const QRectF& picture)
+    : fPicture(picture), fBudget(int64_t(std::max(MostFills * AreaOf(picture), AlwaysFree))) {}
+
+double TPaintingBudget::SeenOf(const QRectF& box) const {
+    return AreaOf(box & fPicture);
+}
+
+bool TPaintingBudget::TakeFill(const QPainterPath& figure, bool isOpaque) {
+    const QRectF box = figure.controlPointRect();
+    return Take(std::min(SeenOf(box), AreaOfTriangles(figure, box.center())),
+                isOpaque ? 1 : TranslucentWeight);
+}
+
+bool TPaintingBudget::TakeStroke(const QPainterPath& line, const QPen& pen) {
+    const double width = std::max(pen.widthF(), 1.0), reach = width / 2;
+    const QRectF box = line.controlPointRect().adjusted(-reach, -reach, reach, reach);
+    return Take(std::min(SeenOf(box), LengthOf(line) * width),
+                pen.color().alpha() == 255 ? 1 : TranslucentWeight);
+}
+
+bool TPaintingBudget::TakeImage(const QRectF& place) {
+    return Take(SeenOf(place), ImageWeight);
+}
+
+}

@@ -1,0 +1,114 @@
+#!/usr/bin/python3
+"""Small files that ask for much work or memory: each thing in them is valid, and only their sum is not."""
+import base64, os, struct, zlib
+
+os.chdir(os.path.dirname(os.path.abspath(__file__)))
+side = 4000
+
+
+def write(name, data):
+    os.makedirs(os.path.dirname(name), exist_ok=True)
+    open(name, 'wb').write(data)
+
+
+# PDF: forms that draw each other twice, and pages that hold themselves.
+def pdf(objects):
+    text, places = '%PDF-1.4\n', []
+    for number, body in enumerate(objects, 1):
+        places.append(len(text))
+        text += f'{number} 0 obj\n{body}\nendobj\n'
+    table = ''.join(f'{place:010} 00000 n \n' for place in places)
+    size = len(objects) + 1
+    return (f'{text}xref\n0 {size}\n0000000000 65535 f \n{table}trailer << /Root 1 0 R /Size {size} >>\n'
+            f'startxref\n{len(text)}\n%%EOF\n').encode()
+
+
+def form(drawn):
+    return (f'<< /Type /XObject /Subtype /Form /BBox [0 0 200 200] /Resources << /XObject << /X {drawn} 0 R >> >>'
+            ' /Length 11 >>\nstream\n/X Do /X Do\nendstream')
+
+
+def two_pages(forms):
+    """The second one is sound, and red."""
+    page = '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents'
+    return pdf(['<< /Type /Catalog /Pages 2 0 R >>', '<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] >>',
+                f'{page} 5 0 R /Resources << /XObject << /X 7 0 R >> >> >>', f'{page} 6 0 R >>',
+                '<< /Length 5 >>\nstream\n/X Do\nendstream',
+                '<< /Length 26 >>\nstream\n1 0 0 rg 0 0 200 200 re f \nendstream', *forms])
+
+
+write('pdf/bad/form_in_itself.pdf', two_pages([form(7)]))
+write('pdf/bad/forms_doubling.pdf', two_pages([form(8 + i) for i in range(28)] + [form(99)]))
+write('pdf/bad/pages_in_themselves.pdf', pdf([
+    '<< /Type /Catalog /Pages 2 0 R >>', '<< /Type /Pages /Count 3 /Kids [2 0 R 2 0 R 3 0 R] >>',
+    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] >>']))
+
+# Metafiles: a picture of one pixel, stretched over everything.
+pixel = struct.pack('<IiiHHIIiiII', 40, 1, 1, 1, 24, 0, 4, 0, 0, 0, 0) + b'\x20\x40\x80\0'
+count = 300
+
+
+def emf_record(kind, body):
+    return struct.pack('<II', kind, 8 + len(body)) + body
+
+
+stretch = emf_record(81, struct.pack('<4i', 0, 0, side, side) + struct.pack('<6i', 0, 0, 0, 0, 1, 1) +
+                     struct.pack('<4I', 80, 40, 120, 4) + struct.pack('<IIii', 0, 0xCC0020, side, side) + pixel)
+end = emf_record(14, struct.pack('<III', 0, 16, 20))
+size = 88 + count * len(stretch) + len(end)
+header = struct.pack('<8i', 0, 0, side - 1, side - 1, 0, 0, side * 10, side * 10)
+header += struct.pack('<IIIIHHIII', 0x464D4520, 0x10000, size, count + 2, 1, 0, 0, 0, 0)
+header += struct.pack('<4i', 1000, 1000, 100, 100)
+write('metafiles/bad/stretched.emf', emf_record(1, header) + stretch * count + end)
+
+
+def wmf_record(function, body):
+    return struct.pack('<IH', 3 + len(body) // 2, function) + body
+
+
+stretch = wmf_record(0x0F43, struct.pack('<IH', 0xCC0020, 0) + struct.pack('<8h', 1, 1, 0, 0, side, side, 0, 0) + pixel)
+records = (wmf_record(0x020B, struct.pack('<2h', 0, 0)) + wmf_record(0x020C, struct.pack('<2h', side, side)) +
+           stretch * count + wmf_record(0, b''))
+placeable = struct.pack('<IHhhhhHI', 0x9AC6CDD7, 0, 0, 0, side, side, 96, 0)
+checksum = 0
+for word in struct.unpack('<10H', placeable):
+    checksum ^= word
+write('metafiles/bad/stretched.wmf', placeable + struct.pack('<H', checksum) + struct.pack(
+    '<HHHIHIH', 1, 9, 0x300, 9 + len(records) // 2, 0, len(stretch) // 2, 0) + records)
+
+# SVG: the same with embedded pictures, and with circles.
+chunk = lambda name, data: struct.pack('>I', len(data)) + name + data + struct.pack('>I', zlib.crc32(name + data))
+png = (b'\x89PNG\r\n\x1a\n' + chunk(b'IHDR', struct.pack('>IIBBBBB', 1, 1, 8, 2, 0, 0, 0)) +
+       chunk(b'IDAT', zlib.compress(b'\0\x20\x40\x80')) + chunk(b'IEND', b''))
+picture = (f'<image width="{side}" height="{side}" href="data:image/png;base64,{base64.b64encode(png).decode()}"/>\n')
+circle = f'<circle cx="2000" cy="2000" r="2000" fill="#204080" opacity="0.5" stroke="red" stroke-width="400"/>\n'
+for name, figure in ('pictures', picture), ('circles', circle):
+    write(f'svg/bad/{name}.svg', (f'<svg xmlns="http://www.w3.org/2000/svg" width="{side}" height="{side}">\n' +
+                                  figure * 100 + '</svg>\n').encode())
+
+# PSD: layers of zeros, in a document that says it has no merged picture.
+row = zlib.compress(bytes(side * side), 9)
+channel = struct.pack('>H', 2) + row
+record = (struct.pack('>4iH', 0, 0, side, side, 1) + struct.pack('>hI', 0, len(channel)) +
+          b'8BIMnorm' + bytes([255, 0, 0, 0]) + struct.pack('>I', 12) + bytes(12))
+layers = struct.pack('>h', 60) + record * 60 + channel * 60
+layers += b'\0' * (len(layers) % 2)
+section = struct.pack('>I', len(layers)) + layers + struct.pack('>I', 0)
+version = struct.pack('>IB', 1, 0) + struct.pack('>II', 0, 0) + struct.pack('>I', 1)
+version += b'\0' * (len(version) % 2)
+resource = b'8BIM' + struct.pack('>HHI', 1057, 0, len(version)) + version
+write('psd/bad/layers_of_zeros.psd', b'8BPS' + struct.pack('>H6xHIIHH', 1, 3, side, side, 8, 3) +
+      struct.pack('>I', 0) + struct.pack('>I', len(resource)) + resource + struct.pack('>I', len(section)) + section +
+      struct.pack('>H', 0))
+
+# GIF: frames of one pixel on a large screen.
+frame = (b'\x21\xf9\x04\x04\x0a\0\0\0' + b'\x2c' + struct.pack('<4HB', 5, 5, 1, 1, 0) + b'\x02\x02\x44\x01\0')
+write('gif/bad/many_frames.gif', b'GIF89a' + struct.pack('<HHBBB', side, side, 0x80, 0, 0) +
+      b'\x20\x40\x80\xff\xff\xff' + frame * 200 + b';')
+
+# RTF: tables within tables.
+deepest = 8
+table = ''.join(f'\\pard\\intbl\\itap{depth} x\\nestcell{{\\*\\nesttableprops\\trowd\\cellx2000\\nestrow}}\n'
+                for depth in range(deepest, 1, -1))
+write('rtf/bad/nested_tables.rtf', ('{\\rtf1\\ansi\n' + (
+    '\\trowd\\cellx9000\n' + table + '\\pard\\intbl\\itap1 x\\cell\\row\n') * 400 + '}').encode())

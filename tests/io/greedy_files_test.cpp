@@ -1,0 +1,48 @@
+// Small files that ask for much. Each ends after a moment, with an error or with what was drawn until then.
+#include <ctime>
+
+#include "bitmap/pxxBitmaps.h"
+#include "io/pixolanio.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+namespace {
+
+double ProcessorSeconds() {
+    return double(std::clock()) / CLOCKS_PER_SEC;
+}
+
+#ifdef __SANITIZE_ADDRESS__
+constexpr double Slowness = 10;
+#else
+constexpr double Slowness = 1;
+#endif
+
+TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
+    const struct {
+        const char* Name;
+        bool IsDrawn;
+    } files[] = {{"metafiles/bad/stretched.emf", true},
+                 {"metafiles/bad/stretched.wmf", true},
+                 {"svg/bad/pictures.svg", true},
+                 {"svg/bad/circles.svg", true},
+                 {"psd/bad/layers_of_zeros.psd", false}};
+    for (const auto& [name, isDrawn] : files) {
+        TPixolanIO io;
+        const double start = ProcessorSeconds();
+        EXPECT_FALSE(io.LoadFromFile(TestData(name), true)) << name;
+        EXPECT_LT(ProcessorSeconds() - start, 4 * Slowness) << name;
+        EXPECT_EQ(!io.PXBitmap()->IsEmpty(), isDrawn) << name;
+    }
+}
+
+TEST(GreedyFiles, AMetafileCanBeCalledOff) {
+    TPixolanIO io;
+    io.OnProgress = [&](void*, int) { io.SetAborting(true); };
+    const double start = ProcessorSeconds();
+    EXPECT_FALSE(io.LoadFromFile(TestData("metafiles/bad/stretched.emf"), true));
+    EXPECT_LT(ProcessorSeconds() - start, 1.2 * Slowness);
+}
+
+}
