@@ -29,12 +29,21 @@ function(pixolan_engine name)
   endif()
   target_link_libraries(${target} PRIVATE pixolan_platform ${engine_LIBRARIES})
   target_include_directories(${target} SYSTEM PRIVATE ${engine_INCLUDES})
-  target_link_options(${target} PRIVATE LINKER:--exclude-libs,ALL LINKER:--no-undefined)
+  target_link_options(${target} PRIVATE LINKER:--exclude-libs,ALL LINKER:--no-undefined LINKER:--as-needed)
   set_target_properties(${target} PROPERTIES
     PREFIX "" OUTPUT_NAME pixolan-${name} LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/pixolan-engines)
   add_dependencies(engines ${target})
   install(TARGETS ${target} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}/pixolan-engines)
 endfunction()
+
+# Adapters that read in a process of their own (platform/engines/reader_process.h) find it beside them.
+add_executable(pixolan_reader ${PROJECT_SOURCE_DIR}/src/platform/adapters/reader.cpp)
+target_link_libraries(pixolan_reader PRIVATE pixolan_platform)
+target_link_options(pixolan_reader PRIVATE LINKER:--as-needed)
+set_target_properties(pixolan_reader PROPERTIES
+  OUTPUT_NAME pixolan-reader RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/pixolan-engines)
+add_dependencies(engines pixolan_reader)
+install(TARGETS pixolan_reader RUNTIME DESTINATION ${CMAKE_INSTALL_LIBDIR}/pixolan-engines)
 
 pixolan_engine(archive PACKAGES libarchive)
 pixolan_engine(camera PACKAGES libgphoto2)

@@ -3,6 +3,9 @@
 
 #include <QFileDialog>
 
+#include "multiview/loading/thumbnail_loader.h"
+#include "platform/controls/messages.h"
+
 class QLabel;
 
 namespace pixolan {
@@ -12,9 +15,13 @@ public:
     explicit TOpenPictureDialog(QWidget* parent = nullptr);
 
 private:
-    void ShowPreview(const QString& fileName);
+    void LoadPreview(const QString& fileName);
+    void ShowPreview();
 
     QLabel* fPreview;
+    uint64_t fSelected = 0; // the number of the selection that the preview is for
+    TMessageReceiver fReceiver;
+    TThumbnailLoader fLoader;
 };
 
 }

@@ -3,11 +3,12 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QDir>
+#include <QElapsedTimer>
 #include <QEventLoop>
 #include <QFileInfo>
 #include <QLabel>
 #include <QLineEdit>
-#include <QMessageBox>
+#include <QProgressDialog>
 #include <QPushButton>
 #include <QStandardPaths>
 #include <QTimer>
@@ -23,6 +24,7 @@
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "pdf/pdf_viewer.h"
+#include "platform/desktop/message_box.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "viewer/pixolanview.h"
@@ -38,16 +40,44 @@ constexpr int FolderWidth = 300;
 constexpr int FileNameWidth = 150;
 constexpr int DefaultLineWidth = 3;
 
+// While it lives, a load that takes long shows its progress, and can be called off.
+class TLoadCancel {
+public:
+    explicit TLoadCancel(TForm1& form)
+        : fView(*form.PixolanView1), fProgress("Opening the picture", "Cancel", 0, 100, &form) {
+        constexpr int Patience = 1000; // milliseconds
+        fProgress.setWindowModality(Qt::WindowModal);
+        fProgress.setAutoReset(false);
+        fProgress.reset(); // or it would show itself
+        fSince.start();
+        fView.SetOnProgress([this](void*, int percent) {
+            if (fSince.elapsed() < Patience || fProgress.wasCanceled())
+                return;
+            fProgress.show();
+            fProgress.setValue(percent);
+            QCoreApplication::processEvents();
+            if (fProgress.wasCanceled())
+                fView.IO().SetAborting(true);
+        });
+    }
+    ~TLoadCancel() { fView.SetOnProgress({}); }
+
+    bool WasUsed() const { return fProgress.wasCanceled(); }
+
+private:
+    TPixolanView& fView;
+    QProgressDialog fProgress;
+    QElapsedTimer fSince;
+};
+
 }
 
 // Opening
 
 void TForm1::ShowLoadError(const QString& reason) {
     QApplication::beep();
-    QMessageBox box(QMessageBox::Critical, QApplication::applicationDisplayName(),
-                    QStringLiteral("The image could not be loaded."), QMessageBox::Ok, this);
-    box.setInformativeText(reason);
-    box.exec();
+    ShowMessageBox(this, QMessageBox::Critical, QApplication::applicationDisplayName(),
+                   QStringLiteral("The image could not be loaded.\n\n") + reason);
 }
 
 int TForm1::TextWidth(const QString& text) const {
@@ -86,11 +116,17 @@ bool TForm1::OpenFile(const QString& fileName) {
     TPXPdfViewer& pdf = PixolanView1->PdfViewer();
     if (DetectFileFormat(fileName, dmContentThenExtension) == ioPDF && PDFiumAvailable())
         pdf.SetEnabled(true);
-    const bool opened = OpenPicture(*PixolanView1, {fileName});
+    bool opened = false, calledOff = false;
+    {
+        const TLoadCancel cancel(*this);
+        opened = OpenPicture(*PixolanView1, {fileName});
+        calledOff = cancel.WasUsed();
+    }
     pdf.SetEnabled(pdf.DocValid());
     PixolanView1->Update();
     if (!opened) {
-        ShowLoadError(PixolanView1->IO().FailureText());
+        if (!calledOff)
+            ShowLoadError(PixolanView1->IO().FailureText());
         return false;
     }
     if (pdf.DocValid())
@@ -222,8 +258,12 @@ void TForm1::ShowPixelUnderMouse() {
     TPixolanView& view = *PixolanView1;
     if (fMouse == TPoint{-1, -1})
         return;
-    if (view.IsPdfViewerEnabled() && view.PdfViewer().NeedSync())
-        view.PdfViewer().SyncToBitmap();
+    try {
+        if (view.IsPdfViewerEnabled() && view.PdfViewer().NeedSync())
+            view.PdfViewer().SyncToBitmap();
+    } catch (const EPdfError&) {
+        return; // a damaged page has no pixels
+    }
     TPXBitmap& picture = *view.PXBitmap();
     const auto [column, row] = view.CurrentLayer()->PixelAt(fMouse);
     if (column >= 0 && row >= 0 && column < picture.Width() && row < picture.Height()) {

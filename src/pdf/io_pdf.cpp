@@ -6,6 +6,7 @@
 #include "foundation/containers/dictionary.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
 #include "io/component/operation.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
@@ -89,7 +90,8 @@ TCodecFormat PdfReader(TSize size, const QString& password) {
     if (engine == pxenDLL)
         format.Read = [=](TCodecLoad& load) {
             load.PageCount = RenderPdfStreamPageToBitmap(load.Stream, load.Params.ImageIndex(), load.Bitmap,
-                                                         size, clWhite, password, load.Params);
+                                                         size, clWhite, password, load.Params,
+                                                         [&] { return NotifyProgress(load.Progress, 0); });
             if (load.PageCount < 1)
                 *load.Progress.Aborting = true;
         };
@@ -134,6 +136,7 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
         TStream& source = stream ? *stream : file.emplace(fileName, fmOpenRead);
         auto document = std::make_unique<TPdfDocument>();
         TProgressRec progress = ProgressRecord();
+        document->SetGoesOn([&] { return NotifyProgress(progress, 0); });
         if (!RunCodec(progress, [&] { document->LoadFromStream(source, password, fileName); }))
             return;
         int page = 0;
@@ -144,6 +147,7 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
                 RenderPdfPageToBitmap(nullptr, *document, page, {}, clWhite, Params());
             });
         }
+        document->SetGoesOn({});
         if (fOperation->OpensDocument)
             fPixolanView->BeginDocument();
         viewer->ShowDocument(std::move(document), page);

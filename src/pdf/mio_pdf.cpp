@@ -2,6 +2,7 @@
 #include "codecs/bridges/pdf_page_count.h"
 #include "codecs/guard.h"
 #include "foundation/pxsettings.h"
+#include "foundation/tasks/progress.h"
 #include "io/multi/multi_formats.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
@@ -16,6 +17,7 @@ namespace {
 void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {
     TPdfDocument document;
     TProgressRec progress = mio.ProgressRecord();
+    document.SetGoesOn([&] { return NotifyProgress(progress, 0); });
     if (RunCodec(progress, [&] { document.LoadFromStream(stream, password); }))
         mio.LoadImages(ioPDF, document.PageCount(), [&](TPXImageRead& page) {
             RunCodec(page.Progress, [&] {

@@ -100,8 +100,10 @@ void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int 
 }
 
 int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize,
-                                TColor background, const QString& password, TIOParams& params) {
+                                TColor background, const QString& password, TIOParams& params,
+                                std::function<bool()> goesOn) {
     TPdfDocument document;
+    document.SetGoesOn(std::move(goesOn));
     std::atomic<bool> failed = false;
     TProgressRec progress = InitProgressRecNoEvent(failed, true);
     const bool rendered = RunCodec(progress, [&] {

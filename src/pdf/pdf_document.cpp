@@ -26,14 +26,6 @@ QByteArray WithFormOnPages(const QByteArray& bytes, IPdfStructure& structure) tr
     return bytes; // the pages are worth showing without a damaged form
 }
 
-std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure,
-                                  const QString& password) {
-    auto display = Engine<IPdfDisplayEngine>().Open(WithFormOnPages(bytes, structure), password);
-    if (display->PageCount() < 1)
-        throw EPdfError(QStringLiteral("The PDF document has no pages"));
-    return display;
-}
-
 EPdfError DamagedPages() {
     return EPdfError(QStringLiteral("The pages of the PDF document are damaged"));
 }
@@ -134,6 +126,29 @@ void TPdfDocument::CopyMetaDataToParams(TIOParams& params) const {
 }
 
 // What the subjects share
+
+std::unique_ptr<IPdfDisplay> TPdfDocument::Show(const QByteArray& bytes, IPdfStructure& structure,
+                                                const QString& password) const {
+    auto display = Engine<IPdfDisplayEngine>().Open(WithFormOnPages(bytes, structure), password, fGoesOn);
+    if (display->PageCount() < 1)
+        throw EPdfError(QStringLiteral("The PDF document has no pages"));
+    display->SetPatience(fPatience);
+    return display;
+}
+
+void TPdfDocument::SetGoesOn(std::function<bool()> goesOn) {
+    fGoesOn = std::move(goesOn);
+    for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
+        if (display)
+            display->SetGoesOn(fGoesOn);
+}
+
+void TPdfDocument::SetPatience(std::optional<int> milliseconds) {
+    fPatience = milliseconds;
+    for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
+        if (display)
+            display->SetPatience(fPatience);
+}
 
 TPdfDocument::TPage& TPdfDocument::Page(int page) const {
     if (page < 0 || page >= PageCount())

@@ -22,7 +22,10 @@ TPXPdfViewer& TPixolanView::PdfViewer() {
 
 TPXPdfViewer::TPXPdfViewer(TPixolanView& parent)
     : TPXViewDocument(parent), fDocument(std::make_unique<TPdfDocument>()),
-      fSettings(PXGlobalSettings().PdfViewerDefaults()) {}
+      fSettings(PXGlobalSettings().PdfViewerDefaults()) {
+    fPaintsLater.setSingleShot(true);
+    QObject::connect(&fPaintsLater, &QTimer::timeout, &fParent, [&parent] { parent.Update(); });
+}
 
 TPXPdfViewer::~TPXPdfViewer() {
     delete fFindDialog;

@@ -18,6 +18,7 @@
 #include <compare>
 
 #include <QPointer>
+#include <QTimer>
 
 #include "foundation/settings/settings_groups.h"
 #include "pdf/pxxPdfiumCore.h"
@@ -146,6 +147,14 @@ public:
     bool Print(bool showPrintDialog, const QString& taskName, bool autoOrient);
 
 private:
+    // For painting and hovering: while it lives, the window waits a second for a page and not longer. Whoever
+    // needs more gets EPdfBusy, and asks again later.
+    struct TImpatience {
+        explicit TImpatience(TPdfDocument& document) : Document(document) { document.SetPatience(1000); }
+        ~TImpatience() { Document.SetPatience({}); }
+
+        TPdfDocument& Document;
+    };
     struct TRenderedPart {
         int Page;
         TSize Size; // of the whole page
@@ -199,7 +208,7 @@ private:
     QPointF ScreenToPage(int page, TPoint client) const;
     std::vector<int> PagesIn(const TRect& client) const;
     TPdfDocument::TRendering RenderingAt(TSize size) const;
-    TRenderedPart Rendered(int page, const TRect& screen, const TRect& needed);
+    std::optional<TRenderedPart> Rendered(int page, const TRect& screen, const TRect& needed);
     void PaintSelectedText(TPXBitmap& dest, int page, const TRect& visible);
 
     // Text, items, links
@@ -234,6 +243,7 @@ private:
     TRect fDocumentRect;
     TSize fLargestPage;
     std::vector<TRenderedPart> fRendered; // what the last painting used
+    QTimer fPaintsLater;                  // what wasn't ready in time
     int fLastViewY = 0;
 
     TPdfCaret fTextFrom; // never behind fTextTo

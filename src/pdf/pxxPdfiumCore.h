@@ -124,6 +124,11 @@ public:
     void SetFileName(const QString& fileName) { fFileName = fileName; }
     void CopyMetaDataToParams(TIOParams& params) const;
 
+    // Pages are read in a process of its own. Asked while that takes long; false ends it with an error.
+    void SetGoesOn(std::function<bool()> goesOn);
+    // For painting: what takes longer than so many milliseconds raises EPdfBusy and goes on. Ask again later.
+    void SetPatience(std::optional<int> milliseconds);
+
     // After each change: of what one page shows, or with -1 of the pages' order, number or rotation.
     std::function<void(int page)> OnChange;
 
@@ -189,6 +194,8 @@ private:
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` as for `OnChange`.
     void Change(int page, const std::function<void(IPdfStructure&)>& edit);
+    std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure,
+                                      const QString& password) const;
 
     QByteArray fBytes;
     QString fPassword;
@@ -196,6 +203,8 @@ private:
     std::unique_ptr<IPdfStructure> fStructure;
     std::unique_ptr<IPdfDisplay> fDisplay;
     mutable std::unique_ptr<IPdfDisplay> fUnturned;
+    std::function<bool()> fGoesOn;
+    std::optional<int> fPatience;
     mutable std::vector<TPage> fPages;
 };
 
@@ -214,6 +223,7 @@ void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int 
                            TColor background, TIOParams& params);
 // The number of pages; -1 after any error.
 int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize,
-                                TColor background, const QString& password, TIOParams& params);
+                                TColor background, const QString& password, TIOParams& params,
+                                std::function<bool()> goesOn = {});
 
 }

@@ -76,6 +76,7 @@ void TPXPdfViewer::MouseMove(TShiftState, int x, int y, bool captured) {
     const int page = PageAt({x, y});
     int info = page;
     try {
+        const TImpatience impatience(*fDocument);
         if (const auto link = LinkAt({x, y})) {
             hover = link->Address().isEmpty() ? pxiPdfHoverPageLink : pxiPdfHoverLink;
             fLinkAddress = link->Address();

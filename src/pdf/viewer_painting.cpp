@@ -18,6 +18,7 @@ constexpr int LongestSide = 40'000; // of a page at 100 %; the view keeps a sele
 // seen of it.
 constexpr int64_t WholePagePixels = 4 << 20;
 constexpr int RenderMargin = 192;
+constexpr int TimeToNextLook = 100; // milliseconds
 
 // As a marker pen does: what is dark stays dark.
 void Tint(TPXBitmap& dest, const QRect& area, TColor color) {
@@ -137,8 +138,9 @@ TPdfDocument::TRendering TPXPdfViewer::RenderingAt(TSize size) const {
             {fSettings.Options.Has(pxpoAnnotations), fSettings.Options.Has(pxpoOptimizeForLCD)}};
 }
 
-// `needed` counts from the page's corner.
-TPXPdfViewer::TRenderedPart TPXPdfViewer::Rendered(int page, const TRect& screen, const TRect& needed) {
+// `needed` counts from the page's corner. Nothing while the engine is at work.
+std::optional<TPXPdfViewer::TRenderedPart> TPXPdfViewer::Rendered(int page, const TRect& screen,
+                                                                  const TRect& needed) {
     const TSize size{screen.Width(), screen.Height()};
     for (const TRenderedPart& old : fRendered)
         if (old.Page == page && old.Size == size && Intersection(old.Part, needed) == needed)
@@ -148,29 +150,43 @@ TPXPdfViewer::TRenderedPart TPXPdfViewer::Rendered(int page, const TRect& screen
         part = Intersection(part, {needed.Left - RenderMargin, needed.Top - RenderMargin,
                                    needed.Right + RenderMargin, needed.Bottom + RenderMargin});
     try {
-        return {page, size, part, fDocument->RenderPart(page, RenderingAt(size), part)};
+        return TRenderedPart{page, size, part, fDocument->RenderPart(page, RenderingAt(size), part)};
+    } catch (const EPdfBusy&) {
+        return std::nullopt;
     } catch (const EPdfError&) {
         // The other pages may be sound.
         QImage unreadable(part.Width(), part.Height(), QImage::Format_BGR888);
         unreadable.fill(Qt::lightGray);
-        return {page, size, part, unreadable};
+        return TRenderedPart{page, size, part, unreadable};
     }
 }
 
 void TPXPdfViewer::PaintPages(TPXBitmap& dest, const TRect& area) {
     const TRect room = Intersection(area, {0, 0, dest.Width(), dest.Height()});
     std::vector<TRenderedPart> used;
+    const TImpatience impatience(*fDocument);
     for (const int page : PagesIn(room)) {
         const TRect screen = ScreenRectOfPage(page);
         const TRect visible = Intersection(screen, room);
         TRect needed = visible;
         needed.Offset(-screen.Left, -screen.Top);
-        const TRenderedPart& rendered = used.emplace_back(Rendered(page, screen, needed));
+        std::optional<TRenderedPart> part = Rendered(page, screen, needed);
+        if (!part) {
+            for (int y = visible.Top; y < visible.Bottom; ++y)
+                std::fill_n(dest.Row<TRGB>(y) + visible.Left, visible.Width(), ColorToTRGB(clWhite));
+            fPaintsLater.start(TimeToNextLook);
+            continue;
+        }
+        const TRenderedPart& rendered = used.emplace_back(*std::move(part));
         for (int y = 0; y < visible.Height(); ++y)
             CopyPixels(rendered.Image.constScanLine(needed.Top - rendered.Part.Top + y) +
                            3 * (needed.Left - rendered.Part.Left),
                        dest.Scanline(visible.Top + y) + 3 * visible.Left, visible.Width(), 24);
-        PaintSelectedText(dest, page, visible);
+        try {
+            PaintSelectedText(dest, page, visible);
+        } catch (const EPdfBusy&) {
+            fPaintsLater.start(TimeToNextLook);
+        }
     }
     fRendered = std::move(used);
 }

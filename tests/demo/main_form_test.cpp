@@ -42,7 +42,8 @@ protected:
     }
 
     void ExpectTheFailureWasToldAndThePictureKept() {
-        EXPECT_EQ(messages, QStringList{"The image could not be loaded."});
+        ASSERT_EQ(messages.size(), 1);
+        EXPECT_TRUE(messages[0].startsWith("The image could not be loaded.\n\n"));
         EXPECT_EQ(form.StatusPanels[1]->text(), "<b>x&y.png");
         EXPECT_EQ(view.PXBitmap()->Width(), 1200);
     }

@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QCoreApplication>
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
@@ -183,7 +184,7 @@ void TPXFilePreview::Prepare(bool showPicture) {
     fPixolanMView->SetThumbnailDisplayFilter(fDialog.ZoomFilter);
     fPlayButton->setVisible(!fDialog.AlwaysAnimate);
     ApplyBackground();
-    Clear();
+    Empty();
     fZoomComboBox->setCurrentIndex(0);
 }
 
@@ -201,10 +202,30 @@ void TPXFilePreview::ApplyBackground() {
 
 void TPXFilePreview::Show(const QString& fileName) {
     fFileName = fileName;
-    LoadPreview(fShowPicture && PreviewCheck->isChecked(), Zoom() > 0);
+    if (fLoading)
+        return Leave();
+    // Another file may be chosen while this one is read.
+    do {
+        fLeft = false;
+        LoadPreview(fShowPicture && PreviewCheck->isChecked(), Zoom() > 0);
+    } while (fLeft && !fFileName.isEmpty());
 }
 
 void TPXFilePreview::Clear() {
+    if (!fLoading)
+        return Empty();
+    fFileName.clear();
+    Leave();
+}
+
+// What is being read is no longer wanted: its reader learns it at the next step.
+void TPXFilePreview::Leave() {
+    fLeft = true;
+    fPixolanView->IO().SetAborting(true);
+    fPixolanMView->MIO().SetAborting(true);
+}
+
+void TPXFilePreview::Empty() {
     ShowLabels(nullptr);
     fPreviewIsFullSize = true;
     fPlayButton->setChecked(false);
@@ -228,7 +249,7 @@ void TPXFilePreview::LoadPreview(bool loadImage, bool fullSize) {
         PXGlobalSettings().SetAutoPromptForPassword(asks);
     });
     PXGlobalSettings().SetAutoPromptForPassword(false);
-    Clear();
+    Empty();
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fFileName);
     if (!file || file->IsFolder || !file->IsOrdinary)
         return;
@@ -252,10 +273,10 @@ void TPXFilePreview::LoadPreview(bool loadImage, bool fullSize) {
         // The file can still be chosen, and whoever opens it says what is wrong.
     }
     fProgressBar->hide();
-    if (loaded)
+    if (loaded && !fLeft)
         fPreviewButton->setEnabled(true);
     else
-        Clear();
+        Empty();
     if (loaded && fPlayButton->isEnabled() && fDialog.AlwaysAnimate)
         fPlayButton->setChecked(FileHasExt(fFileName, ".gif") || FileHasExt(fFileName, ".avi"));
 }
@@ -368,6 +389,8 @@ void TPXFilePreview::ShowProgress(int percent) {
     fProgressBar->setGeometry(12, (PicturePanel->height() - height) / 2, PicturePanel->width() - 18, height);
     fProgressBar->show();
     fProgressBar->setValue(percent);
+    // Whoever doesn't want to wait chooses another file, or closes the dialog.
+    QCoreApplication::processEvents();
 }
 
 // Zoom

@@ -25,7 +25,8 @@ public:
 
     // Before each run. Without `showPicture` only the texts of the lower panel are shown.
     void Prepare(bool showPicture);
-    // What is no picture leaves the preview empty, without a word.
+    // What is no picture leaves the preview empty, without a word. Input comes through while a file is read;
+    // the next one that is shown takes its place.
     void Show(const QString& fileName);
     void Clear();
 
@@ -40,6 +41,8 @@ private:
     void MakeInfoPanel();
     void ApplyBackground();
 
+    void Leave();
+    void Empty();
     void LoadPreview(bool loadImage, bool fullSize);
     bool LoadParams();
     bool LoadPicture(bool fullSize, TIOFileType type, int frames);
@@ -70,6 +73,7 @@ private:
     int fFrames = 0;
     bool fPreviewIsFullSize = true;
     bool fLoading = false;
+    bool fLeft = false; // the file that is being read
     QElapsedTimer fLoadingTime;
 };
 

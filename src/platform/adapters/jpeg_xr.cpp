@@ -1,19 +1,14 @@
 // The library trusts its input: it stops the program on damaged data, or runs over its buffers. So all
-// reading is done in a child process, which hands its results back in shared memory.
+// reading is done in a process of its own.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <functional>
-
-#include <signal.h>
-#include <sys/mman.h>
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <QFloat16>
 
 #include "platform/engines/frame_engines.h"
+#include "platform/engines/reader_process.h"
+#include "platform/memory.h"
 
 #include <JXRGlue.h>
 #undef min
@@ -22,52 +17,6 @@
 namespace pixolan {
 
 namespace {
-
-// Zeros that a child process can write to.
-class TSharedMemory {
-public:
-    explicit TSharedMemory(size_t size)
-        : fSize(size), fData(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) {
-        if (fData == MAP_FAILED)
-            throw EPlatformError("JPEG XR: there is no memory for the picture");
-    }
-    ~TSharedMemory() { munmap(fData, fSize); }
-    TSharedMemory(const TSharedMemory&) = delete;
-    TSharedMemory& operator=(const TSharedMemory&) = delete;
-
-    template <typename T>
-    T* As() const {
-        return static_cast<T*>(fData);
-    }
-
-private:
-    size_t fSize;
-    void* fData;
-};
-
-// Raises unless `read` answers true within its seconds of processor time.
-void ReadApart(const QByteArray& file, int64_t seconds, const std::function<bool(PKImageDecode&)>& read) {
-    const TSharedMemory done(1);
-    const pid_t child = fork();
-    if (child == 0) {
-        for (int fatal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT})
-            signal(fatal, [](int) { _exit(1); });
-        close(STDERR_FILENO);
-        const rlimit time{rlim_t(seconds), rlim_t(seconds)};
-        setrlimit(RLIMIT_CPU, &time);
-        WMPStream* stream = nullptr;
-        PKImageDecode* decoder = nullptr;
-        *done.As<bool>() =
-            !Failed(CreateWS_Memory(&stream, const_cast<char*>(file.constData()), size_t(file.size()))) &&
-            !Failed(PKImageDecode_Create_WMP(&decoder)) && !Failed(decoder->Initialize(decoder, stream)) &&
-            read(*decoder);
-        _exit(0);
-    }
-    while (child > 0 && waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
-    }
-    if (*done.As<uint8_t>() != 1)
-        throw EPlatformError("JPEG XR: the data can't be decoded");
-}
 
 PKPixelInfo InfoOf(const PKPixelFormatGUID& format) {
     PKPixelInfo info{};
@@ -180,26 +129,88 @@ struct TRows {
 
 // ---- Reading ----
 
+struct THeader {
+    PKPixelFormatGUID Format;
+    QSize Size;
+    float DpiX, DpiY;
+    uint32_t ProfileAt, ProfileSize;
+    uint64_t DataEnd;
+    bool IsCodedGray; // whatever `Format` says
+};
+
+// What the other process is asked for. The file stands behind it.
+struct TRequest {
+    QSize Size; // of the rows; empty: the header is wanted
+    bool HasAlpha = false;
+    size_t Stride = 0, Bytes = 0;
+};
+
+template <typename T>
+QByteArray BytesOf(const T& value) {
+    return QByteArray(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+template <typename T>
+T ValueIn(const QByteArray& bytes) {
+    T value;
+    if (bytes.size() < qsizetype(sizeof value))
+        throw EPlatformError("JPEG XR: the data can't be decoded");
+    std::memcpy(&value, bytes.constData(), sizeof value);
+    return value;
+}
+
+// Lives in the other process.
+class TJpegXrReader final : public IReader {
+public:
+    QByteArray Answer(const QByteArray& bytes) override {
+        const auto request = ValueIn<TRequest>(bytes);
+        QByteArray file = bytes.mid(sizeof request);
+        WMPStream* stream = nullptr;
+        PKImageDecode* decoder = nullptr;
+        Check(!Failed(CreateWS_Memory(&stream, file.data(), size_t(file.size()))) &&
+              !Failed(PKImageDecode_Create_WMP(&decoder)) && !Failed(decoder->Initialize(decoder, stream)));
+        return request.Size.isEmpty() ? BytesOf(HeaderOf(*decoder)) : Rows(*decoder, request);
+    }
+
+private:
+    static void Check(bool done) {
+        if (!done)
+            throw EPlatformError("JPEG XR: the data can't be decoded");
+    }
+
+    static THeader HeaderOf(const PKImageDecode& decoder) {
+        const WmpDEMisc& places = decoder.WMP.wmiDEMisc;
+        return {decoder.guidPixFormat,
+                QSize(int(decoder.uWidth), int(decoder.uHeight)),
+                decoder.fResX,
+                decoder.fResY,
+                places.uColorProfileOffset,
+                places.uColorProfileByteCount,
+                std::max(uint64_t(places.uImageOffset) + places.uImageByteCount,
+                         decoder.WMP.bHasAlpha ? uint64_t(places.uAlphaOffset) + 1 : 0),
+                decoder.WMP.wmiSCP.cfColorFormat == Y_ONLY};
+    }
+
+    static QByteArray Rows(PKImageDecode& decoder, const TRequest& request) {
+        CWMImageInfo& image = decoder.WMP.wmiI;
+        image.oOrientation = O_NONE;
+        image.cROILeftX = image.cROITopY = 0;
+        image.cThumbnailWidth = image.cROIWidth = size_t(request.Size.width());
+        image.cThumbnailHeight = image.cROIHeight = size_t(request.Size.height());
+        decoder.WMP.wmiSCP.uAlphaMode = request.HasAlpha ? 2 : 0;
+        const PKRect whole{0, 0, request.Size.width(), request.Size.height()};
+        QByteArray rows(qsizetype(request.Bytes), 0);
+        Check(
+            !Failed(decoder.Copy(&decoder, &whole, reinterpret_cast<U8*>(rows.data()), U32(request.Stride))));
+        return rows;
+    }
+};
+
 class TJpegXrDecoder final : public IFrameDecoder {
 public:
-    explicit TJpegXrDecoder(const QByteArray& file) : fFile(file) {
-        const TSharedMemory header(sizeof fHeader);
-        ReadApart(fFile, 2, [&](PKImageDecode& decoder) {
-            const WmpDEMisc& places = decoder.WMP.wmiDEMisc;
-            *header.As<THeader>() = {decoder.guidPixFormat,
-                                     QSize(int(decoder.uWidth), int(decoder.uHeight)),
-                                     decoder.fResX,
-                                     decoder.fResY,
-                                     places.uColorProfileOffset,
-                                     places.uColorProfileByteCount,
-                                     std::max(uint64_t(places.uImageOffset) + places.uImageByteCount,
-                                              decoder.WMP.bHasAlpha ? uint64_t(places.uAlphaOffset) + 1 : 0),
-                                     decoder.WMP.wmiSCP.cfColorFormat == Y_ONLY};
-            return true;
-        });
-        fHeader = *header.As<THeader>();
-        fInfo = InfoOf(fHeader.Format);
-    }
+    explicit TJpegXrDecoder(const QByteArray& file)
+        : fFile(file), fProcess(TReaderProcess::Take()), fHeader(ValueIn<THeader>(Ask({}, 2))),
+          fInfo(InfoOf(fHeader.Format)) {}
 
     int FrameCount() override { return 1; }
 
@@ -226,41 +237,32 @@ public:
                 .scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
                 .convertToFormat(FormatOf(fInfo));
         const TRows rows(size, fInfo.cbitUnit);
-        const TSharedMemory decoded(rows.Bytes);
-        constexpr int64_t SlowestPixelsPerSecond = 500'000;
-        ReadApart(fFile, 2 + int64_t(fHeader.Size.width()) * fHeader.Size.height() / SlowestPixelsPerSecond,
-                  [&](PKImageDecode& decoder) {
-                      CWMImageInfo& image = decoder.WMP.wmiI;
-                      image.oOrientation = O_NONE;
-                      image.cROILeftX = image.cROITopY = 0;
-                      image.cThumbnailWidth = image.cROIWidth = size_t(size.width());
-                      image.cThumbnailHeight = image.cROIHeight = size_t(size.height());
-                      decoder.WMP.wmiSCP.uAlphaMode = fInfo.grBit & PK_pixfmtHasAlpha ? 2 : 0;
-                      const PKRect whole{0, 0, size.width(), size.height()};
-                      return !Failed(decoder.Copy(&decoder, &whole, decoded.As<U8>(), U32(rows.Stride)));
-                  });
+        constexpr double SlowestPixelsPerSecond = 500e3;
+        const QByteArray decoded =
+            Ask({size, bool(fInfo.grBit & PK_pixfmtHasAlpha), rows.Stride, rows.Bytes},
+                2 + double(fHeader.Size.width()) * fHeader.Size.height() / SlowestPixelsPerSecond);
+        if (decoded.size() != qsizetype(rows.Bytes))
+            throw EPlatformError("JPEG XR: the data can't be decoded");
         QImage pixels(size, FormatOf(fInfo));
         if (pixels.format() == QImage::Format_Mono)
             pixels.setColorTable({qRgb(0, 0, 0), qRgb(255, 255, 255)});
         for (int y = 0; y < pixels.height(); ++y)
-            ConvertRow(fInfo, decoded.As<uint8_t>() + rows.Stride * size_t(y), pixels.scanLine(y),
-                       size.width());
+            ConvertRow(fInfo, reinterpret_cast<const uint8_t*>(decoded.constData()) + rows.Stride * size_t(y),
+                       pixels.scanLine(y), size.width());
         return pixels;
     }
 
 private:
-    struct THeader {
-        PKPixelFormatGUID Format;
-        QSize Size;
-        float DpiX, DpiY;
-        uint32_t ProfileAt, ProfileSize;
-        uint64_t DataEnd;
-        bool IsCodedGray; // whatever `Format` says
-    };
+    QByteArray Ask(const TRequest& request, double seconds) try {
+        return fProcess->Ask(BytesOf(request) + fFile, {seconds, AvailableMemory()});
+    } catch (const EReaderEnded& error) {
+        throw EPlatformError("JPEG XR: the picture can't be read: " + error.Text());
+    }
 
     const QByteArray fFile;
-    THeader fHeader{};
-    PKPixelInfo fInfo{};
+    const std::unique_ptr<TReaderProcess> fProcess;
+    const THeader fHeader;
+    const PKPixelInfo fInfo;
 };
 
 // ---- Writing ----
@@ -390,3 +392,4 @@ public:
 }
 
 PIXOLAN_ENGINE(pixolan::TJpegXrEngine)
+PIXOLAN_READER(pixolan::TJpegXrReader)

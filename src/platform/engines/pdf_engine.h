@@ -4,6 +4,7 @@
 // 0, and an index is the caller's to check. What fails raises EPdfError.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -23,6 +24,12 @@ public:
 };
 
 class EPdfPassword : public EPdfError {
+public:
+    using EPdfError::EPdfError;
+};
+
+// Still at work: whoever asks the same again later gets the answer.
+class EPdfBusy : public EPdfError {
 public:
     using EPdfError::EPdfError;
 };
@@ -149,7 +156,8 @@ struct TPdfText {
     std::vector<QRectF> Boxes; // one for each run of letters
 };
 
-// Every call that names a page reads that page anew, which takes some milliseconds.
+// Every call that names a page reads that page anew, which takes some milliseconds. A page that takes out of
+// all proportion to the document's size is given up.
 class IPdfDisplay {
 public:
     virtual ~IPdfDisplay() = default;
@@ -163,13 +171,19 @@ public:
     virtual TPdfText Text(int page, int first = 0, int count = -1) = 0;
     // How many letters come before `point`. It lies on a letter, and `start` on the page's first one.
     virtual int LettersBefore(int page, QPointF start, QPointF point) = 0;
+
+    // Asked while a call takes long; false ends it with an error. Empty: nobody is asked.
+    virtual void SetGoesOn(std::function<bool()> goesOn) = 0;
+    // Calls that would take longer than so many milliseconds raise EPdfBusy. Nothing: they are waited for.
+    virtual void SetPatience(std::optional<int> milliseconds) = 0;
 };
 
 class IPdfDisplayEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"pdf_display", "libqt6pdf6"};
 
-    virtual std::unique_ptr<IPdfDisplay> Open(const QByteArray& document, const QString& password) = 0;
+    virtual std::unique_ptr<IPdfDisplay> Open(const QByteArray& document, const QString& password,
+                                              const std::function<bool()>& goesOn = {}) = 0;
 };
 
 }

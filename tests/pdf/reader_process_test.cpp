@@ -1,0 +1,128 @@
+// Documents are read in a process of their own. What a page does there must not reach the program, and what
+// the program knows must not reach the page.
+#include <csignal>
+
+#include <fcntl.h>
+
+#include <QElapsedTimer>
+#include <QTemporaryFile>
+
+#include "pdf/judges.h"
+#include "pdf/pdf_viewer.h"
+#include "pdf/pxxPdfiumCore.h"
+#include "support/test_data.h"
+#include "support/waiting.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+using namespace pixolan::judges;
+
+namespace {
+
+constexpr int Long = 10'000; // milliseconds, on a busy machine
+
+QByteArray ReadSystemFile(const QString& name) {
+    QFile file(name);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+// The processes of this program in which documents are read, and the one that waits for the next document.
+QStringList Readers() {
+    QStringList readers;
+    for (const QString& thread : QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+        for (const QByteArray& child : ReadSystemFile("/proc/self/task/" + thread + "/children").split(' '))
+            if (!child.isEmpty() && ReadSystemFile("/proc/" + child + "/cmdline").contains("pixolan-reader"))
+                readers += child;
+    return readers;
+}
+
+QRgb MiddleOf(const TPdfDocument& document, int page) {
+    return document.RenderPart(page, {{20, 20}}, {0, 0, 20, 20}).pixel(10, 10);
+}
+
+TEST(PdfReaderProcess, APageThatNeverEndsCostsItselfOnly) {
+    for (const char* name : {"pdf/bad/form_in_itself.pdf", "pdf/bad/forms_doubling.pdf"}) {
+        TPdfDocument document;
+        document.LoadFromFile(TestData(name));
+        QElapsedTimer time;
+        time.start();
+        EXPECT_THROW(MiddleOf(document, 0), EPdfError) << name;
+        EXPECT_LT(time.elapsed(), Long) << name;
+        EXPECT_EQ(MiddleOf(document, 1), qRgb(255, 0, 0)) << name;
+        // It isn't tried again.
+        time.start();
+        EXPECT_THROW(document.PageText(0), EPdfError) << name;
+        EXPECT_LT(time.elapsed(), 500) << name;
+    }
+    TPdfDocument endless;
+    EXPECT_THROW(endless.LoadFromFile(TestData("pdf/bad/pages_in_themselves.pdf")), EPdfError);
+}
+
+TEST(PdfReaderProcess, WhoDoesntWaitGetsThePageLater) {
+    TPdfDocument document;
+    document.LoadFromFile(TestData("pdf/bad/form_in_itself.pdf"));
+    document.SetPatience(50);
+    QElapsedTimer time;
+    time.start();
+    EXPECT_THROW(MiddleOf(document, 0), EPdfBusy);
+    EXPECT_THROW(MiddleOf(document, 1), EPdfBusy);
+    EXPECT_LT(time.elapsed(), 1000);
+    std::optional<QRgb> shown;
+    while (!shown && time.elapsed() < Long) {
+        try {
+            shown = MiddleOf(document, 1);
+        } catch (const EPdfError&) {
+            QThread::msleep(50);
+        }
+    }
+    EXPECT_EQ(shown, qRgb(255, 0, 0));
+
+    document.LoadFromFile(TestData("pdf/bad/forms_doubling.pdf"));
+    document.SetPatience({});
+    document.SetGoesOn([] { return false; });
+    time.start();
+    EXPECT_THROW(MiddleOf(document, 0), EPdfError);
+    EXPECT_LT(time.elapsed(), 1000);
+}
+
+TEST(PdfReaderProcess, AViewIsClosedWhileItsPageIsRead) {
+    auto view = std::make_unique<TPixolanView>();
+    view->resize(300, 300);
+    view->PdfViewer().SetEnabled(true);
+    ASSERT_TRUE(view->IO().LoadFromFile(TestData("pdf/bad/form_in_itself.pdf"), true));
+    view->show();
+    QCoreApplication::processEvents();
+    ASSERT_EQ(Readers().size(), 2);
+    QElapsedTimer time;
+    time.start();
+    view.reset();
+    EXPECT_LT(time.elapsed(), 500);
+    EXPECT_EQ(Readers().size(), 1);
+}
+
+TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
+    qputenv("PIXOLAN_TEST_TOKEN", "a secret");
+    QTemporaryFile open;
+    ASSERT_TRUE(open.open());
+    fcntl(open.handle(), F_SETFD, 0); // as others may have opened it
+    TPdfDocument document;
+    document.LoadFromFile(Sample().replace("sample", "protected"), "sesame");
+    const QStringList readers = Readers();
+    ASSERT_EQ(readers.size(), 2);
+    for (const QString& reader : readers) {
+        const QString process = "/proc/" + reader;
+        EXPECT_FALSE(ReadSystemFile(process + "/environ").contains("secret"));
+        EXPECT_FALSE(ReadSystemFile(process + "/cmdline").contains("sesame"));
+        for (const QFileInfo& file : QDir(process + "/fd").entryInfoList(QDir::Files | QDir::System))
+            EXPECT_NE(file.symLinkTarget(), open.fileName());
+    }
+
+    // One that dies is started anew.
+    for (const QString& reader : readers)
+        kill(pid_t(reader.toInt()), SIGKILL);
+    ASSERT_TRUE(WaitUntil([] { return Readers().isEmpty(); }));
+    QThread::msleep(50); // they close their files last
+    EXPECT_EQ(document.RenderPart(0, {{20, 20}}, {0, 0, 20, 20}).size(), QSize(20, 20));
+}
+
+}
