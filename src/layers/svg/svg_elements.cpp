@@ -221,14 +221,6 @@ QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat>
     return Element("path", FormatTextDot(R"(d="%s")", data.trimmed()), look, look.FillColor);
 }
 
-QString SvgShapeOutline(std::span<const TDPoint> points, bool closed, const TSvgLook& look) {
-    const TPointRuns runs = SplitIntoRuns({{points.begin(), points.end()}, {}, closed});
-    const bool mayOverlap =
-        std::count_if(runs.begin(), runs.end(), [](const TPointRun& run) { return run.Closed; }) > 1;
-    return mayOverlap ? SvgPolyRuns(DPointsToPoints({points.begin(), points.end()}), closed, look)
-                      : SvgPolyPoints(points, closed, look);
-}
-
 QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double angle, int shapeModifier) {
     if ((look.LineWidth == 0 || look.LineColor == clNone) && look.FillColor == clNone)
         return {};
@@ -237,7 +229,7 @@ QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double 
                                    .ShapeModifier = shapeModifier,
                                    .Angle = RoundCoordinate(angle),
                                    .Border = {.Color = look.LineColor, .Width = look.LineWidth}};
-        return SvgShapeOutline(PlaceShape(box, figure), IsShapeClosed(shape), look);
+        return SvgPolyPoints(PlaceShape(box, figure), IsShapeClosed(shape), look);
     }
     const TRect inner = Inside(box, look.Inset());
     if (shape == pxsEllipse)

@@ -71,7 +71,7 @@ QString ShapeAsSVG(TPXLayer& layer, TPXShape shape, bool isPlain, const TSvgLook
         bounds.Width() >= layer.Width() - slack && bounds.Height() >= layer.Height() - slack;
     if (isPlain && fillsBox && (shape == pxsEllipse || shape == pxsRectangle || shape == pxsRoundRect))
         return SvgShape(shape, layer.LayerRect(), look);
-    return SvgShapeOutline(outline.Points, outline.Closed, look);
+    return SvgPolyPoints(outline.Points, outline.Closed, look);
 }
 
 }

@@ -51,8 +51,6 @@ QString SvgPolyPoints(std::span<const TDPoint> points, bool closed, const TSvgLo
 QString SvgPolyRuns(std::span<const TPoint> points, bool closed, const TSvgLook& look, double angle = 0);
 QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats,
                 const TSvgLook& look);
-// The points of a shape. Its closed runs lie on each other, and make no holes.
-QString SvgShapeOutline(std::span<const TDPoint> points, bool closed, const TSvgLook& look);
 // In `box`, border included.
 QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double angle = 0,
                  int shapeModifier = 0);
