@@ -103,7 +103,10 @@ TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
     std::optional<TRect> background;
     if (isUpper && (layer.Cropped() || view->LayersCropped())) {
         const TRect area = view->GetLayer(0).LayerRect(), covered = CoveredRect(layer);
-        if (castsShadow || Intersection(area, covered) != covered)
+        const TPXRectangle all = view->LayersRect(false, false);
+        // A page of the background's size ends there by itself.
+        const bool isPage = area == Bounds(all.x, all.y, all.width, all.height);
+        if (!isPage && (castsShadow || Intersection(area, covered) != covered))
             background = area;
     }
     // Figures fade with their shadow, not over it.
