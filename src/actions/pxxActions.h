@@ -253,6 +253,7 @@ protected:
     // When the view works in the background these return at once, and what follows a success waits for the
     // end of the work.
     void Open(TPixolanView& view, const TPictureToOpen& picture);
+    static bool HasSomethingToSave(TPixolanView& view);
     // False when the user cancels. The view stays modified when layers are neither written nor merged.
     bool SaveAs(TPixolanView& view, const TPixolanIO::TFileDialogOptions& options, bool mayMerge);
     // To the picture's own file. Where that would harm what else is in it, the user is asked for another.
@@ -289,6 +290,7 @@ public:
 class TPixolanViewPromptToSave : public TPixolanViewFileAction {
     PX_ACTION_ROW(TPixolanViewPromptToSave, TPixolanViewFileAction);
 
+    bool CanRun(TPixolanView& view) override;
     bool Run(TPixolanView& view) override;
 
 public:

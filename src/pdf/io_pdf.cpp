@@ -42,6 +42,8 @@ TPixolanView* ViewWithLayers(TPixolanIO& io) {
 void AddPage(TPixolanIO& io, TPXPDFBuilder& builder) {
     TProgressRec progress = io.ProgressRecord();
     if (TPixolanView* view = ViewWithLayers(io)) {
+        if (TPXAttachedPdfViewer* document = view->AttachedPdfViewer(); document && document->NeedSync())
+            document->SyncToBitmap();
         builder.AddPageWithLayers(*view, io.Params(), progress);
         return;
     }
@@ -148,8 +150,6 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
             });
         }
         document->SetGoesOn({});
-        if (fOperation->OpensDocument)
-            fPixolanView->BeginDocument();
         viewer->ShowDocument(std::move(document), page);
         Update();
         ClearModified(false);

@@ -95,7 +95,8 @@ TPdfInfo PdfInfoOf(const TIOParams& params) {
 TPXPDFBuilder::TPXPDFBuilder()
     : fOwnDocument(Engine<IPdfStructureEngine>().Create()), fDocument(*fOwnDocument) {}
 
-TPXPDFBuilder::TPXPDFBuilder(IPdfStructure& document, int page) : fDocument(document), fPage(page) {}
+TPXPDFBuilder::TPXPDFBuilder(IPdfStructure& document, int page, const QTransform& toPage)
+    : fDocument(document), fPage(page), fToPage(toPage) {}
 
 TPXPDFBuilder::~TPXPDFBuilder() = default;
 
@@ -124,35 +125,40 @@ int TPXPDFBuilder::AddPageWithImage(const TPXBitmap& bitmap, const TIOParams& pa
 int TPXPDFBuilder::AddPageWithLayers(TPXLayerHost& layers, const TIOParams& params, TProgressRec& progress,
                                      int insertIndex) {
     // Layers find their places by the paper of their owner.
-    const TTemporarily<TIOPDFGroup> paper(layers.LayersIOParams(), params);
+    const TTemporarily<TIOPDFGroup> settings(layers.LayersIOParams(), params);
+    const TTemporarily<TIOPDFPaper> paper(layers.LayersIOParams(), params);
     const TPXRectangle all = layers.LayersRect(false, false);
-    const TSize points = PaperFor({all.width, all.height}, params);
-    AddPage(points, insertIndex);
+    AddPage(PaperFor({all.width, all.height}, params), insertIndex);
     for (int i = 0; i < layers.LayersCount(); ++i) {
         if (!NotifyProgress(progress, 100 * i / layers.LayersCount())) {
             fRuns.clear();
             fDocument.DeletePage(std::exchange(fPage, -1));
             return -1;
         }
-        TPXLayer& layer = layers.GetLayer(i);
-        const TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
         // A view without a picture has one pixel for a background.
-        const bool blank = bitmap && (bitmap->IsEmpty() || (i == 0 && bitmap->IsSize(1, 1)));
-        if (!layer.Visible() || layer.IsMask() || blank)
-            continue;
-        if (const TBlendModeName* mode = i > 0 ? BlendModeName(layer.Operation()) : nullptr)
-            AddBlended(layer, mode->Pdf, points);
-        else
-            layer.AddToPDF(*this);
+        TPXLayer& layer = layers.GetLayer(i);
+        if (i > 0 || layer.Kind() != pxlkImage || !layer.Bitmap()->IsSize(1, 1))
+            AddLayer(layer);
     }
     FinishPage();
     return fPage;
 }
 
+void TPXPDFBuilder::AddLayer(TPXLayer& layer) {
+    const bool isEmpty = layer.Kind() == pxlkImage && layer.Bitmap()->IsEmpty();
+    if (!layer.Visible() || layer.IsMask() || isEmpty)
+        return;
+    if (const TBlendModeName* mode = layer.LayerIndex() > 0 ? BlendModeName(layer.Operation()) : nullptr)
+        AddBlended(layer, mode->Pdf);
+    else
+        layer.AddToPDF(*this);
+}
+
 // The parts of a layer blend as one, so they come as one form.
-void TPXPDFBuilder::AddBlended(TPXLayer& layer, const char* mode, TSize paper) {
+void TPXPDFBuilder::AddBlended(TPXLayer& layer, const char* mode) {
+    const QSize size = DrawingSize();
     TPXPDFBuilder alone;
-    alone.AddPage(paper);
+    alone.AddPage({size.width(), size.height()});
     layer.AddToPDF(alone);
     alone.FinishPage();
     TRun& run = NewRun();
@@ -185,30 +191,36 @@ std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& 
     return Engine<IPdfStructureEngine>().Open(buffer.data(), {});
 }
 
+// Of the page, in the coordinates of what is drawn over it.
+QSize TPXPDFBuilder::DrawingSize() const {
+    const TPdfPageFrame frame = fDocument.Frame(fPage);
+    const QRectF page({}, TurnedSize(frame.Quarters, frame.Box.size()));
+    return fToPage.inverted().mapRect(page).toAlignedRect().size();
+}
+
 void TPXPDFBuilder::FinishPage() {
     std::vector<TRun> runs = std::exchange(fRuns, {});
     if (runs.empty())
         return;
     const TPdfPageFrame frame = fDocument.Frame(fPage);
-    const QTransform pageToUser = UserToPage(frame).inverted();
-    const QSize size = QRectF({}, TurnedSize(frame.Quarters, frame.Box.size())).toAlignedRect().size();
+    const QTransform drawingToUser = fToPage * UserToPage(frame).inverted();
     const auto isDrawn = [](const TRun& run) { return !run.Drawing.empty(); };
-    const auto drawn = std::ranges::any_of(runs, isDrawn) ? DrawRuns(runs, size) : nullptr;
+    const auto drawn = std::ranges::any_of(runs, isDrawn) ? DrawRuns(runs, DrawingSize()) : nullptr;
     int drawnPage = 0;
     for (TRun& run : runs) {
         if (run.Image) {
-            fDocument.DrawImage(fPage, *run.Image, run.ImagePlace * pageToUser, run.ImageOpacity);
+            fDocument.DrawImage(fPage, *run.Image, run.ImagePlace * drawingToUser, run.ImageOpacity);
             continue;
         }
         if (run.Blended) {
-            const QTransform toPage = UserToPage(run.Blended->Frame(0));
-            fDocument.DrawPage(fPage, *run.Blended, 0, toPage * pageToUser, {}, run.BlendMode);
+            const QTransform formToDrawing = UserToPage(run.Blended->Frame(0));
+            fDocument.DrawPage(fPage, *run.Blended, 0, formToDrawing * drawingToUser, {}, run.BlendMode);
             continue;
         }
-        const QTransform drawnToPage = UserToPage(drawn->Frame(drawnPage));
+        const QTransform formToDrawing = UserToPage(drawn->Frame(drawnPage));
         if (run.TextStyle)
-            run.TextStyle->Baseline *= drawnToPage.inverted();
-        fDocument.DrawPage(fPage, *drawn, drawnPage++, drawnToPage * pageToUser, run.TextStyle);
+            run.TextStyle->Baseline *= formToDrawing.inverted();
+        fDocument.DrawPage(fPage, *drawn, drawnPage++, formToDrawing * drawingToUser, run.TextStyle);
     }
 }
 

@@ -11,6 +11,7 @@
 #include "params/io_params.h"
 #include "pdf/page_space.h"
 #include "pdf/pxpdf.h"
+#include "platform/files/streams.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -110,6 +111,13 @@ void TPdfDocument::Close() {
 void TPdfDocument::SaveToStream(TStream& stream) const {
     Page(0);
     stream.WriteBytes(fBytes);
+}
+
+std::unique_ptr<TPdfDocument> TPdfDocument::Copy() const {
+    auto copy = std::make_unique<TPdfDocument>();
+    TMemoryStream stream(fBytes);
+    copy->LoadFromStream(stream, fPassword, fFileName);
+    return copy;
 }
 
 void TPdfDocument::CopyMetaDataToParams(TIOParams& params) const {
@@ -253,10 +261,11 @@ bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int i
     return true;
 }
 
-void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw) {
+void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw,
+                              const QTransform& toPage) {
     Page(page);
     Change(page, [&](IPdfStructure& structure) {
-        TPXPDFBuilder builder(structure, page);
+        TPXPDFBuilder builder(structure, page, toPage);
         draw(builder);
         builder.FinishPage();
     });

@@ -3,8 +3,12 @@
 
 #include <algorithm>
 
+#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
+#include "io/pixolanio.h"
 #include "pdf/find_dialog.h"
+#include "pdf/pxpdf.h"
+#include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
 
@@ -49,11 +53,15 @@ void TPXPdfViewer::SetEnabled(bool enabled) {
 
 void TPXPdfViewer::SetSettings(const TPXPdfViewerDefaults& settings) {
     ClearSelection();
+    if (settings.DPI != fSettings.DPI)
+        LeavePage();
     fSettings = settings;
     Rearrange();
 }
 
 void TPXPdfViewer::SetAllowLayers(bool allow) {
+    if (!allow)
+        LeavePage();
     fAllowLayers = allow;
     ApplyMouseModes();
     fParent.Update();
@@ -103,8 +111,7 @@ void TPXPdfViewer::LoadFromFile(const QString& fileName, const QString& password
 void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page) {
     Close();
     if (fEnabled) {
-        fParent.SetLayersCurrent(0);
-        fParent.Deselect();
+        fParent.BeginDocument();
         fParent.Blank();
     }
     fDocument = std::move(document);
@@ -133,11 +140,16 @@ void TPXPdfViewer::Close() {
     Rearrange();
 }
 
+void TPXPdfViewer::SaveToStream(TStream& stream) {
+    fParent.LayersCancelEditor(true);
+    HasNotes() ? CopyWithNotes()->SaveToStream(stream) : fDocument->SaveToStream(stream);
+}
+
 void TPXPdfViewer::MarkSaved(const QString& fileName) {
     fDocument->SetFileName(fileName);
     fDocModified = fPageModified = false;
-    // Layers over the pages are not in the file.
-    if (fParent.LayersCount() == 1)
+    // Layers that aren't shown are not in the file.
+    if (fParent.LayersCount() == 1 || fAllowLayers)
         fParent.SetModified(false);
 }
 
@@ -166,14 +178,64 @@ void TPXPdfViewer::SyncToBitmap() {
     fSynced = true;
 }
 
+// Notes
+
+bool TPXPdfViewer::HasNotes() const {
+    return DocValid() && fEnabled && fAllowLayers && fParent.LayersCount() > 1;
+}
+
+// Layers find their places by the paper of their owner. On this one a pixel of the view stays one.
+void TPXPdfViewer::DrawNotes(TPdfDocument& document) {
+    TIOParams& params = fParent.IO().Params();
+    const TPXRectangle all = fParent.LayersRect(false, false);
+    const TTemporarily<TIOPDFPaper> paper(params, {all.width, all.height});
+    const TTemporarily margin(params.PDF_PageMargin, 0);
+    const auto draw = [this](TPXPDFBuilder& builder) {
+        for (int i = 1; i < fParent.LayersCount(); ++i)
+            builder.AddLayer(fParent.GetLayer(i));
+    };
+    document.DrawOnPage(fPageIndex, draw, PageToPixels().inverted());
+}
+
+// The view's own document goes on without them, so that they can still be moved and undone.
+std::unique_ptr<TPdfDocument> TPXPdfViewer::CopyWithNotes() {
+    std::unique_ptr<TPdfDocument> copy = fDocument->Copy();
+    DrawNotes(*copy);
+    return copy;
+}
+
+// What is being edited belongs to the page, and so do the notes: they must not lie on the next one.
+void TPXPdfViewer::LeavePage() {
+    fParent.LayersCancelEditor(true);
+    FrameItem(-1);
+    if (!HasNotes())
+        return;
+    const bool modified = fParent.Modified();
+    try {
+        const TTemporarily silence(fDocument->OnChange, {});
+        DrawNotes(*fDocument);
+    } catch (const EPlatformError&) {
+        DoUserInteraction(pxiPdfError, 0); // they stay layers
+        return;
+    }
+    fParent.LayersClear(false);
+    if (fParent.Proc().AutoUndo()) {
+        fParent.Proc().ClearAllUndo();
+        fParent.Proc().ClearAllRedo();
+    }
+    fPageModified = fPageModified || modified;
+    ClearSelection();
+    Rearrange();
+    fParent.SetModified(modified);
+    DoUserInteraction(pxiPdfDocChanged, fPageIndex);
+}
+
 // The current page
 
 void TPXPdfViewer::MakeCurrent(int page) {
     if (page == fPageIndex)
         return;
-    // They belong to the page that is left.
-    fParent.LayersCancelEditor(true);
-    FrameItem(-1);
+    LeavePage();
     fPageIndex = page;
     fSynced = false;
     if (fShowAllPages) {
@@ -203,7 +265,7 @@ void TPXPdfViewer::SetPageIndex(int index) {
 }
 
 void TPXPdfViewer::SetPageToScrollPos(bool scrollingDown) {
-    if (!fShowAllPages || fDragAnchor || fParent.IsEditingSelection())
+    if (!fShowAllPages || fDragAnchor || fParent.IsEditingSelection() || fParent.IsLayerTransforming())
         return;
     const std::vector<int> seen = PagesIn(fParent.AreaInsideRulers());
     if (!seen.empty() && std::ranges::count(seen, fPageIndex) == 0)
@@ -216,8 +278,12 @@ void TPXPdfViewer::ViewChanged(int) {
         SetPageToScrollPos(fLastViewY >= before);
 }
 
+// A note may reach over the edge of its page.
 void TPXPdfViewer::PickPageAt(TPoint client) {
-    MakeCurrent(PageAt(client));
+    const bool isNote = HasNotes() && (fParent.GetCurrentLayerGripAt(client.X, client.Y) != pxNone ||
+                                       fParent.FindLayerAt(client.X, client.Y, true, false) > 0);
+    if (!isNote)
+        MakeCurrent(PageAt(client));
 }
 
 void TPXPdfViewer::SetShowAllPages(bool all) {
@@ -235,8 +301,7 @@ void TPXPdfViewer::SetShowAllPages(bool all) {
 void TPXPdfViewer::SetViewRotation(TPXPdfPageRotation rotation) {
     if (rotation == fViewRotation)
         return;
-    fParent.LayersCancelEditor(true);
-    FrameItem(-1);
+    LeavePage();
     fViewRotation = rotation;
     Rearrange();
     ScrollToCurrentPage();
@@ -245,8 +310,12 @@ void TPXPdfViewer::SetViewRotation(TPXPdfPageRotation rotation) {
 
 // Changing the pages
 
+void TPXPdfViewer::SetPageRotation(int page, TPXPdfPageRotation rotation) {
+    LeavePage();
+    fDocument->SetPageRotation(page, rotation);
+}
+
 void TPXPdfViewer::RotateCurrentPage(int clockwiseQuarters) {
-    fParent.LayersCancelEditor(true);
     SetPageRotation(fPageIndex,
                     TPXPdfPageRotation((GetPageRotation(fPageIndex) + clockwiseQuarters % 4) & 3));
 }
@@ -260,17 +329,17 @@ bool TPXPdfViewer::ImportPages(const QString& fileName, const QString& importRan
         DoUserInteraction(pxiPdfError, 0);
         return false;
     }
-    fParent.LayersCancelEditor(true);
+    LeavePage();
     return fDocument->ImportPages(source, importRange, insertIndex);
 }
 
 bool TPXPdfViewer::MovePages(const std::vector<int>& pages, int destIndex) {
-    fParent.LayersCancelEditor(true);
+    LeavePage();
     return fDocument->MovePages(pages, destIndex);
 }
 
 bool TPXPdfViewer::DeletePages(int page) {
-    fParent.LayersCancelEditor(true);
+    LeavePage();
     const int current = fPageIndex;
     if (!fDocument->DeletePages({page}))
         return false;

@@ -37,8 +37,8 @@ struct TPdfCaret {
 };
 
 // While it is enabled and has a document, the view paints the visible parts of the pages at its zoom, and its
-// bitmap stays empty. A picture that is loaded into the view closes the document, and so does
-// switching the viewer off.
+// bitmap stays empty. A document takes the place of all that the view shows. A picture that is loaded into
+// the view closes it, and so does switching the viewer off.
 class TPXPdfViewer final : public TPXViewDocument {
 public:
     explicit TPXPdfViewer(TPixolanView& parent);
@@ -48,7 +48,8 @@ public:
     // Colours, options and resolution; those of the settings at first.
     const TPXPdfViewerDefaults& Settings() const { return fSettings; }
     void SetSettings(const TPXPdfViewerDefaults& settings);
-    // The view's layers above layer 0 are shown over the current page, and can be edited.
+    // The view's layers above layer 0 are notes on the current page. When that is left, or its place or size
+    // changes, they become a part of it; files and prints have them at any time.
     bool AllowLayers() const override { return fAllowLayers; }
     void SetAllowLayers(bool allow);
 
@@ -61,7 +62,7 @@ public:
     void Close() override;
     bool DocValid() const { return fDocument->Active(); }
     TPdfDocument& Document() { return *fDocument; }
-    void SaveToStream(TStream& stream) { fDocument->SaveToStream(stream); }
+    void SaveToStream(TStream& stream);
     void MarkSaved(const QString& fileName);
     void CopyMetaDataToParams(TIOParams& params) const { fDocument->CopyMetaDataToParams(params); }
     bool DocModified() const { return fDocModified; }   // the order, number or rotation of the pages
@@ -86,9 +87,7 @@ public:
     void SetPageToScrollPos(bool scrollingDown);
 
     TPXPdfPageRotation GetPageRotation(int page) const { return fDocument->GetPageRotation(page); }
-    void SetPageRotation(int page, TPXPdfPageRotation rotation) {
-        fDocument->SetPageRotation(page, rotation);
-    }
+    void SetPageRotation(int page, TPXPdfPageRotation rotation);
     // False, and nothing is changed, for a file that can't be read or pages that aren't there. Ranges read
     // "1,3,5-7"; an index of -1 appends.
     bool ImportPages(const QString& fileName, const QString& importRange, int insertIndex,
@@ -197,6 +196,10 @@ private:
     void ApplyMouseModes();
     void UpdateButtons();
     void MakeCurrent(int page);
+    void LeavePage();
+    bool HasNotes() const;
+    void DrawNotes(TPdfDocument& document);
+    std::unique_ptr<TPdfDocument> CopyWithNotes();
     void ScrollToCurrentPage();
 
     // Layout and painting

@@ -9,6 +9,8 @@
 #include <optional>
 #include <vector>
 
+#include <QTransform>
+
 #include "layers/pdf/pdf_canvas.h"
 #include "platform/engines/pdf_engine.h"
 
@@ -29,8 +31,9 @@ class TPXPDFBuilder final : public TPXPDFCanvas {
 public:
     // A new document without pages.
     TPXPDFBuilder();
-    // Draws over a page of a document that stays the caller's, once `FinishPage` is called.
-    TPXPDFBuilder(IPdfStructure& document, int page);
+    // Draws over a page of a document that stays the caller's, once `FinishPage` is called. `toPage` leads
+    // from the coordinates of what is drawn to page points.
+    TPXPDFBuilder(IPdfStructure& document, int page, const QTransform& toPage);
     ~TPXPDFBuilder() override;
 
     // The new page becomes the current one, and its index is the answer. An index of -1 appends.
@@ -41,6 +44,8 @@ public:
     int AddPageWithLayers(TPXLayerHost& layers, const TIOParams& params, TProgressRec& progress,
                           int insertIndex = -1);
     int PageCount() const { return fDocument.PageCount(); }
+    // Nothing for one that is hidden, empty, or the mask of another.
+    void AddLayer(TPXLayer& layer);
     void FinishPage();
     IPdfStructure& Document() { return fDocument; }
 
@@ -72,13 +77,15 @@ private:
     TRun& NewRun();
     void AddCodedImage(const TDRect& place, TPdfImage image, double rotation, double opacity);
     void AddPath(const QPainterPath& path, const TPXPDFPaint& paint);
-    void AddBlended(TPXLayer& layer, const char* mode, TSize paper);
+    void AddBlended(TPXLayer& layer, const char* mode);
+    QSize DrawingSize() const;
     void AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFText& text);
     std::unique_ptr<IPdfStructure> DrawRuns(const std::vector<TRun>& runs, QSize size);
 
     std::unique_ptr<IPdfStructure> fOwnDocument;
     IPdfStructure& fDocument;
     int fPage = -1;
+    QTransform fToPage;
     std::vector<TRun> fRuns;
 };
 

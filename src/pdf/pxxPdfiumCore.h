@@ -15,6 +15,7 @@
 #include <vector>
 
 #include <QHash>
+#include <QTransform>
 
 #include "foundation/pxxDefs.h"
 #include "platform/engines/pdf_engine.h"
@@ -122,6 +123,7 @@ public:
     // Empty for a document that has no file.
     const QString& FileName() const { return fFileName; }
     void SetFileName(const QString& fileName) { fFileName = fileName; }
+    std::unique_ptr<TPdfDocument> Copy() const;
     void CopyMetaDataToParams(TIOParams& params) const;
 
     // Pages are read in a process of its own. Asked while that takes long; false ends it with an error.
@@ -169,8 +171,8 @@ public:
     // Finding the objects of a page takes some milliseconds for each.
     std::vector<TPdfObject> Objects(int page);
     std::vector<TPdfAnnotation> Annotations(int page);
-    // What `draw` adds to the builder goes over the page.
-    void DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw);
+    // What `draw` adds to the builder goes over the page, in page points or in what `toPage` leads from.
+    void DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw, const QTransform& toPage = {});
 
 private:
     friend class TPdfObject;

@@ -42,11 +42,14 @@ bool TPXPdfViewer::Print(bool showPrintDialog, const QString& taskName, bool aut
     if (!alive || !pages || pages->empty())
         return false;
     printer.SetTitle(taskName);
+    fParent.LayersCancelEditor(true);
+    const std::unique_ptr<TPdfDocument> withNotes = HasNotes() ? CopyWithNotes() : nullptr;
     TPrintJob job(printer);
     for (bool first = true; const int page : *pages) {
         if (!std::exchange(first, false))
             printer.NewPage();
-        PrintPage(printer, *fDocument, page, autoOrient, fSettings.Options.Has(pxpoAnnotations));
+        PrintPage(printer, withNotes ? *withNotes : *fDocument, page, autoOrient,
+                  fSettings.Options.Has(pxpoAnnotations));
         DoUserInteraction(pxiPdfPrintPage, page);
     }
     job.Finish();

@@ -66,8 +66,8 @@ TPixolanView::~TPixolanView() {
     for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         if (layer->Kind() == pxlkImage && layer->Bitmap()->Owner() == this)
             layer->Bitmap()->SetOwner(nullptr);
-    // The components wait for what their threads are doing, and an operation that one of its handlers ends may
-    // hold them for longer. Nothing that they report then may reach a view that is half gone.
+    // The components wait for what their threads are doing, and an operation that one of its handlers ends
+    // may hold them for longer. Nothing that they report then may reach a view that is half gone.
     if (fPixolanProc)
         fPixolanProc->setParent(nullptr);
     SetOnProgress({});
@@ -147,15 +147,18 @@ void TPixolanView::Clear() {
     fImageHasContent = hadContent;
 }
 
-// A picture would lie behind its pages.
-static void CloseDocument(TPXAttachedPdfViewer* document) {
-    if (document)
-        document->Close();
+// A picture would lie behind its pages, and beneath what is drawn over them.
+static void CloseDocument(TPixolanView& view) {
+    TPXAttachedPdfViewer* document = view.AttachedPdfViewer();
+    if (!document)
+        return;
+    document->Close();
+    view.LayersClear(false);
 }
 
 void TPixolanView::Blank() {
     AbortTransition();
-    CloseDocument(AttachedPdfViewer());
+    CloseDocument(*this);
     WaitForImageReady();
     if (fPXBitmapValid)
         fPXBitmap->Allocate(1, 1, px24RGB);
@@ -190,7 +193,7 @@ void TPixolanView::Assign(TPixolanView& source) {
         return;
     WaitForImageReady();
     source.WaitForImageReady();
-    CloseDocument(AttachedPdfViewer());
+    CloseDocument(*this);
     {
         const TControlScope lock = LockedUpdate();
         SetNavigator(nullptr);
@@ -212,7 +215,7 @@ void TPixolanView::Assign(TPixolanView& source) {
 
 void TPixolanView::Assign(const TPXBitmap& source) {
     WaitForImageReady();
-    CloseDocument(AttachedPdfViewer());
+    CloseDocument(*this);
     SetLayersCurrent(0);
     fPXBitmap->Assign(source);
     Update();
@@ -221,7 +224,7 @@ void TPixolanView::Assign(const TPXBitmap& source) {
 
 void TPixolanView::Assign(TBitmap& source) {
     WaitForImageReady();
-    CloseDocument(AttachedPdfViewer());
+    CloseDocument(*this);
     SetLayersCurrent(0);
     fPXBitmap->Assign(source);
     Update();
@@ -230,7 +233,7 @@ void TPixolanView::Assign(TBitmap& source) {
 
 void TPixolanView::Assign(const QImage& source) {
     WaitForImageReady();
-    CloseDocument(AttachedPdfViewer());
+    CloseDocument(*this);
     SetLayersCurrent(0);
     fPXBitmap->Assign(source);
     Update();

@@ -13,6 +13,7 @@
 #include "support/view_driver.h"
 #include "viewer/layers/plain_text_editor.h"
 #include "viewer/rulers/ruler_params.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 using namespace pixolan::judges;
@@ -207,6 +208,66 @@ TEST_F(PdfViewer, AnObjectIsDraggedRetypedAndCut) {
     ASSERT_TRUE(view.Proc().CutToClipboard());
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "Alpha first");
     EXPECT_TRUE(TextOf(Saved()).startsWith("Second blocks|")) << TextOf(file).toStdString();
+}
+
+TEST_F(PdfViewer, NotesAreSavedAndPrintedOnThePageThatTheyWereDrawnOver) {
+    pdf.SetAllowLayers(true);
+    view.Proc().SetAutoUndo(true);
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
+    const auto write = [&](const QString& note) {
+        view.LayersAdd(pxsRectangle, TRect{150, 40, 200, 80}, clBlue, 1, clBlue);
+        view.LayersAdd(note, 12, clBlack, "Arial", TFontStyles{}, 120, 110);
+        view.LayersDeselectAll();
+        EXPECT_TRUE(view.Modified());
+    };
+    const QImage clean = PictureOf(file, 1);
+    for (const int page : {0, 2, 3}) {
+        SCOPED_TRACE(page);
+        pdf.SetPageIndex(page);
+        pdf.SetViewRotation(page == 3 ? pxpr90Clockwise : pxprNormal);
+        write(QString("note%1").arg(page));
+        EXPECT_FALSE(SavePicture(view, folder.filePath("no/folder.pdf")));
+        EXPECT_TRUE(view.Modified());
+        ASSERT_TRUE(SavePicture(view, file));
+        EXPECT_FALSE(view.Modified());
+        const QImage shown = Shown(), stored = PictureOf(file, page);
+        const QTransform turn = QTransform().rotate(page == 3 ? 90 : 0);
+        const QImage upright = stored.transformed(turn);
+        EXPECT_LT(Difference(shown.copy(upright.rect()), upright).Share, 0.02);
+
+        // They are still layers.
+        view.Proc().Undo();
+        EXPECT_EQ(view.LayersCount(), 2);
+        EXPECT_TRUE(pdf.DocValid());
+        view.Proc().Redo();
+        EXPECT_EQ(view.LayersCount(), 3);
+    }
+    const TPrintedPages printed;
+    ASSERT_TRUE(pdf.Print(false, "Sample", false));
+    const QImage paper = printed.Pages()[3];
+    const auto count = [](const QImage& picture) {
+        int blue = 0;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                blue += picture.pixel(x, y) == qRgb(0, 0, 255);
+        return blue;
+    };
+    EXPECT_GT(count(paper), 1000);
+
+    pdf.SetPageIndex(1);
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_FALSE(view.Proc().CanUndo());
+    ASSERT_TRUE(SavePicture(view, file));
+    for (const char* note : {"note0", "note2", "note3"})
+        EXPECT_EQ(TextOf(file).count(note), 1) << note;
+    EXPECT_EQ(PictureOf(file, 1), clean);
+    EXPECT_TRUE(IsSound(file));
+
+    // They don't go over to the next file either.
+    write("gone");
+    ASSERT_TRUE(view.IO().LoadFromFile(Sample(), true));
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_FALSE(view.Proc().CanUndo() || view.Modified());
 }
 
 TEST_F(PdfViewer, EveryPageIsPrinted) {

@@ -3,7 +3,6 @@
 #include "actions/pxxActionsLayers.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
-#include "pdf/pdf_viewer.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -46,6 +45,11 @@ TFileWorkEnded TPixolanViewFileAction::AfterSaving(const QString& fileName) {
         else if (self)
             self->fFilename = fileName;
     };
+}
+
+// A drawing needs no picture below it.
+bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
+    return HasImage(view, true) || (ViewEnabled(view) && view.LayersCount() > 1);
 }
 
 bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& options, bool mayMerge) {
@@ -92,17 +96,12 @@ bool TPixolanViewPromptToOpen::Run(TPixolanView& view) {
 
 constinit const TViewCommand TPixolanViewSave::Row{.image = 8,
                                                    .shortcut = "Ctrl+S",
-                                                   .needs = {iapRequiresBaseImage, iapSupportsPdfViewer},
+                                                   .needs = {iapSupportsPdfViewer},
                                                    .caption = PXMsg_Save,
                                                    .hint = PXMsg_SaveChangesToThisImageToFile};
 
 bool TPixolanViewSave::CanRun(TPixolanView& view) {
-    if (!EnableOnlyWhenChanged)
-        return true;
-    if (!view.IsPdfViewerEnabled())
-        return view.Modified();
-    const TPXPdfViewer& viewer = view.PdfViewer();
-    return viewer.DocModified() || viewer.PageModified() || viewer.FormModified();
+    return HasSomethingToSave(view) && (!EnableOnlyWhenChanged || view.Modified());
 }
 
 bool TPixolanViewSave::Run(TPixolanView& view) {
@@ -112,12 +111,15 @@ bool TPixolanViewSave::Run(TPixolanView& view) {
     return true;
 }
 
-constinit const TViewCommand TPixolanViewPromptToSave::Row{
-    .image = 9,
-    .shortcut = "Ctrl+Alt+S",
-    .needs = {iapRequiresBaseImage, iapSupportsPdfViewer},
-    .caption = {PXMsg_SaveAs, "..."},
-    .hint = PXMsg_SaveThisImageToANewFilename};
+constinit const TViewCommand TPixolanViewPromptToSave::Row{.image = 9,
+                                                           .shortcut = "Ctrl+Alt+S",
+                                                           .needs = {iapSupportsPdfViewer},
+                                                           .caption = {PXMsg_SaveAs, "..."},
+                                                           .hint = PXMsg_SaveThisImageToANewFilename};
+
+bool TPixolanViewPromptToSave::CanRun(TPixolanView& view) {
+    return HasSomethingToSave(view);
+}
 
 bool TPixolanViewPromptToSave::Run(TPixolanView& view) {
     SaveAs(view, ForPictures(DialogTitle, DefaultFilter, LimitToFileType), true);

@@ -18,11 +18,12 @@ static bool FitsSurface(TPXPixelFormat format) {
 // The bitmap keeps its place, its layout and its settings; all that describes pixels comes with the picture.
 void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
     const TControlScope taking = Temporarily(fTakingOver, true);
-    // The picture would lie behind the pages.
-    if (TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr)
+    // The picture would lie behind the pages, and beneath what is drawn over them.
+    TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr;
+    if (document)
         document->Close();
     if (fPixolanView)
-        asDocument ? fPixolanView->BeginDocument() : fPixolanView->BeginPicture();
+        asDocument || document ? fPixolanView->BeginDocument() : fPixolanView->BeginPicture();
     TPXBitmap& bitmap = *fPXBitmap;
     if (IPXEffectsChain* chain = bitmap.EnabledEffectsChain())
         chain->Reset(true);

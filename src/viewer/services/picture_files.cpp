@@ -245,9 +245,10 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     const bool hasLayers = view.LayersCount() > 1, asLayers = WritesLayers(view, fileName),
                merges = !asLayers && (mergeLayers || !hasLayers);
     // A file of pages or layers stays the document: a picture of it is a copy that holds less.
-    const bool isCopy = merges && !HoldsLayers(fileName) && HoldsLayers(name) && (hasLayers || document);
-    // Layers over the pages of a document don't go into its file.
-    const bool holdsAll = merges ? !isCopy : asLayers && !document;
+    const bool isCopy = document ? GetBuiltinFileTypeByExtension(fileName, elWithRegistry) != ioPDF
+                                 : merges && !HoldsLayers(fileName) && HoldsLayers(name) && hasLayers;
+    // Pages see to that themselves.
+    const bool holdsAll = !document && (merges ? !isCopy : asLayers);
     // Else the view's component has taken the new name.
     const bool setsName = isCopy || (merges && !IsFlat(view));
 
@@ -295,7 +296,13 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
     }
     view.LayersCancelEditor(true);
     const auto replace = [&](TPixolanIO& io) {
-        way == TWayBack::TiffPage ? io.ReplaceFileTIFF(name) : io.ReplaceFileGIF(name);
+        const TIOParams& params = io.Params();
+        if (way == TWayBack::TiffPage)
+            io.ReplaceFileTIFF(name);
+        else if (params.GIF_RAWLoad || io.PXBitmap()->IsSize(params.GIF_WinWidth, params.GIF_WinHeight))
+            io.ReplaceFileGIF(name);
+        else
+            io.SetAborting(true); // frames have one size: around a smaller one those before would be seen
     };
     const auto settle = [&view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done && !changedMeanwhile)
