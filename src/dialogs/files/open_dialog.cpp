@@ -130,8 +130,12 @@ bool TOpenPixolanDialog::RunModern() {
     options.FilterIndex = FilterDefault > 0
                               ? FindFilterIndexOfFileType(options.Filter, FilterDefault, !IsSaveDialog())
                               : fFilterIndex;
-    if (!fFileName.isEmpty())
+    if (!fFileName.isEmpty()) {
         options.FileName = QDir(fInitialDir).filePath(fFileName);
+        if (FilterDefault <= 0)
+            options.FilterIndex =
+                FindFilterIndexOfExt(options.Filter, GetFileExtLower(fFileName, true), false);
+    }
     if (IsSaveDialog())
         fFiles = {ExecuteSaveDialog(options)};
     else
