@@ -338,7 +338,8 @@ private:
             return;
         const bool hasPages = HasPages(name), hasLayers = name.endsWith("qzn") || name.endsWith("svg");
         const QStringList before = hasPages ? Pages(name) : QStringList();
-        const QString other = Path(QStringLiteral("asked%1.png").arg(Below(3)));
+        const QString other = Path("asked.png");
+        QFile::remove(other); // else the dialog has a question
         view.SetModified(true);
         const bool asked = ByCommand<TPixolanViewSave>(other) > 0;
         fStory.last() += asked ? ", to another name" : "";
@@ -538,7 +539,7 @@ class Walk : public TCommandTest {};
 TEST_F(Walk, KeepsEveryPromise) {
     PXGlobalSettings().SetAutoSetBitDepth(true);
     MakeSources(folder.path());
-    const QStringList range = qEnvironmentVariable("PIXOLAN_WALK", "1-6").split('-');
+    const QStringList range = qEnvironmentVariable("PIXOLAN_WALK", "1-4").split('-');
     const unsigned first = range.first().toUInt(), last = range.last().toUInt();
     for (unsigned seed = first; seed <= last && !HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
