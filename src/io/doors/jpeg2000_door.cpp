@@ -4,7 +4,7 @@
 
 namespace pixolan {
 
-static void Read(TCodecLoad& load) {
+static void ReadJpeg2000(TCodecLoad& load) {
     J2kReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
     load.Params.UpdateDpi(dpiCheckValidity);
 }
@@ -19,8 +19,8 @@ static void Write(TCodecSave& save) {
     J2kWriteStream(save.Stream, cleaned ? *cleaned : save.Bitmap, save.Params, save.Progress, Container);
 }
 
-static const TCodecFormat JP2Format = {.FileType = ioJP2, .Read = Read, .Write = Write<jkFile>};
-static const TCodecFormat J2KFormat = {.FileType = ioJ2K, .Read = Read, .Write = Write<jkCodestream>};
+static const TCodecFormat JP2Format = {.FileType = ioJP2, .Read = ReadJpeg2000, .Write = Write<jkFile>};
+static const TCodecFormat J2KFormat = {.FileType = ioJ2K, .Read = ReadJpeg2000, .Write = Write<jkCodestream>};
 
 PX_LOAD_METHODS(JP2)
 PX_SAVE_METHODS(JP2)
