@@ -1,10 +1,12 @@
 #include "effects/effect_table.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/fitting.h"
+#include "foundation/storage/stored_text.h"
 #include "processing/effects/pencil_sketch.h"
 #include "processing/effects/stylizing.h"
 #include "processing/pixolanproc.h"
@@ -18,6 +20,40 @@ namespace {
 
 using E = TPXImageEffect;
 using enum TParameterKind;
+
+// ---- What is stored of a parameter that is no number ----
+
+void WriteField(TStream& stream, const QString& text) {
+    StreamWriteString(stream, text);
+}
+
+void ReadField(TStream& stream, QString& text) {
+    text = StreamReadString(stream);
+}
+
+void WriteField(TStream& stream, const TGraphFilter& filter) {
+    stream.WriteValue(filter);
+}
+
+void ReadField(TStream& stream, TGraphFilter& filter) {
+    filter = stream.ReadValue<TGraphFilter>();
+}
+
+void WriteField(TStream& stream, const std::vector<QRectF>& zones) {
+    stream.WriteValue(int32_t(zones.size()));
+    for (const QRectF& zone : zones)
+        stream.WriteValue(std::array{zone.x(), zone.y(), zone.width(), zone.height()});
+}
+
+void ReadField(TStream& stream, std::vector<QRectF>& zones) {
+    zones.clear();
+    for (int32_t left = stream.ReadValue<int32_t>(); left > 0; --left) {
+        const auto [x, y, width, height] = stream.ReadValue<std::array<double, 4>>();
+        if (!std::isfinite(x + y + width + height))
+            throw EPXException(FormatPXError(pxerStreamCorrupt));
+        zones.emplace_back(x, y, width, height);
+    }
+}
 
 // ---- The kinds of parameters ----
 
@@ -33,6 +69,9 @@ TEffectParameter Bound(TEffectParameter parameter, T E::*field, const T& usual) 
             else
                 effect.*field = T(std::llround(value));
         };
+    } else {
+        parameter.Write = [field](const E& effect, TStream& stream) { WriteField(stream, effect.*field); };
+        parameter.Read = [field](E& effect, TStream& stream) { ReadField(stream, effect.*field); };
     }
     return parameter;
 }
@@ -63,10 +102,14 @@ TEffectParameter Paint(TMsgLanguageWords word, TColor E::*field, TColor usual) {
     return Bound({word, Color}, field, usual);
 }
 
-// The first choice is the default.
+// The first choice is the default. `last` is the type's last value, where the choices don't have it.
 template <typename T>
-TEffectParameter OneOf(TMsgLanguageWords word, T E::*field, const std::vector<TEffectChoice>& choices) {
-    return Bound({.Word = word, .Kind = Choice, .Choices = choices}, field, T(choices.front().Value));
+TEffectParameter OneOf(TMsgLanguageWords word, T E::*field, const std::vector<TEffectChoice>& choices,
+                       T last = {}) {
+    const int highest = std::ranges::max(choices, {}, &TEffectChoice::Value).Value;
+    return Bound(
+        {.Word = word, .Kind = Choice, .Maximum = double(std::max(highest, int(last))), .Choices = choices},
+        field, T(choices.front().Value));
 }
 
 template <typename T>
@@ -429,10 +472,10 @@ std::vector<TEffectRow> MakeTable() {
           Other(
               PXMsg_Height, &E::Resize_Height, 0,
               [](const E& e) { return e.Resize_Height > 0 ? QString::number(e.Resize_Height) : QString(); }),
-          OneOf(PXMsg_Quality, &E::Resize_Filter,
-                {{PXMsg_HighestQuality, rfLanczos3},
-                 {PXMsg_Linear, rfLinear},
-                 {PXMsg_NearestNeighbor, rfNone}}),
+          OneOf(
+              PXMsg_Quality, &E::Resize_Filter,
+              {{PXMsg_HighestQuality, rfLanczos3}, {PXMsg_Linear, rfLinear}, {PXMsg_NearestNeighbor, rfNone}},
+              rfWICCubicHQ),
           Check(PXMsg_MaintainAspectRatio, &E::Resize_MaintainAspectRatio, true)},
          Resize},
         {peCrop,

@@ -11,6 +11,7 @@
 namespace pixolan {
 
 class TPixolanProc;
+class TStream;
 
 struct TEffectChoice {
     TMsgLanguageWords Word;
@@ -34,15 +35,17 @@ struct TEffectParameter {
     TMsgLanguageWords Word;
     TParameterKind Kind;
     double Minimum = 0;
-    double Maximum = 0;
+    double Maximum = 0; // of a choice: the last ordinal, which may be one that the editor doesn't offer
     int Decimals = 0;
     std::vector<TEffectChoice> Choices = {};
     TMsgLanguageWords Heading = PXMsg_Count; // of a group that begins here
     uint32_t Methods = ~0u; // a bit for each value of the row's first parameter that it serves
 
-    // The first two are empty for what is no number.
+    // The first two are empty for what is no number, the next two for what is one.
     std::function<double(const TPXImageEffect&)> Get = {};
     std::function<void(TPXImageEffect&, double)> Set = {};
+    std::function<void(const TPXImageEffect&, TStream&)> Write = {};
+    std::function<void(TPXImageEffect&, TStream&)> Read = {}; // raises for bytes that no `Write` has written
     std::function<void(const TPXImageEffect& from, TPXImageEffect& to)> Copy = {};
     std::function<void(TPXImageEffect&)> SetDefault = {};
     std::function<QString(const TPXImageEffect&)> Text = {}; // for ByHand

@@ -3,6 +3,7 @@
 //   what each effect is and does     effect_table.cpp
 //   the record, applying it          image_effect.cpp
 //   the list, a bitmap's chain       effects_list.cpp
+//   both in streams                  effect_streams.cpp
 //   TPixolanProc's methods           proc_effects.cpp
 #pragma once
 
@@ -15,6 +16,8 @@
 #include "foundation/pxxDefs.h"
 
 namespace pixolan {
+
+class TStream;
 
 enum TPXEqualizeMethod : uint8_t { pxemManual, pxemAutomatic, pxemThreshold };
 enum TPXEnhanceMethod : uint8_t {
@@ -40,6 +43,11 @@ public:
 
     // "Contrast (Brightness: 20)". `loggingStr` also names the parameters that have their default.
     QString Description(bool loggingStr) const;
+
+    // All parameters, of whatever effect. A value outside its range raises EPXException when it is saved, and
+    // so does a stream that holds no effect when it is loaded: the record then stays as it was.
+    void SaveToStream(TStream& stream) const;
+    void LoadFromStream(TStream& stream);
 
     TPreviewEffect Operation; // peAll: none
     bool Enabled = true;
@@ -132,6 +140,9 @@ public:
     void Insert(int index, const TPXImageEffect& effect);
     void Delete(int index);
     void Clear() { fEffects.clear(); }
+    // As those of an effect. Loading replaces the effects, and a chain shows them at its next update.
+    void SaveToStream(TStream& stream) const;
+    void LoadFromStream(TStream& stream);
 
     bool Enabled() const override { return fEnabled; }
     // Switching off forgets the effects and the original. The bitmap stays as it is.

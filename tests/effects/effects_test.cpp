@@ -1,5 +1,6 @@
 // A record does what the operation does that it stands for; a chain can take it back.
 #include "effects/effect_table.h"
+#include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "support/scene.h"
 #include "support/view_driver.h"
@@ -210,6 +211,95 @@ TEST_F(EffectsChain, LeavesWhatOthersDoToThePicture) {
     picture.EffectsChain().Clear();
     view.Update();
     EXPECT_EQ(picture.Pixels(5, 5).r, 255);
+}
+
+namespace {
+
+// Every parameter of every effect has a value that is not its default.
+E FullOfChanges() {
+    E effect(peLens);
+    effect.Enabled = false;
+    effect.DialogTop = 40;
+    for (const TEffectRow& row : EffectTable())
+        for (const TEffectParameter& parameter : row.Parameters)
+            if (parameter.Get) {
+                const double usual = parameter.Get(effect);
+                parameter.Set(effect, parameter.Kind == TParameterKind::Switch   ? 1 - usual
+                                      : parameter.Kind == TParameterKind::Color  ? 0x123456
+                                      : parameter.Kind == TParameterKind::ByHand ? 77
+                                      : usual == parameter.Maximum               ? parameter.Minimum
+                                                                                 : parameter.Maximum);
+            }
+    effect.ColorCurve_Points = "0,255,255,0";
+    effect.UserFilt_Values.Values[2][1] = -7;
+    effect.FFT_Zones = {{0.25, -0.5, 0.125, 0.1}, {0, 0, 0.1, 0.1}};
+    return effect;
+}
+
+template <typename T>
+QByteArray Stored(const T& effects) {
+    TMemoryStream stream;
+    effects.SaveToStream(stream);
+    return stream.Bytes();
+}
+
+template <typename T>
+bool Loads(T& effects, const QByteArray& bytes) {
+    TMemoryStream stream(bytes);
+    try {
+        effects.LoadFromStream(stream);
+        return true;
+    } catch (const EPlatformError&) {
+        return false;
+    }
+}
+
+}
+
+TEST(StoredEffects, ComeBackWithAllParameters) {
+    const E effect = FullOfChanges(), usual;
+    for (const TEffectRow& row : EffectTable())
+        for (const TEffectParameter& parameter : row.Parameters) {
+            E changed = usual;
+            parameter.Copy(effect, changed);
+            EXPECT_NE(changed, usual) << int(row.Operation) << ' ' << int(parameter.Word);
+        }
+    TPXImageEffectsList list, read;
+    list.Add(effect);
+    list.Add(Brighter(20));
+    read.Add(E(peHSV));
+    ASSERT_TRUE(Loads(read, Stored(list)));
+    ASSERT_EQ(read.Count(), 2);
+    EXPECT_EQ(read.Items(0), effect);
+    EXPECT_EQ(read.Items(1), Brighter(20));
+
+    E endless(peSmoothing);
+    endless.Smoothing_BlurRadius = 1e9;
+    EXPECT_THROW(Stored(endless), EPXException);
+}
+
+TEST(StoredEffects, DamagedAndForeignOnesLeaveTheList) {
+    TPXImageEffectsList list, read;
+    list.Add(FullOfChanges());
+    const QByteArray whole = Stored(list);
+    read.Add(Brighter(9));
+    EXPECT_FALSE(Loads(read, Stored(list.Items(0))));
+    EXPECT_FALSE(Loads(list.Items(0), whole));
+    for (qsizetype at = 0; at < whole.size(); ++at) {
+        ASSERT_FALSE(Loads(read, whole.left(at))) << at;
+        for (const char damage : {'\x01', '\x80', '\xFF'}) {
+            QByteArray damaged = whole;
+            damaged[at] = char(damaged[at] ^ damage);
+            if (!Loads(read, damaged)) {
+                ASSERT_EQ(read.Items(0), Brighter(9)) << at;
+            } else if (read.Count() > 0) {
+                // What can be read can be stored again: no value is outside its range.
+                EXPECT_NO_THROW(Stored(read)) << at;
+            }
+            read.Clear();
+            read.Add(Brighter(9));
+        }
+    }
 }
 
 }
