@@ -10,8 +10,10 @@
 //   selection                               mview_selection.cpp
 //   mouse, keys, menus                      mview_input.cpp
 //   sorting                                 mview_sorting.cpp
+//   snapshots                               mview_snapshot.cpp
 //   the attached viewer, the IO component   mview_companions.cpp
 //   TPixolanMView: files, editing, playing  pxmview.cpp
+//   its morphing                            morphing_sequence.cpp
 #pragma once
 
 #include <array>
@@ -78,6 +80,12 @@ public:
     void DeleteImage(int idx) override;
     TPixolanMIO& MIO();
     TPixolanMIO& GetMIO() { return MIO(); }
+    // The list with the pictures that it holds, and which entries are selected and in sight. Loading answers
+    // false for what is no snapshot or a damaged one, and then changes nothing.
+    void SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions options = {pxssoCompressed});
+    void SaveSnapshot(const QString& fileName, TPXSaveSnapshotOptions options = {pxssoCompressed});
+    bool LoadSnapshot(TStream& stream);
+    bool LoadSnapshot(const QString& fileName);
 
     // ---- One entry ----------------------------------------------------------------------------------------
 
@@ -472,6 +480,11 @@ public:
 
     // An entry for each image of the file, loaded when it is needed. False when the file can't be read.
     bool LoadFromFileOnDemand(const QString& fileName, bool append = false);
+
+    // Appends `frameCount` - 1 pictures on the way from one view's picture to the other's. Their layers mark
+    // what belongs together: each line, or the diagonal of another layer, moves to the one with the same
+    // index.
+    void CreateMorphingSequence(TPixolanView& source, TPixolanView& target, int frameCount);
 
     // Works on the selected image at full resolution. Its undo steps end when another one is selected.
     TPixolanProc& Proc();

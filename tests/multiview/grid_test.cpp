@@ -1,3 +1,5 @@
+#include <numeric>
+
 #include <QFile>
 
 #include <gmock/gmock.h>
@@ -209,6 +211,87 @@ TEST_F(Grid, PlaysTheFramesOfAnAnimationInOrder) {
     EXPECT_TRUE(WaitUntil([&] { return !view.Playing(); }));
     EXPECT_EQ(view.VisibleFrame(), 3);
     EXPECT_EQ(view.DisplayMode(), mdGrid);
+}
+
+TEST_F(Grid, ASnapshotBringsBackWhatItShowed) {
+    std::vector<int> numbers(40);
+    std::iota(numbers.begin(), numbers.end(), 1);
+    AppendNumbered(view.PXMBitmap(), numbers);
+    const int member = view.PXMBitmap().AppendImage();
+    TPXImageInfo& info = *view.PXMBitmap().GetImageInfo(member);
+    info.Filename = "etc/passwd";
+    info.IsArchiveMember = true;
+    info.FileSize = 1234;
+    view.SetEnableMultiSelect(true);
+    view.SetViewY(view.ImageRect(20).Top - view.VertBorder());
+    view.SetMultiSelectedImagesList({22, 25});
+    const QString file = folder.filePath("grid.snapshot");
+    view.SaveSnapshot(file);
+
+    TPixolanMView other;
+    other.resize(view.size());
+    other.SetBorder(false);
+    other.SetScrollBars(ssNone);
+    other.SetThumbWidth(60);
+    other.SetThumbHeight(60);
+    other.SetEnableMultiSelect(true);
+    ASSERT_TRUE(other.LoadSnapshot(file));
+    EXPECT_EQ(NumbersOf(other.PXMBitmap()), NumbersOf(view.PXMBitmap()));
+    EXPECT_THAT(other.MultiSelectedImagesList(), ElementsAre(22, 25));
+    EXPECT_EQ(other.SelectedImage(), view.SelectedImage());
+    EXPECT_EQ(other.ViewY(), view.ViewY());
+    EXPECT_FALSE(other.PXMBitmap().GetImageInfo(member)->HasLoadableFile());
+    EXPECT_EQ(other.ImageFileSize(member), 1234);
+}
+
+TEST_F(Grid, ADamagedSnapshotChangesNothing) {
+    TPixolanMView source;
+    AppendNumbered(source.PXMBitmap(), {1, 2});
+    TMemoryStream whole;
+    source.SaveSnapshot(whole, {});
+    const auto loads = [&](const QByteArray& bytes) {
+        TMemoryStream stream(bytes);
+        return view.LoadSnapshot(stream);
+    };
+    // Behind what the grid itself has written comes the snapshot of the list.
+    for (qsizetype at = 0; at < whole.Size(); at += at < 150 ? 1 : 50) {
+        view.Clear();
+        AppendNumbered(view.PXMBitmap(), {9});
+        ASSERT_FALSE(loads(whole.Bytes().left(at))) << at;
+        QByteArray damaged = whole.Bytes();
+        damaged[at] = char(~damaged[at]);
+        if (!loads(damaged)) {
+            ASSERT_THAT(NumbersOf(view.PXMBitmap()), ElementsAre(9)) << at;
+        }
+    }
+    TMemoryStream list;
+    source.PXMBitmap().SaveSnapshot(list);
+    EXPECT_FALSE(loads(list.Bytes()));
+}
+
+TEST_F(Grid, AMorphingSequenceMovesLinesAndColoursTogether) {
+    // A bar of an eighth of the width, and a line at its left edge.
+    TPixolanView source, target;
+    const auto show = [](TPixolanView& viewer, int width, int left, TColor color) {
+        TPXBitmap picture(width, 20, clBlack);
+        picture.FillRect(left, 0, left + width / 8 - 1, 19, color);
+        viewer.Assign(picture);
+        viewer.LayersAdd(TPoint{left, 18}, TPoint{left, 2}, clWhite, 1);
+    };
+    show(source, 40, 8, clRed);
+    show(target, 80, 56, clBlue); // scaled down, it begins at 28
+    view.AppendImage(*source.PXBitmap());
+    view.CreateMorphingSequence(source, target, 4);
+    ASSERT_EQ(view.ImageCount(), 4);
+    for (int frame = 1; frame < 4; ++frame) {
+        const TPXLentImage picture(view.PXMBitmap(), frame);
+        ASSERT_TRUE(picture->IsSize(40, 20));
+        const int middle = 8 + 5 * frame + 2;
+        EXPECT_NEAR(picture->Pixels(middle, 10).r, 255 * (4 - frame) / 4, 1) << frame;
+        EXPECT_NEAR(picture->Pixels(middle, 10).b, 255 * frame / 4, 1) << frame;
+        for (const int beside : {middle - 5, middle + 5})
+            EXPECT_EQ(picture->Pixels(beside, 10), TRGB()) << frame;
+    }
 }
 
 TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {
