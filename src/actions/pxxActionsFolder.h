@@ -7,7 +7,7 @@
 namespace pixolan {
 
 enum TPXFolderNeed : uint8_t {
-    fnRealFolder, // not the list of drives or devices
+    fnRealFolder, // not the list of drives or devices, nor an archive
     fnSelectedFile
 };
 using TFolderCommand = TCommand<TPixolanFolderMView&, TPXFolderNeed>;

@@ -38,10 +38,11 @@ void SetLastArchivePassword(const QString& password);
 // pass over it, and each step back a new beginning.
 class T7zInArchive {
 public:
-    // Both raise EPX7zException for what is no archive. The stream is read from its position on, and must
-    // outlive the object.
+    // All raise EPX7zException for what is no archive. A borrowed stream is read from its position on, and
+    // must outlive the object.
     explicit T7zInArchive(const QString& fileName, const QString& password = {});
     explicit T7zInArchive(TStream& stream, const QString& password = {});
+    explicit T7zInArchive(std::unique_ptr<TStream> stream, const QString& password = {});
     ~T7zInArchive();
 
     int ItemCount() const { return int(fItems.size()); }

@@ -16,8 +16,9 @@ namespace pixolan {
 inline constexpr char DrivesFolder[] = "PXF_DRIVES_FOLDER";
 inline constexpr char ConnectedDevicesFolder[] = "PXF_CONNECTED_DEVICES";
 
-// A double click or Return opens a subfolder, Backspace the parent. Commands tell the user what goes wrong,
-// and answer true when all was done.
+// A double click or Return opens a subfolder or an archive, Backspace the parent. What stands in an archive
+// is only looked at: no command changes it. Commands tell the user what goes wrong, and answer true when all
+// was done.
 class TPixolanFolderMView : public TPixolanMView {
 public:
     explicit TPixolanFolderMView(QWidget* parent = nullptr);
@@ -32,6 +33,10 @@ public:
     // The path of a folder or token; empty for the two that have none.
     static QString NormalizeFolder(const QString& folder);
     std::function<void(TPixolanFolderMView&)> OnFolderChanged;
+    // Whether it is an archive, or a folder in one.
+    bool IsInArchive() const { return fIsInArchive; }
+    // False there, for the two tokens, and for nothing.
+    bool HasRealFolder() const { return !fIsInArchive && !NormalizeFolder(fFolder).isEmpty(); }
     bool CanOpenParentFolder() const;
     // Selects the folder that was left. Above the root stand the drives.
     bool OpenParentFolder();
@@ -96,11 +101,11 @@ private:
             RefreshFileList();
     }
     std::vector<TListed> ListFiles() const;
+    std::vector<TListed> ListMembers();
     std::vector<TListed> ListVolumes() const;
     void SortAgain();
     void Watch();
     bool OpenSubfolder(int idx);
-    bool HasRealFolder() const { return !NormalizeFolder(fFolder).isEmpty(); }
     // Refreshes after a command whose dialogs may have outlived the view, and passes its result on.
     bool Refreshed(const std::function<bool()>& command);
     QStringList FilesToWorkOn();
@@ -110,6 +115,7 @@ private:
     std::optional<QString> AskNameInPlace(int idx, const QString& name);
 
     QString fFolder;
+    bool fIsInArchive = false;
     TPXFolderFileTypes fFileTypes = pxfAllImages;
     QString fMask;
     bool fShowFolders = true;

@@ -53,7 +53,7 @@ protected:
 }
 
 TEST_F(Archives, GiveTheirPicturesAndPassOverTheRest) {
-    for (const char* name : {"album.zip", "album.tar", "album.7z"}) {
+    for (const char* name : {"album.zip", "album.tar", "album.7z", "album.rar"}) {
         SCOPED_TRACE(name);
         TPXMultiBitmap list;
         ASSERT_TRUE(list.LoadFromFile(Archive(name)));

@@ -1,12 +1,17 @@
 #include <QApplication>
 #include <QDir>
 #include <QLineEdit>
+#include <QProcess>
 #include <QTimer>
 
 #include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
+#include "io/pixolanio.h"
+#include "io/pxxSevenZip.h"
 #include "multiview/grid_fixture.h"
 #include "multiview/pxxFolderMView.h"
 #include "processing/pixolanproc.h"
+#include "support/test_data.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -136,6 +141,88 @@ TEST_F(FolderView, RenamesCopiesAndMovesFiles) {
     EXPECT_EQ(Names(), "new x (2).bmp");
     view.SetFolder(folder.filePath("new"));
     EXPECT_EQ(Names(), "m.bmp x.bmp");
+}
+
+TEST_F(FolderView, ArchivesAreFoldersThatNobodyChanges) {
+    const std::pair<const char*, int> archives[] = {{"album.7z", 0}, {"album.rar", 1}, {"album.zip", 2}};
+    for (const auto& [name, idx] : archives)
+        QFile::copy(TestData(QString("archives/") + name), folder.filePath(name));
+    view.SetFolder(folder.path());
+    for (const auto& [name, idx] : archives) {
+        SCOPED_TRACE(name);
+        const QString archive = folder.filePath(name);
+        const QByteArray before = TFileStream(archive, fmOpenRead).ReadBytes(1 << 20);
+        ASSERT_EQ(view.ImageFileName(idx), archive);
+        Click(idx);
+        Key(Qt::Key_Return);
+        ASSERT_EQ(Names(), "album");
+        Click(0);
+        Key(Qt::Key_Return);
+        ASSERT_EQ(Names(), "Ω a.ppm");
+        EXPECT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
+        EXPECT_EQ(view.ImageWidth(1), 6);
+        TPXBitmap picture;
+        view.CopyToPXBitmap(1, picture);
+        EXPECT_EQ(picture.Pixels(0, 0).g, 1);
+
+        Click(1);
+        const QString member = view.SelectedFilename();
+        EXPECT_FALSE(view.DeleteSelectedFilesFromFolder());
+        EXPECT_FALSE(view.MoveSelectedFilesToFolder(folder.path()));
+        EXPECT_FALSE(view.RenameFile(1, "b.ppm"));
+        EXPECT_FALSE(view.CreateNewFolder("new", false));
+        EXPECT_FALSE(view.CanPasteFilesFromClipboard());
+        EXPECT_THROW(picture.SaveToFile(member), EFileError);
+        EXPECT_EQ(TFileStream(archive, fmOpenRead).ReadBytes(1 << 20), before);
+
+        Key(Qt::Key_Backspace);
+        EXPECT_EQ(view.SelectedFilename(), archive + "/album");
+        Key(Qt::Key_Backspace);
+        EXPECT_EQ(view.SelectedFilename(), archive);
+        EXPECT_FALSE(view.MoveSelectedFilesToFolder(archive));
+    }
+}
+
+TEST_F(FolderView, NamesInAnArchiveLeadNowhereElseAndArchivesMayHoldOthers) {
+    Save("one.bmp", 1);
+    Save("two.bmp", 2);
+    const QByteArray make = "import os, sys, zipfile\n"
+                            "os.chdir(sys.argv[1])\n"
+                            "with zipfile.ZipFile('inner.zip', 'w') as z: z.write('two.bmp', 'deep/c.bmp')\n"
+                            "with zipfile.ZipFile('outer.zip', 'w') as z:\n"
+                            "    for name in ['../../one.bmp', '/b.bmp', 'd\\\\..\\\\e.bmp']: "
+                            "z.writestr(name, open('two.bmp', 'rb').read())\n"
+                            "    z.write('inner.zip')\n";
+    ASSERT_EQ(QProcess::execute("python3", {"-c", make, folder.path()}), 0);
+    view.SetFolder(folder.filePath("outer.zip"));
+    EXPECT_EQ(Names(), "d inner.zip b.bmp one.bmp");
+    EXPECT_EQ(NumberShown(2), 2);
+    EXPECT_EQ(NumberShown(3), 2) << "the file beside the archive has another number";
+    view.SetFolder(view.ImageFileName(1));
+    view.SetFolder(view.ImageFileName(0));
+    EXPECT_EQ(Names(), "c.bmp");
+    EXPECT_EQ(NumberShown(0), 2);
+    TPixolanIO io;
+    EXPECT_TRUE(io.LoadFromFile(view.ImageFileName(0), true));
+    EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).g, 2);
+}
+
+TEST_F(FolderView, AProtectedArchiveAsksOnce) {
+    int asked = 0;
+    PXGlobalSettings().OnPassword = [&](void*, const QString&, TIOFileType, QString& password,
+                                        bool& handled) {
+        password = "open";
+        handled = true;
+        ++asked;
+    };
+    view.SetFolder(TestData("archives/locked.zip"));
+    view.SetFolder(view.ImageFileName(0));
+    ASSERT_EQ(Names(), "Ω a.ppm");
+    EXPECT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
+    EXPECT_EQ(view.GetImageType(1), pxftSupportedImage);
+    EXPECT_EQ(asked, 1);
+    PXGlobalSettings().OnPassword = nullptr;
+    SetLastArchivePassword({});
 }
 
 TEST_F(FolderView, MayGoWhileItComplainsOfAFolderThatIsThere) {

@@ -58,9 +58,7 @@ QString VerbHint(TShellExecuteVerb verb, bool forFolder) {
 }
 
 bool TBasePXFolderMViewAction::MeetsNeeds(TPixolanFolderMView& view) const {
-    return !view.Folder().isEmpty() &&
-           (!fRow.needs.Has(fnRealFolder) ||
-            !TPixolanFolderMView::NormalizeFolder(view.Folder()).isEmpty()) &&
+    return !view.Folder().isEmpty() && (!fRow.needs.Has(fnRealFolder) || view.HasRealFolder()) &&
            (!fRow.needs.Has(fnSelectedFile) || !view.SelectedFilename().isEmpty());
 }
 
@@ -100,7 +98,7 @@ constinit const TFolderCommand TPXFolderMViewPasteFilesFromClipboard::Row{
 constinit const TFolderCommand TPXFolderMViewDeleteSelectedFilesFromFolder::Row{
     .image = 104,
     .shortcut = "Ctrl+Del",
-    .needs = {fnSelectedFile},
+    .needs = {fnRealFolder, fnSelectedFile},
     .caption = PXMsg_DeleteFiles,
     .hint = PXMsg_DeleteTheSelectedFilesFromTheFolder,
     .execute = [](TPixolanFolderMView& view) { view.DeleteSelectedFilesFromFolder(); }};
@@ -108,7 +106,7 @@ constinit const TFolderCommand TPXFolderMViewDeleteSelectedFilesFromFolder::Row{
 constinit const TFolderCommand TPXFolderMViewCopySelectedFilesToClipboard::Row{
     .image = 105,
     .shortcut = "Ctrl+C",
-    .needs = {fnSelectedFile},
+    .needs = {fnRealFolder, fnSelectedFile},
     .caption = PXMsg_CopyFilesToClipboard,
     .hint = PXMsg_CopyTheSelectedFilesToTheClipboard,
     .execute = [](TPixolanFolderMView& view) { PutOnClipboard(view, Copying); }};
@@ -116,14 +114,14 @@ constinit const TFolderCommand TPXFolderMViewCopySelectedFilesToClipboard::Row{
 constinit const TFolderCommand TPXFolderMViewCutSelectedFilesToClipboard::Row{
     .image = 105,
     .shortcut = "Ctrl+X",
-    .needs = {fnSelectedFile},
+    .needs = {fnRealFolder, fnSelectedFile},
     .caption = PXMsg_CutFilesToClipboard,
     .hint = PXMsg_CutTheSelectedFilesToTheClipboard,
     .execute = [](TPixolanFolderMView& view) { PutOnClipboard(view, Moving); }};
 
 constinit const TFolderCommand TPXFolderMViewRenameSelectedFile::Row{
     .image = 107,
-    .needs = {fnSelectedFile},
+    .needs = {fnRealFolder, fnSelectedFile},
     .caption = {PXMsg_RenameFile, "..."},
     .hint = PXMsg_SpecifyANewNameForTheSelectedFile};
 
@@ -147,14 +145,14 @@ bool TPXFolderMViewTransferAction::Run(TPixolanFolderMView& view) {
 
 constinit const TFolderCommand TPXFolderMViewMoveSelectedFilesToFolder::Row{
     .image = 102,
-    .needs = {fnSelectedFile},
+    .needs = {fnRealFolder, fnSelectedFile},
     .caption = {PXMsg_MoveFiles, "..."},
     .hint = PXMsg_MoveTheSelectedFilesToANewFolder,
     .value = Moving};
 
 constinit const TFolderCommand TPXFolderMViewCopySelectedFilesToFolder::Row{
     .image = 103,
-    .needs = {fnSelectedFile},
+    .needs = {fnRealFolder, fnSelectedFile},
     .caption = {PXMsg_CopyFiles, "..."},
     .hint = PXMsg_CopyTheSelectedFilesToANewFolder,
     .value = Copying};
@@ -180,6 +178,9 @@ bool TPXFolderMViewVerbAction::CanRun(TPixolanFolderMView& view) {
     if (IsForFolder())
         return true;
     const bool isFolder = view.GetImageType(view.SelectedImage()) == pxftFolder;
+    // Other programs can't reach into an archive.
+    if (view.IsInArchive())
+        return fVerb == (isFolder ? sevDefault : sevPrint);
     return fVerb == sevExplore ? isFolder : !(isFolder && (fVerb == sevEdit || fVerb == sevPrint));
 }
 

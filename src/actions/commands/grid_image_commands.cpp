@@ -6,6 +6,7 @@
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsMulti.h"
 #include "foundation/desktop/file_names.h"
+#include "io/archives/archive_paths.h"
 #include "io/editing/jpeg_transforms.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
@@ -144,7 +145,8 @@ bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
     TPXCustomMView* view = TargetView(target);
     const QString name = view && view->isEnabled() ? view->ImageFileName(CurrentIndex(*view)) : QString();
     // The grid has only the merged picture of layers, and only the first of many pages.
-    return !name.isEmpty() && !name.contains(u"::") && HoldsOnePictureAlone(name);
+    return !name.isEmpty() && !name.contains(u"::") && !IsArchivePath(name, true, true) &&
+           HoldsOnePictureAlone(name);
 }
 
 void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,

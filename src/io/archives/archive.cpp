@@ -77,6 +77,11 @@ T7zInArchive::T7zInArchive(TStream& stream, const QString& password)
     List();
 }
 
+T7zInArchive::T7zInArchive(std::unique_ptr<TStream> stream, const QString& password)
+    : fStream(std::move(stream)), fPassword(password) {
+    List();
+}
+
 T7zInArchive::~T7zInArchive() = default;
 
 void T7zInArchive::List() {
@@ -100,12 +105,10 @@ bool T7zInArchive::HasEncryptedItems() const {
 }
 
 int T7zInArchive::FindItemByPath(const QString& path) const {
-    const auto bare = [](QStringView name) {
-        return name.sliced(name.startsWith(u"./") ? 2 : name.startsWith('/') ? 1 : 0);
-    };
+    const QString wanted = PathWithinArchive(path);
     for (Qt::CaseSensitivity sensitivity : {Qt::CaseSensitive, Qt::CaseInsensitive})
-        for (int index = 0; index < ItemCount() && !path.isEmpty(); ++index)
-            if (bare(Item(index).Path).compare(bare(path), sensitivity) == 0)
+        for (int index = 0; index < ItemCount() && !wanted.isEmpty(); ++index)
+            if (PathWithinArchive(Item(index).Path).compare(wanted, sensitivity) == 0)
                 return index;
     return -1;
 }

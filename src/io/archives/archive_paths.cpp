@@ -3,6 +3,7 @@
 #include <QRegularExpression>
 
 #include "foundation/desktop/file_names.h"
+#include "io/formats/file_formats.h"
 
 namespace pixolan {
 
@@ -24,6 +25,17 @@ QString GetArchiveFileOfPath(const QString& path, bool checkExists) {
 bool IsArchivePath(const QString& path, bool needInnerPath, bool checkExists) {
     const std::optional<TArchivePath> split = SplitArchivePath(path, checkExists);
     return split && (!needInnerPath || !split->InnerPath.isEmpty());
+}
+
+QString PathWithinArchive(const QString& storedPath) {
+    QStringList parts = QString(storedPath).replace('\\', '/').split('/', Qt::SkipEmptyParts);
+    parts.removeAll(".");
+    parts.removeAll("..");
+    return parts.join('/');
+}
+
+bool IsArchiveName(const QString& fileName) {
+    return GetFileTypeByFileName(fileName) == ioPlugInArchive;
 }
 
 }

@@ -19,4 +19,10 @@ std::optional<TArchivePath> SplitArchivePath(const QString& path, bool checkExis
 QString GetArchiveFileOfPath(const QString& path, bool checkExists);
 bool IsArchivePath(const QString& path, bool needInnerPath, bool checkExists);
 
+// Of a member, from the root of the archive on, whatever its maker has written: "/a.jpg", "./a.jpg",
+// "..\\a.jpg" and "a.jpg" are one.
+QString PathWithinArchive(const QString& storedPath);
+// By its extension, a file that can be browsed as a folder.
+bool IsArchiveName(const QString& fileName);
+
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
+#include "foundation/storage/file_buffer.h"
 #include "io/formats/detection.h"
 #include "io/formats/format_methods.h"
 #include "io/multi/multi_formats.h"
@@ -13,20 +14,35 @@ TArchiveSource::TArchiveSource(const QString& path, const QString& password)
     : Path(path), File(GetArchiveFileOfPath(path, true)), Member(path.mid(File.size() + 1)),
       Password(password) {}
 
-T7zInArchive TArchiveSource::Open() const {
-    return Stream ? T7zInArchive(*Stream, Password) : T7zInArchive(File, Password);
+TOpenArchive TArchiveSource::Open() const {
+    constexpr int MostNested = 8;
+    TOpenArchive opened{Stream ? std::make_unique<T7zInArchive>(*Stream, Password)
+                               : std::make_unique<T7zInArchive>(File, Password),
+                        Member};
+    for (int depth = 0; depth < MostNested; ++depth) {
+        const std::optional<TArchivePath> inner = SplitArchivePath(opened.Member, false);
+        const int index =
+            inner && !inner->InnerPath.isEmpty() ? opened.Archive->FindItemByPath(inner->ArchiveFile) : -1;
+        if (index < 0 || opened.Archive->Item(index).Kind != TArchiveMember::File)
+            break;
+        auto unpacked = std::make_unique<TTemporaryFile>(TemporaryFolder());
+        opened.Archive->ExtractItemToStream(index, *unpacked, true);
+        opened = {std::make_unique<T7zInArchive>(std::move(unpacked), Password), inner->InnerPath.mid(1)};
+    }
+    return opened;
 }
 
 bool TArchiveSource::Extract(std::optional<std::vector<uint32_t>> indexes, const QString& folder,
                              bool fullPath, bool prompt,
                              const std::function<bool(int percent)>& onProgress) const {
-    T7zInArchive archive = Open();
+    const TOpenArchive opened = Open();
     if (!Member.isEmpty() && (!indexes || indexes->size() == 1)) {
-        indexes = OneOrAllMembers(archive.FindItemByPath(Member));
+        indexes = OneOrAllMembers(opened.Archive->FindItemByPath(opened.Member));
         if (!indexes)
             return false;
     }
-    return archive.ExtractToFolderWithPassword(std::move(indexes), folder, fullPath, prompt, onProgress);
+    return opened.Archive->ExtractToFolderWithPassword(std::move(indexes), folder, fullPath, prompt,
+                                                       onProgress);
 }
 
 std::optional<std::vector<uint32_t>> OneOrAllMembers(int index) {

@@ -6,12 +6,19 @@
 
 namespace pixolan {
 
-// An archive as a caller names it: a stream, or a path that may go on to a member.
+struct TOpenArchive {
+    std::unique_ptr<T7zInArchive> Archive;
+    QString Member; // what the path names in this one; empty for the archive itself
+};
+
+// An archive as a caller names it: a stream, or a path that may go on to a member, also of an archive within
+// the archive: "a.zip/b.7z/c.jpg".
 struct TArchiveSource {
     TArchiveSource(const QString& path, const QString& password);
     TArchiveSource(TStream& stream, const QString& password) : Stream(&stream), Password(password) {}
 
-    T7zInArchive Open() const;
+    // The innermost archive on the path. One that is a member itself is unpacked into a temporary file.
+    TOpenArchive Open() const;
     // One index, or none for all, gives way to the member that the path names.
     bool Extract(std::optional<std::vector<uint32_t>> indexes, const QString& folder, bool fullPath,
                  bool prompt, const std::function<bool(int percent)>& onProgress) const;

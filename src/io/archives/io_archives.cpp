@@ -22,11 +22,12 @@ struct TArchiveCache {
 
 // `wanted` -1 is the first picture, whatever stands before it.
 static void FindPicture(const TArchiveSource& source, TArchiveCache& found) {
-    T7zInArchive archive = source.Open();
+    const TOpenArchive opened = source.Open();
+    T7zInArchive& archive = *opened.Archive;
     found.Count = archive.ItemCount();
     const bool searches = source.Member.isEmpty() && found.Wanted == -1;
     found.Index =
-        !source.Member.isEmpty() ? archive.FindItemByPath(source.Member) : std::max(found.Wanted, 0);
+        !source.Member.isEmpty() ? archive.FindItemByPath(opened.Member) : std::max(found.Wanted, 0);
     try {
         for (;; ++found.Index) {
             TArchivedPicture picture = ExtractPicture(archive, found.Index);

@@ -40,10 +40,11 @@ static void DescribeMember(TPXAttachedMView& view, int idx, const TArchiveMember
 }
 
 static void Load(TPixolanMIO& io, const TArchiveSource& source) {
-    T7zInArchive archive = source.Open();
+    const TOpenArchive opened = source.Open();
+    T7zInArchive& archive = *opened.Archive;
     const bool isNamed = !source.Member.isEmpty();
     io.LoadImages(0, isNamed ? 1 : archive.ItemCount(), [&](TPXImageRead& image) {
-        const int index = isNamed ? archive.FindItemByPath(source.Member) : image.Index;
+        const int index = isNamed ? archive.FindItemByPath(opened.Member) : image.Index;
         io.SetAborting(!ReadMember(archive, index, image));
         image.Describe = [&, index](int idx) {
             if (TPXAttachedMView* view = io.AttachedMView())

@@ -9,6 +9,7 @@
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
+#include "io/archives/archive_paths.h"
 #include "multiview/pxxFolderMView.h"
 #include "platform/desktop/message_box.h"
 #include "platform/files/file_operations.h"
@@ -98,7 +99,7 @@ QStringList TPixolanFolderMView::FilesToWorkOn() {
 
 bool TPixolanFolderMView::BringFiles(const QStringList& files, const QString& folder, bool move) {
     const QString target = NormalizeFolder(folder);
-    if (files.isEmpty() || target.isEmpty())
+    if (files.isEmpty() || target.isEmpty() || IsArchivePath(target, false, true))
         return false;
     const bool areThere =
         std::ranges::all_of(files, [&](const QString& file) { return ExtractFilePath(file) == target; });
@@ -154,7 +155,8 @@ void TPixolanFolderMView::DragSelection() {
 
 void TPixolanFolderMView::TakeDropped(TPoint place, const QStringList& files, TPXDropEffect& effect) {
     const int idx = ImageAtPos(place.X, place.Y);
-    const QString folder = GetImageType(idx) == pxftFolder ? NormalizeFolder(ImageFileName(idx)) : fFolder;
+    const QString folder =
+        IsDirectoryPath(ImageFileName(idx)) ? NormalizeFolder(ImageFileName(idx)) : fFolder;
     const bool move = effect == pxdeMove;
     // Files that were let go where they came from stay as they are. The source is never told of a move: it
     // would delete what has been moved here already.
@@ -181,8 +183,8 @@ std::optional<QString> TPixolanFolderMView::AskNameInPlace(int idx, const QStrin
                   std::clamp(place.center().y() - height / 2, 0, std::max(this->height() - height, 0)),
                   place.width(), height);
     editor->setGeometry(place);
-    editor->setSelection(0,
-                         int((GetImageType(idx) == pxftFolder ? name : ExtractFileNameNoExt(name)).size()));
+    editor->setSelection(
+        0, int((IsDirectoryPath(ImageFileName(idx)) ? name : ExtractFileNameNoExt(name)).size()));
     return TNameEditor::Run(editor);
 }
 
@@ -212,9 +214,9 @@ bool TPixolanFolderMView::RenameFile(int idx, const QString& newName) {
 }
 
 bool TPixolanFolderMView::CreateNewFolder(const QString& folderName, bool promptForName) {
-    const QString parent = NormalizeFolder(fFolder);
-    if (parent.isEmpty())
+    if (!HasRealFolder())
         return false;
+    const QString parent = NormalizeFolder(fFolder);
     const QPointer<QObject> alive(this);
     const QString name =
         promptForName ? AskName(*this, PXMsg_CreateFolder, PXMsg_NameOfNewFolder, folderName).value_or("")

@@ -4,6 +4,7 @@
 
 #include "bitmap/pxxShellThumbnails.h"
 #include "foundation/desktop/folder_walk.h"
+#include "io/archives/archive_folders.h"
 #include "io/formats/file_formats.h"
 #include "multiview/grid/cell.h"
 #include "multiview/pxxFolderMView.h"
@@ -35,10 +36,32 @@ bool IsPluggedIn(const QStorageInfo& volume) {
     return root.startsWith("/media/") || root.startsWith("/run/media/") || root.endsWith("/gvfs");
 }
 
-// An archive holds pictures and is none.
-bool IsPictureName(const QString& fileName) {
-    return CanReadFileExtension(fileName, false) && GetFileTypeByFileName(fileName) != ioPlugInArchive;
-}
+// Which entries of a folder are listed, and as what.
+class TFileFilter {
+public:
+    TFileFilter(TPXFolderFileTypes types, const QString& mask, bool showFolders)
+        : fFilter(DecodeFolderFileTypes(types, mask)),
+          fExtensions(fFilter.Extensions.toLower().remove(' ').split(',', Qt::SkipEmptyParts)),
+          fShowFolders(showFolders) {}
+
+    std::optional<TPXSourceType> KindOf(const QString& name, bool isFolder) const {
+        const bool isArchive = !isFolder && IsArchiveName(name);
+        if (isFolder || (isArchive && fShowFolders))
+            return fShowFolders ? std::optional(pxstFolderIcon) : std::nullopt;
+        // An archive holds pictures and is none.
+        const bool isPicture = !isArchive && CanReadFileExtension(name, false);
+        const bool isFilm = IsExplorerThumbnailFile(name);
+        if (!(fFilter.AllowUnknown || isPicture || (isFilm && fFilter.IncludeVideos)) ||
+            !(fExtensions.isEmpty() || fExtensions.contains(GetFileExtLower(name, false))))
+            return std::nullopt;
+        return isPicture || isFilm ? pxstDefault : pxstFileIcon;
+    }
+
+private:
+    TPXFolderFilter fFilter;
+    QStringList fExtensions;
+    bool fShowFolders;
+};
 
 }
 
@@ -71,6 +94,14 @@ QString TPixolanFolderMView::NormalizeFolder(const QString& folder) {
 
 void TPixolanFolderMView::SetFolder(const QString& folder) {
     const QString path = NormalizeFolder(folder), wanted = path.isEmpty() ? folder.toUpper() : path;
+    const bool isInArchive = IsArchivePath(path, false, true);
+    if (isInArchive && IsArchiveName(path.chopped(1)) && !fFolder.startsWith(wanted)) {
+        const QPointer<QObject> alive(this);
+        UnlockArchive(path);
+        if (!alive)
+            throw EControlDestroyed();
+    }
+    fIsInArchive = isInArchive;
     if (std::exchange(fFolder, wanted) == wanted)
         return RefreshFileList();
     {
@@ -84,7 +115,7 @@ void TPixolanFolderMView::SetFolder(const QString& folder) {
 }
 
 bool TPixolanFolderMView::CanOpenParentFolder() const {
-    return HasRealFolder();
+    return fIsInArchive || HasRealFolder();
 }
 
 bool TPixolanFolderMView::OpenParentFolder() {
@@ -118,8 +149,7 @@ void TPixolanFolderMView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState s
 // ---- Listing ----
 
 std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles() const {
-    const TPXFolderFilter filter = DecodeFolderFileTypes(fFileTypes, fMask);
-    const QStringList extensions = filter.Extensions.toLower().remove(' ').split(',', Qt::SkipEmptyParts);
+    const TFileFilter filter(fFileTypes, fMask, fShowFolders);
     TPXDirItems kinds{pxdiFiles};
     if (fShowFolders)
         kinds.Include(pxdiFolders);
@@ -128,17 +158,31 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles() const
 
     std::vector<TListed> listed;
     TPXDirContent content(fFolder + "*.*");
-    while (const std::optional<QString> name = content.GetItem(kinds)) {
-        const bool isPicture = IsPictureName(*name), isFilm = IsExplorerThumbnailFile(*name);
-        if (!content.IsFolder() &&
-            !((filter.AllowUnknown || isPicture || (isFilm && filter.IncludeVideos)) &&
-              (extensions.isEmpty() || extensions.contains(GetFileExtLower(*name, false)))))
-            continue;
-        const TPXSourceType kind = content.IsFolder()    ? pxstFolderIcon
-                                   : isPicture || isFilm ? pxstDefault
-                                                         : pxstFileIcon;
-        listed.push_back(
-            {fFolder + *name, kind, content.FileSizeBytes(), content.CreateDate(), content.EditDate()});
+    while (const std::optional<QString> name = content.GetItem(kinds))
+        if (const auto kind = filter.KindOf(*name, content.IsFolder()))
+            listed.push_back(
+                {fFolder + *name, *kind, content.FileSizeBytes(), content.CreateDate(), content.EditDate()});
+    return listed;
+}
+
+std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers() {
+    const TFileFilter filter(fFileTypes, fMask, fShowFolders);
+    const QPointer<QObject> alive(this);
+    std::vector<TArchiveMember> members;
+    try {
+        members = ListArchiveFolder(fFolder);
+    } catch (const EPlatformError&) {
+        // Nothing is shown of what can't be read.
+    }
+    // An archive within this one may have asked for its password.
+    if (!alive)
+        throw EControlDestroyed();
+    std::vector<TListed> listed;
+    for (const TArchiveMember& member : members) {
+        const auto kind = filter.KindOf(member.Path, member.Kind == TArchiveMember::Folder);
+        if (kind && (fShowHidden || !member.Path.startsWith('.')))
+            listed.push_back({fFolder + member.Path, *kind, std::max<int64_t>(member.Size, 0),
+                              DateTimeToDays(member.Created), DateTimeToDays(member.Modified)});
     }
     return listed;
 }
@@ -159,6 +203,7 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListVolumes() con
 void TPixolanFolderMView::RefreshFileList() {
     fRefreshTimer.SetEnabled(false);
     const std::vector<TListed> listed = fFolder.isEmpty() ? std::vector<TListed>()
+                                        : fIsInArchive    ? ListMembers()
                                         : HasRealFolder() ? ListFiles()
                                                           : ListVolumes();
     QHash<QString, const TListed*> unseen;

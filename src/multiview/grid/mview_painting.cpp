@@ -3,6 +3,7 @@
 #include <QStyle>
 
 #include "bitmap/pxxShellThumbnails.h"
+#include "io/archives/archive_paths.h"
 #include "multiview/grid/cell.h"
 #include "multiview/grid/grid_layout.h"
 #include "multiview/loading/entry_reader.h"
@@ -181,8 +182,9 @@ void TPXCustomMView::PaintHeader(const TGridLayout& layout) {
 // From the desktop's theme; where there is none, from the widgets' style.
 TPXBitmap& TPXCustomMView::IconOf(int idx, int side) {
     const TPXImageInfo& info = *fList->GetImageInfo(idx);
-    const bool isFolder = info.SourceType == pxstFolderIcon, isDrive = info.SourceType == pxstDeviceIcon;
     const QString name = ExtractFileName(info.Filename).section("::", 0, 0);
+    const bool isFolder = info.SourceType == pxstFolderIcon && !IsArchiveName(name),
+               isDrive = info.SourceType == pxstDeviceIcon;
     const QString kind = isFolder ? "/folder" : isDrive ? "/drive" : GetFileExtLower(name, true);
     if (fIcons.size() > 200)
         fIcons.clear();

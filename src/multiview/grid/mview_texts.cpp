@@ -5,6 +5,7 @@
 #include "foundation/desktop/folders.h"
 #include "foundation/pxwords.h"
 #include "foundation/text/numbers.h"
+#include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
 #include "multiview/pxmview.h"
 #include "platform/text/text.h"
@@ -76,7 +77,8 @@ QString TPXCustomMView::GetDefaultText(int idx, TPXTextPos position) {
 // Cells are painted with this, so it reads no picture: a size is told once it is known.
 QString TPXCustomMView::DescribeEntry(int idx, TPXPixolanMViewDefaultText kind) {
     const TPXImageInfo& info = *fList->GetImageInfo(idx);
-    const bool isFolder = info.SourceType == pxstFolderIcon || info.SourceType == pxstDeviceIcon;
+    const bool isFolder = (info.SourceType == pxstFolderIcon && !IsArchiveName(info.Filename)) ||
+                          info.SourceType == pxstDeviceIcon;
     auto file = [&] { return SplitFileNameAndIndex(info.Filename); };
     switch (kind) {
     case pxdtFilename: {

@@ -49,6 +49,13 @@ std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box
     return thumbnail;
 }
 
+static bool LoadMember(TPixolanIO& io, const TArchivedPicture& member, const QString& path) {
+    TMemoryStream bytes(member.Bytes);
+    const bool isComplete = member.FileType != 0 && io.LoadFromStream(bytes, member.FileType);
+    io.Params().Filename = path;
+    return isComplete;
+}
+
 TPixolanIO& TEntryReader::ComponentFor(const QString& fileName) {
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fileName);
     if (fIO && fileName == fFileName && file && fFile && file->Size == fFile->Size &&
@@ -76,9 +83,12 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
         return;
     }
 
+    std::optional<TArchivedPicture> member;
+    if (IsArchivePath(file.Name, true, true))
+        member = fMembers.Read(file.Name);
     TPixolanIO& io = ComponentFor(file.Name);
-    TIOFileType type = DetectFileFormat(file.Name, dmContentThenExtension);
-    if (type == 0)
+    TIOFileType type = member ? member->FileType : DetectFileFormat(file.Name, dmContentThenExtension);
+    if (type == 0 && !member)
         type = MediaTypeOfFileName(file.Name);
     read.NeedsGuiThread = !IsGuiThread() && !LoadsOnAnyThread(io, type);
     if (read.NeedsGuiThread)
@@ -86,8 +96,9 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     io.AutoAdjustDPI = request.AdjustDPI;
     io.FilteredAdjustDPI = request.FilteredAdjustDPI;
     AskForSize(io.Params(), request);
-    io.Params().SetImageIndex(0);
-    const bool isComplete = io.LoadFromFile(request.FileName, type);
+    io.Params().SetImageIndex(member ? file.Index.value_or(0) : 0);
+    const bool isComplete =
+        member ? LoadMember(io, *member, file.Name) : io.LoadFromFile(request.FileName, type);
     // What came of a damaged file is shown too, unless that is only the room for its pixels.
     io.PXBitmap()->SwitchTo(*picture);
     if (picture->IsEmpty() || (!isComplete && picture->IsBlank()))

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "foundation/desktop/file_names.h"
+#include "io/archives/archive_folders.h"
 #include "io/pixolanio.h"
 
 namespace pixolan {
@@ -36,6 +37,9 @@ public:
     explicit TEntryReader(const std::atomic<bool>* stop = nullptr) : fStop(stop) {}
 
     TEntryRead Read(const TEntryRequest& request);
+    // No file stays open, as one does after a member of an archive.
+    void Rest() { fMembers.Close(); }
+    // Nothing for a member of an archive, which would have to be unpacked.
     static TEntryRead ReadHeader(const QString& fileName);
 
 private:
@@ -46,6 +50,7 @@ private:
     std::unique_ptr<TPixolanIO> fIO;
     QString fFileName;
     std::optional<TPXFileFacts> fFile;
+    TMemberReader fMembers;
 };
 
 // The picture as it fits the box, never enlarged, in 24 bits with an alpha channel of its own.

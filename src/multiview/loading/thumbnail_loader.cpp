@@ -51,6 +51,8 @@ void TThumbnailLoader::Work() {
     TEntryReader ownReader(&fStop);
     std::unique_lock lock(fLock);
     for (;;) {
+        if (NextJob() == fWaiting.end())
+            ownReader.Rest();
         fWake.wait(lock, [&] { return fStop || NextJob() != fWaiting.end(); });
         if (fStop)
             return;

@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "codecs/failure_reasons.h"
+#include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
@@ -177,7 +178,8 @@ void TPixolanView::BeginDocument() {
 bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnded ended) {
     const QString fileName = SplitFileNameAndIndex(picture.FileName).Name;
     const auto work = [&] {
-        const TIOFileType type = DetectFileFormat(fileName, dmContentThenExtension);
+        const TIOFileType type =
+            DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContentThenExtension);
         if (BecomesLayers(view, type, picture.AsLayers))
             OpenLayers(view, fileName, type);
         else

@@ -3,10 +3,12 @@
 import gzip
 import io
 import os
+import struct
 import subprocess
 import tarfile
 import tempfile
 import zipfile
+import zlib
 from pathlib import Path
 
 HERE = Path(__file__).resolve().parent
@@ -30,6 +32,25 @@ def zipped(members):
     return data.getvalue()
 
 
+def rar(files):
+    """Stored, in the form of RAR 5: blocks that begin with their checksum and size."""
+    def number(value):
+        return bytes([value & 127 | 128]) + number(value >> 7) if value > 127 else bytes([value])
+
+    def block(kind, flags, fields, content=b""):
+        header = number(kind) + number(flags) + (number(len(content)) if content else b"") + fields
+        header = number(len(header)) + header
+        return struct.pack("<I", zlib.crc32(header)) + header + content
+
+    data = b"Rar!\x1a\7\1\0" + block(1, 0, number(0))
+    for name, content in files.items():
+        stored = name.encode()
+        data += block(2, 2, number(4) + number(len(content)) + number(0o100644) +
+                      struct.pack("<I", zlib.crc32(content)) + number(0) + number(1) + number(len(stored)) + stored,
+                      content)
+    return data + block(5, 0, number(0))
+
+
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     Path("album/Ω").mkdir(parents=True)
@@ -45,6 +66,7 @@ with tempfile.TemporaryDirectory() as folder:
     run("album.7z", "7zz", "a", "@", *files)
     run("locked.7z", "7zz", "a", "-popen", "@", *files)
 
+(HERE / "album.rar").write_bytes(rar(files))
 (HERE / "single.ppm.gzip").write_bytes(gzip.compress(picture(4), mtime=0))
 (HERE / "checksum.zip").write_bytes(
     zipped([("a.ppm", picture(1)), ("b.ppm", picture(2))]).replace(bytes([2]) * 72, bytes([2]) * 71 + b"\3"))

@@ -7,6 +7,7 @@
 #include "actions/pxxActionsLayers.h"
 #include "editor_window.h"
 #include "foundation/desktop/file_names.h"
+#include "io/archives/archive_paths.h"
 #include "io/pxmio.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
@@ -56,7 +57,7 @@ void TEditorWindow::AskAndOpen() {
 }
 
 bool TEditorWindow::Open(const QString& fileName, int frame) {
-    if (!CheckFileExists(fileName) || !MayDiscardPicture())
+    if (!CheckFileExists(GetArchiveFileOfPath(fileName, true)) || !MayDiscardPicture())
         return false;
     const bool loaded = ShowFile(fView, fileName, frame);
     // A photograph that is saved as a document fills its page.

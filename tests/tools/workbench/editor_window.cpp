@@ -173,8 +173,9 @@ void TEditorWindow::AddFolder() {
     };
     // After the click, which a question would interrupt.
     fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
-        QMetaObject::invokeMethod(
-            this, [this, file = fFolder.ImageFileName(idx)] { Open(file); }, Qt::QueuedConnection);
+        if (fFolder.GetImageType(idx) != pxftFolder)
+            QMetaObject::invokeMethod(
+                this, [this, file = fFolder.ImageFileName(idx)] { Open(file); }, Qt::QueuedConnection);
     };
 }
 

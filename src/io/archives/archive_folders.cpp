@@ -1,0 +1,61 @@
+#include "io/archives/archive_folders.h"
+
+#include <QSet>
+
+namespace pixolan {
+
+static TOpenArchive OpenFolder(const QString& folder) {
+    return TArchiveSource(AddTrailingPathDelimiter(folder), {}).Open();
+}
+
+std::vector<TArchiveMember> ListArchiveFolder(const QString& folder) {
+    const TOpenArchive opened = OpenFolder(folder);
+    const QString root = AddTrailingPathDelimiter(PathWithinArchive(opened.Member));
+    std::vector<TArchiveMember> entries;
+    QSet<QString> names;
+    for (int index = 0; index < opened.Archive->ItemCount(); ++index) {
+        const TArchiveMember& member = opened.Archive->Item(index);
+        const QString path = PathWithinArchive(member.Path);
+        if (member.Kind == TArchiveMember::Other || !path.startsWith(root) || path.size() == root.size())
+            continue;
+        const QString name = path.mid(root.size()).section('/', 0, 0);
+        if (names.contains(name))
+            continue;
+        names += name;
+        const bool isItself = path.size() == root.size() + name.size();
+        entries.push_back(isItself ? member : TArchiveMember{.Kind = TArchiveMember::Folder});
+        entries.back().Path = name;
+    }
+    return entries;
+}
+
+// Only the end of a member tells that the password is right, so the smallest one is unpacked.
+void UnlockArchive(const QString& folder) try {
+    const TOpenArchive opened = OpenFolder(folder);
+    int smallest = -1;
+    for (int index = 0; index < opened.Archive->ItemCount(); ++index) {
+        const TArchiveMember& member = opened.Archive->Item(index);
+        if (member.Kind == TArchiveMember::File && member.IsEncrypted &&
+            (smallest < 0 || member.Size < opened.Archive->Item(smallest).Size))
+            smallest = index;
+    }
+    if (smallest >= 0)
+        opened.Archive->ExtractItem(
+            smallest, [](int64_t, QByteArrayView) { return true; }, true);
+} catch (const EPlatformError&) {
+    // Whoever goes on will meet the same.
+}
+
+TArchivedPicture TMemberReader::Read(const QString& path) {
+    const QString folder = ExtractFilePath(path);
+    const TFileStamp file = StampOf(GetArchiveFileOfPath(path, true));
+    if (!fOpened.Archive || fFolder != folder || fFile != file) {
+        fOpened = OpenFolder(folder);
+        fFolder = folder;
+        fFile = file;
+    }
+    T7zInArchive& archive = *fOpened.Archive;
+    return ExtractPicture(archive, archive.FindItemByPath(fOpened.Member + ExtractFileName(path)));
+}
+
+}
