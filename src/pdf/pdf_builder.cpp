@@ -135,9 +135,7 @@ int TPXPDFBuilder::AddPageWithLayers(TPXLayerHost& layers, const TIOParams& para
             fDocument.DeletePage(std::exchange(fPage, -1));
             return -1;
         }
-        // A view without a picture has one pixel for a background.
-        TPXLayer& layer = layers.GetLayer(i);
-        if (i > 0 || layer.Kind() != pxlkImage || !layer.Bitmap()->IsSize(1, 1))
+        if (TPXLayer& layer = layers.GetLayer(i); !IsEmptyBackground(layer))
             AddLayer(layer);
     }
     FinishPage();

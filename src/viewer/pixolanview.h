@@ -150,7 +150,7 @@ public:
     void Clear();
     void Blank();
     void ClearAll();
-    bool IsEmpty(bool quickCheck = false);
+    bool IsEmpty(bool quickCheck = false) override;
     void Assign(TPixolanView& source);
     void Assign(const TPXBitmap& source);
     void Assign(TBitmap& source);

@@ -115,6 +115,20 @@ TEST(LayerMerge, AShadowOverTheEdgeMakesNoLargerPicture) {
     EXPECT_LT(saved.Pixels(98, 50).g, 128) << "the shadow";
 }
 
+// The page of a drawing and the scrolled area are as large as the merged picture.
+TEST(LayerMerge, ATurnedPictureReachesAsFarAsItIsSeen) {
+    for (const int turned : {0, 1}) {
+        TPixolanView view;
+        view.PXBitmap()->Allocate(200, 160, clBlue);
+        TPXBitmap red(100, 40, clRed);
+        view.LayersAdd(red, 120, 60);
+        view.GetLayer(turned).SetRotate(90);
+        const TPXRectangle all = view.LayersRect(false, false);
+        EXPECT_EQ(Bounds(all.x, all.y, all.width, all.height), view.MergedStack(clWhite)->LayerRect())
+            << turned;
+    }
+}
+
 TEST(LayerMerge, ATransparentFillingKeepsItsColour) {
     TPixolanView view;
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loEdgeSmoothing});

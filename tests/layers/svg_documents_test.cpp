@@ -37,6 +37,23 @@ TEST(LayersAsSvg, DocumentIsXmlWhateverTheTexts) {
     EXPECT_EQ(dynamic_cast<TPXTextLayer&>(view.GetLayer(2)).Text(), text);
 }
 
+// A new view has a single pixel, and so may a picture.
+TEST(LayersAsSvg, APictureMayBeOnePixelWide) {
+    for (const TSize size : {TSize{1, 1}, TSize{1, 9}, TSize{9, 1}}) {
+        TPXBitmap picture(size.Width, size.Height, clRed, 100);
+        picture.SetPixels(size.Width - 1, size.Height - 1, {1, 2, 250});
+        TPixolanView view, other;
+        view.Assign(picture);
+        TMemoryStream file;
+        view.IO().SaveToStream(file, ioSVG);
+        ASSERT_FALSE(view.IO().Aborting()) << size.Width << " x " << size.Height;
+        file.SetPosition(0);
+        ASSERT_TRUE(other.IO().LoadFromStream(file, ioSVG));
+        EXPECT_TRUE(other.PXBitmap()->IsSize(size.Width, size.Height));
+        EXPECT_EQ(other.PXBitmap()->Alpha(0, 0), 100);
+    }
+}
+
 TEST(LayersFromSvg, ImportCountsWhatItAddsAndIsOneUndoStep) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);

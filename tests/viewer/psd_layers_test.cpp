@@ -89,6 +89,26 @@ TEST(PsdLayers, EndAtTheCanvas) {
     }
 }
 
+TEST(PsdLayers, ClippedToOthersAreSeenOnThemOnly) {
+    QTemporaryDir folder;
+    QString name = TestData("psd/clipped.psd");
+    const TPXBitmap expected(name + ".png");
+    for (int round = 0; round < 3; ++round) {
+        TPixolanView view;
+        view.IO().Params().PSD_LoadLayers = true;
+        ASSERT_TRUE(view.IO().LoadFromFile(name, true));
+        const auto merged = view.MergedStack(clWhite);
+        ASSERT_TRUE(merged->Bitmap()->IsSize(13, 7));
+        for (int i = 0; i < 13 * 7; ++i)
+            EXPECT_EQ(merged->Bitmap()->Pixels(i % 13, i / 13).ToColor(),
+                      expected.Pixels(i % 13, i / 13).ToColor())
+                << i % 13 << ", " << i / 13 << " in round " << round;
+        name = folder.filePath(QString("again%1.psd").arg(round));
+        view.IO().SaveToFile(name, 0);
+        ASSERT_FALSE(view.IO().Aborting());
+    }
+}
+
 TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
     QTemporaryDir folder;
     const QString name = folder.filePath("around.psd");

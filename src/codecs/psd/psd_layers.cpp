@@ -23,13 +23,13 @@ static std::unique_ptr<TPXBitmap> PlacePlane(const TPXBitmap& source, TPoint pla
     return plane;
 }
 
-static void ApplyMask(TPXBitmap& bitmap, const TPXBitmap& mask, TPoint place) {
-    const std::unique_ptr<TPXBitmap> weights = PlacePlane(mask, place, bitmap);
-    TPXBitmap& alpha = *bitmap.AlphaChannel();
-    alpha.SetFull(false);
-    for (int y = 0; y < alpha.Height(); ++y)
-        std::transform(alpha.Scanline(y), alpha.Scanline(y) + alpha.Width(), weights->Scanline(y),
-                       alpha.Scanline(y), [](int value, int weight) { return (value * weight + 127) / 255; });
+// What `mask`, which lies at a place in the plane, lets through of it.
+static void ApplyMask(TPXBitmap& plane, const TPXBitmap& mask, TPoint place) {
+    const std::unique_ptr<TPXBitmap> weights = PlacePlane(mask, place, plane);
+    plane.SetFull(false);
+    for (int y = 0; y < plane.Height(); ++y)
+        std::transform(plane.Scanline(y), plane.Scanline(y) + plane.Width(), weights->Scanline(y),
+                       plane.Scanline(y), [](int value, int weight) { return (value * weight + 127) / 255; });
 }
 
 static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers) {
@@ -42,7 +42,8 @@ static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers)
         picture.SetPixelFormat(px24RGB);
         if (i + 1 < layers.size() && layers[i + 1]->IsMask()) {
             TPXLayer& mask = *layers[i + 1];
-            ApplyMask(picture, *mask.Bitmap(), {mask.PosX() - layer.PosX(), mask.PosY() - layer.PosY()});
+            ApplyMask(*picture.AlphaChannel(), *mask.Bitmap(),
+                      {mask.PosX() - layer.PosX(), mask.PosY() - layer.PosY()});
         }
         bitmap.MergeWithAlpha(picture, layer.PosX(), layer.PosY(), -1, -1, 255, rfNone,
                               i == 0 ? pxlNormal : layer.Operation(), false, 0, 0, layer.Opacity());
@@ -80,6 +81,27 @@ void CompletePsdPicture(TPXBitmap& bitmap, TSize documentSize, const TPsdLayers&
         bitmap.ReplaceAlphaChannel(
             PlacePlane(*layer.Bitmap()->AlphaChannel(), {layer.PosX(), layer.PosY()}, bitmap));
     }
+}
+
+std::unique_ptr<TPXBitmap> ClippingMask(TPXLayer& layer, TPXLayer* mask, TPXLayer& base, TPXLayer* baseMask) {
+    TPXBitmap& picture = *layer.Bitmap();
+    auto seen = TPXBitmap::CreateAsAlphaChannel(picture.Width(), picture.Height());
+    const auto limit = [&](TPXBitmap& plane, const TPXLayer& place) {
+        ApplyMask(*seen, plane, {place.PosX() - layer.PosX(), place.PosY() - layer.PosY()});
+    };
+    limit(*base.Bitmap()->AlphaChannel(), base);
+    if (baseMask)
+        limit(*baseMask->Bitmap(), *baseMask);
+    bool hides = false;
+    const TPXBitmap& alpha = *picture.AlphaChannel();
+    for (int y = 0; y < picture.Height() && !hides; ++y)
+        hides = !std::equal(seen->Scanline(y), seen->Scanline(y) + picture.Width(), alpha.Scanline(y),
+                            [](uint8_t share, uint8_t own) { return share == 255 || own == 0; });
+    if (!hides)
+        return nullptr;
+    if (mask)
+        limit(*mask->Bitmap(), *mask);
+    return seen;
 }
 
 // ---- From a layer to pixels for the file ----

@@ -10,6 +10,10 @@ namespace pixolan {
 class TPXBitmap;
 class TPXLayer;
 
+// What can be seen of `layer` through `mask` and where `base` shows, each with its own mask or none: a plane
+// of the layer's size. Null when the base hides nothing of it.
+std::unique_ptr<TPXBitmap> ClippingMask(TPXLayer& layer, TPXLayer* mask, TPXLayer& base, TPXLayer* baseMask);
+
 // Upright pixels at their place in the document.
 struct TPsdPicture {
     std::unique_ptr<TPXBitmap> Bitmap; // nullptr when the layer shows nothing

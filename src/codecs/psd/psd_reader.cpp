@@ -6,6 +6,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/psd/psd.h"
 #include "codecs/psd/psd_channels.h"
+#include "codecs/psd/psd_layers.h"
 #include "codecs/psd/psd_resources.h"
 #include "foundation/pxsettings.h"
 #include "layers/pxxLayers.h"
@@ -58,6 +59,7 @@ private:
     bool ReadLayer(const TLayerRecord& record, TPsdLayers& layers, TRowProgress& progress);
     bool ReadLayerChannel(const TLayerRecord& record, const TChannelRecord& channel, TLayerPictures& pictures,
                           TRowProgress& progress);
+    void ClipLayer(TPsdLayers& layers, size_t index) const;
     void PlaceStack(std::span<std::unique_ptr<TPXLayer>> layers);
     void ReadMergedImage(TPXBitmap& bitmap);
     void FinishPicture(TPXBitmap& bitmap);
@@ -75,6 +77,7 @@ private:
     std::array<TRGB, 256> fPalette = {};
     TPsdResources fResources;
     bool fUsesProfile = false;
+    std::optional<size_t> fClippingBase; // the last unclipped layer, if it has pixels
 };
 
 }
@@ -265,6 +268,12 @@ static std::unique_ptr<TPXLayer> MakeLayer(std::unique_ptr<TPXBitmap> bitmap, co
     return layer;
 }
 
+static std::unique_ptr<TPXLayer> AsMask(std::unique_ptr<TPXLayer> layer) {
+    layer->SetIsMask(true);
+    layer->SetVisible(false);
+    return layer;
+}
+
 // Our masks hide what lies beyond them. One that doesn't in the file is widened to the size of its layer.
 static std::unique_ptr<TPXLayer> MakeMaskLayer(std::unique_ptr<TPXBitmap> mask, const TLayerRecord& record) {
     const TRect &own = record.MaskBounds, &layer = record.Bounds;
@@ -275,14 +284,40 @@ static std::unique_ptr<TPXLayer> MakeMaskLayer(std::unique_ptr<TPXBitmap> mask, 
         mask->CopyRectTo(*wide, 0, 0, own.Left - layer.Left, own.Top - layer.Top, own.Width(), own.Height());
         mask = std::move(wide);
     }
-    std::unique_ptr<TPXLayer> result = MakeLayer(std::move(mask), widens ? layer : own);
-    result->SetIsMask(true);
-    result->SetVisible(false);
-    return result;
+    return AsMask(MakeLayer(std::move(mask), widens ? layer : own));
+}
+
+static TPXLayer* MaskOf(const TPsdLayers& layers, size_t index) {
+    return index + 1 < layers.size() && layers[index + 1]->IsMask() ? layers[index + 1].get() : nullptr;
+}
+
+// A document shows a clipped layer only on the next unclipped one below it, with which it fades and
+// disappears. We crop layers to the background. Where that isn't the same, they get a mask.
+void TPSDReaderContext::ClipLayer(TPsdLayers& layers, size_t index) const {
+    TPXLayer& layer = *layers[index];
+    if (!fClippingBase)
+        return layer.SetCropped(true);
+    TPXLayer &base = *layers[*fClippingBase], *mask = MaskOf(layers, index);
+    TPXLayer* baseMask = MaskOf(layers, *fClippingBase);
+    layer.SetCropped(*fClippingBase == 0);
+    layer.SetVisible(layer.Visible() && base.Visible());
+    layer.SetOpacity(layer.Opacity() * base.Opacity());
+    const TRect canvas{0, 0, int(fHeader.Columns), int(fHeader.Rows)};
+    const bool isOnCanvas = layer.Cropped() && !baseMask && base.LayerRect() == canvas &&
+                            base.Bitmap()->AlphaChannel()->SyncFull();
+    auto seen = isOnCanvas ? nullptr : ClippingMask(layer, mask, base, baseMask);
+    if (!seen)
+        return;
+    if (mask)
+        layers.pop_back();
+    layers.push_back(AsMask(MakeLayer(std::move(seen), layer.LayerRect())));
 }
 
 // A layer without pixels (a group, an adjustment) is left out, and its mask with it.
 bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers, TRowProgress& progress) {
+    const bool isClipped = record.Clipping != 0;
+    if (!isClipped)
+        fClippingBase.reset();
     TLayerPictures pictures;
     for (const TChannelRecord& channel : record.Channels) {
         const int64_t end = fStream.Position() + channel.Length;
@@ -293,14 +328,18 @@ bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers
     if (!pictures.Image)
         return true;
     FinishPicture(*pictures.Image);
+    const size_t index = layers.size();
     TPXLayer& layer = *layers.emplace_back(MakeLayer(std::move(pictures.Image), record.Bounds));
     layer.SetOperation(record.Operation);
     layer.SetOpacity(record.Opacity / 255.0);
-    layer.SetCropped(record.Clipping != 0);
     layer.SetName(record.Name);
     layer.SetVisible(!(record.Flags & PsdHiddenFlag));
     if (pictures.Mask)
         layers.push_back(MakeMaskLayer(std::move(pictures.Mask), record));
+    if (isClipped)
+        ClipLayer(layers, index);
+    else
+        fClippingBase = index;
     return true;
 }
 
@@ -344,7 +383,8 @@ void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) co
         const bool hasPixels = std::ranges::any_of(
             record.Channels, [](const TChannelRecord& channel) { return channel.Length > 2; });
         if (hasPixels && IsSelected(record) &&
-            (!memory.Take(sizeOf(record.Bounds, PixelFormatBitCount(PixelFormat()) + 8)) ||
+            (!memory.Take(
+                 sizeOf(record.Bounds, PixelFormatBitCount(PixelFormat()) + (record.Clipping ? 16 : 8))) ||
              !memory.Take(sizeOf(record.MaskBounds, 8))))
             throw EImageDataError("PSD",
                                   FormatTextDot("%d layers take more memory than their %d bytes of data can "

@@ -135,12 +135,14 @@ static QByteArray ShortName(const QString& name) {
     return char(text.size()) + text;
 }
 
-// A document clips a layer to what the next unclipped one below it shows, and we crop it to the background.
+// A document clips a layer to what the next unclipped one below it shows, and we crop it to the background,
+// whatever that shows.
 bool TPsdWriter::IsClipped(const TWrittenLayer& layer) {
-    const TWrittenLayer* base = &layer;
-    while (base != &fLayers.front() && IsCropped(*base->Source))
+    const TWrittenLayer &background = fLayers.front(), *base = &layer;
+    while (base != &background && IsCropped(*base->Source))
         --base;
-    return base != &layer && base == &fLayers.front() && base->Image.Bitmap->AlphaChannel()->SyncFull();
+    return base != &layer && base == &background && base->Source->Visible() && !base->Mask.Bitmap &&
+           base->Source->CombinedOpacity() >= 1 && base->Image.Bitmap->AlphaChannel()->SyncFull();
 }
 
 void TPsdWriter::WriteLayerRecord(TWrittenLayer& layer) {

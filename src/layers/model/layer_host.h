@@ -40,6 +40,8 @@ public:
     virtual double ScaleX() const = 0;
     virtual double ScaleY() const = 0;
 
+    // Of the picture at the bottom: nothing has been put into it yet.
+    virtual bool IsEmpty(bool quickCheck) = 0;
     // The stack
     virtual int LayersCount() = 0;
     virtual TPXLayer& GetLayer(int index) = 0;

@@ -245,7 +245,7 @@ QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double 
 
 QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box, const TSvgLook& look,
                  double angle) {
-    if (bitmap.Width() <= 1 || bitmap.Height() <= 1)
+    if (bitmap.IsEmpty())
         return {};
     const QString rotation = SvgRotateAttr(CenterOf(box.ToRect()), angle);
     const bool isStretched = box.Width() * bitmap.Height() != box.Height() * bitmap.Width();

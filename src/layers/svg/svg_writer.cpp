@@ -3,6 +3,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "layers/model/layer_export.h"
 #include "layers/pxxLayers.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
@@ -10,10 +11,6 @@
 namespace pixolan {
 
 namespace {
-
-bool IsEmptyBackground(TPXLayer& layer) {
-    return layer.Kind() == pxlkImage && layer.Bitmap()->Width() <= 1 && layer.Bitmap()->Height() <= 1;
-}
 
 // A comment knows no references, and can hold neither control characters nor two hyphens in a row.
 QString Comment(QString text) {
@@ -31,7 +28,7 @@ TSvgLayers SvgCollectLayers(TPXLayerHost& view, TProgressRec& progress) {
         if (!NotifyProgress(progress, RoundCoordinate(100.0 * i / count)))
             return {};
         TPXLayer& layer = view.GetLayer(i);
-        if (!layer.Visible() || layer.IsMask() || (i == 0 && IsEmptyBackground(layer)))
+        if (!layer.Visible() || layer.IsMask() || IsEmptyBackground(layer))
             continue;
         if (const QString line = SvgLayer(layer); !line.isEmpty())
             result.Lines << line;

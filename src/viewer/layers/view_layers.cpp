@@ -7,6 +7,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "io/pixolanio.h"
+#include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/interaction_rules.h"
 #include "viewer/layers/layers_undo.h"
@@ -118,7 +119,7 @@ TDRect TPixolanView::LayersRectD(bool selectedOnly, bool excludeLayer0) {
     std::optional<TDRect> all;
     for (const int i : LayersOf(selectedOnly ? pxliSelected : pxliAll)) {
         const TPXLayer& layer = LayerAt(i);
-        TRect box = layer.LayerRect();
+        TRect box = CoveredRect(layer);
         if (i > 0 && (fLayersCropped || layer.Cropped()))
             box = Intersection(box, picture);
         if ((i == 0 && excludeLayer0) || box.IsEmpty())
@@ -143,8 +144,9 @@ int TPixolanView::MaxLayerHeight() {
 }
 
 bool TPixolanView::UpdateLayersRect() {
-    // A centred picture would slide away under a layer that is being dragged.
-    if (fDrawingToBitmap || (Center() && IsLayerTransforming()))
+    // A centred picture would slide away under a layer that is being dragged, and any under one that is
+    // turned.
+    if (fDrawingToBitmap || (IsLayerTransforming() && (Center() || InteractionState() == pxisRotatingLayer)))
         return false;
     const TPXRectangle old = fLayersRect;
     if (fLayerOptions.Has(loDynamicCanvas) || ShownDocument())

@@ -4,6 +4,7 @@ import random
 import struct
 from pathlib import Path
 
+from PIL import Image, ImageChops
 from psd_tools import PSDImage
 from psd_tools.compression import compress
 
@@ -27,14 +28,14 @@ def samples(dice, count):
     return data[:count]
 
 
-def layer(name, box, channels, opacity=255, flags=0, mask=None):
+def layer(name, box, channels, opacity=255, flags=0, mask=None, clipped=False):
     """`box` is left, top, right, bottom. `mask` is a box and what lies outside it. Channels are samples by id."""
-    return name, box, channels, opacity, flags, mask
+    return name, box, channels, opacity, flags, mask, clipped
 
 
 def layer_section(layers, depth, coding, version):
     records, data = b"", b""
-    for name, box, channels, opacity, flags, mask in layers:
+    for name, box, channels, opacity, flags, mask, clipped in layers:
         records += struct.pack(">4iH", box[1], box[0], box[3], box[2], len(channels))
         for number, plane in channels.items():
             left, top, right, bottom = mask[0] if number == -2 else box
@@ -44,7 +45,7 @@ def layer_section(layers, depth, coding, version):
             data += coded
         extra = block(struct.pack(">4iB3x", *(mask[0][i] for i in (1, 0, 3, 2)), mask[1]) if mask else b"")
         extra += block(b"") + block(name, 1) + bytes(-(len(name) + 1) % 4)
-        records += b"8BIMnorm" + struct.pack("4B", opacity, 0, flags, 0) + block(extra)
+        records += b"8BIMnorm" + struct.pack("4B", opacity, clipped, flags, 0) + block(extra)
     info = struct.pack(">h", len(layers)) + records + data
     if layers and depth > 8:
         return (block(b"", 4 * version) + block(b"") + b"8BIMMt16" + block(b"", 4 * version) + b"8BIMLr16" +
@@ -75,6 +76,29 @@ def pasted(read):
     """For opaque layers of 16 bits, which psd-tools can read but not merge."""
     picture = read[0].topil()
     picture.paste(read[1].topil(), read[1].offset)
+    return picture
+
+
+def clipped_together(layers, size):
+    """What opaque and empty pixels come to: a clipped layer is seen on the last unclipped one only."""
+    picture = Image.new("RGBA", size, "white")
+    for _, box, channels, _, flags, mask, clipped in layers:
+        planes = {number: Image.frombytes("L", (box[2] - box[0], box[3] - box[1]), plane)
+                  for number, plane in channels.items() if number != -2}
+        seen = Image.new("L", size, 0)
+        seen.paste(planes.get(-1, 255), box)
+        if mask:
+            (left, top, right, bottom), outside = mask
+            opening = Image.new("L", size, outside)
+            opening.paste(Image.frombytes("L", (right - left, bottom - top), channels[-2]), mask[0])
+            seen = ImageChops.multiply(seen, opening)
+        if clipped:
+            seen = ImageChops.multiply(seen, base)
+        else:
+            base = seen if not flags else Image.new("L", size, 0)
+        colors = Image.new("RGB", size)
+        colors.paste(Image.merge("RGB", [planes[i] for i in range(3)]), box)
+        picture.paste(colors, (0, 0), seen if not flags else Image.new("L", size, 0))
     return picture
 
 
@@ -110,6 +134,21 @@ def main():
     put("refused/huge_layer.psd", small.replace(struct.pack(">4i", 0, 0, 7, 13), struct.pack(">4i", 0, 0, 7, 9000000)))
     put("refused/huge_with_layer.psd", small.replace(struct.pack(">II", 7, 13), struct.pack(">II", 45, 385876037), 1))
     put("refused/huge.psd", document(RGB, 8, 3, RAW).replace(struct.pack(">II", 7, 13), struct.pack(">II", 30000, 30000)))
+
+    def holes(count):
+        return bytes(dice.choice((0, 255, 255)) for _ in range(count))
+
+    # Clipped to a layer with holes, to a masked one and to a hidden one.
+    layers = [layer(b"Ground", (0, 0, 13, 7), colors(91)),
+              layer(b"Holes", (1, 1, 7, 6), colors(30, {-1: holes(30)})),
+              layer(b"Wide", (-1, 0, 6, 4), colors(28, {-1: holes(28)}), clipped=True),
+              layer(b"Masked", (3, 2, 12, 7), colors(45, {-2: holes(6)}), mask=((3, 3, 6, 5), 255), clipped=True),
+              layer(b"Window", (7, 0, 13, 4), colors(24, {-2: holes(6)}), mask=((8, 1, 11, 3), 0)),
+              layer(b"Behind", (0, 0, 13, 7), colors(91), clipped=True),
+              layer(b"Hidden", (0, 0, 5, 5), colors(25), flags=2),
+              layer(b"Gone", (0, 0, 13, 7), colors(91), clipped=True)]
+    put("clipped.psd", document(RGB, 8, 3, RAW, layers=layers, resources=no_merged, merged=b"\xFF" * 273),
+        lambda read: clipped_together(layers, (13, 7)))
 
 
 if __name__ == "__main__":
