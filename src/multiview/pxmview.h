@@ -410,7 +410,7 @@ private:
     TPXTask fProgressTask = pxtUnknown;
     bool fShut = false;
 
-    std::unique_ptr<TEntryReader> fReader; // for this thread
+    std::shared_ptr<TEntryReader> fReader; // for this thread
     std::unique_ptr<TThumbnailLoader> fLoader;
     std::map<uint64_t, TCellRef> fRequested; // by the serial number that the loader knows
     std::vector<TCellRef> fWithThumbnail;

@@ -215,14 +215,45 @@ TEST_F(FolderView, AProtectedArchiveAsksOnce) {
         handled = true;
         ++asked;
     };
+    const auto kindOfPicture = [&] {
+        EXPECT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
+        return view.GetImageType(1);
+    };
     view.SetFolder(TestData("archives/locked.zip"));
     view.SetFolder(view.ImageFileName(0));
     ASSERT_EQ(Names(), "Ω a.ppm");
-    EXPECT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
-    EXPECT_EQ(view.GetImageType(1), pxftSupportedImage);
+    EXPECT_EQ(kindOfPicture(), pxftSupportedImage);
     EXPECT_EQ(asked, 1);
+
+    // Whoever gives none sees the names, and the pictures as soon as it is known.
+    PXGlobalSettings().OnPassword = [](void*, const QString&, TIOFileType, QString&, bool& handled) {
+        handled = true;
+    };
+    SetLastArchivePassword({});
+    view.SetFolder(folder.path());
+    view.SetFolder(TestData("archives/locked.zip/album"));
+    EXPECT_EQ(kindOfPicture(), pxftFile);
+    SetLastArchivePassword("open");
+    view.RefreshFileList();
+    EXPECT_EQ(kindOfPicture(), pxftSupportedImage);
     PXGlobalSettings().OnPassword = nullptr;
     SetLastArchivePassword({});
+}
+
+TEST_F(FolderView, MayGoWhileItAsksForAPassword) {
+    std::unique_ptr<TPixolanFolderMView> doomed;
+    PXGlobalSettings().OnPassword = [&](void*, const QString&, TIOFileType, QString&, bool& handled) {
+        doomed.reset();
+        handled = true;
+    };
+    const QString archive = TestData("archives/locked.zip");
+    doomed = std::make_unique<TPixolanFolderMView>();
+    EXPECT_THROW(doomed->SetFolder(archive), EControlDestroyed);
+    doomed = std::make_unique<TPixolanFolderMView>();
+    doomed->SetFolder(archive + "/album");
+    EXPECT_THROW(doomed->GetTPXBitmap(1, true), EControlDestroyed);
+    EXPECT_FALSE(doomed);
+    PXGlobalSettings().OnPassword = nullptr;
 }
 
 TEST_F(FolderView, MayGoWhileItComplainsOfAFolderThatIsThere) {

@@ -54,8 +54,9 @@ TArchivedPicture TMemberReader::Read(const QString& path) {
         fFolder = folder;
         fFile = file;
     }
-    T7zInArchive& archive = *fOpened.Archive;
-    return ExtractPicture(archive, archive.FindItemByPath(fOpened.Member + ExtractFileName(path)));
+    // Whoever is asked for its password may close it.
+    const std::shared_ptr<T7zInArchive> archive = fOpened.Archive;
+    return ExtractPicture(*archive, archive->FindItemByPath(fOpened.Member + ExtractFileName(path)));
 }
 
 }

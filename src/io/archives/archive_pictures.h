@@ -7,7 +7,7 @@
 namespace pixolan {
 
 struct TOpenArchive {
-    std::unique_ptr<T7zInArchive> Archive;
+    std::shared_ptr<T7zInArchive> Archive;
     QString Member; // what the path names in this one; empty for the archive itself
 };
 

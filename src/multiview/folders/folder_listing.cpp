@@ -227,7 +227,8 @@ void TPixolanFolderMView::RefreshFileList() {
             const TPXImageInfo& info = *list.GetImageInfo(idx);
             if (const TListed* file = unseen.take(info.Filename); !file) {
                 DeleteImage(idx);
-            } else if (file->Size != info.FileSize || file->Edited != info.EditDate) {
+            } else if (file->Size != info.FileSize || file->Edited != info.EditDate ||
+                       (fIsInArchive && GetImageType(idx) == pxftFile)) { // its password may be known by now
                 describe(idx, *file);
                 ForgetFile(idx);
             }

@@ -105,8 +105,10 @@ void TPXCustomMView::DeleteImage(int idx) {
 }
 
 void TPXCustomMView::DoChangedEx(TPXUpdateParamsOp operation, int index, int) {
-    if (operation == pxpuClear)
+    if (operation == pxpuClear) {
         fView = {};
+        fReader->Rest();
+    }
     if (operation != pxpuDelete && operation != pxpuClear)
         return;
     fMayHaveLostSelected = true;

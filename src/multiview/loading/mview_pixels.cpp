@@ -2,6 +2,7 @@
 #include <QScopeGuard>
 
 #include "foundation/pxsettings.h"
+#include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
@@ -78,8 +79,12 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool, bool paramsOnly) {
         return true;
     if (paramsOnly && cell->IsUnreadable)
         return false;
-    TEntryRead read = paramsOnly ? TEntryReader::ReadHeader(request->FileName) : fReader->Read(*request);
-    // A question for a password lets anything happen.
+    // A question for a password lets anything happen, also the end of the view.
+    const QPointer<QObject> alive(this);
+    const std::shared_ptr<TEntryReader> reader = fReader;
+    TEntryRead read = paramsOnly ? TEntryReader::ReadHeader(request->FileName) : reader->Read(*request);
+    if (!alive)
+        throw EControlDestroyed();
     idx = IndexOf(cell);
     if (idx < 0 || !read.Params)
         return false;
@@ -117,7 +122,7 @@ void TPXCustomMView::ImageSaved(int idx) {
 bool TPXCustomMView::IsSpare(int idx) {
     const TPXCell& cell = *CellAt(idx);
     return fStoreType != pxtNormal && cell.IsAsInFile && cell.Loans == 0 &&
-           CheckFileExists(ImageFileName(idx));
+           (CheckFileExists(ImageFileName(idx)) || IsArchivePath(ImageFileName(idx), true, true));
 }
 
 TPXBitmap* TPXCustomMView::GetTPXBitmap(int idx, bool fullResolution) {
