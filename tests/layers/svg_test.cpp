@@ -123,7 +123,8 @@ TEST(LayersFromSvg, TurnedFiguresKeepTheirPlaceAndProportions) {
     for (const char* figure :
          {"<rect x='100' y='20' width='120' height='60' transform='rotate(90 100 20)'/>",
           "<ellipse cx='100' cy='100' rx='80' ry='20' transform='rotate(30 100 100)'/>",
-          "<rect x='30' y='80' width='140' height='30' transform='rotate(-50 100 100)'/>"}) {
+          "<rect x='30' y='80' width='140' height='30' transform='rotate(-50 100 100)'/>",
+          "<rect x='-94' y='20' width='6' height='145' rx='3' transform='matrix(0,-1,1,0,0,0)'/>"}) {
         TPXShapeLayer layer(nullptr);
         layer.SetAsSVG(figure);
         EXPECT_LT(Difference(AsPainted(layer), AsRead(figure)).Share, 0.015) << figure;

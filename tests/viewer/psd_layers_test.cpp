@@ -138,6 +138,29 @@ TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
         EXPECT_EQ(found->Bitmap()->Pixels(x, 14).ToColor(), expected->Bitmap()->Pixels(x, 14).ToColor()) << x;
 }
 
+TEST(PsdLayers, KeepTheirColoursOverAGreyPicture) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("scan.psd");
+    for (const auto& [grey, saved] : {std::pair(px8g, px24RGB), {px16g, px48RGB}})
+        for (const bool isColored : {true, false}) {
+            TPixolanView view;
+            view.PXBitmap()->Assign(TPXBitmap(20, 10, grey, 90));
+            TPXBitmap patch(4, 4, px8g, 30);
+            view.LayersAdd(patch, 2, 2);
+            if (isColored)
+                view.LayersAdd(pxsRectangle, TRect{10, 2, 18, 8}, clRed, 1, clRed);
+            view.IO().SaveToFile(name, 0);
+            ASSERT_FALSE(view.IO().Aborting());
+            TPixolanView other;
+            other.IO().SetNativePixelFormat(true);
+            other.IO().Params().PSD_LoadLayers = true;
+            ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+            EXPECT_EQ(other.GetLayer(0).Bitmap()->PixelFormat(), isColored ? saved : grey);
+            if (isColored)
+                EXPECT_EQ(other.GetLayer(2).Bitmap()->Pixels(3, 3).ToColor(), clRed);
+        }
+}
+
 TEST(PsdLayers, AreSavedWithTheirMergedPictureAndStayAsTheyAre) {
     QTemporaryDir folder;
     const QString name = folder.filePath("large.PSB");

@@ -140,10 +140,12 @@ void TPXShapeLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     SetAspectRatioLocked(false);
     SetShape(shape.Shape);
     TakeStyle(*this, shape.Style);
-    SetRotate(-rotation);
+    // After a quarter turn, these three shapes fill their box again.
+    const bool isLevel = std::abs(std::remainder(rotation, 90)) < 0.01;
+    SetRotate(isLevel ? 0 : -rotation);
     SetBounds(figure.center().x() - size.width() / 2, figure.center().y() - size.height() / 2, size.width(),
               size.height());
-    if (rotation != 0 && !figure.isEmpty()) {
+    if (!isLevel && !figure.isEmpty()) {
         fAspectRatioLocked = true; // its setter would fit the box anew
         SetOriginalAspectRatio(figure.width() / figure.height());
     }

@@ -2,6 +2,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "io/component/layered_view.h"
+#include "layers/model/layer_look.h"
 #include "processing/rows/allocation.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
@@ -74,6 +75,25 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
     fView.SetLayersCurrentEx(top, false, /*deselectOthers=*/true, true);
 }
 
+static bool IsGreyPicture(TPXLayer& layer) {
+    return layer.Kind() == pxlkImage &&
+           TPXPixelFormats{px1g, px8g, px16g}.Has(layer.Bitmap()->PixelFormat()) && !HasEffects(layer) &&
+           layer.ScaledBorderWidth(1) == 0;
+}
+
+// That of the background, but one bit a pixel would be a document without layers, a fourth byte would be its
+// transparency, and greys have no room for the colours of other layers.
+static TPXPixelFormat DocumentFormat(TPixolanView& view) {
+    const TPXPixelFormat format = view.GetLayer(0).Bitmap()->PixelFormat();
+    if (format == px1g || format == px32RGB)
+        return px24RGB;
+    if (format == px8g || format == px16g)
+        for (int i = 1; i < view.LayersCount(); ++i)
+            if (TPXLayer& layer = view.GetLayer(i); !layer.IsMask() && !IsGreyPicture(layer))
+                return format == px16g ? px48RGB : px24RGB;
+    return format;
+}
+
 std::vector<TPXLayer*> TLayeredView::LayerList() {
     std::vector<TPXLayer*> list;
     for (int i = 0; i < fView.LayersCount(); ++i)
@@ -89,9 +109,7 @@ TLayeredView::TDrawnDocument TLayeredView::DrawDocument() {
     auto document =
         NewBitmap(std::max(all.Right, 1) - corner.X, std::max(all.Bottom, 1) - corner.Y, px24RGB, clWhite);
     merged->Bitmap()->DrawToTPXBitmap(*document, all.Left - corner.X, all.Top - corner.Y);
-    // One bit a pixel would be a document without layers; a fourth byte would be its transparency.
-    const TPXPixelFormat format = fView.GetLayer(0).Bitmap()->PixelFormat();
-    document->SetPixelFormat(format == px1g || format == px32RGB ? px24RGB : format);
+    document->SetPixelFormat(DocumentFormat(fView));
     return {std::move(document), corner};
 }
 
