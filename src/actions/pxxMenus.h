@@ -2,6 +2,7 @@
 //
 //   of a view                       menus/view_menu.cpp     of the grids    menus/grid_menus.cpp
 //   of the editors                  menus/editor_menu.cpp   the groups      menus/drop_downs.cpp
+//   what they share with toolbars   menus/catalogue.cpp
 //
 // Each builder first empties the menu. The commands that it makes belong to the menu, work on the control
 // that was named, have no shortcuts, and carry their ID as tag. The settings' OnAddPopupMenuItem and

@@ -5,7 +5,7 @@
 //   window.addToolBar(toolbar);
 //
 // By subject, and the file of each in toolbars/:
-//   properties, events, when to rebuild   toolbar.cpp           which buttons, in order   toolbar_layouts.cpp
+//   properties, events, when to rebuild   toolbar.cpp           which buttons, in order   ../menus/catalogue.cpp
 //   making the buttons                    toolbar_builder.cpp   what is no plain command  special_controls.cpp
 //   the windows that hover                hover_toolbars.cpp    how boxes look            painted_box.cpp
 #pragma once

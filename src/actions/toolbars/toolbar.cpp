@@ -8,10 +8,10 @@
 
 #include "actions/commands/action.h"
 #include "actions/menus/button_icons.h"
+#include "actions/menus/catalogue.h"
 #include "actions/pxxToolbars.h"
 #include "actions/toolbars/special_controls.h"
 #include "actions/toolbars/toolbar_builder.h"
-#include "actions/toolbars/toolbar_layouts.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "processing/pixolanproc.h"
@@ -341,8 +341,8 @@ TCustomPixolanToolbar::TPlan TPXRichEditToolbar::Plan() const {
         plan.Layouts.push_back(LayoutForView(ViewToolbarEntries(), view, {}));
         plan.Layouts.back().Facts = plan.Layouts.back().Facts + WidthFact() + LayerKindFacts;
     }
-    plan.Layouts.push_back(
-        {EditorToolbarEntries(), fButtons.IsEmpty() ? params.Buttons() : fButtons, WidthFact()});
+    plan.Layouts.push_back({EditorToolbarEntries(), fButtons.IsEmpty() ? params.Buttons() : fButtons,
+                            WidthFact() + TFacts{ifRich}});
     return plan;
 }
 
