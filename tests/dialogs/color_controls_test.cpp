@@ -104,6 +104,32 @@ TEST(HistogramBox, BarsAreAsHighAsTheirCounts) {
     EXPECT_EQ(picture.PixelFormat(), px48RGB);
 }
 
+TEST(HistogramBox, NoLevelIsLeftOutInAnyFormatOrTheme) {
+    THistogramBox box;
+    const auto fullBars = [&box](const TPXBitmap& picture) {
+        box.UpdateFromBitmap(picture);
+        const QImage shown = box.grab().toImage();
+        int bars = 0;
+        for (int x = box.HistogramAbsXPos(); x < shown.width(); ++x)
+            bars += shown.pixel(x, 30) == qRgb(0, 0, 0);
+        return bars;
+    };
+    for (int level = 0; level < 256; ++level)
+        EXPECT_EQ(fullBars(TPXBitmap(40, 40, px8g, level)), 1) << level;
+    TPXBitmap ramp(256, 2, px8g, 0);
+    for (int x = 0; x < 256; ++x)
+        ramp.FillRect(x, 0, x, 1, x);
+    const int columns = box.width() - box.HistogramAbsXPos();
+    EXPECT_GE(fullBars(ramp), columns);
+    ramp.SetPixelFormat(px16g);
+    EXPECT_GE(fullBars(ramp), columns);
+
+    // The numbers stay readable on a plot that stays white.
+    const QImage light = box.grab().toImage();
+    box.setPalette(QPalette(QColor(45, 45, 48)));
+    EXPECT_EQ(box.grab().toImage(), light);
+}
+
 TEST(HistogramBox, TheClippedScaleLetsThreeSpikesPass) {
     TPXHistogram histogram(256, {.Gray = 10});
     for (const int spike : {1, 2, 3})

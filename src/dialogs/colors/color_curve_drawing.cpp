@@ -109,12 +109,18 @@ void TPXColorCurve::DrawHistogram(TCanvas& canvas, TColor background) const {
     const auto top = [&](int level) {
         return LevelsToPixel({0, int(std::lround(counts[level] * fullHeight / highest))}).Y;
     };
+    // The highest of all levels that a column covers.
+    const auto levelAt = [&](int x) {
+        const int last = PixelToLevels({x, 0}).X, first = std::min(PixelToLevels({x - 1, 0}).X + 1, last);
+        const auto begin = counts.begin();
+        return int(std::max_element(begin + first, begin + last + 1) - begin);
+    };
     const TRect frame = PlotFrame();
     const int bottom = LevelsToPixel({0, 0}).Y;
     std::vector<TPoint> outline{{frame.Left + 1, top(0)}};
     canvas.Pen().SetColor(AverageColors(color, background));
     for (int x = frame.Left + 2; x < frame.Right; ++x) {
-        outline.push_back({x, top(PixelToLevels({x, 0}).X)});
+        outline.push_back({x, top(levelAt(x))});
         Line(canvas, {x, bottom}, outline.back());
     }
     canvas.Pen().SetColor(color);

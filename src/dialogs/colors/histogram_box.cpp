@@ -92,9 +92,12 @@ void THistogramBox::LookChanged() {
         return;
     }
     THistogramLook look = fLook;
+    // A plot that stays white under a dark theme keeps its dark text.
     look.Background = Themed(look.Background);
-    look.GrayColor = Themed(look.GrayColor);
-    look.Font.SetColor(Themed(look.Font.Color()));
+    if (look.Background != fLook.Background) {
+        look.GrayColor = Themed(look.GrayColor == clBlack ? clWindowText : look.GrayColor);
+        look.Font.SetColor(Themed(look.Font.Color()));
+    }
     look.Font.SetHeight(Scaled(look.Font.Height()));
     fPicture.SetSize(ClientWidth(), ClientHeight());
     fPlotLeft = DrawHistogram(fPicture, *fShown, look);

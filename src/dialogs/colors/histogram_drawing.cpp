@@ -18,6 +18,21 @@ int64_t CountOf(const THistogramItem& item, THistogramKindItem component) {
     return counts[component];
 }
 
+// The entries of a 16-bit histogram are counted together, or most pictures would have a few pixels in each.
+TPXHistogram InLevels(const TPXHistogram& histogram) {
+    constexpr size_t Deep = 65536, Levels = 256;
+    if (histogram.size() != Deep)
+        return histogram;
+    TPXHistogram levels(Levels);
+    for (size_t i = 0; i < Deep; ++i) {
+        THistogramItem& level = levels[i * Levels / Deep];
+        for (uint32_t THistogramItem::*count : {&THistogramItem::R, &THistogramItem::G, &THistogramItem::B,
+                                                &THistogramItem::Gray, &THistogramItem::Hue})
+            level.*count += histogram[i].*count;
+    }
+    return levels;
+}
+
 TRGB HueColor(int64_t place, int64_t places) {
     return HSVToTRGB({int(place * 360 / places), 99, 50});
 }
@@ -26,13 +41,14 @@ TRGB HueColor(int64_t place, int64_t places) {
 class THistogramDrawing {
 public:
     THistogramDrawing(TBitmap& bitmap, const TPXHistogram& histogram, const THistogramLook& look)
-        : fBitmap(bitmap), fCanvas(bitmap.Canvas()), fHistogram(histogram), fLook(look),
-          fLimit(HistogramLimit(histogram, look.Kind, look.Scale)), fHeight(bitmap.Height()) {}
+        : fBitmap(bitmap), fCanvas(bitmap.Canvas()), fEntries(std::ssize(histogram)),
+          fLevels(InLevels(histogram)), fLook(look),
+          fLimit(HistogramLimit(fLevels, look.Kind, look.Scale)), fHeight(bitmap.Height()) {}
 
     int Draw() {
         fCanvas.Brush().SetColor(fLook.Background);
         fCanvas.FillRect({0, 0, fBitmap.Width(), fBitmap.Height()});
-        if (fHistogram.empty())
+        if (fLevels.empty())
             return 0;
         fCanvas.Brush().SetStyle(bsClear);
         fCanvas.Pen().SetColor(fLook.Background);
@@ -58,8 +74,7 @@ public:
 private:
     int FontHeight() const { return std::abs(fLook.Font.Height()); }
     int Width() const { return fBitmap.Width() - fLeft; }
-    int64_t Entries() const { return std::ssize(fHistogram); }
-    int64_t EntryAt(int column) const { return column * Entries() / Width(); }
+    int64_t LevelAt(int column) const { return column * std::ssize(fLevels) / Width(); }
 
     void DrawCounts() {
         const auto label = [&](int divisor) -> QString {
@@ -77,11 +92,11 @@ private:
     void DrawLevels() {
         const int y = fHeight - FontHeight() - 1;
         for (int quarter = 0; quarter < 4; ++quarter) {
-            const int64_t level = quarter * (Entries() / 4);
-            fCanvas.TextOut(fLeft + RoundCoordinate(double(level) / Entries() * Width()), y,
+            const int64_t level = quarter * (fEntries / 4);
+            fCanvas.TextOut(fLeft + RoundCoordinate(double(level) / fEntries * Width()), y,
                             QString::number(level));
         }
-        const QString last = QString::number(Entries() - 1);
+        const QString last = QString::number(fEntries - 1);
         fCanvas.TextOut(fBitmap.Width() - fCanvas.TextWidth(last), y, last);
         fHeight -= fCanvas.TextHeight(last) + 2;
         fCanvas.MoveTo(fLeft - 1, 0);
@@ -115,11 +130,16 @@ private:
 
     TColor ColorAt(int column, THistogramKindItem component) const {
         const TColor colors[] = {clRed, clGreen, clBlue, fLook.GrayColor};
-        return component == hkHue ? HueColor(EntryAt(column), Entries()).ToColor() : colors[component];
+        return component == hkHue ? HueColor(LevelAt(column), std::ssize(fLevels)).ToColor() : colors[component];
     }
 
+    // The highest of all levels that the column covers, so that none is left out.
     int64_t CountAt(int column, THistogramKindItem component) const {
-        return CountOf(fHistogram[size_t(EntryAt(column))], component);
+        const int64_t first = LevelAt(column), end = std::max(LevelAt(column + 1), first + 1);
+        int64_t highest = 0;
+        for (int64_t level = first; level < end; ++level)
+            highest = std::max(highest, CountOf(fLevels[size_t(level)], component));
+        return highest;
     }
 
     int HeightOf(int64_t count) const {
@@ -152,7 +172,8 @@ private:
 
     TBitmap& fBitmap;
     TCanvas& fCanvas;
-    const TPXHistogram& fHistogram;
+    const int64_t fEntries; // as the histogram has them, and the labels name them
+    const TPXHistogram fLevels;
     const THistogramLook& fLook;
     int64_t fLimit;
     int fLeft = 0; // the plot begins here and ends at the right edge
