@@ -194,7 +194,9 @@ protected:
     virtual void DoFolderChange();
 
     QString BuildFilter(TPXShowFormats formats) const;
-    // What the selected name ends in, or would be given; with its dot, in lower case.
+    // With its dot, in lower case; empty for a name that ends in no known type's.
+    QString ExtensionOf(const QString& fileName) const;
+    // What the selected name ends in, or would be given.
     QString CurrentExtension() const;
     TPXFilePreview& Preview() const { return *fPreview; }
 

@@ -197,6 +197,28 @@ TEST_F(FileDialogs, TheExtensionComesBeforeTheQuestion) {
     EXPECT_EQ(io.Params().FileType, ioJPEG);
 }
 
+TEST_F(FileDialogs, TheSystemsDialogKeepsTheTypeOfANameWithADot) {
+    PXGlobalSettings().SetUseWindowsOpenSaveDialogs(true);
+    const TInDialog<QMessageBox> question([](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
+    for (const bool chooses : {false, true}) {
+        const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+            TypeName(window, "v1.2 draft");
+            if (chooses)
+                ChooseType(window, "Portable Network");
+            Confirm(window);
+        });
+        TPXBitmap picture(8, 8, clRed);
+        TPixolanIO io(picture);
+        const QString name = io.ExecuteSaveDialog({.InitialDir = folder.path(),
+                                                   .DefaultFileType = chooses ? ioJPEG : ioPNG,
+                                                   .OverwritePrompt = false});
+        EXPECT_EQ(name, folder.filePath("v1.2 draft.png"));
+        io.SaveToFile(name, 0);
+    }
+    EXPECT_EQ(question.Count, 0);
+    PXGlobalSettings().SetUseWindowsOpenSaveDialogs(false);
+}
+
 TEST_F(FileDialogs, CancellingTakesBackTheOptionsOfEveryImage) {
     TPXMultiBitmap pages;
     TPixolanMIO mio(pages);

@@ -39,6 +39,16 @@ TEST(DialogFilter, FindsWholeExtensions) {
     EXPECT_EQ(ToNameFilters(Filter).mid(4), QStringList({"PNG (*.PNG)", "Any (*)"}));
 }
 
+TEST(DialogFilter, OnlyWhatItNamesIsAnExtension) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"a.png", "a.png"},       {"A.JPEG", "A.JPEG"},         {"v1.2 draft", "v1.2 draft.png"},
+        {"a", "a.png"},           {"Mr.Smith", "Mr.Smith.png"}, {"/St. Ives/beach", "/St. Ives/beach.png"},
+        {"photo.", "photo.png"},  {".png", ".png.png"},         {"a.jpgs", "a.jpgs.png"}};
+    for (const auto& [name, complete] : cases)
+        EXPECT_EQ(CompleteFileName(name, ".png", Filter), complete);
+    EXPECT_EQ(CompleteFileName("notes.", "", Filter), "notes.");
+}
+
 TEST(SaveDialog, AsksAboutTheNameWithItsExtension) {
     QTemporaryDir folder;
     QFile existing(folder.filePath("a.png"));

@@ -6,6 +6,7 @@
 #include "io/component/image_index.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
+#include "platform/desktop/dialog_filter.h"
 
 namespace pixolan {
 
@@ -42,7 +43,9 @@ QString NameToPropose(const QString& pictureName, TIOFileType offered) {
     const TPXFileFormatInfo* format = offered > 0 ? GetFileFormatInfoByType(offered) : nullptr;
     if (!format || GetFileTypeByFileName(pictureName) == offered)
         return ExtractFileName(pictureName);
-    return ExtractFileNameNoExt(pictureName) + QLatin1Char('.') + format->SuitableExtension();
+    const QString name = ExtractFileName(pictureName);
+    return name.chopped(ExtensionInFilter(name, GetFileFormatMasks(true, true, true)).size()) +
+           QLatin1Char('.') + format->SuitableExtension();
 }
 
 template <typename Component>

@@ -3,7 +3,6 @@
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QLineEdit>
-#include <QRegularExpression>
 
 #include "dialogs/files/file_dialog_parts.h"
 #include "dialogs/files/file_preview.h"
@@ -22,10 +21,9 @@ namespace pixolan {
 
 namespace {
 
-// With its dot, in lower case. What follows the dot of "v1.2" or "St. Ives" is none.
-QString ExtensionOf(const QString& fileName) {
-    static const QRegularExpression Extension(QStringLiteral("[^/](\\.[\\w-]*[^\\W\\d][\\w-]*)$"));
-    return Extension.match(fileName).captured(1).toLower();
+// Also those that a dialog doesn't offer: "scan.nef" is not to become "scan.nef.png".
+QString RegisteredTypes() {
+    return GetFileFormatMasks(true, true, true);
 }
 
 QString WithDot(const QString& extension) {
@@ -127,6 +125,8 @@ bool TOpenPixolanDialog::Run() {
 
 bool TOpenPixolanDialog::RunModern() {
     TFileDialogOptions options{.Title = Title, .Filter = Filter(), .Folder = fInitialDir};
+    options.OtherTypes = RegisteredTypes();
+    options.OverwritePrompt = Options.Has(ofOverwritePrompt);
     options.FilterIndex = FilterDefault > 0
                               ? FindFilterIndexOfFileType(options.Filter, FilterDefault, !IsSaveDialog())
                               : fFilterIndex;
@@ -209,6 +209,10 @@ bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtensi
 
 // While it is open
 
+QString TOpenPixolanDialog::ExtensionOf(const QString& fileName) const {
+    return ExtensionInFilter(fileName, fShownFilter + QLatin1Char('|') + RegisteredTypes());
+}
+
 QString TOpenPixolanDialog::CurrentExtension() const {
     const QString own = ExtensionOf(NameEdit().text());
     return own.isEmpty() ? fMissingExtension.toLower() : own;
@@ -227,7 +231,7 @@ void TOpenPixolanDialog::CompleteName() {
     // Qt follows the text with its selection only while the field has the focus.
     NameEdit().setFocus();
     DeselectListed(Window());
-    NameEdit().setText((typed.endsWith(QLatin1Char('.')) ? typed.chopped(1) : typed) + fMissingExtension);
+    NameEdit().setText(CompleteFileName(typed, fMissingExtension, {}));
 }
 
 bool TOpenPixolanDialog::MayReturn(const QString& fileName) {

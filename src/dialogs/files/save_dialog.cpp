@@ -140,7 +140,7 @@ void TSavePixolanDialog::DoTypeChange() {
 
 // Qt has replaced whatever followed the last dot, which is right for "a.jpg" and wrong for "v1.2 draft".
 void TSavePixolanDialog::AdjustNameToType() {
-    if (GetFileTypeByFileName(fNameBeforeTypeChange) == 0)
+    if (ExtensionOf(fNameBeforeTypeChange).isEmpty())
         NameEdit().setText(fNameBeforeTypeChange);
 }
 

@@ -4,6 +4,12 @@
 
 namespace pixolan {
 
+// ".ps" is not a part of ".psd".
+static QRegularExpression WholeExtension(const QString& extension) {
+    return QRegularExpression(QRegularExpression::escape(extension) + QStringLiteral("(?![\\w-])"),
+                              QRegularExpression::CaseInsensitiveOption);
+}
+
 QStringList ToNameFilters(const QString& filter) {
     const QStringList fields = filter.split(QLatin1Char('|'));
     QStringList filters;
@@ -19,11 +25,8 @@ QStringList ToNameFilters(const QString& filter) {
 }
 
 int FindFilterIndexOfExt(const QString& filter, const QString& extension, bool ownEntry) {
-    // ".ps" is not a part of ".psd".
-    const QRegularExpression whole(QRegularExpression::escape(extension) + QStringLiteral("(?![\\w-])"),
-                                   QRegularExpression::CaseInsensitiveOption);
     std::vector<qsizetype> places;
-    for (auto found = whole.globalMatch(filter); found.hasNext() && places.size() < 3;)
+    for (auto found = WholeExtension(extension).globalMatch(filter); found.hasNext() && places.size() < 3;)
         places.push_back(found.next().capturedStart());
     if (extension.isEmpty() || places.empty())
         return 1;
@@ -39,6 +42,20 @@ QString GetFilterExtension(const QString& filter, int index) {
     if (mask.startsWith(QLatin1Char('*')))
         mask.remove(0, 1);
     return mask.contains(QLatin1Char('*')) ? QString() : mask.toLower();
+}
+
+QString ExtensionInFilter(const QString& fileName, const QString& filter) {
+    static const QRegularExpression AfterDot(QStringLiteral("[^/](\\.[\\w-]+)$"));
+    const QString extension = AfterDot.match(fileName).captured(1);
+    const bool isNamed =
+        !extension.isEmpty() && filter.contains(WholeExtension(QLatin1Char('*') + extension));
+    return isNamed ? extension.toLower() : QString();
+}
+
+QString CompleteFileName(const QString& fileName, const QString& extension, const QString& filter) {
+    if (extension.isEmpty() || !ExtensionInFilter(fileName, filter).isEmpty())
+        return fileName;
+    return (fileName.endsWith(QLatin1Char('.')) ? fileName.chopped(1) : fileName) + extension;
 }
 
 }

@@ -2,10 +2,12 @@
 
 #include <QApplication>
 #include <QColorDialog>
+#include <QComboBox>
 #include <QFileDialog>
 #include <QFontDialog>
 #include <QFontInfo>
 #include <QInputDialog>
+#include <QLineEdit>
 
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/message_box.h"
@@ -35,10 +37,25 @@ public:
             setDirectory(options.Folder);
     }
 
+    // When another type is chosen, Qt puts its extension in the place of whatever follows the last dot.
+    void KeepNamesWithDots(const QString& knownTypes) {
+        auto* name = findChild<QLineEdit*>("fileNameEdit");
+        auto* types = findChild<QComboBox*>("fileTypeCombo");
+        if (!name || !types)
+            return; // the desktop's own dialog
+        connect(types, &QComboBox::currentIndexChanged, this, [=, this] { fNameBefore = name->text(); });
+        connect(types, &QComboBox::activated, this, [=, this] {
+            if (!fNameBefore.isEmpty() && ExtensionInFilter(fNameBefore, knownTypes).isEmpty())
+                name->setText(fNameBefore);
+            fNameBefore.clear();
+        });
+    }
+
     int FilterIndex() const { return int(fFilters.indexOf(selectedNameFilter())) + 1; }
 
 private:
     QStringList fFilters;
+    QString fNameBefore;
 };
 
 void Place(QDialog& dialog, const TDialogPlace& place) {
@@ -64,11 +81,13 @@ QString ExecuteSaveDialog(const TFileDialogOptions& options) {
     TFileDialog dialog(options, QFileDialog::AnyFile, QFileDialog::AcceptSave);
     // Its own question would be about the name without the extension.
     dialog.setOption(QFileDialog::DontConfirmOverwrite);
+    const QString knownTypes = options.Filter + QLatin1Char('|') + options.OtherTypes;
+    dialog.KeepNamesWithDots(knownTypes);
     while (ExecuteModal(dialog)) {
-        QString name = dialog.selectedFiles().value(0);
-        if (QFileInfo(name).suffix().isEmpty())
-            name += GetFilterExtension(options.Filter, dialog.FilterIndex());
-        if (!QFileInfo::exists(name) ||
+        const QString name =
+            CompleteFileName(dialog.selectedFiles().value(0),
+                             GetFilterExtension(options.Filter, dialog.FilterIndex()), knownTypes);
+        if (!options.OverwritePrompt || !QFileInfo::exists(name) ||
             ShowMessageBox(&dialog, QMessageBox::Question, options.Title,
                            FormatText(QuestionText(quReplaceFile), name),
                            QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes)

@@ -17,13 +17,17 @@ struct TFileDialogOptions {
     int FilterIndex = 1; // the entry that is selected at first
     QString Folder;
     QString FileName; // with its folder, which goes before `Folder`
+
+    // For saving
+    QString OtherTypes; // masks of types that the filter doesn't offer, but whose extensions count as such
+    bool OverwritePrompt = true;
 };
 
 // Empty when the user cancels.
 QString ExecuteOpenDialog(const TFileDialogOptions& options);
 QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options);
-// A name without extension gets that of the selected entry. The user has agreed to replace a file that
-// exists.
+// A name without extension gets that of the selected entry. Unless `OverwritePrompt` is off, the user has
+// agreed to replace a file that exists.
 QString ExecuteSaveDialog(const TFileDialogOptions& options);
 QString ExecuteFolderDialog(const QString& title, const QString& folder, bool allowNewFolder);
 
