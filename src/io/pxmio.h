@@ -255,6 +255,9 @@ public:
     // A negative page stands for all, under the names of ContactSheetFileName.
     void PrintImagesToFile(const QString& fileName, int jpegQuality, TSize size, const TPXContactSheet& sheet,
                            int pageNo);
+    // The parameters say how the files are coded; nothing else in them counts.
+    void PrintImagesToFile(const QString& fileName, const TIOParams& coding, TSize size,
+                           const TPXContactSheet& sheet, int pageNo);
     TIOPrintPreviewParams& PrintPreviewParams() { return fPrintPreviewParams; }
     TResampleFilter PrintingFilterOnSubsampling = rfFastLinear;
     bool PrintingMaintainAR = true;

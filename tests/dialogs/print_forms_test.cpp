@@ -1,10 +1,12 @@
 #include <QComboBox>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
 #include <gmock/gmock.h>
 
 #include "dialogs/hand.h"
+#include "dialogs/iopreviews.h"
 #include "dialogs/printing/list_forms.h"
 #include "dialogs/printing/picture_forms.h"
 #include "foundation/desktop/folders.h"
@@ -216,4 +218,31 @@ TEST_F(PrintForms, NoContactSheetReplacesAFileUnasked) {
     ASSERT_TRUE(io.DoSavePreviewDialog());
     EXPECT_EQ(asked.Count, 2);
     EXPECT_EQ(TPXBitmap(folder.filePath("sheet_2.png")).Width(), 1200);
+}
+
+TEST_F(PrintForms, ContactSheetsAreCodedAsChosenWithTheirName) {
+    const QTemporaryDir folder;
+    TPixolanMIO io;
+    AppendNumbered(*io.PXMBitmap(), std::vector(4, 90));
+    std::vector<int64_t> sizes;
+    int quality = 100;
+    const hand::TInDialog<TfIOPreviews> options([&](TfIOPreviews& form) {
+        form.CurrentParams.JPEG_Quality = quality;
+        form.btnOK->click();
+    });
+    const hand::TInDialog<QFileDialog> naming([&](QFileDialog& window) {
+        window.findChild<QLineEdit*>("fileNameEdit")->setText(folder.filePath("sheet.jpg"));
+        window.findChild<QPushButton*>("AdvancedButton")->click();
+        static_cast<QDialog&>(window).accept();
+    });
+    const hand::TInDialog<QMessageBox> asked([](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
+    const hand::TInDialog<TfpxPrnForm4> user([](TfpxPrnForm4& form) {
+        form.btnSelectFilename->click();
+        form.btnSave->click();
+    });
+    for (; quality > 0; quality -= 95) {
+        ASSERT_TRUE(io.DoSavePreviewDialog());
+        sizes.push_back(QFileInfo(folder.filePath("sheet.jpg")).size());
+    }
+    EXPECT_GT(sizes[0], 3 * sizes[1]);
 }

@@ -39,14 +39,7 @@ QLayout* TfpxPrnForm4::NewFileRow() {
     btnSave->setEnabled(false);
     connect(edtBaseFilename, &QLineEdit::textChanged, this,
             [this](const QString& name) { btnSave->setEnabled(!name.isEmpty()); });
-    connect(btnSelectFilename, &QPushButton::clicked, this, [this] {
-        TPixolanIO::TFileDialogOptions options;
-        options.InitialFileName = edtBaseFilename->text();
-        options.Title = LookupMsgWord(PXMsg_SaveContactSheets);
-        options.OverwritePrompt = false; // asked when the names of all sheets are known
-        if (const QString name = qznPreview->IO().ExecuteSaveDialog(options); !name.isEmpty())
-            edtBaseFilename->setText(name);
-    });
+    connect(btnSelectFilename, &QPushButton::clicked, this, &TfpxPrnForm4::SelectFileName);
 
     auto* row = new QHBoxLayout;
     row->addWidget(NewFieldLabel(PXMsg_BaseFilename));
@@ -159,6 +152,21 @@ TPXContactSheet TfpxPrnForm4::Sheet() {
 
 // ---- Preview and saving ----
 
+void TfpxPrnForm4::SelectFileName() {
+    TPixolanIO::TFileDialogOptions options;
+    options.InitialFileName = edtBaseFilename->text();
+    options.Title = LookupMsgWord(PXMsg_SaveContactSheets);
+    options.OverwritePrompt = false; // asked when the names of all sheets are known
+    // Each sheet that the preview shows begins with parameters of its own.
+    TIOParams& params = qznPreview->IO().Params();
+    params.AssignCompressionInfo(fCoding, true);
+    const QString name = qznPreview->IO().ExecuteSaveDialog(options);
+    if (name.isEmpty())
+        return;
+    fCoding.AssignCompressionInfo(params, true);
+    edtBaseFilename->setText(name);
+}
+
 TPXPrintForm::TPreviewPage TfpxPrnForm4::DrawPreview(TBitmap& page, TSize) {
     TPXBitmap sheet;
     const int count = mio.PrintImagesToBitmap(&sheet, SheetSize(), Sheet(), PageIndex());
@@ -189,7 +197,7 @@ bool TfpxPrnForm4::Execute() {
         !isVisible())
         return false;
     const TPXBusyCursor busy;
-    mio.PrintImagesToFile(edtBaseFilename->text(), TIOParams().JPEG_Quality, SheetSize(), sheet, -1);
+    mio.PrintImagesToFile(edtBaseFilename->text(), fCoding, SheetSize(), sheet, -1);
     const bool isSaved = !mio.Aborting();
     SelectInSource();
     return isSaved;

@@ -3,6 +3,7 @@
 
 #include "dialogs/printing/image_selector.h"
 #include "dialogs/printing/page_form.h"
+#include "params/io_params.h"
 
 namespace pixolan {
 
@@ -71,7 +72,10 @@ private:
     TPXColorButton* NewColorButton(TMsgLanguageWords hint);
     TPXContactSheet Sheet();
     TSize SheetSize() const { return {edtWidth->value(), edtHeight->value()}; }
+    void SelectFileName();
     bool MayReplace(int sheetCount);
+
+    TIOParams fCoding; // of the files, as chosen together with their name
 };
 
 }

@@ -277,6 +277,13 @@ int TPixolanMIO::PrintImagesToBitmap(TPXBitmap* destination, TSize size, const T
 
 void TPixolanMIO::PrintImagesToFile(const QString& fileName, int jpegQuality, TSize size,
                                     const TPXContactSheet& sheet, int pageNo) {
+    TIOParams coding;
+    coding.JPEG_Quality = jpegQuality;
+    PrintImagesToFile(fileName, coding, size, sheet, pageNo);
+}
+
+void TPixolanMIO::PrintImagesToFile(const QString& fileName, const TIOParams& coding, TSize size,
+                                    const TPXContactSheet& sheet, int pageNo) {
     RunOperation(pxtPrinting, [&] {
         if (sheet.PagesFor(1) == 0)
             throw NoRoom();
@@ -290,7 +297,7 @@ void TPixolanMIO::PrintImagesToFile(const QString& fileName, int jpegQuality, TS
                 return;
             const QString name = ContactSheetFileName(fileName, i);
             TPixolanIO io(bitmap);
-            io.Params().JPEG_Quality = jpegQuality;
+            io.Params().AssignCompressionInfo(coding, true);
             io.SaveToFile(name, 0);
             if (io.Aborting())
                 throw EPXException(FormatTextDot("Unable to save to %s", name));
