@@ -141,6 +141,16 @@ TEST_F(FolderView, RenamesCopiesAndMovesFiles) {
     EXPECT_EQ(Names(), "new x (2).bmp");
     view.SetFolder(folder.filePath("new"));
     EXPECT_EQ(Names(), "m.bmp x.bmp");
+
+    // What was cut can be pasted once.
+    view.SetSelectedImage(0);
+    view.CutSelectedFilesToClipboard();
+    EXPECT_TRUE(view.PasteFilesFromClipboard());
+    EXPECT_TRUE(view.CanPasteFilesFromClipboard()) << "it is still where it was";
+    view.SetFolder(folder.path());
+    EXPECT_TRUE(view.PasteFilesFromClipboard());
+    EXPECT_EQ(Names(), "m.bmp new x (2).bmp");
+    EXPECT_FALSE(view.CanPasteFilesFromClipboard());
 }
 
 TEST_F(FolderView, ArchivesAreFoldersThatNobodyChanges) {

@@ -5,6 +5,7 @@
 #include <QMimeData>
 #include <QUrl>
 
+#include "foundation/desktop/file_names.h"
 #include "platform/files/native_names.h"
 
 namespace pixolan {
@@ -67,6 +68,15 @@ std::optional<TPXPastedFiles> PasteFilesFromClipboard() {
     if (pasted.Files.isEmpty())
         return std::nullopt;
     return pasted;
+}
+
+void ForgetMovedFiles(const TPXPastedFiles& pasted) {
+    QStringList left = pasted.Files;
+    left.removeIf([](const QString& file) { return !GetFileSizeAndDates(file); });
+    if (left.size() == pasted.Files.size() || PasteFilesFromClipboard() != pasted)
+        return;
+    if (!CutFilesToClipboard(left))
+        QGuiApplication::clipboard()->clear();
 }
 
 QStringList LocalFilesOf(const QMimeData& data) {

@@ -142,7 +142,12 @@ bool TPixolanFolderMView::CanPasteFilesFromClipboard() const {
 
 bool TPixolanFolderMView::PasteFilesFromClipboard() {
     const std::optional<TPXPastedFiles> pasted = pixolan::PasteFilesFromClipboard();
-    return pasted && BringFiles(pasted->Files, fFolder, pasted->IsCut);
+    if (!pasted)
+        return false;
+    const bool succeeded = BringFiles(pasted->Files, fFolder, pasted->IsCut);
+    if (pasted->IsCut)
+        ForgetMovedFiles(*pasted);
+    return succeeded;
 }
 
 void TPixolanFolderMView::DragSelection() {
