@@ -8,6 +8,7 @@
 #include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QScreen>
 #include <QSlider>
 #include <QSpinBox>
 #include <QTabWidget>
@@ -231,6 +232,43 @@ TEST_F(LayerProperties, ControlsWriteTheirOwnPropertiesAndWhatFollowsFromThem) {
     }
 }
 
+TEST_F(LayerProperties, ASizeTypedSlowlyIsTheSameAsTypedAtOnce) {
+    for (const TPXLayerKind kind : Kinds) {
+        std::vector<TSize> sizes;
+        for (const std::vector<int>& steps : {std::vector{150}, {1, 15, 150}, {400, 4, 40, 150}}) {
+            TPXBitmap picture(120, 60, clRed);
+            TPXLayer& layer = View.GetLayer(View.LayersAddEx({.Kind = kind, .SrcBitmap = &picture}));
+            layer.SetBounds(10, 10, 120, 60);
+            layer.SetAspectRatioLocked(true);
+            const double proportions = layer.WidthD() / layer.HeightD();
+            Edit([&](TFrame& f) {
+                for (const int width : steps) {
+                    f.updWidth->setValue(width);
+                    static_cast<TPXLayerProps*>(f.parentWidget())->ApplyChanges();
+                }
+            });
+            sizes.push_back({layer.Width(), layer.Height()});
+            EXPECT_EQ(layer.Width(), 150) << int(kind);
+            EXPECT_NEAR(layer.Height(), 150 / proportions, 1) << int(kind);
+        }
+        EXPECT_TRUE(sizes[0] == sizes[1] && sizes[0] == sizes[2]) << int(kind);
+    }
+}
+
+TEST_F(LayerProperties, SamplesOfLinesShowOnADarkTheme) {
+    View.LayersAddEx({.Kind = pxlkLine});
+    const TFrame& f = Embed();
+    Editor.setPalette(QPalette(QColor(45, 45, 48)));
+    for (QComboBox* list : std::initializer_list<QComboBox*>{f.cmbStartShape, f.cmbEndShape, f.cmbLineStyle}) {
+        list->resize(200, 30);
+        const QImage shown = list->grab().toImage();
+        int lightest = 0;
+        for (int y = 12; y < 18; ++y)
+            lightest = std::max(lightest, qGray(shown.pixel(20, y)));
+        EXPECT_GT(lightest, 150);
+    }
+}
+
 TEST_F(LayerProperties, ANameConfirmedWithReturnIsStored) {
     const TPXLayer& layer = AddOdd(pxlkShape);
     const TInDialog<TPXLayerPropertiesDlg> user([](TPXLayerPropertiesDlg& dialog) {
@@ -393,6 +431,14 @@ TEST_F(BrushProperties, OKWritesWhatThePreviewShows) {
     EXPECT_EQ(Brush.BrushFill(), pxbfSolid);
     EXPECT_EQ(Retouch.Transparency, 100);
     EXPECT_EQ(View.CloneTool().BrushSize(), 80);
+}
+
+TEST_F(BrushProperties, OpenInTheMiddleOfTheMonitor) {
+    Edit([](TPXBrushProps& d) {
+        const QPoint off = d.geometry().center() - d.screen()->availableGeometry().center();
+        EXPECT_LE(off.manhattanLength(), 20);
+        EXPECT_TRUE(d.testAttribute(Qt::WA_Moved)) << "or the window manager would choose the place";
+    });
 }
 
 TEST_F(BrushProperties, TheSliderIsTheToolsStrength) {

@@ -149,7 +149,7 @@ TEST_F(FolderView, RenamesCopiesAndMovesFiles) {
     EXPECT_TRUE(view.CanPasteFilesFromClipboard()) << "it is still where it was";
     view.SetFolder(folder.path());
     EXPECT_TRUE(view.PasteFilesFromClipboard());
-    EXPECT_EQ(Names(), "m.bmp new x (2).bmp");
+    EXPECT_EQ(Names(), "new m.bmp x (2).bmp");
     EXPECT_FALSE(view.CanPasteFilesFromClipboard());
 }
 

@@ -68,6 +68,11 @@ void TPXDialogForm::KeepBoundsIn(TPXSizeRect& stored) {
 bool TPXDialogForm::ShowModal(TPXView* view, TPXDlgType kind) {
     if (view)
         view->Fire(view->OnShowDialog, *view, kind, *this);
+    if (!testAttribute(Qt::WA_Moved)) { // or the window manager would put it anywhere
+        if (!testAttribute(Qt::WA_Resized))
+            adjustSize();
+        CenterFormOnMonitor(*this);
+    }
     return exec() == Accepted;
 }
 

@@ -87,18 +87,6 @@ void SetRotation(TPXLayer& layer, double degrees) {
         layer.SetRotate(degrees);
 }
 
-void SetWidth(TPXLayer& layer, double width) {
-    if (layer.AspectRatioLocked() && layer.WidthD() > 0)
-        layer.SetHeightD(layer.HeightD() * width / layer.WidthD());
-    layer.SetWidthD(width);
-}
-
-void SetHeight(TPXLayer& layer, double height) {
-    if (layer.AspectRatioLocked() && layer.HeightD() > 0)
-        layer.SetWidthD(layer.WidthD() * height / layer.HeightD());
-    layer.SetHeightD(height);
-}
-
 bool IsDisplaced(const TPXVSoftShadow& shadow) {
     return shadow.OffsetX() != 0 || shadow.OffsetY() != 0;
 }
@@ -217,6 +205,7 @@ void TLayerFields::Load(TPXLayer* layer) {
         return;
     }
     fKind = layer->Kind();
+    fResizedBy = nullptr;
     for (const TField& field : fFields)
         if (field.Kinds.Has(fKind))
             field.Load(*layer);
@@ -228,6 +217,29 @@ void TLayerFields::Store(TPXLayer& layer) {
     for (TField& field : fFields)
         if ((field.WasJustStored = std::exchange(field.IsEdited, false)))
             field.Store(layer);
+    // A size is typed on only while nothing else is edited.
+    if (std::ranges::any_of(fFields, [this](const TField& field) {
+            return field.WasJustStored && field.Control != fResizedBy;
+        }))
+        fResizedBy = nullptr;
+}
+
+// "150" passes through 1 and 15, and a layer with a label or line ends can't become that small. So its
+// proportions are those that it had when the typing began.
+void TLayerFields::StoreSize(TPXLayer& layer, const QSpinBox* side) {
+    if (std::exchange(fResizedBy, side) != side)
+        fSizeBefore = {layer.WidthD(), layer.HeightD()};
+    const bool isWidth = side == fFrame.updWidth;
+    const double before = isWidth ? fSizeBefore.X : fSizeBefore.Y;
+    const bool both = layer.AspectRatioLocked() && before > 0;
+    const double scale = both ? side->value() / before : 1;
+    // The room for a label depends on the size, so it is known only the second time.
+    for (int pass = 0; pass < 2; ++pass) {
+        if (isWidth || both)
+            layer.SetWidthD(isWidth ? side->value() : fSizeBefore.X * scale);
+        if (!isWidth || both)
+            layer.SetHeightD(isWidth ? fSizeBefore.Y * scale : side->value());
+    }
 }
 
 // A field that was just stored may still be typed in: 370 degrees on their way to 3700 are not to turn
@@ -295,8 +307,10 @@ void TLayerFields::AddPlace() {
     using L = TPXLayer;
     Tie(fFrame.updPosX, &L::PosX, &L::SetPosX).FollowsOthers = true;
     Tie(fFrame.updPosY, &L::PosY, &L::SetPosY).FollowsOthers = true;
-    Tie(fFrame.updWidth, &L::Width, SetWidth).FollowsOthers = true;
-    Tie(fFrame.updHeight, &L::Height, SetHeight).FollowsOthers = true;
+    for (QSpinBox* side : {fFrame.updWidth, fFrame.updHeight})
+        Tie(side, side == fFrame.updWidth ? &L::Width : &L::Height, [this, side](L& layer, int) {
+            StoreSize(layer, side);
+        }).FollowsOthers = true;
     Tie(fFrame.updRotate, RotationOf, SetRotation).FollowsOthers = true;
 }
 

@@ -71,6 +71,7 @@ private:
     void AddLine();
     void AddText();
     void AddAngle();
+    void StoreSize(TPXLayer& layer, const QSpinBox* side);
     void LoadFormattedText(TPXTextLayer& layer);
     void LoadPropertyLines(TPXLayer& layer);
 
@@ -81,6 +82,8 @@ private:
     QStringList fPropertyLines;
     TPXLayerKind fKind = pxlkImage;
     bool fLoading = false;
+    const QSpinBox* fResizedBy = nullptr; // the field that a size is being typed into
+    TDPoint fSizeBefore;
 };
 
 }

@@ -46,7 +46,7 @@ void DrawLineStyle(TCanvas& canvas, const TRect& rect, int index, bool enabled) 
     const int y = rect.Top + rect.Height() / 2;
     TPXCanvas(canvas).AdvancedDrawLine(
         {rect.Left + 6, y}, {rect.Right - 6, y},
-        {.Color = enabled ? clBlack : clGrayText, .Width = 2, .Style = TPXGPPenStyle(index)});
+        {.Color = enabled ? canvas.Font().Color() : clGrayText, .Width = 2, .Style = TPXGPPenStyle(index)});
 }
 
 }
@@ -251,7 +251,8 @@ QWidget* TPXBaseLayerPropsFrame::NewLineTab() {
     const auto endShapes = [&](bool atStart, const TPXWording& hint) {
         TPXOwnerDrawComboBox* list = grid.DrawnList(LineEndNames(), hint);
         list->OnDrawItem = [this, atStart](TCanvas& canvas, const TRect& rect, int index, bool enabled) {
-            DrawLineEndComboItem(canvas, rect, enabled, atStart, fLook.ShowText, clBlack, clBlack,
+            const TColor color = canvas.Font().Color();
+            DrawLineEndComboItem(canvas, rect, enabled, atStart, fLook.ShowText, color, color,
                                  TPXLineEndShape(index));
         };
         return list;
