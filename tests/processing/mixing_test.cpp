@@ -6,6 +6,7 @@
 #include "pictures.h"
 #include "processing/pixolanproc.h"
 #include "processing/resample/resampling.h"
+#include "support/fake_view.h"
 
 namespace pixolan {
 
@@ -95,6 +96,40 @@ TEST(TransparentPictures, HiddenColoursDontComeToLight) {
                     }
             ASSERT_GT(visible, 300) << change.Name << ", format " << format;
             ASSERT_LT(visible, image.Width() * image.Height()) << change.Name << ", format " << format;
+        }
+}
+
+// What is half selected looks half like the old picture and half like the new one, over any ground.
+TEST(TransparentPictures, ASoftSelectionShowsTheOldAndTheNewByTheirShares) {
+    const TChange changes[] = {CHANGE(Blur(6)),           CHANGE(Wave(4, 7, 30, false)),
+                               CHANGE(Swirl(0.6)),        CHANGE(Pixelize(12, false)),
+                               CHANGE(ClearSel(true, 0)), CHANGE(AlphaFill(90))};
+    const TRect box{2, 20, 61, 63};
+    auto shown = [](TPXBitmap& image, int x, int y, int ground) {
+        return (image.Pixels(x, y).g * image.Alpha(x, y) + ground * (255 - image.Alpha(x, y))) / 255.0;
+    };
+    for (TPXPixelFormat format : {px24RGB, px48RGB, px32RGB})
+        for (const TChange& change : changes) {
+            TFakeDocument old, soft, whole;
+            for (TFakeDocument* document : {&old, &soft, &whole}) {
+                DrawDisc(document->Layers[0], {40, 200, 90});
+                document->Layers[0].SetPixelFormat(format);
+                document->Select(box);
+            }
+            for (int y = box.Top; y <= box.Bottom; ++y)
+                for (int x = box.Left; x <= box.Right; ++x)
+                    soft.Mask.SetPixel(x, y, std::min(255, 20 + 4 * (x - box.Left)));
+            change.Run(*NewProc(soft, 1));
+            change.Run(*NewProc(whole, 1));
+            for (int y = 0; y < 64; ++y)
+                for (int x = 0; x < 64; ++x)
+                    for (int ground : {0, 255}) {
+                        const double share = soft.Mask.GetPixel(x, y) / 255.0;
+                        const double expected = shown(old.Layers[0], x, y, ground) * (1 - share) +
+                                                shown(whole.Layers[0], x, y, ground) * share;
+                        ASSERT_NEAR(shown(soft.Layers[0], x, y, ground), expected, 3)
+                            << change.Name << ", format " << format << " at " << x << ", " << y;
+                    }
         }
 }
 

@@ -361,14 +361,15 @@ TEST(Operations, GiveEveryFormatWhatTheyGiveA24BitCopy) {
             name.starts_with("Decrypt"))
             continue; // others each time, or nothing but noise
         for (TPXPixelFormat format : {px8p, px8g, px16g, px32f, px48RGB, px32RGB})
-            for (TAlpha alpha : {Opaque, InChannel}) {
-                if (isWhole && format == px8p)
+            for (TAlpha alpha : {Opaque, InChannel, InFourthByte}) {
+                if ((isWhole && format == px8p) || (alpha == InFourthByte && format != px32RGB))
                     continue;
                 TFakeDocument document, colors;
                 TPXBitmap& image = document.Layers[0];
                 TPXBitmap& expected = colors.Layers[0];
                 MakePicture(image, isWhole ? TSize{40, 30} : TSize{13, 9}, format, alpha);
                 expected.Assign(image);
+                expected.SetAlphaLocation(iaAlphaChannel);
                 expected.SetPixelFormat(px24RGB);
                 if (isWhole) {
                     document.Select({5, 3, 30, 21});
@@ -378,6 +379,7 @@ TEST(Operations, GiveEveryFormatWhatTheyGiveA24BitCopy) {
                 operation.Run(*NewProc(colors, 1));
                 const TPXPixelFormat stored = image.PixelFormat();
                 for (TPXBitmap* result : {&image, &expected}) {
+                    result->SetAlphaLocation(iaAlphaChannel);
                     result->SetPixelFormat(px24RGB);
                     result->SetColorFromAlpha(0, 0, clBlack); // nobody sees what is there
                     if (stored != px8p) // greys take the same way through what their format can hold

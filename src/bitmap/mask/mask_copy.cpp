@@ -1,3 +1,5 @@
+#include "bitmap/mask/mask_copy.h"
+
 #include <algorithm>
 
 #include "bitmap/mask/mask.h"
@@ -52,6 +54,24 @@ void CopyIndexes(const uint8_t* source, uint8_t* target, const std::vector<uint1
     for (size_t i = 0; i < weights.size(); ++i)
         if (weights[i] >= Whole / 2)
             target[i] = source[i];
+}
+
+// Makes the weights of an 8-bit mask those of the colours: what is hidden on one side gets none.
+void WeighByAlpha(TPXMask& mask, const TPXBitmap& sourceAlpha, const TPXBitmap& targetAlpha) {
+    const TRange columns(mask.X1, mask.X2, mask.Width(), sourceAlpha.Width(), true, targetAlpha.Width(),
+                         false);
+    const TRange rows(mask.Y1, mask.Y2, mask.Height(), sourceAlpha.Height(), true, targetAlpha.Height(),
+                      false);
+    for (int i = 0; i < rows.Count(); ++i) {
+        uint8_t* weights = mask.GetScanline(rows.First + i) + columns.First;
+        const uint8_t* from = sourceAlpha.Scanline(rows.Source + i) + columns.Source;
+        const uint8_t* to = targetAlpha.Scanline(rows.Target + i) + columns.Target;
+        for (int x = 0; x < columns.Count(); ++x) {
+            const int added = weights[x] * from[x], kept = (255 - weights[x]) * to[x];
+            if (added + kept > 0)
+                weights[x] = uint8_t((255 * added + (added + kept) / 2) / (added + kept));
+        }
+    }
 }
 
 void CopyBits(const uint8_t* source, int from, uint8_t* target, int to,
@@ -197,14 +217,27 @@ void TPXBitmap::CopyWithMask1(TPXBitmap& dest, TPXMask& sourceMask, std::optiona
 }
 
 void TPXBitmap::CopyWithMask2(TPXBitmap& dest, TPXMask& destMask) const {
-    if (destMask.IsEmpty())
+    CopyThroughMask(*this, dest, destMask);
+}
+
+void CopyThroughMask(const TPXBitmap& source, TPXBitmap& target, const TPXMask& mask) {
+    if (mask.IsEmpty())
         return;
-    destMask.CopyPXBitmap(dest, *this, false, true, false);
-    TPXBitmap* channel = HasAlphaChannel() ? dest.AlphaChannel() : nullptr;
-    if (channel) {
-        destMask.CopyPXBitmap(*channel, *FittedAlphaChannel(), false, true, false);
-        channel->SetFull(false);
+    const auto newAlpha = source.FittedAlphaChannel();
+    const TPXBitmap* oldAlpha = target.AlphaChannelOpt();
+    if (!newAlpha || (newAlpha->Full() && (!oldAlpha || oldAlpha->Full())))
+        return mask.CopyPXBitmap(target, source, false, true, false);
+    TPXBitmap& alpha = *target.AlphaChannel();
+    if (mask.BitsPerPixel() == 8) {
+        TPXMask ofColors;
+        ofColors.Assign(&mask);
+        WeighByAlpha(ofColors, *newAlpha, alpha);
+        ofColors.CopyPXBitmap(target, source, false, true, false);
+    } else {
+        mask.CopyPXBitmap(target, source, false, true, false);
     }
+    mask.CopyPXBitmap(alpha, *newAlpha, false, true, false);
+    alpha.SyncFull();
 }
 
 }

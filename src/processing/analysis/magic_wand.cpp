@@ -48,8 +48,8 @@ public:
 private:
     bool IsNear(int a, int b) const { return std::abs(a - b) <= fTolerance; }
     bool IsHidden(int x, int y) const {
-        const TPXBitmap* channel = fBitmap.AlphaChannelOpt();
-        return (channel ? channel->Scanline(y)[x] : fBitmap.Pixels_px32RGB(x, y).a) == 0;
+        return (fBitmap.AlphaLocation() == iaRGBA ? fBitmap.Pixels_px32RGB(x, y).a
+                                                  : fBitmap.AlphaChannelOpt()->Scanline(y)[x]) == 0;
     }
 
     const TPXBitmap& fBitmap;

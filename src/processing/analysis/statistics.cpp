@@ -6,17 +6,41 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
+#include "processing/geometry/mixing.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
+// Each colour counts as much as its pixel can be seen.
+static TChannelAverages CalcVisibleAverage(const TPXBitmap& bitmap) {
+    TColorRows colors(bitmap);
+    const auto channel = bitmap.FittedAlphaChannel();
+    int64_t weight = 0, red = 0, green = 0, blue = 0;
+    for (int y = 0; y < bitmap.Height(); ++y) {
+        const TRGB* row = colors[y];
+        for (int x = 0; x < bitmap.Width(); ++x) {
+            const int alpha =
+                bitmap.AlphaLocation() == iaRGBA ? bitmap.Row<TRGBA>(y)[x].a : channel->Scanline(y)[x];
+            weight += alpha;
+            red += row[x].r * alpha;
+            green += row[x].g * alpha;
+            blue += row[x].b * alpha;
+        }
+    }
+    if (weight == 0)
+        return {};
+    return {int(red / weight), int(green / weight), int(blue / weight)};
+}
+
 // Rows are cut to whole numbers before they are added up.
 TChannelAverages CalcAverageRGBAll(const TPXBitmap& bitmap) {
     int width = bitmap.Width(), height = bitmap.Height();
     if (bitmap.IsEmpty())
         return {};
+    if (IsTranslucent(bitmap))
+        return CalcVisibleAverage(bitmap);
     TColorRows colors(bitmap);
     std::array<int64_t, 3> total{}; // red, green, blue
     for (int y = 0; y < height; ++y) {

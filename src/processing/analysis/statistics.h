@@ -31,7 +31,7 @@ struct TChannelAverages {
     int Green = 128;
     int Blue = 128;
 };
-// Means of a whole bitmap of any pixel format on a scale of 0 to 255; 128 for an empty one.
+// Means of a whole bitmap of any pixel format on a scale of 0 to 255; 128 where there is nothing to see.
 TChannelAverages CalcAverageRGBAll(const TPXBitmap& bitmap);
 
 TRGB CalcAverageColor(const TPXBitmap& bitmap, const TRect& region, const TPXMask* mask = nullptr);

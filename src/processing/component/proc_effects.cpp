@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <functional>
 
+#include "bitmap/mask/mask.h"
+#include "bitmap/mask/mask_copy.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxwords.h"
+#include "processing/component/selection_box.h"
 #include "processing/effects/distortion.h"
 #include "processing/effects/pencil_sketch.h"
 #include "processing/effects/stylizing.h"
@@ -13,6 +17,16 @@
 #include "processing/transparency/shadows.h"
 
 namespace pixolan {
+
+// For work that looks at what lies around the selection.
+static void ChangeThroughMask(TPXBitmap& bitmap, const TPXMask* mask,
+                              const std::function<void(TPXBitmap&)>& work) {
+    if (!mask || mask->IsEmpty())
+        return work(bitmap);
+    TPXBitmap changed(bitmap);
+    work(changed);
+    CopyThroughMask(*CopyOfBox(changed, {mask->X1, mask->Y1, mask->X2 + 1, mask->Y2 + 1}), bitmap, *mask);
+}
 
 // ---- Distortions ----
 
@@ -40,14 +54,15 @@ void TPixolanProc::Swirl(double twists) {
         return;
     const TRect& box = operation.Region();
     const TDPoint center{box.Left + box.Width() / 2.0, box.Top + box.Height() / 2.0};
-    SwirlBitmap(operation.Bitmap(), center, std::min(box.Width(), box.Height()) / 2.0, twists,
-                operation.Mask(), OnPercent());
+    ChangeThroughMask(operation.Bitmap(), operation.Mask(), [&](TPXBitmap& bitmap) {
+        SwirlBitmap(bitmap, center, std::min(box.Width(), box.Height()) / 2.0, twists, OnPercent());
+    });
     operation.Commit();
 }
 
 void TPixolanProc::Swirl(int centerX, int centerY, int radius, double twists) {
     auto swirl = [&](TPXBitmap& bitmap, const TRect&) {
-        SwirlBitmap(bitmap, TDPoint(centerX, centerY), radius, twists, nullptr, OnPercent());
+        SwirlBitmap(bitmap, TDPoint(centerX, centerY), radius, twists, OnPercent());
     };
     Process({px24RGB}, PXMsg_Swirl, pxopSwirl, swirl, TExtract::WholeImage);
 }
@@ -121,10 +136,11 @@ void TPixolanProc::Pixelize(double amount, bool amountIsPercentage) {
         BeginImageProcessing({px24RGB}, PXMsg_Pixelize, pxopPixelize, TExtract::WholeImage);
     if (!operation)
         return;
-    TPXBitmap& bitmap = operation.Bitmap();
-    const double side = amountIsPercentage ? amount * (double(bitmap.Width()) + bitmap.Height()) / 2 : amount;
-    PixelizeBitmap(bitmap, operation.Region(), RoundCoordinate(std::ceil(side)), operation.Mask(),
-                   OnPercent());
+    const TPXBitmap& image = operation.Bitmap();
+    const double side = amountIsPercentage ? amount * (double(image.Width()) + image.Height()) / 2 : amount;
+    ChangeThroughMask(operation.Bitmap(), operation.Mask(), [&](TPXBitmap& bitmap) {
+        PixelizeBitmap(bitmap, operation.Region(), RoundCoordinate(std::ceil(side)), OnPercent());
+    });
     operation.Commit();
 }
 

@@ -24,12 +24,10 @@ void TPixolanProc::ClearSel(bool clearAlpha, uint8_t alpha) {
     if (!mask || mask->IsEmpty())
         return DoFinishWork();
     ProcessWholeImage({}, PXMsg_ClearSelection, pxopClearSel, [&](TPXBitmap& bitmap) {
-        ClearMasked(bitmap, *mask, ColorToTRGB(Background()));
-        if (clearAlpha) {
-            bitmap.SetAlphaLocation(iaAlphaChannel);
-            ClearMasked(*bitmap.AlphaChannel(), *mask, alpha);
-            bitmap.AlphaChannel()->SyncFull();
-        }
+        if (!clearAlpha)
+            return ClearMasked(bitmap, *mask, ColorToTRGB(Background()));
+        bitmap.SetAlphaLocation(iaAlphaChannel);
+        ClearMasked(bitmap, *mask, ColorToTRGB(Background()), alpha);
     });
 }
 

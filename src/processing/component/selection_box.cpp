@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "bitmap/mask/mask.h"
+#include "bitmap/mask/mask_copy.h"
 #include "processing/convert/color_reduction.h"
 
 namespace pixolan {
@@ -31,14 +31,9 @@ void AdaptToImage(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage) {
 
 void PutBoxBack(TPXBitmap& copy, TPXBitmap& image, const TPXMask& mask, bool mayWidenImage) {
     MatchPixelFormat(copy, image, mayWidenImage);
-    mask.CopyPXBitmap(image, copy, false, true, false);
-    const TPXBitmap* oldAlpha = image.AlphaChannelOpt();
-    TPXBitmap* newAlpha = copy.AlphaChannelOpt();
-    if (!newAlpha || (newAlpha->SyncFull() && (!oldAlpha || oldAlpha->Full())))
-        return;
-    TPXBitmap& alpha = *image.AlphaChannel();
-    mask.CopyPXBitmap(alpha, *newAlpha, false, true, false);
-    alpha.SyncFull();
+    if (TPXBitmap* alpha = copy.AlphaChannelOpt())
+        alpha->SyncFull();
+    CopyThroughMask(copy, image, mask);
 }
 
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "bitmap/mask/mask.h"
 #include "bitmap/pixels/warp.h"
 #include "processing/geometry/mixing.h"
 #include "processing/rows/allocation.h"
@@ -134,7 +133,7 @@ void WaveBitmap(TPXBitmap& bitmap, const TWave& wave, const TPercentEvent& onPer
     MixPixels(bitmap, draw, {}, onPercent);
 }
 
-void SwirlBitmap(TPXBitmap& bitmap, TDPoint center, double radius, double twists, const TPXMask* mask,
+void SwirlBitmap(TPXBitmap& bitmap, TDPoint center, double radius, double twists,
                  const TPercentEvent& onPercent) {
     if (bitmap.IsEmpty())
         return;
@@ -159,7 +158,7 @@ void SwirlBitmap(TPXBitmap& bitmap, TDPoint center, double radius, double twists
             const float dx = float(x) - centerX, dy = float(y) - centerY,
                         distance = std::sqrt(dx * dx + dy * dy);
             const float nearness = 1 - distance / reach;
-            if (nearness <= 0 || (mask && !mask->IsEmpty() && !mask->IsPointInside(x, y)))
+            if (nearness <= 0)
                 continue;
             const float angle = std::atan2(dy, dx) + fullTurn * nearness;
             const int fromX =

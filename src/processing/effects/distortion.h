@@ -9,7 +9,6 @@
 namespace pixolan {
 
 class TPXBitmap;
-class TPXMask;
 
 // ---- Pixels move (distortion.cpp) ----
 
@@ -27,10 +26,9 @@ struct TWave {
 void WaveBitmap(TPXBitmap& bitmap, const TWave& wave, const TPercentEvent& onPercent = {});
 
 // Any format, which becomes px24RGB. The circle shrinks until it lies inside the image; -1 stands for the
-// middle, and for the largest radius. `twists` are whole turns at the centre. With a mask only its pixels
-// change.
+// middle, and for the largest radius. `twists` are whole turns at the centre.
 void SwirlBitmap(TPXBitmap& bitmap, TDPoint center, double radius, double twists,
-                 const TPXMask* mask = nullptr, const TPercentEvent& onPercent = {});
+                 const TPercentEvent& onPercent = {});
 
 // px24RGB. A pixel shows what lies A r^3 + B r^2 + C r + D times as far from the centre; r is 1 at the nearer
 // border. Alpha follows blue.

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <random>
 
-#include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/storage/bits.h"
 #include "processing/analysis/statistics.h"
@@ -74,7 +73,7 @@ static float MeanOfBlock(const TPXBitmap& bitmap, const TRect& block, float) {
 }
 
 template <typename TPixel>
-static void PixelizeArea(TPXBitmap& bitmap, const TRect& area, int blockSize, const TPXMask* mask,
+static void PixelizeArea(TPXBitmap& bitmap, const TRect& area, int blockSize,
                          const TPercentEvent& onPercent) {
     const int blockRows = (area.Height() - 1) / blockSize + 1;
     RunInBandCount(
@@ -90,8 +89,7 @@ static void PixelizeArea(TPXBitmap& bitmap, const TRect& area, int blockSize, co
                 for (int y = top; y < area.Bottom && y - top < blockSize; ++y) {
                     TPixel* row = bitmap.Row<TPixel>(y);
                     for (int x = area.Left; x < area.Right; ++x)
-                        if (!mask || mask->IsPointInside(x, y))
-                            row[x] = means[size_t((x - area.Left) / blockSize)];
+                        row[x] = means[size_t((x - area.Left) / blockSize)];
                 }
                 if (band == 0)
                     report.BitmapRow(blockRow + 1, end);
@@ -99,18 +97,15 @@ static void PixelizeArea(TPXBitmap& bitmap, const TRect& area, int blockSize, co
         });
 }
 
-void PixelizeBitmap(TPXBitmap& bitmap, const TRect& region, int blockSize, const TPXMask* mask,
-                    const TPercentEvent& onPercent) {
+void PixelizeBitmap(TPXBitmap& bitmap, const TRect& region, int blockSize, const TPercentEvent& onPercent) {
     const TRect area = ClipToBitmap(region, bitmap);
     if (bitmap.PixelFormat() != px24RGB || blockSize < 2 || area.Width() < 1 || area.Height() < 1)
         return;
     blockSize = std::min(blockSize, std::max(bitmap.Width(), bitmap.Height()));
-    if (mask && mask->IsEmpty())
-        mask = nullptr;
     if (!IsTranslucent(bitmap))
-        return PixelizeArea<TRGB>(bitmap, area, blockSize, mask, onPercent);
+        return PixelizeArea<TRGB>(bitmap, area, blockSize, onPercent);
     auto pixelize = [&](const TMixedChannel& channel) {
-        PixelizeArea<float>(channel.Samples, area, blockSize, mask, channel.OnPercent);
+        PixelizeArea<float>(channel.Samples, area, blockSize, channel.OnPercent);
     };
     MixPixels(bitmap, pixelize, {}, onPercent);
 }

@@ -9,7 +9,6 @@
 namespace pixolan {
 
 class TPXBitmap;
-class TPXMask;
 
 struct TCartoon {
     int Radius = 4;
@@ -21,8 +20,8 @@ struct TCartoon {
 void CartoonifyBitmap(TPXBitmap& bitmap, const TCartoon& cartoon);
 void CartoonifyLinesBitmap(TPXBitmap& bitmap, const TCartoon& cartoon, TColor lineColor, bool overlay);
 
-// px24RGB; with a mask only its pixels change.
-void PixelizeBitmap(TPXBitmap& bitmap, const TRect& region, int blockSize, const TPXMask* mask = nullptr,
+// px24RGB
+void PixelizeBitmap(TPXBitmap& bitmap, const TRect& region, int blockSize,
                     const TPercentEvent& onPercent = {});
 
 void AddRandomNoise(TPXBitmap& bitmap, const TRect& region, double mean, double standardDeviation);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "bitmap/mask/mask.h"
+#include "bitmap/mask/mask_copy.h"
 #include "bitmap/pxgdiplus.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/storage/bits.h"
@@ -44,7 +45,7 @@ void FillThroughMask(TPXBitmap& bitmap, const TPXMask& mask, const std::function
     fill(*box);
     if (bitmap.PixelFormat() == px8p)
         MatchPixelFormat(*box, bitmap, false); // it may have got an entry that others use outside the box
-    mask.CopyPXBitmap(bitmap, *box, false, true, false);
+    CopyThroughMask(*box, bitmap, mask);
     bitmap.SetFull(false);
 }
 
@@ -120,6 +121,14 @@ void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, double value) {
 
 void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, TRGB color) {
     FillThroughMask(bitmap, mask, [color](TPXBitmap& box) { FillRegion(box, WholeBitmap(box), color); });
+}
+
+void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, TRGB color, uint8_t alpha) {
+    FillThroughMask(bitmap, mask, [=](TPXBitmap& box) {
+        FillRegion(box, WholeBitmap(box), color);
+        box.AlphaChannel()->Fill(alpha);
+        box.AlphaChannel()->SyncFull();
+    });
 }
 
 }

@@ -67,14 +67,14 @@ void FloodFillBitmap(TPXBitmap& bitmap, const TWandSeed& seed, TColor color, int
         ClearMasked(bitmap, area, ColorToTRGB(color));
     if (alpha < 0)
         return;
-    if (TPXBitmap* channel = bitmap.AlphaChannelOpt()) {
-        ClearMasked(*channel, area, ClampByte(alpha));
-        channel->SyncFull();
-    } else if (bitmap.AlphaLocation() == iaRGBA) {
+    if (bitmap.AlphaLocation() == iaRGBA) {
         for (int y = area.Y1; y <= area.Y2; ++y)
             for (int x = area.X1; x <= area.X2; ++x)
                 if (area.IsPointInside(x, y))
                     bitmap.Row<TRGBA>(y)[x].a = ClampByte(alpha);
+    } else if (TPXBitmap* channel = bitmap.AlphaChannelOpt()) {
+        ClearMasked(*channel, area, ClampByte(alpha));
+        channel->SyncFull();
     }
 }
 

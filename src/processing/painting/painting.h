@@ -25,6 +25,8 @@ void GradientFillRegion(TPXBitmap& bitmap, const TRect& region, TColor start, TC
 void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, double value);
 // The same with a colour, as FillRegion takes it.
 void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, TRGB color);
+// And with an alpha, which the bitmap has in a channel or gets there.
+void ClearMasked(TPXBitmap& bitmap, const TPXMask& mask, TRGB color, uint8_t alpha);
 
 // Recolours the area around the seed. clNone keeps the colours, a negative alpha the transparency, and an
 // opaque bitmap stays opaque.
@@ -51,6 +53,5 @@ struct TPenMarker {
     int Tolerance = 0;
 };
 void PaintMarkerDot(TPXBitmap& bitmap, const TPenMarker& marker);
-
 
 }

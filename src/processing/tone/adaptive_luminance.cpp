@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "foundation/colors/color_spaces.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/color_passes.h"
 #include "processing/rows/row_passes.h"
@@ -159,6 +160,7 @@ void AdaptLuminanceBitmap(TPXBitmap& bitmap, const TAdaptiveLuminance& options,
     options.Check();
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
         return;
+    SpreadVisibleColors(bitmap);
     const auto lumas = NewBitmap(bitmap.Width(), bitmap.Height(), px8g);
     ForEachRow(WholeBitmap(bitmap), PercentRange(onPercent, 0, 9), [&](int y) {
         const auto colors = PixelsOf<TRGB>(bitmap, y);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "foundation/colors/color_spaces.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/row_passes.h"
@@ -129,6 +130,7 @@ void EqualizeColorsBitmap(TPXBitmap& bitmap, const TColorEqualization& options,
                           const TPercentEvent& onPercent) {
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty() || !options.IsValid())
         return;
+    SpreadVisibleColors(bitmap);
     const int width = bitmap.Width(), height = bitmap.Height();
     const int step = SubsamplingStep({width, height}, options.SubsampledSize);
     const auto before = NewBitmap(std::max(width / step, 1), std::max(height / step, 1), px24RGB);

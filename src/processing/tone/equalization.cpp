@@ -5,6 +5,7 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/geometry/cropping.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/row_passes.h"
@@ -128,14 +129,15 @@ void HistAutoEqualizeBitmap(TPXBitmap& bitmap, const TRect& region, const TPerce
     auto greyOf = [weights = PXGlobalSettings().GetColorToGrayCoefficients()](TRGB c) {
         return ClampByte((c.r * weights.Red + c.g * weights.Green + c.b * weights.Blue) / 100);
     };
-    const auto greys = CountLevels<TRGB>(bitmap, [&](TRGB c) { return std::array{greyOf(c)}; });
+    TPXBitmap source(bitmap);
+    SpreadVisibleColors(source);
+    const auto greys = CountLevels<TRGB>(source, [&](TRGB c) { return std::array{greyOf(c)}; });
     const TLevelSpans spans = SpreadLevels(greys[0], int64_t(width) * height);
 
-    const auto source = CopyPixelsOf(bitmap);
     const TRect area = ClipToBitmap(region, bitmap);
     ForEachRow(area, onPercent, [&](int y) {
-        const std::array<const TRGB*, 3> rows{source->Row<TRGB>(std::max(y - 1, 0)), source->Row<TRGB>(y),
-                                              source->Row<TRGB>(std::min(y + 1, height - 1))};
+        const std::array<const TRGB*, 3> rows{source.Row<TRGB>(std::max(y - 1, 0)), source.Row<TRGB>(y),
+                                              source.Row<TRGB>(std::min(y + 1, height - 1))};
         TRGB* out = bitmap.Row<TRGB>(y);
         for (int x = area.Left; x < area.Right; ++x) {
             const TRGB color = rows[1][x];
@@ -159,6 +161,7 @@ void HistAutoEqualizeBitmap(TPXBitmap& bitmap, const TRect& region, const TPerce
 void EqualizeValueBitmap(TPXBitmap& bitmap, double amount, const TPercentEvent& onPercent) {
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
         return;
+    SpreadVisibleColors(bitmap);
     const auto values = CountLevels<TRGB>(bitmap, [](TRGB c) {
         return std::array{std::max({c.r, c.g, c.b})};
     });
@@ -170,6 +173,7 @@ void EqualizeSaturationAndValueBitmap(TPXBitmap& bitmap, double saturation, doub
                                       const TPercentEvent& onPercent) {
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
         return;
+    SpreadVisibleColors(bitmap);
     const auto counts = CountSaturationsAndValues(bitmap);
     MapSaturationAndValue(bitmap, PartialEqualization(counts[0], saturation),
                           PartialEqualization(counts[1], value), onPercent);

@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "foundation/colors/color_spaces.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/row_passes.h"
 #include "processing/rows/scratch.h"
 #include "processing/tone/enhancement.h"
@@ -230,6 +231,7 @@ private:
 void RetinexBitmap(TPXBitmap& bitmap, const TRetinex& options, const TPercentEvent& onPercent) {
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty() || !options.IsValid())
         return;
+    SpreadVisibleColors(bitmap);
     const TChannelLimits limits = CalcChannelMinMax(bitmap);
     if (limits.Min == limits.Max)
         return;

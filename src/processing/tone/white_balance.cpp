@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/colors/color_spaces.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/row_passes.h"
 #include "processing/tone/channel_tables.h"
 
@@ -89,6 +90,7 @@ void ApplyChannelGainsBitmap(TPXBitmap& bitmap, const TChannelFactors& gains,
 }
 
 void WhiteBalanceGrayWorldBitmap(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
+    SpreadVisibleColors(bitmap);
     const TChannelFactors means = CalcChannelMeans(bitmap);
     auto gain = [largest = std::max({means.Blue, means.Green, means.Red})](double mean) {
         return mean == 0 ? 1 : largest / mean;
@@ -99,6 +101,7 @@ void WhiteBalanceGrayWorldBitmap(TPXBitmap& bitmap, const TPercentEvent& onPerce
 void WhiteBalanceWhiteAtBitmap(TPXBitmap& bitmap, TPoint white, const TPercentEvent& onPercent) {
     if (bitmap.PixelFormat() != px24RGB || !WholeBitmap(bitmap).Contains(white))
         return;
+    SpreadVisibleColors(bitmap);
     const TChannelLimits limits = CalcChannelMinMax(bitmap);
     auto gain = [&, color = bitmap.Pixels(white.X, white.Y)](int channel) {
         return double(limits.Max[size_t(channel)]) / std::max<int>(1, ChannelOf(color, channel));
@@ -109,6 +112,7 @@ void WhiteBalanceWhiteAtBitmap(TPXBitmap& bitmap, TPoint white, const TPercentEv
 void WhiteBalanceAutoWhiteBitmap(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
     if (bitmap.PixelFormat() != px24RGB)
         return;
+    SpreadVisibleColors(bitmap);
     const TColorSum whites = SumColors(bitmap, MayBeWhite);
     if (whites.Count == 0)
         return;
@@ -117,6 +121,7 @@ void WhiteBalanceAutoWhiteBitmap(TPXBitmap& bitmap, const TPercentEvent& onPerce
 }
 
 void AdjustGainOffsetBitmap(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
+    SpreadVisibleColors(bitmap);
     const TChannelLimits limits = CalcChannelMinMax(bitmap);
     auto stretch = [&](size_t channel, int level, int64_t full) {
         const int range = limits.Max[channel] - limits.Min[channel];

@@ -133,34 +133,4 @@ void WriteArea(TPXBitmap& picture, TImagePatch& before, TPoint place, const TPXB
     picture.Changed();
 }
 
-void CoverHiddenColors(TPXBitmap& colors, const TPXBitmap& alpha) {
-    constexpr int Unknown = INT32_MAX / 2;
-    const int width = colors.Width(), height = colors.Height();
-    // How far away each pixel's colour comes from.
-    std::vector<int> distances(size_t(width) * size_t(height));
-    for (int y = 0; y < height; ++y)
-        std::transform(alpha.Scanline(y), alpha.Scanline(y) + width, distances.begin() + int64_t(y) * width,
-                       [](uint8_t opacity) { return opacity == 0 ? Unknown : 0; });
-    const auto takeFrom = [&](int x, int y, int fromX, int fromY) {
-        if (fromX < 0 || fromY < 0 || fromX >= width || fromY >= height)
-            return;
-        int& distance = distances[size_t(y) * size_t(width) + size_t(x)];
-        const int other = distances[size_t(fromY) * size_t(width) + size_t(fromX)];
-        if (other + 1 < distance) {
-            distance = other + 1;
-            colors.Row<TRGB>(y)[x] = colors.Row<TRGB>(fromY)[fromX];
-        }
-    };
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x) {
-            takeFrom(x, y, x - 1, y);
-            takeFrom(x, y, x, y - 1);
-        }
-    for (int y = height - 1; y >= 0; --y)
-        for (int x = width - 1; x >= 0; --x) {
-            takeFrom(x, y, x + 1, y);
-            takeFrom(x, y, x, y + 1);
-        }
-}
-
 }

@@ -21,8 +21,4 @@ std::unique_ptr<TPXBitmap> ReadAreaBefore(const TPXBitmap& picture, const TImage
 // the picture's.
 void WriteArea(TPXBitmap& picture, TImagePatch& before, TPoint place, const TPXBitmap& pixels);
 
-// Gives each pixel that is transparent in `alpha` the colour of one nearby that isn't, so that what lies
-// hidden there doesn't reach those that show.
-void CoverHiddenColors(TPXBitmap& colors, const TPXBitmap& alpha);
-
 }

@@ -13,6 +13,7 @@
 #include "processing/effects/stylizing.h"
 #include "processing/effects/vision_effects.h"
 #include "processing/filters/blur.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/filters/local_filters.h"
 #include "processing/rows/allocation.h"
 #include "processing/tone/hue_saturation.h"
@@ -224,7 +225,7 @@ void TPXRetouchToolInteraction::Inpaint(const TRect& dab) {
                  [](const auto& run) { std::fill_n(run.Alpha, run.Count, 255); });
     const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), area);
     std::unique_ptr<TPXBitmap> alpha = pixels->DetachAlphaChannel();
-    CoverHiddenColors(*pixels, *alpha);
+    SpreadVisibleColors(*pixels, *alpha);
     InpaintBitmap(*pixels, *hole.Copy(area)->AlphaChannel(), range, InpaintMethod);
     pixels->ReplaceAlphaChannel(std::move(alpha));
     ChangePicture({area.Left, area.Top}, *pixels);
@@ -242,7 +243,7 @@ void TPXRetouchToolInteraction::Warp(const TRect& dab) {
             Intersection(Inflated(dab, 8 * std::max(dab.Width(), dab.Height())), fStroke->PictureRect);
         fWarpOrigin = {area.Left, area.Top};
         const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), area);
-        CoverHiddenColors(*pixels, *pixels->AlphaChannel());
+        SpreadVisibleColors(*pixels, *pixels->AlphaChannel());
         fWarper = std::make_unique<TPXWarper>(*pixels);
         fWarper->BeginWarp({point.X - area.Left, point.Y - area.Top}, {dab.Width(), dab.Height()});
     }
@@ -328,7 +329,7 @@ void TPXRetouchToolInteraction::PrepareForEffect(TPXBitmap& stroke, const TRect&
         PictureBefore(Intersection(place, fStroke->PictureRect))->DetachAlphaChannel();
     if (EffectiveMode() == pxrmSmudge)
         stroke.AlphaChannel()->MergeRectTo(*alpha, 0, 0, 0, 0, alpha->Width(), alpha->Height(), pxmmMax);
-    CoverHiddenColors(stroke, *alpha);
+    SpreadVisibleColors(stroke, *alpha);
 }
 
 void TPXRetouchToolInteraction::MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const {

@@ -141,16 +141,15 @@ bool TPixolanProc::CopyOrCutSelection(TClipboardAction action, bool cutAlpha) {
     image.SetAlphaLocation(iaAlphaChannel);
     if (TPixolanView* viewer = ViewerOf(*this); viewer && viewer->EnableAlphaChannel())
         image.AlphaChannel();
-    auto erase = [&](TPXBitmap& bitmap, TRGB color) {
-        if (selection.Mask && !selection.Mask->IsEmpty())
-            ClearMasked(bitmap, *selection.Mask, color);
-        else
-            FillRegion(bitmap, selection.Rect, color);
-    };
-    erase(image, copy.Background);
-    if (TPXBitmap* alpha = cutAlpha ? image.AlphaChannelOpt() : nullptr) {
-        erase(*alpha, TRGB{});
-        alpha->SyncFull();
+    TPXBitmap* alpha = cutAlpha ? image.AlphaChannelOpt() : nullptr;
+    if (const TPXMask* mask = selection.Mask; mask && !mask->IsEmpty()) {
+        alpha ? ClearMasked(image, *mask, copy.Background, 0) : ClearMasked(image, *mask, copy.Background);
+    } else {
+        FillRegion(image, selection.Rect, copy.Background);
+        if (alpha) {
+            FillRegion(*alpha, selection.Rect, {});
+            alpha->SyncFull();
+        }
     }
     Update();
     return true;
