@@ -80,6 +80,22 @@ TEST_F(Psd, EveryColorModeKeepsItsSamples) {
     }
 }
 
+TEST_F(Psd, TranslucentColorsComeBackFromEveryColorMode) {
+    for (TPXPixelFormat format : {px8g, px16g, px24RGB, px48RGB, pxCMYK, pxCIELab}) {
+        SCOPED_TRACE(format);
+        TPXBitmap bitmap(64, 1, format);
+        for (int i = 0; i < 8 * bitmap.BitCount(); ++i)
+            bitmap.Scanline(0)[i] = uint8_t(90 + i * 7 % 100);
+        bitmap.AlphaChannel()->Fill(100);
+        bitmap.AlphaChannel()->SetFull(false);
+        WriteAndRead(bitmap, {});
+        bitmap.SetPixelFormat(px24RGB);
+        ASSERT_EQ(fMerged.PixelFormat(), px24RGB);
+        EXPECT_EQ(RowOf(fMerged), RowOf(bitmap));
+        EXPECT_EQ(fMerged.Alpha(9, 0), 100);
+    }
+}
+
 TEST_F(Psd, LayersAreWrittenFromCopies) {
     TPXBitmap merged(8, 8, px48RGB, clWhite);
     TPXImageLayer ground(nullptr, std::make_unique<TPXBitmap>(merged));

@@ -25,14 +25,13 @@ using TPsdLayers = std::vector<std::unique_ptr<TPXLayer>>;
 
 bool IsPSDStream(TStream& stream);
 
-// With a list, the layers are appended to it: with `loadLayers`, when the document has no merged picture,
-// when PSD_SelectLayer names one, and when there is just one. The bitmap is left alone when layers were read
-// in place of the merged picture.
+// With a list, the layers are appended to it: with `loadLayers`, when the document has no merged picture, and
+// when PSD_SelectLayer names one. The bitmap is left alone when layers were read in place of the merged
+// picture. That of a single layer gets the layer's transparency otherwise.
 void PsdReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
                    TPsdLayers* layers, bool loadLayers);
 
-// Gives the bitmap what only the layers tell. An empty one becomes the picture that they make together; the
-// merged picture of a single layer gets that layer's transparency.
+// An empty bitmap becomes the picture that the layers make together.
 void CompletePsdPicture(TPXBitmap& bitmap, TSize documentSize, const TPsdLayers& layers);
 
 // `bitmap` is the merged picture, and decides the colour mode. The layers stay as they are. Without any, a

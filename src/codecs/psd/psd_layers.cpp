@@ -51,36 +51,37 @@ static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers)
     bitmap.HasAlphaChannel(true);
 }
 
-// Then the layer has the colours as they were before they were mixed with white. Deep samples that were
-// reduced since may differ by one.
+// Then the layer has the colours as they were before they were mixed with white. Deep samples that are
+// reduced here may differ by one.
 static bool IsLayerOverWhite(const TPXBitmap& merged, TPXLayer& layer) {
     TPXBitmap picture(*layer.Bitmap());
-    LayOverWhite(picture);
-    const int64_t pixelBytes = picture.BitCount() / 8;
-    const auto isSame = [](uint8_t one, uint8_t other) { return std::abs(one - other) <= 1; };
-    if (picture.PixelFormat() != merged.PixelFormat() || pixelBytes == 0 || layer.PosX() < 0 ||
-        layer.PosY() < 0 || layer.PosX() + picture.Width() > merged.Width() ||
-        layer.PosY() + picture.Height() > merged.Height())
+    const TPoint corner{layer.PosX(), layer.PosY()};
+    if (corner.X < 0 || corner.Y < 0 || corner.X + picture.Width() > merged.Width() ||
+        corner.Y + picture.Height() > merged.Height())
         return false;
+    TPXBitmap covered(picture.Width(), picture.Height(), merged.PixelFormat());
+    merged.CopyRectTo(covered, corner.X, corner.Y, 0, 0, picture.Width(), picture.Height());
+    LayOverWhite(picture);
+    picture.SetPixelFormat(px24RGB);
+    covered.SetPixelFormat(px24RGB);
+    const auto isSame = [](uint8_t one, uint8_t other) { return std::abs(one - other) <= 1; };
     for (int y = 0; y < picture.Height(); ++y)
         if (const uint8_t* row = picture.Scanline(y);
-            !std::equal(row, row + picture.Width() * pixelBytes,
-                        merged.Scanline(layer.PosY() + y) + layer.PosX() * pixelBytes, isSame))
+            !std::equal(row, row + picture.Width() * int64_t(sizeof(TRGB)), covered.Scanline(y), isSame))
             return false;
     return true;
 }
 
+void TakeTransparency(TPXBitmap& merged, TPXLayer& layer) {
+    const TPXBitmap& picture = *layer.Bitmap();
+    if (IsLayerOverWhite(merged, layer))
+        picture.CopyRectTo(merged, 0, 0, layer.PosX(), layer.PosY(), picture.Width(), picture.Height());
+    merged.ReplaceAlphaChannel(PlacePlane(*picture.AlphaChannelOpt(), {layer.PosX(), layer.PosY()}, merged));
+}
+
 void CompletePsdPicture(TPXBitmap& bitmap, TSize documentSize, const TPsdLayers& layers) {
-    if (bitmap.IsEmpty() && !layers.empty()) {
+    if (bitmap.IsEmpty() && !layers.empty())
         MergeLayers(bitmap, documentSize, layers);
-    } else if (layers.size() == 1 && layers[0]->Bitmap()->HasAlphaChannel()) {
-        TPXLayer& layer = *layers[0];
-        if (IsLayerOverWhite(bitmap, layer))
-            layer.Bitmap()->CopyRectTo(bitmap, 0, 0, layer.PosX(), layer.PosY(), layer.Bitmap()->Width(),
-                                       layer.Bitmap()->Height());
-        bitmap.ReplaceAlphaChannel(
-            PlacePlane(*layer.Bitmap()->AlphaChannel(), {layer.PosX(), layer.PosY()}, bitmap));
-    }
 }
 
 std::unique_ptr<TPXBitmap> ClippingMask(TPXLayer& layer, TPXLayer* mask, TPXLayer& base, TPXLayer* baseMask) {

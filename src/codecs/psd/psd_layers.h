@@ -26,6 +26,9 @@ struct TPsdPicture {
 // What a layer of any kind shows, in the colour mode of `merged` and with an alpha channel, but without its
 // opacity and its blend mode. With `mask`, seen through that.
 TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& merged);
+// The merged picture gets the transparency of the only layer, and its colours where it has them mixed with
+// white. Both in the document's own colour mode: inks mix otherwise than the colours that they make.
+void TakeTransparency(TPXBitmap& merged, TPXLayer& layer);
 // In px8g.
 TPsdPicture RenderPsdMask(TPXLayer& mask);
 // A document cuts off by a mask also what lies around the layer: shadows, glows and borders need theirs

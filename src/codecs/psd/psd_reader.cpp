@@ -56,12 +56,12 @@ private:
     TLayerRecord ReadLayerRecord();
     bool IsSelected(const TLayerRecord& record) const;
     void CheckLayers(const std::vector<TLayerRecord>& records) const;
-    bool ReadLayer(const TLayerRecord& record, TPsdLayers& layers, TRowProgress& progress);
+    bool ReadLayer(const TLayerRecord& record, TPsdLayers& layers, bool isForAlpha, TRowProgress& progress);
     bool ReadLayerChannel(const TLayerRecord& record, const TChannelRecord& channel, TLayerPictures& pictures,
                           TRowProgress& progress);
     void ClipLayer(TPsdLayers& layers, size_t index) const;
     void PlaceStack(std::span<std::unique_ptr<TPXLayer>> layers);
-    void ReadMergedImage(TPXBitmap& bitmap);
+    void ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer);
     void FinishPicture(TPXBitmap& bitmap);
 
     TPXPixelFormat PixelFormat() const;
@@ -313,8 +313,10 @@ void TPSDReaderContext::ClipLayer(TPsdLayers& layers, size_t index) const {
     layers.push_back(AsMask(MakeLayer(std::move(seen), layer.LayerRect())));
 }
 
-// A layer without pixels (a group, an adjustment) is left out, and its mask with it.
-bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers, TRowProgress& progress) {
+// A layer without pixels (a group, an adjustment) is left out, and its mask with it. One that is read for its
+// alpha keeps the document's colour mode.
+bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers, bool isForAlpha,
+                                  TRowProgress& progress) {
     const bool isClipped = record.Clipping != 0;
     if (!isClipped)
         fClippingBase.reset();
@@ -327,7 +329,8 @@ bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers
     }
     if (!pictures.Image)
         return true;
-    FinishPicture(*pictures.Image);
+    if (!isForAlpha)
+        FinishPicture(*pictures.Image);
     const size_t index = layers.size();
     TPXLayer& layer = *layers.emplace_back(MakeLayer(std::move(pictures.Image), record.Bounds));
     layer.SetOperation(record.Operation);
@@ -412,7 +415,7 @@ bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
     TProgressRec silent = InitProgressRecNoEventPtr(fProgress.Aborting, false);
     TRowProgress progress(loadLayers ? fProgress : silent, rowCount);
     for (const TLayerRecord& record : records)
-        if (!ReadLayer(record, *layers, progress))
+        if (!ReadLayer(record, *layers, !loadLayers, progress))
             return false;
     fStream.SetPosition(end);
     return true;
@@ -435,7 +438,7 @@ static void TakeOffWhite(TPXBitmap& picture) {
     }
 }
 
-void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap) {
+void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) {
     if (fHeader.Channels < ColorChannels())
         throw EImageDataError("PSD", FormatTextDot("%d channels are too few for colour mode %d",
                                                    fHeader.Channels, fHeader.Mode));
@@ -455,6 +458,8 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap) {
     });
     if (fParams.PSD_HasPremultipliedAlpha && fHeader.Mode == psdRGB && picture.HasAlphaChannel())
         (fHeader.Depth == 8 ? TakeOffWhite<uint8_t> : TakeOffWhite<uint16_t>)(picture);
+    if (onlyLayer && onlyLayer->Bitmap()->HasAlphaChannel())
+        TakeTransparency(picture, *onlyLayer);
     FinishPicture(picture);
     if (bitmap.EncapsulatedFromTBitmap())
         bitmap.AssignEx(picture, false);
@@ -492,7 +497,8 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
         CheckImageSize("PSD", fHeader.Columns, fHeader.Rows, px32RGB,
                        {BytesLeft(fStream), fHeader.Depth * fHeader.Channels, ExpansionDeflate});
     const size_t countBefore = layers ? layers->size() : 0;
-    if (!ReadLayerSection(layers, loadLayers))
+    TPsdLayers forAlpha;
+    if (!ReadLayerSection(layers && !loadLayers ? &forAlpha : layers, loadLayers))
         return;
     const bool hasLayers = layers && layers->size() > countBefore;
     if (asStack && hasLayers)
@@ -500,7 +506,7 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
     if (layers && selectsLayer && !hasLayers)
         throw EImageDataError("PSD", FormatTextDot("there is no layer \"%s\"", fParams.PSD_SelectLayer));
     if (merged && !selectsLayer && !(loadLayers && hasLayers))
-        ReadMergedImage(*merged);
+        ReadMergedImage(*merged, forAlpha.size() == 1 ? forAlpha[0].get() : nullptr);
 }
 
 void PsdReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
