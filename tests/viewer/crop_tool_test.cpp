@@ -153,3 +153,29 @@ TEST_F(Cropping, LayersStayInPlaceAndOneUndoBringsAllBack) {
     EXPECT_EQ(state(), before);
     EXPECT_EQ(view.Proc().UndoCount(), 0);
 }
+
+TEST_F(Cropping, AFrameThatIsGivenUpLeavesATurnedLayerTurned) {
+    view.LayersAdd(*Pattern(120, 100), 120, 80);
+    const std::tuple<TPXMouseInteractItem, TPoint, std::function<void()>> waysOut[] = {
+        {miCropTool, {220, 170}, [&] { Key(Qt::Key_Escape); }},
+        {miCropTool, {220, 170}, [&] { view.SetMouseInteractGeneral({}); }},
+        {miTransformTool, {220, 170}, [&] { Key(Qt::Key_Escape); }},
+        {miTransformTool, {165, 125}, [] {}}}; // too small a frame
+    for (const bool savesSteps : {true, false})
+        for (const auto& [tool, end, leave] : waysOut) {
+            view.GetLayer(1).SetRotate(30);
+            view.Update();
+            view.SetModified(false);
+            view.Proc().SetAutoUndo(savesSteps);
+            view.Proc().ClearAllUndo();
+            view.SetMouseInteractGeneral({tool});
+            const QImage before = Shown();
+            Drag({{160, 120}, end});
+            leave();
+            EXPECT_EQ(view.GetLayer(1).Rotate(), 30) << int(tool);
+            EXPECT_EQ(view.Proc().UndoCount(), 0);
+            EXPECT_FALSE(view.Modified());
+            view.SetMouseInteractGeneral({});
+            EXPECT_EQ(Shown(), before);
+        }
+}

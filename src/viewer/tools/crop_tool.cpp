@@ -122,8 +122,19 @@ void TPXCropToolInteraction::SetEnabled(bool enabled) {
 void TPXCropToolInteraction::Cancel() {
     if (fState == pxctisUNSELECTED)
         return;
-    Clear();
+    GiveUp();
     DoUserInteraction(pxiCropCanceled, 0);
+}
+
+void TPXCropToolInteraction::GiveUp() {
+    Clear();
+    const TControlScope own = OwnChanges();
+    fUpright.TakeBack(fParent);
+}
+
+void TPXCropToolInteraction::Reset() {
+    fUpright.Keep();
+    Cancel();
 }
 
 // Grips
@@ -226,7 +237,7 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
     if (!std::exchange(fSelectionValid, true)) {
         // A click changes no layer: only here does a frame begin.
         const TControlScope own = OwnChanges();
-        fParent.MakeCurrentLayerUpright();
+        fUpright.Make(fParent);
         fMouseDownCoords = ToBitmap(fPress.Client());
         const TPXLayer& layer = *fParent.CurrentLayer();
         fAspectRatio =
@@ -301,7 +312,7 @@ void TPXCropToolInteraction::MouseUp(TMouseButton, TShiftState, int, int) {
     if (fState == pxctisUNSELECTED)
         return;
     if (!fSelectionValid)
-        return Clear();
+        return GiveUp();
     // A rectangle ends on whole pixels: what is shown and reported is what will be cut.
     if (fMode == pxctmRectangle || (fState == pxctisCREATING && !Options.Has(pxcoAllowPerspectiveWraps))) {
         const TRect rect = CutRect();

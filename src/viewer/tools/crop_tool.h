@@ -85,7 +85,7 @@ public:
     // False also for corners that enclose nothing; the frame then stays.
     bool Enact() override;
     void Cancel() override;
-    void Reset() override { Cancel(); }
+    void Reset() override;
     TPXInteractionState InteractionState() const override {
         return fState != pxctisUNSELECTED ? pxisCropping : pxisNone;
     }
@@ -96,6 +96,7 @@ private:
     TCropFrame ToBitmap(TCropFrame frame) const;
     std::optional<TDRect> Limits() const;
     void Clear();
+    void GiveUp();
 
     TDPoint BelowFrame(double distance) const;
     TRect RotationGripRect() const;
@@ -119,6 +120,7 @@ private:
     double fAspectRatio = 1;
     bool fPictureWasCut = false;
     TKeptRendering fRendering;
+    TUprightLayer fUpright;
 
     // As they were at the press; in the bitmap, for the view may scroll or zoom during a drag.
     TPinnedPoint fPress; // that begins a frame

@@ -97,6 +97,7 @@ bool TPXCropToolInteraction::Enact() {
         if (!(fParent.LayersCount() > 1 ? CutLayer() : CutBitmap()))
             return false;
     }
+    fUpright.Keep();
     Clear();
     DoUserInteraction(pxiCropEnacted, 0);
     return true;

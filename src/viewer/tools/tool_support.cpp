@@ -1,7 +1,11 @@
 #include "viewer/tools/tool_support.h"
 
+#include <utility>
+
 #include <QCoreApplication>
 
+#include "layers/records/layer_record.h"
+#include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
@@ -50,6 +54,38 @@ TPXLayer* TLayerRef::Layer() const {
 TPXBitmap* TLayerRef::Bitmap() const {
     TPXLayer* layer = Layer();
     return layer && layer->Kind() == pxlkImage ? layer->Bitmap() : nullptr;
+}
+
+void TUprightLayer::Make(TPixolanView& view) {
+    if (view.IsCurrentLayerUpright())
+        return;
+    constexpr int Uncompressed = -2;
+    view.RememberSaved();
+    TMemoryStream record;
+    view.CurrentLayer()->SaveToStream(record, false, Uncompressed, MemoryLayerVersion);
+    TBefore before{{view, view.LayersCurrent()}, record.Bytes(), view.SaveSelected()};
+    const int newest = view.Proc().GetUndoInfo(0).Id;
+    view.MakeCurrentLayerUpright();
+    if (const int step = view.Proc().GetUndoInfo(0).Id; step != newest)
+        before.UndoStep = step;
+    fBefore = std::move(before);
+}
+
+void TUprightLayer::TakeBack(TPixolanView& view) {
+    const std::optional<TBefore> before = std::exchange(fBefore, std::nullopt);
+    TPXLayer* layer = before ? before->Layer.Layer() : nullptr;
+    if (!layer)
+        return;
+    TMemoryStream record(before->Record);
+    {
+        const TControlScope lock = view.LockedUpdate();
+        layer->LoadFromStream(record);
+        view.LoadSelected(before->Selected);
+    }
+    if (before->UndoStep != 0 && view.Proc().GetUndoInfo(0).Id == before->UndoStep)
+        view.Proc().TakeBackUndo();
+    view.Update();
+    view.ImageChange(4);
 }
 
 // Frames and grips

@@ -4,7 +4,9 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 
+#include <QByteArray>
 #include <QPointer>
 #include <QUuid>
 
@@ -49,6 +51,25 @@ public:
 private:
     QPointer<TPixolanView> fView;
     QUuid fGuid;
+};
+
+// A frame can only be laid over an upright layer. When the user gives the frame up, the layer is turned
+// again.
+class TUprightLayer {
+public:
+    // The current layer, unless it is upright already.
+    void Make(TPixolanView& view);
+    // For a picture that nobody has changed since.
+    void TakeBack(TPixolanView& view);
+    void Keep() { fBefore.reset(); }
+
+private:
+    struct TBefore {
+        TLayerRef Layer;
+        QByteArray Record, Selected;
+        int UndoStep = 0; // none
+    };
+    std::optional<TBefore> fBefore;
 };
 
 // Frames and grips

@@ -1,5 +1,7 @@
 #include "viewer/tools/transform_tool.h"
 
+#include <utility>
+
 #include "bitmap/pxgdiplus.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
@@ -74,7 +76,7 @@ void TPXTransformToolInteraction::PlaceGrips(const TDRect& corners) {
 
 void TPXTransformToolInteraction::SetSelection(int x1, int y1, int x2, int y2) {
     if (std::abs(int64_t(x2) - x1) < SmallestSide || std::abs(int64_t(y2) - y1) < SmallestSide) {
-        Reset();
+        fOriginalBitmap ? Reset() : GiveUp();
         fParent.Update();
         return;
     }
@@ -142,7 +144,7 @@ bool TPXTransformToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, 
         if (!std::exchange(fSelectionValid, true)) {
             // A click changes no layer: only here does a frame begin.
             const TControlScope own = OwnChanges();
-            fParent.MakeCurrentLayerUpright();
+            fUpright.Make(fParent);
             fMouseDownCoords = ToBitmap(fPress.Client());
         }
         const TDPoint from = fMouseDownCoords, to = ToBitmap(TPoint{x, y});
@@ -196,6 +198,7 @@ void TPXTransformToolInteraction::ApplyWarp() {
     RequireImageLayer(fParent, "Warp Transformation");
     const TControlScope own = OwnChanges();
     if (!fOriginalBitmap || !fLayer.IsCurrent()) {
+        fParent.RememberSaved();
         fSavedUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
         fParent.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_Warp, pxuImage, pxopWarp);
         fLayer = {fParent, fParent.LayersCurrent()};
@@ -228,14 +231,22 @@ void TPXTransformToolInteraction::Cancel() {
         picture->AssignEx(*fOriginalBitmap, false);
     if (picture && fSavedUndo)
         TakeBackUndoStep(fParent, pxopWarp);
-    Reset();
+    GiveUp();
     fParent.Update();
     if (picture)
-        fParent.ImageChange(2);
+        fParent.ImageChange(4);
     DoUserInteraction(pxiTransformCanceled, 0);
 }
 
+void TPXTransformToolInteraction::GiveUp() {
+    TUprightLayer upright = std::exchange(fUpright, {});
+    Reset();
+    const TControlScope own = OwnChanges();
+    upright.TakeBack(fParent);
+}
+
 void TPXTransformToolInteraction::Reset() {
+    fUpright.Keep();
     fState = pxctisUNSELECTED;
     fSelectionValid = false;
     fActiveGrip = -1;

@@ -56,6 +56,7 @@ private:
     TRect GripRect(size_t index) const;
     int GripAt(TPoint point) const;
     void ApplyWarp();
+    void GiveUp();
 
     TPXCropToolInteractionState fState = pxctisUNSELECTED;
     bool fSelectionValid = false; // there are grips to draw
@@ -71,6 +72,7 @@ private:
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
     bool fSavedUndo = false;
     TLayerRef fLayer;
+    TUprightLayer fUpright;
     TKeptRendering fRendering;
 };
 
