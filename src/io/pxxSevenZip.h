@@ -7,6 +7,8 @@
 #include <optional>
 #include <vector>
 
+#include <QHash>
+
 #include "foundation/definitions/errors.h"
 #include "io/archives/archive_paths.h"
 #include "platform/engines/archive_engine.h"
@@ -83,6 +85,7 @@ private:
     std::unique_ptr<TStream> fStream;
     QString fPassword;
     std::vector<TArchiveMember> fItems;
+    QHash<QString, int> fIndexes; // by PathWithinArchive; of several with one path the first
     bool fIsComplete = true;
     std::unique_ptr<IArchiveReader> fReader;
     int fNextItem = 0; // of the reader

@@ -93,6 +93,8 @@ void T7zInArchive::List() {
             throw EPX7zException("The archive has too many members");
         if (item->Path.isEmpty())
             item->Path = fFileName.isEmpty() ? "data" : ExtractFileNameNoExt(fFileName);
+        if (const QString path = PathWithinArchive(item->Path); !fIndexes.contains(path))
+            fIndexes.insert(path, ItemCount());
         fItems.push_back(std::move(*item));
     }
     fIsComplete = reader->Failure().isEmpty();
@@ -106,10 +108,13 @@ bool T7zInArchive::HasEncryptedItems() const {
 
 int T7zInArchive::FindItemByPath(const QString& path) const {
     const QString wanted = PathWithinArchive(path);
-    for (Qt::CaseSensitivity sensitivity : {Qt::CaseSensitive, Qt::CaseInsensitive})
-        for (int index = 0; index < ItemCount() && !wanted.isEmpty(); ++index)
-            if (PathWithinArchive(Item(index).Path).compare(wanted, sensitivity) == 0)
-                return index;
+    if (wanted.isEmpty())
+        return -1;
+    if (const auto found = fIndexes.constFind(wanted); found != fIndexes.cend())
+        return *found;
+    for (int index = 0; index < ItemCount(); ++index)
+        if (PathWithinArchive(Item(index).Path).compare(wanted, Qt::CaseInsensitive) == 0)
+            return index;
     return -1;
 }
 

@@ -1,5 +1,6 @@
 #include "io/archives/archive_pictures.h"
 
+#include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "foundation/storage/file_buffer.h"
@@ -14,8 +15,24 @@ TArchiveSource::TArchiveSource(const QString& path, const QString& password)
     : Path(path), File(GetArchiveFileOfPath(path, true)), Member(path.mid(File.size() + 1)),
       Password(password) {}
 
+// Archives hardly shrink when they are packed once more: what grows beyond that is no archive.
+static std::unique_ptr<TStream> UnpackArchive(T7zInArchive& outer, int index, int64_t sizeOfFile) {
+    const int64_t mostBytes = (64 << 20) + 20 * sizeOfFile;
+    auto unpacked = std::make_unique<TTemporaryFile>(TemporaryFolder());
+    const auto write = [&](int64_t position, QByteArrayView piece) {
+        if (position + piece.size() > mostBytes)
+            throw EPXException("An archive within the archive is too large");
+        unpacked->SetPosition(position);
+        unpacked->WriteBuffer(piece.data(), piece.size());
+        return true;
+    };
+    outer.ExtractItem(index, write, true);
+    return unpacked;
+}
+
 TOpenArchive TArchiveSource::Open() const {
     constexpr int MostNested = 8;
+    const int64_t size = Stream ? Stream->Size() : GetFileSizeByName(File);
     TOpenArchive opened{Stream ? std::make_unique<T7zInArchive>(*Stream, Password)
                                : std::make_unique<T7zInArchive>(File, Password),
                         Member};
@@ -25,9 +42,8 @@ TOpenArchive TArchiveSource::Open() const {
             inner && !inner->InnerPath.isEmpty() ? opened.Archive->FindItemByPath(inner->ArchiveFile) : -1;
         if (index < 0 || opened.Archive->Item(index).Kind != TArchiveMember::File)
             break;
-        auto unpacked = std::make_unique<TTemporaryFile>(TemporaryFolder());
-        opened.Archive->ExtractItemToStream(index, *unpacked, true);
-        opened = {std::make_unique<T7zInArchive>(std::move(unpacked), Password), inner->InnerPath.mid(1)};
+        opened = {std::make_unique<T7zInArchive>(UnpackArchive(*opened.Archive, index, size), Password),
+                  inner->InnerPath.mid(1)};
     }
     return opened;
 }
