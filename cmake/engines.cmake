@@ -38,7 +38,7 @@ endfunction()
 
 # Adapters that read in a process of their own (platform/engines/reader_process.h) find it beside them.
 add_executable(pixolan_reader ${PROJECT_SOURCE_DIR}/src/platform/adapters/reader.cpp)
-target_link_libraries(pixolan_reader PRIVATE pixolan_platform)
+target_link_libraries(pixolan_reader PRIVATE ${CMAKE_DL_LIBS})
 target_link_options(pixolan_reader PRIVATE LINKER:--as-needed)
 set_target_properties(pixolan_reader PROPERTIES
   OUTPUT_NAME pixolan-reader RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/pixolan-engines)

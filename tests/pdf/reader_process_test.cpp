@@ -26,7 +26,7 @@ QByteArray ReadSystemFile(const QString& name) {
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-// The processes of this program in which documents are read, and the one that waits for the next document.
+// The processes of this program in which documents are read, and those that wait for one.
 QStringList Readers() {
     QStringList readers;
     for (const QString& thread : QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot))
@@ -92,12 +92,25 @@ TEST(PdfReaderProcess, AViewIsClosedWhileItsPageIsRead) {
     ASSERT_TRUE(view->IO().LoadFromFile(TestData("pdf/bad/form_in_itself.pdf"), true));
     view->show();
     QCoreApplication::processEvents();
-    ASSERT_EQ(Readers().size(), 2);
+    const qsizetype before = Readers().size();
     QElapsedTimer time;
     time.start();
     view.reset();
     EXPECT_LT(time.elapsed(), 500);
-    EXPECT_EQ(Readers().size(), 1);
+    EXPECT_TRUE(WaitUntil([&] { return Readers().size() < before; }));
+}
+
+TEST(PdfReaderProcess, ProcessesGoOnToOtherDocumentsAndFewWaitForThem) {
+    std::vector<TPdfDocument> documents(6);
+    for (int round = 0; round < 3; ++round)
+        for (TPdfDocument& document : documents) {
+            const bool isSample = (&document - documents.data() + round) % 2;
+            document.LoadFromFile(isSample ? Sample() : TestData("pdf/bad/form_in_itself.pdf"));
+            EXPECT_EQ(document.PageText(1).Text.contains("Bravo"), isSample);
+        }
+    EXPECT_GE(Readers().size(), 6);
+    documents.clear();
+    EXPECT_TRUE(WaitUntil([] { return Readers().size() <= 2; }));
 }
 
 TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
@@ -108,7 +121,7 @@ TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
     TPdfDocument document;
     document.LoadFromFile(Sample().replace("sample", "protected"), "sesame");
     const QStringList readers = Readers();
-    ASSERT_EQ(readers.size(), 2);
+    ASSERT_FALSE(readers.isEmpty());
     for (const QString& reader : readers) {
         const QString process = "/proc/" + reader;
         EXPECT_FALSE(ReadSystemFile(process + "/environ").contains("secret"));
@@ -117,7 +130,7 @@ TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
             EXPECT_NE(file.symLinkTarget(), open.fileName());
     }
 
-    // One that dies is started anew.
+    // Those that die are started anew.
     for (const QString& reader : readers)
         kill(pid_t(reader.toInt()), SIGKILL);
     ASSERT_TRUE(WaitUntil([] { return Readers().isEmpty(); }));

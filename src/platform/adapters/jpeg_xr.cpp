@@ -209,8 +209,7 @@ private:
 class TJpegXrDecoder final : public IFrameDecoder {
 public:
     explicit TJpegXrDecoder(const QByteArray& file)
-        : fFile(file), fProcess(TReaderProcess::Take()), fHeader(ValueIn<THeader>(Ask({}, 2))),
-          fInfo(InfoOf(fHeader.Format)) {}
+        : fFile(file), fHeader(ValueIn<THeader>(Ask({}, 2))), fInfo(InfoOf(fHeader.Format)) {}
 
     int FrameCount() override { return 1; }
 
@@ -254,13 +253,13 @@ public:
 
 private:
     QByteArray Ask(const TRequest& request, double seconds) try {
-        return fProcess->Ask(BytesOf(request) + fFile, {seconds, AvailableMemory()});
+        return fProcess.Ask(BytesOf(request) + fFile, {seconds, AvailableMemory()});
     } catch (const EReaderEnded& error) {
         throw EPlatformError("JPEG XR: the picture can't be read: " + error.Text());
     }
 
     const QByteArray fFile;
-    const std::unique_ptr<TReaderProcess> fProcess;
+    TReaderProcess fProcess;
     const THeader fHeader;
     const PKPixelInfo fInfo;
 };

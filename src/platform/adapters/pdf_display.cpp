@@ -1,5 +1,5 @@
 // The library can't be interrupted, and a few bytes can keep it busy for ever. So every document is read in a
-// process of its own, which ends when a page takes too long; the next page gets a new one.
+// process of its own, which ends when a page takes too long; the next page gets another one.
 #include "platform/engines/pdf_engine.h"
 
 #include <algorithm>
@@ -69,6 +69,31 @@ public:
         }
         }
         return {};
+    }
+
+    // The library looks for all fonts of the system when it needs the first one.
+    void WarmUp() override {
+        QByteArray text = "%PDF-1.4\n"
+                          "1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj\n"
+                          "2 0 obj <</Type/Pages /Kids[3 0 R] /Count 1>> endobj\n"
+                          "3 0 obj <</Type/Page /Parent 2 0 R /MediaBox[0 0 9 9] /Contents 4 0 R"
+                          " /Resources<</Font<</F 5 0 R>>>>>> endobj\n"
+                          "4 0 obj <</Length 22>> stream\nBT /F 9 Tf (a) Tj ET  \nendstream endobj\n"
+                          "5 0 obj <</Type/Font /Subtype/Type1 /BaseFont/Serif>> endobj\n"
+                          "trailer <</Root 1 0 R>>\n";
+        QBuffer buffer(&text);
+        buffer.open(QIODevice::ReadOnly);
+        QPdfDocument document;
+        document.load(&buffer);
+        document.render(0, {9, 9});
+    }
+
+    bool Forget() override {
+        fDocument.close();
+        fBuffer.close();
+        fBuffer.setData({});
+        fRendered = {};
+        return true;
     }
 
 private:
@@ -181,7 +206,7 @@ private:
     void Open() {
         const QByteArray answer = [&] {
             try {
-                fProcess = TReaderProcess::Take();
+                fProcess = std::make_unique<TReaderProcess>();
                 return fProcess->Ask(Pack(TQuestion::Open, 0, fPassword) + fBytes, Limits(0), fGoesOn);
             } catch (const EPlatformError& error) {
                 fProcess.reset();
@@ -283,6 +308,9 @@ private:
 
 class TPdfEngine final : public IPdfDisplayEngine {
 public:
+    // The structure of the first document is read meanwhile.
+    TPdfEngine() { TReaderProcess::Prepare(); }
+
     QString Version() const override { return QString::fromLatin1(qVersion()); }
 
     std::unique_ptr<IPdfDisplay> Open(const QByteArray& document, const QString& password,

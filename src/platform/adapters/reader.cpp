@@ -1,16 +1,21 @@
-// The program pixolan-reader, in which an adapter reads apart from the program that uses it. Its argument is
-// the adapter's shared object.
-#include <dlfcn.h>
-#include <sys/resource.h>
+// The program pixolan-reader, in which an adapter reads apart from the program that uses it. Its arguments
+// are the adapter's shared object, and for how many milliseconds that may wait for the first request.
+#include <cstdlib>
 
-#include "platform/engines/reader_process.h"
+#include <dlfcn.h>
+#include <poll.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 int main(int count, char** arguments) {
+    if (count != 3)
+        return 1;
     const rlimit noCore{0, 0};
     setrlimit(RLIMIT_CORE, &noCore);
-    void* adapter = count == 2 ? dlopen(arguments[1], RTLD_LAZY | RTLD_LOCAL) : nullptr;
-    void* entry = adapter ? dlsym(adapter, "PixolanReader") : nullptr;
-    if (!entry)
-        return 1;
-    pixolan::ServeRequests(*reinterpret_cast<pixolan::IReader* (*)()>(entry)());
+    pollfd request{STDIN_FILENO, POLLIN, 0};
+    poll(&request, 1, std::atoi(arguments[2]));
+    void* adapter = dlopen(arguments[1], RTLD_LAZY | RTLD_LOCAL);
+    if (void* entry = adapter ? dlsym(adapter, "PixolanReader") : nullptr)
+        reinterpret_cast<void (*)()>(entry)();
+    return 1;
 }

@@ -1,16 +1,19 @@
 #include "platform/engines/reader_process.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
+#include <csignal>
 #include <cstring>
 #include <mutex>
 #include <new>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <poll.h>
-#include <signal.h>
 #include <spawn.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -20,7 +23,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <QDeadlineTimer>
 #include <QFile>
 
 #include "platform/memory.h"
@@ -29,15 +31,21 @@ namespace pixolan {
 
 namespace {
 
-// Tells that a request or an answer lies in the shared memory.
+enum class TContent : uint8_t { Request, Answer, Error, TimeIsUp, Close, Closed };
+
+// Tells what lies in the shared memory.
 struct TNotice {
+    TContent Content = TContent::Request;
     int64_t Size = 0;
     TReaderLimits Limits = {}; // of a request
-    bool IsError = false;      // an answer
 };
 
 bool Send(int socket, const TNotice& notice) {
     return send(socket, &notice, sizeof notice, MSG_NOSIGNAL) == sizeof notice;
+}
+
+bool Receive(int socket, TNotice& notice) {
+    return recv(socket, &notice, sizeof notice, 0) == sizeof notice;
 }
 
 // The shared object that this is a part of: the adapter.
@@ -48,10 +56,10 @@ QByteArray OwnFile() {
 
 // Standard input is the socket, standard output the shared memory. The rest of what the program has open, and
 // its environment, stay behind.
-pid_t Start(const QByteArray& adapter, int socket, int memory) {
+pid_t Start(const QByteArray& adapter, int patience, int socket, int memory) {
     const QByteArray program = adapter.left(adapter.lastIndexOf('/') + 1) + "pixolan-reader";
-    QByteArray adapterText = adapter, programText = program;
-    char* arguments[] = {programText.data(), adapterText.data(), nullptr};
+    QByteArray adapterText = adapter, programText = program, patienceText = QByteArray::number(patience);
+    char* arguments[] = {programText.data(), adapterText.data(), patienceText.data(), nullptr};
     // Pages of 2 MiB, or most of the time goes into touching fresh memory.
     QByteArray largePages = "GLIBC_TUNABLES=glibc.malloc.hugetlb=1";
     QByteArray libraries = "LD_LIBRARY_PATH=" + qgetenv("LD_LIBRARY_PATH");
@@ -81,14 +89,6 @@ pid_t Start(const QByteArray& adapter, int socket, int memory) {
         throw EReaderEnded(QStringLiteral("The program %1, in which documents are read, can't be started: %2")
                                .arg(QFile::decodeName(program), QString::fromLocal8Bit(strerror(result))));
     return process;
-}
-
-QString ReasonOfEnd(int status) {
-    if (!WIFSIGNALED(status))
-        return QStringLiteral("the process that reads it has ended");
-    const int signal = WTERMSIG(status);
-    return signal == SIGPROF || signal == SIGALRM ? QStringLiteral("reading it takes too long")
-                                                  : QStringLiteral("it is damaged, or takes too much memory");
 }
 
 }
@@ -132,83 +132,157 @@ QByteArray TSharedArea::Read(int64_t size) {
     return QByteArray::fromRawData(fBytes, size);
 }
 
-// ---- In the program ----
-
-std::unique_ptr<TReaderProcess> TReaderProcess::Take() {
-    static std::mutex lock;
-    static std::unique_ptr<TReaderProcess> next;
-    const std::lock_guard locked(lock);
-    if (next && next->HasEnded())
-        next.reset();
-    std::unique_ptr<TReaderProcess> taken =
-        next ? std::move(next) : std::unique_ptr<TReaderProcess>(new TReaderProcess);
-    next.reset(new TReaderProcess);
-    return taken;
+void TSharedArea::Shrink() {
+    constexpr int64_t Kept = 32 << 20; // a page in a large window
+    if (fSize > Kept)
+        fallocate(fFile, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, Kept, fSize - Kept);
 }
 
-TReaderProcess::TReaderProcess() {
+// ---- In the program ----
+
+struct TReaderProcess::TProcess {
+    // The adapter is loaded after so many milliseconds, or when the first request is there.
+    explicit TProcess(int patience = 0);
+    ~TProcess();
+
+    bool Waits(int milliseconds) const {
+        pollfd socket{Socket, POLLIN, 0};
+        return poll(&socket, 1, milliseconds) <= 0;
+    }
+
+    pid_t Id = 0;
+    int Socket = -1;
+    int Memory = -1;
+    std::optional<TSharedArea> Area;
+    bool IsAtWork = false;
+    bool IsClosing = false; // its last document
+    bool IsNew = true;
+};
+
+// The processes that nobody uses.
+class TReaderProcess::TPool {
+public:
+    // Never taken down: other threads may read until the program ends, and the processes end with it.
+    static TPool& Instance() {
+        static auto* const instance = new TPool;
+        return *instance;
+    }
+
+    std::unique_ptr<TProcess> Take() {
+        const std::lock_guard locked(fLock);
+        KeepReadyOnes();
+        if (fWaiting.empty())
+            return std::make_unique<TProcess>();
+        std::unique_ptr<TProcess> process = std::move(fWaiting.back());
+        fWaiting.pop_back();
+        return process;
+    }
+
+    void Prepare(int patience) try {
+        const std::lock_guard locked(fLock);
+        KeepReadyOnes();
+        if (fWaiting.empty())
+            fWaiting.push_back(std::make_unique<TProcess>(patience));
+    } catch (const EReaderEnded&) {
+        // Whoever needs it will learn it.
+    }
+
+    void Return(std::unique_ptr<TProcess> process) {
+        constexpr size_t Most = 2;
+        constexpr TReaderLimits ForClosing{1, int64_t(1) << 32};
+        const std::lock_guard locked(fLock);
+        if (process->IsAtWork || fWaiting.size() >= Most ||
+            !Send(process->Socket, {TContent::Close, 0, ForClosing}))
+            return;
+        process->Area->Shrink();
+        process->IsClosing = true;
+        fWaiting.push_back(std::move(process));
+    }
+
+private:
+    // A new one may still be starting, but one that has read a document must have got rid of it.
+    void KeepReadyOnes() {
+        constexpr int Patience = 10; // milliseconds
+        std::erase_if(fWaiting, [](const std::unique_ptr<TProcess>& process) {
+            if (!process->IsClosing)
+                return !process->Waits(0);
+            TNotice notice;
+            process->IsClosing = process->Waits(Patience) || !Receive(process->Socket, notice);
+            return process->IsClosing;
+        });
+    }
+
+    std::mutex fLock;
+    std::vector<std::unique_ptr<TProcess>> fWaiting;
+};
+
+TReaderProcess::TProcess::TProcess(int patience) {
     int sockets[2] = {-1, -1};
-    fMemory = memfd_create("pixolan-reader", MFD_CLOEXEC | MFD_ALLOW_SEALING);
+    Memory = memfd_create("pixolan-reader", MFD_CLOEXEC | MFD_ALLOW_SEALING);
     try {
         // Nobody can take away what the other one looks at.
-        if (fMemory < 0 || fcntl(fMemory, F_ADD_SEALS, F_SEAL_SHRINK) != 0 ||
+        if (Memory < 0 || fcntl(Memory, F_ADD_SEALS, F_SEAL_SHRINK) != 0 ||
             socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) != 0)
             throw EReaderEnded(QString::fromLocal8Bit(strerror(errno)));
-        fProcess = Start(OwnFile(), sockets[1], fMemory);
+        Id = Start(OwnFile(), patience, sockets[1], Memory);
     } catch (...) {
-        for (const int file : {fMemory, sockets[0], sockets[1]})
+        for (const int file : {Memory, sockets[0], sockets[1]})
             close(file);
         throw;
     }
     close(sockets[1]);
-    fSocket = sockets[0];
-    fArea.emplace(fMemory);
+    Socket = sockets[0];
+    Area.emplace(Memory);
 }
+
+// Giving back its memory takes a while, so each is asked for its end when the next ones come to theirs.
+TReaderProcess::TProcess::~TProcess() {
+    static std::mutex lock;
+    static auto* const ending = new std::vector<pid_t>;
+    close(Socket);
+    close(Memory);
+    kill(Id, SIGKILL);
+    const std::lock_guard locked(lock);
+    ending->push_back(Id);
+    std::erase_if(*ending, [](pid_t process) { return waitpid(process, nullptr, WNOHANG) != 0; });
+}
+
+void TReaderProcess::Prepare() {
+    TPool::Instance().Prepare(0);
+}
+
+TReaderProcess::TReaderProcess() : fProcess(TPool::Instance().Take()) {}
 
 TReaderProcess::~TReaderProcess() {
-    if (fProcess > 0) {
-        kill(fProcess, SIGKILL);
-        while (waitpid(fProcess, nullptr, 0) < 0 && errno == EINTR) {
-        }
-    }
-    close(fSocket);
-    close(fMemory);
+    TPool::Instance().Return(std::move(fProcess));
 }
 
-bool TReaderProcess::HasEnded() {
-    if (fProcess > 0 && waitpid(fProcess, nullptr, WNOHANG) != 0)
-        fProcess = 0;
-    return fProcess == 0;
-}
-
-// It has closed its end of the socket, or talks nonsense.
-void TReaderProcess::RaiseEnd() {
-    int status = 0;
-    // One that has come to its own end is left to say how.
-    const QDeadlineTimer patience(1000);
-    pid_t ended = 0;
-    while (fProcess > 0 && (ended = waitpid(fProcess, &status, WNOHANG)) == 0 && !patience.hasExpired())
-        usleep(1000);
-    if (ended != 0)
-        fProcess = 0;
-    throw EReaderEnded(ReasonOfEnd(status));
+[[noreturn]] static void RaiseDamaged() {
+    throw EReaderEnded(QStringLiteral("it is damaged, or takes too much memory"));
 }
 
 void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limits) {
-    fArea->Write(request);
-    if (!Send(fSocket, {request.size(), limits}))
-        RaiseEnd();
+    fProcess->Area->Write(request);
+    fProcess->IsAtWork = true;
+    if (!Send(fProcess->Socket, {TContent::Request, request.size(), limits}))
+        RaiseDamaged();
 }
 
 std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
-    pollfd socket{fSocket, POLLIN, 0};
-    if (poll(&socket, 1, milliseconds) <= 0)
+    if (fProcess->Waits(milliseconds))
         return std::nullopt;
     TNotice notice;
-    if (recv(fSocket, &notice, sizeof notice, 0) != sizeof notice)
-        RaiseEnd();
-    const QByteArray shared = fArea->Read(notice.Size);
-    if (notice.IsError)
+    if (!Receive(fProcess->Socket, notice))
+        RaiseDamaged();
+    if (notice.Content == TContent::TimeIsUp)
+        throw EReaderEnded(QStringLiteral("reading it takes too long"));
+    fProcess->IsAtWork = false;
+    // Whoever opened this document wants to see it before the next one is thought of.
+    constexpr int TimeToSeeIt = 1000; // milliseconds
+    if (std::exchange(fProcess->IsNew, false))
+        TPool::Instance().Prepare(TimeToSeeIt);
+    const QByteArray shared = fProcess->Area->Read(notice.Size);
+    if (notice.Content == TContent::Error)
         throw EPlatformError(QString::fromUtf8(shared));
     QByteArray answer(shared.size(), Qt::Uninitialized);
     PreferLargePages(answer.data(), answer.size());
@@ -232,18 +306,31 @@ QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& l
 
 static void SetLimits(const TReaderLimits& limits) {
 #ifndef __SANITIZE_ADDRESS__ // it reserves addresses by the terabyte
-    const rlimit memory{rlim_t(limits.Memory), RLIM_INFINITY};
+    rlimit memory{};
+    getrlimit(RLIMIT_AS, &memory);
+    memory.rlim_cur = std::min(rlim_t(limits.Memory), memory.rlim_max);
     setrlimit(RLIMIT_AS, &memory);
 #endif
-    // Both end the process. The second is for one that waits for something for ever. Without seconds there is
-    // no end.
+    // The second is for a process that waits for something for ever. Without seconds there is no end.
     const itimerval processorTime{{},
                                   {time_t(limits.Seconds), suseconds_t(std::fmod(limits.Seconds, 1) * 1e6)}};
     setitimer(ITIMER_PROF, &processorTime, nullptr);
     alarm(limits.Seconds > 0 ? unsigned(30 + 10 * limits.Seconds) : 0);
 }
 
+// In bytes.
+static int64_t AddressSpace() {
+    QFile sizes(QStringLiteral("/proc/self/statm"));
+    return sizes.open(QIODevice::ReadOnly) ? sizes.readLine().split(' ').first().toLongLong() * getpagesize()
+                                           : 0;
+}
+
 void ServeRequests(IReader& reader) {
+    for (const int signal : {SIGPROF, SIGALRM})
+        std::signal(signal, [](int) {
+            Send(STDIN_FILENO, {TContent::TimeIsUp});
+            _exit(0);
+        });
     // Also in the middle of a request.
     std::thread([] {
         pollfd program{STDIN_FILENO, POLLRDHUP, 0};
@@ -252,21 +339,33 @@ void ServeRequests(IReader& reader) {
         _exit(0);
     }).detach();
 
+    pollfd first{STDIN_FILENO, POLLIN, 0};
+    if (poll(&first, 1, 0) == 0)
+        reader.WarmUp();
+    // What a document leaves behind counts towards the limits of the next one.
+    constexpr int64_t MostLeft = 256 << 20;
+    const int64_t mostAddresses = AddressSpace() + MostLeft;
     TSharedArea area(STDOUT_FILENO);
     TNotice notice;
-    while (recv(STDIN_FILENO, &notice, sizeof notice, 0) == sizeof notice) {
+    while (Receive(STDIN_FILENO, notice)) {
         SetLimits(notice.Limits);
         QByteArray answer;
-        bool isError = false;
+        TContent content = TContent::Answer;
         try {
-            answer = reader.Answer(area.Read(notice.Size));
+            if (notice.Content == TContent::Close) {
+                content = TContent::Closed;
+                if (!reader.Forget() || AddressSpace() > mostAddresses)
+                    break;
+            } else {
+                answer = reader.Answer(area.Read(notice.Size));
+            }
         } catch (const EPlatformError& error) {
             answer = error.Text().toUtf8();
-            isError = true;
+            content = TContent::Error;
         }
         area.Write(answer);
         SetLimits({0, notice.Limits.Memory});
-        if (!Send(STDIN_FILENO, {answer.size(), {}, isError}))
+        if (!Send(STDIN_FILENO, {content, answer.size()}))
             break;
     }
     _exit(0);

@@ -1,6 +1,9 @@
-// Outside libraries that can't be stopped, or trust their input, read in a process of their own. The program
+// Outside libraries that can't be stopped, or trust their input, read in processes of their own. The program
 // pixolan-reader stands beside the engines, loads the adapter there, and answers what the adapter asks it
 // from here. It gets no open files, no environment, and what it must know through a socket.
+//
+// Starting such a process takes longer than reading most documents. So one always waits for the next document
+// once there has been a first, and those that are left in good order wait too.
 //
 // An adapter that reads apart has two pieces more than others (engine.h):
 //   a class derived from IReader, named by PIXOLAN_READER: the reading
@@ -10,8 +13,6 @@
 #include <functional>
 #include <memory>
 #include <optional>
-
-#include <sys/types.h>
 
 #include <QByteArray>
 
@@ -24,6 +25,10 @@ class IReader {
 public:
     // What it raises as an EPlatformError is raised on the other side too.
     virtual QByteArray Answer(const QByteArray& request) = 0;
+    // While the process waits for its first request: what that would else have to wait for.
+    virtual void WarmUp() {}
+    // The document is closed. False when the process is not to read another one.
+    virtual bool Forget() { return false; }
 
 protected:
     ~IReader() = default;
@@ -41,6 +46,8 @@ public:
     void Write(const QByteArray& bytes);
     // The bytes themselves, until something else is written.
     QByteArray Read(int64_t size);
+    // Gives most of the memory back.
+    void Shrink();
 
 private:
     void Map(int64_t size);
@@ -58,10 +65,12 @@ struct TReaderLimits {
 // For one thread at a time.
 class TReaderProcess {
 public:
-    // One that waits already, or a new one; and the next one is started, so that nobody waits for that.
-    // Raises when none can be started.
-    static std::unique_ptr<TReaderProcess> Take();
-    // Ends it, whatever it does.
+    // Starts one that waits for the next document, unless there is one.
+    static void Prepare();
+
+    // One that waits already, or a new one. Raises when none can be started.
+    TReaderProcess();
+    // Whatever it does, nobody waits for it.
     ~TReaderProcess();
     TReaderProcess(const TReaderProcess&) = delete;
     TReaderProcess& operator=(const TReaderProcess&) = delete;
@@ -75,14 +84,10 @@ public:
                    const std::function<bool()>& goesOn = {});
 
 private:
-    TReaderProcess();
-    bool HasEnded();
-    [[noreturn]] void RaiseEnd();
+    class TPool;
+    struct TProcess;
 
-    pid_t fProcess = 0;
-    int fSocket = -1;
-    int fMemory = -1;
-    std::optional<TSharedArea> fArea;
+    std::unique_ptr<TProcess> fProcess;
 };
 
 // The process is of no more use.
@@ -98,7 +103,7 @@ public:
 
 // Names the class that reads in the other process. Outside all namespaces.
 #define PIXOLAN_READER(TReader)                                                                              \
-    extern "C" [[gnu::visibility("default")]] pixolan::IReader* PixolanReader() {                            \
+    extern "C" [[gnu::visibility("default")]] void PixolanReader() {                                         \
         static auto* const reader = new TReader;                                                             \
-        return reader;                                                                                       \
+        pixolan::ServeRequests(*reader);                                                                     \
     }
