@@ -186,7 +186,6 @@ protected:
     // `usualExtension` selects the type when `FilterDefault` doesn't.
     bool RunWindow(bool showPreview, const QString& usualExtension);
     void DoShow() override;
-    void DoClose() override;
     void CompleteName() override;
     bool DoCanClose() override;
     virtual void DoSelectionChange();

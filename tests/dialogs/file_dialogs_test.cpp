@@ -5,6 +5,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QElapsedTimer>
 #include <QFileDialog>
 #include <QInputDialog>
 #include <QLabel>
@@ -107,6 +108,26 @@ TEST_F(FileDialogs, FilmsAreShownAndLockedDocumentsAskNothing) {
     TOpenPixolanDialog().Execute();
     EXPECT_EQ(password.Count, 0);
     EXPECT_TRUE(PXGlobalSettings().AutoPromptForPassword());
+}
+
+TEST_F(FileDialogs, AFileThatTakesLongCanBeLeft) {
+    const QString photo = Save("photo.jpg", 40, 30);
+    for (const bool isClosed : {false, true}) {
+        const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+            QElapsedTimer time;
+            QTimer::singleShot(300, &window, [&] {
+                EXPECT_TRUE(QApplication::overrideCursor()) << "it isn't being read";
+                time.start();
+                isClosed ? window.reject() : TypeName(window, photo);
+            });
+            TypeName(window, TestData("pdf/bad/form_in_itself.pdf"));
+            EXPECT_TRUE(WaitUntil([&] { return time.isValid(); }));
+            EXPECT_LT(time.elapsed(), 1000);
+            EXPECT_EQ(Child<QLabel>(window, "PicLabel2").text().startsWith("40 x 30"), !isClosed);
+        });
+        TOpenPixolanDialog().Execute();
+        EXPECT_EQ(user.Count, 1);
+    }
 }
 
 TEST_F(FileDialogs, APipeIsNeitherShownNorAccepted) {

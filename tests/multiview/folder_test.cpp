@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <QDir>
+#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QProcess>
 #include <QTimer>
@@ -66,6 +67,19 @@ TEST_F(FolderView, ListsFoldersFirstAndGoesUpAndDown) {
     EXPECT_EQ(view.SelectedFilename(), "/");
     EXPECT_FALSE(view.CanOpenParentFolder());
     EXPECT_FALSE(view.DeleteSelectedFilesFromFolder());
+}
+
+TEST_F(FolderView, IsClosedWhileFilesAreReadThatTakeLong) {
+    for (const char* name : {"1.pdf", "2.pdf", "3.pdf"})
+        ASSERT_TRUE(QFile::copy(TestData("pdf/bad/form_in_itself.pdf"), folder.filePath(name)));
+    view.SetFolder(folder.path());
+    QElapsedTimer time;
+    time.start();
+    ASSERT_TRUE(WaitUntil([&] { return time.elapsed() > 300; }));
+    ASSERT_TRUE(view.IsLoading());
+    time.start();
+    owned.reset();
+    EXPECT_LT(time.elapsed(), 500);
 }
 
 TEST_F(FolderView, ARefreshKeepsSelectionAndPlace) {

@@ -51,6 +51,8 @@ TOpenPixolanDialog::TOpenPixolanDialog()
         if (const QString selection = FileName(); std::exchange(fLastSelection, selection) != selection)
             DoSelectionChange();
     });
+    // The preview may still be reading, and the dialog returns only after that.
+    QObject::connect(&window, &QDialog::finished, [this] { fPreview->Clear(); });
     QObject::connect(&window, &QFileDialog::directoryEntered,
                      [this] { Handle() ? DoFolderChange() : void(); });
     QObject::connect(&TypeList(), &QComboBox::activated, [this](int index) {
@@ -273,11 +275,6 @@ void TOpenPixolanDialog::DoShow() {
         fLastSelection = FileName();
         DoSelectionChange();
     }
-}
-
-void TOpenPixolanDialog::DoClose() {
-    fPreview->Clear();
-    TPXCommonDialog::DoClose();
 }
 
 void TOpenPixolanDialog::DoSelectionChange() {
