@@ -218,6 +218,15 @@ TEST_F(FileDialogs, TheExtensionComesBeforeTheQuestion) {
     EXPECT_EQ(io.Params().FileType, ioJPEG);
 }
 
+TEST_F(FileDialogs, APhotoFromACameraIsSavedAsAnotherType) {
+    const TInDialog<QFileDialog> user([](QFileDialog& window) { Confirm(window); });
+    for (const auto& [opened, saved] : {std::pair("photo.nef", "photo.jpeg"), {"photo.png", "photo.png"}}) {
+        TPixolanIO io;
+        io.Params().Filename = folder.filePath(opened);
+        EXPECT_EQ(io.ExecuteSaveDialog({.DefaultFileType = -1}), folder.filePath(saved));
+    }
+}
+
 TEST_F(FileDialogs, TheSystemsDialogKeepsTheTypeOfANameWithADot) {
     PXGlobalSettings().SetUseWindowsOpenSaveDialogs(true);
     const TInDialog<QMessageBox> question([](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
