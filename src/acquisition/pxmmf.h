@@ -8,6 +8,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -175,6 +176,7 @@ private:
     bool IsStream(int index) const { return index >= 0 && index < StreamCount(); }
     bool SetCurrentType(int streamIndex, const TCameraFormat& native, uint32_t subType);
     bool SetWantedType(int streamIndex, const TPXMediaType& wanted);
+    void Select(int streamIndex, bool selected);
 
     // For whatever touches the source. Nobody waits for the network here: a read that does is broken off, and
     // made again.
@@ -208,8 +210,10 @@ private:
     bool fCapturing = false;
     bool fReading = false; // until the end or an error
     bool fQuit = false;
-    std::optional<TMediaTime> fSeekTarget; // where the thread goes before it reads on
-    bool fInterrupted = false;             // the read that the thread is making
+    // What the thread does before it reads on: the streams that it selects, and where it goes.
+    std::map<int, bool> fSelections;
+    std::optional<TMediaTime> fSeekTarget;
+    bool fInterrupted = false; // the read that the thread is making
 
     // Held while the source is read. What follows it is changed under both locks.
     std::mutex fSourceLock; // taken by `TakeSource`

@@ -167,6 +167,29 @@ TEST_F(ScannerFaults, TheDialogNamesTheFaultOfALaterPageAndStays) {
     List.TwainAcquireClose();
 }
 
+TEST_F(ScannerFaults, WhoHearsOfTheEndOfAModelessRunKnowsHowItEnded) {
+    UseFeeder(pxaTwain);
+    bool closed = false, aborting = false;
+    List.OnAcquireClose = [&](void*) {
+        closed = true;
+        aborting = List.Aborting();
+    };
+    for (const int jamAt : {3, 0}) {
+        Prepare({jamAt});
+        closed = false;
+        ASSERT_TRUE(List.TwainAcquireOpen());
+        ASSERT_TRUE(WaitUntil([&] { return closed; }));
+        EXPECT_EQ(aborting, jamAt > 0);
+    }
+    // Who closes the dialog without a scan has met no fault.
+    List.TwainParams().VisibleDialog = true;
+    closed = false;
+    ASSERT_TRUE(List.TwainAcquireOpen());
+    Dialog()->reject();
+    ASSERT_TRUE(WaitUntil([&] { return closed; }));
+    EXPECT_FALSE(aborting);
+}
+
 TEST_F(ScannerFaults, ACancelInTheDialogIsNoSuccess) {
     SetUpScanner(List.TwainParams());
     List.TwainParams().VisibleDialog = true;

@@ -160,6 +160,18 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
     EXPECT_EQ(numbers.back(), 99);
     EXPECT_TRUE(reader.Capturing());
 
+    // Who changes the streams while the reader waits for a slow server loses nothing of the film.
+    server.MillisecondsPerKilobyte = 25;
+    ASSERT_TRUE(open("/whole.mpg"));
+    bool withSound = true;
+    ASSERT_TRUE(WaitUntil([&] {
+        reader.SetSelectedStreams("Audio", withSound = !withSound);
+        QThread::msleep(20);
+        return ended;
+    }));
+    EXPECT_EQ(numbers.back(), 99);
+    server.MillisecondsPerKilobyte = 0;
+
     server.FallsSilent = true;
     ASSERT_TRUE(open("/part.mkv"));
     ASSERT_TRUE(WaitUntil([&] { return numbers.size() > 2; }));

@@ -39,6 +39,7 @@ public:
     }
     // The connection stays open after the reply, whatever length that has announced.
     std::atomic<bool> FallsSilent = false;
+    std::atomic<int> MillisecondsPerKilobyte = 0;
 
     QString Url(const QString& path) const { return QStringLiteral("http://127.0.0.1:%1").arg(fPort) + path; }
     QByteArray LastRequest() {
@@ -56,7 +57,14 @@ private:
                 std::lock_guard lock(fMutex);
                 fLastRequest = QByteArray(request, qMax<ssize_t>(length, 0));
                 const QByteArray reply = fReplies[path];
-                send(client, reply.constData(), size_t(reply.size()), MSG_NOSIGNAL);
+                const qsizetype piece = MillisecondsPerKilobyte > 0 ? 1024 : reply.size();
+                for (qsizetype at = 0; at < reply.size(); at += piece) {
+                    const ssize_t sent = send(client, reply.constData() + at,
+                                              size_t(std::min(piece, reply.size() - at)), MSG_NOSIGNAL);
+                    if (sent < 0)
+                        break;
+                    std::this_thread::sleep_for(std::chrono::milliseconds(MillisecondsPerKilobyte));
+                }
             }
             while (FallsSilent)
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));

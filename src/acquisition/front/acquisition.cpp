@@ -71,7 +71,7 @@ bool TPXAcquisition::OpenModeless(bool nativePixelFormat) {
         const std::shared_ptr<TPXAcquisition> closing = shared_from_this();
         fgrec.reset();
         if (fIsOwned)
-            ForDriver([&] { fComponent.TellClosed(); });
+            ForDriver([&] { fComponent.TellClosed(Twain.LastError != 0); });
     };
     {
         const TTemporarily opening(fIsOpening, true);

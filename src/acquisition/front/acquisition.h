@@ -27,7 +27,7 @@ struct TPXAcquiringComponent {
     std::function<TIOParams*()> Params;               // may be empty
     TPXWiaOnProgress WiaProgress;
     TPXMultiCallBack TakePage;
-    TPXTWCloseCallBack TellClosed;
+    std::function<void(bool hasFailed)> TellClosed; // of the modeless run, and how its last scan ended
 };
 
 // A scan lets events through, and any of their handlers may destroy the component. So whoever scans holds a

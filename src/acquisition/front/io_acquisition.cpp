@@ -15,7 +15,12 @@ std::shared_ptr<TPXAcquisition> TPixolanIO::Acquisition() {
             .Params = [this] { return &Params(); },
             .WiaProgress = [this](int percent) { return WiaProgress(percent); },
             .TakePage = std::bind_front(&TPixolanIO::DoAcquireBitmap, this),
-            .TellClosed = [this] { DoAcquireClose(); }};
+            .TellClosed =
+                [this](bool hasFailed) {
+                    if (hasFailed)
+                        SetAborting(true);
+                    DoAcquireClose();
+                }};
     });
 }
 

@@ -16,7 +16,12 @@ std::shared_ptr<TPXAcquisition> TPixolanMIO::Acquisition() {
                                      .View = [this] { return dynamic_cast<TPXView*>(fMView); },
                                      .WiaProgress = [this](int percent) { return WiaProgressMIO(percent); },
                                      .TakePage = onPage,
-                                     .TellClosed = [this] { DoAcquireClose(); }};
+                                     .TellClosed =
+                                         [this](bool hasFailed) {
+                                             if (hasFailed)
+                                                 SetAborting(true);
+                                             DoAcquireClose();
+                                         }};
     });
 }
 

@@ -195,6 +195,8 @@ void TPXMediaFoundationSourceReader::Work() {
             fWake.wait(lock);
         } else if (!fNotYetDue) {
             std::unique_lock sourceLock(fSourceLock);
+            for (const auto& [stream, selected] : std::exchange(fSelections, {}))
+                Select(stream, selected);
             const uint64_t seekNumber = fSeekNumber;
             const std::optional<TMediaTime> target = std::exchange(fSeekTarget, {});
             fInterrupted = false;

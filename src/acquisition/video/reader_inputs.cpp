@@ -96,6 +96,7 @@ void TPXMediaFoundationSourceReader::CloseInput() {
     ++fSeekNumber;
     fNotYetDue.reset();
     fSeekTarget.reset();
+    fSelections.clear();
     fCamera = nullptr;
     fSource.reset();
     fStreams.clear();
@@ -178,7 +179,18 @@ void TPXMediaFoundationSourceReader::SetSelectedStreams(int streamIndex, bool se
     if (!IsStream(streamIndex))
         return;
     const std::lock_guard lock(fLock);
-    const std::unique_lock sourceLock = TakeSource();
+    // A read that waits for the network isn't broken off for this: a film whose server can't begin in the
+    // middle would end there.
+    const std::unique_lock sourceLock(fSourceLock, std::try_to_lock);
+    fSelections.erase(streamIndex);
+    if (sourceLock)
+        Select(streamIndex, selected);
+    else
+        fSelections[streamIndex] = selected;
+}
+
+// Under both locks.
+void TPXMediaFoundationSourceReader::Select(int streamIndex, bool selected) {
     TReaderStream& stream = fStreams[size_t(streamIndex)];
     if (fSource->Use(streamIndex, UseOf(selected, stream.Decoded)))
         stream.Selected = selected;

@@ -120,7 +120,8 @@ void TRecorder::KeepUnfinished() {
         return;
     const QByteArray unfinished = NativeName(file->Name());
     const QFileInfo wanted(fFileName);
-    const QString start = wanted.path() + '/' + wanted.completeBaseName();
+    const QString start = wanted.path() + '/' + wanted.completeBaseName() + " (",
+                  end = wanted.suffix().isEmpty() ? ")" : ")." + wanted.suffix();
     const auto takesName = [&](const QString& name) {
         const QByteArray target = NativeName(name);
         return renameat2(AT_FDCWD, unfinished.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) ==
@@ -129,7 +130,7 @@ void TRecorder::KeepUnfinished() {
     };
     bool isKept = takesName(fFileName);
     for (int number = 2; !isKept && errno == EEXIST; ++number)
-        isKept = takesName(QStringLiteral("%1 (%2).%3").arg(start).arg(number).arg(wanted.suffix()));
+        isKept = takesName(start + QString::number(number) + end);
 }
 
 bool TRecorder::Finish() {

@@ -236,7 +236,9 @@ bool TFilmReader::Fill() {
     const size_t old = fSamples.size();
     const TOwned<AVPacket> packet = NextPacket();
     if (!packet && fInterrupted) {
-        // The decoders are not told of an end: there may be more to come.
+        // The decoders are not told of an end: there may be more to come. But the packet is lost, and so is
+        // the way to what lies just ahead.
+        fLastPicture.reset();
         fEnd = TReadResult::Error;
         return true;
     }
@@ -324,7 +326,8 @@ bool TFilmReader::Jump(TMediaTime time) {
 // cut.
 TMediaTime TFilmReader::MeasureDuration() {
     const TMediaTime claimed = ToMediaTime(fContainer->duration, {1, AV_TIME_BASE}).value_or(0);
-    if (fMain < 0 || !(fBytes->seekable & AVIO_SEEKABLE_NORMAL)) {
+    // Over a network the measuring takes longer than anybody waits for a film to open.
+    if (fMain < 0 || !fStream || !(fBytes->seekable & AVIO_SEEKABLE_NORMAL)) {
         const bool guessed =
             fMain >= 0 && fContainer->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
         return guessed ? 0 : std::max<TMediaTime>(claimed, 0);
