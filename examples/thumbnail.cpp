@@ -1,14 +1,13 @@
 // thumbnail FILE SMALL: opens a file or an address, saves a small copy and shows it.
-#include <QApplication>
-
 #include "foundation/pxsettings.h"
 #include "foundation/startup.h"
 #include "io/pixolanio.h"
+#include "platform/controls/application.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
 int main(int argc, char** argv) {
-    QApplication application(argc, argv);
+    pixolan::TApplication application(argc, argv); // shows what a slot raises, and goes on
     const pixolan::TPXLibrary library;
     // Photographs that were taken upright are shown so.
     pixolan::PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;

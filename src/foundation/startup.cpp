@@ -8,6 +8,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "foundation/pxwords.h"
+#include "platform/controls/guarded_events.h"
 #include "platform/text/questions.h"
 
 namespace pixolan {
@@ -44,6 +45,7 @@ std::exception_ptr StopSteps(size_t count) {
     };
     while (count > 0)
         guarded(Steps()[--count].Stop);
+    StopGuardingEvents();
     SetQuestionTexts(nullptr);
     guarded(UnloadPlugIns);
     guarded(ClearCustomizedWords);
@@ -72,6 +74,7 @@ void LibraryStaticInitialize() {
             CreateGlobalSettings();
             RegisterBuiltinPlugIns();
             SetQuestionTexts(TranslatedQuestion);
+            StartGuardingEvents();
             for (const TStartStep& step : Steps()) {
                 if (step.Start)
                     step.Start();

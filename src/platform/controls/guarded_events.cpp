@@ -1,0 +1,56 @@
+#include "platform/controls/guarded_events.h"
+
+#include <QCoreApplication>
+#include <QEvent>
+
+#include "platform/controls/application.h"
+#include "platform/controls/messages.h"
+#include "platform/events.h"
+
+namespace pixolan {
+
+namespace {
+
+// Brings an event to its receiver from within one of its own, so that Qt counts the depth of its loops as
+// ever.
+class TCarrier : public QObject {
+public:
+    TCarrier(QObject& receiver, QEvent& event) : fReceiver(receiver), fEvent(event) {}
+
+    bool event(QEvent*) override {
+        try {
+            return QCoreApplication::instance()->notify(&fReceiver, &fEvent);
+        } catch (const EControlDestroyed&) {
+            ReportCaughtException();
+            return true;
+        }
+    }
+
+private:
+    QObject& fReceiver;
+    QEvent& fEvent;
+};
+
+// Qt offers each event here before it goes to the application object. The data are the receiver, the event
+// and the place for the answer.
+bool Deliver(void** data) {
+    auto& receiver = *static_cast<QObject*>(data[0]);
+    if (!IsGuiThread() || dynamic_cast<TCarrier*>(&receiver))
+        return false;
+    TCarrier carrier(receiver, *static_cast<QEvent*>(data[1]));
+    QEvent event(QEvent::None);
+    *static_cast<bool*>(data[2]) = QCoreApplication::sendEvent(&carrier, &event);
+    return true;
+}
+
+}
+
+void StartGuardingEvents() {
+    QInternal::registerCallback(QInternal::EventNotifyCallback, Deliver);
+}
+
+void StopGuardingEvents() {
+    QInternal::unregisterCallback(QInternal::EventNotifyCallback, Deliver);
+}
+
+}
