@@ -133,6 +133,37 @@ TEST(TransparentPictures, ASoftSelectionShowsTheOldAndTheNewByTheirShares) {
         }
 }
 
+TEST(TransparentPictures, AutomaticCorrectionsMeasureWhatIsSeen) {
+    const TChange changes[] = {CHANGE(Contrast(40)),
+                               CHANGE(HistAutoEqualize()),
+                               CHANGE(AdjustLumSatHistogram(-3, 0.5)),
+                               CHANGE(WhiteBalance_GrayWorld()),
+                               CHANGE(AdjustGainOffset()),
+                               CHANGE(AutoImageEnhance1()),
+                               CHANGE(AutoImageEnhance2()),
+                               CHANGE(AutoImageEnhance3()),
+                               CHANGE(ConvertToBWThreshold(-2)),
+                               CHANGE(Cartoonify(1, 2, 4, 4, 30))};
+    TPXBitmap photo;
+    LoadPicture("photo.png", photo);
+    photo.Resample(60, 45, rfTriangle);
+    for (int y = 0; y < 45; ++y)
+        for (int x = 0; x < 60; ++x)
+            photo.SetAlpha(x, y, x < 20 || y > 30 ? 0 : 255);
+    for (const TChange& change : changes) {
+        std::array<TPXBitmap, 2> results;
+        for (TPXBitmap& result : results) {
+            result.Assign(photo);
+            result.SetColorFromAlpha(0, 0, &result == &results[0] ? clBlack : clFuchsia);
+            TPixolanProc proc(result);
+            change.Run(proc);
+            result.SetPixelFormat(px24RGB);
+            result.SetColorFromAlpha(0, 0, clBlack);
+        }
+        EXPECT_EQ(LargestDifference(results[0], results[1]), 0) << change.Name;
+    }
+}
+
 // 24-bit colours take a road of their own when they are resampled.
 TEST(TransparentPictures, AreResampledInOnePassAsChannelByChannel) {
     TPXBitmap image;

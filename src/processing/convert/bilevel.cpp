@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "processing/analysis/statistics.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/geometry/turning.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
@@ -88,6 +89,7 @@ void DitherToBWOrdered(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
 int ConvertToBilevelThreshold(TPXBitmap& bitmap, int threshold, const TPercentEvent& onPercent) {
     if (bitmap.PixelFormat() == px1g || bitmap.IsEmpty())
         return -1;
+    SpreadVisibleColors(bitmap);
     auto target = NewBilevel(bitmap);
     threshold = ThresholdToBilevel(bitmap, *target, threshold, onPercent);
     bitmap.TakePixels(*target);

@@ -9,6 +9,7 @@
 #include "processing/analysis/statistics.h"
 #include "processing/convert/bilevel.h"
 #include "processing/filters/blur.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/filters/noise.h"
 #include "processing/geometry/mixing.h"
 #include "processing/rows/allocation.h"
@@ -24,6 +25,7 @@ void CartoonifyBitmap(TPXBitmap& bitmap, const TCartoon& cartoon) {
         return;
     const TRect whole = WholeBitmap(bitmap);
     bitmap.SetPixelFormat(px24RGB);
+    SpreadVisibleColors(bitmap);
     LocalThresholdTo1Bit(bitmap, bitmap, cartoon.ThresholdWindowSize, pxtMean, cartoon.ThresholdOffset);
     if (cartoon.RemoveNoiseSize > 0)
         RemoveIsolatedPixels1Bit(bitmap, whole, false, cartoon.RemoveNoiseSize, true);
@@ -39,6 +41,7 @@ void CartoonifyLinesBitmap(TPXBitmap& bitmap, const TCartoon& cartoon, TColor li
     if (bitmap.IsEmpty())
         return;
     bitmap.SetPixelFormat(px24RGB);
+    SpreadVisibleColors(bitmap);
     auto coverage = CopyPixelsOf(bitmap);
     CartoonifyBitmap(*coverage, cartoon);
     coverage->Negative();

@@ -62,7 +62,8 @@ void SpreadVisibleColors(TPXBitmap& colors, const TPXBitmap& alpha) {
 }
 
 void SpreadVisibleColors(TPXBitmap& bitmap) {
-    if (bitmap.BitCount() >= 24 && bitmap.AlphaLocation() == iaAlphaChannel && IsTranslucent(bitmap))
+    const TPXPixelFormat format = bitmap.PixelFormat();
+    if (format != px1g && format != px8p && bitmap.AlphaLocation() == iaAlphaChannel && IsTranslucent(bitmap))
         SpreadVisibleColors(bitmap, *bitmap.FittedAlphaChannel());
 }
 

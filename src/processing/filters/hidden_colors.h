@@ -11,8 +11,9 @@ class TPXBitmap;
 // filter doesn't find an edge, or black to mix in, where nobody sees one. px24RGB and px32RGB.
 void CoverHiddenColors(TPXBitmap& bitmap, const TRect& region);
 
-// Gives each fully transparent pixel of a picture in colours the colour of a visible one nearby, however far
+// Gives each fully transparent pixel the colour of a visible one nearby, however far
 // that lies, so that what is hidden has no part in what a whole picture is measured or mixed for.
+// Not for px1g and px8p.
 void SpreadVisibleColors(TPXBitmap& colors, const TPXBitmap& alpha);
 void SpreadVisibleColors(TPXBitmap& bitmap);
 
