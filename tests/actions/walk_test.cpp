@@ -110,8 +110,8 @@ private:
     static QImage ToImage(const TPXBitmap& bitmap) {
         TPXBitmap picture;
         picture.AssignEx(bitmap, false);
+        picture.SetPixelFormat(px24RGB); // two colours can't be mixed with white
         picture.RemoveAlphaChannel(true);
-        picture.SetPixelFormat(px24RGB);
         TBitmap result;
         picture.AssignTo(result);
         return result.AsImage().convertToFormat(QImage::Format_RGB32).copy();
@@ -151,16 +151,26 @@ private:
 
     void Tell(const QString& step) { fStory << step; }
 
-    // The window scales a layer faster than a file gets it, and programs differ in what inks look like.
-    double Tolerance() { return fIsScaled || view.PXBitmap()->PixelFormat() == pxCMYK ? 2 : 0.06; }
+    // The window scales and turns a layer faster than a file gets it, and leaves black and white as it is.
+    // From some way off that can't be seen.
+    double DifferingShare(const QImage& one, const QImage& other) {
+        const int spare = fIsResampled ? 2 : 0;
+        EXPECT_NEAR(one.width(), other.width(), spare);
+        EXPECT_NEAR(one.height(), other.height(), spare);
+        if (!fIsResampled)
+            return Difference(one, other).Share;
+        const QSize few((one.width() + 7) / 8, (one.height() + 7) / 8);
+        const auto seen = [&](const QImage& picture) {
+            return picture.scaled(few, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+        };
+        return Difference(seen(one), seen(other)).Share;
+    }
+    double Tolerance() const { return fIsResampled ? 0.15 : 0.06; }
 
     void ExpectTheWindowShowsTheDocument() {
         TPXBitmap merged;
         view.LayersSaveMergedTo(merged, false);
-        const QImage flat = ToImage(merged), shown = Shown(view);
-        EXPECT_EQ(flat.width(), shown.width());
-        EXPECT_EQ(flat.height(), shown.height());
-        EXPECT_LT(Difference(flat, shown).Share, Tolerance())
+        EXPECT_LT(DifferingShare(ToImage(merged), Shown(view)), Tolerance())
             << "flattening gives another picture than the window shows";
     }
 
@@ -172,7 +182,7 @@ private:
         if (isSource)
             Shell(fFolder, "cp originals/" + name + " .");
         const int page = HasPages(name) ? Below(PagesOfSources) : 0;
-        fIsScaled = false;
+        fIsResampled = false;
         const QString path = Path(name) + (page > 0 ? QStringLiteral("::%1").arg(page) : QString());
         Tell(QStringLiteral("open %1%2").arg(path.section('/', -1), asLayers ? " as layers" : ""));
         // The dialog chooses first pages here, and layers don't mix with documents.
@@ -294,45 +304,48 @@ private:
     void ExpectInFile(const QString& name, int page) {
         const QImage shown = Shown(view);
         const QString type = name.section('.', -1);
-        TDifference difference;
+        double difference = 0;
         if (type == "qzn") {
             TPixolanView other;
             SetUpView(other);
             ASSERT_TRUE(OpenPicture(other, {name}));
-            difference = Difference(Shown(other), shown);
+            difference = DifferingShare(Shown(other), shown);
             EXPECT_EQ(Stack(other, false).join('\n').toStdString(),
                       Stack(view, false).join('\n').toStdString());
         } else {
             Shell(fFolder,
-                  Frames(name) + QStringLiteral(" miff:- | convert 'miff:-[%1]' -background white -flatten "
+                  Frames(name) + QStringLiteral(" \\( -clone %1 \\) -delete 0--2 -background white -flatten "
                                                 "-colorspace sRGB -depth 8 judged.png")
                                      .arg(page));
+            QImage judged(Path("judged.png"));
+            // The canvas of a document begins at the first corner, wherever its lowest layer lies.
+            if (type == "psd" && view.LayersCount() > 1)
+                judged = judged.copy(QRect(
+                    QPoint(judged.width() - shown.width(), judged.height() - shown.height()), shown.size()));
             // JPEG halves the resolution of colours, of which a small figure keeps little.
             const bool isLossy = type == "jpg" || type == "webp" ||
                                  (type == "tif" && view.IO().Params().TIFF_Compression == ioTIFF_JPEG);
             const auto compared = [&](const QImage& picture) {
                 return picture.convertToFormat(isLossy ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
             };
-            difference = Difference(compared(QImage(Path("judged.png"))), compared(shown));
-            if (isLossy)
-                difference.Share -= 0.07;
+            difference = DifferingShare(compared(judged), compared(shown)) - (isLossy ? 0.07 : 0);
         }
-        EXPECT_LT(difference.Share, Tolerance()) << "another program sees another picture";
+        EXPECT_LT(difference, Tolerance()) << "another program sees another picture";
     }
 
     // A frame of an animation is what can be seen by then.
     static QString Frames(const QString& name) {
         return "convert '" + name + (name.endsWith("gif") ? "' -coalesce" : "'");
     }
-    // What each page looks like.
+    // What each page looks like. An alpha channel that is opaque everywhere is no difference.
     QStringList Pages(const QString& name) {
-        return QString(Shell(fFolder, Frames(name) + " -format '%#\\n' info:")).split('\n');
+        return QString(Shell(fFolder, Frames(name) + " -alpha on -format '%#\\n' info:")).split('\n');
     }
 
     // Into the file that was opened, unless that would do harm there: then the command asks for a name.
     void SaveBack() {
         const QString name = view.IO().Params().Filename;
-        const int page = view.IO().Params().ImageIndex();
+        const int page = HasPages(name) ? view.IO().Params().ImageIndex() : 0;
         Tell(QStringLiteral("save %1, page %2").arg(name.section('/', -1)).arg(page));
         if (!QFile::exists(name))
             return;
@@ -375,14 +388,16 @@ private:
         for (int i = 0; i < 3; ++i) {
             document.SetPageIndex(Below(3));
             document.SetShowAllPages(Below(2) == 0);
-            view.LayersAdd(pxsEllipse, Bounds(Below(40), Below(20), 30, 30), clNavy, 2,
-                           TColor(Below(0xFFFFFF)));
+            const int note = view.LayersAdd(pxsEllipse, Bounds(Below(40), Below(20), 30, 30), clNavy, 2,
+                                            TColor(Below(0xFFFFFF)));
+            view.GetLayer(note).SetOperation(TPXRenderOperation(Below(pxlStereoBW)));
             EXPECT_TRUE(view.Modified());
             if (Below(2) == 0)
                 view.Proc().Undo();
             // Undoing may have led back to what the file holds.
-            if (view.Modified())
+            if (view.Modified()) {
                 EXPECT_EQ(ByCommand<TPixolanViewSave>({}), 0);
+            }
             EXPECT_FALSE(view.Modified());
             const int page = document.PageIndex();
             ASSERT_TRUE(SavePicture(view, Path("page.png")));
@@ -430,9 +445,14 @@ private:
              [&] { view.LayersSetProperties(layer, "PXLP_Flip", QString::number(Below(3))); }},
             {"resize a layer",
              [&] {
-                 fIsScaled = true;
+                 fIsResampled = true;
                  view.LayersSetProperties(layer, {"PXLP_Width=" + QString::number(20 + Below(90)),
                                                   "PXLP_Height=" + QString::number(20 + Below(60))});
+             }},
+            {"turn a layer",
+             [&] {
+                 fIsResampled = true;
+                 view.LayersSetProperties(layer, "PXLP_Rotate", QString::number(Below(360)));
              }},
             {"make a layer paler",
              [&] {
@@ -529,7 +549,7 @@ private:
     std::mt19937 random;
     TPixolanView view;
     QStringList fStory, fSaved, fFirst;
-    bool fIsScaled = false;
+    bool fIsResampled = false;
 };
 
 }
