@@ -89,7 +89,7 @@ TEST(Shapes, EmblemsAreSeenWithoutABorder) {
         TBitmap bitmap(100, 100, pf24bit);
         TPXCanvas canvas(bitmap.Canvas());
         canvas.AdvancedDrawShape(0, 0, 100, 100, {.Shape = shape, .Fill = {.Color = clBlack}});
-        return bitmap.AsImage();
+        return bitmap.AsImage().copy();
     };
     const QImage plus = drawn(pxsZoomIn), minus = drawn(pxsZoomOut);
     EXPECT_GT(qGray(plus.pixel(38, 30)) + qGray(minus.pixel(38, 30)), 500);
