@@ -157,7 +157,9 @@ void TPXBitmap::AssignRect(TBitmap& source, const TRect& rect) {
 
 void TPXBitmap::CopyFromMemory(const void* buffer, int width, int height, TPXPixelFormat format,
                                TPXBitmapOrigin origin, int64_t rowLen) {
-    if (!Allocate(width, height, format))
+    if (IsEmpty() || width != Width() || height != Height() || format != fPixelFormat)
+        MakeRoomForCopy(LayoutAt(width, height), format);
+    if (IsEmpty())
         return;
     size_t length = size_t(std::min(rowLen, RowLen()));
     for (int y = 0; y < height; ++y) {
@@ -165,6 +167,7 @@ void TPXBitmap::CopyFromMemory(const void* buffer, int width, int height, TPXPix
         memcpy(Scanline(y), static_cast<const uint8_t*>(buffer) + row * rowLen, length);
     }
     fFull = false;
+    Changed();
 }
 
 // ---- Into others, at another size ----

@@ -194,9 +194,10 @@ private:
         return Unpack<T>(stream);
     }
 
-    // What a document is worth: large ones may hold maps that take long to draw, a few bytes can't.
+    // What a document is worth: large ones may hold maps that take long to draw, a few bytes can't. What is
+    // translucent costs much for each pixel.
     TReaderLimits Limits(double pixels) const {
-        constexpr double LeastSeconds = 1.5, MostSeconds = 60, BytesPerSecond = 100e3, PixelsPerSecond = 10e6;
+        constexpr double LeastSeconds = 1.5, MostSeconds = 60, BytesPerSecond = 100e3, PixelsPerSecond = 1e6;
         constexpr double LeastMemory = 1.5 * (1 << 30), MostMemory = 8.0 * (1 << 30), MemoryPerByte = 100;
         const auto size = double(fBytes.size());
         return {std::min(LeastSeconds + size / BytesPerSecond, MostSeconds) + pixels / PixelsPerSecond,

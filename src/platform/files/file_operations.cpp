@@ -257,13 +257,15 @@ private:
             return;
         }
         TFileStream source(NameOf(from), fmOpenRead);
-        TTemporaryFile copy(folder, UnfinishedFilePrefix);
+        TFileReplacement copy(folder + '/' + RandomFileName(UnfinishedFilePrefix, ".tmp"));
+        TFileStream& stream = copy.Stream();
+        fchmod(stream.Handle(), 0600);
         for (QByteArray block; !(block = source.ReadBytes(4 << 20)).isEmpty(); KeepAlive())
-            copy.WriteBytes(block);
-        if (copy.Size() != source.Size())
+            stream.WriteBytes(block);
+        if (stream.Size() != source.Size())
             throw EFileError("Cannot read all of", NameOf(from), EIO);
-        copy.Sync();
-        const fs::path written = NativeName(copy.FileName()).toStdString();
+        stream.Sync();
+        const fs::path written = NativeName(copy.Name()).toStdString();
         fs::last_write_time(written, fs::last_write_time(from));
         CopyPermissions(status, written);
         Check(Rename(written, to, replace), "Cannot write", to);
