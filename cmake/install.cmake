@@ -6,5 +6,12 @@ install(TARGETS pixolan)
 install(TARGETS Pixolan EXPORT PixolanTargets)
 install(EXPORT PixolanTargets NAMESPACE Pixolan:: DESTINATION ${package_folder})
 install(FILES ${CMAKE_CURRENT_LIST_DIR}/PixolanConfig.cmake DESTINATION ${package_folder})
+# The library tells its version itself.
+file(STRINGS ${PROJECT_SOURCE_DIR}/src/foundation/pxsettings.h version REGEX "QString VersionStr\\(")
+string(REGEX MATCH "[0-9]+(\\.[0-9]+)+" version "${version}")
+include(CMakePackageConfigHelpers)
+write_basic_package_version_file(${PROJECT_BINARY_DIR}/PixolanConfigVersion.cmake
+  VERSION ${version} COMPATIBILITY AnyNewerVersion)
+install(FILES ${PROJECT_BINARY_DIR}/PixolanConfigVersion.cmake DESTINATION ${package_folder})
 install(DIRECTORY ${PROJECT_SOURCE_DIR}/src/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/pixolan
   FILES_MATCHING PATTERN *.h PATTERN *.inc PATTERN adapters EXCLUDE PATTERN demo EXCLUDE)

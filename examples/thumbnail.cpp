@@ -1,4 +1,6 @@
 // thumbnail FILE SMALL: opens a file or an address, saves a small copy and shows it.
+#include <iostream>
+
 #include "foundation/pxsettings.h"
 #include "foundation/startup.h"
 #include "io/pixolanio.h"
@@ -8,14 +10,19 @@
 
 int main(int argc, char** argv) {
     pixolan::TApplication application(argc, argv); // shows what a slot raises, and goes on
-    const pixolan::TPXLibrary library;
+    const pixolan::TPXLibrary library;             // without it no format is known
     // Photographs that were taken upright are shown so.
     pixolan::PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
     pixolan::TPixolanView view;
-    if (argc != 3 || !view.IO().LoadFromFile(argv[1], true))
+    try {
+        if (argc != 3 || !view.IO().LoadFromFile(argv[1], true))
+            return 1;
+        view.Proc().Resample(320, 320, pixolan::rfLanczos3, /*maintainAspectRatio=*/true);
+        view.IO().SaveToFile(argv[2], 0); // 0: the extension names the format
+    } catch (const std::exception& error) {
+        std::cerr << error.what() << '\n';
         return 1;
-    view.Proc().Resample(320, 320, pixolan::rfLanczos3, /*maintainAspectRatio=*/true);
-    view.IO().SaveToFile(argv[2], 0); // 0: the extension names the format
+    }
     view.resize(400, 400);
     view.show();
     return application.exec();
