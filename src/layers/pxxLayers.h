@@ -299,7 +299,7 @@ public:
     void ConvertToImageLayer(double qualityFactor, bool cropAlpha);
     void ConvertToPolylineLayer(bool makePolygon);
 
-    // ---- Properties by name: "PXLP_..." -------------------------------------------------------------------
+    // ---- Properties by name, which layers/model/property_names.h lists ------------------------------------
 
     void GetProperties(QStringList& lines);
     void SetProperties(const QStringList& lines);

@@ -431,7 +431,7 @@ public:
         const TPXLayerOptions option{loAutoFixBorders};
         SetLayerOptions(fix ? fLayerOptions + option : fLayerOptions - option);
     }
-    QStringList& LayerDefaults(); // properties of new layers
+    QStringList& LayerDefaults(); // of new ones: "PXLP_LineWidth=4" (layers/model/property_names.h)
     bool LayersCropped() const override { return fLayersCropped; }
     void SetLayersCropped(bool cropped);
     bool LayersDrawBox() const { return fLayersDrawBox; }

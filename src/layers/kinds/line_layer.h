@@ -109,9 +109,9 @@ public:
     // 0 is straight, 1 a half circle, up to 10 ever flatter; the sign says to which side.
     double Curve() const { return fCurve; }
     void SetCurve(double curve);
-    TPXLineEndShape StartShape() const { return fStartShape; }
+    TPXLineEndShape StartShape() const { return fStartShape; } // at the second point, where a drag ends
     void SetStartShape(TPXLineEndShape shape) { Reshape(fStartShape, shape); }
-    TPXLineEndShape EndShape() const { return fEndShape; }
+    TPXLineEndShape EndShape() const { return fEndShape; } // at the first point
     void SetEndShape(TPXLineEndShape shape) { Reshape(fEndShape, shape); }
     int ShapeSize() const { return fShapeSize; }
     void SetShapeSize(int size) { Reshape(fShapeSize, size); }

@@ -1,4 +1,5 @@
-// Layers described and changed by lines of text such as "PXLP_Name=Sky". One table serves both directions.
+// Layers described and changed by lines of text such as "PXLP_Name=Sky". One table serves both directions;
+// property_names.h lists its keys for those who use them.
 #include <functional>
 #include <type_traits>
 
@@ -13,13 +14,13 @@
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_limits.h"
+#include "layers/model/property_names.h"
 #include "platform/graphics/color_names.h"
 
 namespace pixolan {
 
 namespace {
 
-const QLatin1String Prefix("PXLP_");
 const QLatin1String LineBreak("/**/"); // a value has to stay on its line
 
 [[noreturn]] void RaiseMalformed(const QString& text) {
@@ -116,7 +117,7 @@ std::array<TPoint, Count> PointsFromText(const QString& text) {
 
 // Of the first line with this key.
 std::optional<QString> ValueIn(const QStringList& lines, const char* key) {
-    const QString name = Prefix + QLatin1String(key);
+    const QString name = LayerPropertyPrefix + QLatin1String(key);
     for (const QString& line : lines)
         if (const qsizetype sign = line.indexOf(u'=');
             sign >= 0 && Trimmed(line.left(sign)).compare(name, Qt::CaseInsensitive) == 0)
@@ -486,7 +487,7 @@ void TPXLayer::GetProperties(QStringList& lines) {
     lines.clear();
     for (const TKey& key : TPXLayerVocabulary::Keys())
         if (key.Read && key.Kinds.Has(fKind))
-            lines << Prefix + QLatin1String(key.Name) + u'=' + key.Read(*this);
+            lines << LayerPropertyPrefix + QLatin1String(key.Name) + u'=' + key.Read(*this);
 }
 
 void TPXLayer::SetProperties(const QStringList& lines) {
@@ -522,8 +523,9 @@ void TPXLayer::SetProperties(const QString& propertyName, const QString& value) 
     const QString name = Trimmed(propertyName);
     if (name.isEmpty())
         return;
-    const QStringView wanted =
-        name.startsWith(Prefix, Qt::CaseInsensitive) ? QStringView(name).mid(Prefix.size()) : QStringView();
+    const QStringView wanted = name.startsWith(LayerPropertyPrefix, Qt::CaseInsensitive)
+                                   ? QStringView(name).mid(LayerPropertyPrefix.size())
+                                   : QStringView();
     for (const TKey& key : TPXLayerVocabulary::Keys()) {
         if (!key.Kinds.Has(fKind) || wanted.compare(QLatin1String(key.Name), Qt::CaseInsensitive) != 0)
             continue;
