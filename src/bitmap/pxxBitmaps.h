@@ -174,6 +174,19 @@ struct TPXRenderSpan {
     double Opacity;
 };
 
+// How a picture lies, against how it was loaded: first mirrored left to right, then turned.
+struct TPXTurns {
+    bool IsMirrored = false;
+    uint8_t Quarters = 0; // counter-clockwise, 0 to 3
+
+    void Turn(int quarters) { Quarters = uint8_t((Quarters + quarters) & 3); }
+    void Mirror(TFlipDir direction) {
+        IsMirrored = !IsMirrored;
+        Quarters = uint8_t(((direction == fdVertical ? 2 : 0) - Quarters) & 3);
+    }
+    friend bool operator==(const TPXTurns&, const TPXTurns&) = default;
+};
+
 // What makes up the image itself: SwitchTo and Swap move it as a whole. Shared pointers remember how to
 // delete what is complete only in other headers.
 struct TPXBitmapImage {
@@ -194,6 +207,7 @@ struct TPXBitmapImage {
     int fPaletteUsed = 256;
     std::shared_ptr<TPXICC> fColorProfile;
     TPXDitherMethod fDefaultDitherMethod = pxThreshold;
+    TPXTurns fTurns;
 
     std::unique_ptr<TPXBitmap> fAlphaChannel;
     TPXAlphaLocation fAlphaLocation = iaAlphaChannel;
@@ -596,6 +610,9 @@ public:
     void Rotate(double angle, TPXAntialiasMode antialiasMode = pxrFast, TColor backgroundColor = clWhite);
     void RotateEx(double angle, TPXAntialiasMode antialiasMode, TColor backgroundColor,
                   const TPXProgressEvent& onProgress);
+    // All that turned and mirrored the picture since it was loaded, whatever else was done to it.
+    const TPXTurns& Turns() const { return fTurns; }
+    void SetTurns(const TPXTurns& value) { fTurns = value; }
     // One side -1: by the aspect ratio.
     void Resample(int newWidth, int newHeight, TResampleFilter filter, bool maintainAspectRatio = false,
                   bool shrinkOnly = false);

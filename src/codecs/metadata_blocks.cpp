@@ -190,4 +190,14 @@ QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orient
     return packet;
 }
 
+QByteArray XmpOfPictureAlone(const QByteArray& packet) {
+    static const QRegularExpression announcements(
+        QStringLiteral(
+            R"(\s(?:GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)\s*=\s*(?:"[^"]*"|'[^']*')|)"
+            R"(<(GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)>[^<]*</\1>\s*|)"
+            R"(<(Container:Directory)[\s>].*?</\2>\s*)"),
+        QRegularExpression::DotMatchesEverythingOption);
+    return QString::fromLatin1(packet).remove(announcements).toLatin1();
+}
+
 }

@@ -53,5 +53,7 @@ QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOP
 // The packet with what it says of the picture made true: its size, and its orientation where one is given. A
 // thumbnail goes.
 QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orientation);
+// Without what announces a film or a gain map behind the picture, where the new file has none.
+QByteArray XmpOfPictureAlone(const QByteArray& packet);
 
 }

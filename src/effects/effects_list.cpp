@@ -81,6 +81,7 @@ void TPXImageEffectsList::Update() {
     const TPXAlphaLocation alphaLocation = result->AlphaLocation();
     result->SetAlphaLocation(iaAlphaChannel);
     fOwner->AssignImage(*result);
+    fOwner->SetTurns(result->Turns());
     if (std::unique_ptr<TPXBitmap> alpha = result->DetachAlphaChannel())
         fOwner->ReplaceAlphaChannel(std::move(alpha));
     fOwner->SetAlphaLocation(alphaLocation);

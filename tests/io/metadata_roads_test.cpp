@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/lists/multi_bitmap.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/jpeg_transforms.h"
@@ -159,6 +160,82 @@ TEST_F(MetadataRoads, SizeAndThumbnailAreThoseOfThePictureThatIsSaved) {
     EXPECT_EQ(Tag(Path("upright.jpg"), "ExifImageWidth"), "64");
     EXPECT_EQ(Tag(Path("upright.jpg"), "EXIF:Orientation"), "1");
     EXPECT_EQ(Tag(Path("upright.jpg"), "XMP-tiff:Orientation"), "1");
+}
+
+TEST_F(MetadataRoads, ATurnByHandHoldsWhateverIsDoneThen) {
+    const auto expect = [&](const QString& name, const char* orientation) {
+        const QString found = Tag(Path(name), "EXIF:Orientation");
+        EXPECT_EQ(found.isEmpty() ? "1" : found, orientation) << name.toStdString();
+        EXPECT_EQ(Tag(Path(name), "XMP-tiff:Orientation"), orientation) << name.toStdString();
+    };
+    for (const QString name : {"a.jpg", "a.png", "a.tif", "a.webp"}) {
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+        TPixolanProc proc(*io.PXBitmap());
+        proc.SetAutoUndo(true);
+        proc.SetUndoLimit(2);
+        proc.Rotate(270);
+        proc.Crop(4, 4, 43, 63);
+        io.SaveToFile(Path(name), 0);
+        expect(name, "1");
+        proc.Undo();
+        proc.Undo();
+        proc.Crop(0, 0, 63, 43);
+        io.SaveToFile(Path(name), 0);
+        expect(name, "6"); // it lies as the camera stored it
+        proc.Rotate(90);
+        proc.Rotate(-90);
+        proc.Negative();
+        io.SaveToFile(Path(name), 0);
+        expect(name, "6");
+    }
+
+    // An image of a list, and a copy.
+    TPXMultiBitmap list;
+    list.AppendImage(fPhoto);
+    list.Rotate(0, 270);
+    list.Resample(0, 0.5, rfTriangle);
+    ASSERT_TRUE(list.GetImageToFile(0, Path("list.jpg"), list.Params(0)));
+    expect("list.jpg", "1");
+    TPixolanIO io, other;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.PXBitmap()->Rotate(270);
+    other.AssignParams(io);
+    other.PXBitmap()->Assign(*io.PXBitmap());
+    other.PXBitmap()->Crop(4, 4, 43, 63);
+    other.SaveToFile(Path("copy.jpg"), ioJPEG);
+    expect("copy.jpg", "1");
+    ASSERT_TRUE(other.LoadFromFile(fPhoto, ioJPEG));
+    other.PXBitmap()->Crop(0, 0, 63, 43);
+    other.SaveToFile(Path("next.jpg"), ioJPEG);
+    expect("next.jpg", "6");
+
+    // A page that goes back into its file.
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.SaveToFile(Path("pages.tif"), ioTIFF);
+    ASSERT_TRUE(io.LoadFromFile(Path("pages.tif"), ioTIFF));
+    io.PXBitmap()->Rotate(270);
+    EXPECT_EQ(io.ReplaceFileTIFF(Path("pages.tif")), 1);
+    expect("pages.tif", "1");
+}
+
+TEST_F(MetadataRoads, APictureThatIsCodedAnewAnnouncesNothingBehindIt) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    QByteArray packet = io.Params().XMP_Info();
+    packet.replace("</rdf:RDF>", R"(<rdf:Description rdf:about="" xmlns:GCamera="g" xmlns:Container="c")"
+                                 R"( xmlns:Item="i" xmlns:hdrgm="h" GCamera:MotionPhoto="1")"
+                                 R"( GCamera:MicroVideoOffset='3000' hdrgm:Version="1.0">)"
+                                 R"(<Container:Directory><rdf:Seq><rdf:li rdf:parseType="Resource">)"
+                                 R"(<Container:Item Item:Semantic="MotionPhoto" Item:Length="3000"/>)"
+                                 R"(</rdf:li></rdf:Seq></Container:Directory></rdf:Description></rdf:RDF>)");
+    io.Params().SetXMP_Info(packet);
+    io.SaveToFile(Path("saved.jpg"), ioJPEG);
+    TIOParams saved;
+    ASSERT_TRUE(saved.Read(Path("saved.jpg"), ioJPEG));
+    for (const char* gone : {"MotionPhoto", "MicroVideo", "hdrgm:Version", "Container:Directory"})
+        EXPECT_FALSE(saved.XMP_Info().contains(gone)) << gone;
+    EXPECT_EQ(Tag(Path("saved.jpg"), "XMP-dc:Title"), "title");
 }
 
 TEST_F(MetadataRoads, APacketThatNoMarkerHoldsGoesIntoSeveral) {

@@ -51,6 +51,7 @@ struct TPXVirtualImageList::TImage {
     uint32_t Identifier = 0;
     int64_t Position = -1;
     const uint8_t* View = nullptr;
+    TPXTurns Turns = {};
 
     int64_t RowLen() const { return CalcRowLength(Width, PixelFormatBitCount(Format)); }
     int64_t AlphaRowLen() const { return CalcRowLength(Width, 8); }
@@ -153,6 +154,11 @@ static bool HasAlpha(const TPXBaseBitmap& bitmap) {
     return image && (image->HasAlphaChannel() || image->AlphaLocation() == iaRGBA);
 }
 
+static TPXTurns TurnsOf(const TPXBaseBitmap& bitmap) {
+    auto* image = dynamic_cast<const TPXBitmap*>(&bitmap);
+    return image ? image->Turns() : TPXTurns();
+}
+
 void TPXVirtualImageList::Write(const TImage& image, TPXBaseBitmap& bitmap) {
     int64_t position = image.Position;
     std::vector<uint8_t> row;
@@ -203,6 +209,7 @@ void TPXVirtualImageList::Read(const TImage& image, TPXBitmap& bitmap) {
             bitmap.AlphaChannel()->SetFull(*alpha != 0);
         }
     }
+    bitmap.SetTurns(image.Turns);
     if (!image.View)
         fStore->UnMap(data);
     if (!isAllocated && image.PaletteOffset() > 0)
@@ -267,6 +274,7 @@ TPXVirtualImageList::THandle TPXVirtualImageList::AddPXBitmap(TPXBaseBitmap& bit
         return nullptr;
     try {
         Write(*image, bitmap);
+        image->Turns = TurnsOf(bitmap);
         return image;
     } catch (const EStreamError&) {
         Delete(image);
@@ -377,6 +385,7 @@ void TPXVirtualImageList::CopyFromPXBitmap(THandle image, TPXBitmap& bitmap) {
     Write(stored, bitmap);
     if (needsRoom)
         GiveBack(image->Position, image->Size());
+    stored.Turns = bitmap.Turns();
     *image = stored;
 }
 

@@ -69,6 +69,7 @@ void TPXBitmap::CopyAttributes(const TPXBitmap& source, bool assignParams) {
     source.CopyPaletteTo(*this);
     CopyProfile(source.fColorProfile, fColorProfile);
     fDefaultDitherMethod = source.fDefaultDitherMethod;
+    fTurns = source.fTurns;
     fBlackValue = source.fBlackValue;
     fWhiteValue = source.fWhiteValue;
     fChannelOffset = source.fChannelOffset;

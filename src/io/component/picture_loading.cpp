@@ -46,6 +46,7 @@ void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
     bitmap.SetPaletteUsed(picture.PaletteUsed());
     bitmap.SetBlackValue(picture.BlackValue());
     bitmap.SetWhiteValue(picture.WhiteValue());
+    bitmap.SetTurns({});
     if (picture.ColorProfileOpt() || bitmap.ColorProfileOpt())
         bitmap.ColorProfile().Assign(picture.ColorProfile());
     bitmap.ReplaceAlphaChannel(fBitmap ? nullptr : std::move(alpha));

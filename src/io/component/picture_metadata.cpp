@@ -1,7 +1,6 @@
 #include "io/component/picture_metadata.h"
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 
 #include "bitmap/color_profile/icc.h"
@@ -18,7 +17,8 @@ namespace pixolan {
 static constexpr int ThumbnailSide = 160;
 
 static bool HasMetadata(const TIOParams& params) {
-    return params.EXIF_HasEXIFData || !params.EXIF_Block.isEmpty() || !params.XMP_Info().isEmpty();
+    return params.EXIF_HasEXIFData || !params.EXIF_Block.isEmpty() || !params.XMP_Info().isEmpty() ||
+           params.EXIF_Orientation() > 1;
 }
 
 void TurnUprightAsWanted(TIOParams& params, TPXBitmap& picture) {
@@ -47,34 +47,35 @@ static void RenewThumbnail(TIOParams& params, TPXBitmap& picture) {
     params.SetEXIF_Bitmap(std::move(thumbnail));
 }
 
-// Whether somebody has turned the picture by hand, after it was loaded as it lay in its file: its sides have
-// changed places, or turned back it is the loaded one.
-static bool WasTurnedByHand(const TIOParams& params, const TPXBitmap& picture, size_t loadedHash) {
-    const int orientation = params.EXIF_Orientation();
-    if (orientation <= 1 || loadedHash == 0)
-        return false;
-    constexpr double Tolerance = 0.01;
-    const double across = double(picture.Width()) * params.OriginalWidth,
-                 down = double(picture.Height()) * params.OriginalHeight;
-    if (orientation >= 5 && std::abs(across - down) < Tolerance * down &&
-        std::abs(params.OriginalWidth - params.OriginalHeight) > Tolerance * params.OriginalWidth)
-        return true;
-    TPXBitmap turnedBack(picture);
-    UndoExifOrientation(turnedBack, orientation);
-    return HashOfPixels(turnedBack) == loadedHash;
+// Who turns a picture by hand, after it was loaded as it lay in its file, wants it to lie as it is shown
+// then: no other program is to turn it once more. A turn that is taken back brings the file's orientation
+// back.
+static void FollowTurns(TIOParams& params, bool isTurned) {
+    int& before = params.EXIF_OrientationBeforeTurn;
+    if (isTurned && params.EXIF_Orientation() > 1) {
+        before = params.EXIF_Orientation();
+        params.SetEXIF_Orientation(1);
+    } else if (!isTurned && before > 1 && params.EXIF_Orientation() == 1) {
+        params.SetEXIF_Orientation(std::exchange(before, 1));
+    }
 }
 
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     if (!HasMetadata(params) || picture.IsEmpty())
         return;
+    if (const QByteArray packet = XmpOfPictureAlone(params.XMP_Info()); packet != params.XMP_Info())
+        params.SetXMP_Info(packet);
     const TExifPictureFacts facts = PictureFactsOfExif(params.EXIF_Block);
     const size_t hash = HashOfPixels(picture), oldHash = std::exchange(params.EXIF_PixelHash, hash);
     const bool hasBlock = !params.EXIF_Block.isEmpty();
+    // What was set for a picture that came from elsewhere is meant for it as it lies.
+    if (oldHash == 0)
+        picture.SetTurns({});
+    const bool isTurned = picture.Turns() != TPXTurns();
+    FollowTurns(params, isTurned);
     if (hash == oldHash && (!hasBlock || facts.Orientation == std::max(params.EXIF_Orientation(), 1)))
         return;
 
-    if (WasTurnedByHand(params, picture, oldHash))
-        params.SetEXIF_Orientation(1);
     if (params.EXIF_ExifImageWidth() > 0 || facts.HasSize) {
         params.SetEXIF_ExifImageWidth(picture.Width());
         params.SetEXIF_ExifImageHeight(picture.Height());
@@ -84,7 +85,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
         RenewThumbnail(params, picture);
     // Without EXIF data, others go by the packet.
     const std::optional<int> orientation =
-        hasBlock ? std::optional(std::max(params.EXIF_Orientation(), 1)) : std::nullopt;
+        hasBlock || isTurned ? std::optional(std::max(params.EXIF_Orientation(), 1)) : std::nullopt;
     params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), {picture.Width(), picture.Height()}, orientation));
 }
 

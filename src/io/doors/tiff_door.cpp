@@ -2,6 +2,7 @@
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/written_picture.h"
+#include "io/component/picture_metadata.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
 
@@ -35,6 +36,7 @@ void OpenTIFFDoor() {
 
 // The number of pages afterwards, 0 when it failed.
 static int InsertPicture(TPixolanIO& io, TStream& stream) {
+    FitMetadataToPicture(io.Params(), *io.PXBitmap());
     TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
     stream.SetPosition(0);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cmath>
 
 #include "foundation/colors/blending.h"
 #include "foundation/colors/color_spaces.h"
@@ -266,6 +267,14 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         if (onProgress)
             onProgress(int(i * 100 / layers.size()));
         layOver(i == 1 ? std::move(merged) : TMergePart{TPlacedBitmap(*bitmap, place)}, partOf(layers[i]));
+    }
+    // What the file says of the background picture is said of the merged one now.
+    if (const TPXBitmap* lowest = first.Kind() == pxlkImage ? first.Bitmap() : nullptr) {
+        TPXTurns turns = lowest->Turns();
+        turns.Turn(int(std::lround(first.Rotate() / 90)));
+        if (first.Flip() != fdNone)
+            turns.Mirror(first.Flip());
+        bitmap->SetTurns(turns);
     }
     auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
     result->SetPosXD(place.Left);

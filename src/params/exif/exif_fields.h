@@ -35,6 +35,8 @@ public:
     QByteArray EXIF_Block;
     // Of the pixels for which that, its thumbnail and the XMP packet were made; 0: not known.
     size_t EXIF_PixelHash = 0;
+    // The orientation that a file had, where a save has found the picture turned by hand and made it 1.
+    int EXIF_OrientationBeforeTurn = 1;
 
     QByteArray EXIF_ImageDescription;
     QByteArray EXIF_Make;

@@ -196,6 +196,7 @@ void TPXBitmap::RotateEx(double angle, TPXAntialiasMode mode, TColor background,
             alpha->SyncFull();
         }
     }
+    fTurns.Turn(int(std::lround(std::remainder(angle, 360) / 90)));
     use.reset();
     Changed();
 }

@@ -17,6 +17,9 @@ void FlipBitmap(TPXBitmap& bitmap, TFlipDir direction) {
     mirror(bitmap);
     if (TPXBitmap* alpha = bitmap.AlphaChannelOpt())
         mirror(*alpha);
+    TPXTurns turns = bitmap.Turns();
+    turns.Mirror(direction);
+    bitmap.SetTurns(turns);
 }
 
 // The page of an unknown size w x h whose turned picture is W x H: W = w |cos| + h |sin|, H = w |sin| + h
