@@ -433,6 +433,35 @@ TEST(Handlers, CannotMixTwoPictures) {
     }
 }
 
+// Nor can a handler take away or overwrite what an operation reads, though the size stays the same.
+TEST(Handlers, LeaveTheTransparencyOfAPictureAtWork) {
+    TPXBitmap picture(90, 60, clRed);
+    for (int x = 0; x < 90; ++x)
+        picture.SetAlpha(x, x % 60, 50);
+    TPixolanView undisturbed;
+    undisturbed.Assign(picture);
+    undisturbed.Proc().Blur(3);
+    const std::function<void(TPXBitmap&)> deeds[] = {
+        [](TPXBitmap& bitmap) { bitmap.RemoveAlphaChannel(); },
+        [](TPXBitmap& bitmap) { bitmap.DetachAlphaChannel(false); },
+        [](TPXBitmap& bitmap) { bitmap.Assign(TPXBitmap(90, 60, clBlue)); },
+    };
+    for (const auto& deed : deeds) {
+        TPixolanView view;
+        view.Assign(picture);
+        int calls = 0;
+        view.SetOnProgress([&](void*, int percent) {
+            if (percent == 100)
+                return;
+            ++calls;
+            EXPECT_THROW(deed(*view.PXBitmap()), EPXException);
+        });
+        view.Proc().Blur(3);
+        EXPECT_GT(calls, 0);
+        EXPECT_TRUE(view.PXBitmap()->Equals(*undisturbed.PXBitmap()));
+    }
+}
+
 // Once the work is done, its handlers may begin any other.
 TEST(Handlers, AreRefusedNothingAfterTheWork) {
     TPixolanView view;

@@ -3,6 +3,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/storage/bits.h"
+#include "foundation/tasks/occupancy.h"
 
 namespace pixolan {
 
@@ -37,7 +38,8 @@ std::shared_ptr<const TPXBitmap> TPXBitmap::FittedAlphaChannel() const {
 }
 
 bool TPXBitmap::HasAlphaChannel(bool validate) {
-    if (validate && fAlphaChannel && fAlphaChannel->SyncFull())
+    // An operation at work on it may still need a channel that says nothing.
+    if (validate && fAlphaChannel && !IsRefused(this) && fAlphaChannel->SyncFull())
         fAlphaChannel.reset();
     return HasAlphaChannel();
 }
@@ -45,6 +47,7 @@ bool TPXBitmap::HasAlphaChannel(bool validate) {
 void TPXBitmap::ReplaceAlphaChannel(std::unique_ptr<TPXBitmap> value) {
     if (fIsAlpha)
         return;
+    CheckFree(this);
     fAlphaChannel = std::move(value);
     if (fAlphaChannel)
         fAlphaChannel->fIsAlpha = true;
@@ -52,6 +55,7 @@ void TPXBitmap::ReplaceAlphaChannel(std::unique_ptr<TPXBitmap> value) {
 }
 
 std::unique_ptr<TPXBitmap> TPXBitmap::DetachAlphaChannel(bool createIfNotExists) {
+    CheckFree(this);
     if (createIfNotExists)
         AlphaChannel();
     std::unique_ptr<TPXBitmap> channel = std::move(fAlphaChannel);
@@ -63,6 +67,7 @@ std::unique_ptr<TPXBitmap> TPXBitmap::DetachAlphaChannel(bool createIfNotExists)
 void TPXBitmap::RemoveAlphaChannel(bool merge, TColor backgroundColor) {
     if (fIsAlpha || !fAlphaChannel)
         return;
+    CheckFree(this);
     if (merge)
         ComposeOnto(backgroundColor);
     fAlphaChannel.reset();
@@ -118,6 +123,7 @@ void TPXBitmap::SetAlphaLocation(TPXAlphaLocation value) {
 void TPXBitmap::SynchronizeRGBA(bool rgbaToAlpha, bool updatePixelFormat) {
     if (fIsAlpha)
         return;
+    CheckFree(this);
     if (rgbaToAlpha && PixelFormat() == px32RGB) {
         fAlphaLocation = iaAlphaChannel;
         if (!fAlphaChannel || !fAlphaChannel->IsSize(Width(), Height(), px8g))

@@ -5,6 +5,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
+#include "foundation/tasks/occupancy.h"
 
 namespace pixolan {
 
@@ -35,6 +36,7 @@ static std::unique_ptr<TPXBitmap> FitForTBitmap(const TPXBitmap& source) {
 void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
     if (&source == this || (fLocation == pxTBitmap && source.IsEmpty()))
         return;
+    CheckFree(this);
     if (const auto fitted = fEncapsulatedFromTBitmap ? FitForTBitmap(source) : nullptr)
         return AssignEx(*fitted, assignParams);
     if (&source == fAlphaChannel.get())

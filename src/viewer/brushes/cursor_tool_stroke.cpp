@@ -5,6 +5,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
+#include "foundation/tasks/occupancy.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/cursor_tool.h"
 #include "viewer/pixolanview.h"
@@ -45,6 +46,7 @@ TRect TPXCursorToolInteraction::BeginStroke(TPoint point, bool userAction) {
 
 void TPXCursorToolInteraction::OpenStroke(TPoint point) {
     RequireImageLayer(fParent, "Brush");
+    CheckFree(fParent.PXBitmap());
     if (fStroke && fStroke->Direct)
         EndStroke();
     else if (fStroke)
