@@ -3,6 +3,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -35,6 +36,14 @@ TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
         EXPECT_LT(ProcessorSeconds() - start, 4 * Slowness) << name;
         EXPECT_EQ(!io.PXBitmap()->IsEmpty(), isDrawn) << name;
     }
+}
+
+TEST(GreedyFiles, FramesOfAListAreCountedTogether) {
+    TPXMultiBitmap list;
+    const double start = ProcessorSeconds();
+    EXPECT_FALSE(list.LoadFromFile(TestData("gif/bad/many_frames.gif")));
+    EXPECT_LT(ProcessorSeconds() - start, 6 * Slowness);
+    EXPECT_LT(list.Count(), 40);
 }
 
 TEST(GreedyFiles, AMetafileCanBeCalledOff) {

@@ -10,12 +10,19 @@
 #include "codecs/tiff/tiff.h"
 #include "io/doors/gif_composition.h"
 #include "io/pxmio.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
 namespace {
 
 constexpr double DefaultDelayTime = 100; // milliseconds
+
+// In pixels. A frame that changes nothing takes a few bytes, and each becomes a whole picture.
+TBudget BudgetOfFrames(int64_t fileSize) {
+    constexpr int64_t AlwaysFree = 300'000'000, PerByte = 5000;
+    return TBudget(AlwaysFree + PerByte * fileSize);
+}
 
 using TReadImage = std::function<void(TPXImageRead&, std::unique_ptr<TPXMask>& alphaMask)>;
 
@@ -59,6 +66,7 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
     const int64_t start = stream.Position(), length = BytesLeft(stream);
     TGifBookmark bookmark;
     TGIFComposition composition;
+    TBudget pixels = BudgetOfFrames(length);
     double delayTime = DefaultDelayTime;
     return LoadImages(ioGIF, 1, [&](TPXImageRead& frame) {
         TIOParams& params = frame.Params;
@@ -69,6 +77,9 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
         if (frame.Count > 1 && !Aborting())
             RunCodec(frame.Progress, [&] {
                 composition.Add(frame.Bitmap, params, length);
+                const TPXBitmap& picture = composition.Composer.Picture();
+                if (!pixels.Take(int64_t(picture.Width()) * picture.Height()))
+                    throw EImageDataError("GIF", "the frames take too much memory");
                 composition.Show(frame.Bitmap, params);
                 // The frame's own colour table doesn't hold for what shows through it. Saved by that, the
                 // picture would lose colours, and get holes where one equals the transparent one.
