@@ -32,7 +32,8 @@ bool IsZipStream(TStream& stream);
 // Folders count too. 0 when it can't be read.
 int GetArchiveItemCount(const QString& fileName);
 
-// The last one that has opened a member; it is tried before anybody is asked.
+// The last one that has opened a member. It is tried before anybody is asked, and so are some before it: an
+// archive and those within it may have several. An empty one forgets them all.
 QString LastArchivePassword();
 void SetLastArchivePassword(const QString& password);
 
@@ -44,7 +45,8 @@ public:
     // must outlive the object.
     explicit T7zInArchive(const QString& fileName, const QString& password = {});
     explicit T7zInArchive(TStream& stream, const QString& password = {});
-    explicit T7zInArchive(std::unique_ptr<TStream> stream, const QString& password = {});
+    // `fileName` is that of an archive within another one, for whoever is asked for its password.
+    T7zInArchive(std::unique_ptr<TStream> stream, const QString& fileName, const QString& password);
     ~T7zInArchive();
 
     int ItemCount() const { return int(fItems.size()); }

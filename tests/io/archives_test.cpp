@@ -24,8 +24,9 @@ namespace {
 class Archives : public testing::Test {
 protected:
     Archives() {
-        PXGlobalSettings().OnPassword = [this](void*, const QString&, TIOFileType, QString& password,
+        PXGlobalSettings().OnPassword = [this](void*, const QString& fileName, TIOFileType, QString& password,
                                                bool& handled) {
+            fAsked += fileName;
             password = fAnswers.isEmpty() ? QString() : fAnswers.takeFirst();
             handled = true;
         };
@@ -46,7 +47,7 @@ protected:
         return names;
     }
 
-    QStringList fAnswers;
+    QStringList fAnswers, fAsked;
     QTemporaryDir fFolder;
 };
 
@@ -101,6 +102,18 @@ TEST_F(Archives, OnlyAPasswordThatFitsOpensAndIsRemembered) {
     EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(1, 2, 3));
     EXPECT_TRUE(TPixolanIO().LoadFromFileZIP(Archive("locked.zip")));
     EXPECT_FALSE(io.LoadFromFileZIP(Archive("locked.7z"), "open"));
+}
+
+TEST_F(Archives, AnArchiveAndTheOneWithinItMayHaveTwoPasswords) {
+    const QString outer = Archive("nested.zip");
+    fAnswers = {"outer", "open"};
+    for (int round = 0; round < 2; ++round)
+        for (const auto& [name, number] : {std::pair("/e.ppm", 5), std::pair("/locked.zip/album/Ω/c.ppm", 3)}) {
+            TPixolanIO io;
+            ASSERT_TRUE(io.LoadFromFile(outer + name, true)) << name;
+            EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).g, number);
+        }
+    EXPECT_THAT(fAsked, ElementsAre(outer, outer + "/locked.zip"));
 }
 
 TEST_F(Archives, AWrongChecksumIsNeitherPictureNorFile) {

@@ -1,8 +1,10 @@
 // Opening an archive, and taking single members out of it.
+#include <algorithm>
 #include <mutex>
 
 #include <QLoggingCategory>
 #include <QSet>
+#include <QStringList>
 
 #include "codecs/guard.h"
 #include "foundation/desktop/file_names.h"
@@ -49,20 +51,25 @@ int GetArchiveItemCount(const QString& fileName) {
 }
 
 static std::mutex gPasswordLock;
+static QStringList gPasswords; // the last one first
 
-static QString& RememberedPassword() {
-    static QString password;
-    return password;
+static QStringList RememberedPasswords() {
+    std::lock_guard lock(gPasswordLock);
+    return gPasswords;
 }
 
 QString LastArchivePassword() {
-    std::lock_guard lock(gPasswordLock);
-    return RememberedPassword();
+    return RememberedPasswords().value(0);
 }
 
 void SetLastArchivePassword(const QString& password) {
+    constexpr qsizetype MostRemembered = 8;
     std::lock_guard lock(gPasswordLock);
-    RememberedPassword() = password;
+    if (password.isEmpty())
+        return gPasswords.clear();
+    gPasswords.removeAll(password);
+    gPasswords.prepend(password);
+    gPasswords.resize(std::min(gPasswords.size(), MostRemembered));
 }
 
 // ---- Opening ----
@@ -77,8 +84,8 @@ T7zInArchive::T7zInArchive(TStream& stream, const QString& password)
     List();
 }
 
-T7zInArchive::T7zInArchive(std::unique_ptr<TStream> stream, const QString& password)
-    : fStream(std::move(stream)), fPassword(password) {
+T7zInArchive::T7zInArchive(std::unique_ptr<TStream> stream, const QString& fileName, const QString& password)
+    : fFileName(fileName), fStream(std::move(stream)), fPassword(password) {
     List();
 }
 
@@ -193,7 +200,7 @@ void T7zInArchive::ExtractItem(int index, const TReceiver& receive, bool prompt)
             return false;
         }
     };
-    if (opensWith(QString(fPassword)) || opensWith(LastArchivePassword()))
+    if (opensWith(QString(fPassword)) || std::ranges::any_of(RememberedPasswords(), opensWith))
         return;
     while (prompt) {
         const auto given = PXGlobalSettings().RequestDocumentPassword(this, fFileName, ioPlugInArchive);

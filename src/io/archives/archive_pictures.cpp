@@ -36,13 +36,15 @@ TOpenArchive TArchiveSource::Open() const {
     TOpenArchive opened{Stream ? std::make_unique<T7zInArchive>(*Stream, Password)
                                : std::make_unique<T7zInArchive>(File, Password),
                         Member};
+    QString name = File;
     for (int depth = 0; depth < MostNested; ++depth) {
         const std::optional<TArchivePath> inner = SplitArchivePath(opened.Member, false);
         const int index =
             inner && !inner->InnerPath.isEmpty() ? opened.Archive->FindItemByPath(inner->ArchiveFile) : -1;
         if (index < 0 || opened.Archive->Item(index).Kind != TArchiveMember::File)
             break;
-        opened = {std::make_unique<T7zInArchive>(UnpackArchive(*opened.Archive, index, size), Password),
+        name += '/' + inner->ArchiveFile;
+        opened = {std::make_unique<T7zInArchive>(UnpackArchive(*opened.Archive, index, size), name, Password),
                   inner->InnerPath.mid(1)};
     }
     return opened;

@@ -3,6 +3,7 @@
 import gzip
 import io
 import os
+import shutil
 import struct
 import subprocess
 import tarfile
@@ -62,6 +63,9 @@ with tempfile.TemporaryDirectory() as folder:
     names = ["album", *files, "album/link.ppm"]
     run("album.zip", "zip", "-y", "@", *names)
     run("locked.zip", "zip", "-y", "-P", "open", "@", *names)
+    shutil.copy(HERE / "locked.zip", "locked.zip")
+    Path("e.ppm").write_bytes(picture(5))
+    run("nested.zip", "zip", "-P", "outer", "@", "locked.zip", "e.ppm")
     run("album.tar", "tar", "--no-recursion", "--owner=0", "--group=0", "-b1", "-cf", "@", *names)
     run("album.7z", "7zz", "a", "@", *files)
     run("locked.7z", "7zz", "a", "-popen", "@", *files)
