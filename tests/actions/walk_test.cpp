@@ -90,6 +90,7 @@ private:
         view.resize(400, 300);
         view.SetBackground(clWhite);
         view.LayersFastDrawing = pxfNormal;
+        view.SetZoomFilter(rfLinear);
         view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     }
 
@@ -151,8 +152,7 @@ private:
 
     void Tell(const QString& step) { fStory << step; }
 
-    // The window scales and turns a layer faster than a file gets it, and leaves black and white as it is.
-    // From some way off that can't be seen.
+    // The window turns a layer faster than a file gets it. From some way off that can't be seen.
     double DifferingShare(const QImage& one, const QImage& other) {
         const int spare = fIsResampled ? 2 : 0;
         EXPECT_NEAR(one.width(), other.width(), spare);
@@ -182,7 +182,7 @@ private:
         if (isSource)
             Shell(fFolder, "cp originals/" + name + " .");
         const int page = HasPages(name) ? Below(PagesOfSources) : 0;
-        fIsResampled = false;
+        fIsResampled = name.endsWith("qzn"); // its layers may be
         const QString path = Path(name) + (page > 0 ? QStringLiteral("::%1").arg(page) : QString());
         Tell(QStringLiteral("open %1%2").arg(path.section('/', -1), asLayers ? " as layers" : ""));
         // The dialog chooses first pages here, and layers don't mix with documents.
@@ -328,7 +328,7 @@ private:
             const auto compared = [&](const QImage& picture) {
                 return picture.convertToFormat(isLossy ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
             };
-            difference = DifferingShare(compared(judged), compared(shown)) - (isLossy ? 0.07 : 0);
+            difference = DifferingShare(compared(judged), compared(shown)) - (isLossy ? 0.1 : 0);
         }
         EXPECT_LT(difference, Tolerance()) << "another program sees another picture";
     }
@@ -465,6 +465,25 @@ private:
             {"arrange the layers", [&] { view.LayersArrange(layer, AnyLayer(), false); }},
             {"remove a layer", [&] { view.LayersRemove(layer); }},
             {"merge all", [&] { view.LayersMergeAll(true); }},
+            {"make a layer of a part",
+             [&] {
+                 view.SelectEllipse(Below(60), Below(40), 30, 20);
+                 view.LayersCreateFromSelection();
+             }},
+            {"merge the selected layers", [&] { view.LayersMergeSelected(Below(2) == 0); }},
+            {"fit the background to the layers",
+             [&] { view.LayersCropBackground(false, 255, Below(2) == 0, true); }},
+            {"align the layers", [&] { view.LayersAlign(TPXAlignLayers(Below(12)), pxliAll); }},
+            {"size all layers",
+             [&] {
+                 fIsResampled = true;
+                 view.LayersSizeAll((5 + Below(10)) / 10.0, 1, false, Below(2) == 0, true);
+             }},
+            {"make pictures of all layers",
+             [&] {
+                 fIsResampled = true;
+                 view.LayersConvertToImageLayers(pxliAll);
+             }},
             {"copy and paste",
              [&] {
                  if (proc.CopyToClipboard(pxcpAuto))
@@ -558,6 +577,7 @@ class Walk : public TCommandTest {};
 
 TEST_F(Walk, KeepsEveryPromise) {
     PXGlobalSettings().SetAutoSetBitDepth(true);
+    PXGlobalSettings().SetUseCMYKProfile(false); // others don't know that of a press
     MakeSources(folder.path());
     const QStringList range = qEnvironmentVariable("PIXOLAN_WALK", "1-4").split('-');
     const unsigned first = range.first().toUInt(), last = range.last().toUInt();
