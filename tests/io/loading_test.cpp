@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "fake_view.h"
+#include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "params/multi_params.h"
 #include "platform/controls/image_control.h"
@@ -150,7 +151,14 @@ TEST_F(Loading, SaysWhyAFileIsNoPicture) {
         EXPECT_TRUE(io.FailureText().contains(bad) && io.FailureText().size() > bad.size() + 5)
             << qPrintable(io.FailureText());
     }
-    EXPECT_TRUE(io.LoadFromFile(File("good.tny", fRed), true));
+    const QString good = File("good.tny", fRed);
+    // As in a program that has forgotten to start the library.
+    TPXFileFormatList* formats = PXGlobalSettings().FileFormats();
+    PXGlobalSettings().SetFileFormats(nullptr);
+    EXPECT_FALSE(io.LoadFromFile(good, true));
+    PXGlobalSettings().SetFileFormats(formats);
+    EXPECT_TRUE(io.FailureText().contains("TPXLibrary"));
+    EXPECT_TRUE(io.LoadFromFile(good, true));
     EXPECT_EQ(io.FailureText(), "");
 }
 

@@ -1,8 +1,11 @@
+#include <algorithm>
+
 #include <QApplication>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QLineEdit>
 #include <QProcess>
+#include <QStorageInfo>
 #include <QTimer>
 
 #include "foundation/desktop/file_names.h"
@@ -64,7 +67,10 @@ TEST_F(FolderView, ListsFoldersFirstAndGoesUpAndDown) {
     EXPECT_EQ(view.SelectedFilename(), folder.filePath("z"));
     view.SetFolder("/");
     ASSERT_TRUE(view.OpenParentFolder());
-    EXPECT_EQ(view.SelectedFilename(), "/");
+    // Where packages are built, the root is often a folder of another system and no volume.
+    const auto volumes = QStorageInfo::mountedVolumes();
+    if (std::any_of(volumes.begin(), volumes.end(), [](const QStorageInfo& v) { return v.isRoot(); }))
+        EXPECT_EQ(view.SelectedFilename(), "/");
     EXPECT_FALSE(view.CanOpenParentFolder());
     EXPECT_FALSE(view.DeleteSelectedFilesFromFolder());
 }

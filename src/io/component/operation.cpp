@@ -4,6 +4,7 @@
 #include <QScopeGuard>
 
 #include "codecs/failure_reasons.h"
+#include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "io/background/async_queue.h"
 #include "io/component/image_index.h"
@@ -68,6 +69,8 @@ QString TPixolanIO::FailureText() const {
 // Each reason with the file's name, in the log; the last one is why it failed.
 static void TellReasons(TPXIOOperation& operation, QStringList reasons) {
     const QString name = WithoutLogin(operation.FileName);
+    if (operation.Aborting() && !PXGlobalSettings().FileFormats())
+        reasons += QStringLiteral("No file format is known before the program has made a TPXLibrary object");
     if (operation.Aborting() && !operation.StopRequested() && reasons.isEmpty() && !name.isEmpty())
         reasons += QStringLiteral("There is no picture in it that can be read");
     for (QString& reason : reasons) {

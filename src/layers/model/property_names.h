@@ -2,7 +2,7 @@
 // the properties of layers, a line for each: "PXLP_LineWidth=4". A name that a kind of layer doesn't have, or
 // a value that can't be read, changes nothing; so one list serves all kinds.
 //
-// Values are numbers, True or False, colours ("clRed", "Tomato", "$0000FF": red is the lowest byte) and the
+// Values are numbers, True or False, colours ("clRed", "clTomato", "$0000FF": red is the lowest byte) and the
 // ordinals of enumerations, which stand here in brackets. "/**/" breaks a line. Lengths are pixels, angles
 // degrees. `GetProperties` gives all that a layer has.
 //
