@@ -218,9 +218,12 @@ TEST_F(FileDialogs, TheExtensionComesBeforeTheQuestion) {
     EXPECT_EQ(io.Params().FileType, ioJPEG);
 }
 
-TEST_F(FileDialogs, APhotoFromACameraIsSavedAsAnotherType) {
+TEST_F(FileDialogs, WhatHasNoWayBackIntoItsFileIsSavedBesideIt) {
+    QFile::copy(TestData("archives/album.zip"), folder.filePath("album.zip"));
     const TInDialog<QFileDialog> user([](QFileDialog& window) { Confirm(window); });
-    for (const auto& [opened, saved] : {std::pair("photo.nef", "photo.jpeg"), {"photo.png", "photo.png"}}) {
+    for (const auto& [opened, saved] : {std::pair("photo.nef", "photo.jpeg"),
+                                        {"photo.png", "photo.png"},
+                                        {"album.zip/album/photo.png", "photo.png"}}) {
         TPixolanIO io;
         io.Params().Filename = folder.filePath(opened);
         EXPECT_EQ(io.ExecuteSaveDialog({.DefaultFileType = -1}), folder.filePath(saved));

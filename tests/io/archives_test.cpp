@@ -108,7 +108,8 @@ TEST_F(Archives, AnArchiveAndTheOneWithinItMayHaveTwoPasswords) {
     const QString outer = Archive("nested.zip");
     fAnswers = {"outer", "open"};
     for (int round = 0; round < 2; ++round)
-        for (const auto& [name, number] : {std::pair("/e.ppm", 5), std::pair("/locked.zip/album/Ω/c.ppm", 3)}) {
+        for (const auto& [name, number] :
+             {std::pair("/e.ppm", 5), std::pair("/locked.zip/album/Ω/c.ppm", 3)}) {
             TPixolanIO io;
             ASSERT_TRUE(io.LoadFromFile(outer + name, true)) << name;
             EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).g, number);

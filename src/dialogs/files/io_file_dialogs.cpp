@@ -3,6 +3,7 @@
 #include "dialogs/pxopensavedlg.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
@@ -30,9 +31,10 @@ void Prepare(TOpenPixolanDialog& dialog, const Component& component,
     dialog.FilteredAdjustDPI = component.FilteredAdjustDPI;
 }
 
-// Where the caller says nothing, a dialog begins beside the picture's file.
+// Where the caller says nothing, a dialog begins beside the picture's file, or the archive that holds it.
 TPixolanIO::TFileDialogOptions BesidePicture(TPixolanIO& io, TPixolanIO::TFileDialogOptions options) {
-    const QString folder = ExtractFilePath(SplitFileNameAndIndex(io.Params().Filename).Name);
+    const QString name = SplitFileNameAndIndex(io.Params().Filename).Name,
+                  folder = ExtractFilePath(GetArchiveFileOfPath(name, true));
     if (options.InitialDir.isEmpty() && options.InitialFileName.isEmpty() && IsDirectoryPath(folder))
         options.InitialDir = folder;
     return options;
