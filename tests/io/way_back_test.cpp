@@ -23,7 +23,10 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 16x16 xc:red xc:blue pages.dcx
         convert -size 16x16 xc:red xc:red xc:blue layers.psd
         convert -size 16x16 xc:gray -define png:bit-depth=16 -define png:color-type=0 deep.png
-        convert -size 16x16 xc:red -colorspace CMYK -depth 8 inks.tif)"});
+        convert -size 16x16 xc:red -colorspace CMYK -depth 8 inks.tif
+        convert -size 16x16 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif
+        tiffset -s 254 1 preview.tif
+        perl -pi -e 's/\x28\x01\x03\0/\x4a\x01\x03\0/' preview.tif)"}); // the unit becomes a directory
     shell.waitForFinished(-1);
     ASSERT_EQ(shell.exitCode(), 0) << shell.readAllStandardError().data();
     const struct {
@@ -35,7 +38,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"moving.webp", TWayBack::None, false},   {"caf\xE9.webp", TWayBack::None, false},
         {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
         {"layers.psd", TWayBack::None, false},    {"deep.png", TWayBack::None, true},
-        {"inks.tif", TWayBack::None, true},
+        {"inks.tif", TWayBack::None, true},       {"preview.tif", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);

@@ -41,6 +41,8 @@ int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& 
 
 bool IsTIFFStream(TStream& stream);
 bool IsTIFFCameraRaw(TStream& stream);
+// Whether the first page is a small version of a picture that hangs below it.
+bool IsTIFFPreview(TStream& stream);
 bool IsHDPhotoStream(TStream& stream);
 int TiffPageCount(TStream& stream);
 // The header stands at the stream's position; offsets count from the stream's beginning.

@@ -69,4 +69,14 @@ bool IsTIFFCameraRaw(TStream& stream) {
     });
 }
 
+bool IsTIFFPreview(TStream& stream) {
+    return PeekStream(stream, false, [&] {
+        const int64_t start = stream.Position();
+        const auto layout = ReadTIFFHeader(stream);
+        TPXTIFFIFDReader reader;
+        return layout && ReadFirstIFD(stream, *layout, start, reader) && reader.HasTag(330) &&
+               (reader.ReadInteger(254, 0, 0) & 1) != 0;
+    });
+}
+
 }

@@ -8,6 +8,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/jpeg/jpeg_scans.h"
+#include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -44,6 +45,12 @@ QByteArrayList ChunksUpToPixels(const QString& fileName) {
                        : 8 + (int64_t(qFromLittleEndian<quint32>(header.data() + 4)) + 1) / 2 * 2;
     }
     return names;
+}
+
+// Some cameras' TIFF files have a small picture as their page, and what they are about below that.
+bool ShowsPreviewOnly(const QString& fileName) {
+    TFileStream file(fileName, fmOpenRead);
+    return IsTIFFPreview(file);
 }
 
 // The quality at which the standard table for brightness is as fine as the file's. 0 when it has none.
@@ -109,7 +116,8 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return TWayBack::WholeFile;
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (IsUncountedAnimation(fileName) || (source.FileName == fileName && HoldsLayers(fileName)))
+    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) ||
+        (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
     const bool isAlone = GetFileImageCount(fileName) <= 1;
     if (LosesDepthOrInks(fileName, isAlone ? 0 : io.Params().ImageIndex(), io.PXBitmap()))
