@@ -74,6 +74,7 @@ public:
     // A moment later. A full update makes the buttons anew, the other only when it has to.
     void UpdateToolbar(bool fullUpdate) override;
     void UpdateSize();
+    QSize sizeHint() const override;
     void UpdateLanguage() override;
     bool IsToolbarVisible() const override { return isVisible(); }
 

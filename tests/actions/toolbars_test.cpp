@@ -79,6 +79,8 @@ TEST_F(Toolbars, HaveTheButtonsOfTheirMode) {
 
 TEST_F(Toolbars, FollowTheKindOfTheSelectedLayer) {
     bar.SetButtons({ivbLayersFont, ivbLayersFontStyle, ivbLayersProps, ivbLayersSize});
+    bar.setOrientation(Qt::Vertical);
+    const int width = bar.sizeHint().width();
     for (const auto& [kind, ids] : std::vector<std::pair<TPXLayerKind, std::string>>{
              {pxlkShape, "2035 | 2024 2022"},
              {pxlkLine, "2025 2026 2027 2028 | 2036 2037 2038 2039 2045 2046 | 2024"},
@@ -88,6 +90,7 @@ TEST_F(Toolbars, FollowTheKindOfTheSelectedLayer) {
              {pxlkText, "2025 2026 2027 2028 | 2029 2030 2031 | 2036 | 2023 2024"}}) {
         view.LayersAdd(kind);
         ExpectSoon(ids);
+        EXPECT_EQ(bar.sizeHint().width(), width); // the picture beside it keeps its place
     }
     auto& text = static_cast<TPXTextLayer&>(*view.CurrentLayer());
     text.SetEnableFormatting(true);

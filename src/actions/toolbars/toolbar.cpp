@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include <QApplication>
+#include <QLayout>
 #include <QMenu>
 #include <QMouseEvent>
 #include <QTextEdit>
@@ -168,6 +169,24 @@ void TCustomPixolanToolbar::ListenTo(QWidget* control) {
     if (const auto* editor = qobject_cast<QTextEdit*>(control))
         connect(editor, &QTextEdit::currentCharFormatChanged, fListener.get(),
                 [this] { UpdateToolbar(false); });
+}
+
+// At the side of a window it has room for the widest box of any layer, or the picture beside it would jump
+// whenever another one is selected.
+QSize TCustomPixolanToolbar::sizeHint() const {
+    QSize size = QToolBar::sizeHint();
+    if (orientation() == Qt::Horizontal || !fBuilt.Boxes)
+        return size;
+    int widest = 0;
+    for (TLayout any : fBuilt.Layouts) {
+        any.Facts = any.Facts + LayerKindFacts;
+        for (const TEntry& entry : any.Entries)
+            if (any.Applies(entry) && any.Wants(entry))
+                widest = std::max(widest, qRound(entry.Width * fScaling));
+    }
+    const QMargins around = layout()->contentsMargins();
+    size.setWidth(std::max(size.width(), widest + around.left() + around.right()));
+    return size;
 }
 
 void TCustomPixolanToolbar::RefreshState() {
