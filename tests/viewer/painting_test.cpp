@@ -5,6 +5,9 @@
 
 #include <QCoreApplication>
 #include <QEventLoop>
+#include <QScrollBar>
+#include <QStyle>
+#include <QStyleFactory>
 #include <QTimer>
 
 #include "platform/graphics/bitmap.h"
@@ -175,6 +178,33 @@ TEST_F(Painting, NothingIsPaintedWhileNothingHappens) {
     paintings = 0;
     wait(500);
     EXPECT_EQ(paintings, 0);
+}
+
+// Their grooves are kept as pictures, for panning on large screens.
+TEST_F(Painting, ScrollBarsLookAsTheStyleDrawsThem) {
+    const std::unique_ptr<QStyle> fusion(QStyleFactory::create("Fusion"));
+    view.Assign(TPXBitmap(900, 700, clWhite));
+    view.SetScrollBars(ssBoth);
+    for (QScrollBar* bar : view.findChildren<QScrollBar*>()) {
+        QScrollBar plain(bar->orientation());
+        bar->setStyle(fusion.get());
+        plain.setStyle(fusion.get());
+        for (int step = 0; step < 6; ++step) {
+            view.SetViewX(step * 90);
+            view.SetViewY(step * 70);
+            view.resize(100 + step, 80 + step);
+            QCoreApplication::processEvents();
+            plain.resize(bar->size());
+            plain.setRange(bar->minimum(), bar->maximum());
+            plain.setPageStep(bar->pageStep());
+            plain.setValue(bar->value());
+            const auto shown = [](QWidget& each) {
+                return each.grab().toImage().convertToFormat(QImage::Format_RGB32);
+            };
+            EXPECT_EQ(shown(*bar), shown(plain)) << step;
+        }
+        bar->setStyle(nullptr);
+    }
 }
 
 TEST_F(Painting, EveryBackgroundStyleLooksItsOwnWay) {

@@ -8,6 +8,7 @@
 #include <QPainter>
 #include <QPointer>
 #include <QScrollBar>
+#include <QStyleOptionSlider>
 #include <QWheelEvent>
 
 #include "platform/controls/application.h"
@@ -17,7 +18,8 @@ namespace pixolan {
 
 namespace {
 
-// Turns of the wheel over a bar belong to the control.
+// Turns of the wheel over a bar belong to the control. While the picture is dragged only the thumb is drawn
+// anew: on a large window the groove would cost more than the picture.
 class TBar : public QScrollBar {
 public:
     TBar(Qt::Orientation orientation, QWidget* parent) : QScrollBar(orientation, parent) {
@@ -30,6 +32,57 @@ public:
 
 protected:
     void wheelEvent(QWheelEvent* event) override { event->ignore(); }
+
+    void mousePressEvent(QMouseEvent* event) override {
+        fIsPressed = true;
+        QScrollBar::mousePressEvent(event);
+    }
+
+    void mouseReleaseEvent(QMouseEvent* event) override {
+        fIsPressed = false;
+        QScrollBar::mouseReleaseEvent(event);
+    }
+
+    void paintEvent(QPaintEvent* event) override {
+        // Other styles may draw the groove by the place of the thumb. Which part the mouse is on is known to
+        // the base class alone.
+        if (fIsPressed || underMouse() || !isEnabled() || !style()->inherits("QFusionStyle"))
+            return QScrollBar::paintEvent(event);
+        QStyleOptionSlider option;
+        initStyleOption(&option);
+        QPainter painter(this);
+        painter.drawPixmap(0, 0, Groove(option));
+        option.subControls = QStyle::SC_All;
+        option.subControls.setFlag(QStyle::SC_ScrollBarGroove, false);
+        style()->drawComplexControl(QStyle::CC_ScrollBar, &option, &painter, this);
+    }
+
+private:
+    struct TGrooveLook {
+        QSize Size;
+        qreal PixelRatio = 0;
+        qint64 Palette = 0;
+        QStyle::State State;
+        bool operator==(const TGrooveLook&) const = default;
+    };
+
+    const QPixmap& Groove(QStyleOptionSlider option) {
+        const TGrooveLook look{size(), devicePixelRatioF(), option.palette.cacheKey(), option.state};
+        if (fGroove.isNull() || look != fGrooveLook) {
+            fGrooveLook = look;
+            fGroove = QPixmap(size() * look.PixelRatio);
+            fGroove.setDevicePixelRatio(look.PixelRatio);
+            fGroove.fill(option.palette.color(QPalette::Window));
+            option.subControls = QStyle::SC_ScrollBarGroove;
+            QPainter painter(&fGroove);
+            style()->drawComplexControl(QStyle::CC_ScrollBar, &option, &painter, this);
+        }
+        return fGroove;
+    }
+
+    bool fIsPressed = false;
+    QPixmap fGroove;
+    TGrooveLook fGrooveLook;
 };
 
 // From 24 bits to 32.

@@ -1,0 +1,116 @@
+// What the user waits for in a window of 3840 x 2160: steps of a drag, the next picture, a save of layers.
+#include <QApplication>
+#include <QMouseEvent>
+
+#include "race.h"
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/startup.h"
+#include "io/pixolanio.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/model/layer_merge.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+struct TEditor {
+    TPixolanView View;
+
+    TEditor() {
+        View.resize(3840, 2160);
+        View.show();
+    }
+
+    void Mouse(QEvent::Type type, QPoint at) {
+        const Qt::MouseButton button = type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton;
+        QMouseEvent event(type, at, View.mapToGlobal(at), button,
+                          type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(&View, &event);
+        Show();
+    }
+
+    // As many texts, figures and small pictures, each with a shadow.
+    void AddLayers(int count) {
+        for (int i = 0; i < count; ++i) {
+            const TRect place = Bounds(150 + i % 5 * 700, 100 + i / 5 * 500, 600, 400);
+            const TPXLayerKind kinds[] = {pxlkText, pxlkShape, pxlkImage};
+            View.LayersAdd(kinds[i % 3], place.Left, place.Top, place.Width(), place.Height());
+            TPXLayer& layer = *View.CurrentLayer();
+            if (layer.Kind() == pxlkText)
+                static_cast<TPXTextLayer&>(layer).SetText("A text of some words, as people write them on pictures");
+            else if (layer.Kind() == pxlkImage)
+                layer.Bitmap()->Fill(TColor(0x3060C0 + i));
+            layer.SoftShadow.Enabled = true;
+            layer.SoftShadow.Radius = 8;
+        }
+    }
+
+    void Show() {
+        View.Repaint();
+        QCoreApplication::processEvents();
+    }
+};
+
+// Each step by a few pixels, as the mouse goes.
+void Drag(benchmark::State& state, TEditor& editor, QPoint from) {
+    editor.Show();
+    editor.Mouse(QEvent::MouseButtonPress, from);
+    int step = 0;
+    for (auto _ : state) {
+        step = (step + 7) % 300;
+        editor.Mouse(QEvent::MouseMove, from - QPoint(step, step / 2));
+    }
+    editor.Mouse(QEvent::MouseButtonRelease, from);
+}
+
+void Panning(benchmark::State& state) {
+    TEditor editor;
+    editor.View.IO().LoadFromFile(RacePhoto(), true);
+    editor.View.SetMouseInteractGeneral({miScroll});
+    Drag(state, editor, {2000, 1000});
+}
+
+void MovingALayerAmongTwenty(benchmark::State& state) {
+    TEditor editor;
+    editor.View.Assign(TPXBitmap(3700, 2100, clWhite));
+    editor.AddLayers(20);
+    editor.View.SetMouseInteractGeneral({});
+    editor.View.SetMouseInteractLayers({mlMoveLayers});
+    Drag(state, editor, {1900, 800});
+}
+
+void FlatteningTwentyLayers(benchmark::State& state) {
+    TEditor editor;
+    editor.View.Assign(TPXBitmap(6000, 4000, clWhite));
+    editor.AddLayers(20);
+    std::vector<TMaskedLayer> layers;
+    for (int i = 0; i < editor.View.LayersCount(); ++i)
+        layers.push_back({&editor.View.GetLayer(i)});
+    for (auto _ : state)
+        benchmark::DoNotOptimize(MergedLayer(&editor.View, layers, true, {}));
+}
+
+void TheNextPicture(benchmark::State& state) {
+    TEditor editor;
+    for (auto _ : state) {
+        editor.View.IO().LoadFromFile(RacePhoto(), true);
+        editor.Show();
+    }
+}
+
+BENCHMARK(Panning)->Iterations(100)->Unit(benchmark::kMillisecond);
+BENCHMARK(MovingALayerAmongTwenty)->Iterations(30)->Unit(benchmark::kMillisecond);
+BENCHMARK(FlatteningTwentyLayers)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK(TheNextPicture)->Iterations(10)->Unit(benchmark::kMillisecond);
+
+}
+
+int main(int argc, char** argv) {
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    QApplication application(argc, argv);
+    TPXLibrary library;
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}
