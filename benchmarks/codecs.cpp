@@ -1,11 +1,13 @@
-// Loading and saving TIFF and PNG files, beside libvips on as many threads.
+// Loading and saving TIFF and PNG files, saving WebP and HEIC, beside libvips on as many threads.
 #include "vips_race.h"
 
 #include <QFileInfo>
 #include <QTemporaryDir>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/bridges/webp.h"
 #include "codecs/png/png.h"
+#include "codecs/system/wic_formats.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
 #include "params/buffered_streams.h"
@@ -78,6 +80,10 @@ void Saving(benchmark::State& state, const char* name, const char* options, void
             TProgressRec progress;
             if (photo.FileName.endsWith(".png"))
                 PngWriteStream(file, bitmap, params, progress);
+            else if (photo.FileName.endsWith(".webp"))
+                WebPWriteStream(file, bitmap, params, progress);
+            else if (photo.FileName.endsWith(".heic"))
+                WicWriteStream(file, ioHEIF, bitmap, params, progress);
             else
                 TiffWriteStream(file, false, &bitmap, params, progress);
         },

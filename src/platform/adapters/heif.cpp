@@ -194,6 +194,9 @@ public:
         const TOwned<heif_color_profile_nclx, heif_nclx_color_profile_free> colors(
             heif_nclx_color_profile_alloc());
         Check(heif_encoder_set_lossy_quality(encoder.get(), int(std::lround(encoding.Quality * 100))));
+        // The encoder's own choice, "slow", takes three times as long for files that are 2 to 3 % smaller.
+        if (!encoding.IsAV1)
+            Check(heif_encoder_set_parameter_string(encoder.get(), "preset", "medium"));
         const TImage image = ImageOf(pixels);
         if (encoding.IsLossless) {
             // Luminance and colour differences would round, and half the colour resolution would lose more.

@@ -35,6 +35,29 @@ int DecodeFirstFrame(QByteArrayView file, const TWebPRows& rows) {
     return rows.Height;
 }
 
+// The library's simple functions search longer for hardly smaller files, and on one thread.
+QByteArray EncodeLossy(const TWebPRows& rows, float quality) {
+    WebPConfig config;
+    WebPPicture picture;
+    if (!WebPConfigPreset(&config, WEBP_PRESET_DEFAULT, quality) || !WebPPictureInit(&picture))
+        return {};
+    config.method = 2;
+    config.thread_level = 1;
+    picture.width = rows.Width;
+    picture.height = rows.Height;
+    const std::unique_ptr<WebPPicture, decltype(&WebPPictureFree)> pictureOwner(&picture, WebPPictureFree);
+    WebPMemoryWriter writer;
+    WebPMemoryWriterInit(&writer);
+    const std::unique_ptr<WebPMemoryWriter, decltype(&WebPMemoryWriterClear)> writerOwner(
+        &writer, WebPMemoryWriterClear);
+    picture.writer = WebPMemoryWrite;
+    picture.custom_ptr = &writer;
+    const auto import = rows.HasAlpha ? WebPPictureImportBGRA : WebPPictureImportBGR;
+    if (!import(&picture, rows.Top, rows.Step) || !WebPEncode(&config, &picture))
+        return {};
+    return QByteArray(reinterpret_cast<const char*>(writer.mem), qsizetype(writer.size));
+}
+
 class TLibWebPEngine final : public IWebPEngine {
 public:
     QString Version() const override {
@@ -78,11 +101,11 @@ public:
     }
 
     QByteArray Encode(const TWebPRows& rows, std::optional<float> quality) override {
-        const auto lossy = rows.HasAlpha ? WebPEncodeBGRA : WebPEncodeBGR;
-        const auto lossless = rows.HasAlpha ? WebPEncodeLosslessBGRA : WebPEncodeLosslessBGR;
+        if (quality)
+            return EncodeLossy(rows, *quality);
+        const auto encode = rows.HasAlpha ? WebPEncodeLosslessBGRA : WebPEncodeLosslessBGR;
         uint8_t* bytes = nullptr;
-        const size_t size = quality ? lossy(rows.Top, rows.Width, rows.Height, rows.Step, *quality, &bytes)
-                                    : lossless(rows.Top, rows.Width, rows.Height, rows.Step, &bytes);
+        const size_t size = encode(rows.Top, rows.Width, rows.Height, rows.Step, &bytes);
         const std::unique_ptr<uint8_t, decltype(&WebPFree)> owner(bytes, WebPFree);
         return QByteArray(reinterpret_cast<const char*>(bytes), qsizetype(size));
     }
