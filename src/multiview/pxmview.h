@@ -418,6 +418,9 @@ private:
     uint64_t fPaintCount = 0;
     TTimer fWorkTimer; // for thumbnails that no worker can make
     bool fAllDisplayed = true;
+    std::pair<int, int> fLastInSight;
+    TTimer fRestTimer; // ends when the same cells have been in sight for a while
+    bool fIsResting = false;
     std::map<std::pair<QString, int>, std::unique_ptr<TPXBitmap>> fIcons;
 
     mutable std::vector<TCellRef> fSelection;

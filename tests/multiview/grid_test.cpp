@@ -183,6 +183,42 @@ TEST_F(Grid, AThumbnailNeverStandsInForItsPicture) {
     EXPECT_EQ(view.PXMBitmap().GetImageInfo(2)->image, nullptr);
 }
 
+// What an editor leaves that changes a photograph and not the small picture in it.
+static void GiveOldThumbnail(const QString& photo, const QString& thumbnail) {
+    QFile file(photo), small(thumbnail);
+    ASSERT_TRUE(small.open(QIODevice::ReadOnly) && file.open(QIODevice::ReadWrite));
+    const QByteArray pixels = small.readAll(), rest = file.readAll().mid(2);
+    QByteArray block;
+    QDataStream exif(&block, QIODevice::WriteOnly);
+    exif.writeRawData("Exif\0\0MM\0*", 10);
+    // The orientation, then the directory of the thumbnail: compression, offset and length.
+    exif << quint32(8) << quint16(1) << quint16(0x0112) << quint16(3) << quint32(1) << quint32(1 << 16);
+    exif << quint32(26) << quint16(3);
+    exif << quint16(0x0103) << quint16(3) << quint32(1) << quint16(6) << quint16(0);
+    exif << quint16(0x0201) << quint16(4) << quint32(1) << quint32(68);
+    exif << quint16(0x0202) << quint16(4) << quint32(1) << quint32(pixels.size()) << quint32(0);
+    exif.writeRawData(pixels.constData(), int(pixels.size()));
+    file.seek(0);
+    QDataStream out(&file);
+    out << quint32(0xFFD8FFE1) << quint16(block.size() + 2);
+    file.write(block + rest);
+}
+
+TEST_F(Grid, TheThumbnailInAPhotographGivesWayToItsPicture) {
+    const QString photo = Save("photo.jpg", 40, 800, 400);
+    GiveOldThumbnail(photo, Save("old.jpg", 200, 160, 80));
+    view.SetStoreType(pxtFastThumb);
+    std::vector<int> numbers;
+    view.OnImageLoaded = [&](auto&&...) {
+        numbers.push_back(view.GetTPXBitmap(0, false)->Pixels(30, 15).g);
+        view.ReleaseBitmap(0, false);
+    };
+    view.SetImageFileName(view.AppendImage(), photo);
+    EXPECT_TRUE(WaitUntil([&] { return NumberShown(0) == 40; }));
+    EXPECT_THAT(numbers, ElementsAre(200));
+    EXPECT_EQ(view.ImageWidth(0), 800);
+}
+
 TEST_F(Grid, SaveOptionsSurviveTheLoadThatComesAfterThem) {
     for (int number : {1, 2, 3})
         view.LoadFromFileOnDemand(Save(QString("%1.bmp").arg(number), number), true);

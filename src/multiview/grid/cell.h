@@ -41,6 +41,7 @@ struct TPXCell {
     uint64_t ThumbnailSerial = 0;
     TSize ThumbnailBox;
     bool ThumbnailIsWhole = false; // no larger box would show more
+    bool ThumbnailIsStandIn = false; // the true one comes when the user rests
     bool IsCounted = false;        // among those that the view may drop
     uint64_t LastPainted = 0;
     std::vector<std::unique_ptr<TPXBitmap>> LentThumbnails; // copies

@@ -11,6 +11,9 @@
 
 namespace pixolan {
 
+// Milliseconds with the same cells in sight, after which the pictures that cameras stored give way to true ones.
+static constexpr int RestTime = 300;
+
 TPXCustomMView::TPXCustomMView(QWidget* parent)
     : TPXView(parent), fOwnList(std::make_unique<TPXMultiBitmap>()), fList(fOwnList.get()),
       fReader(std::make_unique<TEntryReader>()), fLoader(std::make_unique<TThumbnailLoader>(Number())) {
@@ -27,6 +30,12 @@ TPXCustomMView::TPXCustomMView(QWidget* parent)
     }
     fWorkTimer.SetInterval(1);
     fWorkTimer.OnTimer = [this] { MakeThumbnailsHere(); };
+    fRestTimer.SetInterval(RestTime);
+    fRestTimer.OnTimer = [this] {
+        fRestTimer.SetEnabled(false);
+        fIsResting = true;
+        RequestThumbnails();
+    };
     fViewerTimer.SetInterval(1);
     fViewerTimer.OnTimer = [this] { UpdateAttachedPixolanView(false); };
     FontsChanged();

@@ -110,6 +110,7 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     if (read.Size == loaded && (loaded.Width == request.Box.Width || loaded.Height == request.Box.Height))
         if (const TEntryRead header = ReadHeader(request.FileName); header.Size.Width > 0)
             read.Size = header.Size;
+    read.IsStandIn = isThumbnail && request.TakeEmbedded && read.Size != loaded;
     read.WasReduced = isThumbnail && (read.Size != loaded || request.TakeEmbedded);
     read.Params = std::make_unique<TIOParams>();
     read.Params->Assign(io.Params());

@@ -89,6 +89,12 @@ void TPXCustomMView::RequestThumbnails() {
         for (int idx = std::max(first - ahead, 0); idx < first; ++idx)
             wanted.push_back(idx);
 
+    if (std::exchange(fLastInSight, {first, end}) != std::pair(first, end)) {
+        fIsResting = false;
+        fRestTimer.SetEnabled(false);
+        fRestTimer.SetEnabled(fStoreType == pxtFastThumb);
+    }
+
     std::map<uint64_t, TCellRef> requested;
     std::vector<TEntryRequest> requests;
     const TGridLayout layout = Layout();
@@ -107,6 +113,15 @@ void TPXCustomMView::RequestThumbnails() {
             requested[request->Serial] = CellAt(idx);
         } else if (inSight) {
             fWorkTimer.SetEnabled(true);
+        }
+    }
+    for (int idx = first; fIsResting && idx < std::min(end, ImageCount()); ++idx) {
+        if (!CellAt(idx)->ThumbnailIsStandIn || !IsThumbnailReady(idx) || HasPixels(idx))
+            continue;
+        if (std::optional<TEntryRequest> request = RequestFor(idx, SizeOf(PartsOf(idx, layout).Picture))) {
+            request->TakeEmbedded = false;
+            requests.push_back(*request);
+            requested[request->Serial] = CellAt(idx);
         }
     }
     fLoader->Want(requests);
@@ -138,8 +153,10 @@ void TPXCustomMView::TakeThumbnails() {
             continue;
         cell.IsUnreadable = !read.Picture;
         const bool isWhole = read.Picture && read.Picture->IsSize(read.Size.Width, read.Size.Height);
+        const bool wasTold = cell.ThumbnailIsStandIn && IsThumbnailReady(idx);
         KeepThumbnail(idx, std::move(read.Picture), read.Box, isWhole);
-        if (!cell.IsUnreadable)
+        cell.ThumbnailIsStandIn = read.IsStandIn;
+        if (!cell.IsUnreadable && !wasTold)
             loaded.push_back(request.mapped());
     }
     for (const TCellRef& cell : loaded)
@@ -183,7 +200,8 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
             reduce(*io.PreparePrintBitmap({.Annotations = true}));
         } else if (HasPixels(idx)) {
             reduce(*TPXLentImage(*fList, idx));
-        } else if (const std::optional<TEntryRequest> request = RequestFor(idx, box)) {
+        } else if (std::optional<TEntryRequest> request = RequestFor(idx, box)) {
+            request->TakeEmbedded = false;
             const QPointer<QObject> alive(this);
             TEntryRead read = TEntryReader().Read(*request);
             if (!alive)
@@ -213,6 +231,7 @@ void TPXCustomMView::KeepThumbnail(int idx, std::unique_ptr<TPXBitmap> thumbnail
     cell.ThumbnailSerial = cell.Serial;
     cell.ThumbnailBox = box;
     cell.ThumbnailIsWhole = isWhole;
+    cell.ThumbnailIsStandIn = false;
     cell.LastPainted = fPaintCount;
     fThumbnailBytes += BytesOf(cell);
     if (!IsPainting())

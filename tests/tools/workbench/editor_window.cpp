@@ -164,6 +164,7 @@ void TEditorWindow::AddFolder() {
     fFolder.SetModernStyling(true, 110, 110);
     fFolder.SetFileTypes(pxfAllImagesAndVideos);
     fFolder.SetAutoRefresh(true);
+    fFolder.SetStoreType(pxtFastThumb);
     fFolder.AutoAdjustStyle = fFolder.SelectedImageAlwaysVisible = true;
     fFolder.PopupMenus = {pxmvDefault, pxmvSelection};
     fFolder.OnFolderChanged = [name](TPixolanFolderMView& folder) {
