@@ -61,6 +61,7 @@ public:
         TPXRenderOperation Operation;
         TRGB Background;
         TRect Result;
+        int FirstRow; // of the picture that blending counts its rows from
     };
 
     explicit TRowMerger(const TLayers& layers)
@@ -83,7 +84,7 @@ public:
             CopyAlone(span.Part(to, span.End()), *table, colors, alphas);
         }
         if (from < to)
-            Overlay(lower.Part(from, to), upper.Part(from, to), y - fLayers.Result.Top, colors + from,
+            Overlay(lower.Part(from, to), upper.Part(from, to), y - fLayers.FirstRow, colors + from,
                     alphas + from);
     }
 
@@ -209,7 +210,8 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
                                      TAlphaTables(upper),
                                      upper.Operation,
                                      ColorToTRGB(background),
-                                     result};
+                                     result,
+                                     result.Top};
     std::atomic<bool> opaque = true;
     RunInBands(result.Width(), result.Height(), [&](int, int first, int end) {
         TRowMerger merger(layers);
@@ -224,6 +226,25 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
         dest.RemoveAlphaChannel();
     dest.Changed();
     return result;
+}
+
+// The same as MergeParts into an earlier result at `place`, at the cost of the pixels that `upper` covers. False,
+// with nothing done, where that is transparent or ends below it.
+static bool MergeInto(TPXBitmap& picture, const TRect& place, const TMergePart& upper) {
+    const TRect part = upper.Look.Seen();
+    if (picture.HasAlphaChannel() || Intersection(part, place) != part)
+        return false;
+    const TMergePart lower{TPlacedBitmap(picture, place)};
+    const TRowMerger::TLayers layers{lower.Look,      upper.Look, TAlphaTables(lower), TAlphaTables(upper),
+                                     upper.Operation, {},         part,                place.Top};
+    RunInBands(part.Width(), part.Height(), [&](int, int first, int end) {
+        TRowMerger merger(layers);
+        std::vector<uint8_t> alphas(size_t(part.Width()));
+        for (int y = part.Top + first; y < part.Top + end; ++y)
+            merger.MergeRow(y, picture.Row<TRGB>(y - place.Top) + (part.Left - place.Left), alphas.data());
+    });
+    picture.Changed();
+    return true;
 }
 
 std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
@@ -266,7 +287,9 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     for (size_t i = 1; i < layers.size(); ++i) {
         if (onProgress)
             onProgress(int(i * 100 / layers.size()));
-        layOver(i == 1 ? std::move(merged) : TMergePart{TPlacedBitmap(*bitmap, place)}, partOf(layers[i]));
+        TMergePart upper = partOf(layers[i]);
+        if (!bitmap || !MergeInto(*bitmap, place, upper))
+            layOver(bitmap ? TMergePart{TPlacedBitmap(*bitmap, place)} : std::move(merged), std::move(upper));
     }
     // What the file says of the background picture is said of the merged one now.
     if (const TPXBitmap* lowest = first.Kind() == pxlkImage ? first.Bitmap() : nullptr) {
