@@ -316,6 +316,7 @@ public:
     // ---- Caches -------------------------------------------------------------------------------------------
 
     void InvalidateCache();
+    void FreeCache();
     bool ForceLayerCaching() const { return fForceLayerCaching; }
     void SetForceLayerCaching(bool force) { fForceLayerCaching = force; }
     bool CanCacheContent(int layerIndex) const;
@@ -365,7 +366,7 @@ protected:
     TDPoint MeasuringDpi() const;
     bool DiffersFromAspectRatio(double ratio) const;
     // False where the layer is transparent, and is so within `tolerance`.
-    bool IsSeenAt(TPoint client, int tolerance) const;
+    bool IsSeenAt(TPoint client, int tolerance);
     QTransform OntoPicture() const;
     QTransform OntoScreen() const;
     // It is painted by the tables of the view, as a picture alone is, or looks the same.
@@ -390,6 +391,7 @@ protected:
     TPXRenderOptions RenderOptions(const TPXLayerPainting& painting) const;
     bool PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
     bool KeepDrawCache(TPlacedBitmap& look, const TPXLayerPainting& painting);
+    bool IsKeptForDrag(int layerIndex) const;
     bool CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const;
     void RenderGeometryOnly();
 

@@ -357,6 +357,7 @@ public:
     }
     bool EnableShiftKey = true;
     TPXInteractionState InteractionState() override;
+    bool IsDraggingLayers() override;
     // One step now, unless the last one was less than `scrollInterval` milliseconds ago. While the button is
     // held, the drag is then continued at that pace. True when it scrolled.
     bool AutoScrollTowardCursor(int scrollInterval);

@@ -19,13 +19,20 @@ void FreeLayerWorkBitmap() {
     LayerWorkBitmap().reset();
 }
 
+// While the user drags layers, all that keep their look are drawn once and then only laid down.
+bool TPXLayer::IsKeptForDrag(int layerIndex) const {
+    return fOwner && fOwner->IsDraggingLayers() &&
+           (fOwner->InteractionState() == pxisMovingLayer ||
+            !(Selected() || layerIndex == fOwner->LayersCurrent()));
+}
+
 bool TPXLayer::CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const {
     const TPXLayerCacheMethod method = OwnBitmap() ? forImages : forOthers;
     if (!fForceLayerCaching && !PXGlobalSettings().LayerCacheMethods().Has(method))
         return false;
     if (!fOwner || fForceLayerCaching)
         return true;
-    const int limit = fOwner->LayersCaching();
+    const int limit = IsKeptForDrag(layerIndex) ? -1 : fOwner->LayersCaching();
     if (!fOwner->IsLayerEditingMode() || (limit != -1 && layerIndex >= limit))
         return false;
     if (layerIndex != fOwner->LayersCurrent())
@@ -76,6 +83,12 @@ double ComputeDrawCacheScale(double zoom, double minWidth, double minHeight, dou
             return scale;
     }
     return 1;
+}
+
+void TPXLayer::FreeCache() {
+    InvalidateCache();
+    fCachedLayerBitmap.reset();
+    fCachedDrawBitmap.reset();
 }
 
 TPlacedBitmap TPXLayer::Drawn(TSize size, const TLookOptions& how) {

@@ -234,21 +234,23 @@ bool TPXLayer::PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) 
     return inside && (canSelectAlpha || fIsMask || IsSeenAt({x, y}, tolerance));
 }
 
-bool TPXLayer::IsSeenAt(TPoint client, int tolerance) const {
+bool TPXLayer::IsSeenAt(TPoint client, int tolerance) {
     TPXBitmap* bitmap = OwnBitmap();
-    double scaleX = 1, scaleY = 1;
-    if (!bitmap && fOwner) {
-        const int caching = fOwner->LayersCaching();
-        const bool cached = (caching == -1 || caching > fOwner->LayersCount()) && fCachedLayerBitmapValid;
-        if (fForceLayerCaching || cached)
-            bitmap = fCachedLayerBitmap.get();
-        if (bitmap) {
-            scaleX = double(bitmap->Width()) / Width();
-            scaleY = double(bitmap->Height()) / Height();
+    std::unique_ptr<TPXBitmap> drawn;
+    if (!bitmap && fOwner && fOwner->EnableAlphaChannel()) {
+        bitmap = fCachedLayerBitmapValid ? fCachedLayerBitmap.get() : nullptr;
+        if (!bitmap) {
+            constexpr double mostPixels = 250e3; // it is drawn anew for each move of the mouse
+            const double scale = std::min(1.0, std::sqrt(mostPixels / (double(Width()) * Height())));
+            CopyToBitmap(drawn, int(std::ceil(Width() * scale)), int(std::ceil(Height() * scale)), true, false);
+            bitmap = drawn.get();
         }
     }
     if (!bitmap || bitmap->IsEmpty() || !bitmap->HasAlphaChannel())
         return true;
+    const bool isOwn = bitmap == OwnBitmap();
+    const double scaleX = isOwn ? 1 : double(bitmap->Width()) / Width();
+    const double scaleY = isOwn ? 1 : double(bitmap->Height()) / Height();
     const auto isVisibleAt = [&](int x, int y) {
         const TPoint pixel = PixelAt({x, y});
         return bitmap->Alpha(std::clamp(RoundCoordinate(pixel.X * scaleX), 0, bitmap->Width() - 1),

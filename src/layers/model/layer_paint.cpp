@@ -58,8 +58,12 @@ void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& 
 
 void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool mayKeep) {
     const TPXLayerFastDrawingEffects left = PXGlobalSettings().LayerFastDrawingEffects();
-    // Lines keep their smoothness where they are thin.
-    const bool fast = painting.FastDrawing && !(fKind == pxlkLine && fOwner->ZoomX() < 100);
+    // Lines keep their smoothness where they are thin, and what is kept for a drag is drawn in full.
+    const TRect shown = ScreenBox(LayerRect());
+    const bool isForDrag = mayKeep && IsKeptForDrag(layerIndex) && CanCacheRendering(layerIndex) &&
+                           double(shown.Width()) * shown.Height() <= MostRenderedPixels;
+    const bool fast =
+        painting.FastDrawing && !isForDrag && !(fKind == pxlkLine && fOwner->ZoomX() < 100);
     const bool effects = fOwner->ZoomX() <= EffectsZoomLimit;
     const TLookOptions how{.Filter = painting.SizeFilter,
                            .RotationFilter = painting.RotationFilter,
@@ -211,7 +215,9 @@ bool TPXLayer::KeepDrawCache(TPlacedBitmap& look, const TPXLayerPainting& painti
     const double stretchY = double(box.Height()) / look.Own.Height();
     const bool isFitting = stretchX == 1 && stretchY == 1;
     fCachedDrawBitmapValid = false;
-    if (box.IsEmpty() || (isFitting ? look.IsBorrowed() : painting.Filter == rfNone))
+    const bool isDrawnAtOnce =
+        painting.Filter == rfNone && (look.IsBorrowed() || !IsKeptForDrag(LayerIndex()));
+    if (box.IsEmpty() || (isFitting ? look.IsBorrowed() : isDrawnAtOnce))
         return false;
     const double width = look->Width() * stretchX;
     const double height = look->Height() * stretchY;

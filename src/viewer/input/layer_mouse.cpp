@@ -288,10 +288,12 @@ void TLayerMouse::Resize(TShiftState shift, TPoint& point) {
 void TLayerMouse::Release(TShiftState shift, TPoint point) {
     const TPXInteractionState state = std::exchange(fState, pxisNone);
     if (state != pxisNone) {
-        if (std::exchange(fMovResRotLayerStarted, false))
+        if (std::exchange(fMovResRotLayerStarted, false)) {
+            EndCaching();
             fView.DoLayerNotify(fView.LayersCurrent(), state == pxisMovingLayer     ? pxlMoved
                                                        : state == pxisResizingLayer ? pxlResized
                                                                                     : pxlRotated);
+        }
         fView.Update();
     }
     if (Can(mlRotateLayers) && !Can(mlResizeLayers) && !Can(mlMoveLayers) && point == fView.fPress.Given())
@@ -300,6 +302,14 @@ void TLayerMouse::Release(TShiftState shift, TPoint point) {
         fView.RenderAgain();
         fView.LayersSelectRange(RubberBand());
     }
+}
+
+// What was kept for the drag alone. The view is painted in full at once: it was so during the drag.
+void TLayerMouse::EndCaching() {
+    const int kept = fView.LayersCaching();
+    for (int index = std::max(kept, 0); kept != -1 && index < fView.LayersCount(); ++index)
+        fView.GetLayer(index).FreeCache();
+    fView.Settle();
 }
 
 TRect TLayerMouse::RubberBand() const {
