@@ -218,7 +218,16 @@ void TPXBitmap::TakePixels(TPXBitmap& source) {
     if (fEncapsulatedFromTBitmap && !keepsSurface)
         throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
     bool goesToFile = source.fLocation == pxMemory && LocationFor(source.fRowLen * source.fHeight) == pxFile;
-    if (keepsSurface || goesToFile) {
+    TBitmap* canTake = source.fStore.Bitmap().get();
+    if (canTake && (canTake->IsWrapped() || (fStore.Bitmap() && fStore.Bitmap()->IsWrapped())))
+        canTake = nullptr;
+    if (keepsSurface && canTake) {
+        // Others may draw on this bitmap, so it stays and gets the memory.
+        auto surface = fStore.Bitmap() ? fStore.Bitmap() : std::make_shared<TBitmap>();
+        surface->TakePixels(*canTake);
+        store.UseBitmap(std::move(surface));
+        source.fStore.Free();
+    } else if (keepsSurface || goesToFile) {
         if (!MakeStore(store, layout, format))
             throw std::bad_alloc();
         for (int y = 0; y < source.fHeight; ++y)

@@ -73,6 +73,9 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     before.Assign(params);
     auto picture = std::make_unique<TPXBitmap>();
     picture->SetMinFileSize(fPXBitmap->MinFileSize());
+    // Its memory can then be taken over; it would be copied otherwise.
+    if (fPXBitmap->Location() == pxTBitmap)
+        picture->SetLocation(pxTBitmap);
     try {
         const TTemporarily worked(fWorkerBitmap, picture.get(), forView);
         make(*picture);

@@ -167,6 +167,17 @@ void TBitmap::Allocate(int width, int height, TPixelFormat format) {
     fRevision = NextRevision();
 }
 
+void TBitmap::TakePixels(TBitmap& source) {
+    fOwned = std::move(source.fOwned);
+    fPixels = fOwned.get();
+    fWidth = source.fWidth;
+    fHeight = source.fHeight;
+    fFormat = source.fFormat;
+    fRowLen = source.fRowLen;
+    fRevision = NextRevision();
+    source.Allocate(0, 0, source.fFormat);
+}
+
 void TBitmap::SetSize(int width, int height) {
     if (width == fWidth && height == fHeight)
         return;

@@ -55,6 +55,8 @@ public:
     // Lays the bitmap over memory of the caller, who keeps it alive: rows from the top, `rowLen` bytes apart.
     void Wrap(void* pixels, int width, int height, TPixelFormat format, int64_t rowLen);
     bool IsWrapped() const { return fOwned == nullptr && fPixels != nullptr; }
+    // Takes size, format and memory of `source`, which is empty afterwards. Both own their pixels.
+    void TakePixels(TBitmap& source);
 
     // Bytes from one row to the next; a multiple of 4 in own memory.
     int64_t RowLen() const { return fRowLen; }
