@@ -320,10 +320,11 @@ TEST(Canvas, ALineLeavesThePixelsBesideItInEveryFormat) {
                     // From the line through both ends, and beyond them.
                     const double beside = std::abs((x - 10) * 30 - (y - 20) * 100) / std::hypot(100, 30);
                     const int level = image.Pixels(x, y).g;
-                    if (beside > 1.5 || x < 8 || x > 112)
+                    if (beside > 1.5 || x < 8 || x > 112) {
                         ASSERT_EQ(level, 255) << format << smooth << " at " << x << ", " << y;
-                    else if (beside < 0.1 && x > 12 && x < 108)
+                    } else if (beside < 0.1 && x > 12 && x < 108) {
                         ASSERT_LT(level, 128) << format << smooth << " at " << x << ", " << y;
+                    }
                 }
         }
 }

@@ -69,8 +69,9 @@ TEST_F(FolderView, ListsFoldersFirstAndGoesUpAndDown) {
     ASSERT_TRUE(view.OpenParentFolder());
     // Where packages are built, the root is often a folder of another system and no volume.
     const auto volumes = QStorageInfo::mountedVolumes();
-    if (std::any_of(volumes.begin(), volumes.end(), [](const QStorageInfo& v) { return v.isRoot(); }))
+    if (std::any_of(volumes.begin(), volumes.end(), [](const QStorageInfo& v) { return v.isRoot(); })) {
         EXPECT_EQ(view.SelectedFilename(), "/");
+    }
     EXPECT_FALSE(view.CanOpenParentFolder());
     EXPECT_FALSE(view.DeleteSelectedFilesFromFolder());
 }

@@ -7,6 +7,7 @@
 #include <QElapsedTimer>
 #include <QTemporaryFile>
 
+#include "io/pixolanio.h"
 #include "pdf/judges.h"
 #include "pdf/pdf_viewer.h"
 #include "pdf/pxxPdfiumCore.h"

@@ -156,8 +156,9 @@ TEST(PsdLayers, KeepTheirColoursOverAGreyPicture) {
             other.IO().Params().PSD_LoadLayers = true;
             ASSERT_TRUE(other.IO().LoadFromFile(name, true));
             EXPECT_EQ(other.GetLayer(0).Bitmap()->PixelFormat(), isColored ? saved : grey);
-            if (isColored)
+            if (isColored) {
                 EXPECT_EQ(other.GetLayer(2).Bitmap()->Pixels(3, 3).ToColor(), clRed);
+            }
         }
 }
 

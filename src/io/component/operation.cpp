@@ -3,6 +3,7 @@
 
 #include <QScopeGuard>
 
+#include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"

@@ -9,6 +9,7 @@
 #include "layers/model/layer_export.h"
 #include "layers/svg/svg_writer.h"
 #include "params/io_params.h"
+#include "platform/text/text.h"
 
 namespace pixolan {
 

@@ -43,7 +43,8 @@ void SvgWriteStream(TStream& stream, TPXLayerHost* view, const TPXBitmap* bitmap
     if (view) {
         body = SvgCollectLayers(*view, progress);
     } else if (bitmap) {
-        body = {{SvgImage(*bitmap, imageFormat, {0, 0, bitmap->Width(), bitmap->Height()}, {})},
+        const double width = bitmap->Width(), height = bitmap->Height();
+        body = {{SvgImage(*bitmap, imageFormat, {0, 0, width, height}, {})},
                 {0, 0, bitmap->Width(), bitmap->Height()}};
         body.Lines.removeAll(QString());
     }
