@@ -85,7 +85,7 @@ void Saving(benchmark::State& state, const char* name, const char* options, void
             else if (photo.FileName.endsWith(".heic"))
                 WicWriteStream(file, ioHEIF, bitmap, params, progress);
             else
-                TiffWriteStream(file, false, &bitmap, params, progress);
+                TiffWriteStream(file, false, bitmap, params, progress);
         },
         [&] { vips_image_write_to_file(photo.Peer.get(), qPrintable(photo.FileName + options), nullptr); });
     state.counters["size_ratio"] = double(QFileInfo(ours).size()) / double(QFileInfo(photo.FileName).size());
@@ -103,7 +103,7 @@ void ShowingAHugeScan(benchmark::State& state) {
         TFileStream file(fileName, fmCreate);
         TIOParams params;
         TProgressRec progress;
-        TiffWriteStream(file, false, &scan, params, progress);
+        TiffWriteStream(file, false, scan, params, progress);
     }
     Race(
         state,
