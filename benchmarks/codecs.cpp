@@ -9,6 +9,7 @@
 #include "codecs/png/png.h"
 #include "codecs/system/wic_formats.h"
 #include "codecs/tiff/tiff.h"
+#include "foundation/startup.h"
 #include "foundation/tasks/progress.h"
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
@@ -69,7 +70,9 @@ void Saving(benchmark::State& state, const char* name, const char* options, void
     if (!photo.Peer)
         return state.SkipWithError("the photograph is missing");
     TPXBitmap bitmap;
-    Load(photo.FileName, bitmap);
+    const TPXLibrary library; // knows where WebP and HEIC are written
+    const TPhoto source("source.png", "[compression=1]");
+    Load(source.FileName, bitmap);
     const QString ours = photo.Folder.filePath("ours");
     Race(
         state,
@@ -134,6 +137,8 @@ CASE(Saving, lzw_tiff, "photo.tif", "[compression=lzw]",
 CASE(Saving, png, "photo.png", "[compression=5]", [](TIOParams&) {});
 CASE(Saving, filtered_png, "photo.png", "[compression=5,filter=all]",
      [](TIOParams& params) { params.PNG_Filter = ioPNG_FILTER_ALL; });
+CASE(Saving, webp, "photo.webp", "[Q=80]", [](TIOParams&) {});
+CASE(Saving, heic, "photo.heic", "[Q=80]", [](TIOParams&) {});
 BENCHMARK(ShowingAHugeScan)->Iterations(3)->Unit(benchmark::kMillisecond);
 
 }
