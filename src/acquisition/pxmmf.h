@@ -125,10 +125,10 @@ public:
     // Capturing
 
     // From the beginning. False without a receiver, and for a device that is in use.
-    bool StartCapture(bool enableVideoFormatRGB32 = false);
+    //
     // A source that breaks off, such as a camera that is unplugged, sends a last pxmfnENDOFSTREAM, whose
     // sample has MF_SOURCE_READERF_ERROR, and `Capturing` is False then.
-
+    bool StartCapture(bool enableVideoFormatRGB32 = false);
     // Whether it was capturing. No sample arrives afterwards.
     bool PauseCapture();
     void ResumeCapture();

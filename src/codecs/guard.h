@@ -8,8 +8,7 @@
 // - A writer takes the stream, the bitmap, the parameters and the progress record.
 // - Failure is the progress record's abort flag. What was decoded until then stays in the bitmap.
 // - Content tests and counters leave the stream's position as it was. They raise nothing but the EFileError
-// of
-//   a device that fails.
+//   of a device that fails.
 #pragma once
 
 #include <cstdint>

@@ -45,7 +45,7 @@ bool TIndexedPicture::KeepIndexes(int colors) {
     const auto lastUsed = std::find(isUsed.rbegin(), isUsed.rend(), true).base() - isUsed.begin();
     if (lastUsed <= colors) {
         fPalette.assign(own.begin(), own.begin() + colors);
-        for (size_t i = 0; i < own.size(); ++i)
+        for (size_t i = 0; i < fPalette.size(); ++i)
             fIndexes[i] = uint8_t(i);
         return true;
     }

@@ -4,7 +4,7 @@
 
 namespace pixolan {
 
-static constexpr TSet<int> BytesOnly = {8}, NoOddBits = {1, 4, 8};
+static constexpr TSet<int> BytesOnly = {8}, UsualBits = {1, 4, 8};
 static constexpr TFormatTraits Listed = {ftListRead, ftListWritten}, Single = {ftOnePicture},
                                Stored = {ftInLayersFile}, Shared = {ftSharedCodec},
                                SharedBoth = {ftSharedCodec, ftWrittenBySystem}, System = {ftSystemCodec},
@@ -18,7 +18,7 @@ static constexpr TFormatRow Table[] = {
      .ShownExtensions = 3,
      .Traits = Listed + Counted + Stored + SharedBoth + TFormatTraits{ftColorProfile},
      .Pixels = Small + TPXPixelFormats{px16g, px32f, pxCMYK, px48RGB, pxCIELab},
-     .PaletteBits = NoOddBits,
+     .PaletteBits = UsualBits,
      .Alpha = TAlphaKept::All,
      .Metadata = {pxrAnnotations, pxrEXIF, pxrICC, pxrIPTC, pxrXMP, pxrOtherTextMeta, pxrOtherResources}},
     {.FileType = ioGIF,
@@ -49,14 +49,14 @@ static constexpr TFormatRow Table[] = {
      .ShownExtensions = 1,
      .Traits = Single + Stored + SharedBoth,
      .Pixels = Small,
-     .PaletteBits = NoOddBits},
+     .PaletteBits = UsualBits},
     {.FileType = ioBMPRAW, .FullName = "Raw Bitmap"},
     {.FileType = ioICO,
      .FullName = "Windows Icon",
      .Extensions = "ICO",
      .Traits = Listed + Counted + Stored + Shared,
      .Pixels = Small,
-     .PaletteBits = NoOddBits,
+     .PaletteBits = UsualBits,
      .Alpha = TAlphaKept::All},
     {.FileType = ioCUR, .FullName = "Windows Cursor", .Extensions = "CUR", .Traits = Stored + Shared},
     {.FileType = ioPNG,

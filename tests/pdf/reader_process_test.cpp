@@ -121,6 +121,13 @@ TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
     fcntl(open.handle(), F_SETFD, 0); // as others may have opened it
     TPdfDocument document;
     document.LoadFromFile(Sample().replace("sample", "protected"), "sesame");
+    // Those that waited were started before there was a secret. Those that die are started anew.
+    for (const QString& reader : Readers())
+        kill(pid_t(reader.toInt()), SIGKILL);
+    ASSERT_TRUE(WaitUntil([] { return Readers().isEmpty(); }));
+    QThread::msleep(50); // they close their files last
+    EXPECT_EQ(document.RenderPart(0, {{20, 20}}, {0, 0, 20, 20}).size(), QSize(20, 20));
+
     const QStringList readers = Readers();
     ASSERT_FALSE(readers.isEmpty());
     for (const QString& reader : readers) {
@@ -130,13 +137,6 @@ TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
         for (const QFileInfo& file : QDir(process + "/fd").entryInfoList(QDir::Files | QDir::System))
             EXPECT_NE(file.symLinkTarget(), open.fileName());
     }
-
-    // Those that die are started anew.
-    for (const QString& reader : readers)
-        kill(pid_t(reader.toInt()), SIGKILL);
-    ASSERT_TRUE(WaitUntil([] { return Readers().isEmpty(); }));
-    QThread::msleep(50); // they close their files last
-    EXPECT_EQ(document.RenderPart(0, {{20, 20}}, {0, 0, 20, 20}).size(), QSize(20, 20));
 }
 
 }

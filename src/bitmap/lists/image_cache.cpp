@@ -332,11 +332,9 @@ TPXBitmap* TPXVirtualImageList::GetBitmap(THandle image) {
 
 void TPXVirtualImageList::ReleaseBitmap(TPXBitmap* bitmap, bool changed) {
     std::lock_guard lock(fLock);
-    auto found = std::find_if(fLoans.begin(), fLoans.end(),
-                              [=](const auto& loan) { return loan->Bitmap.get() == bitmap; });
-    if (found == fLoans.end())
+    TLoan* loan = FindLoan(FindLentImage(bitmap));
+    if (!loan)
         return;
-    TLoan* loan = found->get();
     bool isLast = --loan->Count == 0;
     try {
         if (changed)

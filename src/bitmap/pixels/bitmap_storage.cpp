@@ -218,13 +218,13 @@ void TPXBitmap::TakePixels(TPXBitmap& source) {
     if (fEncapsulatedFromTBitmap && !keepsSurface)
         throw EPXException(FormatPXError(pxerUnsupportedPixelFormat));
     bool goesToFile = source.fLocation == pxMemory && LocationFor(source.fRowLen * source.fHeight) == pxFile;
-    TBitmap* canTake = source.fStore.Bitmap().get();
-    if (canTake && (canTake->IsWrapped() || (fStore.Bitmap() && fStore.Bitmap()->IsWrapped())))
-        canTake = nullptr;
-    if (keepsSurface && canTake) {
+    TBitmap* takenSurface = source.fStore.Bitmap().get();
+    if (takenSurface && (takenSurface->IsWrapped() || (fStore.Bitmap() && fStore.Bitmap()->IsWrapped())))
+        takenSurface = nullptr;
+    if (keepsSurface && takenSurface) {
         // Others may draw on this bitmap, so it stays and gets the memory.
         auto surface = fStore.Bitmap() ? fStore.Bitmap() : std::make_shared<TBitmap>();
-        surface->TakePixels(*canTake);
+        surface->TakePixels(*takenSurface);
         store.UseBitmap(std::move(surface));
         source.fStore.Free();
     } else if (keepsSurface || goesToFile) {

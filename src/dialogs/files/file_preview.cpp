@@ -84,7 +84,7 @@ void TPXFilePreview::MakePicturePanel() {
         fZoomComboBox->addItem(FormatText("%d%%", percent), percent);
     QObject::connect(fZoomComboBox, &QComboBox::currentIndexChanged, [this] {
         if (Zoom() > 0 && !fPreviewIsFullSize)
-            LoadPreview(PreviewCheck->isChecked(), true);
+            Load(PreviewCheck->isChecked(), true);
         UpdatePreviewZoom();
     });
     fPreviewButton = NewToolButton("PreviewButton", "zoom-in", QStyle::SP_FileDialogContentsView);
@@ -204,11 +204,17 @@ void TPXFilePreview::Show(const QString& fileName) {
     fFileName = fileName;
     if (fLoading)
         return Leave();
-    // Another file may be chosen while this one is read.
-    do {
-        fLeft = false;
-        LoadPreview(fShowPicture && PreviewCheck->isChecked(), Zoom() > 0);
-    } while (fLeft && !fFileName.isEmpty());
+    Load(fShowPicture && PreviewCheck->isChecked(), Zoom() > 0);
+}
+
+// Another file may be chosen while this one is read.
+void TPXFilePreview::Load(bool loadImage, bool fullSize) {
+    if (fLoading)
+        return;
+    fLeft = false;
+    LoadPreview(loadImage, fullSize);
+    if (fLeft && !fFileName.isEmpty())
+        Show(fFileName);
 }
 
 void TPXFilePreview::Clear() {
@@ -408,7 +414,7 @@ void TPXFilePreview::UpdatePreviewZoom() {
 
 void TPXFilePreview::ShowPreviewWindow() {
     if (!fPreviewIsFullSize || !fZoomComboBox->isEnabled())
-        LoadPreview(true, true);
+        Load(true, true);
     const TPXPreviewFormOptions options{.Caption = fFileName};
     if (fPixolanMView->ImageCount() > 0) {
         ShowMViewPreviewForm(fPixolanMView, options);

@@ -43,6 +43,7 @@ private:
 
     void Leave();
     void Empty();
+    void Load(bool loadImage, bool fullSize);
     void LoadPreview(bool loadImage, bool fullSize);
     bool LoadParams();
     bool LoadPicture(bool fullSize, TIOFileType type, int frames);

@@ -207,7 +207,8 @@ private:
             if (!process->IsClosing)
                 return !process->Waits(0);
             TNotice notice;
-            process->IsClosing = process->Waits(Patience) || !Receive(process->Socket, notice);
+            process->IsClosing = process->Waits(Patience) || !Receive(process->Socket, notice) ||
+                                 notice.Content != TContent::Closed;
             return process->IsClosing;
         });
     }

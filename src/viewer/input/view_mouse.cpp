@@ -409,8 +409,8 @@ void TPixolanView::MouseLeave() {
 
 void TPixolanView::InvalidateZoneCursor(int x, int y) {
     const TSize size = ZoneCursorOnScreen();
-    const int halfWidth = std::clamp(size.Width + 1, 13, 1'000'000);
-    const int halfHeight = std::clamp(size.Height + 1, 13, 1'000'000);
+    const int halfWidth = std::clamp(size.Width, 12, 999'999) + 1;
+    const int halfHeight = std::clamp(size.Height, 12, 999'999) + 1;
     AddPendingInvalidateRect({x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight});
     AddPendingInvalidateRect(std::exchange(fLastZoneCursorRect, {}));
 }

@@ -1,4 +1,4 @@
-// Where a drag began.
+// A place in the window, and the pixel of the picture that was there.
 #pragma once
 
 #include "platform/geometry.h"
