@@ -12,6 +12,7 @@
 #include <QThread>
 
 #include "foundation/pxwords.h"
+#include "foundation/tasks/questions.h"
 #include "platform/events.h"
 #include "platform/text/text.h"
 
@@ -233,13 +234,18 @@ std::optional<QString> TPXGlobalSettings::RequestDocumentPassword(void* sender, 
         if (handled)
             return given(password);
     }
-    // A worker never waits for the user: whoever reads there has to know the password or set a handler.
-    if (!AutoPromptForPassword() || !qApp || QThread::currentThread() != qApp->thread())
+    if (!AutoPromptForPassword() || !qApp)
         return std::nullopt;
-    const QString kind = fileType == ioPDF ? QStringLiteral("PDF") : QStringLiteral("ZIP");
-    return given(QInputDialog::getText(
-        QApplication::activeWindow(), FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),
-        LookupMsgWord(PXMsg_SpecifyPassword) + QStringLiteral(": "), QLineEdit::Password));
+    const auto askUser = [fileType, given] {
+        const QString kind = fileType == ioPDF ? QStringLiteral("PDF") : QStringLiteral("ZIP");
+        return given(QInputDialog::getText(
+            QApplication::activeWindow(), FormatText(LookupMsgWord(PXMsg_SpecifyPasswordFor_File), kind),
+            LookupMsgWord(PXMsg_SpecifyPassword) + QStringLiteral(": "), QLineEdit::Password));
+    };
+    if (QThread::currentThread() == qApp->thread())
+        return askUser();
+    const auto& ask = QuestionsOfThisThread();
+    return ask ? ask(askUser) : std::nullopt;
 }
 
 void TPXGlobalSettings::CopyPXStatusToClipboard(bool status, bool plugInLog) const {

@@ -3,15 +3,20 @@
 #include <mutex>
 #include <thread>
 
-#include <QCoreApplication>
+#include <QApplication>
+#include <QInputDialog>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <QThread>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
 #include "fake_view.h"
 #include "io/pixolanio.h"
+#include "io/pxxSevenZip.h"
 #include "support/printing.h"
+#include "support/test_data.h"
 #include "tiny_format.h"
 
 using namespace pixolan;
@@ -212,6 +217,40 @@ TEST_F(Async, CanBeSuspended) {
     io.ResumeThreads();
     io.WaitThreads(false);
     EXPECT_EQ(rows, 40);
+}
+
+// The work waits for the user, and nobody waits for the work.
+TEST_F(Async, AsksForThePasswordOfAnArchive) {
+    const QScopeGuard forget([] { SetLastArchivePassword({}); });
+    for (const bool answers : {false, true}) {
+        TPixolanIO io;
+        io.SetAttachedPixolan(&fView);
+        io.AsyncMode = true;
+        QTimer user;
+        int asked = 0;
+        QObject::connect(&user, &QTimer::timeout, [&] {
+            auto* dialog = qobject_cast<QInputDialog*>(QApplication::activeModalWidget());
+            if (!dialog)
+                return;
+            ++asked;
+            io.SuspendThreads(); // returns while the question stands
+            io.ResumeThreads();
+            dialog->setTextValue("open");
+            answers ? dialog->accept() : dialog->reject();
+        });
+        user.start(1);
+        io.LoadFromFile(TestData("archives/locked.zip"), true);
+        while (io.ThreadsCount() > 0)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        EXPECT_EQ(asked, 1);
+        EXPECT_EQ(io.Aborting(), !answers);
+        SetLastArchivePassword({});
+
+        io.LoadFromFile(TestData("archives/locked.zip"), true);
+        QThread::msleep(50); // it may ask by now, and goes without an answer
+    }
+    QCoreApplication::processEvents();
+    EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
 }
 
 TEST_F(Async, FollowsAViewThatLoadsInTheBackground) {

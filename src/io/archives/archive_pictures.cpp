@@ -51,15 +51,14 @@ TOpenArchive TArchiveSource::Open() const {
 }
 
 bool TArchiveSource::Extract(std::optional<std::vector<uint32_t>> indexes, const QString& folder,
-                             bool fullPath, bool prompt,
-                             const std::function<bool(int percent)>& onProgress) const {
+                             bool fullPath, const std::function<bool(int percent)>& onProgress) const {
     const TOpenArchive opened = Open();
     if (!Member.isEmpty() && (!indexes || indexes->size() == 1)) {
         indexes = OneOrAllMembers(opened.Archive->FindItemByPath(opened.Member));
         if (!indexes)
             return false;
     }
-    return opened.Archive->ExtractToFolderWithPassword(std::move(indexes), folder, fullPath, prompt,
+    return opened.Archive->ExtractToFolderWithPassword(std::move(indexes), folder, fullPath, true,
                                                        onProgress);
 }
 

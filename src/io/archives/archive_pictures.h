@@ -21,7 +21,7 @@ struct TArchiveSource {
     TOpenArchive Open() const;
     // One index, or none for all, gives way to the member that the path names.
     bool Extract(std::optional<std::vector<uint32_t>> indexes, const QString& folder, bool fullPath,
-                 bool prompt, const std::function<bool(int percent)>& onProgress) const;
+                 const std::function<bool(int percent)>& onProgress) const;
 
     QString Path;
     QString File;

@@ -120,7 +120,7 @@ static bool Extract(TPixolanIO& io, const TArchiveSource& source,
         TProgressRec progress = io.ProgressRecord();
         int last = -1;
         const auto report = [&](int percent) { return NotifyProgressIfChanged(progress, percent, last); };
-        if (!report(0) || !source.Extract(std::move(indexes), folder, fullPath, !io.AsyncMode, report))
+        if (!report(0) || !source.Extract(std::move(indexes), folder, fullPath, report))
             io.SetAborting(true);
     });
 }

@@ -67,7 +67,7 @@ static bool Extract(TPixolanMIO& io, const TArchiveSource& source,
                     std::optional<std::vector<uint32_t>> indexes, const QString& folder, bool fullPath) {
     return io.RunOperation(pxtLoading, [&] {
         const auto report = [&](int percent) { return io.DoProgress(percent); };
-        io.SetAborting(!source.Extract(std::move(indexes), folder, fullPath, true, report));
+        io.SetAborting(!source.Extract(std::move(indexes), folder, fullPath, report));
     });
 }
 

@@ -1,6 +1,33 @@
 #include "io/background/async_queue.h"
 
+#include <utility>
+
+#include <QCoreApplication>
+#include <QScopeGuard>
+
 namespace pixolan {
+
+// The first one holds.
+class TPXIOQueue::TAnswer {
+public:
+    void Give(const std::optional<QString>& text) {
+        std::lock_guard lock(fMutex);
+        if (!std::exchange(fGiven, true))
+            fText = text;
+        fChanged.notify_all();
+    }
+    std::optional<QString> Wait() {
+        std::unique_lock lock(fMutex);
+        fChanged.wait(lock, [this] { return fGiven; });
+        return fText;
+    }
+
+private:
+    std::mutex fMutex;
+    std::condition_variable fChanged;
+    bool fGiven = false;
+    std::optional<QString> fText;
+};
 
 TPXIOQueue::~TPXIOQueue() {
     Wait(false);
@@ -25,6 +52,7 @@ void TPXIOQueue::Add(std::function<void()> work) {
 
 void TPXIOQueue::Execute() {
     fWorker = std::this_thread::get_id();
+    QuestionsOfThisThread() = [this](const TPXQuestion& question) { return AskUser(question); };
     std::unique_lock lock(fMutex);
     for (;;) {
         fChanged.wait(lock, [this] { return fEnding || (!fLine.empty() && !fSuspended); });
@@ -56,8 +84,12 @@ void TPXIOQueue::Wait(bool abortAll) {
         fDropAll = true;
         fStop();
     }
+    if (fAnswer)
+        fAnswer->Give({});
     fChanged.notify_all();
+    ++fWaiting;
     fChanged.wait(lock, [this] { return !fRunning && fLine.empty(); });
+    --fWaiting;
 }
 
 int TPXIOQueue::Count() const {
@@ -92,6 +124,37 @@ void TPXIOQueue::Pause() {
     fChanged.notify_all();
     fChanged.wait(lock, [this] { return !fSuspended; });
     fPaused = false;
+}
+
+std::optional<QString> TPXIOQueue::AskUser(const TPXQuestion& question) {
+    const auto answer = std::make_shared<TAnswer>();
+    {
+        std::lock_guard lock(fMutex);
+        if (fWaiting > 0)
+            return {};
+        fAnswer = answer;
+        fPaused = true;
+        fChanged.notify_all();
+    }
+    QMetaObject::invokeMethod(
+        qApp,
+        [question, asker = std::weak_ptr(answer)] {
+            if (asker.expired())
+                return;
+            std::optional<QString> given;
+            const QScopeGuard pass([&] {
+                if (const auto waiting = asker.lock())
+                    waiting->Give(given);
+            });
+            given = question();
+        },
+        Qt::QueuedConnection);
+    const std::optional<QString> given = answer->Wait();
+    std::unique_lock lock(fMutex);
+    fAnswer.reset();
+    fChanged.wait(lock, [this] { return !fSuspended; });
+    fPaused = false;
+    return given;
 }
 
 }

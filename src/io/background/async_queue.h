@@ -5,8 +5,11 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <thread>
+
+#include "foundation/tasks/questions.h"
 
 namespace pixolan {
 
@@ -37,12 +40,19 @@ public:
     void Pause();
 
 private:
+    class TAnswer;
+
     void Execute();
+    // Holds the running work until the user has answered. Who waits for the line, or destroys it, doesn't
+    // wait for him: the work then goes on without an answer.
+    std::optional<QString> AskUser(const TPXQuestion& question);
 
     std::function<void()> fStop;
     mutable std::mutex fMutex;
     std::condition_variable fChanged;
     std::deque<std::function<void()>> fLine;
+    std::shared_ptr<TAnswer> fAnswer; // that the running work needs
+    int fWaiting = 0;                 // threads in `Wait`
     bool fRunning = false;
     bool fPaused = false;
     bool fSuspended = false;
