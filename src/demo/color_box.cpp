@@ -1,7 +1,9 @@
 #include "demo/color_box.h"
 
-#include <QColorDialog>
 #include <QPainter>
+#include <QPointer>
+
+#include "foundation/desktop/dialogs.h"
 
 namespace pixolan {
 
@@ -101,9 +103,13 @@ void TColorBox::SetSelected(TColor color) {
 }
 
 void TColorBox::ChooseCustomColor() {
-    const QColor chosen = QColorDialog::getColor(ToQColor(Selected()), this);
-    if (chosen.isValid())
-        SetSelected(FromQRgb(chosen.rgb()));
+    const QPointer<TColorBox> alive(this);
+    TColor color = Selected();
+    const bool isChosen = ExecuteColorDialog(color);
+    if (!alive)
+        return;
+    if (isChosen)
+        SetSelected(color);
     else
         setCurrentIndex(fLast);
 }

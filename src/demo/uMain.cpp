@@ -8,6 +8,7 @@
 #include <QFileInfo>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPointer>
 #include <QProgressDialog>
 #include <QPushButton>
 #include <QStandardPaths>
@@ -25,6 +26,7 @@
 #include "params/io_params.h"
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
+#include "platform/desktop/windows.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "viewer/pixolanview.h"
@@ -44,29 +46,33 @@ constexpr int DefaultLineWidth = 3;
 class TLoadCancel {
 public:
     explicit TLoadCancel(TForm1& form)
-        : fView(*form.PixolanView1), fProgress("Opening the picture", "Cancel", 0, 100, &form) {
+        : fView(form.PixolanView1), fProgress("Opening the picture", "Cancel", 0, 100, &form) {
         constexpr int Patience = 1000; // milliseconds
         fProgress.setWindowModality(Qt::WindowModal);
         fProgress.setAutoReset(false);
         fProgress.reset(); // or it would show itself
         fSince.start();
-        fView.SetOnProgress([this](void*, int percent) {
+        fView->SetOnProgress([this](void*, int percent) {
             if (fSince.elapsed() < Patience || fProgress.wasCanceled())
                 return;
             fProgress.show();
             fProgress.setValue(percent);
             QCoreApplication::processEvents();
-            if (fProgress.wasCanceled())
-                fView.IO().SetAborting(true);
+            if (fView && fProgress.wasCanceled())
+                fView->IO().SetAborting(true);
         });
     }
-    ~TLoadCancel() { fView.SetOnProgress({}); }
+    ~TLoadCancel() {
+        if (fView)
+            fView->SetOnProgress({});
+    }
 
     bool WasUsed() const { return fProgress.wasCanceled(); }
 
 private:
-    TPixolanView& fView;
+    QPointer<TPixolanView> fView;
     QProgressDialog fProgress;
+    TParentGuard fGuard{fProgress};
     QElapsedTimer fSince;
 };
 
@@ -103,7 +109,7 @@ void TForm1::Open1Click() {
     dialog.setNameFilters(filters);
     dialog.setDefaultSuffix(QStringLiteral("png"));
     dialog.selectNameFilter(filters[PreselectedFilter]);
-    if (dialog.exec() == QDialog::Accepted && !dialog.selectedFiles().isEmpty())
+    if (ExecuteModal(dialog) && !dialog.selectedFiles().isEmpty())
         OpenFile(dialog.selectedFiles().front());
 }
 

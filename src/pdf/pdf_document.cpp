@@ -11,6 +11,7 @@
 #include "params/io_params.h"
 #include "pdf/page_space.h"
 #include "pdf/pxpdf.h"
+#include "platform/events.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 
@@ -206,8 +207,7 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
         fPages.assign(size_t(fDisplay->PageCount()), {});
     else
         Page(page) = {.BlockTexts = std::move(Page(page).BlockTexts)};
-    if (const auto handler = OnChange)
-        handler(page);
+    CallHandler(OnChange, page);
 }
 
 // Pages

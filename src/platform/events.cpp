@@ -1,11 +1,13 @@
 #include "platform/events.h"
 
+#include <QThread>
+
 namespace pixolan {
 
 static thread_local int gDepth = 0;
 
 int HandlerDepth() {
-    return gDepth;
+    return gDepth + QThread::currentThread()->loopLevel();
 }
 
 THandlerScope::THandlerScope() {

@@ -201,6 +201,29 @@ TEST_F(EffectEditor, FiltersAndCurvesComeBackFromTheirFiles) {
         });
 }
 
+// A progress window lets the user go on.
+TEST_F(EffectEditor, KeepsThePictureAndTheSelectionThatItAppliesTo) {
+    int refused = 0;
+    view.SelectEllipse(100, 75, 160, 120);
+    const auto before = std::make_unique<TPXBitmap>(*view.PXBitmap());
+    view.SetOnProgress([&](void*, int percent) {
+        if (percent == 100)
+            return;
+        view.Deselect();
+        EXPECT_THROW(view.Assign(TPXBitmap(20, 10, clRed)), EPXException);
+        EXPECT_THROW(proc.DoPreviews({}), EPXException);
+        ++refused;
+    });
+    EXPECT_TRUE(Edit({peSmoothing}, [](TfPreviews& form) {
+        MoveAControl(form);
+        form.btnOK->click();
+    }));
+    EXPECT_GT(refused, 0);
+    EXPECT_EQ(view.PXBitmap()->Width(), 200);
+    EXPECT_EQ(view.PXBitmap()->Pixels(22, 12), before->Pixels(22, 12));
+    EXPECT_FALSE(view.PXBitmap()->Equals(*before));
+}
+
 TEST_F(EffectEditor, OutlivesItsView) {
     EXPECT_FALSE(Edit({}, [&](TfPreviews& form) {
         owned.reset();

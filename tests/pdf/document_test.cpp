@@ -1,3 +1,7 @@
+#include <QApplication>
+#include <QInputDialog>
+#include <QTimer>
+
 #include <gmock/gmock.h>
 
 #include "foundation/definitions/temporarily.h"
@@ -82,6 +86,30 @@ TEST(PdfLoading, APasswordIsAskedForAndDamageIsAnError) {
     TFileStream whole(Sample(), fmOpenRead);
     TMemoryStream cut(whole.ReadBytes(300));
     EXPECT_FALSE(io.LoadFromStream(cut, ioPDF));
+}
+
+// The program goes on behind the question.
+TEST(PdfLoading, NothingElseIsLoadedWhileItAsksForThePassword) {
+    const QString locked = TestData("pdf/protected.pdf");
+    TPixolanView view;
+    QTimer program;
+    int refused = 0;
+    program.callOnTimeout([&] {
+        auto* question = qobject_cast<QInputDialog*>(QApplication::activeModalWidget());
+        if (!question)
+            return;
+        try {
+            view.IO().LoadFromFile(Sample(), true);
+        } catch (const EPXException&) {
+            ++refused;
+        }
+        question->setTextValue("sesame");
+        question->accept();
+    });
+    program.start(20);
+    EXPECT_TRUE(view.IO().LoadFromFile(locked, ioPDF));
+    EXPECT_EQ(refused, 1);
+    EXPECT_EQ(view.IO().Params().Filename, locked);
 }
 
 TEST(PdfRanges, NamePagesFromOne) {

@@ -8,6 +8,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPointer>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -73,8 +74,49 @@ TEST(SaveDialog, AsksAboutTheNameWithItsExtension) {
     EXPECT_EQ(questions, 1);
 }
 
+// The dialogs stand on the stack.
+TEST(Dialogs, CloseWithTheWindowBelowThem) {
+    QTemporaryDir folder;
+    QFile existing(folder.filePath("a.png"));
+    ASSERT_TRUE(existing.open(QIODevice::WriteOnly));
+    TFont font;
+    TColor color = clRed;
+    std::vector<TColor> custom;
+    const std::pair<const char*, std::function<bool()>> dialogs[] = {
+        {"open", [] { return !ExecuteOpenDialog({}).isEmpty(); }},
+        {"folder", [] { return !ExecuteFolderDialog("Folder", "/", false).isEmpty(); }},
+        {"font", [&] { return ExecuteFontDialog(font, {}); }},
+        {"colour", [&] { return ExecuteColorDialog(color, custom, {}); }},
+        {"text", [] { return ExecuteInputDialog("Text", "Text", "a").has_value(); }},
+        {"question of the save dialog",
+         [&] { return !ExecuteSaveDialog({.Filter = Filter, .FilterIndex = 5, .Folder = folder.path()}).isEmpty(); }},
+    };
+    for (const auto& [name, execute] : dialogs) {
+        SCOPED_TRACE(name);
+        const QPointer<QWidget> window = new QWidget;
+        window->show();
+        window->activateWindow();
+        QCoreApplication::processEvents();
+        ASSERT_EQ(QApplication::activeWindow(), window);
+        QTimer user;
+        user.callOnTimeout([&, steps = 0]() mutable {
+            auto* save = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            if (save && save->acceptMode() == QFileDialog::AcceptSave && steps++ == 0) {
+                save->findChild<QLineEdit*>()->setText("a");
+                save->findChild<QPushButton*>()->click(); // returns when the question has gone
+            } else if (QApplication::activeModalWidget()) {
+                delete window;
+            }
+        });
+        user.start(50);
+        EXPECT_FALSE(execute());
+        EXPECT_FALSE(window);
+    }
+}
+
 // The name of a file would make the box open what it names.
 TEST(MessageBoxes, ShowForeignWordsAsTheyStand) {
+    SetExceptionViewer({});
     const QString text = "Cannot open \"holiday <img src=file:%2Fdev%2Fzero>.jpg\"";
     QStringList shown;
     const auto read = [&] {

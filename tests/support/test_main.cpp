@@ -4,9 +4,18 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/controls/application.h"
+
 #if PIXOLAN_LEVEL >= 1
 #include "foundation/startup.h"
 #endif
+
+// An exception that reaches the event loop fails the test, unless that has a viewer of its own.
+class TExceptionWatch : public testing::EmptyTestEventListener {
+    void OnTestStart(const testing::TestInfo&) override {
+        pixolan::SetExceptionViewer([](const QString& text) { ADD_FAILURE() << text.toStdString(); });
+    }
+};
 
 int main(int argc, char** argv) {
     qputenv("LC_ALL", "C.UTF-8");
@@ -17,5 +26,6 @@ int main(int argc, char** argv) {
 #if PIXOLAN_LEVEL >= 1
     pixolan::TPXLibrary library;
 #endif
+    testing::UnitTest::GetInstance()->listeners().Append(new TExceptionWatch);
     return RUN_ALL_TESTS();
 }

@@ -100,8 +100,7 @@ QWidget* TPXAction::FindTarget() const {
 void TPXAction::Update() {
     bool handled = false;
     const QPointer<TPXAction> self(this);
-    if (const auto handler = OnUpdate)
-        handler(*this, handled);
+    CallHandler(OnUpdate, *this, handled);
     if (self && !handled)
         UpdateTarget(FindTarget());
 }
@@ -124,8 +123,7 @@ bool TPXAction::Execute(QWidget* component) {
         });
         try {
             bool handled = false;
-            if (const auto handler = OnExecute)
-                handler(*this, handled);
+            CallHandler(OnExecute, *this, handled);
             if (self && !handled)
                 ExecuteTarget(FindTarget());
         } catch (const EControlDestroyed&) {

@@ -160,8 +160,8 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view,
         view.ImageSaved(idx);
         view.UpdateAttachedPixolanView(true);
     } catch (const std::exception& error) {
-        if (const auto handler = OnAutoSaveError)
-            handler(view, name, QString::fromUtf8(error.what()));
+        if (OnAutoSaveError)
+            CallHandler(OnAutoSaveError, view, name, QString::fromUtf8(error.what()));
         else
             TellNotSaved(name);
     }

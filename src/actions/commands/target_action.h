@@ -165,9 +165,8 @@ protected:
     }
     void DoActionExecute(Control& control) {
         if constexpr (std::is_base_of_v<TPXView, Control>) {
-            // A copy: the handler may replace itself.
-            if (const auto handler = control.OnActionExecute; handler && control.isEnabled() && !fRow.silent)
-                handler(control, *this, ImageIndex);
+            if (control.isEnabled() && !fRow.silent)
+                CallHandler(control.OnActionExecute, control, *this, ImageIndex);
         }
     }
     void Label(const TPhrase& caption, const TPhrase& hint) {

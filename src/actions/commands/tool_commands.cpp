@@ -227,8 +227,7 @@ bool TPixolanViewPromptForColor::Run(TPixolanView& view) {
     if (const std::optional<TColor> color = AskColor(*this, view, SelectedColor)) {
         SelectedColor = *color;
         ApplySelectedColor(view, *color, ColorSelectActions);
-        if (const auto handler = view.OnUserInteraction)
-            handler(view, pxiColorPickerClick, int(*color));
+        view.Fire(view.OnUserInteraction, view, pxiColorPickerClick, int(*color));
     }
     return true;
 }

@@ -133,8 +133,8 @@ QPoint TPixolanViewHoverToolbar::Place(QWidget& control) {
 
 void TPixolanViewHoverToolbar::Repositioned() {
     auto* view = dynamic_cast<TPixolanView*>(parentWidget());
-    if (const auto handler = view ? view->OnHoverToolbar : nullptr)
-        handler(*view, *this, pxhtPosition);
+    if (view)
+        CallHandler(view->OnHoverToolbar, *view, *this, pxhtPosition);
 }
 
 TPixolanViewHoverToolbar* TPixolanView::Toolbar() {
@@ -204,8 +204,8 @@ QPoint TPXRichEditHoverToolbar::Place(QWidget& control) {
 
 void TPXRichEditHoverToolbar::Repositioned() {
     auto* editor = dynamic_cast<TPXRichEdit*>(parentWidget());
-    if (const auto handler = editor ? editor->OnHoverToolbar : nullptr)
-        handler(*editor, this, pxhtPosition);
+    if (editor)
+        CallHandler(editor->OnHoverToolbar, *editor, this, pxhtPosition);
 }
 
 }

@@ -14,6 +14,7 @@
 #include "dialogs/forms/number_field.h"
 #include "dialogs/pxgradientbar.h"
 #include "dialogs/pxxColorButton.h"
+#include "platform/desktop/windows.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -81,7 +82,7 @@ QString TEffectPage::AskForFile(QFileDialog::AcceptMode mode, TMsgLanguageWords 
         dialog.setDefaultSuffix(suffix);
     else
         dialog.setFileMode(QFileDialog::ExistingFile);
-    if (dialog.exec() != QDialog::Accepted)
+    if (!ExecuteModal(dialog))
         return {};
     fOwner.FiltersFolder() = dialog.directory().path();
     return dialog.selectedFiles().value(0);

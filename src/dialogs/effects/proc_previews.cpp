@@ -43,6 +43,7 @@ bool TPixolanProc::DoPreviews(TPreviewEffects effects, TPXImageEffect& target) {
 
 bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect, bool apply, bool resizeable,
                                 const TRect& bounds) {
+    CheckFree(this);
     if (!PrepareProcBitmap({}) || fPXBitmap->IsEmpty() || fPXBitmap->IsSize(1, 1)) {
         DoFinishWork();
         return false;
@@ -63,7 +64,7 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
     form.UseFont(fPreviewFontEnabled, fPreviewFont);
     form.PreviewsParams = fPreviewsParams;
     form.FiltersInitialDir = fFiltersInitialDir;
-    form.Progress = {OnProgress, this};
+    form.Progress = {OwnProgress(), this};
     form.IPDialogParams = effect;
     form.SetPreviewEffects(effects);
     form.SetActiveTab(effect.Operation);
@@ -93,7 +94,13 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         SaveImageUndo(form.UndoCaption(), 0);
         PrepareProcBitmap({px24RGB});
         const TSelection now = GetReSel();
-        form.ApplyTo(*fPXBitmap, now.Rect, now.Active ? now.Mask : nullptr);
+        TPXMask mask; // a copy: a handler may deselect
+        if (now.Active && now.Mask)
+            mask.Assign(now.Mask);
+        {
+            const TPXUse kept = Keep(this), use = Occupy(this), imageUse = Occupy(fPXBitmap);
+            form.ApplyTo(*fPXBitmap, now.Rect, now.Active && now.Mask ? &mask : nullptr);
+        }
         if (view && view->CurrentLayer() && (effect.Operation == peRotate || effect.Operation == peCrop))
             view->CurrentLayer()->RestoreAspectRatio(true);
         Update();

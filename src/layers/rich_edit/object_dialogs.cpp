@@ -25,12 +25,6 @@ class TFieldsDialog : public QDialog {
 public:
     TFieldsDialog(QWidget* parent, const QString& title) : QDialog(parent) {
         setWindowTitle(title);
-        // It stands on the stack: a parent that goes meanwhile must not delete it.
-        if (parent)
-            connect(parent, &QObject::destroyed, this, [this] {
-                reject();
-                setParent(nullptr);
-            });
     }
 
     template <typename TField>

@@ -38,12 +38,17 @@ std::optional<QString> TextOf(const std::exception_ptr& raised) {
 }
 
 void ShowText(const QString& text) {
-    if (Display().Viewer)
+    const auto end = [text] { Display().Waiting.removeOne(text); };
+    if (Display().Viewer) {
         Display().Viewer(text);
-    else
-        ShowMessageBox(QApplication::activeWindow(), QMessageBox::Critical,
-                       QApplication::applicationDisplayName(), text);
-    Display().Waiting.removeOne(text);
+        return end();
+    }
+    // Nobody waits for the answer: this may be inside an operation that lets events run.
+    auto* box = new TMessageBox(QMessageBox::Critical, QApplication::applicationDisplayName(), text,
+                                QMessageBox::Ok, QApplication::activeWindow());
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    QObject::connect(box, &QObject::destroyed, qApp, end);
+    box->open();
 }
 
 }

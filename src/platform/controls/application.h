@@ -17,7 +17,7 @@ public:
     bool notify(QObject* receiver, QEvent* event) override;
 };
 
-// Called inside a catch block: shows the exception's text soon afterwards, when no handler is running. The
+// Called inside a catch block: shows the exception's text soon afterwards. The program goes on meanwhile. The
 // same text is not shown again while it is still on the screen.
 void ReportCaughtException();
 

@@ -83,7 +83,8 @@ QString ExecuteSaveDialog(const TFileDialogOptions& options) {
     dialog.setOption(QFileDialog::DontConfirmOverwrite);
     const QString knownTypes = options.Filter + QLatin1Char('|') + options.OtherTypes;
     dialog.KeepNamesWithDots(knownTypes);
-    while (ExecuteModal(dialog)) {
+    const TParentGuard guard(dialog); // also while it asks
+    while (!guard.IsParentGone() && ExecuteModal(dialog)) {
         const QString name =
             CompleteFileName(dialog.selectedFiles().value(0),
                              GetFilterExtension(options.Filter, dialog.FilterIndex()), knownTypes);
@@ -97,9 +98,10 @@ QString ExecuteSaveDialog(const TFileDialogOptions& options) {
 }
 
 QString ExecuteFolderDialog(const QString& title, const QString& folder, bool allowNewFolder) {
-    QFileDialog::Options options = QFileDialog::ShowDirsOnly;
-    options.setFlag(QFileDialog::ReadOnly, !allowNewFolder);
-    return QFileDialog::getExistingDirectory(QApplication::activeWindow(), title, folder, options);
+    TFileDialog dialog({.Title = title, .Folder = folder}, QFileDialog::Directory, QFileDialog::AcceptOpen);
+    dialog.setOption(QFileDialog::ShowDirsOnly);
+    dialog.setOption(QFileDialog::ReadOnly, !allowNewFolder);
+    return ExecuteModal(dialog) ? dialog.selectedFiles().value(0) : QString();
 }
 
 std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text) {

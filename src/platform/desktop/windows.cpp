@@ -50,14 +50,21 @@ double GetControlScale(const QWidget& control) {
     return control.devicePixelRatioF() * control.logicalDpiX() / 96;
 }
 
+TParentGuard::TParentGuard(QWidget& window) {
+    if (!window.parentWidget())
+        return;
+    QObject::connect(window.parentWidget(), &QObject::destroyed, &fWhileHere, [this, &window] {
+        fIsParentGone = true;
+        for (QDialog* inner : window.findChildren<QDialog*>())
+            inner->hide(); // ends its loop
+        window.hide();
+        window.setParent(nullptr, window.windowFlags());
+    });
+}
+
 bool ExecuteModal(QDialog& dialog) {
-    const QObject whileOpen;
-    if (const QWidget* window = dialog.parentWidget())
-        QObject::connect(window, &QObject::destroyed, &whileOpen, [&dialog] {
-            dialog.reject();
-            dialog.setParent(nullptr, dialog.windowFlags());
-        });
-    return dialog.exec() == QDialog::Accepted;
+    const TParentGuard guard(dialog);
+    return dialog.exec() == QDialog::Accepted && !guard.IsParentGone();
 }
 
 }

@@ -1,6 +1,8 @@
 // Where windows stand on the screen, and how a dialog runs over one.
 #pragma once
 
+#include <QObject>
+
 #include "platform/geometry.h"
 
 class QDialog;
@@ -26,6 +28,19 @@ int GetDisplayRotation();
 
 // Pixels of the control for each pixel of a screen with 96 dots per inch.
 double GetControlScale(const QWidget& control);
+
+// Stands beside a dialog, a menu or a progress window that is on the stack or a member, and yet has a parent.
+// Qt would free it with the parent; so it closes when that goes, and lives on without one.
+class TParentGuard {
+public:
+    explicit TParentGuard(QWidget& window);
+
+    bool IsParentGone() const { return fIsParentGone; }
+
+private:
+    bool fIsParentGone = false;
+    QObject fWhileHere;
+};
 
 // True when the user has confirmed. A window that goes while its dialog is open cancels it and doesn't free
 // it, so the dialog may stand on the stack.

@@ -3,10 +3,12 @@
 #include <QFileInfo>
 #include <QInputDialog>
 #include <QMenu>
+#include <QPointer>
 
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/folders.h"
 #include "foundation/pxwords.h"
+#include "platform/desktop/windows.h"
 #include "platform/files/file_operations.h"
 
 namespace pixolan {
@@ -39,7 +41,9 @@ bool ShowShellContextMenu(QWidget& control, const QStringList& files, QPoint at,
                           const TPXFileMenuEvent& onCommand) {
     if (files.isEmpty())
         return false;
+    const QPointer<QWidget> alive(&control);
     QMenu menu(&control);
+    const TParentGuard guard(menu);
     auto add = [&menu](TMsgLanguageWords word, const char* verb) {
         menu.addAction(LookupMsgWord(word))->setData(QString::fromLatin1(verb));
     };
@@ -54,7 +58,8 @@ bool ShowShellContextMenu(QWidget& control, const QStringList& files, QPoint at,
     if (const QAction* chosen = menu.exec(control.mapToGlobal(at))) {
         const QString verb = chosen->data().toString();
         try {
-            if (!onCommand || !onCommand(files, verb))
+            const bool isDone = onCommand && onCommand(files, verb);
+            if (!isDone && alive)
                 Run(control, files, verb);
         } catch (const std::exception&) {
             return false;

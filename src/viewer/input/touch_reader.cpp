@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "platform/events.h"
+
 namespace pixolan {
 
 namespace {
@@ -99,9 +101,7 @@ void TTouchReader::Send(TPXGestureFlags flags, const QLineF& span) {
         fGesture.reset();
         fCoasting.SetEnabled(false);
     }
-    // A copy: the handler may destroy the view, and this with it.
-    const auto handler = fOnGesture;
-    handler(gesture);
+    CallHandler(fOnGesture, gesture); // it may destroy the view, and this with it
 }
 
 void TTouchReader::End(bool lifted) {

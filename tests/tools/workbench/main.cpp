@@ -1,6 +1,6 @@
 // A small image editor made of the library's parts, to try them by hand or by script.
 //
-//   workbench [--hover] [--zoom PERCENT] [--sample-layers] [--navigator] [--play] [FILE | FOLDER]
+//   workbench [--hover] [--zoom PERCENT] [--sample-layers] [--navigator] [--play] [--alive] [FILE | FOLDER]
 //   workbench --bare | --mode NAME... [...]
 //
 // The second form shows the view alone. Modes are named as in the code: miSelect, mlMoveLayers... There
@@ -104,7 +104,8 @@ int main(int argc, char** argv) {
                           {"sample-layers", "Adds a few layers."},
                           {"navigator", "Shows a navigator."},
                           {"rulers", "Shows rulers; their menu has the units."},
-                          {"play", "Plays the frames of the file."}});
+                          {"play", "Plays the frames of the file."},
+                          {"alive", "Lets the user go on while an operation reports its progress."}});
     arguments.addPositionalArgument("file", "The picture, or a folder.", "[FILE]");
     arguments.process(application);
     const bool bare = arguments.isSet("bare") || arguments.isSet("mode");
@@ -150,6 +151,8 @@ int main(int argc, char** argv) {
         view.SetShowRulers({rdHorizontal, rdVertical});
     view.SetZoom(arguments.value("zoom").toDouble());
     view.SetPlaying(arguments.isSet("play"));
+    if (arguments.isSet("alive"))
+        view.SetOnProgress([](void*, int) { QCoreApplication::processEvents(); });
     KeepUndoSteps(view);
     view.Update();
     view.SetModified(false);
