@@ -56,6 +56,7 @@ const TOperationCase Operations[] = {
     // Pixel formats
     OPERATION(WholeImage, ConvertTo(16, pxDithering)),
     OPERATION(WholeImage, ConvertTo(px8p, pxptFixedHalftone27, pxdtOrdered4x4)),
+    OPERATION(WholeImage, ConvertTo(px8p, pxptMedianCut, pxdtSolid)),
     OPERATION(WholeImage, ConvertToPalette(8, {}, pxThreshold)),
     OPERATION(WholeImage, ConvertTo24Bit()),
     OPERATION(WholeImage, ConvertToBWOrdered()),
@@ -177,9 +178,9 @@ const TOperationCase Operations[] = {
 enum TAlpha { Opaque, InChannel, InFourthByte };
 enum TSelected { Nothing, ByMask, ByRectangle };
 
-void MakePicture(TPXBitmap& image, TSize size, TPXPixelFormat format, TAlpha alpha) {
+void MakePicture(TPXBitmap& image, TSize size, TPXPixelFormat format, TAlpha alpha, unsigned seed = 5) {
     TPXBitmap noise(size.Width, size.Height, format == px8p ? px8p : px24RGB);
-    FillRandomly(noise, 5);
+    FillRandomly(noise, seed);
     for (int i = 0; i < noise.PaletteLength(); ++i)
         noise.SetPalette(i, {uint8_t(i * 7), uint8_t(i), uint8_t(i * 31)});
     if (format == px16g || format == px32f)
@@ -192,6 +193,19 @@ void MakePicture(TPXBitmap& image, TSize size, TPXPixelFormat format, TAlpha alp
     if (alpha == InFourthByte)
         noise.SetAlphaLocation(iaRGBA);
     noise.SwitchTo(image);
+}
+
+// Fully transparent on two sides. Nothing but what is hidden there depends on the seed.
+void MakeLogo(TPXBitmap& image, TPXPixelFormat format, TAlpha alpha, unsigned seed) {
+    TPXBitmap hidden;
+    MakePicture(image, {40, 30}, format, Opaque);
+    MakePicture(hidden, {40, 30}, format, Opaque, seed);
+    for (const TRect& side : {TRect{0, 0, 8, 30}, TRect{0, 21, 40, 30}}) {
+        hidden.CopyRectTo(image, side.Left, side.Top, side.Left, side.Top, side.Width(), side.Height());
+        image.AlphaFillRect(side.Left, side.Top, side.Right - 1, side.Bottom - 1, 0);
+    }
+    if (alpha == InFourthByte)
+        image.SetAlphaLocation(iaRGBA);
 }
 
 // Format, palette, samples and alpha.
@@ -390,6 +404,48 @@ TEST(Operations, GiveEveryFormatWhatTheyGiveA24BitCopy) {
                 EXPECT_LE(LargestDifference(*image.AlphaChannel(), *expected.AlphaChannel()), 2);
             }
     }
+}
+
+TEST(Operations, SeeNothingOfWhatIsHidden) {
+    for (const TOperationCase& operation : Operations) {
+        const std::string name = operation.Name;
+        const auto isOneOf = [&](std::initializer_list<const char*> beginnings) {
+            return std::any_of(beginnings.begin(), beginnings.end(),
+                               [&](const char* beginning) { return name.starts_with(beginning); });
+        };
+        if (isOneOf({"Random", "PencilSketch", "Encrypt", "Decrypt"}) || // others each time
+            isOneOf({"AlphaFill", "CastAlpha", "CropSel(true)", "SetTransparentColors"})) // bring it to light
+            continue;
+        for (TPXPixelFormat format : {px1g, px8p, px8g, px24RGB, px48RGB, px32RGB}) {
+            std::array<TFakeDocument, 2> documents;
+            for (unsigned i : {0u, 1u}) {
+                TPXBitmap& image = documents[i].Layers[0];
+                MakeLogo(image, format, format == px32RGB ? InFourthByte : InChannel, i + 7);
+                operation.Run(*NewProc(documents[i], 1));
+                image.SetAlphaLocation(iaAlphaChannel);
+                image.SetPixelFormat(px24RGB);
+                image.SetColorFromAlpha(0, 0, clBlack);
+            }
+            TPXBitmap &first = documents[0].Layers[0], &second = documents[1].Layers[0];
+            SCOPED_TRACE(testing::Message() << name << ": format " << int(format));
+            EXPECT_LE(LargestDifference(first, second), 1);
+            EXPECT_LE(LargestDifference(*first.AlphaChannel(), *second.AlphaChannel()), 1);
+        }
+    }
+}
+
+TEST(Measuring, CountsWhatIsSeen) {
+    for (const TMeasurement& measurement : Measurements)
+        for (TPXPixelFormat format : {px1g, px8p, px24RGB, px32RGB}) {
+            if (std::string(measurement.Name).starts_with("p.CompareWith"))
+                continue; // which was told to leave the alpha alone
+            TFakeDocument first, second;
+            MakeLogo(first.Layers[0], format, format == px32RGB ? InFourthByte : InChannel, 7);
+            MakeLogo(second.Layers[0], format, format == px32RGB ? InFourthByte : InChannel, 8);
+            EXPECT_EQ(measurement.Run(*NewProc(first, 2)).toStdString(),
+                      measurement.Run(*NewProc(second, 2)).toStdString())
+                << measurement.Name << ": format " << int(format);
+        }
 }
 
 TEST(Measuring, ChangesNothingAndReadsEveryFormatAsColours) {

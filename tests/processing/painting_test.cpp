@@ -30,6 +30,45 @@ TEST(Painting, FillsGiveTheColourInEveryFormat) {
         EXPECT_NEAR(image.Pixels(8, 8).g, 128, 6);
         EXPECT_EQ(image.PixelFormat(), format);
     }
+    for (const auto [color, shown] : {std::pair{clRed, clBlack}, {clBlue, clBlack}, {clYellow, clWhite}}) {
+        TPXBitmap bilevel(20, 9, px1g, shown == clBlack);
+        TPixolanProc proc(bilevel);
+        proc.Fill(color);
+        EXPECT_EQ(bilevel.Pixels(8, 8).ToColor(), shown);
+        proc.ImageResizeBorders(1, 1, 1, 1, 255, color);
+        EXPECT_EQ(bilevel.Pixels(0, 0).ToColor(), shown);
+    }
+}
+
+TEST(Painting, AFullPaletteGetsTheWantedColours) {
+    TPXBitmap image;
+    LoadPicture("photo.png", image);
+    image.SetPixelFormat(px8p);
+    const TPXBitmap original(image);
+    TPixolanProc proc(image);
+    proc.MakeTile(2, 1); // which also has to find room
+    EXPECT_EQ(image.Pixels(original.Width() + 9, 9), original.Pixels(9, 9));
+
+    image.Assign(original);
+    proc.Fill(clFuchsia);
+    EXPECT_EQ(image.Pixels(9, 9).ToColor(), clFuchsia);
+    EXPECT_EQ(image.PixelFormat(), px8p);
+
+    image.Assign(original);
+    proc.ImageResizeBorders(5, 5, 5, 5, 255, clFuchsia);
+    EXPECT_EQ(image.Pixels(0, 0).ToColor(), clFuchsia);
+    EXPECT_EQ(image.Pixels(14, 14), original.Pixels(9, 9));
+
+    image.Assign(original);
+    TFont font;
+    font.SetColor(clFuchsia);
+    font.SetSize(40);
+    proc.TextOut(5, 5, QStringLiteral("M"), font);
+    int found = 0;
+    for (int y = 0; y < image.Height(); ++y)
+        for (int x = 0; x < image.Width(); ++x)
+            found += image.Pixels(x, y).ToColor() == clFuchsia;
+    EXPECT_GT(found, 50);
 }
 
 TEST(Painting, MergesWeighImageAndSource) {

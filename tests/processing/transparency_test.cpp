@@ -24,9 +24,12 @@ TEST(TransparentColors, ByRangeInEveryFormat) {
     }
     TPXBitmap bilevel(9, 2, px1g, 0);
     bilevel.SetPixels_px1g(8, 0, true);
-    bilevel.SetTransparentColors(clBlack, clWhite, 0);
-    EXPECT_EQ(bilevel.Alpha(0, 0), 0);
+    bilevel.SetTransparentColors(RGB(90, 90, 90), RGB(160, 160, 160), 0);
+    EXPECT_EQ(bilevel.Alpha(0, 0), 255);
     EXPECT_EQ(bilevel.Alpha(8, 0), 255);
+    bilevel.SetTransparentColors(RGB(200, 200, 200), clWhite, 0);
+    EXPECT_EQ(bilevel.Alpha(0, 0), 255);
+    EXPECT_EQ(bilevel.Alpha(8, 0), 0);
 }
 
 TEST(FeatherAlphaEdges, RisesStepByStepFromATransparentPixel) {

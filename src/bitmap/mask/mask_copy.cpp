@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bitmap/mask/mask.h"
+#include "bitmap/pixels/color_mixing.h"
 
 namespace pixolan {
 
@@ -78,7 +79,7 @@ void CopyBits(const uint8_t* source, int from, uint8_t* target, int to,
               const std::vector<uint16_t>& weights) {
     for (uint16_t weight : weights) {
         auto bit = uint8_t(0x80 >> (to % 8));
-        if (weight != 0)
+        if (weight >= Whole / 2)
             target[to / 8] =
                 uint8_t(source[from / 8] << (from % 8) & 0x80 ? target[to / 8] | bit : target[to / 8] & ~bit);
         ++from;
@@ -154,7 +155,8 @@ void TPXMask::CopyPXBitmap(TPXBitmap& dest, const TPXBitmap& source, bool dstOnl
             MixPixels<4, 4>(pixels, target, weights, fBitsPerPixel == 1 ? 4 : 3);
             break;
         case pxCMYK:
-            mix.operator()<uint8_t, 4>(0);
+        case pxCIELab:
+            MixAsLight(from, pixels, target, weights);
             break;
         case px16g:
             mix.operator()<uint16_t, 1>(0);
@@ -164,11 +166,6 @@ void TPXMask::CopyPXBitmap(TPXBitmap& dest, const TPXBitmap& source, bool dstOnl
             break;
         case px32f:
             mix.operator()<float, 1>(0);
-            break;
-        case pxCIELab: // lightness has no sign, the colours have one
-            MixPixels<3, 3>(pixels, target, weights, 1);
-            MixPixels<3, 3>(reinterpret_cast<const int8_t*>(pixels) + 1,
-                            reinterpret_cast<int8_t*>(target) + 1, weights, 2);
             break;
         case pxNull:
             break;

@@ -22,7 +22,7 @@ TRGB TPXBitmap::Pixels(int x, int y) const {
     case px24RGB:
         return Pixels_px24RGB(x, y);
     case px32f:
-        return grey(int(std::clamp(Pixels_px32f(x, y), 0.0f, 1.0f) * 255));
+        return grey(int(std::clamp(Pixels_px32f(x, y), 0.0f, 1.0f) * 255 + 1e-4f));
     case pxCMYK:
         return ConvertCMYKToRGB(Pixels_pxCMYK(x, y));
     case px48RGB: {

@@ -47,26 +47,21 @@ std::optional<TImageErrors> CalcImageErrorStats(const TPXBitmap& first, const TP
 
 namespace {
 
+// As it shows on white paper.
+int OverWhite(int value, int alpha) {
+    return 255 - RoundToEven((255 - value) * alpha / 255.0);
+}
+
 double GrayDistance(int gray1, int gray2, int alpha1, int alpha2) {
-    auto overWhite = [](int gray, int alpha) {
-        return gray + RoundToEven((255 - gray) * (255 - alpha) / 255.0);
-    };
-    return std::abs(overWhite(gray1, alpha1) - overWhite(gray2, alpha2)) / 255.0;
+    return std::abs(OverWhite(gray1, alpha1) - OverWhite(gray2, alpha2)) / 255.0;
 }
 
 // A weighted distance that follows the eye better than the plain one.
-double ColorDistance(TRGB a, TRGB b, int alpha1, int alpha2, bool checkAlpha) {
-    double lift1 = checkAlpha ? 255 * (1 - alpha1 / 255.0) : 0,
-           lift2 = checkAlpha ? 255 * (1 - alpha2 / 255.0) : 0;
-    double meanRed = (a.r + lift1 + b.r + lift2) / 2;
-    double red = a.r + lift1 - b.r - lift2, green = a.g + lift1 - b.g - lift2,
-           blue = a.b + lift1 - b.b - lift2;
-    if (checkAlpha) {
-        meanRed = std::nearbyint(meanRed);
-        red = std::nearbyint(red);
-        green = std::nearbyint(green);
-        blue = std::nearbyint(blue);
-    }
+double ColorDistance(TRGB a, TRGB b, int alpha1, int alpha2) {
+    const int red1 = OverWhite(a.r, alpha1), red2 = OverWhite(b.r, alpha2);
+    const double meanRed = (red1 + red2) / 2.0, red = red1 - red2;
+    const double green = OverWhite(a.g, alpha1) - OverWhite(b.g, alpha2),
+                 blue = OverWhite(a.b, alpha1) - OverWhite(b.b, alpha2);
     return std::sqrt((2 + meanRed / 256) * red * red + 4 * green * green +
                      (2 + (255 - meanRed) / 256) * blue * blue) /
            764.834;
@@ -91,8 +86,7 @@ double CompareBitmapRects(const TPXBitmap& first, const TRect& firstRect, const 
 
     double samples = double(width) * height * coverage;
     double sumLimit = (1 - options.StopBelow) * samples; // beyond it the result is certain to lie below
-    const TPXBitmap* alpha1 = options.CheckAlpha ? first.AlphaChannelOpt() : nullptr;
-    const TPXBitmap* alpha2 = options.CheckAlpha ? second.AlphaChannelOpt() : nullptr;
+    const TOpacities opacities1(first), opacities2(second);
     TColorRows colors1(first), colors2(second);
     TGrayRows grays(first);
     double sum = 0;
@@ -100,12 +94,12 @@ double CompareBitmapRects(const TPXBitmap& first, const TRect& firstRect, const 
         const TRGB* row1 = colors1[firstRect.Top + y] + firstRect.Left;
         const TRGB* row2 = colors2[secondRect.Top + y] + secondRect.Left;
         for (int x = 0; x < width; x += columnStep) {
-            int opacity1 = alpha1 ? alpha1->Scanline(firstRect.Top + y)[firstRect.Left + x] : 255;
-            int opacity2 = alpha2 ? alpha2->Scanline(secondRect.Top + y)[secondRect.Left + x] : 255;
+            int opacity1 = options.CheckAlpha ? opacities1(firstRect.Left + x, firstRect.Top + y) : 255;
+            int opacity2 = options.CheckAlpha ? opacities2(secondRect.Left + x, secondRect.Top + y) : 255;
             double distance =
                 options.Method == pxcwGrayScale
                     ? GrayDistance(grays.GrayOf(row1[x]), grays.GrayOf(row2[x]), opacity1, opacity2)
-                    : ColorDistance(row1[x], row2[x], opacity1, opacity2, options.CheckAlpha);
+                    : ColorDistance(row1[x], row2[x], opacity1, opacity2);
             sum += distance;
             if (options.Differences)
                 options.Differences->Scanline(y)[x] = uint8_t(std::min(255, RoundToEven(distance * 255)));

@@ -3,8 +3,8 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/containers/lists.h"
 #include "processing/analysis/statistics.h"
-#include "processing/convert/bilevel.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/pixel_rows.h"
 
 namespace pixolan {
 
@@ -26,17 +26,28 @@ std::vector<TColorShare> FindDominantColors(const TPXBitmap& bitmap, const TRect
     TRect part = ClipToBitmap(region, bitmap);
     if (part.IsEmpty() || count < 1)
         return {};
-    double pixels = double(part.Area());
+    const TOpacities opacities(bitmap);
+    double pixels = 0;
     std::vector<TColorShare> found;
     if (bitmap.PixelFormat() == px1g) {
-        auto histogram = CalcLuminanceHistogram(bitmap, part);
-        found = {{clWhite, histogram[1] / pixels * 100}, {clBlack, histogram[0] / pixels * 100}};
+        double white = 0;
+        for (int y = part.Top; y < part.Bottom; ++y)
+            for (int x = part.Left; x < part.Right; ++x)
+                if (!opacities.IsHidden(x, y)) {
+                    ++pixels;
+                    white += bitmap.Pixels_px1g(x, y);
+                }
+        if (pixels > 0)
+            found = {{clWhite, white / pixels * 100}, {clBlack, (pixels - white) / pixels * 100}};
     } else if (bitmap.PixelFormat() == px24RGB) {
         TPXIntegerMap counts;
         for (int y = part.Top; y < part.Bottom; ++y) {
             const TRGB* row = bitmap.Row<TRGB>(y);
             for (int x = part.Left; x < part.Right; ++x)
-                ++counts.Insert(int32_t(row[x].r << 16 | row[x].g << 8 | row[x].b)).Value;
+                if (!opacities.IsHidden(x, y)) {
+                    ++pixels;
+                    ++counts.Insert(int32_t(row[x].r << 16 | row[x].g << 8 | row[x].b)).Value;
+                }
         }
         for (bool more = counts.IterateBegin(); more; more = counts.IterateNext())
             found.push_back(

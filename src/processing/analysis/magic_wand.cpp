@@ -8,6 +8,7 @@
 #include "processing/analysis/statistics.h"
 #include "processing/analysis/trace_grid.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/pixel_rows.h"
 
 namespace pixolan {
 
@@ -24,9 +25,10 @@ public:
     TSeedTest(const TPXBitmap& bitmap, const TWandSeed& seed, bool checkAlpha)
         : fBitmap(bitmap), fHasPlainRows(bitmap.PixelFormat() == px24RGB && !bitmap.IsVirtual()),
           fAlpha(checkAlpha ? bitmap.AlphaChannelOpt() : nullptr), fTolerance(seed.Tolerance),
-          fSkipsHidden(seed.SkipHidden && (bitmap.HasAlphaChannel() || bitmap.AlphaLocation() == iaRGBA)) {
+          fSkipsHidden(seed.SkipHidden && (bitmap.HasAlphaChannel() || bitmap.AlphaLocation() == iaRGBA)),
+          fOpacities(bitmap) {
         const auto [x, y] = seed.Point;
-        fIsHidden = fSkipsHidden && IsHidden(x, y);
+        fIsHidden = fSkipsHidden && fOpacities.IsHidden(x, y);
         const int reach = std::min(seed.SampleSize / 2, 1 << 20);
         if (reach < 1) {
             fColor = bitmap.Pixels(x, y);
@@ -38,8 +40,8 @@ public:
     }
 
     bool operator()(int x, int y) const {
-        if (fSkipsHidden && (fIsHidden || IsHidden(x, y)))
-            return fIsHidden && IsHidden(x, y);
+        if (fSkipsHidden && (fIsHidden || fOpacities.IsHidden(x, y)))
+            return fIsHidden && fOpacities.IsHidden(x, y);
         const TRGB color = fHasPlainRows ? fBitmap.Row<TRGB>(y)[x] : fBitmap.Pixels(x, y);
         return IsNear(color.r, fColor.r) && IsNear(color.g, fColor.g) && IsNear(color.b, fColor.b) &&
                (!fAlpha || IsNear(fAlpha->Scanline(y)[x], fOpacity));
@@ -47,16 +49,13 @@ public:
 
 private:
     bool IsNear(int a, int b) const { return std::abs(a - b) <= fTolerance; }
-    bool IsHidden(int x, int y) const {
-        return (fBitmap.AlphaLocation() == iaRGBA ? fBitmap.Pixels_px32RGB(x, y).a
-                                                  : fBitmap.AlphaChannelOpt()->Scanline(y)[x]) == 0;
-    }
 
     const TPXBitmap& fBitmap;
     bool fHasPlainRows;
     const TPXBitmap* fAlpha;
     int fTolerance;
     bool fSkipsHidden;
+    TOpacities fOpacities;
     bool fIsHidden = false;
     TRGB fColor;
     int fOpacity = 255;

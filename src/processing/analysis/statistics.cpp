@@ -1,4 +1,4 @@
-// Averages, histograms and profiles.
+// Averages, histograms and profiles of what is seen: fully transparent pixels have no part in them.
 #include "processing/analysis/statistics.h"
 
 #include <algorithm>
@@ -16,13 +16,12 @@ namespace pixolan {
 // Each colour counts as much as its pixel can be seen.
 static TChannelAverages CalcVisibleAverage(const TPXBitmap& bitmap) {
     TColorRows colors(bitmap);
-    const auto channel = bitmap.FittedAlphaChannel();
+    const TOpacities opacities(bitmap);
     int64_t weight = 0, red = 0, green = 0, blue = 0;
     for (int y = 0; y < bitmap.Height(); ++y) {
         const TRGB* row = colors[y];
         for (int x = 0; x < bitmap.Width(); ++x) {
-            const int alpha =
-                bitmap.AlphaLocation() == iaRGBA ? bitmap.Row<TRGBA>(y)[x].a : channel->Scanline(y)[x];
+            const int alpha = opacities(x, y);
             weight += alpha;
             red += row[x].r * alpha;
             green += row[x].g * alpha;
@@ -86,12 +85,13 @@ TRGB CalcAverageColor(const TPXBitmap& bitmap, const TRect& region, const TPXMas
     if (bitmap.PixelFormat() != px24RGB)
         return {};
     TRect part = ClipToBitmap(region, bitmap);
+    const TOpacities opacities(bitmap);
     int64_t count = 0;
     std::array<int64_t, 3> sum{};
     for (int y = part.Top; y < part.Bottom; ++y) {
         const TRGB* row = bitmap.Row<TRGB>(y);
         for (int x = part.Left; x < part.Right; ++x)
-            if (IsSelected(mask, x, y)) {
+            if (IsSelected(mask, x, y) && !opacities.IsHidden(x, y)) {
                 sum[0] += row[x].b;
                 sum[1] += row[x].g;
                 sum[2] += row[x].r;
@@ -116,6 +116,7 @@ TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& regi
         return {bitmap.Pixels(part.Left, part.Top), 0};
     int stepX = part.Width() / (columns - 1), stepY = part.Height() / (rows - 1);
 
+    const TOpacities opacities(bitmap);
     int64_t count = 0;
     std::array<int64_t, 3> sum{};
     int lowestHue = 359, highestHue = 0;
@@ -125,7 +126,11 @@ TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& regi
             double fromX = (x - centerX) / radiusX, fromY = (y - centerY) / radiusY;
             if (mask ? !IsSelected(mask, x, y) : inEllipse && fromX * fromX + fromY * fromY > 1)
                 continue;
-            TRGB color = bitmap.Pixels(std::min(x, bitmap.Width() - 1), std::min(y, bitmap.Height() - 1));
+            x = std::min(x, bitmap.Width() - 1);
+            y = std::min(y, bitmap.Height() - 1);
+            if (opacities.IsHidden(x, y))
+                continue;
+            TRGB color = bitmap.Pixels(x, y);
             sum[0] += color.b;
             sum[1] += color.g;
             sum[2] += color.r;
@@ -140,10 +145,12 @@ TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& regi
             highestHue - lowestHue};
 }
 
-// The mean of eight points on the border.
+// The mean of eight points on the border, of which those count that are seen.
 TRGB EstimateBackgroundColor(const TPXBitmap& bitmap) {
     if (bitmap.IsEmpty())
         return {};
+    const TOpacities opacities(bitmap);
+    int count = 0;
     std::array<int, 3> sum{};
     for (int row = 0; row < 3; ++row)
         for (int column = 0; column < 3; ++column) {
@@ -152,12 +159,18 @@ TRGB EstimateBackgroundColor(const TPXBitmap& bitmap) {
             auto place = [](int index, int length) {
                 return index == 0 ? 0 : index == 1 ? length / 2 : length - 1;
             };
-            TRGB color = bitmap.Pixels(place(column, bitmap.Width()), place(row, bitmap.Height()));
+            const int x = place(column, bitmap.Width()), y = place(row, bitmap.Height());
+            if (opacities.IsHidden(x, y))
+                continue;
+            TRGB color = bitmap.Pixels(x, y);
             sum[0] += color.b;
             sum[1] += color.g;
             sum[2] += color.r;
+            ++count;
         }
-    return {uint8_t(sum[0] / 8), uint8_t(sum[1] / 8), uint8_t(sum[2] / 8)};
+    if (count == 0)
+        return {};
+    return {uint8_t(sum[0] / count), uint8_t(sum[1] / count), uint8_t(sum[2] / count)};
 }
 
 TPXHistogram CalcHistogram(const TPXBitmap& bitmap, const TRect& region, THistogramKind content,
@@ -175,10 +188,11 @@ TPXHistogram CalcHistogram(const TPXBitmap& bitmap, const TRect& region, THistog
     bool hue = content.Has(hkHue);
     TColorRows colors(bitmap);
     TGrayRows grays(bitmap);
+    const TOpacities opacities(bitmap);
     for (int y = part.Top; y < part.Bottom; ++y) {
         auto eachSelected = [&](auto count) {
             for (int x = part.Left; x < part.Right; ++x)
-                if (!mask || mask->IsEmpty() || mask->IsPointInside(x, y))
+                if ((!mask || mask->IsEmpty() || mask->IsPointInside(x, y)) && !opacities.IsHidden(x, y))
                     count(x);
         };
         if (format == px8g || format == px16g) {
@@ -218,9 +232,12 @@ int CountImageColors(const TPXBitmap& bitmap, const TRect& region) {
     std::vector<uint64_t> seen((1 << 24) / 64);
     int count = 0;
     TColorRows colors(bitmap);
+    const TOpacities opacities(bitmap);
     for (int y = part.Top; y < part.Bottom; ++y) {
         const TRGB* row = colors[y];
         for (int x = part.Left; x < part.Right; ++x) {
+            if (opacities.IsHidden(x, y))
+                continue;
             uint32_t color = uint32_t(row[x].r) << 16 | uint32_t(row[x].g) << 8 | row[x].b;
             uint64_t bit = uint64_t(1) << (color & 63);
             count += (seen[color >> 6] & bit) == 0;

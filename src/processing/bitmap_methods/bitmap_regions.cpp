@@ -5,6 +5,7 @@
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
+#include "processing/convert/color_reduction.h"
 #include "processing/convert/nearest_colors.h"
 
 namespace pixolan {
@@ -67,15 +68,29 @@ void WriteBack(const TPXBitmap& drawn, TPXBitmap& target, const TRect& rect, boo
     TPXBitmap* alpha =
         result->HasAlphaChannel() && target.AlphaLocation() != iaRGBA ? target.AlphaChannel() : nullptr;
     const bool isMerged = drawn.PixelFormat() == px32RGB; // which changes the alpha of untouched pixels too
-    TNearestColors nearest({target.PaletteBuffer(),
-                            size_t(std::min(target.PaletteLength(), std::max(1, target.PaletteUsed())))});
     const TRect area = Intersection(Intersection({rect.Left, rect.Top, rect.Right + 1, rect.Bottom + 1},
                                                  Bounds(rect.Left, rect.Top, drawn.Width(), drawn.Height())),
                                     {0, 0, target.Width(), target.Height()});
+    const auto isDrawn = [&](int x, int y) {
+        return IsDrawnOn(drawn, before.get(), x - rect.Left, y - rect.Top);
+    };
+    if (format == px8p && !area.IsEmpty()) {
+        TPXBitmap shown(area.Width(), area.Height(), px24RGB);
+        for (int y = area.Top; y < area.Bottom; ++y)
+            for (int x = area.Left; x < area.Right; ++x)
+                shown.SetPixels(x - area.Left, y - area.Top,
+                                isDrawn(x, y) ? result->Pixels(x - rect.Left, y - rect.Top)
+                                              : target.Pixels(x, y));
+        if (!ExtendPalette(target, shown, true)) {
+            target.SetPixelFormat(px24RGB); // with colours of its own for what was drawn
+            return WriteBack(drawn, target, rect, isOverlay);
+        }
+    }
+    TNearestColors nearest(format == px8p ? UsedEntries(target) : std::span<const TRGB>());
     for (int y = area.Top; y < area.Bottom; ++y)
         for (int x = area.Left; x < area.Right; ++x) {
             const int u = x - rect.Left, v = y - rect.Top;
-            if (!IsDrawnOn(drawn, before.get(), u, v))
+            if (!isDrawn(x, y))
                 continue;
             if (format == px1g)
                 target.SetPixels_px1g(x, y, result->Pixels_px1g(u, v));

@@ -1,5 +1,7 @@
 // TPixolanProc: measuring and comparing.
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "bitmap/mask/mask.h"
@@ -8,11 +10,22 @@
 #include "processing/analysis/regions.h"
 #include "processing/analysis/skew.h"
 #include "processing/analysis/statistics.h"
+#include "processing/geometry/mixing.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/bands.h"
-#include "processing/tone/white_balance.h"
+#include "processing/rows/pixel_rows.h"
 
 namespace pixolan {
+
+// What is printed on a page: where it is transparent, that is white paper.
+static std::shared_ptr<const TPXBitmap> OnPaper(const TPXBitmap& page) {
+    if (!IsTranslucent(page))
+        return {std::shared_ptr<void>(), &page}; // borrowed
+    auto copy = std::make_shared<TPXBitmap>(page);
+    copy->SetPixelFormat(px24RGB);
+    copy->RemoveAlphaChannel(true, clWhite);
+    return copy;
+}
 
 TRGB TPixolanProc::CalcAverageRGB(int sampleCount) {
     constexpr int fromBorder = -9;
@@ -35,22 +48,27 @@ double TPixolanProc::CalcStdDev() {
         return 0;
     const TPXBitmap& bitmap = analysis.Bitmap();
     const TPXMask* mask = analysis.Mask();
-    TRect region = ClipToBitmap(analysis.Region(), bitmap);
-    TChannelFactors mean = CalcChannelMeans(bitmap);
-    double blue = 0, green = 0, red = 0, count = 0;
+    const TRect region = ClipToBitmap(analysis.Region(), bitmap);
+    const TOpacities opacities(bitmap);
+    std::array<double, 3> sums{}, squares{};
+    double count = 0;
     for (int y = region.Top; y < region.Bottom; ++y) {
-        const TRGB* row = bitmap.Row<TRGB>(y);
+        const auto* row = bitmap.Row<std::array<uint8_t, 3>>(y);
         for (int x = region.Left; x < region.Right; ++x) {
-            if (mask && !mask->IsPointInside(x + mask->X1, y + mask->Y1))
+            if ((mask && !mask->IsPointInside(x + mask->X1, y + mask->Y1)) || opacities.IsHidden(x, y))
                 continue;
-            blue += (row[x].b - mean.Blue) * (row[x].b - mean.Blue);
-            green += (row[x].g - mean.Green) * (row[x].g - mean.Green);
-            red += (row[x].r - mean.Red) * (row[x].r - mean.Red);
+            for (size_t i = 0; i < 3; ++i) {
+                sums[i] += row[x][i];
+                squares[i] += row[x][i] * row[x][i];
+            }
             ++count;
         }
     }
     analysis.Commit();
-    return count == 0 ? 0 : (std::sqrt(blue / count) + std::sqrt(green / count) + std::sqrt(red / count)) / 3;
+    double deviations = 0;
+    for (size_t i = 0; i < 3 && count > 0; ++i)
+        deviations += std::sqrt(std::max(squares[i] / count - (sums[i] / count) * (sums[i] / count), 0.0));
+    return deviations / 3;
 }
 
 TPXHistogram TPixolanProc::GetHistogram(THistogramKind content) {
@@ -90,7 +108,7 @@ TDensityProfiles TPixolanProc::CalcDensityHistogram(int rowsMax, int columnsMax)
     TAnalysis analysis = BeginImageAnalysis({});
     if (!analysis)
         return {};
-    TDensityProfiles profiles = CalcDensityProfiles(analysis.Bitmap(), analysis.Region(), OnPercent());
+    TDensityProfiles profiles = CalcDensityProfiles(*OnPaper(analysis.Bitmap()), analysis.Region(), OnPercent());
     auto scale = [](std::vector<int>& sums, int max) {
         int largest = sums.empty() ? 0 : *std::max_element(sums.begin(), sums.end());
         for (int& sum : sums)
@@ -172,7 +190,7 @@ double TPixolanProc::SkewDetection(int resampleWidth, int angleRange, double pre
     if (!analysis)
         return 0;
     const double angle =
-        DetectSkew(analysis.Bitmap(), {resampleWidth, angleRange, precision, edgeDetect}, OnPercent());
+        DetectSkew(*OnPaper(analysis.Bitmap()), {resampleWidth, angleRange, precision, edgeDetect}, OnPercent());
     analysis.Commit();
     return angle;
 }
@@ -182,7 +200,7 @@ double TPixolanProc::SkewDetectionFine(double startingAngle, double resolution, 
     if (!analysis)
         return startingAngle;
     const double angle =
-        DetectSkewFine(analysis.Bitmap(), {startingAngle, resolution, range, maxQuality}, OnPercent());
+        DetectSkewFine(*OnPaper(analysis.Bitmap()), {startingAngle, resolution, range, maxQuality}, OnPercent());
     analysis.Commit();
     return angle;
 }
@@ -191,7 +209,7 @@ int TPixolanProc::CalcOrientation() {
     TAnalysis analysis = BeginWholeImageAnalysis({});
     if (!analysis)
         return 0;
-    const int angle = DetectOrientation(analysis.Bitmap(), OnPercent());
+    const int angle = DetectOrientation(*OnPaper(analysis.Bitmap()), OnPercent());
     analysis.Commit();
     return angle;
 }
@@ -204,7 +222,7 @@ static std::vector<TRect> FindObjects(TPixolanProc& proc, const TObjectSearch& s
                                                               : TPXPixelFormats{px1g, px24RGB});
     if (!analysis)
         return {};
-    std::vector<TRect> boxes = FindObjectBoxes(analysis.Bitmap(), search);
+    std::vector<TRect> boxes = FindObjectBoxes(*OnPaper(analysis.Bitmap()), search);
     analysis.Commit();
     return boxes;
 }

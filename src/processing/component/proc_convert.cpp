@@ -8,6 +8,7 @@
 #include "processing/component/selection_box.h"
 #include "processing/convert/bilevel.h"
 #include "processing/convert/color_reduction.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
@@ -32,6 +33,7 @@ void TPixolanProc::ConvertTo(int colorCount, TPXDitherMethod method) {
         return;
     const QString caption = FormatText(LookupMsgWord(PXMsg_ConvertToXColors), colorCount);
     ProcessWholeImage({px24RGB}, caption, pxopConvertToColors, [&](TPXBitmap& bitmap) {
+        SpreadVisibleColors(bitmap);
         if (colorCount < 3) {
             ConvertToBlackAndWhite(bitmap, method, OnPercent());
         } else if (method == pxDithering && colorCount <= 256) {
@@ -82,6 +84,7 @@ void TPixolanProc::ConvertToPalette(int colorCount, std::span<TRGB> palette, TPX
     if (colorCount <= 0 || colorCount > MaxPaletteColors)
         return;
     ProcessWholeImage({px24RGB}, PXMsg_ConvertToPalette, pxopConvertToPalette, [&](TPXBitmap& bitmap) {
+        SpreadVisibleColors(bitmap);
         if (colorCount < 3) {
             ConvertToBlackAndWhite(bitmap, method, OnPercent());
             constexpr std::array<TRGB, 2> blackAndWhite{TRGB{0, 0, 0}, TRGB{255, 255, 255}};
@@ -113,7 +116,7 @@ int TPixolanProc::CalcImagePalette(std::span<TRGB> palette) {
     std::unique_ptr<TPXBitmap> part;
     if (analysis.Region() != WholeBitmap(bitmap))
         part = CopyOfBox(bitmap, analysis.Region());
-    int found = TPXQuantizer(part ? *part : bitmap, palette, true).FoundColors();
+    int found = TPXQuantizer(*WithVisibleColors(part ? *part : bitmap), palette, true).FoundColors();
     for (size_t i = size_t(std::max(0, found)); i < palette.size(); ++i)
         palette[i] = {255, 255, 255};
     return found;
@@ -139,6 +142,7 @@ void TPixolanProc::ConvertToBW_FloydSteinberg() {
 
 void TPixolanProc::ConvertToBWLocalThreshold(int windowSize, TPXThreshMode mode, int offset) {
     ProcessWholeImage({px24RGB}, PXMsg_Monochrome, pxopConvertToBWLocalThreshold, [&](TPXBitmap& bitmap) {
+        SpreadVisibleColors(bitmap);
         LocalThresholdTo1Bit(bitmap, bitmap, windowSize, mode, offset, OnPercent());
     });
 }

@@ -5,6 +5,7 @@
 #include "processing/filters/convolution.h"
 #include "processing/filters/deinterlacing.h"
 #include "processing/filters/edges.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/filters/morphology.h"
 #include "processing/filters/noise.h"
 #include "processing/pixolanproc.h"
@@ -167,6 +168,7 @@ void TPixolanProc::EdgeDetect_Sobel() {
 void TPixolanProc::EdgeDetect_ShenCastan(double ratio, double smooth, int windowSize, int thinFactor,
                                          bool doHysteresis) {
     ProcessWholeImage({px24RGB}, PXMsg_EdgeDetect, pxopEdgeDetect_ShenCastan, [&](TPXBitmap& bitmap) {
+        SpreadVisibleColors(bitmap);
         ShenCastanEdges(bitmap, bitmap, {ratio, smooth, windowSize, thinFactor, doHysteresis}, OnPercent());
     });
 }

@@ -159,6 +159,7 @@ void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
             bitmap.AlphaChannel()->CopyFromTPXMask(selection.Mask);
             bitmap.AlphaChannel()->SyncFull();
         } else {
+            bitmap.SetAlphaLocation(iaAlphaChannel);
             if (fillColor != clNone)
                 bitmap.AlphaChannel();
             CropToMask(*selection.Mask, fillColor, bitmap.HasAlphaChannel());
@@ -181,9 +182,16 @@ TRect TPixolanProc::AutoCrop(int tolerance, TColor background, bool doCrop, bool
                              double threshold) {
     if (!PrepareProcBitmap({}))
         return {};
-    return AutoCrop(tolerance,
-                    background == clNone ? EstimateBackgroundColor(*fPXBitmap) : ColorToTRGB(background),
-                    doCrop, innerCrop, threshold);
+    if (background != clNone)
+        return AutoCrop(tolerance, ColorToTRGB(background), doCrop, innerCrop, threshold);
+    // A transparent border has no colour that could be looked for in the rest.
+    const TRect whole{0, 0, fPXBitmap->Width() - 1, fPXBitmap->Height() - 1};
+    const TRect content = GetAlphaBoundingRect(*fPXBitmap, 0);
+    if (content == whole || content.Right < 0)
+        return AutoCrop(tolerance, EstimateBackgroundColor(*fPXBitmap), doCrop, innerCrop, threshold);
+    if (doCrop)
+        Crop(content);
+    return content;
 }
 
 TRect TPixolanProc::AutoCrop2(double borderRate, bool doCrop) {

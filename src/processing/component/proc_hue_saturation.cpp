@@ -8,6 +8,7 @@
 #include "processing/component/operation_codes.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/color_passes.h"
+#include "processing/rows/pixel_rows.h"
 #include "processing/tone/hue_saturation.h"
 
 namespace pixolan {
@@ -82,7 +83,8 @@ void TPixolanProc::AdjustTint(int amount, TRGB fixedColorStart, TRGB fixedColorE
 
 void TPixolanProc::AdjustTint(int amount, TPoint fixedColorPosition) {
     Process({px24RGB}, PXMsg_AdjustTint, pxopAdjustTint, [&](TPXBitmap& bitmap, const TRect&) {
-        const bool inside = WholeBitmap(bitmap).Contains(fixedColorPosition);
+        const bool inside = WholeBitmap(bitmap).Contains(fixedColorPosition) &&
+                            !TOpacities(bitmap).IsHidden(fixedColorPosition.X, fixedColorPosition.Y);
         const TRGB fixed = inside ? bitmap.Row<TRGB>(fixedColorPosition.Y)[fixedColorPosition.X] : TRGB{};
         const THueTurn turn(amount);
         ChangeColors(bitmap, WholeBitmap(bitmap), OnPercent(), [&](TRGB& c) {

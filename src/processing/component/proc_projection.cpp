@@ -54,6 +54,7 @@ void TPixolanProc::MakeTile(int columns, int rows) {
         if (newWidth > INT32_MAX || newHeight > INT32_MAX)
             throw std::bad_alloc();
         bitmap.Resize(int(newWidth), int(newHeight));
+        tile.SetPixelFormat(bitmap.PixelFormat()); // a full palette has no room for the background
         for (int row = 0; row < rows; ++row)
             for (int column = 0; column < columns; ++column)
                 tile.CopyRectTo(bitmap, 0, 0, column * width, row * height, width, height,

@@ -6,6 +6,7 @@
 #include "processing/analysis/statistics.h"
 #include "processing/component/processed_view.h"
 #include "processing/pixolanproc.h"
+#include "processing/rows/pixel_rows.h"
 #include "processing/transparency/transparency.h"
 
 namespace pixolan {
@@ -30,8 +31,13 @@ void TPixolanProc::RemoveChromaKey(int keyPixelX, int keyPixelY, double toleranc
                                    int featherEdges, int hueReduction, bool removeNoise) {
     const TSize box = WorkingSize();
     const bool guess = keyPixelX == -1 && keyPixelY == -1;
-    if (!guess && !TRect{0, 0, box.Width, box.Height}.Contains({keyPixelX, keyPixelY}))
-        return;
+    if (!guess) {
+        const TPXMask* mask = GetReSel().Mask;
+        const TPoint corner = mask && !mask->IsEmpty() ? TPoint{mask->X1, mask->Y1} : TPoint{};
+        if (!TRect{0, 0, box.Width, box.Height}.Contains({keyPixelX, keyPixelY}) ||
+            TOpacities(*fPXBitmap).IsHidden(corner.X + keyPixelX, corner.Y + keyPixelY))
+            return;
+    }
     Process({px24RGB}, PXMsg_RemoveChromaKey, pxopRemoveChromaKey, [&](TPXBitmap& bitmap, const TRect&) {
         const TRGB key =
             guess ? DetectChromaKeyColor(bitmap, false).Color : bitmap.Pixels(keyPixelX, keyPixelY);

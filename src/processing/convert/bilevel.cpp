@@ -142,6 +142,7 @@ std::array<uint32_t, 256> CalcLuminanceHistogram(const TPXBitmap& bitmap, const 
 void FloydSteinbergTo1Bit(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
     if (bitmap.IsEmpty())
         return;
+    SpreadVisibleColors(bitmap);
     auto target = NewBilevel(bitmap);
     int width = bitmap.Width();
     TGrayRows grays(bitmap);

@@ -13,6 +13,7 @@
 #include "processing/convert/bilevel.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/convert/nearest_colors.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
@@ -284,6 +285,7 @@ bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelForm
         CopyInFormat(source, target, format);
         return true;
     }
+    const auto visible = WithVisibleColors(source);
     AllocateBitmap(target, source.Width(), source.Height(), format);
     std::vector<TRGB> colors(palette.begin(),
                              palette.begin() + ptrdiff_t(std::min<size_t>(palette.size(), 256)));
@@ -291,16 +293,16 @@ bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelForm
         colors = Grays(2);
     } else if (colors.empty()) {
         colors.resize(256);
-        colors.resize(size_t(std::clamp(TPXQuantizer(source, colors).FoundColors(), 1, 256)));
+        colors.resize(size_t(std::clamp(TPXQuantizer(*CopyTo24Bit(*visible), colors).FoundColors(), 1, 256)));
     }
     if (format == px8p) {
         target.SetPaletteUsed(int(colors.size()));
         target.SetPaletteEntries(colors);
     }
     if (dither == pxdtErrorDiffusion)
-        ConvertByDiffusion(source, target, colors, onPercent);
+        ConvertByDiffusion(*visible, target, colors, onPercent);
     else
-        ConvertByPattern(source, target, colors, dither, onPercent);
+        ConvertByPattern(*visible, target, colors, dither, onPercent);
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "bitmap/pixels/warp.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/geometry/mixing.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
@@ -179,6 +180,7 @@ void RadialStretchBitmap(TPXBitmap& bitmap, const TStretchCurve& red, const TStr
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
         return;
     TPXBitmap* alpha = FitAlphaChannel(bitmap);
+    SpreadVisibleColors(bitmap); // the alpha goes with one channel, the others come from elsewhere
     const auto source = CopyPixelsOf(bitmap), sourceAlpha = alpha ? CopyPixelsOf(*alpha) : nullptr;
     const int width = bitmap.Width(), height = bitmap.Height();
     const TPoint center{width / 2, height / 2};

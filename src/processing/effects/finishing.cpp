@@ -7,6 +7,7 @@
 #include "foundation/geometry/curves.h"
 #include "foundation/pxsettings.h"
 #include "processing/effects/distortion.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/row_passes.h"
 
@@ -75,6 +76,7 @@ void BumpMappingBitmap(TPXBitmap& bitmap, const TRect& region, const TBumpLight&
     if (bitmap.PixelFormat() != px24RGB || light.Lamp.Width == 0 || light.Lamp.Height == 0 ||
         area.Width() < 1 || area.Height() < 1)
         return;
+    SpreadVisibleColors(bitmap, area);
     const auto table = MakeLightTable();
     const auto greys = GreysOf(bitmap, area);
     std::vector<int> columnOffsets;

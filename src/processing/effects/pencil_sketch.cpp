@@ -133,7 +133,9 @@ private:
         std::erase_if(fCells, [this](const TCell& cell) { return DarknessOf(ColorOf(cell)) == 0; });
         std::vector<TPencilTexture> sheets;
         const TPencil pencil{fOptions.LineThickness, fOptions.LineAlpha, fOptions.AntialiasedLines};
-        for (int i = GetImageProcThreadCount(fWidth, fHeight); i > 0; --i)
+        constexpr int StrokesPerPixel = 128; // which make threads worth while for a small sheet too
+        const int height = int(std::min<int64_t>(int64_t(fHeight) * StrokesPerPixel, INT32_MAX));
+        for (int i = GetImageProcThreadCount(fWidth, height); i > 0; --i)
             sheets.emplace_back(TSize{fWidth, fHeight}, pencil,
                                 fOptions.Seed ? fOptions.Seed + unsigned(i) : std::random_device()());
         TPercentReporter report(onPercent);

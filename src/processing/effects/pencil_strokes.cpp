@@ -8,7 +8,14 @@
 namespace pixolan {
 
 TPencilTexture::TPencilTexture(TSize size, const TPencil& pencil, unsigned seed)
-    : fSize(size), fPencil(pencil), fTexels(size_t(size.Width) * size_t(size.Height)), fRandom(seed) {}
+    : fSize(size), fPencil(pencil), fTexels(size_t(size.Width) * size_t(size.Height)), fRandom(seed) {
+    // On average a line has fewer pixels than it is long.
+    constexpr double LengthPerPixel = 1.12;
+    const double coverage = pencil.Antialiased ? LengthPerPixel * pencil.Thickness : 1;
+    const double kept = std::max(1 - coverage * pencil.Alpha, 0.0);
+    for (size_t level = 0; level < fDarkened.size(); ++level)
+        fDarkened[level] = uint8_t(kept * double(level));
+}
 
 void TPencilTexture::DrawTexture(const THatching& hatching) {
     std::fill(fTexels.begin(), fTexels.end(), 255);
@@ -17,7 +24,8 @@ void TPencilTexture::DrawTexture(const THatching& hatching) {
     const auto area = double(fTexels.size());
     const double length = 0.2 * std::sqrt(area);
     const double layers = std::min(hatching.Density / fPencil.Thickness / fPencil.Alpha, MostLayers);
-    const bool isThin = fPencil.Thickness == 1 && !fPencil.Antialiased;
+    // Of a stroke that is much finer than a pixel nobody sees the edges, and it takes thousands of them.
+    const bool isThin = fPencil.Antialiased ? fPencil.Thickness <= 0.5 : fPencil.Thickness == 1;
     std::uniform_real_distribution<double> uniform;
     for (double strokes = area * layers / length; strokes >= 1; --strokes) {
         const double angle = hatching.Angle + hatching.Spread * std::nearbyint(2 * uniform(fRandom) - 1) / 2;
@@ -38,12 +46,16 @@ inline void TPencilTexture::DarkenTexel(int x, int y, double coverage) {
     texel = uint8_t(std::max(1 - coverage * fPencil.Alpha, 0.0) * texel);
 }
 
+// One pixel wide, which a finer stroke covers in part.
 void TPencilTexture::DarkenLine(TPoint from, TPoint to) {
     const int64_t dx = std::abs(to.X - from.X), dy = std::abs(to.Y - from.Y);
     const int stepX = from.X < to.X ? 1 : -1, stepY = from.Y < to.Y ? 1 : -1;
     int64_t error = dx - dy;
     for (TPoint p = from;;) {
-        DarkenTexel(p.X, p.Y, 1);
+        if (p.X >= 0 && p.Y >= 0 && p.X < fSize.Width && p.Y < fSize.Height) {
+            uint8_t& texel = fTexels[size_t(p.Y) * size_t(fSize.Width) + size_t(p.X)];
+            texel = fDarkened[texel];
+        }
         if (p == to)
             return;
         const int64_t twice = 2 * error;

@@ -1,6 +1,7 @@
 // Sheets of paper that are covered with random pencil strokes.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <random>
 #include <vector>
@@ -37,6 +38,7 @@ private:
 
     TSize fSize;
     TPencil fPencil;
+    std::array<uint8_t, 256> fDarkened; // what a thin line makes of each level
     std::vector<uint8_t> fTexels;
     std::mt19937 fRandom;
 };

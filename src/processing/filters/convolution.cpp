@@ -121,7 +121,7 @@ void Convolve(TPXBitmap& bitmap, const TRect& region, std::span<const double> we
     const TRect area = ClipToBitmap(region, bitmap);
     if (bitmap.PixelFormat() != px24RGB || area.IsEmpty())
         return;
-    CoverHiddenColors(bitmap, area);
+    SpreadVisibleColors(bitmap, area);
     const int count = std::min(GetImageProcThreadCount(area.Width(), area.Height()), area.Height());
     auto topOf = [&](int band) { return area.Top + int(int64_t(area.Height()) * band / count); };
     std::vector<TKernelRows> bands;

@@ -7,6 +7,7 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
 #include "processing/pxfft.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
@@ -147,10 +148,11 @@ void TPXFtImage::BuildFT(const TPXBitmap& bitmap, TPXFtImageType imageType) {
     fSide = CalcFFTImageSize({bitmap.Width(), bitmap.Height()});
     const int left = (fSide - bitmap.Width()) / 2, top = (fSide - bitmap.Height()) / 2;
     fImageArea = {left, top, left + bitmap.Width(), top + bitmap.Height()};
+    const auto visible = WithVisibleColors(bitmap);
     std::vector<TComplexPlane> planes;
     for (size_t i = 0; i < PlaneCount(); ++i) {
         TComplexPlane& plane = planes.emplace_back(fSide);
-        fLightest[i] = LoadPlane(bitmap, ChannelOf(fImageType, i), fImageArea, plane);
+        fLightest[i] = LoadPlane(*visible, ChannelOf(fImageType, i), fImageArea, plane);
         Transform(plane, i, TComplexPlane::TDirection::Forward);
     }
     fPlanes = std::move(planes);

@@ -1,70 +1,107 @@
 #include "processing/filters/hidden_colors.h"
 
-#include <algorithm>
 #include <cstring>
-#include <vector>
 
-#include "processing/filters/blur.h"
-#include "processing/geometry/mixing.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/pixel_rows.h"
+#include "processing/rows/row_conversion.h"
+#include "processing/rows/scratch.h"
 
 namespace pixolan {
 
-void CoverHiddenColors(TPXBitmap& bitmap, const TRect& region) {
-    constexpr double Reach = 8; // the deviation of a blur, which sees four times as far
-    const TPXPixelFormat format = bitmap.PixelFormat();
-    if ((format != px24RGB && format != px32RGB) || !IsTranslucent(bitmap))
-        return;
-    TPXBitmap around;
-    around.AssignEx(bitmap, false);
-    around.SetAlphaLocation(iaAlphaChannel);
-    around.SetPixelFormat(px24RGB);
-    const TPXBitmap alpha(*around.FittedAlphaChannel());
-    GaussianBlurBitmap(around, Reach);
-    const int64_t step = bitmap.BitCount() / 8;
-    const TRect area = ClipToBitmap(region, bitmap);
-    ForEachRow(area, {}, [&](int y) {
-        for (int x = area.Left; x < area.Right; ++x)
-            if (alpha.Scanline(y)[x] == 0)
-                std::memcpy(bitmap.Scanline(y) + x * step, &around.Row<TRGB>(y)[x], sizeof(TRGB));
-    });
+namespace {
+
+// The pixel that lends another one its colour.
+struct TLender {
+    int Distance;
+    uint32_t Index; // in reading order
+};
+
+constexpr int NoLender = INT32_MAX / 2;
+
+template <typename TOpacityOf>
+bool HidesColors(const TPXBitmap& bitmap, const TOpacityOf& opacityOf) {
+    for (int y = 0; y < bitmap.Height(); ++y)
+        for (int x = 0; x < bitmap.Width(); ++x)
+            if (opacityOf(x, y) == 0)
+                return true;
+    return false;
 }
 
-void SpreadVisibleColors(TPXBitmap& colors, const TPXBitmap& alpha) {
-    constexpr int Unknown = INT32_MAX / 2;
-    const int width = colors.Width(), height = colors.Height();
-    const int64_t step = colors.BitCount() / 8;
-    // How far away each pixel's colour comes from.
-    std::vector<int> distances(size_t(width) * size_t(height));
+void CopyColor(TPXBitmap& bitmap, TPoint from, TPoint to) {
+    uint8_t *source = bitmap.Scanline(from.Y), *target = bitmap.Scanline(to.Y);
+    const int64_t step = bitmap.BitCount() / 8;
+    if (step == 0)
+        SetBufferBit(target, to.X, GetBufferBit(source, from.X));
+    else // the fourth byte of px32RGB may be the alpha
+        std::memcpy(target + to.X * step, source + from.X * step,
+                    bitmap.PixelFormat() == px32RGB ? 3 : size_t(step));
+}
+
+template <typename TOpacityOf>
+void Spread(TPXBitmap& bitmap, const TRect& region, const TOpacityOf& opacityOf) {
+    if (!HidesColors(bitmap, opacityOf))
+        return;
+    const int width = bitmap.Width(), height = bitmap.Height();
+    TScratch<TLender> lenders(int64_t(width) * height);
+    auto lenderOf = [&](int x, int y) -> TLender& { return lenders.Data()[int64_t(y) * width + x]; };
     for (int y = 0; y < height; ++y)
-        std::transform(alpha.Scanline(y), alpha.Scanline(y) + width, distances.begin() + int64_t(y) * width,
-                       [](uint8_t opacity) { return opacity == 0 ? Unknown : 0; });
-    const auto takeFrom = [&](int x, int y, int fromX, int fromY) {
-        if (fromX < 0 || fromY < 0 || fromX >= width || fromY >= height)
-            return;
-        int& distance = distances[size_t(y) * size_t(width) + size_t(x)];
-        const int other = distances[size_t(fromY) * size_t(width) + size_t(fromX)];
-        if (other + 1 < distance) {
-            distance = other + 1;
-            std::memcpy(colors.Scanline(y) + x * step, colors.Scanline(fromY) + fromX * step, size_t(step));
+        for (int x = 0; x < width; ++x) {
+            // The colour of a pixel that is hardly seen is mostly rounding: others come before it.
+            const int opacity = opacityOf(x, y);
+            lenderOf(x, y) = {opacity == 0 ? NoLender : (255 - opacity) / 16,
+                              uint32_t(int64_t(y) * width + x)};
         }
+    auto askNeighbour = [&](TLender& own, int x, int y) {
+        if (x < 0 || y < 0 || x >= width || y >= height)
+            return;
+        if (const TLender& other = lenderOf(x, y); other.Distance + 1 < own.Distance)
+            own = {other.Distance + 1, other.Index};
     };
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
-            takeFrom(x, y, x - 1, y);
-            takeFrom(x, y, x, y - 1);
+            askNeighbour(lenderOf(x, y), x - 1, y);
+            askNeighbour(lenderOf(x, y), x, y - 1);
         }
     for (int y = height - 1; y >= 0; --y)
         for (int x = width - 1; x >= 0; --x) {
-            takeFrom(x, y, x + 1, y);
-            takeFrom(x, y, x, y + 1);
+            askNeighbour(lenderOf(x, y), x + 1, y);
+            askNeighbour(lenderOf(x, y), x, y + 1);
         }
+    const TRect area = ClipToBitmap(region, bitmap);
+    for (int y = area.Top; y < area.Bottom; ++y)
+        for (int x = area.Left; x < area.Right; ++x)
+            if (const TLender& lender = lenderOf(x, y); opacityOf(x, y) == 0 && lender.Distance < NoLender)
+                CopyColor(bitmap, {int(lender.Index % unsigned(width)), int(lender.Index / unsigned(width))},
+                          {x, y});
+}
+
+bool MayHideColors(const TPXBitmap& bitmap) {
+    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
+    return bitmap.AlphaLocation() == iaRGBA || (alpha && !alpha->Full());
+}
+
+}
+
+void SpreadVisibleColors(TPXBitmap& bitmap, const TRect& region) {
+    if (MayHideColors(bitmap))
+        Spread(bitmap, region, TOpacities(bitmap));
 }
 
 void SpreadVisibleColors(TPXBitmap& bitmap) {
-    const TPXPixelFormat format = bitmap.PixelFormat();
-    if (format != px1g && format != px8p && bitmap.AlphaLocation() == iaAlphaChannel && IsTranslucent(bitmap))
-        SpreadVisibleColors(bitmap, *bitmap.FittedAlphaChannel());
+    SpreadVisibleColors(bitmap, WholeBitmap(bitmap));
+}
+
+void SpreadVisibleColors(TPXBitmap& colors, const TPXBitmap& alpha) {
+    Spread(colors, WholeBitmap(colors), [&](int x, int y) { return alpha.Scanline(y)[x]; });
+}
+
+std::shared_ptr<const TPXBitmap> WithVisibleColors(const TPXBitmap& bitmap) {
+    if (!MayHideColors(bitmap) || !HidesColors(bitmap, TOpacities(bitmap)))
+        return {std::shared_ptr<void>(), &bitmap}; // borrowed
+    auto copy = std::make_shared<TPXBitmap>(bitmap);
+    SpreadVisibleColors(*copy);
+    return copy;
 }
 
 }

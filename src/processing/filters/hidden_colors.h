@@ -1,20 +1,23 @@
 // For work on colours that leaves the alpha alone.
 #pragma once
 
+#include <memory>
+
 #include "platform/geometry.h"
 
 namespace pixolan {
 
 class TPXBitmap;
 
-// Gives the fully transparent pixels of a region the colours of the visible ones around them, so that a
-// filter doesn't find an edge, or black to mix in, where nobody sees one. px24RGB and px32RGB.
-void CoverHiddenColors(TPXBitmap& bitmap, const TRect& region);
-
-// Gives each fully transparent pixel the colour of a visible one nearby, however far
-// that lies, so that what is hidden has no part in what a whole picture is measured or mixed for.
-// Not for px1g and px8p.
-void SpreadVisibleColors(TPXBitmap& colors, const TPXBitmap& alpha);
+// Gives each fully transparent pixel the colour of a visible one nearby, however far that lies, so that what
+// is hidden has no part in what its neighbours or the whole picture become. Any pixel format; the palette
+// and the alpha stay.
 void SpreadVisibleColors(TPXBitmap& bitmap);
+void SpreadVisibleColors(TPXBitmap& bitmap, const TRect& region); // changes these pixels only
+// By an alpha of the bitmap's size that it doesn't carry itself.
+void SpreadVisibleColors(TPXBitmap& colors, const TPXBitmap& alpha);
+
+// The same for work that only reads: the bitmap itself when nothing is hidden in it, else a copy.
+std::shared_ptr<const TPXBitmap> WithVisibleColors(const TPXBitmap& bitmap);
 
 }

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "processing/filters/hidden_colors.h"
 #include "processing/filters/noise.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
@@ -128,6 +129,7 @@ void RemoveIsolatedPixels1Bit(TPXBitmap& bitmap, const TRect& region, bool noise
     if (maxPixels < 1 || bitmap.PixelFormat() != px1g)
         return;
     const TRect area = ClipToBitmap(region, bitmap);
+    SpreadVisibleColors(bitmap, area);
     TClusters clusters(bitmap, maxPixels, diagonals);
     auto isNoise = [&](TPoint p) { return GetBufferBit(bitmap.Scanline(p.Y), p.X) == noiseIsWhite; };
     TPercentReporter report(onPercent);
@@ -145,6 +147,7 @@ void RemoveIsolatedPixelsBitmap(TPXBitmap& bitmap, const TRect& region, int maxP
     const TRect area = ClipToBitmap(region, bitmap);
     if (maxPixels < 1 || bitmap.PixelFormat() != px24RGB || area.Width() < 3)
         return;
+    SpreadVisibleColors(bitmap, area);
     TClusters clusters(bitmap, maxPixels, diagonals);
     TPercentReporter report(onPercent);
     for (int y = area.Top; y < area.Bottom; ++y) {

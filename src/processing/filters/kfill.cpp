@@ -3,6 +3,7 @@
 #include <bit>
 #include <vector>
 
+#include "processing/filters/hidden_colors.h"
 #include "processing/filters/noise.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
@@ -211,6 +212,7 @@ void KFillBitmap(TPXBitmap& bitmap, const TKFill& options) {
     const int width = bitmap.Width(), height = bitmap.Height();
     if ((!isBilevel && bitmap.PixelFormat() != px8g) || width < 3 || height < 3 || options.Iterations < 1)
         return;
+    SpreadVisibleColors(bitmap);
     constexpr int darkestWhite = 129;
     const uint8_t inverted = options.Invert ? 255 : 0;
     TKFillMap map(width, height, options);

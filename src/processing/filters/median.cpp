@@ -154,7 +154,7 @@ void MedianFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TMedianFil
     const TRect area = ClipToBitmap(region, bitmap);
     if (bitmap.PixelFormat() != px24RGB || area.IsEmpty() || !filter.IsUsable())
         return;
-    CoverHiddenColors(bitmap, area);
+    SpreadVisibleColors(bitmap, area);
     const auto source = CopyTo24Bit(bitmap);
     // Where the window would leave the image, pixels stay, or show no edges.
     const int reachX = filter.WindowX / 2, reachY = filter.WindowY / 2;

@@ -175,7 +175,7 @@ void ApplyMinMaxFilter(TPXBitmap& bitmap, const TRect& region, int windowSize, T
     const TRect area = ClipToBitmap(region, bitmap);
     if ((bitmap.PixelFormat() != px1g && bitmap.PixelFormat() != px24RGB) || area.IsEmpty() || windowSize < 1)
         return;
-    CoverHiddenColors(bitmap, area);
+    SpreadVisibleColors(bitmap, area);
     const int passes = kind == TMorphology::Opening || kind == TMorphology::Closing ? 2 : 1;
     bool lightWins = kind == TMorphology::Maximum || kind == TMorphology::Closing;
     TPercentReporter report(onPercent);

@@ -20,7 +20,7 @@ void SymmetricNearestNeighbourBitmap(TPXBitmap& bitmap, int radius, const TPerce
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty() || radius < 1)
         return;
     const int width = bitmap.Width(), height = bitmap.Height();
-    CoverHiddenColors(bitmap, WholeBitmap(bitmap));
+    SpreadVisibleColors(bitmap);
     const auto source = CopyTo24Bit(bitmap);
     // Beyond the borders the outermost pixels go on.
     auto rowAt = [&](int y) { return source->Row<TRGB>(std::clamp(y, 0, height - 1)); };

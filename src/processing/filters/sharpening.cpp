@@ -100,7 +100,7 @@ void SharpenBitmap(TPXBitmap& bitmap, const TRect& region, int intensity, int ne
     const TRect area = ClipToBitmap(region, bitmap);
     if (area.IsEmpty() || (bitmap.PixelFormat() != px24RGB && bitmap.PixelFormat() != px32RGB))
         return;
-    CoverHiddenColors(bitmap, area);
+    SpreadVisibleColors(bitmap, area);
     TPXBitmap source;
     source.AssignImage(bitmap);
     SharpenRegion(source, bitmap, area, neighbourhood / 2, onPercent, [=](int, int) { return intensity; });
@@ -109,7 +109,7 @@ void SharpenBitmap(TPXBitmap& bitmap, const TRect& region, int intensity, int ne
 void AutoSharpBitmap(TPXBitmap& bitmap, int intensity, double rate, const TPercentEvent& onPercent) {
     if (bitmap.IsEmpty() || bitmap.PixelFormat() != px24RGB)
         return;
-    CoverHiddenColors(bitmap, WholeBitmap(bitmap));
+    SpreadVisibleColors(bitmap);
     TPXBitmap edges;
     TShenCastan detector;
     detector.Ratio = rate;
@@ -131,7 +131,7 @@ void UnsharpMaskBitmap(TPXBitmap& bitmap, const TRect& region, const TUnsharpMas
     const TRect area = ClipToBitmap(region, bitmap);
     if (area.IsEmpty() || bitmap.PixelFormat() != px24RGB)
         return;
-    CoverHiddenColors(bitmap, area);
+    SpreadVisibleColors(bitmap, area);
     TPXBitmap blurred;
     blurred.AssignImage(bitmap);
     GaussianBlurBitmap(blurred, mask.Radius, onPercent);

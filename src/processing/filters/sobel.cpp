@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "processing/filters/edges.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
@@ -18,6 +19,7 @@ void SobelBitmap(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
     const TPXPixelFormat format = bitmap.Location() == pxTBitmap ? px24RGB : px8g;
     AllocateBitmap(edges, width, height, format, 0);
     bitmap.SetAlphaLocation(iaAlphaChannel); // the edges have no fourth byte
+    SpreadVisibleColors(bitmap);
     CopyInFormat(bitmap, gray, px8g);
 
     const int channels = edges.BitCount() / 8;

@@ -89,7 +89,7 @@ void WallisFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TWallisFil
     if (bitmap.PixelFormat() != px24RGB || area.IsEmpty())
         return;
     const int width = bitmap.Width(), height = bitmap.Height();
-    CoverHiddenColors(bitmap, area);
+    SpreadVisibleColors(bitmap, area);
     const auto source = CopyTo24Bit(bitmap);
 
     const int64_t shorter = std::min(width, height) + 2 * Border - 1;

@@ -16,17 +16,18 @@ namespace {
 
 constexpr TRect NoContent{0, 0, -1, -1};
 
-// One byte a pixel: 1 where the colour differs from the background.
+// One byte a pixel: 1 where a colour is seen that differs from the background.
 class TContentMap {
 public:
     TContentMap(const TPXBitmap& bitmap, TRGB background, int tolerance)
         : fWidth(bitmap.Width()), fPixels(int64_t(bitmap.Width()) * bitmap.Height()) {
         TColorRows rows(bitmap);
+        const TOpacities opacities(bitmap);
         for (int y = 0; y < bitmap.Height(); ++y) {
             const TRGB* row = rows[y];
             uint8_t* out = fPixels.Data() + int64_t(y) * fWidth;
             for (int x = 0; x < fWidth; ++x)
-                out[x] = !ColorsWithinTolerance(row[x], background, tolerance);
+                out[x] = !ColorsWithinTolerance(row[x], background, tolerance) && !opacities.IsHidden(x, y);
         }
     }
     const uint8_t* Row(int y) const { return fPixels.Data() + int64_t(y) * fWidth; }
@@ -113,9 +114,12 @@ TRect FindBorderByProfiles(const TPXBitmap& bitmap, double borderRate) {
         return {0, 0, width - 1, height - 1};
     std::vector<int64_t> rowSums(static_cast<size_t>(height)), columnSums(static_cast<size_t>(width));
     TColorRows rows(bitmap);
+    const TOpacities opacities(bitmap);
     for (int y = 0; y < height; ++y) {
         const TRGB* row = rows[y];
         for (int x = 0; x < width; ++x) {
+            if (opacities.IsHidden(x, y))
+                continue;
             int gray = (row[x].r + row[x].g + row[x].b) / 3;
             rowSums[size_t(y)] += gray;
             columnSums[size_t(x)] += gray;
@@ -142,19 +146,18 @@ TRect FindBorderByProfiles(const TPXBitmap& bitmap, double borderRate) {
 
 TRect GetAlphaBoundingRect(const TPXBitmap& bitmap, int maxAlpha) {
     int width = bitmap.Width(), height = bitmap.Height();
-    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
-    if (!alpha)
+    if (!bitmap.HasAlphaChannel() && bitmap.AlphaLocation() != iaRGBA)
         return {0, 0, width - 1, height - 1};
+    const TOpacities opacities(bitmap);
     TRect box{width, height, -1, -1};
     for (int y = 0; y < height; ++y) {
-        const uint8_t* row = alpha->Scanline(y);
         int first = 0;
-        while (first < width && row[first] <= maxAlpha)
+        while (first < width && opacities(first, y) <= maxAlpha)
             ++first;
         if (first == width)
             continue;
         int last = width - 1;
-        while (row[last] <= maxAlpha)
+        while (opacities(last, y) <= maxAlpha)
             --last;
         box = {std::min(box.Left, first), std::min(box.Top, y), std::max(box.Right, last), y};
     }

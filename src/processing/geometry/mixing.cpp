@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <type_traits>
+#include <vector>
 
+#include "bitmap/pixels/color_mixing.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
 #include "processing/convert/color_reduction.h"
+#include "processing/convert/nearest_colors.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/row_conversion.h"
@@ -120,14 +123,17 @@ void PutAlpha(const TPXBitmap& weights, TPXBitmap& target, bool intoPixels) {
 double BackgroundSample(TPXBitmap& picture, TColor color, int alpha) {
     const TRGB wanted = ColorToTRGB(color);
     const int gray = PXGlobalSettings().RGBToGray(wanted);
+    if (picture.PixelFormat() == px8p) {
+        if (alpha == 0) // needs no entry of its own
+            return TNearestColors(UsedEntries(picture))(wanted);
+        TPXBitmap sample(1, 1, wanted.ToColor());
+        MatchPixelFormat(sample, picture, true);
+        if (picture.PixelFormat() == px8p)
+            return sample.Pixels_px8(0, 0);
+    }
     switch (picture.PixelFormat()) {
     case px1g:
-        return wanted.b && wanted.g && wanted.r;
-    case px8p: {
-        TPXBitmap sample(1, 1, wanted.ToColor());
-        MatchPixelFormat(sample, picture, false);
-        return sample.Pixels_px8(0, 0);
-    }
+        return gray >= 128;
     case px8g:
         return gray;
     case px16g:
@@ -160,8 +166,9 @@ bool IsTranslucent(const TPXBitmap& bitmap) {
 }
 
 void BlendOver(TPXBitmap& picture, const TPXBitmap& alpha, TColor background) {
+    const double sample = BackgroundSample(picture, background);
     const TPXPixelFormat format = picture.PixelFormat();
-    TPXBitmap pixel(1, 1, format, BackgroundSample(picture, background));
+    TPXBitmap pixel(1, 1, format, sample);
     ForEachRow(WholeBitmap(picture), {}, [&](int y) {
         const uint8_t* weights = alpha.Scanline(y);
         uint8_t* row = picture.Scanline(y);
@@ -172,6 +179,15 @@ void BlendOver(TPXBitmap& picture, const TPXBitmap& alpha, TColor background) {
                 else if (weights[x] < 128)
                     SetBufferBit(row, x, pixel.Pixels_px1g(0, 0));
             return;
+        }
+        if (!HasSamplesOfLight(format)) {
+            std::vector<uint16_t> shares;
+            std::vector<uint8_t> ground;
+            for (int x = 0; x < picture.Width(); ++x) {
+                shares.push_back(uint16_t((255 - weights[x]) * 256 / 255));
+                ground.insert(ground.end(), pixel.Scanline(0), pixel.Scanline(0) + pixel.BitCount() / 8);
+            }
+            return MixAsLight(format, ground.data(), row, shares);
         }
         for (int channel = 0; channel < PixelFormatChannelCount(format); ++channel) {
             float below = 0;
@@ -193,6 +209,13 @@ void MixPixels(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& targe
     const TPXPixelFormat format = source.PixelFormat();
     if (format == px1g || format == px8p)
         return MixPixels(*CopyTo24Bit(source), alpha, target, work, uncovered, onPercent);
+
+    if (!HasSamplesOfLight(format) && !alpha && uncovered.Alpha == 255) {
+        TPXBitmap mixed; // transparent where it isn't covered, until the background is laid under it
+        MixPixels(source, nullptr, mixed, work, {uncovered.Color, 0}, onPercent);
+        mixed.RemoveAlphaChannel(true, uncovered.Color);
+        return target.TakePixels(mixed);
+    }
 
     const bool alphaInPixels = source.AlphaLocation() == iaRGBA;
     const bool isWeighed = alphaInPixels || alpha || uncovered.Alpha < 255;

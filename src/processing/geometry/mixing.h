@@ -19,8 +19,10 @@ class TPXBitmap;
 // a hidden colour stays what it is.
 constexpr float HiddenPixelWeight = 1.0f / (1 << 22);
 
-// What TPXBitmap::Fill takes to fill the picture with a colour: the nearest sample of its format. A palette
-// gets an entry for it while it has room. The alpha is for the fourth byte of px32RGB.
+// What TPXBitmap::Fill takes to fill the picture with a colour: the nearest sample of its format; in px1g
+// white for what is lighter than the middle grey. A palette gets an entry for it, and where that is full the
+// picture becomes px24RGB: ask for its format afterwards. The alpha is for the fourth byte of px32RGB; what is
+// fully transparent needs no entry.
 double BackgroundSample(TPXBitmap& picture, TColor color, int alpha = 255);
 
 // Does the background show through any pixel?

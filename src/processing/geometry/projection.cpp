@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "processing/geometry/mixing.h"
 #include "processing/geometry/projective_map.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
@@ -38,25 +39,29 @@ bool EnclosesArea(const TPXQuadCoords& corners) {
 
 void DrawBitmapPerspective(const TPXBitmap& source, TPXBitmap& target, const TPXQuadCoords& q,
                            const TDrawnAlpha& alpha) {
-    if (source.PixelFormat() != px24RGB) {
-        TPXBitmap copy(source.Width(), source.Height(), px24RGB);
-        copy.CopyAndConvertFormat(source);
-        if (const TPXBitmap* channel = source.AlphaChannelOpt())
-            copy.AlphaChannel()->AssignImage(*channel);
-        if (copy.PixelFormat() == px24RGB && !copy.IsEmpty())
-            DrawBitmapPerspective(copy, target, q, alpha);
-        return;
-    }
     auto map = MapToCorners(q);
     if (!map || alpha.Transparency == 0 || source.IsEmpty() || target.PixelFormat() != px24RGB)
         return;
+    if (source.PixelFormat() != px24RGB) {
+        TPXBitmap copy(source);
+        copy.SetAlphaLocation(iaAlphaChannel);
+        copy.SetPixelFormat(px24RGB);
+        return DrawBitmapPerspective(copy, target, q, alpha);
+    }
+    if (alpha.Merge && IsTranslucent(target)) { // both alphas and both colours count
+        TPXBitmap layer(target.Width(), target.Height(), clBlack, 0);
+        TDrawnAlpha alone = alpha;
+        alone.Merge = false;
+        DrawBitmapPerspective(source, layer, q, alone);
+        return target.MergeWithAlpha(layer, 0, 0);
+    }
     TProjectiveMap back = map->Inverse();
     auto [minX, maxX] = std::minmax({q.x0, q.x1, q.x2, q.x3});
     auto [minY, maxY] = std::minmax({q.y0, q.y1, q.y2, q.y3});
     TRect area = ClipToBitmap({minX, minY, maxX + 1, maxY + 1}, target);
 
     int width = source.Width(), height = source.Height();
-    const TPXBitmap* sourceAlpha = source.AlphaChannelOpt();
+    const auto sourceAlpha = source.FittedAlphaChannel();
     TPXBitmap* targetAlpha = alpha.Merge ? nullptr : target.AlphaChannel();
     bool fades = alpha.Min >= 0 && alpha.Max >= 0;
     bool towardsBottom = q.y0 < q.y3;

@@ -115,8 +115,10 @@ void RotateBitmapResized(TPXBitmap& bitmap, double angle, TColor background, con
     int quarters = QuarterTurnsOf(angle);
     if (quarters >= 0)
         return TurnQuarters(bitmap, quarters);
-    // Pictures with alpha in the fourth byte get transparent corners, as those with a channel do.
-    const double sample = BackgroundSample(bitmap, background, bitmap.AlphaLocation() == iaRGBA ? 0 : 255);
+    // Pictures with alpha get transparent corners.
+    const bool hasAlpha =
+        background == clNone || bitmap.HasAlphaChannel() || bitmap.AlphaLocation() == iaRGBA;
+    const double sample = BackgroundSample(bitmap, background, hasAlpha ? 0 : 255);
     auto target = NewTarget(bitmap, CalcRotatedExtent(bitmap.Width(), bitmap.Height(), angle));
     target->Fill(sample);
 

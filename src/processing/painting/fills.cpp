@@ -8,6 +8,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/storage/bits.h"
 #include "processing/convert/color_reduction.h"
+#include "processing/geometry/mixing.h"
 #include "processing/painting/painting.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/color_passes.h"
@@ -23,6 +24,13 @@ std::unique_ptr<TPXBitmap> CopyOfArea(const TPXBitmap& bitmap, const TRect& area
     return piece;
 }
 
+// For pixels that are going to be painted over: they hold on to no colours of the palette.
+void LetGoOfPalette(TPXBitmap& bitmap, const TRect& area) {
+    if (bitmap.PixelFormat() == px8p)
+        for (int y = area.Top; y < area.Bottom; ++y)
+            std::memset(bitmap.Scanline(y) + area.Left, 0, size_t(area.Width()));
+}
+
 // Lets `paint` work on the area in px24RGB, so that the rest of the bitmap isn't converted for it.
 void PaintInColor(TPXBitmap& bitmap, const TRect& area, const std::function<void(TPXBitmap&)>& paint) {
     auto piece = CopyOfArea(bitmap, area);
@@ -34,7 +42,8 @@ void PaintInColor(TPXBitmap& bitmap, const TRect& area, const std::function<void
                 std::memcpy(bitmap.GetSegment(area.Top + y, area.Left + x, 1), piece->GetSegment(y, x, 1), 3);
         return;
     }
-    MatchPixelFormat(*piece, bitmap, false);
+    LetGoOfPalette(bitmap, area);
+    MatchPixelFormat(*piece, bitmap, true);
     piece->CopyRectTo(bitmap, 0, 0, area.Left, area.Top, area.Width(), area.Height());
 }
 
@@ -44,7 +53,7 @@ void FillThroughMask(TPXBitmap& bitmap, const TPXMask& mask, const std::function
     auto box = CopyOfArea(bitmap, {mask.X1, mask.Y1, mask.X2 + 1, mask.Y2 + 1});
     fill(*box);
     if (bitmap.PixelFormat() == px8p)
-        MatchPixelFormat(*box, bitmap, false); // it may have got an entry that others use outside the box
+        MatchPixelFormat(*box, bitmap, true); // it may have got an entry that others use outside the box
     CopyThroughMask(*box, bitmap, mask);
     bitmap.SetFull(false);
 }
@@ -60,14 +69,18 @@ void FillRegion(TPXBitmap& bitmap, const TRect& region, TRGB color, const TPerce
     TPXBitmap sample(1, 1, format == px8p ? px24RGB : format);
     if (format != px1g)
         sample.SetPixels(0, 0, color);
+    LetGoOfPalette(bitmap, area);
     if (format == px8p)
-        MatchPixelFormat(sample, bitmap, false);
+        MatchPixelFormat(sample, bitmap, true);
+    if (format != bitmap.PixelFormat()) // the palette was full
+        return FillRegion(bitmap, region, color, onPercent);
+    const bool isWhite = format == px1g && BackgroundSample(bitmap, color.ToColor()) != 0;
     const size_t bytes = size_t(bitmap.BitCount() / 8);
     TPercentReporter report(onPercent);
     for (int y = area.Top; y < area.Bottom; ++y) {
         uint8_t* run = bitmap.Scanline(y) + size_t(area.Left) * bytes;
         if (format == px1g)
-            FillBits(run, area.Left, area.Right - 1, color.r != 0);
+            FillBits(run, area.Left, area.Right - 1, isWhite);
         else if (y > area.Top)
             std::memcpy(run, bitmap.Scanline(area.Top) + size_t(area.Left) * bytes,
                         size_t(area.Width()) * bytes);

@@ -1,10 +1,12 @@
 // Blending a second picture in.
 
 #include "foundation/colors/color_spaces.h"
+#include "processing/geometry/mixing.h"
 #include "processing/painting/painting.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
+#include "processing/rows/pixel_rows.h"
 
 namespace pixolan {
 
@@ -15,6 +17,15 @@ void MergeByPercentage(TPXBitmap& bitmap, const TRect& region, const TPXBitmap& 
         return;
     auto stretched = NewBitmap(area.Width(), area.Height(), source.PixelFormat());
     ResampleNearest(source, *stretched);
+    if (IsTranslucent(source) || IsTranslucent(bitmap)) {
+        if (const auto alpha = source.FittedAlphaChannel())
+            ResampleNearest(*alpha, *stretched->AlphaChannel());
+        else if (source.AlphaLocation() == iaRGBA)
+            stretched->SynchronizeRGBA(true, false);
+        stretched->SetPixelFormat(px24RGB);
+        return bitmap.MergeWithAlpha(*stretched, area.Left, area.Top, -1, -1, 255, rfNone, pxlNormal, false, 0,
+                                     0, std::clamp(1 - percentage / 100.0, 0.0, 1.0));
+    }
     stretched->SetPixelFormat(px24RGB);
     // Beyond this every difference of one level reaches black or white.
     const int kept = std::clamp(percentage, -30000, 30000);
@@ -33,6 +44,16 @@ void MergeByWeights(TPXBitmap& bitmap, const TRect& region, const TPXBitmap& sou
         !weights.IsSize(width, height, px8g))
         return;
     const TRect area = ClipToBitmap(region, bitmap);
+    if (IsTranslucent(source) || IsTranslucent(bitmap)) {
+        TPXBitmap layer(source);
+        const TOpacities opacities(source);
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x)
+                layer.AlphaChannel()->Scanline(y)[x] =
+                    area.Contains({x, y}) ? uint8_t(weights.Scanline(y)[x] * opacities(x, y) / 255) : 0;
+        layer.AlphaChannel()->SetFull(false);
+        return bitmap.MergeWithAlpha(layer, 0, 0);
+    }
     // On one thread: the rows of a computed source share a buffer.
     for (int y = area.Top; y < area.Bottom; ++y) {
         uint8_t* own = bitmap.Scanline(y);

@@ -1,5 +1,6 @@
 // Painting onto a bitmap: fills, merges, marks, flood fills. Regions leave out their right and bottom and are
-// clipped to the bitmap. The bitmap keeps its pixel format, and its alpha unless a routine says otherwise.
+// clipped to the bitmap. The bitmap keeps its alpha unless a routine says otherwise, and its pixel format,
+// except that a full palette without the wanted colours makes it px24RGB.
 #pragma once
 
 #include "foundation/pxxDefs.h"
@@ -13,8 +14,7 @@ class TPXMask;
 
 // ---- Every pixel format ----
 
-// Grey images take the colour's grey, palette images the nearest entry when they have no free one; px1g is
-// black where red is 0.
+// Grey images take the colour's grey; px1g becomes white by a colour that is lighter than the middle grey.
 void FillRegion(TPXBitmap& bitmap, const TRect& region, TRGB color, const TPercentEvent& onPercent = {});
 // `alpha` 0 changes nothing, 255 covers.
 void BlendRegion(TPXBitmap& bitmap, const TRect& region, TRGB color, uint8_t alpha);

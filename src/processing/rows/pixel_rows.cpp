@@ -61,7 +61,7 @@ const uint8_t* TGrayRows::operator[](int row) {
     case px32f: {
         const float* p = fBitmap.Row<float>(row);
         for (int x = 0; x < width; ++x)
-            fRow[size_t(x)] = p[x] > 0 ? uint8_t(std::min(p[x], 1.0f) * 255) : 0;
+            fRow[size_t(x)] = p[x] > 0 ? uint8_t(std::min(p[x], 1.0f) * 255 + 1e-4f) : 0;
         break;
     }
     case px8p: {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <memory>
 #include <vector>
 
 #include "bitmap/pxxBitmaps.h"
@@ -36,6 +37,23 @@ private:
     const TPXBitmap& fBitmap;
     std::vector<uint8_t> fRow;
     TPXGlobalSettings::TGrayCoefficients fWeights;
+};
+
+// How much is seen of each pixel, 0 to 255, wherever the bitmap keeps its alpha.
+class TOpacities {
+public:
+    explicit TOpacities(const TPXBitmap& bitmap)
+        : fInPixels(bitmap.AlphaLocation() == iaRGBA ? &bitmap : nullptr),
+          fChannel(fInPixels ? nullptr : bitmap.FittedAlphaChannel()) {}
+
+    int operator()(int x, int y) const {
+        return fInPixels ? fInPixels->Row<TRGBA>(y)[x].a : fChannel ? fChannel->Scanline(y)[x] : 255;
+    }
+    bool IsHidden(int x, int y) const { return (*this)(x, y) == 0; }
+
+private:
+    const TPXBitmap* fInPixels;
+    std::shared_ptr<const TPXBitmap> fChannel;
 };
 
 }

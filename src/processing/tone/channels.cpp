@@ -4,7 +4,9 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "foundation/colors/color_spaces.h"
+#include "processing/filters/hidden_colors.h"
 #include "processing/rows/allocation.h"
+#include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_passes.h"
 
 namespace pixolan {
@@ -74,8 +76,12 @@ void SplitChannels(const TPXBitmap& source, TColorModel model, std::span<TPXBitm
             target->Clear();
         else if (target)
             AllocateBitmap(*target, source.Width(), source.Height(), px24RGB);
+    const TOpacities opacities(source);
     ForEachRow(WholeBitmap(source), onPercent, [&](int y) {
-        const auto channels = ChannelsOfRow(PixelsOf<TRGB>(source, y), model);
+        auto channels = ChannelsOfRow(PixelsOf<TRGB>(source, y), model);
+        for (int x = 0; x < source.Width(); ++x)
+            if (opacities.IsHidden(x, y)) // the targets are opaque, and would show it
+                channels[size_t(x)] = {};
         for (size_t i = 0; i < targets.size(); ++i)
             if (targets[i])
                 std::transform(channels.begin(), channels.end(), targets[i]->Row<TRGB>(y),
@@ -115,6 +121,7 @@ void ArrangeChannelsBitmap(TPXBitmap& bitmap, const QString& pattern, const TPer
 
 void ShiftChannelBitmap(TPXBitmap& bitmap, TPXChannel channel, TPoint offset, int fillValue,
                         const TPercentEvent& onPercent) {
+    SpreadVisibleColors(bitmap); // a moved channel meets the others where it was hidden
     if (bitmap.PixelFormat() == px24RGB)
         Shift<TRGB>(bitmap, channel, offset, fillValue, onPercent);
     else if (bitmap.PixelFormat() == px48RGB)

@@ -6,6 +6,7 @@
 
 #include "foundation/pxsettings.h"
 #include "processing/rows/color_passes.h"
+#include "processing/rows/pixel_rows.h"
 #include "processing/rows/row_passes.h"
 
 namespace pixolan {
@@ -23,22 +24,24 @@ void CastColorRangeBitmap(TPXBitmap& bitmap, const TRect& region, TRGB first, TR
     });
 }
 
-// Calls `visit` with each pixel and whether it lies within the range. The number of those that do.
+// Calls `visit` with each pixel and whether it lies within the range. The number of those that do and are seen.
 template <typename Bitmap, typename Visit>
 static int64_t MatchHSVRange(Bitmap& bitmap, const TRect& region, const THSVRange& range,
                              const TPercentEvent& onPercent, Visit visit) {
     if (bitmap.PixelFormat() != px24RGB)
         return 0;
     const TRect area = ClipToBitmap(region, bitmap);
+    const TOpacities opacities(bitmap);
     std::atomic<int64_t> matches = 0;
     ForEachRow(area, onPercent, [&](int y) {
         int inRow = 0;
-        for (auto& color : std::span(bitmap.template Row<TRGB>(y) + area.Left, size_t(area.Width()))) {
+        for (int x = area.Left; x < area.Right; ++x) {
+            auto& color = bitmap.template Row<TRGB>(y)[x];
             const THSV hsv = TRGBToHSV(color);
             const bool isMatch = IsWithin(hsv.H, range.First.H, range.Last.H) &&
                                  IsWithin(hsv.S, range.First.S, range.Last.S) &&
                                  IsWithin(hsv.V, range.First.V, range.Last.V);
-            inRow += isMatch;
+            inRow += isMatch && !opacities.IsHidden(x, y);
             visit(color, isMatch);
         }
         matches += inRow;

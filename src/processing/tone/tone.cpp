@@ -124,7 +124,7 @@ void InvertBitmapColors(TPXBitmap& bitmap, const TRect& region, TPXChannels chan
     if (bitmap.PixelFormat() == px8p) {
         for (int i = 0; i < bitmap.PaletteLength(); ++i) {
             TRGB color = bitmap.Palette(i);
-            InvertChannels(color, all);
+            InvertChannels(color, channels);
             bitmap.SetPalette(i, color);
         }
         return;

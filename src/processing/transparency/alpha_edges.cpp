@@ -1,5 +1,6 @@
 // Transparency by colour, and soft edges between transparent and opaque parts.
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "foundation/colors/color_spaces.h"
@@ -21,13 +22,15 @@ void SetTransparentColorRange(TPXBitmap& bitmap, const TRect& region, TRGB minCo
         return minColor.b <= pixel[0] && pixel[0] <= maxColor.b && minColor.g <= pixel[1] &&
                pixel[1] <= maxColor.g && minColor.r <= pixel[2] && pixel[2] <= maxColor.r;
     };
+    constexpr std::array<uint8_t, 3> black{0, 0, 0}, white{255, 255, 255};
+    const std::array<bool, 2> areBitsInRange{isInRange(black.data()), isInRange(white.data())};
     TPercentReporter report(onPercent);
     for (int y = area.Top; y < area.Bottom; ++y) {
         const uint8_t* row = bitmap.Scanline(y);
         uint8_t* out = channel.Scanline(y);
         if (bitmap.PixelFormat() == px1g) {
             for (int x = area.Left; x < area.Right; ++x)
-                if (GetBufferBit(row, x) == (minColor.r != 0))
+                if (areBitsInRange[GetBufferBit(row, x)])
                     out[x] = newAlpha;
         } else if (bitmap.PixelFormat() == px24RGB || bitmap.PixelFormat() == px32RGB) {
             for (int x = area.Left; x < area.Right; ++x)

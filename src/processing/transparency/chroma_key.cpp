@@ -64,17 +64,16 @@ public:
         }
     }
 
-    // False for hues opposite to the key's, which stay as they are.
-    bool Apply(TRGB& color) const {
+    // Hues opposite to the key's stay as they are.
+    void Apply(TRGB& color) const {
         if (!fIsOn)
-            return false;
+            return;
         THSV hsv = TRGBToHSV(color);
         const double share = fShares[size_t(hsv.H)];
         if (share == 0)
-            return false;
+            return;
         hsv.S -= TruncCoordinate(share * hsv.S);
         color = HSVToTRGB(hsv);
-        return true;
     }
 
 private:
@@ -92,10 +91,11 @@ double EstimateChromaTolerance(const TPXBitmap& bitmap, const TPXMask* mask, con
     const bool masked = mask && !mask->IsEmpty();
     double farthest = 0;
     TColorRows colors(bitmap);
+    const TOpacities opacities(bitmap);
     for (int y = area.Top; y < area.Bottom; ++y) {
         const TRGB* row = colors[y];
         for (int x = area.Left; x < area.Right; ++x)
-            if (!masked || mask->IsPointInside(x + mask->X1, y + mask->Y1))
+            if ((!masked || mask->IsPointInside(x + mask->X1, y + mask->Y1)) && !opacities.IsHidden(x, y))
                 farthest = std::max(farthest, Distance(CalcColorChroma(row[x]), center));
     }
     return farthest * DistancesPerTolerance;
@@ -154,8 +154,8 @@ void ChromaKeyToAlpha(TPXBitmap& bitmap, const TChromaKey& key, const TPercentEv
                 if (isKey(row[x])) {
                     row[x] = {255, 255, 255};
                     out[x] = 0;
-                } else if (hueReduction.Apply(row[x])) {
-                    out[x] = 255;
+                } else {
+                    hueReduction.Apply(row[x]);
                 }
             }
             if (band == 0)

@@ -37,7 +37,7 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
                      const TPercentEvent& onPercent) {
     if (bitmap.IsEmpty())
         return;
-    if (!IsTrueColor(bitmap) && bitmap.PixelFormat() != px1g)
+    if (!IsTrueColor(bitmap))
         bitmap.SetPixelFormat(px24RGB);
     if (options.AdaptSize) {
         const int extent = CalcShadowExtent(shadow.OffsetX, shadow.OffsetY, shadow.Radius);
@@ -62,11 +62,8 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
                 const int own = shapeRow[x] < options.AlphaThreshold ? 0 : shapeRow[x], dark = alphaRow[x];
                 if (own == 0 && dark != 0) {
                     alphaRow[x] = uint8_t(dark * 100 / divisor);
-                    if (step == 0)
-                        row[x >> 3] &= uint8_t(~(0x80 >> (x & 7)));
-                    else
-                        reinterpret_cast<TRGB&>(row[int64_t(x) * step]) = shadow.Color;
-                } else if (own == 0 || own == 255 || step == 0) {
+                    reinterpret_cast<TRGB&>(row[int64_t(x) * step]) = shadow.Color;
+                } else if (own == 0 || own == 255) {
                     alphaRow[x] = uint8_t(own);
                 } else {
                     auto& color = reinterpret_cast<TRGB&>(row[int64_t(x) * step]);
