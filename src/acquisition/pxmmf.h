@@ -87,7 +87,8 @@ public:
     bool SetAudioInput(int index);
     bool SetAudioInput(const QString& name);
     bool SetFileInput(const QString& fileName);
-    // http and https.
+    // http and https. Servers may take their time: the windows live on meanwhile, and another input or the
+    // end of the reader ends the wait.
     bool SetURLInput(const QString& url);
     // In units of 100 ns; 0: not known.
     int64_t Duration() const { return fDuration; }
@@ -171,6 +172,7 @@ private:
     using TReceiver = std::shared_ptr<IPXMediaFoundationReaderNotifyReceiver>;
 
     const TPXMFDeviceList& Devices(bool audio);
+    void GiveUpOpening();
     void CloseInput();
     bool OpenInput(std::unique_ptr<IMediaSource> source);
     bool IsStream(int index) const { return index >= 0 && index < StreamCount(); }
@@ -197,6 +199,7 @@ private:
 
     // Guards what follows it. Who needs both locks takes this one first.
     mutable std::recursive_mutex fLock;
+    std::shared_ptr<std::atomic<bool>> fIsGivenUp; // the address that is being opened
     std::condition_variable_any fWake;
     std::vector<TReceiver> fNotifyReceivers;
     TReceiver fViewReceiver;

@@ -5,6 +5,7 @@
 //   dialogs, taking a picture, transfers        wia_transfer.cpp
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -172,6 +173,7 @@ private:
     IPXAcquireOwner* fOwner;
     std::vector<TPXWiaDeviceInfo> fDevicesInfo;
     std::unique_ptr<TPXWiaItem> fRoot;
+    std::map<QString, std::shared_ptr<TImagingItem>> fScanners; // by ID, with the settings chosen for them
     int fCurrentIndex = 0;
     bool fIsCamera = false;
     TPXWiaEvent fLastEvent = pxeNone;

@@ -183,11 +183,19 @@ TEST_F(ScannerFaults, WhoHearsOfTheEndOfAModelessRunKnowsHowItEnded) {
     }
     // Who closes the dialog without a scan has met no fault.
     List.TwainParams().VisibleDialog = true;
-    closed = false;
-    ASSERT_TRUE(List.TwainAcquireOpen());
-    Dialog()->reject();
-    ASSERT_TRUE(WaitUntil([&] { return closed; }));
-    EXPECT_FALSE(aborting);
+    for (const bool jams : {false, true}) {
+        closed = false;
+        ASSERT_TRUE(List.TwainAcquireOpen());
+        if (jams) {
+            Prepare({1});
+            Scan(true);
+            ASSERT_TRUE(WaitUntil([&] { return !Dialog()->IsBusy(); }));
+            EXPECT_TRUE(Names("jammed"));
+        }
+        Dialog()->reject();
+        ASSERT_TRUE(WaitUntil([&] { return closed; }));
+        EXPECT_EQ(aborting, jams);
+    }
 }
 
 TEST_F(ScannerFaults, ACancelInTheDialogIsNoSuccess) {
@@ -239,6 +247,36 @@ TEST_F(ScannerFaults, SettingsAndScanOpenTheScannerOnce) {
     Prepare({});
     ASSERT_TRUE(List.Acquire());
     EXPECT_LE(TimesOpened, 2);
+}
+
+TEST_F(ScannerFaults, EverybodyScansWithHisOwnSettings) {
+    const auto size = [](TPixolanMIO& list) {
+        const TIOParams& page = *list.Params(list.ParamsCount() - 1);
+        return QSize(page.Width, page.Height);
+    };
+    SetUpScanner(List.TwainParams());
+    List.TwainParams().VisibleDialog = true;
+    ASSERT_TRUE(List.TwainAcquireOpen());
+    Prepare({});
+    Scan(false);
+    ASSERT_TRUE(WaitUntil([&] { return Pages() == 1 && !Dialog()->IsBusy(); }));
+    const QSize first = size(List);
+
+    // Another component's scan doesn't change what stands in the open dialog, nor does choosing a source anew
+    // what was chosen for it.
+    TPixolanMIO other;
+    for (const double dpi : {100.0, 0.0}) {
+        ASSERT_TRUE(other.SetAcquireSource(pxaWIA, 0));
+        other.AcquireParams().SetVisibleDialog(false);
+        if (dpi > 0)
+            other.AcquireParams().SetXResolution(dpi);
+        ASSERT_TRUE(other.Acquire());
+        EXPECT_EQ(other.Params(other.ParamsCount() - 1)->DpiX(), 100);
+    }
+    Scan(false);
+    ASSERT_TRUE(WaitUntil([&] { return Pages() == 2 && !Dialog()->IsBusy(); }));
+    EXPECT_EQ(size(List), first);
+    List.TwainAcquireClose();
 }
 
 TEST_F(ScannerFaults, ClosingTheMainWindowEndsTheScanAndTheProgram) {

@@ -181,6 +181,15 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
     reader.SetPosition(0);
     reader.SetSelectedStreams("Video", true);
     EXPECT_LT(time.elapsed(), 1000);
+
+    // While a server doesn't answer at all, the user may choose something else, or go.
+    QTimer::singleShot(100, [&] { EXPECT_TRUE(reader.SetFileInput(Film("h264.mkv"))); });
+    EXPECT_FALSE(reader.SetURLInput(server.Url("/whole.mpg")));
+    EXPECT_EQ(reader.GetStreamType(0), "Video");
+    auto gone = std::make_unique<TPXMediaFoundationSourceReader>();
+    QTimer::singleShot(100, [&] { gone.reset(); });
+    EXPECT_FALSE(gone->SetURLInput(server.Url("/whole.mpg")));
+    EXPECT_LT(time.elapsed(), 2000);
 }
 
 TEST(MediaTypes, GoThroughTheirDescription) {

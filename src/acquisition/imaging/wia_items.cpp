@@ -72,10 +72,14 @@ bool TPXWia::Connect(int index) {
     if (!info)
         return false;
     fIsCamera = info->DeviceType == pxwDigitalCamera;
-    const std::shared_ptr<TImagingItem> device =
-        CreateImagingDevice(QString(info->ID), [this](TImagingEvent event) { NoteEvent(event); });
+    const bool isScanner = info->DeviceType == pxwScanner;
+    std::shared_ptr<TImagingItem> device = isScanner ? fScanners[info->ID] : nullptr;
+    if (!device)
+        device = CreateImagingDevice(QString(info->ID), [this](TImagingEvent event) { NoteEvent(event); });
     if (!device)
         return false;
+    if (isScanner)
+        fScanners[info->ID] = device;
     fRoot = std::make_unique<TPXWiaItem>();
     fRoot->This = device;
     fRoot->ItemType = ItemTypeOf(*device);

@@ -22,6 +22,7 @@ TPXMediaFoundationSourceReader::~TPXMediaFoundationSourceReader() {
     {
         const std::lock_guard lock(fLock);
         fQuit = true;
+        GiveUpOpening();
         if (fSource)
             fSource->Interrupt();
     }

@@ -1,8 +1,12 @@
 // The inputs of a source reader, their streams, and the type in which each is delivered.
 #include <cmath>
+#include <future>
+
+#include <QCoreApplication>
 
 #include "acquisition/pxmmf.h"
 #include "foundation/definitions/errors.h"
+#include "platform/controls/messages.h"
 #include "platform/video/film_files.h"
 #include "platform/video/live_sources.h"
 
@@ -82,12 +86,33 @@ bool TPXMediaFoundationSourceReader::SetFileInput(const QString& fileName) {
 }
 
 bool TPXMediaFoundationSourceReader::SetURLInput(const QString& url) {
+    using namespace std::chrono_literals;
     CloseInput();
-    return fIsAvailable && OpenInput(Engine<IVideoEngine>().OpenURL(url));
+    if (!fIsAvailable)
+        return false;
+    const auto isGivenUp = std::make_shared<std::atomic<bool>>(false);
+    {
+        const std::lock_guard lock(fLock);
+        fIsGivenUp = isGivenUp;
+    }
+    std::future<std::unique_ptr<IFilm>> film =
+        std::async(std::launch::async, [&] { return Engine<IVideoEngine>().OpenURL(url, *isGivenUp); });
+    while (film.wait_for(20ms) != std::future_status::ready)
+        if (IsGuiThread())
+            QCoreApplication::processEvents();
+    // What came through may have ended the reader.
+    std::unique_ptr<IFilm> opened = film.get();
+    return !*isGivenUp && OpenInput(std::move(opened));
+}
+
+void TPXMediaFoundationSourceReader::GiveUpOpening() {
+    if (const auto isGivenUp = std::exchange(fIsGivenUp, nullptr))
+        *isGivenUp = true;
 }
 
 void TPXMediaFoundationSourceReader::CloseInput() {
     const std::lock_guard lock(fLock);
+    GiveUpOpening();
     PauseCapture();
     Flush();
     if (fSource)

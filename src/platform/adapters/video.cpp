@@ -15,7 +15,9 @@ public:
     std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers) override {
         return pixolan::OpenFilm(std::move(stream), containers);
     }
-    std::unique_ptr<IFilm> OpenURL(const QString& url) override { return pixolan::OpenURL(url); }
+    std::unique_ptr<IFilm> OpenURL(const QString& url, const std::atomic<bool>& isGivenUp) override {
+        return pixolan::OpenURL(url, isGivenUp);
+    }
     std::span<const TCodecName> Encoders() const override { return pixolan::Encoders(); }
     std::unique_ptr<IFilmWriter> CreateFilm(TStream& stream, const TRecordingSetup& setup) override {
         return pixolan::CreateFilm(stream, setup);

@@ -1,6 +1,7 @@
 // Reads and writes films, and converts their pictures.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <span>
 #include <vector>
@@ -68,8 +69,8 @@ public:
     static constexpr TEngineName cName{"video", "libavformat59"};
 
     virtual std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers) = 0;
-    // http, and https with a certificate that the system trusts.
-    virtual std::unique_ptr<IFilm> OpenURL(const QString& url) = 0;
+    // http, and https with a certificate that the system trusts. Waits for the server until it is given up.
+    virtual std::unique_ptr<IFilm> OpenURL(const QString& url, const std::atomic<bool>& isGivenUp) = 0;
 
     virtual std::span<const TCodecName> Encoders() const = 0;
     // The stream must outlive the writer.

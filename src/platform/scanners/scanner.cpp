@@ -10,6 +10,7 @@
 #include <QDeadlineTimer>
 
 #include "platform/controls/messages.h"
+#include "platform/scanners/scan_settings.h"
 #include "platform/text/distinct_names.h"
 
 namespace pixolan {
@@ -152,6 +153,8 @@ TScanner::TScanner(const TScannerInfo& info, const void* keeper) : fInfo(info), 
             if (!fHandle->Device)
                 fHandle->Device = Engine<IScannerEngine>().Open(fInfo.Id);
             fOptions = fHandle->Device->Options();
+            if (fHandle->Users > 1)
+                fSettingsOfOthers = SaveScanSettings(fOptions);
         } catch (...) {
             Release();
             throw;
@@ -161,6 +164,8 @@ TScanner::TScanner(const TScannerInfo& info, const void* keeper) : fInfo(info), 
 
 TScanner::~TScanner() {
     End();
+    if (!fSettingsOfOthers.isEmpty())
+        RestoreScanSettings(*this, fSettingsOfOthers);
     RunBriefly([this] { Release(); });
 }
 

@@ -21,8 +21,9 @@ QString ScannerDriverVersion();
 // Asked some fifty times a second while a scan runs, on the thread that waits for it.
 using TShouldStop = std::function<bool()>;
 
-// An open scanner. All who have the same one open share its handle and so its settings; other programs can
-// have it when the last of them is gone.
+// An open scanner. All who have the same one open share its handle and so its settings; who opens it while
+// others have it leaves it with the settings that he has found. Other programs can have it when the last of
+// them is gone.
 class TScanner {
 public:
     // Raises EScanError. Who gives a `keeper`, any address of his own, finds the scanner as he left it when
@@ -66,6 +67,7 @@ private:
     const void* fKeeper;
     THandle* fHandle = nullptr;
     TScanOptions fOptions;
+    QByteArray fSettingsOfOthers;
 };
 
 // Null unless it is active.

@@ -249,8 +249,6 @@ TTwainResult TSourceManager::ProcessEvent(TTwainMessage& message) {
             return TWRC_NOTDSEVENT;
         message = fEvents.front();
         fEvents.pop_front();
-        if (message == MSG_XFERREADY && fDialog && !StartForDialog())
-            message = MSG_NULL;
         if (message == MSG_XFERREADY) {
             fState = 6;
             fPagesDone = 0;

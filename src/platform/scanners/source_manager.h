@@ -79,8 +79,7 @@ public:
     TTwainResult Enable(const TTwainUserInterface& ui);
     TTwainResult EnableUIOnly(const TTwainUserInterface& ui);
     TTwainResult Disable();
-    // TWRC_DSEVENT with MSG_XFERREADY, which leads to state 6, MSG_CLOSEDSREQ or MSG_CLOSEDSOK. After
-    // the dialog's Scan it waits for the scanner as a transfer does.
+    // TWRC_DSEVENT with MSG_XFERREADY, which leads to state 6, MSG_CLOSEDSREQ or MSG_CLOSEDSOK.
     TTwainResult ProcessEvent(TTwainMessage& message);
     // While the dialog makes a preview the session must live on. Stops it; an event follows its end.
     bool StopPreview();
@@ -112,7 +111,6 @@ private:
     void Post(TTwainMessage message);
     bool IsStopped();
     TScanJob& Job();
-    bool StartForDialog();
     void EndBatch();
 
     int fState = 2;

@@ -26,18 +26,7 @@ TScanJob& TSourceManager::Job() {
     return *fJob;
 }
 
-// An empty feeder or an open lid is for the user to put right: the dialog says so, and stays.
-bool TSourceManager::StartForDialog() {
-    try {
-        Job();
-        return true;
-    } catch (const EScanError& error) {
-        EndBatch();
-        fDialog->ShowFault(error);
-        return false;
-    }
-}
-
+// A jam, an empty feeder or an open lid is for the user to put right: the dialog says so, and stays.
 void TSourceManager::EndBatch() {
     fJob.reset();
     fLastFault = std::exchange(fFault, {});

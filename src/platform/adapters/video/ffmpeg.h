@@ -83,7 +83,7 @@ int QuarterTurns(const AVStream& stream);
 TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream);
 
 std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers);
-std::unique_ptr<IFilm> OpenURL(const QString& url);
+std::unique_ptr<IFilm> OpenURL(const QString& url, const std::atomic<bool>& isGivenUp);
 
 std::span<const TCodecName> Encoders();
 std::unique_ptr<IFilmWriter> CreateFilm(TStream& stream, const TRecordingSetup& setup);

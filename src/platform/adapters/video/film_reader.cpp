@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cmath>
 
+#include <QScopeGuard>
 #include <QUrl>
 
 #include "platform/adapters/video/track.h"
@@ -37,7 +38,7 @@ public:
     ~TFilmReader() override { avformat_close_input(&fContainer); }
 
     bool Open(std::unique_ptr<TStream> stream);
-    bool Open(const QUrl& url);
+    bool Open(const QUrl& url, const std::atomic<bool>& isGivenUp);
 
     const std::vector<TMediaStream>& Streams() const override { return fStreams; }
     bool Use(int stream, TStreamUse use) override;
@@ -72,6 +73,7 @@ private:
 
     TContainers fContainers;
     std::atomic<bool> fInterrupted = false;
+    const std::atomic<bool>* fIsGivenUp = nullptr; // while an address is opened
     std::unique_ptr<TStream> fStream;
     TByteAccess fBytes{nullptr, nullptr};
     AVFormatContext* fContainer = nullptr;
@@ -93,7 +95,11 @@ private:
 };
 
 AVIOInterruptCB TFilmReader::InterruptCallback() {
-    return {[](void* self) -> int { return static_cast<TFilmReader*>(self)->fInterrupted; }, this};
+    const auto shouldStop = [](void* opaque) -> int {
+        const auto* self = static_cast<TFilmReader*>(opaque);
+        return self->fInterrupted || (self->fIsGivenUp && *self->fIsGivenUp);
+    };
+    return {shouldStop, this};
 }
 
 bool TFilmReader::Open(std::unique_ptr<TStream> stream) {
@@ -102,9 +108,11 @@ bool TFilmReader::Open(std::unique_ptr<TStream> stream) {
     return fBytes && Survey();
 }
 
-bool TFilmReader::Open(const QUrl& url) {
+bool TFilmReader::Open(const QUrl& url, const std::atomic<bool>& isGivenUp) {
     if (url.scheme() != "http" && url.scheme() != "https")
         return false;
+    fIsGivenUp = &isGivenUp;
+    const QScopeGuard forget([this] { fIsGivenUp = nullptr; });
     const QByteArray authorities = qgetenv("SSL_CERT_FILE");
     TOptions options;
     options.Set("protocol_whitelist", "http,https,tcp,tls");
@@ -445,9 +453,9 @@ std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers con
     return film->Open(std::move(stream)) ? std::move(film) : nullptr;
 }
 
-std::unique_ptr<IFilm> OpenURL(const QString& url) {
+std::unique_ptr<IFilm> OpenURL(const QString& url, const std::atomic<bool>& isGivenUp) {
     auto film = std::make_unique<TFilmReader>(TContainers::Films);
-    return film->Open(QUrl(url)) ? std::move(film) : nullptr;
+    return film->Open(QUrl(url), isGivenUp) ? std::move(film) : nullptr;
 }
 
 }
