@@ -164,6 +164,7 @@ void TIOParams::SetEnableAdjustOrientation(bool value) {
 
 void TIOParams::SetTIFF_Orientation(int value) {
     fTIFFOrientation = fOrientation = value;
+    EXIF_OrientationBeforeTurn = 1;
 }
 
 void TIOParams::SetImageQuality(double value) {

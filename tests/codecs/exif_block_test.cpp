@@ -90,9 +90,9 @@ TEST(ExifBlock, MovesTheDirectoriesInsideAMakerNote) {
             TMemoryStream stream(QByteArray(40, 0));
             stream.SetPosition(40);
             note.WriteToStream(stream, 0);
-            EXPECT_EQ(stream.Bytes().mid(40), noteAt(40, true, number));
+            EXPECT_EQ(stream.Bytes().mid(40), noteAt(40, little, number));
             TPXTagsHandlerRelocator(stream, 40, 500, true).Relocate();
-            EXPECT_EQ(stream.Bytes().mid(40), noteAt(540, true, number));
+            EXPECT_EQ(stream.Bytes().mid(40), noteAt(540, little, number));
         }
 }
 
@@ -111,7 +111,7 @@ TEST(ExifBlock, MovesABigEndianDirectoryInsideAMakerNoteOfAnyOrder) {
         TMemoryStream stream(QByteArray(40, 0));
         stream.SetPosition(40);
         note.WriteToStream(stream, 0);
-        EXPECT_EQ(stream.Bytes().mid(40).toHex(), noteAt(40, true).toHex());
+        EXPECT_EQ(stream.Bytes().mid(40).toHex(), noteAt(40, little).toHex());
     }
 }
 

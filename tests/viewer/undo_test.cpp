@@ -38,6 +38,14 @@ protected:
         }
         return lines.join('\n');
     }
+    // How the pictures lie against what was loaded.
+    std::vector<TPXTurns> Turns() {
+        std::vector<TPXTurns> turns;
+        for (int i = 0; i < view.LayersCount(); ++i)
+            if (view.GetLayer(i).Kind() == pxlkImage)
+                turns.push_back(view.GetLayer(i).Bitmap()->Turns());
+        return turns;
+    }
     QString Selected() {
         QStringList layers;
         for (int i = 0; i < view.LayersCount(); ++i)
@@ -76,10 +84,11 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
     struct TState {
         QString Content;
         QString Selected;
+        std::vector<TPXTurns> Turns;
     };
     std::vector<TState> states; // each before the step of that number
     TState before;
-    const auto begin = [&] { before = {Content(), Selected()}; };
+    const auto begin = [&] { before = {Content(), Selected(), Turns()}; };
     QString saved = Content();
     const auto onImage = [&](const std::function<void(TPixolanProc&)>& edit) {
         return [&, edit] {
@@ -199,6 +208,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
     const auto expectState = [&](const TState& state, int at) {
         ASSERT_EQ(Content().toStdString(), state.Content.toStdString()) << "at step " << at;
         ASSERT_EQ(Selected().toStdString(), state.Selected.toStdString()) << "at step " << at;
+        ASSERT_TRUE(Turns() == state.Turns) << "at step " << at;
         ASSERT_EQ(view.Modified(), state.Content != saved) << "at step " << at;
     };
     int made = 0;
@@ -219,7 +229,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
         else
             ASSERT_EQ(Content().toStdString(), before.Content.toStdString()) << "unless nothing has changed";
 
-        const TState end{Content(), Selected()};
+        const TState end{Content(), Selected(), Turns()};
         const int stop = round % 10 == 0 ? 0 : std::max(count - 3, 0);
         for (int at = count - 1; at >= stop; --at) {
             view.Proc().Undo();

@@ -51,12 +51,11 @@ static void RenewThumbnail(TIOParams& params, TPXBitmap& picture) {
 // then: no other program is to turn it once more. A turn that is taken back brings the file's orientation
 // back.
 static void FollowTurns(TIOParams& params, bool isTurned) {
-    int& before = params.EXIF_OrientationBeforeTurn;
-    if (isTurned && params.EXIF_Orientation() > 1) {
-        before = params.EXIF_Orientation();
+    if (const int found = params.EXIF_Orientation(); isTurned && found > 1) {
         params.SetEXIF_Orientation(1);
-    } else if (!isTurned && before > 1 && params.EXIF_Orientation() == 1) {
-        params.SetEXIF_Orientation(std::exchange(before, 1));
+        params.EXIF_OrientationBeforeTurn = found;
+    } else if (const int before = params.EXIF_OrientationBeforeTurn; !isTurned && before > 1) {
+        params.SetEXIF_Orientation(before);
     }
 }
 

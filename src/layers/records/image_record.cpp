@@ -62,6 +62,14 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format) {
     stream.SetPosition(end);
 }
 
+// Only in steps of undo: what a file holds lies there as it was loaded.
+void TransferTurns(TPXLayerRecord& record, TPXTurns& turns) {
+    if (record.Version() != MemoryLayerVersion)
+        return;
+    record.Field(turns.IsMirrored);
+    record.Plain(turns.Quarters);
+}
+
 std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TIOFileType format, bool isMask) {
     auto picture = std::make_unique<TPXBitmap>();
     TStream& stream = record.Stream();
@@ -111,8 +119,11 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     TIOFileType format = StorageFormat(compressionFormat, *fBitmap);
     record.Field(hasPicture);
     record.Field(format);
-    if (hasPicture)
+    if (hasPicture) {
+        TPXTurns turns = fBitmap->Turns();
+        TransferTurns(record, turns);
         WritePicture(stream, *fBitmap, format);
+    }
     record.EndWriting();
     fLayerSize = record.Size();
 }
@@ -127,7 +138,10 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
     record.Field(hasPicture);
     record.Field(format);
     if (hasPicture) {
+        TPXTurns turns;
+        TransferTurns(record, turns);
         const std::unique_ptr<TPXBitmap> picture = ReadPicture(record, format, trial.fIsMask);
+        picture->SetTurns(turns);
         if (fOwner)
             fOwner->WaitForImageReady();
         fBitmap->AssignEx(*picture, false);

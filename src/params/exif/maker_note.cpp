@@ -225,18 +225,16 @@ static QByteArray ChangedInPlace(QByteArray note, const TMakerNoteLayout& layout
 
 QByteArray TPXTagsHandler::Build(int64_t position, int64_t exifSegmentPos, bool littleEndian) const {
     const TPXEXIFMakerNoteDeviceInfo& device = fEXIFMakerInfo;
-    littleEndian = IsLittleEndian(littleEndian);
     const QByteArray note = ChangedInPlace(fUnparsedData, fLayout, fData.Bytes(), fDataAsRead);
     if (!note.isEmpty() && note.size() <= LongestNote) {
         const int64_t origin = device.base == pxmnAbsolute      ? -position
                                : device.base == pxmnEXIFSegment ? -position - exifSegmentPos
                                                                 : fLayout.Origin;
-        // With offsets and a byte order of its own it is right wherever it stands.
-        return device.base == pxmnTIFFHeader && littleEndian == fLayout.LittleEndian
-                   ? note
-                   : MoveMakerNote(note, fLayout, fLayout.Origin - origin, littleEndian);
+        // With offsets of its own it is right wherever it stands.
+        return device.base == pxmnTIFFHeader ? note : MoveMakerNote(note, fLayout, fLayout.Origin - origin);
     }
 
+    littleEndian = IsLittleEndian(littleEndian);
     QByteArray head = device.signature.toByteArray();
     head += fUnparsedData.mid(head.size(), device.sigbypass).leftJustified(device.sigbypass, '\0');
     if (device.headerType == pxmnTIFF)
@@ -270,7 +268,7 @@ void TPXTagsHandlerRelocator::Relocate() {
     if (note.UnparsedDataLength() == 0 || note.EXIFMakerInfo().base == pxmnTIFFHeader)
         return;
     fStream.SetPosition(fPosition);
-    fStream.WriteBytes(MoveMakerNote(note.UnparsedData(), note.fLayout, fOffset, note.fLayout.LittleEndian));
+    fStream.WriteBytes(MoveMakerNote(note.UnparsedData(), note.fLayout, fOffset));
 }
 
 }

@@ -11,9 +11,8 @@ constexpr int EntrySize = sizeof(TTIFFTAG);
 // Reads the old bytes and writes into a copy, so that what is named twice is changed once.
 class TNoteMover {
 public:
-    TNoteMover(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift, bool littleEndian)
-        : fOld(note), fNew(note), fLayout(layout), fShift(shift), fLittleEndian(littleEndian),
-          fSpare(2 * note.size()) {}
+    TNoteMover(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift)
+        : fOld(note), fNew(note), fLayout(layout), fShift(shift) {}
 
     QByteArray Move() {
         if (MoveDirectory(fLayout.Directory, true))
@@ -28,7 +27,9 @@ private:
         return TiffNumber<T>(fOld.constData() + at, fLayout.LittleEndian);
     }
     void Put(int64_t at, const QByteArray& bytes) { std::ranges::copy(bytes, fNew.begin() + at); }
-    void PutOffset(int64_t at) { Put(at, TiffBytes(uint32_t(Get<uint32_t>(at) + fShift), fLittleEndian)); }
+    void PutOffset(int64_t at) {
+        Put(at, TiffBytes(uint32_t(Get<uint32_t>(at) + fShift), fLayout.LittleEndian));
+    }
 
     bool MoveDirectory(int64_t at, bool isMain);
     void MoveRicohDirectory(int64_t at);
@@ -41,8 +42,6 @@ private:
     QByteArray fNew;
     const TMakerNoteLayout fLayout;
     const int64_t fShift;
-    const bool fLittleEndian;
-    int64_t fSpare; // values may overlap, but not again and again
 };
 
 // Equipment, camera settings, development, processing and focus.
@@ -66,7 +65,6 @@ bool TNoteMover::MoveDirectory(int64_t at, bool isMain) {
     auto hasType = [&](int64_t entry) { return GetTiffDataTypeSize(Get<uint16_t>(entry + 2)) > 0; };
     if (std::ranges::count_if(entries, hasType) * 2 <= std::ssize(entries))
         return false;
-    Put(at, TiffBytes(uint16_t(count), fLittleEndian));
     for (int64_t entry : entries)
         MoveEntry(entry, isMain);
     return true;
@@ -75,17 +73,10 @@ bool TNoteMover::MoveDirectory(int64_t at, bool isMain) {
 void TNoteMover::MoveEntry(int64_t at, bool isMain) {
     const TTIFFTAG entry = ReadTiffEntry(fOld.constData() + at, fLayout.LittleEndian);
     const int64_t size = TiffValueBytes(entry), field = at + 8, target = fLayout.Origin + entry.DataPos;
-    const int64_t values = size <= 4 ? field : target;
-    const bool isInside = Holds(values, size);
-    Put(at, TiffBytes(entry.IdTag, fLittleEndian) + TiffBytes(entry.DataType, fLittleEndian) +
-                TiffBytes(isInside ? entry.DataNum : 0, fLittleEndian));
-    if (!isInside)
-        return Put(field, QByteArray(4, '\0'));
+    constexpr int CountAndField = 8;
+    if (size > 4 && !Holds(target, size))
+        return Put(at + 4, QByteArray(CountAndField, '\0'));
 
-    if (fLittleEndian != fLayout.LittleEndian && GetTiffDataTypeSize(entry.DataType) > 1 && size <= fSpare) {
-        fSpare -= size;
-        Put(values, SwapTiffValues(entry.DataType, fOld.mid(values, size)));
-    }
     const bool isDirectory = isMain && size >= 4 &&
                              (entry.DataType == tdIFD || NamesDirectory(entry.IdTag)) &&
                              MoveDirectory(target, false);
@@ -111,7 +102,7 @@ void TNoteMover::MoveRicohDirectory(int64_t at) {
         }
     }
     const QByteArray present = fNew;
-    TNoteMover inner(present, {fLayout.Directory, fLayout.Origin, false}, fShift, false);
+    TNoteMover inner(present, {fLayout.Directory, fLayout.Origin, false}, fShift);
     inner.MoveDirectory(directory, false);
     fNew = inner.fNew;
 }
@@ -120,14 +111,13 @@ void TNoteMover::MoveRicohDirectory(int64_t at) {
 void TNoteMover::MoveFooter() {
     const int64_t at = fOld.size() - int64_t(sizeof(TTIFFHeader));
     if (fOld.mid(at) == TiffHeaderBytes(fLayout.LittleEndian, TiffVersion, uint32_t(-fLayout.Origin)))
-        Put(at, TiffHeaderBytes(fLittleEndian, TiffVersion, uint32_t(fShift - fLayout.Origin)));
+        Put(at, TiffHeaderBytes(fLayout.LittleEndian, TiffVersion, uint32_t(fShift - fLayout.Origin)));
 }
 
 }
 
-QByteArray MoveMakerNote(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift,
-                         bool littleEndian) {
-    return TNoteMover(note, layout, shift, littleEndian).Move();
+QByteArray MoveMakerNote(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift) {
+    return TNoteMover(note, layout, shift).Move();
 }
 
 }

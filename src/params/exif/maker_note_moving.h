@@ -1,4 +1,4 @@
-// A maker note made fit for another place or byte order, with all its parts where they are in it.
+// A maker note made fit for another place, with all its parts where they are in it.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,8 @@ struct TMakerNoteLayout {
 
 // The note with `shift` added to its offsets. Entries whose values lie outside it get the count 0. What only
 // begins like a directory stays as it is.
-QByteArray MoveMakerNote(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift,
-                         bool littleEndian);
+//
+// It keeps its byte order whatever file it goes to: what stands between its numbers nobody could turn round.
+QByteArray MoveMakerNote(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift);
 
 }

@@ -6,6 +6,7 @@
 
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
+#include "foundation/geometry/measuring.h"
 #include "processing/geometry/mixing.h"
 #include "processing/geometry/projective_map.h"
 #include "processing/rows/allocation.h"
@@ -76,6 +77,7 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
     bitmap.AssignImage(cut);
     bitmap.ReplaceAlphaChannel(cut.DetachAlphaChannel());
     bitmap.HasAlphaChannel(true);
+    bitmap.SetTurns(cut.Turns());
 }
 
 std::optional<TSize> CalcStraightenedSize(const TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
@@ -112,6 +114,12 @@ void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
         MixPixels(bitmap,
                   [&](const TMixedChannel& channel) { Straighten<float>(channel.Samples, *size, map); });
     }
+    // The side that becomes the upper one also says how the picture was turned.
+    const double angle =
+        RadiansToDegrees(std::atan2(corners[1].Y - corners[0].Y, corners[1].X - corners[0].X));
+    TPXTurns turns = bitmap.Turns();
+    turns.Turn(int(std::lround(angle / 90)));
+    bitmap.SetTurns(turns);
 }
 
 }

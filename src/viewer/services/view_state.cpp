@@ -110,6 +110,7 @@ bool TPixolanView::LoadState(TStream& stream) {
     const TControlScope lock = LockedPaint();
     if (!LayersLoadFromStream(stream, false))
         return false;
+    IO().Params().SetEXIF_Orientation(1); // the picture lies as it was seen
 
     SetLegacyBitmap(settings.LegacyBitmap);
     SetImageHorizAlignment(settings.HorizAlignment);
