@@ -123,11 +123,14 @@ bool TForm1::OpenFile(const QString& fileName) {
     if (DetectFileFormat(fileName, dmContentThenExtension) == ioPDF && PDFiumAvailable())
         pdf.SetEnabled(true);
     bool opened = false, calledOff = false;
+    const QPointer<TForm1> alive(this);
     {
         const TLoadCancel cancel(*this);
         opened = OpenPicture(*PixolanView1, {fileName});
         calledOff = cancel.WasUsed();
     }
+    if (!alive)
+        return false;
     pdf.SetEnabled(pdf.DocValid());
     PixolanView1->Update();
     if (!opened) {

@@ -61,6 +61,13 @@ TEST_F(MainForm, FileThatIsNoPicture) {
     ExpectTheFailureWasToldAndThePictureKept();
 }
 
+TEST_F(MainForm, MayGoWhileItOpensAPicture) {
+    auto* other = new TForm1;
+    other->show();
+    other->PixolanView1->OnImageLoaded = [other](auto&&...) { delete other; };
+    EXPECT_FALSE(other->OpenFile(folder.filePath("<b>x&y.png")));
+}
+
 TEST_F(MainForm, CaptureWithoutAScreen) {
     const QByteArray display = qgetenv("DISPLAY");
     qunsetenv("DISPLAY");

@@ -113,7 +113,7 @@ void TEditorWindow::ScanToFile() {
 
 // A grid that nobody sees loads them one by one, as they are printed.
 void TEditorWindow::PrintPages() {
-    TPixolanMView pages(this);
+    TPixolanMView pages;
     for (int page = 0; page < fView.IO().Params().ImageCount(); ++page) {
         pages.SetImageFileName(pages.AppendImage(), FileName() + "::" + QString::number(page));
         pages.SetImageBottomText(page, QString::number(page + 1));
