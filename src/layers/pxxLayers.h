@@ -21,6 +21,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include <QDateTime>
@@ -81,9 +82,10 @@ public:
     virtual void PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
     // One record (see records/layer_record.h). A damaged one raises EPXException and changes nothing.
     virtual void LoadFromStream(TStream& stream);
-    // `metaOnly` and `compressionFormat` are about the bitmap of an image layer. A version below 9010 stands
-    // for the newest.
-    virtual void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version);
+    // `metaOnly`, `compressionFormat` and `jpegQuality` (the setting, unless given) are about the bitmap of
+    // an image layer. A version below 9010 stands for the newest.
+    virtual void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version,
+                              std::optional<int> jpegQuality = {});
     // False when there is nothing to add, or no view that says where the layer lies on the page.
     virtual bool AddToPDF(TPXPDFCanvas& dest) = 0;
     // Brings geometry up to date that was left pending.
@@ -147,6 +149,10 @@ public:
     void SetLayerRect(const TRect& rect);
     void SetBounds(double posX, double posY, double width, double height);
     virtual bool IsOriginalSize() const { return true; }
+    // How large the layer shows a pixel of its own; 1 when it wasn't resized.
+    TDPoint Stretch() const;
+    // It has a place or a size that isn't that of its pixels, as the background has.
+    bool IsPlaced() const { return LayerIndex() > 0 || !IsOriginalSize(); }
 
     virtual double Rotate() const { return fRotate; }
     void SetRotate(double degrees);
@@ -520,7 +526,8 @@ public:
                       bool useDisplayAR) override;
     void PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) override;
     void LoadFromStream(TStream& stream) override;
-    void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version) override;
+    void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version,
+                      std::optional<int> jpegQuality = {}) override;
     // One layer of a file from before version 6400. Needs an owner.
     void LoadFromStreamLegacy(TStream& stream, int version, TIOFileType compressionFormat);
     bool AddToPDF(TPXPDFCanvas& dest) override; // raises without an owner

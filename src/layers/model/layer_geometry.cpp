@@ -141,6 +141,12 @@ void TPXLayer::SetRotate(double degrees) {
     Rotated();
 }
 
+TDPoint TPXLayer::Stretch() const {
+    if (IsOriginalSize())
+        return {1, 1};
+    return {WidthD() / std::max(OriginalWidth(), 1), HeightD() / std::max(OriginalHeight(), 1)};
+}
+
 void TPXLayer::StoreUnrotatedSize() {
     fUnrotatedSize = CalcRotatedExtent(Width(), Height(), fAspectRatioLocked ? -ProportionsAngle() : 0);
 }

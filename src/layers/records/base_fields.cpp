@@ -169,7 +169,7 @@ void TPXLayer::LoadFromStream(TStream& stream) {
     ReadRecord(record);
 }
 
-void TPXLayer::SaveToStream(TStream& stream, bool, TIOFileType, int version) {
+void TPXLayer::SaveToStream(TStream& stream, bool, TIOFileType, int version, std::optional<int>) {
     Update(false);
     TPXLayerRecord record(stream, fKind, version);
     TransferBaseFields(record);

@@ -39,10 +39,12 @@ TIOFileType StorageFormat(TIOFileType asked, TPXBitmap& bitmap) {
     return asked == RawPlain || isHeld ? asked : RawDeflated;
 }
 
-void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format) {
+void WritePicture(TStream& stream, TPXBitmap& bitmap, TIOFileType format, std::optional<int> jpegQuality) {
     if (format != RawDeflated && format != RawPlain) {
+        TIOParams params;
+        params.JPEG_Quality = jpegQuality.value_or(params.JPEG_Quality);
         TMemoryStream file;
-        if (!bitmap.Write(file, format))
+        if (!bitmap.Write(file, format, &params))
             throw EPXException(FormatPXError(pxerWrite));
         stream.WriteBytes(file.Bytes());
         return;
@@ -109,7 +111,8 @@ void TPXImageLayer::TransferFields(TPXLayerRecord& record) {
     record.Field(fUseResampleFilter);
 }
 
-void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version) {
+void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version,
+                                 std::optional<int> jpegQuality) {
     if (fOwner)
         fOwner->WaitForImageReady();
     TPXLayerRecord record(stream, fKind, version);
@@ -122,7 +125,7 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
     if (hasPicture) {
         TPXTurns turns = fBitmap->Turns();
         TransferTurns(record, turns);
-        WritePicture(stream, *fBitmap, format);
+        WritePicture(stream, *fBitmap, format, jpegQuality);
     }
     record.EndWriting();
     fLayerSize = record.Size();

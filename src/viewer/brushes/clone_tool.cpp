@@ -112,11 +112,9 @@ TPoint TPXCloneToolInteraction::MarkerCenter() const {
 }
 
 TSize TPXCloneToolInteraction::MarkerSize() const {
-    const TPXLayer& layer = *fParent.CurrentLayer();
-    const double x = layer.WidthD() / std::max(layer.OriginalWidth(), 1),
-                 y = layer.HeightD() / std::max(layer.OriginalHeight(), 1);
-    return {TruncCoordinate(fBrushSize.Width * x * fParent.ZoomX() / 100),
-            TruncCoordinate(fBrushSize.Height * y * fParent.ZoomY() / 100)};
+    const TDPoint stretch = fParent.CurrentLayer()->Stretch();
+    return {TruncCoordinate(fBrushSize.Width * stretch.X * fParent.ZoomX() / 100),
+            TruncCoordinate(fBrushSize.Height * stretch.Y * fParent.ZoomY() / 100)};
 }
 
 void TPXCloneToolInteraction::MoveMarker(TPoint mouse) {

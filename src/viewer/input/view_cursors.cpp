@@ -110,11 +110,9 @@ void TPixolanView::SetTempZoneCursor(TPXCursorShape shape, int width, int height
 
 TSize TPixolanView::ZoneCursorOnScreen() {
     const auto [width, height] = fCurrZoneCursor.Size;
-    const TPXLayer& layer = *CurrentLayer();
-    const bool isStretched = fCurrZoneCursor.IsOfLayer && !layer.IsOriginalSize();
-    const double x = isStretched ? layer.WidthD() / std::max(layer.OriginalWidth(), 1) : 1;
-    const double y = isStretched ? layer.HeightD() / std::max(layer.OriginalHeight(), 1) : 1;
-    return {TruncCoordinate(width * x * fZoomD100X), TruncCoordinate(height * y * fZoomD100Y)};
+    const TDPoint stretch = fCurrZoneCursor.IsOfLayer ? CurrentLayer()->Stretch() : TDPoint(1, 1);
+    return {TruncCoordinate(width * stretch.X * fZoomD100X),
+            TruncCoordinate(height * stretch.Y * fZoomD100Y)};
 }
 
 }

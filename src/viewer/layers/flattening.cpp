@@ -27,8 +27,7 @@ bool FixLayerBorders(TPXImageLayer& layer) {
     TPXBitmap& bitmap = *layer.Bitmap();
     const bool resized = !layer.IsOriginalSize();
     const TSize old{bitmap.Width(), bitmap.Height()};
-    const double scaleX = layer.WidthD() / std::max(old.Width, 1),
-                 scaleY = layer.HeightD() / std::max(old.Height, 1);
+    const TDPoint stretch = layer.Stretch();
     TRect kept;
     if (!bitmap.HasAlphaChannel() || !bitmap.CropAlpha(0, &kept) ||
         old == TSize{bitmap.Width(), bitmap.Height()})
@@ -36,8 +35,8 @@ bool FixLayerBorders(TPXImageLayer& layer) {
     // A flipped layer shows on the left what its bitmap has on the right.
     const int left = layer.Flip() == fdHorizontal ? old.Width - bitmap.Width() - kept.Left : kept.Left;
     const int top = layer.Flip() == fdVertical ? old.Height - bitmap.Height() - kept.Top : kept.Top;
-    layer.SetBounds(layer.PosXD() + left * scaleX, layer.PosYD() + top * scaleY,
-                    resized ? bitmap.Width() * scaleX : 0, resized ? bitmap.Height() * scaleY : 0);
+    layer.SetBounds(layer.PosXD() + left * stretch.X, layer.PosYD() + top * stretch.Y,
+                    resized ? bitmap.Width() * stretch.X : 0, resized ? bitmap.Height() * stretch.Y : 0);
     layer.InvalidateCache();
     return true;
 }

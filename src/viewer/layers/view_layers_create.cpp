@@ -25,11 +25,9 @@ int TPixolanView::LayersCreateFromSelection(int index) {
     const TPXLayer& source = *CurrentLayer();
     const TDPoint seen = source.BitmapToPicture(corner);
     const bool resized = !source.IsOriginalSize();
-    const auto scaled = [resized](int pixels, double size, int original) {
-        return resized ? RoundCoordinate(pixels * size / std::max(original, 1)) : -1;
-    };
-    const int width = scaled(bitmap->Width(), source.WidthD(), source.OriginalWidth());
-    const int height = scaled(bitmap->Height(), source.HeightD(), source.OriginalHeight());
+    const TDPoint stretch = source.Stretch();
+    const int width = resized ? RoundCoordinate(bitmap->Width() * stretch.X) : -1;
+    const int height = resized ? RoundCoordinate(bitmap->Height() * stretch.Y) : -1;
     const double angle = source.Kind() == pxlkImage ? source.Rotate() : 0;
     const TFlipDir flip = source.Flip();
     const int created =

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <map>
 
-#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
@@ -50,12 +49,12 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     for (const int index : saved)
         layers.push_back(fLayers.at(size_t(index)));
     WriteLayersStreamHeader(stream, header, picture.get());
+    const std::optional<int> quality =
+        fPixolanIO ? std::optional(fPixolanIO->Params().JPEG_Quality) : std::nullopt;
     for (size_t i = 0; i < layers.size(); ++i) {
         if (progress)
             Fire(progress, &IO(), int((i + 1) * 100 / (layers.size() + 1)));
-        int& quality = PXGlobalSettings().IOParamDefaults().JPEG_Quality;
-        const TTemporarily own(quality, fPixolanIO ? fPixolanIO->Params().JPEG_Quality : quality);
-        layers[i]->SaveToStream(stream, false, header.Compression, header.Version);
+        layers[i]->SaveToStream(stream, false, header.Compression, header.Version, quality);
     }
 }
 

@@ -2,8 +2,6 @@
 // picture.
 #include "viewer/services/io_layers_file.h"
 
-#include "foundation/definitions/temporarily.h"
-#include "foundation/pxsettings.h"
 #include "io/component/codec_frame.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
@@ -55,8 +53,7 @@ void WriteOneLayer(TCodecSave& save) {
     layer.SetVisibleBox(false);
     layer.SetLocked(true);
     WriteLayersStreamHeader(save.Stream, header, &save.Bitmap);
-    const TTemporarily quality(PXGlobalSettings().IOParamDefaults().JPEG_Quality, save.Params.JPEG_Quality);
-    layer.SaveToStream(save.Stream, false, header.Compression, header.Version);
+    layer.SaveToStream(save.Stream, false, header.Compression, header.Version, save.Params.JPEG_Quality);
 }
 
 const TCodecFormat MergedFormat{

@@ -52,16 +52,13 @@ public:
             Document()->RotateCurrentPage(clockwiseQuarters);
         return Document() != nullptr;
     }
-    bool PlacesPicture() override {
-        return fView.LayersCurrent() > 0 || !fView.CurrentLayer()->IsOriginalSize();
-    }
+    bool PlacesPicture() override { return fView.CurrentLayer()->IsPlaced(); }
     void TurnPlacedPicture(double angle, const std::function<void()>& turn) override {
         const TControlScope lock = fView.LockedUpdate();
         const TLayerRef turned(fView, fView.LayersCurrent());
         const TPXLayer& before = *turned.Layer();
         const bool isScaled = !before.IsOriginalSize();
-        const TDPoint scale(before.WidthD() / before.OriginalWidth(),
-                            before.HeightD() / before.OriginalHeight());
+        const TDPoint scale = before.Stretch();
         const TDPoint middle(before.PosXD() + before.WidthD() / 2, before.PosYD() + before.HeightD() / 2);
         turn();
         TPXLayer* layer = turned.Layer();
@@ -70,7 +67,7 @@ public:
         // A quarter exchanges the scales of the two axes.
         const double along = std::cos(DegreesToRadians(angle)), across = std::sin(DegreesToRadians(angle));
         const auto scaled = [&](int pixels, double own, double other) {
-            return isScaled ? pixels * std::hypot(own * along, other * across) : pixels;
+            return pixels * std::hypot(own * along, other * across);
         };
         const double width = scaled(layer->OriginalWidth(), scale.X, scale.Y),
                      height = scaled(layer->OriginalHeight(), scale.Y, scale.X);

@@ -47,8 +47,7 @@ bool TPXCropToolInteraction::CutLayer() {
     const TControlScope lock = fParent.LockedUpdate();
     const TLayerRef cut(fParent, fParent.LayersCurrent());
     const TPXLayer& before = *cut.Layer();
-    const double scaleX = before.WidthD() / before.OriginalWidth(),
-                 scaleY = before.HeightD() / before.OriginalHeight();
+    const TDPoint stretch = before.Stretch();
     const bool isScaled = !before.IsOriginalSize();
     const TDPoint corner =
         fMode == pxctmPerspective ? fBitmapPolygon[0] : TDPoint(CutRect().Left, CutRect().Top);
@@ -71,8 +70,8 @@ bool TPXCropToolInteraction::CutLayer() {
     if (!layer)
         return true;
     if (isScaled) {
-        layer->SetWidthD(scaleX * layer->OriginalWidth());
-        layer->SetHeightD(scaleY * layer->OriginalHeight());
+        layer->SetWidthD(stretch.X * layer->OriginalWidth());
+        layer->SetHeightD(stretch.Y * layer->OriginalHeight());
     }
     const TDPoint shown = layer->BitmapToPicture({});
     const TDPoint shift(kept.X - shown.X, kept.Y - shown.Y);

@@ -162,9 +162,9 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
 }
 
 void TPXRotateToolInteraction::KeepOriginal() {
-    const bool isPlaced = fParent.LayersCurrent() > 0 || !fParent.CurrentLayer()->IsOriginalSize();
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
-                           isPlaced ? pxuFullLayer : pxuImage, AutoCrop ? pxopRotateAndCrop : pxopRotate);
+                           fParent.CurrentLayer()->IsPlaced() ? pxuFullLayer : pxuImage,
+                           AutoCrop ? pxopRotateAndCrop : pxopRotate);
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
     const TPXLayer& layer = *fParent.CurrentLayer();
