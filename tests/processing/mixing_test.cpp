@@ -2,6 +2,7 @@
 #include "processing/geometry/mixing.h"
 
 #include <cmath>
+#include <functional>
 
 #include "pictures.h"
 #include "processing/pixolanproc.h"
@@ -162,6 +163,33 @@ TEST(TransparentPictures, AutomaticCorrectionsMeasureWhatIsSeen) {
         }
         EXPECT_EQ(LargestDifference(results[0], results[1]), 0) << change.Name;
     }
+}
+
+TEST(TransparentPictures, AreLaidOverOthersAsTheyAreSeen) {
+    const TRGB green{40, 200, 90};
+    const std::function<void(TPixolanProc&, const TPXBitmap&)> ways[] = {
+        [](TPixolanProc& p, const TPXBitmap& logo) { p.Merge(logo, 0); },
+        [](TPixolanProc& p, const TPXBitmap& logo) { p.Merge(logo, TPXBitmap(64, 64, px8g, 255)); },
+        [](TPixolanProc& p, const TPXBitmap& logo) {
+            p.PerspectiveDraw(logo, {0, 0, 63, 0, 63, 63, 0, 63}, -1, -1, true);
+        },
+    };
+    for (size_t way = 0; way < std::size(ways); ++way)
+        for (int groundAlpha : {0, 255})
+            for (TColor hidden : {clBlack, clFuchsia}) {
+                SCOPED_TRACE(testing::Message() << "way " << way << ", ground " << groundAlpha);
+                TPXBitmap logo, ground(64, 64, clWhite, groundAlpha);
+                DrawDisc(logo, green);
+                logo.SetColorFromAlpha(0, 0, hidden);
+                TPixolanProc proc(ground);
+                ways[way](proc, logo);
+                EXPECT_EQ(ground.Pixels(32, 32), green);
+                EXPECT_EQ(ground.HasAlphaChannel() ? ground.Alpha(32, 32) : 255, 255);
+                EXPECT_EQ(ground.HasAlphaChannel() ? ground.Alpha(1, 1) : 255, groundAlpha);
+                if (groundAlpha) {
+                    EXPECT_EQ(ground.Pixels(1, 1).ToColor(), clWhite);
+                }
+            }
 }
 
 // 24-bit colours take a road of their own when they are resampled.

@@ -154,6 +154,7 @@ void TPXRetouchToolInteraction::PaintDab(const TRect& dab) {
 
 void TPXRetouchToolInteraction::FreeStrokeBuffers() {
     fCarried.reset();
+    fSketches.clear();
     fWarper.reset();
     fHasWarped = false;
 }
@@ -386,12 +387,7 @@ void TPXRetouchToolInteraction::ApplyEffect(TPXBitmap& bitmap) {
     case pxrmWave:
         return WaveBitmap(bitmap, {WaveAmplitude, WaveLength, WavePhase});
     case pxrmPencilSketch:
-        return PencilSketchBitmap(bitmap, {.GrayScale = PencilSketchGray,
-                                           .LevelSteps = PencilSketchLevels,
-                                           .LineThickness = PencilSketchThickness,
-                                           .LineAlpha = PencilSketchAlpha,
-                                           .LineDensity = PencilSketchDensity,
-                                           .Seed = SketchSeedAt(fEffectPlace)});
+        return Sketch(bitmap);
     case pxrmPXVisionSmooth:
         return DenoiseBitmap(bitmap, DenoiseFilterStrength);
     case pxrmSwirl:
@@ -401,6 +397,21 @@ void TPXRetouchToolInteraction::ApplyEffect(TPXBitmap& bitmap) {
     case pxrmWarp:
         return;
     }
+}
+
+// The brush comes by the same block with many moves of the mouse, and its drawing takes much longer than one.
+void TPXRetouchToolInteraction::Sketch(TPXBitmap& block) {
+    const std::array place{fEffectPlace.X, fEffectPlace.Y, block.Width(), block.Height()};
+    if (const auto known = fSketches.find(place); known != fSketches.end())
+        return block.AssignImage(std::as_const(*known->second));
+    PencilSketchBitmap(block, {.GrayScale = PencilSketchGray,
+                               .LevelSteps = PencilSketchLevels,
+                               .LineThickness = PencilSketchThickness,
+                               .LineAlpha = PencilSketchAlpha,
+                               .LineDensity = PencilSketchDensity,
+                               .Seed = SketchSeedAt(fEffectPlace)});
+    if (fStroke)
+        fSketches[place] = CopyPixelsOf(block);
 }
 
 void TPXRetouchToolInteraction::ApplyCustomEffect(TPXBitmap& bitmap) {

@@ -5,6 +5,10 @@
 // warping change the picture at once.
 #pragma once
 
+#include <array>
+#include <map>
+#include <memory>
+
 #include "viewer/brushes/cursor_tool.h"
 
 namespace pixolan {
@@ -105,6 +109,7 @@ private:
     double MotionAngle() const;
     void ApplyEffect(TPXBitmap& colors);
     void ApplyCustomEffect(TPXBitmap& bitmap);
+    void Sketch(TPXBitmap& block);
     void Smudge(const TRect& dab);
     void ClearHiddenColorsUnder(const TRect& dab);
     void Inpaint(const TRect& dab);
@@ -119,6 +124,7 @@ private:
     TPoint fWarpOrigin; // where the part of the picture begins that the warper has
     bool fHasWarped = false;
     TPoint fEffectPlace; // of what the effect is being applied to
+    std::map<std::array<int, 4>, std::unique_ptr<TPXBitmap>> fSketches; // of this stroke, by place and size
 };
 
 }
