@@ -7,6 +7,7 @@
 #include "codecs/psd/psd.h"
 #include "foundation/tasks/progress.h"
 #include "io/pixolanio.h"
+#include "processing/pixolanproc.h"
 #include "support/printing.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
@@ -50,6 +51,26 @@ TEST(PsdLayers, ReplaceTheStackAtOnceAndOnlyWhenTheyCanBeRead) {
     view.IO().Params().PSD_SelectLayer = "Half";
     ASSERT_TRUE(view.IO().LoadFromFilePSD(TestData("psd/layers.psb")));
     EXPECT_EQ(Stack(view), stack + (QStringList{" 0,0 13x7", "Half 8,2 7x3"}));
+}
+
+// Whichever layer is the current one.
+TEST(PsdLayers, MetadataIsThatOfTheDocument) {
+    QTemporaryDir folder;
+    const QString photo = folder.filePath("photo.jpg"), document = folder.filePath("document.psd");
+    TPixolanView view;
+    view.Assign(TPXBitmap(40, 30, clRed));
+    view.IO().Params().EXIF_HasEXIFData = true;
+    view.IO().Params().SetEXIF_Orientation(6);
+    view.IO().Params().SetEXIF_ExifImageWidth(40);
+    view.IO().SaveToFile(photo, ioJPEG);
+    ASSERT_TRUE(view.IO().LoadFromFile(photo, ioJPEG));
+    view.Proc().Rotate(270);
+    view.SetLayersCurrent(view.LayersAdd(5, 5, px24RGB));
+    view.IO().SaveToFile(document, ioPSD);
+    TIOParams saved;
+    ASSERT_TRUE(saved.Read(document, ioPSD));
+    EXPECT_EQ(saved.EXIF_ExifImageWidth(), 30);
+    EXPECT_EQ(saved.EXIF_Orientation(), 1);
 }
 
 // The document stays as large as it is, and its layers keep what reaches beyond it.

@@ -3,6 +3,7 @@
 #include "codecs/guard.h"
 #include "codecs/psd/psd.h"
 #include "io/component/layered_view.h"
+#include "io/component/picture_metadata.h"
 #include "io/doors/door.h"
 #include "layers/pxxLayers.h"
 #include "params/buffered_streams.h"
@@ -113,6 +114,9 @@ static void SaveDocument(TPixolanIO& io, std::optional<bool> isLarge,
             return PSDFormat.Write(to);
         const IPXLayeredView::TDrawnDocument drawn =
             hasSeveral ? view->DrawDocument() : IPXLayeredView::TDrawnDocument{};
+        // So far it was that of the current layer.
+        if (drawn.Picture)
+            FitMetadataToPicture(to.Params, *drawn.Picture);
         PsdWriteStream(to.Stream, drawn.Picture ? *drawn.Picture : to.Bitmap, to.Params, to.Progress,
                        view->LayerList(), drawn.Corner);
     };

@@ -65,15 +65,9 @@ std::shared_ptr<TImagingItem> CreateImagingDevice(const QString& id, const TImag
 }
 
 bool SendDIB(const QByteArray& dib, const TImagingCallback& callback) {
-    constexpr size_t BandSize = 1 << 20;
-    bool goesOn = callback({IT_MSG_DATA_HEADER, 100, WiaImgFmt_MEMORYBMP});
-    std::span rest(reinterpret_cast<const uint8_t*>(dib.constData()), size_t(dib.size()));
-    while (goesOn && !rest.empty()) {
-        const std::span band = rest.first(std::min(BandSize, rest.size()));
-        goesOn = callback({IT_MSG_DATA, 100, {}, band});
-        rest = rest.subspan(band.size());
-    }
-    return goesOn;
+    // In one piece: a receiver that puts together a large page of many copies it again and again.
+    const std::span all(reinterpret_cast<const uint8_t*>(dib.constData()), size_t(dib.size()));
+    return callback({IT_MSG_DATA_HEADER, 100, WiaImgFmt_MEMORYBMP}) && callback({IT_MSG_DATA, 100, {}, all});
 }
 
 QByteArray DIBRowsOf(const QImage& picture) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <QFileInfo>
@@ -119,6 +120,9 @@ void TRecorder::KeepUnfinished() {
     if (!file || !fHoldsSamples)
         return;
     const QByteArray unfinished = NativeName(file->Name());
+    // Beside an older one it is for the same readers.
+    if (struct stat older; stat(NativeName(fFileName).constData(), &older) == 0)
+        fchmod(file->Stream().Handle(), older.st_mode & 0777);
     const QFileInfo wanted(fFileName);
     const QString start = wanted.path() + '/' + wanted.completeBaseName() + " (",
                   end = wanted.suffix().isEmpty() ? ")" : ")." + wanted.suffix();

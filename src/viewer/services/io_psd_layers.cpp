@@ -110,6 +110,7 @@ TLayeredView::TDrawnDocument TLayeredView::DrawDocument() {
         NewBitmap(std::max(all.Right, 1) - corner.X, std::max(all.Bottom, 1) - corner.Y, px24RGB, clWhite);
     merged->Bitmap()->DrawToTPXBitmap(*document, all.Left - corner.X, all.Top - corner.Y);
     document->SetPixelFormat(DocumentFormat(fView));
+    document->SetTurns(merged->Bitmap()->Turns());
     return {std::move(document), corner};
 }
 
