@@ -1,10 +1,7 @@
-#include <QThreadPool>
-
 #include "demo/uMain.h"
 #include "foundation/pxsettings.h"
 #include "foundation/startup.h"
 #include "platform/controls/application.h"
-#include "platform/engines/pdf_engine.h"
 
 int main(int argc, char** argv) {
     pixolan::TApplication application(argc, argv);
@@ -13,7 +10,5 @@ int main(int argc, char** argv) {
     pixolan::PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
     pixolan::TForm1 Form1;
     Form1.show();
-    // The first document opens sooner when its reader waits already.
-    QThreadPool::globalInstance()->start([] { pixolan::IsEngineAvailable<pixolan::IPdfDisplayEngine>(); });
     return application.exec();
 }

@@ -6,6 +6,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "dialogs/files/file_dialog_parts.h"
 #include "params/io_params.h"
+#include "pdf/pxxPdfiumCore.h"
 #include "platform/graphics/bitmap.h"
 
 namespace pixolan {
@@ -15,6 +16,7 @@ static constexpr int PreviewSide = 200;
 TOpenPictureDialog::TOpenPictureDialog(QWidget* parent)
     : QFileDialog(parent), fPreview(new QLabel(this)), fReceiver([this](const TMessage&) { ShowPreview(); }),
       fLoader(fReceiver.Number()) {
+    PreparePdfEngines();
     setWindowTitle(QStringLiteral("Open"));
     setFileMode(ExistingFile);
     fPreview->setFixedSize(PreviewSide + 10, PreviewSide + 10);

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include <QThreadPool>
+
 #include "codecs/guard.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
@@ -42,6 +44,13 @@ bool AreDifferentPages(std::vector<int> pages, int count) {
 
 bool PDFiumAvailable(bool useExeFolder, bool raiseError) {
     return LoadPlugIn(pxpiPDFium, PlugInFolder(useExeFolder), raiseError);
+}
+
+void PreparePdfEngines() {
+    QThreadPool::globalInstance()->start([] {
+        if (IsEngineAvailable<IPdfDisplayEngine>())
+            IsEngineAvailable<IPdfStructureEngine>();
+    });
 }
 
 bool IsPdfStream(TStream& stream) {

@@ -91,6 +91,10 @@ TEST_F(Archives, OnePictureIsFoundByNameByIndexOrAsTheFirst) {
     EXPECT_TRUE(io.ParamsFromFile(album, true));
     EXPECT_EQ(io.Params().ImageCount(), 7);
     EXPECT_FALSE(io.ParamsFromFile(album + "/album/a.ppm", true));
+    for (const auto& [name, shown] : {std::pair("/a::b.ppm", 1), {"/c::1/d.ppm", 2}}) {
+        EXPECT_TRUE(io.LoadFromFile(Archive("colons.zip") + name, true)) << name;
+        EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).g, shown) << name;
+    }
 }
 
 TEST_F(Archives, OnlyAPasswordThatFitsOpensAndIsRemembered) {

@@ -11,6 +11,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
 #include "io/formats/file_formats.h"
+#include "pdf/pxxPdfiumCore.h"
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/dialogs.h"
 #include "platform/desktop/message_box.h"
@@ -114,6 +115,8 @@ QCheckBox& TOpenPixolanDialog::PreviewCheck() const {
 bool TOpenPixolanDialog::Execute() {
     fFiles.clear();
     SelectedFrame = 0;
+    if (!IsSaveDialog())
+        PreparePdfEngines();
     if (ModernDialog)
         return RunModern();
     Notify(OnCreateCustomControls);

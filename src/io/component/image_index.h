@@ -13,7 +13,7 @@ struct TIndexedFileName {
 };
 
 // A file that has the whole text as its name wins. An ending that is no number counts as 0, or as a part of a
-// URL.
+// URL or of a path in an archive.
 TIndexedFileName SplitFileNameAndIndex(const QString& text);
 
 // An address without its user and password, for where names are shown or stored. A file's name stays.

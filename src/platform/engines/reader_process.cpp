@@ -281,7 +281,7 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     // Whoever opened this document wants to see it before the next one is thought of.
     constexpr int TimeToSeeIt = 1000; // milliseconds
     if (std::exchange(fProcess->IsNew, false))
-        TPool::Instance().Prepare(TimeToSeeIt);
+        std::thread([] { TPool::Instance().Prepare(TimeToSeeIt); }).detach();
     const QByteArray shared = fProcess->Area->Read(notice.Size);
     if (notice.Content == TContent::Error)
         throw EPlatformError(QString::fromUtf8(shared));
