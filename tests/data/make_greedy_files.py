@@ -76,15 +76,17 @@ for word in struct.unpack('<10H', placeable):
 write('metafiles/bad/stretched.wmf', placeable + struct.pack('<H', checksum) + struct.pack(
     '<HHHIHIH', 1, 9, 0x300, 9 + len(records) // 2, 0, len(stretch) // 2, 0) + records)
 
-# SVG: the same with embedded pictures, and with circles.
+# SVG: the same with embedded pictures, with circles, and with figures that have much longer edges than area.
 chunk = lambda name, data: struct.pack('>I', len(data)) + name + data + struct.pack('>I', zlib.crc32(name + data))
 png = (b'\x89PNG\r\n\x1a\n' + chunk(b'IHDR', struct.pack('>IIBBBBB', 1, 1, 8, 2, 0, 0, 0)) +
        chunk(b'IDAT', zlib.compress(b'\0\x20\x40\x80')) + chunk(b'IEND', b''))
 picture = (f'<image width="{side}" height="{side}" href="data:image/png;base64,{base64.b64encode(png).decode()}"/>\n')
 circle = f'<circle cx="2000" cy="2000" r="2000" fill="#204080" opacity="0.5" stroke="red" stroke-width="400"/>\n'
-for name, figure in ('pictures', picture), ('circles', circle):
+spikes = ''.join(f'L{2 * i} {i % 2 * side}' for i in range(side // 2))
+spikes = f'<path d="M0 0{spikes}z"/>\n'
+for name, figures in ('pictures', picture * 100), ('circles', circle * 500), ('spikes', spikes * 6):
     write(f'svg/bad/{name}.svg', (f'<svg xmlns="http://www.w3.org/2000/svg" width="{side}" height="{side}">\n' +
-                                  figure * 100 + '</svg>\n').encode())
+                                  figures + '</svg>\n').encode())
 
 # PSD: layers of zeros, in a document that says it has no merged picture.
 row = zlib.compress(bytes(side * side), 9)

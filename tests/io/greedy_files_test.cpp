@@ -28,6 +28,7 @@ TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
                  {"metafiles/bad/stretched.wmf", true},
                  {"svg/bad/pictures.svg", true},
                  {"svg/bad/circles.svg", true},
+                 {"svg/bad/spikes.svg", true},
                  {"psd/bad/layers_of_zeros.psd", false}};
     for (const auto& [name, isDrawn] : files) {
         TPixolanIO io;

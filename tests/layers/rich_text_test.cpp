@@ -1,16 +1,21 @@
 // Formatted text without a window: RTF in and out, and its picture.
+#include <ctime>
+
 #include <gtest/gtest.h>
 
 #include <QPainter>
 #include <QTextBlock>
+#include <QTextFrame>
 #include <QThread>
 
 #include "layers/kinds/text_layer.h"
 #include "layers/rich_text/list_markers.h"
 #include "layers/rich_text/rich_text.h"
 #include "layers/rtf/rtf.h"
+#include "platform/files/streams.h"
 #include "rich_samples.h"
 #include "support/printing.h"
+#include "support/test_data.h"
 
 using namespace pixolan;
 
@@ -143,6 +148,28 @@ TEST(RichText, HostileFilesEndInSomeText) {
         EXPECT_FALSE(ReadRTF(RTFBytes(file), {}).IsComplete);
         EXPECT_TRUE(ReadRTF(RTFBytes(text->RTFText()), {}).IsComplete);
     }
+}
+
+// Each level of tables within tables doubles the work of laying them out.
+TEST(RichText, TablesWithinTablesAreCountedAndKeepTheirText) {
+    const auto tables = [](const TPXRichText& text) {
+        return text.Document().rootFrame()->childFrames().value(0)->childFrames().size();
+    };
+    const QByteArray file = TFileStream(TestData("rtf/bad/nested_tables.rtf"), fmOpenRead).ReadBytes(1 << 20);
+    const std::clock_t start = std::clock();
+    const auto greedy = Read(QString::fromLatin1(file));
+    greedy->TextSize(500);
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 4);
+#endif
+    EXPECT_EQ(greedy->Text().count(u'x'), file.count(" x"));
+
+    const auto usual =
+        Read(QString("{\\rtf1 \\trowd\\cellx9000 %1 a\\cell\\row}")
+                 .arg(QString(R"(\pard\intbl\itap2 b\nestcell)"
+                              R"({\*\nesttableprops\trowd\cellx400\nestrow}\pard\intbl c\par )")
+                          .repeated(300)));
+    EXPECT_EQ(tables(*usual), 300);
 }
 
 TEST(RichText, AlphaIsReal) {

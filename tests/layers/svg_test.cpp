@@ -144,3 +144,17 @@ TEST(LayersFromSvg, AreFilledWhereTheFileIs) {
         EXPECT_LT(Difference(AsPainted(layer), AsRead(figure)).Share, 0.03) << figure;
     }
 }
+
+// It is painted in parts, for speed.
+TEST(SvgDrawing, AFigureWithManyLongEdgesHasNoSeams) {
+    QString spikes = "M0 0";
+    for (int x = 1; x <= kSize; ++x)
+        spikes += QStringLiteral("L%1 %2").arg(x).arg(x % 2 * kSize);
+    const QImage picture = AsRead("<path d='" + spikes + "z'/>").convertToFormat(QImage::Format_Grayscale8);
+    for (int y = 0; y < kSize; ++y) {
+        double sum = 0;
+        for (int x = 0; x < kSize; ++x)
+            sum += picture.constScanLine(y)[x];
+        EXPECT_NEAR(sum / kSize, 255 * (y + 0.5) / kSize, 3) << y;
+    }
+}

@@ -7,9 +7,11 @@ namespace pixolan {
 
 namespace {
 
-// A drawing with colour runs covers its picture a hundred times, and a small picture costs little.
-constexpr double MostFills = 100, AlwaysFree = 600e6;
-constexpr int TranslucentWeight = 3, ImageWeight = 10;
+// In opaque pixels, of which the painter fills some six in a nanosecond. A document may well have a hundred
+// translucent layers as large as the page.
+constexpr double AlwaysFree = 5e9, FreeFills = 20;
+constexpr int TranslucentWeight = 3, ImageWeight = 5, EnlargedWeight = 60, EdgeWeight = 500;
+constexpr double FreeEdge = 10; // a document that has many short ones is as long
 
 double AreaOf(const QRectF& box) {
     return std::max(box.width(), 0.0) * std::max(box.height(), 0.0);
@@ -51,7 +53,7 @@ double LengthOf(const QPainterPath& line) {
 }
 
 TPaintingBudget::TPaintingBudget(const QRectF& picture)
-    : fPicture(picture), fBudget(int64_t(std::max(MostFills * AreaOf(picture), AlwaysFree))) {}
+    : fPicture(picture), fBudget(int64_t(AlwaysFree + FreeFills * AreaOf(picture))) {}
 
 double TPaintingBudget::SeenOf(const QRectF& box) const {
     return AreaOf(box & fPicture);
@@ -70,8 +72,20 @@ bool TPaintingBudget::TakeStroke(const QPainterPath& line, const QPen& pen) {
                 pen.color().alpha() == 255 ? 1 : TranslucentWeight);
 }
 
-bool TPaintingBudget::TakeImage(const QRectF& place) {
-    return Take(SeenOf(place), ImageWeight);
+bool TPaintingBudget::TakeEdges(const QPainterPath& figure, bool isOpaque, int times) {
+    const double longest = fPicture.width() + fPicture.height();
+    double length = 0;
+    for (int i = 1; i < figure.elementCount(); ++i) {
+        const QPointF from = figure.elementAt(i - 1), to = figure.elementAt(i);
+        if (!figure.elementAt(i).isMoveTo())
+            length += std::clamp(std::hypot(to.x() - from.x(), to.y() - from.y()) - FreeEdge, 0.0, longest);
+    }
+    return Take(length * times, isOpaque ? EdgeWeight : EdgeWeight * TranslucentWeight);
+}
+
+bool TPaintingBudget::TakeImage(const QRectF& place, QSize own) {
+    const bool isEnlarged = AreaOf(place) > 1.5 * own.width() * own.height();
+    return Take(SeenOf(place), isEnlarged ? EnlargedWeight : ImageWeight);
 }
 
 }

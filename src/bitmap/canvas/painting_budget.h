@@ -15,11 +15,14 @@ public:
     // `picture` in pixels: nothing is painted outside, and so nothing counts there.
     explicit TPaintingBudget(const QRectF& picture);
 
-    // All in pixels. False when it is to be left out, and all that follows with it.
+    // All in pixels; a gradient counts as translucent. False when it is to be left out, and all that follows
+    // with it.
     bool TakeFill(const QPainterPath& figure, bool isOpaque = true);
     bool TakeStroke(const QPainterPath& line, const QPen& pen);
-    // Of a picture that is enlarged or reduced smoothly.
-    bool TakeImage(const QRectF& place);
+    // Smooth ones cost much more than what lies between them. `times`: a line has two.
+    bool TakeEdges(const QPainterPath& figure, bool isOpaque, int times = 1);
+    // Of a picture of `own` size that is fitted there smoothly.
+    bool TakeImage(const QRectF& place, QSize own);
     bool IsSpent() const { return fBudget.IsSpent(); }
 
 private:

@@ -230,7 +230,7 @@ void TMetafileDevice::Draw(const QPainterPath& mapped, bool fill, bool stroke) {
 }
 
 void TMetafileDevice::Fill(const QPainterPath& mapped, const QBrush& brush) {
-    if (!State.Draws || brush.style() == Qt::NoBrush || !fPainted.TakeFill(mapped))
+    if (!State.Draws || brush.style() == Qt::NoBrush || !fPainted.TakeFill(mapped, !brush.gradient()))
         return;
     if (State.OpaqueBack && brush.style() >= Qt::HorPattern && brush.style() <= Qt::DiagCrossPattern)
         Painter().fillPath(mapped, State.BackColor);

@@ -16,7 +16,7 @@ void TMetafileDevice::Picture(const QImage& image, const QRectF& target, const Q
         return;
     }
     const QTransform map = ToPixels();
-    if (!fPainted.TakeImage(map.mapRect(target.normalized())))
+    if (!fPainted.TakeImage(map.mapRect(target.normalized()), source.size().toSize()))
         return;
     QPainter& painter = Painter();
     painter.save();
@@ -63,9 +63,8 @@ void TMetafileDevice::FillTriangle(std::array<TMetafileVertex, 3> corners) {
     const double area = cross(outline[1] - outline[0], outline[2] - outline[0]);
     const QRect box = outline.boundingRect().toAlignedRect() & fBounds.boundingRect();
     QImage image(box.size(), QImage::Format_ARGB32_Premultiplied);
-    if (image.isNull() || std::abs(area) < 1e-6)
+    if (image.isNull() || std::abs(area) < 1e-6 || !fPainted.TakeImage(box, {}))
         return;
-    fWork.Take(int64_t(box.width()) * box.height() / 4);
     const QRgb a = corners[0].Color.rgb(), b = corners[1].Color.rgb(), c = corners[2].Color.rgb();
     constexpr double onEdge = -1e-9;
     for (int y = 0; y < box.height(); ++y) {

@@ -50,29 +50,84 @@ bool ReachesFar(const QPainterPath& figure, double penWidth, const QRectF& windo
            bounds.top() < window.top() - near || bounds.bottom() > window.bottom() + near;
 }
 
-// The painter follows edges far beyond the picture, which takes seconds for one huge letter.
+// The painter's time grows with the square of the rows that a figure's edges cross in all.
+constexpr double kQuickRows = 1000;
+
+bool HasLongEdges(const QPainterPath& figure) {
+    double rows = 0;
+    for (int i = 1; i < figure.elementCount(); ++i)
+        rows += std::abs(figure.elementAt(i).y - figure.elementAt(i - 1).y);
+    return rows > 10 * kQuickRows + 20.0 * figure.elementCount();
+}
+
+// Halves the figure until its parts are quickly painted. They meet between two pixels, so nothing is seen of
+// it.
+void FillInParts(QPainter& painter, const QList<QPolygonF>& polygons, Qt::FillRule rule, const QColor& color,
+                 const QRect& area) {
+    constexpr int Smallest = 8;
+    const int right = area.x() + area.width(), bottom = area.y() + area.height();
+    double rows = 0;
+    for (const QPolygonF& polygon : polygons)
+        for (qsizetype i = 1; i < polygon.size(); ++i) {
+            const QPointF from = polygon[i - 1], to = polygon[i];
+            const bool isCut = from.x() == to.x() && (to.x() == area.x() || to.x() == right);
+            rows += isCut ? 0 : std::abs(to.y() - from.y());
+        }
+    if (rows <= kQuickRows || std::max(area.width(), area.height()) <= Smallest) {
+        QPainterPath figure;
+        figure.setFillRule(rule);
+        for (const QPolygonF& polygon : polygons)
+            figure.addPolygon(polygon);
+        return painter.fillPath(figure, color);
+    }
+    const auto fillPart = [&](const QRect& part, auto distance) {
+        QList<QPolygonF> kept;
+        for (const QPolygonF& polygon : polygons)
+            if (QPolygonF piece = CutOff(polygon, distance); !piece.isEmpty())
+                kept << std::move(piece);
+        FillInParts(painter, kept, rule, color, part);
+    };
+    if (area.width() > area.height()) {
+        const int middle = area.x() + area.width() / 2;
+        fillPart({area.x(), area.y(), middle - area.x(), area.height()},
+                 [&](QPointF p) { return middle - p.x(); });
+        fillPart({middle, area.y(), right - middle, area.height()},
+                 [&](QPointF p) { return p.x() - middle; });
+    } else {
+        const int middle = area.y() + area.height() / 2;
+        fillPart({area.x(), area.y(), area.width(), middle - area.y()},
+                 [&](QPointF p) { return middle - p.y(); });
+        fillPart({area.x(), middle, area.width(), bottom - middle},
+                 [&](QPointF p) { return p.y() - middle; });
+    }
+}
+
+// The painter follows edges far beyond the picture, and long ones again and again: either takes seconds for
+// one figure.
 void FillWithinWindow(QPainter& painter, const QPainterPath& figure, const QColor& color) {
-    const QRectF window = QRectF(painter.window()).adjusted(-1, -1, 1, 1);
-    if (!ReachesFar(figure, 0, window))
+    const QRect window = painter.window().adjusted(-1, -1, 1, 1);
+    if (!ReachesFar(figure, 0, window) && !HasLongEdges(figure))
         return painter.fillPath(figure, color);
     if (!figure.controlPointRect().intersects(window))
         return;
-    QPainterPath visible;
-    visible.setFillRule(figure.fillRule());
+    const int right = window.x() + window.width(), bottom = window.y() + window.height();
+    QList<QPolygonF> visible;
     for (QPolygonF polygon : figure.toSubpathPolygons()) {
-        polygon = CutOff(polygon, [&](QPointF p) { return p.x() - window.left(); });
-        polygon = CutOff(polygon, [&](QPointF p) { return window.right() - p.x(); });
-        polygon = CutOff(polygon, [&](QPointF p) { return p.y() - window.top(); });
-        visible.addPolygon(CutOff(polygon, [&](QPointF p) { return window.bottom() - p.y(); }));
+        polygon = CutOff(polygon, [&](QPointF p) { return p.x() - window.x(); });
+        polygon = CutOff(polygon, [&](QPointF p) { return right - p.x(); });
+        polygon = CutOff(polygon, [&](QPointF p) { return p.y() - window.y(); });
+        visible << CutOff(polygon, [&](QPointF p) { return bottom - p.y(); });
     }
-    painter.fillPath(visible, color);
+    FillInParts(painter, visible, figure.fillRule(), color, window);
 }
 
 void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& style,
                 const TSVGContext& context) {
     const int alpha = UnitFloatToByte(style.Opacity);
     figure.setFillRule(style.EvenOdd ? Qt::OddEvenFill : Qt::WindingFill);
-    if (style.FillColor != clNone && (!context.Painted || context.Painted->TakeFill(figure, alpha == 255)))
+    TPaintingBudget* const budget = context.Painted;
+    if (style.FillColor != clNone &&
+        (!budget || (budget->TakeFill(figure, alpha == 255) && budget->TakeEdges(figure, alpha == 255))))
         FillWithinWindow(painter, figure, ToQColor(style.FillColor, alpha));
     if (style.StrokeColor == clNone || style.StrokeWidth <= 0)
         return;
@@ -80,9 +135,9 @@ void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& st
     QPen pen(ToQColor(style.StrokeColor, alpha), std::clamp(style.StrokeWidth, 1.001, kWidestPen),
              Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin);
     pen.setMiterLimit(kMiterLimit / 2); // the painter counts from the middle of the line
-    if (context.Painted && !context.Painted->TakeStroke(figure, pen))
+    if (budget && !(budget->TakeStroke(figure, pen) && budget->TakeEdges(figure, alpha == 255, 2)))
         return;
-    if (ReachesFar(figure, pen.widthF(), painter.window()))
+    if (ReachesFar(figure, pen.widthF(), painter.window()) || HasLongEdges(figure))
         FillWithinWindow(painter, QPainterPathStroker(pen).createStroke(figure), pen.color());
     else
         painter.strokePath(figure, pen);
@@ -160,7 +215,7 @@ bool DrawImage(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& conte
         return false;
     if (image.Box.Source.isEmpty() || !place.intersects(painter.window()))
         return true;
-    if (context.Painted && !context.Painted->TakeImage(place))
+    if (context.Painted && !context.Painted->TakeImage(place, {bitmap.Width(), bitmap.Height()}))
         return false;
     QImage picture = PremultipliedImage(bitmap);
     // The painter looks at four pixels only, which is too few for a picture that shrinks.
