@@ -56,10 +56,28 @@ TEST(Blending, InterlacedStereoLooksAtTheRow) {
     EXPECT_EQ(Blend(src, dst, pxlStereoOdd, 1), src);
 }
 
-TEST(Blending, HueAndLightnessComeFromWhereTheNameSays) {
-    TRGB src = CreateTRGB(200, 40, 40), dst = CreateTRGB(40, 80, 160);
-    EXPECT_NEAR(TRGBToHSL(Blend(src, dst, pxlHue)).H, TRGBToHSL(src).H, 0.01);
-    EXPECT_NEAR(TRGBToHSL(Blend(src, dst, pxlLuminosity)).L, TRGBToHSL(src).L, 0.01);
-    EXPECT_NEAR(TRGBToHSL(Blend(src, dst, pxlLuminosity)).H, TRGBToHSL(dst).H, 0.01);
-    EXPECT_NEAR(TRGBToYCbCr(Blend(src, dst, pxlLuminosity2)).Y, TRGBToYCbCr(src).Y, 1);
+// The colours that librsvg shows for the modes of these names.
+TEST(Blending, HueSaturationColorAndLuminosityAreThoseOfOtherPrograms) {
+    const struct {
+        TRGB Upper, Lower, Hue, Saturation, Color, Luminosity;
+    } cases[] = {{CreateTRGB(200, 40, 40), CreateTRGB(40, 80, 160), CreateTRGB(161, 40, 40),
+                  CreateTRGB(27, 81, 188), CreateTRGB(189, 28, 28), CreateTRGB(51, 91, 171)},
+                 {CreateTRGB(250, 220, 10), CreateTRGB(30, 20, 90), CreateTRGB(37, 33, 0),
+                  CreateTRGB(28, 0, 201), CreateTRGB(37, 33, 0), CreateTRGB(206, 197, 255)},
+                 {CreateTRGB(20, 30, 120), CreateTRGB(250, 240, 200), CreateTRGB(236, 238, 255),
+                  CreateTRGB(255, 241, 183), CreateTRGB(236, 238, 255), CreateTRGB(47, 38, 0)}};
+    const auto expectNear = [](TRGB found, TRGB expected) {
+        EXPECT_NEAR(found.r, expected.r, 1);
+        EXPECT_NEAR(found.g, expected.g, 1);
+        EXPECT_NEAR(found.b, expected.b, 1);
+    };
+    for (const auto& c : cases) {
+        expectNear(Blend(c.Upper, c.Lower, pxlHue), c.Hue);
+        expectNear(Blend(c.Upper, c.Lower, pxlSaturation), c.Saturation);
+        expectNear(Blend(c.Upper, c.Lower, pxlColor), c.Color);
+        expectNear(Blend(c.Upper, c.Lower, pxlLuminosity), c.Luminosity);
+    }
+    EXPECT_EQ(Blend(Grey(90), CreateTRGB(200, 40, 40), pxlSaturation), Grey(88)); // nothing to divide by
+    const TRGB blended = Blend(CreateTRGB(200, 40, 40), CreateTRGB(40, 80, 160), pxlLuminosity2);
+    EXPECT_NEAR(TRGBToYCbCr(blended).Y, TRGBToYCbCr(CreateTRGB(200, 40, 40)).Y, 1);
 }

@@ -66,8 +66,36 @@ int Interpolate(int s, int d) {
 
 // The rules for whole pixels.
 
-TRGB CombineHSL(TRGB hue, TRGB saturation, TRGB lightness) {
-    return HSLToTRGB({TRGBToHSL(hue).H, TRGBToHSL(saturation).S, TRGBToHSL(lightness).L});
+// Hue, saturation and luminosity as drawings and layered documents of all programs mean them: luminosity is
+// what the eye sees, and saturation the distance of the channels.
+struct TColorShares {
+    double R, G, B;
+
+    explicit TColorShares(TRGB c) : R(c.r), G(c.g), B(c.b) {}
+    double Least() const { return std::min({R, G, B}); }
+    double Most() const { return std::max({R, G, B}); }
+    double Luminosity() const { return 0.3 * R + 0.59 * G + 0.11 * B; }
+    // Brings each channel `factor` times as far from `center`, and that to another place.
+    void Spread(double center, double factor, double newCenter) {
+        for (double* channel : {&R, &G, &B})
+            *channel = newCenter + (*channel - center) * factor;
+    }
+};
+
+TRGB Combine(TRGB hue, TRGB saturation, TRGB luminosity) {
+    TColorShares color(hue);
+    const TColorShares vivid(saturation);
+    if (const double range = color.Most() - color.Least(); range > 0)
+        color.Spread(color.Least(), (vivid.Most() - vivid.Least()) / range, 0);
+    const double light = TColorShares(luminosity).Luminosity();
+    color.Spread(color.Luminosity(), 1, light);
+    // What no colour can have is brought back towards the grey of that luminosity.
+    if (const double least = color.Least(); least < 0)
+        color.Spread(light, light / (light - least), light);
+    if (const double most = color.Most(); most > 255)
+        color.Spread(light, (255 - light) / (most - light), light);
+    const auto whole = [](double value) { return ClampByte(int(std::nearbyint(value))); };
+    return CreateTRGB(whole(color.R), whole(color.G), whole(color.B));
 }
 
 // For red and cyan glasses: the left eye sees the lower picture, the right eye the upper one.
@@ -169,13 +197,13 @@ void BlendRow(const TRGB* src, TRGB* dst, int count, TPXRenderOperation op, int 
     case pxlBlue:
         return pixels([](TRGB s, TRGB d) { return CreateTRGB(d.r, d.g, s.b); });
     case pxlHue:
-        return pixels([](TRGB s, TRGB d) { return CombineHSL(s, d, d); });
+        return pixels([](TRGB s, TRGB d) { return Combine(s, d, d); });
     case pxlSaturation:
-        return pixels([](TRGB s, TRGB d) { return CombineHSL(d, s, d); });
+        return pixels([](TRGB s, TRGB d) { return Combine(d, s, d); });
     case pxlColor:
-        return pixels([](TRGB s, TRGB d) { return CombineHSL(s, s, d); });
+        return pixels([](TRGB s, TRGB d) { return Combine(s, s, d); });
     case pxlLuminosity:
-        return pixels([](TRGB s, TRGB d) { return CombineHSL(d, d, s); });
+        return pixels([](TRGB s, TRGB d) { return Combine(d, d, s); });
     case pxlStereoBW: {
         const auto weights = PXGlobalSettings().GetColorToGrayCoefficients();
         auto grey = [weights](TRGB c) {
