@@ -130,6 +130,52 @@ TEST(PsdLayers, ClippedToOthersAreSeenOnThemOnly) {
     }
 }
 
+// What is clipped to a layer fades with it, and doesn't let it shine through.
+TEST(PsdLayers, ClippedToATranslucentOneFadeWithIt) {
+    TPXBitmap merged(20, 10, clBlue);
+    TPXImageLayer ground(nullptr, std::make_unique<TPXBitmap>(20, 10, clBlue));
+    TPXImageLayer base(nullptr, std::make_unique<TPXBitmap>(20, 10, clRed, 128));
+    TPXImageLayer top(nullptr, std::make_unique<TPXBitmap>(10, 10, clLime));
+    TIOParams params;
+    TProgressRec progress;
+    TMemoryStream file;
+    PsdWriteStream(file, merged, params, progress, {&ground, &base, &top});
+    QByteArray bytes = file.Bytes();
+    const QByteArray blending = "8BIMnorm"; // in each layer's record, then its opacity and the clipping
+    bytes[bytes.lastIndexOf(blending) + blending.size() + 1] = 1;
+
+    TPixolanView view;
+    view.IO().Params().PSD_LoadLayers = true;
+    TMemoryStream changed(bytes);
+    ASSERT_TRUE(view.IO().LoadFromStream(changed, ioPSD));
+    const auto shown = view.MergedStack(clWhite);
+    const TRGB clipped = shown->Bitmap()->Pixels(5, 5), beside = shown->Bitmap()->Pixels(15, 5);
+    EXPECT_EQ(clipped.r, 0);
+    EXPECT_NEAR(clipped.g, 128, 1);
+    EXPECT_NEAR(clipped.b, 127, 1);
+    EXPECT_NEAR(beside.r, 128, 1);
+}
+
+TEST(PsdLayers, WithEffectsKeepTheDepthOfTheirPicture) {
+    QTemporaryDir folder;
+    const QString name = folder.filePath("deep.psd");
+    TPixolanView view, other;
+    view.PXBitmap()->Assign(TPXBitmap(60, 40, px48RGB));
+    TPXBitmap fine(20, 10, px48RGB);
+    for (int y = 0; y < 10; ++y)
+        std::fill_n(fine.Row<uint16_t>(y), 60, uint16_t(0x1234));
+    view.LayersAdd(fine, 10, 10);
+    view.LayersSetProperties(1, {"PXLP_SoftShadowEnabled=1", "PXLP_BorderColor=clRed", "PXLP_BorderWidth=2"});
+    view.IO().SaveToFile(name, 0);
+    ASSERT_FALSE(view.IO().Aborting());
+    other.IO().SetNativePixelFormat(true);
+    other.IO().Params().PSD_LoadLayers = true;
+    ASSERT_TRUE(other.IO().LoadFromFile(name, true));
+    TPXLayer& layer = other.GetLayer(1);
+    const uint16_t* middle = layer.Bitmap()->Row<uint16_t>(15 - layer.PosY()) + 3 * (20 - layer.PosX());
+    EXPECT_EQ(middle[1], 0x1234);
+}
+
 TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
     QTemporaryDir folder;
     const QString name = folder.filePath("around.psd");

@@ -1,5 +1,7 @@
 #include "codecs/psd/psd_layers.h"
 
+#include <span>
+
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/psd/psd.h"
 #include "codecs/psd/psd_format.h"
@@ -105,6 +107,35 @@ std::unique_ptr<TPXBitmap> ClippingMask(TPXLayer& layer, TPXLayer* mask, TPXLaye
     return seen;
 }
 
+// More than what smooth edges make of an opaque figure.
+static bool IsTranslucent(const TPXBitmap& plane) {
+    int64_t covered = 0, partly = 0;
+    for (int y = 0; y < plane.Height(); ++y)
+        for (const uint8_t value : std::span(plane.Scanline(y), size_t(plane.Width()))) {
+            covered += value > 0;
+            partly += value > 0 && value < 255;
+        }
+    return partly > covered / 8;
+}
+
+bool FadesWithBase(TPXLayer& base, TPXLayer* baseMask) {
+    return base.Opacity() < 1 || base.Operation() != pxlNormal ||
+           IsTranslucent(*base.Bitmap()->AlphaChannel()) || (baseMask && IsTranslucent(*baseMask->Bitmap()));
+}
+
+void MergeIntoBase(TPXLayer& layer, TPXLayer* mask, TPXLayer& base) {
+    TPXBitmap picture(*layer.Bitmap());
+    if (mask)
+        ApplyMask(*picture.AlphaChannel(), *mask->Bitmap(),
+                  {mask->PosX() - layer.PosX(), mask->PosY() - layer.PosY()});
+    TPXBitmap& ground = *base.Bitmap();
+    auto shape = std::make_unique<TPXBitmap>(*ground.AlphaChannel());
+    ground.RemoveAlphaChannel();
+    ground.MergeWithAlpha(picture, layer.PosX() - base.PosX(), layer.PosY() - base.PosY(), -1, -1, 255,
+                          rfNone, layer.Operation(), false, 0, 0, layer.Opacity());
+    ground.ReplaceAlphaChannel(std::move(shape));
+}
+
 // ---- From a layer to pixels for the file ----
 
 TRect TPsdPicture::Bounds() const {
@@ -151,14 +182,39 @@ static TPsdPicture RenderLook(TPXLayer& layer, TPXLayer* mask) {
     return {look.Release(), corner};
 }
 
+// Effects are worked out in eight bits. What they leave of the picture itself keeps the sixteen that it has.
+static void RestoreDepth(TPsdPicture& look, const TPsdPicture& plain) {
+    const int channels = look.Bitmap->ChannelCount();
+    const TRect both = Intersection(look.Bounds(), plain.Bounds());
+    const auto rowOf = [&](const TPsdPicture& picture, int y) {
+        return picture.Bitmap->Row<uint16_t>(y - picture.Position.Y) +
+               int64_t(both.Left - picture.Position.X) * channels;
+    };
+    const auto isSame = [](uint16_t one, uint16_t other) { return std::abs((one >> 8) - (other >> 8)) <= 1; };
+    for (int y = both.Top; y < both.Bottom; ++y) {
+        uint16_t* shown = rowOf(look, y);
+        const uint16_t* deep = rowOf(plain, y);
+        for (int x = both.Left; x < both.Right; ++x, shown += channels, deep += channels)
+            if (std::equal(shown, shown + channels, deep, isSame))
+                std::copy_n(deep, channels, shown);
+    }
+}
+
 TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& merged) {
     auto* image = dynamic_cast<TPXImageLayer*>(&layer);
     if (image && image->Bitmap()->IsEmpty())
         return {};
-    TPsdPicture picture = image && !mask && IsMaskedApart(layer) && !BlendsUnnamed(layer)
-                              ? RenderPicture(*image)
-                              : RenderLook(layer, mask);
+    const bool isPlain = image && !mask && IsMaskedApart(layer) && !BlendsUnnamed(layer);
+    TPsdPicture picture = isPlain ? RenderPicture(*image) : RenderLook(layer, mask);
     picture.Bitmap->SetPixelFormat(merged.PixelFormat());
+    const auto isDeep = [](const TPXBitmap& bitmap) {
+        return bitmap.PixelFormat() == px48RGB || bitmap.PixelFormat() == px16g;
+    };
+    if (image && !isPlain && isDeep(merged) && isDeep(*image->Bitmap())) {
+        TPsdPicture plain = RenderPicture(*image);
+        plain.Bitmap->SetPixelFormat(merged.PixelFormat());
+        RestoreDepth(picture, plain);
+    }
     picture.Bitmap->SyncAlphaChannel();
     return picture;
 }

@@ -14,6 +14,11 @@ class TPXLayer;
 // of the layer's size. Null when the base hides nothing of it.
 std::unique_ptr<TPXBitmap> ClippingMask(TPXLayer& layer, TPXLayer* mask, TPXLayer& base, TPXLayer* baseMask);
 
+// The base is seen through, or blends, and what is clipped to it does so with it. Smooth edges don't count.
+bool FadesWithBase(TPXLayer& base, TPXLayer* baseMask);
+// The colours of `layer`, with `mask` or none, over those of the base, which keeps its transparency.
+void MergeIntoBase(TPXLayer& layer, TPXLayer* mask, TPXLayer& base);
+
 // Upright pixels at their place in the document.
 struct TPsdPicture {
     std::unique_ptr<TPXBitmap> Bitmap; // nullptr when the layer shows nothing

@@ -292,13 +292,20 @@ static TPXLayer* MaskOf(const TPsdLayers& layers, size_t index) {
 }
 
 // A document shows a clipped layer only on the next unclipped one below it, with which it fades and
-// disappears. We crop layers to the background. Where that isn't the same, they get a mask.
+// disappears. We crop layers to the background. Where that isn't the same, they get a mask; and where the
+// lower one would shine through them, both become one layer.
 void TPSDReaderContext::ClipLayer(TPsdLayers& layers, size_t index) const {
     TPXLayer& layer = *layers[index];
     if (!fClippingBase)
         return layer.SetCropped(true);
     TPXLayer &base = *layers[*fClippingBase], *mask = MaskOf(layers, index);
     TPXLayer* baseMask = MaskOf(layers, *fClippingBase);
+    if (layer.Visible() && base.Visible() && base.Bitmap()->PixelFormat() == px24RGB &&
+        FadesWithBase(base, baseMask)) {
+        MergeIntoBase(layer, mask, base);
+        layers.erase(layers.begin() + ptrdiff_t(index), layers.end());
+        return;
+    }
     layer.SetCropped(*fClippingBase == 0);
     layer.SetVisible(layer.Visible() && base.Visible());
     layer.SetOpacity(layer.Opacity() * base.Opacity());
