@@ -13,7 +13,7 @@
 #include "support/pictures.h"
 #include "support/scene.h"
 #include "support/test_data.h"
-#include "viewer/layers/flattening.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/services/picture_files.h"
 
 using namespace pixolan;

@@ -9,7 +9,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
-#include "viewer/layers/flattening.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 

@@ -6,7 +6,7 @@
 #include "foundation/tasks/occupancy.h"
 #include "io/pixolanio.h"
 #include "processing/component/undo.h"
-#include "viewer/layers/flattening.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {

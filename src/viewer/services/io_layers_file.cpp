@@ -7,7 +7,7 @@
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
-#include "viewer/layers/flattening.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/layers/layers_file.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"

@@ -10,7 +10,7 @@
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
-#include "viewer/layers/flattening.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {

@@ -1,4 +1,4 @@
-// Layers and the bitmaps that they show. Nothing here needs a view.
+// Whether a layer is what the pixels of its bitmap say, and how it becomes that. Nothing here needs a view.
 #pragma once
 
 #include "layers/model/layer_merge.h"

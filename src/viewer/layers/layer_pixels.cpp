@@ -1,4 +1,4 @@
-#include "viewer/layers/flattening.h"
+#include "viewer/layers/layer_pixels.h"
 
 #include <algorithm>
 #include <cmath>
