@@ -105,6 +105,7 @@ public:
     void SetMode(TPenMode mode);
     TPXCanvasPenLineJoin LineJoin() const { return fLineJoin; }
     void SetLineJoin(TPXCanvasPenLineJoin join) { fLineJoin = join; }
+    void SetMiterLimit(float limit) { fMiterLimit = limit; } // of pxljMiterClipped
     TPXCanvasPenLineCap LineStartCap() const { return fLineStartCap; }
     void SetLineStartCap(TPXCanvasPenLineCap cap) { fLineStartCap = cap; }
     TPXCanvasPenLineCap LineEndCap() const { return fLineEndCap; }
@@ -125,6 +126,7 @@ private:
     TPenStyle fStyle = psSolid;
     TPenMode fMode = pmCopy;
     TPXCanvasPenLineJoin fLineJoin = pxljMiter;
+    float fMiterLimit = 10;
     TPXCanvasPenLineCap fLineStartCap = pxlcFlat;
     TPXCanvasPenLineCap fLineEndCap = pxlcFlat;
 };

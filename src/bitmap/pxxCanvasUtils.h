@@ -11,6 +11,8 @@
 #include <optional>
 #include <span>
 
+#include <QPainterPath>
+
 #include "bitmap/canvas/drawing_styles.h"
 #include "bitmap/canvas/points_list.h"
 
@@ -30,8 +32,14 @@ TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPoints
 
 // Where those two draw: the middle of the line, without its curving.
 TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure);
+// The same for an ellipse, a rectangle or a rounded one that fills its box upright, without rounding and from
+// the corners of pixels. Empty for other figures.
+QPainterPath UprightShapePath(const TRect& box, const TPXFrameStyle& figure);
 TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, const TPXPolylineStyle& style,
                              const TPXDrawing& drawing = {});
+// How much smaller than its box a figure is for its line, which in mitred corners reaches out farther than
+// half its width. Unzoomed.
+int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style);
 // A path's curves and arcs as short lines. Each sub-path ends in a marker, which says whether it is closed.
 TPXDPointArray FlattenFormattedPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
 // The points that a line runs through when `curve` bends it; none when it stays straight.

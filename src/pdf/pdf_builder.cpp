@@ -146,22 +146,35 @@ void TPXPDFBuilder::AddLayer(TPXLayer& layer) {
     const bool isEmpty = layer.Kind() == pxlkImage && layer.Bitmap()->IsEmpty();
     if (!layer.Visible() || layer.IsMask() || isEmpty)
         return;
-    if (const TBlendModeName* mode = layer.LayerIndex() > 0 ? BlendModeName(layer.Operation()) : nullptr)
-        AddBlended(layer, mode->Pdf);
+    const TBlendModeName* mode = layer.LayerIndex() > 0 ? BlendModeName(layer.Operation()) : nullptr;
+    const double opacity = std::clamp(layer.CombinedOpacity(), 0.0, 1.0);
+    if (mode || opacity < 1)
+        AddAsGroup(layer, {mode ? mode->Pdf : "", opacity});
     else
         layer.AddToPDF(*this);
 }
 
-// The parts of a layer blend as one, so they come as one form.
-void TPXPDFBuilder::AddBlended(TPXLayer& layer, const char* mode) {
+// The parts of a layer fade and blend as one, so they come as one form. A text alone stays one that can be
+// found.
+void TPXPDFBuilder::AddAsGroup(TPXLayer& layer, const TPdfGroup& group) {
+    std::vector<TRun> below = std::exchange(fRuns, {});
+    layer.AddToPDF(*this);
+    std::vector<TRun> parts = std::exchange(fRuns, std::move(below));
+    if (parts.empty())
+        return;
+    if (parts.size() == 1 && parts[0].TextStyle) {
+        parts[0].Group = group;
+        fRuns.push_back(std::move(parts[0]));
+        return;
+    }
     const QSize size = DrawingSize();
     TPXPDFBuilder alone;
     alone.AddPage({size.width(), size.height()});
-    layer.AddToPDF(alone);
+    alone.fRuns = std::move(parts);
     alone.FinishPage();
     TRun& run = NewRun();
-    run.Blended = std::move(alone.fOwnDocument);
-    run.BlendMode = mode;
+    run.Whole = std::move(alone.fOwnDocument);
+    run.Group = group;
 }
 
 std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& runs, QSize size) {
@@ -210,15 +223,16 @@ void TPXPDFBuilder::FinishPage() {
             fDocument.DrawImage(fPage, *run.Image, run.ImagePlace * drawingToUser, run.ImageOpacity);
             continue;
         }
-        if (run.Blended) {
-            const QTransform formToDrawing = UserToPage(run.Blended->Frame(0));
-            fDocument.DrawPage(fPage, *run.Blended, 0, formToDrawing * drawingToUser, {}, run.BlendMode);
+        if (run.Whole) {
+            const QTransform formToDrawing = UserToPage(run.Whole->Frame(0));
+            fDocument.DrawPage(fPage, *run.Whole, 0, formToDrawing * drawingToUser, {}, run.Group);
             continue;
         }
         const QTransform formToDrawing = UserToPage(drawn->Frame(drawnPage));
         if (run.TextStyle)
             run.TextStyle->Baseline *= formToDrawing.inverted();
-        fDocument.DrawPage(fPage, *drawn, drawnPage++, formToDrawing * drawingToUser, run.TextStyle);
+        fDocument.DrawPage(fPage, *drawn, drawnPage++, formToDrawing * drawingToUser, run.TextStyle,
+                           run.Group);
     }
 }
 
@@ -273,7 +287,8 @@ void TPXPDFBuilder::AddPath(const QPainterPath& path, const TPXPDFPaint& paint) 
             painter.fillPath(path, Translucent(paint.FillColor, paint.FillOpacity));
         if (paint.LineColor != clNone && paint.LineWidth > 0)
             painter.strokePath(path, QPen(Translucent(paint.LineColor, paint.LineOpacity), paint.LineWidth,
-                                          Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin));
+                                          Qt::SolidLine, Qt::FlatCap,
+                                          paint.RoundCorners ? Qt::RoundJoin : Qt::SvgMiterJoin));
     });
 }
 

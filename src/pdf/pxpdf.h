@@ -51,9 +51,12 @@ public:
 
     void AddImage(const TDRect& place, const TPXBitmap& bitmap, double rotation, double opacity,
                   const TIOParams& params) override;
-    void AddShape(const TDRect& box, TPXShape shape, int angle, const TPXPDFPaint& paint) override;
-    void AddEllipse(const TDRect& box, const TPXPDFPaint& paint) override;
-    void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint) override;
+    void AddPath(const QPainterPath& path, const TPXPDFPaint& paint) override;
+    // `angle` turns it clockwise within the box, as GetShapePoints does.
+    void AddShape(const TDRect& box, TPXShape shape, int angle, const TPXPDFPaint& paint);
+    void AddEllipse(const TDRect& box, const TPXPDFPaint& paint);
+    // Markers separate sub-paths, which are filled by the even-odd rule.
+    void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint);
     void AddText(const TRect& box, const TPXPDFText& text) override;
     void AddDrawing(const std::function<void(QPainter&)>& draw) override;
     void AddText(TDPoint anchor, const TPXPDFText& text) override;
@@ -63,21 +66,21 @@ public:
     void SaveToStream(TStream& stream, TPdfInfo info);
 
 private:
-    // What is waiting to go onto the page: a picture, one text, a blended layer, or the shapes between those.
+    // What is waiting to go onto the page: a picture, one text, a layer that fades or blends as one, or the
+    // shapes between those.
     struct TRun {
         std::vector<std::function<void(QPainter&)>> Drawing = {};
         std::optional<TPdfTextStyle> TextStyle = {};
         std::optional<TPdfImage> Image = {};
         QTransform ImagePlace = {};
         double ImageOpacity = 1;
-        std::unique_ptr<IPdfStructure> Blended = {}; // a page of its own
-        QByteArray BlendMode = {};
+        std::unique_ptr<IPdfStructure> Whole = {}; // a page of its own
+        TPdfGroup Group = {};
     };
 
     TRun& NewRun();
     void AddCodedImage(const TDRect& place, TPdfImage image, double rotation, double opacity);
-    void AddPath(const QPainterPath& path, const TPXPDFPaint& paint);
-    void AddBlended(TPXLayer& layer, const char* mode);
+    void AddAsGroup(TPXLayer& layer, const TPdfGroup& group);
     QSize DrawingSize() const;
     void AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFText& text);
     std::unique_ptr<IPdfStructure> DrawRuns(const std::vector<TRun>& runs, QSize size);

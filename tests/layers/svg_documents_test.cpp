@@ -37,6 +37,33 @@ TEST(LayersAsSvg, DocumentIsXmlWhateverTheTexts) {
     EXPECT_EQ(dynamic_cast<TPXTextLayer&>(view.GetLayer(2)).Text(), text);
 }
 
+TEST(LayersAsSvg, ComeBackWithTheirBlendModesAndFormats) {
+    TPixolanView view, other;
+    view.PXBitmap()->Allocate(200, 160, clSilver);
+    Change(view.GetLayer(view.LayersAdd(pxsEllipse, TRect{20, 20, 90, 70}, clRed, 3, clYellow)),
+           "Operation=4");
+    auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 10, 80, 180, 70)));
+    text.SetEnableFormatting(true);
+    text.SetRichText("{\\rtf1 {\\fonttbl{\\f0 Arial;}}{\\colortbl;\\red255\\green0\\blue0;}\\f0\\fs24 "
+                     "plain \\b\\cf1 bold\\b0\\cf0\\par\\fs40 large}");
+    TMemoryStream file;
+    view.IO().SaveToStream(file, ioSVG);
+    ASSERT_FALSE(view.IO().Aborting());
+    file.SetPosition(0);
+    ASSERT_EQ(other.LayersImport(file, 0, false), 5);
+    EXPECT_EQ(other.GetLayer(2).Operation(), pxlMul);
+    const std::tuple<const char*, int, TColor> runs[] = {
+        {"plain", 12, clBlack}, {"bold", 12, clRed}, {"large", 20, clBlack}};
+    for (int i = 0; i < 3; ++i) {
+        auto& run = dynamic_cast<TPXTextLayer&>(other.GetLayer(3 + i));
+        const auto& [letters, size, color] = runs[i];
+        EXPECT_EQ(run.Text(), letters);
+        EXPECT_EQ(run.Font()->Size(), size);
+        EXPECT_EQ(run.Font()->Color(), color);
+        EXPECT_EQ(run.Font()->Style().Has(fsBold), i == 1);
+    }
+}
+
 // A new view has a single pixel, and so may a picture.
 TEST(LayersAsSvg, APictureMayBeOnePixelWide) {
     for (const TSize size : {TSize{1, 1}, TSize{1, 9}, TSize{9, 1}}) {

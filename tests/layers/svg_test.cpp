@@ -124,7 +124,9 @@ TEST(LayersFromSvg, TurnedFiguresKeepTheirPlaceAndProportions) {
          {"<rect x='100' y='20' width='120' height='60' transform='rotate(90 100 20)'/>",
           "<ellipse cx='100' cy='100' rx='80' ry='20' transform='rotate(30 100 100)'/>",
           "<rect x='30' y='80' width='140' height='30' transform='rotate(-50 100 100)'/>",
-          "<rect x='-94' y='20' width='6' height='145' rx='3' transform='matrix(0,-1,1,0,0,0)'/>"}) {
+          "<rect x='-94' y='20' width='6' height='145' rx='3' transform='matrix(0,-1,1,0,0,0)'/>",
+          "<rect x='30' y='50' width='140' height='90' rx='35'/>",
+          "<rect x='40' y='60' width='120' height='70' rx='25' transform='rotate(30 100 95)'/>"}) {
         TPXShapeLayer layer(nullptr);
         layer.SetAsSVG(figure);
         EXPECT_LT(Difference(AsPainted(layer), AsRead(figure)).Share, 0.015) << figure;
@@ -132,13 +134,16 @@ TEST(LayersFromSvg, TurnedFiguresKeepTheirPlaceAndProportions) {
 }
 
 TEST(LayersFromSvg, AreFilledWhereTheFileIs) {
-    for (const char* figure : {"<path fill-rule='evenodd' d='M10 10H190V190H10z M30 100A70 70 0 0 1 170 "
-                               "100C170 200 90 160 30 100z "
-                               "M80 60h40v40h-40z'/>",
-                               "<path fill-rule='evenodd' d='M10 10V190H190V10z M10 50v100h100v-100z'/>",
-                               "<polygon points='100,10 160,190 10,75 190,75 40,190'/>",
-                               "<polygon points='100,10 160,190 10,75 190,75 40,190' fill-rule='evenodd'/>",
-                               "<polyline points='10,10 100,190 190,10' fill='green'/>"}) {
+    for (const char* figure :
+         {"<path fill-rule='evenodd' d='M10 10H190V190H10z M30 100A70 70 0 0 1 170 "
+          "100C170 200 90 160 30 100z "
+          "M80 60h40v40h-40z'/>",
+          "<path fill-rule='evenodd' d='M10 10V190H190V10z M10 50v100h100v-100z'/>",
+          "<polygon points='100,10 160,190 10,75 190,75 40,190'/>",
+          "<polygon points='100,10 160,190 10,75 190,75 40,190' fill-rule='evenodd'/>",
+          "<polyline points='10,10 100,190 190,10' fill='green'/>",
+          "<path d='M60 60H140L100 130z' fill='yellow' stroke='black' stroke-width='20'/>",
+          "<polygon points='60,60 140,60 100,130' stroke='red' stroke-width='20'/>"}) {
         TPXPolylineLayer layer(nullptr);
         layer.SetAsSVG(figure);
         EXPECT_LT(Difference(AsPainted(layer), AsRead(figure)).Share, 0.03) << figure;

@@ -64,7 +64,7 @@ struct TPXFillStyle {
 // A shape with its border and filling; the frame around a text as well.
 struct TPXFrameStyle {
     TPXShape Shape = pxsRectangle;
-    int ShapeModifier = 0;
+    int ShapeModifier = 0;  // the sweep of an ellipse segment, the count of a custom shape; see CornerRadius
     int Angle = 0;          // degrees
     double AspectRatio = 0; // width / height to keep while turning, 0 to fill the box
     TPXLineStyle Border{.Width = 0};
@@ -73,6 +73,8 @@ struct TPXFrameStyle {
 
     bool HasBorder() const { return Border.Color != clNone && Border.Width >= 1; }
     bool IsVisible() const { return HasBorder() || Fill.Color != clNone; }
+    // Of a rounded rectangle, in pixels. A modifier below 0 gives it; others are left from other shapes.
+    int CornerRadius() const { return ShapeModifier < 0 ? -ShapeModifier : 10; }
 };
 
 struct TPXPolylineStyle {
@@ -82,6 +84,7 @@ struct TPXPolylineStyle {
     int Angle = 0;
     double AspectRatio = 0;
     int Curving = 0;
+    bool MitredCorners = false; // those of a path always are
 };
 
 struct TPXTextStyle {

@@ -26,7 +26,6 @@ QList<qreal> SmoothDashes(TPenStyle style) {
 
 // Far beyond the thinnest corner of a letter, but a spike ends somewhere.
 constexpr double kMiterLimit = 5;
-constexpr double kClippedMiterLimit = 10;
 
 bool IsPlainCap(TPXCanvasPenLineCap cap) {
     return cap != pxlcTriangle && (cap < pxlcSquareAnchor || cap > pxlcArrowAnchor);
@@ -179,7 +178,7 @@ QPen TPXPen::ToQPen() const {
                      : fLineJoin == pxljRound ? Qt::RoundJoin
                      : fLineJoin == pxljMiter ? Qt::MiterJoin
                                               : Qt::SvgMiterJoin);
-    pen.setMiterLimit(fLineJoin == pxljMiterClipped ? kClippedMiterLimit : kMiterLimit);
+    pen.setMiterLimit(fLineJoin == pxljMiterClipped ? fMiterLimit : kMiterLimit);
     QList<qreal> dashes = SmoothDashes(fStyle);
     if (!dashes.isEmpty())
         pen.setDashPattern(dashes);

@@ -8,13 +8,15 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/fitting.h"
+#include "foundation/geometry/measuring.h"
 
 namespace pixolan {
 
 namespace {
 
-constexpr int kRoundCorner = 20;
 constexpr int kOutlineSize = 1000;
+// SVG's limit is 4; the painter counts from the middle of the line.
+constexpr float kPathMiterLimit = 2;
 
 bool IsGradient(const TPXFillStyle& fill) {
     return fill.Gradient != gpgNone && fill.Color2 != fill.Color && fill.Color != clNone &&
@@ -106,8 +108,8 @@ struct TPolylineRoom {
     }
     // What lies within the line's width.
     TRect Fitted(const TRect& r) const {
-        return {RoundCoordinate(r.Left + LineWidth / 2.0), RoundCoordinate(r.Top + LineWidth / 2.0),
-                r.Left + Inner(r).Width, r.Top + Inner(r).Height};
+        return Bounds(RoundCoordinate(r.Left + LineWidth / 2.0), RoundCoordinate(r.Top + LineWidth / 2.0),
+                      Inner(r).Width, Inner(r).Height);
     }
 
     TRect Whole;
@@ -120,30 +122,53 @@ bool IsBasicShape(const TPXFrameStyle& figure) {
            figure.Angle % 180 == 0 && figure.AspectRatio == 0 && figure.Curving == 0;
 }
 
-TPXDPointArray UnplacedOutline(const TPXFrameStyle& figure, const TRect& box) {
-    return GetShapePoints(figure.Shape, {0, 0, kOutlineSize, kOutlineSize},
-                          {.Modifier = figure.ShapeModifier,
-                           .AspectRatio = double(std::max(box.Width(), 1)) / std::max(box.Height(), 1)});
-}
-
-TPXPolylineStyle PolylineStyleOf(const TPXFrameStyle& figure) {
-    TPXPolylineStyle style{IsShapeClosed(figure.Shape), figure.Border, figure.Fill, figure.Angle,
-                           figure.AspectRatio,          figure.Curving};
-    style.Line.Style = pxgpSolid;
-    return style;
-}
-
-TPXDPointArray RoundRectOutline(const TDRect& r) {
-    double x = std::min(kRoundCorner / 2.0, r.Width() / 2), y = std::min(kRoundCorner / 2.0, r.Height() / 2);
+TPXDPointArray RoundRectOutline(const TDRect& r, TDPoint radius) {
+    const double x = std::min(radius.X, r.Width() / 2), y = std::min(radius.Y, r.Height() / 2);
     const TDPoint centers[] = {{r.Right - x, r.Top + y},
                                {r.Left + x, r.Top + y},
                                {r.Left + x, r.Bottom - y},
                                {r.Right - x, r.Bottom - y}};
     TPXDPointArray outline;
     for (int corner = 0; corner < 4; ++corner)
-        for (int angle = 0; angle <= 90; angle += 15)
+        for (int angle = 0; angle <= 90; angle += 6)
             outline.push_back(DPointOnEllipse(centers[corner], x, y, 90 * corner + angle));
     return outline;
+}
+
+// The size of a rounded rectangle before it is turned into a box of this size, unzoomed.
+TDPoint UnturnedSize(const TPXFrameStyle& figure, TDPoint box) {
+    const double angle = DegreesToRadians(figure.Angle), c = std::abs(std::cos(angle)),
+                 s = std::abs(std::sin(angle));
+    const int border = figure.HasBorder() ? figure.Border.Width : 0;
+    const double width = std::max(box.X - border, 1.0), height = std::max(box.Y - border, 1.0);
+    if (const double ratio = figure.AspectRatio; ratio != 0) {
+        const double cutOff = 2 * figure.CornerRadius() * (c + s - 1); // the corners take less room
+        const double own = std::min((width + cutOff) / (ratio * c + s), (height + cutOff) / (ratio * s + c));
+        return {own * ratio, own};
+    }
+    if (figure.Angle % 90 == 0)
+        return s > c ? TDPoint(height, width) : TDPoint(width, height);
+    // Both sides shrink, each in its own way.
+    const double shrunk = (width / (width * c + height * s) + height / (width * s + height * c)) / 2;
+    return {width / shrunk, height / shrunk};
+}
+
+TPXDPointArray UnplacedOutline(const TPXFrameStyle& figure, TDPoint box) {
+    if (figure.Shape == pxsRoundRect) {
+        const TDPoint size = UnturnedSize(figure, box);
+        const double radius = double(figure.CornerRadius()) * kOutlineSize;
+        return RoundRectOutline({0, 0, kOutlineSize, kOutlineSize}, {radius / size.X, radius / size.Y});
+    }
+    return GetShapePoints(figure.Shape, {0, 0, kOutlineSize, kOutlineSize},
+                          {.Modifier = figure.ShapeModifier, .AspectRatio = box.X / box.Y});
+}
+
+TPXPolylineStyle PolylineStyleOf(const TPXFrameStyle& figure) {
+    TPXPolylineStyle style{IsShapeClosed(figure.Shape), figure.Border, figure.Fill, figure.Angle,
+                           figure.AspectRatio,          figure.Curving};
+    style.Line.Style = pxgpSolid;
+    style.MitredCorners = figure.Shape == pxsRectangle && figure.Curving == 0;
+    return style;
 }
 
 void KeepDrawnPoints(const TPXDPointsList& figure, const TPXDrawing& drawing) {
@@ -204,7 +229,9 @@ TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& poin
         pen.SetColor(style.Line.Color);
     }
     pen.SetMode(pmCopy);
-    pen.SetLineJoin(figure.PointFormattingActive() ? pxljBevel : pxljRound);
+    const bool isMitred = style.MitredCorners || figure.PointFormattingActive();
+    pen.SetLineJoin(isMitred ? pxljMiterClipped : pxljRound);
+    pen.SetMiterLimit(kPathMiterLimit);
     pen.SetTransparency(UnitFloatToByte(style.Line.Opacity));
     SetBrush(canvas, style.Fill, room.Place);
     if (figure.PointFormattingActive()) {
@@ -258,19 +285,22 @@ TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle
         TPXFrameStyle scaled = figure;
         if (figure.HasBorder())
             scaled.Border.Width = ScaledWidth(figure.Border, drawing);
-        DrawBasicShapeOnCanvas(canvas, box, scaled, RoundCoordinate(zoom * kRoundCorner), drawing.AntiAlias);
+        DrawBasicShapeOnCanvas(canvas, box, scaled, RoundCoordinate(zoom * 2 * figure.CornerRadius()),
+                               drawing.AntiAlias);
         return box;
     }
 
     TPXDPointsList ownOutline;
     TPXDPointsList& outline = drawing.CachedPoints ? *drawing.CachedPoints : ownOutline;
     if (outline.PointCount() == 0)
-        outline.SetPoints(UnplacedOutline(figure, box));
+        outline.SetPoints(UnplacedOutline(
+            figure, {std::max(box.Width(), 1) / drawing.ZoomX, std::max(box.Height(), 1) / drawing.ZoomY}));
     return DrawFigure(canvas, box, outline, PolylineStyleOf(figure), drawing);
 }
 
 TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure) {
-    TPXDPointArray outline = UnplacedOutline(figure, box);
+    TPXDPointArray outline =
+        UnplacedOutline(figure, TPoint{std::max(box.Width(), 1), std::max(box.Height(), 1)});
     if (!IsBasicShape(figure)) {
         TPXDPointsList points;
         points.SetPoints(outline);
@@ -281,9 +311,43 @@ TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure) {
     TDRect place = Bounds(box.Left + border / 2, box.Top + border / 2, std::max(box.Width() - border, 1),
                           std::max(box.Height() - border, 1));
     if (figure.Shape == pxsRoundRect)
-        return RoundRectOutline(place);
+        return RoundRectOutline(place, TPoint{figure.CornerRadius(), figure.CornerRadius()});
     FitDPointsToRect(outline, place, false);
     return outline;
+}
+
+QPainterPath UprightShapePath(const TRect& box, const TPXFrameStyle& figure) {
+    QPainterPath path;
+    if (!IsBasicShape(figure))
+        return path;
+    const double half = figure.HasBorder() ? figure.Border.Width / 2.0 : 0;
+    const QRectF line(box.Left + half, box.Top + half, std::max(box.Width() - 2 * half, 0.0),
+                      std::max(box.Height() - 2 * half, 0.0));
+    if (figure.Shape == pxsEllipse)
+        path.addEllipse(line);
+    else if (figure.Shape == pxsRectangle)
+        path.addRect(line);
+    else
+        path.addRoundedRect(line, figure.CornerRadius(), figure.CornerRadius());
+    return path;
+}
+
+int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style) {
+    const int width = style.Line.Color == clNone ? 0 : std::max(style.Line.Width, 0);
+    const double angle = DegreesToRadians(style.Angle);
+    if (style.MitredCorners)
+        return int(std::ceil(width * (std::abs(std::cos(angle)) + std::abs(std::sin(angle))) - 1e-6));
+    constexpr int widestWithoutCorners = 2;
+    if (width <= widestWithoutCorners || !points.PointFormattingActive())
+        return width;
+    QPen pen(Qt::black, width, Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin);
+    pen.setMiterLimit(kPathMiterLimit);
+    const QPainterPath path =
+        QTransform().rotate(-style.Angle).map(FormattedPath(points.Points(), points.Formats()));
+    const QRectF line = QPainterPathStroker(pen).createStroke(path).boundingRect(), own = path.boundingRect();
+    const double reach = std::max({own.left() - line.left(), own.top() - line.top(),
+                                   line.right() - own.right(), line.bottom() - own.bottom()});
+    return std::max(width, int(std::ceil(2 * reach - 0.5)));
 }
 
 TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, const TPXPolylineStyle& style,
@@ -291,7 +355,8 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
     if (points.PointCount() == 0)
         return points;
     double ratio = style.AspectRatio;
-    int lineWidth = ScaledWidth(style.Line, drawing);
+    const int penWidth = ScaledWidth(style.Line, drawing);
+    const int lineWidth = penWidth < 1 ? 0 : penWidth * RoomForLine(points, style) / style.Line.Width;
     int angle = NormalizeAngleInt(360 - NormalizeAngleInt(style.Angle));
     const TPolylineRoom room(box, ratio, lineWidth);
     const TRect& place = room.Place;

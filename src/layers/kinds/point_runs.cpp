@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxCanvasUtils.h"
 #include "foundation/geometry/curves.h"
 #include "foundation/geometry/geometry.h"
@@ -72,6 +73,26 @@ TPXLayerOutline Curved(TPXLayerOutline outline, int curving) {
     }
     outline.Points = JoinRuns(runs, outline.Closed);
     return outline;
+}
+
+TFigurePaths PathsOf(const TPXLayerOutline& outline) {
+    TFigurePaths paths;
+    if (!outline.Formats.empty()) {
+        paths.Closed = FormattedPath(outline.Points, outline.Formats);
+        paths.Closed.setFillRule(Qt::WindingFill);
+    } else {
+        for (const TPointRun& run : SplitIntoRuns(outline)) {
+            QPainterPath& path = run.Closed ? paths.Closed : paths.Open;
+            path.moveTo(run.Points[0].X, run.Points[0].Y);
+            for (const TDPoint& point : run.Points)
+                path.lineTo(point.X, point.Y);
+            if (run.Closed)
+                path.closeSubpath();
+        }
+    }
+    paths.Closed.translate(PixelMiddle, PixelMiddle);
+    paths.Open.translate(PixelMiddle, PixelMiddle);
+    return paths;
 }
 
 double RunsLength(const TPointRuns& runs) {

@@ -6,6 +6,8 @@
 #include <functional>
 #include <vector>
 
+#include <QPainterPath>
+
 #include "layers/model/layer_types.h"
 
 namespace pixolan {
@@ -27,6 +29,15 @@ void ChangePoints(std::span<TDPoint> points, std::span<TPXPointFormat> formats,
                   const std::function<TDPoint(TDPoint)>& change);
 // Rounded as the drawing engine rounds it for a `curving` from 0 to 100.
 TPXLayerOutline Curved(TPXLayerOutline outline, int curving);
+
+// A layer's points are the middles of pixels, and those of documents the corners.
+inline constexpr double PixelMiddle = 0.5;
+// For documents: what is filled, and what is a line only.
+struct TFigurePaths {
+    QPainterPath Closed;
+    QPainterPath Open;
+};
+TFigurePaths PathsOf(const TPXLayerOutline& outline);
 
 double RunsLength(const TPointRuns& runs);
 // Every run counts as closed, and one that lies inside an odd number of others is a hole.

@@ -85,7 +85,13 @@ TDRect TPXPolylineLayer::BoxInside(double inset) const {
 }
 
 double TPXPolylineLayer::ScalingInset() const {
-    return (std::max(ScaledBorderWidth(1), 0) + 1) / 2;
+    return (LineRoom() + 1) / 2;
+}
+
+int TPXPolylineLayer::LineRoom() const {
+    TPXPolylineStyle upright = Style();
+    upright.Angle = 0;
+    return RoomForLine(fPoints, upright);
 }
 
 bool TPXPolylineLayer::PointsFill(const TDRect& room, double tolerance) const {
@@ -102,7 +108,7 @@ void TPXPolylineLayer::Reconcile() {
         fPoints.ScalePoints(room, false);
     } else if (!PointsFill(room, 1e-6)) { // or a box would lose a pixel after each resizing
         const TDRect range = fPoints.GetPointsRange();
-        const double border = std::max(ScaledBorderWidth(1), 0);
+        const double border = LineRoom();
         fPosX = range.Left - border / 2;
         fPosY = range.Top - border / 2;
         fResizedWidth = range.Width() + border;

@@ -151,6 +151,7 @@ private:
     TDRect StoredBox() const { return {fPosX, fPosY, fPosX + fResizedWidth, fPosY + fResizedHeight}; }
     TDRect BoxInside(double inset) const;
     double ScalingInset() const;
+    int LineRoom() const; // both sides together
     bool PointsFill(const TDRect& room, double tolerance) const;
     void Reconcile();
     TPXPolylineStyle Style() const;

@@ -3,10 +3,11 @@
 
 #include "layers/kinds/vector_layer.h"
 
+class QPainter;
+
 namespace pixolan {
 
 class TPXRichText;
-struct TPXTextPlacement;
 struct TPXTextRoom;
 
 struct TPXTextLayerFields {
@@ -74,6 +75,7 @@ public:
     double TextOffsetY() const { return fTextOffsetY; }
     void SetTextOffsetX(double offset) { Restyle(fTextOffsetX, offset); }
     void SetTextOffsetY(double offset) { Restyle(fTextOffsetY, offset); }
+    bool HasFrame() const { return Frame().IsVisible(); }
     TPXShape BorderShape() const { return fBorderShape; }
     void SetBorderShape(TPXShape shape) { Reshape(fBorderShape, shape); }
     double BorderRotate() const { return fBorderRotate; }
@@ -91,8 +93,9 @@ public:
     int TextDrawFontHeight() const { return fTextDrawFontH; }
     // Where a formatted text of that measure would stand, upright.
     TPXTextRoom FormattedTextRoom(const std::function<TSize(int wrapWidth)>& measure) const;
-    // Where in the picture it stands, upright.
-    TPXTextPlacement FormattedPlacement();
+    // Draws formatted text where it stands in the picture, without the frame. Empty for plain text, and for
+    // one that is turned by less than a quarter: that has no other form than its rendering.
+    std::function<void(QPainter&)> FormattedDrawing();
 
     // ---- The size of the box ------------------------------------------------------------------------------
 

@@ -54,22 +54,34 @@ TRGB Mixed(TRGB from, TRGB to, int share) {
 
 }
 
+static constexpr std::pair<TPXRenderOperation, TBlendModeName> NamedBlendModes[] = {
+    {pxlMul, {"multiply", "Multiply"}},
+    {pxlScreen, {"screen", "Screen"}},
+    {pxlOverlay, {"overlay", "Overlay"}},
+    {pxlHardLight, {"hard-light", "HardLight"}},
+    {pxlMIN, {"darken", "Darken"}},
+    {pxlMAX, {"lighten", "Lighten"}},
+    {pxlSub, {"difference", "Difference"}},
+    {pxlExclusion, {"exclusion", "Exclusion"}},
+    {pxlColorEdge, {"color-dodge", "ColorDodge"}},
+    {pxlColorBurn, {"color-burn", "ColorBurn"}},
+    {pxlHue, {"hue", "Hue"}},
+    {pxlSaturation, {"saturation", "Saturation"}},
+    {pxlColor, {"color", "Color"}},
+    {pxlLuminosity, {"luminosity", "Luminosity"}}};
+
 const TBlendModeName* BlendModeName(TPXRenderOperation operation) {
-    static constexpr std::pair<TPXRenderOperation, TBlendModeName> names[] = {
-        {pxlMul, {"multiply", "Multiply"}},
-        {pxlScreen, {"screen", "Screen"}},
-        {pxlOverlay, {"overlay", "Overlay"}},
-        {pxlHardLight, {"hard-light", "HardLight"}},
-        {pxlMIN, {"darken", "Darken"}},
-        {pxlMAX, {"lighten", "Lighten"}},
-        {pxlSub, {"difference", "Difference"}},
-        {pxlExclusion, {"exclusion", "Exclusion"}},
-        {pxlColorEdge, {"color-dodge", "ColorDodge"}},
-        {pxlColorBurn, {"color-burn", "ColorBurn"}}};
-    for (const auto& [mode, name] : names)
+    for (const auto& [mode, name] : NamedBlendModes)
         if (mode == operation)
             return &name;
     return nullptr;
+}
+
+TPXRenderOperation OperationOfSVGBlendMode(QStringView name) {
+    for (const auto& [mode, names] : NamedBlendModes)
+        if (name == QLatin1String(names.Svg))
+            return mode;
+    return name == u"soft-light" ? pxlSoftLight : pxlNormal;
 }
 
 void BlendWithStack(TPlacedBitmap& look, const TPXLayer& layer) {

@@ -14,6 +14,8 @@ struct TBlendModeName {
 };
 // Null for a mode that such files don't have, and for pxlNormal.
 const TBlendModeName* BlendModeName(TPXRenderOperation operation);
+// The nearest mode of ours; pxlNormal for a name that isn't known.
+TPXRenderOperation OperationOfSVGBlendMode(QStringView name);
 
 // Gives the layer, which has the pixels of the picture, the colours that it has over those below it. So it
 // shows them without being blended.

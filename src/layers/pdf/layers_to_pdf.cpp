@@ -4,6 +4,8 @@
 #include <QPainter>
 
 #include "bitmap/pxxBitmaps.h"
+#include "bitmap/pxxCanvasUtils.h"
+#include "bitmap/shapes/shapes.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "layers/kinds/angle_layer.h"
@@ -13,7 +15,6 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_export.h"
 #include "layers/pdf/pdf_canvas.h"
-#include "layers/rich_text/rich_text.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -23,33 +24,37 @@ namespace {
 // Text that is turned less than this is written flat, and so stays text.
 constexpr double FlatTextLimit = 10;
 
-// One layer's drawing, in pixels of the picture.
+// One layer's drawing, in pixels of the picture. The layer fades as a whole: whoever puts it on the page sees
+// to that.
 class TPage {
 public:
     TPage(TPXPDFCanvas& canvas, const TPXPDFPlacement& placement, const TPXLayer& layer)
-        : fCanvas(canvas), fPlacement(placement), fOpacity(layer.CombinedOpacity()), fFont(layer.Font()) {}
-
-    struct TLook {
-        TColor LineColor;
-        int LineWidth;
-        TColor FillColor = clNone;
-        double FillOpacity = 1;
-        double LineOpacity = 1;
-    };
+        : fCanvas(canvas), fPlacement(placement), fFont(layer.Font()) {}
 
     // The whole border lies inside the box.
-    void Shape(const TRect& box, TPXShape shape, double rotation, const TLook& look) {
-        const double half = look.LineColor == clNone ? 0 : std::max(look.LineWidth, 0) / 2.0;
-        const TDRect line(box.Left + half, box.Top + half, std::max(box.Right - half, box.Left + half),
-                          std::max(box.Bottom - half, box.Top + half));
-        fCanvas.AddShape(fPlacement.OnPage(line), shape, -RoundCoordinate(rotation), Paint(look));
+    void Shape(const TRect& box, const TPXFrameStyle& figure) {
+        const QPainterPath upright = UprightShapePath(box, figure);
+        Figure(!upright.isEmpty() ? TFigurePaths{upright, {}}
+                                  : PathsOf(Curved({PlaceShape(box, figure), {}, IsShapeClosed(figure.Shape)},
+                                                   figure.Curving)),
+               figure.Border, figure.Fill, figure.Shape == pxsRectangle && figure.Curving == 0);
     }
-    void Ellipse(const TRect& box, const TLook& look) {
-        fCanvas.AddEllipse(fPlacement.OnPage(box), Paint(look));
-    }
-    void Path(TPXDPointArray points, bool closed, const TLook& look) {
-        ChangePoints(points, {}, [this](TDPoint p) { return fPlacement.OnPage(p); });
-        fCanvas.AddLinePath(DPointsToPoints(points), closed, Paint(look));
+    void Figure(const TFigurePaths& paths, const TPXLineStyle& line, const TPXFillStyle& fill,
+                bool hasMitredCorners) {
+        TPXPDFPaint paint{.LineColor = line.Width > 0 ? line.Color : clNone,
+                          .LineWidth = line.Width * fPlacement.Scale,
+                          .LineOpacity = line.Opacity,
+                          .FillColor = fill.Color,
+                          .FillOpacity = fill.Opacity,
+                          .RoundCorners = !hasMitredCorners};
+        const TDPoint origin = fPlacement.OnPage(TDPoint(0, 0));
+        const QTransform onPage =
+            QTransform::fromTranslate(origin.X, origin.Y).scale(fPlacement.Scale, fPlacement.Scale);
+        if (!paths.Closed.isEmpty())
+            fCanvas.AddPath(onPage.map(paths.Closed), paint);
+        paint.FillColor = clNone;
+        if (!paths.Open.isEmpty())
+            fCanvas.AddPath(onPage.map(paths.Open), paint);
     }
     struct TPlacing {
         TPXAlignment Alignment = pxjLeft;
@@ -67,23 +72,17 @@ public:
     }
 
 private:
-    TPXPDFPaint Paint(const TLook& look) const {
-        return {look.LineWidth > 0 ? look.LineColor : clNone, look.LineWidth * fPlacement.Scale,
-                fOpacity * look.LineOpacity, look.FillColor, fOpacity * look.FillOpacity};
-    }
     TPXPDFText Styled(const QString& text, const TPlacing& placing) const {
-        return {text,
-                *fFont,
-                std::abs(fFont->Size()) * fPlacement.Scale * 96 / 72,
-                placing.Rotation,
-                fOpacity,
-                placing.Alignment,
-                placing.Layout};
+        return {.Text = text,
+                .Font = *fFont,
+                .FontSize = std::abs(fFont->Size()) * fPlacement.Scale * 96 / 72,
+                .Rotation = placing.Rotation,
+                .Alignment = placing.Alignment,
+                .Layout = placing.Layout};
     }
 
     TPXPDFCanvas& fCanvas;
     TPXPDFPlacement fPlacement;
-    double fOpacity;
     const TFont* fFont;
 };
 
@@ -105,14 +104,15 @@ TPXPDFPlacement TPXLayer::GetPDFPlacement() const {
 
 // Adds what a page can't draw of the layer. False when the figure itself is still to come.
 bool TPXLayer::AddLookToPDF(TPXPDFCanvas& dest) {
-    const auto* text = dynamic_cast<const TPXTextLayer*>(this);
-    const bool isTurned =
-        fFlip != fdNone || std::abs(fRotate) >= (text && text->IsFormatted() ? 1 : FlatTextLimit);
+    auto* text = dynamic_cast<TPXTextLayer*>(this);
+    const bool isRendered =
+        text && (text->IsFormatted() ? !text->FormattedDrawing()
+                                     : fFlip != fdNone || std::abs(fRotate) >= FlatTextLimit);
     const bool isFramed = OwnBitmap() && ScaledBorderWidth(1) > 0;
-    const TLayerExport parts = ExportOf(*this, isFramed || (text && isTurned));
+    const TLayerExport parts = ExportOf(*this, isFramed || isRendered);
     if (parts.Picture)
-        dest.AddImage(GetPDFPlacement().OnPage(parts.Picture->Extent()), **parts.Picture, 0,
-                      CombinedOpacity(), fOwner->LayersIOParams());
+        dest.AddImage(GetPDFPlacement().OnPage(parts.Picture->Extent()), **parts.Picture, 0, 1,
+                      fOwner->LayersIOParams());
     return !parts.HasFigure;
 }
 
@@ -130,7 +130,7 @@ bool TPXImageLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (fFlip != fdNone)
         flipped.emplace(*fBitmap).Flip(fFlip);
     // On the screen it is turned first and flipped then.
-    dest.AddImage(place, flipped ? *flipped : *fBitmap, flipped ? -fRotate : fRotate, CombinedOpacity(),
+    dest.AddImage(place, flipped ? *flipped : *fBitmap, flipped ? -fRotate : fRotate, 1,
                   fOwner->LayersIOParams());
     return true;
 }
@@ -141,14 +141,11 @@ bool TPXShapeLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (AddLookToPDF(dest))
         return true;
     TPage page(dest, GetPDFPlacement(), *this);
-    const TPage::TLook look{fBorderColor, fBorderWidth, fFillColor, fFillOpacity};
-    // A page knows shapes only as they come, filling their box.
-    if (fShapeModifier == 0 && fAutoCurving == 0 && fFlip == fdNone && Figure().AspectRatio == 0) {
-        page.Shape(LayerRect(), fShape, fRotate, look);
-    } else {
-        const TPXLayerOutline outline = Outline();
-        page.Path(outline.Points, outline.Closed, look);
-    }
+    if (fFlip == fdNone)
+        page.Shape(LayerRect(), Figure());
+    else
+        page.Figure(PathsOf(Outline()), BorderStyle(), FillStyle(),
+                    fShape == pxsRectangle && fAutoCurving == 0);
     return true;
 }
 
@@ -158,17 +155,22 @@ bool TPXLineLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (AddLookToPDF(dest))
         return true;
     TPage page(dest, GetPDFPlacement(), *this);
-    page.Path(Outline().Points, false, {fLineColor, fLineWidth});
+    const TPXLineStyle line{fLineColor, fLineWidth};
+    page.Figure(PathsOf(Outline()), line, {}, false);
     const TPXLineExport layout = ExportLayout();
     for (const TPXLineExport::TEnd& end : layout.Ends) {
-        const TPage::TLook look{fLineColor, fLineWidth, end.FillColor};
-        if (end.IsEllipse)
-            page.Ellipse(GetPointsBounds(end.Points), look);
-        else
-            page.Path({end.Points.begin(), end.Points.end()}, end.Closed, look);
+        TFigurePaths paths = PathsOf({{end.Points.begin(), end.Points.end()}, {}, end.Closed});
+        if (end.IsEllipse) {
+            const QRectF box = paths.Closed.boundingRect();
+            paths.Closed.clear();
+            paths.Closed.addEllipse(box);
+        }
+        page.Figure(paths, line, {.Color = end.FillColor}, false);
     }
     if (const auto& label = layout.Label) {
-        page.Shape(label->Rect, fLabelShape, 0, {fBorderColor, label->BorderWidth, label->FillColor});
+        page.Shape(label->Rect, {.Shape = fLabelShape,
+                                 .Border = {fBorderColor, label->BorderWidth},
+                                 .Fill = {.Color = label->FillColor}});
         // The rectangle of a level label along the line reaches further down than its text.
         const TDRect box = label->Rect;
         if (NormalizeAngleInt(RoundCoordinate(label->Rotation)) != 0)
@@ -186,31 +188,14 @@ bool TPXPolylineLayer::AddToPDF(TPXPDFCanvas& dest) {
         return false;
     if (AddLookToPDF(dest))
         return true;
-    FixRotation();
-    const TPointRuns runs = SplitIntoRuns(Outline());
-    const bool closed =
-        std::all_of(runs.begin(), runs.end(), [](const TPointRun& run) { return run.Closed; });
-    const bool filled = EnableComplexPath() || std::any_of(runs.begin(), runs.end(),
-                                                           [](const TPointRun& run) { return run.Closed; });
-    if (!runs.empty())
-        TPage(dest, GetPDFPlacement(), *this)
-            .Path(JoinRuns(runs, closed), closed,
-                  {fBorderColor, fBorderWidth, filled ? fFillColor : clNone, fFillOpacity});
+    TPage(dest, GetPDFPlacement(), *this)
+        .Figure(PathsOf(Outline()), BorderStyle(), FillStyle(), EnableComplexPath());
     return true;
 }
 
+// Its arc makes it a picture.
 bool TPXAngleLayer::AddToPDF(TPXPDFCanvas& dest) {
-    if (!fOwner || PointCount() < 3)
-        return false;
-    if (AddLookToPDF(dest))
-        return true;
-    TPage page(dest, GetPDFPlacement(), *this);
-    const TPXDPointArray points = Outline().Points;
-    page.Path({points[1], points[0]}, false, {fBorderColor, fBorderWidth});
-    page.Path({points[1], points[2]}, false, {fBorderColor, fBorderWidth});
-    if (const QString label = FormattedLabel(); !label.isEmpty())
-        page.Text(TextDrawPos(), label);
-    return true;
+    return fOwner && PointCount() >= 3 && AddLookToPDF(dest);
 }
 
 bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
@@ -220,18 +205,14 @@ bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
         return true;
     TPage page(dest, GetPDFPlacement(), *this);
     const TRect box = LayerRect();
-    if (fBorderColor != clNone || fFillColor != clNone)
-        page.Shape(box, fBorderShape, fBorderRotate,
-                   {fBorderColor, fBorderWidth, fFillColor, fFillOpacity, fFillOpacity});
-    if (const std::shared_ptr<TPXRichText> formatted = FormattedText()) {
-        dest.AddDrawing([formatted, box, place = FormattedPlacement(), onPage = GetPDFPlacement(),
-                         opacity = CombinedOpacity()](QPainter& painter) {
+    if (Frame().IsVisible())
+        page.Shape(box, Frame());
+    if (const auto draw = FormattedDrawing()) {
+        dest.AddDrawing([draw, onPage = GetPDFPlacement()](QPainter& painter) {
             const TDPoint corner = onPage.OnPage(TDPoint(0, 0));
             painter.translate(corner.X, corner.Y);
             painter.scale(onPage.Scale, onPage.Scale);
-            painter.setOpacity(opacity);
-            painter.setClipRect(box.ToQt());
-            formatted->Paint(painter, place);
+            draw(painter);
         });
         return true;
     }

@@ -9,6 +9,7 @@
 #include "foundation/pxxDefs.h"
 
 class QPainter;
+class QPainterPath;
 
 namespace pixolan {
 
@@ -23,6 +24,7 @@ struct TPXPDFPaint {
     double LineOpacity = 1;
     TColor FillColor = clNone;
     double FillOpacity = 1;
+    bool RoundCorners = false; // of the line; else they are mitred
 };
 
 struct TPXPDFText {
@@ -43,11 +45,8 @@ public:
     // `rotation` turns it counter-clockwise about its middle. `params` say how it is compressed.
     virtual void AddImage(const TDRect& place, const TPXBitmap& bitmap, double rotation, double opacity,
                           const TIOParams& params) = 0;
-    // `angle` turns it clockwise within the box, as GetShapePoints does.
-    virtual void AddShape(const TDRect& box, TPXShape shape, int angle, const TPXPDFPaint& paint) = 0;
-    virtual void AddEllipse(const TDRect& box, const TPXPDFPaint& paint) = 0;
-    // With butt caps. Markers separate sub-paths, which are filled by the even-odd rule.
-    virtual void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint) = 0;
+    // With butt caps.
+    virtual void AddPath(const QPainterPath& path, const TPXPDFPaint& paint) = 0;
     // Wrapped in the box.
     virtual void AddText(const TRect& box, const TPXPDFText& text) = 0;
     // What a painter draws in points of the page; later, but before the page is finished.

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include <QCoreApplication>
+#include <QPainter>
 #include <QThread>
 
 #include "bitmap/pxxBitmaps.h"
@@ -60,11 +61,26 @@ TPXTextRoom TPXTextLayer::FormattedTextRoom(const std::function<TSize(int wrapWi
     return room;
 }
 
-TPXTextPlacement TPXTextLayer::FormattedPlacement() {
+std::function<void(QPainter&)> TPXTextLayer::FormattedDrawing() {
+    const int quarters = QuartersOf(fRotate);
+    if (!IsFormatted() || quarters == FreeRotation)
+        return {};
     const std::shared_ptr<TPXRichText> text = EnsureRichEditor();
-    TRect place = FormattedTextRoom([&](int wrapWidth) { return text->TextSize(wrapWidth); }).Text;
-    place.Offset(PosX(), PosY());
-    return {.Rect = place, .WordWrap = fWordWrap, .LineWidth = place.Width()};
+    const TRect place = FormattedTextRoom([&](int wrapWidth) { return text->TextSize(wrapWidth); }).Text;
+    // Laid out upright from (0, 0), then turned into the box, and flipped at last.
+    const QRectF box = LayerRect().ToQt();
+    const TSize upright = Upright({Width(), Height()}, quarters);
+    QTransform map = QTransform::fromTranslate(box.center().x(), box.center().y());
+    map.scale(fFlip == fdHorizontal ? -1 : 1, fFlip == fdVertical ? -1 : 1)
+        .rotate(-90 * quarters)
+        .translate(-upright.Width / 2.0, -upright.Height / 2.0);
+    return [=, wordWrap = fWordWrap](QPainter& painter) {
+        painter.save();
+        painter.setClipRect(box, painter.hasClipping() ? Qt::IntersectClip : Qt::ReplaceClip);
+        painter.setTransform(map, true);
+        text->Paint(painter, {.Rect = place, .WordWrap = wordWrap, .LineWidth = place.Width()});
+        painter.restore();
+    };
 }
 
 TSize TPXTextLayer::NeededFormattedSize(TPXRichText& text, TPXCanvas& canvas, const TPXTextStyle& style) {

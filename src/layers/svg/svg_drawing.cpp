@@ -133,7 +133,7 @@ void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& st
         return;
     // A width of exactly 1 would be drawn as a plain line.
     QPen pen(ToQColor(style.StrokeColor, alpha), std::clamp(style.StrokeWidth, 1.001, kWidestPen),
-             Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin);
+             Qt::SolidLine, Qt::FlatCap, style.RoundCorners ? Qt::RoundJoin : Qt::SvgMiterJoin);
     pen.setMiterLimit(kMiterLimit / 2); // the painter counts from the middle of the line
     if (budget && !(budget->TakeStroke(figure, pen) && budget->TakeEdges(figure, alpha == 255, 2)))
         return;

@@ -47,10 +47,15 @@ QString SvgIdAttr(const QString& id) {
     return id.isEmpty() ? QString() : FormatTextDot(R"( id="%s")", SvgEscape(id));
 }
 
-QString SvgRotateAttr(TPoint center, double angle) {
+QString SvgNumber(double value) {
+    return QString::number(std::round(value * 1000) / 1000, 'g', 12);
+}
+
+QString SvgRotateAttr(TDPoint center, double angle) {
     if (angle == 0)
         return {};
-    return FormatTextDot(" transform=\"rotate(%d %d %d)\"", RoundCoordinate(-angle), center.X, center.Y);
+    return FormatTextDot(" transform=\"rotate(%s %s %s)\"", SvgNumber(-angle), SvgNumber(center.X),
+                         SvgNumber(center.Y));
 }
 
 static QString OpacityAttr(const char* name, double opacity) {
@@ -74,8 +79,6 @@ QString SvgLink(const QString& element, const QString& url) {
 
 namespace {
 
-// Half the width of the corners that the drawing engine draws.
-constexpr int kCornerRadius = 10;
 constexpr char kEvenOdd[] = R"( fill-rule="evenodd")";
 
 // `geometry` are the attributes that say where it is. Without a `fill` it has no such attribute.
@@ -84,6 +87,8 @@ QString Element(const char* name, const QString& geometry, const TSvgLook& look,
     if (fill.value_or(clNone) != clNone)
         extras += OpacityAttr("fill-opacity", look.FillOpacity);
     extras += OpacityAttr("stroke-opacity", look.LineOpacity);
+    if (look.RoundCorners && look.LineColor != clNone && look.LineWidth > 1)
+        extras += QLatin1String(R"( stroke-linejoin="round")");
     return FormatTextDot(R"(<%s%s %s stroke="%s" stroke-width="%dpx"%s%s%s>%s</%s>)", name,
                          SvgIdAttr(look.Id), geometry, SvgColor(look.LineColor), look.LineWidth,
                          fill ? FormatTextDot(R"( fill="%s")", SvgColor(*fill)) : QString(), extras,
@@ -91,7 +96,7 @@ QString Element(const char* name, const QString& geometry, const TSvgLook& look,
 }
 
 QString PointText(TDPoint point) {
-    return FormatTextDot("%d,%d ", RoundCoordinate(point.X), RoundCoordinate(point.Y));
+    return FormatTextDot("%s,%s ", SvgNumber(point.X), SvgNumber(point.Y));
 }
 
 QString SvgPolyText(const TPointRun& run, const TSvgLook& look) {
@@ -132,27 +137,24 @@ QString SegmentText(TDPoint end, const TPXPointFormat& format) {
     case pxpaQuadraticCurveTo:
         return QLatin1String("Q ") + PointText(first) + PointText(end);
     case pxpaArcTo:
-        return FormatTextDot("A %s%d %d %d %s", PointText(first), RoundCoordinate(format.CurveX2),
+        return FormatTextDot("A %s%s %d %d %s", PointText(first), SvgNumber(format.CurveX2),
                              int(format.ArcLarge), int(format.ArcSweepCW), PointText(end).trimmed());
     }
     return {};
 }
 
 QString BoxText(const TDRect& box) {
-    const auto pixels = [](double value) {
-        return QString::number(std::round(value * 1000) / 1000, 'g', 12);
-    };
-    return FormatTextDot(R"(x="%spx" y="%spx" width="%spx" height="%spx")", pixels(box.Left), pixels(box.Top),
-                         pixels(box.Width()), pixels(box.Height()));
+    return FormatTextDot(R"(x="%spx" y="%spx" width="%spx" height="%spx")", SvgNumber(box.Left),
+                         SvgNumber(box.Top), SvgNumber(box.Width()), SvgNumber(box.Height()));
 }
 
-TRect Inside(const TRect& box, int inset) {
-    inset = std::max(0, std::min({inset, (box.Width() - 1) / 2, (box.Height() - 1) / 2}));
+TDRect Inside(const TDRect& box, double inset) {
+    inset = std::max(0.0, std::min({inset, (box.Width() - 1) / 2, (box.Height() - 1) / 2}));
     return {box.Left + inset, box.Top + inset, box.Right - inset, box.Bottom - inset};
 }
 
-TPoint CenterOf(const TRect& box) {
-    return {box.Left + box.Width() / 2, box.Top + box.Height() / 2};
+TDPoint CenterOf(const TDRect& box) {
+    return {(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2};
 }
 
 QString DataAddress(const TPXBitmap& bitmap, TIOFileType format) {
@@ -173,8 +175,10 @@ QString DataAddress(const TPXBitmap& bitmap, TIOFileType format) {
 
 }
 
-QString SvgLine(TPoint from, TPoint to, const TSvgLook& look) {
-    return Element("line", FormatTextDot(R"(x1="%d" y1="%d" x2="%d" y2="%d")", from.X, from.Y, to.X, to.Y),
+QString SvgLine(TDPoint from, TDPoint to, const TSvgLook& look) {
+    return Element("line",
+                   FormatTextDot(R"(x1="%s" y1="%s" x2="%s" y2="%s")", SvgNumber(from.X), SvgNumber(from.Y),
+                                 SvgNumber(to.X), SvgNumber(to.Y)),
                    look, std::nullopt);
 }
 
@@ -195,7 +199,7 @@ QString SvgPolyRuns(std::span<const TPoint> source, bool closed, const TSvgLook&
     TPXArrayOfTPoint points(source.begin(), source.end());
     if (angle != 0) {
         const TRect bounds = GetPointsBounds(points);
-        RotateIntPoints(points, CenterOf(bounds), angle);
+        RotateIntPoints(points, CenterOf(bounds).ToPoint(), angle);
         FitPointsToRect(points, bounds, false);
     }
     QString elements;
@@ -221,7 +225,7 @@ QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat>
     return Element("path", FormatTextDot(R"(d="%s")", data.trimmed()), look, look.FillColor);
 }
 
-QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double angle, int shapeModifier) {
+QString SvgShape(TPXShape shape, const TDRect& box, const TSvgLook& look, double angle, int shapeModifier) {
     if ((look.LineWidth == 0 || look.LineColor == clNone) && look.FillColor == clNone)
         return {};
     if (angle != 0 || (shape != pxsEllipse && shape != pxsRectangle && shape != pxsRoundRect)) {
@@ -229,17 +233,20 @@ QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double 
                                    .ShapeModifier = shapeModifier,
                                    .Angle = RoundCoordinate(angle),
                                    .Border = {.Color = look.LineColor, .Width = look.LineWidth}};
-        return SvgPolyPoints(PlaceShape(box, figure), IsShapeClosed(shape), look);
+        TPXDPointArray outline = PlaceShape(box.ToRect(), figure);
+        ChangePoints(outline, {}, [](TDPoint p) { return OffsetDPointXY(p, PixelMiddle, PixelMiddle); });
+        return SvgPolyPoints(outline, IsShapeClosed(shape), look);
     }
-    const TRect inner = Inside(box, look.Inset());
+    const TDRect inner = Inside(box, look.Inset());
     if (shape == pxsEllipse)
         return Element("ellipse",
-                       FormatTextDot(R"(cx="%dpx" cy="%dpx" rx="%dpx" ry="%dpx")", CenterOf(inner).X,
-                                     CenterOf(inner).Y, inner.Width() / 2, inner.Height() / 2),
+                       FormatTextDot(R"(cx="%spx" cy="%spx" rx="%spx" ry="%spx")",
+                                     SvgNumber(CenterOf(inner).X), SvgNumber(CenterOf(inner).Y),
+                                     SvgNumber(inner.Width() / 2), SvgNumber(inner.Height() / 2)),
                        look, look.FillColor);
-    const QString corners = shape == pxsRoundRect
-                                ? FormatTextDot(R"( rx="%dpx" ry="%dpx")", kCornerRadius, kCornerRadius)
-                                : QString();
+    const int radius = TPXFrameStyle{.ShapeModifier = shapeModifier}.CornerRadius();
+    const QString corners =
+        shape == pxsRoundRect ? FormatTextDot(R"( rx="%dpx" ry="%dpx")", radius, radius) : QString();
     return Element("rect", BoxText(inner) + corners, look, look.FillColor);
 }
 
@@ -247,7 +254,7 @@ QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box,
                  double angle) {
     if (bitmap.IsEmpty())
         return {};
-    const QString rotation = SvgRotateAttr(CenterOf(box.ToRect()), angle);
+    const QString rotation = SvgRotateAttr(CenterOf(box), angle);
     const bool isStretched = box.Width() * bitmap.Height() != box.Height() * bitmap.Width();
     const QString image = FormatTextDot(
         R"(<image%s %s%s xlink:href="%s"%s%s alt="%s">%s</image>)", SvgIdAttr(look.Id), BoxText(box),
@@ -256,7 +263,7 @@ QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box,
     if (look.LineWidth == 0 || look.LineColor == clNone)
         return image;
     // It turns with the picture, not inside the box as a shape does.
-    return image + Element("rect", BoxText(Inside(box.ToRect(), look.Inset())),
+    return image + Element("rect", BoxText(Inside(box, look.Inset())),
                            {look.LineWidth, look.LineColor, clNone, look.Opacity}, clNone, rotation);
 }
 

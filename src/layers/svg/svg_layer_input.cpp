@@ -45,10 +45,22 @@ void TakeStyle(TPXLayer& layer, const TSVGShapeStyle& style) {
 }
 
 void TakeTitleAndLink(TPXLayer& layer, const TPXSVGTag& tag) {
+    layer.SetOperation(tag.BlendMode);
     if (!tag.Title.isEmpty())
         layer.SetName(tag.Title);
     if (!tag.Link.isEmpty())
         layer.SetURL(tag.Link);
+}
+
+// A layer's points are the middles of pixels, and its box begins with a whole one: the points move where that
+// brings them nearer.
+void MoveIntoLayer(TSVGPathData& path) {
+    const TDRect bounds = GetDPointsBounds(path.Points);
+    const auto shift = [](double first) {
+        return first - std::floor(first) > PixelMiddle - 1e-3 ? PixelMiddle : 0;
+    };
+    const double dx = -shift(bounds.Left), dy = -shift(bounds.Top);
+    ChangePoints(path.Points, path.Formats, [=](TDPoint p) { return OffsetDPointXY(p, dx, dy); });
 }
 
 void RequireKindOfTag(TPXLayerKind kind, TPXSVGTagType type) {
@@ -62,10 +74,18 @@ void RequireKindOfTag(TPXLayerKind kind, TPXSVGTagType type) {
                                   : "Path, Polygon and Polyline tags must be assigned to a TPXPolylineLayer");
 }
 
-// Gives it the form in which a layer fills what the file does. Of an open polyline a layer fills nothing.
-void KeepFilling(TSVGOutline& outline) {
+// Gives it the form in which a layer shows what the file does. Of an open polyline a layer fills nothing, and
+// its corners are round; those of a path are mitred.
+void KeepLook(TSVGOutline& outline) {
+    constexpr double widestWithoutCorners = 2;
     TSVGPathData& path = outline.Path;
-    if (outline.Style.FillColor == clNone || path.Points.size() < 3)
+    if (path.Points.size() < 3)
+        return;
+    const TSVGShapeStyle& style = outline.Style;
+    if (path.Formats.empty() && style.StrokeColor != clNone && style.StrokeWidth > widestWithoutCorners &&
+        !style.RoundCorners)
+        path = AsStraightPath(path.Points, outline.Closed);
+    if (style.FillColor == clNone)
         return;
     if (path.Formats.empty()) {
         if (!outline.Closed || (!outline.Style.EvenOdd && DependsOnFillRule(path)))
@@ -80,21 +100,27 @@ void KeepFilling(TSVGOutline& outline) {
 void TPXLayer::SetAsSVG(const QString& element) {
     if (element.isEmpty())
         return;
-    // What GetAsSVG gave may have a link around it.
+    // What GetAsSVG gave may have a link around it, and a group that fades.
     const TSVGDocument document(element);
-    const bool isLink = document.Root().Name == u"a";
     const TSVGElement* figure = &document.Root();
-    if (const auto& inner = figure->Children; isLink)
-        if (const auto first = std::find_if(inner.begin(), inner.end(),
-                                            [](auto& node) { return IsSVGFigure(SVGTagTypeOf(node.Name)); });
-            first != inner.end())
-            figure = &*first;
+    TSVGStyle inherited;
+    QString link;
+    while (figure->Name == u"a" || figure->Name == u"g") {
+        inherited = inherited.For(*figure, nullptr);
+        if (figure->Name == u"a")
+            link = figure->Href().toString();
+        const auto inner = std::ranges::find_if(figure->Children, [this](const TSVGElement& node) {
+            const TPXSVGTagType type = SVGTagTypeOf(node.Name);
+            return node.Name == u"g" || (IsSVGFigure(type) && LayerKindOfSVGFigure(type) == Kind());
+        });
+        if (inner == figure->Children.end())
+            break;
+        figure = &*inner;
+    }
     const QString content = figure->Name.isEmpty() ? element : document.Content(*figure);
     const TPXSVGTagType type = SVGTagTypeOfText(content);
     RequireKindOfTag(Kind(), type);
-    LoadFromSVGTag(MakeSVGTag(type, content, {}, figure->Title(),
-                              isLink ? document.Root().Href().toString() : QString()),
-                   {});
+    LoadFromSVGTag(MakeSVGTag(type, content, NormalizeSVGStyle(inherited), figure->Title(), link), {});
 }
 
 void TPXImageLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
@@ -127,18 +153,23 @@ void TPXShapeLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     RequireRead(ReadSVGShapeTag(tag, context, shape));
     const QRectF figure = shape.Box.Unturned();
     const double rotation = shape.Box.Scale().Rotation;
+    const double radius =
+        shape.Shape == pxsRoundRect ? shape.CornerRadius.width() * shape.Box.Scale().Mean() : 0;
     // The layer's box holds the turned figure and all of its border.
     const QTransform turn = QTransform().rotate(rotation);
     QSizeF size = turn.mapRect(figure).size();
     if (shape.Shape == pxsEllipse)
         size = {std::hypot(figure.width() * turn.m11(), figure.height() * turn.m21()),
                 std::hypot(figure.width() * turn.m12(), figure.height() * turn.m22())};
-    const int outset = shape.Style.StrokeColor == clNone ? 0 : RoundCoordinate(shape.Style.StrokeWidth) / 2;
-    size += QSizeF(2 * outset, 2 * outset);
+    const double reach = std::abs(turn.m11()) + std::abs(turn.m12()); // of a corner, against that of a side
+    size -= QSizeF(2, 2) * radius * (reach - 1);
+    const int border = shape.Style.StrokeColor == clNone ? 0 : RoundCoordinate(shape.Style.StrokeWidth);
+    size += QSizeF(1, 1) * border * (shape.Shape == pxsRectangle ? reach : 1);
     RequireSize(size.width(), size.height());
 
     SetAspectRatioLocked(false);
     SetShape(shape.Shape);
+    SetShapeModifier(-RoundCoordinate(radius));
     TakeStyle(*this, shape.Style);
     // After a quarter turn, these three shapes fill their box again.
     const bool isLevel = std::abs(std::remainder(rotation, 90)) < 0.01;
@@ -163,6 +194,7 @@ void TPXLineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
     SetOpacity(line.Style.Opacity);
     SetLineColor(line.Style.StrokeColor);
     SetLineWidth(RoundCoordinate(line.Style.StrokeWidth));
+    MoveIntoLayer(line.Path);
     SetPointsD(line.Path.Points);
     TakeTitleAndLink(*this, tag);
 }
@@ -175,12 +207,13 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
             "Cannot assign this tag type to a polyline layer");
     TSVGOutline outline{StyleOf(*this)};
     RequireRead((isPath ? ReadSVGPathTag : ReadSVGPolyTag)(tag, context, outline));
-    const TSVGPathData& path = outline.Path;
+    TSVGPathData& path = outline.Path;
     if (int64_t(path.Points.size()) >
         int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (isPath ? 1 : 2))
         throw ESVGPointCount();
 
-    KeepFilling(outline);
+    KeepLook(outline);
+    MoveIntoLayer(path);
     TakeStyle(*this, outline.Style);
     SetRotate(0);
     if (!isPath)

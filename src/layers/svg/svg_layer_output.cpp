@@ -34,35 +34,47 @@ TSvgLook WithoutId(TSvgLook look) {
     return look;
 }
 
+// A layer fades as a whole, its parts don't fade one over the other.
+QString Faded(const QString& elements, double opacity) {
+    return opacity >= 1 || elements.isEmpty()
+               ? elements
+               : FormatTextDot("<g%s>%s</g>", SvgOpacityAttr(opacity), elements);
+}
+
+TDPoint InDocument(TDPoint point) {
+    return OffsetDPointXY(point, PixelMiddle, PixelMiddle);
+}
+
 int TextMargin(TColor borderColor, int borderWidth) {
     return borderColor == clNone ? 0 : borderWidth + kTextMargin;
 }
 
-QString OutlineAsSVG(const TPXLayerOutline& outline, const TSvgLook& look) {
+QString OutlineAsSVG(TPXLayerOutline outline, const TSvgLook& look) {
+    ChangePoints(outline.Points, outline.Formats, InDocument);
     return outline.Formats.empty() ? SvgPolyPoints(outline.Points, outline.Closed, look)
                                    : SvgPath(outline.Points, outline.Formats, look);
 }
 
-// A curved line is a part of a circle. As one arc it stays smooth, which its points in whole pixels would
-// not.
+// A curved line is a part of a circle, which stays smooth as one arc.
 QString LineAsSVG(const TPXDPointArray& points, TSvgLook look) {
-    const TDPoint from = points.front(), middle = points[points.size() / 2], to = points.back();
+    const TDPoint from = InDocument(points.front()), middle = InDocument(points[points.size() / 2]),
+                  to = InDocument(points.back());
     // Twice the area of the three, positive when they run clockwise on the screen.
     const double area = (middle.X - from.X) * (to.Y - from.Y) - (middle.Y - from.Y) * (to.X - from.X);
     if (std::abs(area) < 1)
-        return SvgLine(from.ToPoint(), to.ToPoint(), look);
-    const double radius = DPointDistance(from, middle) * DPointDistance(middle, to) *
-                          DPointDistance(from, to) / (2 * std::abs(area));
+        return SvgLine(from, to, look);
+    const double exactRadius = DPointDistance(from, middle) * DPointDistance(middle, to) *
+                               DPointDistance(from, to) / (2 * std::abs(area));
     look.FillColor = clNone;
     // Rounded up, the radius of a half circle would flatten it; one that is too small is stretched to fit.
+    const double radius = std::floor(exactRadius * 100) / 100;
     const TPXPointFormat formats[] = {
-        {pxpaMoveTo},
-        CreatePointFormat(pxpaArcTo, false, std::floor(radius), std::floor(radius), 0, 0, false, area > 0)};
+        {pxpaMoveTo}, CreatePointFormat(pxpaArcTo, false, radius, radius, 0, 0, false, area > 0)};
     return SvgPath(std::array{from, to}, formats, look);
 }
 
 // SVG has elements of its own for three shapes, as long as they fill their box upright.
-QString ShapeAsSVG(TPXLayer& layer, TPXShape shape, bool isPlain, const TSvgLook& look) {
+QString ShapeAsSVG(TPXLayer& layer, TPXShape shape, int modifier, bool isPlain, TSvgLook look) {
     if (layer.ScaledBorderWidth(1) == 0 && look.FillColor == clNone)
         return {};
     const TPXLayerOutline outline = layer.Outline();
@@ -71,8 +83,9 @@ QString ShapeAsSVG(TPXLayer& layer, TPXShape shape, bool isPlain, const TSvgLook
     const bool fillsBox =
         bounds.Width() >= layer.Width() - slack && bounds.Height() >= layer.Height() - slack;
     if (isPlain && fillsBox && (shape == pxsEllipse || shape == pxsRectangle || shape == pxsRoundRect))
-        return SvgShape(shape, layer.LayerRect(), look);
-    return SvgPolyPoints(outline.Points, outline.Closed, look);
+        return SvgShape(shape, layer.LayerRect(), look, 0, modifier);
+    look.RoundCorners = shape != pxsRectangle;
+    return OutlineAsSVG(outline, look);
 }
 
 }
@@ -93,59 +106,71 @@ QString TPXImageLayer::GetAsSVG() {
     const TDPoint middle(PosXD() + Width() / 2.0, PosYD() + Height() / 2.0);
     const TDPoint turned = RotateDPointXY(
         middle, {PosXD() + Width() * RotateCenterX(), PosYD() + Height() * RotateCenterY()}, Rotate());
-    TRect box = LayerRect();
-    box.Offset(RoundCoordinate(turned.X - middle.X), RoundCoordinate(turned.Y - middle.Y));
+    TDRect box = LayerRect();
+    box.Offset(turned.X - middle.X, turned.Y - middle.Y);
 
     std::optional<TPXBitmap> flipped;
     if (Flip() != fdNone)
         flipped.emplace(*fBitmap).Flip(Flip());
     const TIOFileType format = fOwner ? fOwner->LayersIOParams().SVG_ImageCompression : ioPNG;
-    return SvgLink(SvgImage(flipped ? *flipped : *fBitmap, format, box, look, Rotate()), URL());
+    // On the screen it is turned first and flipped then.
+    const double opacity = std::exchange(look.Opacity, 1);
+    return SvgLink(
+        Faded(SvgImage(flipped ? *flipped : *fBitmap, format, box, look, flipped ? -Rotate() : Rotate()),
+              opacity),
+        URL());
 }
 
 QString TPXShapeLayer::GetAsSVG() {
-    return SvgLink(ShapeAsSVG(*this, Shape(), Rotate() == 0 && AutoCurving() == 0, LookOf(*this)), URL());
+    return SvgLink(
+        ShapeAsSVG(*this, Shape(), ShapeModifier(), Rotate() == 0 && AutoCurving() == 0, LookOf(*this)),
+        URL());
 }
 
 QString TPXLineLayer::GetAsSVG() {
     const TPXLineExport layout = ExportLayout();
-    const TSvgLook look = LookOf(*this);
+    TSvgLook look = LookOf(*this);
+    const double opacity = std::exchange(look.Opacity, 1);
     QString svg = LineAsSVG(Outline().Points, look);
     for (const TPXLineExport::TEnd& end : layout.Ends) {
-        const TSvgLook endLook{LineWidth(), LineColor(), end.FillColor, look.Opacity};
-        const int outset = endLook.Inset();
+        const TSvgLook endLook{.LineWidth = LineWidth(),
+                               .LineColor = LineColor(),
+                               .FillColor = end.FillColor,
+                               .RoundCorners = true};
+        const double outset = endLook.Inset();
         const TRect box = GetPointsBounds(end.Points);
+        const TDPoint from = InDocument({box.Left - outset, box.Top - outset}),
+                      to = InDocument({box.Right + outset, box.Bottom + outset});
         svg += end.IsEllipse
-                   ? SvgShape(pxsEllipse,
-                              {box.Left - outset, box.Top - outset, box.Right + outset, box.Bottom + outset},
-                              endLook)
-                   : SvgPolyRuns(end.Points, end.Closed, endLook);
+                   ? SvgShape(pxsEllipse, {from.X, from.Y, to.X, to.Y}, endLook)
+                   : OutlineAsSVG({{end.Points.begin(), end.Points.end()}, {}, end.Closed}, endLook);
     }
     if (const auto& label = layout.Label) {
-        const TSvgLook frame{label->BorderWidth, LabelBorderColor(), label->FillColor, look.Opacity, Hint()};
+        const TSvgLook frame{label->BorderWidth, LabelBorderColor(), label->FillColor, 1, Hint()};
         const int margin = label->BorderWidth > 0 ? TextMargin(LabelBorderColor(), label->BorderWidth) : 0;
         svg += SvgShape(LabelShape(), label->Rect, frame);
         svg += SvgTextBox(label->Text, LabelFont(),
-                          {label->Rect, label->Alignment, pxlCenter, label->Rotation, margin},
-                          {.Opacity = look.Opacity}, false);
+                          {label->Rect, label->Alignment, pxlCenter, label->Rotation, margin}, {}, false);
     }
-    return SvgLink(svg, URL());
+    return SvgLink(Faded(svg, opacity), URL());
 }
 
 QString TPXPolylineLayer::GetAsSVG() {
     Update(false);
-    return SvgLink(OutlineAsSVG(Outline(), LookOf(*this)), URL());
+    TSvgLook look = LookOf(*this);
+    look.RoundCorners = !EnableComplexPath();
+    return SvgLink(OutlineAsSVG(Outline(), look), URL());
 }
 
 QString TPXAngleLayer::GetAsSVG() {
     Update(false);
     if (PointCount() < 3)
         return {};
-    const TPXArrayOfTPoint points = DPointsToPoints(Outline().Points);
+    const TPXDPointArray points = Outline().Points;
     const TSvgLook look = LookOf(*this);
     const TPoint label = TextDrawPos();
-    return SvgLink(SvgLine(points[1], points[0], WithoutId(look)) +
-                       SvgLine(points[1], points[2], WithoutId(look)) +
+    return SvgLink(SvgLine(InDocument(points[1]), InDocument(points[0]), WithoutId(look)) +
+                       SvgLine(InDocument(points[1]), InDocument(points[2]), WithoutId(look)) +
                        SvgTextBox(FormattedLabel(), LabelFont(), {Bounds(label.X, label.Y, 200, 100)}, look),
                    URL());
 }
@@ -153,29 +178,32 @@ QString TPXAngleLayer::GetAsSVG() {
 QString TPXTextLayer::GetAsSVG() {
     Update(false);
     TSvgLook look = LookOf(*this);
-    look.LineOpacity = FillOpacity(); // the frame fades as a whole
-    // Formatted text turns in quarters only.
-    const double angle = EnableFormatting() ? std::trunc((Rotate() + 45) / 90) * 90 : Rotate();
-    TSvgTextPlace place{
-        LayerRect(), AutoSize() ? pxjCenter : Alignment(),     AutoSize() ? pxlCenter : Layout(),
-        angle,       TextMargin(BorderColor(), BorderWidth()), Flip(),
-        LayerRect()};
-    QString text = ShownText();
-    if (!IsFormatted()) {
+    look.LineOpacity = FillOpacity(); // the frame fades with it
+    const double opacity = std::exchange(look.Opacity, 1);
+    QString text;
+    if (const auto draw = FormattedDrawing()) {
+        text = SvgPainting(draw, look);
+    } else {
         const TLines lines = ShownLines();
-        text = lines.Text;
-        place.Box = lines.Box;
-        place.Layout = pxlTop;
-        place.Margin = 0;
+        const TSvgTextPlace place{.Box = lines.Box,
+                                  .Alignment = AutoSize() ? pxjCenter : Alignment(),
+                                  .Angle = double(RoundCoordinate(Rotate())),
+                                  .Flip = Flip(),
+                                  .FlipBox = LayerRect()};
+        text = SvgTextBox(lines.Text, *Font(), place, look, false);
     }
-    return SvgLink(ShapeAsSVG(*this, BorderShape(), BorderRotate() == 0, WithoutId(look)) +
-                       SvgTextBox(text, *Font(), place, look, WordWrap() && IsFormatted()),
-                   URL());
+    return SvgLink(
+        Faded(ShapeAsSVG(*this, BorderShape(), 0, BorderRotate() == 0, WithoutId(look)) + text, opacity),
+        URL());
 }
 
 QString SvgLayer(TPXLayer& layer) {
-    const auto* text = dynamic_cast<const TPXTextLayer*>(&layer);
-    const TLayerExport parts = ExportOf(layer, text && text->IsFormatted());
+    auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+    const TBlendModeName* mode = layer.LayerIndex() > 0 ? BlendModeName(layer.Operation()) : nullptr;
+    // Readers that know no groups would blend the parts with each other.
+    const bool blendsInParts = mode && (layer.SoftShadow.Enabled || (text && text->HasFrame()));
+    const TLayerExport parts =
+        ExportOf(layer, blendsInParts || (text && text->IsFormatted() && !text->FormattedDrawing()));
     QString svg = parts.HasFigure ? layer.GetAsSVG() : QString();
     if (parts.Picture) {
         TSvgLook look = LookOf(layer);
@@ -185,7 +213,6 @@ QString SvgLayer(TPXLayer& layer) {
         const QString picture = SvgImage(**parts.Picture, format, parts.Picture->Extent(), look);
         svg.prepend(parts.HasFigure ? picture : SvgLink(picture, layer.URL()));
     }
-    const TBlendModeName* mode = layer.LayerIndex() > 0 ? BlendModeName(layer.Operation()) : nullptr;
     return mode && !svg.isEmpty() ? FormatTextDot(R"(<g style="mix-blend-mode:%s">%s</g>)", mode->Svg, svg)
                                   : svg;
 }

@@ -2,6 +2,8 @@
 
 #include "bitmap/canvas/painting_budget.h"
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/colors/blending.h"
+#include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
@@ -31,6 +33,30 @@ QImage WorkingImage(TSize size, TColor background) {
 // What is wholly transparent is white.
 QRgb Straight(QRgb pixel) {
     return qAlpha(pixel) == 255 ? pixel : qAlpha(pixel) == 0 ? 0x00FFFFFF : qUnpremultiply(pixel);
+}
+
+// Gives the figure the colours that it has over the picture when it blends.
+void BlendWith(const QImage& picture, QImage& figure, TPXRenderOperation mode) {
+    const auto colorOf = [](QRgb pixel) {
+        const QRgb color = qUnpremultiply(pixel);
+        return CreateTRGB(uint8_t(qRed(color)), uint8_t(qGreen(color)), uint8_t(qBlue(color)));
+    };
+    for (int y = 0; y < figure.height(); ++y) {
+        QRgb* pixels = reinterpret_cast<QRgb*>(figure.scanLine(y));
+        const QRgb* below = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
+        for (int x = 0; x < figure.width(); ++x) {
+            if (qAlpha(pixels[x]) == 0 || qAlpha(below[x]) == 0)
+                continue;
+            const TRGB own = colorOf(pixels[x]);
+            TRGB blended = colorOf(below[x]);
+            BlendPixel(own, blended, mode, y);
+            const auto mix = [share = qAlpha(below[x])](int alone, int both) {
+                return (alone * (255 - share) + both * share + 127) / 255;
+            };
+            pixels[x] = qPremultiply(qRgba(mix(own.r, blended.r), mix(own.g, blended.g),
+                                           mix(own.b, blended.b), qAlpha(pixels[x])));
+        }
+    }
 }
 
 bool CopyImage(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
@@ -181,7 +207,18 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         if (!painted)
             painted.emplace(image.rect());
         context.Painted = &*painted;
-        DrawSVGTag(painter, tag, context);
+        if (tag.BlendMode == pxlNormal) {
+            DrawSVGTag(painter, tag, context);
+        } else if (painted->TakeImage(image.rect())) {
+            QImage figure = WorkingImage({image.width(), image.height()}, clNone);
+            {
+                QPainter apart(&figure);
+                apart.setRenderHint(QPainter::Antialiasing);
+                DrawSVGTag(apart, tag, context);
+            }
+            BlendWith(image, figure, tag.BlendMode);
+            painter.drawImage(0, 0, figure);
+        }
         if (painted->IsSpent())
             throw EPXException("SVG: the drawing fills the picture too often");
     };

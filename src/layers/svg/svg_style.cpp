@@ -9,10 +9,12 @@ namespace pixolan {
 
 namespace {
 
-constexpr QStringView kNames[] = {u"stroke-width",      u"stroke",    u"fill",       u"opacity",
-                                  u"font-family",       u"font-size", u"font-style", u"font-weight",
-                                  u"fill-opacity",      u"fill-rule", u"color",      u"text-anchor",
-                                  u"dominant-baseline", u"display",   u"stop-color", u"stop-opacity",
+constexpr QStringView kNames[] = {u"stroke-width",      u"stroke",          u"fill",
+                                  u"opacity",           u"font-family",     u"font-size",
+                                  u"font-style",        u"font-weight",     u"fill-opacity",
+                                  u"fill-rule",         u"color",           u"text-anchor",
+                                  u"dominant-baseline", u"stroke-linejoin", u"mix-blend-mode",
+                                  u"display",           u"stop-color",      u"stop-opacity",
                                   u"background-color"};
 static_assert(std::size(kNames) == TSVGStyle::PropertyCount);
 
@@ -24,7 +26,8 @@ bool IsCurrentColor(QStringView value) {
 }
 
 bool IsUsable(TSVGStyle::TProperty property, QStringView value) {
-    if (value.isEmpty() || value == u"inherit")
+    // What blends is the container, with all that is in it.
+    if (value.isEmpty() || value == u"inherit" || (property == TSVGStyle::BlendMode && value == u"normal"))
         return false;
     const bool isPaint = property == TSVGStyle::Fill || property == TSVGStyle::Stroke;
     if (isPaint && (value.startsWith(u"url(") || IsCurrentColor(value)))
@@ -83,11 +86,15 @@ void TSVGStyle::Add(const TSVGStyle& other) {
 TSVGStyle TSVGStyle::For(const TSVGElement& element, const TSVGDefinitions* definitions) const {
     TSVGStyle style;
     std::copy_n(fValues.begin(), Display, style.fValues.begin());
+    style.fValues[Opacity].clear();
     if (definitions)
         style.Add(definitions->GetSVGClassStyle(element));
     for (const auto& [name, value] : element.Attributes)
         style.Set(name, value);
     style.ReadDeclarations(element.Attribute(u"style"));
+    // What fades with its container doesn't take its place.
+    if (const auto outer = Fraction(fValues[Opacity]))
+        style.fValues[Opacity] = QString::number(*outer * Fraction(style.fValues[Opacity]).value_or(1));
     return style;
 }
 
@@ -120,6 +127,7 @@ void ReadSVGShapeStyle(const TSVGStyle& style, const TSVGContext& context, TSVGS
     result.StrokeWidth =
         ParseSVGLength(style[TSVGStyle::StrokeWidth], context.ViewBox.width(), result.StrokeWidth);
     result.EvenOdd = style[TSVGStyle::FillRule] == u"evenodd";
+    result.RoundCorners = style[TSVGStyle::LineJoin] == u"round";
     const TSVGPaint fill = ReadPaint(style, TSVGStyle::Fill, context, result.FillColor);
     const TSVGPaint stroke = ReadPaint(style, TSVGStyle::Stroke, context, result.StrokeColor);
     // A figure has one opacity: that of its filling, or of its outline where no filling shows.

@@ -35,6 +35,8 @@ public:
         TextAnchor,
         DominantBaseline,
         // Not handed down to children:
+        LineJoin,
+        BlendMode,
         Display,
         StopColor,
         StopOpacity,
@@ -119,6 +121,7 @@ struct TSVGShapeStyle {
     TColor StrokeColor = clNone;
     double StrokeWidth = 1;
     bool EvenOdd = false;
+    bool RoundCorners = false; // of the outline
 };
 
 struct TSVGTextStyle {

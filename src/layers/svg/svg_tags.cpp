@@ -187,7 +187,7 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
                                                     : QSizeF(reader.Across(u"rx", reader.Down(u"ry")),
                                                              reader.Down(u"ry", reader.Across(u"rx")));
     if (reader.Type == pxstRect) {
-        shape.Shape = radius.width() > kLeastRoundCorner ? pxsRoundRect : pxsRectangle;
+        shape.Shape = reader.Scaled(radius.width()) > kLeastRoundCorner ? pxsRoundRect : pxsRectangle;
         shape.Box.Source = ReadSVGBounds(reader.Element, context.ViewBox);
         shape.CornerRadius = radius;
     } else {
@@ -237,8 +237,9 @@ bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage
     if (reader.Type != pxstImage)
         return false;
     // Of all properties only the opacity means something for a picture.
-    image.Opacity =
-        ReadSVGOpacity(TSVGStyle().For(reader.Element, nullptr), context.Reset ? 1 : image.Opacity);
+    TSVGStyle style = TSVGStyle().For(reader.Element, nullptr);
+    style.Take(TSVGStyle::Opacity, reader.Style);
+    image.Opacity = ReadSVGOpacity(style, context.Reset ? 1 : image.Opacity);
     image.Box = {ReadSVGBounds(reader.Element, context.ViewBox), reader.Transform};
     image.MaintainAspect = reader.Element.Attribute(u"preserveAspectRatio") != u"none";
     image.Href = reader.Element.Href().toString();

@@ -66,6 +66,7 @@ struct TPXSVGTag {
     QString Title;
     // The size of the `use` that it was reached through. Only `svg` and `symbol` follow it.
     double ForceWidth = 0, ForceHeight = 0;
+    TPXRenderOperation BlendMode = pxlNormal; // its own, or that of the container that blends
 };
 using TPXSVGTags = std::vector<TPXSVGTag>;
 

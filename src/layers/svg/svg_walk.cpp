@@ -5,6 +5,7 @@
 #include <QScopedValueRollback>
 
 #include "foundation/pxsettings.h"
+#include "layers/model/layer_export.h"
 #include "layers/svg/svg_values.h"
 
 namespace pixolan {
@@ -88,7 +89,7 @@ private:
             VisitSpans(element, Inside(element, style, outer));
         else
             Emit(type, fWalk.Document.Content(element),
-                 type == pxstComment ? element.Text.trimmed() : element.Title(), outer);
+                 type == pxstComment ? element.Text.trimmed() : element.Title(), outer, style);
     }
 
     static bool HasSpans(const TSVGElement& text) {
@@ -100,8 +101,10 @@ private:
                 element.Name == u"a" ? element.Href().toString() : outer.Link, outer.UseSize};
     }
 
-    void Emit(TPXSVGTagType type, const QString& content, const QString& title, const TScope& scope) {
+    void Emit(TPXSVGTagType type, const QString& content, const QString& title, const TScope& scope,
+              const TSVGStyle& style) {
         TPXSVGTag tag = scope.Pattern();
+        tag.BlendMode = OperationOfSVGBlendMode(style[TSVGStyle::BlendMode]);
         tag.TagType = type;
         tag.Content = content;
         tag.Title = title;
@@ -128,7 +131,7 @@ private:
     // An inner `svg` or a symbol is a group whose view box is fitted into its place.
     void VisitViewport(const TSVGElement& element, TScope scope, bool isUsed) {
         if (element.Name == u"svg")
-            Emit(pxstSVG, fWalk.Document.StartTag(element), {}, {});
+            Emit(pxstSVG, fWalk.Document.StartTag(element), {}, {}, {});
         if (&element == &fWalk.Document.Root())
             return VisitChildren(element, scope);
         const QSizeF whole = fWalk.Context.ViewBox;
@@ -153,7 +156,8 @@ private:
     void VisitSpans(const TSVGElement& text, const TScope& scope) {
         const QString title = text.Title();
         for (const TSVGSpan& span : SplitSVGText(text, scope.Style, fWalk.Context))
-            Emit(pxstText, span.Content, title, {span.Style, scope.Transform, scope.Link, scope.UseSize});
+            Emit(pxstText, span.Content, title, {span.Style, scope.Transform, scope.Link, scope.UseSize},
+                 span.Style);
     }
 
     const TSVGElement* TargetOf(const TSVGElement& use) const {

@@ -1,18 +1,21 @@
 // Writes SVG: single elements, each as one line of text, and whole documents.
 //
-// svg_elements.cpp: figures. svg_text_elements.cpp: text. svg_writer.cpp: documents. svg_layer_output.cpp:
-// what each kind of layer makes of them.
+// svg_elements.cpp: figures. svg_text_elements.cpp: text. svg_painting.cpp: what a painter draws.
+// svg_writer.cpp: documents. svg_layer_output.cpp: what each kind of layer makes of them.
 //
-// Coordinates are whole pixels, but for pictures; angles are degrees counter-clockwise. What has nothing to
+// Coordinates count from the corners of pixels; angles are degrees counter-clockwise. What has nothing to
 // show gives an empty text.
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include <QStringList>
 
 #include "foundation/pxxDefs.h"
 #include "platform/graphics/graphics.h"
+
+class QPainter;
 
 namespace pixolan {
 
@@ -29,9 +32,10 @@ struct TSvgLook {
     QString Title = {};
     QString Id = {};
     double FillOpacity = 1, LineOpacity = 1; // 0 to 1, within `Opacity`
+    bool RoundCorners = false;               // of the line
 
     // A layer's border lies inside its box, an SVG outline astride its points.
-    int Inset() const { return LineColor == clNone ? 0 : LineWidth / 2; }
+    double Inset() const { return LineColor == clNone ? 0 : LineWidth / 2.0; }
 };
 
 // Characters that XML doesn't allow are left out.
@@ -39,11 +43,12 @@ QString SvgEscape(const QString& text);
 QString SvgColor(TColor color);
 QString SvgTitle(const QString& title);
 QString SvgIdAttr(const QString& id);
-QString SvgRotateAttr(TPoint center, double angle);
+QString SvgNumber(double value); // thousandths at most
+QString SvgRotateAttr(TDPoint center, double angle);
 QString SvgOpacityAttr(double opacity);
 QString SvgLink(const QString& element, const QString& url);
 
-QString SvgLine(TPoint from, TPoint to, const TSvgLook& look);
+QString SvgLine(TDPoint from, TDPoint to, const TSvgLook& look);
 // Markers separate runs, which become the sub-paths of one path; open runs are not filled. Turned points are
 // fitted back into their bounds.
 QString SvgPolyPoints(std::span<const TDPoint> points, bool closed, const TSvgLook& look, double angle = 0);
@@ -52,7 +57,7 @@ QString SvgPolyRuns(std::span<const TPoint> points, bool closed, const TSvgLook&
 QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats,
                 const TSvgLook& look);
 // In `box`, border included.
-QString SvgShape(TPXShape shape, const TRect& box, const TSvgLook& look, double angle = 0,
+QString SvgShape(TPXShape shape, const TDRect& box, const TSvgLook& look, double angle = 0,
                  int shapeModifier = 0);
 // Without a format: JPEG, or PNG where something is transparent. Raises when the picture can't be encoded.
 QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box, const TSvgLook& look,
@@ -73,6 +78,10 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
 // One element for each line.
 QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& place, const TSvgLook& look,
                    bool wordWrap = true);
+
+// The figures and pictures that `paint` draws in pixels of the picture, and its letters as text: each run
+// with its font and colour, where it was laid out.
+QString SvgPainting(const std::function<void(QPainter&)>& paint, const TSvgLook& look);
 
 // What the view shows of the layer. Its figures and its text stay such where SVG can say all of its look.
 QString SvgLayer(TPXLayer& layer);

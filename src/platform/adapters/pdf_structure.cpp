@@ -329,7 +329,7 @@ public:
     }
 
     void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
-                  const std::optional<TPdfTextStyle>& textStyle, const QByteArray& blendMode) override {
+                  const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group) override {
         Guarded([&] {
             TObject form = FormOf(source, sourcePage);
             if (textStyle)
@@ -339,10 +339,13 @@ public:
                                        TObject::newInteger(textStyle->Color & 0xFFFFFF),
                                        TObject::newFromMatrix(MatrixOf(textStyle->Baseline))}));
             std::string state;
-            if (!blendMode.isEmpty()) {
+            if (!group.BlendMode.isEmpty() || group.Opacity < 1) {
                 form.getDict().replaceKey("/Group",
                                           TObject::parse("<< /S /Transparency /I true /CS /DeviceRGB >>"));
-                state = UseState(page, TObject::parse("<< /BM /" + blendMode.toStdString() + " >>"));
+                const std::string mode = group.BlendMode.isEmpty() ? "Normal" : group.BlendMode.toStdString();
+                TObject look = TObject::parse("<< /BM /" + mode + " >>");
+                look.replaceKey("/ca", TObject::newReal(group.Opacity, 3));
+                state = UseState(page, look);
             }
             Draw(page, form, place, state);
         });

@@ -63,6 +63,12 @@ struct TPdfTextStyle {
     QTransform Baseline = {}; // the first letter stands at its origin, and the line runs along its x axis
 };
 
+// What fades or blends as one. An empty mode is the normal one; others are named as in "Multiply".
+struct TPdfGroup {
+    QByteArray BlendMode = {};
+    double Opacity = 1;
+};
+
 // An operator of a page's content, and the bytes that it and its operands take there.
 struct TPdfOperation {
     QByteArray Operator;
@@ -111,11 +117,9 @@ public:
 
     // Over what the page has. `place` maps the unit square, or the user space of the source's page.
     virtual void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) = 0;
-    // A source that is nothing but a text says so by its style: see `TextFormStyle`. `blendMode`: "Multiply";
-    // the source blends as one.
+    // A source that is nothing but a text says so by its style: see `TextFormStyle`.
     virtual void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
-                          const std::optional<TPdfTextStyle>& textStyle,
-                          const QByteArray& blendMode = {}) = 0;
+                          const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group = {}) = 0;
 
     virtual TPdfContent Content(int page) = 0;
     virtual void SetContent(int page, const QByteArray& content) = 0;

@@ -1,0 +1,226 @@
+// A paint device that writes SVG, for what has no other form than its painting.
+#include <QFontMetricsF>
+#include <QPaintEngine>
+#include <QPainter>
+#include <QPainterPath>
+#include <QPixmap>
+
+#include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/geometry.h"
+#include "layers/svg/svg_writer.h"
+#include "platform/text/text.h"
+
+namespace pixolan {
+
+namespace {
+
+QString MatrixAttr(const QTransform& m) {
+    if (m.type() <= QTransform::TxTranslate)
+        return {};
+    return FormatTextDot(" transform=\"matrix(%s %s %s %s %s %s)\"", SvgNumber(m.m11()), SvgNumber(m.m12()),
+                         SvgNumber(m.m21()), SvgNumber(m.m22()), SvgNumber(m.dx()), SvgNumber(m.dy()));
+}
+
+class TSvgPaintEngine final : public QPaintEngine {
+public:
+    explicit TSvgPaintEngine(const TSvgLook& look) : QPaintEngine(AllFeatures), fLook(look) {}
+
+    QString Take() {
+        EndText();
+        // Only an inner document cuts off what doesn't fit.
+        if (!fCut)
+            return std::move(fElements);
+        const QString box = FormatTextDot("%s %s %s %s", SvgNumber(fCut->x()), SvgNumber(fCut->y()),
+                                          SvgNumber(fCut->width()), SvgNumber(fCut->height()));
+        return FormatTextDot(R"(<svg x="%s" y="%s" width="%s" height="%s" viewBox="%s">%s</svg>)",
+                             SvgNumber(fCut->x()), SvgNumber(fCut->y()), SvgNumber(fCut->width()),
+                             SvgNumber(fCut->height()), box, fElements);
+    }
+
+    bool begin(QPaintDevice*) override { return true; }
+    bool end() override { return true; }
+    Type type() const override { return User; }
+    void updateState(const QPaintEngineState&) override {}
+
+    void drawPath(const QPainterPath& path) override { AddFigure(path, painter()->brush()); }
+
+    void drawPolygon(const QPointF* points, int count, PolygonDrawMode mode) override {
+        QPainterPath path(points[0]);
+        for (int i = 1; i < count; ++i)
+            path.lineTo(points[i]);
+        if (mode != PolylineMode)
+            path.closeSubpath();
+        AddFigure(path, mode == PolylineMode ? QBrush() : painter()->brush());
+    }
+
+    void drawPixmap(const QRectF& place, const QPixmap& picture, const QRectF& source) override {
+        drawImage(place, picture.toImage(), source, Qt::AutoColor);
+    }
+
+    void drawImage(const QRectF& place, const QImage& image, const QRectF& source,
+                   Qt::ImageConversionFlags) override {
+        if (!IsSeen(place))
+            return;
+        EndText();
+        TPXBitmap picture;
+        picture.Assign(image.copy(source.toRect()));
+        const QRectF seen = painter()->deviceTransform().mapRect(place);
+        fElements += SvgImage(picture, ioPNG, {seen.left(), seen.top(), seen.right(), seen.bottom()}, {});
+    }
+
+    void drawTextItem(const QPointF& start, const QTextItem& item) override {
+        const QFont font = item.font();
+        const QFontMetricsF metrics(font, paintDevice());
+        const QString text = item.text();
+        const double natural = metrics.horizontalAdvance(text);
+        // Letters that the font lacks come from others, in parts that each name the whole text.
+        const bool isPart = item.width() < natural - 1;
+        if (isPart && fPartsOf == text && start.y() == fPartsEnd.y() &&
+            std::abs(start.x() - fPartsEnd.x()) < 1) {
+            fPartsEnd.rx() += item.width();
+            return;
+        }
+        fPartsOf = isPart ? text : QString();
+        fPartsEnd = start + QPointF(item.width(), 0);
+        const QRectF box(start.x(), start.y() - item.ascent(), std::max(item.width(), natural),
+                         item.ascent() + item.descent());
+        if (text.trimmed().isEmpty() || !IsSeen(box))
+            return;
+        if (const QTransform placed = painter()->deviceTransform(); !fIsInText || fTextPlace != placed) {
+            EndText();
+            fTextPlace = placed;
+            fIsInText = true;
+            fElements +=
+                FormatTextDot(R"(<text%s%s>)", SvgIdAttr(std::exchange(fLook.Id, {})), MatrixAttr(placed)) +
+                SvgTitle(std::exchange(fLook.Title, {}));
+        }
+        // Raised and lowered letters are smaller than their font says.
+        const double size = font.pointSizeF() > 0 ? font.pointSizeF() * paintDevice()->logicalDpiY() / 72
+                                                  : double(font.pixelSize());
+        const double shrunk = std::min(item.ascent() / metrics.ascent(), 1.0);
+        AddWords(text, start, font, (item.width() - natural) / std::max<qsizetype>(text.count(u' '), 1),
+                 shrunk < 0.95 ? size * shrunk : size);
+    }
+
+private:
+    bool IsSeen(const QRectF& box) {
+        if (!painter()->hasClipping())
+            return true;
+        const QTransform& placed = painter()->deviceTransform();
+        const QRectF clip = placed.mapRect(painter()->clipBoundingRect()), seen = placed.mapRect(box);
+        if (!seen.intersects(clip))
+            return false;
+        constexpr double rounding = 1;
+        if (!clip.adjusted(-rounding, -rounding, rounding, rounding).contains(seen))
+            fCut = clip;
+        return true;
+    }
+
+    void EndText() {
+        if (std::exchange(fIsInText, false))
+            fElements += QLatin1String("</text>");
+    }
+
+    // Justified lines have more room between their words than their letters say.
+    void AddWords(const QString& text, QPointF start, const QFont& font, double widerBlank, double size) {
+        if (fTextPlace.type() <= QTransform::TxTranslate)
+            start = fTextPlace.map(start);
+        const QStringList words = widerBlank > 0.1 ? text.split(u' ') : QStringList(text);
+        const QFontMetricsF metrics(font, paintDevice());
+        const QColor color = painter()->pen().color();
+        const QString look = FormatTextDot(
+            R"(font-family="%s" font-size="%spx"%s%s fill="%s"%s)", SvgEscape(font.families().join(u',')),
+            SvgNumber(size), font.italic() ? R"( font-style="italic")" : "",
+            font.bold() ? R"( font-weight="bold")" : "", color.name(),
+            color.alpha() < 255 ? FormatTextDot(R"( fill-opacity="%s")", SvgNumber(color.alphaF()))
+                                : QString());
+        for (const QString& word : words) {
+            // Many programs leave out blanks at either end.
+            if (const QString letters = word.trimmed(); !letters.isEmpty()) {
+                const double indent = metrics.horizontalAdvance(word.left(word.indexOf(letters)));
+                fElements +=
+                    FormatTextDot(R"(<tspan x="%s" y="%s" %s>%s</tspan>)", SvgNumber(start.x() + indent),
+                                  SvgNumber(start.y()), look, SvgEscape(letters));
+            }
+            start.rx() += metrics.horizontalAdvance(word + u' ') + widerBlank;
+        }
+    }
+
+    void AddFigure(const QPainterPath& figure, const QBrush& brush) {
+        const QPen pen = painter()->pen();
+        const double reach = std::max(pen.widthF(), 1.0) / 2; // a level line has no height of its own
+        if (figure.isEmpty() || !IsSeen(figure.boundingRect().adjusted(-reach, -reach, reach, reach)))
+            return;
+        EndText();
+        const QPainterPath path = painter()->deviceTransform().map(figure);
+        TPXDPointArray points;
+        TPXPointFormatArray formats;
+        for (int i = 0; i < path.elementCount(); ++i) {
+            const QPainterPath::Element first = path.elementAt(i);
+            if (first.type != QPainterPath::CurveToElement) {
+                points.push_back({first.x, first.y});
+                formats.push_back({first.isMoveTo() ? pxpaMoveTo : pxpaLineTo});
+                continue;
+            }
+            const QPointF second = path.elementAt(i + 1), end = path.elementAt(i + 2);
+            points.push_back({end.x(), end.y()});
+            formats.push_back({pxpaBezierCurveTo, false, first.x, first.y, second.x(), second.y()});
+            i += 2;
+        }
+        const bool isFilled = brush.style() != Qt::NoBrush, isDrawn = pen.style() != Qt::NoPen;
+        fElements += SvgPath(points, formats,
+                             {.LineWidth = isDrawn ? std::max(RoundCoordinate(pen.widthF()), 1) : 0,
+                              .LineColor = isDrawn ? FromQRgb(pen.color().rgb()) : clNone,
+                              .FillColor = isFilled ? FromQRgb(brush.color().rgb()) : clNone,
+                              .FillOpacity = brush.color().alphaF(),
+                              .LineOpacity = pen.color().alphaF()});
+    }
+
+    TSvgLook fLook;
+    QString fElements;
+    std::optional<QRectF> fCut;
+    bool fIsInText = false;
+    QTransform fTextPlace;
+    QString fPartsOf;
+    QPointF fPartsEnd;
+};
+
+class TSvgDevice final : public QPaintDevice {
+public:
+    explicit TSvgDevice(const TSvgLook& look) : Engine(look) {}
+    QPaintEngine* paintEngine() const override { return &Engine; }
+
+    mutable TSvgPaintEngine Engine;
+
+protected:
+    int metric(PaintDeviceMetric which) const override {
+        constexpr int largest = 1 << 20;
+        switch (which) {
+        case PdmWidth:
+        case PdmHeight:
+            return largest;
+        case PdmDevicePixelRatioScaled:
+            return int(devicePixelRatioFScale());
+        case PdmDpiX:
+        case PdmDpiY:
+        case PdmPhysicalDpiX:
+        case PdmPhysicalDpiY:
+            return 96;
+        default:
+            return 1;
+        }
+    }
+};
+
+}
+
+QString SvgPainting(const std::function<void(QPainter&)>& paint, const TSvgLook& look) {
+    TSvgDevice device(look);
+    {
+        QPainter painter(&device);
+        paint(painter);
+    }
+    return device.Engine.Take();
+}
+
+}
