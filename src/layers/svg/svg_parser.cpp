@@ -209,7 +209,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         context.Painted = &*painted;
         if (tag.BlendMode == pxlNormal) {
             DrawSVGTag(painter, tag, context);
-        } else if (painted->TakeImage(image.rect())) {
+        } else if (painted->TakeImage(image.rect(), {image.width(), image.height()})) {
             QImage figure = WorkingImage({image.width(), image.height()}, clNone);
             {
                 QPainter apart(&figure);
