@@ -10,6 +10,8 @@ static constexpr TFormatTraits Listed = {ftListRead, ftListWritten}, Single = {f
                                SharedBoth = {ftSharedCodec, ftWrittenBySystem}, System = {ftSystemCodec},
                                SystemBoth = {ftSystemCodec, ftWrittenBySystem}, Counted = {ftQuickCount};
 static constexpr TPXPixelFormats Plain = {px1g, px24RGB}, Small = {px1g, px8p, px8g, px24RGB};
+// For formats whose readers don't agree on pixels of one bit.
+static constexpr TPXPixelFormats Indexed = {px8p, px8g, px24RGB};
 
 static constexpr TFormatRow Table[] = {
     {.FileType = ioTIFF,
@@ -41,7 +43,7 @@ static constexpr TFormatRow Table[] = {
      .FullName = "PaintBrush",
      .Extensions = "PCX",
      .Traits = Single + Stored,
-     .Pixels = Small,
+     .Pixels = Indexed,
      .PaletteBits = BytesOnly},
     {.FileType = ioBMP,
      .FullName = "Windows Bitmap",
@@ -73,7 +75,7 @@ static constexpr TFormatRow Table[] = {
      .Extensions = "DICOM;DCM;DIC;V2",
      .ShownExtensions = 2,
      .Traits = Listed + Counted + Stored + TFormatTraits{ftOneCodingForAll},
-     .Pixels = {px8g, px16g, px24RGB, px32f},
+     .Pixels = {px8g, px16g, px24RGB},
      .Metadata = {pxrDicomTags}},
     {.FileType = ioWMF, .FullName = "Windows Metafile", .Extensions = "WMF", .Traits = Single},
     {.FileType = ioEMF, .FullName = "Enhanced Metafile", .Extensions = "EMF", .Traits = Single},
@@ -82,7 +84,7 @@ static constexpr TFormatRow Table[] = {
      .Extensions = "TARGA;TGA;VDA;ICB;VST",
      .ShownExtensions = 2,
      .Traits = Single + Stored,
-     .Pixels = {px8p, px8g, px24RGB},
+     .Pixels = Indexed,
      .PaletteBits = BytesOnly,
      .Alpha = TAlphaKept::All,
      .Metadata = {pxrOtherTextMeta}},
@@ -109,8 +111,7 @@ static constexpr TFormatRow Table[] = {
      .Extensions = "J2K;JPC;J2C",
      .Traits = Single + Stored,
      .Pixels = {px1g, px8g, px16g, px24RGB, px48RGB},
-     .Alpha = TAlphaKept::All,
-     .GreysWithAlpha = {px8g, px16g}},
+     .Alpha = TAlphaKept::All},
     {.FileType = ioPS,
      .FullName = "PostScript",
      .Extensions = "PS;EPS",
@@ -128,7 +129,7 @@ static constexpr TFormatRow Table[] = {
      .FullName = "Multipage PCX",
      .Extensions = "DCX",
      .Traits = Listed + Counted + Stored,
-     .Pixels = Small,
+     .Pixels = Indexed,
      .PaletteBits = BytesOnly},
     {.FileType = ioRAW,
      .FullName = "Camera Raw Image",
@@ -141,7 +142,8 @@ static constexpr TFormatRow Table[] = {
      .FullName = "Photoshop PSD",
      .Extensions = "PSD;PSB",
      .Traits = Single + Stored + TFormatTraits{ftColorProfile, ftLayers},
-     .Pixels = Small + TPXPixelFormats{px16g, pxCMYK, px48RGB, pxCIELab},
+     // Some readers refuse documents with a palette.
+     .Pixels = {px1g, px8g, px24RGB, px16g, pxCMYK, px48RGB, pxCIELab},
      .Alpha = TAlphaKept::All,
      .Metadata = {pxrEXIF, pxrICC, pxrXMP}},
     {.FileType = ioPXV, .FullName = "Vector Objects File", .Extensions = "PXV"},

@@ -36,7 +36,8 @@ TEST(Jpeg2000, LosesNothingAtRateOneInTilesAndSlices) {
             FillWithNoise(picture);
             FillWithNoise(*picture.AlphaChannel());
             TIOParams params;
-            params.J2000_Rate = 1;
+            if (format != px1g) // which never does
+                params.J2000_Rate = 1;
             params.J2000_ColorSpace = picture.ChannelCount() == 1 ? ioJ2000_GRAYLEV : ioJ2000_RGB;
             std::atomic<bool> failed;
             TProgressRec progress = InitProgressRecNoEvent(failed, true);

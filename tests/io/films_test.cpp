@@ -144,6 +144,18 @@ TEST_F(Films, AVIFilesAreWrittenAndReadAgain) {
     }
 }
 
+TEST_F(Films, WhatIsTransparentLiesOverWhiteInAnAVIFile) {
+    Draw(0);
+    picture.AlphaFill(128, false);
+    ASSERT_EQ(io.CreateAVIFile(folder.filePath("soft.avi"), 25, "DIB ", {}), pxaviOK);
+    io.SaveToAVI();
+    ASSERT_EQ(io.OpenAVIFile(folder.filePath("soft.avi")), 1);
+    ASSERT_TRUE(io.LoadFromAVI(0));
+    EXPECT_EQ(picture.Pixels(9, 2).r, 255);
+    EXPECT_EQ(picture.Pixels(9, 2).g, 127);
+    EXPECT_FALSE(picture.HasAlphaChannel());
+}
+
 TEST_F(Films, AnAVIFileGetsTheSoundOfAWAVFile) {
     const QString name = folder.filePath("made.avi");
     EXPECT_THROW(io.CreateAVIFile(name, 25, "DIB ", "sound.mp3"), EPXException);

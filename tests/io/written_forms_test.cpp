@@ -119,14 +119,11 @@ TEST_F(WrittenForms, ShowWhatTheViewShowed) {
                      picture.SetAlpha(x, y, std::min(255, 512 * x / picture.Width()));
          }},
     };
-    // ImageMagick doesn't take every file of the last three kinds; others do.
     const struct {
         const char* Extension;
         double Tolerance; // of the mean difference
-        bool IsForImageMagick = true;
-    } targets[] = {{"png", 0.7},        {"tif", 2.5},        {"tga", 0.5},       {"ico", 0.5},
-                   {"bmp", 0.5},        {"ppm", 0.7},        {"gif", 8},         {"jpg", 12},
-                   {"pcx", 0.5, false}, {"dcx", 0.5, false}, {"psd", 0.5, false}};
+    } targets[] = {{"png", 0.7}, {"tif", 2.5}, {"tga", 0.5}, {"ico", 0.5}, {"bmp", 0.5}, {"ppm", 0.7},
+                   {"gif", 8},   {"jpg", 12},  {"pcx", 0.5}, {"dcx", 0.5}, {"psd", 0.7}, {"j2k", 21}};
 
     struct TSaved {
         QString Name;
@@ -148,15 +145,8 @@ TEST_F(WrittenForms, ShowWhatTheViewShowed) {
                             .arg(source, change.Name, isNative ? ", native" : "", target.Extension);
                     io.SaveToFile(fFolder->filePath(name), 0);
                     EXPECT_FALSE(io.Aborting()) << qPrintable(name);
-                    const QByteArray expected = OnWhite(*io.PXBitmap());
-                    if (target.IsForImageMagick) {
-                        files.push_back({name, expected, target.Tolerance});
-                        list += "'" + name + "[0]' ";
-                    } else {
-                        const TPXBitmap saved(fFolder->filePath(name));
-                        EXPECT_LE(MeanDifference(OnWhite(saved), expected), target.Tolerance)
-                            << qPrintable(name);
-                    }
+                    files.push_back({name, OnWhite(*io.PXBitmap()), target.Tolerance});
+                    list += "'" + name + "[0]' ";
                 }
     const QByteArray seen =
         Run("convert " + list + "-background white -alpha remove -colorspace sRGB -depth 8 rgb:-");

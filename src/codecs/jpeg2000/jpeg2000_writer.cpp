@@ -68,9 +68,12 @@ static TJ2kEncoding ChooseEncoding(const TPXBitmap& bitmap, bool hasAlpha, const
         encoding.Components.push_back({.Precision = std::max(precision, 8)});
     ChooseTiles(encoding);
 
-    encoding.IsLossy = params.J2000_Rate < 1 || params.J2000_Quality < 100;
-    encoding.Ratio = std::clamp(100 - params.J2000_Rate * 100, 0.0, 100.0);
-    encoding.SignalToNoise = params.J2000_Quality < 100 ? std::max(params.J2000_Quality, 1.0) : 0;
+    // Of black and white, what is lost would be whole pixels: thin lines of a scan.
+    encoding.IsLossy = precision > 1 && (params.J2000_Rate < 1 || params.J2000_Quality < 100);
+    if (encoding.IsLossy) {
+        encoding.Ratio = std::clamp(100 - params.J2000_Rate * 100, 0.0, 100.0);
+        encoding.SignalToNoise = params.J2000_Quality < 100 ? std::max(params.J2000_Quality, 1.0) : 0;
+    }
     encoding.ResolutionsFirst = params.J2000_ScalableBy == ioJ2000_Resolution;
     encoding.Threads = GetImageProcThreadCount(encoding.TileWidth, encoding.TileHeight);
     return encoding;

@@ -3,6 +3,7 @@
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/written_picture.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/text/numbers.h"
 #include "params/io_params.h"
@@ -67,7 +68,8 @@ static TVideoPicture PictureOf(const TPXBitmap& bitmap, TPixelLayout layout) {
     if (copy.PixelFormat() != px8p || layout != TPixelLayout::Palette8)
         copy.SetPixelFormat(px24RGB);
     // Players don't look at the alpha.
-    FillTransparentPixels(copy, {255, 255, 255});
+    if (copy.HasAlphaChannel())
+        LayOverWhite(copy);
     if (layout == TPixelLayout::Palette8) {
         copy.SetPixelFormat(px8p);
         const TPXBaseBitmap& indexed = copy;

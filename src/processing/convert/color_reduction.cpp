@@ -131,19 +131,6 @@ TBilevelCopy CreateBilevelCopy(const TPXBitmap& bitmap, TBilevelFallback fallbac
     return copy;
 }
 
-void FillTransparentPixels(TPXBitmap& bitmap, TRGB color) {
-    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
-    if (!alpha || bitmap.PixelFormat() != px24RGB)
-        return;
-    for (int y = 0; y < bitmap.Height(); ++y) {
-        const uint8_t* opacity = alpha->Scanline(y);
-        TRGB* row = bitmap.Row<TRGB>(y);
-        for (int x = 0; x < bitmap.Width(); ++x)
-            if (opacity[x] == 0)
-                row[x] = color;
-    }
-}
-
 bool HasPartialAlpha(const TPXBitmap& bitmap) {
     const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
     if (!alpha || alpha->Full())

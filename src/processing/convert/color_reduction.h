@@ -73,9 +73,6 @@ enum class TBilevelFallback : uint8_t { MeanThreshold, BitmapDitherMethod };
 // A px1g copy of any image; `fallback` says how one of more than two colours is reduced.
 TBilevelCopy CreateBilevelCopy(const TPXBitmap& bitmap, TBilevelFallback fallback);
 
-// Gives every pixel whose alpha is 0 the colour; px24RGB only.
-void FillTransparentPixels(TPXBitmap& bitmap, TRGB color);
-
 // True when there is an alpha value other than 0 and 255.
 bool HasPartialAlpha(const TPXBitmap& bitmap);
 
