@@ -76,16 +76,11 @@ void Spread(TPXBitmap& bitmap, const TRect& region, const TOpacityOf& opacityOf)
                           {x, y});
 }
 
-bool MayHideColors(const TPXBitmap& bitmap) {
-    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
-    return bitmap.AlphaLocation() == iaRGBA || (alpha && !alpha->Full());
-}
-
 }
 
 void SpreadVisibleColors(TPXBitmap& bitmap, const TRect& region) {
-    if (MayHideColors(bitmap))
-        Spread(bitmap, region, TOpacities(bitmap));
+    if (const TOpacities opacities(bitmap); opacities.MayHide())
+        Spread(bitmap, region, opacities);
 }
 
 void SpreadVisibleColors(TPXBitmap& bitmap) {
@@ -97,7 +92,7 @@ void SpreadVisibleColors(TPXBitmap& colors, const TPXBitmap& alpha) {
 }
 
 std::shared_ptr<const TPXBitmap> WithVisibleColors(const TPXBitmap& bitmap) {
-    if (!MayHideColors(bitmap) || !HidesColors(bitmap, TOpacities(bitmap)))
+    if (const TOpacities opacities(bitmap); !opacities.MayHide() || !HidesColors(bitmap, opacities))
         return {std::shared_ptr<void>(), &bitmap}; // borrowed
     auto copy = std::make_shared<TPXBitmap>(bitmap);
     SpreadVisibleColors(*copy);

@@ -27,7 +27,9 @@ public:
             const TRGB* row = rows[y];
             uint8_t* out = fPixels.Data() + int64_t(y) * fWidth;
             for (int x = 0; x < fWidth; ++x)
-                out[x] = !ColorsWithinTolerance(row[x], background, tolerance) && !opacities.IsHidden(x, y);
+                out[x] = !ColorsWithinTolerance(row[x], background, tolerance);
+            for (int x = 0; opacities.MayHide() && x < fWidth; ++x)
+                out[x] = out[x] && !opacities.IsHidden(x, y);
         }
     }
     const uint8_t* Row(int y) const { return fPixels.Data() + int64_t(y) * fWidth; }

@@ -61,7 +61,8 @@ void DrawBitmapPerspective(const TPXBitmap& source, TPXBitmap& target, const TPX
     TRect area = ClipToBitmap({minX, minY, maxX + 1, maxY + 1}, target);
 
     int width = source.Width(), height = source.Height();
-    const auto sourceAlpha = source.FittedAlphaChannel();
+    const auto fitted = source.FittedAlphaChannel();
+    const TPXBitmap* sourceAlpha = fitted.get();
     TPXBitmap* targetAlpha = alpha.Merge ? nullptr : target.AlphaChannel();
     bool fades = alpha.Min >= 0 && alpha.Max >= 0;
     bool towardsBottom = q.y0 < q.y3;

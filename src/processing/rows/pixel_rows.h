@@ -44,16 +44,19 @@ class TOpacities {
 public:
     explicit TOpacities(const TPXBitmap& bitmap)
         : fInPixels(bitmap.AlphaLocation() == iaRGBA ? &bitmap : nullptr),
-          fChannel(fInPixels ? nullptr : bitmap.FittedAlphaChannel()) {}
+          fChannel(fInPixels ? nullptr : bitmap.FittedAlphaChannel()),
+          fMayHide(fInPixels || (fChannel && !fChannel->Full())) {}
 
     int operator()(int x, int y) const {
         return fInPixels ? fInPixels->Row<TRGBA>(y)[x].a : fChannel ? fChannel->Scanline(y)[x] : 255;
     }
-    bool IsHidden(int x, int y) const { return (*this)(x, y) == 0; }
+    bool MayHide() const { return fMayHide; } // anything at all
+    bool IsHidden(int x, int y) const { return fMayHide && (*this)(x, y) == 0; }
 
 private:
     const TPXBitmap* fInPixels;
     std::shared_ptr<const TPXBitmap> fChannel;
+    bool fMayHide;
 };
 
 }

@@ -79,7 +79,7 @@ void SplitChannels(const TPXBitmap& source, TColorModel model, std::span<TPXBitm
     const TOpacities opacities(source);
     ForEachRow(WholeBitmap(source), onPercent, [&](int y) {
         auto channels = ChannelsOfRow(PixelsOf<TRGB>(source, y), model);
-        for (int x = 0; x < source.Width(); ++x)
+        for (int x = 0; opacities.MayHide() && x < source.Width(); ++x)
             if (opacities.IsHidden(x, y)) // the targets are opaque, and would show it
                 channels[size_t(x)] = {};
         for (size_t i = 0; i < targets.size(); ++i)
