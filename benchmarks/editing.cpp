@@ -39,7 +39,8 @@ struct TEditor {
             View.LayersAdd(kinds[i % 3], place.Left, place.Top, place.Width(), place.Height());
             TPXLayer& layer = *View.CurrentLayer();
             if (layer.Kind() == pxlkText)
-                static_cast<TPXTextLayer&>(layer).SetText("A text of some words, as people write them on pictures");
+                static_cast<TPXTextLayer&>(layer).SetText(
+                    "A text of some words, as people write them on pictures");
             else if (layer.Kind() == pxlkImage)
                 layer.Bitmap()->Fill(TColor(0x3060C0 + i));
             layer.SoftShadow.Enabled = true;
@@ -81,6 +82,21 @@ void MovingALayerAmongTwenty(benchmark::State& state) {
     Drag(state, editor, {1900, 800});
 }
 
+// Until the first dab shows.
+void BeginningABrushStroke(benchmark::State& state) {
+    TEditor editor;
+    editor.View.IO().LoadFromFile(RacePhoto(), true);
+    editor.View.SetMouseInteractGeneral({miBrushTool});
+    editor.Show();
+    for (auto _ : state) {
+        editor.Mouse(QEvent::MouseButtonPress, {1000, 1000});
+        editor.Mouse(QEvent::MouseMove, {1010, 1000});
+        state.PauseTiming();
+        editor.Mouse(QEvent::MouseButtonRelease, {1010, 1000});
+        state.ResumeTiming();
+    }
+}
+
 void FlatteningTwentyLayers(benchmark::State& state) {
     TEditor editor;
     editor.View.Assign(TPXBitmap(6000, 4000, clWhite));
@@ -102,6 +118,7 @@ void TheNextPicture(benchmark::State& state) {
 
 BENCHMARK(Panning)->Iterations(100)->Unit(benchmark::kMillisecond);
 BENCHMARK(MovingALayerAmongTwenty)->Iterations(30)->Unit(benchmark::kMillisecond);
+BENCHMARK(BeginningABrushStroke)->Iterations(20)->Unit(benchmark::kMillisecond);
 BENCHMARK(FlatteningTwentyLayers)->Iterations(5)->Unit(benchmark::kMillisecond);
 BENCHMARK(TheNextPicture)->Iterations(10)->Unit(benchmark::kMillisecond);
 

@@ -23,6 +23,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include <QDateTime>
 #include <QString>
@@ -48,7 +49,10 @@ class TPlacedBitmap;
 struct TPXSVGTag;
 struct TSVGContext;
 class TStream;
+struct TKeptLook;
 struct TLookOptions;
+struct TLookOrigin;
+struct TLookOrigin;
 struct TPXPDFPlacement;
 struct TPXRenderOptions;
 
@@ -247,6 +251,8 @@ public:
     void SetClientAreaBox(const TRect& box);
     // As it was when the layer was painted last, unless it wasn't painted in the usual way or `force` is set.
     TRect UpdateClientAreaBox(bool force);
+    // Everything that the layer paints lies in here, with its shadow.
+    TRect PaintedArea() const;
     const TPXDrawingInfo& DrawingInfo() const { return fDrawingInfo; }
     // The layer's own bitmap and the client area, through the layer's size, rotation and mirroring. A pixel
     // reaches from its own coordinates to the next ones, and points lie between pixels. Whole ones go by what
@@ -322,13 +328,14 @@ public:
     // ---- Caches -------------------------------------------------------------------------------------------
 
     void InvalidateCache();
-    void FreeCache();
     bool ForceLayerCaching() const { return fForceLayerCaching; }
     void SetForceLayerCaching(bool force) { fForceLayerCaching = force; }
     bool CanCacheContent(int layerIndex) const;
     bool CanCacheRendering(int layerIndex) const;
     bool ContentCacheValid(int layerIndex, int width, int height) const;
     bool DrawCacheValid(int layerIndex, int width, int height) const;
+    // Counts the changes of all that the layer shows, and of its place.
+    unsigned Changes() const { return fChanges; }
     // The figure of a kind without a bitmap, upright in its box and without effects.
     TPlacedBitmap Drawn(TSize size, const TLookOptions& how);
     TColor EdgeSmoothingColor() const;
@@ -385,8 +392,12 @@ protected:
     TPXPDFPlacement GetPDFPlacement() const;
     bool AddLookToPDF(TPXPDFCanvas& dest);
 
-    // Works the layer's look out, paints it, and keeps it for the next time when it may.
-    void PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool mayKeep);
+    // Paints what the layer looks like: the kept look, or a new one that is kept when it may be.
+    void PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& asked, bool mayKeep);
+    // `painting` without what fast drawing leaves out. FastDrawing stays set when that makes a difference.
+    virtual TPXLayerPainting InHaste(const TPXLayerPainting& painting) const;
+    TLookOptions LookOptionsFor(int layerIndex, const TPXLayerPainting& painting) const;
+    TLookOrigin LookOriginOf(int layerIndex, const TPXLayerPainting& painting, TDPoint scale) const;
     // Pixels to work with for each one of the picture.
     virtual TDPoint WorkingScale(const TPXBitmap& dest, bool fast);
     void LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLayerPainting& painting);
@@ -395,10 +406,11 @@ protected:
     void ComputeDrawingInfo(const TRect& place, TSize bitmap);
     TRect ScreenBox(const TRect& place) const;
     TPXRenderOptions RenderOptions(const TPXLayerPainting& painting) const;
-    bool PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
-    bool KeepDrawCache(TPlacedBitmap& look, const TPXLayerPainting& painting);
-    bool IsKeptForDrag(int layerIndex) const;
     bool CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const;
+    bool IsBeingChanged(int layerIndex) const;
+    bool MayKeepLooks(int layerIndex) const;
+    // Leaves what may stay, of which the first one was painted last.
+    void LimitKeptLooks(int layerIndex);
     void RenderGeometryOnly();
 
     // Points of a layer whose rectangle the caller gives.
@@ -410,23 +422,14 @@ protected:
     TPXLayerKind fKind = pxlkImage;
     bool fUpdating = false;
 
-    // The layer at its zoomed size, and the same with its effects as it lies on the screen.
+    // The figure of the layer at its zoomed size.
     std::unique_ptr<TPXBitmap> fCachedLayerBitmap;
     bool fCachedLayerBitmapValid = false;
     bool fCachedLayerBitmapFastDrawn = false;
-    std::unique_ptr<TPlacedBitmap> fCachedDrawBitmap;
-    bool fCachedDrawBitmapValid = false;
-    int fCachedDrawBitmapZoom = 0;
-    double fCachedDrawBitmapScaling = 1;
-    TPoint fCachedDrawPos; // the layer's position then
-    // The mask then, and where it was from the layer's position.
-    struct TMaskPlace {
-        const TPXLayer* Mask = nullptr;
-        TRect Box;
-        friend bool operator==(const TMaskPlace&, const TMaskPlace&) = default;
-    };
-    TMaskPlace PlaceOf(const TPXLayer* mask) const;
-    TMaskPlace fCachedDrawMask;
+    // What the layer looks like with its effects. There may be several while it is dragged: under some zooms
+    // it is a pixel wider here than there.
+    std::vector<TKeptLook> fKeptLooks;
+    unsigned fChanges = 0;
     bool fForceLayerCaching = false;
 
     bool fIsMask = false;
@@ -501,9 +504,6 @@ bool AspectRatiosDiffer(double a, double b);
 
 // The bitmap that layers without a bitmap of their own render into. One for all of them.
 void FreeLayerWorkBitmap();
-
-// The scale at which a large rendering is kept: 1, or 1/k with both sides still above `minimum` pixels.
-double ComputeDrawCacheScale(double zoom, double minWidth, double minHeight, double height, double width);
 
 // Shows a bitmap. Layer 0 of a view is always one of these.
 class TPXImageLayer : public TPXLayer {
@@ -580,6 +580,7 @@ protected:
     TPXBitmap* OwnBitmap() const override { return fBitmap; }
     TColor KindEdgeSmoothingColor() const override { return fApplySmoothing; }
     TDPoint WorkingScale(const TPXBitmap& dest, bool fast) override;
+    TPXLayerPainting InHaste(const TPXLayerPainting& painting) const override;
     void TransferFields(TPXLayerRecord& record) override;
     void TurnBy(bool alternate, double delta) override;
 

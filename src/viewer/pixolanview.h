@@ -73,6 +73,7 @@
 #include "processing/component/operation_codes.h"
 #include "viewer/layout/coordinate_tables.h"
 #include "viewer/layout/pinned_point.h"
+#include "viewer/painting/shown_layers.h"
 #include "viewer/pxview.h"
 #include "viewer/pxxUserInteractions.h"
 
@@ -357,7 +358,6 @@ public:
     }
     bool EnableShiftKey = true;
     TPXInteractionState InteractionState() override;
-    bool IsDraggingLayers() override;
     // One step now, unless the last one was less than `scrollInterval` milliseconds ago. While the button is
     // held, the drag is then continued at that pace. True when it scrolled.
     bool AutoScrollTowardCursor(int scrollInterval);
@@ -412,7 +412,7 @@ public:
     void SetLayersCurrent(int index) { SetLayersCurrentEx(index, false, false, true); }
     bool SetLayersCurrentEx(int index, bool userAction, bool deselectOthers, bool doUpdate);
     TPXLayer& FirstSelectedLayer();
-    bool IsLayerTransforming() const; // by the mouse
+    bool IsLayerTransforming() const override;
     int LayersNameToIndex(const QString& name, bool matchCase);
     TDRect LayersRectD(bool selectedOnly, bool excludeLayer0);
     TPXRectangle LayersRect(bool selectedOnly, bool excludeLayer0) override;
@@ -437,7 +437,9 @@ public:
     void SetLayersCropped(bool cropped);
     bool LayersDrawBox() const { return fLayersDrawBox; }
     void SetLayersDrawBox(bool draw);
-    int LayersCaching() const override { return fLayersCaching; } // -1: all layers, 0: none
+    // How many layers keep what they look like, whatever memory that takes; -1 stands for all. The others do
+    // as far as a little memory goes, and while layers are dragged.
+    int LayersCaching() const override { return fLayersCaching; }
     void SetLayersCaching(int caching);
     bool LayersFastOutput() const override { return fLayersFastOutput; }
     void SetLayersFastOutput(bool fast) { fLayersFastOutput = fast; }
@@ -1103,6 +1105,14 @@ private:
     void DrawLayerSizeGrips(TPXBitmap& dest, int layer);
     void DrawLayerRotateGrip(TPXBitmap& dest, int layer);
     void DimOutsideLayer(TPXBitmap& dest, int layer);
+    TRect GroupMarkerBox(const TRect& layerBox) const;
+    TRect MarkedArea(int layer);
+    bool DrawsInHaste(); // but for the layers that are dragged
+    bool DrawsInHaste(int layer);
+    bool PaintsInParts();
+    TShownLayers ShownLayers();
+    void InvalidateChangedLayers();
+    TRect InteractionHintBox();
     void RenderAgain();
 
     // Cursors
@@ -1338,6 +1348,9 @@ private:
 
     // Painting
     bool fFullUpdateRequest = true;
+    TShownLayers fShownLayers;      // by the last update
+    bool fOnlyLayersChange = false; // since then
+    bool fIsPaintedInHaste = false; // the back buffer, but for layers that are being dragged
     bool fEnableAlphaChannel = true;
     TPXSoftCropMode fSoftCrop = pxsfNone;
     int fSoftCropValue = 60;

@@ -13,33 +13,32 @@
 
 namespace pixolan {
 
-void TPXImageLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& asked) {
+void TPXImageLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {
     fOwner->WaitForImageReady();
     if (fBitmap->IsEmpty())
         return;
     const bool magnifies = layerIndex >= 1 && Magnify.Enabled && Magnify.Rate >= 1;
-    if (!magnifies && PaintDrawCache(dest, layerIndex, asked))
-        return;
-
-    TPXLayerPainting painting = asked;
-    if (asked.FastDrawing) {
-        const TPXLayerFastDrawingEffects left = PXGlobalSettings().LayerFastDrawingEffects();
-        const bool isFiltered = !IsOriginalSize() || fOwner->ZoomX() != 100 || fOwner->ZoomY() != 100 ||
-                                fRotate != 0 || SoftShadow.Enabled;
-        const bool skipsFilter = fOwner->IsLayerEditingMode() && left.Has(pxleNoImageFilters) && isFiltered;
-        const bool skipsRotationFilter = left.Has(pxleNoRotationFilter) && fRotate != 0;
-        if (skipsFilter)
-            painting.Filter = painting.SizeFilter = rfNone;
-        if (skipsRotationFilter)
-            painting.RotationFilter = pxrNone;
-        painting.FastDrawing = skipsFilter || skipsRotationFilter;
-    }
     if (magnifies)
-        FillMagnifier(dest, painting.Filter);
+        FillMagnifier(dest, painting.FastDrawing ? InHaste(painting).Filter : painting.Filter);
     if (IsPictureAlone(layerIndex))
         PaintDirectly(dest, painting);
     else
         PaintLook(dest, layerIndex, painting, !magnifies);
+}
+
+TPXLayerPainting TPXImageLayer::InHaste(const TPXLayerPainting& painting) const {
+    TPXLayerPainting hasty = TPXLayer::InHaste(painting);
+    const TPXLayerFastDrawingEffects left = PXGlobalSettings().LayerFastDrawingEffects();
+    const bool isFiltered = !IsOriginalSize() || fOwner->ZoomX() != 100 || fOwner->ZoomY() != 100 ||
+                            fRotate != 0 || SoftShadow.Enabled;
+    const bool skipsFilter = fOwner->IsLayerEditingMode() && left.Has(pxleNoImageFilters) && isFiltered;
+    const bool skipsRotationFilter = left.Has(pxleNoRotationFilter) && fRotate != 0;
+    if (skipsFilter)
+        hasty.Filter = hasty.SizeFilter = rfNone;
+    if (skipsRotationFilter)
+        hasty.RotationFilter = pxrNone;
+    hasty.FastDrawing = skipsFilter || skipsRotationFilter;
+    return hasty;
 }
 
 bool TPXImageLayer::IsPictureAlone(int layerIndex) const {

@@ -69,6 +69,7 @@ TPXCanvasTextStyling& TPXLayer::TextStyling() {
 void TPXLayer::LayerChanged(bool invalidate, bool setModified) {
     if (fUpdating)
         return;
+    ++fChanges;
     if (TPXBitmap* bitmap = OwnBitmap())
         bitmap->SetModified_UpdateLayer(false);
     if (setModified) {
@@ -83,8 +84,9 @@ void TPXLayer::LayerChanged(bool invalidate, bool setModified) {
 }
 
 void TPXLayer::InvalidateCache() {
+    ++fChanges;
     fCachedLayerBitmapValid = false;
-    fCachedDrawBitmapValid = false;
+    fKeptLooks.clear();
     fCachedShapePoints->Clear();
     // A mask shows in the layer below it.
     if (const int index = LayerIndex(); fIsMask && index > 0)

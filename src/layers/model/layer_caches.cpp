@@ -19,24 +19,9 @@ void FreeLayerWorkBitmap() {
     LayerWorkBitmap().reset();
 }
 
-// While the user drags layers, all that keep their look are drawn once and then only laid down.
-bool TPXLayer::IsKeptForDrag(int layerIndex) const {
-    return fOwner && fOwner->IsDraggingLayers() &&
-           (fOwner->InteractionState() == pxisMovingLayer ||
-            !(Selected() || layerIndex == fOwner->LayersCurrent()));
-}
-
-bool TPXLayer::CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const {
-    const TPXLayerCacheMethod method = OwnBitmap() ? forImages : forOthers;
-    if (!fForceLayerCaching && !PXGlobalSettings().LayerCacheMethods().Has(method))
-        return false;
-    if (!fOwner || fForceLayerCaching)
-        return true;
-    const int limit = IsKeptForDrag(layerIndex) ? -1 : fOwner->LayersCaching();
-    if (!fOwner->IsLayerEditingMode() || (limit != -1 && layerIndex >= limit))
-        return false;
+bool TPXLayer::IsBeingChanged(int layerIndex) const {
     if (layerIndex != fOwner->LayersCurrent())
-        return true;
+        return false;
     switch (fOwner->InteractionState()) {
     case pxisMeasuring:
     case pxisCreatingLayer:
@@ -46,10 +31,20 @@ bool TPXLayer::CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerC
     case pxisBrushPainting:
     case pxisRetouching:
     case pxisCloning:
-        return false;
-    default:
         return true;
+    default:
+        return false;
     }
+}
+
+bool TPXLayer::CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const {
+    const TPXLayerCacheMethod method = OwnBitmap() ? forImages : forOthers;
+    if (!fForceLayerCaching && !PXGlobalSettings().LayerCacheMethods().Has(method))
+        return false;
+    if (!fOwner || fForceLayerCaching)
+        return true;
+    const int limit = fOwner->LayersCaching();
+    return fOwner->IsLayerEditingMode() && (limit == -1 || layerIndex < limit) && !IsBeingChanged(layerIndex);
 }
 
 bool TPXLayer::CanCacheContent(int layerIndex) const {
@@ -68,27 +63,36 @@ bool TPXLayer::ContentCacheValid(int layerIndex, int width, int height) const {
 }
 
 bool TPXLayer::DrawCacheValid(int layerIndex, int width, int height) const {
-    if (!fCachedDrawBitmap || !fCachedDrawBitmapValid ||
-        std::abs(fCachedDrawBitmap->Own.Width() - width) > 1 ||
-        std::abs(fCachedDrawBitmap->Own.Height() - height) > 1 || !CanCacheRendering(layerIndex))
+    return CanCacheRendering(layerIndex) && std::ranges::any_of(fKeptLooks, [&](const TKeptLook& kept) {
+               const TRect& own = kept.Look.Own;
+               return std::abs(own.Width() - width) <= 1 && std::abs(own.Height() - height) <= 1;
+           });
+}
+
+bool TPXLayer::MayKeepLooks(int layerIndex) const {
+    if (CanCacheRendering(layerIndex))
+        return true;
+    const TPXLayerCacheMethod method = OwnBitmap() ? pxcmImageLayerRendering : pxcmOtherLayerRendering;
+    if (!PXGlobalSettings().LayerCacheMethods().Has(method) || !fOwner->IsLayerEditingMode() ||
+        IsBeingChanged(layerIndex))
         return false;
-    return fKind != pxlkText || (fOwner && fCachedDrawBitmapZoom == RoundCoordinate(fOwner->ZoomX()));
+    // What a ruler says follows its place and the scale of the picture, and a handler may draw anything.
+    return fOwner->IsLayerTransforming() || (fRulerMode == pxrmNone && !fOwner->HasBeforeDrawLayer());
 }
 
-double ComputeDrawCacheScale(double zoom, double minWidth, double minHeight, double height, double width) {
-    const double smallest = std::max(minHeight / height, minWidth / width);
-    for (; zoom >= 200; zoom -= 100) {
-        const double scale = 1 / std::trunc(zoom / 100);
-        if (scale > smallest)
-            return scale;
-    }
-    return 1;
-}
-
-void TPXLayer::FreeCache() {
-    InvalidateCache();
-    fCachedLayerBitmap.reset();
-    fCachedDrawBitmap.reset();
+// Besides the layers that the view's LayersCaching names, all keep their look as far as a little memory goes.
+// While the user drags layers it may take whatever it does: then nothing but the dragged ones has to be drawn
+// again.
+void TPXLayer::LimitKeptLooks(int layerIndex) {
+    constexpr double mostPixels = 32e6; // of all layers together
+    constexpr size_t mostLooks = 4;     // a pixel wider or higher
+    const bool isDragging = fOwner->IsLayerTransforming();
+    const TPlacedBitmap& last = fKeptLooks.front().Look;
+    const double pixels = double(last->Width()) * last->Height() * fOwner->LayersCount();
+    if (last.IsBorrowed() || !(isDragging || pixels <= mostPixels || CanCacheRendering(layerIndex)))
+        fKeptLooks.clear();
+    else if (!isDragging || fKeptLooks.size() > mostLooks)
+        fKeptLooks.erase(fKeptLooks.begin() + 1, fKeptLooks.end());
 }
 
 TPlacedBitmap TPXLayer::Drawn(TSize size, const TLookOptions& how) {

@@ -7,6 +7,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 #include "layers/model/layer_limits.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 
 namespace pixolan {
@@ -102,8 +103,8 @@ void TPXLayer::ResizeTo(double width, double height) {
     fResizedHeight = height;
     if (dw == 0 && dh == 0)
         return;
-    fCachedShapePoints->Clear();    // round parts are made for the box's proportions
-    fCachedDrawBitmapValid = false; // it is kept with its place
+    fCachedShapePoints->Clear(); // round parts are made for the box's proportions
+    fKeptLooks.clear();
     Resized(dw, dh);
     if (RoundCoordinate(dw) != 0 || RoundCoordinate(dh) != 0)
         LayerChanged(false, true);

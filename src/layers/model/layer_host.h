@@ -71,7 +71,7 @@ public:
     virtual bool IsLayerEditingMode() = 0;
     virtual TPXInteractionState InteractionState() = 0;
     // The user is moving, resizing or turning the selected layers with the mouse.
-    virtual bool IsDraggingLayers() { return false; }
+    virtual bool IsLayerTransforming() const { return false; }
     // The layer whose text is being edited in place; below 0 when there is none.
     virtual int TextEditingLayer() const = 0;
     virtual void LayersActivateTextEditor(int index) = 0;

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/soft_shadow.h"
 
 class QTransform;
 
@@ -76,6 +77,31 @@ struct TLookOptions {
     bool Shades = true;      // inner glow, soft shadow, smoothed edges
     bool CastsShadow = true; // the background never does
     bool ShadowOnly = false; // the soft shadow, without what casts it
+
+    friend bool operator==(const TLookOptions&, const TLookOptions&) = default;
+};
+
+// All that a look is made of besides the layer's properties.
+struct TLookOrigin {
+    TDPoint Scale;
+    TLookOptions Options;
+    TPXVSoftShadow Shadow, Glow;
+    int ShadowThreshold = 0;
+    bool AntiAlias = true;
+    TColor Smoothing = clNone;
+    const TPXLayer* Mask = nullptr;
+    TRect MaskPlace;   // from the layer's position
+    size_t Pixels = 0; // a hash of those in the bitmaps of the layer and its mask
+
+    friend bool operator==(const TLookOrigin&, const TLookOrigin&) = default;
+};
+
+// A look that a layer keeps for its next painting, wherever it has moved by then. Changes of its properties
+// drop it.
+struct TKeptLook {
+    TLookOrigin Origin;
+    TPlacedBitmap Look;
+    TPoint Position; // the layer's, that the look's place goes with
 };
 
 // The layer, seen through `mask` when there is one, with `scale` pixels for each pixel of the picture. All

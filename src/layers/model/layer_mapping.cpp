@@ -11,6 +11,7 @@
 #include "foundation/geometry/measuring.h"
 #include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
+#include "processing/transparency/shadows.h"
 
 namespace pixolan {
 
@@ -61,6 +62,17 @@ TRect TPXLayer::ScreenBox(const TRect& place) const {
     if (fScaleLocking.Has(pxslSize))
         return Bounds(left, top, place.Width(), place.Height());
     return {left, top, snapX(place.Right), snapY(place.Bottom)};
+}
+
+TRect TPXLayer::PaintedArea() const {
+    const TRect area = ScreenBox(CoveredRect(*this));
+    int reach = 3; // for rounding
+    if (SoftShadow.Enabled) {
+        const double pixel = std::max({fOwner->ZoomX(), fOwner->ZoomY(), 100.0}) / 100;
+        reach += RoundCoordinate(
+            CalcShadowExtent(SoftShadow.OffsetX(), SoftShadow.OffsetY(), SoftShadow.Radius) * pixel / 2);
+    }
+    return {area.Left - reach, area.Top - reach, area.Right + reach, area.Bottom + reach};
 }
 
 void TPXLayer::SetClientAreaBox(const TRect& box) {
@@ -242,7 +254,8 @@ bool TPXLayer::IsSeenAt(TPoint client, int tolerance) {
         if (!bitmap) {
             constexpr double mostPixels = 250e3; // it is drawn anew for each move of the mouse
             const double scale = std::min(1.0, std::sqrt(mostPixels / (double(Width()) * Height())));
-            CopyToBitmap(drawn, int(std::ceil(Width() * scale)), int(std::ceil(Height() * scale)), true, false);
+            CopyToBitmap(drawn, int(std::ceil(Width() * scale)), int(std::ceil(Height() * scale)), true,
+                         false);
             bitmap = drawn.get();
         }
     }

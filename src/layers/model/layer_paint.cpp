@@ -2,6 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include <QHashFunctions>
+
+#include "bitmap/pixels/pixel_hash.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_look.h"
@@ -52,37 +55,91 @@ TRect Inclusive(const TRect& r) {
 void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {
     if (fOriginalAspectRatio == 0)
         UpdateOriginalAspectRatio();
-    if (!PaintDrawCache(dest, layerIndex, painting))
-        PaintLook(dest, layerIndex, painting, true);
+    PaintLook(dest, layerIndex, painting, true);
 }
 
-void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting, bool mayKeep) {
+// Lines keep their smoothness where they are thin.
+TPXLayerPainting TPXLayer::InHaste(const TPXLayerPainting& painting) const {
+    TPXLayerPainting hasty = painting;
+    hasty.FastDrawing = !(fKind == pxlkLine && fOwner->ZoomX() < 100);
+    return hasty;
+}
+
+TLookOptions TPXLayer::LookOptionsFor(int layerIndex, const TPXLayerPainting& painting) const {
     const TPXLayerFastDrawingEffects left = PXGlobalSettings().LayerFastDrawingEffects();
-    // Lines keep their smoothness where they are thin, and what is kept for a drag is drawn in full.
-    const TRect shown = ScreenBox(LayerRect());
-    const bool isForDrag = mayKeep && IsKeptForDrag(layerIndex) && CanCacheRendering(layerIndex) &&
-                           double(shown.Width()) * shown.Height() <= MostRenderedPixels;
-    const bool fast =
-        painting.FastDrawing && !isForDrag && !(fKind == pxlkLine && fOwner->ZoomX() < 100);
+    const bool fast = painting.FastDrawing;
     const bool effects = fOwner->ZoomX() <= EffectsZoomLimit;
-    const TLookOptions how{.Filter = painting.SizeFilter,
-                           .RotationFilter = painting.RotationFilter,
-                           .ForScreen = true,
-                           .EnableAlpha = painting.EnableAlpha,
-                           .FastDrawing = fast || (fForceLayerCaching && left.Has(pxleNoAntiAlias)),
-                           .Feathers = effects && !(fast && left.Has(pxleNoFeathering)),
-                           .Shades = effects && !(fast && left.Has(pxleNoSoftShadows)),
-                           .CastsShadow = layerIndex > 0};
-    TPXLayer* mask = fast && left.Has(pxleNoMasks) ? nullptr : painting.Mask;
+    return {.Filter = painting.SizeFilter,
+            .RotationFilter = painting.RotationFilter,
+            .ForScreen = true,
+            .EnableAlpha = painting.EnableAlpha,
+            .FastDrawing = fast || (fForceLayerCaching && left.Has(pxleNoAntiAlias)),
+            .Feathers = effects && !(fast && left.Has(pxleNoFeathering)),
+            .Shades = effects && !(fast && left.Has(pxleNoSoftShadows)),
+            .CastsShadow = layerIndex > 0};
+}
+
+TLookOrigin TPXLayer::LookOriginOf(int layerIndex, const TPXLayerPainting& painting, TDPoint scale) const {
+    TLookOrigin origin{.Scale = scale,
+                       .Options = LookOptionsFor(layerIndex, painting),
+                       .Shadow = SoftShadow,
+                       .Glow = InnerGlow,
+                       .ShadowThreshold = PXGlobalSettings().LayerShadowAlphaThreshold(),
+                       .AntiAlias = fAntiAlias,
+                       .Smoothing = EdgeSmoothingColor()};
+    if (const TPXLayer* mask = origin.Mask = painting.Mask)
+        origin.MaskPlace =
+            Bounds(mask->PosX() - PosX(), mask->PosY() - PosY(), mask->Width(), mask->Height());
+    // Bitmaps are written to without a word.
+    for (const TPXLayer* layer : {this, origin.Mask}) {
+        const TPXBitmap* bitmap = layer ? layer->OwnBitmap() : nullptr;
+        const TPXBitmap* alpha = bitmap ? bitmap->AlphaChannelOpt() : nullptr;
+        origin.Pixels =
+            qHashMulti(origin.Pixels, bitmap ? HashOfPixels(*bitmap) : 0, alpha ? HashOfPixels(*alpha) : 0);
+    }
+    return origin;
+}
+
+void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& asked, bool mayKeep) {
     UpdateClientAreaBox(true);
-    TPlacedBitmap look = !mask && ShowsPlainBitmap(*this) && (IsOriginalSize() || painting.Filter == rfNone)
-                             ? TPlacedBitmap(*OwnBitmap(), LayerRect())
-                             : LookOf(*this, mask, WorkingScale(dest, fast), how);
-    fClientAreaBox = ScreenBox(look.Place);
-    if (mayKeep && !fast && CanCacheRendering(layerIndex) && KeepDrawCache(look, painting))
-        LayDown(dest, *fCachedDrawBitmap, painting);
+    const auto showsBitmap = [this](const TPXLayerPainting& painting) {
+        return !painting.Mask && ShowsPlainBitmap(*this) && (IsOriginalSize() || painting.Filter == rfNone);
+    };
+    TPXLayerPainting painting = asked;
+    painting.FastDrawing = false;
+    TPXLayerPainting hasty = asked.FastDrawing ? InHaste(asked) : painting;
+    if (hasty.FastDrawing && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleNoMasks))
+        hasty.Mask = nullptr;
+
+    mayKeep = mayKeep && MayKeepLooks(layerIndex);
+    if (!mayKeep)
+        fKeptLooks.clear();
+    if (mayKeep && !showsBitmap(painting) && (!hasty.FastDrawing || !fKeptLooks.empty())) {
+        const TLookOrigin origin = LookOriginOf(layerIndex, painting, WorkingScale(dest, false));
+        auto kept = std::ranges::find(fKeptLooks, origin, &TKeptLook::Origin);
+        if (kept == fKeptLooks.end() && !hasty.FastDrawing) {
+            TPlacedBitmap look = LookOf(*this, painting.Mask, origin.Scale, origin.Options);
+            if (look->IsVirtual())
+                look.Change(); // it would be worked out at each painting
+            kept = fKeptLooks.insert(fKeptLooks.begin(), {origin, std::move(look), {PosX(), PosY()}});
+        }
+        // A good look that is at hand is better than one made in haste.
+        if (kept != fKeptLooks.end()) {
+            std::iter_swap(fKeptLooks.begin(), kept);
+            auto& [madeOf, look, position] = fKeptLooks.front();
+            look.Place.Offset(PosX() - position.X, PosY() - position.Y);
+            position = {PosX(), PosY()};
+            LayDown(dest, look, painting);
+            return LimitKeptLooks(layerIndex);
+        }
+    }
+    if (showsBitmap(hasty))
+        LayDown(dest, TPlacedBitmap(*OwnBitmap(), LayerRect()), hasty);
     else
-        LayDown(dest, look, painting);
+        LayDown(dest,
+                LookOf(*this, hasty.Mask, WorkingScale(dest, hasty.FastDrawing),
+                       LookOptionsFor(layerIndex, hasty)),
+                hasty);
 }
 
 // Drawn layers have the pixels of the screen.
@@ -150,10 +207,9 @@ void TPXLayer::LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLaye
     TPXRectangle to{box.Left - RoundCoordinate(own.Left * scaleX),
                     box.Top - RoundCoordinate(own.Top * scaleY), RoundCoordinate(from.width * scaleX),
                     RoundCoordinate(from.height * scaleY)};
-    // Small layers keep their pixels, and what was made for the screen isn't resampled for one pixel.
-    const bool isKept = &look == fCachedDrawBitmap.get();
-    const auto settle = [isKept](int& shown, int stored, double zoom) {
-        if (std::abs(shown - stored) <= 1 && (isKept || (shown < 5 && zoom < 100)))
+    // Small layers keep their pixels.
+    const auto settle = [](int& shown, int stored, double zoom) {
+        if (std::abs(shown - stored) <= 1 && shown < 5 && zoom < 100)
             shown = stored;
     };
     settle(to.width, from.width, fOwner->ZoomX());
@@ -183,57 +239,6 @@ void TPXLayer::LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLaye
     paintWithin({all.Left, inside.Top, inside.Left - 1, inside.Bottom}, painting.OutsideAlpha);
     paintWithin({inside.Right + 1, inside.Top, all.Right, inside.Bottom}, painting.OutsideAlpha);
     paintWithin({all.Left, inside.Bottom + 1, all.Right, all.Bottom}, painting.OutsideAlpha);
-}
-
-// The draw cache holds the layer with its effects as it lies on the screen. Transparency, opacity and blend
-// mode are applied each time that it is painted.
-
-TPXLayer::TMaskPlace TPXLayer::PlaceOf(const TPXLayer* mask) const {
-    if (!mask)
-        return {};
-    return {mask, Bounds(mask->PosX() - PosX(), mask->PosY() - PosY(), mask->Width(), mask->Height())};
-}
-
-bool TPXLayer::PaintDrawCache(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {
-    if (!fCachedDrawBitmap || fCachedDrawMask != PlaceOf(painting.Mask))
-        return false;
-    const TPoint moved{PosX() - fCachedDrawPos.X, PosY() - fCachedDrawPos.Y};
-    fCachedDrawPos = {PosX(), PosY()};
-    fCachedDrawBitmap->Place.Offset(moved.X, moved.Y);
-    const TRect box = ScreenBox(fCachedDrawBitmap->Place);
-    if (!DrawCacheValid(layerIndex, RoundCoordinate(box.Width() * fCachedDrawBitmapScaling),
-                        RoundCoordinate(box.Height() * fCachedDrawBitmapScaling)))
-        return false;
-    LayDown(dest, *fCachedDrawBitmap, painting);
-    return true;
-}
-
-// False when painting `look` itself is as good; else it is used up.
-bool TPXLayer::KeepDrawCache(TPlacedBitmap& look, const TPXLayerPainting& painting) {
-    const TRect& box = fClientAreaBox;
-    const double stretchX = double(box.Width()) / look.Own.Width();
-    const double stretchY = double(box.Height()) / look.Own.Height();
-    const bool isFitting = stretchX == 1 && stretchY == 1;
-    fCachedDrawBitmapValid = false;
-    const bool isDrawnAtOnce =
-        painting.Filter == rfNone && (look.IsBorrowed() || !IsKeptForDrag(LayerIndex()));
-    if (box.IsEmpty() || (isFitting ? look.IsBorrowed() : isDrawnAtOnce))
-        return false;
-    const double width = look->Width() * stretchX;
-    const double height = look->Height() * stretchY;
-    double scale = 1;
-    if (fOwner->ZoomX() >= 200 && PXGlobalSettings().LayerFastDrawingEffects().Has(pxleCachingScaleLarge))
-        scale = ComputeDrawCacheScale(fOwner->ZoomX(), 1000, 1000, height, width);
-    if (width * scale * height * scale > MostRenderedPixels)
-        return false;
-    look.Stretch(stretchX * scale, stretchY * scale, painting.Filter);
-    fCachedDrawBitmap = std::make_unique<TPlacedBitmap>(std::move(look));
-    fCachedDrawBitmapValid = true;
-    fCachedDrawBitmapScaling = scale;
-    fCachedDrawBitmapZoom = RoundCoordinate(fOwner->ZoomX());
-    fCachedDrawPos = {PosX(), PosY()};
-    fCachedDrawMask = PlaceOf(painting.Mask);
-    return true;
 }
 
 void TPXLayer::DrawToCanvas(TCanvas& dest, int width, int height, bool useDisplayAR) {

@@ -1,5 +1,6 @@
 // Properties that only store a value and tell the view, and those that touch other layers.
 #include "bitmap/pxxBitmaps.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 
 namespace pixolan {
@@ -91,7 +92,7 @@ void TPXLayer::SetAlphaEdgeFeathering(int depth) {
     fAlphaEdgeFeathering = depth;
     if (OwnBitmap() && depth > 0)
         OwnBitmap()->AlphaChannel();
-    fCachedDrawBitmapValid = false; // it is kept with its effects
+    fKeptLooks.clear();
     LayerChanged(KeepsRendering, true);
 }
 
@@ -164,7 +165,7 @@ bool TPXLayer::Modified() {
 void TPXLayer::SetModified(bool modified) {
     fModified = modified;
     if (modified)
-        fCachedLayerBitmapValid = fCachedDrawBitmapValid = false;
+        InvalidateCache();
     else if (OwnBitmap())
         OwnBitmap()->SetModified(false);
 }

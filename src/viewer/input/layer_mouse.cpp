@@ -140,7 +140,6 @@ void TLayerMouse::BeginMoving(TShiftState shift, TPoint point) {
     }
     StartMoving();
     fView.DoLayerNotify(fView.LayersCurrent(), pxlBeginMoving);
-    fView.DrawLayersFastForAWhile();
     if (!fView.CurrentLayer()->Locked())
         fView.SetTempCursor(crMove, true);
 }
@@ -164,7 +163,8 @@ void TLayerMouse::Drag(TShiftState shift, TPoint& point) {
         fView.RenderAgain();
     if (fState == pxisNone || fView.CurrentLayer()->Locked())
         return;
-    fView.DrawLayersFastForAWhile();
+    if (fState != pxisMovingLayer)
+        fView.DrawLayersFastForAWhile();
     if (fState == pxisMovingLayer)
         Move(point);
     else if (fState == pxisMovingLayerCenter)
@@ -289,7 +289,7 @@ void TLayerMouse::Release(TShiftState shift, TPoint point) {
     const TPXInteractionState state = std::exchange(fState, pxisNone);
     if (state != pxisNone) {
         if (std::exchange(fMovResRotLayerStarted, false)) {
-            EndCaching();
+            fView.Settle(); // the other layers are drawn in full already
             fView.DoLayerNotify(fView.LayersCurrent(), state == pxisMovingLayer     ? pxlMoved
                                                        : state == pxisResizingLayer ? pxlResized
                                                                                     : pxlRotated);
@@ -302,14 +302,6 @@ void TLayerMouse::Release(TShiftState shift, TPoint point) {
         fView.RenderAgain();
         fView.LayersSelectRange(RubberBand());
     }
-}
-
-// What was kept for the drag alone. The view is painted in full at once: it was so during the drag.
-void TLayerMouse::EndCaching() {
-    const int kept = fView.LayersCaching();
-    for (int index = std::max(kept, 0); kept != -1 && index < fView.LayersCount(); ++index)
-        fView.GetLayer(index).FreeCache();
-    fView.Settle();
 }
 
 TRect TLayerMouse::RubberBand() const {

@@ -33,7 +33,6 @@ public:
     void Hover(TPoint point);
 
     TPXInteractionState State() const { return fState; }
-    bool IsDragging() const { return fState != pxisNone && fMovResRotLayerStarted; }
     bool IsTransforming() const { return fState != pxisNone && fState != pxisMovingLayerCenter; }
     // Draws the rectangle that is selecting layers, if one is.
     void PaintRubberBand(TPXBitmap& dest) const;
@@ -47,7 +46,6 @@ private:
     int LayerAt(TPoint point) const;
     bool IsBesideCorner(TPoint point) const;
     TPoint RotationCenter() const;
-    void EndCaching();
     TRect RubberBand() const;
 
     bool BeginResizing(TPoint point);

@@ -82,10 +82,6 @@ bool TPixolanView::IsLayerTransforming() const {
     return fLayerMouse->IsTransforming();
 }
 
-bool TPixolanView::IsDraggingLayers() {
-    return fLayerMouse->IsDragging();
-}
-
 TPXInteractionState TPixolanView::InteractionState() {
     return fSelectionMouse->IsActive()        ? fSelectionMouse->State()
            : fLayerMouse->State() != pxisNone ? fLayerMouse->State()

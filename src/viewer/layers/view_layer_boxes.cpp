@@ -124,6 +124,21 @@ TPixolanView::TNearestGrip TPixolanView::NearestLayerGrip(int layer, int x, int 
     return nearest;
 }
 
+// Where the layer shows, with its box, its grips and the marker of its group.
+TRect TPixolanView::MarkedArea(int index) {
+    TPXLayer& layer = LayerAt(index);
+    QRect area = layer.PaintedArea().ToQt();
+    if (layer.Selected() || index == fLayersCurrent)
+        for (const TRect& grip : GetLayerGripRects(index))
+            if (grip != NoGrip)
+                area |= grip.ToQt();
+    if (layer.GroupIndex() != 0)
+        area |= GroupMarkerBox(layer.UpdateClientAreaBox(false)).ToQt();
+    const int pen = fLayerBoxPen.Width() + 1;
+    area.adjust(-pen, -pen, pen, pen);
+    return Bounds(area.x(), area.y(), area.width(), area.height());
+}
+
 // Drawing
 
 void TPixolanView::PaintLayerGadgets(TPXBitmap& dest) {
@@ -225,14 +240,18 @@ void TPixolanView::PaintGroupMarker(TPXBitmap& dest, int index) {
     if (layer.GroupIndex() == 0 || layer.GroupIndex() != CurrentLayer()->GroupIndex() || box.Right < 171 ||
         box.Bottom < 171)
         return;
-    const int size = RoundCoordinate(fZoomD100X * 24);
     TPXCanvas canvas(dest.Canvas());
     canvas.Pen().SetColor(clBlack);
     canvas.Pen().SetWidth(float(RoundCoordinate(fZoomD100X * 2)));
     canvas.Pen().SetTransparency(128);
     canvas.Brush().SetColor(clWhite);
     canvas.Brush().SetTransparency(128);
-    canvas.DrawShape(Bounds(box.Left + 10, box.Top + 10, size, size), Marker);
+    canvas.DrawShape(GroupMarkerBox(box), Marker);
+}
+
+TRect TPixolanView::GroupMarkerBox(const TRect& layerBox) const {
+    const int size = RoundCoordinate(fZoomD100X * 24);
+    return Bounds(layerBox.Left + 10, layerBox.Top + 10, size, size);
 }
 
 }

@@ -215,8 +215,10 @@ void TPixolanView::ChangeLayers(int layer, const std::function<bool(int index, T
             const std::shared_ptr<TPXLayer> held = fLayers[size_t(index)]; // a handler may remove it
             changed |= change(index, *held);
         }
-    if (changed)
+    if (changed) {
+        const TControlScope onlyLayers = Temporarily(fOnlyLayersChange, IsLayerTransforming());
         Update();
+    }
 }
 
 void TPixolanView::ChangeUnlockedLayers(bool selectedOnly,

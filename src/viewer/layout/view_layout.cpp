@@ -183,6 +183,7 @@ void TPixolanView::SetCenter(bool center) {
 // Update
 
 void TPixolanView::Update() {
+    const bool onlyLayersChange = std::exchange(fOnlyLayersChange, false);
     if (fLockUpdate > 0 || fDestroying)
         return;
     const TControlScope end = AtEnd([this] {
@@ -224,9 +225,14 @@ void TPixolanView::Update() {
     fRulerParams->Update(false);
     fInteractionList.ControlUpdated();
     fUpdateBackBuffer = true;
-    fFullUpdateRequest = true;
-    if (!fBlockInvalidate)
-        Invalidate();
+    if (onlyLayersChange && !fBlockInvalidate) {
+        InvalidateChangedLayers();
+    } else {
+        fShownLayers = IsLayerEditingMode() ? ShownLayers() : TShownLayers();
+        fFullUpdateRequest = true;
+        if (!fBlockInvalidate)
+            Invalidate();
+    }
     if (fNavigator && (reason == pxurDefault || reason == pxurIO || reason == pxurImageEdited))
         fNavigator->Update();
     UpdateNavigator();

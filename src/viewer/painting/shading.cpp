@@ -64,30 +64,29 @@ void ShadeOutsideRect(TCanvas& canvas, const TRect& outer, const TRect& inner) {
         painter->fillRect(part, QColor(0, 0, 0, 150));
 }
 
-void DrawViewHintBox(TCanvas& canvas, TPoint point, TPXHAlign alignment, const QString& text,
-                     const QString& sampleText) {
+TRect ViewHintBox(const TCanvas& canvas, TPoint point, TPXHAlign alignment, const QString& text,
+                  const QString& sampleText) {
     constexpr int Distance = 6;
-    const int textWidth = canvas.TextWidth(text);
-    const int width = std::max(textWidth, canvas.TextWidth(sampleText)) + 16;
-    const int height = canvas.TextHeight(text);
+    const int width = std::max(canvas.TextWidth(text), canvas.TextWidth(sampleText)) + 16;
     int x = point.X;
     if (alignment == pxhCenter)
         x -= width / 2 + Distance;
     else if (alignment == pxhRight)
         x -= width + Distance;
     x = std::max(x, 0) + Distance;
-    const int y = std::max(point.Y, 0) + Distance;
+    return Bounds(x, std::max(point.Y, 0) + Distance, width, canvas.TextHeight(text) + 6);
+}
 
-    const TPXHintStyle& style = PXGlobalSettings().HintStyle();
-    const TRect box{x, y, x + width, y + height + 6};
+void DrawViewHintBox(TCanvas& canvas, const TRect& box, const QString& text) {
     {
+        const TPXHintStyle& style = PXGlobalSettings().HintStyle();
         TPainting painter(canvas, box.ToQt());
         painter->setPen(ToQColor(style.BorderColor, style.Transparency));
         painter->setBrush(ToQColor(style.FillColor, style.Transparency));
         painter->drawRect(box.Left, box.Top, box.Width() - 1, box.Height() - 1);
     }
     canvas.Brush().SetStyle(bsClear);
-    canvas.TextOut(x + (width - textWidth) / 2, y + 3, text);
+    canvas.TextOut(box.Left + (box.Width() - canvas.TextWidth(text)) / 2, box.Top + 3, text);
 }
 
 }

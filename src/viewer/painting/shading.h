@@ -17,9 +17,10 @@ void DrawCropShadow(TBitmap& bitmap, const TRect& image);
 void DrawSoftShadowAround(TBitmap& bitmap, const TRect& image);
 // Darkens what of `outer` lies outside `inner`; nothing when `inner` is empty.
 void ShadeOutsideRect(TCanvas& canvas, const TRect& outer, const TRect& inner);
-// A box with `text`, at least as wide as `sampleText`, below and right of the point, centred on it or left of
+// A box for `text`, at least as wide as `sampleText`, below and right of the point, centred on it or left of
 // it.
-void DrawViewHintBox(TCanvas& canvas, TPoint point, TPXHAlign alignment, const QString& text,
-                     const QString& sampleText);
+TRect ViewHintBox(const TCanvas& canvas, TPoint point, TPXHAlign alignment, const QString& text,
+                  const QString& sampleText);
+void DrawViewHintBox(TCanvas& canvas, const TRect& box, const QString& text);
 
 }

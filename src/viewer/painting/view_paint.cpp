@@ -45,8 +45,7 @@ void TPixolanView::Paint() {
         fRulerParams->Paint(Canvas());
     if (!fInteractionHint.isEmpty() && EnableInteractionHints) {
         Canvas().Font() = GetScaledDialogFont(this);
-        DrawViewHintBox(Canvas(), {fInteractionHintPlace.X, fInteractionHintPlace.Y},
-                        fInteractionHintPlace.Alignment, fInteractionHint, fInteractionHintPlace.MinText);
+        DrawViewHintBox(Canvas(), InteractionHintBox(), fInteractionHint);
     }
     if (AutoCursors && std::exchange(fFirstTimeSetCursor, false))
         SetCursor(fCursor);
@@ -99,6 +98,8 @@ void TPixolanView::PaintRect(const TRect& rect) {
     fInteractionList.BeforePaintBackBuffer(*fBackBuffer);
     if (fUpdateBackBuffer) {
         PaintToEx(*fBackBuffer, &rect, true, true);
+        if (rect == AreaInsideRulers())
+            fIsPaintedInHaste = DrawsInHaste();
         PaintVideo();
         Fire(OnDrawBackBuffer, *this);
         fLayerMouse->PaintRubberBand(*fBackBuffer);
@@ -118,6 +119,14 @@ void TPixolanView::DrawTo(TCanvas& canvas) {
 void TPixolanView::DrawTo(TPXBitmap& dest) {
     dest.Allocate(fRW, fRH, px24RGB);
     fBackBuffer->CopyRectTo(dest, fOffX, fOffY, 0, 0, fRW, fRH);
+}
+
+TRect TPixolanView::InteractionHintBox() {
+    if (fInteractionHint.isEmpty())
+        return {};
+    Canvas().Font() = GetScaledDialogFont(this);
+    return ViewHintBox(Canvas(), {fInteractionHintPlace.X, fInteractionHintPlace.Y},
+                       fInteractionHintPlace.Alignment, fInteractionHint, fInteractionHintPlace.MinText);
 }
 
 // Grids

@@ -20,6 +20,14 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         fPXBitmap->AlphaLocation() == iaAlphaChannel ? fPXBitmap->AlphaChannelOpt() : nullptr;
     if (alpha && (alpha->Width() != fPXBitmap->Width() || alpha->Height() != fPXBitmap->Height()))
         return;
+    // What lies outside is there already, and would be drawn over itself. The last column and row belong to
+    // the part.
+    TCanvas& canvas = dest.Canvas();
+    const TControlScope unlimited =
+        AtEnd([&canvas, whole = canvas.SaveState()] { canvas.RestoreState(whole); });
+    if (updateRect)
+        canvas.IntersectClip(
+            {updateRect->Left, updateRect->Top, updateRect->Right + 1, updateRect->Bottom + 1});
     TPXViewDocument* document = ShownDocument();
     if (document) {
         if (drawBackground)
@@ -85,6 +93,11 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
         AfterLayerPaint(index, dest, updateRect);
         return;
     }
+    const bool isPart = updateRect && *updateRect != AreaInsideRulers();
+    if (!first && isPart && !RectIntersectsRect(layer.PaintedArea(), *updateRect)) {
+        AfterLayerPaint(index, dest, updateRect);
+        return;
+    }
     bool transparent = true;
     if (layer.Kind() == pxlkImage) {
         TPXBitmap& bitmap = *layer.Bitmap();
@@ -104,7 +117,7 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
         painting.YLUT = fShownRows;
         painting.UpdRect = updateRect;
         painting.Picture = {fOffX, fOffY, fRW, fRH, fScX, fScY, fScW, fScH};
-        painting.FastDrawing = LayersFastDrawingActive();
+        painting.FastDrawing = DrawsInHaste(index);
         painting.EnableAlpha = fEnableAlphaChannel;
         painting.SolidBackground = fBackgroundStyle == pxbsSolid && first;
         painting.Filter = FilterOf(layer);

@@ -64,11 +64,16 @@ void TPixolanView::SetScale(double pixelsX, double valueX, double pixelsY, doubl
 }
 
 void TPixolanView::SetInteractionHint(const QString& text, const THintPlace& place) {
-    if (!text.isEmpty() || !fInteractionHint.isEmpty())
-        Invalidate();
+    // Tools may have drawn anywhere; of layers that are dragged the view knows the place.
+    const auto invalidate = [this] {
+        if (!fInteractionHint.isEmpty())
+            IsLayerTransforming() ? InvalidateRect(InteractionHintBox()) : Invalidate();
+    };
+    invalidate();
     fInteractionHint = text;
     fInteractionHintPlace = place;
     fInteractionHintOp = 0;
+    invalidate();
 }
 
 void TPixolanView::SetInteractionHintEx(int operation, const QString& text, const THintPlace& place) {

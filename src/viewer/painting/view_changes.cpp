@@ -1,0 +1,77 @@
+// While layers are dragged, only those parts of the window are painted again where they were and are.
+#include <algorithm>
+
+#include "layers/pxxLayers.h"
+#include "viewer/pixolanview.h"
+
+namespace pixolan {
+
+// Layers that stay as they are need no haste during a drag: they keep their look.
+bool TPixolanView::DrawsInHaste() {
+    return LayersFastDrawingActive() && (LayersFastDrawing == pxfFast || !IsLayerTransforming());
+}
+
+bool TPixolanView::DrawsInHaste(int index) {
+    const bool isReshaped = IsLayerTransforming() && InteractionState() != pxisMovingLayer &&
+                            (LayerAt(index).Selected() || index == fLayersCurrent);
+    return DrawsInHaste() || (isReshaped && LayersFastDrawingActive());
+}
+
+TShownLayers TPixolanView::ShownLayers() {
+    TShownLayers shown;
+    for (int i = 0; i < LayersCount(); ++i) {
+        const TPXLayer& layer = LayerAt(i);
+        shown.Layers.push_back(
+            {layer.Guid(), layer.Changes(), layer.SoftShadow, layer.InnerGlow, MarkedArea(i).ToQt()});
+    }
+    const TSize client = ClientSize();
+    shown.Place = {fZoomX,
+                   fZoomY,
+                   double(fOffX),
+                   double(fOffY),
+                   double(fViewX),
+                   double(fViewY),
+                   double(fRW),
+                   double(fRH),
+                   double(fScX),
+                   double(fScY),
+                   double(client.Width),
+                   double(client.Height),
+                   double(fLayersCurrent),
+                   double(fActiveZoomFilter)};
+    return shown;
+}
+
+// What is drawn under, over or through all layers at once, by the view or by a handler, can't be painted in
+// parts.
+bool TPixolanView::PaintsInParts() {
+    constexpr TSet<TPXBackgroundStyle> wholeBackgrounds{pxbsDiagonals, pxbsCropShadow, pxbsSoftShadow,
+                                                        pxbsPaper, pxbsMetal};
+    const bool marksSelection = fSelected && fVisibleSelection &&
+                                (fSelectionOptions.Has(pxsoFilled) || fSelectionOptions.Has(pxsoMarkOuter));
+    return !ShownDocument() && !wholeBackgrounds.Has(fBackgroundStyle) && !OnDrawLayer && !OnDrawLayerGrip &&
+           !OnDrawBackBuffer && !marksSelection && fSoftCrop != pxsfGrid && fSoftCrop != pxsfAdd &&
+           EffectiveGridKind() != pxdgPixelGrid &&
+           std::ranges::none_of(fLayers, [](const std::shared_ptr<TPXLayer>& layer) {
+               const auto* image = dynamic_cast<const TPXImageLayer*>(layer.get());
+               return layer->Visible() && (layer->DrawOuter() || (image && image->Magnify.Enabled));
+           });
+}
+
+void TPixolanView::InvalidateChangedLayers() {
+    const TShownLayers before = std::exchange(fShownLayers, ShownLayers());
+    const auto& [layers, place] = fShownLayers;
+    const bool isSameStack = std::ranges::equal(before.Layers, layers, {}, &TShownLayers::TLayer::Guid,
+                                                &TShownLayers::TLayer::Guid);
+    if (!isSameStack || before.Place != place || DrawsInHaste() != fIsPaintedInHaste || !PaintsInParts()) {
+        fFullUpdateRequest = true;
+        Invalidate();
+        return;
+    }
+    for (size_t i = 0; i < layers.size(); ++i)
+        if (layers[i] != before.Layers[i])
+            for (const QRect& area : {before.Layers[i].Area, layers[i].Area})
+                InvalidateRect(Bounds(area.x(), area.y(), area.width(), area.height()));
+}
+
+}

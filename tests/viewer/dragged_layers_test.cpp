@@ -1,0 +1,76 @@
+// While layers are dragged, the window shows what it would show if all of it were painted anew.
+#include "foundation/pxsettings.h"
+#include "layers/kinds/text_layer.h"
+#include "platform/graphics/bitmap.h"
+#include "support/tool_driver.h"
+
+using namespace pixolan;
+
+namespace {
+
+class DraggedLayers : public TDrivenTool {
+protected:
+    void SetUp() override {
+        TPXBitmap picture(300, 240, clWhite);
+        for (int y = 0; y < picture.Height(); ++y)
+            for (int x = 0; x < picture.Width(); ++x)
+                picture.Row<TRGB>(y)[x] = {uint8_t(x * 7), uint8_t(y * 3), uint8_t(x ^ y)};
+        view.Assign(picture);
+        TPXBitmap opening(60, 50, clWhite);
+        const std::pair<int, const char*> looks[] = {
+            {view.LayersAdd(pxlkText, 20, 20, 90, 60), "SoftShadowEnabled=1|SoftShadowOffsetX=9"},
+            {view.LayersAdd(picture, 60, 50, 100, 80), "Rotate=17|SoftShadowEnabled=1|Opacity=0.7"},
+            {view.LayersAdd(pxlkShape, 90, 30, 80, 80), "GroupIndex=3|Operation=4|InnerGlowEnabled=1"},
+            {view.LayersAdd(opening, 100, 40), "IsMask=1|Visible=0"},
+            {view.LayersAdd(pxlkShape, 150, 120, 70, 60), "GroupIndex=3|AlphaEdgeFeathering=6|Cropped=1"}};
+        for (const auto& [layer, look] : looks)
+            for (const QString& line : QString(look).split('|'))
+                view.LayersSetProperties(layer, {"PXLP_" + line});
+        view.SetMouseInteractGeneral({});
+        view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers});
+    }
+
+    void ExpectAllIsShown(const std::string& when) {
+        view.Repaint();
+        const TPXBitmap shown(view.BackBuffer());
+        TPXBitmap anew(shown.Width(), shown.Height(), clWhite);
+        const auto methods = PXGlobalSettings().LayerCacheMethods();
+        PXGlobalSettings().SetLayerCacheMethods({});
+        view.PaintToEx(anew, nullptr, true, true);
+        PXGlobalSettings().SetLayerCacheMethods(methods);
+        int different = 0;
+        for (int y = 0; y < anew.Height(); ++y)
+            for (int x = 0; x < anew.Width(); ++x)
+                different += shown.Row<TRGB>(y)[x] != anew.Row<TRGB>(y)[x];
+        EXPECT_EQ(different, 0) << when;
+    }
+};
+
+TEST_F(DraggedLayers, LookAsIfAllWerePaintedAnew) {
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"moved", [] {}},
+        {"scrolled", [&] { view.SetViewXY(view.ViewX() + 9, view.ViewY() + 5); }},
+        {"another layer changed", [&] { view.GetLayer(2).SetTransparency(120), view.Update(); }},
+        {"a shadow changed without a word", [&] { view.GetLayer(1).SoftShadow.Radius = 8, view.Update(); }},
+        {"a picture written to", [&] { view.GetLayer(2).Bitmap()->Row<TRGB>(40)[40] = {}, view.Update(); }},
+        {"zoomed", [&] { view.SetZoom(view.ZoomX() * 1.5); }}};
+    for (const int zoom : {100, 60})
+        for (int layer = 1; layer < view.LayersCount(); ++layer) {
+            view.SetZoom(zoom);
+            view.Repaint();
+            const TRect box = view.GetLayer(layer).ClientAreaBox();
+            TPoint mouse{box.Left + box.Width() / 3, box.Top + box.Height() / 2};
+            Press(mouse);
+            for (const auto& [name, change] : changes) {
+                mouse = {mouse.X + 11, mouse.Y + 4};
+                Move(mouse);
+                ExpectAllIsShown(name);
+                change();
+                ExpectAllIsShown(name);
+            }
+            Release(mouse);
+            ExpectAllIsShown("released");
+        }
+}
+
+}
