@@ -34,7 +34,7 @@ using TPXAfterAcquireBitmapEvent = std::function<void(void* Sender, int index)>;
 // One image on its way from a file into the list.
 struct TPXImageRead {
     int Index;         // in the file
-    TPXBitmap& Bitmap; // a new, empty one; left empty, it adds nothing
+    TPXBitmap& Bitmap; // a new, empty one; left empty, it adds nothing, unless `Pending` is set
     TIOParams& Params; // new ones, which only say what to read
     TProgressRec& Progress;
     int Count;                            // of the file's images: the reader may learn it while it reads
@@ -42,6 +42,8 @@ struct TPXImageRead {
     std::optional<TColor> Background = {};
     // Called with the entry's index once it stands in the list.
     std::function<void(int idx)> Describe = {};
+    // In place of a bitmap: see TPXImageInfo. The parameters tell its size.
+    std::function<std::unique_ptr<TPXBitmap>()> Pending = {};
 };
 
 // One image on its way from the list into a file.

@@ -219,6 +219,39 @@ TEST_F(Grid, TheThumbnailInAPhotographGivesWayToItsPicture) {
     EXPECT_EQ(view.ImageWidth(0), 800);
 }
 
+// Only the first pages are decoded at once.
+TEST_F(Grid, ALongDocumentOutlivesItsFile) {
+    constexpr int Pages = 30;
+    const QString fileName = folder.filePath("long.tif");
+    TPXMultiBitmap document;
+    for (int page = 0; page < Pages; ++page) {
+        document.AppendImage(NumberedPicture(page * 5, 50 + page, 40));
+        document.Params(page)->UpdateDpi(100 + page, 100 + page);
+    }
+    ASSERT_TRUE(document.Write(fileName, ioTIFF));
+    ASSERT_TRUE(view.MIO().LoadFromFile(fileName));
+    EXPECT_FALSE(view.PXMBitmap().Modified());
+    QFile file(fileName);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly | QIODevice::Truncate));
+    file.write("something else");
+    file.close();
+
+    view.DeleteImage(24);
+    EXPECT_EQ(NumberShown(23), 23 * 5);
+    TMemoryStream snapshot;
+    view.PXMBitmap().SaveSnapshot(snapshot);
+    snapshot.SetPosition(0);
+    TPXMultiBitmap restored;
+    ASSERT_TRUE(restored.LoadSnapshot(snapshot));
+    view.MIO().SaveToFile(fileName);
+    TPXMultiBitmap saved(fileName);
+    for (TPXMultiBitmap* list : {&restored, &saved}) {
+        ASSERT_EQ(list->Count(), Pages - 1);
+        EXPECT_EQ(list->ImageWidth(28), 50 + 29);
+    }
+    EXPECT_EQ(saved.Params(28)->DpiX(), 129);
+}
+
 TEST_F(Grid, SaveOptionsSurviveTheLoadThatComesAfterThem) {
     for (int number : {1, 2, 3})
         view.LoadFromFileOnDemand(Save(QString("%1.bmp").arg(number), number), true);

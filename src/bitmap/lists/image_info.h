@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include <QByteArray>
@@ -33,9 +34,13 @@ public:
 
     // Whether there is a file name that pixels may be fetched from, or written back to.
     bool HasLoadableFile() const;
+    // The list has the pixels, or can make them without the file.
+    bool HasPixels() const { return image || Pending; }
 
     TPXCustomMultiBitmap* parent;
     TPXVirtualImageList::THandle image = nullptr; // in the owner's store; null while it is not loaded
+    // Makes the pixels when they are first needed, out of what nobody else can change. Null when that fails.
+    std::function<std::unique_ptr<TPXBitmap>()> Pending;
     TColor Background = clWhite;
     QString Filename;   // may end in "::" and the number of the image in the file
     int ID = -1;        // for an owner that fetches images by number; -1: none

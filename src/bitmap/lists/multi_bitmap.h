@@ -179,6 +179,8 @@ public:
     // ---- Replacing, moving, deleting ----------------------------------------------------------------------
 
     void SetImage(int idx, const TPXBaseBitmap& bitmap);
+    // The entry's picture has this size, and is made when it is first needed: see TPXImageInfo::Pending.
+    void SetPendingImage(int idx, TSize size, std::function<std::unique_ptr<TPXBitmap>()> make);
     void SetImage(int idx, TBitmap& bitmap);
     void SetImage(int idx, int width, int height, TPXPixelFormat format); // white
     bool SetImage(int idx, const QString& fileName, int sourceImageIndex = 0, TIOFileType fileFormat = 0);

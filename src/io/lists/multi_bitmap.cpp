@@ -254,7 +254,10 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
         return nullptr;
     if (!GetImageInfo(idx)->image) {
         try {
-            if (fOwner)
+            if (const auto make = GetImageInfo(idx)->Pending) {
+                if (const std::unique_ptr<TPXBitmap> made = make())
+                    StorePixels(*GetImageInfo(idx), *made);
+            } else if (fOwner)
                 fOwner->ObtainImageNow(idx, false, false);
             else
                 LoadOnDemand(idx);
@@ -274,6 +277,7 @@ void TPXCustomMultiBitmap::StorePixels(TPXImageInfo& info, const TPXBaseBitmap& 
     info.ImageOriginalWidth = bitmap.Width();
     info.ImageOriginalHeight = bitmap.Height();
     info.Hash.clear();
+    info.Pending = nullptr;
     if (const auto old = std::exchange(info.image, image))
         fImageList->Delete(old);
 }
@@ -295,10 +299,13 @@ void TPXCustomMultiBitmap::KeepLoadedImage(int idx, const TPXBitmap& bitmap, con
 }
 
 void TPXCustomMultiBitmap::DropPixels(int idx) {
-    if (TPXImageInfo* info = GetImageInfo(idx); info && info->image) {
+    TPXImageInfo* info = GetImageInfo(idx);
+    if (!info)
+        return;
+    info->Pending = nullptr;
+    if (info->image)
         fImageList->Delete(std::exchange(info->image, nullptr));
-        info->Hash.clear();
-    }
+    info->Hash.clear();
 }
 
 TPXBitmap* TPXCustomMultiBitmap::GetTPXBitmap(int idx) {

@@ -124,6 +124,18 @@ void TPXCustomMultiBitmap::SetImage(int idx, const TPXBaseBitmap& bitmap) {
     DoImageChanged(idx);
 }
 
+void TPXCustomMultiBitmap::SetPendingImage(int idx, TSize size,
+                                           std::function<std::unique_ptr<TPXBitmap>()> make) {
+    if (fIsVirtual || !HasIndex(idx))
+        return;
+    DropPixels(idx);
+    TPXImageInfo& info = *GetImageInfo(idx);
+    info.Pending = std::move(make);
+    info.ImageOriginalWidth = size.Width;
+    info.ImageOriginalHeight = size.Height;
+    DoImageChanged(idx);
+}
+
 void TPXCustomMultiBitmap::SetImage(int idx, TBitmap& bitmap) {
     TPXBitmap wrapped;
     wrapped.EncapsulateTBitmap(&bitmap);

@@ -18,6 +18,9 @@ static constexpr int32_t CheckValue = 102;
 static constexpr int LastVersionWithoutCheck = 92;
 
 void TPXCustomMultiBitmap::SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions options) {
+    for (int idx = 0; idx < Count(); ++idx)
+        if (GetImageInfo(idx)->HasPixels() && !EnsureImageLoaded(idx))
+            throw EPXException(FormatPXError(pxerBitmapUnavailable));
     StreamWriteAnsiString(stream, Signature.toByteArray());
     stream.WriteValue(TPXImageInfo::StreamVersion);
     stream.WriteValue(CheckValue);

@@ -306,7 +306,10 @@ void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
         Params(idx)->Assign(image.Params);
         if (image.Describe)
             image.Describe(idx);
-        StoreImageBitmap(idx, image.Bitmap);
+        if (image.Pending)
+            List().SetPendingImage(idx, {image.Params.Width, image.Params.Height}, image.Pending);
+        else
+            StoreImageBitmap(idx, image.Bitmap);
         if (image.Background)
             List().SetImageBackground(idx, *image.Background);
         if (image.DelayTime)
@@ -345,7 +348,7 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count,
             }
             if (AutoAdjustDPI && fileType != ioICO)
                 MakeSquarePixels(bitmap, params, FilteredAdjustDPI);
-            if (!bitmap.IsEmpty()) {
+            if (!bitmap.IsEmpty() || image.Pending) {
                 hasCome = true;
                 follow();
                 AddImage(idx, image);

@@ -9,6 +9,7 @@
 #include "codecs/simple/pcx.h"
 #include "codecs/tiff/tiff.h"
 #include "io/doors/gif_composition.h"
+#include "io/multi/stored_tiff.h"
 #include "io/pxmio.h"
 #include "platform/budget.h"
 
@@ -41,8 +42,23 @@ bool LoadEach(TPixolanMIO& io, TIOFileType fileType, int count, TStream& stream,
 }
 
 bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
+    // A window shows the beginning of a long document at once. The other pages are decoded as they come into
+    // sight.
+    constexpr int DecodedAtOnce = 20;
+    std::shared_ptr<TStoredTIFF> stored;
+    const int64_t start = stream.Position();
     TTIFFPageTable pages;
     return LoadEach(*this, ioTIFF, 1, stream, [&](TPXImageRead& page, std::unique_ptr<TPXMask>& alphaMask) {
+        if (fMView && !AutoAdjustDPI && page.Index == DecodedAtOnce) {
+            stored = TStoredTIFF::CopyOf(stream);
+            stream.SetPosition(start);
+        }
+        if (stored && stored->CanDecodeLater(page.Params)) {
+            page.Pending = [stored, index = page.Index, native = NativePixelFormat] {
+                return stored->Decode(index, native);
+            };
+            return;
+        }
         std::swap(page.Params.TIFF_Pages, pages);
         int count = 0;
         TiffReadStream(stream, &page.Bitmap, page.Params, page.Progress, count, &alphaMask,

@@ -26,7 +26,7 @@ void KeepSaveOptions(TIOParams& fresh, const TIOParams& old) {
 }
 
 bool TPXCustomMView::HasPixels(int idx) const {
-    return fList->HasIndex(idx) && (fList->IsVirtual() || fList->GetImageInfo(idx)->image);
+    return fList->HasIndex(idx) && (fList->IsVirtual() || fList->GetImageInfo(idx)->HasPixels());
 }
 
 std::optional<TEntryRequest> TPXCustomMView::RequestFor(int idx, TSize box) {

@@ -1,0 +1,54 @@
+#include "io/multi/stored_tiff.h"
+
+#include "bitmap/mask/mask.h"
+#include "bitmap/pxxBitmaps.h"
+#include "codecs/tiff/tiff.h"
+#include "foundation/tasks/progress.h"
+#include "params/buffered_streams.h"
+
+namespace pixolan {
+
+std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) {
+    try {
+        auto copy = std::make_shared<TStoredTIFF>();
+        copy->fBytes.Unlink();
+        copy->fBytes.CopyFrom(stream, stream.Size() - stream.Position());
+        return copy;
+    } catch (const EPlatformError&) {
+        return nullptr;
+    }
+}
+
+bool TStoredTIFF::Read(TIOParams& page, TPXBitmap* bitmap) {
+    fBytes.SetPosition(0);
+    TPXBufferedReadStream bytes(fBytes, 65536, false);
+    std::atomic<bool> isAborting = false;
+    TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
+    std::unique_ptr<TPXMask> alphaMask;
+    int count = 0;
+    std::swap(page.TIFF_Pages, fPages);
+    TiffReadStream(bytes, bitmap, page, progress, count, &alphaMask, {.OffsetsFromHere = true});
+    std::swap(page.TIFF_Pages, fPages);
+    if (alphaMask && bitmap && !bitmap->IsEmpty())
+        bitmap->AlphaChannel()->CopyFromTPXMask(alphaMask.get());
+    return !isAborting;
+}
+
+bool TStoredTIFF::CanDecodeLater(TIOParams& page) {
+    TIOParams read;
+    read.Assign(page);
+    if (!Read(read, nullptr) || read.TIFF_Compression == ioTIFF_UNKNOWN || read.TIFF_Orientation() > 1)
+        return false;
+    page.Assign(read);
+    return true;
+}
+
+std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(int page, bool nativePixelFormat) {
+    TIOParams params;
+    params.SetImageIndex(page);
+    params.NativePixelFormat = nativePixelFormat;
+    auto bitmap = std::make_unique<TPXBitmap>();
+    return Read(params, bitmap.get()) && !bitmap->IsEmpty() ? std::move(bitmap) : nullptr;
+}
+
+}
