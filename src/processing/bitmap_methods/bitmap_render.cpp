@@ -244,10 +244,12 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         CopyRectTo(bits, src.x, src.y, 0, 0, src.width, src.height);
         Resample1BitBitmap(bits, scaled, options.Filter);
     }
-    if (channel && !isTranslucent) {
+    if (channel && !isTranslucent)
         ResampleGray8(*PieceOf(*channel, srcBox), *scaled.AlphaChannel(), options.Filter, &part);
+    // Also where nothing of this part shines through: mixed pixels differ by a level from those that are
+    // copied.
+    if (channel)
         scaled.AlphaChannel()->SetFull(channel->Full());
-    }
     CarrySettings(scaled, src, keepsFormat);
 
     TPXRenderOptions drawing = options;
