@@ -22,24 +22,24 @@ public:
 
     // Draws the next frame. False behind the last one.
     bool Advance() {
-        TPXBitmap frame;
         std::atomic<bool> failed = false;
         TProgressRec progress = InitProgressRecNoEvent(failed, true);
         if (fIndex + 1 >= fCount)
             return false;
         fStream.SetPosition(fStart);
         Params.SetImageIndex(++fIndex);
-        ReadGIFFrame(fStream, frame, Params, progress, fCount, &fBookmark);
-        if (failed || frame.IsEmpty())
+        ReadGIFFrame(fStream, Frame, Params, progress, fCount, &fBookmark);
+        if (failed || Frame.IsEmpty())
             throw EImageDataError("GIF", "a frame behind the changed one can't be read");
-        Shown.Add(frame,
+        Shown.Add(Frame,
                   {Params.GIF_XPos, Params.GIF_YPos, Params.GIF_WinWidth, Params.GIF_WinHeight,
                    Params.GIF_Action, Params.GIF_Background},
                   fLength);
         return true;
     }
 
-    TIOParams Params; // of the present frame
+    TPXBitmap Frame; // by itself
+    TIOParams Params;
     TGIFComposer Shown;
 
 private:
@@ -170,6 +170,23 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
     }
 }
 
+// The frame has the size of the screen, and was seen by itself: where it is transparent, those before it must
+// leave nothing behind.
+std::vector<TGifFrameChange> ChangesBelow(TStream& file, int place) {
+    if (place == 0)
+        return {};
+    TFrameReader frames(file);
+    for (int i = 0; i < place; ++i)
+        frames.Advance();
+    const TPXBitmap before(frames.Shown.Picture()), ground(frames.Shown.Ground());
+    TIOParams params;
+    params.Assign(frames.Params);
+    frames.Advance();
+    if (PixelsToDraw(ground, frames.Frame))
+        return {};
+    return {{place - 1, ioGIF_DrawBackground, EncodeDifference(TPXBitmap(), before, params)}};
+}
+
 // From the old file and what was made of it to the new one.
 bool CopyWithLaterFrames(TStream& source, int64_t start, TMemoryStream& work, TStream& target, int place,
                          int shift) {
@@ -198,7 +215,7 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
         const int place = params.GIF_ImageIndex();
         if (!RewriteFile(fileName, [&](TStream& source, TStream& target) {
                 const int64_t start = source.Position();
-                TMemoryStream work, sized;
+                TMemoryStream work, sized, cleared;
                 const std::optional<int> others = CopyGIFWithoutFrame(source, work, replaces ? place : -1);
                 if (!others)
                     return false;
@@ -209,8 +226,16 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                 if (frames == 0 ||
                     !CopyGIFWithLoop(work, sized, {}, params.GIF_WinWidth, params.GIF_WinHeight))
                     return false;
-                return place >= *others ? target.WriteBytes(sized.Bytes()),
-                       true : CopyWithLaterFrames(source, start, sized, target, place, replaces ? 0 : 1);
+                const bool isWhole = replaces && !params.GIF_RAWLoad && x == 0 && y == 0 &&
+                                     bitmap.IsSize(params.GIF_WinWidth, params.GIF_WinHeight);
+                sized.SetPosition(0);
+                const std::vector<TGifFrameChange> below =
+                    isWhole ? ChangesBelow(sized, place) : std::vector<TGifFrameChange>();
+                sized.SetPosition(0);
+                if (!CopyGIFWithChanges(sized, cleared, below))
+                    return false;
+                return place >= *others ? target.WriteBytes(cleared.Bytes()),
+                       true : CopyWithLaterFrames(source, start, cleared, target, place, replaces ? 0 : 1);
             }))
             io.SetAborting(true);
     });
