@@ -89,9 +89,11 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     }
     // A medical report has tags and no pixels.
     const bool isReport = params.FileType == ioDICOM && !params.DICOM_ContainsImage && !Aborting();
-    // Who has called a load off does not want to see its first rows. And the layer that it was for may have
-    // been removed.
-    if ((picture->IsEmpty() && !isReport) || fOperation->StopRequested() || IsAbandoned(fPXBitmap)) {
+    // A part of a picture takes no document's place. Who has called a load off does not want to see its first
+    // rows, either. And the layer that it was for may have been removed.
+    const bool isRefused = fOperation->OpensDocument && Aborting();
+    if ((picture->IsEmpty() && !isReport) || isRefused || fOperation->StopRequested() ||
+        IsAbandoned(fPXBitmap)) {
         params.Assign(before);
         SetAborting(true);
         return false;
