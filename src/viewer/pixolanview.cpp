@@ -265,7 +265,10 @@ void TPixolanView::TellImageChange(int changeSource) {
     fNeedUpdateLiveBackground = true;
     if (fPlaying)
         StartFrameTimer();
-    if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0)
+    // Layers come and go above the pixel of a new view, too.
+    constexpr int LayersChanged = 3;
+    const bool isPicture = changeSource < LayersChanged || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1;
+    if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
         fImageHasContent = true;
     CallBitmapChangeEvents(pxctImageChange);
 }

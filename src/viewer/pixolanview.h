@@ -151,7 +151,8 @@ public:
     void Clear();
     void Blank();
     void ClearAll();
-    bool IsEmpty(bool quickCheck = false) override;
+    bool IsEmpty(bool quickCheck = false);
+    bool HasPicture() const override { return fImageHasContent; }
     void Assign(TPixolanView& source);
     void Assign(const TPXBitmap& source);
     void Assign(TBitmap& source);
@@ -443,8 +444,10 @@ public:
     void SetLayersCaching(int caching);
     bool LayersFastOutput() const override { return fLayersFastOutput; }
     void SetLayersFastOutput(bool fast) { fLayersFastOutput = fast; }
-    int MinBitmapSize() const override { return fMinBitmapSize; }
+    // Pictures that are smaller in both directions aren't shown.
+    int MinBitmapSize() const { return fMinBitmapSize; }
     void SetMinBitmapSize(int size) { fMinBitmapSize = size; }
+    bool ShowsLayer(const TPXLayer& layer) const override;
     int LayersRotateStep() const override { return fLayersRotateStep; } // degrees
     void SetLayersRotateStep(int step) { fLayersRotateStep = step; }
     TPXTextRotateMode LayersTextRotateMode() const override { return fLayersTextRotateMode; }
@@ -1094,7 +1097,6 @@ private:
                          bool onlyUnderPicture = false);
     bool PictureCovers(const TPXBitmap& dest, bool transparent);
     void RebuildLiveBackground();
-    bool HasLayerToPaint(int index);
     void PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground, bool first);
     TResampleFilter FilterOf(TPXLayer& layer);
     void ApplySoftCrop(TPXBitmap& dest);
@@ -1412,7 +1414,7 @@ private:
     bool fLayersDrawBox = false;
     int fLayersCaching = 0;
     bool fLayersFastOutput = false;
-    int fMinBitmapSize = 2;
+    int fMinBitmapSize = 1;
     int fLayersRotateStep = 45;
     TPXTextRotateMode fLayersTextRotateMode = pxrmTextOnly;
     int fTextEditingLayer = -1;

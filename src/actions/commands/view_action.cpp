@@ -2,6 +2,7 @@
 
 #include "actions/commands/action_list.h"
 #include "io/pixolanio.h"
+#include "layers/model/layer_look.h"
 
 namespace pixolan {
 
@@ -81,8 +82,7 @@ bool TBasePXViewAction::HasImage(TPixolanView& view, bool allowBaseLayer) {
         return false;
     if (!TEmptiness::Of(view))
         return true;
-    const TPXBitmap* base = allowBaseLayer ? view.GetLayer(0).Bitmap() : nullptr;
-    return base && (base->Width() > 1 || base->Height() > 1);
+    return allowBaseLayer && !IsEmptyBackground(view.GetLayer(0));
 }
 
 TPXLayer* TBasePXViewAction::TargetLayer(TPixolanView& view) {

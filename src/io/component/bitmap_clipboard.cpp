@@ -87,7 +87,7 @@ constexpr TReadableFormat ReadableFormats[] = {
 }
 
 std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TClipboardCopy& copy) {
-    if (bitmap.Width() < 2 || bitmap.Height() < 2)
+    if (bitmap.IsEmpty())
         return nullptr;
     const bool isMasked = copy.Mask && !copy.Mask->IsEmpty();
     const TRect region = ClipToBitmap(copy.Region, bitmap);

@@ -28,7 +28,7 @@ void TPXCustomMultiBitmap::LoadOnDemand(int idx) {
     TPixolanIO io(bitmap);
     io.SetBackground(info.Background);
     // What is left of a picture would be saved as if it were all of it.
-    if (!io.LoadFromFileAuto(info.Filename) || (bitmap.Width() < 2 && bitmap.Height() < 2))
+    if (!io.LoadFromFileAuto(info.Filename) || bitmap.IsEmpty())
         return;
     KeepLoadedImage(idx, bitmap, &io.Params());
     info.Background = io.Background();

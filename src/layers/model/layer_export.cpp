@@ -106,13 +106,6 @@ void BlendWithStack(TPlacedBitmap& look, const TPXLayer& layer) {
     }
 }
 
-bool IsEmptyBackground(TPXLayer& layer) {
-    TPXLayerHost* view = layer.Owner();
-    return view && layer.Kind() == pxlkImage && layer.Bitmap()->Width() <= 1 &&
-           layer.Bitmap()->Height() <= 1 && layer.LayerIndex() == 0 &&
-           (view->LayersCount() > 1 || view->IsEmpty(false));
-}
-
 TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
     TPXLayerHost* view = layer.Owner();
     const bool isPicture = layer.Kind() == pxlkImage, isUpper = view && layer.LayerIndex() > 0;

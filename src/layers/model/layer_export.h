@@ -21,9 +21,6 @@ TPXRenderOperation OperationOfSVGBlendMode(QStringView name);
 // shows them without being blended.
 void BlendWithStack(TPlacedBitmap& look, const TPXLayer& layer);
 
-// The single pixel that a new view has for a background, and no picture of that size.
-bool IsEmptyBackground(TPXLayer& layer);
-
 struct TLayerExport {
     std::optional<TPlacedBitmap> Picture; // at the bottom
     bool HasFigure = true;                // is to be drawn, over the picture if there is one

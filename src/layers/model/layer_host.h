@@ -40,8 +40,8 @@ public:
     virtual double ScaleX() const = 0;
     virtual double ScaleY() const = 0;
 
-    // Of the picture at the bottom: nothing has been put into it yet.
-    virtual bool IsEmpty(bool quickCheck) = 0;
+    // Something has been put into the picture at the bottom.
+    virtual bool HasPicture() const = 0;
     // The stack
     virtual int LayersCount() = 0;
     virtual TPXLayer& GetLayer(int index) = 0;
@@ -63,7 +63,7 @@ public:
     virtual bool LayersCropped() const = 0;
     virtual bool LayersFastOutput() const = 0;
     virtual bool EnableAlphaChannel() const = 0;
-    virtual int MinBitmapSize() const = 0;
+    virtual bool ShowsLayer(const TPXLayer& layer) const = 0;
     virtual int LayersRotateStep() const = 0;
     virtual TPXTextRotateMode LayersTextRotateMode() const = 0;
     virtual bool LayerEditingMode() const = 0;

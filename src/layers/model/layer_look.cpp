@@ -268,6 +268,22 @@ TRect CoveredRect(const TPXLayer& layer) {
                : layer.LayerRect();
 }
 
+TRect CoveredRect(const TPXLayer& layer, const TRect& background, bool areAllCropped) {
+    const TRect covered = CoveredRect(layer);
+    return areAllCropped || layer.Cropped() ? Intersection(covered, background) : covered;
+}
+
+bool IsEmptyBackground(const TPXLayer& lowest, bool isAlone) {
+    return lowest.Kind() == pxlkImage && lowest.OriginalWidth() < 2 && lowest.OriginalHeight() < 2 &&
+           lowest.Width() < 2 && lowest.Height() < 2 &&
+           (!isAlone || (lowest.Owner() && !lowest.Owner()->HasPicture()));
+}
+
+bool IsEmptyBackground(const TPXLayer& layer) {
+    TPXLayerHost* view = layer.Owner();
+    return view && &view->GetLayer(0) == &layer && IsEmptyBackground(layer, view->LayersCount() == 1);
+}
+
 bool HasEffects(const TPXLayer& layer) {
     return layer.AlphaEdgeFeathering() > 0 || layer.InnerGlow.Enabled ||
            (layer.SoftShadow.Enabled && layer.LayerIndex() != 0);

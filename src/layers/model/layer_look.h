@@ -114,8 +114,16 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
 // are shown.
 QTransform ToPicture(const TPXLayer& layer, TSize pixels);
 
+// The single pixel that a view has for a background where nobody has put a picture, or taken it away from
+// under the layers. It is never seen. Everywhere else, and wherever it is shown larger, a pixel is a picture.
+bool IsEmptyBackground(const TPXLayer& layer);
+// The same of the lowest layer of a stack that may belong to no view.
+bool IsEmptyBackground(const TPXLayer& lowest, bool isAlone);
+
 // The part of the picture that the layer covers, effects aside: its box, and that of a turned picture.
 TRect CoveredRect(const TPXLayer& layer);
+// The part in which a layer above `background` can be seen, where it, or every layer, is cropped to that.
+TRect CoveredRect(const TPXLayer& layer, const TRect& background, bool areAllCropped);
 // A turned picture of this size is shown around the point that the layer's middle has come to.
 TRect TurnedPlace(const TPXLayer& layer, TSize size);
 

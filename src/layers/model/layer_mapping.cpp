@@ -35,10 +35,7 @@ TPoint FirstPixel(TDPoint point) {
 TRect TPXLayer::UpdateClientAreaBox(bool force) {
     if (!fOwner)
         return fClientAreaBox;
-    const TPXBitmap* bitmap = OwnBitmap();
-    const int smallest = fOwner->MinBitmapSize();
-    const bool notPainted = !fVisible || fOwner->ShowsDocumentWithLayers() ||
-                            (bitmap && (bitmap->Width() < smallest || bitmap->Height() < smallest)) ||
+    const bool notPainted = !fOwner->ShowsLayer(*this) || fOwner->ShowsDocumentWithLayers() ||
                             (fKind == pxlkText && fOwner->TextEditingLayer() == LayerIndex());
     if (!force && !notPainted)
         return fClientAreaBox;

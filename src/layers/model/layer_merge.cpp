@@ -15,6 +15,8 @@ namespace pixolan {
 namespace {
 
 TRect Union(const TRect& a, const TRect& b) {
+    if (a.IsEmpty() || b.IsEmpty())
+        return a.IsEmpty() ? b : a;
     return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right),
             std::max(a.Bottom, b.Bottom)};
 }
@@ -171,16 +173,14 @@ TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& setting
     if (layer.Owner())
         layer.Owner()->WaitForImageReady();
     const TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
-    const TSize size{layer.Width(), layer.Height()};
-    const bool isNothing =
-        !layer.Visible() || (bitmap && bitmap->IsEmpty()) || (size.Width < 2 && size.Height < 2);
-    TMergePart part{
-        isNothing ? TPlacedBitmap(NewBitmap(size.Width, size.Height, px24RGB, clWhite, 0), layer.LayerRect())
-                  : LookOf(layer, masked.Mask, {1, 1},
-                           {.Filter = settings.Filter,
-                            .RotationFilter = settings.RotationFilter,
-                            .CastsShadow = castsShadow}),
-        layer.Transparency(), layer.Opacity(), layer.Operation()};
+    const bool isNothing = !layer.Visible() || (bitmap && bitmap->IsEmpty());
+    TMergePart part{isNothing ? TPlacedBitmap(NewBitmap(layer.Width(), layer.Height(), px24RGB, clWhite, 0),
+                                              layer.LayerRect())
+                              : LookOf(layer, masked.Mask, {1, 1},
+                                       {.Filter = settings.Filter,
+                                        .RotationFilter = settings.RotationFilter,
+                                        .CastsShadow = castsShadow}),
+                    layer.Transparency(), layer.Opacity(), layer.Operation()};
     if (background && (layer.Cropped() || settings.Cropped))
         part.Look.Crop(*background);
     return part;
@@ -193,9 +193,10 @@ void CheckMergedArea(const TRect& all, double coveredPixels) {
         throw EPXException("The layers lie too far apart for one picture");
 }
 
-TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitmap& dest) {
+TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitmap& dest,
+                 const TRect& document) {
     const TRect below = lower.Look.Seen(), above = upper.Look.Seen();
-    const TRect result = above.IsEmpty() ? below : below.IsEmpty() ? above : Union(below, above);
+    const TRect result = Union(Union(below, above), document);
     CheckMergedArea(result, double(below.Area()) + double(above.Area()));
     for (TMergePart* part : {&lower, &upper})
         if (&*part->Look == &dest)
@@ -228,15 +229,16 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
     return result;
 }
 
-// The same as MergeParts into an earlier result at `place`, at the cost of the pixels that `upper` covers. False,
-// with nothing done, where that is transparent or ends below it.
+// The same as MergeParts into an earlier result at `place`, at the cost of the pixels that `upper` covers.
+// False, with nothing done, where that is transparent or ends below it.
 static bool MergeInto(TPXBitmap& picture, const TRect& place, const TMergePart& upper) {
     const TRect part = upper.Look.Seen();
     if (picture.HasAlphaChannel() || Intersection(part, place) != part)
         return false;
     const TMergePart lower{TPlacedBitmap(picture, place)};
-    const TRowMerger::TLayers layers{lower.Look,      upper.Look, TAlphaTables(lower), TAlphaTables(upper),
-                                     upper.Operation, {},         part,                place.Top};
+    const TRowMerger::TLayers layers{
+        lower.Look, upper.Look, TAlphaTables(lower), TAlphaTables(upper), upper.Operation, {},
+        part,       place.Top};
     RunInBands(part.Width(), part.Height(), [&](int, int first, int end) {
         TRowMerger merger(layers);
         std::vector<uint8_t> alphas(size_t(part.Width()));
@@ -260,24 +262,27 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     TMergeSettings how = settings;
     how.Cropped = settings.Cropped && firstIsBackground;
 
-    // A document is as large as its layers. What they cast beyond its edge isn't seen in the window either.
-    TRect document = background.value_or(TRect{});
-    for (const TMaskedLayer& each : layers)
-        if (!each.Layer->Cropped() && !how.Cropped)
-            document = Union(document, CoveredRect(*each.Layer));
+    // A document is as large as its window. What layers cast beyond that isn't seen there either, nor is the
+    // row more that a turned picture may get.
+    TRect document;
+    for (const TMaskedLayer& each : layers.subspan(0, firstIsBackground ? layers.size() : 0))
+        document = Union(document, each.Layer == &first ? CoveredRect(first)
+                                                        : CoveredRect(*each.Layer, *background, how.Cropped));
     const auto partOf = [&](const TMaskedLayer& layer) {
-        TMergePart part = MergePartOf(layer, how, true, background);
-        if (firstIsBackground && part.Look.Seen() == part.Look.Rect())
-            part.Look.Crop(document);
+        const bool isBackground = firstIsBackground && layer.Layer == &first;
+        TMergePart part = MergePartOf(layer, how, !isBackground, isBackground ? std::nullopt : background);
+        if (isBackground && IsEmptyBackground(first, layers.size() == 1))
+            part.Opacity = 0;
+        if (firstIsBackground)
+            part.Look.Crop(Intersection(part.Look.Seen(), document));
         return part;
     };
-    TMergePart merged =
-        firstIsBackground ? MergePartOf(layers.front(), how, false, std::nullopt) : partOf(layers.front());
+    TMergePart merged = partOf(layers.front());
     std::unique_ptr<TPXBitmap> bitmap;
     TRect place;
     const auto layOver = [&](TMergePart lower, TMergePart upper) {
         auto both = std::make_unique<TPXBitmap>();
-        place = MergeParts(std::move(lower), std::move(upper), settings.Background, *both);
+        place = MergeParts(std::move(lower), std::move(upper), settings.Background, *both, document);
         bitmap = std::move(both);
     };
     if (layers.size() == 1) // over nothing, for its opacity
@@ -316,6 +321,8 @@ TRect TPXLayer::MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower
     const TMergeSettings settings{.Filter = filter, .RotationFilter = pxrBilinear};
     TMergePart below = MergePartOf({this}, settings, true, std::nullopt);
     TMergePart above = MergePartOf({&upper, mask}, settings, true, std::nullopt);
+    if (IsEmptyBackground(*this))
+        below.Opacity = 0;
     if (cropToLower || (upper.Cropped() && !lowerIsNotBackground))
         above.Look.Crop(below.Look.Rect());
     return MergeParts(std::move(below), std::move(above), backgroundColor, dest);

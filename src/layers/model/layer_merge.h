@@ -35,9 +35,10 @@ struct TMergePart {
 TMergePart MergePartOf(const TMaskedLayer& layer, const TMergeSettings& settings, bool castsShadow,
                        const std::optional<TRect>& background);
 
-// The result is where `dest` lies in the picture. What neither covers gets the background's colour, and is
-// transparent.
-TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitmap& dest);
+// The result is where `dest` lies in the picture: it covers both, and `document`. What neither covers gets
+// the background's colour, and is transparent.
+TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitmap& dest,
+                 const TRect& document = {});
 
 // All layers that are no masks, each with its own.
 template <typename Pointer>

@@ -6,6 +6,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -46,7 +47,7 @@ QString TPXTextLayer::DescribedName(const QString& name) const {
 }
 
 QString TPXImageLayer::GetDescription() {
-    if (OriginalWidth() < 2 || OriginalHeight() < 2)
+    if (IsEmptyBackground(*this))
         return LookupMsgWord(PXMsg_Blank);
     return FormatText("%d x %d %s", OriginalWidth(), OriginalHeight(), LookupMsgWord(PXMsg_Pixels));
 }

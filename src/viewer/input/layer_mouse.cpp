@@ -9,6 +9,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "foundation/text/numbers.h"
+#include "layers/model/layer_look.h"
 #include "processing/component/undo.h"
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
@@ -196,7 +197,7 @@ void TLayerMouse::SnapMouseToLayerPos(TPoint& point) const {
 
 std::optional<TDRect> TLayerMouse::Limits() const {
     TPXLayer& background = fView.GetLayer(0);
-    if (!Wants(loPreventOutOfBounds) || background.OriginalWidth() < 2 || background.OriginalHeight() < 2)
+    if (!Wants(loPreventOutOfBounds) || IsEmptyBackground(background))
         return {};
     return background.LayerRect();
 }

@@ -119,10 +119,8 @@ TDRect TPixolanView::LayersRectD(bool selectedOnly, bool excludeLayer0) {
     std::optional<TDRect> all;
     for (const int i : LayersOf(selectedOnly ? pxliSelected : pxliAll)) {
         const TPXLayer& layer = LayerAt(i);
-        TRect box = CoveredRect(layer);
-        if (i > 0 && (fLayersCropped || layer.Cropped()))
-            box = Intersection(box, picture);
-        if ((i == 0 && excludeLayer0) || box.IsEmpty())
+        const TRect box = i == 0 ? CoveredRect(layer) : CoveredRect(layer, picture, fLayersCropped);
+        if ((i == 0 && excludeLayer0) || (layer.IsMask() && !selectedOnly) || box.IsEmpty())
             continue;
         const TDRect before = all.value_or(box);
         all = {std::min<double>(before.Left, box.Left), std::min<double>(before.Top, box.Top),

@@ -7,6 +7,7 @@
 #include "io/pixolanio.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "layers/rich_text/text_content.h"
 #include "layers/rtf/rtf.h"
 #include "params/io_params.h"
@@ -96,6 +97,8 @@ void TPixolanView::LayersSizeAll(double horizontal, double vertical, bool select
     };
     const TControlScope lock = LockedUpdate();
     ChangeUnlockedLayers(selectedOnly, [&](int, TPXLayer& layer) {
+        if (IsEmptyBackground(layer))
+            return;
         const auto [x, width] = scaled(layer.PosXD(), layer.WidthD(), horizontal);
         const auto [y, height] = scaled(layer.PosYD(), layer.HeightD(), vertical);
         layer.SetBounds(x, y, width, height);
@@ -107,8 +110,7 @@ void TPixolanView::LayersSizeAll(double horizontal, double vertical, bool select
 
 void TPixolanView::LayersAlign(TPXAlignLayers alignment, int layer) {
     const bool matches = alignment >= ilaMatchWidth;
-    const bool hasBackground = LayerAt(0).Width() >= 2 || LayerAt(0).Height() >= 2;
-    const bool toBackground = alignment < ilaAlignLeftEdges && hasBackground;
+    const bool toBackground = alignment < ilaAlignLeftEdges && !IsEmptyBackground(LayerAt(0));
     const size_t asked = LayersOf(layer).size() - (layer == pxliAll);
     if (asked < (toBackground || matches ? 1u : 2u) || layer == 0)
         return;

@@ -220,10 +220,8 @@ int TPixolanView::FindLayer(const QString& propertyName, const QString& value, b
 int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTransparent) {
     for (int i = LayersCount() - 1; i >= 0; --i) {
         TPXLayer& layer = LayerAt(i);
-        const bool blank =
-            layer.Kind() == pxlkImage && layer.OriginalWidth() <= 1 && layer.OriginalHeight() <= 1;
         if ((selectablesOnly && LayersSelectConstrains && !layer.Selectable()) ||
-            ((!layer.Visible() || blank) && !layer.Selected()))
+            (!ShowsLayer(layer) && !layer.Selected()))
             continue;
         layer.UpdateClientAreaBox(fUpdateBackBuffer);
         if (layer.PointOverLayer(x, y, selectTransparent, 2))

@@ -37,7 +37,7 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
     const TLayers painted = fLayers; // a handler may remove any of them
     bool first = !document;
     for (int i = document ? 1 : 0; i < LayersCount() && !(document && ForbidsLayers()); ++i) {
-        if (!HasLayerToPaint(i))
+        if (i == fTextEditingLayer || !ShowsLayer(LayerAt(i)))
             continue;
         PaintLayer(i, dest, updateRect, drawBackground, first);
         first = false;
@@ -63,12 +63,10 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         PaintPixelGrid(dest);
 }
 
-bool TPixolanView::HasLayerToPaint(int index) {
-    TPXLayer& layer = *fLayers[size_t(index)];
-    if (!layer.Visible() || index == fTextEditingLayer)
-        return false;
-    const TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
-    return !bitmap || bitmap->Width() >= fMinBitmapSize || bitmap->Height() >= fMinBitmapSize;
+bool TPixolanView::ShowsLayer(const TPXLayer& layer) const {
+    const bool isSmall = layer.Kind() == pxlkImage && layer.OriginalWidth() < fMinBitmapSize &&
+                         layer.OriginalHeight() < fMinBitmapSize;
+    return layer.Visible() && !isSmall && !IsEmptyBackground(layer);
 }
 
 TResampleFilter TPixolanView::FilterOf(TPXLayer& layer) {

@@ -6,6 +6,7 @@
 #include "foundation/geometry/fitting.h"
 #include "foundation/pxwords.h"
 #include "io/component/bitmap_clipboard.h"
+#include "layers/model/layer_look.h"
 #include "processing/component/processed_view.h"
 #include "processing/component/selection_box.h"
 #include "processing/painting/painting.h"
@@ -52,7 +53,8 @@ bool TPixolanProc::CanCopyToClipboard(TPXCopyPasteType source) {
         return document->CanCopy();
     switch (source) {
     case pxcpFullImage:
-        return CurrentBitmap() && fPXBitmap->Width() >= 2 && fPXBitmap->Height() >= 2;
+        return CurrentBitmap() && !fPXBitmap->IsEmpty() &&
+               !(ViewerOf(*this) && IsEmptyBackground(*ViewerOf(*this)->CurrentLayer()));
     case pxcpSelection:
         return fView && fView->Selected();
     case pxcpLayer:
@@ -101,7 +103,8 @@ bool TPixolanProc::SelCutToClip(bool cutAlpha) {
 // Nothing is erased, and no undo entry stored, before the clipboard has it.
 bool TPixolanProc::CopyOrCutImage(TClipboardAction action) {
     if (!PrepareProcBitmap({}) ||
-        (action != TClipboardAction::Delete && !CopyBitmapToClipboard(*fPXBitmap, CopyFor(*this))))
+        (action != TClipboardAction::Delete &&
+         !(CanCopyToClipboard(pxcpFullImage) && CopyBitmapToClipboard(*fPXBitmap, CopyFor(*this)))))
         return false;
     if (action == TClipboardAction::Copy)
         return true;

@@ -7,6 +7,7 @@
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/layers/layer_captions.h"
@@ -124,8 +125,7 @@ void ReturnToLayer(TPixolanView& view, int index) {
 
 std::optional<TRect> CreationLimits(TPixolanView& view) {
     TPXLayer& background = view.GetLayer(0);
-    if (!view.LayerOptions().Has(loPreventOutOfBounds) || background.Bitmap()->Width() < 2 ||
-        background.Bitmap()->Height() < 2)
+    if (!view.LayerOptions().Has(loPreventOutOfBounds) || IsEmptyBackground(background))
         return {};
     return background.LayerRect();
 }
