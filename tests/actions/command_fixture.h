@@ -8,7 +8,6 @@
 #include <QFileDialog>
 #include <QInputDialog>
 #include <QLineEdit>
-#include <QProcess>
 #include <QTemporaryDir>
 
 #include "actions/pxxActionsLayers.h"
@@ -16,6 +15,7 @@
 #include "io/pixolanio.h"
 #include "platform/controls/application.h"
 #include "support/printing.h"
+#include "support/shell.h"
 
 namespace pixolan {
 
@@ -85,14 +85,7 @@ protected:
     }
 
     // Runs other people's tools in the test's folder. The answer is what they print.
-    QString Shell(const QString& script) {
-        QProcess shell;
-        shell.setWorkingDirectory(folder.path());
-        shell.start("bash", {"-ec", "export MAGICK_THREAD_LIMIT=1; " + script});
-        shell.waitForFinished(-1);
-        EXPECT_EQ(shell.exitCode(), 0) << qPrintable(script) << shell.readAllStandardError().data();
-        return shell.readAllStandardOutput().trimmed();
-    }
+    QString Shell(const QString& script) { return ::Shell(folder.path(), script).trimmed(); }
 
     QString Path(const QString& name) const { return folder.filePath(name); }
 

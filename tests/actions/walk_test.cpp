@@ -5,14 +5,19 @@
 //   PIXOLAN_WALK=100-999  walks with all of these
 #include <random>
 
+#include <QDir>
 #include <QTextEdit>
 
 #include "actions/command_fixture.h"
 #include "foundation/pxsettings.h"
+#include "multiview/pxmview.h"
 #include "pdf/pdf_viewer.h"
+#include "support/full_disk.h"
 #include "support/pictures.h"
 #include "support/scene.h"
+#include "support/shell.h"
 #include "support/test_data.h"
+#include "support/waiting.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/services/picture_files.h"
 
@@ -20,21 +25,14 @@ using namespace pixolan;
 
 namespace {
 
-// Other programs make and judge the files.
-QByteArray Shell(const QString& folder, const QString& script) {
-    QProcess shell;
-    shell.setWorkingDirectory(folder);
-    shell.start("bash", {"-ec", "export MAGICK_THREAD_LIMIT=1; " + script});
-    shell.waitForFinished(-1);
-    EXPECT_EQ(shell.exitCode(), 0) << qPrintable(script) << shell.readAllStandardError().data();
-    return shell.readAllStandardOutput();
-}
-
 const QStringList Sources{"photo.jpg", "clear.png",   "scan.tif",     "grey.png", "deep.png",
                           "small.bmp", "icon.ico",    "web.webp",     "inks.jpg", "palette.gif",
                           "pale.png",  "drawing.svg", "stickers.psd", "mask.png", "pages.tif",
                           "pages.tif", "moving.gif",  "moving.gif"};
 constexpr int PagesOfSources = 3; // where they have several
+// No picture, and halves of files. Of a JPEG or GIF file, half a picture is shown.
+const QStringList Broken{"text.png",     "grey.png",  "scan.tif",   "web.webp",
+                         "stickers.psd", "small.bmp", "drawing.svg"};
 
 void MakeSources(const QString& folder) {
     Shell(folder, R"(
@@ -56,8 +54,12 @@ void MakeSources(const QString& folder) {
             \( -size 12x12 xc:green -repage +20+20 \) -set delay 10 moving.gif
         echo '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"><rect width="90" height="60"
             fill="#fffbe0"/><circle cx="40" cy="30" r="20" fill="#208060"/></svg>' > drawing.svg
-        mkdir originals && mv *.* originals
-        echo broken > broken.png)");
+        mkdir originals broken
+        mv *.* originals
+        for file in $(ls originals); do
+            head -c $(($(stat -c %s originals/$file) / 2)) originals/$file > broken/$file
+        done
+        echo broken > broken/text.png)");
     QFile::copy(TestData("pdf/sample.pdf"), folder + "/originals/book.pdf");
 }
 
@@ -99,13 +101,10 @@ private:
     TRect AnyBox() { return Bounds(Below(60) - 10, Below(40) - 10, 10 + Below(50), 10 + Below(40)); }
     QString Path(const QString& name) { return fFolder + "/" + name; }
 
-    // What the user sees, and what the stack holds. A view paints no picture of a single pixel.
+    // What the user sees, and what the stack holds.
     static QImage Shown(TPixolanView& view) {
         TPXBitmap drawn;
-        if (view.LayersCount() == 1 && view.PXBitmap()->IsSize(1, 1))
-            view.LayersSaveMergedTo(drawn, false);
-        else
-            view.LayersDrawTo(drawn, true);
+        view.LayersDrawTo(drawn, true);
         return ToImage(drawn);
     }
     static QImage ToImage(const TPXBitmap& bitmap) {
@@ -117,25 +116,23 @@ private:
         picture.AssignTo(result);
         return result.AsImage().convertToFormat(QImage::Format_RGB32).copy();
     }
-    static QStringList Stack(TPixolanView& view, bool withSelection) {
-        QStringList lines;
+    static std::string Stack(TPixolanView& view, bool withSelection) {
+        QString lines;
+        QTextStream text(&lines);
         for (int i = 0; i < view.LayersCount(); ++i) {
             TPXLayer& layer = view.GetLayer(i);
-            QString line;
-            QTextStream(&line) << "kind " << int(layer.Kind()) << " at " << layer.PosX() << ','
-                               << layer.PosY() << ' ' << layer.Width() << 'x' << layer.Height() << " turned "
-                               << layer.Rotate() << " flipped " << int(layer.Flip()) << " opacity "
-                               << layer.Opacity() << " locked " << layer.Locked() << " box "
-                               << layer.VisibleBox();
+            text << "kind " << int(layer.Kind()) << " at " << layer.PosX() << ',' << layer.PosY() << ' '
+                 << layer.Width() << 'x' << layer.Height() << " turned " << layer.Rotate() << " flipped "
+                 << int(layer.Flip()) << " opacity " << layer.Opacity() << " locked " << layer.Locked()
+                 << " box " << layer.VisibleBox() << " mask " << layer.IsMask() << " group "
+                 << layer.GroupIndex();
             if (withSelection)
-                line += QStringLiteral(" selected %1 current %2")
-                            .arg(layer.Selected())
-                            .arg(i == view.LayersCurrent());
+                text << " selected " << layer.Selected() << " current " << (i == view.LayersCurrent());
             if (layer.Kind() == pxlkImage)
-                line += ' ' + QString::number(Checksum(*layer.Bitmap()));
-            lines << line;
+                text << ' ' << Checksum(*layer.Bitmap());
+            text << '\n';
         }
-        return lines;
+        return lines.toStdString();
     }
 
     // Of what can be seen.
@@ -154,9 +151,8 @@ private:
 
     // The window turns a layer faster than a file gets it. From some way off that can't be seen.
     double DifferingShare(const QImage& one, const QImage& other) {
-        const int spare = fIsResampled ? 2 : 0;
-        EXPECT_NEAR(one.width(), other.width(), spare);
-        EXPECT_NEAR(one.height(), other.height(), spare);
+        EXPECT_EQ(one.width(), other.width());
+        EXPECT_EQ(one.height(), other.height());
         if (!fIsResampled)
             return Difference(one, other).Share;
         const QSize few((one.width() + 7) / 8, (one.height() + 7) / 8);
@@ -188,7 +184,7 @@ private:
         // The dialog chooses first pages here, and layers don't mix with documents.
         switch (Below(page > 0 || (asLayers && view.IsPdfViewerEnabled()) ? 3 : 5)) {
         case 0:
-            ShowFromList(path);
+            ShowFromGrid(path);
             break;
         case 4:
             asLayers ? ByCommand<TPixolanViewLayersPromptToOpen>(Path(name))
@@ -197,7 +193,7 @@ private:
         default:
             ASSERT_TRUE(OpenPicture(view, {.FileName = path, .AsLayers = asLayers}));
         }
-        if (!fStory.last().endsWith("from a list")) {
+        if (!fStory.last().endsWith("from a grid")) {
             TPixolanView fresh;
             SetUpView(fresh);
             ASSERT_TRUE(OpenPicture(fresh, {.FileName = path, .AsLayers = asLayers}));
@@ -205,9 +201,7 @@ private:
         }
         // Files bring some of the formats only.
         if (Below(3) == 0) {
-            constexpr TPXPixelFormat Formats[]{px8g,  px16g,   px24RGB, px32RGB,
-                                               px32f, px48RGB, pxCMYK,  pxCIELab};
-            const TPXPixelFormat format = Formats[Below(int(std::size(Formats)))];
+            const auto format = TPXPixelFormat(px1g + Below(px32RGB));
             view.PXBitmap()->SetPixelFormat(format);
             view.Update();
             view.SetModified(false);
@@ -217,23 +211,28 @@ private:
     }
 
     void ExpectFreshlyOpened(TPixolanView& fresh, const QString& name) {
-        EXPECT_EQ(Stack(view, true).join('\n').toStdString(), Stack(fresh, true).join('\n').toStdString());
+        EXPECT_EQ(Stack(view, true), Stack(fresh, true));
         EXPECT_TRUE(Shown(view) == Shown(fresh)) << "the file looks other than in a fresh view";
         EXPECT_EQ(view.IO().Params().Filename, name);
         EXPECT_FALSE(view.Modified() || view.Selected() || view.Proc().CanUndo() || view.Proc().CanRedo());
         fFirst = Stack(view, false);
     }
 
-    // As a grid does with its attached viewer.
-    void ShowFromList(const QString& path) {
-        fStory.last() += ", from a list";
-        TPixolanIO reader;
-        ASSERT_TRUE(reader.LoadFromFile(path, true));
+    void ShowFromGrid(const QString& path) {
+        fStory.last() += ", from a grid";
+        TPixolanMView grid;
+        ASSERT_GE(grid.PXMBitmap().AppendImage(path), 0);
         TPixolanView fresh;
         SetUpView(fresh);
         for (TPixolanView* shown : {&fresh, &view}) {
-            TPXBitmap picture(*reader.PXBitmap());
-            ShowPicture(*shown, picture, reader.Params());
+            bool hasArrived = false;
+            shown->OnImageChangeEx = [&](TPixolanView&, int source) { hasArrived |= source == 0; };
+            grid.SetAttachedPixolanView(shown);
+            grid.SetSelectedImage(-1);
+            grid.SetSelectedImage(0);
+            EXPECT_TRUE(WaitUntil([&] { return hasArrived; }));
+            shown->OnImageChangeEx = {};
+            grid.SetAttachedPixolanView(nullptr);
         }
         ExpectFreshlyOpened(fresh, path.section("::", 0, 0));
     }
@@ -248,13 +247,14 @@ private:
     static bool HasPages(const QString& name) { return name.contains("pages") || name.contains("moving"); }
 
     void OpenBroken() {
-        Tell("open a broken file");
-        const QStringList before = Stack(view, true);
+        const QString file = Broken[Below(int(Broken.size()))];
+        Tell("open a broken file, " + file);
+        const std::string before = Stack(view, true);
         const QString name = view.IO().Params().Filename;
         const bool modified = view.Modified();
         const int steps = view.Proc().UndoCount();
-        EXPECT_FALSE(OpenPicture(view, {Path("broken.png")}));
-        EXPECT_EQ(Stack(view, true).join('\n').toStdString(), before.join('\n').toStdString());
+        EXPECT_FALSE(OpenPicture(view, {.FileName = Path("broken/" + file), .AsLayers = true}));
+        EXPECT_EQ(Stack(view, true), before);
         EXPECT_EQ(view.IO().Params().Filename, name);
         EXPECT_EQ(view.Modified(), modified);
         EXPECT_EQ(view.Proc().UndoCount(), steps);
@@ -273,25 +273,63 @@ private:
         fStory.last() += QStringLiteral(", with options %1").arg(params.TIFF_Compression);
     }
 
+    // Neither the document nor a file changes.
+    void FailToSave(const QString& name) {
+        const auto files = [&] {
+            QStringList states;
+            for (const QFileInfo& file : QDir(fFolder).entryInfoList(QDir::Files | QDir::Hidden))
+                states << file.fileName() + file.lastModified().toString(Qt::ISODateWithMs);
+            return states;
+        };
+        const QStringList before = files();
+        const bool modified = view.Modified();
+        const int reason = Below(3);
+        fStory.last() += QStringLiteral(", which fails (%1)").arg(reason);
+        if (reason == 0) {
+            EXPECT_FALSE(SavePicture(view, Path("no/folder." + name.section('.', -1))));
+        } else if (reason == 1) {
+            const TFullDisk disk(10);
+            EXPECT_FALSE(SavePicture(view, name));
+        } else {
+            const TReadOnlyFolder folder(fFolder);
+            EXPECT_FALSE(SavePicture(view, name));
+        }
+        EXPECT_EQ(view.Modified(), modified) << "after a save that failed";
+        EXPECT_EQ(files(), before);
+    }
+
+    // What was saved can be left and found again.
+    void SaveAmidHistory() {
+        Tell("save amid the history");
+        ASSERT_TRUE(SavePicture(view, Path("amid.qzn")));
+        EXPECT_FALSE(view.Modified());
+        if (!view.Proc().CanUndo())
+            return;
+        const std::string saved = Stack(view, true), content = Stack(view, false);
+        view.Proc().Undo();
+        EXPECT_TRUE(view.Modified() || Stack(view, false) == content);
+        view.Proc().Redo();
+        EXPECT_EQ(Stack(view, true), saved);
+        EXPECT_FALSE(view.Modified());
+    }
+
     void Save() {
         static const QStringList Types{"png", "bmp", "jpg", "tif", "qzn", "tga", "psd", "gif", "webp"};
         const QString type = Types[Below(int(Types.size()))];
         const QString name = Path(QStringLiteral("saved%1.%2").arg(Below(3)).arg(type));
         Tell("save as " + name.section('/', -1));
         const bool isTyping = view.LayersTextEditor() != nullptr;
-        const QStringList before = Stack(view, true);
+        const std::string before = Stack(view, true);
         const bool modified = view.Modified();
-        if (Below(8) == 0) {
-            EXPECT_FALSE(SavePicture(view, Path("no/folder." + type)));
-            EXPECT_EQ(view.Modified(), modified) << "after a save that failed";
-        }
+        if (Below(4) == 0)
+            FailToSave(name);
         if (Below(3) == 0)
             ChooseOptions();
         ASSERT_TRUE(SavePicture(view, name));
         if (!fSaved.contains(name.section('/', -1)))
             fSaved << name.section('/', -1);
         if (!isTyping) {
-            EXPECT_EQ(Stack(view, true).join('\n').toStdString(), before.join('\n').toStdString());
+            EXPECT_EQ(Stack(view, true), before);
         }
         ExpectInFile(name, 0);
         view.ZoomIn();
@@ -310,13 +348,12 @@ private:
             SetUpView(other);
             ASSERT_TRUE(OpenPicture(other, {name}));
             difference = DifferingShare(Shown(other), shown);
-            EXPECT_EQ(Stack(other, false).join('\n').toStdString(),
-                      Stack(view, false).join('\n').toStdString());
+            EXPECT_EQ(Stack(other, false), Stack(view, false));
         } else {
-            Shell(fFolder,
-                  Frames(name) + QStringLiteral(" \\( -clone %1 \\) -delete 0--2 -background white -flatten "
-                                                "-colorspace sRGB -depth 8 judged.png")
-                                     .arg(page));
+            Shell(fFolder, Frames(name) +
+                               QStringLiteral(" \\( -clone %1 \\) -delete 0--2 -colorspace sRGB -background "
+                                              "white -flatten -depth 8 judged.png")
+                                   .arg(page));
             QImage judged(Path("judged.png"));
             // The canvas of a document begins at the first corner, wherever its lowest layer lies.
             if (type == "psd" && view.LayersCount() > 1)
@@ -479,6 +516,18 @@ private:
                  fIsResampled = true;
                  view.LayersSizeAll((5 + Below(10)) / 10.0, 1, false, Below(2) == 0, true);
              }},
+            {"mask a layer",
+             [&] {
+                 view.LayersAdd(TPixolanView::TGradientMask{Below(256), Below(256)}, Below(60), Below(40), 30,
+                                30);
+             }},
+            {"group the layers", [&] { view.LayersGroup(false); }},
+            {"ungroup the layers", [&] { view.LayersUngroup(false); }},
+            {"turn all layers",
+             [&] {
+                 fIsResampled = true;
+                 view.LayersRotateAll(Below(360), false, Below(2) == 0);
+             }},
             {"make pictures of all layers",
              [&] {
                  fIsResampled = true;
@@ -492,7 +541,7 @@ private:
         };
         const auto& [name, change] = changes[Below(int(std::size(changes)))];
         Tell(QStringLiteral("%1 (layer %2)").arg(name).arg(layer));
-        const QStringList before = Stack(view, true);
+        const std::string before = Stack(view, true);
         const int steps = proc.UndoCount();
         try {
             change();
@@ -500,17 +549,17 @@ private:
             fStory.last() += ", refused";
             EXPECT_FALSE(view.IsPXBitmapValid());
         }
-        const QStringList after = Stack(view, true);
+        const std::string after = Stack(view, true);
         if (after == before || Below(3) > 0)
             return;
         fStory.last() += ", undo, redo";
         ASSERT_GT(proc.UndoCount(), steps) << "a change that can't be undone";
         while (proc.UndoCount() > steps)
             proc.Undo();
-        EXPECT_EQ(Stack(view, true).join('\n').toStdString(), before.join('\n').toStdString());
+        EXPECT_EQ(Stack(view, true), before);
         while (proc.CanRedo())
             proc.Redo();
-        EXPECT_EQ(Stack(view, true).join('\n').toStdString(), after.join('\n').toStdString());
+        EXPECT_EQ(Stack(view, true), after);
     }
 
     void Type() {
@@ -521,27 +570,25 @@ private:
         if (auto* editor = qobject_cast<QTextEdit*>(view.LayersTextEditor()))
             editor->setPlainText("New words");
         EXPECT_TRUE(view.Modified()) << "typing is a change";
-        if (Below(2) == 0)
-            view.LayersCancelEditor(true);
-        else
-            Save();
+        const int next = Below(3);
+        next == 0 ? view.LayersCancelEditor(true) : next == 1 ? Save() : SaveBack();
     }
 
     void GoThroughHistory() {
         Tell("undo everything, redo everything");
-        const QStringList now = Stack(view, true);
+        const std::string now = Stack(view, true);
         const QImage shown = Shown(view);
         while (view.Proc().CanUndo())
             view.Proc().Undo();
-        EXPECT_EQ(Stack(view, false).join('\n').toStdString(), fFirst.join('\n').toStdString());
+        EXPECT_EQ(Stack(view, false), fFirst);
         while (view.Proc().CanRedo())
             view.Proc().Redo();
-        EXPECT_EQ(Stack(view, true).join('\n').toStdString(), now.join('\n').toStdString());
+        EXPECT_EQ(Stack(view, true), now);
         EXPECT_TRUE(Shown(view) == shown);
     }
 
     void Step() {
-        switch (Below(16)) {
+        switch (Below(17)) {
         case 0:
             return Open();
         case 1:
@@ -556,6 +603,8 @@ private:
             return SaveBack();
         case 6:
             return Below(3) == 0 ? WriteNotes() : SaveBack();
+        case 8:
+            return SaveAmidHistory();
         case 7:
             Tell("choose a layer");
             return void(view.SetLayersCurrentEx(AnyLayer(), true, Below(2) == 0, true));
@@ -567,7 +616,8 @@ private:
     QString fFolder;
     std::mt19937 random;
     TPixolanView view;
-    QStringList fStory, fSaved, fFirst;
+    QStringList fStory, fSaved;
+    std::string fFirst;
     bool fIsResampled = false;
 };
 

@@ -1,20 +1,18 @@
 // Which pictures may go back into their files.
 #include "io/editing/way_back.h"
 
-#include <QProcess>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 #include "io/pixolanio.h"
 #include "platform/files/native_names.h"
+#include "support/shell.h"
 
 using namespace pixolan;
 
 TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     const QTemporaryDir folder;
-    QProcess shell;
-    shell.setWorkingDirectory(folder.path());
-    shell.start("bash", {"-ec", R"(
+    Shell(folder.path(), R"(
         convert -size 16x16 xc:red -quality 97 photo.jpg
         cp photo.jpg $'caf\xe9.jpg'
         convert -size 16x16 xc:red xc:blue moving.webp
@@ -26,9 +24,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 16x16 xc:red -colorspace CMYK -depth 8 inks.tif
         convert -size 16x16 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif
         tiffset -s 254 1 preview.tif
-        perl -pi -e 's/\x28\x01\x03\0/\x4a\x01\x03\0/' preview.tif)"}); // the unit becomes a directory
-    shell.waitForFinished(-1);
-    ASSERT_EQ(shell.exitCode(), 0) << shell.readAllStandardError().data();
+        perl -pi -e 's/\x28\x01\x03\0/\x4a\x01\x03\0/' preview.tif)"); // the unit becomes a directory
     const struct {
         const char* Name;
         TWayBack Way;

@@ -2,7 +2,6 @@
 // it, came from.
 #include <QDir>
 #include <QImage>
-#include <QProcess>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -12,6 +11,7 @@
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
+#include "support/shell.h"
 
 using namespace pixolan;
 
@@ -20,7 +20,6 @@ namespace {
 constexpr int Width = 48, Height = 36;
 
 constexpr char MakeSources[] = R"(
-export MAGICK_THREAD_LIMIT=1
 size="-size 48x36"
 convert $size xc:yellow -fill red +antialias -draw 'rectangle 9,9 30,30' two.gif
 convert $size -seed 7 plasma:fractal -alpha set -fill none -draw 'color 0,0 point rectangle 0,0 9,35' -colors 256 full.gif
@@ -53,15 +52,7 @@ protected:
     }
     static void TearDownTestSuite() { fFolder.reset(); }
 
-    static QByteArray Run(const QString& script) {
-        QProcess shell;
-        shell.setWorkingDirectory(fFolder->path());
-        shell.start("bash", {"-ec", script});
-        shell.waitForFinished(-1);
-        const QByteArray output = shell.readAllStandardOutput();
-        EXPECT_EQ(shell.exitCode(), 0) << shell.readAllStandardError().constData();
-        return output;
-    }
+    static QByteArray Run(const QString& script) { return Shell(fFolder->path(), script); }
 
     static inline std::unique_ptr<QTemporaryDir> fFolder;
     static inline QStringList fSources;

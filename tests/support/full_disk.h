@@ -1,10 +1,14 @@
-// A disk and a memory without room, for the tests of saving and editing.
+// A disk and a memory without room, and a folder of somebody else, for the tests of saving and editing.
 #pragma once
 
 #include <csignal>
 #include <fstream>
 
+#include <QByteArray>
+#include <QFile>
+#include <QString>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 // No file of this program may grow beyond the limit while it lives, as on a full disk.
@@ -39,4 +43,25 @@ public:
 
 private:
     rlimit fOld;
+};
+
+// While it lives, this program may read the folder and its files, and write nothing there.
+class TReadOnlyFolder {
+public:
+    explicit TReadOnlyFolder(const QString& folder) : fFolder(QFile::encodeName(folder)) {
+        constexpr uid_t nobody = 65534;
+        chmod(fFolder, 0555);
+        if (fUser == 0) // who may write everywhere
+            fIsNobody = seteuid(nobody) == 0;
+    }
+    ~TReadOnlyFolder() {
+        if (fIsNobody && seteuid(fUser) != 0)
+            abort();
+        chmod(fFolder, 0700);
+    }
+
+private:
+    const QByteArray fFolder;
+    const uid_t fUser = geteuid();
+    bool fIsNobody = false;
 };
