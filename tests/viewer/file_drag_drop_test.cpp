@@ -5,9 +5,12 @@
 #include <QCoreApplication>
 #include <QDropEvent>
 #include <QMimeData>
+#include <QTemporaryDir>
 #include <QUrl>
 
 #include "platform/controls/application.h"
+#include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
 #include "support/printing.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
@@ -102,6 +105,32 @@ TEST(FileDragDrop, ViewShowsTheFirstFileAndNeverMovesIt) {
     EXPECT_EQ(view.PXBitmap()->Width(), 36);
     view.SetAllowDrop(false);
     EXPECT_EQ(Drop(view, files), Qt::IgnoreAction);
+}
+
+TEST(FileDragDrop, ViewTellsWhyItShowsNoPicture) {
+    QStringList shown;
+    SetExceptionViewer([&](const QString& text) { shown << text.section('\n', 0, 0); });
+    TPixolanView view;
+    view.resize(300, 200);
+    view.Assign(TPXBitmap(400, 300, clRed));
+    view.show();
+    view.SetAllowDrop(true);
+    QTemporaryDir folder;
+    TFileStream(folder.filePath("damaged.zip"), fmCreate).WriteBytes("junk");
+    QMimeData damaged, sound;
+    damaged.setUrls({QUrl::fromLocalFile(folder.filePath("damaged.zip"))});
+    sound.setUrls({QUrl::fromLocalFile(TestData("viewer/pixels_300.png"))});
+    EXPECT_EQ(Drop(view, damaged), Qt::IgnoreAction);
+    view.SetOnProgress([&](void*, int percent) {
+        if (percent < 100)
+            EXPECT_EQ(Drop(view, sound), Qt::IgnoreAction);
+    });
+    view.Proc().Blur(3);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(shown, QStringList({"The image could not be loaded.",
+                                  "Another operation is still working on this image"}));
+    EXPECT_EQ(view.PXBitmap()->Width(), 400);
+    SetExceptionViewer({});
 }
 
 }

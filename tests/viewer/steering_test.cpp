@@ -1,6 +1,7 @@
 // Zooming and scrolling by mouse, keys and navigator; playing frames; the stored state.
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
 #include "support/test_data.h"
 #include "support/view_driver.h"
 
@@ -86,6 +87,23 @@ TEST_F(Steering, FramesPlayInOrderAndDecliningAllOfThemDoesNotHang) {
     ASSERT_TRUE(WaitUntil([&] { return offered.size() >= 8; }));
     for (size_t i = 1; i < 4; ++i)
         EXPECT_EQ(offered[i], 1 - offered[i - 1]);
+}
+
+TEST_F(Steering, FramesWaitForAnOperationThatLetsEventsRun) {
+    ASSERT_TRUE(view.IO().LoadFromFile(TestData("gif/two_frames.gif"), true));
+    int offered = 0;
+    view.OnPlayFrame = [&](TPixolanView&, int, bool&) { ++offered; };
+    view.PlaySpeed = 50;
+    view.SetPlaying(true);
+    view.SetOnProgress([&](void*, int percent) {
+        const int before = offered;
+        for (int i = 0; i < 20 && percent < 100; ++i, QThread::msleep(1))
+            QCoreApplication::processEvents();
+        EXPECT_EQ(offered, before);
+    });
+    view.Proc().Blur(2);
+    view.SetOnProgress({});
+    EXPECT_TRUE(WaitUntil([&, before = offered] { return offered > before + 2; }));
 }
 
 TEST_F(Steering, StateComesBackAndHalfOfItChangesNothing) {

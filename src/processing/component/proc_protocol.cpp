@@ -175,6 +175,8 @@ void TPixolanProc::CheckActiveLayerBitmap() {
 }
 
 bool TPixolanProc::AcceptsFormat(TPXPixelFormats allowed) {
+    if (fPXBitmap->IsEmpty() && fPXBitmap->Width() > 0)
+        return false; // a size without pixels
     return allowed.IsEmpty() || allowed.Has(fPXBitmap->PixelFormat()) || fAutoConvertFormat;
 }
 

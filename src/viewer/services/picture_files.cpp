@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "codecs/failure_reasons.h"
+#include "foundation/tasks/occupancy.h"
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
 #include "io/editing/way_back.h"
@@ -58,8 +59,10 @@ private:
 };
 
 // `work` answers false when it has failed already; errors of the component count too. False when the work is
-// over and has failed.
+// over and has failed. Raises in a handler of an operation that has the picture.
 bool Run(TPixolanView& view, const std::function<bool()>& work, TAwaitedWork::TThen then) {
+    CheckFree(&view.IO());
+    CheckFree(view.IO().PXBitmap());
     const QPointer<TAwaitedWork> awaited = new TAwaitedWork(view, std::move(then));
     bool accepted = false, inLine = false;
     view.IO().SetAborting(false);

@@ -1,4 +1,5 @@
 // The IO and processing components of the view, and files that are dropped on it.
+#include "foundation/definitions/errors.h"
 #include "foundation/pxwords.h"
 #include "io/editing/tiff_handler.h"
 #include "io/formats/file_formats.h"
@@ -164,7 +165,10 @@ void TPixolanView::SetAllowDrop(bool allow) {
             bool load = effect != pxdeNone;
             Fire(OnDropFile, *this, files.front(), load);
             if (load)
-                OpenPicture(*this, {files.front()});
+                OpenPicture(*this, {files.front()}, [this](TPXWorkOutcome outcome) {
+                    if (outcome == TPXWorkOutcome::Failed)
+                        throw EPXException("The image could not be loaded.\n\n" + IO().FailureText());
+                });
             else
                 effect = pxdeNone;
         };

@@ -5,6 +5,7 @@
 
 #include <QElapsedTimer>
 
+#include "foundation/tasks/occupancy.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "viewer/pixolanview.h"
@@ -39,9 +40,12 @@ void TPixolanView::StartFrameTimer(int spent) {
 
 void TPixolanView::PlayNextFrame() {
     fPlayTimer.SetEnabled(false);
+    TPixolanIO& io = IO();
+    // Not into an operation that lets events run.
+    if (IsRefused(&io) || IsRefused(io.PXBitmap()))
+        return StartFrameTimer();
     QElapsedTimer time;
     time.start();
-    TPixolanIO& io = IO();
     const TControlScope quiet = Temporarily(io.OnProgress, {});
     // Frames that the handler declines are skipped, once around at the most.
     bool show = false;
@@ -84,9 +88,13 @@ void TPixolanView::BeginPostFrames(TPixolanView& target, int delay, int interval
         running->Frames.emplace_back().AssignEx(*PXBitmap(), false);
         if (!running->Target || running->Frames.size() <= ticks)
             return;
-        running->Target->PXBitmap()->AssignEx(running->Frames.front(), false);
+        TPXBitmap& shown = *running->Target->PXBitmap();
+        const bool isFree = !IsRefused(&shown);
+        if (isFree)
+            shown.AssignEx(running->Frames.front(), false);
         running->Frames.pop_front();
-        running->Target->Update();
+        if (isFree)
+            running->Target->Update();
     };
     post->Timer.SetEnabled(true);
     fPostFrames.push_back(std::move(post));
