@@ -96,7 +96,10 @@ TPixolanProc& TPixolanMView::Proc() {
     if (!fProc) {
         fProc = std::make_shared<TPixolanProc>(this);
         fProc->AttachView(std::make_unique<TEditedImage>(*this));
-        fProc->OnProgress = [this](void* sender, int percent) { Fire(OnProgress, sender, percent); };
+        fProc->OnProgress = [this, life = Life()](void* sender, int percent) {
+            if (!life.expired())
+                Fire(OnProgress, sender, percent);
+        };
     }
     return *fProc;
 }

@@ -42,9 +42,9 @@ TEST(DialogFilter, FindsWholeExtensions) {
 
 TEST(DialogFilter, OnlyWhatItNamesIsAnExtension) {
     const std::pair<const char*, const char*> cases[] = {
-        {"a.png", "a.png"},       {"A.JPEG", "A.JPEG"},         {"v1.2 draft", "v1.2 draft.png"},
-        {"a", "a.png"},           {"Mr.Smith", "Mr.Smith.png"}, {"/St. Ives/beach", "/St. Ives/beach.png"},
-        {"photo.", "photo.png"},  {".png", ".png.png"},         {"a.jpgs", "a.jpgs.png"}};
+        {"a.png", "a.png"},      {"A.JPEG", "A.JPEG"},         {"v1.2 draft", "v1.2 draft.png"},
+        {"a", "a.png"},          {"Mr.Smith", "Mr.Smith.png"}, {"/St. Ives/beach", "/St. Ives/beach.png"},
+        {"photo.", "photo.png"}, {".png", ".png.png"},         {"a.jpgs", "a.jpgs.png"}};
     for (const auto& [name, complete] : cases)
         EXPECT_EQ(CompleteFileName(name, ".png", Filter), complete);
     EXPECT_EQ(CompleteFileName("notes.", "", Filter), "notes.");
@@ -89,7 +89,10 @@ TEST(Dialogs, CloseWithTheWindowBelowThem) {
         {"colour", [&] { return ExecuteColorDialog(color, custom, {}); }},
         {"text", [] { return ExecuteInputDialog("Text", "Text", "a").has_value(); }},
         {"question of the save dialog",
-         [&] { return !ExecuteSaveDialog({.Filter = Filter, .FilterIndex = 5, .Folder = folder.path()}).isEmpty(); }},
+         [&] {
+             return !ExecuteSaveDialog({.Filter = Filter, .FilterIndex = 5, .Folder = folder.path()})
+                         .isEmpty();
+         }},
     };
     for (const auto& [name, execute] : dialogs) {
         SCOPED_TRACE(name);

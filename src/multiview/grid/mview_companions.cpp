@@ -13,7 +13,11 @@ TPixolanMIO& TPXCustomMView::MIO() {
     if (!fMIO) {
         fMIO = std::make_shared<TPixolanMIO>();
         fMIO->SetAttachedMView(this);
-        fMIO->OnProgress = [this](void* sender, int percent) { Fire(OnProgress, sender, percent); };
+        // The component may outlive the view until its operation ends.
+        fMIO->OnProgress = [this, life = Life()](void* sender, int percent) {
+            if (!life.expired())
+                Fire(OnProgress, sender, percent);
+        };
     }
     return *fMIO;
 }

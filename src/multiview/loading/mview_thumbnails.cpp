@@ -57,9 +57,11 @@ bool TPXCustomMView::IsOnItsWay(int idx) const {
 
 bool TPXCustomMView::IsLoading() {
     const TGridLayout layout = Layout();
-    for (auto [idx, end] = CellsInSight(); idx < std::min(end, ImageCount()); ++idx)
-        if (NeedsThumbnail(idx, SizeOf(PartsOf(idx, layout).Picture)))
+    for (auto [idx, end] = CellsInSight(); idx < std::min(end, ImageCount()); ++idx) {
+        const TSize box = SizeOf(PartsOf(idx, layout).Picture); // asks for texts: the entry may go
+        if (fList->HasIndex(idx) && NeedsThumbnail(idx, box))
             return true;
+    }
     return false;
 }
 
@@ -118,7 +120,10 @@ void TPXCustomMView::RequestThumbnails() {
     for (int idx = first; fIsResting && idx < std::min(end, ImageCount()); ++idx) {
         if (!CellAt(idx)->ThumbnailIsStandIn || !IsThumbnailReady(idx) || HasPixels(idx))
             continue;
-        if (std::optional<TEntryRequest> request = RequestFor(idx, SizeOf(PartsOf(idx, layout).Picture))) {
+        const TSize box = SizeOf(PartsOf(idx, layout).Picture);
+        if (!fList->HasIndex(idx))
+            break;
+        if (std::optional<TEntryRequest> request = RequestFor(idx, box)) {
             request->TakeEmbedded = false;
             requests.push_back(*request);
             requested[request->Serial] = CellAt(idx);
