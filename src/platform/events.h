@@ -18,8 +18,8 @@ struct EControlDestroyed {
     std::exception_ptr Raised = nullptr;
 };
 
-// How many handlers the calling thread is in, one inside the other: more in a handler of an operation than in
-// the operation itself.
+// How many handlers and event loops the calling thread is in, one inside the other: more in a handler of an
+// operation, or while that asks the user something, than in the operation itself.
 int HandlerDepth();
 
 // Stands around each call of a handler.
