@@ -61,7 +61,7 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
 }
 
 TMetadataBlocks MetadataToWrite(TIOParams& params) {
-    TMetadataBlocks blocks{.Xmp = params.XMP_Info()};
+    TMetadataBlocks blocks{.Xmp = WholeXmpPacket(params)};
     if (HasExifToWrite(params))
         blocks.Exif = BuildExifBlock(params, false);
     if (params.InputICCProfile_Assigned()) {
@@ -102,14 +102,13 @@ QByteArray FindXmpPacket(const QByteArray& markerData) {
     return markerData.startsWith(XmpIdentifier) ? markerData.mid(XmpIdentifier.size()) : QByteArray();
 }
 
-// The packet in pieces; empty when they aren't all there, or hold only the rest of a shorter one.
-static QByteArray JoinPieces(const QList<QByteArray>& markers, const QByteArray& packet) {
+// What stands in the pieces with this digest; empty when they aren't all there.
+static QByteArray JoinPieces(const QList<QByteArray>& markers, const QByteArray& wantedDigest) {
     QByteArray joined;
     qsizetype found = 0;
     for (const QByteArray& marker : markers) {
         const QByteArray digest = marker.mid(PieceIdentifier.size(), DigestSize);
-        if (!marker.startsWith(PieceIdentifier) || marker.size() < PieceHeaderSize ||
-            packet != PacketNaming(digest))
+        if (!marker.startsWith(PieceIdentifier) || marker.size() < PieceHeaderSize || digest != wantedDigest)
             continue;
         const char* numbers = marker.constData() + PieceIdentifier.size() + DigestSize;
         const qsizetype size = qFromBigEndian<uint32_t>(numbers), at = qFromBigEndian<uint32_t>(numbers + 4);
@@ -123,10 +122,41 @@ static QByteArray JoinPieces(const QList<QByteArray>& markers, const QByteArray&
     return found == joined.size() ? joined : QByteArray();
 }
 
+static const QRegularExpression& NamedDigest() {
+    static const QRegularExpression name(R"(\sxmpNote:HasExtendedXMP\s*=\s*["'](\w{32})["']|)"
+                                         R"(<xmpNote:HasExtendedXMP>(\w{32})</xmpNote:HasExtendedXMP>)");
+    return name;
+}
+
+static QByteArray DigestNamedIn(const QByteArray& packet) {
+    const auto found = NamedDigest().match(QString::fromLatin1(packet));
+    return (found.captured(1) + found.captured(2)).toLatin1();
+}
+
+// A packet that stands in the pieces alone; empty where they hold only the rest of a shorter one.
+static QByteArray PacketInPieces(const QList<QByteArray>& markers, const QByteArray& packet) {
+    const QByteArray digest = DigestNamedIn(packet);
+    return !digest.isEmpty() && packet == PacketNaming(digest) ? JoinPieces(markers, digest) : QByteArray();
+}
+
+QByteArray WholeXmpPacket(const TIOParams& params) {
+    const QByteArray& packet = params.XMP_Info();
+    const QByteArray digest = DigestNamedIn(packet);
+    const QByteArray rest =
+        digest.isEmpty() ? QByteArray() : JoinPieces(params.JPEG_MarkerList().DataOfAll(jmAPP1), digest);
+    // Its descriptions go behind those of the packet, if they name all that they use.
+    const qsizetype from = rest.indexOf("<rdf:Description"), to = rest.lastIndexOf("</rdf:RDF>");
+    const QByteArray head = rest.left(from).replace("xmlns:rdf=", "").replace("xmlns:x=", "");
+    if (from < 0 || to < from || head.contains("xmlns:") || !packet.contains("</rdf:RDF>"))
+        return packet;
+    QByteArray whole = QString::fromLatin1(packet).remove(NamedDigest()).toLatin1();
+    return whole.insert(whole.lastIndexOf("</rdf:RDF>"), rest.mid(from, to - from));
+}
+
 void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params) {
     for (const QByteArray& marker : markers)
         if (const QByteArray packet = FindXmpPacket(marker); !packet.isEmpty()) {
-            const QByteArray whole = JoinPieces(markers, packet);
+            const QByteArray whole = PacketInPieces(markers, packet);
             return params.SetXMP_Info(whole.isEmpty() ? packet : whole);
         }
 }
@@ -149,7 +179,7 @@ QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOP
     QList<QByteArray> fresh = BuildXmpMarkers(params.XMP_Info()), result;
     // The pieces of a packet that goes, go too.
     const bool dropsPieces = fresh.size() != 1 || std::ranges::any_of(markers, [&](const QByteArray& marker) {
-                                 return !JoinPieces(markers, FindXmpPacket(marker)).isEmpty();
+                                 return !PacketInPieces(markers, FindXmpPacket(marker)).isEmpty();
                              });
     for (const QByteArray& marker : markers)
         if (!FindXmpPacket(marker).isEmpty())

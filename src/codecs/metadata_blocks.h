@@ -50,6 +50,9 @@ bool ReadExifTiffBlock(TStream& stream, TIOParams& params, bool readXMP);
 // parameters' packet in its place.
 void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params);
 QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params);
+// The parameters' packet for formats that have room for all of it: with the rest that a JPEG file keeps in
+// markers of its own.
+QByteArray WholeXmpPacket(const TIOParams& params);
 // The packet with what it says of the picture made true: its size, and its orientation where one is given. A
 // thumbnail goes.
 QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orientation);

@@ -7,7 +7,9 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/lists/multi_bitmap.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/jpeg/jpeg_markers.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/jpeg_transforms.h"
 #include "io/pixolanio.h"
@@ -236,6 +238,31 @@ TEST_F(MetadataRoads, APictureThatIsCodedAnewAnnouncesNothingBehindIt) {
     for (const char* gone : {"MotionPhoto", "MicroVideo", "hdrgm:Version", "Container:Directory"})
         EXPECT_FALSE(saved.XMP_Info().contains(gone)) << gone;
     EXPECT_EQ(Tag(Path("saved.jpg"), "XMP-dc:Title"), "title");
+}
+
+// As phones and editors write it: the usual fields in one marker, the rest in others.
+TEST_F(MetadataRoads, ThePartOfAPacketInOtherMarkersGoesAlong) {
+    const QByteArray digest = "0123456789ABCDEF0123456789ABCDEF",
+                     rest = "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+                            "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+                            "rdf:about='' xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Producer='rest'/>"
+                            "</rdf:RDF></x:xmpmeta>";
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    QByteArray packet = io.Params().XMP_Info();
+    packet.replace("</rdf:RDF>",
+                   "<rdf:Description rdf:about='' xmlns:xmpNote='http://ns.adobe.com/xmp/note/' "
+                   "xmpNote:HasExtendedXMP='" +
+                       digest + "'/></rdf:RDF>");
+    io.Params().SetXMP_Info(packet);
+    io.Params().JPEG_MarkerList().AddMarker(jmAPP1, QByteArray("http://ns.adobe.com/xmp/extension/\0", 35) +
+                                                        digest + TiffBytes(uint32_t(rest.size()), false) +
+                                                        TiffBytes(uint32_t(0), false) + rest);
+    for (const char* name : {"a.jpg", "a.png", "a.tif", "a.webp", "a.psd"}) {
+        io.SaveToFile(Path(name), 0);
+        EXPECT_EQ(Tag(Path(name), "XMP-pdf:Producer"), "rest") << name;
+        EXPECT_EQ(Tag(Path(name), "XMP-dc:Title"), "title") << name;
+    }
 }
 
 TEST_F(MetadataRoads, APacketThatNoMarkerHoldsGoesIntoSeveral) {

@@ -114,7 +114,7 @@ std::vector<TPngText> PngTexts(const TIOParams& params) {
             texts.push_back({key, params.PNG_TextValues[i]});
     }
     if (!params.XMP_Info().isEmpty())
-        texts.push_back({XmpKey, XmpText(params.XMP_Info())});
+        texts.push_back({XmpKey, XmpText(WholeXmpPacket(params))});
     if (params.IPTC_Info().Count() > 0) {
         // As in a JPEG file, without the name of the program that began it.
         constexpr int NameSize = 14;

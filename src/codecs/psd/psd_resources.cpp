@@ -219,7 +219,7 @@ void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merg
     WriteResource(stream, ridProfile, ProfileBlock(params, merged.PixelFormat()));
     WriteResource(stream, ridThumbnail, ThumbnailBlock(params.EXIF_Bitmap()));
     WriteResource(stream, ridVersion, VersionBlock(params));
-    WriteResource(stream, ridXMP, params.XMP_Info());
+    WriteResource(stream, ridXMP, WholeXmpPacket(params));
     WriteResource(stream, ridGround, GroundBlock(ground));
     if (HasExifToWrite(params))
         WriteResource(stream, ridEXIF, BuildExifBlock(params, false));

@@ -133,7 +133,7 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
         for (TTIFFEntry& entry : ExifDirectory(params, tree->LittleEndian).Entries)
             tree->Pages[0].Put(std::move(entry));
     if (!params.XMP_Info().isEmpty())
-        tree->Pages[0].Put({XmpTag, tdByte, params.XMP_Info()});
+        tree->Pages[0].Put({XmpTag, tdByte, WholeXmpPacket(params)});
     TMemoryStream result;
     WriteTIFFTree(result, *tree, tree->Pages);
     try {

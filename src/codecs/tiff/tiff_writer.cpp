@@ -126,7 +126,7 @@ void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
         std::ranges::copy(iptc, reinterpret_cast<char*>(longs.data()));
         directory.WriteMultiLong(stream, 33723, longs);
     }
-    directory.WriteArrayOfByte(stream, 700, tdByte, params.XMP_Info());
+    directory.WriteArrayOfByte(stream, 700, tdByte, WholeXmpPacket(params));
     if (params.ImagingAnnot().ObjectsCount() > 0)
         directory.WriteArrayOfByte(stream, ImagingAnnotTIFFTag, tdByte,
                                    params.ImagingAnnot().SaveToStandardBuffer());
