@@ -9,6 +9,7 @@
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
 #include "support/pictures.h"
+#include "support/scene.h"
 #include "support/view_driver.h"
 
 using namespace pixolan;
@@ -387,6 +388,20 @@ TEST_F(LayerStack, UndoKeepsANarrowLayerAndWhatIsKnownOfTheFile) {
     EXPECT_EQ(Stack(), before);
     EXPECT_EQ(params.ImageCount(), 5);
     EXPECT_EQ(params.QZN_Compression, ioPNG);
+}
+
+TEST_F(LayerStack, PicturesOfALayersFileHaveTheQualityOfItsParameters) {
+    view.Assign(Scene(300, 200));
+    TIOParams& params = view.IO().Params();
+    params.QZN_Compression = ioJPEG;
+    int64_t worse = 0;
+    for (const int quality : {10, 50, 95}) {
+        params.JPEG_Quality = quality;
+        TMemoryStream file;
+        view.IO().SaveToStreamQZN(file, false);
+        EXPECT_GT(file.Size(), worse + 500) << quality;
+        worse = file.Size();
+    }
 }
 
 TEST_F(LayerStack, CopyKeyOnAFigureThatIsNotSelectedIsNoError) {

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_look.h"
 #include "layers/model/layer_work.h"
@@ -57,15 +56,9 @@ void TPXImageLayer::PaintDirectly(TPXBitmap& dest, const TPXLayerPainting& paint
     fBitmap->RenderToTPXBitmap(dest, place, fDrawingInfo.Src(), options);
 }
 
-// A picture has its pixels in the document, or those that its bitmap has more when it is seen enlarged. So
-// what is done to it looks the same at each zoom, unless it would take far more memory than the bitmap.
 TDPoint TPXImageLayer::WorkingScale(const TPXBitmap&, bool) {
-    const double zoom = std::max(fOwner->ZoomX() / 100, 1.0);
-    double scale = std::clamp(std::min(OriginalWidth() / WidthD(), OriginalHeight() / HeightD()), 1.0, zoom);
-    const TDPoint turned = CalcRotatedSize(Width(), Height(), fRotate);
-    const double most = std::max(MostRenderedPixels, 4.0 * OriginalWidth() * OriginalHeight());
-    scale = std::min(scale, std::sqrt(most / (turned.X * turned.Y)));
-    return {scale, scale};
+    const double detail = DetailInView(*this);
+    return {detail, detail};
 }
 
 // The layer as a glass over what lies below: its own bitmap receives the enlarged part.

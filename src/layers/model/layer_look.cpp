@@ -11,6 +11,7 @@
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_border.h"
 #include "layers/model/layer_shadows.h"
+#include "layers/model/layer_work.h"
 #include "layers/pxxLayers.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
@@ -244,14 +245,29 @@ QTransform ToPicture(const TPXLayer& layer, TSize pixels) {
     QTransform map =
         QTransform::fromScale(double(layer.Width()) / pixels.Width, double(layer.Height()) / pixels.Height) *
         QTransform::fromTranslate(layer.PosX(), layer.PosY());
-    if (IsTurned(layer))
-        map *= Turning(layer);
     const TRect place = CoveredRect(layer);
+    if (IsTurned(layer)) {
+        map *= Turning(layer);
+        // It is shown on whole pixels of the picture.
+        const QPointF middle = map.map(QPointF(pixels.Width / 2.0, pixels.Height / 2.0));
+        map *= QTransform::fromTranslate((place.Left + place.Right) / 2.0 - middle.x(),
+                                         (place.Top + place.Bottom) / 2.0 - middle.y());
+    }
     if (layer.Flip() == fdHorizontal)
         map *= QTransform(-1, 0, 0, 1, place.Left + place.Right, 0);
     else if (layer.Flip() == fdVertical)
         map *= QTransform(1, 0, 0, -1, 0, place.Top + place.Bottom);
     return map;
+}
+
+double DetailInView(const TPXLayer& picture) {
+    const int columns = picture.OriginalWidth(), rows = picture.OriginalHeight();
+    const double zoom = std::max(picture.Owner()->ZoomX() / 100, 1.0);
+    const double detail =
+        std::clamp(std::min(columns / picture.WidthD(), rows / picture.HeightD()), 1.0, zoom);
+    const TDPoint turned = CalcRotatedSize(picture.Width(), picture.Height(), picture.Rotate());
+    const double most = std::max(MostRenderedPixels, 4.0 * columns * rows);
+    return std::min(detail, std::sqrt(most / (turned.X * turned.Y)));
 }
 
 TRect TurnedPlace(const TPXLayer& layer, TSize size) {

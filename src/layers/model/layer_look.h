@@ -120,6 +120,11 @@ bool IsEmptyBackground(const TPXLayer& layer);
 // The same of the lowest layer of a stack that may belong to no view.
 bool IsEmptyBackground(const TPXLayer& lowest, bool isAlone);
 
+// A picture in a view has its pixels in the document, or those that its bitmap has more when it is seen
+// enlarged: so many for each one of the document. What is done to it then looks the same at each zoom, unless
+// it would take far more memory than the bitmap.
+double DetailInView(const TPXLayer& picture);
+
 // The part of the picture that the layer covers, effects aside: its box, and that of a turned picture.
 TRect CoveredRect(const TPXLayer& layer);
 // The part in which a layer above `background` can be seen, where it, or every layer, is cropped to that.

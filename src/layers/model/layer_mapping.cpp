@@ -116,18 +116,20 @@ bool TPXLayer::FollowsTables() const {
 }
 
 // What the layer covers is stretched onto whole pixels of the screen, and each of them shows one of the
-// layer's. Of a turned layer they show points between its pixels.
+// layer's. A turned layer is drawn first, and then stretched in the same way.
 TDPoint TPXLayer::PaintedAt(TPoint client, double within) const {
     const TRect covered = CoveredRect(*this), box = ScreenBox(covered);
     const auto painted = [within](int position, int first, int length, double from, double size, int pixels) {
         const double pixel = std::floor((double(position) - first) * pixels / std::max(length, 1) + 1e-9);
         return from + (pixel + within) * size / std::max(pixels, 1);
     };
-    const bool isTurned = Kind() == pxlkImage && fRotate != 0;
-    return {painted(client.X, box.Left, box.Width(), covered.Left, covered.Width(),
-                    isTurned ? box.Width() : OriginalWidth()),
-            painted(client.Y, box.Top, box.Height(), covered.Top, covered.Height(),
-                    isTurned ? box.Height() : OriginalHeight())};
+    TSize pixels{OriginalWidth(), OriginalHeight()};
+    if (Kind() == pxlkImage && fRotate != 0) {
+        const double detail = DetailInView(*this);
+        pixels = {RoundCoordinate(covered.Width() * detail), RoundCoordinate(covered.Height() * detail)};
+    }
+    return {painted(client.X, box.Left, box.Width(), covered.Left, covered.Width(), pixels.Width),
+            painted(client.Y, box.Top, box.Height(), covered.Top, covered.Height(), pixels.Height)};
 }
 
 TPoint TPXLayer::PixelAt(TPoint client) const {
