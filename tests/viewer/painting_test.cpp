@@ -112,6 +112,17 @@ TEST_F(Painting, OwnerDrawsOnTheBackBufferWheneverItIsPainted) {
     EXPECT_EQ(At(45, 35), clBlue);
 }
 
+TEST_F(Painting, NothingOldShowsBesideTheMaskOfThePicture) {
+    view.Assign(TPXBitmap(100, 80, clBlue));
+    EXPECT_EQ(At(5, 5), clBlue);
+    view.SetBackground(clLime);
+    TPXBitmap opening(60, 40, clWhite);
+    view.LayersInsert(1, opening, 20, 20);
+    view.LayersSetProperties(1, {"PXLP_IsMask=1", "PXLP_Visible=0"});
+    EXPECT_TRUE(Shows(clBlue, 30, 30));
+    EXPECT_EQ(At(5, 5), clLime);
+}
+
 TEST_F(Painting, MaskShapesTheLayerBelowIt) {
     view.Assign(TPXBitmap(100, 80, clBlue));
     TPXBitmap red(60, 40, clRed);

@@ -42,7 +42,8 @@ bool TPixolanView::PictureCovers(const TPXBitmap& dest, bool transparent) {
     TPXLayer& picture = *fLayers.front();
     return picture.Visible() && picture.PosX() == 0 && picture.PosY() == 0 && picture.Rotate() == 0 &&
            fOffX <= 0 && fOffY <= 0 && fRW >= dest.Width() && fRH >= dest.Height() &&
-           !(transparent && fEnableAlphaChannel) && picture.Operation() == pxlNormal &&
+           !(transparent && fEnableAlphaChannel) && !picture.GetLayerMask() &&
+           picture.AlphaEdgeFeathering() == 0 && picture.Operation() == pxlNormal &&
            picture.Transparency() == 255 && picture.Opacity() >= 1 &&
            picture.OriginalWidth() == fLayersRect.width && picture.OriginalHeight() == fLayersRect.height;
 }
