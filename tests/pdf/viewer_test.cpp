@@ -162,6 +162,36 @@ TEST_F(PdfViewer, LinksLeadToPagesOrAreReported) {
     EXPECT_EQ(pdf.PageIndex(), 2);
 }
 
+TEST_F(PdfViewer, ALinkIsWhereItIsSeenHoweverThePageIsTurnedAndZoomed) {
+    const TSize page{300, 200};
+    const TPoint link{160, 170};
+    TPXUserInteractionEvent hover = pxiPdfHoverOther;
+    view.OnUserInteraction = [&](TPixolanView&, TPXUserInteractionEvent event, int) {
+        if (event == pxiPdfHoverLink || event == pxiPdfHoverOther)
+            hover = event;
+    };
+    const std::pair<TPXPdfPageRotation, TPoint> turns[] = {
+        {pxprNormal, link},
+        {pxpr90Clockwise, {page.Height - link.Y, link.X}},
+        {pxpr180, {page.Width - link.X, page.Height - link.Y}},
+        {pxpr270Clockwise, {link.Y, page.Width - link.X}}};
+    for (const bool turnsPage : {true, false})
+        for (const auto& [turn, seen] : turns)
+            for (const double zoom : {33.0, 70.0, 250.0}) {
+                pdf.SetPageRotation(0, turnsPage ? turn : pxprNormal);
+                pdf.SetViewRotation(turnsPage ? pxprNormal : turn);
+                view.SetZoom(zoom);
+                view.SetViewXY(90, 70);
+                const auto move = [&](TPoint to) {
+                    Move({int(to.X * zoom / 100) - view.ViewX(), int(to.Y * zoom / 100) - view.ViewY()});
+                };
+                move({0, 0});
+                EXPECT_EQ(hover, pxiPdfHoverOther) << turnsPage << turn << " " << zoom;
+                move(seen);
+                EXPECT_EQ(hover, pxiPdfHoverLink) << turnsPage << turn << " " << zoom;
+            }
+}
+
 TEST_F(PdfViewer, SearchingGoesRoundTheDocument) {
     for (const int page : {0, 3, 0}) {
         ASSERT_TRUE(pdf.Find({"FIRST"}));
