@@ -9,6 +9,7 @@
 #include "foundation/pxvision.h"
 #include "foundation/pxwords.h"
 #include "platform/controls/guarded_events.h"
+#include "platform/controls/last_window.h"
 #include "platform/text/questions.h"
 
 namespace pixolan {
@@ -45,6 +46,7 @@ std::exception_ptr StopSteps(size_t count) {
     };
     while (count > 0)
         guarded(Steps()[--count].Stop);
+    StopWatchingLastWindow();
     StopGuardingEvents();
     SetQuestionTexts(nullptr);
     guarded(UnloadPlugIns);
@@ -75,6 +77,7 @@ void LibraryStaticInitialize() {
             RegisterBuiltinPlugIns();
             SetQuestionTexts(TranslatedQuestion);
             StartGuardingEvents();
+            StartWatchingLastWindow();
             for (const TStartStep& step : Steps()) {
                 if (step.Start)
                     step.Start();

@@ -2,7 +2,9 @@
 #include <thread>
 
 #include <QFile>
+#include <QMenu>
 #include <QTemporaryDir>
+#include <QTimer>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -54,6 +56,23 @@ TEST(StartUp, StopsInTheOppositeOrderAndOnlyAtTheLastCall) {
     }
     LibraryStaticInitialize();
     EXPECT_EQ(PXGlobalSettings().DefaultDpiX(), 300);
+}
+
+// A click that was waiting in line opens a menu of the window that has gone.
+TEST(StartUp, AProgramEndsWithItsLastWindowAndGoesOnWithTheNext) {
+    for (const bool goesOn : {false, true}) {
+        QWidget window, next;
+        QMenu menu(&window);
+        menu.addAction("Menu");
+        window.show();
+        QTimer::singleShot(0, &window, [&] {
+            window.close();
+            menu.popup({});
+            next.setVisible(goesOn);
+        });
+        QTimer::singleShot(goesOn ? 100 : 10000, &window, [] { QCoreApplication::exit(1); });
+        EXPECT_EQ(QCoreApplication::exec(), goesOn);
+    }
 }
 
 // Progress
