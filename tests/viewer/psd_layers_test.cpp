@@ -208,7 +208,10 @@ TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
 TEST(PsdLayers, KeepTheirColoursOverAGreyPicture) {
     QTemporaryDir folder;
     const QString name = folder.filePath("scan.psd");
-    for (const auto& [grey, saved] : {std::pair(px8g, px24RGB), {px16g, px48RGB}})
+    const struct {
+        TPXPixelFormat Grey, SavedGrey, SavedColored;
+    } cases[] = {{px8g, px8g, px24RGB}, {px16g, px16g, px48RGB}, {px32f, px16g, px48RGB}};
+    for (const auto& [grey, savedGrey, savedColored] : cases)
         for (const bool isColored : {true, false}) {
             TPixolanView view;
             view.PXBitmap()->Assign(TPXBitmap(20, 10, grey, 90));
@@ -222,7 +225,7 @@ TEST(PsdLayers, KeepTheirColoursOverAGreyPicture) {
             other.IO().SetNativePixelFormat(true);
             other.IO().Params().PSD_LoadLayers = true;
             ASSERT_TRUE(other.IO().LoadFromFile(name, true));
-            EXPECT_EQ(other.GetLayer(0).Bitmap()->PixelFormat(), isColored ? saved : grey);
+            EXPECT_EQ(other.GetLayer(0).Bitmap()->PixelFormat(), isColored ? savedColored : savedGrey);
             if (isColored) {
                 EXPECT_EQ(other.GetLayer(2).Bitmap()->Pixels(3, 3).ToColor(), clRed);
             }

@@ -75,10 +75,11 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
     fView.SetLayersCurrentEx(top, false, /*deselectOthers=*/true, true);
 }
 
+static constexpr TPXPixelFormats GreyFormats{px1g, px8g, px16g, px32f};
+
 static bool IsGreyPicture(TPXLayer& layer) {
-    return layer.Kind() == pxlkImage &&
-           TPXPixelFormats{px1g, px8g, px16g}.Has(layer.Bitmap()->PixelFormat()) && !HasEffects(layer) &&
-           layer.ScaledBorderWidth(1) == 0;
+    return layer.Kind() == pxlkImage && GreyFormats.Has(layer.Bitmap()->PixelFormat()) &&
+           !HasEffects(layer) && layer.ScaledBorderWidth(1) == 0;
 }
 
 // That of the background, but one bit a pixel would be a document without layers, a fourth byte would be its
@@ -87,11 +88,12 @@ static TPXPixelFormat DocumentFormat(TPixolanView& view) {
     const TPXPixelFormat format = view.GetLayer(0).Bitmap()->PixelFormat();
     if (format == px1g || format == px32RGB)
         return px24RGB;
-    if (format == px8g || format == px16g)
-        for (int i = 1; i < view.LayersCount(); ++i)
-            if (TPXLayer& layer = view.GetLayer(i); !layer.IsMask() && !IsGreyPicture(layer))
-                return format == px16g ? px48RGB : px24RGB;
-    return format;
+    if (!GreyFormats.Has(format))
+        return format;
+    for (int i = 1; i < view.LayersCount(); ++i)
+        if (TPXLayer& layer = view.GetLayer(i); !layer.IsMask() && !IsGreyPicture(layer))
+            return format == px8g ? px24RGB : px48RGB;
+    return format == px8g ? px8g : px16g;
 }
 
 std::vector<TPXLayer*> TLayeredView::LayerList() {
