@@ -85,6 +85,7 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
             ++next;
         if (!IsLayerIndex(next) || !CanBeBackground(LayerAt(next))) {
             static_cast<TPXImageLayer&>(LayerAt(0)).Clear(clWhite, 1, 1);
+            fImageHasContent = false;
             going.erase(going.begin());
         } else if (swapBackgroundProps) {
             SwapBackgroundProps(LayerAt(0), LayerAt(next));
