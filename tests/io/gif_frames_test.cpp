@@ -107,14 +107,12 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
             }
             EXPECT_TRUE(without(shown(), place) == without(before, place));
 
-            if (hasFewColors) {
-                constexpr TPoint Hole{6, 6};
-                fIO.PXBitmap()->SetAlpha(Hole.X, Hole.Y, 0);
-                EXPECT_EQ(fIO.ReplaceFileGIF(fFile), 4);
-                EXPECT_EQ(shown()[place].mid((Hole.Y * 40 + Hole.X) * 3, 3).toHex(), "7e7e7e")
-                    << "earlier frames show through";
-                EXPECT_TRUE(without(shown(), place) == without(before, place));
-            }
+            constexpr TPoint Hole{6, 6};
+            fIO.PXBitmap()->SetAlpha(Hole.X, Hole.Y, 0);
+            EXPECT_EQ(fIO.ReplaceFileGIF(fFile), 4);
+            EXPECT_EQ(shown()[place].mid((Hole.Y * 40 + Hole.X) * 3, 3).toHex(), "7e7e7e")
+                << "earlier frames show through";
+            EXPECT_TRUE(without(shown(), place) == without(before, place));
 
             // The next frame then has to hold the ground of all others and its own colours.
             if (hasFewColors || place > 0) {

@@ -26,6 +26,7 @@ public:
         TProgressRec progress = InitProgressRecNoEvent(failed, true);
         if (fIndex + 1 >= fCount)
             return false;
+        Below.AssignEx(Shown.Ground(), false);
         fStream.SetPosition(fStart);
         Params.SetImageIndex(++fIndex);
         ReadGIFFrame(fStream, Frame, Params, progress, fCount, &fBookmark);
@@ -39,6 +40,7 @@ public:
     }
 
     TPXBitmap Frame; // by itself
+    TPXBitmap Below; // what it was drawn on
     TIOParams Params;
     TGIFComposer Shown;
 
@@ -79,8 +81,12 @@ bool LooksAlike(const TPXBitmap& one, const TPXBitmap& other) {
     return PixelsToDraw(one, other) == 0;
 }
 
+enum class TFrameSize : uint8_t { AsNeeded, Whole };
+
 // The frame that makes the picture of the ground. Few pixels have few colours, so that mostly none is lost.
-TGifFrameBlocks EncodeDifference(const TPXBitmap& ground, const TPXBitmap& picture, const TIOParams& shown) {
+// One of the whole size takes all that is below it along when it is cleared.
+TGifFrameBlocks EncodeDifference(const TPXBitmap& ground, const TPXBitmap& picture, const TIOParams& shown,
+                                 TFrameSize size = TFrameSize::AsNeeded) {
     TPXBitmap frame(picture);
     TRect changed{INT_MAX, INT_MAX, 0, 0};
     for (int y = 0; y < frame.Height(); ++y)
@@ -90,7 +96,9 @@ TGifFrameBlocks EncodeDifference(const TPXBitmap& ground, const TPXBitmap& pictu
             else
                 changed = {std::min(changed.Left, x), std::min(changed.Top, y), std::max(changed.Right, x),
                            std::max(changed.Bottom, y)};
-    if (changed.Left > changed.Right)
+    if (size == TFrameSize::Whole)
+        changed = {0, 0, frame.Width() - 1, frame.Height() - 1};
+    else if (changed.Left > changed.Right)
         changed = {0, 0, 0, 0}; // a frame has a pixel at least
     frame.Crop(changed);
     TIOParams params;
@@ -111,13 +119,9 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
     for (int i = 0; i < place + (shift > 0 ? 0 : 1); ++i)
         old.Advance();
     int last = place - (shift < 0 ? 1 : 0);
-    TPXBitmap before;
-    for (int i = 0; i <= last; ++i) {
-        if (i == last)
-            before.AssignEx(present.Shown.Ground(), false);
+    for (int i = 0; i <= last; ++i)
         present.Advance();
-    }
-    TPXBitmap picture(present.Shown.Picture()), left(present.Shown.Ground());
+    TPXBitmap before(present.Below), picture(present.Shown.Picture()), left(present.Shown.Ground());
     TPXGIFAction action = present.Params.GIF_Action;
 
     std::vector<TGifFrameChange> changes;
@@ -151,9 +155,9 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         };
         TPXBitmap ground;
         if (chosen == std::end(choices)) {
-            // What has to go, goes with a frame that holds all of it.
+            // What has to go, goes with a frame that lies over all of it.
             changeOfLast() = {last, ioGIF_DrawBackground,
-                              EncodeDifference(TPXBitmap(), picture, present.Params)};
+                              EncodeDifference(before, picture, present.Params, TFrameSize::Whole)};
         } else {
             ground.AssignEx(chosen->Left, false);
             if (last >= 0 && chosen->Action != action)
@@ -178,13 +182,13 @@ std::vector<TGifFrameChange> ChangesBelow(TStream& file, int place) {
     TFrameReader frames(file);
     for (int i = 0; i < place; ++i)
         frames.Advance();
-    const TPXBitmap before(frames.Shown.Picture()), ground(frames.Shown.Ground());
+    const TPXBitmap below(frames.Below), last(frames.Shown.Picture());
     TIOParams params;
     params.Assign(frames.Params);
     frames.Advance();
-    if (PixelsToDraw(ground, frames.Frame))
+    if (PixelsToDraw(frames.Below, frames.Frame))
         return {};
-    return {{place - 1, ioGIF_DrawBackground, EncodeDifference(TPXBitmap(), before, params)}};
+    return {{place - 1, ioGIF_DrawBackground, EncodeDifference(below, last, params, TFrameSize::Whole)}};
 }
 
 // From the old file and what was made of it to the new one.
