@@ -74,10 +74,10 @@ TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
 
 TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {
     Shell("convert -size 80x60 plasma: -depth 16 deep.png; convert deep.png -quality 95 fine.jpg\n"
-          "convert deep.png -depth 8 png:- | head -c -500 > cut.png");
+          "convert deep.png -depth 8 png:- | head -c -500 > cut.png; head -c -500 fine.jpg > cut.jpg");
     const hand::TInDialog<> user([](QDialog& editor) { editor.accept(); });
     auto& edit = For<TPixolanMViewDoAdjustPreviews>(view, true);
-    for (const QString name : {"fine.jpg", "deep.png", "cut.png"}) {
+    for (const QString name : {"fine.jpg", "deep.png", "cut.png", "cut.jpg"}) {
         const QByteArray old = Bytes(name);
         Select(name);
         edit.Execute();

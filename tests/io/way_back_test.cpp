@@ -15,6 +15,9 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     Shell(folder.path(), R"(
         convert -size 16x16 xc:red -quality 97 photo.jpg
         cp photo.jpg $'caf\xe9.jpg'
+        convert -size 64x64 plasma: whole.gif
+        convert whole.gif whole.jpg
+        for type in gif jpg; do head -c -99 whole.$type > half.$type; done
         convert -size 16x16 xc:red xc:blue moving.webp
         cp moving.webp $'caf\xe9.webp'
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
@@ -31,10 +34,12 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         bool IsAlone;
     } cases[] = {
         {"photo.jpg", TWayBack::WholeFile, true}, {"caf\xE9.jpg", TWayBack::WholeFile, true},
-        {"moving.webp", TWayBack::None, false},   {"caf\xE9.webp", TWayBack::None, false},
-        {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
-        {"layers.psd", TWayBack::None, false},    {"deep.png", TWayBack::None, true},
-        {"inks.tif", TWayBack::None, true},       {"preview.tif", TWayBack::None, true},
+        {"whole.gif", TWayBack::WholeFile, true}, {"half.gif", TWayBack::None, true},
+        {"half.jpg", TWayBack::None, true},       {"moving.webp", TWayBack::None, false},
+        {"caf\xE9.webp", TWayBack::None, false},  {"pages.tif", TWayBack::TiffPage, false},
+        {"pages.dcx", TWayBack::None, false},     {"layers.psd", TWayBack::None, false},
+        {"deep.png", TWayBack::None, true},       {"inks.tif", TWayBack::None, true},
+        {"preview.tif", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);
@@ -42,7 +47,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         ASSERT_TRUE(io.LoadFromFile(name, true)) << native;
         EXPECT_EQ(WayBackInto(name, io), way) << native;
         EXPECT_EQ(HoldsOnePictureAlone(name), isAlone) << native;
-        if (name.endsWith("jpg")) {
+        if (name.endsWith("jpg") && !name.contains("half")) {
             KeepQualityOfFile(name, io.Params());
             EXPECT_EQ(io.Params().JPEG_Quality, 97) << native;
         }
@@ -55,4 +60,5 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         ASSERT_TRUE(io.LoadFromFile(folder.path() + name, true)) << name;
         EXPECT_EQ(WayBackInto(folder.path() + name, io), TWayBack::WholeFile) << name;
     }
+    Shell(folder.path(), "rm caf*"); // Qt can't
 }

@@ -240,10 +240,8 @@ int DeleteGIFFrame(const QString& fileName, int index, bool save) {
         return isDone ? *frames : 0;
     }
     TFileStream source(fileName, fmOpenRead);
-    TGifBlocks file;
-    if (file.Read(source))
-        file.DeleteFrame(index);
-    return file.FrameCount();
+    TMemoryStream rest;
+    return CopyGIFWithoutFrame(source, rest, index).value_or(0);
 }
 
 bool CopyGIFWithChanges(TStream& source, TStream& target, const std::vector<TGifFrameChange>& changes) {

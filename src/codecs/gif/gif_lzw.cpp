@@ -2,6 +2,7 @@
 #include <array>
 #include <vector>
 
+#include "codecs/failure_reasons.h"
 #include "codecs/gif/gif_lzw.h"
 #include "platform/files/streams.h"
 
@@ -56,13 +57,18 @@ public:
         }
     }
 
+    // The file has ended before the data has.
+    bool IsCutOff() const { return fIsCutOff; }
+
 private:
     bool NextBlock() {
         if (fHasEnded)
             return false;
         uint8_t size = 0;
         fAt = 0;
-        fSize = fStream.TryReadValue(size) ? size_t(fStream.Read(fBlock.data(), size)) : 0;
+        const bool hasSize = fStream.TryReadValue(size);
+        fSize = size_t(fStream.Read(fBlock.data(), size));
+        fIsCutOff = !hasSize || fSize < size;
         fHasEnded = fSize == 0;
         return !fHasEnded;
     }
@@ -74,6 +80,7 @@ private:
     uint32_t fBits = 0;
     int fBitCount = 0;
     bool fHasEnded = false;
+    bool fIsCutOff = false;
 };
 
 // What the codes stand for: the pixels of an earlier code and one more.
@@ -123,6 +130,8 @@ static bool DecodePixels(TCodeReader& reader, int rootBits, uint8_t* pixels, int
     int64_t done = 0;
     while (done < count) {
         const int code = reader.Read(width);
+        if (code < 0 && done > 0 && reader.IsCutOff())
+            ReportFailureReason("GIF: the file is cut off, and a part of the picture is missing");
         if (code < 0 || code == end)
             return code == end || done > 0;
         if (code == clear) {

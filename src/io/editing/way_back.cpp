@@ -7,6 +7,9 @@
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/gif/gif.h"
+#include "codecs/jpeg/jpeg.h"
+#include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_scans.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
@@ -102,6 +105,20 @@ bool HoldsOnePictureAlone(const QString& fileName) {
     return !HoldsLayers(fileName) && GetFileImageCount(fileName) <= 1 && !IsUncountedAnimation(fileName);
 }
 
+// Of other formats such a file isn't opened.
+bool IsCutOff(const QString& fileName) {
+    const TIOFileType type = DetectFileFormat(fileName, dmContent);
+    if (type == ioGIF)
+        return DeleteGIFFrame(fileName, -1, false) == 0;
+    if (type != ioJPEG)
+        return false;
+    TFileStream file(fileName, fmOpenRead);
+    file.SetPosition(FindJpegStart(file));
+    const QByteArray jpeg = file.ReadBytes(file.Size());
+    const char end[] = {'\xFF', char(jmEOI)};
+    return jpeg.lastIndexOf(QByteArrayView(end)) < FindJpegSegment(jpeg, jmSOS);
+}
+
 TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     // An address, a member of an archive and a file on a camera stand in no folder.
     const QString folder = ExtractFilePath(fileName);
@@ -116,7 +133,7 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return TWayBack::WholeFile;
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) ||
+    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || IsCutOff(fileName) ||
         (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
     const bool isAlone = GetFileImageCount(fileName) <= 1;
