@@ -1,6 +1,8 @@
 #include "processing/painting/painting.h"
 
 #include "pictures.h"
+#include "processing/convert/color_reduction.h"
+#include "processing/convert/nearest_colors.h"
 #include "processing/geometry/cropping.h"
 #include "support/fake_view.h"
 
@@ -69,6 +71,16 @@ TEST(Painting, AFullPaletteGetsTheWantedColours) {
         for (int x = 0; x < image.Width(); ++x)
             found += image.Pixels(x, y).ToColor() == clFuchsia;
     EXPECT_GT(found, 50);
+
+    // A component that converts nothing takes the nearest ones.
+    image.Assign(original);
+    proc.SetAutoConvertFormat(false);
+    proc.ImageResizeBorders(5, 5, 5, 5, 255, clFuchsia);
+    proc.TextOut(5, 5, QStringLiteral("M"), font);
+    EXPECT_EQ(image.PixelFormat(), px8p);
+    EXPECT_EQ(image.Pixels(image.Width() - 9, image.Height() - 9),
+              original.Pixels(original.Width() - 4, original.Height() - 4));
+    EXPECT_EQ(image.Pixels(0, 0), original.Palette(TNearestColors(UsedEntries(original))({255, 0, 255})));
 }
 
 TEST(Painting, MergesWeighImageAndSource) {

@@ -6,6 +6,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/neurquant.h"
+#include "bitmap/pixels/grey_levels.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/pxsettings.h"
@@ -75,11 +76,8 @@ struct TGreys16 {
 struct TFloats {
     const float* Row;
 
-    // Not a number counts as black.
-    double Clamped(int x) const { return Row[x] > 0 ? std::min(double(Row[x]), 1.0) : 0; }
-    // What a float has lost of a whole level must not cost a level.
-    uint8_t Grey8(int x) const { return uint8_t(Clamped(x) * 255 + 1e-4); }
-    uint16_t Grey16(int x) const { return uint16_t(Clamped(x) * 65535 + 1e-2); }
+    uint8_t Grey8(int x) const { return FloatToGrey8(Row[x]); }
+    uint16_t Grey16(int x) const { return FloatToGrey16(Row[x]); }
     float GreyFloat(int x) const { return Row[x]; }
     TRGB Color(int x) const { return {Grey8(x), Grey8(x), Grey8(x)}; }
     TRGB48 Color48(int x) const { return GreyRGB48(Grey16(x)); }

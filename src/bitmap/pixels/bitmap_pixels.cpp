@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/pixels/grey_levels.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "foundation/colors/color_spaces.h"
@@ -22,7 +23,7 @@ TRGB TPXBitmap::Pixels(int x, int y) const {
     case px24RGB:
         return Pixels_px24RGB(x, y);
     case px32f:
-        return grey(int(std::clamp(Pixels_px32f(x, y), 0.0f, 1.0f) * 255 + 1e-4f));
+        return grey(FloatToGrey8(Pixels_px32f(x, y)));
     case pxCMYK:
         return ConvertCMYKToRGB(Pixels_pxCMYK(x, y));
     case px48RGB: {

@@ -32,22 +32,20 @@ std::vector<TColorShare> FindDominantColors(const TPXBitmap& bitmap, const TRect
     if (bitmap.PixelFormat() == px1g) {
         double white = 0;
         for (int y = part.Top; y < part.Bottom; ++y)
-            for (int x = part.Left; x < part.Right; ++x)
-                if (!opacities.IsHidden(x, y)) {
-                    ++pixels;
-                    white += bitmap.Pixels_px1g(x, y);
-                }
+            opacities.ForEachSeen(y, part.Left, part.Right, [&](int x) {
+                ++pixels;
+                white += bitmap.Pixels_px1g(x, y);
+            });
         if (pixels > 0)
             found = {{clWhite, white / pixels * 100}, {clBlack, (pixels - white) / pixels * 100}};
     } else if (bitmap.PixelFormat() == px24RGB) {
         TPXIntegerMap counts;
         for (int y = part.Top; y < part.Bottom; ++y) {
             const TRGB* row = bitmap.Row<TRGB>(y);
-            for (int x = part.Left; x < part.Right; ++x)
-                if (!opacities.IsHidden(x, y)) {
-                    ++pixels;
-                    ++counts.Insert(int32_t(row[x].r << 16 | row[x].g << 8 | row[x].b)).Value;
-                }
+            opacities.ForEachSeen(y, part.Left, part.Right, [&](int x) {
+                ++pixels;
+                ++counts.Insert(int32_t(row[x].r << 16 | row[x].g << 8 | row[x].b)).Value;
+            });
         }
         for (bool more = counts.IterateBegin(); more; more = counts.IterateNext())
             found.push_back(

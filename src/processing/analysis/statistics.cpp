@@ -90,13 +90,14 @@ TRGB CalcAverageColor(const TPXBitmap& bitmap, const TRect& region, const TPXMas
     std::array<int64_t, 3> sum{};
     for (int y = part.Top; y < part.Bottom; ++y) {
         const TRGB* row = bitmap.Row<TRGB>(y);
-        for (int x = part.Left; x < part.Right; ++x)
-            if (IsSelected(mask, x, y) && !opacities.IsHidden(x, y)) {
-                sum[0] += row[x].b;
-                sum[1] += row[x].g;
-                sum[2] += row[x].r;
-                ++count;
-            }
+        opacities.ForEachSeen(y, part.Left, part.Right, [&](int x) {
+            if (!IsSelected(mask, x, y))
+                return;
+            sum[0] += row[x].b;
+            sum[1] += row[x].g;
+            sum[2] += row[x].r;
+            ++count;
+        });
     }
     if (count == 0)
         return {};
@@ -235,14 +236,12 @@ int CountImageColors(const TPXBitmap& bitmap, const TRect& region) {
     const TOpacities opacities(bitmap);
     for (int y = part.Top; y < part.Bottom; ++y) {
         const TRGB* row = colors[y];
-        for (int x = part.Left; x < part.Right; ++x) {
-            if (opacities.IsHidden(x, y))
-                continue;
+        opacities.ForEachSeen(y, part.Left, part.Right, [&](int x) {
             uint32_t color = uint32_t(row[x].r) << 16 | uint32_t(row[x].g) << 8 | row[x].b;
             uint64_t bit = uint64_t(1) << (color & 63);
             count += (seen[color >> 6] & bit) == 0;
             seen[color >> 6] |= bit;
-        }
+        });
         if (format == px1g && count == 2)
             break;
     }

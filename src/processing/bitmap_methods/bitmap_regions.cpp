@@ -6,7 +6,6 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "processing/convert/color_reduction.h"
-#include "processing/convert/nearest_colors.h"
 
 namespace pixolan {
 
@@ -74,19 +73,18 @@ void WriteBack(const TPXBitmap& drawn, TPXBitmap& target, const TRect& rect, boo
     const auto isDrawn = [&](int x, int y) {
         return IsDrawnOn(drawn, before.get(), x - rect.Left, y - rect.Top);
     };
+    TPXBitmap indexed; // the area in the palette of the target
     if (format == px8p && !area.IsEmpty()) {
-        TPXBitmap shown(area.Width(), area.Height(), px24RGB);
+        indexed.Allocate(area.Width(), area.Height(), px24RGB);
         for (int y = area.Top; y < area.Bottom; ++y)
             for (int x = area.Left; x < area.Right; ++x)
-                shown.SetPixels(x - area.Left, y - area.Top,
-                                isDrawn(x, y) ? result->Pixels(x - rect.Left, y - rect.Top)
-                                              : target.Pixels(x, y));
-        if (!ExtendPalette(target, shown, true)) {
-            target.SetPixelFormat(px24RGB); // with colours of its own for what was drawn
+                indexed.SetPixels(x - area.Left, y - area.Top,
+                                  isDrawn(x, y) ? result->Pixels(x - rect.Left, y - rect.Top)
+                                                : target.Pixels(x, y));
+        MatchPixelFormat(indexed, target, true);
+        if (target.PixelFormat() != px8p) // the palette was full
             return WriteBack(drawn, target, rect, isOverlay);
-        }
     }
-    TNearestColors nearest(format == px8p ? UsedEntries(target) : std::span<const TRGB>());
     for (int y = area.Top; y < area.Bottom; ++y)
         for (int x = area.Left; x < area.Right; ++x) {
             const int u = x - rect.Left, v = y - rect.Top;
@@ -95,7 +93,7 @@ void WriteBack(const TPXBitmap& drawn, TPXBitmap& target, const TRect& rect, boo
             if (format == px1g)
                 target.SetPixels_px1g(x, y, result->Pixels_px1g(u, v));
             else if (format == px8p)
-                target.SetPixels_px8(x, y, uint8_t(nearest(result->Pixels_px24RGB(u, v))));
+                target.SetPixels_px8(x, y, indexed.Pixels_px8(x - area.Left, y - area.Top));
             else
                 memcpy(target.GetSegment(y, x, 1), result->GetSegment(v, u, 1),
                        size_t(result->BitCount() / 8));

@@ -54,15 +54,15 @@ double TPixolanProc::CalcStdDev() {
     double count = 0;
     for (int y = region.Top; y < region.Bottom; ++y) {
         const auto* row = bitmap.Row<std::array<uint8_t, 3>>(y);
-        for (int x = region.Left; x < region.Right; ++x) {
-            if ((mask && !mask->IsPointInside(x + mask->X1, y + mask->Y1)) || opacities.IsHidden(x, y))
-                continue;
+        opacities.ForEachSeen(y, region.Left, region.Right, [&](int x) {
+            if (mask && !mask->IsPointInside(x + mask->X1, y + mask->Y1))
+                return;
             for (size_t i = 0; i < 3; ++i) {
                 sums[i] += row[x][i];
                 squares[i] += row[x][i] * row[x][i];
             }
             ++count;
-        }
+        });
     }
     analysis.Commit();
     double deviations = 0;
@@ -108,7 +108,8 @@ TDensityProfiles TPixolanProc::CalcDensityHistogram(int rowsMax, int columnsMax)
     TAnalysis analysis = BeginImageAnalysis({});
     if (!analysis)
         return {};
-    TDensityProfiles profiles = CalcDensityProfiles(*OnPaper(analysis.Bitmap()), analysis.Region(), OnPercent());
+    TDensityProfiles profiles =
+        CalcDensityProfiles(*OnPaper(analysis.Bitmap()), analysis.Region(), OnPercent());
     auto scale = [](std::vector<int>& sums, int max) {
         int largest = sums.empty() ? 0 : *std::max_element(sums.begin(), sums.end());
         for (int& sum : sums)
@@ -189,8 +190,8 @@ double TPixolanProc::SkewDetection(int resampleWidth, int angleRange, double pre
     TAnalysis analysis = BeginImageAnalysis({px1g, px24RGB});
     if (!analysis)
         return 0;
-    const double angle =
-        DetectSkew(*OnPaper(analysis.Bitmap()), {resampleWidth, angleRange, precision, edgeDetect}, OnPercent());
+    const double angle = DetectSkew(*OnPaper(analysis.Bitmap()),
+                                    {resampleWidth, angleRange, precision, edgeDetect}, OnPercent());
     analysis.Commit();
     return angle;
 }
@@ -199,8 +200,8 @@ double TPixolanProc::SkewDetectionFine(double startingAngle, double resolution, 
     TAnalysis analysis = BeginImageAnalysis({px1g, px24RGB});
     if (!analysis)
         return startingAngle;
-    const double angle =
-        DetectSkewFine(*OnPaper(analysis.Bitmap()), {startingAngle, resolution, range, maxQuality}, OnPercent());
+    const double angle = DetectSkewFine(*OnPaper(analysis.Bitmap()),
+                                        {startingAngle, resolution, range, maxQuality}, OnPercent());
     analysis.Commit();
     return angle;
 }

@@ -4,6 +4,7 @@
 #include "foundation/pxwords.h"
 #include "processing/component/processed_view.h"
 #include "processing/component/selection_box.h"
+#include "processing/convert/color_reduction.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/bands.h"
 
@@ -114,6 +115,7 @@ bool TPixolanProc::Process(TPXPixelFormats allowed, const TCaption& caption, int
     TOperation begun = BeginImageProcessing(allowed, caption, operation, extract);
     if (!begun)
         return false;
+    const TKeptPalettes kept(!fAutoConvertFormat);
     work(begun.Bitmap(), begun.Region());
     begun.Commit();
     return true;
@@ -124,6 +126,7 @@ bool TPixolanProc::ProcessWholeImage(TPXPixelFormats allowed, const TCaption& ca
     TOperation begun = BeginWholeImageProcessing(allowed, caption, operation, task);
     if (!begun)
         return false;
+    const TKeptPalettes kept(!fAutoConvertFormat);
     work(begun.Bitmap());
     begun.Commit();
     return true;

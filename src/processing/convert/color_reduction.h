@@ -81,13 +81,22 @@ bool IsGrayPaletteTBitmap(const TBitmap& bitmap);
 
 // The entries of a px8p image that mean something.
 std::span<const TRGB> UsedEntries(const TPXBitmap& image);
-// Gives a px8p image the colours of a piece that it lacks, in entries that none of its pixels uses. False when
-// there is no room for all of them: the image then gets the fewer that stand for them best, or none.
-bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNothing);
 
 // Brings a piece that is going to be copied into an image to that image's pixel format, so that the rest of
 // the image keeps its colours. Where a palette has no room for the colours of the piece, these take the
 // nearest entries, or, with `mayWidenImage`, both become px24RGB.
 void MatchPixelFormat(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage);
+
+// As long as one lives that was told to, no image on its thread is widened for want of room in its palette.
+class TKeptPalettes {
+public:
+    explicit TKeptPalettes(bool areKept);
+    ~TKeptPalettes();
+    TKeptPalettes(const TKeptPalettes&) = delete;
+    TKeptPalettes& operator=(const TKeptPalettes&) = delete;
+
+private:
+    bool fWereKept;
+};
 
 }

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <set>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "bitmap/neurquant.h"
@@ -310,7 +311,9 @@ std::span<const TRGB> UsedEntries(const TPXBitmap& image) {
     return {image.PaletteBuffer(), size_t(std::clamp(image.PaletteUsed(), 1, 256))};
 }
 
-bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNothing) {
+// Gives a px8p image the colours of a piece that it lacks, in entries that none of its pixels uses. False
+// when there is no room for all of them: the image then gets the fewer that stand for them best, or none.
+static bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNothing) {
     std::array<bool, 256> isTaken{}; // by pixels of the image, or for some of the piece
     for (int y = 0; y < image.Height(); ++y)
         for (uint8_t index : std::span(image.Scanline(y), size_t(image.Width())))
@@ -352,7 +355,16 @@ bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNothing) 
     return hasRoom;
 }
 
+static thread_local bool ArePalettesKept = false;
+
+TKeptPalettes::TKeptPalettes(bool areKept) : fWereKept(std::exchange(ArePalettesKept, areKept)) {}
+
+TKeptPalettes::~TKeptPalettes() {
+    ArePalettesKept = fWereKept;
+}
+
 void MatchPixelFormat(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage) {
+    mayWidenImage = mayWidenImage && !ArePalettesKept;
     // A fixed level: the piece's mean says nothing about the picture, and would turn a dark piece white.
     if (image.PixelFormat() == px1g)
         ConvertToBilevelThreshold(piece, 128);

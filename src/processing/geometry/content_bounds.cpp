@@ -26,10 +26,10 @@ public:
         for (int y = 0; y < bitmap.Height(); ++y) {
             const TRGB* row = rows[y];
             uint8_t* out = fPixels.Data() + int64_t(y) * fWidth;
-            for (int x = 0; x < fWidth; ++x)
-                out[x] = !ColorsWithinTolerance(row[x], background, tolerance);
-            for (int x = 0; opacities.MayHide() && x < fWidth; ++x)
-                out[x] = out[x] && !opacities.IsHidden(x, y);
+            if (opacities.MayHide())
+                std::fill_n(out, fWidth, uint8_t(0));
+            opacities.ForEachSeen(
+                y, 0, fWidth, [&](int x) { out[x] = !ColorsWithinTolerance(row[x], background, tolerance); });
         }
     }
     const uint8_t* Row(int y) const { return fPixels.Data() + int64_t(y) * fWidth; }
@@ -119,13 +119,11 @@ TRect FindBorderByProfiles(const TPXBitmap& bitmap, double borderRate) {
     const TOpacities opacities(bitmap);
     for (int y = 0; y < height; ++y) {
         const TRGB* row = rows[y];
-        for (int x = 0; x < width; ++x) {
-            if (opacities.IsHidden(x, y))
-                continue;
+        opacities.ForEachSeen(y, 0, width, [&](int x) {
             int gray = (row[x].r + row[x].g + row[x].b) / 3;
             rowSums[size_t(y)] += gray;
             columnSums[size_t(x)] += gray;
-        }
+        });
     }
     // The first place from each end where two neighbours are near the mean.
     auto ends = [&](const std::vector<int64_t>& sums) {

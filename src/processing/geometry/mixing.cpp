@@ -168,30 +168,27 @@ bool IsTranslucent(const TPXBitmap& bitmap) {
 void BlendOver(TPXBitmap& picture, const TPXBitmap& alpha, TColor background) {
     const double sample = BackgroundSample(picture, background);
     const TPXPixelFormat format = picture.PixelFormat();
-    TPXBitmap pixel(1, 1, format, sample);
+    const TPXBitmap ground(picture.Width(), 1, format, sample);
     ForEachRow(WholeBitmap(picture), {}, [&](int y) {
         const uint8_t* weights = alpha.Scanline(y);
         uint8_t* row = picture.Scanline(y);
         if (format == px1g || format == px8p) {
             for (int x = 0; x < picture.Width(); ++x)
                 if (weights[x] < 128 && format == px8p)
-                    row[x] = pixel.Pixels_px8(0, 0);
+                    row[x] = ground.Pixels_px8(0, 0);
                 else if (weights[x] < 128)
-                    SetBufferBit(row, x, pixel.Pixels_px1g(0, 0));
+                    SetBufferBit(row, x, ground.Pixels_px1g(0, 0));
             return;
         }
         if (!HasSamplesOfLight(format)) {
-            std::vector<uint16_t> shares;
-            std::vector<uint8_t> ground;
-            for (int x = 0; x < picture.Width(); ++x) {
-                shares.push_back(uint16_t((255 - weights[x]) * 256 / 255));
-                ground.insert(ground.end(), pixel.Scanline(0), pixel.Scanline(0) + pixel.BitCount() / 8);
-            }
-            return MixAsLight(format, ground.data(), row, shares);
+            std::vector<uint16_t> shares(size_t(picture.Width()));
+            std::transform(weights, weights + picture.Width(), shares.begin(),
+                           [](uint8_t weight) { return uint16_t((255 - weight) * 256 / 255); });
+            return MixAsLight(format, ground.Scanline(0), row, shares);
         }
         for (int channel = 0; channel < PixelFormatChannelCount(format); ++channel) {
             float below = 0;
-            VisitChannel(format, pixel.Scanline(0), channel,
+            VisitChannel(format, ground.Scanline(0), channel,
                          [&](const auto* sample, int) { below = float(*sample); });
             VisitChannel(format, row, channel, [&]<typename T>(T* samples, int step) {
                 for (int x = 0; x < picture.Width(); ++x)

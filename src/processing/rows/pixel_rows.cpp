@@ -1,5 +1,6 @@
 #include "processing/rows/pixel_rows.h"
 
+#include "bitmap/pixels/grey_levels.h"
 #include "processing/rows/row_conversion.h"
 
 namespace pixolan {
@@ -61,7 +62,7 @@ const uint8_t* TGrayRows::operator[](int row) {
     case px32f: {
         const float* p = fBitmap.Row<float>(row);
         for (int x = 0; x < width; ++x)
-            fRow[size_t(x)] = p[x] > 0 ? uint8_t(std::min(p[x], 1.0f) * 255 + 1e-4f) : 0;
+            fRow[size_t(x)] = FloatToGrey8(p[x]);
         break;
     }
     case px8p: {

@@ -53,6 +53,19 @@ public:
     bool MayHide() const { return fMayHide; } // anything at all
     bool IsHidden(int x, int y) const { return fMayHide && (*this)(x, y) == 0; }
 
+    // Calls `work` with each column from `left` to before `right` whose pixel is seen.
+    template <typename TWork>
+    void ForEachSeen(int y, int left, int right, const TWork& work) const {
+        if (fMayHide) {
+            for (int x = left; x < right; ++x)
+                if ((*this)(x, y) != 0)
+                    work(x);
+        } else {
+            for (int x = left; x < right; ++x)
+                work(x);
+        }
+    }
+
 private:
     const TPXBitmap* fInPixels;
     std::shared_ptr<const TPXBitmap> fChannel;

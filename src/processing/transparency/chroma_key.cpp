@@ -94,9 +94,10 @@ double EstimateChromaTolerance(const TPXBitmap& bitmap, const TPXMask* mask, con
     const TOpacities opacities(bitmap);
     for (int y = area.Top; y < area.Bottom; ++y) {
         const TRGB* row = colors[y];
-        for (int x = area.Left; x < area.Right; ++x)
-            if ((!masked || mask->IsPointInside(x + mask->X1, y + mask->Y1)) && !opacities.IsHidden(x, y))
+        opacities.ForEachSeen(y, area.Left, area.Right, [&](int x) {
+            if (!masked || mask->IsPointInside(x + mask->X1, y + mask->Y1))
                 farthest = std::max(farthest, Distance(CalcColorChroma(row[x]), center));
+        });
     }
     return farthest * DistancesPerTolerance;
 }

@@ -9,6 +9,7 @@
 #include "layers/model/layer_look.h"
 #include "processing/component/processed_view.h"
 #include "processing/component/selection_box.h"
+#include "processing/convert/color_reduction.h"
 #include "processing/painting/painting.h"
 #include "processing/pixolanproc.h"
 #include "processing/resample/resampling.h"
@@ -144,6 +145,7 @@ bool TPixolanProc::CopyOrCutSelection(TClipboardAction action, bool cutAlpha) {
     image.SetAlphaLocation(iaAlphaChannel);
     if (TPixolanView* viewer = ViewerOf(*this); viewer && viewer->EnableAlphaChannel())
         image.AlphaChannel();
+    const TKeptPalettes kept(!fAutoConvertFormat);
     TPXBitmap* alpha = cutAlpha ? image.AlphaChannelOpt() : nullptr;
     if (const TPXMask* mask = selection.Mask; mask && !mask->IsEmpty()) {
         alpha ? ClearMasked(image, *mask, copy.Background, 0) : ClearMasked(image, *mask, copy.Background);
