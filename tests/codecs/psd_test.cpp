@@ -2,10 +2,16 @@
 // pictures_test.cpp.
 #include "codecs/psd/psd.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include <gtest/gtest.h>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/psd/psd_format.h"
+#include "foundation/colors/blending.h"
+#include "foundation/colors/color_spaces.h"
 #include "foundation/tasks/progress.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
@@ -119,6 +125,43 @@ TEST_F(Psd, LayersAreWrittenFromCopies) {
     EXPECT_EQ(RowOf(*fLayers[2]->Bitmap()), "ZZ");
     EXPECT_TRUE(fLayers[1]->Cropped() && !fLayers[3]->Cropped() && !fLayers[3]->Visible());
     EXPECT_TRUE(small.Bitmap()->IsSize(6, 4, px8g) && !small.Bitmap()->HasAlphaChannel());
+}
+
+// What the keys mean in other programs, from 0 to 1. A mode of ours that isn't among them has no key.
+TEST_F(Psd, BlendKeysShowTheSameEverywhere) {
+    const std::pair<const char*, double (*)(double, double)> rules[] = {
+        {"mul ", [](double s, double d) { return s * d; }},
+        {"scrn", [](double s, double d) { return s + d - s * d; }},
+        {"over", [](double s, double d) { return d < 0.5 ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); }},
+        {"hLit", [](double s, double d) { return s < 0.5 ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); }},
+        {"sLit",
+         [](double s, double d) {
+             return s < 0.5 ? 2 * s * d + d * d * (1 - 2 * s) : 2 * d * (1 - s) + std::sqrt(d) * (2 * s - 1);
+         }},
+        {"lLit", [](double s, double d) { return d + 2 * s - 1; }},
+        {"lddg", [](double s, double d) { return s + d; }},
+        {"lbrn", [](double s, double d) { return s + d - 1; }},
+        {"div ", [](double s, double d) { return d / (1 - s); }},
+        {"idiv", [](double s, double d) { return 1 - (1 - d) / s; }},
+        {"diff", [](double s, double d) { return std::abs(s - d); }},
+        {"smud", [](double s, double d) { return s + d - 2 * s * d; }},
+        {"dark", [](double s, double d) { return std::min(s, d); }},
+        {"lite", [](double s, double d) { return std::max(s, d); }}};
+    const QByteArrayList wholePixels{"hue ", "sat ", "colr", "lum ", "norm"};
+    for (int mode = pxlNormal; mode <= pxlStereoRedGreen; ++mode) {
+        const QByteArray key = OperationToPsdBlendKey(TPXRenderOperation(mode));
+        const auto rule = std::ranges::find_if(rules, [&](const auto& r) { return key == r.first; });
+        ASSERT_TRUE(rule != std::end(rules) || wholePixels.contains(key)) << key.constData();
+        EXPECT_TRUE(key == "norm" || PsdBlendKeyToOperation(key) == mode) << key.constData();
+        for (int s = 5; rule != std::end(rules) && s < 255; s += 49)
+            for (int d = 5; d < 255; d += 49) {
+                TRGB blended = CreateTRGB(uint8_t(d), uint8_t(d), uint8_t(d));
+                BlendPixel(CreateTRGB(uint8_t(s), uint8_t(s), uint8_t(s)), blended, TPXRenderOperation(mode),
+                           0);
+                EXPECT_NEAR(blended.g, 255 * std::clamp(rule->second(s / 255.0, d / 255.0), 0.0, 1.0), 3)
+                    << key.constData() << ' ' << s << ' ' << d;
+            }
+    }
 }
 
 TEST_F(Psd, KeepsOnlyAProfileThatDescribesItsPixels) {

@@ -60,15 +60,37 @@ bool IsPSDStream(TStream& stream) {
 
 // ---- Blending ----
 
+// The first key of an operation is written.
 static constexpr struct {
     const char* Key;
     TPXRenderOperation Operation;
 } BlendModes[] = {
-    {"diff", pxlSub},        {"fdiv", pxlDiv},    {"mul ", pxlMul},        {"lite", pxlMAX},
-    {"dark", pxlMIN},        {"scrn", pxlScreen}, {"smud", pxlExclusion},  {"over", pxlOverlay},
-    {"hLit", pxlHardLight},  {"sLit", pxlXFader}, {"div ", pxlColorEdge},  {"idiv", pxlColorBurn},
-    {"vLit", pxlGlow},       {"pLit", pxlEat},    {"lLit", pxlStamp},      {"hue ", pxlHue},
-    {"sat ", pxlSaturation}, {"colr", pxlColor},  {"lum ", pxlLuminosity},
+    {"diff", pxlSub},
+    {"mul ", pxlMul},
+    {"lite", pxlMAX},
+    {"dark", pxlMIN},
+    {"scrn", pxlScreen},
+    {"smud", pxlExclusion},
+    {"over", pxlOverlay},
+    {"hLit", pxlHardLight},
+    {"sLit", pxlSoftLight},
+    {"div ", pxlColorEdge},
+    {"idiv", pxlColorBurn},
+    {"lddg", pxlAdd},
+    {"lbrn", pxlSubtractive},
+    {"lLit", pxlStamp},
+    {"hue ", pxlHue},
+    {"sat ", pxlSaturation},
+    {"colr", pxlColor},
+    {"lum ", pxlLuminosity},
+    // Those that we don't have, as the nearest ones:
+    {"vLit", pxlStamp},
+    {"pLit", pxlHardLight},
+    {"hMix", pxlStamp},
+    {"dkCl", pxlMIN},
+    {"lgCl", pxlMAX},
+    {"fsub", pxlSub},
+    {"fdiv", pxlColorEdge},
 };
 
 TPXRenderOperation PsdBlendKeyToOperation(const QByteArray& key) {
