@@ -360,7 +360,15 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
     int angle = NormalizeAngleInt(360 - NormalizeAngleInt(style.Angle));
     const TPolylineRoom room(box, ratio, lineWidth);
     const TRect& place = room.Place;
-    const TSize size = room.Inner(place);
+    TDPoint size(room.Inner(place).Width, room.Inner(place).Height);
+    if (ratio != 0 && angle % 90 != 0 && !points.PointFormattingActive()) {
+        // The proportions are those of the whole figure with its line, before it is turned.
+        const double c = std::abs(std::cos(DegreesToRadians(angle))),
+                     s = std::abs(std::sin(DegreesToRadians(angle)));
+        const double height =
+            std::min(room.Whole.Width() / (ratio * c + s), room.Whole.Height() / (ratio * s + c));
+        size = {std::max(ratio * height - penWidth, 0.0), std::max(height - penWidth, 0.0)};
+    }
 
     TQuarterTurn turn{false, false, false};
     if (ratio == 0)
@@ -372,12 +380,12 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
     double half = (lineWidth + 1) / 2;
     ChangePoints(figure, [&](TDPoint p) {
         TDPoint unit = turn((p.X - range.Left) / rangeX, (p.Y - range.Top) / rangeY);
-        return TDPoint(place.Left + half + size.Width * unit.X, place.Top + half + size.Height * unit.Y);
+        return TDPoint(place.Left + half + size.X * unit.X, place.Top + half + size.Y * unit.Y);
     });
     if (turn.SwapAxes)
-        TurnArcs(figure, size.Height / rangeX, size.Width / rangeY, 90);
+        TurnArcs(figure, size.Y / rangeX, size.X / rangeY, 90);
     else
-        TurnArcs(figure, size.Width / rangeX, size.Height / rangeY, 0);
+        TurnArcs(figure, size.X / rangeX, size.Y / rangeY, 0);
 
     if (angle % 90 != 0 || ratio != 0) {
         TDPoint center(RoundCoordinate(lineWidth / 2.0 + place.Left + place.Width() / 2.0),
