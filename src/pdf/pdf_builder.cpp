@@ -167,6 +167,11 @@ void TPXPDFBuilder::AddAsGroup(TPXLayer& layer, const TPdfGroup& group) {
         fRuns.push_back(std::move(parts[0]));
         return;
     }
+    if (parts.size() == 1 && parts[0].Image && group.BlendMode.isEmpty()) {
+        parts[0].ImageOpacity = group.Opacity;
+        fRuns.push_back(std::move(parts[0]));
+        return;
+    }
     const QSize size = DrawingSize();
     TPXPDFBuilder alone;
     alone.AddPage({size.width(), size.height()});

@@ -42,7 +42,8 @@ bool IsOrnate(TPXLayer& layer) {
 double ScaleFor(const TPXLayer& layer) {
     const double scale = layer.Kind() == pxlkImage
                              ? std::max(std::ceil(double(layer.OriginalWidth()) / layer.Width()), 1.0)
-                             : Sharpness;
+                         : layer.AlphaEdgeFeathering() > 0 ? 1 // what is thin fades by its number of pixels
+                                                           : Sharpness;
     const double most = std::sqrt(MostRenderedPixels / (double(layer.Width()) * layer.Height()));
     return std::min(scale, std::max(std::floor(most), 1.0));
 }
