@@ -12,6 +12,7 @@ namespace pixolan {
 
 class TPXView;
 class TStream;
+struct TSVGGroup;
 
 // Gradients become one colour; clipping, masks, filters, patterns and markers are passed over.
 //
@@ -68,6 +69,9 @@ private:
         std::function<void(const TPXSVGTag&, const TSVGContext&)> Take = {};
         bool ConvertTags = true;
         bool IsLimited = true; // by MaxTagCount
+        // See TSVGWalk.
+        std::function<bool(const TSVGGroup&)> BeginGroup = {};
+        std::function<void()> EndGroup = {};
     };
 
     static QString ReadText(const QString& fileName, TStream* stream);

@@ -126,6 +126,8 @@ TEST(LayersFromSvg, TurnedFiguresKeepTheirPlaceAndProportions) {
           "<rect x='30' y='80' width='140' height='30' transform='rotate(-50 100 100)'/>",
           "<rect x='-94' y='20' width='6' height='145' rx='3' transform='matrix(0,-1,1,0,0,0)'/>",
           "<rect x='30' y='50' width='140' height='90' rx='35'/>",
+          "<rect x='50' y='70' width='100' height='60' fill='yellow' fill-opacity='0.4' stroke='black' "
+          "stroke-width='8' transform='rotate(20 100 100)'/>",
           "<rect x='40' y='60' width='120' height='70' rx='25' transform='rotate(30 100 95)'/>"}) {
         TPXShapeLayer layer(nullptr);
         layer.SetAsSVG(figure);
@@ -147,6 +149,25 @@ TEST(LayersFromSvg, AreFilledWhereTheFileIs) {
         TPXPolylineLayer layer(nullptr);
         layer.SetAsSVG(figure);
         EXPECT_LT(Difference(AsPainted(layer), AsRead(figure)).Share, 0.03) << figure;
+    }
+}
+
+TEST(SvgDrawing, WhatFadesOrBlendsDoesSoAsOne) {
+    const QString parts = "<rect width='200' height='200' fill='red'/><g><title>No part</title>"
+                          "<circle cx='100' cy='100' r='50' fill='blue'/></g>";
+    const QString figure = "<path d='M0 0H200V100H0z' fill='red' stroke='blue' stroke-width='80' ";
+    const std::pair<QString, QRgb> cases[] = {
+        {"<g opacity='0.5'>" + parts + "</g>", qRgb(127, 127, 255)},
+        {"<g opacity='0.5'><g opacity='0.5'>" + parts + "</g></g>", qRgb(191, 191, 255)},
+        {"<g style='mix-blend-mode:multiply'>" + parts + "</g>", qRgb(0, 0, 255)},
+        {figure + "opacity='0.5'/>", qRgb(127, 127, 255)},
+        {figure + "stroke-opacity='0.5'/>", qRgb(127, 0, 127)},
+        {figure + "fill-opacity='0.5'/>", qRgb(0, 0, 255)}};
+    for (const auto& [elements, expected] : cases) {
+        const QRgb found = AsRead(elements).pixel(100, 95);
+        EXPECT_NEAR(qRed(found), qRed(expected), 2) << elements.toStdString();
+        EXPECT_NEAR(qGreen(found), qGreen(expected), 2) << elements.toStdString();
+        EXPECT_NEAR(qBlue(found), qBlue(expected), 2) << elements.toStdString();
     }
 }
 

@@ -1,5 +1,7 @@
 #include "layers/svg/svg_drawing.h"
 
+#include <utility>
+
 #include <QFontMetricsF>
 #include <QPainter>
 
@@ -122,20 +124,47 @@ void FillWithinWindow(QPainter& painter, const QPainterPath& figure, const QColo
 }
 
 void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& style,
+                const TSVGContext& context);
+
+// As one: the filling doesn't shine through the outline.
+void DrawFaded(QPainter& painter, const QPainterPath& figure, TSVGShapeStyle style,
+               const TSVGContext& context) {
+    const double opacity = std::exchange(style.Opacity, 1), reach = style.StrokeWidth * kMiterLimit / 2 + 1;
+    const QRectF covered = figure.controlPointRect() + QMarginsF(reach, reach, reach, reach);
+    const QRect area = (covered & QRectF(painter.window())).toAlignedRect();
+    if (area.isEmpty() || (context.Painted && !context.Painted->TakeImage(area, area.size())))
+        return;
+    QImage whole(area.size(), QImage::Format_ARGB32_Premultiplied);
+    whole.fill(Qt::transparent);
+    {
+        QPainter apart(&whole);
+        apart.setRenderHints(painter.renderHints());
+        DrawFigure(apart, figure.translated(-area.topLeft()), style, context);
+    }
+    painter.save();
+    painter.setOpacity(opacity);
+    painter.drawImage(area.topLeft(), whole);
+    painter.restore();
+}
+
+void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& style,
                 const TSVGContext& context) {
-    const int alpha = UnitFloatToByte(style.Opacity);
+    if (style.Opacity < 1 && style.IsFilled() && style.IsOutlined())
+        return DrawFaded(painter, figure, style, context);
+    const int fillAlpha = UnitFloatToByte(style.Opacity * style.FillOpacity),
+              lineAlpha = UnitFloatToByte(style.Opacity * style.StrokeOpacity);
     figure.setFillRule(style.EvenOdd ? Qt::OddEvenFill : Qt::WindingFill);
     TPaintingBudget* const budget = context.Painted;
-    if (style.FillColor != clNone &&
-        (!budget || (budget->TakeFill(figure, alpha == 255) && budget->TakeEdges(figure, alpha == 255))))
-        FillWithinWindow(painter, figure, ToQColor(style.FillColor, alpha));
-    if (style.StrokeColor == clNone || style.StrokeWidth <= 0)
+    if (style.IsFilled() && (!budget || (budget->TakeFill(figure, fillAlpha == 255) &&
+                                         budget->TakeEdges(figure, fillAlpha == 255))))
+        FillWithinWindow(painter, figure, ToQColor(style.FillColor, fillAlpha));
+    if (!style.IsOutlined())
         return;
     // A width of exactly 1 would be drawn as a plain line.
-    QPen pen(ToQColor(style.StrokeColor, alpha), std::clamp(style.StrokeWidth, 1.001, kWidestPen),
+    QPen pen(ToQColor(style.StrokeColor, lineAlpha), std::clamp(style.StrokeWidth, 1.001, kWidestPen),
              Qt::SolidLine, Qt::FlatCap, style.RoundCorners ? Qt::RoundJoin : Qt::SvgMiterJoin);
     pen.setMiterLimit(kMiterLimit / 2); // the painter counts from the middle of the line
-    if (budget && !(budget->TakeStroke(figure, pen) && budget->TakeEdges(figure, alpha == 255, 2)))
+    if (budget && !(budget->TakeStroke(figure, pen) && budget->TakeEdges(figure, lineAlpha == 255, 2)))
         return;
     if (ReachesFar(figure, pen.widthF(), painter.window()) || HasLongEdges(figure))
         FillWithinWindow(painter, QPainterPathStroker(pen).createStroke(figure), pen.color());

@@ -33,19 +33,26 @@ void RequireSize(double width, double height) {
 }
 
 TSVGShapeStyle StyleOf(const TPXLayer& layer) {
-    return {layer.Opacity(), layer.FillColor(), layer.BorderColor(), double(layer.BorderWidth())};
+    return {.Opacity = layer.Opacity(),
+            .FillOpacity = layer.FillOpacity(),
+            .FillColor = layer.FillColor(),
+            .StrokeColor = layer.BorderColor(),
+            .StrokeWidth = double(layer.BorderWidth())};
 }
 
+// Of a layer the filling can fade by itself, and its border only with all of it.
 void TakeStyle(TPXLayer& layer, const TSVGShapeStyle& style) {
-    layer.SetOpacity(style.Opacity);
-    layer.SetFillColor(style.FillColor);
+    const double fill = style.IsFilled() ? style.FillOpacity : 0,
+                 outline = style.IsOutlined() ? style.StrokeOpacity : 0, most = std::max(fill, outline);
+    layer.SetOpacity(style.Opacity * (most > 0 ? most : 1));
+    layer.SetFillOpacity(fill > 0 ? fill / most : 1);
+    layer.SetFillColor(fill > 0 ? style.FillColor : clNone);
     layer.SetFillColor2(clNone);
     layer.SetBorderColor(style.StrokeColor);
     layer.SetBorderWidth(RoundCoordinate(style.StrokeWidth));
 }
 
 void TakeTitleAndLink(TPXLayer& layer, const TPXSVGTag& tag) {
-    layer.SetOperation(tag.BlendMode);
     if (!tag.Title.isEmpty())
         layer.SetName(tag.Title);
     if (!tag.Link.isEmpty())
@@ -85,7 +92,7 @@ void KeepLook(TSVGOutline& outline) {
     if (path.Formats.empty() && style.StrokeColor != clNone && style.StrokeWidth > widestWithoutCorners &&
         !style.RoundCorners)
         path = AsStraightPath(path.Points, outline.Closed);
-    if (style.FillColor == clNone)
+    if (!style.IsFilled())
         return;
     if (path.Formats.empty()) {
         if (!outline.Closed || (!outline.Style.EvenOdd && DependsOnFillRule(path)))
@@ -164,21 +171,22 @@ void TPXShapeLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     const double reach = std::abs(turn.m11()) + std::abs(turn.m12()); // of a corner, against that of a side
     size -= QSizeF(2, 2) * radius * (reach - 1);
     const int border = shape.Style.StrokeColor == clNone ? 0 : RoundCoordinate(shape.Style.StrokeWidth);
-    size += QSizeF(1, 1) * border * (shape.Shape == pxsRectangle ? reach : 1);
+    // After a quarter turn, these three shapes fill their box again.
+    const bool isLevel = std::abs(std::remainder(rotation, 90)) < 0.01;
+    const double room = border * (shape.Shape == pxsRectangle ? reach : 1);
+    size += QSizeF(1, 1) * (isLevel ? room : std::ceil(room) + 1); // points are the middles of pixels
     RequireSize(size.width(), size.height());
 
     SetAspectRatioLocked(false);
     SetShape(shape.Shape);
     SetShapeModifier(-RoundCoordinate(radius));
     TakeStyle(*this, shape.Style);
-    // After a quarter turn, these three shapes fill their box again.
-    const bool isLevel = std::abs(std::remainder(rotation, 90)) < 0.01;
     SetRotate(isLevel ? 0 : -rotation);
     SetBounds(figure.center().x() - size.width() / 2, figure.center().y() - size.height() / 2, size.width(),
               size.height());
     if (!isLevel && !figure.isEmpty()) {
         fAspectRatioLocked = true; // its setter would fit the box anew
-        SetOriginalAspectRatio(figure.width() / figure.height());
+        SetOriginalAspectRatio((figure.width() + border) / (figure.height() + border));
     }
     TakeTitleAndLink(*this, tag);
 }
@@ -191,7 +199,7 @@ void TPXLineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
     line.Style.FillColor = clNone;
     RequireRead(ReadSVGLineTag(tag, context, line));
     RequireSize(DPointDistance(line.Path.Points[0], line.Path.Points[1]), line.Style.StrokeWidth);
-    SetOpacity(line.Style.Opacity);
+    SetOpacity(line.Style.Opacity * line.Style.StrokeOpacity);
     SetLineColor(line.Style.StrokeColor);
     SetLineWidth(RoundCoordinate(line.Style.StrokeWidth));
     MoveIntoLayer(line.Path);

@@ -1,3 +1,5 @@
+#include <functional>
+
 #include <QPainter>
 
 #include "bitmap/canvas/painting_budget.h"
@@ -58,6 +60,59 @@ void BlendWith(const QImage& picture, QImage& figure, TPXRenderOperation mode) {
         }
     }
 }
+
+// A drawing, and over it one for each group that is shown as one.
+class TDrawingLevels {
+public:
+    void Begin(TSize size, TColor background) { Open({}, size, background); }
+    bool IsBegun() const { return !fLevels.empty(); }
+    QPainter& Painter() { return fLevels.back()->Painter; }
+    QSize Size() const { return fLevels.back()->Image.size(); }
+
+    // False when there are too many or too large ones for that.
+    bool BeginGroup(const TSVGGroup& group) {
+        constexpr int64_t most = 1 << 29, mostAtOnce = 1 << 26; // in pixels
+        const int64_t area = int64_t(Size().width()) * Size().height();
+        fGroupPixels += area;
+        if (fGroupPixels > most || area * int64_t(fLevels.size()) > mostAtOnce)
+            return false;
+        Open(group, {Size().width(), Size().height()}, clNone);
+        return true;
+    }
+    void EndGroup() {
+        const std::unique_ptr<TLevel> group = std::move(fLevels.back());
+        fLevels.pop_back();
+        group->Painter.end();
+        if (group->Look.BlendMode != pxlNormal)
+            BlendWith(fLevels.back()->Image, group->Image, group->Look.BlendMode);
+        Painter().setOpacity(group->Look.Opacity);
+        Painter().drawImage(0, 0, group->Image);
+        Painter().setOpacity(1);
+    }
+    // The drawing, also when it was left in the middle of a group.
+    QImage Take() {
+        while (fLevels.size() > 1)
+            EndGroup();
+        Painter().end();
+        return std::move(fLevels.back()->Image);
+    }
+
+private:
+    struct TLevel {
+        TSVGGroup Look;
+        QImage Image;
+        QPainter Painter;
+    };
+
+    void Open(const TSVGGroup& look, TSize size, TColor background) {
+        const auto& level = fLevels.emplace_back(new TLevel{look, WorkingImage(size, background)});
+        level->Painter.begin(&level->Image);
+        level->Painter.setRenderHint(QPainter::Antialiasing);
+    }
+
+    std::vector<std::unique_ptr<TLevel>> fLevels;
+    int64_t fGroupPixels = 0;
+};
 
 bool CopyImage(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
     bitmap.RemoveAlphaChannel();
@@ -174,7 +229,8 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
         int lastPercent = -1;
         WalkSVGDocument({document, context, QTransform::fromTranslate(origin.x(), origin.y()),
                          destination.ConvertTags, ProcessDefines, take,
-                         [&](int percent) { return ReportProgress(percent, lastPercent); }});
+                         [&](int percent) { return ReportProgress(percent, lastPercent); },
+                         destination.BeginGroup, destination.EndGroup});
         return document.Error().isEmpty();
     } catch (const std::exception&) {
         return false;
@@ -193,39 +249,34 @@ bool TPXSVGParser::ParseSVG(const QString& fileName, TStream* stream, TPXSVGTags
 
 bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize importSize, bool maintainAR,
                             bool nativePixelFormat) {
-    QImage image;
-    QPainter painter;
+    TDrawingLevels drawing;
+    std::optional<TPaintingBudget> painted;
     const auto prepare = [&] {
         const TSize own{std::max(RoundCoordinate(SvgWidth()), 1), std::max(RoundCoordinate(SvgHeight()), 1)};
-        image = WorkingImage(CalcTargetSize(own, importSize, maintainAR), fSvgBackground);
-        painter.begin(&image);
-        painter.setRenderHint(QPainter::Antialiasing);
-        return QSizeF(image.size());
+        drawing.Begin(CalcTargetSize(own, importSize, maintainAR), fSvgBackground);
+        painted.emplace(QRect({}, drawing.Size()));
+        return QSizeF(drawing.Size());
     };
-    std::optional<TPaintingBudget> painted;
     const auto draw = [&](const TPXSVGTag& tag, TSVGContext context) {
-        if (!painted)
-            painted.emplace(image.rect());
         context.Painted = &*painted;
-        if (tag.BlendMode == pxlNormal) {
-            DrawSVGTag(painter, tag, context);
-        } else if (painted->TakeImage(image.rect(), {image.width(), image.height()})) {
-            QImage figure = WorkingImage({image.width(), image.height()}, clNone);
-            {
-                QPainter apart(&figure);
-                apart.setRenderHint(QPainter::Antialiasing);
-                DrawSVGTag(apart, tag, context);
-            }
-            BlendWith(image, figure, tag.BlendMode);
-            painter.drawImage(0, 0, figure);
-        }
+        const bool blends = IsSVGFigure(tag.TagType) && tag.BlendMode != pxlNormal &&
+                            painted->TakeImage(QRect({}, drawing.Size()), drawing.Size()) &&
+                            drawing.BeginGroup({.BlendMode = tag.BlendMode});
+        DrawSVGTag(drawing.Painter(), tag, context);
+        if (blends)
+            drawing.EndGroup();
         if (painted->IsSpent())
             throw EPXException("SVG: the drawing fills the picture too often");
     };
-    const bool isWhole = DoParse(content, {.Prepare = prepare, .Take = draw, .IsLimited = false});
-    if (!painter.isActive())
+    const bool isWhole =
+        DoParse(content, {.Prepare = prepare,
+                          .Take = draw,
+                          .IsLimited = false,
+                          .BeginGroup = std::bind_front(&TDrawingLevels::BeginGroup, &drawing),
+                          .EndGroup = std::bind_front(&TDrawingLevels::EndGroup, &drawing)});
+    if (!drawing.IsBegun())
         return false;
-    painter.end();
+    const QImage image = drawing.Take();
     // Cropping goes by the alpha channel.
     if (!CopyImage(image, bitmap, nativePixelFormat && !fSvgSizeUnspecified))
         return false;

@@ -9,13 +9,12 @@ namespace pixolan {
 
 namespace {
 
-constexpr QStringView kNames[] = {u"stroke-width",      u"stroke",          u"fill",
-                                  u"opacity",           u"font-family",     u"font-size",
-                                  u"font-style",        u"font-weight",     u"fill-opacity",
-                                  u"fill-rule",         u"color",           u"text-anchor",
-                                  u"dominant-baseline", u"stroke-linejoin", u"mix-blend-mode",
-                                  u"display",           u"stop-color",      u"stop-opacity",
-                                  u"background-color"};
+constexpr QStringView kNames[] = {
+    u"stroke-width",      u"stroke",          u"fill",           u"opacity",
+    u"font-family",       u"font-size",       u"font-style",     u"font-weight",
+    u"fill-opacity",      u"fill-rule",       u"color",          u"text-anchor",
+    u"dominant-baseline", u"stroke-linejoin", u"stroke-opacity", u"mix-blend-mode",
+    u"display",           u"stop-color",      u"stop-opacity",   u"background-color"};
 static_assert(std::size(kNames) == TSVGStyle::PropertyCount);
 
 // Every figure carries the values of its containers along.
@@ -98,6 +97,10 @@ TSVGStyle TSVGStyle::For(const TSVGElement& element, const TSVGDefinitions* defi
     return style;
 }
 
+double TSVGStyle::WholeOpacity() const {
+    return Fraction(fValues[Opacity]).value_or(1);
+}
+
 QString NormalizeSVGStyle(const TSVGStyle& style) {
     QString attributes;
     for (int i = 0; i < TSVGStyle::Display; ++i)
@@ -130,13 +133,12 @@ void ReadSVGShapeStyle(const TSVGStyle& style, const TSVGContext& context, TSVGS
     result.RoundCorners = style[TSVGStyle::LineJoin] == u"round";
     const TSVGPaint fill = ReadPaint(style, TSVGStyle::Fill, context, result.FillColor);
     const TSVGPaint stroke = ReadPaint(style, TSVGStyle::Stroke, context, result.StrokeColor);
-    // A figure has one opacity: that of its filling, or of its outline where no filling shows.
-    const bool isFilled =
-        fill.Color != clNone && fill.Opacity * Fraction(style[TSVGStyle::FillOpacity]).value_or(1) > 0;
-    result.FillColor = isFilled ? fill.Color : clNone;
+    result.Opacity = Fraction(style[TSVGStyle::Opacity]).value_or(result.Opacity);
+    result.FillColor = fill.Color;
+    result.FillOpacity = Fraction(style[TSVGStyle::FillOpacity]).value_or(result.FillOpacity) * fill.Opacity;
     result.StrokeColor = stroke.Color;
-    result.Opacity = isFilled ? ReadSVGOpacity(style, result.Opacity) * fill.Opacity
-                              : Fraction(style[TSVGStyle::Opacity]).value_or(result.Opacity) * stroke.Opacity;
+    result.StrokeOpacity =
+        Fraction(style[TSVGStyle::StrokeOpacity]).value_or(result.StrokeOpacity) * stroke.Opacity;
 }
 
 void ReadSVGTextStyle(const TSVGStyle& style, const TSVGContext& context, TSVGTextStyle& result) {

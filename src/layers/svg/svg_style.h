@@ -34,9 +34,10 @@ public:
         Color,
         TextAnchor,
         DominantBaseline,
-        // Not handed down to children:
         LineJoin,
+        StrokeOpacity,
         BlendMode,
+        // Not handed down to children:
         Display,
         StopColor,
         StopOpacity,
@@ -56,6 +57,7 @@ public:
     // `style`.
     TSVGStyle For(const TSVGElement& element, const TSVGDefinitions* definitions) const;
     bool Hides() const { return fValues[Display] == u"none"; }
+    double WholeOpacity() const; // without that of the filling
 
 private:
     std::array<QString, PropertyCount> fValues;
@@ -116,12 +118,16 @@ struct TSVGContext {
 };
 
 struct TSVGShapeStyle {
-    double Opacity = 1;
+    double Opacity = 1; // of the whole figure
+    double FillOpacity = 1, StrokeOpacity = 1;
     TColor FillColor = clBlack;
     TColor StrokeColor = clNone;
     double StrokeWidth = 1;
     bool EvenOdd = false;
     bool RoundCorners = false; // of the outline
+
+    bool IsFilled() const { return FillColor != clNone && FillOpacity > 0; }
+    bool IsOutlined() const { return StrokeColor != clNone && StrokeWidth > 0 && StrokeOpacity > 0; }
 };
 
 struct TSVGTextStyle {

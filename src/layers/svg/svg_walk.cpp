@@ -77,12 +77,10 @@ private:
             (isDefinition && fWalk.ProcessDefines))
             return;
         const bool isUsed = !fExpanding.empty() && fExpanding.back() == &element;
-        if (type == pxstGroup || type == pxstLink)
-            VisitChildren(element, Inside(element, style, outer));
+        if (type == pxstGroup || type == pxstLink || type == pxstSVG || (type == pxstSymbol && isUsed))
+            VisitGroup(element, type, Inside(element, style, outer), isUsed);
         else if (type == pxstSwitch)
             VisitChoice(element, Inside(element, style, outer));
-        else if (type == pxstSVG || (type == pxstSymbol && isUsed))
-            VisitViewport(element, Inside(element, style, outer), isUsed);
         else if (type == pxstUse && fWalk.ConvertTags)
             VisitUse(element, Inside(element, style, outer));
         else if (type == pxstText && fWalk.ConvertTags && HasSpans(element))
@@ -90,6 +88,27 @@ private:
         else
             Emit(type, fWalk.Document.Content(element),
                  type == pxstComment ? element.Text.trimmed() : element.Title(), outer, style);
+    }
+
+    void VisitGroup(const TSVGElement& element, TPXSVGTagType type, TScope scope, bool isUsed) {
+        const TSVGGroup group{scope.Style.WholeOpacity(),
+                              OperationOfSVGBlendMode(scope.Style[TSVGStyle::BlendMode])};
+        const auto isPart = [](const TSVGElement& child) {
+            return !child.Name.isEmpty() && child.Name != u"title" && child.Name != u"desc";
+        };
+        // A single part does the same by itself.
+        const bool isApart = fWalk.BeginGroup && (group.Opacity < 1 || group.BlendMode != pxlNormal) &&
+                             std::ranges::count_if(element.Children, isPart) > 1 && fWalk.BeginGroup(group);
+        if (isApart) {
+            scope.Style.Take(TSVGStyle::Opacity, {});
+            scope.Style.Take(TSVGStyle::BlendMode, {});
+        }
+        if (type == pxstGroup || type == pxstLink)
+            VisitChildren(element, scope);
+        else
+            VisitViewport(element, std::move(scope), isUsed);
+        if (isApart)
+            fWalk.EndGroup();
     }
 
     static bool HasSpans(const TSVGElement& text) {

@@ -8,6 +8,12 @@
 
 namespace pixolan {
 
+// A container that isn't opaque, or blends.
+struct TSVGGroup {
+    double Opacity = 1;
+    TPXRenderOperation BlendMode = pxlNormal;
+};
+
 struct TSVGWalk {
     const TSVGDocument& Document;
     const TSVGContext& Context;
@@ -19,6 +25,10 @@ struct TSVGWalk {
     std::function<void(const TPXSVGTag&)> TakeTag;
     // Before each element; false ends the walk.
     std::function<bool(int percent)> TellProgress;
+    // Around the tags of a group, to show them as one. Without the first, or when it answers false, each tag
+    // fades and blends by itself.
+    std::function<bool(const TSVGGroup&)> BeginGroup = {};
+    std::function<void()> EndGroup = {};
 };
 
 // Raises EPXException when `use` elements multiply the figures beyond reason.

@@ -21,6 +21,7 @@ bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& 
         return false;
     try {
         view.GetLayer(index).LoadFromSVGTag(tag, context);
+        view.GetLayer(index).SetOperation(tag.BlendMode);
     } catch (const std::exception& error) {
         view.LayersRemoveEx(index, false, false, false, true);
         // Such a figure is most of its drawing, which is nothing without it.
