@@ -140,6 +140,19 @@ TEST(LayerMerge, ATransparentFillingKeepsItsColour) {
     EXPECT_NEAR(merged.Pixels(50, 50).b, 102, 2);
 }
 
+TEST(LayerMerge, AHalfOpenMaskKeepsTheColoursOfAFigure) {
+    TPixolanView view;
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loEdgeSmoothing});
+    view.PXBitmap()->Allocate(100, 100, clBlack);
+    const auto disc = LayerWith(pxlkShape, "BorderColor=clRed|FillColor=clBlue", &view);
+    const auto mask = Patch({0, 0, 100, 100}, clGray);
+    mask->SetIsMask(true);
+    TPXBitmap merged;
+    view.GetLayer(0).MergeWithLayer(*disc, mask.get(), false, false, clBlack, rfNone, merged);
+    EXPECT_EQ(merged.Pixels(50, 50).r, 0);
+    EXPECT_NEAR(merged.Pixels(50, 50).b, 128, 2);
+}
+
 TEST(LayerMerge, MasksKeepTheirValues) {
     // However it is drawn, a mask is open around its figure.
     for (const char* properties : {"AntiAlias=1", "AntiAlias=0", "FillColor2=clGray"}) {

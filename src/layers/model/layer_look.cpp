@@ -170,6 +170,18 @@ TPlacedBitmap Upright(TPXImageLayer& layer, TSize size, TResampleFilter filter) 
     return look;
 }
 
+bool CastsShadow(const TPXLayer& layer, const TLookOptions& how) {
+    return layer.SoftShadow.Enabled && how.CastsShadow && layer.LayerIndex() != 0;
+}
+
+// Tints what is partly transparent. So it comes first: the edges of a mask, and soft ones, are none of the
+// figure's.
+void SmoothEdges(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
+    const TColor color = layer.EdgeSmoothingColor();
+    if (how.Shades && color != clNone && !layer.InnerGlow.Enabled && !CastsShadow(layer, how))
+        ApplyInnerShadow(look.Change(), {0, 0, scale, ColorToTRGB(color)});
+}
+
 void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     if (how.Feathers && layer.AlphaEdgeFeathering() > 0) {
         look.Change().AlphaChannel();
@@ -180,7 +192,7 @@ void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, cons
         return;
     if (layer.InnerGlow.Enabled)
         ApplyInnerShadow(look.Change(), ScaledShadow(layer.InnerGlow, scale));
-    if (layer.SoftShadow.Enabled && how.CastsShadow && layer.LayerIndex() != 0) {
+    if (CastsShadow(layer, how)) {
         constexpr int everything = 256;
         const TSize before = BitmapSize(*look);
         ApplySoftShadow(
@@ -188,9 +200,6 @@ void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, cons
             {.Intensity = layer.SoftShadow.Intensity,
              .AlphaThreshold = how.ShadowOnly ? everything : PXGlobalSettings().LayerShadowAlphaThreshold()});
         look.Own.Offset((look->Width() - before.Width) / 2, (look->Height() - before.Height) / 2);
-    } else if (const TColor smoothing = layer.EdgeSmoothingColor();
-               smoothing != clNone && !layer.InnerGlow.Enabled) {
-        ApplyInnerShadow(look.Change(), {0, 0, scale, ColorToTRGB(smoothing)});
     }
 }
 
@@ -223,6 +232,7 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
     const double meanScale = (scale.X + scale.Y) / 2;
     auto* picture = dynamic_cast<TPXImageLayer*>(&layer);
     TPlacedBitmap look = picture ? Upright(*picture, size, how.Filter) : layer.Drawn(size, how);
+    SmoothEdges(look, layer, meanScale, how);
     if (mask)
         ApplyMask(look, layer, *mask);
     if (mask && how.ForScreen)

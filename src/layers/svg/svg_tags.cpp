@@ -220,14 +220,10 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
     const QFontMetricsF metrics(ToQFont(text.Style.Font(kSVGLayoutSize), true));
     const double ascent = metrics.ascent() * size / kSVGLayoutSize,
                  height = metrics.height() * size / kSVGLayoutSize;
-    const bool atTop = baseline == u"text-before-edge", atMiddle = baseline == u"middle";
-    text.Box = {QRectF(left,
-                       atTop      ? y
-                       : atMiddle ? y - size / 2
-                                  : y - size,
-                       width, height),
-                reader.Transform};
-    text.Baseline = atTop ? y + ascent : atMiddle ? y + ascent - height / 2 : y;
+    text.Baseline = baseline == u"text-before-edge" ? y + ascent
+                    : baseline == u"middle"         ? y + ascent - height / 2
+                                                    : y;
+    text.Box = {QRectF(left, text.Baseline - ascent, width, height), reader.Transform};
     text.Style.FontSize = reader.Scaled(size);
     return !text.Text.isEmpty();
 }
