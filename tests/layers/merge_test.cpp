@@ -105,6 +105,22 @@ TEST(LayerMerge, ShowsWhatTheViewShowed) {
         }
 }
 
+// Other layers are cropped to it and blended with it.
+TEST(LayerMerge, ABackgroundIsSeenWholeAndPlain) {
+    for (const char* properties : {"Rotate=30|Cropped=1", "Operation=11"}) {
+        TPixolanView view;
+        view.PXBitmap()->Assign(*Ramp(200, 100, px24RGB));
+        view.SetBackground(clWhite);
+        Change(view.GetLayer(0), properties);
+        TPXBitmap shown, merged;
+        view.LayersDrawTo(shown, true);
+        view.LayersSaveMergedTo(merged, false);
+        merged.RemoveAlphaChannel(true);
+        ASSERT_TRUE(merged.IsSize(shown.Width(), shown.Height())) << properties;
+        EXPECT_EQ(CountDifferent(shown, merged), 0) << properties;
+    }
+}
+
 TEST(LayerMerge, AShadowOverTheEdgeMakesNoLargerPicture) {
     TPixolanView view;
     view.PXBitmap()->Allocate(100, 100, clWhite);

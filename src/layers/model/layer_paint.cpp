@@ -50,6 +50,15 @@ TRect Inclusive(const TRect& r) {
     return {r.Left, r.Top, r.Right - 1, r.Bottom - 1};
 }
 
+bool IsBackground(const TPXLayer& layer) {
+    return layer.Owner() && &layer == &layer.Owner()->GetLayer(0);
+}
+
+// To the background, which is whole itself, also when it is turned.
+bool IsCropped(const TPXLayer& layer) {
+    return layer.Owner() && (layer.Cropped() || layer.Owner()->LayersCropped()) && !IsBackground(layer);
+}
+
 }
 
 void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {
@@ -158,7 +167,7 @@ void TPXLayer::ComputeDrawingInfo(const TRect& place, TSize bitmap) {
     const TRect& box = fClientAreaBox;
     const auto [width, height] = bitmap;
     TPXDrawingInfo info{box.Left, box.Top, box.Width(), box.Height(), 0, 0, width, height};
-    if (fOwner && (fCropped || fOwner->LayersCropped())) {
+    if (IsCropped(*this)) {
         const TRect picture = fOwner->GetLayer(0).LayerRect();
         if (fOwner->XScr2Bmp(info.XDst) < picture.Left) {
             info.XSrc = -TruncCoordinate(double(place.Left - picture.Left) * width / place.Width());
@@ -189,7 +198,7 @@ TPXRenderOptions TPXLayer::RenderOptions(const TPXLayerPainting& painting) const
             .SolidBackground = painting.SolidBackground,
             .Transparency = fTransparency,
             .Filter = painting.Filter,
-            .RenderOperation = fOperation,
+            .RenderOperation = IsBackground(*this) ? pxlNormal : fOperation, // there is nothing below it
             .Opacity = fOpacity,
             .UpdRect = painting.UpdRect};
 }
@@ -216,7 +225,7 @@ void TPXLayer::LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLaye
     settle(to.height, from.height, fOwner->ZoomY());
 
     TPXRenderOptions options = RenderOptions(painting);
-    const bool isCropped = fCropped || fOwner->LayersCropped();
+    const bool isCropped = IsCropped(*this);
     if (!isCropped && painting.OutsideAlpha >= 255) {
         look->RenderToTPXBitmap(dest, to, from, options);
         return;
