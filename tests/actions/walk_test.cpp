@@ -10,6 +10,7 @@
 
 #include "actions/command_fixture.h"
 #include "foundation/pxsettings.h"
+#include "layers/model/layer_look.h"
 #include "multiview/pxmview.h"
 #include "pdf/pdf_viewer.h"
 #include "support/full_disk.h"
@@ -384,7 +385,8 @@ private:
         const QString name = view.IO().Params().Filename;
         const int page = HasPages(name) ? view.IO().Params().ImageIndex() : 0;
         Tell(QStringLiteral("save %1, page %2").arg(name.section('/', -1)).arg(page));
-        if (!QFile::exists(name))
+        const bool isEmpty = view.LayersCount() == 1 && IsEmptyBackground(view.GetLayer(0));
+        if (!QFile::exists(name) || isEmpty)
             return;
         const bool hasPages = HasPages(name), hasLayers = name.endsWith("qzn") || name.endsWith("svg");
         const QStringList before = hasPages ? Pages(name) : QStringList();

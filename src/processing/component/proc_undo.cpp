@@ -119,10 +119,10 @@ void TPixolanProc::SaveUndo(const QString& caption, TPXUndoSource source, bool c
     if (!(CurrentBitmap() || fView))
         return;
     const TPXUndoInfo info = UndoInfo(source, operation, caption);
-    // There is nothing in a blank view that anybody would want back.
+    // There is nothing in a blank view that anybody would want back, unless steps lead on from there.
     const TPXBitmap* image = source != pxuImage ? nullptr : undoBitmap ? undoBitmap : BitmapOf(info);
     const bool isTiny = image && image->Width() < 2 && image->Height() < 2;
-    if (isTiny && (!fView || (fView->LayerIdentity(1).isNull() && fView->IsBlank())))
+    if (isTiny && (!fView || (!CanUndo() && fView->LayerIdentity(1).isNull() && fView->IsBlank())))
         return;
     if (fView)
         fView->StepBegins();
