@@ -66,16 +66,20 @@ bool TPXWia::Transfer(TPXWiaItem* item, bool multiPage) {
     source->Write(WIA_IPA_FORMAT, TransferFormat == pxtfJpeg ? WiaImgFmt_JPEG : WiaImgFmt_MEMORYBMP);
 
     QUuid format;
-    TMemoryStream page;
+    std::optional<TMemoryStream> page;
     const bool hasArrived = source->Transfer([&](const TImagingBand& band) {
         if (band.Message == IT_MSG_DATA_HEADER) {
             format = band.Format;
         } else if (band.Message == IT_MSG_DATA) {
-            page.WriteBuffer(band.Data.data(), int64_t(band.Data.size()));
-        } else if (band.Message != IT_MSG_STATUS && page.Size() > 0) {
-            if (!ReadPage(format, page.Bytes()))
+            // Large pages come whole: they are taken over, not copied.
+            if (page)
+                page->WriteBytes(band.Data);
+            else
+                page.emplace(band.Data).SetPosition(band.Data.size());
+        } else if (band.Message != IT_MSG_STATUS && page) {
+            if (!ReadPage(format, page->Bytes()))
                 return false;
-            page.Clear();
+            page.reset();
         }
         return !OnProgress || Fire(OnProgress, std::max(band.Percent, 0));
     });

@@ -96,7 +96,7 @@ bool TPXMediaFoundationSourceReader::SetURLInput(const QString& url) {
         fIsGivenUp = isGivenUp;
     }
     std::future<std::unique_ptr<IFilm>> film =
-        std::async(std::launch::async, [&] { return Engine<IVideoEngine>().OpenURL(url, *isGivenUp); });
+        std::async(std::launch::async, [=] { return Engine<IVideoEngine>().OpenURL(url, *isGivenUp); });
     while (film.wait_for(20ms) != std::future_status::ready)
         if (IsGuiThread())
             QCoreApplication::processEvents();

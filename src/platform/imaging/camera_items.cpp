@@ -84,7 +84,7 @@ public:
                 received += count;
                 const int percent =
                     fObject.Size > 0 ? int(received * 100 / std::max(fObject.Size, received)) : -1;
-                tell({IT_MSG_DATA, percent, {}, {bytes, size_t(count)}});
+                tell({IT_MSG_DATA, percent, {}, {reinterpret_cast<const char*>(bytes), count}});
             });
             tell({IT_MSG_TERMINATION, 100});
         });

@@ -65,9 +65,7 @@ std::shared_ptr<TImagingItem> CreateImagingDevice(const QString& id, const TImag
 }
 
 bool SendDIB(const QByteArray& dib, const TImagingCallback& callback) {
-    // In one piece: a receiver that puts together a large page of many copies it again and again.
-    const std::span all(reinterpret_cast<const uint8_t*>(dib.constData()), size_t(dib.size()));
-    return callback({IT_MSG_DATA_HEADER, 100, WiaImgFmt_MEMORYBMP}) && callback({IT_MSG_DATA, 100, {}, all});
+    return callback({IT_MSG_DATA_HEADER, 100, WiaImgFmt_MEMORYBMP}) && callback({IT_MSG_DATA, 100, {}, dib});
 }
 
 QByteArray DIBRowsOf(const QImage& picture) {

@@ -7,7 +7,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include <QVariant>
@@ -48,9 +47,9 @@ using TImagingValues = std::map<uint32_t, TImagingValue>;
 // or, as the last, IT_MSG_TERMINATION. A page that breaks off has no end.
 struct TImagingBand {
     TImagingMessage Message = IT_MSG_STATUS;
-    int Percent = 0;               // -1: unknown
-    QUuid Format;                  // of a header
-    std::span<const uint8_t> Data; // of a band
+    int Percent = 0; // -1: unknown
+    QUuid Format;    // of a header
+    QByteArray Data; // of a band
 };
 // False ends the transfer.
 using TImagingCallback = std::function<bool(const TImagingBand& band)>;
@@ -99,7 +98,8 @@ std::shared_ptr<TImagingItem> CreateScannerItem(const TScannerInfo& scanner, con
 std::shared_ptr<TImagingItem> CreateCameraItem(const TImagingDeviceInfo& info,
                                                const TImagingListener& listener);
 std::shared_ptr<TImagingItem> CreateWebcamItem(const TImagingDeviceInfo& info);
-// Header and bands of a page that is a packed DIB. False when the callback has ended the transfer.
+// Header and data of a page that is a packed DIB, in one band, which can be kept without a copy. False when
+// the callback has ended the transfer.
 bool SendDIB(const QByteArray& dib, const TImagingCallback& callback);
 // Blue, green, red; last row first, rows filled up to four bytes.
 QByteArray DIBRowsOf(const QImage& picture);

@@ -15,12 +15,8 @@ static constexpr int InfoHeaderSize = 40;
     throw EScanError(TScanFault::DeviceError, text);
 }
 
-static void Resize(TMemoryStream& stream, int64_t size) {
-    try {
-        stream.SetSize(size);
-    } catch (const std::bad_alloc&) {
-        throw EScanError(TScanFault::NoMemory, "The page is too large for the memory");
-    }
+static EScanError TooLarge() {
+    return {TScanFault::NoMemory, "The page is too large for the memory"};
 }
 
 static std::vector<uint8_t> BlockFor(int64_t bytesPerRow) {
@@ -89,7 +85,7 @@ static void SpreadRow(const uint8_t* source, const TScanFrame& frame, uint8_t* t
                 std::memcpy(target + (x * 3 + first) * size, source + x * size, size_t(size));
 }
 
-void TScanJob::CollectColors(TScanFrame frame) {
+void TScanJob::CollectColors(TScanFrame frame) try {
     const int depth = frame.Depth;
     fPage.Depth = std::max(depth, 8);
     fRowStep = fPage.BytesPerRow();
@@ -102,7 +98,7 @@ void TScanJob::CollectColors(TScanFrame frame) {
             const int64_t end = row + read.Count / frame.BytesPerRow;
             if (end > LongestSide)
                 Fail("The page has no end");
-            Resize(page, std::max(page.Size(), end * fRowStep));
+            page.SetSize(std::max(page.Size(), end * fRowStep));
             for (const uint8_t* source = block.data(); row < end; ++row, source += frame.BytesPerRow)
                 SpreadRow(source, frame, page.Memory() + row * fRowStep);
         }
@@ -116,6 +112,8 @@ void TScanJob::CollectColors(TScanFrame frame) {
     if (page.Size() == 0)
         Fail("The scanner sent nothing");
     fPage.Height = int(page.Size() / fRowStep);
+} catch (const std::bad_alloc&) {
+    throw TooLarge();
 }
 
 int TScanJob::Percent() const {
@@ -167,29 +165,33 @@ static void ToDIBRow(const uint8_t* source, const TScanPage& page, uint8_t* targ
             *target++ = sample((x + 1) * page.Samples - 1 - channel);
 }
 
-QByteArray TScanJob::ReadDIB() {
+QByteArray TScanJob::ReadDIB() try {
     const int bits = fPage.Depth == 1 ? 1 : fPage.Samples * 8;
-    const int64_t start = DIBHeader(0, 0, bits, 0, 0).size();
     const int64_t step = (int64_t(fPage.Width) * bits + 31) / 32 * 4;
     TMemoryStream dib;
-    Resize(dib, start + std::max(fPage.Height, 0) * step);
-    std::vector<uint8_t> block = BlockFor(SmallestBuffer());
+    dib.WriteBytes(DIBHeader(0, 0, bits, 0, 0));
+    const int64_t start = dib.Size();
+    std::vector<uint8_t> block = BlockFor(SmallestBuffer()), line(static_cast<size_t>(step));
     while (!fHasEnded) {
-        const int first = fRowsRead;
         const int rows = ReadRows(block);
-        Resize(dib, std::max(dib.Size(), start + fRowsRead * step));
-        for (int row = 0; row < rows; ++row)
-            ToDIBRow(block.data() + row * fPage.BytesPerRow(), fPage,
-                     dib.Memory() + start + (first + row) * step);
+        for (int i = 0; i < rows; ++i) {
+            ToDIBRow(block.data() + i * fPage.BytesPerRow(), fPage, line.data());
+            dib.WriteBuffer(line.data(), step);
+        }
     }
-    Resize(dib, start + fRowsRead * step);
     // A DIB begins with its last row, which is known only now.
     for (uint8_t *top = dib.Memory() + start, *bottom = top + (fRowsRead - 1) * step; top < bottom;
-         top += step, bottom -= step)
-        std::swap_ranges(top, top + step, bottom);
+         top += step, bottom -= step) {
+        std::copy_n(top, step, line.data());
+        std::copy_n(bottom, step, top);
+        std::copy_n(line.data(), step, bottom);
+    }
 
+    dib.SetPosition(0);
     dib.WriteBytes(DIBHeader(fPage.Width, fRowsRead, bits, fPage.DpiX, fPage.DpiY));
     return dib.Bytes();
+} catch (const std::bad_alloc&) {
+    throw TooLarge();
 }
 
 QByteArray DIBHeader(int width, int height, int bits, double dpiX, double dpiY) {
