@@ -98,7 +98,7 @@ static QByteArray PacketNaming(const QByteArray& digest) {
            digest + "\"/></rdf:RDF></x:xmpmeta>";
 }
 
-QByteArray FindXmpPacket(const QByteArray& markerData) {
+static QByteArray FindXmpPacket(const QByteArray& markerData) {
     return markerData.startsWith(XmpIdentifier) ? markerData.mid(XmpIdentifier.size()) : QByteArray();
 }
 

@@ -164,6 +164,37 @@ TEST_F(MetadataRoads, SizeAndThumbnailAreThoseOfThePictureThatIsSaved) {
     EXPECT_EQ(Tag(Path("upright.jpg"), "XMP-tiff:Orientation"), "1");
 }
 
+// As exiftool leaves them: IPTC records as text in a PNG file, and a position alone in a TIFF file.
+TEST_F(MetadataRoads, WhatOtherProgramsPutIntoAFileStays) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 8, clRed);
+    for (const QString name : {"a.png", "a.tif"}) {
+        io.SaveToFile(Path(name), 0);
+        Exiftool({"-overwrite_original", "-IPTC:City=Lucerne", "-GPSLatitude=47.5", "-GPSLatitudeRef=N",
+                  "-GPSAreaInformation=lake", "-HostComputer=host", Path(name)});
+        TPixolanIO again;
+        ASSERT_TRUE(again.LoadFromFile(Path(name), false));
+        again.SaveToFile(Path(name), 0);
+        EXPECT_EQ(Tag(Path(name), "IPTC:City"), "Lucerne") << name.toStdString();
+        EXPECT_EQ(Tag(Path(name), "GPSAreaInformation"), "lake") << name.toStdString();
+        EXPECT_EQ(Tag(Path(name), "HostComputer"), "host") << name.toStdString();
+    }
+}
+
+TEST_F(MetadataRoads, APhotoshopDocumentIsSavedAsItIsShown) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.SaveToFile(Path("a.psd"), ioPSD);
+    EXPECT_EQ(Tag(Path("a.psd"), "EXIF:Orientation"), "6");
+    TPixolanIO upright;
+    upright.Params().SetEnableAdjustOrientation(true);
+    ASSERT_TRUE(upright.LoadFromFile(Path("a.psd"), ioPSD));
+    EXPECT_TRUE(upright.PXBitmap()->IsSize(96, 64)) << "other programs don't turn it";
+    upright.SaveToFile(Path("a.jpg"), ioJPEG);
+    EXPECT_EQ(Tag(Path("a.jpg"), "EXIF:Orientation"), "1");
+    EXPECT_EQ(Tag(Path("a.jpg"), "XMP-tiff:Orientation"), "1");
+}
+
 TEST_F(MetadataRoads, ATurnByHandHoldsWhateverIsDoneThen) {
     const auto expect = [&](const QString& name, const char* orientation) {
         const QString found = Tag(Path(name), "EXIF:Orientation");

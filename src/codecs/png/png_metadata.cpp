@@ -14,6 +14,8 @@ namespace pixolan {
 static constexpr QByteArrayView Signature("\x89PNG\r\n\x1A\n", 8);
 
 static constexpr const char* XmpKey = "XML:com.adobe.xmp";
+// Some programs write binary blocks as text: behind this stands the kind.
+static constexpr const char* RawProfileKey = "Raw profile type ";
 
 namespace {
 
@@ -33,6 +35,7 @@ private:
     QByteArray Inflate(const QByteArray& data);
     TText ReadText(const QByteArray& type, const QByteArray& data);
     void TakeText(const TText& text);
+    void TakeRawProfile(const QByteArray& kind, const QByteArray& block);
 
     TIOParams& fParams;
     // All pieces share one limit, or a small file could hold any number of large ones.
@@ -76,12 +79,9 @@ TText TMetadataReader::ReadText(const QByteArray& type, const QByteArray& data) 
     return text;
 }
 
-// Some programs write binary blocks as text: a line with the kind, one with the length, then hexadecimal
-// digits.
-static QByteArray DecodeRawProfile(QByteArray text, QByteArrayView kind) {
+// An empty line, one with any name for the block, one with its length, then hexadecimal digits.
+static QByteArray DecodeRawProfile(QByteArray text) {
     const QList<QByteArray> lines = text.replace("\r\n", "\n").replace('\r', '\n').split('\n');
-    if (lines.size() < 4 || lines[1].trimmed() != kind)
-        return {};
     QByteArray digits;
     for (qsizetype i = 3; i < lines.size() && !lines[i].isEmpty(); ++i)
         digits += lines[i];
@@ -110,7 +110,7 @@ std::vector<TPngText> PngTexts(const TIOParams& params) {
     for (qsizetype i = 0; i < std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size()); ++i) {
         // As they were read; the parameters may say something else by now.
         const QString& key = params.PNG_TextKeys[i];
-        if (key != XmpKey && !key.startsWith("Raw profile type "))
+        if (key != XmpKey && !key.startsWith(RawProfileKey))
             texts.push_back({key, params.PNG_TextValues[i]});
     }
     if (!params.XMP_Info().isEmpty())
@@ -119,9 +119,23 @@ std::vector<TPngText> PngTexts(const TIOParams& params) {
         // As in a JPEG file, without the name of the program that began it.
         constexpr int NameSize = 14;
         const QByteArray records = params.IPTC_Info().SaveToStandardBuffer(true).mid(NameSize);
-        texts.push_back({"Raw profile type iptc", EncodeRawProfile(records, "iptc")});
+        texts.push_back({QString(RawProfileKey) + "iptc", EncodeRawProfile(records, "iptc")});
     }
     return texts;
+}
+
+void TMetadataReader::TakeRawProfile(const QByteArray& kind, const QByteArray& block) {
+    if (block.isEmpty())
+        return;
+    // A JPEG file has EXIF data in such a marker, or an XMP packet.
+    if (kind == "exif" || (kind == "APP1" && IsExifMarker(block)))
+        ParseExifBlock(block, fParams, IsExifMarker(block));
+    else if (kind == "APP1")
+        ReadXmpMarkers({block}, fParams);
+    else if (kind == "xmp")
+        fParams.SetXMP_Info(block);
+    else if (kind == "iptc")
+        fParams.IPTC_Info().LoadFromStandardBuffer(block);
 }
 
 void TMetadataReader::TakeText(const TText& text) {
@@ -130,16 +144,8 @@ void TMetadataReader::TakeText(const TText& text) {
     fParams.PNG_TextKeys += key;
     fParams.PNG_TextValues += value;
 
-    if (text.Key == "Raw profile type exif") {
-        const QByteArray block = DecodeRawProfile(text.Value, "exif");
-        if (!block.isEmpty())
-            ParseExifBlock(block, fParams, IsExifMarker(block));
-    } else if (text.Key == "Raw profile type xmp") {
-        const QByteArray packet = DecodeRawProfile(text.Value, "xmp");
-        if (!packet.isEmpty())
-            fParams.SetXMP_Info(packet);
-    } else if (text.Key == "Raw profile type iptc") {
-        fParams.IPTC_Info().LoadFromStandardBuffer(DecodeRawProfile(text.Value, "iptc"));
+    if (text.Key.startsWith(RawProfileKey)) {
+        TakeRawProfile(text.Key.mid(qstrlen(RawProfileKey)), DecodeRawProfile(text.Value));
     } else if (text.Key == XmpKey) {
         QByteArray packet = text.Value;
         fParams.SetXMP_Info(TakeField(packet));

@@ -51,11 +51,11 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
     }
 
     ReadSubdirectory(ifd, 34665, ifd.StreamBase, page.ExifIFD);
-    if (page.ExifIFD.NumTags() > 0)
-        page.Params->EXIF_HasEXIFData = true;
-    else if (options.IsEXIFData)
-        page.ExifIFD = ifd;
     ReadSubdirectory(ifd, 34853, ifd.StreamBase, page.GpsIFD);
+    if (page.ExifIFD.NumTags() > 0 || page.GpsIFD.NumTags() > 0)
+        page.Params->EXIF_HasEXIFData = true;
+    if (page.ExifIFD.NumTags() == 0 && options.IsEXIFData)
+        page.ExifIFD = ifd;
     ReadSubdirectory(page.ExifIFD, 40965, ifd.StreamBase, page.InteropIFD);
     return true;
 }
