@@ -73,6 +73,26 @@ TEST(PsdLayers, MetadataIsThatOfTheDocument) {
     EXPECT_EQ(saved.EXIF_Orientation(), 1);
 }
 
+TEST(PsdLayers, WhatIsCutAwayGoesFromTheThumbnailToo) {
+    QTemporaryDir folder;
+    const QString document = folder.filePath("document.psd"), photo = folder.filePath("photo.jpg");
+    TPixolanView view;
+    TPXBitmap picture(80, 40, clBlue);
+    picture.FillRect(0, 0, 39, 39, clRed);
+    view.Assign(picture);
+    view.IO().Params().EXIF_Artist = "Ada";
+    view.IO().Params().UpdateEXIFThumbnail(40, 40, rfTriangle, true);
+    view.IO().SaveToFile(document, ioPSD);
+    view.IO().Params().PSD_LoadLayers = view.IO().Params().PSD_ReplaceLayers = true;
+    ASSERT_TRUE(view.IO().LoadFromFile(document, ioPSD));
+    view.Proc().Crop(40, 0, 79, 39);
+    view.IO().SaveToFile(photo, ioJPEG);
+    TIOParams saved;
+    ASSERT_TRUE(saved.Read(photo, ioJPEG));
+    ASSERT_TRUE(saved.EXIF_Bitmap());
+    EXPECT_LT(saved.EXIF_Bitmap()->Pixels(1, 1).r, 60);
+}
+
 // The document stays as large as it is, and its layers keep what reaches beyond it.
 TEST(PsdLayers, EndAtTheCanvas) {
     QTemporaryDir folder;

@@ -61,6 +61,10 @@ static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResour
         thumbnail = std::make_unique<TPXBitmap>(*params.EXIF_Bitmap());
     if (ParseExifBlock(data, params, IsExifMarker(data)))
         params.SetFileDpi(dpiX, dpiY);
+    // A document is shown as it lies, whatever this says of it: who sees it upright must not find it turned
+    // when it is saved as a photograph.
+    if (params.EnableAdjustOrientation())
+        params.SetEXIF_Orientation(1);
     if (thumbnail)
         params.SetEXIF_Bitmap(std::move(thumbnail));
 }

@@ -62,6 +62,7 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     if (io.Aborting())
         return params.Assign(before);
     params.UpdateDpi(dpiCheckValidity);
+    TieMetadataToPicture(params, *merged);
 
     // The view has parameters for each of its layers.
     TIOParams found;
