@@ -32,7 +32,7 @@ TEST(Painting, FillsGiveTheColourInEveryFormat) {
         EXPECT_NEAR(image.Pixels(8, 8).g, 128, 6);
         EXPECT_EQ(image.PixelFormat(), format);
     }
-    for (const auto [color, shown] : {std::pair{clRed, clBlack}, {clBlue, clBlack}, {clYellow, clWhite}}) {
+    for (const auto& [color, shown] : {std::pair{clRed, clBlack}, {clBlue, clBlack}, {clYellow, clWhite}}) {
         TPXBitmap bilevel(20, 9, px1g, shown == clBlack);
         TPixolanProc proc(bilevel);
         proc.Fill(color);
@@ -71,6 +71,15 @@ TEST(Painting, AFullPaletteGetsTheWantedColours) {
         for (int x = 0; x < image.Width(); ++x)
             found += image.Pixels(x, y).ToColor() == clFuchsia;
     EXPECT_GT(found, 50);
+
+    image.Assign(original);
+    TPXBitmap colors(original);
+    colors.SetPixelFormat(px24RGB);
+    for (TPXBitmap* each : {&image, &colors}) {
+        TPixolanProc(*each).CropShape({2, 2, 60, 50}, pxsEllipse, clWhite); // with soft edges
+        each->SetPixelFormat(px24RGB);
+    }
+    EXPECT_EQ(LargestDifference(image, colors), 0);
 
     // A component that converts nothing takes the nearest ones.
     image.Assign(original);

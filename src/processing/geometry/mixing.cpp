@@ -166,17 +166,21 @@ bool IsTranslucent(const TPXBitmap& bitmap) {
 }
 
 void BlendOver(TPXBitmap& picture, const TPXBitmap& alpha, TColor background) {
+    if (picture.PixelFormat() == px8p) { // soft edges have colours of their own
+        const auto colors = CopyTo24Bit(picture);
+        BlendOver(*colors, alpha, background);
+        MatchPixelFormat(*colors, picture, true);
+        return picture.TakePixels(*colors);
+    }
     const double sample = BackgroundSample(picture, background);
     const TPXPixelFormat format = picture.PixelFormat();
     const TPXBitmap ground(picture.Width(), 1, format, sample);
     ForEachRow(WholeBitmap(picture), {}, [&](int y) {
         const uint8_t* weights = alpha.Scanline(y);
         uint8_t* row = picture.Scanline(y);
-        if (format == px1g || format == px8p) {
+        if (format == px1g) {
             for (int x = 0; x < picture.Width(); ++x)
-                if (weights[x] < 128 && format == px8p)
-                    row[x] = ground.Pixels_px8(0, 0);
-                else if (weights[x] < 128)
+                if (weights[x] < 128)
                     SetBufferBit(row, x, ground.Pixels_px1g(0, 0));
             return;
         }

@@ -21,15 +21,16 @@ constexpr float HiddenPixelWeight = 1.0f / (1 << 22);
 
 // What TPXBitmap::Fill takes to fill the picture with a colour: the nearest sample of its format; in px1g
 // white for what is lighter than the middle grey. A palette gets an entry for it, and where that is full the
-// picture becomes px24RGB: ask for its format afterwards. The alpha is for the fourth byte of px32RGB; what is
-// fully transparent needs no entry.
+// picture becomes px24RGB: ask for its format afterwards. The alpha is for the fourth byte of px32RGB; what
+// is fully transparent needs no entry.
 double BackgroundSample(TPXBitmap& picture, TColor color, int alpha = 255);
 
 // Does the background show through any pixel?
 bool IsTranslucent(const TPXBitmap& bitmap);
 
-// Lays the colours over another one by this alpha, px8g and of the picture's size. px1g and px8p pixels take
-// over whichever shows more.
+// Lays the colours over another one by this alpha, px8g and of the picture's size. px1g pixels take over
+// whichever shows more. Where a palette has no room for the colours of soft edges the picture becomes
+// px24RGB.
 void BlendOver(TPXBitmap& picture, const TPXBitmap& alpha, TColor background);
 
 // One channel of a picture. Its samples are weighed, so that only linear work makes sense: means, sums with
