@@ -1,5 +1,7 @@
 #include "codecs/metadata_blocks.h"
 
+#include <map>
+
 #include <QCryptographicHash>
 #include <QRegularExpression>
 
@@ -104,22 +106,23 @@ static QByteArray FindXmpPacket(const QByteArray& markerData) {
 
 // What stands in the pieces with this digest; empty when they aren't all there.
 static QByteArray JoinPieces(const QList<QByteArray>& markers, const QByteArray& wantedDigest) {
-    QByteArray joined;
-    qsizetype found = 0;
+    std::map<qsizetype, QByteArray> pieces; // by their offsets
+    qsizetype size = 0;
     for (const QByteArray& marker : markers) {
         const QByteArray digest = marker.mid(PieceIdentifier.size(), DigestSize);
         if (!marker.startsWith(PieceIdentifier) || marker.size() < PieceHeaderSize || digest != wantedDigest)
             continue;
         const char* numbers = marker.constData() + PieceIdentifier.size() + DigestSize;
-        const qsizetype size = qFromBigEndian<uint32_t>(numbers), at = qFromBigEndian<uint32_t>(numbers + 4);
-        const QByteArray piece = marker.mid(PieceHeaderSize);
-        if (size > markers.size() * LongestMarkerData || at + piece.size() > size)
-            return {};
-        joined.resize(size);
-        joined.replace(at, piece.size(), piece);
-        found += piece.size();
+        size = qFromBigEndian<uint32_t>(numbers);
+        pieces[qFromBigEndian<uint32_t>(numbers + 4)] = marker.mid(PieceHeaderSize);
     }
-    return found == joined.size() ? joined : QByteArray();
+    QByteArray joined;
+    for (const auto& [offset, piece] : pieces) {
+        if (offset != joined.size())
+            return {};
+        joined += piece;
+    }
+    return joined.size() == size ? joined : QByteArray();
 }
 
 static const QRegularExpression& NamedDigest() {
