@@ -91,6 +91,7 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
         record.Field(fFillOpacity, 1);
     record.Whole(fPosX, TruncCoordinate(fPosX));
     record.Whole(fPosY, TruncCoordinate(fPosY));
+    UpdateClientAreaBox(true); // a record doesn't tell whether its layer has been painted
     record.Field(fClientAreaBox);
     record.Field(fCropped);
     record.Field(fLocked);

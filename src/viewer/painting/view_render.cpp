@@ -93,6 +93,7 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
     }
     const bool isPart = updateRect && *updateRect != AreaInsideRulers();
     if (!first && isPart && !RectIntersectsRect(layer.PaintedArea(), *updateRect)) {
+        layer.UpdateClientAreaBox(true);
         AfterLayerPaint(index, dest, updateRect);
         return;
     }
