@@ -568,9 +568,12 @@ private:
         Tell("type a text");
         const int index = view.LayersAdd(QStringLiteral("Old"), 12, clBlack, QStringLiteral("Arial"),
                                          TFontStyles{}, Below(40), Below(30));
+        view.Update();
+        view.SetModified(false);
         view.LayersActivateTextEditor(index);
         if (auto* editor = qobject_cast<QTextEdit*>(view.LayersTextEditor()))
             editor->setPlainText("New words");
+        QApplication::processEvents(); // the editor tells of it when it is done
         EXPECT_TRUE(view.Modified()) << "typing is a change";
         const int next = Below(3);
         next == 0 ? view.LayersCancelEditor(true) : next == 1 ? Save() : SaveBack();

@@ -43,8 +43,7 @@ bool TPixolanView::PictureCovers(const TPXBitmap& dest, bool transparent) {
     return picture.Visible() && picture.PosX() == 0 && picture.PosY() == 0 && picture.Rotate() == 0 &&
            fOffX <= 0 && fOffY <= 0 && fRW >= dest.Width() && fRH >= dest.Height() &&
            !(transparent && fEnableAlphaChannel) && !picture.GetLayerMask() &&
-           picture.AlphaEdgeFeathering() == 0 && picture.Operation() == pxlNormal &&
-           picture.Transparency() == 255 && picture.Opacity() >= 1 &&
+           picture.AlphaEdgeFeathering() == 0 && picture.Transparency() == 255 && picture.Opacity() >= 1 &&
            picture.OriginalWidth() == fLayersRect.width && picture.OriginalHeight() == fLayersRect.height;
 }
 
