@@ -290,10 +290,12 @@ void TPXPDFBuilder::AddPath(const QPainterPath& path, const TPXPDFPaint& paint) 
     AddDrawing([=](QPainter& painter) {
         if (paint.FillColor != clNone)
             painter.fillPath(path, Translucent(paint.FillColor, paint.FillOpacity));
-        if (paint.LineColor != clNone && paint.LineWidth > 0)
-            painter.strokePath(path, QPen(Translucent(paint.LineColor, paint.LineOpacity), paint.LineWidth,
-                                          Qt::SolidLine, Qt::FlatCap,
-                                          paint.RoundCorners ? Qt::RoundJoin : Qt::SvgMiterJoin));
+        if (paint.LineColor == clNone || paint.LineWidth <= 0)
+            return;
+        QPen pen(Translucent(paint.LineColor, paint.LineOpacity), paint.LineWidth, Qt::SolidLine, Qt::FlatCap,
+                 paint.RoundCorners ? Qt::RoundJoin : Qt::SvgMiterJoin);
+        pen.setMiterLimit(4); // as in the window
+        painter.strokePath(path, pen);
     });
 }
 

@@ -161,6 +161,7 @@ TEST(SvgDrawing, WhatFadesOrBlendsDoesSoAsOne) {
         {"<g opacity='0.5'><g opacity='0.5'>" + parts + "</g></g>", qRgb(191, 191, 255)},
         {"<g style='mix-blend-mode:multiply'>" + parts + "</g>", qRgb(0, 0, 255)},
         {figure + "opacity='0.5'/>", qRgb(127, 127, 255)},
+        {"<path d='M80 0L100 60L120 0' fill='none' stroke='blue' stroke-width='30'/>", qRgb(0, 0, 255)},
         {figure + "stroke-opacity='0.5'/>", qRgb(127, 0, 127)},
         {figure + "fill-opacity='0.5'/>", qRgb(0, 0, 255)}};
     for (const auto& [elements, expected] : cases) {

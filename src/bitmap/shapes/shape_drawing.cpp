@@ -15,8 +15,7 @@ namespace pixolan {
 namespace {
 
 constexpr int kOutlineSize = 1000;
-// SVG's limit is 4; the painter counts from the middle of the line.
-constexpr float kPathMiterLimit = 2;
+constexpr float kPathMiterLimit = 4; // as in SVG documents
 
 bool IsGradient(const TPXFillStyle& fill) {
     return fill.Gradient != gpgNone && fill.Color2 != fill.Color && fill.Color != clNone &&

@@ -123,9 +123,10 @@ TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
             background = area;
     }
     // Figures fade with their shadow, not over it.
-    const bool isWhole = asPicture || mask || background || blends || layer.AlphaEdgeFeathering() > 0 ||
-                         layer.InnerGlow.Enabled || IsOrnate(layer) ||
-                         (castsShadow && (isPicture || layer.CombinedOpacity() < 1));
+    const bool isWhole =
+        asPicture || mask || background || blends || layer.AlphaEdgeFeathering() > 0 ||
+        layer.InnerGlow.Enabled || IsOrnate(layer) ||
+        (castsShadow && (isPicture || layer.CombinedOpacity() < 1 || layer.FillOpacity() < 1));
     if (!isWhole && !castsShadow)
         return {};
     const double scale = blends || background ? 1 : ScaleFor(layer);

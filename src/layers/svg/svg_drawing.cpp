@@ -163,7 +163,7 @@ void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& st
     // A width of exactly 1 would be drawn as a plain line.
     QPen pen(ToQColor(style.StrokeColor, lineAlpha), std::clamp(style.StrokeWidth, 1.001, kWidestPen),
              Qt::SolidLine, Qt::FlatCap, style.RoundCorners ? Qt::RoundJoin : Qt::SvgMiterJoin);
-    pen.setMiterLimit(kMiterLimit / 2); // the painter counts from the middle of the line
+    pen.setMiterLimit(kMiterLimit);
     if (budget && !(budget->TakeStroke(figure, pen) && budget->TakeEdges(figure, lineAlpha == 255, 2)))
         return;
     if (ReachesFar(figure, pen.widthF(), painter.window()) || HasLongEdges(figure))
