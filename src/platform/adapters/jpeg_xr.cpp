@@ -259,7 +259,7 @@ private:
     }
 
     const QByteArray fFile;
-    TReaderProcess fProcess;
+    TReaderProcess fProcess{IJpegXrEngine::cName};
     const THeader fHeader;
     const PKPixelInfo fInfo;
 };

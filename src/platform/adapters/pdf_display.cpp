@@ -1,150 +1,21 @@
 // The library can't be interrupted, and a few bytes can keep it busy for ever. So every document is read in a
-// process of its own, which ends when a page takes too long; the next page gets another one.
+// process of its own, which ends when a page takes too long; the next page gets another one. The program
+// never loads the library.
 #include "platform/engines/pdf_engine.h"
 
 #include <algorithm>
 
-#include <QBuffer>
-#include <QDataStream>
 #include <QElapsedTimer>
 #include <QHash>
-#include <QPdfDocument>
-#include <QPdfSelection>
 
+#include "platform/adapters/pdf_questions.h"
 #include "platform/engines/reader_process.h"
 
 namespace pixolan {
 
 namespace {
 
-enum class TQuestion : uint8_t { Open, PageSize, Render, Text, LettersBefore };
-enum class TOpened : uint8_t { Well, WrongPassword, Damaged };
-
-template <typename... Values>
-QByteArray Pack(const Values&... values) {
-    QByteArray bytes;
-    QDataStream stream(&bytes, QIODevice::WriteOnly);
-    (stream << ... << values);
-    return bytes;
-}
-
-template <typename T>
-T Unpack(QDataStream& stream) {
-    T value{};
-    stream >> value;
-    return value;
-}
-
-// ---- In the other process ----
-
-class TPdfReader final : public IReader {
-public:
-    QByteArray Answer(const QByteArray& request) override {
-        QDataStream stream(request);
-        const auto question = Unpack<TQuestion>(stream);
-        const int page = Unpack<int>(stream);
-        switch (question) {
-        case TQuestion::Open: {
-            const QString password = Unpack<QString>(stream);
-            const TOpened result = Open(request.mid(stream.device()->pos()), password);
-            return Pack(result, fDocument.pageCount());
-        }
-        case TQuestion::PageSize:
-            return Pack(fDocument.pagePointSize(page));
-        case TQuestion::Render: {
-            const QSize size = Unpack<QSize>(stream);
-            const QRect part = Unpack<QRect>(stream);
-            const bool annotations = Unpack<bool>(stream), forLCD = Unpack<bool>(stream);
-            return Render(page, size, part, {annotations, forLCD});
-        }
-        case TQuestion::Text: {
-            const int first = Unpack<int>(stream), count = Unpack<int>(stream);
-            return Text(page, first, count);
-        }
-        case TQuestion::LettersBefore: {
-            const QPointF start = Unpack<QPointF>(stream), point = Unpack<QPointF>(stream);
-            const QTransform flip = Flip(page);
-            const QPdfSelection found = fDocument.getSelection(page, flip.map(start), flip.map(point));
-            return Pack(found.isValid() ? found.endIndex() : 0);
-        }
-        }
-        return {};
-    }
-
-    // The library looks for all fonts of the system when it needs the first one.
-    void WarmUp() override {
-        QByteArray text = "%PDF-1.4\n"
-                          "1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj\n"
-                          "2 0 obj <</Type/Pages /Kids[3 0 R] /Count 1>> endobj\n"
-                          "3 0 obj <</Type/Page /Parent 2 0 R /MediaBox[0 0 9 9] /Contents 4 0 R"
-                          " /Resources<</Font<</F 5 0 R>>>>>> endobj\n"
-                          "4 0 obj <</Length 22>> stream\nBT /F 9 Tf (a) Tj ET  \nendstream endobj\n"
-                          "5 0 obj <</Type/Font /Subtype/Type1 /BaseFont/Serif>> endobj\n"
-                          "trailer <</Root 1 0 R>>\n";
-        QBuffer buffer(&text);
-        buffer.open(QIODevice::ReadOnly);
-        QPdfDocument document;
-        document.load(&buffer);
-        document.render(0, {9, 9});
-    }
-
-    bool Forget() override {
-        fDocument.close();
-        fBuffer.close();
-        fBuffer.setData({});
-        fRendered = {};
-        return true;
-    }
-
-private:
-    TOpened Open(const QByteArray& document, const QString& password) {
-        fBuffer.setData(document);
-        fBuffer.open(QIODevice::ReadOnly);
-        fDocument.setPassword(password);
-        fDocument.load(&fBuffer);
-        return fDocument.error() == QPdfDocument::Error::IncorrectPassword ? TOpened::WrongPassword
-               : fDocument.status() == QPdfDocument::Status::Ready         ? TOpened::Well
-                                                                           : TOpened::Damaged;
-    }
-
-    // The pixels alone. Nothing when the page can't be read.
-    QByteArray Render(int page, QSize size, const QRect& part, const TPdfRenderOptions& options) {
-        using TFlag = QPdfDocumentRenderOptions::RenderFlag;
-        QPdfDocumentRenderOptions::RenderFlags flags;
-        flags.setFlag(TFlag::Annotations, options.Annotations);
-        flags.setFlag(TFlag::OptimizedForLcd, options.OptimizeForLCD);
-        QPdfDocumentRenderOptions wanted;
-        wanted.setRenderFlags(flags);
-        if (part.size() != size) {
-            wanted.setScaledSize(size);
-            // The library takes the distance from the first to the last pixel for the width, and would
-            // shrink the page by it.
-            wanted.setScaledClipRect(part.adjusted(0, 0, 1, 1));
-        }
-        fRendered = fDocument.render(page, part.size(), wanted).convertToFormat(QImage::Format_ARGB32);
-        return QByteArray::fromRawData(reinterpret_cast<const char*>(fRendered.constBits()),
-                                       fRendered.sizeInBytes());
-    }
-
-    QByteArray Text(int page, int first, int count) {
-        const QPdfSelection found =
-            count < 0 ? fDocument.getAllText(page) : fDocument.getSelectionAtIndex(page, first, count);
-        QList<QRectF> boxes;
-        const QTransform flip = Flip(page);
-        for (const QPolygonF& box : found.bounds())
-            boxes.push_back(flip.mapRect(box.boundingRect()));
-        return Pack(found.text(), boxes);
-    }
-
-    // The library's text lies in user space, with y counted down from the height of the turned page.
-    QTransform Flip(int page) { return {1, 0, 0, -1, 0, fDocument.pagePointSize(page).height()}; }
-
-    QBuffer fBuffer;
-    QPdfDocument fDocument;
-    QImage fRendered; // while it is sent
-};
-
-// ---- In the program ----
+constexpr TEngineName Reader{"pdf_reader", "libqt6pdf6"};
 
 class TPdfDisplay final : public IPdfDisplay {
 public:
@@ -207,7 +78,7 @@ private:
     void Open() {
         const QByteArray answer = [&] {
             try {
-                fProcess = std::make_unique<TReaderProcess>();
+                fProcess = std::make_unique<TReaderProcess>(Reader);
                 return fProcess->Ask(Pack(TQuestion::Open, 0, fPassword) + fBytes, Limits(0), fGoesOn);
             } catch (const EPlatformError& error) {
                 fProcess.reset();
@@ -310,7 +181,7 @@ private:
 class TPdfEngine final : public IPdfDisplayEngine {
 public:
     // The structure of the first document is read meanwhile.
-    TPdfEngine() { TReaderProcess::Prepare(); }
+    TPdfEngine() { TReaderProcess::Prepare(Reader); }
 
     QString Version() const override { return QString::fromLatin1(qVersion()); }
 
@@ -325,4 +196,3 @@ public:
 }
 
 PIXOLAN_ENGINE(pixolan::TPdfEngine)
-PIXOLAN_READER(pixolan::TPdfReader)

@@ -48,18 +48,19 @@ bool Receive(int socket, TNotice& notice) {
     return recv(socket, &notice, sizeof notice, 0) == sizeof notice;
 }
 
-// The shared object that this is a part of: the adapter.
-QByteArray OwnFile() {
+// Where the adapter stands that this is a part of, and all others. Ends in a slash.
+QByteArray EngineFolder() {
     Dl_info own;
-    return dladdr(reinterpret_cast<void*>(&OwnFile), &own) ? QByteArray(own.dli_fname) : QByteArray();
+    const QByteArray file = dladdr(reinterpret_cast<void*>(&EngineFolder), &own) ? own.dli_fname : "";
+    return file.left(file.lastIndexOf('/') + 1);
 }
 
 // Standard input is the socket, standard output the shared memory. The rest of what the program has open, and
 // its environment, stay behind.
-pid_t Start(const QByteArray& adapter, int patience, int socket, int memory) {
-    const QByteArray program = adapter.left(adapter.lastIndexOf('/') + 1) + "pixolan-reader";
-    QByteArray adapterText = adapter, programText = program, patienceText = QByteArray::number(patience);
-    char* arguments[] = {programText.data(), adapterText.data(), patienceText.data(), nullptr};
+pid_t Start(TEngineName reader, int patience, int socket, int memory) {
+    QByteArray program = EngineFolder() + "pixolan-reader", patienceText = QByteArray::number(patience);
+    QByteArray adapter = EngineFolder() + "pixolan-" + reader.File + ".so";
+    char* arguments[] = {program.data(), adapter.data(), patienceText.data(), nullptr};
     // Pages of 2 MiB, or most of the time goes into touching fresh memory.
     QByteArray largePages = "GLIBC_TUNABLES=glibc.malloc.hugetlb=1";
     QByteArray libraries = "LD_LIBRARY_PATH=" + qgetenv("LD_LIBRARY_PATH");
@@ -142,14 +143,17 @@ void TSharedArea::Shrink() {
 
 struct TReaderProcess::TProcess {
     // The adapter is loaded after so many milliseconds, or when the first request is there.
-    explicit TProcess(int patience = 0);
+    explicit TProcess(TEngineName reader, int patience = 0);
     ~TProcess();
 
     bool Waits(int milliseconds) const {
         pollfd socket{Socket, POLLIN, 0};
         return poll(&socket, 1, milliseconds) <= 0;
     }
+    // Says why it has come to an end.
+    [[noreturn]] void RaiseEnded() const;
 
+    const TEngineName Reader;
     pid_t Id = 0;
     int Socket = -1;
     int Memory = -1;
@@ -168,21 +172,21 @@ public:
         return *instance;
     }
 
-    std::unique_ptr<TProcess> Take() {
+    std::unique_ptr<TProcess> Take(TEngineName reader) {
         const std::lock_guard locked(fLock);
         KeepReadyOnes();
         if (fWaiting.empty())
-            return std::make_unique<TProcess>();
+            return std::make_unique<TProcess>(reader);
         std::unique_ptr<TProcess> process = std::move(fWaiting.back());
         fWaiting.pop_back();
         return process;
     }
 
-    void Prepare(int patience) try {
+    void Prepare(TEngineName reader, int patience) try {
         const std::lock_guard locked(fLock);
         KeepReadyOnes();
         if (fWaiting.empty())
-            fWaiting.push_back(std::make_unique<TProcess>(patience));
+            fWaiting.push_back(std::make_unique<TProcess>(reader, patience));
     } catch (const EReaderEnded&) {
         // Whoever needs it will learn it.
     }
@@ -217,7 +221,7 @@ private:
     std::vector<std::unique_ptr<TProcess>> fWaiting;
 };
 
-TReaderProcess::TProcess::TProcess(int patience) {
+TReaderProcess::TProcess::TProcess(TEngineName reader, int patience) : Reader(reader) {
     int sockets[2] = {-1, -1};
     Memory = memfd_create("pixolan-reader", MFD_CLOEXEC | MFD_ALLOW_SEALING);
     try {
@@ -225,7 +229,7 @@ TReaderProcess::TProcess::TProcess(int patience) {
         if (Memory < 0 || fcntl(Memory, F_ADD_SEALS, F_SEAL_SHRINK) != 0 ||
             socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) != 0)
             throw EReaderEnded(QString::fromLocal8Bit(strerror(errno)));
-        Id = Start(OwnFile(), patience, sockets[1], Memory);
+        Id = Start(reader, patience, sockets[1], Memory);
     } catch (...) {
         for (const int file : {Memory, sockets[0], sockets[1]})
             close(file);
@@ -248,25 +252,31 @@ TReaderProcess::TProcess::~TProcess() {
     std::erase_if(*ending, [](pid_t process) { return waitpid(process, nullptr, WNOHANG) != 0; });
 }
 
-void TReaderProcess::Prepare() {
-    TPool::Instance().Prepare(0);
+void TReaderProcess::TProcess::RaiseEnded() const {
+    kill(Id, SIGKILL); // or it might live on, with nothing to say
+    siginfo_t end{};
+    waitid(P_PID, id_t(Id), &end, WEXITED | WNOWAIT);
+    // The program pixolan-reader has not found what it was to load.
+    if (end.si_code == CLD_EXITED && end.si_status == 1)
+        throw EReaderEnded(QStringLiteral("the package %1 is missing").arg(QLatin1String(Reader.Package)));
+    throw EReaderEnded(QStringLiteral("it is damaged, or takes too much memory"));
 }
 
-TReaderProcess::TReaderProcess() : fProcess(TPool::Instance().Take()) {}
+void TReaderProcess::Prepare(TEngineName reader) {
+    TPool::Instance().Prepare(reader, 0);
+}
+
+TReaderProcess::TReaderProcess(TEngineName reader) : fProcess(TPool::Instance().Take(reader)) {}
 
 TReaderProcess::~TReaderProcess() {
     TPool::Instance().Return(std::move(fProcess));
-}
-
-[[noreturn]] static void RaiseDamaged() {
-    throw EReaderEnded(QStringLiteral("it is damaged, or takes too much memory"));
 }
 
 void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limits) {
     fProcess->Area->Write(request);
     fProcess->IsAtWork = true;
     if (!Send(fProcess->Socket, {TContent::Request, request.size(), limits}))
-        RaiseDamaged();
+        fProcess->RaiseEnded();
 }
 
 std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
@@ -274,14 +284,14 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
         return std::nullopt;
     TNotice notice;
     if (!Receive(fProcess->Socket, notice))
-        RaiseDamaged();
+        fProcess->RaiseEnded();
     if (notice.Content == TContent::TimeIsUp)
         throw EReaderEnded(QStringLiteral("reading it takes too long"));
     fProcess->IsAtWork = false;
     // Whoever opened this document wants to see it before the next one is thought of.
     constexpr int TimeToSeeIt = 1000; // milliseconds
     if (std::exchange(fProcess->IsNew, false))
-        std::thread([] { TPool::Instance().Prepare(TimeToSeeIt); }).detach();
+        std::thread([reader = fProcess->Reader] { TPool::Instance().Prepare(reader, TimeToSeeIt); }).detach();
     const QByteArray shared = fProcess->Area->Read(notice.Size);
     if (notice.Content == TContent::Error)
         throw EPlatformError(QString::fromUtf8(shared));

@@ -9,6 +9,7 @@
 // An adapter that reads apart has two pieces more than others (engine.h):
 //   a class derived from IReader, named by PIXOLAN_READER: the reading
 //   a TReaderProcess for each document, where the engine is used
+// The reading may stand in a shared object of its own. The program then never loads the library.
 #pragma once
 
 #include <functional>
@@ -17,7 +18,7 @@
 
 #include <QByteArray>
 
-#include "platform/errors.h"
+#include "platform/engines/engine.h"
 
 namespace pixolan {
 
@@ -63,14 +64,15 @@ struct TReaderLimits {
     int64_t Memory = 0; // for all that the process holds
 };
 
-// For one thread at a time.
+// For one thread at a time. `reader` is the shared object with the reading: the same for all processes of one
+// adapter.
 class TReaderProcess {
 public:
     // Starts one that waits for the next document, unless there is one.
-    static void Prepare();
+    static void Prepare(TEngineName reader);
 
     // One that waits already, or a new one. Raises when none can be started.
-    TReaderProcess();
+    explicit TReaderProcess(TEngineName reader);
     // Whatever it does, nobody waits for it.
     ~TReaderProcess();
     TReaderProcess(const TReaderProcess&) = delete;
