@@ -142,6 +142,34 @@ TEST(MessageBoxes, ShowForeignWordsAsTheyStand) {
     EXPECT_EQ(shown, QStringList{text});
 }
 
+// Also where Qt asks by itself.
+TEST(FileDialogs, AskAboutANameAsItStands) {
+    QTemporaryDir folder;
+    const QString name = "holiday <img src=file:x>.jpg";
+    QFile existing(folder.filePath(name));
+    ASSERT_TRUE(existing.open(QIODevice::WriteOnly));
+    QFileDialog dialog(nullptr, {}, folder.path());
+    dialog.setOption(QFileDialog::DontUseNativeDialog);
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    dialog.selectFile(name);
+    int questions = 0;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, &user, [&] {
+        if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+            ++questions;
+            EXPECT_TRUE(box->text().contains(name));
+            EXPECT_EQ(box->textFormat(), Qt::PlainText);
+            box->reject();
+            dialog.reject();
+        } else if (dialog.isVisible()) {
+            QMetaObject::invokeMethod(&dialog, "accept", Qt::QueuedConnection);
+        }
+    });
+    user.start(50);
+    EXPECT_FALSE(ExecuteModal(dialog));
+    EXPECT_EQ(questions, 1);
+}
+
 TEST(Windows, StayOnTheMonitor) {
     QWidget window;
     window.resize(100, 50);

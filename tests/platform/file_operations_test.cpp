@@ -7,7 +7,9 @@
 #include <QApplication>
 #include <QDir>
 #include <QFile>
+#include <QLabel>
 #include <QMessageBox>
+#include <QProgressDialog>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -109,6 +111,21 @@ TEST_F(FileOperations, ACopyKeepsDateAndPermissions) {
     EXPECT_EQ(to.lastModified(), from.lastModified());
     EXPECT_EQ(to.permissions(), from.permissions());
     EXPECT_EQ(List("target"), "a.txt|");
+}
+
+// It would be taken for HTML.
+TEST_F(FileOperations, ShowTheNameOfAFileAsItStands) {
+    const QString file = Put("<img src=file:x>.jpg", "text");
+    QString shown;
+    QTimer::singleShot(0, [&] {
+        for (const QWidget* window : QApplication::topLevelWidgets())
+            if (const auto* progress = qobject_cast<const QProgressDialog*>(window)) {
+                shown = progress->labelText();
+                EXPECT_EQ(progress->findChild<QLabel*>()->textFormat(), Qt::PlainText);
+            }
+    });
+    EXPECT_TRUE(ShellCopyFiles(nullptr, {file}, fTarget, {pxfoShowProgress}));
+    EXPECT_EQ(shown, "<img src=file:x>.jpg");
 }
 
 TEST_F(FileOperations, MovesToAnotherFileSystem) {

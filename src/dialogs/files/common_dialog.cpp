@@ -90,7 +90,7 @@ bool TPXCommonDialog::TaskModalDialog() {
                             .boundedTo(GetMonitorArea().ToQt().size()));
     CenterWindowOnActiveMonitor(*fWindow);
     const TTemporarily running(fRunning, true);
-    const bool accepted = fWindow->exec() == QDialog::Accepted;
+    const bool accepted = ExecuteModal(*fWindow);
     DoClose();
     return accepted;
 }

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include <QApplication>
+#include <QChildEvent>
 #include <QDialog>
+#include <QMessageBox>
 #include <QScreen>
 #include <QWidget>
 
@@ -62,8 +64,20 @@ TParentGuard::TParentGuard(QWidget& window) {
     });
 }
 
+// Qt's dialogs for files ask questions of their own, with names in them: see message_box.h.
+class TPlainQuestions : public QObject {
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::ChildPolished)
+            if (auto* box = qobject_cast<QMessageBox*>(static_cast<QChildEvent*>(event)->child()))
+                box->setTextFormat(Qt::PlainText);
+        return false;
+    }
+};
+
 bool ExecuteModal(QDialog& dialog) {
     const TParentGuard guard(dialog);
+    TPlainQuestions plain;
+    dialog.installEventFilter(&plain);
     return dialog.exec() == QDialog::Accepted && !guard.IsParentGone();
 }
 

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include <QCoreApplication>
+#include <QLabel>
 #include <QPointer>
 #include <QProgressDialog>
 
@@ -109,6 +110,7 @@ public:
         fProgress = new QProgressDialog(parent);
         fProgress->setWindowModality(Qt::WindowModal);
         fProgress->setRange(0, 0);
+        fProgress->findChild<QLabel*>()->setTextFormat(Qt::PlainText); // for names that look like HTML
     }
     ~TFileWork() { delete fProgress; }
     TFileWork(const TFileWork&) = delete;

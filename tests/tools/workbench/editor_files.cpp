@@ -1,6 +1,5 @@
 #include <QCloseEvent>
 #include <QFileInfo>
-#include <QMessageBox>
 #include <QStatusBar>
 
 #include "acquisition/pxxAcquire.h"
@@ -10,6 +9,7 @@
 #include "io/archives/archive_paths.h"
 #include "io/pxmio.h"
 #include "pdf/pdf_viewer.h"
+#include "platform/desktop/message_box.h"
 #include "processing/pixolanproc.h"
 
 namespace pixolan {
@@ -101,12 +101,13 @@ void TEditorWindow::ScanToFile() {
     if (pages.ParamsCount() == 0)
         return statusBar()->showMessage("Nothing was scanned.");
     if (!isComplete)
-        QMessageBox::warning(
-            this, "Workbench",
+        ShowMessageBox(
+            this, QMessageBox::Warning, "Workbench",
             QString("The scan has broken off. Only %1 page(s) will be saved.").arg(pages.ParamsCount()));
     pages.SaveToFileTIFF(fileName);
     if (pages.Aborting())
-        QMessageBox::warning(this, "Workbench", ExtractFileName(fileName) + " could not be saved.");
+        ShowMessageBox(this, QMessageBox::Warning, "Workbench",
+                       ExtractFileName(fileName) + " could not be saved.");
     else if (Open(fileName))
         Browse(fileName);
 }
@@ -130,8 +131,9 @@ bool TEditorWindow::MayDiscard(const QString& what, const std::function<bool()>&
                                const std::function<void()>& save) {
     if (!modified())
         return true;
-    const auto answer = QMessageBox::question(this, "Workbench", "Save the changes to the " + what + "?",
-                                              QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+    const auto answer =
+        ShowMessageBox(this, QMessageBox::Question, "Workbench", "Save the changes to the " + what + "?",
+                       QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
     if (answer == QMessageBox::Save)
         save();
     return answer == QMessageBox::Discard || !modified();

@@ -157,6 +157,7 @@ void TEditorWindow::AddFolder() {
     QDockWidget* dock = AddDock("Folder", Qt::LeftDockWidgetArea, toolbar, fFolder);
     resizeDocks({dock}, {250}, Qt::Horizontal);
     auto* name = new QLabel;
+    name->setTextFormat(Qt::PlainText);
     toolbar->addWidget(name);
     name->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     name->setMinimumWidth(1);
@@ -169,7 +170,7 @@ void TEditorWindow::AddFolder() {
     fFolder.PopupMenus = {pxmvDefault, pxmvSelection};
     fFolder.OnFolderChanged = [name](TPixolanFolderMView& folder) {
         name->setText(' ' + QDir(folder.Folder()).dirName());
-        name->setToolTip(folder.Folder());
+        name->setToolTip("<p>" + folder.Folder().toHtmlEscaped());
         QDir::setCurrent(folder.Folder()); // where the dialogs for files begin
     };
     // After the click, which a question would interrupt.
