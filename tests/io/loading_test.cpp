@@ -162,6 +162,13 @@ TEST_F(Loading, SaysWhyAFileIsNoPicture) {
     EXPECT_EQ(io.FailureText(), "");
 }
 
+TEST_F(Loading, AnAddressThatGivesNothingIsNamedWithoutItsPassword) {
+    TPixolanIO io;
+    EXPECT_FALSE(io.LoadFromFile("http://joe:secret@127.0.0.1:1/a.png", true));
+    EXPECT_TRUE(io.FailureText().contains("127.0.0.1:1/a.png")) << qPrintable(io.FailureText());
+    EXPECT_FALSE(io.FailureText().contains("secret"));
+}
+
 TEST_F(Loading, ForgetsTheColourSpaceOfTheFileBefore) {
     for (TIOJPEGColorspace callers : {ioJPEG_YCbCr, ioJPEG_RGB}) {
         TPixolanIO io;
