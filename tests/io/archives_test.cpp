@@ -97,6 +97,18 @@ TEST_F(Archives, OnePictureIsFoundByNameByIndexOrAsTheFirst) {
     }
 }
 
+TEST_F(Archives, TheSearchForAPictureCanBeStopped) {
+    TPixolanIO io;
+    int reached = 0;
+    io.OnProgress = [&](void*, int percent) {
+        reached = percent < 100 ? percent : reached;
+        if (percent == 50)
+            io.SetAborting(true);
+    };
+    EXPECT_FALSE(io.LoadFromFile(Archive("texts.zip"), true));
+    EXPECT_EQ(reached, 50);
+}
+
 TEST_F(Archives, OnlyAPasswordThatFitsOpensAndIsRemembered) {
     TPixolanMIO io;
     fAnswers = {"wrong", "wrong", "open"};

@@ -20,8 +20,10 @@ struct TArchiveCache {
     TArchivedPicture Picture = {};
 };
 
-// `wanted` -1 is the first picture, whatever stands before it.
-static void FindPicture(const TArchiveSource& source, TArchiveCache& found) {
+// `Wanted` -1 is the first picture, whatever stands before it. That may take a while: `goesOn` is asked
+// behind each member.
+static void FindPicture(const TArchiveSource& source, TArchiveCache& found,
+                        const std::function<bool(int percent)>& goesOn) {
     const TOpenArchive opened = source.Open();
     T7zInArchive& archive = *opened.Archive;
     found.Count = archive.ItemCount();
@@ -33,7 +35,8 @@ static void FindPicture(const TArchiveSource& source, TArchiveCache& found) {
             TArchivedPicture picture = ExtractPicture(archive, found.Index);
             if (picture.FileType != 0 && (!searches || picture.IsCertain || found.Index + 1 >= found.Count))
                 return void(found.Picture = std::move(picture));
-            if (!searches || found.Index + 1 >= found.Count)
+            if (!searches || found.Index + 1 >= found.Count ||
+                !goesOn(int(int64_t(found.Index) * 100 / found.Count)))
                 return;
         }
     } catch (const EPX7zException& error) {
@@ -50,10 +53,15 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
             DoProgress(this, 0);
             const int index = Params().ImageIndex();
             const int wanted = isNamed ? -1 : fileIndex != -1 ? fileIndex : index != 0 ? index : -1;
+            int searched = 0; // percent
+            TProgressRec progress = ProgressRecord();
+            const auto goesOn = [&](int percent) {
+                return NotifyProgressIfChanged(progress, percent, searched);
+            };
             const TFileStamp file = StampOf(source.File);
             if (!cache || cache->File != file || cache->Member != source.Member || cache->Wanted != wanted) {
                 cache = std::make_shared<TArchiveCache>(TArchiveCache{file, source.Member, wanted});
-                FindPicture(source, *cache);
+                FindPicture(source, *cache, goesOn);
             }
             if (cache->Picture.FileType == 0)
                 return SetAborting(true);
@@ -65,7 +73,7 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
             member.AutoAdjustDPI = AutoAdjustDPI;
             member.FilteredAdjustDPI = FilteredAdjustDPI;
             member.OnProgress = [&](void*, int percent) {
-                DoProgress(this, percent);
+                DoProgress(this, std::max(percent, searched));
                 if (Aborting())
                     member.SetAborting(true);
             };

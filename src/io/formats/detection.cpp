@@ -1,6 +1,8 @@
 // The content tests, in an order in which the sure and cheap ones come first.
 #include "io/formats/detection.h"
 
+#include <algorithm>
+
 #include <QByteArray>
 
 #include "codecs/bmp/icon.h"
@@ -34,6 +36,9 @@ struct TSample {
     bool IsCameraRaw; // a camera's file, which may look like a TIFF or hold a JPEG
 
     bool Has(int offset, QByteArrayView bytes) const { return Head.mid(offset, bytes.size()) == bytes; }
+    bool IsText() const {
+        return std::ranges::none_of(Head, [](char c) { return uint8_t(c) < '\t'; });
+    }
     uint8_t Byte(int offset) const { return offset < Head.size() ? uint8_t(Head[offset]) : 0; }
 };
 
@@ -133,8 +138,9 @@ const TContentTest LastTests[] = {
      [](const TSample& data) {
          return IsWebPStream(data.Stream) && PXGlobalSettings().ActiveWebPEngine(true) != pxenNone;
      }},
-    // After those with a signature: it loads its engine, and knows some files by their size alone.
-    {ioRAW, [](const TSample& data) { return IsCameraRawStream(data.Stream); }},
+    // After those with a signature: it loads its engine, and knows some files by their size alone. It also
+    // takes its time, of which an archive full of texts would cost a lot.
+    {ioRAW, [](const TSample& data) { return !data.IsText() && IsCameraRawStream(data.Stream); }},
     {ioOtherWIC, IsForSystemCodec<ioOtherWIC>},
 };
 

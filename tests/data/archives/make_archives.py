@@ -74,6 +74,7 @@ with tempfile.TemporaryDirectory() as folder:
 (HERE / "single.ppm.gzip").write_bytes(gzip.compress(picture(4), mtime=0))
 (HERE / "checksum.zip").write_bytes(
     zipped([("a.ppm", picture(1)), ("b.ppm", picture(2))]).replace(bytes([2]) * 72, bytes([2]) * 71 + b"\3"))
+(HERE / "texts.zip").write_bytes(zipped([(f"{i}.txt", b"no picture") for i in range(100)]))
 (HERE / "colons.zip").write_bytes(zipped([("a::b.ppm", picture(1)), ("c::1/d.ppm", picture(2))]))
 with tarfile.open(HERE / "escaping.tar.bz2", "w:bz2") as archive:
     for name in ["../a.ppm", "b\\..\\..\\a.ppm", "/tmp/pixolan_escaped.ppm", "link/a.ppm"]:
