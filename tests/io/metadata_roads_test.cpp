@@ -181,6 +181,24 @@ TEST_F(MetadataRoads, WhatOtherProgramsPutIntoAFileStays) {
     }
 }
 
+TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(16, 16, clRed);
+    io.SaveToFile(Path("map.tif"), ioTIFF);
+    const QByteArray keys = QByteArray::fromHex("0100 0100 0000 0100 0004 0000 0100 0100"); // projected
+    TFileStream(Path("keys"), fmCreate).WriteBytes(keys);
+    Exiftool({"-overwrite_original", "-GeoTiffDirectory<=" + Path("keys"), "-IFD0:PixelScale=2 2 0",
+              "-IFD0:ModelTiePoint=0 0 0 700 900 0", Path("map.tif")});
+    ASSERT_TRUE(io.LoadFromFile(Path("map.tif"), ioTIFF));
+    io.PXBitmap()->FillRect(0, 0, 3, 3, clBlue);
+    io.SaveToFile(Path("drawn.tif"), ioTIFF);
+    EXPECT_EQ(Tag(Path("drawn.tif"), "ModelTiePoint"), "0 0 0 700 900 0");
+    EXPECT_EQ(Tag(Path("drawn.tif"), "GTModelType"), "1");
+    io.PXBitmap()->Crop(4, 4, 15, 15);
+    io.SaveToFile(Path("cut.tif"), ioTIFF);
+    EXPECT_EQ(Tag(Path("cut.tif"), "ModelTiePoint"), "");
+}
+
 TEST_F(MetadataRoads, APhotoshopDocumentIsSavedAsItIsShown) {
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));

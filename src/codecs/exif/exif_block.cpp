@@ -318,11 +318,25 @@ bool BelongsToPicture(uint16_t tag) {
     constexpr std::pair<uint16_t, uint16_t> Ranges[] = {
         {254, 269},     {273, 273},     {277, 281},     {284, 293},     {297, 301},
         {317, 317},     {320, 528},     {530, 530},     {559, 700},     {32781, 33431},
-        {33445, 33449}, {33550, 33550}, {33723, 33723}, {33922, 34377}, {34675, 34750},
-        {37724, 37724}, {42112, 42113}, {48129, 48327}, {50674, 52600}};
+        {33445, 33449}, {33723, 33723}, {33923, 34263}, {34265, 34377}, {34675, 34734},
+        {34738, 34750}, {37724, 37724}, {42112, 42113}, {48129, 48327}, {50674, 52600}};
     return std::ranges::any_of(
                Ranges, [=](const auto& range) { return tag >= range.first && tag <= range.second; }) ||
            tag == PXGlobalSettings().ObjectsTIFFTag();
+}
+
+bool IsMapPosition(uint16_t tag) {
+    // Scale, points, matrix, and three for the kind of map.
+    constexpr uint16_t MapTags[] = {33550, 33922, 34264, 34735, 34736, 34737};
+    return std::ranges::count(MapTags, tag) > 0;
+}
+
+void ForgetMapPosition(TIOParams& params) {
+    TTIFFTree tree = ReadBlock(OldBlock(params));
+    tree.NotesStay = true;
+    const auto isPosition = [](const TTIFFEntry& entry) { return IsMapPosition(entry.Tag); };
+    if (!tree.Pages.empty() && std::erase_if(tree.Pages[0].Entries, isPosition) > 0)
+        params.EXIF_Block = WriteBlock(tree);
 }
 
 TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian) {

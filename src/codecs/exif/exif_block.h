@@ -17,6 +17,11 @@ TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian);
 // parameters hold apart. Such tags never go from one file to another.
 bool BelongsToPicture(uint16_t tag);
 
+// Where the pixels lie on a map, which holds for no other picture, and until this one is turned or changes
+// its size.
+bool IsMapPosition(uint16_t tag);
+void ForgetMapPosition(TIOParams& params);
+
 // The EXIF data of a TIFF page as a block of its own. The readers of directories that it lacks are empty.
 QByteArray ExifBlockOfPage(const TPXTIFFIFDReader& page, const TPXTIFFIFDReader& exif,
                            const TPXTIFFIFDReader& gps, const TPXTIFFIFDReader& interoperability);

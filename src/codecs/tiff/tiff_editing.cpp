@@ -54,7 +54,8 @@ static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, in
     page.Remove(ExifTag);
     page.Remove(GPSTag);
     for (TTIFFEntry& entry : ExifDirectory(params, tree->LittleEndian).Entries)
-        page.Put(std::move(entry));
+        if (!IsMapPosition(entry.Tag))
+            page.Put(std::move(entry));
     WriteTIFFTree(target, *tree, tree->Pages);
     return true;
 }

@@ -52,7 +52,8 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
 
     ReadSubdirectory(ifd, 34665, ifd.StreamBase, page.ExifIFD);
     ReadSubdirectory(ifd, 34853, ifd.StreamBase, page.GpsIFD);
-    if (page.ExifIFD.NumTags() > 0 || page.GpsIFD.NumTags() > 0)
+    constexpr uint16_t KindOfMap = 34735;
+    if (page.ExifIFD.NumTags() > 0 || page.GpsIFD.NumTags() > 0 || ifd.HasTag(KindOfMap))
         page.Params->EXIF_HasEXIFData = true;
     if (page.ExifIFD.NumTags() == 0 && options.IsEXIFData)
         page.ExifIFD = ifd;

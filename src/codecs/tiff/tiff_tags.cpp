@@ -477,7 +477,7 @@ void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount) {
     GPSTagsToParams(page.GpsIFD, params);
     params.EXIF_InteropIndex = page.InteropIFD.ReadString(1, true);
     params.EXIF_InteropVersion = page.InteropIFD.ReadString(2, true);
-    params.EXIF_Block = params.GetMetaData && page.ExifIFD.NumTags() + page.GpsIFD.NumTags() > 0
+    params.EXIF_Block = params.GetMetaData && params.EXIF_HasEXIFData
                             ? ExifBlockOfPage(ifd, page.ExifIFD, page.GpsIFD, page.InteropIFD)
                             : QByteArray();
 }

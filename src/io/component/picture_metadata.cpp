@@ -75,6 +75,8 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     if (hash == oldHash && (!hasBlock || facts.Orientation == std::max(params.EXIF_Orientation(), 1)))
         return;
 
+    if (isTurned || !picture.IsSize(params.OriginalWidth, params.OriginalHeight))
+        ForgetMapPosition(params);
     if (params.EXIF_ExifImageWidth() > 0 || facts.HasSize) {
         params.SetEXIF_ExifImageWidth(picture.Width());
         params.SetEXIF_ExifImageHeight(picture.Height());
