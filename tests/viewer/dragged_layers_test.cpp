@@ -1,4 +1,5 @@
 // While layers are dragged, the window shows what it would show if all of it were painted anew.
+#include "bitmap/canvas/drawing_styles.h"
 #include "foundation/pxsettings.h"
 #include "layers/kinds/text_layer.h"
 #include "platform/graphics/bitmap.h"
@@ -26,6 +27,8 @@ protected:
         for (const auto& [layer, look] : looks)
             for (const QString& line : QString(look).split('|'))
                 view.LayersSetProperties(layer, {"PXLP_" + line});
+        // In haste, a layer that has kept its look is shown better than one that has to be drawn.
+        view.LayersFastDrawing = pxfNormal;
         view.SetMouseInteractGeneral({});
         view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers});
     }
@@ -43,6 +46,9 @@ protected:
             for (int x = 0; x < anew.Width(); ++x)
                 different += shown.Row<TRGB>(y)[x] != anew.Row<TRGB>(y)[x];
         EXPECT_EQ(different, 0) << when;
+        // That has dropped what the layers had kept. The next change is to find it again.
+        view.Update();
+        view.Repaint();
     }
 };
 
@@ -52,6 +58,13 @@ TEST_F(DraggedLayers, LookAsIfAllWerePaintedAnew) {
         {"scrolled", [&] { view.SetViewXY(view.ViewX() + 9, view.ViewY() + 5); }},
         {"another layer changed", [&] { view.GetLayer(2).SetTransparency(120), view.Update(); }},
         {"a shadow changed without a word", [&] { view.GetLayer(1).SoftShadow.Radius = 8, view.Update(); }},
+        {"letters faded without a word",
+         [&] { view.GetLayer(1).TextStyling().FillTransparency1 ^= 60, view.Update(); }},
+        {"a picture in another contrast",
+         [&] {
+             view.GetLayer(2).Bitmap()->SetContrast(50 - view.GetLayer(2).Bitmap()->Contrast()),
+                 view.Update();
+         }},
         {"a picture written to", [&] { view.GetLayer(2).Bitmap()->Row<TRGB>(40)[40] = {}, view.Update(); }},
         {"zoomed", [&] { view.SetZoom(view.ZoomX() * 1.5); }}};
     for (const int zoom : {100, 60})
@@ -62,8 +75,11 @@ TEST_F(DraggedLayers, LookAsIfAllWerePaintedAnew) {
             TPoint mouse{box.Left + box.Width() / 3, box.Top + box.Height() / 2};
             Press(mouse);
             for (const auto& [name, change] : changes) {
-                mouse = {mouse.X + 11, mouse.Y + 4};
-                Move(mouse);
+                for (int step = 0; step < 2; ++step) {
+                    mouse = {mouse.X + 6, mouse.Y + 2};
+                    Move(mouse);
+                    view.Repaint();
+                }
                 ExpectAllIsShown(name);
                 change();
                 ExpectAllIsShown(name);

@@ -76,20 +76,21 @@ bool TPXLayer::MayKeepLooks(int layerIndex) const {
     if (!PXGlobalSettings().LayerCacheMethods().Has(method) || !fOwner->IsLayerEditingMode() ||
         IsBeingChanged(layerIndex))
         return false;
-    // What a ruler says follows its place and the scale of the picture, and a handler may draw anything.
-    return fOwner->IsLayerTransforming() || (fRulerMode == pxrmNone && !fOwner->HasBeforeDrawLayer());
+    // What a ruler says follows the scale of the picture, and a handler may draw anything.
+    return fRulerMode == pxrmNone && !fOwner->HasBeforeDrawLayer();
 }
 
-// Besides the layers that the view's LayersCaching names, all keep their look as far as a little memory goes.
-// While the user drags layers it may take whatever it does: then nothing but the dragged ones has to be drawn
-// again.
+// Besides the layers that the view's LayersCaching names, all keep their look as far as a little memory goes,
+// and while the user drags layers as far as there is plenty: then nothing but the dragged ones has to be
+// drawn again.
 void TPXLayer::LimitKeptLooks(int layerIndex) {
-    constexpr double mostPixels = 32e6; // of all layers together
-    constexpr size_t mostLooks = 4;     // a pixel wider or higher
+    constexpr double mostAtRest = 32e6, mostInDrag = 256e6; // pixels of all layers together
+    constexpr size_t mostLooks = 4;                         // a pixel wider or higher
     const bool isDragging = fOwner->IsLayerTransforming();
     const TPlacedBitmap& last = fKeptLooks.front().Look;
     const double pixels = double(last->Width()) * last->Height() * fOwner->LayersCount();
-    if (last.IsBorrowed() || !(isDragging || pixels <= mostPixels || CanCacheRendering(layerIndex)))
+    if (last.IsBorrowed() ||
+        !(pixels <= (isDragging ? mostInDrag : mostAtRest) || CanCacheRendering(layerIndex)))
         fKeptLooks.clear();
     else if (!isDragging || fKeptLooks.size() > mostLooks)
         fKeptLooks.erase(fKeptLooks.begin() + 1, fKeptLooks.end());

@@ -81,17 +81,16 @@ struct TLookOptions {
     friend bool operator==(const TLookOptions&, const TLookOptions&) = default;
 };
 
-// All that a look is made of besides the layer's properties.
+// All that a look is made of besides the properties that tell of their changes.
 struct TLookOrigin {
     TDPoint Scale;
     TLookOptions Options;
     TPXVSoftShadow Shadow, Glow;
     int ShadowThreshold = 0;
-    bool AntiAlias = true;
     TColor Smoothing = clNone;
-    const TPXLayer* Mask = nullptr;
+    size_t Silent = 0; // a hash of what else the layer has that changes without a word
+    size_t Mask = 0;   // a hash of all that it is made of; 0 without one
     TRect MaskPlace;   // from the layer's position
-    size_t Pixels = 0; // a hash of those in the bitmaps of the layer and its mask
 
     friend bool operator==(const TLookOrigin&, const TLookOrigin&) = default;
 };

@@ -4,6 +4,7 @@
 
 #include <QHashFunctions>
 
+#include "bitmap/canvas/drawing_styles.h"
 #include "bitmap/pixels/pixel_hash.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
@@ -44,6 +45,16 @@ double AffordableDetail(const TPXLayer& figure, TPXLayerHost& view, const TPXBit
         height += 5 * shadow.Radius + 2 * std::abs(shadow.OffsetY);
     }
     return std::sqrt(budget / (width * height));
+}
+
+// Of the pixels and of the settings that say how they are shown.
+size_t HashOfShown(const TPXBitmap* bitmap) {
+    if (!bitmap)
+        return 0;
+    const TPXBitmap* alpha = bitmap->AlphaChannelOpt();
+    return qHashMulti(HashOfPixels(*bitmap), alpha ? HashOfPixels(*alpha) : 0, bitmap->Contrast(),
+                      bitmap->BlackValue(), bitmap->WhiteValue(), bitmap->GetChannelOffset(pxcRed),
+                      bitmap->GetChannelOffset(pxcGreen), bitmap->GetChannelOffset(pxcBlue));
 }
 
 TRect Inclusive(const TRect& r) {
@@ -89,22 +100,23 @@ TLookOptions TPXLayer::LookOptionsFor(int layerIndex, const TPXLayerPainting& pa
 }
 
 TLookOrigin TPXLayer::LookOriginOf(int layerIndex, const TPXLayerPainting& painting, TDPoint scale) const {
+    const auto silent = [](const TPXLayer& layer) {
+        const TPXCanvasTextStyling& text = *layer.fTextStyling;
+        return qHashMulti(HashOfShown(layer.OwnBitmap()), layer.fAntiAlias, text.BorderColor,
+                          text.BorderLineJoin, text.FillTransparency1, text.FillTransparency2,
+                          text.FillColor2, text.FillGradient);
+    };
     TLookOrigin origin{.Scale = scale,
                        .Options = LookOptionsFor(layerIndex, painting),
                        .Shadow = SoftShadow,
                        .Glow = InnerGlow,
                        .ShadowThreshold = PXGlobalSettings().LayerShadowAlphaThreshold(),
-                       .AntiAlias = fAntiAlias,
-                       .Smoothing = EdgeSmoothingColor()};
-    if (const TPXLayer* mask = origin.Mask = painting.Mask)
+                       .Smoothing = EdgeSmoothingColor(),
+                       .Silent = silent(*this)};
+    if (const TPXLayer* mask = painting.Mask) {
+        origin.Mask = qHashMulti(silent(*mask), mask->Guid(), mask->Changes());
         origin.MaskPlace =
             Bounds(mask->PosX() - PosX(), mask->PosY() - PosY(), mask->Width(), mask->Height());
-    // Bitmaps are written to without a word.
-    for (const TPXLayer* layer : {this, origin.Mask}) {
-        const TPXBitmap* bitmap = layer ? layer->OwnBitmap() : nullptr;
-        const TPXBitmap* alpha = bitmap ? bitmap->AlphaChannelOpt() : nullptr;
-        origin.Pixels =
-            qHashMulti(origin.Pixels, bitmap ? HashOfPixels(*bitmap) : 0, alpha ? HashOfPixels(*alpha) : 0);
     }
     return origin;
 }

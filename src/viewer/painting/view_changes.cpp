@@ -49,9 +49,9 @@ bool TPixolanView::PaintsInParts() {
                                                         pxbsPaper, pxbsMetal};
     const bool marksSelection = fSelected && fVisibleSelection &&
                                 (fSelectionOptions.Has(pxsoFilled) || fSelectionOptions.Has(pxsoMarkOuter));
-    return !ShownDocument() && !wholeBackgrounds.Has(fBackgroundStyle) && !OnDrawLayer && !OnDrawLayerGrip &&
-           !OnDrawBackBuffer && !marksSelection && fSoftCrop != pxsfGrid && fSoftCrop != pxsfAdd &&
-           EffectiveGridKind() != pxdgPixelGrid &&
+    return !ShownDocument() && !wholeBackgrounds.Has(fBackgroundStyle) && !OnBeforeDrawLayer &&
+           !OnDrawLayer && !OnDrawLayerGrip && !OnDrawBackBuffer && !marksSelection &&
+           fSoftCrop != pxsfGrid && fSoftCrop != pxsfAdd && EffectiveGridKind() != pxdgPixelGrid &&
            std::ranges::none_of(fLayers, [](const std::shared_ptr<TPXLayer>& layer) {
                const auto* image = dynamic_cast<const TPXImageLayer*>(layer.get());
                return layer->Visible() && (layer->DrawOuter() || (image && image->Magnify.Enabled));
