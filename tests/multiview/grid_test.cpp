@@ -252,6 +252,40 @@ TEST_F(Grid, ALongDocumentOutlivesItsFile) {
     EXPECT_EQ(saved.Params(28)->DpiX(), 129);
 }
 
+TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
+    constexpr int Pages = 23, Damaged = 21, Header = 8;
+    const QString fileName = folder.filePath("long.tif"), copy = folder.filePath("copy.tif");
+    TPXMultiBitmap document;
+    for (int page = 0; page < Pages; ++page) {
+        document.AppendImage(NumberedPicture(7, 200, 150));
+        document.Params(page)->TIFF_Compression = ioTIFF_LZW;
+    }
+    ASSERT_TRUE(document.Write(fileName, ioTIFF));
+    QFile file(fileName);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    // All pages take the same room, and begin with their pixels.
+    const int64_t room = (file.size() - Header) / Pages;
+    file.seek(Header + Damaged * room);
+    file.write(QByteArray(int(room / 4), '\xFF'));
+    file.close();
+
+    ASSERT_TRUE(view.MIO().LoadFromFile(fileName));
+    ASSERT_EQ(view.ImageCount(), Pages);
+    try {
+        view.MIO().SaveToFile(copy);
+        ADD_FAILURE() << "a damaged page was saved";
+    } catch (const EPXException& error) {
+        EXPECT_TRUE(QString(error.what()).startsWith("Image 22: ")) << error.what();
+    }
+    EXPECT_FALSE(QFile::exists(copy));
+
+    view.PXMBitmap().Clear();
+    view.MIO().AllowMalformedPages = true;
+    ASSERT_TRUE(view.MIO().LoadFromFile(fileName));
+    view.MIO().SaveToFile(copy);
+    EXPECT_EQ(TPXMultiBitmap(copy).Count(), Pages);
+}
+
 TEST_F(Grid, SaveOptionsSurviveTheLoadThatComesAfterThem) {
     for (int number : {1, 2, 3})
         view.LoadFromFileOnDemand(Save(QString("%1.bmp").arg(number), number), true);

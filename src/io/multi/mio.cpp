@@ -91,8 +91,13 @@ void TPixolanMIO::StoreImageBitmap(int idx, const TPXBitmap& bitmap) {
     fMView ? fMView->SetPXBitmapEx(idx, bitmap) : List().SetImage(idx, bitmap);
 }
 
+// A damaged page may be found out only now. The error says which one it is.
 void TPixolanMIO::CopyImageToBitmap(int idx, TPXBitmap& bitmap) {
-    fMView ? fMView->CopyToPXBitmap(idx, bitmap, true) : List().CopyToPXBitmap(idx, bitmap);
+    try {
+        fMView ? fMView->CopyToPXBitmap(idx, bitmap, true) : List().CopyToPXBitmap(idx, bitmap);
+    } catch (const EPXException& error) {
+        throw EPXException(QStringLiteral("Image %1: %2").arg(idx + 1).arg(error.what()));
+    }
 }
 
 TPXBitmap* TPixolanMIO::AccessImageBitmap(int idx, bool fullResolution) {

@@ -54,8 +54,9 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
             stream.SetPosition(start);
         }
         if (stored && stored->CanDecodeLater(page.Params)) {
-            page.Pending = [stored, index = page.Index, native = NativePixelFormat] {
-                return stored->Decode(index, native);
+            page.Pending = [stored, index = page.Index, native = NativePixelFormat,
+                            allowMalformed = AllowMalformedPages] {
+                return stored->Decode(index, native, allowMalformed);
             };
             return;
         }

@@ -43,12 +43,15 @@ bool TStoredTIFF::CanDecodeLater(TIOParams& page) {
     return true;
 }
 
-std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(int page, bool nativePixelFormat) {
+std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(int page, bool nativePixelFormat, bool allowMalformed) {
     TIOParams params;
     params.SetImageIndex(page);
     params.NativePixelFormat = nativePixelFormat;
     auto bitmap = std::make_unique<TPXBitmap>();
-    return Read(params, bitmap.get()) && !bitmap->IsEmpty() ? std::move(bitmap) : nullptr;
+    const bool isWhole = Read(params, bitmap.get()) && !bitmap->IsEmpty();
+    if (bitmap->IsEmpty())
+        bitmap->Allocate(1, 1, clWhite);
+    return isWhole || allowMalformed ? std::move(bitmap) : nullptr;
 }
 
 }

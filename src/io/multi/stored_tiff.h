@@ -19,8 +19,8 @@ public:
     // Reads what the file says of the page that `page` names. False, and nothing read, when it takes the
     // pixels to know the rest, and for a damaged page, which is to fail now.
     bool CanDecodeLater(TIOParams& page);
-    // Null when it can't be decoded.
-    std::unique_ptr<TPXBitmap> Decode(int page, bool nativePixelFormat);
+    // Null for a damaged page, unless that is allowed: then what can be read of it.
+    std::unique_ptr<TPXBitmap> Decode(int page, bool nativePixelFormat, bool allowMalformed);
 
 private:
     bool Read(TIOParams& page, TPXBitmap* bitmap);
