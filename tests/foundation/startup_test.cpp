@@ -61,7 +61,10 @@ TEST(StartUp, StopsInTheOppositeOrderAndOnlyAtTheLastCall) {
 // A click that was waiting in line opens a menu of the window that has gone.
 TEST(StartUp, AProgramEndsWithItsLastWindowAndGoesOnWithTheNext) {
     for (const bool goesOn : {false, true}) {
-        QWidget window, next;
+        QWidget window, next, unseen; // such as a text that is only laid out
+        unseen.setAttribute(Qt::WA_DontShowOnScreen);
+        unseen.setAttribute(Qt::WA_QuitOnClose, false);
+        unseen.show();
         QMenu menu(&window);
         menu.addAction("Menu");
         window.show();

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include <QApplication>
 #include <QEventLoopLocker>
+#include <QGuiApplication>
+#include <QWindow>
 
 namespace pixolan {
 
@@ -11,20 +12,19 @@ static QMetaObject::Connection gWatch;
 
 // Nobody else may have opened a window in place of the last one.
 static void EndWithoutWindows() {
-    const QWidgetList widgets = QApplication::topLevelWidgets();
-    const bool hasWindow = std::ranges::any_of(widgets, [](const QWidget* widget) {
-        return widget->isVisible() && widget->windowType() != Qt::Popup &&
-               widget->windowType() != Qt::ToolTip;
+    const QWindowList windows = QGuiApplication::topLevelWindows();
+    const bool isOneOpen = std::ranges::any_of(windows, [](const QWindow* window) {
+        return window->isVisible() && window->type() != Qt::Popup && window->type() != Qt::ToolTip;
     });
-    if (hasWindow || !QApplication::quitOnLastWindowClosed())
+    if (isOneOpen || !QGuiApplication::quitOnLastWindowClosed())
         return;
     { const QEventLoopLocker released; } // Qt then asks itself again whether the program is over
     QCoreApplication::sendPostedEvents(qApp, QEvent::Quit);
 }
 
 void StartWatchingLastWindow() {
-    if (const auto* application = qobject_cast<QApplication*>(QCoreApplication::instance()))
-        gWatch = QObject::connect(application, &QApplication::lastWindowClosed, application,
+    if (const auto* application = qobject_cast<QGuiApplication*>(QCoreApplication::instance()))
+        gWatch = QObject::connect(application, &QGuiApplication::lastWindowClosed, application,
                                   EndWithoutWindows, Qt::QueuedConnection);
 }
 
