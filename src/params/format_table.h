@@ -21,7 +21,8 @@ enum TFormatTrait : uint8_t {
     ftSharedCodec,     // by one of the library, which also serves as the system's
     ftWrittenBySystem, // where the settings ask for its codec
     ftColorProfile,    // its files carry the profile of their colours
-    ftLiesAsStored     // its reader leaves upright photographs to others
+    ftLiesAsStored,    // its reader leaves upright photographs to others
+    ftBilevelSavedBack // has pixels of one bit only in files that had them, as readers don't agree on them
 };
 using TFormatTraits = TSet<TFormatTrait, uint16_t>;
 

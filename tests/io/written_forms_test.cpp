@@ -176,3 +176,24 @@ TEST_F(WrittenForms, AreThoseOfAFreshComponent) {
         }
     }
 }
+
+TEST_F(WrittenForms, HaveOneBitAgainWhereReadersDisagreeOnItsColors) {
+    for (const TIOFileType type : {ioPCX, ioDCX, ioPSD}) {
+        TPixolanIO fax, again;
+        ASSERT_TRUE(fax.LoadFromFile(fFolder->filePath("fax.tif"), true));
+        const auto saved = [type](TPixolanIO& io) {
+            TMemoryStream file;
+            io.SaveToStream(file, type);
+            return file.Bytes();
+        };
+        const QByteArray usual = saved(fax);
+        fax.Params().AskForDepth(1, 1);
+        const QByteArray asked = saved(fax);
+        EXPECT_LT(asked.size(), usual.size()) << type;
+        TMemoryStream file(asked);
+        ASSERT_TRUE(again.LoadFromStream(file, type));
+        EXPECT_EQ(again.PXBitmap()->PixelFormat(), px1g);
+        EXPECT_TRUE(OnWhite(*again.PXBitmap()) == OnWhite(*fax.PXBitmap())) << type;
+        EXPECT_EQ(saved(again).size(), asked.size()) << type;
+    }
+}

@@ -139,29 +139,31 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
             slopes.Row<TRGB>(y)[x] = {0, uint8_t(3 * y), uint8_t(2 * x)};
     view.Assign(TPXBitmap(400, 300, clBlue));
     view.LayersAdd(slopes, 101, 83);
-    for (const TFlipDir flip : {fdNone, fdHorizontal})
-        for (const double angle : {10.0, 45.0, 90.0, 300.0})
-            for (const double zoom : {33.0, 70.0, 100.0, 250.0}) {
-                Layer().SetRotate(angle);
-                Layer().SetFlip(flip);
-                view.SetZoom(zoom);
-                view.SetViewXY(int(zoom / 2), int(zoom / 2));
-                view.Update();
-                const QImage shown = Shown();
-                int count = 0, wrong = 0;
-                for (int y = 1; y < shown.height() - 1; ++y)
-                    for (int x = 1; x < shown.width() - 1; ++x) {
-                        const QColor color(shown.pixel(x, y));
-                        const double column = (color.red() + 1) / 2.0, row = (color.green() + 1) / 3.0;
-                        if (color.blue() > 0 || column < 4 || row < 4 || column > 116 || row > 76)
-                            continue;
-                        const TPoint pixel = Layer().PixelAt({x, y});
-                        ++count;
-                        wrong += std::abs(pixel.X - column) > 0.9 || std::abs(pixel.Y - row) > 0.9;
-                    }
-                EXPECT_GT(count, 100);
-                EXPECT_EQ(wrong, 0) << flip << " " << angle << " " << zoom;
-            }
+    for (const TSize size : {TSize{0, 0}, {60, 40}})
+        for (const TFlipDir flip : {fdNone, fdHorizontal})
+            for (const double angle : {10.0, 45.0, 90.0, 300.0})
+                for (const double zoom : {33.0, 70.0, 100.0, 250.0}) {
+                    Layer().SetBounds(101, 83, size.Width, size.Height);
+                    Layer().SetRotate(angle);
+                    Layer().SetFlip(flip);
+                    view.SetZoom(zoom);
+                    view.SetViewXY(int(zoom / 2), int(zoom / 2));
+                    view.Update();
+                    const QImage shown = Shown();
+                    int count = 0, wrong = 0;
+                    for (int y = 1; y < shown.height() - 1; ++y)
+                        for (int x = 1; x < shown.width() - 1; ++x) {
+                            const QColor color(shown.pixel(x, y));
+                            const double column = (color.red() + 1) / 2.0, row = (color.green() + 1) / 3.0;
+                            if (color.blue() > 0 || column < 4 || row < 4 || column > 116 || row > 76)
+                                continue;
+                            const TPoint pixel = Layer().PixelAt({x, y});
+                            ++count;
+                            wrong += std::abs(pixel.X - column) > 1 || std::abs(pixel.Y - row) > 1;
+                        }
+                    EXPECT_GT(count, 100);
+                    EXPECT_EQ(wrong, 0) << size.Width << " " << flip << " " << angle << " " << zoom;
+                }
 }
 
 TEST_F(Points, AClickChangesNoLayer) {

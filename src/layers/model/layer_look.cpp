@@ -146,11 +146,11 @@ void Turn(TPlacedBitmap& look, const TPXLayer& layer, const TLookOptions& how) {
     else // shearing doesn't keep a picture in the middle of its result
         look.Change().Rotate(layer.Rotate(), how.RotationFilter == pxrFast ? pxrBilinear : how.RotationFilter,
                              clNone);
-    const double stretch = layer.Width() > layer.Height() ? double(layer.Width()) / upright.Width
-                                                          : double(layer.Height()) / upright.Height;
-    look.Own = Bounds(0, 0, look->Width(), look->Height());
-    look.Place = TurnedPlace(
-        layer, {RoundCoordinate(look->Width() * stretch), RoundCoordinate(look->Height() * stretch)});
+    const TSize turned = BitmapSize(*look);
+    look.Own = Bounds(0, 0, turned.Width, turned.Height);
+    // One that has the pixels of the picture keeps them.
+    look.Place =
+        upright == TSize{layer.Width(), layer.Height()} ? TurnedPlace(layer, turned) : CoveredRect(layer);
 }
 
 bool IsPaintedAsStored(const TPXBitmap& bitmap) {
