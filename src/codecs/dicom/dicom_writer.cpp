@@ -87,8 +87,9 @@ static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomC
     tags.SetTagNumeric(0x0028, 0x0102, bits - 1);
     tags.SetTagNumeric(0x0028, 0x0103, 0);
     if (bits > 1) {
+        // The window of all integers, which readers show as they are; its width counts both ends.
         tags.SetTagString(0x0028, 0x1050, bits == 8 ? "128" : bits == 16 ? "32768" : "0.5");
-        tags.SetTagString(0x0028, 0x1051, bits == 8 ? "255" : bits == 16 ? "65535" : "1");
+        tags.SetTagString(0x0028, 0x1051, bits == 8 ? "256" : bits == 16 ? "65536" : "1");
     }
 }
 

@@ -131,6 +131,8 @@ void J2kWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
             converted.emplace(bitmap).SetPixelFormat(format);
         const TPXBitmap& picture = converted ? *converted : bitmap;
         const TPXBitmap* alpha = alphaUse == jaWithAlpha ? picture.AlphaChannelOpt() : nullptr;
+        if (alpha && alpha->Full())
+            alpha = nullptr; // some readers refuse it beside pixels of one bit
 
         const TJ2kEncoding encoding = ChooseEncoding(picture, alpha, params, container);
         TRowProgress pixels(progress,
