@@ -12,8 +12,9 @@ namespace pixolan {
 
 class TPaintingBudget {
 public:
-    // `picture` in pixels: nothing is painted outside, and so nothing counts there.
-    explicit TPaintingBudget(const QRectF& picture);
+    // `picture` in pixels: nothing is painted outside, and so nothing counts there. The larger the document,
+    // the more it may paint: a map of some megabytes has much to draw.
+    explicit TPaintingBudget(const QRectF& picture, int64_t documentBytes = 0);
 
     // All in pixels; a gradient counts as translucent. False when it is to be left out, and all that follows
     // with it.

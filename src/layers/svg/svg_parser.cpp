@@ -254,7 +254,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
     const auto prepare = [&] {
         const TSize own{std::max(RoundCoordinate(SvgWidth()), 1), std::max(RoundCoordinate(SvgHeight()), 1)};
         drawing.Begin(CalcTargetSize(own, importSize, maintainAR), fSvgBackground);
-        painted.emplace(QRect({}, drawing.Size()));
+        painted.emplace(QRect({}, drawing.Size()), content.size());
         return QSizeF(drawing.Size());
     };
     const auto draw = [&](const TPXSVGTag& tag, TSVGContext context) {
