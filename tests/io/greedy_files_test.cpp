@@ -10,8 +10,12 @@ using namespace pixolan;
 
 namespace {
 
+// Of this thread. The threads that help to paint spend much more on waiting for each other, the more so on a
+// busy machine.
 double ProcessorSeconds() {
-    return double(std::clock()) / CLOCKS_PER_SEC;
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
 }
 
 #ifdef __SANITIZE_ADDRESS__
