@@ -165,6 +165,8 @@ void TWrittenPicture::ConvertForWriter() {
                                                                       : px24RGB;
     if (format != fBitmap->PixelFormat())
         Copy().SetPixelFormat(format);
+    if (fCopy && !fHasAlpha)
+        fCopy->RemoveAlphaChannel(); // not every reader takes an opaque one with greys
 }
 
 // ---- Parameters ----
