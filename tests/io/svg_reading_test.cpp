@@ -85,6 +85,12 @@ TEST(SvgReading, FiguresHaveTheirPaint) {
     } cases[] = {
         {rect.arg("fill='rgb(100%, 0%, 0%)'"), clRed},
         {rect.arg("fill='rgba(1,2,3,0)'"), clWhite, 0},
+        {rect.arg("fill='rgba(255, 0, 0, .4)' fill-opacity='.5'"), clRed, 51},
+        {rect.arg("fill='#F006'"), clRed, 102},
+        {rect.arg("fill='#ff000033'"), clRed, 51},
+        {rect.arg("fill='hsl(210, 50%, 40%)'"), 0x996633},
+        {rect.arg("style='fill:HSLA(-240deg 100% 50% / 20%)'"), clLime, 51},
+        {rect.arg("fill='hsl(red)'"), clBlack},
         {rect.arg("fill='skyblue'"), 0xEBCE87},
         {rect.arg("style='fill:grey' fill='red' opacity='.8' fill-opacity='.5'"), 0x808080, 102},
         {"<g color='lime' fill='currentColor'>" + rect.arg("fill='nonsense'") + "</g>", clLime},

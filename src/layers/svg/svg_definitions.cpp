@@ -125,11 +125,13 @@ std::optional<TSVGPaint> TSVGDefinitions::MeanOfStops(const TSVGElement& gradien
             continue;
         const TSVGStyle style = inherited.For(stop, this);
         const bool isCurrent = style[TSVGStyle::StopColor].compare(u"currentColor", Qt::CaseInsensitive) == 0;
-        const TColor color =
-            ParseSVGColor(style[isCurrent ? TSVGStyle::Color : TSVGStyle::StopColor], clBlack);
+        const TSVGPaint paint =
+            ParseSVGPaint(style[isCurrent ? TSVGStyle::Color : TSVGStyle::StopColor], clBlack);
         const double weight =
-            color == clNone ? 0 : std::clamp(ParseSVGLength(style[TSVGStyle::StopOpacity], 1, 1), 0.0, 1.0);
-        const QColor rgb = ToQColor(color);
+            paint.Color == clNone
+                ? 0
+                : paint.Opacity * std::clamp(ParseSVGLength(style[TSVGStyle::StopOpacity], 1, 1), 0.0, 1.0);
+        const QColor rgb = ToQColor(paint.Color);
         red += weight * rgb.red();
         green += weight * rgb.green();
         blue += weight * rgb.blue();

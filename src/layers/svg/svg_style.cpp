@@ -43,13 +43,12 @@ TSVGPaint ReadPaint(const TSVGStyle& style, TSVGStyle::TProperty property, const
                     TColor fallback) {
     const QString& value = style[property];
     if (IsCurrentColor(value))
-        return {ParseSVGColor(style[TSVGStyle::Color], clBlack)};
+        return ParseSVGPaint(style[TSVGStyle::Color], clBlack);
     if (!value.startsWith(u"url("))
-        return {ParseSVGColor(value, fallback)};
+        return ParseSVGPaint(value, fallback);
     const auto gradient = context.Definitions ? context.Definitions->ResolveSVGPaintURL(value) : std::nullopt;
     // A colour behind the reference stands in for it. Patterns, and what isn't there, paint nothing.
-    return gradient.value_or(
-        TSVGPaint{ParseSVGColor(QStringView(value).sliced(value.indexOf(u')') + 1), clNone)});
+    return gradient.value_or(ParseSVGPaint(QStringView(value).sliced(value.indexOf(u')') + 1), clNone));
 }
 
 QString FirstFamily(const QString& list) {

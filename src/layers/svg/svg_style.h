@@ -9,6 +9,7 @@
 #include <QSizeF>
 #include <QStringList>
 
+#include "layers/svg/svg_values.h"
 #include "platform/graphics/graphics.h"
 
 namespace pixolan {
@@ -66,11 +67,6 @@ private:
 // What children inherit, as attributes; and the way back.
 QString NormalizeSVGStyle(const TSVGStyle& style);
 TSVGStyle ReadSVGStyle(const QString& attributes);
-
-struct TSVGPaint {
-    TColor Color;
-    double Opacity = 1;
-};
 
 // What the figures of a document can refer to, wherever it stands there.
 class TSVGDefinitions {

@@ -81,21 +81,44 @@ std::optional<TMeasure> ParseMeasure(QStringView text) {
     return TMeasure{ValueOf(text.first(end)), text.sliced(end).trimmed()};
 }
 
-// The numbers behind "rgb(" or "rgba(".
-TColor ParseColorNumbers(QStringView text, TColor fallback) {
-    qsizetype position = 0;
-    TColor color = 0;
-    for (int shift : {0, 8, 16}) {
-        std::optional<double> value = ReadSVGNumber(text, position);
-        if (!value)
-            return fallback;
-        if (text.sliced(position).startsWith(u'%')) {
-            *value *= 2.55;
+TSVGPaint PaintOf(TColor color, double opacity) {
+    return opacity > 0 ? TSVGPaint{color, std::min(opacity, 1.0)} : TSVGPaint{clNone, 0};
+}
+
+// All between 0 and 1.
+TColor ColorOfHsl(double hue, double saturation, double lightness) {
+    const auto part = [&](int twelfth) {
+        const double place = std::fmod(twelfth + 12 * hue, 12);
+        const double shift = std::clamp(std::min(place - 3, 9 - place), -1.0, 1.0);
+        return int(std::lround(255 * (lightness - saturation * std::min(lightness, 1 - lightness) * shift)));
+    };
+    return FromQRgb(qRgb(part(0), part(8), part(4)));
+}
+
+// "rgb(1, 2, 3)", "rgba(10%, 20%, 30%, .5)", "hsl(120deg 50% 50% / 50%)"
+TSVGPaint ParseColorFunction(QStringView text, TColor fallback) {
+    const bool isHsl = text.startsWith(u'h', Qt::CaseInsensitive);
+    const std::array<double, 4> wholes =
+        isHsl ? std::array{360.0, 100.0, 100.0, 1.0} : std::array{255.0, 255.0, 255.0, 1.0};
+    std::array<double, 4> parts{0, 0, 0, 1};
+    qsizetype position = text.indexOf(u'(') + 1;
+    for (size_t i = 0; i < parts.size(); ++i) {
+        const std::optional<double> number = ReadSVGNumber(text, position);
+        if (!number && i < 3)
+            return {fallback};
+        if (!number)
+            break;
+        const double part = *number / (text.sliced(position).startsWith(u'%') ? 100 : wholes[i]);
+        parts[i] = isHsl && i == 0 ? part - std::floor(part) : std::clamp(part, 0.0, 1.0);
+        // Past the unit, and the stroke before the opacity.
+        while (position < text.size() &&
+               (text[position].isLetter() || QStringView(u" %/").contains(text[position])))
             ++position;
-        }
-        color |= TColor(std::lround(std::clamp(*value, 0.0, 255.0))) << shift;
     }
-    return ReadSVGNumber(text, position).value_or(1) <= 0 ? clNone : color;
+    const auto byte = [&](int i) { return int(std::lround(255 * parts[size_t(i)])); };
+    return PaintOf(isHsl ? ColorOfHsl(parts[0], parts[1], parts[2])
+                         : FromQRgb(qRgb(byte(0), byte(1), byte(2))),
+                   parts[3]);
 }
 
 }
@@ -172,15 +195,25 @@ std::optional<QRectF> ParseSVGViewBox(QStringView text) {
     return QRectF(length(0), length(1), length(2), length(3));
 }
 
-TColor ParseSVGColor(QStringView text, TColor fallback) {
+TSVGPaint ParseSVGPaint(QStringView text, TColor fallback) {
     text = text.trimmed();
-    if (text.startsWith(u"rgb(", Qt::CaseInsensitive) || text.startsWith(u"rgba(", Qt::CaseInsensitive))
-        return ParseColorNumbers(text.sliced(text.indexOf(u'(') + 1), fallback);
+    for (QStringView name : {u"rgb(", u"rgba(", u"hsl(", u"hsla("})
+        if (text.startsWith(name, Qt::CaseInsensitive))
+            return ParseColorFunction(text, fallback);
+    // "#RGBA" and "#RRGGBBAA"
+    if (text.startsWith(u'#') && (text.size() == 5 || text.size() == 9)) {
+        const qsizetype digits = text.size() / 4;
+        bool isNumber;
+        const int alpha = text.last(digits).toInt(&isNumber, 16);
+        return isNumber ? PaintOf(ParseSVGColor(text.chopped(digits), fallback),
+                                  alpha / (digits == 1 ? 15.0 : 255.0))
+                        : TSVGPaint{fallback};
+    }
     // Qt's names are those of SVG. Ours come second: a few of them stand for other colours.
     if (!text.isEmpty() && text[0].isLetter())
         if (const QColor named = QColor::fromString(text); named.isValid())
-            return named.alpha() == 0 ? clNone : FromQRgb(named.rgb());
-    return text.isEmpty() ? fallback : HtmlToColor(text.toString(), fallback);
+            return PaintOf(FromQRgb(named.rgb()), named.alpha());
+    return {text.isEmpty() ? fallback : HtmlToColor(text.toString(), fallback)};
 }
 
 QTransform ApplySVGTransformList(QStringView list, QTransform outer) {

@@ -39,8 +39,14 @@ QRectF ReadSVGBounds(const TSVGElement& element, QSizeF whole);
 // Nothing with fewer than four numbers.
 std::optional<QRectF> ParseSVGViewBox(QStringView text);
 
-// clNone for "none" and for what is wholly transparent.
-TColor ParseSVGColor(QStringView text, TColor fallback);
+struct TSVGPaint {
+    TColor Color; // clNone for "none" and for what is wholly transparent
+    double Opacity = 1;
+};
+TSVGPaint ParseSVGPaint(QStringView text, TColor fallback);
+inline TColor ParseSVGColor(QStringView text, TColor fallback) {
+    return ParseSVGPaint(text, fallback).Color;
+}
 
 // The transforms of the list, the last one first, and then `outer`. Skews are passed over.
 QTransform ApplySVGTransformList(QStringView list, QTransform outer = {});
