@@ -227,11 +227,12 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             ++fSvgTagCount;
         };
         int lastPercent = -1;
+        bool goesOn = true;
         WalkSVGDocument({document, context, QTransform::fromTranslate(origin.x(), origin.y()),
                          destination.ConvertTags, ProcessDefines, take,
-                         [&](int percent) { return ReportProgress(percent, lastPercent); },
+                         [&](int percent) { return goesOn = ReportProgress(percent, lastPercent); },
                          destination.BeginGroup, destination.EndGroup});
-        return document.Error().isEmpty();
+        return goesOn && document.Error().isEmpty();
     } catch (const std::exception&) {
         return false;
     }

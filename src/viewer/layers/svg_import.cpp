@@ -1,5 +1,8 @@
 #include "viewer/layers/svg_import.h"
 
+#include <memory>
+#include <vector>
+
 #include <QScopedValueRollback>
 
 #include "bitmap/pxxBitmaps.h"
@@ -12,25 +15,45 @@
 
 namespace pixolan {
 
-bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& context) {
+// Null for what is no figure, can't be read or is too large.
+static std::unique_ptr<TPXLayer> LayerOfSVGTag(TPixolanView& view, const TPXSVGTag& tag,
+                                               const TSVGContext& context) {
     if (!IsSVGFigure(tag.TagType))
-        return true;
-    const TPXLayerKind kind = LayerKindOfSVGFigure(tag.TagType);
-    const int index = view.LayersAddEx({.Kind = kind, .PosX = 0, .PosY = 0, .Width = 1, .Height = 1});
-    if (index < 0)
-        return false;
+        return nullptr;
+    std::unique_ptr<TPXLayer> layer = CreateLayer(LayerKindOfSVGFigure(tag.TagType), &view);
     try {
-        view.GetLayer(index).LoadFromSVGTag(tag, context);
-        view.GetLayer(index).SetOperation(tag.BlendMode);
-    } catch (const std::exception& error) {
-        view.LayersRemoveEx(index, false, false, false, true);
-        // Such a figure is most of its drawing, which is nothing without it.
-        if (dynamic_cast<const ESVGPointCount*>(&error))
-            throw;
-        return false;
+        layer->SetBounds(0, 0, 1, 1);
+        if (!view.LayerDefaults().isEmpty())
+            layer->SetProperties(view.LayerDefaults());
+        layer->LoadFromSVGTag(tag, context);
+        layer->SetOperation(tag.BlendMode);
+        return layer;
+    } catch (const ESVGPointCount&) {
+        throw; // such a figure is most of its drawing, which is nothing without it
+    } catch (const std::exception&) {
+        return nullptr;
     }
+}
+
+static void AddOnTop(TPixolanView& view, TPXLayer& layer) {
+    const TPXLayerKind kind = layer.Kind();
+    const int index = view.LayersAddEx({.Kind = kind,
+                                        .PosX = 0,
+                                        .PosY = 0,
+                                        .Width = 1,
+                                        .Height = 1,
+                                        .AssignDefaults = false,
+                                        .SelLayer = false});
+    view.GetLayer(index).Swap(layer);
+    view.SetLayersCurrentEx(index, false, true, true);
     view.DoNewLayer(index, kind);
-    return true;
+}
+
+bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& context) {
+    const std::unique_ptr<TPXLayer> layer = LayerOfSVGTag(view, tag, context);
+    if (layer)
+        AddOnTop(view, *layer);
+    return layer || !IsSVGFigure(tag.TagType);
 }
 
 static void StartEmpty(TPixolanView& view, QSizeF page, TColor background) {
@@ -45,20 +68,14 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     if (!view)
         return -1;
     const TControlScope lock = view->LockedUpdate();
-    std::optional<int> countBefore;
-    const auto prepare = [&] {
-        if (view->WantsLayersUndo(loAutoUndoChangesByCode))
-            view->Proc().SaveUndo(LookupMsgWord(PXMsg_AddLayers), pxuObjectsAndLayers);
-        const QSizeF page = LimitSVGPage({SvgWidth(), SvgHeight()});
-        if (!append)
-            StartEmpty(*view, page, SvgBackground());
-        countBefore = view->LayersCount();
-        return page;
-    };
+    QSizeF page;
+    const auto prepare = [&] { return page = LimitSVGPage({SvgWidth(), SvgHeight()}); };
 
     // Without a record of the caller, the view's component shows the progress and can call the import off.
+    // The view changes only when the last figure has been read.
     const std::weak_ptr<const void> alive = view->Life();
     TPixolanIO& io = view->IO();
+    std::vector<std::unique_ptr<TPXLayer>> figures;
     bool isWhole = false;
     io.RunOperation([&] {
         io.FinishWith(pxftAfterOther);
@@ -67,16 +84,24 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
         isWhole = DoParse(content, {prepare, [&](const TPXSVGTag& tag, const TSVGContext& context) {
                                         if (alive.expired())
                                             throw EControlDestroyed();
-                                        SVGTagToLayer(*view, tag, context);
+                                        if (auto figure = LayerOfSVGTag(*view, tag, context))
+                                            figures.push_back(std::move(figure));
                                     }});
     });
-    if (alive.expired() || !countBefore)
+    if (alive.expired() || !isWhole)
         return -1;
+    if (view->WantsLayersUndo(loAutoUndoChangesByCode))
+        view->Proc().SaveUndo(LookupMsgWord(PXMsg_AddLayers), pxuObjectsAndLayers);
+    if (!append)
+        StartEmpty(*view, page, SvgBackground());
+    const int countBefore = view->LayersCount();
+    for (const std::unique_ptr<TPXLayer>& figure : figures)
+        AddOnTop(*view, *figure);
     if (improveLayout)
         view->SetLayersCropped(true);
     view->Update();
     view->ImageChange();
-    return isWhole ? view->LayersCount() - *countBefore : -1;
+    return view->LayersCount() - countBefore;
 }
 
 int TPXSVGParser::ParseSVG(const QString& fileName, TStream* stream, TPXView& view, bool append,
