@@ -343,6 +343,23 @@ TEST_F(UndoSteps, WhatIsCalledOffTakesNoOtherStepAlong) {
     EXPECT_NE(Content(), white);
 }
 
+// Its single pixel is none that anybody has painted.
+TEST_F(UndoSteps, AnEmptiedViewIsEmptyAgain) {
+    view.LayersRemove(0);
+    EXPECT_TRUE(view.IsEmpty());
+    TPXBitmap picture(40, 40, clRed);
+    view.Proc().SaveUndo(pxuImage);
+    view.Assign(picture);
+    view.Proc().Undo();
+    EXPECT_TRUE(view.IsEmpty());
+    view.Proc().Undo();
+    EXPECT_FALSE(view.IsEmpty());
+    view.Proc().Redo();
+    EXPECT_TRUE(view.IsEmpty());
+    view.Proc().Redo();
+    EXPECT_FALSE(view.IsEmpty());
+}
+
 // Changing the mouse's mode crops clear borders.
 TEST_F(UndoSteps, StepsFromBeforeAnAutomaticChangeStillFit) {
     TPXBitmap tile(40, 40, clRed);

@@ -1,5 +1,5 @@
-// What an undo step keeps besides the content: the selected layers and the selected part of the picture. And
-// whether undoing has led back to what the file holds.
+// What an undo step keeps besides the content: whether there was a picture, the selected layers and the
+// selected part of it. And whether undoing has led back to what the file holds.
 #include <algorithm>
 
 #include <QHashFunctions>
@@ -35,6 +35,7 @@ bool HidesSomething(const TPXBitmap& alpha) {
 
 QByteArray TPixolanView::SaveSelected() {
     TMemoryStream stream;
+    stream.WriteValue(fImageHasContent);
     stream.WriteValue(fLayersCurrent);
     stream.WriteValue(CurrentLayer()->Guid());
     stream.WriteValue(LayersCount());
@@ -54,6 +55,7 @@ void TPixolanView::LoadSelected(const QByteArray& selected) {
         return;
     TMemoryStream stream(selected);
     const TControlScope lock = LockedUpdate();
+    fImageHasContent = stream.ReadValue<bool>();
     const auto indexOf = [this](const QUuid& guid) {
         const auto found = std::find_if(fLayers.begin(), fLayers.end(),
                                         [&](const auto& layer) { return layer->Guid() == guid; });
