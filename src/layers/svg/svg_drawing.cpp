@@ -123,53 +123,69 @@ void FillWithinWindow(QPainter& painter, const QPainterPath& figure, const QColo
     FillInParts(painter, visible, figure.fillRule(), color, window);
 }
 
-void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& style,
-                const TSVGContext& context);
-
-// As one: the filling doesn't shine through the outline.
-void DrawFaded(QPainter& painter, const QPainterPath& figure, TSVGShapeStyle style,
-               const TSVGContext& context) {
-    const double opacity = std::exchange(style.Opacity, 1), reach = style.StrokeWidth * kMiterLimit / 2 + 1;
-    const QRectF covered = figure.controlPointRect() + QMarginsF(reach, reach, reach, reach);
-    const QRect area = (covered & QRectF(painter.window())).toAlignedRect();
-    if (area.isEmpty() || (context.Painted && !context.Painted->TakeImage(area, area.size())))
-        return;
-    QImage whole(area.size(), QImage::Format_ARGB32_Premultiplied);
-    whole.fill(Qt::transparent);
-    {
-        QPainter apart(&whole);
-        apart.setRenderHints(painter.renderHints());
-        DrawFigure(apart, figure.translated(-area.topLeft()), style, context);
-    }
-    painter.save();
-    painter.setOpacity(opacity);
-    painter.drawImage(area.topLeft(), whole);
-    painter.restore();
+QPen PenOf(const TSVGShapeStyle& style) {
+    // A width of exactly 1 would be drawn as a plain line.
+    QPen pen(ToQColor(style.StrokeColor, UnitFloatToByte(style.Opacity * style.StrokeOpacity)),
+             std::clamp(style.StrokeWidth, 1.001, kWidestPen), Qt::SolidLine, Qt::FlatCap,
+             style.RoundCorners ? Qt::RoundJoin : Qt::SvgMiterJoin);
+    pen.setMiterLimit(kMiterLimit);
+    return pen;
 }
 
-void DrawFigure(QPainter& painter, QPainterPath figure, const TSVGShapeStyle& style,
-                const TSVGContext& context) {
-    if (style.Opacity < 1 && style.IsFilled() && style.IsOutlined())
-        return DrawFaded(painter, figure, style, context);
-    const int fillAlpha = UnitFloatToByte(style.Opacity * style.FillOpacity),
-              lineAlpha = UnitFloatToByte(style.Opacity * style.StrokeOpacity);
-    figure.setFillRule(style.EvenOdd ? Qt::OddEvenFill : Qt::WindingFill);
-    TPaintingBudget* const budget = context.Painted;
-    if (style.IsFilled() && (!budget || (budget->TakeFill(figure, fillAlpha == 255) &&
-                                         budget->TakeEdges(figure, fillAlpha == 255))))
-        FillWithinWindow(painter, figure, ToQColor(style.FillColor, fillAlpha));
+int FillAlphaOf(const TSVGShapeStyle& style) {
+    return UnitFloatToByte(style.Opacity * style.FillOpacity);
+}
+
+void PaintFigure(QPainter& painter, const QPainterPath& figure, const TSVGShapeStyle& style) {
+    if (style.IsFilled())
+        FillWithinWindow(painter, figure, ToQColor(style.FillColor, FillAlphaOf(style)));
     if (!style.IsOutlined())
         return;
-    // A width of exactly 1 would be drawn as a plain line.
-    QPen pen(ToQColor(style.StrokeColor, lineAlpha), std::clamp(style.StrokeWidth, 1.001, kWidestPen),
-             Qt::SolidLine, Qt::FlatCap, style.RoundCorners ? Qt::RoundJoin : Qt::SvgMiterJoin);
-    pen.setMiterLimit(kMiterLimit);
-    if (budget && !(budget->TakeStroke(figure, pen) && budget->TakeEdges(figure, lineAlpha == 255, 2)))
-        return;
+    const QPen pen = PenOf(style);
     if (ReachesFar(figure, pen.widthF(), painter.window()) || HasLongEdges(figure))
         FillWithinWindow(painter, QPainterPathStroker(pen).createStroke(figure), pen.color());
     else
         painter.strokePath(figure, pen);
+}
+
+// As one: the filling doesn't shine through the outline. In strips, since fresh memory is slow.
+void PaintFadedFigure(QPainter& painter, const QPainterPath& figure, TSVGShapeStyle style) {
+    constexpr int pixelsOfStrip = 1 << 20;
+    const double opacity = std::exchange(style.Opacity, 1), reach = style.StrokeWidth * kMiterLimit / 2 + 1;
+    const QRectF covered = figure.controlPointRect() + QMarginsF(reach, reach, reach, reach);
+    const QRect area = (covered & QRectF(painter.window())).toAlignedRect();
+    if (area.isEmpty())
+        return;
+    const int rows = std::clamp(pixelsOfStrip / area.width(), 1, area.height());
+    QImage strip(area.width(), rows, QImage::Format_ARGB32_Premultiplied);
+    painter.save();
+    painter.setOpacity(opacity);
+    for (int top = area.top(); top <= area.bottom(); top += rows) {
+        strip.fill(Qt::transparent);
+        QPainter apart(&strip);
+        apart.setRenderHints(painter.renderHints());
+        PaintFigure(apart, figure.translated(-area.left(), -top), style);
+        apart.end();
+        painter.drawImage(area.left(), top, strip);
+    }
+    painter.restore();
+}
+
+void DrawFigure(QPainter& painter, QPainterPath figure, TSVGShapeStyle style, const TSVGContext& context) {
+    figure.setFillRule(style.EvenOdd ? Qt::OddEvenFill : Qt::WindingFill);
+    if (TPaintingBudget* const budget = context.Painted) {
+        const bool isOpaque = FillAlphaOf(style) == 255;
+        if (style.IsFilled() && !(budget->TakeFill(figure, isOpaque) && budget->TakeEdges(figure, isOpaque)))
+            style.FillColor = clNone;
+        const QPen pen = PenOf(style);
+        if (style.IsOutlined() &&
+            !(budget->TakeStroke(figure, pen) && budget->TakeEdges(figure, pen.color().alpha() == 255, 2)))
+            style.StrokeColor = clNone;
+    }
+    if (style.Opacity < 1 && style.IsFilled() && style.IsOutlined())
+        PaintFadedFigure(painter, figure, style);
+    else
+        PaintFigure(painter, figure, style);
 }
 
 template <auto Read>

@@ -9,6 +9,7 @@
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "foundation/tasks/thread_pool.h"
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_values.h"
@@ -43,22 +44,25 @@ void BlendWith(const QImage& picture, QImage& figure, TPXRenderOperation mode) {
         const QRgb color = qUnpremultiply(pixel);
         return CreateTRGB(uint8_t(qRed(color)), uint8_t(qGreen(color)), uint8_t(qBlue(color)));
     };
-    for (int y = 0; y < figure.height(); ++y) {
-        QRgb* pixels = reinterpret_cast<QRgb*>(figure.scanLine(y));
-        const QRgb* below = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
-        for (int x = 0; x < figure.width(); ++x) {
-            if (qAlpha(pixels[x]) == 0 || qAlpha(below[x]) == 0)
-                continue;
-            const TRGB own = colorOf(pixels[x]);
-            TRGB blended = colorOf(below[x]);
-            BlendPixel(own, blended, mode, y);
-            const auto mix = [share = qAlpha(below[x])](int alone, int both) {
-                return (alone * (255 - share) + both * share + 127) / 255;
-            };
-            pixels[x] = qPremultiply(qRgba(mix(own.r, blended.r), mix(own.g, blended.g),
-                                           mix(own.b, blended.b), qAlpha(pixels[x])));
+    uchar* const own = figure.bits(); // of one thread: it may take a copy
+    RunInBands(figure.width(), figure.height(), [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            QRgb* pixels = reinterpret_cast<QRgb*>(own + y * figure.bytesPerLine());
+            const QRgb* below = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
+            for (int x = 0; x < figure.width(); ++x) {
+                if (qAlpha(pixels[x]) == 0 || qAlpha(below[x]) == 0)
+                    continue;
+                const TRGB upper = colorOf(pixels[x]);
+                TRGB blended = colorOf(below[x]);
+                BlendPixel(upper, blended, mode, y);
+                const auto mix = [share = qAlpha(below[x])](int alone, int both) {
+                    return (alone * (255 - share) + both * share + 127) / 255;
+                };
+                pixels[x] = qPremultiply(qRgba(mix(upper.r, blended.r), mix(upper.g, blended.g),
+                                               mix(upper.b, blended.b), qAlpha(pixels[x])));
+            }
         }
-    }
+    });
 }
 
 // A drawing, and over it one for each group that is shown as one.
@@ -88,6 +92,7 @@ public:
         Painter().setOpacity(group->Look.Opacity);
         Painter().drawImage(0, 0, group->Image);
         Painter().setOpacity(1);
+        fFree.push_back(std::move(group->Image));
     }
     // The drawing, also when it was left in the middle of a group.
     QImage Take() {
@@ -105,12 +110,21 @@ private:
     };
 
     void Open(const TSVGGroup& look, TSize size, TColor background) {
-        const auto& level = fLevels.emplace_back(new TLevel{look, WorkingImage(size, background)});
+        QImage image;
+        if (fFree.empty()) {
+            image = WorkingImage(size, background);
+        } else {
+            image = std::move(fFree.back());
+            fFree.pop_back();
+            image.fill(Qt::transparent);
+        }
+        const auto& level = fLevels.emplace_back(new TLevel{look, std::move(image)});
         level->Painter.begin(&level->Image);
         level->Painter.setRenderHint(QPainter::Antialiasing);
     }
 
     std::vector<std::unique_ptr<TLevel>> fLevels;
+    std::vector<QImage> fFree; // of groups that have ended: fresh memory is slow
     int64_t fGroupPixels = 0;
 };
 
