@@ -462,6 +462,48 @@ TEST(Handlers, LeaveTheTransparencyOfAPictureAtWork) {
     }
 }
 
+TEST(Handlers, ThatAddStepsEndAnUndo) {
+    TPixolanView view;
+    view.Proc().SetAutoUndo(true);
+    view.Proc().SetUndoLimit(1000);
+    view.Assign(TPXBitmap(9, 9, clRed));
+    for (int i = 0; i < 4; ++i) {
+        view.Proc().Negative();
+        view.Proc().Flip(fdHorizontal);
+        AddTile(view, 5, clLime);
+    }
+    bool isInside = false;
+    int calls = 0;
+    view.OnImageChange = [&](TPixolanView&) {
+        if (std::exchange(isInside, true) || ++calls > 50)
+            return;
+        view.SetLayersCurrent(0);
+        view.Proc().Negative();
+        AddTile(view, 5, clRed);
+        isInside = false;
+    };
+    for (const int position : {0, 5}) {
+        calls = 0;
+        view.Proc().UndoAt(position);
+        EXPECT_GT(calls, 0);
+        EXPECT_LT(calls, 9);
+    }
+}
+
+TEST(Handlers, OfAnUndoMayClearTheListOrRaise) {
+    TPixolanView view;
+    view.Proc().SetAutoUndo(true);
+    view.Proc().SetUndoLimit(9);
+    view.Assign(TPXBitmap(9, 9, clRed));
+    view.Proc().Negative();
+    view.SetOnUndoRedo([](auto&&...) { throw std::runtime_error("Handler"); });
+    EXPECT_THROW(view.Proc().Undo(), std::runtime_error);
+    EXPECT_EQ(view.Proc().UndoCount(), 1) << "nothing is undone yet";
+    view.SetOnUndoRedo([&](auto&&...) { view.Proc().ClearAllUndo(); });
+    view.Proc().UndoAt(0, false);
+    EXPECT_TRUE(view.PXBitmap()->Equals(TPXBitmap(9, 9, clRed)));
+}
+
 // Once the work is done, its handlers may begin any other.
 TEST(Handlers, AreRefusedNothingAfterTheWork) {
     TPixolanView view;

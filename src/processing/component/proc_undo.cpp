@@ -259,13 +259,25 @@ bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
     return true;
 }
 
+// What was taken from the end, the newest first.
+static void ReturnEntries(TPXUndoStore& store, std::vector<TPXUndoEntry>& taken) {
+    for (; !taken.empty(); taken.pop_back())
+        store.Add(std::move(taken.back()), INT32_MAX);
+}
+
 void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
+    std::vector<TPXUndoEntry> taken; // a handler may clear the list meanwhile
+    const TControlScope putBack = TEventSource::AtEnd([&] { ReturnEntries(store, taken); });
+    while (store.Count() > index)
+        taken.push_back(store.Take(store.Count() - 1));
     // Parts belong on the image that the step after theirs leads back to.
-    if (store[index].Parts && index + 1 < store.Count())
-        RestoreWithoutMoving(direction, index + 1);
-    if (!NeedsNoRestoring(store[index], direction))
-        Restore(store[index]);
+    size_t next = taken.size() - 1;
+    while (next > 0 && taken[next].Parts)
+        --next;
+    for (; next < taken.size(); ++next)
+        if (!NeedsNoRestoring(taken[next], direction))
+            Restore(taken[next]);
 }
 
 static bool AreOfSameThing(const TPXUndoEntry& one, const TPXUndoEntry& other) {
@@ -274,18 +286,23 @@ static bool AreOfSameThing(const TPXUndoEntry& one, const TPXUndoEntry& other) {
 }
 
 // Takes the newest entries of one kind and layer: they are states of the same thing, of which only the last
-// has to be brought back. False when that can't be done; they are then where they were.
+// has to be brought back. False when the steps end here: that can't be done, and they are where they were, or
+// a handler has begun something new.
 bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int target, int limit,
                                TUndoDirection direction) {
     std::vector<TPXUndoEntry> run;
+    bool isUndone = false; // nor is it when a handler raises
+    const TControlScope putBack = TEventSource::AtEnd([&] {
+        if (!isUndone)
+            ReturnEntries(store, run);
+    });
     do
         run.push_back(store.Take(store.Count() - 1));
     while (store.Count() > target && AreOfSameThing(run.back(), store[store.Count() - 1]));
-    if (!Exchange(run.back(), direction)) {
-        for (; !run.empty(); run.pop_back())
-            store.Add(std::move(run.back()), INT32_MAX);
+    const int left = store.Count();
+    isUndone = Exchange(run.back(), direction);
+    if (!isUndone)
         return false;
-    }
     // A step leads back to the state that was before it was undone: that of the entry before, and for the
     // first the one that Exchange has left.
     for (size_t i = run.size() - 1; i > 0; --i) {
@@ -298,7 +315,7 @@ bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int tar
             other.Add(std::move(entry), limit);
     if (hasWayBack && direction == TUndoDirection::Redo)
         Fire(OnSaveUndo, *this, run.front().Info.Source);
-    return true;
+    return store.Count() == left;
 }
 
 void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries) {
