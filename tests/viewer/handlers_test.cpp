@@ -462,6 +462,36 @@ TEST(Handlers, LeaveTheTransparencyOfAPictureAtWork) {
     }
 }
 
+// A histogram beside the picture follows it on a timer, whatever the progress window lets in.
+TEST(Handlers, MayMeasureDuringAnyWorkAndNobodyHearsOfIt) {
+    const std::pair<const char*, std::function<void(TPixolanView&)>> works[] = {
+        {"blur", [](auto& view) { view.Proc().Blur(3); }},
+        {"save", [](auto& view) { view.IO().SaveToFile(Files().Saved("measured.png"), 0); }},
+        {"load", [](auto& view) { view.IO().LoadFromFile(Files().Pages(), true); }},
+        {"measure", [](auto& view) { view.Proc().CalcDensityHistogram(9, 9); }},
+    };
+    for (const auto& [name, work] : works) {
+        SCOPED_TRACE(name);
+        TPixolanView view;
+        view.IO().LoadFromFile(Files().Large(), true);
+        int measured = 0, ended = 0;
+        view.SetOnFinishWork([&](void*) { ++ended; });
+        view.SetOnProgress([&](void*, int percent) {
+            if (percent == 100)
+                return;
+            const TPXTask task = view.ProgressTask();
+            EXPECT_GT(view.Proc().CalcImageNumColors(), 0);
+            EXPECT_EQ(view.Proc().CalcDensityHistogram(9, 9).Rows.size(), size_t(view.PXBitmap()->Height()));
+            EXPECT_EQ(view.ProgressTask(), task);
+            ++measured;
+        });
+        work(view);
+        EXPECT_GT(measured, 0);
+        EXPECT_EQ(ended, 1);
+        EXPECT_EQ(view.ProgressTask(), pxtUnknown);
+    }
+}
+
 TEST(Handlers, ThatAddStepsEndAnUndo) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);

@@ -24,7 +24,7 @@ std::unique_ptr<TPXFtImage> TPixolanProc::FTCreateImage(TPXFtImageType imageType
         ResampleNearest(image, stretched);
     }
     auto transform = std::make_unique<TPXFtImage>();
-    transform->OnProgress = OnProgress;
+    transform->OnProgress = OwnProgress() ? OnProgress : TPXProgressEvent();
     transform->BuildFT(stretched.IsEmpty() ? image : stretched, imageType);
     analysis.Commit();
     return transform;

@@ -57,14 +57,22 @@ void TPixolanProc::TOperation::Commit() {
 
 TPixolanProc::TCaption::TCaption(TMsgLanguageWords word) : Text(LookupMsgWord(word)) {}
 
+// In a handler of an operation that has the component or its image. Only measuring gets that far, and nobody
+// hears of it: it is that operation whose progress and end the handlers wait for.
+static bool IsBesideWork(const TPixolanProc* proc, const TPXBitmap* image) {
+    return IsRefused(proc) || IsRefused(image);
+}
+
 void TPixolanProc::Open(TOperation& operation, TPXTask task) {
+    operation.fBitmap = fPXBitmap;
+    operation.fRegion = WholeBitmap(*fPXBitmap);
+    if (operation.fAnalysis && IsBesideWork(this, fPXBitmap))
+        return;
     operation.fProc = this;
     operation.fProcLife = Life();
     operation.fKeptProc = Keep(this);
     operation.fProcUse = Occupy(this);
     operation.fImageUse = Occupy(fPXBitmap);
-    operation.fBitmap = fPXBitmap;
-    operation.fRegion = WholeBitmap(*fPXBitmap);
     SetProgressTask(task);
 }
 
@@ -139,8 +147,8 @@ TPixolanProc::TAnalysis TPixolanProc::BeginAnalysis(TPXPixelFormats allowed, TPX
     TAnalysis begun;
     if (!AcceptsFormat(allowed))
         return begun;
-    Open(begun, task);
     begun.fAnalysis = true;
+    Open(begun, task);
     if (ofSelection)
         NarrowToSelection(begun, TExtract::SelectionBox);
     if (!allowed.IsEmpty() && !allowed.Has(fPXBitmap->PixelFormat())) {
@@ -227,13 +235,13 @@ void TPixolanProc::ReportProgress(int percent) {
 }
 
 TPXProgressEvent TPixolanProc::OwnProgress() {
-    if (!OnProgress)
+    if (!OnProgress || IsBesideWork(this, fPXBitmap))
         return {};
     return [this](void*, int percent) { ReportProgress(percent); };
 }
 
 TPercentEvent TPixolanProc::OnPercent() {
-    if (!OnProgress)
+    if (!OnProgress || IsBesideWork(this, fPXBitmap))
         return {};
     return [this](int percent) { ReportProgress(percent); };
 }
