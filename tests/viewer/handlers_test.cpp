@@ -5,6 +5,7 @@
 #include <random>
 
 #include <QApplication>
+#include <QCloseEvent>
 #include <QDir>
 #include <QFileInfo>
 #include <QKeyEvent>
@@ -24,6 +25,7 @@
 #include "processing/transitions/transitions.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 using namespace pixolan;
 
@@ -532,6 +534,65 @@ TEST(Handlers, OfAnUndoMayClearTheListOrRaise) {
     view.SetOnUndoRedo([&](auto&&...) { view.Proc().ClearAllUndo(); });
     view.Proc().UndoAt(0, false);
     EXPECT_TRUE(view.PXBitmap()->Equals(TPXBitmap(9, 9, clRed)));
+}
+
+// The user closes the window, and answers whether to save, in the middle of an operation.
+TEST(Handlers, MayCloseTheWindowAndLoseNothing) {
+    enum class TAnswer { Save, Discard, Cancel };
+    struct TEditor : QWidget {
+        TAnswer Answer = {};
+        TPixolanView* View = new TPixolanView;
+        TEditor() { View->setParent(this); }
+        void closeEvent(QCloseEvent* event) override {
+            if (Answer == TAnswer::Save)
+                SavePicture(*View, Files().Saved("closing.png"));
+            event->setAccepted(Answer != TAnswer::Cancel);
+        }
+    };
+    const std::pair<const char*, std::function<void(TPixolanView&)>> works[] = {
+        {"blur", [](auto& view) { view.Proc().Blur(3); }},
+        {"save", [](auto& view) { view.IO().SaveToFile(Files().Saved("other.png"), 0); }},
+        {"merge", [](auto& view) { view.LayersMerge(TPXArrayOfInteger{}); }},
+    };
+    QStringList shown;
+    SetExceptionViewer([&](const QString& text) { shown << text; });
+    for (const auto& [name, work] : works)
+        for (const TAnswer answer : {TAnswer::Save, TAnswer::Discard, TAnswer::Cancel})
+            for (const bool isDeleted : {false, true}) {
+                SCOPED_TRACE(testing::Message() << name << ", answer " << int(answer) << ", " << isDeleted);
+                const auto prepare = [](TPixolanView& view) {
+                    view.IO().LoadFromFile(Files().Large(), true);
+                    AddTile(view, 20, clRed);
+                    view.SetLayersCurrent(0);
+                };
+                TPixolanView undisturbed;
+                prepare(undisturbed);
+                work(undisturbed);
+                QFile::remove(Files().Saved("closing.png"));
+                shown.clear();
+                const QPointer<TEditor> editor = new TEditor;
+                editor->Answer = answer;
+                editor->setAttribute(Qt::WA_DeleteOnClose, isDeleted);
+                prepare(*editor->View);
+                editor->show();
+                bool isClosed = false;
+                editor->View->SetOnProgress([&](void*, int) {
+                    if (!std::exchange(isClosed, true))
+                        QTimer::singleShot(0, editor, &QWidget::close);
+                    QCoreApplication::processEvents();
+                });
+                QTimer::singleShot(0, editor, [&, &work = work] { work(*editor->View); });
+                EXPECT_TRUE(WaitUntil([&] { return isClosed; }));
+                QCoreApplication::processEvents();
+                const bool stays = answer != TAnswer::Discard;
+                EXPECT_EQ(editor && editor->isVisible(), stays);
+                EXPECT_EQ(shown.size(), answer == TAnswer::Save);
+                EXPECT_FALSE(QFile::exists(Files().Saved("closing.png"))) << "a picture half done";
+                if (editor)
+                    EXPECT_TRUE(editor->View->PXBitmap()->Equals(*undisturbed.PXBitmap()));
+                delete editor;
+            }
+    SetExceptionViewer({});
 }
 
 // Once the work is done, its handlers may begin any other.

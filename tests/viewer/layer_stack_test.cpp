@@ -355,12 +355,12 @@ TEST_F(LayerStack, HandlerMayRemoveTheLayerOrDestroyTheView) {
 }
 
 TEST_F(LayerStack, ProgressHandlerThatTakesTheImageAwayEndsTheOperation) {
-    const std::function<void()> handlers[] = {[&] { view.LayersRemove(1); }, [&] { owned.reset(); }};
-    for (const auto& handler : handlers) {
-        AddTile({0, 0, 1200, 900}, clRed);
-        view.SetOnProgress([&](void*, int) { handler(); });
-        EXPECT_THROW(view.Proc().Blur(3), EPXException);
-    }
+    AddTile({0, 0, 1200, 900}, clRed);
+    view.SetOnProgress([&](void*, int) { view.LayersRemove(1); });
+    EXPECT_THROW(view.Proc().Blur(3), EPXException);
+    AddTile({0, 0, 1200, 900}, clRed);
+    view.SetOnProgress([&](void*, int) { owned.reset(); });
+    EXPECT_THROW(view.Proc().Blur(3), EControlDestroyed) << "nothing that a user should read of";
 }
 
 TEST_F(LayerStack, BorrowedBitmapIsShownAndStaysItsOwners) {

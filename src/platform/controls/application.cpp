@@ -6,6 +6,7 @@
 
 #include <QStringList>
 
+#include "platform/controls/guarded_events.h"
 #include "platform/desktop/message_box.h"
 #include "platform/events.h"
 
@@ -57,7 +58,7 @@ bool TApplication::notify(QObject* receiver, QEvent* event) {
     try {
         return QApplication::notify(receiver, event);
     } catch (...) {
-        ReportCaughtException();
+        GiveUpEvent(*event);
         return true;
     }
 }

@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QEvent>
+#include <QThread>
 
 #include "platform/controls/application.h"
 #include "platform/controls/messages.h"
@@ -21,9 +22,14 @@ public:
         try {
             return QCoreApplication::instance()->notify(&fReceiver, &fEvent);
         } catch (const EControlDestroyed&) {
-            ReportCaughtException();
-            return true;
+            GiveUpEvent(fEvent);
+        } catch (...) {
+            const bool isInHandler = HandlerDepth() > QThread::currentThread()->loopLevel();
+            if (!isInHandler)
+                throw;
+            GiveUpEvent(fEvent);
         }
+        return true;
     }
 
 private:
@@ -51,6 +57,12 @@ void StartGuardingEvents() {
 
 void StopGuardingEvents() {
     QInternal::unregisterCallback(QInternal::EventNotifyCallback, Deliver);
+}
+
+void GiveUpEvent(QEvent& event) {
+    if (event.type() == QEvent::Close)
+        event.ignore();
+    ReportCaughtException();
 }
 
 }

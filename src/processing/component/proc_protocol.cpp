@@ -229,7 +229,10 @@ void TPixolanProc::FollowView() {
 // A handler that removes the layer which is being worked on, or destroys the view, ends the operation.
 void TPixolanProc::ReportProgress(int percent) {
     const TPXBitmap* image = fPXBitmap;
+    const bool hadView = fView != nullptr;
     Fire(OnProgress, this, percent);
+    if (hadView && !fView)
+        throw EControlDestroyed(); // the user has closed its window: no error
     if (IsAbandoned(image))
         throw EPXException("Bitmap is not valid");
 }
