@@ -393,6 +393,7 @@ private:
     void PaintPicture(int idx, const TRect& box);
     void PaintText(const QString& text, const TRect& box, const TFont& font, TColor below, bool centered);
     void PaintHeader(const TGridLayout& layout);
+    static bool IsPlainFolder(const TPXImageInfo& info);
     TPXBitmap& IconOf(int idx, int side);
 
     QString ImageText(int idx, TPXTextPos position);

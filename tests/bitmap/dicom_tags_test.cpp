@@ -109,6 +109,8 @@ TEST(DicomTags, TextsOfItemsFollowTheListAroundThem) {
     tags.SetTagString(0x0010, 0x4000, "日本");
     EXPECT_EQ(tags.CharacterSet(), "ISO_IR 192");
     EXPECT_EQ(found(tags), "Иван");
+    loaded.DeleteGroup(0x0008);
+    EXPECT_EQ(found(loaded), "¸ÒÐÝ") << "nobody tells the set any more";
 }
 
 TEST(DicomTags, SequencesAreSearchedAndAnonymized) {

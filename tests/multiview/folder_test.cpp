@@ -174,6 +174,16 @@ TEST_F(FolderView, RenamesCopiesAndMovesFiles) {
     EXPECT_FALSE(view.CanPasteFilesFromClipboard());
 }
 
+TEST_F(FolderView, TellsAnArchiveFromAFolderOfThatName) {
+    QDir(folder.path()).mkdir("photos.zip");
+    QFile::copy(TestData("archives/album.zip"), folder.filePath("real.zip"));
+    view.SetFolder(folder.path());
+    view.SetDefaultTopText(pxdtFileSize);
+    ASSERT_EQ(Names(), "photos.zip real.zip");
+    EXPECT_EQ(view.GetDefaultText(0, pxtpTop), "");
+    EXPECT_NE(view.GetDefaultText(1, pxtpTop), "");
+}
+
 TEST_F(FolderView, ArchivesAreFoldersThatNobodyChanges) {
     const std::pair<const char*, int> archives[] = {{"album.7z", 0}, {"album.rar", 1}, {"album.zip", 2}};
     for (const auto& [name, idx] : archives)

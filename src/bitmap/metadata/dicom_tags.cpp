@@ -123,9 +123,13 @@ void TPXDicomTags::PassOnSetOfTexts(TPXDicomItems& items) const {
     const QString set = SetOfTexts();
     for (TPXDicomTags& item : items) {
         item.fOuterSet = set;
-        for (TPXDicomTag& tag : item.fTags)
-            item.PassOnSetOfTexts(tag.Children);
+        item.PassOnSetOfTexts();
     }
+}
+
+void TPXDicomTags::PassOnSetOfTexts() {
+    for (TPXDicomTag& tag : fTags)
+        PassOnSetOfTexts(tag.Children);
 }
 
 QString TPXDicomTags::GetTagString(int index) const {
@@ -199,9 +203,10 @@ int TPXDicomTags::Insert(TPXDicomTag tag, bool replaceIfExist) {
     }
     place = fTags.insert(place, std::move(tag));
     const int index = int(place - fTags.begin());
-    for (TPXDicomTag& other : fTags)
-        if (number == CharacterSetNumber || &other == &*place)
-            PassOnSetOfTexts(other.Children);
+    if (number == CharacterSetNumber)
+        PassOnSetOfTexts();
+    else
+        PassOnSetOfTexts(place->Children);
     return index;
 }
 
@@ -286,21 +291,28 @@ void TPXDicomTags::AnonymizeTag(uint16_t group, uint16_t element, const QString&
         DeleteTag(group, element);
 }
 
+template <typename TCondition>
+void TPXDicomTags::DeleteIf(TCondition condition) {
+    const QString set = SetOfTexts();
+    std::erase_if(fTags, condition);
+    if (SetOfTexts() != set)
+        PassOnSetOfTexts();
+}
+
 void TPXDicomTags::DeleteTag(int index) {
-    if (GetTag(index))
-        fTags.erase(fTags.begin() + index);
+    if (const TPXDicomTag* doomed = GetTag(index))
+        DeleteIf([=](const TPXDicomTag& tag) { return &tag == doomed; });
 }
 
 void TPXDicomTags::DeleteTag(uint16_t group, uint16_t element, bool deleteAllInstances) {
     if (deleteAllInstances)
-        std::erase_if(fTags,
-                      [=](const TPXDicomTag& tag) { return tag.Group == group && tag.Element == element; });
+        DeleteIf([=](const TPXDicomTag& tag) { return tag.Group == group && tag.Element == element; });
     else
         DeleteTag(IndexOf(group, element));
 }
 
 void TPXDicomTags::DeleteGroup(uint16_t group) {
-    std::erase_if(fTags, [=](const TPXDicomTag& tag) { return tag.Group == group; });
+    DeleteIf([=](const TPXDicomTag& tag) { return tag.Group == group; });
 }
 
 // ---- The stored form: a version, a count, and for each tag a record, its value and its items ----
@@ -335,8 +347,7 @@ void TPXDicomTags::LoadFromStream(TStream& stream) {
     TPXDicomTags loaded;
     loaded.Load(stream, 0);
     std::move(loaded.fTags.begin(), loaded.fTags.end(), std::back_inserter(fTags));
-    for (TPXDicomTag& tag : fTags)
-        PassOnSetOfTexts(tag.Children);
+    PassOnSetOfTexts();
 }
 
 // Lists grow with what really comes, so a count that lies ends at the end of the stream.

@@ -102,6 +102,9 @@ private:
     void UseUtf8(const char* charset); // of the texts as they are
     QString SetOfTexts() const;
     void PassOnSetOfTexts(TPXDicomItems& items) const;
+    void PassOnSetOfTexts(); // to all items
+    template <typename TCondition>
+    void DeleteIf(TCondition condition);
     void Load(TStream& stream, int depth);
 
     std::vector<TPXDicomTag> fTags;

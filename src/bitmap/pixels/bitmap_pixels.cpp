@@ -184,7 +184,7 @@ void TPXBitmap::SetOnRenderVirtualPixel(TPXRenderVirtualPixel value) {
 
 void TPXBitmap::SetVirtualBitmapProvider(std::unique_ptr<TPXVirtualBitmapProvider> value) {
     fVirtualBitmapProvider = std::move(value);
-    fIsVirtual = fOnRenderVirtualPixel || fVirtualBitmapProvider;
+    SetOnRenderVirtualPixel(std::move(fOnRenderVirtualPixel)); // there may be nobody now who computes
 }
 
 void TPXBitmap::SetChannelOffset(TPXChannel channel, int value) {

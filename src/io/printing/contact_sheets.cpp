@@ -3,6 +3,7 @@
 
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
+#include "foundation/text/texts.h"
 #include "io/printing/print_sheet.h"
 #include "io/pxmio.h"
 #include "platform/desktop/printer.h"
@@ -123,10 +124,13 @@ double TContactSheets::DrawCaption(int idx, TPXTextPos position, const TPXPrintR
 
 TPXBitmap TContactSheets::PictureOf(int idx) {
     const TPXBitmap* lent = fIO.AccessImageBitmap(idx, fPictures == TPictures::Whole);
-    if (!lent && fLayout.AllowUnreadable && fIO.HasImageList() && fIO.PXMBitmap()->HasIndex(idx))
-        return TPXBitmap();
-    if (!lent)
-        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+    if (!lent) {
+        const bool isEntry = fIO.HasImageList() && fIO.PXMBitmap()->HasIndex(idx);
+        if (isEntry && fLayout.AllowUnreadable)
+            return TPXBitmap();
+        const QString name = isEntry ? fIO.PXMBitmap()->GetImageInfo(idx)->Filename : QString();
+        throw EPXException(JoinWithSeparator(name, FormatPXError(pxerBitmapUnavailable), ": "));
+    }
     const QScopeGuard giveBack([&] { fIO.ReleaseImageBitmap(idx, false); });
     return TPXBitmap(*lent);
 }

@@ -3,7 +3,6 @@
 #include <QStyle>
 
 #include "bitmap/pxxShellThumbnails.h"
-#include "io/archives/archive_paths.h"
 #include "multiview/grid/cell.h"
 #include "multiview/grid/grid_layout.h"
 #include "multiview/loading/entry_reader.h"
@@ -183,8 +182,7 @@ void TPXCustomMView::PaintHeader(const TGridLayout& layout) {
 TPXBitmap& TPXCustomMView::IconOf(int idx, int side) {
     const TPXImageInfo& info = *fList->GetImageInfo(idx);
     const QString name = ExtractFileName(info.Filename).section("::", 0, 0);
-    const bool isFolder = info.SourceType == pxstFolderIcon && !IsArchiveName(name),
-               isDrive = info.SourceType == pxstDeviceIcon;
+    const bool isFolder = IsPlainFolder(info), isDrive = info.SourceType == pxstDeviceIcon;
     const QString kind = isFolder ? "/folder" : isDrive ? "/drive" : GetFileExtLower(name, true);
     if (fIcons.size() > 200)
         fIcons.clear();

@@ -74,11 +74,15 @@ QString TPXCustomMView::GetDefaultText(int idx, TPXTextPos position) {
     return text;
 }
 
+// Archives open as folders too. Those are files, so they have a size, whatever a folder is called.
+bool TPXCustomMView::IsPlainFolder(const TPXImageInfo& info) {
+    return info.SourceType == pxstFolderIcon && !(info.FileSize > 0 && IsArchiveName(info.Filename));
+}
+
 // Cells are painted with this, so it reads no picture: a size is told once it is known.
 QString TPXCustomMView::DescribeEntry(int idx, TPXPixolanMViewDefaultText kind) {
     const TPXImageInfo& info = *fList->GetImageInfo(idx);
-    const bool isFolder = (info.SourceType == pxstFolderIcon && !IsArchiveName(info.Filename)) ||
-                          info.SourceType == pxstDeviceIcon;
+    const bool isFolder = IsPlainFolder(info) || info.SourceType == pxstDeviceIcon;
     auto file = [&] { return SplitFileNameAndIndex(info.Filename); };
     switch (kind) {
     case pxdtFilename: {
