@@ -112,9 +112,13 @@ TEST_F(SaveOptions, KeepWhatTheControlsCannotShow) {
     params.PNG_Filter = ioPNG_FILTER_UP;
     params.PDF_PageMargin = 100;
     params.PDF_PaperWidth = 333;
+    params.EXIF_HasEXIFData = true;
+    params.EXIF_ImageDescription = "A";
     EXPECT_TRUE(Edit(ppTIFF, [](TfIOPreviews& form) {
         EXPECT_EQ(form.findChild<QComboBox*>("cmbTiffCompression")->currentText(), "ZIP");
         form.findChild<QLineEdit*>("edtTiffPageName")->setText("Cover");
+        auto* description = form.findChild<QLineEdit*>("edtTiffDescription");
+        description->setText(description->text() + " lake");
         form.accept();
     }));
     EXPECT_TRUE(Edit(ppPNG, [](TfIOPreviews& form) {
@@ -126,6 +130,7 @@ TEST_F(SaveOptions, KeepWhatTheControlsCannotShow) {
         form.accept();
     }));
     EXPECT_TRUE(params.TIFF_PageName == "Cover" && params.PNG_Interlaced && params.PDF_Title == "Ω");
+    EXPECT_EQ(params.EXIF_ImageDescription, "A lake") << "which is that of a page with EXIF data";
     EXPECT_EQ(params.FileType, ioPDF);
     EXPECT_EQ(std::tuple(params.BitsPerSample, params.TIFF_Compression, params.PNG_Filter,
                          params.PDF_PageMargin, params.PDF_PaperWidth),

@@ -191,12 +191,36 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
               "-IFD0:ModelTiePoint=0 0 0 700 900 0", Path("map.tif")});
     ASSERT_TRUE(io.LoadFromFile(Path("map.tif"), ioTIFF));
     io.PXBitmap()->FillRect(0, 0, 3, 3, clBlue);
+    io.Params().TIFF_ImageDescription = "a lake";
     io.SaveToFile(Path("drawn.tif"), ioTIFF);
+    EXPECT_EQ(Tag(Path("drawn.tif"), "ImageDescription"), "a lake");
     EXPECT_EQ(Tag(Path("drawn.tif"), "ModelTiePoint"), "0 0 0 700 900 0");
     EXPECT_EQ(Tag(Path("drawn.tif"), "GTModelType"), "1");
     io.PXBitmap()->Crop(4, 4, 15, 15);
     io.SaveToFile(Path("cut.tif"), ioTIFF);
     EXPECT_EQ(Tag(Path("cut.tif"), "ModelTiePoint"), "");
+}
+
+// Microscopes describe their pictures at length.
+TEST_F(MetadataRoads, WhatAJpegMarkerHasNoRoomForStaysBehind) {
+    const QByteArray description(70'000, 'x');
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 8, clRed);
+    io.Params().TIFF_ImageDescription = description;
+    io.Params().EXIF_Artist = "Ada";
+    io.SaveToFile(Path("long.tif"), ioTIFF);
+    ASSERT_TRUE(io.LoadFromFile(Path("long.tif"), ioTIFF));
+    EXPECT_EQ(io.Params().TIFF_ImageDescription, description);
+    io.SaveToFile(Path("long.jpg"), ioJPEG);
+    EXPECT_FALSE(io.Aborting());
+    EXPECT_EQ(Tag(Path("long.jpg"), "Artist"), "Ada");
+
+    // What the user has written himself isn't dropped without a word.
+    TPixolanIO fresh;
+    fresh.PXBitmap()->Allocate(8, 8, clRed);
+    fresh.Params().EXIF_ImageDescription = description;
+    fresh.SaveToFile(Path("own.jpg"), ioJPEG);
+    EXPECT_TRUE(fresh.Aborting());
 }
 
 TEST_F(MetadataRoads, APhotoshopDocumentIsSavedAsItIsShown) {

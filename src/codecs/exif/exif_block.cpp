@@ -249,6 +249,21 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
     return tree;
 }
 
+// Of the page and its EXIF directory. False when there is none left.
+bool RemoveLongestValue(TTIFFDirectory& page) {
+    const auto longestOf = [](TTIFFDirectory& directory) {
+        return std::ranges::max_element(directory.Entries, {},
+                                        [](const TTIFFEntry& entry) { return entry.Values.size(); });
+    };
+    TTIFFDirectory *exif = Target(Find(page, ExifPointer)), *holder = &page;
+    if (page.Entries.empty())
+        return false;
+    if (exif && !exif->Entries.empty() && longestOf(*exif)->Values.size() > longestOf(page)->Values.size())
+        holder = exif;
+    holder->Entries.erase(longestOf(*holder));
+    return true;
+}
+
 // Without the header that it may have.
 QByteArray OldBlock(const TIOParams& params) {
     return IsExifMarker(params.EXIF_Block) ? params.EXIF_Block.mid(MarkerHeaderSize) : params.EXIF_Block;
@@ -286,14 +301,12 @@ QByteArray BuildExifMarker(TIOParams& params) {
     tree.NotesStay = true;
     tree.Pages.resize(1);
     QByteArray shorter = WithMarkerHeader(WriteBlock(tree));
-    // Other formats have room for longer maker notes than a marker has. The picture is worth more than they
-    // are.
-    const bool isFromMarker = !old.isEmpty() && old.size() + MarkerHeaderSize <= LongestMarkerData;
-    if (TTIFFDirectory* exif = Target(Find(tree.Pages[0], ExifPointer));
-        exif && shorter.size() > LongestMarkerData && !isFromMarker) {
-        exif->Remove(MakerNote);
+    // Other formats have room for longer values than a marker has: maker notes, the points of a map, the
+    // description of a microscope's picture. The picture is worth more than they are.
+    const bool isFromMarker = old.isEmpty() ? params.FileType == ioJPEG || params.FileType == 0
+                                            : old.size() + MarkerHeaderSize <= LongestMarkerData;
+    while (shorter.size() > LongestMarkerData && !isFromMarker && RemoveLongestValue(tree.Pages[0]))
         shorter = WithMarkerHeader(WriteBlock(tree));
-    }
     if (shorter.size() > LongestMarkerData)
         throw EImageDataError("EXIF", FormatTextDot("%d bytes, where a JPEG marker holds %d", shorter.size(),
                                                     LongestMarkerData));

@@ -3,6 +3,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
@@ -52,8 +53,10 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
 
     ReadSubdirectory(ifd, 34665, ifd.StreamBase, page.ExifIFD);
     ReadSubdirectory(ifd, 34853, ifd.StreamBase, page.GpsIFD);
-    constexpr uint16_t KindOfMap = 34735;
-    if (page.ExifIFD.NumTags() > 0 || page.GpsIFD.NumTags() > 0 || ifd.HasTag(KindOfMap))
+    bool hasMetadata = page.ExifIFD.NumTags() > 0 || page.GpsIFD.NumTags() > 0;
+    for (int i = 0; i < ifd.NumTags(); ++i)
+        hasMetadata |= IsMapPosition(ifd.GetTagID(i));
+    if (hasMetadata)
         page.Params->EXIF_HasEXIFData = true;
     if (page.ExifIFD.NumTags() == 0 && options.IsEXIFData)
         page.ExifIFD = ifd;

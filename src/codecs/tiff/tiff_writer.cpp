@@ -31,8 +31,11 @@ void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPara
 }
 
 void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) {
+    constexpr uint16_t ExifTag = 34665, GPSTag = 34853;
     TTIFFDirectory exif = ExifDirectory(params, true);
-    if (!params.EXIF_HasEXIFData) {
+    // A page with no more than its place on a map has a description of its own.
+    const bool isBarePage = !exif.Find(ExifTag) && !exif.Find(GPSTag);
+    if (!params.EXIF_HasEXIFData || (isBarePage && !params.TIFF_ImageDescription.isEmpty())) {
         exif.Remove(270);
         WriteText(directory, stream, 270, params.TIFF_ImageDescription);
     }
