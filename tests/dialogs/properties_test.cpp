@@ -233,33 +233,59 @@ TEST_F(LayerProperties, ControlsWriteTheirOwnPropertiesAndWhatFollowsFromThem) {
 }
 
 TEST_F(LayerProperties, ASizeTypedSlowlyIsTheSameAsTypedAtOnce) {
-    for (const TPXLayerKind kind : Kinds) {
-        std::vector<TSize> sizes;
-        for (const std::vector<int>& steps : {std::vector{150}, {1, 15, 150}, {400, 4, 40, 150}}) {
-            TPXBitmap picture(120, 60, clRed);
-            TPXLayer& layer = View.GetLayer(View.LayersAddEx({.Kind = kind, .SrcBitmap = &picture}));
-            layer.SetBounds(10, 10, 120, 60);
-            layer.SetAspectRatioLocked(true);
-            const double proportions = layer.WidthD() / layer.HeightD();
-            Edit([&](TFrame& f) {
-                for (const int width : steps) {
-                    f.updWidth->setValue(width);
-                    static_cast<TPXLayerProps*>(f.parentWidget())->ApplyChanges();
+    for (const TPXLayerKind kind : Kinds)
+        for (const int rotation : {0, 77, 200}) {
+            SCOPED_TRACE("kind " + std::to_string(kind) + ", turned by " + std::to_string(rotation));
+            QStringList atOnce;
+            for (const std::vector<int>& steps : {std::vector{150}, {1, 15, 150}, {400, 4, 40, 150}}) {
+                TPXBitmap picture(120, 60, clRed);
+                TPXLayer& layer = View.GetLayer(View.LayersAddEx({.Kind = kind, .SrcBitmap = &picture}));
+                layer.SetBounds(10, 10, 120, 60);
+                if (auto* line = dynamic_cast<TPXLineLayer*>(&layer); line && rotation != 0)
+                    line->SetLabelText("label");
+                layer.SetRotate(rotation);
+                layer.SetAspectRatioLocked(true);
+                const double proportions = layer.WidthD() / layer.HeightD();
+                Edit([&](TFrame& f) {
+                    for (const int width : steps) {
+                        f.updWidth->setValue(width);
+                        static_cast<TPXLayerProps*>(f.parentWidget())->ApplyChanges();
+                    }
+                });
+                EXPECT_EQ(layer.Width(), 150);
+                if (rotation == 0) {
+                    EXPECT_NEAR(layer.Height(), 150 / proportions, 1);
                 }
-            });
-            sizes.push_back({layer.Width(), layer.Height()});
-            EXPECT_EQ(layer.Width(), 150) << int(kind);
-            EXPECT_NEAR(layer.Height(), 150 / proportions, 1) << int(kind);
+                QStringList properties = PropertiesOf(layer);
+                properties.removeIf([](const QString& line) {
+                    return line.contains("GUID", Qt::CaseInsensitive) || line.contains("Date");
+                });
+                if (atOnce.isEmpty())
+                    atOnce = properties;
+                EXPECT_EQ(properties, atOnce) << NewLines(layer, atOnce);
+            }
         }
-        EXPECT_TRUE(sizes[0] == sizes[1] && sizes[0] == sizes[2]) << int(kind);
-    }
+}
+
+TEST_F(LayerProperties, ALayerThatIsMovedWhileItsSizeIsTypedStaysThere) {
+    TPXLayer& layer = View.GetLayer(View.LayersAddEx({.Kind = pxlkPolyline}));
+    Editor.LiveUpdate = false;
+    TFrame& f = Embed();
+    f.updWidth->setValue(15);
+    Editor.ApplyChanges();
+    layer.SetPosX(170);
+    f.updWidth->setValue(150);
+    Editor.ApplyChanges();
+    EXPECT_EQ(layer.PosX(), 170);
+    EXPECT_EQ(layer.Width(), 150);
 }
 
 TEST_F(LayerProperties, SamplesOfLinesShowOnADarkTheme) {
     View.LayersAddEx({.Kind = pxlkLine});
     const TFrame& f = Embed();
     Editor.setPalette(QPalette(QColor(45, 45, 48)));
-    for (QComboBox* list : std::initializer_list<QComboBox*>{f.cmbStartShape, f.cmbEndShape, f.cmbLineStyle}) {
+    for (QComboBox* list :
+         std::initializer_list<QComboBox*>{f.cmbStartShape, f.cmbEndShape, f.cmbLineStyle}) {
         list->resize(200, 30);
         const QImage shown = list->grab().toImage();
         int lightest = 0;

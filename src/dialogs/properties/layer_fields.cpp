@@ -1,5 +1,7 @@
 #include "dialogs/properties/layer_fields.h"
 
+#include <cmath>
+
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QListWidget>
@@ -94,6 +96,10 @@ bool IsDisplaced(const TPXVSoftShadow& shadow) {
 void Displace(TPXVSoftShadow& shadow, int offset) {
     shadow.SetOffsetX(offset);
     shadow.SetOffsetY(offset);
+}
+
+std::array<double, 4> PlaceOf(const TPXLayer& layer) {
+    return {layer.WidthD(), layer.HeightD(), layer.PosXD(), layer.PosYD()};
 }
 
 constexpr auto Nothing = [](TPXLayer&) {};
@@ -224,22 +230,32 @@ void TLayerFields::Store(TPXLayer& layer) {
         fResizedBy = nullptr;
 }
 
-// "150" passes through 1 and 15, and a layer with a label or line ends can't become that small. So its
-// proportions are those that it had when the typing began.
+// "150" passes through 1 and 15, and a layer with a label or line ends can't become that small. So each step
+// begins with the layer as it was before the typing, unless somebody has moved it since.
 void TLayerFields::StoreSize(TPXLayer& layer, const QSpinBox* side) {
-    if (std::exchange(fResizedBy, side) != side)
-        fSizeBefore = {layer.WidthD(), layer.HeightD()};
+    if (std::exchange(fResizedBy, side) == side && fSizedTo == PlaceOf(layer))
+        fBeforeSize->Restore(layer);
+    else
+        fBeforeSize = std::make_unique<TLayerSnapshot>(layer);
     const bool isWidth = side == fFrame.updWidth;
-    const double before = isWidth ? fSizeBefore.X : fSizeBefore.Y;
-    const bool both = layer.AspectRatioLocked() && before > 0;
-    const double scale = both ? side->value() / before : 1;
-    // The room for a label depends on the size, so it is known only the second time.
-    for (int pass = 0; pass < 2; ++pass) {
+    const TDPoint before{layer.WidthD(), layer.HeightD()};
+    const double length = isWidth ? before.X : before.Y;
+    const bool both = layer.AspectRatioLocked() && length > 0;
+    const double scale = both ? side->value() / length : 1;
+    const TDPoint wanted{isWidth ? side->value() : before.X * scale,
+                         isWidth ? before.Y * scale : side->value()};
+    // The room for a label depends on the size, so it is known only afterwards.
+    constexpr int MostPasses = 5;
+    const auto fits = [&] {
+        return std::abs(layer.WidthD() - wanted.X) < 0.5 && std::abs(layer.HeightD() - wanted.Y) < 0.5;
+    };
+    for (int pass = 0; pass < MostPasses && (pass == 0 || !fits()); ++pass) {
         if (isWidth || both)
-            layer.SetWidthD(isWidth ? side->value() : fSizeBefore.X * scale);
+            layer.SetWidthD(wanted.X);
         if (!isWidth || both)
-            layer.SetHeightD(isWidth ? fSizeBefore.Y * scale : side->value());
+            layer.SetHeightD(wanted.Y);
     }
+    fSizedTo = PlaceOf(layer);
 }
 
 // A field that was just stored may still be typed in: 370 degrees on their way to 3700 are not to turn

@@ -1,12 +1,15 @@
 // Ties each control of the layer frame to the property that it stands for.
 #pragma once
 
+#include <array>
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include <QStringList>
 
 #include "dialogs/properties/layer_frame.h"
+#include "dialogs/properties/layer_snapshot.h"
 #include "layers/model/layer_types.h"
 
 namespace pixolan {
@@ -82,8 +85,9 @@ private:
     QStringList fPropertyLines;
     TPXLayerKind fKind = pxlkImage;
     bool fLoading = false;
-    const QSpinBox* fResizedBy = nullptr; // the field that a size is being typed into
-    TDPoint fSizeBefore;
+    const QSpinBox* fResizedBy = nullptr;        // the field that a size is being typed into
+    std::unique_ptr<TLayerSnapshot> fBeforeSize; // the layer before that
+    std::array<double, 4> fSizedTo{};            // size and place after the last step
 };
 
 }
