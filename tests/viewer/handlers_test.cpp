@@ -526,6 +526,7 @@ TEST(Handlers, OfAnUndoMayClearTheListOrRaise) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);
     view.Proc().SetUndoLimit(9);
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     view.Assign(TPXBitmap(9, 9, clRed));
     view.Proc().Negative();
     view.SetOnUndoRedo([](auto&&...) { throw std::runtime_error("Handler"); });
@@ -534,6 +535,21 @@ TEST(Handlers, OfAnUndoMayClearTheListOrRaise) {
     view.SetOnUndoRedo([&](auto&&...) { view.Proc().ClearAllUndo(); });
     view.Proc().UndoAt(0, false);
     EXPECT_TRUE(view.PXBitmap()->Equals(TPXBitmap(9, 9, clRed)));
+
+    view.SetOnUndoRedo({});
+    const std::function<void()> steps[] = {[&] { view.Proc().Negative(); },
+                                           [&] { AddTile(view, 5, clLime); }};
+    for (const auto& step : steps) {
+        step();
+        const TPXBitmap after(*view.PXBitmap());
+        const int layers = view.LayersCount();
+        view.OnImageChange = [](TPixolanView&) { throw std::runtime_error("Handler"); };
+        EXPECT_THROW(view.Proc().Undo(), std::runtime_error);
+        view.OnImageChange = {};
+        view.Proc().Redo();
+        EXPECT_TRUE(view.PXBitmap()->Equals(after)) << "what was undone is not lost";
+        EXPECT_EQ(view.LayersCount(), layers);
+    }
 }
 
 // The user closes the window, and answers whether to save, in the middle of an operation.

@@ -194,6 +194,7 @@ bool TPixolanProc::NeedsNoRestoring(TPXUndoEntry& entry, TUndoDirection directio
 
 // False when the state could not be brought back; the entry still has it, and the picture is as it was.
 bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
+    bool isBack = false; // then a listener may raise what it likes
     try {
         if (entry.Info.Source == pxuImage) {
             TPXBitmap* bitmap = BitmapOf(entry.Info);
@@ -205,6 +206,7 @@ bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
                 entry.Parts->PutBackAll(*bitmap);
             else
                 bitmap->AssignEx(*entry.Bitmap, false);
+            isBack = true;
             bitmap->Changed();
             Update();
         } else {
@@ -217,13 +219,14 @@ bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
                 fView->LoadLayers(*entry.Stream);
             else
                 fView->LoadLayerRecords(*entry.Stream);
+            isBack = true;
         }
         if (fView)
             fView->LoadSelected(entry.Selected);
-        return true;
     } catch (const std::exception&) {
-        return false;
+        // `isBack` says it.
     }
+    return isBack;
 }
 
 // Needs no room: the picture and the kept one change places.

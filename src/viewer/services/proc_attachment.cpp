@@ -1,5 +1,6 @@
 // The view as the processing component sees it.
 #include <cmath>
+#include <functional>
 
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/measuring.h"
@@ -106,28 +107,43 @@ public:
         }
     }
     void LoadLayerRecords(TStream& stream) override {
-        const TControlScope lock = fView.LockedUpdate();
-        while (stream.Position() < stream.Size()) {
-            const TPXLayerHeader header = ReadLayerHeader(stream, true);
-            const int64_t next = stream.Position() + header.Size;
-            if (TPXLayer* layer = LayerOf(header.Guid); layer && layer->Kind() == header.Kind)
-                layer->LoadFromStream(stream);
-            stream.SetPosition(next);
-        }
+        BringBack([&] {
+            while (stream.Position() < stream.Size()) {
+                const TPXLayerHeader header = ReadLayerHeader(stream, true);
+                const int64_t next = stream.Position() + header.Size;
+                if (TPXLayer* layer = LayerOf(header.Guid); layer && layer->Kind() == header.Kind)
+                    layer->LoadFromStream(stream);
+                stream.SetPosition(next);
+            }
+        });
     }
     void SaveLayers(TStream& stream) override {
         fView.LayersSaveToStream(stream, Uncompressed, false, false, false, false, {}, MemoryLayerVersion);
     }
     void LoadLayers(TStream& stream) override {
-        const TControlScope lock = fView.LockedUpdate();
-        if (!LoadLayersKeepingParams(fView, stream, false))
-            TPXLayerRecord::RaiseCorrupt();
+        BringBack([&] {
+            if (!LoadLayersKeepingParams(fView, stream, false))
+                TPXLayerRecord::RaiseCorrupt();
+        });
     }
 
 private:
     static constexpr int Uncompressed = -2;
 
     TPXViewDocument* Document() { return static_cast<TPXViewDocument*>(fView.AttachedPdfViewer()); }
+
+    // What listeners raise when all is back doesn't count as a failure to bring it back.
+    void BringBack(const std::function<void()>& load) {
+        bool isBack = false;
+        try {
+            const TControlScope lock = fView.LockedUpdate();
+            load();
+            isBack = true;
+        } catch (const std::exception&) {
+            if (!isBack)
+                throw;
+        }
+    }
 
     TPXLayer* LayerOf(const QUuid& guid) {
         for (int i = 0; i < fView.LayersCount(); ++i)
