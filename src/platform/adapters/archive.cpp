@@ -27,7 +27,8 @@ private:
 };
 
 QDateTime TimeOf(bool isSet, time_t seconds) {
-    return isSet ? QDateTime::fromSecsSinceEpoch(seconds) : QDateTime();
+    // In UTC: the local time of each member would cost more than the rest of it.
+    return isSet ? QDateTime::fromSecsSinceEpoch(seconds, Qt::UTC) : QDateTime();
 }
 
 class TReader : public IArchiveReader {
