@@ -171,8 +171,8 @@ public:
         bool fAnalysis = false;
     };
 
-    // The same for measuring, which changes nothing: an image that has another pixel format than the allowed
-    // ones is measured on a copy. Commit only reports the end.
+    // The same for measuring. An image that has another pixel format than the allowed ones is measured on a
+    // copy. Commit only reports the end. In the handlers of others nothing is refused, and nothing reported.
     class TAnalysis : private TOperation {
     public:
         using TOperation::Commit, TOperation::Mask, TOperation::Region, TOperation::operator bool;
