@@ -87,6 +87,7 @@ TEST(SvgReading, FiguresHaveTheirPaint) {
         {rect.arg("fill='rgba(1,2,3,0)'"), clWhite, 0},
         {rect.arg("fill='rgba(255, 0, 0, .4)' fill-opacity='.5'"), clRed, 51},
         {rect.arg("fill='#F006'"), clRed, 102},
+        {rect.arg("fill='red' opacity='50%' fill-opacity='40%'"), clRed, 51},
         {rect.arg("fill='#ff000033'"), clRed, 51},
         {rect.arg("fill='hsl(210, 50%, 40%)'"), 0x996633},
         {rect.arg("style='fill:HSLA(-240deg 100% 50% / 20%)'"), clLime, 51},

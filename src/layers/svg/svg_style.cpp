@@ -34,9 +34,10 @@ bool IsUsable(TSVGStyle::TProperty property, QStringView value) {
     return (!isPaint && property != TSVGStyle::Color) || ParseSVGColor(value, clDefault) != clDefault;
 }
 
+// "0.5", "50%", and "0,5" of programs that write their user's commas.
 std::optional<double> Fraction(QString text) {
-    const std::optional<double> value = ParseSVGNumber(text.replace(u',', u'.'));
-    return value ? std::optional(std::clamp(*value, 0.0, 1.0)) : std::nullopt;
+    const double value = ParseSVGLength(text.replace(u',', u'.'), 1, -1e9);
+    return value > -1e9 ? std::optional(std::clamp(value, 0.0, 1.0)) : std::nullopt;
 }
 
 TSVGPaint ReadPaint(const TSVGStyle& style, TSVGStyle::TProperty property, const TSVGContext& context,

@@ -132,11 +132,6 @@ std::optional<double> ReadSVGNumber(QStringView text, qsizetype& position) {
     return ValueOf(text.sliced(start, position - start));
 }
 
-std::optional<double> ParseSVGNumber(QStringView text) {
-    const std::optional<TMeasure> measure = ParseMeasure(text);
-    return measure && measure->Unit.isEmpty() ? std::optional(measure->Number) : std::nullopt;
-}
-
 TSVGNumbers ReadSVGNumbers(QStringView text, qsizetype& position, int count) {
     TSVGNumbers numbers;
     while (numbers.Count != count) {

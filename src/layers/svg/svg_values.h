@@ -16,8 +16,6 @@ struct TSVGElement;
 
 // The next number after any blanks and commas. Without one, `position` ends on what stands in its place.
 std::optional<double> ReadSVGNumber(QStringView text, qsizetype& position);
-// The whole text as one number.
-std::optional<double> ParseSVGNumber(QStringView text);
 
 struct TSVGNumbers {
     std::array<double, 8> Values{};
