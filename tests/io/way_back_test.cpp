@@ -18,6 +18,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 64x64 plasma: whole.gif
         convert whole.gif whole.jpg
         for type in gif jpg; do head -c -99 whole.$type > half.$type; done
+        convert -size 400x400 -seed 1 plasma: large.jpg
+        (head -c 4096 large.jpg; head -c 4096 /dev/zero; tail -c +8193 large.jpg) > damaged.jpg
         convert -size 16x16 xc:red xc:blue moving.webp
         cp moving.webp $'caf\xe9.webp'
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
@@ -35,11 +37,11 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     } cases[] = {
         {"photo.jpg", TWayBack::WholeFile, true}, {"caf\xE9.jpg", TWayBack::WholeFile, true},
         {"whole.gif", TWayBack::WholeFile, true}, {"half.gif", TWayBack::None, true},
-        {"half.jpg", TWayBack::None, true},       {"moving.webp", TWayBack::None, false},
-        {"caf\xE9.webp", TWayBack::None, false},  {"pages.tif", TWayBack::TiffPage, false},
-        {"pages.dcx", TWayBack::None, false},     {"layers.psd", TWayBack::None, false},
-        {"deep.png", TWayBack::None, true},       {"inks.tif", TWayBack::None, true},
-        {"preview.tif", TWayBack::None, true},
+        {"half.jpg", TWayBack::None, true},       {"damaged.jpg", TWayBack::None, true},
+        {"moving.webp", TWayBack::None, false},   {"caf\xE9.webp", TWayBack::None, false},
+        {"pages.tif", TWayBack::TiffPage, false}, {"pages.dcx", TWayBack::None, false},
+        {"layers.psd", TWayBack::None, false},    {"deep.png", TWayBack::None, true},
+        {"inks.tif", TWayBack::None, true},       {"preview.tif", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);
@@ -47,7 +49,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         ASSERT_TRUE(io.LoadFromFile(name, true)) << native;
         EXPECT_EQ(WayBackInto(name, io), way) << native;
         EXPECT_EQ(HoldsOnePictureAlone(name), isAlone) << native;
-        if (name.endsWith("jpg") && !name.contains("half")) {
+        if (name.endsWith("jpg") && way == TWayBack::WholeFile) {
             KeepQualityOfFile(name, io.Params());
             EXPECT_EQ(io.Params().JPEG_Quality, 97) << native;
         }

@@ -114,4 +114,7 @@ public:
 
 std::unique_ptr<TPXGenericJPEG> CreateNativeJPEG();
 
+// False for a picture that is cut off or damaged, of which a reader shows what there is.
+bool IsWholeJPEG(TStream& stream);
+
 }

@@ -8,8 +8,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
-#include "codecs/jpeg/jpeg.h"
-#include "codecs/jpeg/jpeg_markers.h"
+#include "codecs/jpeg/jpeg_engine.h"
 #include "codecs/jpeg/jpeg_scans.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
@@ -106,17 +105,14 @@ bool HoldsOnePictureAlone(const QString& fileName) {
 }
 
 // Of other formats such a file isn't opened.
-bool IsCutOff(const QString& fileName) {
+bool IsDamaged(const QString& fileName) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     if (type == ioGIF)
         return DeleteGIFFrame(fileName, -1, false) == 0;
     if (type != ioJPEG)
         return false;
     TFileStream file(fileName, fmOpenRead);
-    file.SetPosition(FindJpegStart(file));
-    const QByteArray jpeg = file.ReadBytes(file.Size());
-    const char end[] = {'\xFF', char(jmEOI)};
-    return jpeg.lastIndexOf(QByteArrayView(end)) < FindJpegSegment(jpeg, jmSOS);
+    return !IsWholeJPEG(file);
 }
 
 TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
@@ -133,7 +129,7 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return TWayBack::WholeFile;
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || IsCutOff(fileName) ||
+    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || IsDamaged(fileName) ||
         (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
     const bool isAlone = GetFileImageCount(fileName) <= 1;
