@@ -95,3 +95,32 @@ TEST(LayersFromSvg, ImportCountsWhatItAddsAndIsOneUndoStep) {
     EXPECT_EQ(view.GetLayer(0).Width(), 300);
     EXPECT_EQ(view.Proc().UndoCount(), 3);
 }
+
+TEST(LayersFromSvg, WhatFadesOrBlendsDoesSoAsOne) {
+    const QString square = "<rect width='200' height='200' fill='red'/>",
+                  disc = "<circle cx='100' cy='100' r='50' fill='blue'/>",
+                  lines = "<text y='90' font-size='20'>one</text><text y='110' font-size='20'>two</text>";
+    struct {
+        QString Body;
+        int Layers;
+        QRgb Expected;
+    } const cases[] = {
+        {"<g opacity='0.5'>" + square + disc + "</g>", 1, qRgb(127, 127, 255)},
+        {"<g opacity='0.5'>" + square + "<g opacity='0.5'>" + disc + disc + "</g></g>", 1,
+         qRgb(191, 127, 191)},
+        {"<g style='mix-blend-mode:multiply'>" + square + disc + "</g>", 1, qRgb(0, 0, 255)},
+        {"<g opacity='0.5'>" + disc + "<rect width='9' height='9'/></g>", 2, qRgb(127, 127, 255)},
+        {"<g opacity='0.5'>" + lines + "</g>", 2, qRgb(255, 255, 255)}};
+    for (const auto& [body, layers, expected] : cases) {
+        TPixolanView view;
+        std::vector<int> told;
+        view.OnNewLayer = [&](TPixolanView&, int layer, TPXLayerKind) { told.push_back(layer); };
+        EXPECT_EQ(Import(view, "<a href='page'>" + body + "</a>"), layers) << body.toStdString();
+        EXPECT_EQ(int(told.size()), layers) << body.toStdString();
+        EXPECT_EQ(view.GetLayer(1).URL(), "page");
+        const auto color = view.MergedStack(clWhite)->Bitmap()->Pixels(100, 100);
+        EXPECT_NEAR(color.r, qRed(expected), 2) << body.toStdString();
+        EXPECT_NEAR(color.g, qGreen(expected), 2) << body.toStdString();
+        EXPECT_NEAR(color.b, qBlue(expected), 2) << body.toStdString();
+    }
+}

@@ -242,7 +242,8 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
             DrawBorder(look.Change(), layer.BorderColor(), border);
         if (layer.Rotate() != 0)
             Turn(look, layer, how);
-        if (TPXLayerHost* view = layer.Owner(); view && view->HasBeforeDrawLayer())
+        // The handler knows layers by their index; one that isn't in the view yet has none.
+        if (TPXLayerHost* view = layer.Owner(); view && view->HasBeforeDrawLayer() && layer.LayerIndex() >= 0)
             view->DoBeforeDrawLayer(look.Change(), layer.LayerIndex());
     }
     if (layer.Flip() != fdNone)

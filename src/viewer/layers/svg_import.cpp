@@ -1,5 +1,8 @@
 #include "viewer/layers/svg_import.h"
 
+#include <algorithm>
+#include <functional>
+#include <iterator>
 #include <memory>
 #include <vector>
 
@@ -8,8 +11,10 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxwords.h"
 #include "io/pixolanio.h"
+#include "layers/model/layer_merge.h"
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_values.h"
+#include "layers/svg/svg_walk.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
@@ -56,6 +61,101 @@ bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& 
     return layer || !IsSVGFigure(tag.TagType);
 }
 
+namespace {
+
+using TFigures = std::vector<std::unique_ptr<TPXLayer>>;
+
+// The figures of a document. Layers fade and blend one by one: so a group whose figures overlap becomes one
+// picture.
+class TFigureCollector {
+public:
+    explicit TFigureCollector(TPixolanView& view) : fView(view) {}
+
+    void Take(const TPXSVGTag& tag, const TSVGContext& context) {
+        CheckView();
+        if (auto figure = LayerOfSVGTag(fView, tag, context))
+            fFigures.push_back(std::move(figure));
+    }
+    bool BeginGroup(const TSVGGroup& group) {
+        fGroups.push_back({group, std::ptrdiff_t(fFigures.size())});
+        return true;
+    }
+    void EndGroup() {
+        CheckView();
+        const auto [look, first] = fGroups.back();
+        fGroups.pop_back();
+        const auto begin = fFigures.begin() + first;
+        TFigures members(std::make_move_iterator(begin), std::make_move_iterator(fFigures.end()));
+        fFigures.erase(begin, fFigures.end());
+        if (Overlap(members) && IsSmallEnough(members))
+            members = AsOne(members);
+        for (std::unique_ptr<TPXLayer>& member : members) {
+            member->SetOpacity(member->Opacity() * look.Opacity);
+            member->SetOperation(look.BlendMode);
+            fFigures.push_back(std::move(member));
+        }
+    }
+
+    const TFigures& Figures() const { return fFigures; }
+
+private:
+    struct TGroup {
+        TSVGGroup Look;
+        std::ptrdiff_t First;
+    };
+
+    // Handlers of the progress may have closed it.
+    void CheckView() const {
+        if (fAlive.expired())
+            throw EControlDestroyed();
+    }
+
+    static bool Overlap(const TFigures& figures) {
+        for (size_t i = 0; i < figures.size(); ++i)
+            for (size_t k = 0; k < i; ++k) {
+                const TPXLayer &upper = *figures[i], &lower = *figures[k];
+                // The boxes of two lines touch, their letters don't.
+                const bool areTexts = upper.Kind() == pxlkText && lower.Kind() == pxlkText;
+                if (!areTexts && !Intersection(CoveredRect(upper), CoveredRect(lower)).IsEmpty())
+                    return true;
+            }
+        return false;
+    }
+
+    bool IsSmallEnough(const TFigures& figures) {
+        constexpr double mostPixels = 1 << 26; // of all groups
+        QRectF place;
+        for (const auto& figure : figures) {
+            const TRect covered = CoveredRect(*figure);
+            place |= QRectF(covered.Left, covered.Top, covered.Width(), covered.Height());
+        }
+        fPixels += place.width() * place.height();
+        return fPixels <= mostPixels;
+    }
+
+    TFigures AsOne(const TFigures& figures) {
+        const auto common = [&](const QString& (TPXLayer::*text)() const) {
+            const QString& first = (*figures.front().*text)();
+            const bool haveAll =
+                std::ranges::all_of(figures, [&](const auto& figure) { return (*figure.*text)() == first; });
+            return haveAll ? first : QString();
+        };
+        TFigures whole;
+        whole.push_back(MergedLayer(&fView, PairWithMasks(figures), false, {}));
+        whole[0]->SetName(common(&TPXLayer::Name));
+        whole[0]->SetURL(common(&TPXLayer::URL));
+        return whole;
+    }
+
+    TPixolanView& fView;
+    const std::weak_ptr<const void> fAlive = fView.Life();
+    TFigures fFigures;
+    std::vector<TGroup> fGroups;
+    double fPixels = 0;
+};
+
+}
+
 static void StartEmpty(TPixolanView& view, QSizeF page, TColor background) {
     view.ClearAll();
     view.GetLayer(0).Bitmap()->Allocate(std::max(RoundCoordinate(page.width()), 1),
@@ -75,18 +175,16 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     // The view changes only when the last figure has been read.
     const std::weak_ptr<const void> alive = view->Life();
     TPixolanIO& io = view->IO();
-    std::vector<std::unique_ptr<TPXLayer>> figures;
+    TFigureCollector collector(*view);
     bool isWhole = false;
     io.RunOperation([&] {
         io.FinishWith(pxftAfterOther);
         TProgressRec progress = io.ProgressRecord();
         const QScopedValueRollback reporting(Progress, Progress ? Progress : &progress);
-        isWhole = DoParse(content, {prepare, [&](const TPXSVGTag& tag, const TSVGContext& context) {
-                                        if (alive.expired())
-                                            throw EControlDestroyed();
-                                        if (auto figure = LayerOfSVGTag(*view, tag, context))
-                                            figures.push_back(std::move(figure));
-                                    }});
+        isWhole = DoParse(content, {.Prepare = prepare,
+                                    .Take = std::bind_front(&TFigureCollector::Take, &collector),
+                                    .BeginGroup = std::bind_front(&TFigureCollector::BeginGroup, &collector),
+                                    .EndGroup = std::bind_front(&TFigureCollector::EndGroup, &collector)});
     });
     if (alive.expired() || !isWhole)
         return -1;
@@ -95,7 +193,7 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     if (!append)
         StartEmpty(*view, page, SvgBackground());
     const int countBefore = view->LayersCount();
-    for (const std::unique_ptr<TPXLayer>& figure : figures)
+    for (const std::unique_ptr<TPXLayer>& figure : collector.Figures())
         AddOnTop(*view, *figure);
     if (improveLayout)
         view->SetLayersCropped(true);
