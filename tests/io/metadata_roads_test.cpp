@@ -196,9 +196,18 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
     EXPECT_EQ(Tag(Path("drawn.tif"), "ImageDescription"), "a lake");
     EXPECT_EQ(Tag(Path("drawn.tif"), "ModelTiePoint"), "0 0 0 700 900 0");
     EXPECT_EQ(Tag(Path("drawn.tif"), "GTModelType"), "1");
-    io.PXBitmap()->Crop(4, 4, 15, 15);
-    io.SaveToFile(Path("cut.tif"), ioTIFF);
-    EXPECT_EQ(Tag(Path("cut.tif"), "ModelTiePoint"), "");
+    EXPECT_TRUE(io.InjectJpegEXIF(fPhoto, Path("elsewhere.jpg")));
+    EXPECT_EQ(Tag(Path("elsewhere.jpg"), "ModelTiePoint"), "");
+    TPixolanProc proc(*io.PXBitmap());
+    proc.SetAutoUndo(true);
+    proc.Crop(4, 4, 15, 15);
+    for (const QString name : {"cut.tif", "again.tif", "cut.jpg"}) {
+        io.SaveToFile(Path(name), 0);
+        EXPECT_EQ(Tag(Path(name), "ModelTiePoint"), "") << name.toStdString();
+    }
+    proc.Undo();
+    io.SaveToFile(Path("whole.tif"), ioTIFF);
+    EXPECT_EQ(Tag(Path("whole.tif"), "ModelTiePoint"), "0 0 0 700 900 0");
 }
 
 // Microscopes describe their pictures at length.

@@ -297,14 +297,19 @@ QByteArray BuildExifMarker(TIOParams& params) {
     const QByteArray marker = BuildExifBlock(params, true);
     if (marker.size() <= LongestMarkerData)
         return marker;
-    TTIFFTree tree = ReadBlock(OldBlock(params));
-    tree.NotesStay = true;
-    tree.Pages.resize(1);
+    const auto withoutThumbnail = [](const QByteArray& block) {
+        TTIFFTree tree = ReadBlock(block);
+        tree.NotesStay = true;
+        tree.Pages.resize(1);
+        return tree;
+    };
+    TTIFFTree tree = withoutThumbnail(OldBlock(params));
     QByteArray shorter = WithMarkerHeader(WriteBlock(tree));
     // Other formats have room for longer values than a marker has: maker notes, the points of a map, the
     // description of a microscope's picture. The picture is worth more than they are.
-    const bool isFromMarker = old.isEmpty() ? params.FileType == ioJPEG || params.FileType == 0
-                                            : old.size() + MarkerHeaderSize <= LongestMarkerData;
+    const bool isFromMarker =
+        old.isEmpty() ? params.FileType == ioJPEG || params.FileType == 0
+                      : WriteBlock(withoutThumbnail(old)).size() + MarkerHeaderSize <= LongestMarkerData;
     while (shorter.size() > LongestMarkerData && !isFromMarker && RemoveLongestValue(tree.Pages[0]))
         shorter = WithMarkerHeader(WriteBlock(tree));
     if (shorter.size() > LongestMarkerData)
@@ -344,12 +349,14 @@ bool IsMapPosition(uint16_t tag) {
     return std::ranges::count(MapTags, tag) > 0;
 }
 
-void ForgetMapPosition(TIOParams& params) {
+bool ForgetMapPosition(TIOParams& params) {
     TTIFFTree tree = ReadBlock(OldBlock(params));
     tree.NotesStay = true;
     const auto isPosition = [](const TTIFFEntry& entry) { return IsMapPosition(entry.Tag); };
-    if (!tree.Pages.empty() && std::erase_if(tree.Pages[0].Entries, isPosition) > 0)
-        params.EXIF_Block = WriteBlock(tree);
+    if (tree.Pages.empty() || std::erase_if(tree.Pages[0].Entries, isPosition) == 0)
+        return false;
+    params.EXIF_Block = WriteBlock(tree);
+    return true;
 }
 
 TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian) {

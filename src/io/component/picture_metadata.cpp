@@ -59,9 +59,9 @@ static void FollowTurns(TIOParams& params, bool isTurned) {
     }
 }
 
-void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
+QByteArray FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     if (!HasMetadata(params) || picture.IsEmpty())
-        return;
+        return {};
     if (const QByteArray packet = XmpOfPictureAlone(params.XMP_Info()); packet != params.XMP_Info())
         params.SetXMP_Info(packet);
     const TExifPictureFacts facts = PictureFactsOfExif(params.EXIF_Block);
@@ -72,11 +72,13 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
         picture.SetTurns({});
     const bool isTurned = picture.Turns() != TPXTurns();
     FollowTurns(params, isTurned);
+    QByteArray blockOnMap = params.EXIF_Block;
+    if ((!isTurned && picture.IsSize(params.OriginalWidth, params.OriginalHeight)) ||
+        !ForgetMapPosition(params))
+        blockOnMap.clear();
     if (hash == oldHash && (!hasBlock || facts.Orientation == std::max(params.EXIF_Orientation(), 1)))
-        return;
+        return blockOnMap;
 
-    if (isTurned || !picture.IsSize(params.OriginalWidth, params.OriginalHeight))
-        ForgetMapPosition(params);
     if (params.EXIF_ExifImageWidth() > 0 || facts.HasSize) {
         params.SetEXIF_ExifImageWidth(picture.Width());
         params.SetEXIF_ExifImageHeight(picture.Height());
@@ -88,6 +90,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     const std::optional<int> orientation =
         hasBlock || isTurned ? std::optional(std::max(params.EXIF_Orientation(), 1)) : std::nullopt;
     params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), {picture.Width(), picture.Height()}, orientation));
+    return blockOnMap;
 }
 
 std::unique_ptr<TPXBitmap> PictureWithoutProfile(const TPXBitmap& picture, TIOParams& params,
