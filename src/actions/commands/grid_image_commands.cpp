@@ -75,7 +75,7 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
     TIOParams storedParams;
     storedParams.NativePixelFormat = true;
     require(!CheckFileExists(fileName) ||
-            (!IsDamaged(fileName) && stored.Read(fileName, &storedParams, true)));
+            (stored.Read(fileName, &storedParams, true) && !IsDamaged(fileName, storedParams)));
     const int bits = storedParams.BitsPerSample;
     const bool holdsMore = stored.PixelFormat() != picture.PixelFormat() &&
                            TPXPixelFormats{px16g, px32f, px48RGB, pxCMYK, pxCIELab}.Has(stored.PixelFormat());

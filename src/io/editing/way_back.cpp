@@ -8,7 +8,9 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
+#include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_engine.h"
+#include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/jpeg/jpeg_scans.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/desktop/file_names.h"
@@ -105,14 +107,20 @@ bool HoldsOnePictureAlone(const QString& fileName) {
 }
 
 // Of other formats such a file isn't opened.
-bool IsDamaged(const QString& fileName) {
+bool IsDamaged(const QString& fileName, const TIOParams& read) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     if (type == ioGIF)
         return DeleteGIFFrame(fileName, -1, false) == 0;
     if (type != ioJPEG)
         return false;
     TFileStream file(fileName, fmOpenRead);
-    return !IsWholeJPEG(file);
+    // To decode all of it again takes as long as saving it.
+    if (read.JPEG_WarningTot > 0 && !IsWholeJPEG(file))
+        return true;
+    file.SetPosition(FindJpegStart(file));
+    const QByteArray jpeg = file.ReadBytes(file.Size());
+    const char end[] = {'\xFF', char(jmEOI)};
+    return jpeg.lastIndexOf(QByteArrayView(end)) < FindJpegSegment(jpeg, jmSOS);
 }
 
 TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
@@ -129,7 +137,7 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return TWayBack::WholeFile;
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || IsDamaged(fileName) ||
+    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || IsDamaged(fileName, io.Params()) ||
         (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
     const bool isAlone = GetFileImageCount(fileName) <= 1;

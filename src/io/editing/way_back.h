@@ -19,8 +19,9 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
 bool HoldsLayers(const QString& fileName);
 // One picture is all that the file holds: no layers, pages or frames.
 bool HoldsOnePictureAlone(const QString& fileName);
-// A part of the picture is missing, and the rest is shown. The file may still be on its way.
-bool IsDamaged(const QString& fileName);
+// A part of the picture is missing, and the rest is shown. The file may still be on its way. `read` are the
+// parameters that the picture was read with.
+bool IsDamaged(const QString& fileName, const TIOParams& read);
 
 // Has the writer compress no harder than the file is compressed now, which readers don't report.
 void KeepQualityOfFile(const QString& fileName, TIOParams& params);
