@@ -36,7 +36,8 @@ enum TPdfAnnotationType : uint8_t { patOther, patText, patLink, patFreeText, pat
 
 // Whether the engine that shows documents is there. The position of the stream stays.
 bool PDFiumAvailable(bool useExeFolder = false, bool raiseError = false);
-// Returns at once. Called while the user chooses a file, it saves him the time that the engines take to start.
+// Returns at once. Called while the user chooses a file, it saves him the time that the engines take to
+// start.
 void PreparePdfEngines();
 bool IsPdfStream(TStream& stream);
 

@@ -87,8 +87,7 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     WritePdf("text.pdf", {"one"});
     Shell("convert -size 16x16 xc:red xc:blue moving.webp; convert -size 16x16 xc:red xc:red xc:blue "
           "layers.psd");
-    for (const QString name :
-         {"camera.dng", "pages.dcx", "moving.webp", "text.pdf", "layers.psd"}) {
+    for (const QString name : {"camera.dng", "pages.dcx", "moving.webp", "text.pdf", "layers.psd"}) {
         SCOPED_TRACE(qPrintable(name));
         const QByteArray old = Bytes(name);
         OpenAndChange(name);

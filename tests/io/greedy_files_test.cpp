@@ -28,12 +28,9 @@ TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
     const struct {
         const char* Name;
         bool IsDrawn;
-    } files[] = {{"metafiles/bad/stretched.emf", true},
-                 {"metafiles/bad/stretched.wmf", true},
-                 {"svg/bad/pictures.svg", true},
-                 {"svg/bad/circles.svg", true},
-                 {"svg/bad/spikes.svg", true},
-                 {"psd/bad/layers_of_zeros.psd", false}};
+    } files[] = {{"metafiles/bad/stretched.emf", true}, {"metafiles/bad/stretched.wmf", true},
+                 {"svg/bad/pictures.svg", true},        {"svg/bad/circles.svg", true},
+                 {"svg/bad/spikes.svg", true},          {"psd/bad/layers_of_zeros.psd", false}};
     for (const auto& [name, isDrawn] : files) {
         TPixolanIO io;
         const double start = ProcessorSeconds();

@@ -413,7 +413,7 @@ TEST(Operations, SeeNothingOfWhatIsHidden) {
             return std::any_of(beginnings.begin(), beginnings.end(),
                                [&](const char* beginning) { return name.starts_with(beginning); });
         };
-        if (isOneOf({"Random", "PencilSketch", "Encrypt", "Decrypt"}) || // others each time
+        if (isOneOf({"Random", "PencilSketch", "Encrypt", "Decrypt"}) ||                  // others each time
             isOneOf({"AlphaFill", "CastAlpha", "CropSel(true)", "SetTransparentColors"})) // bring it to light
             continue;
         for (TPXPixelFormat format : {px1g, px8p, px8g, px24RGB, px48RGB, px32RGB}) {

@@ -150,6 +150,7 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
                     view.SetViewXY(int(zoom / 2), int(zoom / 2));
                     view.Update();
                     const QImage shown = Shown();
+                    const double most = size.Width > 0 ? 1 : 0.9; // a shrunk one lacks every other pixel
                     int count = 0, wrong = 0;
                     for (int y = 1; y < shown.height() - 1; ++y)
                         for (int x = 1; x < shown.width() - 1; ++x) {
@@ -159,7 +160,7 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
                                 continue;
                             const TPoint pixel = Layer().PixelAt({x, y});
                             ++count;
-                            wrong += std::abs(pixel.X - column) > 1 || std::abs(pixel.Y - row) > 1;
+                            wrong += std::abs(pixel.X - column) > most || std::abs(pixel.Y - row) > most;
                         }
                     EXPECT_GT(count, 100);
                     EXPECT_EQ(wrong, 0) << size.Width << " " << flip << " " << angle << " " << zoom;

@@ -203,8 +203,8 @@ void TPXCanvas::DrawText(const QString& text, int x, int y, int angle, TPXAlignm
         DrawTextLines(text, {x, y}, angle, alignment);
     else // a gradient spans the text, so the text needs a box; otherwise it has none
         DrawTextCore(text,
-                     QRectF(QPointF(x, y), fTextStyling.FillGradient != gpgNone ? ToQt(MeasureText(text))
-                                                                                : QSizeF(0, 0)),
+                     QRectF(QPointF(x, y),
+                            fTextStyling.FillGradient != gpgNone ? ToQt(MeasureText(text)) : QSizeF(0, 0)),
                      alignment);
 }
 

@@ -42,8 +42,8 @@ class THistogramDrawing {
 public:
     THistogramDrawing(TBitmap& bitmap, const TPXHistogram& histogram, const THistogramLook& look)
         : fBitmap(bitmap), fCanvas(bitmap.Canvas()), fEntries(std::ssize(histogram)),
-          fLevels(InLevels(histogram)), fLook(look),
-          fLimit(HistogramLimit(fLevels, look.Kind, look.Scale)), fHeight(bitmap.Height()) {}
+          fLevels(InLevels(histogram)), fLook(look), fLimit(HistogramLimit(fLevels, look.Kind, look.Scale)),
+          fHeight(bitmap.Height()) {}
 
     int Draw() {
         fCanvas.Brush().SetColor(fLook.Background);
@@ -130,7 +130,8 @@ private:
 
     TColor ColorAt(int column, THistogramKindItem component) const {
         const TColor colors[] = {clRed, clGreen, clBlue, fLook.GrayColor};
-        return component == hkHue ? HueColor(LevelAt(column), std::ssize(fLevels)).ToColor() : colors[component];
+        return component == hkHue ? HueColor(LevelAt(column), std::ssize(fLevels)).ToColor()
+                                  : colors[component];
     }
 
     // The highest of all levels that the column covers, so that none is left out.

@@ -49,8 +49,8 @@ public:
     // Gives the form the place and the size in `stored`, as far as it has them, and puts them back there when
     // the form closes. A form that was never moved opens in the middle of the monitor.
     void KeepBoundsIn(TPXSizeRect& stored);
-    // Tells the view, if there is one, and returns when the form has closed. True for OK. A form that has been
-    // given no place opens in the middle of the monitor.
+    // Tells the view, if there is one, and returns when the form has closed. True for OK. A form that has
+    // been given no place opens in the middle of the monitor.
     bool ShowModal(TPXView* view, TPXDlgType kind);
 
     void done(int result) override;

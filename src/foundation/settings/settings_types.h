@@ -89,7 +89,8 @@ enum TPXDialogCentering : uint8_t { pxcDefaultPosition, pxcOwnerFormCenter, pxcS
 
 enum TPXLayerFastDrawingEffect : uint8_t {
     pxleNoAntiAlias, pxleNoImageFilters, pxleNoFeathering, pxleNoMasks, pxleNoRotationFilter,
-    pxleNoSoftShadows, pxleNoTextSmoothing, pxleNoUpdateWhileSizing, pxleCachingScaleLarge
+    pxleNoSoftShadows, pxleNoTextSmoothing, pxleNoUpdateWhileSizing,
+    pxleCachingScaleLarge // stored only: layers keep their look at its full size
 };
 using TPXLayerFastDrawingEffects = TSet<TPXLayerFastDrawingEffect, uint16_t>;
 

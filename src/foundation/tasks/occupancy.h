@@ -1,6 +1,6 @@
-// Keeps what an operation works on from the handlers that the operation calls, and from all that happens while
-// it asks the user something: a progress window lets the user open another picture, undo, start the next
-// operation or close the view.
+// Keeps what an operation works on from the handlers that the operation calls, and from all that happens
+// while it asks the user something: a progress window lets the user open another picture, undo, start the
+// next operation or close the view.
 //
 // All of this is about operations and handlers of the calling thread.
 #pragma once

@@ -23,8 +23,8 @@ public:
                                        TSize documentSize) = 0;
     // The stack, the lowest first.
     virtual std::vector<TPXLayer*> LayerList() = 0;
-    // All that is shown as one picture, in the pixel format of layer 0, and the point of the stack that lies at
-    // its corner.
+    // All that is shown as one picture, in the pixel format of layer 0, and the point of the stack that lies
+    // at its corner.
     struct TDrawnDocument {
         std::unique_ptr<TPXBitmap> Picture;
         TPoint Corner;

@@ -1,5 +1,5 @@
-// A layer's soft shadow or inner glow, which are measured in pixels of the picture, at the scale that the layer
-// is drawn at.
+// A layer's soft shadow or inner glow, which are measured in pixels of the picture, at the scale that the
+// layer is drawn at.
 #pragma once
 
 #include <algorithm>

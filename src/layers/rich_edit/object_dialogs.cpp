@@ -23,9 +23,7 @@ namespace {
 // Rows of fields above OK and Cancel.
 class TFieldsDialog : public QDialog {
 public:
-    TFieldsDialog(QWidget* parent, const QString& title) : QDialog(parent) {
-        setWindowTitle(title);
-    }
+    TFieldsDialog(QWidget* parent, const QString& title) : QDialog(parent) { setWindowTitle(title); }
 
     template <typename TField>
     TField* Add(TMsgLanguageWords caption, TField* field) {

@@ -40,9 +40,9 @@ struct TPXCell {
     std::unique_ptr<TPXBitmap> Thumbnail;
     uint64_t ThumbnailSerial = 0;
     TSize ThumbnailBox;
-    bool ThumbnailIsWhole = false; // no larger box would show more
+    bool ThumbnailIsWhole = false;   // no larger box would show more
     bool ThumbnailIsStandIn = false; // the true one comes when the user rests
-    bool IsCounted = false;        // among those that the view may drop
+    bool IsCounted = false;          // among those that the view may drop
     uint64_t LastPainted = 0;
     std::vector<std::unique_ptr<TPXBitmap>> LentThumbnails; // copies
 

@@ -11,7 +11,8 @@
 
 namespace pixolan {
 
-// Milliseconds with the same cells in sight, after which the pictures that cameras stored give way to true ones.
+// Milliseconds with the same cells in sight, after which the pictures that cameras stored give way to true
+// ones.
 static constexpr int RestTime = 300;
 
 TPXCustomMView::TPXCustomMView(QWidget* parent)

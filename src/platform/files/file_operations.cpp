@@ -175,10 +175,9 @@ private:
     bool MayReplace(const fs::path& path) {
         if (!fOptions.Has(pxfoConfirm))
             return true;
-        const auto answer =
-            ShowMessageBox(fParent, QMessageBox::Question, {},
-                           FormatText(QuestionText(quReplaceFile), NameOf(path)),
-                           QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
+        const auto answer = ShowMessageBox(
+            fParent, QMessageBox::Question, {}, FormatText(QuestionText(quReplaceFile), NameOf(path)),
+            QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
         if (answer == QMessageBox::Cancel)
             throw TStopped();
         return answer == QMessageBox::Yes;

@@ -6,8 +6,8 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
-#include "processing/pxfft.h"
 #include "processing/filters/hidden_colors.h"
+#include "processing/pxfft.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"

@@ -23,8 +23,8 @@ void MergeByPercentage(TPXBitmap& bitmap, const TRect& region, const TPXBitmap& 
         else if (source.AlphaLocation() == iaRGBA)
             stretched->SynchronizeRGBA(true, false);
         stretched->SetPixelFormat(px24RGB);
-        return bitmap.MergeWithAlpha(*stretched, area.Left, area.Top, -1, -1, 255, rfNone, pxlNormal, false, 0,
-                                     0, std::clamp(1 - percentage / 100.0, 0.0, 1.0));
+        return bitmap.MergeWithAlpha(*stretched, area.Left, area.Top, -1, -1, 255, rfNone, pxlNormal, false,
+                                     0, 0, std::clamp(1 - percentage / 100.0, 0.0, 1.0));
     }
     stretched->SetPixelFormat(px24RGB);
     // Beyond this every difference of one level reaches black or white.

@@ -24,7 +24,8 @@ static void TurnPlane(const AVFrame& from, AVFrame& to, int plane, TSize stored,
         for (int y = 0; y < size.Height; ++y) {
             const auto* source =
                 reinterpret_cast<const TSample*>(from.data[plane]) + corner + y * down + left * across;
-            auto* target = reinterpret_cast<TSample*>(to.data[plane] + int64_t(y) * to.linesize[plane]) + left;
+            auto* target =
+                reinterpret_cast<TSample*>(to.data[plane] + int64_t(y) * to.linesize[plane]) + left;
             for (int x = 0; x < count; ++x)
                 target[x] = source[x * across];
         }
@@ -34,7 +35,8 @@ static void TurnPlane(const AVFrame& from, AVFrame& to, int plane, TSize stored,
 // Each sample of a plane must cover a square of pixels.
 static bool CanBeTurned(const AVPixFmtDescriptor& format) {
     return (format.flags & AV_PIX_FMT_FLAG_PLANAR) && format.log2_chroma_w == format.log2_chroma_h &&
-           format.nb_components == 3 && format.comp[2].plane != format.comp[1].plane && format.comp[0].step <= 2;
+           format.nb_components == 3 && format.comp[2].plane != format.comp[1].plane &&
+           format.comp[0].step <= 2;
 }
 
 TOwned<AVFrame> TurnFrame(const AVFrame& frame, int quarterTurns) {
@@ -42,8 +44,8 @@ TOwned<AVFrame> TurnFrame(const AVFrame& frame, int quarterTurns) {
     const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(AVPixelFormat(frame.format));
     if (frame.format != AV_PIX_FMT_BGRA && !CanBeTurned(format)) {
         const TOwned<AVFrame> plain = NewFrame(AV_PIX_FMT_BGRA, stored);
-        const bool converted =
-            plain && TScaler().Convert(frame, {TPixelLayout::BGR32, stored, plain->data[0], plain->linesize[0]});
+        const bool converted = plain && TScaler().Convert(frame, {TPixelLayout::BGR32, stored, plain->data[0],
+                                                                  plain->linesize[0]});
         return converted ? TurnFrame(*plain, quarterTurns) : nullptr;
     }
     TOwned<AVFrame> turned =
@@ -53,11 +55,13 @@ TOwned<AVFrame> TurnFrame(const AVFrame& frame, int quarterTurns) {
     turned->colorspace = frame.colorspace;
     turned->color_range = frame.color_range;
     const int bytes = format.comp[0].step;
-    const auto turn = bytes == 1 ? TurnPlane<uint8_t> : bytes == 2 ? TurnPlane<uint16_t> : TurnPlane<uint32_t>;
+    const auto turn = bytes == 1   ? TurnPlane<uint8_t>
+                      : bytes == 2 ? TurnPlane<uint16_t>
+                                   : TurnPlane<uint32_t>;
     for (int plane = 0; plane < av_pix_fmt_count_planes(AVPixelFormat(frame.format)); ++plane) {
         const int shift = plane == 0 ? 0 : format.log2_chroma_w;
-        turn(frame, *turned, plane, {AV_CEIL_RSHIFT(stored.Width, shift), AV_CEIL_RSHIFT(stored.Height, shift)},
-             quarterTurns);
+        turn(frame, *turned, plane,
+             {AV_CEIL_RSHIFT(stored.Width, shift), AV_CEIL_RSHIFT(stored.Height, shift)}, quarterTurns);
     }
     return turned;
 }
