@@ -522,6 +522,49 @@ TEST(Handlers, ThatAddStepsEndAnUndo) {
     }
 }
 
+// What they add is the newest step: undoing goes back over it first, and there is nothing left to redo.
+TEST(Handlers, ThatAddAStepLeaveTheOthersInOrder) {
+    enum TWay { Undo, Redo, RaiseInUndo };
+    const TPXBitmap red(9, 5, clRed), aqua(9, 5, clAqua), turned(5, 9, clAqua);
+    const std::vector<const TPXBitmap*> behind[] = {
+        {&aqua, &red}, {&turned, &aqua, &red}, {&turned, &aqua, &red}};
+    for (const TWay way : {Undo, Redo, RaiseInUndo})
+        for (const int limit : {2, 9}) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", limit " << limit);
+            TPixolanView view;
+            view.Assign(red);
+            view.Proc().SetAutoUndo(true);
+            view.Proc().SetUndoLimit(limit);
+            view.Proc().Negative();
+            view.Proc().Rotate(90);
+            if (way == Redo)
+                view.Proc().Undo();
+            bool isAdded = false;
+            const auto add = [&] {
+                if (!std::exchange(isAdded, true))
+                    view.Proc().Negative();
+            };
+            if (way == RaiseInUndo) {
+                view.SetOnUndoRedo([&](auto&&...) {
+                    add();
+                    throw std::runtime_error("Handler");
+                });
+                EXPECT_THROW(view.Proc().Undo(), std::runtime_error);
+            } else {
+                view.OnImageChange = [&](TPixolanView&) { add(); };
+                way == Redo ? view.Proc().Redo() : view.Proc().Undo();
+            }
+            view.SetOnUndoRedo({});
+            view.OnImageChange = {};
+            EXPECT_TRUE(isAdded);
+            EXPECT_EQ(view.Proc().RedoCount(), 0);
+            for (size_t i = 0; i < std::min(behind[way].size(), size_t(limit)); ++i) {
+                view.Proc().Undo();
+                EXPECT_TRUE(view.PXBitmap()->Equals(*behind[way][i])) << "undone " << i + 1;
+            }
+        }
+}
+
 TEST(Handlers, OfAnUndoMayClearTheListOrRaise) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);

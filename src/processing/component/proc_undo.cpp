@@ -1,6 +1,7 @@
 // TPixolanProc: undo and redo.
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "platform/files/files.h"
@@ -262,16 +263,55 @@ bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
     return true;
 }
 
-// What was taken from the end, the newest first.
-static void ReturnEntries(TPXUndoStore& store, std::vector<TPXUndoEntry>& taken) {
-    for (; !taken.empty(); taken.pop_back())
-        store.Add(std::move(taken.back()), INT32_MAX);
+namespace {
+
+// A list while a step is at work. What its handlers add there is newer than what the step puts there.
+class TListAtWork {
+public:
+    // `endedBy`: something new in that list leaves nothing in this one.
+    explicit TListAtWork(TPXUndoStore& list, const TListAtWork* endedBy = nullptr)
+        : fList(list), fEndedBy(endedBy) {
+        for (int i = 0; i < list.Count(); ++i)
+            fFormer.insert(list[i].Info.Id);
+    }
+
+    bool HasNew() const { return fList.Count() > 0 && !fFormer.contains(fList[fList.Count() - 1].Info.Id); }
+
+    // The oldest first.
+    void Put(std::vector<TPXUndoEntry>& entries, int limit) {
+        if (fEndedBy && fEndedBy->HasNew()) {
+            fList.ClearAll();
+            return;
+        }
+        std::vector<TPXUndoEntry> added;
+        while (HasNew())
+            added.push_back(fList.Take(fList.Count() - 1));
+        for (TPXUndoEntry& entry : entries)
+            if (entry.HasState())
+                fList.Add(std::move(entry), limit);
+        for (; !added.empty(); added.pop_back())
+            fList.Add(std::move(added.back()), limit);
+    }
+
+    // What was taken from the end, the newest first.
+    void Return(std::vector<TPXUndoEntry>& taken) {
+        std::reverse(taken.begin(), taken.end());
+        Put(taken, INT32_MAX);
+    }
+
+private:
+    TPXUndoStore& fList;
+    const TListAtWork* fEndedBy;
+    std::set<int> fFormer; // ids
+};
+
 }
 
 void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
     std::vector<TPXUndoEntry> taken; // a handler may clear the list meanwhile
-    const TControlScope putBack = TEventSource::AtEnd([&] { ReturnEntries(store, taken); });
+    TListAtWork list(store);
+    const TControlScope putBack = TEventSource::AtEnd([&] { list.Return(taken); });
     while (store.Count() > index)
         taken.push_back(store.Take(store.Count() - 1));
     // Parts belong on the image that the step after theirs leads back to.
@@ -293,11 +333,14 @@ static bool AreOfSameThing(const TPXUndoEntry& one, const TPXUndoEntry& other) {
 // a handler has begun something new.
 bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int target, int limit,
                                TUndoDirection direction) {
+    const bool isUndo = direction == TUndoDirection::Undo;
+    TListAtWork undo(isUndo ? store : other), redo(isUndo ? other : store, &undo);
+    TListAtWork &from = isUndo ? undo : redo, &to = isUndo ? redo : undo;
     std::vector<TPXUndoEntry> run;
     bool isUndone = false; // nor is it when a handler raises
     const TControlScope putBack = TEventSource::AtEnd([&] {
         if (!isUndone)
-            ReturnEntries(store, run);
+            from.Return(run);
     });
     do
         run.push_back(store.Take(store.Count() - 1));
@@ -313,12 +356,10 @@ bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int tar
         std::swap(run[i].Info, run[i - 1].Info);
     }
     const bool hasWayBack = run.front().HasState();
-    for (TPXUndoEntry& entry : run)
-        if (entry.HasState())
-            other.Add(std::move(entry), limit);
+    to.Put(run, limit);
     if (hasWayBack && direction == TUndoDirection::Redo)
         Fire(OnSaveUndo, *this, run.front().Info.Source);
-    return store.Count() == left;
+    return store.Count() == left && !from.HasNew();
 }
 
 void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries) {
