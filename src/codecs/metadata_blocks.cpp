@@ -6,6 +6,7 @@
 #include <QRegularExpression>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg_markers.h"
