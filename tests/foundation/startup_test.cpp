@@ -1,6 +1,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include <QCoreApplication>
 #include <QFile>
 #include <QMenu>
 #include <QTemporaryDir>

@@ -122,8 +122,9 @@ TEST(FileDragDrop, ViewTellsWhyItShowsNoPicture) {
     sound.setUrls({QUrl::fromLocalFile(TestData("viewer/pixels_300.png"))});
     EXPECT_EQ(Drop(view, damaged), Qt::IgnoreAction);
     view.SetOnProgress([&](void*, int percent) {
-        if (percent < 100)
+        if (percent < 100) {
             EXPECT_EQ(Drop(view, sound), Qt::IgnoreAction);
+        }
     });
     view.Proc().Blur(3);
     QCoreApplication::processEvents();

@@ -647,8 +647,9 @@ TEST(Handlers, MayCloseTheWindowAndLoseNothing) {
                 EXPECT_EQ(editor && editor->isVisible(), stays);
                 EXPECT_EQ(shown.size(), answer == TAnswer::Save);
                 EXPECT_FALSE(QFile::exists(Files().Saved("closing.png"))) << "a picture half done";
-                if (editor)
+                if (editor) {
                     EXPECT_TRUE(editor->View->PXBitmap()->Equals(*undisturbed.PXBitmap()));
+                }
                 delete editor;
             }
     SetExceptionViewer({});
