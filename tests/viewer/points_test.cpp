@@ -1,6 +1,9 @@
 // The point under the mouse is the point that changes: on every layer, at every zoom, and while the view
 // moves.
+#include <set>
+
 #include "bitmap/mask/mask.h"
+#include "layers/model/layer_look.h"
 #include "platform/files/streams.h"
 #include "support/tool_driver.h"
 #include "viewer/brushes/brush_tool.h"
@@ -165,6 +168,19 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
                     EXPECT_GT(count, 100);
                     EXPECT_EQ(wrong, 0) << size.Width << " " << flip << " " << angle << " " << zoom;
                 }
+}
+
+TEST_F(Points, ATurnedLayerMovesAsFarAsItIsMoved) {
+    AddPatch(clRed, Bounds(0, 0, 90, 70));
+    for (const double angle : {45.0, 135.0}) {
+        Layer().SetRotate(angle);
+        std::set<int> distances;
+        for (int x = 100; x < 180; ++x) {
+            Layer().SetPosX(x);
+            distances.insert(CoveredRect(Layer()).Left - x);
+        }
+        EXPECT_EQ(distances.size(), 1u) << angle;
+    }
 }
 
 TEST_F(Points, AClickChangesNoLayer) {

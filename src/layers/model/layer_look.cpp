@@ -285,8 +285,10 @@ TRect TurnedPlace(const TPXLayer& layer, TSize size) {
     const TRect box = layer.LayerRect();
     const QPointF middle =
         Turning(layer).map(QPointF(box.Left + box.Width() / 2.0, box.Top + box.Height() / 2.0));
-    return Bounds(int(std::floor(middle.x() - size.Width / 2.0 + 0.5)),
-                  int(std::floor(middle.y() - size.Height / 2.0 + 0.5)), size.Width, size.Height);
+    // Turning leaves a little beside whole numbers, now above and now below.
+    constexpr double Half = 0.5 + 1e-6;
+    return Bounds(int(std::floor(middle.x() - size.Width / 2.0 + Half)),
+                  int(std::floor(middle.y() - size.Height / 2.0 + Half)), size.Width, size.Height);
 }
 
 TRect CoveredRect(const TPXLayer& layer) {
