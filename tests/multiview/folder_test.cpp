@@ -180,6 +180,7 @@ TEST_F(FolderView, TellsAnArchiveFromAFolderOfThatName) {
     view.SetFolder(folder.path());
     view.SetDefaultTopText(pxdtFileSize);
     ASSERT_EQ(Names(), "photos.zip real.zip");
+    EXPECT_GT(view.ImageEditDate(0), 0); // which asks the file system
     EXPECT_EQ(view.GetDefaultText(0, pxtpTop), "");
     EXPECT_NE(view.GetDefaultText(1, pxtpTop), "");
 }

@@ -40,7 +40,8 @@ std::optional<TPXFileFacts> GetFileSizeAndDates(const QString& fileName) {
     auto time = [](const statx_timestamp& stamp) {
         return QDateTime::fromMSecsSinceEpoch(stamp.tv_sec * 1000 + stamp.tv_nsec / 1000000);
     };
-    return TPXFileFacts{.Size = int64_t(file.stx_size),
+    // What the file system tells for a folder is the room that its list of names takes.
+    return TPXFileFacts{.Size = S_ISDIR(file.stx_mode) ? 0 : int64_t(file.stx_size),
                         .Created = time(file.stx_mask & STATX_BTIME ? file.stx_btime : file.stx_mtime),
                         .Modified = time(file.stx_mtime),
                         .Accessed = time(file.stx_atime),

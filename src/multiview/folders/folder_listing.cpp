@@ -160,8 +160,8 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles() const
     TPXDirContent content(fFolder + "*.*");
     while (const std::optional<QString> name = content.GetItem(kinds))
         if (const auto kind = filter.KindOf(*name, content.IsFolder()))
-            listed.push_back({fFolder + *name, *kind, content.IsFolder() ? 0 : content.FileSizeBytes(),
-                              content.CreateDate(), content.EditDate()});
+            listed.push_back(
+                {fFolder + *name, *kind, content.FileSizeBytes(), content.CreateDate(), content.EditDate()});
     return listed;
 }
 
