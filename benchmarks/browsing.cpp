@@ -4,9 +4,9 @@
 #include <QTemporaryDir>
 
 #include "race.h"
+#include "window_benchmarks.h"
 
 #include "bitmap/lists/multi_bitmap.h"
-#include "foundation/startup.h"
 #include "io/pxmio.h"
 #include "multiview/pxxFolderMView.h"
 
@@ -71,9 +71,5 @@ BENCHMARK(ADocumentOfFiveHundredPages)->Iterations(3)->Unit(benchmark::kMillisec
 }
 
 int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    QApplication application(argc, argv);
-    TPXLibrary library;
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
+    return RunBenchmarksOfWindows(argc, argv);
 }

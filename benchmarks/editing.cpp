@@ -3,9 +3,9 @@
 #include <QMouseEvent>
 
 #include "race.h"
+#include "window_benchmarks.h"
 
 #include "bitmap/pxxBitmaps.h"
-#include "foundation/startup.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_merge.h"
@@ -125,9 +125,5 @@ BENCHMARK(TheNextPicture)->Iterations(10)->Unit(benchmark::kMillisecond);
 }
 
 int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    QApplication application(argc, argv);
-    TPXLibrary library;
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
+    return RunBenchmarksOfWindows(argc, argv);
 }

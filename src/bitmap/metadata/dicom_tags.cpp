@@ -291,28 +291,24 @@ void TPXDicomTags::AnonymizeTag(uint16_t group, uint16_t element, const QString&
         DeleteTag(group, element);
 }
 
-template <typename TCondition>
-void TPXDicomTags::DeleteIf(TCondition condition) {
-    const QString set = SetOfTexts();
-    std::erase_if(fTags, condition);
-    if (SetOfTexts() != set)
-        PassOnSetOfTexts();
-}
-
 void TPXDicomTags::DeleteTag(int index) {
-    if (const TPXDicomTag* doomed = GetTag(index))
-        DeleteIf([=](const TPXDicomTag& tag) { return &tag == doomed; });
+    if (!GetTag(index))
+        return;
+    fTags.erase(fTags.begin() + index);
+    PassOnSetOfTexts();
 }
 
 void TPXDicomTags::DeleteTag(uint16_t group, uint16_t element, bool deleteAllInstances) {
-    if (deleteAllInstances)
-        DeleteIf([=](const TPXDicomTag& tag) { return tag.Group == group && tag.Element == element; });
-    else
-        DeleteTag(IndexOf(group, element));
+    if (!deleteAllInstances)
+        return DeleteTag(IndexOf(group, element));
+    std::erase_if(fTags,
+                  [=](const TPXDicomTag& tag) { return tag.Group == group && tag.Element == element; });
+    PassOnSetOfTexts();
 }
 
 void TPXDicomTags::DeleteGroup(uint16_t group) {
-    DeleteIf([=](const TPXDicomTag& tag) { return tag.Group == group; });
+    std::erase_if(fTags, [=](const TPXDicomTag& tag) { return tag.Group == group; });
+    PassOnSetOfTexts();
 }
 
 // ---- The stored form: a version, a count, and for each tag a record, its value and its items ----

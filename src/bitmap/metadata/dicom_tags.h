@@ -103,8 +103,6 @@ private:
     QString SetOfTexts() const;
     void PassOnSetOfTexts(TPXDicomItems& items) const;
     void PassOnSetOfTexts(); // to all items
-    template <typename TCondition>
-    void DeleteIf(TCondition condition);
     void Load(TStream& stream, int depth);
 
     std::vector<TPXDicomTag> fTags;
