@@ -52,7 +52,6 @@ class TStream;
 struct TKeptLook;
 struct TLookOptions;
 struct TLookOrigin;
-struct TLookOrigin;
 struct TPXPDFPlacement;
 struct TPXRenderOptions;
 
