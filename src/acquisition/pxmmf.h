@@ -88,7 +88,8 @@ public:
     bool SetAudioInput(const QString& name);
     bool SetFileInput(const QString& fileName);
     // http and https. Servers may take their time: the windows live on meanwhile, and another input or the
-    // end of the reader ends the wait.
+    // end of the reader ends the wait. An MP4 film whose index comes last is fetched whole first, up to 2 GB,
+    // from a server that can't begin in the middle.
     bool SetURLInput(const QString& url);
     // In units of 100 ns; 0: not known.
     int64_t Duration() const { return fDuration; }

@@ -136,8 +136,16 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
         return "HTTP/1.0 200 OK\r\nContent-Length: " + QByteArray::number(film.size()) + "\r\n\r\n" +
                film.left(length);
     };
-    const QByteArray film = FileBytes(Film("crowded.mpg")), part = FileBytes(Film("h264.mkv"));
-    TServer server{{"/whole.mpg", reply(film, film.size())}, {"/part.mkv", reply(part, part.size() * 2 / 3)}};
+    const QByteArray film = FileBytes(Film("crowded.mpg")), part = FileBytes(Film("h264.mkv")),
+                     indexLast = FileBytes(Film("h264.mp4")), untilClosed = "HTTP/1.0 200 OK\r\n\r\n";
+    TServer server{{"/whole.mpg", reply(film, film.size())},
+                   {"/part.mkv", reply(part, part.size() * 2 / 3)},
+                   {"/broken.mp4", reply(indexLast, indexLast.size() * 2 / 3)},
+                   {"/until-closed.mkv", untilClosed + part},
+                   {"/until-closed.mp4", untilClosed + indexLast},
+                   {"/chunked.mp4", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n" +
+                                        QByteArray::number(indexLast.size(), 16) + "\r\n" + indexLast +
+                                        "\r\n0\r\n\r\n"}};
     TPXMediaFoundationSourceReader& reader = view.IO().MediaFoundationSourceReader();
     std::vector<int> numbers;
     bool ended = false;
@@ -159,6 +167,15 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
     ASSERT_TRUE(WaitUntil([&] { return ended; }));
     EXPECT_EQ(numbers.back(), 99);
     EXPECT_TRUE(reader.Capturing());
+
+    // Nor does it matter whether the server tells the length, and whether the film begins with its index.
+    for (const char* path : {"/until-closed.mkv", "/until-closed.mp4", "/chunked.mp4"}) {
+        ASSERT_TRUE(open(path)) << path;
+        ASSERT_TRUE(WaitUntil([&] { return ended; }));
+        EXPECT_EQ(numbers.empty() ? -1 : numbers.back(), 49) << path;
+        EXPECT_TRUE(reader.Capturing()) << path;
+    }
+    EXPECT_FALSE(open("/broken.mp4"));
 
     // Who changes the streams while the reader waits for a slow server loses nothing of the film.
     server.MillisecondsPerKilobyte = 25;

@@ -5,9 +5,10 @@
 
 #include <QScopeGuard>
 #include <QUrl>
+#include <QtEndian>
 
 #include "platform/adapters/video/track.h"
-#include "platform/files/streams.h"
+#include "platform/files/files.h"
 
 namespace pixolan {
 
@@ -16,6 +17,8 @@ namespace {
 // A picture this near ahead is reached sooner by decoding than by a jump.
 constexpr TMediaTime NearAhead = cMediaSecond / 2;
 constexpr int MostPacketsBeforeAPicture = 600;
+// A film that must be there before it can be played.
+constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
 
 const char* Whitelist(TContainers containers) {
     constexpr const char* Lists[] = {"avi,mov,mp4,matroska,webm,mpeg,mpegts,mpegvideo,asf,ogg,flv", "avi",
@@ -32,10 +35,23 @@ bool IsUsable(const AVStream& stream) {
            codec.width > 0 && codec.height > 0 && int64_t(codec.width) * codec.height <= cMostPixels;
 }
 
+// Whether an MP4 film, of which this is the beginning, tells only after its pictures where they are.
+bool HasIndexBehindPictures(std::span<const uint8_t> head) {
+    constexpr uint32_t SmallestBox = 8;
+    for (size_t box = 0; box + SmallestBox <= head.size();) {
+        const QByteArrayView type(&head[box + 4], 4);
+        const auto size = qFromBigEndian<uint32_t>(&head[box]);
+        if (type == "mdat" || type == "moov" || size < SmallestBox)
+            return type == "mdat";
+        box += size;
+    }
+    return false;
+}
+
 class TFilmReader final : public IFilm {
 public:
     explicit TFilmReader(TContainers containers) : fContainers(containers) {}
-    ~TFilmReader() override { avformat_close_input(&fContainer); }
+    ~TFilmReader() override;
 
     bool Open(std::unique_ptr<TStream> stream);
     bool Open(const QUrl& url, const std::atomic<bool>& isGivenUp);
@@ -53,7 +69,10 @@ private:
     enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture };
 
     AVIOInterruptCB InterruptCallback();
-    bool OpenContainer();
+    bool HasBrokenOff() const;
+    bool MustBeFetched();
+    bool FetchWhole();
+    bool OpenContainer(bool looksAtEnd = true);
     bool Survey();
     void FindOrigin();
     TMediaTime MeasureDuration();
@@ -73,6 +92,7 @@ private:
 
     TContainers fContainers;
     std::atomic<bool> fInterrupted = false;
+    bool fHasTimedOut = false;                     // in the network
     const std::atomic<bool>* fIsGivenUp = nullptr; // while an address is opened
     std::unique_ptr<TStream> fStream;
     TByteAccess fBytes{nullptr, nullptr};
@@ -94,12 +114,27 @@ private:
     std::optional<TReadResult> fEnd;
 };
 
+TFilmReader::~TFilmReader() {
+    avformat_close_input(&fContainer);
+    // A connection that is being closed still asks whether to go on, and is no longer there to be looked at.
+    const TByteAccess closing = std::move(fBytes);
+}
+
 AVIOInterruptCB TFilmReader::InterruptCallback() {
     const auto shouldStop = [](void* opaque) -> int {
-        const auto* self = static_cast<TFilmReader*>(opaque);
-        return self->fInterrupted || (self->fIsGivenUp && *self->fIsGivenUp);
+        auto* self = static_cast<TFilmReader*>(opaque);
+        // Some containers look for a way on at other places, and would wait as long at each.
+        self->fHasTimedOut |= self->fBytes && self->fBytes->error == AVERROR(ETIMEDOUT);
+        return self->fHasTimedOut || self->fInterrupted || (self->fIsGivenUp && *self->fIsGivenUp);
     };
     return {shouldStop, this};
+}
+
+// A server that doesn't tell a film's length ends it by hanging up, which the library takes for a fault.
+bool TFilmReader::HasBrokenOff() const {
+    const int error = fBytes->error;
+    const bool hasHungUp = error == AVERROR(EIO) && !fStream && avio_size(fBytes.get()) < 0;
+    return error < 0 && error != AVERROR_EOF && !hasHungUp;
 }
 
 bool TFilmReader::Open(std::unique_ptr<TStream> stream) {
@@ -125,14 +160,48 @@ bool TFilmReader::Open(const QUrl& url, const std::atomic<bool>& isGivenUp) {
     if (avio_open2(&bytes, url.toEncoded().constData(), AVIO_FLAG_READ, &interrupt, &options) < 0)
         return false;
     fBytes = {bytes, [](AVIOContext* connection) { avio_close(connection); }};
-    return Survey();
+    return (!MustBeFetched() || FetchWhole()) && Survey();
 }
 
-bool TFilmReader::OpenContainer() {
+// Where the server can't go back to the pictures.
+bool TFilmReader::MustBeFetched() {
+    if (fBytes->seekable & AVIO_SEEKABLE_NORMAL)
+        return false;
+    std::array<uint8_t, 4096> head;
+    const int count = avio_read(fBytes.get(), head.data(), int(head.size()));
+    // This much is still in the connection's buffer.
+    avio_seek(fBytes.get(), 0, SEEK_SET);
+    return HasIndexBehindPictures(std::span(head).first(size_t(std::max(count, 0))));
+}
+
+bool TFilmReader::FetchWhole() try {
+    if (avio_size(fBytes.get()) > LargestFetchedFilm)
+        return false;
+    auto film = std::make_unique<TTemporaryFile>();
+    film->Unlink();
+    std::vector<uint8_t> block(64 << 10);
+    for (int count; (count = avio_read(fBytes.get(), block.data(), int(block.size()))) > 0;) {
+        film->WriteBuffer(block.data(), count);
+        if (film->Size() > LargestFetchedFilm)
+            return false;
+    }
+    if (HasBrokenOff())
+        return false;
+    film->SetPosition(0);
+    fStream = std::move(film);
+    fBytes = AccessStream(*fStream, false);
+    return fBytes != nullptr;
+} catch (const std::exception&) {
+    return false;
+}
+
+// `looksAtEnd`: for the duration, where the container doesn't tell it.
+bool TFilmReader::OpenContainer(bool looksAtEnd) {
     avformat_close_input(&fContainer);
     fContainer = avformat_alloc_context();
     fContainer->pb = fBytes.get();
     fContainer->interrupt_callback = InterruptCallback();
+    fContainer->skip_estimate_duration_from_pts = !looksAtEnd;
     fContainer->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
         return AVERROR(EPERM);
     };
@@ -155,6 +224,12 @@ bool TFilmReader::OpenContainer() {
 bool TFilmReader::Survey() {
     if (!OpenContainer())
         return false;
+    if (fHasTimedOut) {
+        // The server may only have kept the end back.
+        ForgetFailure();
+        if (avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && !OpenContainer(false))
+            return false;
+    }
     for (AVStream* stream : std::span(fContainer->streams, fContainer->nb_streams)) {
         if (!IsUsable(*stream))
             continue;
@@ -255,10 +330,8 @@ bool TFilmReader::Fill() {
             track.Take(packet.get(), fSamples);
     for (size_t i = old; i < fSamples.size(); ++i)
         fSamples[i].Time -= fOrigin;
-    if (!packet) {
-        const bool broken = !fContainer || (fBytes->error < 0 && fBytes->error != AVERROR_EOF);
-        fEnd = broken ? TReadResult::Error : TReadResult::End;
-    }
+    if (!packet)
+        fEnd = !fContainer || HasBrokenOff() ? TReadResult::Error : TReadResult::End;
     return true;
 }
 
@@ -284,6 +357,7 @@ TReadResult TFilmReader::Read(TMediaSample& sample) {
 // The connection keeps the error of a jump that it couldn't make, though it reads on. One that is really
 // broken fails again.
 void TFilmReader::ForgetFailure() {
+    fHasTimedOut = false;
     fBytes->error = 0;
     fBytes->eof_reached = 0;
     fEnd.reset();
@@ -425,6 +499,7 @@ bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown)
 }
 
 bool TFilmReader::Seek(TMediaTime time) {
+    fHasTimedOut = false; // another place has another chance
     time = std::clamp<TMediaTime>(time, 0, TMediaTime(1) << 58);
     fSoundFrom = time;
     if (time == 0 && fAtBeginning)
