@@ -65,8 +65,8 @@ struct TPXDirectShowSettings {
     // A film; it goes before a selected camera.
     QString FileInput;
     // ".avi" or ".asf"; other names record nothing. An older file stays until `Disconnect`, and for good when
-    // nothing was recorded. A recording that a full disk has cut short is kept too, beside an older file as
-    // "name (2).avi".
+    // nothing was recorded. A recording that its source or a full disk has cut short is kept too, beside an
+    // older file as "name (2).avi".
     QString FileOutput;
     // A disc's folder, or "default" for the first that is mounted. It goes before all else.
     QString DVDInputPath;
@@ -113,7 +113,7 @@ public:
 
     // Connected afterwards unless the video engine is missing; a source that is missing fails in `Run`.
     void Connect();
-    // False when the chain has a recorder whose file could not be made, or got no pictures.
+    // False when the chain has a recorder whose file could not be made, got no pictures or was cut short.
     bool Disconnect();
     bool Connected() const override { return fConnected; }
     TPXDSRunResult Run();

@@ -247,17 +247,28 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
     EXPECT_TRUE(FileBytes(player.FileOutput) == older) << "nothing was recorded";
 
     player.SetAudioInput(-1);
-    const TFullDisk full(20000);
     int event = 0;
     view.OnDShowEvent = [&](TPixolanView&) { player.GetEventCode(event); };
-    player.Connect();
-    player.Run();
-    EXPECT_TRUE(WaitUntil([&] { return event == EC_ERRORABORT; }));
-    EXPECT_FALSE(player.Disconnect());
-    EXPECT_TRUE(FileBytes(player.FileOutput) == older);
-    const std::unique_ptr<TFilmFrames> kept = TFilmFrames::Open(folder.filePath("take (2).AVI"));
-    ASSERT_TRUE(kept);
-    EXPECT_GE(kept->Count(), 2);
+    for (const bool isUnplugged : {true, false}) {
+        SCOPED_TRACE(isUnplugged ? "unplugged" : "full disk");
+        std::optional<TFullDisk> full;
+        if (!isUnplugged)
+            full.emplace(20000);
+        event = 0;
+        player.Connect();
+        player.Run();
+        if (isUnplugged)
+            ASSERT_TRUE(WaitForPictures(6));
+        cameras.Unplugged = isUnplugged;
+        EXPECT_TRUE(WaitUntil([&] { return event == EC_ERRORABORT; }));
+        EXPECT_FALSE(player.Disconnect());
+        cameras.Unplugged = false;
+        EXPECT_TRUE(FileBytes(player.FileOutput) == older);
+        const std::unique_ptr<TFilmFrames> kept =
+            TFilmFrames::Open(folder.filePath(isUnplugged ? "take (2).AVI" : "take (3).AVI"));
+        ASSERT_TRUE(kept);
+        EXPECT_GE(kept->Count(), 2);
+    }
 }
 
 TEST_F(VideoPlayer, WhatIsHeardBeforeTheCameraWakesUpIsNotRecorded) {

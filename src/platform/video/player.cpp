@@ -166,6 +166,8 @@ void TPlayer::Work() {
 
 bool TPlayer::Fail() {
     SetClock(Position(), false);
+    if (fSetup.Recorder)
+        fSetup.Recorder->BreakOff();
     fSetup.TellError();
     return false;
 }

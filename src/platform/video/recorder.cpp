@@ -138,7 +138,7 @@ void TRecorder::KeepUnfinished() {
 }
 
 bool TRecorder::Finish() {
-    const bool complete = fWriter && fWriter->Finish();
+    const bool complete = fWriter && !fIsCutShort && fWriter->Finish();
     if (!complete)
         KeepUnfinished();
     fWriter.reset();

@@ -21,6 +21,8 @@ public:
     // After a pause or a jump: the next picture follows the last, whatever its time.
     void Cut() { fTimeOfFrameZero.reset(); }
     bool AwaitsPicture() const { return fSetup.Size.Width > 0 && !fTimeOfFrameZero; }
+    // For a source that has failed: what came is kept, but is not whole.
+    void BreakOff() { fIsCutShort = true; }
     // Puts the recording in the file's place, unless it lacks its pictures. False when it is not whole.
     bool Finish();
 
@@ -38,6 +40,7 @@ private:
     std::unique_ptr<IFilmWriter> fWriter;
     bool fHoldsSamples = false;
     bool fFailed = false;
+    bool fIsCutShort = false;
     QByteArray fEarlySound; // that came before the first picture
     int64_t fNextFrame = 0;
     std::optional<TMediaTime> fTimeOfFrameZero;
