@@ -32,6 +32,8 @@ public:
     bool HideEmptyDevices = false; // those without a storage
     TPXPortableDeviceLogEvent OnLog;
     const QString& LastError() const { return fLastError; }
+    // Whose failure that was: the device's, or one on this side, such as a full disk.
+    bool HasDeviceFailed() const { return fHasDeviceFailed; }
 
     // Devices. The list is read on first need, and again while it is empty.
 
@@ -135,6 +137,7 @@ private:
     void Log(const QString& message);
     // Runs `work` on the open device. False when either fails.
     bool WithDevice(const QString& deviceID, const std::function<void(IPortableDevice&)>& work);
+    void Fetch(IPortableDevice& device, const QString& objectID, TStream& destination, bool thumbnail);
     void EnsureDevices();
     void EnsureObjects();
     bool List(const QString& deviceID, const QString& folderID, const TSearch& search);
@@ -151,6 +154,7 @@ private:
     std::vector<TPXWPDObject> fObjects;
     bool fObjectsInitialized = false;
     QString fLastError;
+    bool fHasDeviceFailed = false;
     QString fActiveDeviceID;
     QString fActiveFolderID;
 };

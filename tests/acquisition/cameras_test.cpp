@@ -105,14 +105,17 @@ TEST_F(Cameras, EqualNamesBothSurviveAMove) {
     EXPECT_EQ(TakeMessage(), "No images were found on the specified device.");
 }
 
-TEST_F(Cameras, APictureThatBreaksOffStaysOnTheDevice) {
-    Faults.BreaksOffIn = "101";
+TEST_F(Cameras, APictureThatBreaksOffStaysOnTheDeviceAndStopsNoOther) {
+    Faults.BreaksOffIn = "100";
     TPXDcimAcquire dcim;
     dcim.SetSelectedSource(dcim.SourceNameToIndex("Test Camera"));
-    EXPECT_FALSE(dcim.CopyImages(Home.path(), {}, true));
+    EXPECT_FALSE(dcim.CopyImages(Home.filePath("no such folder"), {}, true));
     EXPECT_TRUE(TakeMessage().contains("Unable to copy to: "));
+    EXPECT_EQ(FilesBelow(Card.path()), Old);
+    EXPECT_FALSE(dcim.CopyImages(Home.path(), {}, true));
+    EXPECT_TRUE(TakeMessage().contains("Cannot read IMG_0001.JPG"));
     EXPECT_EQ(FilesBelow(Home.path()), QStringList{"IMG_0001.JPG"});
-    EXPECT_EQ(FilesBelow(Card.path()), QStringList{Old[1]});
+    EXPECT_EQ(FilesBelow(Card.path()), QStringList{Old[0]});
 }
 
 TEST_F(Cameras, OnlyWhatCanBeReadIsDelivered) {

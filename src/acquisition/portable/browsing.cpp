@@ -76,6 +76,7 @@ std::shared_ptr<IPortableDevice> TPXPortableDevices::OpenDevice(const QString& d
     } catch (const EDeviceError& error) {
         Log(QStringLiteral("PortableDev.Open Failure: %1").arg(error.Code));
         fLastError = OpenFailureText(error);
+        fHasDeviceFailed = true;
         return nullptr;
     }
 }
@@ -90,6 +91,7 @@ bool TPXPortableDevices::WithDevice(const QString& deviceID,
         return true;
     } catch (const std::exception& error) {
         fLastError = QString::fromUtf8(error.what());
+        fHasDeviceFailed = dynamic_cast<const EDeviceError*>(&error) != nullptr;
         return false;
     }
 }

@@ -171,7 +171,7 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
         PostErrorBox("No images were found on the specified device.");
 
     // One that the device doesn't hand over spoils no other, but is not passed over in silence.
-    QString missing;
+    QStringList missing;
     bool hasAny = false;
     for (size_t index = 0; index < objects.size() && !Aborting && (multiple || !hasAny); ++index) {
         const TPXWPDObject& object = objects[index];
@@ -180,21 +180,26 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
             TMemoryStream file;
             if (fPortableDevices.CopyStreamFromDevice(deviceID, object.ID, file, false))
                 hasAny |= Deliver(file, bitmap, params, onGetImage);
-            else
-                missing = object.Filename;
+            else if (folder.isEmpty())
+                missing << object.Filename;
         }
         if (folder.isEmpty())
             continue;
         const QString name = LocalNameForDeviceFile(object.Filename);
         const QString target =
             name.isEmpty() ? folder : FreeFileName(AddTrailingPathDelimiter(folder) + name);
-        if (name.isEmpty() ||
-            !fPortableDevices.CopyFileFromDevice(deviceID, object.ID, target, false, deleteFromSource))
+        if (!name.isEmpty() &&
+            fPortableDevices.CopyFileFromDevice(deviceID, object.ID, target, false, deleteFromSource))
+            hasAny = true;
+        else if (!name.isEmpty() && fPortableDevices.HasDeviceFailed())
+            missing << object.Filename;
+        else
             throw EPXException("Unable to copy to: " + target);
-        hasAny = true;
     }
-    if (!missing.isEmpty() && !Aborting && (multiple || !hasAny))
-        throw EPXException("Cannot read " + missing);
+    const qsizetype others = missing.size() - 1;
+    if (others >= 0 && !Aborting && (multiple || !hasAny))
+        throw EPXException("Cannot read " + missing.front() +
+                           (others > 0 ? QStringLiteral(" and %1 more").arg(others) : QString()));
     return hasAny && !Aborting;
 } catch (const std::exception& error) {
     PostErrorBox("Error encountered retrieving your images: " + QString::fromUtf8(error.what()));

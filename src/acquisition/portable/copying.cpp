@@ -62,21 +62,24 @@ static int IndexOf(const QString& text) {
     return isNumber ? index : -1;
 }
 
+void TPXPortableDevices::Fetch(IPortableDevice& device, const QString& objectID, TStream& destination,
+                               bool thumbnail) {
+    Log("Content: Valid");
+    const QByteArray small = thumbnail ? device.Thumbnail(objectID) : QByteArray();
+    if (small.isEmpty())
+        ReadDeviceFile(device, objectID,
+                       [&](const uint8_t* bytes, int64_t count) { destination.WriteBuffer(bytes, count); });
+    else
+        destination.WriteBytes(small);
+    Log("Stream: Valid");
+    destination.SetPosition(0);
+}
+
 bool TPXPortableDevices::CopyStreamFromDevice(const QString& deviceID, const QString& objectID,
                                               TStream& destination, bool thumbnail) {
     fLastError.clear();
-    return WithDevice(deviceID, [&](IPortableDevice& device) {
-        Log("Content: Valid");
-        const QByteArray small = thumbnail ? device.Thumbnail(objectID) : QByteArray();
-        if (small.isEmpty())
-            ReadDeviceFile(device, objectID, [&](const uint8_t* bytes, int64_t count) {
-                destination.WriteBuffer(bytes, count);
-            });
-        else
-            destination.WriteBytes(small);
-        Log("Stream: Valid");
-        destination.SetPosition(0);
-    });
+    return WithDevice(deviceID,
+                      [&](IPortableDevice& device) { Fetch(device, objectID, destination, thumbnail); });
 }
 
 bool TPXPortableDevices::CopyStreamFromDevice(int index, TStream& destination, bool thumbnail) {
@@ -91,8 +94,7 @@ bool TPXPortableDevices::CopyFileFromDevice(const QString& deviceID, const QStri
         if (IsSameFile(object.LocalName, fileName))
             throw EFileError("Cannot replace", fileName, EEXIST);
         TFileReplacement file(fileName);
-        if (!CopyStreamFromDevice(deviceID, objectID, file.Stream(), thumbnail))
-            throw EStreamError(fLastError);
+        Fetch(device, objectID, file.Stream(), thumbnail);
         file.Commit();
         KeepDate(fileName, object.Modified);
         if (moveFile && !thumbnail) {
