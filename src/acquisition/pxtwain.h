@@ -106,10 +106,11 @@ public:
     // The return code of the last call that failed, and the text of its condition. 0 after a good scan.
     int LastError;
     QString LastErrorStr;
-    void ForgetLastError() {
-        LastError = 0;
-        LastErrorStr.clear();
+    void SetLastError(int code, const QString& text) {
+        LastError = code;
+        LastErrorStr = text;
     }
+    void ForgetLastError() { SetLastError(0, {}); }
     // One for the whole program; empty: none.
     static QString LogFile();
     static void SetLogFile(const QString& fileName);

@@ -27,6 +27,7 @@ struct TFaults {
     SANE_Status Fault = SANE_STATUS_JAMMED;
     bool IsSlow = false;
     bool IsOff = false;
+    int UnannouncedRows = 0;
 };
 
 std::mutex FaultsLock;
@@ -57,6 +58,12 @@ extern "C" {
 
 [[gnu::visibility("default")]] SANE_Status sane_start(SANE_Handle handle) {
     return ++PagesStarted == Faults().AtPage ? Faults().Fault : DRIVERS_OWN(sane_start)(handle);
+}
+
+[[gnu::visibility("default")]] SANE_Status sane_get_parameters(SANE_Handle handle, SANE_Parameters* page) {
+    const SANE_Status status = DRIVERS_OWN(sane_get_parameters)(handle, page);
+    page->lines -= Faults().UnannouncedRows;
+    return status;
 }
 
 [[gnu::visibility("default")]] SANE_Status sane_read(SANE_Handle handle, SANE_Byte* data, SANE_Int room,
@@ -151,6 +158,35 @@ TEST_F(ScannerFaults, ABatchThatBreaksOffFailsAndKeepsItsPages) {
             EXPECT_EQ(Pages() - before, pages + 10);
             EXPECT_EQ(List.TwainParams().LastError, 0);
         }
+}
+
+TEST_F(ScannerFaults, RowsThatWereNotAnnouncedArriveToo) {
+    for (const TPXAcquireApi api : {pxaTwain, pxaWIA})
+        for (const bool inStrips : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "API " << int(api) << ", in strips " << inStrips);
+            SetUpScanner(List.TwainParams());
+            List.TwainParams().SetBufferedTransfer(inStrips);
+            List.SetAcquireSource(api, 0);
+            List.AcquireParams().SetVisibleDialog(false);
+            Prepare({});
+            ASSERT_TRUE(List.Acquire());
+            Prepare({.UnannouncedRows = 60});
+            ASSERT_TRUE(List.Acquire());
+            TPXBitmap whole, late;
+            List.PXMBitmap()->CopyToPXBitmap(Pages() - 2, whole);
+            List.PXMBitmap()->CopyToPXBitmap(Pages() - 1, late);
+            EXPECT_TRUE(late.Equals(whole)) << late.Height() << " rows of " << whole.Height();
+        }
+}
+
+TEST_F(ScannerFaults, WhoMustWaitForAnotherScanHearsWhy) {
+    UseFeeder(pxaTwain);
+    TPixolanMIO other;
+    SetUpScanner(other.TwainParams());
+    List.OnAfterAcquireBitmap = [&](void*, int) { EXPECT_FALSE(other.Acquire()); };
+    EXPECT_TRUE(List.Acquire());
+    EXPECT_TRUE(other.TwainParams().LastErrorStr.contains("Another scan"));
+    EXPECT_TRUE(List.TwainParams().LastErrorStr.isEmpty());
 }
 
 TEST_F(ScannerFaults, TheDialogNamesTheFaultOfALaterPageAndStays) {

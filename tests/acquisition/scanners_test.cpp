@@ -212,7 +212,7 @@ TEST_F(Scanners, AFailureOrACancelLeavesThePictureAndTheScannerReady) {
                                                          {"IO_ERROR", "General failure"},
                                                          {"INVAL", "out of supported range"},
                                                          {"EOF", "General failure"},
-                                                         {"CANCELLED", ""}};
+                                                         {"CANCELLED", "cancelled"}};
     for (const auto& [status, text] : cases)
         for (const bool inStrips : {true, false}) {
             SetUpScanner(Twain, {{"read-return-value", QString("SANE_STATUS_") + status}});
@@ -225,6 +225,7 @@ TEST_F(Scanners, AFailureOrACancelLeavesThePictureAndTheScannerReady) {
     Twain.SetBufferedTransfer(true);
     IO.OnProgress = [&](void*, int percent) { IO.SetAborting(percent < 100); };
     EXPECT_FALSE(IO.Acquire(true));
+    EXPECT_TRUE(Twain.LastErrorStr.contains("cancelled")) << Twain.LastErrorStr.toStdString();
     EXPECT_TRUE(AreEqual(*IO.PXBitmap(), before));
 
     IO.OnProgress = {};

@@ -16,8 +16,10 @@ bool PXTW_Acquire(const TTwainDestination& destination, bool multiple, TPXTwainP
                   TProgressRec& progress) {
     ReadListAndCapabilities(params);
     const TTwainTurn turn;
-    if (!turn)
+    if (!turn) {
+        params.SetLastError(TWRC_FAILURE, "Another scan is running");
         return false;
+    }
     TwainLogWrite(__func__, "begin");
     if (params.CompatibilityMode)
         params.SetFileTransfer(true);
@@ -36,7 +38,11 @@ bool PXTW_Acquire(const TTwainDestination& destination, bool multiple, TPXTwainP
         return false;
     PXTW_ModalEventLoop(run);
     TwainLogWrite(__func__, "end");
-    return (run.transferDone && !run.fAborting) || (run.closedOK && run.uiOnly);
+    const bool isDone = (run.transferDone && !run.fAborting) || (run.closedOK && run.uiOnly);
+    // Not always through the source.
+    if (!isDone && params.LastError == TWRC_SUCCESS)
+        params.SetLastError(TWRC_CANCEL, CancelText);
+    return isDone;
 }
 
 // The modeless run

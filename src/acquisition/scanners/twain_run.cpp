@@ -141,11 +141,9 @@ static void Call(TGrec& run, const char* tag, const TTwainCall& call) {
 // What a source can't do is asked all the time, and no error of the run.
 static QString NoteFailure(TGrec& run, bool isError = true) {
     run.condition = run.driverException ? TWCC_BUMMER : GetConditionCode(run);
-    const QString text = ConditionCodeText(run.condition);
-    if (run.TWParams && isError) {
-        run.TWParams->LastError = run.rc;
-        run.TWParams->LastErrorStr = text;
-    }
+    const QString text = run.rc == TWRC_CANCEL ? CancelText : ConditionCodeText(run.condition);
+    if (run.TWParams && isError)
+        run.TWParams->SetLastError(run.rc, text);
     return text;
 }
 

@@ -102,6 +102,7 @@ bool PXTW_DS(TGrec& run, TTwainGroup group, TTwainData data, TTwainMessage messa
 bool PXTW_Mgr(TGrec& run, const TTwainCall& call);
 TTwainCondition GetConditionCode(TGrec& run);
 QString ConditionCodeText(int condition);
+inline constexpr char CancelText[] = "The scan was cancelled";
 void RecordErrorDetail(TGrec& run, ErrorDetail detail);
 
 bool PXTW_LoadSourceManager(TGrec& run);

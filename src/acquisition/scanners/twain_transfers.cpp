@@ -77,10 +77,8 @@ private:
 
     // For what goes wrong on our side.
     bool Fail(TTwainCondition condition) {
-        if (fRun.TWParams) {
-            fRun.TWParams->LastError = TWRC_FAILURE;
-            fRun.TWParams->LastErrorStr = ConditionCodeText(condition);
-        }
+        if (fRun.TWParams)
+            fRun.TWParams->SetLastError(TWRC_FAILURE, ConditionCodeText(condition));
         return false;
     }
 
@@ -181,24 +179,24 @@ private:
             strip.YOffset -= *firstRow;
             if (!Take(strip))
                 return false;
-            if (fRun.rc == TWRC_SUCCESS && fRun.Progress && !IsDelayed())
-                NotifyProgressIfChanged(*fRun.Progress,
-                                        int((int64_t(strip.YOffset) + strip.Rows) * 100 / fInfo.ImageLength),
-                                        lastPercent);
+            const int64_t end = int64_t(strip.YOffset) + strip.Rows;
+            if (fRun.rc == TWRC_SUCCESS && fRun.Progress && end <= fInfo.ImageLength)
+                NotifyProgressIfChanged(*fRun.Progress, int(end * 100 / fInfo.ImageLength), lastPercent);
             if (fRun.ShouldStop())
                 return false;
         } while (fRun.rc != TWRC_XFERDONE);
         return FinishStrips();
     }
 
-    // While the size is unknown, strips are kept.
+    // Strips that have no place yet are kept: the size is unknown, or the source sends more than it has
+    // announced.
     bool Take(TTwainStrip strip) {
         if (IsTwainLogOn())
             Log(QString::asprintf(
                 "Comp=%d BytesPerRow=%u Cols=%u Rows=%u XOff=%u YOff=%u BytesWrt=%u BitsPerPx=%u",
                 strip.Compression, strip.BytesPerRow, strip.Columns, strip.Rows, strip.XOffset, strip.YOffset,
                 strip.BytesWritten, fInfo.BitsPerPixel));
-        if (!IsDelayed()) {
+        if (!IsDelayed() && int64_t(strip.YOffset) + strip.Rows <= fInfo.ImageLength) {
             Copy(strip);
             return true;
         }
@@ -209,9 +207,19 @@ private:
         return IsMemoryAvailable(fKeptBytes) || Fail(TWCC_LOWMEMORY);
     }
 
+    // The source knows the size once the page has ended.
+    bool MakeRoomForKept() {
+        if (!ImageInfo() || IsDelayed())
+            return false;
+        if (Bitmap.IsEmpty())
+            return Allocate();
+        Bitmap.Crop(0, 0, Bitmap.Width() - 1, fInfo.ImageLength - 1, clWhite);
+        return true;
+    }
+
     bool FinishStrips() {
         Log("TWRC_XFERDONE");
-        if (IsDelayed() && !(ImageInfo() && !IsDelayed() && Allocate()))
+        if ((IsDelayed() || !fKept.empty()) && !MakeRoomForKept())
             return false;
         for (auto& [strip, bytes] : fKept) {
             strip.Memory = bytes;

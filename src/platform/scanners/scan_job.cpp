@@ -117,7 +117,7 @@ void TScanJob::CollectColors(TScanFrame frame) try {
 }
 
 int TScanJob::Percent() const {
-    return fPage.Height > 0 ? int(int64_t(fRowsRead) * 100 / fPage.Height) : -1;
+    return fPage.Height > 0 ? int(std::min<int64_t>(int64_t(fRowsRead) * 100 / fPage.Height, 100)) : -1;
 }
 
 int TScanJob::ReadRows(std::span<uint8_t> buffer) {
@@ -131,11 +131,9 @@ int TScanJob::ReadRows(std::span<uint8_t> buffer) {
     } else {
         read = fScanner.Read(buffer, fRowStep, fShouldStop);
     }
-    int rows = int(read.Count / fRowStep);
+    const int rows = int(read.Count / fRowStep);
     if (fRowsRead + rows > LongestSide)
         Fail("The page has no end");
-    if (fPage.Height > 0)
-        rows = std::min(rows, fPage.Height - fRowsRead);
 
     const int64_t length = fPage.BytesPerRow();
     if (length != fRowStep)

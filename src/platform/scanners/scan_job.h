@@ -10,7 +10,7 @@ namespace pixolan {
 // bilevel row has its highest bit left and 1 for white.
 struct TScanPage {
     int Width = 0;
-    int Height = 0; // -1 until a page of unknown length has ended; a page may also end early
+    int Height = 0; // -1 until a page of unknown length has ended; others may also end early or late
     int Samples = 1;
     int Depth = 8;
     double DpiX = 0;
