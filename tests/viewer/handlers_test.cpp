@@ -524,11 +524,11 @@ TEST(Handlers, ThatAddStepsEndAnUndo) {
 
 // What they add is the newest step: undoing goes back over it first, and there is nothing left to redo.
 TEST(Handlers, ThatAddAStepLeaveTheOthersInOrder) {
-    enum TWay { Undo, Redo, RaiseInUndo };
+    enum TWay { Undo, Redo, BeforeUndo, RaiseInUndo };
     const TPXBitmap red(9, 5, clRed), aqua(9, 5, clAqua), turned(5, 9, clAqua);
     const std::vector<const TPXBitmap*> behind[] = {
-        {&aqua, &red}, {&turned, &aqua, &red}, {&turned, &aqua, &red}};
-    for (const TWay way : {Undo, Redo, RaiseInUndo})
+        {&aqua, &red}, {&turned, &aqua, &red}, {&turned, &aqua, &red}, {&turned, &aqua, &red}};
+    for (const TWay way : {Undo, Redo, BeforeUndo, RaiseInUndo})
         for (const int limit : {2, 9}) {
             SCOPED_TRACE(testing::Message() << "way " << way << ", limit " << limit);
             TPixolanView view;
@@ -550,6 +550,9 @@ TEST(Handlers, ThatAddAStepLeaveTheOthersInOrder) {
                     throw std::runtime_error("Handler");
                 });
                 EXPECT_THROW(view.Proc().Undo(), std::runtime_error);
+            } else if (way == BeforeUndo) {
+                view.SetOnUndoRedo([&](auto&&...) { add(); });
+                view.Proc().Undo();
             } else {
                 view.OnImageChange = [&](TPixolanView&) { add(); };
                 way == Redo ? view.Proc().Redo() : view.Proc().Undo();
@@ -562,6 +565,33 @@ TEST(Handlers, ThatAddAStepLeaveTheOthersInOrder) {
                 view.Proc().Undo();
                 EXPECT_TRUE(view.PXBitmap()->Equals(*behind[way][i])) << "undone " << i + 1;
             }
+        }
+}
+
+TEST(Handlers, ThatAddAStepDecideWhetherToEndRedoing) {
+    const TPXBitmap red(9, 5, clRed), aqua(9, 5, clAqua);
+    for (const bool endsRedoing : {false, true})
+        for (const bool movesEntries : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "ends " << endsRedoing << ", moves " << movesEntries);
+            TPixolanView view;
+            view.Assign(red);
+            view.Proc().SetAutoUndo(true);
+            view.Proc().SetUndoLimit(9);
+            view.Proc().Negative();
+            if (!movesEntries)
+                view.Proc().Undo();
+            bool isAdded = false;
+            view.OnImageChange = [&](TPixolanView&) {
+                if (std::exchange(isAdded, true))
+                    return;
+                EXPECT_TRUE(view.Proc().CanRedo());
+                view.Proc().SaveUndo(pxuImage, endsRedoing);
+            };
+            movesEntries ? view.Proc().Undo() : view.Proc().Redo(false);
+            EXPECT_TRUE(isAdded);
+            EXPECT_EQ(view.Proc().CanRedo(), !endsRedoing);
+            view.Proc().Redo();
+            EXPECT_TRUE(view.PXBitmap()->Equals(endsRedoing && movesEntries ? red : aqua));
         }
 }
 

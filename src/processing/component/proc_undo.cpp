@@ -1,7 +1,7 @@
 // TPixolanProc: undo and redo.
 
 #include <algorithm>
-#include <set>
+#include <iterator>
 #include <utility>
 
 #include "platform/files/files.h"
@@ -252,7 +252,11 @@ bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
 // False when nothing has changed.
 bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
     std::optional<TPXUndoEntry> present = TakeSnapshot(entry.Info, nullptr, PresentOf(entry));
+    const int lastId = fLastUndoId;
     if (!NeedsNoRestoring(entry, direction)) {
+        // The handler's own step has gone on from the present state: what was to come back lies before that.
+        if (fLastUndoId != lastId)
+            return false;
         const bool hasRoom = present || !entry.Bitmap;
         if (!(hasRoom && Restore(entry)))
             return ChangePlaces(entry);
@@ -263,57 +267,47 @@ bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
     return true;
 }
 
-namespace {
+// While a step is at work its state is out of the lists, but its place isn't: handlers find both lists as
+// they will be, and what they clear there stays cleared.
+static TPXUndoEntry PlaceFor(const TPXUndoInfo& info) {
+    TPXUndoEntry place;
+    place.Info = info;
+    return place;
+}
 
-// A list while a step is at work. What its handlers add there is newer than what the step puts there.
-class TListAtWork {
-public:
-    // `endedBy`: something new in that list leaves nothing in this one.
-    explicit TListAtWork(TPXUndoStore& list, const TListAtWork* endedBy = nullptr)
-        : fList(list), fEndedBy(endedBy) {
-        for (int i = 0; i < list.Count(); ++i)
-            fFormer.insert(list[i].Info.Id);
+// `displaced`: what returns when the step of a handler that has cleared it is called off. Without a state the
+// place goes.
+static void FillPlace(TPXUndoStore& list, TPXUndoStore& displaced, TPXUndoEntry& entry) {
+    for (TPXUndoStore* each : {&list, &displaced}) {
+        int place = each->Count() - 1;
+        while (place >= 0 && (*each)[place].Info.Id != entry.Info.Id)
+            --place;
+        if (place >= 0 && entry.HasState())
+            (*each)[place] = std::move(entry);
+        else
+            each->ClearAt(place);
     }
+}
 
-    bool HasNew() const { return fList.Count() > 0 && !fFormer.contains(fList[fList.Count() - 1].Info.Id); }
-
-    // The oldest first.
-    void Put(std::vector<TPXUndoEntry>& entries, int limit) {
-        if (fEndedBy && fEndedBy->HasNew()) {
-            fList.ClearAll();
-            return;
-        }
-        std::vector<TPXUndoEntry> added;
-        while (HasNew())
-            added.push_back(fList.Take(fList.Count() - 1));
-        for (TPXUndoEntry& entry : entries)
-            if (entry.HasState())
-                fList.Add(std::move(entry), limit);
-        for (; !added.empty(); added.pop_back())
-            fList.Add(std::move(added.back()), limit);
-    }
-
-    // What was taken from the end, the newest first.
-    void Return(std::vector<TPXUndoEntry>& taken) {
-        std::reverse(taken.begin(), taken.end());
-        Put(taken, INT32_MAX);
-    }
-
-private:
-    TPXUndoStore& fList;
-    const TListAtWork* fEndedBy;
-    std::set<int> fFormer; // ids
-};
-
+// `taken`: the newest first. What handlers have added since `lastId` is newer.
+static void ReturnEntries(TPXUndoStore& list, std::vector<TPXUndoEntry>& taken, int lastId) {
+    std::vector<TPXUndoEntry> added;
+    while (list.Count() > 0 && list[list.Count() - 1].Info.Id > lastId)
+        added.push_back(list.Take(list.Count() - 1));
+    for (std::vector<TPXUndoEntry>* entries : {&taken, &added})
+        for (; !entries->empty(); entries->pop_back())
+            list.Add(std::move(entries->back()), INT32_MAX);
 }
 
 void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
-    std::vector<TPXUndoEntry> taken; // a handler may clear the list meanwhile
-    TListAtWork list(store);
-    const TControlScope putBack = TEventSource::AtEnd([&] { list.Return(taken); });
-    while (store.Count() > index)
-        taken.push_back(store.Take(store.Count() - 1));
+    std::vector<TPXUndoEntry> taken;
+    const TControlScope putBack = TEventSource::AtEnd([&] {
+        for (TPXUndoEntry& entry : taken)
+            FillPlace(store, fDisplaced.Redo, entry);
+    });
+    for (int i = store.Count() - 1; i >= index; --i)
+        taken.push_back(std::exchange(store[i], PlaceFor(store[i].Info)));
     // Parts belong on the image that the step after theirs leads back to.
     size_t next = taken.size() - 1;
     while (next > 0 && taken[next].Parts)
@@ -333,19 +327,28 @@ static bool AreOfSameThing(const TPXUndoEntry& one, const TPXUndoEntry& other) {
 // a handler has begun something new.
 bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int target, int limit,
                                TUndoDirection direction) {
-    const bool isUndo = direction == TUndoDirection::Undo;
-    TListAtWork undo(isUndo ? store : other), redo(isUndo ? other : store, &undo);
-    TListAtWork &from = isUndo ? undo : redo, &to = isUndo ? redo : undo;
-    std::vector<TPXUndoEntry> run;
-    bool isUndone = false; // nor is it when a handler raises
-    const TControlScope putBack = TEventSource::AtEnd([&] {
-        if (!isUndone)
-            from.Return(run);
-    });
+    const int lastId = fLastUndoId;
+    std::vector<TPXUndoEntry> run, displaced;
     do
         run.push_back(store.Take(store.Count() - 1));
     while (store.Count() > target && AreOfSameThing(run.back(), store[store.Count() - 1]));
     const int left = store.Count();
+    for (const TPXUndoEntry& entry : run)
+        std::ranges::move(other.Add(PlaceFor(entry.Info), limit), std::back_inserter(displaced));
+    bool isUndone = false; // nor is it when a handler raises
+    const TControlScope putBack = TEventSource::AtEnd([&] {
+        if (isUndone)
+            return;
+        for (const TPXUndoEntry& entry : run) {
+            TPXUndoEntry nothing = PlaceFor(entry.Info);
+            FillPlace(other, fDisplaced.Redo, nothing);
+        }
+        const bool hasBegunAnew = fLastUndoId != lastId;
+        if (!hasBegunAnew)
+            other.AddOldest(std::move(displaced));
+        if (!hasBegunAnew || direction == TUndoDirection::Undo)
+            ReturnEntries(store, run, lastId);
+    });
     isUndone = Exchange(run.back(), direction);
     if (!isUndone)
         return false;
@@ -356,10 +359,11 @@ bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int tar
         std::swap(run[i].Info, run[i - 1].Info);
     }
     const bool hasWayBack = run.front().HasState();
-    to.Put(run, limit);
+    for (TPXUndoEntry& entry : run)
+        FillPlace(other, fDisplaced.Redo, entry);
     if (hasWayBack && direction == TUndoDirection::Redo)
         Fire(OnSaveUndo, *this, run.front().Info.Source);
-    return store.Count() == left && !from.HasNew();
+    return store.Count() == left && fLastUndoId == lastId;
 }
 
 void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries) {
@@ -378,7 +382,8 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
     TPXUndoStore& other = direction == TUndoDirection::Undo ? fRedoList : fUndoList;
     while (store.Count() > 0 && LostItsLayer(store[store.Count() - 1].Info))
         store.ClearAt(store.Count() - 1);
-    if (position < 0 || position >= store.Count())
+    // In a handler, a step that is at work can't be taken again.
+    if (position < 0 || position >= store.Count() || !store[store.Count() - 1].HasState())
         return;
     const int target = store.Count() - 1 - position, limit = std::max(fUndoLimit, position + 1);
     if (!moveEntries)
@@ -402,7 +407,7 @@ void TPixolanProc::UndoRect(int x1, int y1, int x2, int y2) {
     if (!CurrentBitmap() || UndoCount() == 0)
         return;
     const TPXUndoEntry& newest = fUndoList[UndoCount() - 1];
-    if (newest.Info.Source != pxuImage)
+    if (newest.Info.Source != pxuImage || !newest.HasState())
         return;
     int left = std::min(x1, x2), top = std::min(y1, y2);
     int width = std::max(x1, x2) - left + 1, height = std::max(y1, y2) - top + 1;
