@@ -74,10 +74,11 @@ TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
 
 TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {
     Shell("convert -size 80x60 plasma: -depth 16 deep.png; convert deep.png -quality 95 fine.jpg\n"
-          "convert deep.png -depth 8 png:- | head -c -500 > cut.png; head -c -500 fine.jpg > cut.jpg");
+          "convert deep.png -depth 8 png:- | head -c -500 > cut.png; head -c -500 fine.jpg > cut.jpg\n"
+          "(head -c 2500 fine.jpg; tail -c 800 fine.jpg) > torn.jpg");
     const hand::TInDialog<> user([](QDialog& editor) { editor.accept(); });
     auto& edit = For<TPixolanMViewDoAdjustPreviews>(view, true);
-    for (const QString name : {"fine.jpg", "deep.png", "cut.png", "cut.jpg"}) {
+    for (const QString name : {"fine.jpg", "deep.png", "cut.png", "cut.jpg", "torn.jpg"}) {
         const QByteArray old = Bytes(name);
         Select(name);
         edit.Execute();
