@@ -143,18 +143,38 @@ static QByteArray PacketInPieces(const QList<QByteArray>& markers, const QByteAr
     return !digest.isEmpty() && packet == PacketNaming(digest) ? JoinPieces(markers, digest) : QByteArray();
 }
 
+// The names that the elements around the descriptions give to address spaces, each with its address.
+static std::map<QString, QString> NamespacesOf(const QByteArray& packet) {
+    static const QRegularExpression declaration(R"x(\sxmlns:([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)'))x");
+    std::map<QString, QString> names;
+    const qsizetype end = packet.indexOf("<rdf:Description");
+    auto found = declaration.globalMatch(QString::fromLatin1(end < 0 ? packet : packet.left(end)));
+    while (found.hasNext()) {
+        const auto match = found.next();
+        names[match.captured(1)] = match.captured(2) + match.captured(3);
+    }
+    return names;
+}
+
 QByteArray WholeXmpPacket(const TIOParams& params) {
     const QByteArray& packet = params.XMP_Info();
     const QByteArray digest = DigestNamedIn(packet);
     const QByteArray rest =
         digest.isEmpty() ? QByteArray() : JoinPieces(params.JPEG_MarkerList().DataOfAll(jmAPP1), digest);
-    // Its descriptions go behind those of the packet, if they name all that they use.
+    // Its descriptions go behind those of the packet, which learns the names that they use.
     const qsizetype from = rest.indexOf("<rdf:Description"), to = rest.lastIndexOf("</rdf:RDF>");
-    const QByteArray head = rest.left(from).replace("xmlns:rdf=", "").replace("xmlns:x=", "");
-    if (from < 0 || to < from || head.contains("xmlns:") || !packet.contains("</rdf:RDF>"))
+    constexpr QByteArrayView Start = "<rdf:RDF", End = "</rdf:RDF>";
+    if (from < 0 || to < from || packet.indexOf(Start) < 0 || packet.indexOf(End) < 0)
         return packet;
-    QByteArray whole = QString::fromLatin1(packet).remove(NamedDigest()).toLatin1();
-    return whole.insert(whole.lastIndexOf("</rdf:RDF>"), rest.mid(from, to - from));
+    QByteArray whole = QString::fromLatin1(packet).remove(NamedDigest()).toLatin1(), declarations;
+    whole.insert(whole.lastIndexOf(End), rest.mid(from, to - from));
+    const std::map<QString, QString> known = NamespacesOf(packet);
+    for (const auto& [name, address] : NamespacesOf(rest))
+        if (const auto found = known.find(name); found == known.end())
+            declarations += " xmlns:" + name.toLatin1() + "=\"" + address.toLatin1() + '"';
+        else if (found->second != address)
+            return packet;
+    return whole.insert(whole.indexOf(Start) + Start.size(), declarations);
 }
 
 void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params) {

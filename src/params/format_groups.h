@@ -16,7 +16,6 @@ struct TIOTIFFGroup {
     int TIFF_SubIndex = -1; // sub-image of the page to read, -1 the page itself
     int TIFF_GetTile = -1;  // tile to read alone, -1 the whole image
     QByteArray TIFF_DocumentName;
-    QByteArray TIFF_ImageDescription;
     QByteArray TIFF_PageName;
     bool TIFF_EnableAdjustOrientation = false;
     int TIFF_JPEGQuality = 80;

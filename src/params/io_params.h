@@ -185,6 +185,7 @@ public:
     int& JPEG_OriginalHeight() { return OriginalHeight; }
     double& HDP_ImageQuality() { return fImageQuality; }
     bool& HDP_Lossless() { return Lossless; }
+    QByteArray& TIFF_ImageDescription() { return EXIF_ImageDescription; }
 
     // ---- Pixel format ----
     void UpdateBitDepth(TPXPixelFormat pixelFormat, TIOFileType outputFileType);

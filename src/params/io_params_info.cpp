@@ -41,9 +41,11 @@ void TIOParams::ResetInfo(TPXMetaInfoItems items) {
     if (items.Has(pxrOtherTextMeta)) {
         for (QStringList* list : {&GIF_Comments, &PNG_TextKeys, &PNG_TextValues, &PNG_Chunks, &PXM_Comments})
             list->clear();
-        for (QByteArray* text : {&TIFF_DocumentName, &TIFF_ImageDescription, &TIFF_PageName, &TGA_Descriptor,
-                                 &TGA_Author, &TGA_ImageName, &PS_Title, &RAW_Camera})
+        for (QByteArray* text : {&TIFF_DocumentName, &TIFF_PageName, &TGA_Descriptor, &TGA_Author,
+                                 &TGA_ImageName, &PS_Title, &RAW_Camera})
             text->clear();
+        if (!EXIF_HasEXIFData)
+            TIFF_ImageDescription().clear();
         for (QString* text :
              {&QZN_Description, &PDF_Title, &PDF_Author, &PDF_Subject, &PDF_Keywords, &PDF_Creator,
               &PDF_Producer, &PDF_CreateDate, &PDF_ModifyDate, &PDF_FileVersion})
@@ -84,11 +86,10 @@ TPXMetaInfoItems TIOParams::ContainsInfo() const {
         hasText =
             !(PDF_Title + PDF_Author + PDF_Subject + PDF_Keywords + PDF_Creator + PDF_Producer).isEmpty();
     else
-        hasText = !(GIF_Comments + PNG_TextKeys + PNG_TextValues + PNG_Chunks + PXM_Comments).isEmpty() ||
-                  !(TIFF_DocumentName + TIFF_ImageDescription + TIFF_PageName + TGA_Descriptor + TGA_Author +
-                    TGA_ImageName)
-                       .isEmpty() ||
-                  !QZN_Description.isEmpty();
+        hasText =
+            !(GIF_Comments + PNG_TextKeys + PNG_TextValues + PNG_Chunks + PXM_Comments).isEmpty() ||
+            !(TIFF_DocumentName + TIFF_PageName + TGA_Descriptor + TGA_Author + TGA_ImageName).isEmpty() ||
+            (!EXIF_HasEXIFData && !EXIF_ImageDescription.isEmpty()) || !QZN_Description.isEmpty();
     if (hasText)
         items.Include(pxrOtherTextMeta);
     return items;

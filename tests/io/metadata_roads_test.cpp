@@ -181,6 +181,23 @@ TEST_F(MetadataRoads, WhatOtherProgramsPutIntoAFileStays) {
     }
 }
 
+// Which has neither EXIF data nor a position, as from a scanner.
+TEST_F(MetadataRoads, ABarePageKeepsItsTextsAndTakesANewDescription) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 8, clRed);
+    for (const QString host : {"", "host"}) {
+        io.SaveToFile(Path("a.tif"), ioTIFF);
+        Exiftool({"-overwrite_original", "-ImageDescription=old", "-HostComputer=" + host, Path("a.tif")});
+        ASSERT_TRUE(io.LoadFromFile(Path("a.tif"), ioTIFF));
+        for (const char* description : {"new", "newer", ""}) {
+            io.Params().EXIF_ImageDescription = description;
+            io.SaveToFile(Path("a.tif"), ioTIFF);
+            EXPECT_EQ(Tag(Path("a.tif"), "ImageDescription"), description);
+            EXPECT_EQ(Tag(Path("a.tif"), "HostComputer"), host);
+        }
+    }
+}
+
 TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(16, 16, clRed);
@@ -191,7 +208,7 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
               "-IFD0:ModelTiePoint=0 0 0 700 900 0", Path("map.tif")});
     ASSERT_TRUE(io.LoadFromFile(Path("map.tif"), ioTIFF));
     io.PXBitmap()->FillRect(0, 0, 3, 3, clBlue);
-    io.Params().TIFF_ImageDescription = "a lake";
+    io.Params().TIFF_ImageDescription() = "a lake";
     io.SaveToFile(Path("drawn.tif"), ioTIFF);
     EXPECT_EQ(Tag(Path("drawn.tif"), "ImageDescription"), "a lake");
     EXPECT_EQ(Tag(Path("drawn.tif"), "ModelTiePoint"), "0 0 0 700 900 0");
@@ -205,9 +222,20 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
         io.SaveToFile(Path(name), 0);
         EXPECT_EQ(Tag(Path(name), "ModelTiePoint"), "") << name.toStdString();
     }
+    EXPECT_EQ(io.ReplaceFileTIFF(Path("again.tif")), 1);
+    EXPECT_EQ(Tag(Path("again.tif"), "ModelTiePoint"), "");
     proc.Undo();
     io.SaveToFile(Path("whole.tif"), ioTIFF);
     EXPECT_EQ(Tag(Path("whole.tif"), "ModelTiePoint"), "0 0 0 700 900 0");
+
+    TPXMultiBitmap list;
+    list.AppendImage(Path("map.tif"));
+    const TPXBitmap whole(*TPXLentImage(list, 0)), part(8, 8, clRed);
+    for (const TPXBitmap* picture : {&part, &whole}) {
+        list.SetImage(0, *picture);
+        ASSERT_TRUE(list.SaveToFile(Path("list.tif")));
+        EXPECT_EQ(Tag(Path("list.tif"), "ModelTiePoint"), picture == &whole ? "0 0 0 700 900 0" : "");
+    }
 }
 
 // Microscopes describe their pictures at length.
@@ -215,11 +243,11 @@ TEST_F(MetadataRoads, WhatAJpegMarkerHasNoRoomForStaysBehind) {
     const QByteArray description(70'000, 'x');
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, clRed);
-    io.Params().TIFF_ImageDescription = description;
+    io.Params().TIFF_ImageDescription() = description;
     io.Params().EXIF_Artist = "Ada";
     io.SaveToFile(Path("long.tif"), ioTIFF);
     ASSERT_TRUE(io.LoadFromFile(Path("long.tif"), ioTIFF));
-    EXPECT_EQ(io.Params().TIFF_ImageDescription, description);
+    EXPECT_EQ(io.Params().TIFF_ImageDescription(), description);
     io.SaveToFile(Path("long.jpg"), ioJPEG);
     EXPECT_FALSE(io.Aborting());
     EXPECT_EQ(Tag(Path("long.jpg"), "Artist"), "Ada");
@@ -326,9 +354,10 @@ TEST_F(MetadataRoads, APictureThatIsCodedAnewAnnouncesNothingBehindIt) {
 TEST_F(MetadataRoads, ThePartOfAPacketInOtherMarkersGoesAlong) {
     const QByteArray digest = "0123456789ABCDEF0123456789ABCDEF",
                      rest = "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
-                            "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
-                            "rdf:about='' xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Producer='rest'/>"
-                            "</rdf:RDF></x:xmpmeta>";
+                            "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' "
+                            "xmlns:photoshop='http://ns.adobe.com/photoshop/1.0/'><rdf:Description "
+                            "rdf:about='' xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Producer='rest' "
+                            "photoshop:City='Bern'/></rdf:RDF></x:xmpmeta>";
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     QByteArray packet = io.Params().XMP_Info();
@@ -343,6 +372,7 @@ TEST_F(MetadataRoads, ThePartOfAPacketInOtherMarkersGoesAlong) {
     for (const char* name : {"a.jpg", "a.png", "a.tif", "a.webp", "a.psd"}) {
         io.SaveToFile(Path(name), 0);
         EXPECT_EQ(Tag(Path(name), "XMP-pdf:Producer"), "rest") << name;
+        EXPECT_EQ(Tag(Path(name), "XMP-photoshop:City"), "Bern") << name;
         EXPECT_EQ(Tag(Path(name), "XMP-dc:Title"), "title") << name;
     }
 }

@@ -264,6 +264,10 @@ bool RemoveLongestValue(TTIFFDirectory& page) {
     return true;
 }
 
+bool RemoveMapPosition(TTIFFDirectory& page) {
+    return std::erase_if(page.Entries, [](const TTIFFEntry& entry) { return IsMapPosition(entry.Tag); }) > 0;
+}
+
 // Without the header that it may have.
 QByteArray OldBlock(const TIOParams& params) {
     return IsExifMarker(params.EXIF_Block) ? params.EXIF_Block.mid(MarkerHeaderSize) : params.EXIF_Block;
@@ -285,10 +289,11 @@ bool HasExifToWrite(const TIOParams& params) {
 QByteArray BuildExifBlock(TIOParams& params, bool withHeader) {
     const QByteArray old = OldBlock(params);
     bool isChanged = false;
-    const TTIFFTree tree = ChangedTree(params, old, isChanged);
-    const QByteArray block = isChanged ? WriteBlock(tree) : old;
-    params.EXIF_Block = block;
+    TTIFFTree tree = ChangedTree(params, old, isChanged);
+    params.EXIF_Block = isChanged ? WriteBlock(tree) : old;
     params.EXIF_HasEXIFData = true;
+    const bool dropsPosition = params.EXIF_IsOffMap && RemoveMapPosition(tree.Pages[0]);
+    const QByteArray block = dropsPosition ? WriteBlock(tree) : params.EXIF_Block;
     return withHeader ? WithMarkerHeader(block) : block;
 }
 
@@ -303,7 +308,7 @@ QByteArray BuildExifMarker(TIOParams& params) {
         tree.Pages.resize(1);
         return tree;
     };
-    TTIFFTree tree = withoutThumbnail(OldBlock(params));
+    TTIFFTree tree = withoutThumbnail(marker.mid(MarkerHeaderSize));
     QByteArray shorter = WithMarkerHeader(WriteBlock(tree));
     // Other formats have room for longer values than a marker has: maker notes, the points of a map, the
     // description of a microscope's picture. The picture is worth more than they are.
@@ -349,21 +354,13 @@ bool IsMapPosition(uint16_t tag) {
     return std::ranges::count(MapTags, tag) > 0;
 }
 
-bool ForgetMapPosition(TIOParams& params) {
-    TTIFFTree tree = ReadBlock(OldBlock(params));
-    tree.NotesStay = true;
-    const auto isPosition = [](const TTIFFEntry& entry) { return IsMapPosition(entry.Tag); };
-    if (tree.Pages.empty() || std::erase_if(tree.Pages[0].Entries, isPosition) == 0)
-        return false;
-    params.EXIF_Block = WriteBlock(tree);
-    return true;
-}
-
 TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian) {
     bool isChanged = false;
     TTIFFTree tree = ChangedTree(params, OldBlock(params), isChanged);
     if (tree.LittleEndian != littleEndian)
         SwapByteOrder(tree.Pages[0]);
+    if (params.EXIF_IsOffMap)
+        RemoveMapPosition(tree.Pages[0]);
     std::erase_if(tree.Pages[0].Entries, [](const TTIFFEntry& entry) { return BelongsToPicture(entry.Tag); });
     return std::move(tree.Pages[0]);
 }

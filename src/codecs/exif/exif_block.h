@@ -20,7 +20,6 @@ bool BelongsToPicture(uint16_t tag);
 // Where the pixels lie on a map, which holds for no other picture, and until this one is turned or changes
 // its size.
 bool IsMapPosition(uint16_t tag);
-bool ForgetMapPosition(TIOParams& params); // false when there was none
 
 // The EXIF data of a TIFF page as a block of its own. The readers of directories that it lacks are empty.
 QByteArray ExifBlockOfPage(const TPXTIFFIFDReader& page, const TPXTIFFIFDReader& exif,

@@ -6,7 +6,6 @@
 
 #include <QtEndian>
 
-#include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
@@ -213,12 +212,8 @@ bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& 
 
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress) {
     return Rewrite(input, output, progress, [&](TPieces& pieces) {
-        // This picture may lie elsewhere on a map.
-        const QByteArray block = params.EXIF_Block;
-        const bool wasOnMap = ForgetMapPosition(params);
+        params.EXIF_IsOffMap = true; // this picture may lie elsewhere
         ReplaceExif(pieces, HasExifToWrite(params) ? BuildExifMarker(params) : QByteArray());
-        if (wasOnMap)
-            params.EXIF_Block = block;
     });
 }
 

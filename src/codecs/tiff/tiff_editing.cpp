@@ -6,6 +6,7 @@
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_tree.h"
+#include "params/io_params.h"
 #include "params/shifted_stream.h"
 
 namespace pixolan {
@@ -53,9 +54,9 @@ static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, in
     // A position that was cleared must not stay in the file.
     page.Remove(ExifTag);
     page.Remove(GPSTag);
+    params.EXIF_IsOffMap = true; // this picture may lie elsewhere
     for (TTIFFEntry& entry : ExifDirectory(params, tree->LittleEndian).Entries)
-        if (!IsMapPosition(entry.Tag))
-            page.Put(std::move(entry));
+        page.Put(std::move(entry));
     WriteTIFFTree(target, *tree, tree->Pages);
     return true;
 }

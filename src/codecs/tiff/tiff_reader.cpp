@@ -54,8 +54,10 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
     ReadSubdirectory(ifd, 34665, ifd.StreamBase, page.ExifIFD);
     ReadSubdirectory(ifd, 34853, ifd.StreamBase, page.GpsIFD);
     bool hasMetadata = page.ExifIFD.NumTags() > 0 || page.GpsIFD.NumTags() > 0;
+    // The only text of a page for which the parameters have no field.
+    constexpr uint16_t HostComputer = 316;
     for (int i = 0; i < ifd.NumTags(); ++i)
-        hasMetadata |= IsMapPosition(ifd.GetTagID(i));
+        hasMetadata |= IsMapPosition(ifd.GetTagID(i)) || ifd.GetTagID(i) == HostComputer;
     if (hasMetadata)
         page.Params->EXIF_HasEXIFData = true;
     if (page.ExifIFD.NumTags() == 0 && options.IsEXIFData)

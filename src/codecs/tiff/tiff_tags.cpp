@@ -448,7 +448,7 @@ void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount) {
     params.TIFF_PlanarConf = page.PlanarConfiguration;
     params.TIFF_FillOrder = page.FillOrder;
     params.TIFF_DocumentName = text(269);
-    params.TIFF_ImageDescription = params.EXIF_ImageDescription = text(270);
+    params.EXIF_ImageDescription = text(270);
     params.TIFF_PageName = text(285);
     params.TIFF_PageNumber = ReadInt(ifd, 297, 0, 0);
     params.TIFF_PageCount = ReadInt(ifd, 297, 0, 1);

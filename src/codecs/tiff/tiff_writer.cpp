@@ -31,14 +31,7 @@ void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPara
 }
 
 void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) {
-    constexpr uint16_t ExifTag = 34665, GPSTag = 34853;
     TTIFFDirectory exif = ExifDirectory(params, true);
-    // A page with no more than its place on a map has a description of its own.
-    const bool isBarePage = !exif.Find(ExifTag) && !exif.Find(GPSTag);
-    if (!params.EXIF_HasEXIFData || (isBarePage && !params.TIFF_ImageDescription.isEmpty())) {
-        exif.Remove(270);
-        WriteText(directory, stream, 270, params.TIFF_ImageDescription);
-    }
     if (!exif.Find(282)) {
         exif.Remove(296);
         WriteResolution(directory, stream, params);
@@ -55,7 +48,7 @@ void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) 
 void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params) {
     if (HasExifToWrite(params))
         return WriteExif(directory, stream, params);
-    WriteText(directory, stream, 270, params.TIFF_ImageDescription);
+    WriteText(directory, stream, 270, params.EXIF_ImageDescription);
     WriteResolution(directory, stream, params);
     if (const uint16_t orientation = OrientationToWrite(params); orientation != 1)
         directory.WriteSingleShort(274, orientation);

@@ -12,7 +12,6 @@
 #include "dialogs/pxxColorButton.h"
 #include "foundation/pxsettings.h"
 #include "foundation/text/numbers.h"
-#include "platform/text/text.h"
 
 namespace pixolan {
 
@@ -93,15 +92,7 @@ public:
                                                      false)}));
         BeginAdvancedGroup(PXMsg_DocumentInfo);
         AddText("edtTiffName", PXMsg_Name, AsText(fParams.TIFF_DocumentName));
-        // A page with EXIF data has the description of that.
-        AddText("edtTiffDescription", PXMsg_Description,
-                {[this] {
-                     return AnsiToText(fParams.EXIF_HasEXIFData ? fParams.EXIF_ImageDescription
-                                                                : fParams.TIFF_ImageDescription);
-                 },
-                 [this](const QString& text) {
-                     fParams.TIFF_ImageDescription = fParams.EXIF_ImageDescription = TextToAnsi(text);
-                 }});
+        AddText("edtTiffDescription", PXMsg_Description, AsText(fParams.TIFF_ImageDescription()));
         AddText("edtTiffPageName", PXMsg_PageName, AsText(fParams.TIFF_PageName));
         AddRow(PXMsg_PageNumber, {NewNumber("edtPgNo", -1, LargestWord, As<int>(fParams.TIFF_PageNumber)),
                                   fCaptions.NewLabel(PXMsg_Of),

@@ -112,7 +112,7 @@ static void SavePicture(TPixolanIO& io, const TCodecFormat& format, bool hasHead
                         const std::function<void(const std::function<void(TStream&)>& writer)>& write) {
     io.RunWork(pxftBeforeSave, [&] {
         TIOParams& params = io.Params();
-        const QByteArray blockOnMap = FitMetadataToPicture(params, *io.PXBitmap());
+        FitMetadataToPicture(params, *io.PXBitmap());
         const std::unique_ptr<TPXBitmap> converted =
             PictureWithoutProfile(*io.PXBitmap(), params, format.FileType);
         TPXBitmap& bitmap = converted ? *converted : *io.PXBitmap();
@@ -128,8 +128,6 @@ static void SavePicture(TPixolanIO& io, const TCodecFormat& format, bool hasHead
             if (!buffered.Flush())
                 io.SetAborting(true);
         });
-        if (!blockOnMap.isEmpty())
-            params.EXIF_Block = blockOnMap;
     });
 }
 

@@ -59,9 +59,9 @@ static void FollowTurns(TIOParams& params, bool isTurned) {
     }
 }
 
-QByteArray FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
+void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     if (!HasMetadata(params) || picture.IsEmpty())
-        return {};
+        return;
     if (const QByteArray packet = XmpOfPictureAlone(params.XMP_Info()); packet != params.XMP_Info())
         params.SetXMP_Info(packet);
     const TExifPictureFacts facts = PictureFactsOfExif(params.EXIF_Block);
@@ -72,12 +72,9 @@ QByteArray FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
         picture.SetTurns({});
     const bool isTurned = picture.Turns() != TPXTurns();
     FollowTurns(params, isTurned);
-    QByteArray blockOnMap = params.EXIF_Block;
-    if ((!isTurned && picture.IsSize(params.OriginalWidth, params.OriginalHeight)) ||
-        !ForgetMapPosition(params))
-        blockOnMap.clear();
+    params.EXIF_IsOffMap = isTurned || !picture.IsSize(params.OriginalWidth, params.OriginalHeight);
     if (hash == oldHash && (!hasBlock || facts.Orientation == std::max(params.EXIF_Orientation(), 1)))
-        return blockOnMap;
+        return;
 
     if (params.EXIF_ExifImageWidth() > 0 || facts.HasSize) {
         params.SetEXIF_ExifImageWidth(picture.Width());
@@ -90,7 +87,6 @@ QByteArray FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     const std::optional<int> orientation =
         hasBlock || isTurned ? std::optional(std::max(params.EXIF_Orientation(), 1)) : std::nullopt;
     params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), {picture.Width(), picture.Height()}, orientation));
-    return blockOnMap;
 }
 
 std::unique_ptr<TPXBitmap> PictureWithoutProfile(const TPXBitmap& picture, TIOParams& params,

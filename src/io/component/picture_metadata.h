@@ -3,8 +3,6 @@
 
 #include <memory>
 
-#include <QByteArray>
-
 #include "foundation/pxxDefs.h"
 
 namespace pixolan {
@@ -16,10 +14,8 @@ class TPXBitmap;
 void TurnUprightAsWanted(TIOParams& params, TPXBitmap& picture);
 // Remembers the picture that was loaded with the metadata.
 void TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture);
-// Before a save: where that isn't the picture any more, the metadata becomes that of the present one. Where
-// the position on a map had to go, returns the EXIF block that has it: a crop may be undone after the save,
-// which brings the picture back to its place.
-QByteArray FitMetadataToPicture(TIOParams& params, TPXBitmap& picture);
+// Before a save: where that isn't the picture any more, the metadata becomes that of the present one.
+void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture);
 
 // Formats without a place for its colour profile get a picture in sRGB, which is what others take it for.
 // Nothing where the picture can be written as it is.

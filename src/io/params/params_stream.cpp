@@ -126,8 +126,12 @@ void TIOParamsRecord::TIFF() {
     form(Choice(p.TIFF_Compression, ioTIFF_UNKNOWN), p.fIndexes.TIFF,
          Choice(p.TIFF_PhotometInterpret, ioTIFF_CIELAB), p.TIFF_PlanarConf);
     form.From(47, p.TIFF_NewSubfileType);
-    form(p.TIFF_XPos, p.TIFF_YPos, p.TIFF_DocumentName, p.TIFF_ImageDescription, p.TIFF_PageName,
-         p.TIFF_PageNumber, p.TIFF_PageCount);
+    QByteArray description = p.TIFF_ImageDescription();
+    form(p.TIFF_XPos, p.TIFF_YPos, p.TIFF_DocumentName, description, p.TIFF_PageName, p.TIFF_PageNumber,
+         p.TIFF_PageCount);
+    // The tags before have it too, but in older streams that of a TIFF page stands here alone.
+    if (!description.isEmpty())
+        p.TIFF_ImageDescription() = description;
     form.From(4, p.fCounts.TIFF);
     form.From(6, p.fTIFFOrientation);
     form.From(10, p.TIFF_JPEGQuality);
