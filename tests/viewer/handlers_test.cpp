@@ -609,6 +609,15 @@ TEST(Handlers, OfAnUndoMayClearTheListOrRaise) {
     view.Proc().UndoAt(0, false);
     EXPECT_TRUE(view.PXBitmap()->Equals(TPXBitmap(9, 9, clRed)));
 
+    const TPXBitmap other(7, 5, clLime);
+    view.Assign(other);
+    view.IO().SaveToFile(Files().Saved("other.png"), 0);
+    view.Proc().Negative();
+    view.SetOnUndoRedo([&](auto&&...) { view.IO().LoadFromFile(Files().Saved("other.png"), true); });
+    view.Proc().Undo();
+    EXPECT_TRUE(view.PXBitmap()->Equals(other)) << "nothing of the old picture follows it";
+    EXPECT_FALSE(view.Proc().CanUndo() || view.Proc().CanRedo());
+
     view.SetOnUndoRedo({});
     const std::function<void()> steps[] = {[&] { view.Proc().Negative(); },
                                            [&] { AddTile(view, 5, clLime); }};

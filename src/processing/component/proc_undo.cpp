@@ -248,6 +248,11 @@ bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
     return true;
 }
 
+// A handler has opened another picture: until then the step at work has its place in one of the lists.
+static bool HasForgotten(const TPXUndoStore& undo, const TPXUndoStore& redo) {
+    return undo.Count() == 0 && redo.Count() == 0;
+}
+
 // Brings the entry's state back, and leaves the one before in the entry: none when it could not be kept.
 // False when nothing has changed.
 bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
@@ -255,7 +260,7 @@ bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
     const int lastId = fLastUndoId;
     if (!NeedsNoRestoring(entry, direction)) {
         // The handler's own step has gone on from the present state: what was to come back lies before that.
-        if (fLastUndoId != lastId)
+        if (fLastUndoId != lastId || HasForgotten(fUndoList, fRedoList))
             return false;
         const bool hasRoom = present || !entry.Bitmap;
         if (!(hasRoom && Restore(entry)))
@@ -337,7 +342,7 @@ bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int tar
         std::ranges::move(other.Add(PlaceFor(entry.Info), limit), std::back_inserter(displaced));
     bool isUndone = false; // nor is it when a handler raises
     const TControlScope putBack = TEventSource::AtEnd([&] {
-        if (isUndone)
+        if (isUndone || HasForgotten(store, other))
             return;
         for (const TPXUndoEntry& entry : run) {
             TPXUndoEntry nothing = PlaceFor(entry.Info);
