@@ -124,9 +124,9 @@ private:
             TPXLayer& layer = view.GetLayer(i);
             text << "kind " << int(layer.Kind()) << " at " << layer.PosX() << ',' << layer.PosY() << ' '
                  << layer.Width() << 'x' << layer.Height() << " turned " << layer.Rotate() << " flipped "
-                 << int(layer.Flip()) << " opacity " << layer.Opacity() << " locked " << layer.Locked()
-                 << " box " << layer.VisibleBox() << " mask " << layer.IsMask() << " group "
-                 << layer.GroupIndex();
+                 << int(layer.Flip()) << " opacity " << layer.Opacity() << " blends "
+                 << int(layer.Operation()) << " locked " << layer.Locked() << " box " << layer.VisibleBox()
+                 << " mask " << layer.IsMask() << " group " << layer.GroupIndex();
             if (withSelection)
                 text << " selected " << layer.Selected() << " current " << (i == view.LayersCurrent());
             if (layer.Kind() == pxlkImage)
@@ -360,9 +360,11 @@ private:
             if (type == "psd" && view.LayersCount() > 1)
                 judged = judged.copy(QRect(
                     QPoint(judged.width() - shown.width(), judged.height() - shown.height()), shown.size()));
-            // JPEG halves the resolution of colours, of which a small figure keeps little.
+            // JPEG halves the resolution of colours, of which a small figure keeps little. And of Lab files
+            // ImageMagick takes the white for that of a screen.
             const bool isLossy = type == "jpg" || type == "webp" ||
-                                 (type == "tif" && view.IO().Params().TIFF_Compression == ioTIFF_JPEG);
+                                 (type == "tif" && (view.IO().Params().TIFF_Compression == ioTIFF_JPEG ||
+                                                    view.PXBitmap()->PixelFormat() == pxCIELab));
             const auto compared = [&](const QImage& picture) {
                 return picture.convertToFormat(isLossy ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
             };
@@ -497,6 +499,8 @@ private:
              [&] {
                  view.LayersSetProperties(layer, "PXLP_Opacity", QString::number((3 + Below(7)) / 10.0));
              }},
+            {"blend a layer",
+             [&] { view.LayersSetProperties(layer, "PXLP_Operation", QString::number(Below(pxlStereoBW))); }},
             {"move a layer",
              [&] {
                  view.LayersSetProperties(std::max(layer, 1), "PXLP_PosX", QString::number(Below(50) - 10));

@@ -121,6 +121,28 @@ TEST(LayerMerge, ABackgroundIsSeenWholeAndPlain) {
     }
 }
 
+// Where the window shines through, there is nothing to blend with.
+TEST(LayerMerge, ALayerBlendsWithLayersAlone) {
+    for (int operation = pxlAdd; operation <= pxlStereoRedGreen; ++operation) {
+        TPixolanView view;
+        view.SetBackground(clAqua);
+        view.PXBitmap()->Assign(*Ramp(200, 100, px24RGB));
+        view.PXBitmap()->AlphaChannel()->FillRect(20, 20, 80, 40, 0.0);
+        view.PXBitmap()->AlphaChannel()->FillRect(20, 41, 80, 80, 128.0);
+        for (const TPoint place : {TPoint{10, 10}, {150, 50}, {170, 20}}) {
+            TPXLayer& layer = view.GetLayer(view.LayersAdd(*Ramp(60, 50, px24RGB), place.X, place.Y));
+            layer.SetOperation(place.X == 150 ? pxlNormal : TPXRenderOperation(operation));
+            layer.SetOpacity(place.X == 10 ? 0.7 : 1);
+        }
+        TPXBitmap shown, merged;
+        view.LayersDrawTo(shown, true);
+        view.LayersSaveMergedTo(merged, false);
+        merged.RemoveAlphaChannel(true, clAqua);
+        ASSERT_TRUE(merged.IsSize(shown.Width(), shown.Height()));
+        EXPECT_EQ(CountDifferent(shown, merged), 0) << operation;
+    }
+}
+
 TEST(LayerMerge, AShadowOverTheEdgeMakesNoLargerPicture) {
     TPixolanView view;
     view.PXBitmap()->Allocate(100, 100, clWhite);

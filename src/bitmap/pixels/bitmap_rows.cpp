@@ -4,6 +4,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
+#include "bitmap/pixels/pane.h"
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "foundation/colors/blending.h"
@@ -355,7 +356,8 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
     if (!colorMap.empty())
         colorsOfGreys = ColorsOfGreys(colorMap);
     // A row that repeats the one above, as most do in an enlargement, is copied from there.
-    bool canRepeat = !isBlending && (!isMixing || span.SolidBackground);
+    auto* pane = dynamic_cast<TPXPane*>(&span.Dest);
+    bool canRepeat = !pane && !isBlending && (!isMixing || span.SolidBackground);
 
     std::shared_ptr<const TPXBitmap> alpha;
     if (span.UseAlpha && AlphaLocation() != iaRGBA)
@@ -377,14 +379,17 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
             if (isBlending) {
                 std::copy_n(target, count, blended.data());
                 BlendRow(drawn, blended.data(), count, span.RenderOperation, y);
-                for (int x = 0; x < count; ++x)
-                    if (!reader.Mask() || reader.Mask()->IsPointInside(span.Columns[x], row))
-                        drawn[x] = blended[x];
+                for (int x = 0; reader.Mask() && x < count; ++x)
+                    if (!reader.Mask()->IsPointInside(span.Columns[x], row))
+                        blended[x] = drawn[x];
             }
-            if (isMixing)
-                MixBytes(&drawn->b, weights.ForRow(row), &target->b, count * 3);
+            const TRGB* result = isBlending ? blended.data() : drawn;
+            if (pane)
+                pane->CoverRow({span.X1, y}, drawn, result, weights.ForRow(row), count);
+            else if (isMixing)
+                MixBytes(&result->b, weights.ForRow(row), &target->b, count * 3);
             else if (isBlending)
-                std::copy_n(drawn, count, target);
+                std::copy_n(result, count, target);
             if (!colorsOfGreys.empty())
                 ApplyColorMap(colorsOfGreys, target, count);
         }
@@ -392,12 +397,12 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
 
     // Threads cost more than they bring for small parts and where rows are only copied. Computed images know
     // but one.
-    constexpr int64_t WorthThreads = 2 << 20;
+    const int64_t worthThreads = pane ? 1 << 17 : 2 << 20;
     int rows = span.Y2 - span.Y1 + 1;
     int madeRows = canRepeat ? std::min(rows, span.Rows[rows - 1] - span.Rows[0] + 1) : rows;
     bool isCopying = reader.IsCopying() && !isMixing && !isBlending;
     bool isComputed = fIsVirtual || (alpha && alpha->IsVirtual());
-    bool isAlone = isCopying || isComputed || reader.HasProfile() || int64_t(count) * madeRows < WorthThreads;
+    bool isAlone = isCopying || isComputed || reader.HasProfile() || int64_t(count) * madeRows < worthThreads;
     RunInBandCount(isAlone ? 1 : GetImageProcThreadCount(count, rows), rows, paint);
 }
 

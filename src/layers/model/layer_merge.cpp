@@ -7,6 +7,7 @@
 
 #include "foundation/colors/blending.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/colors/compositing.h"
 #include "foundation/tasks/thread_pool.h"
 #include "processing/rows/allocation.h"
 
@@ -30,27 +31,12 @@ struct TAlphaTables {
         for (int alpha = 0; alpha < 256; ++alpha) {
             const double value = std::clamp(part.Transparency, 0, alpha) * opacity;
             Alone[size_t(alpha)] = uint8_t(TruncCoordinate(value));
-            Share[size_t(alpha)] = float(value / 255);
+            Shares[size_t(alpha)] = float(value / 255);
         }
     }
     std::array<uint8_t, 256> Alone; // where the other layer isn't
-    std::array<float, 256> Share;   // 0 to 1
+    TAlphaShares Shares;
 };
-
-// A colour with room above each channel, so that one multiplication weighs all three.
-constexpr int WeightBits = 13;
-constexpr int FullWeight = 1 << WeightBits;
-constexpr int LaneBits = 8 + WeightBits;
-
-inline uint64_t Weighted(TRGB color, int weight) {
-    return (color.b | uint64_t(color.g) << LaneBits | uint64_t(color.r) << 2 * LaneBits) * uint64_t(weight);
-}
-
-// Of a sum whose weights add up to FullWeight.
-inline TRGB ColorOf(uint64_t sum) {
-    sum = (sum + Weighted({1, 1, 1}, FullWeight / 2)) >> WeightBits;
-    return {uint8_t(sum), uint8_t(sum >> LaneBits), uint8_t(sum >> 2 * LaneBits)};
-}
 
 // Makes rows of the result; each thread has one.
 class TRowMerger {
@@ -127,37 +113,15 @@ private:
     }
 
     void Overlay(const TSpan& lower, const TSpan& upper, int row, TRGB* colors, uint8_t* alphas) {
-        if (fLayers.Operation == pxlNormal) {
-            Composite<false>(lower, upper, upper.Colors, colors, alphas);
-            return;
+        const TRGB* blended = upper.Colors;
+        if (fLayers.Operation != pxlNormal) {
+            std::copy_n(lower.Colors, lower.Count, fBlended.begin());
+            BlendRow(upper.Colors, fBlended.data(), lower.Count, fLayers.Operation, row);
+            blended = fBlended.data();
         }
-        std::copy_n(lower.Colors, lower.Count, fBlended.begin());
-        BlendRow(upper.Colors, fBlended.data(), lower.Count, fLayers.Operation, row);
-        Composite<true>(lower, upper, fBlended.data(), colors, alphas);
-    }
-
-    // Each layer shows where the other doesn't, and they blend only where both do.
-    template <bool Blends>
-    void Composite(TSpan lower, TSpan upper, const TRGB* blended, TRGB* colors, uint8_t* alphas) const {
-        const float* lowerShares = fLayers.LowerAlpha.Share.data();
-        const float* upperShares = fLayers.UpperAlpha.Share.data();
-        for (int x = 0; x < lower.Count; ++x) {
-            const float below = lowerShares[lower.Alphas[x]], above = upperShares[upper.Alphas[x]];
-            if (below == 1) {
-                const int weight = int(above * FullWeight);
-                colors[x] = weight == FullWeight ? blended[x]
-                                                 : ColorOf(Weighted(blended[x], weight) +
-                                                           Weighted(lower.Colors[x], FullWeight - weight));
-                alphas[x] = 255;
-                continue;
-            }
-            const float shared = above * below, lowerAlone = below - shared, both = above + lowerAlone;
-            const float scale = FullWeight / std::max(both, 1e-9f);
-            const int ofLower = int(lowerAlone * scale), ofBlend = Blends ? int(shared * scale) : 0;
-            colors[x] = ColorOf(Weighted(lower.Colors[x], ofLower) + Weighted(blended[x], ofBlend) +
-                                Weighted(upper.Colors[x], FullWeight - ofLower - ofBlend));
-            alphas[x] = uint8_t(both * 255 + 0.5f);
-        }
+        CompositeRow({lower.Colors, lower.Alphas, fLayers.LowerAlpha.Shares},
+                     {upper.Colors, upper.Alphas, fLayers.UpperAlpha.Shares}, blended, lower.Count, colors,
+                     alphas);
     }
 
     const TLayers& fLayers;

@@ -1,6 +1,7 @@
 // The back buffer: background, layers from the bottom up, and marks.
 #include <algorithm>
 
+#include "bitmap/pixels/pane.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
@@ -11,6 +12,31 @@
 #include "viewer/services/view_document.h"
 
 namespace pixolan {
+
+// A layer blends with those below, never with the window behind them. Where the picture covers all that it
+// may reach, the two are the same. A glass shows all that lies below it, the window too.
+static bool BlendsBesidePicture(TPixolanView& view) {
+    TPXLayer& picture = view.GetLayer(0);
+    const TPXBitmap* bitmap = picture.Kind() == pxlkImage ? picture.Bitmap() : nullptr;
+    const TPXBitmap* alpha = bitmap ? bitmap->AlphaChannelOpt() : nullptr;
+    const bool isOpaque = bitmap && view.ShowsLayer(picture) && ShowsPlainBitmap(picture) &&
+                          !picture.GetLayerMask() && bitmap->AlphaLocation() != iaRGBA &&
+                          !(alpha && !alpha->Full()) && picture.Transparency() == 255 &&
+                          picture.Opacity() >= 1;
+    bool blends = false;
+    for (int i = 1; i < view.LayersCount(); ++i) {
+        const TPXLayer& layer = view.GetLayer(i);
+        if (!view.ShowsLayer(layer))
+            continue;
+        const auto* image = dynamic_cast<const TPXImageLayer*>(&layer);
+        if (image && image->Magnify.Enabled)
+            return false;
+        const TRect covered = CoveredRect(layer, picture.LayerRect(), view.LayersCropped());
+        blends |= layer.Operation() != pxlNormal && (!isOpaque || layer.SoftShadow.Enabled ||
+                                                     Intersection(covered, picture.LayerRect()) != covered);
+    }
+    return blends;
+}
 
 void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool drawBackground,
                              bool drawGadgets) {
@@ -35,20 +61,41 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         document->PaintPages(dest, AreaInsideRulers());
     }
     const TLayers painted = fLayers; // a handler may remove any of them
-    bool first = !document;
-    for (int i = document ? 1 : 0; i < LayersCount() && !(document && ForbidsLayers()); ++i) {
-        if (i == fTextEditingLayer || !ShowsLayer(LayerAt(i)))
-            continue;
-        PaintLayer(i, dest, updateRect, drawBackground, first);
-        first = false;
-        if (!IsLayerIndex(i))
-            break;
+    const auto isPainted = [this](int i) { return i != fTextEditingLayer && ShowsLayer(LayerAt(i)); };
+    const auto mark = [&](int i) {
         if (drawGadgets && i == fLayersCurrent && LayerAt(i).DrawOuter())
             DimOutsideLayer(dest, i);
         if (OnDrawLayer)
             Fire(OnDrawLayer, *this, dest, i, LayerAt(i).UpdateClientAreaBox(false));
         else if (drawGadgets)
             PaintGroupMarker(dest, i);
+    };
+    std::unique_ptr<TPXPane> pane;
+    if (!document && BlendsBesidePicture(*this)) {
+        pane = std::make_unique<TPXPane>(dest.Width(), dest.Height());
+        if (drawBackground && !fInteractionList.PaintBackgroundExclusive(dest)) {
+            PaintBackground(dest, updateRect, fBackgroundOuter);
+            if (fBackgroundOuter != clNone && ShowsLayer(LayerAt(0)))
+                PaintBackground(dest, updateRect, clNone, true);
+        }
+        drawBackground = false;
+    }
+    bool first = !document;
+    for (int i = document ? 1 : 0; i < LayersCount() && !(document && ForbidsLayers()); ++i) {
+        if (!isPainted(i))
+            continue;
+        PaintLayer(i, pane ? *pane : dest, updateRect, drawBackground, first);
+        first = false;
+        if (!IsLayerIndex(i))
+            break;
+        if (!pane)
+            mark(i);
+    }
+    if (pane) {
+        pane->LayOver(dest, updateRect ? *updateRect : TRect{0, 0, dest.Width() - 1, dest.Height() - 1});
+        for (int i = 0; i < LayersCount(); ++i)
+            if (isPainted(i))
+                mark(i);
     }
     if (!document)
         ApplySoftCrop(dest);

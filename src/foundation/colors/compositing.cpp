@@ -1,0 +1,60 @@
+#include "foundation/colors/compositing.h"
+
+#include <algorithm>
+
+namespace pixolan {
+
+namespace {
+
+// A colour with room above each channel, so that one multiplication weighs all three.
+constexpr int WeightBits = 13;
+constexpr int FullWeight = 1 << WeightBits;
+constexpr int LaneBits = 8 + WeightBits;
+
+inline uint64_t Weighted(TRGB color, int weight) {
+    return (color.b | uint64_t(color.g) << LaneBits | uint64_t(color.r) << 2 * LaneBits) * uint64_t(weight);
+}
+
+// Of a sum whose weights add up to FullWeight.
+inline TRGB ColorOf(uint64_t sum) {
+    sum = (sum + Weighted({1, 1, 1}, FullWeight / 2)) >> WeightBits;
+    return {uint8_t(sum), uint8_t(sum >> LaneBits), uint8_t(sum >> 2 * LaneBits)};
+}
+
+template <bool Blends>
+void Composite(const TTranslucentRow& lower, const TTranslucentRow& upper, const TRGB* blended, int count,
+               TRGB* colors, uint8_t* alphas) {
+    const float *lowerShares = lower.Shares.data(), *upperShares = upper.Shares.data();
+    for (int x = 0; x < count; ++x) {
+        const float below = lowerShares[lower.Alphas[x]], above = upperShares[upper.Alphas[x]];
+        if (below == 1) {
+            const int weight = int(above * FullWeight);
+            colors[x] =
+                weight == FullWeight
+                    ? blended[x]
+                    : ColorOf(Weighted(blended[x], weight) + Weighted(lower.Colors[x], FullWeight - weight));
+            alphas[x] = 255;
+            continue;
+        }
+        const float shared = above * below, lowerAlone = below - shared, both = above + lowerAlone;
+        if (above == 0 || below == 0) {
+            colors[x] = above == 0 ? lower.Colors[x] : upper.Colors[x];
+        } else {
+            const float scale = FullWeight / both;
+            const int ofLower = int(lowerAlone * scale), ofBlend = Blends ? int(shared * scale) : 0;
+            colors[x] = ColorOf(Weighted(lower.Colors[x], ofLower) + Weighted(blended[x], ofBlend) +
+                                Weighted(upper.Colors[x], FullWeight - ofLower - ofBlend));
+        }
+        alphas[x] = uint8_t(both * 255 + 0.5f);
+    }
+}
+
+}
+
+void CompositeRow(const TTranslucentRow& lower, const TTranslucentRow& upper, const TRGB* blended, int count,
+                  TRGB* colors, uint8_t* alphas) {
+    (blended == upper.Colors ? Composite<false> : Composite<true>)(lower, upper, blended, count, colors,
+                                                                   alphas);
+}
+
+}

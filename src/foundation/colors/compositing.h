@@ -1,0 +1,30 @@
+// Colours with alpha, one row over another.
+#pragma once
+
+#include <array>
+
+#include "foundation/pxxDefs.h"
+
+namespace pixolan {
+
+// What each alpha comes to, 0 to 1.
+using TAlphaShares = std::array<float, 256>;
+constexpr TAlphaShares PlainShares = [] {
+    TAlphaShares shares{};
+    for (int alpha = 0; alpha < 256; ++alpha)
+        shares[size_t(alpha)] = float(alpha) / 255;
+    return shares;
+}();
+
+struct TTranslucentRow {
+    const TRGB* Colors;
+    const uint8_t* Alphas;
+    const TAlphaShares& Shares;
+};
+
+// Each row shows where the other doesn't. Where both do there is `blended`: the upper colours, or what an
+// operation has made of both. The result may take the place of the lower row.
+void CompositeRow(const TTranslucentRow& lower, const TTranslucentRow& upper, const TRGB* blended, int count,
+                  TRGB* colors, uint8_t* alphas);
+
+}
