@@ -130,6 +130,34 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
     }
 }
 
+// Each has as many colours as a file can give it, and none to spare for showing what lies below.
+TEST_F(GifFrames, ThatCoverTheChangedOneStayAsTheyAre) {
+    QProcess::execute("convert", QString("-size 60x60 -seed 1 plasma: -seed 2 plasma: -dispose previous "
+                                         "-seed 3 plasma: -dispose none -size 20x20 xc:red")
+                                         .split(' ')
+                                     << fFile);
+    const auto read = [&](int frame) {
+        fIO.Params().SetImageIndex(frame);
+        EXPECT_TRUE(fIO.LoadFromFile(fFile, ioGIF));
+        TPXBitmap picture(*fIO.PXBitmap());
+        picture.SetPixelFormat(px24RGB);
+        return picture.SaveRawToBuffer();
+    };
+    const QByteArray animation = Content();
+    for (const int changed : {0, 1, 2}) {
+        std::vector<QByteArray> before, after;
+        TFileStream(fFile, fmCreate).WriteBytes(animation);
+        for (int frame = 0; frame < 4; ++frame)
+            before.push_back(read(frame));
+        Frame(60, clBlack, changed).PXBitmap()->Allocate(60, 60, clBlack);
+        ASSERT_EQ(fIO.ReplaceFileGIF(fFile), 4);
+        for (int frame = 0; frame < 4; ++frame)
+            after.push_back(read(frame));
+        for (int frame = 0; frame < 4; ++frame)
+            EXPECT_EQ(before[size_t(frame)] == after[size_t(frame)], frame != changed) << frame << changed;
+    }
+}
+
 TEST_F(GifFrames, OfADamagedFileStay) {
     QLoggingCategory::setFilterRules("pixolan.codecs=false");
     Frame(10, clRed, 0).SaveToFileGIF(fFile);

@@ -81,6 +81,17 @@ bool LooksAlike(const TPXBitmap& one, const TPXBitmap& other) {
     return PixelsToDraw(one, other) == 0;
 }
 
+// The frame, as it stands in the file, makes the picture of the ground.
+bool Makes(const TPXBitmap& picture, const TPXBitmap& frame, TPoint place, const TPXBitmap& ground) {
+    for (int y = 0; y < picture.Height(); ++y)
+        for (int x = 0; x < picture.Width(); ++x) {
+            const bool isDrawn = x >= place.X && y >= place.Y && OpaquePixel(frame, x - place.X, y - place.Y);
+            if (!isDrawn && !IsSamePixel(OpaquePixel(ground, x, y), OpaquePixel(picture, x, y)))
+                return false;
+        }
+    return true;
+}
+
 enum class TFrameSize : uint8_t { AsNeeded, Whole };
 
 // The frame that makes the picture of the ground. Few pixels have few colours, so that mostly none is lost.
@@ -141,15 +152,21 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         const auto* chosen = std::ranges::find_if(
             choices, [&](const auto& choice) { return LooksAlike(choice.Left, expected); });
         const bool isDone = chosen != std::end(choices);
+        // A frame that covers what has changed needs no other colours than its own.
+        if (!isDone)
+            chosen = std::ranges::find_if(choices, [&](const auto& choice) {
+                return Makes(wanted, old.Frame, {old.Params.GIF_XPos, old.Params.GIF_YPos}, choice.Left);
+            });
+        const bool stays = chosen != std::end(choices);
         int64_t fewest = INT64_MAX;
         for (const auto& choice : choices)
-            if (const auto count = PixelsToDraw(choice.Left, wanted); !isDone && count && *count < fewest) {
+            if (const auto count = PixelsToDraw(choice.Left, wanted); !stays && count && *count < fewest) {
                 fewest = *count;
                 chosen = &choice;
             }
 
         auto changeOfLast = [&]() -> TGifFrameChange& {
-            if (changes.empty())
+            if (changes.empty() || changes.back().Index != last)
                 changes.push_back({last});
             return changes.back();
         };
@@ -163,14 +180,16 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
             if (last >= 0 && chosen->Action != action)
                 changeOfLast().Action = chosen->Action;
         }
-        if (isDone)
+        const TPXGIFAction oldAction = old.Params.GIF_Action;
+        if (isDone || (stays && oldAction != ioGIF_RestorePrev))
             return changes;
-        changes.push_back({last + 1, ioGIF_DontRemove, EncodeDifference(ground, wanted, old.Params)});
+        if (!stays)
+            changes.push_back({last + 1, ioGIF_DontRemove, EncodeDifference(ground, wanted, old.Params)});
         present.Params.Assign(old.Params);
-        action = ioGIF_DontRemove;
+        action = stays ? oldAction : ioGIF_DontRemove;
         before.AssignEx(ground, false);
         picture.AssignEx(wanted, false);
-        left.AssignEx(wanted, false);
+        left.AssignEx(stays ? ground : wanted, false);
     }
 }
 
