@@ -4,11 +4,14 @@
 
 #include <gmock/gmock.h>
 
+#include "io/editing/way_back.h"
 #include "io/pxmio.h"
 #include "multiview/grid_fixture.h"
 #include "multiview/layer_mview.h"
 #include "processing/pixolanproc.h"
+#include "support/shell.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 #include "viewer/tools/overlay_buttons.h"
 
 using namespace pixolan;
@@ -94,6 +97,36 @@ TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
     viewer.reset();
     view.Clear();
     EXPECT_EQ(view.MultiSelectedImagesCount(), 0);
+}
+
+TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
+    Shell(folder.path(), R"(
+        convert -size 400x400 -seed 1 plasma: photo.jpg
+        (head -c 4096 photo.jpg; head -c 4096 /dev/zero; tail -c +8193 photo.jpg) > damaged.jpg
+        convert -size 16x16 xc:red sticker.psd
+        convert -size 16x16 xc:red xc:blue -depth 8 pages.tif)");
+    TPixolanView viewer;
+    view.SetAttachedPixolanView(&viewer);
+    const std::pair<QString, TWayBack> cases[] = {{"photo.jpg", TWayBack::WholeFile},
+                                                  {"damaged.jpg", TWayBack::None},
+                                                  {"sticker.psd", TWayBack::None},
+                                                  {"pages.tif::1", TWayBack::TiffPage}};
+    for (const auto& [entry, way] : cases) {
+        view.SetImageFileName(view.AppendImage(), folder.filePath(entry));
+        view.SetSelectedImage(view.ImageCount() - 1);
+        const QString file = folder.filePath(entry.section("::", 0, 0));
+        ASSERT_TRUE(WaitUntil([&] { return viewer.IO().Params().Filename == file; })) << entry.toStdString();
+        EXPECT_EQ(WayBackInto(file, viewer.IO()), way) << entry.toStdString();
+        TPixolanView own;
+        ASSERT_TRUE(OpenPicture(own, {folder.filePath(entry)}));
+        EXPECT_EQ(WayBackInto(file, own.IO()), way) << entry.toStdString();
+    }
+
+    // What has no picture, such as a folder, leaves nothing to save, and no file to save it to.
+    view.SetSelectedImage(view.AppendImage());
+    EXPECT_TRUE(WaitUntil([&] { return viewer.IsEmpty(true); }));
+    EXPECT_FALSE(viewer.Modified());
+    EXPECT_EQ(viewer.IO().Params().Filename, QString());
 }
 
 TEST_F(Grid, EveryStyleShowsEachPictureInItsCell) {

@@ -85,10 +85,9 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     TPixolanView* viewer = AttachedPixolanView();
     if (!viewer)
         return;
-    if (picture.IsEmpty())
-        viewer->ClearAll();
-    else
-        ShowPicture(*viewer, picture, *fList->Params(idx));
+    // Nothing can be saved to the file of the picture before.
+    const TIOParams none;
+    ShowPicture(*viewer, picture, picture.IsEmpty() ? none : *fList->Params(idx));
 }
 
 }

@@ -57,6 +57,7 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
         if (cell.Params == TParamsState::Preliminary)
             KeepSaveOptions(*read.Params, *fList->Params(idx));
         fList->Params(idx)->Assign(*read.Params);
+        fList->Params(idx)->JPEG_WarningTot = read.Params->JPEG_WarningTot;
     }
     cell.Params = read.WasReduced ? TParamsState::Preliminary : TParamsState::Final;
     // The name of a page keeps its number: without it, the entry would be loaded from page 0, and saved over

@@ -202,9 +202,14 @@ void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params
     {
         const TControlScope lock = view.LockedUpdate();
         view.BeginDocument();
-        picture.SwitchTo(*view.PXBitmap());
+        if (picture.IsEmpty())
+            view.ClearAll();
+        else
+            picture.SwitchTo(*view.PXBitmap());
         view.IO().AssignParams(params);
-        view.IO().PictureSource = {};
+        // Saving asks the same as when the view had opened the file itself.
+        view.IO().Params().JPEG_WarningTot = params.JPEG_WarningTot;
+        view.IO().PictureSource = {params.Filename, params.ImageIndex()};
     }
     view.IO().Update();
     view.SetModified(false);

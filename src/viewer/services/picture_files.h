@@ -28,7 +28,8 @@ struct TPictureToOpen {
 // layers, selection, undo steps, name. False when it has failed, or was called off, before this returns.
 bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnded ended = {});
 
-// The same with a picture that is at hand, such as one of a list. Its pixels move into the view.
+// The same with a picture that is at hand, such as one of a list. Its pixels move into the view, which an
+// empty one leaves without a picture.
 void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params);
 
 // For loads that others ask the view's component for: undo would bring the picture before back under the new
