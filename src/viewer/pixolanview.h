@@ -988,7 +988,7 @@ public:
     void SetPlainTextEditorFont(const TFont& font) override;
     bool SelectsTransparentPixels() const { return fSelectionOptions.Has(pxsoSelectTranspLayers); }
     bool IsSpaceBarScrolling() const { return !fCurrInteractGeneral.IsEmpty(); }
-    // The layers and the part of the picture that are selected.
+    // The layers and the part of the picture that are selected, and whether there is a picture at all.
     QByteArray SaveSelected();
     void LoadSelected(const QByteArray& selected);
     // Before a change that can be taken back. ImageChange(4) then finds out whether the view holds again what

@@ -90,7 +90,7 @@ public:
     virtual TPXBitmap* LayerBitmap(const QUuid& layer) = 0; // nullptr when it has none
     virtual void SaveSelection(TStream& stream) = 0;
     virtual void LoadSelection(TStream& stream) = 0;
-    // Which layers, and which part of the picture, are selected.
+    // Which layers, and which part of the picture, are selected, and whether there is a picture at all.
     virtual QByteArray SaveSelected() { return {}; }
     virtual void LoadSelected(const QByteArray&) {}
     // The properties of every layer, and the image of one unless that is null. Loading finds the layers by
