@@ -264,6 +264,7 @@ TEST_F(ScannerFaults, AScannerThatIsSwitchedOnLaterIsFound) {
     ForgetScanners();
     TPixolanIO other;
     EXPECT_FALSE(other.Acquire(true));
+    EXPECT_TRUE(other.TwainParams().LastErrorStr.contains("No acquisition devices"));
     Prepare({});
     other.TwainParams().VisibleDialog = false;
     EXPECT_TRUE(other.Acquire(true));

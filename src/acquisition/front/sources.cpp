@@ -8,11 +8,13 @@
 #include "foundation/desktop/dialogs.h"
 #include "foundation/tasks/progress.h"
 #include "platform/scanners/scan_dialog.h"
+#include "platform/scanners/twain_types.h"
 #include "viewer/pxview.h"
 
 namespace pixolan {
 
 static constexpr TPXAcquireApi AllApis[] = {pxaTwain, pxaWIA, pxaDCIM};
+static constexpr char NoSources[] = "No acquisition devices could be located on your computer";
 
 static bool Includes(TPXAcquireApis apis, TPXAcquireApi api) {
     return apis.IsEmpty() || apis.Has(api);
@@ -190,7 +192,7 @@ bool TPXAcquireParams::ChooseFromAll(TPXAcquireApis apis, int deviceGlyphHue) {
     if (view)
         view->Fire(view->OnShowDialog, *view, pxfAcquireSource, form);
     if (sources.isEmpty())
-        throw EPXException("No acquisition devices could be located on your computer");
+        throw EPXException(NoSources);
     return form.exec() == QDialog::Accepted && SetSourceByStr(form.SelectedSource());
 }
 
@@ -217,8 +219,11 @@ bool TPXAcquireParams::Acquire(bool multiple, TPXBitmap* bitmap, TIOParams* para
     if (SelectedSourceApi() == pxaDCIM && AttachedDCIMParams)
         return AttachedDCIMParams->AcquireEx(multiple, bitmap, params, onGetImage, {}, false, onProgress);
     TPXTwainParams* twain = Twain();
-    if (!twain)
+    if (!twain) {
+        if (AttachedTwainParams)
+            AttachedTwainParams->SetLastError(TWRC_FAILURE, NoSources);
         return false;
+    }
     TProgressRec progress = InitProgressRec(fOwner ? fOwner->Component() : this, Aborting, onProgress);
     twain->ForgetLastError();
     const bool hasCome =
