@@ -322,9 +322,15 @@ TEST_F(MetadataRoads, ATurnByHandHoldsWhateverIsDoneThen) {
     other.SaveToFile(Path("next.jpg"), ioJPEG);
     expect("next.jpg", "6");
 
-    // A page that goes back into its file.
+    // A page that goes back into its file, and one in a list of them.
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     io.SaveToFile(Path("pages.tif"), ioTIFF);
+    TPXMultiBitmap pages(Path("pages.tif"));
+    ASSERT_TRUE(pages.SaveToFile(Path("same.tif")));
+    expect("same.tif", "6");
+    pages.Rotate(0, 270);
+    ASSERT_TRUE(pages.SaveToFile(Path("turned.tif")));
+    expect("turned.tif", "1");
     ASSERT_TRUE(io.LoadFromFile(Path("pages.tif"), ioTIFF));
     io.PXBitmap()->Rotate(270);
     EXPECT_EQ(io.ReplaceFileTIFF(Path("pages.tif")), 1);

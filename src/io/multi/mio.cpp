@@ -307,6 +307,8 @@ int TPixolanMIO::IndexAfterAdding(int idx, int countBefore) const {
 
 void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
     image.Params.SetImageIndex(idx);
+    if (!image.Pending)
+        TieMetadataToPicture(image.Params, image.Bitmap);
     InsertAndFill(idx, [&] {
         Params(idx)->Assign(image.Params);
         if (image.Describe)
