@@ -49,6 +49,12 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         ASSERT_TRUE(io.LoadFromFile(name, true)) << native;
         EXPECT_EQ(WayBackInto(name, io), way) << native;
         EXPECT_EQ(HoldsOnePictureAlone(name), isAlone) << native;
+        if (isAlone) {
+            TPixolanIO shown; // has its picture from a list
+            shown.AssignParams(io);
+            shown.PXBitmap()->Assign(*io.PXBitmap());
+            EXPECT_EQ(WayBackInto(name, shown), way) << native;
+        }
         if (name.endsWith("jpg") && way == TWayBack::WholeFile) {
             KeepQualityOfFile(name, io.Params());
             EXPECT_EQ(io.Params().JPEG_Quality, 97) << native;

@@ -74,8 +74,8 @@ void Reencode(TPixolanMView& view, int idx, const QString& fileName, int jpegQua
     TPXBitmap stored;
     TIOParams storedParams;
     storedParams.NativePixelFormat = true;
-    require(!CheckFileExists(fileName) ||
-            (stored.Read(fileName, &storedParams, true) && !IsDamaged(fileName, storedParams)));
+    require(!CheckFileExists(fileName) || (stored.Read(fileName, &storedParams, true) &&
+                                           !IsDamaged(fileName, storedParams.JPEG_WarningTot)));
     const int bits = storedParams.BitsPerSample;
     const bool holdsMore = stored.PixelFormat() != picture.PixelFormat() &&
                            TPXPixelFormats{px16g, px32f, px48RGB, pxCMYK, pxCIELab}.Has(stored.PixelFormat());

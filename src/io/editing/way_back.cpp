@@ -107,7 +107,7 @@ bool HoldsOnePictureAlone(const QString& fileName) {
 }
 
 // Of other formats such a file isn't opened.
-bool IsDamaged(const QString& fileName, const TIOParams& read) {
+bool IsDamaged(const QString& fileName, std::optional<int> warnings) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
     if (type == ioGIF)
         return DeleteGIFFrame(fileName, -1, false) == 0;
@@ -115,7 +115,7 @@ bool IsDamaged(const QString& fileName, const TIOParams& read) {
         return false;
     TFileStream file(fileName, fmOpenRead);
     // To decode all of it again takes as long as saving it.
-    if (read.JPEG_WarningTot > 0 && !IsWholeJPEG(file))
+    if (warnings != 0 && !IsWholeJPEG(file))
         return true;
     file.SetPosition(FindJpegStart(file));
     const QByteArray jpeg = file.ReadBytes(file.Size());
@@ -137,7 +137,10 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return TWayBack::WholeFile;
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || IsDamaged(fileName, io.Params()) ||
+    // Those of a picture that a list has read stayed there.
+    const std::optional<int> warnings =
+        source.FileName.isEmpty() ? std::nullopt : std::optional(io.Params().JPEG_WarningTot);
+    if (IsUncountedAnimation(fileName) || ShowsPreviewOnly(fileName) || IsDamaged(fileName, warnings) ||
         (source.FileName == fileName && HoldsLayers(fileName)))
         return TWayBack::None;
     const bool isAlone = GetFileImageCount(fileName) <= 1;

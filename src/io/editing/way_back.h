@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include <QString>
 
@@ -19,9 +20,9 @@ TWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
 bool HoldsLayers(const QString& fileName);
 // One picture is all that the file holds: no layers, pages or frames.
 bool HoldsOnePictureAlone(const QString& fileName);
-// A part of the picture is missing, and the rest is shown. The file may still be on its way. `read` are the
-// parameters that the picture was read with.
-bool IsDamaged(const QString& fileName, const TIOParams& read);
+// A part of the picture is missing, and the rest is shown. The file may still be on its way. `warnings` is
+// how many the JPEG reader had for it, where that is known.
+bool IsDamaged(const QString& fileName, std::optional<int> warnings);
 
 // Has the writer compress no harder than the file is compressed now, which readers don't report.
 void KeepQualityOfFile(const QString& fileName, TIOParams& params);
