@@ -83,6 +83,21 @@ TEST(Shapes, CountsFollowTheStructure) {
             << c.shape;
 }
 
+// Parts that run in opposite directions take the colour from each other where they meet.
+TEST(Shapes, FramesAreFilledInOneDirection) {
+    const std::pair<TPXShape, double> areas[] = {
+        {pxsFrame, 2344}, {pxsNarrowFrame, 1211}, {pxsFatFrame, 4375}, {pxsCircularFrame, 3436}};
+    for (const auto& [shape, expected] : areas) {
+        const TPXDPointArray points = GetShapePoints(shape, {0, 0, 101, 101});
+        double area = 0;
+        for (size_t i = 0; i < points.size(); ++i) {
+            const TDPoint from = points[i], to = points[(i + 1) % points.size()];
+            area += (from.X * to.Y - to.X * from.Y) / 2;
+        }
+        EXPECT_NEAR(std::abs(area), expected, 10) << shape;
+    }
+}
+
 // The dialogs' lists show them without a border.
 TEST(Shapes, EmblemsAreSeenWithoutABorder) {
     const auto drawn = [](TPXShape shape) {

@@ -217,33 +217,29 @@ void AddRainbow(TOutlineBuilder& b) {
     b.AddEllipse(0.5, 0.5, 180, 0, n);
 }
 
+// The joints of the two frames are drawn with their border. The outline goes along each there and back, so
+// both its sides are filled in one direction: a filling shows no seams.
 void AddFrame(TOutlineBuilder& b, double border) {
     double x = border * b.Aspect.X, y = border * b.Aspect.Y;
-    const TDPoint points[] = {{0, 0}, {1, 0}, {1 - x, y}, {1 - x, 1 - y}, {1, 1}, {0, 1}, {x, 1 - y}, {x, y},
-                              {0, 0}, {0, 1}, {x, 1 - y}, {1 - x, 1 - y}, {1, 1}, {1, 0}, {1 - x, y}, {x, y}};
+    const TDPoint points[] = {{0, 0},     {1, 0},         {1 - x, y}, {1, 0}, {1, 1}, {1 - x, 1 - y},
+                              {1, 1},     {0, 1},         {x, 1 - y}, {0, 1}, {0, 0}, {x, y},
+                              {x, 1 - y}, {1 - x, 1 - y}, {1 - x, y}, {x, y}};
     b.Add(points);
 }
 
 void AddRing(TOutlineBuilder& b) {
-    double x = b.Aspect.X / 8, y = b.Aspect.Y / 8;
-    double width = 1 - 2 * x, height = 1 - 2 * y;
-    int n = b.Segments(90, 3);
+    const double x = b.Aspect.X / 8, y = b.Aspect.Y / 8;
+    const int n = b.Segments(90, 3);
     b.Add(0.5, 0);
     b.AddEllipse(1, 1, -90, 90, n);
-    b.Add(1 - x, 0.5);
-    b.AddEllipse(height, width, -90, 0, n);
-    b.Add(0.5, 1);
+    b.Add(std::array<TDPoint, 2>{{{1 - x, 0.5}, {1, 0.5}}});
+    b.AddEllipse(1, 1, -90, 0, n);
+    b.Add(std::array<TDPoint, 2>{{{0.5, 1 - y}, {0.5, 1}}});
     b.AddEllipse(1, 1, -90, 270, n);
-    b.Add(x, 0.5);
-    b.AddEllipse(height, width, -90, 180, n);
-    b.Add(0.5, 0);
-    b.AddEllipse(1, 1, 90, 90, n);
-    b.Add(x, 0.5);
-    b.AddEllipse(height, width, 90, 180, n);
-    b.Add(0.5, 1);
-    b.AddEllipse(1, 1, 90, 270, n);
-    b.Add(1 - x, 0.5);
-    b.AddEllipse(height, width, 90, 0, n);
+    b.Add(std::array<TDPoint, 2>{{{x, 0.5}, {0, 0.5}}});
+    b.AddEllipse(1, 1, -90, 180, n);
+    b.Add(0.5, y);
+    b.AddEllipse(1 - 2 * y, 1 - 2 * x, 360, 90, 4 * n);
 }
 
 void AddPin(TOutlineBuilder& b) {
