@@ -51,6 +51,7 @@ inline constexpr TRect kNoTextRect{-99999, -99999, -99999, -99999};
 struct TPXTextResult {
     QString Lines;     // as they are shown, with a line feed between every two
     TSize UprightSize; // of the lines, unzoomed
+    TDPoint Middle;    // that they are turned about, unzoomed
     TRect TextRectUnzoomed;
     TRect OuterRect; // kNoTextRect when there is neither frame nor text
     TSize Size;      // the right and bottom edge, counted from 0

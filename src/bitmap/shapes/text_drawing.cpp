@@ -56,9 +56,9 @@ public:
         const double inset = frame.HasBorder() ? (frame.Border.Width + 3) * frameScale : 0;
         fInset = RoundCoordinate(inset);
         fInsetOfText = RoundCoordinate(inset / fFontScale);
-        fPad = drawing.Draws() && fAlign == pxjCenter ? 0
-               : fIsLabel                             ? RoundCoordinate(2 * fFontScale)
-                          : RoundCoordinate(2 - style.Styling.BorderWidth() * fFontScale);
+        fPad = fIsLabel              ? RoundCoordinate(2 * fFontScale)
+               : fAlign == pxjCenter ? 0
+                                     : RoundCoordinate(2 - style.Styling.BorderWidth() * fFontScale);
     }
 
     TPXTextResult Run() {
@@ -289,7 +289,17 @@ private:
         if (fAngle == 0)
             fTextRect.Bottom += fTextHeight;
 
+        const TSize size = Measured(fText), turned = CalcRotatedExtent(size.Width, size.Height, fAngle);
+        fCorner = {fTextRect.Left + RoundCoordinate(fBox.Width() * fStyle.OffsetX),
+                   fTextRect.Top + RoundCoordinate(fBox.Height() * fStyle.OffsetY)};
+        if (fAlign == pxjRight)
+            fCorner.X += fTextRect.Width() + 1 - turned.Width;
+        else if (fAlign != pxjLeft)
+            fCorner.X += (fTextRect.Width() + 1 - turned.Width) / 2;
+
         TPXTextResult result{.Lines = fText, .UprightSize = fCanvas.MeasureText(fText)};
+        result.Middle = {(fCorner.X + turned.Width / 2.0) / fDrawing.ZoomX,
+                         (fCorner.Y + turned.Height / 2.0) / fDrawing.ZoomY};
         result.Size = {right + 1 + extra.Width, bottom + 1 + extra.Height};
         result.TextRectUnzoomed = {RoundCoordinate(fTextRect.Left / fDrawing.ZoomX),
                                    RoundCoordinate(fTextRect.Top / fDrawing.ZoomY),
@@ -307,19 +317,8 @@ private:
         TPXFrameStyle frame = fFrame;
         frame.Curving = 0;
         DrawShapeOnCanvas(fCanvas, fFrameBox.value_or(fBox), frame, fDrawing);
-        if (fText.isEmpty())
-            return;
-        const TSize size = Measured(fText);
-        const int width = CalcRotatedExtent(size.Width, size.Height, fAngle).Width;
-        TPoint corner{fTextRect.Left, fTextRect.Top};
-        if (fAlign == pxjRight)
-            corner.X = fTextRect.Right + 1 - width;
-        else if (fAlign != pxjLeft)
-            corner.X += (fTextRect.Width() + 1 - width) / 2;
-        fCanvas.DrawTextLines(fText,
-                              {corner.X + RoundCoordinate(fBox.Width() * fStyle.OffsetX),
-                               corner.Y + RoundCoordinate(fBox.Height() * fStyle.OffsetY)},
-                              -fAngle, fAlign, fFontScale);
+        if (!fText.isEmpty())
+            fCanvas.DrawTextLines(fText, fCorner, -fAngle, fAlign, fFontScale);
     }
 
     TPXCanvas& fCanvas;
@@ -345,6 +344,7 @@ private:
     int fTextWidth = 0;
     int fTextHeight = 0;
     TRect fTextRect;
+    TPoint fCorner; // of the turned lines
 };
 
 }

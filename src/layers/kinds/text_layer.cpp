@@ -266,13 +266,8 @@ TPXTextStyle TPXTextLayer::Style() const {
 TPXTextLayer::TLines TPXTextLayer::ShownLines() {
     TLines lines;
     Measure([&](TPXCanvas& canvas) {
-        const TRect box = LayerRect();
-        const TPXTextResult text = DrawText(canvas, box, {.Mode = pxdmCalculate});
-        lines.Text = text.Lines;
-        lines.UprightSize = text.UprightSize;
-        lines.Box = text.TextRectUnzoomed;
-        lines.Box.Offset(RoundCoordinate(box.Width() * fTextOffsetX),
-                         RoundCoordinate(box.Height() * fTextOffsetY));
+        const TPXTextResult text = DrawText(canvas, LayerRect(), {.Mode = pxdmCalculate});
+        lines = {text.Lines, text.Middle, text.UprightSize};
     });
     return lines;
 }

@@ -80,12 +80,12 @@ public:
     void SetBorderShape(TPXShape shape) { Reshape(fBorderShape, shape); }
     double BorderRotate() const { return fBorderRotate; }
     void SetBorderRotate(double degrees) { Restyle(fBorderRotate, degrees); }
-    // Plain text as it is broken in the box, and where its turned lines stand in the picture: from the top
-    // on, aligned between left and right.
+    // Plain text as it is broken in the box, the point of the picture that its lines are turned about, and
+    // their size before that. The layer is flipped afterwards.
     struct TLines {
         QString Text;
-        TRect Box;
-        TSize UprightSize;
+        TDPoint Middle;
+        TSize Size;
     };
     TLines ShownLines();
     // Where, from the layer's position, and how large the text was last drawn at its own size.

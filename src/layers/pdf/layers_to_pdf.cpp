@@ -75,7 +75,7 @@ private:
     TPXPDFText Styled(const QString& text, const TPlacing& placing) const {
         return {.Text = text,
                 .Font = *fFont,
-                .FontSize = std::abs(fFont->Size()) * fPlacement.Scale * 96 / 72,
+                .FontSize = ToQFont(*fFont).pixelSize() * fPlacement.Scale,
                 .Rotation = placing.Rotation,
                 .Alignment = placing.Alignment,
                 .Layout = placing.Layout};
@@ -216,14 +216,10 @@ bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
         });
         return true;
     }
-    // Turned lines turn about the middle of their bounds, and on a page about the point that they are aligned
-    // at.
-    const auto [text, place, size] = ShownLines();
+    // Turned lines turn about their middle, and on a page about the point that they are aligned at.
+    const auto [text, middle, size] = ShownLines();
     const TPXAlignment alignment = fAutoSize ? pxjCenter : fAlignment;
     const double side = alignment == pxjLeft ? -0.5 : alignment == pxjRight ? 0.5 : 0;
-    const TSize turned = CalcRotatedExtent(size.Width, size.Height, fRotate);
-    const TDPoint middle(place.Left + (side + 0.5) * place.Width() - side * turned.Width,
-                         place.Top + turned.Height / 2.0);
     const TDPoint anchor = RotateDPointXY({middle.X + side * size.Width, middle.Y - size.Height / 2.0},
                                           middle, RoundCoordinate(fRotate));
     page.Text({anchor.X, anchor.Y, anchor.X, anchor.Y}, text, {alignment, pxlTop, fRotate});

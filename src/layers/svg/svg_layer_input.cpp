@@ -264,8 +264,15 @@ void TPXTextLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
     TakeTitleAndLink(*this, tag);
     SizeToText();
     RequireSize(Width(), Height());
-    SetPosXD(Rotate() == 0 ? box.x() : box.center().x() - WidthD() / 2);
-    SetPosYD(Rotate() == 0 ? box.y() : box.center().y() - HeightD() / 2);
+    // The letters come to lie where the file has them. They needn't be in the middle of the layer.
+    const TRect own = LayerRect();
+    TDPoint middle = ShownLines().Middle;
+    if (Flip() == fdHorizontal)
+        middle.X = own.Left + own.Right - middle.X;
+    else if (Flip() == fdVertical)
+        middle.Y = own.Top + own.Bottom - middle.Y;
+    SetPosX(own.Left + RoundCoordinate(box.center().x() - middle.X));
+    SetPosY(own.Top + RoundCoordinate(box.center().y() - middle.Y));
 }
 
 }

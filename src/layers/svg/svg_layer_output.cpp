@@ -184,13 +184,15 @@ QString TPXTextLayer::GetAsSVG() {
     if (const auto draw = FormattedDrawing()) {
         text = SvgPainting(draw, look);
     } else {
-        const TLines lines = ShownLines();
-        const TSvgTextPlace place{.Box = lines.Box,
-                                  .Alignment = AutoSize() ? pxjCenter : Alignment(),
-                                  .Angle = double(RoundCoordinate(Rotate())),
-                                  .Flip = Flip(),
-                                  .FlipBox = LayerRect()};
-        text = SvgTextBox(lines.Text, *Font(), place, look, false);
+        const auto [lines, middle, size] = ShownLines();
+        const TDPoint reach(size.Width / 2.0, size.Height / 2.0);
+        const TSvgTextPlace place{
+            .Box = {middle.X - reach.X, middle.Y - reach.Y, middle.X + reach.X, middle.Y + reach.Y},
+            .Alignment = AutoSize() ? pxjCenter : Alignment(),
+            .Angle = double(RoundCoordinate(Rotate())),
+            .Flip = Flip(),
+            .FlipBox = LayerRect()};
+        text = SvgTextLines(lines.split(u'\n'), *Font(), place, look);
     }
     return SvgLink(
         Faded(ShapeAsSVG(*this, BorderShape(), 0, BorderRotate() == 0, WithoutId(look)) + text, opacity),

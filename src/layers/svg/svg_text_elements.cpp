@@ -1,10 +1,13 @@
 // Text. SVG doesn't wrap, so each line is an element.
+#include <cmath>
+
 #include <QFontMetricsF>
 
 #include "foundation/geometry/geometry.h"
 #include "layers/svg/svg_writer.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
+#include "platform/graphics/text_layout.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -38,18 +41,22 @@ QStringList WrapLines(const QString& text, const std::function<bool(const QStrin
 }
 
 // Where something of this size lies when it is aligned in the place.
-TRect Aligned(TSize size, const TSvgTextPlace& place) {
-    const TRect& box = place.Box;
-    const int left = place.Alignment == pxjLeft    ? box.Left + place.Margin
-                     : place.Alignment == pxjRight ? box.Right - place.Margin - size.Width
-                                                   : box.Left + box.Width() / 2 - size.Width / 2;
-    const int top = place.Layout == pxlTop      ? box.Top + place.Margin
-                    : place.Layout == pxlBottom ? box.Bottom - place.Margin - size.Height
-                                                : box.Top + box.Height() / 2 - size.Height / 2;
-    return Bounds(left, top, size.Width, size.Height);
+TDRect Aligned(TSize size, const TSvgTextPlace& place) {
+    const TDRect& box = place.Box;
+    const double left = place.Alignment == pxjLeft    ? box.Left + place.Margin
+                        : place.Alignment == pxjRight ? box.Right - place.Margin - size.Width
+                                                      : (box.Left + box.Right - size.Width) / 2;
+    const double top = place.Layout == pxlTop      ? box.Top + place.Margin
+                       : place.Layout == pxlBottom ? box.Bottom - place.Margin - size.Height
+                                                   : (box.Top + box.Bottom - size.Height) / 2;
+    return {left, top, left + size.Width, top + size.Height};
 }
 
-QString TransformAttr(const TSvgTextPlace& place, TPoint turnCenter) {
+TDPoint MiddleOf(const TDRect& box) {
+    return {(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2};
+}
+
+QString TransformAttr(const TSvgTextPlace& place, TDPoint turnCenter) {
     const QString turn = SvgRotateAttr(turnCenter, place.Angle);
     if (place.Flip == fdNone)
         return turn;
@@ -62,11 +69,11 @@ QString TransformAttr(const TSvgTextPlace& place, TPoint turnCenter) {
 
 }
 
-QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace& place, TPoint turnCenter,
+QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace& place, TDPoint turnCenter,
                     const TSvgLook& look) {
     if (text.isEmpty())
         return {};
-    const TRect at = Aligned({0, 0}, place);
+    const TDRect at = Aligned({0, 0}, place);
     const char* anchor = place.Alignment == pxjLeft    ? "start"
                          : place.Alignment == pxjRight ? "end"
                                                        : "middle";
@@ -77,10 +84,28 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
     const QString extras = QLatin1String(font.Style().Has(fsItalic) ? R"( font-style="italic")" : "") +
                            QLatin1String(font.Style().Has(fsBold) ? R"( font-weight="bold")" : "") +
                            TransformAttr(place, turnCenter) + SvgOpacityAttr(look.Opacity);
-    return FormatTextDot(R"(<text%s x="%dpx" y="%dpx" text-anchor="%s" dominant-baseline="%s" )"
-                         R"(font-family="%s, Arial, Helvetica" font-size="%dpt" fill="%s"%s>%s%s</text>)",
-                         SvgIdAttr(look.Id), at.Left, at.Top, anchor, baseline, family, std::abs(font.Size()),
-                         SvgColor(font.Color()), extras, SvgEscape(text), SvgTitle(look.Title));
+    // In whole pixels, as on the screen.
+    const QString size = SvgNumber(ToQFont(font, true).pixelSize() * 72 / 96.0);
+    return FormatTextDot(R"(<text%s x="%spx" y="%spx" text-anchor="%s" dominant-baseline="%s" )"
+                         R"(font-family="%s, Arial, Helvetica" font-size="%spt" fill="%s"%s>%s%s</text>)",
+                         SvgIdAttr(look.Id), SvgNumber(at.Left), SvgNumber(at.Top), anchor, baseline, family,
+                         size, SvgColor(font.Color()), extras, SvgEscape(text), SvgTitle(look.Title));
+}
+
+QString SvgTextLines(const QStringList& lines, const TFont& font, const TSvgTextPlace& place,
+                     const TSvgLook& look) {
+    // Each line is placed by its baseline: many viewers know no other.
+    const QFontMetricsF metrics(ToQFont(font, true));
+    TSvgTextPlace row = place;
+    row.Box.Bottom = row.Box.Top + metrics.ascent();
+    row.Layout = pxlBottom;
+    row.Margin = 0;
+    QString elements;
+    for (const QString& line : lines) {
+        elements += SvgTextLine(line, font, row, MiddleOf(place.Box), look);
+        row.Box.Offset(0, metrics.lineSpacing());
+    }
+    return elements;
 }
 
 QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& place, const TSvgLook& look,
@@ -88,30 +113,21 @@ QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& 
     TBitmap surface(1, 1, pf24bit);
     TCanvas& canvas = surface.Canvas();
     canvas.Font() = font;
-    const TRect& box = place.Box;
-    const int room = CalcRotatedExtent(box.Width(), box.Height(), place.Angle).Width - 2 * place.Margin;
+    const double room = CalcRotatedExtent(RoundCoordinate(place.Box.Width()),
+                                          RoundCoordinate(place.Box.Height()), place.Angle)
+                            .Width -
+                        2 * place.Margin;
     const QStringList lines =
         WrapLines(text, [&](const QString& line) { return wordWrap && canvas.TextWidth(line) >= room; });
 
     // As on the screen, the bounds of the turned lines are aligned in the box.
-    const int lineHeight = canvas.TextHeight(QStringLiteral("X"));
-    TSize size{0, lineHeight * int(lines.size())};
-    for (const QString& line : lines)
-        size.Width = std::max(size.Width, canvas.TextWidth(line));
-    const TRect bounds = Aligned(CalcRotatedExtent(size.Width, size.Height, place.Angle), place);
-    const TPoint center{bounds.Left + bounds.Width() / 2, bounds.Top + bounds.Height() / 2};
-    // Each line is placed by its baseline: many viewers know no other.
-    const int ascent = RoundCoordinate(QFontMetricsF(ToQFont(font, true)).ascent());
-    TSvgTextPlace row = place;
-    row.Box = Bounds(center.X - size.Width / 2, center.Y - size.Height / 2, size.Width, ascent);
-    row.Layout = pxlBottom;
-    row.Margin = 0;
-    QString elements;
-    for (const QString& line : lines) {
-        elements += SvgTextLine(line, font, row, center, look);
-        row.Box.Offset(0, lineHeight);
-    }
-    return elements;
+    const QSizeF size = TTextLayout(lines.join(u'\n'), ToQFont(font, true)).Size();
+    const int width = int(std::ceil(size.width())), height = int(std::ceil(size.height()));
+    const TDPoint middle = MiddleOf(Aligned(CalcRotatedExtent(width, height, place.Angle), place));
+    TSvgTextPlace block = place;
+    block.Box = {middle.X - width / 2.0, middle.Y - height / 2.0, middle.X + width / 2.0,
+                 middle.Y + height / 2.0};
+    return SvgTextLines(lines, font, block, look);
 }
 
 }

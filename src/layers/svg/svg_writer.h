@@ -64,7 +64,7 @@ QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box,
                  double angle = 0);
 
 struct TSvgTextPlace {
-    TRect Box;
+    TDRect Box;
     TPXAlignment Alignment = pxjLeft;
     TPXLayout Layout = pxlTop;
     double Angle = 0;
@@ -72,10 +72,13 @@ struct TSvgTextPlace {
     TFlipDir Flip = fdNone; // after the turn, about the middle of `FlipBox`
     TRect FlipBox = {};
 };
-// Both take only opacity, title and id from the look.
-QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace& place, TPoint turnCenter,
+// All take only opacity, title and id from the look.
+QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace& place, TDPoint turnCenter,
                     const TSvgLook& look);
-// One element for each line.
+// One element for each line. The box is as large as they are, and turned with them.
+QString SvgTextLines(const QStringList& lines, const TFont& font, const TSvgTextPlace& place,
+                     const TSvgLook& look);
+// The same for a text that is aligned in the box, and turned inside of it.
 QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& place, const TSvgLook& look,
                    bool wordWrap = true);
 
