@@ -60,7 +60,10 @@ TEST(SvgReading, FiguresLieWhereTheFileSays) {
          {10, 20, 40, 20}},
         {R"(<use xlink:href="#s" x="10" width="40" height="40"/><symbol id="s" viewBox="0 0 2 1"><circle cx="1" cy=".5" r=".5"/></symbol>)",
          {20, 10, 20, 20}},
-        {box + R"(<svg x="30" y="40" width="5"><use href="#r"/></svg>)", {30, 40, 20, 10}},
+        {box + R"(<svg x="30" y="40" width="5"><use href="#r"/></svg>)", {30, 40, 5, 10}},
+        {box + R"(<svg x="30" width="5" style="overflow:visible"><use href="#r"/></svg>)", {30, 0, 20, 10}},
+        {box + R"(<svg width="40" height="40" viewBox="0 0 4 4"><svg x="50%"><use href="#r"/></svg></svg>)",
+         {20, 0, 20, 40}},
         {box + R"(<g style="display:none"><use href="#r" x="50"/></g><use href="#r"/>)", {0, 0, 20, 10}},
         {box +
              R"(<switch><use href="#r" systemLanguage="fr"/><use href="#r" x="30"/><use href="#r" y="30"/></switch>)",
@@ -118,6 +121,16 @@ TEST(SvgReading, FiguresHaveTheirPaint) {
         EXPECT_EQ(bitmap.Pixels(50, 50).ToColor(), c.Color) << c.Body.toStdString();
         EXPECT_EQ(bitmap.Alpha(50, 50), c.Alpha) << c.Body.toStdString();
     }
+}
+
+TEST(SvgReading, EachOfManyGroupsFadesAsOne) {
+    TPXBitmap bitmap;
+    const QString group = "<g opacity='.5'><path d='M0 0H9V9H0z'/><path d='M0 0H9V9H0z' fill='lime'/></g>";
+    ASSERT_TRUE(Draw(Document(group.repeated(200) + "<g transform='translate(50)'>" + group + "</g>",
+                              "width='2000' height='2000'"),
+                     bitmap));
+    EXPECT_EQ(bitmap.Pixels(55, 5).ToColor(), clLime);
+    EXPECT_NEAR(bitmap.Alpha(55, 5), 128, 1);
 }
 
 TEST(SvgReading, TracedDrawingsAreOneLongPath) {

@@ -96,10 +96,35 @@ TEST(LayersFromSvg, ImportCountsWhatItAddsAndIsOneUndoStep) {
     EXPECT_EQ(view.Proc().UndoCount(), 3);
 }
 
+TEST(LayersAsSvg, TextThatIsCutOffComesBackCutOff) {
+    TPixolanView view, other;
+    view.PXBitmap()->Allocate(200, 100, clWhite);
+    auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 10, 10, 180, 60)));
+    text.SetEnableFormatting(true);
+    text.SetRichText("{\\rtf1\\fs48 HHHH\\par HHHH\\par HHHH}");
+    TMemoryStream file;
+    view.IO().SaveToStream(file, ioSVG);
+    file.SetPosition(0);
+    ASSERT_EQ(other.LayersImport(file, 0, false), 3); // the background, and the lines that can be seen
+    EXPECT_EQ(other.GetLayer(2).Kind(), pxlkText);
+    const auto lowestInk = [](TPixolanView& of) {
+        const auto picture = of.MergedStack(clWhite);
+        int lowest = 0;
+        for (int y = 0; y < 100; ++y)
+            for (int x = 0; x < 200; ++x)
+                lowest = picture->Bitmap()->Pixels(x, y).r < 128 ? y : lowest;
+        return lowest;
+    };
+    EXPECT_EQ(lowestInk(view), 69);
+    EXPECT_EQ(lowestInk(other), 69);
+}
+
 TEST(LayersFromSvg, WhatFadesOrBlendsDoesSoAsOne) {
     const QString square = "<rect width='200' height='200' fill='red'/>",
                   disc = "<circle cx='100' cy='100' r='50' fill='blue'/>",
-                  lines = "<text y='90' font-size='20'>one</text><text y='110' font-size='20'>two</text>";
+                  lines = "<text y='90' font-size='20'>one</text><text y='110' font-size='20'>two</text>",
+                  outlined = "<path d='M50 50H150V105H50z' fill='red' stroke='blue' stroke-width='20' "
+                             "stroke-opacity='0.5' ";
     struct {
         QString Body;
         int Layers;
@@ -110,7 +135,13 @@ TEST(LayersFromSvg, WhatFadesOrBlendsDoesSoAsOne) {
          qRgb(191, 127, 191)},
         {"<g style='mix-blend-mode:multiply'>" + square + disc + "</g>", 1, qRgb(0, 0, 255)},
         {"<g opacity='0.5'>" + disc + "<rect width='9' height='9'/></g>", 2, qRgb(127, 127, 255)},
-        {"<g opacity='0.5'>" + lines + "</g>", 2, qRgb(255, 255, 255)}};
+        {"<g opacity='0.5'>" + lines + "</g>", 2, qRgb(255, 255, 255)},
+        {outlined + "/>", 2, qRgb(127, 0, 127)},
+        {outlined + "opacity='0.5'/>", 1, qRgb(191, 127, 191)},
+        {"<svg width='101' height='101'>" + disc + "</svg>", 1, qRgb(0, 0, 255)},
+        {"<svg width='100' height='101'>" + disc + "</svg>", 1, qRgb(255, 255, 255)},
+        {"<g transform='rotate(45)'><svg width='141' height='9'>" + square + "</svg></g>", 1,
+         qRgb(255, 255, 255)}};
     for (const auto& [body, layers, expected] : cases) {
         TPixolanView view;
         std::vector<int> told;

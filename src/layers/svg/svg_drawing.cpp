@@ -132,6 +132,11 @@ QPen PenOf(const TSVGShapeStyle& style) {
     return pen;
 }
 
+QRectF CoveredBy(const QPainterPath& figure, const TSVGShapeStyle& style) {
+    const double reach = (style.IsOutlined() ? style.StrokeWidth * kMiterLimit / 2 : 0) + 1;
+    return figure.controlPointRect() + QMarginsF(reach, reach, reach, reach);
+}
+
 int FillAlphaOf(const TSVGShapeStyle& style) {
     return UnitFloatToByte(style.Opacity * style.FillOpacity);
 }
@@ -148,12 +153,12 @@ void PaintFigure(QPainter& painter, const QPainterPath& figure, const TSVGShapeS
         painter.strokePath(figure, pen);
 }
 
-// As one: the filling doesn't shine through the outline. In strips, since fresh memory is slow.
+// As one: the filling doesn't shine through the outline. In strips, since fresh memory is slow; but each
+// takes all points again.
 void PaintFadedFigure(QPainter& painter, const QPainterPath& figure, TSVGShapeStyle style) {
-    constexpr int pixelsOfStrip = 1 << 20;
-    const double opacity = std::exchange(style.Opacity, 1), reach = style.StrokeWidth * kMiterLimit / 2 + 1;
-    const QRectF covered = figure.controlPointRect() + QMarginsF(reach, reach, reach, reach);
-    const QRect area = (covered & QRectF(painter.window())).toAlignedRect();
+    const int pixelsOfStrip = std::clamp(figure.elementCount(), 1 << 12, 1 << 22) * 256;
+    const double opacity = std::exchange(style.Opacity, 1);
+    const QRect area = (CoveredBy(figure, style) & QRectF(painter.window())).toAlignedRect();
     if (area.isEmpty())
         return;
     const int rows = std::clamp(pixelsOfStrip / area.width(), 1, area.height());
@@ -182,6 +187,8 @@ void DrawFigure(QPainter& painter, QPainterPath figure, TSVGShapeStyle style, co
             !(budget->TakeStroke(figure, pen) && budget->TakeEdges(figure, pen.color().alpha() == 255, 2)))
             style.StrokeColor = clNone;
     }
+    if (context.Covered)
+        *context.Covered |= CoveredBy(figure, style);
     if (style.Opacity < 1 && style.IsFilled() && style.IsOutlined())
         PaintFadedFigure(painter, figure, style);
     else
@@ -266,6 +273,8 @@ bool DrawImage(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& conte
     // The painter looks at four pixels only, which is too few for a picture that shrinks.
     const QSize shown = image.Box.Unturned().size().toSize().expandedTo({1, 1}).boundedTo(picture.size());
     picture = picture.scaled(shown, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    if (context.Covered)
+        *context.Covered |= place + QMarginsF(1, 1, 1, 1);
     painter.save();
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
     painter.setOpacity(image.Opacity);

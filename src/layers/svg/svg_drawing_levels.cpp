@@ -1,97 +1,144 @@
 #include "layers/svg/svg_drawing_levels.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <new>
+
+#include <QPainterPath>
 
 #include "foundation/colors/blending.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/tasks/thread_pool.h"
 #include "layers/svg/svg_values.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
 namespace {
 
-QImage WorkingImage(TSize size, TColor background) {
-    const QSizeF page = LimitSVGPage(QSizeF(size.Width, size.Height));
-    // Smooth drawing is many times faster on premultiplied pixels.
-    QImage image(std::max(int(page.width()), 1), std::max(int(page.height()), 1),
-                 QImage::Format_ARGB32_Premultiplied);
-    if (image.isNull())
+constexpr int kPixelBytes = 4;
+
+// Wholly transparent. The system backs only the part that is painted on with memory.
+//
+// Smooth drawing is many times faster on premultiplied pixels.
+QImage ClearImage(QSize size) {
+    const size_t row = size_t(size.width()) * kPixelBytes;
+    void* const pixels = std::calloc(size_t(size.height()), row);
+    if (!pixels)
         throw std::bad_alloc();
-    image.fill(background == clNone ? QColor(Qt::transparent) : ToQColor(background));
-    return image;
+    return {static_cast<uchar*>(pixels),         size.width(), size.height(), qsizetype(row),
+            QImage::Format_ARGB32_Premultiplied, std::free,    pixels};
 }
 
-// Gives the figure the colours that it has over the picture when it blends.
-void BlendWith(const QImage& picture, QImage& figure, TPXRenderOperation mode) {
+QRgb Blended(QRgb upper, QRgb lower, TPXRenderOperation mode, int row) {
+    const int share = qAlpha(lower);
+    if (qAlpha(upper) == 0 || share == 0)
+        return upper;
     const auto colorOf = [](QRgb pixel) {
         const QRgb color = qUnpremultiply(pixel);
         return CreateTRGB(uint8_t(qRed(color)), uint8_t(qGreen(color)), uint8_t(qBlue(color)));
     };
+    const TRGB alone = colorOf(upper);
+    TRGB both = colorOf(lower);
+    BlendPixel(alone, both, mode, row);
+    const auto mix = [share](int ofOne, int ofBoth) {
+        return (ofOne * (255 - share) + ofBoth * share + 127) / 255;
+    };
+    return qPremultiply(
+        qRgba(mix(alone.r, both.r), mix(alone.g, both.g), mix(alone.b, both.b), qAlpha(upper)));
+}
+
+// Gives the figure the colours that it has over the picture when it blends.
+void BlendWith(const QImage& picture, QImage& figure, const QRect& area, TPXRenderOperation mode) {
     uchar* const own = figure.bits(); // of one thread: it may take a copy
-    RunInBands(figure.width(), figure.height(), [&](int, int first, int end) {
-        for (int y = first; y < end; ++y) {
+    RunInBands(area.width(), area.height(), [&](int, int first, int end) {
+        for (int y = area.top() + first; y < area.top() + end; ++y) {
             QRgb* pixels = reinterpret_cast<QRgb*>(own + y * figure.bytesPerLine());
             const QRgb* below = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
-            for (int x = 0; x < figure.width(); ++x) {
-                if (qAlpha(pixels[x]) == 0 || qAlpha(below[x]) == 0)
-                    continue;
-                const TRGB upper = colorOf(pixels[x]);
-                TRGB blended = colorOf(below[x]);
-                BlendPixel(upper, blended, mode, y);
-                const auto mix = [share = qAlpha(below[x])](int alone, int both) {
-                    return (alone * (255 - share) + both * share + 127) / 255;
-                };
-                pixels[x] = qPremultiply(qRgba(mix(upper.r, blended.r), mix(upper.g, blended.g),
-                                               mix(upper.b, blended.b), qAlpha(pixels[x])));
+            // A drawing has long runs of one colour, and some modes take their time.
+            QRgb upper = 0, lower = 0, blended = 0;
+            for (int x = area.left(); x <= area.right(); ++x) {
+                if (pixels[x] != upper || below[x] != lower)
+                    blended = Blended(upper = pixels[x], lower = below[x], mode, y);
+                pixels[x] = blended;
             }
         }
     });
 }
 
+void CutOff(QPainter& painter, const TSVGGroup& group) {
+    if (group.Clip.isEmpty())
+        return;
+    if (group.IsClipUpright())
+        return painter.setClipRect(group.Clip.boundingRect(), Qt::IntersectClip);
+    QPainterPath path;
+    path.addPolygon(group.Clip);
+    painter.setClipPath(path, Qt::IntersectClip);
+}
+
+}
+
+void TDrawingLevels::Begin(TSize size, TColor background) {
+    const QSizeF page = LimitSVGPage(QSizeF(size.Width, size.Height));
+    QImage image = ClearImage({std::max(int(page.width()), 1), std::max(int(page.height()), 1)});
+    if (background != clNone)
+        image.fill(ToQColor(background));
+    fLevels.push_back(std::make_unique<TLevel>(std::move(image)));
+}
+
+bool TDrawingLevels::HasRoomForLevel() const {
+    constexpr int64_t mostAtOnce = int64_t(1) << 31, // bytes
+        mostLaidDown = int64_t(1) << 32;             // pixels: some seconds
+    const int64_t bytes = int64_t(Size().width()) * Size().height() * kPixelBytes;
+    return fLaidDown < mostLaidDown && bytes * int64_t(fLevels.size()) <= mostAtOnce &&
+           (!fClear.empty() || IsMemoryAvailable(bytes));
 }
 
 bool TDrawingLevels::BeginGroup(const TSVGGroup& group) {
-    constexpr int64_t most = 1 << 29, mostAtOnce = 1 << 26; // in pixels
-    const int64_t area = int64_t(Size().width()) * Size().height();
-    fGroupPixels += area;
-    if (fGroupPixels > most || area * int64_t(fLevels.size()) > mostAtOnce)
+    if (group.IsApart() && !HasRoomForLevel())
         return false;
-    Open(group, {Size().width(), Size().height()}, clNone);
+    Painter().save();
+    CutOff(Painter(), group);
+    fGroups.push_back(group);
+    if (!group.IsApart())
+        return true;
+    if (fClear.empty())
+        fClear.push_back(ClearImage(Size()));
+    fLevels.push_back(std::make_unique<TLevel>(std::move(fClear.back())));
+    fClear.pop_back();
     return true;
 }
 
 void TDrawingLevels::EndGroup() {
+    if (fGroups.back().IsApart())
+        LayDown(fGroups.back());
+    Painter().restore();
+    fGroups.pop_back();
+}
+
+void TDrawingLevels::LayDown(const TSVGGroup& look) {
     const std::unique_ptr<TLevel> group = std::move(fLevels.back());
     fLevels.pop_back();
+    QPainter& below = Painter();
+    if (const QRect area = group->Covered.toAlignedRect() & group->Image.rect(); !area.isEmpty()) {
+        fLaidDown += int64_t(area.width()) * area.height();
+        Covered() |= area;
+        if (look.BlendMode != pxlNormal)
+            BlendWith(fLevels.back()->Image, group->Image, area, look.BlendMode);
+        below.setOpacity(look.Opacity);
+        below.drawImage(area.topLeft(), group->Image, area);
+        group->Painter.setCompositionMode(QPainter::CompositionMode_Clear);
+        group->Painter.fillRect(area, Qt::transparent);
+    }
     group->Painter.end();
-    if (group->Look.BlendMode != pxlNormal)
-        BlendWith(fLevels.back()->Image, group->Image, group->Look.BlendMode);
-    Painter().setOpacity(group->Look.Opacity);
-    Painter().drawImage(0, 0, group->Image);
-    Painter().setOpacity(1);
-    fFree.push_back(std::move(group->Image));
+    fClear.push_back(std::move(group->Image));
 }
 
 QImage TDrawingLevels::Take() {
-    while (fLevels.size() > 1)
+    while (!fGroups.empty())
         EndGroup();
     Painter().end();
     return std::move(fLevels.back()->Image);
-}
-
-void TDrawingLevels::Open(const TSVGGroup& look, TSize size, TColor background) {
-    QImage image;
-    if (fFree.empty()) {
-        image = WorkingImage(size, background);
-    } else {
-        image = std::move(fFree.back());
-        fFree.pop_back();
-        image.fill(Qt::transparent);
-    }
-    const auto& level = fLevels.emplace_back(new TLevel{look, std::move(image)});
-    level->Painter.begin(&level->Image);
-    level->Painter.setRenderHint(QPainter::Antialiasing);
 }
 
 }

@@ -170,10 +170,10 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         return QSizeF(drawing.Size());
     };
     const auto draw = [&](const TPXSVGTag& tag, TSVGContext context) {
-        context.Painted = &*painted;
         const bool blends = IsSVGFigure(tag.TagType) && tag.BlendMode != pxlNormal &&
-                            painted->TakeImage(QRect({}, drawing.Size()), drawing.Size()) &&
                             drawing.BeginGroup({.BlendMode = tag.BlendMode});
+        context.Painted = &*painted;
+        context.Covered = &drawing.Covered();
         DrawSVGTag(drawing.Painter(), tag, context);
         if (blends)
             drawing.EndGroup();

@@ -9,12 +9,13 @@ namespace pixolan {
 
 namespace {
 
-constexpr QStringView kNames[] = {
-    u"stroke-width",      u"stroke",          u"fill",           u"opacity",
-    u"font-family",       u"font-size",       u"font-style",     u"font-weight",
-    u"fill-opacity",      u"fill-rule",       u"color",          u"text-anchor",
-    u"dominant-baseline", u"stroke-linejoin", u"stroke-opacity", u"mix-blend-mode",
-    u"display",           u"stop-color",      u"stop-opacity",   u"background-color"};
+constexpr QStringView kNames[] = {u"stroke-width",      u"stroke",          u"fill",
+                                  u"opacity",           u"font-family",     u"font-size",
+                                  u"font-style",        u"font-weight",     u"fill-opacity",
+                                  u"fill-rule",         u"color",           u"text-anchor",
+                                  u"dominant-baseline", u"stroke-linejoin", u"stroke-opacity",
+                                  u"mix-blend-mode",    u"display",         u"overflow",
+                                  u"stop-color",        u"stop-opacity",    u"background-color"};
 static_assert(std::size(kNames) == TSVGStyle::PropertyCount);
 
 // Every figure carries the values of its containers along.
@@ -139,6 +140,10 @@ void ReadSVGShapeStyle(const TSVGStyle& style, const TSVGContext& context, TSVGS
     result.StrokeColor = stroke.Color;
     result.StrokeOpacity =
         Fraction(style[TSVGStyle::StrokeOpacity]).value_or(result.StrokeOpacity) * stroke.Opacity;
+    if (context.Part == TSVGContext::Whole)
+        return;
+    result.Opacity = 1;
+    (context.Part == TSVGContext::Filling ? result.StrokeColor : result.FillColor) = clNone;
 }
 
 void ReadSVGTextStyle(const TSVGStyle& style, const TSVGContext& context, TSVGTextStyle& result) {

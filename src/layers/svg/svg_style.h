@@ -6,6 +6,7 @@
 #include <vector>
 
 #include <QHash>
+#include <QRectF>
 #include <QSizeF>
 #include <QStringList>
 
@@ -40,6 +41,7 @@ public:
         BlendMode,
         // Not handed down to children:
         Display,
+        Overflow,
         StopColor,
         StopOpacity,
         BackgroundColor,
@@ -58,6 +60,8 @@ public:
     // `style`.
     TSVGStyle For(const TSVGElement& element, const TSVGDefinitions* definitions) const;
     bool Hides() const { return fValues[Display] == u"none"; }
+    // Of a container with a size of its own: it doesn't cut off its parts there.
+    bool ShowsOverflow() const { return fValues[Overflow] == u"visible" || fValues[Overflow] == u"auto"; }
     double WholeOpacity() const; // without that of the filling
 
 private:
@@ -110,7 +114,10 @@ struct TSVGContext {
     double ScaleX = 1, ScaleY = 1;
     bool Transform = true; // apply the transforms and the scale
     bool Reset = true;     // begin with the defaults, not with the values that the caller has put in
+    // One part of a figure can be read without the other. It then doesn't fade with the whole figure.
+    enum TPart : uint8_t { Whole, Filling, Outline } Part = Whole;
     TPaintingBudget* Painted = nullptr; // borrowed; counts what is drawn
+    QRectF* Covered = nullptr;          // borrowed; grows around what is drawn
 };
 
 struct TSVGShapeStyle {

@@ -198,6 +198,16 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
     return true;
 }
 
+std::optional<TSVGShapeStyle> ReadSVGTagStyle(const TPXSVGTag& tag, const TSVGContext& context) {
+    const TTagReader reader(tag, context);
+    TSVGShapeStyle style;
+    reader.Read(style);
+    const TPXLayerKind kind = IsSVGFigure(reader.Type) ? LayerKindOfSVGFigure(reader.Type) : pxlkImage;
+    return (kind == pxlkShape || kind == pxlkPolyline) && style.IsFilled() && style.IsOutlined()
+               ? std::optional(style)
+               : std::nullopt;
+}
+
 bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& text) {
     const TTagReader reader(tag, context);
     if (reader.Type != pxstText)

@@ -118,6 +118,8 @@ bool ReadSVGPathTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutlin
 bool ReadSVGPolyTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& polyline);
 bool ReadSVGLineTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& line);
 bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape& shape);
+// Of a figure that has a filling and an outline.
+std::optional<TSVGShapeStyle> ReadSVGTagStyle(const TPXSVGTag& tag, const TSVGContext& context);
 bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& text);
 // Without a bitmap the picture isn't loaded. One from outside the document needs `AllowWebDownload`.
 bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage& image, TPXBitmap* bitmap);

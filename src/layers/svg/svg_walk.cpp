@@ -1,6 +1,7 @@
 #include "layers/svg/svg_walk.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include <QScopedValueRollback>
 
@@ -25,6 +26,7 @@ struct TScope {
     QTransform Transform;
     QString Link;
     QSizeF UseSize{0, 0};
+    QSizeF Viewport{0, 0}; // of the `svg` or symbol around it
 
     // The tags of one scope share the texts of the first two.
     const TPXSVGTag& Pattern() const {
@@ -51,7 +53,7 @@ public:
     explicit TWalker(const TSVGWalk& walk) : fWalk(walk) {}
 
     void Run() {
-        const TScope top{{}, fWalk.Origin, {}};
+        const TScope top{.Transform = fWalk.Origin, .Viewport = fWalk.Context.ViewBox};
         for (const TSVGElement& node : fWalk.Document.Nodes())
             Visit(node, top);
     }
@@ -78,7 +80,7 @@ private:
             return;
         const bool isUsed = !fExpanding.empty() && fExpanding.back() == &element;
         if (type == pxstGroup || type == pxstLink || type == pxstSVG || (type == pxstSymbol && isUsed))
-            VisitGroup(element, type, Inside(element, style, outer), isUsed);
+            VisitGroup(element, Inside(element, style, outer), isUsed);
         else if (type == pxstSwitch)
             VisitChoice(element, Inside(element, style, outer));
         else if (type == pxstUse && fWalk.ConvertTags)
@@ -90,24 +92,26 @@ private:
                  type == pxstComment ? element.Text.trimmed() : element.Title(), outer, style);
     }
 
-    void VisitGroup(const TSVGElement& element, TPXSVGTagType type, TScope scope, bool isUsed) {
-        const TSVGGroup group{scope.Style.WholeOpacity(),
-                              OperationOfSVGBlendMode(scope.Style[TSVGStyle::BlendMode])};
+    void VisitGroup(const TSVGElement& element, TScope scope, bool isUsed) {
+        TSVGGroup group{scope.Style.WholeOpacity(),
+                        OperationOfSVGBlendMode(scope.Style[TSVGStyle::BlendMode])};
+        if (element.Name == u"svg")
+            Emit(pxstSVG, fWalk.Document.StartTag(element), {}, {}, {});
+        if ((element.Name == u"svg" && &element != &fWalk.Document.Root()) || element.Name == u"symbol")
+            group.Clip = EnterViewport(element, scope, isUsed);
         const auto isPart = [](const TSVGElement& child) {
             return !child.Name.isEmpty() && child.Name != u"title" && child.Name != u"desc";
         };
         // A single part does the same by itself.
-        const bool isApart = fWalk.BeginGroup && (group.Opacity < 1 || group.BlendMode != pxlNormal) &&
-                             std::ranges::count_if(element.Children, isPart) > 1 && fWalk.BeginGroup(group);
-        if (isApart) {
+        const bool needsGroup =
+            !group.Clip.isEmpty() || (group.IsApart() && std::ranges::count_if(element.Children, isPart) > 1);
+        const bool isGroup = needsGroup && fWalk.BeginGroup && fWalk.BeginGroup(group);
+        if (isGroup) {
             scope.Style.Take(TSVGStyle::Opacity, {});
             scope.Style.Take(TSVGStyle::BlendMode, {});
         }
-        if (type == pxstGroup || type == pxstLink)
-            VisitChildren(element, scope);
-        else
-            VisitViewport(element, std::move(scope), isUsed);
-        if (isApart)
+        VisitChildren(element, scope);
+        if (isGroup)
             fWalk.EndGroup();
     }
 
@@ -117,7 +121,7 @@ private:
 
     static TScope Inside(const TSVGElement& element, const TSVGStyle& style, const TScope& outer) {
         return {style, ApplySVGTransformList(element.Attribute(u"transform"), outer.Transform),
-                element.Name == u"a" ? element.Href().toString() : outer.Link, outer.UseSize};
+                element.Name == u"a" ? element.Href().toString() : outer.Link, outer.UseSize, outer.Viewport};
     }
 
     void Emit(TPXSVGTagType type, const QString& content, const QString& title, const TScope& scope,
@@ -147,29 +151,36 @@ private:
         }
     }
 
-    // An inner `svg` or a symbol is a group whose view box is fitted into its place.
-    void VisitViewport(const TSVGElement& element, TScope scope, bool isUsed) {
-        if (element.Name == u"svg")
-            Emit(pxstSVG, fWalk.Document.StartTag(element), {}, {}, {});
-        if (&element == &fWalk.Document.Root())
-            return VisitChildren(element, scope);
-        const QSizeF whole = fWalk.Context.ViewBox;
+    // An inner `svg` or a symbol is a group whose view box is fitted into its place. Where it shows its parts
+    // comes back, unless that is everywhere.
+    QPolygonF EnterViewport(const TSVGElement& element, TScope& scope, bool isUsed) const {
+        const QSizeF whole = scope.Viewport;
         const QRectF place = ReadSVGBounds(element, whole);
+        const auto side = [&](double used, double own, double all) {
+            return isUsed && used > 0 ? used : own > 0 ? own : all;
+        };
+        const QSizeF size(side(scope.UseSize.width(), place.width(), whole.width()),
+                          side(scope.UseSize.height(), place.height(), whole.height()));
+        scope.Viewport = size;
         scope.Transform.translate(place.x(), place.y());
+        const QTransform shown =
+            scope.Transform * QTransform::fromScale(fWalk.Context.ScaleX, fWalk.Context.ScaleY);
         if (const auto box = ParseSVGViewBox(element.Attribute(u"viewBox")); box && !box->isEmpty()) {
-            const auto side = [&](double used, double own, double all) {
-                return isUsed && used > 0 ? used : own > 0 ? own : all;
-            };
-            const QSizeF size(side(scope.UseSize.width(), place.width(), whole.width()),
-                              side(scope.UseSize.height(), place.height(), whole.height()));
             const bool stretches = element.Attribute(u"preserveAspectRatio") == u"none";
-            const QSizeF shown = stretches ? size : box->size().scaled(size, Qt::KeepAspectRatio);
+            const QSizeF fitted = stretches ? size : box->size().scaled(size, Qt::KeepAspectRatio);
+            scope.Viewport = box->size();
             scope.Transform
-                .translate((size.width() - shown.width()) / 2, (size.height() - shown.height()) / 2)
-                .scale(shown.width() / box->width(), shown.height() / box->height())
+                .translate((size.width() - fitted.width()) / 2, (size.height() - fitted.height()) / 2)
+                .scale(fitted.width() / box->width(), fitted.height() / box->height())
                 .translate(-box->x(), -box->y());
         }
-        VisitChildren(element, scope);
+        QPolygonF seen;
+        if (!scope.Style.ShowsOverflow())
+            for (const QPointF corner : QPolygonF(QRectF({0, 0}, size))) {
+                const TDPoint point = TransformSVGPoint(corner, shown);
+                seen << QPointF(point.X, point.Y);
+            }
+        return seen;
     }
 
     void VisitSpans(const TSVGElement& text, const TScope& scope) {
@@ -192,7 +203,7 @@ private:
         // Known before the first of them is drawn.
         if (CostOf(*target, fDepth) > fBudget)
             throw EPXException("Max tag count exceeded");
-        const QRectF place = ReadSVGBounds(use, fWalk.Context.ViewBox);
+        const QRectF place = ReadSVGBounds(use, scope.Viewport);
         scope.Transform.translate(place.x(), place.y());
         scope.UseSize = place.size();
         fExpanding.push_back(target);
@@ -234,6 +245,11 @@ private:
     bool fStopped = false;
 };
 
+}
+
+bool TSVGGroup::IsClipUpright() const {
+    const QPointF side = Clip[1] - Clip[0];
+    return std::min(std::abs(side.x()), std::abs(side.y())) < 1e-6;
 }
 
 void WalkSVGDocument(const TSVGWalk& walk) {

@@ -3,15 +3,22 @@
 
 #include <functional>
 
+#include <QPolygonF>
+
 #include "layers/svg/svg_document.h"
 #include "layers/svg/svg_tags.h"
 
 namespace pixolan {
 
-// A container that isn't opaque, or blends.
+// A container that isn't opaque, blends, or cuts off what lies outside of it.
 struct TSVGGroup {
     double Opacity = 1;
     TPXRenderOperation BlendMode = pxlNormal;
+    QPolygonF Clip = {}; // a rectangle where it is seen, maybe turned; empty when nothing is cut off
+
+    // It takes a picture of its own to show it.
+    bool IsApart() const { return Opacity < 1 || BlendMode != pxlNormal; }
+    bool IsClipUpright() const;
 };
 
 struct TSVGWalk {

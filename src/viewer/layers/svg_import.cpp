@@ -4,8 +4,10 @@
 #include <functional>
 #include <iterator>
 #include <memory>
+#include <numeric>
 #include <vector>
 
+#include <QPainter>
 #include <QScopedValueRollback>
 
 #include "bitmap/pxxBitmaps.h"
@@ -13,8 +15,10 @@
 #include "io/pixolanio.h"
 #include "layers/model/layer_merge.h"
 #include "layers/pxxSVG.h"
+#include "layers/svg/svg_tags.h"
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
+#include "platform/memory.h"
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 
@@ -65,16 +69,53 @@ namespace {
 
 using TFigures = std::vector<std::unique_ptr<TPXLayer>>;
 
-// The figures of a document. Layers fade and blend one by one: so a group whose figures overlap becomes one
-// picture.
+// White where the group shows something, as far as `area`.
+std::unique_ptr<TPXImageLayer> MaskOf(const TSVGGroup& group, const QRect& area) {
+    QImage image(area.size(), QImage::Format_Grayscale8);
+    image.fill(Qt::black);
+    QPainter painter(&image);
+    painter.setRenderHint(QPainter::Antialiasing, !group.IsClipUpright());
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(Qt::white);
+    painter.drawPolygon(group.Clip.translated(-area.topLeft()));
+    painter.end();
+    auto values = std::make_unique<TPXBitmap>();
+    values->Assign(image);
+    auto mask = std::make_unique<TPXImageLayer>(nullptr, std::move(values));
+    mask->SetBounds(area.x(), area.y(), 0, 0);
+    return mask;
+}
+
+int64_t SumOfAlpha(const TPlacedBitmap& look) {
+    const TPXBitmap* alpha = look.Alpha();
+    if (!alpha)
+        return int64_t(look->Width()) * look->Height() * 255;
+    int64_t sum = 0;
+    for (int y = 0; y < alpha->Height(); ++y)
+        sum = std::accumulate(alpha->Scanline(y), alpha->Scanline(y) + alpha->Width(), sum);
+    return sum;
+}
+
+// The figures of a document. What layers can't show by themselves becomes a picture: they fade and blend one
+// by one, and nothing cuts them off.
 class TFigureCollector {
 public:
     explicit TFigureCollector(TPixolanView& view) : fView(view) {}
 
     void Take(const TPXSVGTag& tag, const TSVGContext& context) {
         CheckView();
-        if (auto figure = LayerOfSVGTag(fView, tag, context))
-            fFigures.push_back(std::move(figure));
+        const auto style = ReadSVGTagStyle(tag, context);
+        if (!style || style->StrokeOpacity == 1)
+            return Add(tag, context);
+        // The filling shines through the outline. A layer's border hides it: so each becomes a layer.
+        TPXSVGTag figure = tag;
+        BeginGroup({style->Opacity, std::exchange(figure.BlendMode, pxlNormal)});
+        for (const auto part : {TSVGContext::Filling, TSVGContext::Outline}) {
+            TSVGContext inner = context;
+            inner.Part = part;
+            Add(figure, inner);
+        }
+        EndGroup();
     }
     bool BeginGroup(const TSVGGroup& group) {
         fGroups.push_back({group, std::ptrdiff_t(fFigures.size())});
@@ -82,16 +123,19 @@ public:
     }
     void EndGroup() {
         CheckView();
-        const auto [look, first] = fGroups.back();
+        const auto [group, first] = std::move(fGroups.back());
         fGroups.pop_back();
         const auto begin = fFigures.begin() + first;
         TFigures members(std::make_move_iterator(begin), std::make_move_iterator(fFigures.end()));
         fFigures.erase(begin, fFigures.end());
-        if (Overlap(members) && IsSmallEnough(members))
-            members = AsOne(members);
+        if (group.IsApart() && Overlap(members))
+            JoinIfSmallEnough(members);
         for (std::unique_ptr<TPXLayer>& member : members) {
-            member->SetOpacity(member->Opacity() * look.Opacity);
-            member->SetOperation(look.BlendMode);
+            if (!group.Clip.isEmpty() && !(member = SeenThrough(group, std::move(member))))
+                continue;
+            member->SetOpacity(member->Opacity() * group.Opacity);
+            if (group.BlendMode != pxlNormal)
+                member->SetOperation(group.BlendMode);
             fFigures.push_back(std::move(member));
         }
     }
@@ -110,41 +154,84 @@ private:
             throw EControlDestroyed();
     }
 
+    void Add(const TPXSVGTag& tag, const TSVGContext& context) {
+        if (auto figure = LayerOfSVGTag(fView, tag, context))
+            fFigures.push_back(std::move(figure));
+    }
+
+    static QRectF BoxOf(const TPXLayer& figure) {
+        const TRect covered = CoveredRect(figure);
+        return QRectF(covered.Left, covered.Top, covered.Width(), covered.Height());
+    }
+
     static bool Overlap(const TFigures& figures) {
-        for (size_t i = 0; i < figures.size(); ++i)
-            for (size_t k = 0; k < i; ++k) {
-                const TPXLayer &upper = *figures[i], &lower = *figures[k];
-                // The boxes of two lines touch, their letters don't.
-                const bool areTexts = upper.Kind() == pxlkText && lower.Kind() == pxlkText;
-                if (!areTexts && !Intersection(CoveredRect(upper), CoveredRect(lower)).IsEmpty())
-                    return true;
-            }
-        return false;
+        std::vector<std::pair<QRectF, bool>> earlier;
+        return std::ranges::any_of(figures, [&](const auto& figure) {
+            const QRectF box = BoxOf(*figure);
+            const bool isText = figure->Kind() == pxlkText;
+            earlier.emplace_back(box, isText);
+            // The boxes of two lines touch, their letters don't.
+            return std::any_of(earlier.begin(), earlier.end() - 1, [&](const auto& other) {
+                return !(isText && other.second) && other.first.intersects(box);
+            });
+        });
     }
 
-    bool IsSmallEnough(const TFigures& figures) {
-        constexpr double mostPixels = 1 << 26; // of all groups
+    // What it takes to make one picture of `place`. Small files may ask for any number of large ones.
+    bool CanAfford(const QRectF& place) {
+        constexpr double mostPixels = 1 << 29, bytesOfPixel = 8;
+        const double pixels = place.width() * place.height();
+        if (fPixels + pixels > mostPixels || !IsMemoryAvailable(int64_t(pixels * bytesOfPixel)))
+            return false;
+        fPixels += pixels;
+        return true;
+    }
+
+    void JoinIfSmallEnough(TFigures& figures) {
         QRectF place;
-        for (const auto& figure : figures) {
-            const TRect covered = CoveredRect(*figure);
-            place |= QRectF(covered.Left, covered.Top, covered.Width(), covered.Height());
-        }
-        fPixels += place.width() * place.height();
-        return fPixels <= mostPixels;
-    }
-
-    TFigures AsOne(const TFigures& figures) {
+        for (const auto& figure : figures)
+            place |= BoxOf(*figure);
+        if (!CanAfford(place))
+            return;
         const auto common = [&](const QString& (TPXLayer::*text)() const) {
             const QString& first = (*figures.front().*text)();
             const bool haveAll =
                 std::ranges::all_of(figures, [&](const auto& figure) { return (*figure.*text)() == first; });
             return haveAll ? first : QString();
         };
-        TFigures whole;
-        whole.push_back(MergedLayer(&fView, PairWithMasks(figures), false, {}));
-        whole[0]->SetName(common(&TPXLayer::Name));
-        whole[0]->SetURL(common(&TPXLayer::URL));
-        return whole;
+        auto whole = MergedLayer(&fView, PairWithMasks(figures), false, {});
+        whole->SetName(common(&TPXLayer::Name));
+        whole->SetURL(common(&TPXLayer::URL));
+        figures.clear();
+        figures.push_back(std::move(whole));
+    }
+
+    // Null when nothing of the figure can be seen.
+    std::unique_ptr<TPXLayer> SeenThrough(const TSVGGroup& group, std::unique_ptr<TPXLayer> figure) {
+        const QRectF box = BoxOf(*figure), opening = group.Clip.boundingRect();
+        const QRect seen = (box & opening).toAlignedRect();
+        if (seen.isEmpty())
+            return nullptr;
+        if ((group.IsClipUpright() && opening.toAlignedRect().contains(box.toRect())) || !CanAfford(box))
+            return figure;
+        // A text has room around its letters.
+        const auto mask = MaskOf(group, seen);
+        TPlacedBitmap cut = LookOf(*figure, mask.get(), {1, 1}, {});
+        const int64_t left = SumOfAlpha(cut);
+        if (left == 0)
+            return nullptr;
+        if (left == SumOfAlpha(LookOf(*figure, nullptr, {1, 1}, {})))
+            return figure;
+        const TRect whole = cut.Rect();
+        cut.Change().Crop(seen.x() - whole.Left, seen.y() - whole.Top, seen.right() - whole.Left,
+                          seen.bottom() - whole.Top);
+        auto picture = std::make_unique<TPXImageLayer>(&fView, cut.Release());
+        picture->SetBounds(seen.x(), seen.y(), 0, 0);
+        picture->SetOpacity(figure->Opacity());
+        picture->SetOperation(figure->Operation());
+        picture->SetName(figure->Name());
+        picture->SetURL(figure->URL());
+        return picture;
     }
 
     TPixolanView& fView;
