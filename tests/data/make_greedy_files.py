@@ -103,10 +103,11 @@ write('psd/bad/layers_of_zeros.psd', b'8BPS' + struct.pack('>H6xHIIHH', 1, 3, si
       struct.pack('>I', 0) + struct.pack('>I', len(resource)) + resource + struct.pack('>I', len(section)) + section +
       struct.pack('>H', 0))
 
-# GIF: frames of one pixel on a large screen.
-frame = (b'\x21\xf9\x04\x04\x0a\0\0\0' + b'\x2c' + struct.pack('<4HB', 5, 5, 1, 1, 0) + b'\x02\x02\x44\x01\0')
+# GIF: frames of one pixel on a large screen, one beside the other.
+frames = b''.join(b'\x21\xf9\x04\x04\x0a\0\0\0' + b'\x2c' + struct.pack('<4HB', x, 5, 1, 1, 0) +
+                  b'\x02\x02\x44\x01\0' for x in range(200))
 write('gif/bad/many_frames.gif', b'GIF89a' + struct.pack('<HHBBB', side, side, 0x80, 0, 0) +
-      b'\x20\x40\x80\xff\xff\xff' + frame * 200 + b';')
+      b'\x20\x40\x80\xff\xff\xff' + frames + b';')
 
 # RTF: tables within tables.
 deepest = 8

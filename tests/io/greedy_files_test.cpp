@@ -40,12 +40,20 @@ TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
     }
 }
 
-TEST(GreedyFiles, FramesOfAListAreCountedTogether) {
+// Each frame adds a pixel to a large picture.
+TEST(GreedyFiles, FramesThatAreManyAreMadeWhenTheyAreSeen) {
     TPXMultiBitmap list;
     const double start = ProcessorSeconds();
-    EXPECT_FALSE(list.LoadFromFile(TestData("gif/bad/many_frames.gif")));
+    ASSERT_TRUE(list.LoadFromFile(TestData("gif/bad/many_frames.gif")));
+    ASSERT_EQ(list.Count(), 200);
+    for (const int idx : {1, 150, 100, 101}) {
+        TPXBitmap frame;
+        list.CopyToPXBitmap(idx, frame);
+        ASSERT_GT(frame.Width(), 200);
+        EXPECT_EQ(frame.Alpha(idx, 5), 255) << idx;
+        EXPECT_EQ(frame.Alpha(idx + 1, 5), 0) << idx;
+    }
     EXPECT_LT(ProcessorSeconds() - start, 6 * Slowness);
-    EXPECT_LT(list.Count(), 40);
 }
 
 TEST(GreedyFiles, AMetafileCanBeCalledOff) {

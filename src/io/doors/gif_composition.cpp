@@ -1,6 +1,7 @@
 #include "io/doors/gif_composition.h"
 
 #include <algorithm>
+#include <new>
 
 #include "bitmap/mask/mask.h"
 #include "codecs/guard.h"
@@ -17,7 +18,8 @@ static void FillTransparent(TPXBitmap& picture, const TRect& rect, TRGB color) {
 
 void TGIFComposer::DisposeOfLast() {
     if (fLast.Action == ioGIF_RestorePrev)
-        fRestore.SwitchTo(fPicture);
+        fRestore.CopyRectTo(fPicture, 0, 0, fLastRect.Left, fLastRect.Top, fLastRect.Width(),
+                            fLastRect.Height(), true); // nothing for a frame outside the picture
     else if (fLast.Action == ioGIF_DrawBackground)
         FillTransparent(fPicture, fLastRect, fLast.Background);
 }
@@ -47,16 +49,20 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
         DisposeOfLast();
     Enlarge(std::max(place.ScreenWidth, frame.Width()), std::max(place.ScreenHeight, frame.Height()),
             place.Background, dataBytes);
-    // Kept behind the disposal of the frame before: a row of vanishing frames must not pile up.
-    if (place.Action == ioGIF_RestorePrev)
-        fRestore.AssignEx(fPicture, false);
-
     frame.SetPixelFormat(px24RGB);
     const TPXBitmap* frameAlpha = frame.AlphaChannelOpt();
     TPXBitmap& alpha = *fPicture.AlphaChannel();
     fLast = place;
     fLastRect = Intersection(Bounds(place.X, place.Y, frame.Width(), frame.Height()),
                              {0, 0, fPicture.Width(), fPicture.Height()});
+    // Kept behind the disposal of the frame before: a row of vanishing frames must not pile up.
+    if (place.Action == ioGIF_RestorePrev && !fLastRect.IsEmpty()) {
+        TPXBitmap below;
+        if (!below.Allocate(fLastRect.Width(), fLastRect.Height(), px24RGB))
+            throw std::bad_alloc();
+        fPicture.CopyRectTo(below, fLastRect.Left, fLastRect.Top, 0, 0, below.Width(), below.Height(), true);
+        below.SwitchTo(fRestore);
+    }
     for (int y = fLastRect.Top; y < fLastRect.Bottom; ++y) {
         const TRGB* source = frame.Row<TRGB>(y - place.Y) - place.X;
         const uint8_t* sourceAlpha = frameAlpha ? frameAlpha->Scanline(y - place.Y) - place.X : nullptr;
@@ -79,15 +85,18 @@ void TGIFComposition::Add(TPXBitmap& frame, const TIOParams& params, int64_t dat
     ++Index;
 }
 
-void TGIFComposition::Show(TPXBitmap& picture, TIOParams& params) const {
+void TGIFComposition::Show(TPXBitmap& picture) const {
     picture.AssignEx(Composer.Picture(), false);
     picture.SetPixelFormat(PixelFormat);
+}
+
+void TGIFComposition::Describe(TIOParams& params) const {
     params.SetImageIndex(Index);
     params.GIF_XPos = 0;
     params.GIF_YPos = 0;
     params.GIF_Action = ioGIF_DrawBackground;
-    params.Width = picture.Width();
-    params.Height = picture.Height();
+    params.Width = Composer.Picture().Width();
+    params.Height = Composer.Picture().Height();
 }
 
 void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,

@@ -33,7 +33,7 @@ private:
     void Enlarge(int width, int height, TRGB background, int64_t dataBytes);
 
     TPXBitmap fPicture;
-    TPXBitmap fRestore; // as the picture was before a frame that is to vanish
+    TPXBitmap fRestore; // what lies below a frame that is to vanish
     TGIFFrame fLast;
     TRect fLastRect;
 };
@@ -42,8 +42,10 @@ private:
 struct TGIFComposition {
     // The next frame, with the parameters that were read with it.
     void Add(TPXBitmap& frame, const TIOParams& params, int64_t dataBytes);
-    // The whole screen; the parameters then describe it as a frame that owes nothing to the others.
-    void Show(TPXBitmap& picture, TIOParams& params) const;
+    // The whole screen.
+    void Show(TPXBitmap& picture) const;
+    // The parameters then describe it as a frame that owes nothing to the others.
+    void Describe(TIOParams& params) const;
 
     TGIFComposer Composer;
     QString FileName;

@@ -105,7 +105,8 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
     if (composition->Index < 0)
         return;
 
-    composition->Show(*load.Bitmap, params);
+    composition->Show(*load.Bitmap);
+    composition->Describe(params);
     if (caching && !Aborting()) {
         composition->FileName = fileName;
         fGIFComposition = std::move(composition);

@@ -9,6 +9,7 @@
 #include "codecs/simple/pcx.h"
 #include "codecs/tiff/tiff.h"
 #include "io/doors/gif_composition.h"
+#include "io/multi/stored_gif.h"
 #include "io/multi/stored_tiff.h"
 #include "io/pxmio.h"
 #include "platform/budget.h"
@@ -19,9 +20,9 @@ namespace {
 
 constexpr double DefaultDelayTime = 100; // milliseconds
 
-// In pixels. A frame that changes nothing takes a few bytes, and each becomes a whole picture.
-TBudget BudgetOfFrames(int64_t fileSize) {
-    constexpr int64_t AlwaysFree = 300'000'000, PerByte = 5000;
+// In pixels. A frame that changes little takes a few bytes, and each becomes a whole picture.
+TBudget FramesMadeAtOnce(int64_t fileSize) {
+    constexpr int64_t AlwaysFree = 100'000'000, PerByte = 5000;
     return TBudget(AlwaysFree + PerByte * fileSize);
 }
 
@@ -83,7 +84,8 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
     const int64_t start = stream.Position(), length = BytesLeft(stream);
     TGifBookmark bookmark;
     TGIFComposition composition;
-    TBudget pixels = BudgetOfFrames(length);
+    TBudget pixels = FramesMadeAtOnce(length);
+    std::shared_ptr<TStoredGIF> stored;
     double delayTime = DefaultDelayTime;
     return LoadImages(ioGIF, 1, [&](TPXImageRead& frame) {
         TIOParams& params = frame.Params;
@@ -94,14 +96,23 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
         if (frame.Count > 1 && !Aborting())
             RunCodec(frame.Progress, [&] {
                 composition.Add(frame.Bitmap, params, length);
-                const TPXBitmap& picture = composition.Composer.Picture();
-                if (!pixels.Take(int64_t(picture.Width()) * picture.Height()))
-                    throw EImageDataError("GIF", "the frames take too much memory");
-                composition.Show(frame.Bitmap, params);
+                composition.Describe(params);
                 // The frame's own colour table doesn't hold for what shows through it. Saved by that, the
                 // picture would lose colours, and get holes where one equals the transparent one.
-                params.BitsPerSample = frame.Bitmap.PixelFormat() == px1g ? 1 : 8;
-                params.GIF_FlagTranspColor = frame.Bitmap.HasAlphaChannel(true);
+                params.BitsPerSample = composition.PixelFormat == px1g ? 1 : 8;
+                params.GIF_FlagTranspColor = false;
+                if (!stored && !pixels.Take(int64_t(params.Width) * params.Height)) {
+                    stream.SetPosition(start);
+                    stored = std::make_shared<TStoredGIF>(stream);
+                }
+                if (stored) {
+                    frame.Pending = [stored, index = frame.Index, native = NativePixelFormat] {
+                        return stored->Compose(index, native);
+                    };
+                } else {
+                    composition.Show(frame.Bitmap);
+                    params.GIF_FlagTranspColor = frame.Bitmap.HasAlphaChannel(true);
+                }
             });
         if (params.GIF_DelayTime >= 1)
             delayTime = params.GIF_DelayTime * 10;
