@@ -24,8 +24,8 @@ namespace pixolan {
 static int CountImages(TStream& stream, TIconType type) {
     return PeekStream(stream, -1, [&] {
         const int64_t start = stream.Position();
-        const auto header = stream.ReadValue<TIconDirectoryHeader>();
-        if (header.Reserved != 0 || header.Type != type || header.Count == 0)
+        TIconDirectoryHeader header;
+        if (!stream.TryReadValue(header) || header.Reserved != 0 || header.Type != type || header.Count == 0)
             return -1;
         for (int i = 0; i < header.Count; ++i) {
             const auto entry = stream.ReadValue<TIconDirectoryEntry>();

@@ -38,12 +38,18 @@ static bool IsHEIF(const QByteArray& head) {
     return false;
 }
 
-// Without loading any library; ioOtherWIC for all that is left to Qt.
-static TIOFileType TypeBySignature(TStream& stream) {
+// Of the formats that are read only here; 0 for all others.
+static TIOFileType OwnTypeOf(TStream& stream) {
     const QByteArray head = PeekStream(stream, QByteArray(), [&] { return stream.ReadBytes(256); });
     if (head.startsWith(QByteArrayView("DDS \x7C\0\0\0", 8)))
         return ioDDS;
-    return IsHEIF(head) ? ioHEIF : IsHDPhotoStream(stream) ? ioHDP : SharedTypeOf(stream);
+    return IsHEIF(head) ? ioHEIF : IsHDPhotoStream(stream) ? ioHDP : 0;
+}
+
+// Without loading any library; ioOtherWIC for all that is left to Qt.
+static TIOFileType TypeBySignature(TStream& stream) {
+    const TIOFileType own = OwnTypeOf(stream);
+    return own != 0 ? own : SharedTypeOf(stream);
 }
 
 IFrameEngine& WicEngine(TIOFileType fileType) {
@@ -116,7 +122,7 @@ TIOFileType WicTypeOf(TStream& stream) {
 }
 
 bool IsWICFormatStream(TStream& stream, TIOFileType fileType) {
-    return fileType == ioOtherWIC ? WicTypeOf(stream) != 0 : TypeBySignature(stream) == fileType;
+    return fileType == ioOtherWIC ? WicTypeOf(stream) != 0 : OwnTypeOf(stream) == fileType;
 }
 
 int GetWICFrameCount(TStream& stream) {

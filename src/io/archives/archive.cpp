@@ -1,5 +1,6 @@
 // Opening an archive, and taking single members out of it.
 #include <algorithm>
+#include <array>
 #include <mutex>
 
 #include <QLoggingCategory>
@@ -154,14 +155,14 @@ struct ETooLarge : EPX7zException {
 bool T7zInArchive::Unpack(int index, const TReceiver& receive) {
     const int64_t declared = Item(index).Size;
     MoveTo(index);
-    QByteArray buffer(1 << 16, Qt::Uninitialized);
+    std::array<char, 1 << 16> buffer; // not from the heap, which would give it back after each member
     for (int64_t position = 0;;) {
-        const int64_t count = fReader->Read(buffer.data(), buffer.size());
+        const int64_t count = fReader->Read(buffer.data(), int64_t(buffer.size()));
         if (count < 0)
             throw EPX7zException(fReader->Failure());
         if (declared >= 0 && (count == 0 ? position != declared : count > declared - position))
             throw EPX7zException("A member of the archive is not of the size that it declares");
-        if (count == 0 || !receive(position, {buffer.constData(), count}))
+        if (count == 0 || !receive(position, {buffer.data(), count}))
             return count == 0;
         position += count;
         // Behind the first piece, by which a caller may find that it wants no more. A size that isn't

@@ -1,4 +1,6 @@
 // The file types that saving goes by.
+#include <QStringTokenizer>
+
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
@@ -14,6 +16,13 @@ static TIOFileType OwnOrPlugIn(TIOFileType own, TIOFileType plugIn) {
     return own;
 }
 
+static bool IsListed(const QString& extension, const char* extensions) {
+    for (const QLatin1String listed : qTokenize(QLatin1String(extensions), u';'))
+        if (listed == extension)
+            return true;
+    return false;
+}
+
 TIOFileType GetBuiltinFileTypeByExtension(const QString& fileName, unsigned lookup) {
     const QString extension = GetFileExtLower(fileName, false).toUpper();
     if (extension.isEmpty())
@@ -21,8 +30,7 @@ TIOFileType GetBuiltinFileTypeByExtension(const QString& fileName, unsigned look
     if (!(lookup & elWithoutWICList) && ExtMatchesMask(extension, PXGlobalSettings().WICFileTypes()))
         return ioOtherWIC;
     for (const TFormatRow& entry : FormatTable()) {
-        if (!QString(entry.Extensions).split(';').contains(extension) &&
-            !QString(entry.RareExtensions).split(';').contains(extension))
+        if (!IsListed(extension, entry.Extensions) && !IsListed(extension, entry.RareExtensions))
             continue;
         switch (entry.FileType) {
         case ioPDF:

@@ -1,4 +1,6 @@
 // The list of formats and its lookups.
+#include <QStringTokenizer>
+
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
@@ -50,8 +52,9 @@ TPXFileFormatInfo* GetFileFormatInfoByExtension(const QString& extension) {
     if (ExtMatchesMask(name, PXGlobalSettings().WICFileTypes()))
         return GetFileFormatInfoByType(ioOtherWIC);
     for (const auto& info : Formats())
-        if (info->Extensions.split(';').contains(name, Qt::CaseInsensitive))
-            return info.get();
+        for (const QStringView listed : qTokenize(info->Extensions, u';'))
+            if (listed.compare(name, Qt::CaseInsensitive) == 0)
+                return info.get();
     return nullptr;
 }
 
