@@ -1,15 +1,29 @@
 #include "foundation/startup.h"
 
+#include <algorithm>
+
+#include <QCoreApplication>
+
 #include "foundation/pxvision.h"
 #include "pdf/io_pdf.h"
+#include "pdf/pxxPdfiumCore.h"
 #include "platform/engines/pdf_engine.h"
 
 namespace pixolan {
+
+static bool IsDocumentGiven() {
+    return std::ranges::any_of(QCoreApplication::arguments(), [](const QString& argument) {
+        return argument.endsWith(".pdf", Qt::CaseInsensitive);
+    });
+}
 
 static void StartPdf() {
     SetPlugInEngine(pxpiPDFium, EngineLoader<IPdfDisplayEngine>());
     RegisterPdfFormat();
     RegisterMultiPagePdfFormat();
+    // The program will open it as soon as its window is made.
+    if (IsDocumentGiven())
+        PreparePdfEngines();
 }
 
 void AddPdfStartUp() {

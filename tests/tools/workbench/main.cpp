@@ -16,7 +16,6 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/startup.h"
 #include "io/pixolanio.h"
-#include "pdf/pxxPdfiumCore.h"
 #include "platform/controls/application.h"
 #include "processing/pixolanproc.h"
 
@@ -113,8 +112,6 @@ int main(int argc, char** argv) {
     const QString given = arguments.positionalArguments().value(0, ".");
     const QString path = QFileInfo::exists(given) ? QFileInfo(given).absoluteFilePath() : given;
 
-    if (path.endsWith(".pdf", Qt::CaseInsensitive))
-        PreparePdfEngines(); // they start while the window is made
     if (!bare)
         SetEditorDefaults();
 
