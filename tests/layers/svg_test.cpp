@@ -1,5 +1,6 @@
 // Layers as SVG, and back.
 #include "layer_samples.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxSVG.h"
 #include "support/pictures.h"
 
@@ -82,6 +83,42 @@ TEST(LayersAsSvg, AFlippedTextIsMirrored) {
         EXPECT_LT(Difference(flipped, plain.mirrored(flip == fdHorizontal, flip == fdVertical)).Mean, 2)
             << flip;
     }
+}
+
+TEST(LayersAsSvg, TurnedTextStandsWhereItIsPainted) {
+    const auto lettersOf = [](const QImage& picture) {
+        QRect box;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                if (qGray(picture.pixel(x, y)) < 128)
+                    box |= QRect(x, y, 1, 1);
+        return Bounds(box.x(), box.y(), box.width(), box.height());
+    };
+    const auto shown = [&](TPXLayer& layer) {
+        TPlacedBitmap look = LookOf(layer, nullptr, {1, 1}, {});
+        TPXBitmap sheet(kSize, kSize, clWhite);
+        sheet.MergeWithAlpha(look.Change(), look.Rect().Left, look.Rect().Top);
+        TBitmap plain;
+        sheet.AssignTo(plain);
+        return lettersOf(plain.AsImage());
+    };
+    for (int angle : {0, 90, 270, 30})
+        for (int side : {0, 1, 2})
+            for (TFlipDir flip : {fdNone, fdHorizontal, fdVertical}) {
+                const QString look = QStringLiteral("Rotate=%1|TextAlignment=%2|TextLayout=%2|Flip=%3")
+                                         .arg(angle)
+                                         .arg(side)
+                                         .arg(int(flip));
+                const auto layer = LayerWith(
+                    pxlkText,
+                    "PosX=20|PosY=30|Width=151|Height=120|Text=HLH|FontName=Arial|FontSize=20|" + look);
+                const QString svg = layer->GetAsSVG();
+                TPXTextLayer back(nullptr);
+                back.SetAsSVG(svg);
+                const TRect painted = shown(*layer);
+                ExpectBox(lettersOf(AsRead(svg)), painted, look);
+                ExpectBox(shown(back), painted, look + " back");
+            }
 }
 
 TEST(LayersAsSvg, ComeBackAsTheyWere) {
