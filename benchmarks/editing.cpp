@@ -110,6 +110,7 @@ void FlatteningTwentyLayers(benchmark::State& state) {
 
 void TheNextPicture(benchmark::State& state) {
     TEditor editor;
+    editor.View.SetLegacyBitmap(true); // as in the program's window
     for (auto _ : state) {
         editor.View.IO().LoadFromFile(RacePhoto(), true);
         editor.Show();

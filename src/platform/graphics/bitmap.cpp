@@ -8,6 +8,7 @@
 #include <new>
 
 #include "platform/graphics/canvas.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -156,6 +157,7 @@ void TBitmap::Allocate(int width, int height, TPixelFormat format) {
         pixels.reset(static_cast<uint8_t*>(std::aligned_alloc(kAlignment, size)));
         if (!pixels)
             throw std::bad_alloc();
+        PreferLargePages(pixels.get(), int64_t(size));
         std::memset(pixels.get(), 0xFF, size);
     }
     fOwned = std::move(pixels);
