@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <QGuiApplication>
+
 #include "bitmap/mask/mask.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/geometry/rectangles.h"
@@ -12,6 +14,7 @@
 #include "viewer/input/file_drag_drop.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/input/selection_mouse.h"
+#include "viewer/painting/background.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
 
@@ -48,6 +51,12 @@ TPixolanView::TPixolanView(QWidget* parent)
 
     fSelectionTimer.SetInterval(210);
     fSelectionTimer.OnTimer = [this] { Tick(); };
+    // Texts that had to do without a font may have it now.
+    connect(qGuiApp, &QGuiApplication::fontDatabaseChanged, this, [this] {
+        for (const std::shared_ptr<TPXLayer>& layer : fLayers)
+            layer->InvalidateCache();
+        Update();
+    });
     LoadCursors();
     ShowCursor(fCursor);
     UnlockUpdate();

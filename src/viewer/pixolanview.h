@@ -81,6 +81,7 @@ class QMenu;
 
 namespace pixolan {
 
+class TKeptBackground;
 class TLayerMouse;
 class TPixolanIO;
 class TPXMediaFoundationSourceReader;
@@ -1361,6 +1362,7 @@ private:
     TPoint fHighlightedPixel{-1, -1};
     std::unique_ptr<TPXBitmap> fLiveBackground;
     bool fNeedUpdateLiveBackground = true;
+    std::unique_ptr<TKeptBackground> fKeptBackground; // for the styles that need it
 
     // Cursors
     TCursor fCursor = DefaultCursor;

@@ -66,6 +66,8 @@ TEST_F(DraggedLayers, LookAsIfAllWerePaintedAnew) {
                  view.Update();
          }},
         {"a picture written to", [&] { view.GetLayer(2).Bitmap()->Row<TRGB>(40)[40] = {}, view.Update(); }},
+        {"on paper", [&] { view.SetBackgroundStyle(pxbsPaper); }},
+        {"over its soft shadow", [&] { view.SetBackgroundStyle(pxbsSoftShadow); }},
         {"zoomed", [&] { view.SetZoom(view.ZoomX() * 1.5); }}};
     for (const int zoom : {100, 60})
         for (int layer = 1; layer < view.LayersCount(); ++layer) {

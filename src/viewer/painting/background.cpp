@@ -1,6 +1,7 @@
 #include "viewer/painting/background.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
@@ -218,6 +219,28 @@ void DrawStyledBackground(TCanvas& canvas, TBitmap* bitmap, const TPXBackground&
     }
     if (!background.Wallpaper.isNull())
         Wallpaper(canvas, background.Wallpaper, background.WallpaperStyle, {area.Width(), area.Height()});
+}
+
+bool TKeptBackground::Keeps(TPXBackgroundStyle style) {
+    constexpr TSet<TPXBackgroundStyle> kept{pxbsDiagonals, pxbsCropShadow, pxbsSoftShadow, pxbsPaper,
+                                            pxbsMetal};
+    return kept.Has(style);
+}
+
+void TKeptBackground::DrawTo(TBitmap& dest, const TPXBackground& background, const TRect& image) {
+    const TRect whole{0, 0, dest.Width(), dest.Height()};
+    if (whole != TRect{0, 0, fPixels.Width(), fPixels.Height()} || background != fDrawn || image != fImage) {
+        fPixels.SetPixelFormat(pf24bit);
+        fPixels.SetSize(whole.Right, whole.Bottom);
+        DrawStyledBackground(fPixels.Canvas(), &fPixels, background, whole, image, true);
+        fDrawn = background;
+        fImage = image;
+    }
+    const TRect part = Intersection(dest.Canvas().ClipRect(), whole);
+    if (!part.IsEmpty())
+        for (int y = part.Top; y < part.Bottom; ++y)
+            std::memcpy(dest.ScanLine(y) + 3 * part.Left, fPixels.ScanLine(y) + 3 * part.Left,
+                        size_t(part.Width()) * 3);
 }
 
 }

@@ -3,12 +3,12 @@
 
 #include <QImage>
 
+#include "platform/graphics/bitmap.h"
 #include "platform/graphics/graphics.h"
 #include "viewer/view_types.h"
 
 namespace pixolan {
 
-class TBitmap;
 class TCanvas;
 class TPXBitmap;
 
@@ -23,6 +23,8 @@ struct TPXBackground {
     QImage Wallpaper;
     TPXWallpaperStyle WallpaperStyle = pxwoNormal;
     TPXBitmap* LiveBackground = nullptr; // the blurred picture, may be missing
+
+    friend bool operator==(const TPXBackground&, const TPXBackground&) = default;
 };
 
 // The colour that goes with `background` when the caller has chosen none.
@@ -33,6 +35,20 @@ TColor SecondBackgroundColor(TColor background, TColor color2);
 // solid colour. A chessboard on a 24-bit bitmap is written straight into it unless `forceCanvas` is set.
 void DrawStyledBackground(TCanvas& canvas, TBitmap* bitmap, const TPXBackground& background,
                           const TRect& area, const TRect& image, bool forceCanvas);
+
+// A background as it was drawn last. The styles that work on all pixels at once take long on a large window,
+// and any part of it can then be had alone.
+class TKeptBackground {
+public:
+    static bool Keeps(TPXBackgroundStyle style);
+    // Into a 24-bit bitmap, within the clip of its canvas.
+    void DrawTo(TBitmap& dest, const TPXBackground& background, const TRect& image);
+
+private:
+    TBitmap fPixels;
+    TPXBackground fDrawn;
+    TRect fImage;
+};
 
 // Repeats the picture from the canvas's origin on.
 void TileGraphic(TCanvas& canvas, int width, int height, const QImage& graphic);

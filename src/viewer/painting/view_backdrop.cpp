@@ -66,8 +66,17 @@ void TPixolanView::PaintBackground(TPXBitmap& dest, const TRect* updateRect, TCo
             background.Style = pxbsSolid;
             background.Color = color;
         }
-        const TRect picture = Bounds(fOffX, fOffY, fRW, fRH);
-        DrawStyledBackground(canvas, &bitmap, background, onlyUnderPicture ? picture : whole, picture, true);
+        const TRect picture = Bounds(fOffX, fOffY, fRW, fRH), area = onlyUnderPicture ? picture : whole;
+        if (!TKeptBackground::Keeps(fBackgroundStyle))
+            fKeptBackground.reset();
+        else if (!fKeptBackground)
+            fKeptBackground = std::make_unique<TKeptBackground>();
+        if (TKeptBackground::Keeps(background.Style) && bitmap.PixelFormat() == pf24bit) {
+            canvas.IntersectClip(area);
+            fKeptBackground->DrawTo(bitmap, background, picture);
+        } else {
+            DrawStyledBackground(canvas, &bitmap, background, area, picture, true);
+        }
     }
     canvas.RestoreState(state);
 }

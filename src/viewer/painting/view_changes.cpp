@@ -42,16 +42,13 @@ TShownLayers TPixolanView::ShownLayers() {
     return shown;
 }
 
-// What is drawn under, over or through all layers at once, by the view or by a handler, can't be painted in
-// parts.
+// What is drawn over or through all layers at once, by the view or by a handler, can't be painted in parts.
 bool TPixolanView::PaintsInParts() {
-    constexpr TSet<TPXBackgroundStyle> wholeBackgrounds{pxbsDiagonals, pxbsCropShadow, pxbsSoftShadow,
-                                                        pxbsPaper, pxbsMetal};
     const bool marksSelection = fSelected && fVisibleSelection &&
                                 (fSelectionOptions.Has(pxsoFilled) || fSelectionOptions.Has(pxsoMarkOuter));
-    return !ShownDocument() && !wholeBackgrounds.Has(fBackgroundStyle) && !OnBeforeDrawLayer &&
-           !OnDrawLayer && !OnDrawLayerGrip && !OnDrawBackBuffer && !marksSelection &&
-           fSoftCrop != pxsfGrid && fSoftCrop != pxsfAdd && EffectiveGridKind() != pxdgPixelGrid &&
+    return !ShownDocument() && !OnBeforeDrawLayer && !OnDrawLayer && !OnDrawLayerGrip && !OnDrawBackBuffer &&
+           !marksSelection && fSoftCrop != pxsfGrid && fSoftCrop != pxsfAdd &&
+           EffectiveGridKind() != pxdgPixelGrid &&
            std::ranges::none_of(fLayers, [](const std::shared_ptr<TPXLayer>& layer) {
                const auto* image = dynamic_cast<const TPXImageLayer*>(layer.get());
                return layer->Visible() && (layer->DrawOuter() || (image && image->Magnify.Enabled));
