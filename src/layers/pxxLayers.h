@@ -408,6 +408,10 @@ protected:
     bool CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const;
     bool IsBeingChanged(int layerIndex) const;
     bool MayKeepLooks(int layerIndex) const;
+    // A hash of what changes without a word: pixels, some styles, and settings that all layers are drawn by.
+    size_t SilentState() const;
+    void FollowSilentChanges();
+    void ForgetDrawings();
     // Leaves what may stay, of which the first one was painted last.
     void LimitKeptLooks(int layerIndex);
     void RenderGeometryOnly();
@@ -428,6 +432,7 @@ protected:
     // What the layer looks like with its effects. There may be several while it is dragged: under some zooms
     // it is a pixel wider here than there.
     std::vector<TKeptLook> fKeptLooks;
+    size_t fSilentState = 0; // that all of these were made of
     unsigned fChanges = 0;
     bool fForceLayerCaching = false;
 

@@ -1,5 +1,7 @@
 // A layer looks the same in the window, at every zoom, as in the merged picture.
 #include <QCoreApplication>
+#include <QFile>
+#include <QFontDatabase>
 
 #include "foundation/pxsettings.h"
 #include "look_samples.h"
@@ -85,34 +87,10 @@ TEST(LayerLook, IsTheSameInTheWindowAndInTheMergedPicture) {
             }
 }
 
-// What a layer keeps of its last painting gives way to every change of it, of its mask and of their order.
-TEST(LayerLook, IsNeverAnOldOne) {
-    TPixolanView view;
-    view.LayersFastDrawing = pxfNormal;
-    view.SetLayersCaching(-1);
-    view.resize(Width, Height);
-    view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
-    view.Proc().SetAutoUndo(true);
-    view.show();
-    QCoreApplication::processEvents();
-    TPXBitmap red(60, 50, clRed), opening(70, 60, clWhite);
-    TPXLayer& picture = view.GetLayer(view.LayersAdd(red, 40, 30));
-    TPXLayer& mask = view.GetLayer(view.LayersAdd(opening, 50, 35));
-    view.LayersSetProperties(2, {"PXLP_IsMask=1", "PXLP_Visible=0"});
-    view.LayersSetProperties(1, {"PXLP_SoftShadowEnabled=1", "PXLP_SoftShadowOffsetX=6"});
-    view.LayersAdd(pxsEllipse, TRect{90, 70, 150, 120}, clBlack, 3, clYellow);
+using TChanges = std::vector<std::pair<const char*, std::function<void()>>>;
 
-    const std::pair<const char*, std::function<void()>> changes[] = {
-        {"resized", [&] { picture.SetBounds(40, 30, 100, 80); }},
-        {"moved", [&] { picture.SetBounds(80, 40, 100, 80); }},
-        {"mask moved", [&] { mask.SetBounds(70, 45, 0, 0); }},
-        {"mask resized", [&] { mask.SetBounds(70, 45, 55, 30); }},
-        {"mask turned", [&] { view.LayersSetProperties(2, {"PXLP_Rotate=30"}); }},
-        {"mask given to another", [&] { view.LayersArrange(2, 3, false); }},
-        {"figure resized", [&] { view.GetLayer(2).SetBounds(80, 60, 90, 40); }},
-        {"mask removed", [&] { view.LayersRemoveEx(3, true, false, false, true); }},
-        {"mask back", [&] { view.Proc().Undo(); }},
-        {"at the bottom", [&] { view.LayersArrange(1, 0, false); }}};
+// Each change is seen, as if the layers kept nothing of their last painting.
+void ExpectToFollow(TPixolanView& view, const TChanges& changes) {
     const auto painted = [&] {
         auto window = std::make_unique<TPXBitmap>(view.width(), view.height(), clWhite);
         view.PaintToEx(*window, nullptr, true, false);
@@ -130,6 +108,75 @@ TEST(LayerLook, IsNeverAnOldOne) {
         EXPECT_GT(CountDifferent(*drawn, *before), 0) << name << ": nothing to see";
         before = painted();
     }
+}
+
+// What a layer keeps of its last painting gives way to every change of it, of its mask and of their order.
+TEST(LayerLook, IsNeverAnOldOne) {
+    TPixolanView view;
+    view.LayersFastDrawing = pxfNormal;
+    view.SetLayersCaching(-1);
+    view.resize(Width, Height);
+    view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
+    view.Proc().SetAutoUndo(true);
+    view.show();
+    QCoreApplication::processEvents();
+    TPXBitmap red(60, 50, clRed), opening(70, 60, clWhite);
+    TPXLayer& picture = view.GetLayer(view.LayersAdd(red, 40, 30));
+    TPXLayer& mask = view.GetLayer(view.LayersAdd(opening, 50, 35));
+    view.LayersSetProperties(2, {"PXLP_IsMask=1", "PXLP_Visible=0"});
+    view.LayersSetProperties(1, {"PXLP_SoftShadowEnabled=1", "PXLP_SoftShadowOffsetX=6"});
+    view.LayersAdd(pxsEllipse, TRect{90, 70, 150, 120}, clBlack, 3, clYellow);
+
+    ExpectToFollow(view, {{"resized", [&] { picture.SetBounds(40, 30, 100, 80); }},
+                          {"moved", [&] { picture.SetBounds(80, 40, 100, 80); }},
+                          {"mask moved", [&] { mask.SetBounds(70, 45, 0, 0); }},
+                          {"mask resized", [&] { mask.SetBounds(70, 45, 55, 30); }},
+                          {"mask turned", [&] { view.LayersSetProperties(2, {"PXLP_Rotate=30"}); }},
+                          {"mask given to another", [&] { view.LayersArrange(2, 3, false); }},
+                          {"figure resized", [&] { view.GetLayer(2).SetBounds(80, 60, 90, 40); }},
+                          {"mask removed", [&] { view.LayersRemoveEx(3, true, false, false, true); }},
+                          {"mask back", [&] { view.Proc().Undo(); }},
+                          {"at the bottom", [&] { view.LayersArrange(1, 0, false); }}});
+}
+
+// A font under a name that no machine has.
+QByteArray UnknownFont() {
+    QFile file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf");
+    EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+    const QByteArray known = "Liberation Mono", unknown = "Newly Come Mono";
+    const auto wide = [](const QByteArray& name) {
+        QByteArray text;
+        for (const char letter : name)
+            text.append('\0').append(letter);
+        return text;
+    };
+    return file.readAll().replace(known, unknown).replace(wide(known), wide(unknown));
+}
+
+// Neither these properties nor the settings and fonts that all layers are drawn by tell the layer of a
+// change.
+TEST(LayerLook, FollowsWhatChangesWithoutAWord) {
+    TPixolanView view;
+    view.LayersFastDrawing = pxfNormal;
+    view.SetLayersCaching(-1);
+    view.resize(Width, Height);
+    view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
+    view.show();
+    QCoreApplication::processEvents();
+    TPXLayer& heart = view.GetLayer(view.LayersAdd(pxsHeart, TRect{10, 10, 90, 80}, clBlack, 3, clYellow));
+    TPXLayer& text = view.GetLayer(view.LayersAdd(pxlkText, 10, 90, 180, 60));
+    view.LayersSetProperties(2, {"PXLP_Text=Words", "PXLP_FontSize=30", "PXLP_FontName=Newly Come Mono"});
+    text.TextStyling().SetBorderWidth(2);
+
+    const int quality = PXGlobalSettings().LayerCurveQuality();
+    int font = -1;
+    ExpectToFollow(
+        view, {{"rough edges", [&] { heart.SetAntiAlias(false); }},
+               {"outlined letters", [&] { text.TextStyling().BorderColor = clRed; }},
+               {"coarse curves", [&] { PXGlobalSettings().SetLayerCurveQuality(60); }},
+               {"a new font", [&] { font = QFontDatabase::addApplicationFontFromData(UnknownFont()); }}});
+    PXGlobalSettings().SetLayerCurveQuality(quality);
+    QFontDatabase::removeApplicationFont(font);
 }
 
 }

@@ -65,6 +65,41 @@ TEST_F(LayerPainting, ACachedShapeLooksTheSameEachTimeAndFollowsChanges) {
     EXPECT_EQ(Painted(*corner, 5, 50), right);
 }
 
+// With and without a cache, at every zoom.
+TEST_F(LayerPainting, LettersAreHitWhereTheyAreSeen) {
+    view.LayersFastDrawing = pxfNormal;
+    const int index = view.LayersAdd(pxlkText, 10, 10, 60, 50);
+    view.LayersSetProperties(index, {"PXLP_Text=Words to click", "PXLP_FontSize=12", "PXLP_FontColor=clWhite",
+                                     "PXLP_FillColor=clNone", "PXLP_BorderColor=clNone"});
+    for (const int caching : {0, -1})
+        for (const int zoom : {100, 170, 300}) {
+            view.SetLayersCaching(caching);
+            view.SetZoom(zoom);
+            view.SetViewXY(0, 0);
+            TPXBitmap window(200, 200, clBlack);
+            view.PaintToEx(window, nullptr, true, false);
+            const auto inkAround = [&](int x, int y, int reach) {
+                int count = 0;
+                for (int row = y - reach; row <= y + reach; ++row)
+                    for (int column = x - reach; column <= x + reach; ++column)
+                        count += window.Pixels(column, row).b > 0x60;
+                return count;
+            };
+            int letters = 0, missed = 0, ghosts = 0;
+            for (int y = 2; y < 158; y += 5)
+                for (int x = 2; x < 158; x += 3) {
+                    const bool isHit = view.GetLayer(index).PointOverLayer(x, y, false, 0);
+                    const bool isLetter = inkAround(x, y, 0) == 1;
+                    letters += isLetter;
+                    missed += isLetter && !isHit;
+                    ghosts += isHit && inkAround(x, y, 2) == 0;
+                }
+            EXPECT_GT(letters, 20);
+            EXPECT_EQ(missed, 0) << zoom << " %, caching " << caching;
+            EXPECT_EQ(ghosts, 0) << zoom << " %, caching " << caching;
+        }
+}
+
 TEST_F(LayerPainting, CropsAndCastsShadows) {
     TPXImageLayer& layer = AddPicture({40, 40}, clWhite, Bounds(140, 20, 40, 40));
     EXPECT_EQ(Painted(layer, 170, 30), 0xFF);

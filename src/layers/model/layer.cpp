@@ -83,11 +83,15 @@ void TPXLayer::LayerChanged(bool invalidate, bool setModified) {
         fOwner->LayersWillChange();
 }
 
-void TPXLayer::InvalidateCache() {
-    ++fChanges;
+void TPXLayer::ForgetDrawings() {
     fCachedLayerBitmapValid = false;
     fKeptLooks.clear();
     fCachedShapePoints->Clear();
+}
+
+void TPXLayer::InvalidateCache() {
+    ++fChanges;
+    ForgetDrawings();
     // A mask shows in the layer below it.
     if (const int index = LayerIndex(); fIsMask && index > 0)
         fOwner->GetLayer(index - 1).InvalidateCache();

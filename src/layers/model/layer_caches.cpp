@@ -102,6 +102,7 @@ TPlacedBitmap TPXLayer::Drawn(TSize size, const TLookOptions& how) {
         CopyToBitmap(passing, size.Width, size.Height, how.EnableAlpha, false);
         return {std::move(passing), LayerRect()};
     }
+    FollowSilentChanges();
     const int index = LayerIndex();
     const bool isKept = CanCacheContent(index);
     if (isKept && !how.FastDrawing && fCachedLayerBitmapFastDrawn)
@@ -122,6 +123,7 @@ TPXBitmap* TPXLayer::GetBitmap() {
     const bool alpha = !fOwner || fOwner->EnableAlphaChannel();
     std::unique_ptr<TPXBitmap>* result = &LayerWorkBitmap();
     if (CanCacheContent(index)) {
+        FollowSilentChanges();
         if (fCachedLayerBitmapFastDrawn && !fast && !fForceLayerCaching)
             fCachedLayerBitmapValid = false;
         result = &fCachedLayerBitmap;

@@ -81,22 +81,21 @@ struct TLookOptions {
     friend bool operator==(const TLookOptions&, const TLookOptions&) = default;
 };
 
-// All that a look is made of besides the properties that tell of their changes.
+// All that a look is made of besides the layer's own properties and pixels.
 struct TLookOrigin {
     TDPoint Scale;
     TLookOptions Options;
     TPXVSoftShadow Shadow, Glow;
     int ShadowThreshold = 0;
     TColor Smoothing = clNone;
-    size_t Silent = 0; // a hash of what else the layer has that changes without a word
-    size_t Mask = 0;   // a hash of all that it is made of; 0 without one
-    TRect MaskPlace;   // from the layer's position
+    size_t Mask = 0; // a hash of all that it is made of; 0 without one
+    TRect MaskPlace; // from the layer's position
 
     friend bool operator==(const TLookOrigin&, const TLookOrigin&) = default;
 };
 
-// A look that a layer keeps for its next painting, wherever it has moved by then. Changes of its properties
-// drop it.
+// A look that a layer keeps for its next painting, wherever it has moved by then. Changes of the layer drop
+// it.
 struct TKeptLook {
     TLookOrigin Origin;
     TPlacedBitmap Look;

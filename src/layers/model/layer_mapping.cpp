@@ -249,24 +249,26 @@ bool TPXLayer::IsSeenAt(TPoint client, int tolerance) {
     TPXBitmap* bitmap = OwnBitmap();
     std::unique_ptr<TPXBitmap> drawn;
     if (!bitmap && fOwner && fOwner->EnableAlphaChannel()) {
-        bitmap = fCachedLayerBitmapValid ? fCachedLayerBitmap.get() : nullptr;
-        if (!bitmap) {
-            constexpr double mostPixels = 250e3; // it is drawn anew for each move of the mouse
-            const double scale = std::min(1.0, std::sqrt(mostPixels / (double(Width()) * Height())));
-            CopyToBitmap(drawn, int(std::ceil(Width() * scale)), int(std::ceil(Height() * scale)), true,
-                         false);
-            bitmap = drawn.get();
-        }
+        // As large as it is seen: a letter that is drawn larger has other edges.
+        constexpr double mostPixels = 250e3; // it is drawn anew for each move of the mouse
+        const double width = std::max(fClientAreaBox.Width(), 1),
+                     height = std::max(fClientAreaBox.Height(), 1);
+        const double scale = std::min(1.0, std::sqrt(mostPixels / (width * height)));
+        CopyToBitmap(drawn, int(std::ceil(width * scale)), int(std::ceil(height * scale)), true, false);
+        bitmap = drawn.get();
     }
     if (!bitmap || bitmap->IsEmpty() || !bitmap->HasAlphaChannel())
         return true;
-    const bool isOwn = bitmap == OwnBitmap();
-    const double scaleX = isOwn ? 1 : double(bitmap->Width()) / Width();
-    const double scaleY = isOwn ? 1 : double(bitmap->Height()) / Height();
+    const auto pixelAt = [&](int x, int y) {
+        if (!drawn)
+            return PixelAt({x, y});
+        const auto [across, down] = ExactScreenToBitmap({x + 0.5, y + 0.5});
+        return FirstPixel({across * drawn->Width() / Width(), down * drawn->Height() / Height()});
+    };
     const auto isVisibleAt = [&](int x, int y) {
-        const TPoint pixel = PixelAt({x, y});
-        return bitmap->Alpha(std::clamp(RoundCoordinate(pixel.X * scaleX), 0, bitmap->Width() - 1),
-                             std::clamp(RoundCoordinate(pixel.Y * scaleY), 0, bitmap->Height() - 1)) > 0;
+        const TPoint pixel = pixelAt(x, y);
+        return bitmap->Alpha(std::clamp(pixel.X, 0, bitmap->Width() - 1),
+                             std::clamp(pixel.Y, 0, bitmap->Height() - 1)) > 0;
     };
     const auto [x, y] = client;
     if (isVisibleAt(x, y))

@@ -99,22 +99,29 @@ TLookOptions TPXLayer::LookOptionsFor(int layerIndex, const TPXLayerPainting& pa
             .CastsShadow = layerIndex > 0};
 }
 
+size_t TPXLayer::SilentState() const {
+    const TPXCanvasTextStyling& text = *fTextStyling;
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    return qHashMulti(HashOfShown(OwnBitmap()), fAntiAlias, text.BorderColor, text.BorderLineJoin,
+                      text.FillTransparency1, text.FillTransparency2, text.FillColor2, text.FillGradient,
+                      settings.LayerCurveQuality(), settings.UseGDIPlus());
+}
+
+void TPXLayer::FollowSilentChanges() {
+    const size_t state = SilentState();
+    if (std::exchange(fSilentState, state) != state)
+        ForgetDrawings();
+}
+
 TLookOrigin TPXLayer::LookOriginOf(int layerIndex, const TPXLayerPainting& painting, TDPoint scale) const {
-    const auto silent = [](const TPXLayer& layer) {
-        const TPXCanvasTextStyling& text = *layer.fTextStyling;
-        return qHashMulti(HashOfShown(layer.OwnBitmap()), layer.fAntiAlias, text.BorderColor,
-                          text.BorderLineJoin, text.FillTransparency1, text.FillTransparency2,
-                          text.FillColor2, text.FillGradient);
-    };
     TLookOrigin origin{.Scale = scale,
                        .Options = LookOptionsFor(layerIndex, painting),
                        .Shadow = SoftShadow,
                        .Glow = InnerGlow,
                        .ShadowThreshold = PXGlobalSettings().LayerShadowAlphaThreshold(),
-                       .Smoothing = EdgeSmoothingColor(),
-                       .Silent = silent(*this)};
+                       .Smoothing = EdgeSmoothingColor()};
     if (const TPXLayer* mask = painting.Mask) {
-        origin.Mask = qHashMulti(silent(*mask), mask->Guid(), mask->Changes());
+        origin.Mask = qHashMulti(mask->SilentState(), mask->Guid(), mask->Changes());
         origin.MaskPlace =
             Bounds(mask->PosX() - PosX(), mask->PosY() - PosY(), mask->Width(), mask->Height());
     }
@@ -136,6 +143,7 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
     if (!mayKeep)
         fKeptLooks.clear();
     if (mayKeep && !showsBitmap(painting) && (!hasty.FastDrawing || !fKeptLooks.empty())) {
+        FollowSilentChanges();
         const TLookOrigin origin = LookOriginOf(layerIndex, painting, WorkingScale(dest, false));
         auto kept = std::ranges::find(fKeptLooks, origin, &TKeptLook::Origin);
         if (kept == fKeptLooks.end() && !hasty.FastDrawing) {
