@@ -191,7 +191,7 @@ TEST_F(Painting, NothingIsPaintedWhileNothingHappens) {
     EXPECT_EQ(paintings, 0);
 }
 
-// Their grooves are kept as pictures, for panning on large screens.
+// They are put together from pictures that are kept, for panning on large screens.
 TEST_F(Painting, ScrollBarsLookAsTheStyleDrawsThem) {
     const std::unique_ptr<QStyle> fusion(QStyleFactory::create("Fusion"));
     view.Assign(TPXBitmap(900, 700, clWhite));

@@ -18,8 +18,8 @@ namespace pixolan {
 
 namespace {
 
-// Turns of the wheel over a bar belong to the control. While the picture is dragged only the thumb is drawn
-// anew: on a large window the groove would cost more than the picture.
+// Turns of the wheel over a bar belong to the control. Groove and thumb are drawn once and then only put
+// together: while the picture is dragged over a large window, they would cost half as much as the picture.
 class TBar : public QScrollBar {
 public:
     TBar(Qt::Orientation orientation, QWidget* parent) : QScrollBar(orientation, parent) {
@@ -45,44 +45,64 @@ protected:
 
     void paintEvent(QPaintEvent* event) override {
         // Other styles may draw the groove by the place of the thumb. Which part the mouse is on is known to
-        // the base class alone.
-        if (fIsPressed || underMouse() || !isEnabled() || !style()->inherits("QFusionStyle"))
+        // the base class alone. A thumb between two pixels of the screen needs other edges.
+        const qreal ratio = devicePixelRatioF();
+        if (fIsPressed || underMouse() || !isEnabled() || !style()->inherits("QFusionStyle") ||
+            ratio != std::floor(ratio))
             return QScrollBar::paintEvent(event);
         QStyleOptionSlider option;
         initStyleOption(&option);
+        const auto place = [&](QStyle::SubControl part) {
+            return style()->subControlRect(QStyle::CC_ScrollBar, &option, part, this);
+        };
+        const QRect thumb = place(QStyle::SC_ScrollBarSlider);
+        // At the ends of the groove its outline lies under the buttons.
+        const QMargins ends = orientation() == Qt::Horizontal ? QMargins(Outline, 0, Outline, 0)
+                                                              : QMargins(0, Outline, 0, Outline);
+        if (!place(QStyle::SC_ScrollBarGroove).contains(thumb + ends))
+            return QScrollBar::paintEvent(event);
+        DrawParts(option, thumb);
         QPainter painter(this);
-        painter.drawPixmap(0, 0, Groove(option));
-        option.subControls = QStyle::SC_All;
-        option.subControls.setFlag(QStyle::SC_ScrollBarGroove, false);
-        style()->drawComplexControl(QStyle::CC_ScrollBar, &option, &painter, this);
+        painter.drawPixmap(0, 0, fGroove);
+        painter.drawPixmap(thumb.topLeft() - QPoint(Outline, Outline), fThumb);
     }
 
 private:
-    struct TGrooveLook {
-        QSize Size;
+    static constexpr int Outline = 1; // that the thumb has around it
+
+    struct TLook {
+        QSize Bar, Thumb;
         qreal PixelRatio = 0;
         qint64 Palette = 0;
         QStyle::State State;
-        bool operator==(const TGrooveLook&) const = default;
+        bool operator==(const TLook&) const = default;
     };
 
-    const QPixmap& Groove(QStyleOptionSlider option) {
-        const TGrooveLook look{size(), devicePixelRatioF(), option.palette.cacheKey(), option.state};
-        if (fGroove.isNull() || look != fGrooveLook) {
-            fGrooveLook = look;
-            fGroove = QPixmap(size() * look.PixelRatio);
-            fGroove.setDevicePixelRatio(look.PixelRatio);
-            fGroove.fill(option.palette.color(QPalette::Window));
-            option.subControls = QStyle::SC_ScrollBarGroove;
-            QPainter painter(&fGroove);
+    void DrawParts(QStyleOptionSlider& option, const QRect& thumb) {
+        const TLook look{size(), thumb.size(), devicePixelRatioF(), option.palette.cacheKey(), option.state};
+        if (look == fLook)
+            return;
+        fLook = look;
+        const auto draw = [&](const QRect& area, const QColor& ground, QStyle::SubControls parts) {
+            QPixmap picture(area.size() * look.PixelRatio);
+            picture.setDevicePixelRatio(look.PixelRatio);
+            picture.fill(ground);
+            option.subControls = parts;
+            QPainter painter(&picture);
+            painter.translate(-area.topLeft());
             style()->drawComplexControl(QStyle::CC_ScrollBar, &option, &painter, this);
-        }
-        return fGroove;
+            return picture;
+        };
+        fGroove = draw(rect(), option.palette.color(QPalette::Window),
+                       QStyle::SC_All & ~QStyle::SubControls(QStyle::SC_ScrollBarSlider));
+        fThumb = draw(thumb.adjusted(-Outline, -Outline, Outline, Outline), Qt::transparent,
+                      QStyle::SC_ScrollBarSlider);
     }
 
     bool fIsPressed = false;
     QPixmap fGroove;
-    TGrooveLook fGrooveLook;
+    QPixmap fThumb;
+    TLook fLook; // of both
 };
 
 // From 24 bits to 32.
