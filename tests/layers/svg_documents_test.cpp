@@ -119,6 +119,14 @@ TEST(LayersAsSvg, TextThatIsCutOffComesBackCutOff) {
     EXPECT_EQ(lowestInk(other), 69);
 }
 
+// Merging these would keep the view busy for long.
+TEST(LayersFromSvg, AGroupOfManyLargeFiguresStaysApart) {
+    TPixolanView view;
+    const QString figures = QString("<rect width='2900' height='2900'/>").repeated(80);
+    const QString drawing = "<svg width='3000' height='3000'><g opacity='0.5'>" + figures + "</g></svg>";
+    EXPECT_EQ(TPXSVGParser().ParseSVG(drawing, view, false, true), 80);
+}
+
 TEST(LayersFromSvg, WhatFadesOrBlendsDoesSoAsOne) {
     const QString square = "<rect width='200' height='200' fill='red'/>",
                   disc = "<circle cx='100' cy='100' r='50' fill='blue'/>",

@@ -194,20 +194,23 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
 }
 
 // The same as MergeParts into an earlier result at `place`, at the cost of the pixels that `upper` covers.
-// False, with nothing done, where that is transparent or ends below it.
+// False, with nothing done, where that ends below it.
 static bool MergeInto(TPXBitmap& picture, const TRect& place, const TMergePart& upper) {
     const TRect part = upper.Look.Seen();
-    if (picture.HasAlphaChannel() || Intersection(part, place) != part)
+    if (Intersection(part, place) != part)
         return false;
+    TPXBitmap* const alpha = picture.AlphaChannelOpt();
     const TMergePart lower{TPlacedBitmap(picture, place)};
     const TRowMerger::TLayers layers{
         lower.Look, upper.Look, TAlphaTables(lower), TAlphaTables(upper), upper.Operation, {},
         part,       place.Top};
     RunInBands(part.Width(), part.Height(), [&](int, int first, int end) {
         TRowMerger merger(layers);
-        std::vector<uint8_t> alphas(size_t(part.Width()));
+        std::vector<uint8_t> opaque(size_t(part.Width()));
+        const int column = part.Left - place.Left;
         for (int y = part.Top + first; y < part.Top + end; ++y)
-            merger.MergeRow(y, picture.Row<TRGB>(y - place.Top) + (part.Left - place.Left), alphas.data());
+            merger.MergeRow(y, picture.Row<TRGB>(y - place.Top) + column,
+                            alpha ? alpha->Scanline(y - place.Top) + column : opaque.data());
     });
     picture.Changed();
     return true;
@@ -260,6 +263,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         if (!bitmap || !MergeInto(*bitmap, place, upper))
             layOver(bitmap ? TMergePart{TPlacedBitmap(*bitmap, place)} : std::move(merged), std::move(upper));
     }
+    bitmap->HasAlphaChannel(true); // drops one that the upper layers have closed
     // What the file says of the background picture is said of the merged one now.
     if (const TPXBitmap* lowest = first.Kind() == pxlkImage ? first.Bitmap() : nullptr) {
         TPXTurns turns = lowest->Turns();

@@ -188,11 +188,17 @@ private:
     }
 
     void JoinIfSmallEnough(TFigures& figures) {
+        constexpr double mostPainted = 1 << 29; // pixels of all figures
         QRectF place;
-        for (const auto& figure : figures)
-            place |= BoxOf(*figure);
-        if (!CanAfford(place))
+        double painted = fPainted;
+        for (const auto& figure : figures) {
+            const QRectF box = BoxOf(*figure);
+            place |= box;
+            painted += box.width() * box.height();
+        }
+        if (painted > mostPainted || !CanAfford(place))
             return;
+        fPainted = painted;
         const auto common = [&](const QString& (TPXLayer::*text)() const) {
             const QString& first = (*figures.front().*text)();
             const bool haveAll =
@@ -238,7 +244,8 @@ private:
     const std::weak_ptr<const void> fAlive = fView.Life();
     TFigures fFigures;
     std::vector<TGroup> fGroups;
-    double fPixels = 0;
+    double fPixels = 0;  // of the merged pictures
+    double fPainted = 0; // of their figures
 };
 
 }
