@@ -177,12 +177,19 @@ TEST_F(FolderView, RenamesCopiesAndMovesFiles) {
 TEST_F(FolderView, TellsAnArchiveFromAFolderOfThatName) {
     QDir(folder.path()).mkdir("photos.zip");
     QFile::copy(TestData("archives/album.zip"), folder.filePath("real.zip"));
+    TFileStream(folder.filePath("empty.zip"), fmCreate);
     view.SetFolder(folder.path());
-    view.SetDefaultTopText(pxdtFileSize);
-    ASSERT_EQ(Names(), "photos.zip real.zip");
-    EXPECT_GT(view.ImageEditDate(0), 0); // which asks the file system
-    EXPECT_EQ(view.GetDefaultText(0, pxtpTop), "");
-    EXPECT_NE(view.GetDefaultText(1, pxtpTop), "");
+    view.SetDefaultTopText(pxdtFileType);
+    ASSERT_EQ(Names(), "empty.zip photos.zip real.zip");
+    const QString folders = view.GetDefaultText(1, pxtpTop), archives = view.GetDefaultText(2, pxtpTop);
+    EXPECT_NE(folders, archives);
+    EXPECT_EQ(view.GetDefaultText(0, pxtpTop), archives);
+    // One within another, whose size stands nowhere.
+    WriteText("inner.zip");
+    ASSERT_EQ(QProcess::execute("gzip", {"-S", ".gzip", folder.filePath("inner.zip")}), 0);
+    view.SetFolder(folder.filePath("inner.zip.gzip"));
+    ASSERT_EQ(Names(), "inner.zip");
+    EXPECT_EQ(view.GetDefaultText(0, pxtpTop), archives);
 }
 
 TEST_F(FolderView, ArchivesAreFoldersThatNobodyChanges) {

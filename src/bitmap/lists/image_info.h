@@ -52,6 +52,7 @@ public:
     void* userPointer = nullptr; // the same
     std::unique_ptr<TPXDictionary> userDict;
     TPXSourceType SourceType = pxstDefault;
+    bool IsArchive = false; // a file that opens as a folder
     bool Checked = false;
     double CreateDate = 0; // days since 1899-12-30
     double EditDate = 0;

@@ -100,7 +100,9 @@ void TPXImageSelector::AddThumbnail(int idx) {
     PixolanMView1->AppendImage();
     if (!source.image && source.HasLoadableFile()) {
         PixolanMView1->SetImageFileName(idx, source.Filename);
-        PixolanMView1->PXMBitmap().GetImageInfo(idx)->SourceType = source.SourceType;
+        TPXImageInfo& info = *PixolanMView1->PXMBitmap().GetImageInfo(idx);
+        info.SourceType = source.SourceType;
+        info.IsArchive = source.IsArchive;
     } else if (const TPXBitmap* picture = mio.AccessImageBitmap(idx, false)) {
         // Annotations are placed by the picture's own pixels.
         const int side = PixolanMView1->AnnotationsVisible() ? 0 : LargestThumbSide;

@@ -15,6 +15,7 @@ namespace pixolan {
 struct TPixolanFolderMView::TListed {
     QString FileName;
     TPXSourceType Kind;
+    bool IsFolder = false; // others that are shown as one are archives
     int64_t Size = 0;
     double Created = 0;
     double Edited = 0;
@@ -160,8 +161,8 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles() const
     TPXDirContent content(fFolder + "*.*");
     while (const std::optional<QString> name = content.GetItem(kinds))
         if (const auto kind = filter.KindOf(*name, content.IsFolder()))
-            listed.push_back(
-                {fFolder + *name, *kind, content.FileSizeBytes(), content.CreateDate(), content.EditDate()});
+            listed.push_back({fFolder + *name, *kind, content.IsFolder(), content.FileSizeBytes(),
+                              content.CreateDate(), content.EditDate()});
     return listed;
 }
 
@@ -179,9 +180,10 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers() {
         throw EControlDestroyed();
     std::vector<TListed> listed;
     for (const TArchiveMember& member : members) {
-        const auto kind = filter.KindOf(member.Path, member.Kind == TArchiveMember::Folder);
+        const bool isFolder = member.Kind == TArchiveMember::Folder;
+        const auto kind = filter.KindOf(member.Path, isFolder);
         if (kind && (fShowHidden || !member.Path.startsWith('.')))
-            listed.push_back({fFolder + member.Path, *kind, std::max<int64_t>(member.Size, 0),
+            listed.push_back({fFolder + member.Path, *kind, isFolder, std::max<int64_t>(member.Size, 0),
                               DateTimeToDays(member.Created), DateTimeToDays(member.Modified)});
     }
     return listed;
@@ -215,6 +217,7 @@ void TPixolanFolderMView::RefreshFileList() {
         TPXImageInfo& info = *list.GetImageInfo(idx);
         info.Filename = file.FileName;
         info.SourceType = file.Kind;
+        info.IsArchive = file.Kind == pxstFolderIcon && !file.IsFolder;
         info.FileSize = file.Size;
         info.CreateDate = file.Created;
         info.EditDate = file.Edited;

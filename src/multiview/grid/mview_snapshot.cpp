@@ -26,14 +26,20 @@ struct TStoredFacts {
     int32_t OriginalWidth;
     int32_t OriginalHeight;
     int32_t SourceType;
-    int32_t IsArchiveMember;
+    int16_t IsArchiveMember;
+    int16_t IsArchive;
 };
 static_assert(sizeof(TStoredFacts) == 40);
 
 TStoredFacts FactsOf(const TPXImageInfo& info) {
-    return {info.FileSize,           info.CreateDate,          info.EditDate,
-            info.ImageOriginalWidth, info.ImageOriginalHeight, info.SourceType,
-            info.IsArchiveMember};
+    return {info.FileSize,
+            info.CreateDate,
+            info.EditDate,
+            info.ImageOriginalWidth,
+            info.ImageOriginalHeight,
+            info.SourceType,
+            info.IsArchiveMember,
+            info.IsArchive};
 }
 
 void SetFacts(TPXImageInfo& info, const TStoredFacts& facts) {
@@ -45,6 +51,7 @@ void SetFacts(TPXImageInfo& info, const TStoredFacts& facts) {
     info.ImageOriginalHeight = std::max(facts.OriginalHeight, 0);
     info.SourceType = TPXSourceType(std::clamp<int>(facts.SourceType, pxstDefault, pxstCustomImage));
     info.IsArchiveMember = facts.IsArchiveMember != 0;
+    info.IsArchive = facts.IsArchive != 0;
 }
 
 }

@@ -5,7 +5,6 @@
 #include "foundation/desktop/folders.h"
 #include "foundation/pxwords.h"
 #include "foundation/text/numbers.h"
-#include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
 #include "multiview/pxmview.h"
 #include "platform/text/text.h"
@@ -74,9 +73,8 @@ QString TPXCustomMView::GetDefaultText(int idx, TPXTextPos position) {
     return text;
 }
 
-// Archives open as folders too. Those are files, so they have a size, whatever a folder is called.
 bool TPXCustomMView::IsPlainFolder(const TPXImageInfo& info) {
-    return info.SourceType == pxstFolderIcon && !(info.FileSize > 0 && IsArchiveName(info.Filename));
+    return info.SourceType == pxstFolderIcon && !info.IsArchive;
 }
 
 // Cells are painted with this, so it reads no picture: a size is told once it is known.
