@@ -114,7 +114,7 @@ TEST_F(WrittenForms, ShowWhatTheViewShowed) {
         const char* Extension;
         double Tolerance; // of the mean difference
     } targets[] = {{"png", 0.7}, {"tif", 2.5}, {"tga", 0.5}, {"ico", 0.5}, {"bmp", 0.5}, {"ppm", 0.7},
-                   {"gif", 8},   {"jpg", 12},  {"pcx", 0.5}, {"dcx", 0.5}, {"psd", 0.7}, {"j2k", 21}};
+                   {"gif", 8},   {"jpg", 12},  {"pcx", 0.5}, {"dcx", 0.5}, {"psd", 0.7}, {"j2k", 6}};
 
     struct TSaved {
         QString Name;
@@ -178,9 +178,10 @@ TEST_F(WrittenForms, AreThoseOfAFreshComponent) {
 }
 
 TEST_F(WrittenForms, HaveOneBitAgainWhereReadersDisagreeOnItsColors) {
-    for (const TIOFileType type : {ioPCX, ioDCX, ioPSD}) {
+    for (const TIOFileType type : {ioPCX, ioDCX, ioPSD, ioJP2, ioJ2K}) {
         TPixolanIO fax, again;
         ASSERT_TRUE(fax.LoadFromFile(fFolder->filePath("fax.tif"), true));
+        fax.Params().J2000_ColorSpace = ioJ2000_GRAYLEV;
         const auto saved = [type](TPixolanIO& io) {
             TMemoryStream file;
             io.SaveToStream(file, type);

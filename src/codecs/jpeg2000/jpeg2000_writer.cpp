@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <span>
+
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg2000/jpeg2000.h"
@@ -49,6 +52,27 @@ static void ChooseTiles(TJ2kEncoding& encoding) {
     encoding.TileHeight = TileSide(encoding.Height, parts);
 }
 
+// Also in pixels of eight bits.
+static bool IsBlackAndWhite(const TPXBitmap& bitmap) {
+    if (bitmap.PixelFormat() != px8g)
+        return bitmap.PixelFormat() == px1g;
+    for (int y = 0; y < bitmap.Height(); ++y)
+        if (!std::ranges::all_of(std::span(bitmap.Scanline(y), size_t(bitmap.Width())),
+                                 [](uint8_t sample) { return sample == 0 || sample == 255; }))
+            return false;
+    return true;
+}
+
+// The engine counts the headers, too. Of a small picture they would leave nothing.
+static double RatioWithHeaders(double ratio, const TJ2kEncoding& encoding) {
+    constexpr double Headers = 150;
+    double bytes = 0;
+    for (const TJ2kSampleFormat& component : encoding.Components)
+        bytes += double(encoding.Width) * encoding.Height * component.Precision / 8 /
+                 (component.StepX * component.StepY);
+    return ratio > 0 ? bytes / (bytes / ratio + Headers) : 0;
+}
+
 static TJ2kEncoding ChooseEncoding(const TPXBitmap& bitmap, bool hasAlpha, const TIOParams& params,
                                    TJ2kContainer container) {
     TJ2kEncoding encoding{.Container = container, .Width = bitmap.Width(), .Height = bitmap.Height()};
@@ -69,9 +93,9 @@ static TJ2kEncoding ChooseEncoding(const TPXBitmap& bitmap, bool hasAlpha, const
     ChooseTiles(encoding);
 
     // Of black and white, what is lost would be whole pixels: thin lines of a scan.
-    encoding.IsLossy = precision > 1 && (params.J2000_Rate < 1 || params.J2000_Quality < 100);
+    encoding.IsLossy = (params.J2000_Rate < 1 || params.J2000_Quality < 100) && !IsBlackAndWhite(bitmap);
     if (encoding.IsLossy) {
-        encoding.Ratio = std::clamp(100 - params.J2000_Rate * 100, 0.0, 100.0);
+        encoding.Ratio = RatioWithHeaders(std::clamp(100 - params.J2000_Rate * 100, 0.0, 100.0), encoding);
         encoding.SignalToNoise = params.J2000_Quality < 100 ? std::max(params.J2000_Quality, 1.0) : 0;
     }
     encoding.ResolutionsFirst = params.J2000_ScalableBy == ioJ2000_Resolution;
