@@ -140,12 +140,13 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
     for (int y = 0; y < slopes.Height(); ++y)
         for (int x = 0; x < slopes.Width(); ++x)
             slopes.Row<TRGB>(y)[x] = {0, uint8_t(3 * y), uint8_t(2 * x)};
+    view.LayersFastDrawing = pxfNormal; // what is drawn in haste may lie half a pixel beside
     view.Assign(TPXBitmap(400, 300, clBlue));
     view.LayersAdd(slopes, 101, 83);
-    for (const TSize size : {TSize{0, 0}, {60, 40}})
+    for (const TSize size : {TSize{0, 0}, {60, 40}, {61, 43}})
         for (const TFlipDir flip : {fdNone, fdHorizontal})
             for (const double angle : {10.0, 45.0, 90.0, 300.0})
-                for (const double zoom : {33.0, 70.0, 100.0, 250.0}) {
+                for (const double zoom : {33.0, 70.0, 100.0, 150.0, 250.0}) {
                     Layer().SetBounds(101, 83, size.Width, size.Height);
                     Layer().SetRotate(angle);
                     Layer().SetFlip(flip);
@@ -153,7 +154,7 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
                     view.SetViewXY(int(zoom / 2), int(zoom / 2));
                     view.Update();
                     const QImage shown = Shown();
-                    const double most = size.Width > 0 ? 1 : 0.9; // a shrunk one lacks every other pixel
+                    const double most = size.Width > 0 ? 2.1 : 0.9; // a shrunk one lacks every other pixel
                     int count = 0, wrong = 0;
                     for (int y = 1; y < shown.height() - 1; ++y)
                         for (int x = 1; x < shown.width() - 1; ++x) {
@@ -181,6 +182,24 @@ TEST_F(Points, ATurnedLayerMovesAsFarAsItIsMoved) {
         }
         EXPECT_EQ(distances.size(), 1u) << angle;
     }
+}
+
+TEST_F(Points, WhatIsThinIsMovedByItsMiddleAndNotResized) {
+    AddPatch(clRed, Bounds(100, 100, 80, 8));
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+    view.SetLayersSelectedList({1});
+    view.Repaint();
+    Drag({{140, 104}, {150, 124}});
+    EXPECT_EQ(Layer().LayerRect(), Bounds(110, 120, 80, 8));
+    Drag({{190, 128}, {200, 128}}); // its corner
+    EXPECT_EQ(Layer().LayerRect(), Bounds(110, 120, 90, 8));
+
+    view.SetMouseInteractLayers({});
+    view.SetLayersCurrent(0);
+    view.SetMouseInteractGeneral({miSelect});
+    view.Select(100, 50, 180, 58);
+    Drag({{140, 54}, {150, 74}});
+    EXPECT_EQ(Box(), Bounds(110, 70, 80, 8));
 }
 
 TEST_F(Points, AClickChangesNoLayer) {

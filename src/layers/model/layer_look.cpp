@@ -30,6 +30,11 @@ TSize BitmapSize(const TPXBitmap& bitmap) {
     return {bitmap.Width(), bitmap.Height()};
 }
 
+TSize UprightPixels(const TPXLayer& layer, TDPoint scale) {
+    return {std::max(RoundCoordinate(layer.Width() * scale.X), 1),
+            std::max(RoundCoordinate(layer.Height() * scale.Y), 1)};
+}
+
 // Turns points around the layer's pivot.
 QTransform Turning(const TPXLayer& layer) {
     const double x = layer.PosX() + std::trunc(layer.Width() * layer.RotateCenterX());
@@ -148,9 +153,10 @@ void Turn(TPlacedBitmap& look, const TPXLayer& layer, const TLookOptions& how) {
                              clNone);
     const TSize turned = BitmapSize(*look);
     look.Own = Bounds(0, 0, turned.Width, turned.Height);
-    // One that has the pixels of the picture keeps them.
-    look.Place =
-        upright == TSize{layer.Width(), layer.Height()} ? TurnedPlace(layer, turned) : CoveredRect(layer);
+    // One that has the pixels of the picture keeps them. On the screen a hasty one lies where the good one
+    // will.
+    const bool keepsPixels = !how.ForScreen && upright == TSize{layer.Width(), layer.Height()};
+    look.Place = keepsPixels ? TurnedPlace(layer, turned) : CoveredRect(layer);
 }
 
 bool IsPaintedAsStored(const TPXBitmap& bitmap) {
@@ -227,8 +233,7 @@ TDRect TPlacedBitmap::Extent() const {
 }
 
 TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how) {
-    const TSize size{std::max(RoundCoordinate(layer.Width() * scale.X), 1),
-                     std::max(RoundCoordinate(layer.Height() * scale.Y), 1)};
+    const TSize size = UprightPixels(layer, scale);
     const double meanScale = (scale.X + scale.Y) / 2;
     auto* picture = dynamic_cast<TPXImageLayer*>(&layer);
     TPlacedBitmap look = picture ? Upright(*picture, size, how.Filter) : layer.Drawn(size, how);
@@ -252,23 +257,34 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
     return look;
 }
 
-QTransform ToPicture(const TPXLayer& layer, TSize pixels) {
-    QTransform map =
-        QTransform::fromScale(double(layer.Width()) / pixels.Width, double(layer.Height()) / pixels.Height) *
-        QTransform::fromTranslate(layer.PosX(), layer.PosY());
+QTransform ToPicture(const TPXLayer& layer, TSize pixels, double detail) {
     const TRect place = CoveredRect(layer);
+    QTransform map;
     if (IsTurned(layer)) {
-        map *= Turning(layer);
-        // It is shown on whole pixels of the picture.
-        const QPointF middle = map.map(QPointF(pixels.Width / 2.0, pixels.Height / 2.0));
-        map *= QTransform::fromTranslate((place.Left + place.Right) / 2.0 - middle.x(),
-                                         (place.Top + place.Bottom) / 2.0 - middle.y());
+        const TSize upright = UprightPixels(layer, {detail, detail}), turned = TurnedPixels(layer, detail);
+        map = QTransform::fromTranslate(-pixels.Width / 2.0, -pixels.Height / 2.0) *
+              QTransform::fromScale(double(upright.Width) / pixels.Width,
+                                    double(upright.Height) / pixels.Height) *
+              QTransform().rotate(-layer.Rotate()) *
+              QTransform::fromScale(double(place.Width()) / turned.Width,
+                                    double(place.Height()) / turned.Height) *
+              QTransform::fromTranslate((place.Left + place.Right) / 2.0, (place.Top + place.Bottom) / 2.0);
+    } else {
+        map = QTransform::fromScale(double(layer.Width()) / pixels.Width,
+                                    double(layer.Height()) / pixels.Height) *
+              QTransform::fromTranslate(layer.PosX(), layer.PosY());
     }
     if (layer.Flip() == fdHorizontal)
         map *= QTransform(-1, 0, 0, 1, place.Left + place.Right, 0);
     else if (layer.Flip() == fdVertical)
         map *= QTransform(1, 0, 0, -1, 0, place.Top + place.Bottom);
     return map;
+}
+
+TSize TurnedPixels(const TPXLayer& layer, double detail) {
+    const TSize upright = UprightPixels(layer, {detail, detail});
+    const TDPoint middle{(upright.Width - 1) / 2.0, (upright.Height - 1) / 2.0};
+    return CalcRotatedSizeInt(upright.Width, upright.Height, middle, layer.Rotate());
 }
 
 double DetailInView(const TPXLayer& picture) {
@@ -292,9 +308,7 @@ TRect TurnedPlace(const TPXLayer& layer, TSize size) {
 }
 
 TRect CoveredRect(const TPXLayer& layer) {
-    return IsTurned(layer)
-               ? TurnedPlace(layer, CalcRotatedExtent(layer.Width(), layer.Height(), layer.Rotate()))
-               : layer.LayerRect();
+    return IsTurned(layer) ? TurnedPlace(layer, TurnedPixels(layer, 1)) : layer.LayerRect();
 }
 
 TRect CoveredRect(const TPXLayer& layer, const TRect& background, bool areAllCropped) {

@@ -109,8 +109,10 @@ struct TKeptLook {
 TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how);
 
 // From the `pixels` of a layer that is neither turned nor flipped yet to the points of the picture where they
-// are shown.
-QTransform ToPicture(const TPXLayer& layer, TSize pixels);
+// are shown, by a view that draws a turned picture with so much `detail`.
+QTransform ToPicture(const TPXLayer& layer, TSize pixels, double detail = 1);
+// As many as a picture has when it has been turned smoothly.
+TSize TurnedPixels(const TPXLayer& picture, double detail);
 
 // The single pixel that a view has for a background where nobody has put a picture, or taken it away from
 // under the layers. It is never seen. Everywhere else, and wherever it is shown larger, a pixel is a picture.

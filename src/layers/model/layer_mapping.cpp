@@ -22,6 +22,19 @@ TDPoint Mapped(const QTransform& map, TDPoint point) {
     return {mapped.x(), mapped.y()};
 }
 
+// From the layer's own pixels to where they are shown. A view may have drawn a turned picture with more of
+// them than the document has, which moves them by less than one.
+QTransform OntoPictureOf(const TPXLayer& layer, double detail) {
+    const TSize pixels{layer.OriginalWidth(), layer.OriginalHeight()};
+    if (pixels.Width < 1 || pixels.Height < 1 || layer.Width() < 1 || layer.Height() < 1)
+        return QTransform::fromTranslate(layer.PosX(), layer.PosY());
+    return ToPicture(layer, pixels, detail);
+}
+
+QTransform OntoViewedPicture(const TPXLayer& layer) {
+    return OntoPictureOf(layer, DetailInView(layer));
+}
+
 // That the point is in or at the beginning of, whatever turning has left of whole numbers.
 TPoint FirstPixel(TDPoint point) {
     constexpr double Rounding = 1e-6;
@@ -83,19 +96,16 @@ void TPXLayer::SetClientAreaBox(const TRect& box) {
 // The client area and the layer's own bitmap
 
 QTransform TPXLayer::OntoPicture() const {
-    const TSize pixels{OriginalWidth(), OriginalHeight()};
-    if (pixels.Width < 1 || pixels.Height < 1 || Width() < 1 || Height() < 1)
-        return QTransform::fromTranslate(PosX(), PosY());
-    return ToPicture(*this, pixels);
+    return OntoPictureOf(*this, 1);
 }
 
 QTransform TPXLayer::OntoScreen() const {
     const TDPoint corner = fOwner->PictureCorner();
     const double zoomX = fOwner->ZoomX() / 100, zoomY = fOwner->ZoomY() / 100;
     if (!fScaleLocking.Has(pxslSize))
-        return OntoPicture() * QTransform(zoomX, 0, 0, zoomY, corner.X, corner.Y);
+        return OntoViewedPicture(*this) * QTransform(zoomX, 0, 0, zoomY, corner.X, corner.Y);
     // It lies on the picture, and has its size on the screen.
-    return OntoPicture() *
+    return OntoViewedPicture(*this) *
            QTransform::fromTranslate(corner.X + PosX() * (zoomX - 1), corner.Y + PosY() * (zoomY - 1));
 }
 
@@ -124,10 +134,8 @@ TDPoint TPXLayer::PaintedAt(TPoint client, double within) const {
         return from + (pixel + within) * size / std::max(pixels, 1);
     };
     TSize pixels{OriginalWidth(), OriginalHeight()};
-    if (Kind() == pxlkImage && fRotate != 0) {
-        const double detail = DetailInView(*this);
-        pixels = {RoundCoordinate(covered.Width() * detail), RoundCoordinate(covered.Height() * detail)};
-    }
+    if (Kind() == pxlkImage && fRotate != 0)
+        pixels = TurnedPixels(*this, DetailInView(*this));
     return {painted(client.X, box.Left, box.Width(), covered.Left, covered.Width(), pixels.Width),
             painted(client.Y, box.Top, box.Height(), covered.Top, covered.Height(), pixels.Height)};
 }
@@ -140,7 +148,7 @@ TPoint TPXLayer::PixelAt(TPoint client) const {
     const TDPoint middle = FollowsTables()
                                ? TDPoint(fOwner->XScr2Bmp(client.X) + 0.5, fOwner->YScr2Bmp(client.Y) + 0.5)
                                : PaintedAt(client, 0.5);
-    return FirstPixel(Mapped(OntoPicture().inverted(), middle));
+    return FirstPixel(Mapped(OntoViewedPicture(*this).inverted(), middle));
 }
 
 TPoint TPXLayer::ScreenToBitmap(TPoint point) const {
@@ -148,13 +156,13 @@ TPoint TPXLayer::ScreenToBitmap(TPoint point) const {
         return FirstPixel(ExactScreenToBitmap(point));
     const TDPoint corner =
         FollowsTables() ? TDPoint(fOwner->XScr2Bmp(point.X), fOwner->YScr2Bmp(point.Y)) : PaintedAt(point, 0);
-    return FirstPixel(Mapped(OntoPicture().inverted(), corner));
+    return FirstPixel(Mapped(OntoViewedPicture(*this).inverted(), corner));
 }
 
 TPoint TPXLayer::BitmapToScreen(TPoint point) const {
     if (!fOwner || fScaleLocking.Has(pxslSize))
         return FirstPixel(ExactBitmapToScreen(point));
-    const TDPoint place = BitmapToPicture(point);
+    const TDPoint place = Mapped(OntoViewedPicture(*this), point);
     if (FollowsTables()) {
         const TPoint pixel = FirstPixel(place);
         return {fOwner->XBmp2Scr(pixel.X), fOwner->YBmp2Scr(pixel.Y)};
