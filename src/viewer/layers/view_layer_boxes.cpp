@@ -1,5 +1,6 @@
 // Boxes and grips around layers: where they are, what lies under the mouse, and how they are drawn.
 #include <algorithm>
+#include <cmath>
 
 #include "bitmap/pxgdiplus.h"
 #include "foundation/geometry/geometry.h"
@@ -70,10 +71,18 @@ TPixolanView::TGripRects TPixolanView::GetLayerGripRects(int index) {
 
 TPXGrip TPixolanView::GripOfLayerAt(int layer, int x, int y) {
     const TGripRects rects = GetLayerGripRects(layer);
-    const size_t hit = size_t(
-        std::find_if(rects.begin(), rects.end(),
-                     [&](const TRect& rect) { return rect != NoGrip && PointInRectIncl(x, y, rect); }) -
-        rects.begin());
+    // In the middle of a small layer the mouse moves it, though grips reach there.
+    const TPoint first = CenterOf(rects[pxTopLeft - pxTopLeft]),
+                 last = CenterOf(rects[pxBottomRight - pxTopLeft]);
+    const double toMiddle = fMouseInteractLayers.Has(mlMoveLayers)
+                                ? PointDistance({x, y}, CenterOf({first.X, first.Y, last.X, last.Y}))
+                                : INFINITY;
+    const size_t hit = size_t(std::find_if(rects.begin(), rects.end(),
+                                           [&](const TRect& rect) {
+                                               return rect != NoGrip && PointInRectIncl(x, y, rect) &&
+                                                      PointDistance({x, y}, CenterOf(rect)) <= toMiddle;
+                                           }) -
+                              rects.begin());
     const bool turns = fMouseInteractLayers.Has(mlRotateLayers);
     if (hit == rects.size() || (hit == RotateGrip && !turns) ||
         (hit == CenterGrip && (!turns || fMouseInteractLayers.Has(mlMoveLayers))))

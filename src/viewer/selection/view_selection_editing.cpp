@@ -117,14 +117,18 @@ TPXGrip TPixolanView::GetGripAt(int x, int y) {
     const TRect box = SelectionScreenBox();
     const std::array<TPoint, 8> grips = GripPoints(box);
     const auto gripOf = [](size_t index) { return TPXGrip(pxTopLeft + index); };
+    // In the middle of a small selection the mouse moves it, though grips reach there.
+    const double toMiddle = PointDistance({x, y}, CenterOf(box));
     for (size_t i = 0; i < grips.size(); ++i)
-        if (PointInRectIncl(x, y, GripRect(grips[i], fGripStyle.Size)))
+        if (PointInRectIncl(x, y, GripRect(grips[i], fGripStyle.Size)) &&
+            PointDistance({x, y}, grips[i]) <= toMiddle)
             return gripOf(i);
     // The sides can be taken anywhere.
-    constexpr int Reach = 3;
+    constexpr double Reach = 3;
     constexpr std::pair<size_t, size_t> SideEnds[] = {{0, 3}, {1, 2}, {0, 1}, {3, 2}};
     for (size_t i = 0; i < 4; ++i)
-        if (PointToSegmentDistance({x, y}, grips[SideEnds[i].first], grips[SideEnds[i].second]) < Reach)
+        if (PointToSegmentDistance({x, y}, grips[SideEnds[i].first], grips[SideEnds[i].second]) <
+            std::min(Reach, toMiddle))
             return gripOf(4 + i);
     return pxNone;
 }
