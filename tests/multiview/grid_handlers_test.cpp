@@ -112,6 +112,7 @@ TEST_F(GridHandlers, MayDoAnything) {
     };
     const bool wantsAll = qEnvironmentVariableIsSet("PIXOLAN_ALL_HANDLERS");
     int met = 0, turn = 0;
+    bool isDone = false; // the last grid is heard to the end
     for (const auto& [event, hear] : events)
         for (const auto& [operation, run] : operations)
             for (const auto& [name, deed] : deeds) {
@@ -121,7 +122,7 @@ TEST_F(GridHandlers, MayDoAnything) {
                 Begin();
                 // Qt goes on working with a widget that it has asked to paint.
                 mayDestroy = std::string(event) != "OnGetText";
-                bool isDone = false;
+                isDone = false;
                 hear(*owned, [&, &deed = deed] {
                     if (!std::exchange(isDone, true))
                         deed();
