@@ -333,7 +333,7 @@ TEST_F(ScannerFaults, ClosingTheMainWindowEndsTheScanAndTheProgram) {
         });
         QTimer watch;
         watch.callOnTimeout([] { QCoreApplication::exit(StillRunning); });
-        watch.start(10'000);
+        watch.start(60'000);
         EXPECT_EQ(QCoreApplication::exec(), 0) << previews;
         Prepare({});
     }

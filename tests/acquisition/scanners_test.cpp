@@ -47,7 +47,7 @@ protected:
                              (options[name].isBool() ? "yes" : options[name].toVariant().toString());
         QProcess scan;
         scan.start("scanimage", arguments);
-        scan.waitForFinished(60'000);
+        scan.waitForFinished(-1);
         const QByteArray file = scan.readAllStandardOutput();
         TIOParams params;
         params.NativePixelFormat = native;

@@ -279,7 +279,8 @@ TEST_F(VideoPlayer, WhatIsHeardBeforeTheCameraWakesUpIsNotRecorded) {
     player.Connect();
     cameras.Asleep = true;
     ASSERT_EQ(player.Run(), pxdsSuccess);
-    QThread::msleep(400);
+    constexpr int asleep = 2000; // milliseconds
+    QThread::msleep(asleep);
     // Asked for a picture, it has emptied the microphone just before.
     ASSERT_TRUE(WaitUntil([&, before = cameras.Waits.load()] { return cameras.Waits > before + 1; }));
     QElapsedTimer awake;
@@ -287,6 +288,6 @@ TEST_F(VideoPlayer, WhatIsHeardBeforeTheCameraWakesUpIsNotRecorded) {
     cameras.Asleep = false;
     ASSERT_TRUE(WaitForPictures(2));
     player.Disconnect();
-    const int64_t longest = (awake.elapsed() + 300) * cMediaMillisecond;
+    const int64_t longest = (awake.elapsed() + asleep / 2) * cMediaMillisecond;
     EXPECT_LT(SoundOf(player.FileOutput).size(), (TSoundFormat{44100, 2}.BytesOf(longest)));
 }

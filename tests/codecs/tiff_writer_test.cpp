@@ -103,7 +103,7 @@ TEST_F(TiffWriter, WritesWhatOthersRead) {
         convert.start("convert", {"tiff:-", "-colorspace", "sRGB", "-depth", "8", "bgra:-"});
         convert.write(stream.Bytes().mid(3));
         convert.closeWriteChannel();
-        ASSERT_TRUE(convert.waitForFinished());
+        ASSERT_TRUE(convert.waitForFinished(-1));
         const QByteArray seen = convert.readAllStandardOutput();
         ASSERT_EQ(seen.size(), Width * Height * 4) << convert.readAllStandardError().constData();
         bitmap.SetPixelFormat(px24RGB);

@@ -28,6 +28,14 @@ def form(drawn):
             ' /Length 11 >>\nstream\n/X Do /X Do\nendstream')
 
 
+def masked(mask):
+    """The same by soft masks, which takes time only, and no memory."""
+    drawing = '/M gs 0 0 200 200 re f ' * 2
+    return ('<< /Type /XObject /Subtype /Form /BBox [0 0 200 200] /Group << /S /Transparency /CS /DeviceGray >>'
+            f' /Resources << /ExtGState << /M << /SMask << /S /Luminosity /G {mask} 0 R >> >> >> >>'
+            f' /Length {len(drawing)} >>\nstream\n{drawing}\nendstream')
+
+
 def two_pages(forms):
     """The second one is sound, and red."""
     page = '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents'
@@ -39,6 +47,7 @@ def two_pages(forms):
 
 write('pdf/bad/form_in_itself.pdf', two_pages([form(7)]))
 write('pdf/bad/forms_doubling.pdf', two_pages([form(8 + i) for i in range(28)] + [form(99)]))
+write('pdf/bad/masks_doubling.pdf', two_pages([masked(8 + i) for i in range(28)] + [masked(99)]))
 write('pdf/bad/pages_in_themselves.pdf', pdf([
     '<< /Type /Catalog /Pages 2 0 R >>', '<< /Type /Pages /Count 3 /Kids [2 0 R 2 0 R 3 0 R] >>',
     '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] >>']))

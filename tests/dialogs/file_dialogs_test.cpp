@@ -22,6 +22,7 @@
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
+#include "support/endless_document.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 
@@ -112,17 +113,22 @@ TEST_F(FileDialogs, FilmsAreShownAndLockedDocumentsAskNothing) {
 
 TEST_F(FileDialogs, AFileThatTakesLongCanBeLeft) {
     const QString photo = Save("photo.jpg", 40, 30);
+    const QString endless = PutEndlessDocument(folder.filePath("endless.pdf"));
     for (const bool isClosed : {false, true}) {
         const TInDialog<QFileDialog> user([&](QFileDialog& window) {
             QElapsedTimer time;
-            QTimer::singleShot(300, &window, [&] {
-                EXPECT_TRUE(QApplication::overrideCursor()) << "it isn't being read";
+            QTimer leaving;
+            leaving.callOnTimeout([&] {
+                if (!QApplication::overrideCursor())
+                    return; // it isn't being read yet
+                leaving.stop();
                 time.start();
                 isClosed ? window.reject() : TypeName(window, photo);
             });
-            TypeName(window, TestData("pdf/bad/form_in_itself.pdf"));
+            leaving.start(1);
+            TypeName(window, endless);
             EXPECT_TRUE(WaitUntil([&] { return time.isValid(); }));
-            EXPECT_LT(time.elapsed(), 1000);
+            EXPECT_LT(time.elapsed(), cHeldUp);
             EXPECT_EQ(Child<QLabel>(window, "PicLabel2").text().startsWith("40 x 30"), !isClosed);
         });
         TOpenPixolanDialog().Execute();

@@ -2,7 +2,6 @@
 
 #include <QCoreApplication>
 #include <QDir>
-#include <QElapsedTimer>
 #include <QFile>
 #include <QTemporaryDir>
 #include <QThread>
@@ -14,24 +13,13 @@
 #include "foundation/desktop/folder_watch.h"
 #include "platform/controls/application.h"
 #include "platform/files/files.h"
+#include "support/waiting.h"
 
 namespace pixolan {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-// Handles events until `done`, for 5 seconds at most.
-template <typename Condition>
-bool WaitUntil(Condition done) {
-    QElapsedTimer timer;
-    timer.start();
-    while (!done() && timer.elapsed() < 5000) {
-        QCoreApplication::processEvents();
-        QThread::msleep(1);
-    }
-    return done();
-}
 
 class FolderWatch : public testing::Test {
 protected:

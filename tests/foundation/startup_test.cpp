@@ -74,7 +74,7 @@ TEST(StartUp, AProgramEndsWithItsLastWindowAndGoesOnWithTheNext) {
             menu.popup({});
             next.setVisible(goesOn);
         });
-        QTimer::singleShot(goesOn ? 100 : 10000, &window, [] { QCoreApplication::exit(1); });
+        QTimer::singleShot(goesOn ? 100 : 60'000, &window, [] { QCoreApplication::exit(1); });
         EXPECT_EQ(QCoreApplication::exec(), goesOn);
     }
 }

@@ -16,7 +16,7 @@ namespace {
 QByteArray FramesOfReference(const QString& fileName) {
     QProcess convert;
     convert.start("convert", {fileName, "-coalesce", "-depth", "8", "rgba:-"});
-    convert.waitForFinished();
+    convert.waitForFinished(-1);
     return convert.readAllStandardOutput();
 }
 

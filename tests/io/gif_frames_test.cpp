@@ -27,7 +27,7 @@ protected:
     std::string Seen() const {
         QProcess convert;
         convert.start("convert", {fFile, "-alpha", "off", "-format", "%w/%W %[hex:p{0,0}], ", "info:"});
-        convert.waitForFinished();
+        convert.waitForFinished(-1);
         return (convert.readAllStandardOutput() + convert.readAllStandardError()).toStdString();
     }
 
@@ -66,7 +66,7 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
         QProcess convert;
         convert.start("convert", {fFile, "-coalesce", "-background", "gray", "-alpha", "remove", "-depth",
                                   "8", "rgb:-"});
-        convert.waitForFinished();
+        convert.waitForFinished(-1);
         const QByteArray pixels = convert.readAllStandardOutput();
         constexpr int FrameBytes = 40 * 30 * 3;
         QByteArrayList frames;

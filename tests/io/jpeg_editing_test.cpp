@@ -38,7 +38,7 @@ protected:
         QProcess judge;
         judge.start("jpegtran", options.split(' ', Qt::SkipEmptyParts) << "-copy"
                                                                        << "none" << fFile);
-        EXPECT_TRUE(judge.waitForFinished() && judge.exitCode() == 0);
+        EXPECT_TRUE(judge.waitForFinished(-1) && judge.exitCode() == 0);
         return judge.readAllStandardOutput();
     }
 

@@ -43,7 +43,7 @@ protected:
     static QString Exiftool(const QStringList& arguments) {
         QProcess exiftool;
         exiftool.start("exiftool", arguments);
-        EXPECT_TRUE(exiftool.waitForFinished() && exiftool.exitCode() == 0)
+        EXPECT_TRUE(exiftool.waitForFinished(-1) && exiftool.exitCode() == 0)
             << exiftool.readAllStandardError().toStdString();
         return QString::fromUtf8(exiftool.readAllStandardOutput());
     }
@@ -431,7 +431,7 @@ TEST_F(MetadataRoads, ATurnKeepsWhatFollowsThePicture) {
     EXPECT_TRUE(turned.endsWith(film));
     QProcess extract;
     extract.start("exiftool", {"-b", "-MPImage2", fPhoto});
-    ASSERT_TRUE(extract.waitForFinished());
+    ASSERT_TRUE(extract.waitForFinished(-1));
     const QByteArray found = extract.readAllStandardOutput();
     TPXBitmap turnedPreview(found.constData(), found.size(), ioJPEG);
     ASSERT_TRUE(turnedPreview.IsSize(32, 48)) << turnedPreview.Width();

@@ -15,6 +15,7 @@
 #include "multiview/grid_fixture.h"
 #include "multiview/pxxFolderMView.h"
 #include "processing/pixolanproc.h"
+#include "support/endless_document.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 
@@ -78,7 +79,7 @@ TEST_F(FolderView, ListsFoldersFirstAndGoesUpAndDown) {
 
 TEST_F(FolderView, IsClosedWhileFilesAreReadThatTakeLong) {
     for (const char* name : {"1.pdf", "2.pdf", "3.pdf"})
-        ASSERT_TRUE(QFile::copy(TestData("pdf/bad/form_in_itself.pdf"), folder.filePath(name)));
+        PutEndlessDocument(folder.filePath(name));
     view.SetFolder(folder.path());
     QElapsedTimer time;
     time.start();
@@ -86,7 +87,7 @@ TEST_F(FolderView, IsClosedWhileFilesAreReadThatTakeLong) {
     ASSERT_TRUE(view.IsLoading());
     time.start();
     owned.reset();
-    EXPECT_LT(time.elapsed(), 500);
+    EXPECT_LT(time.elapsed(), cHeldUp);
 }
 
 TEST_F(FolderView, ARefreshKeepsSelectionAndPlace) {

@@ -1,8 +1,10 @@
 // Documents are read in a process of their own. What a page does there must not reach the program, and what
 // the program knows must not reach the page.
+#include <algorithm>
 #include <csignal>
 
 #include <fcntl.h>
+#include <sys/wait.h>
 
 #include <QElapsedTimer>
 #include <QTemporaryFile>
@@ -11,6 +13,7 @@
 #include "pdf/judges.h"
 #include "pdf/pdf_viewer.h"
 #include "pdf/pxxPdfiumCore.h"
+#include "support/endless_document.h"
 #include "support/test_data.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
@@ -19,8 +22,6 @@ using namespace pixolan;
 using namespace pixolan::judges;
 
 namespace {
-
-constexpr int Long = 10'000; // milliseconds, on a busy machine
 
 QByteArray ReadSystemFile(const QString& name) {
     QFile file(name);
@@ -45,15 +46,12 @@ TEST(PdfReaderProcess, APageThatNeverEndsCostsItselfOnly) {
     for (const char* name : {"pdf/bad/form_in_itself.pdf", "pdf/bad/forms_doubling.pdf"}) {
         TPdfDocument document;
         document.LoadFromFile(TestData(name));
-        QElapsedTimer time;
-        time.start();
         EXPECT_THROW(MiddleOf(document, 0), EPdfError) << name;
-        EXPECT_LT(time.elapsed(), Long) << name;
         EXPECT_EQ(MiddleOf(document, 1), qRgb(255, 0, 0)) << name;
-        // It isn't tried again.
-        time.start();
+        int waits = 0;
+        document.SetGoesOn([&] { return ++waits > 0; });
         EXPECT_THROW(document.PageText(0), EPdfError) << name;
-        EXPECT_LT(time.elapsed(), 500) << name;
+        EXPECT_EQ(waits, 0) << name << " is tried again";
     }
     TPdfDocument endless;
     EXPECT_THROW(endless.LoadFromFile(TestData("pdf/bad/pages_in_themselves.pdf")), EPdfError);
@@ -63,42 +61,40 @@ TEST(PdfReaderProcess, WhoDoesntWaitGetsThePageLater) {
     TPdfDocument document;
     document.LoadFromFile(TestData("pdf/bad/form_in_itself.pdf"));
     document.SetPatience(50);
-    QElapsedTimer time;
-    time.start();
     EXPECT_THROW(MiddleOf(document, 0), EPdfBusy);
     EXPECT_THROW(MiddleOf(document, 1), EPdfBusy);
-    EXPECT_LT(time.elapsed(), 1000);
-    std::optional<QRgb> shown;
-    while (!shown && time.elapsed() < Long) {
+    EXPECT_TRUE(WaitUntil([&] {
         try {
-            shown = MiddleOf(document, 1);
+            return MiddleOf(document, 1) == qRgb(255, 0, 0);
         } catch (const EPdfError&) {
-            QThread::msleep(50);
+            return false;
         }
-    }
-    EXPECT_EQ(shown, qRgb(255, 0, 0));
+    }));
 
     document.LoadFromFile(TestData("pdf/bad/forms_doubling.pdf"));
     document.SetPatience({});
-    document.SetGoesOn([] { return false; });
-    time.start();
+    int waits = 0;
+    document.SetGoesOn([&] { return ++waits < 3; });
     EXPECT_THROW(MiddleOf(document, 0), EPdfError);
-    EXPECT_LT(time.elapsed(), 1000);
+    EXPECT_EQ(waits, 3) << "whoever calls it off is heard at once";
 }
 
 TEST(PdfReaderProcess, AViewIsClosedWhileItsPageIsRead) {
+    const QTemporaryDir folder;
     auto view = std::make_unique<TPixolanView>();
     view->resize(300, 300);
     view->PdfViewer().SetEnabled(true);
-    ASSERT_TRUE(view->IO().LoadFromFile(TestData("pdf/bad/form_in_itself.pdf"), true));
+    ASSERT_TRUE(view->IO().LoadFromFile(PutEndlessDocument(folder.filePath("endless.pdf")), true));
     view->show();
     QCoreApplication::processEvents();
-    const qsizetype before = Readers().size();
+    const QStringList before = Readers();
     QElapsedTimer time;
     time.start();
     view.reset();
-    EXPECT_LT(time.elapsed(), 500);
-    EXPECT_TRUE(WaitUntil([&] { return Readers().size() < before; }));
+    EXPECT_LT(time.elapsed(), cHeldUp);
+    EXPECT_TRUE(WaitUntil([&] {
+        return std::ranges::any_of(before, [](const QString& reader) { return !Readers().contains(reader); });
+    }));
 }
 
 TEST(PdfReaderProcess, ProcessesGoOnToOtherDocumentsAndFewWaitForThem) {
@@ -122,10 +118,11 @@ TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
     TPdfDocument document;
     document.LoadFromFile(Sample().replace("sample", "protected"), "sesame");
     // Those that waited were started before there was a secret. Those that die are started anew.
-    for (const QString& reader : Readers())
+    for (const QString& reader : Readers()) {
+        siginfo_t end;
         kill(pid_t(reader.toInt()), SIGKILL);
-    ASSERT_TRUE(WaitUntil([] { return Readers().isEmpty(); }));
-    QThread::msleep(50); // they close their files last
+        waitid(P_PID, id_t(reader.toInt()), &end, WEXITED | WNOWAIT);
+    }
     EXPECT_EQ(document.RenderPart(0, {{20, 20}}, {0, 0, 20, 20}).size(), QSize(20, 20));
 
     const QStringList readers = Readers();

@@ -98,7 +98,7 @@ TEST(Download, RefusesACertificateThatNobodyVouchesFor) {
     QProcess server;
     server.start("openssl", {"req", "-x509", "-newkey", "ed25519", "-nodes", "-subj", "/CN=127.0.0.1",
                              "-addext", "subjectAltName=IP:127.0.0.1", "-keyout", key, "-out", certificate});
-    ASSERT_TRUE(server.waitForFinished() && server.exitCode() == 0);
+    ASSERT_TRUE(server.waitForFinished(-1) && server.exitCode() == 0);
     server.start("openssl",
                  {"s_server", "-accept", "127.0.0.1:0", "-www", "-key", key, "-cert", certificate});
     QByteArray said;
@@ -110,7 +110,7 @@ TEST(Download, RefusesACertificateThatNobodyVouchesFor) {
     EXPECT_EQ(DownloadURLToStream("https://" + address + "/", stream, {}), std::nullopt);
     EXPECT_EQ(stream.Size(), 0);
     server.kill();
-    server.waitForFinished();
+    server.waitForFinished(-1);
 }
 
 }

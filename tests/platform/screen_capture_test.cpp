@@ -72,7 +72,7 @@ TEST_F(ScreenCapture, TakesAWindowUnderAnother) {
     auto value = [](uint32_t window, const char* option, const char* name) {
         QProcess info;
         info.start("xwininfo", {option, "-id", QString::number(window)});
-        info.waitForFinished();
+        info.waitForFinished(-1);
         return QRegularExpression(QString(name) + ":\\s*([-\\w]+)")
             .match(info.readAllStandardOutput())
             .captured(1)

@@ -21,17 +21,17 @@ public:
         // -r: a key that stays down for a while on a busy machine does not repeat.
         fServer.start("Xvfb",
                       {"-r", "-displayfd", "1", "-screen", "0", QString("%1x%2x24").arg(width).arg(height)});
-        if (!fServer.waitForReadyRead(20000))
+        if (!fServer.waitForReadyRead(Patience))
             return;
         qputenv("DISPLAY", ":" + fServer.readLine().trimmed());
         fX = xcb_connect(nullptr, nullptr);
         if (xcb_connection_has_error(fX))
             return;
         fScreen = xcb_setup_roots_iterator(xcb_get_setup(fX)).data;
-        fManager.start("openbox", {"--sm-disable"});
-        fReady = WaitFor([this] { return !Property(fScreen->root, "_NET_SUPPORTING_WM_CHECK").empty(); });
-        // It says so before it looks after windows.
-        QThread::msleep(300);
+        // On the screen it says that it is there before it looks after windows.
+        fManager.start("openbox", {"--sm-disable", "--startup", "echo ready"});
+        for (QByteArray said; !fReady && fManager.waitForReadyRead(Patience); fReady = said.contains("ready"))
+            said += fManager.readAllStandardOutput();
     }
     ~TTestScreen() {
         if (fX)
@@ -61,27 +61,51 @@ public:
             auto active = Property(fScreen->root, "_NET_ACTIVE_WINDOW");
             return !active.empty() && active[0] == window;
         });
-        QThread::msleep(200);
+        AwaitManager();
         return window;
     }
 
 private:
+    static constexpr int Patience = 60'000; // milliseconds
+
+    // It does one thing after the other. So when it has told how wide the frame of another window would be,
+    // the last one has its place and its frame.
+    void AwaitManager() {
+        const uint32_t window = xcb_generate_id(fX);
+        xcb_create_window(fX, XCB_COPY_FROM_PARENT, window, fScreen->root, 0, 0, 1, 1, 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, fScreen->root_visual, 0, nullptr);
+        xcb_client_message_event_t question{.response_type = XCB_CLIENT_MESSAGE,
+                                            .format = 32,
+                                            .window = window,
+                                            .type = Atom("_NET_REQUEST_FRAME_EXTENTS")};
+        xcb_send_event(fX, false, fScreen->root,
+                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       reinterpret_cast<const char*>(&question));
+        xcb_flush(fX);
+        WaitFor([&] { return !Property(window, "_NET_FRAME_EXTENTS").empty(); });
+        xcb_destroy_window(fX, window);
+    }
+
     template <typename F>
     static bool WaitFor(F condition) {
         QElapsedTimer time;
-        for (time.start(); time.elapsed() < 10000; QThread::msleep(20))
+        for (time.start(); time.elapsed() < Patience; QThread::msleep(5))
             if (condition())
                 return true;
         return false;
     }
 
-    std::vector<uint32_t> Property(xcb_window_t window, const QByteArray& name) {
+    xcb_atom_t Atom(const QByteArray& name) {
         std::unique_ptr<xcb_intern_atom_reply_t, decltype(&free)> atom(
             xcb_intern_atom_reply(fX, xcb_intern_atom(fX, false, uint16_t(name.size()), name.constData()),
                                   nullptr),
             free);
+        return atom->atom;
+    }
+
+    std::vector<uint32_t> Property(xcb_window_t window, const QByteArray& name) {
         std::unique_ptr<xcb_get_property_reply_t, decltype(&free)> reply(
-            xcb_get_property_reply(fX, xcb_get_property(fX, false, window, atom->atom, 0, 0, 64), nullptr),
+            xcb_get_property_reply(fX, xcb_get_property(fX, false, window, Atom(name), 0, 0, 64), nullptr),
             free);
         auto* values = static_cast<uint32_t*>(xcb_get_property_value(reply.get()));
         return {values, values + reply->value_len};

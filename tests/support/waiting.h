@@ -9,10 +9,11 @@
 
 namespace pixolan {
 
-// Handles events until the condition holds. False when it doesn't after 20 seconds.
+// Handles events until the condition holds. False when it doesn't after a minute, which is long on a busy
+// machine too.
 inline bool WaitUntil(const std::function<bool()>& condition) {
     QElapsedTimer time;
-    for (time.start(); time.elapsed() < 20000 && !condition(); QThread::msleep(1))
+    for (time.start(); time.elapsed() < 60'000 && !condition(); QThread::msleep(1))
         QCoreApplication::processEvents();
     return condition();
 }

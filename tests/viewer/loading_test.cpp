@@ -4,30 +4,17 @@
 
 #include <QCoreApplication>
 #include <QDir>
-#include <QElapsedTimer>
 #include <QTemporaryFile>
 
 #include "io/pixolanio.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
 #include "support/test_data.h"
+#include "support/waiting.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
 using ::testing::ElementsAre;
-
-namespace {
-
-template <typename Condition>
-bool WaitFor(Condition condition) {
-    QElapsedTimer time;
-    for (time.start(); time.elapsed() < 20000; QCoreApplication::processEvents())
-        if (condition())
-            return true;
-    return false;
-}
-
-}
 
 TEST(Loading, PictureReplacesTheOneBefore) {
     TPixolanView view;
@@ -81,7 +68,7 @@ TEST(Loading, PictureComesLaterWhenTheViewLoadsOnTheSide) {
     view.IO().LoadFromFile(TestData("viewer/pixels_300.png"), true);
     EXPECT_EQ(loaded, 0);
     EXPECT_EQ(view.PXBitmap()->Width(), 36) << "asking for the picture waits for it";
-    EXPECT_TRUE(WaitFor([&] { return loaded == 1; }));
+    EXPECT_TRUE(WaitUntil([&] { return loaded == 1; }));
     view.Repaint();
     EXPECT_EQ(view.OffsetX(), (view.ClientWidth() - 36) / 2) << "the view has followed";
 }

@@ -12,6 +12,7 @@
 
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
+#include "support/waiting.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -180,15 +181,14 @@ TEST_F(Painting, NothingIsPaintedWhileNothingHappens) {
     view.SetViewXY(10, 10);
     int paintings = 0;
     view.OnPaint = [&](TPixolanView&) { ++paintings; };
-    const auto wait = [](int milliseconds) {
+    // Once the view has settled.
+    EXPECT_TRUE(WaitUntil([&] {
+        paintings = 0;
         QEventLoop loop;
-        QTimer::singleShot(milliseconds, &loop, &QEventLoop::quit);
+        QTimer::singleShot(500, &loop, &QEventLoop::quit);
         loop.exec();
-    };
-    wait(1100); // until the view has settled
-    paintings = 0;
-    wait(500);
-    EXPECT_EQ(paintings, 0);
+        return paintings == 0;
+    }));
 }
 
 // They are put together from pictures that are kept, for panning on large screens.
