@@ -12,7 +12,9 @@
 #include "codecs/jpeg/jpeg_markers.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/jpeg_transforms.h"
+#include "io/fake_mview.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "params/tiff/tiff_bytes.h"
 #include "platform/files/files.h"
 #include "processing/pixolanproc.h"
@@ -215,6 +217,11 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
     EXPECT_EQ(Tag(Path("drawn.tif"), "GTModelType"), "1");
     EXPECT_TRUE(io.InjectJpegEXIF(fPhoto, Path("elsewhere.jpg")));
     EXPECT_EQ(Tag(Path("elsewhere.jpg"), "ModelTiePoint"), "");
+    io.SaveToFile(Path("same.jpg"), ioJPEG);
+    io.Params().EXIF_Artist = "Ada";
+    EXPECT_TRUE(io.InjectJpegEXIF(Path("same.jpg"), Path("same.jpg")));
+    EXPECT_EQ(Tag(Path("same.jpg"), "Artist"), "Ada");
+    EXPECT_EQ(Tag(Path("same.jpg"), "ModelTiePoint"), "0 0 0 700 900 0");
     TPixolanProc proc(*io.PXBitmap());
     proc.SetAutoUndo(true);
     proc.Crop(4, 4, 15, 15);
@@ -236,6 +243,19 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
         ASSERT_TRUE(list.SaveToFile(Path("list.tif")));
         EXPECT_EQ(Tag(Path("list.tif"), "ModelTiePoint"), picture == &whole ? "0 0 0 700 900 0" : "");
     }
+
+    // A window decodes the later pages of a long document when they come into sight.
+    for (int page = 1; page < 23; ++page)
+        list.AppendImage(Path("map.tif"));
+    ASSERT_TRUE(list.SaveToFile(Path("long.tif")));
+    TFakeMView view;
+    TPixolanMIO pages;
+    pages.SetAttachedMView(&view);
+    ASSERT_TRUE(pages.LoadFromFile(Path("long.tif")));
+    view.List.Rotate(22, 180);
+    pages.SaveToFile(Path("turned.tif"));
+    EXPECT_EQ(Tag(Path("turned.tif"), "IFD21:ModelTiePoint"), "0 0 0 700 900 0");
+    EXPECT_EQ(Tag(Path("turned.tif"), "IFD22:ModelTiePoint"), "");
 }
 
 // Microscopes describe their pictures at length.

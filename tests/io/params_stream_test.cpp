@@ -82,6 +82,22 @@ TEST(ParamsStream, AddsNoMetadata) {
     EXPECT_TRUE(read.ContainsInfo().IsEmpty());
 }
 
+// Older versions kept the description of a TIFF page apart from that of its EXIF data, which counted if
+// there.
+TEST(ParamsStream, OfTwoDescriptionsThatOfTheEXIFDataHolds) {
+    for (bool hasEXIF : {true, false}) {
+        TIOParams written, read;
+        written.EXIF_Block = "as the file had it";
+        written.EXIF_HasEXIFData = hasEXIF;
+        written.EXIF_ImageDescription = "tags";
+        QByteArray record = RecordOf(written);
+        record.replace(record.lastIndexOf("tags"), 4, "page");
+        TMemoryStream stream(record);
+        read.LoadFromStream(stream, true);
+        EXPECT_EQ(read.EXIF_ImageDescription, hasEXIF ? "tags" : "page");
+    }
+}
+
 TEST(ParamsStream, ReadsTheFirstVersion) {
     TMemoryStream stream;
     auto numbers = [&](std::initializer_list<int> values) {

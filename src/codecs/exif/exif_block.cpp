@@ -1,6 +1,7 @@
 #include "codecs/exif/exif_block.h"
 
 #include <algorithm>
+#include <map>
 
 #include "bitmap/pixels/pixel_hash.h"
 #include "bitmap/pxxBitmaps.h"
@@ -352,6 +353,18 @@ bool IsMapPosition(uint16_t tag) {
     // Scale, points, matrix, and three for the kind of map.
     constexpr uint16_t MapTags[] = {33550, 33922, 34264, 34735, 34736, 34737};
     return std::ranges::count(MapTags, tag) > 0;
+}
+
+bool HasSameMapPosition(const TIOParams& params, const QByteArray& marker) {
+    const auto positionIn = [](const QByteArray& block) {
+        std::map<uint16_t, QByteArray> position;
+        if (const TTIFFTree tree = ReadBlock(block); !tree.Pages.empty())
+            for (const TTIFFEntry& entry : tree.Pages[0].Entries)
+                if (IsMapPosition(entry.Tag))
+                    position[entry.Tag] = entry.Values;
+        return position;
+    };
+    return positionIn(OldBlock(params)) == positionIn(marker.mid(MarkerHeaderSize));
 }
 
 TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian) {

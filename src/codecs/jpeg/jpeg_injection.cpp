@@ -6,6 +6,7 @@
 
 #include <QtEndian>
 
+#include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
@@ -212,7 +213,9 @@ bool InjectIPTCIntoJpeg(TStream& input, TStream& output, const TPXIPTCInfoList& 
 
 bool InjectEXIFIntoJpeg(TStream& input, TStream& output, TIOParams& params, TProgressRec& progress) {
     return Rewrite(input, output, progress, [&](TPieces& pieces) {
-        params.EXIF_IsOffMap = true; // this picture may lie elsewhere
+        const auto old = std::ranges::find_if(pieces, IsExif);
+        params.EXIF_IsOffMap =
+            !HasSameMapPosition(params, old == pieces.end() ? QByteArray() : old->Payload());
         ReplaceExif(pieces, HasExifToWrite(params) ? BuildExifMarker(params) : QByteArray());
     });
 }

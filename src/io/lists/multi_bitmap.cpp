@@ -3,6 +3,7 @@
 
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
+#include "io/component/picture_metadata.h"
 #include "params/multi_params.h"
 #include "platform/graphics/bitmap.h"
 
@@ -255,8 +256,11 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
     if (!GetImageInfo(idx)->image) {
         try {
             if (const auto make = GetImageInfo(idx)->Pending) {
-                if (const std::unique_ptr<TPXBitmap> made = make())
+                if (const std::unique_ptr<TPXBitmap> made = make()) {
+                    if (fParamsEnabled)
+                        TieMetadataToPicture(*Params(idx), *made);
                     StorePixels(*GetImageInfo(idx), *made);
+                }
             } else if (fOwner)
                 fOwner->ObtainImageNow(idx, false, false);
             else

@@ -129,8 +129,9 @@ void TIOParamsRecord::TIFF() {
     QByteArray description = p.TIFF_ImageDescription();
     form(p.TIFF_XPos, p.TIFF_YPos, p.TIFF_DocumentName, description, p.TIFF_PageName, p.TIFF_PageNumber,
          p.TIFF_PageCount);
-    // The tags before have it too, but in older streams that of a TIFF page stands here alone.
-    if (!description.isEmpty())
+    // That of the tags before is the same one, but in older streams a page without EXIF data has it here
+    // alone.
+    if (form.Version < 43 || p.TIFF_ImageDescription().isEmpty())
         p.TIFF_ImageDescription() = description;
     form.From(4, p.fCounts.TIFF);
     form.From(6, p.fTIFFOrientation);
