@@ -321,16 +321,51 @@ TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
     EXPECT_EQ(TPXMultiBitmap(copy).Count(), Pages);
 }
 
-TEST_F(Grid, SaveOptionsSurviveTheLoadThatComesAfterThem) {
+TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
     for (int number : {1, 2, 3})
         view.LoadFromFileOnDemand(Save(QString("%1.bmp").arg(number), number), true);
     view.MIO().Params(0)->TIFF_Compression = ioTIFF_PACKBITS;
+    view.MIO().Params(1)->EXIF_Artist = "Ada";
     view.MIO().DuplicateCompressionInfo();
     EXPECT_EQ(NumberShown(1), 2);
     view.MIO().SaveToFile(folder.filePath("pages.tif"));
     TPXMultiBitmap saved(folder.filePath("pages.tif"));
     for (int idx = 0; idx < 3; ++idx)
         EXPECT_EQ(saved.Params(idx)->TIFF_Compression, ioTIFF_PACKBITS) << idx;
+    EXPECT_EQ(saved.Params(1)->EXIF_Artist, "Ada");
+}
+
+TEST_F(Grid, APictureThatIsSavedAgainAndAgainKeepsItsMetadataTrue) {
+    const QString photo = folder.filePath("photo.jpg");
+    TIOParams params;
+    params.EXIF_Make = "Maker";
+    params.SetEXIF_Orientation(6);
+    params.SetEXIF_Bitmap(std::make_unique<TPXBitmap>(NumberedPicture(9, 60, 40)));
+    ASSERT_TRUE(NumberedPicture(9, 120, 80).Write(photo, &params));
+    view.SetStoreType(pxtThumb);
+    for (const QString& file : {photo, Save("other.png", 1)})
+        view.SetImageFileName(view.AppendImage(), file);
+    view.SetSelectedImage(0);
+    const auto save = [&](int number) {
+        ASSERT_TRUE(view.PXMBitmap().GetImageToFile(0, photo, view.MIO().Params(0)));
+        view.ImageSaved(0);
+        EXPECT_EQ(view.MIO().Params(0)->EXIF_Orientation(), 1);
+        TIOParams saved;
+        ASSERT_TRUE(saved.Read(photo, ioJPEG));
+        EXPECT_EQ(saved.EXIF_Make, "Maker");
+        EXPECT_EQ(saved.EXIF_Orientation(), 1);
+        ASSERT_TRUE(saved.EXIF_Bitmap());
+        EXPECT_NEAR(saved.EXIF_Bitmap()->Pixels(5, 5).g, number, 3);
+    };
+    view.Proc().Rotate(270);
+    save(9);
+    view.Proc().Negative();
+    save(255 - 9);
+    view.SetSelectedImage(1);
+    ASSERT_TRUE(view.GetPXBitmap());
+    view.SetSelectedImage(0);
+    view.Proc().Negative();
+    save(9);
 }
 
 TEST_F(Grid, PlaysTheFramesOfAnAnimationInOrder) {

@@ -4,6 +4,7 @@
 #include "bitmap/pxxShellThumbnails.h"
 #include "foundation/geometry/fitting.h"
 #include "io/component/image_index.h"
+#include "io/component/picture_metadata.h"
 #include "io/formats/detection.h"
 #include "io/formats/format_methods.h"
 #include "io/formats/video_masks.h"
@@ -144,6 +145,8 @@ TEntryRead TEntryReader::ReadHeader(const QString& fileName) {
     } catch (const std::exception&) {
         return {};
     }
+    // A picture that gets these parameters later may have been changed meanwhile.
+    TieMetadataToPicture(*params, TPXBitmap());
     const TSize size = WholeSize(*params, {params->Width, params->Height});
     return {.Params = std::move(params), .Size = size, .WasReduced = true};
 }

@@ -1,6 +1,7 @@
 // The pictures of a view's entries at full size.
 #include <QScopeGuard>
 
+#include "bitmap/metadata/meta_lists.h"
 #include "foundation/pxsettings.h"
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
@@ -16,10 +17,18 @@ namespace {
 
 using TParamsState = TPXCell::TParams;
 
-// The program may have chosen meanwhile how the picture is to be saved.
-void KeepSaveOptions(TIOParams& fresh, const TIOParams& old) {
+// The program may have chosen meanwhile how the picture is to be saved, and edited its metadata.
+void KeepWhatWasSet(TIOParams& fresh, const TIOParams& old) {
     const int orientation = fresh.EXIF_Orientation();
+    const size_t pixelHash = fresh.EXIF_PixelHash;
     fresh.AssignCompressionInfo(old, true);
+    // Another block means that the file is another one by now.
+    if (fresh.EXIF_Block == old.EXIF_Block) {
+        CopyExifFields(old, fresh, true);
+        fresh.IPTC_Info().Assign(old.IPTC_Info());
+        fresh.SetXMP_Info(old.XMP_Info());
+        fresh.EXIF_PixelHash = pixelHash;
+    }
     fresh.SetEXIF_Orientation(orientation);
 }
 
@@ -55,7 +64,7 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
         info.CreateDate = taken;
     if (fList->ParamsEnabled() && (cell.Params == TParamsState::Unread || !read.WasReduced)) {
         if (cell.Params == TParamsState::Preliminary)
-            KeepSaveOptions(*read.Params, *fList->Params(idx));
+            KeepWhatWasSet(*read.Params, *fList->Params(idx));
         fList->Params(idx)->Assign(*read.Params);
         fList->Params(idx)->JPEG_WarningTot = read.Params->JPEG_WarningTot;
     }
@@ -114,6 +123,8 @@ void TPXCustomMView::ImageSaved(int idx) {
     info.ImageOriginalWidth = fList->ImageWidth(idx);
     info.ImageOriginalHeight = fList->ImageHeight(idx);
     CellAt(idx)->IsAsInFile = true;
+    // The save has fitted the metadata to the picture: with its pixels, they are read again.
+    CellAt(idx)->Params = TParamsState::Unread;
     if (IsSpare(idx))
         fList->DropPixels(idx);
     Invalidate();
