@@ -561,6 +561,7 @@ TEST(Handlers, ThatAddAStepLeaveTheOthersInOrder) {
             view.OnImageChange = {};
             EXPECT_TRUE(isAdded);
             EXPECT_EQ(view.Proc().RedoCount(), 0);
+            EXPECT_LE(view.Proc().UndoCount(), limit);
             for (size_t i = 0; i < std::min(behind[way].size(), size_t(limit)); ++i) {
                 view.Proc().Undo();
                 EXPECT_TRUE(view.PXBitmap()->Equals(*behind[way][i])) << "undone " << i + 1;
@@ -593,6 +594,28 @@ TEST(Handlers, ThatAddAStepDecideWhetherToEndRedoing) {
             view.Proc().Redo();
             EXPECT_TRUE(view.PXBitmap()->Equals(endsRedoing && movesEntries ? red : aqua));
         }
+}
+
+TEST(Handlers, CantTakeTheStepThatIsAtWork) {
+    for (const bool movesEntries : {false, true}) {
+        TPixolanView view;
+        view.Assign(TPXBitmap(9, 5, clRed));
+        view.Proc().SetAutoUndo(true);
+        view.Proc().SetUndoLimit(9);
+        view.Proc().Negative();
+        view.Proc().Undo();
+        bool isAdded = false;
+        view.OnImageChange = [&](TPixolanView&) {
+            if (std::exchange(isAdded, true))
+                return;
+            view.Proc().Rotate(90);
+            view.Proc().UndoAt(1, movesEntries);
+        };
+        view.Proc().Redo();
+        EXPECT_TRUE(view.PXBitmap()->Equals(TPXBitmap(5, 9, clAqua)));
+        view.Proc().UndoAt(1);
+        EXPECT_TRUE(view.PXBitmap()->Equals(TPXBitmap(9, 5, clRed)));
+    }
 }
 
 TEST(Handlers, OfAnUndoMayClearTheListOrRaise) {

@@ -5,6 +5,7 @@
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
 #include "platform/files/streams.h"
+#include "processing/component/image_patch.h"
 #include "processing/pixolanproc.h"
 #include "support/view_driver.h"
 
@@ -375,6 +376,18 @@ TEST_F(UndoSteps, StepsFromBeforeAnAutomaticChangeStillFit) {
     while (view.Proc().CanUndo())
         view.Proc().Undo();
     EXPECT_EQ(Content().toStdString(), before.toStdString());
+}
+
+TEST_F(UndoSteps, AStrokeOnAPictureThatIsGoneBlocksNoOtherStep) {
+    const TPXBitmap before(*view.PXBitmap());
+    view.Proc().Negative();
+    const auto stroke = std::make_shared<TImagePatch>();
+    view.Proc().SaveUndoOfStroke("Stroke", 0, stroke);
+    stroke->Keep(*view.PXBitmap(), TRect{0, 0, 9, 9});
+    view.Assign(TPXBitmap(9, 5, clRed));
+    view.Proc().Undo();
+    EXPECT_TRUE(view.PXBitmap()->Equals(before));
+    EXPECT_FALSE(view.Proc().CanUndo());
 }
 
 // Saving, printing and looking.

@@ -294,14 +294,15 @@ static void FillPlace(TPXUndoStore& list, TPXUndoStore& displaced, TPXUndoEntry&
     }
 }
 
-// `taken`: the newest first. What handlers have added since `lastId` is newer.
-static void ReturnEntries(TPXUndoStore& list, std::vector<TPXUndoEntry>& taken, int lastId) {
+// `taken`: the newest first. What handlers have added since `lastId` is newer, and may push out the oldest.
+static void ReturnEntries(TPXUndoStore& list, std::vector<TPXUndoEntry>& taken, int lastId, int limit) {
     std::vector<TPXUndoEntry> added;
     while (list.Count() > 0 && list[list.Count() - 1].Info.Id > lastId)
         added.push_back(list.Take(list.Count() - 1));
-    for (std::vector<TPXUndoEntry>* entries : {&taken, &added})
-        for (; !entries->empty(); entries->pop_back())
-            list.Add(std::move(entries->back()), INT32_MAX);
+    for (; !taken.empty(); taken.pop_back())
+        list.Add(std::move(taken.back()), INT32_MAX);
+    for (; !added.empty(); added.pop_back())
+        list.Add(std::move(added.back()), limit);
 }
 
 void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
@@ -352,7 +353,7 @@ bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int tar
         if (!hasBegunAnew)
             other.AddOldest(std::move(displaced));
         if (!hasBegunAnew || direction == TUndoDirection::Undo)
-            ReturnEntries(store, run, lastId);
+            ReturnEntries(store, run, lastId, limit);
     });
     isUndone = Exchange(run.back(), direction);
     if (!isUndone)
@@ -371,6 +372,16 @@ bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int tar
     return store.Count() == left && fLastUndoId == lastId;
 }
 
+// In a handler, a step that is at work can't be taken again.
+static bool HasStatesUpTo(const TPXUndoStore& store, int position) {
+    if (position < 0 || position >= store.Count())
+        return false;
+    for (int i = store.Count() - 1 - position; i < store.Count(); ++i)
+        if (!store[i].HasState())
+            return false;
+    return true;
+}
+
 void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries) {
     CheckFree(this);
     CheckFree(fPXBitmap);
@@ -385,10 +396,13 @@ void TPixolanProc::Step(TUndoDirection direction, int position, bool moveEntries
     fDisplaced = {};
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
     TPXUndoStore& other = direction == TUndoDirection::Undo ? fRedoList : fUndoList;
-    while (store.Count() > 0 && LostItsLayer(store[store.Count() - 1].Info))
+    const auto leadsNowhere = [&](const TPXUndoEntry& entry) {
+        const TPXBitmap* image = entry.Parts ? BitmapOf(entry.Info) : nullptr;
+        return LostItsLayer(entry.Info) || (image && !entry.Parts->Fits(*image));
+    };
+    while (store.Count() > 0 && leadsNowhere(store[store.Count() - 1]))
         store.ClearAt(store.Count() - 1);
-    // In a handler, a step that is at work can't be taken again.
-    if (position < 0 || position >= store.Count() || !store[store.Count() - 1].HasState())
+    if (!HasStatesUpTo(store, position))
         return;
     const int target = store.Count() - 1 - position, limit = std::max(fUndoLimit, position + 1);
     if (!moveEntries)
