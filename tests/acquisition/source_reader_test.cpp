@@ -175,6 +175,11 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
         EXPECT_TRUE(reader.Capturing()) << path;
     }
     EXPECT_FALSE(open("/broken.mp4"));
+    server.BreaksOff = true;
+    ASSERT_TRUE(open("/until-closed.mkv"));
+    ASSERT_TRUE(WaitUntil([&] { return ended; }));
+    EXPECT_FALSE(reader.Capturing()) << "a lost connection is no end";
+    server.BreaksOff = false;
 
     // Who changes the streams while the reader waits for a slow server loses nothing of the film.
     server.MillisecondsPerKilobyte = 25;

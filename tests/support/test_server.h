@@ -7,6 +7,8 @@
 #include <thread>
 
 #include <arpa/inet.h>
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -40,6 +42,8 @@ public:
     // The connection stays open after the reply, whatever length that has announced.
     std::atomic<bool> FallsSilent = false;
     std::atomic<int> MillisecondsPerKilobyte = 0;
+    // The connection is lost after the reply, not closed.
+    std::atomic<bool> BreaksOff = false;
 
     QString Url(const QString& path) const { return QStringLiteral("http://127.0.0.1:%1").arg(fPort) + path; }
     QByteArray LastRequest() {
@@ -68,7 +72,17 @@ private:
             }
             while (FallsSilent)
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            if (BreaksOff)
+                Reset(client);
         }
+    }
+
+    static void Reset(int client) {
+        int unsent = 0;
+        while (ioctl(client, SIOCOUTQ, &unsent) == 0 && unsent > 0)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        const linger atOnce{.l_onoff = 1, .l_linger = 0};
+        setsockopt(client, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
     }
 
     std::map<QByteArray, QByteArray> fReplies;

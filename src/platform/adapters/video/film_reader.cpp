@@ -92,7 +92,7 @@ private:
 
     TContainers fContainers;
     std::atomic<bool> fInterrupted = false;
-    bool fHasTimedOut = false;                     // in the network
+    bool fIsCutOff = false;                        // by the network
     const std::atomic<bool>* fIsGivenUp = nullptr; // while an address is opened
     std::unique_ptr<TStream> fStream;
     TByteAccess fBytes{nullptr, nullptr};
@@ -123,9 +123,11 @@ TFilmReader::~TFilmReader() {
 AVIOInterruptCB TFilmReader::InterruptCallback() {
     const auto shouldStop = [](void* opaque) -> int {
         auto* self = static_cast<TFilmReader*>(opaque);
-        // Some containers look for a way on at other places, and would wait as long at each.
-        self->fHasTimedOut |= self->fBytes && self->fBytes->error == AVERROR(ETIMEDOUT);
-        return self->fHasTimedOut || self->fInterrupted || (self->fIsGivenUp && *self->fIsGivenUp);
+        const int error = self->fBytes ? self->fBytes->error : 0;
+        // Some containers look for a way on at other places, and would wait as long at each. A lost connection
+        // says so only once, and then seems to have come to its end.
+        self->fIsCutOff |= error == AVERROR(ETIMEDOUT) || error == AVERROR(ECONNRESET);
+        return self->fIsCutOff || self->fInterrupted || (self->fIsGivenUp && *self->fIsGivenUp);
     };
     return {shouldStop, this};
 }
@@ -224,7 +226,7 @@ bool TFilmReader::OpenContainer(bool looksAtEnd) {
 bool TFilmReader::Survey() {
     if (!OpenContainer())
         return false;
-    if (fHasTimedOut) {
+    if (fIsCutOff) {
         // The server may only have kept the end back.
         ForgetFailure();
         if (avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && !OpenContainer(false))
@@ -357,7 +359,7 @@ TReadResult TFilmReader::Read(TMediaSample& sample) {
 // The connection keeps the error of a jump that it couldn't make, though it reads on. One that is really
 // broken fails again.
 void TFilmReader::ForgetFailure() {
-    fHasTimedOut = false;
+    fIsCutOff = false;
     fBytes->error = 0;
     fBytes->eof_reached = 0;
     fEnd.reset();
@@ -499,7 +501,7 @@ bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown)
 }
 
 bool TFilmReader::Seek(TMediaTime time) {
-    fHasTimedOut = false; // another place has another chance
+    fIsCutOff = false; // another place has another chance
     time = std::clamp<TMediaTime>(time, 0, TMediaTime(1) << 58);
     fSoundFrom = time;
     if (time == 0 && fAtBeginning)
