@@ -2,8 +2,8 @@
 #include "effects/pxxProcEffects.h"
 
 #include <algorithm>
-#include <functional>
-#include <string_view>
+
+#include "bitmap/pixels/pixel_hash.h"
 
 namespace pixolan {
 
@@ -15,16 +15,6 @@ std::unique_ptr<TPXBitmap> CopyOf(const TPXBitmap& bitmap) {
     if (copy->IsEmpty())
         throw std::bad_alloc();
     return copy;
-}
-
-// Tells the picture from every other, at the speed of the memory.
-size_t DigestOf(const TPXBitmap& bitmap) {
-    size_t digest = size_t(bitmap.PixelFormat());
-    const auto length = size_t((int64_t(bitmap.Width()) * bitmap.BitCount() + 7) / 8);
-    for (int y = 0; y < bitmap.Height(); ++y)
-        digest = digest * 31 + std::hash<std::string_view>()({bitmap.Row<char>(y), length});
-    const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
-    return alpha ? digest * 31 + DigestOf(*alpha) : digest;
 }
 
 }
@@ -66,7 +56,7 @@ void TPXImageEffectsList::Reset(bool) {
 void TPXImageEffectsList::Update() {
     if (!fEnabled || !fOwner || fOwner->IsEmpty() || fEffects == fShown)
         return;
-    if (fOriginal && DigestOf(*fOwner) != fShownDigest)
+    if (fOriginal && HashOfPicture(*fOwner) != fShownDigest)
         ForgetShown();
     if (!fOriginal)
         fOriginal = CopyOf(*fOwner);
@@ -85,7 +75,7 @@ void TPXImageEffectsList::Update() {
     if (std::unique_ptr<TPXBitmap> alpha = result->DetachAlphaChannel())
         fOwner->ReplaceAlphaChannel(std::move(alpha));
     fOwner->SetAlphaLocation(alphaLocation);
-    fShownDigest = DigestOf(*fOwner);
+    fShownDigest = HashOfPicture(*fOwner);
     fOwner->Changed();
     fOwner->UpdateOwner(pxurImageEdited);
 }

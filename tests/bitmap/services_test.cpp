@@ -1,6 +1,7 @@
 // Tests on the content of images, their digest and their raw form.
 #include <gtest/gtest.h>
 
+#include "bitmap/pixels/pixel_hash.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxvision.h"
 #include "platform/engines/vision.h"
@@ -40,6 +41,29 @@ TEST(BitmapTests, DigestPixelsAlone) {
     EXPECT_EQ(image.GetHash(), "9c888e213be64223f521b898c688a823");
     EXPECT_EQ(image.GetHash(QCryptographicHash::Md5, 4), "a54f0041a9e15b050f25c463f1db7449");
     EXPECT_NE(TPXBitmap().GetHash(QCryptographicHash::Md5, 4), "");
+}
+
+TEST(BitmapTests, HashAllThatCanBeSeenOfThePixelsAndNothingElse) {
+    for (const int width : {3, 8, 11}) {
+        TPXBitmap bits(width, 2, px1g, 0);
+        const size_t before = HashOfPixels(bits);
+        bits.SetPixels_px1g(width - 1, 1, true);
+        EXPECT_NE(HashOfPixels(bits), before) << "the last of " << width;
+        bits.SetPixels_px1g(width - 1, 1, false);
+        if (width % 8 != 0)
+            bits.Scanline(1)[width / 8] |= 1;
+        EXPECT_EQ(HashOfPixels(bits), before) << "behind the last of " << width;
+    }
+
+    TPXBitmap indexes(5, 5, px8p, 0), others(indexes);
+    EXPECT_EQ(HashOfPixels(others), HashOfPixels(indexes));
+    others.SetPalette(0, {1, 2, 3});
+    EXPECT_NE(HashOfPixels(others), HashOfPixels(indexes));
+
+    TPXBitmap soft(indexes);
+    soft.SetAlpha(4, 4, 7);
+    EXPECT_EQ(HashOfPixels(soft), HashOfPixels(indexes));
+    EXPECT_NE(HashOfPicture(soft), HashOfPicture(indexes));
 }
 
 namespace {

@@ -65,6 +65,13 @@ TEST_F(DraggedLayers, LookAsIfAllWerePaintedAnew) {
              view.GetLayer(2).Bitmap()->SetContrast(50 - view.GetLayer(2).Bitmap()->Contrast()),
                  view.Update();
          }},
+        {"a picture through a colour map",
+         [&] {
+             TPXBitmap& picture = *view.GetLayer(2).Bitmap();
+             picture.AssignColorMap(picture.ColorMap().empty() ? TPXArrayOfTRGB{{90, 0, 0}, {0, 200, 255}}
+                                                               : TPXArrayOfTRGB());
+             view.Update();
+         }},
         {"a picture written to", [&] { view.GetLayer(2).Bitmap()->Row<TRGB>(40)[40] = {}, view.Update(); }},
         {"on paper", [&] { view.SetBackgroundStyle(pxbsPaper); }},
         {"over its soft shadow", [&] { view.SetBackgroundStyle(pxbsSoftShadow); }},

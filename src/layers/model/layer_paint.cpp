@@ -51,10 +51,11 @@ double AffordableDetail(const TPXLayer& figure, TPXLayerHost& view, const TPXBit
 size_t HashOfShown(const TPXBitmap* bitmap) {
     if (!bitmap)
         return 0;
-    const TPXBitmap* alpha = bitmap->AlphaChannelOpt();
-    return qHashMulti(HashOfPixels(*bitmap), alpha ? HashOfPixels(*alpha) : 0, bitmap->Contrast(),
-                      bitmap->BlackValue(), bitmap->WhiteValue(), bitmap->GetChannelOffset(pxcRed),
-                      bitmap->GetChannelOffset(pxcGreen), bitmap->GetChannelOffset(pxcBlue));
+    const TPXArrayOfTRGB& map = bitmap->ColorMap();
+    return qHashMulti(HashOfPicture(*bitmap), qHashBits(map.data(), map.size() * sizeof(TRGB)),
+                      bitmap->Contrast(), bitmap->BlackValue(), bitmap->WhiteValue(),
+                      bitmap->GetChannelOffset(pxcRed), bitmap->GetChannelOffset(pxcGreen),
+                      bitmap->GetChannelOffset(pxcBlue));
 }
 
 TRect Inclusive(const TRect& r) {

@@ -5,33 +5,12 @@
 #include <QHashFunctions>
 
 #include "bitmap/mask/mask.h"
+#include "bitmap/pixels/pixel_hash.h"
 #include "platform/files/streams.h"
+#include "processing/geometry/mixing.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
-
-namespace {
-
-size_t HashOf(const TPXBitmap& pixels, size_t seed) {
-    // Their unused bits may be anything, and a palette belongs to them.
-    if (pixels.BitCount() < 8 || pixels.PixelFormat() == px8p)
-        return qHash(pixels.GetHash(), seed);
-    const size_t bytes = size_t(pixels.Width()) * size_t(pixels.BitCount() / 8);
-    for (int y = 0; y < pixels.Height(); ++y)
-        seed = qHashBits(pixels.Scanline(y), bytes, seed);
-    return seed;
-}
-
-bool HidesSomething(const TPXBitmap& alpha) {
-    for (int y = 0; y < alpha.Height(); ++y) {
-        const uint8_t* row = alpha.Scanline(y);
-        if (std::any_of(row, row + alpha.Width(), [](uint8_t level) { return level != 255; }))
-            return true;
-    }
-    return false;
-}
-
-}
 
 QByteArray TPixolanView::SaveSelected() {
     TMemoryStream stream;
@@ -97,9 +76,7 @@ size_t TPixolanView::ContentHash() {
         if (layer->Kind() != pxlkImage)
             continue;
         const TPXBitmap& bitmap = *layer->Bitmap();
-        hash = HashOf(bitmap, hash);
-        if (const TPXBitmap* alpha = bitmap.AlphaChannelOpt(); alpha && HidesSomething(*alpha))
-            hash = HashOf(*alpha, hash);
+        hash = qHash(IsTranslucent(bitmap) ? HashOfPicture(bitmap) : HashOfPixels(bitmap), hash);
     }
     return hash;
 }
