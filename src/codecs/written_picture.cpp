@@ -13,8 +13,6 @@
 
 namespace pixolan {
 
-static constexpr TPXPixelFormats Greys = {px1g, px8g, px16g, px32f};
-
 TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
     : fRow(FormatRow(fileType)), fParams(params), fFormBefore(params), fBitmap(&picture) {
     if (fRow.Pixels.IsEmpty())
@@ -155,7 +153,7 @@ void TWrittenPicture::ConvertForWriter() {
         (isSavedBack || fParams.IsDepthSetByCaller()))
         taken.Include(px1g);
     if (fHasAlpha)
-        taken = taken - Greys - TPXPixelFormats{px8p} + fRow.GreysWithAlpha;
+        taken = taken - GreyFormats - TPXPixelFormats{px8p} + fRow.GreysWithAlpha;
     TPXPixelFormat format = fBitmap->PixelFormat();
     while (!taken.Has(format) && format != px24RGB)
         format = format == px1g                                       ? px8g
@@ -194,7 +192,7 @@ void TWrittenPicture::ChooseDepth() {
 // Greys that only the last file has left would take the picture's colours away.
 void TWrittenPicture::ChooseColorSpaces(bool hasCallersDepth) {
     const TPXPixelFormat format = fBitmap->PixelFormat();
-    const bool isGray = Greys.Has(format);
+    const bool isGray = GreyFormats.Has(format);
     const auto choose = [&](auto field, auto gray, auto color) {
         const auto wanted = fParams.WantedByCaller(field);
         auto& space = fParams.*field;

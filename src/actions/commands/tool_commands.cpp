@@ -41,10 +41,6 @@ constexpr TRetouchWords RetouchWords[] = {
     {pxrmCustom, PXMsg_Retouch, PXMsg_UseMouseToApplyRetouchEffectsToTheImage},
 };
 
-bool IsEraser(TPXBrushFill fill) {
-    return fill == pxbfEraser || fill == pxbfSmartEraser;
-}
-
 bool ChangeBrushSize(TPXAction& action, TPixolanView& view) {
     TPXBrushToolInteraction& brush = view.BrushTool();
     if (const int step = ActionStepFromCursor(action.ActionComponent())) {

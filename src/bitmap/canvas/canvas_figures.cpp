@@ -3,15 +3,11 @@
 #include <cmath>
 
 #include "bitmap/canvas/smooth_painting.h"
+#include "foundation/geometry/rectangles.h"
 
 namespace pixolan {
 
 namespace {
-
-TRect Ordered(const TRect& r) {
-    return {std::min(r.Left, r.Right), std::min(r.Top, r.Bottom), std::max(r.Left, r.Right),
-            std::max(r.Top, r.Bottom)};
-}
 
 // What a rectangle covers, one pixel less than its edges say.
 QRectF Covered(const TRect& r) {
@@ -110,7 +106,7 @@ void TPXCanvas::FillRect(const TRect& rect) {
         fCanvas.FillRect(rect);
         return;
     }
-    QRectF area = Covered(Ordered(rect));
+    QRectF area = Covered(OrderRect(rect));
     if (!fBrush.IsVisible() || area.isEmpty())
         return;
     TSmoothPainting painting(*this, area);
@@ -138,7 +134,7 @@ void TPXCanvas::Rectangle(const TRect& rect) {
     FillRect(rect);
     if (fPen.Width() <= 0 || !fPen.IsVisible())
         return;
-    QRectF area = Covered(Ordered(rect));
+    QRectF area = Covered(OrderRect(rect));
     TSmoothPainting painting(*this, area);
     painting->setPen(fPen.ToQPen());
     painting->drawRect(area);
@@ -166,7 +162,7 @@ void TPXCanvas::RoundRect(int x1, int y1, int x2, int y2, int cornerWidth, int c
         fCanvas.RoundRect(rect, cornerWidth, cornerHeight);
         return;
     }
-    rect = Ordered(rect);
+    rect = OrderRect(rect);
     int width = rect.Width(), height = rect.Height();
     cornerWidth = std::min(cornerWidth, width);
     cornerHeight = std::min(cornerHeight, height);

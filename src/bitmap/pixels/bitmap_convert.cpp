@@ -9,6 +9,7 @@
 #include "bitmap/pixels/grey_levels.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/thread_pool.h"
 
@@ -152,10 +153,6 @@ std::vector<uint8_t> WindowTable(const TPXBitmap& source) {
     return table;
 }
 
-bool IsGrey(TPXPixelFormat format) {
-    return format == px1g || format == px8g || format == px16g || format == px32f;
-}
-
 bool IsRGB(TPXPixelFormat format) {
     return format == px8p || format == px24RGB || format == px48RGB || format == px32RGB;
 }
@@ -284,7 +281,7 @@ void TPXBitmap::CopyAndConvertFormat(const TPXBitmap& source) {
         for (int y = 0; y < fHeight; ++y)
             for (int x = 0; x < fWidth; ++x)
                 Scanline(y)[x] = source.Pixels_px1g(x, y);
-    } else if (to == px8p && !IsGrey(from)) {
+    } else if (to == px8p && !GreyFormats.Has(from)) {
         ConvertToPalette(source);
     } else {
         for (size_t i = 0; i < fRGBPalette.size(); ++i)
@@ -327,7 +324,7 @@ void TPXBitmap::SetPixelFormat(TPXPixelFormat value) {
     converted.CopyAndConvertFormat(*this);
     if (value == px24RGB && (fPixelFormat == px8g || fPixelFormat == px16g))
         fBlackValue = fWhiteValue = 0;
-    if (!(IsRGB(value) && IsRGB(fPixelFormat)) && !(IsGrey(value) && IsGrey(fPixelFormat)))
+    if (!(IsRGB(value) && IsRGB(fPixelFormat)) && !(GreyFormats.Has(value) && GreyFormats.Has(fPixelFormat)))
         fColorProfile.reset();
     TakePixels(converted);
 }

@@ -108,7 +108,7 @@ std::unique_ptr<TPXBitmap> ClippingMask(TPXLayer& layer, TPXLayer* mask, TPXLaye
 }
 
 // More than what smooth edges make of an opaque figure.
-static bool IsTranslucent(const TPXBitmap& plane) {
+static bool IsSeenThrough(const TPXBitmap& plane) {
     int64_t covered = 0, partly = 0;
     for (int y = 0; y < plane.Height(); ++y)
         for (const uint8_t value : std::span(plane.Scanline(y), size_t(plane.Width()))) {
@@ -120,7 +120,7 @@ static bool IsTranslucent(const TPXBitmap& plane) {
 
 bool FadesWithBase(TPXLayer& base, TPXLayer* baseMask) {
     return base.Opacity() < 1 || base.Operation() != pxlNormal ||
-           IsTranslucent(*base.Bitmap()->AlphaChannel()) || (baseMask && IsTranslucent(*baseMask->Bitmap()));
+           IsSeenThrough(*base.Bitmap()->AlphaChannel()) || (baseMask && IsSeenThrough(*baseMask->Bitmap()));
 }
 
 void MergeIntoBase(TPXLayer& layer, TPXLayer* mask, TPXLayer& base) {

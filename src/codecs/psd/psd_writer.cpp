@@ -81,10 +81,6 @@ TPsdWriter::TPsdWriter(TStream& stream, TPXBitmap& merged, TIOParams& params)
 
 // ---- Layers ----
 
-static bool IsCropped(const TPXLayer& layer) {
-    return layer.Cropped() || (layer.Owner() && layer.Owner()->LayersCropped());
-}
-
 void TPsdWriter::PrepareLayers(const std::vector<TPXLayer*>& layers, TPoint corner) {
     const TRect canvas = Bounds(corner.X, corner.Y, fMerged.Width(), fMerged.Height());
     const TRect ground = layers.empty() ? canvas : layers.front()->LayerRect();

@@ -7,6 +7,14 @@
 
 namespace pixolan {
 
+// `weight` of 255 parts are those of `upper`.
+inline TRGB Mixed(TRGB lower, TRGB upper, int weight) {
+    const auto mix = [&](int below, int above) {
+        return uint8_t((below * (255 - weight) + above * weight + 127) / 255);
+    };
+    return {mix(lower.b, upper.b), mix(lower.g, upper.g), mix(lower.r, upper.r)};
+}
+
 // What each alpha comes to, 0 to 1.
 using TAlphaShares = std::array<float, 256>;
 constexpr TAlphaShares PlainShares = [] {

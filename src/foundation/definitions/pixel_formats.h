@@ -7,6 +7,8 @@
 
 namespace pixolan {
 
+constexpr TPXPixelFormats GreyFormats{px1g, px8g, px16g, px32f};
+
 QString PixelFormatToStr(TPXPixelFormat format);
 // "(1, 2, 3, 4)": left, top, right, bottom.
 QString RectToStr(const TRect& r);

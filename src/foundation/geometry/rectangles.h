@@ -1,4 +1,4 @@
-// Rectangles: corners in order, conversions between the kinds, and where a line leaves one.
+// Rectangles: corners in order, the box around two, conversions, and where a line leaves one.
 #pragma once
 
 #include <algorithm>
@@ -15,6 +15,14 @@ constexpr TRect OrderRect(const TRect& r) {
 constexpr TDRect OrderDRect(const TDRect& r) {
     return {std::min(r.Left, r.Right), std::min(r.Top, r.Bottom), std::max(r.Left, r.Right),
             std::max(r.Top, r.Bottom)};
+}
+
+// An empty one adds nothing.
+inline TRect BoxAround(const TRect& a, const TRect& b) {
+    if (a.IsEmpty() || b.IsEmpty())
+        return a.IsEmpty() ? b : a;
+    return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right),
+            std::max(a.Bottom, b.Bottom)};
 }
 
 constexpr TPXRectangle RectToRectangle(const TRect& r) {

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "foundation/colors/blending.h"
-#include "foundation/colors/color_spaces.h"
+#include "foundation/colors/compositing.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/model/layer_merge.h"
@@ -46,11 +46,6 @@ double ScaleFor(const TPXLayer& layer) {
                                                            : Sharpness;
     const double most = std::sqrt(MostRenderedPixels / (double(layer.Width()) * layer.Height()));
     return std::min(scale, std::max(std::floor(most), 1.0));
-}
-
-TRGB Mixed(TRGB from, TRGB to, int share) {
-    const auto mix = [share](int a, int b) { return uint8_t((a * (255 - share) + b * share + 127) / 255); };
-    return CreateTRGB(mix(from.r, to.r), mix(from.g, to.g), mix(from.b, to.b));
 }
 
 }
@@ -114,7 +109,7 @@ TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
     const bool blends = isUpper && layer.Operation() != pxlNormal && !BlendModeName(layer.Operation());
     const bool castsShadow = layer.SoftShadow.Enabled && layer.LayerIndex() != 0;
     std::optional<TRect> background;
-    if (isUpper && (layer.Cropped() || view->LayersCropped())) {
+    if (isUpper && IsCropped(layer)) {
         const TRect area = view->GetLayer(0).LayerRect(), covered = CoveredRect(layer);
         const TPXRectangle all = view->LayersRect(false, false);
         // A page of the background's size ends there by itself.

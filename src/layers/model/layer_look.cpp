@@ -323,8 +323,15 @@ bool IsEmptyBackground(const TPXLayer& lowest, bool isAlone) {
 }
 
 bool IsEmptyBackground(const TPXLayer& layer) {
-    TPXLayerHost* view = layer.Owner();
-    return view && &view->GetLayer(0) == &layer && IsEmptyBackground(layer, view->LayersCount() == 1);
+    return IsBackground(layer) && IsEmptyBackground(layer, layer.Owner()->LayersCount() == 1);
+}
+
+bool IsBackground(const TPXLayer& layer) {
+    return layer.Owner() && &layer == &layer.Owner()->GetLayer(0);
+}
+
+bool IsCropped(const TPXLayer& layer) {
+    return (layer.Cropped() || (layer.Owner() && layer.Owner()->LayersCropped())) && !IsBackground(layer);
 }
 
 bool HasEffects(const TPXLayer& layer) {

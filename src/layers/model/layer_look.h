@@ -103,9 +103,9 @@ struct TKeptLook {
 };
 
 // The layer, seen through `mask` when there is one, with `scale` pixels for each pixel of the picture. All
-// that is given to it is measured in pixels of the picture, and applied in this order: the mask at its place
-// in the picture, a picture's border, turning, flipping, feathering, inner glow, soft shadow. Opacity and
-// blending are left to whoever lays it over something.
+// that is given to it is measured in pixels of the picture, and applied in this order: smoothed edges, the
+// mask at its place in the picture, a picture's border, turning, flipping, feathering, inner glow, soft
+// shadow. Opacity and blending are left to whoever lays it over something.
 TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how);
 
 // From the `pixels` of a layer that is neither turned nor flipped yet to the points of the picture where they
@@ -124,6 +124,11 @@ bool IsEmptyBackground(const TPXLayer& lowest, bool isAlone);
 // enlarged: so many for each one of the document. What is done to it then looks the same at each zoom, unless
 // it would take far more memory than the bitmap.
 double DetailInView(const TPXLayer& picture);
+
+// The lowest layer of its view.
+bool IsBackground(const TPXLayer& layer);
+// To the background, which is whole itself, also when it is turned.
+bool IsCropped(const TPXLayer& layer);
 
 // The part of the picture that the layer covers, effects aside: its box, and that of a turned picture.
 TRect CoveredRect(const TPXLayer& layer);

@@ -8,19 +8,13 @@
 #include "foundation/colors/blending.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/colors/compositing.h"
+#include "foundation/geometry/rectangles.h"
 #include "foundation/tasks/thread_pool.h"
 #include "processing/rows/allocation.h"
 
 namespace pixolan {
 
 namespace {
-
-TRect Union(const TRect& a, const TRect& b) {
-    if (a.IsEmpty() || b.IsEmpty())
-        return a.IsEmpty() ? b : a;
-    return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right),
-            std::max(a.Bottom, b.Bottom)};
-}
 
 // Compositing
 
@@ -160,7 +154,7 @@ void CheckMergedArea(const TRect& all, double coveredPixels) {
 TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitmap& dest,
                  const TRect& document) {
     const TRect below = lower.Look.Seen(), above = upper.Look.Seen();
-    const TRect result = Union(Union(below, above), document);
+    const TRect result = BoxAround(BoxAround(below, above), document);
     CheckMergedArea(result, double(below.Area()) + double(above.Area()));
     for (TMergePart* part : {&lower, &upper})
         if (&*part->Look == &dest)
@@ -233,8 +227,9 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     // row more that a turned picture may get.
     TRect document;
     for (const TMaskedLayer& each : layers.subspan(0, firstIsBackground ? layers.size() : 0))
-        document = Union(document, each.Layer == &first ? CoveredRect(first)
-                                                        : CoveredRect(*each.Layer, *background, how.Cropped));
+        document =
+            BoxAround(document, each.Layer == &first ? CoveredRect(first)
+                                                     : CoveredRect(*each.Layer, *background, how.Cropped));
     const auto partOf = [&](const TMaskedLayer& layer) {
         const bool isBackground = firstIsBackground && layer.Layer == &first;
         TMergePart part = MergePartOf(layer, how, !isBackground, isBackground ? std::nullopt : background);
@@ -307,7 +302,7 @@ void MergeMaskBitmaps(TPXLayer& mask, TPXLayer& other) {
     auto* image = dynamic_cast<TPXImageLayer*>(&mask);
     if (!image)
         throw EPXException(FormatPXError(pxerImageLayersOnly));
-    const TRect both = Union(CoveredRect(mask), CoveredRect(other));
+    const TRect both = BoxAround(CoveredRect(mask), CoveredRect(other));
     CheckMergedArea(both, double(mask.LayerRect().Area()) + double(other.LayerRect().Area()));
     const auto joined = NewBitmap(both.Width(), both.Height(), px8g, 0);
     for (TPXLayer* each : {&mask, &other})

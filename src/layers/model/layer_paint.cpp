@@ -62,15 +62,6 @@ TRect Inclusive(const TRect& r) {
     return {r.Left, r.Top, r.Right - 1, r.Bottom - 1};
 }
 
-bool IsBackground(const TPXLayer& layer) {
-    return layer.Owner() && &layer == &layer.Owner()->GetLayer(0);
-}
-
-// To the background, which is whole itself, also when it is turned.
-bool IsCropped(const TPXLayer& layer) {
-    return layer.Owner() && (layer.Cropped() || layer.Owner()->LayersCropped()) && !IsBackground(layer);
-}
-
 }
 
 void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting) {

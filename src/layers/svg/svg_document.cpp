@@ -1,10 +1,7 @@
 #include "layers/svg/svg_document.h"
 
 #include <QRegularExpression>
-#include <QStringDecoder>
 #include <QXmlStreamReader>
-
-#include "platform/text/text.h"
 
 namespace pixolan {
 
@@ -198,12 +195,6 @@ QString GetSVGAttribute(const QString& element, QStringView name) {
 
 QString GetSVGInnerText(const QString& element) {
     return TSVGDocument(element).Root().InnerText();
-}
-
-QString DecodeSVGText(const QByteArray& bytes) {
-    if (const auto marked = QStringConverter::encodingForData(bytes))
-        return QStringDecoder(*marked)(bytes);
-    return AnsiToText(bytes);
 }
 
 }

@@ -61,7 +61,4 @@ private:
 QString GetSVGAttribute(const QString& element, QStringView name);
 QString GetSVGInnerText(const QString& element);
 
-// UTF-8 or UTF-16 by their marks; else UTF-8 where that is valid, else Windows-1252.
-QString DecodeSVGText(const QByteArray& bytes);
-
 }

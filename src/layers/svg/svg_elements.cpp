@@ -153,10 +153,6 @@ TDRect Inside(const TDRect& box, double inset) {
     return {box.Left + inset, box.Top + inset, box.Right - inset, box.Bottom - inset};
 }
 
-TDPoint CenterOf(const TDRect& box) {
-    return {(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2};
-}
-
 QString DataAddress(const TPXBitmap& bitmap, TIOFileType format) {
     TPXBitmap copy(bitmap);
     if (copy.AlphaLocation() == iaRGBA)
@@ -199,7 +195,7 @@ QString SvgPolyRuns(std::span<const TPoint> source, bool closed, const TSvgLook&
     TPXArrayOfTPoint points(source.begin(), source.end());
     if (angle != 0) {
         const TRect bounds = GetPointsBounds(points);
-        RotateIntPoints(points, CenterOf(bounds).ToPoint(), angle);
+        RotateIntPoints(points, MiddleOf(bounds).ToPoint(), angle);
         FitPointsToRect(points, bounds, false);
     }
     QString elements;
@@ -241,7 +237,7 @@ QString SvgShape(TPXShape shape, const TDRect& box, const TSvgLook& look, double
     if (shape == pxsEllipse)
         return Element("ellipse",
                        FormatTextDot(R"(cx="%spx" cy="%spx" rx="%spx" ry="%spx")",
-                                     SvgNumber(CenterOf(inner).X), SvgNumber(CenterOf(inner).Y),
+                                     SvgNumber(MiddleOf(inner).X), SvgNumber(MiddleOf(inner).Y),
                                      SvgNumber(inner.Width() / 2), SvgNumber(inner.Height() / 2)),
                        look, look.FillColor);
     const int radius = TPXFrameStyle{.ShapeModifier = shapeModifier}.CornerRadius();
@@ -254,7 +250,7 @@ QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box,
                  double angle) {
     if (bitmap.IsEmpty())
         return {};
-    const QString rotation = SvgRotateAttr(CenterOf(box), angle);
+    const QString rotation = SvgRotateAttr(MiddleOf(box), angle);
     const bool isStretched = box.Width() * bitmap.Height() != box.Height() * bitmap.Width();
     const QString image = FormatTextDot(
         R"(<image%s %s%s xlink:href="%s"%s%s alt="%s">%s</image>)", SvgIdAttr(look.Id), BoxText(box),

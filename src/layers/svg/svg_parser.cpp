@@ -8,6 +8,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "layers/pxxSVG.h"
+#include "layers/rich_text/rich_text.h"
 #include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_drawing_levels.h"
 #include "layers/svg/svg_values.h"
@@ -70,7 +71,7 @@ TRect TPXSVGParser::SvgViewBox() const {
 
 QString TPXSVGParser::ReadText(const QString& fileName, TStream* stream) {
     if (stream)
-        return DecodeSVGText(stream->ReadBytes(stream->Size() - stream->Position()));
+        return DecodeTextFile(stream->ReadBytes(stream->Size() - stream->Position()));
     TFileStream file(fileName, fmOpenRead);
     return ReadText(fileName, &file);
 }

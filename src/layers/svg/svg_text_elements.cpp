@@ -52,10 +52,6 @@ TDRect Aligned(TSize size, const TSvgTextPlace& place) {
     return {left, top, left + size.Width, top + size.Height};
 }
 
-TDPoint MiddleOf(const TDRect& box) {
-    return {(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2};
-}
-
 QString TransformAttr(const TSvgTextPlace& place, TDPoint turnCenter) {
     const QString turn = SvgRotateAttr(turnCenter, place.Angle);
     if (place.Flip == fdNone)

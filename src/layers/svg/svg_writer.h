@@ -38,6 +38,10 @@ struct TSvgLook {
     double Inset() const { return LineColor == clNone ? 0 : LineWidth / 2.0; }
 };
 
+constexpr TDPoint MiddleOf(const TDRect& box) {
+    return {(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2};
+}
+
 // Characters that XML doesn't allow are left out.
 QString SvgEscape(const QString& text);
 QString SvgColor(TColor color);

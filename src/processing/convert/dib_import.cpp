@@ -7,6 +7,7 @@
 #include "bitmap/pixels/dib_bitmap.h"
 #include "foundation/storage/bits.h"
 #include "params/io_params.h"
+#include "platform/video/media.h"
 #include "processing/convert/dib.h"
 #include "processing/rows/bands.h"
 
@@ -21,11 +22,6 @@ enum TCompression : uint32_t {
     BitFields = 3,
     AlphaBitFields = 6
 };
-
-constexpr uint32_t FourCC(const char (&code)[5]) {
-    return uint32_t(uint8_t(code[0])) | uint32_t(uint8_t(code[1])) << 8 | uint32_t(uint8_t(code[2])) << 16 |
-           uint32_t(uint8_t(code[3])) << 24;
-}
 
 using TFrameDecoder = bool (*)(TFrameData, TPXBaseBitmap&, TFrameRows);
 

@@ -28,10 +28,6 @@ bool IsTexture(TPXBrushFill fill) {
     return fill == pxbfTextured || fill == pxbfCenteredTexture;
 }
 
-bool IsEraser(TPXBrushFill fill) {
-    return fill == pxbfEraser || fill == pxbfSmartEraser;
-}
-
 // Without a size it keeps that of the turned picture.
 std::unique_ptr<TPXBitmap> CreatePictureDab(const TPXBitmap& picture, double angle, std::optional<TSize> size,
                                             TPXCursorShape shape) {

@@ -7,6 +7,10 @@ namespace pixolan {
 
 struct TGrain;
 
+constexpr bool IsEraser(TPXBrushFill fill) {
+    return fill == pxbfEraser || fill == pxbfSmartEraser;
+}
+
 // A stroke lies over what is there, or takes its place, transparency included.
 enum TPXTransparencyMode : uint8_t { pxtmCompositing, pxtmReplace };
 

@@ -4,18 +4,11 @@
 #include <algorithm>
 #include <memory>
 
+#include "foundation/colors/compositing.h"
 #include "viewer/brushes/stroke_overlay.h"
 #include "viewer/view_types.h"
 
 namespace pixolan {
-
-// `weight` of 255 parts are those of `upper`.
-inline TRGB Mixed(TRGB lower, TRGB upper, int weight) {
-    const auto mix = [&](int below, int above) {
-        return uint8_t((below * (255 - weight) + above * weight + 127) / 255);
-    };
-    return {mix(lower.b, upper.b), mix(lower.g, upper.g), mix(lower.r, upper.r)};
-}
 
 // The columns that the ellipse in `box` has in row `y`, the second not included.
 std::pair<int, int> EllipseColumns(const TRect& box, int y);

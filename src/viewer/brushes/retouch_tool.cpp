@@ -7,6 +7,7 @@
 #include "bitmap/pixels/warp.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/measuring.h"
+#include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
 #include "processing/effects/distortion.h"
 #include "processing/effects/pencil_sketch.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "foundation/geometry/rectangles.h"
 #include "processing/rows/allocation.h"
 
 namespace pixolan {
@@ -26,13 +27,6 @@ void CopyPart(const TPXBitmap& source, const TRect& sourcePlace, TPXBitmap& targ
 
 TRect Inflated(const TRect& rect, int margin) {
     return {rect.Left - margin, rect.Top - margin, rect.Right + margin, rect.Bottom + margin};
-}
-
-TRect BoxAround(const TRect& a, const TRect& b) {
-    if (a.IsEmpty() || b.IsEmpty())
-        return a.IsEmpty() ? b : a;
-    return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right),
-            std::max(a.Bottom, b.Bottom)};
 }
 
 void TStrokeOverlay::Cover(const TRect& rect, const std::function<void(const TRect&)>& color) {

@@ -9,7 +9,6 @@
 namespace pixolan {
 
 TRect Inflated(const TRect& rect, int margin);
-TRect BoxAround(const TRect& a, const TRect& b);
 
 // All coordinates are pixels of the picture; rectangles leave out their right and bottom.
 class TStrokeOverlay {

@@ -1,6 +1,7 @@
 #include "viewer/layers/layers_file.h"
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/guard.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/stored_text.h"
 #include "layers/records/layer_record.h"
@@ -22,10 +23,6 @@ constexpr int JPEGThumbnailSince = 9030;
 
 [[noreturn]] void Corrupt() {
     throw EPXException(FormatPXError(pxerStreamCorrupt));
-}
-
-int64_t BytesLeft(const TStream& stream) {
-    return stream.Size() - stream.Position();
 }
 
 TIOFileType ThumbnailType(int version) {

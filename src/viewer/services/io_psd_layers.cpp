@@ -1,6 +1,7 @@
 #include "viewer/services/io_psd_layers.h"
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/pixel_formats.h"
 #include "io/component/layered_view.h"
 #include "layers/model/layer_look.h"
 #include "processing/rows/allocation.h"
@@ -74,8 +75,6 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
     }
     fView.SetLayersCurrentEx(top, false, /*deselectOthers=*/true, true);
 }
-
-static constexpr TPXPixelFormats GreyFormats{px1g, px8g, px16g, px32f};
 
 static bool IsGreyPicture(TPXLayer& layer) {
     return layer.Kind() == pxlkImage && GreyFormats.Has(layer.Bitmap()->PixelFormat()) &&
