@@ -86,7 +86,7 @@ protected:
 }
 
 TEST_F(Cameras, EqualNamesBothSurviveAMove) {
-    const QByteArray second = BytesOf(Card.filePath(Old[1]));
+    const QByteArray second = ReadFile(Card.filePath(Old[1]));
     PutFile(Home.filePath("IMG_0001.JPG"), "last year's");
     PutFile(Card.filePath("DCIM/101/..\\..\\film.MP4"), "film");
     const timespec taken[] = {{1'000'000'000}, {1'000'000'000}};
@@ -96,7 +96,7 @@ TEST_F(Cameras, EqualNamesBothSurviveAMove) {
     ASSERT_TRUE(dcim.CopyImages(Home.path(), {}, true));
     EXPECT_EQ(FilesBelow(Home.path()),
               (QStringList{"IMG_0001 (2).JPG", "IMG_0001 (3).JPG", "IMG_0001.JPG", "film.MP4"}));
-    EXPECT_EQ(BytesOf(Home.filePath("IMG_0001 (3).JPG")), second);
+    EXPECT_EQ(ReadFile(Home.filePath("IMG_0001 (3).JPG")), second);
     EXPECT_EQ(QFileInfo(Home.filePath("IMG_0001 (3).JPG")).lastModified().toSecsSinceEpoch(),
               taken[1].tv_sec);
     EXPECT_EQ(FilesBelow(Card.path()), QStringList());

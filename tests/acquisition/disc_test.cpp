@@ -20,7 +20,7 @@ protected:
     }
     QString ChangedCopy(const QString& changed, const std::function<void(QByteArray&)>& change) {
         for (const QFileInfo& file : QDir(Film("disc/VIDEO_TS")).entryInfoList(QDir::Files)) {
-            QByteArray bytes = FileBytes(file.filePath());
+            QByteArray bytes = ReadFile(file.filePath());
             if (file.fileName() == changed)
                 change(bytes);
             WriteFileBytes(folder.filePath(file.fileName().toLower()), bytes);
@@ -78,7 +78,7 @@ TEST_F(Disc, ButtonsLightUpAndLeadToTheirTitles) {
 
     player.DVDActivateButton();
     ASSERT_TRUE(WaitUntil([&] { return Grabbed() == 200; })) << "title 1 leads back to the menu";
-    EXPECT_GT(FileBytes(played).size(), 48000);
+    EXPECT_GT(ReadFile(played).size(), 48000);
 
     // The view stretches 352 x 288 to 400 x 300.
     QCoreApplication::processEvents();

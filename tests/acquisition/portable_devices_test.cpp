@@ -90,7 +90,7 @@ TEST_F(PortableDevices, DeletingStaysOnTheCardAndSparesItsRoot) {
     Devices.SetActiveDeviceID(Device.Id());
     EXPECT_EQ(Devices.DeleteFromDevice(QStringList{"77"}, true), -1);
     EXPECT_EQ(Devices.DeleteFromDevice(Device.Id(), QString("/DCIM"), false), -1);
-    EXPECT_EQ(BytesOf(Card.filePath("DCIM/a.jpg")), "a");
+    EXPECT_EQ(ReadFile(Card.filePath("DCIM/a.jpg")), "a");
 
     EXPECT_EQ(Devices.DeleteFromDevice(Device.Id(), QString("/DCIM"), true), 1);
     EXPECT_TRUE(QDir(Card.path()).isEmpty());
@@ -110,12 +110,12 @@ TEST_F(PortableDevices, AMoveThatFailsKeepsBothSidesAsTheyWere) {
     EXPECT_FALSE(Devices.CopyFileFromDevice(Device.Id(), "/a.jpg", Card.filePath("a.jpg"), false, true));
     EXPECT_FALSE(Devices.CopyFileToDevice(Device.Id(), "/", Home.filePath("a.jpg"), true));
     EXPECT_EQ(FilesBelow(Card.path()), QStringList{"a.jpg"});
-    EXPECT_EQ(BytesOf(Card.filePath("a.jpg")), bytes);
+    EXPECT_EQ(ReadFile(Card.filePath("a.jpg")), bytes);
     EXPECT_EQ(FilesBelow(Home.path()), (QStringList{"a.jpg", "b.jpg"}));
-    EXPECT_EQ(BytesOf(Home.filePath("a.jpg")), "old");
+    EXPECT_EQ(ReadFile(Home.filePath("a.jpg")), "old");
 
     EXPECT_TRUE(Devices.CopyFileToDevice(Device.Id(), "/", Home.filePath("b.jpg"), true));
-    EXPECT_EQ(BytesOf(Card.filePath("b.jpg")), bytes);
+    EXPECT_EQ(ReadFile(Card.filePath("b.jpg")), bytes);
     EXPECT_FALSE(QFile::exists(Home.filePath("b.jpg")));
 }
 
@@ -130,12 +130,12 @@ TEST_F(PortableDevices, TheCameraLibraryListsReadsWritesAndDeletes) {
     ASSERT_EQ(Names(), QStringList{"a.jpg"});
     EXPECT_EQ(Devices.GetObjects(0).SizeBytes, uint64_t(bytes.size()));
     ASSERT_TRUE(Devices.CopyFileFromDevice(0, Home.filePath("b.jpg"), false, true));
-    EXPECT_EQ(BytesOf(Home.filePath("b.jpg")), bytes);
+    EXPECT_EQ(ReadFile(Home.filePath("b.jpg")), bytes);
     ASSERT_TRUE(Devices.CreateFolderOnDevice(camera.Id(), "/DCIM", "new"));
     ASSERT_TRUE(Devices.CopyFileToDevice(camera.Id(), "/DCIM/new", Home.filePath("b.jpg"), false))
         << Devices.LastError().toStdString();
     EXPECT_EQ(FilesBelow(Card.path()), QStringList{"DCIM/new/b.jpg"});
-    EXPECT_EQ(BytesOf(Card.filePath("DCIM/new/b.jpg")), bytes);
+    EXPECT_EQ(ReadFile(Card.filePath("DCIM/new/b.jpg")), bytes);
     EXPECT_EQ(Devices.DeleteFromDevice(camera.Id(), QString("/DCIM"), true), 1);
     EXPECT_TRUE(QDir(Card.path()).isEmpty());
 }

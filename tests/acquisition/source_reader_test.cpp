@@ -141,8 +141,8 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
         return "HTTP/1.0 200 OK\r\nContent-Length: " + QByteArray::number(film.size()) + "\r\n\r\n" +
                film.left(length);
     };
-    const QByteArray film = FileBytes(Film("crowded.mpg")), part = FileBytes(Film("h264.mkv")),
-                     indexLast = FileBytes(Film("h264.mp4")), untilClosed = "HTTP/1.0 200 OK\r\n\r\n";
+    const QByteArray film = ReadFile(Film("crowded.mpg")), part = ReadFile(Film("h264.mkv")),
+                     indexLast = ReadFile(Film("h264.mp4")), untilClosed = "HTTP/1.0 200 OK\r\n\r\n";
     TServer server{{"/whole.mpg", reply(film, film.size())},
                    {"/part.mkv", reply(part, part.size() * 2 / 3)},
                    {"/broken.mp4", reply(indexLast, indexLast.size() * 2 / 3)},

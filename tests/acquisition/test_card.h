@@ -8,6 +8,7 @@
 #include <QTemporaryDir>
 
 #include "platform/portable/portable_devices.h"
+#include "support/read_file.h"
 
 namespace pixolan {
 
@@ -16,11 +17,6 @@ inline void PutFile(const QString& fileName, const QByteArray& bytes) {
     QFile file(fileName);
     if (file.open(QIODevice::WriteOnly))
         file.write(bytes);
-}
-
-inline QByteArray BytesOf(const QString& fileName) {
-    QFile file(fileName);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 // The width tells pictures apart.

@@ -11,6 +11,7 @@
 
 #include "platform/video/camera_device.h"
 #include "support/numbered_films.h"
+#include "support/read_file.h"
 #include "support/view_driver.h"
 
 namespace pixolan {
@@ -121,11 +122,6 @@ private:
     std::vector<uint8_t> fPixels = std::vector<uint8_t>(128 * 48 * 2);
     int fAsked = 0;
 };
-
-inline QByteArray FileBytes(const QString& name) {
-    QFile file(name);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
 
 inline void WriteFileBytes(const QString& name, const QByteArray& bytes) {
     QFile file(name);

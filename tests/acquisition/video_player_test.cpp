@@ -77,7 +77,7 @@ TEST_F(VideoPlayer, PlaysInTimeToTheEndWithAllItsSound) {
     ASSERT_TRUE(WaitUntil([&] { return player.EndOfStream(); }));
     EXPECT_EQ(Grabbed(), 49);
     player.Disconnect();
-    EXPECT_TRUE(FileBytes(played) == SoundOf(Film("h264.mkv")));
+    EXPECT_TRUE(ReadFile(played) == SoundOf(Film("h264.mkv")));
 
     player.ReferenceClock = rcDefault;
     OpenFilm("mpeg4.avi");
@@ -109,33 +109,33 @@ TEST_F(VideoPlayer, EveryChannelReachesItsLoudspeaker) {
                        "pcm_s16le", film}),
                   0);
         ASSERT_EQ(run({"-i", film, "-vn", "-f", "alsa", "default"}), 0);
-        const QByteArray expected = FileBytes(played).left(4800);
+        const QByteArray expected = ReadFile(played).left(4800);
         player.FileInput = film;
         player.Connect();
         ASSERT_EQ(player.Run(), pxdsSuccess);
         ASSERT_TRUE(WaitUntil([&] { return player.EndOfStream(); }));
         player.Disconnect();
         ASSERT_EQ(expected.size(), 4800);
-        EXPECT_TRUE(FileBytes(played).left(4800) == expected);
+        EXPECT_TRUE(ReadFile(played).left(4800) == expected);
     }
 }
 
 TEST_F(VideoPlayer, ALoudspeakerThatWasInUseIsTriedAgain) {
-    const QByteArray settings = FileBytes(folder.filePath("sound.conf"));
+    const QByteArray settings = ReadFile(folder.filePath("sound.conf"));
     WriteFileBytes(folder.filePath("sound.conf"), "pcm.default { type hw card 77 }");
     player.RenderAudio = true;
     OpenFilm("h264.mp4");
     player.Run();
     ASSERT_TRUE(WaitUntil([&] { return Grabbed() >= 5; }));
     player.Pause();
-    EXPECT_TRUE(FileBytes(played).isEmpty());
+    EXPECT_TRUE(ReadFile(played).isEmpty());
     WriteFileBytes(folder.filePath("sound.conf"), settings);
     // The system looks at the file's time in seconds.
     QFile file(folder.filePath("sound.conf"));
     ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.setFileTime(QDateTime::currentDateTime().addSecs(60),
                                                                     QFileDevice::FileModificationTime));
     player.Run();
-    EXPECT_TRUE(WaitUntil([&] { return !FileBytes(played).isEmpty(); }));
+    EXPECT_TRUE(WaitUntil([&] { return !ReadFile(played).isEmpty(); }));
 }
 
 TEST_F(VideoPlayer, ASilentLoudspeakerGetsNoSoundBeforeItsTime) {
@@ -146,7 +146,7 @@ TEST_F(VideoPlayer, ASilentLoudspeakerGetsNoSoundBeforeItsTime) {
     player.Run();
     ASSERT_TRUE(WaitUntil([&] { return Grabbed() >= 3; }));
     player.Pause();
-    EXPECT_LT(FileBytes(played).size(),
+    EXPECT_LT(ReadFile(played).size(),
               (TSoundFormat{44100, 1}.BytesOf((time.elapsed() + 60) * cMediaMillisecond)));
 }
 
@@ -241,10 +241,10 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
         EXPECT_GT(SoundOf(player.FileOutput).size(), 10000);
     }
     player.FileOutput = folder.filePath("take.AVI");
-    const QByteArray older = FileBytes(player.FileOutput);
+    const QByteArray older = ReadFile(player.FileOutput);
     player.Connect();
     EXPECT_FALSE(player.Disconnect());
-    EXPECT_TRUE(FileBytes(player.FileOutput) == older) << "nothing was recorded";
+    EXPECT_TRUE(ReadFile(player.FileOutput) == older) << "nothing was recorded";
 
     player.SetAudioInput(-1);
     int event = 0;
@@ -263,7 +263,7 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
         EXPECT_TRUE(WaitUntil([&] { return event == EC_ERRORABORT; }));
         EXPECT_FALSE(player.Disconnect());
         cameras.Unplugged = false;
-        EXPECT_TRUE(FileBytes(player.FileOutput) == older);
+        EXPECT_TRUE(ReadFile(player.FileOutput) == older);
         const std::unique_ptr<TFilmFrames> kept =
             TFilmFrames::Open(folder.filePath(isUnplugged ? "take (2).AVI" : "take (3).AVI"));
         ASSERT_TRUE(kept);

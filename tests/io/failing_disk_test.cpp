@@ -15,6 +15,7 @@
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "support/failing_disk.h"
+#include "support/read_file.h"
 
 using namespace pixolan;
 
@@ -22,10 +23,6 @@ namespace {
 
 constexpr int Places = 12; // of each file
 constexpr int Recoveries[] = {1, INT32_MAX};
-
-QByteArray Content(const QString& fileName) {
-    return TFileStream(fileName, fmOpenRead).ReadBytes(INT64_MAX);
-}
 
 // Files must be longer than any buffer, and all their bytes must matter.
 struct TNoise : TPXBitmap {
@@ -73,7 +70,7 @@ protected:
     // a description of what it has got, empty when it refuses.
     void ExpectRightOrRefused(const QString& what, const QString& fileName,
                               const std::function<QByteArray()>& work) {
-        const QByteArray original = Content(fileName), right = work(), changed = Content(fileName);
+        const QByteArray original = ReadFile(fileName), right = work(), changed = ReadFile(fileName);
         const auto restore = [&] {
             TFileStream file(fileName, fmCreate);
             file.WriteBytes(original);
@@ -98,9 +95,9 @@ protected:
                            std::to_string(original.size()) + (times == 1 ? ", once" : "");
                 };
                 if (made.isEmpty())
-                    EXPECT_TRUE(Content(fileName) == original) << where() << ": refused, yet changed";
+                    EXPECT_TRUE(ReadFile(fileName) == original) << where() << ": refused, yet changed";
                 else
-                    EXPECT_TRUE(made == right && Content(fileName) == changed) << where() << ": wrong";
+                    EXPECT_TRUE(made == right && ReadFile(fileName) == changed) << where() << ": wrong";
             }
         EXPECT_GE(failures, Places / 2) << what.toStdString();
     }
@@ -187,7 +184,7 @@ TEST_F(FailingDisk, LosesNothingWhenAFileIsEdited) {
             TPXBitmap picture(page);
             TPixolanIO io(picture);
             io.Params().SetImageIndex(1);
-            return change(io) ? Content(file) : QByteArray();
+            return change(io) ? ReadFile(file) : QByteArray();
         });
     };
     const auto succeeds = [](TPixolanIO& io) { return !io.Aborting(); };

@@ -11,15 +11,11 @@
 #include "platform/video/film_files.h"
 #include "support/full_disk.h"
 #include "support/numbered_films.h"
+#include "support/read_file.h"
 
 using namespace pixolan;
 
 namespace {
-
-QByteArray BytesOf(const QString& name) {
-    QFile file(name);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
 
 class Films : public testing::Test {
 protected:
@@ -98,19 +94,19 @@ TEST_F(Films, ColorsFollowTheFilmsMatrixAndPhonesStandUpright) {
 }
 
 TEST_F(Films, WhatHasNoPicturesOfItsOwnIsRefused) {
-    Write("private.avi", BytesOf(Film("mpeg4.avi")));
+    Write("private.avi", ReadFile(Film("mpeg4.avi")));
     const QString names[] = {
         Film("sound_only.mp4"), folder.filePath("missing.avi"),
         Write("list.avi", QByteArray("ffconcat version 1.0\nfile private.avi\n#\1\n")),
         Write("playlist.mp4",
               "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\1\nprivate.avi\n#EXT-X-ENDLIST\n"),
-        Write("cut.mp4", BytesOf(Film("h264.mp4")).left(3000))};
+        Write("cut.mp4", ReadFile(Film("h264.mp4")).left(3000))};
     for (const QString& name : names) {
         EXPECT_EQ(io.OpenMediaFile(name), 0) << qPrintable(name);
         EXPECT_TRUE(io.Aborting());
         EXPECT_FALSE(io.LoadFromFile(name, true));
     }
-    QByteArray still = BytesOf(Film("mpeg4.avi"));
+    QByteArray still = ReadFile(Film("mpeg4.avi"));
     still.replace(still.indexOf("strh") + 32, 4, QByteArray(4, 0));
     EXPECT_EQ(io.OpenAVIFile(Write("no_rate.avi", still)), 0);
 }
@@ -168,7 +164,7 @@ TEST_F(Films, AnAVIFileGetsTheSoundOfAWAVFile) {
     QByteArray sound;
     for (TMediaSample sample; film->Read(sample) == TReadResult::Sample;)
         sound += sample.Bytes;
-    EXPECT_TRUE(sound == BytesOf(Film("tone.wav")).mid(44));
+    EXPECT_TRUE(sound == ReadFile(Film("tone.wav")).mid(44));
 }
 
 TEST_F(Films, AFailedAVILeavesTheOldFile) {
@@ -191,7 +187,7 @@ TEST_F(Films, AFailedAVILeavesTheOldFile) {
         io.CloseAVIFile();
         EXPECT_TRUE(io.Aborting());
     }
-    EXPECT_EQ(BytesOf(name), "old");
+    EXPECT_EQ(ReadFile(name), "old");
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
 }
 
@@ -214,9 +210,9 @@ TEST_F(Films, ListsTakeAndGiveWholeFilms) {
     EXPECT_EQ(again.ImageDelayTime(49), 40);
     EXPECT_EQ(other.Params(49)->GIF_DelayTime, 4);
 
-    const QByteArray before = BytesOf(name);
+    const QByteArray before = ReadFile(name);
     mio.OnProgress = [&](void*, int percent) { mio.SetAborting(percent > 20); };
     mio.SaveToFileAVI(name, "MJPG");
-    EXPECT_TRUE(BytesOf(name) == before) << "a save that is called off";
+    EXPECT_TRUE(ReadFile(name) == before) << "a save that is called off";
     EXPECT_FALSE(other.LoadFromMediaFile(Film("sound_only.mp4")));
 }

@@ -9,6 +9,7 @@
 #include "io/formats/file_formats.h"
 #include "platform/files/streams.h"
 #include "support/numbered_pictures.h"
+#include "support/read_file.h"
 #include "support/test_data.h"
 #include "support/test_server.h"
 
@@ -34,9 +35,6 @@ protected:
     static std::vector<int> NumbersIn(const QString& fileName) {
         TPXMultiBitmap list(fileName);
         return NumbersOf(list);
-    }
-    static QByteArray BytesOf(const QString& fileName) {
-        return TFileStream(fileName, fmOpenRead).ReadBytes(1 << 24);
     }
 
     QTemporaryDir fFolder;
@@ -73,7 +71,7 @@ TEST_F(MultiIO, EveryFormatBringsItsImagesBackAlsoFromTheMiddleOfAStream) {
         EXPECT_FALSE(io.LoadFromStream(nonsense, type));
         EXPECT_EQ(io.PXMBitmap()->Count(), 6);
     }
-    EXPECT_TRUE(BytesOf(Saved("a.ps", {1, 2, 3})).contains("%%Page: 3"));
+    EXPECT_TRUE(ReadFile(Saved("a.ps", {1, 2, 3})).contains("%%Page: 3"));
     EXPECT_EQ(GetFileImageCount(Saved("many.ico", std::vector(40, 5))), 32);
 }
 
@@ -156,7 +154,7 @@ TEST_F(MultiIO, ASaveThatFailsOrIsStoppedLeavesTheOldFile) {
 }
 
 TEST_F(MultiIO, AMalformedPageEndsTheLoadUnlessItIsAllowed) {
-    QByteArray bytes = BytesOf(Saved("a.tif", {1, 2, 3}));
+    QByteArray bytes = ReadFile(Saved("a.tif", {1, 2, 3}));
     const QByteArray compressionTag("\3\1\3\0\1\0\0\0", 8);
     bytes[bytes.indexOf(compressionTag, bytes.indexOf(compressionTag) + 1) + 8] = 99;
     for (bool allowed : {false, true}) {
@@ -192,7 +190,7 @@ TEST_F(MultiIO, ImagesGoBehindTheSelectedOneAndNowhereOnceTheViewIsGone) {
 }
 
 TEST_F(MultiIO, AnAddressBringsAllPagesAndLeavesNoLoginBehind) {
-    TServer server({{"/a", "HTTP/1.0 200 OK\r\n\r\n" + BytesOf(Saved("a.tif", {1, 2}))}});
+    TServer server({{"/a", "HTTP/1.0 200 OK\r\n\r\n" + ReadFile(Saved("a.tif", {1, 2}))}});
     TPixolanMIO io;
     ASSERT_TRUE(io.LoadFromFile(server.Url("/a").replace("//", "//me:secret@")));
     EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(1, 2));
@@ -210,9 +208,9 @@ TEST_F(MultiIO, APostScriptFileOfSinglePagesReplacesTheOldOneWhenItIsClosed) {
     io.CreatePSFile(file);
     io.SaveToPS();
     io.SaveToPS();
-    EXPECT_FALSE(BytesOf(file).contains("%%Page: 2"));
+    EXPECT_FALSE(ReadFile(file).contains("%%Page: 2"));
     io.ClosePSFile();
-    EXPECT_TRUE(BytesOf(file).contains("%%Page: 2"));
+    EXPECT_TRUE(ReadFile(file).contains("%%Page: 2"));
     EXPECT_EQ(page.PixelFormat(), px8g);
 }
 

@@ -12,15 +12,12 @@
 #include "params/io_params.h"
 #include "params/tiff/tiff_bytes.h"
 #include "support/full_disk.h"
+#include "support/read_file.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
 
 namespace {
-
-QByteArray Content(const QString& fileName) {
-    return TFileStream(fileName, fmOpenRead).ReadBytes(INT64_MAX);
-}
 
 class TiffPages : public testing::Test {
 protected:
@@ -78,15 +75,15 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
 }
 
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
-    const QByteArray pyramid = Content(TestData("tiff/pyramid.tif"));
-    for (const QByteArray& bytes : {Content(TestData("tiff/rgb16_bigendian.tif")),
-                                    Content(TestData("tiff/bigtiff_tiles.tif")), pyramid.chopped(30)}) {
+    const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
+    for (const QByteArray& bytes : {ReadFile(TestData("tiff/rgb16_bigendian.tif")),
+                                    ReadFile(TestData("tiff/bigtiff_tiles.tif")), pyramid.chopped(30)}) {
         TFileStream(fFile, fmCreate).WriteBytes(bytes);
         TMemoryStream stream(bytes);
         EXPECT_EQ(Page(10, 1).ReplaceFileTIFF(fFile), -1);
         EXPECT_TRUE(fIO.Aborting());
         EXPECT_EQ(Page(10, 1).ReplaceStreamTIFF(stream), -1);
-        EXPECT_EQ(Content(fFile), bytes);
+        EXPECT_EQ(ReadFile(fFile), bytes);
         EXPECT_EQ(stream.Bytes(), bytes);
     }
 
@@ -103,7 +100,7 @@ TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
 TEST_F(TiffPages, StayOnAFullDisk) {
     Page(10, 0).SaveToFileTIFF(fFile);
     ASSERT_EQ(Page(20, 1).InsertToFileTIFF(fFile), 2);
-    const QByteArray old = Content(fFile);
+    const QByteArray old = ReadFile(fFile);
     // No room for a copy, and none for more than that.
     for (const rlim_t room : {rlim_t(100), rlim_t(old.size())}) {
         const TFullDisk disk(room);
@@ -113,7 +110,7 @@ TEST_F(TiffPages, StayOnAFullDisk) {
         TFileStream stream(fFile, fmOpenReadWrite);
         EXPECT_EQ(Page(90, 0).ReplaceStreamTIFF(stream), -1);
         EXPECT_TRUE(room > 100 || !DeleteTIFFPageFromFile(fFile, 0));
-        EXPECT_EQ(Content(fFile), old);
+        EXPECT_EQ(ReadFile(fFile), old);
     }
 }
 
@@ -162,12 +159,12 @@ TEST_F(TiffPages, CarryEditedExifToJpegAndBack) {
     EXPECT_EQ(params.EXIF_Orientation(), 6);
 
     const QByteArray degreesAndMinutes = QByteArray::fromHex("30000000 01000000 33000000");
-    EXPECT_TRUE(Content(jpeg).contains(degreesAndMinutes));
+    EXPECT_TRUE(ReadFile(jpeg).contains(degreesAndMinutes));
     params.SetEnableAdjustOrientation(true);
     ASSERT_TRUE(fIO.LoadFromFile(jpeg, false));
     params.SetEXIF_GPSLatitude(0);
     fIO.SaveToFile(jpeg, 0);
-    EXPECT_FALSE(Content(jpeg).contains(degreesAndMinutes));
+    EXPECT_FALSE(ReadFile(jpeg).contains(degreesAndMinutes));
     ASSERT_TRUE(fIO.LoadFromFile(jpeg, false));
     EXPECT_EQ(fIO.PXBitmap()->Width(), 8) << "turned once, not again";
 }

@@ -6,13 +6,13 @@
 #include <functional>
 
 #include <QByteArray>
-#include <QFile>
 #include <QString>
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/tasks/progress.h"
 #include "io/formats/file_formats.h"
 #include "platform/files/streams.h"
+#include "support/read_file.h"
 
 namespace pixolan {
 
@@ -98,11 +98,6 @@ private:
 
 inline void WriteFile(const QString& name, const QByteArray& bytes) {
     TFileStream(name, fmCreate).WriteBytes(bytes);
-}
-
-inline QByteArray ReadFile(const QString& name) {
-    QFile file(name);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 }

@@ -14,6 +14,7 @@
 #include "pdf/pdf_viewer.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "support/endless_document.h"
+#include "support/read_file.h"
 #include "support/test_data.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
@@ -23,17 +24,12 @@ using namespace pixolan::judges;
 
 namespace {
 
-QByteArray ReadSystemFile(const QString& name) {
-    QFile file(name);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
 // The processes of this program in which documents are read, and those that wait for one.
 QStringList Readers() {
     QStringList readers;
     for (const QString& thread : QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-        for (const QByteArray& child : ReadSystemFile("/proc/self/task/" + thread + "/children").split(' '))
-            if (!child.isEmpty() && ReadSystemFile("/proc/" + child + "/cmdline").contains("pixolan-reader"))
+        for (const QByteArray& child : ReadFile("/proc/self/task/" + thread + "/children").split(' '))
+            if (!child.isEmpty() && ReadFile("/proc/" + child + "/cmdline").contains("pixolan-reader"))
                 readers += child;
     return readers;
 }
@@ -129,8 +125,8 @@ TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
     ASSERT_FALSE(readers.isEmpty());
     for (const QString& reader : readers) {
         const QString process = "/proc/" + reader;
-        EXPECT_FALSE(ReadSystemFile(process + "/environ").contains("secret"));
-        EXPECT_FALSE(ReadSystemFile(process + "/cmdline").contains("sesame"));
+        EXPECT_FALSE(ReadFile(process + "/environ").contains("secret"));
+        EXPECT_FALSE(ReadFile(process + "/cmdline").contains("sesame"));
         for (const QFileInfo& file : QDir(process + "/fd").entryInfoList(QDir::Files | QDir::System))
             EXPECT_NE(file.symLinkTarget(), open.fileName());
     }

@@ -59,7 +59,7 @@ void PutPhotograph(const QString& fileName) {
     scene.transformed(QTransform().rotate(-90)).save(fileName, "JPEG", 95);
     const QByteArray turnRight = QByteArray::fromHex("ffe1 0022 457869660000 4d4d002a00000008"
                                                      "0001 0112 0003 00000001 00060000 00000000");
-    PutFile(fileName, BytesOf(fileName).insert(2, turnRight));
+    PutFile(fileName, ReadFile(fileName).insert(2, turnRight));
 }
 
 // Its steps run on the user's thread.
