@@ -113,8 +113,9 @@ TEST_F(WrittenForms, ShowWhatTheViewShowed) {
     const struct {
         const char* Extension;
         double Tolerance; // of the mean difference
-    } targets[] = {{"png", 0.7}, {"tif", 2.5}, {"tga", 0.5}, {"ico", 0.5}, {"bmp", 0.5}, {"ppm", 0.7},
-                   {"gif", 8},   {"jpg", 12},  {"pcx", 0.5}, {"dcx", 0.5}, {"psd", 0.7}, {"j2k", 6}};
+    } targets[] = {{"png", 0.7}, {"tif", 2.5}, {"tga", 0.5}, {"ico", 0.5}, {"bmp", 0.5},
+                   {"ppm", 0.7}, {"gif", 8},   {"jpg", 12},  {"pcx", 0.5}, {"dcx", 0.5},
+                   {"psd", 0.7}, {"j2k", 6},   {"jp2", 6}};
 
     struct TSaved {
         QString Name;

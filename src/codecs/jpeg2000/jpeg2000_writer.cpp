@@ -63,14 +63,14 @@ static bool IsBlackAndWhite(const TPXBitmap& bitmap) {
     return true;
 }
 
-// The engine counts the headers, too. Of a small picture they would leave nothing.
+// The engine counts the headers, too, and the boxes of a file. Of a small picture they would leave nothing.
 static double RatioWithHeaders(double ratio, const TJ2kEncoding& encoding) {
-    constexpr double Headers = 150;
+    const double headers = encoding.Container == jkFile ? 250 : 150;
     double bytes = 0;
     for (const TJ2kSampleFormat& component : encoding.Components)
         bytes += double(encoding.Width) * encoding.Height * component.Precision / 8 /
                  (component.StepX * component.StepY);
-    return ratio > 0 ? bytes / (bytes / ratio + Headers) : 0;
+    return ratio > 0 ? bytes / (bytes / ratio + headers) : 0;
 }
 
 static TJ2kEncoding ChooseEncoding(const TPXBitmap& bitmap, bool hasAlpha, const TIOParams& params,
