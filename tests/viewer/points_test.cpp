@@ -140,7 +140,6 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
     for (int y = 0; y < slopes.Height(); ++y)
         for (int x = 0; x < slopes.Width(); ++x)
             slopes.Row<TRGB>(y)[x] = {0, uint8_t(3 * y), uint8_t(2 * x)};
-    view.LayersFastDrawing = pxfNormal; // what is drawn in haste may lie half a pixel beside
     view.Assign(TPXBitmap(400, 300, clBlue));
     view.LayersAdd(slopes, 101, 83);
     for (const TSize size : {TSize{0, 0}, {60, 40}, {61, 43}})
@@ -191,8 +190,12 @@ TEST_F(Points, WhatIsThinIsMovedByItsMiddleAndNotResized) {
     view.Repaint();
     Drag({{140, 104}, {150, 124}});
     EXPECT_EQ(Layer().LayerRect(), Bounds(110, 120, 80, 8));
-    Drag({{190, 128}, {200, 128}}); // its corner
-    EXPECT_EQ(Layer().LayerRect(), Bounds(110, 120, 90, 8));
+    Drag({{190, 128}, {200, 138}}); // the nearest corner
+    EXPECT_EQ(Layer().LayerRect(), Bounds(110, 120, 90, 18));
+    Layer().SetBounds(100, 100, 80, 1);
+    view.Repaint();
+    Drag({{140, 100}, {150, 120}});
+    EXPECT_EQ(Layer().LayerRect(), Bounds(110, 120, 80, 1));
 
     view.SetMouseInteractLayers({});
     view.SetLayersCurrent(0);
@@ -200,6 +203,9 @@ TEST_F(Points, WhatIsThinIsMovedByItsMiddleAndNotResized) {
     view.Select(100, 50, 180, 58);
     Drag({{140, 54}, {150, 74}});
     EXPECT_EQ(Box(), Bounds(110, 70, 80, 8));
+    view.Select(100, 50, 180, 51);
+    Drag({{125, 50}, {135, 70}});
+    EXPECT_EQ(Box(), Bounds(110, 70, 80, 1));
 }
 
 TEST_F(Points, AClickChangesNoLayer) {

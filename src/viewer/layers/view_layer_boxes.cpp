@@ -70,22 +70,19 @@ TPixolanView::TGripRects TPixolanView::GetLayerGripRects(int index) {
 // Under the mouse
 
 TPXGrip TPixolanView::GripOfLayerAt(int layer, int x, int y) {
-    const TGripRects rects = GetLayerGripRects(layer);
-    // In the middle of a small layer the mouse moves it, though grips reach there.
+    const bool turns = fMouseInteractLayers.Has(mlRotateLayers),
+               moves = fMouseInteractLayers.Has(mlMoveLayers);
+    TGripRects rects = GetLayerGripRects(layer);
+    if (!turns)
+        rects[RotateGrip] = NoGrip;
+    if (!turns || moves)
+        rects[CenterGrip] = NoGrip;
     const TPoint first = CenterOf(rects[pxTopLeft - pxTopLeft]),
                  last = CenterOf(rects[pxBottomRight - pxTopLeft]);
-    const double toMiddle = fMouseInteractLayers.Has(mlMoveLayers)
-                                ? PointDistance({x, y}, CenterOf({first.X, first.Y, last.X, last.Y}))
-                                : INFINITY;
-    const size_t hit = size_t(std::find_if(rects.begin(), rects.end(),
-                                           [&](const TRect& rect) {
-                                               return rect != NoGrip && PointInRectIncl(x, y, rect) &&
-                                                      PointDistance({x, y}, CenterOf(rect)) <= toMiddle;
-                                           }) -
-                              rects.begin());
-    const bool turns = fMouseInteractLayers.Has(mlRotateLayers);
-    if (hit == rects.size() || (hit == RotateGrip && !turns) ||
-        (hit == CenterGrip && (!turns || fMouseInteractLayers.Has(mlMoveLayers))))
+    const double toMiddle =
+        moves ? PointDistance({x, y}, CenterOf({first.X, first.Y, last.X, last.Y})) : INFINITY;
+    const size_t hit = FindGripUnder({x, y}, rects, toMiddle);
+    if (hit == rects.size() || rects[hit] == NoGrip)
         return pxNone;
     return TPXGrip(pxTopLeft + hit);
 }

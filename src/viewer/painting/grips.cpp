@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "bitmap/pxgdiplus.h"
+#include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
 
 namespace pixolan {
@@ -37,6 +38,19 @@ TRect GripRect(TPoint center, int halfSize) {
 
 TPoint CenterOf(const TRect& rect) {
     return {int((int64_t(rect.Left) + rect.Right) / 2), int((int64_t(rect.Top) + rect.Bottom) / 2)};
+}
+
+size_t FindGripUnder(TPoint mouse, std::span<const TRect> grips, double toMiddle) {
+    size_t found = grips.size();
+    double nearest = toMiddle;
+    for (size_t i = 0; i < grips.size(); ++i) {
+        const double distance = PointDistance(mouse, CenterOf(grips[i]));
+        if (PointInRectIncl(mouse.X, mouse.Y, grips[i]) && distance < nearest) {
+            found = i;
+            nearest = distance;
+        }
+    }
+    return found;
 }
 
 TPoint GripSides(TPXGrip grip) {

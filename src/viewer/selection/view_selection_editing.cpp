@@ -116,19 +116,19 @@ TPXGrip TPixolanView::GetGripAt(int x, int y) {
         return pxNone;
     const TRect box = SelectionScreenBox();
     const std::array<TPoint, 8> grips = GripPoints(box);
+    std::array<TRect, 8> rects;
+    std::ranges::transform(grips, rects.begin(),
+                           [this](TPoint grip) { return GripRect(grip, fGripStyle.Size); });
     const auto gripOf = [](size_t index) { return TPXGrip(pxTopLeft + index); };
-    // In the middle of a small selection the mouse moves it, though grips reach there.
-    const double toMiddle = PointDistance({x, y}, CenterOf(box));
-    for (size_t i = 0; i < grips.size(); ++i)
-        if (PointInRectIncl(x, y, GripRect(grips[i], fGripStyle.Size)) &&
-            PointDistance({x, y}, grips[i]) <= toMiddle)
-            return gripOf(i);
-    // The sides can be taken anywhere.
-    constexpr double Reach = 3;
+    if (const size_t hit = FindGripUnder({x, y}, rects, PointDistance({x, y}, CenterOf(box)));
+        hit < rects.size())
+        return gripOf(hit);
+    // The sides can be taken anywhere, but leave room between them for the hand that moves a small selection.
+    const bool isInside = x >= box.Left && x < box.Right && y >= box.Top && y < box.Bottom;
+    const int reach = isInside ? std::min({3, box.Width() / 4, box.Height() / 4}) : 3;
     constexpr std::pair<size_t, size_t> SideEnds[] = {{0, 3}, {1, 2}, {0, 1}, {3, 2}};
     for (size_t i = 0; i < 4; ++i)
-        if (PointToSegmentDistance({x, y}, grips[SideEnds[i].first], grips[SideEnds[i].second]) <
-            std::min(Reach, toMiddle))
+        if (PointToSegmentDistance({x, y}, grips[SideEnds[i].first], grips[SideEnds[i].second]) < reach)
             return gripOf(4 + i);
     return pxNone;
 }
