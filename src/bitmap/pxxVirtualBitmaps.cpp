@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/geometry.h"
 
 namespace pixolan {
 
@@ -46,8 +47,8 @@ TPXVirtualRotatedBitmap::TPXVirtualRotatedBitmap(TPXBitmap& source, double rotat
       fBackgroundGray(uint8_t(background)) {
     double radians = rotation * M_PI / 180;
     double sine = std::sin(radians), cosine = std::cos(radians);
-    int width = int(std::nearbyint(std::abs(cosine * fSourceWidth) + std::abs(sine * fSourceHeight)));
-    int height = int(std::nearbyint(std::abs(sine * fSourceWidth) + std::abs(cosine * fSourceHeight)));
+    const TDPoint middle{(fSourceWidth - 1) / 2.0, (fSourceHeight - 1) / 2.0};
+    const auto [width, height] = CalcRotatedSizeInt(fSourceWidth, fSourceHeight, middle, rotation);
     SetIsAlpha(source.IsAlpha());
     MakeVirtual(width, height, source.IsAlpha() ? px8g : px24RGB, 8);
     SetOnRenderVirtualPixel(
@@ -59,8 +60,8 @@ TPXVirtualRotatedBitmap::TPXVirtualRotatedBitmap(TPXBitmap& source, double rotat
     double centerX = (width - 1) / 2.0, centerY = (height - 1) / 2.0;
     auto fixed = [](double value) { return int64_t(std::nearbyint(value * 65536)); };
     for (int x = 0; x < width; ++x) {
-        fArx1.push_back(fixed((x - centerX) * cosine + (fSourceWidth - 1) / 2.0 + 0.5));
-        fArx2.push_back(fixed((x - centerX) * sine + (fSourceHeight - 1) / 2.0 + 0.5));
+        fArx1.push_back(fixed((x - centerX) * cosine + middle.X + 0.5));
+        fArx2.push_back(fixed((x - centerX) * sine + middle.Y + 0.5));
     }
     for (int y = 0; y < height; ++y) {
         fAry1.push_back(fixed((y - centerY) * sine));

@@ -16,8 +16,9 @@ public:
     virtual void DrawTo(TPXBitmap& dest) = 0;
 };
 
-// Another bitmap turned counter-clockwise about its centre, with a background where it does not reach. px8g
-// for an alpha channel, else px24RGB. Size and format of the source are taken once; its pixels are read live.
+// Another bitmap turned counter-clockwise about its centre, with a background where it does not reach. As
+// large as one that is turned smoothly; px8g for an alpha channel, else px24RGB. Size and format of the
+// source are taken once; its pixels are read live.
 class TPXVirtualRotatedBitmap : public TPXBitmap {
 public:
     // The source outlives the view.

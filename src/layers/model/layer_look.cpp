@@ -80,7 +80,7 @@ private:
     std::vector<const uint8_t*> fRows;
 };
 
-void ApplyMask(TPlacedBitmap& look, const TPXLayer& layer, TPXLayer& mask) {
+void ApplyMask(TPlacedBitmap& look, const TPXLayer& layer, TPXLayer& mask, double detail) {
     const TPXBitmap* values = mask.Bitmap();
     if (values->IsEmpty())
         return;
@@ -91,7 +91,7 @@ void ApplyMask(TPlacedBitmap& look, const TPXLayer& layer, TPXLayer& mask) {
         values = &*grey;
     }
     const QTransform map =
-        ToPicture(layer, BitmapSize(*look)) * ToPicture(mask, BitmapSize(*values)).inverted();
+        ToPicture(layer, BitmapSize(*look), detail) * ToPicture(mask, BitmapSize(*values)).inverted();
     const QPointF offset(std::nearbyint(map.dx()), std::nearbyint(map.dy()));
     const bool isAligned = map.type() <= QTransform::TxTranslate && QPointF(map.dx(), map.dy()) == offset;
 
@@ -239,7 +239,7 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
     TPlacedBitmap look = picture ? Upright(*picture, size, how.Filter) : layer.Drawn(size, how);
     SmoothEdges(look, layer, meanScale, how);
     if (mask)
-        ApplyMask(look, layer, *mask);
+        ApplyMask(look, layer, *mask, meanScale);
     if (mask && how.ForScreen)
         look.Change(); // painting asks the bitmap for its alpha
     if (picture) {
