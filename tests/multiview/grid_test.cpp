@@ -326,6 +326,7 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
         view.LoadFromFileOnDemand(Save(QString("%1.bmp").arg(number), number), true);
     view.MIO().Params(0)->TIFF_Compression = ioTIFF_PACKBITS;
     view.MIO().Params(1)->EXIF_Artist = "Ada";
+    view.MIO().Params(0)->PDF_Title = "Album";
     view.MIO().DuplicateCompressionInfo();
     EXPECT_EQ(NumberShown(1), 2);
     view.MIO().SaveToFile(folder.filePath("pages.tif"));
@@ -333,6 +334,7 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
     for (int idx = 0; idx < 3; ++idx)
         EXPECT_EQ(saved.Params(idx)->TIFF_Compression, ioTIFF_PACKBITS) << idx;
     EXPECT_EQ(saved.Params(1)->EXIF_Artist, "Ada");
+    EXPECT_EQ(view.MIO().Params(0)->PDF_Title, "Album");
 }
 
 TEST_F(Grid, APictureThatIsSavedAgainAndAgainKeepsItsMetadataTrue) {

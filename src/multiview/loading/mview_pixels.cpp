@@ -17,11 +17,17 @@ namespace {
 
 using TParamsState = TPXCell::TParams;
 
-// The program may have chosen meanwhile how the picture is to be saved, and edited its metadata.
+template <typename... Groups>
+void CopyGroups(TIOParams& to, const TIOParams& from) {
+    ((static_cast<Groups&>(to) = from), ...);
+}
+
+// The program may have chosen meanwhile how the picture is to be saved, and edited its texts and metadata.
 void KeepWhatWasSet(TIOParams& fresh, const TIOParams& old) {
     const int orientation = fresh.EXIF_Orientation();
     const size_t pixelHash = fresh.EXIF_PixelHash;
     fresh.AssignCompressionInfo(old, true);
+    CopyGroups<TIOGIFGroup, TIOPNGGroup, TIOTGAGroup, TIOPXMGroup, TIOPSGroup, TIOPDFGroup>(fresh, old);
     // Another block means that the file is another one by now.
     if (fresh.EXIF_Block == old.EXIF_Block) {
         CopyExifFields(old, fresh, true);
