@@ -119,9 +119,12 @@ TEST(LayersAsSvg, TextThatIsCutOffComesBackCutOff) {
     EXPECT_EQ(lowestInk(other), 69);
 }
 
-// Merging these would keep the view busy for long.
-TEST(LayersFromSvg, AGroupOfManyLargeFiguresStaysApart) {
+// Merging these would keep the view busy for long, or take a picture that is next to empty.
+TEST(LayersFromSvg, GroupsOfManyLargeFiguresAndOfDistantOnesStayApart) {
     TPixolanView view;
+    const QString box = "<rect width='9' height='9'/>",
+                  far = "<rect x='20000' y='20000' width='9' height='9'/>";
+    EXPECT_EQ(Import(view, "<g opacity='0.5'>" + box + box + far + "</g>"), 3);
     const QString figures = QString("<rect width='2900' height='2900'/>").repeated(80);
     const QString drawing = "<svg width='3000' height='3000'><g opacity='0.5'>" + figures + "</g></svg>";
     EXPECT_EQ(TPXSVGParser().ParseSVG(drawing, view, false, true), 80);

@@ -155,7 +155,7 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
                  const TRect& document) {
     const TRect below = lower.Look.Seen(), above = upper.Look.Seen();
     const TRect result = BoxAround(BoxAround(below, above), document);
-    CheckMergedArea(result, double(below.Area()) + double(above.Area()));
+    CheckMergedArea(BoxAround(below, above), double(below.Area()) + double(above.Area()));
     for (TMergePart* part : {&lower, &upper})
         if (&*part->Look == &dest)
             part->Look.Change();
@@ -223,20 +223,27 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     TMergeSettings how = settings;
     how.Cropped = settings.Cropped && firstIsBackground;
 
-    // A document is as large as its window. What layers cast beyond that isn't seen there either, nor is the
-    // row more that a turned picture may get.
-    TRect document;
-    for (const TMaskedLayer& each : layers.subspan(0, firstIsBackground ? layers.size() : 0))
-        document =
-            BoxAround(document, each.Layer == &first ? CoveredRect(first)
-                                                     : CoveredRect(*each.Layer, *background, how.Cropped));
+    // The picture has room for all layers from the start: one that grew with each would be copied as often.
+    TRect room;
+    for (const TMaskedLayer& each : layers) {
+        const bool isFree = !background || (firstIsBackground && each.Layer == &first);
+        const TRect covered =
+            isFree ? CoveredRect(*each.Layer) : CoveredRect(*each.Layer, *background, how.Cropped);
+        const TRect all = BoxAround(room, covered);
+        CheckMergedArea(all, double(room.Area()) + double(covered.Area()));
+        room = all;
+    }
+    TRect seen;
     const auto partOf = [&](const TMaskedLayer& layer) {
         const bool isBackground = firstIsBackground && layer.Layer == &first;
         TMergePart part = MergePartOf(layer, how, !isBackground, isBackground ? std::nullopt : background);
         if (isBackground && IsEmptyBackground(first, layers.size() == 1))
             part.Opacity = 0;
+        // A document is as large as its window. What layers cast beyond that isn't seen there either, nor is
+        // the row more that a turned picture may get.
         if (firstIsBackground)
-            part.Look.Crop(Intersection(part.Look.Seen(), document));
+            part.Look.Crop(Intersection(part.Look.Seen(), room));
+        seen = BoxAround(seen, part.Look.Seen());
         return part;
     };
     TMergePart merged = partOf(layers.front());
@@ -244,7 +251,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     TRect place;
     const auto layOver = [&](TMergePart lower, TMergePart upper) {
         auto both = std::make_unique<TPXBitmap>();
-        place = MergeParts(std::move(lower), std::move(upper), settings.Background, *both, document);
+        place = MergeParts(std::move(lower), std::move(upper), settings.Background, *both, room);
         bitmap = std::move(both);
     };
     if (layers.size() == 1) // over nothing, for its opacity
@@ -257,6 +264,11 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         TMergePart upper = partOf(layers[i]);
         if (!bitmap || !MergeInto(*bitmap, place, upper))
             layOver(bitmap ? TMergePart{TPlacedBitmap(*bitmap, place)} : std::move(merged), std::move(upper));
+    }
+    if (!firstIsBackground && !seen.IsEmpty() && seen != place) {
+        bitmap->Crop(seen.Left - place.Left, seen.Top - place.Top, seen.Right - place.Left - 1,
+                     seen.Bottom - place.Top - 1);
+        place = seen;
     }
     bitmap->HasAlphaChannel(true); // drops one that the upper layers have closed
     // What the file says of the background picture is said of the merged one now.

@@ -188,7 +188,7 @@ private:
     }
 
     void JoinIfSmallEnough(TFigures& figures) {
-        constexpr double mostPainted = 1 << 29; // pixels of all figures
+        constexpr double mostPainted = 1 << 27; // pixels of all figures: some seconds
         QRectF place;
         double painted = fPainted;
         for (const auto& figure : figures) {
@@ -205,7 +205,12 @@ private:
                 std::ranges::all_of(figures, [&](const auto& figure) { return (*figure.*text)() == first; });
             return haveAll ? first : QString();
         };
-        auto whole = MergedLayer(&fView, PairWithMasks(figures), false, {});
+        std::unique_ptr<TPXImageLayer> whole;
+        try {
+            whole = MergedLayer(&fView, PairWithMasks(figures), false, {});
+        } catch (const EPXException&) {
+            return; // they lie too far apart for one picture
+        }
         whole->SetName(common(&TPXLayer::Name));
         whole->SetURL(common(&TPXLayer::URL));
         figures.clear();
