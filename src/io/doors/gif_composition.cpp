@@ -52,17 +52,18 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
     frame.SetPixelFormat(px24RGB);
     const TPXBitmap* frameAlpha = frame.AlphaChannelOpt();
     TPXBitmap& alpha = *fPicture.AlphaChannel();
-    fLast = place;
-    fLastRect = Intersection(Bounds(place.X, place.Y, frame.Width(), frame.Height()),
-                             {0, 0, fPicture.Width(), fPicture.Height()});
+    const TRect covered = Intersection(Bounds(place.X, place.Y, frame.Width(), frame.Height()),
+                                       {0, 0, fPicture.Width(), fPicture.Height()});
     // Kept behind the disposal of the frame before: a row of vanishing frames must not pile up.
-    if (place.Action == ioGIF_RestorePrev && !fLastRect.IsEmpty()) {
+    if (place.Action == ioGIF_RestorePrev && !covered.IsEmpty()) {
         TPXBitmap below;
-        if (!below.Allocate(fLastRect.Width(), fLastRect.Height(), px24RGB))
+        if (!below.Allocate(covered.Width(), covered.Height(), px24RGB))
             throw std::bad_alloc();
-        fPicture.CopyRectTo(below, fLastRect.Left, fLastRect.Top, 0, 0, below.Width(), below.Height(), true);
+        fPicture.CopyRectTo(below, covered.Left, covered.Top, 0, 0, below.Width(), below.Height(), true);
         below.SwitchTo(fRestore);
     }
+    fLast = place;
+    fLastRect = covered;
     for (int y = fLastRect.Top; y < fLastRect.Bottom; ++y) {
         const TRGB* source = frame.Row<TRGB>(y - place.Y) - place.X;
         const uint8_t* sourceAlpha = frameAlpha ? frameAlpha->Scanline(y - place.Y) - place.X : nullptr;

@@ -46,6 +46,8 @@ void TPixolanIO::TakeKeptGIFFrame(TCodecLoad& load) {
     const int index = std::clamp(load.Params.ImageIndex(), 0, frames.Count() - 1);
     frames.CopyToPXBitmap(index, *load.Bitmap);
     load.Params.Assign(*frames.Params(index));
+    // Not known of a frame before its picture is made.
+    load.Params.GIF_FlagTranspColor = load.Bitmap->HasAlphaChannel();
 }
 
 void TPixolanIO::LoadGIFComposed(TCodecLoad& load) {
