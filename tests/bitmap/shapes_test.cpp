@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/pxgdiplus.h"
+#include "bitmap/pxxCanvasUtils.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 
@@ -95,6 +96,21 @@ TEST(Shapes, FramesAreFilledInOneDirection) {
             area += (from.X * to.Y - to.X * from.Y) / 2;
         }
         EXPECT_NEAR(std::abs(area), expected, 10) << shape;
+    }
+}
+
+// A file has a figure at its place in the picture, the window draws it in a box of its own.
+TEST(Shapes, TurnedFiguresLieAlikeInEveryBox) {
+    for (int border = 1; border <= 6; ++border) {
+        const TPXFrameStyle figure{
+            .Shape = pxsTriangle, .Angle = 30, .Border = {.Color = clRed, .Width = border}};
+        const TPXDPointArray alone = PlaceShape(Bounds(0, 0, 100, 80), figure),
+                             placed = PlaceShape(Bounds(51, 40, 100, 80), figure);
+        ASSERT_EQ(alone.size(), placed.size());
+        for (size_t i = 0; i < alone.size(); ++i) {
+            EXPECT_NEAR(placed[i].X - alone[i].X, 51, 1e-6) << border;
+            EXPECT_NEAR(placed[i].Y - alone[i].Y, 40, 1e-6) << border;
+        }
     }
 }
 

@@ -105,10 +105,10 @@ struct TPolylineRoom {
     TSize Inner(const TRect& r) const {
         return {std::max(0, r.Width() - LineWidth), std::max(0, r.Height() - LineWidth)};
     }
+    int Inset() const { return (LineWidth + 1) / 2; }
     // What lies within the line's width.
     TRect Fitted(const TRect& r) const {
-        return Bounds(RoundCoordinate(r.Left + LineWidth / 2.0), RoundCoordinate(r.Top + LineWidth / 2.0),
-                      Inner(r).Width, Inner(r).Height);
+        return Bounds(r.Left + Inset(), r.Top + Inset(), Inner(r).Width, Inner(r).Height);
     }
 
     TRect Whole;
@@ -376,7 +376,7 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
     figure.Assign(points);
     TDRect range = points.GetPointsRange();
     double rangeX = std::max(1.0, range.Width()), rangeY = std::max(1.0, range.Height());
-    double half = (lineWidth + 1) / 2;
+    const double half = room.Inset();
     ChangePoints(figure, [&](TDPoint p) {
         TDPoint unit = turn((p.X - range.Left) / rangeX, (p.Y - range.Top) / rangeY);
         return TDPoint(place.Left + half + size.X * unit.X, place.Top + half + size.Y * unit.Y);

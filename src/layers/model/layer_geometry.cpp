@@ -125,9 +125,9 @@ void TPXLayer::SetBounds(double posX, double posY, double width, double height) 
 
 TDPoint TPXLayer::Flipped(TDPoint point) const {
     if (fFlip == fdHorizontal)
-        point.X = 2 * PosXD() + WidthD() - 1 - point.X;
+        point.X = 2 * PosX() + Width() - 1 - point.X;
     else if (fFlip == fdVertical)
-        point.Y = 2 * PosYD() + HeightD() - 1 - point.Y;
+        point.Y = 2 * PosY() + Height() - 1 - point.Y;
     return point;
 }
 
