@@ -152,7 +152,18 @@ TEST(LayersFromSvg, WhatFadesOrBlendsDoesSoAsOne) {
         {"<svg width='101' height='101'>" + disc + "</svg>", 1, qRgb(0, 0, 255)},
         {"<svg width='100' height='101'>" + disc + "</svg>", 1, qRgb(255, 255, 255)},
         {"<g transform='rotate(45)'><svg width='141' height='9'>" + square + "</svg></g>", 1,
-         qRgb(255, 255, 255)}};
+         qRgb(255, 255, 255)},
+        {"<g transform='translate(-50) skewX(45)'><svg width='20' height='200'>" + square + "</svg></g>", 1,
+         qRgb(255, 255, 255)},
+        {"<svg width='200' height='200' viewBox='0 0 900 900'><rect width='100%' height='100%' fill='red'/>"
+         "</svg>",
+         1, qRgb(255, 0, 0)},
+        {"<svg width='200' height='200' viewBox='0 0 400 200' preserveAspectRatio='xMidYMin'>" + square +
+             "</svg>",
+         1, qRgb(255, 255, 255)},
+        {"<svg width='200' height='200' viewBox='0 0 400 200' preserveAspectRatio='xMinYMid slice'>" +
+             square + "</svg>",
+         1, qRgb(255, 0, 0)}};
     for (const auto& [body, layers, expected] : cases) {
         TPixolanView view;
         std::vector<int> told;

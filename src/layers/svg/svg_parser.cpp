@@ -131,11 +131,14 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             context.ScaleX = context.ScaleY = scale;
         }
         const int mostTags = PXGlobalSettings().SVGParams().MaxTagCount;
-        const auto take = [&](const TPXSVGTag& tag) {
+        const auto take = [&](const TPXSVGTag& tag, QSizeF viewport) {
             if (destination.IsLimited && fSvgTagCount >= mostTags)
                 throw EPXException("Max tag count exceeded");
-            if (destination.Take)
-                destination.Take(tag, context);
+            if (destination.Take) {
+                TSVGContext inner = context;
+                inner.ViewBox = viewport;
+                destination.Take(tag, inner);
+            }
             ++fSvgTagCount;
         };
         int lastPercent = -1;

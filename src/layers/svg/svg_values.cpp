@@ -9,6 +9,7 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/definitions/errors.h"
+#include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "layers/svg/svg_document.h"
 #include "platform/text/text.h"
@@ -224,6 +225,10 @@ QTransform ApplySVGTransformList(QStringView list, QTransform outer) {
             outer.scale(n.Or(0, 1), n.Or(1, n.Or(0, 1)));
         else if (name == u"rotate")
             outer.translate(n[1], n[2]).rotate(std::fmod(n[0], 360)).translate(-n[1], -n[2]);
+        else if (name == u"skewX")
+            outer.shear(std::tan(DegreesToRadians(n[0])), 0);
+        else if (name == u"skewY")
+            outer.shear(0, std::tan(DegreesToRadians(n[0])));
         else if (name == u"matrix" && n.Count == 6)
             outer = QTransform(n[0], n[1], n[2], n[3], n[4], n[5]) * outer;
         const auto limited = [](double value) { return std::clamp(value, -kLargestNumber, kLargestNumber); };

@@ -131,7 +131,7 @@ private:
         tag.TagType = type;
         tag.Content = content;
         tag.Title = title;
-        fWalk.TakeTag(tag);
+        fWalk.TakeTag(tag, scope.Viewport);
     }
 
     void VisitChildren(const TSVGElement& container, const TScope& scope) {
@@ -166,11 +166,19 @@ private:
         const QTransform shown =
             scope.Transform * QTransform::fromScale(fWalk.Context.ScaleX, fWalk.Context.ScaleY);
         if (const auto box = ParseSVGViewBox(element.Attribute(u"viewBox")); box && !box->isEmpty()) {
-            const bool stretches = element.Attribute(u"preserveAspectRatio") == u"none";
-            const QSizeF fitted = stretches ? size : box->size().scaled(size, Qt::KeepAspectRatio);
+            const QStringView fit = element.Attribute(u"preserveAspectRatio");
+            const auto share = [fit](QStringView least, QStringView most) {
+                return fit.contains(least) ? 0 : fit.contains(most) ? 1 : 0.5;
+            };
+            const QSizeF fitted =
+                fit == u"none"
+                    ? size
+                    : box->size().scaled(size, fit.contains(u"slice") ? Qt::KeepAspectRatioByExpanding
+                                                                      : Qt::KeepAspectRatio);
             scope.Viewport = box->size();
             scope.Transform
-                .translate((size.width() - fitted.width()) / 2, (size.height() - fitted.height()) / 2)
+                .translate((size.width() - fitted.width()) * share(u"xMin", u"xMax"),
+                           (size.height() - fitted.height()) * share(u"YMin", u"YMax"))
                 .scale(fitted.width() / box->width(), fitted.height() / box->height())
                 .translate(-box->x(), -box->y());
         }
@@ -186,8 +194,8 @@ private:
     void VisitSpans(const TSVGElement& text, const TScope& scope) {
         const QString title = text.Title();
         for (const TSVGSpan& span : SplitSVGText(text, scope.Style, fWalk.Context))
-            Emit(pxstText, span.Content, title, {span.Style, scope.Transform, scope.Link, scope.UseSize},
-                 span.Style);
+            Emit(pxstText, span.Content, title,
+                 {span.Style, scope.Transform, scope.Link, scope.UseSize, scope.Viewport}, span.Style);
     }
 
     const TSVGElement* TargetOf(const TSVGElement& use) const {
@@ -248,8 +256,8 @@ private:
 }
 
 bool TSVGGroup::IsClipUpright() const {
-    const QPointF side = Clip[1] - Clip[0];
-    return std::min(std::abs(side.x()), std::abs(side.y())) < 1e-6;
+    const auto isLevel = [](QPointF side) { return std::min(std::abs(side.x()), std::abs(side.y())) < 1e-6; };
+    return isLevel(Clip[1] - Clip[0]) && isLevel(Clip[2] - Clip[1]);
 }
 
 void WalkSVGDocument(const TSVGWalk& walk) {

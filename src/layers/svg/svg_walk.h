@@ -29,7 +29,8 @@ struct TSVGWalk {
     bool ConvertTags;
     // Style sheets and gradients are definitions, not tags.
     bool ProcessDefines;
-    std::function<void(const TPXSVGTag&)> TakeTag;
+    // `viewport` is what percentages in the tag refer to.
+    std::function<void(const TPXSVGTag&, QSizeF viewport)> TakeTag;
     // Before each element; false ends the walk.
     std::function<bool(int percent)> TellProgress;
     // Around the tags of a group, to show them as one. Without the first, or when it answers false, each tag
