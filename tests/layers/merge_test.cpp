@@ -1,5 +1,7 @@
 // Two layers into one bitmap.
+#include "foundation/colors/color_spaces.h"
 #include "look_samples.h"
+#include "platform/graphics/canvas.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -141,6 +143,26 @@ TEST(LayerMerge, ALayerBlendsWithLayersAlone) {
         ASSERT_TRUE(merged.IsSize(shown.Width(), shown.Height()));
         EXPECT_EQ(CountDifferent(shown, merged), 0) << operation;
     }
+}
+
+TEST(LayerMerge, WhatIsDrawnBetweenBlendedLayersStaysThere) {
+    TPixolanView view;
+    view.resize(200, 200);
+    view.PXBitmap()->Allocate(100, 100, clYellow);
+    TPXBitmap tile(60, 60, clAqua);
+    for (const int place : {10, 80})
+        view.GetLayer(view.LayersAdd(tile, place, 10)).SetOperation(place == 80 ? pxlScreen : pxlNormal);
+    view.OnDrawLayer = [](TPixolanView&, TPXBitmap& dest, int layer, const TRect& box) {
+        dest.Canvas().Brush().SetColor(clRed);
+        if (layer == 0)
+            dest.Canvas().FillRect({box.Left, box.Top, box.Left + 40, box.Top + 40});
+    };
+    view.Update();
+    TPXBitmap shown(200, 200, px24RGB, 0.0);
+    view.PaintToEx(shown, nullptr, true, true);
+    const auto [left, top] = view.TopLeftCorner();
+    EXPECT_EQ(shown.Pixels(left + 5, top + 5), ColorToTRGB(clRed)) << "on the picture";
+    EXPECT_EQ(shown.Pixels(left + 30, top + 30), ColorToTRGB(clAqua)) << "below the next layer";
 }
 
 TEST(LayerMerge, AShadowOverTheEdgeMakesNoLargerPicture) {

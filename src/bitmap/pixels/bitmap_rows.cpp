@@ -340,8 +340,14 @@ void ApplyColorMap(const std::vector<TRGB>& colorsOfGreys, TRGB* pixels, int cou
 }
 
 void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colorMap) const {
+    auto* pane = dynamic_cast<TPXPane*>(&span.Dest);
+    TPXBitmap& window = TPXPane::WindowOf(span.Dest);
     if (fVirtualBitmapProvider) {
-        fVirtualBitmapProvider->Render(*this, span);
+        fVirtualBitmapProvider->Render(*this, {window, span.X1, span.Y1, span.X2, span.Y2, span.Columns,
+                                               span.Rows, span.SolidBackground, span.RenderOperation,
+                                               span.Transparency, span.UseAlpha, span.Opacity});
+        if (pane)
+            pane->TakeFromWindow({span.X1, span.Y1, span.X2, span.Y2});
         if (!fOnRenderVirtualPixel)
             return;
     }
@@ -356,7 +362,6 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
     if (!colorMap.empty())
         colorsOfGreys = ColorsOfGreys(colorMap);
     // A row that repeats the one above, as most do in an enlargement, is copied from there.
-    auto* pane = dynamic_cast<TPXPane*>(&span.Dest);
     bool canRepeat = !pane && !isBlending && (!isMixing || span.SolidBackground);
 
     std::shared_ptr<const TPXBitmap> alpha;
@@ -368,16 +373,16 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
         std::vector<TRGB> pixels(count), blended(isBlending ? count : 0);
         for (int i = firstRow; i < endRow; ++i) {
             int row = span.Rows[i], y = span.Y1 + i;
-            TRGB* target = span.Dest.Row<TRGB>(y) + span.X1;
+            TRGB* target = window.Row<TRGB>(y) + span.X1;
             if (canRepeat && i > firstRow && row == span.Rows[i - 1]) {
-                memcpy(target, span.Dest.Row<TRGB>(y - 1) + span.X1, size_t(count) * sizeof(TRGB));
+                memcpy(target, window.Row<TRGB>(y - 1) + span.X1, size_t(count) * sizeof(TRGB));
                 continue;
             }
 
             TRGB* drawn = isMixing || isBlending ? pixels.data() : target;
             reader.Read(row, drawn);
             if (isBlending) {
-                std::copy_n(target, count, blended.data());
+                std::copy_n(span.Dest.Row<TRGB>(y) + span.X1, count, blended.data());
                 BlendRow(drawn, blended.data(), count, span.RenderOperation, y);
                 for (int x = 0; reader.Mask() && x < count; ++x)
                     if (!reader.Mask()->IsPointInside(span.Columns[x], row))
@@ -392,6 +397,8 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
                 std::copy_n(result, count, target);
             if (!colorsOfGreys.empty())
                 ApplyColorMap(colorsOfGreys, target, count);
+            if (!colorsOfGreys.empty() && pane)
+                ApplyColorMap(colorsOfGreys, pane->Row<TRGB>(y) + span.X1, count);
         }
     };
 
@@ -400,7 +407,7 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
     const int64_t worthThreads = pane ? 1 << 17 : 2 << 20;
     int rows = span.Y2 - span.Y1 + 1;
     int madeRows = canRepeat ? std::min(rows, span.Rows[rows - 1] - span.Rows[0] + 1) : rows;
-    bool isCopying = reader.IsCopying() && !isMixing && !isBlending;
+    bool isCopying = reader.IsCopying() && !pane && !isMixing && !isBlending;
     bool isComputed = fIsVirtual || (alpha && alpha->IsVirtual());
     bool isAlone = isCopying || isComputed || reader.HasProfile() || int64_t(count) * madeRows < worthThreads;
     RunInBandCount(isAlone ? 1 : GetImageProcThreadCount(count, rows), rows, paint);

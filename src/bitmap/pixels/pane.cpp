@@ -4,48 +4,46 @@
 #include <new>
 
 #include "foundation/colors/compositing.h"
-#include "foundation/tasks/thread_pool.h"
 
 namespace pixolan {
 
-TPXPane::TPXPane(int width, int height) {
-    if (!Allocate(width, height, px24RGB))
+TPXPane::TPXPane(TPXBitmap& window) : fWindow(window) {
+    if (!Allocate(window.Width(), window.Height(), px24RGB))
         throw std::bad_alloc();
     AlphaChannel()->Fill(0.0);
 }
 
+TPXBitmap& TPXPane::WindowOf(TPXBitmap& dest) {
+    auto* pane = dynamic_cast<TPXPane*>(&dest);
+    return pane ? pane->fWindow : dest;
+}
+
 void TPXPane::CoverRow(TPoint at, const TRGB* pixels, const TRGB* blended, const uint8_t* weights,
                        int count) {
-    TRGB* colors = Row<TRGB>(at.Y) + at.X;
+    TRGB *colors = Row<TRGB>(at.Y) + at.X, *shown = fWindow.Row<TRGB>(at.Y) + at.X;
     uint8_t* covered = AlphaChannelOpt()->Scanline(at.Y) + at.X;
-    if (pixels == colors) { // they are opaque, and there already
-        std::fill_n(covered, count, 255);
-        return;
-    }
-    std::vector<uint8_t> alphas(static_cast<size_t>(count));
+    std::vector<uint8_t> alphas(static_cast<size_t>(count)), opaque(alphas.size(), 255);
     for (size_t x = 0; x < alphas.size(); ++x)
         alphas[x] = weights[3 * x];
+    // Where little lies below, there is little to blend with.
+    std::vector<TRGB> mixed(blended == pixels ? 0 : alphas.size());
+    const TRGB* seen = mixed.empty() ? pixels : mixed.data();
+    if (!mixed.empty())
+        CompositeRow({pixels, opaque.data(), PlainShares}, {blended, covered, PlainShares}, blended, count,
+                     mixed.data(), opaque.data());
+    if (seen != shown)
+        CompositeRow({shown, opaque.data(), PlainShares}, {seen, alphas.data(), PlainShares}, seen, count,
+                     shown, opaque.data());
     CompositeRow({colors, covered, PlainShares}, {pixels, alphas.data(), PlainShares}, blended, count, colors,
                  covered);
 }
 
-void TPXPane::LayOver(TPXBitmap& dest, const TRect& part) const {
-    const int left = std::max(part.Left, 0), top = std::max(part.Top, 0);
-    const int width = std::min({part.Right + 1, Width(), dest.Width()}) - left;
-    const int height = std::min({part.Bottom + 1, Height(), dest.Height()}) - top;
-    if (width <= 0 || height <= 0)
-        return;
-    RunInBands(width, height, [&](int, int first, int end) {
-        std::vector<uint8_t> opaque(size_t(width), 255);
-        for (int y = top + first; y < top + end; ++y) {
-            TRGB* below = dest.Row<TRGB>(y) + left;
-            const TRGB* colors = Row<TRGB>(y) + left;
-            CompositeRow({below, opaque.data(), PlainShares},
-                         {colors, AlphaChannelOpt()->Scanline(y) + left, PlainShares}, colors, width, below,
-                         opaque.data());
-        }
-    });
-    dest.Changed();
+void TPXPane::TakeFromWindow(const TRect& part) {
+    const int count = part.Right - part.Left + 1;
+    for (int y = part.Top; y <= part.Bottom; ++y) {
+        std::copy_n(fWindow.Row<TRGB>(y) + part.Left, count, Row<TRGB>(y) + part.Left);
+        std::fill_n(AlphaChannelOpt()->Scanline(y) + part.Left, count, 255);
+    }
 }
 
 }

@@ -1,22 +1,27 @@
-// Glass for several pictures that belong together, before they are laid over what lies behind them.
+// Glass for several pictures that belong together, in front of a window that they are painted on.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
 
 namespace pixolan {
 
-// Empty at first. Whatever is painted on it, by RenderToTPXBitmap and its kin, adds to its alpha channel, and
-// blends only with what is there already. A canvas paints colours alone.
+// Empty at first. Whatever is painted on it, by RenderToTPXBitmap and its kin, shows in the window at once,
+// but blends only with what the pane has already.
 class TPXPane : public TPXBitmap {
 public:
-    TPXPane(int width, int height);
+    // `window` is px24RGB, and outlives the pane.
+    explicit TPXPane(TPXBitmap& window);
+    // `dest` itself, where it is no pane. What a canvas paints there lies between the pictures.
+    static TPXBitmap& WindowOf(TPXBitmap& dest);
 
     // One row of a painting: the pixels as they are, what an operation has made of them and of those below,
     // and for each a weight of 0 to 255, three times.
     void CoverRow(TPoint at, const TRGB* pixels, const TRGB* blended, const uint8_t* weights, int count);
+    // The same for what has painted itself there. Right and bottom are included.
+    void TakeFromWindow(const TRect& part);
 
-    // `dest` is px24RGB. The part has its right and bottom included, and is limited to both.
-    void LayOver(TPXBitmap& dest, const TRect& part) const;
+private:
+    TPXBitmap& fWindow;
 };
 
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bitmap/pixels/pane.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_look.h"
@@ -91,7 +92,8 @@ void TPXImageLayer::FillMagnifier(TPXBitmap& dest, TResampleFilter filter) {
         }
     } else {
         glass.SetLocation(pxTBitmap);
-        glass.Canvas().CopyRect({0, 0, glass.Width(), glass.Height()}, dest.Canvas(), seen);
+        glass.Canvas().CopyRect({0, 0, glass.Width(), glass.Height()}, TPXPane::WindowOf(dest).Canvas(),
+                                seen);
     }
     TPXBitmap& alpha = *glass.AlphaChannel();
     alpha.Fill(Magnify.Style == pxmEllipse ? 0.0 : 255.0);

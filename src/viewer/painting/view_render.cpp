@@ -1,5 +1,6 @@
 // The back buffer: background, layers from the bottom up, and marks.
 #include <algorithm>
+#include <optional>
 
 #include "bitmap/pixels/pane.h"
 #include "foundation/geometry/geometry.h"
@@ -14,7 +15,7 @@
 namespace pixolan {
 
 // A layer blends with those below, never with the window behind them. Where the picture covers all that it
-// may reach, the two are the same. A glass shows all that lies below it, the window too.
+// may reach, the two are the same.
 static bool BlendsBesidePicture(TPixolanView& view) {
     TPXLayer& picture = view.GetLayer(0);
     const TPXBitmap* bitmap = picture.Kind() == pxlkImage ? picture.Bitmap() : nullptr;
@@ -23,19 +24,15 @@ static bool BlendsBesidePicture(TPixolanView& view) {
                           !picture.GetLayerMask() && bitmap->AlphaLocation() != iaRGBA &&
                           !(alpha && !alpha->Full()) && picture.Transparency() == 255 &&
                           picture.Opacity() >= 1;
-    bool blends = false;
     for (int i = 1; i < view.LayersCount(); ++i) {
         const TPXLayer& layer = view.GetLayer(i);
-        if (!view.ShowsLayer(layer))
+        if (!view.ShowsLayer(layer) || layer.Operation() == pxlNormal)
             continue;
-        const auto* image = dynamic_cast<const TPXImageLayer*>(&layer);
-        if (image && image->Magnify.Enabled)
-            return false;
         const TRect covered = CoveredRect(layer, picture.LayerRect(), view.LayersCropped());
-        blends |= layer.Operation() != pxlNormal && (!isOpaque || layer.SoftShadow.Enabled ||
-                                                     Intersection(covered, picture.LayerRect()) != covered);
+        if (!isOpaque || layer.SoftShadow.Enabled || Intersection(covered, picture.LayerRect()) != covered)
+            return true;
     }
-    return blends;
+    return false;
 }
 
 void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool drawBackground,
@@ -61,42 +58,26 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         document->PaintPages(dest, AreaInsideRulers());
     }
     const TLayers painted = fLayers; // a handler may remove any of them
-    const auto isPainted = [this](int i) { return i != fTextEditingLayer && ShowsLayer(LayerAt(i)); };
-    const auto mark = [&](int i) {
+    std::optional<TPXPane> pane;
+    if (!document && BlendsBesidePicture(*this))
+        pane.emplace(dest);
+    bool first = !document;
+    for (int i = document ? 1 : 0; i < LayersCount() && !(document && ForbidsLayers()); ++i) {
+        if (i == fTextEditingLayer || !ShowsLayer(LayerAt(i)))
+            continue;
+        PaintLayer(i, pane ? *pane : dest, updateRect, drawBackground, first);
+        first = false;
+        if (!IsLayerIndex(i))
+            break;
         if (drawGadgets && i == fLayersCurrent && LayerAt(i).DrawOuter())
             DimOutsideLayer(dest, i);
         if (OnDrawLayer)
             Fire(OnDrawLayer, *this, dest, i, LayerAt(i).UpdateClientAreaBox(false));
         else if (drawGadgets)
             PaintGroupMarker(dest, i);
-    };
-    std::unique_ptr<TPXPane> pane;
-    if (!document && BlendsBesidePicture(*this)) {
-        pane = std::make_unique<TPXPane>(dest.Width(), dest.Height());
-        if (drawBackground && !fInteractionList.PaintBackgroundExclusive(dest)) {
-            PaintBackground(dest, updateRect, fBackgroundOuter);
-            if (fBackgroundOuter != clNone && ShowsLayer(LayerAt(0)))
-                PaintBackground(dest, updateRect, clNone, true);
-        }
-        drawBackground = false;
     }
-    bool first = !document;
-    for (int i = document ? 1 : 0; i < LayersCount() && !(document && ForbidsLayers()); ++i) {
-        if (!isPainted(i))
-            continue;
-        PaintLayer(i, pane ? *pane : dest, updateRect, drawBackground, first);
-        first = false;
-        if (!IsLayerIndex(i))
-            break;
-        if (!pane)
-            mark(i);
-    }
-    if (pane) {
-        pane->LayOver(dest, updateRect ? *updateRect : TRect{0, 0, dest.Width() - 1, dest.Height() - 1});
-        for (int i = 0; i < LayersCount(); ++i)
-            if (isPainted(i))
-                mark(i);
-    }
+    if (pane)
+        dest.Changed();
     if (!document)
         ApplySoftCrop(dest);
     if (drawBackground && first && !fInteractionList.PaintBackgroundExclusive(dest))
@@ -129,8 +110,9 @@ TResampleFilter TPixolanView::FilterOf(TPXLayer& layer) {
     return fActiveZoomFilter;
 }
 
-void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground,
+void TPixolanView::PaintLayer(int index, TPXBitmap& target, const TRect* updateRect, bool drawBackground,
                               bool first) {
+    TPXBitmap& dest = TPXPane::WindowOf(target);
     TPXLayer& layer = *fLayers[size_t(index)];
     // A figure is drawn whole at the zoom of the view, which is costly where nothing of it shows.
     if (!first && layer.Kind() != pxlkImage && !layer.SoftShadow.Enabled && !layer.Selected() &&
@@ -176,7 +158,7 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& dest, const TRect* updateRec
             painting.OutsideAlpha = fSoftCropValue;
         TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
         const TPXUse use = bitmap && IsFree(bitmap) ? Occupy(bitmap) : nullptr;
-        layer.PaintTo(dest, index, painting);
+        layer.PaintTo(target, index, painting);
     }
     if (IsLayerIndex(index))
         AfterLayerPaint(index, dest, updateRect);
