@@ -227,16 +227,19 @@ bool TKeptBackground::Keeps(TPXBackgroundStyle style) {
     return kept.Has(style);
 }
 
-void TKeptBackground::DrawTo(TBitmap& dest, const TPXBackground& background, const TRect& image) {
+void TKeptBackground::DrawTo(TBitmap& dest, const TPXBackground& background, const TRect& area,
+                             const TRect& image) {
     const TRect whole{0, 0, dest.Width(), dest.Height()};
-    if (whole != TRect{0, 0, fPixels.Width(), fPixels.Height()} || background != fDrawn || image != fImage) {
+    if (whole != TRect{0, 0, fPixels.Width(), fPixels.Height()} || background != fDrawn || area != fArea ||
+        image != fImage) {
         fPixels.SetPixelFormat(pf24bit);
         fPixels.SetSize(whole.Right, whole.Bottom);
-        DrawStyledBackground(fPixels.Canvas(), &fPixels, background, whole, image, true);
+        DrawStyledBackground(fPixels.Canvas(), &fPixels, background, area, image, true);
         fDrawn = background;
+        fArea = area;
         fImage = image;
     }
-    const TRect part = Intersection(dest.Canvas().ClipRect(), whole);
+    const TRect part = Intersection(dest.Canvas().ClipRect(), Intersection(area, whole));
     if (!part.IsEmpty())
         for (int y = part.Top; y < part.Bottom; ++y)
             std::memcpy(dest.ScanLine(y) + 3 * part.Left, fPixels.ScanLine(y) + 3 * part.Left,

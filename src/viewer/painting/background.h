@@ -11,6 +11,7 @@ namespace pixolan {
 
 class TCanvas;
 class TPXBitmap;
+class TPixolanView;
 
 struct TPXBackground {
     TPXBackgroundStyle Style = pxbsSolid;
@@ -41,14 +42,17 @@ void DrawStyledBackground(TCanvas& canvas, TBitmap* bitmap, const TPXBackground&
 class TKeptBackground {
 public:
     static bool Keeps(TPXBackgroundStyle style);
-    // Into a 24-bit bitmap, within the clip of its canvas.
-    void DrawTo(TBitmap& dest, const TPXBackground& background, const TRect& image);
+    // Into `area` of a 24-bit bitmap, within the clip of its canvas.
+    void DrawTo(TBitmap& dest, const TPXBackground& background, const TRect& area, const TRect& image);
 
 private:
     TBitmap fPixels;
     TPXBackground fDrawn;
-    TRect fImage;
+    TRect fArea, fImage;
 };
+
+// Whether layers blend with each other apart from the background. All colours are rounded otherwise then.
+bool AreLayersApart(TPixolanView& view);
 
 // Repeats the picture from the canvas's origin on.
 void TileGraphic(TCanvas& canvas, int width, int height, const QImage& graphic);

@@ -71,12 +71,10 @@ void TPixolanView::PaintBackground(TPXBitmap& dest, const TRect* updateRect, TCo
             fKeptBackground.reset();
         else if (!fKeptBackground)
             fKeptBackground = std::make_unique<TKeptBackground>();
-        if (TKeptBackground::Keeps(background.Style) && bitmap.PixelFormat() == pf24bit) {
-            canvas.IntersectClip(area);
-            fKeptBackground->DrawTo(bitmap, background, picture);
-        } else {
+        if (TKeptBackground::Keeps(background.Style) && bitmap.PixelFormat() == pf24bit)
+            fKeptBackground->DrawTo(bitmap, background, area, picture);
+        else
             DrawStyledBackground(canvas, &bitmap, background, area, picture, true);
-        }
     }
     canvas.RestoreState(state);
 }

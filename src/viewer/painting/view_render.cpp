@@ -97,6 +97,10 @@ bool TPixolanView::ShowsLayer(const TPXLayer& layer) const {
     return layer.Visible() && !isSmall && !IsEmptyBackground(layer);
 }
 
+bool AreLayersApart(TPixolanView& view) {
+    return BlendsBesidePicture(view);
+}
+
 TResampleFilter TPixolanView::FilterOf(TPXLayer& layer) {
     if (!IsLayerEditingMode() && fViewStable != 0)
         return rfNone;
