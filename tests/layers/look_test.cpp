@@ -89,24 +89,25 @@ TEST(LayerLook, IsTheSameInTheWindowAndInTheMergedPicture) {
 
 using TChanges = std::vector<std::pair<const char*, std::function<void()>>>;
 
+std::unique_ptr<TPXBitmap> Painted(TPixolanView& view) {
+    auto window = std::make_unique<TPXBitmap>(view.width(), view.height(), clWhite);
+    view.PaintToEx(*window, nullptr, true, false);
+    return window;
+}
+
 // Each change is seen, as if the layers kept nothing of their last painting.
 void ExpectToFollow(TPixolanView& view, const TChanges& changes) {
-    const auto painted = [&] {
-        auto window = std::make_unique<TPXBitmap>(view.width(), view.height(), clWhite);
-        view.PaintToEx(*window, nullptr, true, false);
-        return window;
-    };
-    auto before = painted();
+    auto before = Painted(view);
     for (const auto& [name, change] : changes) {
         change();
-        const auto kept = painted();
+        const auto kept = Painted(view);
         const auto methods = PXGlobalSettings().LayerCacheMethods();
         PXGlobalSettings().SetLayerCacheMethods({});
-        const auto drawn = painted();
+        const auto drawn = Painted(view);
         PXGlobalSettings().SetLayerCacheMethods(methods);
         EXPECT_EQ(CountDifferent(*kept, *drawn), 0) << name;
         EXPECT_GT(CountDifferent(*drawn, *before), 0) << name << ": nothing to see";
-        before = painted();
+        before = Painted(view);
     }
 }
 
@@ -174,8 +175,19 @@ TEST(LayerLook, FollowsWhatChangesWithoutAWord) {
         view, {{"rough edges", [&] { heart.SetAntiAlias(false); }},
                {"outlined letters", [&] { text.TextStyling().BorderColor = clRed; }},
                {"coarse curves", [&] { PXGlobalSettings().SetLayerCurveQuality(60); }},
+               {"transparency off", [&] { view.SetEnableAlphaChannel(false); }},
+               {"transparency on", [&] { view.SetEnableAlphaChannel(true); }},
                {"a new font", [&] { font = QFontDatabase::addApplicationFontFromData(UnknownFont()); }}});
     PXGlobalSettings().SetLayerCurveQuality(quality);
+    QFontDatabase::removeApplicationFont(font);
+
+    // Formatted text keeps its layout besides.
+    view.LayersClear(false);
+    view.LayersAdd(pxlkText, 10, 10, 180, 60);
+    view.LayersSetProperties(1, {"PXLP_EnableFormatting=1",
+                                 "PXLP_RichText={\\rtf1{\\fonttbl{\\f0 Newly Come Mono;}}\\f0\\fs40 Rich}"});
+    ExpectToFollow(view, {{"a new font in formatted text",
+                           [&] { font = QFontDatabase::addApplicationFontFromData(UnknownFont()); }}});
     QFontDatabase::removeApplicationFont(font);
 }
 

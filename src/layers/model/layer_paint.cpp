@@ -94,9 +94,12 @@ TLookOptions TPXLayer::LookOptionsFor(int layerIndex, const TPXLayerPainting& pa
 size_t TPXLayer::SilentState() const {
     const TPXCanvasTextStyling& text = *fTextStyling;
     const TPXGlobalSettings& settings = PXGlobalSettings();
-    return qHashMulti(HashOfShown(OwnBitmap()), fAntiAlias, text.BorderColor, text.BorderLineJoin,
+    const size_t measure =
+        IsRuler() ? qHashMulti(0, settings.MeasureDecimalPlaces(), settings.MeasureUnits(fRulerUnits)) : 0;
+    return qHashMulti(measure, HashOfShown(OwnBitmap()), fAntiAlias, text.BorderColor, text.BorderLineJoin,
                       text.FillTransparency1, text.FillTransparency2, text.FillColor2, text.FillGradient,
-                      settings.LayerCurveQuality(), settings.UseGDIPlus());
+                      settings.LayerCurveQuality(), settings.UseGDIPlus(),
+                      !fOwner || fOwner->EnableAlphaChannel());
 }
 
 void TPXLayer::FollowSilentChanges() {

@@ -1,6 +1,7 @@
 #include "layers/rich_text/rich_text.h"
 
 #include <QAbstractTextDocumentLayout>
+#include <QGuiApplication>
 #include <QPainter>
 #include <QPalette>
 #include <QStringDecoder>
@@ -77,6 +78,11 @@ TPXRichText::TPXRichText() {
     option.setUseDesignMetrics(true);
     fDocument->setDefaultTextOption(option);
     fDocument->documentLayout()->setPaintDevice(&device);
+    // Letters that had to do without their font may have it now.
+    if (const auto* program = qobject_cast<QGuiApplication*>(QCoreApplication::instance()))
+        QObject::connect(
+            program, &QGuiApplication::fontDatabaseChanged, fDocument.get(),
+            [document = fDocument.get()] { document->markContentsDirty(0, document->characterCount()); });
     SetText({});
 }
 
