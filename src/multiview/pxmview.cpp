@@ -125,10 +125,8 @@ void TPixolanMView::DropEdited() {
     fEdited->FreeImage();
     fEditedCell.reset();
     fEditedSerial = 0;
-    if (fProc) {
-        fProc->ClearAllUndo();
-        fProc->ClearAllRedo();
-    }
+    if (fProc)
+        fProc->ForgetSteps();
 }
 
 void TPixolanMView::PutBackEdited() {
@@ -146,10 +144,8 @@ void TPixolanMView::PutBackEdited() {
 
 // The pixels stay: an operation whose progress handler lets the user select goes on with them.
 void TPixolanMView::SelectionChanged() {
-    if (fProc && IndexOf(fEditedCell) != SelectedImage()) {
-        fProc->ClearAllUndo();
-        fProc->ClearAllRedo();
-    }
+    if (fProc && IndexOf(fEditedCell) != SelectedImage())
+        fProc->ForgetSteps();
     TPXCustomMView::SelectionChanged();
 }
 

@@ -219,10 +219,8 @@ void TPXPdfViewer::LeavePage() {
         return;
     }
     fParent.LayersClear(false);
-    if (fParent.Proc().AutoUndo()) {
-        fParent.Proc().ClearAllUndo();
-        fParent.Proc().ClearAllRedo();
-    }
+    if (fParent.Proc().AutoUndo())
+        fParent.Proc().ForgetSteps();
     fPageModified = fPageModified || modified;
     ClearSelection();
     Rearrange();

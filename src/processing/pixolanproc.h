@@ -287,6 +287,12 @@ public:
     virtual void ClearRedo() { ClearRedoAt(0); }
     virtual void ClearRedoAt(int position);
     virtual void ClearAllRedo() { fRedoList.ClearAll(); }
+    // When another picture comes: no step may lead back to the one before, not even one that is at work.
+    void ForgetSteps() {
+        ClearAllUndo();
+        ClearAllRedo();
+        ++fTimesForgotten;
+    }
     void ClearUndoOfLayer(int layerIndex); // the steps that hold nothing but its image
     // For what was called off: the newest step goes, and what saving it has pushed out of both lists returns.
     void TakeBackUndo();
@@ -777,6 +783,7 @@ private:
     TPXLocation fUndoLocation = pxFile;
     int fMViewIndex = -1;
     int fLastUndoId = 0;
+    int fTimesForgotten = 0;
     TPXUndoStore fUndoList;
     TPXUndoStore fRedoList;
     struct TDisplacedSteps {

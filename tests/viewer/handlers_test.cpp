@@ -635,13 +635,24 @@ TEST(Handlers, OfAnUndoMayClearTheListOrRaise) {
     const TPXBitmap other(7, 5, clLime);
     view.Assign(other);
     view.IO().SaveToFile(Files().Saved("other.png"), 0);
-    view.Proc().Negative();
-    view.SetOnUndoRedo([&](auto&&...) { view.IO().LoadFromFile(Files().Saved("other.png"), true); });
-    view.Proc().Undo();
-    EXPECT_TRUE(view.PXBitmap()->Equals(other)) << "nothing of the old picture follows it";
-    EXPECT_FALSE(view.Proc().CanUndo() || view.Proc().CanRedo());
+    for (const bool movesEntries : {false, true})
+        for (const bool addsStep : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "moves " << movesEntries << ", adds a step " << addsStep);
+            view.Assign(TPXBitmap(9, 9, clRed));
+            view.Proc().Negative();
+            view.SetOnUndoRedo([&](auto&&...) {
+                view.IO().LoadFromFile(Files().Saved("other.png"), true);
+                if (addsStep)
+                    view.Proc().Negative();
+            });
+            view.Proc().Undo(movesEntries);
+            view.SetOnUndoRedo({});
+            EXPECT_EQ(view.Proc().UndoCount(), int(addsStep));
+            view.Proc().Undo();
+            EXPECT_TRUE(view.PXBitmap()->Equals(other)) << "nothing of the old picture follows it";
+            view.Proc().ClearAllRedo();
+        }
 
-    view.SetOnUndoRedo({});
     const std::function<void()> steps[] = {[&] { view.Proc().Negative(); },
                                            [&] { AddTile(view, 5, clLime); }};
     for (const auto& step : steps) {

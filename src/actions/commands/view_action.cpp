@@ -126,8 +126,7 @@ void TBasePXViewAction::SaveUndoIfAuto(TPixolanView& view, const QString& captio
 void TBasePXViewAction::ForgetUndoSteps(TPixolanView& view) {
     if (!view.Proc().AutoUndo())
         return;
-    view.Proc().ClearAllUndo();
-    view.Proc().ClearAllRedo();
+    view.Proc().ForgetSteps();
 }
 
 }

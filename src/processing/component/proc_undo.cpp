@@ -188,14 +188,16 @@ TPXBitmap* TPixolanProc::BitmapOf(const TPXUndoInfo& info) const {
 
 // Has somebody else brought the state back, or is there nothing to bring it back to?
 bool TPixolanProc::NeedsNoRestoring(TPXUndoEntry& entry, TUndoDirection direction) {
+    const int timesForgotten = fTimesForgotten;
     bool handled = false;
     Fire(OnUndoRedo, *this, direction == TUndoDirection::Undo, entry, handled);
-    return handled || LostItsLayer(entry.Info);
+    return handled || fTimesForgotten != timesForgotten || LostItsLayer(entry.Info);
 }
 
 // False when the state could not be brought back; the entry still has it, and the picture is as it was.
 bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
-    bool isBack = false; // then a listener may raise what it likes
+    const int timesForgotten = fTimesForgotten;
+    bool isBack = false; // then a listener may raise what it likes, or open another picture
     try {
         if (entry.Info.Source == pxuImage) {
             TPXBitmap* bitmap = BitmapOf(entry.Info);
@@ -222,7 +224,7 @@ bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
                 fView->LoadLayerRecords(*entry.Stream);
             isBack = true;
         }
-        if (fView)
+        if (fView && fTimesForgotten == timesForgotten)
             fView->LoadSelected(entry.Selected);
     } catch (const std::exception&) {
         // `isBack` says it.
@@ -237,20 +239,16 @@ bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
     if (!picture || !picture->ExchangeImage(*entry.Bitmap))
         return false;
     const QByteArray formerlySelected = std::exchange(entry.Selected, selected);
+    const int timesForgotten = fTimesForgotten;
     try {
         picture->Changed();
         Update();
-        if (fView)
+        if (fView && fTimesForgotten == timesForgotten)
             fView->LoadSelected(formerlySelected);
     } catch (const std::exception&) {
         // The picture is back, whatever a listener thinks of it.
     }
     return true;
-}
-
-// A handler has opened another picture: until then the step at work has its place in one of the lists.
-static bool HasForgotten(const TPXUndoStore& undo, const TPXUndoStore& redo) {
-    return undo.Count() == 0 && redo.Count() == 0;
 }
 
 // Brings the entry's state back, and leaves the one before in the entry: none when it could not be kept.
@@ -260,7 +258,7 @@ bool TPixolanProc::Exchange(TPXUndoEntry& entry, TUndoDirection direction) {
     const int lastId = fLastUndoId;
     if (!NeedsNoRestoring(entry, direction)) {
         // The handler's own step has gone on from the present state: what was to come back lies before that.
-        if (fLastUndoId != lastId || HasForgotten(fUndoList, fRedoList))
+        if (fLastUndoId != lastId)
             return false;
         const bool hasRoom = present || !entry.Bitmap;
         if (!(hasRoom && Restore(entry)))
@@ -307,6 +305,7 @@ static void ReturnEntries(TPXUndoStore& list, std::vector<TPXUndoEntry>& taken, 
 
 void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
     TPXUndoStore& store = direction == TUndoDirection::Undo ? fUndoList : fRedoList;
+    const int timesForgotten = fTimesForgotten;
     std::vector<TPXUndoEntry> taken;
     const TControlScope putBack = TEventSource::AtEnd([&] {
         for (TPXUndoEntry& entry : taken)
@@ -318,7 +317,7 @@ void TPixolanProc::RestoreWithoutMoving(TUndoDirection direction, int index) {
     size_t next = taken.size() - 1;
     while (next > 0 && taken[next].Parts)
         --next;
-    for (; next < taken.size(); ++next)
+    for (; next < taken.size() && fTimesForgotten == timesForgotten; ++next)
         if (!NeedsNoRestoring(taken[next], direction))
             Restore(taken[next]);
 }
@@ -333,7 +332,7 @@ static bool AreOfSameThing(const TPXUndoEntry& one, const TPXUndoEntry& other) {
 // a handler has begun something new.
 bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int target, int limit,
                                TUndoDirection direction) {
-    const int lastId = fLastUndoId;
+    const int lastId = fLastUndoId, timesForgotten = fTimesForgotten;
     std::vector<TPXUndoEntry> run, displaced;
     do
         run.push_back(store.Take(store.Count() - 1));
@@ -343,7 +342,7 @@ bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int tar
         std::ranges::move(other.Add(PlaceFor(entry.Info), limit), std::back_inserter(displaced));
     bool isUndone = false; // nor is it when a handler raises
     const TControlScope putBack = TEventSource::AtEnd([&] {
-        if (isUndone || HasForgotten(store, other))
+        if (isUndone || fTimesForgotten != timesForgotten)
             return;
         for (const TPXUndoEntry& entry : run) {
             TPXUndoEntry nothing = PlaceFor(entry.Info);
@@ -356,7 +355,7 @@ bool TPixolanProc::StepOverRun(TPXUndoStore& store, TPXUndoStore& other, int tar
             ReturnEntries(store, run, lastId, limit);
     });
     isUndone = Exchange(run.back(), direction);
-    if (!isUndone)
+    if (!isUndone || fTimesForgotten != timesForgotten)
         return false;
     // A step leads back to the state that was before it was undone: that of the entry before, and for the
     // first the one that Exchange has left.

@@ -141,8 +141,7 @@ void ForgetStepsToOtherFile(TPixolanView& view) {
     TPixolanProc& proc = view.Proc();
     if (view.IO().Params().Filename.isEmpty() || !proc.AutoUndo())
         return;
-    proc.ClearAllUndo();
-    proc.ClearAllRedo();
+    proc.ForgetSteps();
 }
 
 void TPixolanView::BeginPicture() {
@@ -172,10 +171,8 @@ void TPixolanView::BeginDocument() {
     fNextLayerPosition = 0;
     fPendingLayersChange = false;
     Deselect();
-    if (fPixolanProc && fPixolanProc->AutoUndo()) {
-        fPixolanProc->ClearAllUndo();
-        fPixolanProc->ClearAllRedo();
-    }
+    if (fPixolanProc && fPixolanProc->AutoUndo())
+        fPixolanProc->ForgetSteps();
 }
 
 bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnded ended) {

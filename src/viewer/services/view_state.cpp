@@ -151,8 +151,7 @@ void TPixolanView::ResetState() {
     SetZoom(100);
     SetViewXY(0, 0);
     SetCenter(true);
-    Proc().ClearAllUndo();
-    Proc().ClearAllRedo();
+    Proc().ForgetSteps();
     if (!fLegacyBitmap)
         fPXBitmap->SetLocation(pxMemory);
 }
@@ -164,8 +163,7 @@ void TPixolanView::MoveContentTo(TPixolanView& destination) {
         view->WaitForImageReady();
         view->LayersCancelEditor(view == this);
         // Their steps lead back to what is no longer there.
-        view->Proc().ClearAllUndo();
-        view->Proc().ClearAllRedo();
+        view->Proc().ForgetSteps();
     }
     destination.IO().AssignParams(IO());
     const TControlScope ownLock = LockedUpdate(), otherLock = destination.LockedUpdate();
