@@ -388,11 +388,13 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
                     if (!reader.Mask()->IsPointInside(span.Columns[x], row))
                         blended[x] = drawn[x];
             }
-            const TRGB* result = isBlending ? blended.data() : drawn;
+            TRGB* result = isBlending ? blended.data() : drawn;
+            const uint8_t* rowWeights = pane || isMixing ? weights.ForRow(row) : nullptr;
             if (pane)
-                pane->CoverRow({span.X1, y}, drawn, result, weights.ForRow(row), count);
-            else if (isMixing)
-                MixBytes(&result->b, weights.ForRow(row), &target->b, count * 3);
+                pane->CoverRow({span.X1, y}, drawn, result, rowWeights, count);
+            // As without a pane, so that the parts of a window fit together that were painted with and without.
+            if (isMixing)
+                MixBytes(&result->b, rowWeights, &target->b, count * 3);
             else if (isBlending)
                 std::copy_n(result, count, target);
             if (!colorsOfGreys.empty())

@@ -18,24 +18,22 @@ TPXBitmap& TPXPane::WindowOf(TPXBitmap& dest) {
     return pane ? pane->fWindow : dest;
 }
 
-void TPXPane::CoverRow(TPoint at, const TRGB* pixels, const TRGB* blended, const uint8_t* weights,
-                       int count) {
-    TRGB *colors = Row<TRGB>(at.Y) + at.X, *shown = fWindow.Row<TRGB>(at.Y) + at.X;
+void TPXPane::CoverRow(TPoint at, const TRGB* pixels, TRGB* blended, const uint8_t* weights, int count) {
+    TRGB* colors = Row<TRGB>(at.Y) + at.X;
     uint8_t* covered = AlphaChannelOpt()->Scanline(at.Y) + at.X;
-    std::vector<uint8_t> alphas(static_cast<size_t>(count)), opaque(alphas.size(), 255);
+    std::vector<uint8_t> alphas(static_cast<size_t>(count));
     for (size_t x = 0; x < alphas.size(); ++x)
         alphas[x] = weights[3 * x];
-    // Where little lies below, there is little to blend with.
-    std::vector<TRGB> mixed(blended == pixels ? 0 : alphas.size());
-    const TRGB* seen = mixed.empty() ? pixels : mixed.data();
-    if (!mixed.empty())
+    const bool isBlended = blended != pixels;
+    std::vector<TRGB> seen(pixels, pixels + (isBlended ? count : 0));
+    if (isBlended) {
+        std::vector<uint8_t> opaque(alphas.size(), 255);
         CompositeRow({pixels, opaque.data(), PlainShares}, {blended, covered, PlainShares}, blended, count,
-                     mixed.data(), opaque.data());
-    if (seen != shown)
-        CompositeRow({shown, opaque.data(), PlainShares}, {seen, alphas.data(), PlainShares}, seen, count,
-                     shown, opaque.data());
+                     seen.data(), opaque.data());
+    }
     CompositeRow({colors, covered, PlainShares}, {pixels, alphas.data(), PlainShares}, blended, count, colors,
                  covered);
+    std::ranges::copy(seen, blended);
 }
 
 void TPXPane::TakeFromWindow(const TRect& part) {
