@@ -133,6 +133,13 @@ TEST(SvgReading, EachOfManyGroupsFadesAsOne) {
     EXPECT_NEAR(bitmap.Alpha(55, 5), 128, 1);
 }
 
+TEST(SvgReading, HundredsOfLargeOutlinedFiguresMayFade) {
+    TPXBitmap bitmap;
+    const QString oval =
+        "<ellipse cx='800' cy='600' rx='780' ry='580' fill='red' stroke='blue' opacity='.1'/>";
+    EXPECT_TRUE(Draw(Document(oval.repeated(300), "width='1600' height='1200'"), bitmap));
+}
+
 TEST(SvgReading, TracedDrawingsAreOneLongPath) {
     QString points = "M10 10";
     for (int i = 0; i < 20000; ++i)

@@ -178,18 +178,24 @@ void PaintFadedFigure(QPainter& painter, const QPainterPath& figure, TSVGShapeSt
 
 void DrawFigure(QPainter& painter, QPainterPath figure, TSVGShapeStyle style, const TSVGContext& context) {
     figure.setFillRule(style.EvenOdd ? Qt::OddEvenFill : Qt::WindingFill);
+    const bool fadesAsOne = style.Opacity < 1 && style.IsFilled() && style.IsOutlined();
     if (TPaintingBudget* const budget = context.Painted) {
-        const bool isOpaque = FillAlphaOf(style) == 255;
+        // What fades as one is painted opaque first, and then laid down once.
+        const double opacity = fadesAsOne ? 1 : style.Opacity;
+        const bool isOpaque = UnitFloatToByte(opacity * style.FillOpacity) == 255;
         if (style.IsFilled() && !(budget->TakeFill(figure, isOpaque) && budget->TakeEdges(figure, isOpaque)))
             style.FillColor = clNone;
-        const QPen pen = PenOf(style);
+        QPen pen = PenOf(style);
+        pen.setColor(ToQColor(style.StrokeColor, UnitFloatToByte(opacity * style.StrokeOpacity)));
         if (style.IsOutlined() &&
             !(budget->TakeStroke(figure, pen) && budget->TakeEdges(figure, pen.color().alpha() == 255, 2)))
             style.StrokeColor = clNone;
+        if (fadesAsOne && !budget->TakeFill(figure, false))
+            return;
     }
     if (context.Covered)
         *context.Covered |= CoveredBy(figure, style);
-    if (style.Opacity < 1 && style.IsFilled() && style.IsOutlined())
+    if (fadesAsOne)
         PaintFadedFigure(painter, figure, style);
     else
         PaintFigure(painter, figure, style);
