@@ -392,7 +392,8 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
             const uint8_t* rowWeights = pane || isMixing ? weights.ForRow(row) : nullptr;
             if (pane)
                 pane->CoverRow({span.X1, y}, drawn, result, rowWeights, count);
-            // As without a pane, so that the parts of a window fit together that were painted with and without.
+            // As without a pane, so that the parts of a window fit together that were painted with and
+            // without.
             if (isMixing)
                 MixBytes(&result->b, rowWeights, &target->b, count * 3);
             else if (isBlending)
