@@ -173,11 +173,14 @@ void TEditorWindow::AddFolder() {
         name->setToolTip("<p>" + folder.Folder().toHtmlEscaped());
         QDir::setCurrent(folder.Folder()); // where the dialogs for files begin
     };
-    // After the click, which a question would interrupt.
+    // After the click, which a question would interrupt. A picture that isn't left is marked again.
     fFolder.OnImageSelect = [this](TPXCustomMView&, int idx) {
+        const auto open = [this, file = fFolder.ImageFileName(idx)] {
+            if (file != FileName() && !Open(file) && fView.Modified())
+                fFolder.SetSelectedImage(fFolder.FilenameToIndex(FileName()));
+        };
         if (fFolder.GetImageType(idx) != pxftFolder)
-            QMetaObject::invokeMethod(
-                this, [this, file = fFolder.ImageFileName(idx)] { Open(file); }, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(this, open, Qt::QueuedConnection);
     };
 }
 
