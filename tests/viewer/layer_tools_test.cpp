@@ -223,6 +223,37 @@ TEST_F(LayerTools, EachEditOfPointsCanBeEscapedAndUndone) {
         }
 }
 
+// Wherever they lie between the pixels, and between the steps in which files keep them.
+TEST_F(LayerTools, PointsComeBackExactly) {
+    const TPoints corners{{20, 30}, {157, 240}, {353, 121}};
+    const std::function<void()> add[] = {
+        [&] { view.LayersAdd(std::span(corners), false, clBlack, 2, clNone); },
+        [&] {
+            view.LayersAdd(pxlkAngle, TRect{0, 0, 50, 50});
+            Top<TPXAngleLayer>().SetPoints(corners, pxpbBitmap);
+        }};
+    view.SetMouseInteractLayers({mlEditLayerPoints, mlMoveLayers});
+    for (const auto& each : add) {
+        each();
+        Top<TPXLayer>().SetPosXD(Top<TPXLayer>().PosXD() + 0.375);
+        const TPXDPointArray before = Top<TPXLayer>().Outline().Points;
+        for (const bool escapes : {true, false}) {
+            view.Proc().ClearAllUndo();
+            Press(corners[1]);
+            Move({200, 200});
+            Move({210, 190});
+            EXPECT_NE(Top<TPXLayer>().Outline().Points, before);
+            if (escapes)
+                Key(Qt::Key_Escape);
+            Release({210, 190});
+            EXPECT_EQ(view.Proc().UndoCount(), escapes ? 0 : 1);
+            view.Proc().Undo();
+            EXPECT_EQ(Top<TPXLayer>().Outline().Points, before) << escapes;
+        }
+        view.LayersRemove(1);
+    }
+}
+
 TEST_F(LayerTools, AltBendsALineWithoutMovingIt) {
     view.LayersAdd(TPoint{100, 150}, TPoint{300, 150}, clBlack, 3);
     view.SetMouseInteractLayers({mlEditLayerPoints, mlMoveLayers});

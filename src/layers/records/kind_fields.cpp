@@ -1,4 +1,6 @@
 // What the records of the drawn kinds hold after the common fields.
+#include <optional>
+
 #include "foundation/geometry/geometry.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
@@ -22,6 +24,17 @@ void TransferOldRuler(TPXLayerRecord& record, TPXRulerMode& mode, TPXUnits& unit
 
 void CheckExtent(const TPXLayerRecord& record, const TDRect& bounds) {
     record.CheckSize(bounds.Width(), bounds.Height());
+}
+
+void TransferPoint(TPXLayerRecord& record, std::optional<TDPoint>& point) {
+    bool isSet = point.has_value();
+    record.Field(isSet);
+    if (!isSet)
+        return point.reset();
+    if (!point)
+        point.emplace();
+    record.Field(point->X);
+    record.Field(point->Y);
 }
 
 }
@@ -121,10 +134,16 @@ void TPXAngleLayer::TransferFields(TPXLayerRecord& record) {
     record.Field(fLabelText);
     record.Field(fLabelDecimalPlaces);
     record.Ordinal(fAngleMode, pxaNormal);
-    TPXAnglePoints points = GetPoints(pxpbRange);
-    for (TPoint& point : points) {
-        record.Field(point.X);
-        record.Field(point.Y);
+    // Files have them in whole thousandths of the inner box.
+    const bool isExact = record.Version() == MemoryLayerVersion;
+    TPXAnglePoints stored = GetPoints(pxpbRange);
+    for (size_t i = 0; i < stored.size(); ++i) {
+        if (isExact) {
+            TransferPoint(record, fPoints[i]);
+        } else {
+            record.Field(stored[i].X);
+            record.Field(stored[i].Y);
+        }
     }
     record.Field(fRealPosX);
     record.Field(fRealPosY);
@@ -137,7 +156,8 @@ void TPXAngleLayer::TransferFields(TPXLayerRecord& record) {
         record.Field(sweep);
     if (!record.IsReading())
         return;
-    SetPoints(points, pxpbRange);
+    if (!isExact)
+        SetPoints(stored, pxpbRange);
     CheckExtent(record, InnerBox());
     CheckExtent(record, GetDPointsBounds(LeadingPoints()));
     fSweepAngle = sweep >= 0 && sweep <= 360 ? std::optional(sweep) : std::nullopt;

@@ -78,7 +78,7 @@ void TPXLayerPointsInteraction::BeginChanging(TTask task, int layer) {
     fEdited = {fParent, layer};
     fHasMoved = false;
     fBeforeEditing = std::make_unique<TMemoryStream>();
-    fParent.GetLayer(layer).SaveToStream(*fBeforeEditing, true, TIOFileType{}, NewestLayerVersion);
+    fParent.GetLayer(layer).SaveToStream(*fBeforeEditing, true, TIOFileType{}, MemoryLayerVersion);
     fSavedUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_EditPointsOfLayerLines, pxuObjectsAndLayers,
                            pxopEditLinePoints);
