@@ -270,6 +270,8 @@ const std::vector<TStep>& Operations() {
         {"LayersImport", [](TBench& b) { b.View->LayersImport(Files().Drawing(), true); }},
         {"LayersMerge", [](TBench& b) { b.View->LayersMerge(TPXArrayOfInteger{}); }},
         {"LayersMergeAll", [](TBench& b) { b.View->LayersMergeAll(false); }},
+        {"LayersSaveMergedTo",
+         [](TBench& b) { b.View->LayersSaveMergedTo(Files().Saved("merged.png"), false); }},
         {"LayersGroup", [](TBench& b) { b.View->LayersGroup(false); }},
         {"LayersArrange", [](TBench& b) { b.View->LayersArrange(1, 3, false); }},
         {"LayersRemove", [](TBench& b) { b.View->LayersRemove(1); }},
@@ -432,6 +434,32 @@ TEST(Handlers, CannotMixTwoPictures) {
         EXPECT_GT(refused, 0);
         EXPECT_EQ(view.PXBitmap()->Width(), each.Width);
         EXPECT_EQ(view.IO().Params().Filename, each.FileName);
+    }
+}
+
+// Many layers take longer to merge than their picture takes to save.
+TEST(Handlers, SeeHowLayersAreMergedForAFileAndMayCallItOff) {
+    const QString saved = Files().Saved("merged.png");
+    for (const bool callsOff : {false, true}) {
+        TPixolanView view;
+        view.IO().LoadFromFile(Files().Large(), true);
+        for (int i = 0; i < 3; ++i)
+            AddTile(view, 20, clRed);
+        QFile::remove(saved);
+        std::vector<int> reports;
+        int ended = 0;
+        view.SetOnFinishWork([&](void*) { ++ended; });
+        view.SetOnProgress([&](void* sender, int percent) {
+            reports.push_back(percent);
+            if (callsOff)
+                static_cast<TPixolanIO*>(sender)->SetAborting(true);
+        });
+        EXPECT_EQ(SavePicture(view, saved, true), !callsOff);
+        ASSERT_GT(reports.size(), 3u);
+        EXPECT_EQ(std::vector(reports.begin(), reports.begin() + 3), (std::vector{25, 50, 75}));
+        EXPECT_EQ(ended, 1);
+        EXPECT_EQ(QFile::exists(saved), !callsOff);
+        EXPECT_EQ(view.Modified(), callsOff);
     }
 }
 

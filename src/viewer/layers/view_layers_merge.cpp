@@ -182,20 +182,35 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
     PaintToEx(destination, nullptr, false, false);
 }
 
+// Saving what all layers show. None of them is changed.
+
+// Copied from the view: a handler may remove them there.
+using TStack = std::vector<std::shared_ptr<TPXLayer>>;
+
+static std::unique_ptr<TPXImageLayer> Merged(const TStack& stack, const TMergeSettings& settings,
+                                             const std::function<void(int)>& onProgress = {}) {
+    const std::vector<TMaskedLayer> layers = PairWithMasks(stack);
+    const std::vector<TPXUse> uses = OccupyPictures(layers);
+    return MergedLayer(nullptr, layers, true, settings, onProgress);
+}
+
+static void MergeTo(TPXBitmap& destination, const TStack& stack, const TMergeSettings& settings,
+                    const std::function<void(int)>& onProgress = {}) {
+    const bool isAlone = stack.size() == 1 && LooksLikeItsBitmap(*stack.front());
+    destination.AssignEx(isAlone ? *stack.front()->Bitmap() : *Merged(stack, settings, onProgress)->Bitmap(),
+                         false);
+}
+
 std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background) {
     TMergeSettings settings = MergeSettings();
     settings.Background = background;
-    const TLayers stack = fLayers; // a handler may remove them
-    const std::vector<TMaskedLayer> layers = PairWithMasks(stack);
-    const std::vector<TPXUse> uses = OccupyPictures(layers);
-    return MergedLayer(nullptr, layers, true, settings);
+    return Merged(TStack(fLayers), settings);
 }
 
 bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput) {
     WaitForImageReady();
     const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
-    const bool isAlone = LayersCount() == 1 && LooksLikeItsBitmap(LayerAt(0));
-    destination.AssignEx(isAlone ? *LayerAt(0).Bitmap() : *MergedStack(fBackground)->Bitmap(), false);
+    MergeTo(destination, TStack(fLayers), MergeSettings());
     return true;
 }
 
@@ -205,9 +220,16 @@ bool TPixolanView::SaveMerged(bool fastOutput, const std::function<void(TPixolan
     TPixolanIO io;
     io.AssignParams(IO());
     io.SetBackground(fBackground);
-    io.OnProgress = fOnProgress;
-    io.OnFinishWork = fOnFinishWork;
-    LayersSaveMergedTo(*io.PXBitmap(), fastOutput);
+    io.OnProgress = IO().OnProgress;
+    io.OnFinishWork = IO().OnFinishWork;
+    WaitForImageReady();
+    {
+        const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
+        MergeTo(*io.PXBitmap(), TStack(fLayers), MergeSettings(),
+                [&](int percent) { Fire(io.OnProgress, &io, percent); });
+    }
+    if (io.Aborting()) // a handler has called it off
+        return io.RefuseWork();
     save(io);
     return !io.Aborting();
 }

@@ -262,10 +262,9 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     const bool setsName = isCopy || (merges && !IsFlat(view));
 
     const auto work = [&] {
-        const auto save = [&](TPixolanIO& io) { io.SaveToFile(fileName, 0); };
-        if (merges)
-            return SaveFlat(view, save);
-        save(view.IO());
+        if (merges && !IsFlat(view))
+            return view.LayersSaveMergedTo(fileName, false);
+        view.IO().SaveToFile(fileName, 0);
         return true;
     };
     const auto settle = [=, &view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
