@@ -103,7 +103,7 @@ bool TPXRichEdit::PromptToOpen(QString caption, bool allowImport) {
 bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
     QString filter = "Rich Text Files (*.rtf)|*.RTF|Text Files (*.txt)|*.txt";
     if (allowExport && CanImportExport())
-        filter += "|Word Files (*.docx)|*.docx;*.doc|PDF File (*.pdf)|*.pdf";
+        filter += "|Word Files (*.docx, *.doc)|*.docx;*.doc|PDF File (*.pdf)|*.pdf";
     const QPointer<QObject> alive(this);
     const QString name =
         ExecuteSaveDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_SaveAs) : caption,
