@@ -189,6 +189,17 @@ TEST(LayerMerge, ATurnedPictureReachesAsFarAsItIsSeen) {
     }
 }
 
+TEST(LayerMerge, LayersThatAreCroppedAwayBecomeOneThatShowsNothing) {
+    TPixolanView view;
+    view.PXBitmap()->Allocate(100, 100, clWhite);
+    TPXBitmap picture(20, 20, clRed);
+    for (const int x : {120, -40})
+        Change(view.GetLayer(view.LayersAdd(picture, x, 40)), "Cropped=1");
+    view.LayersMerge(1, 2, true);
+    ASSERT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(view.GetLayer(1).Bitmap()->Alpha(0, 0), 0);
+}
+
 TEST(LayerMerge, ATransparentFillingKeepsItsColour) {
     TPixolanView view;
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loEdgeSmoothing});

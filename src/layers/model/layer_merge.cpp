@@ -233,6 +233,8 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         CheckMergedArea(all, double(room.Area()) + double(covered.Area()));
         room = all;
     }
+    if (room.IsEmpty()) // all of them are cropped away
+        room = Bounds(first.PosX(), first.PosY(), 1, 1);
     TRect seen;
     const auto partOf = [&](const TMaskedLayer& layer) {
         const bool isBackground = firstIsBackground && layer.Layer == &first;
