@@ -279,3 +279,47 @@ TEST(MultiBitmap, HandlerMeetsCompleteEntriesAndMayDropOthers) {
     }
     EXPECT_EQ(list.Count(), 3);
 }
+
+// As the frames of a large animation come, or the pages of a long document.
+TEST(MultiBitmap, KeepsFewPicturesThatCanBeMadeAgainAndAllThatWereChanged) {
+    static constexpr int count = 8, side = 6000;
+    int made = 0;
+    TPXMultiBitmap list;
+    for (int idx = 0; idx < count; ++idx) {
+        list.InsertImage(idx);
+        list.SetPendingImage(idx, {side, side}, [&made, idx] {
+            ++made;
+            auto picture = std::make_unique<TPXBitmap>(side, side, px1g, 0);
+            picture->SetPixels(idx, 0, {255, 255, 255});
+            return picture;
+        });
+    }
+    const auto seeAll = [&] {
+        int stored = 0;
+        for (int idx = 0; idx < count; ++idx)
+            EXPECT_EQ(list.ImageBitCount(idx), 1);
+        for (int idx = 0; idx < count; ++idx)
+            stored += list.GetImageInfo(idx)->image != nullptr;
+        return stored;
+    };
+    {
+        TPXLentImage changed(list, 1);
+        EXPECT_LE(seeAll(), 4);
+        changed->SetPixels(9, 9, {255, 255, 255});
+        changed.SaveChanges();
+    }
+    EXPECT_LE(seeAll(), 4);
+    made = 0;
+    for (int idx = 0; idx < count; ++idx)
+        EXPECT_EQ(list.ImageWidth(idx), side);
+    EXPECT_EQ(made, 0);
+
+    TPXMultiBitmap copy;
+    ASSERT_TRUE(Load(copy, SnapshotOf(list, {})));
+    for (TPXMultiBitmap* each : {&list, &copy})
+        for (int idx = 0; idx < count; ++idx) {
+            const TPXLentImage picture(*each, idx);
+            EXPECT_EQ(picture->Pixels(idx, 0).g, 255) << idx;
+            EXPECT_EQ(picture->Pixels(9, 9).g, idx == 1 ? 255 : 0) << idx;
+        }
+}

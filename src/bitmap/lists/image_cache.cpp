@@ -361,6 +361,11 @@ TPXVirtualImageList::THandle TPXVirtualImageList::FindLentImage(const TPXBitmap*
     return found == fLoans.end() ? nullptr : (*found)->Image;
 }
 
+bool TPXVirtualImageList::IsLent(THandle image) const {
+    std::lock_guard lock(fLock);
+    return FindLoan(image) != nullptr;
+}
+
 void TPXVirtualImageList::CopyToPXBitmap(THandle image, TPXBitmap& bitmap) {
     std::lock_guard lock(fLock);
     if (TLoan* loan = FindLoan(image))

@@ -44,6 +44,7 @@ public:
     void ReleaseBitmap(TPXBitmap* bitmap, bool changed);
     void ReleaseBitmapByImage(THandle image, bool changed);
     THandle FindLentImage(const TPXBitmap* bitmap) const; // null when it is no loan, or none any more
+    bool IsLent(THandle image) const;
     void CopyToPXBitmap(THandle image, TPXBitmap& bitmap);
     void CopyFromPXBitmap(THandle image, TPXBitmap& bitmap); // raises as ReleaseBitmap does
 

@@ -35,12 +35,14 @@ public:
     // Whether there is a file name that pixels may be fetched from, or written back to.
     bool HasLoadableFile() const;
     // The list has the pixels, or can make them without the file.
-    bool HasPixels() const { return image || Pending; }
+    bool HasPixels() const { return image || Make; }
 
     TPXCustomMultiBitmap* parent;
     TPXVirtualImageList::THandle image = nullptr; // in the owner's store; null while it is not loaded
-    // Makes the pixels when they are first needed, out of what nobody else can change. Null when that fails.
-    std::function<std::unique_ptr<TPXBitmap>()> Pending;
+    // Makes the pixels whenever they are needed and not there, out of what nobody else can change. Null when
+    // that fails. Empty when the entry has other pixels, or was changed.
+    std::function<std::unique_ptr<TPXBitmap>()> Make;
+    TSize MadeSize; // of those; nothing until they were made once
     TColor Background = clWhite;
     QString Filename;   // may end in "::" and the number of the image in the file
     int ID = -1;        // for an owner that fetches images by number; -1: none

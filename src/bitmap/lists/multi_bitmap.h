@@ -179,7 +179,7 @@ public:
     // ---- Replacing, moving, deleting ----------------------------------------------------------------------
 
     void SetImage(int idx, const TPXBaseBitmap& bitmap);
-    // The entry's picture has this size, and is made when it is first needed: see TPXImageInfo::Pending.
+    // The entry's picture has this size, and is made when it is needed: see TPXImageInfo::Make.
     void SetPendingImage(int idx, TSize size, std::function<std::unique_ptr<TPXBitmap>()> make);
     void SetImage(int idx, TBitmap& bitmap);
     void SetImage(int idx, int width, int height, TPXPixelFormat format); // white
@@ -307,7 +307,11 @@ private:
     // The handle of the entry's pixels, which are loaded when they aren't yet; null when there are none.
     TPXVirtualImageList::THandle EnsureImageLoaded(int idx);
     void LoadOnDemand(int idx);
+    void MakeImage(int idx);
+    void DropSpareImages(int idx);
+    TSize PixelSize(int idx);
     void StorePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap);
+    void ReplacePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap);
     void KeepParams(int idx, const TIOParams& params);
     bool InsertAndFill(int idx, const std::function<bool(int idx)>& fill);
     bool ReadSnapshot(TStream& stream, int version, const std::function<bool()>& isComplete);

@@ -98,7 +98,7 @@ QComboBox* TPXImageSelector::NewStyleList(TPXCaptions& captions) {
 void TPXImageSelector::AddThumbnail(int idx) {
     const TPXImageInfo& source = *mio.PXMBitmap()->GetImageInfo(idx);
     PixolanMView1->AppendImage();
-    if (!source.image && source.HasLoadableFile()) {
+    if (!source.HasPixels() && source.HasLoadableFile()) {
         PixolanMView1->SetImageFileName(idx, source.Filename);
         TPXImageInfo& info = *PixolanMView1->PXMBitmap().GetImageInfo(idx);
         info.SourceType = source.SourceType;

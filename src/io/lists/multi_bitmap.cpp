@@ -131,18 +131,22 @@ TIOParams* TPXCustomMultiBitmap::Params(int idx) {
     return fParamsList->GetParams(idx);
 }
 
-int TPXCustomMultiBitmap::ImageWidth(int idx) {
+TSize TPXCustomMultiBitmap::PixelSize(int idx) {
     if (fIsVirtual && HasIndex(idx))
-        return AskVirtual(idx, nullptr, nullptr).Width;
+        return AskVirtual(idx, nullptr, nullptr);
+    if (const TPXImageInfo* info = GetImageInfo(idx);
+        info && !info->image && info->Make && info->MadeSize.Width > 0)
+        return info->MadeSize;
     const auto image = EnsureImageLoaded(idx);
-    return image ? fImageList->GetImageWidth(image) : 0;
+    return image ? TSize{fImageList->GetImageWidth(image), fImageList->GetImageHeight(image)} : TSize{};
+}
+
+int TPXCustomMultiBitmap::ImageWidth(int idx) {
+    return PixelSize(idx).Width;
 }
 
 int TPXCustomMultiBitmap::ImageHeight(int idx) {
-    if (fIsVirtual && HasIndex(idx))
-        return AskVirtual(idx, nullptr, nullptr).Height;
-    const auto image = EnsureImageLoaded(idx);
-    return image ? fImageList->GetImageHeight(image) : 0;
+    return PixelSize(idx).Height;
 }
 
 int TPXCustomMultiBitmap::ImageBitCount(int idx) {
@@ -255,13 +259,9 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
         return nullptr;
     if (!GetImageInfo(idx)->image) {
         try {
-            if (const auto make = GetImageInfo(idx)->Pending) {
-                if (const std::unique_ptr<TPXBitmap> made = make()) {
-                    if (fParamsEnabled)
-                        TieMetadataToPicture(*Params(idx), *made);
-                    StorePixels(*GetImageInfo(idx), *made);
-                }
-            } else if (fOwner)
+            if (GetImageInfo(idx)->Make)
+                MakeImage(idx);
+            else if (fOwner)
                 fOwner->ObtainImageNow(idx, false, false);
             else
                 LoadOnDemand(idx);
@@ -272,16 +272,54 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
     return HasIndex(idx) ? GetImageInfo(idx)->image : nullptr;
 }
 
-// The old pixels go last: `bitmap` may be their loan, and there may be no room for the new ones.
+void TPXCustomMultiBitmap::MakeImage(int idx) {
+    TPXImageInfo& info = *GetImageInfo(idx);
+    const auto make = info.Make;
+    const std::unique_ptr<TPXBitmap> made = make();
+    if (!made)
+        return;
+    if (info.MadeSize.Width > 0) {
+        ReplacePixels(info, *made); // all else is known, or was changed since
+    } else {
+        if (fParamsEnabled)
+            TieMetadataToPicture(*Params(idx), *made);
+        StorePixels(info, *made);
+        info.Make = make;
+        info.MadeSize = {made->Width(), made->Height()};
+    }
+    DropSpareImages(idx);
+}
+
+// Pictures that can be made again must not fill the store. The nearest to the one that was just made stay.
+void TPXCustomMultiBitmap::DropSpareImages(int idx) {
+    constexpr int64_t mostPixels = 100'000'000;
+    int64_t pixels = 0;
+    for (int distance = 1; distance < Count(); ++distance)
+        for (const int other : {idx - distance, idx + distance}) {
+            TPXImageInfo* info = GetImageInfo(other);
+            if (!info || !info->image || !info->Make || fImageList->IsLent(info->image))
+                continue;
+            pixels += int64_t(info->MadeSize.Width) * info->MadeSize.Height;
+            if (pixels > mostPixels)
+                fImageList->Delete(std::exchange(info->image, nullptr));
+        }
+}
+
 void TPXCustomMultiBitmap::StorePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap) {
+    const TSize size{bitmap.Width(), bitmap.Height()}; // it may be a loan that ends with the old pixels
+    ReplacePixels(info, bitmap);
+    info.ImageOriginalWidth = size.Width;
+    info.ImageOriginalHeight = size.Height;
+    info.Hash.clear();
+    info.Make = nullptr;
+}
+
+// The old pixels go last, as there may be no room for the new ones.
+void TPXCustomMultiBitmap::ReplacePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap) {
     CheckFree(this);
     const auto image = fImageList->AddPXBitmap(const_cast<TPXBaseBitmap&>(bitmap));
     if (!image)
         throw std::bad_alloc();
-    info.ImageOriginalWidth = bitmap.Width();
-    info.ImageOriginalHeight = bitmap.Height();
-    info.Hash.clear();
-    info.Pending = nullptr;
     if (const auto old = std::exchange(info.image, image))
         fImageList->Delete(old);
 }
@@ -306,7 +344,7 @@ void TPXCustomMultiBitmap::DropPixels(int idx) {
     TPXImageInfo* info = GetImageInfo(idx);
     if (!info)
         return;
-    info->Pending = nullptr;
+    info->Make = nullptr;
     if (info->image)
         fImageList->Delete(std::exchange(info->image, nullptr));
     info->Hash.clear();
@@ -408,8 +446,11 @@ void TPXCustomMultiBitmap::TellParams(TPXUpdateParamsOp operation, int index, in
 void TPXCustomMultiBitmap::DoImageChanged(int idx) {
     fModified = true;
     fTempBitmapKey = {}; // whoever holds the copy keeps it, but it isn't handed out again
-    if (TPXImageInfo* info = GetImageInfo(idx))
+    if (TPXImageInfo* info = GetImageInfo(idx)) {
         info->Hash.clear();
+        if (info->image)
+            info->Make = nullptr; // it would bring back the picture from before the change
+    }
     const TIOMultiParams::TUpdate last = fParamsList->GetLastOperation(true);
     try {
         if (fOwner && last.Operation != pxpuNone)

@@ -130,7 +130,8 @@ void TPXCustomMultiBitmap::SetPendingImage(int idx, TSize size,
         return;
     DropPixels(idx);
     TPXImageInfo& info = *GetImageInfo(idx);
-    info.Pending = std::move(make);
+    info.Make = std::move(make);
+    info.MadeSize = {};
     info.ImageOriginalWidth = size.Width;
     info.ImageOriginalHeight = size.Height;
     DoImageChanged(idx);

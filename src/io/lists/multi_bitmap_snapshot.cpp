@@ -18,9 +18,11 @@ static constexpr int32_t CheckValue = 102;
 static constexpr int LastVersionWithoutCheck = 92;
 
 void TPXCustomMultiBitmap::SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions options) {
-    for (int idx = 0; idx < Count(); ++idx)
+    for (int idx = 0; idx < Count(); ++idx) {
         if (GetImageInfo(idx)->HasPixels() && !EnsureImageLoaded(idx))
             throw EPXException(FormatPXError(pxerBitmapUnavailable));
+        GetImageInfo(idx)->Make = nullptr; // the store is written whole: none may go before
+    }
     StreamWriteAnsiString(stream, Signature.toByteArray());
     stream.WriteValue(TPXImageInfo::StreamVersion);
     stream.WriteValue(CheckValue);

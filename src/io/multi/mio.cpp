@@ -474,7 +474,7 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
     const bool wasModified = List().Modified();
     for (int idx = 0; idx < List().Count(); ++idx) {
         const TPXImageInfo& info = *List().GetImageInfo(idx);
-        if (info.Filename.isEmpty() || (info.image && !fMView) ||
+        if (info.Filename.isEmpty() || (info.HasPixels() && !fMView) ||
             QFileInfo(SplitFileNameAndIndex(info.Filename).Name) != file)
             continue;
         if (const TPXBitmap* lent = AccessImageBitmap(idx, true)) {
