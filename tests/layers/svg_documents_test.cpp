@@ -1,6 +1,7 @@
 // Whole SVG documents from the layers of a view, and into them.
 #include <QXmlStreamReader>
 
+#include "foundation/colors/color_spaces.h"
 #include "io/pixolanio.h"
 #include "layer_samples.h"
 #include "layers/pxxSVG.h"
@@ -175,5 +176,49 @@ TEST(LayersFromSvg, WhatFadesOrBlendsDoesSoAsOne) {
         EXPECT_NEAR(color.r, qRed(expected), 2) << body.toStdString();
         EXPECT_NEAR(color.g, qGreen(expected), 2) << body.toStdString();
         EXPECT_NEAR(color.b, qBlue(expected), 2) << body.toStdString();
+    }
+}
+
+// A pixel that is red and one that shows the page, in a picture of 200 x 100.
+TEST(LayersFromSvg, ShowWhatThePictureOfTheFileShows) {
+    const struct {
+        const char *ViewBox, *Body;
+        TPoint Red, Page;
+    } cases[] = {
+        {"viewBox='0 0 100 100' preserveAspectRatio='none'",
+         "<rect x='50' width='50' height='100' fill='red'/>",
+         {195, 50},
+         {90, 50}},
+        {"viewBox='0 0 100 100' preserveAspectRatio='xMaxYMid'",
+         "<rect width='100' height='100' fill='red'/>",
+         {195, 50},
+         {90, 50}},
+        {"viewBox='0 0 100 100' preserveAspectRatio='xMidYMin slice'",
+         "<rect width='100' height='40' fill='red'/>",
+         {195, 70},
+         {195, 90}},
+        {"", "<rect width='60' height='100' fill='red' transform='skewX(45)'/>", {110, 60}, {50, 60}},
+        {"", "<circle cx='60' cy='50' r='40' fill='red' transform='skewX(45)'/>", {150, 80}, {100, 80}},
+        {"",
+         "<rect width='9' height='9' fill='red'/><svg width='0'><rect width='200' height='100'/></svg>",
+         {5, 5},
+         {50, 50}},
+        {"",
+         "<symbol id='a'><rect width='200' height='100'/></symbol><rect width='9' height='9' fill='red'/>"
+         "<use href='#a' height='0'/>",
+         {5, 5},
+         {50, 50}}};
+    for (const auto& [viewBox, body, red, page] : cases) {
+        const QString drawing =
+            QStringLiteral("<svg width='200' height='100' %1>%2</svg>").arg(viewBox, body);
+        TPixolanView view;
+        TPXBitmap picture;
+        ASSERT_EQ(TPXSVGParser().ParseSVG(drawing, view, false, true), 1) << body;
+        ASSERT_TRUE(TPXSVGParser().ParseSVG(drawing, picture, {0, 0}, true, false)) << body;
+        const auto merged = view.MergedStack(clWhite);
+        for (TPXBitmap* shown : {&picture, merged->Bitmap()}) {
+            EXPECT_EQ(shown->Pixels(red.X, red.Y), ColorToTRGB(clRed)) << viewBox << body;
+            EXPECT_EQ(shown->Pixels(page.X, page.Y), ColorToTRGB(clWhite)) << viewBox << body;
+        }
     }
 }

@@ -219,12 +219,7 @@ bool DrawShape(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& conte
         return false;
     if (shape.Box.Source.isEmpty())
         return true;
-    QPainterPath figure;
-    if (shape.Shape == pxsEllipse)
-        figure.addEllipse(shape.Box.Source);
-    else
-        figure.addRoundedRect(shape.Box.Source, shape.CornerRadius.width(), shape.CornerRadius.height());
-    DrawFigure(painter, Transformed(std::move(figure), shape.Box.Transform), shape.Style, context);
+    DrawFigure(painter, Transformed(shape.Outline(), shape.Box.Transform), shape.Style, context);
     return true;
 }
 

@@ -210,21 +210,23 @@ void TPXLineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
 void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
     if (tag.Content.isEmpty())
         return;
-    const bool isPath = tag.TagType == pxstPath;
-    Require(isPath || tag.TagType == pxstPolyline || tag.TagType == pxstPolygon,
-            "Cannot assign this tag type to a polyline layer");
+    const bool isPoly = tag.TagType == pxstPolyline || tag.TagType == pxstPolygon,
+               isShape = LayerKindOfSVGFigure(tag.TagType) == pxlkShape; // a skewed one
+    Require(isPoly || isShape || tag.TagType == pxstPath, "Cannot assign this tag type to a polyline layer");
     TSVGOutline outline{StyleOf(*this)};
-    RequireRead((isPath ? ReadSVGPathTag : ReadSVGPolyTag)(tag, context, outline));
+    RequireRead((isPoly    ? ReadSVGPolyTag
+                 : isShape ? ReadSVGShapeOutline
+                           : ReadSVGPathTag)(tag, context, outline));
     TSVGPathData& path = outline.Path;
     if (int64_t(path.Points.size()) >
-        int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (isPath ? 1 : 2))
+        int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (isPoly ? 2 : 1))
         throw ESVGPointCount();
 
     KeepLook(outline);
     MoveIntoLayer(path);
     TakeStyle(*this, outline.Style);
     SetRotate(0);
-    if (!isPath)
+    if (isPoly)
         SetPolylineClosed(outline.Closed);
     SetPoints(path.Points, path.Formats, pxpbBitmap);
     TakeTitleAndLink(*this, tag);

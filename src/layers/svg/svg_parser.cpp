@@ -124,11 +124,11 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
         TSVGContext context = Context();
         QPointF origin = -fViewBox.topLeft();
         if (destination.Prepare) {
-            const QSizeF size = destination.Prepare();
-            const double scale = std::min(size.width() / fViewBox.width(), size.height() / fViewBox.height());
-            const QSizeF free = size / scale - fViewBox.size();
-            origin += QPointF(free.width(), free.height()) / 2;
-            context.ScaleX = context.ScaleY = scale;
+            const QRectF shown = FitSVGViewBox(fViewBox.size(), destination.Prepare(),
+                                               document.Root().Attribute(u"preserveAspectRatio"));
+            context.ScaleX = shown.width() / fViewBox.width();
+            context.ScaleY = shown.height() / fViewBox.height();
+            origin += QPointF(shown.x() / context.ScaleX, shown.y() / context.ScaleY);
         }
         const int mostTags = PXGlobalSettings().SVGParams().MaxTagCount;
         const auto take = [&](const TPXSVGTag& tag, QSizeF viewport) {

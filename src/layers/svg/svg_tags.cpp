@@ -1,6 +1,7 @@
 #include "layers/svg/svg_tags.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include <QFontMetricsF>
 #include <QScopedValueRollback>
@@ -135,12 +136,32 @@ TPXSVGTag MakeSVGTag(TPXSVGTagType type, const QString& content, const QString& 
     return {type, content.trimmed(), inheritedStyles, activeTransforms, link, title};
 }
 
+TPXLayerKind LayerKindOfSVGTag(const TPXSVGTag& tag, const TSVGContext& context) {
+    const TPXLayerKind kind = LayerKindOfSVGFigure(tag.TagType);
+    if (kind != pxlkShape)
+        return kind;
+    constexpr double leastLean = 1e-3; // a pixel in a thousand
+    const QTransform m = TTagReader(tag, context).Transform;
+    const double lean = std::abs(m.m11() * m.m21() + m.m12() * m.m22()),
+                 sides = std::hypot(m.m11(), m.m12()) * std::hypot(m.m21(), m.m22());
+    return lean > leastLean * sides ? pxlkPolyline : pxlkShape;
+}
+
 QRectF TSVGBox::Unturned() const {
     const TSVGScale scale = Scale();
     const TDPoint center = TransformSVGPoint(Source.center(), Transform);
     const double width = LimitSVGCoordinate(std::abs(Source.width() * scale.X)),
                  height = LimitSVGCoordinate(std::abs(Source.height() * scale.Y));
     return {center.X - width / 2, center.Y - height / 2, width, height};
+}
+
+QPainterPath TSVGShape::Outline() const {
+    QPainterPath outline;
+    if (Shape == pxsEllipse)
+        outline.addEllipse(Box.Source);
+    else
+        outline.addRoundedRect(Box.Source, CornerRadius.width(), CornerRadius.height());
+    return outline;
 }
 
 bool ReadSVGPathTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& path) {
@@ -195,6 +216,28 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
         shape.Box.Source = {
             QPointF(reader.Across(u"cx") - radius.width(), reader.Down(u"cy") - radius.height()), 2 * radius};
     }
+    return true;
+}
+
+bool ReadSVGShapeOutline(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline) {
+    TSVGShape shape{outline.Style};
+    if (!ReadSVGShapeTag(tag, context, shape) || shape.Box.Source.isEmpty())
+        return false;
+    const QPainterPath source = shape.Outline();
+    TSVGPathData path;
+    for (int i = 0; i < source.elementCount(); ++i) {
+        TPXPointFormat format{source.elementAt(i).isMoveTo() ? pxpaMoveTo : pxpaLineTo};
+        if (source.elementAt(i).isCurveTo()) {
+            const QPointF first = source.elementAt(i), second = source.elementAt(i + 1);
+            format = {pxpaBezierCurveTo, false, first.x(), first.y(), second.x(), second.y()};
+            i += 2;
+        }
+        path.Points.push_back({source.elementAt(i).x, source.elementAt(i).y});
+        path.Formats.push_back(format);
+    }
+    path.Formats.back().ClosePath = true;
+    TransformSVGPoints(path, shape.Box.Transform);
+    outline = {shape.Style, std::move(path), true};
     return true;
 }
 

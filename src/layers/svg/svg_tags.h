@@ -1,6 +1,7 @@
 // The figures of an SVG document one by one, and what reads their geometry and style.
 #pragma once
 
+#include <QPainterPath>
 #include <QRectF>
 
 #include "foundation/definitions/errors.h"
@@ -73,6 +74,8 @@ using TPXSVGTags = std::vector<TPXSVGTag>;
 TPXSVGTag MakeSVGTag(TPXSVGTagType type, const QString& content, const QString& inheritedStyles = {},
                      const QString& title = {}, const QString& link = {},
                      const QString& activeTransforms = {});
+// That of its figure, but a polyline for a rectangle or an ellipse that is skewed: no shape layer is.
+TPXLayerKind LayerKindOfSVGTag(const TPXSVGTag& tag, const TSVGContext& context);
 
 // Paths, polylines, polygons and lines. An outline lies astride its points.
 struct TSVGOutline {
@@ -96,6 +99,8 @@ struct TSVGShape {
     TPXShape Shape = pxsRectangle;
     TSVGBox Box;
     QSizeF CornerRadius{0, 0}; // in the units of the source
+
+    QPainterPath Outline() const; // likewise
 };
 
 struct TSVGImage {
@@ -118,6 +123,8 @@ bool ReadSVGPathTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutlin
 bool ReadSVGPolyTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& polyline);
 bool ReadSVGLineTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& line);
 bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape& shape);
+// As a path.
+bool ReadSVGShapeOutline(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline);
 // Of a figure that has a filling and an outline.
 std::optional<TSVGShapeStyle> ReadSVGTagStyle(const TPXSVGTag& tag, const TSVGContext& context);
 bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& text);

@@ -191,6 +191,19 @@ std::optional<QRectF> ParseSVGViewBox(QStringView text) {
     return QRectF(length(0), length(1), length(2), length(3));
 }
 
+QRectF FitSVGViewBox(QSizeF viewBox, QSizeF place, QStringView fit) {
+    if (fit.contains(u"none"))
+        return {{0, 0}, place};
+    const QSizeF shown =
+        viewBox.scaled(place, fit.contains(u"slice") ? Qt::KeepAspectRatioByExpanding : Qt::KeepAspectRatio);
+    const auto share = [fit](QStringView least, QStringView most) {
+        return fit.contains(least) ? 0 : fit.contains(most) ? 1 : 0.5;
+    };
+    return {QPointF((place.width() - shown.width()) * share(u"xMin", u"xMax"),
+                    (place.height() - shown.height()) * share(u"YMin", u"YMax")),
+            shown};
+}
+
 TSVGPaint ParseSVGPaint(QStringView text, TColor fallback) {
     text = text.trimmed();
     for (QStringView name : {u"rgb(", u"rgba(", u"hsl(", u"hsla("})

@@ -36,6 +36,8 @@ QStringView FirstOfSVGList(QStringView list);
 QRectF ReadSVGBounds(const TSVGElement& element, QSizeF whole);
 // Nothing with fewer than four numbers.
 std::optional<QRectF> ParseSVGViewBox(QStringView text);
+// Where a view box comes to lie in a place whose corner is 0. `fit` is its `preserveAspectRatio`.
+QRectF FitSVGViewBox(QSizeF viewBox, QSizeF place, QStringView fit);
 
 struct TSVGPaint {
     TColor Color; // clNone for "none" and for what is wholly transparent
@@ -46,7 +48,7 @@ inline TColor ParseSVGColor(QStringView text, TColor fallback) {
     return ParseSVGPaint(text, fallback).Color;
 }
 
-// The transforms of the list, the last one first, and then `outer`. Skews are passed over.
+// The transforms of the list, the last one first, and then `outer`.
 QTransform ApplySVGTransformList(QStringView list, QTransform outer = {});
 // As a list of one transform, without rounding; empty for the identity.
 QString SVGTransformText(const QTransform& transform);

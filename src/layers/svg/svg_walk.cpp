@@ -43,6 +43,14 @@ bool CanBeChosen(TPXSVGTagType type) {
            type == pxstSwitch || type == pxstSVG;
 }
 
+// With a side of 0, not one that is absent.
+bool IsFlat(const TSVGElement& element) {
+    const auto isNothing = [&](QStringView side) {
+        return ParseSVGLength(element.Attribute(side), 1, 1) == 0;
+    };
+    return isNothing(u"width") || isNothing(u"height");
+}
+
 bool IsInOurLanguage(const TSVGElement& element) {
     const QStringView language = element.Attribute(u"systemLanguage");
     return language.isEmpty() || language == u"en" || language.compare(u"en-us", Qt::CaseInsensitive) == 0;
@@ -97,8 +105,11 @@ private:
                         OperationOfSVGBlendMode(scope.Style[TSVGStyle::BlendMode])};
         if (element.Name == u"svg")
             Emit(pxstSVG, fWalk.Document.StartTag(element), {}, {}, {});
-        if ((element.Name == u"svg" && &element != &fWalk.Document.Root()) || element.Name == u"symbol")
+        if ((element.Name == u"svg" && &element != &fWalk.Document.Root()) || element.Name == u"symbol") {
+            if ((!isUsed || scope.UseSize.isEmpty()) && IsFlat(element))
+                return;
             group.Clip = EnterViewport(element, scope, isUsed);
+        }
         const auto isPart = [](const TSVGElement& child) {
             return !child.Name.isEmpty() && child.Name != u"title" && child.Name != u"desc";
         };
@@ -166,19 +177,9 @@ private:
         const QTransform shown =
             scope.Transform * QTransform::fromScale(fWalk.Context.ScaleX, fWalk.Context.ScaleY);
         if (const auto box = ParseSVGViewBox(element.Attribute(u"viewBox")); box && !box->isEmpty()) {
-            const QStringView fit = element.Attribute(u"preserveAspectRatio");
-            const auto share = [fit](QStringView least, QStringView most) {
-                return fit.contains(least) ? 0 : fit.contains(most) ? 1 : 0.5;
-            };
-            const QSizeF fitted =
-                fit == u"none"
-                    ? size
-                    : box->size().scaled(size, fit.contains(u"slice") ? Qt::KeepAspectRatioByExpanding
-                                                                      : Qt::KeepAspectRatio);
+            const QRectF fitted = FitSVGViewBox(box->size(), size, element.Attribute(u"preserveAspectRatio"));
             scope.Viewport = box->size();
-            scope.Transform
-                .translate((size.width() - fitted.width()) * share(u"xMin", u"xMax"),
-                           (size.height() - fitted.height()) * share(u"YMin", u"YMax"))
+            scope.Transform.translate(fitted.x(), fitted.y())
                 .scale(fitted.width() / box->width(), fitted.height() / box->height())
                 .translate(-box->x(), -box->y());
         }
@@ -205,7 +206,8 @@ private:
 
     void VisitUse(const TSVGElement& use, TScope scope) {
         const TSVGElement* target = TargetOf(use);
-        if (!target || fExpanding.size() >= kDeepestUse ||
+        const bool isSized = target && (target->Name == u"svg" || target->Name == u"symbol");
+        if (!target || (isSized && IsFlat(use)) || fExpanding.size() >= kDeepestUse ||
             std::count(fExpanding.begin(), fExpanding.end(), target))
             return;
         // Known before the first of them is drawn.

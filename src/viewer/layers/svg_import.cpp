@@ -29,8 +29,8 @@ static std::unique_ptr<TPXLayer> LayerOfSVGTag(TPixolanView& view, const TPXSVGT
                                                const TSVGContext& context) {
     if (!IsSVGFigure(tag.TagType))
         return nullptr;
-    std::unique_ptr<TPXLayer> layer = CreateLayer(LayerKindOfSVGFigure(tag.TagType), &view);
     try {
+        std::unique_ptr<TPXLayer> layer = CreateLayer(LayerKindOfSVGTag(tag, context), &view);
         layer->SetBounds(0, 0, 1, 1);
         if (!view.LayerDefaults().isEmpty())
             layer->SetProperties(view.LayerDefaults());
