@@ -165,6 +165,52 @@ TEST(LayerMerge, WhatIsDrawnBetweenBlendedLayersStaysThere) {
     EXPECT_EQ(shown.Pixels(left + 30, top + 30), ColorToTRGB(clAqua)) << "below the next layer";
 }
 
+class TPainterOfPicture : public TPXUserInteraction {
+public:
+    explicit TPainterOfPicture(TPixolanView& view) : TPXUserInteraction(view) { SetEnabled(true); }
+    bool PaintLayerExclusive(TPXBitmap& dest, int layer) override {
+        if (layer != 0)
+            return false;
+        dest.Canvas().Brush().SetColor(clYellow);
+        dest.Canvas().FillRect(fParent.GetLayer(0).ClientAreaBox());
+        return true;
+    }
+};
+
+// Whether they blend with the picture alone, or one of them reaches over its edge.
+TEST(LayerMerge, LayersBlendAlikeWhereverOthersLie) {
+    for (const bool isPaintedByTool : {false, true}) {
+        TPixolanView view;
+        view.resize(300, 200);
+        view.PXBitmap()->Assign(*Ramp(200, 100, px24RGB));
+        if (isPaintedByTool)
+            view.InteractionList().Add(std::make_unique<TPainterOfPicture>(view));
+        const std::pair<TPXRenderOperation, double> looks[] = {
+            {pxlNormal, 0.6}, {pxlXOR, 1}, {pxlGlow, 0.4}, {pxlAND, 1}, {pxlScreen, 1}};
+        for (const auto& [operation, opacity] : looks) {
+            const int left = 20 + 15 * view.LayersCount();
+            TPXLayer& layer = view.GetLayer(view.LayersAdd(*Ramp(60, 50, px24RGB), left, 30));
+            layer.SetOperation(operation);
+            layer.SetOpacity(opacity);
+        }
+        TPXBitmap tile(10, 10, clRed);
+        TPXLayer& moved = view.GetLayer(view.LayersAdd(tile, 180, 5));
+        moved.SetOperation(pxlScreen);
+        TPXBitmap inside(300, 200, px24RGB, 0.0), across(inside);
+        view.Update();
+        view.PaintToEx(inside, nullptr, true, false);
+        moved.SetPosX(195);
+        view.Update();
+        view.PaintToEx(across, nullptr, true, false);
+        const TRect tiles = view.GetLayer(1).ClientAreaBox();
+        int different = 0;
+        for (int y = tiles.Top; y < tiles.Bottom; ++y)
+            for (int x = tiles.Left; x < tiles.Left + 125; ++x)
+                different += inside.Row<TRGB>(y)[x] != across.Row<TRGB>(y)[x];
+        EXPECT_EQ(different, 0) << (isPaintedByTool ? "painted by a tool" : "painted by the view");
+    }
+}
+
 TEST(LayerMerge, AShadowOverTheEdgeMakesNoLargerPicture) {
     TPixolanView view;
     view.PXBitmap()->Allocate(100, 100, clWhite);

@@ -9,6 +9,7 @@
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "foundation/colors/blending.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/colors/compositing.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/thread_pool.h"
 
@@ -252,31 +253,6 @@ void TRowReader::Read(int row, TRGB* out) const {
     }
 }
 
-uint8_t MixByte(uint8_t source, uint8_t weight, uint8_t target) {
-    return uint8_t((source * weight + target * (256 - weight)) >> 8);
-}
-
-// `weights` holds one for each byte. Opaque is 255 of 256: what is drawn does not quite reach the source.
-void MixBytes(const uint8_t* source, const uint8_t* weights, uint8_t* target, int count) {
-    // Eight at a time. The sums fit 16 bits.
-    using TBytes [[gnu::vector_size(8)]] = uint8_t;
-    using TWords [[gnu::vector_size(16)]] = uint16_t;
-    auto load = [](const uint8_t* bytes) {
-        TBytes block;
-        memcpy(&block, bytes, sizeof block);
-        return __builtin_convertvector(block, TWords);
-    };
-    int i = 0;
-    for (; i + 8 <= count; i += 8) {
-        TWords weight = load(weights + i);
-        TWords mixed = (load(source + i) * weight + load(target + i) * (256 - weight)) >> 8;
-        TBytes block = __builtin_convertvector(mixed, TBytes);
-        memcpy(target + i, &block, sizeof block);
-    }
-    for (; i < count; ++i)
-        target[i] = MixByte(source[i], weights[i], target[i]);
-}
-
 class TRowWeights {
 public:
     // `alpha`: the image's channel in its size, null for alpha in the pixels.
@@ -389,13 +365,11 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
                         blended[x] = drawn[x];
             }
             TRGB* result = isBlending ? blended.data() : drawn;
-            const uint8_t* rowWeights = pane || isMixing ? weights.ForRow(row) : nullptr;
+            const uint8_t* rowWeights = isMixing ? weights.ForRow(row) : nullptr;
             if (pane)
                 pane->CoverRow({span.X1, y}, drawn, result, rowWeights, count);
-            // As without a pane, so that the parts of a window fit together that were painted with and
-            // without.
             if (isMixing)
-                MixBytes(&result->b, rowWeights, &target->b, count * 3);
+                MixRow(result, rowWeights, target, count);
             else if (isBlending)
                 std::copy_n(result, count, target);
             if (!colorsOfGreys.empty())

@@ -21,8 +21,8 @@ TPXBitmap& TPXPane::WindowOf(TPXBitmap& dest) {
 void TPXPane::CoverRow(TPoint at, const TRGB* pixels, TRGB* blended, const uint8_t* weights, int count) {
     TRGB* colors = Row<TRGB>(at.Y) + at.X;
     uint8_t* covered = AlphaChannelOpt()->Scanline(at.Y) + at.X;
-    std::vector<uint8_t> alphas(static_cast<size_t>(count));
-    for (size_t x = 0; x < alphas.size(); ++x)
+    std::vector<uint8_t> alphas(static_cast<size_t>(count), 255);
+    for (size_t x = 0; weights && x < alphas.size(); ++x)
         alphas[x] = weights[3 * x];
     const bool isBlended = blended != pixels;
     std::vector<TRGB> seen(pixels, pixels + (isBlended ? count : 0));
@@ -31,6 +31,16 @@ void TPXPane::CoverRow(TPoint at, const TRGB* pixels, TRGB* blended, const uint8
         CompositeRow({pixels, opaque.data(), PlainShares}, {blended, covered, PlainShares}, blended, count,
                      seen.data(), opaque.data());
     }
+    // Over opaque pixels the pane rounds as the window does. Else a picture would change its colours as soon
+    // as some layer reaches over its edge: a few operations make much of a single level.
+    std::vector<TRGB> mixed(colors, colors + (weights ? count : 0));
+    if (weights)
+        MixRow(isBlended ? seen.data() : pixels, weights, mixed.data(), count);
+    for (size_t x = 0; x < mixed.size(); ++x)
+        if (covered[x] == 255) {
+            colors[x] = mixed[x];
+            alphas[x] = 0; // done
+        }
     CompositeRow({colors, covered, PlainShares}, {pixels, alphas.data(), PlainShares}, blended, count, colors,
                  covered);
     std::ranges::copy(seen, blended);

@@ -15,8 +15,8 @@ public:
     static TPXBitmap& WindowOf(TPXBitmap& dest);
 
     // One row of a painting: the pixels as they are, what an operation has made of them and of those below,
-    // and for each a weight of 0 to 255, three times. `blended` becomes what the window is to show: where
-    // little lies below, there was little to blend with.
+    // and for each a weight of 0 to 255, three times; without weights all are opaque. `blended` becomes what
+    // the window is to show: where little lies below, there was little to blend with.
     void CoverRow(TPoint at, const TRGB* pixels, TRGB* blended, const uint8_t* weights, int count);
     // The same for what has painted itself there. Right and bottom are included.
     void TakeFromWindow(const TRect& part);

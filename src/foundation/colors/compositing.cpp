@@ -1,6 +1,7 @@
 #include "foundation/colors/compositing.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace pixolan {
 
@@ -55,6 +56,29 @@ void CompositeRow(const TTranslucentRow& lower, const TTranslucentRow& upper, co
                   TRGB* colors, uint8_t* alphas) {
     (blended == upper.Colors ? Composite<false> : Composite<true>)(lower, upper, blended, count, colors,
                                                                    alphas);
+}
+
+void MixRow(const TRGB* source, const uint8_t* weights, TRGB* target, int count) {
+    // Eight bytes at a time. The sums fit 16 bits.
+    using TBytes [[gnu::vector_size(8)]] = uint8_t;
+    using TWords [[gnu::vector_size(16)]] = uint16_t;
+    auto load = [](const uint8_t* bytes) {
+        TBytes block;
+        std::memcpy(&block, bytes, sizeof block);
+        return __builtin_convertvector(block, TWords);
+    };
+    const uint8_t* from = &source->b;
+    uint8_t* to = &target->b;
+    const int bytes = count * 3;
+    int i = 0;
+    for (; i + 8 <= bytes; i += 8) {
+        TWords weight = load(weights + i);
+        TWords mixed = (load(from + i) * weight + load(to + i) * (256 - weight)) >> 8;
+        TBytes block = __builtin_convertvector(mixed, TBytes);
+        std::memcpy(to + i, &block, sizeof block);
+    }
+    for (; i < bytes; ++i)
+        to[i] = uint8_t((from[i] * weights[i] + to[i] * (256 - weights[i])) >> 8);
 }
 
 }

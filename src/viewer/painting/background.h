@@ -11,7 +11,6 @@ namespace pixolan {
 
 class TCanvas;
 class TPXBitmap;
-class TPixolanView;
 
 struct TPXBackground {
     TPXBackgroundStyle Style = pxbsSolid;
@@ -50,9 +49,6 @@ private:
     TPXBackground fDrawn;
     TRect fArea, fImage;
 };
-
-// Whether layers blend with each other apart from the background. All colours are rounded otherwise then.
-bool AreLayersApart(TPixolanView& view);
 
 // Repeats the picture from the canvas's origin on.
 void TileGraphic(TCanvas& canvas, int width, int height, const QImage& graphic);

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "layers/pxxLayers.h"
-#include "viewer/painting/background.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -26,8 +25,6 @@ TShownLayers TPixolanView::ShownLayers() {
             {layer.Guid(), layer.Changes(), layer.SoftShadow, layer.InnerGlow, MarkedArea(i).ToQt()});
     }
     const TSize client = ClientSize();
-    // One more that covers the window, and changes with the way in which all are put together.
-    shown.Layers.push_back({.Changes = AreLayersApart(*this), .Area = {0, 0, client.Width, client.Height}});
     shown.Place = {fZoomX,
                    fZoomY,
                    double(fOffX),

@@ -97,10 +97,6 @@ bool TPixolanView::ShowsLayer(const TPXLayer& layer) const {
     return layer.Visible() && !isSmall && !IsEmptyBackground(layer);
 }
 
-bool AreLayersApart(TPixolanView& view) {
-    return BlendsBesidePicture(view);
-}
-
 TResampleFilter TPixolanView::FilterOf(TPXLayer& layer) {
     if (!IsLayerEditingMode() && fViewStable != 0)
         return rfNone;
@@ -163,6 +159,9 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& target, const TRect* updateR
         TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
         const TPXUse use = bitmap && IsFree(bitmap) ? Occupy(bitmap) : nullptr;
         layer.PaintTo(target, index, painting);
+    } else if (auto* pane = dynamic_cast<TPXPane*>(&target); pane && IsLayerIndex(index)) {
+        const TRect box = Intersection(layer.ClientAreaBox(), {0, 0, dest.Width(), dest.Height()});
+        pane->TakeFromWindow({box.Left, box.Top, box.Right - 1, box.Bottom - 1});
     }
     if (IsLayerIndex(index))
         AfterLayerPaint(index, dest, updateRect);
