@@ -158,6 +158,28 @@ TEST_F(GifFrames, ThatCoverTheChangedOneStayAsTheyAre) {
     }
 }
 
+// The next frame is drawn onto the one that was shown last.
+TEST_F(GifFrames, AreDrawnOntoWhatTheFileHoldsNow) {
+    QProcess::execute("convert", QString("-size 40x30 xc:red -size 8x6 ( xc:blue -repage 40x30+4+4 ) "
+                                         "( xc:lime -repage 40x30+20+8 )")
+                                         .split(' ')
+                                     << fFile);
+    const auto show = [&](TPixolanIO& io, int frame) {
+        io.Params().SetImageIndex(frame);
+        EXPECT_TRUE(io.LoadFromFile(fFile, ioGIF));
+        TPXBitmap picture(*io.PXBitmap());
+        picture.SetPixelFormat(px24RGB);
+        return picture.SaveRawToBuffer();
+    };
+    fIO.GIFFrameCaching = pxfcAlways;
+    show(fIO, 1);
+    fIO.PXBitmap()->SetPixelFormat(px24RGB);
+    fIO.PXBitmap()->FillRect(0, 20, 39, 29, clYellow);
+    ASSERT_EQ(fIO.ReplaceFileGIF(fFile), 3);
+    TPixolanIO fresh;
+    EXPECT_TRUE(show(fIO, 2) == show(fresh, 2));
+}
+
 TEST_F(GifFrames, OfADamagedFileStay) {
     QLoggingCategory::setFilterRules("pixolan.codecs=false");
     Frame(10, clRed, 0).SaveToFileGIF(fFile);

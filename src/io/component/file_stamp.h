@@ -7,7 +7,7 @@ namespace pixolan {
 
 struct TFileStamp {
     QString Name;
-    int64_t Size;
+    int64_t Size = 0;
     QDateTime Modified;
 
     friend bool operator==(const TFileStamp&, const TFileStamp&) = default;

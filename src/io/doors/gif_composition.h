@@ -5,6 +5,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/gif/gif.h"
+#include "io/component/file_stamp.h"
 #include "params/io_enums.h"
 
 namespace pixolan {
@@ -48,7 +49,7 @@ struct TGIFComposition {
     void Describe(TIOParams& params) const;
 
     TGIFComposer Composer;
-    QString FileName;
+    TFileStamp File;
     int Index = -1;
     TPXPixelFormat PixelFormat = pxNull;
 };

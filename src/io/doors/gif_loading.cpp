@@ -69,16 +69,15 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
     TIOParams& params = load.Params;
     TProgressRec& progress = load.Progress;
     int& frameCount = load.PageCount;
-    const QString fileName = params.Filename;
     const int64_t start = stream.Position();
     const int target = params.ImageIndex();
-    const bool caching =
-        !fileName.isEmpty() && (GIFFrameCaching >= pxfcAlways || (GIFFrameCaching == pxfcAuto && fSeeking));
+    const bool caching = !params.Filename.isEmpty() &&
+                         (GIFFrameCaching >= pxfcAlways || (GIFFrameCaching == pxfcAuto && fSeeking));
+    const TFileStamp file = caching ? StampOf(params.Filename) : TFileStamp();
 
     // The frame shown last is the way to itself and to those behind it.
     std::unique_ptr<TGIFComposition> composition = std::move(fGIFComposition);
-    const bool reuse =
-        caching && composition && composition->FileName == fileName && composition->Index <= target;
+    const bool reuse = caching && composition && composition->File == file && composition->Index <= target;
     if (!reuse)
         composition = std::make_unique<TGIFComposition>();
     TProgressRec frameProgress = target == 0 ? progress : InitProgressRecNoEventPtr(progress.Aborting, false);
@@ -110,7 +109,7 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
     composition->Show(*load.Bitmap);
     composition->Describe(params);
     if (caching && !Aborting()) {
-        composition->FileName = fileName;
+        composition->File = file;
         fGIFComposition = std::move(composition);
     }
 }
