@@ -149,6 +149,11 @@ TEST_F(CameraRaw, FallsBackToAPreviewThatIsLargeEnough) {
     EXPECT_TRUE(Load(io, withoutSensorData));
     EXPECT_EQ(SizeOf(io), "48 x 32 x 24");
     EXPECT_FALSE(io.Params().RAW_GetEmbeddedJpeg);
+    // A long and narrow one will do.
+    io.Params().RAW_EmbeddedJpegMinWidth = io.Params().RAW_EmbeddedJpegMinHeight = 40;
+    EXPECT_TRUE(Load(io, withoutSensorData));
+    io.Params().RAW_EmbeddedJpegMinWidth = io.Params().RAW_EmbeddedJpegMinHeight = 50;
+    EXPECT_FALSE(Load(io, withoutSensorData));
 }
 
 TEST_F(CameraRaw, HeapsGiveMetadataAndPreviews) {

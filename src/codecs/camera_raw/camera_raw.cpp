@@ -83,9 +83,10 @@ void TakeDeveloped(TRawPicture picture, const TCopyRawRows& copyRows, TPXBitmap&
 // One engine serves as both pxenDLL and pxenLegacy; they differ in what they ask of it.
 class TRawReader {
 public:
-    TRawReader(TStream& stream, TIOParams& params, TProgressRec& progress, bool isLegacy)
-        : fFile(stream, BufferSize, true), fParams(params), fProgress(progress), fIsLegacy(isLegacy),
-          fRequest(isLegacy ? LegacyRawRequestOf(params) : RawRequestOf(params)) {}
+    TRawReader(TStream& stream, TIOParams& params, TProgressRec& progress, TRawPreviewSize size,
+               bool isLegacy)
+        : fFile(stream, BufferSize, true), fParams(params), fProgress(progress), fPreviewSize(size),
+          fIsLegacy(isLegacy), fRequest(isLegacy ? LegacyRawRequestOf(params) : RawRequestOf(params)) {}
 
     void Read(TPXBitmap* bitmap) {
         ReadRawMetadata(fFile, fParams);
@@ -137,13 +138,18 @@ private:
     // Else a file that is saved from the picture would have it turned a second time.
     void MarkUpright() { fParams.SetEXIF_Orientation(1); }
 
-    // False when there is none of at least that size.
+    bool IsEnough(int width, int height, TSize least) const {
+        const bool isWide = width >= least.Width, isHigh = height >= least.Height;
+        return fPreviewSize == TRawPreviewSize::EnoughInOne ? isWide || isHigh : isWide && isHigh;
+    }
+
+    // False when there is none that is large enough.
     bool ReadPreview(TPXBitmap& bitmap, TSize least) {
         TPXBitmap preview;
         fEngine.Preview(fFile, [&](const TRawPicture& picture) {
             if (picture.IsJpeg)
                 DecodePreview(picture.Data, least, preview);
-            else if (picture.Width >= least.Width && picture.Height >= least.Height)
+            else if (IsEnough(picture.Width, picture.Height, least))
                 CopyPicture(picture, preview);
         });
         if (preview.IsEmpty())
@@ -167,7 +173,7 @@ private:
         params.GetMetaData = false;
         params.SetEnableAdjustOrientation(false);
         JpegReadStream(stream, nullptr, params, progress);
-        if (failed || params.OriginalWidth < least.Width || params.OriginalHeight < least.Height)
+        if (failed || !IsEnough(params.OriginalWidth, params.OriginalHeight, least))
             return;
         const bool isScaled = fParams.RAW_EmbeddedJpegLoading == pxrlScaled;
         if (isScaled && fParams.RAW_GetExifThumbnail)
@@ -222,6 +228,7 @@ private:
     TPXBufferedReadStream fFile;
     TIOParams& fParams;
     TProgressRec& fProgress;
+    TRawPreviewSize fPreviewSize;
     bool fIsLegacy;
     TRawRequest fRequest;
     TRawFacts fFacts = {};
@@ -245,14 +252,14 @@ bool IsRefusedAsCameraRaw(TStream& stream) {
 }
 
 // The system has no codec of its own for cameras, so pxenWIC reads as pxenDLL does.
-TRawOutcome CameraRawReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params,
-                                TProgressRec& progress) {
+TRawOutcome CameraRawReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
+                                TRawPreviewSize size) {
     bool hasEnded = false;
     const bool isRead = RunCodec(progress, [&] {
         const TPXImagingEngine engine = PXGlobalSettings().ActiveCameraRawEngine(false);
         if (engine == pxenNone)
             throw EImageDataError("Camera RAW", "its engine is switched off");
-        TRawReader(stream, params, progress, engine == pxenLegacy).Read(bitmap);
+        TRawReader(stream, params, progress, size, engine == pxenLegacy).Read(bitmap);
         if (engine == pxenWIC)
             params.WIC_CodecInfo = WicCodecInfo(ioRAW);
         hasEnded = true;

@@ -19,7 +19,8 @@ static void Read(TCodecLoad& load) {
         load.IO.SetAborting(false);
         const TTemporarily preview(load.Params.RAW_GetEmbeddedJpeg, true);
         load.Stream.SetPosition(start);
-        CameraRawReadStream(load.Stream, load.Bitmap, load.Params, load.Progress);
+        CameraRawReadStream(load.Stream, load.Bitmap, load.Params, load.Progress,
+                            TRawPreviewSize::EnoughInOne);
     }
     load.Params.UpdateDpi(dpiCheckValidity);
 }
