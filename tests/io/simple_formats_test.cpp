@@ -120,6 +120,21 @@ TEST(SimpleFormats, ComeBackAsTheyWereWrittenAndAreKnownByContent) {
     }
 }
 
+// From which programs choose an image before they read any.
+TEST(SimpleFormats, AnIconsDirectoryTellsTheDepthOfItsImages) {
+    TPixolanIO io;
+    Paint(*io.PXBitmap(), 60);
+    io.Params().ICO_Sizes = {TSize{16, 16}, TSize{16, 16}, TSize{16, 16}};
+    io.Params().ICO_BitCount = {32, 24, 8};
+    for (const TIOICOFormat format : {pxifICO, pxifPNG}) {
+        io.Params().ICO_Format = format;
+        const QByteArray file = Saved(io, ioICO);
+        EXPECT_EQ(file.mid(6, 8).toHex(), "1010000001002000") << int(format);
+        EXPECT_EQ(file.mid(22, 8).toHex(), "1010000001001800") << int(format);
+        EXPECT_EQ(file.mid(38, 8).toHex(), "1010ff0000000000") << int(format);
+    }
+}
+
 TEST(SimpleFormats, CodeRunsAsTheFormatsWant) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(71, 1, px24RGB, 0x010203);

@@ -218,9 +218,8 @@ static TIconDirectoryEntry WritePngImage(TStream& stream, TPXBitmap& image, TPXS
     params.SamplesPerPixel = layout.SamplesPerPixel;
     TProgressRec silent = InitProgressRecNoEventPtr(progress.Aborting, false);
     PngWriteStream(stream, image, params, silent);
-    // Of these entries the directory has always counted bytes where it means bits.
     return DescribeImage({image.Width(), image.Height()},
-                         std::max(layout.BitsPerSample * layout.SamplesPerPixel / 8, 1));
+                         std::clamp(layout.BitsPerSample * layout.SamplesPerPixel, 1, 32));
 }
 
 void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::span<const int> bitCounts,
