@@ -35,6 +35,7 @@ void Fill(TIOParams& params) {
     params.ImagingAnnot().AddObject({.attrib = {.uType = pxmkHollowRectangle}});
     params.Dict().Insert("PDF:Password", "secret");
     params.Dict().Insert("Own", 7);
+    params.GIF_LoopCount = 3;
     params.WIC_CodecInfo.Version = "the last value";
 }
 
@@ -64,6 +65,8 @@ TEST(ParamsStream, BringsEverythingBackButPasswords) {
     EXPECT_EQ(read.Dict().GetInteger("Own"), 7);
     EXPECT_FALSE(read.Dict().HasKey("PDF:Password"));
     EXPECT_TRUE(written.Dict().HasKey("PDF:Password"));
+    EXPECT_EQ(read.GIF_LoopCount, 3);
+    EXPECT_EQ(read.Dict().Count(), written.Dict().Count() - 1) << "all but the password";
     EXPECT_EQ(read.IPTC_Photoshop(5), "Title");
     EXPECT_EQ(read.ColorMap()[1], (TRGB{4, 5, 6}));
     EXPECT_EQ(read.TIFF_PhotoshopImageSourceData()->ReadBytes(9), "layers");
@@ -80,6 +83,7 @@ TEST(ParamsStream, AddsNoMetadata) {
     read.LoadFromStream(stream, true);
     EXPECT_TRUE(written.ContainsInfo().IsEmpty());
     EXPECT_TRUE(read.ContainsInfo().IsEmpty());
+    EXPECT_EQ(read.GIF_LoopCount, 0);
 }
 
 // Older versions kept the description of a TIFF page apart from that of its EXIF data, which counted if

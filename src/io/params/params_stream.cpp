@@ -14,6 +14,8 @@
 namespace pixolan {
 
 static constexpr QByteArrayView Magic = "PXIOPARAMSMAGIC";
+// Stands in the dictionary, as the record has no place for it that older programs could pass over.
+static constexpr const char* LoopCountKey = "GIF_LoopCount";
 
 // Plug-ins get the password of a document through the dictionary.
 static void RemovePasswords(TPXDictionaryValue& value);
@@ -83,6 +85,8 @@ void TIOParamsRecord::DictionaryAndTags() {
     if (!form.IsReading) {
         TPXDictionary stored = p.Dict();
         RemovePasswords(stored);
+        if (p.GIF_LoopCount != 0)
+            stored.Insert(LoopCountKey, p.GIF_LoopCount);
         json = stored.Dump(pxplJSON);
         tags = BuildTagBlock(p);
     }
@@ -94,6 +98,8 @@ void TIOParamsRecord::DictionaryAndTags() {
         form.Refuse();
     p.fDict->Clear();
     p.fDict->Parse(json);
+    p.GIF_LoopCount = p.fDict->GetInteger(LoopCountKey, 0);
+    p.fDict->Erase(LoopCountKey);
     p.fXMPWaits = json.isEmpty() && !p.fXMPInfo.isEmpty();
 }
 
