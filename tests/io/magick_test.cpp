@@ -94,6 +94,38 @@ TEST_F(Magick, LetsNoDrawingOpenAnotherFile) {
     EXPECT_FALSE(fIO.LoadFromFile(name, false));
 }
 
+TEST_F(Magick, LeavesToTheLibraryWhatItOnlyReads) {
+    fIO.PXBitmap()->Allocate(64, 48, clRed);
+    for (const TIOFileType type : {TIOFileType(0), ioPlugInHEIF, ioHEIF}) {
+        const QString name = fFolder.filePath(QString("%1.avif").arg(type));
+        fIO.SaveToFile(name, type);
+        EXPECT_TRUE(!fIO.Aborting() && TPixolanIO().LoadFromFile(name, false)) << type;
+    }
+    TMemoryStream stream;
+    fIO.SaveToStream(stream, ioPlugInHEIF);
+    EXPECT_TRUE(!fIO.Aborting() && stream.Size() > 0);
+}
+
+TEST_F(Magick, GetsNoDrawingsUnaskedButAPlugInForThemDoes) {
+    const QString name = fFolder.filePath("drawing.svg");
+    WriteFile(name, "<svg xmlns='http://www.w3.org/2000/svg' width='4' height='4'>"
+                    "<rect width='4' height='4' fill='#102030'/></svg>");
+    ASSERT_TRUE(fIO.LoadFromFile(name, false));
+    EXPECT_EQ(fIO.Params().FileType, ioSVG);
+    EXPECT_EQ(fIO.PXBitmap()->Pixels(1, 1).ToColor(), RGB(0x10, 0x20, 0x30));
+
+    constexpr TIOFileType ioPlugIn = 4118;
+    auto plugIn = std::make_unique<TPXFileFormatInfo>();
+    plugIn->FileType = ioPlugIn;
+    plugIn->ReadFunction = [](TStream&, TPXBitmap* bitmap, TIOParams&, TProgressRec&) {
+        bitmap->Allocate(7, 7, clLime);
+    };
+    RegisterFileFormat(std::move(plugIn));
+    EXPECT_TRUE(fIO.LoadFromFile(name, false));
+    UnregisterFileFormat(ioPlugIn);
+    EXPECT_EQ(fIO.PXBitmap()->Width(), 7);
+}
+
 TEST_F(Magick, WritesColorsAlphaAndBits) {
     const QString name = fFolder.filePath("picture.miff");
     fIO.PXBitmap()->Allocate(3, 2, px48RGB, 0x102030);

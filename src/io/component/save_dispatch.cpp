@@ -9,9 +9,15 @@
 namespace pixolan {
 
 static TIOFileType TypeOrDefault(TIOFileType fileType, TPixolanIO& io) {
-    if (fileType != 0)
-        return fileType;
-    return io.Params().FileType != 0 ? io.Params().FileType : ioJPEG;
+    if (fileType == 0)
+        fileType = io.Params().FileType != 0 ? io.Params().FileType : ioJPEG;
+    // Whichever plug-in reads documents, the library writes them.
+    return fileType == ioPlugInPDF || fileType == ioPlugInPDFReader ? ioPDF : fileType;
+}
+
+// The plug-in that may stand in the registry for the system's codec only reads.
+static bool IsHEIF(TIOFileType fileType) {
+    return fileType == ioHEIF || fileType == ioPlugInHEIF;
 }
 
 void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
@@ -26,6 +32,8 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         CheckBitmapAvailable(true);
     if (const TPXFormatMethods methods = MethodsOf(imageFormat); methods.SaveToFile)
         methods.SaveToFile(*this, fileName);
+    else if (IsHEIF(imageFormat))
+        SaveToFileWIC(fileName, ioHEIF);
     else if (!QueuedSave([this] { SetAborting(true); }))
         SetAborting(true);
 }
@@ -36,6 +44,8 @@ void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {
         CheckBitmapAvailable(true);
     if (const TPXFormatMethods methods = MethodsOf(fileType); methods.SaveToStream)
         methods.SaveToStream(*this, stream);
+    else if (IsHEIF(fileType))
+        SaveToStreamWIC(stream, ioHEIF);
     else if (!QueuedSave([this] { SetAborting(true); }))
         SetAborting(true);
 }

@@ -60,7 +60,8 @@ TPXFormatMethods MethodsOf(TIOFileType fileType) {
     const TPXFileFormatInfo* info = GetFileFormatInfoByType(fileType);
     if (info && !info->InternalFormat)
         return MethodsThroughFrame(PlugInCodec(*info));
-    const TPXFormatMethods* methods = FindFormatMethods(fileType);
+    const bool isPlugInPDF = fileType == ioPlugInPDF || fileType == ioPlugInPDFReader;
+    const TPXFormatMethods* methods = FindFormatMethods(isPlugInPDF ? ioPDF : fileType);
     return info && methods ? *methods : TPXFormatMethods();
 }
 
