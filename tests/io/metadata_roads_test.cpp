@@ -122,6 +122,51 @@ TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
     }
 }
 
+TEST_F(MetadataRoads, AFormatSaysWhatItsFilesCarry) {
+    const TPXMetaInfoItems kinds = {pxrEXIF, pxrICC, pxrIPTC, pxrXMP};
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
+    io.Params().InputICCProfile().Assign_AdobeRGB1998();
+    io.Params().SetIPTC_Photoshop(5, "Title");
+    for (const char* name : {"a.jpg", "a.png", "a.tif", "a.webp", "a.jp2", "a.j2k", "a.jxr", "a.avif",
+                             "a.psd", "a.bmp", "a.gif", "a.tga", "a.dds"}) {
+        TPixolanIO writer, reader;
+        writer.PXBitmap()->AssignEx(*io.PXBitmap(), false);
+        writer.Params().Assign(io.Params());
+        writer.SaveToFile(Path(name), 0);
+        ASSERT_TRUE(reader.LoadFromFile(Path(name), false)) << name;
+        const TPXMetaInfoItems found = reader.Params().ContainsInfo() * kinds;
+        EXPECT_EQ(found.ToBits(), (reader.Params().SupportsInfo() * kinds).ToBits()) << name;
+    }
+}
+
+TEST_F(MetadataRoads, WhatIsEmptiedLeavesThePageThatItIsPutInto) {
+    const QString page = Path("a.tif");
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 8, clRed);
+    io.SaveToFile(page, ioTIFF);
+    Exiftool({"-overwrite_original", "-Artist=Ada", "-XPTitle=title", "-Copyright=hers", "-HostComputer=host",
+              "-ImageDescription=words", page});
+    TIOParams made, read;
+    made.EXIF_Make = "Maker";
+    ASSERT_TRUE(read.Read(page, ioTIFF));
+    const auto put = [&](const TIOParams& params) {
+        TPixolanIO target;
+        target.Params().Assign(params);
+        EXPECT_TRUE(target.InjectTIFFEXIF(page, 0));
+    };
+    put(made);
+    EXPECT_EQ(Tag(page, "Artist"), "Ada") << "nobody has spoken of it";
+    read.EXIF_Artist.clear();
+    read.EXIF_XPTitle.clear();
+    read.EXIF_ImageDescription.clear();
+    put(read);
+    for (const char* gone : {"Artist", "XPTitle", "ImageDescription"})
+        EXPECT_EQ(Tag(page, gone), "") << gone;
+    EXPECT_EQ(Tag(page, "Copyright"), "hers");
+    EXPECT_EQ(Tag(page, "HostComputer"), "host");
+}
+
 TEST_F(MetadataRoads, WithoutAPlaceForItsProfileAPictureIsSRGB) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, RGB(200, 60, 50));

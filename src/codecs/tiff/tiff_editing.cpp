@@ -45,6 +45,16 @@ int DeleteTIFFPage(TStream& stream, int index) {
 
 // ---- EXIF ----
 
+// Parameters that were read with a file have all its fields, and what they lack was emptied. Those that a
+// program has made are only to be added.
+static void RemoveEmptiedFields(TTIFFDirectory& page, const TIOParams& params) {
+    constexpr uint16_t TextsAndRating[] = {270,   271,   272,   305,   306,   315,  18246,
+                                           33432, 40091, 40092, 40093, 40094, 40095};
+    if (params.FileType != 0 && params.GetMetaData)
+        for (const uint16_t tag : TextsAndRating)
+            page.Remove(tag);
+}
+
 static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, int pageIndex) {
     constexpr uint16_t ExifTag = 34665, GPSTag = 34853;
     std::optional<TTIFFTree> tree = ReadTreeHere(source);
@@ -54,6 +64,7 @@ static bool CopyWithEXIF(TStream& source, TStream& target, TIOParams& params, in
     // A position that was cleared must not stay in the file.
     page.Remove(ExifTag);
     page.Remove(GPSTag);
+    RemoveEmptiedFields(page, params);
     params.EXIF_IsOffMap = true; // this picture may lie elsewhere
     for (TTIFFEntry& entry : ExifDirectory(params, tree->LittleEndian).Entries)
         page.Put(std::move(entry));
