@@ -1,5 +1,6 @@
 #include "bitmap/pxgdiplus.h"
 
+#include <cmath>
 #include <fstream>
 #include <sstream>
 
@@ -295,6 +296,17 @@ TEST(Canvas, PathBounds) {
     TPXPointFormat curve = CreatePointFormat(pxpaBezierCurveTo, false, 0, 90, 20, 5);
     EXPECT_EQ(GetFormattedPathBounds(TPXDPointArray{{40, 40}, {50, 45}}, TPXPointFormatArray{lineTo, curve}),
               TDRect(0, 5, 50, 90));
+    // A small part of a large circle, and a tilted ellipse
+    const auto arc = [](double x, double y, double tilt) {
+        return CreatePointFormat(pxpaArcTo, false, x, y, tilt, 0, false, true);
+    };
+    EXPECT_EQ(GetFormattedPathBounds(TPXDPointArray{{40, 300}, {560, 300}},
+                                     TPXPointFormatArray{lineTo, arc(6000, 6000, 0)}),
+              TDRect(40, 294, 560, 300));
+    const TPXPointFormat half = arc(std::sqrt(2 * 30 * 30), 10, 45);
+    EXPECT_EQ(GetFormattedPathBounds(TPXDPointArray{{20, 20}, {80, 80}, {20, 20}},
+                                     TPXPointFormatArray{lineTo, half, half}),
+              TDRect(19, 19, 81, 81));
     EXPECT_THROW(GetFormattedPathBounds({}, {}), EPXException);
 }
 

@@ -2,6 +2,7 @@
 
 #include <ctime>
 
+#include <QPainter>
 #include <gtest/gtest.h>
 
 #include "bitmap/pxgdiplus.h"
@@ -98,6 +99,42 @@ TEST(DrawingEngine, PolylinesScaleWithTheZoomAndKeepTheirPoints) {
     thin.Fill.Color2 = clBlue;
     thin.Fill.Gradient = gpgHorzCenter;
     sheet.Canvas.AdvancedDrawShape(0, 0, 10, 30, thin, false);
+}
+
+TEST(DrawingEngine, ArcsAreTurnedAndStretchedWithTheirFigure) {
+    const auto arc = [](double x, double y, double tilt) {
+        return CreatePointFormat(pxpaArcTo, false, x, y, tilt, 0, false, true);
+    };
+    const TPXPointFormat move{pxpaMoveTo}, line{pxpaLineTo}, corner = arc(30, 30, 0), half = arc(60, 10, 45);
+    const std::pair<TPXDPointArray, TPXPointFormatArray> figures[] = {
+        {{{30, 0}, {170, 0}, {200, 30}, {200, 70}, {170, 100}, {30, 100}, {0, 70}, {0, 30}, {30, 0}},
+         {move, line, corner, line, corner, line, corner, line, corner}},
+        {{{57, 43}, {43, 57}, {57, 43}}, {move, half, half}}};
+    for (const auto& [points, formats] : figures) {
+        TPXDPointArray straight = FlattenFormattedPath(points, formats);
+        straight.pop_back(); // the marker
+        TPXPointFormatArray lines(straight.size(), line);
+        lines.back().ClosePath = true;
+        TPXDPointsList round(true), flat(true);
+        round.SetPoints(points, formats);
+        flat.SetPoints(straight, lines);
+        for (int angle : {0, 30, 90, 200})
+            for (const TRect& box : {TRect{10, 10, 310, 110}, TRect{10, 10, 110, 260}}) {
+                const auto drawn = [&](const TPXDPointsList& figure) {
+                    QImage image(320, 270, QImage::Format_Grayscale8);
+                    image.fill(0);
+                    const TPXDPointsList placed = PlacePolyline(box, figure, {.Angle = angle});
+                    QPainter(&image).fillPath(FormattedPath(placed.Points(), placed.Formats()), Qt::white);
+                    return image;
+                };
+                const QImage expected = drawn(flat), image = drawn(round);
+                int differing = 0;
+                for (int y = 0; y < image.height(); ++y)
+                    for (int x = 0; x < image.width(); ++x)
+                        differing += image.pixel(x, y) != expected.pixel(x, y);
+                EXPECT_LT(differing, 100) << points.size() << " " << angle << " " << box.Width();
+            }
+    }
 }
 
 TEST(DrawingEngine, TextIsPlacedInItsBox) {

@@ -182,7 +182,9 @@ TEST(LayersFromSvg, AreFilledWhereTheFileIs) {
           "<polygon points='100,10 160,190 10,75 190,75 40,190' fill-rule='evenodd'/>",
           "<polyline points='10,10 100,190 190,10' fill='green'/>",
           "<path d='M60 60H140L100 130z' fill='yellow' stroke='black' stroke-width='20'/>",
-          "<polygon points='60,60 140,60 100,130' stroke='red' stroke-width='20'/>"}) {
+          "<polygon points='60,60 140,60 100,130' stroke='red' stroke-width='20'/>",
+          "<path d='M10 100A6000 6000 0 0 1 190 100L100 190z'/>",
+          "<path d='M30 30A99 20 45 0 1 170 170A99 20 45 0 1 30 30z'/>"}) {
         TPXPolylineLayer layer(nullptr);
         layer.SetAsSVG(figure);
         EXPECT_LT(Difference(AsPainted(layer), AsRead(figure)).Share, 0.03) << figure;

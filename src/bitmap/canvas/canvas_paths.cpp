@@ -264,10 +264,11 @@ TDRect GetFormattedPathBounds(std::span<const TDPoint> points, std::span<const T
             ExtendBoundsRectDPt(bounds, controls.C1);
             ExtendBoundsRectDPt(bounds, controls.C2);
         } else if (format.Action == pxpaArcTo && !isFirst) {
-            if (std::optional<TSvgArc> arc = ArcBetween(previous, p, format)) {
-                ExtendBoundsRectDPt(bounds, {arc->Center.X - arc->RadiusX, arc->Center.Y - arc->RadiusY});
-                ExtendBoundsRectDPt(bounds, {arc->Center.X + arc->RadiusX, arc->Center.Y + arc->RadiusY});
-            }
+            QPainterPath arc(ToQt(previous));
+            AddArc(arc, previous, p, format);
+            const QRectF box = arc.boundingRect();
+            ExtendBoundsRectDPt(bounds, {box.left(), box.top()});
+            ExtendBoundsRectDPt(bounds, {box.right(), box.bottom()});
         }
         previous = p;
         isFirst = false;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bitmap/canvas/ellipse_arc.h"
 #include "bitmap/pxgdiplus.h"
 #include "foundation/geometry/geometry.h"
 #include "platform/files/streams.h"
@@ -218,8 +219,7 @@ void TPXDPointsList::ScalePoints(const TDRect& range, bool maintainAR) {
             map(format.CurveX1, format.CurveY1);
             map(format.CurveX2, format.CurveY2);
         } else if (format.Action == pxpaArcTo) {
-            format.CurveX1 *= scaleX;
-            format.CurveY1 *= scaleY;
+            TransformArc(format, QTransform::fromScale(scaleX, scaleY));
         }
     }
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "bitmap/canvas/canvas_quality.h"
+#include "bitmap/canvas/ellipse_arc.h"
 #include "bitmap/pxxCanvasUtils.h"
 #include "bitmap/shapes/shapes.h"
 #include "foundation/colors/color_spaces.h"
@@ -60,35 +61,26 @@ struct TQuarterTurn {
     }
 };
 
-// Calls `change` for every point and for the control points of curves.
+// Calls `change`, an affine map, for every point and for the control points of curves, and turns arcs along.
 void ChangePoints(TPXDPointsList& figure, const std::function<TDPoint(TDPoint)>& change) {
+    const TDPoint origin = change({0, 0}), x = DSub(change({1, 0}), origin), y = DSub(change({0, 1}), origin);
+    const QTransform linear(x.X, x.Y, y.X, y.Y, 0, 0);
     for (int i = 0; i < figure.PointCount(); ++i) {
         if (!IsDPointPathMarker(figure.GetPoint(i)))
             figure.SetPoint(i, change(figure.GetPoint(i)));
         if (!figure.PointFormattingActive())
             continue;
         TPXPointFormat format = figure.GetFormat(i);
-        if (format.Action != pxpaBezierCurveTo && format.Action != pxpaQuadraticCurveTo)
-            continue;
-        TDPoint first = change({format.CurveX1, format.CurveY1}),
-                second = change({format.CurveX2, format.CurveY2});
-        format.CurveX1 = first.X;
-        format.CurveY1 = first.Y;
-        format.CurveX2 = second.X;
-        format.CurveY2 = second.Y;
-        figure.SetFormat(i, format);
-    }
-}
-
-// Scales the radii of arcs and turns their axes clockwise.
-void TurnArcs(TPXDPointsList& figure, double x, double y, int degrees) {
-    for (int i = 0; figure.PointFormattingActive() && i < figure.PointCount(); ++i) {
-        TPXPointFormat format = figure.GetFormat(i);
-        if (format.Action != pxpaArcTo)
-            continue;
-        format.CurveX1 *= x;
-        format.CurveY1 *= y;
-        format.CurveX2 += degrees;
+        if (format.Action == pxpaArcTo) {
+            TransformArc(format, linear);
+        } else if (format.Action == pxpaBezierCurveTo || format.Action == pxpaQuadraticCurveTo) {
+            const TDPoint first = change({format.CurveX1, format.CurveY1}),
+                          second = change({format.CurveX2, format.CurveY2});
+            format.CurveX1 = first.X;
+            format.CurveY1 = first.Y;
+            format.CurveX2 = second.X;
+            format.CurveY2 = second.Y;
+        }
         figure.SetFormat(i, format);
     }
 }
@@ -381,16 +373,11 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
         TDPoint unit = turn((p.X - range.Left) / rangeX, (p.Y - range.Top) / rangeY);
         return TDPoint(place.Left + half + size.X * unit.X, place.Top + half + size.Y * unit.Y);
     });
-    if (turn.SwapAxes)
-        TurnArcs(figure, size.Y / rangeX, size.X / rangeY, 90);
-    else
-        TurnArcs(figure, size.X / rangeX, size.Y / rangeY, 0);
 
     if (angle % 90 != 0 || ratio != 0) {
         TDPoint center(RoundCoordinate(lineWidth / 2.0 + place.Left + place.Width() / 2.0),
                        RoundCoordinate(lineWidth / 2.0 + place.Top + place.Height() / 2.0));
         ChangePoints(figure, [&](TDPoint p) { return RotateDPointXY(p, center, -angle); });
-        TurnArcs(figure, 1, 1, angle);
         figure.ScalePoints(room.Fitted(place), ratio != 0);
         if (ratio != 0 && !figure.PointFormattingActive())
             figure.ScalePoints(room.Fitted(room.Whole), true);

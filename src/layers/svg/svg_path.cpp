@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "bitmap/canvas/ellipse_arc.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
@@ -125,24 +126,6 @@ private:
     bool fIsClosed = true;
 };
 
-// The image of an ellipse is an ellipse, whose axes need not be the images of the old ones.
-void TransformArc(TPXPointFormat& arc, const QTransform& transform) {
-    const QTransform m =
-        QTransform().rotate(arc.CurveX2).scale(std::abs(arc.CurveX1), std::abs(arc.CurveY1)) * transform;
-    const double xx = m.m11() * m.m11() + m.m21() * m.m21(), yy = m.m12() * m.m12() + m.m22() * m.m22(),
-                 xy = m.m11() * m.m12() + m.m21() * m.m22();
-    const double major = std::sqrt((xx + yy + std::hypot(xx - yy, 2 * xy)) / 2);
-    const double minor = major > 0 ? std::abs(m.m11() * m.m22() - m.m12() * m.m21()) / major : 0;
-    arc.CurveX1 = LimitSVGCoordinate(major);
-    arc.CurveY1 = LimitSVGCoordinate(minor);
-    arc.CurveX2 = RadiansToDegrees(std::atan2(2 * xy, xx - yy)) / 2;
-    if (std::abs(arc.CurveX2) > 45) {
-        std::swap(arc.CurveX1, arc.CurveY1);
-        arc.CurveX2 -= std::copysign(90, arc.CurveX2);
-    }
-    arc.ArcSweepCW ^= transform.determinant() < 0;
-}
-
 }
 
 TSVGPathData ReadSVGPath(QStringView data) {
@@ -170,8 +153,11 @@ void TransformSVGPoints(TSVGPathData& path, const QTransform& transform) {
             move(format.CurveX1, format.CurveY1);
         if (format.Action == pxpaBezierCurveTo)
             move(format.CurveX2, format.CurveY2);
-        if (format.Action == pxpaArcTo)
+        if (format.Action == pxpaArcTo) {
             TransformArc(format, transform);
+            format.CurveX1 = LimitSVGCoordinate(format.CurveX1);
+            format.CurveY1 = LimitSVGCoordinate(format.CurveY1);
+        }
     }
 }
 
