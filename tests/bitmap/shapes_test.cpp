@@ -1,6 +1,7 @@
 #include "bitmap/shapes/shapes.h"
 
 #include <cmath>
+#include <functional>
 
 #include <gtest/gtest.h>
 
@@ -112,6 +113,41 @@ TEST(Shapes, TurnedFiguresLieAlikeInEveryBox) {
             EXPECT_NEAR(placed[i].Y - alone[i].Y, 40, 1e-6) << border;
         }
     }
+}
+
+TEST(Shapes, HolesStayRoundAndFramesEvenWhenStretched) {
+    for (TPXShape tag : {pxsTag2Left, pxsTag2Right, pxsTag2Up, pxsTag2Down})
+        for (const TRect& box : {TRect{0, 0, 101, 51}, TRect{0, 0, 51, 101}}) {
+            const TPXDPointArray points = GetShapePoints(tag, box);
+            const TDRect hole = GetDPointsBounds(std::span(points).last(88));
+            EXPECT_NEAR(hole.Width(), 5, 0.1) << tag << " " << box.Width();
+            EXPECT_NEAR(hole.Height(), 5, 0.1) << tag << " " << box.Width();
+        }
+
+    const auto draw = [](TPXCanvas& canvas, const TPXFrameStyle& figure) {
+        canvas.AdvancedDrawShape(0, 0, 200, 100, figure);
+    };
+    const auto drawPoints = [](TPXCanvas& canvas, const TPXFrameStyle& figure) {
+        canvas.Brush().SetColor(clBlack);
+        canvas.Pen().SetStyle(psClear);
+        canvas.PolygonD(GetShapePoints(figure.Shape, {0, 0, 200, 100}, {.Angle = figure.Angle}));
+    };
+    for (const auto& way : {std::function<void(TPXCanvas&, const TPXFrameStyle&)>(draw), {drawPoints}})
+        for (TPXShape shape : {pxsFatFrame, pxsCircularFrame})
+            for (int angle : {0, 90, 180, 270}) {
+                TBitmap bitmap(200, 100, pf24bit);
+                TPXCanvas canvas(bitmap.Canvas());
+                canvas.Brush().SetFillMode(pxfmFillModeWinding);
+                way(canvas, {.Shape = shape, .Angle = angle, .Fill = {.Color = clBlack}});
+                const QImage image = bitmap.AsImage();
+                int across = 0, down = 0; // both sides together
+                for (int x = 0; x < 200; ++x)
+                    across += qGray(image.pixel(x, 50)) < 128;
+                for (int y = 0; y < 100; ++y)
+                    down += qGray(image.pixel(100, y)) < 128;
+                EXPECT_NEAR(across, 25, 2) << shape << " " << angle;
+                EXPECT_NEAR(down, 25, 2) << shape << " " << angle;
+            }
 }
 
 // The dialogs' lists show them without a border.

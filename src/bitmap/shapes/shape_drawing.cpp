@@ -126,7 +126,7 @@ TPXDPointArray RoundRectOutline(const TDRect& r, TDPoint radius) {
     return outline;
 }
 
-// The size of a rounded rectangle before it is turned into a box of this size, unzoomed.
+// The size of a figure before it is turned into a box of this size, unzoomed.
 TDPoint UnturnedSize(const TPXFrameStyle& figure, TDPoint box) {
     const double angle = DegreesToRadians(figure.Angle), c = std::abs(std::cos(angle)),
                  s = std::abs(std::sin(angle));
@@ -145,13 +145,13 @@ TDPoint UnturnedSize(const TPXFrameStyle& figure, TDPoint box) {
 }
 
 TPXDPointArray UnplacedOutline(const TPXFrameStyle& figure, TDPoint box) {
+    const TDPoint size = UnturnedSize(figure, box);
     if (figure.Shape == pxsRoundRect) {
-        const TDPoint size = UnturnedSize(figure, box);
         const double radius = double(figure.CornerRadius()) * kOutlineSize;
         return RoundRectOutline({0, 0, kOutlineSize, kOutlineSize}, {radius / size.X, radius / size.Y});
     }
     return GetShapePoints(figure.Shape, {0, 0, kOutlineSize, kOutlineSize},
-                          {.Modifier = figure.ShapeModifier, .AspectRatio = box.X / box.Y});
+                          {.Modifier = figure.ShapeModifier, .AspectRatio = size.X / size.Y});
 }
 
 TPXPolylineStyle PolylineStyleOf(const TPXFrameStyle& figure) {

@@ -591,15 +591,18 @@ void SetVariant(TShapeOutline& outline, TPXShape shape) {
 TShapeOutline BuildShapeOutline(TPXShape shape, int modifier, double aspectRatio, int quality) {
     if (shape > pxsPan)
         throw EPXException(QStringLiteral("Unexpected Shape:%1").arg(int(shape)));
+    TShapeOutline outline;
+    SetVariant(outline, shape);
     TAspect aspect;
     if (aspectRatio > 1)
         aspect.X = 1 / aspectRatio;
     else if (aspectRatio > 0)
         aspect.Y = aspectRatio;
+    if (outline.SwapAxes)
+        std::swap(aspect.X, aspect.Y);
     TOutlineBuilder builder(aspect, std::max(quality, 1));
     AddOutline(builder, shape, modifier);
-    TShapeOutline outline{builder.Take()};
-    SetVariant(outline, shape);
+    outline.Points = builder.Take();
     return outline;
 }
 

@@ -36,6 +36,8 @@ TPXDPointArray GetShapePoints(TPXShape shape, const TRect& rect, const TPXShapeO
     double ratio = options.AspectRatio;
     if (ratio == 1)
         ratio = height != 0 ? std::abs(width / height) : 1;
+    if (swapAxes && ratio > 0)
+        ratio = 1 / ratio;
 
     TShapeOutline outline =
         BuildShapeOutline(shape, options.Modifier, ratio, PXGlobalSettings().LayerCurveQuality());
