@@ -163,6 +163,15 @@ TEST(Copying, AssignToFitsAndNeverEnlarges) {
     EXPECT_EQ(bitmap.Height(), 50);
     small.AssignTo(bitmap, 100, 100);
     EXPECT_EQ(bitmap.Width(), 50);
+    for (TPXPixelFormat format : {pxCMYK, px48RGB, pxCIELab}) {
+        TPXBitmap deep(small);
+        deep.SetPixelFormat(format);
+        bitmap = TBitmap();
+        deep.AssignTo(bitmap, 0, 0);
+        ASSERT_EQ(bitmap.Width(), 50) << format;
+        EXPECT_GT(qRed(bitmap.AsImage().pixel(49, 19)), 200) << format;
+        EXPECT_LT(qBlue(bitmap.AsImage().pixel(49, 19)), 60) << format;
+    }
 
     image.SetAlpha(0, 0, 0);
     image.AlphaChannel()->Fill(0);

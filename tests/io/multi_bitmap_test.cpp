@@ -148,6 +148,25 @@ TEST(MultiBitmap, AnOldCopyIsNotTakenForTheNewImage) {
     EXPECT_EQ(list.GetAsTempBitmap(0, 1, 50, 200)->Width(), 50);
     list.SetImage(0, TPXBitmap(100, 100, clBlue));
     EXPECT_EQ(list.GetAsTempBitmap(0, 1, 50, 200)->Canvas().Pixels(1, 1), clBlue);
+
+    TPXBitmap picture(100, 100, clRed);
+    for (int size : {50, 100}) {
+        picture.AssignEx(TPXBitmap(100, 100, clRed));
+        EXPECT_EQ(picture.GetAsTempBitmap(1, size, size).Canvas().Pixels(1, 1), clRed);
+        picture.AssignEx(TPXBitmap(100, 100, clBlue));
+        EXPECT_EQ(picture.GetAsTempBitmap(1, size, size).Canvas().Pixels(1, 1), clBlue);
+    }
+}
+
+TEST(MultiBitmap, InsertedEntriesKeepTheFileThatIsMissingNow) {
+    QTemporaryDir folder;
+    const QString file = folder.filePath("a.png");
+    TPXMultiBitmap source, list;
+    source.SetImageFileName(source.AppendImage(), file + "::0");
+    list.InsertImage(0, source);
+    EXPECT_EQ(list.ImageWidth(0), 0);
+    NumberedPicture(3).SaveToFile(file);
+    EXPECT_EQ(list.ImageWidth(0), NumberedPicture(3).Width());
 }
 
 TEST(MultiBitmap, DuplicatesAreEqualInShapeAndAlphaToo) {

@@ -187,7 +187,8 @@ void TPXBitmap::AssignTo(TBitmap& dest, int maxWidth, int maxHeight, TResampleFi
     if (&dest == fStore.Bitmap().get())
         return TPXBitmap(*this).AssignTo(dest, maxWidth, maxHeight, filter);
     TSize size = SizeFor(maxWidth, maxHeight);
-    if (size == TSize{Width(), Height()}) {
+    const bool isRendered = fPixelFormat == pxCMYK || fPixelFormat == px48RGB || fPixelFormat == pxCIELab;
+    if (size == TSize{Width(), Height()} && !isRendered) {
         CopyToTBitmap(dest);
         dest.SetPixelFormat(pf24bit);
         return;

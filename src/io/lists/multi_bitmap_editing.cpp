@@ -68,7 +68,14 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list) {
         if (list.fIsVirtual || list.EnsureImageLoaded(source)) {
             InsertImage(idx, *TPXLentImage(list, source));
         } else {
-            InsertImage(idx);
+            // The file may be readable later.
+            InsertAndFill(idx, [&](int at) {
+                const TPXImageInfo& from = *list.GetImageInfo(source);
+                SetImageFileName(at, from.Filename);
+                GetImageInfo(at)->LocalOnly = from.LocalOnly;
+                GetImageInfo(at)->IsArchiveMember = from.IsArchiveMember;
+                return true;
+            });
         }
         if (const auto& dictionary = list.GetImageInfo(source)->userDict)
             ImageDictionary(idx)->Assign(*dictionary);

@@ -238,8 +238,6 @@ TPXBitmap& TPXBitmap::GetAtSize(int width, int height, TPXPixelFormat format, bo
 }
 
 TBitmap& TPXBitmap::GetAsTempBitmap(int id, int maxWidth, int maxHeight, double scale) {
-    if (id != fTempBitmapID)
-        fTempBitmap.reset();
     TSize fitted{Width(), Height()};
     if (maxWidth > 0 && maxHeight > 0)
         fitted = CalcFitSize(fitted, {maxWidth, maxHeight}, false, false);
@@ -247,15 +245,11 @@ TBitmap& TPXBitmap::GetAsTempBitmap(int id, int maxWidth, int maxHeight, double 
     if (size.Width >= fitted.Width)
         size = fitted;
     size = {std::max(1, size.Width), std::max(1, size.Height)};
-    if (fTempBitmap && fTempBitmap->Width() == size.Width && fTempBitmap->Height() == size.Height)
-        return *fTempBitmap;
-
-    auto copy = std::make_shared<TBitmap>();
-    AssignTo(*copy, -size.Width, -size.Height, rfNone);
-    if (copy->PixelFormat() != pf24bit && copy->PixelFormat() != pf32bit)
-        copy->SetPixelFormat(pf24bit);
-    fTempBitmap = std::move(copy);
+    if (!fTempBitmap || id != fTempBitmapID)
+        fTempBitmap = std::make_shared<TBitmap>();
     fTempBitmapID = id;
+    // Always anew: the picture may have changed.
+    AssignTo(*fTempBitmap, -size.Width, -size.Height, rfNone);
     return *fTempBitmap;
 }
 
