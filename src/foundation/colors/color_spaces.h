@@ -126,7 +126,7 @@ TRGB YCbCrToTRGB(TYCbCr color);
 // Video range: black is 16, white 235.
 TRGB YUVToTRGB(int y, int u, int v);
 
-// --- CIE L*a*b* for sRGB under D65 ---
+// --- CIE L*a*b* for sRGB, with the white of D50 ---
 
 TCIELab TRGBToCIELab(TRGB color);
 TRGB CIELabToTRGB(TCIELab lab);
