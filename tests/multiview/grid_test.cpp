@@ -131,6 +131,28 @@ TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
     EXPECT_EQ(viewer.IO().Params().Filename, QString());
 }
 
+TEST_F(Grid, WhatTheViewerSavedIsThereWhenItComesBack) {
+    for (const int number : {10, 20})
+        view.SetImageFileName(view.AppendImage(), Save(QString("%1.bmp").arg(number), number));
+    TPixolanView viewer;
+    const auto select = [&](int idx, int number) {
+        view.SetSelectedImage(idx);
+        EXPECT_TRUE(WaitUntil([&] { return viewer.PXBitmap()->Pixels(0, 0).g == number; })) << number;
+    };
+    view.SetSelectedImage(0);
+    view.SetAttachedPixolanView(&viewer);
+    select(0, 10);
+    viewer.Proc().Crop(0, 0, 9, 9);
+    viewer.Proc().Negative();
+    ASSERT_TRUE(SavePicture(viewer, view.ImageFileName(0)));
+    select(1, 20);
+    select(0, 245);
+    // Where the file is gone, the list has all there is.
+    QFile::remove(view.ImageFileName(0));
+    select(1, 20);
+    select(0, 245);
+}
+
 TEST_F(Grid, EveryStyleShowsEachPictureInItsCell) {
     for (int i = 0; i < 30; ++i)
         view.SetImageFileName(view.AppendImage(), Save(QString("%1.png").arg(i), i));

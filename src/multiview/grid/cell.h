@@ -5,6 +5,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/soft_shadow.h"
+#include "io/component/file_stamp.h"
 
 namespace pixolan {
 
@@ -33,7 +34,8 @@ struct TPXCell {
     bool NeedsGuiThread = false;
     // The pixels in the list are those of the file, and may be dropped.
     bool IsAsInFile = false;
-    int Loans = 0; // of those pixels
+    TFileStamp File{}; // as it was then
+    int Loans = 0;     // of those pixels
 
     // ---- The thumbnail ----
 

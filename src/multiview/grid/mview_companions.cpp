@@ -67,10 +67,18 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     if (!fViewer || (fViewerWaits && !force))
         return;
     const int idx = fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage();
+    const bool isSameEntry = idx >= 0 && IndexOf(fViewerCell) == idx;
+    // The viewer may have saved into the file since it was read. Where it is gone, the list has all there is.
+    if (idx >= 0 && !isSameEntry && CellAt(idx)->IsAsInFile)
+        if (const TFileStamp file = StampOf(ImageFileName(idx));
+            file.Modified.isValid() && file != CellAt(idx)->File) {
+            fList->GetImageInfo(idx)->FileSize = file.Size;
+            fList->GetImageInfo(idx)->EditDate = DateTimeToDays(file.Modified);
+            ForgetFile(idx);
+        }
     const uint64_t serial = idx >= 0 ? CellAt(idx)->Serial : 0;
     if (std::exchange(fViewerShows, serial) == serial && !force)
         return;
-    const bool isSameEntry = idx >= 0 && IndexOf(fViewerCell) == idx;
     fViewerCell = idx >= 0 ? CellAt(idx) : nullptr;
     // A file that has changed on the disk, perhaps by the viewer's own saving, doesn't end the work there.
     if (TPixolanView& shown = *AttachedPixolanView();

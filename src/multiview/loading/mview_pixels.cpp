@@ -98,6 +98,7 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool, bool paramsOnly) {
     // A question for a password lets anything happen, also the end of the view.
     const QPointer<QObject> alive(this);
     const std::shared_ptr<TEntryReader> reader = fReader;
+    const TFileStamp file = StampOf(request->FileName);
     TEntryRead read = paramsOnly ? TEntryReader::ReadHeader(request->FileName) : reader->Read(*request);
     if (!alive)
         throw EControlDestroyed();
@@ -107,6 +108,7 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool, bool paramsOnly) {
     TakeFacts(idx, read);
     if (read.Picture) {
         fList->KeepLoadedImage(idx, *read.Picture, nullptr);
+        cell->File = file;
         cell->IsAsInFile = true;
         if (std::exchange(cell->IsUnreadable, false))
             InvalidateThumbnail(idx);
@@ -123,6 +125,7 @@ void TPXCustomMView::ImageSaved(int idx) {
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(ImageFileName(idx));
     if (!file || !HasPixels(idx))
         return;
+    CellAt(idx)->File = StampOf(ImageFileName(idx));
     TPXImageInfo& info = *fList->GetImageInfo(idx);
     info.FileSize = file->Size;
     info.EditDate = DateTimeToDays(file->Modified);
@@ -203,6 +206,7 @@ bool TPXCustomMView::SetImageFromFile(int idx, const QString& fileName, int sour
         return true;
     if (CheckFileExists(fileName) && (sourceImageIndex > 0 || fList->Params(idx)->ImageCount() > 1))
         fList->SetImageFileName(idx, fileName + "::" + QString::number(sourceImageIndex));
+    cell->File = StampOf(ImageFileName(idx));
     cell->IsAsInFile = true;
     if (IsSpare(idx))
         fList->DropPixels(idx);
