@@ -46,6 +46,16 @@ TEST_F(PopupMenus, FollowWhatTheViewShows) {
               "1501 | 1020 1021 1505 |");
 }
 
+TEST_F(PopupMenus, TellTheViewWhichCommandWasChosen) {
+    std::vector<int> told;
+    view.OnActionExecute = [&](TPXView&, QObject&, int id) { told.push_back(id); };
+    Built({ivbImageZoom, ivbMouseMeasure});
+    ActionOf(menu, 1009).trigger();
+    for (QAction* measure : Opened(*ActionOf(menu, 1017).menu()).actions().first(2))
+        measure->trigger();
+    EXPECT_THAT(told, testing::ElementsAre(22, 184, 185));
+}
+
 TEST_F(PopupMenus, TakeTheProgramsItemsAndLeaveItsActionsAlone) {
     const QPointer<QAction> programs = new QAction(&view);
     menu.addAction(programs);

@@ -271,10 +271,14 @@ TEST_F(Toolbars, ForTextFindTheirEditor) {
     EXPECT_EQ(IDs(text), "6005 6006 6007 6008 | 6009 6010 6011 | 6013 6015 6014 6016 | 6017 6018 | "
                          "6031 6032 6033 6034 | 6020 6021 6022 6023 | 6026 6027 6028 6029 6030 6038");
     text.SetWideToolbar(false);
-    for (const TPXParaAlignment next : {paRightJustify, paCenter, paJustify, paLeftJustify}) {
-        ActionOf(text, 6012).trigger();
-        EXPECT_EQ(editor.Paragraph().Alignment(), next);
-        EXPECT_TRUE(Opened(*ActionOf(text, 6012).menu()).actions()[next]->isChecked());
+    for (const TBiDiMode direction : {bdLeftToRight, bdRightToLeft}) {
+        editor.SetBiDiMode(direction); // which turns the alignment from left to right
+        for (int click = 0; click < 4; ++click) {
+            const auto next = TPXParaAlignment((editor.Paragraph().Alignment() + 1) % 4);
+            ActionOf(text, 6012).trigger();
+            EXPECT_EQ(editor.Paragraph().Alignment(), next) << direction;
+            EXPECT_TRUE(Opened(*ActionOf(text, 6012).menu()).actions()[next]->isChecked());
+        }
     }
     editor.SelAttributes().SetSize(17);
     EXPECT_EQ(BoxOf(text, 6006).Face().Size, "17");

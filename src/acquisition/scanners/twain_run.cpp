@@ -401,10 +401,13 @@ static bool WaitForEvent(TGrec& run, const QDeadlineTimer& deadline) {
 
 void PXTW_ModalEventLoop(TGrec& run) {
     const int timeOut = run.Manager->TimeOut = PXGlobalSettings().TwainLoopTimeOut();
-    const QDeadlineTimer deadline(timeOut > 0 ? timeOut : -1);
+    const auto newDeadline = [timeOut] { return QDeadlineTimer(timeOut > 0 ? timeOut : -1); };
+    QDeadlineTimer deadline = newDeadline();
     run.breakModalLoop = false;
     while (run.nState >= 5 && !run.transferDone && !run.breakModalLoop)
-        if (!PXTW_MessageHook(run) && !WaitForEvent(run, deadline))
+        if (PXTW_MessageHook(run))
+            deadline = newDeadline(); // a scan may take long, and the user go on after it
+        else if (!WaitForEvent(run, deadline))
             break;
     run.breakModalLoop = false;
 }

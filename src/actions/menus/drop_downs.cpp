@@ -107,7 +107,6 @@ void AddDropDownActions(QMenu& menu, int buttonID, const std::function<void(TPXA
             continue;
         }
         action.Tag = buttonID;
-        action.ImageIndex = -1;
         if (adopt)
             adopt(action);
         AddMenuItem(menu, action);

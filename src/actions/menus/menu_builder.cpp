@@ -69,9 +69,7 @@ void AddEntry(const TMenuBuilder& builder, const TEntry& entry) {
     }
     AddCustomItems(builder, entry.ID);
     TPXAction& action = AddAdopted(builder, menu, entry.New, entry.ID);
-    const bool hasIcon = action.ActionType() == pxaButton;
-    action.ImageIndex = hasIcon ? ImageIndexOf(entry.Icon) : -1;
-    if (hasIcon)
+    if (action.ActionType() == pxaButton)
         action.setIcon(MenuIcon(menu, entry.Icon));
 }
 

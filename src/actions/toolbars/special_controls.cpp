@@ -236,6 +236,9 @@ int ClickForView(int id, QWidget& control, TPixolanView& view, TPXRichEdit* edit
 void Align(const TServed& served, TPXParaAlignment alignment) {
     if (TPXRichEdit* editor = RichEditOf(served)) {
         editor->setFocus();
+        // Here left means left. A right-to-left editor would exchange the two.
+        if (editor->BiDiMode() == bdRightToLeft && alignment <= paRightJustify)
+            alignment = alignment == paLeftJustify ? paRightJustify : paLeftJustify;
         editor->Paragraph().SetAlignment(alignment);
     }
 }
