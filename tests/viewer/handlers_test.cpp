@@ -522,6 +522,44 @@ TEST(Handlers, MayMeasureDuringAnyWorkAndNobodyHearsOfIt) {
     }
 }
 
+// What is worked on is the selection as it was when the work was asked for.
+TEST(Handlers, OfAStepMayDeselect) {
+    const std::pair<const char*, std::function<void(TPixolanProc&)>> works[] = {
+        {"crop", [](auto& proc) { proc.CropSel(); }},
+        {"hide the rest", [](auto& proc) { proc.CropSel(true); }},
+        {"clear", [](auto& proc) { proc.ClearSel(true, 9); }},
+        {"cut", [](auto& proc) { proc.CutToClipboard(pxcpSelection, true); }},
+        {"paste", [](auto& proc) { proc.PasteFromClipboard(pxcpSelection, true); }},
+    };
+    const TPXBitmap red(60, 40, clRed);
+    TPXBitmap stamp(20, 10, clLime);
+    stamp.SetAlpha(10, 5, 0);
+    for (const auto& [name, work] : works) {
+        SCOPED_TRACE(name);
+        stamp.CopyToClipboard();
+        TPXBitmap results[2];
+        for (const bool deselects : {false, true}) {
+            TPixolanView view;
+            view.Assign(red);
+            view.Proc().SetAutoUndo(true);
+            view.SelectionBase = pxsbBitmap;
+            view.SelectEllipse(30, 20, 24, 16);
+            int steps = 0;
+            view.SetOnSaveUndo([&](TPixolanProc&, TPXUndoSource) {
+                ++steps;
+                if (deselects)
+                    view.Deselect();
+            });
+            work(view.Proc());
+            EXPECT_EQ(steps, 1);
+            EXPECT_FALSE(deselects && view.Selected());
+            results[deselects].Assign(*view.PXBitmap());
+        }
+        EXPECT_FALSE(results[0].Equals(red));
+        EXPECT_TRUE(results[1].Equals(results[0]));
+    }
+}
+
 TEST(Handlers, ThatAddStepsEndAnUndo) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);

@@ -154,17 +154,21 @@ void TPixolanProc::CropSel(bool transparencyOnly, TColor fillColor) {
     const TSelection selection = GetReSel();
     if (!selection.Active || !selection.Mask || selection.Mask->IsEmpty())
         return DoFinishWork();
+    TPXMask mask; // a handler of the undo entry may deselect
+    mask.Assign(selection.Mask);
     ProcessWholeImage({}, PXMsg_CropToSelection, pxopCropSel, [&](TPXBitmap& bitmap) {
         if (transparencyOnly) {
-            bitmap.AlphaChannel()->CopyFromTPXMask(selection.Mask);
+            mask.Resize(bitmap.Width(), bitmap.Height());
+            bitmap.AlphaChannel()->CopyFromTPXMask(&mask);
             bitmap.AlphaChannel()->SyncFull();
         } else {
             bitmap.SetAlphaLocation(iaAlphaChannel);
             if (fillColor != clNone)
                 bitmap.AlphaChannel();
-            CropToMask(*selection.Mask, fillColor, bitmap.HasAlphaChannel());
+            CropToMask(mask, fillColor, bitmap.HasAlphaChannel());
         }
-        fView->Deselect();
+        if (fView)
+            fView->Deselect();
     });
 }
 

@@ -20,14 +20,15 @@ void TPixolanProc::Clear() {
 
 void TPixolanProc::ClearSel(bool clearAlpha, uint8_t alpha) {
     CheckActiveLayerBitmap();
-    const TPXMask* mask = GetReSel().Mask;
-    if (!mask || mask->IsEmpty())
+    TPXMask mask; // a handler of the undo entry may deselect
+    mask.Assign(GetReSel().Mask);
+    if (mask.IsEmpty())
         return DoFinishWork();
     ProcessWholeImage({}, PXMsg_ClearSelection, pxopClearSel, [&](TPXBitmap& bitmap) {
         if (!clearAlpha)
-            return ClearMasked(bitmap, *mask, ColorToTRGB(Background()));
+            return ClearMasked(bitmap, mask, ColorToTRGB(Background()));
         bitmap.SetAlphaLocation(iaAlphaChannel);
-        ClearMasked(bitmap, *mask, ColorToTRGB(Background()), alpha);
+        ClearMasked(bitmap, mask, ColorToTRGB(Background()), alpha);
     });
 }
 

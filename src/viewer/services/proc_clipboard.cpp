@@ -129,26 +129,30 @@ bool TPixolanProc::CopyOrCutSelection(TClipboardAction action, bool cutAlpha) {
     const TSelection selection = GetReSel();
     if (!selection.Active || selection.Rect.IsEmpty())
         return false;
-    TPXBitmap& image = *fPXBitmap;
     TClipboardCopy copy = CopyFor(*this);
     copy.Region = selection.Rect;
     copy.Mask = selection.Mask;
     copy.Background = ColorToTRGB(Background());
-    if (action != TClipboardAction::Delete && !CopyBitmapToClipboard(image, copy))
+    if (action != TClipboardAction::Delete && !CopyBitmapToClipboard(*fPXBitmap, copy))
         return false;
     if (action == TClipboardAction::Copy)
         return true;
 
+    TPXMask mask; // a handler of the undo entry may deselect, or make another layer the current one
+    mask.Assign(selection.Mask);
     const bool isCut = action == TClipboardAction::Cut;
     SaveImageUndo(LookupMsgWord(isCut ? PXMsg_CutSelection : PXMsg_DeleteSelection),
                   isCut ? pxopCutSelection : pxopDeleteSelection);
+    if (!PrepareProcBitmap({}, false))
+        return false;
+    TPXBitmap& image = *fPXBitmap;
     image.SetAlphaLocation(iaAlphaChannel);
     if (TPixolanView* viewer = ViewerOf(*this); viewer && viewer->EnableAlphaChannel())
         image.AlphaChannel();
     const TKeptPalettes kept(!fAutoConvertFormat);
     TPXBitmap* alpha = cutAlpha ? image.AlphaChannelOpt() : nullptr;
-    if (const TPXMask* mask = selection.Mask; mask && !mask->IsEmpty()) {
-        alpha ? ClearMasked(image, *mask, copy.Background, 0) : ClearMasked(image, *mask, copy.Background);
+    if (!mask.IsEmpty()) {
+        alpha ? ClearMasked(image, mask, copy.Background, 0) : ClearMasked(image, mask, copy.Background);
     } else {
         FillRegion(image, selection.Rect, copy.Background);
         if (alpha) {
@@ -218,15 +222,22 @@ bool TPixolanProc::PasteIntoSelection(bool mergeAlpha, bool maintainAspectRatio,
     size = {std::max(size.Width, 1), std::max(size.Height, 1)};
     ResampleBitmapInPlace(*pasted, size, rfNone);
 
+    TPXMask mask; // a handler of the undo entry may deselect, or make another layer the current one
+    mask.Assign(selection.Mask);
     SaveImageUndo(LookupMsgWord(PXMsg_Paste), canStretch || !maintainAspectRatio
                                                   ? pxopPasteIntoSelectionStretched
                                                   : pxopPasteIntoSelectionFitted);
+    if (!PrepareProcBitmap({}, false))
+        return false;
     AdaptToImage(*pasted, *fPXBitmap, fAutoConvertFormat);
-    if (TPXMask* mask = selection.Mask; mask && !mask->IsEmpty()) {
-        // The view's selection takes the shape of what is pasted.
-        if (mergeAlpha && pasted->HasAlphaChannel())
-            mask->CombineWithAlpha(*pasted->AlphaChannel(), mask->X1, mask->Y1, false);
-        pasted->CopyWithMask2(*fPXBitmap, *mask);
+    if (!mask.IsEmpty()) {
+        if (mergeAlpha && pasted->HasAlphaChannel()) {
+            mask.CombineWithAlpha(*pasted->AlphaChannel(), mask.X1, mask.Y1, false);
+            // The view's selection, if it is still there, takes the shape of what is pasted.
+            if (TPXMask* shown = GetReSel().Mask; shown && shown->Box() == mask.Box())
+                shown->Assign(&mask);
+        }
+        pasted->CopyWithMask2(*fPXBitmap, mask);
     } else {
         pasted->CopyRectTo(*fPXBitmap, 0, 0, selection.Rect.Left, selection.Rect.Top, size.Width, size.Height,
                            true);
