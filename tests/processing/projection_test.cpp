@@ -15,6 +15,10 @@ TEST(Projection, DrawsBetweenItsCorners) {
     EXPECT_EQ(target.Pixels(100, 60), photo.Pixels(40, 30));
     EXPECT_EQ(target.Pixels(131, 60).ToColor(), clLime);
 
+    TPXBitmap black(20, 20, clBlack);
+    DrawBitmapPerspective(TPXBitmap(9, 9, clWhite), black, {2, 2, 18, 2, 18, 18, 2, 18}, {-1, -1, true, 255});
+    EXPECT_EQ(black.Pixels(9, 9).ToColor(), clWhite);
+
     TPXBitmap untouched(50, 50, clLime);
     for (TPXQuadCoords corners :
          {TPXQuadCoords{0, 0, 10, 10, 20, 20, 30, 30}, TPXQuadCoords{5, 5, 5, 5, 5, 5, 5, 5},

@@ -82,6 +82,9 @@ TEST(InnerShadow, DarkensTheSideThatTheLightComesFrom) {
         EXPECT_EQ(picture.Pixels(12, 12), Red);
         EXPECT_EQ(picture.Pixels(19, 19), Red);
         EXPECT_EQ(picture.Alpha(11, 15), 255);
+        DrawSquare(picture, format);
+        ApplyInnerShadow(picture, {2, 2, 0, {255, 255, 255}});
+        EXPECT_EQ(picture.Pixels(11, 15), (TRGB{255, 255, 255}));
     }
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "foundation/colors/compositing.h"
 #include "processing/geometry/mixing.h"
 #include "processing/geometry/projective_map.h"
 #include "processing/rows/bands.h"
@@ -85,9 +86,7 @@ void DrawBitmapPerspective(const TPXBitmap& source, TPXBitmap& target, const TPX
                 out[x] = color;
                 targetAlpha->Scanline(y)[x] = uint8_t(std::clamp(opacity, 0, 255));
             } else {
-                for (uint8_t TRGB::*channel : {&TRGB::r, &TRGB::g, &TRGB::b})
-                    out[x].*channel =
-                        uint8_t(out[x].*channel + ((color.*channel - out[x].*channel) * opacity >> 8));
+                out[x] = Mixed(out[x], color, std::clamp(opacity, 0, 255));
             }
         }
     }

@@ -99,7 +99,7 @@ void ApplyInnerShadow(TPXBitmap& bitmap, const TShadow& shadow, const TPercentEv
             for (int x = 0; x < width; ++x, pixel += step) {
                 const int dark = 255 - lightRow[x];
                 auto darkened = [&](int value, int shade) {
-                    return uint8_t(value + (((shade - value) * dark) >> 8));
+                    return uint8_t((value * (255 - dark) + shade * dark + 127) / 255);
                 };
                 pixel[0] = darkened(pixel[0], shadow.Color.b);
                 pixel[1] = darkened(pixel[1], shadow.Color.g);
