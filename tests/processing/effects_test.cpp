@@ -142,6 +142,10 @@ TEST_F(Effects, ACartoonKeepsLinesAndDropsSpecks) {
         EXPECT_LE(fImage.Pixels(10, 15).r, 1);
         EXPECT_EQ(fImage.Pixels(30, 15), (overlay ? TRGB{0, 100, 100} : TRGB{255, 255, 255}));
     }
+    fImage.SetPixelFormat(px8g);
+    fProc.SetAutoConvertFormat(false);
+    fProc.Cartoonify(clBlue, false, 0, 3, 4, 4, 30);
+    EXPECT_EQ(fImage.Pixels(35, 5), (TRGB{255, 255, 255})) << "in every format";
 }
 
 TEST_F(Effects, BlocksAreAveragedWholeAndWrittenInsideTheRegion) {

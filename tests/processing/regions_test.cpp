@@ -87,6 +87,9 @@ TEST(SeparateObjects, FindsExactBoxes) {
     EXPECT_EQ(proc.SeparateObjects(4, false, 2), (TBoxes{left, right, dot}));
     EXPECT_EQ(proc.SeparateObjects(4, true, 4), (TBoxes{{0, 4, 20, 14}}));
     EXPECT_EQ(proc.SeparateObjects(4, false, {250, 250, 250}, {255, 255, 255}, 4), (TBoxes{left, right}));
+    page.SetPixelFormat(px8g);
+    proc.SetAutoConvertFormat(false);
+    EXPECT_EQ(proc.SeparateObjects(4, false, 2), (TBoxes{left, right, dot}));
 }
 
 TEST(SeparateObjects, AGrownBoxTakesInWhatLiesAbove) {

@@ -14,6 +14,7 @@
 #include "processing/pixolanproc.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/pixel_rows.h"
+#include "processing/rows/row_conversion.h"
 
 namespace pixolan {
 
@@ -218,12 +219,14 @@ int TPixolanProc::CalcOrientation() {
 // ---- Objects ----
 
 static std::vector<TRect> FindObjects(TPixolanProc& proc, const TObjectSearch& search) {
-    // A range of colours is looked for in colours only.
-    auto analysis = proc.BeginImageAnalysis(search.Background ? TPXPixelFormats{px24RGB}
-                                                              : TPXPixelFormats{px1g, px24RGB});
+    auto analysis = proc.BeginImageAnalysis({});
     if (!analysis)
         return {};
-    std::vector<TRect> boxes = FindObjectBoxes(*OnPaper(analysis.Bitmap()), search);
+    // The same objects are found in a grey scan and in its copy in colours.
+    auto page = OnPaper(analysis.Bitmap());
+    if (page->PixelFormat() != px24RGB && (search.Background || page->PixelFormat() != px1g))
+        page = CopyTo24Bit(*page);
+    std::vector<TRect> boxes = FindObjectBoxes(*page, search);
     analysis.Commit();
     return boxes;
 }

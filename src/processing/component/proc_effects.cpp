@@ -126,7 +126,7 @@ void TPixolanProc::Cartoonify(TColor lineColor, bool overlay, int radius, int re
     auto draw = [&](TPXBitmap& bitmap, const TRect&) {
         CartoonifyLinesBitmap(bitmap, cartoon, lineColor, overlay);
     };
-    Process({px24RGB}, PXMsg_Cartoonify, pxopCartoonify, draw, TExtract::WholeImage);
+    Process({}, PXMsg_Cartoonify, pxopCartoonify, draw, TExtract::WholeImage);
 }
 
 void TPixolanProc::Pixelize(double amount, bool amountIsPercentage) {
