@@ -440,7 +440,15 @@ TEST(Handlers, CannotMixTwoPictures) {
 // Many layers take longer to merge than their picture takes to save.
 TEST(Handlers, SeeHowLayersAreMergedForAFileAndMayCallItOff) {
     const QString saved = Files().Saved("merged.png");
-    for (const bool callsOff : {false, true}) {
+    const std::function<void(TPixolanView&, void*)> ofSender = [](auto&, void* sender) {
+        static_cast<TPixolanIO*>(sender)->SetAborting(true);
+    };
+    const auto ofView = [](TPixolanView& view, void*) { view.IO().SetAborting(true); };
+    constexpr size_t never = 0, merging = 1, saving = 4;
+    for (const auto& [callOff, when] :
+         {std::pair{ofSender, never}, {ofSender, merging}, {ofView, merging}, {ofView, saving}}) {
+        SCOPED_TRACE(when);
+        const bool callsOff = when != never;
         TPixolanView view;
         view.IO().LoadFromFile(Files().Large(), true);
         for (int i = 0; i < 3; ++i)
@@ -451,8 +459,8 @@ TEST(Handlers, SeeHowLayersAreMergedForAFileAndMayCallItOff) {
         view.SetOnFinishWork([&](void*) { ++ended; });
         view.SetOnProgress([&](void* sender, int percent) {
             reports.push_back(percent);
-            if (callsOff)
-                static_cast<TPixolanIO*>(sender)->SetAborting(true);
+            if (reports.size() == when)
+                callOff(view, sender);
         });
         EXPECT_EQ(SavePicture(view, saved, true), !callsOff);
         ASSERT_GT(reports.size(), 3u);

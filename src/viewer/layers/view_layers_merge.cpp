@@ -220,7 +220,14 @@ bool TPixolanView::SaveMerged(bool fastOutput, const std::function<void(TPixolan
     TPixolanIO io;
     io.AssignParams(IO());
     io.SetBackground(fBackground);
-    io.OnProgress = IO().OnProgress;
+    // Whoever calls it off may know the view's own component alone. Once the picture is merged, the view may
+    // go, and the save still gets to its file.
+    io.OnProgress = [&, life = Life(), tell = IO().OnProgress](void* sender, int percent) {
+        const bool hadFailed = life.expired() || IO().Aborting();
+        CallHandler(tell, sender, percent);
+        if (!hadFailed && !life.expired() && IO().Aborting())
+            io.SetAborting(true);
+    };
     io.OnFinishWork = IO().OnFinishWork;
     WaitForImageReady();
     {
