@@ -149,9 +149,10 @@ TEST(LayerMerge, WhatIsDrawnBetweenBlendedLayersStaysThere) {
     TPixolanView view;
     view.resize(200, 200);
     view.PXBitmap()->Allocate(100, 100, clYellow);
-    TPXBitmap tile(60, 60, clAqua);
+    TPXBitmap tile(60, 60, clAqua), sheet(9, 9, clWhite);
     for (const int place : {10, 80})
         view.GetLayer(view.LayersAdd(tile, place, 10)).SetOperation(place == 80 ? pxlScreen : pxlNormal);
+    view.GetLayer(view.LayersAdd(sheet, 0, 30)).SetOperation(pxlMul);
     view.OnDrawLayer = [](TPixolanView&, TPXBitmap& dest, int layer, const TRect& box) {
         dest.Canvas().Brush().SetColor(clRed);
         if (layer == 0)
@@ -162,6 +163,7 @@ TEST(LayerMerge, WhatIsDrawnBetweenBlendedLayersStaysThere) {
     view.PaintToEx(shown, nullptr, true, true);
     const auto [left, top] = view.TopLeftCorner();
     EXPECT_EQ(shown.Pixels(left + 5, top + 5), ColorToTRGB(clRed)) << "on the picture";
+    EXPECT_NEAR(shown.Pixels(left + 5, top + 35).g, 0, 1) << "seen through the next layer";
     EXPECT_EQ(shown.Pixels(left + 30, top + 30), ColorToTRGB(clAqua)) << "below the next layer";
 }
 

@@ -358,7 +358,10 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
             TRGB* drawn = isMixing || isBlending ? pixels.data() : target;
             reader.Read(row, drawn);
             if (isBlending) {
-                std::copy_n(span.Dest.Row<TRGB>(y) + span.X1, count, blended.data());
+                if (pane)
+                    pane->ReadRow({span.X1, y}, blended.data(), count);
+                else
+                    std::copy_n(target, count, blended.data());
                 BlendRow(drawn, blended.data(), count, span.RenderOperation, y);
                 for (int x = 0; reader.Mask() && x < count; ++x)
                     if (!reader.Mask()->IsPointInside(span.Columns[x], row))

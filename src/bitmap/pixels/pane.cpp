@@ -1,6 +1,7 @@
 #include "bitmap/pixels/pane.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <new>
 
 #include "foundation/colors/compositing.h"
@@ -16,6 +17,18 @@ TPXPane::TPXPane(TPXBitmap& window) : fWindow(window) {
 TPXBitmap& TPXPane::WindowOf(TPXBitmap& dest) {
     auto* pane = dynamic_cast<TPXPane*>(&dest);
     return pane ? pane->fWindow : dest;
+}
+
+void TPXPane::ReadRow(TPoint at, TRGB* colors, int count) const {
+    const TRGB *own = Row<TRGB>(at.Y) + at.X, *shown = fWindow.Row<TRGB>(at.Y) + at.X;
+    const uint8_t* covered = AlphaChannelOpt()->Scanline(at.Y) + at.X;
+    // The window is rounded otherwise, which some operations would make much of.
+    const auto isDrawnOver = [](TRGB now, TRGB before) {
+        return std::max(
+                   {std::abs(now.r - before.r), std::abs(now.g - before.g), std::abs(now.b - before.b)}) > 3;
+    };
+    for (int x = 0; x < count; ++x)
+        colors[x] = covered[x] == 255 && isDrawnOver(shown[x], own[x]) ? shown[x] : own[x];
 }
 
 void TPXPane::CoverRow(TPoint at, const TRGB* pixels, TRGB* blended, const uint8_t* weights, int count) {

@@ -14,6 +14,8 @@ public:
     // `dest` itself, where it is no pane. What a canvas paints there lies between the pictures.
     static TPXBitmap& WindowOf(TPXBitmap& dest);
 
+    // What pictures blend with: also with what was drawn between them, where they are opaque.
+    void ReadRow(TPoint at, TRGB* colors, int count) const;
     // One row of a painting: the pixels as they are, what an operation has made of them and of those below,
     // and for each a weight of 0 to 255, three times; without weights all are opaque. `blended` becomes what
     // the window is to show: where little lies below, there was little to blend with.
