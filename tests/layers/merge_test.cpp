@@ -210,6 +210,9 @@ TEST(LayerMerge, LayersBlendAlikeWhereverOthersLie) {
             for (int x = tiles.Left; x < tiles.Left + 125; ++x)
                 different += inside.Row<TRGB>(y)[x] != across.Row<TRGB>(y)[x];
         EXPECT_EQ(different, 0) << (isPaintedByTool ? "painted by a tool" : "painted by the view");
+        TPXBitmap grey(300, 200, px8g, 0.0), none;
+        EXPECT_THROW(view.PaintToEx(grey, nullptr, true, false), EPXException);
+        EXPECT_NO_THROW(view.PaintToEx(none, nullptr, true, false));
     }
 }
 

@@ -9,6 +9,8 @@
 namespace pixolan {
 
 TPXPane::TPXPane(TPXBitmap& window) : fWindow(window) {
+    if (window.PixelFormat() != px24RGB)
+        throw EPXException("Dest bitmap must be px24RGB");
     if (!Allocate(window.Width(), window.Height(), px24RGB))
         throw std::bad_alloc();
     AlphaChannel()->Fill(0.0);

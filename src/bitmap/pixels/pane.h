@@ -9,7 +9,7 @@ namespace pixolan {
 // but blends only with what the pane has already.
 class TPXPane : public TPXBitmap {
 public:
-    // `window` is px24RGB, and outlives the pane.
+    // `window` is px24RGB, not empty, and outlives the pane.
     explicit TPXPane(TPXBitmap& window);
     // `dest` itself, where it is no pane. What a canvas paints there lies between the pictures.
     static TPXBitmap& WindowOf(TPXBitmap& dest);

@@ -59,7 +59,7 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
     }
     const TLayers painted = fLayers; // a handler may remove any of them
     std::optional<TPXPane> pane;
-    if (!document && BlendsBesidePicture(*this))
+    if (!document && !dest.IsEmpty() && BlendsBesidePicture(*this))
         pane.emplace(dest);
     bool first = !document;
     for (int i = document ? 1 : 0; i < LayersCount() && !(document && ForbidsLayers()); ++i) {
