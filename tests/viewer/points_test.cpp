@@ -140,6 +140,8 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
     for (int y = 0; y < slopes.Height(); ++y)
         for (int x = 0; x < slopes.Width(); ++x)
             slopes.Row<TRGB>(y)[x] = {0, uint8_t(3 * y), uint8_t(2 * x)};
+    // What is drawn in haste takes one pixel whole, at times the neighbour of the right one.
+    view.LayersFastDrawing = pxfNormal;
     view.Assign(TPXBitmap(400, 300, clBlue));
     view.LayersAdd(slopes, 101, 83);
     for (const TSize size : {TSize{0, 0}, {60, 40}, {61, 43}})
