@@ -110,8 +110,11 @@ TCodecFormat PdfReader(TSize size, const QString& password) {
             }
             if (!password.isEmpty())
                 load.Params.Dict().Insert("PDF:Password", password);
-            // The parameters may be saved or shown later.
-            const auto forget = qScopeGuard([&] { load.Params.Dict().Erase("PDF:Password"); });
+            // The parameters may be saved or shown later, or serve another load.
+            const auto forget = qScopeGuard([&] {
+                for (const char* key : {"PDF:DesiredWidth", "PDF:DesiredHeight", "PDF:Password"})
+                    load.Params.Dict().Erase(key);
+            });
             read(load);
             load.Params.UpdateDpi(dpiCheckValidity);
         };

@@ -84,6 +84,12 @@ TEST(ParamsStream, AddsNoMetadata) {
     EXPECT_TRUE(written.ContainsInfo().IsEmpty());
     EXPECT_TRUE(read.ContainsInfo().IsEmpty());
     EXPECT_EQ(read.GIF_LoopCount, 0);
+
+    written.EXIF_ImageDescription = "Only words";
+    TMemoryStream words(RecordOf(written));
+    read.LoadFromStream(words, true);
+    EXPECT_EQ(read.EXIF_ImageDescription, "Only words");
+    EXPECT_FALSE(read.EXIF_HasEXIFData);
 }
 
 // Older versions kept the description of a TIFF page apart from that of its EXIF data, which counted if

@@ -11,6 +11,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "io/pxxSevenZip.h"
 #include "multiview/grid_fixture.h"
 #include "multiview/pxxFolderMView.h"
@@ -255,6 +256,15 @@ TEST_F(FolderView, NamesInAnArchiveLeadNowhereElseAndArchivesMayHoldOthers) {
     TPixolanIO io;
     EXPECT_TRUE(io.LoadFromFile(view.ImageFileName(0), true));
     EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).g, 2);
+}
+
+// It has no header that could be read before it.
+TEST_F(FolderView, WhatIsSetForAPictureInAnArchiveSurvivesItsLoad) {
+    view.SetFolder(TestData("archives/album.zip/album"));
+    view.MIO().Params(1)->EXIF_Artist = "Ada";
+    EXPECT_EQ(NumberShown(1), 1);
+    ASSERT_TRUE(view.GetTPXBitmap(1, true));
+    EXPECT_EQ(view.MIO().Params(1)->EXIF_Artist, "Ada");
 }
 
 TEST_F(FolderView, AProtectedArchiveAsksOnce) {

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "foundation/containers/dictionary.h"
 #include "io/editing/way_back.h"
 #include "io/pxmio.h"
 #include "multiview/grid_fixture.h"
@@ -349,6 +350,9 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
     view.MIO().Params(0)->TIFF_Compression = ioTIFF_PACKBITS;
     view.MIO().Params(1)->EXIF_Artist = "Ada";
     view.MIO().Params(0)->PDF_Title = "Album";
+    view.MIO().Params(1)->TIFF_PageName = "Second";
+    view.MIO().Params(1)->SetDpi(600);
+    view.MIO().Params(1)->Dict().Insert("Own", 7);
     view.MIO().DuplicateCompressionInfo();
     EXPECT_EQ(NumberShown(1), 2);
     view.MIO().SaveToFile(folder.filePath("pages.tif"));
@@ -356,7 +360,41 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
     for (int idx = 0; idx < 3; ++idx)
         EXPECT_EQ(saved.Params(idx)->TIFF_Compression, ioTIFF_PACKBITS) << idx;
     EXPECT_EQ(saved.Params(1)->EXIF_Artist, "Ada");
+    EXPECT_EQ(saved.Params(1)->TIFF_PageName, "Second");
+    EXPECT_EQ(saved.Params(1)->DpiX(), 600);
     EXPECT_EQ(view.MIO().Params(0)->PDF_Title, "Album");
+    EXPECT_EQ(view.MIO().Params(1)->Dict().GetInteger("Own", 0), 7);
+}
+
+// Whether the grid has seen a reduced picture of it or the whole one.
+TEST_F(Grid, WhatOthersWriteIntoAFileMeanwhileIsKept) {
+    view.SetStoreType(pxtThumb);
+    for (int width : {30, 900}) {
+        const QString file = Save(QString("%1.png").arg(width), 5, width, width);
+        const int idx = view.AppendImage();
+        view.SetImageFileName(idx, file);
+        EXPECT_EQ(NumberShown(idx), 5);
+        TIOParams others;
+        others.PNG_TextKeys = {"Title"};
+        others.PNG_TextValues = {"Rose"};
+        ASSERT_TRUE(NumberedPicture(6, width, width).Write(file, &others));
+        ASSERT_TRUE(view.GetTPXBitmap(idx, true));
+        EXPECT_EQ(view.MIO().Params(idx)->PNG_TextValues, QStringList("Rose")) << width;
+    }
+}
+
+// The pixels of a fax are made square, which its EXIF data must not deny.
+TEST_F(Grid, APictureHasTheResolutionWithWhichItWasLoaded) {
+    TIOParams fax;
+    fax.EXIF_Make = "Maker";
+    fax.SetDpiX(204);
+    fax.SetDpiY(102);
+    ASSERT_TRUE(NumberedPicture(5, 200, 50).Write(folder.filePath("fax.tif"), &fax));
+    view.MIO().AutoAdjustDPI = true;
+    view.SetImageFileName(view.AppendImage(), folder.filePath("fax.tif"));
+    EXPECT_EQ(view.MIO().Params(0)->EXIF_YResolution(), 102);
+    EXPECT_EQ(view.PXMBitmap().ImageHeight(0), 100);
+    EXPECT_EQ(view.MIO().Params(0)->EXIF_YResolution(), 204);
 }
 
 TEST_F(Grid, APictureThatIsSavedAgainAndAgainKeepsItsMetadataTrue) {
@@ -390,6 +428,14 @@ TEST_F(Grid, APictureThatIsSavedAgainAndAgainKeepsItsMetadataTrue) {
     view.SetSelectedImage(0);
     view.Proc().Negative();
     save(9);
+
+    // What is set after a save stays, too, although the picture is lent then and dropped later.
+    ASSERT_TRUE(view.GetTPXBitmap(0, true));
+    save(9);
+    view.MIO().Params(0)->EXIF_Copyright = "Ada";
+    view.ReleaseBitmap(0);
+    ASSERT_TRUE(view.GetTPXBitmap(0, true));
+    EXPECT_EQ(view.MIO().Params(0)->EXIF_Copyright, "Ada");
 }
 
 TEST_F(Grid, PlaysTheFramesOfAnAnimationInOrder) {

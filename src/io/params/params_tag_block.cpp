@@ -12,6 +12,8 @@ namespace pixolan {
 
 // Has the EXIF data as the picture's file had it.
 static constexpr uint16_t FileBlockTag = 65000;
+// Says that the fields are but a few words about a picture without EXIF data.
+static constexpr uint16_t FieldsAloneTag = 65001;
 
 QByteArray BuildTagBlock(const TIOParams& params) {
     std::atomic<bool> aborting = false;
@@ -24,6 +26,8 @@ QByteArray BuildTagBlock(const TIOParams& params) {
         if (HasExifToWrite(params))
             WriteExifFields(tags, values, params, aborting);
         tags.WriteArrayOfByte(values, FileBlockTag, tdUndefined, params.EXIF_Block);
+        if (!params.EXIF_HasEXIFData)
+            tags.WriteSingleLong(FieldsAloneTag, 1);
         tags.WriteArrayOfByte(values, 700, tdByte, params.XMP_Info());
         tags.WriteArrayOfByte(values, ImagingAnnotTIFFTag, tdByte,
                               params.ImagingAnnot().SaveToStandardBuffer());
@@ -48,8 +52,12 @@ bool ReadTagBlock(const QByteArray& block, TIOParams& params) {
     if (!read.EXIF_HasEXIFData)
         read.ResetEXIF();
     const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TMemoryStream>(block));
-    const TTIFFEntry* fileBlock = tree && !tree->Pages.empty() ? tree->Pages[0].Find(FileBlockTag) : nullptr;
+    const auto find = [&](uint16_t tag) {
+        return tree && !tree->Pages.empty() ? tree->Pages[0].Find(tag) : nullptr;
+    };
+    const TTIFFEntry* fileBlock = find(FileBlockTag);
     read.EXIF_Block = fileBlock ? fileBlock->Values : QByteArray();
+    read.EXIF_HasEXIFData = read.EXIF_HasEXIFData && !find(FieldsAloneTag);
     CopyExifFields(read, params, true);
     params.SetXMP_Info(read.XMP_Info());
     params.ImagingAnnot().Assign(read.ImagingAnnot());

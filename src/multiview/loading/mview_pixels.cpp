@@ -1,7 +1,9 @@
 // The pictures of a view's entries at full size.
 #include <QScopeGuard>
 
+#include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "foundation/containers/dictionary.h"
 #include "foundation/pxsettings.h"
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
@@ -23,18 +25,35 @@ void CopyGroups(TIOParams& to, const TIOParams& from) {
 }
 
 // The program may have chosen meanwhile how the picture is to be saved, and edited its texts and metadata.
-void KeepWhatWasSet(TIOParams& fresh, const TIOParams& old) {
+void KeepWhatWasSet(TIOParams& fresh, TIOParams& old, const TPXCell& cell) {
     const int orientation = fresh.EXIF_Orientation();
     const size_t pixelHash = fresh.EXIF_PixelHash;
+    const int beforeTurn = fresh.EXIF_OrientationBeforeTurn;
+    const int dpiX = old.DpiX(), dpiY = old.DpiY();
     fresh.AssignCompressionInfo(old, true);
     CopyGroups<TIOGIFGroup, TIOPNGGroup, TIOTGAGroup, TIOPXMGroup, TIOPSGroup, TIOPDFGroup>(fresh, old);
-    // Another block means that the file is another one by now.
+    fresh.TIFF_DocumentName = old.TIFF_DocumentName;
+    fresh.TIFF_PageName = old.TIFF_PageName;
+    fresh.QZN_Description = old.QZN_Description;
+    if (old.FileType == ioDICOM)
+        fresh.DICOM_Tags() = old.DICOM_Tags();
+    // The small picture in a camera's file has EXIF data of its own.
     if (fresh.EXIF_Block == old.EXIF_Block) {
+        // The picture may have been loaded with another resolution than its file names.
+        if (fresh.EXIF_XResolution() > 0 && fresh.EXIF_YResolution() > 0) {
+            old.SetEXIF_XResolution(fresh.EXIF_XResolution());
+            old.SetEXIF_YResolution(fresh.EXIF_YResolution());
+        }
         CopyExifFields(old, fresh, true);
+        fresh.JPEG_MarkerList().Assign(old.JPEG_MarkerList());
         fresh.IPTC_Info().Assign(old.IPTC_Info());
         fresh.SetXMP_Info(old.XMP_Info());
+        fresh.Dict() = old.Dict();
         fresh.EXIF_PixelHash = pixelHash;
+        fresh.EXIF_OrientationBeforeTurn = beforeTurn;
     }
+    if (dpiX != cell.DpiX || dpiY != cell.DpiY)
+        fresh.UpdateDpi(dpiX, dpiY);
     fresh.SetEXIF_Orientation(orientation);
 }
 
@@ -60,7 +79,13 @@ std::optional<TEntryRequest> TPXCustomMView::RequestFor(int idx, TSize box) {
 // Parameters that are final are never replaced: the program may have changed them.
 void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
     TPXCell& cell = *CellAt(idx);
-    if (!read.Params || cell.Params == TParamsState::Final)
+    if (!read.Params)
+        return;
+    const TFileStamp file = StampOf(SplitFileNameAndIndex(fList->ImageFileName(idx)).Name);
+    // What was read from another file, and set for it, isn't for this one.
+    if (!cell.ReadFrom.Name.isEmpty() && cell.ReadFrom != file)
+        cell.Params = TParamsState::Unread;
+    if (cell.Params == TParamsState::Final)
         return;
     TPXImageInfo& info = *InfoWithFileFacts(idx);
     info.ImageOriginalWidth = read.Size.Width;
@@ -69,10 +94,14 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
         PXGlobalSettings().UseEXIFDateTime() && taken > 0)
         info.CreateDate = taken;
     if (fList->ParamsEnabled() && (cell.Params == TParamsState::Unread || !read.WasReduced)) {
+        TIOParams& params = *fList->Params(idx);
         if (cell.Params == TParamsState::Preliminary)
-            KeepWhatWasSet(*read.Params, *fList->Params(idx));
-        fList->Params(idx)->Assign(*read.Params);
-        fList->Params(idx)->JPEG_WarningTot = read.Params->JPEG_WarningTot;
+            KeepWhatWasSet(*read.Params, params, cell);
+        params.Assign(*read.Params);
+        params.JPEG_WarningTot = read.Params->JPEG_WarningTot;
+        cell.ReadFrom = file;
+        cell.DpiX = params.DpiX();
+        cell.DpiY = params.DpiY();
     }
     cell.Params = read.WasReduced ? TParamsState::Preliminary : TParamsState::Final;
     // The name of a page keeps its number: without it, the entry would be loaded from page 0, and saved over
@@ -134,8 +163,19 @@ void TPXCustomMView::ImageSaved(int idx) {
     CellAt(idx)->IsAsInFile = true;
     // The save has fitted the metadata to the picture: with its pixels, they are read again.
     CellAt(idx)->Params = TParamsState::Unread;
-    if (IsSpare(idx))
+    if (IsSpare(idx)) {
         fList->DropPixels(idx);
+    } else if (fStoreType != pxtNormal) {
+        // The pixels go as soon as nobody has them on loan. What is set until then is to stay; and a turn may
+        // still be taken back.
+        const TIOParams& shown = *fList->Params(idx);
+        if (TEntryRead saved = TEntryReader::ReadHeader(ImageFileName(idx)); saved.Params) {
+            saved.Params->EXIF_PixelHash = shown.EXIF_PixelHash;
+            saved.Params->EXIF_OrientationBeforeTurn =
+                std::max(shown.EXIF_OrientationBeforeTurn, shown.EXIF_Orientation());
+            TakeFacts(idx, saved);
+        }
+    }
     Invalidate();
 }
 
