@@ -568,6 +568,37 @@ TEST(Handlers, OfAStepMayDeselect) {
     }
 }
 
+TEST(Handlers, OfAStepMayRemoveTheLayerThatIsPastedInto) {
+    const std::function<bool(TPixolanProc&)> works[] = {
+        [](auto& proc) { return proc.PasteFromClipboard(pxcpFullImage); },
+        [](auto& proc) { return proc.PasteFromClipboard(pxcpSelection); },
+        [](auto& proc) { return proc.PointPasteFromClip(2, 2); },
+        [](auto& proc) { return proc.CutToClipboard(pxcpSelection); },
+    };
+    for (const auto& work : works) {
+        SCOPED_TRACE(&work - works);
+        TPXBitmap(9, 9, clLime).CopyToClipboard();
+        TPixolanView view;
+        view.Assign(TPXBitmap(60, 40, clRed));
+        view.LayersAdd(QStringLiteral("Words"), 14, clBlack, QString(), TFontStyles{}, 10, 10);
+        AddTile(view, 30, clYellow);
+        view.SetLayersCurrent(2);
+        view.SelectionBase = pxsbBitmap;
+        view.Select(5, 5, 20, 20);
+        view.Proc().SetAutoUndo(true);
+        bool isRemoved = false;
+        view.SetOnSaveUndo([&](TPixolanProc&, TPXUndoSource) {
+            if (std::exchange(isRemoved, true))
+                return;
+            view.LayersRemove(2);
+            view.SetLayersCurrent(1); // a text has no picture to go on with
+        });
+        EXPECT_FALSE(work(view.Proc()));
+        EXPECT_TRUE(isRemoved);
+        EXPECT_EQ(view.LayersCount(), 2);
+    }
+}
+
 TEST(Handlers, ThatAddStepsEndAnUndo) {
     TPixolanView view;
     view.Proc().SetAutoUndo(true);

@@ -201,6 +201,8 @@ bool TPixolanProc::DoPasteFromClipboard() {
     if (!pasted)
         return false;
     SaveImageUndo(LookupMsgWord(PXMsg_Paste), pxopPasteImage);
+    if (!PrepareProcBitmap({}, false)) // a handler may have removed the layer
+        return false;
     CheckLegacyBitmap(pasted->PixelFormat());
     if (CurrentBitmap()->EncapsulatedFromTBitmap())
         pasted->CheckFormat({px1g, px8p, px8g, px24RGB, px32RGB}, true);
@@ -254,13 +256,16 @@ bool TPixolanProc::PointPasteFromClip(int x, int y, bool mergeAlpha) {
         x = viewer->XScr2Bmp(x);
         y = viewer->YScr2Bmp(y);
     }
-    TPXBitmap& image = *fPXBitmap;
-    if (x >= image.Width() || y >= image.Height() || x <= -pasted->Width() || y <= -pasted->Height())
+    if (x >= fPXBitmap->Width() || y >= fPXBitmap->Height() || x <= -pasted->Width() ||
+        y <= -pasted->Height())
         return false;
-    const TRect area = ClipToBitmap({x, y, x + pasted->Width(), y + pasted->Height()}, image);
+    const TRect area = ClipToBitmap({x, y, x + pasted->Width(), y + pasted->Height()}, *fPXBitmap);
     TPXBitmap piece(*pasted, {area.Left - x, area.Top - y, area.Right - x - 1, area.Bottom - y - 1});
 
     SaveImageUndo(LookupMsgWord(PXMsg_Paste), pxopPointPaste);
+    if (!PrepareProcBitmap({}, false))
+        return false;
+    TPXBitmap& image = *fPXBitmap;
     AdaptToImage(piece, image, fAutoConvertFormat);
     TPXMask covered;
     covered.AllocateBits(image.Width(), image.Height(), 1);
