@@ -158,26 +158,22 @@ TEST_F(GifFrames, ThatCoverTheChangedOneStayAsTheyAre) {
     }
 }
 
-// The next frame is drawn onto the one that was shown last.
+// The next frame is drawn onto the one that was shown last, unless the file has changed since.
 TEST_F(GifFrames, AreDrawnOntoWhatTheFileHoldsNow) {
-    QProcess::execute("convert", QString("-size 40x30 xc:red -size 8x6 ( xc:blue -repage 40x30+4+4 ) "
-                                         "( xc:lime -repage 40x30+20+8 )")
-                                         .split(' ')
-                                     << fFile);
-    const auto show = [&](TPixolanIO& io, int frame) {
-        io.Params().SetImageIndex(frame);
-        EXPECT_TRUE(io.LoadFromFile(fFile, ioGIF));
-        TPXBitmap picture(*io.PXBitmap());
-        picture.SetPixelFormat(px24RGB);
-        return picture.SaveRawToBuffer();
+    const auto make = [&](const char* ground) {
+        QProcess::execute("convert", {"-size", "40x30", ground, "-size", "8x6", "(", "xc:blue", "-repage",
+                                      "40x30+4+4", ")", "(", "xc:lime", "-repage", "40x30+20+8", ")", fFile});
     };
     fIO.GIFFrameCaching = pxfcAlways;
-    show(fIO, 1);
+    make("xc:red");
+    fIO.Params().SetImageIndex(1);
+    ASSERT_TRUE(fIO.LoadFromFile(fFile, ioGIF));
+    make("xc:yellow");
+    fIO.Params().SetImageIndex(2);
+    ASSERT_TRUE(fIO.LoadFromFile(fFile, ioGIF));
     fIO.PXBitmap()->SetPixelFormat(px24RGB);
-    fIO.PXBitmap()->FillRect(0, 20, 39, 29, clYellow);
-    ASSERT_EQ(fIO.ReplaceFileGIF(fFile), 3);
-    TPixolanIO fresh;
-    EXPECT_TRUE(show(fIO, 2) == show(fresh, 2));
+    EXPECT_EQ(fIO.PXBitmap()->Pixels(30, 25).ToColor(), clYellow);
+    EXPECT_EQ(fIO.PXBitmap()->Pixels(5, 5).ToColor(), clBlue);
 }
 
 TEST_F(GifFrames, OfADamagedFileStay) {

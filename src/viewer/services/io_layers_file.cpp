@@ -79,6 +79,7 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
             }
             SetAborting(!loaded);
         };
+        // What layers are added to keeps its name, or has none: saving it must not replace their file.
         if (append)
             read();
         else
