@@ -353,6 +353,7 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
     view.MIO().Params(1)->TIFF_PageName = "Second";
     view.MIO().Params(1)->SetDpi(600);
     view.MIO().Params(1)->GIF_DelayTime = 20;
+    view.MIO().Params(1)->GIF_LoopCount = 3;
     view.MIO().Params(1)->Dict().Insert("Own", 7);
     view.MIO().DuplicateCompressionInfo();
     EXPECT_EQ(NumberShown(1), 2);
@@ -366,6 +367,7 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
     EXPECT_EQ(view.MIO().Params(0)->PDF_Title, "Album");
     EXPECT_EQ(view.MIO().Params(1)->Dict().GetInteger("Own", 0), 7);
     EXPECT_EQ(view.MIO().Params(1)->GIF_DelayTime, 20);
+    EXPECT_EQ(view.MIO().Params(1)->GIF_LoopCount, 3);
 }
 
 // Whether the grid has seen a reduced picture of it or the whole one.

@@ -32,8 +32,9 @@ void KeepWhatWasSet(TIOParams& fresh, TIOParams& old, const TPXCell& cell) {
     const int dpiX = old.DpiX(), dpiY = old.DpiY();
     fresh.AssignCompressionInfo(old, true);
     CopyGroups<TIOGIFGroup, TIOPNGGroup, TIOTGAGroup, TIOPXMGroup, TIOPSGroup, TIOPDFGroup>(fresh, old);
-    if (const int delay = old.WantedByCaller(&TIOFileForm::GIF_DelayTime); delay != 0)
-        fresh.GIF_DelayTime = delay;
+    for (int TIOFileForm::*timing : {&TIOFileForm::GIF_DelayTime, &TIOFileForm::GIF_LoopCount})
+        if (const int wanted = old.WantedByCaller(timing); wanted != 0)
+            fresh.*timing = wanted;
     fresh.TIFF_DocumentName = old.TIFF_DocumentName;
     fresh.TIFF_PageName = old.TIFF_PageName;
     fresh.QZN_Description = old.QZN_Description;
