@@ -362,9 +362,9 @@ private:
                     QPoint(judged.width() - shown.width(), judged.height() - shown.height()), shown.size()));
             // JPEG halves the resolution of colours, of which a small figure keeps little. And of Lab files
             // ImageMagick takes the white for that of a screen.
-            const bool isLossy = type == "jpg" || type == "webp" ||
-                                 (type == "tif" && (view.IO().Params().TIFF_Compression == ioTIFF_JPEG ||
-                                                    view.PXBitmap()->PixelFormat() == pxCIELab));
+            const bool isLab = view.PXBitmap()->PixelFormat() == pxCIELab && (type == "tif" || type == "psd");
+            const bool isLossy = type == "jpg" || type == "webp" || isLab ||
+                                 (type == "tif" && view.IO().Params().TIFF_Compression == ioTIFF_JPEG);
             const auto compared = [&](const QImage& picture) {
                 return picture.convertToFormat(isLossy ? QImage::Format_Grayscale8 : QImage::Format_RGB32);
             };
