@@ -257,8 +257,9 @@ TEST_F(VideoPlayer, RecordsWithSoundAndNeverLosesTheOlderRecording) {
         event = 0;
         player.Connect();
         player.Run();
-        if (isUnplugged)
+        if (isUnplugged) {
             ASSERT_TRUE(WaitForPictures(6));
+        }
         cameras.Unplugged = isUnplugged;
         EXPECT_TRUE(WaitUntil([&] { return event == EC_ERRORABORT; }));
         EXPECT_FALSE(player.Disconnect());

@@ -4,6 +4,7 @@
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
+#include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
 #include "platform/files/native_names.h"
 #include "support/shell.h"

@@ -124,8 +124,8 @@ AVIOInterruptCB TFilmReader::InterruptCallback() {
     const auto shouldStop = [](void* opaque) -> int {
         auto* self = static_cast<TFilmReader*>(opaque);
         const int error = self->fBytes ? self->fBytes->error : 0;
-        // Some containers look for a way on at other places, and would wait as long at each. A lost connection
-        // says so only once, and then seems to have come to its end.
+        // Some containers look for a way on at other places, and would wait as long at each. A lost
+        // connection says so only once, and then seems to have come to its end.
         self->fIsCutOff |= error == AVERROR(ETIMEDOUT) || error == AVERROR(ECONNRESET);
         return self->fIsCutOff || self->fInterrupted || (self->fIsGivenUp && *self->fIsGivenUp);
     };
