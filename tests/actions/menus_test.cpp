@@ -4,6 +4,7 @@
 #include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QTimer>
+#include <gmock/gmock.h>
 
 #include "actions/button_lists.h"
 #include "actions/pxxActionsMulti.h"
