@@ -147,6 +147,12 @@ TEST_F(Grid, WhatTheViewerSavedIsThereWhenItComesBack) {
     viewer.Proc().Negative();
     ASSERT_TRUE(SavePicture(viewer, view.ImageFileName(0)));
     select(1, 20);
+    EXPECT_TRUE(WaitUntil([&] {
+        const TPXBitmap* thumbnail = view.GetTPXBitmap(0, false);
+        const bool isNew = thumbnail && thumbnail->Pixels(0, 0).g == 245;
+        view.ReleaseBitmap(0, false);
+        return isNew;
+    }));
     select(0, 245);
     // Where the file is gone, the list has all there is.
     QFile::remove(view.ImageFileName(0));
