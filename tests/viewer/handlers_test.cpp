@@ -16,6 +16,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "io/editing/way_back.h"
 #include "io/pxmio.h"
 #include "params/io_params.h"
 #include "platform/controls/application.h"
@@ -23,6 +24,7 @@
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
 #include "processing/transitions/transitions.h"
+#include "support/read_file.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
@@ -469,6 +471,24 @@ TEST(Handlers, SeeHowLayersAreMergedForAFileAndMayCallItOff) {
         EXPECT_EQ(QFile::exists(saved), !callsOff);
         EXPECT_EQ(view.Modified(), callsOff);
     }
+}
+
+TEST(Handlers, MayCallOffWhatReplacesAPage) {
+    const QString pages = Files().Saved("pages.tif");
+    TPixolanView view;
+    view.Assign(TPXBitmap(90, 70, clRed));
+    view.IO().SaveToFile(pages, 0);
+    view.IO().InsertToFileTIFF(pages);
+    view.IO().LoadFromFile(pages, true);
+    const QByteArray before = ReadFile(pages);
+    AddTile(view, 5, clLime);
+    view.SetModified(true);
+    view.SetOnProgress([&](auto&&...) { view.IO().SetAborting(true); });
+    EXPECT_FALSE(SavePictureBack(view, TWayBack::TiffPage));
+    EXPECT_TRUE(ReadFile(pages) == before && view.Modified());
+    view.SetOnProgress({});
+    EXPECT_TRUE(SavePictureBack(view, TWayBack::TiffPage));
+    EXPECT_FALSE(ReadFile(pages) == before || view.Modified());
 }
 
 // Nor can a handler take away or overwrite what an operation reads, though the size stays the same.

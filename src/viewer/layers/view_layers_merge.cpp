@@ -8,6 +8,7 @@
 #include "processing/component/undo.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -220,14 +221,7 @@ bool TPixolanView::SaveMerged(bool fastOutput, const std::function<void(TPixolan
     TPixolanIO io;
     io.AssignParams(IO());
     io.SetBackground(fBackground);
-    // Whoever calls it off may know the view's own component alone. Once the picture is merged, the view may
-    // go, and the save still gets to its file.
-    io.OnProgress = [&, life = Life(), tell = IO().OnProgress](void* sender, int percent) {
-        const bool hadFailed = life.expired() || IO().Aborting();
-        CallHandler(tell, sender, percent);
-        if (!hadFailed && !life.expired() && IO().Aborting())
-            io.SetAborting(true);
-    };
+    io.OnProgress = ProgressOfMergedSave(*this, io);
     io.OnFinishWork = IO().OnFinishWork;
     WaitForImageReady();
     {

@@ -227,6 +227,15 @@ static bool IsFlat(TPixolanView& view) {
     return view.LayersCount() == 1 && (view.AttachedPdfViewer() || LooksLikeItsBitmap(view.GetLayer(0)));
 }
 
+std::function<void(void* sender, int percent)> ProgressOfMergedSave(TPixolanView& view, TPixolanIO& io) {
+    return [&, life = view.Life(), tell = view.IO().OnProgress](void* sender, int percent) {
+        const bool hadFailed = life.expired() || view.IO().Aborting();
+        CallHandler(tell, sender, percent);
+        if (!hadFailed && !life.expired() && view.IO().Aborting())
+            io.SetAborting(true);
+    };
+}
+
 // `save` gets a component that has the picture which the view shows.
 static bool SaveFlat(TPixolanView& view, const std::function<void(TPixolanIO&)>& save) {
     if (IsFlat(view)) {
@@ -236,7 +245,7 @@ static bool SaveFlat(TPixolanView& view, const std::function<void(TPixolanIO&)>&
     TPixolanIO flat;
     flat.AssignParams(view.IO());
     flat.SetBackground(view.Background());
-    flat.OnProgress = view.IO().OnProgress;
+    flat.OnProgress = ProgressOfMergedSave(view, flat);
     flat.OnFinishWork = view.IO().OnFinishWork;
     view.LayersSaveMergedTo(*flat.PXBitmap(), false);
     save(flat);
