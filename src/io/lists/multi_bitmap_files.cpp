@@ -74,7 +74,7 @@ bool TPXMultiBitmap::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOF
 static bool WriteFrom(TPXMultiBitmap& list, TIOMultiParams* params,
                       const std::function<void(TPixolanMIO&)>& save) {
     for (int idx = 0; params && idx < std::min(params->Count(), list.Count()); ++idx)
-        list.ImageBitCount(idx);
+        list.ImageWidth(idx);
     return RunWithComponent(list, params, save);
 }
 
