@@ -130,7 +130,7 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool, bool paramsOnly) {
     // A question for a password lets anything happen, also the end of the view.
     const QPointer<QObject> alive(this);
     const std::shared_ptr<TEntryReader> reader = fReader;
-    const TFileStamp file = StampOf(request->FileName);
+    const TFileStamp file = StampOf(SplitFileNameAndIndex(request->FileName).Name);
     TEntryRead read = paramsOnly ? TEntryReader::ReadHeader(request->FileName) : reader->Read(*request);
     if (!alive)
         throw EControlDestroyed();

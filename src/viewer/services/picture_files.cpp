@@ -228,8 +228,8 @@ static bool IsFlat(TPixolanView& view) {
 }
 
 std::function<void(void* sender, int percent)> ProgressOfMergedSave(TPixolanView& view, TPixolanIO& io) {
-    return [&, life = view.Life(), tell = view.IO().OnProgress](void* sender, int percent) {
-        const bool hadFailed = life.expired() || view.IO().Aborting();
+    return [&, life = view.Life(), tell = view.IO().OnProgress,
+            hadFailed = view.IO().Aborting()](void* sender, int percent) {
         CallHandler(tell, sender, percent);
         if (!hadFailed && !life.expired() && view.IO().Aborting())
             io.SetAborting(true);
