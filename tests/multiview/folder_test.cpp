@@ -262,7 +262,7 @@ TEST_F(FolderView, NamesInAnArchiveLeadNowhereElseAndArchivesMayHoldOthers) {
 TEST_F(FolderView, WhatIsSetForAPictureInAnArchiveSurvivesItsLoad) {
     view.SetFolder(TestData("archives/album.zip/album"));
     view.MIO().Params(1)->EXIF_Artist = "Ada";
-    EXPECT_EQ(NumberShown(1), 1);
+    ColorShown(1); // waits for its thumbnail, which is smaller than the letters below it
     ASSERT_TRUE(view.GetTPXBitmap(1, true));
     EXPECT_EQ(view.MIO().Params(1)->EXIF_Artist, "Ada");
 }

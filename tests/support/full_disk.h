@@ -4,8 +4,9 @@
 #include <csignal>
 #include <fstream>
 
-#include <QByteArray>
+#include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QString>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -48,20 +49,26 @@ private:
 // While it lives, this program may read the folder and its files, and write nothing there.
 class TReadOnlyFolder {
 public:
-    explicit TReadOnlyFolder(const QString& folder) : fFolder(QFile::encodeName(folder)) {
+    explicit TReadOnlyFolder(const QString& folder) : fFolder(folder) {
         constexpr uid_t nobody = 65534;
-        chmod(fFolder, 0555);
+        SetModes(0444, 0555);
         if (fUser == 0) // who may write everywhere
             fIsNobody = seteuid(nobody) == 0;
     }
     ~TReadOnlyFolder() {
         if (fIsNobody && seteuid(fUser) != 0)
             abort();
-        chmod(fFolder, 0700);
+        SetModes(0644, 0700);
     }
 
 private:
-    const QByteArray fFolder;
+    void SetModes(mode_t files, mode_t folder) {
+        for (const QFileInfo& file : QDir(fFolder).entryInfoList(QDir::Files | QDir::Hidden))
+            chmod(QFile::encodeName(file.filePath()), files);
+        chmod(QFile::encodeName(fFolder), folder);
+    }
+
+    const QString fFolder;
     const uid_t fUser = geteuid();
     bool fIsNobody = false;
 };
