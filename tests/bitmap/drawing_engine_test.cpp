@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/pxgdiplus.h"
+#include "support/ink.h"
 
 using namespace pixolan;
 
@@ -19,12 +20,7 @@ struct TSheet {
     }
     // The smallest rectangle around everything that isn't white.
     TRect Ink() const {
-        QImage image = Bitmap.AsImage();
-        QRect ink;
-        for (int y = 0; y < image.height(); ++y)
-            for (int x = 0; x < image.width(); ++x)
-                if (qGray(image.pixel(x, y)) < 200)
-                    ink |= QRect(x, y, 1, 1);
+        const QRect ink = InkOf(Bitmap.AsImage(), 200);
         return Bounds(ink.x(), ink.y(), ink.width(), ink.height());
     }
     TColor At(int x, int y) const { return FromQRgb(Bitmap.AsImage().pixel(x, y)); }

@@ -111,16 +111,21 @@ void ExpectToFollow(TPixolanView& view, const TChanges& changes) {
     }
 }
 
-// What a layer keeps of its last painting gives way to every change of it, of its mask and of their order.
-TEST(LayerLook, IsNeverAnOldOne) {
-    TPixolanView view;
+// A picture in a view whose layers keep all that they were painted as.
+void ShowAndKeepLooks(TPixolanView& view) {
     view.LayersFastDrawing = pxfNormal;
     view.SetLayersCaching(-1);
     view.resize(Width, Height);
     view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
-    view.Proc().SetAutoUndo(true);
     view.show();
     QCoreApplication::processEvents();
+}
+
+// What a layer keeps of its last painting gives way to every change of it, of its mask and of their order.
+TEST(LayerLook, IsNeverAnOldOne) {
+    TPixolanView view;
+    ShowAndKeepLooks(view);
+    view.Proc().SetAutoUndo(true);
     TPXBitmap red(60, 50, clRed), opening(70, 60, clWhite);
     TPXLayer& picture = view.GetLayer(view.LayersAdd(red, 40, 30));
     TPXLayer& mask = view.GetLayer(view.LayersAdd(opening, 50, 35));
@@ -158,12 +163,7 @@ QByteArray UnknownFont() {
 // change.
 TEST(LayerLook, FollowsWhatChangesWithoutAWord) {
     TPixolanView view;
-    view.LayersFastDrawing = pxfNormal;
-    view.SetLayersCaching(-1);
-    view.resize(Width, Height);
-    view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
-    view.show();
-    QCoreApplication::processEvents();
+    ShowAndKeepLooks(view);
     TPXLayer& heart = view.GetLayer(view.LayersAdd(pxsHeart, TRect{10, 10, 90, 80}, clBlack, 3, clYellow));
     TPXLayer& text = view.GetLayer(view.LayersAdd(pxlkText, 10, 90, 180, 60));
     view.LayersSetProperties(2, {"PXLP_Text=Words", "PXLP_FontSize=30", "PXLP_FontName=Newly Come Mono"});

@@ -2,6 +2,7 @@
 #include "layer_samples.h"
 #include "layers/model/layer_look.h"
 #include "layers/pxxSVG.h"
+#include "support/ink.h"
 #include "support/pictures.h"
 
 using namespace pixolan;
@@ -87,11 +88,7 @@ TEST(LayersAsSvg, AFlippedTextIsMirrored) {
 
 TEST(LayersAsSvg, TurnedTextStandsWhereItIsPainted) {
     const auto lettersOf = [](const QImage& picture) {
-        QRect box;
-        for (int y = 0; y < picture.height(); ++y)
-            for (int x = 0; x < picture.width(); ++x)
-                if (qGray(picture.pixel(x, y)) < 128)
-                    box |= QRect(x, y, 1, 1);
+        const QRect box = InkOf(picture);
         return Bounds(box.x(), box.y(), box.width(), box.height());
     };
     const auto shown = [&](TPXLayer& layer) {

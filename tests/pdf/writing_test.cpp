@@ -6,6 +6,7 @@
 #include "layers/layer_samples.h"
 #include "pdf/judges.h"
 #include "pdf/pxpdf.h"
+#include "support/ink.h"
 #include "support/numbered_pictures.h"
 #include "support/pictures.h"
 #include "viewer/pixolanview.h"
@@ -147,14 +148,6 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
         {pxlkText, "FillColor=clWhite|HorzMargin=0.2|VertMargin=0.3"},
         {pxlkLine, "LinePoints=20,150,280,50|LineColor=clWhite|LabelPosition=3"},
         {pxlkLine, "LinePoints=20,100,280,100|LineColor=clWhite|LabelPosition=3"}};
-    const auto ink = [](const QImage& page) {
-        QRect box;
-        for (int y = 0; y < page.height(); ++y)
-            for (int x = 0; x < page.width(); ++x)
-                if (qGray(page.pixel(x, y)) < 128)
-                    box |= QRect(x, y, 1, 1);
-        return box;
-    };
     for (const auto& [kind, properties] : cases) {
         TPixolanView view;
         view.Assign(TPXBitmap(300, 200, clWhite));
@@ -165,9 +158,9 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
         view.IO().SaveToFile(file, 0);
         TPXBitmap merged;
         view.LayersSaveMergedTo(merged, false);
-        const QRect shown = ink(ImageOf(merged));
+        const QRect shown = InkOf(ImageOf(merged));
         EXPECT_FALSE(shown.isEmpty()) << properties;
-        EXPECT_LE((ink(PictureOf(file)).center() - shown.center()).manhattanLength(), 4) << properties;
+        EXPECT_LE((InkOf(PictureOf(file)).center() - shown.center()).manhattanLength(), 4) << properties;
     }
 }
 
