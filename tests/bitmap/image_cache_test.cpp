@@ -7,6 +7,7 @@
 #include "platform/files/streams.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
+#include "support/full_disk.h"
 
 using namespace pixolan;
 
@@ -205,6 +206,24 @@ TEST_P(ImageCache, ServesSeveralThreads) {
         thread.join();
     EXPECT_EQ(wrong, 0);
     EXPECT_EQ(List.ImageCount(), 4 * 66);
+}
+
+// A store of 256 KiB that can't grow has no room for a second picture beside the large one.
+TEST(ImageCache, AChangeThatTheDiskRefusesLeavesTheOldPicture) {
+    for (const auto& [height, limit, isTaken] : {std::tuple{100, 30'000, false}, {200, 0x40000, true}}) {
+        TPXVirtualImageList list("test", true);
+        TPXBitmap before(300, height, clRed), after(300, height, clBlue), now;
+        const auto image = list.AddPXBitmap(before);
+        {
+            const TFullDisk disk{rlim_t(limit)};
+            if (isTaken)
+                list.CopyFromPXBitmap(image, after);
+            else
+                EXPECT_THROW(list.CopyFromPXBitmap(image, after), EStreamError);
+        }
+        list.CopyToPXBitmap(image, now);
+        EXPECT_TRUE(now.Equals(isTaken ? after : before)) << height;
+    }
 }
 
 TEST(ImageCache, WhatTheTargetWasBeforeDoesNotCount) {

@@ -247,6 +247,17 @@ TEST_F(Grid, AThumbnailNeverStandsInForItsPicture) {
     EXPECT_EQ(view.PXMBitmap().GetImageInfo(2)->image, nullptr);
 }
 
+TEST_F(Grid, APictureThatTheListHasLentStaysWhoeverElseLooksAtIt) {
+    view.SetStoreType(pxtThumb);
+    view.SetImageFileName(view.AppendImage(), Save("photo.png", 5));
+    TPXLentImage lent(view.PXMBitmap(), 0);
+    TPXBitmap seen;
+    view.CopyToPXBitmap(0, seen);
+    lent->SetPixels(0, 0, {200, 200, 200});
+    lent.SaveChanges();
+    EXPECT_EQ(NumbersOf(view.PXMBitmap()), std::vector(1, 200));
+}
+
 // What an editor leaves that changes a photograph and not the small picture in it.
 static void GiveOldThumbnail(const QString& photo, const QString& thumbnail) {
     QFile file(photo), small(thumbnail);

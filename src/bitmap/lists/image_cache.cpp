@@ -374,21 +374,31 @@ void TPXVirtualImageList::CopyToPXBitmap(THandle image, TPXBitmap& bitmap) {
         Read(*image, bitmap);
 }
 
+// The old pixels go last, as the disk may fail in the middle of the new ones. Only where there is no room for
+// both are they written over.
 void TPXVirtualImageList::CopyFromPXBitmap(THandle image, TPXBitmap& bitmap) {
     std::lock_guard lock(fLock);
-    TImage stored{bitmap.Width(),   bitmap.Height(),   bitmap.PixelFormat(),
-                  HasAlpha(bitmap), image->Identifier, image->Position};
-    bool needsRoom = stored.Size() != image->Size();
-    if (needsRoom) {
-        stored.Position = stored.IsValid() ? Reserve(stored.Size()) : -1;
-        if (stored.Position < 0)
-            throw std::bad_alloc();
-    }
-    DropView(*image);
-    Write(stored, bitmap);
-    if (needsRoom)
-        GiveBack(image->Position, image->Size());
+    TImage stored{bitmap.Width(), bitmap.Height(), bitmap.PixelFormat(), HasAlpha(bitmap), image->Identifier};
     stored.Turns = bitmap.Turns();
+    if (stored.IsValid())
+        stored.Position = Reserve(stored.Size());
+    const bool inPlace = stored.Position < 0 && stored.IsValid() && stored.Size() == image->Size();
+    if (inPlace)
+        stored.Position = image->Position;
+    if (stored.Position < 0)
+        throw std::bad_alloc();
+    DropView(*image);
+    const auto giveBack = [&](const TImage& spare) {
+        if (!inPlace)
+            GiveBack(spare.Position, spare.Size());
+    };
+    try {
+        Write(stored, bitmap);
+    } catch (...) {
+        giveBack(stored);
+        throw;
+    }
+    giveBack(*image);
     *image = stored;
 }
 

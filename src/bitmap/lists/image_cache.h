@@ -39,8 +39,8 @@ public:
     // Lends an image: the bitmap belongs to the list and is given back as often as it was lent. Null when the
     // image cannot be read.
     TPXBitmap* GetBitmap(THandle image);
-    // A changed bitmap is stored, also when it has another size or format now. Raises std::bad_alloc, and the
-    // image stays as it was stored, when there is no room for it.
+    // A changed bitmap is stored, also when it has another size or format now. Raises std::bad_alloc when
+    // there is no room for it, and EStreamError when the disk fails; the image stays as it was stored.
     void ReleaseBitmap(TPXBitmap* bitmap, bool changed);
     void ReleaseBitmapByImage(THandle image, bool changed);
     THandle FindLentImage(const TPXBitmap* bitmap) const; // null when it is no loan, or none any more

@@ -128,6 +128,7 @@ public:
     TPXBitmap* GetTPXBitmap(int idx);
     TBitmap* GetBitmap(int idx);
     virtual void ReleaseBitmap(int idx, bool saveChanges = true);
+    bool IsLent(int idx) const;
     // Raises EPXException for a bad index and for an entry without pixels.
     void CopyToPXBitmap(int idx, TPXBitmap& bitmap);
     // For display: the list's own copy, the same as long as index, `id` and the largest size are.

@@ -375,6 +375,11 @@ void TPXCustomMultiBitmap::ReleaseBitmap(int idx, bool saveChanges) {
         DoImageChanged(idx);
 }
 
+bool TPXCustomMultiBitmap::IsLent(int idx) const {
+    const TPXImageInfo* info = HasIndex(idx) ? fImageInfo[size_t(idx)].get() : nullptr;
+    return info && info->image && fImageList->IsLent(info->image);
+}
+
 void TPXCustomMultiBitmap::CopyToPXBitmap(int idx, TPXBitmap& bitmap) {
     CheckIndex(idx);
     if (fIsVirtual)

@@ -175,7 +175,7 @@ void TPXCustomMView::SetImageFileName(int idx, const QString& fileName) {
 
 void TPXCustomMView::ForgetFile(int idx) {
     TPXCell& cell = *CellAt(idx);
-    if (IsEdited(idx) || cell.Loans > 0)
+    if (IsEdited(idx) || fList->IsLent(idx))
         return;
     fList->DropPixels(idx);
     TPXImageInfo& info = *fList->GetImageInfo(idx);

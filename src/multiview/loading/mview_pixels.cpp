@@ -185,7 +185,7 @@ void TPXCustomMView::ImageSaved(int idx) {
 // Pages stay: finding one in its file again may take reading all before it.
 bool TPXCustomMView::IsSpare(int idx) {
     const TPXCell& cell = *CellAt(idx);
-    return fStoreType != pxtNormal && cell.IsAsInFile && cell.Loans == 0 &&
+    return fStoreType != pxtNormal && cell.IsAsInFile && !fList->IsLent(idx) &&
            (CheckFileExists(ImageFileName(idx)) || IsArchivePath(ImageFileName(idx), true, true));
 }
 
