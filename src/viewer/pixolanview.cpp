@@ -36,6 +36,7 @@ TPixolanView::TPixolanView(QWidget* parent)
 
     fLayers.push_back(CreateBackgroundLayer());
     fPendingLayersChange = false;
+    fSelectionLayer = fLayers.front();
     UseCurrentLayerBitmap();
 
     fSelectionMask = std::make_unique<TPXMask>();
@@ -216,6 +217,7 @@ void TPixolanView::Assign(TPixolanView& source) {
             fLayers.push_back(CreateLayer(source.fLayers[i]->Kind(), this));
             fLayers.back()->Assign(*source.fLayers[i]);
         }
+        StackChanged(source.fLayersCurrent, false);
         if (source.fNavigatorSource)
             source.fNavigatorSource->SetNavigator(this, source.fNavigatorOptions);
     }
@@ -253,9 +255,9 @@ void TPixolanView::ImageChange(int changeSource) {
     if (fDestroying || fInteractionList.ImageChangedExclusive(changeSource))
         return;
     constexpr int AnotherPicture = 0, Undone = 4;
+    // And with it whatever else belongs to a picture: no step leads back from there.
     if (changeSource == AnotherPicture)
-        fSavedContent
-            .reset(); // and with it whatever else belongs to a picture: no step leads back from there
+        fSavedContent.reset();
     if (changeSource == Undone && fSavedContent && *fSavedContent == ContentHash())
         NoteSaved();
     else

@@ -992,6 +992,8 @@ public:
     // The layers and the part of the picture that are selected, and whether there is a picture at all.
     QByteArray SaveSelected();
     void LoadSelected(const QByteArray& selected);
+    // Replaces the layers or adds to them. What else the view shows, such as the pages beneath them, stays.
+    bool ReadLayers(TStream& stream, bool append, const TPXProgressEvent& progress = {});
     // Before a change that can be taken back. ImageChange(4) then finds out whether the view holds again what
     // the file does.
     void RememberSaved();
@@ -1023,6 +1025,7 @@ protected:
     void hideEvent(QHideEvent* event) override;
     void PinchZoom(TPoint center, double zoom) override;
     bool LayerGesture(const TPXGesture& gesture) override;
+    void FollowGesture(TPXLayer& layer, const TPXGesture& gesture);
     void DoViewChange(int change) override;
     QStringList DebugLines(bool forOverlay) override;
 
@@ -1286,10 +1289,11 @@ private:
     // Image
     TLayers fLayers;
     int fLayersCurrent = 0;
-    TPXBitmap* fPXBitmap = nullptr; // the current layer's, or layer 0's
-    bool fPXBitmapValid = false;    // the current layer is an image layer
-    bool fLegacyBitmap = false;     // fPXBitmap keeps its pixels in a TBitmap
-    TSize fBitmapSize;              // seen by the last update
+    std::weak_ptr<TPXLayer> fSelectionLayer; // on whose pixels the selection lies
+    TPXBitmap* fPXBitmap = nullptr;          // the current layer's, or layer 0's
+    bool fPXBitmapValid = false;             // the current layer is an image layer
+    bool fLegacyBitmap = false;              // fPXBitmap keeps its pixels in a TBitmap
+    TSize fBitmapSize;                       // seen by the last update
     bool fImageHasContent = false;
     bool fModified = false;
     bool fPendingLayersChange = false;   // that the next `Update` tells of
@@ -1402,6 +1406,7 @@ private:
     std::optional<std::array<int, 3>> fLastPen; // x, y, a tenth of the pressure
     TPoint fGestureBasePos;
     double fGestureBaseRotate = 0;
+    bool fGestureChangesLayer = false;
     TRect fPendingInvalidateRect;
     TPXUserInteractionList fInteractionList;
 

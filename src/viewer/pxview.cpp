@@ -94,10 +94,8 @@ void TPXView::CallBitmapChangeEvents(TPXChangeType change) {
     // A handler may end its own registration and those of others.
     for (TPXBitmapChangeEvent* handler : handlers) {
         const auto registered = [handler](TPXBitmapChangeEvent& each) { return &each == handler; };
-        if (std::any_of(fBmpChange.begin(), fBmpChange.end(), registered)) {
-            const TPXBitmapChangeEvent copy = *handler;
-            copy(*this, change);
-        }
+        if (std::any_of(fBmpChange.begin(), fBmpChange.end(), registered))
+            Fire(*handler, *this, change);
     }
 }
 

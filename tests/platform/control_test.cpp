@@ -250,6 +250,21 @@ TEST(Control, DigitsAreThoseOfTheKeyOnEveryKeyboard) {
             << c.Key << " " << c.ScanCode;
 }
 
+// Qt drops the release while a dialog blocks the window.
+TEST(Control, HearsTheEndOfAPressWhoseReleaseNeverCame) {
+    TCustomControl control;
+    control.resize(50, 50);
+    int releases = 0;
+    control.OnMouseUp = [&](TMouseButton, TShiftState, int, int) { ++releases; };
+    SendMouse(control, QEvent::MouseButtonPress, Qt::LeftButton, Qt::LeftButton, {5, 5});
+    SendMouse(control, QEvent::MouseMove, Qt::NoButton, Qt::LeftButton, {6, 5});
+    EXPECT_EQ(releases, 0);
+    for (const int x : {7, 8})
+        SendMouse(control, QEvent::MouseMove, Qt::NoButton, Qt::NoButton, {double(x), 5});
+    EXPECT_EQ(releases, 1);
+    EXPECT_FALSE(control.MouseCapture());
+}
+
 TEST(Control, SurvivesAHandlerThatDestroysIt) {
     auto* control = new TCustomControl;
     control->OnMouseUp = [&](TMouseButton, TShiftState, int, int) { delete control; };

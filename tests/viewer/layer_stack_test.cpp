@@ -100,6 +100,38 @@ TEST_F(LayerStack, LayersArePickedMovedAndMovedBack) {
     EXPECT_EQ(view.GetLayer(2).PosX(), 200);
 }
 
+TEST_F(LayerStack, TheSelectionStaysWhereItIsSeenWhenLayersComeAndGo) {
+    const auto seen = [&] {
+        const TPoint corner = view.CurrentLayer()->BitmapToScreen(TPoint{view.SelX1(), view.SelY1()});
+        return TRect(corner.X, corner.Y, corner.X + view.SelectedRect().width,
+                     corner.Y + view.SelectedRect().height);
+    };
+    view.Select(60, 50, 120, 90);
+    view.Repaint();
+    const TRect before = seen();
+    AddTile({40, 30, 200, 150}, clRed);
+    EXPECT_EQ(view.LayersCurrent(), 1);
+    EXPECT_EQ(seen(), before);
+    AddTile({20, 10, 300, 250}, clBlue);
+    EXPECT_EQ(seen(), before);
+    view.LayersRemove(2);
+    EXPECT_EQ(seen(), before);
+    view.LayersRemove(1);
+    EXPECT_EQ(seen(), before);
+}
+
+TEST_F(LayerStack, AFileOfOneLayerIsReadAsItLooks) {
+    view.PXBitmap()->FillRect(0, 0, 99, 299, clBlue);
+    view.GetLayer(0).SetFlip(fdHorizontal);
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("one.qzn");
+    view.IO().SaveToFile(file, 0);
+    TPXBitmap read;
+    ASSERT_TRUE(read.Read(file));
+    EXPECT_EQ(read.Pixels(0, 0).ToColor(), clWhite);
+    EXPECT_EQ(read.Pixels(read.Width() - 1, 0).ToColor(), clBlue);
+}
+
 TEST_F(LayerStack, DraggedGripFollowsThePointerAndTheOppositeOneStays) {
     TPXLayer& layer = AddTile({140, 100, 260, 180}, clRed);
     view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});

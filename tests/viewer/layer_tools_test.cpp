@@ -223,6 +223,26 @@ TEST_F(LayerTools, EachEditOfPointsCanBeEscapedAndUndone) {
         }
 }
 
+TEST_F(LayerTools, PointingAndClickingAtAPointChangeNothing) {
+    const TPoints corners{{100, 100}, {200, 100}, {200, 200}};
+    view.LayersAdd(std::span(corners), false, clBlack, 2, clNone);
+    view.SetMouseInteractLayers({mlEditLayerPoints, mlMoveLayers});
+    view.SelectLayerByUser(1, {});
+    Drag({{200, 100}, {240, 60}});
+    view.Proc().Undo();
+    view.SelectLayerByUser(1, {});
+    Top<TPXLayer>().SetRotate(30);
+    view.Repaint();
+    view.SetModified(false);
+    const TPoint point = Top<TPXLayer>().GetDrawnPoints(1);
+    Click(point);
+    Click({point.X - 1, point.Y});
+    EXPECT_EQ(Top<TPXLayer>().Rotate(), 30);
+    EXPECT_FALSE(view.Modified());
+    EXPECT_EQ(view.Proc().UndoCount(), 0);
+    EXPECT_EQ(view.Proc().RedoCount(), 1);
+}
+
 // Wherever they lie between the pixels, and between the steps in which files keep them.
 TEST_F(LayerTools, PointsComeBackExactly) {
     const TPoints corners{{20, 30}, {157, 240}, {353, 121}};

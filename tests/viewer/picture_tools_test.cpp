@@ -79,6 +79,13 @@ TEST_F(PictureTools, ArrowKeysTurnAndFlipInOneUndoStep) {
     EXPECT_EQ(view.Proc().UndoCount(), 1);
     view.Proc().Undo();
     EXPECT_TRUE(Picture().Equals(*before));
+
+    // Given up, it is as if it had never been.
+    Key(Qt::Key_Right);
+    Key(Qt::Key_Escape);
+    EXPECT_EQ(view.Proc().UndoCount(), 0);
+    EXPECT_EQ(view.Proc().RedoCount(), 1);
+    EXPECT_TRUE(Picture().Equals(*before));
     EXPECT_EQ(view.RotateTool().Rotation(), 0);
 }
 
@@ -93,6 +100,7 @@ TEST_F(PictureTools, AFillStartsUnderTheMouseAlsoInASelection) {
     Press({160, 110});
     Key(Qt::Key_Escape);
     Release({160, 110});
+    Click({160, 110}, Qt::RightButton); // opens a menu
     EXPECT_EQ(view.Proc().UndoCount(), 0);
     Click({160, 110});
     EXPECT_EQ(Picture().Pixels(190, 190).ToColor(), clRed);

@@ -111,6 +111,17 @@ TEST(Printing, HeadingLayersAndOrientation) {
     EXPECT_EQ(view.Background(), clGreen);
 }
 
+TEST(Printing, ASingleLayerLooksOnPaperAsInTheView) {
+    const TPrintedPages printed;
+    TPixolanView view;
+    view.PXBitmap()->Allocate(300, 200, clRed);
+    view.PXBitmap()->FillRect(0, 0, 99, 199, clBlue);
+    view.GetLayer(0).SetFlip(fdHorizontal);
+    view.IO().PrintImage(nullptr, EightByTen(pxsFitToPage), {.Layers = true}, {}, false);
+    const QImage page = printed.Pages().value(0);
+    EXPECT_GT(BoxOfColor(page, Qt::blue).left(), BoxOfColor(page, Qt::red).left());
+}
+
 TEST(Printing, FailuresAreToldAndLeaveTheOldFile) {
     const TPrintedPages printed;
     TPXBitmap picture(300, 200, clRed);

@@ -1,6 +1,7 @@
 // Fingers and pen, by made-up events.
 #include <QPointingDevice>
 
+#include "processing/pixolanproc.h"
 #include "support/view_driver.h"
 
 using namespace pixolan;
@@ -63,6 +64,24 @@ TEST_F(Touch, FingersZoomPanTurnAndMove) {
     EXPECT_EQ(layer.Rotate(), 45);
     Slide({{100, 100}}, {{140, 120}});
     EXPECT_EQ((TPoint{layer.PosX(), layer.PosY()}), (TPoint{90, 70}));
+}
+
+TEST_F(Touch, FingersChangeALayerAsTheMouseDoes) {
+    view.Proc().SetUndoLimit(5);
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser});
+    TPXLayer& layer = view.GetLayer(view.LayersAdd(100, 50, px24RGB, 50, 50));
+    view.Proc().ClearAllUndo();
+    view.Gestures.SetLayerMoveEnabled(true);
+    std::vector<TPXLayerEvent> heard;
+    view.OnLayerNotify = [&](TPixolanView&, int, TPXLayerEvent event) { heard.push_back(event); };
+    Slide({{100, 100}}, {{140, 120}});
+    EXPECT_EQ(heard, std::vector{pxlMoved});
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
+    view.Proc().Undo();
+    EXPECT_EQ(layer.PosX(), 50);
+    layer.SetLocked(true);
+    Slide({{100, 100}}, {{140, 120}});
+    EXPECT_EQ(layer.PosX(), 50);
 }
 
 TEST_F(Touch, FingerThatMakesNoGestureIsTheMouse) {

@@ -152,7 +152,15 @@ void TCustomControl::mouseDoubleClickEvent(QMouseEvent* event) {
 
 void TCustomControl::mouseMoveEvent(QMouseEvent* event) {
     const TPoint p = ToClient(event->position());
-    MouseMove(ShiftStateOf(event->modifiers(), event->buttons()), p.X, p.Y);
+    const TShiftState shift = ShiftStateOf(event->modifiers(), event->buttons());
+    // Qt drops a release while a dialog blocks the window, such as one that a handler shows at the press.
+    if (!shift.Has(ssLeft) && std::exchange(fCaptured, false)) {
+        const QPointer<TCustomControl> alive(this);
+        MouseUp(mbLeft, shift, p.X, p.Y);
+        if (!alive)
+            return;
+    }
+    MouseMove(shift, p.X, p.Y);
 }
 
 void TCustomControl::mouseReleaseEvent(QMouseEvent* event) {

@@ -4,7 +4,9 @@
 #include <QGuiApplication>
 #include <QTouchEvent>
 
+#include "foundation/pxwords.h"
 #include "platform/controls/application.h"
+#include "processing/component/undo.h"
 #include "viewer/input/touch_reader.h"
 #include "viewer/pixolanview.h"
 
@@ -106,14 +108,31 @@ void TPixolanView::PinchZoom(TPoint center, double zoom) {
         SetZoom(zoom);
 }
 
+// As with the mouse, all of a gesture is one step, and a locked layer stays where it is.
 bool TPixolanView::LayerGesture(const TPXGesture& gesture) {
-    TPXLayer& layer = *CurrentLayer();
     if (gesture.Flags.Has(pxgfBegin)) {
-        fGestureBasePos = {layer.PosX(), layer.PosY()};
-        fGestureBaseRotate = layer.Rotate();
+        fGestureBasePos = {CurrentLayer()->PosX(), CurrentLayer()->PosY()};
+        fGestureBaseRotate = CurrentLayer()->Rotate();
+        fGestureChangesLayer = false;
         return false;
     }
-    if (gesture.ID == pxgiPan && Gestures.LayerMoveEnabled() && Acts(Gestures.LayerMove, gesture)) {
+    const bool moves =
+        gesture.ID == pxgiPan && Gestures.LayerMoveEnabled() && Acts(Gestures.LayerMove, gesture);
+    const bool turns =
+        gesture.ID == pxgiRotate && Gestures.LayerRotateEnabled && Acts(Gestures.LayerRotate, gesture);
+    const bool acts = (moves || turns) && !CurrentLayer()->Locked();
+    if (acts && !std::exchange(fGestureChangesLayer, true))
+        SaveLayersUndo(loAutoUndoChangesByUser, moves ? PXMsg_MoveLayers : PXMsg_RotateLayers, pxuLayer,
+                       moves ? pxopMoveLayers : pxopRotateLayers);
+    if (acts)
+        FollowGesture(*CurrentLayer(), gesture);
+    if (gesture.Flags.Has(pxgfEnd) && std::exchange(fGestureChangesLayer, false))
+        DoLayerNotify(fLayersCurrent, gesture.ID == pxgiPan ? pxlMoved : pxlRotated);
+    return acts;
+}
+
+void TPixolanView::FollowGesture(TPXLayer& layer, const TPXGesture& gesture) {
+    if (gesture.ID == pxgiPan) {
         const TPXGestureLayerMoveOptions& options = Gestures.LayerMove;
         const auto position = [&](double base, int moved, int low, int high) {
             const double wanted = Limited(base + std::trunc(moved / (Zoom() / 100)), low, high);
@@ -124,17 +143,13 @@ bool TPixolanView::LayerGesture(const TPXGesture& gesture) {
             position(fGestureBasePos.X, gesture.Location.X - fGestureStart.X, limits.Left, limits.Right));
         layer.SetPosYD(
             position(fGestureBasePos.Y, gesture.Location.Y - fGestureStart.Y, limits.Top, limits.Bottom));
-    } else if (gesture.ID == pxgiRotate && Gestures.LayerRotateEnabled &&
-               Acts(Gestures.LayerRotate, gesture)) {
+    } else {
         const TPXGestureLayerRotateOptions& options = Gestures.LayerRotate;
         const double turn = (gesture.Value & 0xFFFF) / 65535.0 * 720 - 360;
         layer.SetRotate(options.ApplySnap(Limited(fGestureBaseRotate + turn, options.Min, options.Max) *
                                           options.Multiplier));
-    } else {
-        return false;
     }
     Update();
-    return true;
 }
 
 }

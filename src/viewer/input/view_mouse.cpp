@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include <QApplication>
+
 #include "bitmap/mask/mask.h"
 #include "viewer/input/cursor_images.h"
 #include "viewer/input/interaction_rules.h"
@@ -332,9 +334,13 @@ bool TPixolanView::Release(TMouseButton button, TShiftState shift, int x, int y)
         DoLayerNotify(FindLayerAt(x, y, false, SelectsTransparentPixels()),
                       button == mbLeft ? pxlLeftClicked : pxlRightClicked);
     const bool clickZooms = fMouseInteractGeneral.Has(miZoom) || fMouseInteractGeneral.Has(miSmoothZoom);
-    if (const int link = button == mbLeft ? FindLayerLinkAt(x, y, true) : -1; link >= 0)
+    const TPoint press = fPress.Given();
+    // Whoever pulls the picture along by a link doesn't want to open it.
+    const bool clicks =
+        button == mbLeft && std::abs(x - press.X) + std::abs(y - press.Y) < QApplication::startDragDistance();
+    if (const int link = clicks ? FindLayerLinkAt(x, y, true) : -1; link >= 0)
         Fire(OnClickLink, *this, x, y, link, QString(LayerAt(link).URL()));
-    else if (clickZooms && fPress.Given() == TPoint{x, y})
+    else if (clickZooms && press == TPoint{x, y})
         ClickZoom(button, shift, x, y);
     else if (button == mbLeft && fMouseInteractGeneral.Has(miScroll) && CanScroll())
         DragScroll(x, y);
@@ -369,7 +375,7 @@ void TPixolanView::DblClick(TMouseButton button, TShiftState shift, int x, int y
     if (!fMouseInteractGeneral.Has(miDblClickZoom))
         return;
     // Whoever has taken the press must hear of its end.
-    if (!fDoubleClicking && (IsEditingSelection() || fInteractionList.InteractionState() != pxisNone))
+    if (!fDoubleClicking && InteractionState() != pxisNone)
         MouseUp(mbLeft, shift - TShiftState{ssLeft}, x, y);
     fDoubleClicking = true;
     if (fSavedScreenCursor)

@@ -262,12 +262,12 @@ void TPXPixolanAnnot::CopyToTPixolanView(TPixolanView* target) const {
 
 void TPXPixolanAnnot::CopyFromTPixolanView(TPixolanView* target) {
     TPixolanView& view = ViewOrDefault(target, Parent);
-    Clear();
-    fPXVectObjects = false;
     TMemoryStream content;
     view.LayersSaveToStream(content, -1, false, false, true, false, {});
     if (content.Size() >= 65536)
         throw EPXException("Annotation block too large");
+    Clear();
+    fPXVectObjects = false;
     fData = content.Bytes();
 }
 

@@ -81,18 +81,20 @@ bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectO
         if (i != index)
             changed |= MarkLayer(i, false, userAction);
     if (IsLayerIndex(index) && index != fLayersCurrent) {
-        std::optional<TPoint> oldPosition;
-        if (const TPXLayer* old = CurrentLayer()) {
+        if (CurrentLayer())
             WaitForImageReady();
-            oldPosition = {old->PosX(), old->PosY()};
-        }
         while (LayersSelectConstrains && index > 0 && !LayerAt(index).Selectable())
             --index;
         fLayersCurrent = index;
         fNudgeStep = 0;
+        // The selection counts from the corner of the current layer, and stays where it is seen.
+        const std::shared_ptr<TPXLayer> old = fSelectionLayer.lock();
+        const bool isOther = old && old != fLayers[size_t(index)];
+        const TPoint oldPosition = isOther ? TPoint{old->PosX(), old->PosY()} : TPoint();
+        fSelectionLayer = fLayers[size_t(index)];
         UseCurrentLayerBitmap();
-        if (fSelected && oldPosition)
-            SelectionFollowsLayer(*oldPosition);
+        if (fSelected && isOther)
+            SelectionFollowsLayer(oldPosition);
         changed = true;
     }
     if (multiSelect && IsLayerIndex(index) && LayerAt(index).Selectable() && MarkLayer(index, true, false)) {

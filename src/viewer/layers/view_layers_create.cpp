@@ -6,7 +6,9 @@
 #include "layers/kinds/polyline_layer.h"
 #include "processing/analysis/regions.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/layer_captions.h"
 #include "viewer/pixolanview.h"
+#include "viewer/tools/tool_support.h"
 
 namespace pixolan {
 
@@ -66,6 +68,10 @@ int TPixolanView::LayersCreatePolylineFromSelection(int index, bool closePolygon
                 outlines.back().push_back(CurrentLayer()->BitmapToPicture(point));
         }
     const TControlScope lock = LockedUpdate();
+    if (!outlines.empty())
+        SaveLayersUndo(loAutoUndoChangesByCode, NewLayerCaption(pxlkPolyline), pxuObjectsAndLayers,
+                       NewLayerOperation(pxlkPolyline));
+    const TControlScope oneStep = WithoutAutoUndo(*this);
     int last = -1;
     for (const TPXDPointArray& outline : outlines)
         last = InsertOutlineLayer(index < 0 || last < 0 ? index : last + 1, outline, closePolygon);

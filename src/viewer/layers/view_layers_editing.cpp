@@ -22,6 +22,12 @@ void SwapBackgroundProps(TPXLayer& a, TPXLayer& b) {
     b.SetSelectable(selectable);
 }
 
+void ResetBackground(TPXLayer& layer) {
+    layer.SetDefaults();
+    layer.SetVisibleBox(false);
+    layer.SetLocked(true);
+}
+
 bool Holds(const std::vector<int>& ascending, int index) {
     return std::binary_search(ascending.begin(), ascending.end(), index);
 }
@@ -85,6 +91,7 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
             ++next;
         if (!IsLayerIndex(next) || !CanBeBackground(LayerAt(next))) {
             static_cast<TPXImageLayer&>(LayerAt(0)).Clear(clWhite, 1, 1);
+            ResetBackground(LayerAt(0));
             fImageHasContent = false;
             going.erase(going.begin());
         } else if (swapBackgroundProps) {
@@ -107,11 +114,8 @@ void TPixolanView::LayersClear(bool clearLayer0) {
     std::vector<int> upper = LayersOf(pxliAll);
     upper.erase(upper.begin());
     const TLayers gone = TakeLayers(upper);
-    if (clearLayer0) {
-        fLayers.front()->SetDefaults();
-        fLayers.front()->SetVisibleBox(false);
-        fLayers.front()->SetLocked(true);
-    }
+    if (clearLayer0)
+        ResetBackground(*fLayers.front());
     StackChanged(0, false);
     if (clearLayer0)
         Clear();

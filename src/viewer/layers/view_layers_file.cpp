@@ -67,6 +67,15 @@ void TPixolanView::LayersSaveToFile(const QString& fileName, int compressionForm
 // Loading. The view changes only when the last layer has been read.
 
 bool TPixolanView::LayersLoadFromStream(TStream& stream, bool append, const TPXProgressEvent& progress) {
+    if (!ReadLayers(stream, append, progress))
+        return false;
+    // They would lie behind its pages.
+    if (TPXAttachedPdfViewer* document = append ? nullptr : AttachedPdfViewer())
+        document->Close();
+    return true;
+}
+
+bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEvent& progress) {
     WaitForImageReady();
     const auto report = [&](int percent) {
         if (progress)

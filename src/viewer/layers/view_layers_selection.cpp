@@ -257,12 +257,8 @@ TPixolanView::TFoundPoint TPixolanView::FindLayerPointAt(int x, int y, int layer
                                                          bool checkInsideLayer) {
     const std::vector<int> candidates = LayersOf(layer == pxliSelected ? fLayersCurrent : layer);
     for (auto index = candidates.rbegin(); index != candidates.rend(); ++index) {
-        TPXLayer& each = LayerAt(*index);
-        if (each.Kind() == pxlkPolyline && !each.Locked() && each.Visible() &&
-            each.UpdateClientAreaBox(false).Contains({x, y}))
-            static_cast<TPXPolylineLayer&>(each).FixRotation();
         const TFoundPoint found =
-            FindPointOf(each, {x, y}, PointGripSize(), checkIntraLines, checkInsideLayer);
+            FindPointOf(LayerAt(*index), {x, y}, PointGripSize(), checkIntraLines, checkInsideLayer);
         if (found.Layer >= 0)
             return found;
     }

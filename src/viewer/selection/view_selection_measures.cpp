@@ -71,7 +71,7 @@ double TPixolanView::CalcSelectionArea(TPXUnits units) {
     if (PolySelCount() > 2 && (polygons.size() == 1 || fSelectionMask->IsEmpty()))
         for (const std::span<const TDPoint> polygon : polygons)
             area += MomentsOf(polygon).Area;
-    else if (fSelectionMask->BitsPerPixel() == 1 || polygons.size() > 1)
+    else
         area = MomentsOf(*fSelectionMask).Area;
     const TDPoint pixel = GetPixelSizeInUnit(units, DpiX(), DpiY());
     return std::abs(area) * pixel.X * pixel.Y;
@@ -100,7 +100,7 @@ TPoint TPixolanView::CalcSelectionCentroid() {
             return {};
         return {TruncCoordinate(sums.X / sums.Area), TruncCoordinate(sums.Y / sums.Area)};
     }
-    const TMoments sums = fSelectionMask->BitsPerPixel() == 1 ? MomentsOf(*fSelectionMask) : TMoments{};
+    const TMoments sums = MomentsOf(*fSelectionMask);
     if (sums.Area == 0)
         return {};
     return {RoundCoordinate(sums.X / sums.Area + 1), RoundCoordinate(sums.Y / sums.Area + 1)};

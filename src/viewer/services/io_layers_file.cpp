@@ -26,7 +26,7 @@ void ReadLayersFileImage(TCodecLoad& load) {
     if (!load.Bitmap || load.Bitmap->Width() > 1)
         return;
     const std::vector<std::unique_ptr<TPXLayer>> layers = ReadLayerRecords(load.Stream, *header, nullptr);
-    if (layers.size() == 1 && layers.front()->Kind() == pxlkImage)
+    if (layers.size() == 1 && LooksLikeItsBitmap(*layers.front()))
         load.Bitmap->AssignEx(*layers.front()->Bitmap(), false);
     else if (!layers.empty())
         load.Bitmap->AssignEx(
@@ -86,8 +86,6 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
             Params().ReadFrom(fileName, ioPXN, read);
         if (!loaded)
             return;
-        if (TPXAttachedPdfViewer* document = append ? nullptr : PagedDocument())
-            document->Close();
         if (!append)
             ForgetStepsToOtherFile(*ViewOf(*this));
         Update();
@@ -171,7 +169,7 @@ bool LoadLayersKeepingParams(TPixolanView& view, TStream& stream, bool append) {
             params.OriginalWidth = originalSize.Width;
             params.OriginalHeight = originalSize.Height;
         });
-    return view.LayersLoadFromStream(stream, append);
+    return view.ReadLayers(stream, append);
 }
 
 void RegisterLayersFileFormat() {

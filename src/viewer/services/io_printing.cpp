@@ -5,17 +5,12 @@
 #include "io/pixolanio.h"
 #include "io/printing/print_sheet.h"
 #include "platform/desktop/printer.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
 
 namespace {
-
-void MergeLayersOnPaper(TPixolanView& view, TPXBitmap& destination) {
-    const TControlScope restore = view.AtEnd([&view, old = view.Background()] { view.SetBackground(old); });
-    view.SetBackground(clWhite);
-    view.LayersSaveMergedTo(destination, false);
-}
 
 void DrawAnnotations(const TIOParams& params, TPXBitmap& picture) {
     if (TPXPixelFormats{px1g, px8p, px8g, px16g}.Has(picture.PixelFormat()))
@@ -33,13 +28,14 @@ std::shared_ptr<const TPXBitmap> TPixolanIO::PreparePrintBitmap(TPXPrintContent 
     if (!PrepareBitmap(false, {}, false))
         return nullptr;
     auto* view = dynamic_cast<TPixolanView*>(AttachedPixolan());
-    const bool withLayers = content.Layers && view && view->LayersCount() > 1;
+    const bool withLayers =
+        content.Layers && view && (view->LayersCount() > 1 || !LooksLikeItsBitmap(view->GetLayer(0)));
     if (!withLayers && !content.Annotations)
         return {std::shared_ptr<void>(), PXBitmap()};
 
     auto copy = std::make_shared<TPXBitmap>();
     if (withLayers)
-        MergeLayersOnPaper(*view, *copy);
+        copy->AssignEx(*view->MergedStack(clWhite)->Bitmap(), false);
     else
         copy->Assign(*PXBitmap());
     if (content.Annotations)

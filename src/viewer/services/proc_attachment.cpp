@@ -1,4 +1,5 @@
 // The view as the processing component sees it.
+#include <algorithm>
 #include <cmath>
 #include <functional>
 
@@ -40,8 +41,11 @@ public:
         fView.ImageChange(4);
     }
     void RepaintAround(TPoint center, int radius) override {
-        const int x = fView.XBmp2Scr(center.X), y = fView.YBmp2Scr(center.Y);
-        const int reach = RoundCoordinate(fView.Zoom() / 100 * (radius + 1.0));
+        const TPXLayer& layer = *fView.CurrentLayer();
+        const auto [x, y] = layer.BitmapToScreen(center);
+        const TDPoint stretch = layer.Stretch();
+        const int reach =
+            RoundCoordinate(fView.Zoom() / 100 * std::max(stretch.X, stretch.Y) * (radius + 1.0));
         fView.UpdateRect({x - reach, y - reach, x + reach + 1, y + reach + 1}, false);
     }
     void SetProgressTask(TPXTask task) override { fView.SetProgressTask(task); }

@@ -253,8 +253,9 @@ bool TPixolanProc::PointPasteFromClip(int x, int y, bool mergeAlpha) {
     if (!pasted)
         return false;
     if (TPixolanView* viewer = ViewerOf(*this); viewer && viewer->SelectionBase == pxsbClientArea) {
-        x = viewer->XScr2Bmp(x);
-        y = viewer->YScr2Bmp(y);
+        const TPoint pixel = viewer->CurrentLayer()->PixelAt({x, y});
+        x = pixel.X;
+        y = pixel.Y;
     }
     if (x >= fPXBitmap->Width() || y >= fPXBitmap->Height() || x <= -pasted->Width() ||
         y <= -pasted->Height())

@@ -98,6 +98,8 @@ void TPXFillToolInteraction::Cancel() {
 bool TPXFillToolInteraction::MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) {
     if (std::exchange(fCancelled, false))
         return true;
+    if (fMode != pxftmColorPicker && button != mbLeft)
+        return false;
     const std::optional<TTarget> target = TargetAt(x, y);
     if (!target)
         RestoreCursor();

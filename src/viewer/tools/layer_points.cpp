@@ -156,6 +156,7 @@ void TPXLayerPointsInteraction::DeletePoint() {
     int info = fEditingLayerPt;
     if (editing) {
         polyline->RemovePoint(fEditingLayerPt, fEditingLayerPt + standing - 1);
+        fHasChanged = true;
         fEditingLayerPt = -1;
         fCurvePointCount = 0;
     } else {

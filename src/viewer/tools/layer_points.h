@@ -97,7 +97,8 @@ private:
     TLayerRef fEdited;
     int fEditingLayerPt = -1;
     int fCurvePointCount = 0; // that stand in the place of the edited point
-    bool fHasMoved = false;
+    bool fHasMoved = false;   // since the press
+    bool fHasChanged = false; // any point
     std::unique_ptr<TMemoryStream> fBeforeEditing;
     bool fSavedUndo = false;
 };

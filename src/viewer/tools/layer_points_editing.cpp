@@ -63,8 +63,6 @@ bool TPXLayerPointsInteraction::PressToEdit(TShiftState shift, TPoint point) {
     if (found.Layer < 0)
         return false;
     const int layer = fParent.SelectLayerByUser(found.Layer, shift);
-    if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(fParent.CurrentLayer()))
-        polyline->FixRotation();
     if (layer >= 0 && found.Point >= 0)
         StartEditing(layer, found.Point, shift, point);
     else if (layer >= 0 && fParent.MouseInteractLayers().Has(mlMoveLayers))
@@ -76,12 +74,15 @@ bool TPXLayerPointsInteraction::PressToEdit(TShiftState shift, TPoint point) {
 void TPXLayerPointsInteraction::BeginChanging(TTask task, int layer) {
     fTask = task;
     fEdited = {fParent, layer};
-    fHasMoved = false;
+    fHasMoved = fHasChanged = false;
     fBeforeEditing = std::make_unique<TMemoryStream>();
     fParent.GetLayer(layer).SaveToStream(*fBeforeEditing, true, TIOFileType{}, MemoryLayerVersion);
     fSavedUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_EditPointsOfLayerLines, pxuObjectsAndLayers,
                            pxopEditLinePoints);
+    // Points of a turned figure can't be moved one by one.
+    if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(fEdited.Layer()))
+        polyline->FixRotation();
 }
 
 void TPXLayerPointsInteraction::StartEditing(int layer, int pointIndex, TShiftState shift, TPoint point) {
@@ -100,6 +101,7 @@ void TPXLayerPointsInteraction::InsertAndEdit(int layer, int afterIndex, TPoint 
     fScreenPt2 = point;
     if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(fEdited.Layer())) {
         polyline->InsertPoint(afterIndex, point.X, point.Y, pxpbClientArea);
+        fHasChanged = true;
         fEditingLayerPt = afterIndex + 1;
         Refresh();
         DoUserInteraction(pxiLayerPointAdded, fEditingLayerPt);
@@ -124,6 +126,7 @@ void TPXLayerPointsInteraction::Bend(TShiftState shift, TPoint point) {
         const auto [start, end] = line->GetPoints(pxpbClientArea);
         line->SetCurve(CurveFromPoint(start.ToPoint(), end.ToPoint(), point,
                                       IsHeldFor(fParent, shift, pxssShift_CircularCurve)));
+        fHasChanged = true;
         fParent.Update();
     }
 }
@@ -137,6 +140,7 @@ bool TPXLayerPointsInteraction::EditStep(TShiftState shift, TPoint point) {
     TPXLayer* layer = fEdited.Layer();
     if (!fHasMoved || !layer || fEditingLayerPt < 0)
         return false;
+    fHasChanged = true;
     fScreenPt2 = ClampToBackground(point);
     if (auto* line = dynamic_cast<TPXLineLayer*>(layer))
         line->SetPoints(fEditingLayerPt, ToPicture(fScreenPt2).X, ToPicture(fScreenPt2).Y, pxpbBitmap,
@@ -181,6 +185,11 @@ void TPXLayerPointsInteraction::MovePolylinePoint(TPXPolylineLayer& polyline, TS
 
 bool TPXLayerPointsInteraction::EndEditing() {
     const TControlScope own = OwnChanges();
+    if (!fHasChanged) { // a mere click
+        UndoEditing();
+        StopPoints();
+        return true;
+    }
     if (TPXLayer* layer = fEdited.Layer()) {
         auto* polyline = dynamic_cast<TPXPolylineLayer*>(layer);
         if (polyline && (fEditingLayerPt == 0 || fEditingLayerPt == polyline->PointCount() - 1))

@@ -162,9 +162,10 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
 }
 
 void TPXRotateToolInteraction::KeepOriginal() {
+    const TPXOperation operation = AutoCrop ? pxopRotateAndCrop : pxopRotate;
+    fUndoStep = fParent.WantsLayersUndo(loAutoUndoChangesByUser) ? std::optional(operation) : std::nullopt;
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
-                           fParent.CurrentLayer()->IsPlaced() ? pxuFullLayer : pxuImage,
-                           AutoCrop ? pxopRotateAndCrop : pxopRotate);
+                           fParent.CurrentLayer()->IsPlaced() ? pxuFullLayer : pxuImage, operation);
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
     const TPXLayer& layer = *fParent.CurrentLayer();
@@ -244,16 +245,17 @@ void TPXRotateToolInteraction::ImageChanged(int changeSource) {
 
 void TPXRotateToolInteraction::Cancel() {
     LeaveLayer();
-    const bool changed = fCurrentRotation != 0 || fFlipped || fImageIsPreview;
-    fActive = fHaveRotated = fFlipped = false;
-    fCurrentRotationRaw = fCurrentRotation = 0;
     fParent.SetInteractionHint({}, {});
+    const bool changed = fOriginalBitmap != nullptr;
+    if (changed)
+        PutOriginalBack(*fParent.CurrentLayer());
+    if (changed && fUndoStep)
+        TakeBackUndoStep(fParent, *fUndoStep);
+    Forget();
     if (!changed)
         return;
-    if (fOriginalBitmap)
-        UpdateImage(TQuality::Full);
-    else
-        Forget();
+    fParent.Update();
+    fParent.ImageChange(4);
     DoUserInteraction(pxiRotateCanceled, 0);
 }
 

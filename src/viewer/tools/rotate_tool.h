@@ -68,6 +68,7 @@ private:
 
     TLayerRef fLayer;
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
+    std::optional<TPXOperation> fUndoStep;     // that was saved with it
     TDRect fOriginalBounds;                    // without a size where the layer had that of its bitmap
     std::unique_ptr<TPXBitmap> fPreviewBitmap; // the same at the size at which it was shown
     bool fImageIsPreview = false;              // the view holds a draft, or an older angle
