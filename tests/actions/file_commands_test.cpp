@@ -100,6 +100,21 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     EXPECT_FALSE(IsEnabled(save));
 }
 
+TEST_F(FileCommands, APictureFromAnArchiveKeepsItsTypeAsLongAsItHasNoLayers) {
+    QFile::copy(TestData("archives/album.zip"), Path("album.zip"));
+    OpenAndChange("album.zip/album/a.ppm");
+    const auto proposedName = [&] {
+        QString name;
+        const hand::TInDialog<QFileDialog> user(
+            [&](QFileDialog& dialog) { name = dialog.findChild<QLineEdit*>("fileNameEdit")->text(); });
+        EXPECT_TRUE(For<TPixolanViewLayersSave>(view).Execute());
+        return name;
+    };
+    EXPECT_EQ(proposedName(), "a.ppm");
+    view.LayersAdd(pxlkShape);
+    EXPECT_EQ(proposedName(), "a.qzn");
+}
+
 TEST_F(FileCommands, APageThatCannotBeReplacedGetsAnotherFile) {
     WritePages("pages.tif", 4, 16);
     const QByteArray old = Bytes("pages.tif");

@@ -1,6 +1,7 @@
 // Opening and saving, of pictures and of layers.
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsLayers.h"
+#include "foundation/desktop/file_names.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "platform/text/text.h"
@@ -146,7 +147,9 @@ bool TPixolanViewLayersSave::CanRun(TPixolanView& view) {
 }
 
 bool TPixolanViewLayersSave::Run(TPixolanView& view) {
-    return SaveBack(view, ForLayers(), AutoSaveMerged);
+    // A picture from an archive or an address keeps its type as long as it has no layers.
+    const bool isPicture = view.LayersCount() == 1 && !CheckFileExists(view.IO().Params().Filename);
+    return SaveBack(view, isPicture ? ForPictures() : ForLayers(), AutoSaveMerged);
 }
 
 constinit const TViewCommand TPixolanViewLayersPromptToSave::Row{.image = 9,
