@@ -20,9 +20,6 @@ class EPX7zException : public EPXException {
     using EPXException::EPXException;
 };
 
-// For who answers False in its place.
-void LogArchiveError(const EPX7zException& error);
-
 // Loads the engine now, from the folder if that is not empty. With `raiseError` a missing one raises.
 bool LoadSevenZipLibrary(const QString& folder, bool raiseError);
 bool LoadSevenZipFromAppFolder(bool fromAppFolder, bool raiseError);
@@ -69,7 +66,7 @@ public:
     bool ExtractToFolder(std::optional<std::vector<uint32_t>> indexes, const QString& folder, bool fullPath,
                          bool prompt, const std::function<bool(int percent)>& onProgress = {});
 
-    // The same with False in place of EPX7zException, whose text goes to the log.
+    // The same with False in place of EPX7zException, whose text is reported as the reason.
     bool ExtractItemWithPassword(int index, TStream& stream, bool prompt);
     bool ExtractToFolderWithPassword(std::optional<std::vector<uint32_t>> indexes, const QString& folder,
                                      bool fullPath, bool prompt,

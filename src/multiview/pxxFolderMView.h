@@ -53,7 +53,7 @@ public:
     void SetSortOptions(TPXMSortOptions options);
 
     // Entries that are still there keep their thumbnails, the selection and their place in the window.
-    void RefreshFileList();
+    void RefreshFileList() { ShowFiles(false); }
     bool AutoRefresh() const { return fAutoRefresh; }
     void SetAutoRefresh(bool refresh);
 
@@ -100,8 +100,9 @@ private:
         if (std::exchange(member, value) != value)
             RefreshFileList();
     }
+    void ShowFiles(bool unlocks);
     std::vector<TListed> ListFiles() const;
-    std::vector<TListed> ListMembers();
+    std::vector<TListed> ListMembers(bool unlocks);
     std::vector<TListed> ListVolumes() const;
     void SortAgain();
     void Watch();

@@ -193,8 +193,8 @@ static constexpr TFormatRow Table[] = {
      .Traits = Counted + System + TFormatTraits{ftListRead}},
     {.FileType = ioPlugInArchive,
      .FullName = "Zip Archive",
-     .Extensions = "ZIP;ZIPX;7Z;RAR",
-     .RareExtensions = "TAR;BZIP2;BZ2;GZIP;CAB;EPUB;ISO;CHM;LZH",
+     .Extensions = "ZIP;ZIPX;7Z;RAR;TAR",
+     .RareExtensions = "BZIP2;BZ2;GZIP;CAB;EPUB;ISO;CHM;LZH",
      .Traits = {ftListRead}},
     // Films are listed apart, and the documents of plug-ins by these.
     {.FileType = ioAVI, .Traits = Listed},

@@ -118,6 +118,9 @@ TEST_F(Archives, OnlyAPasswordThatFitsOpensAndIsRemembered) {
     EXPECT_THAT(NumbersOf(*io.PXMBitmap()), ElementsAre(1, 2, 3));
     EXPECT_TRUE(TPixolanIO().LoadFromFileZIP(Archive("locked.zip")));
     EXPECT_FALSE(io.LoadFromFileZIP(Archive("locked.7z"), "open"));
+    TPixolanIO single;
+    EXPECT_FALSE(single.LoadFromFileZIP(Archive("locked.7z")));
+    EXPECT_TRUE(single.FailureText().contains("Only ZIP archives")) << qPrintable(single.FailureText());
 }
 
 TEST_F(Archives, AnArchiveAndTheOneWithinItMayHaveTwoPasswords) {

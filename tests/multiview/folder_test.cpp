@@ -243,19 +243,41 @@ TEST_F(FolderView, NamesInAnArchiveLeadNowhereElseAndArchivesMayHoldOthers) {
                             "with zipfile.ZipFile('outer.zip', 'w') as z:\n"
                             "    for name in ['../../one.bmp', '/b.bmp', 'd\\\\..\\\\e.bmp']: "
                             "z.writestr(name, open('two.bmp', 'rb').read())\n"
-                            "    z.write('inner.zip')\n";
+                            "    z.write('inner.zip')\n"
+                            "    z.write('inner.zip', 'folder.zip/inner.zip')\n";
     ASSERT_EQ(QProcess::execute("python3", {"-c", make, folder.path()}), 0);
     view.SetFolder(folder.filePath("outer.zip"));
-    EXPECT_EQ(Names(), "d inner.zip b.bmp one.bmp");
-    EXPECT_EQ(NumberShown(2), 2);
-    EXPECT_EQ(NumberShown(3), 2) << "the file beside the archive has another number";
-    view.SetFolder(view.ImageFileName(1));
+    EXPECT_EQ(Names(), "d folder.zip inner.zip b.bmp one.bmp");
+    EXPECT_EQ(NumberShown(3), 2);
+    EXPECT_EQ(NumberShown(4), 2) << "the file beside the archive has another number";
+    view.SetFolder(folder.filePath("outer.zip/folder.zip/inner.zip"));
     view.SetFolder(view.ImageFileName(0));
     EXPECT_EQ(Names(), "c.bmp");
     EXPECT_EQ(NumberShown(0), 2);
     TPixolanIO io;
     EXPECT_TRUE(io.LoadFromFile(view.ImageFileName(0), true));
     EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).g, 2);
+}
+
+TEST_F(FolderView, NamesInAnArchiveAreThoseThatTheirWriterMeant) {
+    const QByteArray make =
+        "import sys, zipfile, tarfile\n"
+        "zipfile.ZipFile('utf8.zip', 'w').writestr('\xC3\xA4.bmp', b'')\n"
+        "zipfile.ZipFile('x.zip', 'w').writestr('D.bmp', b'')\n"
+        "open('dos.zip', 'wb').write(open('x.zip', 'rb').read().replace(b'D', b'\\x84'))\n"
+        "with tarfile.open('latin.tar', 'w', format=tarfile.GNU_FORMAT, "
+        "encoding='latin-1') as t: t.addfile(tarfile.TarInfo('\xC3\xA4.bmp'))\n";
+    QProcess python;
+    python.setWorkingDirectory(folder.path());
+    python.start("python3", {"-c", make});
+    ASSERT_TRUE(python.waitForFinished() && python.exitCode() == 0);
+    view.SetFolder(folder.path());
+    EXPECT_EQ(Names(), "dos.zip latin.tar utf8.zip x.zip");
+    for (const int idx : {0, 1, 2}) {
+        view.SetFolder(folder.path());
+        view.SetFolder(view.ImageFileName(idx));
+        EXPECT_EQ(Names(), "ä.bmp") << idx;
+    }
 }
 
 // It has no header that could be read before it.
@@ -296,6 +318,16 @@ TEST_F(FolderView, AProtectedArchiveAsksOnce) {
     SetLastArchivePassword("open");
     view.RefreshFileList();
     EXPECT_EQ(kindOfPicture(), pxftSupportedImage);
+
+    // Who doesn't know the outer one isn't asked a second time for the same click.
+    SetLastArchivePassword({});
+    asked = 0;
+    PXGlobalSettings().OnPassword = [&](void*, const QString&, TIOFileType, QString&, bool& handled) {
+        handled = true;
+        ++asked;
+    };
+    view.SetFolder(TestData("archives/nested.zip/locked.zip"));
+    EXPECT_EQ(asked, 1);
     PXGlobalSettings().OnPassword = nullptr;
     SetLastArchivePassword({});
 }

@@ -3,10 +3,10 @@
 #include <array>
 #include <mutex>
 
-#include <QLoggingCategory>
 #include <QSet>
 #include <QStringList>
 
+#include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
@@ -16,12 +16,6 @@
 #include "platform/memory.h"
 
 namespace pixolan {
-
-static Q_LOGGING_CATEGORY(ArchiveLog, "pixolan.archives");
-
-void LogArchiveError(const EPX7zException& error) {
-    qCWarning(ArchiveLog).noquote() << error.Text();
-}
 
 // ---- The engine ----
 
@@ -230,7 +224,7 @@ static bool Succeeds(const std::function<bool()>& extract) {
     try {
         return extract();
     } catch (const EPX7zException& error) {
-        LogArchiveError(error);
+        ReportFailureReason(error.Text());
         return false;
     }
 }

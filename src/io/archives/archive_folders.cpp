@@ -8,8 +8,26 @@ static TOpenArchive OpenFolder(const QString& folder) {
     return TArchiveSource(AddTrailingPathDelimiter(folder), {}).Open();
 }
 
-std::vector<TArchiveMember> ListArchiveFolder(const QString& folder) {
+// Only the end of a member tells that the password is right, so the smallest one is unpacked.
+static void Unlock(T7zInArchive& archive) try {
+    int smallest = -1;
+    for (int index = 0; index < archive.ItemCount(); ++index) {
+        const TArchiveMember& member = archive.Item(index);
+        if (member.Kind == TArchiveMember::File && member.IsEncrypted &&
+            (smallest < 0 || member.Size < archive.Item(smallest).Size))
+            smallest = index;
+    }
+    if (smallest >= 0)
+        archive.ExtractItem(
+            smallest, [](int64_t, QByteArrayView) { return true; }, true);
+} catch (const EPlatformError&) {
+    // Its names can be shown all the same.
+}
+
+std::vector<TArchiveMember> ListArchiveFolder(const QString& folder, bool unlocks) {
     const TOpenArchive opened = OpenFolder(folder);
+    if (unlocks)
+        Unlock(*opened.Archive);
     const QString root = AddTrailingPathDelimiter(PathWithinArchive(opened.Member));
     std::vector<TArchiveMember> entries;
     QSet<QString> names;
@@ -27,23 +45,6 @@ std::vector<TArchiveMember> ListArchiveFolder(const QString& folder) {
         entries.back().Path = name;
     }
     return entries;
-}
-
-// Only the end of a member tells that the password is right, so the smallest one is unpacked.
-void UnlockArchive(const QString& folder) try {
-    const TOpenArchive opened = OpenFolder(folder);
-    int smallest = -1;
-    for (int index = 0; index < opened.Archive->ItemCount(); ++index) {
-        const TArchiveMember& member = opened.Archive->Item(index);
-        if (member.Kind == TArchiveMember::File && member.IsEncrypted &&
-            (smallest < 0 || member.Size < opened.Archive->Item(smallest).Size))
-            smallest = index;
-    }
-    if (smallest >= 0)
-        opened.Archive->ExtractItem(
-            smallest, [](int64_t, QByteArrayView) { return true; }, true);
-} catch (const EPlatformError&) {
-    // Whoever goes on will meet the same.
 }
 
 TArchivedPicture TMemberReader::Read(const QString& path) {

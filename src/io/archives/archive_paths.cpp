@@ -7,14 +7,20 @@
 
 namespace pixolan {
 
-std::optional<TArchivePath> SplitArchivePath(const QString& path, bool checkExists) {
+std::optional<TArchivePath> SplitPathAtArchive(const QString& path,
+                                               const std::function<bool(const QString& file)>& isArchive) {
     static const QRegularExpression Extension(
         R"(\.(zipx?|epub|7z|bzip2|bz2|gzip|cab|rar|tar|iso|chm|lzh)(?=/|\z))",
         QRegularExpression::CaseInsensitiveOption);
     for (const QRegularExpressionMatch& match : Extension.globalMatch(path))
-        if (const QString file = path.left(match.capturedEnd()); !checkExists || CheckFileExists(file))
+        if (const QString file = path.left(match.capturedEnd()); isArchive(file))
             return TArchivePath{file, path.mid(file.size())};
     return std::nullopt;
+}
+
+std::optional<TArchivePath> SplitArchivePath(const QString& path, bool checkExists) {
+    return SplitPathAtArchive(path,
+                              [=](const QString& file) { return !checkExists || CheckFileExists(file); });
 }
 
 QString GetArchiveFileOfPath(const QString& path, bool checkExists) {

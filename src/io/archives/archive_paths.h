@@ -1,6 +1,7 @@
 // Names that run through an archive, such as "/home/me/album.zip/2020/a.jpg".
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include <QString>
@@ -12,8 +13,10 @@ struct TArchivePath {
     QString InnerPath; // from its "/" on; empty when the name ends with the archive
 };
 
-// At the first part that has the extension of an archive. With `checkExists` that part must be a file: a
-// folder may be called "x.zip" too.
+// At the first part that has the extension of an archive and is one: a folder may be called "x.zip" too.
+std::optional<TArchivePath> SplitPathAtArchive(const QString& path,
+                                               const std::function<bool(const QString& file)>& isArchive);
+// With `checkExists` a file that is there is an archive, else its extension is enough.
 std::optional<TArchivePath> SplitArchivePath(const QString& path, bool checkExists);
 // The path itself when it runs through no archive.
 QString GetArchiveFileOfPath(const QString& path, bool checkExists);

@@ -38,10 +38,12 @@ TOpenArchive TArchiveSource::Open() const {
                         Member};
     QString name = File;
     for (int depth = 0; depth < MostNested; ++depth) {
-        const std::optional<TArchivePath> inner = SplitArchivePath(opened.Member, false);
-        const int index =
-            inner && !inner->InnerPath.isEmpty() ? opened.Archive->FindItemByPath(inner->ArchiveFile) : -1;
-        if (index < 0 || opened.Archive->Item(index).Kind != TArchiveMember::File)
+        int index = -1;
+        const auto inner = SplitPathAtArchive(opened.Member, [&](const QString& file) {
+            index = opened.Archive->FindItemByPath(file);
+            return index >= 0 && opened.Archive->Item(index).Kind == TArchiveMember::File;
+        });
+        if (!inner || inner->InnerPath.isEmpty())
             break;
         name += '/' + inner->ArchiveFile;
         opened = {std::make_unique<T7zInArchive>(UnpackArchive(*opened.Archive, index, size), name, Password),

@@ -1,6 +1,6 @@
 // One picture out of an archive, and members into a folder.
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/guard.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/tasks/progress.h"
 #include "io/archives/archive_pictures.h"
 #include "io/component/codec_frame.h"
@@ -40,7 +40,7 @@ static void FindPicture(const TArchiveSource& source, TArchiveCache& found,
                 return;
         }
     } catch (const EPX7zException& error) {
-        LogArchiveError(error);
+        ReportFailureReason(error.Text());
     }
 }
 

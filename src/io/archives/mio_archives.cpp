@@ -1,4 +1,5 @@
 // All pictures of an archive into a list, and members into a folder.
+#include "codecs/failure_reasons.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_pictures.h"
 #include "io/pxmio.h"
@@ -11,7 +12,7 @@ static bool ReadMember(T7zInArchive& archive, int index, TPXImageRead& image) {
     try {
         picture = ExtractPicture(archive, index);
     } catch (const EPX7zException& error) {
-        LogArchiveError(error);
+        ReportFailureReason(error.Text());
         return false;
     }
     if (picture.FileType == 0)

@@ -95,21 +95,15 @@ QString TPixolanFolderMView::NormalizeFolder(const QString& folder) {
 
 void TPixolanFolderMView::SetFolder(const QString& folder) {
     const QString path = NormalizeFolder(folder), wanted = path.isEmpty() ? folder.toUpper() : path;
-    const bool isInArchive = IsArchivePath(path, false, true);
-    if (isInArchive && IsArchiveName(path.chopped(1)) && !fFolder.startsWith(wanted)) {
-        const QPointer<QObject> alive(this);
-        UnlockArchive(path);
-        if (!alive)
-            throw EControlDestroyed();
-    }
-    fIsInArchive = isInArchive;
+    fIsInArchive = IsArchivePath(path, false, true);
+    const bool entersArchive = fIsInArchive && IsArchiveName(path.chopped(1)) && !fFolder.startsWith(wanted);
     if (std::exchange(fFolder, wanted) == wanted)
         return RefreshFileList();
     {
         const TControlScope lock = LockedUpdate();
         Clear();
         Watch();
-        RefreshFileList();
+        ShowFiles(entersArchive);
     }
     CallBitmapChangeEvents(pxctFolderMView);
     Fire(OnFolderChanged, *this);
@@ -166,16 +160,16 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles() const
     return listed;
 }
 
-std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers() {
+std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers(bool unlocks) {
     const TFileFilter filter(fFileTypes, fMask, fShowFolders);
     const QPointer<QObject> alive(this);
     std::vector<TArchiveMember> members;
     try {
-        members = ListArchiveFolder(fFolder);
+        members = ListArchiveFolder(fFolder, unlocks);
     } catch (const EPlatformError&) {
         // Nothing is shown of what can't be read.
     }
-    // An archive within this one may have asked for its password.
+    // The user may have been asked for a password.
     if (!alive)
         throw EControlDestroyed();
     std::vector<TListed> listed;
@@ -202,12 +196,16 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListVolumes() con
     return listed;
 }
 
-void TPixolanFolderMView::RefreshFileList() {
+void TPixolanFolderMView::ShowFiles(bool unlocks) {
     fRefreshTimer.SetEnabled(false);
+    const QString folder = fFolder;
     const std::vector<TListed> listed = fFolder.isEmpty() ? std::vector<TListed>()
-                                        : fIsInArchive    ? ListMembers()
+                                        : fIsInArchive    ? ListMembers(unlocks)
                                         : HasRealFolder() ? ListFiles()
                                                           : ListVolumes();
+    // Whoever was asked for a password may have gone to another one.
+    if (fFolder != folder)
+        return;
     QHash<QString, const TListed*> unseen;
     for (const TListed& each : listed)
         unseen.insert(each.FileName, &each);

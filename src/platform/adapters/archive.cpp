@@ -7,6 +7,7 @@
 
 #include "platform/engines/archive_engine.h"
 #include "platform/files/streams.h"
+#include "platform/text/charsets.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -29,6 +30,14 @@ private:
 QDateTime TimeOf(bool isSet, time_t seconds) {
     // In UTC: the local time of each member would cost more than the rest of it.
     return isSet ? QDateTime::fromSecsSinceEpoch(seconds, Qt::UTC) : QDateTime();
+}
+
+// ZIP archives of older programs have the characters of DOS.
+QString NameOf(QByteArrayView stored, int format) {
+    if (format == ARCHIVE_FORMAT_ZIP && !stored.isValidUtf8())
+        if (const std::optional<QString> name = DecodeText(stored.toByteArray(), "CP850"))
+            return *name;
+    return AnsiToText(stored);
 }
 
 class TReader : public IArchiveReader {
@@ -123,7 +132,7 @@ std::optional<TArchiveMember> TReader::Next() {
     }
     TArchiveMember member;
     if (const char* path = archive_entry_pathname(entry); path && format != ARCHIVE_FORMAT_RAW)
-        member.Path = AnsiToText(path);
+        member.Path = NameOf(path, format);
     if (archive_entry_size_is_set(entry))
         member.Size = archive_entry_size(entry);
     member.Created = TimeOf(archive_entry_birthtime_is_set(entry), archive_entry_birthtime(entry));
