@@ -147,6 +147,34 @@ TEST_F(EffectEditor, KeepsToTheSelectionUnlessTheSizeChanges) {
     EXPECT_EQ(proc.IPDialogParams().Crop_Right, 0);
 }
 
+TEST_F(EffectEditor, UndoingBringsBackTheShapeOfALayerToo) {
+    TPXBitmap tile(40, 30, clTeal);
+    view.LayersAdd(tile, 10, 10);
+    view.GetLayer(1).SetBounds(10, 10, 120, 90);
+    const auto looksLike = [&](const TPXBitmap& picture) {
+        TPXBitmap merged;
+        view.LayersSaveMergedTo(merged, false);
+        return merged.Equals(picture);
+    };
+    TPXBitmap before, changed;
+    view.LayersSaveMergedTo(before, false);
+    for (const int layer : {0, 1})
+        for (const TPreviewEffect effect : {peRotate, peCrop}) {
+            view.SetLayersCurrent(layer);
+            EXPECT_TRUE(Edit({effect}, [](TfPreviews& form) {
+                MoveAControl(form);
+                form.accept();
+            }));
+            EXPECT_FALSE(looksLike(before));
+            view.LayersSaveMergedTo(changed, false);
+            proc.Undo(true);
+            EXPECT_TRUE(looksLike(before)) << layer << ' ' << int(effect);
+            proc.Redo(true);
+            EXPECT_TRUE(looksLike(changed)) << layer << ' ' << int(effect);
+            proc.Undo(true);
+        }
+}
+
 TEST_F(EffectEditor, CancelKeepsOnlyTheBoundsAndResetGoesBack) {
     const TPXBitmap original(picture);
     proc.IPDialogParams().Operation = peRGB;

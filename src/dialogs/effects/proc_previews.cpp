@@ -91,7 +91,12 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
     if (confirmed && apply) {
         const TPXBusyCursor busy;
         CheckActiveLayerBitmap();
-        SaveImageUndo(form.UndoCaption(), 0);
+        // A layer with a size of its own takes the new proportions of its picture, and undoing takes both
+        // back.
+        const bool changesLayer = (effect.Operation == peRotate || effect.Operation == peCrop) && view &&
+                                  view->CurrentLayer() && !view->CurrentLayer()->IsOriginalSize();
+        if (fAutoUndo)
+            SaveUndo(form.UndoCaption(), changesLayer ? pxuFullLayer : pxuImage);
         PrepareProcBitmap({px24RGB});
         const TSelection now = GetReSel();
         TPXMask mask; // a copy: a handler may deselect
@@ -101,7 +106,7 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
             const TPXUse kept = Keep(this), use = Occupy(this), imageUse = Occupy(fPXBitmap);
             form.ApplyTo(*fPXBitmap, now.Rect, now.Active && now.Mask ? &mask : nullptr);
         }
-        if (view && view->CurrentLayer() && (effect.Operation == peRotate || effect.Operation == peCrop))
+        if (changesLayer && view && view->CurrentLayer())
             view->CurrentLayer()->RestoreAspectRatio(true);
         Update();
     }
