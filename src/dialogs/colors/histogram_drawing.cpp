@@ -91,13 +91,20 @@ private:
 
     void DrawLevels() {
         const int y = fHeight - FontHeight() - 1;
-        for (int quarter = 0; quarter < 4; ++quarter) {
-            const int64_t level = quarter * (fEntries / 4);
-            fCanvas.TextOut(fLeft + RoundCoordinate(double(level) / fEntries * Width()), y,
-                            QString::number(level));
-        }
         const QString last = QString::number(fEntries - 1);
-        fCanvas.TextOut(fBitmap.Width() - fCanvas.TextWidth(last), y, last);
+        const int lastLeft = fBitmap.Width() - fCanvas.TextWidth(last);
+        fCanvas.TextOut(lastLeft, y, last);
+        // Long numbers leave no room for some of them.
+        for (int quarter = 0, free = fLeft; quarter < 4; ++quarter) {
+            const int64_t level = quarter * (fEntries / 4);
+            const QString label = QString::number(level);
+            const int left = fLeft + RoundCoordinate(double(level) / fEntries * Width()),
+                      right = left + fCanvas.TextWidth(label);
+            if (left < free || right >= lastLeft)
+                continue;
+            fCanvas.TextOut(left, y, label);
+            free = right + 1;
+        }
         fHeight -= fCanvas.TextHeight(last) + 2;
         fCanvas.MoveTo(fLeft - 1, 0);
         fCanvas.LineTo(fLeft - 1, fHeight);
