@@ -23,6 +23,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <QDeadlineTimer>
 #include <QFile>
 
 #include "platform/memory.h"
@@ -46,6 +47,11 @@ bool Send(int socket, const TNotice& notice) {
 
 bool Receive(int socket, TNotice& notice) {
     return recv(socket, &notice, sizeof notice, 0) == sizeof notice;
+}
+
+// For a request that waits for something for ever. Without a limit on processor time there is no end: 0.
+int MostSecondsInAll(const TReaderLimits& limits) {
+    return limits.Seconds > 0 ? int(30 + 10 * limits.Seconds) : 0;
 }
 
 // Where the adapter stands that this is a part of, and all others. Ends in a slash.
@@ -159,6 +165,7 @@ struct TReaderProcess::TProcess {
     int Memory = -1;
     std::optional<TSharedArea> Area;
     bool IsAtWork = false;
+    QDeadlineTimer Patience; // with its work
     bool IsClosing = false; // its last document
     bool IsNew = true;
 };
@@ -275,16 +282,25 @@ TReaderProcess::~TReaderProcess() {
 void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limits) {
     fProcess->Area->Write(request);
     fProcess->IsAtWork = true;
+    // It ends itself before, unless somebody has stopped it.
+    constexpr int Grace = 10;
+    const int seconds = MostSecondsInAll(limits);
+    fProcess->Patience =
+        seconds > 0 ? QDeadlineTimer((seconds + Grace) * qint64(1000)) : QDeadlineTimer::Forever;
     if (!Send(fProcess->Socket, {TContent::Request, request.size(), limits}))
         fProcess->RaiseEnded();
 }
 
 std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
-    if (fProcess->Waits(milliseconds))
-        return std::nullopt;
     TNotice notice;
-    if (!Receive(fProcess->Socket, notice))
-        fProcess->RaiseEnded();
+    if (!fProcess->Waits(milliseconds)) {
+        if (!Receive(fProcess->Socket, notice))
+            fProcess->RaiseEnded();
+    } else if (fProcess->Patience.hasExpired()) {
+        notice.Content = TContent::TimeIsUp;
+    } else {
+        return std::nullopt;
+    }
     if (notice.Content == TContent::TimeIsUp)
         throw EReaderEnded(QStringLiteral("reading it takes too long"));
     fProcess->IsAtWork = false;
@@ -322,11 +338,10 @@ static void SetLimits(const TReaderLimits& limits) {
     memory.rlim_cur = std::min(rlim_t(limits.Memory), memory.rlim_max);
     setrlimit(RLIMIT_AS, &memory);
 #endif
-    // The second is for a process that waits for something for ever. Without seconds there is no end.
     const itimerval processorTime{{},
                                   {time_t(limits.Seconds), suseconds_t(std::fmod(limits.Seconds, 1) * 1e6)}};
     setitimer(ITIMER_PROF, &processorTime, nullptr);
-    alarm(limits.Seconds > 0 ? unsigned(30 + 10 * limits.Seconds) : 0);
+    alarm(unsigned(MostSecondsInAll(limits)));
 }
 
 // In bytes.

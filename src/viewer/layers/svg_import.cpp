@@ -180,7 +180,8 @@ private:
     // What it takes to make one picture of `place`. Small files may ask for any number of large ones.
     bool CanAfford(const QRectF& place) {
         constexpr double mostPixels = 1 << 29, bytesOfPixel = 8;
-        const double pixels = place.width() * place.height();
+        constexpr double leastPixels = 50'000; // a small figure takes as long as so many
+        const double pixels = std::max(place.width() * place.height(), leastPixels);
         if (fPixels + pixels > mostPixels || !IsMemoryAvailable(int64_t(pixels * bytesOfPixel)))
             return false;
         fPixels += pixels;
