@@ -2,9 +2,11 @@
 
 #include <fstream>
 
+#include <QPainter>
 #include <gtest/gtest.h>
 
 #include "platform/graphics/bitmap.h"
+#include "platform/graphics/text_layout.h"
 
 using namespace pixolan;
 
@@ -248,4 +250,21 @@ TEST(CanvasText, BlanksBreaksAndEllipses) {
     EXPECT_LE(canvas.TextWidth(cut), 60);
     EXPECT_GT(canvas.TextWidth('x' + cut), 60);
     EXPECT_EQ(canvas.EllipsizedText("short", 60), "short");
+}
+
+TEST(CanvasText, OutlinesDontDependOnTheTextDrawnBefore) {
+    QFont font("Liberation Sans");
+    font.setPixelSize(14);
+    font.setHintingPreference(QFont::PreferNoHinting);
+    const auto outline = [&] { return TTextLayout("W", font).Outline({}); };
+    const QPainterPath first = outline();
+    QImage image(100, 100, QImage::Format_RGB32);
+    QPainter painter(&image);
+    for (int size = 8; size < 40; ++size) {
+        QFont other = font;
+        other.setPixelSize(size);
+        painter.setFont(other);
+        painter.drawText(10, 50, "W 123");
+        EXPECT_TRUE(outline() == first) << size;
+    }
 }

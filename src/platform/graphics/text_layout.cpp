@@ -9,6 +9,7 @@
 #include <QRawFont>
 #include <QTextLine>
 #include <QTextOption>
+#include <QTransform>
 
 namespace pixolan {
 
@@ -93,11 +94,18 @@ QPainterPath TTextLayout::Outline(QPointF position) const {
     QPainterPath path;
     QFontMetricsF metrics(fLayout.font());
     for (const QGlyphRun& run : fLayout.glyphRuns()) {
+        // At small sizes an outline is rounded, by a little more or less as other text has been drawn before.
         QRawFont font = run.rawFont();
+        const double size = font.pixelSize();
+        if (font.unitsPerEm() > 0)
+            font.setPixelSize(font.unitsPerEm());
+        const double scale = size / font.pixelSize();
         QList<quint32> glyphs = run.glyphIndexes();
         QList<QPointF> positions = run.positions();
         for (int i = 0; i < glyphs.size(); ++i)
-            path.addPath(font.pathForGlyph(glyphs[i]).translated(position + positions[i]));
+            path.addPath(QTransform::fromScale(scale, scale)
+                             .map(font.pathForGlyph(glyphs[i]))
+                             .translated(position + positions[i]));
     }
     for (int i = 0; i < fLayout.lineCount(); ++i) {
         QTextLine line = fLayout.lineAt(i);
