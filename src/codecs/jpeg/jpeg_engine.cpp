@@ -8,9 +8,9 @@
 #include <jerror.h>
 
 #include "codecs/guard.h"
+#include "codecs/jpeg/jpeg_block_memory.h"
 #include "codecs/jpeg/jpeg_engine.h"
 #include "platform/files/streams.h"
-#include "platform/memory.h"
 #include "platform/text/text.h"
 #include <optional>
 #include <vector>
@@ -304,7 +304,10 @@ static J_COLOR_SPACE RowColorSpace(PXJ_COLOR_SPACE colorSpace) {
 
 void TPXNativeJPEG::Decomp_CreateDecompress() {
     fInput.err = &fErrors.Base;
-    Guarded([this] { jpeg_create_decompress(&fInput); });
+    Guarded([this] {
+        jpeg_create_decompress(&fInput);
+        UseLargePagesForBlocks(*j_common_ptr(&fInput));
+    });
     fInput.progress = &fWatch;
 }
 
@@ -339,12 +342,7 @@ void TPXNativeJPEG::Decomp_ReadHeader(bool requireImage) {
 }
 
 void TPXNativeJPEG::Decomp_StartDecompress() {
-    Guarded([this] {
-        // Pictures in several scans are kept as coefficients until the last one.
-        if (jpeg_has_multiple_scans(&fInput))
-            fInput.mem->max_memory_to_use = long(AvailableMemory() / 4 * 3);
-        jpeg_start_decompress(&fInput);
-    });
+    Guarded([this] { jpeg_start_decompress(&fInput); });
 }
 
 uint32_t TPXNativeJPEG::Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) {
@@ -379,7 +377,10 @@ void TPXNativeJPEG::Decomp_SetScale(uint32_t numerator, uint32_t denominator) {
 
 void TPXNativeJPEG::Comp_CreateCompress() {
     fOutput.err = &fErrors.Base;
-    Guarded([this] { jpeg_create_compress(&fOutput); });
+    Guarded([this] {
+        jpeg_create_compress(&fOutput);
+        UseLargePagesForBlocks(*j_common_ptr(&fOutput));
+    });
 }
 
 void TPXNativeJPEG::Comp_SetupWriteStream(TStream& stream, std::atomic<bool>* aborting) {
@@ -462,7 +463,6 @@ void TPXNativeJPEG::JTransformRequestWorkspace(const TJpegTransformOptions& opti
                            ? TSize{DCTSIZE, DCTSIZE}
                            : TSize{fInput.max_h_samp_factor * DCTSIZE, fInput.max_v_samp_factor * DCTSIZE};
     fMover.emplace(options, TSize{int(fInput.image_width), int(fInput.image_height)}, unit);
-    fInput.mem->max_memory_to_use = long(AvailableMemory() / 4 * 3);
     for (int component = 0; component < fTargetComponents && !fMover->WorksInPlace(); ++component) {
         const TSize units = fMover->Units(), sampling = TargetSampling(component);
         Guarded([=, this] {
