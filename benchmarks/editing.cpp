@@ -1,6 +1,7 @@
 // What the user waits for in a window of 3840 x 2160: steps of a drag, the next picture, a save of layers.
 #include <QApplication>
 #include <QMouseEvent>
+#include <QTemporaryDir>
 
 #include "race.h"
 #include "window_benchmarks.h"
@@ -108,20 +109,37 @@ void FlatteningTwentyLayers(benchmark::State& state) {
         benchmark::DoNotOptimize(MergedLayer(&editor.View, layers, true, {}));
 }
 
-void TheNextPicture(benchmark::State& state) {
+void ShowAgainAndAgain(benchmark::State& state, const QString& fileName) {
     TEditor editor;
     editor.View.SetLegacyBitmap(true); // as in the program's window
     for (auto _ : state) {
-        editor.View.IO().LoadFromFile(RacePhoto(), true);
+        editor.View.IO().LoadFromFile(fileName, true);
         editor.Show();
     }
+}
+
+// As cameras store it: the photograph of the races itself comes in several scans of the best quality.
+void TheNextPhotograph(benchmark::State& state) {
+    const QTemporaryDir folder;
+    const QString fileName = folder.filePath("photo.jpg");
+    TPixolanIO photo;
+    photo.LoadFromFile(RacePhoto(), true);
+    photo.Params().JPEG_Progressive = false;
+    photo.Params().JPEG_Quality = 92;
+    photo.SaveToFile(fileName, ioJPEG);
+    ShowAgainAndAgain(state, fileName);
+}
+
+void TheNextPictureInScans(benchmark::State& state) {
+    ShowAgainAndAgain(state, RacePhoto());
 }
 
 BENCHMARK(Panning)->Iterations(100)->Unit(benchmark::kMillisecond);
 BENCHMARK(MovingALayerAmongTwenty)->Iterations(30)->Unit(benchmark::kMillisecond);
 BENCHMARK(BeginningABrushStroke)->Iterations(20)->Unit(benchmark::kMillisecond);
 BENCHMARK(FlatteningTwentyLayers)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK(TheNextPicture)->Iterations(10)->Unit(benchmark::kMillisecond);
+BENCHMARK(TheNextPhotograph)->Iterations(10)->Unit(benchmark::kMillisecond);
+BENCHMARK(TheNextPictureInScans)->Iterations(10)->Unit(benchmark::kMillisecond);
 
 }
 
