@@ -148,6 +148,7 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
                    {"/broken.mp4", reply(indexLast, indexLast.size() * 2 / 3)},
                    {"/until-closed.mkv", untilClosed + part},
                    {"/until-closed.mp4", untilClosed + indexLast},
+                   {"/in-pieces.mkv", part},
                    {"/chunked.mp4", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n" +
                                         QByteArray::number(indexLast.size(), 16) + "\r\n" + indexLast +
                                         "\r\n0\r\n\r\n"}};
@@ -167,8 +168,9 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
     EXPECT_EQ(numbers.back(), 99);
     EXPECT_TRUE(reader.Capturing());
 
-    // Nor does it matter whether the server tells the length, and whether the film begins with its index.
-    for (const char* path : {"/until-closed.mkv", "/until-closed.mp4", "/chunked.mp4"}) {
+    // Nor does it matter whether the server tells the length, whether the film begins with its index, and how
+    // often the connection ends.
+    for (const char* path : {"/until-closed.mkv", "/until-closed.mp4", "/chunked.mp4", "/in-pieces.mkv"}) {
         ASSERT_TRUE(open(path)) << path;
         ASSERT_TRUE(WaitUntil([&] { return ended; }));
         EXPECT_EQ(numbers.empty() ? -1 : numbers.back(), 49) << path;

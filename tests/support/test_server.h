@@ -18,7 +18,8 @@
 
 namespace pixolan {
 
-// Gives fixed replies to the paths of requests, one connection after the other.
+// Gives fixed replies to the paths of requests, one connection after the other. A reply that has no head is a
+// file: each connection brings a third of it, from where the request begins.
 class TServer {
 public:
     TServer(std::initializer_list<std::pair<const QByteArray, QByteArray>> replies) : fReplies(replies) {
@@ -60,7 +61,9 @@ private:
             {
                 std::lock_guard lock(fMutex);
                 fLastRequest = QByteArray(request, qMax<ssize_t>(length, 0));
-                const QByteArray reply = fReplies[path];
+                const QByteArray found = fReplies[path];
+                const QByteArray reply =
+                    found.isEmpty() || found.startsWith("HTTP") ? found : PieceOf(found, fLastRequest);
                 const qsizetype piece = MillisecondsPerKilobyte > 0 ? 1024 : reply.size();
                 for (qsizetype at = 0; at < reply.size(); at += piece) {
                     const ssize_t sent = send(client, reply.constData() + at,
@@ -75,6 +78,17 @@ private:
             if (BreaksOff)
                 Reset(client);
         }
+    }
+
+    static QByteArray PieceOf(const QByteArray& file, const QByteArray& request) {
+        constexpr QByteArrayView range = "bytes=";
+        const qsizetype wanted = request.indexOf(range);
+        const int start = wanted < 0 ? 0 : std::atoi(request.constData() + wanted + range.size());
+        const QByteArray piece = file.mid(start, file.size() / 3 + 1);
+        return "HTTP/1.1 206 Partial Content\r\nConnection: close\r\nContent-Length: " +
+               QByteArray::number(piece.size()) + "\r\nContent-Range: bytes " + QByteArray::number(start) +
+               '-' + QByteArray::number(start + piece.size() - 1) + '/' + QByteArray::number(file.size()) +
+               "\r\n\r\n" + piece;
     }
 
     static void Reset(int client) {

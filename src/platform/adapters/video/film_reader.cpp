@@ -19,6 +19,8 @@ constexpr TMediaTime NearAhead = cMediaSecond / 2;
 constexpr int MostPacketsBeforeAPicture = 600;
 // A film that must be there before it can be played.
 constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
+// Of a server.
+constexpr TMediaTime LongestSilence = 15 * cMediaSecond;
 
 const char* Whitelist(TContainers containers) {
     constexpr const char* Lists[] = {"avi,mov,mp4,matroska,webm,mpeg,mpegts,mpegvideo,asf,ogg,flv", "avi",
@@ -69,6 +71,7 @@ private:
     enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture };
 
     AVIOInterruptCB InterruptCallback();
+    bool IsServerSilent();
     bool HasBrokenOff() const;
     bool MustBeFetched();
     bool FetchWhole();
@@ -94,6 +97,8 @@ private:
     std::atomic<bool> fInterrupted = false;
     bool fIsCutOff = false;                        // by the network
     const std::atomic<bool>* fIsGivenUp = nullptr; // while an address is opened
+    int64_t fBytesHeard = 0;
+    TMediaTime fLastAsked = 0, fSilentSince = 0;
     std::unique_ptr<TStream> fStream;
     TByteAccess fBytes{nullptr, nullptr};
     AVFormatContext* fContainer = nullptr;
@@ -120,13 +125,25 @@ TFilmReader::~TFilmReader() {
     const TByteAccess closing = std::move(fBytes);
 }
 
+// To be asked all the time that somebody waits for it: a gap between two questions is no silence.
+bool TFilmReader::IsServerSilent() {
+    const TMediaTime now = SystemMediaTime();
+    const int64_t bytes = fBytes ? fBytes->bytes_read : 0;
+    if (std::exchange(fBytesHeard, bytes) != bytes || now - fLastAsked > cMediaSecond)
+        fSilentSince = now;
+    const bool isSilent = now - fSilentSince > LongestSilence;
+    fLastAsked = isSilent ? 0 : now; // who asks on gives it another chance
+    return isSilent;
+}
+
 AVIOInterruptCB TFilmReader::InterruptCallback() {
     const auto shouldStop = [](void* opaque) -> int {
         auto* self = static_cast<TFilmReader*>(opaque);
         const int error = self->fBytes ? self->fBytes->error : 0;
         // Some containers look for a way on at other places, and would wait as long at each. A lost
         // connection says so only once, and then seems to have come to its end.
-        self->fIsCutOff |= error == AVERROR(ETIMEDOUT) || error == AVERROR(ECONNRESET);
+        self->fIsCutOff |=
+            self->IsServerSilent() || error == AVERROR(ETIMEDOUT) || error == AVERROR(ECONNRESET);
         return self->fIsCutOff || self->fInterrupted || (self->fIsGivenUp && *self->fIsGivenUp);
     };
     return {shouldStop, this};
@@ -156,7 +173,10 @@ bool TFilmReader::Open(const QUrl& url, const std::atomic<bool>& isGivenUp) {
     options.Set("tls_verify", "1");
     options.Set("ca_file",
                 authorities.isEmpty() ? "/etc/ssl/certs/ca-certificates.crt" : authorities.constData());
-    options.Set("rw_timeout", "15000000");
+    // Servers hang up on who pauses a film for a minute, and some send it in pieces. A lost connection is
+    // made anew at once, and again only when it has brought something.
+    options.Set("reconnect", "1");
+    options.Set("reconnect_delay_max", "0");
     const AVIOInterruptCB interrupt = InterruptCallback();
     AVIOContext* bytes = nullptr;
     if (avio_open2(&bytes, url.toEncoded().constData(), AVIO_FLAG_READ, &interrupt, &options) < 0)
