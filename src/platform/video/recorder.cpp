@@ -20,16 +20,20 @@ static constexpr double LongestGapSeconds = 30;
 // last picture, its end and its index.
 class TRecorder::TOutput final : public TStream {
 public:
-    TOutput(TFileStream& file, int64_t reserve) : fFile(file) {
+    explicit TOutput(TFileStream& file) : fFile(file) {
         try {
             fReserve.emplace(QFileInfo(file.FileName()).path(), UnfinishedFilePrefix);
             fReserve->Unlink();
-            if (posix_fallocate(fReserve->Handle(), 0, reserve) != 0)
-                fReserve.reset();
         } catch (const EFileError&) {
         }
     }
 
+    // From now on this much is needed after the last sample.
+    void Reserve(int64_t bytes) {
+        constexpr int64_t Ahead = 1 << 20;
+        if (fReserve && bytes > fReserved && posix_fallocate(fReserve->Handle(), 0, bytes + Ahead) == 0)
+            fReserved = bytes + Ahead;
+    }
     bool IsFull() const { return fIsFull; }
 
     int64_t Read(void* buffer, int64_t count) override { return fFile.Read(buffer, count); }
@@ -48,6 +52,7 @@ public:
 private:
     TFileStream& fFile;
     std::optional<TTemporaryFile> fReserve;
+    int64_t fReserved = 0;
     bool fIsFull = false;
 };
 
@@ -62,10 +67,19 @@ bool TRecorder::Begin() {
     } catch (const EFileError&) {
         return false;
     }
-    const int64_t reserve = (1 << 20) + int64_t(fSetup.Size.Width) * fSetup.Size.Height * 4 * 2;
-    fOutput = std::make_unique<TOutput>(fFile->Stream(), reserve);
+    fOutput = std::make_unique<TOutput>(fFile->Stream());
+    ReserveEnd();
     fWriter = Engine<IVideoEngine>().CreateFilm(*fOutput, fSetup);
     return fWriter != nullptr;
+}
+
+// Two pictures may still be on their way, and the index names each picture and each piece of sound.
+void TRecorder::ReserveEnd() {
+    constexpr int64_t IndexEntry = 24;
+    constexpr int ShortestPiece = 1024;
+    const int64_t pieces = fSetup.Sound.Rate > 0 ? fSoundBytes / fSetup.Sound.BlockSize() / ShortestPiece : 0;
+    fOutput->Reserve(int64_t(fSetup.Size.Width) * fSetup.Size.Height * 4 * 2 +
+                     (fNextFrame + pieces) * IndexEntry);
 }
 
 bool TRecorder::AddPicture(const TMediaSample& sample) {
@@ -101,8 +115,11 @@ bool TRecorder::Add(const TMediaSample& sample) {
         fEarlySound = (fEarlySound + sample.Bytes).right(sample.Sound.BytesOf(2 * cMediaSecond));
     } else {
         fFailed = !((fWriter || Begin()) && fWriter->WriteSound(sample.Bytes));
+        fSoundBytes += sample.Bytes.size();
     }
     fHoldsSamples |= fWriter && !fFailed;
+    if (fOutput)
+        ReserveEnd();
     fFailed |= fOutput && fOutput->IsFull();
     if (fFailed)
         KeepUnfinished();

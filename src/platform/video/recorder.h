@@ -30,6 +30,7 @@ private:
     class TOutput;
 
     bool Begin();
+    void ReserveEnd();
     bool AddPicture(const TMediaSample& sample);
     void KeepUnfinished();
 
@@ -42,6 +43,7 @@ private:
     bool fFailed = false;
     bool fIsCutShort = false;
     QByteArray fEarlySound; // that came before the first picture
+    int64_t fSoundBytes = 0;
     int64_t fNextFrame = 0;
     std::optional<TMediaTime> fTimeOfFrameZero;
 };
