@@ -128,6 +128,8 @@ public:
     // Sources
 
     void FillSourceList();
+    // After a search for scanners. The selected one stays so while it is there.
+    void ListSourcesAnew();
     bool SourceListValid() const { return fSourceListDataValid; }
     int SourceCount();
     QString GetSourceName(int index);

@@ -42,7 +42,7 @@ public:
     void SetSelectedSourceApi(TPXAcquireApi api) { fSelectedSourceApi = api; }
     TPXAcquireSource SelectedSource();
     // Asks the user; a cancel changes nothing. Raises EPXException when there is nothing to choose from.
-    // While no scanner is known, this and `Acquire` search for one again.
+    // Searches for devices anew, as `Acquire` does while it has none.
     bool SelectSource(TPXAcquireApis apis, int deviceGlyphHue);
     // -1: the default source of that API.
     bool SetSource(TPXAcquireApi api, int index = -1);

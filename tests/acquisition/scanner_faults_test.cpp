@@ -26,7 +26,8 @@ struct TFaults {
     int AtPage = 0; // 0: never
     SANE_Status Fault = SANE_STATUS_JAMMED;
     bool IsSlow = false;
-    bool IsOff = false;
+    int ScannersOn = 2;
+    int TimesPluggedIn = 1;
     int UnannouncedRows = 0;
 };
 
@@ -53,7 +54,8 @@ extern "C" {
 
 [[gnu::visibility("default")]] SANE_Status sane_open(SANE_String_Const name, SANE_Handle* handle) {
     ++TimesOpened;
-    return DRIVERS_OWN(sane_open)(name, handle);
+    const QByteArray id = name, plug = '#' + QByteArray::number(Faults().TimesPluggedIn);
+    return id.endsWith(plug) ? DRIVERS_OWN(sane_open)(id.chopped(plug.size()), handle) : SANE_STATUS_INVAL;
 }
 
 [[gnu::visibility("default")]] SANE_Status sane_start(SANE_Handle handle) {
@@ -74,11 +76,19 @@ extern "C" {
 }
 
 [[gnu::visibility("default")]] SANE_Status sane_get_devices(const SANE_Device*** devices, SANE_Bool local) {
-    static const SANE_Device* none[] = {nullptr};
-    if (!Faults().IsOff)
-        return DRIVERS_OWN(sane_get_devices)(devices, local);
-    *devices = none;
-    return SANE_STATUS_GOOD;
+    static QByteArray ids[2];
+    static SANE_Device scanners[2];
+    static const SANE_Device* list[3];
+    const SANE_Device** all = nullptr;
+    const SANE_Status status = DRIVERS_OWN(sane_get_devices)(&all, local);
+    std::ranges::fill(list, nullptr);
+    for (int i = 0; i < Faults().ScannersOn; ++i) {
+        scanners[i] = *all[i];
+        scanners[i].name = ids[i] = all[i]->name + ('#' + QByteArray::number(Faults().TimesPluggedIn));
+        list[i] = &scanners[i];
+    }
+    *devices = list;
+    return status;
 }
 }
 
@@ -248,7 +258,7 @@ TEST_F(ScannerFaults, ACancelInTheDialogIsNoSuccess) {
 }
 
 TEST_F(ScannerFaults, AScannerThatIsSwitchedOnLaterIsFound) {
-    Prepare({.IsOff = true});
+    Prepare({.ScannersOn = 0});
     ForgetScanners();
     TPixolanIO io;
     EXPECT_THROW(io.SelectAcquireSource({}, 0), EPXException);
@@ -260,7 +270,7 @@ TEST_F(ScannerFaults, AScannerThatIsSwitchedOnLaterIsFound) {
     });
     EXPECT_TRUE(io.SelectAcquireSource({}, 0));
 
-    Prepare({.IsOff = true});
+    Prepare({.ScannersOn = 0});
     ForgetScanners();
     TPixolanIO other;
     EXPECT_FALSE(other.Acquire(true));
@@ -268,6 +278,37 @@ TEST_F(ScannerFaults, AScannerThatIsSwitchedOnLaterIsFound) {
     Prepare({});
     other.TwainParams().VisibleDialog = false;
     EXPECT_TRUE(other.Acquire(true));
+}
+
+TEST_F(ScannerFaults, ChoosingASourceShowsThoseThatAreOnNow) {
+    Prepare({.ScannersOn = 1});
+    ForgetScanners();
+    TPixolanIO io;
+    EXPECT_EQ(io.TwainParams().SourceCount(), 1);
+    EXPECT_EQ(io.WIAParams().SourceNameToIndex(SecondScanner), -1);
+    Prepare({});
+    const hand::TInDialog<TPXAcquireForm> choose([](TPXAcquireForm& form) {
+        form.lbxSources->setCurrentItem(
+            form.lbxSources->findItems(SecondScanner, Qt::MatchContains).value(0));
+        form.btnOK->click();
+    });
+    EXPECT_TRUE(io.SelectAcquireSource({}, 0));
+    EXPECT_EQ(io.SelectedAcquireSource().Name, SecondScanner);
+    EXPECT_EQ(io.TwainParams().SourceCount(), 2);
+    EXPECT_GT(io.WIAParams().SourceNameToIndex(SecondScanner), 0);
+}
+
+// The USB gives it another address.
+TEST_F(ScannerFaults, AScannerThatWasOffForAWhileIsFoundAgain) {
+    int timesPluggedIn = 1;
+    for (const TPXAcquireApi api : {pxaTwain, pxaWIA}) {
+        UseFeeder(api);
+        ASSERT_TRUE(List.Acquire());
+        Prepare({.TimesPluggedIn = ++timesPluggedIn});
+        EXPECT_TRUE(List.Acquire()) << int(api);
+    }
+    Prepare({});
+    ForgetScanners();
 }
 
 TEST_F(ScannerFaults, SettingsAndScanOpenTheScannerOnce) {

@@ -96,12 +96,17 @@ void TPXAcquireParams::Refresh(TPXAcquireApis apis) {
         AttachedDCIMParams->Refresh();
 }
 
-// What was switched off or not plugged in at the last look. A search for scanners takes seconds, so those
-// that are known will do.
+// For what was switched off or not plugged in at the last look. A search for scanners takes seconds: it is
+// for those who choose one or have none.
 void TPXAcquireParams::LookAgain(TPXAcquireApis apis) {
-    const bool wantsScanners = Includes(apis, pxaTwain) || Includes(apis, pxaWIA);
-    if (wantsScanners && !AreScannersKnown())
-        fWiaParams ? fWiaParams->Refresh() : ForgetScanners();
+    if (Includes(apis, pxaTwain) || Includes(apis, pxaWIA)) {
+        if (Includes(apis, pxaWIA) && AttachedWIAParams())
+            fWiaParams->Refresh();
+        else
+            ForgetScanners();
+        if (AttachedTwainParams)
+            AttachedTwainParams->ListSourcesAnew();
+    }
     if (Includes(apis, pxaDCIM) && AttachedDCIMParams)
         AttachedDCIMParams->Refresh();
 }

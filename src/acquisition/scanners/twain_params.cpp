@@ -65,6 +65,16 @@ void TPXTwainParams::FillSourceList() {
     fCapabilitiesValid &= fSourceListData.empty();
 }
 
+void TPXTwainParams::ListSourcesAnew() {
+    const QString selected = GetSourceName(fSelectedSource);
+    const bool areCapabilitiesValid = fCapabilitiesValid;
+    fSourceListDataValid = false;
+    FillSourceList();
+    const int index = SourceNameToIndex(selected);
+    fSelectedSource = std::max(index, 0);
+    fCapabilitiesValid = areCapabilitiesValid && index >= 0;
+}
+
 int TPXTwainParams::SourceCount() {
     FillSourceList();
     return int(fSourceListData.size());

@@ -98,7 +98,7 @@ QString ConditionCodeText(int condition) {
         FeederError,
         FeederError,
         "The file could not be written",
-        nullptr,
+        "The scanner doesn't answer",
         "A cover or lid is open",
         nullptr,
         nullptr,
@@ -167,11 +167,12 @@ bool PXTW_Mgr(TGrec& run, const TTwainCall& call) {
 
 bool PXTW_LoadSourceManager(TGrec& run) {
     IScannerEngine*& engine = run.PTwainShared->hDSMLib;
-    if (engine) {
-        TwainLogWrite(__func__, "Already loaded");
-    } else if (IsEngineAvailable<IScannerEngine>()) {
+    try {
+        TwainLogWrite(__func__, engine ? "Already loaded" : "Loading");
         engine = &Engine<IScannerEngine>();
-        TwainLogWrite(__func__, "Load OK");
+    } catch (const EEngineMissing& error) {
+        if (run.TWParams)
+            run.TWParams->SetLastError(TWRC_FAILURE, error.Text());
     }
     if (engine && run.nState < 2) {
         run.Manager = std::make_unique<TSourceManager>();

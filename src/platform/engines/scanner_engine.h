@@ -23,7 +23,8 @@ enum class TScanFault : uint8_t {
     CoverOpen,
     DeviceError,
     NoMemory,
-    AccessDenied
+    AccessDenied,
+    NoAnswer
 };
 
 class EScanError : public EPlatformError {

@@ -263,6 +263,7 @@ private:
             if (fOptions)
                 RestoreScanSettings(scanner, SaveScanSettings(*fOptions));
             const bool isDone = work(scanner);
+            fScanner = scanner.Info();
             fOptions = scanner.Options();
             return isDone;
         } catch (const EScanError&) {

@@ -99,6 +99,30 @@ std::vector<TScannerInfo> Search() {
     return scanners;
 }
 
+// Of the scanner's thread, for one that can't be opened. Who was off for a while has another id on the USB.
+std::optional<TScannerInfo> FindAgain(const TScannerInfo& lost) {
+    const auto isFound = [&](const TScannerInfo& scanner) {
+        return scanner.Name == lost.Name && scanner.Id != lost.Id;
+    };
+    std::vector<TScannerInfo> scanners;
+    if (const std::lock_guard lock(ListLock); FoundScanners)
+        scanners = *FoundScanners;
+    auto found = std::ranges::find_if(scanners, isFound);
+    // One that stays off may be asked for a dozen properties: they don't wait for a search each.
+    static QDeadlineTimer pause;
+    if (found == scanners.end() && pause.hasExpired()) {
+        scanners = Search();
+        found = std::ranges::find_if(scanners, isFound);
+        if (found == scanners.end()) {
+            pause.setRemainingTime(10s);
+        } else {
+            const std::lock_guard lock(ListLock);
+            FoundScanners = scanners;
+        }
+    }
+    return found == scanners.end() ? std::nullopt : std::optional(*found);
+}
+
 }
 
 std::optional<std::vector<TScannerInfo>> ListScanners() {
@@ -117,11 +141,6 @@ std::optional<std::vector<TScannerInfo>> ListScanners() {
 void ForgetScanners() {
     const std::lock_guard lock(ListLock);
     FoundScanners.reset();
-}
-
-bool AreScannersKnown() {
-    const std::lock_guard lock(ListLock);
-    return FoundScanners && !FoundScanners->empty();
 }
 
 QString ScannerDriverVersion() {
@@ -143,23 +162,39 @@ struct TScanner::THandle {
 
 TScanner::TScanner(const TScannerInfo& info, const void* keeper) : fInfo(info), fKeeper(keeper) {
     RunAtLength([this] {
-        fHandle = &THandle::All()[fInfo.Id];
-        // Its settings are not those of a scanner that has just been opened.
-        if (fHandle->Users == 0 && fHandle->Keeper != fKeeper)
-            fHandle->Device.reset();
-        fHandle->Keeper = nullptr;
-        ++fHandle->Users;
         try {
-            if (!fHandle->Device)
-                fHandle->Device = Engine<IScannerEngine>().Open(fInfo.Id);
-            fOptions = fHandle->Device->Options();
-            if (fHandle->Users > 1)
-                fSettingsOfOthers = SaveScanSettings(fOptions);
-        } catch (...) {
-            Release();
-            throw;
+            Open();
+        } catch (const EScanError& error) {
+            const bool mayBeElsewhere =
+                error.Fault == TScanFault::Invalid || error.Fault == TScanFault::DeviceError;
+            const std::optional<TScannerInfo> found = mayBeElsewhere ? FindAgain(fInfo) : std::nullopt;
+            if (!found)
+                throw;
+            fInfo = *found;
+            Open();
         }
     });
+}
+
+void TScanner::Open() {
+    fHandle = &THandle::All()[fInfo.Id];
+    // Its settings are not those of a scanner that has just been opened.
+    if (fHandle->Users == 0 && fHandle->Keeper != fKeeper)
+        fHandle->Device.reset();
+    fHandle->Keeper = nullptr;
+    ++fHandle->Users;
+    try {
+        if (!fHandle->Device)
+            fHandle->Device = Engine<IScannerEngine>().Open(fInfo.Id);
+        fOptions = fHandle->Device->Options();
+        if (fHandle->Users > 1)
+            fSettingsOfOthers = SaveScanSettings(fOptions);
+    } catch (...) {
+        if (fHandle->Users == 1)
+            fHandle->Device.reset();
+        Release();
+        throw;
+    }
 }
 
 TScanner::~TScanner() {

@@ -13,8 +13,6 @@ namespace pixolan {
 std::optional<std::vector<TScannerInfo>> ListScanners();
 // The next list comes from a new search.
 void ForgetScanners();
-// Whether a search has found any; False before the first.
-bool AreScannersKnown();
 // Of the drivers.
 QString ScannerDriverVersion();
 
@@ -26,9 +24,9 @@ using TShouldStop = std::function<bool()>;
 // them is gone.
 class TScanner {
 public:
-    // Raises EScanError. Who gives a `keeper`, any address of his own, finds the scanner as he left it when
-    // he comes back within a few seconds and nobody else has opened it meanwhile. Opening takes a second or
-    // more.
+    // Raises EScanError. A scanner that has another id by now is found by its name: see `Info`. Who gives a
+    // `keeper`, any address of his own, finds the scanner as he left it when he comes back within a few
+    // seconds and nobody else has opened it meanwhile. Opening takes a second or more.
     explicit TScanner(const TScannerInfo& info, const void* keeper = nullptr);
     ~TScanner();
     TScanner(const TScanner&) = delete;
@@ -61,6 +59,7 @@ private:
     struct THandle;
     using TStopFlag = const std::atomic<bool>&;
     void RunStoppable(const std::function<void(TStopFlag stopped)>& work, const TShouldStop& shouldStop);
+    void Open();
     void Release();
 
     TScannerInfo fInfo;

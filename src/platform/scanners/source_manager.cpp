@@ -12,17 +12,17 @@ namespace pixolan {
 
 // What the user has chosen while the program runs. Drivers forget their settings when they are closed.
 static std::mutex ChoicesLock;
-static QString DefaultScannerId;
-static std::map<QString, QByteArray> SettingsById;
+static QString DefaultScanner;
+static std::map<QString, QByteArray> SettingsByName;
 
 static void RememberSettings(const TScanner& scanner) {
     const std::lock_guard lock(ChoicesLock);
-    SettingsById[scanner.Info().Id] = SaveScanSettings(scanner.Options());
+    SettingsByName[scanner.Info().Name] = SaveScanSettings(scanner.Options());
 }
 
 static QByteArray RememberedSettings(const TScanner& scanner) {
     const std::lock_guard lock(ChoicesLock);
-    return SettingsById[scanner.Info().Id];
+    return SettingsByName[scanner.Info().Name];
 }
 
 TSourceManager::TSourceManager() = default;
@@ -54,6 +54,8 @@ TTwainResult TSourceManager::Fail(const EScanError& error) {
         return Fail(TWCC_LOWMEMORY);
     case TScanFault::AccessDenied:
         return Fail(TWCC_DENIED);
+    case TScanFault::NoAnswer:
+        return Fail(TWCC_CHECKDEVICEONLINE);
     case TScanFault::DeviceError:
         break;
     }
@@ -125,7 +127,7 @@ TTwainResult TSourceManager::GetNext(TTwainIdentity& source) {
 
 size_t TSourceManager::DefaultIndex() const {
     const std::lock_guard lock(ChoicesLock);
-    const auto found = std::ranges::find(fScanners, DefaultScannerId, &TScannerInfo::Id);
+    const auto found = std::ranges::find(fScanners, DefaultScanner, &TScannerInfo::Name);
     return found == fScanners.end() ? 0 : size_t(found - fScanners.begin());
 }
 
@@ -145,7 +147,7 @@ TTwainResult TSourceManager::UserSelect(TTwainIdentity& source, const QWidget* p
             return TWRC_CANCEL;
         const TTwainResult result = Describe(size_t(chosen), source);
         const std::lock_guard lock(ChoicesLock);
-        DefaultScannerId = fScanners[size_t(chosen)].Id;
+        DefaultScanner = source.ProductName;
         return result;
     });
 }

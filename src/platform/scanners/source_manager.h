@@ -40,7 +40,7 @@ public:
     std::function<void()> OnEvent;
     // Asked while an operation waits for the scanner; True ends it with TWRC_CANCEL.
     TShouldStop ShouldStop;
-    // Milliseconds without a new row after which a transfer ends likewise; 0: never.
+    // Milliseconds without a new row after which a transfer fails; 0: never.
     int TimeOut = 0;
 
     // Why the last operation failed. Asking clears it.

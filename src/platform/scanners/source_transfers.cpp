@@ -11,8 +11,9 @@ bool TSourceManager::IsStopped() {
         fDialog->SetPercent(fJob->Percent());
     if (fJob && std::exchange(fRowsHeard, fJob->RowsRead()) != fJob->RowsRead())
         fSilence.start();
-    return (TimeOut > 0 && fSilence.hasExpired(TimeOut)) || (fDialog && fDialog->IsCancelled()) ||
-           (ShouldStop && ShouldStop());
+    if (TimeOut > 0 && fSilence.hasExpired(TimeOut))
+        throw EScanError(TScanFault::NoAnswer, "The scanner doesn't answer");
+    return (fDialog && fDialog->IsCancelled()) || (ShouldStop && ShouldStop());
 }
 
 // The first page starts when the program first asks about it.
