@@ -145,6 +145,9 @@ TEST_F(Grid, WhatTheViewerSavedIsThereWhenItComesBack) {
     select(0, 10);
     viewer.Proc().Crop(0, 0, 9, 9);
     viewer.Proc().Negative();
+    // The file isn't written yet when the next one is chosen.
+    viewer.IO().AsyncMode = true;
+    viewer.IO().SuspendThreads();
     ASSERT_TRUE(SavePicture(viewer, view.ImageFileName(0)));
     select(1, 20);
     EXPECT_TRUE(WaitUntil([&] {

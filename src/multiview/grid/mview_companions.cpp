@@ -66,7 +66,13 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     fViewerTimer.SetEnabled(false);
     if (!fViewer || (fViewerWaits && !force))
         return;
-    const int idx = fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage();
+    const auto wanted = [this] { return fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage(); };
+    // Before the viewer leaves a file, it saves what it was asked to.
+    if (IndexOf(fViewerCell) != wanted())
+        AttachedPixolanView()->IO().WaitThreads(false);
+    if (!fViewer)
+        return;
+    const int idx = wanted();
     const bool isSameEntry = idx >= 0 && IndexOf(fViewerCell) == idx;
     // The viewer may have saved into the file that it leaves, and others into the next one. Where a file is
     // gone, the list has all there is.
