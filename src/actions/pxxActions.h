@@ -260,7 +260,7 @@ protected:
     bool SaveBack(TPixolanView& view, TPixolanIO::TFileDialogOptions options, bool mayMerge);
 
 private:
-    TFileWorkEnded AfterSaving(const QString& fileName);
+    TFileWorkEnded AfterSaving(TPixolanView& view, const QString& fileName);
 
     QString fFilename;
 };

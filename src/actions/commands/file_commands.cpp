@@ -39,10 +39,10 @@ void TPixolanViewFileAction::Open(TPixolanView& view, const TPictureToOpen& pict
     });
 }
 
-TFileWorkEnded TPixolanViewFileAction::AfterSaving(const QString& fileName) {
-    return [self = QPointer(this), fileName](TPXWorkOutcome outcome) {
+TFileWorkEnded TPixolanViewFileAction::AfterSaving(TPixolanView& view, const QString& fileName) {
+    return [self = QPointer(this), &view, fileName](TPXWorkOutcome outcome) {
         if (outcome != TPXWorkOutcome::Done)
-            TellNotSaved(fileName);
+            TellNotSaved(fileName, view.IO().FailureText());
         else if (self)
             self->fFilename = fileName;
     };
@@ -56,7 +56,7 @@ bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
 bool TPixolanViewFileAction::SaveAs(TPixolanView& view, const TDialogOptions& options, bool mayMerge) {
     const QString name = Guarded(view, [&] { return view.IO().ExecuteSaveDialog(options); });
     if (!name.isEmpty())
-        Guarded(view, [&] { SavePicture(view, name, mayMerge, AfterSaving(name)); });
+        Guarded(view, [&] { SavePicture(view, name, mayMerge, AfterSaving(view, name)); });
     return !name.isEmpty();
 }
 
@@ -70,7 +70,8 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     if (way == TWayBack::None || (isPage && !mayMerge && view.LayersCount() > 1))
         return SaveAs(view, options, mayMerge);
     options.Title = FormatText("Unable to save to %s", name);
-    const auto ended = [=, self = QPointer(this), &view, told = AfterSaving(name)](TPXWorkOutcome outcome) {
+    const auto ended = [=, self = QPointer(this), &view,
+                        told = AfterSaving(view, name)](TPXWorkOutcome outcome) {
         if (isPage && outcome == TPXWorkOutcome::Failed && self)
             self->SaveAs(view, options, mayMerge);
         else

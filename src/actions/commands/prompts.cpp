@@ -16,13 +16,16 @@ void TellFailure(const QString& text) {
     }
 }
 
-void TellNotLoaded(const QString& reason) {
-    TellFailure(reason.isEmpty() ? QString("The image could not be loaded.")
-                                 : "The image could not be loaded.\n\n" + reason);
+static void TellFailure(const QString& text, const QString& reason) {
+    TellFailure(reason.isEmpty() ? text : text + "\n\n" + reason);
 }
 
-void TellNotSaved(const QString& fileName) {
-    TellFailure(FormatText("Unable to save to %s", fileName));
+void TellNotLoaded(const QString& reason) {
+    TellFailure("The image could not be loaded.", reason);
+}
+
+void TellNotSaved(const QString& fileName, const QString& reason) {
+    TellFailure(FormatText("Unable to save to %s", fileName), reason);
 }
 
 std::optional<QString> AskText(TPXAction& action, QObject& target, TMsgLanguageWords title,

@@ -15,7 +15,7 @@ namespace pixolan {
 void TellFailure(const QString& text);
 // With the reason, where it is known.
 void TellNotLoaded(const QString& reason = {});
-void TellNotSaved(const QString& fileName);
+void TellNotSaved(const QString& fileName, const QString& reason = {});
 
 // Nothing when the user cancels. Like `TPXAction::Guarded` they raise when command or target are gone.
 std::optional<QString> AskText(TPXAction& action, QObject& target, TMsgLanguageWords title,
