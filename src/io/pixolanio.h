@@ -567,10 +567,14 @@ public:
     // the load before it has failed, and nobody had heard of that yet.
     bool QueuedSave(std::function<void()> work);
     // Runs `body` now, as one operation: what it calls is not put in line, and however many works it runs,
-    // there is one notice of their start and one of their end. False when it ends with `Aborting`.
+    // there is one notice of their start and one of their end. What its handlers do is no part of it. False
+    // when it ends with `Aborting`.
     bool RunOperation(const std::function<void()>& body);
     // An operation between the notices of a work, when there is a bitmap to work on.
     bool RunWork(TPXIOWorkType workType, const std::function<void()>& body);
+    // A work that saves what the attached view shows, whatever the component's bitmap is. Handlers can't open
+    // another file there meanwhile.
+    bool SaveView(const std::function<void()>& save);
     // A work that loads. `read` fills an empty bitmap and `Params`, whose metadata is reset. When it leaves
     // pixels there, they become the component's picture; otherwise the load has failed and changed nothing.
     bool LoadPicture(const QString& fileName, TIOFileType fileType,
@@ -598,6 +602,7 @@ private:
     void ViewBitmapChanged(bool destroying);
     void LetGoOfPicture();
     void ForgetTImage();
+    [[nodiscard]] TControlScope CallingHandlers();
     void TellView(uint32_t message, intptr_t wParam = 0, intptr_t lParam = 0);
     void DeliverNotice(const TMessage& notice);
     void DeliverFinish(TPXIOWorkType workType, bool failed);
@@ -629,7 +634,6 @@ private:
     void TakeKeptGIFFrame(TCodecLoad& load);
     bool LoadFromArchive(const TArchiveSource& source, int fileIndex);
     bool LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append);
-    void SaveLayers(const std::function<void()>& save);
 
     std::shared_ptr<TIOParams> fParams;    // an operation may outlive the component
     std::unique_ptr<TPXBitmap> fOwnBitmap; // empty while another bitmap is worked on

@@ -75,11 +75,7 @@ void Save(TPixolanIO& io, const std::function<void()>& again, const std::functio
             io.RunWork(pxftBeforeSave, write);
         return;
     }
-    io.RunOperation([&] {
-        io.FinishWith(pxftAfterSave);
-        io.DoStartWork(pxftBeforeSave);
-        write();
-    });
+    io.SaveView(write);
 }
 
 }

@@ -622,6 +622,9 @@ public:
     bool LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput);
     bool LayersSaveMergedTo(const QString& fileName, bool fastOutput);
     bool LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput);
+    // For other ways to save it: `save` gets a component that has the merged picture. The view's own keeps
+    // its name and parameters; there all three can be followed and called off.
+    bool LayersSaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save);
     struct TLayerConversion {
         TPXLayerKind DestType = pxlkImage;
         double QualityFactor = 1;
@@ -1240,7 +1243,6 @@ private:
     TMergeSettings MergeSettings() const;
     void MergeLayers(const std::vector<int>& indexes, bool removeUpper, bool isAll);
     void TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layers, bool append, bool withBackground);
-    bool SaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save);
     bool IsOverLayerText(int layer, TPoint point);
     void TextEditorKeyDown(uint16_t& key, TShiftState shift);
     void TextEditorChange();

@@ -11,6 +11,7 @@
 #include "support/pictures.h"
 #include "support/printed_pages.h"
 #include "support/view_driver.h"
+#include "support/waiting.h"
 #include "viewer/layers/plain_text_editor.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/services/picture_files.h"
@@ -298,6 +299,24 @@ TEST_F(PdfViewer, NotesAreSavedAndPrintedOnThePageThatTheyWereDrawnOver) {
     ASSERT_TRUE(view.IO().LoadFromFile(Sample(), true));
     EXPECT_EQ(view.LayersCount(), 1);
     EXPECT_FALSE(view.Proc().CanUndo() || view.Modified());
+}
+
+TEST_F(PdfViewer, APageSavedAsAPictureNeverGivesItsDocumentsNameToTheNextFile) {
+    const QString page = folder.filePath("page.png"), next = folder.filePath("next.png");
+    TPXBitmap(30, 20, clRed).Write(next);
+    for (const bool later : {false, true}) {
+        ASSERT_TRUE(OpenPicture(view, {file}));
+        view.IO().AsyncMode = later;
+        int ended = 0;
+        const auto count = [&](TPXWorkOutcome outcome) { ended += outcome == TPXWorkOutcome::Done; };
+        EXPECT_TRUE(SavePicture(view, page, true, count));
+        EXPECT_EQ(view.IO().Params().Filename, file);
+        EXPECT_TRUE(SavePicture(view, page, true, count) && OpenPicture(view, {next}, count));
+        EXPECT_TRUE(WaitUntil([&] { return ended == 3; }));
+        EXPECT_EQ(view.IO().Params().Filename, next);
+        EXPECT_EQ(view.PXBitmap()->Width(), 30);
+        view.IO().AsyncMode = false;
+    }
 }
 
 TEST_F(PdfViewer, EveryPageIsPrinted) {

@@ -411,12 +411,31 @@ TEST(Handlers, CannotMixTwoPictures) {
         int Width;
         QString FileName;
     };
-    const QString saved = Files().Saved("mixed.png");
+    const QString saved = Files().Saved("mixed.png"), layers = Files().Saved("mixed.qzn"),
+                  drawing = Files().Saved("mixed.svg");
     const TCase cases[] = {
         {"blur", [](TPixolanView& view) { view.Proc().Blur(3); }, 90, Files().Large()},
         {"save", [&](TPixolanView& view) { view.IO().SaveToFile(saved, 0); }, 90, saved},
         {"load", [](TPixolanView& view) { view.IO().LoadFromFile(Files().Pages(), true); }, 50,
          Files().Pages()},
+        {"save merged layers",
+         [&](TPixolanView& view) {
+             AddTile(view, 20, clRed);
+             EXPECT_TRUE(SavePicture(view, saved));
+         },
+         20, saved},
+        {"save layers",
+         [&](TPixolanView& view) {
+             AddTile(view, 20, clRed);
+             EXPECT_TRUE(SavePicture(view, layers));
+         },
+         20, layers},
+        {"save a drawing",
+         [&](TPixolanView& view) {
+             AddTile(view, 20, clRed);
+             EXPECT_TRUE(SavePicture(view, drawing));
+         },
+         20, drawing},
     };
     for (const TCase& each : cases) {
         SCOPED_TRACE(each.Name);
@@ -439,6 +458,33 @@ TEST(Handlers, CannotMixTwoPictures) {
     }
 }
 
+// Such as a program that keeps a copy of each picture.
+TEST(Handlers, MaySaveWhatHasJustBeenLoadedAndFailWithoutHarmToTheLoad) {
+    for (const bool works : {true, false}) {
+        SCOPED_TRACE(works);
+        TPixolanView view;
+        view.show();
+        TPixolanIO& io = view.IO();
+        std::vector<TPXIOWorkType> ends;
+        view.OnIONotify = [&](TPixolanIO&, TPXIOWorkType type) {
+            if (type != pxftBeforeLoad && type != pxftBeforeSave)
+                ends.push_back(type);
+        };
+        view.OnImageChange = [&](TPixolanView&) {
+            if (!ends.empty())
+                return;
+            EXPECT_EQ(view.LayersSaveMergedTo(works ? Files().Saved("copy.png") : QString(), false), works);
+            io.SaveToFile(works ? Files().Saved("copy.bmp") : QString(), 0);
+            EXPECT_EQ(io.Aborting(), !works);
+        };
+        EXPECT_TRUE(io.LoadFromFile(Files().Large(), true));
+        ASSERT_FALSE(ends.empty());
+        EXPECT_EQ(ends.back(), pxftAfterLoad);
+        EXPECT_EQ(std::ranges::count(ends, pxftAfterLoad), 1);
+        EXPECT_EQ(io.PictureSource.FileName, Files().Large());
+    }
+}
+
 // Many layers take longer to merge than their picture takes to save.
 TEST(Handlers, SeeHowLayersAreMergedForAFileAndMayCallItOff) {
     const QString saved = Files().Saved("merged.png");
@@ -447,29 +493,37 @@ TEST(Handlers, SeeHowLayersAreMergedForAFileAndMayCallItOff) {
     };
     const auto ofView = [](TPixolanView& view, void*) { view.IO().SetAborting(true); };
     constexpr size_t never = 0, merging = 1, saving = 4;
-    for (const auto& [callOff, when] :
-         {std::pair{ofSender, never}, {ofSender, merging}, {ofView, merging}, {ofView, saving}}) {
-        SCOPED_TRACE(when);
-        const bool callsOff = when != never;
+    const std::pair<std::function<void(TPixolanView&, void*)>, size_t> cases[] = {
+        {ofSender, never}, {ofSender, merging}, {ofView, merging}, {ofView, saving}};
+    for (int i = 0; i < 2 * int(std::size(cases)); ++i) {
+        SCOPED_TRACE(i);
+        const auto& [callOff, when] = cases[i / 2];
+        const bool callsOff = when != never, exports = i % 2 != 0;
         TPixolanView view;
         view.IO().LoadFromFile(Files().Large(), true);
         for (int i = 0; i < 3; ++i)
             AddTile(view, 20, clRed);
         QFile::remove(saved);
         std::vector<int> reports;
+        // What has failed before is another matter.
+        EXPECT_FALSE(view.IO().LoadFromBuffer("no picture", 10, 0));
         int ended = 0;
-        view.SetOnFinishWork([&](void*) { ++ended; });
+        view.SetOnFinishWork([&](void*) {
+            ++ended;
+            EXPECT_EQ(view.IO().Aborting(), callsOff);
+        });
         view.SetOnProgress([&](void* sender, int percent) {
             reports.push_back(percent);
             if (reports.size() == when)
                 callOff(view, sender);
         });
-        EXPECT_EQ(SavePicture(view, saved, true), !callsOff);
+        EXPECT_EQ(exports ? view.LayersSaveMergedTo(saved, false) : SavePicture(view, saved), !callsOff);
         ASSERT_GT(reports.size(), 3u);
         EXPECT_EQ(std::vector(reports.begin(), reports.begin() + 3), (std::vector{25, 50, 75}));
         EXPECT_EQ(ended, 1);
         EXPECT_EQ(QFile::exists(saved), !callsOff);
-        EXPECT_EQ(view.Modified(), callsOff);
+        EXPECT_EQ(view.Modified(), callsOff || exports);
+        EXPECT_EQ(view.IO().Params().Filename, callsOff || exports ? Files().Large() : saved);
     }
 }
 

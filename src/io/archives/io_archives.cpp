@@ -5,6 +5,7 @@
 #include "io/archives/archive_pictures.h"
 #include "io/component/codec_frame.h"
 #include "io/component/file_stamp.h"
+#include "io/component/operation.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
 
@@ -72,10 +73,8 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
             member.Params().SetImageIndex(isNamed ? index : 0);
             member.AutoAdjustDPI = AutoAdjustDPI;
             member.FilteredAdjustDPI = FilteredAdjustDPI;
-            member.OnProgress = [&](void*, int percent) {
-                DoProgress(this, std::max(percent, searched));
-                if (Aborting())
-                    member.SetAborting(true);
+            member.OnProgress = [&, report = ProgressOfPart(*this, member)](void* sender, int percent) {
+                report(sender, std::max(percent, searched));
             };
             TMemoryStream bytes(cache->Picture.Bytes);
             if (!member.LoadFromStream(bytes, cache->Picture.FileType))

@@ -64,7 +64,7 @@ bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
                              const std::function<void()>& load) {
     return RunOperation([&] {
         if (!fileName.isEmpty())
-            fOperation->FileName = fileName;
+            fOperation->Run.FileName = fileName;
         if (!index)
             return load();
         // The index may still be that of a page that was inserted somewhere.
@@ -90,7 +90,7 @@ bool TPixolanIO::LoadDocument(const QString& fileName, int index) {
     const QString picture = file.Name + "::" + QString::number(file.Index.value_or(index));
     const auto load = [=, this] {
         return RunOperation([&] {
-            fOperation->OpensDocument = true;
+            fOperation->Run.OpensDocument = true;
             LoadFromFile(picture, true);
         });
     };

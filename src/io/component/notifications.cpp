@@ -34,7 +34,16 @@ bool HandleIOMessage(TPXAttachedView& view, const TMessage& message) {
     }
 }
 
+// What handlers do in between is their own affair.
+TControlScope TPixolanIO::CallingHandlers() {
+    return AtEnd([this] {
+        if (fOperation->RunsOnThisThread())
+            fOperation->Run.HandlersFailure.reset();
+    });
+}
+
 void TPixolanIO::TellView(uint32_t message, intptr_t wParam, intptr_t lParam) {
+    const TControlScope handlers = CallingHandlers();
     if (CalledFromWorkerThread())
         fHandOver->PostNotice({message, wParam, lParam});
     else if (message != PXM_IO_NOTIFY || fPixolanView->MessageNumber())
@@ -98,7 +107,7 @@ void TPixolanIO::DoStartWork(TPXIOWorkType workType) {
 }
 
 void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
-    fOperation->FinishSent = true;
+    fOperation->Run.FinishSent = true;
     if (fPixolanView && CalledFromWorkerThread()) {
         DoProgress(this, 100);
         TellView(PXM_IO_FINISHED, workType, Aborting());
@@ -114,6 +123,7 @@ void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
 void TPixolanIO::DoProgress(void* sender, int percent) {
     if (!OnProgress)
         return;
+    const TControlScope handlers = CallingHandlers();
     const bool hadView = fPixolanView;
     if (hadView && CalledFromWorkerThread())
         TellView(PXM_IO_PROGRESS, percent);

@@ -18,9 +18,7 @@ void TPXIOOperation::Begin(bool stopped) {
     std::lock_guard lock(fMutex);
     fThread = std::this_thread::get_id();
     fFailed = fStopRequested = stopped;
-    StartSent = FinishSent = OpensDocument = false;
-    Finish.reset();
-    FileName.clear();
+    Run = {};
     fFailureText.clear();
 }
 
@@ -31,9 +29,26 @@ bool TPXIOOperation::End() {
     return fFailed;
 }
 
+TPXIOOperation::TInterlude::TInterlude(TPXIOOperation& operation) : fOperation(operation) {
+    std::lock_guard lock(operation.fMutex);
+    fRun = std::exchange(operation.Run, {});
+    fFailed = operation.fFailed;
+    fStopRequested = operation.fStopRequested;
+    operation.fThread = std::thread::id();
+}
+
+TPXIOOperation::TInterlude::~TInterlude() {
+    std::lock_guard lock(fOperation.fMutex);
+    fRun.HandlersFailure = fOperation.fFailed;
+    fOperation.Run = std::move(fRun);
+    fOperation.fFailed = fFailed;
+    fOperation.fStopRequested = fStopRequested;
+    fOperation.fThread = std::this_thread::get_id();
+}
+
 bool TPXIOOperation::Aborting() const {
     if (RunsOnThisThread())
-        return fFailed;
+        return Run.HandlersFailure.value_or(fFailed);
     if (IsGuiThread() && ReportedFailure)
         return *ReportedFailure;
     std::lock_guard lock(fMutex);
@@ -42,6 +57,8 @@ bool TPXIOOperation::Aborting() const {
 
 void TPXIOOperation::SetAborting(bool value) {
     std::lock_guard lock(fMutex);
+    if (RunsOnThisThread())
+        Run.HandlersFailure.reset();
     if (fThread == std::thread::id() || RunsOnThisThread())
         fFailed = value;
     else if (value)
@@ -69,7 +86,7 @@ QString TPixolanIO::FailureText() const {
 
 // Each reason with the file's name, in the log; the last one is why it failed.
 static void TellReasons(TPXIOOperation& operation, QStringList reasons) {
-    const QString name = WithoutLogin(operation.FileName);
+    const QString name = WithoutLogin(operation.Run.FileName);
     if (operation.Aborting() && !PXGlobalSettings().FileFormats())
         reasons += QStringLiteral("No file format is known before the program has made a TPXLibrary object");
     if (operation.Aborting() && !operation.StopRequested() && reasons.isEmpty() && !name.isEmpty())
@@ -79,8 +96,7 @@ static void TellReasons(TPXIOOperation& operation, QStringList reasons) {
             reason = name + QStringLiteral(": ") + reason;
         ReportFailureReason(reason);
     }
-    if (operation.Aborting() && !reasons.isEmpty())
-        operation.SetFailureText(reasons.last());
+    operation.SetFailureText(operation.Aborting() && !reasons.isEmpty() ? reasons.last() : QString());
 }
 
 bool TPixolanIO::Aborting() const {
@@ -101,6 +117,10 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
     CheckFree(this);
     if (operation->RunsOnThisThread()) {
+        if (operation->HasCalledHandler()) {
+            const TPXIOOperation::TInterlude interlude(*operation);
+            return RunOperation(body);
+        }
         body();
         return !Aborting();
     }
@@ -132,9 +152,9 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     TellReasons(*operation, reasons);
     LetGoOfPicture();
     // Whoever put the work in line waits for its notice, however early it has ended.
-    if (CalledFromWorkerThread() && !operation->Finish && !operation->FinishSent)
-        operation->Finish = Aborting() ? pxftAborted : pxftAfterOther;
-    const std::optional<TPXIOWorkType> finish = operation->Finish;
+    if (CalledFromWorkerThread() && !operation->Run.Finish && !operation->Run.FinishSent)
+        operation->Run.Finish = Aborting() ? pxftAborted : pxftAfterOther;
+    const std::optional<TPXIOWorkType> finish = operation->Run.Finish;
     const bool failed = operation->End();
     try {
         if (finish)
@@ -156,7 +176,7 @@ bool TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& bo
             SetAborting(true);
             return;
         }
-        if (!std::exchange(fOperation->StartSent, true))
+        if (!std::exchange(fOperation->Run.StartSent, true))
             DoStartWork(workType);
         // A handler may have taken the bitmap away, or emptied it.
         if (!fPXBitmap || (workType == pxftBeforeLoad && fOperation->RefusesLoads) ||
@@ -173,6 +193,17 @@ bool TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& bo
     });
 }
 
+bool TPixolanIO::SaveView(const std::function<void()>& save) {
+    return RunOperation([&] {
+        FinishWith(pxftAfterSave);
+        ClearAborting();
+        if (!std::exchange(fOperation->Run.StartSent, true))
+            DoStartWork(pxftBeforeSave);
+        fOperation->ComponentUse = Occupy(this);
+        save();
+    });
+}
+
 // The view's current layer may have changed meanwhile.
 void TPixolanIO::LetGoOfPicture() {
     fOperation->LetGo();
@@ -181,7 +212,7 @@ void TPixolanIO::LetGoOfPicture() {
 }
 
 void TPixolanIO::FinishWith(TPXIOWorkType workType) {
-    fOperation->Finish = workType;
+    fOperation->Run.Finish = workType;
 }
 
 bool TPixolanIO::RefuseWork() {
@@ -207,6 +238,14 @@ TProgressRec TPixolanIO::ProgressRecord() {
             operation->CallOff();
     };
     return InitProgressRec(this, fOperation->Flag(), report);
+}
+
+TPXProgressEvent ProgressOfPart(TPixolanIO& whole, TPixolanIO& part) {
+    return [&](void*, int percent) {
+        whole.DoProgress(&whole, percent);
+        if (whole.Aborting())
+            part.SetAborting(true);
+    };
 }
 
 }

@@ -8,11 +8,15 @@
 
 #include <QString>
 
+#include "foundation/definitions/records.h"
 #include "foundation/tasks/occupancy.h"
 #include "io/component/attached_view.h"
 #include "io/component/io_types.h"
+#include "platform/events.h"
 
 namespace pixolan {
+
+class TPixolanIO;
 
 // Three things are kept apart: that somebody wants the operation to stop, that it has failed so far, and how
 // it ended. While it runs, other threads see only the first.
@@ -53,14 +57,35 @@ public:
     // The view is going: what is loaded now has nowhere to go.
     std::atomic<bool> RefusesLoads = false;
 
-    // The notices of the running operation; only its thread looks at them.
-    bool StartSent = false;
-    bool FinishSent = false;
-    std::optional<TPXIOWorkType> Finish;
-    // What it loads takes the place of all that the view shows; likewise.
-    bool OpensDocument = false;
-    // The file that it reads, for the log.
-    QString FileName;
+    // What only the running operation's thread looks at.
+    struct TRun {
+        int Depth = HandlerDepth();
+        // Its notices.
+        bool StartSent = false;
+        bool FinishSent = false;
+        std::optional<TPXIOWorkType> Finish;
+        // What it loads takes the place of all that the view shows.
+        bool OpensDocument = false;
+        // The file that it reads, for the log.
+        QString FileName;
+        // For the handler that it is calling: whether that one's own last operation has failed.
+        std::optional<bool> HandlersFailure;
+    } Run;
+    // What a handler of the running operation does with the component is no part of that operation.
+    bool HasCalledHandler() const { return HandlerDepth() > Run.Depth; }
+    // Sets the running operation aside while a handler has one of its own.
+    class TInterlude {
+    public:
+        explicit TInterlude(TPXIOOperation& operation);
+        ~TInterlude();
+        TInterlude(const TInterlude&) = delete;
+        TInterlude& operator=(const TInterlude&) = delete;
+
+    private:
+        TPXIOOperation& fOperation;
+        TRun fRun;
+        bool fFailed, fStopRequested;
+    };
 
     // While the GUI thread hears of the end of work that was in line: whether that work failed.
     std::optional<bool> ReportedFailure;
@@ -74,5 +99,9 @@ private:
     std::atomic<bool> fStopRequested = false;
     QString fFailureText;
 };
+
+// For a component that does a part of the running operation of another. Who follows the whole, or calls it
+// off, knows that other one alone.
+TPXProgressEvent ProgressOfPart(TPixolanIO& whole, TPixolanIO& part);
 
 }

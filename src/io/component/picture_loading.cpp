@@ -91,7 +91,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     const bool isReport = params.FileType == ioDICOM && !params.DICOM_ContainsImage && !Aborting();
     // A part of a picture takes no document's place. Who has called a load off does not want to see its first
     // rows, either. And the layer that it was for may have been removed.
-    const bool isRefused = fOperation->OpensDocument && Aborting();
+    const bool isRefused = fOperation->Run.OpensDocument && Aborting();
     if ((picture->IsEmpty() && !isReport) || isRefused || fOperation->StopRequested() ||
         IsAbandoned(fPXBitmap)) {
         params.Assign(before);
@@ -101,9 +101,9 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     // The handlers that hear of the new picture may work on it at once.
     LetGoOfPicture();
     if (forView)
-        fHandOver->PostPicture({std::move(picture), fOperation->OpensDocument});
+        fHandOver->PostPicture({std::move(picture), fOperation->Run.OpensDocument});
     else
-        TakeOver(*picture, fOperation->OpensDocument);
+        TakeOver(*picture, fOperation->Run.OpensDocument);
     // The frame of an animation lies somewhere on its screen.
     if (params.FileType == ioGIF && params.GIF_RAWLoad && fPixolanView)
         TellView(PXM_IO_MOVELAYER, params.GIF_XPos, params.GIF_YPos);
@@ -115,7 +115,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                              const std::function<void(TPXBitmap& picture)>& read) {
     return RunWork(pxftBeforeLoad, [&] {
         if (!fileName.isEmpty())
-            fOperation->FileName = fileName;
+            fOperation->Run.FileName = fileName;
         const bool replaced = ReplacePicture([&](TPXBitmap& picture) {
             Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             TurnUprightAsWanted(Params(), picture);

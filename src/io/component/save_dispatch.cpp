@@ -15,6 +15,11 @@ static TIOFileType TypeOrDefault(TIOFileType fileType, TPixolanIO& io) {
     return fileType == ioPlugInPDF || fileType == ioPlugInPDFReader ? ioPDF : fileType;
 }
 
+// An operation that can do nothing.
+static void Fail(TPixolanIO& io) {
+    io.RunOperation([&] { io.SetAborting(true); });
+}
+
 // The plug-in that may stand in the registry for the system's codec only reads.
 static bool IsHEIF(TIOFileType fileType) {
     return fileType == ioHEIF || fileType == ioPlugInHEIF;
@@ -22,7 +27,7 @@ static bool IsHEIF(TIOFileType fileType) {
 
 void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
     if (fileName.isEmpty())
-        return;
+        return Fail(*this);
     if (imageFormat < 1)
         imageFormat = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     if (imageFormat == ioWEBP && GetFileFormatInfoByType(ioPlugInWebP))
@@ -35,7 +40,7 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
     else if (IsHEIF(imageFormat))
         SaveToFileWIC(fileName, ioHEIF);
     else if (!QueuedSave([this] { SetAborting(true); }))
-        SetAborting(true);
+        Fail(*this);
 }
 
 void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {
@@ -47,7 +52,7 @@ void TPixolanIO::SaveToStream(TStream& stream, TIOFileType fileType) {
     else if (IsHEIF(fileType))
         SaveToStreamWIC(stream, ioHEIF);
     else if (!QueuedSave([this] { SetAborting(true); }))
-        SetAborting(true);
+        Fail(*this);
 }
 
 }

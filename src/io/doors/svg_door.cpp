@@ -46,10 +46,7 @@ bool TPixolanIO::ImportFromStreamSVG(TStream& stream, int width, int height, boo
 
 // Layers belong to the GUI thread, so this is never put in line; and the current one need not have a bitmap.
 void TPixolanIO::SaveToStreamSVG(TStream& stream) {
-    WaitThreads(false);
-    RunOperation([&] {
-        FinishWith(pxftAfterSave);
-        DoStartWork(pxftBeforeSave);
+    SaveView([&] {
         TProgressRec progress = ProgressRecord();
         auto* view = dynamic_cast<TPXLayerHost*>(AttachedPixolan());
         SvgWriteStream(stream, view, view || !PrepareBitmap(true, {}, false) ? nullptr : PXBitmap(), progress,
@@ -58,9 +55,7 @@ void TPixolanIO::SaveToStreamSVG(TStream& stream) {
 }
 
 void TPixolanIO::SaveToFileSVG(const QString& fileName) {
-    WaitThreads(false);
-    RunOperation([&] {
-        FinishWith(pxftAfterSave);
+    SaveView([&] {
         TFileReplacement file(fileName);
         SaveToStreamSVG(file.Stream());
         if (Aborting())

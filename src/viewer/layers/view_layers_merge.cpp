@@ -4,11 +4,11 @@
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
 #include "foundation/tasks/occupancy.h"
+#include "io/component/operation.h"
 #include "io/pixolanio.h"
 #include "processing/component/undo.h"
 #include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
-#include "viewer/services/picture_files.h"
 
 namespace pixolan {
 
@@ -215,32 +215,34 @@ bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput) {
     return true;
 }
 
-bool TPixolanView::SaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save) {
-    fProgressTask = pxtLayers;
-    const TControlScope task = AtEnd([this] { fProgressTask = pxtUnknown; });
-    TPixolanIO io;
-    io.AssignParams(IO());
-    io.SetBackground(fBackground);
-    io.OnProgress = ProgressOfMergedSave(*this, io);
-    io.OnFinishWork = IO().OnFinishWork;
+bool TPixolanView::LayersSaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save) {
     WaitForImageReady();
-    {
-        const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
-        MergeTo(*io.PXBitmap(), TStack(fLayers), MergeSettings(),
-                [&](int percent) { Fire(io.OnProgress, &io, percent); });
-    }
-    if (io.Aborting()) // a handler has called it off
-        return io.RefuseWork();
-    save(io);
-    return !io.Aborting();
+    TPixolanIO& own = IO();
+    return own.SaveView([&] {
+        fProgressTask = pxtLayers;
+        TPixolanIO io;
+        io.AssignParams(own);
+        io.SetBackground(fBackground);
+        io.OnProgress = ProgressOfPart(own, io);
+        {
+            const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
+            MergeTo(*io.PXBitmap(), TStack(fLayers), MergeSettings(),
+                    [&](int percent) { Fire(io.OnProgress, &io, percent); });
+        }
+        // From here on the view may go, and the save still gets to its file.
+        if (!io.Aborting())
+            save(io);
+        if (io.Aborting())
+            own.SetAborting(true);
+    });
 }
 
 bool TPixolanView::LayersSaveMergedTo(const QString& fileName, bool fastOutput) {
-    return SaveMerged(fastOutput, [&](TPixolanIO& io) { io.SaveToFile(fileName, 0); });
+    return LayersSaveMerged(fastOutput, [&](TPixolanIO& io) { io.SaveToFile(fileName, 0); });
 }
 
 bool TPixolanView::LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput) {
-    return SaveMerged(fastOutput, [&](TPixolanIO& io) { io.SaveToStream(stream, fileType); });
+    return LayersSaveMerged(fastOutput, [&](TPixolanIO& io) { io.SaveToStream(stream, fileType); });
 }
 
 }

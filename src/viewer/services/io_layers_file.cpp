@@ -2,6 +2,7 @@
 // picture.
 #include "viewer/services/io_layers_file.h"
 
+#include "codecs/failure_reasons.h"
 #include "io/component/codec_frame.h"
 #include "io/formats/format_methods.h"
 #include "io/pixolanio.h"
@@ -110,15 +111,14 @@ bool TPixolanIO::LoadFromFileQZN(const QString& fileName, bool append) {
         fileName, [&] { return view->LayersLoadFromStream(file, append, OnProgress); }, append);
 }
 
-void TPixolanIO::SaveLayers(const std::function<void()>& save) {
-    RunOperation([&] {
-        FinishWith(pxftAfterSave);
-        ClearAborting();
-        DoStartWork(pxftBeforeSave);
+// What goes wrong is told, and doesn't raise.
+static void SaveLayers(TPixolanIO& io, const std::function<void()>& save) {
+    io.SaveView([&] {
         try {
             save();
-        } catch (const std::exception&) {
-            SetAborting(true);
+        } catch (const std::exception& error) {
+            ReportFailureReason(QString::fromUtf8(error.what()));
+            io.SetAborting(true);
         }
     });
 }
@@ -129,7 +129,7 @@ void TPixolanIO::SaveToStreamQZN(TStream& stream, bool selectedOnly) {
         SaveCodecStream(*this, MergedFormat, stream);
         return;
     }
-    SaveLayers([&] {
+    SaveLayers(*this, [&] {
         view->LayersSaveToStream(stream, Params().QZN_Compression, selectedOnly,
                                  !Params().QZN_StoreBackground, false, true, OnProgress,
                                  Params().QZN_SaveAsVersion);
@@ -141,7 +141,7 @@ void TPixolanIO::SaveToFileQZN(const QString& fileName, bool selectedOnly) {
         SaveCodecFile(*this, MergedFormat, fileName);
         return;
     }
-    SaveLayers([&] {
+    SaveLayers(*this, [&] {
         TFileReplacement file(fileName);
         SaveToStreamQZN(file.Stream(), selectedOnly);
         if (Aborting())

@@ -6,6 +6,7 @@
 #include "foundation/tasks/occupancy.h"
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
+#include "io/component/operation.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
@@ -58,26 +59,25 @@ private:
     void* fSubscription;
 };
 
-// `work` answers false when it has failed already; errors of the component count too. False when the work is
-// over and has failed. Raises in a handler of an operation that has the picture.
-bool Run(TPixolanView& view, const std::function<bool()>& work, TAwaitedWork::TThen then) {
+// False when the work is over and has failed, as the view's component tells. Raises in a handler of an
+// operation that has the picture.
+bool Run(TPixolanView& view, const std::function<void()>& work, TAwaitedWork::TThen then) {
     CheckFree(&view.IO());
     CheckFree(view.IO().PXBitmap());
     const QPointer<TAwaitedWork> awaited = new TAwaitedWork(view, std::move(then));
-    bool accepted = false, inLine = false;
-    view.IO().SetAborting(false);
+    bool hasRaised = false, inLine = false;
     try {
-        inLine = view.IO().FollowWork([&] { accepted = work(); }, awaited->Follower());
+        inLine = view.IO().FollowWork(work, awaited->Follower());
     } catch (const EControlDestroyed&) {
         throw;
     } catch (const std::exception&) {
-        accepted = false;
+        hasRaised = true;
     }
     if (!awaited)
         return false;
     if (inLine)
         return true;
-    const bool done = accepted && !view.IO().Aborting();
+    const bool done = !hasRaised && !view.IO().Aborting();
     awaited->Settle(done ? TPXWorkOutcome::Done : TPXWorkOutcome::Failed, false);
     return done;
 }
@@ -110,11 +110,7 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type) {
         TPixolanView reader;
         reader.IO().AssignParams(io);
         reader.IO().Params().PSD_LoadLayers = reader.IO().Params().PSD_ReplaceLayers = true;
-        reader.IO().OnProgress = [&](void*, int percent) {
-            io.DoProgress(&io, percent);
-            if (io.Aborting())
-                reader.IO().SetAborting(true);
-        };
+        reader.IO().OnProgress = ProgressOfPart(io, reader.IO());
         const bool loaded =
             type == ioSVG ? ReadDrawing(reader, fileName) : reader.IO().LoadFromFile(fileName, type);
         if (!loaded)
@@ -184,7 +180,6 @@ bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnd
             OpenLayers(view, fileName, type);
         else
             view.IO().LoadDocument(picture.FileName, picture.Index);
-        return true;
     };
     return Run(view, work, [ended = std::move(ended)](TPXWorkOutcome outcome, bool) {
         if (ended)
@@ -227,29 +222,12 @@ static bool IsFlat(TPixolanView& view) {
     return view.LayersCount() == 1 && (view.AttachedPdfViewer() || LooksLikeItsBitmap(view.GetLayer(0)));
 }
 
-std::function<void(void* sender, int percent)> ProgressOfMergedSave(TPixolanView& view, TPixolanIO& io) {
-    return [&, life = view.Life(), tell = view.IO().OnProgress,
-            hadFailed = view.IO().Aborting()](void* sender, int percent) {
-        CallHandler(tell, sender, percent);
-        if (!hadFailed && !life.expired() && view.IO().Aborting())
-            io.SetAborting(true);
-    };
-}
-
-// `save` gets a component that has the picture which the view shows.
-static bool SaveFlat(TPixolanView& view, const std::function<void(TPixolanIO&)>& save) {
-    if (IsFlat(view)) {
+// `save` gets the component that has the picture which the view shows.
+static void SaveShown(TPixolanView& view, const std::function<void(TPixolanIO&)>& save) {
+    if (IsFlat(view))
         save(view.IO());
-        return true;
-    }
-    TPixolanIO flat;
-    flat.AssignParams(view.IO());
-    flat.SetBackground(view.Background());
-    flat.OnProgress = ProgressOfMergedSave(view, flat);
-    flat.OnFinishWork = view.IO().OnFinishWork;
-    view.LayersSaveMergedTo(*flat.PXBitmap(), false);
-    save(flat);
-    return !flat.Aborting();
+    else
+        view.LayersSaveMerged(false, save);
 }
 
 bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, TFileWorkEnded ended) {
@@ -271,10 +249,11 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
     const bool setsName = isCopy || (merges && !IsFlat(view));
 
     const auto work = [&] {
-        if (merges && !IsFlat(view))
-            return view.LayersSaveMergedTo(fileName, false);
-        view.IO().SaveToFile(fileName, 0);
-        return true;
+        const auto save = [&](TPixolanIO& io) { io.SaveToFile(fileName, 0); };
+        // Before what is next in line gives the view another name, its own must be back.
+        const TControlScope atOnce =
+            view.IO().Temporarily(view.IO().AsyncMode, view.IO().AsyncMode && !isCopy);
+        merges ? SaveShown(view, save) : save(view.IO());
     };
     const auto settle = [=, &view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done) {
@@ -285,7 +264,8 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
                 params.FileType = isCopy ? type : GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
             }
             // All that is in the file now came from here.
-            if (HoldsLayers(fileName) && view.IO().ThreadsCount() == 0)
+            if (HoldsLayers(fileName) && view.IO().ThreadsCount() == 0 &&
+                view.IO().PictureSource.FileName == fileName)
                 view.IO().PictureSource = {};
             if (holdsAll && !changedMeanwhile)
                 view.SetModified(false);
@@ -319,7 +299,7 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
         else if (params.GIF_RAWLoad || io.PXBitmap()->IsSize(params.GIF_WinWidth, params.GIF_WinHeight))
             io.ReplaceFileGIF(name);
         else
-            io.SetAborting(true); // frames have one size: around a smaller one those before would be seen
+            io.RefuseWork(); // frames have one size: around a smaller one those before would be seen
     };
     const auto settle = [&view, ended = std::move(ended)](TPXWorkOutcome outcome, bool changedMeanwhile) {
         if (outcome == TPXWorkOutcome::Done && !changedMeanwhile)
@@ -328,7 +308,7 @@ bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers, TFileWo
             ended(outcome);
     };
     return Run(
-        view, [&] { return SaveFlat(view, replace); }, settle);
+        view, [&] { SaveShown(view, replace); }, settle);
 }
 
 }

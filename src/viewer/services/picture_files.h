@@ -11,7 +11,6 @@
 namespace pixolan {
 
 class TIOParams;
-class TPixolanIO;
 class TPixolanView;
 class TPXBitmap;
 enum class TWayBack : uint8_t;
@@ -42,10 +41,6 @@ void ForgetStepsToOtherFile(TPixolanView& view);
 // Without `mergeLayers` those other files get the current layer's picture alone.
 bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers = true,
                  TFileWorkEnded ended = {});
-
-// For the component that saves all layers of the view as one picture. Whoever calls that off may know the
-// view's own component alone. The view may go meanwhile, and the save still gets to its file.
-std::function<void(void* sender, int percent)> ProgressOfMergedSave(TPixolanView& view, TPixolanIO& io);
 
 // The same into the picture's own file, by the way that `WayBackInto` has found there.
 bool SavePictureBack(TPixolanView& view, TWayBack way, bool mergeLayers = true, TFileWorkEnded ended = {});
