@@ -45,7 +45,8 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
         if (!known.BlockTexts.contains(block.Alone))
             unknown.push_back(block.Alone);
     if (!unknown.empty()) {
-        const auto variants = Engine<IPdfDisplayEngine>().Open(Structure().WriteVariants(page, unknown), {});
+        const auto variants =
+            Engine<IPdfDisplayEngine>().Open(Structure().WriteVariants(page, unknown, true), {});
         for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i)
             known.BlockTexts.insert(unknown[size_t(i)], variants->Text(i));
     }

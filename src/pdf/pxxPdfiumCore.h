@@ -2,6 +2,7 @@
 //
 //   opening, saving, pages      pdf_document.cpp
 //   rendering                   page_rendering.cpp
+//   a page in parts             page_parts.cpp
 //   text, searching             page_text.cpp
 //   objects, annotations        page_objects.cpp
 //
@@ -159,6 +160,15 @@ public:
     QImage RenderPart(int page, const TRendering& rendering, const TRect& part) const;
     // All of it, in px24RGB. Raises for a size that can't be held.
     void RenderPage(int page, const TRendering& rendering, TPXBitmap& bitmap) const;
+
+    // The texts and pictures of the page, each by itself, over all else on its paper: one above the other they
+    // show what `RenderPage` does. A page that can't be taken apart is a single part.
+    struct TPart {
+        TPoint Place = {};
+        std::unique_ptr<TPXBitmap> Picture = {};
+        QString Text = {};
+    };
+    std::vector<TPart> RenderParts(int page, const TRendering& rendering) const;
 
     // Text. Boxes are page points.
     const TPdfText& PageText(int page) const;

@@ -6,6 +6,7 @@
 
 #include "foundation/pxvision.h"
 #include "pdf/io_pdf.h"
+#include "pdf/page_layers.h"
 #include "pdf/pxxPdfiumCore.h"
 #include "platform/engines/pdf_engine.h"
 
@@ -21,6 +22,7 @@ static void StartPdf() {
     SetPlugInEngine(pxpiPDFium, EngineLoader<IPdfDisplayEngine>());
     RegisterPdfFormat();
     RegisterMultiPagePdfFormat();
+    OfferPagesAsLayers();
     // The program will open it as soon as its window is made.
     if (IsDocumentGiven())
         PreparePdfEngines();

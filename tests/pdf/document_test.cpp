@@ -55,10 +55,6 @@ TEST(PdfLoading, APageComesAsAPicture) {
     ASSERT_TRUE(measuring.ParamsFromFile(Sample(), false));
     EXPECT_EQ(measuring.Params().FileType, ioPDF);
     EXPECT_EQ(measuring.Params().Width, 600);
-
-    TPixolanView view;
-    EXPECT_EQ(view.LayersImport(Sample(), true, 2), 1);
-    EXPECT_EQ(view.GetLayer(1).Width(), 340);
 }
 
 TEST(PdfLoading, TheLargestPageHasRoomInMemory) {

@@ -370,19 +370,24 @@ public:
         });
     }
 
-    QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents) override {
-        const QRectF box = Frame(page).Box;
+    QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright) override {
+        const TPdfPageFrame frame = Frame(page);
         return Guarded([&] {
             TQpdfStructure variants;
             TObject shared = Resources(page);
             shared = shared.isDictionary() ? shared.shallowCopy() : TObject::newDictionary();
             const TObject resources = variants.fPdf.copyForeignObject(fPdf.makeIndirectObject(shared));
+            // Says which of the optional contents are hidden.
+            if (TObject optional = Key(fPdf.getRoot(), "/OCProperties"); optional.isDictionary())
+                variants.fPdf.getRoot().replaceKey(
+                    "/OCProperties", variants.fPdf.copyForeignObject(fPdf.makeIndirectObject(optional)));
             for (const QByteArray& content : contents) {
-                const TObject variant =
-                    TObject::newDictionary({{"/Type", TObject::newName("/Page")},
-                                            {"/MediaBox", NewBox(box)},
-                                            {"/Resources", resources},
-                                            {"/Contents", variants.fPdf.newStream(content.toStdString())}});
+                const TObject variant = TObject::newDictionary(
+                    {{"/Type", TObject::newName("/Page")},
+                     {"/MediaBox", NewBox(frame.Box)},
+                     {"/Rotate", TObject::newInteger(upright ? 0 : 90 * frame.Quarters)},
+                     {"/Resources", resources},
+                     {"/Contents", variants.fPdf.newStream(content.toStdString())}});
                 variants.fPdf.addPage(variants.fPdf.makeIndirectObject(variant), false);
             }
             return variants.Write();
@@ -392,6 +397,19 @@ public:
     QString FontName(int page, const QByteArray& font) override {
         return Guarded([&] {
             return QString::fromUtf8(NameOf(Key(Resource(page, "/Font", font), "/BaseFont")).mid(1));
+        });
+    }
+
+    bool IsImage(int page, const QByteArray& object) override {
+        return Guarded(
+            [&] { return NameOf(Key(Resource(page, "/XObject", object), "/Subtype")) == "/Image"; });
+    }
+
+    QByteArray BlendMode(int page, const QByteArray& state) override {
+        return Guarded([&] {
+            const TObject mode = Key(Resource(page, "/ExtGState", state), "/BM");
+            const std::vector<TObject> choices = Items(mode); // the first that a reader knows
+            return NameOf(choices.empty() ? mode : choices.front());
         });
     }
 

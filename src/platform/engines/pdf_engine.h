@@ -123,10 +123,14 @@ public:
 
     virtual TPdfContent Content(int page) = 0;
     virtual void SetContent(int page, const QByteArray& content) = 0;
-    // An unprotected document with an upright copy of the page for each of these contents.
-    virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents) = 0;
+    // An unprotected document with a copy of the page for each of these contents, upright or turned as it is,
+    // and without annotations.
+    virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright) = 0;
     // By the names that the content uses.
     virtual QString FontName(int page, const QByteArray& font) = 0;
+    virtual bool IsImage(int page, const QByteArray& object) = 0;
+    // "/Multiply"; empty when that graphics state leaves the mode as it is.
+    virtual QByteArray BlendMode(int page, const QByteArray& state) = 0;
     virtual std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) = 0;
 
     virtual std::vector<TPdfAnnotationData> Annotations(int page) = 0;

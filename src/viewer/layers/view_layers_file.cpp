@@ -9,6 +9,7 @@
 #include "params/io_params.h"
 #include "platform/files/files.h"
 #include "viewer/layers/layers_file.h"
+#include "viewer/layers/page_layers.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -17,6 +18,11 @@ namespace {
 
 constexpr TIOFileType DXFFile = 9001;
 
+}
+
+TPageLayersReader& PageLayersReader() {
+    static TPageLayersReader reader;
+    return reader;
 }
 
 // Saving
@@ -158,13 +164,31 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
         const TControlScope replaceLayers = Temporarily(IO().Params().PSD_ReplaceLayers, !append);
         return IO().LoadFromStream(stream, ioPSD) ? LayersCount() - kept : -1;
     }
+    case ioPDF: {
+        const std::weak_ptr<const void> alive = Life();
+        TPageLayers page;
+        IO().RunOperation([&] {
+            IO().FinishWith(pxftAfterOther);
+            if (PageLayersReader())
+                page = PageLayersReader()(stream, std::max(pdfPage, 0), IO().ProgressRecord());
+        });
+        if (alive.expired() || page.Layers.empty())
+            return -1;
+        SaveLayersUndo(loAutoUndoChangesByCode, PXMsg_AddLayers, pxuObjectsAndLayers, pxopNewImageLayer);
+        if (!append) {
+            LayersClear(true);
+            Assign(*page.Layers.front()->Bitmap());
+            SetDPI(page.DpiX, page.DpiY);
+            page.Layers.erase(page.Layers.begin());
+        }
+        TakeLoadedLayers(std::move(page.Layers), true, false);
+        return LayersCount() - kept;
+    }
     default:
         break;
     }
     TPXBitmap picture;
-    TIOParams params;
-    params.SetImageIndex(format == ioPDF ? std::max(pdfPage, 0) : 0);
-    if (!picture.Read(stream, format, &params))
+    if (!picture.Read(stream, format))
         return -1;
     if (append) {
         LayersAdd(picture);

@@ -84,24 +84,26 @@ bool Run(TPixolanView& view, const std::function<void()>& work, TAwaitedWork::TT
 
 bool BecomesLayers(TPixolanView& view, TIOFileType type, bool asLayers) {
     return type == ioPXN || (type == ioPSD && (asLayers || view.IO().Params().PSD_LoadLayers)) ||
-           (type == ioSVG && asLayers);
+           ((type == ioSVG || type == ioPDF) && asLayers);
 }
 
-// The drawing's own frame cuts off what lies outside it.
-bool ReadDrawing(TPixolanView& reader, const QString& fileName) {
+bool ImportLayers(TPixolanView& reader, const QString& fileName, TIOFileType type, int page) {
     bool isWhole = false;
-    reader.IO().Params().ReadFrom(fileName, ioSVG,
-                                  [&] { isWhole = reader.LayersImport(fileName, false, 0) >= 0; });
+    reader.IO().Params().ReadFrom(fileName, type, [&] {
+        TFileStream file(fileName, fmOpenRead);
+        isWhole = reader.LayersImport(file, type, false, page) >= 0;
+    });
+    // A drawing's own frame cuts off what lies outside it.
     for (int i = 1; i < reader.LayersCount(); ++i)
         reader.GetLayer(i).SetCropped(true);
-    if (!isWhole)
+    if (!isWhole && type == ioSVG)
         ReportFailureReason(fileName + ": SVG: the drawing is damaged, or too large");
     return isWhole;
 }
 
 // The layers are read into a view that nobody sees, so that a file which turns out to be damaged changes
 // nothing.
-void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type) {
+void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, int page) {
     TPixolanIO& io = view.IO();
     io.RunOperation([&] {
         io.FinishWith(pxftAfterLoad);
@@ -111,8 +113,8 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type) {
         reader.IO().AssignParams(io);
         reader.IO().Params().PSD_LoadLayers = reader.IO().Params().PSD_ReplaceLayers = true;
         reader.IO().OnProgress = ProgressOfPart(io, reader.IO());
-        const bool loaded =
-            type == ioSVG ? ReadDrawing(reader, fileName) : reader.IO().LoadFromFile(fileName, type);
+        const bool loaded = type == ioSVG || type == ioPDF ? ImportLayers(reader, fileName, type, page)
+                                                           : reader.IO().LoadFromFile(fileName, type);
         if (!loaded)
             return io.SetAborting(true);
         reader.IO().Params().PSD_LoadLayers = io.Params().PSD_LoadLayers;
@@ -172,12 +174,12 @@ void TPixolanView::BeginDocument() {
 }
 
 bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnded ended) {
-    const QString fileName = SplitFileNameAndIndex(picture.FileName).Name;
+    const TIndexedFileName name = SplitFileNameAndIndex(picture.FileName);
     const auto work = [&] {
         const TIOFileType type =
-            DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContentThenExtension);
+            DetectFileFormat(GetArchiveFileOfPath(name.Name, true), dmContentThenExtension);
         if (BecomesLayers(view, type, picture.AsLayers))
-            OpenLayers(view, fileName, type);
+            OpenLayers(view, name.Name, type, name.Index.value_or(picture.Index));
         else
             view.IO().LoadDocument(picture.FileName, picture.Index);
     };

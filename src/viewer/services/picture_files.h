@@ -22,7 +22,7 @@ using TFileWorkEnded = std::function<void(TPXWorkOutcome)>;
 struct TPictureToOpen {
     QString FileName;      // may end in "::" and the number of the picture in the file
     int Index = 0;         // that number, where the name has none
-    bool AsLayers = false; // drawings and Photoshop files become layers; otherwise one picture
+    bool AsLayers = false; // drawings, pages and Photoshop files become layers; otherwise one picture
 };
 // Until the new picture is there, nothing changes. Then it takes the place of all that the view shows:
 // layers, selection, undo steps, name. False when it has failed, or was called off, before this returns.
