@@ -3,30 +3,38 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QFile>
 #include <QKeyEvent>
+#include <QMenu>
+#include <QTemporaryDir>
 #include <QTimer>
 #include <QWidget>
 
+#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/clipboard_files.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/desktop/own_verbs.h"
 #include "support/printing.h"
 
 namespace pixolan {
 
+// In the menu that is about to open.
+static void Choose(const QString& entry) {
+    QTimer::singleShot(0, qApp, [entry] {
+        auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        const QList<QAction*> actions = menu->actions();
+        const auto action = std::ranges::find(actions, entry, &QAction::text);
+        if (action != actions.end())
+            menu->setActiveAction(*action);
+        QKeyEvent press(QEvent::KeyPress, action != actions.end() ? Qt::Key_Return : Qt::Key_Escape, {});
+        QApplication::sendEvent(menu, &press);
+    });
+}
+
 TEST(FileMenu, ProgramMayDoTheCommandsItself) {
     QWidget control;
     control.show();
-    const auto choose = [](int entry) {
-        QTimer::singleShot(0, qApp, [entry] {
-            QWidget* menu = QApplication::activePopupWidget();
-            ASSERT_TRUE(menu);
-            std::vector<int> keys(size_t(entry), Qt::Key_Down);
-            keys.push_back(Qt::Key_Return);
-            for (int key : keys) {
-                QKeyEvent press(QEvent::KeyPress, key, {});
-                QApplication::sendEvent(menu, &press);
-            }
-        });
-    };
     QString asked;
     bool handle = true;
     const TPXFileMenuEvent onCommand = [&](const QStringList&, const QString& verb) {
@@ -35,15 +43,37 @@ TEST(FileMenu, ProgramMayDoTheCommandsItself) {
     };
     EXPECT_FALSE(ShowShellContextMenu(control, {}, {}));
     CopyFilesToClipboard({"/before"});
-    choose(2);
+    Choose("Cut");
     EXPECT_TRUE(ShowShellContextMenu(control, {"/a.png"}, {}, onCommand));
     EXPECT_EQ(asked, "cut");
     EXPECT_EQ(PasteFilesFromClipboard()->Files, QStringList("/before"));
     handle = false;
-    choose(2);
+    Choose("Cut");
     EXPECT_TRUE(ShowShellContextMenu(control, {"/a.png"}, {}, onCommand));
     EXPECT_EQ(PasteFilesFromClipboard()->Files, QStringList("/a.png"));
     EXPECT_TRUE(PasteFilesFromClipboard()->IsCut);
+}
+
+TEST(FileMenu, PicturesArePrintedAndAFileTellsItsProperties) {
+    static QStringList done;
+    const TTemporarily verbs(OwnVerbs(),
+                             TOwnVerbs{[](const QString& file) { done << "print " + ExtractFileName(file); },
+                                       [](const QString& file) { done << "show " + ExtractFileName(file); }});
+    const QTemporaryDir folder;
+    const QString a = folder.filePath("a.png"), b = folder.filePath("b.jpg"), text = folder.filePath("c.txt");
+    for (const QString& name : {a, b, text})
+        QFile(name).open(QIODevice::WriteOnly);
+    QWidget control;
+    control.show();
+    const auto choose = [&](const QStringList& files, const char* entry) {
+        Choose(entry);
+        EXPECT_TRUE(ShowShellContextMenu(control, files, {}));
+    };
+    choose({a, b}, "Print");
+    choose({a, text}, "Print"); // not there
+    choose({text}, "Properties");
+    choose({a, b}, "Properties"); // those of which?
+    EXPECT_EQ(done, QStringList({"print a.png", "print b.jpg", "show c.txt"}));
 }
 
 }

@@ -1,5 +1,7 @@
 #include "viewer/input/file_menu.h"
 
+#include <algorithm>
+
 #include <QFileInfo>
 #include <QInputDialog>
 #include <QMenu>
@@ -8,6 +10,7 @@
 #include "foundation/desktop/clipboard_files.h"
 #include "foundation/desktop/folders.h"
 #include "foundation/pxwords.h"
+#include "io/formats/detection.h"
 #include "platform/desktop/windows.h"
 #include "platform/files/file_operations.h"
 
@@ -16,9 +19,11 @@ namespace pixolan {
 namespace {
 
 void Run(QWidget& control, const QStringList& files, const QString& verb) {
-    if (verb == QLatin1String("open")) {
+    if (verb == QLatin1String("open") || verb == QLatin1String("print")) {
         for (const QString& file : files)
-            ShellExecuteFile(file, sevOpen);
+            ShellExecuteFile(file, verb == QLatin1String("open") ? sevOpen : sevPrint);
+    } else if (verb == QLatin1String("properties")) {
+        ShellExecuteFile(files.front(), sevProperties);
     } else if (verb == QLatin1String("cut")) {
         CutFilesToClipboard(files);
     } else if (verb == QLatin1String("copy")) {
@@ -48,13 +53,20 @@ bool ShowShellContextMenu(QWidget& control, const QStringList& files, QPoint at,
         menu.addAction(LookupMsgWord(word))->setData(QString::fromLatin1(verb));
     };
     add(PXMsg_OpenFile, "open");
+    if (std::ranges::all_of(files, [](const QString& file) {
+            return GetBuiltinFileTypeByExtension(file, elWithRegistry) != 0;
+        }))
+        add(PXMsg_Print, "print");
     menu.addSeparator();
     add(PXMsg_Cut, "cut");
     add(PXMsg_Copy, "copy");
     menu.addSeparator();
     add(PXMsg_Delete, "delete");
-    if (files.size() == 1)
+    if (files.size() == 1) {
         add(PXMsg_RenameFile, "rename");
+        menu.addSeparator();
+        add(PXMsg_Properties, "properties");
+    }
     if (const QAction* chosen = menu.exec(control.mapToGlobal(at))) {
         const QString verb = chosen->data().toString();
         try {

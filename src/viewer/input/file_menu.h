@@ -10,8 +10,8 @@ class QWidget;
 
 namespace pixolan {
 
-// Asked before a command runs, which is one of "open", "cut", "copy", "delete" and "rename". True when the
-// program has done it itself.
+// Asked before a command runs, which is one of "open", "print", "cut", "copy", "delete", "rename" and
+// "properties". True when the program has done it itself.
 using TPXFileMenuEvent = std::function<bool(const QStringList& files, const QString& verb)>;
 
 // Opens at a point of the control and returns when the chosen command has run. False without files. Files are
