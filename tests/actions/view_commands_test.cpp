@@ -58,6 +58,12 @@ TEST_F(ViewCommands, TheBoundViewComesBeforeTheFocusedOneAndThatBeforeTheFirst) 
     command.RequiresFocus = true;
     EXPECT_FALSE(IsEnabled(command));
     EXPECT_THROW(command.ExecuteTarget(&field), EPXException);
+
+    const double zoom = view.Zoom();
+    PXGlobalSettings().SetEnableDLLMode(true);
+    command.ExecuteTarget(&field);
+    PXGlobalSettings().SetEnableDLLMode(false);
+    EXPECT_GT(view.Zoom(), zoom);
 }
 
 TEST_F(ViewCommands, StateFollowsTheViewWhenTheProgramRests) {

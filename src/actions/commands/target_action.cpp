@@ -19,4 +19,8 @@ void RefuseActionTarget() {
     throw EPXException("Invalid class typecast");
 }
 
+bool TakesOwnViewForUnknownTarget() {
+    return PXGlobalSettings().EnableDLLMode();
+}
+
 }

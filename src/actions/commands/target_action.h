@@ -91,6 +91,8 @@ struct TCommand {
 };
 
 [[noreturn]] void RefuseActionTarget();
+// A view that another module has made may be unknown here: its actions know it.
+bool TakesOwnViewForUnknownTarget();
 
 // Runs a row on a control.
 template <typename Control, typename Need, typename Subject = Control&>
@@ -159,9 +161,11 @@ protected:
     bool IsTargetKind(const QObject& object) const override { return dynamic_cast<const Control*>(&object); }
     Control* TargetView(QObject* target) const {
         auto* control = dynamic_cast<Control*>(target);
-        if (target && !control)
+        if (!target || control)
+            return control;
+        if (!TakesOwnViewForUnknownTarget())
             RefuseActionTarget();
-        return control;
+        return dynamic_cast<Control*>(BoundTarget());
     }
     void DoActionExecute(Control& control) {
         if constexpr (std::is_base_of_v<TPXView, Control>) {

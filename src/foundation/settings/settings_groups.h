@@ -39,8 +39,8 @@ struct TPXPdfViewerDefaults {
     TColor SelectionColor = 0xFF901E;
     int SelectionMerging = 3;
     TColor HighlightColor = 0x328EFE;
-    TColor FormFieldColor = 0xFF901E;
-    int FormFieldAlpha = 25;
+    TColor FormFieldColor = 0xFF901E; // no effect, nor has the next: it marks fields that can be filled in,
+    int FormFieldAlpha = 25;          // and forms are only shown
     TPXPdfViewerOptions Options{pxpoAutoButtons, pxpoAnnotations, pxpoOptimizeForLCD, pxpoPageLinks};
     int DPI = 72; // the screen's when the settings are made
 };
