@@ -1,0 +1,55 @@
+// The figures of an SVG document as layers that stand in no stack yet.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+#include "layers/pxxLayers.h"
+#include "layers/svg/svg_tags.h"
+#include "layers/svg/svg_walk.h"
+
+namespace pixolan {
+
+class TPixolanView;
+
+// Null for what is no figure, can't be read or is too large.
+std::unique_ptr<TPXLayer> LayerOfSVGTag(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& context);
+
+// What layers can't show by themselves becomes a picture: they fade and blend one by one, and nothing cuts
+// them off.
+class TFigureCollector {
+public:
+    using TFigures = std::vector<std::unique_ptr<TPXLayer>>;
+
+    explicit TFigureCollector(TPixolanView& view);
+
+    void Take(const TPXSVGTag& tag, const TSVGContext& context);
+    bool BeginGroup(const TSVGGroup& group);
+    void EndGroup();
+
+    const TFigures& Figures() const { return fFigures; }
+
+private:
+    struct TGroup {
+        TSVGGroup Look;
+        std::ptrdiff_t First;
+    };
+
+    void CheckView() const; // handlers of the progress may have closed it
+    void Add(const TPXSVGTag& tag, const TSVGContext& context);
+    // What it takes to make one picture of `place`. Small files may ask for any number of large ones.
+    bool CanAfford(const QRectF& place);
+    void JoinIfSmallEnough(TFigures& figures);
+    // Null when nothing of the figure can be seen.
+    std::unique_ptr<TPXLayer> SeenThrough(const TSVGGroup& group, std::unique_ptr<TPXLayer> figure);
+
+    TPixolanView& fView;
+    const std::weak_ptr<const void> fAlive;
+    TFigures fFigures;
+    std::vector<TGroup> fGroups;
+    double fPixels = 0;  // of the merged pictures
+    double fPainted = 0; // of their figures
+};
+
+}
