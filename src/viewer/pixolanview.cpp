@@ -224,31 +224,26 @@ void TPixolanView::Assign(TPixolanView& source) {
     ImageChange(2);
 }
 
+template <typename TPicture>
+static void ShowInstead(TPixolanView& view, TPicture& picture) {
+    view.WaitForImageReady();
+    CloseDocument(view);
+    view.SetLayersCurrent(0);
+    view.PXBitmap()->Assign(picture);
+    view.Update();
+    view.ImageChange(2);
+}
+
 void TPixolanView::Assign(const TPXBitmap& source) {
-    WaitForImageReady();
-    CloseDocument(*this);
-    SetLayersCurrent(0);
-    fPXBitmap->Assign(source);
-    Update();
-    ImageChange(2);
+    ShowInstead(*this, source);
 }
 
 void TPixolanView::Assign(TBitmap& source) {
-    WaitForImageReady();
-    CloseDocument(*this);
-    SetLayersCurrent(0);
-    fPXBitmap->Assign(source);
-    Update();
-    ImageChange(2);
+    ShowInstead(*this, source);
 }
 
 void TPixolanView::Assign(const QImage& source) {
-    WaitForImageReady();
-    CloseDocument(*this);
-    SetLayersCurrent(0);
-    fPXBitmap->Assign(source);
-    Update();
-    ImageChange(2);
+    ShowInstead(*this, source);
 }
 
 void TPixolanView::ImageChange(int changeSource) {

@@ -81,27 +81,40 @@ static bool IsSelected(const TPXMask* mask, int x, int y) {
     return !mask || mask->IsEmpty() || mask->IsPointInside(x + mask->X1, y + mask->Y1);
 }
 
+namespace {
+
+struct TColorSum {
+    int64_t Red = 0, Green = 0, Blue = 0, Count = 0;
+
+    void Add(TRGB color) {
+        Red += color.r;
+        Green += color.g;
+        Blue += color.b;
+        ++Count;
+    }
+    // Black for none.
+    TRGB Mean() const {
+        return Count == 0 ? TRGB()
+                          : TRGB{uint8_t(Blue / Count), uint8_t(Green / Count), uint8_t(Red / Count)};
+    }
+};
+
+}
+
 TRGB CalcAverageColor(const TPXBitmap& bitmap, const TRect& region, const TPXMask* mask) {
     if (bitmap.PixelFormat() != px24RGB)
         return {};
     TRect part = ClipToBitmap(region, bitmap);
     const TOpacities opacities(bitmap);
-    int64_t count = 0;
-    std::array<int64_t, 3> sum{};
+    TColorSum sum;
     for (int y = part.Top; y < part.Bottom; ++y) {
         const TRGB* row = bitmap.Row<TRGB>(y);
         opacities.ForEachSeen(y, part.Left, part.Right, [&](int x) {
-            if (!IsSelected(mask, x, y))
-                return;
-            sum[0] += row[x].b;
-            sum[1] += row[x].g;
-            sum[2] += row[x].r;
-            ++count;
+            if (IsSelected(mask, x, y))
+                sum.Add(row[x]);
         });
     }
-    if (count == 0)
-        return {};
-    return {uint8_t(sum[0] / count), uint8_t(sum[1] / count), uint8_t(sum[2] / count)};
+    return sum.Mean();
 }
 
 TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& region, int sampleCount,
@@ -118,8 +131,7 @@ TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& regi
     int stepX = part.Width() / (columns - 1), stepY = part.Height() / (rows - 1);
 
     const TOpacities opacities(bitmap);
-    int64_t count = 0;
-    std::array<int64_t, 3> sum{};
+    TColorSum sum;
     int lowestHue = 359, highestHue = 0;
     for (int j = 0; j < rows; ++j)
         for (int i = 0; i < columns; ++i) {
@@ -132,18 +144,14 @@ TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& regi
             if (opacities.IsHidden(x, y))
                 continue;
             TRGB color = bitmap.Pixels(x, y);
-            sum[0] += color.b;
-            sum[1] += color.g;
-            sum[2] += color.r;
-            ++count;
+            sum.Add(color);
             int hue = TRGBToHSV(color).H;
             lowestHue = std::min(lowestHue, hue);
             highestHue = std::max(highestHue, hue);
         }
-    if (count == 0)
+    if (sum.Count == 0)
         return {CalcAverageColor(bitmap, part, mask), 0};
-    return {{uint8_t(sum[0] / count), uint8_t(sum[1] / count), uint8_t(sum[2] / count)},
-            highestHue - lowestHue};
+    return {sum.Mean(), highestHue - lowestHue};
 }
 
 // The mean of eight points on the border, of which those count that are seen.
@@ -151,8 +159,7 @@ TRGB EstimateBackgroundColor(const TPXBitmap& bitmap) {
     if (bitmap.IsEmpty())
         return {};
     const TOpacities opacities(bitmap);
-    int count = 0;
-    std::array<int, 3> sum{};
+    TColorSum sum;
     for (int row = 0; row < 3; ++row)
         for (int column = 0; column < 3; ++column) {
             if (row == 1 && column == 1)
@@ -161,17 +168,10 @@ TRGB EstimateBackgroundColor(const TPXBitmap& bitmap) {
                 return index == 0 ? 0 : index == 1 ? length / 2 : length - 1;
             };
             const int x = place(column, bitmap.Width()), y = place(row, bitmap.Height());
-            if (opacities.IsHidden(x, y))
-                continue;
-            TRGB color = bitmap.Pixels(x, y);
-            sum[0] += color.b;
-            sum[1] += color.g;
-            sum[2] += color.r;
-            ++count;
+            if (!opacities.IsHidden(x, y))
+                sum.Add(bitmap.Pixels(x, y));
         }
-    if (count == 0)
-        return {};
-    return {uint8_t(sum[0] / count), uint8_t(sum[1] / count), uint8_t(sum[2] / count)};
+    return sum.Mean();
 }
 
 TPXHistogram CalcHistogram(const TPXBitmap& bitmap, const TRect& region, THistogramKind content,
