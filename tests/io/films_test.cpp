@@ -93,6 +93,12 @@ TEST_F(Films, ColorsFollowTheFilmsMatrixAndPhonesStandUpright) {
     EXPECT_LT(picture.Pixels(16, 60).g, 50);
 }
 
+// The file's number for them stands for none: only the sanitizers notice what that may lead to.
+TEST_F(Films, UnknownColorsAreTakenForTheUsualOnes) {
+    ASSERT_TRUE(io.LoadFromFile(Film("bad/unknown_colors.mpeg"), true));
+    EXPECT_TRUE(io.PXBitmap()->IsSize(320, 240));
+}
+
 TEST_F(Films, WhatHasNoPicturesOfItsOwnIsRefused) {
     Write("private.avi", ReadFile(Film("mpeg4.avi")));
     const QString names[] = {
