@@ -124,7 +124,8 @@ public:
     void ReleaseBitmap(int idx, bool saveChanges = false) override;
     // The edited picture has been written to the entry's file, which stands for it again from now on.
     void ImageSaved(int idx);
-    // Loads the picture into the list, whatever `fullResolution` says; or only its parameters.
+    // Loads the picture into the list; or only its parameters, for which `fullResolution` lets it load the
+    // picture where no header can be read alone: in archives and some films. That is tried once.
     bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) override;
 
     // True while a cell in sight waits for its thumbnail.
@@ -368,6 +369,7 @@ private:
 
     std::optional<TEntryRequest> RequestFor(int idx, TSize box);
     void TakeFacts(int idx, TEntryRead& read);
+    void TakeSavedParams(int idx);
     bool IsEdited(int idx) const;
     bool IsSpare(int idx);
 

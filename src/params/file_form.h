@@ -99,17 +99,16 @@ struct TIOFileForm : TIOPixelCoding, TIOPDFPaper {
     double TGA_AspectRatio = 1.0;
     double TGA_Gamma = 2.2;
 
-    auto Fields() {
-        return std::tuple_cat(CodingFields(),
-                              std::tie(TIFF_NewSubfileType, TIFF_XPos, TIFF_YPos, TIFF_PageNumber,
-                                       TIFF_PageCount, TIFF_ByteOrder, TIFF_BigTIFF, GIF_Version, GIF_XPos,
-                                       GIF_YPos, GIF_DelayTime, GIF_LoopCount, GIF_FlagTranspColor,
-                                       GIF_TranspColor, GIF_WinWidth, GIF_WinHeight, GIF_Background,
-                                       GIF_Ratio, GIF_Action, ICO_Sizes, ICO_BitCount, CUR_XHotSpot,
-                                       CUR_YHotSpot, PNG_Background, DICOM_ContainsImage, PSD_HasMergedImage,
-                                       TGA_XPos, TGA_YPos, TGA_Date, TGA_Background, TGA_AspectRatio,
-                                       TGA_Gamma, PDF_PaperWidth, PDF_PaperHeight));
+    auto PlaceFields() {
+        return std::tie(TIFF_NewSubfileType, TIFF_XPos, TIFF_YPos, TIFF_PageNumber, TIFF_PageCount,
+                        TIFF_ByteOrder, TIFF_BigTIFF, GIF_Version, GIF_XPos, GIF_YPos, GIF_DelayTime,
+                        GIF_LoopCount, GIF_FlagTranspColor, GIF_TranspColor, GIF_WinWidth, GIF_WinHeight,
+                        GIF_Background, GIF_Ratio, GIF_Action, ICO_Sizes, ICO_BitCount, CUR_XHotSpot,
+                        CUR_YHotSpot, PNG_Background, DICOM_ContainsImage, PSD_HasMergedImage, TGA_XPos,
+                        TGA_YPos, TGA_Date, TGA_Background, TGA_AspectRatio, TGA_Gamma, PDF_PaperWidth,
+                        PDF_PaperHeight);
     }
+    auto Fields() { return std::tuple_cat(CodingFields(), PlaceFields()); }
 };
 
 }

@@ -88,7 +88,7 @@ public:
     void SetDefaultParams();
     // Copies all values and metadata, the owner excepted.
     void Assign(const TIOParams& source);
-    // Copies only what governs how a page is encoded.
+    // Copies only what governs how a page is encoded. Which side of it is up is its own affair.
     void AssignCompressionInfo(const TIOParams& source, bool includePDFInfo);
 
     // ---- General ----
@@ -264,6 +264,9 @@ public:
     // Does that, takes name and type, and runs the reader. Whoever brings a picture by another way than the
     // IO component's sets its form in here too.
     void ReadFrom(const QString& fileName, TIOFileType fileType, const std::function<void()>& read);
+    // These have come from the file's header, or with a reduced picture, and `loaded` with the whole one.
+    // Only what that alone can tell is taken over: the caller may have set all else.
+    void TakePictureFacts(const TIOParams& loaded);
     // The present form counts as what a reader has left.
     void TakeFormAsRead() { fFormAfterRead = *this; }
     void TakeCodingAsRead(const TIOPixelCoding& coding);

@@ -190,7 +190,6 @@ void TIOParams::AssignCompressionInfo(const TIOParams& source, bool includePDFIn
     static_cast<TIOPixelCoding&>(fFormBeforeRead) = source.fFormBeforeRead;
     static_cast<TIOPixelCoding&>(fFormAfterRead) = source.fFormAfterRead;
 
-    SetTIFF_Orientation(source.TIFF_Orientation());
     TIFF_EnableAdjustOrientation = source.TIFF_EnableAdjustOrientation;
     TIFF_JPEGQuality = source.TIFF_JPEGQuality;
     TIFF_ZIPCompression = source.TIFF_ZIPCompression;

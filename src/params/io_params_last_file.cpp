@@ -31,6 +31,40 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
     fFormBeforeRead = fFormAfterRead = *this;
 }
 
+void TIOParams::TakePictureFacts(const TIOParams& loaded) {
+    Width = loaded.Width;
+    Height = loaded.Height;
+    OriginalWidth = loaded.OriginalWidth;
+    OriginalHeight = loaded.OriginalHeight;
+    fDpiX = loaded.fDpiX;
+    fDpiY = loaded.fDpiY;
+    fXResolution = loaded.fXResolution;
+    fYResolution = loaded.fYResolution;
+    fTIFFOrientation = loaded.fTIFFOrientation;
+    fOrientation = loaded.fOrientation;
+    EXIF_OrientationBeforeTurn = loaded.EXIF_OrientationBeforeTurn;
+    EXIF_PixelHash = loaded.EXIF_PixelHash;
+    FileBackground = loaded.FileBackground;
+    FormerBackground = loaded.FormerBackground;
+    fColorMap = loaded.fColorMap;
+    TIFF_Pages = loaded.TIFF_Pages;
+    JPEG_Scale_Used = loaded.JPEG_Scale_Used;
+    JPEG_WarningTot = loaded.JPEG_WarningTot;
+    JPEG_WarningCode = loaded.JPEG_WarningCode;
+    DICOM_RangeAdjusted = loaded.DICOM_RangeAdjusted;
+    if (loaded.BMP_HandleTransparency)
+        BMP_HandleTransparency = fFormAfterRead.BMP_HandleTransparency = true;
+    // A frame, for one, comes as the animation shows it, which may be larger than what the file has of it.
+    TIOFileForm now = loaded, nowBefore = loaded.fFormBeforeRead;
+    ForEachField(
+        [](auto& value, auto& after, const auto& before, const auto& now, const auto& nowBefore) {
+            if (value == after)
+                value = after = now == nowBefore ? before : now;
+        },
+        PlaceFields(), fFormAfterRead.PlaceFields(), fFormBeforeRead.PlaceFields(), now.PlaceFields(),
+        nowBefore.PlaceFields());
+}
+
 void TIOParams::TakeCodingAsRead(const TIOPixelCoding& coding) {
     TIOPixelCoding read = coding;
     ForEachField(

@@ -4,13 +4,17 @@
 
 #include <gmock/gmock.h>
 
+#include "bitmap/metadata/imaging_annot.h"
 #include "foundation/containers/dictionary.h"
+#include "foundation/definitions/temporarily.h"
+#include "foundation/pxsettings.h"
 #include "io/editing/way_back.h"
 #include "io/pxmio.h"
 #include "multiview/grid_fixture.h"
 #include "multiview/layer_mview.h"
 #include "processing/pixolanproc.h"
 #include "support/shell.h"
+#include "support/test_data.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -375,6 +379,8 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
     view.MIO().Params(1)->GIF_DelayTime = 20;
     view.MIO().Params(1)->GIF_LoopCount = 3;
     view.MIO().Params(1)->Dict().Insert("Own", 7);
+    view.MIO().Params(1)->ImagingAnnot().AddObject({.attrib = {.uType = pxmkHollowRectangle}});
+    view.MIO().Params(1)->SetEXIF_Orientation(6);
     view.MIO().DuplicateCompressionInfo();
     EXPECT_EQ(NumberShown(1), 2);
     view.MIO().SaveToFile(folder.filePath("pages.tif"));
@@ -388,6 +394,71 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
     EXPECT_EQ(view.MIO().Params(1)->Dict().GetInteger("Own", 0), 7);
     EXPECT_EQ(view.MIO().Params(1)->GIF_DelayTime, 20);
     EXPECT_EQ(view.MIO().Params(1)->GIF_LoopCount, 3);
+    EXPECT_EQ(view.MIO().Params(1)->ImagingAnnot().ObjectsCount(), 1);
+    EXPECT_EQ(view.MIO().Params(1)->EXIF_Orientation(), 6);
+}
+
+// 0 is a value as any other.
+TEST_F(Grid, AnAnimationMayBeToldToShowItsFramesAtOnceAndForEver) {
+    TPXMultiBitmap list;
+    for (int number : {10, 20}) {
+        TIOParams& params = *list.Params(list.AppendImage(NumberedPicture(number, 90, 90)));
+        params.GIF_DelayTime = 20;
+        params.GIF_LoopCount = 3;
+    }
+    ASSERT_TRUE(list.Write(folder.filePath("film.gif")));
+    ASSERT_TRUE(view.LoadFromFileOnDemand(folder.filePath("film.gif")));
+    for (int idx : {0, 1}) {
+        TIOParams& params = *view.MIO().Params(idx);
+        EXPECT_EQ(params.GIF_DelayTime, 20);
+        EXPECT_EQ(params.GIF_LoopCount, 3);
+        params.GIF_DelayTime = params.GIF_LoopCount = 0;
+        ASSERT_TRUE(view.GetTPXBitmap(idx, true));
+        EXPECT_EQ(view.MIO().Params(idx)->GIF_DelayTime, 0);
+        EXPECT_EQ(view.MIO().Params(idx)->GIF_LoopCount, 0);
+    }
+}
+
+TEST_F(Grid, WhatNoFileHoldsStaysSetAfterASave) {
+    view.SetStoreType(pxtThumb);
+    view.SetImageFileName(view.AppendImage(), Save("photo.jpg", 9));
+    view.MIO().Params(0)->JPEG_Quality = 97;
+    view.MIO().Params(0)->TIFF_Compression = ioTIFF_LZW;
+    view.MIO().Params(0)->PNG_Compression = 9;
+    view.MIO().Params(0)->EXIF_Artist = "Ada";
+    for (const bool isLent : {false, true}) {
+        if (isLent)
+            ASSERT_TRUE(view.GetTPXBitmap(0, true));
+        ASSERT_TRUE(view.PXMBitmap().GetImageToFile(0, folder.filePath("photo.jpg"), view.MIO().Params(0)));
+        view.ImageSaved(0);
+        EXPECT_NE(view.PXMBitmap().GetImageInfo(0)->HasPixels(), !isLent);
+        if (isLent)
+            view.ReleaseBitmap(0);
+        ASSERT_TRUE(view.GetTPXBitmap(0, true));
+        view.ReleaseBitmap(0);
+        const TIOParams& params = *view.MIO().Params(0);
+        EXPECT_EQ(params.JPEG_Quality, 97);
+        EXPECT_EQ(params.TIFF_Compression, ioTIFF_LZW);
+        EXPECT_EQ(params.PNG_Compression, 9);
+        EXPECT_EQ(params.EXIF_Artist, "Ada");
+    }
+}
+
+// It would ask for the password each time.
+TEST_F(Grid, AFileThatCannotBeReadIsTriedOnceForItsParameters) {
+    int asked = 0;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword, [&](void*, const QString&, TIOFileType, QString&, bool& handled) {
+            handled = true;
+            ++asked;
+        });
+    view.SetImageFileName(view.AppendImage(), TestData("pdf/protected.pdf"));
+    view.MIO().Params(0)->EXIF_Artist = "Ada";
+    EXPECT_EQ(view.MIO().Params(0)->EXIF_Artist, "Ada");
+    EXPECT_EQ(asked, 1);
+    // Whoever wants to see it is asked again.
+    EXPECT_FALSE(view.GetTPXBitmap(0, true));
+    EXPECT_EQ(asked, 2);
 }
 
 // Whether the grid has seen a reduced picture of it or the whole one.

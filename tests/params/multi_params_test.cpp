@@ -48,7 +48,11 @@ TEST(MultiParams, ANewImageIsEncodedLikeTheOneBefore) {
     TIOMultiParams list, longer;
     list.Allocate(2);
     list.GetParams(0)->TIFF_Compression = ioTIFF_LZW;
+    list.GetParams(0)->SetEXIF_Orientation(6);
     EXPECT_EQ(list.GetParams(1)->TIFF_Compression, ioTIFF_LZW);
+    EXPECT_LE(list.GetParams(1)->EXIF_Orientation(), 1);
+    list.DuplicateCompressionInfo(true);
+    EXPECT_LE(list.GetParams(1)->EXIF_Orientation(), 1);
     EXPECT_EQ(list.GetParams(2), nullptr);
     longer.Allocate(5);
     longer.Assign(list);

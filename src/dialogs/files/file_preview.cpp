@@ -341,9 +341,7 @@ bool TPXFilePreview::LoadFrames() {
     if (fFrames == 0)
         return false;
     view.SetSelectedImage(std::min(fDialog.SelectedFrame, fFrames - 1));
-    // The frames of some films have no header to read on its own.
-    if (!view.ObtainImageNow(view.SelectedImage(), false, true))
-        view.ObtainImageNow(view.SelectedImage(), false, false);
+    view.ObtainImageNow(view.SelectedImage(), true, true);
     ShowFrameInfo(view.SelectedImage());
     fPlayButton->setEnabled(true);
     return true;

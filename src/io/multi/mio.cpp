@@ -128,10 +128,9 @@ void TPixolanMIO::Update() {
 TIOParams* TPixolanMIO::Params(int idx) {
     if (!HasImageList())
         return nullptr;
-    // A view that reads the file only later would overwrite what the caller is going to set. Pictures in
-    // archives and the frames of some films have no header to read on its own.
-    if (IPXMultiBitmapOwner* view = List().Owner(); view && !view->ObtainImageNow(idx, false, true))
-        view->ObtainImageNow(idx, false, false);
+    // A view that reads the file only later would overwrite what the caller is going to set.
+    if (IPXMultiBitmapOwner* view = List().Owner())
+        view->ObtainImageNow(idx, true, true);
     return List().Params(idx);
 }
 

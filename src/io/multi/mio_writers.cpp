@@ -33,10 +33,11 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
             // Only the parameters of a GIF follow the delay time of their entry.
             if (frame.Params.FileType != ioGIF && frame.Params.GIF_DelayTime == 0)
                 frame.Params.GIF_DelayTime = std::clamp(RoundCoordinate(frame.DelayTime / 10), 0, 0xFFFF);
-            // An animation goes on as it did.
-            if (frame.Index == 0 && frame.Params.FileType == ioGIF && frame.Params.ImageCount() > 1)
-                loopCount =
-                    frame.Params.GIF_LoopCount < 0 ? std::nullopt : std::optional(frame.Params.GIF_LoopCount);
+            // An animation goes on as it did, a new one as it was told.
+            const bool isAnimation = frame.Params.FileType == ioGIF && frame.Params.ImageCount() > 1;
+            if (const int wanted = frame.Params.GIF_LoopCount;
+                frame.Index == 0 && (isAnimation || wanted != 0))
+                loopCount = wanted < 0 ? std::nullopt : std::optional(wanted);
             animation.Add(frame.Bitmap, frame.Params, frame.Progress);
         },
         [&] { animation.Write(stream, loopCount); });

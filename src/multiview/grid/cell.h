@@ -29,10 +29,11 @@ struct TPXCell {
         Final
     };
     TParams Params = TParams::Unread;
-    // What they were read from, and the resolution that they got: another one has been set since.
+    // What they were read from, and what they said then: another value has been set since.
     TFileStamp ReadFrom{};
     int DpiX = 0;
     int DpiY = 0;
+    int Orientation = 0;
     bool HasFileFacts = false;
     bool IsUnreadable = false;
     bool NeedsGuiThread = false;

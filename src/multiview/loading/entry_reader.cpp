@@ -135,9 +135,11 @@ TEntryRead TEntryReader::Read(const TEntryRequest& request) {
     return read;
 }
 
-TEntryRead TEntryReader::ReadHeader(const QString& fileName) {
+TEntryRead TEntryReader::ReadHeader(const QString& fileName, const TIOParams* options) {
     const TIndexedFileName file = SplitFileNameAndIndex(fileName);
     auto params = std::make_unique<TIOParams>();
+    if (options)
+        params->Assign(*options);
     params->SetImageIndex(file.Index.value_or(0));
     try {
         if (!params->Read(file.Name, DetectFileFormat(file.Name, dmContentThenExtension)))

@@ -40,8 +40,9 @@ public:
     TEntryRead Read(const TEntryRequest& request);
     // No file stays open, as one does after a member of an archive.
     void Rest() { fMembers.Close(); }
-    // Nothing for a member of an archive, which would have to be unpacked.
-    static TEntryRead ReadHeader(const QString& fileName);
+    // Nothing for a member of an archive, which would have to be unpacked. What `options` say and the file
+    // doesn't stays in the result.
+    static TEntryRead ReadHeader(const QString& fileName, const TIOParams* options = nullptr);
 
 private:
     void Load(const TEntryRequest& request, TEntryRead& read);

@@ -1,12 +1,11 @@
 // The pictures of a view's entries at full size.
 #include <QScopeGuard>
 
-#include "bitmap/metadata/dicom_tags.h"
-#include "bitmap/metadata/meta_lists.h"
-#include "foundation/containers/dictionary.h"
 #include "foundation/pxsettings.h"
 #include "io/archives/archive_paths.h"
 #include "io/component/image_index.h"
+#include "io/component/picture_metadata.h"
+#include "io/formats/video_masks.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
 #include "multiview/grid/grid_layout.h"
@@ -19,45 +18,21 @@ namespace {
 
 using TParamsState = TPXCell::TParams;
 
-template <typename... Groups>
-void CopyGroups(TIOParams& to, const TIOParams& from) {
-    ((static_cast<Groups&>(to) = from), ...);
+// That can be read alone. Pictures in archives have none, nor have the frames of some films.
+bool HasHeader(const QString& fileName) {
+    const QString file = SplitFileNameAndIndex(fileName).Name;
+    return !IsArchivePath(file, true, true) && MediaTypeOfFileName(file) == 0;
 }
 
-// The program may have chosen meanwhile how the picture is to be saved, and edited its texts and metadata.
-void KeepWhatWasSet(TIOParams& fresh, TIOParams& old, const TPXCell& cell) {
-    const int orientation = fresh.EXIF_Orientation();
-    const size_t pixelHash = fresh.EXIF_PixelHash;
-    const int beforeTurn = fresh.EXIF_OrientationBeforeTurn;
-    const int dpiX = old.DpiX(), dpiY = old.DpiY();
-    fresh.AssignCompressionInfo(old, true);
-    CopyGroups<TIOGIFGroup, TIOPNGGroup, TIOTGAGroup, TIOPXMGroup, TIOPSGroup, TIOPDFGroup>(fresh, old);
-    for (int TIOFileForm::*timing : {&TIOFileForm::GIF_DelayTime, &TIOFileForm::GIF_LoopCount})
-        if (const int wanted = old.WantedByCaller(timing); wanted != 0)
-            fresh.*timing = wanted;
-    fresh.TIFF_DocumentName = old.TIFF_DocumentName;
-    fresh.TIFF_PageName = old.TIFF_PageName;
-    fresh.QZN_Description = old.QZN_Description;
-    if (old.FileType == ioDICOM)
-        fresh.DICOM_Tags() = old.DICOM_Tags();
-    // The small picture in a camera's file has EXIF data of its own.
-    if (fresh.EXIF_Block == old.EXIF_Block) {
-        // The picture may have been loaded with another resolution than its file names.
-        if (fresh.EXIF_XResolution() > 0 && fresh.EXIF_YResolution() > 0) {
-            old.SetEXIF_XResolution(fresh.EXIF_XResolution());
-            old.SetEXIF_YResolution(fresh.EXIF_YResolution());
-        }
-        CopyExifFields(old, fresh, true);
-        fresh.JPEG_MarkerList().Assign(old.JPEG_MarkerList());
-        fresh.IPTC_Info().Assign(old.IPTC_Info());
-        fresh.SetXMP_Info(old.XMP_Info());
-        fresh.Dict() = old.Dict();
-        fresh.EXIF_PixelHash = pixelHash;
-        fresh.EXIF_OrientationBeforeTurn = beforeTurn;
-    }
+// `params` are those of the header, or of a reduced picture, with what the program has set since.
+void TakePicture(TIOParams& params, const TIOParams& loaded, const TPXCell& cell) {
+    const int dpiX = params.DpiX(), dpiY = params.DpiY(), orientation = params.EXIF_Orientation();
+    params.TakePictureFacts(loaded);
     if (dpiX != cell.DpiX || dpiY != cell.DpiY)
-        fresh.UpdateDpi(dpiX, dpiY);
-    fresh.SetEXIF_Orientation(orientation);
+        params.UpdateDpi(dpiX, dpiY);
+    // Unless the picture has been turned upright.
+    if (loaded.EXIF_Orientation() == cell.Orientation && orientation != cell.Orientation)
+        params.SetEXIF_Orientation(orientation);
 }
 
 }
@@ -96,15 +71,18 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
     if (const double taken = read.Params->EXIF_DateTimeOriginal2();
         PXGlobalSettings().UseEXIFDateTime() && taken > 0)
         info.CreateDate = taken;
-    if (fList->ParamsEnabled() && (cell.Params == TParamsState::Unread || !read.WasReduced)) {
+    if (fList->ParamsEnabled()) {
         TIOParams& params = *fList->Params(idx);
-        if (cell.Params == TParamsState::Preliminary)
-            KeepWhatWasSet(*read.Params, params, cell);
-        params.Assign(*read.Params);
-        params.JPEG_WarningTot = read.Params->JPEG_WarningTot;
-        cell.ReadFrom = file;
-        cell.DpiX = params.DpiX();
-        cell.DpiY = params.DpiY();
+        if (cell.Params == TParamsState::Unread) {
+            params.Assign(*read.Params);
+            params.JPEG_WarningTot = read.Params->JPEG_WarningTot;
+            cell.ReadFrom = file;
+            cell.DpiX = params.DpiX();
+            cell.DpiY = params.DpiY();
+            cell.Orientation = params.EXIF_Orientation();
+        } else if (!read.WasReduced) {
+            TakePicture(params, *read.Params, cell);
+        }
     }
     cell.Params = read.WasReduced ? TParamsState::Preliminary : TParamsState::Final;
     // The name of a page keeps its number: without it, the entry would be loaded from page 0, and saved over
@@ -116,7 +94,7 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
     }
 }
 
-bool TPXCustomMView::ObtainImageNow(int idx, bool, bool paramsOnly) {
+bool TPXCustomMView::ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) {
     if (HasPixels(idx))
         return true;
     const std::optional<TEntryRequest> request = RequestFor(idx, {});
@@ -132,11 +110,15 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool, bool paramsOnly) {
     const std::shared_ptr<TEntryReader> reader = fReader;
     const TFileStamp file = StampOf(SplitFileNameAndIndex(request->FileName).Name);
     TEntryRead read = paramsOnly ? TEntryReader::ReadHeader(request->FileName) : reader->Read(*request);
+    if (paramsOnly && fullResolution && !read.Params && !HasHeader(request->FileName))
+        read = reader->Read(*request);
     if (!alive)
         throw EControlDestroyed();
     idx = IndexOf(cell);
-    if (idx < 0 || !read.Params)
+    if (idx < 0 || !read.Params) {
+        cell->IsUnreadable |= fullResolution || !paramsOnly;
         return false;
+    }
     TakeFacts(idx, read);
     if (read.Picture) {
         fList->KeepLoadedImage(idx, *read.Picture, nullptr);
@@ -164,22 +146,28 @@ void TPXCustomMView::ImageSaved(int idx) {
     info.ImageOriginalWidth = fList->ImageWidth(idx);
     info.ImageOriginalHeight = fList->ImageHeight(idx);
     CellAt(idx)->IsAsInFile = true;
-    // The save has fitted the metadata to the picture: with its pixels, they are read again.
-    CellAt(idx)->Params = TParamsState::Unread;
-    if (IsSpare(idx)) {
+    // The pixels go as soon as nobody has them on loan, and come from the new file then.
+    if (fStoreType != pxtNormal)
+        TakeSavedParams(idx);
+    if (IsSpare(idx))
         fList->DropPixels(idx);
-    } else if (fStoreType != pxtNormal) {
-        // The pixels go as soon as nobody has them on loan. What is set until then is to stay; and a turn may
-        // still be taken back.
-        const TIOParams& shown = *fList->Params(idx);
-        if (TEntryRead saved = TEntryReader::ReadHeader(ImageFileName(idx)); saved.Params) {
-            saved.Params->EXIF_PixelHash = shown.EXIF_PixelHash;
-            saved.Params->EXIF_OrientationBeforeTurn =
-                std::max(shown.EXIF_OrientationBeforeTurn, shown.EXIF_Orientation());
-            TakeFacts(idx, saved);
-        }
-    }
     Invalidate();
+}
+
+// The save has fitted the metadata to the picture. What it was told and no file holds stays.
+void TPXCustomMView::TakeSavedParams(int idx) {
+    CellAt(idx)->Params = TParamsState::Unread;
+    const TIOParams& shown = *fList->Params(idx);
+    TEntryRead saved = TEntryReader::ReadHeader(ImageFileName(idx), &shown);
+    if (!saved.Params)
+        return;
+    if (!IsSpare(idx)) {
+        TieMetadataToPicture(*saved.Params, *TPXLentImage(*fList, idx));
+        // A turn may still be taken back.
+        saved.Params->EXIF_OrientationBeforeTurn =
+            std::max(shown.EXIF_OrientationBeforeTurn, shown.EXIF_Orientation());
+    }
+    TakeFacts(idx, saved);
 }
 
 // Pages stay: finding one in its file again may take reading all before it.

@@ -1,0 +1,41 @@
+// What a view learns of an entry before it loads the picture.
+#include <gtest/gtest.h>
+
+#include "foundation/definitions/temporarily.h"
+#include "foundation/pxsettings.h"
+#include "multiview/loading/entry_reader.h"
+#include "support/test_data.h"
+
+using namespace pixolan;
+
+static QByteArray RecordOf(TIOParams& params) {
+    params.TGA_Date = 0; // of most files the present time
+    TMemoryStream record;
+    params.SaveToStream(record);
+    return record.Bytes();
+}
+
+// A view keeps the first parameters, as a program may have changed them.
+TEST(EntryReader, FirstParametersLackOnlyWhatThePictureTells) {
+    for (const bool turnsUpright : {false, true})
+        for (const char* name : {"metadata/thumbnail.jpg", "metadata/texts.png", "tiff/metadata.tif",
+                                 "tiff/multipage.tif::1", "animations/dispose_bgnd.gif::2",
+                                 "psd/layers_16.psd", "dicom/grey12.dcm", "camera_raw/camera.dng",
+                                 "jpeg2000/alpha.jp2", "webp/animation.webp", "bmp/masks_4444_alpha.bmp",
+                                 "tga/runs_palette.tga", "ico/two_images.ico::1", "pdf/sample.pdf::1"}) {
+            const TTemporarily setting(PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation,
+                                       turnsUpright);
+            const QString file = TestData(name);
+            TEntryRead whole = TEntryReader().Read({.FileName = file});
+            ASSERT_TRUE(whole.Params) << name;
+            TEntryRead header = TEntryReader::ReadHeader(file),
+                       thumbnail = TEntryReader().Read({.FileName = file, .Box = {20, 20}}),
+                       embedded =
+                           TEntryReader().Read({.FileName = file, .Box = {20, 20}, .TakeEmbedded = true});
+            for (TEntryRead* first : {&header, &thumbnail, &embedded}) {
+                ASSERT_TRUE(first->Params) << name;
+                first->Params->TakePictureFacts(*whole.Params);
+                EXPECT_TRUE(RecordOf(*first->Params) == RecordOf(*whole.Params)) << name;
+            }
+        }
+}
