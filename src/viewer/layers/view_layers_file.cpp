@@ -3,11 +3,13 @@
 #include <map>
 
 #include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
 #include "layers/pxxSVG.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
+#include "processing/pixolanproc.h"
 #include "viewer/layers/layers_file.h"
 #include "viewer/layers/page_layers.h"
 #include "viewer/pixolanview.h"
