@@ -187,12 +187,22 @@ TEST_F(FileCommands, APictureChosenForALayerCanBeUndone) {
     TPXBitmap sticker(4, 4, px24RGB, clBlue);
     view.LayersAdd(sticker, 2, 2);
     auto& choose = For<TPXImageLayerExecuteOpenDialog>(view);
-    Choose(choose, Path("broken.png"));
-    EXPECT_FALSE(view.Proc().CanUndo());
-    Choose(choose, Path("good.png"));
-    EXPECT_EQ(view.GetLayer(1).Bitmap()->Width(), 30);
-    view.Proc().Undo();
-    EXPECT_EQ(view.GetLayer(1).Bitmap()->Width(), 4);
+    for (const int height : {4, 40}) {
+        if (height == 40)
+            view.GetLayer(1).SetBounds(2, 2, 60, height);
+        TPXLayer& layer = view.GetLayer(1);
+        const int width = layer.Width();
+        Choose(choose, Path("broken.png"));
+        EXPECT_FALSE(view.Proc().CanUndo());
+        EXPECT_EQ(layer.Height(), height);
+        Choose(choose, Path("good.png"));
+        EXPECT_EQ(layer.Bitmap()->Width(), 30);
+        EXPECT_EQ(layer.Width() * 2, layer.Height() * 3);
+        view.Proc().Undo();
+        EXPECT_EQ(view.GetLayer(1).Bitmap()->Width(), 4);
+        EXPECT_EQ(view.GetLayer(1).Width(), width);
+        EXPECT_EQ(view.GetLayer(1).Height(), height);
+    }
 }
 
 TEST_F(FileCommands, OnlyASaveThatSucceededCounts) {

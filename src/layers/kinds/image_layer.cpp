@@ -247,16 +247,15 @@ bool TPXImageLayer::ExecuteOpenDialog() {
         exists = exists || &owner.GetLayer(index) == this;
     if (!exists || fileName.isEmpty())
         return false;
-    LayerChanged(true, true);
     TPXBitmap picture;
-    const bool read = picture.Read(fileName);
-    if (read) {
-        fOwner->LayerImageWillChange(*this);
-        fBitmap->Assign(picture);
-    }
+    if (!picture.Read(fileName))
+        return false;
+    fOwner->LayerImageWillChange(*this);
+    fBitmap->Assign(picture);
+    LayerChanged(true, true);
     RestoreAspectRatio(true);
     fOwner->Update();
-    return read;
+    return true;
 }
 
 void TPXImageLayer::Update(bool forceUpdate) {

@@ -181,6 +181,9 @@ void TPXLayer::FitToAspectRatio(TSize proportions) {
 }
 
 void TPXLayer::RestoreAspectRatio(bool preferredOnly) {
+    // Its size would no longer follow that of its picture, as when a change is undone.
+    if (OwnBitmap() && IsOriginalSize())
+        return;
     TSize proportions{OriginalWidth(), OriginalHeight()};
     if (!OwnBitmap()) {
         double ratio = PreferredAspectRatio();

@@ -168,9 +168,12 @@ QString TPixolanView::ChooseImageFile() {
 }
 
 void TPixolanView::LayerImageWillChange(TPXLayer& layer) {
-    // A step for a picture is always one of the current layer.
-    SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_SelectImage,
-                   &layer == CurrentLayer() ? pxuImage : pxuObjectsAndLayers, pxopChooseLayerImage);
+    // A step for a picture is always one of the current layer. One with a size of its own takes the new
+    // proportions.
+    const TPXUndoSource source = &layer != CurrentLayer() ? pxuObjectsAndLayers
+                                 : layer.IsOriginalSize() ? pxuImage
+                                                          : pxuFullLayer;
+    SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_SelectImage, source, pxopChooseLayerImage);
 }
 
 bool TPixolanView::LayersShowPropertiesDialog(int layer) {
