@@ -337,6 +337,8 @@ protected:
     const std::shared_ptr<TPXCell>& CellAt(int idx) const;
     int IndexOf(const TCellRef& cell) const; // -1 when its entry is gone
     bool HasPixels(int idx) const;
+    // The list has the only copy of the picture.
+    bool IsEdited(int idx) const;
     // The entry is drawn anew; until then it shows what it has.
     void InvalidateThumbnail(int idx);
     // Forgets all that was read from the entry's file, unless the entry was edited.
@@ -370,7 +372,6 @@ private:
     std::optional<TEntryRequest> RequestFor(int idx, TSize box);
     void TakeFacts(int idx, TEntryRead& read);
     void TakeSavedParams(int idx);
-    bool IsEdited(int idx) const;
     bool IsSpare(int idx);
 
     std::pair<int, int> CellsInSight() const;

@@ -1,9 +1,11 @@
 #include <algorithm>
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QProcess>
 #include <QStorageInfo>
 #include <QTimer>
@@ -109,6 +111,32 @@ TEST_F(FolderView, ARefreshKeepsSelectionAndPlace) {
     EXPECT_EQ(view.MultiSelectedImagesList(), (std::vector{25, 26}));
     EXPECT_EQ(view.ImageRect(25), place);
     EXPECT_EQ(NumberShown(25), 99);
+}
+
+TEST_F(FolderView, AnEditedPictureOutlivesItsFile) {
+    for (const char* name : {"edited.bmp", "seen.bmp"})
+        Save(name, 10);
+    view.SetFolder(folder.path());
+    view.SetSelectedImage(0);
+    view.Proc().Negative();
+    ASSERT_TRUE(view.GetTPXBitmap(1, true));
+    view.ReleaseBitmap(1);
+    for (const char* name : {"edited.bmp", "seen.bmp"})
+        QFile::remove(folder.filePath(name));
+    view.RefreshFileList();
+    EXPECT_EQ(Names(), "edited.bmp");
+    EXPECT_EQ(NumberShown(0), 245);
+
+    // Unless it is deleted here.
+    Save("edited.bmp", 10);
+    const QByteArray data = qgetenv("XDG_DATA_HOME");
+    qputenv("XDG_DATA_HOME", QFile::encodeName(folder.filePath("share"))); // for the wastebasket
+    QTimer::singleShot(0, [] {
+        qobject_cast<QMessageBox*>(QApplication::activeModalWidget())->button(QMessageBox::Yes)->click();
+    });
+    EXPECT_TRUE(view.DeleteSelectedFilesFromFolder());
+    qputenv("XDG_DATA_HOME", data);
+    EXPECT_EQ(view.FilenameToIndex(folder.filePath("edited.bmp")), -1);
 }
 
 TEST_F(FolderView, AFileWhosePixelsAreAllLostIsNoBlackPicture) {

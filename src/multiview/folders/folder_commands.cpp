@@ -121,7 +121,15 @@ bool TPixolanFolderMView::CopySelectedFilesToFolder(const QString& destFolder) {
 
 bool TPixolanFolderMView::DeleteSelectedFilesFromFolder() {
     const QStringList files = FilesToWorkOn();
-    return !files.isEmpty() && Refreshed([&] { return ShellDeleteFiles(this, files, true, Talking); });
+    const QPointer<QObject> alive(this);
+    return !files.isEmpty() && Refreshed([&] {
+        const bool succeeded = ShellDeleteFiles(this, files, true, Talking);
+        // What was done to their pictures goes with them.
+        for (int idx = 0; alive && idx < ImageCount(); ++idx)
+            if (IsEdited(idx) && files.contains(ImageFileName(idx)) && !CheckFileExists(ImageFileName(idx)))
+                PXMBitmap().DropPixels(idx);
+        return succeeded;
+    });
 }
 
 // ---- Clipboard and dragging ----

@@ -227,7 +227,9 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
         for (int idx = ImageCount() - 1; idx >= 0; --idx) {
             const TPXImageInfo& info = *list.GetImageInfo(idx);
             if (const TListed* file = unseen.take(info.Filename); !file) {
-                DeleteImage(idx);
+                // Its disk may only have dropped out.
+                if (!IsEdited(idx) || info.Filename.isEmpty())
+                    DeleteImage(idx);
             } else if (file->Size != info.FileSize || file->Edited != info.EditDate ||
                        (fIsInArchive && GetImageType(idx) == pxftFile)) { // its password may be known by now
                 describe(idx, *file);
