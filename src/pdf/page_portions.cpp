@@ -29,9 +29,9 @@ bool Follows(const TTextLine& line, const TTextLine& next) {
     const QTransform step = next.Place * line.Place.inverted();
     const double size = next.FontSize * std::hypot(step.m21(), step.m22());
     const auto [smaller, larger] = std::minmax(size, line.FontSize);
-    const double distance = std::abs(step.dy());
+    const double down = -step.dy() / larger;
     const bool isParallel = std::abs(step.m12()) < 0.01 * std::abs(step.m11());
-    return isParallel && (distance < 0.5 * larger || (distance < 1.7 * larger && larger < 1.2 * smaller));
+    return isParallel && (std::abs(down) < 0.5 || (down > 0 && down < 1.7 && larger < 1.2 * smaller));
 }
 
 double AreaOf(const QRectF& box) {

@@ -81,6 +81,10 @@ TEST(PdfPageAsLayers, ShowsWhatThePageDoesAndItsTextsAndPicturesCanBeMoved) {
                  " 0 -50 Td 3 1 (Five) \" ET\n" +
                  Text(150, 180, "Six")),
          {"One two", "Three four", "Five", "Six"}},
+        {"the next column is another text",
+         OnePage(Text(20, 180, "One") + Text(20, 166, "two") + Text(150, 180, "Three") +
+                 Text(150, 166, "four")),
+         {"One two", "Three four"}},
         {"a box lies between two texts",
          OnePage(Text(20, 150, "Below") + box + Text(35, 160, "Above")),
          {"Below", "", "Above"}},
