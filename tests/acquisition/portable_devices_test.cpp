@@ -97,6 +97,17 @@ TEST_F(PortableDevices, DeletingStaysOnTheCardAndSparesItsRoot) {
     EXPECT_EQ(FilesBelow(Home.path()), QStringList{"mine.txt"});
 }
 
+TEST_F(PortableDevices, WhateverADeviceCallsAFileItFitsIntoAFolderHere) {
+    const QString letters = QStringLiteral("\u6f22").repeated(100); // of three bytes each
+    const std::pair<QString, QString> names[] = {{"a.jpg", "a.jpg"},
+                                                 {"../a.jpg", "a.jpg"},
+                                                 {"x\\..\\a.jpg", "a.jpg"},
+                                                 {"x/..", ""},
+                                                 {letters + ".jpg", letters.left(83) + ".jpg"}};
+    for (const auto& [name, local] : names)
+        EXPECT_EQ(LocalNameForDeviceFile(name), local);
+}
+
 TEST_F(PortableDevices, AMoveThatFailsKeepsBothSidesAsTheyWere) {
     const QByteArray bytes(600'000, 'p');
     PutFile(Card.filePath("a.jpg"), bytes);

@@ -1,4 +1,6 @@
 // Moving files to and from a device. Nothing is deleted before its copy is safe.
+#include <climits>
+
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -19,7 +21,13 @@ static qsizetype LastDelimiter(const QString& path) {
 
 QString LocalNameForDeviceFile(const QString& name) {
     const QString last = name.mid(LastDelimiter(name) + 1);
-    return last == u"." || last == u".." || last.contains(QChar(0)) ? QString() : last;
+    if (last == u"." || last == u".." || last.contains(QChar(0)))
+        return {};
+    QString stem = ExtractFileNameNoExt(last);
+    const QString extension = last.mid(stem.size());
+    while (!stem.isEmpty() && NativeName(stem + extension).size() > NAME_MAX)
+        stem.chop(stem.back().isLowSurrogate() ? 2 : 1);
+    return stem + extension;
 }
 
 QString FreeFileName(const QString& fileName) {
