@@ -8,7 +8,9 @@
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QScopeGuard>
 
+#include "platform/controls/cursors.h"
 #include "platform/controls/messages.h"
 #include "platform/scanners/scan_settings.h"
 #include "platform/text/distinct_names.h"
@@ -79,9 +81,12 @@ void RunBriefly(std::function<void()> work) {
 // Windows are painted and timers tick, but clicks wait: the caller is in the middle of something.
 void RunAtLength(std::function<void()> work) {
     std::future<void> done = TScannerThread::Post(std::move(work));
-    while (done.wait_for(Heartbeat) != std::future_status::ready)
-        if (IsGuiThread())
+    if (IsGuiThread() && done.wait_for(Heartbeat) != std::future_status::ready) {
+        const QScopeGuard restore([before = ScreenCursor()] { SetScreenCursor(before); });
+        SetScreenCursor(crHourGlass);
+        while (done.wait_for(Heartbeat) != std::future_status::ready)
             QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    }
     done.get();
 }
 
