@@ -524,9 +524,12 @@ TEST_F(Grid, APictureThatIsSavedAgainAndAgainKeepsItsMetadataTrue) {
     view.Proc().Negative();
     save(9);
 
-    // What is set after a save stays, too, although the picture is lent then and dropped later.
+    // The same while the picture is lent. What is set after a save stays, although it is dropped later.
     ASSERT_TRUE(view.GetTPXBitmap(0, true));
-    save(9);
+    for (int number : {255 - 9, 9}) {
+        view.Proc().Negative();
+        save(number);
+    }
     view.MIO().Params(0)->EXIF_Copyright = "Ada";
     view.ReleaseBitmap(0);
     ASSERT_TRUE(view.GetTPXBitmap(0, true));
